@@ -1,0 +1,4 @@
+// The server as a program of its own.
+#include "start/korbmain.h"
+
+int main(int count, char** words) { return enterKorbMain(InstanceKind::server, {words, words + count}); }

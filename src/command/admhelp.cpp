@@ -1,0 +1,134 @@
+// HELP: shows the contents of the help file, the section of a command, or what a message means. The file has two
+// halves: numbered sections behind a table of their headings, and the messages between lines of dashes.
+#include "command/command.h"
+
+#include "kernel/options.h"
+#include "kernel/paths.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "output/outmsg.h"
+#include "output/stream.h"
+#include "platform/file.h"
+
+static constexpr std::string_view messagesBegin = "<<<KVSMSGKVSMSGKVSMSGKVSMSG>>>";
+static constexpr std::string_view separator =
+    "------------------------------------------------------------------------";
+static constexpr std::size_t identifierLength = 8;
+
+using Lines = std::vector<std::string_view>;
+using Line = Lines::const_iterator;
+
+static Lines splitLines(std::string_view text)
+{
+    Lines lines;
+    while (!text.empty()) {
+        const std::size_t end = std::min(text.find('\n'), text.size());
+        lines.push_back(text.substr(0, end));
+        text.remove_prefix(std::min(end + 1, text.size()));
+    }
+    return lines;
+}
+
+static bool isHeading(std::string_view line) { return !line.empty() && line[0] >= '0' && line[0] <= '9'; }
+
+static std::vector<std::string> upperWords(std::string_view line)
+{
+    std::vector<std::string> words;
+    for (std::string_view word = strNextWord(line); !word.empty(); word = strNextWord(line))
+        words.push_back(strUpper(word));
+    return words;
+}
+
+static void writeLines(outStreamDesc* out, Line from, Line to)
+{
+    for (; from != to; ++from) outWriteText(out, *from);
+}
+
+// The headings stand twice: in the table of contents, and above their sections.
+static Line endOfContents(const Lines& sections)
+{
+    const auto isFirstHeading = [](std::string_view line) { return line.starts_with("1.0"); };
+    const Line first = std::find_if(sections.begin(), sections.end(), isFirstHeading);
+    return first == sections.end() ? first : std::find_if(first + 1, sections.end(), isFirstHeading);
+}
+
+// A number must be the section's own; words may abbreviate those of the heading.
+static bool headingFits(std::string_view heading, const std::vector<std::string>& wanted)
+{
+    const std::vector<std::string> words = upperWords(heading);
+    if (isHeading(wanted[0])) return words[0] == wanted[0];
+    if (words.size() <= wanted.size()) return false;
+    for (std::size_t i = 0; i < wanted.size(); i++)
+        if (!words[i + 1].starts_with(wanted[i])) return false;
+    return true;
+}
+
+static AdmRc helpOnSection(admCmdDesc& cmd, const Lines& sections, const std::vector<std::string>& wanted)
+{
+    const auto fits = [&](std::string_view line) { return isHeading(line) && headingFits(line, wanted); };
+    const Line begin = std::find_if(endOfContents(sections), sections.end(), fits);
+    if (begin != sections.end()) {
+        writeLines(cmd.out, begin, std::find_if(begin + 1, sections.end(), isHeading));
+        return RC_OK;
+    }
+    if (isHeading(wanted[0])) {
+        outTextf(cmd.out, ADM_HELP_NO_SECTION, wanted[0]);
+    } else {
+        std::string topic;
+        for (const std::string& word : wanted) topic += (topic.empty() ? "" : " ") + word;
+        outTextf(cmd.out, ADM_HELP_NO_TOPIC, topic);
+    }
+    return RC_NOTFOUND;
+}
+
+static AdmRc helpOnMessage(admCmdDesc& cmd, const Lines& messages, const std::string& identifier)
+{
+    if (identifier.size() > identifierLength) {
+        outTextf(cmd.out, ADM_HELP_NO_MESSAGE, identifier);
+        return RC_SYNTAX;
+    }
+    const bool isNumber = strIsNumeric(identifier);
+    const std::string digits =
+        isNumber ? std::string(4 - std::min<std::size_t>(4, identifier.size()), '0') + identifier : "";
+    for (const char* prefix : {"KVQ", "KVJ"}) {
+        const std::string wanted = isNumber ? prefix + digits : identifier;
+        for (Line line = messages.begin(); line != messages.end(); ++line) {
+            if (*line != separator || line + 1 == messages.end() || !line[1].starts_with(wanted)) continue;
+            writeLines(cmd.out, line + 1, std::find(line + 1, messages.end(), separator));
+            return RC_OK;
+        }
+    }
+    outTextf(cmd.out, ADM_HELP_NO_MESSAGE, identifier);
+    return RC_NOTFOUND;
+}
+
+static bool isMessage(std::string_view word)
+{
+    return strIsNumeric(word) || (word.size() > 3 && (word.starts_with("KVQ") || word.starts_with("KVJ")));
+}
+
+AdmRc AdmHelp(admCmdDesc& cmd)
+{
+    std::vector<std::string> wanted;
+    for (std::size_t i = 1; i < cmd.tokens.size(); i++) wanted.push_back(strUpper(cmd.tokens[i].text));
+    if (wanted.size() > 3) {
+        outTextf(cmd.out, ADM_EXTRA_ARG, cmd.name, cmd.tokens[4].text);
+        return RC_SYNTAX;
+    }
+    std::string text;
+    if (fileReadAll(psHelpFileName(options.language.get()), text)) {
+        outTextf(cmd.out, ADM_HELP_NO_FILE, options.language.get());
+        return RC_IOERROR;
+    }
+    const Lines lines = splitLines(text);
+    const Line middle = std::find(lines.begin(), lines.end(), messagesBegin);
+    const Lines sections(lines.begin(), middle);
+
+    if (wanted.empty()) {
+        writeLines(cmd.out, sections.begin(), endOfContents(sections));
+        return RC_OK;
+    }
+    if (isMessage(wanted[0])) return helpOnMessage(cmd, Lines(middle, lines.end()), wanted[0]);
+    return helpOnSection(cmd, sections, wanted);
+}

@@ -1,0 +1,78 @@
+// Splits a command line into words. Words are separated by blanks; quotes keep blanks, a doubled quote inside them
+// stands for one; KEYWORD=value is one word with a value. Nothing is changed to capitals here.
+#include "command/command.h"
+
+#include <strings.h>
+
+static constexpr std::size_t tokenLimit = 40;
+static constexpr std::size_t textLimit = 1501; // of all words of a command together
+static constexpr std::size_t selectLimit = 1550;
+
+static bool isQuote(char character) { return character == '"' || character == '\''; }
+
+// Takes a quoted text, its opening quote included. The closing quote ends the word, whatever follows it.
+static bool takeQuoted(std::string_view text, std::size_t& position, std::string& out)
+{
+    const char quote = text[position++];
+    while (position < text.size()) {
+        if (text[position] != quote) {
+            out += text[position++];
+        } else if (position + 1 < text.size() && text[position + 1] == quote) {
+            out += quote;
+            position += 2;
+        } else {
+            position++;
+            return true;
+        }
+    }
+    return false;
+}
+
+// Takes at least one character, up to the first of the ends.
+static void takePlain(std::string_view text, std::size_t& position, std::string& out, std::string_view ends)
+{
+    const std::size_t end = std::min(text.find_first_of(ends, position + 1), text.size());
+    out = text.substr(position, end - position);
+    position = end;
+}
+
+static TokenRc takeValue(std::string_view text, std::size_t& position, std::string& value)
+{
+    if (position == text.size() || text[position] == ' ') return TokenRc::missingValue;
+    if (isQuote(text[position])) return takeQuoted(text, position, value) ? TokenRc::ok : TokenRc::noClosingQuote;
+    takePlain(text, position, value, " ");
+    return TokenRc::ok;
+}
+
+static TokenRc takeToken(std::string_view text, std::size_t& position, admToken& token)
+{
+    if (isQuote(text[position])) return takeQuoted(text, position, token.text) ? TokenRc::ok : TokenRc::noClosingQuote;
+    takePlain(text, position, token.text, " =");
+    if (position == text.size() || text[position] != '=') return TokenRc::ok;
+    token.isKeyword = true;
+    return takeValue(text, ++position, token.value);
+}
+
+static bool isSelect(std::string_view text) { return text.size() >= 6 && strncasecmp(text.data(), "SELECT", 6) == 0; }
+
+TokenRc admTokenizeCommand(std::string_view text, std::vector<admToken>& tokens)
+{
+    tokens.clear();
+    text = text.substr(0, text.find('\0'));
+    std::size_t position = std::min(text.find_first_not_of(' '), text.size());
+    if (isSelect(text.substr(position))) {
+        tokens.push_back({"SELECT", {}, false});
+        return text.size() >= selectLimit ? TokenRc::tooLong : TokenRc::ok;
+    }
+    std::size_t length = 0;
+    while (position < text.size()) {
+        if (tokens.size() == tokenLimit) return TokenRc::tooManyTokens;
+        admToken& token = tokens.emplace_back();
+        if (const TokenRc rc = takeToken(text, position, token); rc != TokenRc::ok) return rc;
+        length += token.text.size() + 1 + token.value.size() + token.isKeyword;
+        if (length > textLimit) return TokenRc::tooLong;
+        position = std::min(text.find_first_not_of(' ', position), text.size());
+    }
+    if (tokens.empty()) tokens.emplace_back();
+    return TokenRc::ok;
+}

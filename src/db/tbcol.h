@@ -1,0 +1,114 @@
+// Column values: rows, keys and search bounds of all tables are made of them. Two encodings carry them: the compact one
+// of pages and log records, in whose order every table is sorted, and the one that storage agents and server exchange.
+// Encoded columns can come from a damaged disk or from anybody: whatever they hold, nothing here reads past their end.
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "kernel/date.h"
+#include "output/dump.h"
+
+enum class tbColType : std::uint8_t { // fixed up to text: they are sent
+    null = 0,
+    u8 = 1,
+    u16 = 2,
+    u32 = 3,
+    u64 = 4,
+    high = 5, // a marker that stands above all values of its column
+    low = 6,  // and one below them
+    text = 128,
+    real, // these two live in temporary tables only
+    decimal,
+};
+
+// One column. Numbers are held by value; of a text, which can be any bytes, only the place: whoever makes or fetches a
+// row keeps its texts. Tables sort 16-bit and 32-bit numbers as signed ones.
+class tbColValue
+{
+public:
+    constexpr tbColValue() = default; // null
+    constexpr tbColValue(std::nullptr_t) {}
+    constexpr tbColValue(std::uint8_t value) : integer(value), columnType(tbColType::u8) {}
+    constexpr tbColValue(std::uint16_t value) : integer(value), columnType(tbColType::u16) {}
+    constexpr tbColValue(std::uint32_t value) : integer(value), columnType(tbColType::u32) {}
+    constexpr tbColValue(std::uint64_t value) : integer(value), columnType(tbColType::u64) {}
+    constexpr tbColValue(std::string_view value) : tbColValue(value, tbColType::text) {}
+    constexpr tbColValue(const char* value) : tbColValue(std::string_view(value)) {}
+    tbColValue(const std::string& value) : tbColValue(std::string_view(value)) {}
+    tbColValue(const Date& value) : tbColValue(std::string_view(reinterpret_cast<const char*>(&value), sizeof value)) {}
+    tbColValue(const std::string&&) = delete; // it would be gone before the row is used
+    tbColValue(const Date&&) = delete;
+
+    // Two digits a byte, the last half byte is the sign: 0xC, or 0xD for a negative number.
+    static constexpr tbColValue decimal(std::string_view packed) { return {packed, tbColType::decimal}; }
+    static constexpr tbColValue real(double value) { return {value, tbColType::real}; }
+    static constexpr tbColValue highMarker() { return {0.0, tbColType::high}; }
+    static constexpr tbColValue lowMarker() { return {0.0, tbColType::low}; }
+
+    constexpr tbColType type() const { return columnType; }
+    constexpr bool isNull() const { return columnType == tbColType::null; }
+
+    // Each of these gives 0 or nothing when the column holds something else.
+    constexpr std::uint64_t number() const { return columnType <= tbColType::u64 ? integer : 0; }
+    constexpr double real() const { return columnType == tbColType::real ? floating : 0; }
+    constexpr std::string_view text() const { return hasBytes() ? std::string_view(bytes, size) : std::string_view(); }
+    Date date() const;
+
+private:
+    constexpr tbColValue(std::string_view value, tbColType type)
+        : bytes(value.data()), size(static_cast<std::uint32_t>(std::min<std::size_t>(value.size(), UINT32_MAX))),
+          columnType(type)
+    {
+    }
+    constexpr tbColValue(double value, tbColType type) : floating(value), columnType(type) {}
+    constexpr bool hasBytes() const { return columnType == tbColType::text || columnType == tbColType::decimal; }
+
+    union {
+        std::uint64_t integer = 0;
+        double floating;
+        const char* bytes;
+    };
+    std::uint32_t size = 0;
+    tbColType columnType = tbColType::null;
+};
+static_assert(sizeof(tbColValue) == 16); // rows of 50 columns are made all the time
+
+inline constexpr int tbMaxColumns = 50;             // of a stored row
+inline constexpr std::size_t tbMaxTextBytes = 1950; // of all texts of a row; the size of the buffer for them
+
+// The encoders give the length, or -1 when the columns do not fit or cannot be encoded. Markers are only written by
+// tbSetHighKey and tbSetLowKey.
+[[nodiscard]] int tbEncodeCols(std::span<const tbColValue> columns, std::span<std::byte> out);
+[[nodiscard]] int tbNetEncodeCols(std::span<const tbColValue> columns, std::span<std::byte> out);
+
+// The decoders copy the texts and give the number of bytes that they take there, or -1 when the input is damaged, holds
+// more columns, or texts for which there is no room. Columns that are missing at the end become null.
+[[nodiscard]] int tbDecodeCols(std::span<const std::byte> encoded, std::span<tbColValue> columns,
+                               std::span<char> texts);
+[[nodiscard]] int tbNetDecodeCols(std::span<const std::byte> encoded, std::span<tbColValue> columns,
+                                  std::span<char> texts);
+
+// All that follows takes columns in the compact encoding.
+
+// -1, 0 or +1: the first columns of a stand below, equal or above those of b. A column for which a flag is given and set
+// is sorted the other way. A marker decides at once; damaged columns stand above all but the high marker.
+int tbCompareKeys(std::span<const std::byte> a, std::span<const std::byte> b, int columns,
+                  std::span<const bool> descending = {});
+
+[[nodiscard]] int tbEncodedLen(std::span<const std::byte> encoded, int columns); // of the first columns; -1: damaged
+
+// For the key columns that a bound leaves open: a marker each. They give the number of bytes, or -1 without room.
+[[nodiscard]] int tbSetHighKey(std::span<std::byte> out, int columns);
+[[nodiscard]] int tbSetLowKey(std::span<std::byte> out, int columns);
+
+// The number of columns, or -1 when this is no row that a table could hold.
+[[nodiscard]] int tbCheckEncodedRow(std::span<const std::byte> encoded);
+
+// As the displays of the database show it: "(0100)(Null)(name)".
+std::string tbFormatKey(std::span<const std::byte> key, HexDumpMode textMode);
+void tbFormatKey(outStreamDesc* out, std::span<const std::byte> key, HexDumpMode textMode);

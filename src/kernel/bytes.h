@@ -1,0 +1,36 @@
+// Numbers in stored files, on volumes and on wires: always through these, never by copying a struct.
+#pragma once
+
+#include <bit>
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+
+namespace bytes {
+template <typename T> inline T load(const void* from)
+{
+    T value;
+    std::memcpy(&value, from, sizeof value);
+    return value;
+}
+template <typename T> inline void store(void* to, T value) { std::memcpy(to, &value, sizeof value); }
+inline std::uint16_t swap(std::uint16_t value) { return __builtin_bswap16(value); }
+inline std::uint32_t swap(std::uint32_t value) { return __builtin_bswap32(value); }
+inline std::uint64_t swap(std::uint64_t value) { return __builtin_bswap64(value); }
+template <typename T> inline T big(T value) { return std::endian::native == std::endian::big ? value : swap(value); }
+template <typename T> inline T little(T value) { return std::endian::native == std::endian::little ? value : swap(value); }
+} // namespace bytes
+
+inline std::uint16_t be16(const void* from) { return bytes::big(bytes::load<std::uint16_t>(from)); }
+inline std::uint32_t be32(const void* from) { return bytes::big(bytes::load<std::uint32_t>(from)); }
+inline std::uint64_t be64(const void* from) { return bytes::big(bytes::load<std::uint64_t>(from)); }
+inline std::uint16_t le16(const void* from) { return bytes::little(bytes::load<std::uint16_t>(from)); }
+inline std::uint32_t le32(const void* from) { return bytes::little(bytes::load<std::uint32_t>(from)); }
+inline std::uint64_t le64(const void* from) { return bytes::little(bytes::load<std::uint64_t>(from)); }
+
+inline void putBe16(void* to, std::uint16_t value) { bytes::store(to, bytes::big(value)); }
+inline void putBe32(void* to, std::uint32_t value) { bytes::store(to, bytes::big(value)); }
+inline void putBe64(void* to, std::uint64_t value) { bytes::store(to, bytes::big(value)); }
+inline void putLe16(void* to, std::uint16_t value) { bytes::store(to, bytes::little(value)); }
+inline void putLe32(void* to, std::uint32_t value) { bytes::store(to, bytes::little(value)); }
+inline void putLe64(void* to, std::uint64_t value) { bytes::store(to, bytes::little(value)); }

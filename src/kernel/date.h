@@ -1,0 +1,50 @@
+// Dates: six bytes, in local time. The date of all zeros means "none" and is earlier than every other, the date of
+// all 255 means "forever" and is later.
+#pragma once
+
+#include <compare>
+#include <cstdint>
+#include <string_view>
+
+struct Date {
+    std::uint8_t year = 0; // less 1900
+    std::uint8_t month = 0, day = 0;
+    std::uint8_t hour = 0, minute = 0, second = 0;
+
+    auto operator<=>(const Date&) const = default;
+    bool isNone() const { return year == 0; }
+    bool isForever() const { return year == 255; }
+    int fullYear() const { return 1900 + year; }
+};
+static_assert(sizeof(Date) == 6); // stored in tables and sent to peers as it stands
+
+inline constexpr Date noDate{};
+inline constexpr Date foreverDate{255, 255, 255, 255, 255, 255};
+
+Date LocalDate(); // now, by this machine's clock and the offsets below
+Date GmtDate();
+
+// A storage agent follows the clock of its server: from now on LocalDate and GmtDate are shifted by these seconds.
+void SetServerTimeOffset(std::int64_t localSeconds, std::int64_t gmtSeconds);
+Date ApplyServerTimeOffset(Date local); // shifts a local date that was taken before the offsets were known
+
+// "None" and "forever" come back unchanged from all of these. Results end with the calendar, in 1901 and 2154.
+Date AddSeconds(Date date, std::int64_t seconds); // negative: earlier
+Date AddDays(Date date, int days);
+Date AddMonths(Date date, int months); // the day is cut to the length of the new month
+
+// The distance in seconds, whichever is the later one; -1 when one of them is none or forever.
+std::int64_t SecondsBetween(Date later, Date earlier);
+int DaysBetween(Date later, Date earlier); // whole days, times of day ignored; 0 with a message when later < earlier
+int DaysInMonth(int fullYear, int month);
+bool IsValidDate(Date date, bool noneAllowed = false, bool foreverAllowed = false);
+
+std::int64_t DateToTime(Date local); // seconds since 1970; 0 for none, the end of 2154 for forever
+Date TimeToDate(std::int64_t seconds);
+
+// Operands of commands; 0, or 1 when the text is no date or time. Each changes only its part of the date. Dates are
+// read in the format in force and as 2024-03-25; TODAY, BOTM (the first of this month) and EOLM (the last of the month
+// before) may be followed by + or - days. Times are read in the format in force and as 23:05 or 23:05:09; NOW may be
+// followed by + or - hours or hours:minutes, which moves the date along when it passes midnight.
+[[nodiscard]] int ParseDate(std::string_view text, Date& date);
+[[nodiscard]] int ParseTime(std::string_view text, Date& date);

@@ -1,0 +1,31 @@
+// DES, for peers that know nothing better: keys for passwords, and data that keeps its length. It protects little
+// today; who has the choice takes AES (crypt.h). Results are 0, or -1 when the crypto library refuses.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string_view>
+
+#include "platform/crypto.h"
+
+constexpr DesBlock desBlock(std::uint64_t value) // its bytes, the highest one first
+{
+    DesBlock block{};
+    for (std::size_t i = 0; i < block.size(); i++) block[i] = static_cast<std::byte>(value >> (56 - 8 * i));
+    return block;
+}
+
+// What all peers must have in common: the key that makes keys of passwords, and the vector from which the encryption of
+// all data starts. The options set them before anybody encrypts; changed values make stored passwords unreadable.
+inline constexpr DesBlock desDefaultKey = desBlock(0x4B6F726220444553), desDefaultVector = desBlock(0x5A5A5A5A5A5A5A5A);
+void desSetServiceKey(const DesBlock& key, const DesBlock& vector);
+const DesBlock& desServiceVector();
+
+[[nodiscard]] int desEncodeKey(std::string_view text, SecretKey& key);          // the same one for the same text
+[[nodiscard]] int desOpenKey(std::span<const std::byte> bytes, SecretKey& key); // as a peer sent it; 8 bytes
+[[nodiscard]] int desGenRandomKey(SecretKey& key);
+
+// In place, of any length.
+enum DesOperation { desEncrypt = 0, desDecrypt = 1 };
+[[nodiscard]] int desEncodeData(const SecretKey& key, DesOperation operation, std::span<std::byte> data,
+                                const DesBlock& vector = desServiceVector());

@@ -1,0 +1,132 @@
+// Latches and their monitor. Only who waits enters the monitor: a latch that is free costs no common lock.
+#include "kernel/latch.h"
+
+#include "kernel/pkthread.h"
+#include "output/check.h"
+#include "output/stream.h"
+#include "platform/clock.h"
+
+namespace
+{
+// A wait for a latch; stands on the stack of the thread that waits.
+class LatchWait
+{
+public:
+    LatchWait(const char* mode, SourceLine requester, SourceLine holder);
+    ~LatchWait();
+    LatchWait(const LatchWait&) = delete;
+    LatchWait& operator=(const LatchWait&) = delete;
+    static std::vector<std::string> describeAll();
+
+private:
+    std::string describe() const;
+    static pkMutex mutex; // nothing else is taken under it
+    static std::vector<const LatchWait*> all GUARDED_BY(mutex);
+
+    const char* const mode;
+    const SourceLine requester, holder;
+    const ThreadIndex thread = pkGetThreadIndex();
+    const std::uint64_t startNs = clockMonotonicNs();
+};
+} // namespace
+
+pkMutex LatchWait::mutex("&LATCHV->mutex");
+std::vector<const LatchWait*> LatchWait::all;
+
+LatchWait::LatchWait(const char* mode, SourceLine requester, SourceLine holder)
+    : mode(mode), requester(requester), holder(holder)
+{
+    const Locked lock(mutex);
+    all.push_back(this);
+}
+
+LatchWait::~LatchWait()
+{
+    const Locked lock(mutex);
+    std::erase(all, this);
+}
+
+std::string LatchWait::describe() const
+{
+    const auto line = [](SourceLine place) { return std::string(place.file) + "(" + std::to_string(place.line) + ")"; };
+    const std::uint64_t seconds = (clockMonotonicNs() - startNs) / 1'000'000'000;
+    return "Thread " + std::to_string(thread) + " waits at " + line(requester) + " for " + mode + " latch since " +
+           std::to_string(seconds) + " seconds; it was then held by " + line(holder);
+}
+
+std::vector<std::string> LatchWait::describeAll()
+{
+    std::vector<std::string> lines;
+    const Locked lock(mutex);
+    for (const LatchWait* wait : all) lines.push_back(wait->describe());
+    return lines;
+}
+
+void latchShowMonitor(outStreamDesc* out)
+{
+    const std::vector<std::string> lines = LatchWait::describeAll();
+    for (const std::string& line : lines) outPrintf(out, "%s~", line.c_str());
+    if (lines.empty()) outPrintf(out, "No thread waits for a latch.~");
+}
+
+bool Latch::isFreeFor(bool exclusive) const { return exclusive ? count == 0 : count >= 0 && waitingExclusive == 0; }
+
+void Latch::waitFor(bool exclusive, pkMutex& mutex, SourceLine requester)
+{
+    const LatchWait wait(exclusive ? "an exclusive" : "a shared", requester, holder);
+    waitingExclusive += exclusive;
+    while (!isFreeFor(exclusive)) (exclusive ? exclusiveFree : sharedFree).wait(mutex);
+    waitingExclusive -= exclusive;
+}
+
+bool Latch::acquire(LatchMode mode, pkMutex& mutex, SourceLine requester)
+{
+    const bool exclusive = mode == latchExclusive || mode == latchExclusiveNoWait;
+    if (!isFreeFor(exclusive)) {
+        if (mode >= latchSharedNoWait) return false;
+        waitFor(exclusive, mutex, requester);
+    }
+    count += exclusive ? -1 : 1;
+    holder = requester;
+    return true;
+}
+
+void Latch::release()
+{
+    KORB_CHECK(count != 0, "LATCH002");
+    count += count < 0 ? 1 : -1;
+    if (count) return;
+    if (waitingExclusive)
+        exclusiveFree.signal();
+    else
+        sharedFree.broadcast();
+}
+
+void XLatch::acquire(pkMutex& mutex, SourceLine requester)
+{
+    if (held) {
+        const LatchWait wait("an exclusive", requester, holder);
+        while (held) notHeld.wait(mutex);
+    }
+    held = true;
+    holder = requester;
+}
+
+void XLatch::release()
+{
+    held = false;
+    notHeld.signal();
+}
+
+LatchHeld::~LatchHeld()
+{
+    if (!held) return;
+    const LockedUnlessHeld lock(mutex);
+    latch.release();
+}
+
+XLatchHeld::~XLatchHeld()
+{
+    const LockedUnlessHeld lock(mutex);
+    latch.release();
+}

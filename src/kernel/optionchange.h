@@ -1,0 +1,34 @@
+// Options while the server runs: what they are, and changing them.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "kernel/options.h"
+
+enum class OptChange {
+    done,
+    unknown,   // there is no such option
+    badValue,  // not one that the option takes
+    fixed,     // it cannot change while the server runs
+    refused,   // its component could not take the new value; it has told why
+    notInFile, // changed, but the options file could not be written
+};
+
+// Both take the option's name as it was typed, also shortened.
+std::optional<std::string> optGetValue(std::string_view name);
+OptChange optSetValue(std::string_view name, std::string_view value);  // only in this process
+OptChange optSetInFile(std::string_view name, std::string_view value); // for the next starts too
+
+// A component that must act on a change registers here, once, at its start. It is called before the new value is in
+// force and can refuse it with a result other than 0.
+void optOnChange(const NumberOption& option, std::function<int(std::int64_t)> routine);
+
+struct OptionInfo {
+    std::string keyword, value;
+};
+std::vector<OptionInfo> optList(); // all of them, in the order of the table

@@ -1,0 +1,12 @@
+// The options file: a keyword and its value a line. Lines that begin with "*" are comments; of a keyword that is given
+// twice the last line counts, unless it is one that can be repeated.
+#pragma once
+
+#include <string>
+
+const char* optFileBaseName(); // without its folder
+std::string optFileName();
+
+// Sets all options: those in the file, and the defaults of the others. 0, or 1 after a message for each line that is
+// wrong.
+[[nodiscard]] int optReadFile(const std::string& name);

@@ -1,0 +1,139 @@
+// The options of the server and of the platform, as everybody reads them:
+//
+//     options.idleTimeoutMinutes        options.language.get()
+//
+// They are set when the options file is read, and some while the server runs, so every read can see another value.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+using NumberOption = std::atomic<std::int64_t>; // numbers, and words that stand for one
+using FlagOption = std::atomic<bool>;
+
+// A text that may change while others read it.
+class TextOption
+{
+public:
+    std::string get() const;
+    void set(std::string_view text);
+
+private:
+    std::string value;
+};
+
+// Of a keyword that can be given several times: all of its values.
+class ListOption
+{
+public:
+    std::vector<std::string> get() const;
+    void set(std::vector<std::string> list);
+
+private:
+    std::vector<std::string> values;
+};
+
+// What the words of some options stand for.
+enum QueryAuthority { queryByAnybody, queryByAnalyst, queryByOperator, queryByPolicy, queryByStorage, queryBySystem };
+enum TapePositionCheck { tapeCheckNone, tapeCheckBoth, tapeCheckServer, tapeCheckDrive };
+enum SanDiscovery { sanOff, sanOn, sanUnscannedPathOff, sanPassive };
+
+struct optionsBlock {
+    // What people see.
+    TextOption language;
+    NumberOption dateFormat, timeFormat, numberFormat; // 0: as the system's locale says
+    NumberOption messageFormat, statusMessageCount;
+    FlagOption consoleMessageTime, languageOff;
+
+    // Commands.
+    TextOption haltAlias;
+    NumberOption queryAuthority; // QueryAuthority
+    FlagOption systemAuthorityForFiles, showWebPanel;
+
+    // Sessions.
+    NumberOption maxSessions, commTimeoutSeconds, idleTimeoutMinutes;
+    NumberOption throughputDataThresholdKBPerSecond, throughputTimeThresholdMinutes;
+    NumberOption txnGroupMax, resourceTimeoutMinutes;
+    FlagOption adminOnClientPort, allowOldVerifier, dnsLookup, unicodeEnabled, verbCheck;
+    FlagOption riskCompressionCorruption, sharedObjects;
+
+    // Storage agent.
+    TextOption agentServerName;
+    NumberOption maxPooledSessions;
+    FlagOption queueTableOperations;
+
+    // Database and recovery log.
+    NumberOption bufPoolSizeKB, logPoolSizeKB, logWarnFullPercent;
+    NumberOption txnDelay; // 0: none, 1: as usual, else pairs of digits
+    FlagOption databaseWritesParallel, logWritesParallel, databaseReadsVerified, logReadsVerified;
+    FlagOption selfTuneBufPoolSize, databasePageShadow, loadSkipsTemporaryTables;
+    TextOption databasePageShadowFile;
+    ListOption volumeHistoryFiles, deviceConfigFiles;
+
+    // Inventory and policy.
+    NumberOption expirationIntervalHours; // 0: never by itself
+    NumberOption groupTxnForDelete, restoreIntervalMinutes;
+    NumberOption policyCacheLimit; // -1: none
+    FlagOption expirationQuiet, peerVersionCount, importMergeUsed, reportRetrieve, additionalRestoreSessions;
+    FlagOption volumeListForFile, noSelfDescribe, retentionAppliance, retentionApplianceLocking, disableSchedules;
+
+    // Storage pools and volumes.
+    NumberOption moveBatchSizeFiles, moveSizeThresholdMB, volumesAtOnce, scratchVolumeErrors, mountPointTimeoutSeconds;
+    NumberOption driveAcquireRetries; // -1: none, 0: for ever
+    NumberOption retentionExtensionDays, reclaimPeriodDays, reclaimDelayDays;
+    FlagOption acquireVolumeContinues, allowFileSharing, fileTapePrompt, noPreempt, searchMountPointQueue;
+    FlagOption tolerateExistingMountWait, noMigrationAndReclamation, migrationThresholdByVolumes;
+    FlagOption ignoreVolumeCountCheck, noRetrieveDate, ioNoCopy, skipOnZeroVerbBackupSet, testSnapLock;
+    FlagOption automaticShredding, oneThreadAuditStorage;
+
+    // Devices.
+    NumberOption diskIoBlockSizeKB, busyOpenTimeoutSeconds, fileMountDelaySeconds, sanRefreshSeconds;
+    NumberOption tapePositionCheck; // TapePositionCheck
+    NumberOption k7x4LocateThresholdKB, ltoLocateThresholdKB;
+    FlagOption enableFileLibraries, externalEncryption, nullFileDeviceClass;
+    TextOption nullPoolName;
+
+    // File servers and the view of stored files.
+    NumberOption ndmpControlPort, ndmpPortRangeLow, ndmpPortRangeHigh; // range 0: any port
+    NumberOption ndmpConnectionTimeoutMinutes, ndmpServerIdleTimeoutMinutes;
+    FlagOption ndmpForceVersion3, ndmpGenericCelera, ndmpUseLoopback, nearlineNfsServer;
+    TextOption ndmpLocalAddress, ndmpPreferredDataInterface;
+};
+extern optionsBlock options;
+
+// What depends on the machine.
+struct psOptBlock {
+    // Communication.
+    ListOption commMethods; // empty: the usual ones
+    NumberOption tcpPort, tcpWindowSizeBytes;
+    NumberOption tcpAdminPort; // 0: tcpPort
+    NumberOption httpPort, httpsPort;
+    NumberOption sslTcpPort;      // 0: none
+    NumberOption sslTcpAdminPort; // 0: sslTcpPort
+    TextOption sslCiphersV3, sslCiphersTls;
+    FlagOption tcpNoDelay, sslFipsMode, allowLowPorts;
+    TextOption pipeName, pipeGroupName;
+    NumberOption pipeBufferSizeKB;
+    FlagOption securePipes, pipeAuditSuccess, pipeAuditFailure;
+    NumberOption sharedMemoryPort;
+    TextOption snmpSubagentHost;
+    NumberOption snmpSubagentPort, snmpHeartbeatMinutes;
+    FlagOption directoryRegister, directoryUnregister;
+    TextOption directoryController, directoryComment;
+
+    // Devices.
+    NumberOption drivePollSeconds, libraryShareTimeoutMinutes, messageIntervalMinutes;
+    NumberOption endOfTapeBlock; // 0: off
+    NumberOption sanDiscovery;   // SanDiscovery
+    FlagOption directIo, assistVcrRecovery, l8t4Shared;
+    TextOption acsAccessId;
+    NumberOption acsTimeoutFactor;
+    FlagOption acsAudit, acsLockDrive, acsQuickInit;
+
+    // Event receivers: the file or library that gets the events.
+    TextOption fileExit, fileTextExit, userExit;
+};
+extern psOptBlock platformOptions;

@@ -1,0 +1,421 @@
+// The table of all options, and what its rows have in common: finding, checking, storing and showing a value.
+// A default that no peer and no stored file depends on was chosen for the machines of today.
+#include "kernel/optiontable.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "kernel/strings.h"
+#include "platform/mutex.h"
+
+optionsBlock options;
+psOptBlock platformOptions;
+
+static pkMutex textMutex("&optionsBlock->textMutex", LockRank::options); // of all texts and lists
+
+std::string TextOption::get() const
+{
+    const Locked lock(textMutex);
+    return value;
+}
+
+void TextOption::set(std::string_view text)
+{
+    const Locked lock(textMutex);
+    value = text;
+}
+
+std::vector<std::string> ListOption::get() const
+{
+    const Locked lock(textMutex);
+    return values;
+}
+
+void ListOption::set(std::vector<std::string> list)
+{
+    const Locked lock(textMutex);
+    values = std::move(list);
+}
+
+// The kinds of rows.
+
+static constexpr std::int64_t most32 = 2147483647;
+static constexpr std::int64_t highestPort = 65535;
+
+static constexpr OptionWord yesNo[] = {{"YES", 1, 1}, {"NO", 1, 0},   {"ON", 2, 1},
+                                       {"OFF", 2, 0}, {"TRUE", 1, 1}, {"FALSE", 1, 0}};
+
+static OptionRow number(std::string_view keyword, unsigned least, NumberOption& field, std::int64_t minimum,
+                        std::int64_t maximum, std::int64_t value, std::span<const OptionWord> words = {})
+{
+    return {.keyword = keyword,
+            .least = least,
+            .field = &field,
+            .minimum = minimum,
+            .maximum = maximum,
+            .number = value,
+            .words = words};
+}
+
+// Only words, no number.
+static OptionRow choice(std::string_view keyword, NumberOption& field, std::span<const OptionWord> words,
+                        std::int64_t value, unsigned least = 0)
+{
+    return number(keyword, least, field, 1, 0, value, words);
+}
+
+static OptionRow flag(std::string_view keyword, FlagOption& field, bool value, unsigned least = 0,
+                      std::span<const OptionWord> words = yesNo)
+{
+    return {.keyword = keyword, .least = least, .field = &field, .minimum = 1, .number = value, .words = words};
+}
+
+// The keyword alone turns the flag over.
+static OptionRow mark(std::string_view keyword, FlagOption& field, bool value = false, unsigned least = 0)
+{
+    return {.keyword = keyword, .least = least, .field = &field, .number = value, .takes = OptionValue::none};
+}
+
+static OptionRow text(std::string_view keyword, TextOption& field, std::int64_t longest, std::string_view value = {},
+                      unsigned least = 0)
+{
+    return {.keyword = keyword, .least = least, .field = &field, .maximum = longest, .text = value};
+}
+
+static OptionRow list(std::string_view keyword, ListOption& field, unsigned least = 0)
+{
+    return {.keyword = keyword, .least = least, .field = &field, .maximum = 1024};
+}
+
+static OptionRow changing(OptionRow row)
+{
+    row.canChange = true;
+    return row;
+}
+
+// Smaller values are allowed while another option is on.
+static OptionRow loosened(OptionRow row, const FlagOption& by, std::int64_t minimum)
+{
+    row.loosens = &by;
+    row.loosenedMinimum = minimum;
+    return row;
+}
+
+static constexpr OptionWord forever[] = {{"FOREVER", 7, 0}, {"NEVER", 5, -1}};
+static constexpr OptionWord noLimit[] = {{"*NONE*", 6, -1}};
+static constexpr OptionWord parallel[] = {{"PARALLEL", 1, 1}, {"SEQUENTIAL", 1, 0}};
+static constexpr OptionWord verify[] = {{"NORMAL", 1, 0}, {"VERIFY", 1, 1}};
+static constexpr OptionWord shredding[] = {{"AUTOMATIC", 4, 1}, {"MANUAL", 3, 0}};
+static constexpr OptionWord authorities[] = {{"NONE", 1, queryByAnybody},      {"ANALYST", 1, queryByAnalyst},
+                                             {"OPERATOR", 1, queryByOperator}, {"POLICY", 1, queryByPolicy},
+                                             {"STORAGE", 2, queryByStorage},   {"SYSTEM", 2, queryBySystem}};
+static constexpr OptionWord tapeChecks[] = {{"YES", 1, tapeCheckBoth},
+                                            {"NO", 1, tapeCheckNone},
+                                            {"KVSONLY", 3, tapeCheckServer},
+                                            {"DRIVEONLY", 5, tapeCheckDrive}};
+static constexpr OptionWord sanModes[] = {
+    {"ON", 2, sanOn}, {"OFF", 2, sanOff}, {"UNSCANNEDPATHOFF", 16, sanUnscannedPathOff}, {"PASSIVE", 7, sanPassive}};
+static constexpr OptionWord blockSizes[] = {{"32", 2, 32}, {"64", 2, 64}, {"128", 3, 128}, {"256", 3, 256}};
+
+static const OptionRow table[] = {
+    // What people see.
+    text("LANGUAGE", options.language, 64, "AMENG", 4),
+    changing(number("DATEFORMAT", 4, options.dateFormat, 0, 5, 1)),
+    changing(number("TIMEFORMAT", 4, options.timeFormat, 0, 4, 1)),
+    changing(number("NUMBERFORMAT", 3, options.numberFormat, 0, 6, 1)),
+    number("MESSAGEFORMAT", 3, options.messageFormat, 1, 2, 1),
+    number("_STATUSMSGCNT_", 3, options.statusMessageCount, 0, most32, 10),
+    flag("CONMSGTIME", options.consoleMessageTime, false),
+    mark("NLSOFF", options.languageOff, false, 6),
+
+    // Commands.
+    text("ALIASHALT", options.haltAlias, 64),
+    choice("QUERYAUTH", options.queryAuthority, authorities, queryByAnybody),
+    flag("REQSYSAUTHOUTFILE", options.systemAuthorityForFiles, true), // who may write files may write over any
+    flag("SHOWWEBPANEL", options.showWebPanel, true, 7),
+
+    // Sessions.
+    changing(number("MAXSESSIONS", 4, options.maxSessions, 2, most32, 100)),
+    changing(number("COMMTIMEOUT", 5, options.commTimeoutSeconds, 1, most32, 60)),
+    changing(number("IDLETIMEOUT", 5, options.idleTimeoutMinutes, 1, 35791394, 15)),
+    changing(number("THROUGHPUTDATATHRESHOLD", 11, options.throughputDataThresholdKBPerSecond, 0, 99999999, 0)),
+    changing(number("THROUGHPUTTIMETHRESHOLD", 11, options.throughputTimeThresholdMinutes, 0, 99999999, 0)),
+    changing(number("TXNGROUPMAX", 4, options.txnGroupMax, 4, 65000, 256)),
+    changing(number("RESOURCETIMEOUT", 13, options.resourceTimeoutMinutes, 1, most32, 60)),
+    flag("ADMINONCLIENTPORT", options.adminOnClientPort, true),
+    flag("ALLOWOLDVERIFIER", options.allowOldVerifier, false),
+    flag("DNSLOOKUP", options.dnsLookup, true),
+    flag("UNICODEENABLED", options.unicodeEnabled, true),
+    flag("VERBCHECK", options.verbCheck, true, 9), // a damaged verb is found before it does harm
+    mark("RISK.COMPRESSION.CORRUPTION", options.riskCompressionCorruption),
+    mark("_RBS_", options.sharedObjects, false, 5),
+
+    // Storage agent.
+    text("SERVERNAME", options.agentServerName, 64),
+    number("STAMAXPOOLEDSESSIONS", 4, options.maxPooledSessions, 0, 150, 25),
+    mark("TBOPQUEUE", options.queueTableOperations, true, 5),
+
+    // Database and recovery log.
+    changing(number("BUFPOOLSIZE", 0, options.bufPoolSizeKB, 256, most32, 262144)),
+    number("LOGPOOLSIZE", 0, options.logPoolSizeKB, 128, most32, 16384),
+    changing(number("LOGWARNFULLPERCENT", 0, options.logWarnFullPercent, 0, 98, 90)),
+    number("TXNDELAY", 0, options.txnDelay, 0, 100'099'999'999, 1),
+    flag("DBMIRRORWRITE", options.databaseWritesParallel, true, 0, parallel), // the page shadow makes this safe
+    flag("MIRRORWRITE LOG", options.logWritesParallel, true, 0, parallel),
+    flag("MIRRORREAD DB", options.databaseReadsVerified, false, 0, verify),
+    flag("MIRRORREAD LOG", options.logReadsVerified, false, 0, verify),
+    flag("SELFTUNEBUFPOOLSIZE", options.selfTuneBufPoolSize, false),
+    flag("DBPAGESHADOW", options.databasePageShadow, true),
+    text("DBPAGESHADOWFILE", options.databasePageShadowFile, 1024, "dbpgshdw.bdt"),
+    mark("LOADDBSKIPTEMP", options.loadSkipsTemporaryTables),
+    list("VOLUMEHISTORY", options.volumeHistoryFiles, 7),
+    list("VOLHISTORY", options.volumeHistoryFiles, 4),
+    list("DEVCONFIG", options.deviceConfigFiles, 7),
+
+    // Inventory and policy.
+    changing(number("EXPINTERVAL", 0, options.expirationIntervalHours, 0, 336, 24)),
+    number("GROUPTXNFORDEL", 6, options.groupTxnForDelete, 0, 3000, 64),
+    changing(number("RESTOREINTERVAL", 10, options.restoreIntervalMinutes, 0, 10080, 1440)),
+    number("PMCACHELIMIT", 4, options.policyCacheLimit, 0, most32, 0, noLimit),
+    flag("EXPQUIET", options.expirationQuiet, false),
+    flag("ENABLEPEERVERCOUNT", options.peerVersionCount, false, 11),
+    changing(flag("IMPORTMERGEUSED", options.importMergeUsed, true, 12)),
+    flag("REPORTRETRIEVE", options.reportRetrieve, false),
+    flag("ADDITIONALRESTORESESSIONS", options.additionalRestoreSessions, false),
+    mark("VOLLISTFORFILE", options.volumeListForFile),
+    mark("NOSELFDESCRIBE", options.noSelfDescribe, false, 7),
+    flag("QW770EE", options.retentionAppliance, false),
+    flag("QW770EEDOLOCKING", options.retentionApplianceLocking, false),
+    flag("DISABLESCHEDS", options.disableSchedules, false),
+
+    // Storage pools and volumes.
+    changing(number("MOVEBATCHSIZE", 5, options.moveBatchSizeFiles, 1, 1000, 1000)),
+    changing(number("MOVESIZETHRESH", 5, options.moveSizeThresholdMB, 1, 2048, 2048)),
+    number("VOLUMESATONCE", 0, options.volumesAtOnce, 1, 256, 10),
+    number("SCRATCHVOLERROR", 0, options.scratchVolumeErrors, 0, 20, 1),
+    number("MPTIMEOUT", 0, options.mountPointTimeoutSeconds, 30, 9999, 30),
+    number("DRIVEACQUIRERETRY", 0, options.driveAcquireRetries, 1, 9999, 0, forever),
+    loosened(changing(number("RETENTIONEXTENSION", 12, options.retentionExtensionDays, 30, 9999, 365)),
+             options.testSnapLock, 0),
+    loosened(changing(number("RECLAIMPERIOD", 13, options.reclaimPeriodDays, 7, 365, 30)), options.testSnapLock, 0),
+    loosened(number("WORMPERIODLEN", 0, options.reclaimPeriodDays, 7, 365, 30), options.testSnapLock, 0),
+    loosened(changing(number("RECLAIMDELAY", 12, options.reclaimDelayDays, 1, 365, 4)), options.testSnapLock, 0),
+    loosened(number("WORMDELAYLEN", 0, options.reclaimDelayDays, 1, 365, 4), options.testSnapLock, 0),
+    flag("ACQUIREVOLCONT", options.acquireVolumeContinues, false),
+    flag("ALLOWFILESHARING", options.allowFileSharing, true), // several sessions read one FILE volume at once
+    flag("FILETAPEPROMPT", options.fileTapePrompt, false),
+    mark("NOPREEMPT", options.noPreempt),
+    mark("SEARCHMPQUEUE", options.searchMountPointQueue),
+    flag("TOLERATEEXISTINGMOUNTWAIT", options.tolerateExistingMountWait, true),
+    mark("NOMIGRRECL", options.noMigrationAndReclamation, false, 10),
+    changing(flag("MIGTHRESHOLDPCTVOLS", options.migrationThresholdByVolumes, false, 19)),
+    flag("IGNORENUMVOLSCHECK", options.ignoreVolumeCountCheck, false),
+    mark("NORETRIEVEDATE", options.noRetrieveDate),
+    flag("IONOCOPY", options.ioNoCopy, false),
+    flag("SKIPONZEROVERBBACKUPSET", options.skipOnZeroVerbBackupSet, false),
+    mark("TESTSNAPLOCK", options.testSnapLock, false, 12),
+    flag("SHREDDING", options.automaticShredding, true, 0, shredding),
+    flag("INFLIGHTSHRED", options.automaticShredding, true),
+    flag("ONETHREADAUDITSTORAGE", options.oneThreadAuditStorage, false),
+
+    // Devices.
+    choice("DISKIOBLKSIZE", options.diskIoBlockSizeKB, blockSizes, 256),
+    number("BUSYOPENTIMEOUT", 0, options.busyOpenTimeoutSeconds, 0, 9999, 60),
+    number("FILEMOUNTDELAY", 0, options.fileMountDelaySeconds, 0, 9999, 0),
+    changing(number("SANREFRESHTIME", 14, options.sanRefreshSeconds, 0, most32, 0)),
+    changing(choice("CHECKTAPEPOS", options.tapePositionCheck, tapeChecks, tapeCheckBoth, 12)),
+    number("K7X4LOCATETHRESHOLD", 0, options.k7x4LocateThresholdKB, 0, most32, 0),
+    number("LTOLOCATETHRESHOLD", 0, options.ltoLocateThresholdKB, 0, most32, 0),
+    flag("ENABLEFILELIBRARIES", options.enableFileLibraries, true),
+    flag("EXTERNALENCRYPTION", options.externalEncryption, false),
+    flag("NULLFILEDEVCLASS", options.nullFileDeviceClass, false),
+    text("NULLPOOLNAME", options.nullPoolName, 30),
+
+    // File servers and the view of stored files.
+    number("NDMPCONTROLPORT", 0, options.ndmpControlPort, 1, highestPort, 10000),
+    number("NDMPPORTRANGELOW", 0, options.ndmpPortRangeLow, 0, highestPort, 0),
+    number("NDMPPORTRANGEHIGH", 0, options.ndmpPortRangeHigh, 0, highestPort, 0),
+    number("NDMPCONNECTIONTIMEOUT", 0, options.ndmpConnectionTimeoutMinutes, 0, 48 * 60, 360),
+    number("NDMPSERVERIDLETIMEOUT", 0, options.ndmpServerIdleTimeoutMinutes, 0, 48 * 60, 60),
+    flag("FORCENDMPVERSION3", options.ndmpForceVersion3, false),
+    flag("NDMPGENERICCELERA", options.ndmpGenericCelera, false),
+    flag("NDMPUSELOOPBACK", options.ndmpUseLoopback, false),
+    text("NDMPLOCALADDR", options.ndmpLocalAddress, 64, "127.0.0.1"),
+    text("NDMPPREFDATAINTERFACE", options.ndmpPreferredDataInterface, 66),
+    flag("NEARLINENFSSERVER", options.nearlineNfsServer, true),
+
+    // Communication.
+    list("COMMMETHOD", platformOptions.commMethods),
+    changing(number("TCPPORT", 0, platformOptions.tcpPort, 1, highestPort, 1500)),
+    number("TCPADMINPORT", 0, platformOptions.tcpAdminPort, 1, highestPort, 0),
+    number("TCPWINDOWSIZE", 0, platformOptions.tcpWindowSizeBytes, 0, most32, 64512),
+    flag("TCPNODELAY", platformOptions.tcpNoDelay, true),
+    number("HTTPPORT", 0, platformOptions.httpPort, 1, highestPort, 1580),
+    number("HTTPSPORT", 0, platformOptions.httpsPort, 1, highestPort, 1543),
+    loosened(number("SSLTCPPORT", 0, platformOptions.sslTcpPort, 1024, 32767, 0), platformOptions.allowLowPorts, 1),
+    loosened(number("SSLTCPADMINPORT", 0, platformOptions.sslTcpAdminPort, 1024, 32767, 0),
+             platformOptions.allowLowPorts, 1),
+    text("SSLTCPCIPHERSPECSV3", platformOptions.sslCiphersV3, 26),
+    text("SSLTCPCIPHERSPECSTLS", platformOptions.sslCiphersTls, 26),
+    flag("SSLTCPFIPSMODEON", platformOptions.sslFipsMode, false),
+    flag("ALLOWLOWPORTS", platformOptions.allowLowPorts, false),
+    text("NAMEDPIPENAME", platformOptions.pipeName, 254, "\\\\.\\PIPE\\LANFREE"),
+    text("KORBGROUPNAME", platformOptions.pipeGroupName, 63, "korbserver"),
+    number("NPBUFFERSIZE", 0, platformOptions.pipeBufferSizeKB, 0, 512, 8),
+    flag("SECUREPIPES", platformOptions.securePipes, false),
+    flag("NPAUDITSUCCESS", platformOptions.pipeAuditSuccess, false),
+    flag("NPAUDITFAILURE", platformOptions.pipeAuditFailure, false),
+    number("SHMPORT", 0, platformOptions.sharedMemoryPort, 1, 32767, 1),
+    text("SNMPSUBAGENTHOST", platformOptions.snmpSubagentHost, 63, "127.0.0.1"),
+    number("SNMPSUBAGENTPORT", 0, platformOptions.snmpSubagentPort, 1000, 32767, 1521),
+    number("SNMPHEARTBEATINTERVAL", 0, platformOptions.snmpHeartbeatMinutes, 0, 1440, 5),
+    flag("ADREGISTER", platformOptions.directoryRegister, false),
+    flag("ADUNREGISTER", platformOptions.directoryUnregister, false),
+    text("ADSETDC", platformOptions.directoryController, 1023),
+    text("ADCOMMENT", platformOptions.directoryComment, 1023),
+
+    // What the machine has.
+    number("DRIVEPOLLSECONDS", 0, platformOptions.drivePollSeconds, 60, 3600, 1200),
+    number("LIBSHRTIMEOUT", 0, platformOptions.libraryShareTimeoutMinutes, 15, 60, 15),
+    number("MSGINTERVAL", 0, platformOptions.messageIntervalMinutes, 1, 1440, 1),
+    number("EOTBLOCK", 0, platformOptions.endOfTapeBlock, 0, most32, 0),
+    choice("SANDISCOVERY", platformOptions.sanDiscovery, sanModes, sanOff),
+    flag("DIRECTIO", platformOptions.directIo, true),
+    flag("ASSISTVCRRECOVERY", platformOptions.assistVcrRecovery, true),
+    flag("L8T4SHARED", platformOptions.l8t4Shared, false),
+    text("ACSACCESSID", platformOptions.acsAccessId, 64),
+    number("ACSTIMEOUTX", 0, platformOptions.acsTimeoutFactor, 1, 100, 1),
+    flag("ACSAUDIT", platformOptions.acsAudit, false),
+    flag("ACSLOCKDRIVE", platformOptions.acsLockDrive, false),
+    flag("ACSQUICKINIT", platformOptions.acsQuickInit, true),
+    text("FILEEXIT", platformOptions.fileExit, 1024),
+    text("FILETEXTEXIT", platformOptions.fileTextExit, 1024),
+    text("USEREXIT", platformOptions.userExit, 1024),
+};
+
+std::span<const OptionRow> optTable() { return table; }
+
+static void storeNumber(const OptionRow& row, std::int64_t value)
+{
+    if (NumberOption* const* field = std::get_if<NumberOption*>(&row.field))
+        **field = value;
+    else
+        *std::get<FlagOption*>(row.field) = value != 0;
+}
+
+static bool isNumeric(const OptionRow& row) { return row.field.index() < 2; }
+
+void optSetDefaults()
+{
+    for (const OptionRow& row : table) {
+        if (isNumeric(row))
+            storeNumber(row, row.number);
+        else if (TextOption* const* field = std::get_if<TextOption*>(&row.field))
+            (*field)->set(row.text);
+        else
+            std::get<ListOption*>(row.field)->set({});
+    }
+}
+
+// Options are read before the options file is, such as the format of dates.
+[[maybe_unused]] static const bool defaultsAreSet = (optSetDefaults(), true);
+
+// The rest of the line behind the keyword; nothing when the line names another option.
+static std::optional<std::string_view> behindKeyword(std::string_view line, const OptionRow& row)
+{
+    std::string_view keyword = row.keyword;
+    const std::size_t least = row.least ? row.least : keyword.size();
+    while (!keyword.empty()) {
+        const std::string_view wanted = strNextWord(keyword), given = strNextWord(line);
+        if (!strAbbrevMatch(strUpper(given), wanted, std::min(least, wanted.size()))) return {};
+    }
+    return line;
+}
+
+const OptionRow* optFindRow(std::string_view& line)
+{
+    for (const OptionRow& row : table)
+        if (const auto rest = behindKeyword(line, row)) {
+            line = strTrim(*rest);
+            return &row;
+        }
+    return nullptr;
+}
+
+static std::int64_t minimumOf(const OptionRow& row)
+{
+    return row.loosens && *row.loosens ? row.loosenedMinimum : row.minimum;
+}
+
+std::optional<std::int64_t> optParseNumber(const OptionRow& row, std::string_view value)
+{
+    const std::string upper = strUpper(value);
+    for (const OptionWord& word : row.words)
+        if (strAbbrevMatch(upper, word.text, word.least)) return word.value;
+    std::int64_t number = 0;
+    const auto [end, error] = std::from_chars(value.data(), value.data() + value.size(), number);
+    if (error != std::errc() || end != value.data() + value.size()) return {};
+    if (number < minimumOf(row) || number > row.maximum) return {};
+    return number;
+}
+
+static bool isPrintable(std::string_view value)
+{
+    return std::all_of(value.begin(), value.end(), [](unsigned char character) { return character >= ' '; });
+}
+
+bool optStore(const OptionRow& row, std::string_view value)
+{
+    if (row.takes == OptionValue::none) {
+        if (!value.empty()) return false;
+        storeNumber(row, !row.number);
+        return true;
+    }
+    if (isNumeric(row)) {
+        const auto number = optParseNumber(row, value);
+        if (number) storeNumber(row, *number);
+        return number.has_value();
+    }
+    if (value.empty() || value.size() > static_cast<std::size_t>(row.maximum) || !isPrintable(value)) return false;
+    if (TextOption* const* field = std::get_if<TextOption*>(&row.field)) {
+        (*field)->set(value);
+        return true;
+    }
+    ListOption& values = *std::get<ListOption*>(row.field);
+    std::vector<std::string> longer = values.get();
+    longer.emplace_back(value);
+    values.set(std::move(longer));
+    return true;
+}
+
+std::string optAllowed(const OptionRow& row)
+{
+    if (row.takes == OptionValue::none) return "no value";
+    if (!isNumeric(row)) return "a text of at most " + std::to_string(row.maximum) + " characters";
+    std::string allowed;
+    if (row.minimum <= row.maximum)
+        allowed = "a number from " + std::to_string(minimumOf(row)) + " to " + std::to_string(row.maximum);
+    const std::span<const OptionWord> words = row.words.data() == yesNo ? row.words.first(2) : row.words;
+    for (const OptionWord& word : words) allowed += (allowed.empty() ? "" : " or ") + std::string(word.text);
+    return allowed;
+}
+
+static std::string shownNumber(const OptionRow& row, std::int64_t number)
+{
+    for (const OptionWord& word : row.words)
+        if (word.value == number) return std::string(word.text);
+    return std::to_string(number);
+}
+
+std::string optShown(const OptionRow& row)
+{
+    if (NumberOption* const* field = std::get_if<NumberOption*>(&row.field)) return shownNumber(row, **field);
+    if (FlagOption* const* field = std::get_if<FlagOption*>(&row.field)) {
+        const bool isOn = **field;
+        return row.takes == OptionValue::none ? (isOn ? "On" : "Off") : shownNumber(row, isOn);
+    }
+    if (TextOption* const* field = std::get_if<TextOption*>(&row.field)) return (*field)->get();
+    std::string all;
+    for (const std::string& value : std::get<ListOption*>(row.field)->get()) all += (all.empty() ? "" : ", ") + value;
+    return all;
+}

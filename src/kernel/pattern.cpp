@@ -1,0 +1,112 @@
+// Name patterns. A match takes at most the length of the text times that of the pattern, however many asterisks there
+// are: when something does not fit, only the last asterisk takes one character more.
+#include "kernel/pattern.h"
+
+#include <algorithm>
+
+#include "kernel/unicode.h"
+#include "output/outmsg.h"
+
+static constexpr std::string_view wildcards{"\x18\x19", 2};
+
+std::string EncodePattern(std::string_view pattern)
+{
+    std::string result(pattern);
+    if (hasUnicodeTag(pattern)) {
+        outDiagf(HERE, "Unicode string passed to EncodePattern.~");
+        return result;
+    }
+    std::replace(result.begin(), result.end(), '*', anyCharacters);
+    std::replace(result.begin(), result.end(), '?', oneCharacter);
+    return result;
+}
+
+std::string DecodePattern(std::string_view pattern)
+{
+    std::string result(pattern);
+    std::replace(result.begin(), result.end(), anyCharacters, '*');
+    std::replace(result.begin(), result.end(), oneCharacter, '?');
+    return result;
+}
+
+// Takes the first character of both when they fit.
+static bool takeCharacter(std::string_view& text, std::string_view& pattern)
+{
+    if (text.empty() || pattern.empty()) return false;
+    if (pattern[0] != oneCharacter && pattern[0] != text[0]) return false;
+    text.remove_prefix(pattern[0] == oneCharacter ? characterSize(text) : 1);
+    pattern.remove_prefix(1);
+    return true;
+}
+
+static bool matches(std::string_view text, std::string_view pattern)
+{
+    std::string_view textBehindAny, patternBehindAny;
+    bool anySeen = false;
+    while (!text.empty() || !pattern.empty()) {
+        if (pattern.starts_with(anyCharacters)) {
+            pattern.remove_prefix(1);
+            textBehindAny = text;
+            patternBehindAny = pattern;
+            anySeen = true;
+        } else if (!takeCharacter(text, pattern)) {
+            if (!anySeen || text.empty()) return false;
+            textBehindAny.remove_prefix(characterSize(textBehindAny));
+            text = textBehindAny;
+            pattern = patternBehindAny;
+        }
+    }
+    return true;
+}
+
+bool MatchPattern(std::string_view text, std::string_view pattern)
+{
+    return hasUnicodeTag(text) == hasUnicodeTag(pattern) &&
+           matches(withoutUnicodeTag(text), withoutUnicodeTag(pattern));
+}
+
+bool PatternHasWildcards(std::string_view pattern) { return pattern.find_first_of(wildcards) != pattern.npos; }
+
+int PatternPrefixLen(std::string_view pattern)
+{
+    const std::size_t length = std::min(pattern.find_first_of(wildcards), pattern.size());
+    return length == 0 && !pattern.empty() ? -1 : static_cast<int>(length);
+}
+
+PatternPrefixRc PatternPrefix(std::string_view pattern, std::size_t columnWidth, std::string& low, std::string& high)
+{
+    const int length = PatternPrefixLen(pattern);
+    if (length < 0) return PATTERN_ANY;
+    low = high = pattern.substr(0, length);
+    if (low.size() == pattern.size()) return PATTERN_EXACT;
+    high.resize(std::max(columnWidth, low.size()), '\xFF');
+    return PATTERN_PREFIX;
+}
+
+// From the first "*" on everything lies on the way, since what the asterisk stands for can hold directories.
+static bool leadsTo(std::string_view directory, std::string_view pattern, std::string_view delimiters)
+{
+    while (!directory.empty() && delimiters.find(directory.back()) != directory.npos) directory.remove_suffix(1);
+    while (!directory.empty() && takeCharacter(directory, pattern)) continue;
+    const bool isAtEdge = pattern.empty() || delimiters.find(pattern[0]) != pattern.npos;
+    return pattern.starts_with(anyCharacters) || (directory.empty() && isAtEdge);
+}
+
+static bool matchPath(std::string_view highLevel, std::string_view lowLevel, std::string_view pattern,
+                      std::string_view delimiters)
+{
+    if (hasUnicodeTag(highLevel) != hasUnicodeTag(pattern)) return false;
+    const std::string directory = std::string(withoutUnicodeTag(highLevel)).append(withoutUnicodeTag(lowLevel));
+    return leadsTo(directory, withoutUnicodeTag(pattern), delimiters);
+}
+
+bool MatchPathPattern(std::string_view highLevel, std::string_view lowLevel, std::string_view pattern)
+{
+    return matchPath(highLevel, lowLevel, pattern, "/\\");
+}
+
+bool MatchUniPathPattern(std::string_view highLevel, std::string_view lowLevel, std::string_view pattern,
+                         char delimiter)
+{
+    return matchPath(highLevel, lowLevel, pattern, {&delimiter, 1});
+}

@@ -1,0 +1,122 @@
+// One buffer serves reading or writing, never both. After an error nothing more is written: what stands behind a gap
+// would be worse than a short file.
+#include "kernel/pkfile.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <utility>
+
+#include "kernel/paths.h"
+#include "kernel/strings.h"
+#include "output/outmsg.h"
+
+static constexpr std::size_t bufferSize = 64 * 1024;
+
+pkFile::~pkFile()
+{
+    if (!file.isOpen()) return;
+    const std::string path = file.path();
+    if (const int error = close()) outDiagf(HERE, "File %s: %s.~", path.c_str(), fileErrorText(error).c_str());
+}
+
+int pkFile::open(const std::string& name, const char* mode)
+{
+    writes = *mode != 'r';
+    const unsigned flags = *mode == 'r'   ? fileRead
+                           : *mode == 'a' ? fileWrite | fileCreate | fileAppend
+                                          : fileWrite | fileCreate | fileTruncate;
+    return file.open(pkIsAbsolutePath(name) ? name : psGetInstancePath() + name, flags);
+}
+
+int pkFile::close()
+{
+    if (writes) flush();
+    const int error = file.close();
+    buffer.clear();
+    next = 0;
+    const int first = std::exchange(firstError, 0);
+    return first ? first : error;
+}
+
+void pkFile::flush()
+{
+    if (!firstError) firstError = file.write(std::as_bytes(std::span(buffer)));
+    buffer.clear();
+}
+
+int pkFile::write(std::span<const std::byte> data)
+{
+    buffer.append(reinterpret_cast<const char*>(data.data()), data.size());
+    if (buffer.size() >= bufferSize) flush();
+    return firstError;
+}
+
+// Replaces what has been taken by the next piece of the file. False: there is none.
+bool pkFile::fill()
+{
+    if (firstError) return false;
+    std::size_t got = 0;
+    buffer.resize(bufferSize);
+    firstError = file.read(std::as_writable_bytes(std::span(buffer)), got);
+    buffer.resize(firstError ? 0 : got);
+    next = 0;
+    return !buffer.empty();
+}
+
+std::size_t pkFile::read(std::span<std::byte> to)
+{
+    std::size_t done = 0;
+    while (done < to.size() && (next < buffer.size() || fill())) {
+        const std::size_t count = std::min(to.size() - done, buffer.size() - next);
+        std::copy_n(reinterpret_cast<const std::byte*>(buffer.data()) + next, count, to.data() + done);
+        next += count;
+        done += count;
+    }
+    return done;
+}
+
+bool pkFile::gets(std::string& line)
+{
+    line.clear();
+    while (next < buffer.size() || fill()) {
+        const std::size_t end = std::min(buffer.find('\n', next), buffer.size());
+        const bool isWhole = end < buffer.size();
+        line.append(buffer, next, end - next);
+        next = end + isWhole;
+        if (!isWhole) continue;
+        if (line.ends_with('\r')) line.pop_back();
+        return true;
+    }
+    return !line.empty() && !firstError;
+}
+
+int pkFile::seek(std::uint64_t offset)
+{
+    if (writes) flush();
+    buffer.clear();
+    next = 0;
+    if (!firstError) firstError = file.seek(offset);
+    return firstError;
+}
+
+static bool leadsOut(std::string_view name)
+{
+    const std::string path = "/" + std::string(name) + "/";
+    return name.empty() || name.find('\0') != name.npos || path.find("/../") != path.npos;
+}
+
+int pkFopenWebFile(pkFile& file, std::string_view language, std::string_view name)
+{
+    if (leadsOut(name) || leadsOut(language)) return ENOENT;
+    const std::string folder = psGetDistPath() + "web/", wanted = "/" + std::string(name);
+    const std::string extension = strUpper(name.substr(std::min(name.rfind('.'), name.size())));
+    if (extension == ".GIF") return file.open(folder + "webimage" + wanted, "r");
+    if (extension != ".HTML" && extension != ".JS") return file.open(folder + wanted, "r");
+    const int error = file.open(folder + "webhelp/" + std::string(language) + wanted, "r");
+    return error == ENOENT ? file.open(folder + "webhelp" + wanted, "r") : error;
+}
+
+int pkFopenHelpFile(pkFile& file, std::string_view language)
+{
+    return leadsOut(language) ? ENOENT : file.open(psHelpFileName(language), "r");
+}

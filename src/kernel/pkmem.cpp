@@ -1,0 +1,264 @@
+// Checked memory and the pool of pages. Threads that allocate at the same time don't wait for each other: the list of
+// live blocks and the pool are split into parts with a mutex each, and a thread takes from the part of its number.
+// A block or page goes back to the part that it came from, whoever frees it.
+#include "kernel/pkmem.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <cstdlib>
+#include <cstring>
+#include <map>
+#include <new>
+#include <utility>
+
+#include "output/outmsg.h"
+#include "output/stream.h"
+#include "platform/mutex.h"
+#include "platform/thread.h"
+
+static constexpr std::size_t partCount = 32;
+
+template <typename Part> static Part& mine(Part (&parts)[partCount])
+{
+    return parts[static_cast<unsigned>(threadNumber()) % partCount];
+}
+
+static std::byte* alignUp(std::byte* address, std::size_t alignment)
+{
+    return address + (-reinterpret_cast<std::uintptr_t>(address) & (alignment - 1));
+}
+
+// ---- Checked blocks
+
+namespace
+{
+struct BlockList;
+
+// Stands before the bytes of the caller; the guard stands behind them once more.
+struct alignas(16) BlockHeader {
+    static constexpr std::uint64_t guard = 0x1A2B3C4D'1A2B3C4D;
+
+    void* start; // of the whole piece of memory
+    BlockList* list;
+    BlockHeader* previous;
+    BlockHeader* next;
+    std::size_t size;
+    SourceLine place;
+    ThreadIndex thread;
+    std::uint64_t outerGuard; // as long as it stands, the fields above can be trusted
+    std::uint64_t innerGuard;
+
+    std::byte* bytes() { return reinterpret_cast<std::byte*>(this + 1); }
+    bool isWhole()
+    {
+        return outerGuard == guard && innerGuard == guard && std::memcmp(bytes() + size, &guard, sizeof guard) == 0;
+    }
+};
+
+struct alignas(64) BlockList {
+    pkMutex mutex{"&MEMV->listMutex", LockRank::memory};
+    BlockHeader* first GUARDED_BY(mutex) = nullptr;
+
+    void add(BlockHeader* block) EXCLUDES(mutex);
+    void remove(BlockHeader* block) EXCLUDES(mutex);
+};
+} // namespace
+
+static BlockList blockLists[partCount];
+
+void BlockList::add(BlockHeader* block)
+{
+    const Locked lock(mutex);
+    block->list = this;
+    block->next = first;
+    if (first) first->previous = block;
+    first = block;
+}
+
+void BlockList::remove(BlockHeader* block)
+{
+    const Locked lock(mutex);
+    if (block->next) block->next->previous = block->previous;
+    (block->previous ? block->previous->next : first) = block->next;
+}
+
+void* pkAllocChecked(SourceLine place, std::size_t size)
+{
+    static constexpr std::size_t alignedFrom = 32768;
+    const std::size_t alignment = size >= alignedFrom ? pkPageSize : alignof(BlockHeader);
+    const std::size_t extra = sizeof(BlockHeader) + alignment + sizeof BlockHeader::guard;
+    if (size > PTRDIFF_MAX - extra) return nullptr;
+    void* const start = std::calloc(1, size + extra);
+    if (!start) return nullptr;
+
+    std::byte* const bytes = alignUp(static_cast<std::byte*>(start) + sizeof(BlockHeader), alignment);
+    auto* const block = new (bytes - sizeof(BlockHeader)) BlockHeader{
+        start, nullptr, nullptr, nullptr, size, place, pkGetThreadIndex(), BlockHeader::guard, BlockHeader::guard};
+    std::memcpy(bytes + size, &BlockHeader::guard, sizeof BlockHeader::guard);
+    mine(blockLists).add(block);
+    return bytes;
+}
+
+static void reportDamage(SourceLine place, const BlockHeader& block)
+{
+    if (block.outerGuard == BlockHeader::guard)
+        outDiagf(place, "The guards of a block of %zu bytes from %s(%d) are damaged. It is not freed.~", block.size,
+                 block.place.file, block.place.line);
+    else
+        outDiagf(place, "A block that is to be freed is damaged or is none. It is not freed.~");
+}
+
+void pkFreeChecked(SourceLine place, void* bytes)
+{
+    if (!bytes) return outDiagf(place, "Attempt to free a block that does not exist.~");
+    BlockHeader* const block = static_cast<BlockHeader*>(bytes) - 1;
+    if (!block->isWhole()) return reportDamage(place, *block);
+    block->list->remove(block);
+    // So that a second attempt to free it is found out; volatile, or the compiler leaves it out.
+    *static_cast<volatile std::uint64_t*>(&block->innerGuard) = 0;
+    std::free(block->start);
+}
+
+CheckedBuffer::CheckedBuffer(SourceLine place, std::size_t size)
+    : block(static_cast<std::byte*>(pkAllocChecked(place, size))), itsSize(size)
+{
+    if (!block) throw std::bad_alloc();
+}
+
+// ---- The pool of pages
+
+namespace
+{
+struct PagePool;
+
+// Pages are cut from chunks that are aligned to their size, so that a page finds its chunk and with it its pool.
+struct Chunk {
+    static constexpr std::size_t size = 1 << 20;
+    PagePool* pool;
+
+    static Chunk* of(void* page)
+    {
+        auto* const bytes = static_cast<std::byte*>(page);
+        return reinterpret_cast<Chunk*>(bytes - (reinterpret_cast<std::uintptr_t>(bytes) & (size - 1)));
+    }
+};
+
+struct FreePage {
+    FreePage* next;
+};
+
+struct alignas(64) PagePool {
+    pkMutex mutex{"&MEMV->poolMutex", LockRank::memory};
+    FreePage* firstFree GUARDED_BY(mutex) = nullptr;
+    std::byte* nextUncut GUARDED_BY(mutex) = nullptr; // the rest of the last chunk
+    std::byte* endOfChunk GUARDED_BY(mutex) = nullptr;
+    std::size_t pagesInUse GUARDED_BY(mutex) = 0;
+
+    void* take() EXCLUDES(mutex);
+    void put(void* page) EXCLUDES(mutex);
+
+private:
+    bool grow() REQUIRES(mutex);
+};
+} // namespace
+
+static PagePool pagePools[partCount];
+
+bool PagePool::grow()
+{
+    void* const start = std::aligned_alloc(Chunk::size, Chunk::size);
+    if (!start) return false;
+    new (start) Chunk{this};
+    nextUncut = static_cast<std::byte*>(start) + pkPageSize; // the first page is the chunk's own
+    endOfChunk = static_cast<std::byte*>(start) + Chunk::size;
+    return true;
+}
+
+void* PagePool::take()
+{
+    const Locked lock(mutex);
+    if (FreePage* const page = firstFree) {
+        firstFree = page->next;
+        pagesInUse++;
+        return page;
+    }
+    if (nextUncut == endOfChunk && !grow()) return nullptr;
+    pagesInUse++;
+    return std::exchange(nextUncut, nextUncut + pkPageSize);
+}
+
+void PagePool::put(void* page)
+{
+    const Locked lock(mutex);
+    firstFree = new (page) FreePage{firstFree};
+    pagesInUse--;
+}
+
+void* pkPageAlloc() { return mine(pagePools).take(); }
+
+void pkPageFree(void* page) { Chunk::of(page)->pool->put(page); }
+
+PagePointer pkNewPage()
+{
+    PagePointer page(static_cast<std::byte*>(pkPageAlloc()));
+    if (!page) throw std::bad_alloc();
+    return page;
+}
+
+// ---- Displays
+
+namespace
+{
+struct Usage {
+    std::size_t blocks = 0, bytes = 0, damaged = 0;
+    void add(BlockHeader& block);
+};
+using UsageByPlace = std::map<std::pair<std::string, int>, Usage>;
+} // namespace
+
+void Usage::add(BlockHeader& block)
+{
+    blocks++;
+    bytes += block.size;
+    damaged += !block.isWhole();
+}
+
+static void showUsage(outStreamDesc* out, const Usage& usage, const std::string& of)
+{
+    outPrintf(out, "%12zu bytes in %8zu blocks %s~", usage.bytes, usage.blocks, of.c_str());
+    if (usage.damaged) outPrintf(out, "%12s %zu of them have damaged guards~", "", usage.damaged);
+}
+
+template <typename Filter> static void showBlocks(outStreamDesc* out, Filter isWanted)
+{
+    UsageByPlace places;
+    Usage all;
+    for (BlockList& list : blockLists) {
+        const Locked lock(list.mutex);
+        for (BlockHeader* block = list.first; block; block = block->next) {
+            if (!isWanted(*block)) continue;
+            places[{block->place.file, block->place.line}].add(*block);
+            all.add(*block);
+        }
+    }
+    for (const auto& [place, usage] : places)
+        showUsage(out, usage, "from " + place.first + "(" + std::to_string(place.second) + ")");
+    showUsage(out, all, "in all");
+}
+
+void pkShowMemory(outStreamDesc* out)
+{
+    showBlocks(out, [](const BlockHeader&) { return true; });
+    std::size_t pages = 0;
+    for (PagePool& pool : pagePools) {
+        const Locked lock(pool.mutex);
+        pages += pool.pagesInUse;
+    }
+    outPrintf(out, "%12zu bytes in %8zu pages of the page pool~", pages * pkPageSize, pages);
+}
+
+void pkShowMemoryByThread(outStreamDesc* out, ThreadIndex thread)
+{
+    outPrintf(out, "Thread %d: %s~", thread, pkGetThreadName(thread).c_str());
+    showBlocks(out, [thread](const BlockHeader& block) { return block.thread == thread; });
+}

@@ -1,0 +1,233 @@
+// The process table. The status objects belong to the work and to whoever asks at the moment, so that an answer can be
+// composed, and a cancel passed on, without holding the table's mutex.
+#include "kernel/process.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "kernel/pkthread.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/export.h"
+#include "messages/kernel.h"
+#include "messages/server.h"
+#include "output/format.h"
+#include "output/outmsg.h"
+#include "output/table.h"
+#include "output/trace.h"
+#include "platform/clock.h"
+#include "platform/mutex.h"
+
+namespace
+{
+struct Process {
+    ProcessNumber number;
+    std::string name;
+    std::shared_ptr<procStatus> status;
+    outStreamDesc* foreground;
+    Date started = LocalDate();
+
+    Message<> ground() const { return foreground ? RESP_FOREGROUND : RESP_BACKGROUND; }
+};
+using ProcessPointer = std::shared_ptr<const Process>;
+} // namespace
+
+struct ProcessTable {
+    pkMutex mutex{"&PROCV->mutex", LockRank::processes};
+    pkCondition processEnded{"&PROCV->processEnded"};
+    std::vector<ProcessPointer> processes GUARDED_BY(mutex); // by number
+    ProcessNumber lastNumber GUARDED_BY(mutex) = 0;
+
+    ProcessPointer add(Process process);
+    void remove(const ProcessPointer& process);
+    ProcessPointer findFrom(ProcessNumber number);
+    std::vector<ProcessPointer> all();
+    ProcRc cancel(procStatus& status);
+};
+
+static ProcessTable& table = *new ProcessTable; // never destroyed: processes may run until the very end
+
+ProcessPointer ProcessTable::add(Process process)
+{
+    const Locked lock(mutex);
+    process.number = ++lastNumber;
+    return processes.emplace_back(std::make_shared<const Process>(std::move(process)));
+}
+
+void ProcessTable::remove(const ProcessPointer& process)
+{
+    const Locked lock(mutex);
+    std::erase(processes, process);
+    processEnded.broadcast();
+}
+
+ProcessPointer ProcessTable::findFrom(ProcessNumber number)
+{
+    const Locked lock(mutex);
+    const auto found = std::find_if(processes.begin(), processes.end(),
+                                    [=](const ProcessPointer& process) { return process->number >= number; });
+    return found == processes.end() ? nullptr : *found;
+}
+
+std::vector<ProcessPointer> ProcessTable::all()
+{
+    const Locked lock(mutex);
+    return processes;
+}
+
+ProcRc ProcessTable::cancel(procStatus& status)
+{
+    if (!status.canCancel()) return procCannotCancel;
+    if (status.cancelled.exchange(true)) return procCancelPending;
+    status.cancel();
+    return procOk;
+}
+
+static ProcessPointer findProcess(ProcessNumber number)
+{
+    const ProcessPointer process = table.findFrom(number);
+    return process && process->number == number ? process : nullptr;
+}
+
+static void tellStart(const Process& process)
+{
+    outTextLogf(process.foreground, PROC_STARTED, process.number, process.name, process.ground(),
+                FmtTimeStr(process.started));
+}
+
+static void tellEnd(const Process& process, bool success)
+{
+    const procStatus& status = *process.status;
+    const Int number = process.number;
+    const Message<> ground = process.ground(), state = success ? RESP_PROC_SUCCESS : RESP_PROC_FAILURE;
+    const std::string time = FmtTimeStr(LocalDate()), bytes = outFmtNumber64(status.bytes);
+    outStreamDesc* const out = process.foreground;
+    if (!success)
+        outTextLogf(out, PROC_COMPLETED_ERROR, number, process.name, ground, state, time);
+    else if (status.countsItems && status.countsBytes)
+        outTextLogf(out, PROC_COMPLETED_COUNT_ALL, number, process.name, ground, status.items.load(), bytes, state,
+                    time);
+    else if (status.countsItems)
+        outTextLogf(out, PROC_COMPLETED_COUNT_ITEMS, number, process.name, ground, status.items.load(), state, time);
+    else if (status.countsBytes)
+        outTextLogf(out, PROC_COMPLETED_COUNT_BYTES, number, process.name, ground, bytes, state, time);
+    else
+        outTextLogf(out, PROC_COMPLETED, number, process.name, ground, state, time);
+}
+
+// The process for as long as its work runs on this thread. Work that ends by an exception has failed.
+class ProcessRun
+{
+public:
+    explicit ProcessRun(ProcessPointer process) : process(std::move(process)), before(pkGetThreadContext().process)
+    {
+        pkSetThreadProcess(this->process->number);
+        TrSetThreadProcess(this->process->name);
+    }
+    ~ProcessRun()
+    {
+        tellEnd(*process, success);
+        TrSetThreadProcess({});
+        pkSetThreadProcess(before);
+        table.remove(process);
+    }
+    ProcessRun(const ProcessRun&) = delete;
+    ProcessRun& operator=(const ProcessRun&) = delete;
+
+    bool success = false;
+
+private:
+    const ProcessPointer process;
+    const std::uint32_t before;
+};
+
+static int runProcess(const ProcessPointer& process, const procWork& work)
+{
+    ProcessRun run(process);
+    run.success = work(*process->status);
+    return run.success ? 0 : -1;
+}
+
+ProcRc procBeginProcess(std::string_view name, std::shared_ptr<procStatus> status, procWork work, ProcessNumber* number,
+                        outStreamDesc* foreground)
+{
+    const ProcessPointer process =
+        table.add({.number = 0, .name = std::string(name), .status = std::move(status), .foreground = foreground});
+    if (number) *number = process->number;
+    tellStart(*process);
+    if (foreground) {
+        runProcess(process, work);
+        return procOk;
+    }
+    if (pkCreateThread(name, [process, work = std::move(work)] { return runProcess(process, work); }) == 0)
+        return procOk;
+    tellEnd(*process, false);
+    table.remove(process);
+    return procNoThread;
+}
+
+ProcRc procCancelProcess(ProcessNumber number)
+{
+    const ProcessPointer process = findProcess(number);
+    return process ? table.cancel(*process->status) : procNotFound;
+}
+
+bool procIsActive(ProcessNumber number)
+{
+    const ProcessPointer process = findProcess(number);
+    return process && !process->status->isCancelled();
+}
+
+bool procIsRunning(std::string_view name)
+{
+    const std::vector<ProcessPointer> all = table.all();
+    return std::any_of(all.begin(), all.end(), [=](const ProcessPointer& process) {
+        return process->name == name && !process->status->isCancelled();
+    });
+}
+
+bool procNextInfo(ProcessNumber from, procInfo& info)
+{
+    const ProcessPointer process = table.findFrom(from);
+    if (!process) return false;
+    procStatus& status = *process->status;
+    info = {process->number,     process->name,       status.text(),       process->started,
+            status.items.load(), status.bytes.load(), status.isCancelled()};
+    return true;
+}
+
+static void showProcess(OutputTable& answer, const procInfo& info)
+{
+    std::string text = info.text;
+    if (info.isCancelled) text += (text.empty() ? "" : " ") + outGetMsgText(PROC_CANCEL_ACCEPTED, info.number);
+    answer.row(info.number, info.name, text);
+}
+
+ProcRc procQueryProcesses(outStreamDesc* out, std::string_view command, ProcessNumber number)
+{
+    procInfo info;
+    if (!procNextInfo(number, info) || (number && info.number != number)) {
+        if (number)
+            outTextf(out, PROC_NOT_FOUND, command, number);
+        else
+            outTextf(out, ADM_NO_MATCH, command);
+        return procNotFound;
+    }
+    static constexpr Column columns[] = {
+        {HD_PROCESS_NUM, 8, alignRight}, {HD_PROCESS_NAME, 20}, {HD_PROCESS_STATUS, 48}};
+    OutputTable answer(out, columns);
+    do showProcess(answer, info);
+    while (!number && procNextInfo(info.number + 1, info));
+    return procOk;
+}
+
+void procHalt()
+{
+    static constexpr std::uint64_t patienceNs = 1'000'000'000;
+    for (const ProcessPointer& process : table.all()) table.cancel(*process->status);
+    const std::uint64_t limit = clockMonotonicNs() + patienceNs;
+    const Locked lock(table.mutex);
+    while (!table.processes.empty() && table.processEnded.waitUntil(table.mutex, limit)) {
+    }
+}

@@ -1,0 +1,69 @@
+// Background processes: numbered pieces of work that QUERY PROCESS shows and CANCEL PROCESS ends.
+//
+//     struct MigrationStatus : procStatus { std::string text() override; ... };
+//     procBeginProcess("MIGRATION", std::make_shared<MigrationStatus>(), [=](procStatus& status) { ...; return true;
+//     });
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "kernel/date.h"
+
+class outStreamDesc;
+using ProcessNumber = std::uint32_t;
+
+// What a process tells of itself while it runs. The work counts here; queries and the end message read it.
+class procStatus
+{
+public:
+    virtual ~procStatus() = default;
+    virtual std::string text() { return {}; } // for QUERY PROCESS; must not wait
+    virtual void cancel() {}                  // wakes what the work waits for; called once, from another thread
+    virtual bool canCancel() const { return true; }
+
+    // The work asks this between its steps and ends early.
+    bool isCancelled() const { return cancelled.load(std::memory_order_relaxed); }
+
+    std::atomic<std::uint64_t> items{0};
+    std::atomic<std::uint64_t> bytes{0};
+    bool countsItems = false, countsBytes = false; // the end message tells them; fixed before the start
+
+private:
+    friend struct ProcessTable;
+    std::atomic<bool> cancelled{false};
+};
+
+using procWork = std::function<bool(procStatus&)>; // true: all was done
+
+enum ProcRc { procOk = 0, procNotFound = 1, procCancelPending = 3, procCannotCancel = 4, procNoThread = 5 };
+
+// Registers the process, issues its start message and runs the work on a thread of its own. With a foreground stream
+// the work runs on the calling thread, is told there too, and is over when this returns. The end message comes by
+// itself, whatever ends the work.
+ProcRc procBeginProcess(std::string_view name, std::shared_ptr<procStatus> status, procWork work,
+                        ProcessNumber* number = nullptr, outStreamDesc* foreground = nullptr);
+ProcRc procCancelProcess(ProcessNumber number);
+bool procIsActive(ProcessNumber number);   // exists and is not cancelled
+bool procIsRunning(std::string_view name); // one of that name exists and is not cancelled
+
+struct procInfo {
+    ProcessNumber number = 0;
+    std::string name, text;
+    Date started;
+    std::uint64_t items = 0, bytes = 0;
+    bool isCancelled = false;
+};
+// The first process with this number or a higher one; false: there is none.
+//
+//     for (procInfo info; procNextInfo(info.number + 1, info);) ...
+bool procNextInfo(ProcessNumber from, procInfo& info);
+
+// The answer of QUERY PROCESS: one process, or all for the number 0. procNotFound after a message.
+ProcRc procQueryProcesses(outStreamDesc* out, std::string_view command, ProcessNumber number = 0);
+
+void procHalt(); // cancels all processes and waits a moment for their end

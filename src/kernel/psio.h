@@ -1,0 +1,30 @@
+// Byte streams in files, for dumps of the database: written and read in whole blocks of 32 KB, the last one filled up
+// with zeros. The routines tell people what goes wrong. Their results are known to the callers' own messages.
+#pragma once
+
+#include <cstddef>
+#include <span>
+#include <string>
+
+#include "platform/file.h"
+
+enum PsioRc : int { // fixed
+    psioOk = 0,
+    psioOpenFailed = -2,
+    psioReadFailed = -3, // also when the stream ends too early
+    psioWriteFailed = -4,
+};
+
+struct psioStream {
+    File file;
+    std::string block;     // what is collected to be written, or what was read
+    std::size_t taken = 0; // of what was read
+};
+
+[[nodiscard]] PsioRc psioOpenWrite(psioStream& stream, const std::string& fileName);
+[[nodiscard]] PsioRc psioWrite(psioStream& stream, std::span<const std::byte> data);
+[[nodiscard]] PsioRc psioCloseWrite(psioStream& stream); // all of it is on the disk when this returns psioOk
+
+[[nodiscard]] PsioRc psioOpenRead(psioStream& stream, const std::string& fileName);
+[[nodiscard]] PsioRc psioRead(psioStream& stream, std::span<std::byte> buffer); // exactly as much as the buffer takes
+void psioCloseRead(psioStream& stream);

@@ -1,0 +1,82 @@
+// Queues between threads. Elements come out in the order in which they went in, and none is ever dropped: when a queue
+// is terminated, it takes no more, and what it holds can still be taken.
+#pragma once
+
+#include <cstddef>
+#include <deque>
+#include <utility>
+
+#include "platform/mutex.h"
+
+enum QueueRc { QUE_OK = 0, QUE_EMPTY = 1, QUE_FULL = 2, QUE_TERMINATED = 4 };
+
+template <typename T> class queueDesc
+{
+public:
+    static constexpr std::size_t unbounded = static_cast<std::size_t>(-1);
+    explicit queueDesc(std::size_t capacity = unbounded) : capacity(capacity) {}
+
+    // The element is moved only when it is taken: it stays the caller's with any result but QUE_OK.
+    template <typename U> [[nodiscard]] QueueRc enqueue(U&& element) // waits while the queue is full
+    {
+        const Locked lock(mutex);
+        while (!terminated && elements.size() >= capacity) notFull.wait(mutex);
+        return put(std::forward<U>(element));
+    }
+    template <typename U> [[nodiscard]] QueueRc tryEnqueue(U&& element) // QUE_FULL in place of waiting
+    {
+        const Locked lock(mutex);
+        return put(std::forward<U>(element));
+    }
+
+    [[nodiscard]] QueueRc dequeue(T& element) // waits while the queue is empty; QUE_TERMINATED: there will be no more
+    {
+        const Locked lock(mutex);
+        while (!terminated && elements.empty()) notEmpty.wait(mutex);
+        return take(element);
+    }
+    [[nodiscard]] QueueRc tryDequeue(T& element) // QUE_EMPTY in place of waiting
+    {
+        const Locked lock(mutex);
+        return take(element);
+    }
+
+    void terminate() // wakes everybody who waits
+    {
+        const Locked lock(mutex);
+        terminated = true;
+        notFull.broadcast();
+        notEmpty.broadcast();
+    }
+
+    std::size_t count()
+    {
+        const Locked lock(mutex);
+        return elements.size();
+    }
+
+private:
+    template <typename U> QueueRc put(U&& element) REQUIRES(mutex)
+    {
+        if (terminated) return QUE_TERMINATED;
+        if (elements.size() >= capacity) return QUE_FULL;
+        elements.push_back(std::forward<U>(element));
+        notEmpty.signal();
+        return QUE_OK;
+    }
+
+    QueueRc take(T& element) REQUIRES(mutex)
+    {
+        if (elements.empty()) return terminated ? QUE_TERMINATED : QUE_EMPTY;
+        element = std::move(elements.front());
+        elements.pop_front();
+        notFull.signal();
+        return QUE_OK;
+    }
+
+    const std::size_t capacity;
+    pkMutex mutex{"&queueP->mutex"};
+    pkCondition notEmpty{"&queueP->notEmpty"}, notFull{"&queueP->notFull"};
+    std::deque<T> elements GUARDED_BY(mutex);
+    bool terminated GUARDED_BY(mutex) = false;
+};

@@ -1,0 +1,16 @@
+// Running figures of samples that are not kept themselves.
+#pragma once
+
+#include <cstdint>
+
+class outStreamDesc;
+
+struct Statistics {
+    std::uint64_t count = 0;
+    double mean = 0;
+    double varianceSum = 0; // of the squared distances from the mean
+    double minimum = 0, maximum = 0;
+};
+
+void statAddSample(double value, Statistics& statistics);
+void outShowStats(outStreamDesc* out, const Statistics& statistics); // one line

@@ -1,0 +1,15 @@
+// Sign-on tokens: what stands in the web addresses of an administrator who has signed on. A token proves that whoever
+// made it knew the password, and tells when that was; with another password it is worth nothing.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "kernel/date.h"
+
+// Of the name, the date and the password; in hexadecimal digits, two for each character of the name and 14 more. Empty
+// when the crypto library refuses.
+[[nodiscard]] std::string secMakeToken(std::string_view name, Date date, std::string_view password);
+
+// Whether this is a token of that name and password; the date is the one that it was made with.
+[[nodiscard]] bool secCheckToken(std::string_view token, std::string_view name, std::string_view password, Date& date);

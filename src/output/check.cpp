@@ -1,0 +1,28 @@
+// Internal errors. A report must never hide the error that it tells of: when the output service itself fails, be it
+// that this thread failed within it and holds its mutexes, the console still gets the text.
+#include "output/check.h"
+
+#include <cstdlib>
+
+#include "messages/kernel.h"
+#include "output/outmsg.h"
+#include "platform/stack.h"
+
+void pkLogicAbort(const char* expression, SourceLine place, const char* identifier)
+{
+    try {
+        outDiagf(place, "Run-time assertion \"%s\" at %s(%d) failed.%s~", expression, place.file, place.line,
+                 stackText().c_str());
+        if (identifier && *identifier) outMsgf(SERVER_INTERNAL_ERROR, identifier);
+    } catch (const std::exception&) {
+        outConsolef("Run-time assertion \"%s\" at %s(%d) failed.~", expression, place.file, place.line);
+    }
+    throw LogicError(identifier);
+}
+
+void pkException(const char* identifier)
+{
+    outConsolef("The server ends at once because of an internal error.~PK_EXCEPTION -- from: %s%s~", identifier,
+                stackText().c_str());
+    std::abort();
+}

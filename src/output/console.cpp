@@ -1,0 +1,149 @@
+// The console. Its own thread writes to the terminal, so that nobody who issues a message waits for a slow one: the
+// lines are kept for it. Only who writes the output of a command has to wait. The log file is written at once.
+#include "output/console.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cctype>
+#include <utility>
+
+#include "kernel/admavail.h"
+#include "kernel/options.h"
+#include "messages/output.h"
+#include "output/format.h"
+#include "output/handover.h"
+#include "output/out_private.h"
+#include "output/outmsg.h"
+#include "output/tableformat.h"
+#include "platform/file.h"
+#include "platform/mutex.h"
+#include "platform/terminal.h"
+
+// Whole lines. Never destroyed: threads may write until the process is gone.
+static HandOver<std::string>& queue = *new HandOver<std::string>;
+static ThreadIndex writer;            // only the main thread starts and ends it
+static std::atomic<unsigned> missing; // messages that the terminal was too slow for
+
+struct ConsoleLog {
+    pkMutex mutex{"&CONV->logMutex"}; // nothing else is taken under it
+    File file GUARDED_BY(mutex);
+    bool hasFailed GUARDED_BY(mutex) = false;
+
+    int open(const std::string& name);
+    int write(const std::string& lines); // of failures in a row, the first one is told
+    void close();
+};
+static ConsoleLog& consoleLog = *new ConsoleLog;
+
+int ConsoleLog::open(const std::string& name)
+{
+    const Locked lock(mutex);
+    hasFailed = false;
+    return file.open(name, fileWrite | fileCreate | fileAppend | filePrivate);
+}
+
+int ConsoleLog::write(const std::string& lines)
+{
+    const Locked lock(mutex);
+    if (!file.isOpen()) return 0;
+    const int error = file.write(std::as_bytes(std::span(lines)));
+    return std::exchange(hasFailed, error != 0) ? 0 : error;
+}
+
+void ConsoleLog::close()
+{
+    const Locked lock(mutex);
+    file = File();
+}
+
+static void writeLog(const std::string& lines)
+{
+    if (const int error = consoleLog.write(lines)) outMsgf(OUT_CONSOLE_LOG_FAILED, fileErrorText(error));
+}
+
+// The lines as the terminal takes them: no longer than it is wide, and without characters that would steer it.
+static std::string layOut(std::string lines)
+{
+    const auto steers = [](char character) {
+        return std::iscntrl(static_cast<unsigned char>(character)) && character != '\n';
+    };
+    std::replace_if(lines.begin(), lines.end(), steers, ' ');
+    const int width = terminalWidth();
+    if (width == 0) return lines;
+    std::string wrapped;
+    for (const std::string& line : FormatWrapText(lines, width)) wrapped += line + '\n';
+    return wrapped;
+}
+
+static int writeAll()
+{
+    for (std::string lines; queue.take(lines);) {
+        if (const unsigned count = missing.exchange(0))
+            lines += outMakeMessage(OUT_MESSAGES_MISSING.number, {UInt(count)}).text + '\n';
+        terminalWrite(layOut(lines));
+    }
+    return 0;
+}
+
+int consoleStart(const std::string& logFileName)
+{
+    if (!logFileName.empty())
+        if (const int error = consoleLog.open(logFileName)) outMsgf(OUT_CONSOLE_LOG_FAILED, fileErrorText(error));
+    queue.open();
+    if (pkCreateThread("Console", writeAll, &writer) == 0) return 0;
+    queue.close();
+    writeAll();
+    return -1;
+}
+
+void consoleStop()
+{
+    static constexpr std::uint32_t patience = 2000; // milliseconds
+    terminalSetPatience(patience);
+    queue.close();
+    pkJoinThread(std::exchange(writer, 0));
+    terminalClose();
+    consoleLog.close();
+}
+
+void consoleShow(const ServerMessage& message)
+{
+    static constexpr std::size_t keptForSlowTerminal = 100'000;
+    std::string lines = message.text + '\n';
+    const std::string withTime = DateTimeStr(message.date) + ' ' + lines;
+    writeLog(withTime);
+    if (options.consoleMessageTime) lines = withTime;
+    if (queue.size() >= keptForSlowTerminal)
+        missing++;
+    else if (!queue.put(lines))
+        terminalWriteError(lines);
+}
+
+bool consoleFlush(std::uint64_t untilMonotonicNs) { return queue.waitUntilDone(untilMonotonicNs); }
+
+void psConsolePuts(std::string_view text)
+{
+    static constexpr std::size_t fullAt = 1000;
+    std::string lines(text);
+    if (!lines.ends_with('\n')) lines += '\n';
+    writeLog(lines);
+    queue.waitForRoom(fullAt);
+    if (!queue.put(lines)) terminalWrite(lines);
+}
+
+int pkConsoleWidth()
+{
+    static constexpr int least = 50, withoutTerminal = 132;
+    const int width = terminalWidth();
+    return width ? std::max(width, least) : withoutTerminal;
+}
+
+bool pkConsoleGetLine(std::string_view prompt, std::string& line)
+{
+    static constexpr int look = 250; // milliseconds until the next look whether the server halts
+    while (!admIsHalting()) {
+        const TerminalInput input = terminalReadLine(prompt, line, look);
+        if (input != TerminalInput::nothing) return input == TerminalInput::line;
+    }
+    return false;
+}

@@ -1,0 +1,12 @@
+// Stored names as people read them: those in Unicode are converted, all others are in the local code page already.
+#include "output/displayname.h"
+
+#include "kernel/convert.h"
+#include "kernel/unicode.h"
+
+std::string outDisplayName(std::string_view storedName)
+{
+    std::string result(storedName);
+    if (hasUnicodeTag(storedName) && psConvertStr(storedName, TextForm::unicode, TextForm::local, result)) return "...";
+    return result;
+}

@@ -1,0 +1,53 @@
+// Dumps of memory.
+#include "output/dump.h"
+
+#include <cstdio>
+#include <cstring>
+
+#include "output/stream.h"
+
+static constexpr std::size_t lineSize = 16, groupSize = 4;
+
+std::string hexDump(std::span<const std::byte> bytes, HexDumpMode mode)
+{
+    static constexpr char digits[] = "0123456789ABCDEF";
+    std::string text;
+    for (const std::byte byte : bytes) {
+        const unsigned value = std::to_integer<unsigned>(byte);
+        if (mode == dumpHex)
+            text.append({digits[value >> 4], digits[value & 15]});
+        else
+            text += value >= ' ' && value < 127 ? static_cast<char>(value) : '.';
+    }
+    return text;
+}
+
+static std::string memLine(std::size_t offset, std::span<const std::byte> bytes)
+{
+    std::string groups;
+    for (std::size_t i = 0; i < bytes.size(); i += groupSize)
+        groups += hexDump(bytes.subspan(i, std::min(groupSize, bytes.size() - i)), dumpHex) + ' ';
+    char line[80];
+    std::snprintf(line, sizeof line, "+0x%6.6zX: %-36s %s\n", offset, groups.c_str(),
+                  hexDump(bytes, dumpCharacters).c_str());
+    return line;
+}
+
+std::string memDump(std::span<const std::byte> memory)
+{
+    std::string text;
+    for (std::size_t offset = 0; offset < memory.size(); offset += lineSize) {
+        const std::span bytes = memory.subspan(offset, std::min(lineSize, memory.size() - offset));
+        const bool repeats =
+            offset && bytes.size() == lineSize && std::memcmp(bytes.data() - lineSize, bytes.data(), lineSize) == 0;
+        if (!repeats) text += memLine(offset, bytes);
+    }
+    return text;
+}
+
+void outHexDump(outStreamDesc* out, std::span<const std::byte> bytes, HexDumpMode mode)
+{
+    outPrintf(out, "%s", hexDump(bytes, mode).c_str());
+}
+
+void outMemDump(outStreamDesc* out, std::span<const std::byte> memory) { outWriteText(out, memDump(memory)); }

@@ -1,0 +1,134 @@
+// Which receivers are active and which messages each of them gets. One mutex guards it, for a look-up or a change and
+// never around a call that could issue a message.
+#include "output/events.h"
+
+#include "messages/admin.h"
+#include "output/outmsg.h"
+#include "output/receivers/receiver.h"
+#include "output/repository.h"
+#include "platform/mutex.h"
+
+static constexpr ReceiverSet withoutBegin = 1 << receiverConsole | 1 << receiverAdmin | 1 << receiverActlog;
+
+namespace
+{
+struct EventRules {
+    EventRules() { setDefaults({}); }
+    void setDefaults(const EventVector& errors);
+    void rebuildUnion() REQUIRES(mutex);
+
+    pkMutex mutex{"&EVENTLOGV->mutex", LockRank::events};
+    ReceiverSet active GUARDED_BY(mutex) = withoutBegin | 1 << receiverAny;
+    EventVector vectors[receiverCount] GUARDED_BY(mutex);
+};
+} // namespace
+
+static EventRules& rules = *new EventRules; // never destroyed: messages are handed on until the process is gone
+
+void EventRules::setDefaults(const EventVector& errors)
+{
+    const Locked lock(mutex);
+    for (EventVector& vector : vectors) vector.reset();
+    for (const int receiver : {receiverConsole, receiverAdmin, receiverActlog, receiverEventServer, receiverAny})
+        vectors[receiver].set();
+    vectors[receiverSyslog] = errors;
+}
+
+void EventRules::rebuildUnion()
+{
+    vectors[receiverAny].reset();
+    for (int receiver = 0; receiver < receiverAny; receiver++) vectors[receiverAny] |= vectors[receiver];
+}
+
+void admElInit() { rules.setDefaults(admElSeverityVector("ES")); }
+
+static bool isReceiver(int receiver) { return receiver >= 0 && receiver < receiverCount; }
+static bool isMessage(int number) { return number >= 0 && number < static_cast<int>(EventVector().size()); }
+
+// That event logging has ended is told to everybody, above all to those for whom it has.
+static bool tellsOfEnd(int number) { return number == EVENTLOG_ENDED.number || number == EVENTLOG_ENDED_ALL.number; }
+
+bool admIsEventEnabled(int receiver, bool clientEvent, int number)
+{
+    if (!isReceiver(receiver)) return false;
+    if (clientEvent) return admGetActiveReceivers() >> receiver & 1;
+    return admGetEventReceivers(number) >> receiver & 1;
+}
+
+ReceiverSet admGetEventReceivers(int number)
+{
+    if (tellsOfEnd(number)) return (1 << receiverCount) - 1;
+    if (!isMessage(number)) return 0;
+    const Locked lock(rules.mutex);
+    ReceiverSet receivers = rules.active | 1 << receiverActlog; // the activity log never ends
+    for (int receiver = 0; receiver < receiverCount; receiver++)
+        if (!rules.vectors[receiver][static_cast<std::size_t>(number)]) receivers &= ~(1u << receiver);
+    return receivers;
+}
+
+ReceiverSet admGetActiveReceivers()
+{
+    const Locked lock(rules.mutex);
+    return rules.active;
+}
+
+void admElSetActive(int receiver, bool active)
+{
+    if (!isReceiver(receiver)) return;
+    const Locked lock(rules.mutex);
+    const ReceiverSet one = 1u << receiver, any = 1u << receiverAny;
+    rules.active = active ? rules.active | one : rules.active & ~one;
+    if (receiver != receiverAny) rules.active = rules.active & ~any ? rules.active | any : 0;
+}
+
+int admEndReceiver(int receiver)
+{
+    const std::string_view name = admElReceiverName(receiver);
+    if (!name.empty()) outMsgf(EVENTLOG_ENDED, name);
+    admElSetActive(receiver, false);
+    return name.empty() ? -1 : 0;
+}
+
+// What the commands for events use.
+
+std::string_view admElReceiverName(int receiver)
+{
+    return isReceiver(receiver) ? receiverTypes[receiver].name : std::string_view();
+}
+
+std::optional<int> admElLookupReceiver(std::string_view name)
+{
+    for (int receiver = 0; receiver < receiverAny; receiver++)
+        if (receiver != receiverAdmin && name == receiverTypes[receiver].name) return receiver;
+    return std::nullopt;
+}
+
+EventVector admElGetVector(int receiver)
+{
+    const Locked lock(rules.mutex);
+    return isReceiver(receiver) ? rules.vectors[receiver] : EventVector();
+}
+
+EventVector admElSeverityVector(std::string_view letters)
+{
+    EventVector events;
+    for (std::size_t number = 0; number < events.size(); number++)
+        events[number] = letters.find(outMsgSeverity(static_cast<std::uint16_t>(number))) != std::string_view::npos;
+    return events;
+}
+
+void admElEnableVector(int receiver, const EventVector& events)
+{
+    if (!isReceiver(receiver)) return;
+    const Locked lock(rules.mutex);
+    rules.vectors[receiver] |= events;
+    rules.rebuildUnion();
+}
+
+void admElDisableVector(int receiver, const EventVector& events)
+{
+    if (!isReceiver(receiver)) return;
+    const Locked lock(rules.mutex);
+    rules.vectors[receiver] &= ~events;
+    rules.rebuildUnion();
+}

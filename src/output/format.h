@@ -1,0 +1,29 @@
+// Dates, times and numbers as people read them, by the options DATEFORMAT, TIMEFORMAT and NUMBERFORMAT.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "kernel/date.h"
+
+std::string outFmtDate(int fullYear, int month, int day);
+std::string outFmtTime(int hour, int minute, int second);
+
+// Of a date; empty for none and forever.
+std::string FmtDateStr(Date date);
+std::string FmtTimeStr(Date date);
+std::string DateTimeStr(Date date); // both, with a blank between them
+inline std::string FmtDateTime(Date date) { return DateTimeStr(date); }
+
+// With separators between the thousands. The last decimals digits stand behind the point: 1234567 with two is
+// 12,345.67. What does not fit the width is shown as a row of "+"; no width: everything fits.
+std::string outFmtNumber64(std::uint64_t value, std::size_t width = 0, std::size_t decimals = 0);
+inline std::string outFmtNumber(std::uint32_t value, std::size_t width = 0, std::size_t decimals = 0)
+{
+    return outFmtNumber64(value, width, decimals);
+}
+std::string outFmtFloat(double value, int decimals);
+
+// The formats in force, as strftime and strptime take them.
+std::string outDateFormat();
+std::string outTimeFormat();

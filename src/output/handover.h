@@ -1,0 +1,73 @@
+// Queues to a thread that hands everything on, in the order in which it came. Putting something in never waits, so it
+// may be done under any mutex.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <deque>
+#include <utility>
+
+#include "platform/mutex.h"
+
+template <typename Item> class HandOver
+{
+public:
+    void open()
+    {
+        const Locked lock(mutex);
+        isOpen = true;
+    }
+    void close() // what is in it can still be taken
+    {
+        const Locked lock(mutex);
+        isOpen = false;
+        changed.broadcast();
+    }
+
+    bool put(Item& item) // false: nobody takes things now, and this one stays the caller's
+    {
+        const Locked lock(mutex);
+        if (!isOpen) return false;
+        items.push_back(std::move(item));
+        length = items.size();
+        changed.broadcast();
+        return true;
+    }
+
+    // For the one thread that hands on. False: there will be no more.
+    bool take(Item& item)
+    {
+        const Locked lock(mutex);
+        isBusy = false;
+        changed.broadcast();
+        while (isOpen && items.empty()) changed.wait(mutex);
+        if (items.empty()) return false;
+        item = std::move(items.front());
+        items.pop_front();
+        length = items.size();
+        return isBusy = true;
+    }
+
+    std::size_t size() const { return length; }
+
+    void waitForRoom(std::size_t mostItems)
+    {
+        const Locked lock(mutex);
+        while (isOpen && items.size() >= mostItems) changed.wait(mutex);
+    }
+    bool waitUntilDone(std::uint64_t untilMonotonicNs) // false: not all is handed on by then
+    {
+        const Locked lock(mutex);
+        while (isBusy || !items.empty())
+            if (!changed.waitUntil(mutex, untilMonotonicNs)) return false;
+        return true;
+    }
+
+private:
+    pkMutex mutex{"&OUTV->mutex", LockRank::console};
+    pkCondition changed{"&OUTV->changed"};
+    std::deque<Item> items GUARDED_BY(mutex);
+    bool isOpen GUARDED_BY(mutex) = false;
+    bool isBusy GUARDED_BY(mutex) = false; // the last item taken is still being handed on
+    std::atomic<std::size_t> length{0};
+};

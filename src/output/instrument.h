@@ -1,0 +1,78 @@
+// Where the threads spend their time: how often each does an operation, how long that takes and how much it moves.
+//
+//     Instrumented timing(instrNetworkSend, bytes.size());
+//     ...                                   what is timed, until the end of the scope
+//
+// While nobody has started it, that costs one test of a flag.
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+class outStreamDesc;
+
+enum InstrCategory : std::uint8_t {
+    instrFileRead = 1,
+    instrFileWrite = 2,
+    instrFileFlush = 3,
+    instrTapePosition = 6,
+    instrTapeFlush = 7,
+    instrTapeCopy = 8, // of buffers above 10240 bytes
+    instrTapeUnload = 9,
+    instrDataCopy = 10,
+    instrNetworkReceive = 11,
+    instrNetworkSend = 12,
+    instrSharedMemoryRead = 14,
+    instrSharedMemoryWrite = 15,
+    instrPipeReceive = 16,
+    instrPipeSend = 17,
+    instrPipeCopy = 18,
+    instrSslReceive = 19,
+    instrSslSend = 20,
+    instrCrc = 21,
+    instrBufferWait = 24,
+    instrThreadWait = 26,
+    instrCategoryCount = 27,
+};
+
+extern std::atomic<bool> instrActive;
+std::uint64_t instrBegin(); // the time
+void instrEnd(InstrCategory category, std::uint64_t beginNs, std::uint64_t bytes);
+
+class Instrumented
+{
+public:
+    explicit Instrumented(InstrCategory category, std::uint64_t bytes = 0)
+        : bytes(bytes), category(category), beginNs(instrActive.load(std::memory_order_relaxed) ? instrBegin() : 0)
+    {
+    }
+    ~Instrumented()
+    {
+        if (beginNs) [[unlikely]]
+            instrEnd(category, beginNs, bytes);
+    }
+    Instrumented(const Instrumented&) = delete;
+    Instrumented& operator=(const Instrumented&) = delete;
+
+    std::uint64_t bytes; // for operations that only know it afterwards
+
+private:
+    const InstrCategory category;
+    const std::uint64_t beginNs;
+};
+
+void instrSetThreadDetail(std::string_view text); // what the calling thread works on, for the report
+
+inline constexpr unsigned instrFewestThreads = 512, instrMostThreads = 100'000, instrUsualThreads = 4096;
+
+// Forgets what was collected before. Threads beyond the maximum are left out. 0, or -1 when it is active already or
+// the maximum is out of range, which the stream is told.
+int instrStart(outStreamDesc* out, unsigned maxThreads = instrUsualThreads);
+void instrStop();
+void instrClear();
+void instrReport(outStreamDesc* out);
+int instrReportFile(const std::string& fileName,
+                    outStreamDesc* out); // 0, or -1 when it cannot be written, which is said

@@ -1,0 +1,291 @@
+// Messages. Whoever issues one only composes it and leaves it in a queue; one thread hands all of them on, in order. So
+// a message can be issued anywhere, under any mutex and by the output service itself: it waits for no reader, and it
+// never meets itself.
+#include "output/outmsg.h"
+
+#include <array>
+#include <atomic>
+#include <cstdio>
+#include <new>
+#include <utility>
+
+#include "output/events.h"
+#include "output/handover.h"
+#include "output/out_private.h"
+#include "output/output.h"
+#include "output/repository.h"
+#include "output/stream.h"
+#include "platform/clock.h"
+#include "platform/core.h"
+#include "platform/stack.h"
+#include "platform/terminal.h"
+#include "platform/thread.h"
+
+static constexpr std::uint16_t diagnosticNumber = 9999;
+static constexpr char diagnosticSeverity = 'D';
+
+// Never destroyed: threads may say something until the process is gone.
+static HandOver<ServerMessage>& queue = *new HandOver<ServerMessage>;
+static ThreadIndex messenger; // the thread that hands on; only the main thread starts and ends it
+static thread_local bool isMessenger;
+
+// Without the service, messages go where errors go, and what somebody asked for where answers go.
+static void sayAtOnce(const ServerMessage& message)
+{
+    if (message.number)
+        terminalWriteError(message.text + '\n');
+    else
+        terminalWrite(message.text + '\n');
+}
+
+// A thread that says more than can be handed on is slowed down. It never waits for the others: it can hold a mutex that
+// one of them needs.
+static void say(ServerMessage message)
+{
+    static constexpr std::size_t many = 10'000;
+    static constexpr std::uint32_t restMilliseconds = 10;
+    if (!queue.put(message)) return sayAtOnce(message);
+    if (queue.size() > many && !isMessenger) threadSleep(restMilliseconds);
+}
+
+// Only the server's own numbers have rules; whatever else is said, consoles and the log show it.
+static ReceiverSet receiversOf(const ServerMessage& message)
+{
+    static constexpr unsigned numbersWithRules = 10'000;
+    static constexpr ReceiverSet always = 1 << receiverConsole | 1 << receiverAdmin | 1 << receiverActlog;
+    return message.isEvent && message.number < numbersWithRules ? admGetEventReceivers(message.number) : always;
+}
+
+static void handOn(const ServerMessage& message)
+{
+    const ReceiverSet receivers = receiversOf(message);
+    if (receivers & 1 << receiverConsole) consoleShow(message);
+    outCatchMessage(message, receivers);
+    if (!message.isEvent) return;
+    Event event;
+    event.number = message.number;
+    event.severity = message.severity;
+    event.date = message.date;
+    event.session = message.context.session;
+    event.text = message.text;
+    admPutEvent(receivers, event);
+}
+
+static int handOnAll()
+{
+    isMessenger = true;
+    for (ServerMessage message; queue.take(message);) {
+        try {
+            handOn(message);
+        } catch (const std::exception&) { // has been reported, or there is no memory
+            sayAtOnce(message);
+        }
+    }
+    isMessenger = false;
+    return 0;
+}
+
+int outStart(const std::string& consoleLogFile)
+{
+    terminalSetPatience(0);
+    if (consoleStart(consoleLogFile)) return -1;
+    queue.open();
+    if (pkCreateThread("Messages", handOnAll, &messenger) == 0) return 0;
+    queue.close();
+    handOnAll();
+    consoleStop();
+    return -1;
+}
+
+void outStop()
+{
+    queue.close();
+    pkJoinThread(std::exchange(messenger, 0));
+    consoleStop();
+}
+
+bool outFlush(std::uint32_t milliseconds)
+{
+    const std::uint64_t until = clockMonotonicNs() + milliseconds * std::uint64_t{1'000'000};
+    return (isMessenger || queue.waitUntilDone(until)) && consoleFlush(until);
+}
+
+// Composing.
+
+static std::string withLineEnds(const char* format)
+{
+    std::string lines;
+    for (; *format; format++) {
+        const bool isItself = format[0] == '\\' && format[1] == '~';
+        if (isItself) format++;
+        lines += *format == '~' && !isItself ? '\n' : *format;
+    }
+    return lines;
+}
+
+std::string outFormat(const char* format, std::va_list arguments)
+{
+    if (!format) return {};
+    const std::string lines = withLineEnds(format);
+    std::va_list again;
+    va_copy(again, arguments);
+    const int length = std::vsnprintf(nullptr, 0, lines.c_str(), again);
+    va_end(again);
+    if (length < 0) return lines;
+    std::string text(static_cast<std::size_t>(length), ' ');
+    std::vsnprintf(text.data(), text.size() + 1, lines.c_str(), arguments);
+    return text;
+}
+
+static ServerMessage makeText(std::string text)
+{
+    if (text.ends_with('\n')) text.pop_back();
+    ServerMessage message;
+    message.text = std::move(text);
+    message.date = LocalDate();
+    message.context = pkGetThreadContext();
+    return message;
+}
+
+ServerMessage outMakeMessage(std::uint16_t number, std::initializer_list<Insert> inserts)
+{
+    std::string identifier = outMsgIdentifier(number);
+    if (!identifier.empty()) identifier += ' ';
+    ServerMessage message = makeText(identifier + outComposeMsg(number, inserts));
+    message.number = number;
+    message.severity = outMsgSeverity(number);
+    return message;
+}
+
+static void complain(int number)
+{
+    char text[80];
+    std::snprintf(text, sizeof text, "Memory constrained! Error issuing message %d.\n", number);
+    terminalWriteError(text);
+}
+
+// Reports that go with chosen messages.
+
+enum Report : std::uint8_t { reportStack = 1, reportCore = 2 };
+static std::array<std::atomic<std::uint8_t>, 65536> reports; // by message number
+
+static void setReport(std::uint32_t number, Report report, bool on)
+{
+    if (number >= reports.size()) return;
+    if (on)
+        reports[number] |= report;
+    else
+        reports[number] &= static_cast<std::uint8_t>(~report);
+}
+
+void outMsgStackTraceEnable(std::uint32_t number) { setReport(number, reportStack, true); }
+void outMsgStackTraceDisable(std::uint32_t number) { setReport(number, reportStack, false); }
+void outMsgCoreEnable(std::uint32_t number) { setReport(number, reportCore, true); }
+void outMsgCoreDisable(std::uint32_t number) { setReport(number, reportCore, false); }
+
+static void report(std::uint16_t number)
+{
+    if (reports[number] & reportStack) {
+        std::string stack;
+        for (const std::string& line : stackLines()) stack += "\n  " + line;
+        outDiagf(HERE, "Message %d was issued here:%s~", number, stack.c_str());
+    }
+    if (reports[number] & reportCore) {
+        const int error = coreWrite();
+        outDiagf(HERE, "Message %d: %s~", number,
+                 error ? "this machine allows no core files." : "a core file was written.");
+    }
+}
+
+// The ways to say something.
+
+static void issue(std::uint16_t number, std::initializer_list<Insert> inserts, bool forOperators)
+{
+    try {
+        ServerMessage message = outMakeMessage(number, inserts);
+        message.forOperators = forOperators;
+        message.isEvent = !isMessenger; // an event receiver's own trouble would come back to it
+        say(std::move(message));
+        if (reports[number]) [[unlikely]]
+            report(number);
+    } catch (const std::bad_alloc&) {
+        complain(number);
+    }
+}
+
+void outPutMsg(std::uint16_t number, std::initializer_list<Insert> inserts) { issue(number, inserts, false); }
+
+void outPutMountMsg(std::uint16_t number, std::initializer_list<Insert> inserts) { issue(number, inserts, true); }
+
+void outPutText(outStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts)
+{
+    ServerMessage message = outMakeMessage(number, inserts);
+    if (stream)
+        outWriteText(stream, message.text);
+    else
+        say(std::move(message));
+}
+
+void outPutConfirm(outStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts)
+{
+    ServerMessage message = outMakeMessage(number, inserts);
+    if (stream)
+        outWriteQuestion(*stream, message.text);
+    else
+        say(std::move(message));
+}
+
+void outDiagf(SourceLine place, const char* format, ...)
+{
+    std::va_list arguments;
+    va_start(arguments, format);
+    try {
+        ServerMessage message = makeText(outMsgIdentifier(diagnosticNumber, diagnosticSeverity) + ' ' + place.file +
+                                         '(' + std::to_string(place.line) + "): " + outFormat(format, arguments));
+        message.number = diagnosticNumber;
+        message.severity = diagnosticSeverity;
+        say(std::move(message));
+    } catch (const std::bad_alloc&) {
+        complain(diagnosticNumber);
+    }
+    va_end(arguments);
+}
+
+// What is said this way can be the last thing before the process ends, so it is out when this returns. A terminal that
+// takes nothing is waited for once, not for every line.
+void outConsolef(const char* format, ...)
+{
+    static std::atomic<bool> isStuck;
+    static constexpr std::uint32_t patience = 500; // milliseconds
+    std::va_list arguments;
+    va_start(arguments, format);
+    try {
+        const ServerMessage message =
+            makeText(outMsgIdentifier(diagnosticNumber, diagnosticSeverity) + ' ' + outFormat(format, arguments));
+        isStuck = !outFlush(isStuck ? 0 : patience);
+        consoleShow(message);
+        isStuck = !outFlush(isStuck ? 0 : patience);
+    } catch (const std::bad_alloc&) {
+        complain(diagnosticNumber);
+    }
+    va_end(arguments);
+}
+
+// A line that is not finished waits for the rest; what its thread leaves unfinished is a line too.
+struct UnfinishedLine {
+    ~UnfinishedLine()
+    {
+        if (!text.empty()) say(makeText(std::move(text)));
+    }
+    std::string text;
+};
+
+void outDefaultOutput(std::string_view text)
+{
+    static thread_local UnfinishedLine unfinished;
+    unfinished.text += text;
+    const std::size_t complete = unfinished.text.rfind('\n') + 1;
+    if (complete == 0) return;
+    say(makeText(unfinished.text.substr(0, complete)));
+    unfinished.text.erase(0, complete);
+}

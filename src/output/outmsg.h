@@ -1,0 +1,63 @@
+// Saying something: to everybody (outMsgf), to whoever gave a command (outTextf), or about ourselves (outDiagf).
+// All of these work from the first line of the main on: before the output service stands they write to the standard
+// error output.
+#pragma once
+
+#include <initializer_list>
+#include <string>
+#include <type_traits>
+
+#include "output/message.h"
+
+class outStreamDesc;
+
+void outPutMsg(std::uint16_t number, std::initializer_list<Insert> inserts);      // console, log, event receivers
+void outPutMountMsg(std::uint16_t number, std::initializer_list<Insert> inserts); // and consoles in mount mode
+void outPutText(outStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts);
+void outPutConfirm(outStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts);
+std::string outComposeMsg(std::uint16_t number, std::initializer_list<Insert> inserts); // the text without identifier
+
+// A server message: to the console, the activity log and the event receivers.
+template <typename... I> void outMsgf(Message<I...> message, const std::type_identity_t<I>&... inserts)
+{
+    outPutMsg(message.number, {inserts...});
+}
+
+// The same, for operators at a mount console too.
+template <typename... I> void outMountMsgf(Message<I...> message, const std::type_identity_t<I>&... inserts)
+{
+    outPutMountMsg(message.number, {inserts...});
+}
+
+// Output of one command or session. No stream: the server's own output.
+template <typename... I>
+void outTextf(outStreamDesc* stream, Message<I...> message, const std::type_identity_t<I>&... inserts)
+{
+    outPutText(stream, message.number, {inserts...});
+}
+
+// To the stream, if there is one, and to the server's log.
+template <typename... I>
+void outTextLogf(outStreamDesc* stream, Message<I...> message, const std::type_identity_t<I>&... inserts)
+{
+    if (stream) outPutText(stream, message.number, {inserts...});
+    outPutMsg(message.number, {inserts...});
+}
+
+// A question that the session's person must confirm; the command then ends without doing its work.
+template <typename... I>
+void outConfirmf(outStreamDesc* stream, Message<I...> message, const std::type_identity_t<I>&... inserts)
+{
+    outPutConfirm(stream, message.number, {inserts...});
+}
+
+template <typename... I> std::string outGetMsgText(Message<I...> message, const std::type_identity_t<I>&... inserts)
+{
+    return outComposeMsg(message.number, {inserts...});
+}
+
+// An internal diagnostic with its place; written for the system's own developers, so it has no number of its own.
+void outDiagf(SourceLine place, const char* format, ...) __attribute__((format(printf, 2, 3)));
+
+// A line on the console only, for places where the message service cannot be used.
+void outConsolef(const char* format, ...) __attribute__((format(printf, 1, 2)));

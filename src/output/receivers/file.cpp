@@ -1,0 +1,71 @@
+// The receivers FILE, with a record of fixed length for each event, and FILETEXT, with lines for people. Both add to
+// what their file holds, behind whole records or lines only: a part of one, left by a full disk or a crash, harms none
+// of the others.
+#include "platform/file.h"
+#include <algorithm>
+
+#include "output/format.h"
+#include "output/receivers/receiver.h"
+#include "output/receivers/record.h"
+
+namespace
+{
+class EventFile : public EventWriter
+{
+public:
+    using Format = std::string(const Event& event);
+    EventFile(File file, Format* format, std::uint64_t unit) : file(std::move(file)), format(format), unit(unit) {}
+    std::string write(const Event& event) override;
+
+private:
+    File file;
+    Format* const format;
+    const std::uint64_t unit; // events begin at its multiples
+};
+} // namespace
+
+std::string EventFile::write(const Event& event)
+{
+    std::uint64_t end;
+    if (const int error = file.size(end)) return fileErrorText(error);
+    end = (end + unit - 1) / unit * unit;
+    const std::string bytes = format(event);
+    const int error = file.writeAt(end, std::as_bytes(std::span(bytes)));
+    if (!error) return {};
+    (void)file.resize(end);
+    return fileErrorText(error);
+}
+
+static std::string recordOf(const Event& event)
+{
+    const EventRecord record = eventRecord(event);
+    return {reinterpret_cast<const char*>(record.data()), record.size()};
+}
+
+static std::string lineOf(const Event& event)
+{
+    std::string text = event.text;
+    std::replace(text.begin(), text.end(), '\n', ' ');
+    return DateTimeStr(event.date) + ' ' + text + '\n';
+}
+
+static std::unique_ptr<EventWriter> openTo(const std::string& path, EventFile::Format* format, std::uint64_t unit,
+                                           std::string& reason)
+{
+    if (path.empty()) return nullptr;
+    File file;
+    const int error = file.open(path, fileWrite | fileCreate | filePrivate);
+    if (!error) return std::make_unique<EventFile>(std::move(file), format, unit);
+    reason = path + ": " + fileErrorText(error);
+    return nullptr;
+}
+
+std::unique_ptr<EventWriter> openFileReceiver(const std::string& target, std::string& reason)
+{
+    return openTo(target, recordOf, sizeof(EventRecord), reason);
+}
+
+std::unique_ptr<EventWriter> openFileTextReceiver(const std::string& target, std::string& reason)
+{
+    return openTo(target, lineOf, 1, reason);
+}

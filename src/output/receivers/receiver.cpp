@@ -1,0 +1,210 @@
+// The receivers that write somewhere. Each has a thread and a queue: who puts an event into it never waits. When a
+// receiver is so slow that its queue is full, or cannot write, only its own events are lost, and it says how many.
+#include "output/receivers/receiver.h"
+
+#include <atomic>
+
+#include "kernel/pkthread.h"
+#include "kernel/queue.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/output.h"
+#include "output/outmsg.h"
+#include "output/receivers/record.h"
+#include "output/streamwriter.h"
+#include "platform/clock.h"
+
+constexpr ReceiverType receiverTypes[receiverCount] = {
+    {"CONSOLE", nullptr},
+    {"ADMIN", nullptr},
+    {"ACTLOG", nullptr},
+    {"FILE", openFileReceiver},
+    {"SNMP", nullptr},
+    {"ORVANTE", nullptr},
+    {"VELTRA", nullptr},
+    {"USEREXIT", openUserExitReceiver},
+    {"EVENTSERVER", nullptr},
+    {"NTEVENTLOG", openSyslogReceiver},
+    {"FILETEXT", openFileTextReceiver},
+    {},
+};
+
+namespace
+{
+using EventPointer = std::shared_ptr<const Event>;
+
+class ReceiverThread
+{
+public:
+    ReceiverThread(int receiver, std::unique_ptr<EventWriter> writer) : receiver(receiver), writer(std::move(writer)) {}
+    void put(const EventPointer& event);
+    void end() { queue.terminate(); }
+    void run();
+
+    const int receiver;
+
+private:
+    std::string tryToWrite(const Event& event);
+    bool endsWith(const Event& event) const;
+    void tellLost();
+
+    static constexpr std::size_t kept = 10'000; // events, for a slow receiver
+    queueDesc<EventPointer> queue{kept};
+    std::atomic<unsigned> lost{0};
+
+    // Of the receiver's own thread.
+    std::unique_ptr<EventWriter> writer;
+    std::string reason; // why events were lost
+    std::uint64_t silentUntilNs = 0;
+};
+
+struct ReceiverThreads {
+    [[nodiscard]] bool add(const std::shared_ptr<ReceiverThread>& thread);
+    void remove(int receiver);
+
+    pkMutex mutex{"&EVENTLOGV->threadMutex", LockRank::events};
+    pkCondition ended{"&EVENTLOGV->threadEnded"};
+    std::shared_ptr<ReceiverThread> threads[receiverCount] GUARDED_BY(mutex);
+    std::string targets[receiverCount] GUARDED_BY(mutex); // what the options say
+};
+} // namespace
+
+static ReceiverThreads& begun = *new ReceiverThreads; // never destroyed: a stuck receiver can outlive everybody
+
+void ReceiverThread::put(const EventPointer& event)
+{
+    if (queue.tryEnqueue(event) != QUE_FULL) return;
+    lost++;
+    if (endsWith(*event)) queue.terminate();
+}
+
+std::string ReceiverThread::tryToWrite(const Event& event)
+{
+    try {
+        return writer->write(event);
+    } catch (const std::exception& error) {
+        return error.what();
+    }
+}
+
+// The message that event logging has ended is the last event that a receiver gets.
+bool ReceiverThread::endsWith(const Event& event) const
+{
+    if (event.origin != EventOrigin::own) return false;
+    if (event.number == EVENTLOG_ENDED_ALL.number) return true;
+    return event.number == EVENTLOG_ENDED.number &&
+           event.text.find(" " + std::string(admElReceiverName(receiver)) + " ") != std::string::npos;
+}
+
+void ReceiverThread::tellLost()
+{
+    const unsigned count = lost.exchange(0);
+    if (count)
+        outMsgf(EVENTLOG_EVENTS_LOST, admElReceiverName(receiver), count, reason.empty() ? "it was too slow" : reason);
+    reason.clear();
+}
+
+void ReceiverThread::run()
+{
+    static constexpr std::uint64_t silenceNs = 60'000'000'000; // each report is an event, too
+    for (EventPointer event; queue.dequeue(event) == QUE_OK;) {
+        if (std::string error = tryToWrite(*event); !error.empty()) {
+            reason = std::move(error);
+            lost++;
+        }
+        if (endsWith(*event)) break;
+        if (!lost || clockMonotonicNs() < silentUntilNs) continue;
+        tellLost();
+        silentUntilNs = clockMonotonicNs() + silenceNs;
+    }
+    tellLost();
+    writer.reset();
+}
+
+bool ReceiverThreads::add(const std::shared_ptr<ReceiverThread>& thread)
+{
+    const Locked lock(mutex);
+    if (threads[thread->receiver]) return false;
+    threads[thread->receiver] = thread;
+    return true;
+}
+
+void ReceiverThreads::remove(int receiver)
+{
+    const Locked lock(mutex);
+    threads[receiver].reset();
+    ended.broadcast();
+}
+
+bool beginReceiver(int receiver, std::unique_ptr<EventWriter> writer)
+{
+    const auto thread = std::make_shared<ReceiverThread>(receiver, std::move(writer));
+    if (!begun.add(thread)) return false;
+    const auto work = [thread] {
+        thread->run();
+        begun.remove(thread->receiver);
+        return 0;
+    };
+    if (pkCreateThread("Events " + std::string(admElReceiverName(receiver)), work) == 0) return true;
+    begun.remove(receiver);
+    return false;
+}
+
+void psSetEventReceiver(int receiver, const std::string& target)
+{
+    const Locked lock(begun.mutex);
+    begun.targets[receiver] = target;
+}
+
+static std::string targetOf(int receiver)
+{
+    const Locked lock(begun.mutex);
+    return begun.targets[receiver];
+}
+
+int psStartEventReceiver(int receiver, bool quiet)
+{
+    if (receiver < receiverFile || receiver > receiverFileText) return 1;
+    if (admElIsRunning(receiver)) return -1;
+    const ReceiverType& type = receiverTypes[receiver];
+    std::string reason;
+    std::unique_ptr<EventWriter> writer = type.open ? type.open(targetOf(receiver), reason) : nullptr;
+    if (writer) return beginReceiver(receiver, std::move(writer)) ? 0 : -1;
+    if (!reason.empty())
+        outMsgf(EVENTLOG_RECEIVER_FAILED, type.name, reason);
+    else if (!quiet)
+        outMsgf(EVENTLOG_RECEIVER_NOT_DEFINED, type.name);
+    return -1;
+}
+
+bool admElIsRunning(int receiver)
+{
+    const Locked lock(begun.mutex);
+    return receiver >= 0 && receiver < receiverCount && begun.threads[receiver];
+}
+
+// The server's own messages reach consoles and the activity log as messages, not as events.
+void admPutEvent(ReceiverSet receivers, const Event& event)
+{
+    static constexpr ReceiverSet byMessage = 1 << receiverConsole | 1 << receiverAdmin | 1 << receiverActlog;
+    receivers &= ~(1u << receiverAny);
+    if (event.origin == EventOrigin::own) receivers &= ~byMessage;
+    if (!receivers) return;
+    outCatchEvent(receivers, eventStreamRecord(event));
+    const auto shared = std::make_shared<const Event>(event);
+    const Locked lock(begun.mutex);
+    for (const auto& thread : begun.threads)
+        if (thread && receivers >> thread->receiver & 1) thread->put(shared);
+}
+
+void admElHalt()
+{
+    static constexpr std::uint64_t patienceNs = 2'000'000'000;
+    const std::uint64_t until = clockMonotonicNs() + patienceNs;
+    const auto runs = [](const auto& thread) { return thread != nullptr; };
+    const Locked lock(begun.mutex);
+    for (const auto& thread : begun.threads)
+        if (thread) thread->end();
+    while (std::any_of(std::begin(begun.threads), std::end(begun.threads), runs))
+        if (!begun.ended.waitUntil(begun.mutex, until)) return;
+}

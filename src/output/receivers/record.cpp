@@ -1,0 +1,63 @@
+// Layouts of events. Both are fixed: programs of others read them.
+#include "output/receivers/record.h"
+
+#include <algorithm>
+
+#include "kernel/bytes.h"
+#include "output/stream.h"
+
+// Numbers are big-endian. Behind the fixed part come the texts, one after the other; the pairs of offset and length in
+// it tell where each lies.
+std::vector<std::byte> eventStreamRecord(const Event& event)
+{
+    static constexpr std::size_t pairs = 18, fixedSize = 74, longest = 65535;
+    const std::string* const texts[] = {&event.server, &event.node,     &event.owner,  &event.method, &event.address,
+                                        &event.port,   &event.schedule, &event.domain, &event.text,   &event.inserts};
+    std::vector<std::byte> record(fixedSize);
+    record[0] = static_cast<std::byte>(RecordKind::event);
+    putBe16(&record[1], event.number);
+    record[3] = static_cast<std::byte>(event.severity);
+    record[4] = static_cast<std::byte>(event.origin);
+    putBe32(&record[5], event.session);
+    putBe16(&record[9], event.insertCount);
+    putBe16(&record[11], static_cast<std::uint16_t>(event.date.fullYear()));
+    bytes::store(&record[13],
+                 std::array{event.date.month, event.date.day, event.date.hour, event.date.minute, event.date.second});
+
+    std::size_t pair = pairs;
+    for (const std::string* text : texts) {
+        const std::size_t offset = record.size() - fixedSize, size = std::min(text->size(), longest - offset);
+        putBe16(&record[pair], static_cast<std::uint16_t>(offset));
+        putBe16(&record[pair + 2], static_cast<std::uint16_t>(size));
+        pair += 4;
+        const std::byte* const start = reinterpret_cast<const std::byte*>(text->data());
+        record.insert(record.end(), start, start + size);
+    }
+    return record;
+}
+
+// Numbers are in this machine's order. Each text ends with a zero byte, be it cut for that.
+EventRecord eventRecord(const Event& event)
+{
+    struct Place {
+        std::size_t offset, size;
+        const std::string& text;
+    };
+    const Place places[] = {{26, 65, event.server},     {91, 65, event.node},     {156, 17, event.method},
+                            {173, 65, event.owner},     {238, 65, event.address}, {303, 33, event.port},
+                            {336, 31, event.schedule},  {367, 31, event.domain},  {398, 1600, event.text},
+                            {2002, 1410, event.inserts}};
+    EventRecord record{};
+    bytes::store(&record[0], std::uint32_t{event.number});
+    bytes::store(&record[4], static_cast<std::uint16_t>(event.severity));
+    bytes::store(&record[6], static_cast<std::uint16_t>(event.origin));
+    bytes::store(&record[8], event.session);
+    bytes::store(&record[12], std::uint32_t{2}); // an event, in the fifth form
+    bytes::store(&record[16], std::uint32_t{5});
+    bytes::store(&record[20], event.date);
+    for (const Place& place : places)
+        std::memcpy(&record[place.offset], place.text.data(), std::min(place.text.size(), place.size - 1));
+    bytes::store(&record[1998], event.insertCount);
+    bytes::store(&record[2000], static_cast<std::uint16_t>(std::min<std::size_t>(event.inserts.size(), 1409)));
+    return record;
+}

@@ -1,0 +1,14 @@
+// The two forms in which events leave: the record of output streams, which other servers' events and consoles share,
+// and the record of fixed length that files and user exits get.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <vector>
+
+#include "output/events.h"
+
+std::vector<std::byte> eventStreamRecord(const Event& event); // its kind first
+
+using EventRecord = std::array<std::byte, 3412>;
+EventRecord eventRecord(const Event& event);

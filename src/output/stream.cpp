@@ -1,0 +1,428 @@
+// Output streams. A stream is a row of bytes between its writers and its reader. Records are added whole, under the
+// stream's mutex, so that they never mix; while a table goes out piece by piece, all others are held back until it
+// ends.
+#include "output/stream.h"
+
+#include <atomic>
+#include <cstring>
+
+#include "kernel/bytes.h"
+#include "messages/output.h"
+#include "output/console.h"
+#include "output/events.h"
+#include "output/out_private.h"
+#include "output/outmsg.h"
+#include "output/streamwriter.h"
+#include "output/tableformat.h"
+#include "platform/mutex.h"
+
+static constexpr std::size_t fullAt = 64 * 1024;                    // who writes waits from here on
+static constexpr std::size_t keptForSlowReaders = 16 * 1024 * 1024; // of the server's own messages
+static constexpr std::size_t longestText = 65535;                   // its length has 16 bits
+
+class outStreamDesc
+{
+public:
+    outStreamDesc(std::string_view language, unsigned catches, StreamType type)
+        : language(language), catches(catches), type(type)
+    {
+    }
+    ~outStreamDesc();
+
+    void put(std::string_view record);  // waits while the stream is full
+    void keep(std::string_view record); // never waits
+    void putPiece(std::string_view text);
+    int read(std::span<std::byte> buffer);
+    void cancel();
+
+    bool beginRecord(); // false: another one is open
+    void putRecordPart(std::string_view bytes);
+    void endRecord();
+
+    std::string describe();
+
+    // Fixed after creation.
+    const std::string language;
+    const unsigned catches;
+    const StreamType type;
+
+    std::atomic<bool> cancelled{false}; // set under the mutex
+
+private:
+    std::size_t unread() const REQUIRES(mutex) { return bytes.size() - taken; }
+    void waitForRoom() REQUIRES(mutex);
+    void add(std::string_view record) REQUIRES(mutex);
+    void addUnfinishedLine() REQUIRES(mutex);
+
+    pkMutex mutex{"&streamP->mutex", LockRank::stream};
+    pkCondition notEmpty{"&streamP->notEmpty"}, notFull{"&streamP->notFull"};
+    std::string bytes GUARDED_BY(mutex);
+    std::size_t taken GUARDED_BY(mutex) = 0; // of the bytes, by the reader
+    bool recordIsOpen GUARDED_BY(mutex) = false;
+    std::string heldBack GUARDED_BY(mutex); // whole records, while one is open
+    std::string unfinishedLine GUARDED_BY(mutex);
+    unsigned missing GUARDED_BY(mutex) = 0; // messages that the reader was too slow for
+};
+
+struct StreamRegistry {
+    pkMutex mutex{"&OUTV->streamMutex", LockRank::streams};
+    std::vector<outStreamDesc*> streams GUARDED_BY(mutex);
+
+    void remove(const outStreamDesc* stream)
+    {
+        const Locked lock(mutex);
+        std::erase(streams, stream);
+    }
+};
+static StreamRegistry& registry = *new StreamRegistry; // never destroyed: threads may write until the process is gone
+
+static void add16(std::string& to, unsigned value)
+{
+    char field[2];
+    putBe16(field, static_cast<std::uint16_t>(value));
+    to.append(field, sizeof field);
+}
+
+static void add32(std::string& to, std::uint32_t value)
+{
+    char field[4];
+    putBe32(field, value);
+    to.append(field, sizeof field);
+}
+
+static std::string beginOf(RecordKind kind) { return std::string(1, static_cast<char>(kind)); }
+
+static std::string textRecord(RecordKind kind, std::string_view text)
+{
+    std::string record = beginOf(kind);
+    add16(record, static_cast<unsigned>(text.size()));
+    return record += text;
+}
+
+// As much of the text as a record can hold, up to the end of a line where there is one.
+static std::string_view takeForRecord(std::string_view& text)
+{
+    std::size_t length = text.size();
+    if (length > longestText) {
+        const std::size_t lineEnd = text.rfind('\n', longestText - 1);
+        length = lineEnd == std::string_view::npos ? longestText : lineEnd + 1;
+    }
+    const std::string_view piece = text.substr(0, length);
+    text.remove_prefix(length);
+    return piece;
+}
+
+static std::string textRecords(RecordKind kind, std::string_view text)
+{
+    std::string records;
+    while (!text.empty()) records += textRecord(kind, takeForRecord(text));
+    return records;
+}
+
+static std::string wholeLines(std::string_view text)
+{
+    std::string lines(text);
+    if (!lines.ends_with('\n')) lines += '\n';
+    return lines;
+}
+
+static std::string messageRecord(const ServerMessage& message)
+{
+    if (message.number == 0) return textRecords(RecordKind::text, wholeLines(message.text));
+    std::string record = beginOf(RecordKind::message);
+    const Date& date = message.date;
+    add16(record, static_cast<unsigned>(date.fullYear()));
+    for (const std::uint8_t part : {date.month, date.day, date.hour, date.minute, date.second})
+        record += static_cast<char>(part);
+    add16(record, message.number);
+    record += message.severity;
+    const std::string_view text = std::string_view(message.text).substr(0, longestText);
+    add16(record, static_cast<unsigned>(text.size()));
+    return record += text;
+}
+
+outStreamDesc::~outStreamDesc() { registry.remove(this); }
+
+void outStreamDesc::waitForRoom()
+{
+    while (!cancelled && unread() >= fullAt) notFull.wait(mutex);
+}
+
+void outStreamDesc::add(std::string_view record)
+{
+    if (cancelled) return;
+    (recordIsOpen ? heldBack : bytes) += record;
+    notEmpty.signal();
+}
+
+void outStreamDesc::addUnfinishedLine()
+{
+    if (unfinishedLine.empty()) return;
+    add(textRecords(RecordKind::text, unfinishedLine));
+    unfinishedLine.clear();
+}
+
+void outStreamDesc::put(std::string_view record)
+{
+    const Locked lock(mutex);
+    waitForRoom();
+    addUnfinishedLine();
+    add(record);
+}
+
+void outStreamDesc::keep(std::string_view record)
+{
+    const Locked lock(mutex);
+    if (unread() + heldBack.size() + record.size() > keptForSlowReaders) {
+        missing++;
+        return;
+    }
+    if (missing) add(messageRecord(outMakeMessage(OUT_MESSAGES_MISSING.number, {UInt(missing)})));
+    missing = 0;
+    add(record);
+}
+
+// Text whose last line may go on with the next piece.
+void outStreamDesc::putPiece(std::string_view text)
+{
+    const Locked lock(mutex);
+    waitForRoom();
+    unfinishedLine += text;
+    const std::size_t complete =
+        unfinishedLine.size() < longestText ? unfinishedLine.rfind('\n') + 1 : unfinishedLine.size();
+    const std::string rest = unfinishedLine.substr(complete);
+    unfinishedLine.resize(complete);
+    addUnfinishedLine();
+    unfinishedLine = rest;
+}
+
+// Takes what is there at once, so that a writer who waits for room goes on.
+int outStreamDesc::read(std::span<std::byte> buffer)
+{
+    const Locked lock(mutex);
+    while (!buffer.empty()) {
+        while (!cancelled && unread() == 0) notEmpty.wait(mutex);
+        if (cancelled) return 5;
+        const bool wasFull = unread() >= fullAt;
+        const std::size_t count = std::min(buffer.size(), unread());
+        std::memcpy(buffer.data(), bytes.data() + taken, count);
+        buffer = buffer.subspan(count);
+        taken += count;
+        if (taken >= bytes.size() / 2) {
+            bytes.erase(0, taken);
+            taken = 0;
+        }
+        if (wasFull && unread() < fullAt) notFull.broadcast();
+    }
+    return 0;
+}
+
+void outStreamDesc::cancel()
+{
+    const Locked lock(mutex);
+    cancelled = true;
+    for (std::string* const text : {&bytes, &heldBack, &unfinishedLine}) text->clear();
+    taken = 0;
+    notEmpty.broadcast();
+    notFull.broadcast();
+}
+
+bool outStreamDesc::beginRecord()
+{
+    const Locked lock(mutex);
+    if (recordIsOpen) return false;
+    addUnfinishedLine();
+    return recordIsOpen = true;
+}
+
+void outStreamDesc::putRecordPart(std::string_view part)
+{
+    const Locked lock(mutex);
+    waitForRoom();
+    if (cancelled) return;
+    bytes += part;
+    notEmpty.signal();
+}
+
+void outStreamDesc::endRecord()
+{
+    const Locked lock(mutex);
+    recordIsOpen = false;
+    add(heldBack);
+    heldBack.clear();
+}
+
+std::string outStreamDesc::describe()
+{
+    const Locked lock(mutex);
+    return "Stream type " + std::to_string(static_cast<int>(type)) + " (" + language + "), catches " +
+           std::to_string(catches) + ", " + std::to_string(unread() + heldBack.size()) + " bytes to read" +
+           (recordIsOpen ? ", a table is open" : "") + (cancelled ? ", cancelled" : "");
+}
+
+OutStream outOpenStream(std::string_view language, unsigned catches, StreamType type)
+{
+    const OutStream stream = std::make_shared<outStreamDesc>(language, catches, type);
+    const Locked lock(registry.mutex);
+    registry.streams.push_back(stream.get());
+    return stream;
+}
+
+void outCloseStream(const OutStream& stream)
+{
+    if (!stream) return;
+    registry.remove(stream.get());
+    stream->cancel();
+}
+
+void outCancelStream(outStreamDesc& stream) { stream.cancel(); }
+
+bool outStreamIsCancelled(const outStreamDesc& stream) { return stream.cancelled; }
+
+int outReadStream(outStreamDesc& stream, std::span<std::byte> buffer) { return stream.read(buffer); }
+
+void outWriteText(outStreamDesc* stream, std::string_view text)
+{
+    if (stream)
+        stream->put(textRecords(RecordKind::text, wholeLines(text)));
+    else
+        outDefaultOutput(wholeLines(text));
+}
+
+void outWriteQuestion(outStreamDesc& stream, std::string_view text)
+{
+    stream.put(textRecords(RecordKind::question, wholeLines(text)));
+}
+
+void outPrintf(outStreamDesc* stream, const char* format, ...)
+{
+    std::va_list arguments;
+    va_start(arguments, format);
+    const std::string text = outFormat(format, arguments);
+    va_end(arguments);
+    if (stream)
+        stream->putPiece(text);
+    else
+        outDefaultOutput(text);
+}
+
+void outStreamWidth(outStreamDesc& stream, std::uint16_t width)
+{
+    std::string record = beginOf(RecordKind::width);
+    add16(record, width);
+    stream.put(record);
+}
+
+void outCmdComplete(outStreamDesc& stream, int returnCode, std::uint32_t value)
+{
+    std::string record = beginOf(RecordKind::end);
+    add16(record, static_cast<unsigned>(returnCode));
+    add32(record, value);
+    stream.put(record);
+}
+
+// A record of unknown length.
+
+StreamWriter::StreamWriter(outStreamDesc* stream, RecordKind kind)
+    : stream(stream), collects(!stream || !stream->beginRecord())
+{
+    append(beginOf(kind));
+}
+
+void StreamWriter::append(std::span<const std::byte> bytes)
+{
+    const std::string_view part(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    if (collects)
+        collected += part;
+    else
+        stream->putRecordPart(part);
+}
+
+bool StreamWriter::isCancelled() const { return stream && stream->cancelled; }
+
+// The server's own output is read by people only, so a table becomes text here.
+static void showAtConsole(std::string_view tableRecord)
+{
+    std::string_view rest = tableRecord.substr(1);
+    const auto take = [&rest](std::span<std::byte> buffer) {
+        if (buffer.size() > rest.size()) return -1;
+        std::memcpy(buffer.data(), rest.data(), buffer.size());
+        rest.remove_prefix(buffer.size());
+        return 0;
+    };
+    if (formatTable(take, pkConsoleWidth(), outDefaultOutput)) outDiagf(HERE, "A table could not be shown.~");
+}
+
+void StreamWriter::finish()
+{
+    if (!collects)
+        stream->endRecord();
+    else if (stream)
+        stream->put(collected);
+    else
+        showAtConsole(collected);
+}
+
+// A record that cannot be completed for lack of memory would mislead its reader: the stream ends there.
+StreamWriter::~StreamWriter()
+{
+    try {
+        finish();
+    } catch (const std::bad_alloc&) {
+        if (stream) stream->cancel();
+    }
+}
+
+// What the server says by itself.
+
+static bool isFor(const outStreamDesc& stream, ReceiverSet receivers)
+{
+    const bool isConsole = stream.type == StreamType::console || stream.type == StreamType::command;
+    return receivers >> (isConsole ? receiverConsole : static_cast<int>(stream.type)) & 1;
+}
+
+static bool isCaught(const outStreamDesc& stream, const ServerMessage& message, ReceiverSet receivers)
+{
+    if (stream.type == StreamType::eventServer) return false; // gets the events instead
+    if (message.forOperators && stream.catches & catchMounts) return true;
+    if (stream.type == StreamType::console && stream.catches & catchEverything) return true;
+    return stream.catches & catchConsole && isFor(stream, receivers);
+}
+
+// Stands before the record that it belongs to.
+static std::string markRecord(ThreadContext context)
+{
+    if (!context.session && !context.process) return {};
+    std::string record = beginOf(RecordKind::mark);
+    add32(record, context.session);
+    add32(record, context.process);
+    return record.append(3, '\0');
+}
+
+void outCatchMessage(const ServerMessage& message, ReceiverSet receivers)
+{
+    const std::string record = messageRecord(message), mark = markRecord(message.context);
+    const Locked lock(registry.mutex);
+    for (outStreamDesc* const stream : registry.streams)
+        if (isCaught(*stream, message, receivers))
+            stream->keep(stream->type == StreamType::activityLog ? mark + record : record);
+}
+
+void outCatchEvent(ReceiverSet receivers, std::span<const std::byte> record)
+{
+    const std::string_view bytes(reinterpret_cast<const char*>(record.data()), record.size());
+    const Locked lock(registry.mutex);
+    for (outStreamDesc* const stream : registry.streams)
+        if (stream->catches & (catchPeerEvents | catchEverything) && isFor(*stream, receivers)) stream->keep(bytes);
+}
+
+void outShowStreams(outStreamDesc* out)
+{
+    std::vector<std::string> lines;
+    {
+        const Locked lock(registry.mutex);
+        for (outStreamDesc* const stream : registry.streams) lines.push_back(stream->describe());
+    }
+    for (const std::string& line : lines) outWriteText(out, line);
+    outPrintf(out, "%zu streams~", lines.size());
+}

@@ -1,0 +1,101 @@
+// The tables that queries answer with. A query declares its columns once and gives its rows; whether they are shown
+// in columns, as a list or in a form for programs is the reader's choice.
+//
+//     static constexpr Column columns[] = {{HD_NODE_NAME, 20}, {HD_DAYS, 8, alignRight}, {HD_LOCKED, 6}};
+//     OutputTable table(cmd.out, columns);
+//     for (...) table.row(node.name, node.days, node.locked ? RESP_YES : RESP_NO);
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+#include <span>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "kernel/date.h"
+#include "output/message.h"
+#include "output/streamwriter.h"
+
+enum Alignment : std::uint8_t { alignLeft, alignRight, alignCentre };
+
+enum TableItem : std::uint8_t { // what the rows of a table consist of in the stream; fixed
+    itemListBegins = 0,
+    itemText = 1,
+    itemUnsigned = 2,
+    itemSigned = 3,
+    itemDate = 10,
+    itemTime = 11,
+    itemDateTime = 12,
+    itemEmpty = 253,
+    itemListEnds = 254,
+    itemTableEnds = 255,
+};
+
+struct Column {
+    constexpr Column(Message<> heading, std::uint16_t width, Alignment alignment = alignLeft, std::uint16_t tag = 0)
+        : heading(heading), width(width), alignment(alignment), tag(tag)
+    {
+    }
+    // With a heading that no message holds, such as the column of a SELECT.
+    constexpr Column(std::string_view text, std::uint16_t width, Alignment alignment = alignLeft, std::uint16_t tag = 0)
+        : text(text), width(width), alignment(alignment), tag(tag)
+    {
+    }
+    Message<> heading{0};
+    std::string_view text;
+    std::uint16_t width; // in characters; wider values wrap
+    Alignment alignment;
+    std::uint16_t tag; // names the column to programs that read the table; peers rely on the given ones
+};
+
+// One value of a row.
+class Cell
+{
+public:
+    Cell() = default; // an empty cell
+    Cell(const char* value);
+    Cell(std::string_view value);
+    Cell(const std::string& value);
+    Cell(Message<> word); // the text of a message, such as "Yes"
+    Cell(bool value) = delete;
+    Cell(int value);
+    Cell(unsigned value);
+    Cell(long value); // beyond 32 bits as text, like numbers with decimals
+    Cell(unsigned long value);
+    Cell(double value, int decimals);
+    Cell(Date value); // date and time; an empty cell for none and forever
+    static Cell dateOnly(Date value);
+    static Cell timeOnly(Date value);
+    static Cell list(std::vector<Cell> values); // several values in one cell: Cell::list({12u, RESP_MBYTES})
+
+private:
+    friend class OutputTable;
+    Cell(TableItem kind, std::string bytes) : kind(kind), bytes(std::move(bytes)) {}
+
+    TableItem kind = itemEmpty;
+    std::string bytes;       // the value as it stands in the stream
+    std::vector<Cell> parts; // of a list
+};
+
+// A table on a stream, from its heading to its end. Other writers of the stream wait until it ends.
+class OutputTable
+{
+public:
+    OutputTable(outStreamDesc* out, std::span<const Column> columns, std::string_view title = {});
+    ~OutputTable();
+    OutputTable(const OutputTable&) = delete;
+    OutputTable& operator=(const OutputTable&) = delete;
+
+    template <typename... Values> void row(const Values&... values) { putRow({Cell(values)...}); }
+    void putRow(std::span<const Cell> cells); // one for each column
+    void putRow(std::initializer_list<Cell> cells) { putRow(std::span(cells.begin(), cells.size())); }
+
+    bool isCancelled() const { return writer.isCancelled(); } // nobody reads the rest: a long query can stop here
+
+private:
+    outStreamDesc* const out;
+    std::vector<std::uint16_t> tags; // of the columns
+    StreamWriter writer;
+};

@@ -1,0 +1,57 @@
+// The trace: TRACE(SESSION, "session %d signs on as %s", number, name). While its class is off, a trace call costs
+// one test of a byte and evaluates nothing.
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "kernel/here.h"
+
+enum class TraceClass : std::uint8_t {
+#define TRACE_CLASS(name, group) name,
+#include "output/traceclasses.def"
+#undef TRACE_CLASS
+    count
+};
+
+extern std::atomic<bool> traceFlags[static_cast<std::size_t>(TraceClass::count)];
+
+inline bool isTraced(TraceClass traceClass)
+{
+    return traceFlags[static_cast<std::size_t>(traceClass)].load(std::memory_order_relaxed);
+}
+
+#define TRACE(traceClass, ...)                                                                                         \
+    do {                                                                                                               \
+        if (isTraced(TraceClass::traceClass)) [[unlikely]]                                                             \
+            TrPrintf(HERE, __VA_ARGS__);                                                                               \
+    } while (0)
+
+void TrPrintf(SourceLine place, const char* format, ...) __attribute__((format(printf, 2, 3)));
+void TrDumpMem(const char* title, SourceLine place, std::span<const std::byte> memory); // 16 bytes a line
+
+// One record of several pieces. It is written when it ends, whole; until then it holds up nobody.
+class TraceRecord
+{
+public:
+    explicit TraceRecord(SourceLine place);
+    ~TraceRecord();
+    TraceRecord(const TraceRecord&) = delete;
+    TraceRecord& operator=(const TraceRecord&) = delete;
+    void printf(const char* format, ...) __attribute__((format(printf, 2, 3)));
+    void hex(std::span<const std::byte> bytes);
+
+private:
+    const SourceLine place;
+    const bool isWanted; // false: the trace is off, or focused on others
+    std::string text;
+};
+
+// For which node and which background process the calling thread works from now on; an empty name: for none. The trace
+// can be focused on them, and on the session of the thread's context.
+void TrSetThreadNode(std::string_view name);
+void TrSetThreadProcess(std::string_view name);

@@ -1,0 +1,169 @@
+// The trace as people steer it.
+#include "output/tracecontrol.h"
+
+#include <algorithm>
+#include <cerrno>
+
+#include "kernel/date.h"
+#include "kernel/strings.h"
+#include "output/format.h"
+#include "output/stream.h"
+#include "output/trace.h"
+#include "output/trace_private.h"
+
+// The file with its first line.
+static std::shared_ptr<TraceFile> openFile(outStreamDesc* out, const std::string& name, unsigned maxMegabytes)
+{
+    auto file = std::make_shared<TraceFile>();
+    int error = file->open(name, std::uint64_t{maxMegabytes} << 20);
+    if (!error) error = file->append(std::string(traceTitle) + ' ' + DateTimeStr(LocalDate()) + ".\n");
+    if (!error) return file;
+    const std::string reason = error == EEXIST ? "it exists and is no trace" : fileErrorText(error);
+    outPrintf(out, "The trace cannot be written to %s: %s.~", name.c_str(), reason.c_str());
+    return nullptr;
+}
+
+int TrBeginTrace(outStreamDesc* out, const std::string& file, unsigned maxMegabytes, TraceForm form)
+{
+    if (trace.isBegun.exchange(true)) {
+        outPrintf(out, "A trace is active already. TRACE END ends it.~");
+        return -1;
+    }
+    std::shared_ptr<TraceFile> opened;
+    if (!file.empty() && !(opened = openFile(out, file, maxMegabytes))) {
+        trace.isBegun = false;
+        return -1;
+    }
+    {
+        const Locked lock(trace.mutex);
+        trace.file = std::move(opened);
+        trace.form = form;
+        trace.missing = 0;
+        trace.isActive = true;
+    }
+    outPrintf(out, "The trace goes to %s.~", file.empty() ? "the console" : file.c_str());
+    return 0;
+}
+
+int TrFlush(outStreamDesc* out)
+{
+    std::shared_ptr<TraceFile> file;
+    {
+        const Locked lock(trace.mutex);
+        file = trace.file;
+    }
+    const int error = file ? file->sync() : 0;
+    if (error)
+        outPrintf(out, "The trace file %s cannot be written: %s.~", file->path().c_str(), fileErrorText(error).c_str());
+    return error;
+}
+
+void TrEndTrace(outStreamDesc* out)
+{
+    if (!trace.isActive.exchange(false)) return outPrintf(out, "No trace is active.~");
+    std::shared_ptr<TraceFile> file;
+    std::uint64_t missing;
+    {
+        const Locked lock(trace.mutex);
+        file = std::move(trace.file);
+        missing = trace.missing;
+    }
+    file.reset();
+    trace.isBegun = false;
+    if (missing)
+        outPrintf(out, "The last %llu records are missing in the trace: they could not be written.~",
+                  static_cast<unsigned long long>(missing));
+    outPrintf(out, "The trace has ended.~");
+}
+
+bool TrIsActive() { return trace.isActive; }
+
+// Classes.
+
+struct ClassName {
+    std::string_view name, group;
+};
+
+static constexpr ClassName classes[] = {
+#define TRACE_CLASS(name, group) {#name, #group},
+#include "output/traceclasses.def"
+#undef TRACE_CLASS
+};
+
+static void setClasses(outStreamDesc* out, std::string_view typed, bool enabled)
+{
+    const std::string wanted = strUpper(typed);
+    bool found = false;
+    for (std::size_t i = 0; i < std::size(classes); i++) {
+        if (wanted != "*" && wanted != classes[i].name && wanted != classes[i].group) continue;
+        traceFlags[i] = enabled;
+        found = true;
+    }
+    if (!found) outPrintf(out, "Unknown trace class %s.~", wanted.c_str());
+}
+
+void TrEnableClasses(outStreamDesc* out, std::string_view name) { setClasses(out, name, true); }
+void TrDisableClasses(outStreamDesc* out, std::string_view name) { setClasses(out, name, false); }
+
+void TrListClasses(outStreamDesc* out)
+{
+    std::string_view group;
+    std::string text;
+    for (const ClassName& each : classes) {
+        if (each.group != group) text += (text.empty() ? "" : "\n") + std::string(group = each.group) + ':';
+        text += ' ';
+        text += each.name;
+    }
+    outWriteText(out, text);
+}
+
+static std::string enabledClasses()
+{
+    std::string names;
+    for (std::size_t i = 0; i < std::size(classes); i++)
+        if (traceFlags[i]) names += ' ' + std::string(classes[i].name);
+    return names.empty() ? " none" : names;
+}
+
+// The focus.
+
+static std::string describe(const Focus& focus)
+{
+    static constexpr const char* kinds[] = {"", "node ", "session ", "process "};
+    return kinds[static_cast<int>(focus.kind)] + focus.value;
+}
+
+void TrFocusAdd(TraceFocus kind, std::string_view value)
+{
+    const Focus focus{kind, strUpper(value)};
+    const Locked lock(trace.mutex);
+    if (std::count(trace.focuses.begin(), trace.focuses.end(), focus) == 0) trace.focuses.push_back(focus);
+    trace.isFocused = true;
+}
+
+void TrFocusEnd(TraceFocus kind, std::string_view value)
+{
+    const Focus focus{kind, strUpper(value)};
+    const Locked lock(trace.mutex);
+    std::erase(trace.focuses, focus);
+    trace.isFocused = !trace.focuses.empty();
+}
+
+void TrFocusClear()
+{
+    const Locked lock(trace.mutex);
+    trace.focuses.clear();
+    trace.isFocused = false;
+}
+
+void TrQuery(outStreamDesc* out)
+{
+    std::string state = "No trace is active.", focuses;
+    {
+        const Locked lock(trace.mutex);
+        if (trace.isActive) state = "The trace goes to " + (trace.file ? trace.file->path() : "the console") + '.';
+        for (const Focus& focus : trace.focuses) focuses += (focuses.empty() ? " " : ", ") + describe(focus);
+    }
+    outPrintf(out, "%s~Enabled classes:%s~", state.c_str(), enabledClasses().c_str());
+    if (!focuses.empty()) outPrintf(out, "Only for:%s~", focuses.c_str());
+}

@@ -1,0 +1,48 @@
+// Files of the trace. Nothing is buffered here: what a process has traced before it crashes is in the file.
+#include "output/tracefile.h"
+
+#include <cerrno>
+
+static constexpr std::uint64_t keptOfStart = 64 * 1024;
+static constexpr std::string_view continueMark = "---- The trace continues here. ----\n";
+static constexpr std::string_view endMark = "---- The trace ends here; older lines follow. ----\n";
+
+// Nobody loses a file because its name was given for a trace by mistake.
+static int checkIsTrace(File& file)
+{
+    std::string start(200, '\0');
+    std::size_t size = 0;
+    if (const int error = file.readAt(0, std::as_writable_bytes(std::span(start)), size)) return error;
+    return size == 0 || start.find(traceTitle) != std::string::npos ? 0 : EEXIST;
+}
+
+int TraceFile::open(const std::string& path, std::uint64_t maxBytes)
+{
+    limit = maxBytes;
+    if (const int error = file.open(path, fileRead | fileWrite | fileCreate | filePrivate)) return error;
+    if (const int error = checkIsTrace(file)) return error;
+    return file.resize(0);
+}
+
+int TraceFile::startOver()
+{
+    if (const int error = file.resize(position)) return error; // takes the end mark and rests of lines away
+    position = startSize;
+    isOver = true;
+    return 0;
+}
+
+int TraceFile::append(std::string lines)
+{
+    if (limit && position + lines.size() > limit) {
+        if (const int error = startOver()) return error;
+        lines.insert(0, continueMark);
+        if (position + lines.size() > limit) lines = lines.substr(0, limit - position - 1) + '\n';
+    }
+    const std::size_t size = lines.size();
+    if (isOver) lines += endMark;
+    if (const int error = file.writeAt(position, std::as_bytes(std::span(lines)))) return error;
+    position += size;
+    if (!isOver && position <= keptOfStart) startSize = position;
+    return 0;
+}

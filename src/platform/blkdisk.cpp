@@ -1,0 +1,79 @@
+// Page transfers: the elements of a batch are sorted by page, and each row of neighbours is one transfer. A page that
+// does not come whole is an error.
+#include "platform/blkdisk.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <vector>
+
+int blkDiskOpen(const std::string& path, BlkCache cache, blkDisk& disk)
+{
+    if (const int error = disk.file.open(path, fileRead | fileWrite | (cache == BlkCache::pass ? fileDirect : 0u)))
+        return error;
+    std::uint64_t bytes = 0;
+    int error = disk.file.size(bytes);
+    disk.pages = bytes / blkPageSize;
+    if (!error && disk.pages == 0) error = ENXIO;
+    if (error) (void)disk.file.close();
+    return error;
+}
+
+int blkDiskClose(blkDisk& disk) { return disk.file.close(); }
+
+static int wholePages(int error, std::size_t got, std::size_t wanted) { return error || got == wanted ? error : EIO; }
+
+// How many elements at the front have pages that follow one another.
+static std::size_t neighbours(std::span<const blkDiskElement> elements)
+{
+    std::size_t count = 1;
+    while (count < elements.size() && elements[count].page == elements[0].page + count) count++;
+    return count;
+}
+
+template <typename Byte> static std::vector<std::span<Byte>> buffersOf(std::span<const blkDiskElement> row)
+{
+    std::vector<std::span<Byte>> buffers;
+    buffers.reserve(row.size());
+    for (const blkDiskElement& element : row) buffers.emplace_back(element.buffer, blkPageSize);
+    return buffers;
+}
+
+static int transferRow(blkDisk& disk, BlkOperation operation, std::span<const blkDiskElement> row)
+{
+    if (row.back().page >= disk.pages) return EINVAL;
+    const std::uint64_t offset = row[0].page * blkPageSize;
+    if (operation == BlkOperation::write) return disk.file.writeAt(offset, buffersOf<const std::byte>(row));
+    std::size_t got = 0;
+    const int error = disk.file.readAt(offset, buffersOf<std::byte>(row), got);
+    return wholePages(error, got, row.size() * blkPageSize);
+}
+
+// Of two elements with the same page the later one is written last.
+int blkDiskIo(blkDisk& disk, BlkOperation operation, std::span<const blkDiskElement> elements)
+{
+    std::vector<blkDiskElement> sorted(elements.begin(), elements.end());
+    std::stable_sort(sorted.begin(), sorted.end(),
+                     [](const blkDiskElement& a, const blkDiskElement& b) { return a.page < b.page; });
+    for (std::span<const blkDiskElement> rest = sorted; !rest.empty();) {
+        const std::size_t count = neighbours(rest);
+        if (const int error = transferRow(disk, operation, rest.first(count))) return error;
+        rest = rest.subspan(count);
+    }
+    return 0;
+}
+
+int blkDiskRead(blkDisk& disk, std::uint64_t page, std::byte* buffer)
+{
+    if (page >= disk.pages) return EINVAL;
+    std::size_t got = 0;
+    const int error = disk.file.readAt(page * blkPageSize, {buffer, blkPageSize}, got);
+    return wholePages(error, got, blkPageSize);
+}
+
+int blkDiskWrite(blkDisk& disk, std::uint64_t page, const std::byte* buffer)
+{
+    if (page >= disk.pages) return EINVAL;
+    return disk.file.writeAt(page * blkPageSize, {buffer, blkPageSize});
+}
+
+int blkDiskSync(blkDisk& disk) { return disk.file.sync(); }

@@ -1,0 +1,9 @@
+// The clocks. Everything that asks for the time asks here, so that a test can jump a month ahead.
+#pragma once
+
+#include <cstdint>
+
+std::int64_t clockSeconds();          // wall clock, seconds since 1970
+std::int64_t clockMilliseconds();     // wall clock
+std::uint64_t clockMonotonicNs();     // never goes back; for intervals
+void clockJump(std::int64_t seconds); // for tests: moves the wall clock of this process, added up over calls

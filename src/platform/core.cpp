@@ -1,0 +1,32 @@
+// A copy of the process is made and ended at once by the signal that leaves a core file.
+#include "platform/core.h"
+
+#include <signal.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+// Nothing here may take a lock: another thread can have held it when the copy was made.
+[[noreturn]] static void endWithCore()
+{
+    rlimit limit{};
+    getrlimit(RLIMIT_CORE, &limit);
+    limit.rlim_cur = limit.rlim_max;
+    setrlimit(RLIMIT_CORE, &limit);
+    signal(SIGABRT, SIG_DFL);
+    raise(SIGABRT);
+    _exit(1);
+}
+
+int coreWrite()
+{
+    const pid_t copy = fork();
+    if (copy < 0) return errno;
+    if (copy == 0) endWithCore();
+    int status = 0;
+    while (waitpid(copy, &status, 0) < 0)
+        if (errno != EINTR) return errno;
+    return WIFSIGNALED(status) && WCOREDUMP(status) ? 0 : ENOTSUP;
+}

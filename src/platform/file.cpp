@@ -1,0 +1,350 @@
+// Files over the system's calls. Each transfer goes on until it is whole, and whatever the header says to last is
+// forced to the disk.
+#include "platform/file.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <linux/fs.h>
+#include <sys/file.h>
+#include <sys/ioctl.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <sys/uio.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <cstring>
+#include <memory>
+#include <utility>
+
+#include "platform/filecalls.h"
+#include "platform/thread.h"
+
+static int openCall(const char* path, int flags, mode_t permissions) { return open(path, flags, permissions); }
+
+constinit const FileCalls systemFileCalls = {openCall,        preadv2, pwritev2, fdatasync, ftruncate,
+                                             posix_fallocate, rename,  unlink,   statvfs};
+#ifdef KORB_POINTS
+constinit std::atomic<const FileCalls*> fileCallsInUse{&systemFileCalls};
+#endif
+
+static int resultOf(int answer) { return answer < 0 ? errno : 0; }
+
+std::string folderOf(const std::string& path)
+{
+    const std::size_t slash = path.rfind('/');
+    if (slash == path.npos) return ".";
+    return slash == 0 ? "/" : path.substr(0, slash);
+}
+
+static int folderSync(const std::string& path)
+{
+    const int folder = ::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (folder < 0) return errno;
+    const int error = resultOf(fsync(folder));
+    ::close(folder);
+    return error == EINVAL ? 0 : error; // this kind of folder needs none
+}
+
+File::~File()
+{
+    if (isOpen()) ::close(handle);
+}
+
+File::File(File&& other) noexcept { *this = std::move(other); }
+
+File& File::operator=(File&& other) noexcept
+{
+    if (isOpen()) ::close(handle);
+    handle = std::exchange(other.handle, -1);
+    itsPath = std::move(other.itsPath);
+    syncError = other.syncError.load();
+    nameUnsynced = other.nameUnsynced.load();
+    return *this;
+}
+
+static int openFlags(unsigned mode)
+{
+    static constexpr std::pair<unsigned, int> flags[] = {
+        {fileCreate, O_CREAT}, {fileExclusive, O_EXCL}, {fileTruncate, O_TRUNC}, {fileAppend, O_APPEND}};
+    int result = O_CLOEXEC | (!(mode & fileWrite) ? O_RDONLY : mode & fileRead ? O_RDWR : O_WRONLY);
+    for (const auto& [ours, systems] : flags)
+        if (mode & ours) result |= systems;
+    return result;
+}
+
+int File::open(const std::string& path, unsigned mode)
+{
+    if (isOpen()) return EBUSY;
+    do {
+        handle = fileCalls().open(path.c_str(), openFlags(mode), mode & filePrivate ? 0600 : 0666);
+    } while (handle < 0 && errno == EINTR);
+    if (handle < 0) return errno;
+    // Set afterwards: a file system without direct transfers would refuse the open, yet leave a new file behind.
+    if (mode & fileDirect) (void)fcntl(handle, F_SETFL, fcntl(handle, F_GETFL) | O_DIRECT);
+    itsPath = path;
+    syncError = 0;
+    nameUnsynced = mode & fileCreate;
+    return 0;
+}
+
+int File::close() { return resultOf(::close(std::exchange(handle, -1))); }
+
+static constexpr off_t atPosition = -1; // as the system's calls take it
+
+// Drops the bytes that have been moved off the front.
+static void dropFront(std::span<iovec>& buffers, std::size_t bytes)
+{
+    while (!buffers.empty() && bytes >= buffers[0].iov_len) {
+        bytes -= buffers[0].iov_len;
+        buffers = buffers.subspan(1);
+    }
+    if (buffers.empty()) return;
+    buffers[0].iov_base = static_cast<std::byte*>(buffers[0].iov_base) + bytes;
+    buffers[0].iov_len -= bytes;
+}
+
+using TransferCall = decltype(FileCalls::read);
+
+// Moves bytes until the buffers are done or the file ends.
+static int transfer(TransferCall call, int handle, off_t offset, std::span<iovec> buffers, std::size_t& done)
+{
+    done = 0;
+    for (dropFront(buffers, 0); !buffers.empty();) {
+        const int count = static_cast<int>(std::min<std::size_t>(buffers.size(), IOV_MAX));
+        const ssize_t moved = call(handle, buffers.data(), count, offset, 0);
+        if (moved < 0 && errno == EINTR) continue;
+        if (moved <= 0) return moved < 0 ? errno : 0;
+        done += static_cast<std::size_t>(moved);
+        if (offset != atPosition) offset += moved;
+        dropFront(buffers, static_cast<std::size_t>(moved));
+    }
+    return 0;
+}
+
+template <typename Byte> static iovec forSystem(std::span<Byte> buffer)
+{
+    return {const_cast<std::byte*>(buffer.data()), buffer.size()};
+}
+
+template <typename Byte> static std::vector<iovec> forSystem(std::span<const std::span<Byte>> buffers)
+{
+    std::vector<iovec> result;
+    result.reserve(buffers.size());
+    for (const std::span<Byte> buffer : buffers) result.push_back(forSystem(buffer));
+    return result;
+}
+
+static int writeAll(int handle, off_t offset, std::span<iovec> buffers)
+{
+    std::size_t done;
+    return transfer(fileCalls().write, handle, offset, buffers, done);
+}
+
+int File::read(std::span<std::byte> buffer, std::size_t& got)
+{
+    iovec one = forSystem(buffer);
+    return transfer(fileCalls().read, handle, atPosition, {&one, 1}, got);
+}
+
+int File::readAt(std::uint64_t offset, std::span<std::byte> buffer, std::size_t& got)
+{
+    iovec one = forSystem(buffer);
+    return transfer(fileCalls().read, handle, static_cast<off_t>(offset), {&one, 1}, got);
+}
+
+int File::readAt(std::uint64_t offset, std::span<const std::span<std::byte>> buffers, std::size_t& got)
+{
+    std::vector<iovec> all = forSystem(buffers);
+    return transfer(fileCalls().read, handle, static_cast<off_t>(offset), all, got);
+}
+
+int File::write(std::span<const std::byte> data)
+{
+    iovec one = forSystem(data);
+    return writeAll(handle, atPosition, {&one, 1});
+}
+
+int File::writeAt(std::uint64_t offset, std::span<const std::byte> data)
+{
+    iovec one = forSystem(data);
+    return writeAll(handle, static_cast<off_t>(offset), {&one, 1});
+}
+
+int File::writeAt(std::uint64_t offset, std::span<const std::span<const std::byte>> data)
+{
+    std::vector<iovec> all = forSystem(data);
+    return writeAll(handle, static_cast<off_t>(offset), all);
+}
+
+int File::seek(std::uint64_t offset) { return lseek(handle, static_cast<off_t>(offset), SEEK_SET) < 0 ? errno : 0; }
+
+bool File::lock() { return flock(handle, LOCK_EX | LOCK_NB) == 0; }
+
+int File::size(std::uint64_t& bytes) const
+{
+    struct stat status;
+    if (fstat(handle, &status) != 0) return errno;
+    bytes = static_cast<std::uint64_t>(status.st_size);
+    return S_ISBLK(status.st_mode) ? resultOf(ioctl(handle, BLKGETSIZE64, &bytes)) : 0;
+}
+
+int File::resize(std::uint64_t bytes) { return resultOf(fileCalls().resize(handle, static_cast<off_t>(bytes))); }
+
+int File::allocate(std::uint64_t bytes)
+{
+    int error;
+    do error = fileCalls().allocate(handle, 0, static_cast<off_t>(bytes));
+    while (error == EINTR);
+    return error;
+}
+
+int File::sync()
+{
+    if (syncError) return syncError;
+    int error = resultOf(fileCalls().sync(handle));
+    if (!error && nameUnsynced) error = folderSync(folderOf(itsPath));
+    if (error)
+        syncError = error;
+    else
+        nameUnsynced = false;
+    return error;
+}
+
+int fileReadAll(const std::string& path, std::string& content)
+{
+    content.clear();
+    File file;
+    if (const int error = file.open(path, fileRead)) return error;
+    std::uint64_t size = 0;
+    if (const int error = file.size(size)) return error;
+    // One byte more shows the end at once; files of the system's own claim to be empty and must be read on.
+    for (std::size_t got = 0, length = 0, room = size + 1;; room = std::max<std::size_t>(length, 4096)) {
+        content.resize(length + room);
+        const int error = file.read(std::as_writable_bytes(std::span(content).subspan(length)), got);
+        content.resize(length += error ? 0 : got);
+        if (error || got < room) return error;
+    }
+}
+
+// A replaced file keeps who may do what with it.
+static int keepPermissions(const std::string& from, const std::string& to)
+{
+    struct stat status;
+    if (stat(from.c_str(), &status) != 0) return errno == ENOENT ? 0 : errno;
+    if (geteuid() == 0 && chown(to.c_str(), status.st_uid, status.st_gid) != 0) return errno;
+    return resultOf(chmod(to.c_str(), status.st_mode & 07777));
+}
+
+// The permissions come first: what only the owner may read never lies open.
+static int writeInstead(const std::string& path, const std::string& replaced, std::string_view content, unsigned mode)
+{
+    File file;
+    if (const int error = file.open(path, fileWrite | fileCreate | fileTruncate | mode)) return error;
+    if (const int error = keepPermissions(replaced, path)) return error;
+    if (const int error = file.write(std::as_bytes(std::span(content)))) return error;
+    if (const int error = file.sync()) return error;
+    return file.close();
+}
+
+// Where a link leads to; the path itself when there is nothing yet.
+static std::string resolved(const std::string& path)
+{
+    char real[PATH_MAX];
+    return realpath(path.c_str(), real) ? real : path;
+}
+
+// Devices and pipes cannot be replaced: a file in the place of /dev/null would harm the whole machine.
+static bool isSpecial(const std::string& path)
+{
+    struct stat status;
+    return stat(path.c_str(), &status) == 0 && !S_ISREG(status.st_mode);
+}
+
+static int writeInto(const std::string& path, std::string_view content)
+{
+    File file;
+    if (const int error = file.open(path, fileWrite)) return error;
+    const int error = file.write(std::as_bytes(std::span(content)));
+    const int closed = file.close();
+    return error ? error : closed;
+}
+
+int fileReplace(const std::string& path, std::string_view content, unsigned mode)
+{
+    const std::string target = resolved(path);
+    if (isSpecial(target)) return writeInto(target, content);
+    const std::string other = target + "." + std::to_string(threadNumber()) + ".new"; // nobody else writes to this one
+    int error = writeInstead(other, target, content, mode);
+    if (!error) error = fileRename(other, target);
+    if (error) (void)fileRemove(other);
+    return error;
+}
+
+int fileRemove(const std::string& path) { return resultOf(fileCalls().remove(path.c_str())); }
+
+int fileRename(const std::string& from, const std::string& to)
+{
+    if (fileCalls().rename(from.c_str(), to.c_str()) != 0) return errno;
+    if (const int error = folderSync(folderOf(to))) return error;
+    return folderOf(from) == folderOf(to) ? 0 : folderSync(folderOf(from));
+}
+
+int folderMake(const std::string& path)
+{
+    if (folderExists(path)) return 0;
+    const std::string parent = folderOf(path);
+    if (const int error = parent == path ? 0 : folderMake(parent)) return error;
+    if (mkdir(path.c_str(), 0777) == 0) return folderSync(parent);
+    return errno == EEXIST && folderExists(path) ? 0 : errno; // someone else was faster
+}
+
+struct FolderClose {
+    void operator()(DIR* folder) const { closedir(folder); }
+};
+
+int folderList(const std::string& path, std::vector<std::string>& names)
+{
+    names.clear();
+    const std::unique_ptr<DIR, FolderClose> folder(opendir(path.c_str()));
+    if (!folder) return errno;
+    errno = 0;
+    while (const dirent* entry = readdir(folder.get()))
+        if (const std::string_view name = entry->d_name; name != "." && name != "..") names.emplace_back(name);
+    std::sort(names.begin(), names.end());
+    return errno;
+}
+
+int folderFreeBytes(const std::string& path, std::uint64_t& bytes)
+{
+    struct statvfs space;
+    if (fileCalls().space(path.c_str(), &space) != 0) return errno;
+    bytes = static_cast<std::uint64_t>(space.f_bavail) * space.f_frsize;
+    return 0;
+}
+
+static bool isOfKind(const std::string& path, bool folder)
+{
+    struct stat status;
+    return stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode) == folder;
+}
+
+bool fileExists(const std::string& path) { return isOfKind(path, false); }
+
+bool folderExists(const std::string& path) { return isOfKind(path, true); }
+
+std::string folderCurrent()
+{
+    char path[PATH_MAX];
+    return getcwd(path, sizeof path) ? path : "";
+}
+
+std::string folderOfProgram() { return folderOf(resolved("/proc/self/exe")); }
+
+std::string fileErrorText(int error)
+{
+    const char* const text = strerrordesc_np(error);
+    return text ? text : "Error " + std::to_string(error);
+}

@@ -1,0 +1,77 @@
+// Files. Results are 0 or the system's error number, never a short count: a read that ends early says how much it
+// got, a write is whole or an error. Files can be made to fail by a test (platform/filefaults.h).
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+enum FileMode : unsigned {
+    fileRead = 1,
+    fileWrite = 2,
+    fileCreate = 4,    // made when it does not exist
+    fileExclusive = 8, // with fileCreate: fails when it exists
+    fileTruncate = 16,
+    fileAppend = 32,   // write() adds at the end, also when others do
+    fileDirect = 64,   // past the page cache where it can; buffers, offsets and lengths are multiples of 4096
+    filePrivate = 128, // with fileCreate: only the owner may read it
+};
+
+class File
+{
+public:
+    File() = default;
+    ~File();
+    File(File&& other) noexcept;
+    File& operator=(File&& other) noexcept;
+
+    [[nodiscard]] int open(const std::string& path, unsigned mode);
+    [[nodiscard]] int close(); // an error here can mean lost data; the destructor only closes
+    bool isOpen() const { return handle >= 0; }
+    const std::string& path() const { return itsPath; }
+
+    // From and at the file's position. A read gets less than the buffer only at the end of the file.
+    [[nodiscard]] int read(std::span<std::byte> buffer, std::size_t& got);
+    [[nodiscard]] int write(std::span<const std::byte> data);
+    [[nodiscard]] int seek(std::uint64_t offset);
+
+    // Anywhere, by any number of threads at once; the position stays.
+    [[nodiscard]] int readAt(std::uint64_t offset, std::span<std::byte> buffer, std::size_t& got);
+    [[nodiscard]] int writeAt(std::uint64_t offset, std::span<const std::byte> data);
+    // The same with a stretch of the file that lies in several buffers.
+    [[nodiscard]] int readAt(std::uint64_t offset, std::span<const std::span<std::byte>> buffers, std::size_t& got);
+    [[nodiscard]] int writeAt(std::uint64_t offset, std::span<const std::span<const std::byte>> data);
+
+    // Takes the file for this process until it is closed; false: another one has it.
+    [[nodiscard]] bool lock();
+
+    [[nodiscard]] int size(std::uint64_t& bytes) const; // of a block device too
+    [[nodiscard]] int resize(std::uint64_t bytes);      // cuts, or extends with a hole
+    [[nodiscard]] int allocate(std::uint64_t bytes); // extends with real space: a later write cannot find the disk full
+    [[nodiscard]] int sync(); // data, size and name are on the disk when this returns 0; once failed, it always fails
+
+private:
+    int handle = -1;
+    std::string itsPath;
+    std::atomic<int> syncError{0}; // what is on the disk after a failed sync is unknown, even if a second one succeeds
+    std::atomic<bool> nameUnsynced{false}; // the file may be new in its folder
+};
+
+[[nodiscard]] int fileReadAll(const std::string& path, std::string& content);
+// Whole or not at all, also after a power failure. The file keeps its permissions; the mode counts for a new one.
+[[nodiscard]] int fileReplace(const std::string& path, std::string_view content, unsigned mode = 0);
+[[nodiscard]] int fileRemove(const std::string& path);
+[[nodiscard]] int fileRename(const std::string& from, const std::string& to); // the new name lasts when this returns 0
+std::string folderOf(const std::string& path);                                // the part before the last "/"
+[[nodiscard]] int folderMake(const std::string& path); // with its parents; one that exists is no error
+[[nodiscard]] int folderList(const std::string& path, std::vector<std::string>& names); // sorted, without "." and ".."
+[[nodiscard]] int folderFreeBytes(const std::string& path, std::uint64_t& bytes);
+bool fileExists(const std::string& path);
+bool folderExists(const std::string& path);
+std::string folderCurrent();          // where relative names begin; empty when it is gone
+std::string folderOfProgram();        // where the running program lies
+std::string fileErrorText(int error); // the system's text for an error number

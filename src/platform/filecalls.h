@@ -1,0 +1,33 @@
+// The system's calls behind files, as a table that a test can exchange for one whose calls fail. Each answers and sets
+// errno as the system's own does.
+#pragma once
+
+#include <sys/types.h>
+
+#ifdef KORB_POINTS
+#include <atomic>
+#endif
+
+struct iovec;
+struct statvfs;
+
+struct FileCalls {
+    int (*open)(const char* path, int flags, mode_t permissions);
+    ssize_t (*read)(int handle, const iovec* buffers, int count, off_t offset, int flags);
+    ssize_t (*write)(int handle, const iovec* buffers, int count, off_t offset, int flags);
+    int (*sync)(int handle);
+    int (*resize)(int handle, off_t bytes);
+    int (*allocate)(int handle, off_t offset, off_t bytes); // answers the error
+    int (*rename)(const char* from, const char* to);
+    int (*remove)(const char* path);
+    int (*space)(const char* path, struct statvfs* space);
+};
+
+extern const FileCalls systemFileCalls;
+
+#ifdef KORB_POINTS
+extern std::atomic<const FileCalls*> fileCallsInUse;
+inline const FileCalls& fileCalls() { return *fileCallsInUse.load(std::memory_order_acquire); }
+#else
+inline const FileCalls& fileCalls() { return systemFileCalls; }
+#endif

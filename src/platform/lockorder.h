@@ -1,0 +1,18 @@
+// The order in which mutexes may be taken, once for the whole system: a thread that holds a mutex takes only
+// mutexes of a higher rank. The debug build ends a thread that breaks this.
+#pragma once
+
+enum class LockRank : unsigned char {
+    unranked,  // not checked: mutexes of single objects that are never held around another component's calls
+    availability,
+    processes, // the process table
+    options,
+    events,    // event receivers and their rules
+    streams,   // the registry of output streams
+    stream,    // one output stream
+    messages,  // the message repository
+    threads,   // the thread table
+    trace,
+    memory,    // the list of checked blocks
+    console,   // the last one: everybody may write a line
+};

@@ -1,0 +1,204 @@
+// Mutexes and conditions over pthreads. Every mutex knows its holder. Test builds also keep, for each thread, the chain
+// of ranked mutexes that it holds, and end a thread that takes one against the order before it waits.
+// Nothing here is destroyed for pthreads: it needs that for nothing, and at the end of the process threads may still
+// wait on global objects.
+#include "platform/mutex.h"
+
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <ctime>
+
+#include "platform/thread.h"
+
+// The list of all mutexes, in parts with a lock each, so that threads that create mutexes don't wait for each other.
+struct alignas(64) MutexList {
+    pthread_mutex_t lock = PTHREAD_MUTEX_INITIALIZER;
+    pkMutex* first = nullptr;
+
+    static MutexList& of(const pkMutex* mutex);
+    void add(pkMutex* mutex);
+    void remove(pkMutex* mutex);
+    void copyTo(std::vector<MutexInfo>& infos);
+};
+
+struct ListLock {
+    explicit ListLock(MutexList& list) : lock(list.lock) { pthread_mutex_lock(&lock); }
+    ~ListLock() { pthread_mutex_unlock(&lock); }
+    pthread_mutex_t& lock;
+};
+
+static constexpr unsigned listBits = 6;
+static constinit MutexList lists[1 << listBits];
+static std::atomic<int> conditions;
+static std::atomic<void (*)(const char*)> onFault;
+
+MutexList& MutexList::of(const pkMutex* mutex)
+{
+    return lists[reinterpret_cast<std::uintptr_t>(mutex) * 0x9E3779B97F4A7C15u >> (64 - listBits)];
+}
+
+void MutexList::add(pkMutex* mutex)
+{
+    const ListLock held(*this);
+    mutex->next = first;
+    if (first) first->previous = mutex;
+    first = mutex;
+}
+
+void MutexList::remove(pkMutex* mutex)
+{
+    const ListLock held(*this);
+    if (mutex->next) mutex->next->previous = mutex->previous;
+    (mutex->previous ? mutex->previous->next : first) = mutex->next;
+}
+
+void MutexList::copyTo(std::vector<MutexInfo>& infos)
+{
+    const ListLock held(*this);
+    for (const pkMutex* mutex = first; mutex; mutex = mutex->next)
+        infos.push_back({mutex->itsName, mutex->holder, mutex->waiting});
+}
+
+std::vector<MutexInfo> mutexList()
+{
+    std::vector<MutexInfo> infos;
+    for (MutexList& list : lists) list.copyTo(infos);
+    return infos;
+}
+
+int conditionCount() { return conditions; }
+
+void mutexOnFault(void (*endThread)(const char* text)) { onFault = endThread; }
+
+// While a thread is being ended for a fault, a second one ends the process: the report itself has met it.
+static thread_local bool endingThread;
+
+[[noreturn]] static void fault(const char* format, const char* held, const char* wanted)
+{
+    char text[400];
+    std::snprintf(text, sizeof text, format, held, wanted);
+    struct Ending {
+        Ending() { endingThread = true; }
+        ~Ending() { endingThread = false; }
+    };
+    if (const auto endThread = onFault.load(); endThread && !endingThread) {
+        const Ending ending;
+        endThread(text);
+    }
+    std::fprintf(stderr, "%s\n", text);
+    std::abort();
+}
+
+pkMutex::pkMutex(const char* name, LockRank rank) : itsName(name), rank(rank) { MutexList::of(this).add(this); }
+
+pkMutex::~pkMutex() { MutexList::of(this).remove(this); }
+
+void pkMutex::acquire() NO_THREAD_SAFETY_ANALYSIS
+{
+    checkOrder();
+    if (pthread_mutex_trylock(&handle) != 0) waitForHolder();
+    noteTaken();
+}
+
+bool pkMutex::tryAcquire() NO_THREAD_SAFETY_ANALYSIS
+{
+    if (pthread_mutex_trylock(&handle) != 0) return false;
+    noteTaken();
+    return true;
+}
+
+void pkMutex::release() NO_THREAD_SAFETY_ANALYSIS
+{
+    noteReleased();
+    pthread_mutex_unlock(&handle);
+}
+
+bool pkMutex::heldByMe() const { return holder.load(std::memory_order_relaxed) == threadNumber(); }
+
+void pkMutex::waitForHolder()
+{
+    if (heldByMe()) fault("A thread that holds mutex %s takes %s again.", itsName, itsName);
+    waiting.fetch_add(1, std::memory_order_relaxed);
+    pthread_mutex_lock(&handle);
+    waiting.fetch_sub(1, std::memory_order_relaxed);
+}
+
+#ifdef KORB_POINTS
+static thread_local pkMutex* lastTaken; // of the ranked ones
+
+void pkMutex::checkOrder() const
+{
+    if (rank == LockRank::unranked) return;
+    for (const pkMutex* held = lastTaken; held; held = held->takenBefore)
+        if (held != this && held->rank >= rank)
+            fault("A thread that holds mutex %s takes %s: against the lock order.", held->itsName, itsName);
+}
+
+void pkMutex::noteTaken()
+{
+    holder.store(threadNumber(), std::memory_order_relaxed);
+    if (rank == LockRank::unranked) return;
+    takenBefore = lastTaken;
+    lastTaken = this;
+}
+
+void pkMutex::noteReleased()
+{
+    if (!heldByMe()) fault("A thread gives back mutex %s without holding it.", itsName, "");
+    holder.store(0, std::memory_order_relaxed);
+    if (rank == LockRank::unranked) return;
+    pkMutex** link = &lastTaken;
+    while (*link != this) link = &(*link)->takenBefore;
+    *link = takenBefore;
+}
+#else
+void pkMutex::checkOrder() const {}
+void pkMutex::noteTaken() { holder.store(threadNumber(), std::memory_order_relaxed); }
+void pkMutex::noteReleased() { holder.store(0, std::memory_order_relaxed); }
+#endif
+
+static constexpr std::uint64_t nsPerSecond = 1'000'000'000;
+
+pkCondition::pkCondition(const char* name) : itsName(name)
+{
+    pthread_condattr_t attributes;
+    pthread_condattr_init(&attributes);
+    pthread_condattr_setclock(&attributes, CLOCK_MONOTONIC);
+    pthread_cond_init(&handle, &attributes);
+    conditions.fetch_add(1, std::memory_order_relaxed);
+}
+
+pkCondition::~pkCondition() { conditions.fetch_sub(1, std::memory_order_relaxed); }
+
+// Waiting takes the mutex anew, so it has its place in the order too.
+void pkCondition::wait(pkMutex& mutex)
+{
+    mutex.checkOrder();
+    mutex.noteReleased();
+    pthread_cond_wait(&handle, &mutex.handle);
+    mutex.noteTaken();
+}
+
+bool pkCondition::waitFor(pkMutex& mutex, std::uint32_t milliseconds)
+{
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    const std::uint64_t nowNs =
+        static_cast<std::uint64_t>(now.tv_sec) * nsPerSecond + static_cast<std::uint64_t>(now.tv_nsec);
+    return waitUntil(mutex, nowNs + milliseconds * std::uint64_t{1'000'000});
+}
+
+bool pkCondition::waitUntil(pkMutex& mutex, std::uint64_t monotonicNs)
+{
+    const timespec limit{static_cast<time_t>(monotonicNs / nsPerSecond), static_cast<long>(monotonicNs % nsPerSecond)};
+    mutex.checkOrder();
+    mutex.noteReleased();
+    const int rc = pthread_cond_timedwait(&handle, &mutex.handle, &limit);
+    mutex.noteTaken();
+    return rc != ETIMEDOUT;
+}
+
+void pkCondition::signal() { pthread_cond_signal(&handle); }
+
+void pkCondition::broadcast() { pthread_cond_broadcast(&handle); }

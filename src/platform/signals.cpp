@@ -1,0 +1,43 @@
+// One thread waits for the signals that ask the process to end; all others have them blocked. A write to a closed
+// connection is an error of that write, never a signal.
+#include "platform/signals.h"
+
+#include <pthread.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include <atomic>
+
+static constexpr int releaseSignal = SIGUSR2;
+static std::atomic<bool> released;
+
+static sigset_t requestSet()
+{
+    sigset_t set;
+    sigemptyset(&set);
+    for (int signal : {SIGINT, SIGTERM, SIGHUP, releaseSignal}) sigaddset(&set, signal);
+    return set;
+}
+
+void signalsHold()
+{
+    const sigset_t set = requestSet();
+    pthread_sigmask(SIG_BLOCK, &set, nullptr);
+    signal(SIGPIPE, SIG_IGN);
+    released = false;
+}
+
+void signalsServe(const std::function<void()>& onRequest)
+{
+    const sigset_t set = requestSet();
+    while (!released) {
+        int signal = 0;
+        if (sigwait(&set, &signal) == 0 && signal != releaseSignal) onRequest();
+    }
+}
+
+void signalsRelease()
+{
+    released = true;
+    kill(getpid(), releaseSignal);
+}

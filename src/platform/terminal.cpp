@@ -1,0 +1,233 @@
+// The terminal. While lines are edited, it hands over each key at once and shows nothing by itself; it must never stay
+// like that when the process is gone.
+#include "platform/terminal.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <signal.h>
+#include <sys/ioctl.h>
+#include <termios.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <cstdlib>
+#include <utility>
+
+#include "platform/clock.h"
+#include "platform/lineeditor.h"
+#include "platform/mutex.h"
+#include "platform/thread.h"
+
+namespace
+{
+struct Terminal {
+    pkMutex mutex{"&TERV->mutex"};
+    LineEditor editor GUARDED_BY(mutex);
+    std::string prompt GUARDED_BY(mutex);
+    bool isTyping GUARDED_BY(mutex) = false; // prompt and line stand in the cursor's row
+
+    std::string typed; // not yet read as lines; belongs to the reading thread
+};
+} // namespace
+
+static Terminal& terminal = *new Terminal;      // never destroyed: threads may write until the process is gone
+static std::atomic<std::uint64_t> patienceEnds; // monotonic nanoseconds; 0: never
+
+static std::atomic<bool> isEditing; // the settings are not those that were found
+static termios settingsFound;       // fixed once isEditing was set
+
+// A program started with a closed standard file would give its number to the next file that it opens, and messages
+// would be written into a database. This runs before anything is opened.
+[[maybe_unused]] static const bool standardFilesAreOpen = [] {
+    int file = open("/dev/null", O_RDWR);
+    while (file >= 0 && file <= STDERR_FILENO) file = dup(file);
+    if (file > STDERR_FILENO) close(file);
+    return true;
+}();
+
+static bool isReady(int file, short event, int milliseconds)
+{
+    pollfd waited{file, event, 0};
+    return poll(&waited, 1, milliseconds) > 0;
+}
+
+static bool patienceIsOver()
+{
+    const std::uint64_t end = patienceEnds;
+    return end && clockMonotonicNs() >= end;
+}
+
+// A write to a terminal that is held up would block in the middle, so terminals are opened once more without blocking.
+// The flag cannot be set for the file itself: the shell uses it too.
+struct OutputFile {
+    explicit OutputFile(int standardFile) : number(standardFile)
+    {
+        if (!isatty(standardFile)) return;
+        const std::string path = "/proc/self/fd/" + std::to_string(standardFile);
+        const int opened = open(path.c_str(), O_WRONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC);
+        if (opened >= 0) number = opened;
+    }
+    ~OutputFile()
+    {
+        if (number > STDERR_FILENO) close(number);
+    }
+    OutputFile(const OutputFile&) = delete;
+    OutputFile& operator=(const OutputFile&) = delete;
+    int number;
+};
+
+// False: nobody takes it any more, or not before the patience is over.
+static bool writeAll(int standardFile, std::string_view text)
+{
+    static constexpr std::size_t longestPiece = 4096; // a pipe that is ready takes it without waiting
+    const OutputFile file(standardFile);
+    while (!text.empty()) {
+        const bool isLast = patienceIsOver();
+        if (!isReady(file.number, POLLOUT, isLast ? 0 : 100)) {
+            if (isLast) return false;
+            continue;
+        }
+        const ssize_t written = write(file.number, text.data(), std::min(text.size(), longestPiece));
+        if (written < 0 && errno != EINTR && errno != EAGAIN) return false;
+        if (written > 0) text.remove_prefix(static_cast<std::size_t>(written));
+    }
+    return true;
+}
+
+void terminalSetPatience(std::uint32_t milliseconds)
+{
+    patienceEnds = milliseconds ? clockMonotonicNs() + milliseconds * std::uint64_t{1'000'000} : 0;
+}
+
+int terminalWidth()
+{
+    winsize size;
+    if (ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) != 0) return 0;
+    return size.ws_col ? size.ws_col : 80;
+}
+
+static std::string drawLine() REQUIRES(terminal.mutex)
+{
+    return terminal.editor.show(terminal.prompt, static_cast<std::size_t>(terminalWidth()));
+}
+
+bool terminalWrite(std::string_view lines)
+{
+    const Locked lock(terminal.mutex);
+    if (!terminal.isTyping) return writeAll(STDOUT_FILENO, lines);
+    return writeAll(STDOUT_FILENO, "\r\x1b[K" + std::string(lines) + drawLine());
+}
+
+void terminalWriteError(std::string_view lines) { writeAll(STDERR_FILENO, lines); }
+
+static void restoreSettings()
+{
+    if (isEditing.exchange(false)) tcsetattr(STDIN_FILENO, TCSANOW, &settingsFound);
+}
+
+static void restoreAndDie(int signal) // the default action is in force again
+{
+    restoreSettings();
+    raise(signal);
+}
+
+static void restoreAtTheEnd()
+{
+    static bool prepared = false;
+    if (std::exchange(prepared, true)) return;
+    std::atexit(restoreSettings);
+    struct sigaction action = {};
+    action.sa_handler = restoreAndDie;
+    action.sa_flags = static_cast<int>(SA_RESETHAND | SA_NODEFER);
+    for (const int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGQUIT}) sigaction(signal, &action, nullptr);
+}
+
+// Ctrl-C still asks the server to end; Ctrl-Z must not put a server to sleep.
+static void beginEditing()
+{
+    if (isEditing || tcgetattr(STDIN_FILENO, &settingsFound) != 0) return;
+    restoreAtTheEnd();
+    termios settings = settingsFound;
+    settings.c_lflag &= ~static_cast<tcflag_t>(ICANON | ECHO | IEXTEN);
+    settings.c_cc[VMIN] = 1;
+    settings.c_cc[VTIME] = 0;
+    settings.c_cc[VSUSP] = _POSIX_VDISABLE;
+    isEditing = true;
+    tcsetattr(STDIN_FILENO, TCSADRAIN, &settings);
+}
+
+// False when a shell runs the program in the background: the terminal is then used by somebody else.
+static bool isForeground()
+{
+    const pid_t group = tcgetpgrp(STDIN_FILENO);
+    return group == -1 || group == getpgrp();
+}
+
+static TerminalInput readMore(int milliseconds)
+{
+    if (!isReady(STDIN_FILENO, POLLIN, milliseconds)) return TerminalInput::nothing;
+    char bytes[1024];
+    const ssize_t count = read(STDIN_FILENO, bytes, sizeof bytes);
+    if (count < 0 && (errno == EINTR || errno == EAGAIN)) return TerminalInput::nothing;
+    if (count <= 0) return TerminalInput::ended;
+    terminal.typed.append(bytes, static_cast<std::size_t>(count));
+    return TerminalInput::line;
+}
+
+// Draws what has changed. True: a line is complete; it stays where it was typed, whole.
+static bool typeLine(std::string_view prompt, std::string& line)
+{
+    const Locked lock(terminal.mutex);
+    const bool hasBegun = std::exchange(terminal.isTyping, true);
+    if (hasBegun && terminal.typed.empty()) return false;
+    terminal.prompt = prompt;
+    terminal.isTyping = !terminal.editor.type(terminal.typed, line);
+    writeAll(STDOUT_FILENO, terminal.isTyping ? drawLine() : "\r" + terminal.prompt + line + "\x1b[K\n");
+    return !terminal.isTyping;
+}
+
+static TerminalInput readTypedLine(std::string_view prompt, std::string& line, int milliseconds)
+{
+    if (!isForeground()) {
+        threadSleep(static_cast<std::uint32_t>(milliseconds));
+        return TerminalInput::nothing;
+    }
+    beginEditing();
+    if (typeLine(prompt, line)) return TerminalInput::line;
+    const TerminalInput more = readMore(milliseconds);
+    if (more != TerminalInput::line) return more;
+    return typeLine(prompt, line) ? TerminalInput::line : TerminalInput::nothing;
+}
+
+static bool takeLine(std::string& line)
+{
+    const std::size_t end = terminal.typed.find('\n');
+    if (end == std::string::npos) return false;
+    line = terminal.typed.substr(0, end);
+    terminal.typed.erase(0, end + 1);
+    return true;
+}
+
+static TerminalInput readPlainLine(std::string& line, int milliseconds)
+{
+    if (takeLine(line)) return TerminalInput::line;
+    const TerminalInput more = readMore(milliseconds);
+    if (more == TerminalInput::ended && !terminal.typed.empty()) terminal.typed += '\n'; // the last line needs no end
+    if (takeLine(line)) return TerminalInput::line;
+    return more == TerminalInput::ended ? more : TerminalInput::nothing;
+}
+
+TerminalInput terminalReadLine(std::string_view prompt, std::string& line, int milliseconds)
+{
+    const bool isPerson = isatty(STDIN_FILENO) && isatty(STDOUT_FILENO);
+    return isPerson ? readTypedLine(prompt, line, milliseconds) : readPlainLine(line, milliseconds);
+}
+
+void terminalClose()
+{
+    const Locked lock(terminal.mutex);
+    if (std::exchange(terminal.isTyping, false)) writeAll(STDOUT_FILENO, "\r\x1b[K");
+    restoreSettings();
+}

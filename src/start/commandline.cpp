@@ -1,0 +1,74 @@
+// The command line: flags first, then a start mode with its operands, written like commands.
+#include "start/instance.h"
+#include "start/startmode.h"
+
+#include "kernel/strings.h"
+#include "messages/start.h"
+#include "output/outmsg.h"
+#include "output/stream.h"
+
+static constexpr StartMode startModes[] = {
+    {"", 0, "", "starts it with its console", runWithConsole},
+    {"SERVICE", 3, "", "starts it without a console, for a service manager", runAsService},
+    {"INSTALL", 3, " PATH=folder", "sets it up in a folder of its own", runInstall},
+};
+
+struct Flag {
+    const char* name;
+    std::string StartRequest::*field;
+    const char* value;
+};
+
+static constexpr Flag flags[] = {
+    {"-k", &StartRequest::key, "its name in the registry"},
+    {"-r", &StartRequest::registryFile, "the registry file"},
+    {"-c", &StartRequest::clusterBase, "the base name of its cluster"},
+};
+
+static const Flag* findFlag(const std::string& word)
+{
+    for (const Flag& flag : flags)
+        if (word == flag.name) return &flag;
+    return nullptr;
+}
+
+bool readCommandLine(const std::vector<std::string>& arguments, StartRequest& request)
+{
+    request.program = arguments[0];
+    std::size_t next = 1;
+    for (; next < arguments.size() && arguments[next].starts_with("-"); next += 2) {
+        const Flag* const flag = findFlag(arguments[next]);
+        if (!flag) {
+            outMsgf(START_BAD_FLAG, arguments[next]);
+            return false;
+        }
+        if (next + 1 == arguments.size()) {
+            outMsgf(START_FLAG_NEEDS_VALUE, flag->name, flag->value);
+            return false;
+        }
+        request.*flag->field = arguments[next + 1];
+    }
+    request.words.assign(arguments.begin() + static_cast<std::ptrdiff_t>(next), arguments.end());
+    return true;
+}
+
+static int showHelp(const StartRequest& request)
+{
+    const std::string program = request.program.substr(request.program.rfind('/') + 1);
+    outPrintf(nullptr, "%s [flags] [start mode]~", program.c_str());
+    for (const Flag& flag : flags)
+        outPrintf(nullptr, "  %s %-20s %s (%s)~", flag.name, "...", flag.value, (request.*flag.field).c_str());
+    for (const StartMode& mode : startModes)
+        outPrintf(nullptr, "  %-23s %s~", (std::string(mode.word) + mode.operands).c_str(), mode.help);
+    return 0;
+}
+
+int runStartMode(StartRequest& request)
+{
+    const std::string word = request.words.empty() ? "" : strUpper(request.words[0]);
+    if (word == "HELP") return showHelp(request);
+    for (const StartMode& mode : startModes)
+        if (word.empty() ? !*mode.word : strAbbrevMatch(word, mode.word, mode.least)) return mode.run(request);
+    outMsgf(START_BAD_MODE, request.words[0]);
+    return 2;
+}

@@ -1,0 +1,123 @@
+// Sets instances up and finds them again. The registry is written last: what it names is complete.
+#include "start/instance.h"
+
+#include <cerrno>
+
+#include "kernel/optionfile.h"
+#include "kernel/paths.h"
+#include "kernel/strings.h"
+#include "messages/start.h"
+#include "output/outmsg.h"
+#include "platform/file.h"
+#include "platform/registry.h"
+#include "start/steps.h"
+
+static constexpr const char* lockName = "korb.lock";
+static constexpr const char* defaultFolder = "/var/lib/korb/";
+
+static File folderLock; // held while the process uses the folder; the system lets go of it whatever its end
+
+static bool isServer(const StartRequest& request) { return request.kind == InstanceKind::server; }
+
+static std::string keyOf(const StartRequest& request)
+{
+    return (isServer(request) ? "Server/" : "StorageAgent/") + request.key;
+}
+
+static bool lockFolder(const std::string& folder)
+{
+    const int error = folderLock.open(folder + lockName, fileRead | fileWrite | fileCreate);
+    if (error) {
+        outMsgf(START_FOLDER_ERROR, folder, fileErrorText(error));
+        return false;
+    }
+    if (folderLock.lock()) return true;
+    outMsgf(START_IN_USE, folder);
+    return false;
+}
+
+bool takeInstance(const StartRequest& request)
+{
+    if (const int error = psOpenRegistry(request.registryFile)) {
+        outMsgf(START_REGISTRY_ERROR, request.registryFile, fileErrorText(error));
+        return false;
+    }
+    if (!psSetInstance(request.kind, request.key)) {
+        outMsgf(START_NOT_INSTALLED, keyOf(request), request.registryFile);
+        return false;
+    }
+    return lockFolder(psGetInstancePath());
+}
+
+void leaveInstance() { folderLock = File(); }
+
+static constexpr const char* firstOptions =
+    R"(* The options of this server, one a line. An option that is not here has its default.
+* Lines that begin with an asterisk are comments.
+*
+* TCPPORT 1500
+* MAXSESSIONS 25
+* IDLETIMEOUT 15
+* EXPINTERVAL 24
+)";
+
+// The folder and what must lie in it; 0 or an exit code after a message.
+static int makeFolder(const std::string& folder)
+{
+    if (const int error = folderMake(folder)) {
+        outMsgf(START_FOLDER_ERROR, folder, fileErrorText(error));
+        return 1;
+    }
+    const std::string file = folder + optFileBaseName();
+    if (fileExists(file)) return 0; // of an instance that lived here before
+    if (const int error = fileReplace(file, firstOptions)) {
+        outMsgf(START_FILE_ERROR, file, fileErrorText(error));
+        return 1;
+    }
+    return 0;
+}
+
+static int enterInRegistry(const StartRequest& request, Registry& registry, const std::string& folder)
+{
+    registry.set(keyOf(request), "Path", folder);
+    int error = folderMake(folderOf(request.registryFile));
+    if (!error) error = registry.save();
+    if (error) {
+        outMsgf(START_REGISTRY_ERROR, request.registryFile, fileErrorText(error));
+        return 1;
+    }
+    outMsgf(START_INSTALLED, keyOf(request), folder);
+    return 0;
+}
+
+// The value of PATH=, if it is there; false after a message.
+static bool readPath(const StartRequest& request, std::string& folder)
+{
+    for (std::size_t i = 1; i < request.words.size(); i++) {
+        const std::string& word = request.words[i];
+        const std::size_t equals = word.find('=');
+        if (equals == word.npos || strUpper(word.substr(0, equals)) != "PATH" || equals + 1 == word.size()) {
+            outMsgf(START_BAD_OPERAND, "INSTALL", word);
+            return false;
+        }
+        folder = pkFullPathName(word.substr(equals + 1)) + "/";
+    }
+    return true;
+}
+
+int runInstall(StartRequest& request)
+{
+    std::string folder = defaultFolder + request.key + "/";
+    if (!readPath(request, folder)) return 2;
+    Registry registry;
+    if (const int error = registry.open(request.registryFile)) {
+        outMsgf(START_REGISTRY_ERROR, request.registryFile, fileErrorText(error));
+        return 1;
+    }
+    if (registry.has(keyOf(request))) {
+        outMsgf(START_ALREADY_INSTALLED, keyOf(request), registry.value(keyOf(request), "Path"));
+        return 1;
+    }
+    if (const int rc = makeFolder(folder)) return rc;
+    return enterInRegistry(request, registry, folder);
+}

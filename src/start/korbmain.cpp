@@ -1,0 +1,78 @@
+// The process from its first step to its last: what must stand before a start mode can run, and its end.
+#include "start/korbmain.h"
+
+#include <exception>
+
+#include "kernel/admavail.h"
+#include "kernel/halt.h"
+#include "kernel/pkthread.h"
+#include "messages/start.h"
+#include "output/check.h"
+#include "output/outmsg.h"
+#include "output/repository.h"
+#include "platform/signals.h"
+#include "platform/thread.h"
+#include "start/startmode.h"
+
+enum ExitCode : int { exitNormal = 0, exitFailed = 1, exitBadCommandLine = 2 };
+
+// The thread that turns Ctrl-C and SIGTERM into a halt, for as long as this lives.
+class SignalThread
+{
+public:
+    SignalThread() { isRunning = pkCreateThread("Signals", serve, &thread) == 0; }
+    ~SignalThread()
+    {
+        if (!isRunning) return;
+        signalsRelease();
+        pkJoinThread(thread);
+    }
+
+private:
+    static int serve()
+    {
+        signalsServe([] { admHaltServer(START_CAUSE_SIGNAL); });
+        return 0;
+    }
+    ThreadIndex thread = 0;
+    bool isRunning;
+};
+
+static int run(StartRequest& request, const std::vector<std::string>& arguments)
+{
+    const SignalThread signalThread;
+    if (!readCommandLine(arguments, request)) return exitBadCommandLine;
+    return runStartMode(request);
+}
+
+// The main thread has no entry that would catch what its work throws.
+static int runSafely(StartRequest& request, const std::vector<std::string>& arguments)
+{
+    try {
+        return run(request, arguments);
+    } catch (const LogicError&) { // has been reported where it was found
+    } catch (const std::exception& error) {
+        outConsolef("The server ends by an exception: %s.~", error.what());
+    }
+    return exitFailed;
+}
+
+int enterKorbMain(InstanceKind kind, std::vector<std::string> arguments)
+{
+    signalsHold();
+    admSetStorageAgent(kind == InstanceKind::storageAgent);
+    if (const std::string fault = outLoadMessages(psMessageFileName()); !fault.empty()) {
+        outConsolef("%s~", fault.c_str());
+        return exitFailed;
+    }
+    pkInitThreads();
+    StartRequest request;
+    request.kind = kind;
+    request.key = kind == InstanceKind::server ? "server1" : "agent1";
+    const int code = runSafely(request, arguments);
+    if (pkTermThreads()) processLeave(code); // the rest still uses what would be destroyed now
+    admEndHalt();
+    return code;
+}
+
+int shutdownKorb() { return admHaltServer(START_CAUSE_CALL); }

@@ -1,0 +1,13 @@
+// The way in and out: the hosts, and any program that holds the server inside itself, need only this.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "kernel/paths.h"
+
+// Runs the whole process, from the command line's words to its end, and answers its exit code: 0 after a normal halt.
+int enterKorbMain(InstanceKind kind, std::vector<std::string> arguments);
+
+// Ends a running server from another thread; 0, or -1 when it is halting already.
+int shutdownKorb();

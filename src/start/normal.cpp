@@ -1,0 +1,30 @@
+// The normal start, with a console and as a service: everything is started, works until somebody asks for the halt,
+// and is stopped again.
+#include "kernel/admavail.h"
+#include "messages/start.h"
+#include "output/outmsg.h"
+#include "start/startmode.h"
+
+static int runUntilHalt(const StartRequest& request)
+{
+    if (startSteps(request)) return 1;
+    admWaitForHalt();
+    haltSteps();
+    return 0;
+}
+
+static bool hasNoOperands(const StartRequest& request)
+{
+    if (request.words.size() < 2) return true;
+    outMsgf(START_BAD_OPERAND, request.words[0], request.words[1]);
+    return false;
+}
+
+int runWithConsole(StartRequest& request) { return runUntilHalt(request); }
+
+int runAsService(StartRequest& request)
+{
+    if (!hasNoOperands(request)) return 2;
+    request.console = false;
+    return runUntilHalt(request);
+}

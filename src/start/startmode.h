@@ -1,0 +1,20 @@
+// The start modes: what the program can be started for. Each is a row; its component adds it.
+#pragma once
+
+#include "start/steps.h"
+
+struct StartMode {
+    const char* word; // empty: the normal start
+    unsigned least;   // shortest abbreviation
+    const char* operands;
+    const char* help; // what it does
+    int (*run)(StartRequest&);
+};
+
+int runWithConsole(StartRequest& request);
+int runAsService(StartRequest& request);
+
+// Takes the flags and the words from the command line, the program's name first; false after a message when it makes no
+// sense.
+bool readCommandLine(const std::vector<std::string>& arguments, StartRequest& request);
+int runStartMode(StartRequest& request);

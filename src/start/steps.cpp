@@ -1,0 +1,102 @@
+// The ordered list of all start steps. A new component adds its row where its needs are met: everything above it runs
+// when it starts, and still runs while it halts.
+#include "start/steps.h"
+
+#include "kernel/admavail.h"
+#include "kernel/optionfile.h"
+#include "kernel/options.h"
+#include "kernel/process.h"
+#include "kernel/product.h"
+#include "messages/kernel.h"
+#include "messages/start.h"
+#include "output/events.h"
+#include "output/outmsg.h"
+#include "output/output.h"
+#include "output/trace.h"
+#include "session/localconsole.h"
+#include "start/instance.h"
+
+static int startInstance(const StartRequest& request) { return takeInstance(request) ? 0 : 1; }
+
+static int startOptions(const StartRequest&) { return optReadFile(optFileName()); }
+
+static int startOutput(const StartRequest&) { return outStart(psRegGetValue("ConsoleLog")); }
+
+static void haltOutput()
+{
+    outMsgf(START_ENDED);
+    outStop();
+}
+
+static int startEvents(const StartRequest&)
+{
+    psSetEventReceiver(receiverFile, platformOptions.fileExit.get());
+    psSetEventReceiver(receiverFileText, platformOptions.fileTextExit.get());
+    psSetEventReceiver(receiverUserExit, platformOptions.userExit.get());
+    admElInit();
+    return 0;
+}
+
+static int showBanner(const StartRequest& request)
+{
+    outMsgf(SERVER_BUILD_DATE, product.buildDate, product.buildTime);
+    if (request.kind == InstanceKind::server)
+        outMsgf(SERVER_PLATFORM, product.platform);
+    else
+        outMsgf(AGENT_PLATFORM, product.platform);
+    outMsgf(SERVER_VERSION, product.version, product.release, product.level, product.sublevel);
+    for (const Message<> line : {BANNER_LINE_1, BANNER_LINE_2, BANNER_LINE_3, BANNER_LINE_4}) outMsgf(line);
+    return 0;
+}
+
+static int startConsole(const StartRequest& request) { return request.console ? smStartLocalConsole() : 0; }
+
+static int openSessions(const StartRequest& request)
+{
+    admSetSessionsEnabled(allSessions);
+    outMsgf(START_READY, request.key);
+    return 0;
+}
+
+static void closeSessions() { admSetSessionsEnabled(noSessions); }
+
+static constexpr StartStep allSteps[] = {
+    {"instance", inBoth, startInstance, leaveInstance},
+    {"options", inBoth, startOptions, nullptr},
+    {"output", inBoth, startOutput, haltOutput},
+    {"event receivers", inBoth, startEvents, admElHalt},
+    {"banner", inBoth, showBanner, nullptr},
+    {"processes", inBoth, nullptr, procHalt},
+    {"console", inBoth, startConsole, smEndLocalConsole},
+    {"sessions", inBoth, openSessions, closeSessions},
+};
+
+static std::size_t stepsDone; // of allSteps; only the main thread starts and halts
+
+static bool isUsed(const StartStep& step) { return step.use & (isStorageAgent() ? inAgent : inServer); }
+
+int startSteps(const StartRequest& request)
+{
+    admSetStartDate(LocalDate());
+    for (stepsDone = 0; stepsDone < std::size(allSteps); stepsDone++) {
+        const StartStep& step = allSteps[stepsDone];
+        if (admIsHalting()) break; // asked for while the server starts
+        if (!isUsed(step) || !step.start) continue;
+        TRACE(STARTUP, "start step %s", step.name);
+        if (const int rc = step.start(request)) {
+            TRACE(STARTUP, "start step %s failed with %d", step.name, rc);
+            haltSteps();
+            return rc;
+        }
+    }
+    return 0;
+}
+
+void haltSteps()
+{
+    while (stepsDone) {
+        const StartStep& step = allSteps[--stepsDone];
+        TRACE(STARTUP, "halt step %s", step.name);
+        if (isUsed(step) && step.halt) step.halt();
+    }
+}

@@ -1,0 +1,34 @@
+// The start as one list. Reading it tells how each configuration comes up; it is halted in the reverse order.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "start/korbmain.h"
+
+struct StartRequest {
+    InstanceKind kind = InstanceKind::server;
+    std::string program; // path of the running program
+    std::string registryFile;
+    std::string key;                // name of the instance in the registry
+    std::string clusterBase;        // empty: not in a cluster
+    std::vector<std::string> words; // the start mode and its operands
+    bool console = true;            // a person sits at the console
+};
+
+enum StepUse : unsigned {
+    inServer = 1,
+    inAgent = 2,
+    inBoth = inServer | inAgent,
+};
+
+struct StartStep {
+    const char* name;
+    unsigned use;                      // StepUse
+    int (*start)(const StartRequest&); // 0, or the code that ends the start; it has told its cause by then
+    void (*halt)();                    // may be null
+};
+
+// Starts everything that the configuration uses. When a step fails, what was started is halted again.
+int startSteps(const StartRequest& request);
+void haltSteps();

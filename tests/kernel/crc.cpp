@@ -1,0 +1,37 @@
+#include "kernel/crc.h"
+
+static std::uint32_t bitByBit(std::uint32_t crc, std::span<const std::byte> data)
+{
+    for (const std::byte byte : data) {
+        crc ^= std::to_integer<std::uint32_t>(byte) << 24;
+        for (int bit = 0; bit < 8; bit++) crc = crc << 1 ^ (crc >> 31 ? 0x04C11DB7 : 0);
+    }
+    return crc;
+}
+
+TEST(Crc, EveryWayGivesTheKnownAnswers)
+{
+    const std::string digits = "123456789";
+    std::vector<std::byte> data(5000);
+    std::uint32_t value = 1;
+    for (std::byte& byte : data) byte = static_cast<std::byte>((value = value * 1664525 + 1013904223) >> 24);
+    for (const CrcWay& way : crcWays()) {
+        SCOPED_TRACE(way.name);
+        // The published check value of this polynomial with all bits set before and inverted after.
+        EXPECT_EQ(~way.update(~0u, reinterpret_cast<const std::byte*>(digits.data()), digits.size()), 0xFC891918);
+        for (std::size_t size = 0; size < 1100; size++)
+            ASSERT_EQ(way.update(value, data.data() + size % 7, size),
+                      bitByBit(value, std::span(data).subspan(size % 7, size)))
+                << size;
+        EXPECT_EQ(way.update(0, data.data(), data.size()), bitByBit(0, data));
+    }
+}
+
+TEST(Crc, PiecesContinueOneAnother)
+{
+    std::vector<std::byte> data(1000);
+    for (std::size_t i = 0; i < data.size(); i++) data[i] = static_cast<std::byte>(i * i);
+    const std::span<const std::byte> all(data);
+    EXPECT_EQ(Crc32Update(Crc32Update(0, all.first(333)), all.subspan(333)), Crc32Update(0, all));
+    EXPECT_EQ(Crc32Update(7, {}), 7u);
+}

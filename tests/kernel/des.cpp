@@ -1,0 +1,41 @@
+#include "kernel/des.h"
+
+#include <numeric>
+
+// What a peer that has only DES itself would compute, block by block.
+TEST(Des, GivesItsKnownAnswers)
+{
+    SecretKey key;
+    ASSERT_EQ(desOpenKey(desBlock(0x133457799BBCDFF1), key), 0);
+    DesBlock data = desBlock(0x0123456789ABCDEF);
+    ASSERT_EQ(desEncodeData(key, desEncrypt, data, DesBlock{}), 0);
+    EXPECT_EQ(data, desBlock(0x85E813540F0AB405));
+    EXPECT_EQ(desOpenKey(std::span(data).first(7), key), -1);
+
+    // The last block of "Now is the time for " with zeros behind it.
+    desSetServiceKey(desBlock(0x0123456789ABCDEF), desBlock(0x1234567890ABCDEF));
+    SecretKey password;
+    EXPECT_EQ(desEncodeKey("Now is the time for ", password), 0);
+    EXPECT_TRUE(equalSecrets(password.bytes(), desBlock(0xA5415F3E14BAB79A)));
+    EXPECT_EQ(desEncodeKey("", password), 0) << "an empty password has a key too";
+    desSetServiceKey(desDefaultKey, desDefaultVector);
+}
+
+TEST(Des, DataOfAnyLengthKeepsIt)
+{
+    SecretKey key;
+    ASSERT_EQ(desGenRandomKey(key), 0);
+    for (std::size_t length = 0; length < 26; length++) {
+        std::vector<std::byte> clear(length + 1, std::byte{7}); // one more that must not be touched
+        std::vector<std::byte> data = clear;
+        ASSERT_EQ(desEncodeData(key, desEncrypt, std::span(data).first(length)), 0);
+        EXPECT_EQ(data == clear, length == 0);
+        const std::size_t rest = length % 8;
+        DesBlock before = desDefaultVector;
+        if (length >= 8) std::copy_n(data.begin() + static_cast<long>(length - rest - 8), 8, before.begin());
+        ASSERT_EQ(desEncodeData(key, desEncrypt, before, DesBlock{}), 0);
+        for (std::size_t i = 0; i < rest; i++) EXPECT_EQ(data[length - rest + i], before[i] ^ std::byte{7}) << length;
+        ASSERT_EQ(desEncodeData(key, desDecrypt, std::span(data).first(length)), 0);
+        EXPECT_EQ(data, clear);
+    }
+}

@@ -1,0 +1,242 @@
+#include "output/events.h"
+
+#include <atomic>
+
+#include "kernel/bytes.h"
+#include "messages/admin.h"
+#include "messages/kernel.h"
+#include "messages/output.h"
+#include "output/format.h"
+#include "output/outmsg.h"
+#include "output/receivers/receiver.h"
+#include "output/receivers/record.h"
+#include "platform/file.h"
+#include "platform/mutex.h"
+#include "support/testfolder.h"
+
+static constexpr ReceiverSet withoutRules = 1 << receiverConsole | 1 << receiverAdmin | 1 << receiverActlog;
+
+class EventRulesTest : public testing::Test
+{
+protected:
+    EventRulesTest() { admElInit(); }
+    ~EventRulesTest() override
+    {
+        admElInit();
+        for (int receiver = receiverFile; receiver < receiverAny; receiver++) admElSetActive(receiver, false);
+        for (const int receiver : {receiverConsole, receiverActlog}) admElSetActive(receiver, true);
+    }
+};
+
+TEST_F(EventRulesTest, ReceiversGetWhatTheirVectorsSayWhileTheyAreActive)
+{
+    const int info = PROC_USING_INPUT_VOL.number, error = DIAG_TB_OPEN.number;
+    const auto receivers = [](int number) { return admGetEventReceivers(number) & ~(1u << receiverAny); };
+    EXPECT_EQ(receivers(error), withoutRules) << "the others are not active";
+
+    admElSetActive(receiverSyslog, true);
+    admElSetActive(receiverFile, true);
+    EXPECT_EQ(receivers(error), withoutRules | 1 << receiverSyslog);
+    EXPECT_EQ(receivers(info), withoutRules);
+
+    admElEnableVector(receiverFile, admElSeverityVector("I"));
+    admElDisableVector(receiverConsole, admElSeverityVector("I"));
+    EXPECT_TRUE(admIsEventEnabled(receiverFile, false, info));
+    EXPECT_FALSE(admIsEventEnabled(receiverFile, false, error));
+    EXPECT_FALSE(admIsEventEnabled(receiverConsole, false, info));
+
+    admElSetActive(receiverActlog, false);
+    EXPECT_TRUE(receivers(info) & 1 << receiverActlog) << "the activity log gets its messages all the same";
+    EXPECT_FALSE(admIsEventEnabled(receiverConsole, false, 10'000));
+    EXPECT_TRUE(admIsEventEnabled(receiverSnmp, false, EVENTLOG_ENDED.number)) << "everybody hears of an end";
+}
+
+TEST_F(EventRulesTest, CommandsFindReceiversByName)
+{
+    EXPECT_EQ(admElLookupReceiver("FILETEXT"), receiverFileText);
+    EXPECT_EQ(admElLookupReceiver("ADMIN"), std::nullopt);
+    EXPECT_EQ(admElLookupReceiver(""), std::nullopt);
+    EXPECT_EQ(admEndReceiver(receiverAny), -1);
+    EXPECT_EQ(psStartEventReceiver(receiverActlog, false), 1);
+    EXPECT_EQ(psStartEventReceiver(receiverSnmp, true), -1);
+}
+
+static void put(const std::string& text, std::uint16_t number = 1)
+{
+    Event event;
+    event.number = number;
+    event.text = text;
+    admPutEvent(1 << receiverFile, event);
+}
+
+// Holds its receiver's thread until the test lets it go.
+class SlowWriter : public EventWriter
+{
+public:
+    struct Log {
+        pkMutex mutex{"&log.mutex"};
+        pkCondition changed{"&log.changed"};
+        std::vector<std::string> texts GUARDED_BY(mutex);
+        bool isStuck GUARDED_BY(mutex) = true;
+    };
+    explicit SlowWriter(Log& log) : log(log) {}
+    std::string write(const Event& event) override
+    {
+        const Locked lock(log.mutex);
+        log.texts.push_back(event.text);
+        log.changed.broadcast();
+        while (log.isStuck) log.changed.wait(log.mutex);
+        return {};
+    }
+
+private:
+    Log& log;
+};
+
+TEST_F(EventRulesTest, ASlowReceiverHoldsUpNobodyAndTellsWhatItMissed)
+{
+    static constexpr int kept = 10'000, missed = 99;
+    SlowWriter::Log log;
+    ASSERT_TRUE(beginReceiver(receiverFile, std::make_unique<SlowWriter>(log)));
+    EXPECT_FALSE(beginReceiver(receiverFile, std::make_unique<SlowWriter>(log)));
+    put("first");
+    {
+        const Locked lock(log.mutex);
+        while (log.texts.empty()) log.changed.wait(log.mutex);
+    }
+    for (int i = 0; i < kept + missed; i++) put(std::to_string(i));
+    put(outGetMsgText(EVENTLOG_ENDED, "FILETEXT"), EVENTLOG_ENDED.number);
+    put(outGetMsgText(EVENTLOG_ENDED, "FILE"), EVENTLOG_ENDED.number);
+
+    testing::internal::CaptureStderr();
+    {
+        const Locked lock(log.mutex);
+        log.isStuck = false;
+        log.changed.broadcast();
+    }
+    admElHalt();
+    EXPECT_FALSE(admElIsRunning(receiverFile));
+    EXPECT_NE(testing::internal::GetCapturedStderr().find("FILE has missed 101 events"), std::string::npos);
+    const Locked lock(log.mutex);
+    ASSERT_EQ(log.texts.size(), kept + 1u);
+    EXPECT_EQ(log.texts.back(), std::to_string(kept - 1));
+}
+
+TEST_F(EventRulesTest, TheLastEventOfAReceiverIsThatItHasEnded)
+{
+    SlowWriter::Log log;
+    ASSERT_TRUE(beginReceiver(receiverFile, std::make_unique<SlowWriter>(log)));
+    const std::string itsEnd = outGetMsgText(EVENTLOG_ENDED, "FILE"),
+                      otherEnd = outGetMsgText(EVENTLOG_ENDED, "FILETEXT");
+    put(otherEnd, EVENTLOG_ENDED.number);
+    put(itsEnd, EVENTLOG_ENDED.number);
+    put("too late");
+    {
+        const Locked lock(log.mutex);
+        log.isStuck = false;
+        log.changed.broadcast();
+    }
+    admElHalt();
+    const Locked lock(log.mutex);
+    EXPECT_EQ(log.texts, (std::vector{otherEnd, itsEnd}));
+}
+
+static void logOneEvent(int receiver, const std::string& target, const std::string& text)
+{
+    psSetEventReceiver(receiver, target);
+    EXPECT_EQ(psStartEventReceiver(receiver, false), 0);
+    EXPECT_EQ(psStartEventReceiver(receiver, false), -1) << "it runs";
+    Event event;
+    event.date = {124, 3, 25, 23, 5, 9};
+    event.text = text;
+    admPutEvent(1u << receiver, event);
+    admElHalt();
+    psSetEventReceiver(receiver, {});
+}
+
+static std::string contentOf(const std::string& path)
+{
+    std::string content;
+    EXPECT_EQ(fileReadAll(path, content), 0);
+    return content;
+}
+
+TEST_F(EventRulesTest, FilesKeepWhatTheyHoldAndGetWholeEvents)
+{
+    const TestFolder folder;
+    const std::string lines = folder / "lines", records = folder / "records";
+    ASSERT_EQ(fileReplace(lines, "old\n"), 0);
+    logOneEvent(receiverFileText, lines, "KVQ0001I two\nlines");
+    EXPECT_EQ(contentOf(lines), "old\n" + DateTimeStr({124, 3, 25, 23, 5, 9}) + " KVQ0001I two lines\n");
+
+    ASSERT_EQ(fileReplace(records, "half a record"), 0);
+    logOneEvent(receiverFile, records, "KVQ0001I text");
+    const std::string content = contentOf(records);
+    ASSERT_EQ(content.size(), 2 * sizeof(EventRecord));
+    EXPECT_TRUE(content.starts_with("half a record"));
+    EXPECT_STREQ(&content[sizeof(EventRecord) + 398], "KVQ0001I text");
+}
+
+TEST_F(EventRulesTest, AUserExitIsCalledWithTheRecord)
+{
+    const TestFolder folder;
+    const std::string library = folder / "exit.so", seen = folder / "seen";
+    const std::string source = "#include <stdio.h>\n"
+                               "void korbUserExit(const char* record)\n"
+                               "{ FILE* file = fopen(\"" +
+                               seen + "\", \"w\"); fputs(record + 398, file); fclose(file); }\n";
+    ASSERT_EQ(fileReplace(folder / "exit.c", source), 0);
+    ASSERT_EQ(std::system(("cc -shared -fPIC -o " + library + ' ' + (folder / "exit.c")).c_str()), 0);
+    logOneEvent(receiverUserExit, library, "KVQ0001I text");
+    EXPECT_EQ(contentOf(seen), "KVQ0001I text");
+
+    testing::internal::CaptureStderr();
+    psSetEventReceiver(receiverUserExit, folder / "missing.so");
+    EXPECT_EQ(psStartEventReceiver(receiverUserExit, true), -1);
+    psSetEventReceiver(receiverUserExit, {});
+    EXPECT_EQ(psStartEventReceiver(receiverUserExit, false), -1);
+    const std::string said = testing::internal::GetCapturedStderr();
+    EXPECT_NE(said.find("missing.so"), std::string::npos) << said;
+    EXPECT_NE(said.find("USEREXIT is not set up"), std::string::npos) << said;
+}
+
+static std::string textAt(std::span<const std::byte> record, std::size_t offset)
+{
+    return reinterpret_cast<const char*>(&record[offset]);
+}
+
+// Programs of others take them apart.
+TEST(EventRecords, HaveTheirFixedLayouts)
+{
+    Event event;
+    event.number = 4123;
+    event.severity = 'W';
+    event.origin = EventOrigin::client;
+    event.date = {124, 3, 25, 23, 5, 9};
+    event.session = 77;
+    event.text = "KVJ4123W text";
+    event.server = "SERVER", event.node = std::string(100, 'N'), event.owner = "OWNER", event.method = "TCP/IP";
+    event.address = "10.1.2.3", event.port = "1500", event.schedule = "DAILY", event.domain = "DOMAIN";
+    event.inserts = "abc", event.insertCount = 2;
+
+    const EventRecord record = eventRecord(event);
+    EXPECT_EQ(bytes::load<std::uint32_t>(&record[0]), 4123u);
+    EXPECT_EQ(bytes::load<std::uint32_t>(&record[8]), 77u);
+    EXPECT_EQ(bytes::load<Date>(&record[20]), event.date);
+    const std::pair<std::size_t, std::string> texts[] = {{26, "SERVER"},    {91, std::string(64, 'N')},
+                                                         {156, "TCP/IP"},   {173, "OWNER"},
+                                                         {238, "10.1.2.3"}, {303, "1500"},
+                                                         {336, "DAILY"},    {367, "DOMAIN"},
+                                                         {398, event.text}, {2002, "abc"}};
+    for (const auto& [offset, text] : texts) EXPECT_EQ(textAt(record, offset), text) << offset;
+    EXPECT_EQ(bytes::load<std::uint16_t>(&record[1998]), 2);
+    EXPECT_EQ(bytes::load<std::uint16_t>(&record[2000]), 3);
+
+    const std::vector<std::byte> streamed = eventStreamRecord(event);
+    EXPECT_EQ(be16(&streamed[1]), 4123);
+    EXPECT_EQ(be16(&streamed[11]), 2024);
+    EXPECT_EQ(std::to_integer<int>(streamed[17]), 9);
+    const std::size_t offset = be16(&streamed[18 + 8 * 4]), size = be16(&streamed[18 + 8 * 4 + 2]);
+    EXPECT_EQ(std::string(reinterpret_cast<const char*>(&streamed[74 + offset]), size), event.text);
+    EXPECT_EQ(streamed.size(), 74 + offset + size + 3);
+}

@@ -1,0 +1,100 @@
+// The server as a process of its own, as a person or a service manager uses it.
+#include "platform/clock.h"
+#include "platform/file.h"
+#include "support/testfolder.h"
+
+namespace
+{
+struct Outcome {
+    int exitCode;
+    std::string output; // of both standard files
+};
+
+class Server : public testing::Test
+{
+protected:
+    std::string program(const std::string& words) const
+    {
+        return KORB_BUILD_FOLDER "/korbserver -r " + folder + "registry " + words;
+    }
+    void install() { ASSERT_EQ(shell(program("INSTALL PATH=" + home)).exitCode, 0); }
+
+    static Outcome shell(const std::string& command)
+    {
+        FILE* const pipe = popen(("{ " + command + "; } 2>&1").c_str(), "r");
+        Outcome outcome;
+        for (char bytes[4096]; const std::size_t count = std::fread(bytes, 1, sizeof bytes, pipe);)
+            outcome.output.append(bytes, count);
+        outcome.exitCode = WEXITSTATUS(pclose(pipe));
+        return outcome;
+    }
+
+    const TestFolder testFolder;
+    const std::string folder = testFolder.path() + "/";
+    const std::string home = folder + "home/";
+    const std::string options = home + "zoruzev.opt";
+};
+
+bool contains(const std::string& text, const std::string& part) { return text.find(part) != text.npos; }
+} // namespace
+
+TEST_F(Server, AnswersWhatIsTypedAndHalts)
+{
+    install();
+    const Outcome outcome = shell("printf 'help 2020\\nnonsense\\n\\nhalt\\n' | " + program(""));
+    EXPECT_EQ(outcome.exitCode, 0) << outcome.output;
+    for (const char* part : {"is ready", "KVQ2020E", "KVQ2000E", "NONSENSE", "KVQ8012I"})
+        EXPECT_TRUE(contains(outcome.output, part)) << part << " in\n" << outcome.output;
+}
+
+TEST_F(Server, SignalsEndItAtOnceWithItsLastMessages)
+{
+    install();
+    for (const char* signal : {"TERM", "INT"}) {
+        const std::string log = folder + signal;
+        const std::uint64_t begin = clockMonotonicNs();
+        const Outcome outcome = shell(program("SERVICE") + " > " + log + " & server=$!; until grep -q 8010 " + log +
+                                      "; do sleep 0.05; done; kill -" + signal + " $server; wait $server");
+        EXPECT_EQ(outcome.exitCode, 0);
+        EXPECT_LT(clockMonotonicNs() - begin, 5'000'000'000u);
+        std::string output;
+        ASSERT_EQ(fileReadAll(log, output), 0);
+        EXPECT_TRUE(contains(output, "KVQ8012I")) << output;
+    }
+}
+
+TEST_F(Server, EveryFailureOfTheStartNamesItsCause)
+{
+    install();
+    struct {
+        std::string before, words, named;
+        int exitCode = 1;
+    } const cases[] = {
+        {"echo 'MAXSESIONS 10' > " + options, "", "MAXSESIONS"},
+        {"echo 'IDLETIMEOUT 0' > " + options, "", "IDLETIMEOUT"},
+        {"rm " + options, "", options},
+        {"mkdir " + options, "", options},
+        {":", "-k nobody", "Server/nobody"},
+        {":", "-x", "-x", 2},
+        {":", "FORMT", "FORMT", 2},
+        {":", "INSTALL", "server1"},
+        {"touch " + folder + "file", "-k other INSTALL PATH=" + folder + "file/below", folder + "file"},
+        {"export KORB_FAULTS='space 0'", "-k full INSTALL PATH=" + folder + "full", "No space left"},
+        {"rm -r " + home, "", home},
+    };
+    for (const auto& test : cases) {
+        const Outcome outcome = shell(test.before + "; " + program(test.words) + " < /dev/null");
+        EXPECT_EQ(outcome.exitCode, test.exitCode) << test.before << '\n' << outcome.output;
+        EXPECT_TRUE(contains(outcome.output, test.named)) << test.named << " in\n" << outcome.output;
+    }
+}
+
+TEST_F(Server, AFolderHasOneServer)
+{
+    install();
+    const Outcome outcome =
+        shell("( sleep 1; echo halt ) | " + program("") + " > " + folder + "first & until grep -q 8010 " + folder +
+              "first; do sleep 0.05; done; " + program("SERVICE") + "; code=$?; wait; exit $code");
+    EXPECT_EQ(outcome.exitCode, 1);
+    EXPECT_TRUE(contains(outcome.output, "KVQ8024E")) << outcome.output;
+}

@@ -1,0 +1,14 @@
+// All tests run in a process that has the texts of the messages and a thread table, like the server's own.
+#include "kernel/pkthread.h"
+#include "output/repository.h"
+
+int main(int count, char** words)
+{
+    testing::InitGoogleTest(&count, words);
+    if (const std::string fault = outLoadMessages(KORB_BUILD_FOLDER "/generated/qvtameng.txt"); !fault.empty()) {
+        std::fprintf(stderr, "%s\n", fault.c_str());
+        return 1;
+    }
+    pkInitThreads();
+    return RUN_ALL_TESTS();
+}
