@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "kernel/strings.h"
+#include "output/stream.h"
 #include "platform/file.h"
 #include "platform/registry.h"
 
@@ -60,6 +61,16 @@ std::string psHelpFileName(std::string_view language) { return psGetDistPath() +
 std::string psGetInstallPath() { return asFolder(registry.value("Server", "Path", folderOfProgram())); }
 
 std::string psGetConsolePath() { return asFolder(registry.value("Console", "Path", folderOfProgram())); }
+
+void psShowPaths(outStreamDesc* out)
+{
+    const std::pair<const char*, std::string> paths[] = {{"This server's files", psGetInstancePath()},
+                                                         {"Accounting file", psGetAccountingFileName()},
+                                                         {"Texts and help", psGetDistPath()},
+                                                         {"Programs", psGetInstallPath()},
+                                                         {"Administrative client", psGetConsolePath()}};
+    for (const auto& [name, path] : paths) outPrintf(out, "%-22s %s~", name, path.c_str());
+}
 
 bool pkIsAbsolutePath(std::string_view path) { return strTrim(path).starts_with('/'); }
 

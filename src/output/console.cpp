@@ -14,6 +14,7 @@
 #include "output/handover.h"
 #include "output/out_private.h"
 #include "output/outmsg.h"
+#include "output/output.h"
 #include "output/tableformat.h"
 #include "platform/file.h"
 #include "platform/mutex.h"
@@ -141,6 +142,8 @@ int pkConsoleWidth()
 bool pkConsoleGetLine(std::string_view prompt, std::string& line)
 {
     static constexpr int look = 250; // milliseconds until the next look whether the server halts
+    static constexpr std::uint32_t answerTime = 1000;
+    outFlush(answerTime); // the prompt comes behind the answer to the last line
     while (!admIsHalting()) {
         const TerminalInput input = terminalReadLine(prompt, line, look);
         if (input != TerminalInput::nothing) return input == TerminalInput::line;

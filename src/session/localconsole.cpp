@@ -19,20 +19,13 @@
 
 static ThreadIndex sessionThread;
 
-static std::string wrapped(const std::string& text)
-{
-    std::string lines;
-    for (const std::string& line : FormatWrapText(text, pkConsoleWidth())) lines += line + '\n';
-    return lines;
-}
-
 static void showOutput(outStreamDesc& out)
 {
     for (StreamRecord record; outReadRecord(out, record) == 0;) {
         switch (record.kind) {
         case RecordKind::text:
         case RecordKind::question:
-            psConsolePuts(wrapped(record.text));
+            psConsolePuts(record.text);
             break;
         case RecordKind::table:
             showTable(out, pkConsoleWidth(), psConsolePuts);
@@ -40,7 +33,7 @@ static void showOutput(outStreamDesc& out)
         case RecordKind::end:
             return;
         default:
-            psConsolePuts(wrapped(outGetMsgText(SESS_OUT_STREAM_INV_DATA)));
+            psConsolePuts(outGetMsgText(SESS_OUT_STREAM_INV_DATA));
             return outCancelStream(out);
         }
     }

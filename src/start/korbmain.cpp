@@ -75,4 +75,10 @@ int enterKorbMain(InstanceKind kind, std::vector<std::string> arguments)
     return code;
 }
 
+int kvsInitializeServer(const std::string& registryFile, const std::string& name, const std::string& folder)
+{
+    return enterKorbMain(InstanceKind::server,
+                         {"korbserver", "-r", registryFile, "-k", name, "INSTALL", "PATH=" + folder});
+}
+
 int shutdownKorb() { return admHaltServer(START_CAUSE_CALL); }

@@ -9,5 +9,8 @@
 // Runs the whole process, from the command line's words to its end, and answers its exit code: 0 after a normal halt.
 int enterKorbMain(InstanceKind kind, std::vector<std::string> arguments);
 
+// For installers: sets a server up in a folder, under a name in a registry file. 0, or the exit code of a failed start.
+int kvsInitializeServer(const std::string& registryFile, const std::string& name, const std::string& folder);
+
 // Ends a running server from another thread; 0, or -1 when it is halting already.
 int shutdownKorb();
