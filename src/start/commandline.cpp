@@ -7,10 +7,30 @@
 #include "output/outmsg.h"
 #include "output/stream.h"
 
+// Of a start mode whose component is still to come.
+static int runPending(StartRequest& request)
+{
+    outMsgf(START_MODE_PENDING, request.words[0]);
+    return 1;
+}
+
 static constexpr StartMode startModes[] = {
     {"", 0, "", "starts it with its console", runWithConsole},
     {"SERVICE", 3, "", "starts it without a console, for a service manager", runAsService},
     {"INSTALL", 3, " PATH=folder", "sets it up in a folder of its own", runInstall},
+    {"FORMAT", 3, " logs FILE:list databases FILE:list", "makes its log and database anew", runPending},
+    {"EXTEND", 3, " LOG|DB volume megabytes", "gives its log or database more room", runPending},
+    {"RESTORE", 3, " DB keyword=value...", "restores its database from a backup", runPending},
+    {"DUMPDB", 4, " keyword=value...", "writes its database to volumes, page by page", runPending},
+    {"UNLOADDB", 6, " keyword=value...", "writes it in the order of its keys", runPending},
+    {"LOADDB", 4, " keyword=value...", "reads what these two have written", runPending},
+    {"AUDITDB", 5, " component keyword=value...", "checks its database and puts it right", runPending},
+    {"DISPLAY", 4, " command", "runs one command without starting it", runPending},
+    {"RUNFILE", 4, " file", "runs the commands of a file", runPending},
+    {"DIAGNOSE", 4, " action", "shows its volumes, log and last messages when it does not start", runPending},
+    {"SETSTORAGESERVER", 4, " keyword=value...", "tells a storage agent its server", runPending},
+    {"PREPAREDB", 4, "", "checks its database before an upgrade", runPending},
+    {"EXTRACTDB", 4, " keyword=value...", "moves its database to an upgraded server", runPending},
 };
 
 struct Flag {
@@ -57,9 +77,9 @@ static int showHelp(const StartRequest& request)
     const std::string program = request.program.substr(request.program.rfind('/') + 1);
     outPrintf(nullptr, "%s [flags] [start mode]~", program.c_str());
     for (const Flag& flag : flags)
-        outPrintf(nullptr, "  %s %-20s %s (%s)~", flag.name, "...", flag.value, (request.*flag.field).c_str());
+        outPrintf(nullptr, "  %s ...  %s (%s)~", flag.name, flag.value, (request.*flag.field).c_str());
     for (const StartMode& mode : startModes)
-        outPrintf(nullptr, "  %-23s %s~", (std::string(mode.word) + mode.operands).c_str(), mode.help);
+        outPrintf(nullptr, "  %s%s~      %s~", *mode.word ? mode.word : "(none)", mode.operands, mode.help);
     return 0;
 }
 

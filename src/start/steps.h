@@ -9,7 +9,7 @@
 struct StartRequest {
     InstanceKind kind = InstanceKind::server;
     std::string program; // path of the running program
-    std::string registryFile;
+    std::string registryFile = "/etc/korb/registry";
     std::string key;                // name of the instance in the registry
     std::string clusterBase;        // empty: not in a cluster
     std::vector<std::string> words; // the start mode and its operands
