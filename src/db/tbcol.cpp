@@ -1,187 +1,28 @@
-// Column values and their encodings. All that reads the compact one goes through firstColumn: it alone decides where a
-// column ends and whether it is all there.
-//
-// The first byte of a column in the compact encoding, fixed:
-//   00, 05, 06       null, high marker, low marker
-//   80 to FE         a text of 0 to 126 bytes
-//   FF               a longer one; two bytes with its length follow, the lower first
-//   1 to 4 + 10 * n  a number of 8, 16, 32 or 64 bits: its magnitude in n bytes without zeros at the top, the lowest
-//                    first; + 8: it is negative. 64 bits: 8 bytes are written as n = 0; when there are more than 4, the
-//                    upper half stands before the lower one, which then has all its 4 bytes
-//   7, then 1        a real number in 8 bytes
-//   7 + 10 * n, 2    a packed decimal of n bytes, 0: its length follows in a byte; + 8 is its sign, and its last half
-//                    byte is 0
-#include "db/tbcol.h"
+// Column values and their two encodings. Whatever is written is checked against the room for it first, and whatever is
+// read goes through a function that takes one column off the input and finds it damaged when it is not all there.
+#include "db/tbcol_private.h"
 
-#include <array>
-#include <cmath>
-#include <cstring>
+#include <cstdio>
+#include <cstdlib>
 
-#include "kernel/bytes.h"
 #include "output/check.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
 #include "output/trace.h"
 
-static constexpr unsigned negative = 0x08, extended = 0x07, realNumber = 1, packedDecimal = 2;
-static constexpr unsigned shortText = 0x80, longText = 0xFF, longestText = 32767;
+using namespace tbcol;
 
-enum class Kind : std::uint8_t { low, null, number, real, decimal, text, damaged, high }; // in the order of a table
-
-struct Column {
-    Kind kind;
-    unsigned head;
-    std::span<const std::byte> value;
-    std::size_t size; // with what stands before the value
-};
-
-struct Head {
-    Kind kind = Kind::damaged;
-    std::uint8_t valueSize = 0;
-};
-
-static constexpr std::array<Head, 256> headsOfNumbersAndShortTexts()
+Column tbcol::firstUnusualColumn(std::span<const std::byte> in)
 {
-    std::array<Head, 256> heads;
-    heads[0] = {Kind::null, 0};
-    heads[5] = {Kind::high, 0};
-    heads[6] = {Kind::low, 0};
-    for (std::uint8_t type = 1, width = 1; type <= 4; type++, width *= 2)
-        for (std::uint8_t size = 0; size <= std::min<int>(width, 7); size++)
-            heads[type + 16 * size] = heads[type + negative + 16 * size] = {Kind::number, size};
-    heads[4] = {Kind::number, 8};
-    for (std::uint8_t size = 0; size < 127; size++) heads[shortText + size] = {Kind::text, size};
-    return heads;
-}
-
-static constexpr std::array<Head, 256> heads = headsOfNumbersAndShortTexts();
-
-static inline Column takeColumn(Kind kind, std::span<const std::byte> in, std::size_t start, std::size_t size)
-{
-    const unsigned head = std::to_integer<unsigned>(in[0]);
-    if (in.size() < start + size) [[unlikely]]
-        return {Kind::damaged, head, in, in.size()};
-    return {kind, head, in.subspan(start, size), start + size};
-}
-
-// Long texts, real numbers, decimals, and what is none of these.
-static Column firstLongColumn(std::span<const std::byte> in)
-{
-    const unsigned head = std::to_integer<unsigned>(in[0]);
-    const unsigned kind = in.size() > 1 ? std::to_integer<unsigned>(in[1]) : 0;
-    const unsigned size = head >> 4;
-    if (head == longText && in.size() >= 3 && le16(&in[1]) > 126) return takeColumn(Kind::text, in, 3, le16(&in[1]));
-    if (head == extended && kind == realNumber) return takeColumn(Kind::real, in, 2, 8);
-    if ((head & 0x87) == extended && kind == packedDecimal) {
-        if (size > 0) return takeColumn(Kind::decimal, in, 2, size);
-        if (in.size() > 2 && in[2] != std::byte{0})
-            return takeColumn(Kind::decimal, in, 3, std::to_integer<std::size_t>(in[2]));
+    const unsigned head = valueOf(in[0]), subtype = in.size() > 1 ? valueOf(in[1]) : 0;
+    if (head == longText && in.size() > 2 && le16(&in[1]) > longestShortText)
+        return takeColumn(Kind::text, in, 3, le16(&in[1]));
+    if (head == extended && subtype == realNumber) return takeColumn(Kind::real, in, 2, 8);
+    if ((head & 0x87) == extended && subtype == packedDecimal) {
+        if (head >> 4) return takeColumn(Kind::decimal, in, 2, head >> 4);
+        if (in.size() > 2 && valueOf(in[2])) return takeColumn(Kind::decimal, in, 3, valueOf(in[2]));
     }
     return {Kind::damaged, head, in, in.size()};
-}
-
-static inline Column firstColumn(std::span<const std::byte> in)
-{
-    if (in.empty()) [[unlikely]]
-        return {Kind::null, 0, in, 0};
-    const Head head = heads[std::to_integer<unsigned>(in[0])];
-    if (head.kind == Kind::damaged) [[unlikely]]
-        return firstLongColumn(in);
-    return takeColumn(head.kind, in, 1, head.valueSize);
-}
-
-// Up to 8 bytes, the lowest first. Pieces that overlap spare the loop.
-static inline std::uint64_t littleNumber(std::span<const std::byte> bytes)
-{
-    const std::size_t size = bytes.size();
-    if (size >= 4) return le32(&bytes[0]) | std::uint64_t{le32(&bytes[size - 4])} << 8 * (size - 4);
-    if (size == 0) return 0;
-    const auto byte = [&](std::size_t i) { return std::to_integer<std::uint64_t>(bytes[i]) << 8 * i; };
-    return byte(0) | byte(size / 2) | byte(size - 1);
-}
-
-static inline std::uint64_t magnitude(const Column& column)
-{
-    const std::size_t size = column.value.size();
-    if (size <= 4) return littleNumber(column.value);
-    return littleNumber(column.value.first(size - 4)) << 32 | le32(&column.value[size - 4]);
-}
-
-static inline bool isNegative(const Column& column) { return column.head & negative; }
-static double realOf(const Column& column) { return std::bit_cast<double>(le64(column.value.data())); }
-static inline int order(auto a, auto b) { return (a > b) - (a < b); }
-
-static inline int compareNumbers(const Column& a, const Column& b)
-{
-    if (const int result = order(isNegative(b), isNegative(a))) return result;
-    const int result = order(magnitude(a), magnitude(b));
-    return isNegative(a) ? -result : result;
-}
-
-static inline int compareBytes(std::span<const std::byte> a, std::span<const std::byte> b)
-{
-    const int result = std::memcmp(a.data(), b.data(), std::min(a.size(), b.size()));
-    return result ? order(result, 0) : order(a.size(), b.size());
-}
-
-
-// NaN stands above all numbers, so that there is always an order.
-static int compareReals(const Column& a, const Column& b)
-{
-    const double left = realOf(a), right = realOf(b);
-    if (std::isnan(left) || std::isnan(right)) return order(std::isnan(left), std::isnan(right));
-    return order(left, right);
-}
-
-static std::span<const std::byte> withoutLeadingZeros(std::span<const std::byte> digits)
-{
-    while (!digits.empty() && digits[0] == std::byte{0}) digits = digits.subspan(1);
-    return digits;
-}
-
-static int compareDecimals(const Column& a, const Column& b)
-{
-    if (const int result = order(isNegative(b), isNegative(a))) return result;
-    const auto left = withoutLeadingZeros(a.value), right = withoutLeadingZeros(b.value);
-    const int result = left.size() == right.size() ? compareBytes(left, right) : order(left.size(), right.size());
-    return isNegative(a) ? -result : result;
-}
-
-static int compareColumns(const Column& a, const Column& b)
-{
-    if (a.kind != b.kind) return order(a.kind, b.kind);
-    switch (a.kind) {
-    case Kind::number:
-        return compareNumbers(a, b);
-    case Kind::text:
-    case Kind::damaged:
-        return compareBytes(a.value, b.value);
-    case Kind::real:
-        return compareReals(a, b);
-    case Kind::decimal:
-        return compareDecimals(a, b);
-    default:
-        return 0;
-    }
-}
-
-static bool isMarker(const Column& column) { return column.kind == Kind::high || column.kind == Kind::low; }
-
-int tbCompareKeys(std::span<const std::byte> a, std::span<const std::byte> b, int columns,
-                  std::span<const bool> descending)
-{
-    for (int column = 0; column < columns; column++) {
-        const Column left = firstColumn(a), right = firstColumn(b);
-        if (const int result = compareColumns(left, right)) {
-            const bool isReversed = static_cast<std::size_t>(column) < descending.size() && descending[column] &&
-                                    !isMarker(left) && !isMarker(right);
-            return isReversed ? -result : result;
-        }
-        if (isMarker(left)) return 0;
-        a = a.subspan(left.size);
-        b = b.subspan(right.size);
-    }
-    return 0;
 }
 
 int tbEncodedLen(std::span<const std::byte> encoded, int columns)
@@ -208,20 +49,21 @@ int tbCheckEncodedRow(std::span<const std::byte> encoded)
     return columns;
 }
 
-static int putMarkers(std::span<std::byte> out, int columns, tbColType marker)
+static int setMarkers(std::span<std::byte> out, int columns, tbColType marker)
 {
     if (columns < 1) return 0;
     if (out.size() < static_cast<std::size_t>(columns)) return -1;
-    std::memset(out.data(), static_cast<int>(marker), static_cast<std::size_t>(columns));
+    std::fill_n(out.begin(), columns, static_cast<std::byte>(marker));
     return columns;
 }
 
-int tbSetHighKey(std::span<std::byte> out, int columns) { return putMarkers(out, columns, tbColType::high); }
-int tbSetLowKey(std::span<std::byte> out, int columns) { return putMarkers(out, columns, tbColType::low); }
+int tbSetHighKey(std::span<std::byte> out, int columns) { return setMarkers(out, columns, tbColType::high); }
+int tbSetLowKey(std::span<std::byte> out, int columns) { return setMarkers(out, columns, tbColType::low); }
 
-// Each of the encoders of one column gives its length, or 0 when there is no room.
+// The encoders of one column give its length, or 0 when it does not fit or cannot be encoded. Numbers ask for the room
+// of the largest one of their type.
 
-static std::size_t encodeNumber(unsigned type, std::int64_t value, std::size_t width, std::span<std::byte> out)
+static std::size_t encodeSigned(unsigned type, std::int64_t value, std::size_t width, std::span<std::byte> out)
 {
     if (out.size() < 1 + width) return 0;
     std::size_t size = 0;
@@ -233,26 +75,16 @@ static std::size_t encodeNumber(unsigned type, std::int64_t value, std::size_t w
 static std::size_t encode64(std::uint64_t value, std::span<std::byte> out)
 {
     if (out.size() < 9) return 0;
+    const std::uint64_t upper = value >> 32;
     std::size_t size = 0;
-    const bool isLong = value >> 32;
-    for (std::uint64_t rest = isLong ? value >> 32 : value; rest || !size; rest >>= 8)
+    for (std::uint64_t rest = upper ? upper : value; rest || !size; rest >>= 8)
         out[1 + size++] = static_cast<std::byte>(rest);
-    if (isLong) {
+    if (upper) {
         putLe32(&out[1 + size], static_cast<std::uint32_t>(value));
         size += 4;
     }
-    out[0] = static_cast<std::byte>(4 | (size & 7) << 4);
+    out[0] = static_cast<std::byte>(4 | (size % 8) << 4);
     return 1 + size;
-}
-
-static std::size_t encodeText(std::string_view text, std::span<std::byte> out)
-{
-    const std::size_t start = text.size() < 127 ? 1 : 3;
-    if (text.size() > longestText || out.size() < start + text.size()) return 0;
-    out[0] = static_cast<std::byte>(start == 1 ? shortText + text.size() : longText);
-    if (start == 3) putLe16(&out[1], static_cast<std::uint16_t>(text.size()));
-    if (!text.empty()) std::memcpy(&out[start], text.data(), text.size());
-    return start + text.size();
 }
 
 static std::size_t encodeReal(double value, std::span<std::byte> out)
@@ -264,41 +96,49 @@ static std::size_t encodeReal(double value, std::span<std::byte> out)
     return 10;
 }
 
-static std::size_t encodeDecimal(std::string_view digits, std::span<std::byte> out)
+static std::size_t encodeDecimal(std::string_view packed, std::span<std::byte> out)
 {
-    const std::size_t size = digits.size(), start = size < 8 ? 2 : 3;
+    const std::size_t size = packed.size(), start = size <= 7 ? 2 : 3;
     if (size == 0 || size > 255 || out.size() < start + size) return 0;
-    const unsigned last = static_cast<unsigned char>(digits.back());
-    const bool isBelowZero = (last & 0x0F) == 0x0D;
-    out[0] = static_cast<std::byte>(extended | (isBelowZero ? negative : 0) | (start == 2 ? size << 4 : 0));
+    const unsigned last = static_cast<unsigned char>(packed.back());
+    out[0] = static_cast<std::byte>(extended | ((last & 0x0F) == 0x0D ? negative : 0) | (size <= 7 ? size << 4 : 0));
     out[1] = std::byte{packedDecimal};
     if (start == 3) out[2] = static_cast<std::byte>(size);
-    std::memcpy(&out[start], digits.data(), size);
+    std::memcpy(&out[start], packed.data(), size);
     out[start + size - 1] = static_cast<std::byte>(last & 0xF0);
+    return start + size;
+}
+
+static std::size_t encodeText(std::string_view text, std::span<std::byte> out)
+{
+    const std::size_t size = text.size(), start = size <= longestShortText ? 1 : 3;
+    if (size > longestText) outDiagf(HERE, "A text of %zu bytes is too long for a column.~", size);
+    if (size > longestText || out.size() < start + size) return 0;
+    out[0] = static_cast<std::byte>(start == 1 ? shortText + size : longText);
+    if (start == 3) putLe16(&out[1], static_cast<std::uint16_t>(size));
+    std::copy_n(text.data(), size, reinterpret_cast<char*>(&out[0]) + start);
     return start + size;
 }
 
 static std::size_t encodeColumn(const tbColValue& column, std::span<std::byte> out)
 {
-    const std::uint64_t number = column.number();
     switch (column.type()) {
     case tbColType::null:
-        if (!out.empty()) out[0] = std::byte{0};
-        return out.empty() ? 0 : 1;
+        return encodeSigned(0, 0, 0, out);
     case tbColType::u8:
-        return encodeNumber(1, static_cast<std::uint8_t>(number), 1, out);
+        return encodeSigned(1, static_cast<std::uint8_t>(column.number()), 1, out);
     case tbColType::u16:
-        return encodeNumber(2, static_cast<std::int16_t>(number), 2, out);
+        return encodeSigned(2, static_cast<std::int16_t>(column.number()), 2, out);
     case tbColType::u32:
-        return encodeNumber(3, static_cast<std::int32_t>(number), 4, out);
+        return encodeSigned(3, static_cast<std::int32_t>(column.number()), 4, out);
     case tbColType::u64:
-        return encode64(number, out);
-    case tbColType::text:
-        return encodeText(column.text(), out);
+        return encode64(column.number(), out);
     case tbColType::real:
         return encodeReal(column.real(), out);
     case tbColType::decimal:
         return encodeDecimal(column.text(), out);
+    case tbColType::text:
+        return encodeText(column.text(), out);
     default:
         return 0;
     }
@@ -313,4 +153,232 @@ int tbEncodeCols(std::span<const tbColValue> columns, std::span<std::byte> out)
         length += size;
     }
     return static_cast<int>(length);
+}
+
+static bool keepText(std::span<const std::byte> from, std::span<char>& room, std::string_view& text)
+{
+    if (from.size() > room.size()) return false;
+    std::copy_n(reinterpret_cast<const char*>(from.data()), from.size(), room.data());
+    text = {room.data(), from.size()};
+    room = room.subspan(from.size());
+    return true;
+}
+
+static tbColValue numberColumn(unsigned type, std::uint64_t value)
+{
+    switch (static_cast<tbColType>(type)) {
+    case tbColType::u8:
+        return static_cast<std::uint8_t>(value);
+    case tbColType::u16:
+        return static_cast<std::uint16_t>(value);
+    case tbColType::u32:
+        return static_cast<std::uint32_t>(value);
+    default:
+        return value;
+    }
+}
+
+static bool decodeText(const Column& column, std::span<char>& room, tbColValue& result)
+{
+    std::string_view text;
+    if (!keepText(column.value, room, text)) return false;
+    result = text;
+    return true;
+}
+
+static bool decodeDecimal(const Column& column, std::span<char>& room, tbColValue& result)
+{
+    std::string_view packed;
+    if (!keepText(column.value, room, packed)) return false;
+    room.data()[-1] |= isNegative(column) ? 0x0D : 0x0C;
+    result = tbColValue::decimal(packed);
+    return true;
+}
+
+static bool decodeColumn(const Column& column, std::span<char>& room, tbColValue& result)
+{
+    switch (column.kind) {
+    case Kind::text:
+        return decodeText(column, room, result);
+    case Kind::decimal:
+        return decodeDecimal(column, room, result);
+    case Kind::number:
+        result = numberColumn(column.head & 7, isNegative(column) ? -magnitude(column) : magnitude(column));
+        break;
+    case Kind::real:
+        result = tbColValue::real(realValue(column));
+        break;
+    case Kind::null:
+        result = nullptr;
+        break;
+    case Kind::high:
+        result = tbColValue::highMarker();
+        break;
+    case Kind::low:
+        result = tbColValue::lowMarker();
+        break;
+    case Kind::damaged:
+        return false;
+    }
+    return true;
+}
+
+int tbDecodeCols(std::span<const std::byte> in, std::span<tbColValue> columns, std::span<char> texts)
+{
+    std::span<char> room = texts;
+    for (tbColValue& column : columns) {
+        const Column next = firstColumn(in);
+        if (!decodeColumn(next, room, column)) return -1;
+        in = in.subspan(next.size);
+    }
+    return in.empty() ? static_cast<int>(texts.size() - room.size()) : -1;
+}
+
+// In the network encoding a column is the byte of its type and its value, the highest byte first.
+
+static std::size_t numberWidth(unsigned type) { return type >= 1 && type <= 4 ? std::size_t{1} << (type - 1) : 0; }
+
+static std::size_t sendText(std::string_view text, std::span<std::byte> out)
+{
+    if (text.size() > tbMaxTextBytes || out.size() < 3 + text.size()) return 0;
+    out[0] = static_cast<std::byte>(tbColType::text);
+    putBe16(&out[1], static_cast<std::uint16_t>(text.size()));
+    std::copy_n(text.data(), text.size(), reinterpret_cast<char*>(&out[0]) + 3);
+    return 3 + text.size();
+}
+
+static std::size_t sendColumn(const tbColValue& column, std::span<std::byte> out)
+{
+    if (column.type() == tbColType::text) return sendText(column.text(), out);
+    const unsigned type = static_cast<unsigned>(column.type());
+    const std::size_t width = numberWidth(type);
+    if (type > static_cast<unsigned>(tbColType::u64) || out.size() < 1 + width) return 0;
+    out[0] = static_cast<std::byte>(type);
+    for (std::size_t i = 0; i < width; i++) out[width - i] = static_cast<std::byte>(column.number() >> 8 * i);
+    return 1 + width;
+}
+
+int tbNetEncodeCols(std::span<const tbColValue> columns, std::span<std::byte> out)
+{
+    std::size_t length = 0;
+    for (const tbColValue& column : columns) {
+        KORB_CHECK(column.type() != tbColType::real && column.type() != tbColType::decimal, "TBCOL949");
+        const std::size_t size = sendColumn(column, out.subspan(length));
+        if (size == 0) {
+            TRACE(TBCOL, "tbNetEncodeCols: column %zu of type %d with %zu bytes of text cannot be sent, %zu bytes left",
+                  static_cast<std::size_t>(&column - columns.data()), static_cast<int>(column.type()),
+                  column.text().size(), out.size() - length);
+            return -1;
+        }
+        length += size;
+    }
+    return static_cast<int>(length);
+}
+
+static Column firstSentColumn(std::span<const std::byte> in)
+{
+    if (in.empty()) return {Kind::null, 0, in, 0};
+    const unsigned type = valueOf(in[0]);
+    switch (static_cast<tbColType>(type)) {
+    case tbColType::null:
+        return takeColumn(Kind::null, in, 1, 0);
+    case tbColType::high:
+        return takeColumn(Kind::high, in, 1, 0);
+    case tbColType::low:
+        return takeColumn(Kind::low, in, 1, 0);
+    case tbColType::text:
+        if (in.size() > 2) return takeColumn(Kind::text, in, 3, be16(&in[1]));
+        break;
+    default:
+        if (numberWidth(type)) return takeColumn(Kind::number, in, 1, numberWidth(type));
+    }
+    return {Kind::damaged, type, in, in.size()};
+}
+
+static std::uint64_t bigNumber(std::span<const std::byte> bytes)
+{
+    std::uint64_t number = 0;
+    for (const std::byte byte : bytes) number = number << 8 | valueOf(byte);
+    return number;
+}
+
+int tbNetDecodeCols(std::span<const std::byte> in, std::span<tbColValue> columns, std::span<char> texts)
+{
+    std::span<char> room = texts;
+    for (tbColValue& column : columns) {
+        const Column next = firstSentColumn(in);
+        if (next.kind == Kind::number) {
+            column = numberColumn(next.head, bigNumber(next.value));
+        } else if (!decodeColumn(next, room, column)) {
+            TRACE(TBCOL, "tbNetDecodeCols: a column of type %u is damaged, or %zu bytes are too few for its text",
+                  next.head, room.size());
+            return -1;
+        }
+        in = in.subspan(next.size);
+    }
+    return in.empty() ? static_cast<int>(texts.size() - room.size()) : -1;
+}
+
+Date tbColValue::date() const
+{
+    Date result;
+    if (text().size() == sizeof result) std::memcpy(&result, bytes, sizeof result);
+    return result;
+}
+
+static std::string numberBytes(const tbColValue& column)
+{
+    std::byte bytes[8];
+    const std::uint64_t number = column.number();
+    const bool is64 = column.type() == tbColType::u64; // shown with its upper half first
+    putLe64(bytes, is64 ? number >> 32 | number << 32 : number);
+    return hexDump({bytes, numberWidth(static_cast<unsigned>(column.type()))}, dumpHex);
+}
+
+static std::string formatReal(double value)
+{
+    char text[40];
+    std::snprintf(text, sizeof text, "%#010.4E", value);
+    return text;
+}
+
+static std::string formatColumn(const Column& column, HexDumpMode textMode)
+{
+    char digits[255];
+    std::span<char> room(digits);
+    tbColValue value;
+    switch (column.kind) {
+    case Kind::null:
+        return "Null";
+    case Kind::high:
+        return "+Infinite";
+    case Kind::low:
+        return "-Infinite";
+    case Kind::text:
+        return column.value.empty() ? "<empty string>" : hexDump(column.value, textMode);
+    case Kind::real:
+        return formatReal(realValue(column));
+    case Kind::damaged:
+        return "damaged: " + hexDump(column.value, dumpHex);
+    default:
+        (void)decodeColumn(column, room, value);
+        return value.text().empty() ? numberBytes(value) : hexDump(std::as_bytes(std::span(value.text())), dumpHex);
+    }
+}
+
+std::string tbFormatKey(std::span<const std::byte> key, HexDumpMode textMode)
+{
+    if (key.empty()) return "(Zero length key)";
+    std::string text;
+    while (!key.empty()) {
+        const Column next = firstColumn(key);
+        text += "(" + formatColumn(next, textMode) + ")";
+        key = key.subspan(next.size);
+    }
+    return text;
+}
+
+void tbFormatKey(outStreamDesc* out, std::span<const std::byte> key, HexDumpMode textMode)
+{
+    outPrintf(out, "%s", tbFormatKey(key, textMode).c_str());
 }

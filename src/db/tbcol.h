@@ -79,36 +79,34 @@ private:
 static_assert(sizeof(tbColValue) == 16); // rows of 50 columns are made all the time
 
 inline constexpr int tbMaxColumns = 50;             // of a stored row
-inline constexpr std::size_t tbMaxTextBytes = 1950; // of all texts of a row; the size of the buffer for them
+inline constexpr std::size_t tbMaxTextBytes = 1950; // of all texts of a row: the size of the buffer to fetch them into
 
-// The encoders give the length, or -1 when the columns do not fit or cannot be encoded. Markers are only written by
-// tbSetHighKey and tbSetLowKey.
+// The encoders give the length, or -1 when the columns do not fit or cannot be encoded. Markers are written by
+// tbSetHighKey and tbSetLowKey only.
 [[nodiscard]] int tbEncodeCols(std::span<const tbColValue> columns, std::span<std::byte> out);
 [[nodiscard]] int tbNetEncodeCols(std::span<const tbColValue> columns, std::span<std::byte> out);
 
-// The decoders copy the texts and give the number of bytes that they take there, or -1 when the input is damaged, holds
-// more columns, or texts for which there is no room. Columns that are missing at the end become null.
-[[nodiscard]] int tbDecodeCols(std::span<const std::byte> encoded, std::span<tbColValue> columns,
-                               std::span<char> texts);
-[[nodiscard]] int tbNetDecodeCols(std::span<const std::byte> encoded, std::span<tbColValue> columns,
-                                  std::span<char> texts);
+// The decoders copy the texts and give the number of bytes that these take, or -1 when the input is damaged, holds more
+// columns, or texts for which there is no room. Columns that are missing at the end become null.
+[[nodiscard]] int tbDecodeCols(std::span<const std::byte> in, std::span<tbColValue> columns, std::span<char> texts);
+[[nodiscard]] int tbNetDecodeCols(std::span<const std::byte> in, std::span<tbColValue> columns, std::span<char> texts);
 
-// All that follows takes columns in the compact encoding.
+// All that follows works on the compact encoding.
 
-// -1, 0 or +1: the first columns of a stand below, equal or above those of b. A column for which a flag is given and set
-// is sorted the other way. A marker decides at once; damaged columns stand above all but the high marker.
+// -1, 0 or +1: the first columns of a stand below, equal to or above those of b. A column whose flag is set is sorted
+// the other way. A marker decides at once, and so does a damaged column, which stands above all values.
 int tbCompareKeys(std::span<const std::byte> a, std::span<const std::byte> b, int columns,
                   std::span<const bool> descending = {});
 
-[[nodiscard]] int tbEncodedLen(std::span<const std::byte> encoded, int columns); // of the first columns; -1: damaged
+[[nodiscard]] int tbEncodedLen(std::span<const std::byte> encoded, int columns); // of the first ones; -1: damaged
 
-// For the key columns that a bound leaves open: a marker each. They give the number of bytes, or -1 without room.
+// A marker for each key column that a bound leaves open. They give the number of bytes, or -1 when there is no room.
 [[nodiscard]] int tbSetHighKey(std::span<std::byte> out, int columns);
 [[nodiscard]] int tbSetLowKey(std::span<std::byte> out, int columns);
 
-// The number of columns, or -1 when this is no row that a table could hold.
+// The number of columns, or -1 when this is nothing that a stored row can be.
 [[nodiscard]] int tbCheckEncodedRow(std::span<const std::byte> encoded);
 
-// As the displays of the database show it: "(0100)(Null)(name)".
+// "(2A000000)(Null)(name)": numbers are shown as bytes, the lowest first.
 std::string tbFormatKey(std::span<const std::byte> key, HexDumpMode textMode);
 void tbFormatKey(outStreamDesc* out, std::span<const std::byte> key, HexDumpMode textMode);
