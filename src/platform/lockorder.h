@@ -10,7 +10,6 @@ enum class LockRank : unsigned char {
     events,    // event receivers and their rules
     streams,   // the registry of output streams
     stream,    // one output stream
-    messages,  // the message repository
     threads,   // the thread table
     trace,
     memory,    // the list of checked blocks
