@@ -52,10 +52,12 @@ static bool isAllowed(const OptionRow& row, std::string_view value)
     return row.field.index() >= 2 || optParseNumber(row, value).has_value();
 }
 
+static bool staysAtZero(const OptionRow& row) { return row.zeroStays && *std::get<NumberOption*>(row.field) == 0; }
+
 static OptChange change(const OptionRow& row, std::string_view value) REQUIRES(changeMutex)
 {
-    if (!row.canChange) return OptChange::fixed;
-    if (!isAllowed(row, value)) return OptChange::badValue;
+    if (!row.canChange || staysAtZero(row)) return OptChange::fixed;
+    if (!isAllowed(row, value) || (row.zeroStays && optParseNumber(row, value) == 0)) return OptChange::badValue;
     if (tellComponent(row, value)) return OptChange::refused;
     return optStore(row, value) ? OptChange::done : OptChange::badValue;
 }

@@ -74,5 +74,7 @@ int optReadFile(const std::string& name)
     optSetDefaults();
     std::vector<OptionLine> lines;
     const bool areKnown = splitLines(name, text, lines);
-    return storeLines(name, lines) && areKnown ? 0 : 1;
+    const bool areRight = storeLines(name, lines);
+    if (options.riskCompressionCorruption) outMsgf(OPT_COMPRESSION_RISK, name);
+    return areKnown && areRight ? 0 : 1;
 }

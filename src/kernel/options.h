@@ -46,19 +46,19 @@ struct optionsBlock {
     TextOption language;
     NumberOption dateFormat, timeFormat, numberFormat; // 0: as the system's locale says
     NumberOption messageFormat, statusMessageCount;
-    FlagOption consoleMessageTime, languageOff;
+    FlagOption consoleMessageTime, languageOff, messageStackTrace;
 
     // Commands.
-    TextOption haltAlias;
+    TextOption haltAlias, serviceAdministrator;
     NumberOption queryAuthority; // QueryAuthority
-    FlagOption systemAuthorityForFiles, showWebPanel;
+    FlagOption systemAuthorityForFiles, showWebPanel, webInterface;
 
     // Sessions.
     NumberOption maxSessions, commTimeoutSeconds, idleTimeoutMinutes;
     NumberOption throughputDataThresholdKBPerSecond, throughputTimeThresholdMinutes;
     NumberOption txnGroupMax, resourceTimeoutMinutes;
     FlagOption adminOnClientPort, allowOldVerifier, dnsLookup, unicodeEnabled, verbCheck;
-    FlagOption riskCompressionCorruption, sharedObjects;
+    FlagOption riskCompressionCorruption, sharedObjects, activitySummary, agentNameInSummary;
 
     // Storage agent.
     TextOption agentServerName;
@@ -69,7 +69,7 @@ struct optionsBlock {
     NumberOption bufPoolSizeKB, logPoolSizeKB, logWarnFullPercent;
     NumberOption txnDelay; // 0: none, 1: as usual, else pairs of digits
     FlagOption databaseWritesParallel, logWritesParallel, databaseReadsVerified, logReadsVerified;
-    FlagOption selfTuneBufPoolSize, databasePageShadow, loadSkipsTemporaryTables;
+    FlagOption selfTuneBufPoolSize, databasePageShadow, loadSkipsTemporaryTables, tablePrefetch;
     TextOption databasePageShadowFile;
     ListOption volumeHistoryFiles, deviceConfigFiles;
 
@@ -79,6 +79,7 @@ struct optionsBlock {
     NumberOption policyCacheLimit; // -1: none
     FlagOption expirationQuiet, peerVersionCount, importMergeUsed, reportRetrieve, additionalRestoreSessions;
     FlagOption volumeListForFile, noSelfDescribe, retentionAppliance, retentionApplianceLocking, disableSchedules;
+    FlagOption pointInTimeSearchesAllVersions, configRefreshSkipsFirst;
 
     // Storage pools and volumes.
     NumberOption moveBatchSizeFiles, moveSizeThresholdMB, volumesAtOnce, scratchVolumeErrors, mountPointTimeoutSeconds;
@@ -87,7 +88,7 @@ struct optionsBlock {
     FlagOption acquireVolumeContinues, allowFileSharing, fileTapePrompt, noPreempt, searchMountPointQueue;
     FlagOption tolerateExistingMountWait, noMigrationAndReclamation, migrationThresholdByVolumes;
     FlagOption ignoreVolumeCountCheck, noRetrieveDate, ioNoCopy, skipOnZeroVerbBackupSet, testSnapLock;
-    FlagOption automaticShredding, oneThreadAuditStorage;
+    FlagOption automaticShredding, shredUnfinishedStores, oneThreadAuditStorage;
 
     // Devices.
     NumberOption diskIoBlockSizeKB, busyOpenTimeoutSeconds, fileMountDelaySeconds, sanRefreshSeconds;
@@ -132,8 +133,12 @@ struct psOptBlock {
     TextOption acsAccessId;
     NumberOption acsTimeoutFactor;
     FlagOption acsAudit, acsLockDrive, acsQuickInit;
+    FlagOption highLibraryCategories, auditSkipsInsertCategory, externalDismountSkipsEject;
+    FlagOption driveRecovery, genericTapeFastLocate;
+    TextOption tapeLabelExpiry; // six characters, as a label holds them
 
     // Event receivers: the file or library that gets the events.
     TextOption fileExit, fileTextExit, userExit;
+    FlagOption eventServerAllowed;
 };
 extern psOptBlock platformOptions;

@@ -87,9 +87,22 @@ static OptionRow list(std::string_view keyword, ListOption& field, unsigned leas
     return {.keyword = keyword, .least = least, .field = &field, .maximum = 1024};
 }
 
+static OptionRow listOfWords(std::string_view keyword, ListOption& field, std::span<const OptionWord> words)
+{
+    return {.keyword = keyword, .field = &field, .minimum = 1, .words = words};
+}
+
 static OptionRow changing(OptionRow row)
 {
     row.canChange = true;
+    return row;
+}
+
+// How something is shown. Who follows the settings of the machine, by a 0, does so for the whole run.
+static OptionRow format(std::string_view keyword, unsigned least, NumberOption& field, std::int64_t maximum)
+{
+    OptionRow row = changing(number(keyword, least, field, 0, maximum, 1));
+    row.zeroStays = true;
     return row;
 }
 
@@ -115,24 +128,30 @@ static constexpr OptionWord tapeChecks[] = {{"YES", 1, tapeCheckBoth},
                                             {"DRIVEONLY", 5, tapeCheckDrive}};
 static constexpr OptionWord sanModes[] = {
     {"ON", 2, sanOn}, {"OFF", 2, sanOff}, {"UNSCANNEDPATHOFF", 16, sanUnscannedPathOff}, {"PASSIVE", 7, sanPassive}};
+static constexpr OptionWord commMethods[] = {{"DEFAULT", 7, 0},   {"TCPIP", 5, 0},         {"V6TCPIP", 7, 0},
+                                             {"NAMEDPIPE", 9, 0}, {"SHAREDMEMORY", 12, 0}, {"HTTP", 4, 0},
+                                             {"HTTPS", 5, 0},     {"SNMP", 4, 0},          {"NONE", 4, 0}};
 static constexpr OptionWord blockSizes[] = {{"32", 2, 32}, {"64", 2, 64}, {"128", 3, 128}, {"256", 3, 256}};
 
 static const OptionRow table[] = {
     // What people see.
     text("LANGUAGE", options.language, 64, "AMENG", 4),
-    changing(number("DATEFORMAT", 4, options.dateFormat, 0, 5, 1)),
-    changing(number("TIMEFORMAT", 4, options.timeFormat, 0, 4, 1)),
-    changing(number("NUMBERFORMAT", 3, options.numberFormat, 0, 6, 1)),
+    format("DATEFORMAT", 4, options.dateFormat, 5),
+    format("TIMEFORMAT", 4, options.timeFormat, 4),
+    format("NUMBERFORMAT", 3, options.numberFormat, 6),
     number("MESSAGEFORMAT", 3, options.messageFormat, 1, 2, 1),
     number("_STATUSMSGCNT_", 3, options.statusMessageCount, 0, most32, 10),
     flag("CONMSGTIME", options.consoleMessageTime, false),
     mark("NLSOFF", options.languageOff, false, 6),
+    flag("MSGSTACKTRACE", options.messageStackTrace, false, 4),
 
     // Commands.
     text("ALIASHALT", options.haltAlias, 64),
     choice("QUERYAUTH", options.queryAuthority, authorities, queryByAnybody),
     flag("REQSYSAUTHOUTFILE", options.systemAuthorityForFiles, true), // who may write files may write over any
     flag("SHOWWEBPANEL", options.showWebPanel, true, 7),
+    flag("WEBINTERFACE", options.webInterface, false), // a way in that few need
+    text("SERVICEADMIN", options.serviceAdministrator, 64, "ZIV_OPSDESK"),
 
     // Sessions.
     changing(number("MAXSESSIONS", 4, options.maxSessions, 2, most32, 100)),
@@ -149,6 +168,8 @@ static const OptionRow table[] = {
     flag("VERBCHECK", options.verbCheck, true, 9), // a damaged verb is found before it does harm
     mark("RISK.COMPRESSION.CORRUPTION", options.riskCompressionCorruption),
     mark("_RBS_", options.sharedObjects, false, 5),
+    flag("ACTIVITYSUMMARY", options.activitySummary, true), // peers ask it for results
+    flag("AGENTINSUMMARY", options.agentNameInSummary, false),
 
     // Storage agent.
     text("SERVERNAME", options.agentServerName, 64),
@@ -168,6 +189,7 @@ static const OptionRow table[] = {
     flag("DBPAGESHADOW", options.databasePageShadow, true),
     text("DBPAGESHADOWFILE", options.databasePageShadowFile, 1024, "dbpgshdw.bdt"),
     mark("LOADDBSKIPTEMP", options.loadSkipsTemporaryTables),
+    flag("TABLEPREFETCH", options.tablePrefetch, true),
     list("VOLUMEHISTORY", options.volumeHistoryFiles, 7),
     list("VOLHISTORY", options.volumeHistoryFiles, 4),
     list("DEVCONFIG", options.deviceConfigFiles, 7),
@@ -187,6 +209,8 @@ static const OptionRow table[] = {
     flag("QW770EE", options.retentionAppliance, false),
     flag("QW770EEDOLOCKING", options.retentionApplianceLocking, false),
     flag("DISABLESCHEDS", options.disableSchedules, false),
+    flag("PITALLVERSIONS", options.pointInTimeSearchesAllVersions, false), // slower; for imported files
+    flag("REFRESHSKIPFIRST", options.configRefreshSkipsFirst, false),
 
     // Storage pools and volumes.
     changing(number("MOVEBATCHSIZE", 5, options.moveBatchSizeFiles, 1, 1000, 1000)),
@@ -216,6 +240,7 @@ static const OptionRow table[] = {
     mark("TESTSNAPLOCK", options.testSnapLock, false, 12),
     flag("SHREDDING", options.automaticShredding, true, 0, shredding),
     flag("INFLIGHTSHRED", options.automaticShredding, true),
+    flag("SHREDUNFINISHED", options.shredUnfinishedStores, true), // they can hold secrets too
     flag("ONETHREADAUDITSTORAGE", options.oneThreadAuditStorage, false),
 
     // Devices.
@@ -245,7 +270,7 @@ static const OptionRow table[] = {
     flag("NEARLINENFSSERVER", options.nearlineNfsServer, true),
 
     // Communication.
-    list("COMMMETHOD", platformOptions.commMethods),
+    listOfWords("COMMMETHOD", platformOptions.commMethods, commMethods),
     changing(number("TCPPORT", 0, platformOptions.tcpPort, 1, highestPort, 1500)),
     number("TCPADMINPORT", 0, platformOptions.tcpAdminPort, 1, highestPort, 0),
     number("TCPWINDOWSIZE", 0, platformOptions.tcpWindowSizeBytes, 0, most32, 64512),
@@ -288,8 +313,15 @@ static const OptionRow table[] = {
     flag("ACSAUDIT", platformOptions.acsAudit, false),
     flag("ACSLOCKDRIVE", platformOptions.acsLockDrive, false),
     flag("ACSQUICKINIT", platformOptions.acsQuickInit, true),
+    flag("HIGHCATEGORIES", platformOptions.highLibraryCategories, false),
+    flag("AUDITSKIPINSERT", platformOptions.auditSkipsInsertCategory, false),
+    flag("EXTERNALNOEJECT", platformOptions.externalDismountSkipsEject, false),
+    flag("DRIVERECOVERY", platformOptions.driveRecovery, false),
+    flag("GENERICTAPELOCATE", platformOptions.genericTapeFastLocate, false),
+    text("LABELEXPIRY", platformOptions.tapeLabelExpiry, 6, " 99365"),
     text("FILEEXIT", platformOptions.fileExit, 1024),
     text("FILETEXTEXIT", platformOptions.fileTextExit, 1024),
+    flag("EVENTSERVER", platformOptions.eventServerAllowed, true), // it still has to be begun
     text("USEREXIT", platformOptions.userExit, 1024),
 };
 
@@ -347,11 +379,17 @@ static std::int64_t minimumOf(const OptionRow& row)
     return row.loosens && *row.loosens ? row.loosenedMinimum : row.minimum;
 }
 
-std::optional<std::int64_t> optParseNumber(const OptionRow& row, std::string_view value)
+static const OptionWord* findWord(const OptionRow& row, std::string_view value)
 {
     const std::string upper = strUpper(value);
     for (const OptionWord& word : row.words)
-        if (strAbbrevMatch(upper, word.text, word.least)) return word.value;
+        if (strAbbrevMatch(upper, word.text, word.least)) return &word;
+    return nullptr;
+}
+
+std::optional<std::int64_t> optParseNumber(const OptionRow& row, std::string_view value)
+{
+    if (const OptionWord* const word = findWord(row, value)) return word->value;
     std::int64_t number = 0;
     const auto [end, error] = std::from_chars(value.data(), value.data() + value.size(), number);
     if (error != std::errc() || end != value.data() + value.size()) return {};
@@ -362,6 +400,13 @@ std::optional<std::int64_t> optParseNumber(const OptionRow& row, std::string_vie
 static bool isPrintable(std::string_view value)
 {
     return std::all_of(value.begin(), value.end(), [](unsigned char character) { return character >= ' '; });
+}
+
+static void addTo(ListOption& list, std::string_view value)
+{
+    std::vector<std::string> longer = list.get();
+    longer.emplace_back(value);
+    list.set(std::move(longer));
 }
 
 bool optStore(const OptionRow& row, std::string_view value)
@@ -376,22 +421,23 @@ bool optStore(const OptionRow& row, std::string_view value)
         if (number) storeNumber(row, *number);
         return number.has_value();
     }
-    if (value.empty() || value.size() > static_cast<std::size_t>(row.maximum) || !isPrintable(value)) return false;
-    if (TextOption* const* field = std::get_if<TextOption*>(&row.field)) {
-        (*field)->set(value);
-        return true;
+    if (!row.words.empty()) {
+        const OptionWord* const word = findWord(row, value);
+        if (word) addTo(*std::get<ListOption*>(row.field), word->text);
+        return word;
     }
-    ListOption& values = *std::get<ListOption*>(row.field);
-    std::vector<std::string> longer = values.get();
-    longer.emplace_back(value);
-    values.set(std::move(longer));
+    if (value.empty() || value.size() > static_cast<std::size_t>(row.maximum) || !isPrintable(value)) return false;
+    if (TextOption* const* field = std::get_if<TextOption*>(&row.field))
+        (*field)->set(value);
+    else
+        addTo(*std::get<ListOption*>(row.field), value);
     return true;
 }
 
 std::string optAllowed(const OptionRow& row)
 {
     if (row.takes == OptionValue::none) return "no value";
-    if (!isNumeric(row)) return "a text of at most " + std::to_string(row.maximum) + " characters";
+    if (!isNumeric(row) && row.words.empty()) return "a text of at most " + std::to_string(row.maximum) + " characters";
     std::string allowed;
     if (row.minimum <= row.maximum)
         allowed = "a number from " + std::to_string(minimumOf(row)) + " to " + std::to_string(row.maximum);

@@ -24,8 +24,9 @@ struct OptionRow {
     std::int64_t minimum = 0, maximum = 0; // of a number; of a text: its length
     std::int64_t number = 0;               // default of numbers and flags
     std::string_view text{};               // default of texts
-    std::span<const OptionWord> words{};   // that a number or flag can be given as
+    std::span<const OptionWord> words{};   // that a number or flag can be given as; of a list: all that it takes
     bool canChange = false;                // while the server runs
+    bool zeroStays = false;                // but neither from 0 nor to it
     OptionValue takes = OptionValue::one;
     const FlagOption* loosens = nullptr; // while it is on, the minimum is this one:
     std::int64_t loosenedMinimum = 0;

@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "kernel/pkthread.h"
+#include "kernel/admavail.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/export.h"
@@ -14,6 +14,7 @@
 #include "messages/server.h"
 #include "output/format.h"
 #include "output/outmsg.h"
+#include "output/stream.h"
 #include "output/table.h"
 #include "output/trace.h"
 #include "platform/clock.h"
@@ -22,15 +23,20 @@
 namespace
 {
 struct Process {
-    ProcessNumber number;
-    std::string name;
-    std::shared_ptr<procStatus> status;
-    outStreamDesc* foreground;
-    Date started = LocalDate();
+    Process(std::string_view name, std::shared_ptr<procStatus> status, outStreamDesc* foreground)
+        : name(name), status(std::move(status)), foreground(foreground)
+    {
+    }
+    const std::string name;
+    const std::shared_ptr<procStatus> status;
+    outStreamDesc* const foreground;
+    const Date started = LocalDate();
+    ProcessNumber number = 0;             // given when it enters the table
+    std::atomic<ThreadIndex> thread = -1; // that does the work
 
     Message<> ground() const { return foreground ? RESP_FOREGROUND : RESP_BACKGROUND; }
 };
-using ProcessPointer = std::shared_ptr<const Process>;
+using ProcessPointer = std::shared_ptr<Process>;
 } // namespace
 
 struct ProcessTable {
@@ -39,7 +45,7 @@ struct ProcessTable {
     std::vector<ProcessPointer> processes GUARDED_BY(mutex); // by number
     ProcessNumber lastNumber GUARDED_BY(mutex) = 0;
 
-    ProcessPointer add(Process process);
+    void add(const ProcessPointer& process);
     void remove(const ProcessPointer& process);
     ProcessPointer findFrom(ProcessNumber number);
     std::vector<ProcessPointer> all();
@@ -48,11 +54,12 @@ struct ProcessTable {
 
 static ProcessTable& table = *new ProcessTable; // never destroyed: processes may run until the very end
 
-ProcessPointer ProcessTable::add(Process process)
+void ProcessTable::add(const ProcessPointer& process)
 {
     const Locked lock(mutex);
-    process.number = ++lastNumber;
-    return processes.emplace_back(std::make_shared<const Process>(std::move(process)));
+    process->number = ++lastNumber;
+    if (admIsHalting()) process->status->cancelled = true; // the halt may have cancelled the others already
+    processes.push_back(process);
 }
 
 void ProcessTable::remove(const ProcessPointer& process)
@@ -122,6 +129,7 @@ class ProcessRun
 public:
     explicit ProcessRun(ProcessPointer process) : process(std::move(process)), before(pkGetThreadContext().process)
     {
+        this->process->thread = pkGetThreadIndex();
         pkSetThreadProcess(this->process->number);
         TrSetThreadProcess(this->process->name);
     }
@@ -152,8 +160,8 @@ static int runProcess(const ProcessPointer& process, const procWork& work)
 ProcRc procBeginProcess(std::string_view name, std::shared_ptr<procStatus> status, procWork work, ProcessNumber* number,
                         outStreamDesc* foreground)
 {
-    const ProcessPointer process =
-        table.add({.number = 0, .name = std::string(name), .status = std::move(status), .foreground = foreground});
+    const ProcessPointer process = std::make_shared<Process>(name, std::move(status), foreground);
+    table.add(process);
     if (number) *number = process->number;
     tellStart(*process);
     if (foreground) {
@@ -220,6 +228,14 @@ ProcRc procQueryProcesses(outStreamDesc* out, std::string_view command, ProcessN
     do showProcess(answer, info);
     while (!number && procNextInfo(info.number + 1, info));
     return procOk;
+}
+
+void procShowProcesses(outStreamDesc* out, ThreadIndex thread)
+{
+    for (const ProcessPointer& process : table.all())
+        if (process->thread == thread)
+            outPrintf(out, "Process %u (%s)%s: %s~", process->number, process->name.c_str(),
+                      process->status->isCancelled() ? ", cancelled" : "", process->status->text().c_str());
 }
 
 void procHalt()

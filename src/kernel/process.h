@@ -13,6 +13,7 @@
 #include <string_view>
 
 #include "kernel/date.h"
+#include "kernel/pkthread.h"
 
 class outStreamDesc;
 using ProcessNumber = std::uint32_t;
@@ -66,4 +67,8 @@ bool procNextInfo(ProcessNumber from, procInfo& info);
 // The answer of QUERY PROCESS: one process, or all for the number 0. procNotFound after a message.
 ProcRc procQueryProcesses(outStreamDesc* out, std::string_view command, ProcessNumber number = 0);
 
-void procHalt(); // cancels all processes and waits a moment for their end
+// For the displays: what a thread works on, such as the one that holds a transaction.
+void procShowProcesses(outStreamDesc* out, ThreadIndex thread);
+
+// Cancels all processes and waits a moment for their end. What begins while the server halts is cancelled already.
+void procHalt();

@@ -56,7 +56,7 @@ static constexpr const char* firstOptions =
 * Lines that begin with an asterisk are comments.
 *
 * TCPPORT 1500
-* MAXSESSIONS 25
+* MAXSESSIONS 100
 * IDLETIMEOUT 15
 * EXPINTERVAL 24
 )";

@@ -31,10 +31,11 @@ TEST_F(Options, FileSetsValuesAndDefaults)
 {
     ASSERT_EQ(
         read("* a comment\n\nidletimeout 20\nIDLET 30\nVolumeHistory \"a b\"\nVOLH second\nDriveAcquireRetry never\n"
-             "WORMPERIODLEN 8\nMIRRORREAD LOG VERIFY\nNOPREEMPT\nTBOPQUEUE"),
+             "WORMPERIODLEN 8\nMIRRORREAD LOG VERIFY\nNOPREEMPT\nTBOPQUEUE\nCommMethod\ttcpip\r\nCOMMMETHOD HTTP"),
         0);
     EXPECT_EQ(options.idleTimeoutMinutes, 30); // the last line counts
     EXPECT_EQ(options.volumeHistoryFiles.get(), (std::vector<std::string>{"a b", "second"}));
+    EXPECT_EQ(platformOptions.commMethods.get(), (std::vector<std::string>{"TCPIP", "HTTP"}));
     EXPECT_EQ(options.driveAcquireRetries, -1);
     EXPECT_EQ(options.reclaimPeriodDays, 8);
     EXPECT_TRUE(options.logReadsVerified);
@@ -48,7 +49,7 @@ TEST_F(Options, WrongLinesAreRefused)
 {
     for (const char* line : {"IDLE 5", "IDLETIMEOUTS 5", "NOSUCH", "IDLETIMEOUT", "IDLETIMEOUT 0", "IDLETIMEOUT 5x",
                              "IDLETIMEOUT 99999999999999999999", "NOPREEMPT YES", "DNSLOOKUP MAYBE", "LANGUAGE",
-                             "SSLTCPPORT 80", "DISKIOBLKSIZE 100", "MIRRORREAD"})
+                             "SSLTCPPORT 80", "DISKIOBLKSIZE 100", "MIRRORREAD", "COMMMETHOD", "COMMMETHOD TCP/IP"})
         EXPECT_EQ(read(line), 1) << line;
     EXPECT_EQ(read("SSLTCPPORT 80\nALLOWLOWPORTS YES"), 0); // in any order
 }
@@ -72,12 +73,27 @@ TEST_F(Options, ChangesReachComponentAndFile)
     optOnChange(options.maxSessions, [](std::int64_t) { return 0; });
 }
 
+TEST_F(Options, WhoFollowsTheMachineDoesSoForTheWholeRun)
+{
+    ASSERT_EQ(read("TIMEFORMAT 0"), 0);
+    EXPECT_EQ(optSetInFile("TIMEFORMAT", "2"), OptChange::fixed);
+    EXPECT_EQ(optSetInFile("DATEFORMAT", "0"), OptChange::badValue);
+    EXPECT_EQ(optSetInFile("DATEFORMAT", "2"), OptChange::done);
+}
+
+static std::string otherThanDefault(const OptionRow& row)
+{
+    for (const OptionWord& word : row.words)
+        if (word.value != row.number) return std::string(word.text);
+    return std::to_string(row.number == row.maximum ? row.minimum : row.maximum);
+}
+
 TEST_F(Options, AFileWithEveryChangedOptionIsReadAgain)
 {
     ASSERT_EQ(read(""), 0);
     for (const OptionRow& row : optTable())
         if (row.canChange) {
-            EXPECT_EQ(optSetInFile(row.keyword, optShown(row)), OptChange::done) << row.keyword;
+            EXPECT_EQ(optSetInFile(row.keyword, otherThanDefault(row)), OptChange::done) << row.keyword;
         }
     const auto values = [] {
         std::string all;
@@ -85,6 +101,8 @@ TEST_F(Options, AFileWithEveryChangedOptionIsReadAgain)
         return all;
     };
     const std::string changed = values();
+    optSetDefaults();
+    EXPECT_NE(values(), changed);
     ASSERT_EQ(optReadFile(optFileName()), 0);
     EXPECT_EQ(values(), changed);
 }

@@ -1,5 +1,6 @@
 #include "kernel/process.h"
 
+#include "kernel/admavail.h"
 #include "kernel/pkthread.h"
 #include "messages/kernel.h"
 #include "output/outmsg.h"
@@ -76,6 +77,21 @@ TEST(Processes, TellTheirCountsAndTheirFailures)
     EXPECT_NE(output([](procStatus&) { return false; }).find("failure"), std::string::npos);
 }
 
+TEST(Processes, AreFoundByTheirThread)
+{
+    const std::string shown = outputOf([](outStreamDesc* out) {
+        const auto work = [out](procStatus&) {
+            procShowProcesses(out, pkGetThreadIndex());
+            return true;
+        };
+        procBeginProcess("INNER", std::make_shared<WaitingStatus>(), work, nullptr, out);
+        procShowProcesses(out, pkGetThreadIndex()); // it is over
+    });
+    const std::size_t first = shown.find("(INNER): waits");
+    ASSERT_NE(first, std::string::npos);
+    EXPECT_EQ(shown.find("(INNER): waits", first + 1), std::string::npos);
+}
+
 TEST(Processes, TheHaltEndsThemAll)
 {
     for (int i = 0; i < 5; i++)
@@ -83,4 +99,14 @@ TEST(Processes, TheHaltEndsThemAll)
     procHalt();
     procInfo info;
     EXPECT_FALSE(procNextInfo(0, info));
+}
+
+TEST(Processes, WhatBeginsDuringTheHaltEndsToo)
+{
+    ASSERT_TRUE(admBeginHalt());
+    procHalt();
+    ASSERT_EQ(procBeginProcess("LATE", std::make_shared<WaitingStatus>(), waitsInStatus), procOk);
+    EXPECT_FALSE(procIsRunning("LATE"));
+    admEndHalt();
+    procHalt(); // for the case that it runs after all
 }
