@@ -1,6 +1,7 @@
 // The server as a process of its own, as a person or a service manager uses it.
 #include "platform/clock.h"
 #include "platform/file.h"
+#include "start/korbmain.h"
 #include "support/testfolder.h"
 
 namespace
@@ -87,6 +88,13 @@ TEST_F(Server, EveryFailureOfTheStartNamesItsCause)
         EXPECT_EQ(outcome.exitCode, test.exitCode) << test.before << '\n' << outcome.output;
         EXPECT_TRUE(contains(outcome.output, test.named)) << test.named << " in\n" << outcome.output;
     }
+}
+
+TEST_F(Server, AnInstallerSetsItUpByACall)
+{
+    ASSERT_EQ(kvsInitializeServer(folder + "registry", "server1", home), 0);
+    EXPECT_TRUE(fileExists(options));
+    EXPECT_EQ(shell("echo halt | " + program("")).exitCode, 0);
 }
 
 TEST_F(Server, AFolderHasOneServer)
