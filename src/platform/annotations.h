@@ -15,5 +15,8 @@
 #define EXCLUDES(...) KORB_THREAD_ANNOTATION(locks_excluded(__VA_ARGS__))
 #define ACQUIRE(...) KORB_THREAD_ANNOTATION(acquire_capability(__VA_ARGS__))
 #define RELEASE(...) KORB_THREAD_ANNOTATION(release_capability(__VA_ARGS__))
+#define ACQUIRE_SHARED(...) KORB_THREAD_ANNOTATION(acquire_shared_capability(__VA_ARGS__))
+#define RELEASE_SHARED(...) KORB_THREAD_ANNOTATION(release_shared_capability(__VA_ARGS__))
+#define TRY_ACQUIRE_SHARED(...) KORB_THREAD_ANNOTATION(try_acquire_shared_capability(__VA_ARGS__))
 #define TRY_ACQUIRE(...) KORB_THREAD_ANNOTATION(try_acquire_capability(__VA_ARGS__))
 #define NO_THREAD_SAFETY_ANALYSIS KORB_THREAD_ANNOTATION(no_thread_safety_analysis)

@@ -4,6 +4,12 @@
 
 enum class LockRank : unsigned char {
     unranked,  // not checked: mutexes of single objects that are never held around another component's calls
+    txns,      // the transaction manager with its lock table
+    database,  // the engine's shared state, under which transactions, objects and space maps are found
+    dbTxn,     // one database transaction
+    dbSpace,   // which pages of the database are free
+    log,       // the recovery log
+    lvm,       // the volume manager
     availability,
     processes, // the process table
     options,

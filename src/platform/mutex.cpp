@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <ctime>
 
+#include "platform/relax.h"
 #include "platform/thread.h"
 
 // The list of all mutexes, in parts with a lock each, so that threads that create mutexes don't wait for each other.
@@ -119,6 +120,12 @@ bool pkMutex::heldByMe() const { return holder.load(std::memory_order_relaxed) =
 void pkMutex::waitForHolder()
 {
     if (heldByMe()) fault("A thread that holds mutex %s takes %s again.", itsName, itsName);
+    // Most mutexes are held for less time than it takes to sleep and wake.
+    static constexpr int looksBeforeSleep = 100;
+    for (int looks = 0; looks < looksBeforeSleep; looks++) {
+        relaxThread();
+        if (holder.load(std::memory_order_relaxed) == 0 && pthread_mutex_trylock(&handle) == 0) return;
+    }
     waiting.fetch_add(1, std::memory_order_relaxed);
     pthread_mutex_lock(&handle);
     waiting.fetch_sub(1, std::memory_order_relaxed);

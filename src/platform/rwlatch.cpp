@@ -1,0 +1,33 @@
+// What threads do that find a latch taken: look again for some microseconds, as long as most latches are held, then
+// sleep until it is given back.
+#include "platform/rwlatch.h"
+
+#include "platform/relax.h"
+
+void pkRwLatch::rest(std::uint32_t seen, unsigned& looks)
+{
+    static constexpr unsigned looksBeforeSleep = 200;
+    if (++looks < looksBeforeSleep) return relaxThread();
+    sleepers.fetch_add(1);
+    state.wait(seen); // returns at once when the state has changed meanwhile
+    sleepers.fetch_sub(1);
+}
+
+void pkRwLatch::waitAlone() NO_THREAD_SAFETY_ANALYSIS
+{
+    unsigned looks = 0;
+    std::uint32_t seen = state.fetch_add(waiter) + waiter;
+    while ((seen & (alone | sharers)) || !state.compare_exchange_weak(seen, seen - waiter + alone)) {
+        if (seen & (alone | sharers)) rest(seen, looks);
+        seen = state.load();
+    }
+}
+
+void pkRwLatch::waitShared() NO_THREAD_SAFETY_ANALYSIS
+{
+    unsigned looks = 0;
+    while (!tryAcquireShared()) {
+        const std::uint32_t seen = state.load();
+        if (seen >= waiter) rest(seen, looks);
+    }
+}

@@ -1,0 +1,62 @@
+// A latch for single objects that many threads read and few change, such as pages: cheap when it is free, and held for
+// moments, so that who finds it taken looks again before it sleeps. Whoever must wait for long, or be seen while
+// waiting, takes a Latch of the kernel instead.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+#include "platform/annotations.h"
+
+// As soon as somebody waits to hold it alone, no more sharers get it; so a thread must not ask twice.
+class CAPABILITY("latch") pkRwLatch
+{
+public:
+    pkRwLatch() = default;
+    pkRwLatch(const pkRwLatch&) = delete;
+    pkRwLatch& operator=(const pkRwLatch&) = delete;
+
+    void acquire() ACQUIRE()
+    {
+        if (!tryAcquire()) waitAlone();
+    }
+    [[nodiscard]] bool tryAcquire() TRY_ACQUIRE(true)
+    {
+        std::uint32_t free = 0;
+        return state.compare_exchange_strong(free, alone);
+    }
+    void release() RELEASE()
+    {
+        state.fetch_sub(alone);
+        wake();
+    }
+    void acquireShared() ACQUIRE_SHARED()
+    {
+        if (!tryAcquireShared()) waitShared();
+    }
+    [[nodiscard]] bool tryAcquireShared() TRY_ACQUIRE_SHARED(true)
+    {
+        if (state.load(std::memory_order_relaxed) >= waiter) return false;
+        if (state.fetch_add(1) < waiter) return true; // one step, however many threads do it at once
+        releaseShared();
+        return false;
+    }
+    void releaseShared() RELEASE_SHARED()
+    {
+        if ((state.fetch_sub(1) & sharers) == 1) wake();
+    }
+
+private:
+    void waitAlone();
+    void waitShared();
+    void rest(std::uint32_t seen, unsigned& looks);
+    void wake()
+    {
+        if (sleepers.load() != 0) state.notify_all();
+    }
+
+    // How many share it, how many wait to hold it alone, whether somebody does.
+    static constexpr std::uint32_t sharers = 0xFFFF, waiter = 0x10000, alone = 0x80000000;
+    std::atomic<std::uint32_t> state{0};
+    std::atomic<std::uint32_t> sleepers{0};
+};
