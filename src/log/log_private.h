@@ -1,0 +1,201 @@
+// The recovery log's pages, segments and shared state.
+//
+// The newest pages are a ring in memory: page number n of the address space (LSN >> 12) is in ring slot n modulo the
+// ring's size, as long as n is among the last that many. Appenders fill the head page under LOGV->mutex. One thread at
+// a time writes, whoever needs it: it copies pages out of the ring, gives the mutex back, and writes them; everybody
+// else who waits for a force then finds it done or writes the next pages. So one write serves all commits that came
+// together.
+#pragma once
+
+#include <array>
+#include <functional>
+#include <vector>
+
+#include "kernel/bytes.h"
+#include "kernel/latch.h"
+#include "kernel/pkmem.h"
+#include "kernel/pkthread.h"
+#include "kernel/statistics.h"
+#include "log/log.h"
+
+// ---- Pages (logpage.cpp). Free of any state. -----------------------------------------------------------------------
+//
+// A page begins with 16 bytes: the LSN just past its last byte in use, where its first and its last record begin,
+// flags, and the number of the mount that wrote it. The last 8 bytes in front of each sector's end repeat that LSN, so
+// that a half-written page tells up to where it is whole. A record's header never begins with fewer than 16 bytes left.
+inline constexpr std::size_t logPageHeader = 16;
+inline constexpr std::size_t logPageRoom = 4008; // bytes of records in a page
+inline constexpr std::uint16_t logNoRecord = 0xFFFF;
+inline constexpr std::uint32_t logSegmentPages = 256; // 1 MB
+inline constexpr std::uint32_t logRecordMagic = 0x4C484452;
+
+enum LogPageStatus : std::uint8_t { logContinues = 0x40, logAfterMount = 0x80 };
+
+constexpr logLsn LogPageLsn(logLsn lsn) { return lsn & ~logLsn{0xFFF}; }
+constexpr logLsn logSegBaseLsn(logLsn lsn) { return lsn & ~logLsn{0xFFFFF}; }
+constexpr std::uint64_t logPageNumber(logLsn lsn) { return lsn >> 12; }
+constexpr std::uint64_t logPagesBetween(logLsn later, logLsn earlier) { return (later >> 12) - (earlier >> 12); }
+
+class LogPage // a view of a page's bytes
+{
+public:
+    explicit LogPage(std::byte* bytes) : bytes(bytes) {}
+    logLsn pageLsn() const { return le64(bytes); }
+    void setPageLsn(logLsn lsn) { putLe64(bytes, lsn); }
+    std::uint16_t firstRec() const { return le16(bytes + 8); } // offsets behind the page's header
+    void setFirstRec(std::uint16_t offset) { putLe16(bytes + 8, offset); }
+    std::uint16_t lastRec() const { return le16(bytes + 10); }
+    void setLastRec(std::uint16_t offset) { putLe16(bytes + 10, offset); }
+    std::uint8_t status() const { return std::uint8_t(bytes[12]); }
+    void setStatus(std::uint8_t status) { bytes[12] = std::byte{status}; }
+    bool hasMarkers() const { return (std::uint8_t(bytes[13]) & 4) != 0; }
+    std::uint16_t mount() const { return le16(bytes + 14); }
+
+    void begin(logLsn base, std::uint8_t status, std::uint16_t mount); // an empty page
+    // Copies bytes in or out at an offset of the page, around the markers; the offset behind them.
+    std::size_t copyIn(std::size_t offset, std::span<const std::byte> data);
+    std::size_t copyOut(std::size_t offset, std::span<std::byte> data) const;
+    std::size_t skip(std::size_t offset, std::size_t size) const;
+    std::size_t roomFrom(std::size_t offset) const;                     // bytes of records from here to the page's end
+    std::size_t usedBetween(std::size_t offset, std::size_t end) const; // bytes of records between two offsets
+    void stampMarkers();                                                // with pageLsn
+    bool markersFit() const;
+    // Of a half-written page: up to where both of its generations are the same, by the lowest marker. Cuts the page
+    // there; false when nothing of it is whole.
+    bool salvage(logLsn base);
+    bool recordsFit() const; // every record that begins in it has a sound header
+
+    std::byte* const bytes;
+};
+
+struct LogRecordHeader {
+    std::uint16_t length;
+    LogOwner owner;
+    logLsn lsn;
+    static constexpr std::size_t size = 16;
+    void store(std::byte* to) const;
+    [[nodiscard]] bool load(const std::byte* from); // false: no record's header
+};
+
+// ---- Shared state --------------------------------------------------------------------------------------------------
+
+enum class LogSlotState : std::uint32_t { empty = 0, inUse = 1, reserved = 2 };
+struct LogSlot { // a segment's place on the volume
+    logLsn base = 0;
+    LogSlotState state = LogSlotState::empty;
+};
+
+struct LogRestart { // restart record 3, 88 bytes
+    std::uint32_t installId = 0, formatCapacity = 0, capacity = 0, newCapacity = 0, formatDate = 0, resizeDate = 0;
+    logLsn truncBase = 0, markerStart = ~logLsn{0};
+    std::uint32_t movePhase = 0;
+    std::int32_t sourceSlot = -1, targetSlot = -1;
+    logLsn consumed = 0;
+    std::uint32_t consumedReset = 0;
+};
+[[nodiscard]] int logReadRestart(LogRestart& record); // -1 after a diagnostic
+void logWriteRestart(const LogRestart& record);       // not under a mutex of the log
+
+struct LogFigures { // for the displays
+    std::uint64_t forces = 0, forceWaits = 0, pushes = 0, pushWaits = 0, randomReads = 0, randomRequests = 0;
+    std::uint64_t bytesSinceForce = 0, totalBytes = 0, checkpointBytes = 0;
+    Statistics appendTime, pushTime, forceTime, bytesBetweenForces, batchSize, batchTime, scanSize, scanTime, readTime;
+};
+
+struct LogGlobals : LogFigures {
+    LogGlobals(std::uint32_t ringPages, LvmWriteMode writes);
+
+    pkMutex mutex{"&LOGV->mutex", LockRank::log};
+    const std::uint32_t ringPages;
+    const std::unique_ptr<std::byte[], void (*)(std::byte*)> ring; // aligned
+    std::byte* ringPage(std::uint64_t pageNumber) const { return ring.get() + pageNumber % ringPages * lvmPageSize; }
+    const std::unique_ptr<std::byte[], void (*)(std::byte*)> batch; // copies of the pages that are being written
+
+    // The head. Guarded by the mutex.
+    logLsn headLsn = 0; // atomic readers use headSeen
+    std::atomic<logLsn> headSeen{0};
+    logLsn writtenLsn = 0;            // every byte before it is on the volume
+    std::atomic<logLsn> stableLsn{0}; // records that begin below it are on the volume; always a record's beginning
+    std::uint16_t mount = 0;
+    bool appending = false; // a record that runs over several pages waits for room in the ring
+    pkCondition appended{"&LOGV->appended"};
+    std::atomic<bool> writing{false};  // one thread at a time
+    std::uint64_t batches = 0;         // written, with the one that is being written
+    logLsn batchStableLsn = 0;         // will be stable after it
+    std::array<pkCondition, 2> written{// the ends of batches with even and odd numbers
+                                       pkCondition{"&LOGV->written[0]"}, pkCondition{"&LOGV->written[1]"}};
+    bool noLogging = false;
+    bool ending = false;
+
+    // Segments. Changed with the mutex and the latch held alone; the latch is shared while pages are written or read by
+    // their slot.
+    Latch segmentLatch;
+    std::vector<LogSlot> slots;
+    std::uint32_t emptySlots = 0;
+    std::uint32_t lastingSlots = ~0u; // those behind them are about to go, when the log is being made smaller
+    std::uint64_t newestSegment = 0;  // that has a slot
+    std::array<int, 64> foundSlots{}; // where segments were found last, by their number modulo 64
+    XLatch restartLatch;              // held until a change of the restart record is on the volumes
+    LogRestart restart;
+    logLsn truncLsn = 0;
+    std::vector<logLsn> scans;             // where open scans are
+    std::array<PagePointer, 64> pagesRead; // last, by their number modulo 64; only pages that never change again
+    bool resizing = false;
+    std::uint64_t pagesReserved = 0, pagesInUse = 0, maxPagesUsed = 0;
+
+    // The writer thread writes full pages before a force needs them.
+    pkCondition work{"&LOGV->work"};
+    ThreadIndex writer = -1;
+
+    // Fullness.
+    struct Delay {
+        int off = 100, low = 100, medium = 100, high = 100, baseMs = 0, currentMs = 0;
+        std::uint32_t lastMessage = 0;
+    } delay;
+    int lastReportedFull = 0;
+
+    ThreadIndex checkpointThread = -1;
+};
+extern std::unique_ptr<LogGlobals> LOGV;
+extern LogUsers logUsers;
+
+int LogWriterThread(); // until LOGV->ending
+
+// ---- Segments (logseg.cpp). Under the mutex. -----------------------------------------------------------------------
+int logFindSegment(logLsn lsn);   // its slot, -1: none
+int logAssignSegment(logLsn lsn); // gives it an empty one; there always is one, or the server ends
+std::uint32_t logVolumePage(int slot, logLsn lsn);
+[[nodiscard]] int logLoadSegTable(); // by the first page of each slot
+void logCountPages();                // after the head, the reservation or the truncation moved
+std::uint32_t logEmptySlots();       // that no page in memory will need
+logLsn logEndOnVolume();             // pages whose records begin below it are on the volume
+// Whether one of these slots does, by its first page; before the table is loaded.
+bool logHoldsSegment(std::uint32_t firstSlot, std::uint32_t endSlot);
+// Changes the restart record and writes it; one change after the other. Gives the mutex back meanwhile.
+void logChangeRestart(const std::function<void(LogRestart&)>& change);
+// Buffers for a batch.
+std::vector<PagePointer> logNewPages(std::size_t count);
+
+// ---- Space (logspace.cpp). Under the mutex. ------------------------------------------------------------------------
+std::uint32_t logUsablePages();
+// Whether so many pages can be written behind the head, also when the log has fewer segments.
+bool logHasRoom(std::uint64_t pages, std::uint32_t fewerSegments = 0);
+LogGlobals::Delay logDelayLevels(); // as the option says
+
+// ---- Reading (logread.cpp) -----------------------------------------------------------------------------------------
+bool logCopyPage(logLsn lsn, std::byte* copy); // the page of any LSN from truncLsn up to the head; false: unreadable
+
+// ---- Mounting (logmount.cpp) ---------------------------------------------------------------------------------------
+[[nodiscard]] int logMount(); // sets the head behind the last whole page
+
+// ---- Formatting (logformat.cpp) ------------------------------------------------------------------------------------
+[[nodiscard]] int logFormatPages(std::uint32_t firstPage, std::uint32_t count); // of the volume, with empty pages
+
+// ---- Changes of size -----------------------------------------------------------------------------------------------
+inline constexpr std::uint32_t logPartitionSegments = lvmPartitionPages / logSegmentPages;
+// Under the mutex. logSizeOk: nobody else changes the size until the end, which forgets a size that was not reached.
+LogSizeRc logBeginResize();
+void logEndResize();
+[[nodiscard]] int logCutVolume(std::uint32_t segments); // at the start
+[[nodiscard]] int logRecoverExtend(); // at the start, when one was interrupted; before the segment table is loaded
+[[nodiscard]] int logRecoverReduce();

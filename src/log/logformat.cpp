@@ -1,0 +1,88 @@
+// Formatting: an empty log, and empty pages for slots that are new to it. A slot is empty when its first page is.
+#include <algorithm>
+
+#include "log/log_private.h"
+#include "messages/log.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+#include "platform/point.h"
+
+static constexpr std::uint32_t fewestSegments = 4;
+static constexpr logLsn firstBase = logLsn{1} << 20; // LSN 0 means none
+static constexpr std::uint16_t firstMount = 1;
+
+int logFormatPages(std::uint32_t firstPage, std::uint32_t count)
+{
+    const std::vector<PagePointer> buffers = logNewPages(std::min<std::size_t>(count, lvmMaxBatch));
+    for (const PagePointer& buffer : buffers) {
+        LogPage page(buffer.get());
+        page.begin(0, 0, 0);
+        page.setPageLsn(0);
+        page.stampMarkers();
+    }
+    for (std::uint32_t done = 0; done < count;) {
+        std::vector<lvmPage> pages;
+        for (; done < count && pages.size() < buffers.size(); done++)
+            pages.push_back({firstPage + done, buffers[pages.size()].get()});
+        const int rc = POINT("log.format.write") ? lvmWriteFailed : lvmBatchWrite(lvLog, pages);
+        if (rc == lvmOk) continue;
+        outDiagf(HERE, "Error %d formatting the recovery log from page %u on.", rc, pages.front().page);
+        return -1;
+    }
+    return 0;
+}
+
+// It holds one record without a body, so that the log never begins with nothing.
+static int writeFirstPage()
+{
+    const PagePointer buffer = pkNewPage();
+    LogPage page(buffer.get());
+    page.begin(firstBase, logAfterMount, firstMount);
+    std::byte header[LogRecordHeader::size];
+    LogRecordHeader{0, logFiller, firstBase + logPageHeader}.store(header);
+    page.setPageLsn(firstBase + page.copyIn(logPageHeader, header));
+    page.setFirstRec(0);
+    page.setLastRec(0);
+    page.stampMarkers();
+    if (lvmWritePage(lvLog, 0, buffer.get()) == lvmOk) return 0;
+    outDiagf(HERE, "The first page of the recovery log could not be written.");
+    return -1;
+}
+
+static void writeFirstRestart(std::uint32_t segments)
+{
+    LogRestart record;
+    record.installId = record.formatDate = record.consumedReset = static_cast<std::uint32_t>(clockSeconds());
+    record.formatCapacity = record.capacity = record.newCapacity = segments;
+    record.truncBase = record.consumed = firstBase;
+    logWriteRestart(record);
+}
+
+static void tellSpeed(std::uint32_t pages, std::uint64_t startNs)
+{
+    const std::uint64_t milliseconds = std::max<std::uint64_t>((clockMonotonicNs() - startNs) / 1'000'000, 1);
+    outMsgf(LOG_FORMAT_STATS_1, milliseconds);
+    outMsgf(LOG_FORMAT_STATS_2, pages * 1000 / milliseconds);
+    outMsgf(LOG_FORMAT_COMPLETE);
+}
+
+int logFormat(const std::atomic<bool>* cancelled)
+{
+    static constexpr std::uint32_t messageEvery = 64; // segments
+    const std::uint32_t segments = lvmGetAllocatedPages(lvLog) / logSegmentPages;
+    if (segments < fewestSegments) {
+        outDiagf(HERE, "Too few segments for the recovery log: %u, at least %u.", segments, fewestSegments);
+        return -1;
+    }
+    const std::uint64_t startNs = clockMonotonicNs();
+    outMsgf(LOG_FORMAT_STARTED, segments);
+    for (std::uint32_t done = 0; done < segments;) {
+        if (logFormatPages(done * logSegmentPages, logSegmentPages) != 0) return -1;
+        if (cancelled && *cancelled) return 0;
+        if (++done % messageEvery == 0 || done == segments) outMsgf(LOG_FORMAT_PROGRESS, done, segments);
+    }
+    tellSpeed(segments * logSegmentPages, startNs);
+    if (writeFirstPage() != 0) return -1;
+    writeFirstRestart(segments);
+    return 0;
+}

@@ -1,0 +1,283 @@
+// Reading records: single ones for rollbacks, which look into memory first, and long rows of them for recovery and
+// backups. What is returned was checked against the LSN that it stands at.
+#include <algorithm>
+#include <optional>
+
+#include "log/log_private.h"
+#include "messages/log.h"
+#include "output/check.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+
+static double millisecondsSince(std::uint64_t startNs)
+{
+    return static_cast<double>(clockMonotonicNs() - startNs) / 1'000'000;
+}
+
+namespace
+{
+// A place among the records of one page.
+class Place
+{
+public:
+    explicit Place(std::byte* bytes) : page(bytes), base(LogPageLsn(page.pageLsn())), end(page.pageLsn() - base) {}
+    void goTo(std::size_t to) { offset = to; }
+    void goToFirstRecord() { offset = page.firstRec() == logNoRecord ? end : logPageHeader + page.firstRec(); }
+    logLsn lsn() const { return base + offset; }
+    bool isAfterMount() const { return (page.status() & logAfterMount) != 0; }
+    std::size_t left() const { return offset < end ? page.usedBetween(offset, end) : 0; }
+
+    // The header of the record that begins here; false: none does.
+    bool takeHeader(LogRecordHeader& header)
+    {
+        std::byte bytes[LogRecordHeader::size];
+        if (offset < logPageHeader || left() < sizeof bytes) return false;
+        const logLsn here = lsn();
+        offset = page.copyOut(offset, bytes);
+        return header.load(bytes) && header.lsn == here;
+    }
+    // As much as there is in this page.
+    void take(std::span<std::byte>& rest)
+    {
+        const std::size_t size = std::min(rest.size(), left());
+        offset = page.copyOut(offset, rest.first(size));
+        rest = rest.subspan(size);
+    }
+    void skip(std::size_t size) { offset = size < left() ? page.skip(offset, size) : end; }
+
+private:
+    LogPage page;
+    logLsn base = 0;
+    std::size_t end = 0, offset = logPageHeader;
+};
+} // namespace
+
+// ---- Single records ------------------------------------------------------------------------------------------------
+//
+// Pages are valid until the mutex is given back.
+
+static bool isPage(std::byte* bytes, logLsn base) { return bytes && LogPageLsn(LogPage(bytes).pageLsn()) == base; }
+
+static PagePointer& cachePlace(logLsn base) { return LOGV->pagesRead[logPageNumber(base) % LOGV->pagesRead.size()]; }
+
+// With it come the pages around it, since rollbacks go on there.
+static std::byte* readPage(logLsn base) REQUIRES(LOGV->mutex)
+{
+    static constexpr std::uint64_t together = 16;
+    const LatchHeld latch(LOGV->segmentLatch, latchShared, LOGV->mutex, HERE);
+    const int slot = logFindSegment(base);
+    const logLsn first = base - logPageNumber(base) % together * lvmPageSize;
+    const std::uint64_t count = std::min(together, logPagesBetween(LOGV->writtenLsn, first)); // full ones only
+    if (slot < 0 || first + count * lvmPageSize <= base) return nullptr;
+    std::vector<PagePointer> buffers = logNewPages(count);
+    std::vector<lvmPage> pages;
+    for (const PagePointer& buffer : buffers)
+        pages.push_back({logVolumePage(slot, first + pages.size() * lvmPageSize), buffer.get()});
+    const std::uint64_t startNs = clockMonotonicNs();
+    {
+        const Unlocked unlocked(LOGV->mutex);
+        if (lvmBatchRead(lvLog, pages) != lvmOk)
+            for (std::size_t i = 0; i < count; i++)
+                if (lvmReadPage(lvLog, pages[i].page, pages[i].buffer) != lvmOk) buffers[i].reset();
+    }
+    statAddSample(millisecondsSince(startNs), LOGV->readTime);
+    LOGV->randomReads++;
+    for (std::size_t i = 0; i < count; i++) {
+        const logLsn expected = first + i * lvmPageSize;
+        if (isPage(buffers[i].get(), expected)) cachePlace(expected) = std::move(buffers[i]);
+    }
+    std::byte* const found = cachePlace(base).get();
+    return isPage(found, base) ? found : nullptr;
+}
+
+static std::byte* findPage(logLsn base) REQUIRES(LOGV->mutex)
+{
+    LOGV->randomRequests++;
+    if (std::byte* const page = LOGV->ringPage(logPageNumber(base)); isPage(page, base)) return page;
+    if (std::byte* const page = cachePlace(base).get(); isPage(page, base)) return page;
+    return readPage(base);
+}
+
+// Null, or what is wrong.
+static const char* readRecord(logLsn lsn, LogRecord& record) REQUIRES(LOGV->mutex)
+{
+    if (lsn < LOGV->truncLsn) return "the log has been truncated behind it";
+    if (lsn >= LOGV->headSeen) return "the log ends before it";
+    std::byte* page = findPage(LogPageLsn(lsn));
+    if (!page) return "its page cannot be read";
+    Place place(page);
+    place.goTo(lsn & 0xFFF);
+    LogRecordHeader header;
+    if (!place.takeHeader(header)) return "no record begins there";
+
+    record.lsn = lsn;
+    record.owner = header.owner;
+    record.body.resize(header.length);
+    std::span<std::byte> rest = record.body;
+    place.take(rest);
+    for (logLsn base = LogPageLsn(lsn) + lvmPageSize; !rest.empty(); base += lvmPageSize) {
+        if (base + logPageHeader >= LOGV->headSeen) return "its end is missing";
+        page = findPage(base);
+        if (!page) return "a page that it goes on in cannot be read";
+        Place next(page);
+        if (next.isAfterMount()) return "a restart cut off its end";
+        next.take(rest);
+    }
+    return nullptr;
+}
+
+int logReadRecord(logLsn lsn, LogRecord& record)
+{
+    const char* fault;
+    {
+        const Locked lock(LOGV->mutex);
+        fault = readRecord(lsn, record);
+    }
+    if (!fault) return 0;
+    outDiagf(HERE, "The log record at LSN %s cannot be read: %s.", logLsnToString(lsn).c_str(), fault);
+    return -1;
+}
+
+bool logCopyPage(logLsn lsn, std::byte* copy)
+{
+    const Locked lock(LOGV->mutex);
+    const std::byte* const page = findPage(LogPageLsn(lsn));
+    if (page) std::copy_n(page, lvmPageSize, copy);
+    return page != nullptr;
+}
+
+// ---- Scans ---------------------------------------------------------------------------------------------------------
+
+struct LogScan::State {
+    State(logLsn from, logLsn end);
+    ~State();
+    bool findRecord(); // goes to the next one; false: the end
+    void takeHeader(LogRecordHeader& header);
+    bool takeBody(std::span<std::byte> rest); // false: a restart cut it off
+    bool goToPage(logLsn to);                 // at its first record; false: the log ends before it
+    void readAhead();
+    void moveTo(logLsn lsn); // under the mutex
+    [[noreturn]] void endServer(const char* what, logLsn lsn) const;
+
+    const logLsn end;
+    logLsn endOnVolume = 0;
+    logLsn registered; // in LOGV->scans
+    const std::vector<PagePointer> buffers = logNewPages(lvmMaxBatch);
+    logLsn firstBase = 0; // of the pages in the buffers
+    std::size_t count = 0;
+    logLsn base = 0;
+    std::optional<Place> place; // in the page at `base`; none at the end
+};
+
+LogScan::State::State(logLsn from, logLsn end) : end(end), registered(from)
+{
+    if (from < end) logForce(end - 1);
+    const Locked lock(LOGV->mutex);
+    KORB_CHECK(from >= LOGV->truncLsn && end <= LOGV->headSeen, "LOGREAD387");
+    endOnVolume = logEndOnVolume();
+    LOGV->scans.push_back(from);
+}
+
+LogScan::State::~State()
+{
+    const Locked lock(LOGV->mutex);
+    LOGV->scans.erase(std::find(LOGV->scans.begin(), LOGV->scans.end(), registered));
+}
+
+void LogScan::State::moveTo(logLsn lsn)
+{
+    *std::find(LOGV->scans.begin(), LOGV->scans.end(), registered) = lsn;
+    registered = lsn;
+}
+
+void LogScan::State::endServer(const char* what, logLsn lsn) const
+{
+    outDiagf(HERE, "Reading the log: %s at LSN %s.", what, logLsnToString(lsn).c_str());
+    outMsgf(LOG_SCAN_ERROR);
+    pkException("LOGREAD393");
+}
+
+// At least the page that is needed, which can lie behind the end when a record goes on there.
+void LogScan::State::readAhead()
+{
+    const logLsn dataEnd = std::max(end, base + logPageHeader + 1) - logPageHeader;
+    count = std::min<std::uint64_t>((dataEnd - base + lvmPageSize - 1) / lvmPageSize, buffers.size());
+    firstBase = base;
+    std::vector<lvmPage> pages;
+    const Locked lock(LOGV->mutex);
+    moveTo(std::max(registered, base));
+    const LatchHeld latch(LOGV->segmentLatch, latchShared, LOGV->mutex, HERE);
+    for (std::size_t i = 0; i < count; i++) {
+        const logLsn lsn = base + i * lvmPageSize;
+        const int slot = logFindSegment(lsn);
+        if (slot < 0) endServer("a segment is missing", lsn);
+        pages.push_back({logVolumePage(slot, lsn), buffers[i].get()});
+    }
+    const std::uint64_t startNs = clockMonotonicNs();
+    {
+        const Unlocked unlocked(LOGV->mutex);
+        if (lvmBatchRead(lvLog, pages) != lvmOk) endServer("pages are damaged", base);
+    }
+    statAddSample(millisecondsSince(startNs), LOGV->scanTime);
+    statAddSample(static_cast<double>(count), LOGV->scanSize);
+}
+
+bool LogScan::State::goToPage(logLsn to)
+{
+    base = to;
+    place.reset();
+    if (base + logPageHeader >= endOnVolume) return false;
+    if (base < firstBase || base >= firstBase + count * lvmPageSize) readAhead();
+    std::byte* const page = buffers[logPagesBetween(base, firstBase)].get();
+    if (!isPage(page, base)) endServer("another page lies", base);
+    place.emplace(page);
+    place->goToFirstRecord();
+    return true;
+}
+
+bool LogScan::State::findRecord()
+{
+    while (place && place->lsn() < end && place->left() < LogRecordHeader::size) goToPage(base + lvmPageSize);
+    return place && place->lsn() < end;
+}
+
+void LogScan::State::takeHeader(LogRecordHeader& header)
+{
+    const logLsn lsn = place->lsn();
+    if (!place->takeHeader(header)) endServer("no record begins", lsn);
+}
+
+bool LogScan::State::takeBody(std::span<std::byte> rest)
+{
+    for (place->take(rest); !rest.empty(); place->take(rest)) {
+        if (!goToPage(base + lvmPageSize) || place->isAfterMount()) return false;
+        place->goTo(logPageHeader);
+    }
+    return true;
+}
+
+LogScan::LogScan(logLsn from, logLsn end) : state(std::make_unique<State>(from, end))
+{
+    if (from >= end) return;
+    state->goToPage(LogPageLsn(from));
+    while (state->findRecord() && state->place->lsn() < from) {
+        LogRecordHeader header;
+        state->takeHeader(header);
+        state->place->skip(header.length);
+    }
+}
+
+LogScan::~LogScan() = default;
+
+bool LogScan::next(LogRecord& record)
+{
+    while (state->findRecord()) {
+        record.lsn = state->place->lsn();
+        LogRecordHeader header;
+        state->takeHeader(header);
+        record.owner = header.owner;
+        record.body.resize(header.length);
+        if (state->takeBody(record.body)) return true;
+    }
+    return false;
+}

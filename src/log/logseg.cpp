@@ -1,0 +1,176 @@
+// Segments: which megabyte of the log lies where on the volume. A slot is given to a segment when the first page of it
+// is written, and is empty again when the log is truncated behind it. The volumes know the new truncation point before
+// a slot is given to anybody else.
+#include <algorithm>
+
+#include "log/log_private.h"
+#include "output/check.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+
+std::uint32_t logVolumePage(int slot, logLsn lsn)
+{
+    return static_cast<std::uint32_t>(slot) * logSegmentPages + (logPageNumber(lsn) & (logSegmentPages - 1));
+}
+
+std::vector<PagePointer> logNewPages(std::size_t count)
+{
+    std::vector<PagePointer> pages(count);
+    for (PagePointer& page : pages) page = pkNewPage();
+    return pages;
+}
+
+void logChangeRestart(const std::function<void(LogRestart&)>& change) NO_THREAD_SAFETY_ANALYSIS
+{
+    const XLatchHeld latch(LOGV->restartLatch, LOGV->mutex, HERE);
+    change(LOGV->restart);
+    const LogRestart record = LOGV->restart;
+    const Unlocked unlocked(LOGV->mutex);
+    logWriteRestart(record);
+}
+
+// ---- The table -----------------------------------------------------------------------------------------------------
+
+int logFindSegment(logLsn lsn)
+{
+    const std::vector<LogSlot>& slots = LOGV->slots;
+    const auto holdsIt = [base = logSegBaseLsn(lsn)](const LogSlot& slot) {
+        return slot.base == base && slot.state == LogSlotState::inUse;
+    };
+    int& hint = LOGV->foundSlots[logSegmentOf(lsn) % LOGV->foundSlots.size()];
+    if (static_cast<std::size_t>(hint) < slots.size() && holdsIt(slots[hint])) return hint;
+    const auto found = std::find_if(slots.begin(), slots.end(), holdsIt);
+    return found == slots.end() ? -1 : hint = static_cast<int>(found - slots.begin());
+}
+
+int logAssignSegment(logLsn lsn)
+{
+    std::vector<LogSlot>& slots = LOGV->slots;
+    const auto found =
+        std::find_if(slots.begin(), slots.end(), [](const LogSlot& slot) { return slot.state == LogSlotState::empty; });
+    if (found == slots.end()) {
+        outDiagf(HERE, "The recovery log has no empty segment left for LSN %s.", logLsnToString(lsn).c_str());
+        pkException("LOGSEG871");
+    }
+    *found = {logSegBaseLsn(lsn), LogSlotState::inUse};
+    LOGV->emptySlots--;
+    LOGV->newestSegment = std::max(LOGV->newestSegment, logSegmentOf(lsn));
+    TRACE(LOGSEG, "Segment %llu has slot %d, %u are empty.\n", static_cast<unsigned long long>(logSegmentOf(lsn)),
+          static_cast<int>(found - slots.begin()), LOGV->emptySlots);
+    return static_cast<int>(found - slots.begin());
+}
+
+std::uint32_t logEmptySlots()
+{
+    const std::uint64_t head = logSegmentOf(LOGV->headLsn);
+    const std::uint64_t waiting = head > LOGV->newestSegment ? head - LOGV->newestSegment : 0;
+    return static_cast<std::uint32_t>(LOGV->emptySlots - std::min<std::uint64_t>(waiting, LOGV->emptySlots));
+}
+
+logLsn logEndOnVolume() { return std::max(LOGV->writtenLsn, LOGV->stableLsn.load()); }
+
+void logCountPages()
+{
+    LOGV->pagesInUse = logPagesBetween(LOGV->headLsn, LOGV->restart.truncBase) + LOGV->pagesReserved + 1;
+    LOGV->maxPagesUsed = std::max(LOGV->maxPagesUsed, LOGV->pagesInUse);
+}
+
+// ---- Loading -------------------------------------------------------------------------------------------------------
+
+// Of a slot whose first page cannot be read. When that page was being written as the system stopped, what of it is
+// whole tells the segment; otherwise the pages behind it do, since the log may go on there.
+static logLsn baseOfDamaged(std::uint32_t slot)
+{
+    const std::uint32_t first = slot * logSegmentPages;
+    for (LvmImage& image : lvmReadImages(lvLog, first)) {
+        LogPage page(image.bytes);
+        const logLsn base = LogPageLsn(page.pageLsn());
+        if (base == logSegBaseLsn(base) && page.salvage(base)) return base;
+    }
+    const PagePointer next = pkNewPage();
+    for (std::uint32_t i = 1; i < logSegmentPages; i++) {
+        if (lvmReadPage(lvLog, first + i, next.get()) != lvmOk) continue;
+        const logLsn lsn = LogPage(next.get()).pageLsn();
+        return logPageNumber(lsn) % logSegmentPages == i ? logSegBaseLsn(lsn) : 0;
+    }
+    return 0;
+}
+
+// The segments to which the first pages of these slots belong; 0: none.
+static std::vector<logLsn> readBases(std::uint32_t firstSlot, std::uint32_t endSlot, std::vector<bool>* damaged)
+{
+    std::vector<logLsn> bases;
+    const std::vector<PagePointer> buffers = logNewPages(lvmMaxBatch);
+    while (firstSlot + bases.size() < endSlot) {
+        const auto from = static_cast<std::uint32_t>(firstSlot + bases.size());
+        std::vector<lvmPage> pages;
+        for (std::uint32_t slot = from; slot < endSlot && pages.size() < lvmMaxBatch; slot++)
+            pages.push_back({slot * logSegmentPages, buffers[pages.size()].get()});
+        const bool areGood = lvmBatchRead(lvLog, pages) == lvmOk;
+        for (const lvmPage& page : pages) {
+            const bool isGood = areGood || lvmReadPage(lvLog, page.page, page.buffer) == lvmOk;
+            bases.push_back(isGood ? logSegBaseLsn(LogPage(page.buffer).pageLsn())
+                                   : baseOfDamaged(page.page / logSegmentPages));
+            if (damaged) damaged->push_back(!isGood);
+        }
+    }
+    return bases;
+}
+
+bool logHoldsSegment(std::uint32_t firstSlot, std::uint32_t endSlot)
+{
+    const std::vector<logLsn> bases = readBases(firstSlot, endSlot, nullptr);
+    return std::any_of(bases.begin(), bases.end(), [](logLsn base) { return base >= LOGV->restart.truncBase; });
+}
+
+int logLoadSegTable()
+{
+    const LogRestart& restart = LOGV->restart;
+    if (restart.newCapacity != restart.capacity || restart.movePhase != 0) {
+        outDiagf(HERE, "A change of the recovery log's size from %u to %u segments is not finished.", restart.capacity,
+                 restart.newCapacity);
+        return -1;
+    }
+    std::vector<bool> damaged;
+    const std::vector<logLsn> bases = readBases(0, restart.capacity, &damaged);
+    LOGV->slots.assign(restart.capacity, {});
+    LOGV->emptySlots = restart.capacity;
+    for (std::size_t i = 0; i < bases.size(); i++) {
+        // A damaged page may have been about to replace the rest of a segment that lies elsewhere by now.
+        const bool isElsewhere = damaged[i] && std::count(bases.begin(), bases.end(), bases[i]) > 1;
+        if (bases[i] < restart.truncBase || isElsewhere) continue;
+        LOGV->slots[i] = {bases[i], LogSlotState::inUse};
+        LOGV->emptySlots--;
+        LOGV->newestSegment = std::max(LOGV->newestSegment, logSegmentOf(bases[i]));
+    }
+    return 0;
+}
+
+// ---- Truncation ----------------------------------------------------------------------------------------------------
+
+static void freeSlotsBelow(logLsn base)
+{
+    for (std::size_t i = 0; i < LOGV->slots.size(); i++) {
+        LogSlot& slot = LOGV->slots[i];
+        if (slot.state != LogSlotState::inUse || slot.base >= base) continue;
+        const bool lasts = i < LOGV->lastingSlots;
+        slot = {0, lasts ? LogSlotState::empty : LogSlotState::reserved};
+        LOGV->emptySlots += lasts;
+    }
+}
+
+void logTruncate(logLsn lsn)
+{
+    const Locked lock(LOGV->mutex);
+    for (const logLsn scan : LOGV->scans) lsn = std::min(lsn, scan);
+    if (lsn <= LOGV->truncLsn) return;
+    KORB_CHECK(lsn <= LOGV->headSeen, "LOGSEG014");
+    LOGV->truncLsn = lsn;
+    // A start looks for the log's end where the log is: in the segment of the last byte on the volume, or before it.
+    const logLsn base = logSegBaseLsn(std::min(lsn, logEndOnVolume() - logPageHeader - 1));
+    if (base <= LOGV->restart.truncBase) return;
+    logChangeRestart([base](LogRestart& restart) { restart.truncBase = std::max(restart.truncBase, base); });
+    const LatchHeld latch(LOGV->segmentLatch, latchExclusive, LOGV->mutex, HERE);
+    freeSlotsBelow(base);
+    logCountPages();
+}

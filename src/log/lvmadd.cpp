@@ -1,0 +1,134 @@
+// New volumes, and new copies of volumes. A file enters the tables only when it could be written, and never while
+// another server may need what it holds.
+#include "log/lvm_private.h"
+#include "messages/log.h"
+#include "output/check.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+
+LvmRc lvmClaimDisk(lvmDisk& disk) REQUIRES(LVMV->mutex)
+{
+    if (!disk.device.file.lock()) {
+        outMsgf(LVM_VOLUME_IN_USE, disk.name);
+        return lvmNotAvailable;
+    }
+    const std::uint64_t configuration = lvmGetOwnRecord(LVMV->recordPage.get()).configuration;
+    const Unlocked unlocked(LVMV->mutex);
+    const std::uint64_t found = lvmReadArea(disk.name, false).own.configuration;
+    if (!found || found == configuration) return lvmOk;
+    outMsgf(LVM_INST_VOLUME_USED, disk.name);
+    return lvmNotAvailable;
+}
+
+// ---- Volumes -------------------------------------------------------------------------------------------------------
+
+static LvmRc addVolume(lvmLogicalVolume& volume, lvmDisk& disk) REQUIRES(LVMV->mutex)
+{
+    if (const LvmRc rc = lvmClaimDisk(disk)) return rc;
+    lvmAddCopySet(disk);
+    LvmRc rc = lvmAddLPEntries(volume.id, disk);
+    if (!rc) rc = lvmInitVolumeArea(disk);
+    if (rc) {
+        lvmCloseDisk(disk); // gives the mutex back, and nobody may meet a volume without a copy set
+        lvmDeleteLPEntries(volume, disk);
+        lvmRemoveFromCopySet(disk);
+        return rc;
+    }
+    disk.state = LvmCopyState::synced;
+    return lvmOk;
+}
+
+LvmRc lvmAddVol(LvId id, const std::string& name)
+{
+    const Locked lock(LVMV->mutex);
+    const XLatchHeld latch(LVMV->configuration, LVMV->mutex, HERE);
+    lvmLogicalVolume* const volume = lvmGetLV(id);
+    if (!volume) return lvmFailed;
+    if (volume->busy) return volume->busy;
+    if (lvmFindDisk(name)) return lvmAlreadyDefined;
+
+    const XLatchHeld checkpoint(LVMV->checkpoint, LVMV->mutex, HERE);
+    lvmDisk* disk = nullptr;
+    if (const LvmRc rc = lvmAddDisk(name, disk)) return rc;
+    if (const LvmRc rc = addVolume(*volume, *disk)) {
+        lvmRemoveDisk(*disk);
+        return rc;
+    }
+    if (lvmCheckpoint(LvmCkpt::all)) pkException("LVMADD234");
+    (void)LvmWriteDefFile(); // has told it; the next start finds the volume through the tables
+    return lvmOk;
+}
+
+// ---- Copies --------------------------------------------------------------------------------------------------------
+
+static std::int64_t excessMegabytes(const lvmDisk& disk, const lvmDisk& copied)
+{
+    constexpr int pagesPerMB = (1 << 20) / lvmPageSize;
+    if (disk.partitions == copied.partitions) return 0;
+    return (std::int64_t{disk.partitions} - copied.partitions) * (lvmPartitionPages / pagesPerMB) +
+           disk.residual / pagesPerMB - copied.residual / pagesPerMB;
+}
+
+// Of a larger volume only as much is used as the other one has.
+static LvmRc fitCopy(lvmDisk& disk, const lvmDisk& copied, bool mayBeLarger)
+{
+    if (disk.partitions < copied.partitions) return lvmCopyUnsuitable;
+    if (disk.partitions > copied.partitions && !mayBeLarger) return lvmCopyLarger;
+    disk.partitions = copied.partitions;
+    disk.residual = disk.capacity - disk.partitions * lvmPartitionPages;
+    return lvmOk;
+}
+
+static LvmRc openCopy(lvmDisk& disk, const lvmDisk& copied, bool mayBeLarger, std::int64_t& excess)
+    REQUIRES(LVMV->mutex)
+{
+    excess = excessMegabytes(disk, copied);
+    if (const LvmRc rc = fitCopy(disk, copied, mayBeLarger)) return rc;
+    if (const LvmRc rc = lvmClaimDisk(disk)) return rc;
+    disk.volume = copied.volume;
+    disk.copyIndex = copied.copyIndex;
+    return lvmInitVolumeArea(disk);
+}
+
+// Gives the new copy when it must be filled.
+static LvmRc addCopy(lvmCopySet& set, const std::string& name, const lvmDisk& copied, bool mayBeLarger,
+                     std::int64_t& excess, lvmDisk*& toFill) REQUIRES(LVMV->mutex)
+{
+    const auto slot = std::find(set.disks.begin(), set.disks.end(), -1);
+    if (slot == set.disks.end()) return lvmCopySetFull;
+    const LatchHeld latch(set.latch, latchExclusive, LVMV->mutex, HERE);
+    const XLatchHeld checkpoint(LVMV->checkpoint, LVMV->mutex, HERE);
+    if (!lvmCheckTables()) return lvmFailed;
+    if (set.syncRuns) return lvmSyncRuns;
+
+    lvmDisk* disk = nullptr;
+    if (const LvmRc rc = lvmAddDisk(name, disk)) return rc;
+    if (const LvmRc rc = openCopy(*disk, copied, mayBeLarger, excess)) {
+        lvmRemoveDisk(*disk);
+        return rc;
+    }
+    *slot = disk->diskIndex;
+    if (lvmBeginSync(*disk)) toFill = disk;
+    if (lvmCheckpoint(LvmCkpt::disksAndCopies)) pkException("LVMADD294");
+    (void)LvmWriteDefFile(); // as above
+    return lvmOk;
+}
+
+LvmRc lvmAddCopy(LvId id, const std::string& name, const std::string& copied, bool mayBeLarger, LvmNewCopy& result)
+{
+    result = {};
+    lvmDisk* toFill = nullptr;
+    {
+        const Locked lock(LVMV->mutex);
+        const XLatchHeld latch(LVMV->configuration, LVMV->mutex, HERE);
+        const lvmLogicalVolume* const volume = lvmGetLV(id);
+        if (!volume) return lvmFailed;
+        if (volume->busy) return volume->busy;
+        if (lvmFindDisk(name)) return lvmAlreadyDefined;
+        const lvmDisk* const disk = lvmFindDisk(copied);
+        if (!disk || disk->volume != id) return lvmNotFound;
+        lvmCopySet& set = *LVMV->copySets[static_cast<std::size_t>(disk->copyIndex)];
+        if (const LvmRc rc = addCopy(set, name, *disk, mayBeLarger, result.excessMB, toFill)) return rc;
+    }
+    return toFill ? lvmStartSync(*toFill, result.process, nullptr) : lvmOk;
+}

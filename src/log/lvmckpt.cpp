@@ -1,0 +1,253 @@
+// Checkpoints: the tables and the restart records on every volume in use. The volumes are written one after the other,
+// so at any moment all but one of them hold tables that are whole; on each of them the restart records come last and
+// make the tables behind them count.
+#include <cerrno>
+#include <cstring>
+
+#include "kernel/bytes.h"
+#include "log/lvm_private.h"
+#include "messages/log.h"
+#include "output/check.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "platform/point.h"
+
+// ---- Referential checks --------------------------------------------------------------------------------------------
+
+template <typename Slots> static auto* slotOf(const Slots& slots, int index)
+{
+    const bool exists = index >= 0 && static_cast<std::size_t>(index) < slots.size();
+    return exists ? slots[static_cast<std::size_t>(index)].get() : nullptr;
+}
+
+static bool isUnchecked(LvId volume) { return LVMV->volumes[volume]->mode == LvmMode::unchecked; }
+
+static bool checkDisk(const lvmDisk& disk)
+{
+    if (isUnchecked(disk.volume)) return true;
+    const lvmCopySet* const set = slotOf(LVMV->copySets, disk.copyIndex);
+    const bool isGood =
+        set && set->volume == disk.volume && std::count(set->disks.begin(), set->disks.end(), disk.diskIndex) == 1;
+    if (!isGood) TRACE(LVM, "Volume %s is not in its copy set %d.\n", disk.name.c_str(), disk.copyIndex);
+    return isGood;
+}
+
+static bool checkCopySet(const lvmCopySet& set)
+{
+    if (isUnchecked(set.volume)) return true;
+    bool hasGoodCopy = false;
+    for (const int index : set.disks) {
+        if (index < 0) continue;
+        const lvmDisk* const disk = slotOf(LVMV->disks, index);
+        if (!disk || disk->copyIndex != set.copyIndex) {
+            TRACE(LVM, "Copy set %d names disk %d, which is not its own.\n", set.copyIndex, index);
+            return false;
+        }
+        hasGoodCopy |= disk->state == LvmCopyState::synced;
+    }
+    if (!hasGoodCopy) TRACE(LVM, "Copy set %d has no good copy.\n", set.copyIndex);
+    return hasGoodCopy;
+}
+
+static std::uint32_t partitionsOf(const lvmCopySet& set)
+{
+    std::uint32_t partitions = lvmMaxPartitions;
+    for (const int index : set.disks)
+        if (const lvmDisk* const disk = slotOf(LVMV->disks, index)) partitions = std::min(partitions, disk->partitions);
+    return partitions;
+}
+
+static bool checkPartitions(const lvmLogicalVolume& volume)
+{
+    if (volume.mode == LvmMode::unchecked) return true;
+    if (volume.allocatedPartitions > volume.partitions.size()) return false;
+    for (std::size_t i = 0; i < volume.partitions.size(); i++) {
+        const lvmLPEntry& entry = volume.partitions[i];
+        const lvmCopySet* const set = slotOf(LVMV->copySets, entry.copySet);
+        if (set && set->volume == volume.id && entry.partition < partitionsOf(*set) &&
+            entry.allocated == (i < volume.allocatedPartitions))
+            continue;
+        TRACE(LVM, "%s partition %zu names place %u of copy set %d, allocated %d of %u.\n", lvmLVName(volume.id), i,
+              entry.partition, entry.copySet, entry.allocated, volume.allocatedPartitions);
+        return false;
+    }
+    return true;
+}
+
+bool lvmCheckTables()
+{
+    for (const auto& disk : LVMV->disks)
+        if (disk && !checkDisk(*disk)) return false;
+    for (const auto& set : LVMV->copySets)
+        if (set && !checkCopySet(*set)) return false;
+    for (const auto& volume : LVMV->volumes)
+        if (volume && !checkPartitions(*volume)) return false;
+    return true;
+}
+
+// ---- Writing one volume --------------------------------------------------------------------------------------------
+
+static void seal(LvmAreaPage& page)
+{
+    putLe64(page.bytes.get(), LVMV->checkpointNumber);
+    page.bytes[lvmTrailerAt + 4] = static_cast<std::byte>(~LVMV->checkpointNumber & 1); // the stamp changes every time
+    lvmSealPage(page.bytes.get(), page.physical);
+}
+
+static LvmAreaPages sealedRecords(const lvmDisk& disk, std::uint32_t writeSequence)
+{
+    std::byte* const recordPage = LVMV->recordPage.get();
+    LvmOwnRecord own = lvmGetOwnRecord(recordPage);
+    own.checkpoint = LVMV->checkpointNumber;
+    own.version = lvmVersion;
+    own.writeSequence = writeSequence;
+    own.disk = static_cast<std::uint32_t>(disk.diskIndex + 1);
+    lvmPutOwnRecord(recordPage, own);
+
+    LvmAreaPages pages;
+    for (const std::uint32_t address : {lvmRecordCopyAddress, lvmRecordAddress}) {
+        pages.push_back({address, pkNewPage()});
+        std::memcpy(pages.back().bytes.get(), recordPage, lvmPageSize);
+        seal(pages.back());
+    }
+    return pages;
+}
+
+// The page at which it failed is told.
+static int writePages(blkDisk& device, const LvmAreaPages& tables, const LvmAreaPages& records, std::uint32_t& failed)
+{
+    std::vector<blkDiskElement> elements;
+    for (const LvmAreaPage& page : tables) elements.push_back({page.physical, page.bytes.get()});
+    elements.push_back({records[0].physical, records[0].bytes.get()});
+    failed = static_cast<std::uint32_t>(elements[0].page);
+    if (const int error = blkDiskIo(device, BlkOperation::write, elements)) return error;
+    if (const int error = POINT("lvm.checkpoint.tablesWritten")) return error;
+    if (const int error = blkDiskSync(device)) return error;
+    failed = records[1].physical;
+    if (const int error = blkDiskWrite(device, failed, records[1].bytes.get())) return error;
+    if (const int error = POINT("lvm.checkpoint.recordsWritten")) return error;
+    return blkDiskSync(device);
+}
+
+static bool writeArea(lvmDisk& disk, const LvmAreaPages& tables, std::uint32_t writeSequence) REQUIRES(LVMV->mutex)
+{
+    const LvmAreaPages records = sealedRecords(disk, writeSequence);
+    const LatchHeld latch(disk.latch, latchShared, LVMV->mutex, HERE);
+    std::uint32_t failed = lvmRecordAddress;
+    int error = EBADF;
+    if (disk.isOpen) {
+        const Unlocked unlocked(LVMV->mutex);
+        error = writePages(disk.device, tables, records, failed);
+    }
+    if (!error) return true;
+    TRACE(LVM, "Volume %s: page %u of the tables failed with error %d.\n", disk.name.c_str(), failed, error);
+    outMsgf(disk.volume == lvDb ? LVM_DB_CKPT_WRITE_ERROR : LVM_LOG_CKPT_WRITE_ERROR, failed, disk.name);
+    return false;
+}
+
+// ---- Writing all volumes -------------------------------------------------------------------------------------------
+
+struct Tables {
+    bool disks = false, copySets = false;
+    std::array<bool, 4> partitions{}; // by LvId
+    bool any() const { return disks || copySets || partitions != std::array<bool, 4>{}; }
+};
+
+static Tables tablesOf(LvmCkpt what, LvId volume)
+{
+    switch (what) {
+    case LvmCkpt::record:
+        return {};
+    case LvmCkpt::disks:
+        return {true};
+    case LvmCkpt::disksAndCopies:
+        return {true, true};
+    case LvmCkpt::partitions: {
+        Tables tables;
+        tables.partitions[volume] = true;
+        return tables;
+    }
+    case LvmCkpt::all:
+        break;
+    }
+    return {true, true, {false, true, true, true}};
+}
+
+static LvmAreaPages sealedTables(const Tables& tables)
+{
+    LvmAreaPages pages;
+    if (tables.disks) lvmEncodeDisks(pages);
+    if (tables.copySets) lvmEncodeCopySets(pages);
+    for (const LvId volume : {lvDb, lvLog, lvLog2})
+        if (tables.partitions[volume]) lvmEncodePartitions(pages, volume);
+    for (LvmAreaPage& page : pages) seal(page);
+    return pages;
+}
+
+// Gives the volume that failed; null: all have it.
+static lvmDisk* writePass(const Tables& tables) REQUIRES(LVMV->mutex)
+{
+    LVMV->checkpointNumber++;
+    const LvmAreaPages pages = sealedTables(tables);
+    std::uint32_t written = 0;
+    for (const auto& disk : LVMV->disks) {
+        if (!disk || disk->state == LvmCopyState::offline) continue;
+        if (!writeArea(*disk, pages, ++written)) return disk.get();
+    }
+    LvmOwnRecord own = lvmGetOwnRecord(LVMV->recordPage.get());
+    own.complete = LVMV->checkpointNumber;
+    lvmPutOwnRecord(LVMV->recordPage.get(), own);
+    TRACE(LVM, "Checkpoint %llu is on %u volumes.\n", static_cast<unsigned long long>(own.complete), written);
+    return nullptr;
+}
+
+LvmRc lvmCheckpoint(LvmCkpt what, LvId volume) REQUIRES(LVMV->mutex)
+{
+    KORB_CHECK(LVMV->updateAllowed, "LVMUPDATENOTALLOWED");
+    const LvmUnderway underway;
+    Tables tables = tablesOf(what, volume);
+    if (tables.any() && !lvmCheckTables()) pkException("LVMCKPT293"); // what is on the volumes is still good
+    while (lvmDisk* const failed = writePass(tables)) {
+        if (!lvmOtherSyncdCopy(*failed)) {
+            outMsgf(LVM_CKPT_WRITE_FAILED);
+            return lvmWriteFailed;
+        }
+        lvmVaryOffDisk(*failed);
+        tables.disks = true; // the next start must not take this copy for a good one
+    }
+    return lvmOk;
+}
+
+// The tables get the number of the last checkpoint, so that they count until the next one.
+LvmRc lvmInitVolumeArea(lvmDisk& disk) REQUIRES(LVMV->mutex)
+{
+    const LvmUnderway underway;
+    return writeArea(disk, sealedTables(tablesOf(LvmCkpt::all, lvNone)), 0) ? lvmOk : lvmWriteFailed;
+}
+
+void lvmVaryOffDisk(lvmDisk& disk)
+{
+    if (disk.state == LvmCopyState::offline) return;
+    disk.state = LvmCopyState::offline;
+    lvmCloseDisk(disk);
+    outMsgf(disk.volume == lvDb ? LVM_DB_OFFLINE_WRITEERR : LVM_LOG_OFFLINE_WRITEERR, disk.name);
+}
+
+// ---- Restart records -----------------------------------------------------------------------------------------------
+
+void lvmWriteRestartRecord(LvmRestartKind kind, std::span<const std::byte> record)
+{
+    KORB_CHECK(kind != restartLvm && record.size() <= lvmRestartRecordSize, "LOGWRITE777");
+    const Locked lock(LVMV->mutex);
+    const XLatchHeld latch(LVMV->checkpoint, LVMV->mutex, HERE);
+    std::copy(record.begin(), record.end(), lvmRestartSlot(LVMV->recordPage.get(), kind));
+    if (lvmCheckpoint(LvmCkpt::record)) pkException("LOGWRITE778");
+}
+
+void lvmReadRestartRecord(LvmRestartKind kind, std::span<std::byte> record)
+{
+    KORB_CHECK(record.size() <= lvmRestartRecordSize, "LOGWRITE779");
+    const Locked lock(LVMV->mutex);
+    const XLatchHeld latch(LVMV->checkpoint, LVMV->mutex, HERE);
+    std::copy_n(lvmRestartSlot(LVMV->recordPage.get(), kind), record.size(), record.begin());
+}

@@ -1,0 +1,217 @@
+// Copies of whole partitions while the server works with them. A few pages at a time are kept from everybody else; in
+// between, writes go on and reach a stale copy too, so what has been copied once stays in step.
+#include <new>
+
+#include "kernel/admavail.h"
+#include "log/lvm_private.h"
+#include "messages/log.h"
+#include "output/check.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "platform/point.h"
+
+static constexpr std::uint32_t stepPages = 2 * lvmMaxBatch;
+
+std::string LvmCopyStatus::text()
+{
+    constexpr std::uint32_t partitionMegabytes = lvmPartitionPages * lvmPageSize >> 20;
+    return outGetMsgText(LVM_COPY_PROC_STATUS, volume, static_cast<std::uint32_t>(bytes >> 20),
+                         partitions * partitionMegabytes);
+}
+
+// ---- One partition -------------------------------------------------------------------------------------------------
+
+static std::vector<lvmPhysical> pagesAt(const lvmLPEntry& place, std::uint32_t first, std::byte* buffer)
+{
+    std::vector<lvmPhysical> pages;
+    for (std::uint32_t i = 0; i < stepPages; i++)
+        pages.push_back({first + i, lvmPhysicalPage(place, first + i), buffer + i * lvmPageSize});
+    return pages;
+}
+
+static LvmRc readPages(lvmCopySet& set, std::span<const lvmPhysical> pages) REQUIRES(LVMV->mutex)
+{
+    for (; !pages.empty(); pages = pages.subspan(lvmMaxBatch))
+        if (const LvmRc rc = LvmNormalRead(set, pages.first(lvmMaxBatch), true)) return rc;
+    return lvmOk;
+}
+
+static lvmCopySet& setOf(const lvmLPEntry& place) { return *LVMV->copySets[static_cast<std::size_t>(place.copySet)]; }
+
+static LvmRc copyPages(std::uint32_t first, const lvmLPEntry& from, const lvmLPEntry& to, lvmDisk* staleCopy,
+                       std::byte* buffer) REQUIRES(LVMV->mutex)
+{
+    lvmCopySet &source = setOf(from), &target = setOf(to);
+    const std::vector<lvmPhysical> read = pagesAt(from, first, buffer), written = pagesAt(to, first, buffer);
+    if (staleCopy) {
+        const LatchHeld latch(target.latch, latchExclusive, LVMV->mutex, HERE);
+        if (const LvmRc rc = readPages(source, read)) return rc;
+        return lvmDiskWrite(*staleCopy, written, true);
+    }
+    {
+        const LatchHeld latch(source.latch, latchShared, LVMV->mutex, HERE);
+        if (const LvmRc rc = readPages(source, read)) return rc;
+    }
+    const LatchHeld latch(target.latch, latchShared, LVMV->mutex, HERE);
+    return lvmMirrorWrite(target, written, true);
+}
+
+static LvmRc copyAllPages(std::uint32_t partition, const lvmLPEntry& from, const lvmLPEntry& to, lvmDisk* staleCopy,
+                          LvmCopyStatus& status) REQUIRES(LVMV->mutex)
+{
+    const CheckedBuffer buffer(HERE, stepPages * lvmPageSize);
+    for (std::uint32_t page = 0; page < lvmPartitionPages && !status.isCancelled(); page += stepPages) {
+        const std::uint32_t first = partition * lvmPartitionPages + page;
+        if (const LvmRc rc = copyPages(first, from, to, staleCopy, buffer.data())) return rc;
+        status.bytes += buffer.size();
+        const bool mayOthersWait = LVMV->transfers > 0;
+        const Unlocked unlocked(LVMV->mutex);
+        (void)POINT("lvm.copy.step");
+        if (mayOthersWait) pkDelayThread(1); // they take the latch now; this thread would always be faster
+    }
+    return lvmOk;
+}
+
+LvmRc lvmCopyPartition(std::uint32_t partition, lvmLPEntry from, lvmLPEntry to, lvmDisk* staleCopy,
+                       LvmCopyStatus& status) REQUIRES(LVMV->mutex)
+{
+    TRACE(LVM, "Partition %u is copied from place %u of set %d to place %u of set %d.\n", partition, from.partition,
+          from.copySet, to.partition, to.copySet);
+    try {
+        return copyAllPages(partition, from, to, staleCopy, status);
+    } catch (const std::bad_alloc&) {
+        outMsgf(setOf(from).volume == lvDb ? LVM_DB_NO_MEMORY : LVM_LOG_NO_MEMORY);
+        return lvmNoMemory;
+    }
+}
+
+// ---- Stale copies --------------------------------------------------------------------------------------------------
+
+struct SyncMessages {
+    Message<> process;
+    Message<Text, Int> started;
+    Message<Text> stale, complete, cancelled, failed;
+};
+static constexpr SyncMessages dbMessages{LVM_DBCOPY_PROC_DESCR, LVM_DB_SYNC_STARTED,   LVM_DB_STALE_SYNC,
+                                         LVM_DB_SYNC_COMPLETE,  LVM_DB_SYNC_CANCELLED, LVM_DB_SYNC_FAILED};
+static constexpr SyncMessages logMessages{LVM_LOGCOPY_PROC_DESCR, LVM_LOG_SYNC_STARTED,   LVM_LOG_STALE_SYNC,
+                                          LVM_LOG_SYNC_COMPLETE,  LVM_LOG_SYNC_CANCELLED, LVM_LOG_SYNC_FAILED};
+static const SyncMessages& messagesOf(LvId volume) { return volume == lvDb ? dbMessages : logMessages; }
+
+static lvmCopySet& setOf(const lvmDisk& disk) { return *LVMV->copySets[static_cast<std::size_t>(disk.copyIndex)]; }
+
+static void markSync(lvmDisk& disk)
+{
+    setOf(disk).syncRuns = true;
+    LVMV->volumes[disk.volume]->syncsRunning++;
+}
+
+bool lvmBeginSync(lvmDisk& disk)
+{
+    const bool hasData = lvmActiveParts(setOf(disk)) > 0;
+    disk.state = hasData ? LvmCopyState::stale : LvmCopyState::synced;
+    if (hasData) markSync(disk);
+    return hasData;
+}
+
+// Under the copy set's latch, held alone, and the checkpoint latch.
+static void settleCopy(lvmDisk& disk, bool isInStep) REQUIRES(LVMV->mutex)
+{
+    const bool goesOnLater = !isInStep && admIsHalting(); // after the next start
+    if (disk.state == LvmCopyState::stale && !goesOnLater) {
+        disk.state = isInStep ? LvmCopyState::synced : LvmCopyState::offline;
+        if (lvmCheckpoint(LvmCkpt::disks)) pkException("LVMSYNC233");
+        if (!isInStep) lvmCloseDisk(disk);
+    }
+    setOf(disk).syncRuns = false;
+    LVMV->volumes[disk.volume]->syncsRunning--;
+}
+
+static LvmRc copyPartitions(lvmDisk& disk, std::uint32_t& next, LvmCopyStatus& status) REQUIRES(LVMV->mutex)
+{
+    const lvmLogicalVolume& volume = *LVMV->volumes[disk.volume];
+    status.partitions = lvmActiveParts(setOf(disk));
+    for (; next < volume.allocatedPartitions && !status.isCancelled(); next++) {
+        const lvmLPEntry place = volume.partitions[next];
+        if (place.copySet != disk.copyIndex) continue;
+        if (const LvmRc rc = lvmCopyPartition(next, place, place, &disk, status)) return rc;
+    }
+    return status.isCancelled() ? lvmFailed : lvmOk;
+}
+
+static LvmRc fillCopy(lvmDisk& disk, LvmCopyStatus& status) REQUIRES(LVMV->mutex)
+{
+    for (std::uint32_t next = 0;;) {
+        const LvmRc rc = copyPartitions(disk, next, status);
+        const LatchHeld latch(setOf(disk).latch, latchExclusive, LVMV->mutex, HERE);
+        const XLatchHeld checkpoint(LVMV->checkpoint, LVMV->mutex, HERE);
+        if (!rc && next < LVMV->volumes[disk.volume]->allocatedPartitions) continue; // it has grown meanwhile
+        settleCopy(disk, !rc);
+        return !rc && disk.state != LvmCopyState::synced ? lvmWriteFailed : rc;
+    }
+}
+
+static LvmRc synchronize(lvmDisk& disk, LvmCopyStatus& status, outStreamDesc* waits)
+{
+    const SyncMessages& messages = messagesOf(disk.volume);
+    outTextLogf(waits, messages.started, status.volume, static_cast<int>(pkGetThreadContext().process));
+    LvmRc rc;
+    {
+        const Locked lock(LVMV->mutex);
+        rc = fillCopy(disk, status);
+    }
+    if (!rc)
+        outTextLogf(waits, messages.complete, status.volume);
+    else if (!admIsHalting())
+        outTextLogf(waits, status.isCancelled() ? messages.cancelled : messages.failed, status.volume);
+    return rc;
+}
+
+static LvmRc giveUpSync(lvmDisk& disk)
+{
+    outMsgf(messagesOf(disk.volume).failed, disk.name);
+    const Locked lock(LVMV->mutex);
+    const LatchHeld latch(setOf(disk).latch, latchExclusive, LVMV->mutex, HERE);
+    const XLatchHeld checkpoint(LVMV->checkpoint, LVMV->mutex, HERE);
+    settleCopy(disk, false);
+    return lvmNoThread;
+}
+
+LvmRc lvmStartSync(lvmDisk& disk, ProcessNumber& process, outStreamDesc* waits)
+{
+    const auto status = std::make_shared<LvmCopyStatus>(disk.name);
+    const auto result = std::make_shared<LvmRc>(lvmFailed);
+    const auto work = [=, &disk](procStatus&) {
+        *result = synchronize(disk, *status, waits);
+        if (!admIsHalting()) lvmStartStaleSync(); // another copy of the set may have waited for this one
+        return *result == lvmOk;
+    };
+    const std::string name = outGetMsgText(messagesOf(disk.volume).process);
+    const ProcRc rc = procBeginProcess(name, status, work, &process, waits);
+    if (waits || rc) process = 0;
+    if (rc) return giveUpSync(disk);
+    return waits ? *result : lvmOk;
+}
+
+// Of each set one at a time; the end of its process comes back for the next one.
+static std::vector<lvmDisk*> takeStaleCopies()
+{
+    std::vector<lvmDisk*> copies;
+    const Locked lock(LVMV->mutex);
+    const XLatchHeld latch(LVMV->configuration, LVMV->mutex, HERE);
+    for (const auto& disk : LVMV->disks) {
+        if (!disk || disk->state != LvmCopyState::stale || setOf(*disk).syncRuns) continue;
+        markSync(*disk);
+        copies.push_back(disk.get());
+    }
+    return copies;
+}
+
+void lvmStartStaleSync()
+{
+    for (lvmDisk* const disk : takeStaleCopies()) {
+        outMsgf(messagesOf(disk->volume).stale, disk->name);
+        ProcessNumber process;
+        (void)lvmStartSync(*disk, process, nullptr); // has told it
+    }
+}

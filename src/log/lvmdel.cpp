@@ -1,0 +1,165 @@
+// Deletes volumes. What only this volume holds moves to free partitions of others first, one partition at a time; each
+// is at its new place for good before the next one begins, so a deletion can end at any moment.
+#include "log/lvm_private.h"
+#include "messages/log.h"
+#include "output/check.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+
+struct DeleteMessages {
+    Message<> process;
+    Message<Text> complete, cancelled, failed;
+};
+static constexpr DeleteMessages dbMessages{LVM_DBDEL_PROC_DESCR, LVM_DB_DELETE_COMPLETE, LVM_DB_DELETE_CANCELLED,
+                                           LVM_DB_DELETE_FAILED};
+static constexpr DeleteMessages logMessages{LVM_LOGDEL_PROC_DESCR, LVM_LOG_DELETE_COMPLETE, LVM_LOG_DELETE_CANCELLED,
+                                            LVM_LOG_DELETE_FAILED};
+static const DeleteMessages& messagesOf(LvId volume) { return volume == lvDb ? dbMessages : logMessages; }
+
+static lvmCopySet& setOf(const lvmDisk& disk) { return *LVMV->copySets[static_cast<std::size_t>(disk.copyIndex)]; }
+
+// ---- Out of the tables ---------------------------------------------------------------------------------------------
+
+static void removeDisk(lvmDisk& disk, LvmCkpt changed, const char* identifier) REQUIRES(LVMV->mutex)
+{
+    const LvmUnderway underway; // the halt closes the volumes that it finds
+    lvmCloseDisk(disk);         // gives the mutex back, and nobody may meet a volume without a copy set
+    lvmRemoveFromCopySet(disk);
+    lvmRemoveDisk(disk);
+    if (lvmCheckpoint(changed)) pkException(identifier);
+    (void)LvmWriteDefFile(); // has told it; the next start believes the tables
+}
+
+static void removeCopy(lvmDisk& disk) REQUIRES(LVMV->mutex)
+{
+    const LatchHeld latch(setOf(disk).latch, latchExclusive, LVMV->mutex, HERE);
+    const XLatchHeld checkpoint(LVMV->checkpoint, LVMV->mutex, HERE);
+    removeDisk(disk, LvmCkpt::disksAndCopies, "LVMDEL782");
+}
+
+static void removeVolume(lvmDisk& disk) REQUIRES(LVMV->mutex) // without data
+{
+    const XLatchHeld checkpoint(LVMV->checkpoint, LVMV->mutex, HERE);
+    lvmDeleteLPEntries(*LVMV->volumes[disk.volume], disk);
+    removeDisk(disk, LvmCkpt::all, "LVMDEL984");
+}
+
+// ---- Moving the data -----------------------------------------------------------------------------------------------
+
+static std::uint32_t findFreeTarget(const lvmLogicalVolume& volume, int copySet)
+{
+    const auto isFree = [=](const lvmLPEntry& entry) { return !entry.allocated && entry.copySet != copySet; };
+    const auto found = std::find_if(volume.partitions.begin(), volume.partitions.end(), isFree);
+    return static_cast<std::uint32_t>(found - volume.partitions.begin());
+}
+
+static void exchangePlaces(LvId volume, lvmLPEntry& from, lvmLPEntry& to) REQUIRES(LVMV->mutex)
+{
+    const XLatchHeld checkpoint(LVMV->checkpoint, LVMV->mutex, HERE);
+    std::swap(from.copySet, to.copySet);
+    std::swap(from.partition, to.partition);
+    if (lvmCheckpoint(LvmCkpt::partitions, volume)) pkException("LVMDEL264");
+}
+
+// The table of partitions keeps its size while the logical volume is busy.
+static LvmRc movePartition(lvmLogicalVolume& volume, std::uint32_t partition, LvmCopyStatus& status)
+    REQUIRES(LVMV->mutex)
+{
+    lvmLPEntry& from = volume.partitions[partition];
+    const std::uint32_t target = findFreeTarget(volume, from.copySet);
+    if (target == volume.partitions.size()) return lvmNoRoomToMove;
+    lvmLPEntry& to = volume.partitions[target];
+    const LvmPartitionLatched latch(volume, partition, latchExclusive);
+    from.moving = to.moving = true;
+    const LvmRc rc = lvmCopyPartition(partition, from, to, nullptr, status);
+    if (!rc && !status.isCancelled()) exchangePlaces(volume.id, from, to);
+    from.moving = to.moving = false;
+    return rc;
+}
+
+static LvmRc moveData(const lvmDisk& disk, LvmCopyStatus& status) REQUIRES(LVMV->mutex)
+{
+    lvmLogicalVolume& volume = *LVMV->volumes[disk.volume];
+    status.partitions = lvmActiveParts(setOf(disk));
+    for (std::uint32_t i = 0; i < volume.allocatedPartitions && !status.isCancelled(); i++) {
+        if (volume.partitions[i].copySet != disk.copyIndex) continue;
+        if (const LvmRc rc = movePartition(volume, i, status)) return rc;
+    }
+    return lvmOk;
+}
+
+static bool moveAndDelete(lvmDisk& disk, LvmCopyStatus& status)
+{
+    const DeleteMessages& messages = messagesOf(disk.volume);
+    bool isEmpty;
+    {
+        const Locked lock(LVMV->mutex);
+        lvmLogicalVolume& volume = *LVMV->volumes[disk.volume];
+        const LvmRc rc = moveData(disk, status);
+        const XLatchHeld latch(LVMV->configuration, LVMV->mutex, HERE);
+        isEmpty = !rc && lvmActiveParts(setOf(disk)) == 0;
+        if (isEmpty) removeVolume(disk);
+        volume.busy = lvmOk;
+    }
+    outMsgf(isEmpty ? messages.complete : status.isCancelled() ? messages.cancelled : messages.failed, status.volume);
+    return isEmpty;
+}
+
+static LvmRc startMove(lvmDisk& disk, ProcessNumber& process)
+{
+    const auto status = std::make_shared<LvmCopyStatus>(disk.name);
+    const auto work = [=, &disk](procStatus&) { return moveAndDelete(disk, *status); };
+    if (procBeginProcess(outGetMsgText(messagesOf(disk.volume).process), status, work, &process) == procOk)
+        return lvmOk;
+    process = 0;
+    const Locked lock(LVMV->mutex);
+    LVMV->volumes[disk.volume]->busy = lvmOk;
+    return lvmNoThread;
+}
+
+// ---- DELETE --------------------------------------------------------------------------------------------------------
+
+static bool hasRoomElsewhere(const lvmLogicalVolume& volume, const lvmCopySet& set)
+{
+    const auto free = std::count_if(volume.partitions.begin(), volume.partitions.end(), [&](const lvmLPEntry& entry) {
+        return !entry.allocated && entry.copySet != set.copyIndex;
+    });
+    return free >= lvmActiveParts(set);
+}
+
+// Gives the volume when its data must move first.
+static LvmRc deleteVolume(const std::string& name, lvmDisk*& toMove)
+{
+    const Locked lock(LVMV->mutex);
+    const XLatchHeld latch(LVMV->configuration, LVMV->mutex, HERE);
+    lvmDisk* const disk = lvmFindDisk(name);
+    if (!disk) return lvmFailed;
+    lvmLogicalVolume& volume = *LVMV->volumes[disk->volume];
+    const lvmCopySet& set = setOf(*disk);
+    if (volume.busy) return volume.busy;
+    if (set.syncRuns) return lvmSyncRuns;
+
+    if (lvmOtherSyncdCopy(*disk)) {
+        removeCopy(*disk);
+        return lvmOk;
+    }
+    if (!lvmCheckTables()) return lvmFailed;
+    if (set.diskCount() > 1) return lvmMirrorsNotInSync; // the set would lose its only good copy
+    if (lvmActiveParts(set) == 0) {
+        removeVolume(*disk);
+        return lvmOk;
+    }
+    if (!hasRoomElsewhere(volume, set)) return lvmNoRoomToMove;
+    if (volume.syncsRunning > 0) return lvmSyncRuns;
+    volume.busy = lvmDeleteRuns;
+    toMove = disk;
+    return lvmOk;
+}
+
+LvmRc lvmDelVol(const std::string& name, ProcessNumber& process)
+{
+    process = 0;
+    lvmDisk* toMove = nullptr;
+    if (const LvmRc rc = deleteVolume(name, toMove)) return rc;
+    return toMove ? startMove(*toMove, process) : lvmOk;
+}

@@ -1,0 +1,23 @@
+// The end of the volume manager. After the halt nothing is read or written any more, so a process may end at any
+// moment without leaving a page half written.
+#include "log/lvm_private.h"
+#include "output/trace.h"
+
+void lvmHalt()
+{
+    if (!LVMV) return;
+    const Locked lock(LVMV->mutex);
+    if (LVMV->halting) return;
+    LVMV->halting = true;
+    TRACE(LVM, "The halt waits for %d transfers.\n", LVMV->transfers);
+    while (LVMV->transfers > 0) LVMV->transfersDone.wait(LVMV->mutex);
+    for (std::size_t i = 0; i < LVMV->disks.size(); i++) // closing gives the mutex back, and the table may grow
+        if (lvmDisk* const disk = LVMV->disks[i].get()) lvmCloseDisk(*disk);
+    lvmShadowHalt();
+}
+
+void lvmEnd()
+{
+    lvmHalt();
+    LVMV.reset();
+}

@@ -1,0 +1,727 @@
+// Transfers between buffers and volumes. The thread that asks does the work itself, with the mutex given back, so any
+// number of them use a volume at once.
+//
+// A read first takes one look at the pages, beside everybody else. Only pages that are not good, or not the same on all
+// copies that were looked at, get a second look by a thread that has their partitions for itself: it takes the newest
+// good copy of each and writes it over the others.
+#include <bitset>
+#include <cerrno>
+#include <cstring>
+#include <new>
+#include <optional>
+
+#include "kernel/bytes.h"
+#include "kernel/options.h"
+#include "log/lvm_private.h"
+#include "messages/log.h"
+#include "output/check.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "platform/clock.h"
+
+static constexpr int readErrorsAllowed = 10; // in a row, before a copy goes off line
+
+struct IoMessages {
+    Message<UInt, UInt, Text> readError, writeError;
+    Message<UInt, Text> readElsewhere;
+    Message<UInt> readFailed, writeFailed, restored;
+    Message<Text, UInt, UInt> torn;
+    Message<Text, UInt, UInt, UInt> otherAddress;
+    Message<Text> offlineByReads;
+};
+static constexpr IoMessages dbMessages{LVM_DB_READ_ERROR,      LVM_DB_WRITE_ERROR,      LVM_DB_READ_ERROR_REC,
+                                       LVM_DB_READ_ERROR_FAIL, LVM_DB_WRITE_ERROR_FAIL, LVM_DB_PAGE_RESYNC,
+                                       LVM_DB_PAGE_PARTIAL,    LVM_DB_PAGE_ADDRMIS,     LVM_DB_OFFLINE_READERR};
+static constexpr IoMessages logMessages{LVM_LOG_READ_ERROR,      LVM_LOG_WRITE_ERROR,      LVM_LOG_READ_ERROR_REC,
+                                        LVM_LOG_READ_ERROR_FAIL, LVM_LOG_WRITE_ERROR_FAIL, LVM_LOG_PAGE_RESYNC,
+                                        LVM_LOG_PAGE_PARTIAL,    LVM_LOG_PAGE_ADDRMIS,     LVM_LOG_OFFLINE_READERR};
+static const IoMessages& messagesOf(LvId volume) { return volume == lvDb ? dbMessages : logMessages; }
+
+static double millisecondsSince(std::uint64_t startNs)
+{
+    return static_cast<double>(clockMonotonicNs() - startNs) / 1e6;
+}
+
+// ---- The halt ------------------------------------------------------------------------------------------------------
+
+void lvmWaitWhileHalting() REQUIRES(LVMV->mutex)
+{
+    while (LVMV->halting) LVMV->haltCond.wait(LVMV->mutex);
+}
+
+LvmUnderway::LvmUnderway() REQUIRES(LVMV->mutex)
+{
+    while (LVMV->halting && LVMV->transfers == 0) LVMV->haltCond.wait(LVMV->mutex);
+    LVMV->transfers++;
+}
+
+LvmUnderway::~LvmUnderway()
+{
+    if (--LVMV->transfers == 0) LVMV->transfersDone.broadcast();
+}
+
+// ---- One volume ----------------------------------------------------------------------------------------------------
+
+// A copy that takes part in a transfer. The latch keeps the volume open.
+struct Copy {
+    explicit Copy(lvmDisk& disk) REQUIRES(LVMV->mutex) : disk(disk), latch(disk.latch, latchShared, LVMV->mutex, HERE)
+    {
+    }
+    lvmDisk& disk;
+    const LatchHeld latch;
+    LvmWriter* writer = nullptr; // writes to this copy while the caller writes to another one
+    int error = 0;
+    double milliseconds = 0;
+};
+using Copies = std::array<std::optional<Copy>, lvmMaxCopies>; // by the slots of their set
+using Elements = std::vector<blkDiskElement>;
+
+static int runTransfer(lvmDisk& disk, BlkOperation operation, const Elements& pages)
+{
+    try {
+        if (!disk.isOpen) return EBADF;
+        const int error = blkDiskIo(disk.device, operation, pages);
+        return error || operation == BlkOperation::read ? error : blkDiskSync(disk.device);
+    } catch (const std::bad_alloc&) { // other threads may still be at the same buffers
+        return ENOMEM;
+    }
+}
+
+static void transfer(Copy& copy, BlkOperation operation, const Elements& pages)
+{
+    const std::uint64_t start = clockMonotonicNs();
+    copy.error = runTransfer(copy.disk, operation, pages);
+    copy.milliseconds = millisecondsSince(start);
+}
+
+static Elements elementsOf(std::span<const lvmPhysical> pages)
+{
+    Elements elements;
+    elements.reserve(pages.size());
+    for (const lvmPhysical& page : pages) elements.push_back({page.physical, page.buffer});
+    return elements;
+}
+
+// A thread of a volume, for writes to several copies at once.
+class LvmWriter
+{
+public:
+    LvmWriter()
+    {
+        const auto routine = [this] {
+            run();
+            return 0;
+        };
+        if (pkCreateThread("LvmWriter", routine, &thread)) thread = -1;
+    }
+    ~LvmWriter()
+    {
+        if (thread < 0) return;
+        {
+            const Locked lock(mutex);
+            ends = true;
+            wanted.signal();
+        }
+        pkJoinThread(thread);
+    }
+
+    bool start(Copy& copy, const Elements& pages) // false: writes for somebody else
+    {
+        const Locked lock(mutex);
+        if (thread < 0 || written) return false;
+        written = &copy;
+        elements = &pages;
+        wanted.signal();
+        return true;
+    }
+    void finish(const Copy& copy)
+    {
+        const Locked lock(mutex);
+        while (written == &copy) done.wait(mutex);
+    }
+
+private:
+    void run()
+    {
+        const Locked lock(mutex);
+        for (;; written = nullptr, done.broadcast()) {
+            while (!written && !ends) wanted.wait(mutex);
+            if (!written) return;
+            const Unlocked unlocked(mutex);
+            transfer(*written, BlkOperation::write, *elements);
+        }
+    }
+
+    ThreadIndex thread = -1;
+    pkMutex mutex{"&writerP->mutex"};
+    pkCondition wanted{"&writerP->wanted"}, done{"&writerP->done"};
+    Copy* written = nullptr;
+    const Elements* elements = nullptr;
+    bool ends = false;
+};
+
+LvmRc lvmOpenDisk(lvmDisk& disk) REQUIRES(LVMV->mutex)
+{
+    const LatchHeld latch(disk.latch, latchExclusive, LVMV->mutex, HERE);
+    if (disk.isOpen) return lvmOk;
+    int error;
+    {
+        const Unlocked unlocked(LVMV->mutex);
+        error = blkDiskOpen(disk.name, platformOptions.directIo ? BlkCache::pass : BlkCache::use, disk.device);
+    }
+    if (error) {
+        TRACE(LVM, "Volume %s cannot be opened: %s.\n", disk.name.c_str(), fileErrorText(error).c_str());
+        return lvmNotAvailable;
+    }
+    disk.isOpen = true;
+    disk.readErrors = 0;
+    disk.capacity = static_cast<std::uint32_t>(std::min<std::uint64_t>(disk.device.pages, UINT32_MAX));
+    disk.partitions = disk.capacity < lvmAreaPages ? 0 : (disk.capacity - lvmAreaPages) / lvmPartitionPages;
+    disk.residual = disk.capacity - disk.partitions * lvmPartitionPages;
+    return lvmOk;
+}
+
+void lvmCloseDisk(lvmDisk& disk) REQUIRES(LVMV->mutex)
+{
+    const LatchHeld latch(disk.latch, latchExclusive, LVMV->mutex, HERE);
+    if (!disk.isOpen) return;
+    disk.isOpen = false;
+    const Unlocked unlocked(LVMV->mutex);
+    disk.writer.reset();
+    if (const int error = blkDiskClose(disk.device))
+        TRACE(LVM, "Closing volume %s: %s.\n", disk.name.c_str(), fileErrorText(error).c_str());
+}
+
+// ---- Copies --------------------------------------------------------------------------------------------------------
+
+static lvmDisk* diskAt(const lvmCopySet& set, std::size_t slot)
+{
+    return set.disks[slot] < 0 ? nullptr : LVMV->disks[static_cast<std::size_t>(set.disks[slot])].get();
+}
+
+static bool isSynced(const lvmDisk* disk) { return disk && disk->state == LvmCopyState::synced; }
+static bool isInUse(const lvmDisk* disk) { return disk && disk->state != LvmCopyState::offline; }
+
+// False: the copy does not take part; perhaps it went off line while this waited for its latch.
+static bool latchCopy(std::optional<Copy>& copy, lvmDisk* disk, bool (*takesPart)(const lvmDisk*)) REQUIRES(LVMV->mutex)
+{
+    if (!takesPart(disk)) return false;
+    copy.emplace(*disk);
+    if (!takesPart(disk)) copy.reset();
+    return copy.has_value();
+}
+
+static void latchCopies(Copies& copies, const lvmCopySet& set, bool (*takesPart)(const lvmDisk*)) REQUIRES(LVMV->mutex)
+{
+    for (std::size_t slot = 0; slot < copies.size(); slot++) latchCopy(copies[slot], diskAt(set, slot), takesPart);
+}
+
+static void noteTransfer(const Copy& copy, BlkOperation operation, std::size_t pages)
+{
+    const bool isRead = operation == BlkOperation::read;
+    statAddSample(copy.milliseconds, isRead ? copy.disk.readTime : copy.disk.writeTime);
+    (isRead ? copy.disk.pagesRead : copy.disk.pagesWritten) += static_cast<std::uint32_t>(pages);
+    if (copy.error)
+        TRACE(LVM, "%s volume %s: %s.\n", isRead ? "Reading" : "Writing", copy.disk.name.c_str(),
+              fileErrorText(copy.error).c_str());
+}
+
+// ---- Writing -------------------------------------------------------------------------------------------------------
+
+// All but the first copy get their own threads.
+static void chooseWriters(Copies& copies)
+{
+    bool isFirst = true;
+    for (std::optional<Copy>& copy : copies) {
+        if (!copy) continue;
+        if (!isFirst && !copy->disk.writer) copy->disk.writer = std::make_shared<LvmWriter>();
+        if (!isFirst) copy->writer = copy->disk.writer.get();
+        isFirst = false;
+    }
+}
+
+// The copies with threads come last, so they are begun with.
+static void writeCopies(Copies& copies, const Elements& pages)
+{
+    for (std::size_t slot = copies.size(); slot-- > 0;) {
+        if (!copies[slot]) continue;
+        Copy& copy = *copies[slot];
+        if (copy.writer && copy.writer->start(copy, pages)) continue;
+        copy.writer = nullptr;
+        transfer(copy, BlkOperation::write, pages);
+    }
+    for (std::optional<Copy>& copy : copies)
+        if (copy && copy->writer) copy->writer->finish(*copy);
+}
+
+static void writePages(Copies& copies, std::span<const lvmPhysical> pages, bool asTheyAre) REQUIRES(LVMV->mutex)
+{
+    {
+        const Unlocked unlocked(LVMV->mutex);
+        const Elements elements = elementsOf(pages);
+        if (!asTheyAre)
+            for (const lvmPhysical& page : pages) lvmSealPage(page.buffer, page.logical);
+        writeCopies(copies, elements);
+        if (!asTheyAre)
+            for (const lvmPhysical& page : pages) lvmUnsealPage(page.buffer);
+    }
+    for (const std::optional<Copy>& copy : copies) {
+        if (!copy) continue;
+        noteTransfer(*copy, BlkOperation::write, pages.size());
+        if (copy->error)
+            outMsgf(messagesOf(copy->disk.volume).writeError, pages[0].logical, pages[0].physical, copy->disk.name);
+    }
+}
+
+// Before anybody hears that a write succeeded, the copies that missed it are off line, also for the next start. When no
+// good copy has it, all stay as they are: none is better than the others.
+static LvmRc settleWrite(const lvmCopySet& set, Copies& copies, std::uint32_t page) REQUIRES(LVMV->mutex)
+{
+    std::bitset<lvmMaxCopies> wrote, missed;
+    for (std::size_t slot = 0; slot < copies.size(); slot++) {
+        if (copies[slot]) (copies[slot]->error ? missed : wrote).set(slot);
+        copies[slot].reset();
+    }
+    std::optional<XLatchHeld> latch; // others may take copies off line until it is held
+    if (missed.any()) latch.emplace(LVMV->checkpoint, LVMV->mutex, HERE);
+
+    bool isSaved = false;
+    for (std::size_t slot = 0; slot < copies.size(); slot++) isSaved |= wrote[slot] && isSynced(diskAt(set, slot));
+    if (!isSaved) {
+        outMsgf(messagesOf(set.volume).writeFailed, page);
+        return lvmWriteFailed;
+    }
+    if (missed.none()) return lvmOk;
+    for (std::size_t slot = 0; slot < copies.size(); slot++)
+        if (missed[slot]) lvmVaryOffDisk(*diskAt(set, slot));
+    if (lvmCheckpoint(LvmCkpt::disks)) pkException("LVMWRITE899");
+    return lvmOk;
+}
+
+LvmRc lvmMirrorWrite(lvmCopySet& set, std::span<const lvmPhysical> pages, bool asTheyAre) REQUIRES(LVMV->mutex)
+{
+    KORB_CHECK(LVMV->updateAllowed, "LVMUPDATENOTALLOWED");
+    const LvmUnderway underway;
+    Copies copies;
+    latchCopies(copies, set, isInUse);
+    if (LVMV->volumes[set.volume]->writeMode == LvmWriteMode::parallel) chooseWriters(copies);
+    writePages(copies, pages, asTheyAre);
+    return settleWrite(set, copies, pages[0].logical);
+}
+
+LvmRc lvmDiskWrite(lvmDisk& disk, std::span<const lvmPhysical> pages, bool asTheyAre) REQUIRES(LVMV->mutex)
+{
+    KORB_CHECK(LVMV->updateAllowed, "LVMUPDATENOTALLOWED");
+    const LvmUnderway underway;
+    Copies copies;
+    if (!latchCopy(copies[0], &disk, isInUse)) return lvmWriteFailed;
+    writePages(copies, pages, asTheyAre);
+    return copies[0]->error ? lvmWriteFailed : lvmOk;
+}
+
+// ---- Reading: the first look ---------------------------------------------------------------------------------------
+
+static lvmDisk* copyToRead(const lvmCopySet& set, bool isInTurns)
+{
+    lvmDisk* chosen = nullptr;
+    for (std::size_t slot = 0; slot < lvmMaxCopies; slot++) {
+        lvmDisk* const disk = diskAt(set, slot);
+        if (!isSynced(disk)) continue;
+        if (!chosen || (isInTurns ? disk->lastUse < chosen->lastUse : disk->lastUse > chosen->lastUse)) chosen = disk;
+    }
+    return chosen;
+}
+
+static void latchToRead(Copies& copies, const lvmCopySet& set) REQUIRES(LVMV->mutex)
+{
+    static std::uint64_t selections; // guarded by the mutex
+    const LvmReadMode mode = LVMV->volumes[set.volume]->readMode;
+    if (mode == LvmReadMode::verify) return latchCopies(copies, set, isSynced);
+    while (lvmDisk* const disk = copyToRead(set, mode == LvmReadMode::normal)) {
+        if (!latchCopy(copies[0], disk, isSynced)) continue;
+        disk->lastUse = ++selections;
+        return;
+    }
+}
+
+// The first error in a row is told, with the first of the pages: one of them could not be read.
+static void noteRead(const Copy& copy, std::span<const lvmPhysical> pages) REQUIRES(LVMV->mutex)
+{
+    noteTransfer(copy, BlkOperation::read, pages.size());
+    lvmDisk& disk = copy.disk;
+    disk.readErrors = copy.error ? disk.readErrors + 1 : 0;
+    if (disk.readErrors != 1) return;
+    const Unlocked unlocked(LVMV->mutex);
+    outMsgf(messagesOf(disk.volume).readError, pages[0].logical, pages[0].physical, disk.name);
+}
+
+using PageFlags = std::bitset<lvmMaxBatch>;
+
+static PageFlags differences(Copy& other, std::span<const lvmPhysical> pages)
+{
+    std::vector<PagePointer> buffers;
+    Elements elements = elementsOf(pages);
+    for (blkDiskElement& element : elements) {
+        buffers.push_back(pkNewPage());
+        element.buffer = buffers.back().get();
+    }
+    transfer(other, BlkOperation::read, elements);
+    PageFlags differ;
+    for (std::size_t i = 0; i < pages.size(); i++)
+        differ.set(i, other.error || std::memcmp(buffers[i].get(), pages[i].buffer, lvmPageSize) != 0);
+    return differ;
+}
+
+static bool wasWritten(LvmPageFault fault) { return fault == LvmPageFault::torn || fault == LvmPageFault::damaged; }
+
+// A page that was never written is as good as any when it is only moved, unless another copy can tell better.
+static bool isGood(const lvmPhysical& page, bool asTheyAre, bool hasOtherCopies)
+{
+    if (!asTheyAre) return lvmCheckPage(page.buffer, page.logical) == LvmPageFault::none;
+    alignas(8) std::byte copy[lvmPageSize];
+    std::memcpy(copy, page.buffer, sizeof copy);
+    const LvmPageFault fault = lvmCheckPage(copy, page.logical);
+    return fault == LvmPageFault::none || (!hasOtherCopies && !wasWritten(fault));
+}
+
+static bool hasSeveralGoodCopies(const lvmCopySet& set)
+{
+    const auto isGoodDisk = [](int disk) {
+        return disk >= 0 && isSynced(LVMV->disks[static_cast<std::size_t>(disk)].get());
+    };
+    return std::count_if(set.disks.begin(), set.disks.end(), isGoodDisk) > 1;
+}
+
+// Those that need a second look are added to `doubtful`.
+static void look(const lvmCopySet& set, std::span<const lvmPhysical> pages, bool asTheyAre,
+                 std::vector<lvmPhysical>& doubtful) REQUIRES(LVMV->mutex)
+{
+    Copies copies;
+    latchToRead(copies, set);
+    const bool hasOthers = hasSeveralGoodCopies(set);
+    {
+        const Unlocked unlocked(LVMV->mutex);
+        PageFlags differ;
+        Copy* first = nullptr;
+        for (std::optional<Copy>& copy : copies) {
+            if (!copy) continue;
+            if (first) {
+                differ |= differences(*copy, pages);
+                continue;
+            }
+            first = &*copy;
+            transfer(*first, BlkOperation::read, elementsOf(pages));
+        }
+        if (!first || first->error) differ.set();
+        for (std::size_t i = 0; i < pages.size(); i++)
+            if (differ[i] || !isGood(pages[i], asTheyAre, hasOthers)) doubtful.push_back(pages[i]);
+    }
+    for (const std::optional<Copy>& copy : copies)
+        if (copy) noteRead(*copy, pages);
+}
+
+// ---- Reading: the second look --------------------------------------------------------------------------------------
+
+// What one copy holds of a page.
+struct Image {
+    const lvmDisk* disk = nullptr; // null: this copy does not take part
+    PagePointer bytes;             // as they are on the volume; null: they cannot be read
+    LvmPageFault fault = LvmPageFault::none;
+    std::uint64_t version = 0;
+
+    bool isGood() const { return bytes && fault == LvmPageFault::none; }
+    std::pair<int, std::uint64_t> worth() const { return {isGood() ? 2 : bytes ? 1 : 0, version}; }
+    bool isSameAs(const Image& other) const
+    {
+        return bytes && std::memcmp(bytes.get(), other.bytes.get(), lvmPageSize) == 0;
+    }
+};
+using Images = std::array<Image, lvmMaxCopies>; // by the slots of their set
+
+static void readImage(Copy& copy, const lvmPhysical& page, Image& image)
+{
+    image.disk = &copy.disk;
+    PagePointer bytes = pkNewPage();
+    transfer(copy, BlkOperation::read, {{page.physical, bytes.get()}});
+    if (copy.error) return;
+    std::memcpy(page.buffer, bytes.get(), lvmPageSize);
+    image.bytes = std::move(bytes);
+    image.fault = lvmCheckPage(page.buffer, page.logical);
+    image.version = le64(page.buffer);
+}
+
+static Images readImages(const lvmCopySet& set, const lvmPhysical& page) REQUIRES(LVMV->mutex)
+{
+    Images images;
+    Copies copies;
+    latchCopies(copies, set, isSynced);
+    {
+        const Unlocked unlocked(LVMV->mutex);
+        for (std::size_t slot = 0; slot < copies.size(); slot++)
+            if (copies[slot]) readImage(*copies[slot], page, images[slot]);
+    }
+    for (const std::optional<Copy>& copy : copies)
+        if (copy) noteRead(*copy, {&page, 1});
+    return images;
+}
+
+static void tellFault(const Image& image, const lvmPhysical& page)
+{
+    const IoMessages& messages = messagesOf(image.disk->volume);
+    const std::string& name = image.disk->name;
+    if (image.fault == LvmPageFault::torn)
+        outMsgf(messages.torn, name, page.logical, page.physical);
+    else if (image.fault == LvmPageFault::otherAddress)
+        outMsgf(messages.otherAddress, name, page.logical, page.physical, le32(&image.bytes[lvmTrailerAt]));
+    else
+        outMsgf(messages.readError, page.logical, page.physical, name);
+}
+
+// Writes the page over all copies when one of them is not the same.
+static void restoreCopies(lvmCopySet& set, const Images& images, const Image& best, const lvmPhysical& page)
+    REQUIRES(LVMV->mutex)
+{
+    bool areSame = true, areReadable = true, areGood = true;
+    for (const Image& image : images) {
+        if (!image.disk) continue;
+        areSame &= image.isSameAs(best);
+        areReadable &= image.bytes != nullptr;
+        areGood &= image.fault == LvmPageFault::none;
+    }
+    if (areSame) return;
+    const IoMessages& messages = messagesOf(set.volume);
+    if (!areReadable || !LVMV->updateAllowed) outMsgf(messages.readElsewhere, page.logical, best.disk->name);
+    if (!LVMV->updateAllowed) return;
+    TRACE(LVM, "The copies of %s page %u get the one of %s.\n", lvmLVName(set.volume), page.logical,
+          best.disk->name.c_str());
+    const lvmPhysical restored{page.logical, page.physical, best.bytes.get()};
+    if (lvmMirrorWrite(set, {&restored, 1}, true) == lvmOk && !areGood) outMsgf(messages.restored, page.logical);
+}
+
+// A copy that cannot be read again and again goes off line.
+static void retireCopies(const lvmCopySet& set) REQUIRES(LVMV->mutex)
+{
+    for (std::size_t slot = 0; slot < lvmMaxCopies; slot++) {
+        lvmDisk* const disk = diskAt(set, slot);
+        if (!isSynced(disk) || disk->readErrors <= readErrorsAllowed || !LVMV->updateAllowed) continue;
+        const XLatchHeld latch(LVMV->checkpoint, LVMV->mutex, HERE);
+        if (!isSynced(disk) || !lvmOtherSyncdCopy(*disk)) continue;
+        disk->state = LvmCopyState::offline;
+        lvmCloseDisk(*disk);
+        outMsgf(messagesOf(disk->volume).offlineByReads, disk->name);
+        if (lvmCheckpoint(LvmCkpt::disks)) pkException("LVMREAD899");
+    }
+}
+
+static LvmRc ResyncRead(lvmCopySet& set, const lvmPhysical& page, bool asTheyAre) REQUIRES(LVMV->mutex)
+{
+    const Images images = readImages(set, page);
+    for (const Image& image : images)
+        if (image.bytes && (asTheyAre ? wasWritten(image.fault) : !image.isGood())) tellFault(image, page);
+    const Image& best = *std::max_element(images.begin(), images.end(),
+                                          [](const Image& a, const Image& b) { return a.worth() < b.worth(); });
+    if (!best.isGood() && !(asTheyAre && best.bytes)) {
+        outMsgf(messagesOf(set.volume).readFailed, page.logical);
+        return lvmReadFailed;
+    }
+    std::memcpy(page.buffer, best.bytes.get(), lvmPageSize);
+    if (!asTheyAre) lvmUnsealPage(page.buffer);
+    if (best.isGood()) restoreCopies(set, images, best, page);
+    retireCopies(set);
+    return lvmOk;
+}
+
+LvmRc LvmNormalRead(lvmCopySet& set, std::span<const lvmPhysical> pages, bool asTheyAre) REQUIRES(LVMV->mutex)
+{
+    const LvmUnderway underway;
+    std::vector<lvmPhysical> doubtful;
+    look(set, pages, asTheyAre, doubtful);
+    for (const lvmPhysical& page : doubtful)
+        if (const LvmRc rc = ResyncRead(set, page, asTheyAre)) return rc;
+    return lvmOk;
+}
+
+// ---- Requests for logical pages ------------------------------------------------------------------------------------
+
+static bool areAllocated(const lvmLogicalVolume& volume, std::span<const lvmPage> pages)
+{
+    for (const lvmPage& page : pages) {
+        if (page.page / lvmPartitionPages < volume.allocatedPartitions) continue;
+        outDiagf(HERE, "%s page %u does not exist; %u partitions are in use.~", lvmLVName(volume.id), page.page,
+                 volume.allocatedPartitions);
+        return false;
+    }
+    return true;
+}
+
+// Those of a request, taken in ascending order.
+class PartitionLatches
+{
+public:
+    PartitionLatches(lvmLogicalVolume& volume, std::span<const lvmPage> pages, LatchMode mode) REQUIRES(LVMV->mutex)
+    {
+        std::array<std::uint32_t, lvmMaxBatch> partitions;
+        auto end = std::transform(pages.begin(), pages.end(), partitions.begin(),
+                                  [](const lvmPage& page) { return page.page / lvmPartitionPages; });
+        std::sort(partitions.begin(), end);
+        end = std::unique(partitions.begin(), end);
+        for (auto partition = partitions.begin(); partition != end; ++partition)
+            latches[static_cast<std::size_t>(partition - partitions.begin())].emplace(volume, *partition, mode);
+    }
+
+private:
+    std::array<std::optional<LvmPartitionLatched>, lvmMaxBatch> latches;
+};
+
+using SetOperation = std::function<LvmRc(lvmCopySet& set, std::span<const lvmPhysical> pages)>; // under the mutex
+
+// Finds the pages' places, keeps them there, and runs the operation on each row of pages that lie on one copy set.
+static LvmRc forEachSet(lvmLogicalVolume& volume, std::span<const lvmPage> pages, LatchMode mode,
+                        const SetOperation& operation) REQUIRES(LVMV->mutex)
+{
+    if (!areAllocated(volume, pages)) return lvmFailed;
+    const PartitionLatches latches(volume, pages, mode);
+    if (!areAllocated(volume, pages)) return lvmFailed; // not any more
+
+    const auto entryOf = [&](const lvmPage& page) { return volume.partitions[page.page / lvmPartitionPages]; };
+    std::array<lvmPhysical, lvmMaxBatch> places;
+    for (std::size_t i = 0; i < pages.size(); i++)
+        places[i] = {pages[i].page, lvmPhysicalPage(entryOf(pages[i]), pages[i].page), pages[i].buffer};
+
+    for (std::size_t first = 0, end = 0; first < pages.size(); first = end) {
+        const std::int16_t index = entryOf(pages[first]).copySet;
+        while (end < pages.size() && entryOf(pages[end]).copySet == index) end++;
+        lvmCopySet& set = *LVMV->copySets[static_cast<std::size_t>(index)];
+        const LatchHeld latch(set.latch, latchShared, LVMV->mutex, HERE);
+        if (const LvmRc rc = operation(set, {&places[first], end - first})) return rc;
+    }
+    return lvmOk;
+}
+
+static bool isBatch(std::span<const lvmPage> pages)
+{
+    const bool is = !pages.empty() && pages.size() <= lvmMaxBatch;
+    if (!is) outDiagf(HERE, "A request for %zu pages; there can be 1 to %zu.~", pages.size(), lvmMaxBatch);
+    return is;
+}
+
+static LvmRc writeBatch(lvmLogicalVolume& volume, std::span<const lvmPage> pages) REQUIRES(LVMV->mutex)
+{
+    const std::uint64_t start = clockMonotonicNs();
+    const LvmRc rc = forEachSet(volume, pages, latchShared,
+                                [](lvmCopySet& set, std::span<const lvmPhysical> row)
+                                    REQUIRES(LVMV->mutex) { return lvmMirrorWrite(set, row); });
+    statAddSample(millisecondsSince(start), volume.writeTime);
+    statAddSample(static_cast<double>(pages.size()), volume.writeSize);
+    volume.pagesWritten += pages.size();
+    return rc;
+}
+
+static LvmRc writeShadowed(lvmLogicalVolume& volume, std::span<const lvmPage> pages)
+{
+    const LvmShadowed shadowed(pages);
+    const Locked lock(LVMV->mutex);
+    return writeBatch(volume, pages);
+}
+
+LvmRc lvmBatchWrite(LvId id, std::span<const lvmPage> pages)
+{
+    const Locked lock(LVMV->mutex);
+    lvmLogicalVolume* const volume = lvmGetLV(id);
+    if (!volume || !isBatch(pages)) return lvmFailed;
+    lvmWaitWhileHalting();
+    const LvmUnderway underway;
+    if (id != lvDb) return writeBatch(*volume, pages);
+    const Unlocked unlocked(LVMV->mutex);
+    return writeShadowed(*volume, pages);
+}
+
+static LvmRc readBatch(lvmLogicalVolume& volume, std::span<const lvmPage> pages) REQUIRES(LVMV->mutex)
+{
+    std::vector<lvmPhysical> doubtful;
+    const auto lookOnce = [&](lvmCopySet& set, std::span<const lvmPhysical> row) REQUIRES(LVMV->mutex) {
+        look(set, row, false, doubtful);
+        return lvmOk;
+    };
+    const auto resync = [](lvmCopySet& set, std::span<const lvmPhysical> row) REQUIRES(LVMV->mutex) {
+        for (const lvmPhysical& page : row)
+            if (const LvmRc rc = ResyncRead(set, page, false)) return rc;
+        return lvmOk;
+    };
+    const LvmRc rc = forEachSet(volume, pages, latchShared, lookOnce);
+    if (rc || doubtful.empty()) return rc;
+    std::vector<lvmPage> again; // they may have moved meanwhile
+    for (const lvmPhysical& page : doubtful) again.push_back({page.logical, page.buffer});
+    return forEachSet(volume, again, latchExclusive, resync);
+}
+
+LvmRc lvmBatchRead(LvId id, std::span<const lvmPage> pages)
+{
+    const Locked lock(LVMV->mutex);
+    lvmLogicalVolume* const volume = lvmGetLV(id);
+    if (!volume || !isBatch(pages)) return lvmFailed;
+    lvmWaitWhileHalting();
+    const LvmUnderway underway;
+    const std::uint64_t start = clockMonotonicNs();
+    const LvmRc rc = readBatch(*volume, pages);
+    statAddSample(millisecondsSince(start), volume->readTime);
+    statAddSample(static_cast<double>(pages.size()), volume->readSize);
+    volume->pagesRead += pages.size();
+    return rc;
+}
+
+LvmRc lvmWritePage(LvId volume, std::uint32_t page, std::byte* buffer)
+{
+    const lvmPage one{page, buffer};
+    return lvmBatchWrite(volume, {&one, 1});
+}
+
+LvmRc lvmReadPage(LvId volume, std::uint32_t page, std::byte* buffer)
+{
+    const lvmPage one{page, buffer};
+    return lvmBatchRead(volume, {&one, 1});
+}
+
+std::vector<LvmImage> lvmReadImages(LvId id, std::uint32_t page)
+{
+    std::vector<LvmImage> result;
+    const Locked lock(LVMV->mutex);
+    lvmLogicalVolume* const volume = lvmGetLV(id);
+    if (!volume) return result;
+    lvmWaitWhileHalting();
+    const LvmUnderway underway;
+    const PagePointer buffer = pkNewPage();
+    const lvmPage one{page, buffer.get()};
+    const auto take = [&](lvmCopySet& set, std::span<const lvmPhysical> row) REQUIRES(LVMV->mutex) {
+        for (const Image& image : readImages(set, row[0])) {
+            if (!image.bytes) continue;
+            LvmImage& taken = result.emplace_back();
+            std::memcpy(taken.bytes, image.bytes.get(), lvmPageSize);
+            lvmUnsealPage(taken.bytes);
+            taken.isGood = image.isGood();
+        }
+        return lvmOk;
+    };
+    (void)forEachSet(*volume, {&one, 1}, latchExclusive, take); // a page that does not exist has no images
+    return result;
+}
+
+// ---- Modes ---------------------------------------------------------------------------------------------------------
+
+void lvmSetReadMode(LvId id, LvmReadMode mode)
+{
+    const Locked lock(LVMV->mutex);
+    lvmLogicalVolume* const volume = lvmGetLV(id);
+    if (!volume || (mode == LvmReadMode::noSwap && volume->readMode == LvmReadMode::verify)) return; // that says more
+    volume->readMode = mode;
+    TRACE(LVM, "The read mode of %s is %d.\n", lvmLVName(id), static_cast<int>(mode));
+}
+
+void lvmSetWriteMode(LvId id, LvmWriteMode mode)
+{
+    const Locked lock(LVMV->mutex);
+    lvmLogicalVolume* const volume = lvmGetLV(id);
+    if (!volume) return;
+    volume->writeMode = mode;
+    TRACE(LVM, "The write mode of %s is %d.\n", lvmLVName(id), static_cast<int>(mode));
+}

@@ -1,0 +1,70 @@
+// How much of its volumes a logical volume uses: always the partitions in front. The caller works between the two steps
+// of a change, and nobody else changes the logical volume meanwhile.
+#include "log/lvm_private.h"
+#include "output/check.h"
+#include "output/trace.h"
+
+static LvmRc checkCapacity(const lvmLogicalVolume& volume, std::uint32_t capacity)
+{
+    if (capacity == 0) return lvmBadCapacity;
+    return capacity > volume.partitions.size() ? lvmNoSpace : lvmOk;
+}
+
+static void allocate(lvmLogicalVolume& volume, std::uint32_t capacity) REQUIRES(LVMV->mutex)
+{
+    TRACE(LVM, "%s uses %u of %zu partitions; before, %u.\n", lvmLVName(volume.id), capacity, volume.partitions.size(),
+          volume.allocatedPartitions);
+    const XLatchHeld latch(LVMV->checkpoint, LVMV->mutex, HERE);
+    for (std::uint32_t i = 0; i < volume.partitions.size(); i++) volume.partitions[i].allocated = i < capacity;
+    volume.allocatedPartitions = capacity;
+    if (lvmCheckpoint(LvmCkpt::partitions, volume.id)) pkException("LVMEXT789");
+}
+
+// Ends the change that `running` names. With a capacity the partitions behind it are given back.
+static LvmRc finish(LvId id, LvmRc running, std::uint32_t capacity = UINT32_MAX)
+{
+    const Locked lock(LVMV->mutex);
+    const XLatchHeld latch(LVMV->configuration, LVMV->mutex, HERE);
+    lvmLogicalVolume* const volume = lvmGetLV(id);
+    if (!volume || volume->busy != running) return lvmFailed;
+    if (capacity != UINT32_MAX) {
+        if (const LvmRc rc = checkCapacity(*volume, capacity)) return rc;
+        if (capacity > volume->allocatedPartitions) return lvmFailed;
+        allocate(*volume, capacity);
+    }
+    volume->busy = lvmOk;
+    return lvmOk;
+}
+
+LvmRc lvmResize(LvId id, std::uint32_t newCapacity)
+{
+    const Locked lock(LVMV->mutex);
+    const XLatchHeld latch(LVMV->configuration, LVMV->mutex, HERE);
+    lvmLogicalVolume* const volume = lvmGetLV(id);
+    if (!volume) return lvmFailed;
+    if (volume->busy) return volume->busy;
+    if (const LvmRc rc = checkCapacity(*volume, newCapacity)) return rc;
+    if (newCapacity <= volume->allocatedPartitions) return lvmBadCapacity;
+    volume->busy = lvmExtendRuns;
+    allocate(*volume, newCapacity);
+    return lvmOk;
+}
+
+LvmRc lvmCommitExtend(LvId id) { return finish(id, lvmExtendRuns); }
+LvmRc lvmAbortExtend(LvId id, std::uint32_t oldCapacity) { return finish(id, lvmExtendRuns, oldCapacity); }
+
+LvmRc lvmBeginReduce(LvId id, std::uint32_t newCapacity)
+{
+    const Locked lock(LVMV->mutex);
+    const XLatchHeld latch(LVMV->configuration, LVMV->mutex, HERE);
+    lvmLogicalVolume* const volume = lvmGetLV(id);
+    if (!volume) return lvmFailed;
+    if (volume->busy) return volume->busy;
+    if (const LvmRc rc = checkCapacity(*volume, newCapacity)) return rc;
+    if (newCapacity > volume->allocatedPartitions) return lvmFailed;
+    volume->busy = lvmReduceRuns;
+    return lvmOk;
+}
+
+LvmRc lvmCommitReduce(LvId id, std::uint32_t newCapacity) { return finish(id, lvmReduceRuns, newCapacity); }
+void lvmAbortReduce(LvId id) { (void)finish(id, lvmReduceRuns); } // there may be none

@@ -1,0 +1,74 @@
+// Single copies go off line and come back. A logical volume always keeps a good copy on line.
+#include "log/lvm_private.h"
+#include "output/check.h"
+#include "output/trace.h"
+
+static LvmRc findIdle(const std::string& name, lvmDisk*& disk)
+{
+    disk = lvmFindDisk(name);
+    return disk ? LVMV->volumes[disk->volume]->busy : lvmFailed;
+}
+
+static lvmCopySet& setOf(const lvmDisk& disk) { return *LVMV->copySets[static_cast<std::size_t>(disk.copyIndex)]; }
+
+// A volume of another size is not the one that went off line, or it would not be used as the tables say.
+static LvmRc reopen(lvmDisk& disk) REQUIRES(LVMV->mutex)
+{
+    const std::uint32_t capacity = disk.capacity, partitions = disk.partitions, residual = disk.residual;
+    if (const LvmRc rc = lvmOpenDisk(disk)) return rc;
+    const std::uint32_t found = disk.capacity;
+    disk.capacity = capacity;
+    disk.partitions = partitions;
+    disk.residual = residual;
+    LvmRc rc = found == capacity ? lvmClaimDisk(disk) : lvmNotAvailable;
+    if (!rc) rc = lvmInitVolumeArea(disk);
+    if (!rc) return lvmOk;
+    TRACE(LVM, "Volume %s has %u pages; expected were %u. Result %d.\n", disk.name.c_str(), found, capacity, rc);
+    lvmCloseDisk(disk);
+    return rc;
+}
+
+// Gives the copy when it must be filled.
+static LvmRc varyOn(const std::string& name, lvmDisk*& toFill)
+{
+    const Locked lock(LVMV->mutex);
+    const XLatchHeld latch(LVMV->configuration, LVMV->mutex, HERE);
+    lvmDisk* disk = nullptr;
+    if (const LvmRc rc = findIdle(name, disk)) return rc;
+    const LatchHeld copies(setOf(*disk).latch, latchExclusive, LVMV->mutex, HERE);
+    const XLatchHeld checkpoint(LVMV->checkpoint, LVMV->mutex, HERE);
+    if (disk->state != LvmCopyState::offline) return lvmAlreadyOnline;
+    if (!lvmOtherSyncdCopy(*disk) || !lvmCheckTables()) return lvmFailed;
+    if (setOf(*disk).syncRuns) return lvmSyncRuns;
+    if (const LvmRc rc = reopen(*disk)) return rc;
+    if (lvmBeginSync(*disk)) toFill = disk;
+    if (lvmCheckpoint(LvmCkpt::disks)) pkException("LVMVARY456");
+    return lvmOk;
+}
+
+LvmRc lvmVaryOn(const std::string& name, ProcessNumber& process, outStreamDesc* waits)
+{
+    process = 0;
+    lvmDisk* toFill = nullptr;
+    if (const LvmRc rc = varyOn(name, toFill)) return rc;
+    return toFill ? lvmStartSync(*toFill, process, waits) : lvmOk;
+}
+
+LvmRc lvmVaryOff(const std::string& name)
+{
+    const Locked lock(LVMV->mutex);
+    const XLatchHeld latch(LVMV->configuration, LVMV->mutex, HERE);
+    lvmDisk* disk = nullptr;
+    if (const LvmRc rc = findIdle(name, disk)) return rc;
+    lvmCopySet& set = setOf(*disk);
+    if (set.syncRuns) return lvmSyncRuns;
+    const LatchHeld copies(set.latch, latchExclusive, LVMV->mutex, HERE);
+    const XLatchHeld checkpoint(LVMV->checkpoint, LVMV->mutex, HERE);
+    if (disk->state == LvmCopyState::offline) return lvmAlreadyOffline;
+    if (set.diskCount() < 2) return lvmOnlyCopy;
+    if (!lvmOtherSyncdCopy(*disk)) return lvmNoOtherCopy;
+    disk->state = LvmCopyState::offline;
+    if (lvmCheckpoint(LvmCkpt::disks)) pkException("LVMVARY824");
+    lvmCloseDisk(*disk);
+    return lvmOk;
+}

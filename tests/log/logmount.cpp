@@ -1,0 +1,242 @@
+// The log after a failure of power: nothing that was confirmed is missing, and nothing is there that was cut.
+#include <sys/mman.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <random>
+#include <thread>
+
+#include "log/logfixture.h"
+
+struct LogMount : LogTest {
+    void restart()
+    {
+        stop();
+        ASSERT_EQ(start(), 0);
+    }
+    static std::vector<LogRecord> readAll(logLsn from)
+    {
+        std::vector<LogRecord> records;
+        LogScan scan(from, logGetHeadLsn());
+        for (LogRecord record; scan.next(record);) records.push_back(record);
+        return records;
+    }
+
+    // The bytes of the log's volume, while the log is stopped.
+    std::string volume() const
+    {
+        std::string bytes;
+        EXPECT_EQ(fileReadAll(folder / "log", bytes), 0);
+        return bytes;
+    }
+    void setVolume(const std::string& bytes) const
+    {
+        File file;
+        ASSERT_EQ(file.open(folder / "log", fileWrite), 0);
+        ASSERT_EQ(file.writeAt(0, std::as_bytes(std::span(bytes))), 0);
+    }
+    static std::size_t placeOf(std::uint64_t page) { return (256 + page) * lvmPageSize; }
+    // Some sectors of a page, a bit for each, are those of another state of the volume.
+    static std::string mixed(std::string bytes, const std::string& others, std::uint64_t page, unsigned sectors)
+    {
+        for (std::size_t i = 0; i < 8; i++)
+            if (sectors >> i & 1) bytes.replace(placeOf(page) + i * 512, 512, others, placeOf(page) + i * 512, 512);
+        return bytes;
+    }
+};
+
+// Eight threads number their records. What they were promised outlives the process.
+struct Writers {
+    static constexpr unsigned count = 8;
+    struct One {
+        std::atomic<std::uint64_t> confirmed; // all up to this one are on the volume
+        std::atomic<logLsn> lsn;              // of that one
+        std::uint64_t found;                  // the last one after the restart
+    };
+    std::array<One, count> all;
+};
+
+static std::vector<std::byte> bodyOf(unsigned writer, std::uint64_t number)
+{
+    std::mt19937 random(static_cast<unsigned>(number * Writers::count + writer));
+    std::vector<std::byte> body =
+        logTestBody(16 + (random() % 100 ? random() % 500 : random() % (logMaxRecord - 15)), number);
+    putLe64(body.data(), writer);
+    putLe64(&body[8], number);
+    return body;
+}
+
+static void write(unsigned writer, Writers::One& told)
+{
+    for (std::uint64_t number = told.found + 1;; number++) {
+        const logLsn lsn = logWriteRecord(logDb, bodyOf(writer, number));
+        if (number % 37) continue;
+        logForce(lsn);
+        told.lsn = lsn;
+        told.confirmed = number;
+    }
+}
+
+[[noreturn]] static void writeUntilKilled(Writers& writers, std::uint64_t bytes)
+{
+    const logLsn end = logGetHeadLsn() + bytes;
+    std::vector<std::thread> threads;
+    for (unsigned i = 0; i < Writers::count; i++) threads.emplace_back([&, i] { write(i, writers.all[i]); });
+    while (logGetHeadLsn() < end) {
+    }
+    for (;;) kill(getpid(), SIGKILL);
+}
+
+// Each writer's records are there without a gap, byte by byte, up to the last confirmed one at least.
+static void expectPromised(Writers& writers, const std::vector<LogRecord>& records)
+{
+    for (const LogRecord& record : records) {
+        const auto writer = static_cast<unsigned>(le64(record.body.data()));
+        const std::uint64_t number = le64(&record.body[8]);
+        ASSERT_LT(writer, Writers::count);
+        ASSERT_TRUE(record.body == bodyOf(writer, number)) << logLsnToString(record.lsn);
+        std::uint64_t& found = writers.all[writer].found;
+        if (number <= found) continue;
+        ASSERT_EQ(number, ++found) << logLsnToString(record.lsn);
+    }
+    for (const Writers::One& writer : writers.all) ASSERT_GE(writer.found, writer.confirmed);
+}
+
+TEST_F(LogMount, ConfirmedRecordsOutliveThePower)
+{
+    format(12);
+    void* const shared = mmap(nullptr, sizeof(Writers), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    Writers& writers = *new (shared) Writers{};
+    const unsigned seed = std::random_device()();
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    std::mt19937 random(seed);
+    logLsn from = 0x101010;
+    for (unsigned round = 0; round < 40; round++) {
+        const std::uint64_t bytes = random() % (round % 2 ? 3'000'000 : 30'000);
+        const pid_t child = fork();
+        if (child == 0) {
+            filesKeepUnsynced(folder / "journal");
+            if (start() != 0) _exit(1);
+            writeUntilKilled(writers, bytes);
+        }
+        int status = 0;
+        ASSERT_EQ(waitpid(child, &status, 0), child);
+        ASSERT_TRUE(WIFSIGNALED(status)) << status;
+        filesLoseUnsynced(folder / "journal", round % 4 ? random() | 1 : 0);
+
+        ASSERT_EQ(start(), 0) << round;
+        ASSERT_NO_FATAL_FAILURE(expectPromised(writers, readAll(from))) << round;
+        for (const Writers::One& writer : writers.all) from = std::max<logLsn>(from, writer.lsn);
+        logTruncate(from);
+        stop();
+    }
+    munmap(shared, sizeof(Writers));
+}
+
+TEST_F(LogMount, StartsWithoutWorkChangeNothing)
+{
+    format(4);
+    ASSERT_EQ(start(), 0);
+    const logLsn first = logGetHeadLsn();
+    restart();
+    EXPECT_EQ(logGetHeadLsn(), first);
+    const logLsn record = logWriteRecord(logDb, logTestBody(10, 1));
+    restart();
+    const logLsn head = logGetHeadLsn();
+    EXPECT_EQ(head, LogPageLsn(record) + 0x1010) << "a page of an earlier start is never appended to";
+    restart();
+    EXPECT_EQ(logGetHeadLsn(), head);
+    EXPECT_EQ(readAll(record).size(), 1u);
+}
+
+// The page that is written again and again by forces is half written at the end, in any mixture of its sectors.
+TEST_F(LogMount, AHalfWrittenPageLosesNothingConfirmed)
+{
+    format(4);
+    ASSERT_EQ(start(), 0);
+    while (logGetHeadLsn() < 0x200010) logWriteRecord(logDb, logTestBody(3992, 0)); // the first page of a segment
+    const logLsn first = logGetHeadLsn();
+    for (std::uint64_t i = 0; i < 5; i++) logWriteRecord(logDb, logTestBody(211, i));
+    logForce(logGetHeadLsn());
+    const std::string older = volume();
+    for (std::uint64_t i = 5; i < 40; i++) logWriteRecord(logDb, logTestBody(211, i));
+    stop();
+    const std::string newer = volume();
+
+    for (unsigned sectors = 1; sectors < 255; sectors += 11) {
+        setVolume(mixed(newer, older, logSegmentPages, sectors));
+        for (int again = 0; again < 2; again++) {
+            testing::internal::CaptureStderr();
+            ASSERT_EQ(start(), 0) << sectors;
+            EXPECT_EQ(testing::internal::GetCapturedStderr().find("KVQ0316I") != std::string::npos, again == 0);
+            const std::vector<LogRecord> records = readAll(first);
+            ASSERT_EQ(records.size(), 5u) << sectors;
+            for (std::uint64_t i = 0; i < 5; i++) ASSERT_TRUE(records[i].body == logTestBody(211, i)) << sectors;
+            EXPECT_EQ(logGetHeadLsn(), LogPageLsn(first) + 0x1010);
+            stop();
+        }
+    }
+}
+
+// The third page reaches the volume without those before it. Later the same page is half written: it must not become a
+// mixture of records from before and after the first failure.
+TEST_F(LogMount, PagesThatCameAloneNeverReturn)
+{
+    static constexpr std::uint64_t third = 3;
+    format(4);
+    const std::string empty = volume();
+    const auto write = [&](std::uint64_t content) {
+        ASSERT_EQ(start(), 0);
+        while (logPageNumber(logGetHeadLsn()) % logSegmentPages < third)
+            logWriteRecord(logDb, logTestBody(200, content));
+        for (int i = 0; i < 9; i++) logWriteRecord(logDb, logTestBody(200, content));
+        stop();
+    };
+    write(1);
+    setVolume(mixed(empty, volume(), third, 255));
+    ASSERT_EQ(start(), 0);
+    const logLsn first = logGetHeadLsn();
+    EXPECT_EQ(first, 0x101010u);
+    stop();
+    const std::string before = volume();
+    write(1000);
+    const std::string after = volume();
+    for (const unsigned sectors : {0b00000010, 0b00000101, 0b11111110}) {
+        setVolume(mixed(after, before, third, sectors));
+        ASSERT_EQ(start(), 0);
+        const std::vector<LogRecord> records = readAll(first);
+        EXPECT_GT(records.size(), 30u);
+        for (const LogRecord& record : records) ASSERT_TRUE(record.body == logTestBody(200, 1000)) << sectors;
+        stop();
+    }
+}
+
+// Damage is told from an end that was cut: a page that was once on the volume must not vanish with what follows it.
+TEST_F(LogMount, DamageIsNotTheEnd)
+{
+    format(8);
+    ASSERT_EQ(start(), 0);
+    const logLsn first = logGetHeadLsn();
+    while (logGetHeadLsn() < first + (300 << 12)) logWriteRecord(logDb, logTestBody(2000, 0));
+    stop();
+    const std::string whole = volume();
+    for (const std::uint64_t page : {100, 256, 299}) {
+        std::string damaged = whole;
+        damaged[placeOf(page) + 1000] ^= 4;
+        setVolume(damaged);
+        testing::internal::CaptureStderr();
+        EXPECT_NE(start(), 0) << page;
+        EXPECT_NE(testing::internal::GetCapturedStderr().find("KVQ0315S"), std::string::npos);
+        stop();
+    }
+    setVolume(whole);
+    fileFail({.operation = FileOperation::read, .name = "/log", .pass = 20, .lasts = true}); // a cable, perhaps
+    testing::internal::CaptureStderr();
+    EXPECT_NE(start(), 0);
+    testing::internal::GetCapturedStderr();
+    stop();
+    filesForgetFaults();
+    ASSERT_EQ(start(), 0);
+    EXPECT_EQ(logGetHeadLsn(), LogPageLsn(first) + (301 << 12) + 16);
+}

@@ -1,0 +1,147 @@
+// Single records and scans, out of memory and from the volume, across restarts and with damaged pages.
+#include "log/logrecords.h"
+
+struct LogRead : LogRecords {
+    static bool isReadable(logLsn lsn)
+    {
+        LogRecord record;
+        return logReadRecord(lsn, record) == 0;
+    }
+    // The first record that a scan from this LSN to the head finds; 0: none.
+    static logLsn firstFrom(logLsn lsn)
+    {
+        LogScan scan(lsn, logGetHeadLsn());
+        LogRecord record;
+        return scan.next(record) ? record.lsn : 0;
+    }
+    void damage(const std::string& volume, logLsn lsn) const
+    {
+        File file;
+        ASSERT_EQ(file.open(folder / volume, fileRead | fileWrite), 0);
+        const std::string bytes(200, 'x');
+        const std::uint64_t page = lvmAreaPages + logVolumePage(logFindSegment(lsn), lsn);
+        ASSERT_EQ(file.writeAt(page * lvmPageSize + 1000, std::as_bytes(std::span(bytes))), 0);
+    }
+};
+
+TEST_F(LogRead, findsEveryRecordInMemoryAndOnTheVolume)
+{
+    begin(8);
+    writeSegments(4);
+    expectAll();
+    for (std::size_t i = lsns.size(); i-- > 0;) expectRead(i);
+    EXPECT_LT(LOGV->randomReads, 4 * logSegmentPages / 8) << "a rollback needs fewer reads than pages";
+    restart();
+    expectAll();
+    for (std::size_t i = 0; i < lsns.size(); i += 7) expectRead(i);
+}
+
+TEST_F(LogRead, readsNothingWhereNoRecordBegins)
+{
+    begin(4);
+    write(100);
+    EXPECT_FALSE(isReadable(logGetHeadLsn()));
+    EXPECT_FALSE(isReadable(logGetTruncLsn() - 1));
+    EXPECT_FALSE(isReadable(lsns[50] + 1));
+    EXPECT_FALSE(isReadable(LogPageLsn(lsns[50]) + 4095));
+    EXPECT_FALSE(isReadable(LogPageLsn(lsns[50])));
+}
+
+TEST_F(LogRead, scansBeginAndEndAnywhere)
+{
+    begin(4);
+    write(500);
+    for (std::size_t i = 30; i < 80; i++) {
+        EXPECT_EQ(firstFrom(lsns[i] + 1), lsns[i + 1]);
+        LogScan whole(lsns[i], lsns[i] + 1), none(lsns[i], lsns[i]);
+        LogRecord record;
+        ASSERT_TRUE(whole.next(record));
+        EXPECT_TRUE(record.body == body(i)) << "it goes on behind the scan's end";
+        EXPECT_FALSE(whole.next(record));
+        EXPECT_FALSE(none.next(record));
+    }
+    EXPECT_EQ(firstFrom(logGetHeadLsn()), 0u);
+}
+
+// One byte of the last record is all that the log's last page holds.
+TEST_F(LogRead, scansReachTheLastByte)
+{
+    begin(4);
+    const logLsn lsn = logWriteRecord(logTm, logTestBody(logPageRoom - LogRecordHeader::size + 1, 1));
+    ASSERT_EQ(logGetHeadLsn(), LogPageLsn(lsn) + lvmPageSize + logPageHeader + 1);
+    EXPECT_EQ(firstFrom(lsn), lsn);
+}
+
+TEST_F(LogRead, dropsWhatAPowerFailureCutOff)
+{
+    format(4);
+    ringPages = 16; // fewer than the record needs: some of it is on the volume before all of it is written
+    filesKeepUnsynced(folder / "journal");
+    ASSERT_EQ(start(), 0);
+    write(10);
+    logForce(lsns.back());
+    const logLsn cut = logWriteRecord(logTm, logTestBody(logMaxRecord, 1));
+    filesCutPower();
+    stop();
+    filesLoseUnsynced(folder / "journal");
+
+    for (int i = 0; i < 2; i++) { // with nothing behind it, and with records that follow
+        ASSERT_EQ(start(), 0);
+        EXPECT_GT(logGetHeadLsn(), cut);
+        EXPECT_FALSE(isReadable(cut));
+        expectAll();
+        write(10);
+        expectAll();
+        stop();
+    }
+    ASSERT_EQ(start(), 0);
+}
+
+TEST_F(LogRead, takesTheGoodCopyOfADamagedPage)
+{
+    format(4);
+    ASSERT_EQ(lvmInit(LvmMode::normal, LvmMode::normal, LvmMode::normal), lvmOk);
+    addLogCopy("mirror");
+    ASSERT_EQ(logFormat(), 0);
+    lvmEnd();
+    ASSERT_EQ(start(), 0);
+    writeSegments(1);
+    restart();
+    damage("log", lsns[200]);
+    damage("mirror", lsns[900]);
+    expectRead(200);
+    expectRead(900);
+    damage("log", lsns[200]);
+    damage("mirror", lsns[900]);
+    expectAll();
+}
+
+TEST_F(LogRead, neverReturnsADamagedRecord)
+{
+    begin(4);
+    writeSegments(1);
+    restart();
+    damage("log", lsns[200]);
+    EXPECT_FALSE(isReadable(lsns[200]));
+    EXPECT_TRUE(isReadable(lsns[900]));
+    EXPECT_DEATH(expectAll(), "KVQ0315S");
+}
+
+TEST_F(LogRead, isShownToServicePeople)
+{
+    begin(4);
+    write(100);
+    logOnShow(logDb, [](const LogRecord& record) { return "a change of " + std::to_string(record.body.size()); });
+    const auto shown = [](void (*show)(outStreamDesc*, std::string_view), logLsn lsn) {
+        testing::internal::CaptureStdout();
+        show(nullptr, logLsnToString(lsn));
+        return testing::internal::GetCapturedStdout();
+    };
+    EXPECT_NE(shown(logShowRecord, lsns[50]).find("Owner=DB, Length=350\na change of 350"), std::string::npos);
+    EXPECT_NE(shown(logShowRecord, logGetHeadLsn()).find("is not less than the headLsn"), std::string::npos);
+    const std::string page = shown(logShowPage, lsns[50]);
+    for (std::size_t i = 0; i < lsns.size(); i++)
+        EXPECT_EQ(page.find("Lsn=" + logLsnToString(lsns[i]) + ", Owner") != page.npos,
+                  LogPageLsn(lsns[i]) == LogPageLsn(lsns[50]))
+            << i;
+}

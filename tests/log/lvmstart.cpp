@@ -1,0 +1,380 @@
+// Installing, starting and ending the volume manager, on real files.
+#include <sys/mman.h>
+#include <sys/wait.h>
+
+#include <random>
+#include <thread>
+
+#include "kernel/bytes.h"
+#include "kernel/paths.h"
+#include "log/lvm_private.h"
+#include "output/repository.h"
+#include "platform/filefaults.h"
+#include "platform/pointcontrol.h"
+#include "support/testfolder.h"
+
+using Names = std::vector<std::string>;
+
+static std::string contentOf(const std::string& file)
+{
+    std::string content;
+    EXPECT_EQ(fileReadAll(file, content), 0);
+    return content;
+}
+
+struct LvmStart : testing::Test {
+    static void SetUpTestSuite() { EXPECT_EQ(outLoadMessages(KORB_BUILD_FOLDER "/generated/qvtameng.txt"), ""); }
+    LvmStart()
+    {
+        EXPECT_EQ(fileReplace(folder / "registry", "[Server/x]\nPath=" + folder.path()), 0);
+        EXPECT_EQ(psOpenRegistry(folder / "registry"), 0);
+        psSetInstance(InstanceKind::server, "x");
+    }
+    ~LvmStart() override
+    {
+        filesForgetFaults();
+        pointsForget();
+        lvmEnd();
+    }
+
+    std::string make(const std::string& name, std::uint64_t megabytes = 5) const
+    {
+        File file;
+        EXPECT_EQ(file.open(folder / name, fileWrite | fileCreate | fileTruncate), 0);
+        EXPECT_EQ(file.resize(megabytes << 20), 0);
+        return folder / name;
+    }
+    LvmRc install(const Names& log, const Names& db) const { return lvmInstall(log, db); }
+    static LvmRc start(LvmMode mode = LvmMode::normal) { return lvmInit(mode, mode, mode); }
+
+    // What a start that is refused says; it must not have changed the volumes or the definition file.
+    std::string refusal(LvmMode mode = LvmMode::normal) const
+    {
+        const std::string before = contents();
+        testing::internal::CaptureStderr();
+        const LvmRc rc = start(mode);
+        const std::string told = testing::internal::GetCapturedStderr();
+        EXPECT_NE(rc, lvmOk);
+        EXPECT_EQ(LVMV, nullptr);
+        EXPECT_TRUE(contents() == before);
+        return told;
+    }
+    std::string contents() const
+    {
+        Names names;
+        std::string all;
+        EXPECT_EQ(folderList(folder.path(), names), 0);
+        for (const std::string& name : names) all += name + contentOf(folder / name);
+        return all;
+    }
+
+    const TestFolder folder;
+};
+
+static void writeRecord(const std::string& text, LvmRestartKind kind = restartDb)
+{
+    lvmWriteRestartRecord(kind, std::as_bytes(std::span(text)));
+}
+
+static std::string readRecord(std::size_t size, LvmRestartKind kind = restartDb)
+{
+    std::string text(size, '?');
+    lvmReadRestartRecord(kind, std::as_writable_bytes(std::span(text)));
+    return text;
+}
+
+static void copyFile(const std::string& from, const std::string& to) { EXPECT_EQ(fileReplace(to, contentOf(from)), 0); }
+
+// A further copy of the first database volume, in step with it.
+static void addCopy(const std::string& name, LvmCopyState state = LvmCopyState::synced)
+{
+    const Locked lock(LVMV->mutex);
+    const XLatchHeld latch(LVMV->checkpoint, LVMV->mutex, HERE);
+    lvmCopySet& set = *LVMV->copySets[static_cast<std::size_t>(LVMV->volumes[lvDb]->partitions[0].copySet)];
+    lvmDisk* disk = nullptr;
+    ASSERT_EQ(lvmAddDisk(name, disk), lvmOk);
+    disk->copyIndex = set.copyIndex;
+    disk->volume = lvDb;
+    disk->state = state;
+    *std::find(set.disks.begin(), set.disks.end(), -1) = disk->diskIndex;
+    ASSERT_EQ(lvmInitVolumeArea(*disk), lvmOk);
+    ASSERT_EQ(lvmCheckpoint(LvmCkpt::disksAndCopies), lvmOk);
+    ASSERT_EQ(LvmWriteDefFile(), lvmOk);
+}
+
+static LvmCopyState stateOf(const std::string& name)
+{
+    const Locked lock(LVMV->mutex);
+    return lvmFindDisk(name)->state;
+}
+
+TEST_F(LvmStart, findsWhatWasInstalled)
+{
+    // The tables of the database take a second page: 675 partitions lie on the first.
+    const Names log{make("log1"), make("log2", 13)}, db{make("db1", 4 * 700 + 1), make("db2", 12)};
+    ASSERT_EQ(install(log, db), lvmOk);
+    const std::string longest(lvmRestartRecordSize, 'x');
+    writeRecord("database");
+    writeRecord(longest, restartLog);
+    for (int i = 0; i < 3; i++) {
+        lvmEnd();
+        ASSERT_EQ(start(), lvmOk);
+        EXPECT_EQ(LVMV->volumes[lvLog]->allocatedPartitions, 1u + 3);
+        EXPECT_EQ(LVMV->volumes[lvDb]->allocatedPartitions, 700u + 2);
+        const lvmLPEntry& last = LVMV->volumes[lvDb]->partitions.at(701);
+        EXPECT_EQ(last.partition, 1);
+        EXPECT_EQ(last.copySet, LVMV->disks[3]->copyIndex);
+        EXPECT_EQ(LVMV->disks[3]->name, db[1]);
+        EXPECT_EQ(LVMV->disks[3]->residual, 1024u);
+        EXPECT_EQ(readRecord(8), "database");
+        EXPECT_EQ(readRecord(longest.size(), restartLog), longest);
+        EXPECT_EQ(readRecord(4, restartIc), std::string(4, '\0'));
+    }
+}
+
+TEST_F(LvmStart, installsOnlyOnEmptyVolumes)
+{
+    const std::string log = make("log"), db = make("db"), small = make("small", 4);
+    EXPECT_EQ(install({log}, {db, folder / "./db"}), lvmInstallFailed);
+    EXPECT_EQ(install({log}, {folder / "missing"}), lvmInstallFailed);
+    EXPECT_EQ(install({log}, {small}), lvmTooSmall);
+    ASSERT_EQ(symlink(db.c_str(), (folder / "link").c_str()), 0);
+    EXPECT_EQ(install({log}, {db, folder / "link"}), lvmInstallFailed);
+    EXPECT_EQ(contentOf(log).find_first_not_of('\0'), std::string::npos) << "nothing was written so far";
+
+    ASSERT_EQ(install({log}, {db}), lvmOk);
+    writeRecord("precious");
+    lvmEnd();
+    EXPECT_EQ(install({make("log2")}, {db}), lvmInstallFailed);
+    ASSERT_EQ(start(), lvmOk);
+    EXPECT_EQ(readRecord(8), "precious");
+}
+
+// Page 16 is written first, then page 1: one of them is whole after any failure.
+TEST_F(LvmStart, survivesHalfWrittenRestartRecords)
+{
+    const Names volumes{make("log"), make("db")};
+    ASSERT_EQ(install({volumes[0]}, {volumes[1]}), lvmOk);
+    writeRecord("old");
+    const std::string old[] = {contentOf(volumes[0]), contentOf(volumes[1])};
+    writeRecord("new");
+    const std::string fresh[] = {contentOf(volumes[0]), contentOf(volumes[1])};
+    lvmEnd();
+
+    for (const std::size_t torn : {16, 1})
+        for (std::size_t sector = 1; sector < lvmSectors; sector++) {
+            for (std::size_t i = 0; i < volumes.size(); i++) {
+                std::string content = old[i];
+                const auto write = [&](std::size_t page, std::size_t size) {
+                    content.replace(page * lvmPageSize, size, fresh[i], page * lvmPageSize, size);
+                };
+                if (torn == 1) write(16, lvmPageSize);
+                write(torn, sector * blkSectorSize);
+                ASSERT_EQ(fileReplace(volumes[i], content), 0);
+            }
+            ASSERT_EQ(start(), lvmOk) << "page " << torn << " torn at sector " << sector;
+            EXPECT_EQ(readRecord(3), torn == 1 ? "new" : "old");
+            lvmEnd();
+        }
+}
+
+TEST_F(LvmStart, refusesVolumesThatDoNotFit)
+{
+    const std::string log = make("log"), db = make("db"), second = make("db2"), other = make("other", 9);
+    ASSERT_EQ(install({log}, {db, second}), lvmOk);
+    for (const std::string& name : {log, db, second}) copyFile(name, name + ".old");
+    writeRecord("new");
+    writeRecord("newer");
+    lvmEnd();
+    for (const std::string& name : {log, db, second}) copyFile(name, name + ".good");
+
+    const struct {
+        const char* what;
+        std::string from, to;
+        const char* told;
+    } cases[] = {
+        {"another volume of the same server", second + ".good", db, "0228"},
+        {"an older copy", db + ".old", db, "0228"},
+        {"an older copy of the first volume", log + ".old", log, "0228"},
+        {"an empty file", make("empty"), db, "0228"},
+        {"another size", other, second, "0228"},
+    };
+    for (const auto& one : cases) {
+        copyFile(one.from, one.to);
+        const std::string told = refusal();
+        EXPECT_NE(told.find(one.told), told.npos) << one.what << ": " << told;
+        EXPECT_NE(told.find("0229"), told.npos) << one.what << ": " << told;
+        for (const std::string& name : {log, db, second}) copyFile(name + ".good", name);
+    }
+    ASSERT_EQ(fileRemove(db), 0);
+    EXPECT_NE(refusal().find("0268"), std::string::npos);
+    copyFile(db + ".good", db);
+    ASSERT_EQ(start(), lvmOk);
+    EXPECT_EQ(readRecord(5), "newer");
+}
+
+TEST_F(LvmStart, refusesVolumesOfOthers)
+{
+    const std::string log = make("log"), db = make("db"), log2 = make("log2"), db2 = make("db2");
+    ASSERT_EQ(install({log}, {db}), lvmOk);
+    lvmEnd();
+    copyFile(folder / "zoruzev.dsk", folder / "first");
+    ASSERT_EQ(install({log2}, {db2}), lvmOk);
+    lvmEnd();
+
+    ASSERT_EQ(fileReplace(folder / "zoruzev.dsk", log + "\n" + db2 + "\n"), 0);
+    EXPECT_NE(refusal().find("0227"), std::string::npos);
+    copyFile(folder / "first", folder / "zoruzev.dsk");
+    copyFile(db, folder / "kept");
+    copyFile(db2, db);
+    EXPECT_NE(refusal().find("0227"), std::string::npos);
+    EXPECT_NE(refusal(LvmMode::format).find("0227"), std::string::npos);
+    copyFile(folder / "kept", db);
+
+    File file; // as another process would
+    ASSERT_EQ(file.open(db, fileRead), 0);
+    ASSERT_TRUE(file.lock());
+    EXPECT_NE(refusal().find("0226"), std::string::npos);
+    ASSERT_EQ(file.close(), 0);
+    EXPECT_EQ(start(), lvmOk);
+}
+
+TEST_F(LvmStart, goesOnWithTheMirrorCopy)
+{
+    const std::string log = make("log"), db = make("db"), mirror = make("mirror");
+    ASSERT_EQ(install({log}, {db}), lvmOk);
+    addCopy(mirror);
+    lvmEnd();
+    ASSERT_EQ(start(), lvmOk);
+    EXPECT_EQ(stateOf(mirror), LvmCopyState::synced);
+    lvmEnd();
+
+    copyFile(db, folder / "kept");
+    make("db");
+    ASSERT_EQ(start(), lvmOk);
+    EXPECT_EQ(stateOf(db), LvmCopyState::offline);
+    lvmEnd();
+    copyFile(folder / "kept", db);
+    ASSERT_EQ(start(), lvmOk);
+    EXPECT_EQ(stateOf(db), LvmCopyState::offline) << "it has missed what was written without it";
+    lvmEnd();
+
+    ASSERT_EQ(fileRemove(mirror), 0);
+    EXPECT_NE(refusal().find("0229"), std::string::npos);
+    ASSERT_EQ(start(LvmMode::format), lvmOk) << "what is written anew needs any copy";
+    EXPECT_EQ(stateOf(db), LvmCopyState::synced);
+}
+
+// The restart record alone is written, and still the next start must know which copy was given up.
+TEST_F(LvmStart, remembersACopyThatFailedDuringACheckpoint)
+{
+    const std::string log = make("log"), db = make("db"), mirror = make("mirror");
+    ASSERT_EQ(install({log}, {db}), lvmOk);
+    addCopy(mirror);
+    fileFail({FileOperation::write, "mirror"});
+    writeRecord("new");
+    EXPECT_EQ(stateOf(mirror), LvmCopyState::offline);
+    lvmEnd();
+    ASSERT_EQ(start(), lvmOk);
+    EXPECT_EQ(stateOf(mirror), LvmCopyState::offline);
+    EXPECT_EQ(readRecord(3), "new");
+
+    fileFail({FileOperation::sync, "/db"});
+    const Locked lock(LVMV->mutex);
+    const XLatchHeld latch(LVMV->checkpoint, LVMV->mutex, HERE);
+    EXPECT_EQ(lvmCheckpoint(LvmCkpt::record), lvmWriteFailed) << "the last copy";
+}
+
+TEST_F(LvmStart, findsTheVolumesWithoutTheWholeDefinitionFile)
+{
+    const std::string log = make("log"), db = make("db"), file = folder / "zoruzev.dsk";
+    ASSERT_EQ(fileReplace(file, "#dsk_comment# mine\n#dsk_comment#page_shadow_token:1240102030405\nold\n"), 0);
+    ASSERT_EQ(install({log}, {db}), lvmOk);
+    lvmEnd();
+    const std::string written = contentOf(file);
+    const std::size_t token = std::string("#dsk_comment# mine\n#dsk_comment#page_shadow_token:").size();
+    EXPECT_NE(written.substr(token, 13), "1240102030405") << "another database, another page shadow";
+    EXPECT_EQ(written.substr(token + 13), "\n" + log + "\n" + db + "\n");
+
+    ASSERT_EQ(fileRemove(file), 0);
+    for (const std::string& left : {std::string(), "  " + db + "\r\n\n" + db, std::string("#dsk_comment#\n")}) {
+        ASSERT_EQ(start(), lvmOk) << left;
+        EXPECT_EQ(LVMV->disks.size(), 2u);
+        lvmEnd();
+        EXPECT_TRUE(contentOf(file).ends_with("\n" + log + "\n" + db + "\n")) << contentOf(file);
+        ASSERT_EQ(fileReplace(file, left), 0);
+    }
+    ASSERT_EQ(fileRemove(file + ".copy"), 0);
+    EXPECT_NE(refusal().find("0212"), std::string::npos);
+}
+
+// The record and the state of the mirror copy change together, in one checkpoint.
+static void writeStep(int step, const std::string& mirror)
+{
+    const Locked lock(LVMV->mutex);
+    const XLatchHeld latch(LVMV->checkpoint, LVMV->mutex, HERE);
+    putLe32(lvmRestartSlot(LVMV->recordPage.get(), restartDb), static_cast<std::uint32_t>(step));
+    lvmFindDisk(mirror)->state = step % 2 ? LvmCopyState::stale : LvmCopyState::synced;
+    ASSERT_EQ(lvmCheckpoint(LvmCkpt::disks), lvmOk);
+}
+
+// A process ends as if the power had failed, at each step of the checkpoints. What was acknowledged is there
+// afterwards, and restart records and tables are of one time.
+TEST_F(LvmStart, survivesAPowerFailureAtAnyStep)
+{
+    const std::string log = make("log"), db = make("db"), mirror = make("mirror"), journal = folder / "journal";
+    ASSERT_EQ(install({log}, {db}), lvmOk);
+    addCopy(mirror);
+    lvmEnd();
+    auto* const done =
+        static_cast<int*>(mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+    const unsigned seed = std::random_device()();
+    SCOPED_TRACE(seed);
+    for (unsigned round = 0; round < 60; round++) {
+        const pid_t child = fork();
+        if (child == 0) {
+            filesKeepUnsynced(journal);
+            pointEnd(round % 2 ? "lvm.checkpoint.tablesWritten" : "lvm.checkpoint.recordsWritten", 1 + round / 2 % 10);
+            if (start()) _exit(1);
+            for (;; ++*done) writeStep(*done + 1, mirror);
+        }
+        int status = 0;
+        ASSERT_EQ(waitpid(child, &status, 0), child);
+        ASSERT_TRUE(WIFSIGNALED(status)) << status;
+        filesLoseUnsynced(journal, round % 3 ? seed + round : 0);
+        ASSERT_EQ(start(), lvmOk) << "round " << round;
+        const int found = static_cast<int>(le32(readRecord(4).data()));
+        EXPECT_TRUE(found == *done || found == *done + 1) << found << " instead of " << *done;
+        EXPECT_EQ(stateOf(mirror), found % 2 ? LvmCopyState::stale : LvmCopyState::synced) << "round " << round;
+        *done = found;
+        lvmEnd();
+    }
+    munmap(done, 4096);
+}
+
+static bool isHalting()
+{
+    const Locked lock(LVMV->mutex);
+    return LVMV->halting;
+}
+
+TEST_F(LvmStart, haltsAfterTheCheckpointUnderWay)
+{
+    ASSERT_EQ(install({make("log")}, {make("db")}), lvmOk);
+    pointHold("lvm.checkpoint.tablesWritten");
+    std::thread writer([] { writeRecord("last"); });
+    ASSERT_TRUE(pointAwait("lvm.checkpoint.tablesWritten"));
+    std::atomic<bool> isHalted{false};
+    std::thread halt([&] {
+        lvmHalt();
+        isHalted = true;
+    });
+    while (!isHalting()) pkDelayThread(1);
+    EXPECT_FALSE(isHalted);
+    pointRelease("lvm.checkpoint.tablesWritten");
+    writer.join();
+    halt.join();
+    lvmEnd();
+    ASSERT_EQ(start(), lvmOk);
+    EXPECT_EQ(readRecord(4), "last");
+}
