@@ -1,4 +1,5 @@
 // The command line: flags first, then a start mode with its operands, written like commands.
+#include "start/engine.h"
 #include "start/instance.h"
 #include "start/startmode.h"
 
@@ -18,8 +19,9 @@ static constexpr StartMode startModes[] = {
     {"", 0, "", "starts it with its console", runWithConsole},
     {"SERVICE", 3, "", "starts it without a console, for a service manager", runAsService},
     {"INSTALL", 3, " PATH=folder", "sets it up in a folder of its own", runInstall},
-    {"FORMAT", 3, " logs FILE:list databases FILE:list", "makes its log and database anew", runPending},
-    {"EXTEND", 3, " LOG|DB volume megabytes", "gives its log or database more room", runPending},
+    {"FORMAT", 3, " count volume... count volume...",
+     "makes its log and its database, each on so many volumes: file, file=megabytes or FILE:list", runFormat},
+    {"EXTEND", 3, " LOG|DB volume megabytes", "gives its log or database more room", runExtend},
     {"RESTORE", 3, " DB keyword=value...", "restores its database from a backup", runPending},
     {"DUMPDB", 4, " keyword=value...", "writes its database to volumes, page by page", runPending},
     {"UNLOADDB", 6, " keyword=value...", "writes it in the order of its keys", runPending},

@@ -77,8 +77,12 @@ int enterKorbMain(InstanceKind kind, std::vector<std::string> arguments)
 
 int kvsInitializeServer(const std::string& registryFile, const std::string& name, const std::string& folder)
 {
-    return enterKorbMain(InstanceKind::server,
-                         {"korbserver", "-r", registryFile, "-k", name, "INSTALL", "PATH=" + folder});
+    const auto run = [&](std::vector<std::string> words) {
+        words.insert(words.begin(), {"korbserver", "-r", registryFile, "-k", name});
+        return enterKorbMain(InstanceKind::server, words);
+    };
+    if (const int rc = run({"INSTALL", "PATH=" + folder})) return rc;
+    return run({"FORMAT", "1", "log1.vol=64", "1", "db1.vol=128"});
 }
 
 int shutdownKorb() { return admHaltServer(START_CAUSE_CALL); }

@@ -14,6 +14,7 @@
 #include "output/output.h"
 #include "output/trace.h"
 #include "session/localconsole.h"
+#include "start/engine.h"
 #include "start/instance.h"
 
 static int startInstance(const StartRequest& request) { return takeInstance(request) ? 0 : 1; }
@@ -66,6 +67,10 @@ static constexpr StartStep allSteps[] = {
     {"output", inBoth, startOutput, haltOutput},
     {"event receivers", inBoth, startEvents, admElHalt},
     {"banner", inBoth, showBanner, nullptr},
+    {"volumes", inServer, startVolumes, haltVolumes},
+    {"recovery log", inServer, startLog, haltLog},
+    {"transactions", inServer, startTransactions, haltTransactions},
+    {"database", inServer, startDatabase, haltDatabase},
     {"processes", inBoth, nullptr, procHalt},
     {"console", inBoth, startConsole, smEndLocalConsole},
     {"sessions", inBoth, openSessions, closeSessions},

@@ -18,7 +18,12 @@ protected:
     {
         return KORB_BUILD_FOLDER "/korbserver -r " + folder + "registry " + words;
     }
-    void install() { ASSERT_EQ(shell(program("INSTALL PATH=" + home)).exitCode, 0); }
+    void install()
+    {
+        ASSERT_EQ(shell(program("INSTALL PATH=" + home)).exitCode, 0);
+        const Outcome outcome = shell(program("FORMAT 1 log=9 1 db=9"));
+        ASSERT_EQ(outcome.exitCode, 0) << outcome.output;
+    }
 
     static Outcome shell(const std::string& command)
     {
@@ -71,6 +76,9 @@ TEST_F(Server, EveryFailureOfTheStartNamesItsCause)
         std::string before, words, named;
         int exitCode = 1;
     } const cases[] = {
+        {":", "FORMAT 1 log 1 db", "KVQ0225E"},
+        {":", "FORMAT 2 log=9", "KVQ8036E", 2},
+        {"rm " + home + "zoruzev.dsk*", "", "KVQ8040E"},
         {"echo 'MAXSESIONS 10' > " + options, "", "MAXSESIONS"},
         {"echo 'IDLETIMEOUT 0' > " + options, "", "IDLETIMEOUT"},
         {"rm " + options, "", options},

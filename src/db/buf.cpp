@@ -1,0 +1,347 @@
+// Finding, latching and reading pages. A page that is in memory costs its latch and nothing else: the hash table is
+// read without a lock, and the latch keeps the page in its frame. Only who must wait for the latch, or brings a page
+// in, takes the lock of the page's stripe.
+#include "db/buf.h"
+
+#include "db/buf_private.h"
+#include "output/check.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "platform/point.h"
+
+std::unique_ptr<BufGlobals> BUFV;
+
+// ---- The hash table ------------------------------------------------------------------------------------------------
+
+// Space map pages are 1024 pages apart and must not meet in few buckets.
+static std::uint32_t hashOf(PageAddr page) { return page ^ page >> 10; }
+
+static std::atomic<bufDesc*>& bucketOf(const BufTable& table, PageAddr page)
+{
+    return table.buckets[hashOf(page) & (table.size - 1)];
+}
+
+static std::atomic<bufDesc*>& bucketOf(PageAddr page)
+{
+    return bucketOf(*BUFV->table.load(std::memory_order_acquire), page);
+}
+
+namespace
+{
+class StripeLocked // nobody else brings pages of the stripe in or out
+{
+public:
+    explicit StripeLocked(PageAddr page) NO_THREAD_SAFETY_ANALYSIS
+        : lock(BUFV->stripes[hashOf(page) % BUFV->stripes.size()].lock)
+    {
+        lock.acquire();
+    }
+    ~StripeLocked() NO_THREAD_SAFETY_ANALYSIS { lock.release(); }
+    StripeLocked(const StripeLocked&) = delete;
+    StripeLocked& operator=(const StripeLocked&) = delete;
+
+private:
+    pkRwLatch& lock;
+};
+} // namespace
+
+// For certain only with the stripe locked. Without it the way can lead through other chains, but always to an end.
+static bufDesc* find(PageAddr page)
+{
+    bufDesc* desc = bucketOf(page).load(std::memory_order_acquire);
+    while (desc && desc->page.load(std::memory_order_relaxed) != page)
+        desc = desc->next.load(std::memory_order_acquire);
+    return desc;
+}
+
+static void link(const BufTable& table, bufDesc& desc, PageAddr page)
+{
+    std::atomic<bufDesc*>& bucket = bucketOf(table, page);
+    desc.next.store(bucket.load());
+    bucket.store(&desc);
+}
+
+static void unlink(bufDesc& desc)
+{
+    std::atomic<bufDesc*>* at = &bucketOf(desc.page);
+    while (at->load() != &desc) at = &at->load()->next;
+    at->store(desc.next.load());
+    desc.page.store(dbNullPage);
+}
+
+bool bufIsInPool(PageAddr page) { return find(page) != nullptr; }
+
+bool bufEnterPage(bufDesc& desc, PageAddr page)
+{
+    const StripeLocked lock(page);
+    if (find(page)) return false;
+    desc.page.store(page);
+    desc.isTemporary = false;
+    desc.uses = 0;
+    link(*BUFV->table, desc, page);
+    return true;
+}
+
+void bufForgetPage(bufDesc& desc)
+{
+    const StripeLocked lock(desc.page);
+    unlink(desc);
+}
+
+void bufUseTable(BufTable& table) NO_THREAD_SAFETY_ANALYSIS
+{
+    for (BufStripe& stripe : BUFV->stripes) stripe.lock.acquire();
+    for (std::uint32_t i = 0; i < BUFV->count; i++) {
+        bufDesc& desc = BUFV->desc(i);
+        if (desc.page != dbNullPage) link(table, desc, desc.page);
+    }
+    BUFV->table = &table;
+    for (BufStripe& stripe : BUFV->stripes) stripe.lock.release();
+}
+
+// ---- Latches -------------------------------------------------------------------------------------------------------
+
+static void latch(bufDesc& desc, bool isExclusive) NO_THREAD_SAFETY_ANALYSIS
+{
+    isExclusive ? desc.latch.acquire() : desc.latch.acquireShared();
+}
+
+static void unlatch(bufDesc& desc, bool isExclusive) NO_THREAD_SAFETY_ANALYSIS
+{
+    isExclusive ? desc.latch.release() : desc.latch.releaseShared();
+}
+
+// Null: it is not there, or not free.
+static bufDesc* latchAtOnce(PageAddr page, bool isExclusive) NO_THREAD_SAFETY_ANALYSIS
+{
+    bufDesc* const desc = find(page);
+    if (!desc || !(isExclusive ? desc->latch.tryAcquire() : desc->latch.tryAcquireShared())) return nullptr;
+    if (desc->page.load(std::memory_order_relaxed) == page) return desc;
+    unlatch(*desc, isExclusive);
+    return nullptr;
+}
+
+static bufDesc* pin(PageAddr page)
+{
+    const StripeLocked lock(page);
+    bufDesc* const desc = find(page);
+    if (desc) desc->pins++;
+    return desc;
+}
+
+// False: the page is gone meanwhile.
+static bool latchPinned(bufDesc& desc, PageAddr page, bool isExclusive)
+{
+    latch(desc, isExclusive);
+    desc.pins--;
+    if (desc.page == page) return true;
+    unlatch(desc, isExclusive);
+    return false;
+}
+
+bufDesc* bufLatchIfInPool(PageAddr page)
+{
+    while (bufDesc* const desc = pin(page))
+        if (latchPinned(*desc, page, true)) return desc;
+    return nullptr;
+}
+
+// ---- Frames --------------------------------------------------------------------------------------------------------
+
+void bufSettle(bufDesc& desc)
+{
+    if (desc.copy == BufCopy::written) {
+        desc.recLsn.store(desc.nextRecLsn);
+        desc.copy = BufCopy::none;
+    }
+    if (!desc.isDirty && desc.copy == BufCopy::none && desc.recLsn != 0) desc.recLsn.store(0);
+}
+
+static bool isWaitingForVolume(const bufDesc& desc) { return desc.isDirty || desc.copy == BufCopy::underway; }
+
+bool bufClaim(bufDesc& desc) NO_THREAD_SAFETY_ANALYSIS
+{
+    const PageAddr page = desc.page;
+    const StripeLocked lock(page);
+    if (desc.page != page || desc.pins != 0 || !desc.latch.tryAcquire()) return false;
+    if (isWaitingForVolume(desc)) {
+        desc.latch.release();
+        return false;
+    }
+    bufSettle(desc);
+    if (page == dbNullPage) return true;
+    unlink(desc);
+    return true;
+}
+
+// A clock: its hand passes over all frames, and takes the first that nobody has used since it last came by. Root and
+// space map pages are let off several times.
+bufDesc* bufFindFrame()
+{
+    static constexpr int turns = 5;
+    for (int turn = 0; turn < turns; turn++) {
+        const std::uint32_t count = BUFV->count;
+        bool isAnyClean = false;
+        for (std::uint32_t i = 0; i < count; i++) {
+            bufDesc& desc = BUFV->desc(static_cast<std::uint32_t>(BUFV->clockHand.fetch_add(1) % count));
+            if (isWaitingForVolume(desc)) continue;
+            isAnyClean = true;
+            if (const std::uint8_t uses = desc.uses) {
+                desc.uses = uses - 1;
+                continue;
+            }
+            const bool isSteal = desc.page != dbNullPage;
+            if (!bufClaim(desc)) continue;
+            BUFV->framesTaken++;
+            if (isSteal) BUFV->steals++;
+            return &desc;
+        }
+        if (!isAnyClean) return nullptr;
+    }
+    return nullptr;
+}
+
+// The caller may hold pages that the writer wants, so this must come to an end without it.
+static bufDesc& takeFrame()
+{
+    static constexpr int patience = 10;
+    for (int i = 0; i < patience; i++) {
+        if (bufDesc* const desc = bufFindFrame()) return *desc;
+        BUFV->waits++;
+        if (!bufAwaitFrames()) break;
+    }
+    if (bufDesc* const desc = bufFindFrame()) return *desc;
+    if (bufDesc* const desc = bufAddEmergencyFrame()) return *desc;
+    outDiagf(HERE, "No memory is left for another page of the database.~");
+    pkException("NOMEMBUF");
+}
+
+// ---- Latching a page -----------------------------------------------------------------------------------------------
+
+static bool isFresh(BufMode mode) { return mode == BufMode::fresh || mode == BufMode::temporaryFresh; }
+static bool isTemporary(BufMode mode) { return mode == BufMode::temporary || mode == BufMode::temporaryFresh; }
+
+static bool readPage(bufDesc& desc)
+{
+    TRACE(BUF, "Reading database page %u\n", desc.page.load());
+    BUFV->reads++;
+    (void)POINT("buf.read");
+    return lvmReadPage(lvDb, desc.page, desc.frame) == lvmOk;
+}
+
+// Null: the page cannot be read.
+static bufDesc* latchOrRead(PageAddr page, BufMode mode)
+{
+    const bool isExclusive = mode != BufMode::shared;
+    for (;;) {
+        if (bufDesc* const desc = pin(page)) {
+            if (latchPinned(*desc, page, isExclusive)) return desc;
+            continue;
+        }
+        bufDesc& desc = takeFrame();
+        if (!bufEnterPage(desc, page)) {
+            unlatch(desc, true);
+            continue;
+        }
+        std::memset(desc.frame + lvmTrailerAt, 0, lvmPageSize - lvmTrailerAt);
+        if (!isFresh(mode) && !readPage(desc)) {
+            bufForgetPage(desc);
+            unlatch(desc, true);
+            return nullptr;
+        }
+        if (isExclusive) return &desc;
+        desc.pins++; // nobody takes it away between the two latches
+        unlatch(desc, true);
+        if (latchPinned(desc, page, false)) return &desc;
+    }
+}
+
+static void countRequest()
+{
+    static std::atomic<unsigned> threads{0};
+    static thread_local const unsigned mine = threads++ % BUFV->counters.size();
+    BUFV->counters[mine].requests.fetch_add(1, std::memory_order_relaxed);
+}
+
+static bufDesc* latchPage(PageAddr page, BufMode mode)
+{
+    countRequest();
+    bufDesc* desc = latchAtOnce(page, mode != BufMode::shared);
+    if (!desc) desc = latchOrRead(page, mode);
+    if (desc && desc->uses == 0) {
+        const std::uint8_t type = dbPageType(desc->frame);
+        desc->uses = type == pageRoot || type == pageSpaceMap ? 3 : 1;
+    }
+    return desc;
+}
+
+// The log's head is read before anybody can log a change, so a checkpoint that begins now lists the page. What a former
+// life of a temporary page has left to write, stays to be written.
+static void beginChange(bufDesc& desc, BufMode mode)
+{
+    if (isTemporary(mode)) {
+        if (!desc.isTemporary) desc.isTemporary = true;
+        return;
+    }
+    if (desc.isTemporary) {
+        desc.isTemporary = false;
+        desc.nextRecLsn = logGetHeadLsn();
+    }
+    if (desc.recLsn == 0) desc.recLsn = logGetHeadLsn();
+}
+
+// A temporary page looks newer than every logged change of its former life: a restart must not repeat them on it.
+static void clearPage(bufDesc& desc)
+{
+    putLe64(desc.frame, desc.isTemporary ? logGetHeadLsn() - 1 : 0);
+    std::memset(desc.frame + dbLoggedFrom, 0, dbLoggedSize);
+}
+
+bufPage bufLatchPage(PageAddr page, BufMode mode)
+{
+    bufDesc* const desc = latchPage(page, mode);
+    if (!desc) {
+        outDiagf(HERE, "Page %u of the database cannot be read from any volume.~", page);
+        pkException("BUF011");
+    }
+    if (mode != BufMode::shared) beginChange(*desc, mode);
+    if (isFresh(mode)) clearPage(*desc);
+    return {desc, desc->frame, mode != BufMode::shared};
+}
+
+bufPage bufTryLatchPage(PageAddr page)
+{
+    bufDesc* const desc = latchPage(page, BufMode::shared);
+    if (!desc) return {};
+    return {desc, desc->frame, false};
+}
+
+// ---- Latched pages -------------------------------------------------------------------------------------------------
+
+PageAddr bufPage::address() const { return desc->page.load(std::memory_order_relaxed); }
+
+void bufPage::changed(logLsn lsn)
+{
+    changedTemporary();
+    putLe64(bytes, lsn);
+    // Only a restart logs nothing new, but repeats what was logged long ago.
+    if (lsn < desc->recLsn) desc->recLsn = lsn;
+    if (lsn < desc->nextRecLsn) desc->nextRecLsn = lsn;
+}
+
+void bufPage::changedTemporary()
+{
+    KORB_CHECK(isExclusive, "BUF012");
+    if (desc->isDirty) return;
+    desc->isDirty = true;
+    if (++BUFV->dirtyPages == BUFV->dirtyLimit) bufWakeWriter();
+}
+
+void bufPage::release()
+{
+    if (!desc) return;
+    if (isExclusive) bufSettle(*desc);
+    unlatch(*desc, isExclusive);
+    desc = nullptr;
+    bytes = nullptr;
+}

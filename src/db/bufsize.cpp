@@ -1,0 +1,266 @@
+// The buffer pool's start and end, its size, and its figures. Frames are added and given back at the end of their row.
+// The pool can be larger than configured: after it was made smaller, and when all frames were held at once.
+#include <algorithm>
+#include <bit>
+#include <cstdio>
+#include <cstdlib>
+#include <new>
+
+#include "db/buf_private.h"
+#include "kernel/options.h"
+#include "messages/db.h"
+#include "output/outmsg.h"
+#include "output/stream.h"
+#include "output/trace.h"
+#include "platform/file.h"
+
+static constexpr std::uint32_t pageKB = lvmPageSize / 1024;
+
+// ---- Memory --------------------------------------------------------------------------------------------------------
+
+BufTable::BufTable(std::uint32_t frames)
+    : size(std::max(1024u, std::bit_ceil(2 * frames))), buckets(new std::atomic<bufDesc*>[size]())
+{
+}
+
+void FreeMemory::operator()(std::byte* memory) const { std::free(memory); }
+
+BufBlock::BufBlock() NO_THREAD_SAFETY_ANALYSIS
+{
+    for (std::uint32_t i = 0; i < frameCount; i++) descs[i].latch.acquire();
+}
+
+// As the system estimates it; without an estimate there is enough.
+static std::uint64_t availableFrames()
+{
+    std::string info;
+    unsigned long long availableKB;
+    if (fileReadAll("/proc/meminfo", info) != 0) return BufGlobals::maxFrames;
+    const std::size_t at = info.find("MemAvailable:");
+    if (at == std::string::npos || std::sscanf(&info[at], "MemAvailable: %llu", &availableKB) != 1)
+        return BufGlobals::maxFrames;
+    return availableKB / pageKB;
+}
+
+// ---- Frames --------------------------------------------------------------------------------------------------------
+
+static bool makeBlock(std::unique_ptr<BufBlock>& block)
+{
+    static constexpr std::size_t alignment = 1 << 21; // for large pages of the processor
+    if (!block) block = std::make_unique<BufBlock>();
+    if (!block->frames)
+        block->frames.reset(static_cast<std::byte*>(std::aligned_alloc(alignment, BufBlock::frameCount * lvmPageSize)));
+    return block->frames != nullptr;
+}
+
+// Latched exclusively; null: there is no memory left.
+static bufDesc* addFrame() REQUIRES(BUFV->sizeMutex)
+{
+    const std::uint32_t number = BUFV->count;
+    if (number == BufGlobals::maxFrames) return nullptr;
+    std::unique_ptr<BufBlock>& block = BUFV->blocks[number / BufBlock::frameCount];
+    if (number % BufBlock::frameCount == 0 && !makeBlock(block)) return nullptr;
+    bufDesc& desc = BUFV->desc(number);
+    desc.frame = block->frames.get() + number % BufBlock::frameCount * lvmPageSize;
+    BUFV->count = number + 1;
+    return &desc;
+}
+
+static void setSize(std::uint32_t frames)
+{
+    BUFV->size = frames;
+    BUFV->dirtyLimit = std::max(1u, frames / 4);
+}
+
+static bool grow(std::uint32_t frames) REQUIRES(BUFV->sizeMutex) NO_THREAD_SAFETY_ANALYSIS
+{
+    if (frames > BUFV->count && frames - BUFV->count > availableFrames()) return false;
+    while (BUFV->count < frames) {
+        bufDesc* const desc = addFrame();
+        if (!desc) return false;
+        desc->latch.release();
+    }
+    if (BUFV->tables.empty() || BUFV->tables.back()->size < frames) {
+        BUFV->tables.push_back(std::make_unique<BufTable>(frames));
+        bufUseTable(*BUFV->tables.back());
+    }
+    setSize(frames);
+    return true;
+}
+
+bufDesc* bufAddEmergencyFrame()
+try {
+    const Locked lock(BUFV->sizeMutex);
+    BUFV->emergencyFrames++;
+    return addFrame();
+} catch (const std::bad_alloc&) {
+    return nullptr;
+}
+
+// False: the last frame is still in use.
+static bool removeFrames() REQUIRES(BUFV->sizeMutex)
+{
+    while (BUFV->count > BUFV->size) {
+        const std::uint32_t last = BUFV->count - 1;
+        if (!bufClaim(BUFV->desc(last))) return false;
+        BUFV->count = last;
+        if (last % BufBlock::frameCount == 0) BUFV->blocks[last / BufBlock::frameCount]->frames.reset();
+    }
+    return true;
+}
+
+bool bufGiveFramesBack()
+{
+    std::uint32_t toTell = 0;
+    {
+        const Locked lock(BUFV->sizeMutex);
+        if (!removeFrames()) return false;
+        const std::uint32_t emergency = std::exchange(BUFV->emergencyFrames, 0);
+        if (emergency > BUFV->toldEmergency) toTell = BUFV->toldEmergency = emergency;
+    }
+    if (toTell) outMsgf(DB_BUFPOOL_EMERGENCY, toTell, toTell * pageKB);
+    return true;
+}
+
+// ---- Start and end -------------------------------------------------------------------------------------------------
+
+static void stop()
+{
+    bufStopPrefetch();
+    bufStopWriter();
+    BUFV.reset();
+}
+
+static bool start(std::uint32_t frames)
+{
+    BUFV = std::make_unique<BufGlobals>();
+    {
+        const Locked lock(BUFV->sizeMutex);
+        if (!grow(frames)) return false;
+    }
+    return bufStartWriter() == 0 && bufStartPrefetch() == 0;
+}
+
+int bufInit(std::uint32_t frames)
+{
+    try {
+        if (start(frames)) return 0;
+    } catch (const std::bad_alloc&) {
+    }
+    stop();
+    outMsgf(DB_BUFPOOL_NO_MEMORY, frames * pageKB);
+    return -1;
+}
+
+void bufEnd()
+{
+    if (!BUFV) return;
+    bufFullFlush();
+    stop();
+}
+
+void bufSetLogged(bool logged) { BUFV->isLogged = logged; }
+
+// ---- Changing the size ---------------------------------------------------------------------------------------------
+
+static bool resize(std::uint32_t frames)
+try {
+    const Locked lock(BUFV->sizeMutex);
+    if (frames > BUFV->size) return grow(frames);
+    setSize(frames);
+    return true;
+} catch (const std::bad_alloc&) {
+    return false;
+}
+
+// What lies in the frames that go must be written first.
+static bool hasGivenBack()
+{
+    static constexpr int patience = 10;
+    for (int i = 0; i < patience; i++) {
+        if (bufGiveFramesBack()) return true;
+        if (!bufAwaitFrames()) break;
+    }
+    return bufGiveFramesBack();
+}
+
+int bufChangeEmptyList(std::uint32_t sizeKB)
+{
+    const std::uint32_t frames = std::max(1u, sizeKB / pageKB + (sizeKB % pageKB != 0));
+    TRACE(BUF, "The buffer pool changes from %u to %u frames\n", BUFV->size.load(), frames);
+    const bool isDone = resize(frames), isWhole = hasGivenBack();
+    if (!isDone) return 3;
+    outMsgf(BUFPOOL_SIZE_SET, BUFV->count * pageKB);
+    return isWhole ? 0 : 97;
+}
+
+void bufAdjustBufPoolSize()
+{
+    static constexpr double wantedHitPercent = 98, growthOfPercent = 0.005;
+    const BufStats stats = bufGetStats();
+    if (!options.selfTuneBufPoolSize || stats.requests == 0 || stats.hitPercent >= wantedHitPercent) return;
+    const double growth = stats.frames * (wantedHitPercent - stats.hitPercent) * growthOfPercent;
+    const std::uint64_t most = availableFrames() / 2; // others need memory, too
+    const auto added = static_cast<std::uint32_t>(std::min<std::uint64_t>(static_cast<std::uint64_t>(growth), most));
+    if (added > 0) (void)bufChangeEmptyList((stats.frames + added) * pageKB);
+}
+
+// ---- Figures -------------------------------------------------------------------------------------------------------
+
+static double percentOf(std::uint64_t part, std::uint64_t all)
+{
+    return all ? static_cast<double>(part) * 100 / static_cast<double>(all) : 0;
+}
+
+BufStats bufGetStats()
+{
+    std::uint64_t requests = 0;
+    for (const BufCounter& counter : BUFV->counters) requests += counter.requests;
+    const std::uint64_t reads = BUFV->reads, waits = BUFV->waits;
+    const std::uint64_t hits = requests - std::min(reads, requests); // what was read ahead may not be asked for yet
+    return {BUFV->size, requests, reads, waits, percentOf(hits, requests), percentOf(waits, requests)};
+}
+
+void bufResetStats()
+{
+    for (BufCounter& counter : BUFV->counters) counter.requests = 0;
+    BUFV->reads = BUFV->framesTaken = BUFV->steals = BUFV->waits = 0;
+}
+
+void bufShowStats(outStreamDesc* out)
+{
+    const BufStats stats = bufGetStats();
+    const auto line = [&](const char* title, unsigned long long count) {
+        outPrintf(out, "   %-30s %8llu  %8.2f%%~", title, count, percentOf(count, stats.requests));
+    };
+    outPrintf(out, "~Database Buffer Pool Statistics:~~");
+    outPrintf(out, "   %-30s %8llu~", "Total Buffer Latch Requests:", static_cast<unsigned long long>(stats.requests));
+    line("Times Scavenging Required:", BUFV->framesTaken);
+    line("Times Scavenging by Stealing:", BUFV->steals);
+    line("Times Scavenging by Waiting:", stats.waits);
+    line("Times Read Required:", stats.reads);
+    outPrintf(out, "~   %-30s %8.2f%%~~", "Cache Hit Percentage:", stats.hitPercent);
+}
+
+void bufShowGlobals(outStreamDesc* out)
+{
+    const std::uint32_t size = BUFV->size, count = BUFV->count;
+    outPrintf(out, "~Database buffer pool global variables:~~");
+    outPrintf(out, "  BufPoolSize=%u, NumEmergency=%u, DpDirty=%lld, DirtyLimit=%lld, HashSize=%u, MinRecLsn=%s.~",
+              size, count > size ? count - size : 0, static_cast<long long>(BUFV->dirtyPages),
+              static_cast<long long>(BUFV->dirtyLimit), BUFV->table.load()->size,
+              logLsnToString(bufMinRecLsn()).c_str());
+}
+
+void bufShowDirtyPages(outStreamDesc* out)
+{
+    outPrintf(out, "~Database Buffer Pool - Dirty Pages Table:~~");
+    for (std::uint32_t i = 0; i < BUFV->count; i++) {
+        const bufDesc& desc = BUFV->desc(i);
+        const logLsn recLsn = desc.recLsn;
+        if (recLsn == 0 && !desc.isDirty) continue;
+        outPrintf(out, "  PageAddr %u: Dirty=%d, Temp=%d, Writing=%d, RecLsn=%s.~", desc.page.load(),
+                  desc.isDirty.load(), desc.isTemporary.load(), desc.copy == BufCopy::underway,
+                  logLsnToString(recLsn).c_str());
+    }
+}

@@ -1,0 +1,546 @@
+// Bit vectors: chains of pages with a bit for each block. The first use of a vector builds in memory what the pages do
+// not tell quickly: the stretches of clear bits that nobody has reserved.
+//
+// A page: 40 next (4), 44 previous (4), 52 capacity of the vector (4), 60 first bit (4), 64 bits in this page (4), 72
+// the bits, the first one highest in its byte.
+#include "db/bv.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <map>
+
+#include "db/bv_private.h"
+#include "db/db_private.h"
+#include "output/check.h"
+#include "output/outmsg.h"
+#include "output/stream.h"
+
+static constexpr std::uint32_t bitsOfPage = 32'128, wholeRun = 64;
+static constexpr std::size_t mapAt = 72;
+
+static std::uint32_t pagesOf(std::uint32_t capacity) { return (capacity + bitsOfPage - 1) / bitsOfPage; }
+
+// ---- Pages ---------------------------------------------------------------------------------------------------------
+
+static bool testBit(const std::byte* page, std::uint32_t bit)
+{
+    return (page[mapAt + bit / 8] & std::byte(0x80 >> bit % 8)) != std::byte{0};
+}
+
+static void putBits(std::byte* page, BvRange range, bool set)
+{
+    for (std::uint32_t bit = range.start; bit < range.start + range.count; bit++) {
+        std::byte& byte = page[mapAt + bit / 8];
+        const std::byte mask = std::byte(0x80 >> bit % 8);
+        byte = set ? byte | mask : byte & ~mask;
+    }
+}
+
+static bool isPageOf(const std::byte* page, std::string_view name)
+{
+    return dbObjType(page) == objBitVector && dbPageType(page) == pageBitVector && dbObjName(page) == name;
+}
+
+static BvRange loggedRange(const DbLogRecord& record)
+{
+    KORB_CHECK(record.body.size() >= 8, "BV081");
+    const BvRange range{le32(record.body.data()), le32(&record.body[4])};
+    KORB_CHECK(range.start < bitsOfPage && range.count <= bitsOfPage - range.start, "BV082");
+    return range;
+}
+
+static void logRange(dbTxnDesc& txn, bufPage& page, DbAction action, BvRange range, const DbLogRecord* undone = nullptr)
+{
+    std::byte bytes[8];
+    putLe32(bytes, range.start);
+    putLe32(bytes + 4, range.count);
+    const std::span<const std::byte> body[] = {bytes};
+    dbLogChange(txn, page, {action, 0, undone == nullptr, undone}, body);
+    putBits(page.data(), range, action == actSetRange);
+}
+
+void bvRedoRange(const DbLogRecord& record, std::byte* page)
+{
+    putBits(page, loggedRange(record), record.action == actSetRange);
+}
+
+void bvUndoRange(dbTxnDesc& txn, const DbLogRecord& record)
+{
+    bufPage page = bufLatchPage(record.page, BufMode::exclusive);
+    logRange(txn, page, record.action == actSetRange ? actResetRange : actSetRange, loggedRange(record), &record);
+}
+
+std::string bvDescribeRange(const DbLogRecord& record)
+{
+    const BvRange range = loggedRange(record);
+    return "Start=" + std::to_string(range.start) + ", Count=" + std::to_string(range.count);
+}
+
+// ---- What memory knows ---------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Vector {
+    pkMutex mutex{"&bvObjP->mutex", LockRank::dbSpace};
+    std::uint32_t capacity = 0;                  // fixed
+    std::vector<PageAddr> pages;                 // fixed
+    std::uint32_t allocated = 0;                 // committed
+    std::uint32_t reserved = 0;                  // or taken by transactions that have not ended
+    std::map<std::uint32_t, std::uint32_t> free; // start and count; never side by side
+
+    void give(BvRange range)
+    {
+        auto next = free.lower_bound(range.start);
+        if (next != free.begin()) {
+            const auto before = std::prev(next);
+            KORB_CHECK(before->first + before->second <= range.start, "BV086");
+            if (before->first + before->second == range.start) {
+                range = {before->first, before->second + range.count};
+                free.erase(before);
+            }
+        }
+        if (next != free.end() && next->first == range.start + range.count) {
+            range.count += next->second;
+            free.erase(next);
+        }
+        KORB_CHECK(range.start + range.count <= capacity, "BV086");
+        free[range.start] = range.count;
+    }
+    // Takes the middle of a free stretch.
+    void take(std::map<std::uint32_t, std::uint32_t>::iterator from, BvRange range)
+    {
+        const std::uint32_t end = from->first + from->second;
+        if (range.start == from->first)
+            free.erase(from);
+        else
+            from->second = range.start - from->first;
+        if (range.start + range.count < end) free[range.start + range.count] = end - range.start - range.count;
+    }
+};
+using Ranges = std::vector<BvRange>;
+
+std::uint32_t countOf(const Ranges& ranges)
+{
+    std::uint32_t count = 0;
+    for (const BvRange& range : ranges) count += range.count;
+    return count;
+}
+} // namespace
+
+class bvHandle final : public DbOpen
+{
+public:
+    bvHandle(dbTxnDesc& txn, std::shared_ptr<dbObjDesc> object, std::shared_ptr<Vector> vector)
+        : txn(txn), itsObject(std::move(object)), vector(std::move(vector))
+    {
+    }
+    void close(bool aborts) override;
+    const dbObjDesc* object() const override { return itsObject.get(); }
+
+    bool isRange(BvRange range) const
+    {
+        return range.count > 0 && range.start < vector->capacity && range.count <= vector->capacity - range.start;
+    }
+    [[nodiscard]] BvRc write(DbAction action, BvRange range);
+
+    dbTxnDesc& txn;
+    const std::shared_ptr<dbObjDesc> itsObject;
+    const std::shared_ptr<Vector> vector;
+    // Used by the transaction's threads one at a time.
+    Ranges reserved, preallocated, allocated, deallocated;
+    bool allocatesFromPrealloc = false; // nothing of what it allocates is this transaction's to log
+};
+
+// Each page's part of the range is one record.
+BvRc bvHandle::write(DbAction action, BvRange range)
+{
+    const std::size_t pages = range.count / bitsOfPage + 2;
+    if (!dbLogRoom(txn, pages * 256)) return bvNoLogSpace;
+    const DbWork work(txn);
+    while (range.count > 0) {
+        const std::uint32_t first = range.start % bitsOfPage, count = std::min(range.count, bitsOfPage - first);
+        bufPage page = bufLatchPage(vector->pages[range.start / bitsOfPage], BufMode::exclusive);
+        logRange(txn, page, action, {first, count});
+        range = {range.start + count, range.count - count};
+    }
+    return bvOk;
+}
+
+void bvHandle::close(bool aborts)
+{
+    {
+        const Locked lock(vector->mutex);
+        const auto giveBack = [&](const Ranges& ranges) {
+            for (const BvRange& range : ranges) vector->give(range);
+        };
+        vector->reserved -= countOf(reserved);
+        giveBack(reserved);
+        vector->reserved -= countOf(allocated);
+        if (aborts) {
+            giveBack(allocated);
+        } else {
+            vector->allocated += countOf(allocated);
+            vector->allocated -= countOf(deallocated);
+            giveBack(deallocated);
+        }
+    }
+    dbCloseObject(*itsObject);
+}
+
+// ---- Creating and destroying ---------------------------------------------------------------------------------------
+
+BvRc bvCheckMaxBvCap(std::uint64_t capacity)
+{
+    return capacity > 0 && capacity <= bvMaxCapacity ? bvOk : bvBadCapacity;
+}
+
+static void formatPage(dbTxnDesc& txn, std::string_view name, const std::vector<PageAddr>& pages, std::uint32_t number,
+                       std::uint32_t capacity)
+{
+    bufPage page = bufLatchPage(pages[number], BufMode::fresh);
+    std::byte* const at = page.data();
+    dbSetPageHeader(at, objBitVector, pageBitVector, name);
+    putLe32(at + 40, number + 1 < pages.size() ? pages[number + 1] : dbNullPage);
+    putLe32(at + 44, number > 0 ? pages[number - 1] : dbNullPage);
+    putLe32(at + 52, capacity);
+    putLe32(at + 60, number * bitsOfPage);
+    putLe32(at + 64, std::min(capacity - number * bitsOfPage, bitsOfPage));
+    dbLogPageImage(txn, page, actInitPage);
+}
+
+BvRc bvCreate(tmTxnDesc* txn, std::string_view name, std::uint32_t capacity)
+{
+    if (name.size() > dbMaxObjectName) return bvNameTooLong;
+    if (bvCheckMaxBvCap(capacity) != bvOk) return bvBadCapacity;
+    dbTxnDesc* const participant = dbParticipate(txn);
+    if (!participant) return bvNoMemory;
+    std::vector<PageAddr> pages(pagesOf(capacity));
+    if (!dbLogRoom(*participant, dbStructureBytes + pages.size() * 512)) return bvNoLogSpace;
+    DbSavePoint savePoint(*participant);
+    for (PageAddr& page : pages)
+        if (dbAllocPage(*participant, page) != 0) return bvNoDbSpace;
+    std::shared_ptr<dbObjDesc> object;
+    switch (dbCreateObject(*participant, std::string(name), objBitVector, pages[0], object)) {
+    case objOk:
+        break;
+    case objExists:
+        return bvExists;
+    case objNoLogSpace:
+        return bvNoLogSpace;
+    default:
+        return bvNoDbSpace;
+    }
+    for (std::uint32_t i = 0; i < pages.size(); i++) formatPage(*participant, name, pages, i, capacity);
+    savePoint.release();
+    return bvOk;
+}
+
+BvRc bvDestroy(tmTxnDesc* txn, std::string_view name)
+{
+    if (name.size() > dbMaxObjectName) return bvNameTooLong;
+    dbTxnDesc* const participant = dbParticipate(txn);
+    if (!participant) return bvNoMemory;
+    DbSavePoint savePoint(*participant);
+    std::shared_ptr<dbObjDesc> object;
+    switch (dbDestroyObject(*participant, std::string(name), object)) {
+    case objOk:
+        break;
+    case objNoLogSpace:
+        return bvNoLogSpace;
+    case objNotFound:
+        return bvTooFew;
+    default:
+        return bvInUse;
+    }
+    BvRc rc = bvOk;
+    std::uint32_t left = 1;
+    for (PageAddr next = object->home; left > 0 && next != dbNullPage; left--) {
+        if (!dbLogRoom(*participant, 2 * lvmPageSize + 512)) return bvNoLogSpace;
+        bufPage page = bufLatchPage(next, BufMode::exclusive);
+        if (!isPageOf(page.data(), name)) {
+            outDiagf(HERE, "Page %u is no page of bit vector %s.", next, object->name.c_str());
+            rc = bvInvalid; // the object is gone, and the pages that could be reached
+            break;
+        }
+        if (next == object->home) left = pagesOf(le32(page.data() + 52));
+        next = le32(page.data() + 40);
+        dbDeallocPage(*participant, page);
+    }
+    savePoint.release();
+    return rc;
+}
+
+// ---- Opening -------------------------------------------------------------------------------------------------------
+
+// Reads all pages once. Null after a diagnostic.
+static std::shared_ptr<Vector> load(const dbObjDesc& object)
+{
+    auto vector = std::make_shared<Vector>();
+    const Locked lock(vector->mutex);
+    BvRange run{0, 0}; // of clear bits, up to here
+    PageAddr next = object.home;
+    std::uint32_t bit = 0;
+    do {
+        if (next == dbNullPage) break;
+        const bufPage page = bufLatchPage(next, BufMode::shared);
+        const std::uint32_t bits = le32(page.data() + 64);
+        if (vector->pages.empty()) vector->capacity = le32(page.data() + 52);
+        if (!isPageOf(page.data(), object.name) || le32(page.data() + 60) != bit || bits > bitsOfPage) break;
+        vector->pages.push_back(next);
+        for (std::uint32_t i = 0; i < bits; i++, bit++) {
+            if (!testBit(page.data(), i)) {
+                if (run.count++ == 0) run.start = bit;
+                continue;
+            }
+            vector->allocated++;
+            if (run.count > 0) vector->free.emplace(run.start, run.count);
+            run.count = 0;
+        }
+        next = le32(page.data() + 40);
+    } while (bit < vector->capacity);
+    if (run.count > 0) vector->free.emplace(run.start, run.count);
+    if (bit == vector->capacity && bit > 0) return vector;
+    outDiagf(HERE, "Bit vector %s is damaged behind bit %u.", object.name.c_str(), bit);
+    return nullptr;
+}
+
+BvRc bvOpen(tmTxnDesc* txn, std::string_view name, bvHandle*& handle)
+{
+    handle = nullptr;
+    if (name.size() > dbMaxObjectName) return bvNameTooLong;
+    dbTxnDesc* const participant = dbParticipate(txn);
+    if (!participant) return bvNoMemory;
+    const DbWork work(*participant);
+    for (const auto& open : participant->opens) {
+        auto* const opened = dynamic_cast<bvHandle*>(open.object.get());
+        if (!opened || opened->object()->name != name) continue;
+        handle = opened;
+        return bvOk;
+    }
+    std::shared_ptr<dbObjDesc> object = dbOpenObject(participant->tsn, std::string(name));
+    if (!object || object->kind != objBitVector) {
+        if (object) dbCloseObject(*object);
+        return bvTooFew;
+    }
+    static pkMutex loading("&bvLoading"); // two transactions must not both build what memory knows
+    {
+        const Locked lock(loading);
+        if (!object->state) object->state = load(*object);
+    }
+    if (!object->state) {
+        dbCloseObject(*object);
+        return bvNoMemory;
+    }
+    auto opened = std::make_unique<bvHandle>(*participant, object, std::static_pointer_cast<Vector>(object->state));
+    handle = opened.get();
+    dbKeepOpen(*participant, std::move(opened));
+    return bvOk;
+}
+
+// ---- Reserving and allocating --------------------------------------------------------------------------------------
+
+// Stretches of whole runs, which begin where runs begin, so that large objects lie together.
+static void reserveRuns(Vector& vector, std::uint32_t& needed, Ranges& ranges) REQUIRES(vector.mutex)
+{
+    static constexpr int mostPassedOver = 30;
+    int passedOver = 0;
+    for (auto it = vector.free.begin(); it != vector.free.end() && needed >= wholeRun && passedOver < mostPassedOver;) {
+        const std::uint32_t start = it->first / 32 * 32 + 31, skipped = start - it->first;
+        if (it->second < wholeRun + skipped) {
+            passedOver += it->second >= wholeRun;
+            ++it;
+            continue;
+        }
+        const std::uint32_t usable = it->second - skipped;
+        const BvRange range{start, usable >= needed ? needed : usable / wholeRun * wholeRun};
+        vector.take(it, range);
+        it = vector.free.upper_bound(range.start);
+        ranges.push_back(range);
+        needed -= range.count;
+        passedOver = 0;
+    }
+}
+
+static void reserveAnything(Vector& vector, std::uint32_t& needed, Ranges& ranges) REQUIRES(vector.mutex)
+{
+    while (needed > 0 && !vector.free.empty()) {
+        const auto first = vector.free.begin();
+        const BvRange range{first->first, std::min(first->second, needed)};
+        vector.take(first, range);
+        ranges.push_back(range);
+        needed -= range.count;
+    }
+}
+
+BvRc bvReserve(bvHandle& handle, std::uint32_t wanted, std::uint32_t& granted)
+{
+    granted = 0;
+    if (wanted == 0) return bvInvalid;
+    const std::uint32_t has = countOf(handle.reserved);
+    granted = wanted;
+    if (wanted <= has) return bvOk;
+    Vector& vector = *handle.vector;
+    const Locked lock(vector.mutex);
+    std::uint32_t needed = wanted - has;
+    Ranges ranges;
+    reserveRuns(vector, needed, ranges);
+    reserveAnything(vector, needed, ranges);
+    if (has + countOf(ranges) < std::min(wanted, wholeRun)) {
+        for (const BvRange& range : ranges) vector.give(range);
+        granted = 0;
+        return bvOk;
+    }
+    vector.reserved += countOf(ranges);
+    handle.reserved.insert(handle.reserved.end(), ranges.begin(), ranges.end());
+    granted = wanted - needed;
+    return bvOk;
+}
+
+void bvUnreserve(bvHandle& handle)
+{
+    const Locked lock(handle.vector->mutex);
+    handle.vector->reserved -= countOf(handle.reserved);
+    for (const BvRange& range : handle.reserved) handle.vector->give(range);
+    handle.reserved.clear();
+}
+
+BvRc bvAlloc(bvHandle& handle, std::uint32_t wanted, std::vector<std::uint32_t>& bits)
+{
+    Ranges& source = handle.allocatesFromPrealloc ? handle.preallocated : handle.reserved;
+    if (wanted == 0 || (!handle.reserved.empty() && !handle.preallocated.empty())) return bvInvalid;
+    if (wanted > countOf(source)) return bvTooFew;
+    bits.clear();
+    while (bits.size() < wanted) {
+        BvRange& first = source.front();
+        const BvRange taken{first.start, std::min(first.count, wanted - static_cast<std::uint32_t>(bits.size()))};
+        if (!handle.allocatesFromPrealloc)
+            if (const BvRc rc = handle.write(actSetRange, taken)) return rc;
+        for (std::uint32_t i = 0; i < taken.count; i++) bits.push_back(taken.start + i);
+        if (!handle.allocatesFromPrealloc) handle.allocated.push_back(taken);
+        first = {first.start + taken.count, first.count - taken.count};
+        if (first.count == 0) source.erase(source.begin());
+    }
+    return bvOk;
+}
+
+BvRc bvPreAlloc(bvHandle& reserved, bvHandle& commits, std::vector<BvRange>& ranges)
+{
+    for (const BvRange& range : reserved.reserved)
+        if (const BvRc rc = commits.write(actSetRange, range)) return rc;
+    ranges.insert(ranges.end(), reserved.reserved.begin(), reserved.reserved.end());
+    commits.allocated.insert(commits.allocated.end(), reserved.reserved.begin(), reserved.reserved.end());
+    reserved.allocatesFromPrealloc = true;
+    reserved.preallocated.insert(reserved.preallocated.end(), reserved.reserved.begin(), reserved.reserved.end());
+    reserved.reserved.clear();
+    return bvOk;
+}
+
+BvRc bvReleasePreAlloc(bvHandle& frees, bvHandle& preallocated, std::vector<BvRange>& ranges)
+{
+    ranges = std::move(preallocated.preallocated);
+    preallocated.preallocated.clear();
+    BvRc rc = bvOk;
+    for (const BvRange& range : ranges)
+        if (const BvRc failed = bvDealloc(frees, range); rc == bvOk) rc = failed;
+    return rc;
+}
+
+BvRc bvDealloc(bvHandle& handle, BvRange range)
+{
+    if (!handle.isRange(range)) return bvInvalid;
+    if (const BvRc rc = handle.write(actResetRange, range)) return rc;
+    handle.deallocated.push_back(range);
+    return bvOk;
+}
+
+// ---- Single bits ---------------------------------------------------------------------------------------------------
+
+BvRc bvSetBits(bvHandle& handle, BvRange range)
+{
+    return handle.isRange(range) ? handle.write(actSetRange, range) : bvInvalid;
+}
+BvRc bvResetBits(bvHandle& handle, BvRange range)
+{
+    return handle.isRange(range) ? handle.write(actResetRange, range) : bvInvalid;
+}
+
+static Ranges setRanges(const Vector& vector)
+{
+    Ranges ranges;
+    for (std::uint32_t number = 0; number < vector.pages.size(); number++) {
+        const bufPage page = bufLatchPage(vector.pages[number], BufMode::shared);
+        for (std::uint32_t i = 0; i < le32(page.data() + 64); i++) {
+            const std::uint32_t bit = number * bitsOfPage + i;
+            if (!testBit(page.data(), i)) continue;
+            if (!ranges.empty() && ranges.back().start + ranges.back().count == bit)
+                ranges.back().count++;
+            else
+                ranges.push_back({bit, 1});
+        }
+    }
+    return ranges;
+}
+
+BvRc bvDeallocAll(bvHandle& handle)
+{
+    for (const BvRange& range : setRanges(*handle.vector))
+        if (const BvRc rc = bvDealloc(handle, range)) return rc;
+    return bvOk;
+}
+
+BvRc bvTestBits(bvHandle& handle, BvRange range, bool& allSet)
+{
+    if (!handle.isRange(range)) return bvInvalid;
+    allSet = true;
+    for (std::uint32_t bit = range.start; bit < range.start + range.count && allSet;) {
+        const bufPage page = bufLatchPage(handle.vector->pages[bit / bitsOfPage], BufMode::shared);
+        do allSet = testBit(page.data(), bit % bitsOfPage);
+        while (allSet && ++bit < range.start + range.count && bit % bitsOfPage != 0);
+    }
+    return bvOk;
+}
+
+BvStatus bvGetStatus(bvHandle& handle)
+{
+    const Locked lock(handle.vector->mutex);
+    return {handle.vector->capacity, handle.vector->allocated, handle.vector->reserved};
+}
+
+// ---- Displays ------------------------------------------------------------------------------------------------------
+
+void bvShowPage(outStreamDesc* out, PageAddr address)
+{
+    const bufPage page = bufLatchPage(address, BufMode::shared);
+    const std::byte* const at = page.data();
+    if (dbPageType(at) != pageBitVector) {
+        outPrintf(out, "Page %u doesn't appear to be a bit vector data page.~", address);
+        return;
+    }
+    const std::uint32_t low = le32(at + 60), bits = std::min(le32(at + 64), bitsOfPage);
+    outPrintf(out, "Dump of Bit Vector data page %u, Lsn=%s:~", address, logLsnToString(page.lsn()).c_str());
+    outPrintf(out, "PrevAddr=%d, NextAddr=%d~", static_cast<int>(le32(at + 44)), static_cast<int>(le32(at + 40)));
+    outPrintf(out, "Capacity=%u, Low=%u, Bits=%u~  Allocation information:~", le32(at + 52), low, bits);
+    for (std::uint32_t from = 0, to = 0; from < bits; from = to) {
+        while (to < bits && testBit(at, to) == testBit(at, from)) to++;
+        outPrintf(out, "    %s %u for %u~", testBit(at, from) ? "Allocated" : "Free     ", low + from, to - from);
+    }
+}
+
+BvRc bvVerify(outStreamDesc* out, std::string_view name, bool dump)
+{
+    const std::shared_ptr<dbObjDesc> object = dbOpenObject({}, std::string(name));
+    if (!object || object->kind != objBitVector) {
+        if (object) dbCloseObject(*object);
+        outPrintf(out, "Bit vector object %.*s not found in object directory.~", static_cast<int>(name.size()),
+                  name.data());
+        return bvTooFew;
+    }
+    outPrintf(out, "Begin scanning bit vector %s~", object->name.c_str());
+    const std::shared_ptr<Vector> vector = load(*object);
+    if (vector && dump)
+        for (const PageAddr page : vector->pages) bvShowPage(out, page);
+    const BvRc rc = vector ? bvOk : bvInvalid;
+    outPrintf(out, "Done scanning bit vector %s, rc=%d~", object->name.c_str(), rc);
+    dbCloseObject(*object);
+    return rc;
+}

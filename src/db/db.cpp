@@ -1,0 +1,224 @@
+// The engine's life: a new database, its start and its end, and its size.
+#include "db/db.h"
+
+#include "db/db_private.h"
+#include "db/dbshow.h"
+#include "db/ic.h"
+#include "db/spc.h"
+#include "db/tbnode.h"
+#include "kernel/options.h"
+#include "kernel/pkmem.h"
+#include "messages/db.h"
+#include "output/check.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+#include "platform/point.h"
+
+std::unique_ptr<DbGlobals> DBV;
+
+static std::uint32_t now() { return static_cast<std::uint32_t>(clockSeconds()); }
+
+// ---- A new database ------------------------------------------------------------------------------------------------
+
+static bool writeMap(std::byte* page, std::uint32_t group)
+{
+    dbFormatSmp(page, group);
+    if (lvmWritePage(lvDb, group * dbSmpPages, page) == lvmOk) return true;
+    outDiagf(HERE, "The space map of group %u could not be written.", group);
+    return false;
+}
+
+static bool writeDirectoryRoot(std::byte* page)
+{
+    std::memset(page, 0, lvmPageSize);
+    TbNode::format(page, pageRoot, "$Object_Directory$", 0, false);
+    TbNode(page).setColumns(3, 1, 0);
+    return lvmWritePage(lvDb, dbDirectoryRoot, page) == lvmOk;
+}
+
+int dbFormat()
+{
+    const std::uint32_t capacity = lvmGetAllocatedPages(lvDb), groups = capacity / dbSmpPages;
+    const PagePointer page = pkNewPage();
+    outMsgf(DB_FORMAT_STARTED);
+    for (std::uint32_t group = 0; group < groups; group++) {
+        if (!writeMap(page.get(), group)) return -1;
+        if ((group + 1) % 256 == 0 || group + 1 == groups) outMsgf(DB_FORMAT_PROGRESS, (group + 1) * 4, groups * 4);
+    }
+    if (icFormat() != 0 || !writeDirectoryRoot(page.get())) return -1;
+
+    const std::byte mark[4] = {std::byte{recBeginCkpt}};
+    const logLsn checkpoint = logWriteRecord(logDb, mark);
+    logForce(checkpoint);
+    DbRestart record;
+    record.installId = record.formatDate = record.resizeDate = now();
+    record.formatCapacity = record.capacity = record.newCapacity = capacity;
+    record.checkpoint = checkpoint;
+    dbWriteRestart(record);
+    outMsgf(DB_FORMAT_COMPLETE);
+    return 0;
+}
+
+std::uint32_t dbGetInstallId()
+{
+    std::byte record[8];
+    lvmReadRestartRecord(restartDb, record);
+    return le32(record + 4);
+}
+
+// ---- Start and end -------------------------------------------------------------------------------------------------
+
+// The record says how large the database is; an extend is undone, a reduce finished.
+static bool settleResize(DbRestart& record)
+{
+    const std::uint32_t wanted = std::min(record.capacity, record.newCapacity), volumes = lvmGetAllocatedPages(lvDb);
+    if (volumes < wanted) {
+        outMsgf(DB_VOLUMES_TOO_SMALL, volumes / 256, wanted / 256);
+        return false;
+    }
+    if (volumes > wanted) {
+        if (lvmBeginReduce(lvDb, wanted / dbSmpPages) != lvmOk) return false;
+        if (lvmCommitReduce(lvDb, wanted / dbSmpPages) != lvmOk) return false;
+    }
+    if (record.newCapacity == record.capacity) return true;
+    const bool wasReduce = record.newCapacity < record.capacity;
+    record.capacity = record.newCapacity = wanted;
+    dbWriteRestart(record);
+    if (wasReduce) outMsgf(ADM_DB_REDUCED);
+    return true;
+}
+
+static int open()
+{
+    {
+        const Locked lock(DBV->restartMutex);
+        if (!dbReadRestart(DBV->restart) || !settleResize(DBV->restart)) return -1;
+        DBV->capacity = DBV->restart.capacity;
+    }
+    if (bufInit(static_cast<std::uint32_t>(options.bufPoolSizeKB / 4)) != 0) return -1;
+    if (icInit() != 0 || dbSpaceMapOpen() != 0) return -1;
+    dbRestartRecovery();
+    lvmSetReadMode(lvDb, options.databaseReadsVerified ? LvmReadMode::verify : LvmReadMode::normal);
+    logEndRecovery(options.logReadsVerified ? LvmReadMode::verify : LvmReadMode::normal);
+    if (dbLoadObjectDirectory() != 0) return -1;
+    spcStart();
+    return dbStartCheckpoints();
+}
+
+int dbStart()
+{
+    DBV = std::make_unique<DbGlobals>();
+    logOnShow(logDb, dbDescribeLogRecord);
+    if (const int rc = open()) {
+        bufEnd();
+        DBV.reset();
+        return rc;
+    }
+    logSetUsers({dbCancelLogPinning, [] { dbShowTxnTable(nullptr); }, dbSetTxnDelay});
+    icStart();
+    dbRequestCheckpoint();
+    return 0;
+}
+
+void dbEnd()
+{
+    if (!DBV) return;
+    logSetUsers({});
+    bufFullFlush(); // the next start then has nothing to repeat
+    dbCheckpointAndWait();
+    dbStopCheckpoints();
+    bufEnd();
+    DBV.reset();
+}
+
+// ---- Size ----------------------------------------------------------------------------------------------------------
+
+bool dbBeginMaintenance() { return !DBV->maintenance.exchange(true); }
+void dbEndMaintenance() { DBV->maintenance = false; }
+
+namespace
+{
+struct Maintenance {
+    const bool granted = dbBeginMaintenance();
+    ~Maintenance()
+    {
+        if (granted) dbEndMaintenance();
+    }
+};
+} // namespace
+
+static void setCapacity(std::uint32_t capacity, std::uint32_t newCapacity)
+{
+    const Locked lock(DBV->restartMutex);
+    DBV->restart.capacity = capacity;
+    DBV->restart.newCapacity = newCapacity;
+    dbWriteRestart(DBV->restart);
+    DBV->capacity = capacity;
+}
+
+static std::uint32_t groupsOf(std::uint32_t megabytes) { return (megabytes + 3) / 4; }
+
+static DbRc answer(LvmRc rc, const char* step)
+{
+    if (rc >= 41 && rc <= 46) return dbBusy;
+    outDiagf(HERE, "Code %d from the volume manager in %s.", rc, step);
+    return dbInternal;
+}
+
+// The new pages can be used as soon as the restart record says so; until then a restart gives them back.
+DbRc dbExtend(std::uint32_t megabytes)
+{
+    const Maintenance slot;
+    if (!slot.granted) return dbBusy;
+    const std::uint32_t groups = groupsOf(megabytes), old = DBV->capacity, larger = old + groups * dbSmpPages;
+    if (groups == 0 || larger > lvmGetDefinedPages(lvDb)) return dbNoVolumeSpace;
+    setCapacity(old, larger);
+    if (const LvmRc rc = lvmResize(lvDb, larger / dbSmpPages)) {
+        setCapacity(old, old);
+        return answer(rc, "lvmResize");
+    }
+    const PagePointer page = pkNewPage();
+    for (std::uint32_t group = old / dbSmpPages; group < larger / dbSmpPages; group++) {
+        if (writeMap(page.get(), group) && !POINT("db.extend.format")) continue;
+        if (const LvmRc rc = lvmAbortExtend(lvDb, old / dbSmpPages)) (void)answer(rc, "lvmAbortExtend");
+        setCapacity(old, old);
+        return dbFormatFailed;
+    }
+    if (const LvmRc rc = lvmCommitExtend(lvDb)) return answer(rc, "lvmCommitExtend");
+    setCapacity(larger, larger);
+    dbAddGroups(groups);
+    return dbOk;
+}
+
+// Pages of the groups to go may still be waiting to be written; they must not come after the volumes are cut.
+DbRc dbReduce(std::uint32_t megabytes)
+{
+    const Maintenance slot;
+    if (!slot.granted) return dbBusy;
+    const std::uint32_t groups = groupsOf(megabytes), old = DBV->capacity;
+    if (groups == 0 || groups >= old / dbSmpPages || !dbRemoveGroups(groups)) return dbCannotReduce;
+    const std::uint32_t smaller = old - groups * dbSmpPages;
+    bufFullFlush();
+    bufDiscardPages(smaller, old - smaller);
+    if (const LvmRc rc = lvmBeginReduce(lvDb, smaller / dbSmpPages)) {
+        dbAddGroups(groups);
+        return answer(rc, "lvmBeginReduce");
+    }
+    setCapacity(old, smaller);
+    if (const LvmRc rc = lvmCommitReduce(lvDb, smaller / dbSmpPages)) {
+        (void)answer(rc, "lvmCommitReduce");
+        pkException("DBRDU024"); // the restart finishes it
+    }
+    setCapacity(smaller, smaller);
+    return dbOk;
+}
+
+DbUsage dbGetUsage()
+{
+    const DbSpace space = dbGetSpace();
+    const std::uint32_t capacity = DBV->capacity;
+    return {capacity - space.free, capacity - space.leastFree, space.reducible,
+            space.availableTemp,   space.allocatedTemp,        space.usedTemp};
+}
+
+void dbResetMaxUtilization() { dbResetLeastFree(); }

@@ -1,0 +1,405 @@
+// What the files of the engine share: transactions of the database, their log records, save points, pages, objects.
+//
+// A change of a page is made in this order:
+//
+//     if (!dbLogRoom(txn, bytes)) return dbNoLogSpace;         // before anything is latched: it can wait
+//     bufPage page = bufLatchPage(address, BufMode::exclusive);
+//     dbLogChange(txn, page, {action, value}, body);           // the page gets the record's LSN
+//     ... change page.data() ...
+//
+// Locks are taken in this order: the transaction's work, an object's latch, page latches from the root of a tree down
+// and within a level from left to right, a space map page, then short mutexes: space maps, transaction table, the
+// transaction's own.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "db/buf.h"
+#include "db/tm.h"
+#include "kernel/date.h"
+#include "platform/mutex.h"
+#include "platform/rwlatch.h"
+
+enum DbFull { dbNoDbSpace = 4, dbNoLogSpace = 5 }; // as the table interface answers them
+
+// ---- Log records (dblog.cpp) ---------------------------------------------------------------------------------------
+
+enum DbRecordType : std::uint8_t { // fixed: stored
+    recUpdate = 1,
+    recCompensation = 2,
+    recEnd = 4,
+    recEndNTA = 5,
+    recBeginCkpt = 6,
+    recEndCkpt = 7,
+    recTrans = 8,
+    recLsnMap = 9,
+    recDealloc = 10,
+    recDirtyPage = 11,
+    recIcSeries = 12,
+    recIcVolume = 13
+};
+enum DbRecordFlags : std::uint8_t { // fixed: stored
+    recRedo = 0x80,
+    recUndo = 0x40,
+    recTracked = 0x20,
+    recLongHeader = 0x02,
+    recMoved = 0x01
+};
+enum DbAction : std::uint16_t { // fixed: stored
+    actAllocPage = 1,
+    actDeallocPage = 2,
+    actInitPage = 3,
+    actResetPage = 4,
+    actSetIcb = 5,
+    actSetIcbRange = 6,
+    actUpdIcHdrPage = 7,
+    actExtInsert = 0x10,
+    actIntInsert = 0x11,
+    actExtDelete = 0x12,
+    actIntDelete = 0x13,
+    actPartInsert = 0x14,
+    actPartDelete = 0x15,
+    actUpdLevel = 0x16,
+    actUpdLeftSib = 0x17,
+    actUpdRightSib = 0x18,
+    actAddColumns = 0x19,
+    actSetRange = 32,
+    actResetRange = 33,
+    actCount = 34
+};
+inline constexpr std::size_t dbRecordHeader = 56;
+
+struct DbLogRecord { // as read; the body stays in its buffer
+    logLsn lsn = 0;
+    DbRecordType type = recUpdate;
+    std::uint8_t flags = 0;
+    std::uint16_t action = 0;
+    Tsn tsn;
+    PageAddr page = dbNullPage;
+    logLsn prevLsn = 0, undoNextLsn = 0, updtLsn = 0;
+    std::uint32_t value = 0;
+    std::span<const std::byte> all;  // the record from its type on
+    std::span<const std::byte> body; // behind the header; a checkpoint's records have none of it
+    [[nodiscard]] bool parse(const LogRecord& record, std::vector<std::byte>& converted); // false: not sound
+};
+
+struct dbTxnDesc;
+
+// What each action's owner provides. One constant table of them, by action (dbactions.cpp).
+struct DbActionRow {
+    const char* name = nullptr; // null: no such action
+    void (*redo)(const DbLogRecord& record, std::byte* page) = nullptr;
+    // Takes the change back and logs that as a compensation; latches what it needs.
+    void (*undo)(dbTxnDesc& txn, const DbLogRecord& record) = nullptr;
+    std::string (*describe)(const DbLogRecord& record) = nullptr;
+};
+extern const std::array<DbActionRow, actCount> dbActions;
+std::string dbDescribeLogRecord(const LogRecord& record);
+
+struct DbChange {
+    DbAction action;
+    std::uint32_t value = 0;
+    bool canUndo = true;
+    const DbLogRecord* undone = nullptr; // set: this is the compensation of that record
+};
+// Logs a change of an exclusively latched page, which then holds the record's LSN, and marks the page for the next
+// incremental backup.
+void dbLogChange(dbTxnDesc& txn, bufPage& page, const DbChange& change, LogPieces body = {});
+// A new page as it stands, or a page's content before it is cleared: all but trailing zeros.
+void dbLogPageImage(dbTxnDesc& txn, bufPage& page, DbAction action, const DbLogRecord* undone = nullptr);
+
+// ---- Transactions of the database (dbtxn.cpp) ----------------------------------------------------------------------
+
+struct dbObjDesc;
+
+class DbOpen // what a transaction holds open until its end
+{
+public:
+    virtual ~DbOpen() = default;
+    virtual void close(bool /*aborts*/) {}
+    virtual const dbObjDesc* object() const = 0;
+};
+
+struct dbTxnDesc final : tmParticipant {
+    explicit dbTxnDesc(tmTxnDesc* tid); // enters the table of transactions; its end leaves it
+    ~dbTxnDesc() override;
+    TmVote prepare(tmTxnDesc*) override;
+    void end(tmTxnDesc*, bool aborts) override;
+
+    // Fixed.
+    tmTxnDesc* const tid;
+    const Tsn tsn;
+    const Date started;
+
+    // Orders the transaction's records; held while one is written, so that a checkpoint sees either all of it or
+    // nothing.
+    pkMutex latch{"&txnP->latch", LockRank::dbTxn};
+    logLsn minLsn = 0, lastLsn = 0; // its first and its last record
+    std::uint32_t logRecs = 0;
+    std::uint64_t logBytes = 0;
+    bool commitLogged = false;
+    bool hasEnded = false; // its End is in the log: for a restart it does not exist any more
+    struct Dealloc {
+        int savePoint;
+        PageAddr page;
+    };
+    std::vector<Dealloc> deallocs; // pages that are free when the transaction has committed
+    struct LsnMove {               // a record that was written again at the log's head
+        logLsn from, to;
+    };
+    std::vector<LsnMove> moves;
+
+    // Work for the transaction is done by one thread at a time; see DbWork.
+    const void* worker = nullptr;
+    int workDepth = 0;
+    pkCondition workDone{"&txnP->workDone"};
+
+    // The worker's.
+    std::atomic<bool> inRollback{false};
+    bool neverWaitsForLog = false;
+    std::atomic<std::uint64_t> undoBytes{0}, grantedBytes{0}; // what a rollback will log; log space kept back for it
+    int pageReserves = 0;
+    logLsn undoNextLsn = 0;         // at a restart: the next record to take back
+    std::vector<logLsn> savePoints; // where each open save point or nested action began
+    struct ObjectChange {
+        int savePoint;
+        std::shared_ptr<dbObjDesc> object;
+        bool created; // else destroyed
+    };
+    std::vector<ObjectChange> objects;
+    struct Open {
+        int savePoint;
+        std::unique_ptr<DbOpen> object;
+    };
+    std::vector<Open> opens;
+};
+
+dbTxnDesc* dbParticipate(tmTxnDesc* txn); // null after a message: it cannot take part
+std::vector<dbTxnDesc*> dbRestartTxns();  // all there are; only while nobody begins or ends one
+void dbUndoTo(dbTxnDesc& txn, logLsn savePoint);
+// End, or EndNTA with the record that a rollback goes on with.
+void dbWriteEnd(dbTxnDesc& txn, DbRecordType type, logLsn undoNext = 0, bool commits = false);
+[[nodiscard]] int dbReadLogRecord(dbTxnDesc& txn, logLsn lsn, LogRecord& record); // wherever it was moved to
+
+// For the checkpoint and the displays: each transaction that has written anything, with its latch held.
+void dbForEachTxn(const std::function<void(dbTxnDesc&)>& visit);
+logLsn dbMinTxnLsn(); // the first record of the oldest transaction; the log's head: there is none
+
+// Holds back new transactions of the database and waits until no other one has changed anything. False: some did not
+// end; nobody is held back then.
+[[nodiscard]] bool dbQuiesceTxns();
+void dbResumeTxns();
+// Holds back all changes, after those under way.
+void dbSuspendLogWrites();
+void dbResumeLogWrites();
+void dbSetTxnDelay(int milliseconds); // before each change, while the log is nearly full
+
+// One operation for a transaction at a time, since a save point or nested action covers all records behind its
+// beginning. Other threads that work for it wait; the same thread may begin again within its work.
+class DbWork
+{
+public:
+    explicit DbWork(dbTxnDesc& txn);
+    ~DbWork();
+    DbWork(const DbWork&) = delete;
+    DbWork& operator=(const DbWork&) = delete;
+
+private:
+    dbTxnDesc& txn;
+};
+
+// Work that is taken back whole unless it is released. No latch is held at its beginning and end.
+class DbSavePoint
+{
+public:
+    explicit DbSavePoint(dbTxnDesc& txn);
+    ~DbSavePoint();
+    DbSavePoint(const DbSavePoint&) = delete;
+    DbSavePoint& operator=(const DbSavePoint&) = delete;
+    void release();
+
+private:
+    const DbWork work;
+    dbTxnDesc& txn;
+    bool isOpen = true;
+};
+
+// Changes of structure that stay when the transaction around them is rolled back. They cannot fail in their middle: log
+// and pages are reserved before. A restart takes an unfinished one back, page by page; so the pages that it changed
+// stay latched until it has ended.
+class DbNestedAction
+{
+public:
+    explicit DbNestedAction(dbTxnDesc& txn);
+    ~DbNestedAction(); // ends it
+    DbNestedAction(const DbNestedAction&) = delete;
+    DbNestedAction& operator=(const DbNestedAction&) = delete;
+
+private:
+    const DbWork work;
+    dbTxnDesc& txn;
+};
+
+// Whether the log has room for so many more bytes of this transaction's records and for their rollback. Can wait for a
+// checkpoint. Room that was asked for once stays the transaction's; one that is rolling back always has it.
+[[nodiscard]] bool dbLogRoom(dbTxnDesc& txn, std::size_t bytes);
+class DbSpareLog // room for what may as well be left undone, also in a rollback; it never waits
+{
+public:
+    explicit DbSpareLog(std::uint64_t bytes);
+    ~DbSpareLog();
+    DbSpareLog(const DbSpareLog&) = delete;
+    DbSpareLog& operator=(const DbSpareLog&) = delete;
+    explicit operator bool() const { return granted; }
+
+private:
+    const std::uint64_t bytes;
+    const bool granted;
+};
+void dbReturnLogRoom(dbTxnDesc& txn);                      // all of it, at the transaction's end
+[[nodiscard]] bool dbReclaimLog(const dbTxnDesc& txn);     // after waiting: there may be room now; false: there is not
+inline constexpr std::size_t dbStructureBytes = 64 * 1024; // what a change of a tree's structure logs at most
+
+bool dbInRecovery();
+
+// ---- Pages (dballoc.cpp) -------------------------------------------------------------------------------------------
+
+[[nodiscard]] int dbSpaceMapOpen();                            // at the start; 0, or -1 after a message
+[[nodiscard]] int dbAllocPage(dbTxnDesc& txn, PageAddr& page); // 0, or dbNoDbSpace; never with a page reserve
+void dbDeallocPage(dbTxnDesc& txn, bufPage& page);             // cleared now, free after the commit
+void dbCommitDeallocs(dbTxnDesc& txn, int savePoint); // of a released save point: they wait on with the one around it
+void dbAbortDeallocs(dbTxnDesc& txn, int savePoint);  // of one that was taken back
+void dbLogDealloc(const dbTxnDesc& txn, PageAddr page, bool isCommitted); // the latch is held
+bool dbLogDeallocs(dbTxnDesc& txn, int savePoint);  // so that a restart can free them; false: there are none
+bool dbFreeDeallocs(dbTxnDesc& txn, int savePoint); // others can take the pages now; false: there were none
+void dbMarkChanged(dbTxnDesc& txn, bufPage& page);  // for the next incremental backup; dbLogChange does it
+
+struct DbSpace {
+    std::uint32_t free, leastFree, reducible; // pages
+    std::uint32_t availableTemp, allocatedTemp, usedTemp;
+};
+DbSpace dbGetSpace();
+void dbResetLeastFree();
+void dbAddGroups(std::uint32_t groups);                  // at the database's end; their map pages are formatted
+[[nodiscard]] bool dbRemoveGroups(std::uint32_t groups); // false: they are not empty, or too little would be left
+void dbFormatSmp(std::byte* page, std::uint32_t group);  // an empty map; of group 0 with the pages at fixed addresses
+
+// The rows of the table of actions.
+void dbRedoAlloc(const DbLogRecord& record, std::byte* page);
+void dbRedoDealloc(const DbLogRecord& record, std::byte* page);
+void dbRedoImage(const DbLogRecord& record, std::byte* page);
+void dbRedoClear(const DbLogRecord& record, std::byte* page);
+void dbUndoAlloc(dbTxnDesc& txn, const DbLogRecord& record);
+void dbUndoImage(dbTxnDesc& txn, const DbLogRecord& record);
+std::string dbDescribeBit(const DbLogRecord& record);
+std::string dbDescribeImage(const DbLogRecord& record);
+
+class DbPageReserve // 16 pages that nobody else can take, for a change of structure
+{
+public:
+    explicit DbPageReserve(dbTxnDesc& txn);
+    ~DbPageReserve();
+    DbPageReserve(const DbPageReserve&) = delete;
+    DbPageReserve& operator=(const DbPageReserve&) = delete;
+    explicit operator bool() const { return granted; } // false: the database is full
+
+private:
+    dbTxnDesc& txn;
+    const bool granted;
+};
+
+// Pages of temporary tables come in slots of 16, from groups at the database's end that only memory knows of.
+class DbTempPages
+{
+public:
+    DbTempPages() = default;
+    ~DbTempPages(); // gives them all back
+    DbTempPages(const DbTempPages&) = delete;
+    DbTempPages& operator=(const DbTempPages&) = delete;
+    [[nodiscard]] bool reserve(std::uint32_t pages); // so many can then be taken; false: the database is full
+    PageAddr take();
+    std::uint32_t count() const;
+
+private:
+    struct Block {
+        PageAddr first;
+        std::uint32_t size, left;
+    };
+    std::vector<Block> blocks;
+};
+
+// ---- Objects (dbobj.cpp) -------------------------------------------------------------------------------------------
+
+struct dbObjDesc { // a table or a bit vector
+    dbObjDesc(std::string name, DbObjectType kind, PageAddr home) : name(std::move(name)), kind(kind), home(home) {}
+    const std::string name;
+    const DbObjectType kind;
+    const PageAddr home; // a table's root, a bit vector's first page; it never moves
+    // Shared by everything but what joins nodes of a tree or changes the object as a whole.
+    pkRwLatch latch;
+
+    // Guarded by the directory's mutex.
+    Tsn changedBy; // the transaction that creates or destroys it
+    bool created = false, destroyed = false;
+    int opens = 0;
+
+    // Of a table; fixed once it is known.
+    std::uint8_t keyColumns = 0, partitionColumns = 0;
+    std::atomic<std::uint8_t> columns{0}; // can grow
+    std::unique_ptr<bool[]> descending;   // by key column; null: all ascend
+    std::span<const bool> order() const { return {descending.get(), descending ? keyColumns : 0u}; }
+    std::unique_ptr<DbTempPages> temporaryPages; // null: a persistent object
+    std::shared_ptr<void> state;                 // of its kind: what a bit vector keeps in memory
+
+    bool isTemporary() const { return temporaryPages != nullptr; }
+};
+enum DbObjRc { objOk = 0, objNoDbSpace = 4, objNoLogSpace = 5, objExists = 10, objNotFound = 11, objInUse = 12 };
+[[nodiscard]] int dbLoadObjectDirectory(); // 0, or -1 after a message
+void dbForEachObject(const std::function<void(const dbObjDesc&)>& visit);
+[[nodiscard]] DbObjRc dbCreateObject(dbTxnDesc& txn, const std::string& name, DbObjectType kind, PageAddr home,
+                                     std::shared_ptr<dbObjDesc>& object);
+[[nodiscard]] DbObjRc dbDestroyObject(dbTxnDesc& txn, const std::string& name, std::shared_ptr<dbObjDesc>& object);
+// Null: there is none, or another transaction is creating or destroying it. The caller gives it back by dbCloseObject.
+std::shared_ptr<dbObjDesc> dbOpenObject(Tsn tsn, const std::string& name);
+void dbCloseObject(dbObjDesc& object);
+std::shared_ptr<dbObjDesc> dbFindObject(const std::string& name); // also one that is being created or destroyed
+// The ends of save points and, with 0, of the transaction: created and destroyed objects, and those that are open.
+void dbCommitObjects(dbTxnDesc& txn, int savePoint);
+void dbRollbackObjects(dbTxnDesc& txn, int savePoint);
+void dbKeepOpen(dbTxnDesc& txn, std::unique_ptr<DbOpen> object);
+
+// ---- Checkpoints and recovery --------------------------------------------------------------------------------------
+
+struct DbRestart { // restart record 2, 72 bytes
+    std::uint32_t installId = 0, version = 20, formatCapacity = 0, capacity = 0, newCapacity = 0, formatDate = 0,
+                  resizeDate = 0;
+    logLsn checkpoint = 0;
+    std::uint8_t access = 0;
+};
+[[nodiscard]] bool dbReadRestart(DbRestart& record); // false after a message: of another version, or none at all
+void dbWriteRestart(const DbRestart& record);        // is on all volumes when it returns
+
+struct DbGlobals {
+    pkMutex mutex{"&DBV->mutex", LockRank::database};
+    std::atomic<std::uint32_t> capacity{0};                         // pages
+    pkMutex restartMutex{"&DBV->restartMutex", LockRank::database}; // held while the record is written
+    DbRestart restart GUARDED_BY(restartMutex);
+    std::atomic<bool> inRecovery{false};
+    std::atomic<bool> maintenance{false};
+    pkRwLatch works;                            // shared by every operation; alone while changes are suspended
+    std::atomic<std::uint32_t> changedPages{0}; // since the last backup
+    std::atomic<logLsn> icbuLsn{0}; // pages changed since are marked for the next incremental backup already
+};
+extern std::unique_ptr<DbGlobals> DBV;
+
+void dbRestartRecovery(); // before anybody else works with the database
+[[nodiscard]] int dbStartCheckpoints();
+void dbStopCheckpoints();
+void dbCountLogged(std::size_t bytes); // asks for a checkpoint when enough was logged since the last
+logLsn dbLastCheckpoint();
+void dbOnCheckpoint(void (*routine)()); // called after each one, for whoever looks at the space from time to time

@@ -1,0 +1,421 @@
+// Free pages. The first page of each group of 1024 holds a bit for every page of the group; memory keeps how many of a
+// group are free, less those that somebody is just about to take. Pages that a transaction gives up are free for others
+// only after its commit.
+//
+// A map page: 40 group (4), 44 clear bits (4), 48 where to search from (4), 72 a bit for each page that is taken (128),
+// 200 one for each that changed since the last backup (128); the first page is the highest bit of a byte.
+#include <cstdio>
+#include <map>
+
+#include "db/db_private.h"
+#include "db/dbsmp.h"
+#include "kernel/pkmem.h"
+#include "messages/db.h"
+#include "output/check.h"
+#include "output/outmsg.h"
+
+static constexpr std::uint32_t pagesOfReserve = 16, neverReserved = 64;
+static constexpr std::uint32_t slotPages = 16;
+
+namespace
+{
+struct Space {
+    pkMutex mutex{"&DBV->spaceMutex", LockRank::dbSpace};
+    std::vector<std::uint16_t> free; // by group
+    std::uint32_t firstFree = 0;     // no group before this one has any
+    std::uint64_t pages = 0;         // free ones
+    std::uint64_t leastPages = 0;
+    std::uint64_t reserved = 0;                       // reserves held by transactions
+    std::map<std::uint32_t, std::uint64_t> temporary; // groups of temporary tables: a bit for each slot in use
+    std::uint32_t tempSlotsUsed = 0;
+    int warnedPercent = 0;
+
+    bool hasRoomFor(std::uint64_t reserves) const
+    {
+        return pages >= reserves * pagesOfReserve + temporary.size() * dbSmpPages + neverReserved;
+    }
+    void count(std::uint32_t group, int change)
+    {
+        free[group] = static_cast<std::uint16_t>(free[group] + change);
+        pages = static_cast<std::uint64_t>(static_cast<std::int64_t>(pages) + change);
+        leastPages = std::min(leastPages, pages);
+        if (change > 0) firstFree = std::min(firstFree, group);
+    }
+    std::uint32_t lastUsedGroup() const
+    {
+        for (auto group = static_cast<std::uint32_t>(free.size()); group > 1; group--)
+            if (free[group - 1] < dbSmpPages - 1) return group - 1;
+        return 0;
+    }
+};
+Space space;
+} // namespace
+
+// ---- Maps ----------------------------------------------------------------------------------------------------------
+
+void dbFormatSmp(std::byte* page, std::uint32_t group)
+{
+    const int taken = group == 0 ? 3 : 1; // the map itself, and the pages at fixed addresses
+    std::memset(page, 0, lvmTrailerAt);
+    dbSetPageHeader(page, objSpaceMap, pageSpaceMap, "Db_Space_Map_Page");
+    DbSmp smp(page);
+    smp.setGroup(group);
+    smp.setZeroBits(dbSmpPages - taken);
+    smp.setLowZero(taken);
+    for (int bit = 0; bit < taken; bit++) smp.setAllocated(bit, true);
+}
+
+static bool isSound(const std::byte* page, std::uint32_t group, std::uint32_t& changed)
+{
+    const DbSmp smp(const_cast<std::byte*>(page));
+    int clear = 0;
+    for (int bit = 0; bit < static_cast<int>(dbSmpPages); bit++) {
+        clear += !smp.isAllocated(bit);
+        changed += smp.isChanged(bit);
+    }
+    if (dbPageType(page) == pageSpaceMap && smp.group() == group && smp.zeroBits() == clear) return true;
+    outDiagf(HERE, "The space map of group %u is damaged: group %u, %d clear bits, %d expected.", group, smp.group(),
+             clear, smp.zeroBits());
+    return false;
+}
+
+int dbSpaceMapOpen()
+{
+    const std::uint32_t groups = DBV->capacity / dbSmpPages;
+    const Locked lock(space.mutex);
+    space.free.clear();
+    space.temporary.clear();
+    space.pages = space.reserved = space.tempSlotsUsed = 0;
+    std::uint32_t changed = 0;
+    std::vector<PagePointer> buffers;
+    for (std::size_t i = 0; i < lvmMaxBatch; i++) buffers.push_back(pkNewPage());
+    for (std::uint32_t first = 0; first < groups; first += lvmMaxBatch) {
+        std::vector<lvmPage> batch;
+        for (std::uint32_t group = first; group < std::min<std::uint32_t>(groups, first + lvmMaxBatch); group++)
+            batch.push_back({group * dbSmpPages, buffers[group - first].get()});
+        if (lvmBatchRead(lvDb, batch) != lvmOk) return -1;
+        for (const lvmPage& page : batch) {
+            const std::uint32_t group = page.page / dbSmpPages;
+            if (!isSound(page.buffer, group, changed)) return -1;
+            space.free.push_back(static_cast<std::uint16_t>(DbSmp(page.buffer).zeroBits()));
+            space.pages += space.free.back();
+        }
+    }
+    space.leastPages = space.pages;
+    space.firstFree = 0;
+    space.warnedPercent = 78;
+    DBV->changedPages = changed;
+    return 0;
+}
+
+// ---- Reserves ------------------------------------------------------------------------------------------------------
+
+static bool reserve(dbTxnDesc& txn)
+{
+    const Locked lock(space.mutex);
+    if (!txn.inRollback && !dbInRecovery() && !space.hasRoomFor(space.reserved + 1)) return false;
+    space.reserved++;
+    txn.pageReserves++;
+    return true;
+}
+
+DbPageReserve::DbPageReserve(dbTxnDesc& txn) : txn(txn), granted(reserve(txn)) {}
+
+DbPageReserve::~DbPageReserve()
+{
+    if (!granted) return;
+    const Locked lock(space.mutex);
+    space.reserved--;
+    txn.pageReserves--;
+}
+
+// ---- Taking and giving ---------------------------------------------------------------------------------------------
+
+// Told once a step of 2 percent, and again after it went down.
+static void warnOfUse(int& warnedPercent, std::uint64_t freePages, int& toTell) REQUIRES(space.mutex)
+{
+    const std::uint64_t all = DBV->capacity;
+    const int used = static_cast<int>((all - freePages) * 100 / all);
+    while (used > warnedPercent + 2) toTell = warnedPercent += 2;
+    while (warnedPercent > 78 && used + 2 < warnedPercent) warnedPercent -= 2;
+}
+
+// The group's map page has a clear bit for whom it is promised to.
+static bool promisePage(dbTxnDesc& txn, std::uint32_t& group)
+{
+    int toTell = 0;
+    {
+        const Locked lock(space.mutex);
+        const bool isEntitled = txn.pageReserves > 0 || txn.inRollback || dbInRecovery();
+        if (!isEntitled && !space.hasRoomFor(space.reserved + 1)) return false;
+        for (group = space.firstFree; group < space.free.size(); group++) {
+            if (space.free[group] == 0) continue;
+            const auto temporary = space.temporary.find(group);
+            if (temporary == space.temporary.end()) break;
+            if (temporary->second != 0) continue;
+            space.temporary.erase(temporary);
+            break;
+        }
+        if (group >= space.free.size()) return false;
+        if (space.temporary.empty()) space.firstFree = group;
+        space.count(group, -1);
+        warnOfUse(space.warnedPercent, space.pages, toTell);
+    }
+    if (toTell) outMsgf(DB_FILLING_WARNING, static_cast<unsigned>(toTell));
+    return true;
+}
+
+int dbAllocPage(dbTxnDesc& txn, PageAddr& page)
+{
+    std::uint32_t group;
+    if (!promisePage(txn, group)) return dbNoDbSpace;
+    bufPage map = bufLatchPage(group * dbSmpPages, BufMode::exclusive);
+    DbSmp smp(map.data());
+    const int bit = smp.firstClear();
+    KORB_CHECK(bit >= 0, "DBALLOC065");
+    dbLogChange(txn, map, {actAllocPage, static_cast<std::uint32_t>(bit)});
+    smp.allocate(bit);
+    page = group * dbSmpPages + static_cast<std::uint32_t>(bit);
+    return 0;
+}
+
+void dbDeallocPage(dbTxnDesc& txn, bufPage& page)
+{
+    dbLogPageImage(txn, page, actResetPage);
+    std::memset(page.data() + dbLoggedFrom, 0, dbLoggedSize);
+    const Locked lock(txn.latch);
+    txn.deallocs.push_back({static_cast<int>(txn.savePoints.size()), page.address()});
+}
+
+static void countFree(PageAddr page)
+{
+    const Locked lock(space.mutex);
+    space.count(page / dbSmpPages, 1);
+}
+
+static bool lastDealloc(dbTxnDesc& txn, int savePoint, PageAddr& page)
+{
+    const Locked lock(txn.latch);
+    if (txn.deallocs.empty() || txn.deallocs.back().savePoint < savePoint) return false;
+    page = txn.deallocs.back().page;
+    return true;
+}
+
+bool dbFreeDeallocs(dbTxnDesc& txn, int savePoint)
+{
+    bool any = false;
+    for (PageAddr page; lastDealloc(txn, savePoint, page); any = true) {
+        bufPage map = bufLatchPage(page / dbSmpPages * dbSmpPages, BufMode::exclusive);
+        dbLogChange(txn, map, {actDeallocPage, page % dbSmpPages, false});
+        DbSmp(map.data()).free(static_cast<int>(page % dbSmpPages));
+        countFree(page);
+    }
+    return any;
+}
+
+void dbCommitDeallocs(dbTxnDesc& txn, int savePoint)
+{
+    const Locked lock(txn.latch);
+    for (dbTxnDesc::Dealloc& dealloc : txn.deallocs) dealloc.savePoint = std::min(dealloc.savePoint, savePoint - 1);
+}
+
+void dbAbortDeallocs(dbTxnDesc& txn, int savePoint)
+{
+    const Locked lock(txn.latch);
+    while (!txn.deallocs.empty() && txn.deallocs.back().savePoint >= savePoint) txn.deallocs.pop_back();
+}
+
+void dbLogDealloc(const dbTxnDesc& txn, PageAddr page, bool isCommitted)
+{
+    std::byte record[20] = {std::byte{recDealloc}, std::byte{0}, std::byte{isCommitted}};
+    putLe32(record + 4, txn.tsn.node);
+    putLe32(record + 8, static_cast<std::uint32_t>(txn.tsn.number >> 32));
+    putLe32(record + 12, static_cast<std::uint32_t>(txn.tsn.number));
+    putLe32(record + 16, page);
+    logWriteRecord(logDb, record);
+}
+
+bool dbLogDeallocs(dbTxnDesc& txn, int savePoint)
+{
+    const Locked lock(txn.latch);
+    bool any = false;
+    for (const dbTxnDesc::Dealloc& dealloc : txn.deallocs) {
+        if (dealloc.savePoint < savePoint) continue;
+        dbLogDealloc(txn, dealloc.page, false);
+        any = true;
+    }
+    return any;
+}
+
+// ---- Redo and undo -------------------------------------------------------------------------------------------------
+
+void dbRedoAlloc(const DbLogRecord& record, std::byte* page)
+{
+    DbSmp(page).allocate(static_cast<int>(record.value));
+    const Locked lock(space.mutex);
+    space.count(record.page / dbSmpPages, -1);
+}
+
+void dbRedoDealloc(const DbLogRecord& record, std::byte* page)
+{
+    DbSmp(page).free(static_cast<int>(record.value));
+    countFree(record.page);
+}
+
+void dbUndoAlloc(dbTxnDesc& txn, const DbLogRecord& record)
+{
+    bufPage map = bufLatchPage(record.page, BufMode::exclusive);
+    dbLogChange(txn, map, {actDeallocPage, record.value, false, &record});
+    DbSmp(map.data()).free(static_cast<int>(record.value));
+    countFree(record.page);
+}
+
+void dbRedoClear(const DbLogRecord&, std::byte* page) { std::memset(page + dbLoggedFrom, 0, dbLoggedSize); }
+
+void dbRedoImage(const DbLogRecord& record, std::byte* page)
+{
+    KORB_CHECK(record.body.size() <= dbLoggedSize, "DBALLOC039");
+    std::memset(page + dbLoggedFrom, 0, dbLoggedSize);
+    std::memcpy(page + dbLoggedFrom, record.body.data(), record.body.size());
+}
+
+// A page that was made is cleared, one that was cleared gets its content back.
+void dbUndoImage(dbTxnDesc& txn, const DbLogRecord& record)
+{
+    bufPage page = bufLatchPage(record.page, BufMode::exclusive);
+    if (record.action == actInitPage) {
+        dbRedoClear(record, page.data());
+        return dbLogPageImage(txn, page, actResetPage, &record);
+    }
+    dbRedoImage(record, page.data());
+    dbLogPageImage(txn, page, actInitPage, &record);
+}
+
+std::string dbDescribeBit(const DbLogRecord& record) { return "Bit Offset = " + std::to_string(record.value); }
+
+std::string dbDescribeImage(const DbLogRecord& record)
+{
+    if (record.body.size() < 32) return {};
+    char text[100];
+    std::snprintf(text, sizeof text, "ObjType=%.2X, PageType=%.2X, ObjName=%.29s", unsigned(record.body[0]),
+                  unsigned(record.body[1]), reinterpret_cast<const char*>(record.body.data()) + 2);
+    return text;
+}
+
+// ---- Temporary pages -----------------------------------------------------------------------------------------------
+
+// From the last groups, as long as they are empty: a database that shrinks or is backed up never meets them.
+static bool takeSlot(PageAddr& first, std::uint32_t& size) REQUIRES(space.mutex)
+{
+    auto it =
+        std::find_if(space.temporary.begin(), space.temporary.end(), [](const auto& group) { return ~group.second; });
+    if (it == space.temporary.end()) {
+        const std::uint32_t last = space.lastUsedGroup();
+        auto group = static_cast<std::uint32_t>(space.free.size()) - 1;
+        while (group > last && space.temporary.contains(group)) group--;
+        if (group <= last || !space.hasRoomFor(space.reserved + dbSmpPages / pagesOfReserve)) return false;
+        it = space.temporary.emplace(group, 0).first;
+    }
+    const int slot = std::countr_one(it->second);
+    it->second |= std::uint64_t{1} << slot;
+    const bool isFirst = slot == 0; // the map page stays what it is
+    first = it->first * dbSmpPages + static_cast<std::uint32_t>(slot) * slotPages + isFirst;
+    size = slotPages - isFirst;
+    space.tempSlotsUsed++;
+    return true;
+}
+
+bool DbTempPages::reserve(std::uint32_t pages)
+{
+    std::uint32_t left = 0;
+    for (const Block& block : blocks) left += block.left;
+    const Locked lock(space.mutex);
+    while (left < pages) {
+        Block block{};
+        if (!takeSlot(block.first, block.size)) return false;
+        block.left = block.size;
+        left += block.left;
+        blocks.push_back(block);
+    }
+    return true;
+}
+
+PageAddr DbTempPages::take()
+{
+    for (Block& block : blocks)
+        if (block.left > 0) return block.first + block.size - block.left--;
+    pkLogicAbort("temporary pages are reserved", HERE, "TBINS033");
+}
+
+std::uint32_t DbTempPages::count() const
+{
+    std::uint32_t pages = 0;
+    for (const Block& block : blocks) pages += block.size;
+    return pages;
+}
+
+DbTempPages::~DbTempPages()
+{
+    for (const Block& block : blocks) bufDiscardPages(block.first, block.size);
+    const Locked lock(space.mutex);
+    for (const Block& block : blocks) {
+        const auto group = space.temporary.find(block.first / dbSmpPages);
+        group->second &= ~(std::uint64_t{1} << block.first % dbSmpPages / slotPages);
+        space.tempSlotsUsed--;
+        if (group->second == 0) space.temporary.erase(group);
+    }
+}
+
+// ---- Size ----------------------------------------------------------------------------------------------------------
+
+static std::uint32_t removableGroups() REQUIRES(space.mutex)
+{
+    std::uint32_t last = space.lastUsedGroup();
+    for (const auto& [group, slots] : space.temporary)
+        if (slots != 0) last = std::max(last, group);
+    const auto groups = static_cast<std::uint32_t>(space.free.size());
+    std::uint32_t removable = groups - last - 1;
+    const std::uint64_t kept = space.reserved * pagesOfReserve + neverReserved;
+    while (removable > 0 && space.pages < std::uint64_t{removable} * (dbSmpPages - 1) + kept) removable--;
+    return removable;
+}
+
+DbSpace dbGetSpace()
+{
+    const Locked lock(space.mutex);
+    DbSpace figures{};
+    figures.free = static_cast<std::uint32_t>(space.pages);
+    figures.leastFree = static_cast<std::uint32_t>(space.leastPages);
+    figures.reducible = removableGroups() * dbSmpPages;
+    figures.allocatedTemp = static_cast<std::uint32_t>(space.temporary.size()) * dbSmpPages;
+    figures.availableTemp = std::max(figures.reducible, figures.allocatedTemp);
+    figures.usedTemp = space.tempSlotsUsed * slotPages;
+    return figures;
+}
+
+void dbResetLeastFree()
+{
+    const Locked lock(space.mutex);
+    space.leastPages = space.pages;
+}
+
+void dbAddGroups(std::uint32_t groups)
+{
+    const Locked lock(space.mutex);
+    space.free.insert(space.free.end(), groups, dbSmpPages - 1);
+    space.pages += std::uint64_t{groups} * (dbSmpPages - 1);
+    space.leastPages += std::uint64_t{groups} * (dbSmpPages - 1);
+}
+
+bool dbRemoveGroups(std::uint32_t groups)
+{
+    const Locked lock(space.mutex);
+    if (groups > removableGroups()) return false;
+    const std::size_t left = space.free.size() - groups;
+    std::erase_if(space.temporary, [&](const auto& group) { return group.first >= left; });
+    space.free.resize(left);
+    space.pages -= std::uint64_t{groups} * (dbSmpPages - 1);
+    space.leastPages = std::min(space.leastPages, space.pages);
+    space.firstFree = std::min(space.firstFree, static_cast<std::uint32_t>(left) - 1);
+    return true;
+}

@@ -1,0 +1,265 @@
+// Checkpoints: the log tells what a restart must know, so that it need not read what lies before. They also say up to
+// where the log can be used again; and when one old transaction holds that back, its records are written anew.
+#include "db/db.h"
+#include "db/db_private.h"
+#include "db/ic.h"
+#include "kernel/pkthread.h"
+#include "messages/db.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "platform/point.h"
+
+namespace
+{
+struct Checkpoints {
+    pkMutex mutex{"&DBV->ckptMutex"};
+    pkCondition wanted{"&DBV->ckptWanted"}, done{"&DBV->ckptDone"};
+    std::uint64_t asked = 0, finished = 0; // counted, so that a request during a checkpoint gets the next one
+    bool ending = false;
+    ThreadIndex thread = -1;
+};
+Checkpoints checkpoints;
+std::atomic<std::uint64_t> loggedBytes{0}, interval{0};
+std::vector<void (*)()> listeners;
+} // namespace
+
+void dbOnCheckpoint(void (*routine)()) { listeners.push_back(routine); }
+
+// ---- One checkpoint ------------------------------------------------------------------------------------------------
+
+static logLsn writeMark(DbRecordType type)
+{
+    const std::byte mark[4] = {std::byte{type}};
+    return logWriteRecord(logDb, mark);
+}
+
+static void putTsn(std::byte* at, const Tsn& tsn)
+{
+    putLe32(at, tsn.node);
+    putLe32(at + 4, static_cast<std::uint32_t>(tsn.number >> 32));
+    putLe32(at + 8, static_cast<std::uint32_t>(tsn.number));
+}
+
+static void writeMove(const Tsn& tsn, const dbTxnDesc::LsnMove& move)
+{
+    std::byte record[32] = {std::byte{recLsnMap}};
+    putTsn(record + 4, tsn);
+    putLe64(record + 16, move.from);
+    putLe64(record + 24, move.to);
+    logWriteRecord(logDb, record);
+}
+
+// Its latch is held: nothing of the transaction happens between these records.
+static void writeTxn(dbTxnDesc& txn)
+{
+    std::byte record[40] = {std::byte{recTrans}, std::byte{0}, std::byte{2}};
+    putTsn(record + 4, txn.tsn);
+    putLe64(record + 16, txn.lastLsn);
+    putLe64(record + 24, txn.minLsn);
+    putLe64(record + 32, txn.lastLsn);
+    logWriteRecord(logDb, record);
+    for (const dbTxnDesc::LsnMove& move : txn.moves) writeMove(txn.tsn, move);
+    // Before the commit these pages still belong to the transaction, and its rollback needs them.
+    if (txn.commitLogged)
+        for (const dbTxnDesc::Dealloc& dealloc : txn.deallocs) dbLogDealloc(txn, dealloc.page, true);
+}
+
+static void takeCheckpoint()
+{
+    loggedBytes = 0;
+    const logLsn keep = std::min({bufMinRecLsn(), dbMinTxnLsn(), icGetLogPinLsn()});
+    const logLsn begin = writeMark(recBeginCkpt);
+    bufCheckpoint();
+    dbForEachTxn(writeTxn);
+    logForce(writeMark(recEndCkpt));
+    (void)POINT("db.checkpoint.beforeRestartRecord");
+    {
+        const Locked lock(DBV->restartMutex);
+        DBV->restart.checkpoint = begin;
+        dbWriteRestart(DBV->restart);
+    }
+    (void)POINT("db.checkpoint.beforeTruncate");
+    logTruncate(keep);
+    TRACE(DBCKPT, "Checkpoint at %s complete, the log is kept from %s.\n", logLsnToString(begin).c_str(),
+          logLsnToString(keep).c_str());
+    for (void (*const listener)() : listeners) listener();
+}
+
+static int checkpointThread()
+{
+    logSetCkptThread();
+    const Locked lock(checkpoints.mutex);
+    for (;;) {
+        while (!checkpoints.ending && checkpoints.asked == checkpoints.finished)
+            checkpoints.wanted.wait(checkpoints.mutex);
+        if (checkpoints.asked == checkpoints.finished) return 0;
+        const std::uint64_t served = checkpoints.asked;
+        {
+            const Unlocked unlocked(checkpoints.mutex);
+            takeCheckpoint();
+        }
+        checkpoints.finished = served;
+        checkpoints.done.broadcast();
+    }
+}
+
+// So often that a restart reads the log in a moment, and that a small log never fills between two.
+static std::uint64_t bytesBetween()
+{
+    static constexpr std::uint64_t most = 64 * 1024 * 1024, least = 256 * 1024;
+    return std::clamp(std::uint64_t{logQuerySpace().usablePages} * lvmPageSize / 8, least, most);
+}
+
+int dbStartCheckpoints()
+{
+    checkpoints.ending = false;
+    checkpoints.asked = checkpoints.finished = 0;
+    interval = bytesBetween();
+    return pkCreateThread("dbCheckpointThread", checkpointThread, &checkpoints.thread);
+}
+
+void dbStopCheckpoints()
+{
+    {
+        const Locked lock(checkpoints.mutex);
+        if (checkpoints.thread < 0) return;
+        checkpoints.ending = true;
+        checkpoints.wanted.signal();
+    }
+    pkJoinThread(checkpoints.thread);
+    checkpoints.thread = -1;
+    listeners.clear();
+}
+
+static std::uint64_t ask()
+{
+    const Locked lock(checkpoints.mutex);
+    checkpoints.wanted.signal();
+    return ++checkpoints.asked;
+}
+
+void dbRequestCheckpoint() { ask(); }
+
+void dbCheckpointAndWait()
+{
+    const std::uint64_t asked = ask();
+    const Locked lock(checkpoints.mutex);
+    while (checkpoints.finished < asked && checkpoints.thread >= 0) checkpoints.done.wait(checkpoints.mutex);
+}
+
+void dbCountLogged(std::size_t bytes)
+{
+    const std::uint64_t limit = interval, before = loggedBytes.fetch_add(bytes);
+    if (before < limit && before + bytes >= limit) {
+        interval = bytesBetween(); // the log may have another size by now
+        dbRequestCheckpoint();
+    }
+}
+
+// ---- Room in a full log --------------------------------------------------------------------------------------------
+
+static constexpr std::uint32_t mostRecordsMoved = 10'000;
+static constexpr std::uint64_t mostBytesMoved = 512 * 1024;
+
+// Writes a transaction's records again at the head; whoever follows their chain finds them by their first places.
+static void moveRecords(dbTxnDesc& txn) REQUIRES(txn.latch)
+{
+    std::vector<dbTxnDesc::LsnMove> moved;
+    LogRecord record;
+    const auto placeOf = [&](logLsn lsn) {
+        for (const dbTxnDesc::LsnMove& move : txn.moves)
+            if (move.from == lsn) return move.to;
+        return lsn;
+    };
+    for (logLsn lsn = txn.lastLsn; lsn != 0;) {
+        std::vector<std::byte> converted;
+        DbLogRecord parsed;
+        if (logReadRecord(placeOf(lsn), record) != 0 || !parsed.parse(record, converted)) return;
+        const logLsn previous = parsed.prevLsn;
+        record.body[1] |= std::byte{recMoved};
+        moved.push_back({lsn, logWriteRecord(logDb, record.body)});
+        lsn = previous;
+    }
+    for (const dbTxnDesc::LsnMove& move : moved) writeMove(txn.tsn, move);
+    logForce(logGetHeadLsn() - 1);
+    txn.minLsn = moved.front().to;
+    txn.moves = std::move(moved);
+}
+
+static bool compressLog()
+{
+    if (icGetLogMode() != LogMode::normal || icIsBackupRunning()) return false;
+    const logLsn scanned = std::min(bufMinRecLsn(), dbLastCheckpoint());
+    const logLsn oldest = dbMinTxnLsn();
+    bool hasMoved = false;
+    dbForEachTxn([&](dbTxnDesc& txn) NO_THREAD_SAFETY_ANALYSIS {
+        if (txn.minLsn != oldest || txn.lastLsn >= scanned || txn.inRollback) return;
+        if (txn.logRecs > mostRecordsMoved || txn.logBytes > mostBytesMoved) return;
+        outMsgf(DB_LOGCOMP_STARTED);
+        moveRecords(txn);
+        outMsgf(DB_LOGCOMP_ENDED);
+        hasMoved = true;
+    });
+    return hasMoved;
+}
+
+bool dbReclaimLog(const dbTxnDesc& txn)
+{
+    static pkMutex reclaiming("&DBV->reclaimMutex");
+    const logLsn before = logGetTruncLsn();
+    const auto hasGained = [&] { return logSegmentOf(logGetTruncLsn()) > logSegmentOf(before); };
+    const Locked lock(reclaiming);
+    if (hasGained()) return true; // somebody else did it meanwhile
+    TRACE(LOGCOMP, "Tsn=%s needs log space: %s\n", tmFormatTsn(txn.tsn).c_str(), logShowLsns().c_str());
+    dbCheckpointAndWait();
+    if (hasGained()) return true;
+    bufFullFlush();
+    dbCheckpointAndWait();
+    if (hasGained()) return true;
+    if (!compressLog()) return false;
+    dbCheckpointAndWait();
+    return hasGained();
+}
+
+logLsn dbLastCheckpoint()
+{
+    const Locked lock(DBV->restartMutex);
+    return DBV->restart.checkpoint;
+}
+
+// ---- The restart record --------------------------------------------------------------------------------------------
+
+bool dbReadRestart(DbRestart& record)
+{
+    std::byte bytes[72];
+    lvmReadRestartRecord(restartDb, bytes);
+    record.installId = le32(bytes + 4);
+    record.version = le32(bytes + 8);
+    record.formatCapacity = le32(bytes + 12);
+    record.capacity = le32(bytes + 16);
+    record.newCapacity = le32(bytes + 20);
+    record.formatDate = le32(bytes + 24);
+    record.resizeDate = le32(bytes + 28);
+    record.checkpoint = le64(bytes + 32);
+    record.access = std::uint8_t(bytes[40]);
+    if (le16(bytes) == 1 && le16(bytes + 2) == 72 && record.version == DbRestart().version) return true;
+    outMsgf(DB_RESTART_UNKNOWN, record.version, DbRestart().version);
+    return false;
+}
+
+void dbWriteRestart(const DbRestart& record)
+{
+    std::byte bytes[72] = {};
+    putLe16(bytes, 1);
+    putLe16(bytes + 2, 72);
+    putLe32(bytes + 4, record.installId);
+    putLe32(bytes + 8, record.version);
+    putLe32(bytes + 12, record.formatCapacity);
+    putLe32(bytes + 16, record.capacity);
+    putLe32(bytes + 20, record.newCapacity);
+    putLe32(bytes + 24, record.formatDate);
+    putLe32(bytes + 28, record.resizeDate);
+    putLe64(bytes + 32, record.checkpoint);
+    bytes[40] = std::byte{record.access};
+    lvmWriteRestartRecord(restartDb, bytes);
+}

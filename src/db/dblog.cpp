@@ -1,0 +1,257 @@
+// Log records of the database: their header, how a transaction writes them, and the room that is kept for rollbacks. A
+// transaction keeps back as much of the log as taking back its changes would write; so a rollback always succeeds.
+#include <cstdio>
+
+#include "db/db_private.h"
+#include "db/ic.h"
+#include "kernel/pkthread.h"
+#include "output/check.h"
+#include "output/trace.h"
+#include "platform/point.h"
+
+// ---- Header --------------------------------------------------------------------------------------------------------
+
+static constexpr std::size_t oldHeader = 40;
+
+// The header before version 1 had its fields in another order and no LSN of the page before the change.
+static void convertOldRecord(std::span<const std::byte> old, std::vector<std::byte>& converted)
+{
+    converted.assign(dbRecordHeader, std::byte{0});
+    converted.insert(converted.end(), old.begin() + oldHeader, old.end());
+    std::byte* const to = converted.data();
+    to[0] = old[0];
+    to[1] = old[1] | std::byte{recLongHeader};
+    putLe16(to + 2, 1);
+    std::memcpy(to + 4, &old[24], 12);
+    std::memcpy(to + 16, &old[2], 2);
+    std::memcpy(to + 20, &old[4], 4);
+    std::memcpy(to + 24, &old[8], 16);
+    std::memcpy(to + 48, &old[36], 4);
+}
+
+static bool hasHeader(std::uint8_t type)
+{
+    return type == recUpdate || type == recCompensation || type == recEnd || type == recEndNTA;
+}
+
+static Tsn tsnAt(const std::byte* at) { return {le32(at), std::uint64_t{le32(at + 4)} << 32 | le32(at + 8)}; }
+
+static void putTsn(std::byte* at, const Tsn& tsn)
+{
+    putLe32(at, tsn.node);
+    putLe32(at + 4, static_cast<std::uint32_t>(tsn.number >> 32));
+    putLe32(at + 8, static_cast<std::uint32_t>(tsn.number));
+}
+
+bool DbLogRecord::parse(const LogRecord& record, std::vector<std::byte>& converted)
+{
+    all = record.body;
+    lsn = record.lsn;
+    if (all.size() < 4) return false;
+    type = DbRecordType(all[0]);
+    flags = std::uint8_t(all[1]);
+    if (!hasHeader(type)) {
+        if (type >= recTrans && type <= recDealloc && all.size() >= 16) tsn = tsnAt(&all[4]);
+        return true;
+    }
+    if (!(flags & recLongHeader)) {
+        if (all.size() < oldHeader) return false;
+        convertOldRecord(all, converted);
+        all = converted;
+        flags |= recLongHeader;
+    }
+    if (all.size() < dbRecordHeader) return false;
+    const std::byte* const at = all.data();
+    tsn = tsnAt(at + 4);
+    action = le16(at + 16);
+    page = le32(at + 20);
+    prevLsn = le64(at + 24);
+    undoNextLsn = le64(at + 32);
+    updtLsn = le64(at + 40);
+    value = le32(at + 48);
+    body = all.subspan(dbRecordHeader);
+    return true;
+}
+
+// ---- Writing -------------------------------------------------------------------------------------------------------
+
+// What taking a change back will log. A row that comes back may find its place taken, and every split moves half a
+// node.
+static std::uint64_t undoSize(std::uint16_t action, std::size_t size)
+{
+    return (size + 16) * (action == actExtDelete ? 4 : 1);
+}
+
+// The transaction's latch is held, so that its records are a chain and a checkpoint sees either all of one or nothing.
+static logLsn writeRecord(dbTxnDesc& txn, std::byte* header, LogPieces body) REQUIRES(txn.latch)
+{
+    static constexpr std::size_t mostPieces = 8;
+    std::span<const std::byte> pieces[mostPieces] = {{header, dbRecordHeader}};
+    KORB_CHECK(body.size() < mostPieces, "DBLOG097");
+    std::copy(body.begin(), body.end(), pieces + 1);
+    std::size_t size = dbRecordHeader;
+    for (const auto& piece : body) size += piece.size();
+
+    header[1] |= std::byte{recLongHeader};
+    putLe16(header + 2, 1);
+    putTsn(header + 4, txn.tsn);
+    putLe64(header + 24, txn.lastLsn);
+    const logLsn lsn = logWriteRecord(logDb, LogPieces(pieces, body.size() + 1));
+    txn.lastLsn = lsn;
+    if (txn.minLsn == 0) txn.minLsn = lsn;
+    txn.logRecs++;
+    txn.logBytes += size;
+    if (std::uint8_t(header[1]) & recUndo) txn.undoBytes += undoSize(le16(header + 16), size);
+    dbCountLogged(size);
+    return lsn;
+}
+
+void dbLogChange(dbTxnDesc& txn, bufPage& page, const DbChange& change, LogPieces body)
+{
+    dbMarkChanged(txn, page);
+    std::byte header[dbRecordHeader] = {};
+    header[0] = std::byte{change.undone ? recCompensation : recUpdate};
+    header[1] = std::byte(recRedo | (change.canUndo && !change.undone ? recUndo : 0) |
+                          (tmGetTrackLsn(txn.tid) ? recTracked : 0));
+    putLe16(header + 16, change.action);
+    putLe32(header + 20, page.address());
+    putLe64(header + 32, change.undone ? change.undone->prevLsn : 0);
+    putLe64(header + 40, page.lsn());
+    putLe32(header + 48, change.value);
+    const Locked lock(txn.latch);
+    page.changed(writeRecord(txn, header, body));
+    if (change.action == actDeallocPage && !change.undone) txn.deallocs.pop_back(); // a checkpoint sees one of the two
+}
+
+void dbLogPageImage(dbTxnDesc& txn, bufPage& page, DbAction action, const DbLogRecord* undone)
+{
+    std::size_t size = dbLoggedSize;
+    while (size > 32 && page.data()[dbLoggedFrom + size - 1] == std::byte{0}) size--;
+    const std::span<const std::byte> image[] = {{page.data() + dbLoggedFrom, size}};
+    dbLogChange(txn, page, {action, 0, undone == nullptr, undone}, image);
+}
+
+void dbWriteEnd(dbTxnDesc& txn, DbRecordType type, logLsn undoNext, bool commits)
+{
+    std::byte header[dbRecordHeader] = {};
+    header[0] = std::byte{type};
+    putLe32(header + 20, dbNullPage);
+    putLe64(header + 32, undoNext);
+    const Locked lock(txn.latch);
+    writeRecord(txn, header, {});
+    txn.commitLogged |= commits;
+    txn.hasEnded = type == recEnd;
+}
+
+// ---- Reading -------------------------------------------------------------------------------------------------------
+
+int dbReadLogRecord(dbTxnDesc& txn, logLsn lsn, LogRecord& record)
+{
+    const logLsn asked = lsn;
+    {
+        const Locked lock(txn.latch);
+        for (const dbTxnDesc::LsnMove& move : txn.moves)
+            if (move.from == lsn) lsn = move.to;
+    }
+    const int rc = logReadRecord(lsn, record);
+    record.lsn = asked; // whoever follows the chain knows the record by its first place
+    return rc;
+}
+
+// ---- Room ----------------------------------------------------------------------------------------------------------
+
+// What is written between two grants is taken from the log, and grows what a rollback will write: so there is always
+// one such stretch more than is written. A checkpoint may have to list every page of the buffer pool.
+static constexpr std::uint64_t stretch = 64 * 1024, bytesOfDirtyPage = 40;
+static pkMutex granting("&DBV->grantMutex"); // so that the log learns the sums in their order
+static std::uint64_t grantedToAll GUARDED_BY(granting) = 0;
+static std::atomic<int> delayMs{0};
+
+void dbSetTxnDelay(int milliseconds) { delayMs = std::clamp(milliseconds, 0, 1000); }
+
+static bool grant(std::uint64_t bytes)
+{
+    const std::uint64_t forCheckpoint = bufGetStats().frames * bytesOfDirtyPage;
+    const Locked lock(granting);
+    const std::uint64_t all = grantedToAll + bytes + forCheckpoint;
+    if (POINT("db.log.grant") || !logReserve(all / 256, all)) return false;
+    grantedToAll += bytes;
+    return true;
+}
+
+static void returnGrant(std::uint64_t bytes)
+{
+    const Locked lock(granting);
+    grantedToAll -= bytes;
+}
+
+DbSpareLog::DbSpareLog(std::uint64_t bytes) : bytes(bytes), granted(!dbInRecovery() && grant(bytes)) {}
+
+DbSpareLog::~DbSpareLog()
+{
+    if (granted) returnGrant(bytes);
+}
+
+bool dbLogRoom(dbTxnDesc& txn, std::size_t bytes)
+{
+    if (txn.inRollback || dbInRecovery()) return true;
+    if (tmIsCondemned(txn.tid)) return false;
+    if (const int delay = delayMs; delay > 0 && !txn.neverWaitsForLog) pkDelayThread(static_cast<std::uint32_t>(delay));
+    const std::uint64_t needed = txn.undoBytes + bytes + stretch, granted = txn.grantedBytes;
+    if (needed <= granted) return true;
+    const std::uint64_t more = needed + stretch - granted;
+    while (!grant(more))
+        if (!dbReclaimLog(txn)) return txn.neverWaitsForLog;
+    txn.grantedBytes += more;
+    logCheckTxnDelay();
+    return true;
+}
+
+void dbReturnLogRoom(dbTxnDesc& txn) { returnGrant(txn.grantedBytes.exchange(0)); }
+
+// ---- Texts ---------------------------------------------------------------------------------------------------------
+
+static const char* typeName(DbRecordType type)
+{
+    static constexpr const char* names[] = {"Unknown",     "Update",    "Compensation",    "Prepare",        "End",
+                                            "EndNTA",      "BeginCkpt", "EndCkpt",         "Trans",          "LsnMap",
+                                            "DeallocPage", "DirtyPage", "ImageCopySeries", "ImageCopyVolume"};
+    return type < std::size(names) ? names[type] : names[0];
+}
+
+std::string dbDescribeLogRecord(const LogRecord& logged)
+{
+    DbLogRecord record;
+    std::vector<std::byte> converted;
+    if (!record.parse(logged, converted)) return "Unknown";
+    std::string text = std::string("Type=") + typeName(record.type);
+    const auto add = [&](const char* format, auto... values) {
+        char piece[200];
+        std::snprintf(piece, sizeof piece, format, values...);
+        text += piece;
+    };
+    const auto lsn = [](logLsn value) { return logLsnToString(value); };
+    add(", Flags=%.2X", record.flags);
+    const std::byte* const at = record.all.data();
+    if (record.type == recDirtyPage && record.all.size() >= 16) {
+        add(", Page=%u, RecLsn=%s", le32(at + 4), lsn(le64(at + 8)).c_str());
+    } else if (record.type == recTrans && record.all.size() >= 40) {
+        add(", Tsn=%s, LastLsn=%s, MinLsn=%s, MaxLsn=%s", tmFormatTsn(record.tsn).c_str(), lsn(le64(at + 16)).c_str(),
+            lsn(le64(at + 24)).c_str(), lsn(le64(at + 32)).c_str());
+    } else if (record.type == recLsnMap && record.all.size() >= 32) {
+        add(", Tsn=%s, OldLsn=%s, NewLsn=%s", tmFormatTsn(record.tsn).c_str(), lsn(le64(at + 16)).c_str(),
+            lsn(le64(at + 24)).c_str());
+    } else if (record.type == recDealloc && record.all.size() >= 20) {
+        add(", Tsn=%s, PageAddr=%u", tmFormatTsn(record.tsn).c_str(), le32(at + 16));
+    }
+    if (!hasHeader(record.type)) return text + icFormatIcLogRecord(record);
+
+    const DbActionRow* const action =
+        record.type <= recCompensation && record.action < actCount ? &dbActions[record.action] : nullptr;
+    if (action) add(", Action=%s, Page=%u", action->name ? action->name : "Unknown", record.page);
+    add(", Tsn=%s, PrevLsn=%s", tmFormatTsn(record.tsn).c_str(), lsn(record.prevLsn).c_str());
+    if (record.undoNextLsn != 0) add(", UndoNextLsn=%s", lsn(record.undoNextLsn).c_str());
+    if (action) add(", UpdtLsn=%s", lsn(record.updtLsn).c_str());
+    if (action && action->describe) text += " ===> " + action->describe(record);
+    return text;
+}

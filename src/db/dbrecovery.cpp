@@ -1,0 +1,252 @@
+// After a stop in the middle of work: repeats all logged changes that did not reach the volumes, then takes back those
+// of transactions that had not committed. What was answered as committed is there afterwards, and nothing else.
+//
+// The log is read from the last checkpoint on to learn which pages and transactions matter, then from the oldest change
+// that a page may lack.
+#include <algorithm>
+#include <map>
+#include <unordered_map>
+
+#include "db/db_private.h"
+#include "messages/db.h"
+#include "output/check.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+
+bool dbInRecovery() { return DBV->inRecovery; }
+
+namespace
+{
+struct OpenTxn {
+    tmTxnDesc* tid = nullptr;
+    std::unique_ptr<dbTxnDesc> txn;
+    bool freesPages = false; // it, or a nested action of it, had ended: its pages are free
+
+    OpenTxn() = default;
+    OpenTxn(const OpenTxn&) = delete;
+    OpenTxn& operator=(const OpenTxn&) = delete;
+    ~OpenTxn()
+    {
+        txn.reset();
+        if (tid) tmAbort(tid);
+    }
+};
+
+class Recovery
+{
+public:
+    void analyse(logLsn from, logLsn head);
+    void redo(logLsn head);
+    void freePages();
+    void undo();
+
+private:
+    OpenTxn& open(const Tsn& tsn, logLsn lsn);
+    void analyse(const DbLogRecord& record);
+    void noteChange(const DbLogRecord& record);
+    void noteOpenTxn(const DbLogRecord& record);
+    void noteDealloc(const DbLogRecord& record);
+    void redo(const DbLogRecord& record);
+    void prefetch();
+
+    std::map<Tsn, OpenTxn> txns;
+    std::unordered_map<PageAddr, logLsn> pages; // that may lack changes, and from which record on
+};
+} // namespace
+
+// Calls the routine for each record of the database, in its order.
+static void forEachRecord(logLsn from, logLsn to, auto routine)
+{
+    if (from >= to) return;
+    LogScan scan(from, to);
+    LogRecord logged;
+    std::vector<std::byte> converted;
+    while (scan.next(logged)) {
+        if (logged.owner != logDb) continue;
+        DbLogRecord record;
+        KORB_CHECK(record.parse(logged, converted), "DBREC001");
+        if (!(record.flags & recMoved)) routine(record); // a moved record is there at its first place, too
+    }
+}
+
+// ---- Which transactions and pages matter ---------------------------------------------------------------------------
+
+OpenTxn& Recovery::open(const Tsn& tsn, logLsn lsn)
+{
+    OpenTxn& opened = txns[tsn];
+    if (opened.txn) return opened;
+    KORB_CHECK(tmResurrectTxn(tsn, opened.tid) == tmOk, "DBREC8911");
+    opened.txn = std::make_unique<dbTxnDesc>(opened.tid);
+    opened.txn->inRollback = true;
+    opened.txn->minLsn = lsn;
+    return opened;
+}
+
+static PageAddr freedPage(const DbLogRecord& record) { return record.page + record.value; }
+
+void Recovery::noteChange(const DbLogRecord& record)
+{
+    OpenTxn& opened = open(record.tsn, record.lsn);
+    dbTxnDesc& txn = *opened.txn;
+    if (record.type == recCompensation)
+        txn.undoNextLsn = record.undoNextLsn;
+    else if (record.flags & recUndo)
+        txn.undoNextLsn = record.lsn;
+    else if (txn.lastLsn == 0)
+        txn.undoNextLsn = record.prevLsn;
+    txn.lastLsn = record.lsn;
+    if (record.flags & recRedo) pages.emplace(record.page, record.lsn);
+    if (record.action == actDeallocPage && record.type == recUpdate)
+        std::erase_if(txn.deallocs, [&](const auto& dealloc) { return dealloc.page == freedPage(record); });
+}
+
+void Recovery::noteOpenTxn(const DbLogRecord& record)
+{
+    dbTxnDesc& txn = *open(record.tsn, record.lsn).txn;
+    txn.lastLsn = txn.undoNextLsn = le64(&record.all[16]);
+    txn.minLsn = le64(&record.all[24]);
+}
+
+void Recovery::noteDealloc(const DbLogRecord& record)
+{
+    OpenTxn& opened = open(record.tsn, record.lsn);
+    const PageAddr page = le32(&record.all[16]);
+    std::erase_if(opened.txn->deallocs, [&](const auto& dealloc) { return dealloc.page == page; });
+    opened.txn->deallocs.push_back({0, page});
+    if (record.all[2] != std::byte{0}) opened.freesPages = true;
+}
+
+void Recovery::analyse(const DbLogRecord& record)
+{
+    switch (record.type) {
+    case recUpdate:
+    case recCompensation:
+        return noteChange(record);
+    case recEnd:
+        txns.erase(record.tsn);
+        return;
+    case recEndNTA: {
+        OpenTxn& opened = open(record.tsn, record.lsn);
+        opened.txn->lastLsn = record.lsn;
+        opened.txn->undoNextLsn = record.undoNextLsn;
+        opened.freesPages |= !opened.txn->deallocs.empty();
+        return;
+    }
+    case recTrans:
+        return noteOpenTxn(record);
+    case recLsnMap:
+        open(record.tsn, record.lsn).txn->moves.push_back({le64(&record.all[16]), le64(&record.all[24])});
+        return;
+    case recDealloc:
+        return noteDealloc(record);
+    case recDirtyPage: {
+        const auto [page, isNew] = pages.emplace(le32(&record.all[4]), le64(&record.all[8]));
+        if (!isNew) page->second = std::min(page->second, le64(&record.all[8]));
+        return;
+    }
+    case recBeginCkpt:
+    case recEndCkpt:
+    case recIcSeries:
+    case recIcVolume:
+        return;
+    }
+    outDiagf(HERE, "Log record %s has the unknown type %.2X.", logLsnToString(record.lsn).c_str(), record.type);
+    pkException("DBTXN091"); // to pass over it could lose a change
+}
+
+void Recovery::analyse(logLsn from, logLsn head)
+{
+    outMsgf(DB_LOG_ANALYSIS_PASS);
+    forEachRecord(from, head, [&](const DbLogRecord& record) { analyse(record); });
+}
+
+// ---- Repeating the changes -----------------------------------------------------------------------------------------
+
+void Recovery::redo(const DbLogRecord& record)
+{
+    if (record.type > recCompensation || !(record.flags & recRedo)) return;
+    const auto wanted = pages.find(record.page);
+    if (wanted == pages.end() || record.lsn < wanted->second || record.page >= DBV->capacity) return;
+    const bool isWhole = record.action == actInitPage; // what the page held does not matter, nor whether it can be read
+    bufPage page = bufLatchPage(record.page, isWhole ? BufMode::fresh : BufMode::exclusive);
+    if (page.lsn() >= record.lsn) {
+        wanted->second = page.lsn() + 1;
+        return;
+    }
+    if (!isWhole && record.updtLsn != 0 && record.updtLsn != page.lsn()) {
+        outDiagf(HERE, "Error applying update to database page %u; Page Lsn = %s, Log Record Update Lsn = %s.",
+                 record.page, logLsnToString(page.lsn()).c_str(), logLsnToString(record.updtLsn).c_str());
+        pkException("DBREC106");
+    }
+    KORB_CHECK(record.action < actCount && dbActions[record.action].redo, "DBREC105");
+    dbActions[record.action].redo(record, page.data());
+    page.changed(record.lsn);
+}
+
+// In the order of the volumes, as many as the buffer pool takes.
+void Recovery::prefetch()
+{
+    std::vector<PageAddr> wanted;
+    for (const auto& [page, lsn] : pages)
+        if (page < DBV->capacity) wanted.push_back(page);
+    std::sort(wanted.begin(), wanted.end());
+    wanted.resize(std::min<std::size_t>(wanted.size(), bufGetStats().frames / 2));
+    bufPrefetch(wanted);
+}
+
+void Recovery::redo(logLsn head)
+{
+    outMsgf(DB_LOG_REDO_PASS);
+    logLsn from = head;
+    for (const auto& [page, lsn] : pages) from = std::min(from, lsn);
+    prefetch();
+    forEachRecord(from, head, [&](const DbLogRecord& record) { redo(record); });
+}
+
+// ---- Taking back ---------------------------------------------------------------------------------------------------
+
+void Recovery::freePages()
+{
+    for (auto& [tsn, opened] : txns) {
+        if (opened.freesPages) dbFreeDeallocs(*opened.txn, 0);
+        opened.txn->deallocs.clear();
+    }
+}
+
+// The newest change of all first, as if the transactions had all been rolled back together.
+void Recovery::undo()
+{
+    outMsgf(DB_LOG_UNDO_PASS);
+    LogRecord logged;
+    std::vector<std::byte> converted;
+    while (!txns.empty()) {
+        const auto next = std::max_element(txns.begin(), txns.end(), [](const auto& a, const auto& b) {
+            return a.second.txn->undoNextLsn < b.second.txn->undoNextLsn;
+        });
+        dbTxnDesc& txn = *next->second.txn;
+        if (txn.undoNextLsn == 0) {
+            dbWriteEnd(txn, recEnd);
+            txns.erase(next);
+            continue;
+        }
+        DbLogRecord record;
+        KORB_CHECK(dbReadLogRecord(txn, txn.undoNextLsn, logged) == 0 && record.parse(logged, converted), "DBREC002");
+        TRACE(DBTXN, "Undo of %s by %s\n", logLsnToString(record.lsn).c_str(), tmFormatTsn(txn.tsn).c_str());
+        if (record.type == recUpdate && (record.flags & recUndo)) dbActions[record.action].undo(txn, record);
+        const bool isDone = record.type == recCompensation || record.type == recEndNTA;
+        txn.undoNextLsn = isDone ? record.undoNextLsn : record.prevLsn;
+    }
+}
+
+void dbRestartRecovery()
+{
+    const logLsn head = logGetHeadLsn();
+    DBV->inRecovery = true;
+    Recovery recovery;
+    recovery.analyse(dbLastCheckpoint(), head);
+    recovery.redo(head);
+    recovery.freePages();
+    recovery.undo();
+    DBV->inRecovery = false;
+    outMsgf(DB_RESTART_COMPLETE);
+}

@@ -1,0 +1,302 @@
+// What service people see of objects and pages, and the repair of a page's bytes. A page is copied out of the pool
+// first, so that no latch is held while somebody reads the lines.
+#include "db/dbshow.h"
+
+#include <algorithm>
+
+#include "db/buf_private.h"
+#include "db/bv.h"
+#include "db/bv_private.h"
+#include "db/dbsmp.h"
+#include "db/tbtree.h"
+#include "output/dump.h"
+#include "output/stream.h"
+
+static constexpr const char* directoryName = "$Object_Directory$";
+static unsigned long long number(std::uint64_t value) { return value; }
+
+// ---- Objects -------------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct ObjectFigures {
+    std::string name;
+    DbObjectType kind;
+    PageAddr home;
+    int opens = 0;
+    bool isCreated = false, isDestroyed = false;
+    Tsn changedBy{};
+};
+} // namespace
+
+static std::vector<ObjectFigures> sortedObjects()
+{
+    std::vector<ObjectFigures> objects;
+    dbForEachObject([&](const dbObjDesc& object) {
+        objects.push_back(
+            {object.name, object.kind, object.home, object.opens, object.created, object.destroyed, object.changedBy});
+    });
+    std::sort(objects.begin(), objects.end(), [](const auto& a, const auto& b) { return a.name < b.name; });
+    return objects;
+}
+
+int dbShowScan(outStreamDesc* out)
+{
+    unsigned tables = 0, vectors = 0, bad = dbShowTableCheck(out, directoryName) != tableSound;
+    for (const ObjectFigures& object : sortedObjects()) {
+        if (object.isCreated || object.isDestroyed) continue; // belongs to its transaction
+        const bool isTable = object.kind == objTable;
+        const int rc = isTable ? int{dbShowTableCheck(out, object.name)} : int{bvVerify(out, object.name, false)};
+        ++(isTable ? tables : vectors);
+        if (rc == 0) continue;
+        outPrintf(out, "Object scan failed, objName=%s, rc=%d~", object.name.c_str(), rc);
+        bad++;
+    }
+    outPrintf(out, "Scanned %u table objects and %u bitvector objects.  Found %u bad objects.~", tables, vectors, bad);
+    return static_cast<int>(bad);
+}
+
+DbTableCheck dbShowTableCheck(outStreamDesc* out, const std::string& name)
+{
+    const std::shared_ptr<dbObjDesc> table = dbOpenObject({}, name);
+    if (!table || table->kind != objTable) {
+        if (table) dbCloseObject(*table);
+        outPrintf(out, "There is no table %s.~", name.c_str());
+        return tableNotFound;
+    }
+    outPrintf(out, "Object           : %s~Number of Columns: %u~Key Columns      : %u~Partition Columns: %u~",
+              name.c_str(), table->columns.load(), table->keyColumns, table->partitionColumns);
+    const TbTreeFigures found = tbVerifyTree(out, *table);
+    dbCloseObject(*table);
+    outPrintf(out, "%llu entries in %llu pages under %llu inner pages found for object %s", number(found.rows),
+              number(found.pages.size() - found.innerNodes), number(found.innerNodes), name.c_str());
+    found.faults ? outPrintf(out, " - faults: %d.~", found.faults) : outPrintf(out, ".~");
+    return found.faults ? tableBad : tableSound;
+}
+
+void dbShowObjectDirectory(outStreamDesc* out)
+{
+    const std::vector<ObjectFigures> objects = sortedObjects();
+    outPrintf(out, "~Defined Database Object Names (Home Address):~~");
+    const char* separator = "";
+    for (const ObjectFigures& object : objects) {
+        outPrintf(out, "%s%s(%u)", separator, object.name.c_str(), object.home);
+        separator = ", ";
+    }
+    outPrintf(out, "~~Number of defined objects: %zu.~~", objects.size());
+}
+
+void dbShowObjects(outStreamDesc* out, bool onlyOpen)
+{
+    if (onlyOpen) outPrintf(out, "Open Objects:~~");
+    for (const ObjectFigures& object : sortedObjects()) {
+        if (onlyOpen && object.opens == 0) continue;
+        outPrintf(out, "Type=%.2X, Name ->%s<-, homeAddr=%u, opens=%d", object.kind, object.name.c_str(), object.home,
+                  object.opens);
+        if (object.isCreated) outPrintf(out, ", Creating Tid=%s", tmFormatTsn(object.changedBy).c_str());
+        if (object.isDestroyed) outPrintf(out, ", Destroying Tid=%s", tmFormatTsn(object.changedBy).c_str());
+        outPrintf(out, "~");
+    }
+}
+
+// ---- Pages ---------------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct PageCopy {
+    alignas(8) std::byte bytes[lvmPageSize];
+    std::uint8_t type() const { return dbPageType(bytes); }
+};
+} // namespace
+
+static bool isKnownType(std::uint8_t type)
+{
+    return type <= pageIchp || (type >= pageLeaf && type <= pageRoot) || type == pageBitVector;
+}
+
+// From the pool or, without filling that, from the volumes. What was never written there is unused.
+static bool copyPage(outStreamDesc* out, PageAddr address, PageCopy& copy)
+{
+    if (address >= DBV->capacity) {
+        outPrintf(out, "Invalid page address %u.~", address);
+        return false;
+    }
+    if (bufIsInPool(address)) {
+        if (const bufPage page = bufTryLatchPage(address)) {
+            std::memcpy(copy.bytes, page.data(), sizeof copy.bytes);
+            return true;
+        }
+    }
+    for (const LvmImage& image : lvmReadImages(lvDb, address)) {
+        const bool isBlank =
+            std::all_of(image.bytes, std::end(image.bytes), [](std::byte byte) { return byte == std::byte{}; });
+        std::memcpy(copy.bytes, image.bytes, sizeof copy.bytes);
+        if (image.isGood || isBlank) return true;
+    }
+    outPrintf(out, "Page %u has no good copy on any volume.~", address);
+    return false;
+}
+
+static void showType(outStreamDesc* out, PageAddr address, const PageCopy& page)
+{
+    if (page.type() == pageFree)
+        outPrintf(out, "Page %u is unused.~", address);
+    else if (!isKnownType(page.type()))
+        outPrintf(out, "Unknown page type '%.2X' in page %u.~", page.type(), address);
+}
+
+void dbShowPage(outStreamDesc* out, PageAddr address, bool headerOnly)
+{
+    PageCopy page;
+    if (!copyPage(out, address, page)) return;
+    switch (page.type()) {
+    case pageSpaceMap:
+        return dbShowSmp(out, address, headerOnly);
+    case pageIchp:
+        return icShowHeaderPage(out);
+    case pageLeaf:
+    case pageInner:
+    case pageRoot:
+        return tbDisplayNode(out, address, headerOnly);
+    case pageBitVector:
+        return bvShowPage(out, address);
+    default:
+        return showType(out, address, page);
+    }
+}
+
+// Whatever it holds: a page of no known type is looked at because of that.
+void dbDumpPage(outStreamDesc* out, PageAddr address)
+{
+    PageCopy page;
+    if (!copyPage(out, address, page)) return;
+    showType(out, address, page);
+    outMemDump(out, page.bytes);
+}
+
+void dbShowPageLsn(outStreamDesc* out, PageAddr address)
+{
+    PageCopy page;
+    if (copyPage(out, address, page))
+        outPrintf(out, "Page=%u, Lsn=%s~", address, logLsnToString(dbPageLsn(page.bytes)).c_str());
+}
+
+void dbShowAllPageLsns(outStreamDesc* out, bool quiet)
+{
+    for (PageAddr first = 0; first < DBV->capacity; first += dbSmpPages) {
+        PageCopy map, page;
+        if (!copyPage(out, first, map)) continue;
+        for (int bit = 0; bit < static_cast<int>(dbSmpPages); bit++) {
+            const PageAddr address = first + static_cast<PageAddr>(bit);
+            if (!DbSmp(map.bytes).isAllocated(bit) || !copyPage(out, address, page) || quiet) continue;
+            outPrintf(out, "Page=%u, Lsn=%s~", address, logLsnToString(dbPageLsn(page.bytes)).c_str());
+        }
+    }
+}
+
+// ---- Space maps ----------------------------------------------------------------------------------------------------
+
+static bool copySmp(outStreamDesc* out, PageAddr address, PageCopy& page)
+{
+    if (!copyPage(out, address, page)) return false;
+    if (page.type() == pageSpaceMap) return true;
+    outPrintf(out, "Page %u is not a space map page.~", address);
+    return false;
+}
+
+static void showNextSmp(outStreamDesc* out, PageAddr address)
+{
+    if (address + dbSmpPages < DBV->capacity)
+        outPrintf(out, "~-> Next SMP is at page address %u.~", address + dbSmpPages);
+}
+
+static std::string pagesOf(const DbSmp& map, bool (DbSmp::*isSet)(int) const)
+{
+    std::string text;
+    for (int first = 0, end; first < static_cast<int>(dbSmpPages); first = end + 1) {
+        for (end = first; end < static_cast<int>(dbSmpPages) && (map.*isSet)(end);) end++;
+        if (end == first) continue;
+        text += (text.empty() ? "" : ", ") + std::to_string(first);
+        if (end > first + 1) text += "-" + std::to_string(end - 1);
+    }
+    return text.empty() ? "none" : text;
+}
+
+void dbShowSmp(outStreamDesc* out, PageAddr address, bool headerOnly)
+{
+    PageCopy page;
+    if (!copySmp(out, address, page)) return;
+    const DbSmp map(page.bytes);
+    outPrintf(out, "pageLsn:      %s~", logLsnToString(dbPageLsn(page.bytes)).c_str());
+    outPrintf(out, "dataPageInfo: objType=%.2X~              pageType=%.2X~              objName=%s~",
+              dbObjType(page.bytes), page.type(), std::string(dbObjName(page.bytes)).c_str());
+    outPrintf(out, "smpInfo:      smpNum=%u~              zeroBits=%d~              lowZero=%d~", map.group(),
+              map.zeroBits(), map.lowZero());
+    if (!headerOnly) {
+        outPrintf(out, "~alloc: %s~", pagesOf(map, &DbSmp::isAllocated).c_str());
+        outPrintf(out, "   ic: %s~", pagesOf(map, &DbSmp::isChanged).c_str());
+    }
+    showNextSmp(out, address);
+}
+
+void dbShowSmpBit(outStreamDesc* out, PageAddr address, int bit)
+{
+    PageCopy page;
+    if (!copySmp(out, address, page)) return;
+    if (bit < 0 || bit >= static_cast<int>(dbSmpPages)) {
+        outPrintf(out, "Bit offset %d is invalid.~", bit);
+        return;
+    }
+    const DbSmp map(page.bytes);
+    outPrintf(out, "~Smp %u bit %d status: Alloc=%s, Ic=%s.~", address, bit, map.isAllocated(bit) ? "On" : "Off",
+              map.isChanged(bit) ? "On" : "Off");
+    showNextSmp(out, address);
+}
+
+// ---- Repair --------------------------------------------------------------------------------------------------------
+
+static std::string word(PageWord bytes) { return hexDump(bytes, dumpHex); }
+
+// The log gets the whole page, and never takes it back: half a repair would be worse than none.
+static bool changeWord(dbTxnDesc& txn, PageAddr address, std::uint32_t offset, PageWord expected, PageWord value)
+{
+    const DbWork work(txn);
+    bufPage page = bufLatchPage(address, BufMode::exclusive);
+    std::byte* const at = page.data() + offset;
+    if (!std::equal(expected.begin(), expected.end(), at)) return false;
+    std::copy(value.begin(), value.end(), at);
+    const std::span<const std::byte> image[] = {{page.data() + dbLoggedFrom, dbLoggedSize}};
+    dbLogChange(txn, page, {actInitPage, 0, false}, image);
+    return true;
+}
+
+int dbPatchPage(outStreamDesc* out, PageAddr address, std::uint32_t offset, PageWord expected, PageWord value)
+{
+    if (offset < dbLoggedFrom || offset + expected.size() > dbLoggedTo) {
+        outPrintf(out, "Offset %.3X cannot be changed: only %.3zX to %.3zX can.~", offset, dbLoggedFrom,
+                  dbLoggedTo - expected.size());
+        return -1;
+    }
+    PageCopy page;
+    if (!copyPage(out, address, page)) return -1;
+    showType(out, address, page);
+    if (page.type() == pageFree || !isKnownType(page.type())) return -1;
+
+    tmTxn txn(HERE);
+    dbTxnDesc* const participant = txn ? dbParticipate(txn) : nullptr;
+    if (!participant || !dbLogRoom(*participant, 2 * lvmPageSize)) {
+        outPrintf(out, "Page %u cannot be changed: there is no room in the recovery log.~", address);
+        return -1;
+    }
+    if (!changeWord(*participant, address, offset, expected, value)) {
+        const PageWord found(page.bytes + offset, 4);
+        outPrintf(out, "Node %u Offset %.3X current value (%s) does not match value specified (%s)~", address, offset,
+                  word(found).c_str(), word(expected).c_str());
+        return -1;
+    }
+    (void)txn.end(); // the change stays, whatever becomes of the transaction
+    bufFullFlush();
+    outPrintf(out, "(Node %u, Offset %.3X): value (%s) changed to (%s)~", address, offset, word(expected).c_str(),
+              word(value).c_str());
+    return 0;
+}

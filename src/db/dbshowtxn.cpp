@@ -1,0 +1,272 @@
+// What service people see of transactions, of who keeps the recovery log from being used again, and of what database
+// backups keep in the database. Figures are copied under the mutexes and printed without them.
+#include <algorithm>
+#include <optional>
+
+#include "db/db.h"
+#include "db/dbshow.h"
+#include "db/ic.h"
+#include "db/tm_private.h"
+#include "kernel/process.h"
+#include "output/format.h"
+#include "output/stream.h"
+
+static const char* flag(bool value) { return value ? "True" : "False"; }
+static unsigned long long number(std::uint64_t value) { return value; }
+static std::string text(logLsn lsn) { return logLsnToString(lsn); }
+static std::string dateText(std::uint32_t seconds) { return seconds ? DateTimeStr(TimeToDate(seconds)) : "none"; }
+
+// ---- Transactions --------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct TxnFigures {
+    explicit TxnFigures(const dbTxnDesc& txn) REQUIRES(txn.latch)
+        : tsn(txn.tsn), started(txn.started), thread(txn.tid->threadId), creator(txn.tid->creator),
+          isCondemned(txn.tid->mustAbort), commits(txn.commitLogged), records(txn.logRecs), bytes(txn.logBytes),
+          undoBytes(txn.undoBytes), reserve(txn.grantedBytes), minLsn(txn.minLsn), lastLsn(txn.lastLsn),
+          deallocs(txn.deallocs)
+    {
+    }
+    Tsn tsn;
+    Date started;
+    int thread;
+    SourceLine creator;
+    bool isCondemned, commits;
+    std::uint32_t records;
+    std::uint64_t bytes, undoBytes, reserve;
+    logLsn minLsn, lastLsn;
+    std::vector<dbTxnDesc::Dealloc> deallocs;
+};
+} // namespace
+
+static void showTxn(outStreamDesc* out, const TxnFigures& txn)
+{
+    outPrintf(out,
+              "~Tsn=%s --> Thread=%d, Creator=%s(%d), Elapsed=%lld (secs), mustAbort=%s, Committing=%s,~"
+              "  TotLogRecs=%u, TotLogBytes=%llu, UndoLogBytes=%llu, LogReserve=%llu, MinLsn=%s, LastLsn=%s~",
+              tmFormatTsn(txn.tsn).c_str(), txn.thread, txn.creator.file, txn.creator.line,
+              static_cast<long long>(SecondsBetween(LocalDate(), txn.started)), flag(txn.isCondemned),
+              flag(txn.commits), txn.records, number(txn.bytes), number(txn.undoBytes), number(txn.reserve),
+              text(txn.minLsn).c_str(), text(txn.lastLsn).c_str());
+    if (txn.deallocs.empty()) return;
+    outPrintf(out, "  Deallocated pages:");
+    for (const dbTxnDesc::Dealloc& dealloc : txn.deallocs)
+        outPrintf(out, " Page=%u (sp=%d),", dealloc.page, dealloc.savePoint);
+    outPrintf(out, "~");
+}
+
+static std::vector<TxnFigures> copyTxns()
+{
+    std::vector<TxnFigures> txns;
+    dbForEachTxn([&](const dbTxnDesc& txn) NO_THREAD_SAFETY_ANALYSIS { txns.emplace_back(txn); });
+    return txns;
+}
+
+void dbShowTxnTable(outStreamDesc* out)
+{
+    const std::vector<TxnFigures> txns = copyTxns();
+    outPrintf(out, "Database Transaction Table:~");
+    for (const TxnFigures& txn : txns) showTxn(out, txn);
+    if (txns.empty()) outPrintf(out, "  No transactions found.~");
+    outPrintf(out, "End Database Transaction Table.~~");
+}
+
+// ---- Variables -----------------------------------------------------------------------------------------------------
+
+static DbRestart copyRestart()
+{
+    const Locked lock(DBV->restartMutex);
+    return DBV->restart;
+}
+
+void dbShowGlobals(outStreamDesc* out)
+{
+    const DbSpace space = dbGetSpace();
+    const DbRestart restart = copyRestart();
+    const std::uint32_t capacity = DBV->capacity;
+    outPrintf(out, "~Database Service Global Variables:~~");
+    outPrintf(out,
+              "TxnCount=%zu, SmpCount=%u, FreePages=%u, LwmFreePages=%u, ReduciblePages=%u, availableTempPages=%u, "
+              "allocatedTempPages=%u, usedTempPages=%u, ChangedPages=%u, InRecovery=%s, OpInProgress=%s.~",
+              copyTxns().size(), capacity / dbSmpPages, space.free, space.leastFree, space.reducible,
+              space.availableTemp, space.allocatedTemp, space.usedTemp, DBV->changedPages.load(), flag(DBV->inRecovery),
+              flag(DBV->maintenance));
+    outPrintf(out, "~Database Restart Record:~~");
+    outPrintf(out,
+              "CkptLsn=%s, InstallId=%.8X, DbVersId=%u, FmtCapacity=%u, Capacity=%u, NewCapacity=%u, FmtDate=%s, "
+              "ResizeDate=%s~",
+              text(restart.checkpoint).c_str(), restart.installId, restart.version, restart.formatCapacity,
+              restart.capacity, restart.newCapacity, dateText(restart.formatDate).c_str(),
+              dateText(restart.resizeDate).c_str());
+}
+
+// ---- Who holds the log ---------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Holders { // of the log's oldest records; 0: this one needs none
+    logLsn truncation = logGetTruncLsn(), head = logGetHeadLsn();
+    logLsn dirtyPage = bufMinRecLsn(), lastBackup = 0, runningBackup = 0;
+    std::optional<TxnFigures> txn;
+
+    Holders()
+    {
+        for (const TxnFigures& each : copyTxns())
+            if (!txn || each.minLsn < txn->minLsn) txn = each;
+        if (icRollForwardBackupExists())
+            lastBackup = icGetLogPinLsn();
+        else if (icIsBackupRunning())
+            runningBackup = icGetLogPinLsn();
+    }
+    // Space comes back by segments, so whoever needs anything of the oldest one holds all of it.
+    bool pins(logLsn lsn) const { return lsn != 0 && logSegmentOf(lsn) <= logSegmentOf(truncation); }
+    bool isPinned() const { return logSegmentOf(truncation) < logSegmentOf(head); }
+
+    // What a transaction's end would not help comes first.
+    LogPin answer() const
+    {
+        if (!isPinned()) return logNotPinned;
+        if (pins(lastBackup)) return pinnedByLastBackup;
+        if (pins(runningBackup)) return pinnedByRunningBackup;
+        if (txn && pins(txn->minLsn)) return pinnedByTxn;
+        return pins(dirtyPage) ? pinnedByDirtyPage : freedAtNextCheckpoint;
+    }
+};
+} // namespace
+
+// Only if it still holds the log. What it waits for is ended, so that it comes to its own end.
+static LogPin condemn(const TxnFigures& pinning)
+{
+    LogPin answer = logNotPinned;
+    dbForEachTxn([&](const dbTxnDesc& txn) {
+        if (txn.tsn != pinning.tsn || txn.minLsn != pinning.minLsn) return;
+        answer = txn.tid->mustAbort || txn.commitLogged ? pinCancelPending : pinCancelStarted;
+        tmCondemn(txn.tid);
+    });
+    if (answer != logNotPinned) tmLockAbort(pinning.tsn);
+    return answer;
+}
+
+static const char* explain(LogPin answer)
+{
+    switch (answer) {
+    case logNotPinned:
+        return "The recovery log is not pinned.";
+    case pinnedByLastBackup:
+        return "The recovery log is pinned by the last data base backup.  Space will not be freed until data base "
+               "backup is run again.";
+    case pinnedByRunningBackup:
+        return "The recovery log is pinned by a data base backup that is currently running.";
+    case freedAtNextCheckpoint:
+        return "The recovery log is not pinned.  Space in the recovery log will be freed at the next checkpoint.";
+    case pinnedByDirtyPage:
+        return "The recovery log is pinned by a page in the data base buffer pool that has not been written yet.";
+    case pinnedByTxn:
+        return "The recovery log is pinned by an outstanding transaction:";
+    case pinCancelStarted:
+        return "The transaction will be aborted.";
+    case pinCancelPending:
+        return "The transaction is being ended already.";
+    }
+    return "";
+}
+
+static std::string textOrNone(logLsn lsn) { return lsn ? text(lsn) : "none"; }
+
+LogPin dbShowLogPinned(outStreamDesc* out, bool cancels)
+{
+    const Holders holders;
+    const LogPin answer = holders.answer();
+    outPrintf(out,
+              "Dirty page Lsn=%s, Last DB backup Lsn=%s, Transaction table Lsn=%s, Running DB backup Lsn=%s, "
+              "Log truncation Lsn=%s~%s~",
+              textOrNone(holders.dirtyPage >= holders.head ? 0 : holders.dirtyPage).c_str(),
+              textOrNone(holders.lastBackup).c_str(), textOrNone(holders.txn ? holders.txn->minLsn : 0).c_str(),
+              textOrNone(holders.runningBackup).c_str(), text(holders.truncation).c_str(), explain(answer));
+    if (answer == pinnedByDirtyPage) bufShowStats(out);
+    if (answer != pinnedByTxn) return answer;
+    showTxn(out, *holders.txn);
+    procShowProcesses(out, holders.txn->thread);
+    if (!cancels) return answer;
+    const LogPin cancelled = condemn(*holders.txn);
+    outPrintf(out, "%s~", explain(cancelled));
+    return cancelled;
+}
+
+bool dbCancelLogPinning()
+{
+    const Holders holders;
+    return holders.answer() == pinnedByTxn && condemn(*holders.txn) == pinCancelStarted;
+}
+
+// ---- Database backups ----------------------------------------------------------------------------------------------
+
+void icShowGlobals(outStreamDesc* out)
+{
+    std::byte record[80];
+    lvmReadRestartRecord(restartIc, record);
+    outPrintf(out, "Image Copy Global Variables:~~");
+    outPrintf(out, "IcbuLsn=%s, backupRunning=%s, lastBackup=%s, changedPages=%u~~", text(DBV->icbuLsn).c_str(),
+              flag(icIsBackupRunning()), DateTimeStr(icGetLastBackupDate()).c_str(), DBV->changedPages.load());
+    outPrintf(out, "Image Copy Restart Record:~~");
+    outPrintf(out,
+              "VolHistLsn=%s, DumpTailLsn=%s, LogMode=%s, ModeChanges=%s, PrevEpoch=%.8X, PrevRestoreId=%u.%u, "
+              "PrevTailLsn=%s~",
+              textOrNone(le64(record + 32)).c_str(), textOrNone(le64(record + 40)).c_str(),
+              icGetLogMode() == LogMode::normal ? "Normal" : "RollForward", flag(le32(record + 28) != 0),
+              le32(record + 8), le32(record + 12), le32(record + 16), textOrNone(le64(record + 20)).c_str());
+}
+
+void icShowHeaderPage(outStreamDesc* out)
+{
+    const IcHeader header = icReadHeader();
+    outPrintf(out,
+              "fullBackupReq=%s, icbuLsn=%s, dumpTailLsn=%s, volHistLsn=%s, backupId=%u.%u, snapshotBackupId=%u.0, "
+              "lastBackupDate=%s~",
+              flag(header.fullRequired), textOrNone(header.icbuLsn).c_str(), textOrNone(header.dumpTailLsn).c_str(),
+              textOrNone(header.volHistLsn).c_str(), header.series, header.number, header.snapshotSeries,
+              dateText(header.backupDate).c_str());
+}
+
+// 0: there is no such record.
+static bool readHistory(outStreamDesc* out, logLsn lsn, DbRecordType type, LogRecord& record)
+{
+    const bool isThere = logReadRecord(lsn, record) == 0 && record.owner == logDb && record.body.size() >= 24 &&
+                         DbRecordType(record.body[0]) == type;
+    if (!isThere) outPrintf(out, "There is no record of database backups at Lsn=%s.~", text(lsn).c_str());
+    return isThere;
+}
+
+static void showBackup(outStreamDesc* out, int index, logLsn lsn, bool volumeNames)
+{
+    static constexpr std::byte listsLsns{2};
+    LogRecord record;
+    if (!readHistory(out, lsn, recIcVolume, record)) return;
+    outPrintf(out, "Image Copy Operation %d (Lsn=%s):~", index, text(lsn).c_str());
+    outWriteText(out, dbDescribeLogRecord(record) + "\n\n");
+    if (!volumeNames || (record.body[1] & listsLsns) == std::byte{0}) return;
+    const std::size_t first = 24 + std::size_t{le32(&record.body[12])}, count = le32(&record.body[20]);
+    for (std::size_t i = 0; i < count && first + 8 * (i + 1) <= record.body.size(); i++) {
+        LogRecord names;
+        if (!readHistory(out, le64(&record.body[first + 8 * i]), recIcVolume, names)) return;
+        outWriteText(out, dbDescribeLogRecord(names) + "\n\n");
+    }
+}
+
+void icShowVolHistory(outStreamDesc* out, bool volumeNames)
+{
+    static constexpr std::size_t firstLsn = 24, seriesSize = 288;
+    const logLsn lsn = icReadHeader().volHistLsn;
+    LogRecord series;
+    if (lsn == 0) {
+        outPrintf(out, "No volume history available.~");
+        return;
+    }
+    if (!readHistory(out, lsn, recIcSeries, series)) return;
+    outPrintf(out, "Volume History Record (Lsn=%s):~", text(lsn).c_str());
+    outWriteText(out, dbDescribeLogRecord(series) + "\n\n");
+    int index = 0;
+    for (std::size_t at = firstLsn; at + 8 <= std::min(series.body.size(), seriesSize); at += 8)
+        if (const logLsn backup = le64(&series.body[at])) showBackup(out, ++index, backup, volumeNames);
+}

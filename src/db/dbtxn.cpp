@@ -1,0 +1,219 @@
+// What the database keeps for a transaction: its chain of log records, its save points, and what must wait for its end.
+// A transaction has committed as soon as its End record is on the volumes, and only then its end is answered.
+#include <map>
+
+#include "db/db_private.h"
+#include "kernel/pkthread.h"
+#include "output/check.h"
+#include "output/outmsg.h"
+#include "platform/point.h"
+
+// ---- The table of transactions -------------------------------------------------------------------------------------
+
+static std::map<Tsn, dbTxnDesc*> txns GUARDED_BY(DBV->mutex);
+static bool quiesced GUARDED_BY(DBV->mutex) = false;
+static pkCondition txnsChanged("&DBV->txnsChanged");
+
+dbTxnDesc::dbTxnDesc(tmTxnDesc* tid) : tid(tid), tsn(tmGetTsn(tid)), started(LocalDate())
+{
+    const Locked lock(DBV->mutex);
+    while (quiesced) txnsChanged.wait(DBV->mutex);
+    KORB_CHECK(txns.emplace(tsn, this).second, "DBTXN003");
+}
+
+dbTxnDesc::~dbTxnDesc()
+{
+    dbReturnLogRoom(*this);
+    const Locked lock(DBV->mutex);
+    txns.erase(tsn);
+    if (quiesced) txnsChanged.broadcast();
+}
+
+dbTxnDesc* dbParticipate(tmTxnDesc* txn)
+{
+    if (tmParticipant* const anchor = tmGetAnchor(tmPartDb, txn)) return static_cast<dbTxnDesc*>(anchor);
+    static pkMutex joining("&dbTxnJoining"); // several threads may begin to work for a transaction at once
+    const Locked lock(joining);
+    if (tmParticipant* const anchor = tmGetAnchor(tmPartDb, txn)) return static_cast<dbTxnDesc*>(anchor);
+    auto joined = std::make_unique<dbTxnDesc>(txn);
+    dbTxnDesc* const result = joined.get();
+    return tmAddParticipant(tmPartDb, txn, std::move(joined)) == tmOk ? result : nullptr;
+}
+
+std::vector<dbTxnDesc*> dbRestartTxns()
+{
+    const Locked lock(DBV->mutex);
+    std::vector<dbTxnDesc*> all;
+    for (const auto& [tsn, txn] : txns) all.push_back(txn);
+    return all;
+}
+
+void dbForEachTxn(const std::function<void(dbTxnDesc&)>& visit)
+{
+    const Locked lock(DBV->mutex);
+    for (const auto& [tsn, txn] : txns) {
+        const Locked latch(txn->latch);
+        if (txn->minLsn != 0 && !txn->hasEnded) visit(*txn);
+    }
+}
+
+logLsn dbMinTxnLsn()
+{
+    logLsn oldest = logGetHeadLsn(); // first: who begins to write later writes behind it
+    dbForEachTxn([&](const dbTxnDesc& txn) { oldest = std::min(oldest, txn.minLsn); });
+    return oldest;
+}
+
+static bool haveAnyWritten() REQUIRES(DBV->mutex)
+{
+    for (const auto& [tsn, txn] : txns) {
+        const Locked latch(txn->latch);
+        if (txn->minLsn != 0) return true;
+    }
+    return false;
+}
+
+bool dbQuiesceTxns()
+{
+    static constexpr int tries = 4;
+    const Locked lock(DBV->mutex);
+    quiesced = true;
+    for (int i = 0; i < tries; i++) {
+        if (!haveAnyWritten()) return true;
+        (void)txnsChanged.waitFor(DBV->mutex, 1000);
+    }
+    quiesced = false;
+    txnsChanged.broadcast();
+    return false;
+}
+
+void dbResumeTxns()
+{
+    const Locked lock(DBV->mutex);
+    quiesced = false;
+    txnsChanged.broadcast();
+}
+
+// ---- Work ----------------------------------------------------------------------------------------------------------
+
+void dbSuspendLogWrites() NO_THREAD_SAFETY_ANALYSIS { DBV->works.acquire(); }
+void dbResumeLogWrites() NO_THREAD_SAFETY_ANALYSIS { DBV->works.release(); }
+
+static const void* me()
+{
+    static thread_local char mine;
+    return &mine;
+}
+
+DbWork::DbWork(dbTxnDesc& txn) NO_THREAD_SAFETY_ANALYSIS : txn(txn)
+{
+    const Locked lock(txn.latch);
+    while (txn.worker && txn.worker != me()) txn.workDone.wait(txn.latch);
+    txn.worker = me();
+    if (txn.workDepth++ > 0) return;
+    const Unlocked unlocked(txn.latch);
+    DBV->works.acquireShared();
+}
+
+DbWork::~DbWork() NO_THREAD_SAFETY_ANALYSIS
+{
+    const Locked lock(txn.latch);
+    if (--txn.workDepth > 0) return;
+    txn.worker = nullptr;
+    txn.workDone.signal();
+    DBV->works.releaseShared();
+}
+
+// ---- Taking back ---------------------------------------------------------------------------------------------------
+
+static logLsn lastLsnOf(dbTxnDesc& txn)
+{
+    const Locked lock(txn.latch);
+    return txn.lastLsn;
+}
+
+void dbUndoTo(dbTxnDesc& txn, logLsn savePoint)
+{
+    LogRecord logged;
+    std::vector<std::byte> converted;
+    for (logLsn lsn = lastLsnOf(txn); lsn > savePoint;) {
+        DbLogRecord record;
+        if (dbReadLogRecord(txn, lsn, logged) != 0 || logged.owner != logDb || !record.parse(logged, converted)) {
+            outDiagf(HERE, "Transaction %s cannot be taken back: its log record %s cannot be read.",
+                     tmFormatTsn(txn.tsn).c_str(), logLsnToString(lsn).c_str());
+            pkException("DBTXN078"); // the restart reads every copy of the log
+        }
+        if (record.type == recUpdate && (record.flags & recUndo)) dbActions[record.action].undo(txn, record);
+        lsn = record.type == recCompensation || record.type == recEndNTA ? record.undoNextLsn : record.prevLsn;
+    }
+}
+
+DbSavePoint::DbSavePoint(dbTxnDesc& txn) : work(txn), txn(txn) { txn.savePoints.push_back(lastLsnOf(txn)); }
+
+void DbSavePoint::release()
+{
+    const int level = static_cast<int>(txn.savePoints.size());
+    dbCommitDeallocs(txn, level);
+    dbCommitObjects(txn, level);
+    txn.savePoints.pop_back();
+    isOpen = false;
+}
+
+DbSavePoint::~DbSavePoint()
+{
+    if (!isOpen) return;
+    const int level = static_cast<int>(txn.savePoints.size());
+    const bool inRollback = txn.inRollback.exchange(true);
+    dbUndoTo(txn, txn.savePoints.back());
+    dbAbortDeallocs(txn, level);
+    dbRollbackObjects(txn, level);
+    txn.savePoints.pop_back();
+    txn.inRollback = inRollback;
+}
+
+DbNestedAction::DbNestedAction(dbTxnDesc& txn) : work(txn), txn(txn) { txn.savePoints.push_back(lastLsnOf(txn)); }
+
+DbNestedAction::~DbNestedAction()
+{
+    const int level = static_cast<int>(txn.savePoints.size());
+    if (const logLsn began = txn.savePoints.back(); lastLsnOf(txn) != began) {
+        dbLogDeallocs(txn, level);
+        dbWriteEnd(txn, recEndNTA, began);
+        dbFreeDeallocs(txn, level);
+    }
+    txn.savePoints.pop_back();
+}
+
+// ---- The end -------------------------------------------------------------------------------------------------------
+
+// When pages are still to be freed, the record that commits is an EndNTA without anything before it; a restart then
+// frees them and writes the End.
+TmVote dbTxnDesc::prepare(tmTxnDesc*)
+{
+    const DbWork work(*this);
+    if (lastLsnOf(*this) == 0) {
+        dbCommitObjects(*this, 0);
+        return TmVote::readOnly;
+    }
+    const bool freesPages = dbLogDeallocs(*this, 0);
+    dbWriteEnd(*this, freesPages ? recEndNTA : recEnd, 0, true);
+    (void)POINT("db.commit.beforeForce");
+    logForce(lastLsnOf(*this));
+    (void)POINT("db.commit.afterForce");
+    return TmVote::commit;
+}
+
+void dbTxnDesc::end(tmTxnDesc*, bool aborts)
+{
+    const DbWork work(*this);
+    if (aborts) {
+        inRollback = true;
+        dbUndoTo(*this, 0);
+        dbRollbackObjects(*this, 0);
+        dbAbortDeallocs(*this, 0);
+        if (lastLsnOf(*this) != 0) dbWriteEnd(*this, recEnd);
+        return;
+    }
+    dbCommitObjects(*this, 0);
+    if (dbFreeDeallocs(*this, 0)) dbWriteEnd(*this, recEnd);
+}

@@ -1,0 +1,360 @@
+// The marks of changed pages, in the space maps, and the header page of database backups.
+//
+// A page whose LSN is not below the last reset of the marks has been changed since, so it is marked already: only a
+// page's first change after a backup costs anything.
+#include "db/ic.h"
+
+#include <cstdio>
+
+#include "db/db.h"
+#include "db/dbsmp.h"
+#include "kernel/pkmem.h"
+#include "output/check.h"
+#include "output/outmsg.h"
+
+static DbSmp mapOf(const bufPage& page) { return DbSmp(page.data()); }
+
+// ---- Marks ---------------------------------------------------------------------------------------------------------
+
+// The map page's own mark is set with the first one in it.
+static void mark(dbTxnDesc& txn, bufPage& map, int bit)
+{
+    if (mapOf(map).isChanged(bit)) return;
+    DBV->changedPages += 1 + (bit != 0 && !mapOf(map).isChanged(0));
+    mapOf(map).setChanged(bit, true);
+    mapOf(map).setChanged(0, true); // first: the record below is a change of the map page
+    dbLogChange(txn, map, {actSetIcb, static_cast<std::uint32_t>(bit), false});
+}
+
+void dbMarkChanged(dbTxnDesc& txn, bufPage& page)
+{
+    if (page.lsn() >= DBV->icbuLsn) return;
+    const int bit = static_cast<int>(page.address() % dbSmpPages);
+    if (bit == 0) return mark(txn, page, 0);
+    bufPage map = bufLatchPage(page.address() - static_cast<PageAddr>(bit), BufMode::exclusive);
+    mark(txn, map, bit);
+}
+
+void icRedoSetIcb(const DbLogRecord& record, std::byte* page)
+{
+    DbSmp map(page);
+    const int bit = static_cast<int>(record.value);
+    DBV->changedPages += !map.isChanged(bit) + (bit != 0 && !map.isChanged(0));
+    map.setChanged(bit, true);
+    map.setChanged(0, true);
+}
+
+// A backup takes the marks of a whole map page away. 0 the marks concerned (128), 128 a copy or zeros (128), 256 which
+// pages were taken (128).
+static constexpr int maskBits = static_cast<int>(dbSmpPages);
+static bool isInMask(const DbLogRecord& record, int bit)
+{
+    return (record.body[static_cast<std::size_t>(bit / 8)] & std::byte(0x80 >> bit % 8)) != std::byte{0};
+}
+
+static void putMarks(const DbLogRecord& record, std::byte* page, bool set)
+{
+    KORB_CHECK(record.body.size() >= 384, "DBBACK048");
+    DbSmp map(page);
+    for (int bit = 0; bit < maskBits; bit++) {
+        if (!isInMask(record, bit) || map.isChanged(bit) == set) continue;
+        map.setChanged(bit, set);
+        DBV->changedPages += set ? 1U : ~0U;
+    }
+}
+
+void icRedoSetIcbRange(const DbLogRecord& record, std::byte* page)
+{
+    putMarks(record, page, record.type == recCompensation);
+}
+
+void icUndoSetIcbRange(dbTxnDesc& txn, const DbLogRecord& record)
+{
+    bufPage page = bufLatchPage(record.page, BufMode::exclusive);
+    const std::span<const std::byte> body[] = {record.body};
+    dbLogChange(txn, page, {actSetIcbRange, 0, false, &record}, body);
+    putMarks(record, page.data(), true);
+}
+
+// ---- The header page -----------------------------------------------------------------------------------------------
+//
+// 40 version (2), 42 full backup required (2), 44 last reset of the marks (8), 52 dump tail (8), 60 volume history (8),
+// 68 series (4), 72 number (4), 76 date (4), 80 snapshot series (4).
+
+namespace
+{
+struct Place {
+    std::size_t at, size;
+};
+} // namespace
+
+static Place placeOf(IcField field)
+{
+    switch (field) {
+    case IcField::icbuLsn:
+        return {44, 8};
+    case IcField::fullRequired:
+    case IcField::fullRequiredUndo:
+        return {42, 2};
+    case IcField::dumpTailLsn:
+    case IcField::dumpTailLsnUndo:
+        return {52, 8};
+    case IcField::copyId:
+    case IcField::copyIdUndo:
+        return {68, 8};
+    case IcField::volHistLsn:
+    case IcField::volHistLsnUndo:
+        return {60, 8};
+    case IcField::backupDate:
+        return {76, 4};
+    case IcField::snapshotSeries:
+    case IcField::snapshotSeriesUndo:
+        return {80, 4};
+    }
+    return {0, 0};
+}
+
+static bool canUndo(IcField field)
+{
+    return field == IcField::fullRequiredUndo || field == IcField::dumpTailLsnUndo || field == IcField::copyIdUndo ||
+           field == IcField::volHistLsnUndo || field == IcField::backupDate || field == IcField::snapshotSeriesUndo;
+}
+
+static IcHeader load(const std::byte* page)
+{
+    IcHeader header;
+    header.fullRequired = le16(page + 42) == 1;
+    header.icbuLsn = le64(page + 44);
+    header.dumpTailLsn = le64(page + 52);
+    header.volHistLsn = le64(page + 60);
+    header.series = le32(page + 68);
+    header.number = le32(page + 72);
+    header.backupDate = le32(page + 76);
+    header.snapshotSeries = le32(page + 80);
+    return header;
+}
+
+static void store(const IcHeader& header, std::byte* page)
+{
+    putLe16(page + 40, 2);
+    putLe16(page + 42, header.fullRequired);
+    putLe64(page + 44, header.icbuLsn);
+    putLe64(page + 52, header.dumpTailLsn);
+    putLe64(page + 60, header.volHistLsn);
+    putLe32(page + 68, header.series);
+    putLe32(page + 72, header.number);
+    putLe32(page + 76, header.backupDate);
+    putLe32(page + 80, header.snapshotSeries);
+}
+
+IcHeader icReadHeader()
+{
+    const bufPage page = bufLatchPage(dbIchpPage, BufMode::shared);
+    return load(page.data());
+}
+
+// The log holds the bytes 40 to 119 before and after, zero but for the field.
+static constexpr std::size_t imageFrom = 40, imageSize = 80;
+
+IcRc icUpdateHeader(dbTxnDesc& txn, IcField field, const IcHeader& value)
+{
+    if (!dbLogRoom(txn, 1024)) return icNoLogSpace;
+    const DbWork work(txn);
+    bufPage page = bufLatchPage(dbIchpPage, BufMode::exclusive);
+    std::byte wanted[lvmPageSize] = {};
+    store(value, wanted);
+    const Place place = placeOf(field);
+    std::byte images[2 * imageSize] = {};
+    std::memcpy(images + place.at - imageFrom, page.data() + place.at, place.size);
+    std::memcpy(images + imageSize + place.at - imageFrom, wanted + place.at, place.size);
+    const std::span<const std::byte> body[] = {images};
+    dbLogChange(txn, page, {actUpdIcHdrPage, static_cast<std::uint32_t>(field), canUndo(field)}, body);
+    std::memcpy(page.data() + place.at, wanted + place.at, place.size);
+    if (field == IcField::icbuLsn) DBV->icbuLsn = value.icbuLsn;
+    return icOk;
+}
+
+static void putField(const DbLogRecord& record, std::byte* page, std::size_t image)
+{
+    KORB_CHECK(record.body.size() >= 2 * imageSize, "ICHDR001");
+    const Place place = placeOf(IcField(record.value));
+    std::memcpy(page + place.at, &record.body[image + place.at - imageFrom], place.size);
+    if (IcField(record.value) == IcField::icbuLsn) DBV->icbuLsn = le64(page + place.at);
+}
+
+void icRedoHeader(const DbLogRecord& record, std::byte* page) { putField(record, page, imageSize); }
+
+// In its compensation both images are the old one.
+void icUndoHeader(dbTxnDesc& txn, const DbLogRecord& record)
+{
+    bufPage page = bufLatchPage(record.page, BufMode::exclusive);
+    const auto before = record.body.first(imageSize);
+    const std::span<const std::byte> body[] = {before, before};
+    dbLogChange(txn, page, {actUpdIcHdrPage, record.value, false, &record}, body);
+    putField(record, page.data(), 0);
+}
+
+std::string icDescribeHeader(const DbLogRecord& record)
+{
+    if (record.body.size() < 2 * imageSize) return {};
+    static constexpr const char* names[] = {
+        "?",       "icbuLsn",    "Full Required", "Full Required", "dumpTailLsn",     "dumpTailLsn",    "Copy Id",
+        "Copy Id", "volHistLsn", "volHistLsn",    "backupDate",    "Snapshot Series", "Snapshot Series"};
+    const Place place = placeOf(IcField(record.value));
+    const auto value = [&](std::size_t image) {
+        std::uint64_t result = 0;
+        std::memcpy(&result, &record.body[image + place.at - imageFrom], place.size);
+        return static_cast<unsigned long long>(le64(&result));
+    };
+    char text[120];
+    std::snprintf(text, sizeof text, "%s ICHP %s: before=%llX, after=%llX",
+                  canUndo(IcField(record.value)) ? "Update" : "Set",
+                  record.value < std::size(names) ? names[record.value] : names[0], value(0), value(imageSize));
+    return text;
+}
+
+// ---- The restart record --------------------------------------------------------------------------------------------
+//
+// 80 bytes: 0 version 1 (2), 2 length (2), 4 log mode (4), 28 a change of the mode is under way (4), 32 volume history
+// (8), 40 dump tail (8); the others tell of the last restore.
+
+namespace
+{
+struct IcState {
+    pkMutex mutex{"&ICV->mutex", LockRank::database};
+    std::array<std::byte, 80> record GUARDED_BY(mutex) = {};
+    bool backupRuns GUARDED_BY(mutex) = false;
+    logLsn backupTail GUARDED_BY(mutex) = 0; // what a running backup still needs
+};
+IcState state;
+} // namespace
+
+static void writeRecord(const std::array<std::byte, 80>& record) { lvmWriteRestartRecord(restartIc, record); }
+
+int icFormat()
+{
+    const PagePointer page = pkNewPage();
+    std::memset(page.get(), 0, lvmPageSize);
+    dbSetPageHeader(page.get(), objTable, pageIchp, "$Image_Copy_Header_Page$");
+    IcHeader header{};
+    header.fullRequired = true;
+    store(header, page.get());
+    if (lvmWritePage(lvDb, dbIchpPage, page.get()) != lvmOk) {
+        outDiagf(HERE, "Error formatting database ICHP.");
+        return -1;
+    }
+    std::array<std::byte, 80> record{};
+    putLe16(record.data(), 1);
+    putLe16(&record[2], 80);
+    putLe32(&record[4], static_cast<std::uint32_t>(LogMode::normal));
+    writeRecord(record);
+    return 0;
+}
+
+int icInit()
+{
+    const Locked lock(state.mutex);
+    lvmReadRestartRecord(restartIc, state.record);
+    state.backupRuns = false;
+    const PagePointer page = pkNewPage();
+    if (lvmReadPage(lvDb, dbIchpPage, page.get()) != lvmOk) return -1;
+    if (le16(state.record.data()) != 1 || le16(page.get() + 40) != 2) {
+        outDiagf(HERE, "The header page or restart record of database backups has an unknown version.");
+        return -1;
+    }
+    DBV->icbuLsn = load(page.get()).icbuLsn;
+    return 0;
+}
+
+LogMode icGetLogMode()
+{
+    const Locked lock(state.mutex);
+    return LogMode(le32(&state.record[4]));
+}
+
+bool icRollForwardBackupExists()
+{
+    const Locked lock(state.mutex);
+    return LogMode(le32(&state.record[4])) == LogMode::rollForward && le64(&state.record[40]) != 0;
+}
+
+bool icIsBackupRunning()
+{
+    const Locked lock(state.mutex);
+    return state.backupRuns;
+}
+
+logLsn icGetLogPinLsn()
+{
+    const logLsn head = logGetHeadLsn();
+    const Locked lock(state.mutex);
+    if (LogMode(le32(&state.record[4])) == LogMode::rollForward && le64(&state.record[40]) != 0)
+        return le64(&state.record[40]);
+    return state.backupRuns ? std::min(head, state.backupTail) : head;
+}
+
+// ---- The mode of the log -------------------------------------------------------------------------------------------
+
+// The header page changes with the transaction, the record here after its commit. The start settles what lies between.
+static IcRc changeHeader(LogMode mode)
+{
+    tmTxn txn(HERE);
+    dbTxnDesc* const participant = txn ? dbParticipate(txn) : nullptr;
+    if (!participant) return icFailed;
+    participant->neverWaitsForLog = true;
+    IcHeader value = icReadHeader();
+    value.fullRequired = true;
+    value.dumpTailLsn = value.volHistLsn = 0;
+    IcRc rc = icOk;
+    if (mode == LogMode::rollForward) {
+        rc = icUpdateHeader(*participant, IcField::fullRequiredUndo, value);
+    } else {
+        rc = icUpdateHeader(*participant, IcField::dumpTailLsnUndo, value);
+        if (rc == icOk) rc = icUpdateHeader(*participant, IcField::volHistLsnUndo, value);
+    }
+    if (rc != icOk) return rc;
+    return txn.end() == tmOk ? icOk : icFailed;
+}
+
+static void setRecord(LogMode mode, bool underWay)
+{
+    const Locked lock(state.mutex);
+    const bool isNew = LogMode(le32(&state.record[4])) != mode;
+    putLe32(&state.record[4], static_cast<std::uint32_t>(mode));
+    putLe32(&state.record[28], underWay);
+    if (isNew) std::memset(&state.record[32], 0, 16); // backups of before cannot be rolled forward
+    writeRecord(state.record);
+}
+
+IcRc icSetLogMode(LogMode mode)
+{
+    if (!dbBeginMaintenance()) return icBusy;
+    struct End {
+        ~End() { dbEndMaintenance(); }
+    } const end;
+    const LogMode old = icGetLogMode();
+    if (old == mode) return icOk;
+    setRecord(old, true);
+    const IcRc rc = changeHeader(mode);
+    setRecord(rc == icOk ? mode : old, false);
+    if (rc == icOk && mode == LogMode::normal) dbCheckpointAndWait(); // the log can be used again at once
+    return rc;
+}
+
+// The header page changed with the transaction, so it tells whether that had committed. No backup is in it and none is
+// required only after a change to normal mode.
+void icSettleLogMode()
+{
+    const IcHeader header = icReadHeader();
+    {
+        const Locked lock(state.mutex);
+        if (le32(&state.record[28]) == 0) return;
+        if (header.dumpTailLsn == 0 && !header.fullRequired)
+            putLe32(&state.record[4], static_cast<std::uint32_t>(LogMode::normal));
+        putLe32(&state.record[28], 0);
+        putLe64(&state.record[32], header.volHistLsn);
+        putLe64(&state.record[40], header.dumpTailLsn);
+        writeRecord(state.record);
+    }
+    dbRequestCheckpoint();
+}

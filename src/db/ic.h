@@ -1,0 +1,77 @@
+// What database backups need in the database itself: which pages changed since the last one, a header page with the
+// series, the mode of the recovery log, and how far back that must be kept.
+#pragma once
+
+#include <map>
+
+#include "db/db_private.h"
+
+[[nodiscard]] int icFormat(); // the header page and the restart record of a new database; 0, or -1 after a diagnostic
+[[nodiscard]] int icInit();   // at the start, before any page is changed; 0, or -1 after a diagnostic
+void icStart();               // once tables can be read; what fails has been reported and waits for the next start
+Date icGetLastBackupDate();   // as the volume history tells it; noDate: there is none
+
+enum class LogMode { normal = 1, rollForward = 2 }; // fixed: stored
+LogMode icGetLogMode();
+enum IcRc { icOk = 0, icNoLogSpace = 2, icFailed = 6, icBusy = 11 };
+[[nodiscard]] IcRc icSetLogMode(LogMode mode);
+void icSettleLogMode(); // at the start: a change that was interrupted is finished or given up
+bool icRollForwardBackupExists();
+bool icIsBackupRunning();
+logLsn icGetLogPinLsn(); // the oldest record that a backup still needs; the log's head: none
+
+// The header page. Writers log their change in the transaction; those that can be taken back say so.
+struct IcHeader {
+    bool fullRequired;
+    logLsn icbuLsn, dumpTailLsn, volHistLsn;
+    std::uint32_t series, number, snapshotSeries;
+    std::uint32_t backupDate; // seconds since 1970
+};
+[[nodiscard]] IcHeader icReadHeader();
+enum class IcField : std::uint32_t { // fixed: stored in the log
+    icbuLsn = 1,
+    fullRequired = 2,
+    fullRequiredUndo = 3,
+    dumpTailLsn = 4,
+    dumpTailLsnUndo = 5,
+    copyId = 6,
+    copyIdUndo = 7,
+    volHistLsn = 8,
+    volHistLsnUndo = 9,
+    backupDate = 10,
+    snapshotSeries = 11,
+    snapshotSeriesUndo = 12
+};
+[[nodiscard]] IcRc icUpdateHeader(dbTxnDesc& txn, IcField field, const IcHeader& value); // takes that field of it
+
+// The rows of the table of actions.
+void icRedoSetIcb(const DbLogRecord& record, std::byte* page);
+void icRedoSetIcbRange(const DbLogRecord& record, std::byte* page);
+void icUndoSetIcbRange(dbTxnDesc& txn, const DbLogRecord& record);
+void icRedoHeader(const DbLogRecord& record, std::byte* page);
+void icUndoHeader(dbTxnDesc& txn, const DbLogRecord& record);
+std::string icDescribeHeader(const DbLogRecord& record);
+
+// ---- Restores ------------------------------------------------------------------------------------------------------
+
+// The record's change, unless the page holds it already. Other records do nothing.
+void IcRedoLogRecord(const DbLogRecord& record);
+// The same for all of this server's own log from there on.
+void IcOnlineMediaRedo(logLsn from);
+
+// Transactions that were open when a backup was taken. Their changes are taken back with the records that the backup
+// holds, the newest of all first; the end of this object ends the transactions.
+class IcRestoredTxns
+{
+public:
+    IcRestoredTxns();
+    ~IcRestoredTxns();
+    IcRestoredTxns(const IcRestoredTxns&) = delete;
+    IcRestoredTxns& operator=(const IcRestoredTxns&) = delete;
+    void undo(const DbLogRecord& record);
+
+private:
+    std::map<Tsn, std::unique_ptr<dbTxnDesc>> txns;
+};
+
+std::string icFormatIcLogRecord(const DbLogRecord& record); // what follows type and flags of the records of backups

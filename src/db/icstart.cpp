@@ -1,0 +1,159 @@
+// What database backups do at the start, once tables can be read: the volume history is there, in its present form, and
+// a change of the log's mode that was interrupted is settled.
+#include "db/ic.h"
+#include "db/icvolhist.h"
+#include "messages/command.h"
+#include "messages/log.h"
+#include "messages/output.h"
+#include "output/outmsg.h"
+
+const Table<VolHistRow> volumeHistory{
+    "Seq.Volume.History",
+    7,
+    {&VolHistRow::time, &VolHistRow::type, &VolHistRow::series, &VolHistRow::number, &VolHistRow::stream,
+     &VolHistRow::sequence, &VolHistRow::unique, &VolHistRow::volume, &VolHistRow::deviceClass, &VolHistRow::command,
+     &VolHistRow::location, &VolHistRow::mediaDate, &VolHistRow::mediaState, nullptr, nullptr}};
+
+int icCreateVolHistTable(tmTxnDesc* txn)
+{
+    const TbRc rc = tbCreate(txn, volumeHistory.name, volumeHistory.counts);
+    if (rc == tbOk) return 0;
+    outMsgf(DIAG_TB_CREATE, HERE, rc, volumeHistory.name);
+    return -1;
+}
+
+int icInsertVolHist(tmTxnDesc* txn, VolHistRow entry)
+{
+    int rc;
+    while ((rc = volumeHistory.insert(txn, entry)) == tbExists) entry.unique++;
+    return rc;
+}
+
+static bool commit(tmTxn& txn)
+{
+    const std::string name = tmFormatTsn(tmGetTsn(txn));
+    const TmRc rc = txn.end();
+    if (rc == tmAborted)
+        outMsgf(ADM_TXN_ABORTED, HERE, name);
+    else if (rc != tmOk)
+        outMsgf(DIAG_TXN_INTERNAL_ERROR, HERE, name);
+    return rc == tmOk;
+}
+
+// ---- The last backup -----------------------------------------------------------------------------------------------
+
+static std::atomic<std::int64_t> lastBackup{0}; // seconds since 1970
+
+Date icGetLastBackupDate()
+{
+    const std::int64_t seconds = lastBackup;
+    return seconds ? TimeToDate(seconds) : noDate;
+}
+
+static int findLastBackup(tmTxnDesc* txn)
+{
+    int rc;
+    for (const VolHistRow& entry : volumeHistory.scanBackwards(txn, rc)) {
+        if (entry.type != VolHistType::backupFull && entry.type != VolHistType::backupIncr) continue;
+        lastBackup = entry.time;
+        break;
+    }
+    return rc;
+}
+
+static void openHistory()
+{
+    lastBackup = 0;
+    tmTxn txn(HERE);
+    if (!txn) return outMsgf(DIAG_TXN_FAILED, HERE);
+    const int rc = findLastBackup(txn);
+    if (rc == tbNoTable) {
+        if (icCreateVolHistTable(txn) != 0) return;
+    } else if (rc != tbOk) {
+        return outMsgf(DIAG_TB_FETCH, HERE, rc, volumeHistory.name);
+    }
+    (void)commit(txn);
+}
+
+// ---- The older form ------------------------------------------------------------------------------------------------
+//
+// 0 date, 1 volume, 2 type, 3 sequence number, 4 device class; the others are not carried over. The table is not
+// declared: nobody makes it any more.
+
+static constexpr const char* oldTable = "Sequential.Volume.History";
+static constexpr int oldColumns = 9;
+static constexpr int rowsInTxn = 8; // a full log or database then keeps little from being moved
+
+static bool convert(const tbRow& old, VolHistRow& entry)
+{
+    static constexpr VolHistType types[] = {VolHistType::dbDump, VolHistType::stgReuse, VolHistType::stgDelete};
+    const std::uint64_t type = old[2].number();
+    if (type >= std::size(types)) {
+        outDiagf(HERE, "Unknown volume type %llu.", static_cast<unsigned long long>(type));
+        return false;
+    }
+    entry.time = static_cast<std::uint32_t>(DateToTime(old[0].date()));
+    entry.type = types[type];
+    entry.sequence = static_cast<std::uint32_t>(old[3].number());
+    entry.volume = old[1].text();
+    entry.deviceClass = old[4].text();
+    return true;
+}
+
+static bool tell(int rc, Message<Here, Int, Text> otherwise, const char* table)
+{
+    if (rc == tbNoDbSpace)
+        outMsgf(IC_VOLHIST_NO_DB_SPACE);
+    else if (rc == tbNoLogSpace)
+        outMsgf(IC_VOLHIST_NO_LOG_SPACE);
+    else if (rc != tbOk)
+        outMsgf(otherwise, HERE, rc, table);
+    return rc == tbOk;
+}
+
+static bool moveRow(tmTxnDesc* txn, tbHandle& old, const tbRow& row)
+{
+    const auto keyColumns = static_cast<std::size_t>(old.counts().keyColumns);
+    VolHistRow entry;
+    return convert(row, entry) && tell(tbDelete(old, tbColumns(row).first(keyColumns)), DIAG_TB_DELETE, oldTable) &&
+           tell(icInsertVolHist(txn, entry), DIAG_TB_INSERT, volumeHistory.name);
+}
+
+// Moves some rows; the table goes when it has none left. False: that was all, or it failed.
+static bool moveRows(tmTxn& txn)
+{
+    tbHandle* old;
+    TbRc rc = tbOpen(txn, oldTable, old);
+    if (rc == tbNoTable) return false;
+    if (rc == tbOk) rc = tbSearchBounds(*old, {});
+    if (!tell(rc, DIAG_TB_OPEN, oldTable)) return false;
+    tbRow row;
+    for (int i = 0; i < rowsInTxn; i++) {
+        rc = tbFetchNext(*old, row);
+        if (rc == tbNotFound && i == 0) return tell(tbDrop(txn, oldTable), DIAG_TB_DELETE, oldTable) && commit(txn);
+        if (rc == tbNotFound) break;
+        if (!tell(rc, DIAG_TB_FETCH, oldTable) || !moveRow(txn, *old, row)) return false;
+    }
+    return commit(txn);
+}
+
+static void convertHistory()
+{
+    for (bool mayHaveMore = true; mayHaveMore;) {
+        tmTxn txn(HERE);
+        if (!txn) return outMsgf(DIAG_TXN_FAILED, HERE);
+        mayHaveMore = moveRows(txn);
+    }
+}
+
+// ---- The start -----------------------------------------------------------------------------------------------------
+
+void icStart()
+{
+    static constexpr LockType types[] = {{77777, "ic universe"}, {77778, "ic volume type"}};
+    tmRegisterLockTypes(types);
+    tbRegisterTableName(oldTable, oldColumns);
+    openHistory();
+    convertHistory();
+    icSettleLogMode();
+}

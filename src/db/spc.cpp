@@ -1,0 +1,327 @@
+// What is too full grows first into the free space of its volumes, then by a new volume, which gets as many copies as
+// the others have. When free space is there but cannot be taken at the moment, no volume is made: the next checkpoint
+// tries again. One growth runs at a time.
+#include "db/spc.h"
+
+#include <atomic>
+
+#include "db/db.h"
+#include "db/db_private.h"
+#include "db/ic.h"
+#include "kernel/fmtvol.h"
+#include "kernel/paths.h"
+#include "messages/admin.h"
+#include "messages/db.h"
+#include "messages/log.h"
+#include "output/outmsg.h"
+#include "output/stream.h"
+#include "output/trace.h"
+#include "platform/clock.h"
+#include "platform/file.h"
+#include "platform/point.h"
+
+static constexpr std::uint32_t pagesPerMB = 256, partitionMB = lvmPartitionPages / pagesPerMB;
+
+// ---- What differs between the database and the log -----------------------------------------------------------------
+
+static double databaseFullness()
+{
+    const std::uint32_t pages = lvmGetAllocatedPages(lvDb);
+    return pages ? 100.0 * dbGetUsage().pagesInUse / pages : 0;
+}
+
+static double logFullness()
+{
+    const LogSpace space = logQuerySpace();
+    return space.usablePages ? 100.0 * space.pagesInUse / space.usablePages : 0;
+}
+
+static bool extendDatabase(std::uint32_t megabytes)
+{
+    if (dbExtend(megabytes) != dbOk) return false;
+    outMsgf(ADM_DB_EXTENDED);
+    return true;
+}
+
+// The log tells its growth itself. With a stream it is complete when the call returns; nobody reads this one.
+static bool extendLog(std::uint32_t megabytes)
+{
+    const OutStream stream = outOpenStream({}, catchNothing, StreamType::command);
+    outCancelStream(*stream);
+    ProcessNumber process;
+    const LogSizeRc rc = logExtend(megabytes, process, stream.get());
+    outCloseStream(stream);
+    return rc == logSizeOk;
+}
+
+namespace
+{
+struct Kind {
+    LvId volume;
+    const char* letter;
+    const char* suffix;
+    std::uint32_t mostPages;
+    double (*fullness)(); // percent
+    bool (*extend)(std::uint32_t megabytes);
+    Message<UInt> triggerHit;
+    Message<> reachedMaximum, wouldPassLimit, isUnderLimit, copiesDiffer;
+    Message<Text> volumeDefined, volumeFailed;
+    Message<Text, Text> copyFailed;
+};
+constexpr Kind kinds[] = {
+    {lvLog, "L", ".LOG", 12 * 1024 * pagesPerMB, logFullness, extendLog, SPC_LOG_TRIGGER_HIT, LOG_MAXSIZE_REACHED,
+     LOG_MAXMAX_SIZE_WOULD_BE_REACHED, LOG_MAXMAX_SIZE_NOW_UNDER, SPC_DIFFERENT_COPY_NUMBERS_LOG, ADM_LOGVOL_DEFINED,
+     SPC_DEFINELOG_FAILURE, SPC_COPYLOG_FMT_FAILURE},
+    {lvDb, "D", ".DBV", 500 * 1024 * pagesPerMB, databaseFullness, extendDatabase, SPC_DB_TRIGGER_HIT,
+     DB_MAXSIZE_REACHED, DB_MAXMAX_SIZE_WOULD_BE_REACHED, DB_MAXMAX_SIZE_NOW_UNDER, SPC_DIFFERENT_COPY_NUMBERS_DB,
+     ADM_DBVOL_DEFINED, SPC_DEFINEDB_FAILURE, SPC_COPYDB_FMT_FAILURE}};
+
+enum class Held { no, byMaximum, byLimit }; // what a trigger that is hit does not grow for
+
+struct Triggers {
+    pkMutex mutex{"&SPCV->mutex"};
+    SpcTrigger triggers[lvLog + 1] GUARDED_BY(mutex); // by volume
+    bool grows GUARDED_BY(mutex) = false;
+    bool changed GUARDED_BY(mutex) = false; // since the last look
+    Held held[lvLog + 1] = {};              // as it was told; the checkpoints' own
+};
+Triggers& SPCV = *new Triggers; // never destroyed: a growth may run until the very end
+} // namespace
+
+static SpcTrigger triggerOf(LvId volume)
+{
+    const Locked lock(SPCV.mutex);
+    return SPCV.triggers[volume];
+}
+
+static bool isActive(const SpcTrigger& trigger) { return trigger.fullPct > 0 && trigger.expansionPct > 0; }
+
+// In whole partitions, since nothing smaller can be had.
+static std::uint32_t neededMegabytes(const Kind& kind, const SpcTrigger& trigger)
+{
+    const std::uint64_t pages =
+        std::uint64_t{lvmGetDefinedPages(kind.volume)} * static_cast<std::uint64_t>(trigger.expansionPct) / 100;
+    const std::uint64_t partitions = (pages + lvmPartitionPages - 1) / lvmPartitionPages;
+    return static_cast<std::uint32_t>(std::max<std::uint64_t>(partitions, 1)) * partitionMB;
+}
+
+// ---- The look at the triggers --------------------------------------------------------------------------------------
+
+static Held whatHolds(const Kind& kind, const SpcTrigger& trigger)
+{
+    const std::uint32_t pages = lvmGetAllocatedPages(kind.volume);
+    if (trigger.maxMegabytes > 0 && pages / pagesPerMB >= trigger.maxMegabytes) return Held::byMaximum;
+    const std::uint64_t grown = pages + std::uint64_t{neededMegabytes(kind, trigger)} * pagesPerMB;
+    return grown > kind.mostPages ? Held::byLimit : Held::no;
+}
+
+// Whoever reads the console is told once, not at every checkpoint.
+static void tellHeld(const Kind& kind, Held now)
+{
+    const Held before = std::exchange(SPCV.held[kind.volume], now);
+    if (now == before) return;
+    if (before == Held::byLimit) outMsgf(kind.isUnderLimit);
+    if (now == Held::byMaximum) outMsgf(kind.reachedMaximum);
+    if (now == Held::byLimit) outMsgf(kind.wouldPassLimit);
+}
+
+static bool mustGrow(const Kind& kind)
+{
+    const SpcTrigger trigger = triggerOf(kind.volume);
+    const bool isHit = isActive(trigger) && kind.fullness() >= trigger.fullPct;
+    const Held held = isHit ? whatHolds(kind, trigger) : Held::no;
+    tellHeld(kind, held);
+    if (!isHit || held != Held::no) return false;
+    outMsgf(kind.triggerHit, neededMegabytes(kind, trigger));
+    return true;
+}
+
+// ---- Growing -------------------------------------------------------------------------------------------------------
+
+namespace
+{
+class Growth final : public procStatus // shows and cancels the volume that is being made
+{
+public:
+    std::string text() override
+    {
+        const Locked lock(mutex);
+        return file ? file->text() : std::string();
+    }
+    void cancel() override
+    {
+        const Locked lock(mutex);
+        if (file) file->cancel();
+    }
+    void show(std::shared_ptr<psVolumeFormat> next)
+    {
+        const Locked lock(mutex);
+        file = std::move(next);
+        if (isCancelled()) file->cancel();
+    }
+
+private:
+    pkMutex mutex{"&spcGrowth->mutex"};
+    std::shared_ptr<psVolumeFormat> file GUARDED_BY(mutex);
+};
+} // namespace
+
+// The prefix, the letter, the last seven digits of the time with the last one first, the suffix. A name that exists
+// gives way to that of the next second.
+static std::string newName(const std::string& prefix, const char* letter, const char* suffix)
+{
+    const std::string beginning = (pkIsAbsolutePath(prefix) ? "" : psGetInstancePath()) + prefix + letter;
+    for (std::int64_t seconds = clockSeconds();; seconds++) {
+        std::string name = beginning;
+        std::int64_t rest = seconds;
+        for (int digit = 0; digit < 7; digit++, rest /= 10) name += static_cast<char>('0' + rest % 10);
+        name += suffix;
+        if (!fileExists(name)) return name;
+    }
+}
+
+// Makes the file and lets `define` take it as a volume; nothing is left of one that was not taken.
+static bool makeVolume(Growth& growth, const std::string& name, std::uint32_t megabytes, auto define)
+{
+    const auto file = std::make_shared<psVolumeFormat>(name, megabytes + 1); // the first one is the volume manager's
+    growth.show(file);
+    const FmtRc made = psFormatVolumeSerially(*file);
+    psTellFormatFault(nullptr, name, made);
+    if (made != FMT_OK) return false;
+    const LvmRc rc = file->advance(FormatState::definingVolume) ? define() : lvmFailed;
+    TRACE(FORMAT, "Defining volume %s: %d\n", name.c_str(), rc);
+    if (rc != lvmOk) (void)fileRemove(name);
+    return rc == lvmOk;
+}
+
+static std::size_t copiesOfVolumes(const Kind& kind)
+{
+    std::size_t most = 0, fewest = SIZE_MAX;
+    for (const LvmVolumeInfo& volume : lvmQueryVolumes(kind.volume)) {
+        most = std::max(most, volume.copies.size());
+        fewest = std::min(fewest, volume.copies.size());
+    }
+    if (fewest < most) outMsgf(kind.copiesDiffer);
+    return most;
+}
+
+static const std::string& copyPrefix(const SpcTrigger& trigger, std::size_t copy)
+{
+    while (copy > 0)
+        if (const std::string& prefix = trigger.copyPrefixes[--copy]; !prefix.empty()) return prefix;
+    return trigger.prefix;
+}
+
+static bool addVolume(const Kind& kind, const SpcTrigger& trigger, std::uint32_t megabytes, Growth& growth)
+{
+    const std::size_t copies = copiesOfVolumes(kind);
+    const std::string name = newName(trigger.prefix, kind.letter, kind.suffix);
+    if (!makeVolume(growth, name, megabytes, [&] { return lvmAddVol(kind.volume, name); })) {
+        outMsgf(kind.volumeFailed, name);
+        return false;
+    }
+    outMsgf(kind.volumeDefined, name);
+    for (std::size_t copy = 1; copy < copies; copy++) {
+        const std::string copyName = newName(copyPrefix(trigger, copy), "C", kind.suffix);
+        const auto define = [&] {
+            LvmNewCopy result;
+            return lvmAddCopy(kind.volume, copyName, name, false, result);
+        };
+        if (!makeVolume(growth, copyName, megabytes, define)) outMsgf(kind.copyFailed, copyName, name);
+    }
+    return true;
+}
+
+static bool grow(const Kind& kind, Growth& growth)
+{
+    const SpcTrigger trigger = triggerOf(kind.volume);
+    if (!isActive(trigger)) return true; // removed meanwhile
+    const std::uint32_t needed = neededMegabytes(kind, trigger);
+    const std::uint32_t free = (lvmGetDefinedPages(kind.volume) - lvmGetAllocatedPages(kind.volume)) / pagesPerMB;
+    if (free > 0 && !kind.extend(std::min(needed, free))) return false;
+    if (free >= needed) return true;
+    return addVolume(kind, trigger, needed, growth) && kind.extend(needed);
+}
+
+static bool growAll(const std::vector<const Kind*>& due, Growth& growth)
+{
+    outMsgf(SPC_SPACE_EXPANSION_TRIGGERED);
+    (void)POINT("spc.growth");
+    bool hasGrown = true;
+    for (const Kind* const kind : due) hasGrown &= grow(*kind, growth);
+    outMsgf(SPC_SPACE_EXPANSION_COMPLETE);
+    return hasGrown;
+}
+
+namespace
+{
+struct GrowthRun { // one at a time
+    GrowthRun()
+    {
+        const Locked lock(SPCV.mutex);
+        SPCV.grows = true;
+    }
+    // A growth that may have been too small, or for a trigger that has changed meanwhile, is followed by another look
+    // at once. One that failed is not: it would fail again.
+    ~GrowthRun()
+    {
+        bool looksAgain;
+        {
+            const Locked lock(SPCV.mutex);
+            SPCV.grows = false;
+            looksAgain = hasGrown || SPCV.changed;
+        }
+        if (looksAgain) dbRequestCheckpoint();
+        (void)POINT("spc.growth.ended");
+    }
+    GrowthRun(const GrowthRun&) = delete;
+    GrowthRun& operator=(const GrowthRun&) = delete;
+    bool hasGrown = false;
+};
+} // namespace
+
+// ---- Checkpoints ---------------------------------------------------------------------------------------------------
+
+static void check()
+{
+    if (icIsBackupRunning()) return;
+    {
+        const Locked lock(SPCV.mutex);
+        if (SPCV.grows) return;
+        SPCV.changed = false;
+    }
+    std::vector<const Kind*> due;
+    for (const Kind& kind : kinds)
+        if (mustGrow(kind)) due.push_back(&kind);
+    if (due.empty()) return;
+    const auto growth = std::make_shared<Growth>();
+    // The run belongs to the work, so that it ends even when no thread can be had or an exception ends that.
+    const auto work = [due, growth, run = std::make_shared<GrowthRun>()](procStatus&) {
+        return run->hasGrown = growAll(due, *growth);
+    };
+    (void)procBeginProcess("SPACE TRIGGER", growth, work);
+}
+
+void spcStart()
+{
+    {
+        const Locked lock(SPCV.mutex);
+        for (SpcTrigger& trigger : SPCV.triggers) trigger = {};
+    }
+    for (Held& held : SPCV.held) held = Held::no;
+    dbOnCheckpoint(check);
+}
+
+void spcRegisterTrigger(LvId volume, const SpcTrigger& trigger)
+{
+    {
+        const Locked lock(SPCV.mutex);
+        SPCV.triggers[volume] = trigger;
+        SPCV.changed = true;
+    }
+    dbRequestCheckpoint();
+}
+
+void spcRemoveTrigger(LvId volume) { spcRegisterTrigger(volume, {}); }
+
+bool spcTriggerActive(LvId volume) { return isActive(triggerOf(volume)); }

@@ -1,0 +1,25 @@
+// The list of all tables that any component declares.
+#include "db/table.h"
+
+static std::vector<const TableBase*>& declared()
+{
+    static std::vector<const TableBase*> tables; // filled before the main begins
+    return tables;
+}
+
+TableBase::TableBase(const char* name, tbHandle::Counts counts) : name(name), counts(counts)
+{
+    declared().push_back(this);
+    tbRegisterTableName(name, counts.columns);
+}
+
+TbRc tbCreateDeclared(tmTxnDesc* txn)
+{
+    for (const TableBase* const table : declared()) {
+        tbHandle* handle;
+        TbRc rc = tbOpen(txn, table->name, handle);
+        if (rc == tbNoTable) rc = tbCreate(txn, table->name, table->counts);
+        if (rc != tbOk) return rc;
+    }
+    return tbOk;
+}

@@ -1,0 +1,241 @@
+// Typed tables: a table is declared once, with the columns that its rows' fields stand for; everything else follows.
+//
+//     struct Filespace {                                             // header: one row of "Filespaces"
+//         std::uint32_t node, id;                                    // the key
+//         std::string name, type;
+//         std::optional<Date> backupStart;                           // may be null
+//     };
+//     extern const Table<Filespace> filespaces;
+//
+//     const Table<Filespace> filespaces{"Filespaces", 2,             // one .cpp: 2 key columns, then all
+//         {&Filespace::node, &Filespace::id, &Filespace::name, &Filespace::type, nullptr, &Filespace::backupStart}};
+//
+//     int rc;
+//     for (const Filespace& fs : filespaces.scan(txn, rc, node)) ...
+//     if (rc) return rc;                                             // an end and a failure are two things
+//     rc = filespaces.update(txn, changed, &Filespace::backupStart);
+//
+// nullptr is a column that is always null. A table whose rows differ by their key has several records over it: the
+// others are declared with the same name and columns. All results are TbRc.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <optional>
+#include <string>
+#include <type_traits>
+#include <vector>
+
+#include "db/tb.h"
+
+// ---- Fields and columns --------------------------------------------------------------------------------------------
+
+namespace tbfield
+{
+template <typename T> tbColValue get(const T& field)
+{
+    if constexpr (std::is_enum_v<T>)
+        return tbColValue(static_cast<std::make_unsigned_t<std::underlying_type_t<T>>>(field));
+    else if constexpr (std::is_same_v<T, bool>)
+        return tbColValue(static_cast<std::uint8_t>(field));
+    else if constexpr (std::is_integral_v<T>)
+        return tbColValue(static_cast<std::make_unsigned_t<T>>(field));
+    else
+        return tbColValue(field);
+}
+template <typename T> tbColValue get(const std::optional<T>& field) { return field ? get(*field) : tbColValue(); }
+
+template <typename T> void set(T& field, const tbColValue& value)
+{
+    if constexpr (std::is_same_v<T, std::string>)
+        field.assign(value.text());
+    else if constexpr (std::is_same_v<T, Date>)
+        field = value.date();
+    else
+        field = static_cast<T>(value.number());
+}
+template <typename T> void set(std::optional<T>& field, const tbColValue& value)
+{
+    if (value.isNull())
+        field.reset();
+    else
+        set(field.emplace(), value);
+}
+} // namespace tbfield
+
+template <typename Row> class TableColumn
+{
+public:
+    TableColumn(std::nullptr_t) {}
+    template <typename T> TableColumn(T Row::*field) : field(std::make_shared<Of<T>>(field)) {}
+
+    tbColValue get(const Row& row) const { return field ? field->get(row) : tbColValue(); }
+    void set(Row& row, const tbColValue& value) const
+    {
+        if (field) field->set(row, value);
+    }
+    template <typename T> bool is(T Row::*other) const
+    {
+        const auto* const mine = dynamic_cast<const Of<T>*>(field.get());
+        return mine && mine->member == other;
+    }
+
+private:
+    struct Field {
+        virtual ~Field() = default;
+        virtual tbColValue get(const Row& row) const = 0;
+        virtual void set(Row& row, const tbColValue& value) const = 0;
+    };
+    template <typename T> struct Of final : Field {
+        explicit Of(T Row::*member) : member(member) {}
+        tbColValue get(const Row& row) const override { return tbfield::get(row.*member); }
+        void set(Row& row, const tbColValue& value) const override { tbfield::set(row.*member, value); }
+        T Row::*const member;
+    };
+    std::shared_ptr<const Field> field;
+};
+
+// ---- Tables --------------------------------------------------------------------------------------------------------
+
+class TableBase // what does not depend on the rows
+{
+public:
+    TableBase(const char* name, tbHandle::Counts counts); // enters the list of all tables
+    const char* const name;
+    const tbHandle::Counts counts;
+};
+[[nodiscard]] TbRc tbCreateDeclared(tmTxnDesc* txn); // all tables of the system that do not exist yet
+
+template <typename Row> class TableScan
+{
+public:
+    TableScan(const std::vector<TableColumn<Row>>& columns, int& rc, tbHandle* handle, bool backwards)
+        : columns(columns), rc(rc), handle(rc == tbOk ? handle : nullptr), backwards(backwards)
+    {
+    }
+
+    class Iterator
+    {
+    public:
+        explicit Iterator(TableScan* scan) : scan(scan) {}
+        const Row& operator*() const { return scan->row; }
+        const Row* operator->() const { return &scan->row; }
+        Iterator& operator++()
+        {
+            if (!scan->read()) scan = nullptr;
+            return *this;
+        }
+        bool operator!=(const Iterator& other) const { return scan != other.scan; }
+
+    private:
+        TableScan* scan;
+    };
+    Iterator begin() { return Iterator(handle && read() ? this : nullptr); }
+    Iterator end() { return Iterator(nullptr); }
+
+private:
+    bool read()
+    {
+        rc = backwards ? tbFetchPrev(*handle, fetched) : tbFetchNext(*handle, fetched);
+        if (rc == tbOk)
+            for (std::size_t i = 0; i < columns.size(); i++) columns[i].set(row, fetched[i]);
+        const bool found = rc == tbOk;
+        if (rc == tbNotFound) rc = tbOk; // the end
+        return found;
+    }
+
+    const std::vector<TableColumn<Row>>& columns;
+    int& rc;
+    tbHandle* const handle;
+    const bool backwards;
+    tbRow fetched;
+    Row row{};
+};
+
+template <typename Row> class Table : public TableBase
+{
+public:
+    Table(const char* name, int keyColumns, std::initializer_list<TableColumn<Row>> columns, int partitionColumns = 0)
+        : TableBase(name, {static_cast<int>(columns.size()), keyColumns, partitionColumns}), columns(columns)
+    {
+    }
+
+    // All rows that begin with these key columns, in their order; without any the whole table. The scan must not
+    // outlive rc, which tells at the end whether it was complete.
+    template <typename... Key> TableScan<Row> scan(tmTxnDesc* txn, int& rc, const Key&... key) const
+    {
+        const std::array<tbColValue, sizeof...(Key)> first{tbfield::get(key)...};
+        return open(txn, rc, {first, first}, false);
+    }
+    template <typename... Key> TableScan<Row> scanBackwards(tmTxnDesc* txn, int& rc, const Key&... key) const
+    {
+        const std::array<tbColValue, sizeof...(Key)> first{tbfield::get(key)...};
+        return open(txn, rc, {first, first}, true);
+    }
+    TableScan<Row> scanBetween(tmTxnDesc* txn, int& rc, const tbBounds& bounds) const
+    {
+        return open(txn, rc, bounds, false);
+    }
+
+    // The row with the key that it holds; tbNotFound.
+    [[nodiscard]] int fetch(tmTxnDesc* txn, Row& row) const
+    {
+        tbHandle* handle;
+        if (const TbRc rc = tbShare(txn, name, handle)) return rc;
+        tbRow fetched;
+        if (const TbRc rc = tbFetch(*handle, values(row, counts.keyColumns), fetched)) return rc;
+        for (std::size_t i = 0; i < columns.size(); i++) columns[i].set(row, fetched[i]);
+        return tbOk;
+    }
+
+    [[nodiscard]] int insert(tmTxnDesc* txn, const Row& row) const // tbExists
+    {
+        tbHandle* handle;
+        if (const TbRc rc = tbShare(txn, name, handle)) return rc;
+        return tbInsert(*handle, values(row, counts.columns));
+    }
+
+    // Writes these fields of the row with that key.
+    template <typename... Field> [[nodiscard]] int update(tmTxnDesc* txn, const Row& row, Field Row::*... fields) const
+    {
+        tbHandle* handle;
+        if (const TbRc rc = tbShare(txn, name, handle)) return rc;
+        const std::vector<tbColValue> key = values(row, counts.keyColumns);
+        int rc = tbOk;
+        const auto write = [&](auto field) {
+            if (rc == tbOk) rc = tbUpdate(*handle, key, columnOf(field), tbfield::get(row.*field));
+        };
+        (write(fields), ...);
+        return rc;
+    }
+
+    [[nodiscard]] int remove(tmTxnDesc* txn, const Row& row) const // by its key
+    {
+        tbHandle* handle;
+        if (const TbRc rc = tbShare(txn, name, handle)) return rc;
+        return tbDelete(*handle, values(row, counts.keyColumns));
+    }
+
+private:
+    TableScan<Row> open(tmTxnDesc* txn, int& rc, const tbBounds& bounds, bool backwards) const
+    {
+        tbHandle* handle = nullptr;
+        rc = tbOpen(txn, name, handle);
+        if (rc == tbOk) rc = tbSearchBounds(*handle, bounds);
+        return {columns, rc, handle, backwards};
+    }
+    std::vector<tbColValue> values(const Row& row, int count) const
+    {
+        std::vector<tbColValue> result;
+        for (int i = 0; i < count; i++) result.push_back(columns[static_cast<std::size_t>(i)].get(row));
+        return result;
+    }
+    template <typename T> int columnOf(T Row::*field) const
+    {
+        for (std::size_t i = 0; i < columns.size(); i++)
+            if (columns[i].is(field)) return static_cast<int>(i);
+        return -1; // refused by the table
+    }
+
+    const std::vector<TableColumn<Row>> columns;
+};

@@ -1,0 +1,104 @@
+// Packs the rows of each table in thought, leaf by leaf. The table's latch is given back every few leaves; what changes
+// in between can be counted twice or not at all, which an estimate bears.
+#include "db/tbestimate.h"
+
+#include "db/tbprefetch.h"
+#include "db/tbsplit.h"
+
+using Bytes = std::vector<std::byte>;
+
+namespace
+{
+class Packing // of one table
+{
+public:
+    explicit Packing(TbReorgEstimate& estimate) : estimate(estimate) {}
+    void add(const TbNode& leaf);
+
+private:
+    TbReorgEstimate& estimate;
+    Bytes partition;
+    bool hasPage = false; // the first one is there even when the table is empty
+    std::size_t room = 0; // in the last page
+};
+} // namespace
+
+void Packing::add(const TbNode& leaf)
+{
+    estimate.leafPages++;
+    estimate.rows += static_cast<std::uint64_t>(leaf.numRecs());
+    const TbBytes key = leaf.partitionKey();
+    if (!hasPage || (leaf.numRecs() > 0 && !std::equal(key.begin(), key.end(), partition.begin(), partition.end()))) {
+        partition.assign(key.begin(), key.end());
+        hasPage = true;
+        estimate.partitions++;
+        estimate.densePages++;
+        room = leaf.capacity();
+    }
+    for (int i = 0; i < leaf.numRecs(); i++) {
+        const TbRecord record = leaf.record(i);
+        const std::size_t size = leaf.recordSpace(record.key.size(), record.data.size());
+        if (size > room) {
+            estimate.densePages++;
+            room = leaf.capacity();
+        }
+        room -= size;
+    }
+}
+
+// Some leaves more. The last key is of the last leaf that was counted; empty at the beginning. False: that was the end.
+static bool addLeaves(dbObjDesc& table, Bytes& lastKey, Packing& packing, TbEstimateStatus& status)
+{
+    const ObjectShared latch(table);
+    tbPrefetch(table, lastKey, lastKey.empty() ? 0 : tbPrefetchLeaves, 1);
+    bufPage page = tbLatchNode(table, lastKey, 0);
+    bool isCounted = !lastKey.empty();
+    for (int leaves = 0;; isCounted = false) {
+        const TbNode leaf(page.data());
+        if (!isCounted) {
+            packing.add(leaf);
+            status.items++;
+            if (++leaves >= tbPrefetchLeaves && leaf.numRecs() > 0) { // only a row's key finds the place again
+                lastKey = leaf.fullKey(leaf.numRecs() - 1);
+                return true;
+            }
+        }
+        const PageAddr right = leaf.rightSib();
+        if (right == dbNullPage) return false;
+        page = bufLatchPage(right, BufMode::shared);
+    }
+}
+
+bool tbEstimateTable(dbObjDesc& table, TbEstimateStatus& status, TbReorgEstimate& estimate)
+{
+    estimate.tables++;
+    Packing packing(estimate);
+    Bytes lastKey;
+    while (!status.isCancelled())
+        if (!addLeaves(table, lastKey, packing, status)) return true;
+    return false;
+}
+
+// A table of older databases that nobody can read any more.
+static bool isPassedOver(const dbObjDesc& object)
+{
+    return object.kind != objTable || object.name == "ServerFree.Attributes";
+}
+
+bool tbEstimateReorg(TbEstimateStatus& status, TbReorgEstimate& estimate)
+{
+    std::vector<std::string> names;
+    dbForEachObject([&](const dbObjDesc& object) {
+        if (!isPassedOver(object)) names.push_back(object.name);
+    });
+    status.tables = static_cast<std::uint32_t>(names.size());
+    for (const std::string& name : names) {
+        if (const std::shared_ptr<dbObjDesc> table = dbOpenObject({}, name)) { // else it has been dropped
+            const bool isWhole = tbEstimateTable(*table, status, estimate);
+            dbCloseObject(*table);
+            if (!isWhole) return false;
+        }
+        status.tablesDone++;
+    }
+    return true;
+}

@@ -1,0 +1,23 @@
+// How much room the database would take if all rows were written anew, one behind the other.
+#pragma once
+
+#include <cstdint>
+
+#include "kernel/process.h"
+
+struct dbObjDesc;
+
+struct TbReorgEstimate {
+    std::uint32_t tables = 0;
+    std::uint64_t partitions = 0; // runs of leaves whose keys begin with the same columns; at least one a table
+    std::uint64_t rows = 0, leafPages = 0, densePages = 0;
+    std::uint64_t savedMegabytes() const { return leafPages > densePages ? (leafPages - densePages) / 256 : 0; }
+};
+
+struct TbEstimateStatus : procStatus { // the items are leaf pages
+    std::atomic<std::uint32_t> tables{0}, tablesDone{0};
+};
+
+// Reads every leaf of the database; others work on meanwhile. False: cancelled.
+[[nodiscard]] bool tbEstimateReorg(TbEstimateStatus& status, TbReorgEstimate& estimate);
+[[nodiscard]] bool tbEstimateTable(dbObjDesc& table, TbEstimateStatus& status, TbReorgEstimate& estimate); // adds to it

@@ -1,0 +1,396 @@
+// Tables in this server's own database: rows between columns and their encoding, scans between bounds, creating and
+// dropping.
+#include <map>
+
+#include "db/db_private.h"
+#include "db/tb.h"
+#include "db/tbtree.h"
+#include "output/check.h"
+#include "output/outmsg.h"
+
+static constexpr std::size_t longestKey = 1900; // so that two separators fit into a node whatever the rows are
+
+using Buffer = std::vector<std::byte>;
+
+static bool encode(tbColumns columns, Buffer& bytes)
+{
+    bytes.resize(tbMaxRecord);
+    const int size = tbEncodeCols(columns, bytes);
+    bytes.resize(static_cast<std::size_t>(std::max(size, 0)));
+    return size >= 0;
+}
+
+static TbRc decode(const TbRow& encoded, int columns, tbRow& row)
+{
+    row.columns.resize(static_cast<std::size_t>(columns));
+    row.texts.resize(encoded.bytes.size());
+    if (tbDecodeCols(encoded.bytes, row.columns, row.texts) >= 0) return tbOk;
+    outDiagf(HERE, "A row of %zu bytes is damaged.", encoded.bytes.size());
+    return tbNotAvailable;
+}
+
+namespace
+{
+class LocalTable : public tbHandle, public DbOpen
+{
+public:
+    LocalTable(dbTxnDesc* txn, std::shared_ptr<dbObjDesc> table) : txn(txn), table(std::move(table)) {}
+    void close(bool) override { dbCloseObject(*table); }
+    const dbObjDesc* object() const override { return table.get(); }
+
+    TbRc bounds(const tbBounds& bounds) override;
+    TbRc next(tbRow& row) override;
+    TbRc previous(tbRow& row) override;
+    TbRc fetch(Match match, tbColumns key, tbRow& row) override;
+    TbRc insert(tbColumns row) override;
+    TbRc update(tbColumns key, int column, const tbColValue& value) override;
+    TbRc remove(tbColumns key, tbRow* removed) override;
+    bool isShared = false;
+    Counts counts() const override { return {table->columns, table->keyColumns, table->partitionColumns}; }
+
+protected:
+    dbTxnDesc* const txn; // null: a temporary table
+    const std::shared_ptr<dbObjDesc> table;
+
+private:
+    struct Bound {
+        Buffer key;
+        int columns = 0;
+        bool exclusive = false;
+        bool set(tbColumns from, bool leavesOut)
+        {
+            columns = static_cast<int>(from.size());
+            exclusive = leavesOut && columns > 0;
+            return encode(from, key);
+        }
+    };
+    int side(const Bound& bound) const; // of the row that was read: -1, 0 or +1
+    TbRc answer(TbTreeRc rc, tbRow& row, bool isInside);
+
+    Bound low, high;
+    enum class Place { outside, atRow, beforeFirst, behindLast } place = Place::outside;
+    TbPosition position;
+    TbRow current;
+    Buffer keyBytes, dataBytes;
+};
+
+class TempTable final : public LocalTable // belongs to whoever made it
+{
+public:
+    explicit TempTable(std::shared_ptr<dbObjDesc> table) : LocalTable(nullptr, std::move(table)) {}
+    std::unique_ptr<tbHandle> clone() const { return std::make_unique<TempTable>(table); }
+};
+} // namespace
+
+// ---- Scans ---------------------------------------------------------------------------------------------------------
+
+TbRc LocalTable::bounds(const tbBounds& bounds)
+{
+    const auto most = static_cast<std::size_t>(table->keyColumns);
+    if (bounds.low.size() > most || bounds.high.size() > most) return tbBadColumns;
+    place = Place::outside;
+    const bool fits = low.set(bounds.low, bounds.lowExclusive) && high.set(bounds.high, bounds.highExclusive);
+    return fits ? tbOk : tbRowTooLong;
+}
+
+int LocalTable::side(const Bound& bound) const
+{
+    return tbCompareKeys(current.key(), bound.key, bound.columns, table->order());
+}
+
+TbRc LocalTable::answer(TbTreeRc rc, tbRow& row, bool isInside)
+{
+    if (rc != treeOk || !isInside) return tbNotFound;
+    place = Place::atRow;
+    return decode(current, table->columns, row);
+}
+
+TbRc LocalTable::next(tbRow& row)
+{
+    if (place == Place::behindLast) return tbNotFound;
+    const TbTreeRc rc = place == Place::atRow
+                            ? tbTreeNext(*table, position, current)
+                            : tbTreeSeek(*table, low.key, low.columns,
+                                         low.exclusive ? TbSeek::after : TbSeek::atOrAfter, position, current);
+    place = Place::behindLast;
+    return answer(rc, row, rc == treeOk && side(high) < (high.exclusive ? 0 : 1));
+}
+
+TbRc LocalTable::previous(tbRow& row)
+{
+    if (place == Place::beforeFirst) return tbNotFound;
+    const TbTreeRc rc = place == Place::atRow
+                            ? tbTreePrev(*table, position, current)
+                            : tbTreeSeek(*table, high.key, high.columns,
+                                         high.exclusive ? TbSeek::before : TbSeek::atOrBefore, position, current);
+    place = Place::beforeFirst;
+    return answer(rc, row, rc == treeOk && side(low) > (low.exclusive ? 0 : -1));
+}
+
+TbRc LocalTable::fetch(Match match, tbColumns key, tbRow& row)
+{
+    const int columns = static_cast<int>(key.size());
+    if (columns > table->keyColumns || (match == Match::exact && columns < table->keyColumns)) return tbBadColumns;
+    if (!encode(key, keyBytes)) return tbNotFound;
+    TbPosition found;
+    TbRow encoded;
+    TbTreeRc rc;
+    if (match == Match::exact)
+        rc = tbTreeFind(*table, keyBytes, encoded);
+    else
+        rc = tbTreeSeek(*table, keyBytes, columns, match == Match::floor ? TbSeek::atOrBefore : TbSeek::atOrAfter,
+                        found, encoded);
+    if (rc != treeOk) return tbNotFound;
+    if (match == Match::abbreviated && tbCompareKeys(encoded.key(), keyBytes, columns, table->order()) != 0)
+        return tbNotFound;
+    return decode(encoded, table->columns, row);
+}
+
+// ---- Changes -------------------------------------------------------------------------------------------------------
+
+TbRc LocalTable::insert(tbColumns row)
+{
+    const auto keyColumns = static_cast<std::size_t>(table->keyColumns);
+    if (row.size() < keyColumns || row.size() > static_cast<std::size_t>(table->columns)) return tbBadColumns;
+    if (!encode(row.first(keyColumns), keyBytes) || !encode(row.subspan(keyColumns), dataBytes)) return tbRowTooLong;
+    if (keyBytes.size() > longestKey || keyBytes.size() + dataBytes.size() > tbMaxRecord) return tbRowTooLong;
+    return TbRc(tbTreeInsert(txn, *table, keyBytes, dataBytes));
+}
+
+// The first columns of what is encoded; those behind its end are null.
+static std::size_t sizeOf(TbBytes encoded, int columns)
+{
+    const int size = tbEncodedLen(encoded, columns);
+    KORB_CHECK(size >= 0, "TB081");
+    return static_cast<std::size_t>(size);
+}
+
+TbRc LocalTable::update(tbColumns key, int column, const tbColValue& value)
+{
+    const int place = column - table->keyColumns;
+    if (static_cast<int>(key.size()) != table->keyColumns || place < 0 || column >= table->columns) return tbBadColumns;
+    if (!encode(key, keyBytes)) return tbNotFound;
+    if (!encode({&value, 1}, dataBytes)) return tbRowTooLong;
+    bool fits = true;
+    const auto withNewColumn = [&](TbBytes old, Buffer& data) {
+        const std::size_t before = sizeOf(old, place), upTo = sizeOf(old, place + 1);
+        data.assign(old.begin(), old.begin() + static_cast<std::ptrdiff_t>(before));
+        for (int known = tbCheckEncodedRow(old); known < place; known++)
+            data.push_back({}); // null columns up to this one
+        data.insert(data.end(), dataBytes.begin(), dataBytes.end());
+        data.insert(data.end(), old.begin() + static_cast<std::ptrdiff_t>(upTo), old.end());
+        fits = keyBytes.size() + data.size() <= tbMaxRecord;
+        if (!fits) data.assign(old.begin(), old.end());
+    };
+    const TbTreeRc rc = tbTreeReplace(txn, *table, keyBytes, withNewColumn);
+    return rc == treeOk && !fits ? tbRowTooLong : TbRc(rc);
+}
+
+TbRc LocalTable::remove(tbColumns key, tbRow* removed)
+{
+    if (static_cast<int>(key.size()) != table->keyColumns) return tbBadColumns;
+    if (!encode(key, keyBytes)) return tbNotFound;
+    TbRow old;
+    const TbTreeRc rc = tbTreeDelete(txn, *table, keyBytes, removed ? &old.bytes : nullptr);
+    if (rc != treeOk || !removed) return TbRc(rc);
+    old.bytes.insert(old.bytes.begin(), keyBytes.begin(), keyBytes.end());
+    return decode(old, table->columns, *removed);
+}
+
+// ---- Opening -------------------------------------------------------------------------------------------------------
+
+static TbRc (*remoteOpen)(tmTxnDesc*, std::string_view, tbHandle*&) = nullptr;
+void tbSetRemote(TbRc (*open)(tmTxnDesc*, std::string_view, tbHandle*&)) { remoteOpen = open; }
+
+// The first handle that was opened for sharing; there are few in a transaction.
+TbRc tbShare(tmTxnDesc* txn, std::string_view name, tbHandle*& handle)
+{
+    if (remoteOpen) return remoteOpen(txn, name, handle);
+    if (dbTxnDesc* const participant = dbParticipate(txn)) {
+        const DbWork work(*participant);
+        for (const auto& open : participant->opens) {
+            auto* const table = dynamic_cast<LocalTable*>(open.object.get());
+            if (!table || !table->isShared || table->object()->name != name) continue;
+            handle = table;
+            return tbOk;
+        }
+    }
+    const TbRc rc = tbOpen(txn, name, handle);
+    if (rc == tbOk) static_cast<LocalTable*>(handle)->isShared = true;
+    return rc;
+}
+
+TbRc tbOpen(tmTxnDesc* txn, std::string_view name, tbHandle*& handle)
+{
+    handle = nullptr;
+    if (name.size() > dbMaxObjectName) return tbNameTooLong;
+    if (remoteOpen) return remoteOpen(txn, name, handle);
+    dbTxnDesc* const participant = dbParticipate(txn);
+    if (!participant) return tbNoMemory;
+    std::shared_ptr<dbObjDesc> table = dbOpenObject(participant->tsn, std::string(name));
+    if (!table) return tbNoTable;
+    if (table->kind != objTable) {
+        dbCloseObject(*table);
+        return tbNoTable;
+    }
+    auto opened = std::make_unique<LocalTable>(participant, std::move(table));
+    handle = opened.get();
+    const DbWork work(*participant);
+    dbKeepOpen(*participant, std::move(opened));
+    return tbOk;
+}
+
+// ---- Tables themselves ---------------------------------------------------------------------------------------------
+
+static bool areSound(const tbHandle::Counts& counts, int mostColumns)
+{
+    return counts.columns >= 1 && counts.columns <= mostColumns && counts.keyColumns >= 1 &&
+           counts.keyColumns <= counts.columns && counts.partitionColumns >= 0 &&
+           counts.partitionColumns < counts.keyColumns;
+}
+
+static void setCounts(dbObjDesc& table, const tbHandle::Counts& counts)
+{
+    table.columns = static_cast<std::uint8_t>(counts.columns);
+    table.keyColumns = static_cast<std::uint8_t>(counts.keyColumns);
+    table.partitionColumns = static_cast<std::uint8_t>(counts.partitionColumns);
+}
+
+static void formatRoot(std::byte* page, const dbObjDesc& table)
+{
+    TbNode::format(page, pageRoot, table.name, 0, table.isTemporary());
+    TbNode(page).setColumns(table.columns, table.keyColumns, table.partitionColumns);
+}
+
+TbRc tbCreate(tmTxnDesc* txn, std::string_view name, tbHandle::Counts counts)
+{
+    if (name.size() > dbMaxObjectName) return tbNameTooLong;
+    if (!areSound(counts, tbMaxColumns)) return tbBadColumns;
+    dbTxnDesc* const participant = dbParticipate(txn);
+    if (!participant) return tbNoMemory;
+    if (!dbLogRoom(*participant, dbStructureBytes)) return tbNoLogSpace;
+    DbSavePoint savePoint(*participant);
+    PageAddr home;
+    if (dbAllocPage(*participant, home) != 0) return tbNoDbSpace;
+    std::shared_ptr<dbObjDesc> table;
+    if (const DbObjRc rc = dbCreateObject(*participant, std::string(name), objTable, home, table))
+        return rc == objExists ? tbTableExists : TbRc(rc);
+    setCounts(*table, counts);
+    {
+        bufPage page = bufLatchPage(home, BufMode::fresh);
+        formatRoot(page.data(), *table);
+        dbLogPageImage(*participant, page, actInitPage);
+    }
+    savePoint.release();
+    return tbOk;
+}
+
+TbRc tbDrop(tmTxnDesc* txn, std::string_view name)
+{
+    if (name.size() > dbMaxObjectName) return tbNameTooLong;
+    dbTxnDesc* const participant = dbParticipate(txn);
+    if (!participant) return tbNoMemory;
+    if (!dbLogRoom(*participant, dbStructureBytes)) return tbNoLogSpace;
+    DbSavePoint savePoint(*participant);
+    std::shared_ptr<dbObjDesc> table;
+    if (const DbObjRc rc = dbDestroyObject(*participant, std::string(name), table)) return TbRc(rc);
+    {
+        bufPage root = bufLatchPage(table->home, BufMode::exclusive);
+        if (TbNode(root.data()).numRecs() == 0) {
+            dbDeallocPage(*participant, root);
+        } else {
+            root.release();
+            return tbNotEmpty;
+        }
+    }
+    savePoint.release();
+    return tbOk;
+}
+
+TbRc tbDeleteAllRows(std::string_view name)
+{
+    static constexpr int rowsOfTxn = 2049;
+    TbRc rc = tbOk;
+    while (rc == tbOk) {
+        tmTxn txn(HERE);
+        if (!txn) return tbNoMemory;
+        tbHandle* table;
+        if ((rc = tbOpen(txn, name, table)) != tbOk) return rc;
+        if ((rc = tbSearchBounds(*table, {})) != tbOk) return rc;
+        tbRow row;
+        for (int rows = 0; rows < rowsOfTxn && (rc = tbFetchNext(*table, row)) == tbOk; rows++) {
+            rc = tbDelete(*table, tbColumns(row).first(static_cast<std::size_t>(table->counts().keyColumns)));
+            if (rc != tbOk) return rc;
+        }
+        if (txn.end() != tmOk) return tbNotAvailable;
+    }
+    return rc == tbNotFound ? tbOk : rc;
+}
+
+TbRc tbExtend(tmTxnDesc* txn, std::string_view name, int columns)
+{
+    dbTxnDesc* const participant = dbParticipate(txn);
+    if (!participant) return tbNoMemory;
+    if (!dbLogRoom(*participant, 1024)) return tbNoLogSpace;
+    const std::shared_ptr<dbObjDesc> table = dbOpenObject(participant->tsn, std::string(name));
+    if (!table) return tbNoTable;
+    const DbWork work(*participant);
+    TbRc rc = tbBadColumns;
+    if (columns > 0 && table->columns + columns <= tbMaxColumns) {
+        bufPage root = bufLatchPage(table->home, BufMode::exclusive);
+        dbLogChange(*participant, root, {actAddColumns, static_cast<std::uint32_t>(columns), false});
+        TbNode node(root.data());
+        node.setNumCols(static_cast<std::uint8_t>(node.numCols() + columns));
+        table->columns = node.numCols();
+        rc = tbOk;
+    }
+    dbCloseObject(*table);
+    return rc;
+}
+
+// ---- Temporary tables ----------------------------------------------------------------------------------------------
+
+TbRc tbCreateTempTable(tbHandle::Counts counts, std::span<const bool> descending, std::unique_ptr<tbHandle>& handle)
+{
+    static constexpr int mostColumns = 100;
+    if (!areSound(counts, mostColumns)) return tbBadColumns;
+    auto pages = std::make_unique<DbTempPages>();
+    if (!pages->reserve(1)) return tbNoDbSpace;
+    auto table = std::make_shared<dbObjDesc>("TempTable", objTable, pages->take());
+    table->temporaryPages = std::move(pages);
+    setCounts(*table, counts);
+    table->descending = std::make_unique<bool[]>(static_cast<std::size_t>(counts.keyColumns));
+    std::copy_n(descending.begin(), std::min<std::size_t>(descending.size(), counts.keyColumns),
+                table->descending.get());
+    {
+        bufPage page = bufLatchPage(table->home, BufMode::temporaryFresh);
+        formatRoot(page.data(), *table);
+        page.changedTemporary();
+    }
+    handle = std::make_unique<TempTable>(std::move(table));
+    return tbOk;
+}
+
+TbRc tbOpenTempClone(tbHandle& table, std::unique_ptr<tbHandle>& clone)
+{
+    const auto* const temporary = dynamic_cast<TempTable*>(&table);
+    if (!temporary) return tbBadHandle;
+    clone = temporary->clone();
+    return tbOk;
+}
+
+// ---- Names ---------------------------------------------------------------------------------------------------------
+
+static std::map<std::string, int, std::less<>>& tableNames()
+{
+    static std::map<std::string, int, std::less<>> names; // filled at the start, before anybody asks
+    return names;
+}
+
+void tbRegisterTableName(const char* name, int columns) { tableNames()[name] = columns; }
+
+int tbLookupTableName(std::string_view name)
+{
+    const auto found = tableNames().find(name);
+    return found == tableNames().end() ? 0 : found->second;
+}

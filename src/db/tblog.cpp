@@ -1,0 +1,321 @@
+// The bodies of the records, fixed: behind the header of each database record.
+//
+//     a row        0 table (30), 30 index (2), 32 root (4), 36 length of the partition's key (2), 38 of the rest of the
+//                  key (2), 40 of the data (2), 42 columns (1), 44 the bytes
+//     records      0 first index (2), 2 columns (1), 4 a pair of lengths for each (2, 2), then their bytes
+//     a link       0 after (4), 4 before (4)        a level   0 after (1), 1 before (1)
+//     a partition  its key
+//
+// Rows are taken back by their key, wherever they are by then. Everything else is taken back in its place, and only at
+// a restart: such changes are parts of nested actions, which nobody else had seen when they were cut off.
+#include "db/tblog.h"
+
+#include "db/tbcol.h"
+#include "output/check.h"
+#include "output/outmsg.h"
+
+bool (*tbMayRestoreShredded)(std::string_view, std::span<const std::byte>, std::span<const std::byte>, int) = nullptr;
+
+static constexpr std::size_t rowFixed = 44, recordsFixed = 4;
+
+// Scans see by the LSN that a page has changed; one that is not logged just counts.
+static void countChange(bufPage& page)
+{
+    putLe64(page.data(), page.lsn() + 1);
+    page.changedTemporary();
+}
+
+static void logChange(dbTxnDesc* txn, bufPage& page, const DbChange& change, LogPieces body)
+{
+    if (txn)
+        dbLogChange(*txn, page, change, body);
+    else
+        countChange(page);
+}
+
+// ---- Writing -------------------------------------------------------------------------------------------------------
+
+void tbLogRow(dbTxnDesc* txn, dbObjDesc& table, bufPage& page, DbAction action, int index, const TbRecord& row,
+              const DbLogRecord* undone)
+{
+    if (!txn) return countChange(page);
+    const TbNode node(page.data());
+    const TbBytes partition = node.partitionKey();
+    std::byte fixed[rowFixed] = {};
+    std::memcpy(fixed, page.data() + 10, 30);
+    putLe16(fixed + 30, static_cast<std::uint16_t>(index));
+    putLe32(fixed + 32, table.home);
+    putLe16(fixed + 36, static_cast<std::uint16_t>(partition.size()));
+    putLe16(fixed + 38, static_cast<std::uint16_t>(row.key.size()));
+    putLe16(fixed + 40, static_cast<std::uint16_t>(row.data.size()));
+    fixed[42] = std::byte{node.numCols()};
+    const std::span<const std::byte> pieces[] = {fixed, partition, row.key, row.data};
+    dbLogChange(*txn, page, {action, 1, undone == nullptr, undone}, pieces);
+}
+
+void tbLogRecords(dbTxnDesc* txn, bufPage& page, DbAction action, int first, std::span<const TbRecord> records,
+                  const DbLogRecord* undone)
+{
+    if (!txn) return countChange(page);
+    std::vector<std::byte> body(recordsFixed + 4 * records.size());
+    putLe16(body.data(), static_cast<std::uint16_t>(first));
+    body[2] = std::byte{TbNode(page.data()).numCols()};
+    for (std::size_t i = 0; i < records.size(); i++) {
+        putLe16(&body[recordsFixed + 4 * i], static_cast<std::uint16_t>(records[i].key.size()));
+        putLe16(&body[recordsFixed + 4 * i + 2], static_cast<std::uint16_t>(records[i].data.size()));
+    }
+    for (const TbRecord& record : records) {
+        body.insert(body.end(), record.key.begin(), record.key.end());
+        body.insert(body.end(), record.data.begin(), record.data.end());
+    }
+    const std::span<const std::byte> pieces[] = {body};
+    dbLogChange(*txn, page, {action, static_cast<std::uint32_t>(records.size()), undone == nullptr, undone}, pieces);
+}
+
+void tbLogPartition(dbTxnDesc* txn, bufPage& page, DbAction action, TbBytes key, const DbLogRecord* undone)
+{
+    const std::span<const std::byte> pieces[] = {key};
+    logChange(txn, page, {action, static_cast<std::uint32_t>(key.size()), undone == nullptr, undone}, pieces);
+}
+
+void tbLogLevel(dbTxnDesc* txn, bufPage& page, std::uint8_t after, const DbLogRecord* undone)
+{
+    const std::byte body[4] = {std::byte{after}, std::byte{TbNode(page.data()).level()}};
+    const std::span<const std::byte> pieces[] = {body};
+    logChange(txn, page, {actUpdLevel, 0, undone == nullptr, undone}, pieces);
+}
+
+void tbLogSibling(dbTxnDesc* txn, bufPage& page, DbAction action, PageAddr after, const DbLogRecord* undone)
+{
+    const TbNode node(page.data());
+    std::byte body[8];
+    putLe32(body, after);
+    putLe32(body + 4, action == actUpdLeftSib ? node.leftSib() : node.rightSib());
+    const std::span<const std::byte> pieces[] = {body};
+    logChange(txn, page, {action, 0, undone == nullptr, undone}, pieces);
+}
+
+// ---- Reading -------------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct LoggedRow {
+    explicit LoggedRow(const DbLogRecord& record)
+    {
+        KORB_CHECK(record.body.size() >= rowFixed, "TBLOG061");
+        const std::byte* const at = record.body.data();
+        name = {reinterpret_cast<const char*>(at), strnlen(reinterpret_cast<const char*>(at), dbMaxObjectName)};
+        index = le16(at + 30);
+        root = le32(at + 32);
+        partition = le16(at + 36);
+        const std::size_t rest = le16(at + 38), dataSize = le16(at + 40);
+        KORB_CHECK(record.body.size() == rowFixed + partition + rest + dataSize, "TBLOG062");
+        columns = std::uint8_t(at[42]);
+        key = record.body.subspan(rowFixed, partition + rest);
+        data = record.body.subspan(rowFixed + partition + rest);
+    }
+    TbRecord stored() const { return {key.subspan(partition), data}; }
+
+    std::string_view name;
+    int index;
+    PageAddr root;
+    std::size_t partition;
+    std::uint8_t columns;
+    TbBytes key, data; // the key whole
+};
+
+struct LoggedRecords {
+    explicit LoggedRecords(const DbLogRecord& record) : first(0)
+    {
+        const std::size_t fixed = recordsFixed + std::size_t{4} * record.value;
+        KORB_CHECK(record.body.size() >= fixed, "TBLOG071");
+        first = le16(record.body.data());
+        columns = std::uint8_t(record.body[2]);
+        std::size_t at = fixed;
+        for (std::uint32_t i = 0; i < record.value; i++) {
+            const std::byte* const lengths = &record.body[recordsFixed + std::size_t{4} * i];
+            const std::size_t key = le16(lengths), data = le16(lengths + 2);
+            KORB_CHECK(at + key + data <= record.body.size(), "TBLOG072");
+            records.push_back({record.body.subspan(at, key), record.body.subspan(at + key, data)});
+            at += key + data;
+        }
+    }
+    int first;
+    std::uint8_t columns;
+    std::vector<TbRecord> records;
+};
+} // namespace
+
+static void raiseColumns(TbNode& node, std::uint8_t columns)
+{
+    if (node.isLeaf() && node.numCols() < columns) node.setNumCols(columns);
+}
+
+// ---- Redo ----------------------------------------------------------------------------------------------------------
+
+void tbRedoRow(const DbLogRecord& record, std::byte* page)
+{
+    const LoggedRow row(record);
+    TbNode node(page);
+    if (record.action == actExtDelete) return node.remove(row.index);
+    raiseColumns(node, row.columns);
+    node.insert(row.index, row.stored().key, row.stored().data);
+}
+
+static void insertRecords(TbNode& node, const LoggedRecords& logged)
+{
+    raiseColumns(node, logged.columns);
+    int index = logged.first;
+    for (const TbRecord& record : logged.records) node.insert(index++, record.key, record.data);
+}
+
+void tbRedoRecords(const DbLogRecord& record, std::byte* page)
+{
+    const LoggedRecords logged(record);
+    TbNode node(page);
+    if (record.action == actIntInsert)
+        insertRecords(node, logged);
+    else
+        node.remove(logged.first, static_cast<int>(logged.records.size()));
+}
+
+void tbRedoPartition(const DbLogRecord& record, std::byte* page)
+{
+    TbNode node(page);
+    KORB_CHECK(node.numRecs() == 0, "TBREDO074");
+    node.setPartitionKey(record.action == actPartInsert ? record.body.first(record.value) : TbBytes());
+}
+
+void tbRedoLevel(const DbLogRecord& record, std::byte* page) { TbNode(page).setLevel(std::uint8_t(record.body[0])); }
+
+void tbRedoSibling(const DbLogRecord& record, std::byte* page)
+{
+    TbNode node(page);
+    const PageAddr after = le32(record.body.data());
+    if (record.action == actUpdLeftSib)
+        node.setLeftSib(after);
+    else
+        node.setRightSib(after);
+}
+
+void tbRedoAddColumns(const DbLogRecord& record, std::byte* page)
+{
+    TbNode node(page);
+    node.setNumCols(static_cast<std::uint8_t>(node.numCols() + record.value));
+}
+
+// ---- Undo ----------------------------------------------------------------------------------------------------------
+
+// At a restart the object directory is not loaded yet; the root tells what must be known.
+static std::shared_ptr<dbObjDesc> tableOf(const LoggedRow& row)
+{
+    if (!dbInRecovery()) {
+        std::shared_ptr<dbObjDesc> table = dbFindObject(std::string(row.name));
+        KORB_CHECK(table, "TBUNDO089");
+        return table;
+    }
+    auto table = std::make_shared<dbObjDesc>(std::string(row.name), objTable, row.root);
+    const bufPage root = bufLatchPage(row.root, BufMode::shared);
+    const TbNode node(root.data());
+    table->columns = node.numCols();
+    table->keyColumns = node.keyCols();
+    table->partitionColumns = node.partCols();
+    return table;
+}
+
+void tbUndoRow(dbTxnDesc& txn, const DbLogRecord& record)
+{
+    const LoggedRow row(record);
+    if ((record.flags & recTracked) && tbMayRestoreShredded &&
+        !tbMayRestoreShredded(row.name, row.key, row.data, row.columns))
+        return;
+    const std::shared_ptr<dbObjDesc> table = tableOf(row);
+    const bool wasInsert = record.action == actExtInsert;
+    const TbTreeRc rc = wasInsert ? tbTreeDelete(&txn, *table, row.key, nullptr, &record)
+                                  : tbTreeInsert(&txn, *table, row.key, row.data, &record);
+    if (rc == treeOk || (wasInsert && rc == treeNotFound)) return;
+    outDiagf(HERE, "Taking back a change of table %s failed with code %d.", table->name.c_str(), rc);
+    pkException("TBUNDO012"); // going on would leave the table as it never was
+}
+
+void tbUndoRecords(dbTxnDesc& txn, const DbLogRecord& record)
+{
+    KORB_CHECK(dbInRecovery(), "TBUNDO016");
+    const LoggedRecords logged(record);
+    bufPage page = bufLatchPage(record.page, BufMode::exclusive);
+    TbNode node(page.data());
+    const bool wasInsert = record.action == actIntInsert;
+    tbLogRecords(&txn, page, wasInsert ? actIntDelete : actIntInsert, logged.first, logged.records, &record);
+    if (wasInsert)
+        node.remove(logged.first, static_cast<int>(logged.records.size()));
+    else
+        insertRecords(node, logged);
+}
+
+void tbUndoPartition(dbTxnDesc& txn, const DbLogRecord& record)
+{
+    KORB_CHECK(dbInRecovery(), "TBUNDO021");
+    bufPage page = bufLatchPage(record.page, BufMode::exclusive);
+    TbNode node(page.data());
+    const bool wasInsert = record.action == actPartInsert;
+    const TbBytes key = record.body.first(record.value);
+    tbLogPartition(&txn, page, wasInsert ? actPartDelete : actPartInsert, key, &record);
+    node.setPartitionKey(wasInsert ? TbBytes() : key);
+}
+
+void tbUndoLevel(dbTxnDesc& txn, const DbLogRecord& record)
+{
+    bufPage page = bufLatchPage(record.page, BufMode::exclusive);
+    const auto before = std::uint8_t(record.body[1]);
+    tbLogLevel(&txn, page, before, &record);
+    TbNode(page.data()).setLevel(before);
+}
+
+void tbUndoSibling(dbTxnDesc& txn, const DbLogRecord& record)
+{
+    bufPage page = bufLatchPage(record.page, BufMode::exclusive);
+    const PageAddr before = le32(&record.body[4]);
+    tbLogSibling(&txn, page, DbAction(record.action), before, &record);
+    TbNode node(page.data());
+    if (record.action == actUpdLeftSib)
+        node.setLeftSib(before);
+    else
+        node.setRightSib(before);
+}
+
+// ---- Texts ---------------------------------------------------------------------------------------------------------
+
+static std::string text(const char* format, auto... values)
+{
+    char line[200];
+    std::snprintf(line, sizeof line, format, values...);
+    return line;
+}
+
+std::string tbDescribeRow(const DbLogRecord& record)
+{
+    const LoggedRow row(record);
+    return text("ObjName=%.*s, Index=%d, RootAddr=%u, PartKeyLen=%zu, NonPartKeyLen=%zu, DataLen=%zu",
+                static_cast<int>(row.name.size()), row.name.data(), row.index, row.root, row.partition,
+                row.key.size() - row.partition, row.data.size());
+}
+
+std::string tbDescribeRecords(const DbLogRecord& record)
+{
+    return text("StartIndex=%d, RecordCount=%u", LoggedRecords(record).first, record.value);
+}
+
+std::string tbDescribePartition(const DbLogRecord& record) { return text("PartKeyLen=%u", record.value); }
+
+std::string tbDescribeLevel(const DbLogRecord& record)
+{
+    return text("BeforeLevel=%u, AfterLevel=%u", unsigned(record.body[1]), unsigned(record.body[0]));
+}
+
+std::string tbDescribeSibling(const DbLogRecord& record)
+{
+    return text("BeforeAddr=%d, AfterAddr=%d", static_cast<int>(le32(&record.body[4])),
+                static_cast<int>(le32(record.body.data())));
+}
+
+std::string tbDescribeAddColumns(const DbLogRecord& record) { return text("IncrCols=%u", record.value); }

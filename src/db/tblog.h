@@ -1,0 +1,38 @@
+// Log records of b-trees: what a change of a node looks like in the log, and how it is done again or taken back.
+// Changes of temporary tables go through the same routines and are not logged.
+#pragma once
+
+#include "db/tbtree.h"
+
+// Each logs what the caller is about to do to an exclusively latched node; the transaction is null for a temporary
+// table.
+void tbLogRow(dbTxnDesc* txn, dbObjDesc& table, bufPage& page, DbAction action, int index, const TbRecord& row,
+              const DbLogRecord* undone);
+void tbLogRecords(dbTxnDesc* txn, bufPage& page, DbAction action, int first, std::span<const TbRecord> records,
+                  const DbLogRecord* undone = nullptr);
+void tbLogPartition(dbTxnDesc* txn, bufPage& page, DbAction action, TbBytes key, const DbLogRecord* undone = nullptr);
+void tbLogLevel(dbTxnDesc* txn, bufPage& page, std::uint8_t after, const DbLogRecord* undone = nullptr);
+void tbLogSibling(dbTxnDesc* txn, bufPage& page, DbAction action, PageAddr after, const DbLogRecord* undone = nullptr);
+
+// Whether the deletion of a row of data that was to be shredded may be taken back. Set by the shredding service.
+extern bool (*tbMayRestoreShredded)(std::string_view table, std::span<const std::byte> key,
+                                    std::span<const std::byte> data, int columns);
+
+// The rows of the table of actions.
+void tbRedoRow(const DbLogRecord& record, std::byte* page);
+void tbRedoRecords(const DbLogRecord& record, std::byte* page);
+void tbRedoPartition(const DbLogRecord& record, std::byte* page);
+void tbRedoLevel(const DbLogRecord& record, std::byte* page);
+void tbRedoSibling(const DbLogRecord& record, std::byte* page);
+void tbRedoAddColumns(const DbLogRecord& record, std::byte* page);
+void tbUndoRow(dbTxnDesc& txn, const DbLogRecord& record);
+void tbUndoRecords(dbTxnDesc& txn, const DbLogRecord& record);
+void tbUndoPartition(dbTxnDesc& txn, const DbLogRecord& record);
+void tbUndoLevel(dbTxnDesc& txn, const DbLogRecord& record);
+void tbUndoSibling(dbTxnDesc& txn, const DbLogRecord& record);
+std::string tbDescribeRow(const DbLogRecord& record);
+std::string tbDescribeRecords(const DbLogRecord& record);
+std::string tbDescribePartition(const DbLogRecord& record);
+std::string tbDescribeLevel(const DbLogRecord& record);
+std::string tbDescribeSibling(const DbLogRecord& record);
+std::string tbDescribeAddColumns(const DbLogRecord& record);

@@ -1,0 +1,80 @@
+// Nodes of b-trees: a page with a directory of its records in key order, growing upwards from byte 68, and the records
+// themselves, growing downwards. A leaf record is a row: its encoded key columns, then the others. A record of an inner
+// node is the highest key that a child may hold and the child's page; keys above the last one belong to the last child.
+//
+// In a leaf with partition columns all keys begin with the same columns: they stand once, at the end of the page, and
+// the records hold the rest of their keys.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "db/page.h"
+
+using TbBytes = std::span<const std::byte>;
+
+struct TbRecord {
+    TbBytes key; // without the partition's columns
+    TbBytes data;
+};
+
+inline constexpr std::size_t tbMaxRecord = 2000; // bytes of key and data
+inline constexpr std::size_t tbNodeArea = 4016;
+
+class TbNode // a view of a latched page. The caller knows that what it asks for is there.
+{
+public:
+    explicit TbNode(std::byte* page) : page(page) {}
+
+    static void format(std::byte* page, DbPageType type, std::string_view name, std::uint8_t level, bool temporary,
+                       bool words = true); // empty
+    void setColumns(std::uint8_t columns, std::uint8_t keyColumns, std::uint8_t partitionColumns);
+
+    PageAddr leftSib() const { return le32(page + 40); }
+    PageAddr rightSib() const { return le32(page + 44); }
+    void setLeftSib(PageAddr address) { putLe32(page + 40, address); }
+    void setRightSib(PageAddr address) { putLe32(page + 44, address); }
+    int numRecs() const { return le16(page + 52); }
+    std::uint8_t level() const { return std::uint8_t(page[60]); }
+    void setLevel(std::uint8_t level) { page[60] = std::byte{level}; }
+    bool isLeaf() const { return level() == 0; }
+    std::uint8_t numCols() const { return std::uint8_t(page[61]); }
+    void setNumCols(std::uint8_t columns) { page[61] = std::byte{columns}; }
+    std::uint8_t keyCols() const { return std::uint8_t(page[62]); }
+    std::uint8_t partCols() const { return std::uint8_t(page[63]); }
+    bool isTemporary() const { return (std::uint8_t(page[66]) & 0x40) != 0; }
+    bool inWords() const { return (std::uint8_t(page[66]) & 0x80) != 0; } // of 4 bytes; older nodes count bytes
+
+    // The columns that all keys of a leaf share.
+    TbBytes partitionKey() const;
+    void setPartitionKey(TbBytes key); // of an empty node
+
+    TbRecord record(int index) const;
+    PageAddr child(int index) const { return le32(record(index).data.data()); }
+    std::vector<std::byte> fullKey(int index) const; // with the partition's columns
+
+    // Sizes in bytes, whatever the node counts in; with the directory entry.
+    std::size_t freeSpace() const;
+    std::size_t usedSpace() const;
+    std::size_t capacity() const; // of an empty node with this partition key
+    std::size_t recordSpace(std::size_t keySize, std::size_t dataSize) const;
+    bool fits(std::size_t keySize, std::size_t dataSize) const { return recordSpace(keySize, dataSize) <= freeSpace(); }
+
+    void insert(int index, TbBytes key, TbBytes data); // fits
+    void remove(int index, int count = 1);
+    void replaceData(int index, TbBytes data); // of the same size
+
+    struct Found {
+        int index; // of the first record whose key is not below; -1: the key belongs to a partition before this one
+        bool equal;
+    };
+    // The whole key; columns: how many of it are compared.
+    Found search(TbBytes key, int columns, std::span<const bool> descending = {}) const;
+    int childIndex(TbBytes key, int columns, std::span<const bool> descending = {}) const;
+
+    // Tells what is wrong with a node that was read from a volume; null: nothing. Reads nothing outside the page.
+    const char* fault() const;
+
+    std::byte* const page;
+};

@@ -1,0 +1,62 @@
+// The leaves ahead of a scan are asked for in pieces, each while half of the one before is still to come.
+#include "db/tbprefetch.h"
+
+#include <array>
+
+#include "db/buf_private.h"
+#include "kernel/options.h"
+
+bufPage tbLatchNode(dbObjDesc& table, TbBytes key, int level)
+{
+    const int columns = key.empty() ? 0 : table.keyColumns;
+    bufPage page = bufLatchPage(table.home, BufMode::shared);
+    while (TbNode(page.data()).level() > level) {
+        const TbNode node(page.data());
+        page = bufLatchPage(node.child(node.childIndex(key, columns, table.order())), BufMode::shared);
+    }
+    return page;
+}
+
+// An index outside of the node means one of its neighbours, which stay as long as the object's latch is held. False:
+// there is no such entry.
+static bool settle(bufPage& page, int& index)
+{
+    for (;;) {
+        const TbNode node(page.data());
+        if (index >= 0 && index < node.numRecs()) return true;
+        const bool isBefore = index < 0;
+        const PageAddr neighbour = isBefore ? node.leftSib() : node.rightSib();
+        if (neighbour == dbNullPage) return false;
+        if (!isBefore) index -= node.numRecs();
+        page.release(); // latches are taken from left to right only
+        page = bufLatchPage(neighbour, BufMode::shared);
+        if (isBefore) index += TbNode(page.data()).numRecs();
+    }
+}
+
+int tbPrefetch(dbObjDesc& table, TbBytes key, int leavesOut, int step)
+{
+    if (!options.tablePrefetch) return 0;
+    bufPage page = tbLatchNode(table, key, 1);
+    if (TbNode(page.data()).isLeaf()) return 0;
+    std::array<PageAddr, tbPrefetchLeaves> missing;
+    std::size_t count = 0;
+    int leaves = 0;
+    int index = TbNode(page.data()).childIndex(key, key.empty() ? 0 : table.keyColumns, table.order());
+    for (index += step * (leavesOut + 1); leaves < tbPrefetchLeaves && settle(page, index); index += step, leaves++) {
+        const PageAddr leaf = TbNode(page.data()).child(index);
+        if (!bufIsInPool(leaf)) missing[count++] = leaf;
+    }
+    page.release();
+    if (count > 0) bufPrefetch({missing.data(), count});
+    return leaves;
+}
+
+void tbReadAhead(dbObjDesc& table, TbPosition& position, int step)
+{
+    static constexpr int longScan = 4; // most scans end within a few leaves
+    if (position.leavesAhead > 0) position.leavesAhead--;
+    if (position.leavesPassed < longScan) position.leavesPassed++;
+    if (position.leavesPassed < longScan || position.leavesAhead > tbPrefetchLeaves / 2) return;
+    position.leavesAhead += tbPrefetch(table, position.key, position.leavesAhead, step);
+}

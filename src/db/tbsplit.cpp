@@ -1,0 +1,449 @@
+// Splits and joins. A node is split to its right: the new node takes the upper records, and the parent's entry for the
+// old one becomes two. The last key of a node is always its parent's key for it.
+//
+// All pages that are changed stay latched until the nested action has ended; so a restart can take an unfinished one
+// back record by record, since nobody else can have changed the pages behind it.
+#include "db/tbsplit.h"
+
+#include <algorithm>
+#include <deque>
+
+#include "db/tbcol.h"
+#include "db/tblog.h"
+#include "output/check.h"
+
+using Bytes = std::vector<std::byte>;
+
+namespace
+{
+struct Level { // a node on the way from the root to a leaf
+    bufPage page;
+    Level* above;
+    TbNode node() const { return TbNode(page.data()); }
+};
+
+class Tree
+{
+public:
+    Tree(dbTxnDesc* txn, dbObjDesc& table) : txn(txn), table(table) {}
+
+    // Latches the nodes from this level down alone; those above are only read.
+    Level& wayTo(TbBytes key, int fromLevel);
+    [[nodiscard]] bool makeRoom(Level& leaf, TbBytes key, std::size_t dataSize); // false: more of the way is needed
+    void join(Level& leaf);
+
+private:
+    Level& latched(bufPage page, Level* above) { return levels.emplace_back(Level{std::move(page), above}); }
+    Level& latched(PageAddr page, Level* above); // unless it is already
+    Level& newNode(const TbNode& like, Level* above);
+    void takePartition(Level& leaf, TbBytes key);
+    void dropPartition(Level& leaf);
+    void move(Level& from, int first, int count, Level& to);
+    void link(Level& left, Level& right);
+    Level& growRoot(Level& root);
+    void collapseRoot(Level& root);
+    Level& splitInner(Level& node, PageAddr child);
+    Level& withRoom(Level& node, std::size_t keySize, PageAddr child);
+    void addRight(Level& left, const Bytes& separator, Level& right);
+    bool joinWithRight(Level& left, int index);
+    void releaseAbove(const Level& node);
+
+    dbTxnDesc* const txn; // null: a temporary table
+    dbObjDesc& table;
+    std::deque<Level> levels; // and every other node that is latched
+};
+} // namespace
+
+Level& Tree::latched(PageAddr address, Level* above)
+{
+    for (Level& level : levels)
+        if (level.page && level.page.address() == address) return level;
+    return latched(bufLatchPage(address, tbChanging(table)), above);
+}
+
+// ---- Single steps --------------------------------------------------------------------------------------------------
+
+Level& Tree::wayTo(TbBytes key, int fromLevel)
+{
+    bufPage page = bufLatchPage(table.home, BufMode::shared);
+    while (TbNode(page.data()).level() > fromLevel + 1) {
+        const TbNode node(page.data());
+        page = bufLatchPage(node.child(node.childIndex(key, table.keyColumns, table.order())), BufMode::shared);
+    }
+    Level* level = nullptr;
+    if (TbNode(page.data()).level() == fromLevel + 1) {
+        const TbNode node(page.data());
+        const PageAddr child = node.child(node.childIndex(key, table.keyColumns, table.order()));
+        level = &latched(child, nullptr);
+    }
+    page.release();
+    if (!level) level = &latched(table.home, nullptr); // also when the tree has just grown: all of it then
+    while (!level->node().isLeaf()) {
+        const PageAddr child = level->node().child(level->node().childIndex(key, table.keyColumns, table.order()));
+        level = &latched(child, level);
+    }
+    return *level;
+}
+
+Level& Tree::newNode(const TbNode& like, Level* above)
+{
+    PageAddr address = dbNullPage;
+    if (txn)
+        KORB_CHECK(dbAllocPage(*txn, address) == 0, "TBINS038"); // pages are reserved
+    else
+        address = table.temporaryPages->take();
+    Level& made = latched(bufLatchPage(address, txn ? BufMode::fresh : BufMode::temporaryFresh), above);
+    TbNode::format(made.page.data(), like.isLeaf() ? pageLeaf : pageInner, table.name, like.level(), !txn);
+    made.node().setColumns(like.numCols(), like.keyCols(), like.isLeaf() ? like.partCols() : std::uint8_t{0});
+    if (txn)
+        dbLogPageImage(*txn, made.page, actInitPage);
+    else
+        made.page.changedTemporary();
+    return made;
+}
+
+void Tree::takePartition(Level& leaf, TbBytes key)
+{
+    if (key.empty()) return;
+    tbLogPartition(txn, leaf.page, actPartInsert, key);
+    leaf.node().setPartitionKey(key);
+}
+
+void Tree::dropPartition(Level& leaf)
+{
+    const TbBytes key = leaf.node().partitionKey();
+    if (key.empty()) return;
+    tbLogPartition(txn, leaf.page, actPartDelete, key);
+    leaf.node().setPartitionKey({});
+}
+
+// To the other node's end.
+void Tree::move(Level& from, int first, int count, Level& to)
+{
+    if (count == 0) return;
+    TbNode source = from.node(), target = to.node();
+    std::vector<TbRecord> records;
+    for (int i = first; i < first + count; i++) records.push_back(source.record(i));
+    if (target.numCols() < source.numCols()) target.setNumCols(source.numCols());
+    tbLogRecords(txn, to.page, actIntInsert, target.numRecs(), records);
+    for (const TbRecord& record : records) target.insert(target.numRecs(), record.key, record.data);
+    tbLogRecords(txn, from.page, actIntDelete, first, records);
+    source.remove(first, count);
+}
+
+// Puts a new node between a node and its right neighbour.
+void Tree::link(Level& left, Level& right)
+{
+    const PageAddr next = left.node().rightSib();
+    tbLogSibling(txn, right.page, actUpdLeftSib, left.page.address());
+    right.node().setLeftSib(left.page.address());
+    if (next != dbNullPage) {
+        tbLogSibling(txn, right.page, actUpdRightSib, next);
+        right.node().setRightSib(next);
+        Level& neighbour = latched(next, nullptr);
+        tbLogSibling(txn, neighbour.page, actUpdLeftSib, right.page.address());
+        neighbour.node().setLeftSib(right.page.address());
+    }
+    tbLogSibling(txn, left.page, actUpdRightSib, right.page.address());
+    left.node().setRightSib(right.page.address());
+}
+
+// The root keeps its page: its records go to a new node below it, which is returned.
+Level& Tree::growRoot(Level& root)
+{
+    Level& child = newNode(root.node(), &root);
+    if (root.node().isLeaf()) {
+        takePartition(child, root.node().partitionKey());
+    }
+    move(root, 0, root.node().numRecs(), child);
+    dropPartition(root);
+    const auto level = static_cast<std::uint8_t>(root.node().level() + 1);
+    tbLogLevel(txn, root.page, level);
+    root.node().setLevel(level);
+    for (Level& other : levels)
+        if (other.above == &root && &other != &child) other.above = &child;
+
+    Bytes highest(table.keyColumns);
+    KORB_CHECK(tbSetHighKey(highest, table.keyColumns) == table.keyColumns, "TBINS061");
+    std::byte address[4];
+    putLe32(address, child.page.address());
+    const TbRecord entry{highest, address};
+    tbLogRecords(txn, root.page, actIntInsert, 0, {&entry, 1});
+    root.node().insert(0, entry.key, entry.data);
+    return child;
+}
+
+// ---- Splits --------------------------------------------------------------------------------------------------------
+
+// The first half by the space that it takes; never all and never nothing.
+static int middleOf(const TbNode& node)
+{
+    const std::size_t half = node.usedSpace() / 2;
+    std::size_t size = 0;
+    int at = 0;
+    while (at < node.numRecs() - 1 && size < half) {
+        const TbRecord record = node.record(at++);
+        size += node.recordSpace(record.key.size(), record.data.size());
+    }
+    return std::max(at, 1);
+}
+
+static int entryOf(const TbNode& node, PageAddr child)
+{
+    for (int i = 0; i < node.numRecs(); i++)
+        if (node.child(i) == child) return i;
+    pkLogicAbort("the parent knows its child", HERE, "TBINS082");
+}
+
+// The parent's entry for the left node becomes two: up to the separator for it, behind for the new one.
+void Tree::addRight(Level& left, const Bytes& separator, Level& right)
+{
+    Level& parent = withRoom(*left.above, separator.size(), left.page.address());
+    TbNode node = parent.node();
+    const int index = entryOf(node, left.page.address());
+    const TbBytes old = node.record(index).key;
+    const Bytes upTo(old.begin(), old.end());
+    std::byte leftAddress[4], rightAddress[4];
+    putLe32(leftAddress, left.page.address());
+    putLe32(rightAddress, right.page.address());
+
+    const TbRecord before{upTo, leftAddress};
+    tbLogRecords(txn, parent.page, actIntDelete, index, {&before, 1});
+    node.remove(index);
+    const TbRecord after[] = {{separator, leftAddress}, {upTo, rightAddress}};
+    tbLogRecords(txn, parent.page, actIntInsert, index, after);
+    node.insert(index, after[0].key, after[0].data);
+    node.insert(index + 1, after[1].key, after[1].data);
+    left.above = right.above = &parent;
+}
+
+// The half in which the child now is.
+Level& Tree::splitInner(Level& node, PageAddr child)
+{
+    Level& left = node.above ? node : growRoot(node);
+    const int at = middleOf(left.node());
+    const Bytes separator = left.node().fullKey(at - 1);
+    Level& right = newNode(left.node(), left.above);
+    const bool goesRight = entryOf(left.node(), child) >= at;
+    move(left, at, left.node().numRecs() - at, right);
+    link(left, right);
+    addRight(left, separator, right);
+    return goesRight ? right : left;
+}
+
+Level& Tree::withRoom(Level& node, std::size_t keySize, PageAddr child)
+{
+    Level* level = &node;
+    while (!level->node().fits(keySize, 4)) level = &splitInner(*level, child);
+    return *level;
+}
+
+namespace
+{
+struct LeafSplit {
+    int at = 0;                   // the records from here on go to the new node
+    Bytes separator;              // the highest key that the old node may hold
+    bool leavesPartition = false; // the old node has the columns of the new key instead of its own
+    bool newPartition = false;    // or the new node has
+};
+
+// Whether two keys begin with the same columns, all but the last.
+bool areOneGroup(TbBytes a, TbBytes b, const dbObjDesc& table)
+{
+    return table.keyColumns > 1 && tbCompareKeys(a, b, table.keyColumns - 1, table.order()) == 0;
+}
+
+// All that begins with the first columns of the key.
+Bytes groupEnd(TbBytes key, int columns)
+{
+    const TbBytes group = key.first(static_cast<std::size_t>(tbEncodedLen(key, columns)));
+    Bytes end(group.begin(), group.end());
+    end.push_back({});
+    KORB_CHECK(tbSetHighKey(std::span(end).last(1), 1) == 1, "TBINS062");
+    return end;
+}
+} // namespace
+
+// Rows often come in ascending order, for the whole table or within a group of rows that begin alike, such as those of
+// one client. Then the old node stays full, and the new one begins where the next rows will go.
+static LeafSplit planSplit(const TbNode& leaf, TbBytes key, const dbObjDesc& table)
+{
+    const int records = leaf.numRecs();
+    LeafSplit split;
+    if (!tbSharesPartition(leaf, key, table)) {
+        const bool isBelow = leaf.search(key, table.keyColumns, table.order()).index < 0;
+        split.at = isBelow ? 0 : records;
+        split.leavesPartition = isBelow;
+        split.newPartition = !isBelow;
+        split.separator = groupEnd(isBelow ? key : leaf.partitionKey(), leaf.partCols());
+        return split;
+    }
+    const int place = leaf.search(key, table.keyColumns, table.order()).index;
+    const bool continuesGroup = place > 0 && areOneGroup(leaf.fullKey(place - 1), key, table);
+    if (place == records && place > 0 && (continuesGroup || leaf.partCols() > 0 || leaf.rightSib() == dbNullPage)) {
+        split.at = records;
+    } else if (continuesGroup && !areOneGroup(leaf.fullKey(place), key, table)) {
+        split.at = place;
+        split.separator = groupEnd(key, table.keyColumns - 1);
+        return split;
+    } else {
+        split.at = records == 1 ? place : middleOf(leaf);
+    }
+    split.separator = split.at > 0 ? leaf.fullKey(split.at - 1) : Bytes(key.begin(), key.end());
+    return split;
+}
+
+// Nobody needs the nodes above one that will not be split.
+void Tree::releaseAbove(const Level& node)
+{
+    for (Level* level = node.above; level; level = level->above) level->page.release();
+}
+
+bool Tree::makeRoom(Level& found, TbBytes key, std::size_t dataSize)
+{
+    const int partitionColumns = found.node().partCols();
+    const TbBytes partition = key.first(static_cast<std::size_t>(tbEncodedLen(key, partitionColumns)));
+    if (found.node().numRecs() == 0 && !tbSharesPartition(found.node(), key, table)) {
+        dropPartition(found);
+        takePartition(found, partition);
+        return true;
+    }
+    if (tbSharesPartition(found.node(), key, table) &&
+        found.node().fits(tbStoredKey(found.node(), key).size(), dataSize))
+        return true; // somebody else has made room meanwhile
+
+    const LeafSplit split = planSplit(found.node(), key, table);
+    if (found.above && found.above->node().fits(split.separator.size(), 4))
+        releaseAbove(*found.above);
+    else if (levels.front().page.address() != table.home)
+        return false;
+    Level& leaf = found.above ? found : growRoot(found);
+    Level& right = newNode(leaf.node(), leaf.above);
+    takePartition(right, split.newPartition ? partition : leaf.node().partitionKey());
+    move(leaf, split.at, leaf.node().numRecs() - split.at, right);
+    if (split.leavesPartition) {
+        dropPartition(leaf);
+        takePartition(leaf, partition);
+    }
+    link(leaf, right);
+    addRight(leaf, split.separator, right);
+    return true;
+}
+
+TbTreeRc tbMakeRoom(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, std::size_t dataSize)
+{
+    static constexpr std::uint32_t mostNewNodes = 16; // a split of every level of the highest tree, and a new root
+    std::optional<DbPageReserve> pages;
+    if (txn) {
+        if (!dbLogRoom(*txn, dbStructureBytes)) return treeNoLogSpace;
+        if (!pages.emplace(*txn)) return treeNoDbSpace;
+    } else if (!table.temporaryPages->reserve(mostNewNodes)) {
+        return treeNoDbSpace;
+    }
+    const ObjectShared latch(table);
+    for (const int fromLevel : {1, 255}) { // mostly the leaf's parent has room for one more entry
+        Tree tree(txn, table);
+        Level& leaf = tree.wayTo(key, fromLevel);
+        std::optional<DbNestedAction> action;
+        if (txn) action.emplace(*txn);
+        if (tree.makeRoom(leaf, key, dataSize)) break;
+    }
+    return treeOk;
+}
+
+// ---- Joins ---------------------------------------------------------------------------------------------------------
+
+// Takes the records of the right neighbour below the same parent, which is then free. False: they do not fit, or begin
+// otherwise.
+bool Tree::joinWithRight(Level& left, int index)
+{
+    Level& parent = *left.above;
+    const PageAddr address = parent.node().child(index + 1);
+    Level& right = latched(address, &parent);
+    const TbBytes a = left.node().partitionKey(), b = right.node().partitionKey();
+    const bool isAlike =
+        std::equal(a.begin(), a.end(), b.begin(), b.end()) || left.node().numRecs() == 0 || right.node().numRecs() == 0;
+    const bool staysEmpty = left.node().numRecs() == 0;
+    const std::size_t room = staysEmpty ? right.node().capacity() : left.node().freeSpace();
+    if (!isAlike || right.node().usedSpace() > room || left.node().inWords() != right.node().inWords()) {
+        right.page.release();
+        return false;
+    }
+    if (staysEmpty) {
+        dropPartition(left);
+        takePartition(left, b);
+    }
+    move(right, 0, right.node().numRecs(), left);
+
+    const PageAddr next = right.node().rightSib();
+    tbLogSibling(txn, left.page, actUpdRightSib, next);
+    left.node().setRightSib(next);
+    if (next != dbNullPage) {
+        Level& neighbour = latched(next, nullptr);
+        tbLogSibling(txn, neighbour.page, actUpdLeftSib, left.page.address());
+        neighbour.node().setLeftSib(left.page.address());
+    }
+
+    TbNode node = parent.node();
+    const Bytes leftKey = node.fullKey(index), rightKey = node.fullKey(index + 1);
+    std::byte leftAddress[4], rightAddress[4];
+    putLe32(leftAddress, left.page.address());
+    putLe32(rightAddress, address);
+    const TbRecord before[] = {{leftKey, leftAddress}, {rightKey, rightAddress}};
+    tbLogRecords(txn, parent.page, actIntDelete, index, before);
+    node.remove(index, 2);
+    const TbRecord after{rightKey, leftAddress};
+    tbLogRecords(txn, parent.page, actIntInsert, index, {&after, 1});
+    node.insert(index, after.key, after.data);
+    dbDeallocPage(*txn, right.page);
+    return true;
+}
+
+// A root with one child takes over what that holds.
+void Tree::collapseRoot(Level& root)
+{
+    Level& child = latched(root.node().child(0), &root);
+    const Bytes key = root.node().fullKey(0);
+    std::byte address[4];
+    putLe32(address, child.page.address());
+    const TbRecord entry{key, address};
+    tbLogRecords(txn, root.page, actIntDelete, 0, {&entry, 1});
+    root.node().remove(0);
+    const std::uint8_t level = child.node().level();
+    tbLogLevel(txn, root.page, level);
+    root.node().setLevel(level);
+    if (root.node().isLeaf()) {
+        takePartition(root, child.node().partitionKey());
+    }
+    move(child, 0, child.node().numRecs(), root);
+    dbDeallocPage(*txn, child.page);
+}
+
+void Tree::join(Level& leaf)
+{
+    Level* level = &leaf;
+    for (; level->above && tbIsNearlyEmpty(level->node()); level = level->above) {
+        const TbNode parent = level->above->node();
+        const int index = entryOf(parent, level->page.address());
+        if (index + 1 < parent.numRecs() && joinWithRight(*level, index)) continue;
+        if (index == 0) return;
+        Level& left = latched(parent.child(index - 1), level->above);
+        if (!joinWithRight(left, index - 1)) return;
+    }
+    while (!level->above && !level->node().isLeaf() && level->node().numRecs() == 1) collapseRoot(*level);
+}
+
+void tbJoinNodes(dbTxnDesc& txn, dbObjDesc& table, TbBytes key)
+{
+    const DbSpareLog room(dbStructureBytes);
+    if (!room) return; // the tree is right as it is
+    struct Alone {
+        explicit Alone(pkRwLatch& latch) NO_THREAD_SAFETY_ANALYSIS : latch(latch) { latch.acquire(); }
+        ~Alone() NO_THREAD_SAFETY_ANALYSIS { latch.release(); }
+        pkRwLatch& latch;
+    } const alone(table.latch);
+    Tree tree(&txn, table);
+    Level& leaf = tree.wayTo(key, 255);
+    const DbNestedAction action(txn);
+    tree.join(leaf);
+}

@@ -1,0 +1,34 @@
+// Changes of a b-tree's structure, and what they share with the changes of rows.
+#pragma once
+
+#include <optional>
+
+#include "db/tbtree.h"
+
+// Splits what stands in the way of a row at the key's place. Others work in other parts of the tree meanwhile.
+[[nodiscard]] TbTreeRc tbMakeRoom(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, std::size_t dataSize);
+// Joins the leaf to which the key belongs with a neighbour, when both fit into one; so on upwards. Alone in the tree.
+void tbJoinNodes(dbTxnDesc& txn, dbObjDesc& table, TbBytes key);
+inline bool tbIsNearlyEmpty(const TbNode& node) { return node.usedSpace() < node.capacity() / 3; }
+
+BufMode tbChanging(const dbObjDesc& table); // how a node of the table is latched to be changed
+bool tbSharesPartition(const TbNode& node, TbBytes key, const dbObjDesc& table);
+TbBytes tbStoredKey(const TbNode& node, TbBytes key); // without the partition's columns
+
+inline std::optional<DbWork> dbWorkFor(dbTxnDesc* txn)
+{
+    if (!txn) return std::nullopt;
+    return std::optional<DbWork>(std::in_place, *txn);
+}
+
+class ObjectShared // an object's latch for a scope
+{
+public:
+    explicit ObjectShared(dbObjDesc& object) NO_THREAD_SAFETY_ANALYSIS : latch(object.latch) { latch.acquireShared(); }
+    ~ObjectShared() NO_THREAD_SAFETY_ANALYSIS { latch.releaseShared(); }
+    ObjectShared(const ObjectShared&) = delete;
+    ObjectShared& operator=(const ObjectShared&) = delete;
+
+private:
+    pkRwLatch& latch;
+};

@@ -1,0 +1,220 @@
+// Checks of b-trees and of the whole database, and the display of a node. They only read, and go on after a fault.
+#include <algorithm>
+
+#include "db/dbsmp.h"
+#include "db/tbcol.h"
+#include "db/tbsplit.h"
+#include "db/tbtree.h"
+#include "output/stream.h"
+
+using Bytes = std::vector<std::byte>;
+
+namespace
+{
+class Check
+{
+public:
+    Check(outStreamDesc* out, const dbObjDesc& table, TbTreeFigures& figures) : out(out), table(table), figures(figures)
+    {
+    }
+
+    struct Links {
+        PageAddr left = dbNullPage, right = dbNullPage;
+    };
+    // The subtree below a page, whose keys lie above the lower bound and not above the upper one.
+    Links subtree(PageAddr address, int level, const Bytes& above, const Bytes& upTo);
+
+private:
+    void tell(PageAddr page, const char* what)
+    {
+        figures.faults++;
+        outPrintf(out, "Verify tree %s - Page %u %s.~", table.name.c_str(), page, what);
+    }
+    int compare(TbBytes a, TbBytes b) const { return tbCompareKeys(a, b, table.keyColumns, table.order()); }
+    void count(const TbNode& node);
+    bool isInOrder(const TbNode& node, PageAddr address, const Bytes& above, const Bytes& upTo);
+
+    outStreamDesc* const out;
+    const dbObjDesc& table;
+    TbTreeFigures& figures;
+};
+} // namespace
+
+void Check::count(const TbNode& node)
+{
+    const double fill = double(tbNodeArea - node.freeSpace()) / tbNodeArea;
+    statAddSample(node.numRecs(), node.isLeaf() ? figures.recordsOfLeaf : figures.recordsOfInner);
+    statAddSample(fill, node.isLeaf() ? figures.leafFill : figures.innerFill);
+    if (!node.isLeaf()) {
+        figures.innerNodes++;
+        return;
+    }
+    figures.rows += static_cast<std::uint64_t>(node.numRecs());
+    figures.emptyLeaves += node.numRecs() == 0;
+    for (int i = 0; i < node.numRecs(); i++) {
+        const TbRecord record = node.record(i);
+        statAddSample(double(record.key.size() + record.data.size()), figures.rowLength);
+        statAddSample(double(record.key.size()), figures.keyLength);
+    }
+}
+
+bool Check::isInOrder(const TbNode& node, PageAddr address, const Bytes& above, const Bytes& upTo)
+{
+    if (node.numRecs() == 0) return true;
+    for (int i = 1; i < node.numRecs(); i++) {
+        if (compare(node.fullKey(i - 1), node.fullKey(i)) < 0) continue;
+        tell(address, "has a record out of order");
+        return false;
+    }
+    if (!above.empty() && compare(node.fullKey(0), above) <= 0) {
+        tell(address, "failed lower bound test");
+        return false;
+    }
+    if (!upTo.empty() && compare(node.fullKey(node.numRecs() - 1), upTo) > 0) {
+        tell(address, "failed upper bound test");
+        return false;
+    }
+    return true;
+}
+
+Check::Links Check::subtree(PageAddr address, int level, const Bytes& above, const Bytes& upTo)
+{
+    const bufPage page = bufTryLatchPage(address);
+    figures.pages.push_back(address);
+    if (!page) {
+        tell(address, "cannot be read");
+        return {};
+    }
+    const TbNode node(page.data());
+    const Links links{node.leftSib(), node.rightSib()};
+    if (const char* const fault = node.fault()) {
+        tell(address, fault);
+        return links;
+    }
+    if (dbObjName(page.data()) != table.name) tell(address, "is part of another table");
+    if (level >= 0 && node.level() != level) tell(address, "has a wrong level");
+    count(node);
+    if (!isInOrder(node, address, above, upTo) || node.isLeaf()) return links;
+
+    Bytes before = above;
+    PageAddr left = dbNullPage, expected = dbNullPage;
+    for (int i = 0; i < node.numRecs(); i++) {
+        const Bytes key = node.fullKey(i);
+        const Links child = subtree(node.child(i), node.level() - 1, before, key);
+        if (i > 0 && (child.left != left || expected != node.child(i))) tell(node.child(i), "has wrong neighbours");
+        left = node.child(i);
+        expected = child.right;
+        before = key;
+    }
+    return links;
+}
+
+TbTreeFigures tbVerifyTree(outStreamDesc* out, dbObjDesc& table)
+{
+    TbTreeFigures figures;
+    const ObjectShared latch(table);
+    {
+        const bufPage root = bufLatchPage(table.home, BufMode::shared);
+        figures.levels = TbNode(root.data()).level() + 1;
+    }
+    Check(out, table, figures).subtree(table.home, -1, {}, {});
+    return figures;
+}
+
+// ---- The whole database --------------------------------------------------------------------------------------------
+
+static std::vector<PageAddr> pagesOfBitVector(PageAddr home)
+{
+    std::vector<PageAddr> pages;
+    for (PageAddr page = home; page != dbNullPage && pages.size() < 16'000;) {
+        pages.push_back(page);
+        const bufPage latched = bufLatchPage(page, BufMode::shared);
+        page = le32(latched.data() + 40);
+    }
+    return pages;
+}
+
+static std::vector<bool> takenPages()
+{
+    std::vector<bool> taken(DBV->capacity);
+    for (PageAddr first = 0; first < taken.size(); first += dbSmpPages) {
+        const bufPage page = bufLatchPage(first, BufMode::shared);
+        for (std::uint32_t bit = 0; bit < dbSmpPages; bit++)
+            taken[first + bit] = DbSmp(page.data()).isAllocated(static_cast<int>(bit));
+    }
+    return taken;
+}
+
+int dbVerify(outStreamDesc* out)
+{
+    std::vector<std::string> names{"$Object_Directory$"};
+    dbForEachObject([&](const dbObjDesc& object) { names.push_back(object.name); });
+    std::vector<PageAddr> used{dbIchpPage};
+    int faults = 0;
+    for (const std::string& name : names) {
+        const std::shared_ptr<dbObjDesc> object = dbOpenObject({}, name);
+        if (!object) continue;
+        std::vector<PageAddr> pages;
+        if (object->kind == objTable) {
+            TbTreeFigures figures = tbVerifyTree(out, *object);
+            faults += figures.faults;
+            pages = std::move(figures.pages);
+        } else {
+            pages = pagesOfBitVector(object->home);
+        }
+        used.insert(used.end(), pages.begin(), pages.end());
+        dbCloseObject(*object);
+    }
+
+    std::vector<bool> taken = takenPages();
+    for (PageAddr page = 0; page < taken.size(); page += dbSmpPages) used.push_back(page);
+    for (const PageAddr page : used) {
+        if (page >= taken.size() || !taken[page]) {
+            outPrintf(out, "Page %u is used but free, or used twice.~", page);
+            faults++;
+            continue;
+        }
+        taken[page] = false;
+    }
+    const auto lost = std::count(taken.begin(), taken.end(), true);
+    if (lost > 0) outPrintf(out, "%ld pages are taken but belong to nothing.~", static_cast<long>(lost));
+    return faults + (lost > 0);
+}
+
+// ---- One node ------------------------------------------------------------------------------------------------------
+
+void tbDisplayNode(outStreamDesc* out, PageAddr address, bool headerOnly)
+{
+    const bufPage page = bufLatchPage(address, BufMode::shared);
+    const TbNode node(page.data());
+    const auto type = dbPageType(page.data());
+    if (type < pageLeaf || type > pageRoot || node.fault()) {
+        outPrintf(out, "Page %u doesn't appear to be a B-tree node.~", address);
+        return;
+    }
+    const std::string name(dbObjName(page.data()));
+    outPrintf(out, "B-Tree %s node: PageAddr=%u, Lsn=%s, ObjName=%s~",
+              type == pageLeaf    ? "LEAF"
+              : type == pageInner ? "NONLEAF"
+                                  : "ROOT",
+              address, logLsnToString(page.lsn()).c_str(), name.c_str());
+    outPrintf(out, "LeftSib=%d, RightSib=%d~", static_cast<int>(node.leftSib()), static_cast<int>(node.rightSib()));
+    outPrintf(out, "NumRecs=%d, Free=%zu, PartKeyLen=%zu~", node.numRecs(), node.freeSpace(),
+              node.partitionKey().size());
+    outPrintf(out, "Level=%u, NumCols=%u, KeyCols=%u, PartCols=%u~", node.level(), node.numCols(), node.keyCols(),
+              node.partCols());
+    outPrintf(out, "Capacity=%zu, Occupancy=%zu, LowOccupancy=%zu~", node.capacity(), node.usedSpace(),
+              node.capacity() / 3);
+    if (!node.partitionKey().empty())
+        outPrintf(out, "Partition Key ->%s<-~", tbFormatKey(node.partitionKey(), dumpCharacters).c_str());
+    if (headerOnly) return;
+    for (int i = 0; i < node.numRecs(); i++) {
+        const TbRecord record = node.record(i);
+        outPrintf(out, "  Record %d (KeyLen=%zu, DataLen=%zu):~", i, record.key.size(), record.data.size());
+        outPrintf(out, "    Key:  ->%s<-~", tbFormatKey(record.key, dumpCharacters).c_str());
+        if (node.isLeaf())
+            outPrintf(out, "    Data: ->%s<-~", tbFormatKey(record.data, dumpCharacters).c_str());
+        else
+            outPrintf(out, "    Subtree=<%u>~", node.child(i));
+    }
+}

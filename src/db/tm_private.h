@@ -1,0 +1,166 @@
+// What the files of the transaction manager share: the table of transactions, the lock table, the numbers.
+//
+// One mutex guards all of it. It is given back around everything that belongs to others: participants, the server of a
+// storage agent, writing, messages.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "db/tm.h"
+#include "kernel/date.h"
+#include "kernel/statistics.h"
+#include "platform/mutex.h"
+
+extern pkMutex tmMutex;
+
+struct LogRecord;
+struct tmLockDesc;
+struct LockWait;
+
+// ---- Transactions --------------------------------------------------------------------------------------------------
+
+enum class TxnState { open, ending, prepared }; // prepared: by the first half of an end; the outcome will be told
+
+struct TxnPart {
+    std::atomic<tmParticipant*> record{nullptr}; // set once
+    std::atomic<bool> isAsked{false};
+    std::atomic<TmVote> vote{TmVote::readOnly}; // once it was asked
+};
+
+struct VirtualVolume {
+    std::uint32_t session = 0, sessionToCancel = 0;
+    std::string name;
+    std::uint64_t hangsSinceNs = 0; // 0: does not seem to
+};
+
+class tmTxnDesc
+{
+public:
+    explicit tmTxnDesc(SourceLine creator);
+
+    // Fixed once it stands in the table.
+    const SourceLine creator;
+    const Date started;
+    const std::uint64_t startedNs;
+    const int threadId;
+    Tsn tsn;
+    std::uint64_t tmidx = 0;
+    bool joined = false; // a transaction of the server that somebody else owns: takes no locks there, ends nothing
+    bool resurrected = false;
+
+    std::array<TxnPart, tmPartCount> parts;
+    std::atomic<bool> mustAbort{false};
+    std::atomic<bool> tracksLsn{false};
+    std::atomic<std::uint64_t> lastLsn{0};
+
+    TxnState state GUARDED_BY(tmMutex) = TxnState::open;
+    TmVote summaryVote GUARDED_BY(tmMutex) = TmVote::readOnly;
+    int endThreadId GUARDED_BY(tmMutex) = -1;
+    int processBatchCount GUARDED_BY(tmMutex) = 0;
+    pkCondition processBatchCon{"&txnP->processBatchCon"};
+    std::unordered_set<tmLockDesc*> locks GUARDED_BY(tmMutex); // that it holds
+    std::vector<LockWait*> waits GUARDED_BY(tmMutex);          // several when several threads work for it
+    std::optional<VirtualVolume> virtualVolume GUARDED_BY(tmMutex);
+
+    // Of the search for transactions that wait for each other.
+    std::uint64_t reachedIn GUARDED_BY(tmMutex) = 0;
+    LockWait* reachedBy GUARDED_BY(tmMutex) = nullptr;
+};
+
+tmTxnDesc* TmFindTxn(Tsn tsn) REQUIRES(tmMutex);
+
+// ---- Locks ---------------------------------------------------------------------------------------------------------
+
+struct LockName {
+    std::uint32_t type, nameSpace;
+    std::string key;
+    bool operator==(const LockName&) const = default;
+};
+struct LockNameHash {
+    std::size_t operator()(const LockName& name) const;
+};
+
+struct LockHolder { // one for each transaction
+    tmTxnDesc* txn;
+    LockMode mode; // the weakest that covers all its requests
+    int count;     // of requests
+    SourceLine requester;
+    int threadId;
+    std::uint64_t sinceNs;
+};
+
+struct tmLockDesc { // there is one as long as somebody holds it or waits for it
+    const LockName* name = nullptr;
+    std::vector<LockHolder> holders;
+    std::vector<LockWait*> waits; // as they are served: first those of transactions that hold it in a weaker mode
+};
+
+struct LockWait { // stands on the stack of the thread that waits
+    LockWait(tmLockDesc& lock, tmTxnDesc& txn, LockMode mode, SourceLine requester) REQUIRES(tmMutex);
+    ~LockWait() REQUIRES(tmMutex);
+    LockWait(const LockWait&) = delete;
+    LockWait& operator=(const LockWait&) = delete;
+
+    tmLockDesc* const lock;
+    tmTxnDesc* const txn;
+    const LockMode mode;
+    const SourceLine requester;
+    const int threadId;
+    const std::uint64_t sinceNs;
+    std::optional<LockRc> result; // set by whoever ends the wait
+    pkCondition ended{"&waitP->ended"};
+};
+
+void tmFailWait(LockWait& wait, LockRc result) REQUIRES(tmMutex);
+std::vector<tmTxnDesc*> tmBlockersOf(const LockWait& wait) REQUIRES(tmMutex); // whom it must wait for
+void tmReleaseTxnLocks(tmTxnDesc& txn) REQUIRES(tmMutex);                     // and ends its waits
+LockMode tmSummaryMode(const tmLockDesc& lock) REQUIRES(tmMutex);
+
+// ---- Transactions that wait for each other -------------------------------------------------------------------------
+
+using Deadlock = std::vector<LockWait*>; // each waits for the transaction of the next, the last for that of the first
+Deadlock tmFindDeadlock(tmTxnDesc& through) REQUIRES(tmMutex);      // the shortest one; empty: there is none
+Deadlock tmFindDeadlock() REQUIRES(tmMutex);                        // any
+void tmResolveDeadlock(const Deadlock& deadlock) REQUIRES(tmMutex); // gives the mutex back for a message
+
+struct DetectorTimes { // milliseconds; tests shorten them before it starts
+    std::uint32_t round = 300'000, afterDeadlock = 5'000;
+    std::uint32_t hang = 600'000, longestDelay = 30'000; // of virtual volumes
+};
+void tmStopDetector();
+
+// ---- The whole -----------------------------------------------------------------------------------------------------
+
+struct TmGlobals {
+    explicit TmGlobals(tmRemote* remote) : remote(remote) {}
+    tmRemote* const remote;
+
+    std::map<Tsn, std::unique_ptr<tmTxnDesc>> txns GUARDED_BY(tmMutex); // the oldest first
+    std::unordered_map<LockName, tmLockDesc, LockNameHash> locks GUARDED_BY(tmMutex);
+    Statistics durations GUARDED_BY(tmMutex); // of transactions, in milliseconds
+
+    // Numbers up to the covered one can be given out: a restart begins behind it.
+    std::uint64_t lastNumber GUARDED_BY(tmMutex) = 0, coveredNumber GUARDED_BY(tmMutex) = 0;
+    bool restartLatched GUARDED_BY(tmMutex) = false; // somebody writes the restart record
+    pkCondition restartNotLatched{"&TMV->restartNotLatched"};
+
+    DetectorTimes times;
+    int detector = -1; // its thread
+    bool isEnding GUARDED_BY(tmMutex) = false;
+    pkCondition detectorWakes{"&TMV->detectorWakes"};
+};
+extern std::unique_ptr<TmGlobals> TMV;
+
+Tsn tmNextTsn() REQUIRES(tmMutex); // can give the mutex back while the restart record is written
+void tmReadRestartRecord();
+std::string tmFormatLogRecord(const LogRecord& record);
+const char* tmParticipantName(int part);
+std::string tmKeyText(std::string_view key); // bytes that are no text in hexadecimal digits

@@ -1,0 +1,267 @@
+// Locks of transactions on anything that has a type, a name space and a key. They are served in the order in which they
+// were asked for; only a transaction that holds a lock already and wants it in a stronger mode goes before the others.
+//
+// Whoever gives a lock back, or ends a wait, gives it to those who can have it now.
+#include <algorithm>
+
+#include "db/tm_private.h"
+#include "kernel/admavail.h"
+#include "kernel/pkthread.h"
+#include "output/check.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "platform/clock.h"
+
+static constexpr std::uint32_t lookForHaltMilliseconds = 500;
+
+// ---- Modes ---------------------------------------------------------------------------------------------------------
+
+static constexpr int modeCount = 7;
+
+// Whether different transactions can hold a lock in these modes at the same time.
+static constexpr bool compatible[modeCount][modeCount] = {
+    // no, is, ix, s, xix, six, x
+    {1, 1, 1, 1, 1, 1, 1}, // noLock
+    {1, 1, 1, 1, 1, 1, 0}, // isLock
+    {1, 1, 1, 0, 1, 0, 0}, // ixLock
+    {1, 1, 0, 1, 0, 0, 0}, // sLock
+    {1, 1, 1, 0, 0, 0, 0}, // xixLock
+    {1, 1, 0, 0, 0, 0, 0}, // sixLock
+    {1, 0, 0, 0, 0, 0, 0}, // xLock
+};
+
+static bool isCompatible(LockMode a, LockMode b) { return compatible[static_cast<int>(a)][static_cast<int>(b)]; }
+
+// The weakest mode that covers both: the one with the higher number, but sharing and changing parts go together.
+static LockMode covering(LockMode a, LockMode b)
+{
+    const LockMode lower = std::min(a, b), higher = std::max(a, b);
+    const bool isBoth = (lower == LockMode::intentExclusive && higher == LockMode::shared) ||
+                        (lower == LockMode::shared && higher == LockMode::exclusiveIntentExclusive);
+    return isBoth ? LockMode::sharedIntentExclusive : higher;
+}
+
+LockMode tmSummaryMode(const tmLockDesc& lock)
+{
+    LockMode summary = LockMode::none;
+    for (const LockHolder& holder : lock.holders) summary = covering(summary, holder.mode);
+    return summary;
+}
+
+// ---- Who holds what ------------------------------------------------------------------------------------------------
+
+std::size_t LockNameHash::operator()(const LockName& name) const
+{
+    const std::uint64_t numbers = std::uint64_t{name.type} << 32 | name.nameSpace;
+    return std::hash<std::string_view>()(name.key) ^ (numbers + 1) * 0x9E3779B97F4A7C15u;
+}
+
+static LockHolder* holderOf(tmLockDesc& lock, const tmTxnDesc& txn)
+{
+    for (LockHolder& holder : lock.holders)
+        if (holder.txn == &txn) return &holder;
+    return nullptr;
+}
+
+// What the transaction holds when it gets the lock in this mode as well.
+static LockMode modeWith(tmLockDesc& lock, const tmTxnDesc& txn, LockMode mode)
+{
+    const LockHolder* const holder = holderOf(lock, txn);
+    return holder ? covering(holder->mode, mode) : mode;
+}
+
+static bool othersAllow(tmLockDesc& lock, const tmTxnDesc& txn, LockMode mode)
+{
+    const LockMode wanted = modeWith(lock, txn, mode);
+    return std::all_of(lock.holders.begin(), lock.holders.end(), [&](const LockHolder& holder) {
+        return holder.txn == &txn || isCompatible(holder.mode, wanted);
+    });
+}
+
+static void grant(tmLockDesc& lock, tmTxnDesc& txn, LockMode mode, SourceLine requester, int threadId) REQUIRES(tmMutex)
+{
+    if (LockHolder* const holder = holderOf(lock, txn)) {
+        holder->mode = covering(holder->mode, mode);
+        holder->count++;
+    } else {
+        lock.holders.push_back({&txn, mode, 1, requester, threadId, clockMonotonicNs()});
+        txn.locks.insert(&lock);
+    }
+    TRACE(LOCK, "Granted lock: Tsn=%s, Type=%u(%s), NameSpace=%u, Key='%s', Mode=%s\n", tmFormatTsn(txn.tsn).c_str(),
+          lock.name->type, tmLockTypeName(lock.name->type), lock.name->nameSpace, tmKeyText(lock.name->key).c_str(),
+          tmLockModeName(mode));
+}
+
+// ---- Waiting -------------------------------------------------------------------------------------------------------
+
+LockWait::LockWait(tmLockDesc& lock, tmTxnDesc& txn, LockMode mode, SourceLine requester)
+    : lock(&lock), txn(&txn), mode(mode), requester(requester), threadId(pkGetThreadIndex()),
+      sinceNs(clockMonotonicNs())
+{
+    auto place = lock.waits.end();
+    if (holderOf(lock, txn))
+        place = std::find_if(lock.waits.begin(), lock.waits.end(),
+                             [&](const LockWait* other) { return !holderOf(lock, *other->txn); });
+    lock.waits.insert(place, this);
+    txn.waits.push_back(this);
+}
+
+LockWait::~LockWait()
+{
+    if (!result) tmFailWait(*this, lockAborted);
+}
+
+static void endWait(LockWait& wait, LockRc result) REQUIRES(tmMutex)
+{
+    std::erase(wait.lock->waits, &wait);
+    std::erase(wait.txn->waits, &wait);
+    wait.result = result;
+    wait.ended.signal();
+}
+
+// Gives the lock to those whose turn it is. One that nobody holds any more is gone afterwards.
+static void serve(tmLockDesc& lock) REQUIRES(tmMutex)
+{
+    bool mustQueue = false;
+    for (std::size_t i = 0; i < lock.waits.size();) {
+        LockWait& wait = *lock.waits[i];
+        if ((mustQueue && !holderOf(lock, *wait.txn)) || !othersAllow(lock, *wait.txn, wait.mode)) {
+            mustQueue = true;
+            i++;
+            continue;
+        }
+        grant(lock, *wait.txn, wait.mode, wait.requester, wait.threadId);
+        endWait(wait, lockGranted); // takes it out of the list
+    }
+    if (lock.holders.empty()) TMV->locks.erase(TMV->locks.find(*lock.name));
+}
+
+void tmFailWait(LockWait& wait, LockRc result)
+{
+    tmLockDesc& lock = *wait.lock;
+    endWait(wait, result);
+    serve(lock);
+}
+
+std::vector<tmTxnDesc*> tmBlockersOf(const LockWait& wait)
+{
+    std::vector<tmTxnDesc*> blockers;
+    tmLockDesc& lock = *wait.lock;
+    const LockMode wanted = modeWith(lock, *wait.txn, wait.mode);
+    for (const LockHolder& holder : lock.holders)
+        if (holder.txn != wait.txn && !isCompatible(holder.mode, wanted)) blockers.push_back(holder.txn);
+    if (holderOf(lock, *wait.txn)) return blockers;
+    for (const LockWait* before : lock.waits) {
+        if (before == &wait) break;
+        if (before->txn != wait.txn) blockers.push_back(before->txn);
+    }
+    return blockers;
+}
+
+static LockRc waitFor(tmLockDesc& lock, tmTxnDesc& txn, LockMode mode, SourceLine requester) REQUIRES(tmMutex)
+{
+    LockWait wait(lock, txn, mode, requester);
+    while (!wait.result) {
+        const Deadlock deadlock = tmFindDeadlock(txn);
+        if (deadlock.empty()) break;
+        tmResolveDeadlock(deadlock);
+    }
+    while (!wait.result)
+        if (!wait.ended.waitFor(tmMutex, lookForHaltMilliseconds) && !wait.result && admIsHalting())
+            tmFailWait(wait, lockAborted);
+    return *wait.result;
+}
+
+void tmLockAbort(Tsn tsn)
+{
+    TRACE(LOCK, "tmLockAbort: Called to abort lock request for txnSeqNo %s.\n", tmFormatTsn(tsn).c_str());
+    const Locked lock(tmMutex);
+    tmTxnDesc* const txn = TmFindTxn(tsn);
+    while (txn && !txn->waits.empty()) tmFailWait(*txn->waits.back(), lockAborted);
+}
+
+// ---- Locking and unlocking -----------------------------------------------------------------------------------------
+
+LockRc tmLock(SourceLine requester, tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key,
+              LockMode mode, bool waits)
+{
+    KORB_CHECK(mode > LockMode::none && mode <= LockMode::exclusive, "TMLOCK001");
+    if (txn->joined) return lockGranted;
+    if (TMV->remote) return TMV->remote->lock(txn->tmidx, type, nameSpace, key, mode, waits);
+
+    const LockName name{type, nameSpace, std::string(key)};
+    const Locked locked(tmMutex);
+    const auto at = TMV->locks.try_emplace(name).first;
+    tmLockDesc& lock = at->second;
+    lock.name = &at->first;
+    const bool mustQueue = !lock.waits.empty() && !holderOf(lock, *txn);
+    if (!mustQueue && othersAllow(lock, *txn, mode)) {
+        grant(lock, *txn, mode, requester, pkGetThreadIndex());
+        return lockGranted;
+    }
+    return waits ? waitFor(lock, *txn, mode, requester) : lockConflict;
+}
+
+static void dropHolder(tmLockDesc& lock, const tmTxnDesc& txn) REQUIRES(tmMutex)
+{
+    std::erase_if(lock.holders, [&](const LockHolder& holder) { return holder.txn == &txn; });
+    serve(lock);
+}
+
+static bool unlock(tmTxnDesc& txn, const LockName& name) REQUIRES(tmMutex)
+{
+    const auto at = TMV->locks.find(name);
+    if (at == TMV->locks.end()) return false;
+    LockHolder* const holder = holderOf(at->second, txn);
+    if (!holder) return false;
+    if (--holder->count > 0) return true;
+    txn.locks.erase(&at->second);
+    dropHolder(at->second, txn);
+    return true;
+}
+
+void tmUnlock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key)
+{
+    if (txn->joined) return;
+    if (TMV->remote) return TMV->remote->unlock(txn->tmidx, type, nameSpace, key);
+
+    bool wasHeld;
+    {
+        const Locked locked(tmMutex);
+        wasHeld = unlock(*txn, {type, nameSpace, std::string(key)});
+    }
+    if (!wasHeld)
+        outDiagf(HERE, "Transaction %s gives back a lock that it does not hold: Type=%u(%s), NameSpace=%u, Key='%s'.",
+                 tmFormatTsn(txn->tsn).c_str(), type, tmLockTypeName(type), nameSpace, tmKeyText(key).c_str());
+}
+
+void tmReleaseTxnLocks(tmTxnDesc& txn)
+{
+    while (!txn.waits.empty()) tmFailWait(*txn.waits.back(), lockAborted);
+    for (tmLockDesc* lock : txn.locks) dropHolder(*lock, txn);
+    txn.locks.clear();
+}
+
+// ---- Names ---------------------------------------------------------------------------------------------------------
+
+static pkMutex typesMutex("&TMV->lockTypes"); // nothing else is taken under it
+static std::map<std::uint32_t, const char*> lockTypes GUARDED_BY(typesMutex);
+
+void tmRegisterLockTypes(std::span<const LockType> types)
+{
+    const Locked lock(typesMutex);
+    for (const LockType& type : types) lockTypes.emplace(type.type, type.name);
+}
+
+const char* tmLockTypeName(std::uint32_t type)
+{
+    const Locked lock(typesMutex);
+    const auto at = lockTypes.find(type);
+    return at == lockTypes.end() ? "unknown" : at->second;
+}
+
+const char* tmLockModeName(LockMode mode)
+{
+    static constexpr const char* names[] = {"noLock", "isLock", "ixLock", "sLock", "xixLock", "sixLock", "xLock"};
+    return mode <= LockMode::exclusive ? names[static_cast<int>(mode)] : "Unknown";
+}

@@ -1,0 +1,212 @@
+// What the SHOW commands tell about transactions and locks. The texts are made under the mutex and written without it.
+#include <cstdarg>
+#include <cstdio>
+
+#include "db/tm_private.h"
+#include "kernel/pkthread.h"
+#include "output/format.h"
+#include "output/outmsg.h"
+#include "output/stream.h"
+#include "platform/clock.h"
+
+__attribute__((format(printf, 2, 3))) static void add(std::string& text, const char* format, ...)
+{
+    std::va_list values, again;
+    va_start(values, format);
+    va_copy(again, values);
+    const int length = std::vsnprintf(nullptr, 0, format, values);
+    va_end(values);
+    std::string piece(static_cast<std::size_t>(std::max(length, 0)) + 1, '\0');
+    std::vsnprintf(piece.data(), piece.size(), format, again);
+    va_end(again);
+    text.append(piece, 0, piece.size() - 1);
+}
+
+static const char* flag(bool value) { return value ? "True" : "False"; }
+static double secondsSince(std::uint64_t ns) { return static_cast<double>(clockMonotonicNs() - ns) / 1e9; }
+static const char* typeName(const tmLockDesc& lock) { return tmLockTypeName(lock.name->type); }
+
+std::string tmKeyText(std::string_view key)
+{
+    if (std::all_of(key.begin(), key.end(), [](char c) { return c >= ' ' && c <= '~'; })) return std::string(key);
+    std::string digits = "0x";
+    for (const char c : key) add(digits, "%02x", static_cast<unsigned char>(c));
+    return digits;
+}
+
+const char* tmParticipantName(int part)
+{
+    static constexpr const char* names[tmPartCount] = {"DB",  "IM",    "BF",  "SS",    "ADM", "CS",
+                                                       "MMS", nullptr, "DRM", nullptr, "NA"};
+    return part >= 0 && part < tmPartCount && names[part] ? names[part] : "Unknown";
+}
+
+// A display must come when something hangs, too: when the mutex is not free within some seconds, it says that.
+static bool acquireSoon() NO_THREAD_SAFETY_ANALYSIS
+{
+    for (int i = 0; i < 500; i++) {
+        if (tmMutex.tryAcquire()) return true;
+        pkDelayThread(10);
+    }
+    return false;
+}
+
+static void show(outStreamDesc* out, std::string (*describe)()) NO_THREAD_SAFETY_ANALYSIS
+{
+    std::string text;
+    if (tmMutex.heldByMe()) {
+        text = describe();
+    } else if (acquireSoon()) {
+        const struct Release {
+            ~Release() NO_THREAD_SAFETY_ANALYSIS { tmMutex.release(); }
+        } release;
+        text = describe();
+    } else {
+        text = "The transactions cannot be shown: a thread does not give their mutex back.\n";
+    }
+    outWriteText(out, text);
+}
+
+// ---- Transactions --------------------------------------------------------------------------------------------------
+
+static std::string describeLocksOf(const tmTxnDesc& txn) REQUIRES(tmMutex)
+{
+    std::string text = "  Locks held by Tsn=" + tmFormatTsn(txn.tsn) + " :\n";
+    for (const tmLockDesc* const lock : txn.locks) {
+        for (const LockHolder& holder : lock->holders) {
+            if (holder.txn != &txn) continue;
+            add(text, "    Type=%u(%s), NameSpace=%u, SummMode=%s, Mode=%s, Key='%s'\n", lock->name->type,
+                typeName(*lock), lock->name->nameSpace, tmLockModeName(tmSummaryMode(*lock)),
+                tmLockModeName(holder.mode), tmKeyText(lock->name->key).c_str());
+        }
+    }
+    return text;
+}
+
+static void describeTxn(std::string& text, const tmTxnDesc& txn) REQUIRES(tmMutex)
+{
+    static constexpr const char* votes[] = {"Commit", "Abort", "ReadOnly"};
+    const auto parts =
+        std::count_if(txn.parts.begin(), txn.parts.end(), [](const TxnPart& p) { return p.record != nullptr; });
+    add(text, "Tsn=%s, Resurrected=%s, InFlight=%s\n", tmFormatTsn(txn.tsn).c_str(), flag(txn.resurrected),
+        flag(txn.state == TxnState::open));
+    add(text, "  ThreadId=%d, Timestamp=%s, Creator=%s(%d)\n", txn.threadId, DateTimeStr(txn.started).c_str(),
+        txn.creator.file, txn.creator.line);
+    add(text, "  Participants=%d, summaryVote=%s\n", static_cast<int>(parts), votes[static_cast<int>(txn.summaryVote)]);
+    add(text, "  EndInFlight %s, endThreadId %d, tmidx %u %u, processBatchCount %d, mustAbort %s.\n",
+        flag(txn.state != TxnState::open), txn.endThreadId, static_cast<unsigned>(txn.tmidx >> 32),
+        static_cast<unsigned>(txn.tmidx), txn.processBatchCount, flag(txn.mustAbort));
+    for (int part = 0; part < tmPartCount; part++)
+        if (txn.parts[part].record)
+            add(text, "    Participant %s: voteReceived=%s\n", tmParticipantName(part), flag(txn.parts[part].isAsked));
+    if (!txn.locks.empty()) text += describeLocksOf(txn);
+}
+
+static std::string describeTxns() REQUIRES(tmMutex)
+{
+    std::string text = "\nTransaction table contents (transactions=" + std::to_string(TMV->txns.size()) + "):\n";
+    for (const auto& [tsn, txn] : TMV->txns) describeTxn(text, *txn);
+    if (TMV->txns.empty()) text += "  *** no transactions found ***\n";
+    return text;
+}
+
+void tmShowTxnTable(outStreamDesc* out) { show(out, describeTxns); }
+
+void tmShowTxnLocks(outStreamDesc* out, const tmTxnDesc* txn)
+{
+    std::string text;
+    {
+        const LockedUnlessHeld lock(tmMutex);
+        text = describeLocksOf(*txn);
+    }
+    outWriteText(out, text);
+}
+
+void tmShowStats(outStreamDesc* out)
+{
+    Statistics durations;
+    {
+        const Locked lock(tmMutex);
+        durations = TMV->durations;
+    }
+    outWriteText(out, "\nTransaction manager statistics:\n\nLocal transaction duration (ms):\n");
+    outShowStats(out, durations);
+}
+
+static std::string describeGlobals() REQUIRES(tmMutex)
+{
+    std::string text = "\nTransaction Manager Global Variables:\n\n";
+    add(text, "  localNodeId=0, restartLatched=%d, lastTsn=%s\n  txnCount=%zu, lockCount=%zu, lockHashSlots=%zu\n",
+        TMV->restartLatched, tmFormatTsn({0, TMV->lastNumber}).c_str(), TMV->txns.size(), TMV->locks.size(),
+        TMV->locks.bucket_count());
+    if (!TMV->remote)
+        add(text, "\nTransaction Manager Restart Record:\n\n  versId=1, recLen=48, hwmTsn=%s\n",
+            tmFormatTsn({0, TMV->coveredNumber}).c_str());
+    return text;
+}
+
+void tmShowGlobals(outStreamDesc* out) { show(out, describeGlobals); }
+
+// ---- Locks ---------------------------------------------------------------------------------------------------------
+
+static void describeLock(std::string& text, const tmLockDesc& lock) REQUIRES(tmMutex)
+{
+    add(text, "LockDesc: Type=%u(%s), NameSpace=%u, SummMode=%s, Key='%s'\n", lock.name->type, typeName(lock),
+        lock.name->nameSpace, tmLockModeName(tmSummaryMode(lock)), tmKeyText(lock.name->key).c_str());
+    for (const LockHolder& holder : lock.holders)
+        add(text, "  Holder: (%s:%d Thread %d) Tsn=%s, Mode=%s, held for %0.3f sec so far\n", holder.requester.file,
+            holder.requester.line, holder.threadId, tmFormatTsn(holder.txn->tsn).c_str(), tmLockModeName(holder.mode),
+            secondsSince(holder.sinceNs));
+    for (const LockWait* const wait : lock.waits)
+        add(text, "  Waiter: (%s:%d Thread %d) Tsn=%s, Mode=%s, waiting for %0.3f sec so far\n", wait->requester.file,
+            wait->requester.line, wait->threadId, tmFormatTsn(wait->txn->tsn).c_str(), tmLockModeName(wait->mode),
+            secondsSince(wait->sinceNs));
+}
+
+static std::string describeLocks() REQUIRES(tmMutex)
+{
+    std::string text;
+    add(text, "\nLock hash table contents (slots=%zu):\n", TMV->locks.bucket_count());
+    for (std::size_t slot = 0; slot < TMV->locks.bucket_count(); slot++) {
+        if (TMV->locks.bucket_size(slot) > 0) add(text, "slot -> %zu:\n", slot);
+        for (auto at = TMV->locks.begin(slot); at != TMV->locks.end(slot); ++at) describeLock(text, at->second);
+    }
+    if (TMV->locks.empty()) text += "  *** no locks found ***\n";
+    return text;
+}
+
+void tmShowLocks(outStreamDesc* out) { show(out, describeLocks); }
+
+static std::string describeDeadlock(const Deadlock& deadlock) REQUIRES(tmMutex)
+{
+    if (deadlock.empty()) return "No deadlocks found.\n";
+    std::string text = "A Deadlock was found:\n";
+    for (std::size_t i = 0; i < deadlock.size(); i++) {
+        const LockWait& wait = *deadlock[i];
+        const tmTxnDesc* const blocker = deadlock[(i + 1) % deadlock.size()]->txn;
+        add(text, "Transaction %s.\n  Waiting for Lock mode %s on: Type=%u(%s), NameSpace=%u, Key='%s'\n",
+            tmFormatTsn(wait.txn->tsn).c_str(), tmLockModeName(wait.mode), wait.lock->name->type, typeName(*wait.lock),
+            wait.lock->name->nameSpace, tmKeyText(wait.lock->name->key).c_str());
+        const auto& holders = wait.lock->holders;
+        const auto holder =
+            std::find_if(holders.begin(), holders.end(), [&](const auto& h) { return h.txn == blocker; });
+        if (holder == holders.end())
+            add(text, "  Transaction %s waits for it before.\n", tmFormatTsn(blocker->tsn).c_str());
+        else
+            add(text, "  Held by transaction %s in mode %s.\n", tmFormatTsn(blocker->tsn).c_str(),
+                tmLockModeName(holder->mode));
+    }
+    return text;
+}
+
+void tmShowDeadlocks(outStreamDesc* out, bool resolve)
+{
+    std::string text;
+    {
+        const Locked lock(tmMutex);
+        const Deadlock deadlock = tmFindDeadlock();
+        text = describeDeadlock(deadlock);
+        if (resolve && !deadlock.empty()) tmResolveDeadlock(deadlock);
+    }
+    outWriteText(out, text);
+}

@@ -1,0 +1,327 @@
+// Transactions from their beginning to their end. The participants agree one after the other, the database last: what
+// it has agreed to is committed. Then all of them are told, and only after that the locks are free.
+#include "db/tm_private.h"
+#include "kernel/bytes.h"
+#include "kernel/pkthread.h"
+#include "log/log.h"
+#include "output/check.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "platform/clock.h"
+
+pkMutex tmMutex("&TMV->mutex", LockRank::txns);
+std::unique_ptr<TmGlobals> TMV;
+
+void tmInit(tmRemote* remote)
+{
+    TMV = std::make_unique<TmGlobals>(remote);
+    if (remote) {
+        const Locked lock(tmMutex);
+        TMV->coveredNumber = UINT64_MAX; // the server's numbers are those that last
+        return;
+    }
+    logOnShow(logTm, tmFormatLogRecord);
+    tmReadRestartRecord();
+}
+
+void tmEndService()
+{
+    if (!TMV) return;
+    tmStopDetector();
+    {
+        const Locked lock(tmMutex);
+        if (const std::size_t left = TMV->txns.size()) { // somebody may still use them
+            const Unlocked unlocked(tmMutex);
+            outDiagf(HERE, "%zu transactions are still open at the end of the transaction manager.", left);
+            return;
+        }
+    }
+    TMV.reset();
+}
+
+// ---- Beginning -----------------------------------------------------------------------------------------------------
+
+tmTxnDesc::tmTxnDesc(SourceLine creator)
+    : creator(creator), started(LocalDate()), startedNs(clockMonotonicNs()), threadId(pkGetThreadIndex())
+{
+}
+
+static void enter(std::unique_ptr<tmTxnDesc> txn) REQUIRES(tmMutex)
+{
+    const Tsn tsn = txn->tsn;
+    TMV->txns.emplace_hint(TMV->txns.end(), tsn, std::move(txn));
+}
+
+TmRc tmBegin(SourceLine creator, tmTxnDesc*& txn, std::uint64_t serverIndex)
+{
+    auto begun = std::make_unique<tmTxnDesc>(creator);
+    begun->joined = serverIndex != 0;
+    begun->tmidx = serverIndex;
+    if (TMV->remote && !begun->joined && !TMV->remote->begin(begun->tmidx)) return tmNoTxn;
+    txn = begun.get();
+    {
+        const Locked lock(tmMutex);
+        begun->tsn = tmNextTsn();
+        if (!begun->tmidx) begun->tmidx = begun->tsn.number;
+        enter(std::move(begun));
+    }
+    TRACE(TXN, "Transaction %s is starting.\n", tmFormatTsn(txn->tsn).c_str());
+    return tmOk;
+}
+
+TmRc tmResurrectTxn(Tsn tsn, tmTxnDesc*& txn)
+{
+    auto found = std::make_unique<tmTxnDesc>(HERE);
+    found->tsn = tsn;
+    found->tmidx = tsn.number;
+    found->resurrected = true;
+    txn = found.get();
+    const Locked lock(tmMutex);
+    KORB_CHECK(!TmFindTxn(tsn), "TMTXN8933");
+    enter(std::move(found));
+    // A log that was brought back with a backup can be ahead of the restart record.
+    if (tsn.number > TMV->coveredNumber) TMV->lastNumber = TMV->coveredNumber = tsn.number;
+    TRACE(TXN, "Transaction %s has been resurrected.\n", tmFormatTsn(tsn).c_str());
+    return tmOk;
+}
+
+TmRc tmAddParticipant(TmPart part, tmTxnDesc* txn, std::unique_ptr<tmParticipant> participant)
+{
+    const bool isRefused = txn->resurrected || tmGetAnchor(part, txn);
+    tmParticipant* none = nullptr;
+    if (isRefused || !txn->parts[part].record.compare_exchange_strong(none, participant.get())) {
+        outDiagf(HERE, "\"%s\" cannot take part in transaction %s: %s.", tmParticipantName(part),
+                 tmFormatTsn(txn->tsn).c_str(),
+                 txn->resurrected ? "it is left from before the restart" : "it does already");
+        return tmProtocol;
+    }
+    (void)participant.release(); // lives until the transaction's end
+    TRACE(TXN, "Adding participant \"%s\" to transaction %s.\n", tmParticipantName(part),
+          tmFormatTsn(txn->tsn).c_str());
+    return tmOk;
+}
+
+// ---- Steps of an end -----------------------------------------------------------------------------------------------
+
+// The first one to end a transaction wins. False: it is not in the state for this.
+static bool changeState(tmTxnDesc& txn, TxnState from) REQUIRES(tmMutex)
+{
+    if (txn.state != from) return false;
+    txn.state = TxnState::ending;
+    txn.endThreadId = pkGetThreadIndex();
+    while (txn.processBatchCount > 0) txn.processBatchCon.wait(tmMutex);
+    return true;
+}
+
+static bool beginEnd(tmTxnDesc& txn)
+{
+    const Locked lock(tmMutex);
+    if (changeState(txn, TxnState::open)) return true;
+    TRACE(TXN, "Error ending tsn=%s - end processing already in flight.\n", tmFormatTsn(txn.tsn).c_str());
+    return false;
+}
+
+static bool beginSecondHalf(tmTxnDesc& txn)
+{
+    const Locked lock(tmMutex);
+    return changeState(txn, TxnState::prepared);
+}
+
+// A participant that fails has not agreed. Only of the database nobody can then say what it has written: its next
+// restart finds out.
+static TmVote ask(tmTxnDesc& txn, int part)
+{
+    tmParticipant* const participant = txn.parts[part].record;
+    if (!participant) return TmVote::readOnly;
+    TmVote vote = TmVote::abort;
+    try {
+        vote = participant->prepare(&txn);
+    } catch (const std::exception& error) {
+        outDiagf(HERE, "\"%s\" failed to prepare the end of transaction %s: %s.", tmParticipantName(part),
+                 tmFormatTsn(txn.tsn).c_str(), error.what());
+        if (part == tmPartDb) pkException("TMTXN010");
+    }
+    txn.parts[part].vote = vote;
+    txn.parts[part].isAsked = true;
+    if (vote == TmVote::abort)
+        TRACE(TXN, "Tsn=%s, Participant=%s, Vote=Abort.\n", tmFormatTsn(txn.tsn).c_str(), tmParticipantName(part));
+    return vote;
+}
+
+// While they prepare, participants may bring in others. The database is the last one, whether it takes part or not.
+static int nextToAsk(const tmTxnDesc& txn)
+{
+    for (int part = 0; part < tmPartCount; part++)
+        if (part != tmPartDb && txn.parts[part].record && !txn.parts[part].isAsked) return part;
+    return tmPartDb;
+}
+
+static TmVote prepare(tmTxnDesc& txn)
+{
+    TmVote summary = TmVote::readOnly;
+    int part;
+    do {
+        if (txn.mustAbort) return TmVote::abort;
+        part = nextToAsk(txn);
+        const TmVote vote = ask(txn, part);
+        if (vote == TmVote::abort) return vote;
+        if (vote == TmVote::commit) summary = vote;
+    } while (part != tmPartDb);
+    if (TMV->remote && !TMV->remote->flush(txn.tmidx)) return TmVote::abort;
+    return summary;
+}
+
+static bool endAtServer(const tmTxnDesc& txn, bool commits)
+{
+    if (!TMV->remote || txn.joined || TMV->remote->end(txn.tmidx, commits)) return true;
+    TRACE(TXN, "Tsn=%s remote cannot be closed.\n", tmFormatTsn(txn.tsn).c_str());
+    return false;
+}
+
+static bool isTold(const TxnPart& part, bool aborts)
+{
+    if (!part.record) return false;
+    return part.isAsked ? part.vote != TmVote::readOnly : aborts;
+}
+
+// An outcome that a participant cannot carry out leaves half of a transaction behind; the restart carries it out.
+static void tellParticipants(tmTxnDesc& txn, bool aborts)
+{
+    if (aborts) TRACE(TXN, "Transaction %s is Aborting.\n", tmFormatTsn(txn.tsn).c_str());
+    try {
+        for (const TxnPart& part : txn.parts)
+            if (isTold(part, aborts)) part.record.load()->end(&txn, aborts);
+    } catch (const std::exception& error) {
+        outDiagf(HERE, "Transaction %s cannot be ended: %s.", tmFormatTsn(txn.tsn).c_str(), error.what());
+        pkException("TMTXN011");
+    }
+}
+
+static void finish(tmTxnDesc& txn, bool aborts)
+{
+    tellParticipants(txn, aborts);
+    for (TxnPart& part : txn.parts) delete part.record.exchange(nullptr);
+    std::unique_ptr<tmTxnDesc> ended; // freed without the mutex
+    const Locked lock(tmMutex);
+    tmReleaseTxnLocks(txn);
+    statAddSample(static_cast<double>(clockMonotonicNs() - txn.startedNs) / 1e6, TMV->durations);
+    const auto at = TMV->txns.find(txn.tsn);
+    KORB_CHECK(at != TMV->txns.end(), "TMUTIL004");
+    ended = std::move(at->second);
+    TMV->txns.erase(at);
+}
+
+// ---- Ends ----------------------------------------------------------------------------------------------------------
+
+TmRc tmEnd(tmTxnDesc* txn)
+{
+    if (!beginEnd(*txn)) return tmProtocol;
+    const bool commits = prepare(*txn) != TmVote::abort;
+    const bool isEndedAtServer = endAtServer(*txn, commits);
+    finish(*txn, !commits || !isEndedAtServer);
+    if (!isEndedAtServer) return tmProtocol;
+    return commits ? tmOk : tmAborted;
+}
+
+void tmAbort(tmTxnDesc* txn)
+{
+    if (!beginSecondHalf(*txn)) { // else the server ends its transaction by itself
+        if (!beginEnd(*txn)) return;
+        (void)endAtServer(*txn, false); // a server that does not answer aborts it, too
+    }
+    finish(*txn, true);
+}
+
+// Of a transaction of this server's own database, the agreement is the commit already.
+TmRc tmStaPrepTxn(tmTxnDesc* txn)
+{
+    if (!TMV->remote || !beginEnd(*txn)) return tmProtocol;
+    const TmVote vote = prepare(*txn);
+    const Locked lock(tmMutex);
+    txn->summaryVote = vote;
+    txn->state = TxnState::prepared;
+    return vote == TmVote::abort ? tmAborted : tmOk;
+}
+
+TmRc tmStaEndTxn(tmTxnDesc* txn, bool commits)
+{
+    if (!beginSecondHalf(*txn)) {
+        outDiagf(HERE, "Transaction %s has not been prepared for its end.", tmFormatTsn(txn->tsn).c_str());
+        return tmProtocol;
+    }
+    bool isAgreed;
+    {
+        const Locked lock(tmMutex);
+        isAgreed = txn->summaryVote != TmVote::abort;
+    }
+    finish(*txn, !commits || !isAgreed);
+    return commits && !isAgreed ? tmAborted : tmOk;
+}
+
+// ---- One transaction -----------------------------------------------------------------------------------------------
+
+tmParticipant* tmGetAnchor(TmPart part, const tmTxnDesc* txn) { return txn->parts[part].record; }
+Tsn tmGetTsn(const tmTxnDesc* txn) { return txn->tsn; }
+std::uint64_t tmGetTmIndex(const tmTxnDesc* txn) { return txn->tmidx; }
+int tmGetTxnThreadId(const tmTxnDesc* txn) { return txn->threadId; }
+void tmCondemn(tmTxnDesc* txn) { txn->mustAbort = true; }
+bool tmIsCondemned(const tmTxnDesc* txn) { return txn->mustAbort; }
+
+void tmSetTrackLsn(tmTxnDesc* txn) { txn->tracksLsn = true; }
+bool tmGetTrackLsn(const tmTxnDesc* txn) { return txn->tracksLsn; }
+void tmSetTxnLastLsn(tmTxnDesc* txn, std::uint64_t lsn) { txn->lastLsn = lsn; }
+void tmForceTxnLsn(const tmTxnDesc* txn)
+{
+    if (const std::uint64_t lsn = txn->lastLsn) logForce(lsn);
+}
+
+void tmIncrProcessBatch(tmTxnDesc* txn)
+{
+    const Locked lock(tmMutex);
+    txn->processBatchCount++;
+}
+
+void tmDecrProcessBatch(tmTxnDesc* txn)
+{
+    const Locked lock(tmMutex);
+    if (txn->processBatchCount > 0 && --txn->processBatchCount == 0) txn->processBatchCon.broadcast();
+}
+
+// ---- Numbers -------------------------------------------------------------------------------------------------------
+
+tmTxnDesc* TmFindTxn(Tsn tsn)
+{
+    const auto at = TMV->txns.find(tsn);
+    return at == TMV->txns.end() ? nullptr : at->second.get();
+}
+
+tmTxnDesc* tmLookupTxn(Tsn tsn)
+{
+    const Locked lock(tmMutex);
+    return TmFindTxn(tsn);
+}
+
+Tsn tmGetOldestTsn()
+{
+    const Locked lock(tmMutex);
+    return TMV->txns.empty() ? Tsn{} : TMV->txns.begin()->first;
+}
+
+std::string tmFormatTsn(Tsn tsn)
+{
+    const auto high = static_cast<std::uint32_t>(tsn.number >> 32), low = static_cast<std::uint32_t>(tsn.number);
+    return std::to_string(tsn.node) + ":" + (high ? std::to_string(high) + "." : "") + std::to_string(low);
+}
+
+void tmEncodeTxnTsn(const tmTxnDesc* txn, std::span<std::byte, tmTsnSize> to)
+{
+    putBe32(&to[0], txn->tsn.node);
+    putBe64(&to[4], txn->tsn.number);
+}
+
+TmRc tmDecodeTxnTsn(std::span<const std::byte> from, tmTxnDesc*& txn)
+{
+    if (from.size() != tmTsnSize) return tmBadTsn;
+    txn = tmLookupTxn({be32(&from[0]), be64(&from[4])});
+    return txn ? tmOk : tmBadTsn;
+}

@@ -1,0 +1,272 @@
+// The engine comes up in four steps: volumes, log, transactions, database. Making a new one goes the same way, with the
+// formatting of each part before its first start.
+#include "start/engine.h"
+
+#include <charconv>
+
+#include "db/db.h"
+#include "db/tm.h"
+#include "kernel/fmtvol.h"
+#include "kernel/optionfile.h"
+#include "kernel/options.h"
+#include "kernel/paths.h"
+#include "kernel/strings.h"
+#include "log/log.h"
+#include "messages/start.h"
+#include "output/outmsg.h"
+#include "platform/file.h"
+#include "start/instance.h"
+
+static std::string inInstance(const std::string& path)
+{
+    return path.starts_with("/") ? path : psGetInstancePath() + path;
+}
+
+// ---- Steps ---------------------------------------------------------------------------------------------------------
+
+int startVolumes(const StartRequest&)
+{
+    if (!fileExists(inInstance("zoruzev.dsk")) && !fileExists(inInstance("zoruzev.dsk.copy"))) {
+        outMsgf(START_NO_DATABASE);
+        return 1;
+    }
+    return lvmInit(LvmMode::normal, LvmMode::normal, LvmMode::normal);
+}
+
+void haltVolumes()
+{
+    lvmHalt();
+    lvmEnd();
+}
+
+int startLog(const StartRequest&)
+{
+    const auto pages = static_cast<std::uint32_t>((options.logPoolSizeKB + 3) / 4);
+    return logInit(pages, options.logWritesParallel ? LvmWriteMode::parallel : LvmWriteMode::sequential);
+}
+
+void haltLog() { logEnd(); }
+
+int startTransactions(const StartRequest&)
+{
+    tmInit();
+    return 0;
+}
+
+void haltTransactions() { tmEndService(); }
+
+int startDatabase(const StartRequest&)
+{
+    lvmSetWriteMode(lvDb, options.databaseWritesParallel ? LvmWriteMode::parallel : LvmWriteMode::sequential);
+    lvmValidateDBPageShadowFile(dbGetInstallId(), logGetFormatDate());
+    if (const int rc = dbStart()) return rc;
+    tmStartDetector();
+    lvmStartStaleSync();
+    return 0;
+}
+
+void haltDatabase() { dbEnd(); }
+
+struct Step {
+    int (*start)(const StartRequest&);
+    void (*halt)();
+};
+static constexpr Step steps[] = {{startVolumes, haltVolumes},
+                                 {startLog, haltLog},
+                                 {startTransactions, haltTransactions},
+                                 {startDatabase, haltDatabase}};
+
+static void haltFrom(std::size_t done)
+{
+    while (done > 0) steps[--done].halt();
+}
+
+// From that step on; those before it have been done in another way.
+static int startFrom(std::size_t first)
+{
+    for (std::size_t i = first; i < std::size(steps); i++) {
+        if (const int rc = steps[i].start({})) {
+            haltFrom(i + 1);
+            return rc;
+        }
+    }
+    return 0;
+}
+
+int startEngine() { return startFrom(0); }
+void haltEngine() { haltFrom(std::size(steps)); }
+
+int formatEngine(const std::vector<std::string>& logs, const std::vector<std::string>& databases)
+{
+    if (const LvmRc rc = lvmInstall(logs, databases)) {
+        haltFrom(1);
+        return rc;
+    }
+    int rc = logFormat();
+    if (rc == 0) {
+        tmFormat();
+        rc = startLog({});
+    }
+    if (rc == 0) rc = startTransactions({});
+    if (rc == 0) rc = dbFormat();
+    if (rc == 0) rc = startDatabase({});
+    haltFrom(std::size(steps));
+    return rc;
+}
+
+// ---- FORMAT --------------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Volume {
+    std::string path;
+    std::uint32_t megabytes = 0; // 0: the file exists
+};
+} // namespace
+
+static bool readNumber(const std::string& text, std::uint32_t& number)
+{
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+    return error == std::errc() && end == text.data() + text.size();
+}
+
+// A name, or name=megabytes for a file that is to be made.
+static bool readVolume(const std::string& word, Volume& volume)
+{
+    const std::size_t equals = word.rfind('=');
+    volume.path = inInstance(word.substr(0, equals));
+    return equals == word.npos || (readNumber(word.substr(equals + 1), volume.megabytes) && volume.megabytes > 0);
+}
+
+// A line of a list: a name, in quotes if it has blanks, and the size.
+static bool readLine(std::string_view line, std::vector<Volume>& volumes)
+{
+    const std::string text(strTrim(line));
+    if (text.empty() || text.starts_with("*")) return true;
+    const bool isQuoted = text.starts_with("\"");
+    const std::size_t end = isQuoted ? text.find('"', 1) : text.find(' ');
+    Volume volume;
+    volume.path = inInstance(text.substr(isQuoted, end == text.npos ? end : end - isQuoted));
+    const std::string size(end == text.npos ? "" : strTrim(std::string_view(text).substr(end + 1)));
+    if (!size.empty() && !readNumber(size, volume.megabytes)) return false;
+    volumes.push_back(volume);
+    return true;
+}
+
+static bool readList(const std::string& path, std::vector<Volume>& volumes)
+{
+    std::string content;
+    if (const int error = fileReadAll(inInstance(path), content)) {
+        outMsgf(START_LIST_UNREADABLE, path, fileErrorText(error));
+        return false;
+    }
+    for (std::size_t at = 0; at < content.size();) {
+        const std::size_t end = std::min(content.find('\n', at), content.size());
+        if (!readLine(std::string_view(content).substr(at, end - at), volumes)) {
+            outMsgf(START_BAD_VOLUME, content.substr(at, end - at));
+            return false;
+        }
+        at = end + 1;
+    }
+    return true;
+}
+
+// A count, then so many names or one list of them.
+static bool readVolumes(const std::vector<std::string>& words, std::size_t& next, std::vector<Volume>& volumes)
+{
+    std::uint32_t count = 0;
+    if (next >= words.size() || !readNumber(words[next], count) || count == 0) return false;
+    for (next++; next < words.size() && volumes.size() < count; next++) {
+        if (strUpper(words[next].substr(0, 5)) == "FILE:") {
+            if (!readList(words[next].substr(5), volumes)) return false;
+        } else if (Volume volume; readVolume(words[next], volume)) {
+            volumes.push_back(volume);
+        } else {
+            outMsgf(START_BAD_VOLUME, words[next]);
+            return false;
+        }
+    }
+    return volumes.size() == count;
+}
+
+static bool makeFiles(const std::vector<Volume>& volumes, std::vector<std::string>& paths)
+{
+    for (const Volume& volume : volumes) {
+        paths.push_back(volume.path);
+        if (volume.megabytes == 0) continue;
+        psVolumeFormat status(volume.path, volume.megabytes);
+        if (const FmtRc rc = psFormatVolumeSerially(status)) {
+            psTellFormatFault(nullptr, volume.path, rc);
+            return false;
+        }
+    }
+    return true;
+}
+
+static int format(const std::vector<Volume>& logs, const std::vector<Volume>& databases)
+{
+    std::vector<std::string> logPaths, dbPaths;
+    if (!makeFiles(logs, logPaths) || !makeFiles(databases, dbPaths)) return 1;
+    if (formatEngine(logPaths, dbPaths) != 0) return 1;
+    outMsgf(START_FORMATTED);
+    return 0;
+}
+
+// Everything that a start mode needs before it can read and write volumes.
+static int prepare(const StartRequest& request) { return takeInstance(request) ? optReadFile(optFileName()) : 1; }
+
+int runFormat(StartRequest& request)
+{
+    if (const int rc = prepare(request)) return rc;
+    std::vector<Volume> logs, databases;
+    std::size_t next = 1;
+    int rc = 2;
+    if (readVolumes(request.words, next, logs) && readVolumes(request.words, next, databases) &&
+        next == request.words.size())
+        rc = format(logs, databases);
+    else
+        outMsgf(START_FORMAT_SYNTAX);
+    leaveInstance();
+    return rc;
+}
+
+// ---- EXTEND --------------------------------------------------------------------------------------------------------
+
+static int extendLog(std::uint32_t megabytes)
+{
+    ProcessNumber process;
+    int rc = startLog({});
+    if (rc == 0) rc = logExtend(megabytes, process, nullptr);
+    haltLog();
+    return rc;
+}
+
+static int extend(bool log, const std::string& path, std::uint32_t megabytes)
+{
+    if (startVolumes({}) != 0) return 1;
+    const LvId volume = log ? lvLog : lvDb;
+    int rc = lvmGetVolumeLV(path) == volume ? 0 : lvmAddVol(volume, path);
+    if (rc != 0)
+        outMsgf(START_VOLUME_REFUSED, path, rc);
+    else if (log)
+        rc = extendLog(megabytes);
+    else if ((rc = startFrom(1)) == 0)
+        rc = dbExtend(megabytes);
+    haltFrom(log ? 1 : std::size(steps));
+    return rc == 0 ? 0 : 1;
+}
+
+int runExtend(StartRequest& request)
+{
+    if (const int rc = prepare(request)) return rc;
+    const std::vector<std::string>& words = request.words;
+    const std::string what = words.size() > 1 ? strUpper(words[1]) : "";
+    std::uint32_t megabytes = 0;
+    int rc = 2;
+    if (words.size() == 4 && (what == "LOG" || what == "DB") && readNumber(words[3], megabytes) && megabytes > 0)
+        rc = extend(what == "LOG", inInstance(words[2]), megabytes);
+    else
+        outMsgf(START_EXTEND_SYNTAX);
+    leaveInstance();
+    return rc;
+}

@@ -1,0 +1,24 @@
+// The server's own database as part of the start: its steps, and the start modes that make it and give it more room.
+#pragma once
+
+#include "start/steps.h"
+
+// Steps, in this order. Each tells its cause when it fails.
+int startVolumes(const StartRequest&);
+int startLog(const StartRequest&);
+int startTransactions(const StartRequest&);
+int startDatabase(const StartRequest&);
+void haltDatabase();
+void haltTransactions();
+void haltLog();
+void haltVolumes();
+
+// All of them, for whoever needs the engine and nothing else: start modes, tests, benchmarks. What was started before a
+// failure is halted again.
+[[nodiscard]] int startEngine();
+void haltEngine();
+// A new log and database on existing files; the engine is halted afterwards.
+[[nodiscard]] int formatEngine(const std::vector<std::string>& logs, const std::vector<std::string>& databases);
+
+int runFormat(StartRequest& request);
+int runExtend(StartRequest& request);

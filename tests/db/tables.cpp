@@ -1,0 +1,280 @@
+// Tables as components use them, on the whole engine.
+#include "db/table.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <random>
+
+#include "db/db.h"
+#include "db/db_private.h"
+#include "db/tbtree.h"
+#include "kernel/pkthread.h"
+#include "support/engine.h"
+
+namespace
+{
+enum class Kind : std::uint8_t { backup = 1, archive = 2 };
+struct Filespace {
+    std::uint32_t node = 0, id = 0;
+    std::string name{};
+    Kind kind = Kind::backup;
+    std::optional<Date> lastBackup{};
+    std::uint64_t bytes = 0;
+    bool operator==(const Filespace& other) const
+    {
+        return node == other.node && id == other.id && name == other.name && kind == other.kind &&
+               bytes == other.bytes && lastBackup.has_value() == other.lastBackup.has_value();
+    }
+};
+const Table<Filespace> filespaces{"Test.Filespaces",
+                                  2,
+                                  {&Filespace::node, &Filespace::id, &Filespace::name, &Filespace::kind, nullptr,
+                                   &Filespace::lastBackup, &Filespace::bytes},
+                                  1};
+
+void create(const TableBase& table)
+{
+    tmTxn txn(HERE);
+    ASSERT_EQ(tbCreate(txn, table.name, table.counts), tbOk);
+    ASSERT_EQ(txn.end(), tmOk);
+}
+
+std::vector<std::uint32_t> idsOf(tmTxnDesc* txn, std::uint32_t node)
+{
+    std::vector<std::uint32_t> ids;
+    int rc;
+    for (const Filespace& found : filespaces.scan(txn, rc, node)) ids.push_back(found.id);
+    EXPECT_EQ(rc, tbOk);
+    return ids;
+}
+} // namespace
+
+TEST(Tables, TypedRowsComeBackAsTheyWentIn)
+{
+    TestEngine engine;
+    create(filespaces);
+    const Filespace first{7, 1, "/home", Kind::archive, LocalDate(), 5'000'000'000};
+    {
+        tmTxn txn(HERE);
+        ASSERT_EQ(filespaces.insert(txn, first), tbOk);
+        EXPECT_EQ(filespaces.insert(txn, first), tbExists);
+        for (std::uint32_t id = 2; id <= 300; id++) ASSERT_EQ(filespaces.insert(txn, {7, id, "x"}), tbOk);
+        ASSERT_EQ(filespaces.insert(txn, {8, 1, "other"}), tbOk);
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+    engine.halt();
+    engine.start();
+
+    tmTxn txn(HERE);
+    Filespace found{7, 1};
+    ASSERT_EQ(filespaces.fetch(txn, found), tbOk);
+    EXPECT_EQ(found, first);
+    found = {7, 301};
+    EXPECT_EQ(filespaces.fetch(txn, found), tbNotFound);
+    EXPECT_EQ(idsOf(txn, 7).size(), 300u);
+    EXPECT_EQ(idsOf(txn, 8), std::vector<std::uint32_t>{1});
+
+    Filespace changed{7, 2, "renamed", Kind::archive, LocalDate(), 9};
+    ASSERT_EQ(filespaces.update(txn, changed, &Filespace::name, &Filespace::lastBackup), tbOk);
+    found = {7, 2};
+    ASSERT_EQ(filespaces.fetch(txn, found), tbOk);
+    EXPECT_EQ(found.name, "renamed");
+    EXPECT_TRUE(found.lastBackup);
+    EXPECT_EQ(found.bytes, 0u);
+    ASSERT_EQ(filespaces.remove(txn, changed), tbOk);
+    EXPECT_EQ(filespaces.remove(txn, changed), tbNotFound);
+    txn.abort();
+
+    tmTxn after(HERE);
+    found = {7, 2};
+    ASSERT_EQ(filespaces.fetch(after, found), tbOk);
+    EXPECT_EQ(found.name, "x");
+}
+
+TEST(Tables, ARowCanBeDeletedWhileItsTableIsScanned)
+{
+    TestEngine engine;
+    create(filespaces);
+    tmTxn txn(HERE);
+    for (std::uint32_t id = 0; id < 2000; id++)
+        ASSERT_EQ(filespaces.insert(txn, {id % 5, id, std::string(id % 100, 'n')}), tbOk);
+    int rc;
+    std::size_t rows = 0;
+    for (const Filespace& found : filespaces.scan(txn, rc)) {
+        if (found.id % 3 != 0) {
+            ASSERT_EQ(filespaces.remove(txn, found), tbOk);
+        }
+        rows++;
+    }
+    EXPECT_EQ(rc, tbOk);
+    EXPECT_EQ(rows, 2000u);
+    rows = 0;
+    for (const Filespace& found : filespaces.scanBackwards(txn, rc)) {
+        EXPECT_EQ(found.id % 3, 0u);
+        rows++;
+    }
+    EXPECT_EQ(rows, 667u);
+}
+
+TEST(Tables, EveryRefusalHasItsCode)
+{
+    TestEngine engine;
+    create(filespaces);
+    tmTxn txn(HERE);
+    tbHandle* table;
+    EXPECT_EQ(tbOpen(txn, "No.Such.Table", table), tbNoTable);
+    EXPECT_EQ(tbOpen(txn, std::string(30, 'x'), table), tbNameTooLong);
+    EXPECT_EQ(tbCreate(txn, filespaces.name, filespaces.counts), tbTableExists);
+    for (const tbHandle::Counts& bad : {tbHandle::Counts{0, 0, 0}, {51, 1, 0}, {3, 4, 0}, {3, 2, 2}})
+        EXPECT_EQ(tbCreate(txn, "Bad", bad), tbBadColumns);
+    EXPECT_EQ(filespaces.insert(txn, {1, 1, std::string(1990, 'x')}), tbRowTooLong);
+    ASSERT_EQ(filespaces.insert(txn, {1, 1, "a"}), tbOk);
+    EXPECT_EQ(tbDrop(txn, filespaces.name), tbNotEmpty);
+    EXPECT_EQ(filespaces.remove(txn, {1, 1}), tbOk);
+    EXPECT_EQ(tbDrop(txn, filespaces.name), tbOk);
+    EXPECT_EQ(tbDrop(txn, filespaces.name), tbNoTable);
+    txn.abort();
+
+    tmTxn after(HERE); // the drop was taken back
+    EXPECT_EQ(tbOpen(after, filespaces.name, table), tbOk);
+    after.abort();
+    EXPECT_EQ(dbVerify(nullptr), 0);
+}
+
+TEST(Tables, ATemporaryTableSortsAsItIsTold)
+{
+    TestEngine engine;
+    const std::uint64_t before = dbGetUsage().usedTempPages;
+    {
+        std::unique_ptr<tbHandle> table, clone;
+        const bool descending[] = {true, false};
+        ASSERT_EQ(tbCreateTempTable({3, 2, 0}, descending, table), tbOk);
+        std::mt19937 random(1);
+        std::map<std::pair<int, std::string>, std::uint32_t> model; // the number negated, so that it goes down
+        for (int i = 0; i < 20'000; i++) {
+            const std::uint32_t number = random() % 300;
+            const std::string text = std::to_string(random() % 1000);
+            const tbColValue row[] = {number, text, static_cast<std::uint32_t>(i)};
+            const bool isNew = model.emplace(std::pair(-static_cast<int>(number), text), i).second;
+            ASSERT_EQ(tbInsert(*table, row), isNew ? tbOk : tbExists);
+        }
+        ASSERT_EQ(tbOpenTempClone(*table, clone), tbOk);
+        ASSERT_EQ(tbSearchBounds(*clone, {}), tbOk);
+        tbRow row;
+        for (const auto& [key, value] : model) {
+            ASSERT_EQ(tbFetchNext(*clone, row), tbOk);
+            ASSERT_EQ(row[0].number(), static_cast<std::uint64_t>(-key.first));
+            ASSERT_EQ(row[1].text(), key.second);
+            ASSERT_EQ(row[2].number(), value);
+        }
+        EXPECT_EQ(tbFetchNext(*clone, row), tbNotFound);
+        EXPECT_GT(dbGetUsage().usedTempPages, before);
+    }
+    EXPECT_EQ(dbGetUsage().usedTempPages, before);
+}
+
+// ---- Full
+// ---------------------------------------------------------------------------------------------------------------
+
+static int fill(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
+{
+    for (;; id++)
+        if (const int rc = filespaces.insert(txn, {node, id, std::string(900, 'f')})) return rc;
+}
+
+TEST(Full, ADatabaseThatIsFullRefusesRowsUntilItIsExtended)
+{
+    TestEngine engine({1, 1, 65, 9}); // 8 MB can be used
+    create(filespaces);
+    std::uint32_t id = 0;
+    int rc = tbOk;
+    while (rc == tbOk) {
+        tmTxn txn(HERE);
+        for (int i = 0; i < 100 && rc == tbOk; i++, id++) rc = filespaces.insert(txn, {1, id, std::string(900, 'f')});
+        if (rc == tbOk) {
+            ASSERT_EQ(txn.end(), tmOk);
+        }
+    }
+    EXPECT_EQ(rc, tbNoDbSpace);
+    {
+        tmTxn reader(HERE);
+        EXPECT_GE(idsOf(reader, 1).size(), id - 101);
+    }
+    EXPECT_EQ(dbExtend(4), dbNoVolumeSpace);
+    ASSERT_EQ(lvmAddVol(lvDb, engine.makeVolume("more", 13)), lvmOk);
+    ASSERT_EQ(dbExtend(12), dbOk);
+    tmTxn txn(HERE);
+    EXPECT_EQ(filespaces.insert(txn, {2, 1, std::string(900, 'f')}), tbOk);
+    EXPECT_EQ(txn.end(), tmOk);
+    EXPECT_EQ(dbVerify(nullptr), 0);
+}
+
+TEST(Full, ALogThatIsFullRefusesRowsUntilItIsExtended)
+{
+    TestEngine engine({1, 1, 9, 65});
+    create(filespaces);
+    std::uint32_t id = 0;
+    {
+        tmTxn txn(HERE); // one transaction cannot be larger than the log
+        EXPECT_EQ(fill(txn, 1, id), tbNoLogSpace);
+        tmTxn reader(HERE);
+        EXPECT_EQ(idsOf(reader, 1).size(), id);
+    }
+    ProcessNumber process;
+    ASSERT_EQ(lvmAddVol(lvLog, engine.makeVolume("more", 65)), lvmOk);
+    ASSERT_EQ(logExtend(64, process, nullptr), logSizeOk);
+    while (process && procIsActive(process)) pkDelayThread(5);
+    tmTxn txn(HERE);
+    for (std::uint32_t i = 0; i < id + 1000; i++)
+        ASSERT_EQ(filespaces.insert(txn, {1, i, std::string(900, 'f')}), tbOk);
+    EXPECT_EQ(txn.end(), tmOk);
+    EXPECT_EQ(dbVerify(nullptr), 0);
+}
+
+// ---- At once
+// ------------------------------------------------------------------------------------------------------------
+
+TEST(Threads, EightThreadsChangeOneTableAndNobodySeesAnothersRowsChange)
+{
+    TestEngine engine({1, 1, 33, 33});
+    create(filespaces);
+    std::vector<ThreadIndex> threads(8);
+    std::atomic<int> failures{0};
+    for (std::uint32_t node = 0; node < threads.size(); node++) {
+        const auto work = [&failures, node] {
+            std::mt19937 random(node);
+            std::map<std::uint32_t, std::uint64_t> mine;
+            for (int round = 0; round < 150; round++) {
+                tmTxn txn(HERE);
+                auto changed = mine;
+                for (int i = 0; i < 40; i++) {
+                    const std::uint32_t id = random() % 2000;
+                    const Filespace row{node, id, std::string(random() % 120, 'x'), Kind::backup, {}, random()};
+                    const bool exists = changed.contains(id), leaves = exists && random() % 2;
+                    const int rc = leaves   ? filespaces.remove(txn, row)
+                                   : exists ? filespaces.update(txn, row, &Filespace::bytes, &Filespace::name)
+                                            : filespaces.insert(txn, row);
+                    failures += rc != tbOk;
+                    if (leaves)
+                        changed.erase(id);
+                    else
+                        changed[id] = row.bytes;
+                }
+                if (random() % 4 == 0) continue; // aborts
+                failures += txn.end() != tmOk;
+                mine = std::move(changed);
+            }
+            tmTxn txn(HERE);
+            std::map<std::uint32_t, std::uint64_t> found;
+            int rc;
+            for (const Filespace& row : filespaces.scan(txn, rc, node)) found[row.id] = row.bytes;
+            failures += rc != tbOk || found != mine;
+            return 0;
+        };
+        ASSERT_EQ(pkCreateThread("work", work, &threads[node]), 0);
+    }
+    for (const ThreadIndex thread : threads) pkJoinThread(thread);
+    EXPECT_EQ(failures, 0);
+    EXPECT_EQ(dbVerify(nullptr), 0);
+}

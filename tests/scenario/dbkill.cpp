@@ -1,0 +1,368 @@
+// Kills the engine in the middle of its work and looks what is left:
+//
+//     korbkill [rounds] [seed]
+//
+// Eight threads change tables in transactions that commit, abort, go back to save points and wait for each other's
+// locks. Before each commit a thread writes down what it is about to commit, and afterwards that it was answered. After
+// the kill everything answered must be there, and nothing else; what was on its way may be there whole or not at all.
+#include <csignal>
+#include <cstdio>
+#include <cstring>
+#include <map>
+#include <random>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "db/db.h"
+#include "db/db_private.h"
+#include "db/tb.h"
+#include "db/tbtree.h"
+#include "kernel/options.h"
+#include "kernel/optiontable.h"
+#include "kernel/pkthread.h"
+#include "log/log.h"
+#include "output/outmsg.h"
+#include "output/repository.h"
+#include "platform/clock.h"
+#include "platform/file.h"
+#include "start/engine.h"
+
+namespace
+{
+constexpr int threads = 8, keysOfThread = 3000, tableCount = 2;
+constexpr const char* tableNames[tableCount] = {"Kill.Plain",
+                                                "Kill.Grouped"}; // the second keeps a leaf for each thread
+
+struct Change {
+    std::uint32_t table, key;
+    std::uint64_t value; // 0: no row
+};
+struct Note { // a line of a thread's journal
+    std::uint32_t kind, changes;
+};
+enum Kind : std::uint32_t { about = 1, answered = 2, lost = 3 }; // lost: it was on its way and is not there
+
+using Rows = std::map<std::pair<std::uint32_t, std::uint32_t>, std::uint64_t>; // of one thread: table and key to value
+
+[[noreturn]] void fail(const char* what, int code)
+{
+    std::fprintf(stderr, "%s: %d\n", what, code);
+    std::_Exit(3);
+}
+void must(int code, const char* what)
+{
+    if (code != 0) fail(what, code);
+}
+
+std::string journalName(int thread) { return "journal" + std::to_string(thread); }
+
+void write(File& journal, Kind kind, const std::vector<Change>& changes)
+{
+    std::vector<std::byte> bytes(sizeof(Note) + changes.size() * sizeof(Change));
+    const Note note{kind, static_cast<std::uint32_t>(changes.size())};
+    std::memcpy(bytes.data(), &note, sizeof note);
+    if (!changes.empty()) std::memcpy(bytes.data() + sizeof note, changes.data(), changes.size() * sizeof(Change));
+    must(journal.write(bytes), "journal");
+}
+
+void repeat(const std::vector<Change>& changes, Rows& rows)
+{
+    for (const Change& change : changes) {
+        if (change.value)
+            rows[{change.table, change.key}] = change.value;
+        else
+            rows.erase({change.table, change.key});
+    }
+}
+
+// What must be there, and what may be there besides.
+void replay(int thread, Rows& rows, std::vector<Change>& open)
+{
+    std::string content;
+    if (fileReadAll(journalName(thread), content) != 0) return;
+    for (std::size_t at = 0; at + sizeof(Note) <= content.size();) {
+        Note note;
+        std::memcpy(&note, &content[at], sizeof note);
+        at += sizeof note;
+        if (note.kind == answered) repeat(open, rows);
+        open.resize(note.changes);
+        if (note.changes) std::memcpy(open.data(), &content[at], note.changes * sizeof(Change));
+        at += note.changes * sizeof(Change);
+    }
+}
+
+// ---- Work
+// ---------------------------------------------------------------------------------------------------------------
+
+std::string textOf(std::uint64_t value) { return std::string(value * 7919 % 180, static_cast<char>('a' + value % 26)); }
+
+class Worker
+{
+public:
+    Worker(int thread, unsigned seed)
+        : thread(static_cast<std::uint32_t>(thread)), random(seed * 100 + static_cast<unsigned>(thread))
+    {
+        std::vector<Change> open;
+        replay(thread, rows, open);
+        must(journal.open(journalName(thread), fileWrite | fileCreate | fileAppend), "journal");
+    }
+    void run()
+    {
+        for (;;) transaction();
+    }
+
+private:
+    void transaction();
+    bool lockSomething(tmTxnDesc* txn);
+    void change(tbHandle& table, std::uint32_t number, Rows& state, std::vector<Change>& changes);
+
+    const std::uint32_t thread;
+    std::mt19937 random;
+    Rows rows;
+    File journal;
+};
+
+void Worker::change(tbHandle& table, std::uint32_t number, Rows& state, std::vector<Change>& changes)
+{
+    const bool appends = random() % 2 == 0 && !state.empty();
+    const std::uint32_t key = appends ? (state.rbegin()->first.second + 1) % keysOfThread : random() % keysOfThread;
+    const std::uint64_t value = random() % 1'000'000 + 1;
+    const std::string text = textOf(value);
+    const tbColValue row[] = {thread, key, value, text};
+    const auto keyColumns = tbColumns(row).first(2);
+    const bool exists = state.contains({number, key}), leaves = exists && random() % 3 == 0;
+    if (leaves) {
+        must(tbDelete(table, keyColumns), "delete");
+    } else if (exists) {
+        must(tbUpdate(table, keyColumns, 2, value), "update of the value");
+        must(tbUpdate(table, keyColumns, 3, text), "update of the text");
+    } else {
+        must(tbInsert(table, row), "insert");
+    }
+    changes.push_back({number, key, leaves ? 0 : value});
+    repeat({changes.back()}, state);
+}
+
+// Everybody takes some of the same locks in any order, so that they wait for each other and sometimes give way.
+bool Worker::lockSomething(tmTxnDesc* txn)
+{
+    for (unsigned i = random() % 3; i > 0; i--) {
+        const std::string name(1, static_cast<char>('a' + random() % 12));
+        const LockMode mode = random() % 2 ? LockMode::shared : LockMode::exclusive;
+        if (tmLock(HERE, txn, 4711, 0, name, mode) != lockGranted) return false;
+    }
+    return true;
+}
+
+void Worker::transaction()
+{
+    tmTxn txn(HERE);
+    if (!txn) fail("begin", 0);
+    tbHandle* tables[tableCount];
+    for (int i = 0; i < tableCount; i++) must(tbOpen(txn, tableNames[i], tables[i]), "open");
+    Rows state = rows;
+    std::vector<Change> changes;
+    for (unsigned i = random() % 20 + 1; i > 0; i--) {
+        const std::uint32_t number = random() % tableCount;
+        if (random() % 8 == 0) { // work that is taken back
+            const DbSavePoint savePoint(*dbParticipate(txn));
+            Rows throwAway = state;
+            std::vector<Change> forgotten;
+            for (int k = 0; k < 3; k++) change(*tables[number], number, throwAway, forgotten);
+        } else {
+            change(*tables[number], number, state, changes);
+        }
+    }
+    if (!lockSomething(txn) || random() % 6 == 0) return; // aborts
+    write(journal, about, changes);
+    must(txn.end(), "commit");
+    write(journal, answered, {});
+    rows = std::move(state);
+}
+
+int work(unsigned seed)
+{
+    must(startEngine(), "start");
+    std::vector<std::unique_ptr<Worker>> workers;
+    for (int thread = 0; thread < threads; thread++) {
+        workers.push_back(std::make_unique<Worker>(thread, seed));
+        must(pkCreateThread("worker", [worker = workers.back().get()] { return worker->run(), 0; }), "thread");
+    }
+    std::puts("working");
+    std::fflush(stdout);
+    for (;;) pause();
+}
+
+// ---- Looking
+// --------------------------------------------------------------------------------------------------------------
+
+std::vector<Rows> readTables()
+{
+    std::vector<Rows> found(threads);
+    tmTxn txn(HERE);
+    for (std::uint32_t number = 0; number < tableCount; number++) {
+        tbHandle* table;
+        must(tbOpen(txn, tableNames[number], table), "open");
+        must(tbSearchBounds(*table, {}), "bounds");
+        tbRow row;
+        int rc;
+        while ((rc = tbFetchNext(*table, row)) == tbOk) {
+            if (row[3].text() != textOf(row[2].number()))
+                fail("a row is mixed of two", static_cast<int>(row[1].number()));
+            found[row[0].number()][{number, static_cast<std::uint32_t>(row[1].number())}] = row[2].number();
+        }
+        if (rc != tbNotFound) fail("scan", rc);
+    }
+    return found;
+}
+
+[[noreturn]] void showDifferences(int thread, const Rows& there, const Rows& expected)
+{
+    const auto show = [&](const Rows& rows, const Rows& others, const char* what) {
+        for (const auto& [key, value] : rows) {
+            const auto other = others.find(key);
+            if (other != others.end() && other->second == value) continue;
+            std::fprintf(stderr, "%s: %s, thread %d, key %u, value %llu\n", what, tableNames[key.first], thread,
+                         key.second, static_cast<unsigned long long>(value));
+        }
+    };
+    show(there, expected, "there");
+    show(expected, there, "committed");
+    fail("rows of a thread are not what was committed", thread);
+}
+
+int check()
+{
+    const std::uint64_t begin = clockMonotonicNs();
+    must(startEngine(), "restart");
+    const auto milliseconds = (clockMonotonicNs() - begin) / 1'000'000;
+    must(dbVerify(nullptr), "verify");
+    const std::vector<Rows> found = readTables();
+    std::size_t total = 0;
+    for (int thread = 0; thread < threads; thread++) {
+        Rows rows;
+        std::vector<Change> open;
+        replay(thread, rows, open);
+        File journal;
+        must(journal.open(journalName(thread), fileWrite | fileCreate | fileAppend), "journal");
+        const Rows& there = found[static_cast<std::size_t>(thread)];
+        total += there.size();
+        if (there == rows) {
+            if (!open.empty()) write(journal, lost, {});
+            continue;
+        }
+        repeat(open, rows);
+        if (there != rows) showDifferences(thread, there, rows);
+        write(journal, answered, {});
+    }
+    haltEngine();
+    std::printf("%zu rows, restarted in %d ms\n", total, static_cast<int>(milliseconds));
+    return 0;
+}
+
+int create(int logs, int databases)
+{
+    std::vector<std::string> names[2];
+    for (int i = 0; i < logs + databases; i++) {
+        const std::string name = folderCurrent() + "/volume" + std::to_string(i);
+        File file;
+        must(file.open(name, fileWrite | fileCreate), "volume");
+        must(file.allocate(std::uint64_t{i < logs ? 13U : 21U} << 20), "volume");
+        names[i >= logs].push_back(name);
+    }
+    must(formatEngine(names[0], names[1]), "format");
+    must(startEngine(), "start");
+    {
+        tmTxn txn(HERE);
+        for (int i = 0; i < tableCount; i++) must(tbCreate(txn, tableNames[i], {4, 2, i}), "create");
+        must(txn.end(), "commit");
+    }
+    haltEngine();
+    return 0;
+}
+
+int addMirrors(int logs, int databases)
+{
+    must(startEngine(), "start");
+    for (int i = 0; i < logs + databases; i++) {
+        const std::string name = folderCurrent() + "/volume" + std::to_string(i), copy = name + "copy";
+        File file;
+        must(file.open(copy, fileWrite | fileCreate), "volume");
+        must(file.allocate(std::uint64_t{i < logs ? 13U : 21U} << 20), "volume");
+        LvmNewCopy result;
+        must(lvmAddCopy(i < logs ? lvLog : lvDb, copy, name, false, result), "copy");
+        while (result.process && procIsActive(result.process)) pkDelayThread(20);
+    }
+    haltEngine();
+    return 0;
+}
+
+// ---- Rounds
+// ---------------------------------------------------------------------------------------------------------------
+
+// The engine always runs in a process of its own.
+pid_t begin(const std::function<int()>& routine, int output = -1)
+{
+    std::fflush(stdout);
+    const pid_t child = fork();
+    if (child != 0) return child;
+    if (output >= 0) dup2(output, 1);
+    pkInitThreads();
+    std::_Exit(routine());
+}
+
+void runToEnd(const std::function<int()>& routine, const char* what)
+{
+    int status;
+    waitpid(begin([&] {
+                const int rc = routine();
+                std::fflush(stdout);
+                return rc;
+            }),
+            &status, 0);
+    if (!WIFEXITED(status) || WEXITSTATUS(status) != 0) fail(what, status);
+}
+
+void round(unsigned seed)
+{
+    int pipes[2];
+    must(pipe(pipes), "pipe");
+    const pid_t worker = begin([=] { return work(seed); }, pipes[1]);
+    close(pipes[1]);
+    char word[8];
+    if (read(pipes[0], word, sizeof word) <= 0) fail("the worker did not start", static_cast<int>(seed));
+    close(pipes[0]);
+    usleep(std::mt19937(seed)() % 400'000);
+    int status;
+    if (waitpid(worker, &status, WNOHANG) != 0) fail("the worker ended by itself", status);
+    kill(worker, SIGKILL);
+    waitpid(worker, &status, 0);
+    std::printf("seed %u: ", seed);
+    runToEnd(check, "check");
+}
+} // namespace
+
+int main(int argc, char** argv)
+{
+    optSetDefaults();
+    options.bufPoolSizeKB = 2048; // so that changed pages go to the volumes early
+    options.logPoolSizeKB = 256;
+    const int rounds = argc > 1 ? std::atoi(argv[1]) : 20;
+    const unsigned seed = argc > 2 ? static_cast<unsigned>(std::atoi(argv[2])) : static_cast<unsigned>(getpid());
+    (void)outLoadMessages(KORB_BUILD_FOLDER "/generated/qvtameng.txt");
+    struct Layout {
+        const char* name;
+        int logs, databases;
+        bool mirrored;
+    };
+    for (const Layout& layout :
+         {Layout{"one volume", 1, 1, false}, {"several volumes", 2, 3, false}, {"mirrors", 1, 2, true}}) {
+        std::printf("%s\n", layout.name);
+        char folder[] = "/tmp/korbkillXXXXXX";
+        if (!mkdtemp(folder) || chdir(folder) != 0) fail("folder", errno);
+        runToEnd([&] { return create(layout.logs, layout.databases); }, "create");
+        if (layout.mirrored) runToEnd([&] { return addMirrors(layout.logs, layout.databases); }, "mirrors");
+        for (int i = 0; i < rounds; i++) round(seed + static_cast<unsigned>(i));
+        if (chdir("/") != 0 || std::system(("rm -r " + std::string(folder)).c_str()) != 0) fail("folder", errno);
+    }
+}
