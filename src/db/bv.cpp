@@ -510,14 +510,14 @@ BvStatus bvGetStatus(bvHandle& handle)
 
 void bvShowPage(outStreamDesc* out, PageAddr address)
 {
-    const bufPage page = bufLatchPage(address, BufMode::shared);
-    const std::byte* const at = page.data();
+    const PagePointer page = dbCopyPage(address);
+    const std::byte* const at = page.get();
     if (dbPageType(at) != pageBitVector) {
         outPrintf(out, "Page %u doesn't appear to be a bit vector data page.~", address);
         return;
     }
     const std::uint32_t low = le32(at + 60), bits = std::min(le32(at + 64), bitsOfPage);
-    outPrintf(out, "Dump of Bit Vector data page %u, Lsn=%s:~", address, logLsnToString(page.lsn()).c_str());
+    outPrintf(out, "Dump of Bit Vector data page %u, Lsn=%s:~", address, logLsnToString(dbPageLsn(at)).c_str());
     outPrintf(out, "PrevAddr=%d, NextAddr=%d~", static_cast<int>(le32(at + 44)), static_cast<int>(le32(at + 40)));
     outPrintf(out, "Capacity=%u, Low=%u, Bits=%u~  Allocation information:~", le32(at + 52), low, bits);
     for (std::uint32_t from = 0, to = 0; from < bits; from = to) {

@@ -22,6 +22,7 @@
 #include "db/buf.h"
 #include "db/tm.h"
 #include "kernel/date.h"
+#include "kernel/pkmem.h"
 #include "platform/mutex.h"
 #include "platform/rwlatch.h"
 
@@ -87,6 +88,10 @@ struct DbLogRecord { // as read; the body stays in its buffer
     std::span<const std::byte> body; // behind the header; a checkpoint's records have none of it
     [[nodiscard]] bool parse(const LogRecord& record, std::vector<std::byte>& converted); // false: not sound
 };
+
+void dbPutTsn(std::byte* at, const Tsn& tsn); // 12 bytes of a record
+// Repeats a record's change on its page, which is latched and older than the record.
+void dbRedoOnPage(const DbLogRecord& record, bufPage& page);
 
 struct dbTxnDesc;
 
@@ -287,6 +292,7 @@ DbSpace dbGetSpace();
 void dbResetLeastFree();
 void dbAddGroups(std::uint32_t groups);                  // at the database's end; their map pages are formatted
 [[nodiscard]] bool dbRemoveGroups(std::uint32_t groups); // false: they are not empty, or too little would be left
+PagePointer dbCopyPage(PageAddr address);                // for displays: nobody writes texts while holding a latch
 void dbFormatSmp(std::byte* page, std::uint32_t group);  // an empty map; of group 0 with the pages at fixed addresses
 
 // The rows of the table of actions.

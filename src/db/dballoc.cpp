@@ -228,9 +228,7 @@ void dbAbortDeallocs(dbTxnDesc& txn, int savePoint)
 void dbLogDealloc(const dbTxnDesc& txn, PageAddr page, bool isCommitted)
 {
     std::byte record[20] = {std::byte{recDealloc}, std::byte{0}, std::byte{isCommitted}};
-    putLe32(record + 4, txn.tsn.node);
-    putLe32(record + 8, static_cast<std::uint32_t>(txn.tsn.number >> 32));
-    putLe32(record + 12, static_cast<std::uint32_t>(txn.tsn.number));
+    dbPutTsn(record + 4, txn.tsn);
     putLe32(record + 16, page);
     logWriteRecord(logDb, record);
 }

@@ -5,6 +5,7 @@
 #include "db/ic.h"
 #include "kernel/pkthread.h"
 #include "messages/db.h"
+#include "messages/log.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/point.h"
@@ -33,17 +34,10 @@ static logLsn writeMark(DbRecordType type)
     return logWriteRecord(logDb, mark);
 }
 
-static void putTsn(std::byte* at, const Tsn& tsn)
-{
-    putLe32(at, tsn.node);
-    putLe32(at + 4, static_cast<std::uint32_t>(tsn.number >> 32));
-    putLe32(at + 8, static_cast<std::uint32_t>(tsn.number));
-}
-
 static void writeMove(const Tsn& tsn, const dbTxnDesc::LsnMove& move)
 {
     std::byte record[32] = {std::byte{recLsnMap}};
-    putTsn(record + 4, tsn);
+    dbPutTsn(record + 4, tsn);
     putLe64(record + 16, move.from);
     putLe64(record + 24, move.to);
     logWriteRecord(logDb, record);
@@ -53,7 +47,7 @@ static void writeMove(const Tsn& tsn, const dbTxnDesc::LsnMove& move)
 static void writeTxn(dbTxnDesc& txn)
 {
     std::byte record[40] = {std::byte{recTrans}, std::byte{0}, std::byte{2}};
-    putTsn(record + 4, txn.tsn);
+    dbPutTsn(record + 4, txn.tsn);
     putLe64(record + 16, txn.lastLsn);
     putLe64(record + 24, txn.minLsn);
     putLe64(record + 32, txn.lastLsn);
@@ -243,7 +237,10 @@ bool dbReadRestart(DbRestart& record)
     record.checkpoint = le64(bytes + 32);
     record.access = std::uint8_t(bytes[40]);
     if (le16(bytes) == 1 && le16(bytes + 2) == 72 && record.version == DbRestart().version) return true;
-    outMsgf(DB_RESTART_UNKNOWN, record.version, DbRestart().version);
+    if (le16(bytes) == 0)
+        outMsgf(LOG_FORMAT_INTERRUPTED);
+    else
+        outMsgf(DB_RESTART_UNKNOWN, record.version, DbRestart().version);
     return false;
 }
 

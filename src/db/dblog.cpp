@@ -36,7 +36,7 @@ static bool hasHeader(std::uint8_t type)
 
 static Tsn tsnAt(const std::byte* at) { return {le32(at), std::uint64_t{le32(at + 4)} << 32 | le32(at + 8)}; }
 
-static void putTsn(std::byte* at, const Tsn& tsn)
+void dbPutTsn(std::byte* at, const Tsn& tsn)
 {
     putLe32(at, tsn.node);
     putLe32(at + 4, static_cast<std::uint32_t>(tsn.number >> 32));
@@ -94,7 +94,7 @@ static logLsn writeRecord(dbTxnDesc& txn, std::byte* header, LogPieces body) REQ
 
     header[1] |= std::byte{recLongHeader};
     putLe16(header + 2, 1);
-    putTsn(header + 4, txn.tsn);
+    dbPutTsn(header + 4, txn.tsn);
     putLe64(header + 24, txn.lastLsn);
     const logLsn lsn = logWriteRecord(logDb, LogPieces(pieces, body.size() + 1));
     txn.lastLsn = lsn;

@@ -162,18 +162,12 @@ void Recovery::analyse(logLsn from, logLsn head)
 
 // ---- Repeating the changes -----------------------------------------------------------------------------------------
 
-void Recovery::redo(const DbLogRecord& record)
+// A page's first image can be written whatever the page held before.
+static bool isFirstImage(const DbLogRecord& record) { return record.action == actInitPage; }
+
+void dbRedoOnPage(const DbLogRecord& record, bufPage& page)
 {
-    if (record.type > recCompensation || !(record.flags & recRedo)) return;
-    const auto wanted = pages.find(record.page);
-    if (wanted == pages.end() || record.lsn < wanted->second || record.page >= DBV->capacity) return;
-    const bool isWhole = record.action == actInitPage; // what the page held does not matter, nor whether it can be read
-    bufPage page = bufLatchPage(record.page, isWhole ? BufMode::fresh : BufMode::exclusive);
-    if (page.lsn() >= record.lsn) {
-        wanted->second = page.lsn() + 1;
-        return;
-    }
-    if (!isWhole && record.updtLsn != 0 && record.updtLsn != page.lsn()) {
+    if (!isFirstImage(record) && record.updtLsn != 0 && record.updtLsn != page.lsn()) {
         outDiagf(HERE, "Error applying update to database page %u; Page Lsn = %s, Log Record Update Lsn = %s.",
                  record.page, logLsnToString(page.lsn()).c_str(), logLsnToString(record.updtLsn).c_str());
         pkException("DBREC106");
@@ -181,6 +175,19 @@ void Recovery::redo(const DbLogRecord& record)
     KORB_CHECK(record.action < actCount && dbActions[record.action].redo, "DBREC105");
     dbActions[record.action].redo(record, page.data());
     page.changed(record.lsn);
+}
+
+void Recovery::redo(const DbLogRecord& record)
+{
+    if (record.type > recCompensation || !(record.flags & recRedo)) return;
+    const auto wanted = pages.find(record.page);
+    if (wanted == pages.end() || record.lsn < wanted->second || record.page >= DBV->capacity) return;
+    bufPage page = bufLatchPage(record.page, isFirstImage(record) ? BufMode::fresh : BufMode::exclusive);
+    if (page.lsn() >= record.lsn) {
+        wanted->second = page.lsn() + 1;
+        return;
+    }
+    dbRedoOnPage(record, page);
 }
 
 // In the order of the volumes, as many as the buffer pool takes.

@@ -13,6 +13,14 @@
 #include "output/stream.h"
 
 static constexpr const char* directoryName = "$Object_Directory$";
+PagePointer dbCopyPage(PageAddr address)
+{
+    PagePointer copy = pkNewPage();
+    const bufPage page = bufLatchPage(address, BufMode::shared);
+    std::memcpy(copy.get(), page.data(), lvmPageSize);
+    return copy;
+}
+
 static unsigned long long number(std::uint64_t value) { return value; }
 
 // ---- Objects -------------------------------------------------------------------------------------------------------

@@ -12,18 +12,11 @@
 void IcRedoLogRecord(const DbLogRecord& record)
 {
     if (record.type > recCompensation || !(record.flags & recRedo) || record.page >= DBV->capacity) return;
-    KORB_CHECK(record.action < actCount && dbActions[record.action].redo, "ICLOG105");
     const bool isWhole = record.action == actInitPage; // what the page held does not matter, nor whether it can be read
     bufPage page = bufLatchPage(record.page, isWhole ? BufMode::fresh : BufMode::exclusive);
     if (!isWhole && page.lsn() >= record.lsn) return;
-    if (!isWhole && record.updtLsn != 0 && record.updtLsn != page.lsn()) {
-        outDiagf(HERE, "Error applying update to database page %u; Page Lsn = %s, Log Record Update Lsn = %s.",
-                 record.page, logLsnToString(page.lsn()).c_str(), logLsnToString(record.updtLsn).c_str());
-        pkException("ICLOG106");
-    }
     TRACE(ICLOG, "REDO: Redo of page=%u by Lsn=%s\n", record.page, logLsnToString(record.lsn).c_str());
-    dbActions[record.action].redo(record, page.data());
-    page.changed(record.lsn);
+    dbRedoOnPage(record, page);
 }
 
 void IcOnlineMediaRedo(logLsn from)

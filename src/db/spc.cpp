@@ -43,16 +43,7 @@ static bool extendDatabase(std::uint32_t megabytes)
     return true;
 }
 
-// The log tells its growth itself. With a stream it is complete when the call returns; nobody reads this one.
-static bool extendLog(std::uint32_t megabytes)
-{
-    const OutStream stream = outOpenStream({}, catchNothing, StreamType::command);
-    outCancelStream(*stream);
-    ProcessNumber process;
-    const LogSizeRc rc = logExtend(megabytes, process, stream.get());
-    outCloseStream(stream);
-    return rc == logSizeOk;
-}
+static bool extendLog(std::uint32_t megabytes) { return logExtendAndWait(megabytes) == logSizeOk; }
 
 namespace
 {

@@ -14,9 +14,7 @@ namespace
 class Check
 {
 public:
-    Check(outStreamDesc* out, const dbObjDesc& table, TbTreeFigures& figures) : out(out), table(table), figures(figures)
-    {
-    }
+    Check(const dbObjDesc& table, TbTreeFigures& figures) : table(table), figures(figures) {}
 
     struct Links {
         PageAddr left = dbNullPage, right = dbNullPage;
@@ -24,17 +22,22 @@ public:
     // The subtree below a page, whose keys lie above the lower bound and not above the upper one.
     Links subtree(PageAddr address, int level, const Bytes& above, const Bytes& upTo);
 
+    struct Fault {
+        PageAddr page;
+        const char* what;
+    };
+    std::vector<Fault> faults; // told when no latch is held any more
+
 private:
     void tell(PageAddr page, const char* what)
     {
         figures.faults++;
-        outPrintf(out, "Verify tree %s - Page %u %s.~", table.name.c_str(), page, what);
+        faults.push_back({page, what});
     }
     int compare(TbBytes a, TbBytes b) const { return tbCompareKeys(a, b, table.keyColumns, table.order()); }
     void count(const TbNode& node);
     bool isInOrder(const TbNode& node, PageAddr address, const Bytes& above, const Bytes& upTo);
 
-    outStreamDesc* const out;
     const dbObjDesc& table;
     TbTreeFigures& figures;
 };
@@ -112,12 +115,17 @@ Check::Links Check::subtree(PageAddr address, int level, const Bytes& above, con
 TbTreeFigures tbVerifyTree(outStreamDesc* out, dbObjDesc& table)
 {
     TbTreeFigures figures;
-    const ObjectShared latch(table);
+    Check check(table, figures);
     {
-        const bufPage root = bufLatchPage(table.home, BufMode::shared);
-        figures.levels = TbNode(root.data()).level() + 1;
+        const ObjectShared latch(table);
+        {
+            const bufPage root = bufLatchPage(table.home, BufMode::shared);
+            figures.levels = TbNode(root.data()).level() + 1;
+        }
+        check.subtree(table.home, -1, {}, {});
     }
-    Check(out, table, figures).subtree(table.home, -1, {}, {});
+    for (const auto& [page, what] : check.faults)
+        outPrintf(out, "Verify tree %s - Page %u %s.~", table.name.c_str(), page, what);
     return figures;
 }
 
@@ -185,19 +193,19 @@ int dbVerify(outStreamDesc* out)
 
 void tbDisplayNode(outStreamDesc* out, PageAddr address, bool headerOnly)
 {
-    const bufPage page = bufLatchPage(address, BufMode::shared);
-    const TbNode node(page.data());
-    const auto type = dbPageType(page.data());
+    const PagePointer page = dbCopyPage(address);
+    const TbNode node(page.get());
+    const auto type = dbPageType(page.get());
     if (type < pageLeaf || type > pageRoot || node.fault()) {
         outPrintf(out, "Page %u doesn't appear to be a B-tree node.~", address);
         return;
     }
-    const std::string name(dbObjName(page.data()));
+    const std::string name(dbObjName(page.get()));
     outPrintf(out, "B-Tree %s node: PageAddr=%u, Lsn=%s, ObjName=%s~",
               type == pageLeaf    ? "LEAF"
               : type == pageInner ? "NONLEAF"
                                   : "ROOT",
-              address, logLsnToString(page.lsn()).c_str(), name.c_str());
+              address, logLsnToString(dbPageLsn(page.get())).c_str(), name.c_str());
     outPrintf(out, "LeftSib=%d, RightSib=%d~", static_cast<int>(node.leftSib()), static_cast<int>(node.rightSib()));
     outPrintf(out, "NumRecs=%d, Free=%zu, PartKeyLen=%zu~", node.numRecs(), node.freeSpace(),
               node.partitionKey().size());

@@ -4,6 +4,7 @@
 
 #include <cerrno>
 
+#include "kernel/admavail.h"
 #include "kernel/pkmem.h"
 #include "messages/admin.h"
 #include "messages/storage.h"
@@ -45,7 +46,7 @@ static FmtRc fill(File& file, psVolumeFormat& volume)
     // The space first: a disk that is too small shows at once. EINVAL comes from file systems that cannot tell.
     if (const int error = file.allocate(volume.sizeBytes); error && error != EINVAL) return writeResult(error);
     for (; volume.bytes < volume.sizeBytes; volume.bytes += megabyte.size()) {
-        if (!volume.advance(FormatState::allocating)) return FMT_CANCELLED;
+        if (admIsHalting() || !volume.advance(FormatState::allocating)) return FMT_CANCELLED;
         if (const int error = file.write(megabyte.bytes())) return writeResult(error);
     }
     if (!volume.advance(FormatState::writingLastByte)) return FMT_CANCELLED;

@@ -23,8 +23,9 @@ inline constexpr std::size_t logMaxRecord = 65535;                       // byte
 
 // ---- Start and end -------------------------------------------------------------------------------------------------
 
-// Writes an empty log over the whole log volume, and its first restart record. 0, or -1 after a message.
-[[nodiscard]] int logFormat(const std::atomic<bool>* cancelled = nullptr);
+// Writes an empty log over the whole log volume, and its first restart record. 0, or -1 after a message or when the
+// server halts.
+[[nodiscard]] int logFormat();
 // Finds the end of the written log and gets ready to append behind it; finishes or undoes an interrupted change of
 // size. `poolPages` are kept in memory. 0, or -1 after a message.
 [[nodiscard]] int logInit(std::uint32_t poolPages, LvmWriteMode writes);
@@ -89,6 +90,7 @@ enum LogSizeRc {
     logSizeInternal = 23,
 };
 [[nodiscard]] LogSizeRc logExtend(std::uint32_t megabytes, ProcessNumber& process, outStreamDesc* waits = nullptr);
+[[nodiscard]] LogSizeRc logExtendAndWait(std::uint32_t megabytes); // tells the result in the server's log only
 [[nodiscard]] LogSizeRc logReduce(std::uint32_t megabytes, ProcessNumber& process);
 
 // ---- Reading -------------------------------------------------------------------------------------------------------

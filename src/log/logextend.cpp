@@ -6,6 +6,7 @@
 #include "messages/log.h"
 #include "output/check.h"
 #include "output/outmsg.h"
+#include "output/stream.h"
 #include "output/trace.h"
 #include "platform/clock.h"
 #include "platform/point.h"
@@ -155,6 +156,17 @@ LogSizeRc logExtend(std::uint32_t megabytes, ProcessNumber& process, outStreamDe
         return logSizeNoThread;
     }
     return waits && !status->isDone ? logSizeInternal : logSizeOk;
+}
+
+// With a stream it is complete when the call returns; nobody reads this one.
+LogSizeRc logExtendAndWait(std::uint32_t megabytes)
+{
+    const OutStream stream = outOpenStream({}, catchNothing, StreamType::command);
+    outCancelStream(*stream);
+    ProcessNumber process;
+    const LogSizeRc rc = logExtend(megabytes, process, stream.get());
+    outCloseStream(stream);
+    return rc;
 }
 
 // ---- After a stop in between ---------------------------------------------------------------------------------------

@@ -1,6 +1,7 @@
 // Formatting: an empty log, and empty pages for slots that are new to it. A slot is empty when its first page is.
 #include <algorithm>
 
+#include "kernel/admavail.h"
 #include "log/log_private.h"
 #include "messages/log.h"
 #include "output/outmsg.h"
@@ -66,7 +67,7 @@ static void tellSpeed(std::uint32_t pages, std::uint64_t startNs)
     outMsgf(LOG_FORMAT_COMPLETE);
 }
 
-int logFormat(const std::atomic<bool>* cancelled)
+int logFormat()
 {
     static constexpr std::uint32_t messageEvery = 64; // segments
     const std::uint32_t segments = lvmGetAllocatedPages(lvLog) / logSegmentPages;
@@ -78,7 +79,7 @@ int logFormat(const std::atomic<bool>* cancelled)
     outMsgf(LOG_FORMAT_STARTED, segments);
     for (std::uint32_t done = 0; done < segments;) {
         if (logFormatPages(done * logSegmentPages, logSegmentPages) != 0) return -1;
-        if (cancelled && *cancelled) return 0;
+        if (admIsHalting()) return -1;
         if (++done % messageEvery == 0 || done == segments) outMsgf(LOG_FORMAT_PROGRESS, done, segments);
     }
     tellSpeed(segments * logSegmentPages, startNs);

@@ -15,6 +15,10 @@ int logReadRestart(LogRestart& record)
 {
     std::byte bytes[restartSize];
     lvmReadRestartRecord(restartLog, bytes);
+    if (le16(bytes) == 0) {
+        outMsgf(LOG_FORMAT_INTERRUPTED);
+        return -1;
+    }
     if (le16(bytes) != restartVersion || le16(bytes + 2) != restartSize) {
         outDiagf(HERE, "The restart record of the recovery log is missing or has an unknown form, version %d.~",
                  le16(bytes));

@@ -45,7 +45,6 @@ struct lvmDisk { // one volume
     std::uint64_t lastUse = 0;      // counts selections for reading
     Statistics readTime, writeTime; // milliseconds
     std::uint32_t pagesRead = 0, pagesWritten = 0;
-    bool hasOldRecord = false;
     std::shared_ptr<LvmWriter> writer; // while the volume is open and is written to beside another copy
 };
 

@@ -50,11 +50,20 @@ static DiskDefinitions readDefinitions(const std::string& file)
     return definitions;
 }
 
+static bool namesAnyVolume(const DiskDefinitions& definitions)
+{
+    return std::any_of(definitions.volumes.begin(), definitions.volumes.end(), fileExists);
+}
+
+// The copy counts when the file is lost or says nothing that makes sense.
 static DiskDefinitions readFileOrCopy(bool& isCopy)
 {
     DiskDefinitions definitions = readDefinitions(fileName());
-    isCopy = definitions.volumes.empty();
-    return isCopy ? readDefinitions(copyName()) : definitions;
+    isCopy = false;
+    if (namesAnyVolume(definitions)) return definitions;
+    DiskDefinitions copy = readDefinitions(copyName());
+    isCopy = definitions.volumes.empty() || namesAnyVolume(copy);
+    return isCopy ? copy : definitions;
 }
 
 LvmRc lvmReadDiskDefFile(std::vector<std::string>& names, std::string& token)

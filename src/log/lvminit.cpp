@@ -234,7 +234,7 @@ static LvmRc start(bool upgrade) REQUIRES(LVMV->mutex)
 {
     std::vector<std::string> names;
     if (lvmReadDiskDefFile(names, LVMV->shadowTokenIn)) return lvmStartFailed;
-    LVMV->shadowTokenOut = LVMV->shadowTokenIn;
+    if (!isFormatted(lvDb)) LVMV->shadowTokenOut = LVMV->shadowTokenIn; // a new database gets a new one
 
     const Areas areas = readAreas(names, upgrade);
     const LvmArea* newest = nullptr;

@@ -3,6 +3,7 @@
 #include "start/instance.h"
 #include "start/startmode.h"
 
+#include "command/command.h"
 #include "kernel/strings.h"
 #include "messages/start.h"
 #include "output/outmsg.h"
@@ -21,7 +22,8 @@ static constexpr StartMode startModes[] = {
     {"INSTALL", 3, " PATH=folder", "sets it up in a folder of its own", runInstall},
     {"FORMAT", 3, " count volume... count volume...",
      "makes its log and its database, each on so many volumes: file, file=megabytes or FILE:list", runFormat},
-    {"EXTEND", 3, " LOG|DB volume megabytes", "gives its log or database more room", runExtend},
+    {"EXTEND", 3, " LOG|DB volume megabytes",
+     "gives its log or database more room, on a volume that it has or a new one", runExtend},
     {"RESTORE", 3, " DB keyword=value...", "restores its database from a backup", runPending},
     {"DUMPDB", 4, " keyword=value...", "writes its database to volumes, page by page", runPending},
     {"UNLOADDB", 6, " keyword=value...", "writes it in the order of its keys", runPending},
@@ -74,14 +76,24 @@ bool readCommandLine(const std::vector<std::string>& arguments, StartRequest& re
     return true;
 }
 
+// A server that does not start has no console that would explain its messages.
+static int explain(const std::string& message)
+{
+    admCmdDesc command;
+    command.text = "HELP " + message;
+    return admCommand(command) == RC_OK ? 0 : 1;
+}
+
 static int showHelp(const StartRequest& request)
 {
+    if (request.words.size() > 1) return explain(request.words[1]);
     const std::string program = request.program.substr(request.program.rfind('/') + 1);
     outPrintf(nullptr, "%s [flags] [start mode]~", program.c_str());
     for (const Flag& flag : flags)
         outPrintf(nullptr, "  %s ...  %s (%s)~", flag.name, flag.value, (request.*flag.field).c_str());
     for (const StartMode& mode : startModes)
         outPrintf(nullptr, "  %s%s~      %s~", *mode.word ? mode.word : "(none)", mode.operands, mode.help);
+    outPrintf(nullptr, "  HELP number~      explains a message~");
     return 0;
 }
 

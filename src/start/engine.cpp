@@ -12,6 +12,7 @@
 #include "kernel/paths.h"
 #include "kernel/strings.h"
 #include "log/log.h"
+#include "messages/admin.h"
 #include "messages/start.h"
 #include "output/outmsg.h"
 #include "platform/file.h"
@@ -22,11 +23,15 @@ static std::string inInstance(const std::string& path)
     return path.starts_with("/") ? path : psGetInstancePath() + path;
 }
 
+static constexpr const char *definitionFile = "zoruzev.dsk", *definitionCopy = "zoruzev.dsk.copy";
+
+static bool hasDatabase() { return fileExists(inInstance(definitionFile)) || fileExists(inInstance(definitionCopy)); }
+
 // ---- Steps ---------------------------------------------------------------------------------------------------------
 
 int startVolumes(const StartRequest&)
 {
-    if (!fileExists(inInstance("zoruzev.dsk")) && !fileExists(inInstance("zoruzev.dsk.copy"))) {
+    if (!hasDatabase()) {
         outMsgf(START_NO_DATABASE);
         return 1;
     }
@@ -130,12 +135,16 @@ static bool readNumber(const std::string& text, std::uint32_t& number)
     return error == std::errc() && end == text.data() + text.size();
 }
 
-// A name, or name=megabytes for a file that is to be made.
+// A name, or name=megabytes for a file that is to be made; false after a message.
 static bool readVolume(const std::string& word, Volume& volume)
 {
     const std::size_t equals = word.rfind('=');
     volume.path = inInstance(word.substr(0, equals));
-    return equals == word.npos || (readNumber(word.substr(equals + 1), volume.megabytes) && volume.megabytes > 0);
+    const bool isSized = equals != word.npos;
+    if (equals != 0 && (!isSized || (readNumber(word.substr(equals + 1), volume.megabytes) && volume.megabytes > 0)))
+        return true;
+    outMsgf(START_BAD_VOLUME, word);
+    return false;
 }
 
 // A line of a list: a name, in quotes if it has blanks, and the size.
@@ -171,45 +180,73 @@ static bool readList(const std::string& path, std::vector<Volume>& volumes)
     return true;
 }
 
-// A count, then so many names or one list of them.
+// A count, then so many names or one list of them; false after a message.
 static bool readVolumes(const std::vector<std::string>& words, std::size_t& next, std::vector<Volume>& volumes)
 {
     std::uint32_t count = 0;
-    if (next >= words.size() || !readNumber(words[next], count) || count == 0) return false;
+    if (next < words.size() && !readNumber(words[next], count)) count = 0;
     for (next++; next < words.size() && volumes.size() < count; next++) {
+        Volume volume;
         if (strUpper(words[next].substr(0, 5)) == "FILE:") {
             if (!readList(words[next].substr(5), volumes)) return false;
-        } else if (Volume volume; readVolume(words[next], volume)) {
+        } else if (readVolume(words[next], volume)) {
             volumes.push_back(volume);
         } else {
-            outMsgf(START_BAD_VOLUME, words[next]);
             return false;
         }
     }
-    return volumes.size() == count;
+    if (count > 0 && volumes.size() == count) return true;
+    outMsgf(START_FORMAT_SYNTAX);
+    return false;
 }
 
-static bool makeFiles(const std::vector<Volume>& volumes, std::vector<std::string>& paths)
+// Makes the file if it has a size, and remembers it as made; false after a message.
+static bool provideFile(const Volume& volume, std::vector<std::string>& made)
 {
-    for (const Volume& volume : volumes) {
-        paths.push_back(volume.path);
-        if (volume.megabytes == 0) continue;
-        psVolumeFormat status(volume.path, volume.megabytes);
-        if (const FmtRc rc = psFormatVolumeSerially(status)) {
-            psTellFormatFault(nullptr, volume.path, rc);
-            return false;
-        }
+    if (volume.megabytes == 0) {
+        if (fileExists(volume.path)) return true;
+        outMsgf(START_VOLUME_MISSING, volume.path);
+        return false;
     }
-    return true;
+    psVolumeFormat status(volume.path, volume.megabytes);
+    const FmtRc rc = psFormatVolumeSerially(status);
+    if (rc)
+        psTellFormatFault(nullptr, volume.path, rc);
+    else
+        made.push_back(volume.path);
+    return rc == FMT_OK;
 }
 
+static std::vector<std::string> pathsOf(const std::vector<Volume>& volumes)
+{
+    std::vector<std::string> paths;
+    for (const Volume& volume : volumes) paths.push_back(volume.path);
+    return paths;
+}
+
+static bool makeDatabase(const std::vector<Volume>& logs, const std::vector<Volume>& databases,
+                         std::vector<std::string>& made)
+{
+    const auto provide = [&](const Volume& volume) { return provideFile(volume, made); };
+    return std::all_of(logs.begin(), logs.end(), provide) && std::all_of(databases.begin(), databases.end(), provide) &&
+           formatEngine(pathsOf(logs), pathsOf(databases)) == 0;
+}
+
+// Nothing is left of a failed one, so that the corrected command can simply be given again.
 static int format(const std::vector<Volume>& logs, const std::vector<Volume>& databases)
 {
-    std::vector<std::string> logPaths, dbPaths;
-    if (!makeFiles(logs, logPaths) || !makeFiles(databases, dbPaths)) return 1;
-    if (formatEngine(logPaths, dbPaths) != 0) return 1;
-    outMsgf(START_FORMATTED);
-    return 0;
+    if (hasDatabase()) {
+        outMsgf(START_HAS_DATABASE, inInstance(definitionFile));
+        return 1;
+    }
+    std::vector<std::string> made;
+    if (makeDatabase(logs, databases, made)) {
+        outMsgf(START_FORMATTED);
+        return 0;
+    }
+    made.insert(made.end(), {inInstance(definitionFile), inInstance(definitionCopy)});
+    for (const std::string& file : made) (void)fileRemove(file); // the cause has been told
+    return 1;
 }
 
 // Everything that a start mode needs before it can read and write volumes.
@@ -221,11 +258,12 @@ int runFormat(StartRequest& request)
     std::vector<Volume> logs, databases;
     std::size_t next = 1;
     int rc = 2;
-    if (readVolumes(request.words, next, logs) && readVolumes(request.words, next, databases) &&
-        next == request.words.size())
-        rc = format(logs, databases);
-    else
-        outMsgf(START_FORMAT_SYNTAX);
+    if (readVolumes(request.words, next, logs) && readVolumes(request.words, next, databases)) {
+        if (next == request.words.size())
+            rc = format(logs, databases);
+        else
+            outMsgf(START_BAD_OPERAND, "FORMAT", request.words[next]);
+    }
     leaveInstance();
     return rc;
 }
@@ -234,24 +272,43 @@ int runFormat(StartRequest& request)
 
 static int extendLog(std::uint32_t megabytes)
 {
-    ProcessNumber process;
     int rc = startLog({});
-    if (rc == 0) rc = logExtend(megabytes, process, nullptr);
+    if (rc == 0 && (rc = logExtendAndWait(megabytes)) != 0)
+        outMsgf(rc == logSizeNoRoom ? ADM_LOGEXTEND_NO_SPACE : ADM_LOGEXTEND_OUTPUT_ERROR, "EXTEND LOG");
     haltLog();
     return rc;
 }
 
-static int extend(bool log, const std::string& path, std::uint32_t megabytes)
+static int extendDatabase(std::uint32_t megabytes)
+{
+    if (const int rc = startFrom(1)) return rc;
+    const DbRc rc = dbExtend(megabytes);
+    if (!rc)
+        outMsgf(ADM_DB_EXTENDED);
+    else
+        outMsgf(rc == dbNoVolumeSpace ? ADM_DBEXTEND_NO_SPACE : ADM_DBEXTEND_OUTPUT_ERROR, "EXTEND DB");
+    return rc;
+}
+
+// Gives it a volume that it does not have yet; 0, or not after a message.
+static int addVolume(LvId logical, const Volume& volume)
+{
+    if (lvmGetVolumeLV(volume.path) == logical) return 0;
+    std::vector<std::string> made;
+    if (!provideFile(volume, made)) return 1;
+    const LvmRc rc = lvmAddVol(logical, volume.path);
+    if (!rc) return 0;
+    outMsgf(START_VOLUME_REFUSED, volume.path, rc);
+    for (const std::string& file : made) (void)fileRemove(file);
+    return 1;
+}
+
+static int extend(bool log, const Volume& volume, std::uint32_t megabytes)
 {
     if (startVolumes({}) != 0) return 1;
-    const LvId volume = log ? lvLog : lvDb;
-    int rc = lvmGetVolumeLV(path) == volume ? 0 : lvmAddVol(volume, path);
-    if (rc != 0)
-        outMsgf(START_VOLUME_REFUSED, path, rc);
-    else if (log)
-        rc = extendLog(megabytes);
-    else if ((rc = startFrom(1)) == 0)
-        rc = dbExtend(megabytes);
+    int rc = addVolume(log ? lvLog : lvDb, volume);
+    if (rc == 0 && log) rc = extendLog(megabytes);
+    if (rc == 0 && !log) rc = extendDatabase(megabytes);
     haltFrom(log ? 1 : std::size(steps));
     return rc == 0 ? 0 : 1;
 }
@@ -262,11 +319,12 @@ int runExtend(StartRequest& request)
     const std::vector<std::string>& words = request.words;
     const std::string what = words.size() > 1 ? strUpper(words[1]) : "";
     std::uint32_t megabytes = 0;
+    Volume volume;
     int rc = 2;
-    if (words.size() == 4 && (what == "LOG" || what == "DB") && readNumber(words[3], megabytes) && megabytes > 0)
-        rc = extend(what == "LOG", inInstance(words[2]), megabytes);
-    else
+    if (words.size() != 4 || (what != "LOG" && what != "DB") || !readNumber(words[3], megabytes) || megabytes == 0)
         outMsgf(START_EXTEND_SYNTAX);
+    else if (readVolume(words[2], volume))
+        rc = extend(what == "LOG", volume, megabytes);
     leaveInstance();
     return rc;
 }

@@ -82,7 +82,7 @@ int kvsInitializeServer(const std::string& registryFile, const std::string& name
         return enterKorbMain(InstanceKind::server, words);
     };
     if (const int rc = run({"INSTALL", "PATH=" + folder})) return rc;
-    return run({"FORMAT", "1", "log1.vol=64", "1", "db1.vol=128"});
+    return run({"FORMAT", "1", "log1.vol=65", "1", "db1.vol=129"});
 }
 
 int shutdownKorb() { return admHaltServer(START_CAUSE_CALL); }

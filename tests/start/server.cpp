@@ -76,8 +76,10 @@ TEST_F(Server, EveryFailureOfTheStartNamesItsCause)
         std::string before, words, named;
         int exitCode = 1;
     } const cases[] = {
-        {":", "FORMAT 1 log 1 db", "KVQ0225E"},
+        {":", "FORMAT 1 other=9 1 another=9", "KVQ8041E"},
         {":", "FORMAT 2 log=9", "KVQ8036E", 2},
+        {":", "EXTEND DB db 400", "KVQ2436E"},
+        {":", "EXTEND DB missing 4", "KVQ8042E"},
         {"rm " + home + "zoruzev.dsk*", "", "KVQ8040E"},
         {"echo 'MAXSESIONS 10' > " + options, "", "MAXSESIONS"},
         {"echo 'IDLETIMEOUT 0' > " + options, "", "IDLETIMEOUT"},
@@ -113,4 +115,27 @@ TEST_F(Server, AFolderHasOneServer)
               "first; do sleep 0.05; done; " + program("SERVICE") + "; code=$?; wait; exit $code");
     EXPECT_EQ(outcome.exitCode, 1);
     EXPECT_TRUE(contains(outcome.output, "KVQ8024E")) << outcome.output;
+}
+
+TEST_F(Server, AFailedFormatCanBeRepeated)
+{
+    ASSERT_EQ(shell(program("INSTALL PATH=" + home)).exitCode, 0);
+    EXPECT_EQ(shell(program("FORMAT 1 log=9 1 db=4")).exitCode, 1);
+    EXPECT_EQ(shell(program("FORMAT 1 log=9 1 db=9")).exitCode, 0);
+}
+
+TEST_F(Server, TheLogStaysExtended)
+{
+    install();
+    ASSERT_EQ(shell(program("EXTEND LOG log2=9 8")).exitCode, 0);
+    const Outcome outcome = shell("echo halt | " + program(""));
+    EXPECT_TRUE(contains(outcome.output, "capacity of 16 megabytes")) << outcome.output;
+}
+
+TEST_F(Server, ADamagedListOfVolumesIsReplacedByItsCopy)
+{
+    install();
+    const Outcome outcome = shell("echo damage > " + home + "zoruzev.dsk; echo halt | " + program(""));
+    EXPECT_EQ(outcome.exitCode, 0) << outcome.output;
+    EXPECT_TRUE(contains(outcome.output, "KVQ0236W")) << outcome.output;
 }
