@@ -300,10 +300,7 @@ static void clearPage(bufDesc& desc)
 bufPage bufLatchPage(PageAddr page, BufMode mode)
 {
     bufDesc* const desc = latchPage(page, mode);
-    if (!desc) {
-        outDiagf(HERE, "Page %u of the database cannot be read from any volume.~", page);
-        pkException("BUF011");
-    }
+    if (!desc) throw DbPageLost(page);
     if (mode != BufMode::shared) beginChange(*desc, mode);
     if (isFresh(mode)) clearPage(*desc);
     return {desc, desc->frame, mode != BufMode::shared};

@@ -10,6 +10,7 @@
 #pragma once
 
 #include <cstdint>
+#include <exception>
 #include <span>
 #include <utility>
 
@@ -67,8 +68,15 @@ private:
     bool isExclusive = false;
 };
 
-// Can wait for the latch, for a frame and for the disk. A page that has no good copy on any volume ends the server with
-// a message that names it.
+// No volume has a good copy of a page, which has been told. Whoever changes several pages latches all of them before
+// the first change; so this ends one request, and leaves nothing half done. Outside of the engine it is a result code.
+struct DbPageLost : std::exception {
+    explicit DbPageLost(PageAddr page) : page(page) {}
+    const char* what() const noexcept override { return "a page of the database has no good copy"; }
+    const PageAddr page;
+};
+
+// Can wait for the latch, for a frame and for the disk. Throws DbPageLost, but not for a fresh page.
 [[nodiscard]] bufPage bufLatchPage(PageAddr page, BufMode mode);
 // To share it; null when it has no good copy: for displays and repairs.
 [[nodiscard]] bufPage bufTryLatchPage(PageAddr page);

@@ -153,7 +153,7 @@ public:
 
 // Each page's part of the range is one record.
 BvRc bvHandle::write(DbAction action, BvRange range)
-{
+try {
     const std::size_t pages = range.count / bitsOfPage + 2;
     if (!dbLogRoom(txn, pages * 256)) return bvNoLogSpace;
     const DbWork work(txn);
@@ -164,6 +164,9 @@ BvRc bvHandle::write(DbAction action, BvRange range)
         range = {range.start + count, range.count - count};
     }
     return bvOk;
+} catch (const DbPageLost&) { // pages before it may have been changed
+    tmCondemn(txn.tid);
+    return bvInvalid;
 }
 
 void bvHandle::close(bool aborts)
@@ -209,7 +212,7 @@ static void formatPage(dbTxnDesc& txn, std::string_view name, const std::vector<
 }
 
 BvRc bvCreate(tmTxnDesc* txn, std::string_view name, std::uint32_t capacity)
-{
+try {
     if (name.size() > dbMaxObjectName) return bvNameTooLong;
     if (bvCheckMaxBvCap(capacity) != bvOk) return bvBadCapacity;
     dbTxnDesc* const participant = dbParticipate(txn);
@@ -233,10 +236,21 @@ BvRc bvCreate(tmTxnDesc* txn, std::string_view name, std::uint32_t capacity)
     for (std::uint32_t i = 0; i < pages.size(); i++) formatPage(*participant, name, pages, i, capacity);
     savePoint.release();
     return bvOk;
+} catch (const DbPageLost&) {
+    return bvInvalid;
+}
+
+static bufPage latchIfGood(PageAddr page)
+{
+    try {
+        return bufLatchPage(page, BufMode::exclusive);
+    } catch (const DbPageLost&) {
+        return {};
+    }
 }
 
 BvRc bvDestroy(tmTxnDesc* txn, std::string_view name)
-{
+try {
     if (name.size() > dbMaxObjectName) return bvNameTooLong;
     dbTxnDesc* const participant = dbParticipate(txn);
     if (!participant) return bvNoMemory;
@@ -256,8 +270,8 @@ BvRc bvDestroy(tmTxnDesc* txn, std::string_view name)
     std::uint32_t left = 1;
     for (PageAddr next = object->home; left > 0 && next != dbNullPage; left--) {
         if (!dbLogRoom(*participant, 2 * lvmPageSize + 512)) return bvNoLogSpace;
-        bufPage page = bufLatchPage(next, BufMode::exclusive);
-        if (!isPageOf(page.data(), name)) {
+        bufPage page = latchIfGood(next);
+        if (!page || !isPageOf(page.data(), name)) {
             outDiagf(HERE, "Page %u is no page of bit vector %s.", next, object->name.c_str());
             rc = bvInvalid; // the object is gone, and the pages that could be reached
             break;
@@ -268,13 +282,15 @@ BvRc bvDestroy(tmTxnDesc* txn, std::string_view name)
     }
     savePoint.release();
     return rc;
+} catch (const DbPageLost&) {
+    return bvInvalid;
 }
 
 // ---- Opening -------------------------------------------------------------------------------------------------------
 
 // Reads all pages once. Null after a diagnostic.
 static std::shared_ptr<Vector> load(const dbObjDesc& object)
-{
+try {
     auto vector = std::make_shared<Vector>();
     const Locked lock(vector->mutex);
     BvRange run{0, 0}; // of clear bits, up to here
@@ -301,6 +317,8 @@ static std::shared_ptr<Vector> load(const dbObjDesc& object)
     if (run.count > 0) vector->free.emplace(run.start, run.count);
     if (bit == vector->capacity && bit > 0) return vector;
     outDiagf(HERE, "Bit vector %s is damaged behind bit %u.", object.name.c_str(), bit);
+    return nullptr;
+} catch (const DbPageLost&) {
     return nullptr;
 }
 
@@ -329,7 +347,7 @@ BvRc bvOpen(tmTxnDesc* txn, std::string_view name, bvHandle*& handle)
     }
     if (!object->state) {
         dbCloseObject(*object);
-        return bvNoMemory;
+        return bvInvalid;
     }
     auto opened = std::make_unique<bvHandle>(*participant, object, std::static_pointer_cast<Vector>(object->state));
     handle = opened.get();
@@ -482,14 +500,16 @@ static Ranges setRanges(const Vector& vector)
 }
 
 BvRc bvDeallocAll(bvHandle& handle)
-{
+try {
     for (const BvRange& range : setRanges(*handle.vector))
         if (const BvRc rc = bvDealloc(handle, range)) return rc;
     return bvOk;
+} catch (const DbPageLost&) {
+    return bvInvalid;
 }
 
 BvRc bvTestBits(bvHandle& handle, BvRange range, bool& allSet)
-{
+try {
     if (!handle.isRange(range)) return bvInvalid;
     allSet = true;
     for (std::uint32_t bit = range.start; bit < range.start + range.count && allSet;) {
@@ -498,6 +518,8 @@ BvRc bvTestBits(bvHandle& handle, BvRange range, bool& allSet)
         while (allSet && ++bit < range.start + range.count && bit % bitsOfPage != 0);
     }
     return bvOk;
+} catch (const DbPageLost&) {
+    return bvInvalid;
 }
 
 BvStatus bvGetStatus(bvHandle& handle)
@@ -511,6 +533,7 @@ BvStatus bvGetStatus(bvHandle& handle)
 void bvShowPage(outStreamDesc* out, PageAddr address)
 {
     const PagePointer page = dbCopyPage(address);
+    if (!page) return outPrintf(out, "Page %u cannot be read.~", address);
     const std::byte* const at = page.get();
     if (dbPageType(at) != pageBitVector) {
         outPrintf(out, "Page %u doesn't appear to be a bit vector data page.~", address);

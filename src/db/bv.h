@@ -19,7 +19,7 @@ enum BvRc {
     bvNameTooLong = 7,
     bvInUse = 8,
     bvExists = 9,
-    bvInvalid = 10
+    bvInvalid = 10 // also: a page of the vector cannot be read from any volume
 };
 struct BvRange {
     std::uint32_t start, count;

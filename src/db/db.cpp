@@ -105,11 +105,35 @@ static int open()
     return dbStartCheckpoints();
 }
 
+std::string dbVolumesOf(PageAddr page)
+{
+    std::uint32_t first, last;
+    int number = 1;
+    while (lvmPageRangeForDisk(lvDb, number, first, last) == lvmOk && page > last) number++;
+    std::vector<std::string> names;
+    (void)lvmDiskNamesFromNum(lvDb, number, names); // none while the volumes are being changed
+    std::string text;
+    for (const std::string& name : names) text += (text.empty() ? "" : ", ") + name;
+    return text;
+}
+
+void dbTellNeeded(PageAddr page) { outMsgf(DB_PAGE_NEEDED, page, dbVolumesOf(page)); }
+
+static int openWhole()
+{
+    try {
+        return open();
+    } catch (const DbPageLost& lost) {
+        dbTellNeeded(lost.page);
+        return -1;
+    }
+}
+
 int dbStart()
 {
     DBV = std::make_unique<DbGlobals>();
     logOnShow(logDb, dbDescribeLogRecord);
-    if (const int rc = open()) {
+    if (const int rc = openWhole()) {
         bufEnd();
         DBV.reset();
         return rc;
@@ -127,6 +151,7 @@ void dbEnd()
     bufFullFlush(); // the next start then has nothing to repeat
     dbCheckpointAndWait();
     dbStopCheckpoints();
+    tmGiveUpKeptTxns();
     bufEnd();
     DBV.reset();
 }

@@ -90,8 +90,9 @@ struct DbLogRecord { // as read; the body stays in its buffer
 };
 
 void dbPutTsn(std::byte* at, const Tsn& tsn); // 12 bytes of a record
-// Repeats a record's change on its page, which is latched and older than the record.
-void dbRedoOnPage(const DbLogRecord& record, bufPage& page);
+// Repeats a record's change on its page, which is latched and older than the record. False: the page does not hold what
+// the record changed.
+[[nodiscard]] bool dbRedoOnPage(const DbLogRecord& record, bufPage& page);
 
 struct dbTxnDesc;
 
@@ -184,9 +185,9 @@ struct dbTxnDesc final : tmParticipant {
     std::vector<Open> opens;
 };
 
-dbTxnDesc* dbParticipate(tmTxnDesc* txn); // null after a message: it cannot take part
-std::vector<dbTxnDesc*> dbRestartTxns();  // all there are; only while nobody begins or ends one
-void dbUndoTo(dbTxnDesc& txn, logLsn savePoint);
+dbTxnDesc* dbParticipate(tmTxnDesc* txn);        // null after a message: it cannot take part
+std::vector<dbTxnDesc*> dbRestartTxns();         // all there are; only while nobody begins or ends one
+void dbUndoTo(dbTxnDesc& txn, logLsn savePoint); // throws DbPageLost; what was taken back by then stays so
 // End, or EndNTA with the record that a rollback goes on with.
 void dbWriteEnd(dbTxnDesc& txn, DbRecordType type, logLsn undoNext = 0, bool commits = false);
 [[nodiscard]] int dbReadLogRecord(dbTxnDesc& txn, logLsn lsn, LogRecord& record); // wherever it was moved to
@@ -218,7 +219,8 @@ private:
     dbTxnDesc& txn;
 };
 
-// Work that is taken back whole unless it is released. No latch is held at its beginning and end.
+// Work that is taken back whole unless it is released. No latch is held at its beginning and end. When a page is lost
+// that this needs, the transaction can only abort.
 class DbSavePoint
 {
 public:
@@ -235,8 +237,8 @@ private:
 };
 
 // Changes of structure that stay when the transaction around them is rolled back. They cannot fail in their middle: log
-// and pages are reserved before. A restart takes an unfinished one back, page by page; so the pages that it changed
-// stay latched until it has ended.
+// and new pages are reserved before, and all others are latched. A restart takes an unfinished one back, page by page;
+// so the pages that it changed stay latched until it has ended.
 class DbNestedAction
 {
 public:
@@ -248,6 +250,7 @@ public:
 private:
     const DbWork work;
     dbTxnDesc& txn;
+    const int exceptions = std::uncaught_exceptions();
 };
 
 // Whether the log has room for so many more bytes of this transaction's records and for their rollback. Can wait for a
@@ -283,6 +286,8 @@ void dbLogDealloc(const dbTxnDesc& txn, PageAddr page, bool isCommitted); // the
 bool dbLogDeallocs(dbTxnDesc& txn, int savePoint);  // so that a restart can free them; false: there are none
 bool dbFreeDeallocs(dbTxnDesc& txn, int savePoint); // others can take the pages now; false: there were none
 void dbMarkChanged(dbTxnDesc& txn, bufPage& page);  // for the next incremental backup; dbLogChange does it
+// The map page of a group, exclusively. One that is lost is replaced: then all pages of the group count as taken.
+bufPage dbLatchMap(dbTxnDesc& txn, std::uint32_t group);
 
 struct DbSpace {
     std::uint32_t free, leastFree, reducible; // pages
@@ -292,8 +297,9 @@ DbSpace dbGetSpace();
 void dbResetLeastFree();
 void dbAddGroups(std::uint32_t groups);                  // at the database's end; their map pages are formatted
 [[nodiscard]] bool dbRemoveGroups(std::uint32_t groups); // false: they are not empty, or too little would be left
-PagePointer dbCopyPage(PageAddr address);                // for displays: nobody writes texts while holding a latch
-void dbFormatSmp(std::byte* page, std::uint32_t group);  // an empty map; of group 0 with the pages at fixed addresses
+// For displays: nobody writes texts while holding a latch. Null: the page cannot be read.
+PagePointer dbCopyPage(PageAddr address);
+void dbFormatSmp(std::byte* page, std::uint32_t group); // an empty map; of group 0 with the pages at fixed addresses
 
 // The rows of the table of actions.
 void dbRedoAlloc(const DbLogRecord& record, std::byte* page);
@@ -366,6 +372,7 @@ struct dbObjDesc { // a table or a bit vector
 };
 enum DbObjRc { objOk = 0, objNoDbSpace = 4, objNoLogSpace = 5, objExists = 10, objNotFound = 11, objInUse = 12 };
 [[nodiscard]] int dbLoadObjectDirectory(); // 0, or -1 after a message
+void dbReadCounts(dbObjDesc& table);       // unless they are known: its root can be lost for a time
 void dbForEachObject(const std::function<void(const dbObjDesc&)>& visit);
 [[nodiscard]] DbObjRc dbCreateObject(dbTxnDesc& txn, const std::string& name, DbObjectType kind, PageAddr home,
                                      std::shared_ptr<dbObjDesc>& object);
@@ -403,7 +410,15 @@ struct DbGlobals {
 };
 extern std::unique_ptr<DbGlobals> DBV;
 
-void dbRestartRecovery(); // before anybody else works with the database
+void dbRestartRecovery();         // before anybody else works with the database; throws DbPageLost
+void dbTellNeeded(PageAddr page); // that the database cannot be started without it
+std::string dbVolumesOf(PageAddr page);
+// What the record tells leaves nothing of what the page held before: that need not be read.
+inline bool dbIsWholePage(const DbLogRecord& record)
+{
+    const bool isMap = record.page % dbSmpPages == 0; // what memory knows of it follows the change
+    return (record.action == actInitPage || record.action == actResetPage) && !isMap;
+}
 [[nodiscard]] int dbStartCheckpoints();
 void dbStopCheckpoints();
 void dbCountLogged(std::size_t bytes); // asks for a checkpoint when enough was logged since the last

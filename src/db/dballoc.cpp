@@ -65,6 +65,47 @@ void dbFormatSmp(std::byte* page, std::uint32_t group)
     for (int bit = 0; bit < taken; bit++) smp.setAllocated(bit, true);
 }
 
+// In place of a map that is lost: nothing is overwritten, and an audit finds what is free.
+static void formatTaken(std::byte* page, std::uint32_t group)
+{
+    dbFormatSmp(page, group);
+    DbSmp smp(page);
+    smp.setZeroBits(0);
+    for (int bit = 0; bit < static_cast<int>(dbSmpPages); bit++) {
+        smp.setAllocated(bit, true);
+        smp.setChanged(bit, true);
+    }
+}
+
+bufPage dbLatchMap(dbTxnDesc& txn, std::uint32_t group)
+{
+    try {
+        return bufLatchPage(group * dbSmpPages, BufMode::exclusive);
+    } catch (const DbPageLost&) {
+        outMsgf(DB_SMP_AUDIT_NEEDED);
+    }
+    bufPage map = bufLatchPage(group * dbSmpPages, BufMode::fresh);
+    formatTaken(map.data(), group);
+    const std::span<const std::byte> image[] = {{map.data() + dbLoggedFrom, dbLoggedSize}};
+    dbLogChange(txn, map, {actInitPage, 0, false}, image);
+    DBV->changedPages += dbSmpPages; // at most so many more
+    const Locked lock(space.mutex);
+    space.count(group, -space.free[group]);
+    return map;
+}
+
+// Lost at the start: what the log tells of it is older than the map that replaces it.
+static bool readMap(const lvmPage& map)
+{
+    if (lvmReadPage(lvDb, map.page, map.buffer) == lvmOk) return true;
+    std::memset(map.buffer, 0, lvmPageSize);
+    formatTaken(map.buffer, map.page / dbSmpPages);
+    putLe64(map.buffer, logGetHeadLsn() - 1);
+    if (lvmWritePage(lvDb, map.page, map.buffer) != lvmOk) return false;
+    outMsgf(DB_SMP_AUDIT_NEEDED);
+    return true;
+}
+
 static bool isSound(const std::byte* page, std::uint32_t group, std::uint32_t& changed)
 {
     const DbSmp smp(const_cast<std::byte*>(page));
@@ -93,7 +134,7 @@ int dbSpaceMapOpen()
         std::vector<lvmPage> batch;
         for (std::uint32_t group = first; group < std::min<std::uint32_t>(groups, first + lvmMaxBatch); group++)
             batch.push_back({group * dbSmpPages, buffers[group - first].get()});
-        if (lvmBatchRead(lvDb, batch) != lvmOk) return -1;
+        if (lvmBatchRead(lvDb, batch) != lvmOk && !std::all_of(batch.begin(), batch.end(), readMap)) return -1;
         for (const lvmPage& page : batch) {
             const std::uint32_t group = page.page / dbSmpPages;
             if (!isSound(page.buffer, group, changed)) return -1;
@@ -167,16 +208,17 @@ static bool promisePage(dbTxnDesc& txn, std::uint32_t& group)
 
 int dbAllocPage(dbTxnDesc& txn, PageAddr& page)
 {
-    std::uint32_t group;
-    if (!promisePage(txn, group)) return dbNoDbSpace;
-    bufPage map = bufLatchPage(group * dbSmpPages, BufMode::exclusive);
-    DbSmp smp(map.data());
-    const int bit = smp.firstClear();
-    KORB_CHECK(bit >= 0, "DBALLOC065");
-    dbLogChange(txn, map, {actAllocPage, static_cast<std::uint32_t>(bit)});
-    smp.allocate(bit);
-    page = group * dbSmpPages + static_cast<std::uint32_t>(bit);
-    return 0;
+    for (std::uint32_t group; promisePage(txn, group);) {
+        bufPage map = dbLatchMap(txn, group);
+        DbSmp smp(map.data());
+        const int bit = smp.firstClear();
+        if (bit < 0) continue; // the map was replaced after the promise
+        dbLogChange(txn, map, {actAllocPage, static_cast<std::uint32_t>(bit)});
+        smp.allocate(bit);
+        page = group * dbSmpPages + static_cast<std::uint32_t>(bit);
+        return 0;
+    }
+    return dbNoDbSpace;
 }
 
 void dbDeallocPage(dbTxnDesc& txn, bufPage& page)
@@ -205,7 +247,7 @@ bool dbFreeDeallocs(dbTxnDesc& txn, int savePoint)
 {
     bool any = false;
     for (PageAddr page; lastDealloc(txn, savePoint, page); any = true) {
-        bufPage map = bufLatchPage(page / dbSmpPages * dbSmpPages, BufMode::exclusive);
+        bufPage map = dbLatchMap(txn, page / dbSmpPages);
         dbLogChange(txn, map, {actDeallocPage, page % dbSmpPages, false});
         DbSmp(map.data()).free(static_cast<int>(page % dbSmpPages));
         countFree(page);
@@ -262,7 +304,7 @@ void dbRedoDealloc(const DbLogRecord& record, std::byte* page)
 
 void dbUndoAlloc(dbTxnDesc& txn, const DbLogRecord& record)
 {
-    bufPage map = bufLatchPage(record.page, BufMode::exclusive);
+    bufPage map = dbLatchMap(txn, record.page / dbSmpPages);
     dbLogChange(txn, map, {actDeallocPage, record.value, false, &record});
     DbSmp(map.data()).free(static_cast<int>(record.value));
     countFree(record.page);
@@ -270,22 +312,33 @@ void dbUndoAlloc(dbTxnDesc& txn, const DbLogRecord& record)
 
 void dbRedoClear(const DbLogRecord&, std::byte* page) { std::memset(page + dbLoggedFrom, 0, dbLoggedSize); }
 
-void dbRedoImage(const DbLogRecord& record, std::byte* page)
+static void putImage(const DbLogRecord& record, std::byte* page)
 {
     KORB_CHECK(record.body.size() <= dbLoggedSize, "DBALLOC039");
     std::memset(page + dbLoggedFrom, 0, dbLoggedSize);
     std::memcpy(page + dbLoggedFrom, record.body.data(), record.body.size());
 }
 
-// A page that was made is cleared, one that was cleared gets its content back.
+void dbRedoImage(const DbLogRecord& record, std::byte* page)
+{
+    if (record.page % dbSmpPages != 0) return putImage(record, page);
+    const DbSmp map(page);
+    const int before = map.zeroBits();
+    putImage(record, page);
+    DBV->changedPages += dbSmpPages; // at most so many more
+    const Locked lock(space.mutex);
+    space.count(record.page / dbSmpPages, map.zeroBits() - before);
+}
+
+// A page that was made is cleared, one that was cleared gets its content back; what is there does not matter.
 void dbUndoImage(dbTxnDesc& txn, const DbLogRecord& record)
 {
-    bufPage page = bufLatchPage(record.page, BufMode::exclusive);
+    bufPage page = bufLatchPage(record.page, BufMode::fresh);
     if (record.action == actInitPage) {
         dbRedoClear(record, page.data());
         return dbLogPageImage(txn, page, actResetPage, &record);
     }
-    dbRedoImage(record, page.data());
+    putImage(record, page.data());
     dbLogPageImage(txn, page, actInitPage, &record);
 }
 

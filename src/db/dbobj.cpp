@@ -40,13 +40,25 @@ static std::vector<std::byte> encoded(std::initializer_list<tbColValue> columns)
 
 // ---- Start ---------------------------------------------------------------------------------------------------------
 
-static void readCounts(dbObjDesc& table)
+void dbReadCounts(dbObjDesc& table)
 {
+    static pkMutex reading("&dbObjCounts");
+    if (table.columns != 0) return;
+    const Locked lock(reading);
     const bufPage root = bufLatchPage(table.home, BufMode::shared);
     const TbNode node(root.data());
-    table.columns = node.numCols();
     table.keyColumns = node.keyCols();
     table.partitionColumns = node.partCols();
+    table.columns = node.numCols(); // last: then the others are known, too
+}
+
+// A table without its root does not keep the others from their work.
+static void readCounts(dbObjDesc& table)
+{
+    try {
+        dbReadCounts(table);
+    } catch (const DbPageLost&) { // has been told
+    }
 }
 
 int dbLoadObjectDirectory()

@@ -5,6 +5,7 @@
 // that a page may lack.
 #include <algorithm>
 #include <map>
+#include <set>
 #include <unordered_map>
 
 #include "db/db_private.h"
@@ -51,6 +52,7 @@ private:
 
     std::map<Tsn, OpenTxn> txns;
     std::unordered_map<PageAddr, logLsn> pages; // that may lack changes, and from which record on
+    std::set<PageAddr> lost;                    // no volume has a good copy; a later record may tell the whole page
 };
 } // namespace
 
@@ -162,19 +164,17 @@ void Recovery::analyse(logLsn from, logLsn head)
 
 // ---- Repeating the changes -----------------------------------------------------------------------------------------
 
-// A page's first image can be written whatever the page held before.
-static bool isFirstImage(const DbLogRecord& record) { return record.action == actInitPage; }
-
-void dbRedoOnPage(const DbLogRecord& record, bufPage& page)
+bool dbRedoOnPage(const DbLogRecord& record, bufPage& page)
 {
-    if (!isFirstImage(record) && record.updtLsn != 0 && record.updtLsn != page.lsn()) {
+    if (!dbIsWholePage(record) && record.updtLsn != 0 && record.updtLsn != page.lsn()) {
         outDiagf(HERE, "Error applying update to database page %u; Page Lsn = %s, Log Record Update Lsn = %s.",
                  record.page, logLsnToString(page.lsn()).c_str(), logLsnToString(record.updtLsn).c_str());
-        pkException("DBREC106");
+        return false;
     }
     KORB_CHECK(record.action < actCount && dbActions[record.action].redo, "DBREC105");
     dbActions[record.action].redo(record, page.data());
     page.changed(record.lsn);
+    return true;
 }
 
 void Recovery::redo(const DbLogRecord& record)
@@ -182,12 +182,21 @@ void Recovery::redo(const DbLogRecord& record)
     if (record.type > recCompensation || !(record.flags & recRedo)) return;
     const auto wanted = pages.find(record.page);
     if (wanted == pages.end() || record.lsn < wanted->second || record.page >= DBV->capacity) return;
-    bufPage page = bufLatchPage(record.page, isFirstImage(record) ? BufMode::fresh : BufMode::exclusive);
+    const bool isWhole = dbIsWholePage(record);
+    if (isWhole) lost.erase(record.page);
+    if (lost.contains(record.page)) return;
+    bufPage page;
+    try {
+        page = bufLatchPage(record.page, isWhole ? BufMode::fresh : BufMode::exclusive);
+    } catch (const DbPageLost&) {
+        lost.insert(record.page);
+        return;
+    }
     if (page.lsn() >= record.lsn) {
         wanted->second = page.lsn() + 1;
         return;
     }
-    dbRedoOnPage(record, page);
+    if (!dbRedoOnPage(record, page)) lost.insert(record.page); // an old copy has been put in its place
 }
 
 // In the order of the volumes, as many as the buffer pool takes.
@@ -208,6 +217,7 @@ void Recovery::redo(logLsn head)
     for (const auto& [page, lsn] : pages) from = std::min(from, lsn);
     prefetch();
     forEachRecord(from, head, [&](const DbLogRecord& record) { redo(record); });
+    if (!lost.empty()) throw DbPageLost(*lost.begin());
 }
 
 // ---- Taking back ---------------------------------------------------------------------------------------------------

@@ -15,8 +15,9 @@
 static constexpr const char* directoryName = "$Object_Directory$";
 PagePointer dbCopyPage(PageAddr address)
 {
+    const bufPage page = bufTryLatchPage(address);
+    if (!page) return nullptr;
     PagePointer copy = pkNewPage();
-    const bufPage page = bufLatchPage(address, BufMode::shared);
     std::memcpy(copy.get(), page.data(), lvmPageSize);
     return copy;
 }

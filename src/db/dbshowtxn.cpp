@@ -219,7 +219,7 @@ void icShowGlobals(outStreamDesc* out)
 }
 
 void icShowHeaderPage(outStreamDesc* out)
-{
+try {
     const IcHeader header = icReadHeader();
     outPrintf(out,
               "fullBackupReq=%s, icbuLsn=%s, dumpTailLsn=%s, volHistLsn=%s, backupId=%u.%u, snapshotBackupId=%u.0, "
@@ -227,6 +227,8 @@ void icShowHeaderPage(outStreamDesc* out)
               flag(header.fullRequired), textOrNone(header.icbuLsn).c_str(), textOrNone(header.dumpTailLsn).c_str(),
               textOrNone(header.volHistLsn).c_str(), header.series, header.number, header.snapshotSeries,
               dateText(header.backupDate).c_str());
+} catch (const DbPageLost& lost) {
+    outPrintf(out, "Page %u cannot be read.~", lost.page);
 }
 
 // 0: there is no such record.
@@ -255,7 +257,7 @@ static void showBackup(outStreamDesc* out, int index, logLsn lsn, bool volumeNam
 }
 
 void icShowVolHistory(outStreamDesc* out, bool volumeNames)
-{
+try {
     static constexpr std::size_t firstLsn = 24, seriesSize = 288;
     const logLsn lsn = icReadHeader().volHistLsn;
     LogRecord series;
@@ -269,4 +271,6 @@ void icShowVolHistory(outStreamDesc* out, bool volumeNames)
     int index = 0;
     for (std::size_t at = firstLsn; at + 8 <= std::min(series.body.size(), seriesSize); at += 8)
         if (const logLsn backup = le64(&series.body[at])) showBackup(out, ++index, backup, volumeNames);
+} catch (const DbPageLost& lost) {
+    outPrintf(out, "Page %u cannot be read.~", lost.page);
 }

@@ -4,6 +4,7 @@
 
 #include "db/db_private.h"
 #include "kernel/pkthread.h"
+#include "messages/db.h"
 #include "output/check.h"
 #include "output/outmsg.h"
 #include "platform/point.h"
@@ -164,10 +165,15 @@ DbSavePoint::~DbSavePoint()
     if (!isOpen) return;
     const int level = static_cast<int>(txn.savePoints.size());
     const bool inRollback = txn.inRollback.exchange(true);
-    dbUndoTo(txn, txn.savePoints.back());
-    dbAbortDeallocs(txn, level);
-    dbRollbackObjects(txn, level);
-    txn.savePoints.pop_back();
+    try {
+        dbUndoTo(txn, txn.savePoints.back());
+        dbAbortDeallocs(txn, level);
+        dbRollbackObjects(txn, level);
+        txn.savePoints.pop_back();
+    } catch (const DbPageLost&) { // the rest is left to the end of the transaction
+        tmCondemn(txn.tid);
+        release();
+    }
     txn.inRollback = inRollback;
 }
 
@@ -177,6 +183,7 @@ DbNestedAction::~DbNestedAction()
 {
     const int level = static_cast<int>(txn.savePoints.size());
     if (const logLsn began = txn.savePoints.back(); lastLsnOf(txn) != began) {
+        if (std::uncaught_exceptions() > exceptions) pkException("DBTXN079"); // the restart takes the half back
         dbLogDeallocs(txn, level);
         dbWriteEnd(txn, recEndNTA, began);
         dbFreeDeallocs(txn, level);
@@ -208,7 +215,12 @@ void dbTxnDesc::end(tmTxnDesc*, bool aborts)
     const DbWork work(*this);
     if (aborts) {
         inRollback = true;
-        dbUndoTo(*this, 0);
+        try {
+            dbUndoTo(*this, 0);
+        } catch (const DbPageLost& lost) { // the next start goes on from here
+            outMsgf(DB_UNDO_PENDING, tmFormatTsn(tsn), lost.page, dbVolumesOf(lost.page));
+            return tmKeepTxn(tid);
+        }
         dbRollbackObjects(*this, 0);
         dbAbortDeallocs(*this, 0);
         if (lastLsnOf(*this) != 0) dbWriteEnd(*this, recEnd);

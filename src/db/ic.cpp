@@ -31,7 +31,7 @@ void dbMarkChanged(dbTxnDesc& txn, bufPage& page)
     if (page.lsn() >= DBV->icbuLsn) return;
     const int bit = static_cast<int>(page.address() % dbSmpPages);
     if (bit == 0) return mark(txn, page, 0);
-    bufPage map = bufLatchPage(page.address() - static_cast<PageAddr>(bit), BufMode::exclusive);
+    bufPage map = dbLatchMap(txn, page.address() / dbSmpPages);
     mark(txn, map, bit);
 }
 
@@ -70,7 +70,7 @@ void icRedoSetIcbRange(const DbLogRecord& record, std::byte* page)
 
 void icUndoSetIcbRange(dbTxnDesc& txn, const DbLogRecord& record)
 {
-    bufPage page = bufLatchPage(record.page, BufMode::exclusive);
+    bufPage page = dbLatchMap(txn, record.page / dbSmpPages);
     const std::span<const std::byte> body[] = {record.body};
     dbLogChange(txn, page, {actSetIcbRange, 0, false, &record}, body);
     putMarks(record, page.data(), true);
@@ -257,7 +257,10 @@ int icInit()
     lvmReadRestartRecord(restartIc, state.record);
     state.backupRuns = false;
     const PagePointer page = pkNewPage();
-    if (lvmReadPage(lvDb, dbIchpPage, page.get()) != lvmOk) return -1;
+    if (lvmReadPage(lvDb, dbIchpPage, page.get()) != lvmOk) {
+        dbTellNeeded(dbIchpPage);
+        return -1;
+    }
     if (le16(state.record.data()) != 1 || le16(page.get() + 40) != 2) {
         outDiagf(HERE, "The header page or restart record of database backups has an unknown version.");
         return -1;
@@ -297,7 +300,7 @@ logLsn icGetLogPinLsn()
 
 // The header page changes with the transaction, the record here after its commit. The start settles what lies between.
 static IcRc changeHeader(LogMode mode)
-{
+try {
     tmTxn txn(HERE);
     dbTxnDesc* const participant = txn ? dbParticipate(txn) : nullptr;
     if (!participant) return icFailed;
@@ -314,6 +317,8 @@ static IcRc changeHeader(LogMode mode)
     }
     if (rc != icOk) return rc;
     return txn.end() == tmOk ? icOk : icFailed;
+} catch (const DbPageLost&) {
+    return icFailed;
 }
 
 static void setRecord(LogMode mode, bool underWay)
@@ -344,7 +349,7 @@ IcRc icSetLogMode(LogMode mode)
 // The header page changed with the transaction, so it tells whether that had committed. No backup is in it and none is
 // required only after a change to normal mode.
 void icSettleLogMode()
-{
+try {
     const IcHeader header = icReadHeader();
     {
         const Locked lock(state.mutex);
@@ -357,4 +362,5 @@ void icSettleLogMode()
         writeRecord(state.record);
     }
     dbRequestCheckpoint();
+} catch (const DbPageLost&) { // has been told
 }

@@ -27,8 +27,8 @@ struct IcHeader {
     std::uint32_t series, number, snapshotSeries;
     std::uint32_t backupDate; // seconds since 1970
 };
-[[nodiscard]] IcHeader icReadHeader();
-enum class IcField : std::uint32_t { // fixed: stored in the log
+[[nodiscard]] IcHeader icReadHeader(); // this and the next throw DbPageLost
+enum class IcField : std::uint32_t {   // fixed: stored in the log
     icbuLsn = 1,
     fullRequired = 2,
     fullRequiredUndo = 3,

@@ -12,11 +12,11 @@
 void IcRedoLogRecord(const DbLogRecord& record)
 {
     if (record.type > recCompensation || !(record.flags & recRedo) || record.page >= DBV->capacity) return;
-    const bool isWhole = record.action == actInitPage; // what the page held does not matter, nor whether it can be read
+    const bool isWhole = dbIsWholePage(record);
     bufPage page = bufLatchPage(record.page, isWhole ? BufMode::fresh : BufMode::exclusive);
     if (!isWhole && page.lsn() >= record.lsn) return;
     TRACE(ICLOG, "REDO: Redo of page=%u by Lsn=%s\n", record.page, logLsnToString(record.lsn).c_str());
-    dbRedoOnPage(record, page);
+    if (!dbRedoOnPage(record, page)) pkException("ICLOG106");
 }
 
 void IcOnlineMediaRedo(logLsn from)

@@ -34,7 +34,7 @@ enum TbRc { // fixed: sent, and shown in messages
     tbInUse = 12,
     tbNotEmpty = 13,
     tbTableExists = 15,
-    tbNotAvailable = 16,
+    tbNotAvailable = 16, // what the request needs cannot be read from any volume
     tbBadHandle = 17,
 };
 

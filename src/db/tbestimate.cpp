@@ -69,14 +69,18 @@ static bool addLeaves(dbObjDesc& table, Bytes& lastKey, Packing& packing, TbEsti
     }
 }
 
+// A table is counted as far as it can be read.
 bool tbEstimateTable(dbObjDesc& table, TbEstimateStatus& status, TbReorgEstimate& estimate)
-{
+try {
     estimate.tables++;
+    dbReadCounts(table);
     Packing packing(estimate);
     Bytes lastKey;
     while (!status.isCancelled())
         if (!addLeaves(table, lastKey, packing, status)) return true;
     return false;
+} catch (const DbPageLost&) {
+    return true;
 }
 
 // A table of older databases that nobody can read any more.

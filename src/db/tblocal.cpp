@@ -1,5 +1,5 @@
 // Tables in this server's own database: rows between columns and their encoding, scans between bounds, creating and
-// dropping.
+// dropping. Here a lost page becomes the answer of one request.
 #include <map>
 
 #include "db/db_private.h"
@@ -106,7 +106,7 @@ TbRc LocalTable::answer(TbTreeRc rc, tbRow& row, bool isInside)
 }
 
 TbRc LocalTable::next(tbRow& row)
-{
+try {
     if (place == Place::behindLast) return tbNotFound;
     const TbTreeRc rc = place == Place::atRow
                             ? tbTreeNext(*table, position, current)
@@ -114,10 +114,12 @@ TbRc LocalTable::next(tbRow& row)
                                          low.exclusive ? TbSeek::after : TbSeek::atOrAfter, position, current);
     place = Place::behindLast;
     return answer(rc, row, rc == treeOk && side(high) < (high.exclusive ? 0 : 1));
+} catch (const DbPageLost&) {
+    return tbNotAvailable;
 }
 
 TbRc LocalTable::previous(tbRow& row)
-{
+try {
     if (place == Place::beforeFirst) return tbNotFound;
     const TbTreeRc rc = place == Place::atRow
                             ? tbTreePrev(*table, position, current)
@@ -125,10 +127,12 @@ TbRc LocalTable::previous(tbRow& row)
                                          high.exclusive ? TbSeek::before : TbSeek::atOrBefore, position, current);
     place = Place::beforeFirst;
     return answer(rc, row, rc == treeOk && side(low) > (low.exclusive ? 0 : -1));
+} catch (const DbPageLost&) {
+    return tbNotAvailable;
 }
 
 TbRc LocalTable::fetch(Match match, tbColumns key, tbRow& row)
-{
+try {
     const int columns = static_cast<int>(key.size());
     if (columns > table->keyColumns || (match == Match::exact && columns < table->keyColumns)) return tbBadColumns;
     if (!encode(key, keyBytes)) return tbNotFound;
@@ -144,17 +148,21 @@ TbRc LocalTable::fetch(Match match, tbColumns key, tbRow& row)
     if (match == Match::abbreviated && tbCompareKeys(encoded.key(), keyBytes, columns, table->order()) != 0)
         return tbNotFound;
     return decode(encoded, table->columns, row);
+} catch (const DbPageLost&) {
+    return tbNotAvailable;
 }
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
 TbRc LocalTable::insert(tbColumns row)
-{
+try {
     const auto keyColumns = static_cast<std::size_t>(table->keyColumns);
     if (row.size() < keyColumns || row.size() > static_cast<std::size_t>(table->columns)) return tbBadColumns;
     if (!encode(row.first(keyColumns), keyBytes) || !encode(row.subspan(keyColumns), dataBytes)) return tbRowTooLong;
     if (keyBytes.size() > longestKey || keyBytes.size() + dataBytes.size() > tbMaxRecord) return tbRowTooLong;
     return TbRc(tbTreeInsert(txn, *table, keyBytes, dataBytes));
+} catch (const DbPageLost&) {
+    return tbNotAvailable;
 }
 
 // The first columns of what is encoded; those behind its end are null.
@@ -166,7 +174,7 @@ static std::size_t sizeOf(TbBytes encoded, int columns)
 }
 
 TbRc LocalTable::update(tbColumns key, int column, const tbColValue& value)
-{
+try {
     const int place = column - table->keyColumns;
     if (static_cast<int>(key.size()) != table->keyColumns || place < 0 || column >= table->columns) return tbBadColumns;
     if (!encode(key, keyBytes)) return tbNotFound;
@@ -184,10 +192,12 @@ TbRc LocalTable::update(tbColumns key, int column, const tbColValue& value)
     };
     const TbTreeRc rc = tbTreeReplace(txn, *table, keyBytes, withNewColumn);
     return rc == treeOk && !fits ? tbRowTooLong : TbRc(rc);
+} catch (const DbPageLost&) {
+    return tbNotAvailable;
 }
 
 TbRc LocalTable::remove(tbColumns key, tbRow* removed)
-{
+try {
     if (static_cast<int>(key.size()) != table->keyColumns) return tbBadColumns;
     if (!encode(key, keyBytes)) return tbNotFound;
     TbRow old;
@@ -195,6 +205,8 @@ TbRc LocalTable::remove(tbColumns key, tbRow* removed)
     if (rc != treeOk || !removed) return TbRc(rc);
     old.bytes.insert(old.bytes.begin(), keyBytes.begin(), keyBytes.end());
     return decode(old, table->columns, *removed);
+} catch (const DbPageLost&) {
+    return tbNotAvailable;
 }
 
 // ---- Opening -------------------------------------------------------------------------------------------------------
@@ -220,6 +232,15 @@ TbRc tbShare(tmTxnDesc* txn, std::string_view name, tbHandle*& handle)
     return rc;
 }
 
+static TbRc checkTable(dbObjDesc& object)
+try {
+    if (object.kind != objTable) return tbNoTable;
+    dbReadCounts(object);
+    return tbOk;
+} catch (const DbPageLost&) {
+    return tbNotAvailable;
+}
+
 TbRc tbOpen(tmTxnDesc* txn, std::string_view name, tbHandle*& handle)
 {
     handle = nullptr;
@@ -229,9 +250,9 @@ TbRc tbOpen(tmTxnDesc* txn, std::string_view name, tbHandle*& handle)
     if (!participant) return tbNoMemory;
     std::shared_ptr<dbObjDesc> table = dbOpenObject(participant->tsn, std::string(name));
     if (!table) return tbNoTable;
-    if (table->kind != objTable) {
+    if (const TbRc rc = checkTable(*table)) {
         dbCloseObject(*table);
-        return tbNoTable;
+        return rc;
     }
     auto opened = std::make_unique<LocalTable>(participant, std::move(table));
     handle = opened.get();
@@ -263,7 +284,7 @@ static void formatRoot(std::byte* page, const dbObjDesc& table)
 }
 
 TbRc tbCreate(tmTxnDesc* txn, std::string_view name, tbHandle::Counts counts)
-{
+try {
     if (name.size() > dbMaxObjectName) return tbNameTooLong;
     if (!areSound(counts, tbMaxColumns)) return tbBadColumns;
     dbTxnDesc* const participant = dbParticipate(txn);
@@ -283,10 +304,12 @@ TbRc tbCreate(tmTxnDesc* txn, std::string_view name, tbHandle::Counts counts)
     }
     savePoint.release();
     return tbOk;
+} catch (const DbPageLost&) {
+    return tbNotAvailable;
 }
 
 TbRc tbDrop(tmTxnDesc* txn, std::string_view name)
-{
+try {
     if (name.size() > dbMaxObjectName) return tbNameTooLong;
     dbTxnDesc* const participant = dbParticipate(txn);
     if (!participant) return tbNoMemory;
@@ -305,6 +328,8 @@ TbRc tbDrop(tmTxnDesc* txn, std::string_view name)
     }
     savePoint.release();
     return tbOk;
+} catch (const DbPageLost&) {
+    return tbNotAvailable;
 }
 
 TbRc tbDeleteAllRows(std::string_view name)
@@ -327,6 +352,20 @@ TbRc tbDeleteAllRows(std::string_view name)
     return rc == tbNotFound ? tbOk : rc;
 }
 
+static TbRc addColumns(dbTxnDesc& txn, dbObjDesc& table, int columns)
+try {
+    const DbWork work(txn);
+    if (columns <= 0 || table.columns + columns > tbMaxColumns) return tbBadColumns;
+    bufPage root = bufLatchPage(table.home, BufMode::exclusive);
+    dbLogChange(txn, root, {actAddColumns, static_cast<std::uint32_t>(columns), false});
+    TbNode node(root.data());
+    node.setNumCols(static_cast<std::uint8_t>(node.numCols() + columns));
+    table.columns = node.numCols();
+    return tbOk;
+} catch (const DbPageLost&) {
+    return tbNotAvailable;
+}
+
 TbRc tbExtend(tmTxnDesc* txn, std::string_view name, int columns)
 {
     dbTxnDesc* const participant = dbParticipate(txn);
@@ -334,16 +373,8 @@ TbRc tbExtend(tmTxnDesc* txn, std::string_view name, int columns)
     if (!dbLogRoom(*participant, 1024)) return tbNoLogSpace;
     const std::shared_ptr<dbObjDesc> table = dbOpenObject(participant->tsn, std::string(name));
     if (!table) return tbNoTable;
-    const DbWork work(*participant);
-    TbRc rc = tbBadColumns;
-    if (columns > 0 && table->columns + columns <= tbMaxColumns) {
-        bufPage root = bufLatchPage(table->home, BufMode::exclusive);
-        dbLogChange(*participant, root, {actAddColumns, static_cast<std::uint32_t>(columns), false});
-        TbNode node(root.data());
-        node.setNumCols(static_cast<std::uint8_t>(node.numCols() + columns));
-        table->columns = node.numCols();
-        rc = tbOk;
-    }
+    TbRc rc = checkTable(*table);
+    if (rc == tbOk) rc = addColumns(*participant, *table, columns);
     dbCloseObject(*table);
     return rc;
 }

@@ -58,5 +58,8 @@ void tbReadAhead(dbObjDesc& table, TbPosition& position, int step)
     if (position.leavesAhead > 0) position.leavesAhead--;
     if (position.leavesPassed < longScan) position.leavesPassed++;
     if (position.leavesPassed < longScan || position.leavesAhead > tbPrefetchLeaves / 2) return;
-    position.leavesAhead += tbPrefetch(table, position.key, position.leavesAhead, step);
+    try {
+        position.leavesAhead += tbPrefetch(table, position.key, position.leavesAhead, step);
+    } catch (const DbPageLost&) { // the scan finds out when it comes there
+    }
 }

@@ -1,8 +1,9 @@
 // Splits and joins. A node is split to its right: the new node takes the upper records, and the parent's entry for the
 // old one becomes two. The last key of a node is always its parent's key for it.
 //
-// All pages that are changed stay latched until the nested action has ended; so a restart can take an unfinished one
-// back record by record, since nobody else can have changed the pages behind it.
+// All pages that are changed are latched before the first change, so that a lost page leaves nothing half done. They
+// stay latched until the nested action has ended: a restart can take an unfinished one back record by record, since
+// nobody else can have changed the pages behind it.
 #include "db/tbsplit.h"
 
 #include <algorithm>
@@ -27,7 +28,7 @@ class Tree
 public:
     Tree(dbTxnDesc* txn, dbObjDesc& table) : txn(txn), table(table) {}
 
-    // Latches the nodes from this level down alone; those above are only read.
+    // Latches the nodes from this level down alone, each with its right neighbour; those above are only read.
     Level& wayTo(TbBytes key, int fromLevel);
     [[nodiscard]] bool makeRoom(Level& leaf, TbBytes key, std::size_t dataSize); // false: more of the way is needed
     void join(Level& leaf);
@@ -81,6 +82,7 @@ Level& Tree::wayTo(TbBytes key, int fromLevel)
     while (!level->node().isLeaf()) {
         const PageAddr child = level->node().child(level->node().childIndex(key, table.keyColumns, table.order()));
         level = &latched(child, level);
+        if (const PageAddr next = level->node().rightSib(); next != dbNullPage) latched(next, nullptr);
     }
     return *level;
 }
@@ -369,19 +371,20 @@ bool Tree::joinWithRight(Level& left, int index)
         right.page.release();
         return false;
     }
+    const PageAddr next = right.node().rightSib();
+    Level* const neighbour = next == dbNullPage ? nullptr : &latched(next, nullptr);
+    const DbNestedAction action(*txn);
     if (staysEmpty) {
         dropPartition(left);
         takePartition(left, b);
     }
     move(right, 0, right.node().numRecs(), left);
 
-    const PageAddr next = right.node().rightSib();
     tbLogSibling(txn, left.page, actUpdRightSib, next);
     left.node().setRightSib(next);
-    if (next != dbNullPage) {
-        Level& neighbour = latched(next, nullptr);
-        tbLogSibling(txn, neighbour.page, actUpdLeftSib, left.page.address());
-        neighbour.node().setLeftSib(left.page.address());
+    if (neighbour) {
+        tbLogSibling(txn, neighbour->page, actUpdLeftSib, left.page.address());
+        neighbour->node().setLeftSib(left.page.address());
     }
 
     TbNode node = parent.node();
@@ -403,6 +406,7 @@ bool Tree::joinWithRight(Level& left, int index)
 void Tree::collapseRoot(Level& root)
 {
     Level& child = latched(root.node().child(0), &root);
+    const DbNestedAction action(*txn);
     const Bytes key = root.node().fullKey(0);
     std::byte address[4];
     putLe32(address, child.page.address());
@@ -443,7 +447,8 @@ void tbJoinNodes(dbTxnDesc& txn, dbObjDesc& table, TbBytes key)
         pkRwLatch& latch;
     } const alone(table.latch);
     Tree tree(&txn, table);
-    Level& leaf = tree.wayTo(key, 255);
-    const DbNestedAction action(txn);
-    tree.join(leaf);
+    try {
+        tree.join(tree.wayTo(key, 255));
+    } catch (const DbPageLost&) { // the tree is right as it is
+    }
 }

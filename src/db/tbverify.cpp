@@ -118,9 +118,10 @@ TbTreeFigures tbVerifyTree(outStreamDesc* out, dbObjDesc& table)
     Check check(table, figures);
     {
         const ObjectShared latch(table);
-        {
-            const bufPage root = bufLatchPage(table.home, BufMode::shared);
-            figures.levels = TbNode(root.data()).level() + 1;
+        try {
+            dbReadCounts(table);
+            figures.levels = TbNode(bufLatchPage(table.home, BufMode::shared).data()).level() + 1;
+        } catch (const DbPageLost&) { // is told with the root
         }
         check.subtree(table.home, -1, {}, {});
     }
@@ -131,22 +132,35 @@ TbTreeFigures tbVerifyTree(outStreamDesc* out, dbObjDesc& table)
 
 // ---- The whole database --------------------------------------------------------------------------------------------
 
-static std::vector<PageAddr> pagesOfBitVector(PageAddr home)
+static bufPage latchToCheck(outStreamDesc* out, PageAddr address, int& faults)
+{
+    bufPage page = bufTryLatchPage(address);
+    if (!page) {
+        outPrintf(out, "Page %u cannot be read.~", address);
+        faults++;
+    }
+    return page;
+}
+
+static std::vector<PageAddr> pagesOfBitVector(outStreamDesc* out, PageAddr home, int& faults)
 {
     std::vector<PageAddr> pages;
-    for (PageAddr page = home; page != dbNullPage && pages.size() < 16'000;) {
-        pages.push_back(page);
-        const bufPage latched = bufLatchPage(page, BufMode::shared);
-        page = le32(latched.data() + 40);
+    for (PageAddr address = home; address != dbNullPage && pages.size() < 16'000;) {
+        pages.push_back(address);
+        const bufPage page = latchToCheck(out, address, faults);
+        if (!page) break;
+        address = le32(page.data() + 40);
     }
     return pages;
 }
 
-static std::vector<bool> takenPages()
+// Pages whose map is lost count as taken.
+static std::vector<bool> takenPages(outStreamDesc* out, int& faults)
 {
-    std::vector<bool> taken(DBV->capacity);
+    std::vector<bool> taken(DBV->capacity, true);
     for (PageAddr first = 0; first < taken.size(); first += dbSmpPages) {
-        const bufPage page = bufLatchPage(first, BufMode::shared);
+        const bufPage page = latchToCheck(out, first, faults);
+        if (!page) continue;
         for (std::uint32_t bit = 0; bit < dbSmpPages; bit++)
             taken[first + bit] = DbSmp(page.data()).isAllocated(static_cast<int>(bit));
     }
@@ -168,13 +182,13 @@ int dbVerify(outStreamDesc* out)
             faults += figures.faults;
             pages = std::move(figures.pages);
         } else {
-            pages = pagesOfBitVector(object->home);
+            pages = pagesOfBitVector(out, object->home, faults);
         }
         used.insert(used.end(), pages.begin(), pages.end());
         dbCloseObject(*object);
     }
 
-    std::vector<bool> taken = takenPages();
+    std::vector<bool> taken = takenPages(out, faults);
     for (PageAddr page = 0; page < taken.size(); page += dbSmpPages) used.push_back(page);
     for (const PageAddr page : used) {
         if (page >= taken.size() || !taken[page]) {
@@ -194,6 +208,7 @@ int dbVerify(outStreamDesc* out)
 void tbDisplayNode(outStreamDesc* out, PageAddr address, bool headerOnly)
 {
     const PagePointer page = dbCopyPage(address);
+    if (!page) return outPrintf(out, "Page %u cannot be read.~", address);
     const TbNode node(page.get());
     const auto type = dbPageType(page.get());
     if (type < pageLeaf || type > pageRoot || node.fault()) {

@@ -100,6 +100,10 @@ std::uint64_t tmGetTmIndex(const tmTxnDesc* txn); // of the server's transaction
 int tmGetTxnThreadId(const tmTxnDesc* txn);       // of the thread that began it
 void tmCondemn(tmTxnDesc* txn);                   // its end will abort it
 bool tmIsCondemned(const tmTxnDesc* txn);
+// From a participant's end: its changes cannot be undone now. The transaction keeps its locks, so that nobody takes
+// them for committed, until it is given up when the database ends; the next start undoes them.
+void tmKeepTxn(tmTxnDesc* txn);
+void tmGiveUpKeptTxns();
 
 // Found by number: null when there is none any more. The caller must know that nobody ends it meanwhile.
 tmTxnDesc* tmLookupTxn(Tsn tsn);

@@ -58,6 +58,7 @@ public:
 
     std::array<TxnPart, tmPartCount> parts;
     std::atomic<bool> mustAbort{false};
+    std::atomic<bool> isKept{false}; // after its end
     std::atomic<bool> tracksLsn{false};
     std::atomic<std::uint64_t> lastLsn{0};
 

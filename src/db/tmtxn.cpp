@@ -197,9 +197,8 @@ static void tellParticipants(tmTxnDesc& txn, bool aborts)
     }
 }
 
-static void finish(tmTxnDesc& txn, bool aborts)
+static void forget(tmTxnDesc& txn)
 {
-    tellParticipants(txn, aborts);
     for (TxnPart& part : txn.parts) delete part.record.exchange(nullptr);
     std::unique_ptr<tmTxnDesc> ended; // freed without the mutex
     const Locked lock(tmMutex);
@@ -209,6 +208,25 @@ static void finish(tmTxnDesc& txn, bool aborts)
     KORB_CHECK(at != TMV->txns.end(), "TMUTIL004");
     ended = std::move(at->second);
     TMV->txns.erase(at);
+}
+
+static void finish(tmTxnDesc& txn, bool aborts)
+{
+    tellParticipants(txn, aborts);
+    if (!txn.isKept) forget(txn);
+}
+
+void tmKeepTxn(tmTxnDesc* txn) { txn->isKept = true; }
+
+void tmGiveUpKeptTxns()
+{
+    std::vector<tmTxnDesc*> kept;
+    {
+        const Locked lock(tmMutex);
+        for (const auto& [tsn, txn] : TMV->txns)
+            if (txn->isKept) kept.push_back(txn.get());
+    }
+    for (tmTxnDesc* const txn : kept) forget(*txn);
 }
 
 // ---- Ends ----------------------------------------------------------------------------------------------------------

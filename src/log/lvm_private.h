@@ -13,6 +13,7 @@
 #include <optional>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "kernel/latch.h"
@@ -78,6 +79,7 @@ struct lvmLogicalVolume {
     std::unordered_map<std::uint32_t, Latch> latches;
     Statistics readTime, writeTime, readSize, writeSize;
     std::uint64_t pagesRead = 0, pagesWritten = 0;
+    std::unordered_set<std::uint32_t> lostPages; // no copy is good, which was told; until one can be read again
 };
 
 struct LvmShadow; // the page shadow's state, of its own file

@@ -344,6 +344,18 @@ static void latchToRead(Copies& copies, const lvmCopySet& set) REQUIRES(LVMV->mu
     }
 }
 
+// Requests for a lost page can come again and again, even from whoever keeps the messages.
+static bool isKnownLost(const lvmLogicalVolume& volume, const lvmPhysical& page)
+{
+    return volume.lostPages.contains(page.logical);
+}
+
+static void forgetLost(lvmLogicalVolume& volume, std::span<const lvmPage> pages) REQUIRES(LVMV->mutex)
+{
+    if (volume.lostPages.empty()) return;
+    for (const lvmPage& page : pages) volume.lostPages.erase(page.page);
+}
+
 // The first error in a row is told, with the first of the pages: one of them could not be read.
 static void noteRead(const Copy& copy, std::span<const lvmPhysical> pages) REQUIRES(LVMV->mutex)
 {
@@ -351,6 +363,9 @@ static void noteRead(const Copy& copy, std::span<const lvmPhysical> pages) REQUI
     lvmDisk& disk = copy.disk;
     disk.readErrors = copy.error ? disk.readErrors + 1 : 0;
     if (disk.readErrors != 1) return;
+    const lvmLogicalVolume& volume = *LVMV->volumes[disk.volume];
+    if (std::any_of(pages.begin(), pages.end(), [&](const lvmPhysical& page) { return isKnownLost(volume, page); }))
+        return;
     const Unlocked unlocked(LVMV->mutex);
     outMsgf(messagesOf(disk.volume).readError, pages[0].logical, pages[0].physical, disk.name);
 }
@@ -515,13 +530,15 @@ static void retireCopies(const lvmCopySet& set) REQUIRES(LVMV->mutex)
 
 static LvmRc ResyncRead(lvmCopySet& set, const lvmPhysical& page, bool asTheyAre) REQUIRES(LVMV->mutex)
 {
+    lvmLogicalVolume& volume = *LVMV->volumes[set.volume];
+    const bool isKnown = isKnownLost(volume, page);
     const Images images = readImages(set, page);
     for (const Image& image : images)
-        if (image.bytes && (asTheyAre ? wasWritten(image.fault) : !image.isGood())) tellFault(image, page);
+        if (!isKnown && image.bytes && (asTheyAre ? wasWritten(image.fault) : !image.isGood())) tellFault(image, page);
     const Image& best = *std::max_element(images.begin(), images.end(),
                                           [](const Image& a, const Image& b) { return a.worth() < b.worth(); });
     if (!best.isGood() && !(asTheyAre && best.bytes)) {
-        outMsgf(messagesOf(set.volume).readFailed, page.logical);
+        if (volume.lostPages.insert(page.logical).second) outMsgf(messagesOf(set.volume).readFailed, page.logical);
         return lvmReadFailed;
     }
     std::memcpy(page.buffer, best.bytes.get(), lvmPageSize);
@@ -614,6 +631,7 @@ static LvmRc writeBatch(lvmLogicalVolume& volume, std::span<const lvmPage> pages
     statAddSample(millisecondsSince(start), volume.writeTime);
     statAddSample(static_cast<double>(pages.size()), volume.writeSize);
     volume.pagesWritten += pages.size();
+    if (rc == lvmOk) forgetLost(volume, pages);
     return rc;
 }
 
@@ -667,6 +685,7 @@ LvmRc lvmBatchRead(LvId id, std::span<const lvmPage> pages)
     statAddSample(millisecondsSince(start), volume->readTime);
     statAddSample(static_cast<double>(pages.size()), volume->readSize);
     volume->pagesRead += pages.size();
+    if (rc == lvmOk) forgetLost(*volume, pages);
     return rc;
 }
 

@@ -256,6 +256,7 @@ TEST_F(LvmIo, APageWithoutAGoodCopyIsNotGiven)
         EXPECT_NE(messages.find(folder / (page == 5 ? "a" : "b")), messages.npos) << messages;
         EXPECT_NE(messages.find("page " + std::to_string(page) + " could not be read: no volume"), messages.npos)
             << messages;
+        EXPECT_EQ(told([&] { EXPECT_EQ(read(page), 0u); }), "") << "it is told once";
         const std::vector<LvmImage> images = lvmReadImages(lvLog, page);
         ASSERT_EQ(images.size(), page == 5 ? 1u : 2u);
         EXPECT_FALSE(images[0].isGood);
