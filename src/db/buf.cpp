@@ -258,9 +258,7 @@ static bufDesc* latchOrRead(PageAddr page, BufMode mode)
 
 static void countRequest()
 {
-    static std::atomic<unsigned> threads{0};
-    static thread_local const unsigned mine = threads++ % BUFV->counters.size();
-    BUFV->counters[mine].requests.fetch_add(1, std::memory_order_relaxed);
+    BUFV->counters[threadOrdinal() % BUFV->counters.size()].requests.fetch_add(1, std::memory_order_relaxed);
 }
 
 static bufDesc* latchPage(PageAddr page, BufMode mode)

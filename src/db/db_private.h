@@ -353,7 +353,7 @@ struct dbObjDesc { // a table or a bit vector
     const DbObjectType kind;
     const PageAddr home; // a table's root, a bit vector's first page; it never moves
     // Shared by everything but what joins nodes of a tree or changes the object as a whole.
-    pkRwLatch latch;
+    pkCommonLatch latch;
 
     // Guarded by the directory's mutex.
     Tsn changedBy; // the transaction that creates or destroys it
@@ -404,7 +404,7 @@ struct DbGlobals {
     DbRestart restart GUARDED_BY(restartMutex);
     std::atomic<bool> inRecovery{false};
     std::atomic<bool> maintenance{false};
-    pkRwLatch works;                            // shared by every operation; alone while changes are suspended
+    pkCommonLatch works;                        // shared by every operation; alone while changes are suspended
     std::atomic<std::uint32_t> changedPages{0}; // since the last backup
     std::atomic<logLsn> icbuLsn{0}; // pages changed since are marked for the next incremental backup already
 };
@@ -421,6 +421,6 @@ inline bool dbIsWholePage(const DbLogRecord& record)
 }
 [[nodiscard]] int dbStartCheckpoints();
 void dbStopCheckpoints();
-void dbCountLogged(std::size_t bytes); // asks for a checkpoint when enough was logged since the last
+void dbNoteLogged(logLsn lsn); // asks for a checkpoint when enough was logged since the last
 logLsn dbLastCheckpoint();
 void dbOnCheckpoint(void (*routine)()); // called after each one, for whoever looks at the space from time to time

@@ -20,7 +20,8 @@ struct Checkpoints {
     ThreadIndex thread = -1;
 };
 Checkpoints checkpoints;
-std::atomic<std::uint64_t> loggedBytes{0}, interval{0};
+constexpr logLsn never = ~logLsn{0};
+std::atomic<logLsn> nextAt{never}; // the next one is due when the log gets there
 std::vector<void (*)()> listeners;
 } // namespace
 
@@ -58,9 +59,16 @@ static void writeTxn(dbTxnDesc& txn)
         for (const dbTxnDesc::Dealloc& dealloc : txn.deallocs) dbLogDealloc(txn, dealloc.page, true);
 }
 
+// So often that a restart reads the log in a moment, and that a small log never fills between two.
+static std::uint64_t bytesBetween()
+{
+    static constexpr std::uint64_t most = 64 * 1024 * 1024, least = 256 * 1024;
+    return std::clamp(std::uint64_t{logQuerySpace().usablePages} * lvmPageSize / 8, least, most);
+}
+
 static void takeCheckpoint()
 {
-    loggedBytes = 0;
+    nextAt = logGetHeadLsn() + bytesBetween();
     const logLsn keep = std::min({bufMinRecLsn(), dbMinTxnLsn(), icGetLogPinLsn()});
     const logLsn begin = writeMark(recBeginCkpt);
     bufCheckpoint();
@@ -97,18 +105,11 @@ static int checkpointThread()
     }
 }
 
-// So often that a restart reads the log in a moment, and that a small log never fills between two.
-static std::uint64_t bytesBetween()
-{
-    static constexpr std::uint64_t most = 64 * 1024 * 1024, least = 256 * 1024;
-    return std::clamp(std::uint64_t{logQuerySpace().usablePages} * lvmPageSize / 8, least, most);
-}
-
 int dbStartCheckpoints()
 {
     checkpoints.ending = false;
     checkpoints.asked = checkpoints.finished = 0;
-    interval = bytesBetween();
+    nextAt = logGetHeadLsn() + bytesBetween();
     return pkCreateThread("dbCheckpointThread", checkpointThread, &checkpoints.thread);
 }
 
@@ -141,13 +142,9 @@ void dbCheckpointAndWait()
     while (checkpoints.finished < asked && checkpoints.thread >= 0) checkpoints.done.wait(checkpoints.mutex);
 }
 
-void dbCountLogged(std::size_t bytes)
+void dbNoteLogged(logLsn lsn)
 {
-    const std::uint64_t limit = interval, before = loggedBytes.fetch_add(bytes);
-    if (before < limit && before + bytes >= limit) {
-        interval = bytesBetween(); // the log may have another size by now
-        dbRequestCheckpoint();
-    }
+    if (lsn >= nextAt.load(std::memory_order_relaxed) && nextAt.exchange(never) != never) dbRequestCheckpoint();
 }
 
 // ---- Room in a full log --------------------------------------------------------------------------------------------

@@ -102,7 +102,7 @@ static logLsn writeRecord(dbTxnDesc& txn, std::byte* header, LogPieces body) REQ
     txn.logRecs++;
     txn.logBytes += size;
     if (std::uint8_t(header[1]) & recUndo) txn.undoBytes += undoSize(le16(header + 16), size);
-    dbCountLogged(size);
+    dbNoteLogged(lsn);
     return lsn;
 }
 

@@ -111,7 +111,7 @@ DbWork::DbWork(dbTxnDesc& txn) NO_THREAD_SAFETY_ANALYSIS : txn(txn)
     const Locked lock(txn.latch);
     while (txn.worker && txn.worker != me()) txn.workDone.wait(txn.latch);
     txn.worker = me();
-    if (txn.workDepth++ > 0) return;
+    if (txn.workDepth++ > 0 || DBV->works.tryAcquireShared()) return;
     const Unlocked unlocked(txn.latch);
     DBV->works.acquireShared();
 }

@@ -14,9 +14,9 @@ using Buffer = std::vector<std::byte>;
 
 static bool encode(tbColumns columns, Buffer& bytes)
 {
-    bytes.resize(tbMaxRecord);
-    const int size = tbEncodeCols(columns, bytes);
-    bytes.resize(static_cast<std::size_t>(std::max(size, 0)));
+    std::byte encoded[tbMaxRecord]; // not cleared, unlike a vector that grows
+    const int size = tbEncodeCols(columns, encoded);
+    bytes.assign(encoded, encoded + std::max(size, 0));
     return size >= 0;
 }
 

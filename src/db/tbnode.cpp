@@ -35,6 +35,9 @@ struct Layout {
     {
         const std::byte* const it = entry(index);
         const int slot = le16(it);
+        // The key lies in front of the data, whose length is read first: both come from memory at the same time.
+        __builtin_prefetch(at(slot) - 64);
+        __builtin_prefetch(at(slot) - 128);
         return {slot, le16(it + 2), le16(at(slot))};
     }
     std::byte* dataAt(const Place& place) const { return at(place.slot - units(place.dataSize)); }

@@ -442,9 +442,9 @@ void tbJoinNodes(dbTxnDesc& txn, dbObjDesc& table, TbBytes key)
     const DbSpareLog room(dbStructureBytes);
     if (!room) return; // the tree is right as it is
     struct Alone {
-        explicit Alone(pkRwLatch& latch) NO_THREAD_SAFETY_ANALYSIS : latch(latch) { latch.acquire(); }
+        explicit Alone(pkCommonLatch& latch) NO_THREAD_SAFETY_ANALYSIS : latch(latch) { latch.acquire(); }
         ~Alone() NO_THREAD_SAFETY_ANALYSIS { latch.release(); }
-        pkRwLatch& latch;
+        pkCommonLatch& latch;
     } const alone(table.latch);
     Tree tree(&txn, table);
     try {

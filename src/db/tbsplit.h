@@ -30,5 +30,5 @@ public:
     ObjectShared& operator=(const ObjectShared&) = delete;
 
 private:
-    pkRwLatch& latch;
+    pkCommonLatch& latch;
 };

@@ -1,10 +1,10 @@
 // The recovery log's pages, segments and shared state.
 //
 // The newest pages are a ring in memory: page number n of the address space (LSN >> 12) is in ring slot n modulo the
-// ring's size, as long as n is among the last that many. Appenders fill the head page under LOGV->mutex. One thread at
-// a time writes, whoever needs it: it copies pages out of the ring, gives the mutex back, and writes them; everybody
-// else who waits for a force then finds it done or writes the next pages. So one write serves all commits that came
-// together.
+// ring's size, as long as n is among the last that many. Appenders take room at the head, one after the other, and fill
+// it side by side. One thread at a time writes, whoever needs it: it copies pages out of the ring and writes them;
+// everybody else who waits for a force then finds it done or writes the next pages. So one write serves all commits
+// that came together.
 #pragma once
 
 #include <array>
@@ -17,6 +17,7 @@
 #include "kernel/pkthread.h"
 #include "kernel/statistics.h"
 #include "log/log.h"
+#include "platform/rwlatch.h"
 
 // ---- Pages (logpage.cpp). Free of any state. -----------------------------------------------------------------------
 //
@@ -52,13 +53,14 @@ public:
     std::uint16_t mount() const { return le16(bytes + 14); }
 
     void begin(logLsn base, std::uint8_t status, std::uint16_t mount); // an empty page
+    void beginHeader(logLsn base, std::uint8_t status, std::uint16_t mount);
     // Copies bytes in or out at an offset of the page, around the markers; the offset behind them.
     std::size_t copyIn(std::size_t offset, std::span<const std::byte> data);
     std::size_t copyOut(std::size_t offset, std::span<std::byte> data) const;
-    std::size_t skip(std::size_t offset, std::size_t size) const;
-    std::size_t roomFrom(std::size_t offset) const;                     // bytes of records from here to the page's end
-    std::size_t usedBetween(std::size_t offset, std::size_t end) const; // bytes of records between two offsets
-    void stampMarkers();                                                // with pageLsn
+    static std::size_t skip(std::size_t offset, std::size_t size);
+    static std::size_t roomFrom(std::size_t offset);                     // bytes of records from here to the page's end
+    static std::size_t usedBetween(std::size_t offset, std::size_t end); // bytes of records between two offsets
+    void stampMarkers();                                                 // with pageLsn
     bool markersFit() const;
     // Of a half-written page: up to where both of its generations are the same, by the lowest marker. Cuts the page
     // there; false when nothing of it is whole.
@@ -98,12 +100,34 @@ void logWriteRestart(const LogRestart& record);       // not under a mutex of th
 
 struct LogFigures { // for the displays
     std::uint64_t forces = 0, forceWaits = 0, pushes = 0, pushWaits = 0, randomReads = 0, randomRequests = 0;
-    std::uint64_t bytesSinceForce = 0, totalBytes = 0, checkpointBytes = 0;
+    std::uint64_t checkpointBytes = 0;
+    logLsn countedFrom = 0, lastForce = 0; // the head at the last reset and force
     Statistics appendTime, pushTime, forceTime, bytesBetweenForces, batchSize, batchTime, scanSize, scanTime, readTime;
+};
+
+// Where the next record goes. Every record changes this and nothing else that others use, so it has a latch and a cache
+// line of its own. A record that leaves the head page needs the mutex too: whoever holds that knows the head's page.
+struct alignas(64) LogHead {
+    pkRwLatch latch;
+    std::atomic<logLsn> lsn{0};
+    std::uint16_t firstRec = logNoRecord, lastRec = logNoRecord; // of its page, whose header gets them later
+};
+
+struct alignas(64) LogCopier { // of a record into the ring; the writer waits for those before the end of its batch
+    static constexpr logLsn idle = ~logLsn{0};
+    std::atomic<logLsn> lsn{idle};
+};
+
+struct LogBatchEnd {
+    pkCondition written{"&LOGV->written"};
+    bool isAwaited = false;
 };
 
 struct LogGlobals : LogFigures {
     LogGlobals(std::uint32_t ringPages, LvmWriteMode writes);
+
+    LogHead head;
+    std::array<LogCopier, 64> copiers;
 
     pkMutex mutex{"&LOGV->mutex", LockRank::log};
     const std::uint32_t ringPages;
@@ -111,20 +135,16 @@ struct LogGlobals : LogFigures {
     std::byte* ringPage(std::uint64_t pageNumber) const { return ring.get() + pageNumber % ringPages * lvmPageSize; }
     const std::unique_ptr<std::byte[], void (*)(std::byte*)> batch; // copies of the pages that are being written
 
-    // The head. Guarded by the mutex.
-    logLsn headLsn = 0; // atomic readers use headSeen
-    std::atomic<logLsn> headSeen{0};
+    // Guarded by the mutex.
+    std::uint16_t mount = 0;
     logLsn writtenLsn = 0;            // every byte before it is on the volume
     std::atomic<logLsn> stableLsn{0}; // records that begin below it are on the volume; always a record's beginning
-    std::uint16_t mount = 0;
-    bool appending = false; // a record that runs over several pages waits for room in the ring
-    pkCondition appended{"&LOGV->appended"};
-    std::atomic<bool> writing{false};  // one thread at a time
-    std::uint64_t batches = 0;         // written, with the one that is being written
-    logLsn batchStableLsn = 0;         // will be stable after it
-    std::array<pkCondition, 2> written{// the ends of batches with even and odd numbers
-                                       pkCondition{"&LOGV->written[0]"}, pkCondition{"&LOGV->written[1]"}};
-    bool noLogging = false;
+    std::atomic<bool> writing{false}; // one thread at a time
+    std::uint64_t batches = 0;        // written, with the one that is being written
+    logLsn batchStableLsn = 0;        // will be stable after it
+    bool handedOver = false;          // to the writer thread: that batch is over, and the next one is awaited
+    std::array<LogBatchEnd, 2> ends;  // of batches with even and odd numbers
+    std::atomic<bool> noLogging{false};
     bool ending = false;
 
     // Segments. Changed with the mutex and the latch held alone; the latch is shared while pages are written or read by
@@ -153,13 +173,13 @@ struct LogGlobals : LogFigures {
         std::uint32_t lastMessage = 0;
     } delay;
     int lastReportedFull = 0;
-
-    ThreadIndex checkpointThread = -1;
 };
 extern std::unique_ptr<LogGlobals> LOGV;
 extern LogUsers logUsers;
 
-int LogWriterThread(); // until LOGV->ending
+int LogWriterThread();  // until LOGV->ending
+void logSettleRing();   // under the mutex: as long as it is held, the ring's pages can be read
+void logResetFigures(); // under the mutex
 
 // ---- Segments (logseg.cpp). Under the mutex. -----------------------------------------------------------------------
 int logFindSegment(logLsn lsn);   // its slot, -1: none

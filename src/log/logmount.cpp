@@ -166,9 +166,10 @@ static void beginHead(std::uint64_t page, std::uint16_t mount)
     const logLsn base = page * lvmPageSize;
     LogPage(LOGV->ringPage(page)).begin(base, logAfterMount, mount);
     LOGV->mount = mount;
-    LOGV->headLsn = LOGV->headSeen = LOGV->writtenLsn = LOGV->stableLsn = base + logPageHeader;
+    LOGV->head.lsn = LOGV->writtenLsn = LOGV->stableLsn = base + logPageHeader;
     logCountPages();
     LOGV->maxPagesUsed = LOGV->pagesInUse;
+    logResetFigures();
 }
 
 int logMount()

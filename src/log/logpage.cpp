@@ -40,6 +40,11 @@ bool LogRecordHeader::load(const std::byte* from)
 void LogPage::begin(logLsn base, std::uint8_t status, std::uint16_t mount)
 {
     std::memset(bytes, 0, lvmPageSize);
+    beginHeader(base, status, mount);
+}
+
+void LogPage::beginHeader(logLsn base, std::uint8_t status, std::uint16_t mount)
+{
     setPageLsn(base + logPageHeader);
     setFirstRec(logNoRecord);
     setLastRec(logNoRecord);
@@ -79,19 +84,19 @@ std::size_t LogPage::copyOut(std::size_t offset, std::span<std::byte> data) cons
     });
 }
 
-std::size_t LogPage::skip(std::size_t offset, std::size_t size) const
+std::size_t LogPage::skip(std::size_t offset, std::size_t size)
 {
     return walk(offset, size, [](std::size_t, std::size_t, std::size_t) {});
 }
 
-std::size_t LogPage::roomFrom(std::size_t offset) const
+std::size_t LogPage::roomFrom(std::size_t offset)
 {
     if (offset >= roomEnd) return 0;
     const std::size_t markersAhead = sectors - 1 - (offset + markerSize - 1) / sectorSize;
     return roomEnd - offset - markersAhead * markerSize;
 }
 
-std::size_t LogPage::usedBetween(std::size_t offset, std::size_t end) const { return roomFrom(offset) - roomFrom(end); }
+std::size_t LogPage::usedBetween(std::size_t offset, std::size_t end) { return roomFrom(offset) - roomFrom(end); }
 
 // ---- Is it whole? --------------------------------------------------------------------------------------------------
 

@@ -93,6 +93,7 @@ static std::byte* readPage(logLsn base) REQUIRES(LOGV->mutex)
 static std::byte* findPage(logLsn base) REQUIRES(LOGV->mutex)
 {
     LOGV->randomRequests++;
+    logSettleRing();
     if (std::byte* const page = LOGV->ringPage(logPageNumber(base)); isPage(page, base)) return page;
     if (std::byte* const page = cachePlace(base).get(); isPage(page, base)) return page;
     return readPage(base);
@@ -102,7 +103,7 @@ static std::byte* findPage(logLsn base) REQUIRES(LOGV->mutex)
 static const char* readRecord(logLsn lsn, LogRecord& record) REQUIRES(LOGV->mutex)
 {
     if (lsn < LOGV->truncLsn) return "the log has been truncated behind it";
-    if (lsn >= LOGV->headSeen) return "the log ends before it";
+    if (lsn >= LOGV->head.lsn) return "the log ends before it";
     std::byte* page = findPage(LogPageLsn(lsn));
     if (!page) return "its page cannot be read";
     Place place(page);
@@ -116,7 +117,7 @@ static const char* readRecord(logLsn lsn, LogRecord& record) REQUIRES(LOGV->mute
     std::span<std::byte> rest = record.body;
     place.take(rest);
     for (logLsn base = LogPageLsn(lsn) + lvmPageSize; !rest.empty(); base += lvmPageSize) {
-        if (base + logPageHeader >= LOGV->headSeen) return "its end is missing";
+        if (base + logPageHeader >= LOGV->head.lsn) return "its end is missing";
         page = findPage(base);
         if (!page) return "a page that it goes on in cannot be read";
         Place next(page);
@@ -173,7 +174,7 @@ LogScan::State::State(logLsn from, logLsn end) : end(end), registered(from)
 {
     if (from < end) logForce(end - 1);
     const Locked lock(LOGV->mutex);
-    KORB_CHECK(from >= LOGV->truncLsn && end <= LOGV->headSeen, "LOGREAD387");
+    KORB_CHECK(from >= LOGV->truncLsn && end <= LOGV->head.lsn, "LOGREAD387");
     endOnVolume = logEndOnVolume();
     LOGV->scans.push_back(from);
 }

@@ -62,7 +62,7 @@ int logAssignSegment(logLsn lsn)
 
 std::uint32_t logEmptySlots()
 {
-    const std::uint64_t head = logSegmentOf(LOGV->headLsn);
+    const std::uint64_t head = logSegmentOf(LOGV->head.lsn);
     const std::uint64_t waiting = head > LOGV->newestSegment ? head - LOGV->newestSegment : 0;
     return static_cast<std::uint32_t>(LOGV->emptySlots - std::min<std::uint64_t>(waiting, LOGV->emptySlots));
 }
@@ -71,7 +71,7 @@ logLsn logEndOnVolume() { return std::max(LOGV->writtenLsn, LOGV->stableLsn.load
 
 void logCountPages()
 {
-    LOGV->pagesInUse = logPagesBetween(LOGV->headLsn, LOGV->restart.truncBase) + LOGV->pagesReserved + 1;
+    LOGV->pagesInUse = logPagesBetween(LOGV->head.lsn, LOGV->restart.truncBase) + LOGV->pagesReserved + 1;
     LOGV->maxPagesUsed = std::max(LOGV->maxPagesUsed, LOGV->pagesInUse);
 }
 
@@ -164,7 +164,7 @@ void logTruncate(logLsn lsn)
     const Locked lock(LOGV->mutex);
     for (const logLsn scan : LOGV->scans) lsn = std::min(lsn, scan);
     if (lsn <= LOGV->truncLsn) return;
-    KORB_CHECK(lsn <= LOGV->headSeen, "LOGSEG014");
+    KORB_CHECK(lsn <= LOGV->head.lsn, "LOGSEG014");
     LOGV->truncLsn = lsn;
     // A start looks for the log's end where the log is: in the segment of the last byte on the volume, or before it.
     const logLsn base = logSegBaseLsn(std::min(lsn, logEndOnVolume() - logPageHeader - 1));

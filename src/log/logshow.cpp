@@ -20,7 +20,7 @@ struct Snapshot { // of the log at one moment
     {
         const Locked lock(LOGV->mutex);
         const LogGlobals& log = *LOGV;
-        head = log.headSeen;
+        head = log.head.lsn;
         truncation = log.truncLsn;
         stable = log.stableLsn;
         written = log.writtenLsn;
@@ -216,10 +216,17 @@ static void showHits(outStreamDesc* out, const char* requestName, std::uint64_t 
               hits * 100);
 }
 
+void logResetFigures()
+{
+    static_cast<LogFigures&>(*LOGV) = {};
+    LOGV->countedFrom = LOGV->lastForce = LOGV->head.lsn;
+}
+
 void logShowStats(outStreamDesc* out)
 {
     const Snapshot log;
     const LogFigures& figures = log.figures;
+    const std::uint64_t written = log.head - figures.countedFrom;
     outPrintf(out, "~Log status information:~~  HeadLsn:        %s~  TruncLsn:       %s~", text(log.head).c_str(),
               text(log.truncation).c_str());
 
@@ -241,17 +248,17 @@ void logShowStats(outStreamDesc* out)
     showSamples(out, "batch write time (ms)", figures.batchTime);
     showSamples(out, "batch size (#pages)", figures.batchSize);
 
-    outPrintf(out, "Total Bytes Written : %llu~", number(figures.totalBytes));
+    outPrintf(out, "Total Bytes Written : %llu~", number(written));
     outPrintf(out, "Ckpt  Bytes Written : %llu~", number(figures.checkpointBytes));
     outPrintf(out, "Percent of Log used for Checkpoints: %llu~",
-              number(figures.totalBytes ? figures.checkpointBytes * 100 / figures.totalBytes : 0));
+              number(written ? figures.checkpointBytes * 100 / written : 0));
 }
 
 void logShowResetStats(outStreamDesc* out)
 {
     {
         const Locked lock(LOGV->mutex);
-        static_cast<LogFigures&>(*LOGV) = {};
+        logResetFigures();
     }
     outPrintf(out, "Logging service statistical variables reset.~");
 }

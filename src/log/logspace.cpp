@@ -33,7 +33,7 @@ bool logHasRoom(std::uint64_t pages, std::uint32_t fewerSegments)
 {
     const std::uint32_t empty = logEmptySlots();
     if (empty < fewerSegments) return false;
-    const std::uint64_t inHeadSegment = logSegmentPages - 1 - logPageNumber(LOGV->headLsn) % logSegmentPages;
+    const std::uint64_t inHeadSegment = logSegmentPages - 1 - logPageNumber(LOGV->head.lsn) % logSegmentPages;
     const std::uint64_t free = inHeadSegment + std::uint64_t{empty - fewerSegments} * logSegmentPages;
     return pages + keptPages(LOGV->restart.capacity - fewerSegments) <= free;
 }
@@ -168,7 +168,7 @@ LogSpace logQuerySpace()
     const auto forces = static_cast<double>(LOGV->forces), pushes = static_cast<double>(LOGV->pushes);
     space.poolUsePercent = percentOf(forces > 0 ? pushes / forces : 0, LOGV->ringPages);
     space.poolWaitPercent = percentOf(static_cast<double>(LOGV->pushWaits), pushes);
-    space.consumedMB = static_cast<double>(logPagesBetween(LOGV->headLsn, LOGV->restart.consumed) + 1) / 256;
+    space.consumedMB = static_cast<double>(logPagesBetween(LOGV->head.lsn, LOGV->restart.consumed) + 1) / 256;
     space.consumptionReset = LOGV->restart.consumedReset;
     return space;
 }
@@ -177,7 +177,7 @@ void logResetConsumption()
 {
     const Locked lock(LOGV->mutex);
     logChangeRestart([](LogRestart& restart) {
-        restart.consumed = LOGV->headLsn;
+        restart.consumed = LOGV->head.lsn;
         restart.consumedReset = now();
     });
 }
@@ -186,5 +186,5 @@ void logResetMaxUtil()
 {
     const Locked lock(LOGV->mutex);
     LOGV->maxPagesUsed = LOGV->pagesInUse;
-    static_cast<LogFigures&>(*LOGV) = {};
+    logResetFigures();
 }

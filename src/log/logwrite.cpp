@@ -1,6 +1,7 @@
-// Appending and forcing. Appenders fill the head page; a page that is full waits in the ring until it is on the volume,
-// and only then its place is used again. One thread at a time writes, the oldest pages first: at any moment all that is
-// on the volume for certain lies in front of writtenLsn.
+// Appending and forcing. A record gets its place under the head's latch and is copied there without it, so appenders
+// hardly wait for each other. A page that is full waits in the ring until it is on the volume, and only then its place
+// is used again. One thread at a time writes, the oldest pages first, when all records in them have been copied: at any
+// moment all that is on the volume for certain lies in front of writtenLsn.
 #include <algorithm>
 #include <cstring>
 #include <new>
@@ -12,13 +13,11 @@
 #include "platform/clock.h"
 #include "platform/point.h"
 #include "platform/relax.h"
-#ifndef SPINS
-#define SPINS 4000
-#endif
+#include "platform/thread.h"
 
 std::unique_ptr<LogGlobals> LOGV;
 
-static constexpr std::size_t fewestRingPages = 16;
+static constexpr std::size_t fewestRingPages = 32; // there must be room for the longest record
 
 // Cleared: a place of the ring that was never used holds no page.
 static std::unique_ptr<std::byte[], void (*)(std::byte*)> newPages(std::size_t count)
@@ -59,22 +58,26 @@ private:
     const std::uint64_t startNs;
 };
 
-// Makes the calling thread the one that writes. At the end all wake who waited for this batch, and one of those that
-// wait for the next one, to write it for all of them.
+// Makes the calling thread the one that writes. At the end all wake who waited for this batch. When others wait for the
+// next one already, the writer thread goes on, and keeps doing so: the disk does not rest until one of them has woken.
 class Writing
 {
 public:
     Writing()
     {
         LOGV->writing = true;
+        LOGV->handedOver = false;
         LOGV->batches++;
         LOGV->batchStableLsn = ~logLsn{0}; // until it is chosen, all that is appended comes with it
     }
     ~Writing()
     {
-        LOGV->writing = false;
-        LOGV->written[LOGV->batches % 2].broadcast();
-        LOGV->written[(LOGV->batches + 1) % 2].signal();
+        LogBatchEnd &done = LOGV->ends[LOGV->batches % 2], &next = LOGV->ends[(LOGV->batches + 1) % 2];
+        done.isAwaited = false;
+        LOGV->writing = LOGV->handedOver = next.isAwaited;
+        if (next.isAwaited) LOGV->work.signal();
+        const Unlocked unlocked(LOGV->mutex); // which those who wake need
+        done.written.broadcast();
     }
     Writing(const Writing&) = delete;
     Writing& operator=(const Writing&) = delete;
@@ -88,9 +91,65 @@ struct Batch {
 };
 } // namespace
 
+// ---- The head ------------------------------------------------------------------------------------------------------
+
+namespace
+{
+class SCOPED_CAPABILITY HeadLatched
+{
+public:
+    HeadLatched() ACQUIRE(LOGV->head.latch) { LOGV->head.latch.acquire(); }
+    ~HeadLatched() RELEASE() { LOGV->head.latch.release(); }
+    HeadLatched(const HeadLatched&) = delete;
+    HeadLatched& operator=(const HeadLatched&) = delete;
+};
+} // namespace
+
+// A thread keeps to one place, so that this memory stays with its processor.
+static LogCopier& beginCopy(logLsn lsn) REQUIRES(LOGV->head.latch)
+{
+    for (unsigned i = threadOrdinal();; i++) {
+        LogCopier& copier = LOGV->copiers[i % LOGV->copiers.size()];
+        if (copier.lsn.load(std::memory_order_acquire) != LogCopier::idle) continue;
+        copier.lsn.store(lsn, std::memory_order_release);
+        return copier;
+    }
+}
+
+static void endCopy(LogCopier& copier) { copier.lsn.store(LogCopier::idle, std::memory_order_release); }
+
+// Returns when all records that begin before this place have been copied. It must have been the head.
+static void awaitCopies(logLsn end)
+{
+    static constexpr unsigned looksBeforeYield = 1000; // then the thread that copies has lost its processor
+    for (const LogCopier& copier : LOGV->copiers)
+        for (unsigned looks = 0; copier.lsn.load(std::memory_order_acquire) < end; looks++)
+            looks < looksBeforeYield ? relaxThread() : threadYield();
+}
+
+static LogPage headPage(logLsn end) REQUIRES(LOGV->mutex, LOGV->head.latch)
+{
+    LogPage page(LOGV->ringPage(logPageNumber(end)));
+    page.setPageLsn(end);
+    page.setFirstRec(LOGV->head.firstRec);
+    page.setLastRec(LOGV->head.lastRec);
+    return page;
+}
+
+// The head page's header tells what is in front of the place that this returns.
+static logLsn settleHeadPage() REQUIRES(LOGV->mutex)
+{
+    const HeadLatched latched;
+    const logLsn head = LOGV->head.lsn;
+    (void)headPage(head);
+    return head;
+}
+
+void logSettleRing() REQUIRES(LOGV->mutex) { awaitCopies(settleHeadPage()); }
+
 // ---- Writing -------------------------------------------------------------------------------------------------------
 
-static std::uint64_t fullPages() { return logPagesBetween(LOGV->headLsn, LOGV->writtenLsn); }
+static std::uint64_t fullPages() { return logPagesBetween(LOGV->head.lsn, LOGV->writtenLsn); }
 
 // Where the first record begins that is not whole in front of a page.
 static logLsn wholeRecordsEnd(std::uint64_t page)
@@ -115,13 +174,14 @@ static Batch chooseBatch(bool withHead) REQUIRES(LOGV->mutex)
         batch.stableLsn = wholeRecordsEnd(end);
         return batch;
     }
-    batch.writtenLsn = LOGV->headLsn;
-    batch.stableLsn = LOGV->headSeen;
+    batch.writtenLsn = batch.stableLsn = settleHeadPage();
     const logLsn begun = std::max(LOGV->writtenLsn, end * lvmPageSize + logPageHeader);
-    if (LOGV->headLsn == begun) return batch; // nothing new in it
+    if (batch.writtenLsn == begun) return batch; // nothing new in it
     batch.withHead = true;
-    std::memcpy(LOGV->batch.get() + batch.count++ * lvmPageSize, LOGV->ringPage(end), lvmPageSize);
-    lvmToggleStamp(LOGV->ringPage(end));
+    std::byte *const page = LOGV->ringPage(end), *const copy = LOGV->batch.get() + batch.count++ * lvmPageSize;
+    std::memcpy(copy, page, logPageHeader);
+    std::memcpy(copy + lvmTrailerAt, page + lvmTrailerAt, lvmPageSize - lvmTrailerAt);
+    lvmToggleStamp(page);
     return batch;
 }
 
@@ -136,12 +196,23 @@ static void findPlaces(const Batch& batch, lvmPage* pages) REQUIRES(LOGV->mutex)
     }
 }
 
-// Full pages do not change any more, so they are copied without the mutex.
+// What was the head page when the batch was chosen; others append to it.
+static void copyHeadPage(const std::byte* page, std::byte* copy)
+{
+    const std::size_t end = LogPage(copy).pageLsn() % lvmPageSize;
+    std::memcpy(copy + logPageHeader, page + logPageHeader, end - logPageHeader);
+    std::memset(copy + end, 0, lvmTrailerAt - end);
+}
+
 static void transfer(const Batch& batch, std::span<const lvmPage> pages)
 {
+    awaitCopies(batch.writtenLsn);
     for (std::size_t i = 0; i < batch.count; i++) {
-        if (i + 1 < batch.count || !batch.withHead)
-            std::memcpy(pages[i].buffer, LOGV->ringPage(batch.firstPage + i), lvmPageSize);
+        const std::byte* const page = LOGV->ringPage(batch.firstPage + i);
+        if (batch.withHead && i + 1 == batch.count)
+            copyHeadPage(page, pages[i].buffer);
+        else
+            std::memcpy(pages[i].buffer, page, lvmPageSize);
         LogPage(pages[i].buffer).stampMarkers();
     }
     const int rc = POINT("log.write") ? lvmWriteFailed : lvmBatchWrite(lvLog, pages);
@@ -175,8 +246,10 @@ static void writePages(bool withHead) noexcept REQUIRES(LOGV->mutex)
 static void writeOrWait(bool withHead, logLsn wantedLsn = 0) REQUIRES(LOGV->mutex)
 {
     if (!LOGV->writing) return writePages(withHead);
-    const std::uint64_t awaited = LOGV->batches + (wantedLsn > LOGV->batchStableLsn);
-    LOGV->written[awaited % 2].wait(LOGV->mutex);
+    const bool isNext = LOGV->handedOver || wantedLsn > LOGV->batchStableLsn;
+    LogBatchEnd& end = LOGV->ends[(LOGV->batches + isNext) % 2];
+    end.isAwaited = true;
+    end.written.wait(LOGV->mutex);
 }
 
 void logForce(logLsn lsn)
@@ -184,20 +257,14 @@ void logForce(logLsn lsn)
     if (lsn < LOGV->stableLsn) return;
     const Locked lock(LOGV->mutex);
     const Timed timed(LOGV->forceTime);
+    const logLsn head = LOGV->head.lsn;
     if (isTraced(TraceClass::INSTR))
-        statAddSample(static_cast<double>(LOGV->bytesSinceForce), LOGV->bytesBetweenForces);
-    LOGV->bytesSinceForce = 0;
+        statAddSample(static_cast<double>(head - LOGV->lastForce), LOGV->bytesBetweenForces);
+    LOGV->lastForce = head;
     LOGV->forces++;
     LOGV->forceWaits += LOGV->writing;
-    const logLsn wanted = std::min(lsn, LOGV->headSeen - 1) + 1;
-    for (int tries = 0; LOGV->stableLsn < wanted;) {
-        if (!LOGV->writing || ++tries > 3) {
-            writeOrWait(true, wanted);
-            continue;
-        }
-        const Unlocked unlocked(LOGV->mutex);
-        for (int i = 0; i < SPINS && LOGV->writing && LOGV->stableLsn < wanted; i++) relaxThread();
-    }
+    const logLsn wanted = std::min(lsn, head - 1) + 1;
+    while (LOGV->stableLsn < wanted) writeOrWait(true, wanted);
 }
 
 // ---- The writer thread ---------------------------------------------------------------------------------------------
@@ -208,7 +275,9 @@ int LogWriterThread()
 {
     const Locked lock(LOGV->mutex);
     while (!LOGV->ending) {
-        if (isWorthWriting())
+        if (LOGV->handedOver)
+            writePages(true);
+        else if (isWorthWriting())
             writeOrWait(false);
         else
             LOGV->work.wait(LOGV->mutex);
@@ -218,68 +287,98 @@ int LogWriterThread()
 
 // ---- Appending -----------------------------------------------------------------------------------------------------
 
-static bool hasRingRoom() { return fullPages() < LOGV->ringPages; }
-
-// The head page is full. Gives the mutex back while the ring has no room for another one; nobody else appends then.
-static void pushHeadPage() REQUIRES(LOGV->mutex)
+static LogCopier& beginRecord(logLsn lsn) REQUIRES(LOGV->head.latch)
 {
-    const Timed timed(LOGV->pushTime);
-    LOGV->pushes++;
-    LOGV->headLsn = LogPageLsn(LOGV->headLsn) + lvmPageSize + logPageHeader;
-    if (isWorthWriting()) LOGV->work.signal();
-    if (!hasRingRoom()) {
-        LOGV->pushWaits++;
-        LOGV->appending = true;
-        while (!hasRingRoom()) writeOrWait(false);
-        LOGV->appending = false;
-        LOGV->appended.broadcast();
-    }
-    LogPage(LOGV->ringPage(logPageNumber(LOGV->headLsn))).begin(LogPageLsn(LOGV->headLsn), 0, LOGV->mount);
-    logCountPages();
+    LogHead& head = LOGV->head;
+    head.lastRec = static_cast<std::uint16_t>(lsn % lvmPageSize - logPageHeader);
+    if (head.firstRec == logNoRecord) head.firstRec = head.lastRec;
+    return beginCopy(lsn);
 }
 
-static std::size_t headOffset() { return LOGV->headLsn % lvmPageSize; }
+// The usual case: in the head page, which stays the head page. Null: it has not enough room for that.
+static LogCopier* takeRoomInPage(std::size_t size, logLsn& lsn)
+{
+    const HeadLatched latched;
+    lsn = LOGV->head.lsn.load(std::memory_order_relaxed);
+    const std::size_t offset = lsn % lvmPageSize;
+    if (LogPage::roomFrom(offset) < size + LogRecordHeader::size) return nullptr;
+    LogCopier& copier = beginRecord(lsn);
+    LOGV->head.lsn.store(LogPageLsn(lsn) + LogPage::skip(offset, size), std::memory_order_release);
+    return &copier;
+}
 
-static void append(std::span<const std::byte> bytes) REQUIRES(LOGV->mutex)
+// Before a record begins: the pages that it fills can only be written when it has been copied.
+static void awaitRingRoom(std::size_t size) REQUIRES(LOGV->mutex)
+{
+    const std::uint64_t mostPages = size / logPageRoom + 2;
+    const auto hasRoom = [=] { return fullPages() + mostPages < LOGV->ringPages; };
+    if (hasRoom()) return;
+    const Timed timed(LOGV->pushTime);
+    LOGV->pushWaits++;
+    while (!hasRoom()) writeOrWait(false);
+}
+
+// Ends the head page at this place; the beginning of the next one.
+static logLsn pushHeadPage(logLsn end, std::uint8_t status) REQUIRES(LOGV->mutex, LOGV->head.latch)
+{
+    LogPage full = headPage(end);
+    full.setStatus(full.status() | status);
+    std::memset(full.bytes + end % lvmPageSize, 0, lvmTrailerAt - end % lvmPageSize);
+    LOGV->head.firstRec = LOGV->head.lastRec = logNoRecord;
+    LOGV->pushes++;
+    const logLsn next = LogPageLsn(end) + lvmPageSize;
+    LogPage(LOGV->ringPage(logPageNumber(next))).beginHeader(next, 0, LOGV->mount);
+    return next + logPageHeader;
+}
+
+static LogCopier& takeRoomOverPages(std::size_t size, logLsn& lsn) REQUIRES(LOGV->mutex)
+{
+    const HeadLatched latched;
+    lsn = LOGV->head.lsn;
+    LogCopier& copier = beginRecord(lsn);
+    logLsn end = lsn;
+    while (size > 0) {
+        const std::size_t offset = end % lvmPageSize, taken = std::min(LogPage::roomFrom(offset), size);
+        end = taken ? LogPageLsn(end) + LogPage::skip(offset, taken) : pushHeadPage(end, logContinues);
+        size -= taken;
+    }
+    if (LogPage::roomFrom(end % lvmPageSize) < LogRecordHeader::size) end = pushHeadPage(end, 0);
+    LOGV->head.lsn = end;
+    return copier;
+}
+
+static LogCopier& takeRoom(std::size_t size, logLsn& lsn)
+{
+    if (LogCopier* const copier = takeRoomInPage(size, lsn)) return *copier;
+    const Locked lock(LOGV->mutex);
+    awaitRingRoom(size);
+    LogCopier& copier = takeRoomOverPages(size, lsn);
+    logCountPages();
+    if (isWorthWriting()) LOGV->work.signal();
+    return copier;
+}
+
+// The place behind the bytes.
+static logLsn copyIn(logLsn lsn, std::span<const std::byte> bytes)
 {
     while (!bytes.empty()) {
-        LogPage page(LOGV->ringPage(logPageNumber(LOGV->headLsn)));
-        const std::size_t room = page.roomFrom(headOffset());
-        if (room == 0) {
-            page.setStatus(page.status() | logContinues);
-            pushHeadPage();
-            continue;
-        }
-        const std::size_t taken = std::min(room, bytes.size());
-        LOGV->headLsn = LogPageLsn(LOGV->headLsn) + page.copyIn(headOffset(), bytes.first(taken));
-        page.setPageLsn(LOGV->headLsn);
+        LogPage page(LOGV->ringPage(logPageNumber(lsn)));
+        const std::size_t offset = lsn % lvmPageSize, taken = std::min(LogPage::roomFrom(offset), bytes.size());
+        const std::size_t end = taken ? page.copyIn(offset, bytes.first(taken)) : lvmPageSize + logPageHeader;
+        lsn = LogPageLsn(lsn) + end;
         bytes = bytes.subspan(taken);
     }
+    return lsn;
 }
 
-static void beginRecord(LogOwner owner, std::size_t length) REQUIRES(LOGV->mutex)
-{
-    LogPage page(LOGV->ringPage(logPageNumber(LOGV->headLsn)));
-    const auto place = static_cast<std::uint16_t>(headOffset() - logPageHeader);
-    if (page.firstRec() == logNoRecord) page.setFirstRec(place);
-    page.setLastRec(place);
-    std::byte header[LogRecordHeader::size];
-    LogRecordHeader{static_cast<std::uint16_t>(length), owner, LOGV->headLsn}.store(header);
-    append(header);
-}
+static thread_local bool isCheckpoint = false;
+void logSetCkptThread() { isCheckpoint = true; }
 
-static void endRecord() REQUIRES(LOGV->mutex)
+static void countAppend(std::uint64_t startNs, std::size_t size)
 {
-    const LogPage page(LOGV->ringPage(logPageNumber(LOGV->headLsn)));
-    if (page.roomFrom(headOffset()) < LogRecordHeader::size) pushHeadPage();
-    LOGV->headSeen = LOGV->headLsn;
-}
-
-static void countBytes(std::size_t bytes) REQUIRES(LOGV->mutex)
-{
-    LOGV->bytesSinceForce += bytes;
-    LOGV->totalBytes += bytes;
-    if (LOGV->checkpointThread >= 0 && LOGV->checkpointThread == pkGetThreadIndex()) LOGV->checkpointBytes += bytes;
+    const Locked lock(LOGV->mutex);
+    if (startNs) statAddSample(static_cast<double>(clockMonotonicNs() - startNs) / 1e6, LOGV->appendTime);
+    if (isCheckpoint) LOGV->checkpointBytes += size;
 }
 
 logLsn logWriteRecord(LogOwner owner, LogPieces pieces)
@@ -287,37 +386,25 @@ logLsn logWriteRecord(LogOwner owner, LogPieces pieces)
     std::size_t length = 0;
     for (const std::span<const std::byte> piece : pieces) length += piece.size();
     KORB_CHECK(length <= logMaxRecord, "LOGWRITE211");
+    if (LOGV->noLogging) return LOGV->head.lsn;
 
-    const Locked lock(LOGV->mutex);
-    if (LOGV->noLogging) return LOGV->headSeen;
-    const Timed timed(LOGV->appendTime);
-    while (LOGV->appending) LOGV->appended.wait(LOGV->mutex);
-    const logLsn lsn = LOGV->headLsn;
-    beginRecord(owner, length);
-    for (const std::span<const std::byte> piece : pieces) append(piece);
-    endRecord();
-    countBytes(length + LogRecordHeader::size);
+    const std::uint64_t startNs = isTraced(TraceClass::INSTR) ? clockMonotonicNs() : 0;
+    const std::size_t size = LogRecordHeader::size + length;
+    logLsn lsn;
+    LogCopier& copier = takeRoom(size, lsn);
+    std::byte header[LogRecordHeader::size];
+    LogRecordHeader{static_cast<std::uint16_t>(length), owner, lsn}.store(header);
+    logLsn end = copyIn(lsn, header);
+    for (const std::span<const std::byte> piece : pieces) end = copyIn(end, piece);
+    endCopy(copier);
+    if (startNs || isCheckpoint) [[unlikely]]
+        countAppend(startNs, size);
     return lsn;
 }
 
 logLsn logWriteRecord(LogOwner owner, std::span<const std::byte> body) { return logWriteRecord(owner, {&body, 1}); }
 
-logLsn logGetHeadLsn() { return LOGV->headSeen; }
+logLsn logGetHeadLsn() { return LOGV->head.lsn; }
 
-void logSetCkptThread()
-{
-    const Locked lock(LOGV->mutex);
-    LOGV->checkpointThread = pkGetThreadIndex();
-}
-
-void logSetNoLogging(bool off)
-{
-    const Locked lock(LOGV->mutex);
-    LOGV->noLogging = off;
-}
-
-bool logIsNoLogging()
-{
-    const Locked lock(LOGV->mutex);
-    return LOGV->noLogging;
-}
+void logSetNoLogging(bool off) { LOGV->noLogging = off; }
+bool logIsNoLogging() { return LOGV->noLogging; }

@@ -120,8 +120,8 @@ bool pkMutex::heldByMe() const { return holder.load(std::memory_order_relaxed) =
 void pkMutex::waitForHolder()
 {
     if (heldByMe()) fault("A thread that holds mutex %s takes %s again.", itsName, itsName);
-    // Most mutexes are held for less time than it takes to sleep and wake.
-    static constexpr int looksBeforeSleep = 100;
+    // Most mutexes are held for less time than it takes to sleep and wake, which these looks take half of.
+    static constexpr int looksBeforeSleep = 500;
     for (int looks = 0; looks < looksBeforeSleep; looks++) {
         relaxThread();
         if (holder.load(std::memory_order_relaxed) == 0 && pthread_mutex_trylock(&handle) == 0) return;

@@ -6,7 +6,7 @@
 
 void pkRwLatch::rest(std::uint32_t seen, unsigned& looks)
 {
-    static constexpr unsigned looksBeforeSleep = 200;
+    static constexpr unsigned looksBeforeSleep = 1000; // they take about as long as falling asleep and waking
     if (++looks < looksBeforeSleep) return relaxThread();
     sleepers.fetch_add(1);
     state.wait(seen); // returns at once when the state has changed meanwhile

@@ -3,10 +3,12 @@
 // waiting, takes a Latch of the kernel instead.
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <cstdint>
 
 #include "platform/annotations.h"
+#include "platform/thread.h"
 
 // As soon as somebody waits to hold it alone, no more sharers get it; so a thread must not ask twice.
 class CAPABILITY("latch") pkRwLatch
@@ -43,7 +45,8 @@ public:
     }
     void releaseShared() RELEASE_SHARED()
     {
-        if ((state.fetch_sub(1) & sharers) == 1) wake();
+        const std::uint32_t before = state.fetch_sub(1);
+        if (before > waiter && (before & sharers) == 1) wake(); // nobody else waits for sharers
     }
 
 private:
@@ -59,4 +62,32 @@ private:
     static constexpr std::uint32_t sharers = 0xFFFF, waiter = 0x10000, alone = 0x80000000;
     std::atomic<std::uint32_t> state{0};
     std::atomic<std::uint32_t> sleepers{0};
+};
+
+// For what is shared by every operation and hardly ever held alone: threads that share it don't pass the same memory
+// from one processor to the next. Who shares it gives it back in the same thread.
+class CAPABILITY("latch") pkCommonLatch
+{
+public:
+    void acquire() ACQUIRE() NO_THREAD_SAFETY_ANALYSIS
+    {
+        for (Part& part : parts) part.latch.acquire();
+    }
+    void release() RELEASE() NO_THREAD_SAFETY_ANALYSIS
+    {
+        for (Part& part : parts) part.latch.release();
+    }
+    void acquireShared() ACQUIRE_SHARED() NO_THREAD_SAFETY_ANALYSIS { mine().acquireShared(); }
+    [[nodiscard]] bool tryAcquireShared() TRY_ACQUIRE_SHARED(true) NO_THREAD_SAFETY_ANALYSIS
+    {
+        return mine().tryAcquireShared();
+    }
+    void releaseShared() RELEASE_SHARED() NO_THREAD_SAFETY_ANALYSIS { mine().releaseShared(); }
+
+private:
+    struct alignas(64) Part {
+        pkRwLatch latch;
+    };
+    pkRwLatch& mine() { return parts[threadOrdinal() % parts.size()].latch; }
+    std::array<Part, 16> parts;
 };

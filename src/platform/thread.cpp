@@ -4,6 +4,7 @@
 #include <sched.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <ctime>
 #include <memory>
@@ -37,6 +38,13 @@ int threadNumber()
     static thread_local int number;
     if (number == 0) number = gettid();
     return number;
+}
+
+unsigned threadOrdinal()
+{
+    static std::atomic<unsigned> threads{0};
+    static thread_local const unsigned mine = threads++;
+    return mine;
 }
 
 void threadSetName(std::string_view name)

@@ -15,6 +15,7 @@ void threadDetach(pthread_t thread);
 
 // Of the calling thread.
 int threadNumber();                        // as top and the debugger show it; never 0
+unsigned threadOrdinal();                  // from 0 on: chooses among places that threads should not share
 void threadSetName(std::string_view name); // for the debugger, which shows 15 characters
 void threadSleep(std::uint32_t milliseconds);
 void threadYield();

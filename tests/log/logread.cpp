@@ -1,4 +1,6 @@
 // Single records and scans, out of memory and from the volume, across restarts and with damaged pages.
+#include <thread>
+
 #include "log/logrecords.h"
 
 struct LogRead : LogRecords {
@@ -75,12 +77,17 @@ TEST_F(LogRead, scansReachTheLastByte)
 TEST_F(LogRead, dropsWhatAPowerFailureCutOff)
 {
     format(4);
-    ringPages = 16; // fewer than the record needs: some of it is on the volume before all of it is written
+    ringPages = 32; // so few that full pages are written at once
     filesKeepUnsynced(folder / "journal");
     ASSERT_EQ(start(), 0);
     write(10);
     logForce(lsns.back());
     const logLsn cut = logWriteRecord(logTm, logTestBody(logMaxRecord, 1));
+    const auto isBegun = [=] {
+        const Locked lock(LOGV->mutex);
+        return LOGV->writtenLsn > cut;
+    };
+    while (!isBegun()) std::this_thread::yield(); // its end, which nobody forces, is in memory only
     filesCutPower();
     stop();
     filesLoseUnsynced(folder / "journal");

@@ -85,7 +85,7 @@ TEST_F(LogTest, OneWriteServesAllThatWait)
     EXPECT_EQ(LVMV->volumes[lvLog]->pagesWritten - before, 2u);
 }
 
-// Eight threads fill a ring of 16 pages much faster than it is written, while the log is truncated behind them.
+// Eight threads fill a ring of 32 pages much faster than it is written, while the log is truncated behind them.
 TEST_F(LogTest, RingAndSegmentsAreUsedAgain)
 {
     static constexpr int writers = 8;
