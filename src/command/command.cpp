@@ -1,6 +1,10 @@
 // Runs command lines: splits them, finds the command by its shortest abbreviation, and calls its handler.
 #include "command/command.h"
 
+#include <algorithm>
+
+#include "command/admadmin.h"
+#include "command/platformcommands.h"
 #include "kernel/halt.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
@@ -8,16 +12,50 @@
 #include "messages/start.h"
 #include "output/outmsg.h"
 
-struct AdmCommand {
-    const char* verb;
-    unsigned least; // shortest abbreviation
-    AdmRc (*handler)(admCmdDesc&);
+static constexpr AdmCommandRow ownCommands[] = {
+    {"HALT", 4, nullptr, 0, AdmHalt},
+    {"HELP", 1, nullptr, 0, AdmHelp},
 };
 
-static constexpr AdmCommand admCommandTable[] = {
-    {"HALT", 4, AdmHalt},
-    {"HELP", 1, AdmHelp},
-};
+// ---- The table -----------------------------------------------------------------------------------------------------
+
+using Rows = std::span<const AdmCommandRow>;
+
+static std::vector<Rows>& allCommands() // changes only while components start, before anybody gives commands
+{
+    static std::vector<Rows> commands{ownCommands, platformCommands};
+    return commands;
+}
+
+void admRegisterCommands(Rows rows)
+{
+    const auto isSame = [rows](Rows other) { return other.data() == rows.data(); };
+    std::vector<Rows>& commands = allCommands();
+    if (std::none_of(commands.begin(), commands.end(), isSame)) commands.push_back(rows);
+}
+
+static bool fits(const std::string& word, const char* name, unsigned least)
+{
+    return strAbbrevMatch(strUpper(word), name, least);
+}
+
+template <typename Condition> static const AdmCommandRow* findRow(const Condition& condition)
+{
+    for (const Rows rows : allCommands())
+        for (const AdmCommandRow& row : rows)
+            if (condition(row)) return &row;
+    return nullptr;
+}
+
+static const AdmCommandRow* findCommand(const std::vector<admToken>& tokens)
+{
+    return findRow([&tokens](const AdmCommandRow& row) {
+        if (!fits(tokens[0].text, row.verb, row.leastVerb)) return false;
+        return !row.object || (tokens.size() > 1 && fits(tokens[1].text, row.object, row.leastObject));
+    });
+}
+
+// ---- Running one ---------------------------------------------------------------------------------------------------
 
 static AdmRc explain(admCmdDesc& cmd, TokenRc rc)
 {
@@ -40,16 +78,39 @@ static AdmRc explain(admCmdDesc& cmd, TokenRc rc)
 
 AdmRc admCommand(admCmdDesc& cmd)
 {
+    if (AdmRc rc; admRoute(cmd, rc)) return rc;
     if (const AdmRc rc = explain(cmd, admTokenizeCommand(cmd.text, cmd.tokens))) return rc;
-    cmd.name = strUpper(cmd.tokens[0].text);
-    for (const AdmCommand& command : admCommandTable) {
-        if (!strAbbrevMatch(cmd.name, command.verb, command.least)) continue;
-        cmd.name = command.verb;
-        return command.handler(cmd);
+    if (const AdmCommandRow* const command = findCommand(cmd.tokens)) {
+        cmd.name = command->object ? JoinStrings(command->verb, command->object, " ") : command->verb;
+        return command->handler(cmd);
     }
-    outTextf(cmd.out, ADM_UNKNOWN_CMD, cmd.name);
+    const std::string& verb = cmd.tokens[0].text;
+    const AdmCommandRow* const sameVerb =
+        findRow([&verb](const AdmCommandRow& row) { return fits(verb, row.verb, row.leastVerb); });
+    if (sameVerb && cmd.tokens.size() == 1) {
+        outTextf(cmd.out, ADM_MISSING_SUBCMD, sameVerb->verb);
+        return RC_SYNTAX;
+    }
+    outTextf(cmd.out, ADM_UNKNOWN_CMD, strUpper(sameVerb ? verb + " " + cmd.tokens[1].text : verb));
     return RC_UNKNOWN;
 }
+
+// ---- For handlers --------------------------------------------------------------------------------------------------
+
+AdmRc admDemand(const admCmdDesc& cmd, AdmAnswer (*right)(std::string_view))
+{
+    if (cmd.administrator == serverConsole) return RC_OK;
+    const AdmAnswer answer = right(cmd.administrator);
+    if (answer == admOk) return RC_OK;
+    if (answer != admNotAuthorized) {
+        outTextf(cmd.out, ADM_CMD_FAILED, cmd.name);
+        return RC_ERROR;
+    }
+    outTextf(cmd.out, ADM_NOT_AUTHORIZED, cmd.name, cmd.administrator);
+    return RC_NOAUTH;
+}
+
+// ---- HALT ----------------------------------------------------------------------------------------------------------
 
 AdmRc AdmHalt(admCmdDesc& cmd)
 {

@@ -3,10 +3,12 @@
 #pragma once
 
 #include <cstddef>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "command/admanswer.h"
 #include "command/rc.h"
 
 class outStreamDesc;
@@ -24,6 +26,9 @@ struct admCmdDesc {
     std::string text;             // the whole command line
     std::string name;             // as messages call the command: "QUERY NODE"
     std::vector<admToken> tokens; // at least one, the verb
+    bool impliedCommit = true;    // false: its transaction stays open for the next command
+    bool confirms = false;        // a command that must be confirmed asks, and does nothing yet
+    bool isRegistration = false;  // the administrator is a server, which may define itself and nothing else
 };
 
 enum class TokenRc { ok, noClosingQuote, missingValue, tooLong, tooManyTokens };
@@ -33,6 +38,29 @@ TokenRc admTokenizeCommand(std::string_view text, std::vector<admToken>& tokens)
 
 // Runs one command line and says on its stream what is wrong with it.
 AdmRc admCommand(admCmdDesc& cmd);
+
+// The commands of a component. Names may be shortened down to their least length; where several fit, the one that was
+// registered first runs.
+struct AdmCommandRow {
+    const char* verb;
+    unsigned leastVerb;
+    const char* object; // null: the command is one word
+    unsigned leastObject;
+    AdmRc (*handler)(admCmdDesc&); // the tokens begin with the words of the command
+};
+void admRegisterCommands(std::span<const AdmCommandRow> rows); // at a component's start; the rows stay where they are
+
+// Commands that begin with names of servers run there. Whoever can reach them says so at its start.
+using AdmRouter = AdmRc (*)(admCmdDesc& cmd, std::string_view servers); // the text no longer has the names
+void admSetRouter(AdmRouter router);
+bool admRoute(admCmdDesc& cmd, AdmRc& rc); // false: the command runs here
+
+// Whether the command's administrator has a right, such as admAuthOperator: RC_OK, or he has been told that he does
+// not. The person at the server's own console has all of them.
+[[nodiscard]] AdmRc admDemand(const admCmdDesc& cmd, AdmAnswer (*right)(std::string_view administrator));
+
+// A command line as others may read it, without the passwords in it.
+std::string admMaskPasswords(std::string_view text);
 
 AdmRc AdmHelp(admCmdDesc& cmd);
 AdmRc AdmHalt(admCmdDesc& cmd);

@@ -14,6 +14,7 @@ template <typename T> inline T load(const void* from)
     return value;
 }
 template <typename T> inline void store(void* to, T value) { std::memcpy(to, &value, sizeof value); }
+inline std::uint8_t swap(std::uint8_t value) { return value; }
 inline std::uint16_t swap(std::uint16_t value) { return __builtin_bswap16(value); }
 inline std::uint32_t swap(std::uint32_t value) { return __builtin_bswap32(value); }
 inline std::uint64_t swap(std::uint64_t value) { return __builtin_bswap64(value); }

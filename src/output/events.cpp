@@ -2,6 +2,8 @@
 // never around a call that could issue a message.
 #include "output/events.h"
 
+#include <atomic>
+
 #include "messages/admin.h"
 #include "output/outmsg.h"
 #include "output/receivers/receiver.h"
@@ -131,4 +133,16 @@ void admElDisableVector(int receiver, const EventVector& events)
     const Locked lock(rules.mutex);
     rules.vectors[receiver] &= ~events;
     rules.rebuildUnion();
+}
+
+// What clients report.
+
+static std::atomic<std::vector<std::byte> (*)(std::string_view)> clientVector;
+
+void admElOnClientVector(std::vector<std::byte> (*routine)(std::string_view node)) { clientVector = routine; }
+
+std::vector<std::byte> admElClientVector(std::string_view node)
+{
+    const auto routine = clientVector.load();
+    return routine ? routine(node) : std::vector<std::byte>();
 }

@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "kernel/date.h"
 
@@ -69,6 +70,11 @@ EventVector admElSeverityVector(std::string_view letters); // the messages with 
 void admElEnableVector(int receiver, const EventVector& events);
 void admElDisableVector(int receiver, const EventVector& events);
 void admElSetActive(int receiver, bool active);
+
+// Which of its events the client of a node shall report: the bits that it gets when it signs on. Empty until somebody
+// who keeps rules for nodes gives the routine that knows.
+void admElOnClientVector(std::vector<std::byte> (*routine)(std::string_view node));
+std::vector<std::byte> admElClientVector(std::string_view node);
 
 // The defaults, as soon as the texts of the messages are loaded. Until then messages reach receivers 0, 1 and 2.
 void admElInit();

@@ -10,6 +10,8 @@ enum class LockRank : unsigned char {
     dbSpace,   // which pages of the database are free
     log,       // the recovery log
     lvm,       // the volume manager
+    sessions,  // the table of sessions
+    session,   // who one session is
     availability,
     processes, // the process table
     options,

@@ -2,6 +2,7 @@
 #include "start/engine.h"
 #include "start/instance.h"
 #include "start/startmode.h"
+#include "start/storageserver.h"
 
 #include "command/command.h"
 #include "kernel/strings.h"
@@ -32,7 +33,7 @@ static constexpr StartMode startModes[] = {
     {"DISPLAY", 4, " command", "runs one command without starting it", runPending},
     {"RUNFILE", 4, " file", "runs the commands of a file", runPending},
     {"DIAGNOSE", 4, " action", "shows its volumes, log and last messages when it does not start", runPending},
-    {"SETSTORAGESERVER", 4, " keyword=value...", "tells a storage agent its server", runPending},
+    {"SETSTORAGESERVER", 4, " keyword=value...", "tells a storage agent its server", runSetStorageServer},
     {"PREPAREDB", 4, "", "checks its database before an upgrade", runPending},
     {"EXTRACTDB", 4, " keyword=value...", "moves its database to an upgraded server", runPending},
 };

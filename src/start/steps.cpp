@@ -2,6 +2,9 @@
 // when it starts, and still runs while it halts.
 #include "start/steps.h"
 
+#include "admin/actlog.h"
+#include "admin/eventrules.h"
+#include "command/admsettings.h"
 #include "kernel/admavail.h"
 #include "kernel/optionfile.h"
 #include "kernel/options.h"
@@ -13,7 +16,11 @@
 #include "output/outmsg.h"
 #include "output/output.h"
 #include "output/trace.h"
+#include "policy/pmdomain.h"
+#include "session/comminit.h"
 #include "session/localconsole.h"
+#include "session/session.h"
+#include "session/smmonitor.h"
 #include "start/engine.h"
 #include "start/instance.h"
 
@@ -35,6 +42,7 @@ static int startEvents(const StartRequest&)
     psSetEventReceiver(receiverFileText, platformOptions.fileTextExit.get());
     psSetEventReceiver(receiverUserExit, platformOptions.userExit.get());
     admElInit();
+    if (!isStorageAgent()) admOpenActivityLog(); // so that it has the start, too
     return 0;
 }
 
@@ -49,6 +57,27 @@ static int showBanner(const StartRequest& request)
     for (const Message<> line : {BANNER_LINE_1, BANNER_LINE_2, BANNER_LINE_3, BANNER_LINE_4}) outMsgf(line);
     return 0;
 }
+
+static int startAdministration(const StartRequest&)
+{
+    const int rc = admInit();
+    return rc ? rc : admElStartRules();
+}
+
+static int startActivityLog(const StartRequest&) { return admStartActivityLog(); }
+
+static int startPolicy(const StartRequest&) { return pmInit(); }
+
+static int startSessionManager(const StartRequest&) { return smInit(); }
+
+static int startMonitor(const StartRequest&) { return smMonitorStart(); }
+
+static int startCluster(const StartRequest& request)
+{
+    return psCheckClusterStart(request.clusterBase, !request.console);
+}
+
+static int startCommunication(const StartRequest&) { return psCommInit(); }
 
 static int startConsole(const StartRequest& request) { return request.console ? smStartLocalConsole() : 0; }
 
@@ -71,9 +100,16 @@ static constexpr StartStep allSteps[] = {
     {"recovery log", inServer, startLog, haltLog},
     {"transactions", inServer, startTransactions, haltTransactions},
     {"database", inServer, startDatabase, haltDatabase},
+    {"administration", inServer, startAdministration, admHaltSettings},
+    {"activity log", inServer, startActivityLog, admHaltActivityLog},
+    {"policy", inServer, startPolicy, pmHalt},
+    {"session manager", inServer, startSessionManager, smHalt},
+    {"session monitor", inServer, startMonitor, smMonitorStop},
     {"processes", inBoth, nullptr, procHalt},
     {"console", inBoth, startConsole, smEndLocalConsole},
+    {"communication", inServer, startCommunication, psCommHalt},
     {"sessions", inBoth, openSessions, closeSessions},
+    {"cluster", inServer, startCluster, nullptr},
 };
 
 static std::size_t stepsDone; // of allSteps; only the main thread starts and halts

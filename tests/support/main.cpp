@@ -2,6 +2,10 @@
 #include "kernel/pkthread.h"
 #include "output/repository.h"
 
+// The thread sanitizer does not see the lock that the C library takes when it reads the time zone.
+extern "C" const char* __tsan_default_suppressions();
+const char* __tsan_default_suppressions() { return "race:tzset_internal\n"; }
+
 int main(int count, char** words)
 {
     testing::InitGoogleTest(&count, words);

@@ -36,6 +36,30 @@ std::vector<std::byte> eventStreamRecord(const Event& event)
     return record;
 }
 
+Event eventOfStreamRecord(std::span<const std::byte> record)
+{
+    static constexpr std::size_t pairs = 17, fixedSize = 73;
+    Event event;
+    std::string* const texts[] = {&event.server, &event.node,     &event.owner,  &event.method, &event.address,
+                                  &event.port,   &event.schedule, &event.domain, &event.text,   &event.inserts};
+    if (record.size() < fixedSize) return event;
+    const auto part = [record](std::size_t at) { return static_cast<std::uint8_t>(record[at]); };
+    event.number = be16(&record[0]);
+    event.severity = static_cast<char>(record[2]);
+    event.origin = static_cast<EventOrigin>(record[3]);
+    event.session = be32(&record[4]);
+    event.insertCount = be16(&record[8]);
+    event.date = {
+        static_cast<std::uint8_t>(be16(&record[10]) - 1900), part(12), part(13), part(14), part(15), part(16)};
+    const std::byte* pair = &record[pairs];
+    for (std::string* const text : texts) {
+        const std::size_t offset = fixedSize + be16(pair), size = be16(pair + 2);
+        if (offset + size <= record.size()) text->assign(reinterpret_cast<const char*>(&record[0]) + offset, size);
+        pair += 4;
+    }
+    return event;
+}
+
 // Numbers are in this machine's order. Each text ends with a zero byte, be it cut for that.
 EventRecord eventRecord(const Event& event)
 {

@@ -4,11 +4,13 @@
 
 #include <array>
 #include <cstddef>
+#include <span>
 #include <vector>
 
 #include "output/events.h"
 
 std::vector<std::byte> eventStreamRecord(const Event& event); // its kind first
+Event eventOfStreamRecord(std::span<const std::byte> record); // as it was read from a stream, without its kind
 
 using EventRecord = std::array<std::byte, 3412>;
 EventRecord eventRecord(const Event& event);

@@ -1,0 +1,247 @@
+// QUERY ACTLOG finds its entries by their time, so its cost is that of the time asked for. Rows go out as they are
+// read; nobody who writes waits for that.
+#include "admin/actlogquery.h"
+
+#include "admin/admchange.h"
+#include "admin/admquery.h"
+#include "kernel/pattern.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/output.h"
+#include "messages/session.h"
+#include "output/format.h"
+
+// ---- What is asked for ---------------------------------------------------------------------------------------------
+
+enum class Asked { all, server, client };
+
+namespace
+{
+struct Pattern { // of a name
+    std::string encoded{};
+    bool isGiven() const { return !encoded.empty(); }
+    bool fits(const std::string& name) const { return !isGiven() || MatchPattern(strUpper(name), encoded); }
+};
+struct Question {
+    Date begin{}, end{};
+    Asked origin = Asked::all;
+    std::optional<std::uint32_t> number{}, session{};
+    Pattern text{}, node{}, server{}, owner{}, schedule{}, domain{};
+    bool fits(const LogEntry& entry) const;
+    bool fitsText(const LogEntry& entry) const;
+};
+struct Words { // operands with messages of their own
+    std::optional<std::string> beginDate{}, beginTime{}, endDate{}, endTime{}, number{};
+};
+} // namespace
+
+bool Question::fitsText(const LogEntry& entry) const
+{
+    return text.fits(entry.text) || text.fits(entry.node) || text.fits(entry.server) ||
+           (entry.peerSession && text.fits(std::to_string(*entry.peerSession)));
+}
+
+bool Question::fits(const LogEntry& entry) const
+{
+    if (origin != Asked::all && (origin == Asked::client) != (entry.origin == LogOrigin::client)) return false;
+    if (number && entry.number != *number) return false;
+    if (session && entry.peerSession != session && entry.session != session) return false;
+    return node.fits(entry.node) && server.fits(entry.server) && owner.fits(entry.owner) &&
+           schedule.fits(entry.schedule) && domain.fits(entry.domain) && fitsText(entry);
+}
+
+static AdmValue aNamePattern(Pattern& to, std::size_t longest)
+{
+    return [&to, longest](std::string_view text) {
+        to.encoded = EncodePattern(strUpper(text));
+        return !text.empty() && text.size() <= longest;
+    };
+}
+
+static AdmValue aSearch(Pattern& to)
+{
+    return [&to](std::string_view text) {
+        to.encoded = EncodePattern("*" + strUpper(text) + "*");
+        return !text.empty();
+    };
+}
+
+// Without a begin it is an hour ago.
+static AdmRc readTimes(const admCmdDesc& cmd, const Words& words, Question& question)
+{
+    constexpr std::size_t withSeconds = 8;
+    question.begin = question.end = LocalDate();
+    if (words.beginDate && ParseDate(*words.beginDate, question.begin))
+        return admRefuse(cmd, RC_SYNTAX, ACT_INV_BEGINDATE, *words.beginDate);
+    if (words.beginTime && ParseTime(*words.beginTime, question.begin))
+        return admRefuse(cmd, RC_SYNTAX, ACT_INV_BEGINTIME, *words.beginTime);
+    if (!words.beginTime) question.begin = AddSeconds(question.begin, -3600);
+    if (words.endDate && ParseDate(*words.endDate, question.end))
+        return admRefuse(cmd, RC_SYNTAX, ACT_INV_ENDDATE, *words.endDate);
+    if (words.endTime && ParseTime(*words.endTime, question.end))
+        return admRefuse(cmd, RC_SYNTAX, ACT_INV_ENDTIME, *words.endTime);
+    if (words.endTime && words.endTime->size() < withSeconds) question.end.second = 59;
+    if (question.begin <= question.end) return RC_OK;
+    return admRefuse(cmd, RC_SYNTAX, ACT_INV_TIMERANGE, FmtDateStr(question.begin), FmtTimeStr(question.begin),
+                     FmtDateStr(question.end), FmtTimeStr(question.end));
+}
+
+static AdmRc readNumber(const admCmdDesc& cmd, const Words& words, Question& question)
+{
+    std::uint64_t number = 0;
+    if (!words.number) return RC_OK;
+    if (!admTakeNumber(*words.number, 0, UINT32_MAX, number))
+        return admRefuse(cmd, RC_SYNTAX, ACT_INV_MSGNO, *words.number);
+    question.number = static_cast<std::uint32_t>(number);
+    return RC_OK;
+}
+
+// Some names are known of clients' events only, and that of a server only of servers'.
+static AdmRc checkOrigin(const admCmdDesc& cmd, Question& question)
+{
+    if (question.node.isGiven() && question.origin == Asked::all) question.origin = Asked::client;
+    const struct {
+        const char* keyword;
+        const Pattern& pattern;
+        Asked origin;
+    } names[] = {{"NODENAME", question.node, Asked::client},
+                 {"SERVERNAME", question.server, Asked::server},
+                 {"OWNERNAME", question.owner, Asked::client},
+                 {"SCHEDNAME", question.schedule, Asked::client},
+                 {"DOMAINNAME", question.domain, Asked::client}};
+    for (const auto& name : names)
+        if (name.pattern.isGiven() && question.origin != name.origin)
+            return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, name.keyword);
+    return RC_OK;
+}
+
+static AdmRc readQuestion(admCmdDesc& cmd, Question& question)
+{
+    Words words;
+    const auto aWordOf = [](std::optional<std::string>& to) { return aText(to, SIZE_MAX); };
+    if (const AdmRc rc = admOperands(
+            cmd, 0, {},
+            {{"BEGINDATE", 6, aWordOf(words.beginDate)},
+             {"BEGINTIME", 6, aWordOf(words.beginTime)},
+             {"ENDDATE", 4, aWordOf(words.endDate)},
+             {"ENDTIME", 4, aWordOf(words.endTime)},
+             {"MSGNO", 3, aWordOf(words.number)},
+             {"SEARCH", 1, aSearch(question.text)},
+             {"ORIGINATOR", 2,
+              aWord<Asked>(question.origin,
+                           {{"SERVER", 2, Asked::server}, {"CLIENT", 2, Asked::client}, {"ALL", 3, Asked::all}})},
+             {"NODENAME", 3, aNamePattern(question.node, 64)},
+             {"SERVERNAME", 3, aNamePattern(question.server, 64)},
+             {"OWNERNAME", 3, aNamePattern(question.owner, 64)},
+             {"SCHEDNAME", 3, aNamePattern(question.schedule, 30)},
+             {"DOMAINNAME", 2, aNamePattern(question.domain, 30)},
+             {"SESSNUM", 3, aNumber(question.session, 0, UINT32_MAX)}}))
+        return rc;
+    if (const AdmRc rc = checkOrigin(cmd, question)) return rc;
+    if (const AdmRc rc = readNumber(cmd, words, question)) return rc;
+    return readTimes(cmd, words, question);
+}
+
+// ---- The answer ----------------------------------------------------------------------------------------------------
+
+// Behind the identifier an event tells where it comes from.
+static std::string shownText(const LogEntry& entry)
+{
+    constexpr std::size_t identifierSize = 8;
+    const bool isClients = entry.origin == LogOrigin::client;
+    if (!isClients && entry.server.empty()) return entry.text;
+    const bool hasIdentifier = entry.text.starts_with("KVJ") || entry.text.starts_with("KVQ");
+    const std::string_view text(entry.text);
+    const std::string_view rest = hasIdentifier ? strTrim(text.substr(std::min(text.size(), identifierSize))) : text;
+    return (hasIdentifier ? entry.text.substr(0, identifierSize) + " (" : "(") + outGetMsgText(qvtEvent_Session) +
+           ": " + std::to_string(entry.peerSession.value_or(0)) + ", " +
+           outGetMsgText(isClients ? qvtEvent_Node : HD_EVENT_ORIGIN) + ": " + (isClients ? entry.node : entry.server) +
+           ") " + std::string(rest);
+}
+
+static constexpr AdmColumn<LogEntry> columns[] = {
+    {{HD_MSG_DATE, 20}, inAll, [](const LogEntry& entry) -> Cell { return entry.date; }},
+    {{HD_MESSAGE, 58}, inAll, [](const LogEntry& entry) -> Cell { return shownText(entry); }},
+};
+
+static AdmRc queryActlog(admCmdDesc& cmd)
+{
+    Question question;
+    if (const AdmRc rc = readQuestion(cmd, question)) return rc;
+    tmTxn txn(HERE);
+    if (!txn) return admRefuse(cmd, RC_NOMEMORY, ADM_NO_MEMORY);
+    const tbColValue begin(question.begin), end(question.end);
+    int rc;
+    AdmTable<LogEntry> table(cmd, columns, AdmFormat::standard);
+    for (const LogEntry& entry : activityLog.scanBetween(txn, rc, {{&begin, 1}, {&end, 1}}))
+        if (question.fits(entry) && !table.put(entry)) break;
+    if (rc) return admReply(cmd, admAnswerOfTable(rc));
+    return table.isEmpty() ? admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH) : RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {{"QUERY", 1, "ACTLOG", 2, queryActlog}};
+static const bool areRegistered = (admRegisterCommands(rows), true);
+
+// ---- SQL tables ----------------------------------------------------------------------------------------------------
+
+static std::optional<std::string> orNull(const std::string& text)
+{
+    return text.empty() ? std::nullopt : std::optional(text);
+}
+
+static std::optional<int> severityOf(const std::string& text)
+{
+    static constexpr std::string_view letters = "IWESD";
+    constexpr std::size_t place = 7;
+    if (text.size() <= place || !(text.starts_with("KVQ") || text.starts_with("KVJ"))) return std::nullopt;
+    const std::size_t severity = letters.find(text[place]);
+    return severity == std::string_view::npos ? std::nullopt : std::optional(static_cast<int>(severity));
+}
+
+int admACTLOG(tmTxnDesc* txn, Date from, const std::function<bool(const ActlogRow&)>& take)
+{
+    int rc;
+    const tbColValue begin(from);
+    for (const LogEntry& entry : activityLog.scanBetween(txn, rc, {{&begin, 1}}))
+        if (!take({entry.date, entry.number, severityOf(entry.text), entry.text,
+                   entry.origin == LogOrigin::client ? "CLIENT" : "SERVER", orNull(entry.node), orNull(entry.owner),
+                   orNull(entry.schedule), orNull(entry.domain), entry.peerSession, orNull(entry.server), entry.session,
+                   entry.process}))
+            break;
+    return rc;
+}
+
+static SummaryRow rowOf(const ActivitySummary& summary)
+{
+    SummaryRow row{summary.start, summary.end, summary.activity, summary.number};
+    row.entity = orNull(summary.entity);
+    row.commMeth = orNull(summary.method);
+    row.address = orNull(summary.address);
+    row.scheduleName = orNull(summary.schedule);
+    row.examined = summary.examined;
+    row.affected = summary.affected;
+    row.failed = summary.failed;
+    row.bytes = summary.bytes;
+    row.idle = summary.idleSeconds;
+    row.mediaWait = summary.mediaWaitSeconds;
+    row.processes = summary.processes;
+    if (summary.hasFailed) row.successful = *summary.hasFailed == 0;
+    row.volumeName = orNull(summary.volume);
+    row.driveName = orNull(summary.drive);
+    row.libraryName = orNull(summary.library);
+    row.lastUse = orNull(summary.lastUse);
+    const bool countsVolumes = summary.activity == "OFFSITE RECLAMATION" || summary.activity == "RECLAMATION" ||
+                               summary.activity == "MOVE DATA";
+    (countsVolumes ? row.offsiteVolumes : row.commWait) = summary.commWaitSeconds;
+    return row;
+}
+
+int admSUMMARY(tmTxnDesc* txn, Date from, const std::function<bool(const SummaryRow&)>& take)
+{
+    int rc;
+    const tbColValue begin(from);
+    for (const ActivitySummary& summary : activitySummaries.scanBetween(txn, rc, {{&begin, 1}}))
+        if (!take(rowOf(summary))) break;
+    return rc;
+}

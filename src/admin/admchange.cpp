@@ -1,0 +1,33 @@
+// The one place where these commands begin and end their transactions.
+#include "admin/admchange.h"
+
+#include "command/admadmin.h"
+#include "command/admtables.h"
+#include "messages/command.h"
+
+AdmRc AdmChange::end()
+{
+    const TmRc rc = txn.end();
+    if (rc == tmAborted) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
+    if (rc) return admRefuse(cmd, RC_ERROR, ADM_CMD_FAILED);
+    for (const auto& message : told) message();
+    return RC_OK;
+}
+
+AdmRc admChange(const admCmdDesc& cmd, const std::function<AdmRc(AdmChange&)>& work)
+{
+    AdmChange change(cmd);
+    if (!change) return admRefuse(cmd, RC_NOMEMORY, ADM_NO_MEMORY);
+    const AdmRc rc = work(change);
+    return rc ? rc : change.end();
+}
+
+AdmRc admDemandPolicy(const admCmdDesc& cmd, std::string_view domain)
+{
+    return cmd.administrator == serverConsole ? RC_OK : admReply(cmd, admAuthPolicy(cmd.administrator, domain));
+}
+
+AdmRc admDemandNode(const admCmdDesc& cmd, const Node& node)
+{
+    return node.type == NodeType::server ? admDemand(cmd, admAuthSystem) : admDemandPolicy(cmd, node.domain);
+}

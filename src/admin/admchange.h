@@ -1,0 +1,68 @@
+// What the commands on nodes and administrators change, and how they tell it.
+//
+//     return admChange(cmd, [&](AdmChange& change) {
+//         ... tables of the transaction change ...
+//         change.tell(ADM_NODE_LOCKED, name);
+//         return RC_OK;
+//     });
+//
+// Everything lasts or nothing does, and nobody is told of a change that did not last.
+#pragma once
+
+#include <functional>
+#include <initializer_list>
+#include <type_traits>
+#include <vector>
+
+#include "command/admadmin.h"
+#include "command/operands.h"
+#include "db/tm.h"
+#include "output/outmsg.h"
+
+class AdmChange
+{
+public:
+    explicit AdmChange(const admCmdDesc& cmd) : cmd(cmd), txn(HERE) {}
+    explicit operator bool() const { return static_cast<bool>(txn); }
+    operator tmTxnDesc*() const { return txn; }
+
+    // A message for the time when the changes last. Text is kept until then.
+    template <typename... I, typename... V> void tell(Message<I...> message, V... values)
+    {
+        static_assert((!std::is_same_v<V, std::string_view> && ...), "the text may be gone when it is told");
+        told.push_back([out = cmd.out, message, ... values = std::move(values)] { outTextf(out, message, values...); });
+    }
+    AdmRc end();
+
+private:
+    const admCmdDesc& cmd;
+    tmTxn txn;
+    std::vector<std::function<void()>> told;
+};
+
+// Runs the work in a transaction, which lasts when the work answers RC_OK.
+AdmRc admChange(const admCmdDesc& cmd, const std::function<AdmRc(AdmChange&)>& work);
+
+// Asks before something that people could regret. RC_OK: go on; else the command ends with that and has done nothing.
+template <typename... I>
+[[nodiscard]] AdmRc admConfirm(const admCmdDesc& cmd, Message<I...> question, const std::type_identity_t<I>&... inserts)
+{
+    if (!cmd.confirms) return RC_OK;
+    outConfirmf(cmd.out, question, inserts...);
+    return RC_CONFIRM;
+}
+
+// Says what is wrong, and ends the command with the code.
+template <typename... I>
+AdmRc admRefuse(const admCmdDesc& cmd, AdmRc rc, Message<Text, I...> message, const std::type_identity_t<I>&... inserts)
+{
+    outTextf(cmd.out, message, cmd.name, inserts...);
+    return rc;
+}
+
+// ---- Rights --------------------------------------------------------------------------------------------------------
+
+// Over the nodes of a policy domain; without one, over all domains.
+[[nodiscard]] AdmRc admDemandPolicy(const admCmdDesc& cmd, std::string_view domain = {});
+// Over one node: that of its domain; a server that keeps its data here takes system authority.
+[[nodiscard]] AdmRc admDemandNode(const admCmdDesc& cmd, const struct Node& node);

@@ -1,0 +1,13 @@
+// The e-mail addresses of nodes and administrators.
+#pragma once
+
+#include "command/admtables.h"
+#include "command/operands.h"
+
+// A list divided by commas, in small letters, each address once; an empty text is an empty list. Says what is wrong.
+[[nodiscard]] AdmRc AdmParseEmails(const admCmdDesc& cmd, std::string_view text, std::vector<std::string>& addresses);
+
+[[nodiscard]] AdmAnswer AdmSetEmailAddrs(tmTxnDesc* txn, const Table<EmailAddress>& table, std::uint32_t id,
+                                         const std::vector<std::string>& addresses);
+[[nodiscard]] AdmAnswer AdmGetEmailAddrs(tmTxnDesc* txn, const Table<EmailAddress>& table, std::uint32_t id,
+                                         std::vector<std::string>& addresses);

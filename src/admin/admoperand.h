@@ -1,0 +1,13 @@
+// Operands that several of these commands take: passwords, which no message may show, and texts that can be cleared.
+#pragma once
+
+#include "command/admsettings.h"
+#include "command/operands.h"
+
+// A name and a password can be given as words. What follows them could be a part of the password, so it is refused here
+// and not shown.
+[[nodiscard]] AdmRc admOneWordAtMost(const admCmdDesc& cmd);
+// Says which rule it breaks. An empty one is none.
+[[nodiscard]] AdmRc admCheckNewPassword(const admCmdDesc& cmd, std::string_view password);
+
+AdmValue aClearable(std::string& to, std::size_t longest); // blanks: empty

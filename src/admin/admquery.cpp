@@ -1,0 +1,32 @@
+// Cells of tables, as the queries of these commands show them alike.
+#include "admin/admquery.h"
+
+#include "command/admsettings.h"
+#include "messages/output.h"
+#include "messages/policy.h"
+
+Cell admYesNo(bool value) { return value ? RESP_YES : RESP_NO; }
+
+Cell admTextOrNone(const std::string& text) { return text.empty() ? Cell() : Cell(text); }
+
+Cell admNameList(const std::vector<std::string>& names)
+{
+    return names.empty() ? Cell() : Cell::list({names.begin(), names.end()});
+}
+
+static int daysSince(Date date)
+{
+    const Date today = LocalDate();
+    return date < today ? DaysBetween(today, date) : 0; // the clock can have been ahead
+}
+
+Cell admDaysSince(const std::optional<Date>& date)
+{
+    if (!date) return {};
+    const int days = daysSince(*date);
+    return days ? Cell(days) : Cell(RESP_LESSTHAN_ONE_UNIT);
+}
+
+Cell admDaysSinceNumber(const std::optional<Date>& date) { return date ? Cell(daysSince(*date)) : Cell(); }
+
+Cell admPasswordDays(std::optional<std::uint32_t> ownDays) { return ownDays.value_or(admGetSettings().passwordDays); }

@@ -1,0 +1,60 @@
+// The tables that queries of these commands answer with. A query lists its columns once, with the formats that show
+// them; the table begins with its first row, so that an empty one is no table at all.
+#pragma once
+
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "command/operands.h"
+#include "output/table.h"
+
+enum AdmShownIn : unsigned { inStandard = 1, inDetailed = 2, inGui = 4, inLong = 6, inAll = 7 };
+
+template <typename Item> struct AdmColumn {
+    Column column;
+    unsigned shownIn;
+    Cell (*value)(const Item&);
+};
+
+template <typename Item> class AdmTable
+{
+public:
+    AdmTable(const admCmdDesc& cmd, std::span<const AdmColumn<Item>> all, AdmFormat format) : cmd(cmd)
+    {
+        static constexpr unsigned formats[] = {inStandard, inDetailed, inGui};
+        for (const AdmColumn<Item>& column : all)
+            if (column.shownIn & formats[static_cast<int>(format)]) columns.push_back(&column);
+    }
+
+    bool put(const Item& item) // false: nobody reads the rest
+    {
+        if (!table) begin();
+        std::vector<Cell> cells;
+        for (const AdmColumn<Item>* const column : columns) cells.push_back(column->value(item));
+        table->putRow(cells);
+        return !table->isCancelled();
+    }
+    bool isEmpty() const { return !table; }
+
+private:
+    void begin()
+    {
+        std::vector<Column> heads;
+        for (const AdmColumn<Item>* const column : columns) heads.push_back(column->column);
+        table.emplace(cmd.out, heads);
+    }
+
+    const admCmdDesc& cmd;
+    std::vector<const AdmColumn<Item>*> columns;
+    std::optional<OutputTable> table;
+};
+
+// ---- Values that several tables show -------------------------------------------------------------------------------
+
+Cell admYesNo(bool value);
+Cell admTextOrNone(const std::string& text); // an empty one: an empty cell
+Cell admNameList(const std::vector<std::string>& names);
+Cell admDaysSince(const std::optional<Date>& date);         // for people: "<1" for today
+Cell admDaysSinceNumber(const std::optional<Date>& date);   // for programs
+Cell admPasswordDays(std::optional<std::uint32_t> ownDays); // after which passwords expire: its own, or the server's

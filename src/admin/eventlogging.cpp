@@ -1,0 +1,185 @@
+// BEGIN and END EVENTLOGGING, and which server is the event server. A receiver hears of its own end: that message is
+// the last one that it gets.
+#include "admin/admchange.h"
+#include "command/admdirectory.h"
+#include "command/admsettings.h"
+#include "kernel/pkthread.h"
+#include "messages/admin.h"
+#include "messages/server.h"
+#include "output/events.h"
+#include "output/output.h"
+
+// Who works at the server's own console reads its messages there.
+template <typename... I>
+static void tell(const admCmdDesc& cmd, Message<I...> message, const std::type_identity_t<I>&... inserts)
+{
+    outMsgf(message, inserts...);
+    if (cmd.administrator != serverConsole) outTextf(cmd.out, message, inserts...);
+}
+
+static AdmRc readReceivers(admCmdDesc& cmd, std::vector<std::string>& items, bool& isAll)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {aPatternList(items)})) return rc;
+    isAll = items.empty() || std::find(items.begin(), items.end(), "ALL") != items.end();
+    return admDemand(cmd, admAuthSystem);
+}
+
+// ---- BEGIN EVENTLOGGING --------------------------------------------------------------------------------------------
+
+// One that has been ended still writes what it holds.
+static bool hasEnded(int receiver)
+{
+    constexpr std::uint32_t restMs = 100, patienceMs = 10'000;
+    for (std::uint32_t waitedMs = 0; admElIsRunning(receiver); waitedMs += restMs)
+        if (waitedMs >= patienceMs || pkDelayThread(restMs)) return false;
+    return true;
+}
+
+static bool beginReceiver(const admCmdDesc& cmd, int receiver, bool quiet)
+{
+    const bool isActive = admGetActiveReceivers() >> receiver & 1;
+    if (receiver < receiverFile || isActive) return true;
+    if (!hasEnded(receiver)) {
+        tell(cmd, EVENTLOG_STARTED_WARN, admElReceiverName(receiver));
+        return false;
+    }
+    if (receiver == receiverEventServer && admGetSettings().eventServer.empty()) {
+        if (!quiet) tell(cmd, ADM_NO_EVENT_SERVER_DEFINED);
+        return false;
+    }
+    return psStartEventReceiver(receiver, quiet) == 0;
+}
+
+static void begin(const admCmdDesc& cmd, int receiver, bool quiet)
+{
+    if (!beginReceiver(cmd, receiver, quiet)) return;
+    admElSetActive(receiver, true);
+    if (receiver != receiverAdmin) tell(cmd, EVENTLOG_STARTED, admElReceiverName(receiver));
+}
+
+static AdmRc beginLogging(admCmdDesc& cmd)
+{
+    std::vector<std::string> items;
+    bool isAll = false;
+    if (const AdmRc rc = readReceivers(cmd, items, isAll)) return rc;
+    if (isAll) {
+        for (int receiver = 0; receiver < receiverAny; receiver++) begin(cmd, receiver, true);
+        return RC_OK;
+    }
+    for (const std::string& item : items)
+        if (const std::optional<int> receiver = admElLookupReceiver(item))
+            begin(cmd, *receiver, false);
+        else
+            outTextf(cmd.out, EVENTLOG_INVALID_RECEIVER, cmd.name, item);
+    return RC_OK;
+}
+
+// ---- END EVENTLOGGING ----------------------------------------------------------------------------------------------
+
+// What was issued before still goes to those that end.
+static void letMessagesPass()
+{
+    constexpr std::uint32_t patienceMs = 1000;
+    (void)outFlush(patienceMs);
+}
+
+static AdmRc endAll(const admCmdDesc& cmd)
+{
+    if (!(admGetActiveReceivers() >> receiverAny & 1)) {
+        outTextf(cmd.out, EVENTLOG_NOT_ACTIVE, "any receiver");
+        return RC_OK;
+    }
+    tell(cmd, EVENTLOG_ENDED_ALL);
+    letMessagesPass();
+    for (int receiver = 0; receiver < receiverAny; receiver++)
+        if (receiver != receiverAdmin) admElSetActive(receiver, false);
+    admElSetActive(receiverAny, false);
+    return RC_OK;
+}
+
+static bool endOne(const admCmdDesc& cmd, const std::string& name)
+{
+    const std::optional<int> receiver = admElLookupReceiver(name);
+    if (!receiver)
+        outTextf(cmd.out, EVENTLOG_INVALID_RECEIVER, cmd.name, name);
+    else if (!(admGetActiveReceivers() >> *receiver & 1))
+        outTextf(cmd.out, EVENTLOG_NOT_ACTIVE, name);
+    else {
+        if (receiver == receiverActlog)
+            tell(cmd, EVENTLOG_ENDED_ACTLOG);
+        else
+            tell(cmd, EVENTLOG_ENDED, name);
+        letMessagesPass();
+        admElSetActive(*receiver, false);
+        return true;
+    }
+    return false;
+}
+
+static AdmRc endLogging(admCmdDesc& cmd)
+{
+    std::vector<std::string> items;
+    bool isAll = false;
+    if (const AdmRc rc = readReceivers(cmd, items, isAll)) return rc;
+    if (isAll) return endAll(cmd);
+    for (const std::string& item : items)
+        if (!endOne(cmd, item)) break;
+    return RC_OK;
+}
+
+// ---- The event server ----------------------------------------------------------------------------------------------
+
+static AdmRc defineEventServer(admCmdDesc& cmd)
+{
+    std::string name;
+    if (const AdmRc rc = admOperands(cmd, 1, {aName(name)})) return rc;
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        ServerSettings settings;
+        if (const AdmAnswer answer = admGetSettingsForChange(change, settings)) return admReply(cmd, answer);
+        if (!settings.eventServer.empty()) {
+            outTextf(cmd.out, ADM_EVENT_SERVER_ALREADY_DEFINED, settings.eventServer);
+            return RC_OK;
+        }
+        if (!serverDirectory.find(name)) return admRefuse(cmd, RC_NOTFOUND, ADM_VVOLS_SERVER_NOT_DEFINED, name);
+        settings.eventServer = name;
+        change.tell(ADM_EVENT_SERVER_DEFINED, name);
+        return admReply(cmd, admChangeSettings(change, settings));
+    });
+}
+
+static AdmRc deleteEventServer(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        ServerSettings settings;
+        if (const AdmAnswer answer = admGetSettingsForChange(change, settings)) return admReply(cmd, answer);
+        const bool isActive = admGetActiveReceivers() >> receiverEventServer & 1;
+        if (settings.eventServer.empty() || isActive) {
+            outTextf(cmd.out, isActive ? ADM_EVENT_SERVER_ACTIVE : ADM_NO_EVENT_SERVER_DEFINED);
+            return RC_OK;
+        }
+        settings.eventServer.clear();
+        change.tell(ADM_EVENT_SERVER_DELETED);
+        return admReply(cmd, admChangeSettings(change, settings));
+    });
+}
+
+static AdmRc queryEventServer(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    const std::string name = admGetSettings().eventServer;
+    if (name.empty())
+        outTextf(cmd.out, ADM_NO_EVENT_SERVER_DEFINED);
+    else
+        outTextf(cmd.out, ADM_EVENT_SERVER_DEFINED, name);
+    return RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {
+    {"BEGIN", 3, "EVENTLOGGING", 2, beginLogging},      {"END", 3, "EVENTLOGGING", 2, endLogging},
+    {"DEFINE", 3, "EVENTSERVER", 9, defineEventServer}, {"DELETE", 3, "EVENTSERVER", 9, deleteEventServer},
+    {"QUERY", 1, "EVENTSERVER", 9, queryEventServer},
+};
+static const bool areRegistered = (admRegisterCommands(rows), true);

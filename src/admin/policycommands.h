@@ -1,0 +1,62 @@
+// What the commands on policy share. Whoever changes something below a domain holds the domain's lock, so that nobody
+// activates or deletes it meanwhile; nothing of it is in force before an activation.
+#pragma once
+
+#include "admin/admchange.h"
+#include "policy/pmset.h"
+
+// Words of a command, in capitals; those that it does not take stay empty.
+struct PolicyNames {
+    std::string domain{}, set{}, className{};
+};
+// Names that can be given to something new. ACTIVE is no set that a command could change.
+[[nodiscard]] AdmRc pmCheckNames(const admCmdDesc& cmd, const PolicyNames& names);
+[[nodiscard]] AdmRc pmCheckDescription(const admCmdDesc& cmd, Message<Text, Int> refusal, const std::string& text);
+bool pmHasKeywords(const admCmdDesc& cmd);
+
+// For commands on what stands below a domain: checks the names and the right to the domain, locks it, and notes in the
+// end that an activation is due.
+using PolicyWork = std::function<AdmRc(AdmChange&)>;
+[[nodiscard]] AdmRc pmChangePolicy(const admCmdDesc& cmd, const PolicyNames& names, PmChange what,
+                                   const PolicyWork& work);
+
+// Those that must exist; else it is told.
+[[nodiscard]] AdmRc pmFindDomain(const admCmdDesc& cmd, tmTxnDesc* txn, std::string_view name, PolicyDomain& domain);
+[[nodiscard]] AdmRc pmFind(const admCmdDesc& cmd, tmTxnDesc* txn, PolicySet& set);
+[[nodiscard]] AdmRc pmFind(const admCmdDesc& cmd, tmTxnDesc* txn, ManagementClass& one);
+
+// Writes all fields of a row again, with who has changed it.
+template <typename Row>
+[[nodiscard]] AdmRc pmReplace(const admCmdDesc& cmd, tmTxnDesc* txn, const Table<Row>& table, Row& row)
+{
+    row.changed = LocalDate();
+    row.changedBy = cmd.administrator;
+    const int rc = table.remove(txn, row);
+    return admReply(cmd, admAnswerOfTable(rc ? rc : table.insert(txn, row)));
+}
+
+AdmRc pmDefineDomain(admCmdDesc& cmd);
+AdmRc pmUpdateDomain(admCmdDesc& cmd);
+AdmRc pmCopyDomain(admCmdDesc& cmd);
+AdmRc pmDeleteDomain(admCmdDesc& cmd);
+AdmRc pmQueryDomain(admCmdDesc& cmd);
+
+AdmRc pmDefinePolicySet(admCmdDesc& cmd);
+AdmRc pmUpdatePolicySet(admCmdDesc& cmd);
+AdmRc pmCopyPolicySet(admCmdDesc& cmd);
+AdmRc pmDeletePolicySet(admCmdDesc& cmd);
+AdmRc pmAssignDefMgmtClass(admCmdDesc& cmd);
+AdmRc pmValidatePolicySet(admCmdDesc& cmd);
+AdmRc pmActivatePolicySet(admCmdDesc& cmd);
+AdmRc pmQueryPolicySet(admCmdDesc& cmd);
+
+AdmRc pmDefineMgmtClass(admCmdDesc& cmd);
+AdmRc pmUpdateMgmtClass(admCmdDesc& cmd);
+AdmRc pmCopyMgmtClass(admCmdDesc& cmd);
+AdmRc pmDeleteMgmtClass(admCmdDesc& cmd);
+AdmRc pmQueryMgmtClass(admCmdDesc& cmd);
+
+AdmRc pmDefineCopyGroup(admCmdDesc& cmd);
+AdmRc pmUpdateCopyGroup(admCmdDesc& cmd);
+AdmRc pmDeleteCopyGroup(admCmdDesc& cmd);
+AdmRc pmQueryCopyGroup(admCmdDesc& cmd);

@@ -1,0 +1,29 @@
+// Reads the tables of the storage pools. As long as there are none, no pool exists.
+#include "admin/policypools.h"
+
+#include "db/tb.h"
+
+static int fetch(tmTxnDesc* txn, const char* name, const tbColValue& key, tbRow& row)
+{
+    tbHandle* table;
+    const int rc = tbShare(txn, name, table);
+    if (rc == tbNoTable) return tbNotFound;
+    return rc ? rc : tbFetch(*table, {&key, 1}, row);
+}
+
+int pmFindPool(tmTxnDesc* txn, const std::string& name, std::optional<PolicyPool>& pool)
+{
+    tbRow row;
+    const int rc = fetch(txn, "SS.Pools", name, row);
+    pool.reset();
+    if (rc) return rc == tbNotFound ? tbOk : rc;
+    pool = {static_cast<std::int32_t>(row[1].number()), static_cast<unsigned>(row[22].number())};
+    return tbOk;
+}
+
+std::string pmPoolName(tmTxnDesc* txn, std::int32_t id)
+{
+    tbRow row;
+    const int rc = fetch(txn, "SS.Pool.Ids", static_cast<std::uint32_t>(id), row);
+    return rc ? "" : std::string(row[1].text());
+}

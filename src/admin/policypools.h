@@ -1,0 +1,18 @@
+// Storage pools as policy names them: a name can stand in a rule before its pool exists.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "db/tm.h"
+
+struct PolicyPool {
+    std::int32_t id = 0;
+    unsigned format = 0; // of its data
+    bool isPrimary() const { return id > 0; }
+    bool isActiveData() const { return id < -999999; }                // other negative ids are of copy pools
+    bool takesContents() const { return format == 0 || format == 2; } // tables of contents need their own format
+};
+[[nodiscard]] int pmFindPool(tmTxnDesc* txn, const std::string& name, std::optional<PolicyPool>& pool); // TbRc
+std::string pmPoolName(tmTxnDesc* txn, std::int32_t id); // empty: there is none

@@ -1,0 +1,54 @@
+// What the commands on servers and server groups share. A name is that of a server or of a group, never of both.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "admin/admchange.h"
+#include "command/admdirectory.h"
+#include "db/table.h"
+
+struct ServerGroup {
+    std::string name{}; // the key
+    std::string description{};
+    Date changed{};
+    std::string changedBy{};
+};
+extern const Table<ServerGroup> serverGroups;
+
+struct ServerGroupMember {
+    std::string group{}, member{}; // the key; the member is a server or another group
+    Date changed{};
+    std::string changedBy{};
+};
+extern const Table<ServerGroupMember> serverGroupMembers;
+
+enum class ServerNameKind { unknown, server, group };
+[[nodiscard]] int admKindOfServerName(tmTxnDesc* txn, const std::string& name, ServerNameKind& kind); // TbRc
+
+// Keep others from defining, changing or deleting what bears these names until the transaction ends.
+[[nodiscard]] AdmRc admLockServerNames(const admCmdDesc& cmd, tmTxnDesc* txn, std::vector<std::string> names);
+[[nodiscard]] AdmRc admDemandFreeServerName(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name);
+
+// Takes a name out of all groups; of these, the members that it has itself as a group, too.
+[[nodiscard]] AdmRc admLeaveServerGroups(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name);
+
+// The servers that the items stand for, each once, in their order. What is no server is told and left out.
+[[nodiscard]] AdmRc admResolveServers(const admCmdDesc& cmd, std::string_view items, std::vector<std::string>& servers);
+
+AdmRc AdmDefineServer(admCmdDesc& cmd);
+AdmRc AdmUpdateServer(admCmdDesc& cmd);
+AdmRc AdmDeleteServer(admCmdDesc& cmd);
+AdmRc AdmQueryServer(admCmdDesc& cmd);
+AdmRc AdmPingServer(admCmdDesc& cmd);
+
+AdmRc AdmDefineServerGroup(admCmdDesc& cmd);
+AdmRc AdmUpdateServerGroup(admCmdDesc& cmd);
+AdmRc AdmRenameServerGroup(admCmdDesc& cmd);
+AdmRc AdmCopyServerGroup(admCmdDesc& cmd);
+AdmRc AdmDeleteServerGroup(admCmdDesc& cmd);
+AdmRc AdmQueryServerGroup(admCmdDesc& cmd);
+AdmRc AdmDefineServerMember(admCmdDesc& cmd);
+AdmRc AdmMoveServerMember(admCmdDesc& cmd);
+AdmRc AdmDeleteServerMember(admCmdDesc& cmd);

@@ -1,0 +1,24 @@
+// Definitions of servers outside the database: as lines of the device configuration, which a server reads when its
+// database is lost and a storage agent at every start.
+#pragma once
+
+#include <string>
+
+#include "command/admserver.h"
+#include "command/command.h"
+
+std::string admServerConfigLines(); // the servers that are defined here, and this one itself
+
+// Takes a DEFINE SERVER line, for a process without a database of its own.
+AdmRc admDefineServerFromConfig(admCmdDesc& cmd);
+
+// What a storage agent must know before its first start: itself and its server. Both files get it, for each start.
+struct StorageServer {
+    std::string agent{}, agentPassword{}, agentAddress{};
+    ServerDefinition server{};
+};
+[[nodiscard]] int admWriteStorageAgentDef(const StorageServer& definition); // 0, or what is wrong has been told
+int admSetStorageServerCmd(const std::string& parameters);                  // the start mode; 0, or 1 after a message
+
+// This process makes itself known to a server, or gives it its new address there. The command's return code there.
+int admDefineSelfOnServer(const ServerDefinition& server);

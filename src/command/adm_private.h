@@ -1,0 +1,54 @@
+// What the files of nodes, administrators, servers and settings share.
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string>
+
+#include "command/admdirectory.h"
+#include "command/admlock.h"
+#include "command/admsettings.h"
+#include "db/tb.h"
+#include "db/tm.h"
+#include "platform/crypto.h"
+#include "platform/point.h"
+
+// Work that has a transaction of its own.
+template <typename Work> [[nodiscard]] AdmAnswer admInTxn(SourceLine place, Work work)
+{
+    tmTxn txn(place);
+    if (!txn) return admNoMemory;
+    if (const AdmAnswer answer = work(static_cast<tmTxnDesc*>(txn))) return answer;
+    return admAnswerOfTxn(txn.end());
+}
+
+// Begins to work with an entry; null: there is none. Whoever is removing or renaming it is waited for.
+template <typename Entry>
+[[nodiscard]] AdmAnswer admUse(Directory<Entry>& directory, AdmLock lock, std::string_view name,
+                               std::shared_ptr<const Entry>& entry)
+{
+    const auto wait = [&](tmTxnDesc* txn) { return admLock(txn, lock, name, LockMode::shared); };
+    while (!directory.use(name, entry)) {
+        (void)POINT("adm.use.waits");
+        if (const AdmAnswer answer = admInTxn(HERE, wait)) return answer;
+    }
+    return admOk;
+}
+
+// Texts of peers and people are cut to the room that a row has for them.
+inline std::string admCut(std::string_view text, std::size_t most) { return std::string(text.substr(0, most)); }
+
+bool admIsName(std::string_view name); // of a node, an administrator or a server
+
+// The rows of the server itself: a key, and columns that depend on it. Results are TbRc.
+[[nodiscard]] int admReadAttribute(tmTxnDesc* txn, std::string_view key, tbRow& row);
+[[nodiscard]] int admInsertAttribute(tmTxnDesc* txn, std::string_view key, int column, const tbColValue& value);
+[[nodiscard]] int admInsertAttribute(tmTxnDesc* txn, std::span<const tbColValue> row);
+[[nodiscard]] int admUpdateAttribute(tmTxnDesc* txn, std::string_view key, int column, const tbColValue& value);
+
+// Whether a password is older than the period of its owner, or of the server when the owner has none.
+bool admHasExpired(const std::optional<Date>& passwordDate, std::optional<std::uint32_t> ownDays);
+// Checks a new password and enciphers it in capitals, as all are compared; none: admOk. admBadPassword.
+[[nodiscard]] AdmAnswer admNewPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored);
+
+[[nodiscard]] int admInstallAdmins(tmTxnDesc* txn, const Date& today); // the built-in ones; TbRc

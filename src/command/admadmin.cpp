@@ -1,0 +1,197 @@
+// Administrators: how they sign on and come into being. Guessing passwords must not lock out the last one who could
+// unlock the others.
+#include "command/admadmin.h"
+
+#include "command/adm_private.h"
+#include "command/admdirectory.h"
+#include "command/admlock.h"
+#include "kernel/admavail.h"
+#include "kernel/strings.h"
+#include "messages/command.h"
+#include "output/outmsg.h"
+#include "platform/point.h"
+
+AdmAnswer admLockAdmin(tmTxnDesc* txn, std::string_view name, Administrator& admin)
+{
+    if (const AdmAnswer answer = admLock(txn, AdmLock::admin, name)) return answer;
+    admin.name = name;
+    const int rc = administrators.fetch(txn, admin);
+    return rc == tbNotFound ? admNoAdmin : admAnswerOfTable(rc);
+}
+
+// ---- Signing on ----------------------------------------------------------------------------------------------------
+
+static AdmAnswer describe(const AdminEntry& admin, AdminOpen& open)
+{
+    if (admin.isLocked) return admAdminLocked;
+    if (const AdmAnswer answer = AdmDecryptPassword({admin.password, admin.cipher}, admin.id, open.password))
+        return answer;
+    open.id = admin.id;
+    open.passwordExpired = admHasExpired(admin.passwordDate, admin.passwordDays);
+    open.passwordDate = admin.passwordDate.value_or(noDate);
+    open.lastAccess = admin.lastAccess.value_or(noDate);
+    return admOk;
+}
+
+AdmAnswer admOpenAdmin(std::string_view name, AdminOpen& open)
+{
+    Directory<AdminEntry>::Pointer admin;
+    if (const AdmAnswer answer = admUse(adminDirectory, AdmLock::admin, name, admin)) return answer;
+    if (!admin) return admNoAdmin;
+    const AdmAnswer answer = describe(*admin, open);
+    if (answer) adminDirectory.endUse(name);
+    return answer;
+}
+
+void admCloseAdmin(std::string_view name) { adminDirectory.endUse(name); }
+
+static bool canSignOnAsSystem(const AdminEntry& admin)
+{
+    return admin.isSystem && !admin.isLocked && !admin.password.empty();
+}
+
+AdmAnswer admAreLastSystemAdmins(tmTxnDesc* txn, const AdminNames& names, bool& areLast)
+{
+    constexpr std::string_view allOfThem; // no administrator has an empty name
+    if (const AdmAnswer answer = admLock(txn, AdmLock::admin, allOfThem)) return answer;
+    areLast = false;
+    for (const auto& admin : adminDirectory.all()) {
+        if (!canSignOnAsSystem(*admin)) continue;
+        areLast = names.contains(admin->name);
+        if (!areLast) break;
+    }
+    return admOk;
+}
+
+static AdmAnswer noteSignOn(std::string_view name)
+{
+    return admInTxn(HERE, [name](tmTxnDesc* txn) {
+        Administrator admin;
+        if (const AdmAnswer answer = admLockAdmin(txn, name, admin)) return answer;
+        admin.lastAccess = LocalDate();
+        admin.badPasswords = 0;
+        return admUpdateAdmin(txn, admin, &Administrator::lastAccess, &Administrator::badPasswords);
+    });
+}
+
+namespace
+{
+struct WrongPassword {
+    int count = 0;
+    bool locksNow = false, isLast = false;
+};
+} // namespace
+
+static AdmAnswer countWrongPassword(tmTxnDesc* txn, std::string_view name, WrongPassword& wrong)
+{
+    Administrator admin;
+    if (const AdmAnswer answer = admLockAdmin(txn, name, admin)) return answer;
+    if (admin.badPasswords < UINT16_MAX) admin.badPasswords++;
+    wrong.count = admin.badPasswords;
+    const int limit = admGetSettings().invalidPasswordLimit;
+    if (limit && wrong.count >= limit && !admin.isLocked && name != serverConsole) {
+        if (const AdmAnswer answer = admAreLastSystemAdmins(txn, {std::string(name)}, wrong.isLast)) return answer;
+        admin.isLocked = wrong.locksNow = !wrong.isLast;
+    }
+    return admUpdateAdmin(txn, admin, &Administrator::badPasswords, &Administrator::isLocked);
+}
+
+static AdmAnswer noteWrongPassword(std::string_view name)
+{
+    constexpr std::uint32_t pauseMs = 5000; // slows down whoever guesses
+    WrongPassword wrong;
+    const AdmAnswer answer = admInTxn(HERE, [&](tmTxnDesc* txn) { return countWrongPassword(txn, name, wrong); });
+    if (answer) return answer;
+    if (wrong.locksNow) outMsgf(ADM_LOCKED_BAD_PASSWORDS, name, wrong.count);
+    if (wrong.isLast && !POINT("adm.lastAdminPauses")) admWaitForHalt(pauseMs);
+    return admOk;
+}
+
+AdmAnswer admUpdateAdminSignOn(std::string_view name, bool success)
+{
+    return success ? noteSignOn(name) : noteWrongPassword(name);
+}
+
+// ---- Changes -------------------------------------------------------------------------------------------------------
+
+AdmAnswer admSetAdminPassword(tmTxnDesc* txn, std::string_view name, std::string_view password)
+{
+    if (name == serverConsole || password.empty()) return admBadPassword; // nobody signs on as it
+    Administrator admin;
+    if (const AdmAnswer answer = admLockAdmin(txn, name, admin)) return answer;
+    if (const AdmAnswer answer = admPutPassword(admin, password)) return answer;
+    return admUpdateAdmin(txn, admin, &Administrator::password, &Administrator::cipher, &Administrator::passwordDate,
+                          &Administrator::badPasswords);
+}
+
+static AdmAnswer isNameFree(tmTxnDesc* txn, const std::string& name)
+{
+    if (!admIsName(name) || name == "OPEN_REGISTRATION") return admBadName;
+    Administrator taken;
+    const AdmAnswer answer = admLockAdmin(txn, name, taken);
+    if (answer == admNoAdmin) return admOk;
+    return answer ? answer : admAdminExists;
+}
+
+AdmAnswer admAddAdmin(tmTxnDesc* txn, Administrator& admin, std::string_view password)
+{
+    if (!password.empty() && !admCheckPassword(password).empty()) return admBadPassword;
+    if (const AdmAnswer answer = isNameFree(txn, admin.name)) return answer;
+    if (const AdmAnswer answer = admGetNextAdminId(admin.id)) return answer;
+    if (const AdmAnswer answer = admPutPassword(admin, password)) return answer;
+    admin.registered = LocalDate();
+    const int rc = administrators.insert(txn, admin);
+    return rc ? admAnswerOfTable(rc) : admAdminChanged(txn, admin.name);
+}
+
+AdmAnswer admMoveAdmin(tmTxnDesc* txn, Administrator& admin, const std::string& newName)
+{
+    if (const AdmAnswer answer = isNameFree(txn, newName)) return answer;
+    if (const AdmAnswer answer = admAdminChanged(txn, admin.name)) return answer;
+    int rc = administrators.remove(txn, admin);
+    admin.name = newName;
+    if (!rc) rc = administrators.insert(txn, admin);
+    return rc ? admAnswerOfTable(rc) : admAdminChanged(txn, newName);
+}
+
+AdmAnswer admSetAdminDays(tmTxnDesc* txn, const std::string& name, std::optional<std::uint32_t> days)
+{
+    AdminPasswordDays row;
+    row.admin = name;
+    int rc = adminPasswordDays.remove(txn, row);
+    if (rc == tbNotFound) rc = tbOk;
+    row.days = days.value_or(0);
+    if (!rc && days) rc = adminPasswordDays.insert(txn, row);
+    return rc ? admAnswerOfTable(rc) : admAdminChanged(txn, name);
+}
+
+// The node can be one that this transaction has registered itself.
+static AdmAnswer makeOwner(tmTxnDesc* txn, const Administrator& admin, std::string_view nodeName)
+{
+    Node node;
+    node.name = strUpper(nodeName);
+    const int rc = nodes.fetch(txn, node);
+    if (rc) return rc == tbNotFound ? admNoNode : admAnswerOfTable(rc);
+    constexpr std::uint32_t owner = 1;
+    return admAnswerOfTable(clientAdmins.insert(txn, {admin.id, node.id, owner, admin.registered, admin.registeredBy}));
+}
+
+AdmAnswer admRegisterAdmin(tmTxnDesc* txn, const AdminRegistration& registration)
+{
+    Administrator admin;
+    admin.name = strUpper(registration.name);
+    admin.contact = admCut(registration.contact, 255);
+    admin.registeredBy = admCut(registration.by, 64);
+    if (const AdmAnswer answer = admAddAdmin(txn, admin, registration.password)) return answer;
+    return registration.ownedNode.empty() ? admOk : makeOwner(txn, admin, registration.ownedNode);
+}
+
+// Neither has a password, so that nobody can sign on as one of them unless somebody sets it on purpose.
+int admInstallAdmins(tmTxnDesc* txn, const Date& today)
+{
+    Administrator console{serverConsole, 1}, webCenter{"ADMIN_CENTER", 2, "Web administration"};
+    console.lastAccess = console.registered = webCenter.registered = today;
+    int rc = administrators.insert(txn, console);
+    if (!rc) rc = administrators.insert(txn, webCenter);
+    return rc ? rc : systemAdmins.insert(txn, {console.id, today, serverConsole});
+}

@@ -1,0 +1,56 @@
+// Administrators: the people and programs that give commands, and the classes of rights that they hold.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <set>
+#include <string>
+#include <string_view>
+
+#include "command/admanswer.h"
+#include "kernel/date.h"
+
+class tmTxnDesc;
+
+inline constexpr const char* serverConsole = "SERVER_CONSOLE"; // the person at the server; nobody else signs on as it
+
+struct AdminOpen { // what a session needs of its administrator
+    std::uint32_t id = 0;
+    std::string password; // empty: nobody can sign on with this name; the caller wipes it
+    bool passwordExpired = false;
+    Date passwordDate, lastAccess;
+    std::string managedBy; // the configuration manager that alone may change it; empty: this server
+};
+// Counts a use until admCloseAdmin. admNoAdmin, admAdminLocked, ...
+[[nodiscard]] AdmAnswer admOpenAdmin(std::string_view name, AdminOpen& admin);
+void admCloseAdmin(std::string_view name);
+// Has a transaction of its own. Too many wrong passwords in a row lock the administrator, but never the last one who
+// could unlock others.
+[[nodiscard]] AdmAnswer admUpdateAdminSignOn(std::string_view name, bool success);
+
+[[nodiscard]] AdmAnswer admSetAdminPassword(tmTxnDesc* txn, std::string_view name, std::string_view password);
+
+// Whether one of these holds system authority and can sign on, and nobody else is left who does. Until the transaction
+// ends nobody else changes that, so ask before they are locked or removed or lose the class.
+using AdminNames = std::set<std::string, std::less<>>;
+[[nodiscard]] AdmAnswer admAreLastSystemAdmins(tmTxnDesc* txn, const AdminNames& names, bool& areLast);
+
+struct AdminRegistration {
+    std::string name{}, password{}, contact{}, by{};
+    std::string ownedNode{}; // gets the right to work as this node; empty: none
+};
+[[nodiscard]] AdmAnswer admRegisterAdmin(tmTxnDesc* txn, const AdminRegistration& admin); // admAdminExists
+
+// Rights over a node, as bits; 0: none.
+enum NodeAuthority : std::uint16_t { authAccess = 1, authOwner = 2, authPolicy = 4, authSystem = 8 }; // fixed: sent
+[[nodiscard]] AdmAnswer admGetNodeAuthority(std::string_view admin, std::uint32_t nodeId, std::uint16_t& authority);
+
+// Classes. admOk, admNotAuthorized, admNoAdmin, ... An empty domain or pool asks for the unrestricted class.
+[[nodiscard]] AdmAnswer admAuthSystem(std::string_view admin);
+[[nodiscard]] AdmAnswer admAuthPolicy(std::string_view admin, std::string_view domain = {});
+[[nodiscard]] AdmAnswer admAuthAnyPolicy(std::string_view admin);
+[[nodiscard]] AdmAnswer admAuthStorage(std::string_view admin, std::string_view pool = {});
+[[nodiscard]] AdmAnswer admAuthAnyStorage(std::string_view admin);
+[[nodiscard]] AdmAnswer admAuthOperator(std::string_view admin);
+[[nodiscard]] AdmAnswer admAuthAnalyst(std::string_view admin);
+[[nodiscard]] AdmAnswer admAuthOwner(std::string_view admin, std::string_view node);

@@ -1,0 +1,31 @@
+// From the results of tables and transactions to the answers of this component. What is no answer to anybody's request
+// but a fault of the system is reported here.
+#include "command/admanswer.h"
+
+#include "db/tb.h"
+#include "output/outmsg.h"
+
+AdmAnswer admAnswerOfTable(int tbRc)
+{
+    switch (tbRc) {
+    case tbOk:
+        return admOk;
+    case tbNotFound:
+        return admNoRow;
+    case tbNoMemory:
+        return admNoMemory;
+    case tbNoDbSpace:
+        return admNoDbSpace;
+    case tbNoLogSpace:
+        return admNoLogSpace;
+    default:
+        outDiagf(HERE, "A table of the administration could not be used, result %d.", tbRc);
+        return admInternal;
+    }
+}
+
+AdmAnswer admAnswerOfTxn(int tmRc)
+{
+    if (tmRc == tmOk) return admOk;
+    return tmRc == tmAborted ? admTxnAborted : admInternal;
+}

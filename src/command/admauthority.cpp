@@ -1,0 +1,75 @@
+// Who may do what. System authority covers every class; what is asked for least precisely needs the widest right:
+// without a domain or pool only the unrestricted class will do.
+#include "command/admadmin.h"
+#include "command/admdirectory.h"
+
+// Definitions that a configuration manager sends are applied under this name. Nobody can register or sign on as it.
+static constexpr std::string_view configManager = "$$CONFIG_MANAGER$$";
+
+template <typename Right> static AdmAnswer check(std::string_view name, Right holds)
+{
+    if (name == configManager) return admOk;
+    const auto admin = adminDirectory.find(name);
+    if (!admin) return admNoAdmin;
+    return admin->isSystem || holds(*admin) ? admOk : admNotAuthorized;
+}
+
+AdmAnswer admAuthSystem(std::string_view name)
+{
+    return check(name, [](const AdminEntry&) { return false; });
+}
+
+AdmAnswer admAuthPolicy(std::string_view name, std::string_view domain)
+{
+    return check(name, [domain](const AdminEntry& admin) { return admin.policy.covers(domain); });
+}
+
+AdmAnswer admAuthAnyPolicy(std::string_view name)
+{
+    return check(name, [](const AdminEntry& admin) { return !admin.policy.isEmpty(); });
+}
+
+AdmAnswer admAuthStorage(std::string_view name, std::string_view pool)
+{
+    return check(name, [pool](const AdminEntry& admin) { return admin.storage.covers(pool); });
+}
+
+AdmAnswer admAuthAnyStorage(std::string_view name)
+{
+    return check(name, [](const AdminEntry& admin) { return !admin.storage.isEmpty(); });
+}
+
+AdmAnswer admAuthOperator(std::string_view name)
+{
+    return check(name, [](const AdminEntry& admin) { return admin.isOperator; });
+}
+
+AdmAnswer admAuthAnalyst(std::string_view name)
+{
+    return check(name, [](const AdminEntry& admin) { return admin.isAnalyst; });
+}
+
+AdmAnswer admAuthOwner(std::string_view name, std::string_view nodeName)
+{
+    const AdmAnswer answer = admAuthPolicy(name);
+    if (answer != admNotAuthorized) return answer;
+    const auto node = nodeDirectory.find(nodeName);
+    if (!node) return admNoNode;
+    std::uint16_t authority = 0;
+    if (const AdmAnswer failed = admGetNodeAuthority(name, node->id, authority)) return failed;
+    return authority & (authSystem | authPolicy | authOwner) ? admOk : admNotAuthorized;
+}
+
+AdmAnswer admGetNodeAuthority(std::string_view name, std::uint32_t nodeId, std::uint16_t& authority)
+{
+    authority = name == configManager ? authSystem | authPolicy : 0;
+    if (authority) return admOk;
+    const auto admin = adminDirectory.find(name);
+    if (!admin) return admNoAdmin;
+    const auto node = nodeDirectory.find(nodeId);
+    if (admin->isSystem) authority |= authSystem | authPolicy; // which it includes
+    if (node && admin->policy.covers(node->domain)) authority |= authPolicy;
+    if (const auto right = admin->nodes.find(nodeId); right != admin->nodes.end())
+        authority |= right->second ? authOwner : authAccess;
+    return admOk;
+}

@@ -1,0 +1,111 @@
+// Ids come in blocks: a mark behind which none was given out is raised in a transaction of its own, and only then the
+// ids below it are used. So a start skips a few and repeats none.
+#include "command/admlock.h"
+
+#include "command/adm_private.h"
+#include "kernel/latch.h"
+#include "output/trace.h"
+
+// ---- Locks ---------------------------------------------------------------------------------------------------------
+
+void admRegisterLocks()
+{
+    static constexpr LockType types[] = {
+        {17000, "admin administrator name"},
+        {17001, "admin node name"},
+        {17002, "admin storage management"},
+        {17003, "admin global attributes"},
+        {17004, "admin global high-water nodeid"},
+        {17005, "admin global high-water adminid"},
+        {17006, "admin triggers table"},
+        {17007, "admin optionset name"},
+        {17008, "global high-water optsetid"},
+        {17009, "admin server events table"},
+        {17010, "admin client events table"},
+        {17011, "admin stored command name"},
+        {17012, "admin global high-water serverid"},
+        {17013, "admin server name"},
+    };
+    tmRegisterLockTypes(types);
+}
+
+AdmAnswer admLock(tmTxnDesc* txn, AdmLock lock, std::string_view name, LockMode mode, bool waits)
+{
+    const auto type = static_cast<std::uint32_t>(lock);
+    if (tmLock(HERE, txn, type, 0, name, mode, waits) == lockGranted) return admOk;
+    TRACE(ADMCMD, "No lock (%s) on %s \"%.*s\".\n", tmLockModeName(mode), tmLockTypeName(type),
+          static_cast<int>(name.size()), name.data());
+    return admLockConflict;
+}
+
+// ---- Ids -----------------------------------------------------------------------------------------------------------
+
+static pkMutex idMutex("&ADMV->mutex");
+
+namespace
+{
+struct IdBlock {
+    const char* const key; // of the row with the mark
+    const int column;
+    const std::uint32_t first;
+    const AdmLock lock;
+    std::uint32_t last = 0, mark = 0; // guarded by the mutex
+    XLatch refill{};
+};
+} // namespace
+static IdBlock nodeIds{"HWMNODEIDKEY", 1, 1, AdmLock::lastNodeId};
+static IdBlock adminIds{"HWMADMINIDKEY", 2, 3, AdmLock::lastAdminId}; // two are built in
+static IdBlock optionSetIds{"HWMOPTSETIDKEY", 12, 2, AdmLock::lastOptionSetId};
+static IdBlock serverIds{"HWMSRVIDKEY", 19, 2, AdmLock::lastServerId};
+static IdBlock* const idBlocks[] = {&nodeIds, &adminIds, &optionSetIds, &serverIds};
+
+static AdmAnswer raiseMark(const IdBlock& ids, std::uint32_t mark)
+{
+    return admInTxn(HERE, [&](tmTxnDesc* txn) {
+        if (const AdmAnswer answer = admLock(txn, ids.lock)) return answer;
+        return admAnswerOfTable(admUpdateAttribute(txn, ids.key, ids.column, mark));
+    });
+}
+
+static AdmAnswer nextId(IdBlock& ids, std::uint32_t& id)
+{
+    constexpr std::uint32_t blockSize = 8;
+    const Locked lock(idMutex);
+    const XLatchHeld refill(ids.refill, idMutex, HERE);
+    if (ids.last + 1 >= ids.mark) {
+        const std::uint32_t mark = ids.mark + blockSize;
+        AdmAnswer answer;
+        {
+            const Unlocked unlocked(idMutex);
+            answer = raiseMark(ids, mark);
+        }
+        if (answer) return answer;
+        ids.mark = mark;
+    }
+    id = ++ids.last;
+    return admOk;
+}
+
+AdmAnswer admGetNextNodeId(std::uint32_t& id) { return nextId(nodeIds, id); }
+AdmAnswer admGetNextAdminId(std::uint32_t& id) { return nextId(adminIds, id); }
+AdmAnswer admGetNextOptSetId(std::uint32_t& id) { return nextId(optionSetIds, id); }
+AdmAnswer admGetNextServerId(std::uint32_t& id) { return nextId(serverIds, id); }
+
+int admInstallIds(tmTxnDesc* txn)
+{
+    int rc = tbOk;
+    for (const IdBlock* const ids : idBlocks)
+        if (!rc) rc = admInsertAttribute(txn, ids->key, ids->column, ids->first);
+    return rc;
+}
+
+int admLoadIds(tmTxnDesc* txn)
+{
+    tbRow row;
+    for (IdBlock* const ids : idBlocks) {
+        if (const int rc = admReadAttribute(txn, ids->key, row)) return rc;
+        const Locked lock(idMutex);
+        ids->last = ids->mark = static_cast<std::uint32_t>(row[static_cast<std::size_t>(ids->column)].number());
+    }
+    return tbOk;
+}

@@ -1,0 +1,39 @@
+// Locks on names, by which commands and sign-ons that change the same thing come one after the other, and new ids.
+// Several are taken in this order: nodes, administrators, option sets, servers, and those of one kind by name.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "command/admanswer.h"
+#include "db/tm.h"
+
+enum class AdmLock : std::uint32_t { // fixed: storage agents ask for them, too
+    admin = 17000,
+    node = 17001,
+    storageManagement = 17002,
+    settings = 17003,
+    lastNodeId = 17004,
+    lastAdminId = 17005,
+    triggers = 17006,
+    optionSet = 17007,
+    lastOptionSetId = 17008,
+    serverEvents = 17009,
+    clientEvents = 17010,
+    command = 17011,
+    lastServerId = 17012,
+    server = 17013,
+};
+// Held until the transaction ends. Things that exist once have no name. admLockConflict.
+[[nodiscard]] AdmAnswer admLock(tmTxnDesc* txn, AdmLock lock, std::string_view name = {},
+                                LockMode mode = LockMode::exclusive, bool waits = true);
+void admRegisterLocks();
+
+// Never given out before and never again, also when the caller's transaction aborts.
+[[nodiscard]] AdmAnswer admGetNextNodeId(std::uint32_t& id);
+[[nodiscard]] AdmAnswer admGetNextAdminId(std::uint32_t& id);
+[[nodiscard]] AdmAnswer admGetNextOptSetId(std::uint32_t& id);
+[[nodiscard]] AdmAnswer admGetNextServerId(std::uint32_t& id);
+
+[[nodiscard]] int admInstallIds(tmTxnDesc* txn); // TbRc
+[[nodiscard]] int admLoadIds(tmTxnDesc* txn);

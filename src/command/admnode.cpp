@@ -1,0 +1,279 @@
+// Nodes: what sessions need of them, what signing on leaves behind, and how they come into being.
+#include "command/admnode.h"
+
+#include "command/adm_private.h"
+#include "command/admdirectory.h"
+#include "command/admlock.h"
+#include "kernel/strings.h"
+#include "messages/command.h"
+#include "output/outmsg.h"
+
+AdmAnswer admLockNode(tmTxnDesc* txn, std::string_view name, Node& node)
+{
+    if (const AdmAnswer answer = admLock(txn, AdmLock::node, name)) return answer;
+    node.name = name;
+    const int rc = admFetchNode(txn, node);
+    return rc == tbNotFound ? admNoNode : admAnswerOfTable(rc);
+}
+
+// Reads a node, changes it and writes these fields; without a transaction in one of its own.
+template <typename Change, typename... Field>
+static AdmAnswer changeNode(tmTxnDesc* txn, std::string_view name, Change change, Field Node::*... fields)
+{
+    const auto work = [&](tmTxnDesc* inside) {
+        Node node;
+        if (const AdmAnswer answer = admLockNode(inside, name, node)) return answer;
+        if (const AdmAnswer answer = change(node)) return answer;
+        return admUpdateNode(inside, node, fields...);
+    };
+    return txn ? work(txn) : admInTxn(HERE, work);
+}
+
+// ---- Opening -------------------------------------------------------------------------------------------------------
+
+static AdmAnswer describe(const Node& node, NodeOpen& open)
+{
+    if (node.isLocked) return admNodeLocked;
+    if (const AdmAnswer answer = AdmDecryptPassword({node.password, node.cipher}, node.id, open.password))
+        return answer;
+    open.id = node.id;
+    open.passwordDate = node.passwordDate.value_or(noDate);
+    open.lastAccess = node.lastAccess.value_or(noDate);
+    open.type = node.type;
+    open.platform = node.platform;
+    open.domain = node.domain;
+    open.compression = node.compression;
+    open.mayDeleteArchives = node.mayDeleteArchives;
+    open.mayDeleteBackups = node.mayDeleteBackups;
+    open.autoFsRename = node.autoFsRename;
+    open.validateProtocol = node.validateProtocol;
+    open.txnGroupMax = node.txnGroupMax;
+    open.maxMountPoints = node.maxMountPoints;
+    open.keepsMountPoint = node.keepsMountPoint;
+    open.aggregates = node.aggregates;
+    open.hasSubfiles = node.hasSubfiles;
+    open.writePath = node.writePath;
+    open.readPath = node.readPath;
+    open.sessionsByServerOnly = node.sessionsByServerOnly;
+    open.lastSessionCancelled = node.cancelledOwner.has_value();
+    return admOk;
+}
+
+AdmAnswer admOpenNode(std::string_view name, std::string_view, std::uint32_t sessNum, NodeOpen& open)
+{
+    Directory<Node>::Pointer node;
+    if (const AdmAnswer answer = admUse(nodeDirectory, AdmLock::node, name, node)) return answer;
+    if (!node) return admNoNode;
+    const AdmAnswer answer = describe(*node, open);
+    if (answer) nodeDirectory.endUse(name);
+    open.passwordExpired = sessNum != 0 && admHasExpired(node->passwordDate, node->passwordDays);
+    return answer;
+}
+
+void admCloseNode(std::string_view name, std::uint32_t) { nodeDirectory.endUse(name); }
+
+std::optional<std::uint32_t> admGetNodeId(std::string_view name)
+{
+    const auto node = nodeDirectory.find(name);
+    return node ? std::optional(node->id) : std::nullopt;
+}
+
+std::string admNodeNameForId(std::uint32_t id)
+{
+    const auto node = nodeDirectory.find(id);
+    return node ? node->name : "";
+}
+
+std::string admGetNodeKey(std::string_view name)
+{
+    const auto node = nodeDirectory.find(name);
+    return node ? node->key : "";
+}
+
+// ---- Signing on ----------------------------------------------------------------------------------------------------
+
+static AdmAnswer noteAddress(tmTxnDesc* txn, std::string_view name, const SignOnNote& note)
+{
+    NodeAddress known;
+    known.node = name;
+    const int rc = nodeAddresses.fetch(txn, known);
+    NodeAddress now = known;
+    now.hostName = admCut(note.hostName, 64);
+    now.hostAddress = admCut(note.hostAddress, 64);
+    now.guid = admCut(note.guid, 48);
+    if (rc == tbNotFound) return admAnswerOfTable(nodeAddresses.insert(txn, now));
+    if (rc || (now.hostName == known.hostName && now.hostAddress == known.hostAddress && now.guid == known.guid))
+        return admAnswerOfTable(rc);
+    return admAnswerOfTable(
+        nodeAddresses.update(txn, now, &NodeAddress::hostName, &NodeAddress::hostAddress, &NodeAddress::guid));
+}
+
+static AdmAnswer noteSignOn(std::string_view name, const SignOnNote& note)
+{
+    return admInTxn(HERE, [&](tmTxnDesc* txn) {
+        Node node;
+        if (const AdmAnswer answer = admLockNode(txn, name, node)) return answer;
+        if (const AdmAnswer answer = noteAddress(txn, name, note)) return answer;
+        node.lastAccess = LocalDate();
+        node.badPasswords = 0;
+        node.cancelledOwner.reset();
+        node.platform = admCut(note.platform, 16);
+        node.osLevel = admCut(note.osLevel, 20);
+        node.clientVersion = note.level.version;
+        node.clientRelease = note.level.release;
+        node.clientLevel = note.level.level;
+        node.clientSublevel = note.level.sublevel;
+        return admUpdateNode(txn, node, &Node::lastAccess, &Node::badPasswords, &Node::cancelledOwner, &Node::platform,
+                             &Node::osLevel, &Node::clientVersion, &Node::clientRelease, &Node::clientLevel,
+                             &Node::clientSublevel);
+    });
+}
+
+static AdmAnswer noteWrongPassword(std::string_view name)
+{
+    const int limit = admGetSettings().invalidPasswordLimit;
+    int count = 0;
+    bool isLockedNow = false;
+    const auto addMistake = [&](Node& node) {
+        if (node.badPasswords < UINT16_MAX) node.badPasswords++;
+        count = node.badPasswords;
+        isLockedNow = !node.isLocked && limit && count >= limit;
+        node.isLocked |= isLockedNow;
+        return admOk;
+    };
+    const AdmAnswer answer = changeNode(nullptr, name, addMistake, &Node::badPasswords, &Node::isLocked);
+    if (!answer && isLockedNow) outMsgf(ADM_LOCKED_BAD_PASSWORDS, name, count);
+    return answer;
+}
+
+AdmAnswer admUpdateNodeSignOn(std::string_view name, const SignOnNote& note, bool success)
+{
+    return success ? noteSignOn(name, note) : noteWrongPassword(name);
+}
+
+// ---- The language of a node's names --------------------------------------------------------------------------------
+
+enum ConversionState : std::uint16_t { converting1 = 1, converting2 = 2, converted = 3, convertedNls = 4, unicode = 5 };
+
+static bool mayFollow(std::uint16_t now, std::uint16_t next)
+{
+    if (next < converting1 || next > unicode) return false;
+    switch (now) {
+    case converting1:
+        return next == converting2 || next == converted || next == unicode;
+    case converting2:
+    case converted:
+        return next == converted || next == unicode;
+    case convertedNls:
+        return next == convertedNls || next == unicode;
+    default:
+        return true;
+    }
+}
+
+AdmAnswer GetNodeConv(std::string_view name, std::uint16_t& state)
+{
+    const auto node = nodeDirectory.find(name);
+    state = node ? node->conversionState : 0;
+    return node ? admOk : admNoNode;
+}
+
+AdmAnswer SetNodeConv(std::string_view name, std::uint16_t state)
+{
+    const auto change = [state, name](Node& node) {
+        if (!mayFollow(node.conversionState, state)) {
+            outDiagf(HERE, "Node %.*s cannot go from conversion state %d to %d.", static_cast<int>(name.size()),
+                     name.data(), node.conversionState, state);
+            return admInternal;
+        }
+        node.conversionState = state;
+        return admOk;
+    };
+    return changeNode(nullptr, name, change, &Node::conversionState);
+}
+
+// ---- Changes -------------------------------------------------------------------------------------------------------
+
+AdmAnswer admSetNodePassword(tmTxnDesc* txn, std::string_view name, std::string_view password)
+{
+    if (password.empty()) return admBadPassword;
+    const auto change = [password](Node& node) { return admPutPassword(node, password); };
+    return changeNode(txn, name, change, &Node::password, &Node::cipher, &Node::passwordDate, &Node::badPasswords);
+}
+
+AdmAnswer admSetNodeSessCanceled(tmTxnDesc* txn, std::string_view name, std::string_view owner)
+{
+    const auto change = [owner](Node& node) {
+        node.cancelledOwner = admCut(owner, 64);
+        return admOk;
+    };
+    return changeNode(txn, name, change, &Node::cancelledOwner);
+}
+
+AdmAnswer admUpdateNodeKey(tmTxnDesc* txn, std::string_view name, std::string_view key)
+{
+    const auto change = [key](Node& node) {
+        node.key = admCut(key, 64);
+        return admOk;
+    };
+    return changeNode(txn, name, change, &Node::key);
+}
+
+static const AdmDomains* domains; // null while policy does not run; changes only at the start and the halt
+
+void admSetDomains(const AdmDomains* now) { domains = now; }
+
+std::vector<std::string> admAllDomains() { return domains ? domains->all() : std::vector<std::string>(); }
+
+AdmAnswer admPutDomain(tmTxnDesc* txn, Node& node, std::string_view domain)
+{
+    node.domain = domain;
+    return domains ? domains->put(txn, node.id, domain) : admNoDomain;
+}
+
+static AdmAnswer isNameFree(tmTxnDesc* txn, const std::string& name)
+{
+    Node taken;
+    const AdmAnswer answer = admLockNode(txn, name, taken);
+    if (answer != admNoNode) return answer ? answer : admNodeExists;
+    NodeGroup group{name};
+    const int rc = nodeGroups.fetch(txn, group);
+    if (rc == tbNotFound) return admOk;
+    return rc ? admAnswerOfTable(rc) : admNodeExists;
+}
+
+AdmAnswer admAddNode(tmTxnDesc* txn, Node& node, std::string_view password)
+{
+    if (!admIsName(node.name) || node.name == "NONE") return admBadName;
+    if (!password.empty() && !admCheckPassword(password).empty()) return admBadPassword;
+    if (const AdmAnswer answer = isNameFree(txn, node.name)) return answer;
+    if (const AdmAnswer answer = admGetNextNodeId(node.id)) return answer;
+    if (const AdmAnswer answer = admPutDomain(txn, node, std::string(node.domain))) return answer;
+    if (const AdmAnswer answer = admPutPassword(node, password)) return answer;
+    node.registered = LocalDate();
+    const int rc = nodes.insert(txn, node);
+    return rc ? admAnswerOfTable(rc) : admNodeChanged(txn, node.name);
+}
+
+AdmAnswer admMoveNode(tmTxnDesc* txn, Node& node, const std::string& newName)
+{
+    if (!admIsName(newName) || newName == "NONE") return admBadName;
+    if (const AdmAnswer answer = isNameFree(txn, newName)) return answer;
+    if (const AdmAnswer answer = admNodeChanged(txn, node.name)) return answer;
+    int rc = nodes.remove(txn, node);
+    node.name = newName;
+    if (!rc) rc = nodes.insert(txn, node);
+    return rc ? admAnswerOfTable(rc) : admNodeChanged(txn, newName);
+}
+
+AdmAnswer admRegisterNode(tmTxnDesc* txn, const NodeRegistration& registration)
+{
+    Node node;
+    node.name = strUpper(registration.name);
+    node.domain = strUpper(registration.domain);
+    node.contact = admCut(registration.contact, 255);
+    node.registeredBy = admCut(registration.by, 64);
+    node.type = registration.type;
+    node.conversionState = registration.conversionState;
+    return admAddNode(txn, node, registration.password);
+}

@@ -1,0 +1,78 @@
+// Nodes: the machines, servers and file servers whose data is kept here. People know a node by its name; all other
+// tables know it by its id, which is never used again.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "command/admanswer.h"
+#include "command/peer.h"
+#include "kernel/date.h"
+
+class tmTxnDesc;
+
+enum class NodeType : std::uint32_t { client = 1, server = 3, nas = 4 }; // fixed: stored
+
+// ---- Signing on ----------------------------------------------------------------------------------------------------
+
+struct NodeOpen { // what a session needs of its node
+    std::uint32_t id = 0;
+    std::string password; // empty: it has none, and nobody can sign on as this node; the caller wipes it
+    bool passwordExpired = false;
+    Date passwordDate, lastAccess;
+    NodeType type = NodeType::client;
+    std::string platform, domain;
+    std::uint8_t compression = 0; // 0 the client decides, 1 no, 2 yes
+    bool mayDeleteArchives = false, mayDeleteBackups = false;
+    std::uint8_t autoFsRename = 0;     // 0 no, 1 yes, 2 the client decides
+    std::uint8_t validateProtocol = 0; // checksums: 0 none, 1 of data only, 2 of everything
+    std::uint32_t txnGroupMax = 0;     // 0: the server's
+    std::uint16_t maxMountPoints = 0;  // 0xFFFF: no limit
+    bool keepsMountPoint = false, aggregates = false, hasSubfiles = false;
+    std::uint8_t writePath = 0, readPath = 0; // 0 any, 1 LAN, 2 LAN-free
+    bool sessionsByServerOnly = false;
+    bool lastSessionCancelled = false; // by a person; the client is told once
+};
+
+// Counts a use of the node until admCloseNode. Commands pass no session: nothing expires for them.
+// admNoNode, admNodeLocked, admBadPassword, admLockConflict, admNoLogSpace, admNoDbSpace, admNoMemory, admTxnAborted.
+[[nodiscard]] AdmAnswer admOpenNode(std::string_view name, std::string_view platform, std::uint32_t sessNum,
+                                    NodeOpen& node);
+void admCloseNode(std::string_view name, std::uint32_t sessNum);
+
+struct SignOnNote { // of a client that has signed on
+    std::string platform{}, osLevel{}, hostName{}, hostAddress{}, guid{};
+    ClientLevel level{};
+};
+// Has a transaction of its own. Too many wrong passwords in a row lock the node.
+[[nodiscard]] AdmAnswer admUpdateNodeSignOn(std::string_view name, const SignOnNote& note, bool success);
+
+// Which language modes the node's clients have used: 0 to 5.
+[[nodiscard]] AdmAnswer GetNodeConv(std::string_view name, std::uint16_t& state); // admNoNode: none is kept
+[[nodiscard]] AdmAnswer SetNodeConv(std::string_view name, std::uint16_t state);
+
+// ---- Changes -------------------------------------------------------------------------------------------------------
+
+// Checked against the rules, in upper case: admBadPassword. Clears the count of wrong ones, but does not unlock.
+[[nodiscard]] AdmAnswer admSetNodePassword(tmTxnDesc* txn, std::string_view name, std::string_view password);
+
+struct NodeRegistration {
+    std::string name{}, password{}, contact{};
+    NodeType type = NodeType::client;
+    std::uint16_t conversionState = 0;
+    std::string by = "OPEN_REGISTRATION", domain = "STANDARD";
+};
+// admNodeExists, admBadName, admBadPassword, admNoDomain, admNoPolicySet, ...
+[[nodiscard]] AdmAnswer admRegisterNode(tmTxnDesc* txn, const NodeRegistration& node);
+[[nodiscard]] AdmAnswer admSetNodeSessCanceled(tmTxnDesc* txn, std::string_view name,
+                                               std::string_view owner); // txn may be null
+[[nodiscard]] AdmAnswer admUpdateNodeKey(tmTxnDesc* txn, std::string_view name,
+                                         std::string_view key); // see admserver.h
+
+// ---- Names and ids -------------------------------------------------------------------------------------------------
+
+std::optional<std::uint32_t> admGetNodeId(std::string_view name);
+std::string admNodeNameForId(std::uint32_t id);   // empty: there is none
+std::string admGetNodeKey(std::string_view name); // the verification key of a server that keeps its data here

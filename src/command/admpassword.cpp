@@ -1,0 +1,126 @@
+// Passwords as rows keep them, and the rules for new ones. They are enciphered by a seed that stays the same as long as
+// the row lives; that guards copies of the database from curious eyes, not from somebody who has this program.
+#include <array>
+
+#include "command/adm_private.h"
+#include "kernel/crypt.h"
+#include "kernel/des.h"
+#include "kernel/strings.h"
+#include "messages/command.h"
+#include "output/outmsg.h"
+
+void admWipe(std::string& secret) { wipeMemory(std::as_writable_bytes(std::span(secret))); }
+
+AdmSecret::~AdmSecret() { admWipe(text); }
+
+static constexpr std::size_t longestPassword = 64;
+enum Cipher : std::uint8_t { byDes = 1, byAes = 2 }; // fixed: stored
+
+// ---- Rules ---------------------------------------------------------------------------------------------------------
+
+std::string admCheckPassword(std::string_view password)
+{
+    const std::size_t least = std::max<std::size_t>(admGetSettings().minPasswordLength, 1);
+    if (password.size() > longestPassword) return outGetMsgText(RESP_PW_TOO_LONG, static_cast<int>(longestPassword));
+    if (password.size() < least) return outGetMsgText(RESP_PW_TOO_SHORT, static_cast<int>(least));
+    AdmSecret upper{strUpper(password)};
+    const char bad = strFirstInvalidChar(upper.text);
+    return bad ? outGetMsgText(RESP_PW_BAD_CHAR, "'" + std::string(1, bad) + "'") : "";
+}
+
+bool admHasExpired(const std::optional<Date>& passwordDate, std::optional<std::uint32_t> ownDays)
+{
+    const std::uint32_t days = ownDays.value_or(admGetSettings().passwordDays);
+    if (!passwordDate || days == 0) return false;
+    Date end = AddDays(*passwordDate, static_cast<int>(days) + 1); // the last day counts whole
+    end.hour = end.minute = end.second = 0;
+    return end <= LocalDate();
+}
+
+bool admIsName(std::string_view name) { return name.size() <= 64 && strIsValidName(name); }
+
+// ---- Ciphers -------------------------------------------------------------------------------------------------------
+
+static std::string keyText(std::uint32_t seed)
+{
+    std::array<char, 17> text;
+    const int size = std::snprintf(text.data(), text.size(), "%04x%04x", seed, seed);
+    return std::string(text.data(), static_cast<std::size_t>(size));
+}
+
+static std::span<std::byte> bytesOf(std::string& text) { return std::as_writable_bytes(std::span(text)); }
+
+static bool cipherByAes(bool encrypt, std::uint32_t seed, std::string& text)
+{
+    SecretKey key;
+    if (GenCryptoKey(aes128, keyText(seed), key)) return false;
+    const std::size_t size = text.size();
+    if (encrypt) text.resize(aesSize(size));
+    std::size_t result = 0;
+    const std::span<std::byte> all = bytesOf(text), input = all.first(size);
+    if ((encrypt ? EncryptData : DecryptData)(key, input, all, result)) return false;
+    wipeMemory(all.subspan(result)); // padding
+    text.resize(result);
+    return true;
+}
+
+static bool cipherByDes(DesOperation operation, std::uint32_t seed, std::string& text)
+{
+    SecretKey key;
+    return !desEncodeKey(keyText(seed), key) && !desEncodeData(key, operation, bytesOf(text));
+}
+
+AdmAnswer AdmEncryptPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored)
+{
+    stored = {};
+    if (password.empty()) return admOk;
+    if (password.size() > longestPassword) return admBadPassword;
+    const bool aes = IsAesAvailable();
+    AdmSecret text;
+    text.text.reserve(aesSize(longestPassword)); // no copy is left behind when it grows
+    text.text = password;
+    if (!(aes ? cipherByAes(true, seed, text.text) : cipherByDes(desEncrypt, seed, text.text))) return admInternal;
+    stored = {text.text, aes ? byAes : byDes};
+    return admOk;
+}
+
+AdmAnswer AdmDecryptPassword(const StoredPassword& stored, std::uint32_t seed, std::string& password)
+{
+    password = stored.bytes;
+    if (password.empty()) return admOk;
+    if (stored.cipher == byAes ? cipherByAes(false, seed, password) : cipherByDes(desDecrypt, seed, password))
+        return admOk;
+    password.clear();
+    return admBadPassword;
+}
+
+AdmAnswer admNewPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored)
+{
+    stored = {};
+    if (password.empty()) return admOk;
+    if (!admCheckPassword(password).empty()) return admBadPassword;
+    const AdmSecret upper{strUpper(password)};
+    return AdmEncryptPassword(upper.text, seed, stored);
+}
+
+template <typename Row> static AdmAnswer put(Row& row, std::string_view password)
+{
+    StoredPassword stored;
+    if (const AdmAnswer answer = admNewPassword(password, row.id, stored)) return answer;
+    row.password = stored.bytes;
+    row.cipher = stored.cipher;
+    row.passwordDate = password.empty() ? std::nullopt : std::optional(LocalDate());
+    row.badPasswords = 0;
+    return admOk;
+}
+
+AdmAnswer admPutPassword(Node& node, std::string_view password) { return put(node, password); }
+AdmAnswer admPutPassword(Administrator& admin, std::string_view password) { return put(admin, password); }
+
+// Every second byte, counted back from the last but one.
+std::uint32_t admNameSum(std::string_view name)
+{
+    std::uint32_t sum = 0;
+    for (std::size_t at = name.size(); at >= 2; at -= 2) sum += static_cast<unsigned char>(name[at - 2]);
+    return sum;
+}

@@ -1,0 +1,137 @@
+// The list is only read and changed under its mutex. Waits are ended without it: that takes locks of others, who may
+// just be leaving the list.
+#include "command/admres.h"
+
+#include <map>
+#include <vector>
+
+#include "kernel/options.h"
+#include "kernel/pkthread.h"
+#include "messages/command.h"
+#include "output/outmsg.h"
+#include "output/stream.h"
+#include "platform/mutex.h"
+
+namespace
+{
+struct Entry : ResourceWaiter {
+    std::uint64_t sinceNs = 0;
+    ThreadIndex thread = -1;
+    bool isAborted = false;
+
+    void restart()
+    {
+        sinceNs = clockMonotonicNs();
+        isAborted = false;
+    }
+    std::uint64_t minutes(std::uint64_t nowNs) const
+    {
+        return nowNs < sinceNs ? 0 : (nowNs - sinceNs) / 60'000'000'000;
+    }
+    bool waitsForSame(const Entry& other) const
+    {
+        return other.txn != Tsn{} && lockType == other.lockType && nameSpace == other.nameSpace &&
+               resource == other.resource;
+    }
+};
+} // namespace
+
+static pkMutex mutex("&RESV->mutex");
+static std::map<std::uint64_t, Entry> waiters GUARDED_BY(mutex); // by a number that is never used again
+static std::uint64_t lastNumber GUARDED_BY(mutex) = 0;
+
+static std::uint64_t add(const ResourceWaiter& waiter)
+{
+    Entry entry{waiter};
+    entry.restart();
+    entry.thread = pkGetThreadIndex();
+    if (!entry.timeoutMinutes) entry.timeoutMinutes = static_cast<std::uint32_t>(options.resourceTimeoutMinutes);
+    const Locked lock(mutex);
+    waiters.emplace(++lastNumber, std::move(entry));
+    return lastNumber;
+}
+
+ResourceWait::ResourceWait(const ResourceWaiter& waiter) : number(add(waiter)) {}
+
+ResourceWait::~ResourceWait()
+{
+    const Locked lock(mutex);
+    const auto ended = waiters.extract(number);
+    for (auto& [other, entry] : waiters)
+        if (ended.mapped().waitsForSame(entry)) entry.restart();
+}
+
+void ResourceWait::restart()
+{
+    const Locked lock(mutex);
+    waiters.at(number).restart();
+}
+
+bool admResUpdateSess(std::uint32_t session)
+{
+    bool found = false;
+    const Locked lock(mutex);
+    for (auto& [number, entry] : waiters) {
+        if (entry.session != session || (entry.kind != WaitKind::session && entry.kind != WaitKind::agentTxn)) continue;
+        entry.restart();
+        found = true;
+    }
+    return found;
+}
+
+// ---- Ending waits --------------------------------------------------------------------------------------------------
+
+using Aborts = std::vector<std::function<void()>>;
+
+template <typename Condition> static Aborts takeAborts(Condition isMeant)
+{
+    Aborts aborts;
+    const Locked lock(mutex);
+    for (auto& [number, entry] : waiters) {
+        if (entry.isAborted || !isMeant(entry)) continue;
+        aborts.push_back(entry.abort);
+        entry.isAborted = true;
+    }
+    return aborts;
+}
+
+static void call(const Aborts& aborts)
+{
+    for (const auto& abort : aborts)
+        if (abort) abort();
+}
+
+bool admResAbortByTsn(Tsn txn)
+{
+    const Aborts aborts = takeAborts([txn](const Entry& entry) { return entry.txn == txn; });
+    call(aborts);
+    return !aborts.empty();
+}
+
+void admResCheckStatus(std::uint64_t nowNs)
+{
+    const Aborts aborts =
+        takeAborts([nowNs](const Entry& entry) { return entry.minutes(nowNs) >= entry.timeoutMinutes; });
+    for (std::size_t i = 0; i < aborts.size(); i++) outMsgf(ADM_RES_TIMEOUT);
+    call(aborts);
+}
+
+// ---- Display -------------------------------------------------------------------------------------------------------
+
+void admResShowWaiters(outStreamDesc* out)
+{
+    static constexpr const char* kinds[] = {"a resource", "a lock", "a session", "a condition",
+                                            "the next step of a storage agent"};
+    std::vector<Entry> entries;
+    {
+        const Locked lock(mutex);
+        for (const auto& [number, entry] : waiters) entries.push_back(entry);
+    }
+    outPrintf(out, "RESOURCETIMEOUT is %lld minutes.~", static_cast<long long>(options.resourceTimeoutMinutes.load()));
+    if (entries.empty()) outPrintf(out, "Nobody waits.~");
+    for (const Entry& entry : entries)
+        outPrintf(out, "Thread %d, session %u, transaction %s: waits for %s since %u of %u minutes%s.~", entry.thread,
+                  entry.session, tmFormatTsn(entry.txn).c_str(), kinds[static_cast<int>(entry.kind)],
+                  static_cast<unsigned>(entry.minutes(clockMonotonicNs())), entry.timeoutMinutes,
+                  entry.isAborted ? "; is being ended" : "");
+}

@@ -1,0 +1,252 @@
+// Definitions of other servers. Their two rows are changed together or not at all; sessions take them from memory.
+#include "command/admserver.h"
+
+#include <array>
+
+#include "command/adm_private.h"
+#include "command/admdirectory.h"
+#include "command/admlock.h"
+#include "kernel/strings.h"
+
+enum KeyReset : std::uint8_t { resetNodeKey = 4, resetServerKey = 8 }; // fixed: stored
+
+// ---- Looking up ----------------------------------------------------------------------------------------------------
+
+static void describe(const ServerEntry& server, ServerDefinition& definition)
+{
+    definition.name = server.name;
+    definition.method = server.method;
+    definition.highAddress = server.highAddress;
+    definition.lowAddress = server.lowAddress;
+    definition.nodeName = server.info.nodeName;
+    definition.key = server.key;
+    definition.nodeKey = server.info.nodeKey;
+    definition.keyReset = (server.info.resets & resetServerKey) != 0;
+    definition.nodeKeyReset = (server.info.resets & resetNodeKey) != 0;
+    definition.graceDays = server.info.graceDays.value_or(ServerDefinition().graceDays);
+    definition.isLocked = server.info.isLocked;
+    definition.definedBy = server.definedBy;
+    definition.description = server.description;
+    definition.url = server.url;
+}
+
+AdmAnswer admLookupServer(std::string_view name, ServerDefinition& definition)
+{
+    const auto server = serverDirectory.find(name);
+    if (!server || server->highAddress.empty() || server->lowAddress.empty()) return admNoServer;
+    if (server->info.isLocked) return admNodeLocked;
+    const std::uint32_t seed = admNameSum(name);
+    if (const AdmAnswer answer = AdmDecryptPassword({server->password, server->cipher}, seed, definition.password))
+        return answer;
+    const StoredPassword nodePassword{server->info.nodePassword, server->info.cipher};
+    if (const AdmAnswer answer = AdmDecryptPassword(nodePassword, seed, definition.nodePassword)) return answer;
+    describe(*server, definition);
+    serverDirectory.addUse(name);
+    return admOk;
+}
+
+void admReleaseServer(std::string_view name) { serverDirectory.endUse(name); }
+
+// ---- Defining ------------------------------------------------------------------------------------------------------
+
+// None: admNoServer, and empty rows with the name.
+static AdmAnswer lockServer(tmTxnDesc* txn, std::string_view name, ServerConnect& connect, ServerInfo& info)
+{
+    if (const AdmAnswer answer = admLock(txn, AdmLock::server, name)) return answer;
+    connect.name = info.name = name;
+    int rc = serverConnects.fetch(txn, connect);
+    if (!rc) rc = serverInfos.fetch(txn, info);
+    return rc == tbNotFound ? admNoServer : admAnswerOfTable(rc);
+}
+
+static AdmAnswer setPasswords(const ServerDefinition& definition, ServerConnect& connect, ServerInfo& info)
+{
+    StoredPassword server, node;
+    const std::uint32_t seed = admNameSum(connect.name);
+    if (const AdmAnswer answer = admNewPassword(definition.password, seed, server)) return answer;
+    if (const AdmAnswer answer = admNewPassword(definition.nodePassword, seed, node)) return answer;
+    connect.password = server.bytes;
+    connect.cipher = server.cipher;
+    info.nodePassword = node.bytes;
+    info.cipher = node.cipher;
+    const auto dateOf = [](const StoredPassword& password) {
+        return password.bytes.empty() ? std::nullopt : std::optional(LocalDate());
+    };
+    connect.passwordDate = dateOf(server);
+    info.passwordDate = dateOf(node);
+    connect.badPasswords = info.badPasswords = 0;
+    return admOk;
+}
+
+static void fill(const ServerDefinition& definition, ServerConnect& connect, ServerInfo& info)
+{
+    connect.method = admCut(definition.method, 8);
+    connect.highAddress = admCut(definition.highAddress, 64);
+    connect.lowAddress = admCut(definition.lowAddress, 32);
+    connect.definedBy = admCut(definition.definedBy, 64);
+    connect.defined = LocalDate();
+    connect.url = admCut(definition.url, 200);
+    connect.description = admCut(definition.description, 255);
+    connect.key = admCut(definition.key, 64);
+    info.nodeName = strUpper(admCut(definition.nodeName, 64));
+    info.nodeKey = admCut(definition.nodeKey, 64);
+    info.graceDays = definition.graceDays;
+    info.resets = static_cast<std::uint8_t>((definition.keyReset ? resetServerKey : 0) |
+                                            (definition.nodeKeyReset ? resetNodeKey : 0));
+    info.isLocked = definition.isLocked;
+    if (!info.lastAccess) info.lastAccess = connect.defined;
+}
+
+AdmAnswer admDefineServer(tmTxnDesc* txn, const ServerDefinition& definition)
+{
+    const std::string name = strUpper(definition.name);
+    if (!admIsName(name)) return admBadName;
+    ServerConnect connect;
+    ServerInfo info;
+    const AdmAnswer found = lockServer(txn, name, connect, info);
+    if (found && found != admNoServer) return found;
+    if (const AdmAnswer answer = setPasswords(definition, connect, info)) return answer;
+    fill(definition, connect, info);
+
+    int rc = tbOk;
+    if (found == admOk) {
+        rc = serverConnects.remove(txn, connect);
+        if (!rc) rc = serverInfos.remove(txn, info);
+    } else if (const AdmAnswer answer = admGetNextServerId(info.id)) {
+        return answer;
+    }
+    if (!rc) rc = serverConnects.insert(txn, connect);
+    if (!rc) rc = serverInfos.insert(txn, info);
+    return rc ? admAnswerOfTable(rc) : admServerChanged(txn, name);
+}
+
+// ---- What sessions leave behind ------------------------------------------------------------------------------------
+
+// The work changes both records and writes what it has changed.
+template <typename Work> static AdmAnswer changeServer(tmTxnDesc* txn, std::string_view name, Work work)
+{
+    ServerConnect connect;
+    ServerInfo info;
+    if (const AdmAnswer answer = lockServer(txn, name, connect, info)) return answer;
+    if (const AdmAnswer answer = work(txn, connect, info)) return answer;
+    return admServerChanged(txn, name);
+}
+template <typename Work> static AdmAnswer changeServer(std::string_view name, Work work)
+{
+    return admInTxn(HERE, [&](tmTxnDesc* txn) { return changeServer(txn, name, work); });
+}
+
+static AdmAnswer countWrongPassword(std::string_view name)
+{
+    return changeServer(name, [](tmTxnDesc* txn, ServerConnect& connect, ServerInfo&) {
+        if (connect.badPasswords < UINT16_MAX) connect.badPasswords++;
+        return admAnswerOfTable(serverConnects.update(txn, connect, &ServerConnect::badPasswords));
+    });
+}
+
+AdmAnswer admRecordServerSignOn(std::string_view name, const ClientLevel& level, const FunctionMap& map, bool success)
+{
+    if (!success) return countWrongPassword(name);
+    return changeServer(name, [&](tmTxnDesc* txn, ServerConnect& connect, ServerInfo& info) {
+        connect.badPasswords = 0;
+        connect.version = level.version;
+        connect.release = level.release;
+        connect.level = level.level;
+        connect.sublevel = level.sublevel;
+        connect.functions.assign(reinterpret_cast<const char*>(map.bytes().data()), FunctionMap::size);
+        info.lastAccess = LocalDate();
+        int rc = serverConnects.update(txn, connect, &ServerConnect::badPasswords, &ServerConnect::version,
+                                       &ServerConnect::release, &ServerConnect::level, &ServerConnect::sublevel,
+                                       &ServerConnect::functions);
+        if (!rc) rc = serverInfos.update(txn, info, &ServerInfo::lastAccess);
+        return admAnswerOfTable(rc);
+    });
+}
+
+void admRecordServerStats(std::string_view name, const ServerSessionStats& stats)
+{
+    const AdmAnswer answer = changeServer(name, [&](tmTxnDesc* txn, ServerConnect&, ServerInfo& info) {
+        info.lastBytesReceived = stats.bytesReceived;
+        info.lastBytesSent = stats.bytesSent;
+        info.lastDurationMs = stats.durationMs;
+        info.lastIdleMs = stats.idleMs;
+        info.lastCommMs = stats.commMs;
+        info.lastMediaMs = stats.mediaMs;
+        return admAnswerOfTable(serverInfos.update(
+            txn, info, &ServerInfo::lastBytesReceived, &ServerInfo::lastBytesSent, &ServerInfo::lastDurationMs,
+            &ServerInfo::lastIdleMs, &ServerInfo::lastCommMs, &ServerInfo::lastMediaMs));
+    });
+    (void)answer; // figures for people; the next session brings new ones
+}
+
+AdmAnswer admSetServerKey(tmTxnDesc* txn, std::string_view name, std::string_view key, bool ofNode)
+{
+    return changeServer(txn, name, [&](tmTxnDesc*, ServerConnect& connect, ServerInfo& info) {
+        (ofNode ? info.nodeKey : connect.key) = admCut(key, 64);
+        info.resets &= static_cast<std::uint8_t>(~(ofNode ? resetNodeKey : resetServerKey));
+        int rc = serverConnects.update(txn, connect, &ServerConnect::key);
+        if (!rc) rc = serverInfos.update(txn, info, &ServerInfo::nodeKey, &ServerInfo::resets);
+        return admAnswerOfTable(rc);
+    });
+}
+
+AdmAnswer admSetServerPassword(std::string_view name, std::string_view password, bool ofNode)
+{
+    return changeServer(name, [&](tmTxnDesc* txn, ServerConnect& connect, ServerInfo& info) {
+        StoredPassword stored;
+        if (const AdmAnswer answer = admNewPassword(password, admNameSum(name), stored)) return answer;
+        if (stored.bytes.empty()) return admBadPassword;
+        const auto set = [&](auto& row, std::string& bytes) {
+            bytes = stored.bytes;
+            row.cipher = stored.cipher;
+            row.passwordDate = LocalDate();
+            row.badPasswords = 0;
+        };
+        if (ofNode) {
+            set(info, info.nodePassword);
+            return admAnswerOfTable(serverInfos.update(txn, info, &ServerInfo::nodePassword, &ServerInfo::cipher,
+                                                       &ServerInfo::passwordDate, &ServerInfo::badPasswords));
+        }
+        set(connect, connect.password);
+        return admAnswerOfTable(serverConnects.update(txn, connect, &ServerConnect::password, &ServerConnect::cipher,
+                                                      &ServerConnect::passwordDate, &ServerConnect::badPasswords));
+    });
+}
+
+// ---- Passwords in files --------------------------------------------------------------------------------------------
+
+enum FileMark : std::uint8_t { markedAes = '!', markedDes = 0x18 }; // fixed: stored
+
+std::string admFilePassword(std::string_view password, std::string_view server)
+{
+    constexpr std::uint8_t byAes = 2;
+    StoredPassword stored;
+    if (password.empty() || AdmEncryptPassword(password, admNameSum(server), stored)) return {};
+    std::string digits;
+    for (const char character : static_cast<char>(stored.cipher == byAes ? markedAes : markedDes) + stored.bytes) {
+        std::array<char, 3> two;
+        std::snprintf(two.data(), two.size(), "%02x", static_cast<unsigned char>(character));
+        digits += two.data();
+    }
+    return digits;
+}
+
+static std::string bytesOfDigits(std::string_view digits)
+{
+    std::string bytes;
+    for (std::size_t i = 0; i + 1 < digits.size(); i += 2)
+        bytes += static_cast<char>(std::stoi(std::string(digits.substr(i, 2)), nullptr, 16));
+    return bytes;
+}
+
+AdmAnswer admReadFilePassword(std::string_view text, std::string_view server, std::string& password)
+{
+    const std::string bytes = strIsHex(text) && text.size() % 2 == 0 ? bytesOfDigits(text) : "";
+    const bool isAes = bytes.starts_with(markedAes);
+    if (isAes || bytes.starts_with(markedDes)) {
+        const StoredPassword stored{bytes.substr(1), static_cast<std::uint8_t>(isAes ? 2 : 1)};
+        return AdmDecryptPassword(stored, admNameSum(server), password);
+    }
+    password = strUpper(text);
+    return strIsValidName(password) ? admOk : admBadPassword;
+}

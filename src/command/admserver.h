@@ -1,0 +1,52 @@
+// Definitions of other servers and storage agents: where to reach them, the password that proves who they are, and the
+// verification key by which both sides see that they still mean the same partner. The list is read from memory.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "command/admanswer.h"
+#include "command/peer.h"
+#include "kernel/date.h"
+
+class tmTxnDesc;
+
+struct ServerDefinition {
+    std::string name{};
+    std::string method = "TCPIP", highAddress{}, lowAddress{};
+    std::string password{};       // the partner's, with which it signs on here; the caller wipes it
+    std::string nodeName{};       // under which this server keeps its data there
+    std::string nodePassword{};   // of that node
+    std::string key{}, nodeKey{}; // verification keys: of server sessions, and of this server's data there; empty: none
+    bool keyReset = false, nodeKeyReset = false; // the next sign-on makes a new one
+    std::uint32_t graceDays = 5;                 // how long deleted data stays there
+    bool isLocked = false;
+    std::string definedBy{}, description{}, url{};
+};
+
+// admNoServer, admNodeLocked, ...; counts a use until admReleaseServer.
+[[nodiscard]] AdmAnswer admLookupServer(std::string_view name, ServerDefinition& server);
+void admReleaseServer(std::string_view name);
+
+[[nodiscard]] AdmAnswer admDefineServer(tmTxnDesc* txn, const ServerDefinition& server); // replaces one of that name
+
+[[nodiscard]] AdmAnswer admSetServerKey(tmTxnDesc* txn, std::string_view name, std::string_view key, bool ofNode);
+
+// What its sessions leave behind; each has a transaction of its own.
+[[nodiscard]] AdmAnswer admRecordServerSignOn(std::string_view name, const ClientLevel& level, const FunctionMap& map,
+                                              bool success); // a wrong password is counted here, not on a node
+struct ServerSessionStats {
+    std::uint64_t bytesReceived = 0, bytesSent = 0;
+    std::uint32_t durationMs = 0, idleMs = 0, commMs = 0, mediaMs = 0;
+};
+void admRecordServerStats(std::string_view name, const ServerSessionStats& stats);
+[[nodiscard]] AdmAnswer admSetServerPassword(std::string_view name, std::string_view password, bool ofNode);
+
+// Passwords in files: hexadecimal digits of a mark that tells the cipher, and of the enciphered bytes. A person may have
+// typed one as it is instead. admBadPassword.
+std::string admFilePassword(std::string_view password, std::string_view server);
+[[nodiscard]] AdmAnswer admReadFilePassword(std::string_view text, std::string_view server, std::string& password);
+
+// The key that this server gives its partners, made when it was installed: one that was set up anew has another.
+std::string admGetDefaultServerKey();

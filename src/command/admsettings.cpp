@@ -1,0 +1,243 @@
+// The server's settings stand in two rows, and in memory for everybody who asks. The password in the row is enciphered
+// by the server's name: both are always written together.
+#include "command/admsettings.h"
+
+#include <array>
+
+#include "command/adm_private.h"
+#include "command/admdirectory.h"
+#include "command/admlock.h"
+#include "output/outmsg.h"
+
+static constexpr const char *settingsKey = "ADGAKEY", *summaryKey = "SUMMARY_RETENTION", *serverKeyKey = "SERVER_KEY";
+
+ServerSettings::~ServerSettings() { admWipe(serverPassword); }
+
+// ---- In memory -----------------------------------------------------------------------------------------------------
+
+static pkRwLatch latch;
+static ServerSettings current GUARDED_BY(latch) = [] {
+    ServerSettings before; // the start
+    before.serverName = "$$LOCALSERVER$$";
+    return before;
+}();
+static std::string defaultServerKey GUARDED_BY(latch);
+
+template <typename Field> static Field get(Field ServerSettings::*field)
+{
+    const ReadLatched latched(latch);
+    return current.*field;
+}
+
+ServerSettings admGetSettings()
+{
+    const ReadLatched latched(latch);
+    return current;
+}
+
+std::string admGetServerName() { return get(&ServerSettings::serverName); }
+std::string admGetServerPassword() { return get(&ServerSettings::serverPassword); }
+bool admIsAuthenticationOn() { return get(&ServerSettings::authentication); }
+bool admIsCrossDefineOn() { return get(&ServerSettings::crossDefine); }
+bool admIsOpenRegistration() { return get(&ServerSettings::openRegistration); }
+bool admIsSubfileOn() { return get(&ServerSettings::subfile); }
+bool admIsAccountingOn() { return get(&ServerSettings::accounting); }
+bool admIsArchRetProt() { return get(&ServerSettings::archiveRetentionProtection); }
+
+bool admHasServerPassword()
+{
+    const ReadLatched latched(latch);
+    return !current.serverPassword.empty();
+}
+
+std::string admGetDefaultServerKey()
+{
+    const ReadLatched latched(latch);
+    return defaultServerKey;
+}
+
+// ---- Rows of the server itself -------------------------------------------------------------------------------------
+
+static constexpr std::size_t attributeColumns = 30;
+
+int admReadAttribute(tmTxnDesc* txn, std::string_view key, tbRow& row)
+{
+    tbHandle* table;
+    if (const int rc = tbShare(txn, serverAttributes.name, table)) return rc;
+    const tbColValue keyColumn(key);
+    return tbFetch(*table, {&keyColumn, 1}, row);
+}
+
+int admInsertAttribute(tmTxnDesc* txn, std::span<const tbColValue> row)
+{
+    tbHandle* table;
+    if (const int rc = tbShare(txn, serverAttributes.name, table)) return rc;
+    return tbInsert(*table, row);
+}
+
+int admInsertAttribute(tmTxnDesc* txn, std::string_view key, int column, const tbColValue& value)
+{
+    std::array<tbColValue, attributeColumns> row{key};
+    row[static_cast<std::size_t>(column)] = value;
+    return admInsertAttribute(txn, row);
+}
+
+int admUpdateAttribute(tmTxnDesc* txn, std::string_view key, int column, const tbColValue& value)
+{
+    tbHandle* table;
+    if (const int rc = tbShare(txn, serverAttributes.name, table)) return rc;
+    const tbColValue keyColumn(key);
+    return tbUpdate(*table, {&keyColumn, 1}, column, value);
+}
+
+static int removeAttribute(tmTxnDesc* txn, std::string_view key)
+{
+    tbHandle* table;
+    if (const int rc = tbShare(txn, serverAttributes.name, table)) return rc;
+    const tbColValue keyColumn(key);
+    return tbDelete(*table, {&keyColumn, 1});
+}
+
+// ---- Settings in their rows ----------------------------------------------------------------------------------------
+
+// The password's columns are 16 and 28.
+template <typename Settings, typename Column> static void forEachColumn(Settings& settings, Column column)
+{
+    column(3, settings.installDate);
+    column(4, settings.authentication);
+    column(5, settings.openRegistration);
+    column(6, settings.passwordDays);
+    column(7, settings.accounting);
+    column(8, settings.activityLogRetention);
+    column(9, settings.serverName);
+    column(10, settings.invalidPasswordLimit);
+    column(11, settings.minPasswordLength);
+    column(13, settings.webAuthTimeoutMinutes);
+    column(15, settings.eventServer);
+    column(17, settings.highAddress);
+    column(18, settings.lowAddress);
+    column(20, settings.url);
+    column(21, settings.crossDefine);
+    column(22, settings.subfile);
+    column(23, settings.contextMessaging);
+    column(24, settings.tocLoadRetentionMinutes);
+    column(26, settings.archiveRetentionProtection);
+    column(27, settings.activityLogBySize);
+}
+
+static int insertSettings(tmTxnDesc* txn, const ServerSettings& settings)
+{
+    StoredPassword password;
+    if (AdmEncryptPassword(settings.serverPassword, admNameSum(settings.serverName), password)) return tbNotAvailable;
+    std::array<tbColValue, attributeColumns> row{settingsKey};
+    forEachColumn(settings, [&](std::size_t column, const auto& field) { row[column] = tbfield::get(field); });
+    row[16] = password.bytes;
+    row[28] = password.cipher;
+    const int rc = admInsertAttribute(txn, row);
+    return rc ? rc : admInsertAttribute(txn, summaryKey, 1, settings.summaryRetentionDays);
+}
+
+static int readSettings(tmTxnDesc* txn, ServerSettings& settings)
+{
+    tbRow row;
+    if (const int rc = admReadAttribute(txn, summaryKey, row)) return rc;
+    settings.summaryRetentionDays = static_cast<std::uint16_t>(row[1].number());
+    if (const int rc = admReadAttribute(txn, settingsKey, row)) return rc;
+    forEachColumn(settings, [&](std::size_t column, auto& field) { tbfield::set(field, row[column]); });
+    const StoredPassword password{std::string(row[16].text()), static_cast<std::uint8_t>(row[28].number())};
+    if (AdmDecryptPassword(password, admNameSum(settings.serverName), settings.serverPassword))
+        outDiagf(HERE, "The server's own password cannot be read. Set it again.");
+    return tbOk;
+}
+
+static int refreshSettings(tmTxnDesc* txn, const std::string&, std::function<void()>& show)
+{
+    ServerSettings settings;
+    const int rc = readSettings(txn, settings);
+    show = [settings] {
+        const WriteLatched latched(latch);
+        current = settings;
+    };
+    return rc;
+}
+
+AdmAnswer admGetSettingsForChange(tmTxnDesc* txn, ServerSettings& settings)
+{
+    if (const AdmAnswer answer = admLock(txn, AdmLock::settings)) return answer;
+    return admAnswerOfTable(readSettings(txn, settings));
+}
+
+AdmAnswer admChangeSettings(tmTxnDesc* txn, const ServerSettings& settings)
+{
+    if (const AdmAnswer answer = admLock(txn, AdmLock::settings)) return answer;
+    int rc = removeAttribute(txn, settingsKey);
+    if (!rc) rc = removeAttribute(txn, summaryKey);
+    if (!rc) rc = insertSettings(txn, settings);
+    return rc ? admAnswerOfTable(rc) : admRefreshAtCommit(txn, refreshSettings, settingsKey);
+}
+
+// ---- Start ---------------------------------------------------------------------------------------------------------
+
+// Partners keep the key that this server gave them: a server that was set up anew under the old name has another one.
+static std::string newServerKey()
+{
+    std::array<std::byte, 14> random{};
+    if (!randomBytes(random)) return {};
+    std::string key;
+    for (const std::byte byte : random) key += static_cast<char>('A' + static_cast<int>(byte) % 26);
+    return key;
+}
+
+AdmAnswer admInstall(tmTxnDesc* txn)
+{
+    ServerSettings settings;
+    settings.installDate = LocalDate();
+    const std::string key = newServerKey();
+    if (key.empty()) return admInternal;
+    int rc = insertSettings(txn, settings);
+    if (!rc) rc = admInsertAttribute(txn, "DATE_CHECK", 3, settings.installDate);
+    if (!rc) rc = admInsertAttribute(txn, serverKeyKey, 1, key);
+    if (!rc) rc = admInstallIds(txn);
+    if (!rc) rc = admInstallAdmins(txn, settings.installDate);
+    return admAnswerOfTable(rc);
+}
+
+static AdmAnswer installWhatIsMissing(tmTxnDesc* txn)
+{
+    if (const int rc = tbCreateDeclared(txn)) return admAnswerOfTable(rc);
+    tbRow row;
+    const int rc = admReadAttribute(txn, settingsKey, row);
+    return rc == tbNotFound ? admInstall(txn) : admAnswerOfTable(rc);
+}
+
+static AdmAnswer readEverything(tmTxnDesc* txn)
+{
+    std::function<void()> show;
+    tbRow row;
+    int rc = refreshSettings(txn, {}, show);
+    if (!rc) rc = admReadAttribute(txn, serverKeyKey, row);
+    if (!rc) rc = admLoadIds(txn);
+    if (!rc) rc = admLoadDirectories(txn);
+    if (rc) return admAnswerOfTable(rc);
+    show();
+    const WriteLatched latched(latch);
+    defaultServerKey = row[1].text();
+    return admOk;
+}
+
+int admInit()
+{
+    admRegisterLocks();
+    AdmAnswer answer = admInTxn(HERE, installWhatIsMissing);
+    if (!answer) answer = admInTxn(HERE, readEverything);
+    if (answer) outDiagf(HERE, "Nodes, administrators and settings cannot be read, result %d.", answer);
+    return answer;
+}
+
+void admHaltSettings()
+{
+    admClearDirectories();
+    const WriteLatched latched(latch);
+    admWipe(current.serverPassword);
+    current.serverPassword.clear();
+}

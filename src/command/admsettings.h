@@ -1,0 +1,70 @@
+// The settings of the server as a whole, which the SET commands change. They are read from memory; the row that keeps
+// them is the truth at the next start.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "command/admanswer.h"
+#include "kernel/date.h"
+
+class tmTxnDesc;
+
+struct ServerSettings {
+    bool authentication = true, accounting = false, crossDefine = false, subfile = false, contextMessaging = false;
+    bool archiveRetentionProtection = false;
+    bool openRegistration = false;
+    std::uint16_t passwordDays = 90;        // 0: they never expire
+    std::uint16_t invalidPasswordLimit = 0; // 0: none
+    std::uint16_t minPasswordLength = 0;
+    std::uint16_t webAuthTimeoutMinutes = 10, tocLoadRetentionMinutes = 120;
+    std::uint16_t activityLogRetention = 1, summaryRetentionDays = 30;
+    bool activityLogBySize = false; // its retention counts megabytes, not days
+    std::string serverName = "SERVER1", highAddress, lowAddress, url, eventServer;
+    std::string serverPassword; // empty: none is set
+    Date installDate;
+
+    ~ServerSettings(); // wipes the password
+};
+
+// Start step of a server, after its database: creates the tables and first rows that are missing, reads everything that
+// is answered from memory.
+int admInit();
+void admHaltSettings();
+[[nodiscard]] AdmAnswer admInstall(tmTxnDesc* txn); // the first rows of a new server: settings, built-in administrators
+
+ServerSettings admGetSettings(); // a copy
+std::string admGetServerName();
+std::string admGetServerPassword(); // the caller wipes it
+bool admHasServerPassword();
+bool admIsAuthenticationOn();
+bool admIsCrossDefineOn();
+bool admIsOpenRegistration();
+bool admIsSubfileOn();
+bool admIsAccountingOn();
+bool admIsArchRetProt();
+
+// Changes settings in a transaction; others see them when it commits. Whoever changes only some of them takes the
+// others from the first routine, which keeps everybody else from changing settings until the transaction ends, and
+// knows what it has changed before.
+[[nodiscard]] AdmAnswer admGetSettingsForChange(tmTxnDesc* txn, ServerSettings& settings);
+[[nodiscard]] AdmAnswer admChangeSettings(tmTxnDesc* txn, const ServerSettings& settings);
+
+// ---- Passwords -----------------------------------------------------------------------------------------------------
+
+void admWipe(std::string& secret);
+struct AdmSecret { // a password for a scope, which leaves nothing in memory
+    std::string text{};
+    ~AdmSecret();
+};
+std::string admCheckPassword(std::string_view password); // empty, or what is wrong with it, written for people
+// As rows keep them. The seed must be the same when it is read again: the id of a node or an administrator, the sum of
+// a server's name.
+struct StoredPassword {
+    std::string bytes;       // empty: none
+    std::uint8_t cipher = 0; // 1 DES, 2 AES
+};
+[[nodiscard]] AdmAnswer AdmEncryptPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored);
+[[nodiscard]] AdmAnswer AdmDecryptPassword(const StoredPassword& stored, std::uint32_t seed, std::string& password);
+std::uint32_t admNameSum(std::string_view name);

@@ -1,0 +1,236 @@
+// The rows of nodes, administrators and servers. Whoever changes one tells so in the same transaction (admdirectory.h):
+// everybody else reads them from memory.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "command/admnode.h"
+#include "db/table.h"
+#include "kernel/date.h"
+
+struct Node {
+    std::string name{}; // the key
+    std::uint32_t id = 0;
+    std::string platform{}, contact{}, registeredBy{}; // no platform before the first sign-on
+    std::string password{};                            // enciphered, by the id
+    std::uint8_t cipher = 0;
+    std::optional<Date> passwordDate{};
+    std::uint16_t badPasswords = 0; // in a row
+    bool isLocked = false;
+    std::uint8_t compression = 0;
+    bool mayDeleteArchives = true, mayDeleteBackups = false;
+    NodeType type = NodeType::client;
+    std::optional<Date> lastAccess{};
+    Date registered{};
+    std::optional<std::uint16_t> passwordDays{}; // null: the server's; 0: it never expires
+    std::uint16_t conversionState = 0;
+    std::string optionSet{};
+    bool aggregates = true;
+    std::string url{}, lastMethod{};
+    std::uint64_t lastBytesReceived = 0, lastBytesSent = 0;
+    std::uint32_t lastDurationMs = 0, lastIdleMs = 0, lastCommMs = 0, lastMediaMs = 0;
+    std::uint16_t clientVersion = 0, clientRelease = 0, clientLevel = 0, clientSublevel = 0;
+    std::string osLevel{}, clientType{};
+    bool keepsMountPoint = false;
+    std::uint16_t maxMountPoints = 1;
+    std::uint8_t autoFsRename = 0, validateProtocol = 0;
+    std::uint32_t txnGroupMax = 0;
+    std::uint8_t writePath = 0, readPath = 0;
+    bool sessionsByServerOnly = false;
+    std::string highAddress{}, lowAddress{}; // for sessions that the server opens
+    bool hasSubfiles = false;
+    std::optional<std::string> cancelledOwner{}; // null: the last session was not cancelled
+    std::string key{};
+    std::string sessionCounters{};
+    std::uint64_t aggregateSize = 0;
+    std::string domain = "STANDARD"; // no column: the next table has it
+};
+extern const Table<Node> nodes;
+
+struct DomainMember { // changed by policy alone, which counts the nodes of its domains
+    std::uint32_t node = 0;
+    std::string domain{};
+};
+extern const Table<DomainMember> domainMembers;
+
+struct Administrator {
+    std::string name{}; // the key
+    std::uint32_t id = 0;
+    std::string contact{};
+    std::string password{}; // enciphered, by the id
+    std::uint8_t cipher = 0;
+    std::optional<Date> passwordDate{}, lastAccess{};
+    bool isLocked = false;
+    std::uint16_t badPasswords = 0; // in a row
+    Date registered{};
+    std::string registeredBy{};
+};
+extern const Table<Administrator> administrators;
+
+// The classes that administrators hold. A row is the right itself.
+struct ClassHolder {
+    std::uint32_t admin = 0; // the key
+    Date granted{};
+    std::string grantedBy{};
+};
+extern const Table<ClassHolder> systemAdmins, analystAdmins, operatorAdmins;
+
+struct ScopedHolder {
+    std::uint32_t admin = 0;
+    std::optional<std::string> scope{}; // a policy domain or a storage pool; null: all of them
+    Date granted{};
+    std::string grantedBy{};
+};
+extern const Table<ScopedHolder> policyAdmins, storageAdmins;
+
+struct NodeHolder {
+    std::uint32_t admin = 0, node = 0;
+    std::uint32_t kind = 0; // 1: owner, else access
+    Date granted{};
+    std::string grantedBy{};
+};
+extern const Table<NodeHolder> clientAdmins;
+
+// Attributes of nodes and administrators that few of them have.
+enum class ExtendedKind : std::uint32_t { nodeAddress = 1, adminPasswordDays = 2 }; // fixed: stored
+struct NodeAddress { // as the node told it when it signed on last
+    ExtendedKind kind = ExtendedKind::nodeAddress;
+    std::string node{};
+    std::string hostName{}, hostAddress{}, guid{};
+};
+extern const Table<NodeAddress> nodeAddresses;
+struct AdminPasswordDays {
+    ExtendedKind kind = ExtendedKind::adminPasswordDays;
+    std::string admin{};
+    std::uint32_t days = 0;
+};
+extern const Table<AdminPasswordDays> adminPasswordDays;
+
+struct EmailAddress {     // the addresses of one stand in their own order
+    std::uint32_t id = 0; // of the node or the administrator
+    std::string address{};
+    std::uint8_t one = 1;
+};
+extern const Table<EmailAddress> nodeEmails, adminEmails;
+
+// Which nodes may act for which, in both directions: two rows for each pair.
+enum class ProxySide : std::uint32_t { target = 1, agent = 2 }; // fixed: stored; what the first node is
+struct ProxyNode {
+    ProxySide side = ProxySide::target;
+    std::uint32_t node = 0, other = 0;
+    Date granted{};
+    std::string grantedBy{};
+};
+extern const Table<ProxyNode> proxyNodes;
+
+struct NodeGroup { // the group itself, and a row for each member
+    std::string name{};
+    std::uint32_t node = 0; // 0: the group itself
+    std::string description{};
+    Date changed{};
+    std::string changedBy{};
+};
+extern const Table<NodeGroup> nodeGroups;
+
+// Options that the server gives to the clients of a node.
+struct OptionSet {
+    std::string name{}; // the key
+    std::uint32_t id = 0;
+    std::string description{}, changedBy{};
+    Date changed{};
+};
+extern const Table<OptionSet> optionSets;
+struct ClientOption {
+    std::string set{}, name{};
+    std::uint32_t number = 0; // of its value, when an option can be given several times
+    std::string value{};
+    bool isForced = false; // the client cannot override it
+    std::string changedBy{};
+    Date changed{};
+};
+extern const Table<ClientOption> clientOptions;
+
+// A server has two rows: what is agreed with it, and what this server's data there and the sessions with it are like.
+struct ServerConnect {
+    std::string name{}; // the key
+    std::string method{}, highAddress{}, lowAddress{};
+    std::string password{}; // enciphered, by the sum of the name
+    std::optional<Date> passwordDate{};
+    std::uint16_t badPasswords = 0; // in a row
+    std::string definedBy{};
+    Date defined{};
+    std::string changedBy{};
+    std::optional<Date> changed{};
+    std::string url{}, description{}, key{};
+    std::uint8_t cipher = 0;
+    std::uint16_t compression = 1;
+    std::optional<std::uint32_t> version{}, release{}, level{}, sublevel{};
+    std::uint16_t validateProtocol = 0;
+    std::optional<std::uint8_t> roles{};
+    std::string functions{};
+};
+extern const Table<ServerConnect> serverConnects;
+
+struct ServerInfo {
+    std::string name{}; // the key
+    std::uint32_t id = 0;
+    std::string nodeName{}, nodePassword{}; // enciphered like the server's
+    std::optional<Date> passwordDate{};
+    std::uint16_t badPasswords = 0;
+    std::optional<std::uint32_t> graceDays{};
+    std::uint8_t cipher = 0;
+    std::uint8_t resets = 0; // which keys the next sign-on makes anew: 4 the node's, 8 the server's
+    std::optional<std::uint16_t> mayDeleteArchives{};
+    std::string nodeKey{};
+    std::optional<Date> lastAccess{};
+    std::uint64_t lastBytesReceived = 0, lastBytesSent = 0;
+    std::uint32_t lastDurationMs = 0, lastIdleMs = 0, lastCommMs = 0, lastMediaMs = 0;
+    bool isLocked = false;
+    std::uint16_t mayBeReplaced = 0;
+};
+extern const Table<ServerInfo> serverInfos;
+
+// What the server has said, and what clients and other servers have told it. Rows of one second are told apart by their
+// sequence, as in the next tables.
+enum class LogOrigin : std::uint16_t { server = 0, client = 1 }; // fixed: stored
+struct LogEntry {
+    Date date{};
+    std::uint16_t sequence = 0;
+    std::uint32_t number = 0; // of the message; 0: a line without one
+    std::string text{};       // with its identifier
+    LogOrigin origin = LogOrigin::server;
+    std::optional<std::uint32_t> peerSession{}; // these are of clients' and other servers' events alone
+    std::optional<std::uint8_t> severity{};
+    std::string node{}, owner{}, schedule{}, domain{}, server{};
+    std::optional<std::uint32_t> session{}, process{}; // for which the message was issued
+};
+extern const Table<LogEntry> activityLog;
+
+// What processes, sessions and mounts have done.
+struct ActivitySummary {
+    Date start{};
+    std::uint16_t sequence = 0;
+    Date end{};
+    std::uint32_t number = 0; // of the process or the session
+    std::string activity{}, entity{};
+    std::uint64_t examined = 0, affected = 0, failed = 0, bytes = 0;
+    std::uint32_t idleSeconds = 0, mediaWaitSeconds = 0, processes = 0;
+    std::optional<std::uint32_t> hasFailed{}; // 0: it succeeded
+    std::string method{}, address{}, schedule{}, volume{}, library{}, drive{}, lastUse{};
+    std::uint32_t commWaitSeconds = 0; // of moves and reclamations: how many volumes were offsite
+};
+extern const Table<ActivitySummary> activitySummaries;
+
+// Which receivers get which events: of this server and others in one table, of clients in the other.
+struct EventRule {
+    Date date{};
+    std::uint16_t sequence = 0;
+    std::string receiver{}, event{};
+    std::uint32_t operation = 0; // 255: the receiver gets the event, 0: it does not
+    std::string partner{};       // server or node, or a pattern of their names
+};
+extern const Table<EventRule> serverEventRules, clientEventRules;
+
+extern const TableBase serverAttributes; // rows of different kinds; see the settings

@@ -1,0 +1,184 @@
+// Reads a command's operands as its handler has declared them. The first one that is wrong is told, and nothing is
+// done.
+#include "command/operands.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "command/admanswer.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "output/outmsg.h"
+
+static AdmRc isInvalid(const admCmdDesc& cmd, const std::string& word)
+{
+    outTextf(cmd.out, ADM_INV_ARG, cmd.name, word);
+    return RC_SYNTAX;
+}
+
+static AdmRc takeKeyword(const admCmdDesc& cmd, const admToken& token, std::initializer_list<AdmKeyword> keywords)
+{
+    if (!token.isKeyword) { // such as the rest of a value with blanks
+        outTextf(cmd.out, ADM_EXTRA_ARG, cmd.name, token.text);
+        return RC_SYNTAX;
+    }
+    for (const AdmKeyword& keyword : keywords) {
+        if (!admFits(token.text, keyword.name, keyword.least)) continue;
+        if (keyword.value(token.value)) return RC_OK;
+        if (!keyword.refusal.number) return isInvalid(cmd, token.value);
+        outTextf(cmd.out, keyword.refusal, cmd.name, token.value);
+        return RC_SYNTAX;
+    }
+    return isInvalid(cmd, token.text);
+}
+
+AdmRc admOperands(admCmdDesc& cmd, std::size_t required, std::initializer_list<AdmValue> positional,
+                  std::initializer_list<AdmKeyword> keywords)
+{
+    const std::size_t words = 1 + (cmd.name.find(' ') != std::string::npos); // of the command itself
+    const auto begin = cmd.tokens.begin() + static_cast<std::ptrdiff_t>(std::min(words, cmd.tokens.size()));
+    const auto firstKeyword =
+        std::find_if(begin, cmd.tokens.end(), [](const admToken& token) { return token.isKeyword; });
+    const auto count = static_cast<std::size_t>(firstKeyword - begin);
+    if (count < required) {
+        outTextf(cmd.out, ADM_MISSING_ARG, cmd.name);
+        return RC_SYNTAX;
+    }
+    if (count > positional.size()) {
+        outTextf(cmd.out, ADM_EXTRA_ARG, cmd.name, begin[static_cast<std::ptrdiff_t>(positional.size())].text);
+        return RC_SYNTAX;
+    }
+    for (auto token = begin; token != firstKeyword; ++token)
+        if (!positional.begin()[token - begin](token->text)) return isInvalid(cmd, token->text);
+    for (auto token = firstKeyword; token != cmd.tokens.end(); ++token)
+        if (const AdmRc rc = takeKeyword(cmd, *token, keywords)) return rc;
+    return RC_OK;
+}
+
+// ---- Kinds of values -----------------------------------------------------------------------------------------------
+
+bool admFits(std::string_view typed, const char* word, unsigned least)
+{
+    return strAbbrevMatch(strUpper(typed), word, least);
+}
+
+bool admTakeNumber(std::string_view text, std::uint64_t least, std::uint64_t most, std::uint64_t& number)
+{
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+    return error == std::errc() && end == text.data() + text.size() && number >= least && number <= most;
+}
+
+bool admIsObjectName(std::string_view name, std::size_t longest)
+{
+    return name.size() <= longest && strIsValidName(name);
+}
+
+AdmValue aText(std::string& to, std::size_t longest)
+{
+    return [&to, longest](std::string_view text) {
+        to = text;
+        return text.size() <= longest;
+    };
+}
+
+AdmValue aText(std::optional<std::string>& to, std::size_t longest)
+{
+    return [&to, longest](std::string_view text) {
+        to = text;
+        return text.size() <= longest;
+    };
+}
+
+AdmValue aName(std::string& to, std::size_t longest)
+{
+    return [&to, longest](std::string_view text) {
+        to = strUpper(text);
+        return admIsObjectName(to, longest);
+    };
+}
+
+AdmValue aPattern(std::string& to)
+{
+    return [&to](std::string_view text) {
+        to = strUpper(text);
+        return !to.empty();
+    };
+}
+
+template <typename Check> static AdmValue list(std::vector<std::string>& to, Check check)
+{
+    return [&to, check](std::string_view text) {
+        to.clear();
+        for (std::string_view item; strNextCommaItem(text, item);) {
+            to.push_back(strUpper(item));
+            if (to.back().empty() || !check(to.back())) return false;
+        }
+        return !to.empty();
+    };
+}
+
+AdmValue aPatternList(std::vector<std::string>& to)
+{
+    return list(to, [](const std::string&) { return true; });
+}
+
+AdmValue aNameList(std::vector<std::string>& to, std::size_t longest)
+{
+    return list(to, [longest](const std::string& name) { return admIsObjectName(name, longest); });
+}
+
+AdmValue aDate(Date& to)
+{
+    return [&to](std::string_view text) { return ParseDate(text, to) == 0; };
+}
+
+AdmValue aTime(Date& to)
+{
+    return [&to](std::string_view text) { return ParseTime(text, to) == 0; };
+}
+
+AdmValue aFormat(AdmFormat& to)
+{
+    return aWord<AdmFormat>(
+        to, {{"STANDARD", 1, AdmFormat::standard}, {"DETAILED", 1, AdmFormat::detailed}, {"GUI", 1, AdmFormat::gui}});
+}
+
+// ---- Answers -------------------------------------------------------------------------------------------------------
+
+AdmRc admReply(const admCmdDesc& cmd, int answer)
+{
+    struct Row {
+        int answer;
+        Message<Text> message;
+        AdmRc rc;
+    };
+    static constexpr Row rows[] = {
+        {admLockConflict, ADM_CMD_LOCK_CONFLICT, RC_NOLOCK},
+        {admNoLogSpace, ADM_NO_LOG_SPACE, RC_NOLOG},
+        {admNoDbSpace, ADM_NO_DB_SPACE, RC_NODB},
+        {admNoMemory, ADM_NO_MEMORY, RC_NOMEMORY},
+    };
+    if (answer == admOk) return RC_OK;
+    if (answer == admNotAuthorized) {
+        outTextf(cmd.out, ADM_NOT_AUTHORIZED, cmd.name, cmd.administrator);
+        return RC_NOAUTH;
+    }
+    for (const Row& row : rows) {
+        if (row.answer != answer) continue;
+        outTextf(cmd.out, row.message, cmd.name);
+        return row.rc;
+    }
+    outTextf(cmd.out, ADM_CMD_FAILED, cmd.name);
+    return RC_ERROR;
+}
+
+AdmRc admReply(const admCmdDesc& cmd, int answer, std::initializer_list<AdmReply> replies, std::string_view object)
+{
+    for (const AdmReply& reply : replies) {
+        if (reply.answer != answer) continue;
+        outTextf(cmd.out, reply.message, cmd.name, object);
+        return reply.rc;
+    }
+    return admReply(cmd, answer);
+}

@@ -1,0 +1,100 @@
+// What stands behind the words of a command. A handler declares its operands once; counting, abbreviations, checks and
+// the messages for what is wrong come from that:
+//
+//     std::string name;
+//     std::optional<unsigned> days;
+//     bool wait = false;
+//     if (AdmRc rc = admOperands(cmd, 1, {aName(name)},                                   // 1 = how many are required
+//                                {{"PASSEXP", 5, aNumber(days, 0, 9999)}, {"WAIT", 1, aYesNo(wait)}}))
+//         return rc;
+//
+// A variable keeps what it held when its operand is not given; an optional one then tells that.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <initializer_list>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "command/command.h"
+#include "kernel/date.h"
+#include "output/message.h"
+
+// Takes a value, or says that it is not valid.
+using AdmValue = std::function<bool(std::string_view)>;
+
+struct AdmKeyword {
+    const char* name;
+    unsigned least; // its shortest abbreviation
+    AdmValue value;
+    Message<Text, Text> refusal{0}; // of a wrong value, with the command and the value; none: a general one
+};
+
+AdmRc admOperands(admCmdDesc& cmd, std::size_t required, std::initializer_list<AdmValue> positional,
+                  std::initializer_list<AdmKeyword> keywords = {});
+
+// ---- Kinds of values -----------------------------------------------------------------------------------------------
+
+bool admTakeNumber(std::string_view text, std::uint64_t least, std::uint64_t most, std::uint64_t& number);
+bool admIsObjectName(std::string_view name, std::size_t longest); // in capitals already
+
+AdmValue aText(std::string& to, std::size_t longest); // as it was typed
+AdmValue aText(std::optional<std::string>& to, std::size_t longest);
+AdmValue aName(std::string& to, std::size_t longest = 64); // of an object: capitals, digits, _ . - + &
+AdmValue aPattern(std::string& to);                        // a name in which * and ? stand for others; in capitals
+AdmValue aPatternList(std::vector<std::string>& to);       // divided by commas
+AdmValue aNameList(std::vector<std::string>& to, std::size_t longest = 64);
+AdmValue aDate(Date& to); // changes only its part, as aTime does
+AdmValue aTime(Date& to);
+
+template <typename T> AdmValue aNumber(T& to, std::uint64_t least, std::uint64_t most)
+{
+    return [&to, least, most](std::string_view text) {
+        std::uint64_t number = 0;
+        if (!admTakeNumber(text, least, most, number)) return false;
+        if constexpr (std::is_integral_v<T>)
+            to = static_cast<T>(number);
+        else
+            to = static_cast<typename T::value_type>(number);
+        return true;
+    };
+}
+
+// One of some words, by its shortest abbreviation; the first one that fits counts.
+template <typename T> struct AdmWord {
+    const char* word;
+    unsigned least;
+    T value;
+};
+bool admFits(std::string_view typed, const char* word, unsigned least); // in any letters
+
+template <typename T, typename To> AdmValue aWord(To& to, std::initializer_list<AdmWord<T>> words)
+{
+    return [&to, words = std::vector<AdmWord<T>>(words)](std::string_view text) {
+        for (const AdmWord<T>& word : words)
+            if (admFits(text, word.word, word.least)) {
+                to = word.value;
+                return true;
+            }
+        return false;
+    };
+}
+template <typename To> AdmValue aYesNo(To& to) { return aWord<bool>(to, {{"YES", 1, true}, {"NO", 1, false}}); }
+
+enum class AdmFormat { standard, detailed, gui };
+AdmValue aFormat(AdmFormat& to);
+
+// ---- Answers -------------------------------------------------------------------------------------------------------
+
+// How a component's answer is told, with the command's name and the object as inserts.
+struct AdmReply {
+    int answer;
+    Message<Text, Text> message;
+    AdmRc rc;
+};
+// 0 is RC_OK without a message. What the table lacks is told as the services for nodes and administrators mean it.
+AdmRc admReply(const admCmdDesc& cmd, int answer, std::initializer_list<AdmReply> replies, std::string_view object);
+AdmRc admReply(const admCmdDesc& cmd, int answer);

@@ -1,0 +1,65 @@
+// The displays are written by their components; here they become commands of administrators with system authority.
+#include "command/platformcommands.h"
+
+#include "command/admadmin.h"
+#include "command/admsettings.h"
+#include "kernel/paths.h"
+#include "kernel/pkmem.h"
+#include "kernel/pkthread.h"
+#include "kernel/strings.h"
+#include "messages/kernel.h"
+#include "output/outmsg.h"
+#include "output/stream.h"
+
+template <void (*display)(admCmdDesc&)> static AdmRc show(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    display(cmd);
+    return RC_OK;
+}
+
+static void showAffinity(admCmdDesc& cmd)
+{
+    outPrintf(cmd.out, "This computer has %u processors.~", psGetNumProcessors());
+    std::vector<bool> usable;
+    if (const int error = psGetAffinityMask(usable)) return outTextf(cmd.out, AFFINITY_NOGO_GET, error);
+    for (std::size_t i = 0; i < usable.size(); i++)
+        outPrintf(cmd.out, "Processor %zu: %s~", i, usable[i] ? "the server may use it" : "not used by the server");
+}
+
+static void showMutexes(admCmdDesc& cmd)
+{
+    const bool all = cmd.tokens.size() > 2;
+    for (const std::string& line : pkxGetInfoMtx(all)) outWriteText(cmd.out, line);
+    outPrintf(cmd.out, "%d mutexes exist now.~", pkxNumMtx());
+}
+
+static void showThreads(admCmdDesc& cmd)
+{
+    pkShowThreads(cmd.out, cmd.tokens.size() > 2 && strAbbrevMatch(strUpper(cmd.tokens[2].text), "FULL", 1));
+}
+
+static void showMemoryByThread(admCmdDesc& cmd)
+{
+    const std::string thread = cmd.tokens.size() > 2 ? cmd.tokens[2].text : "";
+    pkShowMemoryByThread(cmd.out, thread.empty() ? pkGetThreadIndex() : static_cast<int>(AToInt64(thread)));
+}
+
+static void showNames(admCmdDesc& cmd)
+{
+    outPrintf(cmd.out, "Name of this server: %s~Its entry in the registry: %s~", admGetServerName().c_str(),
+              psRegGetKeyName().c_str());
+}
+
+static constexpr AdmCommandRow rows[] = {
+    {"SHOW", 2, "AFFINITY", 8, show<showAffinity>},
+    {"SHOW", 2, "PATHS", 4, show<[](admCmdDesc& cmd) { psShowPaths(cmd.out); }>},
+    {"SHOW", 2, "MUTEX", 5, show<showMutexes>},
+    {"SHOW", 2, "CONDVAR", 4,
+     show<[](admCmdDesc& cmd) { outPrintf(cmd.out, "%d conditions exist now.~", pkxNumCnd()); }>},
+    {"SHOW", 2, "THREADS", 3, show<showThreads>},
+    {"SHOW", 2, "MEMORY", 3, show<[](admCmdDesc& cmd) { pkShowMemory(cmd.out); }>},
+    {"SHOW", 2, "MEMUTIL", 4, show<showMemoryByThread>},
+    {"SHOW", 2, "REGKEY", 6, show<showNames>},
+};
+const std::span<const AdmCommandRow> platformCommands = rows;

@@ -1,0 +1,36 @@
+// Commands for other servers begin with their names: "server:command" or "(server,group)command".
+#include "command/command.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "output/outmsg.h"
+
+static AdmRouter router; // set while the components start
+
+void admSetRouter(AdmRouter routine) { router = routine; }
+
+// They end before a colon, or stand between parentheses. Anything that no list of names has: the command runs here.
+static std::string takeServers(std::string& text)
+{
+    const std::size_t begin = std::min(text.find_first_not_of(' '), text.size());
+    const bool isList = text.compare(begin, 1, "(") == 0;
+    const std::size_t first = begin + isList, end = text.find_first_of(" (:)='\"", first);
+    if (end == std::string::npos || end == first || text[end] != (isList ? ')' : ':')) return {};
+    const std::string servers = text.substr(first, end - first);
+    text.erase(0, end + 1);
+    return servers;
+}
+
+bool admRoute(admCmdDesc& cmd, AdmRc& rc)
+{
+    const std::string servers = takeServers(cmd.text);
+    if (servers.empty()) return false;
+    rc = RC_SYNTAX;
+    std::string command = cmd.text;
+    if (!takeServers(command).empty()) // they would send it on, perhaps for ever
+        outTextf(cmd.out, ADM_INV_ROUTE_PREFIX, servers, admMaskPasswords(command));
+    else if (router)
+        rc = router(cmd, servers);
+    else
+        outTextf(cmd.out, ADM_UNKNOWN_CMD, servers);
+    return true;
+}

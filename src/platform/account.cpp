@@ -1,0 +1,34 @@
+// Accounts and groups as the system knows them, whether they stand in its files or come from a directory.
+#include "platform/account.h"
+
+#include <grp.h>
+#include <pwd.h>
+
+#include <cerrno>
+#include <vector>
+
+// The system tells only whether the memory for its texts was enough.
+template <typename Record, typename Find> static bool find(Record& record, std::vector<char>& texts, Find find)
+{
+    Record* found = nullptr;
+    for (texts.resize(1024); find(&record, texts.data(), texts.size(), &found) == ERANGE;)
+        texts.resize(texts.size() * 2);
+    return found != nullptr;
+}
+
+std::string accountName(std::uint32_t account)
+{
+    passwd record{};
+    std::vector<char> texts;
+    const auto byNumber = [account](auto... to) { return getpwuid_r(account, to...); };
+    return find(record, texts, byNumber) ? record.pw_name : "";
+}
+
+std::optional<std::uint32_t> groupNumber(const std::string& name)
+{
+    group record{};
+    std::vector<char> texts;
+    const auto byName = [&name](auto... to) { return getgrnam_r(name.c_str(), to...); };
+    if (!find(record, texts, byName)) return {};
+    return record.gr_gid;
+}

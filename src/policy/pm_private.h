@@ -1,0 +1,16 @@
+// What the files of policy share.
+#pragma once
+
+#include <string_view>
+
+#include "command/admdirectory.h"
+#include "policy/policy.h"
+
+enum class PmLock : std::uint32_t { domain = 15001, className = 15010, attributes = 15020 };
+// Exclusive, until the transaction ends. admLockConflict.
+[[nodiscard]] AdmAnswer pmLock(tmTxnDesc* txn, PmLock lock, std::string_view name = {});
+
+extern Directory<Policy> policyDirectory;       // all domains, also those without an active set
+[[nodiscard]] int pmLoadPolicy(tmTxnDesc* txn); // TbRc
+
+[[nodiscard]] int pmInstall(tmTxnDesc* txn); // the default policy of a new server; TbRc

@@ -1,0 +1,121 @@
+// The start of policy, and which nodes belong to which domain. A domain that has nodes cannot be deleted, so its count
+// of them changes with each node that comes or goes, under the lock of the domain.
+#include "policy/pmdomain.h"
+
+#include <set>
+
+#include "output/outmsg.h"
+#include "policy/pm_private.h"
+#include "policy/pmset.h"
+
+AdmAnswer pmLock(tmTxnDesc* txn, PmLock lock, std::string_view name)
+{
+    const auto type = static_cast<std::uint32_t>(lock);
+    return tmLock(HERE, txn, type, 0, name, LockMode::exclusive) == lockGranted ? admOk : admLockConflict;
+}
+
+// ---- The domains of nodes ------------------------------------------------------------------------------------------
+
+AdmAnswer pmAssignNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId, std::string_view name)
+{
+    PolicyDomain domain;
+    if (const AdmAnswer answer = pmLockDomain(txn, name, domain)) return answer;
+    if (domain.activatedSet.empty()) return admNoPolicySet;
+    domain.nodeCount++;
+    const int rc = domainMembers.insert(txn, {nodeId, domain.name});
+    return admAnswerOfTable(rc ? rc : policyDomains.update(txn, domain, &PolicyDomain::nodeCount));
+}
+
+static AdmAnswer findMember(tmTxnDesc* txn, DomainMember& member)
+{
+    const int rc = domainMembers.fetch(txn, member);
+    return rc == tbNotFound ? admNoNode : admAnswerOfTable(rc);
+}
+
+static AdmAnswer removeMember(tmTxnDesc* txn, const DomainMember& member)
+{
+    PolicyDomain domain;
+    if (const AdmAnswer answer = pmLockDomain(txn, member.domain, domain)) return answer;
+    if (domain.nodeCount == 0) {
+        outDiagf(HERE, "Domain %s has more nodes than it has counted.", domain.name.c_str());
+        return admInternal;
+    }
+    domain.nodeCount--;
+    const int rc = domainMembers.remove(txn, member);
+    return admAnswerOfTable(rc ? rc : policyDomains.update(txn, domain, &PolicyDomain::nodeCount));
+}
+
+AdmAnswer pmRemoveNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId)
+{
+    DomainMember member{nodeId};
+    const AdmAnswer answer = findMember(txn, member);
+    return answer ? answer : removeMember(txn, member);
+}
+
+AdmAnswer pmChangeNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId, std::string_view name)
+{
+    DomainMember member{nodeId};
+    if (const AdmAnswer answer = findMember(txn, member)) return answer;
+    PolicyDomain domain;
+    for (const std::string& next : std::set<std::string>{member.domain, std::string(name)}) // in their order
+        if (const AdmAnswer answer = pmLockDomain(txn, next, domain)) return answer;
+    const AdmAnswer answer = removeMember(txn, member);
+    return answer ? answer : pmAssignNodeDomain(txn, nodeId, name);
+}
+
+std::string pmDomainNameForNode(std::uint32_t nodeId)
+{
+    const auto node = nodeDirectory.find(nodeId);
+    return node ? node->domain : "";
+}
+
+// ---- Domains -------------------------------------------------------------------------------------------------------
+
+bool pmDomainExists(std::string_view domain) { return policyDirectory.find(domain) != nullptr; }
+
+bool pmIsDomainActivated(std::string_view domain) { return pmOpenDomain(domain) != nullptr; }
+
+static AdmAnswer putNode(tmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain)
+{
+    const AdmAnswer answer = pmChangeNodeDomain(txn, nodeId, domain);
+    return answer == admNoNode ? pmAssignNodeDomain(txn, nodeId, domain) : answer;
+}
+
+static std::vector<std::string> allDomains()
+{
+    std::vector<std::string> names;
+    for (const PolicyPointer& policy : policyDirectory.all()) names.push_back(policy->name);
+    return names;
+}
+
+// ---- Start ---------------------------------------------------------------------------------------------------------
+
+static int start(tmTxnDesc* txn)
+{
+    PolicyAttributes attributes;
+    int rc = policyAttributes.fetch(txn, attributes);
+    if (rc == tbNotFound) rc = pmInstall(txn);
+    return rc ? rc : pmLoadPolicy(txn);
+}
+
+int pmInit()
+{
+    static constexpr LockType locks[] = {
+        {15001, "pm domain"}, {15010, "pm management class name"}, {15020, "pm global attributes table"}};
+    static constexpr AdmDomains domains{putNode, allDomains};
+    tmRegisterLockTypes(locks);
+    tmTxn txn(HERE);
+    int rc = txn ? start(txn) : static_cast<int>(tbNoMemory);
+    if (!rc) rc = txn.end();
+    if (rc)
+        outDiagf(HERE, "The policy domains cannot be read, result %d.", rc);
+    else
+        admSetDomains(&domains);
+    return rc;
+}
+
+void pmHalt()
+{
+    admSetDomains(nullptr);
+    policyDirectory.clear();
+}

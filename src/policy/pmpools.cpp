@@ -1,0 +1,67 @@
+// The lists of active-data pools. Stored is a count, then that many ids, all in four bytes with the highest first.
+#include "policy/pmpools.h"
+
+#include <algorithm>
+
+#include "kernel/bytes.h"
+#include "policy/pm_private.h"
+#include "policy/pmset.h"
+
+std::string pmEncodePools(const PoolIds& pools)
+{
+    if (pools.empty()) return {};
+    std::string bytes(4 * (1 + pools.size()), '\0');
+    putBe32(&bytes[0], static_cast<std::uint32_t>(pools.size()));
+    for (std::size_t i = 0; i < pools.size(); i++) putBe32(&bytes[4 * (i + 1)], static_cast<std::uint32_t>(pools[i]));
+    return bytes;
+}
+
+PoolIds pmDecodePools(std::string_view bytes)
+{
+    PoolIds pools;
+    for (std::size_t at = 4; at + 4 <= bytes.size(); at += 4)
+        pools.push_back(static_cast<std::int32_t>(be32(&bytes[at])));
+    return pools;
+}
+
+static bool lists(const PoolIds& pools, std::int32_t pool)
+{
+    return std::find(pools.begin(), pools.end(), pool) != pools.end();
+}
+
+bool pmTestActiveDataPool(std::int32_t pool)
+{
+    const auto domains = policyDirectory.all();
+    return std::any_of(domains.begin(), domains.end(),
+                       [pool](const PolicyPointer& domain) { return lists(domain->activePools, pool); });
+}
+
+std::vector<std::uint32_t> pmGetActiveDataNodeList(std::int32_t pool)
+{
+    std::vector<std::uint32_t> ids;
+    for (const auto& node : nodeDirectory.all()) {
+        const PolicyPointer domain = policyDirectory.find(node->domain);
+        if (domain && lists(domain->activePools, pool)) ids.push_back(node->id);
+    }
+    return ids;
+}
+
+static AdmAnswer deleteFrom(tmTxnDesc* txn, const std::string& name, std::int32_t pool)
+{
+    PolicyDomain domain;
+    if (const AdmAnswer answer = pmLockDomain(txn, name, domain)) return answer;
+    PoolIds pools = pmDecodePools(domain.activePools);
+    if (std::erase(pools, pool) == 0) return admOk;
+    domain.activePools = pmEncodePools(pools);
+    const int rc = policyDomains.update(txn, domain, &PolicyDomain::activePools);
+    return rc ? admAnswerOfTable(rc) : pmDomainChanged(txn, name);
+}
+
+AdmAnswer pmDeleteActiveDataPool(tmTxnDesc* txn, std::int32_t pool)
+{
+    for (const PolicyPointer& domain : policyDirectory.all()) {
+        const AdmAnswer answer = deleteFrom(txn, domain->name, pool);
+        if (answer && answer != admNoDomain) return answer; // deleted meanwhile
+    }
+    return admOk;
+}

@@ -1,0 +1,21 @@
+// Active-data pools: storage pools with copies of the active backups of some domains' nodes. A domain lists at most ten
+// of them.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "command/admanswer.h"
+
+class tmTxnDesc;
+
+inline constexpr std::size_t pmMostActivePools = 10;
+using PoolIds = std::vector<std::int32_t>;
+
+std::string pmEncodePools(const PoolIds& pools); // as the domain's row keeps them
+PoolIds pmDecodePools(std::string_view bytes);
+
+bool pmTestActiveDataPool(std::int32_t pool);                                      // whether a domain lists it
+std::vector<std::uint32_t> pmGetActiveDataNodeList(std::int32_t pool);             // the nodes of those domains, by id
+[[nodiscard]] AdmAnswer pmDeleteActiveDataPool(tmTxnDesc* txn, std::int32_t pool); // from all lists

@@ -1,0 +1,190 @@
+// What stands below a domain is copied and deleted with it. An activation replaces the set that is in force by a copy
+// of another one in a single transaction: there is no moment without policy.
+#include "policy/pmset.h"
+
+#include "policy/pm_private.h"
+
+AdmAnswer pmLockDomain(tmTxnDesc* txn, std::string_view name, PolicyDomain& domain)
+{
+    if (const AdmAnswer answer = pmLock(txn, PmLock::domain, name)) return answer;
+    domain.name = name;
+    const int rc = policyDomains.fetch(txn, domain);
+    return rc == tbNotFound ? admNoDomain : admAnswerOfTable(rc);
+}
+
+AdmAnswer pmSetPending(tmTxnDesc* txn, PolicyDomain& domain, PmChange change)
+{
+    domain.pending = static_cast<std::uint16_t>(domain.pending.value_or(0) | change);
+    return admAnswerOfTable(policyDomains.update(txn, domain, &PolicyDomain::pending));
+}
+
+// Objects are bound to classes by these ids, so a name that another transaction may still take back must not be used.
+AdmAnswer pmGetClassId(tmTxnDesc* txn, const std::string& className, std::uint32_t& id)
+{
+    if (const AdmAnswer answer = pmLock(txn, PmLock::className, className)) return answer;
+    ClassId known{className};
+    int rc = classIds.fetch(txn, known);
+    if (rc == tbNotFound) {
+        if (const AdmAnswer answer = pmLock(txn, PmLock::attributes)) return answer;
+        PolicyAttributes attributes;
+        rc = policyAttributes.fetch(txn, attributes);
+        known.id = attributes.nextClassId++;
+        if (!rc) rc = policyAttributes.update(txn, attributes, &PolicyAttributes::nextClassId);
+        if (!rc) rc = classIds.insert(txn, known);
+    }
+    id = known.id;
+    return admAnswerOfTable(rc);
+}
+
+// ---- Rows below a domain, a set or a class -------------------------------------------------------------------------
+
+template <typename Row, typename... Key>
+static int read(tmTxnDesc* txn, const Table<Row>& table, std::vector<Row>& rows, const Key&... key)
+{
+    int rc;
+    for (const Row& row : table.scan(txn, rc, key...)) rows.push_back(row);
+    return rc;
+}
+
+// Copies the rows with this key, after a change of each.
+template <typename Row, typename Change, typename... Key>
+static int copy(tmTxnDesc* txn, const Table<Row>& table, Change change, const Key&... key)
+{
+    std::vector<Row> rows;
+    int rc = read(txn, table, rows, key...);
+    for (Row& row : rows) {
+        change(row);
+        if (!rc) rc = table.insert(txn, row);
+    }
+    return rc;
+}
+
+template <typename Row, typename... Key>
+static int removeAll(tmTxnDesc* txn, const Table<Row>& table, const Key&... key)
+{
+    std::vector<Row> rows;
+    int rc = read(txn, table, rows, key...);
+    for (const Row& row : rows)
+        if (!rc) rc = table.remove(txn, row);
+    return rc;
+}
+
+template <typename Change>
+static int copyInside(tmTxnDesc* txn, const PolicySet& from, const PolicySet& to, Change change)
+{
+    const auto move = [&](auto& row) {
+        row.domain = to.domain;
+        row.set = to.name;
+        change(row);
+    };
+    const int rc = copy(txn, managementClasses, move, from.domain, from.name);
+    return rc ? rc : copy(txn, copyGroups, move, from.domain, from.name);
+}
+
+static auto stampWith(const PmStamp& stamp)
+{
+    return [&stamp](auto& row) {
+        row.changed = stamp.date;
+        row.changedBy = stamp.by;
+    };
+}
+
+AdmAnswer pmCopyInside(tmTxnDesc* txn, const PolicyDomain& from, const PolicyDomain& to, const PmStamp& stamp)
+{
+    const auto move = [&](auto& row) {
+        row.domain = to.name;
+        stampWith(stamp)(row);
+    };
+    int rc = copy(txn, policySets, move, from.name);
+    if (!rc) rc = copy(txn, managementClasses, move, from.name);
+    if (!rc) rc = copy(txn, copyGroups, move, from.name);
+    return admAnswerOfTable(rc);
+}
+
+AdmAnswer pmCopyInside(tmTxnDesc* txn, const PolicySet& from, const PolicySet& to, const PmStamp& stamp)
+{
+    return admAnswerOfTable(copyInside(txn, from, to, stampWith(stamp)));
+}
+
+AdmAnswer pmCopyInside(tmTxnDesc* txn, const ManagementClass& from, const ManagementClass& to, const PmStamp& stamp)
+{
+    const auto move = [&](CopyGroup& row) {
+        row.domain = to.domain;
+        row.set = to.set;
+        row.className = to.name;
+        row.classId = to.id;
+        stampWith(stamp)(row);
+    };
+    return admAnswerOfTable(copy(txn, copyGroups, move, from.domain, from.set, from.name));
+}
+
+template <typename... Key> static int removeInside(tmTxnDesc* txn, const Key&... key) // of a domain or a set
+{
+    const int rc = removeAll(txn, copyGroups, key...);
+    return rc ? rc : removeAll(txn, managementClasses, key...);
+}
+
+AdmAnswer pmDelete(tmTxnDesc* txn, const PolicyDomain& domain)
+{
+    int rc = removeInside(txn, domain.name);
+    if (!rc) rc = removeAll(txn, policySets, domain.name);
+    if (!rc) rc = policyDomains.remove(txn, domain);
+    return rc ? admAnswerOfTable(rc) : pmDomainChanged(txn, domain.name);
+}
+
+AdmAnswer pmDelete(tmTxnDesc* txn, const PolicySet& set)
+{
+    const int rc = removeInside(txn, set.domain, set.name);
+    return admAnswerOfTable(rc ? rc : policySets.remove(txn, set));
+}
+
+AdmAnswer pmDelete(tmTxnDesc* txn, const ManagementClass& one)
+{
+    const int rc = removeAll(txn, copyGroups, one.domain, one.set, one.name);
+    return admAnswerOfTable(rc ? rc : managementClasses.remove(txn, one));
+}
+
+// ---- Activation ----------------------------------------------------------------------------------------------------
+
+template <typename Row> static int clearPending(tmTxnDesc* txn, const Table<Row>& table, const PolicySet& set)
+{
+    std::vector<Row> rows;
+    int rc = read(txn, table, rows, set.domain, set.name);
+    for (Row& row : rows) {
+        if (rc || !row.isPending) continue;
+        row.isPending = false;
+        rc = table.update(txn, row, &Row::isPending);
+    }
+    return rc;
+}
+
+static int replaceActive(tmTxnDesc* txn, const PolicySet& set)
+{
+    PolicySet active = set;
+    active.name = pmActiveSet;
+    int rc = removeInside(txn, active.domain, active.name);
+    if (!rc) rc = policySets.remove(txn, active);
+    if (!rc || rc == tbNotFound) rc = policySets.insert(txn, active);
+    return rc ? rc : copyInside(txn, set, active, [](auto&) {});
+}
+
+AdmAnswer pmActivate(tmTxnDesc* txn, PolicyDomain& domain, PolicySet& set, const PmStamp& stamp)
+{
+    ManagementClass standard{set.domain, set.name, set.defaultClass};
+    int rc = managementClasses.fetch(txn, standard);
+    set.isPending = false;
+    if (!rc) rc = policySets.update(txn, set, &PolicySet::isPending);
+    if (!rc) rc = clearPending(txn, managementClasses, set);
+    if (!rc) rc = clearPending(txn, copyGroups, set);
+    if (!rc) rc = replaceActive(txn, set);
+    if (rc) return admAnswerOfTable(rc);
+    domain.activatedSet = set.name;
+    domain.defaultClass = standard.name;
+    domain.defaultClassId = standard.id;
+    domain.activated = domain.changed = stamp.date;
+    domain.changedBy = stamp.by;
+    domain.pending.reset();
+    rc = policyDomains.remove(txn, domain);
+    if (!rc) rc = policyDomains.insert(txn, domain);
+    return rc ? admAnswerOfTable(rc) : pmDomainChanged(txn, domain.name);
+}

@@ -1,0 +1,37 @@
+// Changes of policy. All work in the transaction of the caller, who has locked the domain; what is in force changes
+// when that commits.
+#pragma once
+
+#include <string>
+
+#include "command/admanswer.h"
+#include "policy/pmtables.h"
+
+// Keeps everybody else from changing the domain, its sets and its nodes until the transaction ends, and reads its row.
+// admNoDomain. Several are locked in the order of their names.
+[[nodiscard]] AdmAnswer pmLockDomain(tmTxnDesc* txn, std::string_view name, PolicyDomain& domain);
+
+// For whoever writes the row of a domain: nodes and objects see it from the commit on.
+[[nodiscard]] AdmAnswer pmDomainChanged(tmTxnDesc* txn, std::string_view domain);
+// Notes that something below the domain waits for an activation.
+[[nodiscard]] AdmAnswer pmSetPending(tmTxnDesc* txn, PolicyDomain& domain, PmChange change);
+
+[[nodiscard]] AdmAnswer pmGetClassId(tmTxnDesc* txn, const std::string& className, std::uint32_t& id); // or makes one
+
+struct PmStamp { // who changes a row, and when
+    std::string by{};
+    Date date = LocalDate();
+};
+// What belongs to it, not its own row.
+[[nodiscard]] AdmAnswer pmCopyInside(tmTxnDesc* txn, const PolicyDomain& from, const PolicyDomain& to,
+                                     const PmStamp& stamp);
+[[nodiscard]] AdmAnswer pmCopyInside(tmTxnDesc* txn, const PolicySet& from, const PolicySet& to, const PmStamp& stamp);
+[[nodiscard]] AdmAnswer pmCopyInside(tmTxnDesc* txn, const ManagementClass& from, const ManagementClass& to,
+                                     const PmStamp& stamp);
+// With everything that belongs to it.
+[[nodiscard]] AdmAnswer pmDelete(tmTxnDesc* txn, const PolicyDomain& domain);
+[[nodiscard]] AdmAnswer pmDelete(tmTxnDesc* txn, const PolicySet& set);
+[[nodiscard]] AdmAnswer pmDelete(tmTxnDesc* txn, const ManagementClass& one);
+
+// Puts a set in force that has been found valid. admNoRow: its default class is gone.
+[[nodiscard]] AdmAnswer pmActivate(tmTxnDesc* txn, PolicyDomain& domain, PolicySet& set, const PmStamp& stamp);

@@ -1,0 +1,68 @@
+// The policy that is in force, as objects meet it. Whoever stores or expires objects of a node takes the policy of its
+// domain once, and asks it for each object without a lock:
+//
+//     const PolicyPointer policy = pmOpenDomain(node.id);
+//     if (!policy) ...                                        // the node is gone, or its domain has no active set
+//     const CopyGroup* const group = policy->group(object.classId, CopyType::backup);
+//     if (group) ... group->pool ... group->versionsExisting ...
+//
+// A policy never changes. Who has one keeps it while another is activated, and sees that when he asks again.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "policy/pmpools.h"
+#include "policy/pmtables.h"
+
+// Classes that stand for others: objects keep these ids, too. Both are names that no class can have.
+inline constexpr std::uint32_t pmDefaultClass = 1; // whatever the domain's default class is: "DEFAULT"
+inline constexpr std::uint32_t pmGraceClass = 2;   // the class is gone: "GRACE_PERIOD"
+
+struct PolicyClass : ManagementClass {
+    std::optional<CopyGroup> backup{}, archive{};
+};
+
+using PolicyClasses = std::map<std::uint32_t, PolicyClass>; // by id
+[[nodiscard]] int pmReadSet(tmTxnDesc* txn, const std::string& domain, const std::string& set, PolicyClasses& classes);
+
+struct BackupDays { // see pmNoLimit
+    std::uint16_t extra = 0, only = 0;
+};
+struct ArchiveDays { // see pmKeepForever
+    std::uint16_t days = 0;
+    bool beginWithEvent = false;
+    std::optional<std::uint16_t> least{};
+};
+
+class Policy // of one domain
+{
+public:
+    std::string name{};   // of the domain
+    std::uint32_t id = 0; // of this very state of it, never used again while the server runs
+    std::string activatedSet{};
+    Date activated{};
+    std::uint32_t defaultClassId = 0;
+    std::uint16_t backupGraceDays = 0, archiveGraceDays = 0;
+    PoolIds activePools{};
+    PolicyClasses classes{};
+
+    // Null: the active set has none. The default class has an id of its own, besides pmDefaultClass.
+    const PolicyClass* findClass(std::uint32_t classId) const;
+    const PolicyClass* findClass(std::string_view className) const;
+    const CopyGroup* group(std::uint32_t classId, CopyType type) const;
+
+    // How long objects are kept, with the grace period as the class for those whose own is gone. None: the class, or
+    // its copy group, is gone now.
+    std::optional<BackupDays> backupDays(std::uint32_t classId) const;
+    std::optional<ArchiveDays> archiveDays(std::uint32_t classId) const;
+
+    bool isActivated() const { return !activatedSet.empty(); }
+};
+using PolicyPointer = std::shared_ptr<const Policy>;
+
+PolicyPointer pmOpenDomain(std::uint32_t nodeId);
+PolicyPointer pmOpenDomain(std::string_view domain);

@@ -1,0 +1,275 @@
+// A command runs on a thread of its own, and its output leaves while it still works: the records go to the peer byte
+// for byte, in as many verbs as they need. Both threads are done before the next verb is received.
+#include "server/smadmin.h"
+
+#include <array>
+
+#include "command/command.h"
+#include "kernel/bytes.h"
+#include "kernel/pkthread.h"
+#include "kernel/strings.h"
+#include "messages/session.h"
+#include "output/outmsg.h"
+#include "output/table.h"
+#include "server/smissue.h"
+#include "session/smcancel.h"
+#include "session/smcipher.h"
+#include "session/smkind.h"
+#include "session/verbs.h"
+
+// ---- Output --------------------------------------------------------------------------------------------------------
+
+namespace
+{
+class OutputSender
+{
+public:
+    OutputSender(SESSDESC& sess, outStreamDesc& out) : sess(sess), out(out) {}
+    bool sendRecords(); // up to the end of the command's output; false: the stream gives nothing more
+
+private:
+    template <std::size_t size> std::array<std::byte, size> pass(); // what tells how long the rest of a record is
+    void pass(std::size_t size);
+    void passRecord(RecordKind kind);
+    void passTable();
+    void put(std::span<const std::byte> bytes);
+    void send();
+
+    SESSDESC& sess;
+    outStreamDesc& out;
+    std::array<std::byte, 2048> verb; // fixed: peers take no longer ones
+    std::size_t used = shortVerbHeader;
+    bool isBroken = false;
+};
+} // namespace
+
+// A peer that is gone needs no more output, so the command can stop.
+void OutputSender::send()
+{
+    verbWriteHeader(verb.data(), VB_AdmCmdResp, used);
+    if (SmSendVerb(sess, std::span(verb).first(used)) != 0) SmAbortSession(sess, TermReason::severed);
+    used = shortVerbHeader;
+}
+
+void OutputSender::pass(std::size_t size)
+{
+    while (size > 0 && !isBroken) {
+        if (used == verb.size()) send();
+        const std::size_t part = std::min(size, verb.size() - used);
+        isBroken = outReadStream(out, std::span(verb).subspan(used, part)) != 0;
+        used += part;
+        size -= part;
+    }
+}
+
+void OutputSender::put(std::span<const std::byte> bytes)
+{
+    for (const std::byte byte : bytes) {
+        if (used == verb.size()) send();
+        verb[used++] = byte;
+    }
+}
+
+template <std::size_t size> std::array<std::byte, size> OutputSender::pass()
+{
+    std::array<std::byte, size> head{};
+    if (!isBroken) isBroken = outReadStream(out, head) != 0;
+    if (!isBroken) put(head);
+    return head;
+}
+
+void OutputSender::passTable()
+{
+    const auto head = pass<4>();
+    pass(be16(&head[2])); // its title
+    for (unsigned columns = be16(head.data()); columns > 0 && !isBroken; columns--) pass(be16(&pass<5>()[3]));
+    for (bool isEnd = false; !isEnd && !isBroken;) {
+        const auto item = pass<6>();
+        isEnd = item[0] == std::byte{itemTableEnds};
+        pass(be16(&item[4]));
+    }
+}
+
+void OutputSender::passRecord(RecordKind kind)
+{
+    switch (kind) {
+    case RecordKind::text:
+    case RecordKind::question:
+        return pass(be16(pass<2>().data()));
+    case RecordKind::table:
+        return passTable();
+    case RecordKind::end:
+        return pass(6);
+    default:
+        outDiagf(HERE, "Session %u: output of kind %d is none of a command.~", sess.sessNum, static_cast<int>(kind));
+        isBroken = true;
+    }
+}
+
+bool OutputSender::sendRecords()
+{
+    constexpr std::array lostOutput{std::byte{255}, std::byte{0}, std::byte{29}, // fixed: the end of a broken output
+                                    std::byte{0},   std::byte{0}, std::byte{0},  std::byte{0}};
+    for (RecordKind kind{}; kind != RecordKind::end && !isBroken;) {
+        kind = static_cast<RecordKind>(pass<1>()[0]);
+        if (!isBroken) passRecord(kind);
+    }
+    if (isBroken) put(lostOutput);
+    send();
+    return !isBroken && SmFlushVerb(sess) == 0;
+}
+
+// ---- Commands ------------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct AdminSession {
+    SESSDESC& sess;
+    const OutStream out;
+    admCmdDesc cmd{};
+
+    explicit AdminSession(SESSDESC& sess);
+    ~AdminSession();
+    void serve();
+
+private:
+    bool answer(const Verb& verb); // false: the session is over
+    bool takeCommand(const Verb& verb);
+    bool mayRun();
+    bool runCommand();
+};
+
+struct CommandEnd { // ends the command's output whatever becomes of the command
+    outStreamDesc& out;
+    int rc = RC_ERROR;
+    ~CommandEnd() { outCmdComplete(out, rc); }
+};
+
+struct CommandThread { // never outlives what it works with
+    outStreamDesc& out;
+    ThreadIndex index = -1;
+    bool hasEnded = false;
+    ~CommandThread()
+    {
+        if (!hasEnded) outCancelStream(out); // it must not wait for a reader
+        pkJoinThread(index);
+    }
+};
+} // namespace
+
+bool AdminSession::runCommand()
+{
+    const auto run = [this] {
+        pkSetThreadSession(sess.sessNum);
+        CommandEnd end{*out};
+        return end.rc = admCommand(cmd);
+    };
+    CommandThread thread{*out};
+    if (pkCreateThread("SmAdminCommandThread", run, &thread.index) != 0) {
+        SmAbortSession(sess, TermReason::memory);
+        return false;
+    }
+    thread.hasEnded = OutputSender(sess, *out).sendRecords();
+    if (!thread.hasEnded) SmAbortSession(sess, TermReason::internal);
+    return thread.hasEnded;
+}
+
+// An administrator's own sessions encipher their commands, which can hold passwords.
+bool AdminSession::takeCommand(const Verb& verb)
+{
+    const std::string_view sent = verb[vb::AdmCmd::command];
+    cmd.impliedCommit = verb[vb::AdmCmd::impliedCommit] == 1;
+    cmd.confirms = verb[vb::AdmCmd::confirmMode] != 0;
+    if (sess.kind != SessionKind::admin || !sess.key.size() || sent.empty()) {
+        cmd.text = sent;
+        return true;
+    }
+    std::vector<std::byte> clear;
+    if (!smDecrypt(sess.key, std::as_bytes(std::span(sent)), clear) || clear.size() > sent.size()) {
+        outDiagf(HERE, "Session %u (%s): a command could not be deciphered.~", sess.sessNum, sess.id.c_str());
+        SmAbortSession(sess, TermReason::internal);
+        return false;
+    }
+    cmd.text.assign(reinterpret_cast<const char*>(clear.data()), clear.size());
+    wipeMemory(clear);
+    return true;
+}
+
+// The SNMP subagent proves little, so that it runs only what somebody has written down for it.
+bool AdminSession::mayRun()
+{
+    if (sess.kind != SessionKind::snmpAdmin) return true;
+    std::vector<admToken> words;
+    if (admTokenizeCommand(cmd.text, words) == TokenRc::ok && words.size() > 1 && strUpper(words[0].text) == "RUN")
+        return true;
+    outMsgf(SESS_SNMP_COMMAND_BAD);
+    SmAbortSession(sess, TermReason::protocol);
+    return false;
+}
+
+static bool sendTime(SESSDESC& sess)
+{
+    VerbBuilder time(VB_TimeQryResp);
+    time.set(vb::TimeQryResp::localDate, LocalDate()).set(vb::TimeQryResp::gmtDate, GmtDate());
+    return SmSendVerb(sess, time) == 0;
+}
+
+bool AdminSession::answer(const Verb& verb)
+{
+    switch (verb.code()) {
+    case VB_SignOff:
+    case VB_SignOffEnhanced:
+        return false;
+    case VB_Ping:
+        return SmSendVerb(sess, VerbBuilder(VB_Ping).finish()) == 0;
+    case VB_TimeQry:
+        return sendTime(sess);
+    case VB_AdmCmd: {
+        const bool isServed = takeCommand(verb) && mayRun() && runCommand();
+        wipeMemory(std::as_writable_bytes(std::span(cmd.text)));
+        return isServed;
+    }
+    default:
+        smOutOfSequence(sess, verb);
+        return false;
+    }
+}
+
+// ---- The session ---------------------------------------------------------------------------------------------------
+
+AdminSession::AdminSession(SESSDESC& sess)
+    : sess(sess), out(outOpenStream(sess.language, catchNothing, StreamType::command))
+{
+    cmd.out = out.get();
+    cmd.administrator = sess.id;
+    const Locked locked(sess.mutex);
+    sess.adminStream = out; // who ends the session ends its output, too
+}
+
+AdminSession::~AdminSession()
+{
+    {
+        const Locked locked(sess.mutex);
+        sess.adminStream = nullptr;
+    }
+    outCloseStream(out);
+}
+
+void AdminSession::serve()
+{
+    for (;;) {
+        const Verb verb = SmRecvVerb(sess);
+        if (!verb || !answer(verb)) return;
+    }
+}
+
+void smStartAdminSessions()
+{
+    const SessionRoutine serve = [](SESSDESC& sess, SignOn&) { AdminSession(sess).serve(); };
+    for (const SessionKind kind : {SessionKind::admin, SessionKind::exportImport, SessionKind::snmpAdmin})
+        smRegisterSession(kind, serve);
+    smAtAbort(smCancelCommandsOf);
+}
+
+// They belong to the program, so that no start step is needed.
+static const bool areServed = (smStartAdminSessions(), true);

@@ -1,0 +1,42 @@
+// What the communication methods share: a thread that takes the connections of one listening socket. Nothing that a
+// peer does, and no lack of memory, descriptors or threads, ends it: it goes on when there is enough again.
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+
+#include "kernel/pkthread.h"
+#include "output/message.h"
+#include "platform/socket.h"
+
+struct AcceptorKind {
+    const char* threadName;
+    // On the acceptor's thread, so it must not wait for the peer. False: it lacked something, and has told it.
+    std::function<bool(Socket connected)> serve;
+    std::function<void(int error)> tellShortage; // once, though it may last
+    Message<> noMemory, noThread;
+};
+
+class Acceptor
+{
+public:
+    static std::unique_ptr<Acceptor> start(Socket listening, AcceptorKind kind); // null after a message
+    ~Acceptor(); // waits for the thread; the sessions go on
+    Acceptor(const Acceptor&) = delete;
+    Acceptor& operator=(const Acceptor&) = delete;
+
+    const Socket& listening() const { return socket; }
+
+private:
+    Acceptor(Socket listening, AcceptorKind kind) : kind(std::move(kind)), socket(std::move(listening)) {}
+    int acceptConnections();
+    bool serve(Socket connected) const;
+
+    const AcceptorKind kind;
+    Socket socket;
+    std::atomic<bool> isClosing{false};
+    ThreadIndex thread = -1;
+};
+
+bool startSessionThread(std::function<int()> runSession); // false after a message

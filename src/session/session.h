@@ -1,0 +1,207 @@
+// Sessions: one record for each conversation, inbound or outbound, from its begin to its end, and what other components
+// may do with it. The thread that runs a session owns it; the table of all sessions lets others look at it and end it.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "command/peer.h"
+#include "kernel/date.h"
+#include "kernel/pkthread.h"
+#include "kernel/statistics.h"
+#include "output/stream.h"
+#include "platform/crypto.h"
+#include "platform/mutex.h"
+#include "session/comm.h"
+#include "session/verb.h"
+
+// ---- What a peer says of itself ------------------------------------------------------------------------------------
+
+enum class SessionKind : std::uint8_t { // fixed: sent
+    none = 0,
+    openRegistration = 2,
+    nodePassword = 3,
+    node = 4,
+    scheduledNode = 5,
+    remoteConsole = 6,
+    admin = 7,
+    adminPassword = 8,
+    exportImport = 9,
+    mountConsole = 10,
+    serverNode = 11, // a server that keeps its data here
+    eventServer = 12,
+    configManager = 13,
+    serverRegistration = 14,
+    snmpAdmin = 15,
+    libraryClient = 16,
+    serverExport = 17,
+    agentDatabase = 18,
+    agentNode = 19,
+    agentProxy = 20,
+    upgrade = 21,
+};
+bool smIsAdminKind(SessionKind kind); // works with an administrator's rights
+
+enum class ClientType : std::uint8_t { none = 0, admin = 1, node = 2, serverNode = 3, server = 4 }; // fixed: sent
+
+// ---- A session -----------------------------------------------------------------------------------------------------
+
+enum class TermReason : std::uint8_t {
+    none = 0, // sound
+    severed = 1,
+    commTimeout = 2,
+    idleTimeout = 3,
+    cancelled = 4,
+    protocol = 5,
+    memory = 6,
+    internal = 7,
+    preempted = 8,
+    throughput = 9,
+    noPath = 10,
+};
+
+enum class SessState : std::uint8_t { start = 0, end = 1, run = 2, idleWait = 3, sendWait = 4, recvWait = 5 };
+
+enum class CrcMode : std::uint8_t { off = 0, data = 1, all = 2, undecided = 3 };
+
+struct ObjectCounts {                                           // what the session did with one kind of data
+    std::uint32_t in = 0, out = 0, failedIn = 0, failedOut = 0; // objects
+    std::uint64_t bytesIn = 0, bytesOut = 0;
+};
+
+struct smTransport;  // how far the stream of verbs has come
+struct smMediaWaits; // what the session waits for
+
+struct SESSDESC {
+    explicit SESSDESC(std::uint32_t sessNum);
+    ~SESSDESC();
+    SESSDESC(const SESSDESC&) = delete;
+    SESSDESC& operator=(const SESSDESC&) = delete;
+
+    // Fixed before the session stands in the table.
+    const std::uint32_t sessNum;
+    const Date startDate;
+    const std::uint64_t startNs; // clockMonotonicNs
+    ThreadIndex threadIndex = -1;
+    bool isOutbound = false;
+    Connection connection;
+    std::string methodName;
+    PeerAddress peer;
+
+    // Who it is. The session's thread writes, with the mutex held, and reads without it; others read with the mutex.
+    mutable pkMutex mutex{"&sessP->mutex", LockRank::session};
+    SessionKind kind = SessionKind::none;
+    ClientType clientType = ClientType::none;
+    std::string id; // node, administrator or server, in upper case
+    std::string owner;
+    std::string userId; // the administrator who signed on as a node; of an outbound session the partner server
+    std::string platform;
+    std::string agentName;       // the storage agent that runs the session for its client
+    std::string signedOnAs;      // the node that acts for `id`; empty: it acts for itself
+    std::string summarySchedule; // the schedule named in the session's summary
+    std::string schedule;        // the schedule that the session carries out
+    Date scheduleDate;
+    OutStream adminStream; // the output of an administrator's commands; a cancel ends it, too
+
+    // Of the session's thread alone.
+    std::string language;
+    std::string languageRecord; // of a client that sends more than a name
+    FunctionMap funcMap;
+    ClientLevel clientLevel;
+    std::uint8_t applType = 0;
+    std::uint16_t requestedAuthority = 0;
+    std::uint32_t nodeId = 0;
+    bool authRequired = false;
+    bool isTrustedAdmin = false;
+    bool isServerInitiated = false;
+    bool isUnicode = false;
+    std::uint32_t txnGroupMax = 0;
+    int maxMountPoints = 0; // 0xFFFF: no limit
+    std::uint16_t affinityId = 0;
+    std::vector<std::byte> signOnVerb; // as it came, for whoever signs on again in the client's place
+    std::shared_ptr<smTransport> transport;
+
+    // The session keys: agreed at the sign-on, by the session's thread.
+    SecretKey key;          // 8 bytes: DES, 16 bytes: AES, none: nothing is enciphered
+    SecretKey secondaryKey; // of a further sign-on within the session
+    std::string password;   // that proved who the peer is; wiped at the end
+    bool passwordIsUserIds = false;
+
+    // Read by everybody.
+    std::atomic<TermReason> termReason{TermReason::none};
+    std::atomic<SessState> state{SessState::start};
+    std::atomic<std::uint64_t> stateNs{0}; // since when
+    std::atomic<bool> inTxn{false};        // a wait for the peer is communication wait in a transaction, else idle wait
+    std::atomic<bool> isSignedOn{false}; // before that, nobody knows who the peer really is
+    std::atomic<bool> preemptInFlight{false};
+    std::atomic<CrcMode> crcMode{CrcMode::undecided};
+    std::atomic<std::uint32_t> lastVerb{0};
+    std::atomic<bool> lastVerbReceived{true};
+    std::atomic<std::uint64_t> bytesSent{0}, bytesReceived{0};
+    std::atomic<std::uint64_t> idleWaitMs{0}, commWaitMs{0};
+    std::atomic<std::uint64_t> objectBytes{0};  // data of stored and sent objects
+    std::atomic<std::int64_t> firstDataTime{0}; // DateToTime of the first object's begin; 0: none yet
+    std::atomic<std::uint32_t> agentSessNum{0}; // of the client's session on its storage agent
+
+    bool isCounted = false; // among the client sessions; guarded by the table's mutex
+
+    ObjectCounts backup, archive, spaceManaged; // the session's thread writes, with the mutex held
+    std::shared_ptr<smMediaWaits> mediaWaits;
+};
+using Session = std::shared_ptr<SESSDESC>;
+
+// ---- The table -----------------------------------------------------------------------------------------------------
+
+// All sessions of this moment, in the order of their begins. Each stays valid as long as it is held, also after its
+// end.
+std::vector<Session> smSessions();
+Session smFindSession(std::uint32_t sessNum); // null: has ended, or never was
+bool SmIsSessionActive(std::uint32_t sessNum);
+
+// A new session of the calling thread, in the table from now on; null while the server halts.
+Session smBeginSession(const Connection& connection, bool isOutbound = false);
+void EndSession(SESSDESC& sess);   // leaves the table; what hangs on it is given back
+void smEndMessage(SESSDESC& sess); // tells people that it ended, and why
+
+// What a component keeps for sessions, it gives back in a routine that runs at each session's end, without any mutex.
+void smAtSessionEnd(void (*routine)(SESSDESC&));
+
+// Ends a session from whatever thread: records the reason, unless there is one already, breaks the connection, and
+// wakes the session wherever it waits. Its own thread then fails at its next verb and ends. The caller holds no mutex.
+int SmAbortSession(SESSDESC& sess, TermReason reason);
+// Other waits than those for the peer end by routines of the components in which a session waits: for media, for a
+// restore, on a storage agent. They run on the thread that aborts, and may not wait long.
+void smAtAbort(void (*routine)(SESSDESC&));
+inline bool smHasEnded(const SESSDESC& sess) { return sess.termReason != TermReason::none; }
+
+void smSetSessInTxn(SESSDESC& sess);
+void smClearSessInTxn(SESSDESC& sess);
+
+// ---- The session manager -------------------------------------------------------------------------------------------
+
+int smInit(bool refuseSessions = false); // start step; refused are all but library clients
+void smHalt();                           // ends all sessions and waits for their threads
+
+bool smRefusesSessions();
+bool smCountClientSession(SESSDESC& sess); // false: there are MAXSESSIONS already; it counts until its end all the same
+FunctionMap smServerFunctions();           // what this server tells its peers that it can do
+void smSetServerFuncBit(Capability bit, bool on);
+std::uint64_t smConfigGeneration(); // rises with every change of the storage configuration
+void smIncrConfigGeneration();
+
+// ---- Verbs ---------------------------------------------------------------------------------------------------------
+
+// 0, or -1 when the session has ended, which sess.termReason then tells.
+[[nodiscard]] int SmSendVerb(SESSDESC& sess, VerbBuilder& verb);
+[[nodiscard]] int SmSendVerb(SESSDESC& sess, std::span<std::byte> verb); // a whole one, as it was received or stored
+[[nodiscard]] int SmFlushVerb(SESSDESC& sess);
+// The next verb, checked and deciphered; it lies in the session's buffer until the next call. None: the session ends.
+[[nodiscard]] Verb SmRecvVerb(SESSDESC& sess);
+[[nodiscard]] int SmPushVerb(SESSDESC& sess, const Verb& verb); // the next receive gets it again
+
+// Reports a verb that must not come now, and ends the session as one that broke the protocol.
+void smOutOfSequence(SESSDESC& sess, const Verb& verb);

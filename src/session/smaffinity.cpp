@@ -1,0 +1,265 @@
+// The table of affinity clusters. An id is taken from the moment at which a session gets it, so that no other client
+// can get the same one before the session joins. A cluster outlives its sessions, since the client may open another one
+// for the same run; those that nobody has used for a week are given up.
+#include "session/smaffinity.h"
+
+#include <algorithm>
+#include <map>
+
+#include "command/admadmin.h"
+#include "kernel/strings.h"
+#include "output/format.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "platform/clock.h"
+#include "session/smmedia.h"
+
+namespace
+{
+struct AffinityCluster {
+    std::uint32_t nodeId = 0;
+    std::string nodeName;
+    Date created, lastUsed;
+    std::vector<std::uint32_t> members; // session numbers
+    std::uint32_t master = 0;           // the session that writes the summary; 0: none does yet
+    std::string schedule;
+    Date scheduleDate;
+    SessionTotals totals;
+};
+
+struct AffinityTable {
+    pkMutex mutex{"&SMV->affinityListMutex"};
+    pkCondition workersDone{"&affP->workersDone"};
+    std::map<std::uint16_t, AffinityCluster> clusters GUARDED_BY(mutex);
+    std::uint16_t lastId GUARDED_BY(mutex) = 0;
+
+    AffinityCluster* find(const SESSDESC& sess) REQUIRES(mutex)
+    {
+        const auto entry = clusters.find(sess.affinityId);
+        return entry == clusters.end() ? nullptr : &entry->second;
+    }
+    AffinityCluster* findOwn(const SESSDESC& sess) REQUIRES(mutex) // null, too, when the session is no member
+    {
+        AffinityCluster* const cluster = find(sess);
+        const bool isMember = cluster && std::count(cluster->members.begin(), cluster->members.end(), sess.sessNum);
+        return isMember ? cluster : nullptr;
+    }
+    std::uint16_t freeId() REQUIRES(mutex) // 0: there is none
+    {
+        for (unsigned tries = 0; tries < 65536; tries++)
+            if (++lastId != 0 && !clusters.count(lastId)) return lastId;
+        return 0;
+    }
+    void deleteStale() REQUIRES(mutex);
+};
+} // namespace
+static AffinityTable table;
+
+// ---- Ids -----------------------------------------------------------------------------------------------------------
+
+void AffinityTable::deleteStale()
+{
+    constexpr int mostDays = 7;
+    const Date now = LocalDate();
+    std::erase_if(clusters, [now](const auto& entry) {
+        const AffinityCluster& cluster = entry.second;
+        const bool isStale =
+            cluster.members.empty() && cluster.lastUsed < now && DaysBetween(now, cluster.lastUsed) > mostDays;
+        if (isStale)
+            outDiagf(HERE, "Statistics of sessions of node %s are given up: nobody used them since %s.~",
+                     cluster.nodeName.c_str(), DateTimeStr(cluster.lastUsed).c_str());
+        return isStale;
+    });
+}
+
+void SmDeleteStaleAffinityClusters()
+{
+    const Locked locked(table.mutex);
+    table.deleteStale();
+}
+
+static AffinityCluster newCluster(const SESSDESC& sess)
+{
+    AffinityCluster cluster;
+    cluster.nodeId = sess.nodeId;
+    cluster.nodeName = sess.id;
+    cluster.created = cluster.lastUsed = LocalDate();
+    return cluster;
+}
+
+int SmNewAffinityId(SESSDESC& sess)
+{
+    constexpr int allTaken = 22;
+    const Locked locked(table.mutex);
+    sess.affinityId = table.freeId();
+    if (sess.affinityId == 0) {
+        table.deleteStale();
+        sess.affinityId = table.freeId();
+    }
+    if (sess.affinityId == 0) return allTaken;
+    table.clusters.emplace(sess.affinityId, newCluster(sess));
+    TRACE(ACCNT, "session %u gets the affinity id %u", sess.sessNum, sess.affinityId);
+    return 0;
+}
+
+// ---- Joining -------------------------------------------------------------------------------------------------------
+
+// The sessions of one run work for the same schedule, but the client names it in one of them only.
+static void shareSchedule(SESSDESC& sess, AffinityCluster& cluster)
+{
+    if (sess.kind != SessionKind::node && sess.kind != SessionKind::scheduledNode) return;
+    const Locked locked(sess.mutex);
+    if (cluster.schedule.empty()) {
+        cluster.schedule = sess.summarySchedule;
+        cluster.scheduleDate = sess.scheduleDate;
+        return;
+    }
+    if (sess.summarySchedule.empty()) sess.summarySchedule = cluster.schedule;
+    if (!sess.schedule.empty()) return;
+    sess.schedule = cluster.schedule;
+    if (!cluster.scheduleDate.isNone()) sess.scheduleDate = cluster.scheduleDate;
+}
+
+TermReason SmAddSessionToAffinityCluster(SESSDESC& sess)
+{
+    constexpr std::size_t mostMembers = 100;
+    const Locked locked(table.mutex);
+    if (sess.affinityId == 0) {
+        outDiagf(HERE, "Session %u has no affinity id.~", sess.sessNum);
+        return TermReason::internal;
+    }
+    AffinityCluster& cluster = table.clusters.try_emplace(sess.affinityId, newCluster(sess)).first->second;
+    if (cluster.nodeId != sess.nodeId) {
+        outDiagf(HERE, "Session %u of node %s (%s) claims to belong to sessions of node %s.~", sess.sessNum,
+                 sess.id.c_str(), sess.platform.c_str(), cluster.nodeName.c_str());
+        sess.affinityId = 0;
+        return TermReason::protocol;
+    }
+    if (cluster.members.size() >= mostMembers) {
+        outDiagf(HERE, "Session %u: node %s has %zu sessions for one run already.~", sess.sessNum, sess.id.c_str(),
+                 mostMembers);
+        return TermReason::internal;
+    }
+    cluster.members.push_back(sess.sessNum);
+    cluster.totals.sessions++;
+    cluster.lastUsed = LocalDate();
+    shareSchedule(sess, cluster);
+    TRACE(ACCNT, "session %u joins affinity cluster %u as number %zu", sess.sessNum, sess.affinityId,
+          cluster.members.size());
+    return TermReason::none;
+}
+
+// ---- Leaving -------------------------------------------------------------------------------------------------------
+
+static void add(ObjectCounts& to, const ObjectCounts& counts)
+{
+    to.in += counts.in;
+    to.out += counts.out;
+    to.failedIn += counts.failedIn;
+    to.failedOut += counts.failedOut;
+    to.bytesIn += counts.bytesIn;
+    to.bytesOut += counts.bytesOut;
+}
+
+int SmAddSessionStatsToCluster(SESSDESC& sess)
+{
+    const Locked locked(table.mutex);
+    AffinityCluster* const cluster = table.find(sess);
+    if (!cluster) return -1;
+    SessionTotals& totals = cluster->totals;
+    totals.bytesSent += sess.bytesSent;
+    totals.bytesReceived += sess.bytesReceived;
+    add(totals.backup, sess.backup);
+    add(totals.archive, sess.archive);
+    add(totals.spaceManaged, sess.spaceManaged);
+    bool movedData = false;
+    for (const ObjectCounts* const counts : {&sess.backup, &sess.archive, &sess.spaceManaged})
+        movedData |= counts->bytesIn || counts->bytesOut;
+    if (!movedData) return 0;
+    totals.idleWaitMs += sess.idleWaitMs;
+    totals.commWaitMs += sess.commWaitMs;
+    totals.mediaWaitMs += smGetMediaWaits(sess).waitedMs(clockMonotonicNs());
+    return 0;
+}
+
+bool smAwaitAffinityCluster(SESSDESC& sess, SessionTotals& totals)
+{
+    const Locked locked(table.mutex);
+    AffinityCluster* cluster = table.findOwn(sess);
+    if (!cluster || cluster->master) return false;
+    cluster->master = sess.sessNum;
+    while (cluster->members.size() > 1) table.workersDone.wait(table.mutex); // nobody deletes one with members
+    totals = cluster->totals;
+    return true;
+}
+
+void SmDeleteAffinityCluster(SESSDESC& sess)
+{
+    const Locked locked(table.mutex);
+    const AffinityCluster* const cluster = table.findOwn(sess);
+    if (cluster && cluster->members.size() == 1) table.clusters.erase(sess.affinityId);
+}
+
+int SmValidateAffinityCluster(SESSDESC& sess)
+{
+    const Locked locked(table.mutex);
+    AffinityCluster* const cluster = table.findOwn(sess);
+    if (!cluster) return -1;
+    std::erase(cluster->members, sess.sessNum);
+    if (cluster->master == sess.sessNum) cluster->master = 0;
+    table.workersDone.broadcast();
+    return 0;
+}
+
+void smLeaveAffinityCluster(SESSDESC& sess)
+{
+    if (SmValidateAffinityCluster(sess) == 0 || sess.affinityId == 0) return;
+    const Locked locked(table.mutex);
+    const AffinityCluster* const cluster = table.find(sess);
+    const bool neverUsed = cluster && cluster->totals.sessions == 0; // it got the id and ended before it joined
+    if (neverUsed) table.clusters.erase(sess.affinityId);
+}
+
+// ---- SHOW AFFINITYCLUSTER ------------------------------------------------------------------------------------------
+
+static void show(outStreamDesc* out, std::uint16_t id, const AffinityCluster& cluster)
+{
+    outPrintf(out, "Affinity cluster %u of node %s, created %s, last used %s~", id, cluster.nodeName.c_str(),
+              DateTimeStr(cluster.created).c_str(), DateTimeStr(cluster.lastUsed).c_str());
+    const SessionTotals& totals = cluster.totals;
+    outPrintf(out, "  Sessions: %u, now %zu:", totals.sessions, cluster.members.size());
+    for (const std::uint32_t member : cluster.members) outPrintf(out, " %u", member);
+    outPrintf(out, "~  Bytes sent: %s, received: %s~", outFmtNumber64(totals.bytesSent).c_str(),
+              outFmtNumber64(totals.bytesReceived).c_str());
+    struct {
+        const char* name;
+        const ObjectCounts& counts;
+    } const kinds[] = {
+        {"Backup", totals.backup}, {"Archive", totals.archive}, {"Space management", totals.spaceManaged}};
+    for (const auto& [name, counts] : kinds)
+        outPrintf(out, "  %s: %s bytes stored (%u objects failed), %s bytes fetched (%u objects failed)~", name,
+                  outFmtNumber64(counts.bytesIn).c_str(), counts.failedIn, outFmtNumber64(counts.bytesOut).c_str(),
+                  counts.failedOut);
+    outPrintf(out, "  Waits in ms: idle %s, communication %s, media %s~", outFmtNumber64(totals.idleWaitMs).c_str(),
+              outFmtNumber64(totals.commWaitMs).c_str(), outFmtNumber64(totals.mediaWaitMs).c_str());
+}
+
+AdmRc SmShowAffinityClusters(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    const bool deletes = cmd.tokens.size() > 2 && strAbbrevMatch(strUpper(cmd.tokens[2].text), "DELETE", 1);
+    const auto isUnused = [](const auto& entry) {
+        return entry.second.members.empty() &&
+               entry.second.totals.sessions > 0; // else its first session still signs on
+    };
+    std::map<std::uint16_t, AffinityCluster> clusters;
+    {
+        const Locked locked(table.mutex);
+        clusters = table.clusters;
+        if (deletes) std::erase_if(table.clusters, isUnused);
+    }
+    for (const auto& [id, cluster] : clusters) show(cmd.out, id, cluster);
+    if (deletes) outPrintf(cmd.out, "Those without sessions are deleted now.~");
+    outPrintf(cmd.out, "%zu affinity clusters~", clusters.size());
+    return RC_OK;
+}

@@ -1,0 +1,151 @@
+// A session that is ended from outside ends by itself: here it gets its reason, and everything that it could wait for
+// is broken off. No mutex is held meanwhile, since others need theirs for that.
+#include "session/smcancel.h"
+
+#include <algorithm>
+
+#include "command/admadmin.h"
+#include "command/admnode.h"
+#include "command/admsettings.h"
+#include "db/tm.h"
+#include "kernel/admavail.h"
+#include "kernel/strings.h"
+#include "messages/command.h"
+#include "messages/schedule.h"
+#include "messages/session.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "session/outbound.h"
+#include "session/smview.h"
+#include "session/verbs.h"
+
+// ---- Cancelling ----------------------------------------------------------------------------------------------------
+
+static int cancel(SESSDESC& sess, outStreamDesc* out, bool quiet)
+{
+    const int number = static_cast<int>(sess.sessNum);
+    const SessionWho who = smGetWho(sess);
+    if (who.isExport()) {
+        outTextf(out, SESS_CANCEL_XI_NOT_ALLOWED, number);
+        return cancelNone;
+    }
+    if (!quiet) outTextf(out, SESS_CANCELLING_SESSION, number, who.name, who.platform);
+    if (smHasEnded(sess)) return cancelEndsAlready;
+    SmAbortSession(sess, TermReason::cancelled);
+    return cancelDone;
+}
+
+int smCancelSessionByNum(std::uint32_t sessNum, outStreamDesc* out, bool quiet)
+{
+    const Session sess = smFindSession(sessNum);
+    return sess ? cancel(*sess, out, quiet) : cancelNone;
+}
+
+int smCancelSessionPtr(SESSDESC& sess) { return cancel(sess, nullptr, false); }
+
+// The client is told at its next sign-on that a person has ended its last session, so that it does not just try again.
+static void markNode(const SessionWho& who)
+{
+    if (isStorageAgent()) return;
+    tmTxn txn(HERE);
+    if (txn && admSetNodeSessCanceled(txn, who.id, who.owner) == admOk) (void)txn.end();
+}
+
+static AdmRc cancelByCommand(admCmdDesc& cmd, std::uint32_t sessNum) // 0: all sessions of nodes
+{
+    bool isFound = false;
+    for (const Session& sess : smSessions()) {
+        const SessionWho who = smGetWho(*sess);
+        const bool isNode = who.clientType == ClientType::node;
+        if (sessNum ? sess->sessNum != sessNum : !isNode) continue;
+        isFound = true;
+        if (cancel(*sess, cmd.out, false) == cancelDone && isNode) markNode(who);
+    }
+    return isFound ? RC_OK : RC_NOTFOUND;
+}
+
+AdmRc smCancelSessionCmd(admCmdDesc& cmd)
+{
+    constexpr std::size_t words = 3;
+    if (const AdmRc rc = admDemand(cmd, admAuthOperator)) return rc;
+    if (cmd.tokens.size() < words) {
+        outTextf(cmd.out, ADM_MISSING_ARG, cmd.name);
+        return RC_SYNTAX;
+    }
+    if (cmd.tokens.size() > words) {
+        outTextf(cmd.out, ADM_EXTRA_ARG, cmd.name, cmd.tokens[words].text);
+        return RC_SYNTAX;
+    }
+    const admToken& wanted = cmd.tokens[2];
+    const bool all = strAbbrevMatch(strUpper(wanted.text), "ALL", 2);
+    const std::uint64_t number = AToInt64(wanted.text);
+    if (wanted.isKeyword || (!all && (number == 0 || number > UINT32_MAX))) {
+        outTextf(cmd.out, ADM_INV_ARG, cmd.name, wanted.text);
+        return RC_SYNTAX;
+    }
+    const AdmRc rc = cancelByCommand(cmd, static_cast<std::uint32_t>(number));
+    if (rc == RC_NOTFOUND) outTextf(cmd.out, SESS_CANCEL_NOT_FOUND, strUpper(wanted.text));
+    return rc;
+}
+
+// ---- Preemption ----------------------------------------------------------------------------------------------------
+
+// While the agent is asked, nothing else may end the session here: its data is in the agent's hands.
+static bool preemptOnAgent(SESSDESC& sess, const RemoteCancel& there)
+{
+    sess.preemptInFlight = true;
+    if (const int rc = SrvCancelSession(there)) {
+        TRACE(SESSION, "session %u: storage agent %s did not end its session %u: %d", sess.sessNum,
+              there.server.c_str(), there.sessNum, rc);
+        sess.preemptInFlight = false;
+        return false;
+    }
+    sess.preemptInFlight = false;
+    SmAbortSession(sess, TermReason::preempted);
+    return true;
+}
+
+int smPreemptSession(SESSDESC& sess, const std::string& volume)
+{
+    constexpr int notPreempted = 11;
+    if (sess.termReason == TermReason::cancelled || sess.termReason == TermReason::preempted ||
+        sess.state == SessState::end)
+        return 0;
+    const int number = static_cast<int>(sess.sessNum);
+    const SessionWho who = smGetWho(sess);
+    if (volume.empty())
+        outMsgf(SESS_MOUNTPOINT_PREEMPT, number, who.name, who.platform);
+    else
+        outMsgf(SESS_VOLUME_PREEMPT, volume, number, who.name, who.platform);
+    if (!who.agentName.empty() && sess.agentSessNum) {
+        const RemoteCancel there{who.agentName, who.id, sess.agentSessNum, true, volume};
+        return preemptOnAgent(sess, there) ? 0 : notPreempted;
+    }
+    SmAbortSession(sess, TermReason::preempted);
+    return 0;
+}
+
+// ---- On another server ---------------------------------------------------------------------------------------------
+
+int SrvCancelSession(const RemoteCancel& cancel)
+{
+    enum { badName = 2, noAnswer = 8 };
+    constexpr std::size_t longestName = 64;
+    const auto fits = [](const std::string& name) { return !name.empty() && name.size() <= longestName; };
+    if (!fits(cancel.server) || !fits(cancel.name)) return badName;
+
+    ServerSession server;
+    if (const int rc = smServOpenSession({.server = cancel.server, .mode = OpenMode::librarySharing}, server))
+        return rc;
+    using namespace vb::SrvCancelSess;
+    VerbBuilder verb(VB_SrvCancelSess);
+    verb.set(reqName, server->toTarget(admGetServerName()))
+        .set(sessId, server->toTarget(cancel.name))
+        .set(sessNum, cancel.sessNum)
+        .set(preempt, cancel.preempts ? 1 : 0);
+    if (!cancel.volume.empty()) verb.set(volume, server->toTarget(cancel.volume));
+    const Verb answer = server->send(verb) ? server->receive(VB_SrvCancelSessResp) : Verb();
+    if (answer) return answer[vb::SrvCancelSessResp::rc];
+    outMsgf(CC_COMM_ERROR, cancel.server);
+    return noAnswer;
+}

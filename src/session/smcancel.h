@@ -1,0 +1,30 @@
+// Ending sessions from outside: by a command, for another component, or because work with a higher priority needs what
+// they hold. No thread is stopped: the session gets its reason, whatever it waits for is broken off, and its own thread
+// then ends it.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "command/command.h"
+#include "session/session.h"
+
+AdmRc smCancelSessionCmd(admCmdDesc& cmd); // CANCEL SESSION number|ALL
+
+enum CancelRc { cancelDone = 0, cancelEndsAlready = 20, cancelNone = 21 };
+int smCancelSessionByNum(std::uint32_t sessNum, outStreamDesc* out = nullptr, bool quiet = false); // CancelRc
+int smCancelSessionPtr(SESSDESC& sess);                                                            // CancelRc
+
+// Ends the session because somebody needs its mount point, or this volume. 0, or 11: its storage agent did not end it,
+// for which this can wait.
+int smPreemptSession(SESSDESC& sess, const std::string& volume = {});
+
+struct RemoteCancel { // a session of another server or storage agent
+    std::string server;
+    std::string name; // for whom the session is
+    std::uint32_t sessNum = 0;
+    bool preempts = false;
+    std::string volume{}; // that is needed
+};
+int SrvCancelSession(const RemoteCancel& cancel); // 0, 2: the names cannot be right, 8: no answer, or ServRc

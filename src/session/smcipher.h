@@ -1,0 +1,22 @@
+// The cipher that two peers share: AES when both have it, else DES. Sign-ons, password changes and enciphered verbs all
+// work through it, on either side. A key of 16 bytes is one for AES, one of 8 bytes for DES.
+#pragma once
+
+#include <cstddef>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "platform/crypto.h"
+
+inline constexpr std::size_t aesKeySize = 16, desKeySize = 8;
+
+// Keys; false: the crypto library refuses. A password counts in upper case.
+[[nodiscard]] bool smPasswordKey(std::string_view password, bool aes, SecretKey& key);
+[[nodiscard]] bool smRandomKey(bool aes, SecretKey& key); // also for challenges, which have the size of a key
+// The key under which a new password travels: made from the old one, but not the one of the sign-on.
+[[nodiscard]] bool smVerifierKey(std::string_view oldPassword, bool aes, SecretKey& key);
+
+// Any number of bytes. DES keeps the length, AES adds up to 16 bytes. False: no key, damaged, or a wrong key.
+[[nodiscard]] bool smEncrypt(const SecretKey& key, std::span<const std::byte> data, std::vector<std::byte>& result);
+[[nodiscard]] bool smDecrypt(const SecretKey& key, std::span<const std::byte> data, std::vector<std::byte>& result);

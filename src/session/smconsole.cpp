@@ -1,0 +1,133 @@
+// What the server says goes on as records like those of its output streams, one a verb, since clients show it by their
+// kind. Who does not read is found out when a verb cannot be sent.
+#include "session/smconsole.h"
+
+#include "kernel/bytes.h"
+#include "kernel/options.h"
+#include "messages/output.h"
+#include "messages/session.h"
+#include "output/events.h"
+#include "output/outmsg.h"
+#include "output/tableformat.h"
+#include "output/trace.h"
+#include "session/session.h"
+#include "session/verbs.h"
+
+// ---- Records -------------------------------------------------------------------------------------------------------
+
+// The head ends with room for the length of the text.
+static bool sendRecord(SESSDESC& sess, std::vector<std::byte> head, std::string_view text)
+{
+    constexpr std::size_t longest = 32000; // beside the heads of record and verb
+    do {
+        const std::string_view piece = text.substr(0, longest);
+        text.remove_prefix(piece.size());
+        putBe16(head.data() + head.size() - 2, static_cast<std::uint16_t>(piece.size()));
+        std::vector<std::byte> record = head;
+        const std::span<const std::byte> bytes = std::as_bytes(std::span(piece));
+        record.insert(record.end(), bytes.begin(), bytes.end());
+        VerbBuilder verb(VB_AdmCmdResp);
+        verb.set(vb::AdmCmdResp::output, record);
+        if (SmSendVerb(sess, verb) != 0) return false;
+    } while (!text.empty());
+    return SmFlushVerb(sess) == 0;
+}
+
+static bool sendText(SESSDESC& sess, std::string_view text)
+{
+    return sendRecord(sess, {static_cast<std::byte>(RecordKind::text), {}, {}}, text);
+}
+
+static bool sendMessage(SESSDESC& sess, const StreamRecord& message, char lineEnd)
+{
+    constexpr std::size_t headSize = 13;
+    std::vector<std::byte> head(headSize);
+    const Date& date = message.date;
+    head[0] = static_cast<std::byte>(RecordKind::message);
+    putBe16(&head[1], static_cast<std::uint16_t>(date.fullYear()));
+    bytes::store(&head[3], std::array{date.month, date.day, date.hour, date.minute, date.second});
+    putBe16(&head[8], message.number);
+    head[10] = static_cast<std::byte>(message.severity);
+    return sendRecord(sess, head, message.text + lineEnd);
+}
+
+// ---- Events of clients and other servers ---------------------------------------------------------------------------
+
+static std::string_view partOf(const std::vector<std::byte>& event, std::size_t part)
+{
+    constexpr std::size_t places = 17, texts = 73;
+    const std::byte* const place = &event[places + 4 * part];
+    const std::size_t offset = texts + be16(place), size = be16(place + 2);
+    if (offset + size > event.size()) return {};
+    return {reinterpret_cast<const char*>(event.data()) + offset, size};
+}
+
+// The event as a message that tells where it comes from.
+static StreamRecord messageOf(const std::vector<std::byte>& event)
+{
+    enum { server = 0, node = 1, text = 8 };
+    constexpr std::size_t identifierSize = 8;
+    const bool isOfServer = event[3] == static_cast<std::byte>(EventOrigin::server);
+    std::string_view body = partOf(event, text);
+    std::string identifier;
+    if (body.starts_with("KVJ") || body.starts_with("KVQ")) {
+        identifier = std::string(body.substr(0, identifierSize)) + " ";
+        body.remove_prefix(std::min(body.size(), identifierSize + 1));
+    }
+    const auto part = [&event](std::size_t at) { return static_cast<std::uint8_t>(event[at]); };
+    StreamRecord message;
+    message.number = be16(&event[0]);
+    message.severity = static_cast<char>(event[2]);
+    message.date = {
+        static_cast<std::uint8_t>(be16(&event[10]) - 1900), part(12), part(13), part(14), part(15), part(16)};
+    message.text = identifier + "(" + outGetMsgText(qvtEvent_Session) + ": " + std::to_string(be32(&event[4])) + ", " +
+                   outGetMsgText(isOfServer ? HD_EVENT_ORIGIN : qvtEvent_Node) + ": " +
+                   std::string(partOf(event, isOfServer ? server : node)) + ") " + std::string(body);
+    return message;
+}
+
+// ---- The sessions --------------------------------------------------------------------------------------------------
+
+static bool relay(SESSDESC& sess, outStreamDesc& stream, const StreamRecord& record, char lineEnd)
+{
+    switch (record.kind) {
+    case RecordKind::text:
+        return sendText(sess, record.text + '\n');
+    case RecordKind::message:
+        return sendMessage(sess, record, lineEnd);
+    case RecordKind::event: {
+        const bool isOwn = record.bytes[3] == static_cast<std::byte>(EventOrigin::own); // came as a message, too
+        return isOwn || sendMessage(sess, messageOf(record.bytes), lineEnd);
+    }
+    case RecordKind::table: {
+        constexpr int width = 80;
+        showTable(stream, width, [&sess](std::string_view lines) { (void)sendText(sess, lines); });
+        return !smHasEnded(sess);
+    }
+    default:
+        TRACE(SESSION, "session %u: a record of kind %d ends the console", sess.sessNum, static_cast<int>(record.kind));
+        return false;
+    }
+}
+
+static void relayAll(SESSDESC& sess, unsigned catches, StreamType type, char lineEnd)
+{
+    const OutStream stream = outOpenStream(options.language.get(), catches, type);
+    {
+        const Locked locked(sess.mutex);
+        sess.adminStream = stream; // who ends the session ends it, too
+    }
+    (void)SmFlushVerb(sess); // the answer to the sign-on
+    StreamRecord record;
+    while (!smHasEnded(sess) && outReadRecord(*stream, record) == 0 && relay(sess, *stream, record, lineEnd)) {
+    }
+    outCloseStream(stream);
+}
+
+// Clients of remote consoles take "~" for the end of a message's last line, mount consoles the usual line end.
+void SmRemoteConsoleSession(SESSDESC& sess)
+{
+    relayAll(sess, catchConsole | catchPeerEvents, StreamType::console, '~');
+}
+
+void SmMountConsoleSession(SESSDESC& sess) { relayAll(sess, catchMounts, StreamType::command, '\n'); }

@@ -1,0 +1,19 @@
+// Keys that travel within verbs: the ones with which clients encipher their objects. They are wrapped with a key made
+// of the password that both sides of the session know.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+struct SESSDESC;
+
+enum class KeyWrap : std::uint8_t { encipher, decipher };
+inline constexpr std::uint32_t wrappedKeyMark =
+    0x4B455931;                          // the first four bytes of each such key; fixed: sent, stored
+inline constexpr int cryptKeyFailed = 2; // also for a key without its mark
+
+// 0, or cryptKeyFailed. In a session without encryption the key stays as it is.
+[[nodiscard]] int SmCryptKey(const SESSDESC& sess, KeyWrap operation, std::span<const std::byte> key,
+                             std::vector<std::byte>& result);

@@ -1,0 +1,321 @@
+// The course of an inbound session: what the peer is and wants, whether it may come in, and then the sign-on that its
+// kind demands. Whatever happens on the way, the session leaves the table at the end.
+#include <new>
+
+#include "command/admadmin.h"
+#include "command/admsettings.h"
+#include "kernel/admavail.h"
+#include "kernel/options.h"
+#include "kernel/strings.h"
+#include "messages/session.h"
+#include "output/check.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "platform/point.h"
+#include "session/smkind_private.h"
+#include "session/verbs.h"
+
+static SignOnCode refuse(const SESSDESC& sess, Message<Int, Text, Text> message, SignOnCode code)
+{
+    smTellRefusal(sess, message);
+    return code;
+}
+
+// ---- What the peer says --------------------------------------------------------------------------------------------
+
+static bool isSignOff(const Verb& verb) { return verb.code() == VB_SignOff || verb.code() == VB_SignOffEnhanced; }
+
+static void refuseVerb(SESSDESC& sess, const Verb& verb)
+{
+    smOutOfSequence(sess, verb);
+    smTellRefusal(sess, SESS_REFU_SIGNONERR);
+}
+
+// Kinds follow rules of their own, so what a peer calls itself must not lead past them.
+static ClientType typeOf(const SessionKindRow* row, ClientType stated)
+{
+    if (row && row->clientType != ClientType::none) return row->clientType;
+    return stated == ClientType::serverNode ? stated : ClientType::node;
+}
+
+static void takeLanguage(SESSDESC& sess, std::string_view language)
+{
+    constexpr char recordMark = 24;
+    if (language.starts_with(recordMark))
+        sess.languageRecord = language;
+    else if (!language.empty())
+        sess.language = language;
+}
+
+static void takeSignOn(SESSDESC& sess, const Verb& verb, SignOn& signOn)
+{
+    signOn.protocolLevel = verb[vb::SignOn::clientLevel];
+    signOn.statedType = static_cast<ClientType>(verb[vb::SignOn::clientType]);
+    signOn.note.platform = verb[vb::SignOn::platform];
+    sess.signOnVerb.assign(verb.bytes().begin(), verb.bytes().end());
+    sess.funcMap.assign(verb[vb::SignOn::functionMap]);
+    takeLanguage(sess, verb[vb::SignOn::language]);
+
+    const Locked locked(sess.mutex);
+    sess.kind = static_cast<SessionKind>(verb[vb::SignOn::sessType]);
+    sess.clientType = typeOf(smFindKind(sess.kind), signOn.statedType);
+    sess.platform = signOn.note.platform;
+    sess.id = strUpper(verb[vb::SignOn::id]);
+    sess.owner = verb[vb::SignOn::owner];
+    sess.isTrustedAdmin = sess.clientType == ClientType::admin && sess.funcMap.has(isTrustedAdmin);
+}
+
+// ---- Whether it may come in ----------------------------------------------------------------------------------------
+
+static SignOnCode checkName(const SESSDESC& sess)
+{
+    if (!sess.id.empty()) return signOnAccepted;
+    switch (sess.clientType) {
+    case ClientType::node:
+        return refuse(sess, SESS_REFU_NOT_REG_NODE, signOnUnknown);
+    case ClientType::admin:
+        return refuse(sess, SESS_REFU_NOT_REG_ADMIN, signOnUnknown);
+    default:
+        return refuse(sess, SESS_REFU_NOT_REG_SERVER, signOnUnknown);
+    }
+}
+
+static SignOnCode checkRetention(const SESSDESC& sess)
+{
+    const bool isNeeded = sess.clientType == ClientType::node && smServerFunctions().has(hasRetention);
+    if (!isNeeded || sess.funcMap.has(canRetention)) return signOnAccepted;
+    if (!sess.funcMap.has(canRetentionAnswer)) return refuse(sess, SESS_REFU_DLCLIENT, signOnTooOld);
+    return refuse(sess, SESS_REFU_CLIENT_NOT_ARCHRETPROT, signOnNotAllowed);
+}
+
+static SignOnCode checkConsoleName(const SESSDESC& sess, bool isAuthorized)
+{
+    if (sess.clientType != ClientType::admin || isAuthorized || sess.id != serverConsole) return signOnAccepted;
+    outMsgf(SESS_REFU_BAD_ADMINID, sess.id);
+    return signOnUnknown;
+}
+
+static SignOnCode checkUnicode(const SESSDESC& sess, const SignOn&)
+{
+    if (sess.clientType == ClientType::server || !sess.funcMap.has(wantsUnicode)) return signOnAccepted;
+    return refuse(sess, SESS_REFU_DLSERVER, signOnInternal);
+}
+
+static SignOnCode checkLevel(const SESSDESC& sess, const SignOn& signOn)
+{
+    struct Levels {
+        int lowest, highest;
+    };
+    const auto levelsOf = [](ClientType type) -> Levels {
+        switch (type) {
+        case ClientType::admin:
+            return {103, 103};
+        case ClientType::serverNode:
+            return {102, 106};
+        case ClientType::server:
+            return {0, 255};
+        default:
+            return {102, 102};
+        }
+    };
+    const Levels levels = levelsOf(signOn.statedType);
+    if (signOn.protocolLevel < levels.lowest) return refuse(sess, SESS_REFU_DLCLIENT, signOnTooOld);
+    if (signOn.protocolLevel > levels.highest) return refuse(sess, SESS_REFU_DLSERVER, signOnTooNew);
+    return signOnAccepted;
+}
+
+static SignOnCode checkOffers(const SESSDESC& sess, const SignOn&)
+{
+    const bool offersMore = sess.funcMap.has(canSubfileOffers) && !smServerFunctions().has(canSubfileOffers);
+    if (sess.clientType != ClientType::node || !offersMore) return signOnAccepted;
+    return refuse(sess, SESS_REFU_DLCLIENT, signOnTooOld);
+}
+
+static SignOnCode checkPort(const SESSDESC& sess, const SignOn&)
+{
+    if (smFindKind(sess.kind)->has(usesAnyPort) || options.adminOnClientPort) return signOnAccepted;
+    if (sess.isServerInitiated || !sess.connection->onClientPort().value_or(false)) return signOnAccepted;
+    return refuse(sess, SESS_REFU_ADMIN_ON_CLIENT_THREAD,
+                  sess.funcMap.has(canClientPortAnswer) ? signOnWrongPort : signOnUnknown);
+}
+
+static SignOnCode checkEnabled(const SESSDESC& sess, const SignOn&)
+{
+    const auto wanted = sess.clientType == ClientType::admin  ? adminSessions
+                        : sess.clientType == ClientType::node ? clientSessions
+                                                              : serverSessions;
+    if (admGetSessionsEnabled() & wanted || smFindKind(sess.kind)->has(isEssential)) return signOnAccepted;
+    return refuse(sess, SESS_REFU_DISABLED, signOnNotNow);
+}
+
+static SignOnCode checkRoom(SESSDESC& sess)
+{
+    if (sess.clientType != ClientType::node || smCountClientSession(sess)) return signOnAccepted;
+    outMsgf(SESS_REFU_MAXSESS, static_cast<int>(sess.sessNum), sess.id, sess.platform,
+            static_cast<int>(options.maxSessions));
+    return signOnNoRoom;
+}
+
+static SignOnCode checkAnnounced(SESSDESC& sess, const SignOn& signOn)
+{
+    for (const auto check : {checkUnicode, checkLevel, checkOffers, checkPort, checkEnabled})
+        if (const SignOnCode code = check(sess, signOn)) return code;
+    return checkRoom(sess);
+}
+
+// ---- The sign-on ---------------------------------------------------------------------------------------------------
+
+static void announce(const SESSDESC& sess)
+{
+    const int number = static_cast<int>(sess.sessNum);
+    if (sess.clientType == ClientType::server)
+        return outMsgf(SESS_STARTED_SERVER, number, sess.id, sess.platform, sess.methodName,
+                       smFindKind(sess.kind)->purpose);
+    const bool isAdmin = sess.clientType == ClientType::admin;
+    if (sess.peer.address.empty())
+        return outMsgf(isAdmin ? SESS_STARTED_ADMIN : SESS_STARTED_NODE, number, sess.id, sess.platform,
+                       sess.methodName);
+    const std::string address =
+        sess.peer.port.empty() ? sess.peer.address : sess.peer.address + "(" + sess.peer.port + ")";
+    outMsgf(isAdmin ? SESS_STARTED_ADMIN_ADDR : SESS_STARTED_NODE_ADDR, number, sess.id, sess.platform, sess.methodName,
+            address);
+}
+
+static bool receiveMore(SESSDESC& sess, SignOn& signOn)
+{
+    constexpr ClientLevel levelOfProxies{5, 5, 7, 0}; // they do not tell it
+    if (sess.kind == SessionKind::agentNode) sess.clientLevel = levelOfProxies;
+    const bool isNewNode = sess.clientType == ClientType::node && sess.funcMap.has(canEnhancedSignOn);
+    if (!isNewNode && !smFindKind(sess.kind)->has(saysMore)) return true;
+    return smSignOnEnhanced(sess, isNewNode ? &signOn.note : nullptr) == 0;
+}
+
+// The method can have proved who the peer is. Otherwise he needs a password, if people need any here.
+static void signOnAsKind(SESSDESC& sess, SignOn& signOn, std::optional<bool> isAuthorized)
+{
+    if (isAuthorized == false) {
+        outDiagf(HERE, "Session %u: the %s connection does not belong to %s, owner %s.~", sess.sessNum,
+                 sess.methodName.c_str(), sess.id.c_str(), sess.owner.c_str());
+        (void)smSendAuthResult(sess, AuthVerdict::refused);
+        return;
+    }
+    sess.authRequired = admIsAuthenticationOn() && !isAuthorized;
+    smFindKind(sess.kind)->signOn(sess, signOn);
+    if (!smHasEnded(sess)) (void)SmFlushVerb(sess);
+    sess.state = SessState::end;
+    smEndMessage(sess);
+}
+
+// Answers whether whoever tries this must wait before he can use the connection's thread again.
+static bool signOnPeer(SESSDESC& sess, const Verb& verb)
+{
+    SignOn signOn;
+    takeSignOn(sess, verb, signOn);
+    const SessionKindRow* const kind = smFindKind(sess.kind);
+    if (!kind) {
+        smRefuse(sess, {SESS_REFU_SIGNONERR, signOnUnknown});
+        return false;
+    }
+    if (smRefusesSessions() && !kind->has(isEssential)) {
+        outMsgf(SESS_REFUSED_STANDALONE);
+        (void)smSendSignOnResp(sess, signOnNotNow);
+        return false;
+    }
+    SignOnCode code = checkName(sess);
+    if (!code) code = checkRetention(sess);
+    if (code) {
+        (void)smSendSignOnResp(sess, code);
+        return true;
+    }
+
+    const std::optional<bool> isAuthorized = sess.connection->authorize(sess.id, sess.owner);
+    code = checkConsoleName(sess, isAuthorized.value_or(false));
+    if (!code && !receiveMore(sess, signOn)) return false;
+    if (!code) {
+        announce(sess);
+        code = checkAnnounced(sess, signOn);
+    }
+    if (code)
+        (void)smSendSignOnResp(sess, code);
+    else
+        signOnAsKind(sess, signOn, isAuthorized);
+    return false;
+}
+
+// ---- The session ---------------------------------------------------------------------------------------------------
+
+// Most who leave before they sign on just try the port. Whoever is sent away is told of.
+static bool endUnsigned(SESSDESC& sess)
+{
+    const TermReason reason = sess.termReason;
+    if (reason == TermReason::commTimeout || reason == TermReason::cancelled) smEndMessage(sess);
+    return false;
+}
+
+static void answerQueryConfig(SESSDESC& sess)
+{
+    if (SendQueryConfigResp(sess) == 0 && SmFlushVerb(sess) == 0) (void)SmRecvVerb(sess); // its sign-off
+}
+
+static bool runIdentified(SESSDESC& sess)
+{
+    constexpr std::size_t longestSignOn = 442; // with the largest platform, name, owner and language
+    if (smSendIdentifyResp(sess) != 0) return false;
+    const Verb verb = SmRecvVerb(sess);
+    if (!verb) return endUnsigned(sess);
+    if (isSignOff(verb) || smRunConversation(sess, verb)) return false;
+    if (verb.code() == VB_QueryConfig) {
+        answerQueryConfig(sess);
+        return false;
+    }
+    if (verb.code() == VB_SignOn && verb.bytes().size() <= longestSignOn) return signOnPeer(sess, verb);
+    refuseVerb(sess, verb);
+    return false;
+}
+
+static bool runSession(SESSDESC& sess)
+{
+    if (!sess.connection->begin(sess.sessNum)) return false;
+    if (sess.methodName.starts_with("HTTP")) {
+        smRunConversation(sess, {});
+        return false;
+    }
+    smSetSessInTxn(sess); // a peer that falls silent while it signs on is not idle
+    const Verb first = SmRecvVerb(sess);
+    if (!first) return endUnsigned(sess);
+    if (smRunConversation(sess, first)) return false;
+    if (first.code() == VB_Identify && first.bytes().size() == shortVerbHeader) return runIdentified(sess);
+    refuseVerb(sess, first);
+    return false;
+}
+
+static bool runSafely(SESSDESC& sess)
+{
+    try {
+        return runSession(sess);
+    } catch (const LogicError&) { // has been reported where it was found
+        SmAbortSession(sess, TermReason::internal);
+    } catch (const std::bad_alloc&) {
+        SmAbortSession(sess, TermReason::memory);
+    } catch (const std::exception& error) {
+        outDiagf(HERE, "Session %u ended by an exception: %s.~", sess.sessNum, error.what());
+        SmAbortSession(sess, TermReason::internal);
+    }
+    smEndMessage(sess);
+    return false;
+}
+
+int smExecuteSession(const Connection& connection)
+{
+    constexpr std::uint32_t pauseMs = 10'000;
+    const Session sess = smBeginSession(connection);
+    if (!sess) return 3;
+    {
+        const Locked locked(sess->mutex);
+        sess->platform = sess->peer.address; // messages show it until the peer says what it is
+    }
+    const bool mustWait = runSafely(*sess);
+    EndSession(*sess);
+    if (mustWait && !POINT("sm.refusalPauses")) pkDelayThread(pauseMs);
+    return 0;
+}

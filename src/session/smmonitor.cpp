@@ -1,0 +1,165 @@
+// The monitor looks at the state of all sessions from time to time. It reads what they keep without a lock, and asks
+// who a session is only when that one has waited too long.
+#include "session/smmonitor.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "kernel/options.h"
+#include "output/trace.h"
+#include "platform/clock.h"
+#include "session/sm_private.h"
+#include "session/smaffinity.h"
+#include "session/smcancel.h"
+#include "session/smconsole.h"
+#include "session/smkind.h"
+#include "session/smmedia.h"
+#include "session/smmounts.h"
+#include "session/smquery.h"
+#include "session/smview.h"
+#include "session/verbs.h"
+
+static constexpr std::uint64_t second = 1'000'000'000;
+
+// ---- Time limits ---------------------------------------------------------------------------------------------------
+
+static std::uint64_t idleSeconds() { return static_cast<std::uint64_t>(options.idleTimeoutMinutes) * 60; }
+
+static std::uint64_t commSeconds() { return static_cast<std::uint64_t>(options.commTimeoutSeconds); }
+
+static TermReason overdue(const SESSDESC& sess, std::uint64_t nowNs)
+{
+    const SessState state = sess.state; // before its time, which then is that of this state or a later one
+    const std::uint64_t seconds = smSecondsSince(sess.stateNs, nowNs);
+    switch (state) {
+    case SessState::idleWait:
+        return seconds >= idleSeconds() ? TermReason::idleTimeout : TermReason::none;
+    case SessState::sendWait:
+    case SessState::recvWait:
+        return seconds >= commSeconds() ? TermReason::commTimeout : TermReason::none;
+    default:
+        return TermReason::none;
+    }
+}
+
+// A browser's connection serves one request; none takes that long.
+static bool isOldBrowser(const SESSDESC& sess, std::uint64_t nowNs)
+{
+    return sess.methodName.starts_with("HTTP") && smSecondsSince(sess.startNs, nowNs) >= idleSeconds();
+}
+
+// ---- Who may wait longer -------------------------------------------------------------------------------------------
+
+// These wait for work that others do: exports for their process, the others for another server or a storage agent,
+// which look after them. What a peer says it is counts only when it has proved that.
+static bool mayWaitLonger(const SESSDESC& sess)
+{
+    const SessionWho who = smGetWho(sess);
+    const bool isServed = who.isExport() || who.kind == SessionKind::serverNode ||
+                          who.kind == SessionKind::libraryClient || who.kind == SessionKind::upgrade ||
+                          !who.agentName.empty();
+    return isServed && sess.isSignedOn;
+}
+
+// ---- Throughput ----------------------------------------------------------------------------------------------------
+
+static bool isWaitingForPeer(const SESSDESC& sess)
+{
+    const SessState state = sess.state;
+    return state == SessState::idleWait || state == SessState::sendWait || state == SessState::recvWait;
+}
+
+static bool isTooSlow(const SESSDESC& sess, std::uint64_t nowNs)
+{
+    const std::int64_t leastSeconds = options.throughputTimeThresholdMinutes * 60;
+    const std::int64_t leastRate = options.throughputDataThresholdKBPerSecond;
+    if (leastSeconds == 0 || leastRate == 0 || !isWaitingForPeer(sess)) return false;
+    const SessionLoad load = smGetLoad(sess, nowNs);
+    return load.seconds >= leastSeconds && load.kilobytesPerSecond <= leastRate &&
+           smGetWho(sess).clientType == ClientType::node;
+}
+
+// ---- A pass --------------------------------------------------------------------------------------------------------
+
+static void check(SESSDESC& sess, std::uint64_t nowNs)
+{
+    TermReason reason = overdue(sess, nowNs);
+    if (isOldBrowser(sess, nowNs)) reason = TermReason::idleTimeout;
+    if (reason == TermReason::none && isTooSlow(sess, nowNs)) reason = TermReason::throughput;
+    if (reason == TermReason::none || mayWaitLonger(sess)) return;
+    TRACE(SESSION, "session %u waits too long or is too slow: %d", sess.sessNum, static_cast<int>(reason));
+    SmAbortSession(sess, reason);
+}
+
+void smMonitorPass(std::uint64_t nowNs)
+{
+    for (const Session& sess : smSessions())
+        if (!smHasEnded(*sess)) check(*sess, nowNs);
+}
+
+std::uint32_t smMonitorPeriodSeconds()
+{
+    struct Step {
+        std::uint64_t limit;
+        std::uint32_t period;
+    };
+    static constexpr Step steps[] = {{10, 2}, {30, 5}, {60, 15}, {300, 30}};
+    const std::uint64_t shortest = std::min(idleSeconds(), commSeconds());
+    for (const Step& step : steps)
+        if (shortest <= step.limit) return step.period;
+    return 60;
+}
+
+// ---- The thread ----------------------------------------------------------------------------------------------------
+
+static ThreadIndex monitor; // 0: does not run; of the main thread, which starts and halts
+static bool isStopping;     // guarded by SMV->mutex
+
+static void restUntil(std::uint64_t untilNs) REQUIRES(SMV->mutex)
+{
+    while (!isStopping && SMV->changed.waitUntil(SMV->mutex, untilNs)) {
+    }
+}
+
+static int watchSessions()
+{
+    const Locked locked(SMV->mutex);
+    while (!isStopping) {
+        if (SMV->sessTable.empty()) {
+            SMV->changed.wait(SMV->mutex);
+            continue;
+        }
+        restUntil(clockMonotonicNs() + smMonitorPeriodSeconds() * second);
+        const Unlocked unlocked(SMV->mutex);
+        smMonitorPass(clockMonotonicNs());
+    }
+    return 0;
+}
+
+static void registerParts()
+{
+    smAtSessionEnd(smRemoveSessMountCount);
+    smAtSessionEnd(smLeaveAffinityCluster);
+    smRegisterSession(SessionKind::remoteConsole, [](SESSDESC& sess, SignOn&) { SmRemoteConsoleSession(sess); });
+    smRegisterSession(SessionKind::mountConsole, [](SESSDESC& sess, SignOn&) { SmMountConsoleSession(sess); });
+    smRegisterSessionCommands();
+}
+
+int smMonitorStart()
+{
+    if (monitor) return 0;
+    registerParts();
+    isStopping = false;
+    return pkCreateThread("SmMonitorThread", watchSessions, &monitor);
+}
+
+void smMonitorStop()
+{
+    if (!monitor) return;
+    {
+        const Locked locked(SMV->mutex);
+        isStopping = true;
+        SMV->changed.broadcast();
+    }
+    pkJoinThread(std::exchange(monitor, 0));
+}

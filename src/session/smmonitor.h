@@ -1,0 +1,11 @@
+// Ends sessions that nobody uses, whose peer does not answer, or that are too slow.
+#pragma once
+
+#include <cstdint>
+
+// Start step, after the session manager's; also makes the commands for sessions known. 0, or -1: there is no thread.
+int smMonitorStart();
+void smMonitorStop();
+
+void smMonitorPass(std::uint64_t nowNs); // looks at all sessions once; clockMonotonicNs
+std::uint32_t smMonitorPeriodSeconds();  // from one pass to the next, by the options in force

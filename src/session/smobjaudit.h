@@ -1,0 +1,31 @@
+// The audit of stored headers: while the storage reads a volume again, every object's beginning is checked against what
+// the inventory knows of it.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <span>
+
+struct SmAudit {
+    // The size of an object's header: 0 none, -1 not known. Not 0 as its result: it cannot be read.
+    std::function<int(std::uint64_t objId, int& headerSize)> recordedSize;
+    bool reports = false; // people are told of what is wrong
+
+    // How far the present object has come.
+    std::uint64_t objId = 0;
+    int headerSize = 0;
+    std::array<std::byte, 4> start{};
+    std::size_t startSize = 0, passed = 0; // bytes of it
+    bool isAtStart = false;
+    std::uint64_t dataBytes = 0;
+};
+
+enum class AuditStatus : std::uint8_t { data = 1, needsMore = 2, headerPassed = 3 };
+enum SmAuditRc { auditOk = 0, auditNoSize = 4, auditBadHeader = 14 };
+
+// The next piece of an object. The corrected size is what its record should have said.
+SmAuditRc SmAuditObjectData(SmAudit& audit, std::uint64_t objId, std::span<const std::byte> piece, AuditStatus& status,
+                            std::optional<int>& correctedSize);

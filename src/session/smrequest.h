@@ -1,0 +1,31 @@
+// Sessions that ask for one change, in a transaction that the peer begins and votes on: BeginTxn, the request, EndTxn.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+
+#include "session/session.h"
+
+class tmTxnDesc;
+
+enum RequestRc : int {
+    requestDone = 0,
+    requestNotDone = 1, // and the peer knows it, or it left at once
+    requestProtocol = 2,
+    requestLost = 8, // the connection, in the middle; nothing is changed
+};
+enum RequestReason : std::uint8_t { // fixed: sent; 0: done
+    reasonError = 1,
+    reasonPeersVote = 3,
+    reasonBadPassword = 6,
+    reasonNoLogSpace = 16,
+    reasonNoDbSpace = 17,
+    reasonNodeExists = 21,
+    reasonNoPolicy = 22,
+    reasonBadName = 23,
+};
+
+// Serves the request inside the transaction, and answers its reason; what a person must know it has told.
+using ServeRequest = std::function<std::uint8_t(tmTxnDesc* txn, const Verb& request)>;
+// With endsSession the peer can only sign off afterwards.
+[[nodiscard]] int smRunRequest(SESSDESC& sess, VerbCode request, const ServeRequest& serve, bool endsSession);

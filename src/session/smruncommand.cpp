@@ -1,0 +1,91 @@
+// Each command runs on a thread of its own: its output is shown while it still writes, and a command that fails badly
+// does not end whoever gave it.
+#include "session/smruncommand.h"
+
+#include "command/command.h"
+#include "kernel/options.h"
+#include "kernel/pkthread.h"
+#include "kernel/product.h"
+#include "messages/schedule.h"
+#include "messages/session.h"
+#include "output/console.h"
+#include "output/outmsg.h"
+#include "output/stream.h"
+
+static void showOutput(outStreamDesc& out, const CommandRun& run)
+{
+    for (StreamRecord record; outReadRecord(out, record) == 0;) {
+        switch (record.kind) {
+        case RecordKind::text:
+        case RecordKind::question:
+            run.show(record.text);
+            break;
+        case RecordKind::table:
+            showTable(out, run.width, run.show);
+            break;
+        case RecordKind::end:
+            return;
+        default:
+            run.show(outGetMsgText(SESS_OUT_STREAM_INV_DATA));
+            return outCancelStream(out);
+        }
+    }
+}
+
+static int runCommand(const CommandRun& run, outStreamDesc& out)
+{
+    if (run.text.empty()) {
+        outVersionText(&out);
+        return RC_OK;
+    }
+    admCmdDesc cmd;
+    cmd.out = &out;
+    cmd.administrator = run.administrator;
+    cmd.text = run.text;
+    return admCommand(cmd);
+}
+
+// Ends the command's output whatever becomes of the command.
+struct CommandEnd {
+    explicit CommandEnd(outStreamDesc& out) : out(out) {}
+    ~CommandEnd() { outCmdComplete(out, rc); }
+    outStreamDesc& out;
+    int rc = RC_ERROR;
+};
+
+int smExecuteCommand(const CommandRun& run)
+{
+    const OutStream out = outOpenStream(options.language.get(), catchNothing, StreamType::command);
+    const auto execute = [out, run] {
+        CommandEnd end(*out);
+        return end.rc = runCommand(run, *out);
+    };
+    ThreadIndex thread = 0;
+    int rc = RC_NOTHREAD;
+    if (pkCreateThread("SmExecuteCommand", execute, &thread) == 0) {
+        showOutput(*out, run);
+        rc = pkJoinThread(thread);
+    } else {
+        outDiagf(HERE, "Command \"%s\" discarded.~", admMaskPasswords(run.text).c_str());
+    }
+    outCloseStream(out);
+    return rc;
+}
+
+// ---- Schedules -----------------------------------------------------------------------------------------------------
+
+int SmRunSchedCommand(const SchedCommand& command)
+{
+    constexpr int decoration = 3; // around the schedule's name
+    const int width = std::max(20, pkConsoleWidth() - static_cast<int>(command.schedule.size()) - decoration);
+    const auto log = [&command, width](std::string_view lines) {
+        for (const std::string& line : FormatWrapText(lines, width)) outMsgf(CS_SCHCMD_OUTPUT, command.schedule, line);
+    };
+    outMsgf(CS_SCHCMD_STARTING, command.schedule, admMaskPasswords(command.text));
+    const int rc = smExecuteCommand({command.administrator, command.text, width, log});
+    if (rc == RC_OK || rc == RC_NOTFOUND)
+        outMsgf(CS_SCHCMD_COMPLETE_SUCCESS, command.schedule);
+    else
+        outMsgf(CS_SCHCMD_COMPLETE_FAILURE, command.schedule);
+    return rc;
+}

@@ -1,0 +1,19 @@
+// Runs administrative commands for consoles and schedules.
+#pragma once
+
+#include <string>
+
+#include "output/tableformat.h"
+
+struct CommandRun {
+    std::string administrator, text;
+    int width;      // of the lines in which tables are shown
+    ShowLines show; // gets the output while the command still runs
+};
+int smExecuteCommand(const CommandRun& run); // the command's return code
+
+struct SchedCommand {
+    std::string schedule, administrator, text;
+};
+// The command's output and what came of it go to the log. The command's return code.
+int SmRunSchedCommand(const SchedCommand& command);

@@ -1,0 +1,262 @@
+// The table of all sessions, and the begin and end of each. A session stands in the table while its thread works for
+// it; whoever takes it out of the table holds a share, so that it stays valid.
+#include <utility>
+
+#include "kernel/admavail.h"
+#include "kernel/crypt.h"
+#include "kernel/options.h"
+#include "messages/session.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "platform/clock.h"
+#include "session/sm_private.h"
+
+smGlobals* SMV;
+
+// ---- What this server can do ---------------------------------------------------------------------------------------
+
+// Bits that every server sets; the peers know what they mean.
+static constexpr std::uint8_t usualFunctions[] = {0,  1,  2,  3,  5,  6,  7,  9,  10, 12, 14, 15, 18, 19, 20, 21,
+                                                  23, 25, 26, 28, 29, 30, 32, 33, 35, 37, 38, 40, 45, 54, 126};
+
+static FunctionMap functionsOfThisServer()
+{
+    FunctionMap map;
+    for (const std::uint8_t bit : usualFunctions) map.set(static_cast<Capability>(bit));
+    map.set(isDatabaseServer, !isStorageAgent());
+    map.set(canServerAes, IsAesAvailable());
+    map.set(hasSharedObjects, options.sharedObjects);
+    return map;
+}
+
+FunctionMap smServerFunctions()
+{
+    const Locked locked(SMV->mutex);
+    return SMV->serverFuncBitmap;
+}
+
+void smSetServerFuncBit(Capability bit, bool on)
+{
+    const Locked locked(SMV->mutex);
+    SMV->serverFuncBitmap.set(bit, on);
+}
+
+// ---- Start and halt ------------------------------------------------------------------------------------------------
+
+smGlobals::smGlobals(bool refuseSessions) : refuseSessions(refuseSessions), serverFuncBitmap(functionsOfThisServer()) {}
+
+int smInit(bool refuseSessions)
+{
+    static std::unique_ptr<smGlobals>
+        globals; // outlives the halt: the last session's thread may just let go of the mutex
+    globals = std::make_unique<smGlobals>(refuseSessions);
+    SMV = globals.get();
+    return 0;
+}
+
+void smHalt()
+{
+    {
+        const Locked locked(SMV->mutex);
+        SMV->isHalting = true;
+    }
+    for (const Session& sess : smSessions()) SmAbortSession(*sess, TermReason::cancelled);
+    const Locked locked(SMV->mutex);
+    while (!SMV->sessTable.empty()) SMV->changed.wait(SMV->mutex);
+}
+
+bool smRefusesSessions() { return SMV->refuseSessions; }
+
+std::uint64_t smConfigGeneration() { return SMV->configGeneration; }
+
+void smIncrConfigGeneration() { SMV->configGeneration++; }
+
+// ---- The table -----------------------------------------------------------------------------------------------------
+
+std::vector<Session> smSessions()
+{
+    if (!SMV) return {};
+    const Locked locked(SMV->mutex);
+    return SMV->sessTable;
+}
+
+Session smFindSession(std::uint32_t sessNum)
+{
+    if (!SMV) return nullptr;
+    const Locked locked(SMV->mutex);
+    for (const Session& sess : SMV->sessTable)
+        if (sess->sessNum == sessNum) return sess;
+    return nullptr;
+}
+
+bool SmIsSessionActive(std::uint32_t sessNum) { return smFindSession(sessNum) != nullptr; }
+
+bool smCountClientSession(SESSDESC& sess)
+{
+    const Locked locked(SMV->mutex);
+    sess.isCounted = true;
+    return ++SMV->clientSessCount <= options.maxSessions;
+}
+
+// ---- Begin and end -------------------------------------------------------------------------------------------------
+
+SESSDESC::SESSDESC(std::uint32_t sessNum) : sessNum(sessNum), startDate(LocalDate()), startNs(clockMonotonicNs()) {}
+
+SESSDESC::~SESSDESC() { wipeMemory(std::as_writable_bytes(std::span(password))); }
+
+static std::uint32_t nextSessionNumber() REQUIRES(SMV->mutex)
+{
+    SMV->nextSessNum++;
+    if ((SMV->nextSessNum & 0xFFFF) == 0) SMV->nextSessNum++; // some peers know its low half alone, and 0 as none
+    return SMV->nextSessNum;
+}
+
+Session smBeginSession(const Connection& connection, bool isOutbound)
+{
+    const Locked locked(SMV->mutex);
+    if (SMV->isHalting) return nullptr;
+    const Session sess = std::make_shared<SESSDESC>(nextSessionNumber());
+    sess->threadIndex = pkGetThreadIndex();
+    sess->isOutbound = isOutbound;
+    sess->connection = connection;
+    sess->methodName = connection->methodName();
+    sess->peer = connection->peer();
+    sess->language = options.language.get();
+    sess->txnGroupMax = static_cast<std::uint32_t>(options.txnGroupMax);
+    sess->stateNs = sess->startNs;
+    SMV->sessTable.push_back(sess);
+    SMV->changed.broadcast();
+    pkSetThreadSession(sess->sessNum);
+    return sess;
+}
+
+static std::vector<void (*)(SESSDESC&)>& endRoutines()
+{
+    static std::vector<void (*)(SESSDESC&)> routines; // filled while the components start
+    return routines;
+}
+
+static void enter(std::vector<void (*)(SESSDESC&)>& routines, void (*routine)(SESSDESC&)) // a component can start again
+{
+    if (std::find(routines.begin(), routines.end(), routine) == routines.end()) routines.push_back(routine);
+}
+
+void smAtSessionEnd(void (*routine)(SESSDESC&)) { enter(endRoutines(), routine); }
+
+void EndSession(SESSDESC& sess)
+{
+    TRACE(SESSION, "session %u ends", sess.sessNum);
+    if (!smHasEnded(sess)) (void)SmFlushVerb(sess);
+    for (void (*const routine)(SESSDESC&) : endRoutines()) routine(sess);
+
+    const Locked locked(SMV->mutex);
+    if (std::exchange(sess.isCounted, false)) SMV->clientSessCount--;
+    std::erase_if(SMV->sessTable, [&](const Session& other) { return other.get() == &sess; });
+    SMV->changed.broadcast();
+    pkSetThreadSession(0);
+}
+
+static std::vector<void (*)(SESSDESC&)>& abortRoutines()
+{
+    static std::vector<void (*)(SESSDESC&)> routines; // filled while the components start
+    return routines;
+}
+
+void smAtAbort(void (*routine)(SESSDESC&)) { enter(abortRoutines(), routine); }
+
+static void wake(SESSDESC& sess)
+{
+    OutStream stream;
+    {
+        const Locked locked(sess.mutex);
+        stream = sess.adminStream;
+    }
+    if (stream) outCancelStream(*stream);
+    for (void (*const routine)(SESSDESC&) : abortRoutines()) routine(sess);
+}
+
+int SmAbortSession(SESSDESC& sess, TermReason reason)
+{
+    if (sess.preemptInFlight) return 0; // the preemption ends it
+    TermReason none = TermReason::none;
+    if (sess.termReason.compare_exchange_strong(none, reason)) {
+        TRACE(SESSION, "session %u is ended with reason %d", sess.sessNum, static_cast<int>(reason));
+        sess.connection->abort();
+    }
+    wake(sess); // one whose connection has broken can still wait elsewhere
+    return 0;
+}
+
+void smSetSessInTxn(SESSDESC& sess) { sess.inTxn = true; }
+
+void smClearSessInTxn(SESSDESC& sess) { sess.inTxn = false; }
+
+// ---- The end message -----------------------------------------------------------------------------------------------
+
+static void reportGoodEnd(const SESSDESC& sess)
+{
+    const int number = static_cast<int>(sess.sessNum);
+    switch (sess.clientType) {
+    case ClientType::admin:
+        return outMsgf(SESS_ENDED_ADMIN, number, sess.id, sess.platform);
+    case ClientType::server:
+        return outMsgf(SESS_ENDED_SERVER, number, sess.id, sess.platform);
+    default:
+        return outMsgf(SESS_ENDED_NODE, number, sess.id, sess.platform);
+    }
+}
+
+static void reportSevered(const SESSDESC& sess)
+{
+    const int number = static_cast<int>(sess.sessNum);
+    if (sess.kind == SessionKind::exportImport) return;               // its peer ends it like this
+    if (sess.clientType == ClientType::server && !sess.inTxn) return; // a partner may leave when nothing is open
+    switch (sess.clientType) {
+    case ClientType::node:
+        return outMsgf(SESS_TERM_SEVERED, number, sess.id, sess.platform);
+    case ClientType::admin:
+        return outMsgf(SESS_TERM_ADMIN_SEVERED, number, sess.id, sess.platform);
+    default:
+        return outMsgf(SESS_TERM_SRVR_SEVERED, number, sess.id, sess.platform);
+    }
+}
+
+void smEndMessage(SESSDESC& sess)
+{
+    if (smHasEnded(sess) && sess.preemptInFlight) sess.termReason = TermReason::preempted;
+    const int number = static_cast<int>(sess.sessNum);
+    switch (sess.termReason) {
+    case TermReason::none:
+        return reportGoodEnd(sess);
+    case TermReason::severed:
+        return reportSevered(sess);
+    case TermReason::commTimeout:
+        return outMsgf(SESS_TERM_TIMEOUT, number, sess.id, sess.platform, static_cast<int>(options.commTimeoutSeconds));
+    case TermReason::idleTimeout:
+        return outMsgf(SESS_TERM_IDLE, number, sess.id, sess.platform, static_cast<int>(options.idleTimeoutMinutes));
+    case TermReason::cancelled:
+        return outMsgf(SESS_TERM_FORCED, number, sess.id, sess.platform);
+    case TermReason::protocol:
+        return outMsgf(SESS_TERM_PROTOCOL, number, sess.id, sess.platform);
+    case TermReason::memory:
+        return outMsgf(SESS_TERM_MEMORY, number, sess.id, sess.platform);
+    case TermReason::internal:
+        return outMsgf(SESS_TERM_INTERNAL, number, sess.id, sess.platform);
+    case TermReason::preempted:
+        return outMsgf(SESS_TERM_PREEMPTED, number, sess.id, sess.platform);
+    case TermReason::throughput:
+        return outMsgf(SESS_TERM_THRUPUT, number, sess.id, sess.platform,
+                       static_cast<int>(options.throughputDataThresholdKBPerSecond),
+                       static_cast<int>(options.throughputTimeThresholdMinutes));
+    case TermReason::noPath:
+        return outMsgf(SESS_TERM_NO_PATH, number, sess.id);
+    }
+}
+
+// ---- Reports about verbs -------------------------------------------------------------------------------------------
+
+void smOutOfSequence(SESSDESC& sess, const Verb& verb)
+{
+    outMsgf(SESS_PROTO_OUTOFSEQ, static_cast<int>(sess.sessNum), sess.id, sess.platform, verb.name());
+    SmAbortSession(sess, TermReason::protocol);
+}

@@ -1,0 +1,64 @@
+// SHOW SESSIONS and the reports of faults show the same of a session.
+#include "session/smshow.h"
+
+#include "command/admadmin.h"
+#include "output/format.h"
+#include "output/outmsg.h"
+#include "output/stream.h"
+#include "platform/clock.h"
+#include "session/sm_private.h"
+#include "session/smmounts.h"
+#include "session/smview.h"
+
+static void showCounts(outStreamDesc* out, const char* name, const ObjectCounts& counts)
+{
+    outPrintf(out, "  %s: %u objects stored (%s bytes), %u fetched (%s bytes)~", name, counts.in,
+              outFmtNumber64(counts.bytesIn).c_str(), counts.out, outFmtNumber64(counts.bytesOut).c_str());
+}
+
+static void showSession(outStreamDesc* out, const SESSDESC& sess)
+{
+    const SessionView view = smGetView(sess, clockMonotonicNs());
+    const SessionWho& who = view.who;
+    ObjectCounts backup, archive, spaceManaged;
+    {
+        const LockedUnlessHeld locked(sess.mutex);
+        backup = sess.backup;
+        archive = sess.archive;
+        spaceManaged = sess.spaceManaged;
+    }
+    outPrintf(out, "Session %u: %s %s, owner %s, platform %s~", view.number,
+              outGetMsgText(smWordFor(who.clientType).text).c_str(), who.name.c_str(), who.owner.c_str(),
+              who.platform.c_str());
+    outPrintf(out, "  Kind %d, %s by %s, thread %d, state %s for %llu s, reason to end %d~", static_cast<int>(who.kind),
+              sess.isOutbound ? "outbound" : "inbound", view.method.c_str(), sess.threadIndex,
+              outGetMsgText(view.state.text).c_str(), static_cast<unsigned long long>(view.waitSeconds),
+              static_cast<int>(sess.termReason.load()));
+    if (!who.agentName.empty())
+        outPrintf(out, "  Runs for session %u of storage agent %s~", sess.agentSessNum.load(), who.agentName.c_str());
+    showCounts(out, "Backup", backup);
+    showCounts(out, "Archive", archive);
+    showCounts(out, "Space management", spaceManaged);
+    outPrintf(out, "  Last verb %s: %s~", view.lastVerbReceived ? "received" : "sent", smGetVerbName(view.lastVerb));
+    outPrintf(out, "  Mount points: %d~", smGetSessMountCount(who.id, view.number));
+}
+
+AdmRc SmShowSessions(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    for (const Session& sess : smSessions()) showSession(cmd.out, *sess);
+    return RC_OK;
+}
+
+static std::vector<Session> allSessions()
+{
+    if (!SMV) return {};
+    const LockedUnlessHeld locked(SMV->mutex);
+    return SMV->sessTable;
+}
+
+void SmSessionContextReport(ThreadIndex thread, outStreamDesc* out)
+{
+    for (const Session& sess : allSessions())
+        if (sess->threadIndex == thread) showSession(out, *sess);
+}

@@ -1,0 +1,77 @@
+// What is said around a sign-on: what this server is, what its peer is, and the answers by which somebody comes in or
+// is sent away.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "command/admnode.h"
+#include "output/message.h"
+#include "session/session.h"
+
+// The generation of the protocol that this server speaks. Peers choose by it what they send, so it is not the version
+// of the product.
+inline constexpr ClientLevel protocolGeneration{5, 5, 7, 0};
+
+enum SignOnCode : std::uint8_t { // fixed: sent
+    signOnAccepted = 0,
+    signOnNoRoom = 1, // too many sessions, or a storage agent that is too new
+    signOnExpired = 2,
+    signOnUnknown = 3, // or not usable like this
+    signOnNotNow = 5,
+    signOnNoRegistration = 6,
+    signOnTooOld = 7,
+    signOnTooNew = 8,
+    signOnLocked = 11,
+    signOnNoMemory = 13,
+    signOnNoDbSpace = 14,
+    signOnNoLogSpace = 15,
+    signOnInternal = 16,
+    signOnNotAllowed = 18,
+    signOnAfterCancel = 19, // accepted; a person has ended the node's last session
+    signOnNoUnicode = 20,
+    signOnNotAuthorized = 21,
+    signOnWrongType = 23,
+    signOnByServerOnly = 24,
+    signOnOnAdminPort = 25,
+    signOnConflict = 26,
+    signOnWrongPort = 27,
+};
+
+void smForget(std::string& secret); // wipes and empties it
+
+// ---- Refusals ------------------------------------------------------------------------------------------------------
+
+struct Refusal {
+    Message<Int, Text, Text> message; // for people: session, name, platform
+    SignOnCode code;                  // for the peer
+};
+const Refusal& smRefusalFor(AdmAnswer answer); // of whoever looked the peer up
+void smRefuse(SESSDESC& sess, const Refusal& refusal);
+void smTellRefusal(const SESSDESC& sess, Message<Int, Text, Text> message); // the half for people alone
+
+// ---- Verbs ---------------------------------------------------------------------------------------------------------
+
+// All of these answer 0, or -1: the session is over.
+
+[[nodiscard]] int smSendIdentifyResp(SESSDESC& sess);
+[[nodiscard]] int SendQueryConfigResp(SESSDESC& sess); // how this server is called and reached
+
+// Receives what newer peers say of themselves after the SignOn. `note` gets what the node's row will keep.
+[[nodiscard]] int smSignOnEnhanced(SESSDESC& sess, SignOnNote* note = nullptr);
+
+struct UserAnswer { // about the administrator who signs on as a node
+    std::uint8_t result = 0;
+    std::uint16_t authority = 0; // over the node
+};
+[[nodiscard]] int smSendSignOnResp(SESSDESC& sess, SignOnCode result, const NodeOpen* node = nullptr,
+                                   const UserAnswer& user = {});
+
+enum class AuthVerdict : std::uint8_t { accepted = 1, refused = 2, expired = 3 }; // fixed: sent
+[[nodiscard]] int smSendAuthResult(SESSDESC& sess, AuthVerdict verdict, Date lastAccess = noDate);
+
+struct SignOnOutcome {
+    int node = 0, user = 0; // AuthRc, or a SignOnCode that came up later
+    Date nodeDate, userDate;
+};
+[[nodiscard]] int smSendSignOnAuthResult(SESSDESC& sess, const SignOnOutcome& outcome);

@@ -1,0 +1,106 @@
+// Copies what others may know of a session. Its mutex is held for the copy alone; a report of a fault can be made by a
+// thread that holds it already.
+#include "session/smview.h"
+
+#include "messages/output.h"
+#include "messages/session.h"
+
+// ---- Who it is -----------------------------------------------------------------------------------------------------
+
+static std::string nameOf(const SESSDESC& sess)
+{
+    if (sess.clientType == ClientType::server && !sess.userId.empty()) return sess.userId; // the partner
+    return sess.signedOnAs.empty() ? sess.id : sess.id + " (" + sess.signedOnAs + ")";
+}
+
+SessionWho smGetWho(const SESSDESC& sess)
+{
+    const LockedUnlessHeld locked(sess.mutex);
+    return {sess.kind, sess.clientType, nameOf(sess), sess.id, sess.owner, sess.platform, sess.agentName};
+}
+
+StateWord smWordFor(ClientType type)
+{
+    if (type == ClientType::admin) return {RESP_ADMIN, 5};
+    return type == ClientType::server ? StateWord{RESP_NODETYPE_SERVER, 6} : StateWord{RESP_NODE, 4};
+}
+
+// ---- How it goes ---------------------------------------------------------------------------------------------------
+
+static StateWord wordFor(SessState state)
+{
+    switch (state) {
+    case SessState::start:
+        return {RESP_START, 1};
+    case SessState::end:
+        return {RESP_END, 2};
+    case SessState::run:
+        return {RESP_RUNNING, 3};
+    case SessState::idleWait:
+        return {RESP_IDLEWAIT, 4};
+    case SessState::sendWait:
+        return {RESP_SENDWAIT, 5};
+    case SessState::recvWait:
+        return {RESP_RECVWAIT, 6};
+    }
+    return {RESP_UNKNOWN, -9999};
+}
+
+std::uint64_t smSecondsSince(std::uint64_t thenNs, std::uint64_t nowNs)
+{
+    constexpr std::uint64_t second = 1'000'000'000;
+    return nowNs < thenNs ? 0 : (nowNs - thenNs) / second;
+}
+
+SessionLoad smGetLoad(const SESSDESC& sess, std::uint64_t nowNs)
+{
+    const std::int64_t begin = sess.firstDataTime;
+    if (begin == 0) return {};
+    const auto mediaSeconds = static_cast<std::int64_t>(smGetMediaWaits(sess).waitedMs(nowNs) / 1000);
+    const std::int64_t seconds = DateToTime(LocalDate()) - begin - mediaSeconds;
+    if (seconds <= 0) return {};
+    const auto kilobytes = static_cast<std::int64_t>((sess.bytesSent + sess.bytesReceived) / 1024);
+    return {seconds, kilobytes / seconds};
+}
+
+SessionView smGetView(const SESSDESC& sess, std::uint64_t nowNs)
+{
+    const SessState state = sess.state;
+    const bool waitsForPeer =
+        state == SessState::idleWait || state == SessState::sendWait || state == SessState::recvWait;
+    SessionView view;
+    view.number = sess.sessNum;
+    view.startDate = sess.startDate;
+    view.method = sess.methodName;
+    view.who = smGetWho(sess);
+    view.state = wordFor(state);
+    view.waitSeconds = waitsForPeer ? smSecondsSince(sess.stateNs, nowNs) : 0;
+    view.bytesSent = sess.bytesSent;
+    view.bytesReceived = sess.bytesReceived;
+    view.firstDataTime = sess.firstDataTime;
+    view.lastVerb = sess.lastVerb;
+    view.lastVerbReceived = sess.lastVerbReceived;
+    view.media = smGetMediaWaits(sess);
+    view.nowNs = nowNs;
+    if (view.media.isWaiting()) {
+        view.state = {RESP_MEDIAWAIT, 7};
+        view.waitSeconds = smSecondsSince(view.media.waitStartNs, nowNs);
+    }
+    return view;
+}
+
+std::vector<std::string> smMediaNames(const MediaWait& entry, const char* scratch)
+{
+    switch (entry.state) {
+    case MediaState::mountPointWait:
+        return {entry.input, entry.output};
+    case MediaState::inputMountWait:
+    case MediaState::inputAccessWait:
+    case MediaState::inputInUse:
+        return {entry.input};
+    case MediaState::outputMountWait:
+        return {entry.output.empty() ? scratch : entry.output};
+    default:
+        return {entry.output};
+    }
+}

@@ -1,0 +1,50 @@
+// What a session is and how it goes, copied for those who look at it from other threads.
+#pragma once
+
+#include "output/message.h"
+#include "session/session.h"
+#include "session/smmedia.h"
+
+struct SessionWho {
+    SessionKind kind{};
+    ClientType clientType{};
+    std::string name; // as people know it
+    std::string id, owner, platform, agentName;
+
+    bool isExport() const // ends with its process
+    {
+        return kind == SessionKind::exportImport || kind == SessionKind::serverExport;
+    }
+};
+SessionWho smGetWho(const SESSDESC& sess);
+
+struct SessionLoad {          // since its first data, without the time in which it waited for media
+    std::int64_t seconds = 0; // 0: it has not moved data yet
+    std::int64_t kilobytesPerSecond = 0;
+};
+SessionLoad smGetLoad(const SESSDESC& sess, std::uint64_t nowNs); // clockMonotonicNs
+
+struct StateWord { // for people, and for programs that read the answer
+    Message<> text;
+    int code; // fixed
+};
+StateWord smWordFor(ClientType type);
+
+struct SessionView {
+    std::uint32_t number = 0;
+    Date startDate;
+    std::string method;
+    SessionWho who;
+    StateWord state{};
+    std::uint64_t waitSeconds = 0, bytesSent = 0, bytesReceived = 0;
+    std::int64_t firstDataTime = 0; // 0: none yet
+    std::uint32_t lastVerb = 0;
+    bool lastVerbReceived = true;
+    smMediaWaits media;
+    std::uint64_t nowNs = 0; // the moment of the copy
+};
+SessionView smGetView(const SESSDESC& sess, std::uint64_t nowNs);
+
+std::uint64_t smSecondsSince(std::uint64_t thenNs, std::uint64_t nowNs); // 0 when that is still to come
+// What an entry is about: device classes while it waits for mount points, else one volume. Some can be empty.
+std::vector<std::string> smMediaNames(const MediaWait& entry, const char* scratch);

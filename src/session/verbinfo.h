@@ -1,0 +1,47 @@
+// How the catalogue describes verbs, for what works on all of them: the check of received verbs, the displays, the
+// builders.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+enum class VerbType : std::uint8_t { u8, u16, u32, u64, date, text, block, fixed, rest };
+
+struct VerbCondition { // under which a field is checked
+    enum Kind : std::uint8_t {
+        always,
+        capability, // the peer can do `value`
+        mask16,     // the number at the offset has a bit of `value`
+        equals32,
+        above8,
+        storesImage, // of RemoteOpInit alone
+    };
+    Kind kind = always;
+    std::uint16_t offset = 0;
+    std::uint16_t value = 0;
+};
+
+inline constexpr std::uint32_t verbLongName = 0xFFFFFFFF; // 512 when the peer can take so many bytes, else 256
+inline constexpr std::uint32_t verbSegments = 0xFFFFFFFE; // what the segments need that the verb counts
+
+struct VerbFieldInfo {
+    std::uint16_t offset;
+    VerbType type;
+    const char* name;
+    std::uint32_t longest; // of text and block; 0: as long as the verb allows. Of fixed: the size
+    const char* checkedAs; // null: not checked
+    VerbCondition when;
+    bool isSecret; // only its length may be shown
+};
+
+struct VerbInfo {
+    std::uint32_t code;
+    const char* name;        // null: displays show none
+    std::uint16_t fixedSize; // with the header; there the variable area begins
+    bool endsInZero;         // one zero byte follows the variable area
+    bool isCovered;          // there may be secrets among its bytes: only its fields may be shown
+    std::uint16_t firstField, fieldCount;
+};
+const VerbInfo* verbFind(std::uint32_t code); // null: no such verb
+std::span<const VerbInfo> verbCatalogue();    // by code
+std::span<const VerbFieldInfo> verbFieldsOf(const VerbInfo& verb);

@@ -1,0 +1,5 @@
+#pragma once
+
+struct StartRequest;
+
+int runSetStorageServer(StartRequest& request); // the start mode SETSTORAGESERVER

@@ -1,0 +1,355 @@
+// The activity log as a whole: threads that speak at once, deletions, a power failure, a full database.
+#include "admin/actlog.h"
+
+#include <random>
+
+#include "admin/actlogquery.h"
+#include "admin/actsummary.h"
+#include "command/admfixture.h"
+#include "command/command.h"
+#include "kernel/pkthread.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/schedule.h"
+#include "output/events.h"
+#include "output/outmsg.h"
+#include "output/output.h"
+#include "output/tableformat.h"
+#include "platform/clock.h"
+#include "platform/filefaults.h"
+#include "support/server.h"
+
+static constexpr auto message = CS_SCHCMD_COMPLETE_SUCCESS; // has a text of one's own
+
+class ActivityLog : public Administration
+{
+protected:
+    ActivityLog()
+    {
+        EXPECT_EQ(outStart(""), 0);
+        admElDisableVector(receiverConsole, EventVector().set()); // the terminal shows the tests
+        EXPECT_EQ(admStartActivityLog(), 0);
+    }
+    ~ActivityLog() override
+    {
+        admHaltActivityLog();
+        outCloseStream(heard);
+        outStop();
+        admElInit();
+    }
+    void halt()
+    {
+        admHaltActivityLog();
+        admHaltSettings();
+        engine.halt();
+    }
+    void start()
+    {
+        engine.start();
+        ASSERT_EQ(admInit(), 0);
+        ASSERT_EQ(admStartActivityLog(), 0);
+    }
+    void restartLog() // everything that was said before is in it now
+    {
+        admHaltActivityLog();
+        EXPECT_EQ(admStartActivityLog(), 0);
+    }
+
+    std::vector<ActlogRow> rows(std::uint32_t number = message.number)
+    {
+        std::vector<ActlogRow> all;
+        tmTxn txn(HERE);
+        EXPECT_EQ(admACTLOG(txn, noDate,
+                            [&](const ActlogRow& row) {
+                                if (number == 0 || row.msgno == number) all.push_back(row);
+                                return true;
+                            }),
+                  tbOk);
+        return all;
+    }
+    void expectRightSize() // while nobody writes
+    {
+        admHaltActivityLog();
+        std::uint64_t bytes = 0;
+        const std::vector<ActlogRow> all = rows(0);
+        for (const ActlogRow& row : all) bytes += 29 + row.message.size();
+        EXPECT_EQ(admGetActivityLogSize().entries, all.size());
+        EXPECT_EQ(admGetActivityLogSize().bytes, bytes);
+        EXPECT_EQ(admStartActivityLog(), 0);
+    }
+    int timesHeard(std::uint16_t number) // since it was asked last
+    {
+        int times = 0;
+        outMsgf(ADM_EVENT_SERVER_DELETED);
+        for (StreamRecord record;
+             outReadRecord(*heard, record) == 0 && record.number != ADM_EVENT_SERVER_DELETED.number;)
+            times += record.number == number;
+        return times;
+    }
+
+    OutStream heard = outOpenStream("AMENG", catchConsole, StreamType::activityLog);
+};
+
+TEST_F(ActivityLog, HasTheMessagesOfAllThreadsInTheirOrder)
+{
+    constexpr int threads = 8, messages = 700;
+    const auto transactions = [] { return tmGetTsn(tmTxn(HERE)).number; };
+    const std::uint64_t before = transactions();
+    std::vector<ThreadIndex> speakers(threads);
+    for (int i = 0; i < threads; i++)
+        ASSERT_EQ(pkCreateThread(
+                      "speaker",
+                      [i] {
+                          pkSetThreadSession(static_cast<std::uint32_t>(i + 1));
+                          for (int j = 0; j < messages; j++) outMsgf(message, std::to_string(j));
+                          return 0;
+                      },
+                      &speakers[static_cast<std::size_t>(i)]),
+                  0);
+    for (const ThreadIndex speaker : speakers) pkJoinThread(speaker);
+    restartLog();
+    EXPECT_LT(transactions() - before, threads * messages / 4) << "what comes together is stored together";
+
+    std::vector<int> next(threads);
+    for (const ActlogRow& row : rows()) {
+        ASSERT_TRUE(row.session && *row.session <= threads);
+        EXPECT_EQ(row.message,
+                  "KVQ2751I " + outGetMsgText(message, std::to_string(next[*row.session - 1]++))); // without a gap
+    }
+    EXPECT_EQ(next, std::vector<int>(threads, messages));
+    expectRightSize();
+}
+
+static void putEvent(EventOrigin origin, const std::string& from, const std::string& text)
+{
+    Event event;
+    event.number = 4007;
+    event.origin = origin;
+    event.date = LocalDate();
+    event.session = 12;
+    (origin == EventOrigin::client ? event.node : event.server) = from;
+    event.text = text;
+    admPutEvent(1 << receiverActlog, event);
+}
+
+TEST_F(ActivityLog, KeepsLongTextsAndSingleLines)
+{
+    constexpr std::size_t length = 4000;
+    outMsgf(message, std::string(length, 'x'));
+    outWriteText(nullptr, "first line\nsecond line");
+    restartLog();
+    std::string whole;
+    for (const ActlogRow& row : rows()) whole += row.message;
+    EXPECT_EQ(whole, "KVQ2751I " + outGetMsgText(message, std::string(length, 'x')));
+    const std::vector<ActlogRow> all = rows(0);
+    const auto isFirst = [](const ActlogRow& row) { return row.message == "first line"; };
+    const auto first = std::find_if(all.begin(), all.end(), isFirst);
+    ASSERT_TRUE(all.end() - first >= 2);
+    EXPECT_EQ(first[1].message, "second line");
+}
+
+// The messages that a query shows, without their dates.
+static std::vector<std::string> ask(const std::string& operands)
+{
+    const OutStream out = outOpenStream("AMENG", catchNothing, StreamType::command);
+    admCmdDesc cmd;
+    cmd.out = out.get();
+    cmd.administrator = serverConsole;
+    cmd.text = "query actlog " + operands;
+    const AdmRc rc = admCommand(cmd);
+    outCmdComplete(*out, rc);
+    std::vector<std::string> shown;
+    StreamRecord record;
+    while (outReadRecord(*out, record) == 0 && record.kind != RecordKind::end)
+        if (record.kind == RecordKind::table)
+            showTable(*out, 200, [&shown](std::string_view lines) {
+                if (const std::size_t text = lines.find("KV"); text != std::string_view::npos)
+                    shown.emplace_back(strTrim(lines.substr(text)));
+            });
+    EXPECT_EQ(rc, shown.empty() ? RC_NOTFOUND : RC_OK) << operands;
+    outCloseStream(out);
+    return shown;
+}
+
+TEST_F(ActivityLog, AnswersQueries)
+{
+    using Lines = std::vector<std::string>;
+    pkSetThreadSession(5);
+    outMsgf(message, "NIGHTLY");
+    pkSetThreadSession(0);
+    putEvent(EventOrigin::client, "ANN", "KVJ4007E Access\ndenied");
+    putEvent(EventOrigin::server, "OTHER", "KVQ0101E Trouble");
+    restartLog();
+    const std::string nightly = "KVQ2751I Schedule NIGHTLY has completed.",
+                      ann = "KVJ4007E (Session: 12, Node: ANN) Access denied",
+                      other = "KVQ0101E (Session: 12, Server: OTHER) Trouble";
+    const std::pair<const char*, Lines> cases[] = {
+        {"search=night*completed", {nightly}},
+        {"msgno=4007", {ann, other}},
+        {"search=ann", {ann}},
+        {"nodename=a*", {ann}},
+        {"nodename=a* ownername=joe", {}},
+        {"originator=client", {ann}},
+        {"originator=server servername=oth*", {other}},
+        {"sessnum=12", {ann, other}},
+        {"sessnum=5", {nightly}},
+        {"msgno=2751 begindate=today begintime=now-1 enddate=today endtime=now", {nightly}},
+        {"msgno=2751 begindate=today-2 enddate=today-1", {}},
+    };
+    for (const auto& [operands, expected] : cases) EXPECT_EQ(ask(operands), expected) << operands;
+}
+
+// ---- Deletion ------------------------------------------------------------------------------------------------------
+
+static constexpr std::int64_t day = 24 * 3600;
+
+TEST_F(ActivityLog, DeletesWhatIsTooOld)
+{
+    set(&ServerSettings::activityLogRetention, 2);
+    set(&ServerSettings::summaryRetentionDays, 2);
+    for (int i = 0; i < 450; i++) outMsgf(message, "old");
+    admInsertActivitySummary({.start = LocalDate(), .end = LocalDate(), .activity = "BACKUP"});
+    restartLog();
+    clockJump(2 * day);
+    admInsertActivitySummary({.start = LocalDate(), .end = LocalDate(), .activity = "ARCHIVE"});
+    outMsgf(message, "new");
+    restartLog();
+    EXPECT_EQ(rows().size(), 451u) << "two days are not over";
+    clockJump(day);
+    outMsgf(message, "newest");
+    EXPECT_TRUE(untilTrue([this] { return rows(ACT_LOG_DELETE_COMPLETED.number).size() == 1; }));
+    EXPECT_EQ(rows().size(), 2u);
+    std::vector<std::string> activities;
+    {
+        tmTxn txn(HERE);
+        EXPECT_EQ(admSUMMARY(txn, noDate,
+                             [&](const SummaryRow& row) {
+                                 activities.push_back(row.activity);
+                                 return true;
+                             }),
+                  tbOk);
+    }
+    EXPECT_EQ(activities, std::vector<std::string>{"ARCHIVE"});
+    expectRightSize();
+    clockJump(-3 * day);
+}
+
+TEST_F(ActivityLog, DeletesWhatIsTooMuch)
+{
+    constexpr std::uint64_t megabyte = 1024 * 1024;
+    set(&ServerSettings::activityLogBySize, true);
+    for (int i = 0; i < 2500; i++) outMsgf(message, std::to_string(i) + std::string(1200, 'x'));
+    EXPECT_TRUE(untilTrue([] { return admGetActivityLogSize().bytes > 0; }));
+    restartLog();
+    EXPECT_TRUE(untilTrue([this] {
+        outMsgf(message, "last");
+        return admGetActivityLogSize().bytes < 2 * megabyte && !rows(ACT_LOG_DELETE_COMPLETED.number).empty();
+    }));
+    EXPECT_GT(admGetActivityLogSize().bytes, megabyte / 2);
+    expectRightSize();
+    EXPECT_NE(rows().front().message.find("xxx"), std::string::npos) << "the oldest go first";
+    EXPECT_NE(rows().back().message.find("last"), std::string::npos);
+}
+
+TEST_F(ActivityLog, EndsWhenNothingIsToBeKept)
+{
+    outMsgf(message, "kept");
+    EXPECT_TRUE(untilTrue([this] { return rows().size() == 1; }));
+    set(&ServerSettings::activityLogRetention, 0);
+    outMsgf(message, "noticed");
+    EXPECT_TRUE(untilTrue([this] { return !rows(ACT_LOG_STOPPED.number).empty(); }));
+    outMsgf(message, "not kept");
+    restartLog();
+    EXPECT_EQ(rows().size(), 2u);
+    EXPECT_EQ(rows(0).back().msgno, ACT_LOG_STOPPED.number);
+    set(&ServerSettings::activityLogRetention, 1);
+    outMsgf(message, "kept again");
+    restartLog();
+    EXPECT_EQ(rows().size(), 3u);
+}
+
+// ---- Failures ------------------------------------------------------------------------------------------------------
+
+TEST_F(ActivityLog, LosesOnlyTheLastMomentsBeforeAPowerFailure)
+{
+    const unsigned seed = std::random_device()();
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    std::mt19937 random(seed);
+    const std::string journal = engine.folder / "journal";
+    int said = 0;
+    const auto say = [&] {
+        for (unsigned count = random() % 2000; count > 0; count--) outMsgf(message, std::to_string(said++));
+    };
+    for (int round = 0; round < 4; round++) {
+        halt();
+        filesKeepUnsynced(journal);
+        start();
+        say();
+        restartLog();
+        const int stored = said;
+        say();
+        EXPECT_TRUE(round % 2 || outFlush(10'000));
+        filesCutPower();
+        halt();
+        filesLoseUnsynced(journal);
+        start();
+
+        const std::vector<ActlogRow> all = rows();
+        const int found = static_cast<int>(all.size());
+        EXPECT_TRUE(found >= stored && found <= said) << found << " of " << stored << " to " << said;
+        for (int i = 0; i < found; i++)
+            ASSERT_EQ(all[static_cast<std::size_t>(i)].message,
+                      "KVQ2751I " + outGetMsgText(message, std::to_string(i)));
+        expectRightSize();
+        said = found;
+    }
+}
+
+// A hundred rows in each transaction, until something ends it; that is its result.
+static int forManyRows(const std::function<int(tbHandle& table, std::uint32_t key)>& work)
+{
+    for (std::uint32_t key = 0;;) {
+        tmTxn txn(HERE);
+        tbHandle* table;
+        int rc = tbOpen(txn, "Filler", table);
+        for (int i = 0; i < 100 && !rc; i++) rc = work(*table, key++);
+        if (txn.end() != tmOk) return tbNotAvailable;
+        if (rc) return rc;
+    }
+}
+
+static int fillDatabase()
+{
+    {
+        tmTxn txn(HERE);
+        EXPECT_EQ(tbCreate(txn, "Filler", {2, 1, 0}), tbOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    }
+    return forManyRows([text = std::string(1900, 'x')](tbHandle& table, std::uint32_t key) {
+        const tbColValue row[] = {key, text};
+        return tbInsert(table, row);
+    });
+}
+
+static int emptyDatabase()
+{
+    return forManyRows([](tbHandle& table, std::uint32_t key) {
+        const tbColValue column(key);
+        return tbDelete(table, {&column, 1});
+    });
+}
+
+TEST_F(ActivityLog, WaitsWhileTheDatabaseIsFull)
+{
+    ASSERT_EQ(fillDatabase(), tbNoDbSpace);
+    for (int i = 0; i < 3000; i++) outMsgf(message, std::to_string(i));
+    EXPECT_TRUE(untilTrue([this] { return timesHeard(ACT_LOG_NO_DB_SPACE.number) == 1; }));
+    pkDelayThread(1200); // it tries again meanwhile
+    EXPECT_EQ(timesHeard(ACT_LOG_NO_DB_SPACE.number), 0) << "told once";
+    EXPECT_EQ(emptyDatabase(), tbNotFound);
+    EXPECT_TRUE(untilTrue([this] { return rows().size() == 3000; }));
+    restartLog();
+    EXPECT_EQ(rows(ACT_LOG_RESTARTED.number).size(), 1u);
+    EXPECT_TRUE(rows(ACT_LOG_NO_DB_SPACE.number).empty());
+    expectRightSize();
+}

@@ -1,0 +1,91 @@
+// Commands on nodes beside others: sign-ons that come at the same moment, and answers with very many rows.
+#include <malloc.h>
+
+#include "command/admdirectory.h"
+#include "kernel/pkthread.h"
+#include "messages/admin.h"
+#include "platform/pointcontrol.h"
+#include "policy/pmdomain.h"
+#include "server/smadmin.h"
+#include "support/adminclient.h"
+#include "support/engine.h"
+#include "support/server.h"
+
+// ---- Removal and sign-on -------------------------------------------------------------------------------------------
+
+static AdmAnswer removeNode(tmTxnDesc* txn, bool& isFree)
+{
+    Node node;
+    if (const AdmAnswer answer = admLockNode(txn, "ANN", node)) return answer;
+    if (const AdmAnswer answer = admReserveNode(txn, "ANN", isFree)) return answer;
+    if (!isFree) return admOk;
+    EXPECT_EQ(nodes.remove(txn, node), 0);
+    return admNodeChanged(txn, "ANN");
+}
+
+TEST(NodesBesideOthers, ASignOnWaitsForARemovalAndLearnsItsOutcome)
+{
+    TestEngine engine;
+    ASSERT_EQ(admInit(), 0);
+    ASSERT_EQ(pmInit(), 0);
+    ASSERT_EQ(commit([](tmTxnDesc* txn) { return admRegisterNode(txn, {.name = "ANN"}); }), admOk);
+    bool isFree = false;
+    for (const bool commits : {false, true}) {
+        tmTxn txn(HERE);
+        ASSERT_EQ(removeNode(txn, isFree), admOk);
+        ASSERT_TRUE(isFree);
+        pointsForget();
+        pointHold("adm.use.waits");
+        pointRelease("adm.use.waits");
+        NodeOpen open;
+        int answer = -1;
+        ThreadIndex signOn;
+        ASSERT_EQ(pkCreateThread(
+                      "sign-on", [&] { return answer = admOpenNode("ANN", "Linux", 1, open); }, &signOn),
+                  0);
+        EXPECT_TRUE(pointAwait("adm.use.waits"));
+        if (commits)
+            EXPECT_EQ(txn.end(), tmOk);
+        else
+            txn.abort();
+        pkJoinThread(signOn);
+        EXPECT_EQ(answer, commits ? admNoNode : admOk);
+        if (commits) continue;
+        EXPECT_EQ(commit([&](tmTxnDesc* inside) { return removeNode(inside, isFree); }), admOk);
+        EXPECT_FALSE(isFree); // the session works with it now
+        admCloseNode("ANN", 1);
+    }
+    pointsForget();
+    pmHalt();
+    admHaltSettings();
+}
+
+// ---- Many nodes ----------------------------------------------------------------------------------------------------
+
+TEST(NodesBesideOthers, AQueryOverManyNodesAnswersAtOnceAndKeepsNoCopyOfThem)
+{
+    constexpr unsigned count = 100'000;
+    constexpr std::size_t mostBytes = 1 << 19; // what the session itself needs; a list of all would be more
+    TestServer server;
+    smStartAdminSessions();
+    server.add(AdminRegistration{.name = "JOE", .password = "joes"});
+    for (unsigned i = 0; i < count; i++) {
+        Node node;
+        node.name = "NODE" + std::to_string(count + i);
+        node.id = count + i;
+        nodeDirectory.show(node.name, std::make_shared<const Node>(node));
+    }
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    const std::size_t before = mallinfo2().uordblks;
+    joe.give("QUERY NODE");
+    const Verb first = joe.receive(); // and reads nothing more: the query waits with the rest
+    EXPECT_NE(std::string(reinterpret_cast<const char*>(first.bytes().data()), first.bytes().size()).find("NODE100000"),
+              std::string::npos);
+    EXPECT_LT(mallinfo2().uordblks, before + mostBytes);
+    joe.leave();
+    EXPECT_TRUE(untilTrue([] { return adminDirectory.usesOf("JOE") == 0; })); // nobody reads the rest
+
+    AdminClient again(server.connect(), asAdmin("JOE"), "joes");
+    EXPECT_EQ(again.run("QUERY NODE").rows.size(), count);
+    EXPECT_EQ(again.run("QUERY NODE NODE19999*,NODE100000").rows.size(), 11u);
+}

@@ -1,0 +1,100 @@
+// Administrators: their rights, and that nobody can lock the last one out.
+#include "command/admadmin.h"
+
+#include "command/admdirectory.h"
+#include "command/admfixture.h"
+#include "platform/pointcontrol.h"
+
+using Admins = Administration;
+
+static AdmAnswer enroll(const AdminRegistration& admin)
+{
+    return commit([&](tmTxnDesc* txn) { return admRegisterAdmin(txn, admin); });
+}
+
+static std::uint32_t idOf(const std::string& name) { return adminDirectory.find(name)->id; }
+
+// Puts rows into the tables of the classes, as a grant does.
+template <typename Row> static void grant(const std::string& name, const Table<Row>& table, const Row& right)
+{
+    EXPECT_EQ(commit([&](tmTxnDesc* txn) {
+                  EXPECT_EQ(table.insert(txn, right), tbOk);
+                  return admAdminChanged(txn, name);
+              }),
+              admOk);
+}
+
+TEST_F(Admins, GuessingDoesNotLockOutTheLastSystemAdministrator)
+{
+    for (const char* const name : {"ann", "bob", "guest"}) ASSERT_EQ(enroll({.name = name, .password = "x"}), admOk);
+    EXPECT_EQ(enroll({.name = "ANN"}), admAdminExists);
+    grant("ANN", systemAdmins, {idOf("ANN")});
+    grant("BOB", systemAdmins, {idOf("BOB")});
+    set(&ServerSettings::invalidPasswordLimit, 2);
+    pointFail("adm.lastAdminPauses", 1); // without the pause
+    for (const std::string name : {"GUEST", "BOB", "ANN", serverConsole})
+        for (int i = 0; i < 2; i++) ASSERT_EQ(admUpdateAdminSignOn(name, false), admOk);
+    EXPECT_TRUE(pointAwait("adm.lastAdminPauses"));
+    pointsForget();
+    restart();
+    AdminOpen open;
+    EXPECT_EQ(admOpenAdmin("GUEST", open), admAdminLocked);
+    EXPECT_EQ(admOpenAdmin("BOB", open), admAdminLocked);
+    ASSERT_EQ(admOpenAdmin("ANN", open), admOk);
+    EXPECT_EQ(open.password, "X");
+    ASSERT_EQ(admOpenAdmin(serverConsole, open), admOk);
+    EXPECT_EQ(open.password, "");
+    EXPECT_EQ(commit([](tmTxnDesc* txn) { return admSetAdminPassword(txn, serverConsole, "x"); }), admBadPassword);
+}
+
+TEST_F(Admins, EachClassCoversWhatItIsFor)
+{
+    ASSERT_EQ(commit([](tmTxnDesc* txn) {
+                  const AdmAnswer answer = admRegisterNode(txn, {.name = "NODE"});
+                  return answer ? answer : admRegisterAdmin(txn, {.name = "OWNER", .ownedNode = "NODE"});
+              }),
+              admOk);
+    for (const char* const name : {"ALLPOLICY", "POLICY", "STORAGE", "OPERATOR", "ANALYST", "ACCESS", "NOBODY"})
+        ASSERT_EQ(enroll({.name = name}), admOk);
+    const std::uint32_t node = *admGetNodeId("NODE");
+    grant("ALLPOLICY", policyAdmins, {idOf("ALLPOLICY")});
+    grant("POLICY", policyAdmins, {idOf("POLICY"), "STANDARD"});
+    grant("STORAGE", storageAdmins, {idOf("STORAGE"), "DISK"});
+    grant("OPERATOR", operatorAdmins, {idOf("OPERATOR")});
+    grant("ANALYST", analystAdmins, {idOf("ANALYST")});
+    grant("ACCESS", clientAdmins, {idOf("ACCESS"), node});
+    restart();
+
+    // system, policy: all, STANDARD, OTHER, any; storage: all, DISK, any; operator, analyst, owner
+    const struct {
+        const char *name, *rights;
+        int nodeAuthority;
+    } cases[] = {
+        {serverConsole, "yyyyyyyyyyy", authSystem | authPolicy},
+        {"$$CONFIG_MANAGER$$", "yyyyyyyyyyy", 12},
+        {"ALLPOLICY", "-yyyy-----y", authPolicy},
+        {"POLICY", "--y-y-----y", authPolicy},
+        {"STORAGE", "------yy---", 0},
+        {"OPERATOR", "--------y--", 0},
+        {"ANALYST", "---------y-", 0},
+        {"OWNER", "----------y", authOwner},
+        {"ACCESS", "-----------", authAccess},
+        {"NOBODY", "-----------", 0},
+    };
+    for (const auto& row : cases) {
+        const std::string name = row.name;
+        std::string rights;
+        for (const AdmAnswer answer :
+             {admAuthSystem(name), admAuthPolicy(name), admAuthPolicy(name, "STANDARD"), admAuthPolicy(name, "OTHER"),
+              admAuthAnyPolicy(name), admAuthStorage(name), admAuthStorage(name, "DISK"), admAuthAnyStorage(name),
+              admAuthOperator(name), admAuthAnalyst(name), admAuthOwner(name, "NODE")}) {
+            rights += answer == admOk ? 'y' : '-';
+            EXPECT_TRUE(answer == admOk || answer == admNotAuthorized) << name << answer;
+        }
+        EXPECT_EQ(rights, row.rights) << name;
+        std::uint16_t authority = 99;
+        EXPECT_EQ(admGetNodeAuthority(name, node, authority), admOk);
+        EXPECT_EQ(authority, row.nodeAuthority) << name;
+    }
+    EXPECT_EQ(admAuthSystem("UNKNOWN"), admNoAdmin);
+}

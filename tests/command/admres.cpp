@@ -1,0 +1,63 @@
+// Waits for a peer that last too long are ended, once, and by nobody else's mistake.
+#include "command/admres.h"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+
+static constexpr std::uint64_t minute = 60'000'000'000;
+
+TEST(ResourceWaits, AreEndedOnceWhenTheirTimeIsOver)
+{
+    int ended = 0;
+    std::unique_ptr<ResourceWait> wait; // its end lets go of it, which must not wait for the list
+    const auto abort = [&] {
+        ended++;
+        wait = nullptr;
+    };
+    const ResourceWait other(
+        {.kind = WaitKind::session, .session = 7, .timeoutMinutes = 5, .abort = [&] { ended += 10; }});
+    wait = std::make_unique<ResourceWait>(
+        ResourceWaiter{.kind = WaitKind::lock, .txn = {0, 9}, .timeoutMinutes = 3, .abort = abort});
+    const std::uint64_t now = clockMonotonicNs();
+    admResCheckStatus(now + 3 * minute - minute / 2);
+    EXPECT_EQ(ended, 0);
+    admResCheckStatus(now + 3 * minute);
+    EXPECT_EQ(ended, 1);
+    admResCheckStatus(now + 5 * minute);
+    admResCheckStatus(now + 6 * minute);
+    EXPECT_EQ(ended, 11);
+    EXPECT_TRUE(admResUpdateSess(7)); // it lives after all
+    admResCheckStatus(now + 6 * minute);
+    EXPECT_EQ(ended, 21);
+    EXPECT_FALSE(admResAbortByTsn({0, 9}));
+}
+
+TEST(ResourceWaits, ASignOfLifeReachesTheRightWaitsAlone)
+{
+    std::string ended;
+    const auto waiter = [&](WaitKind kind, std::uint64_t txn, const char* resource) {
+        return ResourceWaiter{.kind = kind,
+                              .session = 7,
+                              .txn = {0, txn},
+                              .lockType = 1,
+                              .resource = resource,
+                              .timeoutMinutes = 1,
+                              .abort = [&ended, txn] { ended += std::to_string(txn); }};
+    };
+    const ResourceWait agentTxn(waiter(WaitKind::agentTxn, 1, "")), lock(waiter(WaitKind::lock, 2, "A"));
+    EXPECT_TRUE(admResAbortByTsn({0, 1}));
+    EXPECT_TRUE(admResAbortByTsn({0, 2}));
+    EXPECT_TRUE(admResUpdateSess(7)); // session 7 of the agent holds the transaction; the lock is another matter
+    EXPECT_TRUE(admResAbortByTsn({0, 1}));
+    EXPECT_FALSE(admResAbortByTsn({0, 2}));
+    {
+        const ResourceWait next(waiter(WaitKind::lock, 3, "B"));
+    }
+    EXPECT_FALSE(admResAbortByTsn({0, 2}));
+    {
+        const ResourceWait next(waiter(WaitKind::lock, 3, "A"));
+    } // one less before it
+    EXPECT_TRUE(admResAbortByTsn({0, 2}));
+    EXPECT_EQ(ended, "1212");
+}

@@ -1,0 +1,123 @@
+// Policy as nodes and objects meet it: what a new server has, what an activation changes and when, and the domains of
+// nodes through aborts and restarts.
+#include "policy/policy.h"
+
+#include "command/admdirectory.h"
+#include "command/admfixture.h"
+#include "policy/pmdomain.h"
+#include "policy/pmset.h"
+
+using PolicyTest = Administration;
+
+static std::uint32_t nodesOf(const std::string& domain)
+{
+    PolicyDomain row{domain};
+    tmTxn txn(HERE);
+    EXPECT_EQ(policyDomains.fetch(txn, row), 0);
+    return row.nodeCount;
+}
+
+static AdmAnswer define(const std::string& domain)
+{
+    return commit([&](tmTxnDesc* txn) {
+        EXPECT_EQ(policyDomains.insert(txn, {domain}), 0);
+        return pmDomainChanged(txn, domain);
+    });
+}
+
+TEST_F(PolicyTest, ANewServerKeepsBackupsAndArchivesByDefault)
+{
+    const PolicyPointer policy = pmOpenDomain("STANDARD");
+    ASSERT_TRUE(policy);
+    EXPECT_EQ(policy->classes.size(), 1u);
+    for (const std::uint32_t id : {pmDefaultClass, 15u}) {
+        const CopyGroup* const backup = policy->group(id, CopyType::backup);
+        const CopyGroup* const archive = policy->group(id, CopyType::archive);
+        ASSERT_TRUE(backup && archive);
+        EXPECT_EQ(backup->pool, "BACKUPPOOL");
+        EXPECT_EQ(backup->versionsExisting, 2);
+        EXPECT_EQ(archive->pool, "ARCHIVEPOOL");
+        EXPECT_EQ(policy->backupDays(id)->extra, 30);
+        EXPECT_EQ(policy->archiveDays(id)->days, 365);
+    }
+    EXPECT_EQ(policy->backupDays(pmGraceClass)->only, 30);
+    EXPECT_EQ(policy->archiveDays(pmGraceClass)->days, 365);
+    EXPECT_FALSE(policy->group(pmGraceClass, CopyType::backup));
+    EXPECT_FALSE(policy->backupDays(99));
+}
+
+TEST_F(PolicyTest, WhoHasAPolicyKeepsItWhileAnotherIsActivated)
+{
+    const PolicyPointer before = pmOpenDomain("STANDARD");
+    const auto change = [](tmTxnDesc* txn) {
+        PolicyDomain domain;
+        PolicySet set{"STANDARD", "STANDARD"};
+        CopyGroup group{"STANDARD", "STANDARD", "STANDARD"};
+        if (const AdmAnswer answer = pmLockDomain(txn, "STANDARD", domain)) return answer;
+        EXPECT_EQ(policySets.fetch(txn, set), 0);
+        EXPECT_EQ(copyGroups.fetch(txn, group), 0);
+        group.versionsExisting = 7;
+        EXPECT_EQ(copyGroups.update(txn, group, &CopyGroup::versionsExisting), 0);
+        return pmActivate(txn, domain, set, {"test"});
+    };
+    const auto versions = [](const PolicyPointer& policy) {
+        return policy->group(pmDefaultClass, CopyType::backup)->versionsExisting;
+    };
+    {
+        tmTxn txn(HERE);
+        ASSERT_EQ(change(txn), admOk);
+        EXPECT_EQ(versions(pmOpenDomain("STANDARD")), 2);
+    }
+    EXPECT_EQ(versions(pmOpenDomain("STANDARD")), 2); // it was taken back
+    ASSERT_EQ(commit(change), admOk);
+    EXPECT_EQ(versions(pmOpenDomain("STANDARD")), 7);
+    EXPECT_EQ(versions(before), 2);
+    restart();
+    EXPECT_EQ(versions(pmOpenDomain("STANDARD")), 7);
+}
+
+TEST_F(PolicyTest, ADomainKnowsItsNodesThroughAbortsAndRestarts)
+{
+    const auto move = [](tmTxnDesc* txn, const char* domain) {
+        Node node;
+        if (const AdmAnswer answer = admLockNode(txn, "ANN", node)) return answer;
+        if (const AdmAnswer answer = admPutDomain(txn, node, domain)) return answer;
+        return admNodeChanged(txn, "ANN");
+    };
+    const auto moveTo = [&move](const char* domain) {
+        return commit([&](tmTxnDesc* txn) { return move(txn, domain); });
+    };
+    ASSERT_EQ(commit([](tmTxnDesc* txn) { return admRegisterNode(txn, {.name = "ANN"}); }), admOk);
+    const std::uint32_t ann = *admGetNodeId("ANN");
+    ASSERT_EQ(define("MOON"), admOk);
+    EXPECT_TRUE(pmDomainExists("MOON"));
+    EXPECT_EQ(moveTo("MOON"), admNoPolicySet);
+    EXPECT_EQ(moveTo("MARS"), admNoDomain);
+    EXPECT_EQ(nodesOf("STANDARD"), 1u);
+
+    ASSERT_EQ(commit([](tmTxnDesc* txn) {
+                  PolicyDomain domain;
+                  if (const AdmAnswer answer = pmLockDomain(txn, "MOON", domain)) return answer;
+                  PolicySet set{"MOON", "NEW", "", "STANDARD"};
+                  EXPECT_EQ(policySets.insert(txn, set), 0);
+                  if (const AdmAnswer answer = pmCopyInside(txn, {"STANDARD", "ACTIVE"}, set, {"test"})) return answer;
+                  return pmActivate(txn, domain, set, {"test"});
+              }),
+              admOk);
+    {
+        tmTxn txn(HERE);
+        ASSERT_EQ(move(txn, "MOON"), admOk);
+    }
+    EXPECT_EQ(pmDomainNameForNode(ann), "STANDARD");
+    ASSERT_EQ(moveTo("MOON"), admOk);
+    for (int i = 0; i < 2; i++) {
+        EXPECT_EQ(pmDomainNameForNode(ann), "MOON");
+        EXPECT_EQ(pmOpenDomain(ann), pmOpenDomain("MOON"));
+        EXPECT_EQ(nodesOf("STANDARD"), 0u);
+        EXPECT_EQ(nodesOf("MOON"), 1u);
+        restart();
+    }
+    EXPECT_EQ(commit([ann](tmTxnDesc* txn) { return pmRemoveNodeDomain(txn, ann); }), admOk);
+    EXPECT_EQ(commit([ann](tmTxnDesc* txn) { return pmRemoveNodeDomain(txn, ann); }), admNoNode);
+    EXPECT_EQ(nodesOf("MOON"), 0u);
+}

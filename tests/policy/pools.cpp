@@ -1,0 +1,107 @@
+// Policy beside storage pools and archive retention protection: which pools may take files, lists of active-data pools,
+// and activations that would shorten the life of archives.
+#include "command/admdirectory.h"
+#include "command/admsettings.h"
+#include "messages/command.h"
+#include "messages/device.h"
+#include "messages/policy.h"
+#include "policy/policy.h"
+#include "server/smadmin.h"
+#include "support/adminclient.h"
+#include "support/commit.h"
+#include "support/server.h"
+
+static void define(const std::string& name, std::int32_t id)
+{
+    tmTxn txn(HERE);
+    tbHandle *pools, *names;
+    (void)tbCreate(txn, "SS.Pools", {33, 1, 0}); // unless storage has done so
+    (void)tbCreate(txn, "SS.Pool.Ids", {2, 1, 0});
+    ASSERT_EQ(tbShare(txn, "SS.Pools", pools), 0);
+    ASSERT_EQ(tbShare(txn, "SS.Pool.Ids", names), 0);
+    const auto number = static_cast<std::uint32_t>(id);
+    std::array<tbColValue, 33> row{name, number};
+    const std::array<tbColValue, 2> byId{number, name};
+    ASSERT_EQ(tbInsert(*pools, row), 0);
+    ASSERT_EQ(tbInsert(*names, byId), 0);
+    ASSERT_EQ(txn.end(), 0);
+}
+
+class PolicyPools : public testing::Test
+{
+protected:
+    PolicyPools()
+    {
+        smStartAdminSessions();
+        server.add(AdminRegistration{.name = "JOE", .password = "joes"});
+        EXPECT_EQ(commit([](tmTxnDesc* txn) {
+                      Administrator joe;
+                      if (const AdmAnswer answer = admLockAdmin(txn, "JOE", joe)) return answer;
+                      EXPECT_EQ(systemAdmins.insert(txn, {joe.id}), 0);
+                      return admAdminChanged(txn, "JOE");
+                  }),
+                  admOk);
+        admin.emplace(server.connect(), asAdmin("JOE"), "joes");
+        define("BACKUPPOOL", 1);
+        define("ARCHIVEPOOL", 2);
+        define("COPYPOOL", -1);
+        define("NEARBY", -1000000);
+        define("FASTER", -1000001);
+    }
+    AdminReply run(const std::string& command) { return admin->run(command); }
+
+    TestServer server;
+    std::optional<AdminClient> admin;
+};
+
+TEST_F(PolicyPools, FilesGoToPrimaryPoolsOnly)
+{
+    EXPECT_EQ(run("validate policyset standard standard").rc, RC_OK);
+    EXPECT_TRUE(run("update copygroup standard standard standard dest=copypool").says(PM_DEST_IS_COPYPOOL));
+    EXPECT_TRUE(run("update mgmtclass standard standard standard migdest=nearby").says(PM_MIGDEST_IS_COPYPOOL));
+    EXPECT_EQ(run("update copygroup standard standard standard dest=later").rc, RC_OK);
+    define("LATER", -2); // only now is the rule wrong
+    const AdminReply reply = run("activate policyset standard standard");
+    EXPECT_EQ(reply.rc, RC_INVDEST);
+    EXPECT_TRUE(reply.says(PM_DEST_COPYPOOL));
+    EXPECT_EQ(pmOpenDomain("STANDARD")->group(pmDefaultClass, CopyType::backup)->pool, "BACKUPPOOL");
+}
+
+TEST_F(PolicyPools, ADomainListsActiveDataPoolsUntilTheyAreDeleted)
+{
+    EXPECT_TRUE(run("define domain moon activedest=copypool").says(ADM_DOM_NOT_ADP));
+    EXPECT_TRUE(run("define domain moon activedest=nearby,nearby").says(ADM_DOM_ADP_DUPLICATE));
+    EXPECT_EQ(run("update domain standard activedest=nearby,faster").rc, RC_OK);
+    server.add(NodeRegistration{.name = "ANN"});
+    const auto shown = [this] { return run("query domain standard f=d").rows.at(0).back(); };
+    EXPECT_EQ(shown(), "FASTER,NEARBY");
+    EXPECT_TRUE(pmTestActiveDataPool(-1000001));
+    EXPECT_EQ(pmGetActiveDataNodeList(-1000001), std::vector{*admGetNodeId("ANN")});
+
+    EXPECT_EQ(commit([](tmTxnDesc* txn) { return pmDeleteActiveDataPool(txn, -1000001); }), admOk);
+    EXPECT_EQ(shown(), "NEARBY");
+    EXPECT_FALSE(pmTestActiveDataPool(-1000001));
+    EXPECT_TRUE(pmTestActiveDataPool(-1000000));
+    EXPECT_EQ(run("update domain standard activedest=''").rc, RC_OK);
+    EXPECT_EQ(shown(), "");
+}
+
+TEST_F(PolicyPools, ProtectedArchivesKeepTheirTime)
+{
+    const auto activate = [this] { return run("activate policyset standard standard"); };
+    EXPECT_EQ(run("delete copygroup standard standard standard type=archive").rc, RC_OK);
+    EXPECT_EQ(run("define copygroup standard standard standard type=archive dest=archivepool retinit=event").rc, RC_OK);
+    EXPECT_EQ(activate().rc, RC_OK);
+    set(&ServerSettings::archiveRetentionProtection, true);
+    EXPECT_TRUE(run("update copygroup standard standard standard type=archive retver=30").says(PM_RETVER_LOWERED));
+    EXPECT_TRUE(activate().says(PM_ACTIVATE_RETVER_LOWERED));
+    EXPECT_EQ(run("update copygroup standard standard standard type=archive retver=400").rc, RC_OK);
+    EXPECT_EQ(activate().rc, RC_OK);
+
+    // Days that begin with the archive itself would end before the shortest time that the event guaranteed.
+    EXPECT_EQ(run("delete copygroup standard standard standard type=archive").rc, RC_OK);
+    EXPECT_TRUE(activate().says(PM_ACTIVATE_ARCH_CG_MISSING_PROT));
+    EXPECT_EQ(run("define copygroup standard standard standard type=archive dest=archivepool retver=400").rc, RC_OK);
+    EXPECT_TRUE(activate().says(PM_ACTIVATE_RETMIN_LOWERED));
+    EXPECT_EQ(pmOpenDomain("STANDARD")->archiveDays(pmDefaultClass)->least, 365);
+}

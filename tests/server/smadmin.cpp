@@ -1,0 +1,121 @@
+// Administrators sign on over TCP and give commands.
+#include "server/smadmin.h"
+
+#include <thread>
+
+#include "messages/command.h"
+#include "messages/session.h"
+#include "output/outmsg.h"
+#include "output/table.h"
+#include "session/smcancel.h"
+#include "support/adminclient.h"
+#include "support/server.h"
+
+namespace
+{
+class AdminSessions : public testing::Test
+{
+protected:
+    AdminSessions()
+    {
+        static constexpr AdmCommandRow commands[] = {{"TEST", 4, "FLAGS", 5, tellFlags},
+                                                     {"TEST", 4, "LINES", 5, writeLines},
+                                                     {"TEST", 4, "TABLE", 5, writeTable},
+                                                     {"RUN", 3, nullptr, 0, tellFlags}};
+        admRegisterCommands(commands);
+        smStartAdminSessions();
+        server.add(AdminRegistration{.name = "JOE", .password = "joes"});
+    }
+
+    static AdmRc tellFlags(admCmdDesc& cmd)
+    {
+        outPrintf(cmd.out, "%s%d%d~", cmd.administrator.c_str(), cmd.impliedCommit, cmd.confirms);
+        return RC_OK;
+    }
+    static AdmRc writeLines(admCmdDesc& cmd) // without an end when no number is given
+    {
+        const int count = cmd.tokens.size() > 2 ? std::stoi(cmd.tokens[2].text) : INT_MAX;
+        for (int i = 0; i < count && !outStreamIsCancelled(*cmd.out); i++) outPrintf(cmd.out, "Line %d~", i);
+        return RC_NOTFOUND;
+    }
+    static AdmRc writeTable(admCmdDesc& cmd)
+    {
+        static constexpr Column columns[] = {{"Name", 10}, {"Values", 10}};
+        {
+            OutputTable table(cmd.out, columns);
+            for (unsigned i = 0; i < 1000; i++) table.row("row", Cell::list({i, "and", std::string(100, 'x')}));
+        }
+        outPrintf(cmd.out, "after it~");
+        return RC_OK;
+    }
+
+    TestServer server;
+};
+} // namespace
+
+TEST_F(AdminSessions, CommandsGetTheirOutputAndReturnCode)
+{
+    for (const FunctionMap& functions : {newClient, oldClient}) { // AES and DES
+        TestSignOn joe = asAdmin("JOE");
+        joe.functions = functions;
+        AdminClient admin(server.connect(), joe, "joes");
+        EXPECT_EQ(admin.run("test flags").text, "JOE10\n");
+        EXPECT_EQ(admin.run("test flags", {.impliedCommit = false, .confirms = true}).text, "JOE01\n");
+
+        const AdminReply lines = admin.run("TEST LINES 10000");
+        EXPECT_EQ(lines.rc, RC_NOTFOUND);
+        EXPECT_TRUE(lines.text.starts_with("Line 0\nLine 1\n"));
+        EXPECT_TRUE(lines.text.ends_with("Line 9998\nLine 9999\n"));
+
+        const AdminReply table = admin.run("TEST TABLE");
+        EXPECT_EQ(table.headings, (std::vector<std::string>{"Name", "Values"}));
+        ASSERT_EQ(table.rows.size(), 1000u);
+        EXPECT_EQ(table.rows[999], (std::vector<std::string>{"row", "999,and," + std::string(100, 'x')}));
+        EXPECT_EQ(table.text, "after it\n");
+
+        for (const char* wrong : {"", " ", "=", "nonsense", "TEST", "'"}) {
+            const AdminReply reply = admin.run(wrong);
+            EXPECT_TRUE(reply.rc == RC_SYNTAX || reply.rc == RC_UNKNOWN) << wrong << ": " << reply.rc;
+        }
+        EXPECT_TRUE(admin.isServed());
+    }
+}
+
+TEST_F(AdminSessions, AnswerOtherVerbsAndRefuseTheRest)
+{
+    AdminClient admin(server.connect(), asAdmin("JOE"), "joes");
+    EXPECT_TRUE(admin.send(VB_TimeQry));
+    const Verb time = admin.receive();
+    ASSERT_EQ(time.code(), VB_TimeQryResp);
+    EXPECT_LT(std::abs(SecondsBetween(LocalDate(), time[vb::TimeQryResp::localDate])), 10);
+    EXPECT_LT(std::abs(SecondsBetween(GmtDate(), time[vb::TimeQryResp::gmtDate])), 10);
+    EXPECT_TRUE(admin.send(VB_BeginTxn));
+    EXPECT_FALSE(admin.receive());
+    EXPECT_TRUE(server.says(SESS_PROTO_OUTOFSEQ));
+
+    AdminClient clear(server.connect(), asAdmin("JOE"), "joes"); // a command that is not enciphered
+    EXPECT_TRUE(clear.send(std::move(VerbBuilder(VB_AdmCmd).set(vb::AdmCmd::command, "HALT"))));
+    EXPECT_FALSE(clear.receive());
+
+    AdminClient agent(server.connect(), asAdmin("JOE", SessionKind::snmpAdmin), "joes");
+    EXPECT_EQ(agent.run("run script").text, "JOE10\n");
+    EXPECT_EQ(agent.run("TEST FLAGS").rc, -1);
+    EXPECT_TRUE(server.says(SESS_SNMP_COMMAND_BAD));
+}
+
+TEST_F(AdminSessions, WhoEndsOneEndsItsCommand)
+{
+    const auto begin = [](AdminClient& admin) {
+        EXPECT_TRUE(admin.give("TEST LINES"));
+        EXPECT_EQ(admin.receive().code(), VB_AdmCmdResp);
+        return smSessions().back()->sessNum;
+    };
+    AdminClient cancelled(server.connect(), asAdmin("JOE"), "joes");
+    EXPECT_EQ(smCancelSessionByNum(begin(cancelled)), cancelDone); // while it waits for its reader
+    EXPECT_TRUE(untilTrue([] { return smSessions().empty(); }));
+
+    AdminClient gone(server.connect(), asAdmin("JOE"), "joes");
+    begin(gone);
+    gone.leave();
+    EXPECT_TRUE(untilTrue([] { return smSessions().empty(); }));
+}

@@ -1,0 +1,89 @@
+#include "session/directory.h"
+
+#include "command/admdirectory.h"
+#include "command/admsettings.h"
+#include "kernel/options.h"
+#include "kernel/paths.h"
+#include "platform/file.h"
+#include "support/testfolder.h"
+
+class DirectoryEntry : public testing::Test
+{
+protected:
+    DirectoryEntry()
+    {
+        EXPECT_EQ(fileReplace(folder / "registry", "[Server/x]\nPath=" + folder.path()), 0);
+        EXPECT_EQ(psOpenRegistry(folder / "registry"), 0);
+        psSetInstance(InstanceKind::server, "x");
+        platformOptions.directoryRegister = platformOptions.directoryUnregister = true;
+        platformOptions.directoryComment.set("Third floor");
+    }
+    ~DirectoryEntry() override
+    {
+        psAdUnregister();
+        nodeDirectory.clear();
+        platformOptions.directoryRegister = platformOptions.directoryUnregister = false;
+        platformOptions.directoryController.set("");
+        platformOptions.directoryComment.set("");
+    }
+    static void setNode(const std::string& name, std::uint32_t id, NodeType type = NodeType::client)
+    {
+        const auto node = std::make_shared<Node>();
+        node->name = name;
+        node->id = id;
+        node->type = type;
+        nodeDirectory.show(name, node);
+    }
+    std::string entry() const
+    {
+        std::string text;
+        (void)fileReadAll(folder / ("directory/" + server), text);
+        return text;
+    }
+    std::string nodesOfEntry() const
+    {
+        const std::string text = entry();
+        return text.substr(std::min(text.size(), text.find("Node = ")));
+    }
+    const TestFolder folder;
+    const std::string server = admGetServerName();
+};
+
+TEST_F(DirectoryEntry, followsTheNodes)
+{
+    setNode("ADA", 1);
+    setNode("OTHERSERVER", 2, NodeType::server);
+    ASSERT_EQ(psAdRegister(), 0);
+    EXPECT_TRUE(entry().starts_with("[Server/" + server + "]\nComment = Third floor\nTcpIp = ")) << entry();
+    EXPECT_EQ(nodesOfEntry(), "Node = ADA\n");
+    setNode("BEN", 3);
+    EXPECT_EQ(psAdDefineNode("BEN"), 0);
+    EXPECT_EQ(nodesOfEntry(), "Node = ADA\nNode = BEN\n");
+    nodeDirectory.show("ADA", nullptr);
+    EXPECT_EQ(psAdDeleteNode("ADA"), 0);
+    EXPECT_EQ(nodesOfEntry(), "Node = BEN\n");
+    EXPECT_EQ(psAdUnregister(), 0);
+    EXPECT_EQ(entry(), "");
+}
+
+TEST_F(DirectoryEntry, whatWasMissedComesLater)
+{
+    platformOptions.directoryController.set("shared");
+    ASSERT_EQ(fileReplace(folder / "shared", "in the way"), 0);
+    EXPECT_NE(psAdRegister(), 0);
+    setNode("ADA", 1);
+    EXPECT_NE(psAdDefineNode("ADA"), 0);
+    ASSERT_EQ(fileRemove(folder / "shared"), 0);
+    ASSERT_EQ(folderMake(folder / "shared"), 0);
+    setNode("BEN", 2);
+    EXPECT_EQ(psAdDefineNode("BEN"), 0);
+    EXPECT_TRUE(fileExists(folder / ("shared/" + server)));
+}
+
+TEST_F(DirectoryEntry, isNotMadeUnlessWanted)
+{
+    platformOptions.directoryRegister = false;
+    EXPECT_EQ(psAdRegister(), 0);
+    EXPECT_EQ(psAdDefineNode("ADA"), 0);
+    EXPECT_FALSE(fileExists(folder / "directory"));
+}

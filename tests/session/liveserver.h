@@ -1,0 +1,79 @@
+// A whole server with a few peers whom it knows, and sessions that give back what they get: a Ping, or between BeginTxn
+// and EndTxn an object.
+#pragma once
+
+#include <atomic>
+
+#include "kernel/options.h"
+#include "messages/session.h"
+#include "session/smdata.h"
+#include "session/smkind.h"
+#include "session/tcp.h"
+#include "support/client.h"
+#include "support/server.h"
+
+class LiveServer : public testing::Test
+{
+protected:
+    explicit LiveServer(const std::string& optionLines = {}) : server(optionLines)
+    {
+        for (const SessionKind kind : {SessionKind::node, SessionKind::admin, SessionKind::eventServer})
+            smRegisterSession(kind, serve);
+        server.add(NodeRegistration{.name = "ANN", .password = "secret"});
+        server.add(NodeRegistration{.name = "LOU", .password = "lous"});
+        server.add(AdminRegistration{.name = "JOE", .password = "joes"});
+        server.add(
+            ServerDefinition{.name = "PARTNER", .highAddress = "there", .lowAddress = "1", .password = "partners"});
+        set(&ServerSettings::serverPassword, std::string("OWN"));
+    }
+
+    static void serve(SESSDESC& sess, SignOn&)
+    {
+        while (const Verb verb = SmRecvVerb(sess)) {
+            const bool isObject = verb.code() == VB_BeginTxn;
+            if (isObject ? !giveBackObject(sess) : verb.code() == VB_SignOff) return;
+            if (!isObject && verb.code() != VB_Ping) return smOutOfSequence(sess, verb);
+            if (!isObject && SmSendVerb(sess, VerbBuilder(VB_Ping).finish()) != 0) return;
+        }
+    }
+
+    TestServer server;
+
+private:
+    static bool giveBackObject(SESSDESC& sess)
+    {
+        constexpr std::size_t mostBytes = 1 << 24;
+        std::vector<std::byte> object(mostBytes);
+        std::size_t size = 0;
+        smSetSessInTxn(sess);
+        if (SmBeginDataRecv(sess) != 0 || SmRecvNextData(sess, object, size) != 0) return false;
+        if (size == mostBytes && SmAbsorbData(sess, 1, 0) != 0) return false;
+        const Verb end = SmRecvVerb(sess);
+        if (end && end.code() != VB_EndTxn) smOutOfSequence(sess, end);
+        if (end.code() != VB_EndTxn) return false;
+        SmBeginDataSend(sess, {});
+        if (SmSetRetrieveLength(sess, size) != 0 || SmSendData(sess, std::span(object).first(size)) != 0) return false;
+        smClearSessInTxn(sess);
+        return SmSendVerb(sess, VerbBuilder(VB_EndTxn).set(vb::EndTxn::vote, 1).finish()) == 0;
+    }
+};
+
+inline std::vector<std::byte> testObject(std::size_t size, unsigned seed = 0)
+{
+    std::vector<std::byte> data(size);
+    for (std::size_t i = 0; i < size; i++) data[i] = static_cast<std::byte>(i * 7 + i / 251 + seed);
+    return data;
+}
+
+inline bool givesBack(TestClient& client, const std::vector<std::byte>& object)
+{
+    return client.send(VB_BeginTxn) && client.sendObject(object) && client.send(VB_EndTxn) &&
+           client.receiveObject() == object && client.receive().code() == VB_EndTxn;
+}
+
+// How much the tests do: these variables of the environment make it more, for a long run by hand.
+inline unsigned testScale(const char* variable, unsigned usual)
+{
+    const char* const wanted = std::getenv(variable);
+    return wanted ? static_cast<unsigned>(std::atoi(wanted)) : usual;
+}

@@ -1,0 +1,177 @@
+// How sessions begin: who comes in, who is sent away with which answer, and what people read about it.
+#include "kernel/options.h"
+#include "platform/pointcontrol.h"
+#include "session/signonfixture.h"
+
+// ---- Passwords -----------------------------------------------------------------------------------------------------
+
+TEST_F(SignOns, OnlyWhoKnowsThePasswordComesIn)
+{
+    const auto attempt = [](const TestSignOn& as, const std::string& password) {
+        TestPeer peer;
+        EXPECT_EQ(peer.signOn(as), signOnAccepted);
+        const AuthVerdict verdict = peer.prove(password);
+        const bool isIn = verdict == AuthVerdict::accepted && peer.send(VB_Ping) && peer.receive().code() == VB_Ping;
+        peer.send(VB_SignOff);
+        EXPECT_EQ(isIn, verdict == AuthVerdict::accepted);
+        return verdict;
+    };
+    for (const FunctionMap& functions : {oldClient, without(canAes), newClient}) {
+        TestSignOn ann{.name = "Ann", .functions = functions}, eve{.name = "EVE", .functions = functions};
+        TestSignOn joe = asAdmin("joe");
+        joe.functions = functions;
+        EXPECT_EQ(attempt(ann, "Secret"), AuthVerdict::accepted);
+        EXPECT_EQ(attempt(joe, "joes"), AuthVerdict::accepted);
+        told();
+        EXPECT_EQ(attempt(ann, "wrong"), AuthVerdict::refused);
+        EXPECT_EQ(attempt(joe, "wrong"), AuthVerdict::refused);
+        EXPECT_EQ(attempt(eve, ""), AuthVerdict::refused); // has none
+        EXPECT_EQ(attempt(eve, "-"), AuthVerdict::refused);
+        EXPECT_EQ(told(), "0424 0418 0424 0424 ");
+    }
+    EXPECT_EQ(served.size(), 6u);
+
+    set(&ServerSettings::authentication, false);
+    TestPeer peer;
+    EXPECT_EQ(peer.signOn({.name = "EVE"}), signOnAccepted);
+    EXPECT_TRUE(peer.receive().code() == VB_AuthResult && peer.send(VB_Ping) && peer.receive().code() == VB_Ping);
+}
+
+// ---- Refusals ------------------------------------------------------------------------------------------------------
+
+struct Attempt {
+    TestSignOn as;
+    int answer;
+    const char* told;
+};
+
+static void expectAll(std::initializer_list<Attempt> attempts, std::string (*told)(), const TestMethod& method = {})
+{
+    told();
+    for (const Attempt& attempt : attempts) {
+        TestPeer peer(method);
+        EXPECT_EQ(peer.signOn(attempt.as), attempt.answer) << attempt.told;
+        EXPECT_FALSE(peer.receive()) << attempt.told; // one answer, and the session is over
+        peer.leave();
+        EXPECT_EQ(told(), attempt.told);
+    }
+}
+
+TEST_F(SignOns, WhoDoesNotFitGetsOneAnswerAndPeopleReadWhy)
+{
+    pointFail("sm.refusalPauses", 1);
+    FunctionMap unicode = newClient;
+    unicode.set(wantsUnicode);
+    TestSignOn consoleAsNode = asAdmin(serverConsole), agent = asServer(SessionKind::agentProxy);
+    consoleAsNode.type = ClientType::node;
+    consoleAsNode.protocolLevel = 102;
+    const auto agentOf = [&agent](const ClientLevel& level) {
+        agent.level = level;
+        return agent;
+    };
+    expectAll(
+        {
+            {{.name = ""}, signOnUnknown, "0422 "},
+            {{.name = "NOBODY"}, signOnUnknown, "0422 "},
+            {{.name = "VAULT"}, signOnUnknown, "4387 "},
+            {{.name = "ANN", .protocolLevel = 101}, signOnTooOld, "0428 "},
+            {{.name = "ANN", .protocolLevel = 103}, signOnTooNew, "0427 "},
+            {{.name = "ANN", .functions = unicode}, signOnInternal, "0427 "},
+            {{.kind = SessionKind::upgrade, .name = "ANN"}, signOnUnknown, "0421 "},
+            {{.kind = SessionKind::openRegistration, .name = "NEW"}, signOnNoRegistration, "0426 "},
+            {{.kind = SessionKind::serverNode, .type = ClientType::serverNode, .name = "ANN"},
+             signOnNotAllowed,
+             "4384 "},
+            {asAdmin("NOBODY"), signOnUnknown, "0423 "},
+            {asAdmin(serverConsole), signOnUnknown, "0419 "},
+            {consoleAsNode, signOnUnknown, "0419 "},
+            {asServer(SessionKind::libraryClient), signOnNotNow, "0453 "},
+            {asServer(SessionKind::serverRegistration), signOnNotNow, "0457 "},
+            {agentOf({5, 2, 2, 0}), signOnTooOld, "4723 "},
+            {agentOf({5, 5, 8, 0}), signOnNoRoom, "4746 "},
+            {agentOf({6, 1, 0, 0}), signOnNoRoom, "4746 "},
+            {agentOf({5, 2, 3, 0}), signOnNotNow, "0453 "},
+            {agentOf({5, 5, 7, 9}), signOnNotNow, "0453 "},
+        },
+        told);
+    EXPECT_TRUE(pointAwait("sm.refusalPauses"));
+    EXPECT_TRUE(served.empty());
+}
+
+TEST_F(SignOns, TheStateOfServerAndNodeDecidesToo)
+{
+    const TestSignOn ann{.name = "ANN"}, joe = asAdmin("JOE");
+    admSetSessionsEnabled(noSessions);
+    expectAll({{ann, signOnNotNow, "0420 "}, {joe, signOnNotNow, "0420 "}}, told);
+    admSetSessionsEnabled(allSessions);
+
+    smSetServerFuncBit(hasRetention, true);
+    pointFail("sm.refusalPauses", 1);
+    expectAll({{{.name = "ANN", .functions = without(canRetention)}, signOnTooOld, "0428 "}}, told);
+    smSetServerFuncBit(hasRetention, false);
+
+    options.adminOnClientPort = false;
+    expectAll({{joe, signOnUnknown, "0474 "}}, told, {.onClientPort = true});
+    expectAll({{ann, -1, "9999 "}}, told, {.isAuthorized = false});
+
+    change("ANN", &Node::isLocked, true);
+    expectAll({{ann, signOnLocked, "0430 "}}, told);
+    change("ANN", &Node::isLocked, false);
+    change("ANN", &Node::validateProtocol, std::uint8_t{2});
+    expectAll({{{.name = "ANN", .functions = without(canCrc)}, signOnTooOld, "0428 "}}, told);
+    change("ANN", &Node::passwordDate, std::optional(AddDays(LocalDate(), -91)));
+    expectAll({{ann, signOnExpired, "0425 "}}, told);
+    change("ANN", &Node::conversionState, std::uint16_t{5});
+    expectAll({{{.name = "ANN", .functions = without(canLanguages)}, signOnTooOld, "0428 "}}, told);
+}
+
+TEST_F(SignOns, NoMoreNodesThanAllowedButAlwaysAnAdministrator)
+{
+    options.maxSessions = 2;
+    TestPeer first, second, third, admin;
+    for (TestPeer* const peer : {&first, &second}) {
+        EXPECT_EQ(peer->signOn({.name = "ANN"}), signOnAccepted);
+        EXPECT_EQ(peer->prove("secret"), AuthVerdict::accepted);
+    }
+    told();
+    EXPECT_EQ(third.signOn({.name = "ANN"}), signOnNoRoom);
+    EXPECT_EQ(told(), "0429 ");
+    EXPECT_EQ(admin.signOn(asAdmin("JOE")), signOnAccepted);
+    first.leave();
+    third.leave();
+    TestPeer fourth;
+    EXPECT_EQ(fourth.signOn({.name = "ANN"}), signOnAccepted);
+}
+
+TEST_F(SignOns, ConversationsThatAreNoSignOn)
+{
+    const auto ends = [](std::initializer_list<VerbCode> verbs, int answers) {
+        TestPeer peer;
+        for (const VerbCode verb : verbs) peer.send(verb);
+        for (int i = 0; i < answers; i++) EXPECT_TRUE(peer.receive());
+        EXPECT_FALSE(peer.receive());
+        peer.leave();
+        return told();
+    };
+    told();
+    EXPECT_EQ(ends({VB_SignOn}, 0), "0444 0421 ");
+    EXPECT_EQ(ends({VB_Identify, VB_Ping}, 1), "0444 0421 ");
+    EXPECT_EQ(ends({VB_Identify, VB_SignOff}, 1), "");
+    EXPECT_EQ(ends({VB_Identify, VB_QueryConfig, VB_SignOff}, 2), "");
+
+    TestPeer browser({.name = "HTTP"});
+    constexpr std::string_view request = "GET / HTTP/1.0\r\n\r\n";
+    EXPECT_TRUE(browser.clientEnd->send(std::as_bytes(std::span(request))) && browser.clientEnd->flush());
+    std::string page(4096, ' ');
+    page.resize(browser.clientEnd->receiveSome(std::as_writable_bytes(std::span(page))));
+    EXPECT_TRUE(page.starts_with("HTTP/1.0 200 OK\r\n") && page.ends_with("</html>")) << page;
+}
+
+TEST_F(SignOns, WhatIsNotThereYetSignsOnAndSaysSo)
+{
+    TestPeer peer;
+    EXPECT_EQ(peer.signOn(asAdmin("JOE", SessionKind::mountConsole)), signOnAccepted);
+    EXPECT_EQ(peer.prove("joes"), AuthVerdict::accepted);
+    EXPECT_FALSE(peer.receive());
+    EXPECT_EQ(told(), "0471 ");
+}

@@ -1,0 +1,290 @@
+// Passwords: administrators who sign on as nodes, changes of passwords, nodes that register themselves, and servers
+// that prove to each other who they are.
+#include "command/admserver.h"
+#include "kernel/options.h"
+#include "session/outbound.h"
+#include "session/signonfixture.h"
+#include "session/smrequest.h"
+
+// ---- Administrators as nodes ---------------------------------------------------------------------------------------
+
+TEST_F(SignOns, AnAdministratorWithRightsOverTheNodeCanSignOnAsIt)
+{
+    EXPECT_EQ(commit([](tmTxnDesc* txn) {
+                  return admRegisterAdmin(txn, {.name = "ANN", .password = "other", .ownedNode = "ANN"});
+              }),
+              admOk);
+    FunctionMap functions = newClient;
+    functions.set(canUserId);
+    constexpr int notAsked = -2, good = 1, bad = 2;
+    const struct {
+        const char *user, *nodePassword, *userPassword;
+        std::uint16_t authority;
+        int userAnswer, results;
+        const char* told;
+    } cases[] = {
+        {"", "secret", "", 0, 0, good * 100 + bad, ""},
+        {"joe", "", "joes", 0, 0, bad * 100 + good, ""},
+        {"joe", "", "wrong", 0, 0, bad * 100 + bad, "0418 "},
+        {"joe", "", "joes", authPolicy, signOnNotAuthorized, notAsked, "0473 "},
+        {"bob", "", "bobs", 0, signOnNotAuthorized, notAsked, "0473 "}, // no rights, also when he asks for none
+        {"nobody", "", "x", 0, signOnUnknown, notAsked, "0423 "},
+        {"ann", "secret", "secret", 0, 0, good * 100 + bad, ""},
+        {"ann", "other", "other", 0, 0, bad * 100 + good, ""},
+        {"ann", "wrong", "wrong", 0, 0, bad * 100 + bad, "0424 "},
+    };
+    for (const bool aes : {true, false})
+        for (const auto& attempt : cases) {
+            functions.set(canAes, aes);
+            told();
+            TestPeer peer;
+            EXPECT_EQ(
+                peer.signOn(
+                    {.name = "ANN", .functions = functions, .userId = attempt.user, .authority = attempt.authority}),
+                signOnAccepted);
+            EXPECT_EQ(Verb(peer.nodeAttributes)[vb::SignOnEResp::userResult], attempt.userAnswer) << attempt.user;
+            if (attempt.results != notAsked) {
+                EXPECT_EQ(peer.proveBoth(attempt.nodePassword, attempt.userPassword), attempt.results) << attempt.user;
+            }
+            peer.send(VB_SignOff);
+            EXPECT_FALSE(peer.receive());
+            peer.leave();
+            EXPECT_EQ(told(), attempt.told) << attempt.user;
+        }
+    EXPECT_EQ(served.size(), 8u);
+}
+
+TEST_F(SignOns, ScheduledSessionsAreCountedOnceWhateverBecomesOfThem)
+{
+    static int begun, ended, refusal;
+    begun = ended = refusal = 0;
+    smScheduledSessions = {[] { return refusal ? refusal : (begun++, 0); }, [] { ended++; }};
+    const auto attempt = [](const char* name) {
+        TestPeer peer;
+        return peer.signOn({.kind = SessionKind::scheduledNode, .name = name});
+    };
+    EXPECT_EQ(attempt("ANN"), signOnAccepted);
+    EXPECT_EQ(attempt("NOBODY"), signOnUnknown);
+    refusal = 13;
+    EXPECT_EQ(attempt("ANN"), signOnNotNow);
+    EXPECT_EQ(begun, 2);
+    EXPECT_EQ(ended, 2);
+}
+
+// ---- New passwords -------------------------------------------------------------------------------------------------
+
+static AuthVerdict tryPassword(const TestSignOn& as, const std::string& password)
+{
+    TestPeer peer;
+    return peer.signOn(as) == signOnAccepted ? peer.prove(password) : AuthVerdict{0};
+}
+
+enum class VerifierKey { ofPassword, ofSession };
+
+static int changePassword(const TestSignOn& as, const std::string& password, const std::string& claimedOld,
+                          const std::string& next, std::uint8_t vote, VerifierKey with = VerifierKey::ofPassword)
+{
+    TestPeer peer;
+    EXPECT_EQ(peer.signOn(as), signOnAccepted);
+    EXPECT_EQ(peer.prove(password), AuthVerdict::accepted);
+    SecretKey key = peer.sess.key;
+    const bool made = with == VerifierKey::ofSession || smVerifierKey(password, key.size() == aesKeySize, key);
+    EXPECT_TRUE(made);
+    std::vector<std::byte> oldVerifier, newVerifier;
+    EXPECT_TRUE(smEncrypt(key, std::as_bytes(std::span(claimedOld)), oldVerifier));
+    EXPECT_TRUE(smEncrypt(key, std::as_bytes(std::span(next)), newVerifier));
+    peer.send(VB_BeginTxn);
+    peer.send(
+        VerbBuilder(VB_VerUpd).set(vb::VerUpd::oldVerifier, oldVerifier).set(vb::VerUpd::newVerifier, newVerifier));
+    const int reason = peer.endTxn(vote);
+    peer.send(VB_SignOff);
+    EXPECT_FALSE(peer.receive());
+    return reason;
+}
+
+TEST_F(SignOns, PasswordsChangeOnlyWhenAllAgree)
+{
+    enum : std::uint8_t { commitIt = 1, undoIt = 2 };
+    // An administrator has the node's name: each session changes the password of its own kind.
+    EXPECT_EQ(commit([](tmTxnDesc* txn) { return admRegisterAdmin(txn, {.name = "ANN", .password = "secret"}); }),
+              admOk);
+    TestSignOn node{.name = "ANN"}, admin = asAdmin("ANN");
+    for (const bool aes : {false, true}) {
+        node.functions.set(canAes, aes);
+        TestSignOn change = node;
+        change.kind = SessionKind::nodePassword;
+        told();
+        EXPECT_EQ(changePassword(change, "secret", "SECRET", "NEXT", undoIt), reasonPeersVote);
+        EXPECT_EQ(changePassword(change, "secret", "OTHER", "NEXT", commitIt), reasonBadPassword);
+        EXPECT_EQ(changePassword(change, "secret", "SECRET", "NOT GOOD", commitIt), reasonBadPassword);
+        EXPECT_EQ(changePassword(change, "secret", "SECRET", "NEXT", commitIt, VerifierKey::ofSession),
+                  reasonBadPassword);
+        EXPECT_EQ(told(), "0424 0500 0424 ");
+        EXPECT_EQ(tryPassword(node, "secret"), AuthVerdict::accepted);
+        EXPECT_EQ(changePassword(change, "secret", "SECRET", "NEXT", commitIt), 0);
+        EXPECT_EQ(tryPassword(node, "next"), AuthVerdict::accepted);
+        EXPECT_EQ(tryPassword(admin, "secret"), AuthVerdict::accepted);
+        options.allowOldVerifier = true;
+        EXPECT_EQ(changePassword(change, "next", "NEXT", "SECRET", commitIt, VerifierKey::ofSession), 0);
+        options.allowOldVerifier = false;
+    }
+    TestSignOn disguised = asAdmin("ANN", SessionKind::adminPassword); // says that it is a node
+    disguised.type = ClientType::node;
+    disguised.protocolLevel = 102;
+    disguised.functions = without(canEnhancedSignOn);
+    EXPECT_EQ(changePassword(disguised, "secret", "SECRET", "BOSS", commitIt), 0);
+    EXPECT_EQ(tryPassword(admin, "boss"), AuthVerdict::accepted);
+    EXPECT_EQ(tryPassword(node, "secret"), AuthVerdict::accepted);
+}
+
+TEST_F(SignOns, ExpiredPasswordsOpenNothingButTheirChange)
+{
+    change("ANN", &Node::passwordDate, std::optional(AddDays(LocalDate(), -91)));
+    set(&ServerSettings::passwordDays, std::uint16_t{90});
+    TestSignOn node{.name = "ANN"};
+    EXPECT_EQ(TestPeer().signOn(node), signOnExpired);
+    node.kind = SessionKind::nodePassword;
+    EXPECT_EQ(changePassword(node, "secret", "SECRET", "NEXT", 1), 0);
+    node.kind = SessionKind::node;
+    EXPECT_EQ(tryPassword(node, "next"), AuthVerdict::accepted);
+
+    EXPECT_EQ(commit([](tmTxnDesc* txn) {
+                  Administrator joe{.name = "JOE"};
+                  EXPECT_EQ(administrators.fetch(txn, joe), tbOk);
+                  joe.passwordDate = AddDays(LocalDate(), -91);
+                  EXPECT_EQ(administrators.update(txn, joe, &Administrator::passwordDate), tbOk);
+                  return admAdminChanged(txn, joe.name);
+              }),
+              admOk);
+    told();
+    EXPECT_EQ(tryPassword(asAdmin("JOE"), "joes"), AuthVerdict::expired);
+    EXPECT_EQ(told(), "0470 ");
+    EXPECT_EQ(changePassword(asAdmin("JOE", SessionKind::adminPassword), "joes", "JOES", "NEXT", 1), 0);
+    EXPECT_EQ(tryPassword(asAdmin("JOE"), "next"), AuthVerdict::accepted);
+}
+
+// ---- Registration --------------------------------------------------------------------------------------------------
+
+TEST_F(SignOns, NodesRegisterThemselvesWhereTheyMay)
+{
+    set(&ServerSettings::openRegistration, true);
+    const auto enroll = [](const std::string& name, std::uint8_t vote) {
+        TestPeer peer;
+        EXPECT_EQ(peer.signOn({.kind = SessionKind::openRegistration, .name = name}), signOnAccepted);
+        const std::string_view password = "pass";
+        peer.send(VB_BeginTxn);
+        peer.send(VerbBuilder(VB_OpenReg)
+                      .set(vb::OpenReg::verifier, std::as_bytes(std::span(password)))
+                      .set(vb::OpenReg::contact, "room 7"));
+        const int reason = peer.endTxn(vote);
+        peer.send(VB_SignOff);
+        return reason;
+    };
+    told();
+    EXPECT_EQ(enroll("new", 2), reasonPeersVote);
+    EXPECT_EQ(enroll("new", 1), 0);
+    EXPECT_EQ(enroll("NEW", 1), reasonNodeExists);
+    EXPECT_EQ(enroll("N*W", 1), reasonBadName);
+    EXPECT_EQ(enroll("BOB", 1), 0); // an administrator of that name exists, and gets no rights by it
+    EXPECT_EQ(told(), "0460 0462 ");
+    EXPECT_EQ(tryPassword({.name = "NEW"}, "pass"), AuthVerdict::accepted);
+    EXPECT_EQ(tryPassword(asAdmin("NEW"), "pass"), AuthVerdict::accepted);
+    EXPECT_EQ(admAuthOwner("NEW", "NEW"), admOk);
+    EXPECT_EQ(tryPassword({.name = "BOB"}, "pass"), AuthVerdict::accepted);
+    EXPECT_EQ(admAuthOwner("BOB", "BOB"), admNotAuthorized);
+}
+
+// ---- Servers -------------------------------------------------------------------------------------------------------
+
+// Whatever this server opens leads back to it.
+static Connection openToMyself(const std::string&, const std::string&)
+{
+    const auto [client, server] = MemoryConnection::pair();
+    EXPECT_EQ(pkCreateThread("server", [end = server] { return smExecuteSession(end); }), 0);
+    return client;
+}
+
+static int openSession(OpenMode mode, ServerSession& session)
+{
+    ServOpen request;
+    request.server = "SERVER1";
+    request.mode = mode;
+    return smServOpenSession(request, session);
+}
+
+static void defineMyself(const std::string& password)
+{
+    const ServerDefinition myself{.name = "SERVER1",
+                                  .highAddress = "here",
+                                  .lowAddress = "1500",
+                                  .password = password,
+                                  .nodeName = "VAULT",
+                                  .nodePassword = "v"};
+    EXPECT_EQ(commit([&](tmTxnDesc* txn) { return admDefineServer(txn, myself); }), admOk);
+}
+
+TEST_F(SignOns, ServersProveToEachOtherWhoTheyAre)
+{
+    EXPECT_EQ(smRegisterCommMethod(commTcp, openToMyself), 0);
+    set(&ServerSettings::serverPassword, std::string("PARTNERS"));
+    defineMyself("partners");
+    for (const OpenMode mode : {OpenMode::librarySharing, OpenMode::virtualVolumes})
+        for (int i = 0; i < 2; i++) { // at first they agree on a key
+            ServerSession session;
+            EXPECT_EQ(openSession(mode, session), servOk);
+            ASSERT_TRUE(session);
+            EXPECT_TRUE(session->validated);
+            EXPECT_EQ(session->ping(), 0);
+        }
+    EXPECT_EQ(served, (std::vector<std::string>{"SERVER1 1", "SERVER1 1", "VAULT 2", "VAULT 1"}));
+
+    set(&ServerSettings::crossDefine, true);
+    for (const char* const password : {"partners", "other"}) { // of the server that is to learn of this one
+        ServOpen request;
+        request.server = "SERVER1";
+        request.mode = OpenMode::registration;
+        request.password = password;
+        ServerSession registration;
+        const bool isRight = password == std::string("partners");
+        EXPECT_EQ(smServOpenSession(request, registration), isRight ? servOk : servRefused);
+    }
+
+    defineMyself("other");
+    ServerSession session;
+    told();
+    EXPECT_EQ(openSession(OpenMode::librarySharing, session), servRefused);
+    EXPECT_EQ(told(), "0451 0454 ");
+    smDeregisterCommMethod(commTcp);
+}
+
+TEST_F(SignOns, StorageAgentsShowTheKeyThatWasAgreedOn)
+{
+    set(&ServerSettings::serverPassword, std::string("OWN"));
+    EXPECT_EQ(commit([](tmTxnDesc* txn) {
+                  return admDefineServer(
+                      txn, {.name = "AGENT", .highAddress = "there", .lowAddress = "1", .password = "a", .key = "KEY"});
+              }),
+              admOk);
+    const auto attempt = [](std::uint16_t mode, const char* key, const char* serverPassword) {
+        told();
+        TestPeer agent;
+        EXPECT_EQ(agent.signOn(asServer(SessionKind::agentProxy, "AGENT")), signOnAccepted);
+        agent.send(VerbBuilder(VB_ServerVerify).set(vb::ServerVerify::mode, mode).set(vb::ServerVerify::key, key));
+        const Verb answer = agent.receive();
+        if (answer.code() != VB_ServerVerifyResp) {
+            agent.leave();
+            return told();
+        }
+        const int verdict = answer[vb::ServerVerifyResp::result];
+        EXPECT_EQ(agent.prove("a"), AuthVerdict::accepted);
+        const bool isRight = agent.letServerProve(serverPassword);
+        agent.send(VerbBuilder(VB_AuthResult).set(vb::AuthResult::result, isRight ? 1 : 2));
+        const bool isServed = agent.send(VB_Ping) && agent.receive();
+        agent.leave();
+        return std::to_string(verdict) + (isServed ? " served" : " " + told());
+    };
+    EXPECT_EQ(attempt(1, "KEY", "own"), "1 served");
+    EXPECT_EQ(attempt(1, "OTHER", "own"), "4 0472 ");
+    EXPECT_EQ(attempt(1, "KEY", "other"), "1 0451 ");
+    EXPECT_EQ(attempt(0, "KEY", "own"), "0444 0484 ");
+}

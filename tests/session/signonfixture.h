@@ -1,0 +1,90 @@
+// A server with a few nodes and administrators, to which peers sign on.
+#pragma once
+
+#include "command/admadmin.h"
+#include "command/admdirectory.h"
+#include "command/admfixture.h"
+#include "command/admnode.h"
+#include "command/admtables.h"
+#include "kernel/admavail.h"
+#include "output/repository.h"
+#include "session/smkind.h"
+#include "session/smrequest.h"
+#include "support/client.h"
+
+inline std::vector<std::string> served; // by the routines that tests register: name, and what the server knows of it
+
+class SignOns : public Administration
+{
+protected:
+    SignOns()
+    {
+        EXPECT_EQ(outLoadMessages(KORB_BUILD_FOLDER "/generated/qvtameng.txt"), "");
+        EXPECT_EQ(smInit(), 0);
+        admSetSessionsEnabled(allSessions);
+        served.clear();
+        for (const SessionKind kind : {SessionKind::node, SessionKind::admin, SessionKind::serverNode,
+                                       SessionKind::libraryClient, SessionKind::agentProxy})
+            smRegisterSession(kind, serve);
+        EXPECT_EQ(commit([](tmTxnDesc* txn) {
+                      AdmAnswer answer = admRegisterNode(txn, {.name = "ANN", .password = "secret"});
+                      if (!answer) answer = admRegisterNode(txn, {.name = "EVE"}); // without a password
+                      if (!answer)
+                          answer = admRegisterNode(txn, {.name = "VAULT", .password = "v", .type = NodeType::server});
+                      if (!answer)
+                          answer = admRegisterAdmin(txn, {.name = "JOE", .password = "joes", .ownedNode = "ANN"});
+                      if (!answer) answer = admRegisterAdmin(txn, {.name = "BOB", .password = "bobs"});
+                      return answer;
+                  }),
+                  admOk);
+        testing::internal::CaptureStderr();
+    }
+    ~SignOns() override
+    {
+        testing::internal::GetCapturedStderr();
+        smScheduledSessions = {};
+        smHalt();
+    }
+
+    // The numbers of the warnings and errors since the last call.
+    static std::string told()
+    {
+        const std::string text = testing::internal::GetCapturedStderr();
+        testing::internal::CaptureStderr();
+        std::string numbers;
+        for (std::size_t i = text.find("KVQ"); i != std::string::npos; i = text.find("KVQ", i + 1))
+            if (text[i + 7] != 'I') numbers += text.substr(i + 3, 4) + " ";
+        return numbers;
+    }
+
+private:
+    static void serve(SESSDESC& sess, SignOn& signOn)
+    {
+        EXPECT_EQ(sess.state, SessState::run);
+        EXPECT_TRUE(signOn.password.empty() && signOn.node.password.empty());
+        static pkMutex mutex{"&served"};
+        {
+            const Locked locked(mutex);
+            served.push_back(sess.id + " " + std::to_string(static_cast<int>(signOn.keyState)));
+        }
+        const auto takeKey = [&sess](tmTxnDesc* txn, const Verb& verb) {
+            return static_cast<std::uint8_t>(admUpdateNodeKey(txn, sess.id, verb[vb::ServerUpdKey::key]));
+        };
+        if (signOn.keyState == KeyState::isNew) {
+            EXPECT_EQ(smRunRequest(sess, VB_ServerUpdKey, takeKey, false), requestDone);
+        }
+        while (SmRecvVerb(sess).code() == VB_Ping) (void)SmSendVerb(sess, VerbBuilder(VB_Ping).finish());
+    }
+};
+
+inline void change(const std::string& name, auto Node::*field, auto value)
+{
+    EXPECT_EQ(commit([&](tmTxnDesc* txn) {
+                  Node node{.name = name};
+                  EXPECT_EQ(nodes.fetch(txn, node), tbOk);
+                  node.*field = value;
+                  EXPECT_EQ(nodes.update(txn, node, field), tbOk);
+                  return admNodeChanged(txn, name);
+              }),
+              admOk);
+}

@@ -1,0 +1,113 @@
+// Consoles and schedules on a whole server, and a session that a storage agent must end.
+#include "kernel/bytes.h"
+#include "messages/schedule.h"
+#include "messages/session.h"
+#include "output/events.h"
+#include "output/outmsg.h"
+#include "output/receivers/record.h"
+#include "output/streamwriter.h"
+#include "session/liveserver.h"
+#include "session/smcancel.h"
+#include "session/smmonitor.h"
+#include "session/smruncommand.h"
+
+class WatchedServer : public LiveServer
+{
+protected:
+    WatchedServer() { EXPECT_EQ(smMonitorStart(), 0); }
+    ~WatchedServer() override { smMonitorStop(); } // also when consoles are still open
+};
+
+// The first message or text that a console gets with this in it; what came before is passed over.
+static std::string lineWith(TestClient& console, const char* part)
+{
+    while (const Verb verb = console.receive()) {
+        const std::span<const std::byte> record = verb[vb::AdmCmdResp::output];
+        const std::size_t head = record[0] == std::byte{3} ? 13 : 3; // of messages and of texts
+        EXPECT_EQ(be16(&record[head - 2]), record.size() - head);
+        const std::string line(reinterpret_cast<const char*>(record.data()) + head, record.size() - head);
+        if (line.find(part) != std::string::npos) return line;
+    }
+    return "nothing";
+}
+
+static bool isWatching(const Session& sess)
+{
+    const Locked locked(sess->mutex);
+    return sess->adminStream != nullptr;
+}
+
+TEST_F(WatchedServer, ConsolesGetWhatTheServerSays)
+{
+    TestClient remote(server.connect()), mounts(server.connect());
+    ASSERT_TRUE(remote.enter(asAdmin("JOE", SessionKind::remoteConsole), "joes"));
+    ASSERT_TRUE(mounts.enter(asAdmin("JOE", SessionKind::mountConsole), "joes"));
+    EXPECT_TRUE(untilTrue([] {
+        const std::vector<Session> all = smSessions();
+        return all.size() == 2 && std::all_of(all.begin(), all.end(), isWatching);
+    }));
+
+    admElEnableVector(receiverConsole, EventVector().set(CS_SCHCMD_COMPLETE_SUCCESS.number));
+    outMsgf(CS_SCHCMD_COMPLETE_SUCCESS, "NIGHTLY");
+    outMountMsgf(CS_SCHCMD_COMPLETE_SUCCESS, "TAPE " + std::string(40'000, 'x'));
+    EXPECT_EQ(lineWith(remote, "NIGHTLY"), "KVQ2751I Schedule NIGHTLY has completed.~");
+    EXPECT_EQ(lineWith(remote, "TAPE").size(), 32'000u) << "the rest follows";
+    EXPECT_EQ(lineWith(mounts, "").substr(0, 22), "KVQ2751I Schedule TAPE") << "and nothing before it";
+
+    Event event;
+    event.number = 4007;
+    event.origin = EventOrigin::client;
+    event.session = 12;
+    event.node = "ANN";
+    event.text = "KVJ4007E Access denied";
+    outCatchEvent(1 << receiverConsole, eventStreamRecord(event));
+    EXPECT_EQ(lineWith(remote, "4007"), "KVJ4007E (Session: 12, Node: ANN) Access denied~");
+
+    for (const Session& sess : smSessions())
+        if (sess->kind == SessionKind::remoteConsole) smCancelSessionByNum(sess->sessNum);
+    EXPECT_EQ(lineWith(remote, "never said"), "nothing");
+}
+
+TEST_F(WatchedServer, ScheduledCommandsAnswerInTheLogWithoutPasswords)
+{
+    EXPECT_EQ(SmRunSchedCommand({"NIGHTLY", "JOE", "show paths"}), RC_NOAUTH);
+    EXPECT_EQ(SmRunSchedCommand({"DAILY", serverConsole, "query session pa=hidden"}), RC_SYNTAX);
+    EXPECT_EQ(SmRunSchedCommand({"WEEKLY", serverConsole, "query session"}), RC_NOTFOUND);
+    ASSERT_TRUE(server.says(CS_SCHCMD_COMPLETE_SUCCESS));
+    EXPECT_EQ(server.count(CS_SCHCMD_COMPLETE_FAILURE), 2u);
+    std::string all;
+    for (const ToldMessage& message : server.messages()) all += message.text + "\n";
+    EXPECT_NE(all.find("NIGHTLY): KVQ2035E SHOW PATHS"), std::string::npos) << all;
+    EXPECT_NE(all.find("DAILY starts: query session pa=?***?"), std::string::npos) << all;
+}
+
+// This server is its own storage agent here.
+TEST_F(WatchedServer, AnAgentsSessionIsPreemptedWhereItRuns)
+{
+    static std::atomic<std::uint16_t> answer;
+    static std::string asked;
+    smRegisterSession(SessionKind::libraryClient, [](SESSDESC& sess, SignOn&) {
+        const Verb verb = SmRecvVerb(sess);
+        using namespace vb::SrvCancelSess;
+        asked = std::string(verb[sessId]) + std::to_string(verb[sessNum]) + std::string(verb[volume]);
+        VerbBuilder response(VB_SrvCancelSessResp);
+        (void)SmSendVerb(sess, response.set(vb::SrvCancelSessResp::rc, answer));
+        (void)SmRecvVerb(sess);
+    });
+    server.add(ServerDefinition{
+        .name = "SERVER1", .highAddress = "127.0.0.1", .lowAddress = std::to_string(server.port), .password = "OWN"});
+
+    const Session sess = smBeginSession(MemoryConnection::pair().first);
+    sess->id = "ANN";
+    sess->agentName = "SERVER1";
+    sess->agentSessNum = 77;
+    answer = 3;
+    EXPECT_EQ(smPreemptSession(*sess, "VOL1"), 11);
+    EXPECT_EQ(asked, "ANN77VOL1");
+    EXPECT_FALSE(smHasEnded(*sess) || sess->preemptInFlight) << "it can still end otherwise";
+    answer = 0;
+    EXPECT_EQ(smPreemptSession(*sess, "VOL1"), 0);
+    EXPECT_EQ(sess->termReason, TermReason::preempted);
+    EXPECT_FALSE(sess->connection->flush());
+    EndSession(*sess);
+}

@@ -1,0 +1,25 @@
+// Changes of the administration, each in a transaction of its own.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "command/admsettings.h"
+#include "db/tm.h"
+
+template <typename Work> AdmAnswer commit(Work work)
+{
+    tmTxn txn(HERE);
+    if (const AdmAnswer answer = work(static_cast<tmTxnDesc*>(txn))) return answer;
+    return admAnswerOfTxn(txn.end());
+}
+
+inline void set(auto ServerSettings::*field, auto value)
+{
+    EXPECT_EQ(commit([&](tmTxnDesc* txn) {
+                  ServerSettings settings;
+                  if (const AdmAnswer answer = admGetSettingsForChange(txn, settings)) return answer;
+                  settings.*field = value;
+                  return admChangeSettings(txn, settings);
+              }),
+              admOk);
+}

@@ -1,0 +1,143 @@
+// Two connected ends in memory, for tests that need no network. What one end sends, the other one receives:
+//
+//     const auto [client, server] = MemoryConnection::pair();
+//
+// As with every connection, small pieces arrive only after a flush, a receive or a large piece. A receive waits until
+// all has come. After the abort of one end all its calls fail; the other end still receives what was sent before.
+// Nothing waits for room, unless the pair has a limit.
+#pragma once
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "platform/mutex.h"
+#include "session/comm.h"
+
+class MemoryConnection : public smConnection
+{
+    struct Pipe {
+        std::vector<std::byte> bytes;
+        std::size_t taken = 0; // of them
+        std::size_t size() const { return bytes.size() - taken; }
+    };
+    struct Wire {
+        explicit Wire(std::size_t limit) : limit(limit) {}
+        const std::size_t limit;
+        pkMutex mutex{"&memoryConnection->mutex"};
+        pkCondition changed{"&memoryConnection->changed"};
+        Pipe pipes[2];
+        int waiting = 0; // ends that wait for the other one
+        bool isClosed[2] = {};
+    };
+
+public:
+    using Ptr = std::shared_ptr<MemoryConnection>;
+    static constexpr std::size_t unlimited = ~std::size_t{0};
+
+    static std::pair<Ptr, Ptr> pair(std::size_t limit = unlimited) // bytes on their way in one direction
+    {
+        const auto wire = std::make_shared<Wire>(limit);
+        return {std::make_shared<MemoryConnection>(wire, 0), std::make_shared<MemoryConnection>(wire, 1)};
+    }
+    MemoryConnection(std::shared_ptr<Wire> wire, int end) : wire(std::move(wire)), end(end) {}
+    ~MemoryConnection() override { abort(); }
+
+    const char* methodName() const override { return "Memory"; }
+    PeerAddress peer() const override { return itsPeer; }
+    bool isRemote() const override { return true; }
+
+    bool send(std::span<const std::byte> data) override
+    {
+        collected.insert(collected.end(), data.begin(), data.end());
+        return collected.size() < smallPiece || flush();
+    }
+    bool flush() override
+    {
+        const Locked lock(wire->mutex);
+        for (std::size_t sent = 0; sent < collected.size();) {
+            while (!isClosed() && outgoing().size() >= wire->limit) wait();
+            if (isClosed()) return false;
+            const std::size_t piece = std::min(collected.size() - sent, wire->limit - outgoing().size());
+            outgoing().bytes.insert(outgoing().bytes.end(), collected.data() + sent, collected.data() + sent + piece);
+            sent += piece;
+            wire->changed.broadcast();
+        }
+        collected.clear();
+        return !wire->isClosed[end];
+    }
+    bool receive(std::span<std::byte> data) override
+    {
+        while (!data.empty()) {
+            const std::size_t got = receiveSome(data);
+            if (got == 0) return false;
+            data = data.subspan(got);
+        }
+        return true;
+    }
+    std::size_t receiveSome(std::span<std::byte> data) override
+    {
+        (void)flush(); // what an end has sent before its abort can still be received
+        const Locked lock(wire->mutex);
+        while (!isClosed() && incoming().size() == 0) wait();
+        return wire->isClosed[end] ? 0 : take(data);
+    }
+    void abort() override
+    {
+        const Locked lock(wire->mutex);
+        wire->isClosed[end] = true;
+        wire->changed.broadcast();
+    }
+
+    // For tests.
+    PeerAddress itsPeer{"127.0.0.1", "1500"};
+    std::size_t arrived() // bytes that wait to be received here
+    {
+        const Locked lock(wire->mutex);
+        return incoming().size();
+    }
+    void damage(std::size_t position) // one of them
+    {
+        const Locked lock(wire->mutex);
+        incoming().bytes.at(incoming().taken + position) ^= std::byte{1};
+    }
+    void untilSomebodyWaits() // at either end, for the other one
+    {
+        const Locked lock(wire->mutex);
+        while (wire->waiting == 0) wire->changed.wait(wire->mutex);
+    }
+
+private:
+    static constexpr std::size_t smallPiece = 4096;
+
+    Pipe& outgoing() { return wire->pipes[end]; }
+    Pipe& incoming() { return wire->pipes[1 - end]; }
+    bool isClosed() const { return wire->isClosed[0] || wire->isClosed[1]; }
+    void wait() REQUIRES(wire->mutex)
+    {
+        wire->waiting++;
+        wire->changed.broadcast();
+        wire->changed.wait(wire->mutex);
+        wire->waiting--;
+    }
+    std::size_t take(std::span<std::byte> data)
+    {
+        Pipe& pipe = incoming();
+        const std::size_t count = std::min(data.size(), pipe.size());
+        std::memcpy(data.data(), pipe.bytes.data() + pipe.taken, count);
+        pipe.taken += count;
+        if (pipe.taken * 2 > pipe.bytes.size()) {
+            pipe.bytes.erase(pipe.bytes.begin(), pipe.bytes.begin() + static_cast<std::ptrdiff_t>(pipe.taken));
+            pipe.taken = 0;
+        }
+        wire->changed.broadcast();
+        return count;
+    }
+
+    const std::shared_ptr<Wire> wire;
+    const int end;
+    std::vector<std::byte> collected; // by this end's thread, until it flushes
+};

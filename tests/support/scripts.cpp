@@ -1,0 +1,285 @@
+#include "support/scripts.h"
+
+#include <dirent.h>
+
+#include <fstream>
+#include <regex>
+#include <sstream>
+
+#include "command/admdirectory.h"
+#include "kernel/strings.h"
+#include "server/smadmin.h"
+#include "session/smkind.h"
+#include "support/adminclient.h"
+#include "support/server.h"
+
+static const std::string ending = ".korb";
+
+static std::vector<std::string> filesIn(const std::string& folder, const std::string& suffix)
+{
+    std::vector<std::string> names;
+    DIR* const open = opendir(folder.c_str());
+    while (const dirent* const entry = open ? readdir(open) : nullptr)
+        if (std::string(entry->d_name).ends_with(suffix)) names.emplace_back(entry->d_name);
+    if (open) closedir(open);
+    std::sort(names.begin(), names.end());
+    return names;
+}
+
+std::vector<std::string> listScripts(const std::string& folder)
+{
+    std::vector<std::string> names = filesIn(folder, ending);
+    for (std::string& name : names) name.resize(name.size() - ending.size());
+    return names;
+}
+
+// ---- What a script expects -----------------------------------------------------------------------------------------
+
+static std::vector<std::string> wordsOf(const std::string& text)
+{
+    std::istringstream in(text);
+    return {std::istream_iterator<std::string>(in), {}};
+}
+
+static std::vector<std::string> cellsOf(const std::string& line) // "| a | b |"
+{
+    std::vector<std::string> cells;
+    std::string_view rest(line), cell;
+    rest.remove_prefix(1);
+    while (strTokenize(rest, "|", cell)) cells.emplace_back(strTrim(cell));
+    return cells;
+}
+
+static const std::map<std::string, std::string>& messageNumbers() // by name, from the constants that the build makes
+{
+    static const std::map<std::string, std::string> numbers = [] {
+        const std::string folder = KORB_BUILD_FOLDER "/generated/include/messages/";
+        const std::regex constant("> (\\w+)\\{(\\d+)\\};");
+        std::map<std::string, std::string> found;
+        for (const std::string& name : filesIn(folder, ".h")) {
+            std::ifstream file(folder + name);
+            std::smatch match;
+            for (std::string line; std::getline(file, line);)
+                if (std::regex_search(line, match, constant)) found[match[1]] = match[2];
+        }
+        return found;
+    }();
+    return numbers;
+}
+
+static std::string numberOf(const std::string& name)
+{
+    const auto at = messageNumbers().find(name);
+    return at == messageNumbers().end() ? "no such message" : at->second;
+}
+
+// ---- What a command has answered -----------------------------------------------------------------------------------
+
+static bool isMessage(const std::string& line, std::smatch& match)
+{
+    static const std::regex message("^KVQ(\\d+)[A-Z] .*");
+    return std::regex_match(line, match, message);
+}
+
+static std::vector<std::string> messagesOf(const AdminReply& reply) // lines that belong to none are continued
+{
+    std::vector<std::string> messages;
+    std::istringstream lines(reply.text + (reply.question.empty() ? "" : "\n" + reply.question));
+    std::smatch match;
+    for (std::string line; std::getline(lines, line);) {
+        if (line.empty()) continue;
+        if (isMessage(line, match) || messages.empty())
+            messages.push_back(line);
+        else
+            messages.back() += " " + line;
+    }
+    return messages;
+}
+
+static std::string shown(const AdminReply& reply)
+{
+    std::string text = "it answered:\n";
+    for (const std::string& message : messagesOf(reply)) text += "    " + message + "\n";
+    for (const auto& row : reply.rows) {
+        text += "    ";
+        for (const std::string& cell : row) text += "| " + cell + " ";
+        text += "|\n";
+    }
+    return text + "    = " + std::to_string(reply.rc);
+}
+
+static bool fits(const std::string& message, const std::vector<std::string>& expected)
+{
+    std::smatch match;
+    if (!isMessage(message, match) || std::stoi(match[1]) != std::atoi(numberOf(expected[0]).c_str())) return false;
+    return std::all_of(expected.begin() + 1, expected.end(),
+                       [&message](const std::string& word) { return message.find(word) != std::string::npos; });
+}
+
+static bool fitsRow(const std::vector<std::string>& row, const std::vector<std::string>& expected)
+{
+    for (std::size_t i = 0; i < expected.size(); i++) {
+        if (expected[i] == "...") return true;
+        if (i >= row.size() || (expected[i] != "*" && expected[i] != row[i])) return false;
+    }
+    return row.size() == expected.size();
+}
+
+// ---- Running -------------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Step {
+    int line = 0;
+    std::string text{};
+    std::vector<std::string> expected{};
+};
+
+class Script
+{
+public:
+    explicit Script(const std::string& file);
+    void run();
+
+private:
+    void direct(const std::vector<std::string>& words);
+    void command(const Step& step);
+    void restart();
+    void leave(const std::string& node);
+    AdminClient& session();
+    static void check(const Step& step, const AdminReply& reply);
+
+    std::vector<Step> steps;
+    TestServer server;
+    std::string admin = "ADMIN", password = "admin";
+    std::map<std::string, std::unique_ptr<AdminClient>> admins{};
+    std::map<std::string, std::unique_ptr<TestClient>> clients{};
+};
+} // namespace
+
+static void stay(SESSDESC& sess, SignOn&) // until the client leaves
+{
+    while (SmRecvVerb(sess)) continue;
+}
+
+Script::Script(const std::string& file)
+{
+    std::ifstream lines(file);
+    int number = 0;
+    for (std::string line; std::getline(lines, line);) {
+        number++;
+        const std::string text(strTrim(line));
+        if (text.empty() || text[0] == '#') continue;
+        if (line[0] != ' ')
+            steps.push_back({number, text, {}});
+        else if (!steps.empty())
+            steps.back().expected.push_back(text);
+    }
+    EXPECT_FALSE(steps.empty()) << file;
+    smStartAdminSessions();
+    smRegisterSession(SessionKind::node, stay);
+    server.add(AdminRegistration{.name = "ADMIN", .password = "admin"});
+    EXPECT_EQ(commit([](tmTxnDesc* txn) {
+                  Administrator row;
+                  if (const AdmAnswer answer = admLockAdmin(txn, "ADMIN", row)) return answer;
+                  EXPECT_EQ(systemAdmins.insert(txn, {row.id, LocalDate(), "test"}), 0);
+                  return admAdminChanged(txn, "ADMIN");
+              }),
+              admOk);
+}
+
+void Script::run()
+{
+    for (const Step& step : steps) {
+        SCOPED_TRACE("line " + std::to_string(step.line) + ": " + step.text);
+        if (step.text[0] == '@')
+            direct(wordsOf(step.text.substr(1)));
+        else
+            command(step);
+    }
+}
+
+AdminClient& Script::session()
+{
+    auto& open = admins[admin];
+    if (!open) open = std::make_unique<AdminClient>(server.connect(), asAdmin(admin), password);
+    return *open;
+}
+
+void Script::direct(const std::vector<std::string>& words)
+{
+    const std::string& verb = words[0];
+    if (verb == "restart") return restart();
+    if (words.size() > 1 && verb == "leave") return leave(words[1]);
+    if (words.size() != 3) {
+        ADD_FAILURE() << "no such directive";
+    } else if (verb == "as") {
+        admin = words[1];
+        password = words[2];
+    } else if (verb == "client") {
+        auto& client = clients[words[1]] = std::make_unique<TestClient>(server.connect());
+        EXPECT_TRUE(client->enter({.name = words[1]}, words[2])) << words[1] << " was refused";
+    } else if (verb == "refused" || verb == "refused-admin") {
+        TestClient client(server.connect());
+        EXPECT_FALSE(client.enter(verb == "refused" ? TestSignOn{.name = words[1]} : asAdmin(words[1]), words[2]))
+            << words[1] << " got in";
+    } else {
+        ADD_FAILURE() << "no such directive";
+    }
+}
+
+void Script::leave(const std::string& name)
+{
+    clients.erase(name);
+    admins.erase(name);
+    EXPECT_TRUE(untilTrue([&name] { return nodeDirectory.usesOf(name) + adminDirectory.usesOf(name) == 0; }));
+}
+
+void Script::restart()
+{
+    admins.clear();
+    clients.clear();
+    server.halt();
+    server.start();
+}
+
+void Script::command(const Step& step)
+{
+    const bool confirms = step.text[0] == '?';
+    check(step, session().run(step.text.substr(confirms), {.impliedCommit = true, .confirms = confirms}));
+}
+
+void Script::check(const Step& step, const AdminReply& reply)
+{
+    std::string rc = step.text[0] == '?' ? "1" : "RC_OK"; // 1: it has asked
+    std::size_t message = 0, row = 0;
+    const std::vector<std::string> messages = messagesOf(reply);
+    bool isRight = true, restOfRows = false;
+    for (const std::string& line : step.expected) {
+        if (line[0] == '=') {
+            rc = std::string(strTrim(line.substr(1)));
+        } else if (line[0] == '|') {
+            const std::vector<std::string> cells = cellsOf(line);
+            restOfRows = cells.size() == 1 && cells[0] == "...";
+            isRight = isRight && (restOfRows || (row < reply.rows.size() && fitsRow(reply.rows[row++], cells)));
+        } else if (line[0] == '[') {
+            const std::size_t end = line.find(']');
+            const auto at = std::find(reply.headings.begin(), reply.headings.end(), line.substr(1, end - 1));
+            const auto column = static_cast<std::size_t>(at - reply.headings.begin());
+            isRight = isRight && at != reply.headings.end() && !reply.rows.empty() &&
+                      reply.rows[0][column] == strTrim(line.substr(end + 1));
+            restOfRows = true;
+        } else {
+            isRight = isRight && message < messages.size() && fits(messages[message++], wordsOf(line));
+        }
+        if (!isRight) {
+            ADD_FAILURE() << "expected \"" << line << "\", but " << shown(reply);
+            return;
+        }
+    }
+    EXPECT_TRUE(admConditionMatches(rc, reply.rc)) << "expected = " << rc << ", but " << shown(reply);
+    EXPECT_EQ(message, messages.size()) << "more messages than expected; " << shown(reply);
+    EXPECT_TRUE(restOfRows || row == reply.rows.size()) << "more rows than expected; " << shown(reply);
+}
+
+void runScript(const std::string& file) { Script(file).run(); }

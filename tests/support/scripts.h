@@ -1,0 +1,29 @@
+// Scripts: commands as people type them, and what they must answer. Each runs against a server of its own.
+//
+//     # A line of comment.
+//     register node ann secret
+//         ADM_NODE_REGISTERED ANN STANDARD       the message, and words that stand in it
+//     register node ann secret
+//         = RC_EXISTS                            the return code; without this line RC_OK
+//         ADM_NODE_NAME_TAKEN ANN
+//     query node *
+//         | ANN | * | STANDARD | ...             a row; "*" is any value, "..." any further ones
+//     query node ann f=d
+//         [Contact] the boss                     the value below a heading, in the first row
+//     ?remove node ann                           with the "?" it asks first, and does nothing yet
+//         ADM_NODE_REMOVE_CONF ANN
+//
+// All messages and rows must be listed, in their order; of "[...]" any. Commands come from the administrator ADMIN, who
+// has system authority. Directives:
+//
+//     @as JOE secret          from now on another administrator gives the commands; "@as ADMIN admin" goes back
+//     @client ANN secret      a client signs on and stays until "@leave ANN"
+//     @refused ANN secret     a client, or with "@refused-admin" an administrator, must not get in
+//     @restart                halts the server and starts it again
+#pragma once
+
+#include <string>
+#include <vector>
+
+std::vector<std::string> listScripts(const std::string& folder); // their names, without folder and ending
+void runScript(const std::string& file);

@@ -1,0 +1,205 @@
+#include "support/server.h"
+
+#include <signal.h>
+#include <unistd.h>
+
+#include "kernel/admavail.h"
+#include "kernel/halt.h"
+#include "kernel/optionfile.h"
+#include "kernel/optiontable.h"
+#include "messages/start.h"
+#include "output/events.h"
+#include "output/output.h"
+#include "platform/clock.h"
+#include "platform/file.h"
+#include "platform/socket.h"
+#include "platform/thread.h"
+#include "session/np.h"
+#include "session/shm.h"
+#include "session/tcp.h"
+#include "start/engine.h"
+#include "start/instance.h"
+#include "support/client.h"
+
+static constexpr std::uint32_t patienceMs = 10'000;
+
+// Ports that the system gives to nobody by itself, and other processes of this test run not at first.
+static int freePort()
+{
+    constexpr int first = 10'000, count = 20'000;
+    static int next = static_cast<int>(getpid()) * 8 % count;
+    for (;;) {
+        Socket socket;
+        next = (next + 1) % count;
+        if (socket.listen(static_cast<std::uint16_t>(first + next)) == 0) return first + next;
+    }
+}
+
+static int run(StartRequest request, int (*mode)(StartRequest&), std::vector<std::string> words)
+{
+    request.words = std::move(words);
+    return mode(request);
+}
+
+TestServer::TestServer(const std::string& optionLines) : port(freePort()), tlsPort(freePort())
+{
+    const std::string home = folder / "home";
+    request.registryFile = folder / "registry";
+    request.key = "server1";
+    request.console = false;
+    testing::internal::CaptureStderr(); // the start modes have no other place for their messages
+    EXPECT_EQ(run(request, runInstall, {"INSTALL", "PATH=" + home}), 0);
+    const std::string first = std::to_string(port), second = std::to_string(tlsPort);
+    const std::string lines =
+        "TCPPORT " + first + "\nSSLTCPPORT " + second + "\nSHMPORT " + first + "\nBUFPOOLSIZE 4096\n";
+    EXPECT_EQ(fileReplace(home + "/" + optFileBaseName(), lines + optionLines), 0);
+    EXPECT_EQ(run(request, runFormat, {"FORMAT", "1", "log=13", "1", "db=13"}), 0);
+    testing::internal::GetCapturedStderr();
+    start();
+}
+
+TestServer::~TestServer()
+{
+    halt();
+    optSetDefaults();
+    EXPECT_EQ(psOpenRegistry(folder / "none"), 0); // other tests have no instance
+}
+
+void TestServer::start()
+{
+    stream = outOpenStream("AMENG", catchConsole, StreamType::activityLog);
+    listener = std::thread([this, open = stream] { listen(open); });
+    signal(SIGPIPE, SIG_IGN);
+    ASSERT_EQ(startSteps(request), 0);
+    isRunning = true;
+    EXPECT_TRUE(says(START_READY));
+    admElDisableVector(receiverConsole, EventVector().set()); // the terminal shows the tests
+}
+
+void TestServer::halt()
+{
+    if (isRunning) {
+        admHaltServer(START_CAUSE_CALL);
+        haltSteps();
+        admEndHalt();
+        EXPECT_TRUE(says(START_ENDED));
+    }
+    isRunning = false;
+    if (!listener.joinable()) return;
+    outCancelStream(*stream);
+    listener.join();
+    outCloseStream(stream);
+}
+
+// ---- Peers ---------------------------------------------------------------------------------------------------------
+
+void TestServer::add(const NodeRegistration& node)
+{
+    EXPECT_EQ(commit([&](tmTxnDesc* txn) { return admRegisterNode(txn, node); }), admOk);
+}
+
+void TestServer::add(const AdminRegistration& admin)
+{
+    EXPECT_EQ(commit([&](tmTxnDesc* txn) { return admRegisterAdmin(txn, admin); }), admOk);
+}
+
+void TestServer::add(const ServerDefinition& server)
+{
+    EXPECT_EQ(commit([&](tmTxnDesc* txn) { return admDefineServer(txn, server); }), admOk);
+}
+
+Connection TestServer::connect(Way way) const
+{
+    switch (way) {
+    case Way::tcp:
+        return tcpOpen("127.0.0.1", std::to_string(port));
+    case Way::tls:
+        return tlsOpen("127.0.0.1", std::to_string(tlsPort), folder / "home/cert.arm");
+    case Way::pipe:
+        return npOpen(npOpenedFile());
+    case Way::sharedMemory:
+        return shmOpen(port);
+    }
+    return nullptr;
+}
+
+// ---- Messages ------------------------------------------------------------------------------------------------------
+
+void TestServer::listen(const OutStream& from)
+{
+    StreamRecord record;
+    while (outReadRecord(*from, record) == 0) {
+        const Locked locked(mutex);
+        if (record.kind == RecordKind::message)
+            told.push_back({record.number, record.severity, record.session, record.text});
+        else
+            marksHeard++;
+        changed.broadcast();
+    }
+}
+
+// All that was said until now lies before the mark.
+void TestServer::catchUp()
+{
+    if (!isRunning) return;
+    EXPECT_TRUE(outFlush(patienceMs));
+    outWriteText(stream.get(), "mark");
+    const Locked locked(mutex);
+    for (const unsigned mark = ++marksWritten; marksHeard < mark;) changed.wait(mutex);
+}
+
+std::vector<ToldMessage> TestServer::messages()
+{
+    catchUp();
+    const Locked locked(mutex);
+    return told;
+}
+
+void TestServer::forget()
+{
+    catchUp();
+    const Locked locked(mutex);
+    told = {};
+}
+
+std::string TestServer::troubles()
+{
+    catchUp();
+    const Locked locked(mutex);
+    std::string numbers;
+    for (const ToldMessage& each : told)
+        if (each.severity != 'I') numbers += std::to_string(10'000 + each.number).substr(1) + " ";
+    return numbers;
+}
+
+unsigned TestServer::countHeld(unsigned number) const
+{
+    return static_cast<unsigned>(
+        std::count_if(told.begin(), told.end(), [number](const ToldMessage& each) { return each.number == number; }));
+}
+
+unsigned TestServer::countOf(unsigned number)
+{
+    catchUp();
+    const Locked locked(mutex);
+    return countHeld(number);
+}
+
+bool TestServer::awaits(unsigned number, unsigned times)
+{
+    const std::uint64_t until = clockMonotonicNs() + patienceMs * std::uint64_t{1'000'000};
+    const Locked locked(mutex);
+    while (countHeld(number) < times)
+        if (!changed.waitUntil(mutex, until)) return countHeld(number) >= times;
+    return true;
+}
+
+bool untilTrue(const std::function<bool()>& isTrue, std::uint32_t milliseconds)
+{
+    constexpr std::uint32_t pauseMs = 5;
+    for (std::uint32_t waited = 0; waited < milliseconds; waited += pauseMs) {
+        if (isTrue()) return true;
+        threadSleep(pauseMs);
+    }
+    return isTrue();
+}

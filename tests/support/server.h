@@ -1,0 +1,82 @@
+// A whole server in the test's process: all start steps, in a folder of its own, on ports of its own. Everything it
+// says is kept, so that a test can wait for a message and count it:
+//
+//     TestServer server;
+//     server.add(NodeRegistration{.name = "ANN", .password = "secret"});
+//     TestClient client(server.connect());
+//     ...
+//     EXPECT_TRUE(server.says(SESS_ENDED_NODE));
+//
+// It halts with the test and leaves nothing behind.
+#pragma once
+
+#include <thread>
+
+#include "command/admadmin.h"
+#include "command/admnode.h"
+#include "command/admserver.h"
+#include "output/message.h"
+#include "output/stream.h"
+#include "platform/mutex.h"
+#include "session/comm.h"
+#include "start/steps.h"
+#include "support/commit.h"
+#include "support/testfolder.h"
+
+struct ToldMessage {
+    unsigned number = 0;
+    char severity = ' ';
+    unsigned session = 0; // that issued it
+    std::string text;
+};
+
+enum class Way { tcp, tls, pipe, sharedMemory }; // in which a peer can connect
+inline constexpr Way allWays[] = {Way::tcp, Way::tls, Way::pipe, Way::sharedMemory};
+
+class TestServer
+{
+public:
+    explicit TestServer(const std::string& optionLines = {}); // besides those for the ports; may be empty
+    ~TestServer();
+    TestServer(const TestServer&) = delete;
+    TestServer& operator=(const TestServer&) = delete;
+    void start(); // again, with all that it has stored
+    void halt();  // returns when it has said its last message
+
+    void add(const NodeRegistration& node);
+    void add(const AdminRegistration& admin);
+    void add(const ServerDefinition& server);
+
+    Connection connect(Way way = Way::tcp) const;
+
+    // What it said since its start, or since forget().
+    template <typename... I> bool says(Message<I...> message, unsigned times = 1)
+    {
+        return awaits(message.number, times);
+    }
+    template <typename... I> unsigned count(Message<I...> message) { return countOf(message.number); }
+    std::string troubles(); // the numbers of all warnings and errors: "0424 0418 "
+    std::vector<ToldMessage> messages();
+    void forget();
+
+    const TestFolder folder;
+    const int port, tlsPort;
+
+private:
+    void listen(const OutStream& from);
+    void catchUp();
+    bool awaits(unsigned number, unsigned times); // false: not within ten seconds
+    unsigned countOf(unsigned number);
+    unsigned countHeld(unsigned number) const REQUIRES(mutex);
+
+    StartRequest request;
+    bool isRunning = false;
+    OutStream stream;
+    std::thread listener;
+    pkMutex mutex{"&testServer->mutex"};
+    pkCondition changed{"&testServer->changed"};
+    std::vector<ToldMessage> told GUARDED_BY(mutex);
+    unsigned marksWritten GUARDED_BY(mutex) = 0, marksHeard GUARDED_BY(mutex) = 0;
+};
+
+bool untilTrue(const std::function<bool()>& isTrue, std::uint32_t milliseconds = 10'000); // looks again and again
