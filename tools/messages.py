@@ -5,7 +5,7 @@
   qvtameng.txt                   the repository that the server loads
   qvtameng.hlp                   what HELP says about a message
 
-Usage: messages.py SOURCE_FOLDER OUTPUT_FOLDER
+Usage: messages.py SOURCE_FOLDER OUTPUT_FOLDER [FILE_WITH_MORE_HELP]
 Every row is checked; a wrong one ends the build with its file and line.
 """
 import pathlib
@@ -144,7 +144,7 @@ def main():
                          f'#pragma once\n\n#include "output/message.h"\n\n{constants}')
     write_if_changed(output / "qvtameng.txt", f"{len(rows)} messages\n" + "".join(row.repository_row() for row in rows))
     entries = [row.help_entry() for row in rows if row.severity not in "TL"]
-    sections = help_sections((source / HELP_SECTIONS).read_text())
+    sections = help_sections("".join(pathlib.Path(path).read_text() for path in [source / HELP_SECTIONS, *sys.argv[3:]]))
     write_if_changed(output / "qvtameng.hlp", sections + "".join(f"{part}\n" for part in [HELP_MARK, HELP_RULE])
                      + f"{HELP_RULE}\n".join(entries) + f"{HELP_RULE}\n")
 

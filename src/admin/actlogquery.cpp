@@ -180,7 +180,7 @@ static AdmRc queryActlog(admCmdDesc& cmd)
     return table.isEmpty() ? admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH) : RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"QUERY", 1, "ACTLOG", 2, queryActlog}};
+static constexpr AdmCommandRow rows[] = {{"QUERY ACTLOG", queryActlog}};
 static const bool areRegistered = (admRegisterCommands(rows), true);
 
 // ---- SQL tables ----------------------------------------------------------------------------------------------------

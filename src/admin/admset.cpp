@@ -10,13 +10,14 @@
 namespace
 {
 struct Setting {
-    const char* name;
-    unsigned least;
+    const char* command;
     AdmValue (*value)(ServerSettings&);
     std::string (*shown)(const ServerSettings&);
     const char* keyword = ""; // one more operand
     std::size_t required = 1; // 0: without a value it is cleared
 };
+
+constexpr const char* nameOf(const Setting& setting) { return setting.command + 4; } // without SET
 } // namespace
 using Settings = ServerSettings&;
 using Shown = const ServerSettings&;
@@ -64,41 +65,40 @@ static std::string logRetentionText(Shown settings)
 
 using S = ServerSettings;
 static constexpr Setting allSettings[] = {
-    {"ACCOUNTING", 3, onOff<&S::accounting>, onOffWord<&S::accounting>},
-    {"ACNT", 3, onOff<&S::accounting>, onOffWord<&S::accounting>},
-    {"ACTLOGRETENTION", 3, logRetention, logRetentionText, "MGMTSTYLE"},
-    {"ARCHIVERETENTIONPROTECTION", 23, onOff<&S::archiveRetentionProtection>,
+    {"SET ACCOUNTING", onOff<&S::accounting>, onOffWord<&S::accounting>},
+    {"SET ACNT", onOff<&S::accounting>, onOffWord<&S::accounting>},
+    {"SET ACTLOGRETENTION", logRetention, logRetentionText, "MGMTSTYLE"},
+    {"SET ARCHIVERETENTIONPROTECTION", onOff<&S::archiveRetentionProtection>,
      onOffWord<&S::archiveRetentionProtection>},
-    {"AUTHENTICATION", 2, onOff<&S::authentication>, onOffWord<&S::authentication>},
-    {"CONTEXTMESSAGING", 7, onOff<&S::contextMessaging>, onOffWord<&S::contextMessaging>},
-    {"CROSSDEFINE", 5, onOff<&S::crossDefine>, onOffWord<&S::crossDefine>},
-    {"INVALIDPWLIMIT", 8, number<&S::invalidPasswordLimit>,
+    {"SET AUTHENTICATION", onOff<&S::authentication>, onOffWord<&S::authentication>},
+    {"SET CONTEXTMESSAGING", onOff<&S::contextMessaging>, onOffWord<&S::contextMessaging>},
+    {"SET CROSSDEFINE", onOff<&S::crossDefine>, onOffWord<&S::crossDefine>},
+    {"SET INVALIDPWLIMIT", number<&S::invalidPasswordLimit>,
      [](Shown s) { return s.invalidPasswordLimit ? std::to_string(s.invalidPasswordLimit) : "0 (no limit)"; }},
-    {"MINPWLENGTH", 4, number<&S::minPasswordLength, 0, 64>, numberText<&S::minPasswordLength>},
-    {"REGISTRATION", 3,
+    {"SET MINPWLENGTH", number<&S::minPasswordLength, 0, 64>, numberText<&S::minPasswordLength>},
+    {"SET REGISTRATION",
      [](Settings s) {
          return aWord<bool>(s.openRegistration, {{"OPEN", 1, true}, {"CLOSED", 1, false}});
      },
      [](Shown s) -> std::string { return s.openRegistration ? "OPEN" : "CLOSED"; }},
-    {"SERVERNAME", 4, [](Settings s) { return aName(s.serverName); }, textOrNone<&S::serverName>},
-    {"SERVERHLADDRESS", 7, text<&S::highAddress, 64>, textOrNone<&S::highAddress>},
-    {"SERVERLLADDRESS", 7, text<&S::lowAddress, 32>, textOrNone<&S::lowAddress>},
-    {"SERVERURL", 7, text<&S::url, 199>, textOrNone<&S::url>, "", 0},
-    {"SUBFILE", 7,
+    {"SET SERVERNAME", [](Settings s) { return aName(s.serverName); }, textOrNone<&S::serverName>},
+    {"SET SERVERHLADDRESS", text<&S::highAddress, 64>, textOrNone<&S::highAddress>},
+    {"SET SERVERLLADDRESS", text<&S::lowAddress, 32>, textOrNone<&S::lowAddress>},
+    {"SET SERVERURL", text<&S::url, 199>, textOrNone<&S::url>, "", 0},
+    {"SET SUBFILE",
      [](Settings s) {
          return aWord<bool>(s.subfile, {{"CLIENT", 1, true}, {"NO", 1, false}});
      },
      [](Shown s) -> std::string { return s.subfile ? "CLIENT" : "NO"; }},
-    {"SUMMARYRETENTION", 3, number<&S::summaryRetentionDays>, numberText<&S::summaryRetentionDays>},
-    {"TOCLOADRETENTION", 8, number<&S::tocLoadRetentionMinutes, 1>, numberText<&S::tocLoadRetentionMinutes>},
-    {"WEBAUTHTIMEOUT", 3, number<&S::webAuthTimeoutMinutes>, numberText<&S::webAuthTimeoutMinutes>},
+    {"SET SUMMARYRETENTION", number<&S::summaryRetentionDays>, numberText<&S::summaryRetentionDays>},
+    {"SET TOCLOADRETENTION", number<&S::tocLoadRetentionMinutes, 1>, numberText<&S::tocLoadRetentionMinutes>},
+    {"SET WEBAUTHTIMEOUT", number<&S::webAuthTimeoutMinutes>, numberText<&S::webAuthTimeoutMinutes>},
 };
 
 static const Setting& settingOf(const admCmdDesc& cmd)
 {
-    const std::string_view name = std::string_view(cmd.name).substr(cmd.name.find(' ') + 1);
     return *std::find_if(std::begin(allSettings), std::end(allSettings),
-                         [name](const Setting& setting) { return setting.name == name; });
+                         [&cmd](const Setting& setting) { return setting.command == cmd.name; });
 }
 
 // ---- The commands --------------------------------------------------------------------------------------------------
@@ -112,7 +112,7 @@ static AdmRc read(admCmdDesc& cmd, const Setting& setting, ServerSettings& setti
 
 static AdmRc confirm(const admCmdDesc& cmd, const ServerSettings& wanted)
 {
-    const std::string_view name = settingOf(cmd).name;
+    const std::string_view name = nameOf(settingOf(cmd));
     if (name == "SERVERNAME") return admConfirm(cmd, ADM_SERVER_RENAME_CONF, wanted.serverName);
     if (name == "AUTHENTICATION" && !wanted.authentication) return admConfirm(cmd, ADM_AUTHENTICATION_OFF_CONF);
     return RC_OK;
@@ -129,7 +129,7 @@ AdmRc AdmSet(admCmdDesc& cmd)
         ServerSettings settings;
         if (const AdmAnswer answer = admGetSettingsForChange(change, settings)) return admReply(cmd, answer);
         if (const AdmRc rc = read(cmd, setting, settings)) return rc; // into those that hold now
-        change.tell(ADM_SETTING_CHANGED, setting.name, setting.shown(settings));
+        change.tell(ADM_SETTING_CHANGED, nameOf(setting), setting.shown(settings));
         return admReply(cmd, admChangeSettings(change, settings));
     });
 }
@@ -151,8 +151,8 @@ static AdmRc setServerPassword(admCmdDesc& cmd)
 }
 
 static const std::vector<AdmCommandRow> rows = [] {
-    std::vector<AdmCommandRow> all{{"SET", 1, "SERVERPASSWORD", 7, setServerPassword}};
-    for (const Setting& setting : allSettings) all.push_back({"SET", 1, setting.name, setting.least, AdmSet});
+    std::vector<AdmCommandRow> all{{"SET SERVERPASSWORD", setServerPassword}};
+    for (const Setting& setting : allSettings) all.push_back({setting.command, AdmSet});
     return all;
 }();
 static const bool areRegistered = (admRegisterCommands(rows), true);

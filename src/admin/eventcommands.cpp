@@ -250,9 +250,9 @@ static AdmRc queryRules(admCmdDesc& cmd)
 }
 
 static constexpr AdmCommandRow rows[] = {
-    {"ENABLE", 2, "EVENTS", 2, enableEvents},
-    {"DISABLE", 4, "EVENTS", 2, disableEvents},
-    {"QUERY", 1, "ENABLED", 2, queryEnabled},
-    {"QUERY", 1, "EVENTRULES", 6, queryRules},
+    {"ENABLE EVENTS", enableEvents},
+    {"DISABLE EVENTS", disableEvents},
+    {"QUERY ENABLED", queryEnabled},
+    {"QUERY EVENTRULES", queryRules},
 };
 static const bool areRegistered = (admRegisterCommands(rows), true);

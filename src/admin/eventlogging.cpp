@@ -178,8 +178,8 @@ static AdmRc queryEventServer(admCmdDesc& cmd)
 }
 
 static constexpr AdmCommandRow rows[] = {
-    {"BEGIN", 3, "EVENTLOGGING", 2, beginLogging},      {"END", 3, "EVENTLOGGING", 2, endLogging},
-    {"DEFINE", 3, "EVENTSERVER", 9, defineEventServer}, {"DELETE", 3, "EVENTSERVER", 9, deleteEventServer},
-    {"QUERY", 1, "EVENTSERVER", 9, queryEventServer},
+    {"BEGIN EVENTLOGGING", beginLogging},      {"END EVENTLOGGING", endLogging},
+    {"DEFINE EVENTSERVER", defineEventServer}, {"DELETE EVENTSERVER", deleteEventServer},
+    {"QUERY EVENTSERVER", queryEventServer},
 };
 static const bool areRegistered = (admRegisterCommands(rows), true);

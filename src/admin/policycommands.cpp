@@ -7,31 +7,31 @@
 #include "messages/policy.h"
 
 static constexpr AdmCommandRow rows[] = {
-    {"DEFINE", 3, "DOMAIN", 2, pmDefineDomain},
-    {"UPDATE", 3, "DOMAIN", 2, pmUpdateDomain},
-    {"COPY", 3, "DOMAIN", 2, pmCopyDomain},
-    {"DELETE", 3, "DOMAIN", 2, pmDeleteDomain},
-    {"QUERY", 1, "DOMAIN", 2, pmQueryDomain},
+    {"DEFINE DOMAIN", pmDefineDomain},
+    {"UPDATE DOMAIN", pmUpdateDomain},
+    {"COPY DOMAIN", pmCopyDomain},
+    {"DELETE DOMAIN", pmDeleteDomain},
+    {"QUERY DOMAIN", pmQueryDomain},
 
-    {"DEFINE", 3, "POLICYSET", 2, pmDefinePolicySet},
-    {"UPDATE", 3, "POLICYSET", 2, pmUpdatePolicySet},
-    {"COPY", 3, "POLICYSET", 2, pmCopyPolicySet},
-    {"DELETE", 3, "POLICYSET", 2, pmDeletePolicySet},
-    {"ASSIGN", 2, "DEFMGMTCLASS", 5, pmAssignDefMgmtClass},
-    {"VALIDATE", 3, "POLICYSET", 2, pmValidatePolicySet},
-    {"ACTIVATE", 3, "POLICYSET", 2, pmActivatePolicySet},
-    {"QUERY", 1, "POLICYSET", 2, pmQueryPolicySet},
+    {"DEFINE POLICYSET", pmDefinePolicySet},
+    {"UPDATE POLICYSET", pmUpdatePolicySet},
+    {"COPY POLICYSET", pmCopyPolicySet},
+    {"DELETE POLICYSET", pmDeletePolicySet},
+    {"ASSIGN DEFMGMTCLASS", pmAssignDefMgmtClass},
+    {"VALIDATE POLICYSET", pmValidatePolicySet},
+    {"ACTIVATE POLICYSET", pmActivatePolicySet},
+    {"QUERY POLICYSET", pmQueryPolicySet},
 
-    {"DEFINE", 3, "MGMTCLASS", 2, pmDefineMgmtClass},
-    {"UPDATE", 3, "MGMTCLASS", 2, pmUpdateMgmtClass},
-    {"COPY", 3, "MGMTCLASS", 2, pmCopyMgmtClass},
-    {"DELETE", 3, "MGMTCLASS", 2, pmDeleteMgmtClass},
-    {"QUERY", 1, "MGMTCLASS", 2, pmQueryMgmtClass},
+    {"DEFINE MGMTCLASS", pmDefineMgmtClass},
+    {"UPDATE MGMTCLASS", pmUpdateMgmtClass},
+    {"COPY MGMTCLASS", pmCopyMgmtClass},
+    {"DELETE MGMTCLASS", pmDeleteMgmtClass},
+    {"QUERY MGMTCLASS", pmQueryMgmtClass},
 
-    {"DEFINE", 3, "COPYGROUP", 2, pmDefineCopyGroup},
-    {"UPDATE", 3, "COPYGROUP", 2, pmUpdateCopyGroup},
-    {"DELETE", 3, "COPYGROUP", 2, pmDeleteCopyGroup},
-    {"QUERY", 1, "COPYGROUP", 2, pmQueryCopyGroup},
+    {"DEFINE COPYGROUP", pmDefineCopyGroup},
+    {"UPDATE COPYGROUP", pmUpdateCopyGroup},
+    {"DELETE COPYGROUP", pmDeleteCopyGroup},
+    {"QUERY COPYGROUP", pmQueryCopyGroup},
 };
 static const bool areRegistered = (admRegisterCommands(rows), true);
 

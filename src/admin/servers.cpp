@@ -10,21 +10,21 @@
 #include "messages/command.h"
 
 static constexpr AdmCommandRow commands[] = {
-    {"DEFINE", 3, "SERVER", 3, AdmDefineServer},
-    {"UPDATE", 3, "SERVER", 3, AdmUpdateServer},
-    {"DELETE", 3, "SERVER", 3, AdmDeleteServer},
-    {"QUERY", 1, "SERVER", 3, AdmQueryServer},
-    {"PING", 3, "SERVER", 6, AdmPingServer},
+    {"DEFINE SERVER", AdmDefineServer},
+    {"UPDATE SERVER", AdmUpdateServer},
+    {"DELETE SERVER", AdmDeleteServer},
+    {"QUERY SERVER", AdmQueryServer},
+    {"PING SERVER", AdmPingServer},
 
-    {"DEFINE", 3, "SERVERGROUP", 7, AdmDefineServerGroup},
-    {"UPDATE", 3, "SERVERGROUP", 7, AdmUpdateServerGroup},
-    {"RENAME", 3, "SERVERGROUP", 7, AdmRenameServerGroup},
-    {"COPY", 3, "SERVERGROUP", 7, AdmCopyServerGroup},
-    {"DELETE", 3, "SERVERGROUP", 7, AdmDeleteServerGroup},
-    {"QUERY", 1, "SERVERGROUP", 7, AdmQueryServerGroup},
-    {"DEFINE", 3, "GRPMEMBER", 6, AdmDefineServerMember},
-    {"MOVE", 3, "GRPMEMBER", 6, AdmMoveServerMember},
-    {"DELETE", 3, "GRPMEMBER", 6, AdmDeleteServerMember},
+    {"DEFINE SERVERGROUP", AdmDefineServerGroup},
+    {"UPDATE SERVERGROUP", AdmUpdateServerGroup},
+    {"RENAME SERVERGROUP", AdmRenameServerGroup},
+    {"COPY SERVERGROUP", AdmCopyServerGroup},
+    {"DELETE SERVERGROUP", AdmDeleteServerGroup},
+    {"QUERY SERVERGROUP", AdmQueryServerGroup},
+    {"DEFINE GRPMEMBER", AdmDefineServerMember},
+    {"MOVE GRPMEMBER", AdmMoveServerMember},
+    {"DELETE GRPMEMBER", AdmDeleteServerMember},
 };
 
 // The commands belong to the program, like its tables: they need no start.

@@ -45,6 +45,20 @@ static void writeLines(outStreamDesc* out, Line from, Line to)
     for (; from != to; ++from) outWriteText(out, *from);
 }
 
+// The file explains every command that there will ever be. Section 2 has them.
+static bool isAvailable(std::string_view heading)
+{
+    const std::vector<std::string> words = upperWords(heading);
+    if (!words[0].starts_with("2.") || words[0] == "2.0" || words.size() < 2) return true;
+    return !admResolveCmdName(words[1], words.size() > 2 ? words[2] : "").empty();
+}
+
+static void writeContents(outStreamDesc* out, Line from, Line to)
+{
+    for (; from != to; ++from)
+        if (isAvailable(*from)) outWriteText(out, *from);
+}
+
 // The headings stand twice: in the table of contents, and above their sections.
 static Line endOfContents(const Lines& sections)
 {
@@ -66,7 +80,9 @@ static bool headingFits(std::string_view heading, const std::vector<std::string>
 
 static AdmRc helpOnSection(admCmdDesc& cmd, const Lines& sections, const std::vector<std::string>& wanted)
 {
-    const auto fits = [&](std::string_view line) { return isHeading(line) && headingFits(line, wanted); };
+    const auto fits = [&](std::string_view line) {
+        return isHeading(line) && headingFits(line, wanted) && isAvailable(line);
+    };
     const Line begin = std::find_if(endOfContents(sections), sections.end(), fits);
     if (begin != sections.end()) {
         writeLines(cmd.out, begin, std::find_if(begin + 1, sections.end(), isHeading));
@@ -126,9 +142,11 @@ AdmRc AdmHelp(admCmdDesc& cmd)
     const Lines sections(lines.begin(), middle);
 
     if (wanted.empty()) {
-        writeLines(cmd.out, sections.begin(), endOfContents(sections));
+        writeContents(cmd.out, sections.begin(), endOfContents(sections));
         return RC_OK;
     }
+    if (const std::string name = admResolveCmdName(wanted[0], wanted.size() > 1 ? wanted[1] : ""); !name.empty())
+        wanted = upperWords(name);
     if (isMessage(wanted[0])) return helpOnMessage(cmd, Lines(middle, lines.end()), wanted[0]);
     return helpOnSection(cmd, sections, wanted);
 }

@@ -43,8 +43,8 @@ struct ServerSessionStats {
 void admRecordServerStats(std::string_view name, const ServerSessionStats& stats);
 [[nodiscard]] AdmAnswer admSetServerPassword(std::string_view name, std::string_view password, bool ofNode);
 
-// Passwords in files: hexadecimal digits of a mark that tells the cipher, and of the enciphered bytes. A person may have
-// typed one as it is instead. admBadPassword.
+// Passwords in files: hexadecimal digits of a mark that tells the cipher, and of the enciphered bytes. A person may
+// have typed one as it is instead. admBadPassword.
 std::string admFilePassword(std::string_view password, std::string_view server);
 [[nodiscard]] AdmAnswer admReadFilePassword(std::string_view text, std::string_view server, std::string& password);
 

@@ -1,23 +1,24 @@
-// Runs command lines: splits them, finds the command by its shortest abbreviation, and calls its handler.
+// Runs command lines: splits them, finds what the shortened words mean in the catalogue of all commands, sees that the
+// administrator may give the command, and calls its handler.
 #include "command/command.h"
 
 #include <algorithm>
 
 #include "command/admadmin.h"
+#include "command/commandtable.h"
 #include "command/platformcommands.h"
+#include "kernel/admavail.h"
 #include "kernel/halt.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
+#include "messages/lanfree.h"
 #include "messages/start.h"
 #include "output/outmsg.h"
 
-static constexpr AdmCommandRow ownCommands[] = {
-    {"HALT", 4, nullptr, 0, AdmHalt},
-    {"HELP", 1, nullptr, 0, AdmHelp},
-};
+static constexpr AdmCommandRow ownCommands[] = {{"HALT", AdmHalt}, {"HELP", AdmHelp}};
 
-// ---- The table -----------------------------------------------------------------------------------------------------
+// ---- What there is -------------------------------------------------------------------------------------------------
 
 using Rows = std::span<const AdmCommandRow>;
 
@@ -34,25 +35,45 @@ void admRegisterCommands(Rows rows)
     if (std::none_of(commands.begin(), commands.end(), isSame)) commands.push_back(rows);
 }
 
-static bool fits(const std::string& word, const char* name, unsigned least)
-{
-    return strAbbrevMatch(strUpper(word), name, least);
-}
-
-template <typename Condition> static const AdmCommandRow* findRow(const Condition& condition)
+static const AdmCommandRow* findHandler(std::string_view name)
 {
     for (const Rows rows : allCommands())
         for (const AdmCommandRow& row : rows)
-            if (condition(row)) return &row;
+            if (row.name == name) return &row;
     return nullptr;
 }
 
-static const AdmCommandRow* findCommand(const std::vector<admToken>& tokens)
+// ---- Finding one ---------------------------------------------------------------------------------------------------
+
+static std::string nameOf(const AdmCommandInfo& info)
 {
-    return findRow([&tokens](const AdmCommandRow& row) {
-        if (!fits(tokens[0].text, row.verb, row.leastVerb)) return false;
-        return !row.object || (tokens.size() > 1 && fits(tokens[1].text, row.object, row.leastObject));
-    });
+    return info.object ? JoinStrings(info.verb, info.object, " ") : info.verb;
+}
+
+static const AdmCommandInfo* findFullName(std::string_view verb, std::string_view object)
+{
+    for (const AdmCommandInfo& info : commandTable)
+        if (info.object && object == info.object && strAbbrevMatch(verb, info.verb, info.leastVerb)) return &info;
+    return nullptr;
+}
+
+// Both words in capitals. In the order of the table the first row counts that they can mean, but a full word means only
+// itself.
+static const AdmCommandInfo* findInfo(std::string_view verb, std::string_view object)
+{
+    if (const AdmCommandInfo* const info = findFullName(verb, object)) return info;
+    const auto fits = [&](const AdmCommandInfo& info) {
+        return strAbbrevMatch(verb, info.verb, info.leastVerb) &&
+               (!info.object || strAbbrevMatch(object, info.object, info.leastObject));
+    };
+    const auto* const found = std::find_if(std::begin(commandTable), std::end(commandTable), fits);
+    return found == std::end(commandTable) ? nullptr : found;
+}
+
+std::string admResolveCmdName(std::string_view verb, std::string_view object)
+{
+    const AdmCommandInfo* const info = findInfo(strUpper(verb), strUpper(object));
+    return info && findHandler(nameOf(*info)) ? nameOf(*info) : "";
 }
 
 // ---- Running one ---------------------------------------------------------------------------------------------------
@@ -76,23 +97,68 @@ static AdmRc explain(admCmdDesc& cmd, TokenRc rc)
     return RC_ERROR;
 }
 
+static AdmRc isUnknown(const admCmdDesc& cmd, const std::string& verb, const std::string& object)
+{
+    for (const AdmCommandInfo& info : commandTable) {
+        if (!object.empty() || !strAbbrevMatch(verb, info.verb, info.leastVerb)) continue;
+        outTextf(cmd.out, ADM_MISSING_SUBCMD, info.verb);
+        return RC_SYNTAX;
+    }
+    outTextf(cmd.out, ADM_UNKNOWN_CMD, object.empty() ? verb : verb + " " + object);
+    return RC_UNKNOWN;
+}
+
+static AdmRc demandOneOf(const admCmdDesc& cmd, std::uint8_t rights)
+{
+    struct Right {
+        AdmRight right;
+        AdmAnswer (*check)(std::string_view administrator);
+    };
+    static constexpr Right all[] = {
+        {needsSystem, admAuthSystem},     {needsPolicy, admAuthAnyPolicy}, {needsStorage, admAuthAnyStorage},
+        {needsOperator, admAuthOperator}, {needsAnalyst, admAuthAnalyst},
+    };
+    AdmAnswer (*last)(std::string_view) = nullptr;
+    for (const Right& right : all) {
+        if (!(rights & right.right)) continue;
+        if (cmd.administrator == serverConsole || right.check(cmd.administrator) == admOk) return RC_OK;
+        last = right.check;
+    }
+    return last ? admDemand(cmd, last) : RC_OK;
+}
+
+// What keeps a known command from being run here, by this administrator.
+static AdmRc checkCommand(const admCmdDesc& cmd, const AdmCommandInfo& info, const AdmCommandRow* row)
+{
+    if (info.agentUse == wordOnly) {
+        outTextf(cmd.out, ADM_UNKNOWN_CMD, cmd.name);
+        return RC_SYNTAX;
+    }
+    if (isStorageAgent() && info.agentUse == notOnAgent) {
+        outTextf(cmd.out, DBCLIENT_CMD_NOTSUPP);
+        return RC_NOTAVAILABLE;
+    }
+    if (!cmd.isRegistration) // whose command was looked at before
+        if (const AdmRc rc = demandOneOf(cmd, info.rights)) return rc;
+    if (row) return RC_OK;
+    outTextf(cmd.out, ADM_CMD_NOT_YET, cmd.name);
+    return RC_NOTAVAILABLE;
+}
+
 AdmRc admCommand(admCmdDesc& cmd)
 {
     if (AdmRc rc; admRoute(cmd, rc)) return rc;
     if (const AdmRc rc = explain(cmd, admTokenizeCommand(cmd.text, cmd.tokens))) return rc;
-    if (const AdmCommandRow* const command = findCommand(cmd.tokens)) {
-        cmd.name = command->object ? JoinStrings(command->verb, command->object, " ") : command->verb;
-        return command->handler(cmd);
-    }
-    const std::string& verb = cmd.tokens[0].text;
-    const AdmCommandRow* const sameVerb =
-        findRow([&verb](const AdmCommandRow& row) { return fits(verb, row.verb, row.leastVerb); });
-    if (sameVerb && cmd.tokens.size() == 1) {
-        outTextf(cmd.out, ADM_MISSING_SUBCMD, sameVerb->verb);
-        return RC_SYNTAX;
-    }
-    outTextf(cmd.out, ADM_UNKNOWN_CMD, strUpper(sameVerb ? verb + " " + cmd.tokens[1].text : verb));
-    return RC_UNKNOWN;
+    const std::string verb = strUpper(cmd.tokens[0].text);
+    const std::string object = cmd.tokens.size() > 1 ? strUpper(cmd.tokens[1].text) : "";
+    const AdmCommandInfo* const info = findInfo(verb, object);
+    cmd.name = info ? nameOf(*info) : JoinStrings(verb, object, " ");
+    const AdmCommandRow* const row = findHandler(cmd.name);
+    if (!info && !row) return isUnknown(cmd, verb, object);
+    if (info)
+        if (const AdmRc rc = checkCommand(cmd, *info, row)) return rc;
+    outMsgf(ADM_CMD_ECHO, cmd.administrator, admMaskPasswords(cmd.text));
+    return row->handler(cmd);
 }
 
 // ---- For handlers --------------------------------------------------------------------------------------------------

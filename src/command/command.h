@@ -39,16 +39,16 @@ TokenRc admTokenizeCommand(std::string_view text, std::vector<admToken>& tokens)
 // Runs one command line and says on its stream what is wrong with it.
 AdmRc admCommand(admCmdDesc& cmd);
 
-// The commands of a component. Names may be shortened down to their least length; where several fit, the one that was
-// registered first runs.
+// The commands of a component. How they may be shortened and who may give them stands in the catalogue of all commands;
+// what that lacks needs its full words.
 struct AdmCommandRow {
-    const char* verb;
-    unsigned leastVerb;
-    const char* object; // null: the command is one word
-    unsigned leastObject;
+    const char* name;              // "QUERY NODE"
     AdmRc (*handler)(admCmdDesc&); // the tokens begin with the words of the command
 };
 void admRegisterCommands(std::span<const AdmCommandRow> rows); // at a component's start; the rows stay where they are
+
+// The full name of a command that is available; empty: there is none that the words can mean.
+std::string admResolveCmdName(std::string_view verb, std::string_view object);
 
 // Commands that begin with names of servers run there. Whoever can reach them says so at its start.
 using AdmRouter = AdmRc (*)(admCmdDesc& cmd, std::string_view servers); // the text no longer has the names

@@ -36,7 +36,10 @@ class FunctionMap
 public:
     static constexpr std::size_t size = 16;
     bool has(Capability bit) const { return (map[bit / 8] & mask(bit)) != std::byte{0}; }
-    void set(Capability bit, bool on = true) { map[bit / 8] = on ? map[bit / 8] | mask(bit) : map[bit / 8] & ~mask(bit); }
+    void set(Capability bit, bool on = true)
+    {
+        map[bit / 8] = on ? map[bit / 8] | mask(bit) : map[bit / 8] & ~mask(bit);
+    }
     std::span<const std::byte> bytes() const { return map; }
     void assign(std::span<const std::byte> bytes) // what is missing is zero
     {

@@ -52,14 +52,13 @@ static void showNames(admCmdDesc& cmd)
 }
 
 static constexpr AdmCommandRow rows[] = {
-    {"SHOW", 2, "AFFINITY", 8, show<showAffinity>},
-    {"SHOW", 2, "PATHS", 4, show<[](admCmdDesc& cmd) { psShowPaths(cmd.out); }>},
-    {"SHOW", 2, "MUTEX", 5, show<showMutexes>},
-    {"SHOW", 2, "CONDVAR", 4,
-     show<[](admCmdDesc& cmd) { outPrintf(cmd.out, "%d conditions exist now.~", pkxNumCnd()); }>},
-    {"SHOW", 2, "THREADS", 3, show<showThreads>},
-    {"SHOW", 2, "MEMORY", 3, show<[](admCmdDesc& cmd) { pkShowMemory(cmd.out); }>},
-    {"SHOW", 2, "MEMUTIL", 4, show<showMemoryByThread>},
-    {"SHOW", 2, "REGKEY", 6, show<showNames>},
+    {"SHOW AFFINITY", show<showAffinity>},
+    {"SHOW PATHS", show<[](admCmdDesc& cmd) { psShowPaths(cmd.out); }>},
+    {"SHOW MUTEX", show<showMutexes>},
+    {"SHOW CONDVAR", show<[](admCmdDesc& cmd) { outPrintf(cmd.out, "%d conditions exist now.~", pkxNumCnd()); }>},
+    {"SHOW THREADS", show<showThreads>},
+    {"SHOW MEMORY", show<[](admCmdDesc& cmd) { pkShowMemory(cmd.out); }>},
+    {"SHOW MEMUTIL", show<showMemoryByThread>},
+    {"SHOW REGKEY", show<showNames>},
 };
 const std::span<const AdmCommandRow> platformCommands = rows;

@@ -7,10 +7,10 @@
 void smRegisterSessionCommands()
 {
     static constexpr AdmCommandRow commands[] = {
-        {"QUERY", 1, "SESSION", 2, smQuerySession},
-        {"CANCEL", 3, "SESSION", 2, smCancelSessionCmd},
-        {"SHOW", 2, "SESSIONS", 4, SmShowSessions},
-        {"SHOW", 2, "AFFINITYCLUSTER", 4, SmShowAffinityClusters},
+        {"QUERY SESSION", smQuerySession},
+        {"CANCEL SESSION", smCancelSessionCmd},
+        {"SHOW SESSIONS", SmShowSessions},
+        {"SHOW AFFINITYCLUSTER", SmShowAffinityClusters},
     };
     admRegisterCommands(commands);
 }

@@ -114,7 +114,7 @@ TEST(RoutedCommands, RunOnServersThatKnowEachOther)
 
 TEST(RoutedCommands, EndWithTheSessionThatGaveThem)
 {
-    static constexpr AdmCommandRow commands[] = {{"TEST", 4, "MORE", 4, writeForEver}};
+    static constexpr AdmCommandRow commands[] = {{"TEST MORE", writeForEver}};
     admRegisterCommands(commands);
     smStartAdminSessions();
     TestServer server; // sends them to itself

@@ -18,10 +18,10 @@ class AdminSessions : public testing::Test
 protected:
     AdminSessions()
     {
-        static constexpr AdmCommandRow commands[] = {{"TEST", 4, "FLAGS", 5, tellFlags},
-                                                     {"TEST", 4, "LINES", 5, writeLines},
-                                                     {"TEST", 4, "TABLE", 5, writeTable},
-                                                     {"RUN", 3, nullptr, 0, tellFlags}};
+        static constexpr AdmCommandRow commands[] = {{"TEST FLAGS", tellFlags},
+                                                     {"TEST LINES", writeLines},
+                                                     {"TEST TABLE", writeTable},
+                                                     {"RUN", tellFlags}};
         admRegisterCommands(commands);
         smStartAdminSessions();
         server.add(AdminRegistration{.name = "JOE", .password = "joes"});
@@ -98,6 +98,11 @@ TEST_F(AdminSessions, AnswerOtherVerbsAndRefuseTheRest)
     EXPECT_FALSE(clear.receive());
 
     AdminClient agent(server.connect(), asAdmin("JOE", SessionKind::snmpAdmin), "joes");
+    EXPECT_EQ(agent.run("run script").rc, RC_NOAUTH);
+    admCmdDesc grant;
+    grant.administrator = serverConsole;
+    grant.text = "grant authority joe classes=operator";
+    ASSERT_EQ(admCommand(grant), RC_OK);
     EXPECT_EQ(agent.run("run script").text, "JOE10\n");
     EXPECT_EQ(agent.run("TEST FLAGS").rc, -1);
     EXPECT_TRUE(server.says(SESS_SNMP_COMMAND_BAD));

@@ -53,7 +53,7 @@ TestServer::TestServer(const std::string& optionLines) : port(freePort()), tlsPo
     const std::string lines =
         "TCPPORT " + first + "\nSSLTCPPORT " + second + "\nSHMPORT " + first + "\nBUFPOOLSIZE 4096\n";
     EXPECT_EQ(fileReplace(home + "/" + optFileBaseName(), lines + optionLines), 0);
-    EXPECT_EQ(run(request, runFormat, {"FORMAT", "1", "log=13", "1", "db=13"}), 0);
+    EXPECT_EQ(run(request, runFormat, {"FORMAT", "1", "log=13", "1", "db=65"}), 0);
     testing::internal::GetCapturedStderr();
     start();
 }

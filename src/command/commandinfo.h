@@ -1,0 +1,32 @@
+// What the catalogue tells of every command, whether its component exists yet or not.
+#pragma once
+
+#include <cstdint>
+
+enum AgentUse : std::uint8_t { // on a storage agent
+    runsOnAgent,
+    notOnAgent,
+    forwardedByAgent, // to its server
+    wordOnly,         // only macros, scripts and clients know what it means
+};
+
+// Rights, one of which the administrator must have at least in part. Over what exactly, the command itself checks. With
+// system authority he may do everything.
+enum AdmRight : std::uint8_t {
+    needsNothing = 0, // or it depends on what it is about
+    needsSystem = 1,
+    needsPolicy = 2,
+    needsStorage = 4,
+    needsOperator = 8,
+    needsAnalyst = 16,
+};
+
+struct AdmCommandInfo {
+    const char* verb;
+    unsigned leastVerb; // letters of its shortest form
+    const char* object; // null: the command is one word
+    unsigned leastObject;
+    bool isScheduled; // a schedule may give it
+    AgentUse agentUse;
+    std::uint8_t rights; // AdmRight
+};

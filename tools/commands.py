@@ -1,0 +1,107 @@
+#!/usr/bin/env python3
+"""Turns the catalogue of commands, src/command/commands.tsv, into what the system needs of it:
+
+  include/command/commandtable.h   the table in which the command processor looks
+  commands.txt                     a section for each command, for HELP
+
+Usage: commands.py CATALOGUE OUTPUT_FOLDER
+Where shortened words fit several rows, the first one runs, so their order counts. Operands are written as
+name! (required), name(value that it has when it is not given), KEYWORD/shortest=kind or A|B. Each word of a list of
+values can have a shortest form too: A/2|B.
+"""
+import pathlib
+import re
+import sys
+import textwrap
+
+AGENT = {"runs": "runsOnAgent", "no": "notOnAgent", "forwards": "forwardedByAgent", "word": "wordOnly"}
+RIGHTS = {"system": "needsSystem", "policy": "needsPolicy", "storage": "needsStorage", "operator": "needsOperator",
+          "analyst": "needsAnalyst"}
+WHO = {
+    "any": "Every administrator may give it.",
+    "own": "Who may give it depends on whom it is about.",
+    "system": "It needs system authority.",
+    "operator": "It needs operator authority.",
+    "analyst": "It needs analyst authority.",
+}
+
+
+class Command:
+    def __init__(self, row):
+        (self.verb, self.object, self.least_verb, self.least_object, self.scheduled, self.agent, self.authority,
+         self.operands, self.meaning) = row
+        self.name = f"{self.verb} {self.object}".strip()
+
+    def row(self):
+        name = f'"{self.object}"' if self.object else "nullptr"
+        scheduled = "true" if self.scheduled == "yes" else "false"
+        words = set(re.findall(r"\w+", self.authority)) & set(RIGHTS)
+        rights = "needsSystem" if "system" in words else " | ".join(sorted(RIGHTS[word] for word in words)) or "needsNothing"
+        return (f'    {{"{self.verb}", {self.least_verb}, {name}, {self.least_object}, {scheduled}, {AGENT[self.agent]},\n'
+                f'     {rights}}},\n')
+
+    def fits(self, verb, name):
+        return (len(verb) >= int(self.least_verb) and self.verb.startswith(verb) and
+                (not self.object or (len(name) >= int(self.least_object) and self.object.startswith(name))))
+
+    def shortest(self, commands):
+        """The shortest words that reach it: rows before it may take shorter ones, but never its full name."""
+        forms = [(self.verb[:i], self.object[:j]) for i in range(int(self.least_verb), len(self.verb) + 1)
+                 for j in range(int(self.least_object), len(self.object) + 1)]
+        forms.sort(key=lambda form: len(form[0]) + len(form[1]))
+        reached = next((form for form in forms if next(c for c in commands if c.fits(*form)) is self), [self.name])
+        return " ".join(reached).strip()
+
+    def who(self):
+        kind, _, how = self.authority.rpartition(" ")
+        if how == "restricted":
+            return f"It needs {kind} authority, at least over what it works on."
+        if how == "unrestricted":
+            return f"It needs {kind} authority over everything."
+        return WHO.get(self.authority, f"It needs {self.authority} authority.")
+
+    def help(self, number, commands):
+        operands, defaults = [], []
+        for word in self.operands.split():
+            required = word.endswith("!")
+            word = word.rstrip("!")
+            if match := re.fullmatch(r"(.*)\(([^()]*)\)", word):
+                word, value = match.groups()
+                defaults.append(f"{re.split('[/=]', word)[0]}={value}" if "=" in word else f"{word}: {value}")
+            word = re.sub(r"/\d+", "", word)
+            operands.append(word if required or word == "/" else f"[{word}]")
+        syntax = textwrap.fill(" ".join([self.name] + operands), 76, subsequent_indent="    ", break_on_hyphens=False,
+                               break_long_words=False)
+        paragraphs = [syntax, self.meaning]
+        if defaults:
+            paragraphs.append(f"When they are not given: {', '.join(defaults)}.")
+        paragraphs.append(f"Shortest form: {self.shortest(commands)}. {self.who()}")
+        body = "\n\n".join([paragraphs[0]] + [textwrap.fill(text, 76, break_on_hyphens=False) for text in paragraphs[1:]])
+        return f"{number} {self.name}\n{body}\n\n"
+
+
+def write_if_changed(path, text):
+    path.parent.mkdir(parents=True, exist_ok=True)
+    if not path.exists() or path.read_text() != text:
+        path.write_text(text)
+
+
+def main():
+    source, output = map(pathlib.Path, sys.argv[1:3])
+    commands = []
+    for number, line in enumerate(source.read_text().splitlines()[1:], 2):
+        row = line.split("\t")
+        if len(row) != 9 or row[5] not in AGENT:
+            sys.exit(f"{source}:{number}: a row has nine columns, and the sixth one is one of {', '.join(AGENT)}")
+        commands.append(Command(row))
+    write_if_changed(output / "include/command/commandtable.h",
+                     "// All commands of the system. Only one source file includes it.\n#pragma once\n\n"
+                     '#include "command/commandinfo.h"\n\n'
+                     f"static constexpr AdmCommandInfo commandTable[] = {{\n{''.join(c.row() for c in commands)}}};\n")
+    in_order = sorted(commands, key=lambda command: command.name)
+    write_if_changed(output / "commands.txt",
+                     "".join(command.help(f"2.{number}", commands) for number, command in enumerate(in_order, 1)))
+
+
+if __name__ == "__main__":
+    main()
