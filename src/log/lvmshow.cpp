@@ -142,18 +142,23 @@ void lvmShowCkpt(outStreamDesc* out)
     outWriteText(out, text);
 }
 
-void lvmShowAll(outStreamDesc* out)
+void lvmShowTable(outStreamDesc* out, LvmTable table)
 {
     std::string text;
     {
         const Locked lock(LVMV->mutex);
-        addCapacities(text);
-        for (const LvId volume : allVolumes) addUsage(text, volume);
-        addDisks(text);
-        addCopySets(text);
-        for (const LvId volume : allVolumes) addPartitions(text, *LVMV->volumes[volume]);
-        addRecord(text);
-        add(text, "\n%s\n", lvmDescribeShadow().c_str());
+        const auto isWanted = [table](LvmTable part) { return table == part || table == LvmTable::all; };
+        if (isWanted(LvmTable::usage)) addCapacities(text);
+        for (const LvId volume : allVolumes)
+            if (isWanted(LvmTable::usage)) addUsage(text, volume);
+        if (isWanted(LvmTable::disks)) addDisks(text);
+        if (isWanted(LvmTable::copies)) addCopySets(text);
+        for (const LvId volume : allVolumes)
+            if (isWanted(LvmTable::partitions)) addPartitions(text, *LVMV->volumes[volume]);
+        if (table == LvmTable::all) {
+            addRecord(text);
+            add(text, "\n%s\n", lvmDescribeShadow().c_str());
+        }
     }
     outWriteText(out, text);
 }

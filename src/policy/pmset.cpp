@@ -36,6 +36,16 @@ AdmAnswer pmGetClassId(tmTxnDesc* txn, const std::string& className, std::uint32
     return admAnswerOfTable(rc);
 }
 
+std::string pmGetMcName(tmTxnDesc* txn, std::uint32_t classId)
+{
+    if (classId == pmDefaultClass) return "DEFAULT";
+    if (classId == pmGraceClass) return "GRACE_PERIOD";
+    int rc;
+    for (const ClassId& known : classIds.scan(txn, rc))
+        if (known.id == classId) return known.name;
+    return {};
+}
+
 // ---- Rows below a domain, a set or a class -------------------------------------------------------------------------
 
 template <typename Row, typename... Key>

@@ -17,6 +17,8 @@
 [[nodiscard]] AdmAnswer pmSetPending(tmTxnDesc* txn, PolicyDomain& domain, PmChange change);
 
 [[nodiscard]] AdmAnswer pmGetClassId(tmTxnDesc* txn, const std::string& className, std::uint32_t& id); // or makes one
+// Also of a class that is gone: objects still have its id. Empty: there was none. Reads a whole table.
+std::string pmGetMcName(tmTxnDesc* txn, std::uint32_t classId);
 
 struct PmStamp { // who changes a row, and when
     std::string by{};

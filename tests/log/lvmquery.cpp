@@ -113,7 +113,7 @@ TEST_F(LvmQuery, VolumesAreNumberedInTheOrderOfTheirPages)
 TEST_F(LvmQuery, Displays)
 {
     addMirror(LvmCopyState::stale);
-    const std::string all = shown([] { lvmShowAll(nullptr); });
+    const std::string all = shown([] { lvmShowTable(nullptr, LvmTable::all); });
     for (const std::string& text :
          {folder / "third" + "      12       3       3       0  100.0%", "Stal   0 " + folder / "mirror",
           folder / "second" + "(2) " + folder / "mirror" + "(4)", std::string("    5      3      2  Allocated\n"),

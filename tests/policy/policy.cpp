@@ -4,7 +4,9 @@
 
 #include "command/admdirectory.h"
 #include "command/admfixture.h"
+#include "kernel/bytes.h"
 #include "policy/pmdomain.h"
+#include "policy/pmencode.h"
 #include "policy/pmset.h"
 
 using PolicyTest = Administration;
@@ -44,6 +46,9 @@ TEST_F(PolicyTest, ANewServerKeepsBackupsAndArchivesByDefault)
     EXPECT_EQ(policy->archiveDays(pmGraceClass)->days, 365);
     EXPECT_FALSE(policy->group(pmGraceClass, CopyType::backup));
     EXPECT_FALSE(policy->backupDays(99));
+    tmTxn txn(HERE);
+    EXPECT_EQ(pmGetMcName(txn, 15), "STANDARD");
+    EXPECT_EQ(pmGetMcName(txn, 99), "");
 }
 
 TEST_F(PolicyTest, WhoHasAPolicyKeepsItWhileAnotherIsActivated)
@@ -120,4 +125,57 @@ TEST_F(PolicyTest, ADomainKnowsItsNodesThroughAbortsAndRestarts)
     EXPECT_EQ(commit([ann](tmTxnDesc* txn) { return pmRemoveNodeDomain(txn, ann); }), admOk);
     EXPECT_EQ(commit([ann](tmTxnDesc* txn) { return pmRemoveNodeDomain(txn, ann); }), admNoNode);
     EXPECT_EQ(nodesOf("MOON"), 0u);
+}
+
+// ---- For clients ---------------------------------------------------------------------------------------------------
+
+using Field = std::pair<unsigned, std::string_view>; // its code and value
+
+static std::vector<Field> fieldsOf(std::string_view bytes)
+{
+    std::vector<Field> fields;
+    while (!bytes.empty()) {
+        const std::size_t size = bytes.size() < 4 ? 0 : be16(bytes.data());
+        if (size < 4 || size > bytes.size()) {
+            ADD_FAILURE() << "a field of " << size << " bytes, where " << bytes.size() << " are left";
+            break;
+        }
+        fields.emplace_back(be16(bytes.data() + 2), bytes.substr(4, size - 4));
+        bytes.remove_prefix(size);
+    }
+    return fields;
+}
+
+TEST(PolicyForClients, GoesInPiecesThatEndBetweenClasses)
+{
+    Policy policy;
+    policy.name = "MOON";
+    policy.defaultClassId = 20;
+    for (std::uint32_t id = 20; id < 180; id++) {
+        PolicyClass& one = policy.classes[id];
+        one.id = id;
+        one.name = "CLASS" + std::to_string(id);
+        one.description = std::string(255, 'd');
+        one.migrationPool = std::string(pmLongestName, 'M');
+        one.backup.emplace().pool = one.archive.emplace().pool = "FAR";
+        one.archive->type = CopyType::archive;
+    }
+    const auto pieces = pmEncodePolicy(policy, [](const std::string& pool) { return PoolPath{pool == "FAR"}; });
+    EXPECT_EQ(pieces.size(), 3u);
+    std::uint32_t next = 20;
+    for (const std::string& piece : pieces) {
+        EXPECT_LE(piece.size(), pmLargestPiece);
+        for (const auto& [code, value] : fieldsOf(piece)) {
+            EXPECT_TRUE(code != 2040 || value == "CLASS20") << value;
+            if (code != 3000) continue;
+            const auto inside = fieldsOf(value);
+            ASSERT_EQ(inside.size(), 12u);
+            EXPECT_EQ(inside[0], Field(3010, "CLASS" + std::to_string(next++)));
+            EXPECT_EQ(inside[7], Field(3080, std::string_view("\0", 1)));
+            for (const auto& [groupCode, group] : {inside[10], inside[11]})
+                for (const auto& [detail, shown] : fieldsOf(group))
+                    EXPECT_TRUE(detail != 4120 || shown == "\1") << groupCode;
+        }
+    }
+    EXPECT_EQ(next, 180u);
 }

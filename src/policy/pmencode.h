@@ -1,0 +1,19 @@
+// The policy of a domain as clients ask for it, to bind their files to its management classes.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "policy/policy.h"
+
+struct PoolPath {              // what the client learns of a storage pool
+    bool isLanFree = false;    // it can reach the pool without this server
+    bool hasOwnFormat = false; // it is kept in a form that only some clients write
+};
+using PoolPaths = std::function<PoolPath(const std::string& pool)>;
+
+// The pieces of the answer, in their order; each fits into a reply verb behind its header. A class is never divided.
+// Old clients take only the first piece.
+inline constexpr std::size_t pmLargestPiece = 32736;
+std::vector<std::string> pmEncodePolicy(const Policy& policy, const PoolPaths& paths);

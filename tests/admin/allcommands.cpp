@@ -1,0 +1,42 @@
+// What holds for every command of the catalogue.
+#include "command/command.h"
+#include "command/commandtable.h"
+#include "kernel/strings.h"
+#include "output/stream.h"
+#include "support/server.h"
+
+namespace
+{
+class AllCommands : public testing::Test
+{
+protected:
+    AllCommands() { server.add(AdminRegistration{.name = "JOE", .password = "joes"}); }
+
+    AdmRc run(const std::string& text, const char* administrator)
+    {
+        const OutStream out = outOpenStream("AMENG", catchNothing, StreamType::command);
+        admCmdDesc cmd;
+        cmd.out = out.get();
+        cmd.administrator = administrator;
+        cmd.text = text;
+        const AdmRc rc = admCommand(cmd);
+        name = cmd.name;
+        outCancelStream(*out);
+        outCloseStream(out);
+        return rc;
+    }
+
+    TestServer server;
+    std::string name; // that the command had
+};
+} // namespace
+
+TEST_F(AllCommands, AreRefusedWithoutTheRight)
+{
+    for (const AdmCommandInfo& info : commandTable) {
+        if (info.rights == needsNothing || info.agentUse == wordOnly) continue;
+        const std::string command = info.object ? JoinStrings(info.verb, info.object, " ") : info.verb;
+        EXPECT_EQ(run(command, "JOE"), RC_NOAUTH) << command;
+        EXPECT_EQ(name, command);
+    }
+}
