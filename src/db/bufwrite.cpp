@@ -78,18 +78,23 @@ private:
 
 // ---- One batch -----------------------------------------------------------------------------------------------------
 
+// False: the page has left the frame, which may be no part of the pool any more; then it is on the volume.
+static bool awaitLatch(const Candidate& candidate) NO_THREAD_SAFETY_ANALYSIS
+{
+    (void)POINT("buf.copy.latch");
+    writer.latchWaits++;
+    bufDesc* const latched = bufLatchIfInPool(candidate.page);
+    writer.latchWaits--;
+    if (latched && latched != candidate.desc) latched->latch.release();
+    return latched == candidate.desc;
+}
+
 // A page that somebody changes right now is left to the next round, unless a flush needs it or the log's end.
 void Batch::copy(const Candidate& candidate, logLsn head, bool isFlush) NO_THREAD_SAFETY_ANALYSIS
 {
     bufDesc& desc = *candidate.desc;
     const bool isShared = desc.latch.tryAcquireShared();
-    if (!isShared) {
-        if (!isFlush && candidate.isYoung) return;
-        (void)POINT("buf.copy.latch");
-        writer.latchWaits++;
-        desc.latch.acquire();
-        writer.latchWaits--;
-    }
+    if (!isShared && ((!isFlush && candidate.isYoung) || !awaitLatch(candidate))) return;
     bufSettle(desc);
     if (desc.page == candidate.page && desc.isDirty) {
         std::byte* const buffer = buffers[count].get();

@@ -99,6 +99,14 @@ std::vector<std::byte> TbNode::fullKey(int index) const
     return key;
 }
 
+// Records are put in front of all that are there, until holes are closed.
+bool TbNode::isNewest(int index) const
+{
+    const Layout layout(page);
+    const Layout::Place place = layout.place(index);
+    return place.slot + layout.four - layout.recordUnits(place.keySize, place.dataSize) == layout.nextSlot() + 1;
+}
+
 std::size_t TbNode::freeSpace() const
 {
     const Layout layout(page);

@@ -53,6 +53,7 @@ public:
     TbRecord record(int index) const;
     PageAddr child(int index) const { return le32(record(index).data.data()); }
     std::vector<std::byte> fullKey(int index) const; // with the partition's columns
+    bool isNewest(int index) const;                  // for a guess: the record that was put in last
 
     // Sizes in bytes, whatever the node counts in; with the directory entry.
     std::size_t freeSpace() const;

@@ -264,10 +264,44 @@ Bytes groupEnd(TbBytes key, int columns)
     KORB_CHECK(tbSetHighKey(std::span(end).last(1), 1) == 1, "TBINS062");
     return end;
 }
+
+tbColValue oneBelow(const tbColValue& value) // of the same type, which is compared most quickly
+{
+    const std::uint64_t number = value.number() - 1;
+    switch (value.type()) {
+    case tbColType::u8:
+        return static_cast<std::uint8_t>(number);
+    case tbColType::u16:
+        return static_cast<std::uint16_t>(number);
+    case tbColType::u32:
+        return static_cast<std::uint32_t>(number);
+    case tbColType::u64:
+        return number;
+    default:
+        return {};
+    }
+}
+
+// The highest key in front of the next row's, when its last column is a number. Empty: there is none, or none that the
+// new key could have.
+Bytes endBefore(const Bytes& next, TbBytes key, const dbObjDesc& table)
+{
+    const auto shared = static_cast<std::size_t>(tbEncodedLen(next, table.keyColumns - 1));
+    tbColValue last;
+    if (tbDecodeCols(TbBytes(next).subspan(shared), {&last, 1}, {}) < 0) return {};
+    const tbColValue below = oneBelow(last);
+    Bytes end(next.begin(), next.begin() + static_cast<std::ptrdiff_t>(shared));
+    end.resize(shared + 9);
+    const int size = tbEncodeCols({&below, 1}, std::span(end).subspan(shared));
+    end.resize(shared + static_cast<std::size_t>(std::max(size, 0)));
+    const auto compare = [&](TbBytes a, TbBytes b) { return tbCompareKeys(a, b, table.keyColumns, table.order()); };
+    return compare(key, end) <= 0 && compare(end, next) < 0 ? end : Bytes();
+}
 } // namespace
 
 // Rows often come in ascending order, for the whole table or within a group of rows that begin alike, such as those of
-// one client. Then the old node stays full, and the new one begins where the next rows will go.
+// one client. Then the old node stays full, and the new one begins where the next rows will go. When such rows meet
+// others of their group, they get the old node for themselves.
 static LeafSplit planSplit(const TbNode& leaf, TbBytes key, const dbObjDesc& table)
 {
     const int records = leaf.numRecs();
@@ -288,6 +322,11 @@ static LeafSplit planSplit(const TbNode& leaf, TbBytes key, const dbObjDesc& tab
         split.at = place;
         split.separator = groupEnd(key, table.keyColumns - 1);
         return split;
+    } else if (continuesGroup && leaf.isNewest(place - 1)) {
+        split.at = place;
+        split.separator = endBefore(leaf.fullKey(place), key, table);
+        if (!split.separator.empty()) return split;
+        split.at = middleOf(leaf);
     } else {
         split.at = records == 1 ? place : middleOf(leaf);
     }

@@ -17,7 +17,6 @@
 #include "kernel/pkthread.h"
 #include "kernel/statistics.h"
 #include "log/log.h"
-#include "platform/rwlatch.h"
 
 // ---- Pages (logpage.cpp). Free of any state. -----------------------------------------------------------------------
 //
@@ -105,10 +104,24 @@ struct LogFigures { // for the displays
     Statistics appendTime, pushTime, forceTime, bytesBetweenForces, batchSize, batchTime, scanSize, scanTime, readTime;
 };
 
+class CAPABILITY("latch") LogHeadLatch // held for less time than it takes to find out who waits
+{
+public:
+    void acquire() ACQUIRE() NO_THREAD_SAFETY_ANALYSIS
+    {
+        if (held.exchange(true, std::memory_order_acquire)) await();
+    }
+    void release() RELEASE() NO_THREAD_SAFETY_ANALYSIS { held.store(false, std::memory_order_release); }
+
+private:
+    void await();
+    std::atomic<bool> held{false};
+};
+
 // Where the next record goes. Every record changes this and nothing else that others use, so it has a latch and a cache
 // line of its own. A record that leaves the head page needs the mutex too: whoever holds that knows the head's page.
 struct alignas(64) LogHead {
-    pkRwLatch latch;
+    LogHeadLatch latch;
     std::atomic<logLsn> lsn{0};
     std::uint16_t firstRec = logNoRecord, lastRec = logNoRecord; // of its page, whose header gets them later
 };
@@ -118,8 +131,8 @@ struct alignas(64) LogCopier { // of a record into the ring; the writer waits fo
     std::atomic<logLsn> lsn{idle};
 };
 
-struct LogBatchEnd {
-    pkCondition written{"&LOGV->written"};
+struct LogBatchEnd { // Those who wait for it wake without the mutex: otherwise each would wait for the one before.
+    std::atomic<std::uint32_t> written{0}; // so many batches
     bool isAwaited = false;
 };
 

@@ -76,8 +76,9 @@ public:
         done.isAwaited = false;
         LOGV->writing = LOGV->handedOver = next.isAwaited;
         if (next.isAwaited) LOGV->work.signal();
+        done.written++;
         const Unlocked unlocked(LOGV->mutex); // which those who wake need
-        done.written.broadcast();
+        done.written.notify_all();
     }
     Writing(const Writing&) = delete;
     Writing& operator=(const Writing&) = delete;
@@ -92,6 +93,15 @@ struct Batch {
 } // namespace
 
 // ---- The head ------------------------------------------------------------------------------------------------------
+
+static constexpr unsigned looksBeforeYield = 1000; // then the thread that is waited for has lost its processor
+
+void LogHeadLatch::await()
+{
+    for (unsigned looks = 0; held.load(std::memory_order_relaxed) || held.exchange(true, std::memory_order_acquire);
+         looks++)
+        looks < looksBeforeYield ? relaxThread() : threadYield();
+}
 
 namespace
 {
@@ -121,7 +131,6 @@ static void endCopy(LogCopier& copier) { copier.lsn.store(LogCopier::idle, std::
 // Returns when all records that begin before this place have been copied. It must have been the head.
 static void awaitCopies(logLsn end)
 {
-    static constexpr unsigned looksBeforeYield = 1000; // then the thread that copies has lost its processor
     for (const LogCopier& copier : LOGV->copiers)
         for (unsigned looks = 0; copier.lsn.load(std::memory_order_acquire) < end; looks++)
             looks < looksBeforeYield ? relaxThread() : threadYield();
@@ -249,7 +258,9 @@ static void writeOrWait(bool withHead, logLsn wantedLsn = 0) REQUIRES(LOGV->mute
     const bool isNext = LOGV->handedOver || wantedLsn > LOGV->batchStableLsn;
     LogBatchEnd& end = LOGV->ends[(LOGV->batches + isNext) % 2];
     end.isAwaited = true;
-    end.written.wait(LOGV->mutex);
+    const std::uint32_t before = end.written;
+    const Unlocked unlocked(LOGV->mutex);
+    end.written.wait(before);
 }
 
 void logForce(logLsn lsn)

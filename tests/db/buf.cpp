@@ -163,6 +163,22 @@ TEST_F(Buf, AFullFlushWaitsForPagesThatAreBeingChanged)
     EXPECT_TRUE(isOnVolume(7, 2));
 }
 
+TEST_F(Buf, AFlushPassesByFramesThatAreGivenBackMeanwhile)
+{
+    start(64);
+    for (PageAddr page = 0; page < 64; page++) change(page, page, BufMode::fresh);
+    bufFullFlush();
+    bufPage last = bufLatchPage(63, BufMode::exclusive);
+    pointHold("buf.copy.latch");
+    std::thread flush(bufFullFlush);
+    EXPECT_TRUE(pointAwait("buf.copy.latch"));
+    last.release(); // without a change
+    EXPECT_EQ(bufChangeEmptyList(32 * 4), 0);
+    pointRelease("buf.copy.latch");
+    flush.join();
+    EXPECT_EQ(BUFV->count, 32u);
+}
+
 static std::map<PageAddr, logLsn> listedPages(logLsn from)
 {
     std::map<PageAddr, logLsn> pages;

@@ -117,6 +117,23 @@ TEST(Tables, ARowCanBeDeletedWhileItsTableIsScanned)
     EXPECT_EQ(rows, 667u);
 }
 
+TEST(Tables, RowsThatAscendAtSeveralPlacesOfAGroupFillTheLeaves)
+{
+    TestEngine engine({1, 1, 33, 33});
+    create(filespaces);
+    {
+        tmTxn txn(HERE);
+        for (std::uint32_t i = 0; i < 1000; i++)
+            for (std::uint32_t client = 0; client < 8; client++)
+                ASSERT_EQ(filespaces.insert(txn, {1, client * 10'000 + i, std::string(80, 'f')}), tbOk);
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+    const TbTreeFigures figures = tbVerifyTree(nullptr, *dbFindObject(filespaces.name));
+    EXPECT_EQ(figures.faults, 0);
+    EXPECT_EQ(figures.rows, 8000u);
+    EXPECT_GT(figures.leafFill.mean, 0.9);
+}
+
 TEST(Tables, EveryRefusalHasItsCode)
 {
     TestEngine engine;
