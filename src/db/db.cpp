@@ -152,6 +152,7 @@ void dbEnd()
     dbCheckpointAndWait();
     dbStopCheckpoints();
     tmGiveUpKeptTxns();
+    dbForgetJoins();
     bufEnd();
     DBV.reset();
 }

@@ -17,6 +17,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <unordered_set>
 #include <vector>
 
 #include "db/buf.h"
@@ -153,6 +154,7 @@ struct dbTxnDesc final : tmParticipant {
     struct Dealloc {
         int savePoint;
         PageAddr page;
+        bool isCertain = false; // whatever happens now, the page is going to be free
     };
     std::vector<Dealloc> deallocs; // pages that are free when the transaction has committed
     struct LsnMove {               // a record that was written again at the log's head
@@ -170,6 +172,12 @@ struct dbTxnDesc final : tmParticipant {
     bool neverWaitsForLog = false;
     std::atomic<std::uint64_t> undoBytes{0}, grantedBytes{0}; // what a rollback will log; log space kept back for it
     int pageReserves = 0;
+    struct Removed { // rows that were deleted or replaced, and the leaves they were in: the room that a rollback needs
+        std::atomic<std::uint32_t> rows{0}, leafCount{0}, leavesWithGaps{0};
+        std::atomic<std::uint64_t> structureBefore{0};
+        std::unordered_set<std::uint64_t> leaves; // twice the page, and 1 for a leaf that others can fill
+        std::uint64_t lastLeaf = 0;
+    } removed;
     logLsn undoNextLsn = 0;         // at a restart: the next record to take back
     std::vector<logLsn> savePoints; // where each open save point or nested action began
     struct ObjectChange {
@@ -188,12 +196,15 @@ struct dbTxnDesc final : tmParticipant {
 dbTxnDesc* dbParticipate(tmTxnDesc* txn);        // null after a message: it cannot take part
 std::vector<dbTxnDesc*> dbRestartTxns();         // all there are; only while nobody begins or ends one
 void dbUndoTo(dbTxnDesc& txn, logLsn savePoint); // throws DbPageLost; what was taken back by then stays so
-// End, or EndNTA with the record that a rollback goes on with.
-void dbWriteEnd(dbTxnDesc& txn, DbRecordType type, logLsn undoNext = 0, bool commits = false);
+void dbWriteEnd(dbTxnDesc& txn);
+// The commit, or the end of a nested action with the record that a rollback goes on with. Before it stand the pages
+// that are free then, so that a restart can free them.
+void dbWriteEndOf(dbTxnDesc& txn, int savePoint, logLsn undoNext);
 [[nodiscard]] int dbReadLogRecord(dbTxnDesc& txn, logLsn lsn, LogRecord& record); // wherever it was moved to
 
 // For the checkpoint and the displays: each transaction that has written anything, with its latch held.
 void dbForEachTxn(const std::function<void(dbTxnDesc&)>& visit);
+std::uint64_t dbSumOfTxns(std::uint64_t (*figure)(const dbTxnDesc& txn)); // no transaction's latch is held
 logLsn dbMinTxnLsn(); // the first record of the oldest transaction; the log's head: there is none
 
 // Holds back new transactions of the database and waits until no other one has changed anything. False: some did not
@@ -233,6 +244,7 @@ public:
 private:
     const DbWork work;
     dbTxnDesc& txn;
+    const std::uint64_t undoBytes; // before it
     bool isOpen = true;
 };
 
@@ -282,8 +294,7 @@ bool dbInRecovery();
 void dbDeallocPage(dbTxnDesc& txn, bufPage& page);             // cleared now, free after the commit
 void dbCommitDeallocs(dbTxnDesc& txn, int savePoint); // of a released save point: they wait on with the one around it
 void dbAbortDeallocs(dbTxnDesc& txn, int savePoint);  // of one that was taken back
-void dbLogDealloc(const dbTxnDesc& txn, PageAddr page, bool isCommitted); // the latch is held
-bool dbLogDeallocs(dbTxnDesc& txn, int savePoint);  // so that a restart can free them; false: there are none
+void dbLogDealloc(const dbTxnDesc& txn, PageAddr page, bool isCertain); // the latch is held
 bool dbFreeDeallocs(dbTxnDesc& txn, int savePoint); // others can take the pages now; false: there were none
 void dbMarkChanged(dbTxnDesc& txn, bufPage& page);  // for the next incremental backup; dbLogChange does it
 // The map page of a group, exclusively. One that is lost is replaced: then all pages of the group count as taken.
@@ -310,6 +321,20 @@ void dbUndoAlloc(dbTxnDesc& txn, const DbLogRecord& record);
 void dbUndoImage(dbTxnDesc& txn, const DbLogRecord& record);
 std::string dbDescribeBit(const DbLogRecord& record);
 std::string dbDescribeImage(const DbLogRecord& record);
+
+std::uint64_t dbFreePages(); // without those that temporary tables keep others from
+
+// Pages that rollbacks may need (dbowed.cpp).
+std::uint64_t dbOwedPages();
+[[nodiscard]] bool dbHasUnowedPages(); // false: the database is full; rows may leave, but take no more room than before
+void dbNoteRemoved(dbTxnDesc& txn, PageAddr leaf, bool leavesGap); // about to happen; the leaf is latched
+void dbNoteLeafSplit();
+void dbNoteLeafJoin();
+void dbReturnOwed(dbTxnDesc& txn); // at the transaction's end
+// Joins a nearly empty leaf with a neighbour, or has that done at the end of a transaction when pages are scarce.
+void dbJoinLeaf(dbTxnDesc& txn, dbObjDesc& table, PageAddr leaf, std::span<const std::byte> key);
+void dbJoinWaiting();
+void dbForgetJoins();
 
 class DbPageReserve // 16 pages that nobody else can take, for a change of structure
 {

@@ -14,7 +14,7 @@
 #include "output/check.h"
 #include "output/outmsg.h"
 
-static constexpr std::uint32_t pagesOfReserve = 16, neverReserved = 64;
+static constexpr std::uint32_t pagesOfReserve = 16, neverReserved = 256;
 static constexpr std::uint32_t slotPages = 16;
 
 namespace
@@ -29,10 +29,16 @@ struct Space {
     std::map<std::uint32_t, std::uint64_t> temporary; // groups of temporary tables: a bit for each slot in use
     std::uint32_t tempSlotsUsed = 0;
     int warnedPercent = 0;
+    std::atomic<std::uint64_t> forRows{0}; // free ones outside the groups of temporary tables, for who holds no mutex
 
-    bool hasRoomFor(std::uint64_t reserves) const
+    void publish()
     {
-        return pages >= reserves * pagesOfReserve + temporary.size() * dbSmpPages + neverReserved;
+        const std::uint64_t kept = temporary.size() * dbSmpPages;
+        forRows = pages > kept ? pages - kept : 0;
+    }
+    bool hasRoomFor(std::uint64_t reserves, std::uint64_t owed) const
+    {
+        return pages >= reserves * pagesOfReserve + temporary.size() * dbSmpPages + neverReserved + owed;
     }
     void count(std::uint32_t group, int change)
     {
@@ -40,6 +46,7 @@ struct Space {
         pages = static_cast<std::uint64_t>(static_cast<std::int64_t>(pages) + change);
         leastPages = std::min(leastPages, pages);
         if (change > 0) firstFree = std::min(firstFree, group);
+        publish();
     }
     std::uint32_t lastUsedGroup() const
     {
@@ -142,6 +149,7 @@ int dbSpaceMapOpen()
             space.pages += space.free.back();
         }
     }
+    space.publish();
     space.leastPages = space.pages;
     space.firstFree = 0;
     space.warnedPercent = 78;
@@ -149,12 +157,16 @@ int dbSpaceMapOpen()
     return 0;
 }
 
+std::uint64_t dbFreePages() { return space.forRows.load(std::memory_order_relaxed); }
+
 // ---- Reserves ------------------------------------------------------------------------------------------------------
 
 static bool reserve(dbTxnDesc& txn)
 {
+    const bool isEntitled = txn.inRollback || dbInRecovery();
+    const std::uint64_t owed = isEntitled ? 0 : dbOwedPages();
     const Locked lock(space.mutex);
-    if (!txn.inRollback && !dbInRecovery() && !space.hasRoomFor(space.reserved + 1)) return false;
+    if (!isEntitled && !space.hasRoomFor(space.reserved + 1, owed)) return false;
     space.reserved++;
     txn.pageReserves++;
     return true;
@@ -185,10 +197,11 @@ static void warnOfUse(int& warnedPercent, std::uint64_t freePages, int& toTell) 
 static bool promisePage(dbTxnDesc& txn, std::uint32_t& group)
 {
     int toTell = 0;
+    const bool isEntitled = txn.pageReserves > 0 || txn.inRollback || dbInRecovery();
+    const std::uint64_t owed = isEntitled ? 0 : dbOwedPages();
     {
         const Locked lock(space.mutex);
-        const bool isEntitled = txn.pageReserves > 0 || txn.inRollback || dbInRecovery();
-        if (!isEntitled && !space.hasRoomFor(space.reserved + 1)) return false;
+        if (!isEntitled && !space.hasRoomFor(space.reserved + 1, owed)) return false;
         for (group = space.firstFree; group < space.free.size(); group++) {
             if (space.free[group] == 0) continue;
             const auto temporary = space.temporary.find(group);
@@ -267,24 +280,12 @@ void dbAbortDeallocs(dbTxnDesc& txn, int savePoint)
     while (!txn.deallocs.empty() && txn.deallocs.back().savePoint >= savePoint) txn.deallocs.pop_back();
 }
 
-void dbLogDealloc(const dbTxnDesc& txn, PageAddr page, bool isCommitted)
+void dbLogDealloc(const dbTxnDesc& txn, PageAddr page, bool isCertain)
 {
-    std::byte record[20] = {std::byte{recDealloc}, std::byte{0}, std::byte{isCommitted}};
+    std::byte record[20] = {std::byte{recDealloc}, std::byte{0}, std::byte{isCertain}};
     dbPutTsn(record + 4, txn.tsn);
     putLe32(record + 16, page);
     logWriteRecord(logDb, record);
-}
-
-bool dbLogDeallocs(dbTxnDesc& txn, int savePoint)
-{
-    const Locked lock(txn.latch);
-    bool any = false;
-    for (const dbTxnDesc::Dealloc& dealloc : txn.deallocs) {
-        if (dealloc.savePoint < savePoint) continue;
-        dbLogDealloc(txn, dealloc.page, false);
-        any = true;
-    }
-    return any;
 }
 
 // ---- Redo and undo -------------------------------------------------------------------------------------------------
@@ -356,7 +357,7 @@ std::string dbDescribeImage(const DbLogRecord& record)
 // ---- Temporary pages -----------------------------------------------------------------------------------------------
 
 // From the last groups, as long as they are empty: a database that shrinks or is backed up never meets them.
-static bool takeSlot(PageAddr& first, std::uint32_t& size) REQUIRES(space.mutex)
+static bool takeSlot(std::uint64_t owed, PageAddr& first, std::uint32_t& size) REQUIRES(space.mutex)
 {
     auto it =
         std::find_if(space.temporary.begin(), space.temporary.end(), [](const auto& group) { return ~group.second; });
@@ -364,8 +365,9 @@ static bool takeSlot(PageAddr& first, std::uint32_t& size) REQUIRES(space.mutex)
         const std::uint32_t last = space.lastUsedGroup();
         auto group = static_cast<std::uint32_t>(space.free.size()) - 1;
         while (group > last && space.temporary.contains(group)) group--;
-        if (group <= last || !space.hasRoomFor(space.reserved + dbSmpPages / pagesOfReserve)) return false;
+        if (group <= last || !space.hasRoomFor(space.reserved + dbSmpPages / pagesOfReserve, owed)) return false;
         it = space.temporary.emplace(group, 0).first;
+        space.publish();
     }
     const int slot = std::countr_one(it->second);
     it->second |= std::uint64_t{1} << slot;
@@ -380,10 +382,12 @@ bool DbTempPages::reserve(std::uint32_t pages)
 {
     std::uint32_t left = 0;
     for (const Block& block : blocks) left += block.left;
+    if (left >= pages) return true;
+    const std::uint64_t owed = dbOwedPages();
     const Locked lock(space.mutex);
     while (left < pages) {
         Block block{};
-        if (!takeSlot(block.first, block.size)) return false;
+        if (!takeSlot(owed, block.first, block.size)) return false;
         block.left = block.size;
         left += block.left;
         blocks.push_back(block);
@@ -415,6 +419,7 @@ DbTempPages::~DbTempPages()
         space.tempSlotsUsed--;
         if (group->second == 0) space.temporary.erase(group);
     }
+    space.publish();
 }
 
 // ---- Size ----------------------------------------------------------------------------------------------------------
@@ -456,6 +461,7 @@ void dbAddGroups(std::uint32_t groups)
     space.free.insert(space.free.end(), groups, dbSmpPages - 1);
     space.pages += std::uint64_t{groups} * (dbSmpPages - 1);
     space.leastPages += std::uint64_t{groups} * (dbSmpPages - 1);
+    space.publish();
 }
 
 bool dbRemoveGroups(std::uint32_t groups)
@@ -467,6 +473,7 @@ bool dbRemoveGroups(std::uint32_t groups)
     space.free.resize(left);
     space.pages -= std::uint64_t{groups} * (dbSmpPages - 1);
     space.leastPages = std::min(space.leastPages, space.pages);
+    space.publish();
     space.firstFree = std::min(space.firstFree, static_cast<std::uint32_t>(left) - 1);
     return true;
 }

@@ -54,9 +54,8 @@ static void writeTxn(dbTxnDesc& txn)
     putLe64(record + 32, txn.lastLsn);
     logWriteRecord(logDb, record);
     for (const dbTxnDesc::LsnMove& move : txn.moves) writeMove(txn.tsn, move);
-    // Before the commit these pages still belong to the transaction, and its rollback needs them.
-    if (txn.commitLogged)
-        for (const dbTxnDesc::Dealloc& dealloc : txn.deallocs) dbLogDealloc(txn, dealloc.page, true);
+    for (const dbTxnDesc::Dealloc& dealloc : txn.deallocs) // a rollback needs the others
+        if (dealloc.isCertain) dbLogDealloc(txn, dealloc.page, true);
 }
 
 // So often that a restart reads the log in a moment, and that a small log never fills between two.

@@ -131,16 +131,35 @@ void dbLogPageImage(dbTxnDesc& txn, bufPage& page, DbAction action, const DbLogR
     dbLogChange(txn, page, {action, 0, undone == nullptr, undone}, image);
 }
 
-void dbWriteEnd(dbTxnDesc& txn, DbRecordType type, logLsn undoNext, bool commits)
+static void writeEnd(dbTxnDesc& txn, DbRecordType type, logLsn undoNext) REQUIRES(txn.latch)
 {
     std::byte header[dbRecordHeader] = {};
     header[0] = std::byte{type};
     putLe32(header + 20, dbNullPage);
     putLe64(header + 32, undoNext);
-    const Locked lock(txn.latch);
     writeRecord(txn, header, {});
-    txn.commitLogged |= commits;
     txn.hasEnded = type == recEnd;
+}
+
+void dbWriteEnd(dbTxnDesc& txn)
+{
+    const Locked lock(txn.latch);
+    writeEnd(txn, recEnd, 0);
+}
+
+// In one go, so that a checkpoint comes before all of it or tells which pages it freed.
+void dbWriteEndOf(dbTxnDesc& txn, int savePoint, logLsn undoNext)
+{
+    const Locked lock(txn.latch);
+    bool freesPages = false;
+    for (dbTxnDesc::Dealloc& dealloc : txn.deallocs) {
+        if (dealloc.savePoint < savePoint) continue;
+        dbLogDealloc(txn, dealloc.page, false);
+        dealloc.isCertain = freesPages = true;
+    }
+    const bool commits = savePoint == 0;
+    writeEnd(txn, commits && !freesPages ? recEnd : recEndNTA, undoNext);
+    txn.commitLogged |= commits;
 }
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
@@ -163,7 +182,8 @@ int dbReadLogRecord(dbTxnDesc& txn, logLsn lsn, LogRecord& record)
 // What is written between two grants is taken from the log, and grows what a rollback will write: so there is always
 // one such stretch more than is written. A checkpoint may have to list every page of the buffer pool.
 static constexpr std::uint64_t stretch = 64 * 1024, bytesOfDirtyPage = 40;
-static pkMutex granting("&DBV->grantMutex"); // so that the log learns the sums in their order
+static constexpr std::uint64_t bytesOfSplit = 6 * 1024; // of a leaf that others have filled, so that a row comes back
+static pkMutex granting("&DBV->grantMutex");            // so that the log learns the sums in their order
 static std::uint64_t grantedToAll GUARDED_BY(granting) = 0;
 static std::atomic<int> delayMs{0};
 
@@ -197,7 +217,8 @@ bool dbLogRoom(dbTxnDesc& txn, std::size_t bytes)
     if (txn.inRollback || dbInRecovery()) return true;
     if (tmIsCondemned(txn.tid)) return false;
     if (const int delay = delayMs; delay > 0 && !txn.neverWaitsForLog) pkDelayThread(static_cast<std::uint32_t>(delay));
-    const std::uint64_t needed = txn.undoBytes + bytes + stretch, granted = txn.grantedBytes;
+    const std::uint64_t forSplits = txn.removed.leavesWithGaps * bytesOfSplit;
+    const std::uint64_t needed = txn.undoBytes + forSplits + bytes + stretch, granted = txn.grantedBytes;
     if (needed <= granted) return true;
     const std::uint64_t more = needed + stretch - granted;
     while (!grant(more))

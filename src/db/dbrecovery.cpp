@@ -21,7 +21,6 @@ namespace
 struct OpenTxn {
     tmTxnDesc* tid = nullptr;
     std::unique_ptr<dbTxnDesc> txn;
-    bool freesPages = false; // it, or a nested action of it, had ended: its pages are free
 
     OpenTxn() = default;
     OpenTxn(const OpenTxn&) = delete;
@@ -114,8 +113,7 @@ void Recovery::noteDealloc(const DbLogRecord& record)
     OpenTxn& opened = open(record.tsn, record.lsn);
     const PageAddr page = le32(&record.all[16]);
     std::erase_if(opened.txn->deallocs, [&](const auto& dealloc) { return dealloc.page == page; });
-    opened.txn->deallocs.push_back({0, page});
-    if (record.all[2] != std::byte{0}) opened.freesPages = true;
+    opened.txn->deallocs.push_back({0, page, record.all[2] != std::byte{0}});
 }
 
 void Recovery::analyse(const DbLogRecord& record)
@@ -131,7 +129,7 @@ void Recovery::analyse(const DbLogRecord& record)
         OpenTxn& opened = open(record.tsn, record.lsn);
         opened.txn->lastLsn = record.lsn;
         opened.txn->undoNextLsn = record.undoNextLsn;
-        opened.freesPages |= !opened.txn->deallocs.empty();
+        for (dbTxnDesc::Dealloc& dealloc : opened.txn->deallocs) dealloc.isCertain = true;
         return;
     }
     case recTrans:
@@ -225,8 +223,9 @@ void Recovery::redo(logLsn head)
 void Recovery::freePages()
 {
     for (auto& [tsn, opened] : txns) {
-        if (opened.freesPages) dbFreeDeallocs(*opened.txn, 0);
-        opened.txn->deallocs.clear();
+        // The others belong to what had not ended, and is taken back.
+        std::erase_if(opened.txn->deallocs, [](const auto& dealloc) { return !dealloc.isCertain; });
+        dbFreeDeallocs(*opened.txn, 0);
     }
 }
 
@@ -242,7 +241,7 @@ void Recovery::undo()
         });
         dbTxnDesc& txn = *next->second.txn;
         if (txn.undoNextLsn == 0) {
-            dbWriteEnd(txn, recEnd);
+            dbWriteEnd(txn);
             txns.erase(next);
             continue;
         }

@@ -25,9 +25,13 @@ dbTxnDesc::dbTxnDesc(tmTxnDesc* tid) : tid(tid), tsn(tmGetTsn(tid)), started(Loc
 dbTxnDesc::~dbTxnDesc()
 {
     dbReturnLogRoom(*this);
-    const Locked lock(DBV->mutex);
-    txns.erase(tsn);
-    if (quiesced) txnsChanged.broadcast();
+    dbReturnOwed(*this);
+    {
+        const Locked lock(DBV->mutex);
+        txns.erase(tsn);
+        if (quiesced) txnsChanged.broadcast();
+    }
+    if (hasEnded && !dbInRecovery()) dbJoinWaiting();
 }
 
 dbTxnDesc* dbParticipate(tmTxnDesc* txn)
@@ -56,6 +60,14 @@ void dbForEachTxn(const std::function<void(dbTxnDesc&)>& visit)
         const Locked latch(txn->latch);
         if (txn->minLsn != 0 && !txn->hasEnded) visit(*txn);
     }
+}
+
+std::uint64_t dbSumOfTxns(std::uint64_t (*figure)(const dbTxnDesc& txn))
+{
+    const Locked lock(DBV->mutex);
+    std::uint64_t sum = 0;
+    for (const auto& [tsn, txn] : txns) sum += figure(*txn);
+    return sum;
 }
 
 logLsn dbMinTxnLsn()
@@ -149,7 +161,10 @@ void dbUndoTo(dbTxnDesc& txn, logLsn savePoint)
     }
 }
 
-DbSavePoint::DbSavePoint(dbTxnDesc& txn) : work(txn), txn(txn) { txn.savePoints.push_back(lastLsnOf(txn)); }
+DbSavePoint::DbSavePoint(dbTxnDesc& txn) : work(txn), txn(txn), undoBytes(txn.undoBytes)
+{
+    txn.savePoints.push_back(lastLsnOf(txn));
+}
 
 void DbSavePoint::release()
 {
@@ -170,6 +185,7 @@ DbSavePoint::~DbSavePoint()
         dbAbortDeallocs(txn, level);
         dbRollbackObjects(txn, level);
         txn.savePoints.pop_back();
+        txn.undoBytes = undoBytes;
     } catch (const DbPageLost&) { // the rest is left to the end of the transaction
         tmCondemn(txn.tid);
         release();
@@ -184,8 +200,7 @@ DbNestedAction::~DbNestedAction()
     const int level = static_cast<int>(txn.savePoints.size());
     if (const logLsn began = txn.savePoints.back(); lastLsnOf(txn) != began) {
         if (std::uncaught_exceptions() > exceptions) pkException("DBTXN079"); // the restart takes the half back
-        dbLogDeallocs(txn, level);
-        dbWriteEnd(txn, recEndNTA, began);
+        dbWriteEndOf(txn, level, began);
         dbFreeDeallocs(txn, level);
     }
     txn.savePoints.pop_back();
@@ -202,8 +217,7 @@ TmVote dbTxnDesc::prepare(tmTxnDesc*)
         dbCommitObjects(*this, 0);
         return TmVote::readOnly;
     }
-    const bool freesPages = dbLogDeallocs(*this, 0);
-    dbWriteEnd(*this, freesPages ? recEndNTA : recEnd, 0, true);
+    dbWriteEndOf(*this, 0, 0);
     (void)POINT("db.commit.beforeForce");
     logForce(lastLsnOf(*this));
     (void)POINT("db.commit.afterForce");
@@ -223,9 +237,9 @@ void dbTxnDesc::end(tmTxnDesc*, bool aborts)
         }
         dbRollbackObjects(*this, 0);
         dbAbortDeallocs(*this, 0);
-        if (lastLsnOf(*this) != 0) dbWriteEnd(*this, recEnd);
+        if (lastLsnOf(*this) != 0) dbWriteEnd(*this);
         return;
     }
     dbCommitObjects(*this, 0);
-    if (dbFreeDeallocs(*this, 0)) dbWriteEnd(*this, recEnd);
+    if (dbFreeDeallocs(*this, 0)) dbWriteEnd(*this);
 }

@@ -43,7 +43,7 @@ IcRestoredTxns::~IcRestoredTxns()
 {
     for (auto& [tsn, txn] : txns) {
         tmTxnDesc* const tid = txn->tid;
-        if (txn->lastLsn != 0) dbWriteEnd(*txn, recEnd);
+        if (txn->lastLsn != 0) dbWriteEnd(*txn);
         txn.reset();
         tmAbort(tid);
     }

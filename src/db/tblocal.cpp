@@ -308,6 +308,14 @@ try {
     return tbNotAvailable;
 }
 
+// Its rows are gone, but not its leaves: a rollback may need them.
+static bool isEmptied(dbObjDesc& table)
+{
+    TbPosition position;
+    TbRow row;
+    return !dbHasUnowedPages() && tbTreeSeek(table, {}, 0, TbSeek::atOrAfter, position, row) == treeNotFound;
+}
+
 TbRc tbDrop(tmTxnDesc* txn, std::string_view name)
 try {
     if (name.size() > dbMaxObjectName) return tbNameTooLong;
@@ -323,7 +331,7 @@ try {
             dbDeallocPage(*participant, root);
         } else {
             root.release();
-            return tbNotEmpty;
+            return isEmptied(*table) ? tbNoDbSpace : tbNotEmpty;
         }
     }
     savePoint.release();

@@ -97,6 +97,7 @@ Level& Tree::newNode(const TbNode& like, Level* above)
     Level& made = latched(bufLatchPage(address, txn ? BufMode::fresh : BufMode::temporaryFresh), above);
     TbNode::format(made.page.data(), like.isLeaf() ? pageLeaf : pageInner, table.name, like.level(), !txn);
     made.node().setColumns(like.numCols(), like.keyCols(), like.isLeaf() ? like.partCols() : std::uint8_t{0});
+    if (txn && like.isLeaf()) dbNoteLeafSplit();
     if (txn)
         dbLogPageImage(*txn, made.page, actInitPage);
     else
@@ -437,6 +438,7 @@ bool Tree::joinWithRight(Level& left, int index)
     const TbRecord after{rightKey, leftAddress};
     tbLogRecords(txn, parent.page, actIntInsert, index, {&after, 1});
     node.insert(index, after.key, after.data);
+    if (left.node().isLeaf()) dbNoteLeafJoin();
     dbDeallocPage(*txn, right.page);
     return true;
 }

@@ -82,6 +82,7 @@ static int insertIntoLeaf(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, TbBytes
     if (found.equal) return treeExists;
     const TbBytes stored = tbStoredKey(node, key);
     if (!node.fits(stored.size(), data.size())) return needsRoom;
+    if (txn && !txn->inRollback && !dbInRecovery() && !dbHasUnowedPages()) return treeNoDbSpace;
     putRow(txn, table, page, found.index, {stored, data}, undone);
     return treeOk;
 }
@@ -105,6 +106,7 @@ TbTreeRc tbTreeDelete(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, std::vector
 {
     const std::optional<DbWork> work = dbWorkFor(txn);
     if (!hasLogRoom(txn, tbMaxRecord)) return treeNoLogSpace;
+    PageAddr leaf;
     bool isNearlyEmpty;
     {
         const ObjectShared latch(table);
@@ -116,10 +118,12 @@ TbTreeRc tbTreeDelete(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, std::vector
             const TbBytes data = node.record(found.index).data;
             removed->assign(data.begin(), data.end());
         }
+        if (txn && !undone) dbNoteRemoved(*txn, page.address(), true);
         takeRow(txn, table, page, found.index, undone);
+        leaf = page.address();
         isNearlyEmpty = page.address() != table.home && tbIsNearlyEmpty(node);
     }
-    if (isNearlyEmpty && txn) tbJoinNodes(*txn, table, key);
+    if (isNearlyEmpty && txn) dbJoinLeaf(*txn, table, leaf, key);
     return treeOk;
 }
 
@@ -134,7 +138,10 @@ static int replaceInLeaf(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, const Tb
     const TbRecord old = node.record(found.index);
     replacement(old.data, data);
     const std::size_t freed = node.recordSpace(old.key.size(), old.data.size());
-    if (node.recordSpace(old.key.size(), data.size()) > node.freeSpace() + freed) return needsRoom;
+    const std::size_t needed = node.recordSpace(old.key.size(), data.size());
+    if (needed > node.freeSpace() + freed) return needsRoom;
+    if (txn && needed > freed && !dbHasUnowedPages()) return treeNoDbSpace;
+    if (txn) dbNoteRemoved(*txn, page.address(), needed < freed);
     takeRow(txn, table, page, found.index);
     putRow(txn, table, page, found.index, {tbStoredKey(node, key), data});
     return treeOk;

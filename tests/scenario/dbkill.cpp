@@ -3,8 +3,9 @@
 //     korbkill [rounds] [seed]
 //
 // Eight threads change tables in transactions that commit, abort, go back to save points and wait for each other's
-// locks. Before each commit a thread writes down what it is about to commit, and afterwards that it was answered. After
-// the kill everything answered must be there, and nothing else; what was on its way may be there whole or not at all.
+// locks. In the last layout the database is full most of the time. Before each commit a thread writes down what it is
+// about to commit, and afterwards that it was answered. After the kill everything answered must be there, and nothing
+// else; what was on its way may be there whole or not at all.
 #include <csignal>
 #include <cstdio>
 #include <cstring>
@@ -33,6 +34,13 @@ constexpr int threads = 8, keysOfThread = 3000, tableCount = 2;
 constexpr const char* tableNames[tableCount] = {"Kill.Plain",
                                                 "Kill.Grouped"}; // the second keeps a leaf for each thread
 
+struct Layout {
+    const char* name;
+    int logs, databases;
+    bool mirrored = false, isFull = false;
+    int logMegabytes = 13, databaseMegabytes = 21; // of each volume
+};
+
 struct Change {
     std::uint32_t table, key;
     std::uint64_t value; // 0: no row
@@ -52,6 +60,12 @@ using Rows = std::map<std::pair<std::uint32_t, std::uint32_t>, std::uint64_t>; /
 void must(int code, const char* what)
 {
     if (code != 0) fail(what, code);
+}
+
+bool fits(int code, const char* what) // false: the database is full
+{
+    if (code != tbNoDbSpace) must(code, what);
+    return code == 0;
 }
 
 std::string journalName(int thread) { return "journal" + std::to_string(thread); }
@@ -114,7 +128,7 @@ public:
 private:
     void transaction();
     bool lockSomething(tmTxnDesc* txn);
-    void change(tbHandle& table, std::uint32_t number, Rows& state, std::vector<Change>& changes);
+    bool change(tbHandle& table, std::uint32_t number, Rows& state, std::vector<Change>& changes); // false: no room
 
     const std::uint32_t thread;
     std::mt19937 random;
@@ -122,7 +136,7 @@ private:
     File journal;
 };
 
-void Worker::change(tbHandle& table, std::uint32_t number, Rows& state, std::vector<Change>& changes)
+bool Worker::change(tbHandle& table, std::uint32_t number, Rows& state, std::vector<Change>& changes)
 {
     const bool appends = random() % 2 == 0 && !state.empty();
     const std::uint32_t key = appends ? (state.rbegin()->first.second + 1) % keysOfThread : random() % keysOfThread;
@@ -134,13 +148,14 @@ void Worker::change(tbHandle& table, std::uint32_t number, Rows& state, std::vec
     if (leaves) {
         must(tbDelete(table, keyColumns), "delete");
     } else if (exists) {
-        must(tbUpdate(table, keyColumns, 2, value), "update of the value");
-        must(tbUpdate(table, keyColumns, 3, text), "update of the text");
-    } else {
-        must(tbInsert(table, row), "insert");
+        if (!fits(tbUpdate(table, keyColumns, 2, value), "update of the value")) return false;
+        if (!fits(tbUpdate(table, keyColumns, 3, text), "update of the text")) return false;
+    } else if (!fits(tbInsert(table, row), "insert")) {
+        return false;
     }
     changes.push_back({number, key, leaves ? 0 : value});
     repeat({changes.back()}, state);
+    return true;
 }
 
 // Everybody takes some of the same locks in any order, so that they wait for each other and sometimes give way.
@@ -168,9 +183,9 @@ void Worker::transaction()
             const DbSavePoint savePoint(*dbParticipate(txn));
             Rows throwAway = state;
             std::vector<Change> forgotten;
-            for (int k = 0; k < 3; k++) change(*tables[number], number, throwAway, forgotten);
-        } else {
-            change(*tables[number], number, state, changes);
+            for (int k = 0; k < 3 && change(*tables[number], number, throwAway, forgotten);) k++;
+        } else if (!change(*tables[number], number, state, changes)) {
+            return;
         }
     }
     if (!lockSomething(txn) || random() % 6 == 0) return; // aborts
@@ -180,6 +195,99 @@ void Worker::transaction()
     rows = std::move(state);
 }
 
+// ---- A full database
+// -----------------------------------------------------------------------------------------------
+
+// A table whose even rows fill the database and never change for long: one thread deletes many of them and takes that
+// back, all the time, while another one puts odd rows between them.
+constexpr const char* ballastName = "Kill.Ballast";
+constexpr const char* ballastFile = "ballast"; // how many even rows there are
+const std::string ballastText(150, 'b');
+std::uint32_t firstRow(std::uint32_t rows) { return rows / 8; } // those before it leave some room to the workers
+
+void fill()
+{
+    std::uint32_t rows = 0;
+    for (bool isFull = false; !isFull;) {
+        tmTxn txn(HERE);
+        tbHandle* table;
+        must(tbOpen(txn, ballastName, table), "open");
+        for (int i = 0; i < 100 && !isFull; i++) {
+            const tbColValue row[] = {2 * rows, ballastText};
+            isFull = !fits(tbInsert(*table, row), "ballast");
+            rows += !isFull;
+        }
+        must(txn.end(), "commit");
+    }
+    tmTxn txn(HERE);
+    tbHandle* table;
+    must(tbOpen(txn, ballastName, table), "open");
+    for (std::uint32_t row = 0; row < firstRow(rows); row++) {
+        const tbColValue key = 2 * row;
+        must(tbDelete(*table, {&key, 1}), "less ballast");
+    }
+    must(txn.end(), "commit");
+    File file;
+    must(file.open(ballastFile, fileWrite | fileCreate), "file");
+    must(file.write(std::as_bytes(std::span(&rows, 1))), "file");
+}
+
+std::uint32_t ballastRows() // 0: the database need not be full
+{
+    std::string content;
+    std::uint32_t rows = 0;
+    if (fileReadAll(ballastFile, content) == 0) std::memcpy(&rows, content.data(), sizeof rows);
+    return rows;
+}
+
+int takeBallastAway(std::uint32_t rows, unsigned seed)
+{
+    for (std::mt19937 random(seed);;) {
+        tmTxn txn(HERE);
+        tbHandle* table;
+        must(tbOpen(txn, ballastName, table), "open");
+        std::optional<DbSavePoint> savePoint;
+        if (random() % 2) savePoint.emplace(*dbParticipate(txn));
+        const auto step = static_cast<std::uint32_t>(random() % 10 + 1);
+        for (std::uint32_t row = firstRow(rows) + random() % (rows / 2), i = 0; i < 8000 && row < rows;
+             row += step, i++) {
+            const tbColValue key = 2 * row;
+            must(tbDelete(*table, {&key, 1}), "less ballast");
+        }
+    }
+}
+
+int fillGaps(std::uint32_t rows, unsigned seed)
+{
+    for (std::mt19937 random(seed);;) {
+        tmTxn txn(HERE);
+        tbHandle* table;
+        must(tbOpen(txn, ballastName, table), "open");
+        for (int i = 0; i < 20; i++) {
+            const tbColValue row[] = {static_cast<std::uint32_t>(random() % rows * 2 + 1), ballastText};
+            const TbRc rc = tbInsert(*table, row);
+            if (rc == tbExists)
+                must(tbDelete(*table, tbColumns(row).first(1)), "gap");
+            else
+                (void)fits(rc, "gap");
+        }
+        must(txn.end(), "commit");
+    }
+}
+
+void checkBallast()
+{
+    tmTxn txn(HERE);
+    tbHandle* table;
+    must(tbOpen(txn, ballastName, table), "open");
+    must(tbSearchBounds(*table, {}), "bounds");
+    std::uint32_t found = 0;
+    for (tbRow row; tbFetchNext(*table, row) == tbOk;)
+        found += row[0].number() % 2 == 0 && row[1].text() == ballastText;
+    const std::uint32_t expected = ballastRows() - firstRow(ballastRows());
+    if (found != expected) fail("ballast is missing", static_cast<int>(expected - found));
+}
+
 int work(unsigned seed)
 {
     must(startEngine(), "start");
@@ -187,6 +295,10 @@ int work(unsigned seed)
     for (int thread = 0; thread < threads; thread++) {
         workers.push_back(std::make_unique<Worker>(thread, seed));
         must(pkCreateThread("worker", [worker = workers.back().get()] { return worker->run(), 0; }), "thread");
+    }
+    if (const std::uint32_t rows = ballastRows()) {
+        must(pkCreateThread("ballast", [=] { return takeBallastAway(rows, seed); }), "thread");
+        must(pkCreateThread("gaps", [=] { return fillGaps(rows, seed); }), "thread");
     }
     std::puts("working");
     std::fflush(stdout);
@@ -237,6 +349,7 @@ int check()
     must(startEngine(), "restart");
     const auto milliseconds = (clockMonotonicNs() - begin) / 1'000'000;
     must(dbVerify(nullptr), "verify");
+    checkBallast();
     const std::vector<Rows> found = readTables();
     std::size_t total = 0;
     for (int thread = 0; thread < threads; thread++) {
@@ -260,23 +373,26 @@ int check()
     return 0;
 }
 
-int create(int logs, int databases)
+int create(const Layout& layout)
 {
     std::vector<std::string> names[2];
-    for (int i = 0; i < logs + databases; i++) {
+    for (int i = 0; i < layout.logs + layout.databases; i++) {
+        const bool isLog = i < layout.logs;
         const std::string name = folderCurrent() + "/volume" + std::to_string(i);
         File file;
         must(file.open(name, fileWrite | fileCreate), "volume");
-        must(file.allocate(std::uint64_t{i < logs ? 13U : 21U} << 20), "volume");
-        names[i >= logs].push_back(name);
+        must(file.allocate(std::uint64_t(isLog ? layout.logMegabytes : layout.databaseMegabytes) << 20), "volume");
+        names[!isLog].push_back(name);
     }
     must(formatEngine(names[0], names[1]), "format");
     must(startEngine(), "start");
     {
         tmTxn txn(HERE);
         for (int i = 0; i < tableCount; i++) must(tbCreate(txn, tableNames[i], {4, 2, i}), "create");
+        must(tbCreate(txn, ballastName, {2, 1, 0}), "create");
         must(txn.end(), "commit");
     }
+    if (layout.isFull) fill();
     haltEngine();
     return 0;
 }
@@ -350,17 +466,12 @@ int main(int argc, char** argv)
     const int rounds = argc > 1 ? std::atoi(argv[1]) : 20;
     const unsigned seed = argc > 2 ? static_cast<unsigned>(std::atoi(argv[2])) : static_cast<unsigned>(getpid());
     (void)outLoadMessages(KORB_BUILD_FOLDER "/generated/qvtameng.txt");
-    struct Layout {
-        const char* name;
-        int logs, databases;
-        bool mirrored;
-    };
-    for (const Layout& layout :
-         {Layout{"one volume", 1, 1, false}, {"several volumes", 2, 3, false}, {"mirrors", 1, 2, true}}) {
+    for (const Layout& layout : {Layout{"one volume", 1, 1}, Layout{"several volumes", 2, 3},
+                                 Layout{"mirrors", 1, 2, true}, Layout{"full", 1, 1, false, true, 65, 5}}) {
         std::printf("%s\n", layout.name);
         char folder[] = "/tmp/korbkillXXXXXX";
         if (!mkdtemp(folder) || chdir(folder) != 0) fail("folder", errno);
-        runToEnd([&] { return create(layout.logs, layout.databases); }, "create");
+        runToEnd([&] { return create(layout); }, "create");
         if (layout.mirrored) runToEnd([&] { return addMirrors(layout.logs, layout.databases); }, "mirrors");
         for (int i = 0; i < rounds; i++) round(seed + static_cast<unsigned>(i));
         if (chdir("/") != 0 || std::system(("rm -r " + std::string(folder)).c_str()) != 0) fail("folder", errno);
