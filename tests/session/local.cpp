@@ -95,6 +95,7 @@ protected:
         shmHalt();
         untilSessions(0);
         platformOptions.securePipes = false;
+        psSetInstance(InstanceKind::server, "");
     }
     const TestFolder folder;
 };
