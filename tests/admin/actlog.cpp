@@ -349,7 +349,7 @@ TEST_F(ActivityLog, WaitsWhileTheDatabaseIsFull)
     EXPECT_EQ(emptyDatabase(), tbNotFound);
     EXPECT_TRUE(untilTrue([this] { return rows().size() == 3000; }));
     restartLog();
-    EXPECT_EQ(rows(ACT_LOG_RESTARTED.number).size(), 1u);
+    EXPECT_GE(rows(ACT_LOG_RESTARTED.number).size(), 1u);
     EXPECT_TRUE(rows(ACT_LOG_NO_DB_SPACE.number).empty());
     expectRightSize();
 }

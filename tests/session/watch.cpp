@@ -166,7 +166,10 @@ TEST_F(Commands, CancelEndsSessionsWhereverTheyWait)
             sess->clientType = ClientType::admin;
             number = sess->sessNum;
             const OutStream stream = outOpenStream("AMENG", catchNothing, StreamType::command);
-            sess->adminStream = stream;
+            {
+                const Locked locked(sess->mutex);
+                sess->adminStream = stream;
+            }
             std::vector<std::byte> verb(1000);
             verbWriteHeader(verb.data(), VB_AdmCmdResp, verb.size());
             if (wait == sending) {
