@@ -1,6 +1,8 @@
 // The words by which people give these commands.
 #include "admin/admcommands.h"
 
+#include "admin/scripts.h"
+
 static constexpr AdmCommandRow rows[] = {
     {"REGISTER NODE", AdmRegisterNode},
     {"UPDATE NODE", AdmUpdateNode},
@@ -55,6 +57,14 @@ static constexpr AdmCommandRow rows[] = {
     {"DEFINE NODEGROUPMEMBER", AdmDefineGroupMember},
     {"DELETE NODEGROUPMEMBER", AdmDeleteGroupMember},
     {"QUERY NODEGROUP", AdmQueryNodeGroup},
+
+    {"DEFINE SCRIPT", AdmDefineScript},
+    {"UPDATE SCRIPT", AdmUpdateScript},
+    {"DELETE SCRIPT", AdmDeleteScript},
+    {"COPY SCRIPT", AdmCopyScript},
+    {"RENAME SCRIPT", AdmRenameScript},
+    {"QUERY SCRIPT", AdmQueryScript},
+    {"RUN", DoRunScript},
 };
 
 // The commands belong to the program, like its tables: they need no start.

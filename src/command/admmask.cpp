@@ -10,6 +10,7 @@ static bool fits(const admToken& token, const char* name, std::size_t least)
 }
 
 // Most passwords are keywords; these stand alone. Words that follow can be the rest of one that was typed with a blank.
+// The lines of a script and its parameters can be anything. When it runs, each of its commands is logged by itself.
 struct PasswordPlace {
     const char* verb;
     std::size_t leastVerb;
@@ -19,7 +20,8 @@ struct PasswordPlace {
 static constexpr PasswordPlace places[] = {
     {"REGISTER", 3, "NODE", 1, 3},      {"REGISTER", 3, "ADMIN", 1, 3},  {"UPDATE", 3, "NODE", 1, 3},
     {"UPDATE", 3, "ADMIN", 1, 3},       {"REGISTER", 3, "USERID", 1, 3}, {"UPDATE", 3, "USERID", 1, 3},
-    {"SET", 1, "SERVERPASSWORD", 7, 2},
+    {"SET", 1, "SERVERPASSWORD", 7, 2}, {"DEFINE", 3, "SCRIPT", 3, 3},   {"UPDATE", 3, "SCRIPT", 3, 3},
+    {"RUN", 2, nullptr, 0, 2},
 };
 
 static bool isPassword(const std::vector<admToken>& tokens, std::size_t i)
@@ -30,7 +32,7 @@ static bool isPassword(const std::vector<admToken>& tokens, std::size_t i)
     if (i > static_cast<std::size_t>(firstKeyword - tokens.begin())) return false;
     return std::any_of(std::begin(places), std::end(places), [&](const PasswordPlace& known) {
         return i >= known.place && fits(tokens[0], known.verb, known.leastVerb) &&
-               fits(tokens[1], known.object, known.leastObject);
+               (!known.object || fits(tokens[1], known.object, known.leastObject));
     });
 }
 
@@ -41,6 +43,9 @@ static std::string quoted(const std::string& word)
 
 std::string admMaskPasswords(std::string_view text)
 {
+    std::string command(text);
+    const std::string servers = admTakeServers(command);
+    if (!servers.empty()) return servers + ": " + admMaskPasswords(command);
     std::vector<admToken> tokens;
     const bool isSound = admTokenizeCommand(text, tokens) == TokenRc::ok;
     if (!isSound) return tokens.empty() ? "..." : tokens[0].text + " ..."; // nobody knows where a password is in it

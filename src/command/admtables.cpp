@@ -206,9 +206,17 @@ const Table<EventRule> clientEventRules{"Client.Eventrules",
                                          &EventRule::receiver, &EventRule::event, &EventRule::operation, nullptr,
                                          nullptr, nullptr, nullptr}};
 
+const Table<StoredCommand> storedCommands{"Stored.Commands",
+                                          2,
+                                          {&StoredCommand::script, &StoredCommand::line, &StoredCommand::text,
+                                           &StoredCommand::changed, &StoredCommand::changedBy}};
+
 static const TableBase others[] = {
-    {"Triggers", {15, 1, 0}},           {"Stored.Commands", {5, 2, 0}},
-    {"Server.Eventvectors", {2, 1, 0}}, {"Server.Information", {8, 1, 0}},
-    {"Server.Group", {7, 1, 0}},        {"Server.Group.Assocation", {7, 2, 0}}, // spelled so in every database
-    {"ADM.SSL.Keyring", {5, 1, 0}},     {"NFSExport", {2, 2, 0}},
+    {"Triggers", {15, 1, 0}},
+    {"Server.Eventvectors", {2, 1, 0}},
+    {"Server.Information", {8, 1, 0}},
+    {"Server.Group", {7, 1, 0}},
+    {"Server.Group.Assocation", {7, 2, 0}}, // spelled so in every database
+    {"ADM.SSL.Keyring", {5, 1, 0}},
+    {"NFSExport", {2, 2, 0}},
 };

@@ -233,4 +233,14 @@ struct EventRule {
 };
 extern const Table<EventRule> serverEventRules, clientEventRules;
 
+// A line of a command script.
+struct StoredCommand {
+    std::string script{};
+    std::uint32_t line = 0; // 0: the description
+    std::string text{};
+    Date changed{};
+    std::string changedBy{};
+};
+extern const Table<StoredCommand> storedCommands;
+
 extern const TableBase serverAttributes; // rows of different kinds; see the settings

@@ -76,6 +76,19 @@ std::string admResolveCmdName(std::string_view verb, std::string_view object)
     return info && findHandler(nameOf(*info)) ? nameOf(*info) : "";
 }
 
+std::string admNameOfLine(std::string_view text)
+{
+    std::string command(text);
+    admTakeServers(command);
+    std::vector<admToken> tokens;
+    if (admTokenizeCommand(command, tokens) != TokenRc::ok) return "";
+    const std::string verb = strUpper(tokens[0].text), object = tokens.size() > 1 ? strUpper(tokens[1].text) : "";
+    const AdmCommandInfo* const info = findInfo(verb, object);
+    if (info) return info->agentUse == wordOnly ? "" : nameOf(*info);
+    const std::string name = JoinStrings(verb, object, " ");
+    return findHandler(name) ? name : "";
+}
+
 // ---- Running one ---------------------------------------------------------------------------------------------------
 
 static AdmRc explain(admCmdDesc& cmd, TokenRc rc)

@@ -35,6 +35,7 @@ enum class TokenRc { ok, noClosingQuote, missingValue, tooLong, tooManyTokens };
 
 // Splits a command line. A SELECT statement stays one token: its handler reads the whole text.
 TokenRc admTokenizeCommand(std::string_view text, std::vector<admToken>& tokens);
+std::string admQuote(std::string_view text, char quote = '"'); // so that it becomes one word again
 
 // Runs one command line and says on its stream what is wrong with it.
 AdmRc admCommand(admCmdDesc& cmd);
@@ -50,10 +51,14 @@ void admRegisterCommands(std::span<const AdmCommandRow> rows); // at a component
 // The full name of a command that is available; empty: there is none that the words can mean.
 std::string admResolveCmdName(std::string_view verb, std::string_view object);
 
+// The full name of the command that a line gives, whether it can be run yet or not; empty: there is no such command.
+std::string admNameOfLine(std::string_view text);
+
 // Commands that begin with names of servers run there. Whoever can reach them says so at its start.
 using AdmRouter = AdmRc (*)(admCmdDesc& cmd, std::string_view servers); // the text no longer has the names
 void admSetRouter(AdmRouter router);
-bool admRoute(admCmdDesc& cmd, AdmRc& rc); // false: the command runs here
+bool admRoute(admCmdDesc& cmd, AdmRc& rc);     // false: the command runs here
+std::string admTakeServers(std::string& text); // takes their names off the command; empty: it has none
 
 // Whether the command's administrator has a right, such as admAuthOperator: RC_OK, or he has been told that he does
 // not. The person at the server's own console has all of them.

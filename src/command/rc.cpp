@@ -7,10 +7,6 @@
 
 static constexpr std::size_t conditionLimit = 1950;
 
-struct AdmRcRow {
-    std::string_view name, severity;
-};
-
 static constexpr std::string_view ok = "OK", warning = "WARNING", error = "ERROR";
 
 // In the order of the codes; a code without a name is not in use.
@@ -54,6 +50,12 @@ static constexpr AdmRcRow admRcTable[] = {
     {"RC_INVPOLICY", error},
 };
 static_assert(std::size(admRcTable) == RC_INVPOLICY + 1);
+
+AdmRcRow admRcName(int returnCode)
+{
+    const bool isKnown = returnCode >= 0 && returnCode < static_cast<int>(std::size(admRcTable));
+    return isKnown ? admRcTable[returnCode] : AdmRcRow{};
+}
 
 static int leadingNumber(std::string_view text)
 {

@@ -42,6 +42,12 @@ enum AdmRc : int {
     RC_INVPOLICY = 36,
 };
 
+// "RC_NOTFOUND" and "WARNING"; a code that is not in use has no name.
+struct AdmRcRow {
+    std::string_view name, severity;
+};
+AdmRcRow admRcName(int returnCode);
+
 // The condition of a script's IF line: a number, or names and severities (OK, WARNING, ERROR) in capitals, separated
 // by blanks and commas.
 bool admConditionMatches(std::string_view condition, int returnCode);

@@ -9,7 +9,7 @@ static AdmRouter router; // set while the components start
 void admSetRouter(AdmRouter routine) { router = routine; }
 
 // They end before a colon, or stand between parentheses. Anything that no list of names has: the command runs here.
-static std::string takeServers(std::string& text)
+std::string admTakeServers(std::string& text)
 {
     const std::size_t begin = std::min(text.find_first_not_of(' '), text.size());
     const bool isList = text.compare(begin, 1, "(") == 0;
@@ -22,11 +22,11 @@ static std::string takeServers(std::string& text)
 
 bool admRoute(admCmdDesc& cmd, AdmRc& rc)
 {
-    const std::string servers = takeServers(cmd.text);
+    const std::string servers = admTakeServers(cmd.text);
     if (servers.empty()) return false;
     rc = RC_SYNTAX;
     std::string command = cmd.text;
-    if (!takeServers(command).empty()) // they would send it on, perhaps for ever
+    if (!admTakeServers(command).empty()) // they would send it on, perhaps for ever
         outTextf(cmd.out, ADM_INV_ROUTE_PREFIX, servers, admMaskPasswords(command));
     else if (router)
         rc = router(cmd, servers);

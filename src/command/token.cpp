@@ -76,3 +76,10 @@ TokenRc admTokenizeCommand(std::string_view text, std::vector<admToken>& tokens)
     if (tokens.empty()) tokens.emplace_back();
     return TokenRc::ok;
 }
+
+std::string admQuote(std::string_view text, char quote)
+{
+    std::string quoted(1, quote);
+    for (const char character : text) quoted.append(1 + (character == quote), character);
+    return quoted + quote;
+}

@@ -31,7 +31,7 @@ static constexpr StartMode startModes[] = {
     {"LOADDB", 4, " keyword=value...", "reads what these two have written", runPending},
     {"AUDITDB", 5, " component keyword=value...", "checks its database and puts it right", runPending},
     {"DISPLAY", 4, " command", "runs one command without starting it", runPending},
-    {"RUNFILE", 4, " file", "runs the commands of a file", runPending},
+    {"RUNFILE", 4, " file", "starts it for the commands of a file, and stops it again", runCommandFile},
     {"DIAGNOSE", 4, " action", "shows its volumes, log and last messages when it does not start", runPending},
     {"SETSTORAGESERVER", 4, " keyword=value...", "tells a storage agent its server", runSetStorageServer},
     {"PREPAREDB", 4, "", "checks its database before an upgrade", runPending},

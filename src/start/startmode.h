@@ -13,6 +13,7 @@ struct StartMode {
 
 int runWithConsole(StartRequest& request);
 int runAsService(StartRequest& request);
+int runCommandFile(StartRequest& request);
 
 // Takes the flags and the words from the command line, the program's name first; false after a message when it makes no
 // sense.

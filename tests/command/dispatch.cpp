@@ -12,6 +12,9 @@ TEST(CommandLines, PasswordsAreMasked)
         {"query node ann f=d", "query node ann f=d"},
         {"select node_name from nodes", "select node_name from nodes"},
         {"reg n ann 'secret", "reg ..."},
+        {"def scr all 'register node ann secret' line=3", "def scr all ?***? line=3"},
+        {"run all secret verbose=yes", "run all ?***? verbose=yes"},
+        {"south:reg n ann secret", "south: reg n ann ?***?"},
     };
     for (const auto& [text, shown] : cases) EXPECT_EQ(admMaskPasswords(text), shown);
 }

@@ -18,10 +18,8 @@ class AdminSessions : public testing::Test
 protected:
     AdminSessions()
     {
-        static constexpr AdmCommandRow commands[] = {{"TEST FLAGS", tellFlags},
-                                                     {"TEST LINES", writeLines},
-                                                     {"TEST TABLE", writeTable},
-                                                     {"RUN", tellFlags}};
+        static constexpr AdmCommandRow commands[] = {
+            {"TEST FLAGS", tellFlags}, {"TEST LINES", writeLines}, {"TEST TABLE", writeTable}};
         admRegisterCommands(commands);
         smStartAdminSessions();
         server.add(AdminRegistration{.name = "JOE", .password = "joes"});
@@ -99,11 +97,13 @@ TEST_F(AdminSessions, AnswerOtherVerbsAndRefuseTheRest)
 
     AdminClient agent(server.connect(), asAdmin("JOE", SessionKind::snmpAdmin), "joes");
     EXPECT_EQ(agent.run("run script").rc, RC_NOAUTH);
-    admCmdDesc grant;
-    grant.administrator = serverConsole;
-    grant.text = "grant authority joe classes=operator";
-    ASSERT_EQ(admCommand(grant), RC_OK);
-    EXPECT_EQ(agent.run("run script").text, "JOE10\n");
+    for (const char* command : {"grant authority joe classes=operator", "define script script 'test flags'"}) {
+        admCmdDesc console;
+        console.administrator = serverConsole;
+        console.text = command;
+        ASSERT_EQ(admCommand(console), RC_OK);
+    }
+    EXPECT_TRUE(agent.run("run script").text.starts_with("JOE10\n"));
     EXPECT_EQ(agent.run("TEST FLAGS").rc, -1);
     EXPECT_TRUE(server.says(SESS_SNMP_COMMAND_BAD));
 }

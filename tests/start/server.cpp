@@ -53,6 +53,16 @@ TEST_F(Server, AnswersWhatIsTypedAndHalts)
         EXPECT_TRUE(contains(outcome.output, part)) << part << " in\n" << outcome.output;
 }
 
+TEST_F(Server, RunsTheCommandsOfAFile)
+{
+    install();
+    const std::string run = "cd " + folder + "; printf '/* A node */\nregister -\n node ann\nquery node' > setup; ";
+    EXPECT_EQ(shell(run + program("RUNFILE setup")).exitCode, 0);
+    const Outcome outcome = shell(run + program("RUNFILE setup"));
+    EXPECT_EQ(outcome.exitCode, 1); // she exists already
+    EXPECT_TRUE(contains(outcome.output, "\nANN ")) << outcome.output;
+}
+
 TEST_F(Server, SignalsEndItAtOnceWithItsLastMessages)
 {
     install();
@@ -88,6 +98,8 @@ TEST_F(Server, EveryFailureOfTheStartNamesItsCause)
         {":", "-k nobody", "Server/nobody"},
         {":", "-x", "-x", 2},
         {":", "FORMT", "FORMT", 2},
+        {":", "RUNFILE", "KVQ8043E", 2},
+        {":", "RUNFILE missing", "KVQ1475E"},
         {":", "INSTALL", "server1"},
         {"touch " + folder + "file", "-k other INSTALL PATH=" + folder + "file/below", folder + "file"},
         {"export KORB_FAULTS='space 0'", "-k full INSTALL PATH=" + folder + "full", "No space left"},

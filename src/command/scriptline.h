@@ -1,0 +1,47 @@
+// The language of command scripts: how the stored lines become commands, what a line says besides its command, and how
+// parameters get into it.
+//
+//     LABEL: IF(RC_NOTFOUND,ERROR) command with $1
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+struct ScriptCommand {
+    int line = 0; // the number of its first line
+    std::string text{};
+    bool isOpen = false; // its last line ends in "-": the rest is still to come
+};
+
+// Gets the lines of a script in their order, leaves out comments and joins commands that go on in the next line.
+class ScriptReader
+{
+public:
+    void take(int line, std::string_view text);
+    std::vector<ScriptCommand> end();
+
+private:
+    std::string withoutComments(std::string_view text);
+
+    std::vector<ScriptCommand> commands;
+    ScriptCommand current;
+    bool inComment = false; // that began in a line before
+};
+
+enum class ScriptVerb { command, goTo, exit, parallel, serial };
+
+struct ScriptLine {
+    std::string label{}; // in capitals, like the condition
+    bool isConditional = false;
+    std::string condition{};
+    ScriptVerb verb = ScriptVerb::command;
+    std::string text{}; // the command, may be empty; of a GOTO its label
+};
+ScriptLine admReadScriptLine(std::string_view text);
+
+// The numbers behind the "$" of a line: 2 for $2.
+std::vector<std::size_t> admScriptParameters(std::string_view text);
+// Whatever a parameter holds, it stays the word, or the part of one, for which it stands: it cannot add operands.
+std::string admFillIn(std::string_view text, std::span<const std::string> parameters);

@@ -1,0 +1,53 @@
+// The start mode RUNFILE: starts the server for the commands of a file and stops it when they are done, so that servers
+// can be set up without a person at the console. A command that fails does not keep the others from being given.
+#include "command/rc.h"
+#include "command/scriptline.h"
+#include "kernel/admavail.h"
+#include "kernel/halt.h"
+#include "kernel/paths.h"
+#include "kernel/pkfile.h"
+#include "messages/command.h"
+#include "messages/start.h"
+#include "output/outmsg.h"
+#include "session/localconsole.h"
+#include "start/startmode.h"
+
+static bool readCommands(const std::string& name, std::vector<ScriptCommand>& commands)
+{
+    const std::string path = pkIsAbsolutePath(name) ? name : folderCurrent() + "/" + name;
+    pkFile file;
+    ScriptReader reader;
+    int error = file.open(path, "r"), line = 0;
+    for (std::string text; !error && file.gets(text);) reader.take(++line, text);
+    if (!error) error = file.close();
+    if (error) outMsgf(ADMC_SCRIPT_FILE_OPEN, "RUNFILE", path);
+    commands = reader.end();
+    return !error;
+}
+
+static bool giveCommands(const std::vector<ScriptCommand>& commands)
+{
+    bool isGood = true;
+    for (const ScriptCommand& command : commands) {
+        if (admIsHalting()) return false;
+        const int rc = smRunConsoleCommand(command.text);
+        isGood = isGood && (rc == RC_OK || rc == RC_NOTFOUND);
+    }
+    return isGood;
+}
+
+int runCommandFile(StartRequest& request)
+{
+    const std::vector<std::string>& words = request.words;
+    if (words.size() != 2) {
+        outMsgf(START_RUNFILE_SYNTAX);
+        return 2;
+    }
+    request.console = false;
+    std::vector<ScriptCommand> commands;
+    if (!readCommands(words[1], commands) || startSteps(request)) return 1;
+    const bool isGood = giveCommands(commands);
+    admHaltServer(START_CAUSE_FILE);
+    haltSteps();
+    return isGood ? 0 : 1;
+}

@@ -1,0 +1,113 @@
+// Scripts whose commands take their time, and scripts that come from a configuration manager.
+#include "admin/scripts.h"
+
+#include "command/admdirectory.h"
+#include "command/admlock.h"
+#include "messages/command.h"
+#include "messages/schedule.h"
+#include "output/outmsg.h"
+#include "platform/pointcontrol.h"
+#include "session/smcancel.h"
+#include "support/adminclient.h"
+#include "support/server.h"
+
+static constexpr unsigned mostAtOnce = 16;
+static std::atomic<unsigned> arrived;
+
+// Goes on when as many run as may run at once; those that come later find them there.
+static AdmRc meetOthers(admCmdDesc& cmd)
+{
+    const unsigned number = ++arrived;
+    EXPECT_TRUE(untilTrue([] { return arrived >= mostAtOnce; }));
+    outPrintf(cmd.out, "here~");
+    return number == 3 ? RC_INUSE : RC_OK;
+}
+
+namespace
+{
+class CommandScripts : public testing::Test
+{
+protected:
+    CommandScripts()
+    {
+        static constexpr AdmCommandRow commands[] = {{"TEST MEETING", meetOthers}};
+        admRegisterCommands(commands);
+        server.add(AdminRegistration{.name = "ADMIN", .password = "admin"});
+        admCmdDesc grant;
+        grant.administrator = serverConsole;
+        grant.text = "grant authority admin classes=system";
+        EXPECT_EQ(admCommand(grant), RC_OK);
+    }
+    static void write(const std::string& script, const std::vector<std::string>& lines)
+    {
+        EXPECT_EQ(commit([&](tmTxnDesc* txn) {
+                      std::uint32_t line = 0;
+                      for (const std::string& text : lines)
+                          if (const AdmAnswer answer = admAddScriptLine(txn, script, ++line, text)) return answer;
+                      return admOk;
+                  }),
+                  admOk);
+    }
+
+    TestServer server;
+};
+} // namespace
+
+TEST_F(CommandScripts, RunSixteenCommandsAtOnce)
+{
+    std::vector<std::string> lines(21, "test meeting");
+    lines[0] = "parallel";
+    write("MEETING", lines);
+    arrived = 0;
+    AdminClient admin(server.connect(), asAdmin("ADMIN"), "admin");
+    const AdminReply reply = admin.run("run meeting");
+    EXPECT_EQ(reply.rc, RC_INUSE); // the highest of all
+    EXPECT_TRUE(reply.says(ADM_SCRIPT_THREADS_FULL)) << reply.text;
+    EXPECT_EQ(arrived, 20u);
+}
+
+TEST_F(CommandScripts, ReachNoEndOfTheStack)
+{
+    for (int i = 0; i < 200; i++) write("S" + std::to_string(i), {"run s" + std::to_string(i + 1)});
+    AdminClient admin(server.connect(), asAdmin("ADMIN"), "admin");
+    EXPECT_TRUE(admin.run("run s0").says(ADMC_SCRIPT_TOO_DEEP));
+}
+
+TEST_F(CommandScripts, EndWithTheirSession)
+{
+    write("LONG", {"parallel", "register node one", "serial", "register node two"});
+    AdminClient admin(server.connect(), asAdmin("ADMIN"), "admin");
+    AdminClient other(server.connect(), asAdmin("ADMIN"), "admin");
+    pointHold("script.line");
+    EXPECT_TRUE(admin.give("run long"));
+    EXPECT_TRUE(pointAwait("script.line"));
+    const AdminReply refused = other.run("delete script long");
+    EXPECT_TRUE(refused.says(ADMC_SCRIPT_RUNNING)) << refused.text;
+    EXPECT_EQ(smCancelSessionByNum(smSessions().front()->sessNum), cancelDone);
+    pointsForget();
+    EXPECT_TRUE(untilTrue([] { return !admScriptIsRunning("LONG"); }));
+    EXPECT_FALSE(nodeDirectory.find("ONE"));
+    EXPECT_FALSE(nodeDirectory.find("TWO"));
+}
+
+TEST_F(CommandScripts, ComeFromAConfigurationManager)
+{
+    write("DAILY", {"query node", "query admin"});
+    write("DAYS", {"query node"});
+    write("WEEKLY", {"query node"});
+    std::vector<std::string> names;
+    tmTxn changing(HERE);
+    EXPECT_EQ(admMatchScripts(changing, {"da*", "*y"}, names), admOk);
+    EXPECT_EQ(names, (std::vector<std::string>{"DAILY", "DAYS", "WEEKLY"}));
+
+    EXPECT_EQ(admLock(changing, AdmLock::command, "DAILY"), admOk);
+    const auto remove = [](const char* name, ScriptDeletion reason) {
+        return commit([=](tmTxnDesc* txn) { return admDeleteScriptObj(txn, name, reason); });
+    };
+    EXPECT_EQ(remove("DAILY", ScriptDeletion::leftProfile), admLockConflict);
+    changing.abort();
+    EXPECT_EQ(remove("DAILY", ScriptDeletion::leftProfile), admOk);
+    EXPECT_TRUE(server.says(CC_MANAGED_SCRIPT_DELETED));
+    EXPECT_EQ(remove("DAILY", ScriptDeletion::leftProfile), admOk); // none is left
+    EXPECT_EQ(server.count(CC_MANAGED_SCRIPT_DELETED), 1u);
+}
