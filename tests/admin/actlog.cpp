@@ -168,6 +168,7 @@ static std::vector<std::string> ask(const std::string& operands)
             });
     EXPECT_EQ(rc, shown.empty() ? RC_NOTFOUND : RC_OK) << operands;
     outCloseStream(out);
+    std::erase_if(shown, [](const std::string& line) { return line.find(" issued: ") != line.npos; }); // the query itself
     return shown;
 }
 
