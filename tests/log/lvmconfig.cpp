@@ -246,7 +246,7 @@ TEST_F(LvmConfig, ANewCopyFollowsWhileEverybodyWrites)
     EXPECT_NE(added.process, 0u);
     const std::uint32_t before = writes;
     awaitProcesses();
-    EXPECT_GT(writes - before, 24u) << "at least one between two steps";
+    EXPECT_GE(writes - before, 23u) << "at least one between two of 24 steps";
     isDone = true;
     writer.join();
     EXPECT_EQ(describe(), "+a+b:3/3");
