@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstddef>
+#include <memory>
 #include <span>
 #include <string>
 #include <string_view>
@@ -12,6 +13,7 @@
 #include "command/rc.h"
 
 class outStreamDesc;
+struct AdmSqlSession;
 
 // A word of a command as it was typed, without its quotes. KEYWORD=value is one token with both.
 struct admToken {
@@ -28,6 +30,7 @@ struct admCmdDesc {
     std::vector<admToken> tokens; // at least one, the verb
     bool impliedCommit = true;    // false: its transaction stays open for the next command
     bool confirms = false;        // a command that must be confirmed asks, and does nothing yet
+    std::shared_ptr<AdmSqlSession> sql{}; // settings and cursors of SELECT, kept by the session for its next commands
     bool isRegistration = false;  // the administrator is a server, which may define itself and nothing else
 };
 

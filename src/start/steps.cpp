@@ -4,6 +4,7 @@
 
 #include "admin/actlog.h"
 #include "admin/eventrules.h"
+#include "admin/sqlcatalog.h"
 #include "command/admsettings.h"
 #include "kernel/admavail.h"
 #include "kernel/optionfile.h"
@@ -68,6 +69,8 @@ static int startActivityLog(const StartRequest&) { return admStartActivityLog();
 
 static int startPolicy(const StartRequest&) { return pmInit(); }
 
+static int startSql(const StartRequest&) { return admSqlInit(); }
+
 static int startSessionManager(const StartRequest&) { return smInit(); }
 
 static int startMonitor(const StartRequest&) { return smMonitorStart(); }
@@ -103,6 +106,7 @@ static constexpr StartStep allSteps[] = {
     {"administration", inServer, startAdministration, admHaltSettings},
     {"activity log", inServer, startActivityLog, admHaltActivityLog},
     {"policy", inServer, startPolicy, pmHalt},
+    {"SQL", inServer, startSql, admSqlHalt},
     {"session manager", inServer, startSessionManager, smHalt},
     {"session monitor", inServer, startMonitor, smMonitorStop},
     {"processes", inBoth, nullptr, procHalt},
