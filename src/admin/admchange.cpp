@@ -1,15 +1,19 @@
-// The one place where these commands begin and end their transactions.
+// The one place where these commands begin and end transactions of their own.
 #include "admin/admchange.h"
 
-#include "command/admadmin.h"
-#include "command/admtables.h"
+#include "command/admdirectory.h"
 #include "messages/command.h"
+
+AdmRc AdmChange::commit()
+{
+    const TmRc rc = txn->end();
+    if (rc == tmAborted) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
+    return rc ? admRefuse(cmd, RC_ERROR, ADM_CMD_FAILED) : RC_OK;
+}
 
 AdmRc AdmChange::end()
 {
-    const TmRc rc = txn.end();
-    if (rc == tmAborted) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
-    if (rc) return admRefuse(cmd, RC_ERROR, ADM_CMD_FAILED);
+    if (const AdmRc rc = isJoined ? admReply(cmd, admRefreshOwnView(*txn)) : commit()) return rc;
     for (const auto& message : told) message();
     return RC_OK;
 }

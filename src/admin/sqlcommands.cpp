@@ -43,8 +43,8 @@ struct AdmSqlSession {
 
 static AdmSqlSession& sessionOf(admCmdDesc& cmd)
 {
-    if (!cmd.sql) cmd.sql = std::make_shared<AdmSqlSession>();
-    return *cmd.sql;
+    if (!cmd.session->sql) cmd.session->sql = std::make_shared<AdmSqlSession>();
+    return *cmd.session->sql;
 }
 
 // ---- Return codes --------------------------------------------------------------------------------------------------

@@ -258,6 +258,10 @@ AdminSession::~AdminSession()
 void AdminSession::serve()
 {
     for (;;) {
+        if (cmd.session->txn)
+            smSetSessInTxn(sess); // it keeps locks, so its next command must come soon
+        else
+            smClearSessInTxn(sess);
         const Verb verb = SmRecvVerb(sess);
         if (!verb || !answer(verb)) return;
     }

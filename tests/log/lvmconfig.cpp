@@ -241,12 +241,14 @@ TEST_F(LvmConfig, ANewCopyFollowsWhileEverybodyWrites)
     std::thread writer([&] {
         for (std::uint32_t page = 0; !isDone; page = (page + 1009) % (3 * 1024), writes++) pages.write(page);
     });
+    pointHold("lvm.copy.step");
     ASSERT_EQ(addCopy("b", 18), lvmOk);
     EXPECT_EQ(added.excessMB, 5);
     EXPECT_NE(added.process, 0u);
-    const std::uint32_t before = writes;
+    ASSERT_TRUE(pointAwait("lvm.copy.step"));
+    for (const std::uint32_t before = writes; writes < before + 100;) pkDelayThread(1); // pages on both sides of the copy
+    pointRelease("lvm.copy.step");
     awaitProcesses();
-    EXPECT_GE(writes - before, 23u) << "at least one between two of 24 steps";
     isDone = true;
     writer.join();
     EXPECT_EQ(describe(), "+a+b:3/3");

@@ -8,6 +8,7 @@
 
 #include "command/admdirectory.h"
 #include "kernel/strings.h"
+#include "platform/filefaults.h"
 #include "server/smadmin.h"
 #include "session/smkind.h"
 #include "support/adminclient.h"
@@ -145,6 +146,7 @@ private:
     void direct(const std::vector<std::string>& words);
     void command(const Step& step);
     void restart();
+    void kill();
     void leave(const std::string& node);
     AdminClient& session();
     static void check(const Step& step, const AdminReply& reply);
@@ -210,6 +212,7 @@ void Script::direct(const std::vector<std::string>& words)
 {
     const std::string& verb = words[0];
     if (verb == "restart") return restart();
+    if (verb == "kill") return kill();
     if (words.size() > 1 && verb == "leave") return leave(words[1]);
     if (words.size() != 3) {
         ADD_FAILURE() << "no such directive";
@@ -243,15 +246,28 @@ void Script::restart()
     server.start();
 }
 
+void Script::kill()
+{
+    const std::string journal = server.folder / "unsynced";
+    filesKeepUnsynced(journal);
+    filesCutPower();
+    admins.clear();
+    clients.clear();
+    server.halt();
+    filesLoseUnsynced(journal);
+    server.start();
+}
+
 void Script::command(const Step& step)
 {
-    const bool confirms = step.text[0] == '?';
-    check(step, session().run(step.text.substr(confirms), {.impliedCommit = true, .confirms = confirms}));
+    const bool staysOpen = step.text[0] == '+', confirms = step.text[staysOpen] == '?';
+    const std::string text = step.text.substr(staysOpen + confirms);
+    check(step, session().run(text, {.impliedCommit = !staysOpen, .confirms = confirms}));
 }
 
 void Script::check(const Step& step, const AdminReply& reply)
 {
-    std::string rc = step.text[0] == '?' ? "1" : "RC_OK"; // 1: it has asked
+    std::string rc = step.text.find('?') < 2 ? "1" : "RC_OK"; // 1: it has asked
     std::size_t message = 0, row = 0;
     const std::vector<std::string> messages = messagesOf(reply);
     bool isRight = true, restOfRows = false;

@@ -12,6 +12,8 @@
 //         [Contact] the boss                     the value below a heading, in the first row
 //     ?remove node ann                           with the "?" it asks first, and does nothing yet
 //         ADM_NODE_REMOVE_CONF ANN
+//     +lock node ann                             with the "+" its transaction stays open for the session's next command
+//         ADM_NODE_NOW_LOCKED ANN
 //
 // All messages and rows must be listed, in their order; of "[...]" any. Commands come from the administrator ADMIN, who
 // has system authority. Directives:
@@ -20,6 +22,7 @@
 //     @client ANN secret      a client signs on and stays until "@leave ANN"
 //     @refused ANN secret     a client, or with "@refused-admin" an administrator, must not get in
 //     @restart                halts the server and starts it again
+//     @kill                   starts it again as after a sudden end: what it has not written by now is lost
 #pragma once
 
 #include <string>
