@@ -3,6 +3,7 @@
 
 #include "command/admadmin.h"
 #include "command/admtables.h"
+#include "kernel/options.h"
 #include "messages/command.h"
 
 AdmRc AdmChange::end()
@@ -30,4 +31,9 @@ AdmRc admDemandPolicy(const admCmdDesc& cmd, std::string_view domain)
 AdmRc admDemandNode(const admCmdDesc& cmd, const Node& node)
 {
     return node.type == NodeType::server ? admDemand(cmd, admAuthSystem) : admDemandPolicy(cmd, node.domain);
+}
+
+AdmRc admDemandFiles(const admCmdDesc& cmd)
+{
+    return options.systemAuthorityForFiles ? admDemand(cmd, admAuthSystem) : RC_OK;
 }
