@@ -2,6 +2,7 @@
 #include "admin/admchange.h"
 
 #include "command/admdirectory.h"
+#include "kernel/options.h"
 #include "messages/command.h"
 
 AdmRc AdmChange::commit()
@@ -34,4 +35,9 @@ AdmRc admDemandPolicy(const admCmdDesc& cmd, std::string_view domain)
 AdmRc admDemandNode(const admCmdDesc& cmd, const Node& node)
 {
     return node.type == NodeType::server ? admDemand(cmd, admAuthSystem) : admDemandPolicy(cmd, node.domain);
+}
+
+AdmRc admDemandFiles(const admCmdDesc& cmd)
+{
+    return options.systemAuthorityForFiles ? admDemand(cmd, admAuthSystem) : RC_OK;
 }

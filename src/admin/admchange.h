@@ -74,3 +74,5 @@ AdmRc admRefuse(const admCmdDesc& cmd, AdmRc rc, Message<Text, I...> message, co
 [[nodiscard]] AdmRc admDemandPolicy(const admCmdDesc& cmd, std::string_view domain = {});
 // Over one node: that of its domain; a server that keeps its data here takes system authority.
 [[nodiscard]] AdmRc admDemandNode(const admCmdDesc& cmd, const struct Node& node);
+// For commands that name a file of the server's machine: the server can read and write more than the administrator may.
+[[nodiscard]] AdmRc admDemandFiles(const admCmdDesc& cmd);

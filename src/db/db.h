@@ -42,3 +42,8 @@ void dbCheckpointAndWait();
 // One maintenance operation at a time: backup, extend, reduce, change of the log mode, dump, load.
 [[nodiscard]] bool dbBeginMaintenance(); // false: another one runs
 void dbEndMaintenance();
+
+// Holds back new transactions of the database and waits until no other one has changed anything. False: some did not
+// end; nobody is held back then.
+[[nodiscard]] bool dbQuiesceTxns();
+void dbResumeTxns();

@@ -4,9 +4,11 @@
 
 #include <charconv>
 
+#include "db/buf.h"
 #include "db/db.h"
 #include "db/tm.h"
 #include "kernel/fmtvol.h"
+#include "kernel/optionchange.h"
 #include "kernel/optionfile.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
@@ -60,11 +62,18 @@ int startTransactions(const StartRequest&)
 
 void haltTransactions() { tmEndService(); }
 
+static int setBufPoolSize(std::int64_t sizeKB)
+{
+    constexpr int noMemory = 3;
+    return bufChangeEmptyList(static_cast<std::uint32_t>(sizeKB)) == noMemory;
+}
+
 int startDatabase(const StartRequest&)
 {
     lvmSetWriteMode(lvDb, options.databaseWritesParallel ? LvmWriteMode::parallel : LvmWriteMode::sequential);
     lvmValidateDBPageShadowFile(dbGetInstallId(), logGetFormatDate());
     if (const int rc = dbStart()) return rc;
+    optOnChange(options.bufPoolSizeKB, setBufPoolSize);
     tmStartDetector();
     lvmStartStaleSync();
     return 0;

@@ -5,12 +5,15 @@
 #include "admin/actlog.h"
 #include "admin/eventrules.h"
 #include "admin/sqlcatalog.h"
+#include "command/admdate.h"
 #include "command/admsettings.h"
+#include "db/db.h"
 #include "kernel/admavail.h"
 #include "kernel/optionfile.h"
 #include "kernel/options.h"
 #include "kernel/process.h"
 #include "kernel/product.h"
+#include "messages/command.h"
 #include "messages/kernel.h"
 #include "messages/start.h"
 #include "output/events.h"
@@ -61,8 +64,9 @@ static int showBanner(const StartRequest& request)
 
 static int startAdministration(const StartRequest&)
 {
-    const int rc = admInit();
-    return rc ? rc : admElStartRules();
+    if (const int rc = admInit()) return rc;
+    if (!admCheckServerDate()) outMsgf(ADM_BAD_DATE);
+    return admElStartRules();
 }
 
 static int startActivityLog(const StartRequest&) { return admStartActivityLog(); }
@@ -114,6 +118,7 @@ static constexpr StartStep allSteps[] = {
     {"communication", inServer, startCommunication, psCommHalt},
     {"sessions", inBoth, openSessions, closeSessions},
     {"cluster", inServer, startCluster, nullptr},
+    {"held transactions", inServer, nullptr, dbResumeTxns}, // whatever halts now may need the database
 };
 
 static std::size_t stepsDone; // of allSteps; only the main thread starts and halts

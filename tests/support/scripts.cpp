@@ -9,6 +9,7 @@
 #include "command/admdirectory.h"
 #include "kernel/strings.h"
 #include "platform/filefaults.h"
+#include "platform/clock.h"
 #include "server/smadmin.h"
 #include "session/smkind.h"
 #include "support/adminclient.h"
@@ -112,7 +113,9 @@ static std::string shown(const AdminReply& reply)
 static bool fits(const std::string& message, const std::vector<std::string>& expected)
 {
     std::smatch match;
-    if (!isMessage(message, match) || std::stoi(match[1]) != std::atoi(numberOf(expected[0]).c_str())) return false;
+    const bool isText = expected[0] == ":";
+    if (isMessage(message, match) == isText) return false;
+    if (!isText && std::stoi(match[1]) != std::atoi(numberOf(expected[0]).c_str())) return false;
     return std::all_of(expected.begin() + 1, expected.end(),
                        [&message](const std::string& word) { return message.find(word) != std::string::npos; });
 }
@@ -214,6 +217,7 @@ void Script::direct(const std::vector<std::string>& words)
     if (verb == "restart") return restart();
     if (verb == "kill") return kill();
     if (words.size() > 1 && verb == "leave") return leave(words[1]);
+    if (words.size() > 1 && verb == "days") return clockJump(std::stoll(words[1]) * 24 * 3600);
     if (words.size() != 3) {
         ADD_FAILURE() << "no such directive";
     } else if (verb == "as") {

@@ -21,6 +21,7 @@
 //     @as JOE secret          from now on another administrator gives the commands; "@as ADMIN admin" goes back
 //     @client ANN secret      a client signs on and stays until "@leave ANN"
 //     @refused ANN secret     a client, or with "@refused-admin" an administrator, must not get in
+//     @days 40                the clock goes 40 days ahead, or with a minus sign back
 //     @restart                halts the server and starts it again
 //     @kill                   starts it again as after a sudden end: what it has not written by now is lost
 #pragma once
