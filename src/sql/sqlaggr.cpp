@@ -13,7 +13,7 @@ public:
     Aggregate(const SqlTree& tree, SqlRun& run) : SqlBound(run, tree.token)
     {
         hasAggregate = true;
-        if (tree.distinct) seen = std::make_unique<SqlRowSet>(run, token, 1);
+        if (tree.distinct) seen = std::make_unique<SqlRowSet>(run, token);
     }
 
     bool accumulate(bool begins) final
@@ -84,7 +84,8 @@ public:
         else if (from.isExact() && from.code != SqlTypeCode::integer)
             type = SqlType::make(SqlTypeCode::decimal, sqlMaxPrecision, from.scale);
         else type = from;
-        sumType = type;
+        // Many small numbers make a large one, which an INTEGER of the result shows as it is.
+        sumType = type.code == SqlTypeCode::integer ? SqlType::decimal(sqlMaxPrecision) : type;
         return true;
     }
 
@@ -113,7 +114,6 @@ public:
         if (from.isInterval()) type = from;
         else if (from.isExact() && from.code > SqlTypeCode::integer)
             type = SqlType::make(SqlTypeCode::decimal, sqlMaxPrecision, sqlMaxPrecision - from.precision() + from.scale);
-        else if (from.isExact()) sumType = SqlType::decimal(sqlMaxPrecision); // many small numbers make a large one
         return true;
     }
 

@@ -156,7 +156,7 @@ protected:
 
 SqlNodePtr sqlBindColumn(const SqlColumn& column, int token, SqlRun& run, SqlPlace place)
 {
-    if (place.grouped && !place.inAggregate && column.groupIndex < 0) {
+    if (column.isUngrouped && !place.inAggregate) {
         run.status.set(sqlNotGrouped, &run.tokens[token], column.name);
         return nullptr;
     }
@@ -177,8 +177,7 @@ static SqlNodePtr bindName(const SqlTree& tree, SqlRun& run, SqlScope& scope, Sq
     }
     if (code != sqlOk) return run.fail(code, tree.token), nullptr;
     scope.reached(level);
-    // A column of a query around this one is the same for all rows of a group.
-    if (level < scope.level()) place.grouped = false;
+    if (level < scope.level()) place = {}; // an aggregate takes the rows of its own query
     return sqlBindColumn(*column, tree.token, run, place);
 }
 
@@ -274,7 +273,7 @@ static SqlBoundPtr make(const SqlTree& tree, SqlRun& run)
 
 static bool bindOperands(const SqlTree& tree, SqlNode& node, SqlScope& scope, SqlPlace place)
 {
-    if (tree.kind == SqlTreeKind::aggregate) place = {true, true};
+    if (tree.kind == SqlTreeKind::aggregate) place = {true};
     bool isConstant = node.isConstant || !tree.operands.empty() || tree.kind == SqlTreeKind::cast;
     for (const SqlTreePtr& operand : tree.operands) {
         if (operand->kind == SqlTreeKind::null) {

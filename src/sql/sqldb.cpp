@@ -17,7 +17,7 @@ static bool refuse(const char* format, const std::string& name, const std::strin
     std::string text = format;
     for (const std::string* insert : {&name, &second})
         if (const std::size_t place = text.find("%s"); place != std::string::npos) text.replace(place, 2, *insert);
-    outDiagf(HERE, "%s", text.c_str());
+    outDiagf(HERE, "%s~", text.c_str());
     return false;
 }
 
@@ -87,10 +87,10 @@ int SqlDb::longestValue(int type) const
 
 static bool areSoundNames(const SqlEnumDesc& type)
 {
-    if (!isNameLength(type.name)) return refuse("Invalid enumerated type name - %s.~", type.name);
-    if (type.values.empty()) return refuse("Invalid value count (0) for enumerated type name - %s.~", type.name);
+    if (!isNameLength(type.name)) return refuse("Invalid enumerated type name - %s.", type.name);
+    if (type.values.empty()) return refuse("Invalid value count (0) for enumerated type name - %s.", type.name);
     if (!std::all_of(type.values.begin(), type.values.end(), isNameLength))
-        return refuse("Invalid enumerated type name - %s.~", type.name);
+        return refuse("Invalid enumerated type name - %s.", type.name);
     return true;
 }
 
@@ -101,20 +101,20 @@ bool SqlDb::declareEnumTypes(std::vector<SqlEnumDesc> types)
         type.name = strUpper(type.name);
         for (std::string& value : type.values) value = strUpper(value);
         if (sqlIsKeyword(type.name))
-            return refuse("Attempt to declare SQL key word %s as an enumerated type name.~", type.name);
+            return refuse("Attempt to declare SQL key word %s as an enumerated type name.", type.name);
         if (findType(type.name) >= 0)
-            return refuse("Attempt to declare duplicate enumerated type name - %s~", type.name);
+            return refuse("Attempt to declare duplicate enumerated type name - %s", type.name);
         enums.push_back(std::move(type));
     }
     for (const SqlEnumDesc& type : enums)
         for (std::size_t at = 0; at < type.values.size(); at++) {
             const std::string& value = type.values[at];
             if (sqlIsKeyword(value))
-                return refuse("Attempt to declare SQL key word %s as an enumerated value name.~", value);
+                return refuse("Attempt to declare SQL key word %s as an enumerated value name.", value);
             if (findType(value) >= 0)
-                return refuse("Enumerated value name %s is already declared as an enumerated type name.~", value);
+                return refuse("Enumerated value name %s is already declared as an enumerated type name.", value);
             if (find(type.values, value) != static_cast<int>(at))
-                return refuse("Duplicate value name %s detected for enumerated type %s.~", value, type.name);
+                return refuse("Duplicate value name %s detected for enumerated type %s.", value, type.name);
         }
     return true;
 }
@@ -140,30 +140,30 @@ static bool hasSoundShape(const SqlTableDesc& table)
 bool SqlDb::isSound(const SqlTableDesc& table) const
 {
     int type, ordinal;
-    if (sqlIsKeyword(table.schema))
-        return refuse("Attempt to declare SQL key word %s as a schema name.~", table.schema);
-    if (sqlIsKeyword(table.name))
-        return refuse("Attempt to declare SQL key word %s as a base table name.~", table.name);
+    if (sqlIsKeyword(table.schema)) return refuse("Attempt to declare SQL key word %s as a schema name.", table.schema);
+    if (sqlIsKeyword(table.name)) return refuse("Attempt to declare SQL key word %s as a base table name.", table.name);
     if (findType(table.name) >= 0)
-        return refuse("Attempt to declare enumerated type name %s as a base table name.~", table.name);
+        return refuse("Attempt to declare enumerated type name %s as a base table name.", table.name);
     if (findValue(table.name, type, ordinal))
-        return refuse("Attempt to declare enumerated value name %s as a base table name.~", table.name);
+        return refuse("Attempt to declare enumerated value name %s as a base table name.", table.name);
     for (std::size_t at = 0; at < table.columns.size(); at++) {
         const std::string& column = table.columns[at].name;
         if (sqlIsKeyword(column))
-            return refuse("Attempt to declare SQL key word %s as a column name in base table %s.~", column, table.name);
+            return refuse("Attempt to declare SQL key word %s as a column name in base table %s.", column, table.name);
         if (findType(column) >= 0)
-            return refuse("Attempt to declare enumerated type name %s as a column name in base table %s.~", column,
+            return refuse("Attempt to declare enumerated type name %s as a column name in base table %s.", column,
                           table.name);
         for (std::size_t before = 0; before < at; before++)
             if (table.columns[before].name == column)
-                return refuse("Attempt to declare duplicate column name %s in base table %s.~", column, table.name);
+                return refuse("Attempt to declare duplicate column name %s in base table %s.", column, table.name);
     }
     return true;
 }
 
 using TablePtr = std::shared_ptr<const SqlTableDesc>;
 
+namespace
+{
 struct TableKey {
     std::string_view schema, name;
     friend bool operator<(const TablePtr& table, const TableKey& key)
@@ -173,6 +173,7 @@ struct TableKey {
     }
     bool matches(const TablePtr& table) const { return table->schema == schema && table->name == name; }
 };
+} // namespace
 
 int SqlDb::declareBaseTable(SqlTableDesc table)
 {
@@ -187,7 +188,7 @@ int SqlDb::declareBaseTable(SqlTableDesc table)
     const TableKey key{table.schema, table.name};
     const auto place = std::lower_bound(tables.begin(), tables.end(), key);
     if (place != tables.end() && key.matches(*place)) {
-        refuse("Attempt to declare duplicate base table name - %s.%s.~", table.schema, table.name);
+        refuse("Attempt to declare duplicate base table name - %s.%s.", table.schema, table.name);
         return sqlBadDeclaration;
     }
     tables.insert(place, std::make_shared<const SqlTableDesc>(std::move(table)));

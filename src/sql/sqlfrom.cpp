@@ -5,7 +5,7 @@
 
 // ---- Binding -------------------------------------------------------------------------------------------------------
 
-bool SqlFrom::bindTables(const std::vector<SqlTableReference>& references)
+bool SqlJoin::bindTables(const std::vector<SqlTableReference>& references)
 {
     for (const SqlTableReference& reference : references) {
         if (scans.size() == sqlMaxTables) return run.fail(sqlTooDeep, reference.token);
@@ -32,7 +32,7 @@ static void splitConjunction(const SqlTree& tree, std::vector<const SqlTree*>& p
     for (const SqlTreePtr& operand : tree.operands) splitConjunction(*operand, parts);
 }
 
-bool SqlFrom::bindWhere(const SqlTree* where, SqlScope& scope)
+bool SqlJoin::bindWhere(const SqlTree* where, SqlScope& scope)
 {
     std::vector<const SqlTree*> parts;
     if (where) splitConjunction(*where, parts);
@@ -53,14 +53,13 @@ bool SqlFrom::bindWhere(const SqlTree* where, SqlScope& scope)
     }
     plan = sqlPlan(run, scope, scans, columns, planned);
     noteOrder();
-    for (const SqlStep& step : plan.steps)
-        keptRows.push_back(std::make_unique<Kept>(run, step.scan->token, step.scan->values.size()));
+    for (const SqlStep& step : plan.steps) keptRows.push_back(std::make_unique<Kept>(run, step.scan->token));
     return true;
 }
 
 // The rows come in the order of the first step's key, then in that of the next one, and so on, as long as no two rows
 // of the tables before have the same key.
-void SqlFrom::noteOrder()
+void SqlJoin::noteOrder()
 {
     isUnique = true;
     for (const SqlStep& step : plan.steps) {
@@ -72,7 +71,7 @@ void SqlFrom::noteOrder()
 
 // ---- Conditions ----------------------------------------------------------------------------------------------------
 
-SqlFrom::Answer SqlFrom::hold(const std::vector<SqlNode*>& nodes)
+SqlJoin::Answer SqlJoin::hold(const std::vector<SqlNode*>& nodes)
 {
     for (SqlNode* const node : nodes) {
         if (!node->get()) return Answer::failed;
@@ -81,7 +80,7 @@ SqlFrom::Answer SqlFrom::hold(const std::vector<SqlNode*>& nodes)
     return Answer::yes;
 }
 
-SqlFrom::Answer SqlFrom::find(const std::vector<SqlNode*>& nodes, std::uint64_t& hash)
+SqlJoin::Answer SqlJoin::find(const std::vector<SqlNode*>& nodes, std::uint64_t& hash)
 {
     found.clear();
     for (SqlNode* const node : nodes) {
@@ -95,7 +94,7 @@ SqlFrom::Answer SqlFrom::find(const std::vector<SqlNode*>& nodes, std::uint64_t&
 
 // ---- Kept rows -----------------------------------------------------------------------------------------------------
 
-bool SqlFrom::keepRows(const SqlStep& step, Kept& kept)
+bool SqlJoin::keepRows(const SqlStep& step, Kept& kept)
 {
     kept.values.clear();
     for (std::size_t column = 0; column < step.scan->values.size(); column++)
@@ -118,7 +117,7 @@ bool SqlFrom::keepRows(const SqlStep& step, Kept& kept)
 
 // ---- Rows ----------------------------------------------------------------------------------------------------------
 
-bool SqlFrom::begin(std::size_t number)
+bool SqlJoin::begin(std::size_t number)
 {
     const SqlStep& step = plan.steps[number];
     if (!step.isKept) return step.scan->open();
@@ -130,7 +129,7 @@ bool SqlFrom::begin(std::size_t number)
     return answer == Answer::no || (answer == Answer::yes && kept.index.find(hash));
 }
 
-SqlFetch SqlFrom::fetch(std::size_t number)
+SqlFetch SqlJoin::fetch(std::size_t number)
 {
     const SqlStep& step = plan.steps[number];
     if (!step.isKept) return step.scan->next();
@@ -143,7 +142,7 @@ SqlFetch SqlFrom::fetch(std::size_t number)
     return fetched;
 }
 
-bool SqlFrom::open()
+bool SqlJoin::open()
 {
     const Answer answer = isNever ? Answer::no : hold(plan.first);
     isAtEnd = answer == Answer::no;
@@ -153,7 +152,7 @@ bool SqlFrom::open()
     return false;
 }
 
-SqlFetch SqlFrom::next()
+SqlFetch SqlJoin::next()
 {
     while (!isAtEnd) {
         if (run.isCancelled()) return SqlFetch::failed;
@@ -173,7 +172,7 @@ SqlFetch SqlFrom::next()
     return SqlFetch::end;
 }
 
-void SqlFrom::close()
+void SqlJoin::close()
 {
     for (const std::unique_ptr<SqlTableScan>& scan : scans) scan->close();
     for (const std::unique_ptr<Kept>& kept : keptRows) {

@@ -25,7 +25,7 @@ struct SqlPlan {
     std::vector<SqlNodePtr> made; // what bounds refer to beside the conditions
 };
 
-class SqlFrom final : public SqlRows
+class SqlJoin final : public SqlRows
 {
 public:
     using SqlRows::SqlRows;
@@ -40,7 +40,7 @@ public:
 
 private:
     struct Kept {
-        Kept(SqlRun& run, int token, std::size_t columns) : index(run, token, columns) {}
+        Kept(SqlRun& run, int token) : index(run, token) {}
         SqlRowIndex index;
         std::vector<SqlValue*> values;    // those that somebody reads
         std::vector<const SqlValue*> row; // the same

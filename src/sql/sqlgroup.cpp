@@ -29,7 +29,7 @@ private:
     bool takeGroup();
     bool finishGroup(bool& isWanted);
 
-    SqlFrom from;
+    SqlJoin from;
     std::vector<int> groupBy;            // columns of the FROM list
     std::vector<SqlColumn> groupColumns; // as HAVING and the select list see those of the FROM list
     std::vector<SqlValue> groupValues;   // of the current group
@@ -90,11 +90,12 @@ void Groups::prepareColumns()
     if (isSorted) values.resize(groupColumns.size());
     for (std::size_t column = 0; column < groupColumns.size(); column++) {
         groupColumns[column].isRead = &isRead[column];
+        groupColumns[column].isUngrouped = true;
         if (isSorted) groupColumns[column].value = &values[column];
     }
     for (std::size_t group = 0; group < groupBy.size(); group++) {
         SqlColumn& column = groupColumns[groupBy[group]];
-        column.groupIndex = static_cast<int>(group);
+        column.isUngrouped = false;
         column.value = &groupValues[group];
         *column.isRead = true;
     }
@@ -102,12 +103,11 @@ void Groups::prepareColumns()
 
 bool Groups::bindResults(const SqlSelectTree& tree, SqlScope& scope)
 {
-    const SqlPlace place{false, true};
     if (tree.having) {
-        having = sqlBind(*tree.having, run, scope, place);
+        having = sqlBind(*tree.having, run, scope);
         if (!having) return false;
     }
-    if (!items.bind(tree.items, groupColumns, run, scope, place, columns)) return false;
+    if (!items.bind(tree.items, groupColumns, run, scope, columns)) return false;
     const auto note = [this](SqlNode* node) {
         if (node && node->hasAggregate && !node->isConstant) aggregates.push_back(node);
     };
@@ -168,7 +168,7 @@ bool Groups::sortRows()
     SqlFetch fetched;
     while ((fetched = from.next()) == SqlFetch::row)
         if (!sorter->add(keptRow)) return false;
-    from.close();
+    if (!isCorrelated) from.close(); // else it is soon asked again
     return fetched == SqlFetch::end && sorter->finish();
 }
 
@@ -195,7 +195,7 @@ bool Groups::open()
     return false;
 }
 
-static const SqlValue& currentValue(const SqlFrom& from, const std::vector<SqlValue>& values, int column)
+static const SqlValue& currentValue(const SqlJoin& from, const std::vector<SqlValue>& values, int column)
 {
     return values.empty() ? *from.columns[column].value : values[column];
 }

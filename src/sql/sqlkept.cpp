@@ -8,13 +8,13 @@
 
 // ---- Memory --------------------------------------------------------------------------------------------------------
 
-static constexpr std::size_t blockBytes = 256 << 10;
+static constexpr std::size_t smallestBlock = 4 << 10, largestBlock = 1 << 20;
 
 char* SqlRowMemory::take(std::size_t bytes)
 {
     bytes = (bytes + 7) & ~std::size_t(7);
     if (bytes > left) {
-        left = std::max(blockBytes, bytes);
+        left = std::max(std::clamp(taken, smallestBlock, largestBlock), bytes);
         free = blocks.emplace_back(new char[left]).get();
     }
     taken += bytes;
@@ -221,7 +221,7 @@ void SqlSorter::clear()
 
 // ---- Finding equal rows --------------------------------------------------------------------------------------------
 
-SqlRowIndex::SqlRowIndex(SqlRun& run, int token, std::size_t columns) : run(run), token(token), columns(columns) {}
+SqlRowIndex::SqlRowIndex(SqlRun& run, int token) : run(run), token(token) {}
 SqlRowIndex::~SqlRowIndex() = default;
 
 void SqlRowIndex::link(std::uint32_t number)
@@ -233,6 +233,7 @@ void SqlRowIndex::link(std::uint32_t number)
 
 bool SqlRowIndex::add(std::uint64_t hash, SqlRowView row)
 {
+    columns = row.size();
     if (!spilled && memory.bytes() > run.memoryBytes && !spill()) return false;
     count++;
     if (spilled) return spilled->add(hash, row);

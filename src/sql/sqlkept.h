@@ -83,7 +83,7 @@ private:
 class SqlRowIndex
 {
 public:
-    SqlRowIndex(SqlRun& run, int token, std::size_t columns);
+    SqlRowIndex(SqlRun& run, int token);
     ~SqlRowIndex();
 
     [[nodiscard]] bool add(std::uint64_t hash, SqlRowView row);
@@ -106,7 +106,7 @@ private:
 
     SqlRun& run;
     const int token;
-    const std::size_t columns;
+    std::size_t columns = 0; // of the rows
     SqlRowMemory memory;
     std::vector<Entry> entries;
     std::vector<Chain> chains; // a power of two
@@ -121,7 +121,7 @@ private:
 class SqlRowSet
 {
 public:
-    SqlRowSet(SqlRun& run, int token, std::size_t columns) : index(run, token, columns) {}
+    SqlRowSet(SqlRun& run, int token) : index(run, token) {}
 
     // False: the status tells why not.
     [[nodiscard]] bool insert(SqlRowView row, bool& isNew);

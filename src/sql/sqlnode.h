@@ -51,7 +51,6 @@ protected:
 
 struct SqlPlace {
     bool inAggregate = false; // within the argument of an aggregate
-    bool grouped = false;     // in the select list or HAVING of a grouped query
 };
 
 // Null: the status tells the error.

@@ -17,7 +17,7 @@ struct SqlColumn {
     SqlType type;
     const SqlValue* value = nullptr; // holds the column of the current row
     bool* isRead = nullptr;          // of a table's column: set by whoever refers to it, else it is not fetched
-    int groupIndex = -1;             // its place in GROUP BY
+    bool isUngrouped = false;        // its query has groups, and this is none of their columns
 
     const std::string& displayName() const { return alias.empty() ? name : alias; }
 };

@@ -9,14 +9,13 @@ static bool isMeant(const SqlName& star, const SqlColumn& column)
            (star.schema.empty() || star.schema == column.schema);
 }
 
-static bool bindStar(int token, std::span<const SqlColumn> from, SqlRun& run, SqlPlace place,
-                     std::vector<SqlNodePtr>& nodes)
+static bool bindStar(int token, std::span<const SqlColumn> from, SqlRun& run, std::vector<SqlNodePtr>& nodes)
 {
     const SqlName name = sqlSplitName(run.tokens[token]);
     const std::size_t before = nodes.size();
     for (const SqlColumn& column : from) {
         if (!isMeant(name, column)) continue;
-        nodes.push_back(sqlBindColumn(column, token, run, place));
+        nodes.push_back(sqlBindColumn(column, token, run));
         if (!nodes.back()) return false;
     }
     return nodes.size() > before || run.fail(sqlUnknownColumn, token);
@@ -26,7 +25,7 @@ static SqlColumn resultColumn(const SqlNode& node, const std::string& alias)
 {
     SqlColumn column;
     if (node.column) column = *node.column;
-    column.groupIndex = -1;
+    column.isUngrouped = false;
     column.alias = alias;
     column.type = node.type;
     if (!node.column) column.value = &node.value;
@@ -34,14 +33,14 @@ static SqlColumn resultColumn(const SqlNode& node, const std::string& alias)
 }
 
 bool SqlItems::bind(const std::vector<SqlSelectItem>& items, std::span<const SqlColumn> from, SqlRun& run,
-                    SqlScope& scope, SqlPlace place, std::vector<SqlColumn>& columns)
+                    SqlScope& scope, std::vector<SqlColumn>& columns)
 {
     for (const SqlSelectItem& item : items) {
         const std::size_t first = nodes.size();
         if (!item.expression) {
-            if (!bindStar(item.star, from, run, place, nodes)) return false;
+            if (!bindStar(item.star, from, run, nodes)) return false;
         } else {
-            nodes.push_back(sqlBind(*item.expression, run, scope, place));
+            nodes.push_back(sqlBind(*item.expression, run, scope));
             if (!nodes.back()) return false;
         }
         for (std::size_t at = first; at < nodes.size(); at++) {
@@ -108,7 +107,7 @@ public:
         SqlLevel level(run, scope, tree.token, from.columns);
         if (!level.isThere() || !from.bindWhere(tree.where.get(), scope)) return false;
         scope.close(); // only conditions may refer to the queries around this one
-        if (!items.bind(tree.items, from.columns, run, scope, {}, columns)) return false;
+        if (!items.bind(tree.items, from.columns, run, scope, columns)) return false;
         level.end(*this);
         sizeClass = from.sizeClass;
         noteOrder();
@@ -140,7 +139,7 @@ private:
         isUnique = from.isUnique;
     }
 
-    SqlFrom from;
+    SqlJoin from;
     SqlItems items;
 };
 
@@ -149,8 +148,7 @@ class Distinct final : public SqlRows
 {
 public:
     Distinct(SqlRowsPtr rows, int token)
-        : SqlRows(rows->run), input(std::move(rows)), seen(run, token, input->columns.size()),
-          row(sqlValuesOf(input->columns))
+        : SqlRows(rows->run), input(std::move(rows)), seen(run, token), row(sqlValuesOf(input->columns))
     {
         columns = input->columns;
         keys = input->keys;

@@ -9,7 +9,7 @@ class SqlItems
 {
 public:
     [[nodiscard]] bool bind(const std::vector<SqlSelectItem>& items, std::span<const SqlColumn> from, SqlRun& run,
-                            SqlScope& scope, SqlPlace place, std::vector<SqlColumn>& columns);
+                            SqlScope& scope, std::vector<SqlColumn>& columns);
     [[nodiscard]] bool compute()
     {
         for (SqlNode* const node : computed)

@@ -91,7 +91,7 @@ class Answers
 public:
     // As real numbers: a FLOAT and a DECIMAL that are equal have nothing else in common.
     Answers(SqlRun& run, int token, bool wantsValues, bool areReal)
-        : values(run, token, 1), wantsValues(wantsValues), areReal(areReal)
+        : values(run, token), wantsValues(wantsValues), areReal(areReal)
     {
     }
 

@@ -37,6 +37,21 @@ bool SqlTableScan::Range::isEmpty() const
     return order > 0 || (order == 0 && !(low.isInclusive && high.isInclusive));
 }
 
+static bool isChar(const SqlValue& value) { return value.content() == SqlContent::text && value.isPadded(); }
+
+static std::string_view withoutFilling(const SqlValue& value)
+{
+    return isChar(value) ? sqlTrim(value.text(), SqlTrim::trailing) : value.text();
+}
+
+// As cursors get it: they compare bytes.
+static SqlValue plain(const SqlValue& value)
+{
+    SqlValue result = value;
+    if (isChar(value)) result.setText(value.text());
+    return result;
+}
+
 // The bounds that this row of the tables around it gives for one column. No row can be in the range when a bound is
 // null.
 bool SqlTableScan::findRange(std::size_t keyColumn)
@@ -52,30 +67,48 @@ bool SqlTableScan::findRange(std::size_t keyColumn)
             return true;
         }
         // The nearest value that the column can hold; a column that cannot hold anything like it is not bounded.
-        if (sqlConvert(bound.value->value, bound.value->type, value, type, run.settings) == SqlResult::failed) continue;
+        if (type.isText())
+            value.setText(withoutFilling(bound.value->value), bound.value->value.isPadded());
+        else if (sqlConvert(bound.value->value, bound.value->type, value, type, run.settings) == SqlResult::failed)
+            continue;
         const bool isExact = sqlCompare(value, bound.value->value) == 0;
         const bool hasLow = bound.compare != SqlCompare::less && bound.compare != SqlCompare::lessEqual;
         const bool hasHigh = bound.compare != SqlCompare::greater && bound.compare != SqlCompare::greaterEqual;
         const bool isInclusive =
             !isExact || (bound.compare != SqlCompare::less && bound.compare != SqlCompare::greater);
-        if (hasLow) range.low.tighten(value, isInclusive, 1);
         if (hasHigh) range.high.tighten(value, isInclusive, -1);
+        if (hasLow) range.low.tighten(plain(value), isInclusive, 1);
     }
     isAtEnd = isAtEnd || range.isEmpty();
     return true;
 }
 
-bool SqlTableScan::isBehindEnd() const
+bool SqlTableScan::isBehindEnd(std::size_t keyColumns) const
 {
-    for (std::size_t key = 0; key < ranges.size(); key++) {
+    for (std::size_t key = 0; key < keyColumns; key++) {
         const Limit& high = ranges[key].high;
         const SqlValue& value = values[table->key[key]];
         if (!high.isSet || value.isNull()) return false;
         const int order = sqlCompare(value, high.value);
         if (order != 0) return order > 0;
-        if (!high.isInclusive) return true;
+        if (!high.isInclusive) return !isChar(value) && !isChar(high.value);
     }
     return false;
+}
+
+// A text that is equal to a CHAR can have blanks at its end. Such rows of the table stand behind all those without, so
+// a bound on a further key column does not end the scan; it goes on behind the text itself.
+bool SqlTableScan::findBlanks(bool& found)
+{
+    std::size_t equal = 0;
+    while (equal < endColumns && !(ranges[equal].high.isSet && isChar(ranges[equal].high.value))) equal++;
+    found = equal + 1 < endColumns && !isBehindEnd(equal + 1);
+    if (!found) return true;
+    endColumns = equal + 1;
+    std::vector<SqlValue> texts;
+    for (std::size_t key = 0; key < endColumns; key++) texts.push_back(plain(ranges[key].high.value));
+    const int rc = cursor->reset(texts, false);
+    return rc == sqlOk || run.fail(SqlCode(rc), token);
 }
 
 // ---- The scan ------------------------------------------------------------------------------------------------------
@@ -115,6 +148,7 @@ bool SqlTableScan::open()
     }
     if (isAtEnd) return true;
     if (!cursor && !openCursor()) return false;
+    endColumns = table->seeks ? ranges.size() : std::min<std::size_t>(ranges.size(), 1);
     const int rc = cursor->reset(low, isInclusive);
     return rc == sqlOk || run.fail(SqlCode(rc), token);
 }
@@ -131,13 +165,16 @@ void SqlTableScan::fit(std::size_t column)
 
 SqlFetch SqlTableScan::next()
 {
-    if (isAtEnd) return SqlFetch::end;
-    const int rc = cursor->fetch(wanted);
-    if (rc < 0) return run.fail(SqlCode(rc), token), SqlFetch::failed;
-    if (rc == sqlOk) {
-        for (const std::size_t column : fitted) fit(column);
-        if (!isBehindEnd()) return SqlFetch::row;
+    while (!isAtEnd) {
+        const int rc = cursor->fetch(wanted);
+        if (rc < 0) return run.fail(SqlCode(rc), token), SqlFetch::failed;
+        bool goesOn = false;
+        if (rc == sqlOk) {
+            for (const std::size_t column : fitted) fit(column);
+            if (!isBehindEnd(endColumns)) return SqlFetch::row;
+            if (!findBlanks(goesOn)) return SqlFetch::failed;
+        }
+        isAtEnd = !goesOn;
     }
-    isAtEnd = true;
     return SqlFetch::end;
 }

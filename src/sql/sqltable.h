@@ -43,7 +43,8 @@ private:
 
     bool openCursor();
     bool findRange(std::size_t keyColumn);
-    bool isBehindEnd() const;
+    bool isBehindEnd(std::size_t keyColumns) const;
+    bool findBlanks(bool& found);
     void fit(std::size_t column);
 
     SqlRun& run;
@@ -51,5 +52,6 @@ private:
     std::vector<SqlValue*> wanted; // null for the columns that nobody reads
     std::vector<std::size_t> fitted;
     std::vector<Range> ranges;
+    std::size_t endColumns = 0; // of the key, whose bounds can end the scan
     bool isAtEnd = false;
 };

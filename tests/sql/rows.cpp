@@ -1,6 +1,7 @@
 // Statements over a few tables, whose answers SQLite must give too, at every level of optimizing.
 #include "support/memorytable.h"
 
+#include <cstring>
 #include <random>
 
 #include "sql/sql.h"
@@ -43,6 +44,8 @@ MemoryTable makeSpaces(std::mt19937& random)
         for (int space = 0; space < i % 4; space++)
             rows.push_back({text("NODE" + std::to_string(i)), text("/fs" + std::to_string(space)),
                             space == 2 ? SqlValue() : number(static_cast<int>(random() % 100))});
+    for (const char* const owner : {"BLANKS", "BLANKS  "}) // equal to each other as CHAR
+        for (const char* const space : {"/fs0", "/fs1", "/fs2"}) rows.push_back({text(owner), text(space), number(1)});
     SqlTableDesc desc{
         "T", "SPACES", {{"NODE_NAME", name}, {"SPACE", name}, {"CAPACITY", sqlInteger, true}}, {0, 1}, true};
     desc.sizeClass = 1;
@@ -251,28 +254,39 @@ TEST_F(Rows, ComparedAsAWholeGiveUnknownOnlyWhenNullDecides)
         {"500 = ANY (SELECT ID FROM FILES WHERE ID < 100)", "FALSE"},
         {"5 <> ALL (SELECT PAGES FROM FILES WHERE ID < 100)", "FALSE"},
         {"500 <> ALL (SELECT PAGES FROM FILES WHERE ID < 100)", "null"},
-        {"500 > ALL (SELECT ID FROM FILES)", "FALSE"},
-        {"700 > ALL (SELECT ID FROM FILES)", "TRUE"},
-        {"699 >= ALL (SELECT ID FROM FILES)", "TRUE"},
+        {"500 > ALL (SELECT ID FROM FILES WHERE ID >= 0)", "FALSE"},
+        {"700 > ALL (SELECT ID FROM FILES WHERE ID >= 0)", "TRUE"},
+        {"699 >= ALL (SELECT ID FROM FILES WHERE ID >= 0)", "TRUE"},
         {"0 < ANY (SELECT ID FROM FILES WHERE ID < 1)", "FALSE"},
         {"1 <> ANY (SELECT ID FROM FILES WHERE ID = 1)", "FALSE"},
         {"1 = ALL (SELECT ID FROM FILES WHERE ID = 1)", "TRUE"},
-        {"5.0E0 = ANY (SELECT ID FROM FILES)", "TRUE"},
+        {"5.0E0 = ANY (SELECT ID FROM FILES WHERE ID >= 0)", "TRUE"},
         {"(SELECT PRIORITY FROM NODES WHERE NODE_NAME = 'NODE0') = ANY (SELECT ID FROM FILES WHERE ID < 0)", "FALSE"},
         {"(SELECT PRIORITY FROM NODES WHERE NODE_NAME = 'NODE0') > ALL (SELECT ID FROM FILES WHERE ID < 0)", "TRUE"},
-        {"(SELECT PRIORITY FROM NODES WHERE NODE_NAME = 'NODE0') > ALL (SELECT ID FROM FILES)", "null"},
+        {"(SELECT PRIORITY FROM NODES WHERE NODE_NAME = 'NODE0') > ALL (SELECT ID FROM FILES WHERE ID >= 0)", "null"},
     };
     for (const auto& each : cases)
-        for (const char* const correlation : {"", " AND N.NODE_NAME = N.NODE_NAME"}) {
-            const std::string condition = each.condition;
+        for (const char* const further :
+             {")", " AND N.NODE_NAME = N.NODE_NAME)"}) { // also when asked anew for each row
+            const std::string condition = std::string(each.condition, std::strlen(each.condition) - 1) + further;
             const std::string statement = "SELECT COUNT(*) FROM NODES N WHERE N.NODE_NAME = 'NODE7' AND ";
-            const auto count = [&](const std::string& tested) { return ask(statement + tested) == Answer{{"1"}}; };
-            const char* const answer = count(condition) ? "TRUE" : count("NOT " + condition) ? "FALSE" : "null";
-            EXPECT_STREQ(answer, each.answer) << condition << correlation;
+            const auto isTrue = [&](const std::string& tested) { return ask(statement + tested) == Answer{{"1"}}; };
+            const char* const answer = isTrue(condition) ? "TRUE" : isTrue("NOT " + condition) ? "FALSE" : "null";
+            EXPECT_EQ(status.code, sqlEnd) << condition;
+            EXPECT_STREQ(answer, each.answer) << condition;
         }
 }
 
-TEST_F(Rows, OfASubqueryWithoutItsOwnAreRefused)
+TEST_F(Rows, AreFoundWithBlanksAtTheEndOfTheirKey)
+{
+    for (const char* const condition :
+         {"NODE_NAME = 'BLANKS' AND SPACE = '/fs1'", "NODE_NAME = 'BLANKS ' AND SPACE = '/fs1'",
+          "NODE_NAME = 'BLANKS' AND SPACE > '/fs0' AND SPACE < '/fs2 '"})
+        EXPECT_EQ(ask(std::string("SELECT SPACE FROM SPACES WHERE ") + condition), (Answer{{"/fs1"}, {"/fs1"}}))
+            << condition;
+}
+
+TEST_F(Rows, AreRefusedWhenTheirStatementMakesNoSense)
 {
     const struct {
         const char* statement;
@@ -284,6 +298,9 @@ TEST_F(Rows, OfASubqueryWithoutItsOwnAreRefused)
         {"SELECT NODE_NAME FROM NODES WHERE COUNT(*) = 1", sqlAggregateNotAllowed},
         {"SELECT NODE_NAME, COUNT(*) FROM NODES", sqlNotGrouped},
         {"SELECT * FROM NODES GROUP BY NODE_NAME", sqlNotGrouped},
+        {"SELECT DOMAIN_NAME FROM NODES N GROUP BY DOMAIN_NAME HAVING EXISTS (SELECT * FROM FILES WHERE ID = "
+         "N.PRIORITY)",
+         sqlNotGrouped},
         {"SELECT COUNT(*) FROM NODES GROUP BY NODE_NAME, NODE_NAME", sqlDuplicateColumn},
         {"SELECT COUNT(*) FROM NODES GROUP BY NOTHING", sqlUnknownColumn},
         {"SELECT NODE_NAME FROM NODES ORDER BY PRIORITY", sqlNotInResult},
@@ -333,4 +350,46 @@ TEST_F(Rows, EndWithTheErrorOfTheirTable)
         EXPECT_TRUE(query.fetch()) << statement;
         files.failsAfter = 300;
     }
+}
+
+TEST_F(Rows, EndWhenTheirStatementIsCancelled)
+{
+    SqlQuery query(*db, "T");
+    for (const char* const statement :
+         {"SELECT * FROM FILES A, FILES B, FILES C WHERE A.ID + B.ID + C.ID = -1",
+          "SELECT A.ID FROM FILES A, FILES B, FILES C ORDER BY 1", "SELECT COUNT(*) FROM FILES A, FILES B, FILES C",
+          "SELECT DISTINCT A.ID FROM FILES A, FILES B, FILES C WHERE A.ID = 1",
+          "SELECT ID FROM FILES WHERE ID IN (SELECT A.ID FROM FILES A, FILES B, FILES C)"}) {
+        ASSERT_TRUE(query.prepare(statement)) << statement;
+        files.onRead = [&] { query.cancel(); }; // from now on there are rows to take for a long time
+        if (query.open(nullptr, {}, 0, "ME"))
+            while (query.fetch()) {
+            }
+        EXPECT_EQ(query.status().code, sqlCancelled) << statement;
+        query.close();
+        EXPECT_EQ(openScans(), 0) << statement;
+        files.onRead = nullptr;
+    }
+}
+
+TEST_F(Rows, BelongToAnOpenCursor)
+{
+    SqlQuery query(*db, "t");
+    EXPECT_FALSE(query.fetch());
+    EXPECT_EQ(query.status().code, sqlNotOpen);
+    ASSERT_TRUE(query.prepare("SELECT NODE_NAME, PRIORITY + 1 AS NEXT, PRIORITY * 2 FROM NODES"));
+    EXPECT_EQ(query.status().code, sqlOk);
+    EXPECT_EQ(query.columnName(0), "NODE_NAME");
+    EXPECT_EQ(query.columnName(1), "NEXT");
+    EXPECT_EQ(query.columnName(2), "");
+    for (int time = 0; time < 2; time++) {
+        ASSERT_TRUE(query.open(nullptr, {}, 0, "ME"));
+        int count = 0;
+        while (query.fetch()) count++;
+        EXPECT_EQ(count, 30);
+        EXPECT_FALSE(query.fetch());
+        EXPECT_EQ(query.status().code, sqlEnd);
+    }
+    ASSERT_TRUE(query.prepare("SELECT * FROM FILES"));
+    EXPECT_EQ(query.status().code, sqlReadsMuch);
 }

@@ -603,6 +603,18 @@ TEST(SqlDates, EndWithTheCalendar)
     EXPECT_EQ(sqlDateOfMoment({{2156, 1, 1}, {}}), foreverDate);
 }
 
+TEST(SqlDates, EveryDayHasItsNumber)
+{
+    SqlDate before{0, 12, 31};
+    for (int day = 1; day <= sqlLastDay; day++) {
+        const SqlDate date = sqlDateOfDay(day);
+        const bool isNext = date.day == before.day + 1 || (date.day == 1 && before.day == sqlDaysInMonth(before));
+        ASSERT_TRUE(isNext && date > before && sqlDayNumber(date) == day) << day;
+        before = date;
+    }
+    EXPECT_EQ(before, (SqlDate{9999, 12, 31}));
+}
+
 // ---- The same answers as another engine ----------------------------------------------------------------------------
 
 namespace

@@ -32,6 +32,7 @@ public:
 
     SqlTableDesc desc;
     std::size_t rowsRead = 0;
+    std::function<void()> onRead;      // of each row
     std::size_t failsAfter = SIZE_MAX; // rows read
     int openScans = 0;
 
@@ -87,6 +88,7 @@ private:
             if (table.rowsRead >= table.failsAfter) return sqlTableFailed;
             if (next == table.count) return sqlEnd;
             table.rowsRead++;
+            if (table.onRead) table.onRead();
             const SqlValue* const row = table.rowAt(next++);
             for (std::size_t column = 0; column < values.size(); column++)
                 if (values[column]) values[column]->refer(row[column]);
