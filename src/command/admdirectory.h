@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "command/admtables.h"
+#include "kernel/namemap.h"
 #include "platform/rwlatch.h"
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
@@ -255,7 +256,7 @@ private:
     }
 
     mutable pkRwLatch latch;
-    std::map<std::string, Pointer, std::less<>> byName GUARDED_BY(latch);
+    NameMap<Pointer> byName GUARDED_BY(latch);
     std::unordered_map<std::uint32_t, Pointer> byId GUARDED_BY(latch);
     std::map<std::string, int, std::less<>> uses GUARDED_BY(latch);
     std::set<std::string, std::less<>> reserved GUARDED_BY(latch);
