@@ -5,6 +5,7 @@
 #include "admin/actlog.h"
 #include "admin/eventrules.h"
 #include "command/admsettings.h"
+#include "inventory/im.h"
 #include "kernel/admavail.h"
 #include "kernel/optionfile.h"
 #include "kernel/options.h"
@@ -68,6 +69,8 @@ static int startActivityLog(const StartRequest&) { return admStartActivityLog();
 
 static int startPolicy(const StartRequest&) { return pmInit(); }
 
+static int startInventory(const StartRequest&) { return imInit(); }
+
 static int startSessionManager(const StartRequest&) { return smInit(); }
 
 static int startMonitor(const StartRequest&) { return smMonitorStart(); }
@@ -103,6 +106,7 @@ static constexpr StartStep allSteps[] = {
     {"administration", inServer, startAdministration, admHaltSettings},
     {"activity log", inServer, startActivityLog, admHaltActivityLog},
     {"policy", inServer, startPolicy, pmHalt},
+    {"inventory", inServer, startInventory, imHalt},
     {"session manager", inServer, startSessionManager, smHalt},
     {"session monitor", inServer, startMonitor, smMonitorStop},
     {"processes", inBoth, nullptr, procHalt},

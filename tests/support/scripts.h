@@ -19,6 +19,7 @@
 //     @as JOE secret          from now on another administrator gives the commands; "@as ADMIN admin" goes back
 //     @client ANN secret      a client signs on and stays until "@leave ANN"
 //     @refused ANN secret     a client, or with "@refused-admin" an administrator, must not get in
+//     @filespace ANN /home    gives the node a filespace of 4 MB, a quarter of it used; "@unicode-filespace ANN /home"
 //     @restart                halts the server and starts it again
 #pragma once
 
