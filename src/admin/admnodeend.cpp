@@ -6,6 +6,7 @@
 #include "admin/admcommands.h"
 #include "admin/admemail.h"
 #include "admin/admnames.h"
+#include "admin/fsnames.h"
 #include "command/admlock.h"
 #include "messages/admin.h"
 #include "messages/output.h"
@@ -197,11 +198,22 @@ static AdmAnswer removeTraces(tmTxnDesc* txn, const Node& node)
     return admAnswerOfTable(rc ? rc : removeFromGroups(txn, node.id));
 }
 
+static AdmRc endInventory(const admCmdDesc& cmd, tmTxnDesc* txn, const Node& node)
+{
+    const ImRc rc = imDeleteNodeId(txn, node.id);
+    if (rc == imNoNode) return RC_OK; // it never had anything there
+    return admReplyIm(
+        cmd, rc,
+        {{imHasFilespaces, ADM_NODE_HAS_DATA, RC_ISREFERENCED}, {imHasSets, ADM_NODE_HAS_DATA, RC_ISREFERENCED}},
+        node.name);
+}
+
 static AdmRc removeNode(const admCmdDesc& cmd, AdmChange& change, const std::string& name)
 {
     Node node;
     if (const AdmRc rc = lockNode(cmd, change, name, node)) return rc;
     if (const AdmRc rc = reserveNode(cmd, change, name)) return rc;
+    if (const AdmRc rc = endInventory(cmd, change, node)) return rc;
     if (const AdmRc rc = admReply(cmd, removeTraces(change, node))) return rc;
     if (const AdmRc rc = admReply(cmd, admAnswerOfTable(nodes.remove(change, node)))) return rc;
     change.tell(ADM_NODE_REMOVED, name);

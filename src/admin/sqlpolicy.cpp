@@ -1,5 +1,5 @@
 // Policy as SQL tables: domains, sets, classes and the copy groups of both types.
-#include "admin/policypools.h"
+#include "policy/policypools.h"
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
 #include "messages/admin.h"

@@ -4,6 +4,7 @@
 #include "command/adm_private.h"
 #include "command/admdirectory.h"
 #include "command/admlock.h"
+#include "inventory/im.h" // runs up: a node is not there without what the inventory keeps for it
 #include "kernel/strings.h"
 #include "messages/command.h"
 #include "output/outmsg.h"
@@ -251,6 +252,8 @@ AdmAnswer admAddNode(tmTxnDesc* txn, Node& node, std::string_view password)
     if (const AdmAnswer answer = admPutDomain(txn, node, std::string(node.domain))) return answer;
     if (const AdmAnswer answer = admPutPassword(node, password)) return answer;
     node.registered = LocalDate();
+    if (const ImRc rc = imAddNodeIdAssignment(txn, node.id))
+        return rc == imLockConflict ? admLockConflict : admInternal;
     const int rc = nodes.insert(txn, node);
     return rc ? admAnswerOfTable(rc) : admNodeChanged(txn, node.name);
 }

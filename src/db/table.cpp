@@ -7,8 +7,9 @@ static std::vector<const TableBase*>& declared()
     return tables;
 }
 
-TableBase::TableBase(const char* name, tbHandle::Counts counts) : name(name), counts(counts)
+TableBase::TableBase(const char* name, tbHandle::Counts counts, bool isStored) : name(name), counts(counts)
 {
+    if (!isStored) return;
     declared().push_back(this);
     tbRegisterTableName(name, counts.columns);
 }

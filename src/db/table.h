@@ -24,14 +24,51 @@
 #include <optional>
 #include <string>
 #include <type_traits>
+#include <variant>
 #include <vector>
 
 #include "db/tb.h"
 
 // ---- Fields and columns --------------------------------------------------------------------------------------------
 
+class TableValue // a column whose type differs from row to row: a text, a date or a 64-bit number, or null
+{
+public:
+    TableValue() = default;
+    TableValue(std::uint64_t number) : content(number) {}
+    TableValue(std::string text) : content(std::move(text)) {}
+    TableValue(const Date& date) : content(std::string(tbColValue(date).text())) {}
+
+    // Each of these gives 0 or nothing when it holds something else.
+    std::uint64_t number() const { return get().number(); }
+    std::string_view text() const { return get().text(); }
+    Date date() const { return get().date(); }
+    bool isNull() const { return content.index() == 0; }
+
+    tbColValue get() const
+    {
+        if (const auto* const number = std::get_if<std::uint64_t>(&content)) return *number;
+        if (const auto* const text = std::get_if<std::string>(&content)) return *text;
+        return {};
+    }
+
+private:
+    std::variant<std::monostate, std::uint64_t, std::string> content;
+};
+
 namespace tbfield
 {
+inline tbColValue get(const TableValue& field) { return field.get(); }
+inline void set(TableValue& field, const tbColValue& value)
+{
+    if (value.isNull())
+        field = {};
+    else if (value.type() == tbColType::text)
+        field = std::string(value.text());
+    else
+        field = value.number();
+}
+
 template <typename T> tbColValue get(const T& field)
 {
     if constexpr (std::is_enum_v<T>)
@@ -100,7 +137,7 @@ private:
 class TableBase // what does not depend on the rows
 {
 public:
-    TableBase(const char* name, tbHandle::Counts counts); // enters the list of all tables
+    TableBase(const char* name, tbHandle::Counts counts, bool isStored = true); // enters the list of all stored ones
     const char* const name;
     const tbHandle::Counts counts;
 };
@@ -155,8 +192,9 @@ private:
 template <typename Row> class Table : public TableBase
 {
 public:
-    Table(const char* name, int keyColumns, std::initializer_list<TableColumn<Row>> columns, int partitionColumns = 0)
-        : TableBase(name, {static_cast<int>(columns.size()), keyColumns, partitionColumns}), columns(columns)
+    Table(const char* name, int keyColumns, std::initializer_list<TableColumn<Row>> columns, int partitionColumns = 0,
+          bool isStored = true)
+        : TableBase(name, {static_cast<int>(columns.size()), keyColumns, partitionColumns}, isStored), columns(columns)
     {
     }
 
@@ -182,17 +220,14 @@ public:
     {
         tbHandle* handle;
         if (const TbRc rc = tbShare(txn, name, handle)) return rc;
-        tbRow fetched;
-        if (const TbRc rc = tbFetch(*handle, values(row, counts.keyColumns), fetched)) return rc;
-        for (std::size_t i = 0; i < columns.size(); i++) columns[i].set(row, fetched[i]);
-        return tbOk;
+        return fetch(*handle, row);
     }
 
     [[nodiscard]] int insert(tmTxnDesc* txn, const Row& row) const // tbExists
     {
         tbHandle* handle;
         if (const TbRc rc = tbShare(txn, name, handle)) return rc;
-        return tbInsert(*handle, values(row, counts.columns));
+        return insert(*handle, row);
     }
 
     // Writes these fields of the row with that key.
@@ -200,20 +235,67 @@ public:
     {
         tbHandle* handle;
         if (const TbRc rc = tbShare(txn, name, handle)) return rc;
-        const std::vector<tbColValue> key = values(row, counts.keyColumns);
-        int rc = tbOk;
-        const auto write = [&](auto field) {
-            if (rc == tbOk) rc = tbUpdate(*handle, key, columnOf(field), tbfield::get(row.*field));
-        };
-        (write(fields), ...);
-        return rc;
+        return update(*handle, row, fields...);
     }
 
     [[nodiscard]] int remove(tmTxnDesc* txn, const Row& row) const // by its key
     {
         tbHandle* handle;
         if (const TbRc rc = tbShare(txn, name, handle)) return rc;
-        return tbDelete(*handle, values(row, counts.keyColumns));
+        return remove(*handle, row);
+    }
+
+    // A row that begins with these key columns, the first one; tbNotFound.
+    template <typename... Key> [[nodiscard]] int first(tmTxnDesc* txn, Row& row, const Key&... key) const
+    {
+        tbHandle* handle;
+        if (const TbRc rc = tbShare(txn, name, handle)) return rc;
+        return first(*handle, row, key...);
+    }
+
+    // The same on a table that is open, such as a temporary one with these columns. Some tables exist only so.
+    [[nodiscard]] TbRc createTemporary(std::unique_ptr<tbHandle>& table) const
+    {
+        return tbCreateTempTable({counts.columns, counts.keyColumns, 0}, {}, table);
+    }
+    [[nodiscard]] int fetch(tbHandle& table, Row& row) const
+    {
+        tbRow fetched;
+        if (const TbRc rc = tbFetch(table, values(row, counts.keyColumns), fetched)) return rc;
+        set(row, fetched);
+        return tbOk;
+    }
+    [[nodiscard]] int insert(tbHandle& table, const Row& row) const
+    {
+        return tbInsert(table, values(row, counts.columns));
+    }
+    [[nodiscard]] int remove(tbHandle& table, const Row& row) const
+    {
+        return tbDelete(table, values(row, counts.keyColumns));
+    }
+    template <typename... Field> [[nodiscard]] int update(tbHandle& table, const Row& row, Field Row::*... fields) const
+    {
+        const std::vector<tbColValue> key = values(row, counts.keyColumns);
+        int rc = tbOk;
+        const auto write = [&](auto field) {
+            if (rc == tbOk) rc = tbUpdate(table, key, columnOf(field), tbfield::get(row.*field));
+        };
+        (write(fields), ...);
+        return rc;
+    }
+    template <typename... Key> [[nodiscard]] int first(tbHandle& table, Row& row, const Key&... key) const
+    {
+        const std::array<tbColValue, sizeof...(Key)> columnsOfKey{tbfield::get(key)...};
+        tbRow fetched;
+        if (const TbRc rc = tbAbbrev(table, columnsOfKey, fetched)) return rc;
+        set(row, fetched);
+        return tbOk;
+    }
+    // Ends the scan that the handle had before.
+    TableScan<Row> scanBetween(tbHandle& table, int& rc, const tbBounds& bounds, bool backwards = false) const
+    {
+        rc = tbSearchBounds(table, bounds);
+        return {columns, rc, &table, backwards};
     }
 
 private:
@@ -223,6 +305,10 @@ private:
         rc = tbOpen(txn, name, handle);
         if (rc == tbOk) rc = tbSearchBounds(*handle, bounds);
         return {columns, rc, handle, backwards};
+    }
+    void set(Row& row, const tbRow& fetched) const
+    {
+        for (std::size_t i = 0; i < columns.size(); i++) columns[i].set(row, fetched[i]);
     }
     std::vector<tbColValue> values(const Row& row, int count) const
     {

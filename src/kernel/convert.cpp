@@ -57,16 +57,17 @@ void CvtEbcdicToAscii(std::span<char> text)
 
 static constexpr std::string_view hexDigits = "0123456789ABCDEF";
 
-static std::string toHex(std::string_view bytes)
+std::string strToHex(std::string_view bytes)
 {
     std::string result;
     for (const unsigned char byte : bytes) result.append({hexDigits[byte >> 4], hexDigits[byte & 15]});
     return result;
 }
 
-static bool fromHex(std::string_view text, std::string& bytes)
+bool strFromHex(std::string_view text, std::string& bytes)
 {
     if (!strIsHex(text) || text.size() % 2) return false;
+    bytes.clear();
     const std::string digits = strUpper(text);
     for (std::size_t i = 0; i < digits.size(); i += 2)
         bytes += static_cast<char>(hexDigits.find(digits[i]) << 4 | hexDigits.find(digits[i + 1]));
@@ -78,10 +79,10 @@ static std::string codePage(TextForm form) { return form == TextForm::local ? sy
 static bool convert(std::string_view text, TextForm from, TextForm to, std::string& result)
 {
     std::string decoded;
-    if (from == TextForm::hexadecimal && !fromHex(text, decoded)) return false;
+    if (from == TextForm::hexadecimal && !strFromHex(text, decoded)) return false;
     const std::string_view name = withoutUnicodeTag(from == TextForm::hexadecimal ? decoded : text);
     if (to == TextForm::hexadecimal) {
-        result = toHex(name);
+        result = strToHex(name);
         return true;
     }
     if (convertCodePage(name, codePage(from), codePage(to), result)) return false;

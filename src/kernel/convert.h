@@ -21,3 +21,7 @@ enum class TextForm {
 
 // 0, or 9 when the text cannot be written in that form; the result is then "...". It may be the text itself.
 [[nodiscard]] int psConvertStr(std::string_view text, TextForm from, TextForm to, std::string& result);
+
+// Bytes as two digits each. False: the text is something else, or empty.
+std::string strToHex(std::string_view bytes);
+[[nodiscard]] bool strFromHex(std::string_view text, std::string& bytes);

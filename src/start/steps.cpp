@@ -8,6 +8,7 @@
 #include "command/admdate.h"
 #include "command/admsettings.h"
 #include "db/db.h"
+#include "inventory/im.h"
 #include "kernel/admavail.h"
 #include "kernel/optionfile.h"
 #include "kernel/options.h"
@@ -73,6 +74,8 @@ static int startActivityLog(const StartRequest&) { return admStartActivityLog();
 
 static int startPolicy(const StartRequest&) { return pmInit(); }
 
+static int startInventory(const StartRequest&) { return imInit(); }
+
 static int startSql(const StartRequest&) { return admSqlInit(); }
 
 static int startSessionManager(const StartRequest&) { return smInit(); }
@@ -110,6 +113,7 @@ static constexpr StartStep allSteps[] = {
     {"administration", inServer, startAdministration, admHaltSettings},
     {"activity log", inServer, startActivityLog, admHaltActivityLog},
     {"policy", inServer, startPolicy, pmHalt},
+    {"inventory", inServer, startInventory, imHalt},
     {"SQL", inServer, startSql, admSqlHalt},
     {"session manager", inServer, startSessionManager, smHalt},
     {"session monitor", inServer, startMonitor, smMonitorStop},

@@ -7,6 +7,8 @@
 #include <sstream>
 
 #include "command/admdirectory.h"
+#include "inventory/imfs.h"
+#include "kernel/convert.h"
 #include "kernel/strings.h"
 #include "platform/filefaults.h"
 #include "platform/clock.h"
@@ -151,6 +153,7 @@ private:
     void restart();
     void kill();
     void leave(const std::string& node);
+    static void addFilespace(const std::string& node, const std::string& name, bool isUnicode);
     AdminClient& session();
     static void check(const Step& step, const AdminReply& reply);
 
@@ -230,9 +233,27 @@ void Script::direct(const std::vector<std::string>& words)
         TestClient client(server.connect());
         EXPECT_FALSE(client.enter(verb == "refused" ? TestSignOn{.name = words[1]} : asAdmin(words[1]), words[2]))
             << words[1] << " got in";
+    } else if (verb == "filespace" || verb == "unicode-filespace") {
+        addFilespace(words[1], words[2], verb != "filespace");
     } else {
         ADD_FAILURE() << "no such directive";
     }
+}
+
+void Script::addFilespace(const std::string& node, const std::string& name, bool isUnicode)
+{
+    Filespace fs{admGetNodeId(node).value_or(0)};
+    fs.name = name;
+    fs.type = "EXT4";
+    fs.capacity = 4 << 20;
+    fs.occupancy = 1 << 20;
+    if (isUnicode) {
+        EXPECT_EQ(psConvertStr(name, TextForm::local, TextForm::unicode, fs.name), 0);
+        fs.nameCode = imUnicodeFs;
+    }
+    tmTxn txn(HERE);
+    EXPECT_EQ(imAddFs(txn, fs), imOk);
+    EXPECT_EQ(txn.end(), tmOk);
 }
 
 void Script::leave(const std::string& name)

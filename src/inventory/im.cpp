@@ -1,0 +1,220 @@
+// The start of the inventory, its state as people see it, and what concerns all objects.
+#include "inventory/im_private.h"
+#include "kernel/options.h"
+#include "messages/command.h"
+#include "output/format.h"
+#include "output/outmsg.h"
+#include "output/stream.h"
+
+std::unique_ptr<ImVars> IMV;
+
+// ---- Answers -------------------------------------------------------------------------------------------------------
+
+ImRc imTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table)
+{
+    switch (tbRc) {
+    case tbOk:
+        return imOk;
+    case tbNoMemory:
+        return imNoMemory;
+    case tbNoDbSpace:
+        outMsgf(DIAG_NO_DB_SPACE, place);
+        return imNoDbSpace;
+    case tbNoLogSpace:
+        outMsgf(DIAG_NO_LOG_SPACE, place);
+        return imNoLogSpace;
+    default:
+        outMsgf(message, place, tbRc, table.name);
+        return imInternal;
+    }
+}
+
+ImRc imCommit(SourceLine place, tmTxn& txn)
+{
+    const std::string name = tmFormatTsn(tmGetTsn(txn));
+    const TmRc rc = txn.end();
+    if (rc == tmOk) return imOk;
+    if (rc == tmAborted)
+        outMsgf(ADM_TXN_ABORTED, place, name);
+    else
+        outMsgf(DIAG_TXN_INTERNAL_ERROR, place, name);
+    return rc == tmAborted ? imAborted : imInternal;
+}
+
+// ---- Start ---------------------------------------------------------------------------------------------------------
+
+static void registerNames()
+{
+    static constexpr LockType locks[] = {
+        {19000, "im node filespace"},
+        {19001, "im inventory database node"},
+        {19002, "im inventory database node filespace"},
+        {19003, "im virtual file space mapping"},
+        {19004, "im object set"},
+        {19010, "im global attributes table"},
+        {19011, "im restore session table"},
+        {19012, "im restore session table (object)"},
+        {19013, "im not used"},
+        {19014, "im volume"},
+    };
+    tmRegisterLockTypes(locks);
+    // Older databases have the first two, and an import has the last one for itself.
+    tbRegisterTableName("Group.Members", 2);
+    tbRegisterTableName("Backup.Groups", 4);
+    tbRegisterTableName("Import.Groups", 5);
+}
+
+static int install(tmTxnDesc* txn)
+{
+    const int rc = imAttributes.insert(txn, {});
+    return rc ? rc : retentionVerified.insert(txn, {});
+}
+
+static int readAttributes(tmTxnDesc* txn)
+{
+    ImAttributes attributes;
+    ObjectRange range;
+    int rc = imAttributes.fetch(txn, attributes);
+    if (rc == tbNotFound) rc = install(txn);
+    if (rc) return rc;
+    rc = objectRanges.fetch(txn, range);
+    const Locked lock(IMV->mutex);
+    if (rc == tbOk) IMV->range = range;
+    return rc == tbNotFound ? tbOk : rc;
+}
+
+int imInit(bool isUtility)
+{
+    IMV = std::make_unique<ImVars>(isUtility);
+    registerNames();
+    tmTxn txn(HERE);
+    if (!txn) {
+        outMsgf(DIAG_TXN_FAILED, HERE);
+        return -1;
+    }
+    if (imTableRc(HERE, readAttributes(txn), DIAG_TB_FETCH, imAttributes)) return -1;
+    return imCommit(HERE, txn) ? -1 : 0;
+}
+
+void imHalt() { IMV.reset(); }
+
+// ---- SHOW IMVARS ---------------------------------------------------------------------------------------------------
+
+static void showId(outStreamDesc* out, const char* name, std::uint64_t id)
+{
+    outPrintf(out, "%25s : %u %u~", name, static_cast<unsigned>(id >> 32), static_cast<unsigned>(id));
+}
+
+static void showFlag(outStreamDesc* out, const char* name, bool flag)
+{
+    outPrintf(out, "%25s : %s~", name, flag ? "True" : "False");
+}
+
+void imShowGlobalVars(outStreamDesc* out)
+{
+    struct State {
+        std::uint64_t lastId, highId, compressionHigh;
+        bool expirationRuns, compressionIsKnown, retentionIsVerified;
+        ObjectRange range;
+    };
+    const State state = [] {
+        const Locked lock(IMV->mutex);
+        return State{IMV->lastId,
+                     IMV->highId,
+                     IMV->compressionHigh,
+                     IMV->expirationRuns,
+                     IMV->compressionIsKnown,
+                     IMV->retentionIsVerified,
+                     IMV->range};
+    }();
+    outPrintf(out, "Inventory Global Variables:~");
+    showId(out, "Last Object Id", state.lastId);
+    showId(out, "HWM Object Id", state.highId);
+    showId(out, "HWM Compression Object Id", state.compressionHigh);
+    outPrintf(out, "%25s : %d Hours~", "Expiration Interval", static_cast<int>(options.expirationIntervalHours));
+    showFlag(out, "Expiration Running", state.expirationRuns);
+    showFlag(out, "Compression State Known", state.compressionIsKnown);
+    outPrintf(out, "%25s : %s~", "SET OBJECTR Begin Time", DateTimeStr(state.range.begin).c_str());
+    outPrintf(out, "%25s : %s~", "SET OBJECTR End Time", DateTimeStr(state.range.end).c_str());
+    showId(out, "SET OBJECTR lower ObjId", state.range.low);
+    showId(out, "SET OBJECTR upper ObjId", state.range.high);
+    showFlag(out, "retInitGood", state.retentionIsVerified);
+}
+
+// ---- The object range ----------------------------------------------------------------------------------------------
+
+ImRc imGetObjectRange(outStreamDesc* out, ObjectRange& range)
+{
+    {
+        const Locked lock(IMV->mutex);
+        range = IMV->range;
+    }
+    if (range.begin.isNone() || range.end.isNone() || !range.low || !range.high) return imNotFound;
+    if (range.end < range.begin) {
+        outPrintf(out, "Invalid time range: Begin: %s End: %s~", DateTimeStr(range.begin).c_str(),
+                  DateTimeStr(range.end).c_str());
+        return imNotFound;
+    }
+    if (range.high < range.low) {
+        outPrintf(out, "Invalid object range: Begin: %s End: %s~", imFormatId(range.low).c_str(),
+                  imFormatId(range.high).c_str());
+        return imNotFound;
+    }
+    return imOk;
+}
+
+// ---- The mark for compression --------------------------------------------------------------------------------------
+
+static ImRc writeCompressionMark(std::optional<std::uint64_t> id)
+{
+    tmTxn txn(HERE);
+    if (!txn) {
+        outMsgf(DIAG_TXN_FAILED, HERE);
+        return imInternal;
+    }
+    if (ImLockGlobalAttributes(txn, LockMode::sharedIntentExclusive)) return imInternal;
+    ImAttributes attributes;
+    attributes.compressionHigh = id;
+    const int rc = imAttributes.update(txn, attributes, &ImAttributes::compressionHigh);
+    if (const ImRc failed = imTableRc(HERE, rc, DIAG_TB_UPDATE, imAttributes)) return failed;
+    return imCommit(HERE, txn);
+}
+
+ImRc imSetHwmCompression(std::uint64_t id)
+{
+    std::uint64_t current;
+    {
+        const Locked lock(IMV->mutex);
+        const XLatchHeld latch(IMV->idLatch, IMV->mutex, HERE);
+        current = IMV->compressionHigh;
+        if (!current) {
+            ImRc rc;
+            {
+                const Unlocked unlocked(IMV->mutex);
+                rc = writeCompressionMark(id);
+            }
+            if (rc) return rc;
+            IMV->compressionHigh = id;
+            IMV->compressionIsKnown = true;
+        }
+    }
+    if (current)
+        outDiagf(HERE, "The mark for compression stays at %s and is not set to %s.", imFormatId(current).c_str(),
+                 imFormatId(id).c_str());
+    return imOk;
+}
+
+ImRc imResetHwmCompression()
+{
+    const Locked lock(IMV->mutex);
+    const XLatchHeld latch(IMV->idLatch, IMV->mutex, HERE);
+    ImRc rc;
+    {
+        const Unlocked unlocked(IMV->mutex);
+        rc = writeCompressionMark(std::nullopt);
+    }
+    if (rc) return rc;
+    IMV->compressionHigh = 0;
+    IMV->compressionIsKnown = false;
+    return imOk;
+}

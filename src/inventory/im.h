@@ -1,0 +1,139 @@
+// The inventory: which objects the nodes have stored, in which filespaces, and what is known of them. All its services
+// work in the caller's transaction, and take the locks that they need with it.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "inventory/imtables.h"
+#include "output/message.h"
+
+class outStreamDesc;
+class tmTxnDesc;
+
+enum ImRc : int { // fixed: storage agents and clients get these numbers
+    imOk = 0,
+    imEnd = 1,         // of a query
+    imNoRetention = 2, // policy knows none
+    imNodeExists = 3,  // the node has its counters already
+    imNoNode = 4,      // it has none
+    imHasFilespaces = 5,
+    imExists = 6,
+    imNoFs = 7, // not defined, or being deleted
+    imNotFound = 8,
+    imNoActive = 11, // no active version
+    imRuleExists = 12,
+    imNotAuthorized = 13, // no rule allows it
+    imNoMemory = 14,
+    imNoLogSpace = 15,
+    imNoDbSpace = 16,
+    imLockConflict = 17,
+    imSetInUse = 18,
+    imInternal = 19,
+    imAborted = 21,
+    imWrongOwner = 23,
+    imCancelled = 24,
+    imIsSet = 25,
+    imHasSets = 26,
+    imSetVolumes = 30, // of an object set could not be deleted
+    imUnicodeDiffers = 32,
+    imNameTooLong = 34,
+    imNoName = 35, // it is empty
+    imHeldAlready = 39,
+    imRetained = 40, // its retention or a hold forbids it
+    imNameTaken = 43,
+    imMappingExists = 44, // of the same path
+    imHasFs = 45,         // of that name
+    imNoMapping = 46,
+};
+
+// ---- Start ---------------------------------------------------------------------------------------------------------
+
+// Start step, after the database. 0, or the cause has been told.
+int imInit(bool isUtility = false);
+void imHalt();
+
+void imShowGlobalVars(outStreamDesc* out);
+
+// ---- What concerns all objects -------------------------------------------------------------------------------------
+
+// The objects that SET OBJECTRANGE has chosen. imNotFound: none, or the range makes no sense, which is told.
+[[nodiscard]] ImRc imGetObjectRange(outStreamDesc* out, ObjectRange& range);
+
+// Up to which id no object can profit from compression any more. A mark stays until it is reset, which whoever stores
+// imported objects does. Both have transactions of their own.
+[[nodiscard]] ImRc imSetHwmCompression(std::uint64_t id);
+[[nodiscard]] ImRc imResetHwmCompression();
+
+// ---- Nodes ---------------------------------------------------------------------------------------------------------
+
+// With the node itself, in the same transaction. imNodeExists, imLockConflict, ...
+[[nodiscard]] ImRc imAddNodeIdAssignment(tmTxnDesc* txn, std::uint32_t node);
+// Refuses while the node has data: imHasSets, imHasFilespaces. imNoNode: it had no counters.
+[[nodiscard]] ImRc imDeleteNodeId(tmTxnDesc* txn, std::uint32_t node);
+// Until the transaction ends, nobody can store anything.
+[[nodiscard]] ImRc imIsAnyDataStored(tmTxnDesc* txn, bool& isStored);
+
+// ---- Objects by their id -------------------------------------------------------------------------------------------
+
+struct StoredNames {
+    std::string high{}, low{};
+};
+// All of these answer imNotFound when there is none, or when it is of another kind.
+[[nodiscard]] ImRc imGetObject(tmTxnDesc* txn, std::uint64_t id, StoredObject& object);
+[[nodiscard]] ImRc ImGetBackupRow(tmTxnDesc* txn, std::uint64_t id, BackupObject& row, StoredObject* object = nullptr);
+[[nodiscard]] ImRc ImGetArchiveRow(tmTxnDesc* txn, std::uint64_t id, ArchiveObject& row,
+                                   StoredObject* object = nullptr); // also of an object set
+[[nodiscard]] ImRc ImGetSpaceMgRow(tmTxnDesc* txn, std::uint64_t id, SpaceManagedObject& row,
+                                   StoredObject* object = nullptr);
+[[nodiscard]] ImRc imSetHeaderSize(tmTxnDesc* txn, std::uint64_t id, std::uint16_t size);
+// Node and filespace of an object where they are not given, 0. imNoFs: the filespace is being deleted.
+[[nodiscard]] ImRc imResolveObjectFs(tmTxnDesc* txn, std::uint64_t id, std::uint32_t& node, std::uint32_t& fs);
+
+// The active version of a name, which the row's key holds without state and id. imNoActive.
+[[nodiscard]] ImRc imGetActiveBackupRow(tmTxnDesc* txn, BackupObject& row);
+// imNotFound: the archive's retention has not begun.
+[[nodiscard]] ImRc ImGetArchExpObjRow(tmTxnDesc* txn, const ArchiveObject& archive, ExpiringObject& row);
+bool imIsArchiveDateNone(const ArchiveObject& archive); // deleted by its client
+
+// ---- What others ask of one object ---------------------------------------------------------------------------------
+
+[[nodiscard]] ImRc imGetTocObjectInfo(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& entries);
+// The variable part of what the client sent with an object. imInternal: it lies outside of that.
+[[nodiscard]] ImRc imGetDependentAttribs(tmTxnDesc* txn, std::uint64_t id, std::string& attributes);
+[[nodiscard]] ImRc imGetBackupDates(tmTxnDesc* txn, std::uint64_t id, Date& inserted,
+                                    Date& deactivated); // forever: it is active
+// Empty: it was stored without one. The caller wipes it.
+[[nodiscard]] ImRc imGetObjectEncryptionKey(tmTxnDesc* txn, std::uint64_t id, std::string& key);
+
+// ---- How objects are shown -----------------------------------------------------------------------------------------
+
+Message<> imObjTypeMsgNum(ImObject type);
+std::string imDataTypeName(std::uint8_t setData); // of an object set
+// Both names in one. One that is too long loses the middle of its path, and has the prefix before it. Without a
+// transaction the names are taken as they are.
+[[nodiscard]] ImRc SetDisplayName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, StoredNames names,
+                                  std::size_t longest, std::string_view prefix, std::string& shown);
+
+// ---- Tables of contents --------------------------------------------------------------------------------------------
+
+struct ObjectPosition {   // where in an object set an object lies
+    std::uint64_t id = 0; // the key
+    std::uint64_t set = 0;
+    Date stamp{};
+    std::uint32_t order1 = 0;
+    std::uint64_t orders2And3 = 0, orders4And5 = 0;
+    std::uint32_t volume = 0;
+    std::string place{};
+};
+struct ImTocTables { // for one who reads a table of contents; gone with it
+    std::unique_ptr<tbHandle> backupObjects{}, storedObjects{}, filespaces{}, groupMembers{}, groupLeaders{};
+    std::unique_ptr<tbHandle> positions{}, nameParts{}, namePartsById{};
+};
+[[nodiscard]] ImRc imCreateTocTempTables(ImTocTables& tables);
+[[nodiscard]] ImRc imInsertTempFs(tbHandle& table, const Filespace& fs);                        // unless it is there
+[[nodiscard]] ImRc imInsertTempObjectPosition(tbHandle& table, const ObjectPosition& position); // in place of another
+[[nodiscard]] ImRc imGetObjectPosition(tbHandle& table, std::uint64_t id, ObjectPosition& position);

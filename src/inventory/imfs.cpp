@@ -1,0 +1,388 @@
+// Filespaces one by one. The name of each stands in a table of its own, so that it is found in the same time however
+// many there are; both rows change together.
+#include "inventory/imfs.h"
+
+#include "command/admdirectory.h"
+#include "inventory/im_private.h"
+#include "inventory/imvfs.h"
+#include "kernel/unicode.h"
+#include "messages/inventory.h"
+#include "output/displayname.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+
+static constexpr std::uint32_t highestId = imObjectSetFs - 1;
+
+// ---- Definition ----------------------------------------------------------------------------------------------------
+
+ImRc imInsertFs(tmTxnDesc* txn, const Filespace& fs)
+{
+    int rc = filespaceNames.insert(txn, {fs.node, fs.name, fs.id});
+    if (rc == tbExists) return imExists;
+    if (!rc) rc = filespaces.insert(txn, fs);
+    return rc == tbExists ? imExists : imTableRc(HERE, rc, DIAG_TB_INSERT, filespaces);
+}
+
+ImRc imRemoveFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
+{
+    Filespace fs{node, id};
+    int rc = filespaces.fetch(txn, fs);
+    if (rc == tbNotFound) return imNoFs;
+    if (!rc) rc = filespaceNames.remove(txn, {node, fs.name});
+    if (!rc || rc == tbNotFound) rc = filespaces.remove(txn, fs); // it goes even when its name is lost
+    return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc, DIAG_TB_DELETE, filespaces);
+}
+
+ImRc imAssignFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
+{
+    NodeCounters counters{node};
+    int rc = nodeCounters.fetch(txn, counters);
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, nodeCounters);
+    if (counters.nextFs > highestId) {
+        outMsgf(IMFS_INVALID_FSID, counters.nextFs);
+        return imInternal;
+    }
+    id = counters.nextFs++;
+    rc = nodeCounters.update(txn, counters, &NodeCounters::nextFs);
+    return imTableRc(HERE, rc, DIAG_TB_UPDATE, nodeCounters);
+}
+
+// Keeps others from giving or changing names of the node.
+static ImRc lockNames(tmTxnDesc* txn, std::uint32_t node)
+{
+    if (ImLockInventory(txn, LockMode::intentExclusive)) return imLockConflict;
+    return ImLockNode(txn, node, LockMode::exclusiveIntentExclusive);
+}
+
+static ImRc checkName(std::uint32_t node, const std::string& name)
+{
+    if (name.empty()) {
+        outMsgf(IMFS_INVALID_FSNAME, "", 0, admNodeNameForId(node));
+        return imNoName;
+    }
+    return name.size() > imLongestFsName ? imNameTooLong : imOk;
+}
+
+ImRc imFindFsName(tmTxnDesc* txn, std::uint32_t node, const std::string& name, std::uint32_t& id)
+{
+    FilespaceName row{node, name};
+    const int rc = filespaceNames.fetch(txn, row);
+    id = row.id;
+    return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc, DIAG_TB_FETCH, filespaceNames);
+}
+
+ImRc imAddFs(tmTxnDesc* txn, Filespace& fs)
+{
+    if (const ImRc rc = checkName(fs.node, fs.name)) return rc;
+    if (fs.info.size() > imLongestFsInfo || fs.type.size() > imLongestFsType) return imNameTooLong;
+    if (lockNames(txn, fs.node)) return imLockConflict;
+    const ImRc found = imFindFsName(txn, fs.node, fs.name, fs.id);
+    if (found != imNoFs) return found;
+
+    ImTxn* const part = ImParticipate(txn);
+    if (!part) return imNoMemory;
+    part->addsFs = true;
+    if (const ImRc rc = imAssignFsId(txn, fs.node, fs.id)) return rc;
+    if (ImLockFilespace(txn, fs.node, fs.id, LockMode::exclusive)) return imLockConflict;
+    return imInsertFs(txn, fs);
+}
+
+// ---- Deletion ------------------------------------------------------------------------------------------------------
+
+static std::uint64_t packed(std::uint32_t node, std::uint32_t id) { return std::uint64_t{node} << 32 | id; }
+
+static std::atomic<std::uint64_t>& placeOf(std::uint64_t key)
+{
+    return IMV->definedFs[(key * 0x9E3779B97F4A7C15) >> 52];
+}
+
+ImRc ImRegisterFsDeletion(std::uint32_t node, std::uint32_t id)
+{
+    tmTxn txn(HERE);
+    if (!txn) return imInternal;
+    if (imLockFs(txn, node, id, LockMode::exclusive)) return imLockConflict;
+    {
+        const Locked lock(IMV->mutex);
+        IMV->deletedFs.insert({node, id});
+    }
+    std::uint64_t key = packed(node, id);
+    placeOf(key).compare_exchange_strong(key, 0);
+    return imCommit(HERE, txn);
+}
+
+void ImUnregisterFsDeletion(std::uint32_t node, std::uint32_t id)
+{
+    const Locked lock(IMV->mutex);
+    IMV->deletedFs.erase({node, id});
+}
+
+bool imIsFsBeingDeleted(std::uint32_t node, std::uint32_t id)
+{
+    const Locked lock(IMV->mutex);
+    return IMV->deletedFs.contains({node, id});
+}
+
+// ---- One filespace -------------------------------------------------------------------------------------------------
+
+ImRc imFetchFsRow(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, Filespace& fs)
+{
+    if (imIsFsBeingDeleted(node, id)) return imNoFs;
+    fs.node = node;
+    fs.id = id;
+    const int rc = filespaces.fetch(txn, fs);
+    return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc, DIAG_TB_FETCH, filespaces);
+}
+
+ImRc imGetFsDefinition(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, Filespace& fs)
+{
+    const ImFsLocked locked(txn, node, id);
+    return locked ? imFetchFsRow(txn, node, id, fs) : imLockConflict;
+}
+
+ImRc imGetFsName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::string& name)
+{
+    Filespace fs;
+    const ImRc rc = id == imObjectSetFs ? imOk : imGetFsDefinition(txn, node, id, fs);
+    name = id == imObjectSetFs ? "$BACKUPSET$" : std::move(fs.name);
+    return rc;
+}
+
+ImRc imGetFsDirDelimiter(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, char& delimiter)
+{
+    Filespace fs;
+    const ImRc rc = imGetFsDefinition(txn, node, id, fs);
+    delimiter = static_cast<char>(fs.delimiter.value_or(0));
+    return rc;
+}
+
+ImRc imGetFsId(tmTxnDesc* txn, std::uint32_t node, const std::string& name, std::uint32_t& id)
+{
+    for (;;) {
+        if (const ImRc rc = imFindFsName(txn, node, name, id)) return rc;
+        const ImFsLocked locked(txn, node, id);
+        if (!locked) return imLockConflict;
+        std::uint32_t now; // the name may have come or gone with a transaction that this one had to wait for
+        if (const ImRc rc = imFindFsName(txn, node, name, now)) return rc;
+        if (now == id) return imIsFsBeingDeleted(node, id) ? imNoFs : imOk;
+    }
+}
+
+ImRc imFsExists(std::uint32_t node, const std::string& name, bool& exists)
+{
+    tmTxn txn(HERE);
+    if (!txn) {
+        outMsgf(DIAG_TXN_FAILED, HERE);
+        return imInternal;
+    }
+    std::uint32_t id;
+    const ImRc rc = imGetFsId(txn, node, name, id);
+    exists = rc == imOk;
+    return rc == imNoFs ? imOk : rc;
+}
+
+static bool addsFilespaces(const tmTxnDesc* txn)
+{
+    const auto* const part = static_cast<const ImTxn*>(tmGetAnchor(tmPartIm, txn));
+    return part && part->addsFs;
+}
+
+bool imIsFsDefined(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
+{
+    const ImFsLocked locked(txn, node, id);
+    if (imIsFsBeingDeleted(node, id)) return false;
+    if (!locked) {
+        TRACE(IMFS, "Can't lock filespace %u of node %u. Assume it exists.", id, node);
+        return true;
+    }
+    const std::uint64_t key = packed(node, id);
+    std::atomic<std::uint64_t>& place = placeOf(key);
+    if (place == key) return true;
+    Filespace fs;
+    if (imFetchFsRow(txn, node, id, fs)) return false;
+    if (!addsFilespaces(txn)) place = key; // what this transaction has added may go away with it
+    return true;
+}
+
+// ---- Whose policy holds --------------------------------------------------------------------------------------------
+
+static bool isServer(std::uint32_t node)
+{
+    const auto entry = nodeDirectory.find(node);
+    return entry && entry->type == NodeType::server;
+}
+
+// What a server says of its volumes: a version, and the days for which they are kept when it has deleted them.
+static bool readServerInfo(std::string_view info, std::uint32_t& graceDays)
+{
+    if (info.size() != 5 || info[0] != 1) return false;
+    graceDays = 0;
+    for (const char byte : info.substr(1)) graceDays = graceDays << 8 | static_cast<unsigned char>(byte);
+    return true;
+}
+
+ImRc ImIsLocalPolicyUsed(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, ImFsPolicy& policy)
+{
+    policy = {};
+    if (id == imObjectSetFs) return imOk;
+    Filespace fs{node, id};
+    const int rc = filespaces.fetch(txn, fs); // also while it is being deleted
+    if (rc == tbNotFound) return imNoFs;
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, filespaces);
+    policy.isLocal = fs.localPolicy.value_or(1) == 1;
+    if (policy.isLocal && fs.localPolicy && fs.type == imServerFsType && isServer(node)) policy.isLocal = false;
+    if (policy.isLocal || readServerInfo(fs.info, policy.graceDays)) return imOk;
+    outDiagf(HERE, "Filespace %u of node %u does not say how long its objects are kept.", id, node);
+    return imInternal;
+}
+
+// ---- Changes -------------------------------------------------------------------------------------------------------
+
+template <typename... Field> static ImRc write(tmTxnDesc* txn, const Filespace& fs, Field Filespace::*... fields)
+{
+    const int rc = filespaces.update(txn, fs, fields...);
+    return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc, DIAG_TB_UPDATE, filespaces);
+}
+
+static ImRc lockForChange(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
+{
+    if (imLockFs(txn, node, id, LockMode::exclusiveIntentExclusive)) return imLockConflict;
+    return imIsFsBeingDeleted(node, id) ? imNoFs : imOk;
+}
+
+template <typename Field, typename Value>
+static ImRc change(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, Field Filespace::*field, const Value& value)
+{
+    if (const ImRc rc = lockForChange(txn, node, id)) return rc;
+    Filespace fs{node, id};
+    fs.*field = value;
+    return write(txn, fs, field);
+}
+
+ImRc imUpdateFsType(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const std::string& type)
+{
+    return type.size() > imLongestFsType ? imNameTooLong : change(txn, node, id, &Filespace::type, type);
+}
+
+ImRc imUpdateFsInfo(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const std::string& info)
+{
+    return info.size() > imLongestFsInfo ? imNameTooLong : change(txn, node, id, &Filespace::info, info);
+}
+
+ImRc imUpdateFsDirDelimiter(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, char delimiter)
+{
+    return change(txn, node, id, &Filespace::delimiter, static_cast<std::uint8_t>(delimiter));
+}
+
+ImRc imUpdateFsCapacity(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::uint64_t bytes)
+{
+    return change(txn, node, id, &Filespace::capacity, bytes);
+}
+
+ImRc imUpdateFsOccupancy(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::uint64_t bytes)
+{
+    return change(txn, node, id, &Filespace::occupancy, bytes);
+}
+
+ImRc imUpdateFsRenameNoPrompt(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::uint8_t value)
+{
+    return change(txn, node, id, &Filespace::renamePrompt, value);
+}
+
+ImRc imUpdateFsMaxPath(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::uint32_t bytes)
+{
+    return change(txn, node, id, &Filespace::longestPath, bytes);
+}
+
+ImRc imUpdateFsObjCount(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::uint32_t count)
+{
+    return change(txn, node, id, &Filespace::objectCount, count);
+}
+
+ImRc imUpdateFsBackupStart(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
+{
+    return change(txn, node, id, &Filespace::backupStart, LocalDate());
+}
+
+ImRc imSaveFsIncrImageDate(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
+{
+    return change(txn, node, id, &Filespace::savedImageDate, LocalDate());
+}
+
+ImRc imUpdateFsBackupComplete(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
+{
+    if (const ImRc rc = lockForChange(txn, node, id)) return rc;
+    Filespace fs;
+    if (const ImRc rc = imFetchFsRow(txn, node, id, fs)) return rc;
+    if (fs.backupStart && fs.deletionDate && *fs.backupStart < *fs.deletionDate) {
+        outMsgf(IM_FS_DEL_MID_BACKUP, admNodeNameForId(node), node, outDisplayName(fs.name), id);
+        return imOk;
+    }
+    fs.backupEnd = LocalDate();
+    return write(txn, fs, &Filespace::backupEnd);
+}
+
+ImRc imUpdateFsIncrImageDate(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
+{
+    if (const ImRc rc = lockForChange(txn, node, id)) return rc;
+    Filespace fs;
+    if (const ImRc rc = imFetchFsRow(txn, node, id, fs)) return rc;
+    fs.imageDate = fs.savedImageDate.value_or(LocalDate());
+    fs.savedImageDate.reset();
+    return write(txn, fs, &Filespace::imageDate, &Filespace::savedImageDate);
+}
+
+ImRc imSetFsDeleteOccurred(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
+{
+    Filespace fs{node, id};
+    fs.deletionDate = LocalDate();
+    return write(txn, fs, &Filespace::deletionDate);
+}
+
+ImRc imSetFsLongNames(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
+{
+    Filespace fs{node, id};
+    fs.longNames = 1;
+    return write(txn, fs, &Filespace::longNames);
+}
+
+ImRc imSetAllFsDeleteOccurred(tmTxnDesc* txn)
+{
+    if (ImLockInventory(txn, LockMode::exclusiveIntentExclusive)) return imLockConflict;
+    int rc;
+    for (const Filespace& fs : filespaces.scan(txn, rc))
+        if (const ImRc failed = imSetFsDeleteOccurred(txn, fs.node, fs.id)) return failed;
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, filespaces);
+}
+
+// ---- Names ---------------------------------------------------------------------------------------------------------
+
+static ImRc moveName(tmTxnDesc* txn, const Filespace& fs, const std::string& newName)
+{
+    int rc = filespaceNames.insert(txn, {fs.node, newName, fs.id});
+    if (rc == tbExists) return imNameTaken;
+    if (!rc) rc = filespaceNames.remove(txn, {fs.node, fs.name});
+    return imTableRc(HERE, rc, DIAG_TB_UPDATE, filespaceNames);
+}
+
+ImRc imUpdateFsName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const std::string& newName)
+{
+    if (const ImRc rc = checkName(node, newName)) return rc;
+    if (lockNames(txn, node) || ImLockFilespace(txn, node, id, LockMode::exclusive)) {
+        outMsgf(IM_OP_LOCK_CONFLICT, "Update File space", admNodeNameForId(node));
+        return imLockConflict;
+    }
+    Filespace fs;
+    if (const ImRc rc = imFetchFsRow(txn, node, id, fs)) return rc;
+    if (hasUnicodeTag(newName) != hasUnicodeTag(fs.name)) return imUnicodeDiffers;
+    if (newName == fs.name) return imOk;
+    const ImTxn* const part = ImParticipate(txn);
+    if (!part) return imNoMemory;
+
+    if (const ImRc rc = moveName(txn, fs, newName)) return rc;
+    const std::string oldName = std::exchange(fs.name, newName);
+    if (part->recordsDeletions) fs.deletionDate = LocalDate(); // by its old name, everything is gone
+    if (const ImRc rc = write(txn, fs, &Filespace::name, &Filespace::deletionDate)) return rc;
+    if (hasUnicodeTag(oldName)) return imOk; // no virtual filespace has such a name
+    const ImRc rc = RenameVFSName(txn, node, oldName, newName);
+    return rc == imNoMapping ? imOk : rc;
+}

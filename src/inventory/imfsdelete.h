@@ -1,0 +1,20 @@
+// The end of filespaces: with everything that is stored in them, as a background process.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "inventory/im.h"
+
+struct ImFsDeletion {
+    std::uint32_t node = 0;
+    std::string nodeName{}, shownName{}; // of the filespaces, as messages call them
+    std::vector<std::uint32_t> ids{};
+    std::string owner{}; // whose objects; empty: all
+    bool backups = true, archives = true, spaceManaged = true;
+    bool files = true, images = true; // of the backups
+    int percent = 100;                // of the objects; the filespace itself goes only when all do
+};
+// Tells the stream how the process begins. Who waits is told its end, too, which has come when this returns. False: it
+// could not begin.
+[[nodiscard]] bool imBeginFsDeletion(const ImFsDeletion& deletion, outStreamDesc* out, bool waits);

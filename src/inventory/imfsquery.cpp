@@ -1,0 +1,238 @@
+// Many filespaces: those of a node, and those whose names fit.
+#include <array>
+
+#include "command/admdirectory.h"
+#include "db/tbmatch.h"
+#include "inventory/im_private.h"
+#include "inventory/imfs.h"
+#include "kernel/pattern.h"
+#include "kernel/strings.h"
+#include "output/outmsg.h"
+
+// ---- The filespaces of a node --------------------------------------------------------------------------------------
+
+namespace
+{
+class FsReader // reads them piece by piece, so that nobody has to wait for who takes his time with them
+{
+public:
+    FsReader(tmTxnDesc* txn, std::uint32_t node, const ImPattern& pattern)
+        : txn(txn), node(node), pattern(pattern),
+          prefix(pattern ? PatternPrefix(*pattern, imLongestFsName, low, high) : PATTERN_ANY)
+    {
+    }
+
+    ImRc read(std::vector<Filespace>& piece) // an empty one: the end
+    {
+        piece.clear();
+        const ImNodeLocked locked(txn, node);
+        if (!locked) return imLockConflict;
+        const int rc = prefix == PATTERN_ANY ? readById(piece) : readByName(piece);
+        return imTableRc(HERE, rc, DIAG_TB_FETCH, filespaces);
+    }
+
+private:
+    static constexpr std::size_t pieceSize = 100;
+
+    int readById(std::vector<Filespace>& piece)
+    {
+        int rc;
+        const std::array<tbColValue, 2> after{node, lastId};
+        const std::array<tbColValue, 1> end{node};
+        for (const Filespace& fs : filespaces.scanBetween(txn, rc, {after, end, true})) {
+            lastId = fs.id;
+            take(fs, piece);
+            if (piece.size() == pieceSize) break;
+        }
+        return rc;
+    }
+
+    int readByName(std::vector<Filespace>& piece)
+    {
+        int rc;
+        const std::string from = std::exchange(low, high);
+        const std::array<tbColValue, 2> begin{node, from}, end{node, high};
+        for (const FilespaceName& name : filespaceNames.scanBetween(txn, rc, {begin, end, hasBegun})) {
+            Filespace fs{node, name.id};
+            const int failed = filespaces.fetch(txn, fs);
+            if (failed == tbNotFound) continue; // somebody is removing it
+            if (failed) return failed;
+            take(fs, piece);
+            if (piece.size() < pieceSize) continue;
+            low = name.name;
+            break;
+        }
+        hasBegun = true;
+        return rc;
+    }
+
+    void take(const Filespace& fs, std::vector<Filespace>& piece) const
+    {
+        if ((!pattern || MatchPattern(fs.name, *pattern)) && !imIsFsBeingDeleted(node, fs.id)) piece.push_back(fs);
+    }
+
+    tmTxnDesc* const txn;
+    const std::uint32_t node;
+    const ImPattern& pattern;
+    std::string low, high; // between them stand all names that fit
+    const PatternPrefixRc prefix;
+    std::uint32_t lastId = 0;
+    bool hasBegun = false;
+};
+} // namespace
+
+ImRc imForEachFs(tmTxnDesc* txn, std::uint32_t node, const ImPattern& pattern,
+                 const std::function<bool(const Filespace&)>& work)
+{
+    FsReader reader(txn, node, pattern);
+    std::vector<Filespace> piece;
+    do {
+        if (const ImRc rc = reader.read(piece)) return rc;
+        for (const Filespace& fs : piece)
+            if (!work(fs)) return imOk;
+    } while (!piece.empty());
+    return imOk;
+}
+
+template <typename Test> static ImRc hasFs(tmTxnDesc* txn, std::uint32_t node, Test test, bool& has)
+{
+    has = false;
+    return imForEachFs(txn, node, std::nullopt, [&has, test](const Filespace& fs) {
+        has = test(fs);
+        return !has;
+    });
+}
+
+bool imNodeHasUnicodeFs(tmTxnDesc* txn, std::uint32_t node)
+{
+    bool has;
+    return hasFs(
+               txn, node, [](const Filespace& fs) { return fs.isUnicode(); }, has) ||
+           has;
+}
+
+bool imNodeHasRenamePromptFs(tmTxnDesc* txn, std::uint32_t node)
+{
+    const auto prompts = [](const Filespace& fs) { return !fs.isUnicode() && fs.renamePrompt.value_or(1) == 1; };
+    bool has;
+    return hasFs(txn, node, prompts, has) || has;
+}
+
+ImRc imNodeHasLongNameFs(tmTxnDesc* txn, std::uint32_t node, bool& has)
+{
+    return hasFs(
+        txn, node, [](const Filespace& fs) { return fs.longNames == 1; }, has);
+}
+
+bool imNodeHasEncryptedFs(std::uint32_t node)
+{
+    tmTxn txn(HERE);
+    if (!txn) {
+        outMsgf(DIAG_TXN_FAILED, HERE);
+        return false;
+    }
+    bool has;
+    return !hasFs(
+               txn, node, [](const Filespace& fs) { return fs.encrypted == 1; }, has) &&
+           has;
+}
+
+// ---- Names that fit ------------------------------------------------------------------------------------------------
+
+static constexpr int nameColumn = 2; // of "Filespaces"
+
+static ImRc takeNames(int rc, std::vector<std::string>& found, std::set<std::string>& names)
+{
+    if (rc) return imInternal;
+    for (std::string& name : found) names.insert(std::move(name));
+    return imOk;
+}
+
+ImRc imMatchFileSpaces(tmTxnDesc* txn, std::string_view patterns, std::set<std::string>& names)
+{
+    std::vector<std::string> found;
+    return takeNames(tuMatchStrCol(txn, patterns, filespaces.name, nameColumn, found), found, names);
+}
+
+ImRc imMatchUniFileSpaces(tmTxnDesc* txn, std::string_view patterns, std::set<std::string>& names)
+{
+    std::vector<std::string> found;
+    return takeNames(tuMatchUniStrCol(txn, patterns, filespaces.name, nameColumn, found), found, names);
+}
+
+ImRc imMatchFileSpaceIds(tmTxnDesc* txn, std::uint32_t node, std::string_view ids, std::set<std::string>& names)
+{
+    for (std::string_view item; strNextCommaItem(ids, item);) {
+        const std::uint64_t id = strIsNumeric(item) ? AToInt64(item) : 0;
+        if (!id || id >= imObjectSetFs) continue;
+        Filespace fs{node, static_cast<std::uint32_t>(id)};
+        const int rc = filespaces.fetch(txn, fs);
+        if (!rc) names.insert(fs.name);
+        if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, filespaces);
+    }
+    return imOk;
+}
+
+ImRc imGetFsNodeList(tmTxnDesc* txn, const std::string& name, std::vector<std::string>& nodeNames)
+{
+    for (const auto& node : nodeDirectory.all()) {
+        std::uint32_t id;
+        const ImRc rc = imFindFsName(txn, node->id, name, id);
+        if (!rc) nodeNames.push_back(node->name);
+        if (rc && rc != imNoFs) return rc;
+    }
+    return imOk;
+}
+
+// ---- What filespaces hold ------------------------------------------------------------------------------------------
+
+template <typename Row, typename... Key>
+static ImRc hasRow(tmTxnDesc* txn, const Table<Row>& table, bool& has, std::uint32_t node, std::uint32_t id)
+{
+    Row row;
+    const int rc = table.first(txn, row, node, id);
+    has = rc == tbOk;
+    if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, table);
+    return imIsFsBeingDeleted(node, id) ? imNoFs : imOk;
+}
+
+ImRc imFsHasBackupObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, bool& has)
+{
+    return hasRow(txn, backupObjects, has, node, id);
+}
+ImRc imFsHasArchiveObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, bool& has)
+{
+    return hasRow(txn, archiveObjects, has, node, id);
+}
+ImRc imFsHasSpaceMgObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, bool& has)
+{
+    return hasRow(txn, spaceManagedObjects, has, node, id);
+}
+
+static ImRc readData(tmTxnDesc* txn, std::uint32_t node, const ImFsDataWanted& wanted, ImFsData& data)
+{
+    ImRc rc = imOk;
+    if (wanted.backups) rc = imFsHasBackupObjects(txn, node, data.id, data.hasBackups);
+    if (!rc && wanted.archives) rc = imFsHasArchiveObjects(txn, node, data.id, data.hasArchives);
+    if (!rc && wanted.spaceManaged) rc = imFsHasSpaceMgObjects(txn, node, data.id, data.hasSpaceManaged);
+    return rc;
+}
+
+ImRc imGetFsDataList(std::uint32_t node, const ImPattern& pattern, const ImFsDataWanted& wanted,
+                     std::vector<ImFsData>& list)
+{
+    tmTxn txn(HERE);
+    if (!txn) {
+        outMsgf(DIAG_TXN_FAILED, HERE);
+        return imInternal;
+    }
+    ImRc failed = imOk;
+    const ImRc rc = imForEachFs(txn, node, pattern, [&](const Filespace& fs) {
+        ImFsData data{fs.id, fs.name};
+        failed = readData(txn, node, wanted, data);
+        if (!failed) list.push_back(std::move(data));
+        if (failed == imNoFs) failed = imOk; // its deletion has just begun
+        return !failed;
+    });
+    return rc ? rc : failed;
+}

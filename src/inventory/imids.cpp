@@ -1,0 +1,46 @@
+// Object ids are given out from memory. The table has a mark above all of them, which is raised for many at once and
+// committed before the first of them is used: after a failure the rest is lost, but none comes twice.
+#include "inventory/imids.h"
+
+#include "inventory/im_private.h"
+#include "output/outmsg.h"
+
+static constexpr std::uint64_t idsAtOnce = 1024;
+
+static ImRc raiseMark(std::uint64_t& before)
+{
+    tmTxn txn(HERE);
+    if (!txn) {
+        outMsgf(DIAG_TXN_FAILED, HERE);
+        return imInternal;
+    }
+    if (ImLockGlobalAttributes(txn, LockMode::sharedIntentExclusive)) return imLockConflict;
+    ImAttributes attributes;
+    if (const ImRc rc = imTableRc(HERE, imAttributes.fetch(txn, attributes), DIAG_TB_FETCH, imAttributes)) return rc;
+    before = attributes.highId;
+    attributes.highId += idsAtOnce;
+    const int rc = imAttributes.update(txn, attributes, &ImAttributes::highId);
+    if (const ImRc failed = imTableRc(HERE, rc, DIAG_TB_UPDATE, imAttributes)) return failed;
+    return imCommit(HERE, txn);
+}
+
+ImRc imAssignObjId(std::uint64_t& id)
+{
+    const Locked lock(IMV->mutex);
+    const XLatchHeld latch(IMV->idLatch, IMV->mutex, HERE);
+    if (IMV->lastId == IMV->highId) {
+        std::uint64_t before = 0;
+        ImRc rc;
+        {
+            const Unlocked unlocked(IMV->mutex);
+            rc = raiseMark(before);
+        }
+        if (rc) return rc;
+        IMV->lastId = before;
+        IMV->highId = before + idsAtOnce;
+    }
+    id = ++IMV->lastId;
+    return imOk;
+}
+
+ImRc imAssignNameId(std::uint64_t& id) { return imAssignObjId(id); }

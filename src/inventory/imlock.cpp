@@ -1,0 +1,123 @@
+// The inventory's locks. Their types and keys are fixed: storage agents ask their server for the same ones.
+#include "inventory/imlock.h"
+
+#include "output/trace.h"
+
+enum ImLockType : std::uint32_t {
+    lockInventory = 19000,
+    lockNode = 19001,
+    lockFilespace = 19002,
+    lockVfsName = 19003,
+    lockObjectSet = 19004,
+    lockAttributes = 19010,
+};
+static constexpr std::size_t longestVfsName = 64;
+
+static std::string keyOf(std::uint32_t node) { return std::to_string(static_cast<std::int32_t>(node)); }
+static std::string keyOf(std::uint32_t node, std::uint32_t fs) { return keyOf(node) + "." + keyOf(fs); }
+static std::string keyOf(std::uint32_t node, std::string_view name) { return (keyOf(node) + ".").append(name); }
+
+static ImRc lock(tmTxnDesc* txn, ImLockType type, std::string_view key, LockMode mode, bool waits = true)
+{
+    TRACE(IMLOCK, "Acquiring %s \"%.*s\" (%s).", tmLockTypeName(type), static_cast<int>(key.size()), key.data(),
+          tmLockModeName(mode));
+    const LockRc rc = tmLock(HERE, txn, type, 0, key, mode, waits);
+    if (rc == lockGranted) return imOk;
+    TRACE(IMLOCK, "Lock acquisition (%s) failed with %d.", tmLockModeName(mode), rc);
+    return imLockConflict;
+}
+
+static LockMode intentOf(LockMode access)
+{
+    const bool onlyReads = access == LockMode::intentShared || access == LockMode::shared;
+    return onlyReads ? LockMode::intentShared : LockMode::intentExclusive;
+}
+
+// ---- One of them ---------------------------------------------------------------------------------------------------
+
+ImRc ImLockInventory(tmTxnDesc* txn, LockMode mode) { return lock(txn, lockInventory, {}, mode); }
+ImRc ImLockNode(tmTxnDesc* txn, std::uint32_t node, LockMode mode) { return lock(txn, lockNode, keyOf(node), mode); }
+ImRc ImLockFilespace(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode)
+{
+    return lock(txn, lockFilespace, keyOf(node, fs), mode);
+}
+void ImUnlockInventory(tmTxnDesc* txn) { tmUnlock(txn, lockInventory, 0, {}); }
+void ImUnlockNode(tmTxnDesc* txn, std::uint32_t node) { tmUnlock(txn, lockNode, 0, keyOf(node)); }
+
+ImRc ImLockGlobalAttributes(tmTxnDesc* txn, LockMode mode) { return lock(txn, lockAttributes, {}, mode); }
+ImRc ImLockObjSet(tmTxnDesc* txn, std::string_view name, LockMode mode, bool waits)
+{
+    return lock(txn, lockObjectSet, name, mode, waits);
+}
+
+// ---- One with those around it --------------------------------------------------------------------------------------
+
+// All of them, or none.
+static ImRc lockNodeWithin(tmTxnDesc* txn, std::uint32_t node, LockMode inventory, LockMode mode)
+{
+    if (ImLockInventory(txn, inventory)) return imLockConflict;
+    if (!ImLockNode(txn, node, mode)) return imOk;
+    ImUnlockInventory(txn);
+    return imLockConflict;
+}
+
+static void unlockNodeWithin(tmTxnDesc* txn, std::uint32_t node)
+{
+    ImUnlockNode(txn, node);
+    ImUnlockInventory(txn);
+}
+
+ImRc imLockFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode access)
+{
+    if (access == LockMode::none) return imOk;
+    if (lockNodeWithin(txn, node, intentOf(access), intentOf(access))) return imLockConflict;
+    if (!ImLockFilespace(txn, node, fs, access)) return imOk;
+    unlockNodeWithin(txn, node);
+    return imLockConflict;
+}
+
+void imUnlockFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs)
+{
+    tmUnlock(txn, lockFilespace, 0, keyOf(node, fs));
+    unlockNodeWithin(txn, node);
+}
+
+ImRc imLockNodeOrFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, bool nodeOnly, LockMode mode)
+{
+    return nodeOnly ? lockNodeWithin(txn, node, intentOf(mode), mode) : imLockFs(txn, node, fs, mode);
+}
+
+ImRc imLockVfs(tmTxnDesc* txn, std::uint32_t node, std::string_view name, LockMode access)
+{
+    if (access == LockMode::none) return imOk;
+    if (lockNodeWithin(txn, node, intentOf(access), intentOf(access))) return imLockConflict;
+    if (name.size() > longestVfsName || !lock(txn, lockVfsName, keyOf(node, name), access)) return imOk;
+    unlockNodeWithin(txn, node);
+    return imLockConflict;
+}
+
+void imUnlockVfs(tmTxnDesc* txn, std::uint32_t node, std::string_view name)
+{
+    if (name.size() <= longestVfsName) tmUnlock(txn, lockVfsName, 0, keyOf(node, name));
+    unlockNodeWithin(txn, node);
+}
+
+// ---- For a scope ---------------------------------------------------------------------------------------------------
+
+ImNodeLocked::ImNodeLocked(tmTxnDesc* txn, std::uint32_t node, LockMode mode)
+    : txn(txn), node(node), held(!lockNodeWithin(txn, node, intentOf(mode), mode))
+{
+}
+ImNodeLocked::~ImNodeLocked()
+{
+    if (held) unlockNodeWithin(txn, node);
+}
+
+ImFsLocked::ImFsLocked(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode)
+    : txn(txn), node(node), fs(fs), held(!imLockFs(txn, node, fs, mode))
+{
+}
+ImFsLocked::~ImFsLocked()
+{
+    if (held) imUnlockFs(txn, node, fs);
+}

@@ -1,0 +1,210 @@
+// The tree of long names. A high-level name is cut into parts that are all equally long but for the last one, which is
+// shorter and may be empty; the low-level name stands below that. So names come back byte by byte, whatever the
+// directories in them are divided by, and whoever walks through the tree meets them in the order in which tables have
+// the others. A part goes when no name ends in it or runs through it any more.
+#include "inventory/imlongname.h"
+
+#include "inventory/im_private.h"
+#include "inventory/imids.h"
+#include "kernel/strings.h"
+#include "kernel/unicode.h"
+#include "output/trace.h"
+
+static constexpr std::size_t partSize = imLongestHighName; // fixed: databases have such names
+
+ImRc imOpenNameTree(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, ImNameTree& tree)
+{
+    tree = {nullptr, nullptr, node, fs};
+    if (const ImRc rc = imTableRc(HERE, tbShare(txn, nameParts.name, tree.parts), DIAG_TB_OPEN, nameParts)) return rc;
+    return imTableRc(HERE, tbShare(txn, namePartsById.name, tree.partsById), DIAG_TB_OPEN, namePartsById);
+}
+
+ImRc HasLongNames(const ImNameTree& tree, bool& has)
+{
+    NamePart part;
+    const int rc = nameParts.first(*tree.parts, part, tree.node, tree.fs);
+    has = rc == tbOk;
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, nameParts);
+}
+
+// ---- References ----------------------------------------------------------------------------------------------------
+
+std::uint64_t imNameIdOf(std::string_view low) { return AToInt64(withoutUnicodeTag(low)); }
+
+void imMakeReference(std::uint64_t id, std::string& high, std::string& low)
+{
+    const auto replace = [](std::string& name, std::string reference) {
+        if (hasUnicodeTag(name)) reference += unicodeTag;
+        name = std::move(reference);
+    };
+    replace(high, imLongNameMark);
+    replace(low, std::to_string(id));
+}
+
+// ---- Names into the tree -------------------------------------------------------------------------------------------
+
+std::vector<std::string> imPartsOfName(std::string_view high)
+{
+    std::vector<std::string> parts;
+    for (std::size_t at = 0; at <= high.size(); at += partSize) parts.emplace_back(high.substr(at, partSize));
+    return parts;
+}
+
+static ImRc insertPart(const ImNameTree& tree, NamePart& part)
+{
+    if (const ImRc rc = imAssignNameId(part.id)) return rc;
+    part.uses = 0;
+    if (const ImRc rc = imTableRc(HERE, nameParts.insert(*tree.parts, part), DIAG_TB_INSERT, nameParts)) return rc;
+    const NamePartById byId{tree.node, tree.fs, part.id, part.parent, part.text};
+    return imTableRc(HERE, namePartsById.insert(*tree.partsById, byId), DIAG_TB_INSERT, namePartsById);
+}
+
+// The part in which the names end. Without inserting them: imNotFound.
+static ImRc findName(const ImNameTree& tree, std::string_view high, std::string_view low, bool inserts, NamePart& last)
+{
+    last = {tree.node, tree.fs};
+    std::vector<std::string> parts = imPartsOfName(high);
+    parts.emplace_back(low);
+    for (std::string& text : parts) {
+        last.parent = last.id;
+        last.text = std::move(text);
+        const int rc = nameParts.fetch(*tree.parts, last);
+        if (rc == tbNotFound && !inserts) return imNotFound;
+        const ImRc failed =
+            rc == tbNotFound ? insertPart(tree, last) : imTableRc(HERE, rc, DIAG_TB_FETCH, nameParts);
+        if (failed) return failed;
+    }
+    return imOk;
+}
+
+static ImRc writeUses(const ImNameTree& tree, const NamePart& part)
+{
+    return imTableRc(HERE, nameParts.update(*tree.parts, part, &NamePart::uses), DIAG_TB_UPDATE, nameParts);
+}
+
+ImRc ImInsertLongNameTemp(const ImNameTree& tree, std::string& high, std::string& low)
+{
+    if (!imIsLongName(high)) return imOk;
+    NamePart last;
+    if (const ImRc rc = findName(tree, high, low, true, last)) return rc;
+    last.uses++;
+    TRACE(IMNAMES, "Name %s has %llu uses.", imFormatId(last.id).c_str(), static_cast<unsigned long long>(last.uses));
+    if (const ImRc rc = writeUses(tree, last)) return rc;
+    imMakeReference(last.id, high, low);
+    return imOk;
+}
+
+ImRc ImInsertLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high, std::string& low)
+{
+    if (!imIsLongName(high)) return imOk;
+    ImTxn* const part = ImParticipate(txn);
+    if (!part) return imNoMemory;
+    ImNameTree tree;
+    if (imLockFs(txn, node, fs, LockMode::exclusive)) return imLockConflict;
+    if (const ImRc rc = imOpenNameTree(txn, node, fs, tree)) return rc;
+    part->longNamesIn.insert({node, fs});
+    return ImInsertLongNameTemp(tree, high, low);
+}
+
+ImRc ImResolveLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high, std::string& low)
+{
+    if (!imIsLongName(high)) return imOk;
+    const ImFsLocked locked(txn, node, fs); // who inserts or deletes names holds it alone
+    if (!locked) return imLockConflict;
+    ImNameTree tree;
+    NamePart last;
+    if (const ImRc rc = imOpenNameTree(txn, node, fs, tree)) return rc;
+    if (const ImRc rc = findName(tree, high, low, false, last)) return rc;
+    if (!last.uses) return imNotFound;
+    imMakeReference(last.id, high, low);
+    return imOk;
+}
+
+// ---- And back ------------------------------------------------------------------------------------------------------
+
+static ImRc fetchById(const ImNameTree& tree, std::uint64_t id, NamePartById& part)
+{
+    part = {tree.node, tree.fs, id};
+    const int rc = namePartsById.fetch(*tree.partsById, part);
+    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, namePartsById);
+}
+
+ImRc SetName(const ImNameTree& tree, std::uint64_t id, std::string& high, std::string& low)
+{
+    NamePartById part;
+    if (const ImRc rc = fetchById(tree, id, part)) return rc;
+    std::string last = std::move(part.text);
+    std::vector<std::string> directories;
+    while (part.parent) {
+        if (const ImRc rc = fetchById(tree, part.parent, part)) return rc;
+        directories.push_back(std::move(part.text));
+    }
+    high.clear();
+    for (auto each = directories.rbegin(); each != directories.rend(); ++each) high += *each;
+    low = std::move(last);
+    return imOk;
+}
+
+ImRc ImFetchLongNameTemp(const ImNameTree& tree, std::string& high, std::string& low)
+{
+    return imIsLongNameReference(high) ? SetName(tree, imNameIdOf(low), high, low) : imOk;
+}
+
+ImRc ImFetchLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high, std::string& low)
+{
+    if (!imIsLongNameReference(high)) return imOk;
+    ImNameTree tree;
+    if (const ImRc rc = imOpenNameTree(txn, node, fs, tree)) return rc;
+    return ImFetchLongNameTemp(tree, high, low);
+}
+
+// ---- Names out of the tree -----------------------------------------------------------------------------------------
+
+static ImRc fetchPart(const ImNameTree& tree, std::uint64_t id, NamePart& part)
+{
+    NamePartById byId;
+    if (const ImRc rc = fetchById(tree, id, byId)) return rc;
+    part = {tree.node, tree.fs, byId.parent, std::move(byId.text)};
+    return imTableRc(HERE, nameParts.fetch(*tree.parts, part), DIAG_TB_FETCH, nameParts);
+}
+
+static ImRc isUsed(const ImNameTree& tree, const NamePart& part, bool& is)
+{
+    NamePart child;
+    const int rc = part.uses ? tbOk : nameParts.first(*tree.parts, child, tree.node, tree.fs, part.id);
+    is = rc == tbOk;
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, nameParts);
+}
+
+static ImRc removePart(const ImNameTree& tree, const NamePart& part)
+{
+    if (const ImRc rc = imTableRc(HERE, nameParts.remove(*tree.parts, part), DIAG_TB_DELETE, nameParts)) return rc;
+    const int rc = namePartsById.remove(*tree.partsById, {tree.node, tree.fs, part.id});
+    return imTableRc(HERE, rc, DIAG_TB_DELETE, namePartsById);
+}
+
+static ImRc removeUse(const ImNameTree& tree, std::uint64_t id)
+{
+    NamePart part;
+    if (const ImRc rc = fetchPart(tree, id, part)) return rc;
+    if (part.uses) part.uses--;
+    if (const ImRc rc = writeUses(tree, part)) return rc;
+    for (;;) {
+        bool isStillUsed;
+        if (const ImRc rc = isUsed(tree, part, isStillUsed)) return rc;
+        if (isStillUsed) return imOk;
+        if (const ImRc rc = removePart(tree, part)) return rc;
+        if (!part.parent) return imOk;
+        const ImRc rc = fetchPart(tree, part.parent, part);
+        if (rc) return rc == imNotFound ? imOk : rc;
+    }
+}
+
+ImRc ImDeleteLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string_view high, std::string_view low)
+{
+    if (!imIsLongNameReference(high)) return imOk;
+    ImNameTree tree;
+    if (imLockFs(txn, node, fs, LockMode::exclusive)) return imLockConflict;
+    if (const ImRc rc = imOpenNameTree(txn, node, fs, tree)) return rc;
+    return removeUse(tree, imNameIdOf(low));
+}

@@ -1,0 +1,219 @@
+// Walks through the tree of long names. A walk knows where it is by the texts on its way, so that it goes on rightly
+// whatever has changed behind it.
+#include "inventory/imlongquery.h"
+
+#include "inventory/im_private.h"
+#include "output/outmsg.h"
+
+// ---- Names ---------------------------------------------------------------------------------------------------------
+
+void ImNameQuery::from(std::string_view high, const std::optional<std::string_view>& low)
+{
+    start = imPartsOfName(high);
+    if (low) start.emplace_back(*low);
+}
+
+std::string ImNameQuery::high() const
+{
+    std::string name;
+    for (std::size_t i = 0; i + 1 < path.size(); i++) name += path[i].text;
+    return name;
+}
+
+// Goes down to the first part below the current one: the first of all, or from a text on. imEnd: there is none.
+ImRc ImNameQuery::enter(const std::string* text, bool exclusive)
+{
+    const std::uint64_t parent = path.empty() ? 0 : path.back().id;
+    const std::array<tbColValue, 3> all{node, fs, parent};
+    std::vector<tbColValue> first(all.begin(), all.end());
+    if (text) first.emplace_back(*text);
+    int rc;
+    const tbBounds bounds =
+        backwards ? tbBounds{all, first, false, exclusive} : tbBounds{first, all, exclusive, false};
+    for (const NamePart& part : nameParts.scanBetween(parts, rc, bounds, backwards)) {
+        path.push_back(part);
+        return imOk;
+    }
+    return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, nameParts) : imEnd;
+}
+
+// To the part behind the current one, or behind one of those above it.
+ImRc ImNameQuery::goOn()
+{
+    ImRc rc = imEnd;
+    while (rc == imEnd && !path.empty()) {
+        const std::string text = std::move(path.back().text);
+        path.pop_back();
+        rc = enter(&text, true);
+    }
+    return rc;
+}
+
+ImRc ImNameQuery::begin()
+{
+    if (start.empty()) return enter(nullptr, false);
+    for (const std::string& text : start) {
+        const ImRc rc = enter(&text, false);
+        if (rc) return rc == imEnd ? goOn() : rc;
+        if (path.back().text != text) break;
+    }
+    return imOk;
+}
+
+ImRc ImNameQuery::next()
+{
+    ImRc rc = hasBegun ? goOn() : begin();
+    hasBegun = true;
+    while (!rc && !path.back().uses) {
+        rc = enter(nullptr, false);
+        if (rc == imEnd) rc = goOn();
+    }
+    return rc;
+}
+
+// ---- Keys ----------------------------------------------------------------------------------------------------------
+
+using BackupKey = std::array<tbColValue, 8>;
+
+static BackupKey keyOf(const BackupObject& row)
+{
+    return {tbfield::get(row.node), tbfield::get(row.fs),  tbfield::get(row.state),     tbfield::get(row.type),
+            tbfield::get(row.high), tbfield::get(row.low), tbfield::get(row.copyGroup), tbfield::get(row.id)};
+}
+
+static std::vector<std::byte> encode(tbColumns columns)
+{
+    std::size_t room = 0;
+    for (const tbColValue& column : columns) room += column.text().size() + 16;
+    std::vector<std::byte> encoded(room);
+    const int size = tbEncodeCols(columns, encoded);
+    encoded.resize(size < 0 ? 0 : static_cast<std::size_t>(size));
+    return encoded;
+}
+
+int imCompareBkNameKeys(const BackupObject& a, const BackupObject& b)
+{
+    return tbCompareKeys(encode(keyOf(a)), encode(keyOf(b)), 8);
+}
+
+ImBkNameQuery::Bound ImBkNameQuery::boundOf(tbColumns columns, bool isExclusive)
+{
+    return {encode(columns), static_cast<int>(columns.size()), isExclusive};
+}
+
+int ImBkNameQuery::Bound::compare(tbColumns row) const
+{
+    return tbCompareKeys(encode(row), key, std::min(columns, static_cast<int>(row.size())));
+}
+
+// Where rows lie that begin with these columns: before the bounds, possibly between them, or behind; as the query goes.
+int ImBkNameQuery::sideOf(tbColumns row) const
+{
+    const int count = static_cast<int>(row.size()), direction = backwards ? -1 : 1;
+    const int begin = direction * nearBound.compare(row), end = direction * farBound.compare(row);
+    if (begin < 0 || (begin == 0 && nearBound.isExclusive && count >= nearBound.columns)) return -1;
+    return end > 0 || (end == 0 && farBound.isExclusive && count >= farBound.columns);
+}
+
+// ---- Backups -------------------------------------------------------------------------------------------------------
+
+ImRc ImBkNameQuery::open(tmTxnDesc* txn, const tbBounds& bounds, bool goesBackwards)
+{
+    if (bounds.low.size() < 2 || bounds.high.size() < 2 || tbCompareKeys(encode(bounds.low), encode(bounds.high), 2)) {
+        outDiagf(HERE, "Bk Name query must have nodeId and FsId specified for lower and upper bounds.");
+        return imInternal;
+    }
+    backwards = goesBackwards;
+    nearBound = boundOf(bounds.low, bounds.lowExclusive);
+    farBound = boundOf(bounds.high, bounds.highExclusive);
+    if (backwards) std::swap(nearBound, farBound);
+    const tbColumns first = backwards ? bounds.high : bounds.low;
+    if (first.size() > 4) startHigh = first[4].text();
+    if (first.size() > 5) startLow = first[5].text();
+    group.node = static_cast<std::uint32_t>(first[0].number());
+    group.fs = static_cast<std::uint32_t>(first[1].number());
+
+    if (const ImRc rc = imTableRc(HERE, tbOpen(txn, nameParts.name, parts), DIAG_TB_OPEN, nameParts)) return rc;
+    return imTableRc(HERE, tbOpen(txn, backupObjects.name, backups), DIAG_TB_OPEN, backupObjects);
+}
+
+// The first row of the filespace from these columns on, or behind all that begin with them.
+template <typename... Column>
+std::optional<BackupObject> ImBkNameQuery::firstBeyond(int& rc, bool exclusive, Column... column)
+{
+    const std::array<tbColValue, 2> all{group.node, group.fs};
+    const std::array<tbColValue, 2 + sizeof...(Column)> first{group.node, group.fs, column...};
+    const tbBounds bounds =
+        backwards ? tbBounds{all, first, false, exclusive} : tbBounds{first, all, exclusive, false};
+    for (const BackupObject& row : backupObjects.scanBetween(*backups, rc, bounds, backwards)) return row;
+    return {};
+}
+
+// To the next state and type that have references at all.
+ImRc ImBkNameQuery::nextGroup()
+{
+    const std::string references = std::string(imLongNameMark) + (backwards ? "\xFF" : "");
+    for (;;) {
+        int rc;
+        const tbColValue state = tbfield::get(group.state), type = tbfield::get(group.type);
+        const auto next = hasGroup ? firstBeyond(rc, true, state, type) : firstBeyond(rc, false);
+        if (!next) return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects) : imEnd;
+        hasGroup = true;
+        group.state = next->state;
+        group.type = next->type;
+        const int side = sideOf(tbColumns(keyOf(group)).first(4));
+        if (side > 0) return imEnd;
+        if (side < 0) continue;
+        const auto reference =
+            firstBeyond(rc, false, tbfield::get(group.state), tbfield::get(group.type), tbColValue(references));
+        if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
+        const bool isInGroup = reference && reference->state == group.state && reference->type == group.type;
+        if (isInGroup && imIsLongNameReference(reference->high)) return imOk;
+    }
+}
+
+ImRc ImBkNameQuery::readVersions()
+{
+    BackupObject key = group;
+    imMakeReference(names->id(), key.high, key.low);
+    const BackupKey columns = keyOf(key);
+    const tbColumns name = tbColumns(columns).first(6);
+    int rc;
+    for (const BackupObject& row : backupObjects.scanBetween(*backups, rc, {name, name}, backwards)) {
+        versions.push_back(row);
+        versions.back().high = group.high;
+        versions.back().low = group.low;
+    }
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
+}
+
+ImRc ImBkNameQuery::nextName()
+{
+    if (!names) {
+        if (const ImRc rc = nextGroup()) return rc;
+        names.emplace(*parts, group.node, group.fs, backwards);
+        if (startHigh && nearBound.compare(tbColumns(keyOf(group)).first(4)) == 0) names->from(*startHigh, startLow);
+    }
+    const ImRc rc = names->next();
+    if (rc == imEnd) names.reset(); // the next group has one
+    if (rc) return rc == imEnd ? imOk : rc;
+    group.high = names->high();
+    group.low = names->low();
+    const int side = sideOf(tbColumns(keyOf(group)).first(6));
+    return side > 0 ? imEnd : side < 0 ? imOk : readVersions();
+}
+
+ImRc ImBkNameQuery::next(BackupObject& row)
+{
+    for (;;) {
+        while (read < versions.size()) {
+            row = std::move(versions[read++]);
+            const int side = sideOf(keyOf(row));
+            if (side == 0) return imOk;
+            if (side > 0) return imEnd;
+        }
+        versions.clear();
+        read = 0;
+        if (const ImRc rc = nextName()) return rc;
+    }
+}

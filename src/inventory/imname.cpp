@@ -1,0 +1,85 @@
+// How objects are shown to people: the words for their types, and their names in one line.
+#include "inventory/im_private.h"
+#include "kernel/unicode.h"
+#include "messages/admin.h"
+#include "messages/inventory.h"
+#include "output/outmsg.h"
+
+Message<> imObjTypeMsgNum(ImObject type)
+{
+    switch (type) {
+    case ImObject::directory:
+        return RESP_DIRECTORY;
+    case ImObject::file:
+        return RESP_FILE;
+    case ImObject::image:
+        return RESP_IMAGE;
+    case ImObject::objectSet:
+    case ImObject::objectSetDifference:
+        return RESP_OBJECTSET;
+    case ImObject::fileDelta:
+        return RESP_DELTA;
+    case ImObject::fileBase:
+        return RESP_BASE;
+    case ImObject::imageBase:
+        return RESP_IMAGE_BASE;
+    case ImObject::imageDelta:
+        return RESP_IMAGE_DELTA;
+    case ImObject::imageBaseExtents:
+        return RESP_IMAGE_BASE_EXTENTS;
+    case ImObject::imageBaseData:
+        return RESP_IMAGE_BASE_DATA;
+    case ImObject::imageDeltaExtents:
+        return RESP_IMAGE_DELTA_EXTENTS;
+    case ImObject::imageDeltaData:
+        return RESP_IMAGE_DELTA_DATA;
+    default:
+        return RESP_NOT_KNOWN;
+    }
+}
+
+std::string imDataTypeName(std::uint8_t setData)
+{
+    static constexpr Message<> names[] = {RESP_OBJECTSET_DTFILE, RESP_OBJECTSET_DTIMAGE, RESP_OBJECTSET_DTAPPL};
+    return setData >= 1 && setData <= std::size(names) ? outGetMsgText(names[setData - 1]) : "UNKNOWN";
+}
+
+// Where the first character begins that does not begin before this place.
+static std::size_t characterFrom(std::string_view text, std::size_t place)
+{
+    std::size_t at = 0;
+    while (at < std::min(place, text.size())) at += characterSize(text.substr(at));
+    return at;
+}
+
+static std::string shorten(std::string_view high, std::string_view low, std::size_t room)
+{
+    const std::size_t kept = room / 4;
+    std::string shown(high.substr(0, characterFrom(high, kept)));
+    shown += "...";
+    shown += high.substr(characterFrom(high, high.size() - std::min(kept, high.size())));
+    return shown.append(low);
+}
+
+ImRc SetDisplayName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, StoredNames names, std::size_t longest,
+                    std::string_view prefix, std::string& shown)
+{
+    if (txn && names.high.starts_with(imLongNameMark))
+        if (const ImRc rc = ImFetchLongName(txn, node, fs, names.high, names.low)) return rc;
+    const bool isUnicode = hasUnicodeTag(names.high) || hasUnicodeTag(names.low);
+    const std::string_view high = withoutUnicodeTag(names.high), low = withoutUnicodeTag(names.low);
+    if (isUnicode) longest -= std::min(longest, unicodeTag.size());
+
+    shown.assign(high).append(low);
+    if (shown.empty()) shown = "?";
+    if (shown.size() > longest) {
+        const std::size_t others = prefix.size() + low.size() + 3;
+        shown.assign(prefix).append(shorten(high, low, longest - std::min(longest, others)));
+    }
+    if (shown.size() > longest) { // the last part alone is too long
+        while (longest && isInsideCharacter(shown[longest])) longest--;
+        shown.resize(longest);
+    }
+    if (isUnicode) shown += unicodeTag;
+    return imOk;
+}

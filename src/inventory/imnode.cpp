@@ -1,0 +1,61 @@
+// What the inventory keeps for each node, from its registration to its end, and whether anything is stored at all.
+#include "inventory/im_private.h"
+#include "output/trace.h"
+
+static ImRc lockAlone(tmTxnDesc* txn, std::uint32_t node)
+{
+    if (ImLockInventory(txn, LockMode::intentExclusive)) return imLockConflict;
+    return ImLockNode(txn, node, LockMode::exclusive);
+}
+
+ImRc imAddNodeIdAssignment(tmTxnDesc* txn, std::uint32_t node)
+{
+    if (lockAlone(txn, node)) return imLockConflict;
+    const int rc = nodeCounters.insert(txn, {node});
+    return rc == tbExists ? imNodeExists : imTableRc(HERE, rc, DIAG_TB_INSERT, nodeCounters);
+}
+
+// The answer when the table has a row that begins with this key.
+template <typename Row, typename... Key>
+static ImRc refuseIfFound(tmTxnDesc* txn, const Table<Row>& table, ImRc answer, const Key&... key)
+{
+    Row row;
+    const int rc = table.first(txn, row, key...);
+    if (rc == tbNotFound) return imOk;
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, table);
+    TRACE(IMDEL, "A row of %s keeps the node.", table.name);
+    return answer;
+}
+
+static ImRc refuseIfUsed(tmTxnDesc* txn, std::uint32_t node)
+{
+    for (const ImObject type : {ImObject::objectSet, ImObject::objectSetDifference})
+        if (const ImRc rc = refuseIfFound(txn, archiveObjects, imHasSets, node, imObjectSetFs, type)) return rc;
+    if (const ImRc rc = refuseIfFound(txn, filespaces, imHasFilespaces, node)) return rc;
+    return refuseIfFound(txn, virtualFilespaces, imHasFilespaces, node);
+}
+
+ImRc imDeleteNodeId(tmTxnDesc* txn, std::uint32_t node)
+{
+    if (lockAlone(txn, node)) return imLockConflict;
+    if (const ImRc rc = refuseIfUsed(txn, node)) return rc;
+    AccessRule rule;
+    int rc;
+    while (!(rc = accessRules.first(txn, rule, node)))
+        if (const int failed = accessRules.remove(txn, rule))
+            return imTableRc(HERE, failed, DIAG_TB_DELETE, accessRules);
+    if (rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, accessRules);
+    rc = nodeCounters.remove(txn, {node});
+    return rc == tbNotFound ? imNoNode : imTableRc(HERE, rc, DIAG_TB_DELETE, nodeCounters);
+}
+
+ImRc imIsAnyDataStored(tmTxnDesc* txn, bool& isStored)
+{
+    isStored = false;
+    if (ImLockInventory(txn, LockMode::exclusive)) return imLockConflict;
+    ImRc rc = refuseIfFound(txn, backupObjects, imExists);
+    if (!rc) rc = refuseIfFound(txn, archiveObjects, imExists);
+    if (!rc) rc = refuseIfFound(txn, spaceManagedObjects, imExists);
+    isStored = rc == imExists;
+    return isStored ? imOk : rc;
+}

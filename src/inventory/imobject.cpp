@@ -1,0 +1,185 @@
+// Objects found by their id. "Object.Ids" has what the key of their own row is made of; the two rows come and go
+// together.
+#include "inventory/im_private.h"
+#include "inventory/imfs.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+
+std::string imFormatId(std::uint64_t id) { return std::to_string(id >> 32) + "." + std::to_string(id & UINT32_MAX); }
+
+ImRc imGetObject(tmTxnDesc* txn, std::uint64_t id, StoredObject& object)
+{
+    object.id = id;
+    const int rc = storedObjects.fetch(txn, object);
+    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, storedObjects);
+}
+
+// ---- The rows of their kinds ---------------------------------------------------------------------------------------
+
+template <typename Row> static ImRc fetchOwn(tmTxnDesc* txn, const Table<Row>& table, Row& row)
+{
+    const int rc = table.fetch(txn, row);
+    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, table);
+}
+
+ImRc ImGetBackupRow(tmTxnDesc* txn, std::uint64_t id, BackupObject& row, StoredObject* object)
+{
+    StoredObject found;
+    if (const ImRc rc = imGetObject(txn, id, found)) return rc;
+    if (found.copy != ImCopy::backup) return imNotFound;
+    row = {found.node, found.fs, ImState::active, found.type, found.high, found.low, found.copyGroup, id};
+    ImRc rc = fetchOwn(txn, backupObjects, row);
+    if (rc == imNotFound) {
+        row.state = ImState::inactive;
+        rc = fetchOwn(txn, backupObjects, row);
+    }
+    if (object) *object = std::move(found);
+    return rc;
+}
+
+ImRc ImGetArchiveRow(tmTxnDesc* txn, std::uint64_t id, ArchiveObject& row, StoredObject* object)
+{
+    StoredObject found;
+    if (const ImRc rc = imGetObject(txn, id, found)) return rc;
+    if (found.copy != ImCopy::archive && found.copy != ImCopy::objectSet) {
+        outDiagf(HERE, "Object %s is no archive.", imFormatId(id).c_str());
+        return imNotFound;
+    }
+    row = {found.node, found.fs, found.type, found.high, found.low, found.copyGroup, id};
+    if (object) *object = std::move(found);
+    return fetchOwn(txn, archiveObjects, row);
+}
+
+ImRc ImGetSpaceMgRow(tmTxnDesc* txn, std::uint64_t id, SpaceManagedObject& row, StoredObject* object)
+{
+    StoredObject found;
+    if (const ImRc rc = imGetObject(txn, id, found)) return rc;
+    if (found.copy != ImCopy::spaceManaged) {
+        outDiagf(HERE, "Object %s is not space-managed.", imFormatId(id).c_str());
+        return imNotFound;
+    }
+    row = {found.node, found.fs, ImState::active, found.high};
+    if (object) *object = std::move(found);
+    return fetchOwn(txn, spaceManagedObjects, row);
+}
+
+ImRc imGetActiveBackupRow(tmTxnDesc* txn, BackupObject& row)
+{
+    const ImObject type = row.type == ImObject::fileDelta ? ImObject::file : row.type; // a delta belongs to its file
+    const int rc =
+        backupObjects.first(txn, row, row.node, row.fs, ImState::active, type, row.high, row.low, row.copyGroup);
+    return rc == tbNotFound ? imNoActive : imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
+}
+
+// ---- Single columns ------------------------------------------------------------------------------------------------
+
+ImRc imSetHeaderSize(tmTxnDesc* txn, std::uint64_t id, std::uint16_t size)
+{
+    StoredObject object{id};
+    object.headerSize = size;
+    const int rc = storedObjects.update(txn, object, &StoredObject::headerSize);
+    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_UPDATE, storedObjects);
+}
+
+ImRc imResolveObjectFs(tmTxnDesc* txn, std::uint64_t id, std::uint32_t& node, std::uint32_t& fs)
+{
+    if (node && fs) return imOk;
+    if (!id) {
+        outDiagf(HERE, "Neither the filespace nor object id are specified.");
+        return imInternal;
+    }
+    StoredObject object;
+    if (const ImRc rc = imGetObject(txn, id, object)) return rc;
+    node = object.node;
+    fs = object.fs;
+    return imIsFsBeingDeleted(node, fs) ? imNoFs : imOk;
+}
+
+ImRc imGetTocObjectInfo(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& entries)
+{
+    entries = 0;
+    BackupObject row;
+    if (const ImRc rc = ImGetBackupRow(txn, id, row)) {
+        outDiagf(HERE, "Toc object not found, objId=%s", imFormatId(id).c_str());
+        return rc;
+    }
+    if (row.type != ImObject::tableOfContents) {
+        outDiagf(HERE, "Object is not a toc, objId=%s", imFormatId(id).c_str());
+        return imInternal;
+    }
+    entries = row.externalToken.number();
+    return imOk;
+}
+
+ImRc imGetDependentAttribs(tmTxnDesc* txn, std::uint64_t id, std::string& attributes)
+{
+    BackupObject row;
+    if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc;
+    const auto byte = [&row](std::size_t at) { return static_cast<unsigned char>(row.info[at]); };
+    if (row.info.size() < 5) return imInternal;
+    const std::size_t offset = byte(2), size = byte(3) * 256u + byte(4);
+    if (offset + size > row.info.size()) return imInternal;
+    attributes = row.info.substr(offset, size);
+    return imOk;
+}
+
+ImRc imGetBackupDates(tmTxnDesc* txn, std::uint64_t id, Date& inserted, Date& deactivated)
+{
+    BackupObject row;
+    if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc;
+    inserted = row.inserted;
+    deactivated = row.deactivated.value_or(foreverDate);
+    return imOk;
+}
+
+ImRc imGetObjectEncryptionKey(tmTxnDesc* txn, std::uint64_t id, std::string& key)
+{
+    key.clear();
+    StoredObject object;
+    if (const ImRc rc = imGetObject(txn, id, object)) return rc;
+    if (!object.clientKey || object.clientKey->size() < 2) return imOk;
+    return imUnwrapEncryptionKey(object.node, *object.clientKey, key) ? imInternal : imOk;
+}
+
+// ---- Expiration ----------------------------------------------------------------------------------------------------
+
+static bool hasRetentionDate(const ArchiveObject& archive)
+{
+    return !imIsObjectSet(archive.type) && !archive.retention.isNull();
+}
+
+bool imIsArchiveDateNone(const ArchiveObject& archive)
+{
+    return archive.inserted.isNone() || (hasRetentionDate(archive) && archive.retention.date().isNone());
+}
+
+// The date in the key can be another one than the archive's.
+static ImRc findWithoutDate(tmTxnDesc* txn, ExpiringObject& row)
+{
+    int rc;
+    for (const ExpiringObject& each :
+         expiringObjects.scan(txn, rc, row.node, row.fs, row.copy, row.copyGroup, row.managementClass))
+        if (each.id == row.id) {
+            row = each;
+            return imOk;
+        }
+    return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, expiringObjects) : imNotFound;
+}
+
+ImRc ImGetArchExpObjRow(tmTxnDesc* txn, const ArchiveObject& archive, ExpiringObject& row)
+{
+    const bool isSet = imIsObjectSet(archive.type), hasDate = hasRetentionDate(archive);
+    if (!isSet && !hasDate) {
+        const Locked lock(IMV->mutex);
+        if (IMV->retentionIsVerified) return imNotFound;
+    }
+    row = {archive.node,
+           archive.fs,
+           isSet ? ImCopy::objectSet : ImCopy::archive,
+           archive.copyGroup,
+           archive.managementClass,
+           hasDate ? archive.retention.date() : archive.inserted,
+           archive.id};
+    const ImRc rc = fetchOwn(txn, expiringObjects, row);
+    return rc == imNotFound ? findWithoutDate(txn, row) : rc;
+}

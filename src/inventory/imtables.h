@@ -1,0 +1,410 @@
+// The rows of the inventory: what nodes have stored, and where the parts of it are described. An object has a row in
+// "Object.Ids", by which it is found when only its id is known, and one in the table of its kind, which is sorted by
+// names. An object id of 0 stands for none. Names can be any bytes; one that ends with the Unicode tag is UTF-8.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "db/table.h"
+#include "kernel/date.h"
+
+// All numbers of these are fixed: stored and sent.
+enum class ImCopy : std::uint16_t { any = 0, backup = 1, archive = 2, spaceManaged = 4, objectSet = 5 };
+enum class ImObject : std::uint8_t {
+    any = 0,
+    directory = 1,
+    file = 2,
+    image = 5,
+    objectSet = 6, // a full one
+    fileDelta = 9,
+    fileBase = 10,
+    imageBase = 11,
+    imageDelta = 12,
+    imageBaseExtents = 13,
+    imageBaseData = 14,
+    imageDeltaExtents = 15,
+    imageDeltaData = 16,
+    tableOfContents = 17,
+    groupBase = 18,
+    groupDifference = 19,
+    groupList = 20,
+    objectSetDifference = 22,
+    filespace = 24, // as a member of an object set
+};
+enum class ImState : std::uint8_t { active = 1, inactive = 2 };
+enum class ImGroup : std::uint8_t { delta = 1, peer = 2, attribute = 4, setAndFilespace = 5, setAndContainer = 6 };
+
+inline bool imIsObjectSet(ImObject type)
+{
+    return type == ImObject::objectSet || type == ImObject::objectSetDifference;
+}
+
+inline constexpr std::uint32_t imObjectSetFs = 0x3FFFFFFF; // where object sets live; it has no row
+inline constexpr std::size_t imLongestFsName = 1024, imLongestFsType = 32, imLongestFsInfo = 512;
+inline constexpr std::size_t imLongestHighName = 1024, imLongestLowName = 512; // longer ones stand in the name tree
+inline constexpr const char* imLongNameMark = "$$OBJ_NMT$$"; // their high name; the low one is a number in that tree
+
+// ---- Objects -------------------------------------------------------------------------------------------------------
+
+struct StoredObject {     // whatever its kind
+    std::uint64_t id = 0; // the key
+    ImCopy copy = ImCopy::any;
+    std::uint32_t node = 0, fs = 0;
+    ImObject type = ImObject::any;
+    std::string high{}, low{}; // of a space-managed object: its external id and its name
+    std::uint32_t copyGroup = 0;
+    std::uint64_t size = 0;                    // stored bytes
+    std::optional<std::uint16_t> headerSize{}; // 0xFFFF: not known
+    std::optional<std::uint64_t> sharesWith{}; // whose data this one uses
+    std::optional<std::uint8_t> attribute{};   // null when 0
+    std::optional<std::string> clientKey{};    // wrapped, behind the number of its cipher
+};
+extern const Table<StoredObject> storedObjects;
+
+struct BackupObject {
+    std::uint32_t node = 0, fs = 0; // the key, up to the id
+    ImState state = ImState::active;
+    ImObject type = ImObject::any;
+    std::string high{}, low{};
+    std::uint32_t copyGroup = 0;
+    std::uint64_t id = 0;
+    Date inserted{};
+    std::optional<Date> deactivated{}; // null: never; none: expires at once
+    std::string info{};                // as the client sent it; see imGetDependentAttribs
+    std::string owner{};
+    std::uint32_t managementClass = 0;
+    std::optional<std::uint32_t> attributeSize{};
+    std::optional<std::string> externalId{}; // of a file that has migrated
+    TableValue externalToken{};              // a text; of a table of contents the number of its entries
+    std::optional<std::uint32_t> groupMap{};
+    std::optional<std::uint64_t> groupId{}; // whose member it is
+    std::optional<std::string> recognitionToken{};
+    std::optional<std::string> clientKey{};
+    std::optional<std::uint8_t> bypassesToken{};
+};
+extern const Table<BackupObject> backupObjects;
+
+struct ArchiveObject {              // archives, and object sets, in which some columns mean something else
+    std::uint32_t node = 0, fs = 0; // the key, up to the id
+    ImObject type = ImObject::any;
+    std::string high{}, low{}; // of a set: its name and the client's filespace
+    std::uint32_t copyGroup = 0;
+    std::uint64_t id = 0;
+    Date inserted{}; // none: deleted by its client
+    std::string info{};
+    std::string owner{}, description{};
+    std::uint32_t managementClass = 0;
+    std::optional<std::uint8_t> attribute{}; // of a set: 1, it has a table of contents
+    std::optional<std::uint32_t> setDays{};  // how long a set is kept; 32767: forever
+    std::optional<std::uint8_t> setData{};   // null as 1: files, 2: images, 3: of applications
+    std::optional<std::uint8_t> hold{};      // 1: must not be deleted, 0: no longer
+    std::optional<std::uint32_t> setTime{};  // seconds since 1970
+    std::optional<std::string> clientKey{};
+    TableValue retention{};                   // the date with which it began; of a set: its container's id
+    std::optional<std::uint32_t> setStream{}; // where the set lies in the stream of its volumes
+    std::optional<std::string> setStreamPlace{};
+};
+extern const Table<ArchiveObject> archiveObjects;
+
+struct SpaceManagedObject {
+    std::uint32_t node = 0, fs = 0; // the key, with the next two
+    ImState state = ImState::active;
+    std::string externalId{};
+    std::uint64_t id = 0;
+    Date inserted{};
+    std::optional<Date> deleted{};
+    std::string info{}, name{};
+    std::uint32_t managementClass = 0;
+};
+extern const Table<SpaceManagedObject> spaceManagedObjects;
+
+struct ExternalId { // which filespace an external id belongs to
+    std::string externalId{};
+    std::uint32_t node = 0, fs = 0;
+};
+extern const Table<ExternalId> externalIds;
+
+struct ExpiringObject {             // whatever can expire, in the order in which expiration meets it
+    std::uint32_t node = 0, fs = 0; // the key, up to the id
+    ImCopy copy = ImCopy::any;
+    std::uint32_t copyGroup = 0, managementClass = 0;
+    Date since{}; // a backup's deactivation, the begin of an archive's retention; none: expires at once
+    std::uint64_t id = 0;
+    std::optional<std::uint8_t> hasActive{}; // 1: a newer version took its place, and the file is still there
+};
+extern const Table<ExpiringObject> expiringObjects;
+
+// ---- Filespaces ----------------------------------------------------------------------------------------------------
+
+struct Filespace {
+    std::uint32_t node = 0, id = 0; // the key
+    std::string name{}, type{}, info{};
+    std::optional<std::uint8_t> delimiter{};
+    std::optional<std::uint16_t> nameCode{};        // see imUnicodeFs
+    std::uint64_t capacity = 0, occupancy = 0;      // bytes
+    std::optional<Date> backupStart{}, backupEnd{}; // of the last full incremental backup
+    std::optional<std::uint16_t> localPolicy{};     // null as 1
+    std::optional<Date> imageDate{};
+    std::optional<std::uint16_t> renamePrompt{}; // null as 1
+    std::optional<Date> deletionDate{};          // when objects were last deleted
+    std::optional<Date> savedImageDate{};        // until the image backup has completed
+    std::optional<std::uint8_t> encrypted{};     // 1: has objects whose client keys are kept here
+    std::optional<std::uint32_t> longestPath{}, objectCount{};
+    std::optional<std::uint8_t> longNames{}; // 1: the name tree has some of its names
+    bool isUnicode() const { return nameCode == 0x7000; }
+};
+extern const Table<Filespace>
+    filespaces; // rows come and go by imInsertFs and imRemoveFs, which keep the next table, too
+
+struct FilespaceName {      // finds a filespace, and keeps two from having one name
+    std::uint32_t node = 0; // the key, with the name
+    std::string name{};
+    std::uint32_t id = 0;
+};
+extern const Table<FilespaceName> filespaceNames;
+
+enum class ImPath : std::uint8_t { text = 1, hexadecimal = 2 }; // fixed: stored; how a path was given
+struct VirtualFilespace {                                       // a name for a path in a file system of a node
+    std::uint32_t node = 0;                                     // the key, with the name
+    std::string name{};
+    std::string fsName{}, path{};
+    std::optional<ImPath> pathType{}; // null as text
+};
+extern const Table<VirtualFilespace> virtualFilespaces;
+
+struct NodeCounters { // the next numbers that a node gives out
+    std::uint32_t node = 0;
+    std::uint32_t nextFs = 1, nextRule = 1;
+    std::optional<std::uint32_t> nextDescription = 1;
+};
+extern const Table<NodeCounters> nodeCounters;
+
+struct AccessRule {         // lets others read the objects of a node; patterns are encoded
+    std::uint32_t node = 0; // the key, with the next two
+    std::string owner{};    // empty: every one
+    std::uint32_t number = 0;
+    ImCopy copy = ImCopy::any;
+    std::uint32_t fs = 0; // 0: all
+    std::string high{}, low{};
+    std::string accessNode{}, accessOwner{};
+    std::optional<std::uint16_t> attribute{};
+};
+extern const Table<AccessRule> accessRules;
+
+// ---- Long names and texts ------------------------------------------------------------------------------------------
+
+struct NamePart {                   // a part of a long name, found from its parent
+    std::uint32_t node = 0, fs = 0; // the key, up to the text
+    std::uint64_t parent = 0;       // 0: none
+    std::string text{};
+    std::uint64_t id = 0;
+    std::uint64_t uses = 0; // names that end here
+};
+extern const Table<NamePart> nameParts;
+
+struct NamePartById {               // the same, found by its id: one for each
+    std::uint32_t node = 0, fs = 0; // the key, up to the id
+    std::uint64_t id = 0;
+    std::uint64_t parent = 0;
+    std::string text{};
+};
+extern const Table<NamePartById> namePartsById;
+
+enum class ImLongText : std::uint16_t { restoreOptions = 1, restoreHigh = 2, restoreLow = 3, accessPattern = 4 };
+struct LongText {                   // a piece of a text that is too long for its column
+    std::uint32_t node = 0, fs = 0; // the key, up to the piece
+    ImLongText kind = ImLongText::accessPattern;
+    std::uint64_t number = 0;
+    std::uint32_t piece = 0; // from 0
+    std::uint32_t size = 0;
+    std::string data{};
+};
+extern const Table<LongText> longTexts;
+
+// ---- Groups --------------------------------------------------------------------------------------------------------
+
+struct GroupMember {                // found by the leader
+    std::uint32_t node = 0, fs = 0; // the key, up to the member
+    std::uint64_t leader = 0;
+    ImGroup type = ImGroup::delta;
+    std::uint64_t member = 0;
+    std::optional<ImObject> memberType{};
+};
+extern const Table<GroupMember> groupMembers;
+
+struct GroupLeader { // the same, found by the member: one for each
+    std::uint32_t node = 0, fs = 0;
+    std::uint64_t member = 0;
+    ImGroup type = ImGroup::delta;
+    std::uint64_t leader = 0;
+};
+extern const Table<GroupLeader> groupLeaders;
+
+struct MixedGroupMember {           // of groups whose objects are of different kinds of copies
+    std::uint32_t node = 0, fs = 0; // the key, up to the member
+    std::uint64_t leader = 0;
+    ImGroup type = ImGroup::delta;
+    std::uint64_t member = 0;
+    ImObject memberType = ImObject::any;
+    ImCopy leaderCopy = ImCopy::any, memberCopy = ImCopy::any;
+};
+extern const Table<MixedGroupMember> mixedGroupMembers;
+
+struct MixedGroupLeader {
+    std::uint32_t node = 0, fs = 0;
+    std::uint64_t member = 0;
+    ImGroup type = ImGroup::delta;
+    std::uint64_t leader = 0;
+    ImCopy leaderCopy = ImCopy::any, memberCopy = ImCopy::any;
+};
+extern const Table<MixedGroupLeader> mixedGroupLeaders;
+
+struct ObjectSetFilespace { // a filespace whose objects a set has
+    std::uint64_t set = 0;
+    std::string name{};
+};
+extern const Table<ObjectSetFilespace> objectSetFilespaces;
+
+// ---- Descriptions of archives --------------------------------------------------------------------------------------
+
+struct ArchiveDescription {
+    std::uint32_t node = 0; // the key, with the texts; a negative one, without texts: the node's archives are sorted so
+    std::string text{}, owner{};
+    std::optional<std::uint32_t> id{};
+    std::optional<std::uint32_t> objects{};                 // so many have it
+    std::optional<std::uint32_t> objectsWithoutAttribute{}; // of them
+    std::optional<Date> first{};
+    std::optional<std::uint32_t> sets{};
+    std::optional<std::uint16_t> fsCode{}; // the name code of the filespace; 0xF0F0: not looked up
+};
+extern const Table<ArchiveDescription> archiveDescriptions;
+
+struct DescribedArchive {
+    std::uint32_t node = 0, description = 0, fs = 0;
+    std::uint64_t id = 0;
+    std::optional<ImObject> setType{}; // null: it is no set
+};
+extern const Table<DescribedArchive> describedArchives;
+
+struct DescribedObject { // the same of nodes that were converted earlier, with the names
+    std::uint32_t node = 0, description = 0, fs = 0;
+    ImObject type = ImObject::any;
+    std::string high{}, low{};
+    std::uint32_t copyGroup = 0;
+    std::uint64_t id = 0;
+};
+extern const Table<DescribedObject> describedObjects;
+
+struct ArchiveCleanup { // one row
+    std::uint32_t key1 = 0, key2 = 0;
+    std::uint32_t nextJob = 0;
+};
+extern const Table<ArchiveCleanup> archiveCleanups;
+
+// ---- Restores that can be taken up again ---------------------------------------------------------------------------
+
+struct RestoreSession {
+    std::uint32_t node = 0, fs = 0; // the key, up to the number
+    std::string owner{}, high{}, low{};
+    std::uint32_t sessionNode = 0;
+    std::string sessionOwner{};
+    std::int32_t number = 0; // negative: it was interrupted
+    Date stamp{};            // tells the restore from all others
+    std::uint16_t version = 1;
+    std::uint8_t fromActive = 0, sinkCount = 0, objectClass = 0;
+    Date pointInTime{};
+    std::uint8_t parameter3 = 0, parameter4 = 0, parameter5 = 0, parameter6 = 0;
+    std::uint8_t subdirectories = 0;
+    std::uint32_t parameter7 = 0, parameter8 = 0;
+    std::string options{}; // a long text
+    std::optional<std::uint8_t> restartState1{}, restartState2{};
+    std::optional<std::string> restartHigh{}, restartLow{};
+    std::optional<std::uint8_t> restartPhase{};
+    std::uint16_t lanFreeVolumes = 0, lanVolumes = 0;
+    std::optional<std::uint64_t> restartId{};
+};
+extern const Table<RestoreSession> restoreSessions;
+
+struct RestoreObject {
+    Date stamp{};               // the key, with the next two
+    std::uint32_t sequence = 0; // 0x7FFFFFFF: the end of the list
+    std::uint32_t volume = 0;   // 0: on disk
+    std::uint32_t start = 0;
+    std::uint64_t bitfile = 0, id = 0;
+    std::uint8_t isDone = 0, isLanFree = 0;
+};
+extern const Table<RestoreObject> restoreObjects;
+
+// ---- Imports and maintenance ---------------------------------------------------------------------------------------
+
+struct UnresolvedObject { // an imported member whose leader has not arrived
+    std::string import{};
+    std::uint64_t sourceLeader = 0, id = 0;
+};
+extern const Table<UnresolvedObject> unresolvedObjects;
+
+struct UnresolvedLeader {
+    std::string import{};
+    std::uint64_t leader = 0;
+    ImGroup type = ImGroup::delta;
+    std::uint64_t sourceLeader = 0;
+};
+extern const Table<UnresolvedLeader> unresolvedLeaders;
+
+struct DamagedReclamation { // an object that a reclamation may have damaged
+    std::uint16_t isPossible = 0;
+    std::string node{}, fs{};
+    ImCopy copy = ImCopy::any;
+    std::string high{}, low{};
+    ImObject type = ImObject::any;
+    std::uint64_t id = 0;
+    std::uint16_t isMarked = 0;
+};
+extern const Table<DamagedReclamation> damagedReclamations;
+
+struct FsConversion { // how far the conversion of filespaces has come; one row
+    std::string key = "IMCSKEY";
+    std::uint64_t restartId = 0;
+    std::optional<std::uint64_t> highId{};
+};
+extern const Table<FsConversion> fsConversions;
+
+// ---- Attributes: one row of each -----------------------------------------------------------------------------------
+
+struct ImAttributes {
+    std::string key = "IMGAKEY";
+    std::uint64_t highId = 1;                       // no object has an id above it
+    std::optional<std::uint64_t> compressionHigh{}; // null: no mark is set
+    std::optional<std::uint32_t> fsConversion = 2;  // 1: under way, 2: done
+    std::optional<std::uint16_t> setsConverted = 1; // the days for which object sets are kept
+};
+extern const Table<ImAttributes> imAttributes;
+
+struct RetentionVerified { // there is a row: every archive whose retention has begun is known
+    std::string key = "IMGA_RETINIT_GOOD_KEY";
+};
+extern const Table<RetentionVerified> retentionVerified;
+
+struct ObjectRange { // objects of which some commands treat only these
+    std::string key = "IMGA_OBJRANGE_KEY";
+    Date begin{}, end{};
+    std::uint64_t low = 0, high = 0;
+};
+extern const Table<ObjectRange> objectRanges;
+
+struct ExpirationRestart {
+    std::string key = "IMGA_EXPRESTART_KEY";
+    std::optional<std::string> position{};
+    std::uint16_t version = 1;
+};
+extern const Table<ExpirationRestart> expirationRestarts;
+
+struct GroupCleanup {
+    std::string key = "IMGA_CLNPBKPGRP_KEY";
+    std::uint8_t pass = 1; // 1: leaders, 2: members
+    std::uint32_t node = 0, fs = 0;
+    std::uint64_t id = 0;
+};
+extern const Table<GroupCleanup> groupCleanups;

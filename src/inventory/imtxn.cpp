@@ -1,0 +1,102 @@
+// The inventory's part of a transaction: what is written at its end, what is told after it, and what it has locked.
+#include "inventory/im_private.h"
+#include "inventory/imfs.h"
+#include "messages/inventory.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+
+ImTxn* ImParticipate(tmTxnDesc* txn)
+{
+    if (tmParticipant* const anchor = tmGetAnchor(tmPartIm, txn)) return static_cast<ImTxn*>(anchor);
+    auto part = std::make_unique<ImTxn>(txn);
+    ImTxn* const joined = part.get();
+    return tmAddParticipant(tmPartIm, txn, std::move(part)) == tmOk ? joined : nullptr;
+}
+
+ImTxn* ImParticipateNoDeleteDate(tmTxnDesc* txn)
+{
+    ImTxn* const part = ImParticipate(txn);
+    if (part) part->recordsDeletions = false;
+    return part;
+}
+
+// ---- The end -------------------------------------------------------------------------------------------------------
+
+TmVote ImTxn::prepare(tmTxnDesc*)
+{
+    if (recordsDeletions)
+        for (const FsKey& key : deletedFrom) {
+            const ImRc rc = imSetFsDeleteOccurred(txn, key.node, key.fs);
+            if (rc && rc != imNoFs) return TmVote::abort; // it may be gone itself
+        }
+    for (const FsKey& key : longNamesIn)
+        if (imSetFsLongNames(txn, key.node, key.fs)) return TmVote::abort;
+    if (restoreStep && !restoreStep(*this)) return TmVote::abort;
+    return TmVote::commit;
+}
+
+static void tell(Message<Text, Text, Text, Text, Text, Text, Text> message, const std::vector<ImAuthInfo>& rules)
+{
+    for (const ImAuthInfo& rule : rules)
+        outMsgf(message, rule.node, rule.copy == ImCopy::backup ? "Backup" : "Archive", rule.fs, rule.high, rule.low,
+                rule.accessNode, rule.accessOwner);
+}
+
+void ImTxn::end(tmTxnDesc*, bool aborts)
+{
+    if (aborts) return;
+    tell(IM_DEFINE_ACCESS, definedRules);
+    tell(IM_DELETE_ACCESS, deletedRules);
+}
+
+// ---- Updates of objects --------------------------------------------------------------------------------------------
+
+ImRc ImIsArchConverted(ImTxn& part, std::uint32_t node)
+{
+    if (part.archiveNode == node) return imOk;
+    const ImNodeLocked locked(part.txn, node);
+    if (!locked) return imLockConflict;
+    ArchiveDescription marker{0 - node};
+    const int rc = archiveDescriptions.fetch(part.txn, marker);
+    if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveDescriptions);
+    part.archiveNode = node;
+    part.isConverted = rc == tbOk;
+    return imOk;
+}
+
+// An archive of a node whose archives are sorted by descriptions changes these, too, which belong to the whole node.
+static bool locksNode(const ImTxn& part, ImCopy kind, std::uint32_t node)
+{
+    return kind == ImCopy::archive && part.archiveNode == node && part.isConverted;
+}
+
+static bool hasLocks(const ImTxn& part, ImCopy kind, const FsKey& key, LockMode access)
+{
+    if (part.locked.node != key.node) return false;
+    if (locksNode(part, kind, key.node)) return part.nodeMode == access && part.locked.fs == key.fs;
+    return part.fsMode == access && part.locked.fs == key.fs;
+}
+
+ImRc imPrepareUpdate(tmTxnDesc* txn, ImTxn*& part, ImCopy kind, std::uint32_t node, std::uint32_t fs, std::uint64_t id,
+                     LockMode access)
+{
+    part = ImParticipate(txn);
+    if (!part) return imNoMemory;
+    if (!node || !fs)
+        if (const ImRc rc = imResolveObjectFs(txn, id, node, fs)) return rc;
+    if (kind == ImCopy::archive)
+        if (const ImRc rc = ImIsArchConverted(*part, node)) return rc;
+    const FsKey key{node, fs};
+    if (hasLocks(*part, kind, key, access)) return imOk;
+    if (!imIsFsDefined(txn, node, fs)) return imNoFs;
+
+    const bool nodeOnly = locksNode(*part, kind, node);
+    if (imLockNodeOrFs(txn, node, fs, nodeOnly, access)) {
+        TRACE(IMLOCK, "Unable to lock filespace %u for node %u.", fs, node);
+        return imLockConflict;
+    }
+    if (part->locked != key) part->nodeMode = part->fsMode = LockMode::none; // of the one before it
+    part->locked = key;
+    (nodeOnly ? part->nodeMode : part->fsMode) = access;
+    return imOk;
+}

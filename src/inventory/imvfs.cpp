@@ -1,0 +1,176 @@
+// Virtual filespaces. Whoever defines, changes or deletes one keeps the names of the node for himself until his
+// transaction ends, so that none of them is given twice.
+#include "inventory/imvfs.h"
+
+#include "command/admnode.h"
+#include "inventory/im_private.h"
+#include "kernel/pattern.h"
+#include "kernel/unicode.h"
+#include "messages/inventory.h"
+#include "output/outmsg.h"
+
+static ImRc lockForChange(tmTxnDesc* txn, std::uint32_t node, const std::string& name)
+{
+    if (ImLockInventory(txn, LockMode::intentExclusive)) return imLockConflict;
+    if (ImLockNode(txn, node, LockMode::exclusiveIntentExclusive)) return imLockConflict;
+    return imLockVfs(txn, node, name, LockMode::exclusive);
+}
+
+static ImRc fetch(tmTxnDesc* txn, VirtualFilespace& vfs)
+{
+    const int rc = virtualFilespaces.fetch(txn, vfs);
+    return rc == tbNotFound ? imNoMapping : imTableRc(HERE, rc, DIAG_TB_FETCH, virtualFilespaces);
+}
+
+static ImRc insert(tmTxnDesc* txn, const VirtualFilespace& vfs)
+{
+    const int rc = virtualFilespaces.insert(txn, vfs);
+    return rc == tbExists ? imNameTaken : imTableRc(HERE, rc, DIAG_TB_INSERT, virtualFilespaces);
+}
+
+static ImRc remove(tmTxnDesc* txn, const VirtualFilespace& vfs)
+{
+    const int rc = virtualFilespaces.remove(txn, vfs);
+    return rc == tbNotFound ? imNoMapping : imTableRc(HERE, rc, DIAG_TB_DELETE, virtualFilespaces);
+}
+
+static ImRc findPath(tmTxnDesc* txn, const VirtualFilespace& wanted) // imMappingExists: a mapping has it
+{
+    int rc;
+    for (const VirtualFilespace& each : virtualFilespaces.scan(txn, rc, wanted.node))
+        if (each.fsName == wanted.fsName && each.path == wanted.path) return imMappingExists;
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, virtualFilespaces);
+}
+
+// ---- Definition ----------------------------------------------------------------------------------------------------
+
+ImRc imDefineVirtualFSMapping(tmTxnDesc* txn, const VirtualFilespace& vfs)
+{
+    if (vfs.name.empty()) {
+        outMsgf(IMFS_INVALID_FSNAME, "", 0, admNodeNameForId(vfs.node));
+        return imNoName;
+    }
+    if (vfs.name.size() > imLongestVfsName || vfs.fsName.size() > imLongestPath || vfs.path.size() > imLongestPath)
+        return imNameTooLong;
+    if (lockForChange(txn, vfs.node, vfs.name)) return imLockConflict;
+
+    VirtualFilespace other{vfs.node, vfs.name};
+    std::uint32_t id;
+    ImRc rc = fetch(txn, other);
+    if (rc == imNoMapping) rc = imFindFsName(txn, vfs.node, vfs.name, id);
+    if (rc != imNoFs) return rc ? rc : imNameTaken;
+    rc = findPath(txn, vfs);
+    return rc ? rc : insert(txn, vfs);
+}
+
+ImRc imUpdateVirtualFSMapping(tmTxnDesc* txn, std::uint32_t node, const std::string& name, const ImVfsChange& change)
+{
+    if (change.fsName.value_or("").size() > imLongestPath || change.path.value_or("").size() > imLongestPath)
+        return imNameTooLong;
+    if (lockForChange(txn, node, name)) return imLockConflict;
+    VirtualFilespace vfs{node, name};
+    if (const ImRc rc = fetch(txn, vfs)) return rc;
+    if (change.fsName) vfs.fsName = *change.fsName;
+    if (change.path) {
+        vfs.path = *change.path;
+        vfs.pathType = change.pathType;
+    }
+    if (const ImRc rc = findPath(txn, vfs)) return rc;
+    if (const ImRc rc = remove(txn, vfs)) return rc;
+    return insert(txn, vfs);
+}
+
+ImRc imDeleteVirtualFsMapping(tmTxnDesc* txn, std::uint32_t node, const std::string& name)
+{
+    if (lockForChange(txn, node, name)) return imLockConflict;
+    std::uint32_t id;
+    const ImRc rc = imFindFsName(txn, node, name, id);
+    if (rc != imNoFs) return rc ? rc : imHasFs;
+    return remove(txn, {node, name});
+}
+
+// ---- Other names ---------------------------------------------------------------------------------------------------
+
+ImRc RenameVFSName(tmTxnDesc* txn, std::uint32_t node, const std::string& name, const std::string& newName)
+{
+    if (lockForChange(txn, node, name)) return imLockConflict;
+    VirtualFilespace vfs{node, name};
+    if (const ImRc rc = fetch(txn, vfs)) return rc;
+    if (newName.size() > imLongestVfsName) return imNameTooLong;
+    if (const ImRc rc = remove(txn, vfs)) return rc;
+    vfs.name = newName;
+    return insert(txn, vfs);
+}
+
+static std::string numbered(std::string_view name, int number)
+{
+    constexpr std::size_t digits = 3;
+    std::size_t size = std::min(name.size(), imLongestVfsName - digits);
+    while (size && size < name.size() && isInsideCharacter(name[size])) size--;
+    const std::string text = std::to_string(number);
+    return std::string(name.substr(0, size)).append(digits - text.size(), '0') + text;
+}
+
+static ImRc isFree(tmTxnDesc* txn, std::uint32_t node, const std::string& name, bool& free)
+{
+    VirtualFilespace vfs{node, name};
+    std::uint32_t id;
+    ImRc rc = fetch(txn, vfs);
+    if (rc == imNoMapping) rc = imFindFsName(txn, node, name, id);
+    free = rc == imNoFs;
+    return rc == imNoFs ? imOk : rc;
+}
+
+static ImRc findFree(tmTxnDesc* txn, std::uint32_t node, const std::string& name, const std::set<std::string>& avoided,
+                     std::string& found)
+{
+    for (int number = 1; number <= 99; number++) {
+        found = numbered(name, number);
+        bool free = false;
+        if (avoided.contains(found)) continue;
+        if (const ImRc rc = isFree(txn, node, found, free)) return rc;
+        if (free) return imOk;
+    }
+    return imInternal;
+}
+
+ImRc imAutoRenameVirtualFSMapping(std::uint32_t node, const std::string& name, const std::set<std::string>& avoided,
+                                  std::string& newName)
+{
+    tmTxn txn(HERE);
+    if (!txn) {
+        outMsgf(DIAG_TXN_FAILED, HERE);
+        return imInternal;
+    }
+    if (lockForChange(txn, node, name)) return imLockConflict;
+    std::string found;
+    if (const ImRc rc = findFree(txn, node, name, avoided, found)) return rc;
+    std::uint32_t id;
+    ImRc rc = imGetFsId(txn, node, name, id);
+    rc = rc == imNoFs ? RenameVFSName(txn, node, name, found) : rc ? rc : imUpdateFsName(txn, node, id, found);
+    if (!rc) rc = imCommit(HERE, txn);
+    if (!rc) newName = found;
+    return rc;
+}
+
+// ---- Queries -------------------------------------------------------------------------------------------------------
+
+ImRc GetVFSEntry(tmTxnDesc* txn, std::uint32_t node, const std::string& name, VirtualFilespace& vfs)
+{
+    if (imLockVfs(txn, node, name, LockMode::intentShared)) return imLockConflict;
+    vfs.node = node;
+    vfs.name = name;
+    const ImRc rc = fetch(txn, vfs);
+    imUnlockVfs(txn, node, name);
+    return rc == imNoMapping ? imNotFound : rc;
+}
+
+ImRc imGetVfsList(tmTxnDesc* txn, std::uint32_t node, const ImPattern& pattern, std::vector<VirtualFilespace>& list)
+{
+    const ImNodeLocked locked(txn, node);
+    if (!locked) return imLockConflict;
+    int rc;
+    for (const VirtualFilespace& vfs : virtualFilespaces.scan(txn, rc, node))
+        if (!pattern || MatchPattern(vfs.name, *pattern)) list.push_back(vfs);
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, virtualFilespaces);
+}

@@ -1,0 +1,56 @@
+// A new server with its administration and its inventory, and one node.
+#pragma once
+
+#include "command/admfixture.h"
+#include "command/admnode.h"
+#include "inventory/im_private.h"
+#include "inventory/imfs.h"
+
+class Inventory : public Administration
+{
+protected:
+    Inventory()
+    {
+        EXPECT_EQ(imInit(), 0);
+        EXPECT_EQ(commit([](tmTxnDesc* txn) { return admRegisterNode(txn, {"ANN", "secret"}); }), admOk);
+        node = admGetNodeId("ANN").value_or(0);
+    }
+    ~Inventory() override { imHalt(); }
+    void restart()
+    {
+        imHalt();
+        Administration::restart();
+        EXPECT_EQ(imInit(), 0);
+    }
+
+    // In a transaction of its own, which lasts when the work answers 0.
+    template <typename Work> static ImRc done(Work work)
+    {
+        tmTxn txn(HERE);
+        const ImRc rc = work(static_cast<tmTxnDesc*>(txn));
+        return rc ? rc : imCommit(HERE, txn);
+    }
+    std::uint32_t add(const std::string& name) const
+    {
+        Filespace fs{node};
+        fs.name = name;
+        fs.type = "EXT4";
+        EXPECT_EQ(done([&fs](tmTxnDesc* txn) { return imAddFs(txn, fs); }), imOk);
+        return fs.id;
+    }
+    Filespace read(std::uint32_t id) const
+    {
+        Filespace fs;
+        EXPECT_EQ(done([&](tmTxnDesc* txn) { return imGetFsDefinition(txn, node, id, fs); }), imOk);
+        return fs;
+    }
+    std::uint32_t find(const std::string& name) const // 0: there is none
+    {
+        std::uint32_t id = 0;
+        const ImRc rc = done([&](tmTxnDesc* txn) { return imGetFsId(txn, node, name, id); });
+        EXPECT_TRUE(rc == imOk || rc == imNoFs) << rc;
+        return rc ? 0 : id;
+    }
+
+    std::uint32_t node = 0;
+};

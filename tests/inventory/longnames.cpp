@@ -1,0 +1,204 @@
+// Names that are too long for their column: they come back byte by byte, stand in their order, and leave nothing behind.
+#include <random>
+
+#include "inventory/imlongquery.h"
+#include "inventory/inventoryfixture.h"
+#include "kernel/unicode.h"
+
+using Names = std::pair<std::string, std::string>;
+
+class LongNameTest : public Inventory
+{
+protected:
+    Names insert(Names names) const
+    {
+        EXPECT_EQ(done([&](tmTxnDesc* txn) { return ImInsertLongName(txn, node, fs, names.first, names.second); }),
+                  imOk);
+        return names;
+    }
+    Names resolve(Names names, ImRc answer = imOk) const
+    {
+        EXPECT_EQ(done([&](tmTxnDesc* txn) { return ImResolveLongName(txn, node, fs, names.first, names.second); }),
+                  answer);
+        return names;
+    }
+    Names fetch(Names names) const
+    {
+        EXPECT_EQ(done([&](tmTxnDesc* txn) { return ImFetchLongName(txn, node, fs, names.first, names.second); }),
+                  imOk);
+        return names;
+    }
+    ImRc remove(const Names& names) const
+    {
+        return done([&](tmTxnDesc* txn) { return ImDeleteLongName(txn, node, fs, names.first, names.second); });
+    }
+    std::size_t countParts() const
+    {
+        std::size_t count = 0;
+        tmTxn txn(HERE);
+        int rc;
+        for (const NamePart& part : nameParts.scan(txn, rc, node, fs)) {
+            NamePartById byId{node, fs, part.id};
+            EXPECT_EQ(namePartsById.fetch(txn, byId), 0);
+            EXPECT_EQ(byId.text, part.text);
+            count++;
+        }
+        return count;
+    }
+
+    const std::uint32_t fs = add("/home");
+};
+
+static std::string everyByte(std::size_t size)
+{
+    std::string name;
+    for (std::size_t i = 0; i < size; i++) name += static_cast<char>(i);
+    return name;
+}
+
+TEST_F(LongNameTest, EveryByteComesBack)
+{
+    const std::string longest(1024, 'x'), tag(unicodeTag);
+    EXPECT_EQ(insert({longest, "/low"}), Names(longest, "/low")); // has room in its column
+    EXPECT_EQ(countParts(), 0u);
+
+    const std::vector<Names> all = {{longest + 'a', "/low"},
+                                    {longest + 'b', "/low"}, // differs only in its last byte
+                                    {longest + 'a', "/lox"},
+                                    {longest + 'a', ""},
+                                    {longest + "a/", "/low"},
+                                    {longest + "a//", "/low"},
+                                    {longest + 'a' + tag, "/low" + tag},
+                                    {longest + "\xC3\xA4" + tag, "/l\xC3\xB6w" + tag},
+                                    {longest + longest, std::string(512, '\xFF')},
+                                    {longest + longest + std::string(1, '\0'), std::string(1, '\0')},
+                                    {everyByte(8192), everyByte(256)}};
+    std::vector<Names> references;
+    for (const Names& names : all) {
+        references.push_back(insert(names));
+        EXPECT_TRUE(imIsLongNameReference(references.back().first));
+        EXPECT_EQ(hasUnicodeTag(references.back().first), hasUnicodeTag(names.first));
+        EXPECT_LE(references.back().first.size() + references.back().second.size(), 48u);
+    }
+    EXPECT_EQ(std::set(references.begin(), references.end()).size(), all.size());
+    restart();
+    for (std::size_t i = 0; i < all.size(); i++) {
+        EXPECT_EQ(resolve(all[i]), references[i]) << i;
+        EXPECT_EQ(fetch(references[i]), all[i]) << i;
+    }
+    EXPECT_EQ(fetch({"/short", "/low"}), Names("/short", "/low"));
+    EXPECT_EQ(read(fs).longNames, 1);
+    resolve({longest + 'c', "/low"}, imNotFound);
+    EXPECT_EQ(resolve({longest + 'a', "/lo"}, imNotFound), Names(longest + 'a', "/lo"));
+}
+
+TEST_F(LongNameTest, ANameGoesWithItsLastUseAndTakesOnlyWhatNobodyNeeds)
+{
+    const std::string directory(3000, 'd');
+    const Names first = insert({directory, "/a"}), second = insert({directory, "/b"});
+    EXPECT_EQ(insert({directory, "/a"}), first);
+    EXPECT_EQ(countParts(), 5u);
+    EXPECT_EQ(remove(first), imOk);
+    EXPECT_EQ(resolve({directory, "/a"}), first);
+    EXPECT_EQ(remove(first), imOk);
+    resolve({directory, "/a"}, imNotFound);
+    EXPECT_EQ(remove(first), imNotFound);
+    EXPECT_EQ(fetch(second).second, "/b");
+    EXPECT_EQ(countParts(), 4u);
+    EXPECT_EQ(remove(second), imOk);
+    EXPECT_EQ(countParts(), 0u);
+    EXPECT_EQ(remove({directory, "/b"}), imOk); // no reference
+    EXPECT_NE(insert({directory, "/a"}), first); // its number does not come again
+}
+
+// ---- Queries -------------------------------------------------------------------------------------------------------
+
+class LongNameQueryTest : public LongNameTest
+{
+protected:
+    std::string name()
+    {
+        static constexpr std::string_view letters("a!/\0\xFF", 5);
+        std::string text(1022, 'x'); // so that the names differ where one part ends and the next begins
+        for (auto size = random() % 5 + (random() % 4 ? 3 : 1026); size; size--) text += letters[random() % 5];
+        return text;
+    }
+    BackupObject anyRow(std::uint64_t id)
+    {
+        return {node,
+                fs,
+                ImState(random() % 2 + 1),
+                ImObject(random() % 3 + 1),
+                name(),
+                std::string(random() % 3, 'l'),
+                static_cast<std::uint32_t>(random() % 2),
+                id};
+    }
+    tbBounds boundsOf(const std::array<tbColValue, 8>& low, const std::array<tbColValue, 8>& high)
+    {
+        const auto columns = [this](const std::array<tbColValue, 8>& key) {
+            return tbColumns(key).first(2 + random() % 7);
+        };
+        return {columns(low), columns(high), random() % 2 == 0, random() % 2 == 0};
+    }
+    static std::array<tbColValue, 8> keyOf(const BackupObject& row)
+    {
+        return {row.node, row.fs,  std::uint8_t(row.state), std::uint8_t(row.type),
+                row.high, row.low, row.copyGroup,           row.id};
+    }
+
+    const std::uint32_t seed = std::random_device()();
+    std::mt19937 random{seed};
+};
+
+// The table itself, with short names, shows what the order and the bounds of long ones must be.
+TEST_F(LongNameQueryTest, LongNamesAreListedAsTheTableWouldHaveThem)
+{
+    SCOPED_TRACE(seed);
+    std::unique_ptr<tbHandle> model;
+    ASSERT_EQ(backupObjects.createTemporary(model), tbOk);
+    std::vector<BackupObject> rows;
+    ASSERT_EQ(done([&](tmTxnDesc* txn) {
+                  for (std::uint64_t id = 1; id <= 300; id++) {
+                      BackupObject row = anyRow(id);
+                      if (!imIsLongName(row.high)) continue;
+                      rows.push_back(row);
+                      row.high.erase(0, 1000); // all begin alike
+                      EXPECT_EQ(backupObjects.insert(*model, row), 0);
+                      row = rows.back();
+                      if (const ImRc rc = ImInsertLongName(txn, node, fs, row.high, row.low)) return rc;
+                      EXPECT_EQ(backupObjects.insert(txn, row), 0);
+                      row.high = row.id % 2 ? "/short" : "$";
+                      EXPECT_EQ(backupObjects.insert(txn, row), 0);
+                  }
+                  return imOk;
+              }),
+              imOk);
+
+    tmTxn txn(HERE);
+    for (int attempt = 0; attempt < 100; attempt++) {
+        BackupObject low = rows[random() % rows.size()], high = rows[random() % rows.size()];
+        if (imCompareBkNameKeys(low, high) > 0) std::swap(low, high);
+        const bool backwards = attempt % 2;
+        std::mt19937 before = random;
+        ImBkNameQuery query;
+        ASSERT_EQ(query.open(txn, boundsOf(keyOf(low), keyOf(high)), backwards), imOk);
+        std::vector<std::uint64_t> found, expected;
+        BackupObject row;
+        ImRc rc;
+        while (!(rc = query.next(row))) {
+            found.push_back(row.id);
+            EXPECT_EQ(row.high, rows[0].high.substr(0, 1000) + row.high.substr(1000));
+        }
+        EXPECT_EQ(rc, imEnd);
+
+        random = before; // the same bounds
+        low.high.erase(0, 1000);
+        high.high.erase(0, 1000);
+        int tableRc;
+        for (const BackupObject& each :
+             backupObjects.scanBetween(*model, tableRc, boundsOf(keyOf(low), keyOf(high)), backwards))
+            expected.push_back(each.id);
+        ASSERT_EQ(found, expected) << attempt;
+    }
+}
