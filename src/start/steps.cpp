@@ -4,6 +4,7 @@
 
 #include "admin/actlog.h"
 #include "admin/eventrules.h"
+#include "admin/spacetriggers.h"
 #include "command/admsettings.h"
 #include "kernel/admavail.h"
 #include "kernel/optionfile.h"
@@ -64,6 +65,12 @@ static int startAdministration(const StartRequest&)
     return rc ? rc : admElStartRules();
 }
 
+static int startSpaceTriggers(const StartRequest&)
+{
+    admStartSpaceTriggers();
+    return 0;
+}
+
 static int startActivityLog(const StartRequest&) { return admStartActivityLog(); }
 
 static int startPolicy(const StartRequest&) { return pmInit(); }
@@ -101,6 +108,7 @@ static constexpr StartStep allSteps[] = {
     {"transactions", inServer, startTransactions, haltTransactions},
     {"database", inServer, startDatabase, haltDatabase},
     {"administration", inServer, startAdministration, admHaltSettings},
+    {"space triggers", inServer, startSpaceTriggers, nullptr},
     {"activity log", inServer, startActivityLog, admHaltActivityLog},
     {"policy", inServer, startPolicy, pmHalt},
     {"session manager", inServer, startSessionManager, smHalt},

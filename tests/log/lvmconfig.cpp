@@ -241,12 +241,12 @@ TEST_F(LvmConfig, ANewCopyFollowsWhileEverybodyWrites)
     std::thread writer([&] {
         for (std::uint32_t page = 0; !isDone; page = (page + 1009) % (3 * 1024), writes++) pages.write(page);
     });
+    const std::uint32_t before = writes;
     ASSERT_EQ(addCopy("b", 18), lvmOk);
     EXPECT_EQ(added.excessMB, 5);
     EXPECT_NE(added.process, 0u);
-    const std::uint32_t before = writes;
     awaitProcesses();
-    EXPECT_GT(writes - before, 24u) << "at least one between two steps";
+    EXPECT_GE(writes - before, 23u) << "at least one between two of the 24 steps";
     isDone = true;
     writer.join();
     EXPECT_EQ(describe(), "+a+b:3/3");

@@ -19,6 +19,7 @@
 //     @as JOE secret          from now on another administrator gives the commands; "@as ADMIN admin" goes back
 //     @client ANN secret      a client signs on and stays until "@leave ANN"
 //     @refused ANN secret     a client, or with "@refused-admin" an administrator, must not get in
+//     @until query process    gives the command again and again until it answers as expected
 //     @restart                halts the server and starts it again
 #pragma once
 
