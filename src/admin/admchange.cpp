@@ -32,6 +32,11 @@ AdmRc admDemandPolicy(const admCmdDesc& cmd, std::string_view domain)
     return cmd.administrator == serverConsole ? RC_OK : admReply(cmd, admAuthPolicy(cmd.administrator, domain));
 }
 
+AdmRc admDemandStorage(const admCmdDesc& cmd, std::string_view pool)
+{
+    return cmd.administrator == serverConsole ? RC_OK : admReply(cmd, admAuthStorage(cmd.administrator, pool));
+}
+
 AdmRc admDemandNode(const admCmdDesc& cmd, const Node& node)
 {
     return node.type == NodeType::server ? admDemand(cmd, admAuthSystem) : admDemandPolicy(cmd, node.domain);

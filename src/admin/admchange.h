@@ -72,6 +72,8 @@ AdmRc admRefuse(const admCmdDesc& cmd, AdmRc rc, Message<Text, I...> message, co
 
 // Over the nodes of a policy domain; without one, over all domains.
 [[nodiscard]] AdmRc admDemandPolicy(const admCmdDesc& cmd, std::string_view domain = {});
+// Over a storage pool; without one, over everything that data is stored on.
+[[nodiscard]] AdmRc admDemandStorage(const admCmdDesc& cmd, std::string_view pool = {});
 // Over one node: that of its domain; a server that keeps its data here takes system authority.
 [[nodiscard]] AdmRc admDemandNode(const admCmdDesc& cmd, const struct Node& node);
 // For commands that name a file of the server's machine: the server can read and write more than the administrator may.

@@ -17,6 +17,7 @@ void dbEnd(); // when no transaction is left: a last checkpoint. The process can
 
 enum DbRc { // of extend and reduce, as the commands expect them
     dbOk = 0,
+    dbLogFull = 2,
     dbNoMemory = 3,
     dbInternal = 5,
     dbBusy = 30,

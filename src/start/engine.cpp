@@ -20,14 +20,12 @@
 #include "platform/file.h"
 #include "start/instance.h"
 
-static std::string inInstance(const std::string& path)
-{
-    return path.starts_with("/") ? path : psGetInstancePath() + path;
-}
-
 static constexpr const char *definitionFile = "zoruzev.dsk", *definitionCopy = "zoruzev.dsk.copy";
 
-static bool hasDatabase() { return fileExists(inInstance(definitionFile)) || fileExists(inInstance(definitionCopy)); }
+static bool hasDatabase()
+{
+    return fileExists(psInInstance(definitionFile)) || fileExists(psInInstance(definitionCopy));
+}
 
 // ---- Steps ---------------------------------------------------------------------------------------------------------
 
@@ -148,7 +146,7 @@ static bool readNumber(const std::string& text, std::uint32_t& number)
 static bool readVolume(const std::string& word, Volume& volume)
 {
     const std::size_t equals = word.rfind('=');
-    volume.path = inInstance(word.substr(0, equals));
+    volume.path = psInInstance(word.substr(0, equals));
     const bool isSized = equals != word.npos;
     if (equals != 0 && (!isSized || (readNumber(word.substr(equals + 1), volume.megabytes) && volume.megabytes > 0)))
         return true;
@@ -164,7 +162,7 @@ static bool readLine(std::string_view line, std::vector<Volume>& volumes)
     const bool isQuoted = text.starts_with("\"");
     const std::size_t end = isQuoted ? text.find('"', 1) : text.find(' ');
     Volume volume;
-    volume.path = inInstance(text.substr(isQuoted, end == text.npos ? end : end - isQuoted));
+    volume.path = psInInstance(text.substr(isQuoted, end == text.npos ? end : end - isQuoted));
     const std::string size(end == text.npos ? "" : strTrim(std::string_view(text).substr(end + 1)));
     if (!size.empty() && !readNumber(size, volume.megabytes)) return false;
     volumes.push_back(volume);
@@ -174,7 +172,7 @@ static bool readLine(std::string_view line, std::vector<Volume>& volumes)
 static bool readList(const std::string& path, std::vector<Volume>& volumes)
 {
     std::string content;
-    if (const int error = fileReadAll(inInstance(path), content)) {
+    if (const int error = fileReadAll(psInInstance(path), content)) {
         outMsgf(START_LIST_UNREADABLE, path, fileErrorText(error));
         return false;
     }
@@ -245,7 +243,7 @@ static bool makeDatabase(const std::vector<Volume>& logs, const std::vector<Volu
 static int format(const std::vector<Volume>& logs, const std::vector<Volume>& databases)
 {
     if (hasDatabase()) {
-        outMsgf(START_HAS_DATABASE, inInstance(definitionFile));
+        outMsgf(START_HAS_DATABASE, psInInstance(definitionFile));
         return 1;
     }
     std::vector<std::string> made;
@@ -253,7 +251,7 @@ static int format(const std::vector<Volume>& logs, const std::vector<Volume>& da
         outMsgf(START_FORMATTED);
         return 0;
     }
-    made.insert(made.end(), {inInstance(definitionFile), inInstance(definitionCopy)});
+    made.insert(made.end(), {psInInstance(definitionFile), psInInstance(definitionCopy)});
     for (const std::string& file : made) (void)fileRemove(file); // the cause has been told
     return 1;
 }

@@ -6,6 +6,7 @@
 #include "admin/eventrules.h"
 #include "admin/sqlcatalog.h"
 #include "command/admdate.h"
+#include "admin/spacetriggers.h"
 #include "command/admsettings.h"
 #include "db/db.h"
 #include "inventory/im.h"
@@ -70,6 +71,12 @@ static int startAdministration(const StartRequest&)
     return admElStartRules();
 }
 
+static int startSpaceTriggers(const StartRequest&)
+{
+    admStartSpaceTriggers();
+    return 0;
+}
+
 static int startActivityLog(const StartRequest&) { return admStartActivityLog(); }
 
 static int startPolicy(const StartRequest&) { return pmInit(); }
@@ -111,6 +118,7 @@ static constexpr StartStep allSteps[] = {
     {"transactions", inServer, startTransactions, haltTransactions},
     {"database", inServer, startDatabase, haltDatabase},
     {"administration", inServer, startAdministration, admHaltSettings},
+    {"space triggers", inServer, startSpaceTriggers, nullptr},
     {"activity log", inServer, startActivityLog, admHaltActivityLog},
     {"policy", inServer, startPolicy, pmHalt},
     {"inventory", inServer, startInventory, imHalt},

@@ -8,9 +8,11 @@
 
 #include "db/db.h"
 #include "db/db_private.h"
+#include "db/dbshow.h"
 #include "db/tbtree.h"
 #include "kernel/pkthread.h"
 #include "support/engine.h"
+#include "support/server.h"
 
 namespace
 {
@@ -247,6 +249,26 @@ TEST(Full, ALogThatIsFullRefusesRowsUntilItIsExtended)
         ASSERT_EQ(filespaces.insert(txn, {1, i, std::string(900, 'f')}), tbOk);
     EXPECT_EQ(txn.end(), tmOk);
     EXPECT_EQ(dbVerify(nullptr), 0);
+}
+
+// What others have written before it comes back first; then the transaction is all that holds the log.
+TEST(Full, WhoeverHoldsTheLogIsEndedWhenItMustBeEmptied)
+{
+    TestEngine engine({1, 1, 129, 65}); // so large that no checkpoint comes by itself
+    create(filespaces);
+    const auto writeMegabytes = [](std::uint32_t node) {
+        tmTxn txn(HERE);
+        for (std::uint32_t id = 0; id < 3000; id++)
+            ASSERT_EQ(filespaces.insert(txn, {node, id, std::string(900, 'f')}), tbOk);
+        ASSERT_EQ(txn.end(), tmOk);
+    };
+    writeMegabytes(1);
+    tmTxn txn(HERE);
+    ASSERT_EQ(filespaces.insert(txn, {2, 1, "x"}), tbOk);
+    writeMegabytes(3);
+    EXPECT_FALSE(dbCancelLogPinning());
+    EXPECT_TRUE(untilTrue(dbCancelLogPinning));
+    EXPECT_TRUE(tmIsCondemned(txn));
 }
 
 // ---- At once

@@ -150,12 +150,12 @@ public:
 private:
     void direct(const std::vector<std::string>& words);
     void command(const Step& step);
+    void repeat(const Step& step);
     void restart();
     void kill();
     void leave(const std::string& node);
     static void addFilespace(const std::string& node, const std::string& name, bool isUnicode);
     AdminClient& session();
-    static void check(const Step& step, const AdminReply& reply);
 
     std::vector<Step> steps;
     TestServer server;
@@ -200,7 +200,9 @@ void Script::run()
 {
     for (const Step& step : steps) {
         SCOPED_TRACE("line " + std::to_string(step.line) + ": " + step.text);
-        if (step.text[0] == '@')
+        if (step.text.starts_with("@until "))
+            repeat(step);
+        else if (step.text[0] == '@')
             direct(wordsOf(step.text.substr(1)));
         else
             command(step);
@@ -283,14 +285,8 @@ void Script::kill()
     server.start();
 }
 
-void Script::command(const Step& step)
-{
-    const bool staysOpen = step.text[0] == '+', confirms = step.text[staysOpen] == '?';
-    const std::string text = step.text.substr(staysOpen + confirms);
-    check(step, session().run(text, {.impliedCommit = !staysOpen, .confirms = confirms}));
-}
-
-void Script::check(const Step& step, const AdminReply& reply)
+// What is wrong with an answer; empty: nothing.
+static std::string faultOf(const Step& step, const AdminReply& reply)
 {
     std::string rc = step.text.find('?') < 2 ? "1" : "RC_OK"; // 1: it has asked
     std::size_t message = 0, row = 0;
@@ -313,14 +309,26 @@ void Script::check(const Step& step, const AdminReply& reply)
         } else {
             isRight = isRight && message < messages.size() && fits(messages[message++], wordsOf(line));
         }
-        if (!isRight) {
-            ADD_FAILURE() << "expected \"" << line << "\", but " << shown(reply);
-            return;
-        }
+        if (!isRight) return "expected \"" + line + "\", but " + shown(reply);
     }
-    EXPECT_TRUE(admConditionMatches(rc, reply.rc)) << "expected = " << rc << ", but " << shown(reply);
-    EXPECT_EQ(message, messages.size()) << "more messages than expected; " << shown(reply);
-    EXPECT_TRUE(restOfRows || row == reply.rows.size()) << "more rows than expected; " << shown(reply);
+    if (!admConditionMatches(rc, reply.rc)) return "expected = " + rc + ", but " + shown(reply);
+    if (message != messages.size()) return "more messages than expected; " + shown(reply);
+    if (!restOfRows && row != reply.rows.size()) return "more rows than expected; " + shown(reply);
+    return {};
+}
+
+void Script::command(const Step& step)
+{
+    const bool staysOpen = step.text[0] == '+', confirms = step.text[staysOpen] == '?';
+    const std::string text = step.text.substr(staysOpen + confirms);
+    EXPECT_EQ(faultOf(step, session().run(text, {.impliedCommit = !staysOpen, .confirms = confirms})), "");
+}
+
+void Script::repeat(const Step& step)
+{
+    std::string fault;
+    const std::string text = step.text.substr(step.text.find(' ') + 1);
+    EXPECT_TRUE(untilTrue([&] { return (fault = faultOf(step, session().run(text))).empty(); })) << fault;
 }
 
 void runScript(const std::string& file) { Script(file).run(); }

@@ -23,6 +23,7 @@
 //     @refused ANN secret     a client, or with "@refused-admin" an administrator, must not get in
 //     @days 40                the clock goes 40 days ahead, or with a minus sign back
 //     @filespace ANN /home    gives the node a filespace of 4 MB, a quarter of it used; "@unicode-filespace ANN /home"
+//     @until query process    gives the command again and again until it answers as expected
 //     @restart                halts the server and starts it again
 //     @kill                   starts it again as after a sudden end: what it has not written by now is lost
 #pragma once
