@@ -123,8 +123,9 @@ TEST_F(Server, AFolderHasOneServer)
 {
     install();
     const Outcome outcome =
-        shell("( sleep 1; echo halt ) | " + program("") + " > " + folder + "first & until grep -q 8010 " + folder +
-              "first; do sleep 0.05; done; " + program("SERVICE") + "; code=$?; wait; exit $code");
+        shell("( until [ -e " + folder + "seen ]; do sleep 0.05; done; echo halt ) | " + program("") + " > " + folder +
+              "first & until grep -q 8010 " + folder + "first; do sleep 0.05; done; " + program("SERVICE") +
+              "; code=$?; touch " + folder + "seen; wait; exit $code");
     EXPECT_EQ(outcome.exitCode, 1);
     EXPECT_TRUE(contains(outcome.output, "KVQ8024E")) << outcome.output;
 }

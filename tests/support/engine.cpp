@@ -1,5 +1,6 @@
 #include "support/engine.h"
 
+#include <gtest/gtest.h>
 #include <unistd.h>
 
 #include "kernel/options.h"
