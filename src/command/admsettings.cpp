@@ -5,6 +5,7 @@
 #include <array>
 
 #include "command/adm_private.h"
+#include "command/admadmin.h"
 #include "command/admdirectory.h"
 #include "command/admlock.h"
 #include "output/outmsg.h"
@@ -240,6 +241,22 @@ int admInit()
     if (!answer) answer = admInTxn(HERE, readEverything);
     if (answer) outDiagf(HERE, "Nodes, administrators and settings cannot be read, result %d.", answer);
     return answer;
+}
+
+void admInitAgent()
+{
+    const auto console = std::make_shared<AdminEntry>();
+    console->name = serverConsole;
+    console->isSystem = true;
+    adminDirectory.show(console->name, console);
+    const WriteLatched latched(latch);
+    defaultServerKey = newServerKey();
+}
+
+void admTakeSettings(const ServerSettings& settings)
+{
+    const WriteLatched latched(latch);
+    current = settings;
 }
 
 void admHaltSettings()

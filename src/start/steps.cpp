@@ -15,6 +15,9 @@
 #include "kernel/options.h"
 #include "kernel/process.h"
 #include "kernel/product.h"
+#include "lanfree/agentstart.h"
+#include "lanfree/dbsession.h"
+#include "lanfree/smremote.h"
 #include "messages/command.h"
 #include "messages/kernel.h"
 #include "messages/start.h"
@@ -23,6 +26,7 @@
 #include "output/output.h"
 #include "output/trace.h"
 #include "policy/pmdomain.h"
+#include "server/smstacache.h"
 #include "session/comminit.h"
 #include "session/localconsole.h"
 #include "session/session.h"
@@ -63,6 +67,22 @@ static int showBanner(const StartRequest& request)
     for (const Message<> line : {BANNER_LINE_1, BANNER_LINE_2, BANNER_LINE_3, BANNER_LINE_4}) outMsgf(line);
     return 0;
 }
+
+static int startIdentity(const StartRequest&) { return smStartIdentity(); }
+
+static int startRemoteTables(const StartRequest&)
+{
+    const int rc = smStartRemoteTables();
+    return rc ? rc : smStartTbSessPool();
+}
+
+static void haltRemoteTables()
+{
+    smHaltTbSessPool();
+    smEndRemoteTables();
+}
+
+static int connectToServer(const StartRequest&) { return smConnectToServer(); }
 
 static int startAdministration(const StartRequest&)
 {
@@ -117,17 +137,21 @@ static constexpr StartStep allSteps[] = {
     {"recovery log", inServer, startLog, haltLog},
     {"transactions", inServer, startTransactions, haltTransactions},
     {"database", inServer, startDatabase, haltDatabase},
+    {"identity", inAgent, startIdentity, admHaltSettings},
     {"administration", inServer, startAdministration, admHaltSettings},
     {"space triggers", inServer, startSpaceTriggers, nullptr},
     {"activity log", inServer, startActivityLog, admHaltActivityLog},
     {"policy", inServer, startPolicy, pmHalt},
     {"inventory", inServer, startInventory, imHalt},
     {"SQL", inServer, startSql, admSqlHalt},
-    {"session manager", inServer, startSessionManager, smHalt},
-    {"session monitor", inServer, startMonitor, smMonitorStop},
+    {"storage agents", inServer, nullptr, smAbortAllStaTxns},
+    {"server's tables", inAgent, startRemoteTables, haltRemoteTables},
+    {"session manager", inBoth, startSessionManager, smHalt},
+    {"session monitor", inBoth, startMonitor, smMonitorStop},
     {"processes", inBoth, nullptr, procHalt},
     {"console", inBoth, startConsole, smEndLocalConsole},
-    {"communication", inServer, startCommunication, psCommHalt},
+    {"communication", inBoth, startCommunication, psCommHalt},
+    {"server", inAgent, connectToServer, nullptr},
     {"sessions", inBoth, openSessions, closeSessions},
     {"cluster", inServer, startCluster, nullptr},
     {"held transactions", inServer, nullptr, dbResumeTxns}, // whatever halts now may need the database
