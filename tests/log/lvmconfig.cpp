@@ -464,6 +464,9 @@ TEST_F(LvmConfig, RefusedChangesLeaveEverythingAsItWas)
         File file;
         ASSERT_EQ(file.open(make("foreign", 13), fileWrite), 0);
         ASSERT_EQ(file.writeAt(lvmPageSize, {page.get(), lvmPageSize}), 0);
+        File letter; // somebody's data, named by mistake
+        ASSERT_EQ(letter.open(make("letter", 13), fileWrite), 0);
+        ASSERT_EQ(letter.writeAt(100, std::as_bytes(std::span("Dear Ann"))), 0);
     }
     const auto addVol = [&](const std::string& name) { return lvmAddVol(lvDb, folder / name); };
     const auto copy = [&](const std::string& name, const std::string& copied, bool mayBeLarger = false) {
@@ -478,6 +481,8 @@ TEST_F(LvmConfig, RefusedChangesLeaveEverythingAsItWas)
         {"add: no file", lvmNotAvailable, addVol("none")},
         {"add: small", lvmTooSmall, addVol("small")},
         {"add: foreign", lvmNotAvailable, addVol("foreign")},
+        {"add: other data", lvmNotAvailable, addVol("letter")},
+        {"copy: other data", lvmNotAvailable, copy("letter", "a")},
         {"copy: defined", lvmAlreadyDefined, copy("a", "b")},
         {"copy: of nothing", lvmNotFound, copy("mid", "none")},
         {"copy: of a log volume", lvmNotFound, copy("mid", "log")},
