@@ -686,9 +686,10 @@ SqlTreePtr Parser::literal()
         tree->value.setBoolean(first.text == "TRUE");
         return tree;
     }
-    tree->token = next++; // the text after DATE, TIME or TIMESTAMP
+    const std::string_view text = run.tokens[next].text; // after DATE, TIME or TIMESTAMP
+    tree->token = next++;
     const SqlType type = first.text == "DATE" ? sqlDateType : first.text == "TIME" ? sqlTimeType : sqlTimestamp;
-    return parsed(std::move(tree), type, run.tokens[tree->token].text);
+    return parsed(std::move(tree), type, text);
 }
 
 SqlTreePtr Parser::interval()
@@ -698,9 +699,10 @@ SqlTreePtr Parser::interval()
     const bool negated = isAt(SqlTokenKind::minus);
     next += negated || isAt(SqlTokenKind::plus);
     SqlTreePtr tree = make(SqlTreeKind::literal, next);
+    const std::string_view text = token().text;
     SqlType type;
     if (!expect(SqlTokenKind::string) || !intervalQualifier(type)) return nullptr;
-    tree = parsed(std::move(tree), type, run.tokens[tree->token].text);
+    tree = parsed(std::move(tree), type, text);
     if (!tree || !negated || sqlNegate(tree->value, type) == SqlResult::ok) return tree;
     run.fail(sqlMathOverflow, sign);
     return nullptr;

@@ -91,7 +91,10 @@ TEST_F(LiveServer, WhoKeepsTheServerWaitingIsSentAway)
         const std::vector<Session> all = smSessions();
         return std::count_if(all.begin(), all.end(), [state](const Session& sess) { return sess->state == state; });
     };
-    EXPECT_TRUE(untilTrue([&] { return countOf(SessState::sendWait) == 1 && countOf(SessState::recvWait) == 2; }));
+    EXPECT_TRUE(untilTrue([&] {
+        return countOf(SessState::idleWait) == 1 && countOf(SessState::sendWait) == 1 &&
+               countOf(SessState::recvWait) == 2;
+    }));
 
     const std::uint64_t later = clockMonotonicNs() + (options.commTimeoutSeconds + 1) * std::uint64_t{1'000'000'000};
     smMonitorPass(later);
