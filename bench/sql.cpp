@@ -104,7 +104,9 @@ int main(int count, char** words) // a word: only the statements with this title
          "AND F.PAGES = 77)"},
     };
     std::setbuf(stdout, nullptr);
-    for (const auto& [title, statement] : cases) {
+    for (const auto& entry : cases) {
+        const char* const title = entry.title;
+        const char* const statement = entry.statement;
         if (count > 1 && !std::strstr(title, words[1])) continue;
         std::size_t ownRows = 0, peerRows = 0;
         const double own = medianSeconds(3, [&] { ownRows = runOwn(*db, statement); });
