@@ -1,9 +1,8 @@
 // QUERY ACTLOG finds its entries by their time, so its cost is that of the time asked for. Rows go out as they are
 // read; nobody who writes waits for that.
-#include "admin/actlogquery.h"
-
 #include "admin/admchange.h"
 #include "admin/admquery.h"
+#include "command/admtables.h"
 #include "kernel/pattern.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
@@ -182,66 +181,3 @@ static AdmRc queryActlog(admCmdDesc& cmd)
 
 static constexpr AdmCommandRow rows[] = {{"QUERY ACTLOG", queryActlog}};
 static const bool areRegistered = (admRegisterCommands(rows), true);
-
-// ---- SQL tables ----------------------------------------------------------------------------------------------------
-
-static std::optional<std::string> orNull(const std::string& text)
-{
-    return text.empty() ? std::nullopt : std::optional(text);
-}
-
-static std::optional<int> severityOf(const std::string& text)
-{
-    static constexpr std::string_view letters = "IWESD";
-    constexpr std::size_t place = 7;
-    if (text.size() <= place || !(text.starts_with("KVQ") || text.starts_with("KVJ"))) return std::nullopt;
-    const std::size_t severity = letters.find(text[place]);
-    return severity == std::string_view::npos ? std::nullopt : std::optional(static_cast<int>(severity));
-}
-
-int admACTLOG(tmTxnDesc* txn, Date from, const std::function<bool(const ActlogRow&)>& take)
-{
-    int rc;
-    const tbColValue begin(from);
-    for (const LogEntry& entry : activityLog.scanBetween(txn, rc, {{&begin, 1}}))
-        if (!take({entry.date, entry.number, severityOf(entry.text), entry.text,
-                   entry.origin == LogOrigin::client ? "CLIENT" : "SERVER", orNull(entry.node), orNull(entry.owner),
-                   orNull(entry.schedule), orNull(entry.domain), entry.peerSession, orNull(entry.server), entry.session,
-                   entry.process}))
-            break;
-    return rc;
-}
-
-static SummaryRow rowOf(const ActivitySummary& summary)
-{
-    SummaryRow row{summary.start, summary.end, summary.activity, summary.number};
-    row.entity = orNull(summary.entity);
-    row.commMeth = orNull(summary.method);
-    row.address = orNull(summary.address);
-    row.scheduleName = orNull(summary.schedule);
-    row.examined = summary.examined;
-    row.affected = summary.affected;
-    row.failed = summary.failed;
-    row.bytes = summary.bytes;
-    row.idle = summary.idleSeconds;
-    row.mediaWait = summary.mediaWaitSeconds;
-    row.processes = summary.processes;
-    if (summary.hasFailed) row.successful = *summary.hasFailed == 0;
-    row.volumeName = orNull(summary.volume);
-    row.driveName = orNull(summary.drive);
-    row.libraryName = orNull(summary.library);
-    row.lastUse = orNull(summary.lastUse);
-    const bool countsVolumes = summary.activity == "OFFSITE RECLAMATION" || summary.activity == "RECLAMATION" ||
-                               summary.activity == "MOVE DATA";
-    (countsVolumes ? row.offsiteVolumes : row.commWait) = summary.commWaitSeconds;
-    return row;
-}
-
-int admSUMMARY(tmTxnDesc* txn, Date from, const std::function<bool(const SummaryRow&)>& take)
-{
-    int rc;
-    const tbColValue begin(from);
-    for (const ActivitySummary& summary : activitySummaries.scanBetween(txn, rc, {{&begin, 1}}))
-        if (!take(rowOf(summary))) break;
-    return rc;
-}

@@ -53,6 +53,7 @@ private:
 // ---- Values that several tables show -------------------------------------------------------------------------------
 
 Cell admYesNo(bool value);
+Message<> admSessionsAllowed();              // which kinds of sessions the server takes
 Cell admTextOrNone(const std::string& text); // an empty one: an empty cell
 Cell admNameList(const std::vector<std::string>& names);
 Cell admDaysSince(const std::optional<Date>& date);         // for people: "<1" for today

@@ -19,7 +19,7 @@
 
 // ---- ENABLE SESSIONS, DISABLE SESSIONS -----------------------------------------------------------------------------
 
-static Message<> enabledSessions()
+Message<> admSessionsAllowed()
 {
     static constexpr Message<> texts[] = {
         // by the sum of SessionKinds
@@ -44,7 +44,7 @@ static AdmRc changeSessions(admCmdDesc& cmd, bool enable)
         const unsigned now = admGetSessionsEnabled();
         admSetSessionsEnabled(enable ? now | kinds : now & ~kinds);
     }
-    outTextf(cmd.out, ADM_SESSIONS_STATE, enabledSessions());
+    outTextf(cmd.out, ADM_SESSIONS_STATE, admSessionsAllowed());
     return RC_OK;
 }
 
@@ -77,7 +77,7 @@ static constexpr AdmColumn<ServerSettings> statusColumns[] = {
     {{HD_MINPWLENGTH, 20}, inAll, [](S s) -> Cell { return int{s.minPasswordLength}; }},
     {{HD_WEBAUTHTIMEOUT, 20}, inAll, [](S s) -> Cell { return int{s.webAuthTimeoutMinutes}; }},
     {{HD_REGISTRATION, 20}, inAll, [](S s) -> Cell { return s.openRegistration ? "Open" : "Closed"; }},
-    {{HD_AVAILABILITY, 20}, inAll, [](S) -> Cell { return enabledSessions(); }},
+    {{HD_AVAILABILITY, 20}, inAll, [](S) -> Cell { return admSessionsAllowed(); }},
     {{HD_ACCOUNTING, 20}, inAll, [](S s) { return onOff(s.accounting); }},
     {{HD_ACTLOGRETENTION, 20}, inAll, logRetention},
     {{HD_SUMMARYRETENTION, 20}, inAll, [](S s) -> Cell { return int{s.summaryRetentionDays}; }},

@@ -24,18 +24,6 @@ struct FsView {
 
 static constexpr double megabyte = 1 << 20;
 
-static double percentUsed(const Filespace& fs)
-{
-    return fs.capacity ? 100.0 * static_cast<double>(fs.occupancy) / static_cast<double>(fs.capacity) : 0;
-}
-
-static Cell hexName(const Filespace& fs)
-{
-    std::string digits;
-    if (!hasUnicodeTag(fs.name) || psConvertStr(fs.name, TextForm::unicode, TextForm::hexadecimal, digits)) return {};
-    return digits;
-}
-
 static Cell dateOrNone(const std::optional<Date>& date) { return date ? Cell(*date) : Cell(); }
 
 using View = const FsView&;
@@ -49,11 +37,11 @@ static constexpr AdmColumn<FsView> columns[] = {
     {{HD_CAPACITY, 10, alignRight},
      inAll,
      [](View v) { return Cell(static_cast<double>(v.fs.capacity) / megabyte, 1); }},
-    {{HD_PCTUTIL_ABBREV, 5, alignRight}, inAll, [](View v) { return Cell(percentUsed(v.fs), 1); }},
+    {{HD_PCTUTIL_ABBREV, 5, alignRight}, inAll, [](View v) { return Cell(admFsPercentUsed(v.fs), 1); }},
     {{HD_BACKUP_START, 10}, inLong, [](View v) { return dateOrNone(v.fs.backupStart); }},
     {{HD_BACKUP_END, 10}, inLong, [](View v) { return dateOrNone(v.fs.backupEnd); }},
     {{HD_DELETE_OCCURRED, 10}, inLong, [](View v) { return dateOrNone(v.fs.deletionDate); }},
-    {{HD_FILESPACE_HEXNAME, 30}, inLong, [](View v) { return hexName(v.fs); }},
+    {{HD_FILESPACE_HEXNAME, 30}, inLong, [](View v) { return admTextOrNone(admFsHexName(v.fs)); }},
 };
 
 static AdmRc queryFilespace(admCmdDesc& cmd)

@@ -23,6 +23,19 @@ AdmValue aFsCodeType(AdmFsNames& names)
                                               {"BOTH", 4, FsCodeType::both}});
 }
 
+std::string admFsHexName(const Filespace& fs)
+{
+    std::string digits;
+    const bool hasDigits =
+        hasUnicodeTag(fs.name) && !psConvertStr(fs.name, TextForm::unicode, TextForm::hexadecimal, digits);
+    return hasDigits ? digits : "";
+}
+
+double admFsPercentUsed(const Filespace& fs)
+{
+    return fs.capacity ? 100.0 * static_cast<double>(fs.occupancy) / static_cast<double>(fs.capacity) : 0;
+}
+
 AdmRc admStoredFsName(const admCmdDesc& cmd, const char* keyword, bool isUnicode, std::string& name)
 {
     if (isUnicode)

@@ -29,6 +29,10 @@ AdmValue aFsNameType(AdmFsNames& names);
 AdmValue aFsCodeType(AdmFsNames& names);
 [[nodiscard]] AdmRc admReadFsNames(const admCmdDesc& cmd, AdmFsNames& names);
 
+// Of a filespace with a name in Unicode: its bytes; of others nothing.
+std::string admFsHexName(const Filespace& fs);
+double admFsPercentUsed(const Filespace& fs);
+
 // A name as it is stored. Says so when it has no form in Unicode; the keyword is where that was asked for.
 [[nodiscard]] AdmRc admStoredFsName(const admCmdDesc& cmd, const char* keyword, bool isUnicode, std::string& name);
 

@@ -24,6 +24,9 @@ struct ServerGroupMember {
 };
 extern const Table<ServerGroupMember> serverGroupMembers;
 
+std::string admNodeNameAt(const ServerEntry& server); // under which this server keeps its data there; may be empty
+inline constexpr int admValidatesAll = 2;             // fixed: stored
+
 enum class ServerNameKind { unknown, server, group };
 [[nodiscard]] int admKindOfServerName(tmTxnDesc* txn, const std::string& name, ServerNameKind& kind); // TbRc
 

@@ -10,7 +10,7 @@
 
 // ---- Values --------------------------------------------------------------------------------------------------------
 
-static std::string nodeNameOf(const ServerEntry& server) // under which this server keeps its data there
+std::string admNodeNameAt(const ServerEntry& server)
 {
     const bool isOwn = server.info.nodeName.empty() && !server.info.nodePassword.empty();
     return isOwn ? admGetServerName() : server.info.nodeName;
@@ -96,8 +96,6 @@ static constexpr AdmColumn<ServerEntry> shortColumns[] = {
     {{HD_ALLOW_REPLACE, 11}, inAll, [](Server s) { return admYesNo(s.info.mayBeReplaced == 1); }},
 };
 
-static constexpr int validatesAll = 2; // fixed: stored
-
 static constexpr AdmColumn<ServerEntry> longColumns[] = {
     {{HD_SERVER_NAME, 30, alignLeft, 100}, inLong, [](Server s) -> Cell { return s.name; }},
     {{HD_COMM_METHOD, 10, alignLeft, 732}, inLong, [](Server s) -> Cell { return s.method; }},
@@ -105,7 +103,7 @@ static constexpr AdmColumn<ServerEntry> longColumns[] = {
     {{HD_LL_ADDRESS, 15, alignLeft, 99}, inLong, [](Server s) -> Cell { return s.lowAddress; }},
     {{HD_DESCR, 30, alignLeft, 506}, inLong, [](Server s) { return admTextOrNone(s.description); }},
     {{HD_ALLOW_REPLACE, 9, alignLeft, 1219}, inLong, [](Server s) { return admYesNo(s.info.mayBeReplaced == 1); }},
-    {{HD_NODE_NAME, 30, alignLeft, 700}, inLong, [](Server s) { return admTextOrNone(nodeNameOf(s)); }},
+    {{HD_NODE_NAME, 30, alignLeft, 700}, inLong, [](Server s) { return admTextOrNone(admNodeNameAt(s)); }},
     {{HD_LASTACC_DATE, 10, alignCentre, 702},
      inLong,
      [](Server s) -> Cell { return s.info.lastAccess.value_or(noDate); }},
@@ -144,10 +142,10 @@ static constexpr AdmColumn<ServerEntry> longColumns[] = {
     {{HD_VV_INVPW_COUNT, 4, alignRight, 1218}, inLong, [](Server s) -> Cell { return unsigned{s.info.badPasswords}; }},
     {{HD_VALIDATE_PROTOCOL, 8, alignCentre, 985},
      inLong,
-     [](Server s) -> Cell { return s.validateProtocol == validatesAll ? RESP_ALL : RESP_NO; }},
+     [](Server s) -> Cell { return s.validateProtocol == admValidatesAll ? RESP_ALL : RESP_NO; }},
     {{HD_VALIDATE_PROTOCOL_GUI, 8, alignCentre, 986},
      inGui,
-     [](Server s) -> Cell { return s.validateProtocol == validatesAll ? validatesAll : 0; }},
+     [](Server s) -> Cell { return s.validateProtocol == admValidatesAll ? admValidatesAll : 0; }},
     {{HD_VERSION, 4, alignRight, 1288}, inLong, [](Server s) { return numberOrNone(s.version); }},
     {{HD_RELEASE, 4, alignRight, 1289}, inLong, [](Server s) { return numberOrNone(s.release); }},
     {{HD_LEVEL, 4, alignRight, 1290}, inLong, [](Server s) { return levelOf(s); }},

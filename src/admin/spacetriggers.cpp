@@ -6,6 +6,8 @@
 
 #include "admin/admchange.h"
 #include "admin/admquery.h"
+#include "admin/sqlcatalog.h"
+#include "admin/sqltables.h"
 #include "command/admlock.h"
 #include "db/spc.h"
 #include "db/table.h"
@@ -215,3 +217,29 @@ static constexpr AdmCommandRow rows[] = {
     {"QUERY SPACETRIGGER", queryTrigger},
 };
 static const bool areRegistered = (admRegisterCommands(rows), true);
+
+// ---- SQL tables ----------------------------------------------------------------------------------------------------
+
+template <std::size_t kind> static bool isOfKind(const TriggerRow& trigger) { return trigger.name == kinds[kind].name; }
+
+static SqlRecords<TriggerRow> records(const char* table, const char* maximum, bool (*isWanted)(const TriggerRow&))
+{
+    return {table,
+            triggers,
+            {{"FULLPCT", &TriggerRow::fullPct},
+             {"EXPANSIONPCT", &TriggerRow::expansionPct},
+             {"EXPANSION_PREFIX", &TriggerRow::prefix},
+             {maximum, &TriggerRow::maxMegabytes},
+             {"MIRROR PREFIX 1", &TriggerRow::copyPrefix},
+             {"MIRROR PREFIX 2", &TriggerRow::secondCopyPrefix},
+             {"CHG_TIME", &TriggerRow::changed},
+             {"CHG_ADMIN", &TriggerRow::changedBy}},
+            isWanted};
+}
+
+int sqlDeclareSpaceTriggers(SqlDb& db)
+{
+    static const SqlRecords<TriggerRow> database = records("DBSPACETRIGGER", "MAXIMUM_DB_SIZE", isOfKind<0>);
+    static const SqlRecords<TriggerRow> log = records("LOGSPACETRIGGER", "MAXIMUM_LOG_SIZE", isOfKind<1>);
+    return sqlDeclareAll(db, database, log);
+}

@@ -1,9 +1,13 @@
 // Fills the catalogue of SELECT at the start, once the components that own the tables stand.
 #include "admin/sqlcatalog.h"
 
+#include <cmath>
+#include <limits>
+
 #include "admin/sqltables.h"
 #include "command/admsettings.h"
 #include "kernel/strings.h"
+#include "messages/output.h"
 #include "output/outmsg.h"
 #include "sql/sqldate.h"
 
@@ -48,14 +52,64 @@ void sqlGive(SqlValue& value, const Date& date)
 
 void sqlGive(SqlValue& value, Message<> word) { value.setText(outGetMsgText(word)); }
 
-std::vector<tbColValue> sqlTableKey(const SqlFrom& from)
+SqlExact sqlRounded(double number, int scale) { return {std::llround(number * std::pow(10, scale)), scale}; }
+
+std::string sqlNameList(const std::vector<std::string>& names, std::size_t room)
 {
-    std::vector<tbColValue> key;
-    for (const SqlValue& value : from.key) {
-        if (value.content() != SqlContent::text) break;
-        key.emplace_back(value.text());
+    static constexpr std::string_view more = "**more**";
+    std::string text;
+    std::size_t whole = 0; // so much of it leaves room for that
+    for (const std::string& name : names) {
+        text += (text.empty() ? "" : ",") + name;
+        if (text.size() > room) return text.substr(0, whole).append(more);
+        if (text.size() + more.size() <= room) whole = text.size();
     }
-    return key;
+    return text;
+}
+
+template <typename Shown, typename Stored> static tbColValue numberAs(SqlDecimal number)
+{
+    const bool fits = number >= std::numeric_limits<Shown>::min() && number <= std::numeric_limits<Shown>::max();
+    return fits ? tbColValue(static_cast<Stored>(number)) : tbColValue();
+}
+
+static tbColValue numberAs(SqlDecimal number, tbColType type)
+{
+    switch (type) {
+    case tbColType::u8:
+        return numberAs<std::uint8_t, std::uint8_t>(number);
+    case tbColType::u16:
+        return numberAs<std::int16_t, std::uint16_t>(number);
+    case tbColType::u32:
+        return numberAs<std::int32_t, std::uint32_t>(number);
+    case tbColType::u64:
+        return numberAs<std::uint64_t, std::uint64_t>(number);
+    default:
+        return {};
+    }
+}
+
+SqlTableKey::SqlTableKey(const SqlFrom& from, std::span<const tbColType> types)
+{
+    dates.reserve(from.key.size());
+    for (const SqlValue& value : from.key) {
+        tbColValue column;
+        if (value.content() == SqlContent::text)
+            column = value.text();
+        else if (value.content() == SqlContent::timestamp)
+            column = dates.emplace_back(sqlDateOfMoment(value.timestamp()));
+        else if (value.content() == SqlContent::exact && low.size() < types.size())
+            column = numberAs(value.number(), types[low.size()]);
+        if (column.isNull()) break;
+        low.push_back(column);
+    }
+    isExclusive = !from.isInclusive && low.size() == from.key.size();
+}
+
+int sqlTableFault(int rc, const char* table)
+{
+    outMsgf(DIAG_TB_FETCH, HERE, rc, table);
+    return sqlTableFailed;
 }
 
 // ---- Declaring -----------------------------------------------------------------------------------------------------
@@ -111,9 +165,15 @@ int admSqlInit()
     for (const EnumRow& row : enumRows) enums.push_back({row.name, split(row.values, '|'), row.remark});
     catalog = SqlDb::create("KORB", sqlMomentOfDate(admGetSettings().installDate), std::move(enums));
     if (!catalog) return -1;
-    for (int (*const declare)(SqlDb&) : {sqlDeclarePolicy})
+    for (int (*const declare)(SqlDb&) : {sqlDeclareActivityLog, sqlDeclareAdmins, sqlDeclareNodes, sqlDeclareOptionSets,
+                                         sqlDeclareScripts, sqlDeclareServers, sqlDeclareSystem, sqlDeclareDatabase,
+                                         sqlDeclareSpaceTriggers, sqlDeclareFilespaces, sqlDeclarePolicy})
         if (declare(*catalog) != sqlOk) return -1;
     return 0;
 }
 
-void admSqlHalt() { catalog.reset(); }
+void admSqlHalt()
+{
+    catalog.reset();
+    sqlForgetMappedTables();
+}

@@ -2,18 +2,23 @@
 // from, and what of a row stands in each column:
 //
 //     static const SqlRecords<PolicySet> sets{"POLICYSETS", policySets,
-//         {{"DOMAIN_NAME", &PolicySet::domain}, {"SET_NAME", &PolicySet::name}, {"CHG_TIME", &PolicySet::changed}, ...}};
+//         {{"DOMAIN_NAME", &PolicySet::domain}, {"SET_NAME", &PolicySet::name}, {"CHG_TIME", &PolicySet::changed},
+//         ...}};
 //     return sets.declare(db);
 //
-// An empty text and a date that is none are null in a column that can be null; a bool is a value of YESNO_TYPE.
+// An empty text and a date that is none are null in a column that can be null; a bool is a value of YESNO_TYPE. Only
+// columns that somebody asks for are made. No column shows a password, enciphered or not.
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <optional>
 
 #include "db/table.h"
 #include "output/message.h"
 #include "sql/sqldb.h"
+
+template <typename Entry> class Directory;
 
 int admSqlInit(); // 0, or -1 after a diagnostic
 void admSqlHalt();
@@ -25,6 +30,7 @@ struct SqlExact { // 12.5 is {125, 1}
     std::int64_t number;
     int scale;
 };
+SqlExact sqlRounded(double number, int scale);
 struct SqlOrdinal { // of the column's enumerated type
     int ordinal;
 };
@@ -37,6 +43,7 @@ inline void sqlGive(SqlValue& value, const char* text) { sqlGive(value, std::str
 inline void sqlGive(SqlValue& value, SqlExact number) { value.setDecimal(number.number, number.scale); }
 inline void sqlGive(SqlValue& value, SqlOrdinal chosen) { value.setEnum(chosen.ordinal); }
 inline void sqlGive(SqlValue& value, double number) { value.setReal(number); }
+inline void sqlGive(SqlValue& value, std::nullptr_t) { value.setNull(); }
 template <typename T, std::enable_if_t<std::is_integral_v<T>, int> = 0> void sqlGive(SqlValue& value, T number)
 {
     if constexpr (std::is_same_v<T, bool>)
@@ -52,99 +59,187 @@ template <typename T> void sqlGive(SqlValue& value, const std::optional<T>& fiel
         value.setNull();
 }
 
-// ---- Rows ----------------------------------------------------------------------------------------------------------
+// Divided by commas. What a column of so many characters has no room for is left out, and "**more**" says so.
+std::string sqlNameList(const std::vector<std::string>& names, std::size_t room);
 
-// Delivers one row after the other: sqlOk, sqlEnd, or a code below 0.
-template <typename Row> using SqlReader = std::function<int(const Row*&)>;
+// A column whose component does not exist yet.
+inline constexpr auto sqlNothingYet = [](const auto&) { return nullptr; };
+
+// Some columns stand in other tables. Their fields get this, too: a transaction for this row alone, so that a long
+// SELECT holds nothing, and where they say that the reading failed.
+struct SqlMore {
+    tmTxnDesc* txn;
+    bool hasFailed = false;
+};
+
+// ---- Rows ----------------------------------------------------------------------------------------------------------
 
 struct SqlFrom { // where a scan begins: at these values of the first key columns, or behind them
     std::span<const SqlValue> key;
     bool isInclusive = true;
 };
 
-std::vector<tbColValue> sqlTableKey(const SqlFrom& from); // refers to the values
-
-// The rows of a table of the database.
-template <typename Row> SqlReader<Row> sqlReadTable(const Table<Row>& table, tmTxnDesc* txn, const SqlFrom& from)
+// Delivers rows in the order of the table's key. Both give sqlOk or a code below 0; no row is left: sqlEnd.
+template <typename Row> class SqlReader
 {
-    struct Scan {
-        int rc = tbOk;
-        std::optional<TableScan<Row>> rows;
-        std::optional<typename TableScan<Row>::Iterator> at;
-    };
-    auto scan = std::make_shared<Scan>();
-    const std::vector<tbColValue> low = sqlTableKey(from);
-    scan->rows.emplace(table.scanBetween(txn, scan->rc, {low, {}, !from.isInclusive}));
-    return [scan](const Row*& row) {
-        if (scan->at)
-            ++*scan->at;
+public:
+    virtual ~SqlReader() = default;
+    virtual int reset(const SqlFrom& from) = 0; // goes before the first row
+    virtual int next(const Row*& row) = 0;      // which stays until the next call
+};
+
+class SqlTableKey // the part of a key that a table of the database finds
+{
+public:
+    // Refers to its texts. Numbers are sought only where the types of the table's columns are given.
+    explicit SqlTableKey(const SqlFrom& from, std::span<const tbColType> types = {});
+    operator tbBounds() const { return {low, {}, isExclusive}; }
+
+private:
+    std::vector<Date> dates;
+    std::vector<tbColValue> low;
+    bool isExclusive;
+};
+int sqlTableFault(int rc, const char* table); // says so
+
+template <typename Row> class SqlTableReader final : public SqlReader<Row>
+{
+public:
+    SqlTableReader(tmTxnDesc* txn, const Table<Row>& table) : txn(txn), table(table) {}
+    int reset(const SqlFrom& from) override { return reset(tbBounds(SqlTableKey(from))); }
+    int reset(const tbBounds& bounds)
+    {
+        if (scan)
+            scan->restart(bounds);
         else
-            scan->at = scan->rows->begin();
-        if (!(*scan->at != scan->rows->end())) return scan->rc == tbOk ? int{sqlEnd} : int{sqlTableFailed};
-        row = &**scan->at;
-        return int{sqlOk};
-    };
-}
+            scan.emplace(table.scanBetween(txn, rc, bounds));
+        at.reset();
+        return rc == tbOk ? int{sqlOk} : sqlTableFault(rc, table.name);
+    }
+    int next(const Row*& row) override
+    {
+        if (!at)
+            at = scan->begin();
+        else if (*at != scan->end())
+            ++*at;
+        if (!(*at != scan->end())) return rc == tbOk ? int{sqlEnd} : sqlTableFault(rc, table.name);
+        row = &**at;
+        return sqlOk;
+    }
 
-// Rows that are made of those of a table, or left out.
-template <typename Row, typename Source>
-SqlReader<Row> sqlReadMade(const Table<Source>& table, tmTxnDesc* txn, const SqlFrom& from,
-                           std::function<std::optional<Row>(const Source&)> make)
-{
-    auto made = std::make_shared<std::optional<Row>>();
-    return [next = sqlReadTable(table, txn, from), make, made](const Row*& row) {
-        const Source* source;
-        do {
-            if (const int rc = next(source); rc != sqlOk) return rc;
-            *made = make(*source);
-        } while (!*made);
-        row = &**made;
-        return int{sqlOk};
-    };
-}
+private:
+    tmTxnDesc* const txn;
+    const Table<Row>& table;
+    int rc = tbOk;
+    std::optional<TableScan<Row>> scan;
+    std::optional<typename TableScan<Row>::Iterator> at;
+};
 
-// Rows that lie in memory, taken when the scan begins. They must come in the order of the key.
-template <typename Row> SqlReader<Row> sqlReadList(std::vector<Row> rows)
+// The entries of a directory in pieces, which grow: most questions are about one of them.
+template <typename Entry> class SqlDirectoryReader final : public SqlReader<Entry>
 {
-    return [list = std::make_shared<std::vector<Row>>(std::move(rows)), next = std::size_t{0}](const Row*& row) mutable {
-        if (next == list->size()) return int{sqlEnd};
-        row = &(*list)[next++];
-        return int{sqlOk};
-    };
-}
+public:
+    explicit SqlDirectoryReader(const Directory<Entry>& directory) : directory(directory) {}
+    int reset(const SqlFrom& from) override
+    {
+        begin = from.key.empty() ? "" : std::string(from.key[0].text());
+        if (!from.isInclusive) begin += '\0';
+        entries.clear();
+        place = 0;
+        return sqlOk;
+    }
+    int next(const Entry*& row) override
+    {
+        if (place == entries.size()) {
+            static constexpr std::size_t most = 100;
+            if (!entries.empty()) begin = entries.back()->name + '\0';
+            entries = directory.from(begin, std::min(2 * entries.size() + 1, most));
+            place = 0;
+            if (entries.empty()) return sqlEnd;
+        }
+        row = entries[place++].get();
+        return sqlOk;
+    }
+
+private:
+    const Directory<Entry>& directory;
+    std::string begin;
+    std::vector<std::shared_ptr<const Entry>> entries;
+    std::size_t place = 0;
+};
+
+template <typename Row> class SqlListReader final : public SqlReader<Row> // of few rows that lie in memory
+{
+public:
+    explicit SqlListReader(std::vector<Row> (*list)()) : list(list) {}
+    int reset(const SqlFrom&) override
+    {
+        rows = list();
+        place = 0;
+        return sqlOk;
+    }
+    int next(const Row*& row) override
+    {
+        if (place == rows.size()) return sqlEnd;
+        row = &rows[place++];
+        return sqlOk;
+    }
+
+private:
+    std::vector<Row> (*const list)();
+    std::vector<Row> rows;
+    std::size_t place = 0;
+};
 
 // ---- Declaring -----------------------------------------------------------------------------------------------------
 
 // The table as the list has it, without its rows. Empty name: it is not there.
 SqlTableDesc sqlListedTable(std::string_view name);
 bool sqlCheckFields(const SqlTableDesc& table, std::span<const char* const> fields); // one for each column
-int sqlDeclareListed(SqlDb& db, SqlTableDesc table);                                  // 0, or its code after a diagnostic
+int sqlDeclareListed(SqlDb& db, SqlTableDesc table); // 0, or its code after a diagnostic
 
 template <typename Row> class SqlRecords
 {
 public:
-    using Open = std::function<SqlReader<Row>(tmTxnDesc*, const SqlFrom&)>;
     struct Field {
         template <typename Get>
-        Field(const char* column, Get get)
-            : column(column), give([get](const Row& row, SqlValue& value) { sqlGive(value, std::invoke(get, row)); })
+        Field(const char* column, Get get) : column(column), readsMore(std::is_invocable_v<Get, const Row&, SqlMore&>)
         {
+            if constexpr (std::is_invocable_v<Get, const Row&, SqlMore&>)
+                give = [get](const Row& row, SqlMore* more, SqlValue& value) { sqlGive(value, get(row, *more)); };
+            else
+                give = [get](const Row& row, SqlMore*, SqlValue& value) { sqlGive(value, std::invoke(get, row)); };
         }
         const char* column;
-        std::function<void(const Row&, SqlValue&)> give;
+        bool readsMore;
+        std::function<void(const Row&, SqlMore*, SqlValue&)> give;
     };
+    using Fields = std::vector<Field>; // in the order of the table's columns
+    using Open = std::function<std::unique_ptr<SqlReader<Row>>(tmTxnDesc*)>;
 
-    // Fields stand in the order of the table's columns.
-    SqlRecords(const char* name, Open open, std::vector<Field> fields)
-        : name(name), open(std::move(open)), fields(std::move(fields))
-    {
-    }
-    SqlRecords(const char* name, const Table<Row>& table, std::vector<Field> fields)
+    SqlRecords(const char* name, const Table<Row>& table, Fields fields, bool (*isWanted)(const Row&) = nullptr)
         : SqlRecords(
-              name, [&table](tmTxnDesc* txn, const SqlFrom& from) { return sqlReadTable(table, txn, from); },
+              name, [&table](tmTxnDesc* txn) { return std::make_unique<SqlTableReader<Row>>(txn, table); },
               std::move(fields))
     {
-        seeks = true;
+        this->isWanted = isWanted;
+    }
+    SqlRecords(const char* name, const Directory<Row>& directory, Fields fields)
+        : SqlRecords(
+              name, [&directory](tmTxnDesc*) { return std::make_unique<SqlDirectoryReader<Row>>(directory); },
+              std::move(fields))
+    {
+    }
+    SqlRecords(const char* name, std::vector<Row> (*list)(), Fields fields)
+        : SqlRecords(
+              name, [list](tmTxnDesc*) { return std::make_unique<SqlListReader<Row>>(list); }, std::move(fields))
+    {
+        seeks = false;
+    }
+    // Made of other rows, by a reader that finds where it shall begin.
+    SqlRecords(const char* name, Open open, Fields fields)
+        : name(name), open(std::move(open)), fields(std::move(fields))
+    {
     }
 
     int declare(SqlDb& db) const // this must stay as long as the catalogue
@@ -165,27 +260,37 @@ private:
     {
     public:
         Cursor(const SqlRecords& records, std::vector<bool> nullable, tmTxnDesc* txn)
-            : records(records), nullable(std::move(nullable)), txn(txn)
+            : records(records), nullable(std::move(nullable)), reader(records.open(txn))
         {
         }
         int reset(std::span<const SqlValue> bounds, bool isInclusive) override
         {
-            next = records.open(txn, {bounds, isInclusive});
-            return next ? sqlOk : sqlTableFailed;
+            return reader->reset({bounds, isInclusive});
         }
         int fetch(std::span<SqlValue* const> values) override
         {
             const Row* row;
-            const int rc = next(row);
-            for (std::size_t i = 0; rc == sqlOk && i < values.size(); i++) {
-                if (!values[i]) continue;
-                records.fields[i].give(*row, *values[i]);
-                if (nullable[i] && isEmptyText(*values[i])) values[i]->setNull();
-            }
-            return rc;
+            do
+                if (const int rc = reader->next(row)) return rc;
+            while (records.isWanted && !records.isWanted(*row));
+            return give(*row, values);
         }
 
     private:
+        int give(const Row& row, std::span<SqlValue* const> values)
+        {
+            std::optional<tmTxn> txn;
+            SqlMore more{nullptr};
+            for (std::size_t i = 0; i < values.size(); i++) {
+                if (!values[i]) continue;
+                const Field& field = records.fields[i];
+                if (field.readsMore && !txn) more.txn = txn.emplace(HERE);
+                if (field.readsMore && !more.txn) return sqlNoMemory;
+                field.give(row, &more, *values[i]);
+                if (nullable[i] && isEmptyText(*values[i])) values[i]->setNull();
+            }
+            return more.hasFailed ? sqlTableFailed : sqlOk;
+        }
         static bool isEmptyText(const SqlValue& value)
         {
             return value.content() == SqlContent::text && value.text().empty();
@@ -193,14 +298,14 @@ private:
 
         const SqlRecords& records;
         const std::vector<bool> nullable;
-        tmTxnDesc* const txn;
-        SqlReader<Row> next;
+        const std::unique_ptr<SqlReader<Row>> reader;
     };
 
     const char* const name;
     const Open open;
-    const std::vector<Field> fields;
-    bool seeks = false;
+    const Fields fields;
+    bool (*isWanted)(const Row&) = nullptr; // null: all are
+    bool seeks = true;
 };
 
 template <typename... Records> int sqlDeclareAll(SqlDb& db, const Records&... records)

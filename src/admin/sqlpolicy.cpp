@@ -1,5 +1,4 @@
 // Policy as SQL tables: domains, sets, classes and the copy groups of both types.
-#include "policy/policypools.h"
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
 #include "messages/admin.h"
@@ -7,48 +6,25 @@
 #include "messages/policy.h"
 #include "policy/pmpools.h"
 #include "policy/pmtables.h"
+#include "policy/policypools.h"
 
-template <typename Row> static const char* noProfile(const Row&) { return ""; } // configuration profiles are to come
-
-static std::string poolNames(tmTxnDesc* txn, const PolicyDomain& domain)
+static std::string poolNames(const PolicyDomain& domain, SqlMore& more)
 {
     std::string names;
-    for (const std::int32_t id : pmDecodePools(domain.activePools)) names += pmPoolName(txn, id) + ' ';
+    for (const std::int32_t id : pmDecodePools(domain.activePools)) names += pmPoolName(more.txn, id) + ' ';
     if (!names.empty()) names.pop_back();
     return names;
 }
 
-namespace
+static Message<> isDefault(const ManagementClass& one, SqlMore& more)
 {
-struct DomainRow : PolicyDomain {
-    std::string pools{};
-};
-struct ClassRow : ManagementClass {
-    bool isDefault = false;
-};
-} // namespace
-
-static SqlReader<DomainRow> openDomains(tmTxnDesc* txn, const SqlFrom& from)
-{
-    return sqlReadMade<DomainRow, PolicyDomain>(policyDomains, txn, from, [txn](const PolicyDomain& domain) {
-        return DomainRow{domain, poolNames(txn, domain)};
-    });
+    PolicySet set{one.domain, one.set};
+    const int rc = policySets.fetch(more.txn, set);
+    more.hasFailed |= rc && rc != tbNotFound;
+    return !rc && set.defaultClass == one.name ? RESP_YES : RESP_NO;
 }
 
-static SqlReader<ClassRow> openClasses(tmTxnDesc* txn, const SqlFrom& from)
-{
-    return sqlReadMade<ClassRow, ManagementClass>(managementClasses, txn, from, [txn](const ManagementClass& one) {
-        PolicySet set{one.domain, one.set};
-        return ClassRow{one, policySets.fetch(txn, set) == tbOk && set.defaultClass == one.name};
-    });
-}
-
-template <CopyType type> static SqlReader<CopyGroup> openGroups(tmTxnDesc* txn, const SqlFrom& from)
-{
-    return sqlReadMade<CopyGroup, CopyGroup>(copyGroups, txn, from, [](const CopyGroup& group) {
-        return group.type == type ? std::optional(group) : std::nullopt;
-    });
-}
+template <CopyType type> static bool isOf(const CopyGroup& group) { return group.type == type; }
 
 // ---- Words, which stay as they are whatever the server's language --------------------------------------------------
 
@@ -94,20 +70,20 @@ static std::string archiveDays(const CopyGroup& group)
 
 int sqlDeclarePolicy(SqlDb& db)
 {
-    static const SqlRecords<DomainRow> domains{"DOMAINS",
-                                               openDomains,
-                                               {{"DOMAIN_NAME", &PolicyDomain::name},
-                                                {"SET_LAST_ACTIVATED", &PolicyDomain::activatedSet},
-                                                {"ACTIVATE_DATE", &PolicyDomain::activated},
-                                                {"DEFMGMTCLASS", &PolicyDomain::defaultClass},
-                                                {"NUM_NODES", &PolicyDomain::nodeCount},
-                                                {"BACKRETENTION", &PolicyDomain::backupGraceDays},
-                                                {"ARCHRETENTION", &PolicyDomain::archiveGraceDays},
-                                                {"DESCRIPTION", &PolicyDomain::description},
-                                                {"CHG_TIME", &PolicyDomain::changed},
-                                                {"CHG_ADMIN", &PolicyDomain::changedBy},
-                                                {"PROFILE", noProfile<DomainRow>},
-                                                {"ACTIVESTGPOOLS", &DomainRow::pools}}};
+    static const SqlRecords<PolicyDomain> domains{"DOMAINS",
+                                                  policyDomains,
+                                                  {{"DOMAIN_NAME", &PolicyDomain::name},
+                                                   {"SET_LAST_ACTIVATED", &PolicyDomain::activatedSet},
+                                                   {"ACTIVATE_DATE", &PolicyDomain::activated},
+                                                   {"DEFMGMTCLASS", &PolicyDomain::defaultClass},
+                                                   {"NUM_NODES", &PolicyDomain::nodeCount},
+                                                   {"BACKRETENTION", &PolicyDomain::backupGraceDays},
+                                                   {"ARCHRETENTION", &PolicyDomain::archiveGraceDays},
+                                                   {"DESCRIPTION", &PolicyDomain::description},
+                                                   {"CHG_TIME", &PolicyDomain::changed},
+                                                   {"CHG_ADMIN", &PolicyDomain::changedBy},
+                                                   {"PROFILE", sqlNothingYet},
+                                                   {"ACTIVESTGPOOLS", poolNames}}};
     static const SqlRecords<PolicySet> sets{"POLICYSETS",
                                             policySets,
                                             {{"DOMAIN_NAME", &PolicySet::domain},
@@ -116,23 +92,23 @@ int sqlDeclarePolicy(SqlDb& db)
                                              {"DESCRIPTION", &PolicySet::description},
                                              {"CHG_TIME", &PolicySet::changed},
                                              {"CHG_ADMIN", &PolicySet::changedBy},
-                                             {"PROFILE", noProfile<PolicySet>}}};
-    static const SqlRecords<ClassRow> classes{"MGMTCLASSES",
-                                              openClasses,
-                                              {{"DOMAIN_NAME", &ManagementClass::domain},
-                                               {"SET_NAME", &ManagementClass::set},
-                                               {"CLASS_NAME", &ManagementClass::name},
-                                               {"DEFAULTMC", [](const ClassRow& c) { return c.isDefault ? RESP_YES : RESP_NO; }},
-                                               {"DESCRIPTION", &ManagementClass::description},
-                                               {"SPACEMGTECHNIQUE", technique},
-                                               {"AUTOMIGNONUSE", &ManagementClass::migrateAfterDays},
-                                               {"MIGREQUIRESBKUP", needsBackup},
-                                               {"MIGDESTINATION", &ManagementClass::migrationPool},
-                                               {"CHG_TIME", &ManagementClass::changed},
-                                               {"CHG_ADMIN", &ManagementClass::changedBy},
-                                               {"PROFILE", noProfile<ClassRow>}}};
+                                             {"PROFILE", sqlNothingYet}}};
+    static const SqlRecords<ManagementClass> classes{"MGMTCLASSES",
+                                                     managementClasses,
+                                                     {{"DOMAIN_NAME", &ManagementClass::domain},
+                                                      {"SET_NAME", &ManagementClass::set},
+                                                      {"CLASS_NAME", &ManagementClass::name},
+                                                      {"DEFAULTMC", isDefault},
+                                                      {"DESCRIPTION", &ManagementClass::description},
+                                                      {"SPACEMGTECHNIQUE", technique},
+                                                      {"AUTOMIGNONUSE", &ManagementClass::migrateAfterDays},
+                                                      {"MIGREQUIRESBKUP", needsBackup},
+                                                      {"MIGDESTINATION", &ManagementClass::migrationPool},
+                                                      {"CHG_TIME", &ManagementClass::changed},
+                                                      {"CHG_ADMIN", &ManagementClass::changedBy},
+                                                      {"PROFILE", sqlNothingYet}}};
     static const SqlRecords<CopyGroup> backups{"BU_COPYGROUPS",
-                                               openGroups<CopyType::backup>,
+                                               copyGroups,
                                                {{"DOMAIN_NAME", &CopyGroup::domain},
                                                 {"SET_NAME", &CopyGroup::set},
                                                 {"CLASS_NAME", &CopyGroup::className},
@@ -148,20 +124,23 @@ int sqlDeclarePolicy(SqlDb& db)
                                                 {"TOC_DESTINATION", &CopyGroup::tocPool},
                                                 {"CHG_TIME", &CopyGroup::changed},
                                                 {"CHG_ADMIN", &CopyGroup::changedBy},
-                                                {"PROFILE", noProfile<CopyGroup>}}};
-    static const SqlRecords<CopyGroup> archives{"AR_COPYGROUPS",
-                                                openGroups<CopyType::archive>,
-                                                {{"DOMAIN_NAME", &CopyGroup::domain},
-                                                 {"SET_NAME", &CopyGroup::set},
-                                                 {"CLASS_NAME", &CopyGroup::className},
-                                                 {"COPYGROUP_NAME", &CopyGroup::name},
-                                                 {"RETVER", archiveDays},
-                                                 {"SERIALIZATION", serialization},
-                                                 {"DESTINATION", &CopyGroup::pool},
-                                                 {"CHG_TIME", &CopyGroup::changed},
-                                                 {"CHG_ADMIN", &CopyGroup::changedBy},
-                                                 {"PROFILE", noProfile<CopyGroup>},
-                                                 {"RETINIT", [](const CopyGroup& g) { return SqlOrdinal{g.beginsWithEvent}; }},
-                                                 {"RETMIN", &CopyGroup::leastDays}}};
+                                                {"PROFILE", sqlNothingYet}},
+                                               isOf<CopyType::backup>};
+    static const SqlRecords<CopyGroup> archives{
+        "AR_COPYGROUPS",
+        copyGroups,
+        {{"DOMAIN_NAME", &CopyGroup::domain},
+         {"SET_NAME", &CopyGroup::set},
+         {"CLASS_NAME", &CopyGroup::className},
+         {"COPYGROUP_NAME", &CopyGroup::name},
+         {"RETVER", archiveDays},
+         {"SERIALIZATION", serialization},
+         {"DESTINATION", &CopyGroup::pool},
+         {"CHG_TIME", &CopyGroup::changed},
+         {"CHG_ADMIN", &CopyGroup::changedBy},
+         {"PROFILE", sqlNothingYet},
+         {"RETINIT", [](const CopyGroup& g) { return SqlOrdinal{g.beginsWithEvent}; }},
+         {"RETMIN", &CopyGroup::leastDays}},
+        isOf<CopyType::archive>};
     return sqlDeclareAll(db, domains, sets, classes, backups, archives);
 }

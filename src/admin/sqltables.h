@@ -3,4 +3,16 @@
 
 class SqlDb;
 
+int sqlDeclareActivityLog(SqlDb& db);
+int sqlDeclareAdmins(SqlDb& db);
+int sqlDeclareDatabase(SqlDb& db);
+int sqlDeclareFilespaces(SqlDb& db);
+int sqlDeclareNodes(SqlDb& db);
+int sqlDeclareOptionSets(SqlDb& db);
 int sqlDeclarePolicy(SqlDb& db);
+int sqlDeclareScripts(SqlDb& db);
+int sqlDeclareServers(SqlDb& db);
+int sqlDeclareSpaceTriggers(SqlDb& db);
+int sqlDeclareSystem(SqlDb& db);
+
+void sqlForgetMappedTables(); // those of CREATE SQLTABLE, when the catalogue ends

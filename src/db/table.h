@@ -169,6 +169,10 @@ public:
     };
     Iterator begin() { return Iterator(handle && read() ? this : nullptr); }
     Iterator end() { return Iterator(nullptr); }
+    void restart(const tbBounds& bounds) // the next begin() gives the first row between these
+    {
+        if (handle) rc = tbSearchBounds(*handle, bounds);
+    }
 
 private:
     bool read()
@@ -213,6 +217,13 @@ public:
     TableScan<Row> scanBetween(tmTxnDesc* txn, int& rc, const tbBounds& bounds) const
     {
         return open(txn, rc, bounds, false);
+    }
+
+    // These hold passwords or keys: see tbHideColumn. For the file that declares the table.
+    template <typename... Field> bool hide(Field Row::*... fields) const
+    {
+        (tbHideColumn(name, columnOf(fields)), ...);
+        return true;
     }
 
     // The row with the key that it holds; tbNotFound.

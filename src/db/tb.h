@@ -68,6 +68,7 @@ public:
         int columns, keyColumns, partitionColumns;
     };
     virtual Counts counts() const = 0;
+    virtual std::uint32_t page() const { return 0; } // on which the scan's last row was; 0: not known
 };
 
 [[nodiscard]] TbRc tbOpen(tmTxnDesc* txn, std::string_view name, tbHandle*& table);
@@ -132,3 +133,7 @@ struct tbBounds {
 // Every table that any component declares, with its number of columns; 0: not known.
 void tbRegisterTableName(const char* name, int columns);
 int tbLookupTableName(std::string_view name);
+
+// Columns with passwords and keys, enciphered or not: whoever shows tables as they are leaves them out.
+void tbHideColumn(const char* table, int column);
+bool tbIsHidden(std::string_view table, int column);

@@ -1,6 +1,7 @@
 // Tables in this server's own database: rows between columns and their encoding, scans between bounds, creating and
 // dropping. Here a lost page becomes the answer of one request.
 #include <map>
+#include <set>
 
 #include "db/db_private.h"
 #include "db/tb.h"
@@ -47,6 +48,7 @@ public:
     TbRc remove(tbColumns key, tbRow* removed) override;
     bool isShared = false;
     Counts counts() const override { return {table->columns, table->keyColumns, table->partitionColumns}; }
+    std::uint32_t page() const override { return place == Place::atRow ? position.leaf : 0; }
 
 protected:
     dbTxnDesc* const txn; // null: a temporary table
@@ -439,3 +441,12 @@ int tbLookupTableName(std::string_view name)
     const auto found = tableNames().find(name);
     return found == tableNames().end() ? 0 : found->second;
 }
+
+static std::set<std::pair<std::string, int>>& hiddenColumns()
+{
+    static std::set<std::pair<std::string, int>> columns; // filled at the start, too
+    return columns;
+}
+
+void tbHideColumn(const char* table, int column) { hiddenColumns().emplace(table, column); }
+bool tbIsHidden(std::string_view table, int column) { return hiddenColumns().contains({std::string(table), column}); }

@@ -275,3 +275,7 @@ const Table<GroupCleanup> groupCleanups{
     attributes,
     1,
     {&GroupCleanup::key, &GroupCleanup::pass, &GroupCleanup::node, &GroupCleanup::fs, &GroupCleanup::id, nullptr}};
+
+static const bool areKeysHidden = storedObjects.hide(&StoredObject::clientKey) &&
+                                  backupObjects.hide(&BackupObject::clientKey) &&
+                                  archiveObjects.hide(&ArchiveObject::clientKey);

@@ -113,9 +113,11 @@ bool SqlTableScan::findBlanks(bool& found)
 
 // ---- The scan ------------------------------------------------------------------------------------------------------
 
+// A VARCHAR that is longer than its column was declared for is shown as it is: the truth is worth more than the width.
 static bool mayNotFit(const SqlType& type)
 {
-    return type.isText() || type.code == SqlTypeCode::decimal || type.code == SqlTypeCode::numeric;
+    return type.code == SqlTypeCode::character || type.code == SqlTypeCode::decimal ||
+           type.code == SqlTypeCode::numeric;
 }
 
 bool SqlTableScan::openCursor()
@@ -153,16 +155,6 @@ bool SqlTableScan::open()
     return rc == sqlOk || run.fail(SqlCode(rc), token);
 }
 
-// Most values are as their column says; only the others take the long way.
-void SqlTableScan::fit(std::size_t column)
-{
-    SqlValue& value = values[column];
-    const SqlType& type = table->columns[column].type;
-    if (value.isNull()) return;
-    if (type.code == SqlTypeCode::varchar && static_cast<int>(value.text().size()) <= type.length) return;
-    (void)sqlFit(value, type, run.settings);
-}
-
 SqlFetch SqlTableScan::next()
 {
     while (!isAtEnd) {
@@ -170,7 +162,7 @@ SqlFetch SqlTableScan::next()
         if (rc < 0) return run.fail(SqlCode(rc), token), SqlFetch::failed;
         bool goesOn = false;
         if (rc == sqlOk) {
-            for (const std::size_t column : fitted) fit(column);
+            for (const std::size_t column : fitted) sqlFit(values[column], table->columns[column].type, run.settings);
             if (!isBehindEnd(endColumns)) return SqlFetch::row;
             if (!findBlanks(goesOn)) return SqlFetch::failed;
         }

@@ -45,7 +45,6 @@ private:
     bool findRange(std::size_t keyColumn);
     bool isBehindEnd(std::size_t keyColumns) const;
     bool findBlanks(bool& found);
-    void fit(std::size_t column);
 
     SqlRun& run;
     std::unique_ptr<SqlCursor> cursor;

@@ -3,7 +3,6 @@
 
 #include <random>
 
-#include "admin/actlogquery.h"
 #include "admin/actsummary.h"
 #include "command/admdate.h"
 #include "command/admfixture.h"
@@ -57,24 +56,22 @@ protected:
         EXPECT_EQ(admStartActivityLog(), 0);
     }
 
-    std::vector<ActlogRow> rows(std::uint32_t number = message.number)
+    std::vector<LogEntry> rows(std::uint32_t number = message.number)
     {
-        std::vector<ActlogRow> all;
+        std::vector<LogEntry> all;
+        int rc;
         tmTxn txn(HERE);
-        EXPECT_EQ(admACTLOG(txn, noDate,
-                            [&](const ActlogRow& row) {
-                                if (number == 0 || row.msgno == number) all.push_back(row);
-                                return true;
-                            }),
-                  tbOk);
+        for (const LogEntry& row : activityLog.scan(txn, rc))
+            if (number == 0 || row.number == number) all.push_back(row);
+        EXPECT_EQ(rc, tbOk);
         return all;
     }
     void expectRightSize() // while nobody writes
     {
         admHaltActivityLog();
         std::uint64_t bytes = 0;
-        const std::vector<ActlogRow> all = rows(0);
-        for (const ActlogRow& row : all) bytes += 29 + row.message.size();
+        const std::vector<LogEntry> all = rows(0);
+        for (const LogEntry& row : all) bytes += 29 + row.text.size();
         EXPECT_EQ(admGetActivityLogSize().entries, all.size());
         EXPECT_EQ(admGetActivityLogSize().bytes, bytes);
         EXPECT_EQ(admStartActivityLog(), 0);
@@ -113,9 +110,9 @@ TEST_F(ActivityLog, HasTheMessagesOfAllThreadsInTheirOrder)
     EXPECT_LT(transactions() - before, threads * messages / 4) << "what comes together is stored together";
 
     std::vector<int> next(threads);
-    for (const ActlogRow& row : rows()) {
+    for (const LogEntry& row : rows()) {
         ASSERT_TRUE(row.session && *row.session <= threads);
-        EXPECT_EQ(row.message,
+        EXPECT_EQ(row.text,
                   "KVQ2751I " + outGetMsgText(message, std::to_string(next[*row.session - 1]++))); // without a gap
     }
     EXPECT_EQ(next, std::vector<int>(threads, messages));
@@ -141,13 +138,13 @@ TEST_F(ActivityLog, KeepsLongTextsAndSingleLines)
     outWriteText(nullptr, "first line\nsecond line");
     restartLog();
     std::string whole;
-    for (const ActlogRow& row : rows()) whole += row.message;
+    for (const LogEntry& row : rows()) whole += row.text;
     EXPECT_EQ(whole, "KVQ2751I " + outGetMsgText(message, std::string(length, 'x')));
-    const std::vector<ActlogRow> all = rows(0);
-    const auto isFirst = [](const ActlogRow& row) { return row.message == "first line"; };
+    const std::vector<LogEntry> all = rows(0);
+    const auto isFirst = [](const LogEntry& row) { return row.text == "first line"; };
     const auto first = std::find_if(all.begin(), all.end(), isFirst);
     ASSERT_TRUE(all.end() - first >= 2);
-    EXPECT_EQ(first[1].message, "second line");
+    EXPECT_EQ(first[1].text, "second line");
 }
 
 // The messages that a query shows, without their dates.
@@ -170,7 +167,8 @@ static std::vector<std::string> ask(const std::string& operands)
             });
     EXPECT_EQ(rc, shown.empty() ? RC_NOTFOUND : RC_OK) << operands;
     outCloseStream(out);
-    std::erase_if(shown, [](const std::string& line) { return line.find(" issued: ") != line.npos; }); // the query itself
+    std::erase_if(shown,
+                  [](const std::string& line) { return line.find(" issued: ") != line.npos; }); // the query itself
     return shown;
 }
 
@@ -225,12 +223,9 @@ TEST_F(ActivityLog, DeletesWhatIsTooOld)
     std::vector<std::string> activities;
     {
         tmTxn txn(HERE);
-        EXPECT_EQ(admSUMMARY(txn, noDate,
-                             [&](const SummaryRow& row) {
-                                 activities.push_back(row.activity);
-                                 return true;
-                             }),
-                  tbOk);
+        int rc;
+        for (const ActivitySummary& row : activitySummaries.scan(txn, rc)) activities.push_back(row.activity);
+        EXPECT_EQ(rc, tbOk);
     }
     EXPECT_EQ(activities, std::vector<std::string>{"ARCHIVE"});
     expectRightSize();
@@ -267,8 +262,8 @@ TEST_F(ActivityLog, DeletesWhatIsTooMuch)
     }));
     EXPECT_GT(admGetActivityLogSize().bytes, megabyte / 2);
     expectRightSize();
-    EXPECT_NE(rows().front().message.find("xxx"), std::string::npos) << "the oldest go first";
-    EXPECT_NE(rows().back().message.find("last"), std::string::npos);
+    EXPECT_NE(rows().front().text.find("xxx"), std::string::npos) << "the oldest go first";
+    EXPECT_NE(rows().back().text.find("last"), std::string::npos);
 }
 
 TEST_F(ActivityLog, EndsWhenNothingIsToBeKept)
@@ -281,7 +276,7 @@ TEST_F(ActivityLog, EndsWhenNothingIsToBeKept)
     outMsgf(message, "not kept");
     restartLog();
     EXPECT_EQ(rows().size(), 2u);
-    EXPECT_EQ(rows(0).back().msgno, ACT_LOG_STOPPED.number);
+    EXPECT_EQ(rows(0).back().number, ACT_LOG_STOPPED.number);
     set(&ServerSettings::activityLogRetention, 1);
     outMsgf(message, "kept again");
     restartLog();
@@ -314,12 +309,11 @@ TEST_F(ActivityLog, LosesOnlyTheLastMomentsBeforeAPowerFailure)
         filesLoseUnsynced(journal);
         start();
 
-        const std::vector<ActlogRow> all = rows();
+        const std::vector<LogEntry> all = rows();
         const int found = static_cast<int>(all.size());
         EXPECT_TRUE(found >= stored && found <= said) << found << " of " << stored << " to " << said;
         for (int i = 0; i < found; i++)
-            ASSERT_EQ(all[static_cast<std::size_t>(i)].message,
-                      "KVQ2751I " + outGetMsgText(message, std::to_string(i)));
+            ASSERT_EQ(all[static_cast<std::size_t>(i)].text, "KVQ2751I " + outGetMsgText(message, std::to_string(i)));
         expectRightSize();
         said = found;
     }

@@ -75,15 +75,18 @@ TEST(NodesBesideOthers, AQueryOverManyNodesAnswersAtOnceAndKeepsNoCopyOfThem)
         node.id = count + i;
         nodeDirectory.show(node.name, std::make_shared<const Node>(node));
     }
-    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
-    const std::size_t before = mallinfo2().uordblks;
-    joe.give("QUERY NODE");
-    const Verb first = joe.receive(); // and reads nothing more: the query waits with the rest
-    EXPECT_NE(std::string(reinterpret_cast<const char*>(first.bytes().data()), first.bytes().size()).find("NODE100000"),
-              std::string::npos);
-    EXPECT_LT(mallinfo2().uordblks, before + mostBytes);
-    joe.leave();
-    EXPECT_TRUE(untilTrue([] { return adminDirectory.usesOf("JOE") == 0; })); // nobody reads the rest
+    for (const char* const question : {"QUERY NODE", "SELECT * FROM NODES"}) {
+        AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+        const std::size_t before = mallinfo2().uordblks;
+        joe.give(question);
+        const Verb first = joe.receive(); // and reads nothing more: the query waits with the rest
+        EXPECT_NE(
+            std::string(reinterpret_cast<const char*>(first.bytes().data()), first.bytes().size()).find("NODE100000"),
+            std::string::npos);
+        EXPECT_LT(mallinfo2().uordblks, before + mostBytes) << question;
+        joe.leave();
+        EXPECT_TRUE(untilTrue([] { return adminDirectory.usesOf("JOE") == 0; })); // nobody reads the rest
+    }
 
     AdminClient again(server.connect(), asAdmin("JOE"), "joes");
     EXPECT_EQ(again.run("QUERY NODE").rows.size(), count);

@@ -4,8 +4,8 @@
 #include <cstring>
 #include <random>
 
-#include "sql/sql.h"
 #include "support/engine.h"
+#include "support/sqlpeer.h"
 
 namespace
 {
@@ -71,7 +71,7 @@ MemoryTable makeFiles(std::mt19937& random)
     return {std::move(desc), std::move(rows)};
 }
 
-using Answer = std::vector<std::vector<std::string>>;
+using Answer = SqlAnswer;
 
 class Rows : public testing::Test
 {
@@ -79,31 +79,10 @@ protected:
     Rows()
     {
         db = SqlDb::create("T", {{2024, 1, 1}, {}}, {{"COLOUR", {"RED", "GREEN"}}});
-        sqlite3_open(":memory:", &peer);
-        sqlite3_exec(peer, "PRAGMA case_sensitive_like=1", nullptr, nullptr, nullptr);
         for (MemoryTable* const table : {&nodes, &spaces, &files}) {
             EXPECT_EQ(db->declareBaseTable(table->desc), sqlOk);
-            table->copyTo(peer);
+            table->copyTo(peer.database);
         }
-    }
-    ~Rows() override { sqlite3_close(peer); }
-
-    Answer askPeer(const std::string& statement)
-    {
-        sqlite3_stmt* prepared = nullptr;
-        EXPECT_EQ(sqlite3_prepare_v2(peer, statement.c_str(), -1, &prepared, nullptr), SQLITE_OK)
-            << statement << "\n"
-            << sqlite3_errmsg(peer);
-        Answer answer;
-        while (prepared && sqlite3_step(prepared) == SQLITE_ROW) {
-            auto& row = answer.emplace_back();
-            for (int column = 0; column < sqlite3_column_count(prepared); column++) {
-                const auto* const value = reinterpret_cast<const char*>(sqlite3_column_text(prepared, column));
-                row.push_back(value ? value : "null");
-            }
-        }
-        sqlite3_finalize(prepared);
-        return answer;
     }
 
     Answer ask(const std::string& statement, std::size_t memoryBytes = 1 << 20)
@@ -111,14 +90,7 @@ protected:
         SqlQuery query(*db, "T");
         query.limitMemory(memoryBytes);
         Answer answer;
-        if (query.prepare(statement) && query.open(nullptr, {{2024, 5, 6}, {}}, 0, "ME"))
-            while (query.fetch()) {
-                auto& row = answer.emplace_back();
-                for (int column = 0; column < query.columnCount(); column++)
-                    row.push_back(query.value(column).isNull()
-                                      ? "null"
-                                      : sqlText(query.value(column), query.columnType(column), query.settings()));
-            }
+        if (query.prepare(statement) && query.open(nullptr, {{2024, 5, 6}, {}}, 0, "ME")) answer = sqlAnswer(query);
         status = query.status();
         return answer;
     }
@@ -138,7 +110,7 @@ protected:
     std::mt19937 random{1};
     MemoryTable nodes = makeNodes(), spaces = makeSpaces(random), files = makeFiles(random);
     std::unique_ptr<SqlDb> db;
-    sqlite3* peer = nullptr;
+    SqlPeer peer;
     SqlStatus status;
 };
 
@@ -200,7 +172,7 @@ TEST_F(Rows, AreThoseThatTheOtherDatabaseGives)
 {
     int emptyAnswers = 0;
     for (const std::string statement : statements) {
-        Answer expected = askPeer(statement);
+        Answer expected = peer.ask(statement);
         emptyAnswers += expected.empty();
         for (const char* const level : {"", " OPTIMIZE (1)", " NOOPTIMIZE"})
             compare(statement, ask(statement + level), expected, level);
@@ -213,7 +185,7 @@ TEST_F(Rows, AreTheSameWhenTheyDoNotFitIntoMemory)
 {
     const TestEngine engine;
     for (const std::string statement : statements)
-        compare(statement, ask(statement, 5000), askPeer(statement), " in little memory");
+        compare(statement, ask(statement, 5000), peer.ask(statement), " in little memory");
     EXPECT_EQ(openScans(), 0);
 }
 
