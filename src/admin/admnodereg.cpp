@@ -5,6 +5,7 @@
 #include "admin/admemail.h"
 #include "admin/admnames.h"
 #include "admin/admoperand.h"
+#include "admin/archives.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -188,6 +189,7 @@ static AdmRc changeDomain(const admCmdDesc& cmd, AdmChange& change, Node& node, 
 {
     if (node.domain == domain) return RC_OK;
     if (const AdmRc rc = admDemandPolicy(cmd, domain)) return rc;
+    if (const AdmRc rc = admDemandNoArchives(cmd, change, node.id)) return rc; // they would follow its policy
     return explain(cmd, admPutDomain(change, node, domain), node);
 }
 

@@ -10,6 +10,8 @@
 //         | ANN | * | STANDARD | ...             a row; "*" is any value, "..." any further ones
 //     query node ann f=d
 //         [Contact] the boss                     the value below a heading, in the first row
+//     show names ann 1
+//         "hl: /dir"                             a text that is no message, and words that stand in it
 //     ?remove node ann                           with the "?" it asks first, and does nothing yet
 //         ADM_NODE_REMOVE_CONF ANN
 //
@@ -20,6 +22,7 @@
 //     @client ANN secret      a client signs on and stays until "@leave ANN"
 //     @refused ANN secret     a client, or with "@refused-admin" an administrator, must not get in
 //     @filespace ANN /home    gives the node a filespace of 4 MB, a quarter of it used; "@unicode-filespace ANN /home"
+//     @backup ANN /home /dir /file   stores an object there, without data; also "@archive". "x*2000" is a long name
 //     @restart                halts the server and starts it again
 #pragma once
 
