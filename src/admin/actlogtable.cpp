@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "admin/datedrows.h"
+#include "command/admdate.h"
 #include "command/admsettings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -242,6 +243,11 @@ bool ActivityLogTable::deleteOld()
     const Limits limits = limitsNow();
     const bool isDue = isDeleting || limits != reached || size.bytes / megabyte > limits.megabytes;
     if (!isDue || clockMonotonicNs() < restsUntilNs) return false;
+    if (!isDeleting && !admCheckServerDate()) {
+        outMsgf(ADM_BAD_DATE);
+        restsUntilNs = clockMonotonicNs() + restNs;
+        return false;
+    }
     const ActivityLogSize before = size;
     unsigned count = 0;
     if (deleteSome(limits, count) != tbOk) {

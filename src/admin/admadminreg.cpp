@@ -6,6 +6,7 @@
 #include "admin/admnames.h"
 #include "admin/admoperand.h"
 #include "command/admlock.h"
+#include "command/admserver.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -51,6 +52,9 @@ static AdmRc readOperands(admCmdDesc& cmd, Administrator& admin, AdminOperands& 
                                       {"EMAILADDRESS", 3, aText(given.emailText, SIZE_MAX)}}))
         return rc;
     given.name = strUpper(given.name);
+    if (cmd.name.ends_with("ADMINX")) // its password was enciphered when somebody saved the command
+        if (const AdmAnswer answer = admReadFilePassword(given.password.text, admGetServerName(), given.password.text))
+            return admReply(cmd, answer);
     if (const AdmRc rc = admCheckNewPassword(cmd, given.password.text)) return rc;
     return AdmParseEmails(cmd, given.emailText.value_or(""), given.emails);
 }

@@ -1,15 +1,20 @@
-// The one place where these commands begin and end their transactions.
+// The one place where these commands begin and end transactions of their own.
 #include "admin/admchange.h"
 
-#include "command/admadmin.h"
-#include "command/admtables.h"
+#include "command/admdirectory.h"
+#include "kernel/options.h"
 #include "messages/command.h"
+
+AdmRc AdmChange::commit()
+{
+    const TmRc rc = txn->end();
+    if (rc == tmAborted) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
+    return rc ? admRefuse(cmd, RC_ERROR, ADM_CMD_FAILED) : RC_OK;
+}
 
 AdmRc AdmChange::end()
 {
-    const TmRc rc = txn.end();
-    if (rc == tmAborted) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
-    if (rc) return admRefuse(cmd, RC_ERROR, ADM_CMD_FAILED);
+    if (const AdmRc rc = isJoined ? admReply(cmd, admRefreshOwnView(*txn)) : commit()) return rc;
     for (const auto& message : told) message();
     return RC_OK;
 }
@@ -27,7 +32,17 @@ AdmRc admDemandPolicy(const admCmdDesc& cmd, std::string_view domain)
     return cmd.administrator == serverConsole ? RC_OK : admReply(cmd, admAuthPolicy(cmd.administrator, domain));
 }
 
+AdmRc admDemandStorage(const admCmdDesc& cmd, std::string_view pool)
+{
+    return cmd.administrator == serverConsole ? RC_OK : admReply(cmd, admAuthStorage(cmd.administrator, pool));
+}
+
 AdmRc admDemandNode(const admCmdDesc& cmd, const Node& node)
 {
     return node.type == NodeType::server ? admDemand(cmd, admAuthSystem) : admDemandPolicy(cmd, node.domain);
+}
+
+AdmRc admDemandFiles(const admCmdDesc& cmd)
+{
+    return options.systemAuthorityForFiles ? admDemand(cmd, admAuthSystem) : RC_OK;
 }

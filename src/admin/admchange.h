@@ -6,7 +6,8 @@
 //         return RC_OK;
 //     });
 //
-// Everything lasts or nothing does, and nobody is told of a change that did not last.
+// Everything lasts or nothing does, and nobody is told of a change that did not last. In a transaction that the session
+// keeps open that is decided later: then the work becomes part of it, and its later commands see what has changed.
 #pragma once
 
 #include <functional>
@@ -15,16 +16,19 @@
 #include <vector>
 
 #include "command/admadmin.h"
+#include "command/admtxn.h"
 #include "command/operands.h"
-#include "db/tm.h"
 #include "output/outmsg.h"
 
 class AdmChange
 {
 public:
-    explicit AdmChange(const admCmdDesc& cmd) : cmd(cmd), txn(HERE) {}
-    explicit operator bool() const { return static_cast<bool>(txn); }
-    operator tmTxnDesc*() const { return txn; }
+    explicit AdmChange(const admCmdDesc& cmd)
+        : cmd(cmd), isJoined(cmd.session->txn), txn(isJoined ? cmd.session->txn : std::make_shared<AdmCmdTxn>())
+    {
+    }
+    explicit operator bool() const { return static_cast<bool>(*txn); }
+    operator tmTxnDesc*() const { return *txn; }
 
     // A message for the time when the changes last. Text is kept until then.
     template <typename... I, typename... V> void tell(Message<I...> message, V... values)
@@ -32,11 +36,15 @@ public:
         static_assert((!std::is_same_v<V, std::string_view> && ...), "the text may be gone when it is told");
         told.push_back([out = cmd.out, message, ... values = std::move(values)] { outTextf(out, message, values...); });
     }
+    void changesDevices() { txn->changesDevices = true; } // or servers
     AdmRc end();
 
 private:
+    AdmRc commit();
+
     const admCmdDesc& cmd;
-    tmTxn txn;
+    const bool isJoined;
+    const std::shared_ptr<AdmCmdTxn> txn;
     std::vector<std::function<void()>> told;
 };
 
@@ -64,5 +72,9 @@ AdmRc admRefuse(const admCmdDesc& cmd, AdmRc rc, Message<Text, I...> message, co
 
 // Over the nodes of a policy domain; without one, over all domains.
 [[nodiscard]] AdmRc admDemandPolicy(const admCmdDesc& cmd, std::string_view domain = {});
+// Over a storage pool; without one, over everything that data is stored on.
+[[nodiscard]] AdmRc admDemandStorage(const admCmdDesc& cmd, std::string_view pool = {});
 // Over one node: that of its domain; a server that keeps its data here takes system authority.
 [[nodiscard]] AdmRc admDemandNode(const admCmdDesc& cmd, const struct Node& node);
+// For commands that name a file of the server's machine: the server can read and write more than the administrator may.
+[[nodiscard]] AdmRc admDemandFiles(const admCmdDesc& cmd);

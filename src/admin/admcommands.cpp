@@ -19,6 +19,8 @@ static constexpr AdmCommandRow rows[] = {
     {"LOCK ADMIN", AdmLockAdminCmd},
     {"UNLOCK ADMIN", AdmUnlockAdminCmd},
     {"QUERY ADMIN", AdmQueryAdmin},
+    {"REGISTER ADMINX", AdmRegisterAdmin},
+    {"UPDATE ADMINX", AdmUpdateAdmin},
     {"REGISTER USERID", AdmRegisterAdmin},
     {"UPDATE USERID", AdmUpdateAdmin},
     {"RENAME USERID", AdmRenameAdmin},

@@ -3,6 +3,7 @@
 #include "admin/admcommands.h"
 #include "admin/admquery.h"
 #include "command/admsettings.h"
+#include "db/ic.h"
 #include "kernel/admavail.h"
 #include "kernel/optiontable.h"
 #include "kernel/pattern.h"
@@ -81,6 +82,11 @@ static constexpr AdmColumn<ServerSettings> statusColumns[] = {
     {{HD_ACTLOGRETENTION, 20}, inAll, logRetention},
     {{HD_SUMMARYRETENTION, 20}, inAll, [](S s) -> Cell { return int{s.summaryRetentionDays}; }},
     {{HD_MAXSESSIONS, 20}, inAll, [](S) -> Cell { return options.maxSessions.load(); }},
+    {{HD_LOGMODE, 20},
+     inAll,
+     [](S) { return isStorageAgent()                    ? Cell()
+                    : icGetLogMode() == LogMode::normal ? "NORMAL"
+                                                        : "ROLLFORWARD"; }},
     {{HD_CROSSDEFINE, 20}, inAll, [](S s) { return onOff(s.crossDefine); }},
     {{HD_SUBFILE, 20}, inAll, [](S s) -> Cell { return s.subfile ? RESP_CLIENT_CHOICE : RESP_NO; }},
     {{HD_CONTEXT_MESSAGING, 20}, inAll, [](S s) { return onOff(s.contextMessaging); }},

@@ -95,6 +95,7 @@ static const Table<EventRule>& tableOf(EventSource source)
 
 static RulesPointer rulesOf(EventSource source)
 {
+    if (const RulesPointer own = admOwnValue<Rules>(&tableOf(source))) return own;
     const Locked lock(mutex);
     return source == EventSource::node ? clientRules : serverRules;
 }
@@ -202,12 +203,16 @@ static std::vector<std::byte> clientVector(std::string_view node)
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-template <EventSource source> static int refresh(tmTxnDesc* txn, const std::string&, std::function<void()>& show)
+template <EventSource source> static int refresh(tmTxnDesc* txn, const std::string&, AdmShow& show)
 {
     int rc;
     const auto rules = std::make_shared<Rules>();
     for (const EventRule& rule : tableOf(source).scan(txn, rc)) rules->push_back(known(rule));
-    show = [rules] {
+    show = [rules](AdmOwnView* own) {
+        if (own) {
+            (*own)[&tableOf(source)][""] = rules;
+            return;
+        }
         setRules(source, rules);
         if (source == EventSource::server) setOwnVectors();
     };
@@ -251,12 +256,12 @@ int admElStartRules()
 {
     tmTxn txn(HERE);
     if (!txn) return admNoMemory;
-    std::function<void()> showServers, showClients;
+    AdmShow showServers, showClients;
     int rc = refresh<EventSource::server>(txn, {}, showServers);
     if (!rc) rc = refresh<EventSource::node>(txn, {}, showClients);
     if (rc) return admAnswerOfTable(rc);
-    showServers();
-    showClients();
+    showServers(nullptr);
+    showClients(nullptr);
     admElOnClientVector(clientVector);
     return 0;
 }

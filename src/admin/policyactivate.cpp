@@ -1,10 +1,10 @@
 // VALIDATE and ACTIVATE POLICYSET. An activation changes how all files of a domain are kept, also those that are stored
 // already. What would surprise people is told before; what would lose data or stop backups is refused.
 #include "admin/policychecks.h"
-#include "admin/policypools.h"
 #include "command/admsettings.h"
 #include "messages/policy.h"
 #include "policy/policy.h"
+#include "policy/policypools.h"
 
 namespace
 {

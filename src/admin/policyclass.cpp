@@ -1,9 +1,9 @@
 // Commands on management classes: the kinds of treatment that a policy set offers to files.
 #include "admin/policycommands.h"
-#include "admin/policypools.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/policy.h"
+#include "policy/policypools.h"
 
 static AdmRc readOperands(admCmdDesc& cmd, ManagementClass& one)
 {

@@ -4,14 +4,13 @@
 
 #include "admin/archives.h"
 #include "admin/policycommands.h"
-#include "admin/policypools.h"
-#include "command/admdirectory.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/device.h"
 #include "messages/policy.h"
 #include "policy/pmpools.h"
+#include "policy/policypools.h"
 
 // ---- Operands ------------------------------------------------------------------------------------------------------
 
@@ -137,20 +136,6 @@ AdmRc pmCopyDomain(admCmdDesc& cmd)
     });
 }
 
-// A domain of the same name, made later, must not be in the hands of those who had this one.
-static AdmAnswer revokeRights(tmTxnDesc* txn, const std::string& domain)
-{
-    for (const auto& admin : adminDirectory.all()) {
-        Administrator locked;
-        if (!admin->policy.names.contains(domain)) continue;
-        if (const AdmAnswer answer = admLockAdmin(txn, admin->name, locked)) return answer;
-        const int rc = policyAdmins.remove(txn, {admin->id, domain});
-        if (rc && rc != tbNotFound) return admAnswerOfTable(rc);
-        if (const AdmAnswer answer = admAdminChanged(txn, admin->name)) return answer;
-    }
-    return admOk;
-}
-
 AdmRc pmDeleteDomain(admCmdDesc& cmd)
 {
     std::string name;
@@ -161,7 +146,6 @@ AdmRc pmDeleteDomain(admCmdDesc& cmd)
         if (const AdmRc rc = pmFindDomain(cmd, change, name, domain)) return rc;
         if (domain.nodeCount) return admRefuse(cmd, RC_ISREFERENCED, PM_DOMAIN_HAS_NODES, name);
         if (const AdmRc rc = admConfirm(cmd, PM_DOMAIN_DELETE_CONF, name)) return rc;
-        if (const AdmAnswer answer = revokeRights(change, name)) return admReply(cmd, answer);
         change.tell(PM_DOMAIN_DELETED, name);
         return admReply(cmd, pmDelete(change, domain));
     });

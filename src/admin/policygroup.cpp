@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "admin/policychecks.h"
-#include "admin/policypools.h"
 #include "command/admsettings.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/policy.h"
+#include "policy/policypools.h"
 
 // ---- Operands ------------------------------------------------------------------------------------------------------
 

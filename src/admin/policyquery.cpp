@@ -4,13 +4,13 @@
 #include "admin/admnames.h"
 #include "admin/admquery.h"
 #include "admin/policychecks.h"
-#include "admin/policypools.h"
 #include "messages/admin.h"
 #include "messages/drm.h"
 #include "messages/export.h"
 #include "messages/output.h"
 #include "messages/policy.h"
 #include "policy/policy.h"
+#include "policy/policypools.h"
 
 // ---- Reading and showing -------------------------------------------------------------------------------------------
 

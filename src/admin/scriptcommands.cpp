@@ -5,7 +5,6 @@
 #include "admin/admchange.h"
 #include "admin/scripts.h"
 #include "command/admlock.h"
-#include "kernel/options.h"
 #include "kernel/pkfile.h"
 #include "messages/command.h"
 
@@ -77,8 +76,7 @@ static AdmRc putRows(const admCmdDesc& cmd, AdmChange& change, const std::string
 // The lines of a file get numbers with room between them.
 static AdmRc readFile(const admCmdDesc& cmd, const std::string& name, Rows& rows)
 {
-    if (options.systemAuthorityForFiles) // the server can read more than the administrator may see
-        if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    if (const AdmRc rc = admDemandFiles(cmd)) return rc;
     pkFile file;
     if (file.open(name, "r")) return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_FILE_OPEN, name);
     std::uint32_t line = 1;

@@ -4,7 +4,6 @@
 #include "admin/admnames.h"
 #include "admin/admquery.h"
 #include "admin/scripts.h"
-#include "kernel/options.h"
 #include "kernel/pkfile.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -67,8 +66,7 @@ static std::string macroLines(const Rows& rows)
 
 static AdmRc writeFile(const admCmdDesc& cmd, const std::string& name, const std::string& text)
 {
-    if (options.systemAuthorityForFiles)
-        if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    if (const AdmRc rc = admDemandFiles(cmd)) return rc;
     pkFile file;
     if (file.open(name, "a")) return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_FILE_OPEN, name);
     file.puts(text);

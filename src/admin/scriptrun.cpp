@@ -130,6 +130,7 @@ private:
     std::string target{}; // the label to go to; empty: none
     bool hasEnded = false;
     std::unique_ptr<ThreadGroup> parallel{};
+    const std::shared_ptr<AdmSessionState> session = std::make_shared<AdmSessionState>(); // not that of the RUN
 };
 } // namespace
 
@@ -207,6 +208,7 @@ void ScriptRun::give(std::string text, int number)
     if (given.previews && !runsScript) return;
     if (parallel) return giveAtOnce(text, number);
     admCmdDesc line = lineOf(cmd, text);
+    line.session = session;
     lastRc = runLine(line, given.isVerbose);
 }
 

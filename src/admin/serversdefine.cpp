@@ -191,6 +191,7 @@ AdmRc AdmDefineServer(admCmdDesc& cmd)
         if (!rc) rc = admDemandFreeServerName(cmd, change, server.name);
         if (!rc) rc = insert(cmd, change, server);
         if (!rc && given.crossDefine) rc = crossDefine(cmd, given, server);
+        change.changesDevices();
         if (!rc) change.tell(ADM_VVOLS_SERVER_DEFINED, server.name);
         return rc;
     });
@@ -227,6 +228,7 @@ static AdmRc change(admCmdDesc& cmd, AdmChange& change, const std::string& name)
     if (!rc) rc = serverInfos.insert(change, server.info);
     if (const AdmAnswer answer = rc ? admAnswerOfTable(rc) : admServerChanged(change, name))
         return admReply(cmd, answer);
+    change.changesDevices();
     change.tell(ADM_VVOLS_SERVER_UPDATED, name);
     return RC_OK;
 }
@@ -285,6 +287,7 @@ AdmRc AdmDeleteServer(admCmdDesc& cmd)
         if (!rc) rc = serverInfos.remove(change, server.info);
         if (const AdmAnswer answer = rc ? admAnswerOfTable(rc) : admServerChanged(change, name))
             return admReply(cmd, answer);
+        change.changesDevices();
         change.tell(ADM_VVOLS_SERVER_DELETED, name);
         return RC_OK;
     });

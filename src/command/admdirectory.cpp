@@ -2,6 +2,9 @@
 // is read before the database decides, since afterwards it is too late to refuse.
 #include "command/admdirectory.h"
 
+#include <utility>
+
+#include "command/admtxn.h"
 #include "output/outmsg.h"
 
 Directory<Node> nodeDirectory;
@@ -20,7 +23,19 @@ public:
         for (const auto& release : releases) release();
     }
     void atEnd(std::function<void()> release) { releases.push_back(std::move(release)); }
-    void add(AdmRefresh refresh, std::string_view name) { changes.try_emplace({refresh, std::string(name)}); }
+    void add(AdmRefresh refresh, std::string_view name)
+    {
+        unseen.push_back(&changes.try_emplace({refresh, std::string(name)}).first->first);
+    }
+    int showOwn(tmTxnDesc* txn)
+    {
+        for (const Change* const change : std::exchange(unseen, {})) {
+            AdmShow show;
+            if (const int rc = change->first(txn, change->second, show)) return rc;
+            show(&own);
+        }
+        return tbOk;
+    }
     TmVote prepare(tmTxnDesc* txn) override
     {
         for (auto& [change, show] : changes) {
@@ -35,13 +50,16 @@ public:
     void end(tmTxnDesc*, bool aborts) override
     {
         if (aborts) return;
-        for (const auto& [change, show] : changes) show();
+        for (const auto& [change, show] : changes) show(nullptr);
     }
+
+    AdmOwnView own;
 
 private:
     using Change = std::pair<AdmRefresh, std::string>;
-    std::map<Change, std::function<void()>> changes; // what shows it to everybody
-    std::vector<std::function<void()>> releases;     // whatever the outcome
+    std::map<Change, AdmShow> changes;
+    std::vector<const Change*> unseen;           // by the transaction's own commands
+    std::vector<std::function<void()>> releases; // whatever the outcome
 };
 } // namespace
 
@@ -58,6 +76,22 @@ AdmAnswer admRefreshAtCommit(tmTxnDesc* txn, AdmRefresh refresh, std::string_vie
     if (!changes) return admInternal;
     changes->add(refresh, name);
     return admOk;
+}
+
+AdmAnswer admRefreshOwnView(tmTxnDesc* txn)
+{
+    AdmChanges* const changes = changesOf(txn);
+    return changes ? admAnswerOfTable(changes->showOwn(txn)) : admInternal;
+}
+
+const AdmOwnEntries& admOwnEntries(const void* place)
+{
+    static const AdmOwnEntries none;
+    const tmTxnDesc* const txn = AdmSight::txn();
+    const auto* const changes = txn ? static_cast<const AdmChanges*>(tmGetAnchor(tmPartAdm, txn)) : nullptr;
+    if (!changes) return none;
+    const auto at = changes->own.find(place);
+    return at == changes->own.end() ? none : at->second;
 }
 
 template <typename Entry>
@@ -170,11 +204,11 @@ static constexpr Kind<Node> nodeKind{nodeDirectory, readNode};
 static constexpr Kind<AdminEntry> adminKind{adminDirectory, readAdmin};
 static constexpr Kind<ServerEntry> serverKind{serverDirectory, readServer};
 
-template <const auto& kind> static int refresh(tmTxnDesc* txn, const std::string& name, std::function<void()>& show)
+template <const auto& kind> static int refresh(tmTxnDesc* txn, const std::string& name, AdmShow& show)
 {
     decltype(kind.directory.find(name)) entry;
     const int rc = kind.read(txn, name, entry);
-    show = [name, entry] { kind.directory.show(name, entry); };
+    show = [name, entry](AdmOwnView* own) { kind.directory.show(name, entry, own); };
     return rc;
 }
 
@@ -214,10 +248,10 @@ AdmAnswer admReplaceAdmin(tmTxnDesc* txn, const Administrator& admin)
 template <const auto& kind, typename Row> static int load(tmTxnDesc* txn, const Table<Row>& table)
 {
     int rc;
-    std::function<void()> show;
+    AdmShow show;
     for (const Row& row : table.scan(txn, rc)) {
         if (const int failed = refresh<kind>(txn, row.name, show)) return failed;
-        show();
+        show(nullptr);
     }
     return rc;
 }

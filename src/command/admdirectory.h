@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "command/admtables.h"
+#include "kernel/namemap.h"
 #include "platform/rwlatch.h"
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
@@ -72,10 +73,26 @@ template <typename... Field>
     return rc ? admAnswerOfTable(rc) : admAdminChanged(txn, admin.name);
 }
 
+// What a transaction has changed and only its own commands see yet: entries by the place where everybody else finds
+// them, and by name. Null: it is gone.
+using AdmOwnEntries = std::map<std::string, std::shared_ptr<const void>, std::less<>>;
+using AdmOwnView = std::map<const void*, AdmOwnEntries>;
+const AdmOwnEntries& admOwnEntries(const void* place); // of the transaction in which this thread's command works
+
 // What is told to a transaction: it reads again what has changed, with the transaction's eyes, and gives the step that
-// shows it to everybody. The result is a TbRc.
-using AdmRefresh = int (*)(tmTxnDesc* txn, const std::string& name, std::function<void()>& show);
+// shows it: to the transaction's own commands, or without a view to everybody. The result is a TbRc.
+using AdmShow = std::function<void(AdmOwnView* own)>;
+using AdmRefresh = int (*)(tmTxnDesc* txn, const std::string& name, AdmShow& show);
 [[nodiscard]] AdmAnswer admRefreshAtCommit(tmTxnDesc* txn, AdmRefresh refresh, std::string_view name);
+// Now to its own commands.
+[[nodiscard]] AdmAnswer admRefreshOwnView(tmTxnDesc* txn);
+
+// Something that exists only once, such as the settings; null: the transaction has not changed it.
+template <typename T> std::shared_ptr<const T> admOwnValue(const void* place)
+{
+    const AdmOwnEntries& own = admOwnEntries(place);
+    return own.empty() ? nullptr : std::static_pointer_cast<const T>(own.begin()->second);
+}
 
 // For whoever removes or renames one, with its lock held: until the transaction ends nobody can begin to work with it.
 // Not free: somebody does already, and it must stay.
@@ -126,6 +143,7 @@ private:
     pkRwLatch& latch;
 };
 
+// Finds and lists what this thread's command may see; its uses are those of the whole server.
 template <typename Entry> class Directory
 {
 public:
@@ -133,15 +151,20 @@ public:
 
     Pointer find(std::string_view name) const
     {
+        const AdmOwnEntries& own = admOwnEntries(this);
+        if (const auto changed = own.find(name); changed != own.end()) return entryOf(changed);
         const ReadLatched latched(latch);
         const auto at = byName.find(name);
         return at == byName.end() ? nullptr : at->second;
     }
     Pointer find(std::uint32_t id) const
     {
+        const AdmOwnEntries& own = admOwnEntries(this);
+        for (auto changed = own.begin(); changed != own.end(); ++changed)
+            if (const Pointer entry = entryOf(changed); entry && entry->id == id) return entry;
         const ReadLatched latched(latch);
         const auto at = byId.find(id);
-        return at == byId.end() ? nullptr : at->second;
+        return at == byId.end() || own.contains(at->second->name) ? nullptr : at->second;
     }
     std::vector<Pointer> all() const { return from({}, SIZE_MAX); } // by name
     // So many of them, from this name on. Who reads all of many takes them in pieces: nobody waits long for the latch,
@@ -149,14 +172,24 @@ public:
     std::vector<Pointer> from(std::string_view name, std::size_t most) const
     {
         std::vector<Pointer> entries;
+        const AdmOwnEntries& own = admOwnEntries(this);
+        auto changed = own.lower_bound(name);
         const ReadLatched latched(latch);
-        for (auto at = byName.lower_bound(name); at != byName.end() && entries.size() < most; ++at)
-            entries.push_back(at->second);
+        for (auto at = byName.lower_bound(name); entries.size() < most;) {
+            const bool isChanged = changed != own.end() && (at == byName.end() || changed->first <= at->first);
+            if (!isChanged && at == byName.end()) break;
+            if (isChanged && at != byName.end() && at->first == changed->first) ++at;
+            if (const Pointer entry = isChanged ? entryOf(changed++) : (at++)->second) entries.push_back(entry);
+        }
         return entries;
     }
 
-    void show(const std::string& name, const Pointer& entry) // null: it is gone
+    void show(const std::string& name, const Pointer& entry, AdmOwnView* own = nullptr) // null: it is gone
     {
+        if (own) {
+            (*own)[this][name] = entry;
+            return;
+        }
         const WriteLatched latched(latch);
         if (const auto old = byName.find(name); old != byName.end()) {
             const auto same = byId.find(old->second->id); // after a rename it belongs to the new name
@@ -217,8 +250,13 @@ public:
     }
 
 private:
+    static Pointer entryOf(AdmOwnEntries::const_iterator at)
+    {
+        return std::static_pointer_cast<const Entry>(at->second);
+    }
+
     mutable pkRwLatch latch;
-    std::map<std::string, Pointer, std::less<>> byName GUARDED_BY(latch);
+    NameMap<Pointer> byName GUARDED_BY(latch);
     std::unordered_map<std::uint32_t, Pointer> byId GUARDED_BY(latch);
     std::map<std::string, int, std::less<>> uses GUARDED_BY(latch);
     std::set<std::string, std::less<>> reserved GUARDED_BY(latch);

@@ -49,7 +49,7 @@ static void writeLines(outStreamDesc* out, Line from, Line to)
 static bool isAvailable(std::string_view heading)
 {
     const std::vector<std::string> words = upperWords(heading);
-    if (!words[0].starts_with("2.") || words[0] == "2.0" || words.size() < 2) return true;
+    if (words.size() < 2 || !words[0].starts_with("2.") || words[0] == "2.0") return true;
     return !admResolveCmdName(words[1], words.size() > 2 ? words[2] : "").empty();
 }
 

@@ -6,6 +6,7 @@
 #include "command/adm_private.h"
 #include "command/admdirectory.h"
 #include "command/admlock.h"
+#include "kernel/admavail.h"
 #include "kernel/strings.h"
 
 enum KeyReset : std::uint8_t { resetNodeKey = 4, resetServerKey = 8 }; // fixed: stored
@@ -188,6 +189,22 @@ AdmAnswer admSetServerKey(tmTxnDesc* txn, std::string_view name, std::string_vie
         if (!rc) rc = serverInfos.update(txn, info, &ServerInfo::nodeKey, &ServerInfo::resets);
         return admAnswerOfTable(rc);
     });
+}
+
+static AdmAnswer rememberServerKey(std::string_view name, std::string_view key, bool ofNode)
+{
+    const auto known = serverDirectory.find(name);
+    if (!known) return admNoServer;
+    const auto server = std::make_shared<ServerEntry>(*known);
+    (ofNode ? server->info.nodeKey : server->key) = admCut(key, 64);
+    serverDirectory.show(server->name, server);
+    return admOk;
+}
+
+AdmAnswer admKeepServerKey(std::string_view name, std::string_view key, bool ofNode)
+{
+    if (isStorageAgent()) return rememberServerKey(name, key, ofNode);
+    return admInTxn(HERE, [&](tmTxnDesc* txn) { return admSetServerKey(txn, name, key, ofNode); });
 }
 
 AdmAnswer admSetServerPassword(std::string_view name, std::string_view password, bool ofNode)

@@ -32,6 +32,8 @@ void admReleaseServer(std::string_view name);
 [[nodiscard]] AdmAnswer admDefineServer(tmTxnDesc* txn, const ServerDefinition& server); // replaces one of that name
 
 [[nodiscard]] AdmAnswer admSetServerKey(tmTxnDesc* txn, std::string_view name, std::string_view key, bool ofNode);
+// The same in a transaction of its own. A storage agent keeps keys in memory, and agrees on new ones at its next start.
+[[nodiscard]] AdmAnswer admKeepServerKey(std::string_view name, std::string_view key, bool ofNode);
 
 // What its sessions leave behind; each has a transaction of its own.
 [[nodiscard]] AdmAnswer admRecordServerSignOn(std::string_view name, const ClientLevel& level, const FunctionMap& map,

@@ -5,6 +5,7 @@
 #include <array>
 
 #include "command/adm_private.h"
+#include "command/admadmin.h"
 #include "command/admdirectory.h"
 #include "command/admlock.h"
 #include "output/outmsg.h"
@@ -23,16 +24,21 @@ static ServerSettings current GUARDED_BY(latch) = [] {
 }();
 static std::string defaultServerKey GUARDED_BY(latch);
 
+template <typename Answer> static auto read(Answer answer)
+{
+    if (const auto own = admOwnValue<ServerSettings>(settingsKey)) return answer(*own);
+    const ReadLatched latched(latch);
+    return answer(current);
+}
+
 template <typename Field> static Field get(Field ServerSettings::*field)
 {
-    const ReadLatched latched(latch);
-    return current.*field;
+    return read([field](const ServerSettings& settings) { return settings.*field; });
 }
 
 ServerSettings admGetSettings()
 {
-    const ReadLatched latched(latch);
-    return current;
+    return read([](const ServerSettings& settings) { return settings; });
 }
 
 std::string admGetServerName() { return get(&ServerSettings::serverName); }
@@ -46,8 +52,7 @@ bool admIsArchRetProt() { return get(&ServerSettings::archiveRetentionProtection
 
 bool admHasServerPassword()
 {
-    const ReadLatched latched(latch);
-    return !current.serverPassword.empty();
+    return read([](const ServerSettings& settings) { return !settings.serverPassword.empty(); });
 }
 
 std::string admGetDefaultServerKey()
@@ -150,13 +155,17 @@ static int readSettings(tmTxnDesc* txn, ServerSettings& settings)
     return tbOk;
 }
 
-static int refreshSettings(tmTxnDesc* txn, const std::string&, std::function<void()>& show)
+static int refreshSettings(tmTxnDesc* txn, const std::string&, AdmShow& show)
 {
-    ServerSettings settings;
-    const int rc = readSettings(txn, settings);
-    show = [settings] {
+    const auto settings = std::make_shared<ServerSettings>();
+    const int rc = readSettings(txn, *settings);
+    show = [settings](AdmOwnView* own) {
+        if (own) {
+            (*own)[settingsKey][""] = settings;
+            return;
+        }
         const WriteLatched latched(latch);
-        current = settings;
+        current = *settings;
     };
     return rc;
 }
@@ -212,14 +221,14 @@ static AdmAnswer installWhatIsMissing(tmTxnDesc* txn)
 
 static AdmAnswer readEverything(tmTxnDesc* txn)
 {
-    std::function<void()> show;
+    AdmShow show;
     tbRow row;
     int rc = refreshSettings(txn, {}, show);
     if (!rc) rc = admReadAttribute(txn, serverKeyKey, row);
     if (!rc) rc = admLoadIds(txn);
     if (!rc) rc = admLoadDirectories(txn);
     if (rc) return admAnswerOfTable(rc);
-    show();
+    show(nullptr);
     const WriteLatched latched(latch);
     defaultServerKey = row[1].text();
     return admOk;
@@ -232,6 +241,22 @@ int admInit()
     if (!answer) answer = admInTxn(HERE, readEverything);
     if (answer) outDiagf(HERE, "Nodes, administrators and settings cannot be read, result %d.", answer);
     return answer;
+}
+
+void admInitAgent()
+{
+    const auto console = std::make_shared<AdminEntry>();
+    console->name = serverConsole;
+    console->isSystem = true;
+    adminDirectory.show(console->name, console);
+    const WriteLatched latched(latch);
+    defaultServerKey = newServerKey();
+}
+
+void admTakeSettings(const ServerSettings& settings)
+{
+    const WriteLatched latched(latch);
+    current = settings;
 }
 
 void admHaltSettings()

@@ -32,6 +32,10 @@ struct ServerSettings {
 // is answered from memory.
 int admInit();
 void admHaltSettings();
+
+// A storage agent has no database: it knows its own console, and of itself what it is told.
+void admInitAgent();
+void admTakeSettings(const ServerSettings& settings);
 [[nodiscard]] AdmAnswer admInstall(tmTxnDesc* txn); // the first rows of a new server: settings, built-in administrators
 
 ServerSettings admGetSettings(); // a copy

@@ -212,11 +212,7 @@ const Table<StoredCommand> storedCommands{"Stored.Commands",
                                            &StoredCommand::changed, &StoredCommand::changedBy}};
 
 static const TableBase others[] = {
-    {"Triggers", {15, 1, 0}},
-    {"Server.Eventvectors", {2, 1, 0}},
-    {"Server.Information", {8, 1, 0}},
-    {"Server.Group", {7, 1, 0}},
-    {"Server.Group.Assocation", {7, 2, 0}}, // spelled so in every database
-    {"ADM.SSL.Keyring", {5, 1, 0}},
-    {"NFSExport", {2, 2, 0}},
+    {"Server.Eventvectors", {2, 1, 0}}, {"Server.Information", {8, 1, 0}},
+    {"Server.Group", {7, 1, 0}},        {"Server.Group.Assocation", {7, 2, 0}}, // spelled so in every database
+    {"ADM.SSL.Keyring", {5, 1, 0}},     {"NFSExport", {2, 2, 0}},
 };

@@ -5,10 +5,12 @@
 #include <algorithm>
 
 #include "command/admadmin.h"
+#include "command/admtxn.h"
 #include "command/commandtable.h"
 #include "command/platformcommands.h"
 #include "kernel/admavail.h"
 #include "kernel/halt.h"
+#include "kernel/options.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -16,7 +18,8 @@
 #include "messages/start.h"
 #include "output/outmsg.h"
 
-static constexpr AdmCommandRow ownCommands[] = {{"HALT", AdmHalt}, {"HELP", AdmHelp}};
+static constexpr AdmCommandRow ownCommands[] = {
+    {"HALT", AdmHalt}, {"HELP", AdmHelp}, {"COMMIT", AdmCommit}, {"ROLLBACK", AdmRollback}};
 
 // ---- What there is -------------------------------------------------------------------------------------------------
 
@@ -110,15 +113,51 @@ static AdmRc explain(admCmdDesc& cmd, TokenRc rc)
     return RC_ERROR;
 }
 
-static AdmRc isUnknown(const admCmdDesc& cmd, const std::string& verb, const std::string& object)
+static std::string objectOf(const admCmdDesc& cmd) // in capitals; empty: it has only its verb
 {
+    return cmd.tokens.size() > 1 ? strUpper(cmd.tokens[1].text) : "";
+}
+
+namespace
+{
+struct Command { // what the words of a command mean
+    const AdmCommandInfo* info = nullptr;
+    const AdmCommandRow* row = nullptr; // null: it cannot be run yet
+    explicit operator bool() const { return info || row; }
+};
+} // namespace
+
+static Command identify(admCmdDesc& cmd)
+{
+    if (!cmd.tokens[0].text.empty() && strUpper(cmd.tokens[0].text) == strUpper(options.haltAlias.get()))
+        cmd.tokens[0].text = "HALT";
+    const std::string verb = strUpper(cmd.tokens[0].text), object = objectOf(cmd);
+    const AdmCommandInfo* const info = findInfo(verb, object);
+    cmd.name = info ? nameOf(*info) : object.empty() ? verb : JoinStrings(verb, object, " ");
+    return {info, findHandler(cmd.name)};
+}
+
+static bool lacksObject(const admCmdDesc& cmd)
+{
+    const std::string verb = strUpper(cmd.tokens[0].text);
+    if (!objectOf(cmd).empty()) return false;
     for (const AdmCommandInfo& info : commandTable) {
-        if (!object.empty() || !strAbbrevMatch(verb, info.verb, info.leastVerb)) continue;
+        if (!strAbbrevMatch(verb, info.verb, info.leastVerb)) continue;
         outTextf(cmd.out, ADM_MISSING_SUBCMD, info.verb);
-        return RC_SYNTAX;
+        return true;
     }
-    outTextf(cmd.out, ADM_UNKNOWN_CMD, object.empty() ? verb : verb + " " + object);
-    return RC_UNKNOWN;
+    return false;
+}
+
+// The option QUERYAUTH can ask for a class of rights from everybody who looks at something.
+static AdmRc demandQueryRight(const admCmdDesc& cmd)
+{
+    static constexpr AdmAnswer (*rights[])(std::string_view) = {nullptr,          admAuthAnalyst,    admAuthOperator,
+                                                                admAuthAnyPolicy, admAuthAnyStorage, admAuthSystem};
+    static_assert(std::size(rights) == queryBySystem + 1);
+    const auto right = rights[options.queryAuthority];
+    const bool looks = cmd.name.starts_with("QUERY ") || cmd.name.starts_with("SHOW ") || cmd.name == "SELECT";
+    return right && looks ? admDemand(cmd, right) : RC_OK;
 }
 
 static AdmRc demandOneOf(const admCmdDesc& cmd, std::uint8_t rights)
@@ -143,6 +182,7 @@ static AdmRc demandOneOf(const admCmdDesc& cmd, std::uint8_t rights)
 // What keeps a known command from being run here, by this administrator.
 static AdmRc checkCommand(const admCmdDesc& cmd, const AdmCommandInfo& info, const AdmCommandRow* row)
 {
+    if (const AdmRc rc = demandQueryRight(cmd)) return rc;
     if (info.agentUse == wordOnly) {
         outTextf(cmd.out, ADM_UNKNOWN_CMD, cmd.name);
         return RC_SYNTAX;
@@ -158,20 +198,50 @@ static AdmRc checkCommand(const admCmdDesc& cmd, const AdmCommandInfo& info, con
     return RC_NOTAVAILABLE;
 }
 
+static AdmRc run(admCmdDesc& cmd, const Command& command)
+{
+    if (!command && lacksObject(cmd)) return RC_SYNTAX;
+    if (!command) {
+        outTextf(cmd.out, ADM_UNKNOWN_CMD, cmd.name);
+        return RC_UNKNOWN;
+    }
+    if (command.info)
+        if (const AdmRc rc = checkCommand(cmd, *command.info, command.row)) return rc;
+    outMsgf(ADM_CMD_ECHO, cmd.administrator, admMaskPasswords(cmd.text));
+    return command.row->handler(cmd);
+}
+
+// While nobody has confirmed a date that looks wrong, nothing may be changed that could depend on it.
+static AdmRc checkDate(const admCmdDesc& cmd)
+{
+    if (!cmd.session->mustAcceptDate || cmd.administrator == serverConsole || cmd.name == "ACCEPT DATE") return RC_OK;
+    if (cmd.name == "ROLLBACK") return RC_NOAUTH; // clients give it by themselves
+    outTextf(cmd.out, ADM_BAD_DATE);
+    outTextf(cmd.out, ADM_DATE_CHECK_RESTRICTION, cmd.name, cmd.administrator);
+    return RC_NOAUTH;
+}
+
 AdmRc admCommand(admCmdDesc& cmd)
 {
     if (AdmRc rc; admRoute(cmd, rc)) return rc;
     if (const AdmRc rc = explain(cmd, admTokenizeCommand(cmd.text, cmd.tokens))) return rc;
-    const std::string verb = strUpper(cmd.tokens[0].text);
-    const std::string object = cmd.tokens.size() > 1 ? strUpper(cmd.tokens[1].text) : "";
-    const AdmCommandInfo* const info = findInfo(verb, object);
-    cmd.name = info ? nameOf(*info) : JoinStrings(verb, object, " ");
-    const AdmCommandRow* const row = findHandler(cmd.name);
-    if (!info && !row) return isUnknown(cmd, verb, object);
-    if (info)
-        if (const AdmRc rc = checkCommand(cmd, *info, row)) return rc;
-    outMsgf(ADM_CMD_ECHO, cmd.administrator, admMaskPasswords(cmd.text));
-    return row->handler(cmd);
+    const Command command = identify(cmd);
+    if (const AdmRc rc = checkDate(cmd)) return rc;
+    if (const AdmRc rc = admJoinTxn(cmd)) return rc;
+    const AdmSight sight(cmd.session->txn);
+    return admLeaveTxn(cmd, run(cmd, command));
+}
+
+AdmRc admCheckCommand(admCmdDesc& cmd, bool& maySchedule)
+{
+    maySchedule = false;
+    admTakeServers(cmd.text);
+    if (const AdmRc rc = explain(cmd, admTokenizeCommand(cmd.text, cmd.tokens))) return rc;
+    const Command command = identify(cmd);
+    if (!command) return lacksObject(cmd) ? RC_SYNTAX : RC_UNKNOWN;
+    if (command.info && command.info->agentUse == wordOnly) return RC_UNKNOWN;
+    maySchedule = command.info && command.info->isScheduled;
+    return demandQueryRight(cmd);
 }
 
 // ---- For handlers --------------------------------------------------------------------------------------------------
@@ -181,6 +251,10 @@ AdmRc admDemand(const admCmdDesc& cmd, AdmAnswer (*right)(std::string_view))
     if (cmd.administrator == serverConsole) return RC_OK;
     const AdmAnswer answer = right(cmd.administrator);
     if (answer == admOk) return RC_OK;
+    if (answer == admNoAdmin) { // removed since a schedule or a session has begun with this name
+        outTextf(cmd.out, ADM_ADMIN_NOT_DEFINED, cmd.name, cmd.administrator);
+        return RC_INVADMIN;
+    }
     if (answer != admNotAuthorized) {
         outTextf(cmd.out, ADM_CMD_FAILED, cmd.name);
         return RC_ERROR;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstddef>
+#include <memory>
 #include <span>
 #include <string>
 #include <string_view>
@@ -11,13 +12,22 @@
 #include "command/admanswer.h"
 #include "command/rc.h"
 
+class AdmCmdTxn;
 class outStreamDesc;
+struct AdmSqlSession;
 
 // A word of a command as it was typed, without its quotes. KEYWORD=value is one token with both.
 struct admToken {
     std::string text;
     std::string value;
     bool isKeyword = false; // has a value
+};
+
+// What a session keeps from one command to the next. Only one command at a time works with it.
+struct AdmSessionState {
+    std::shared_ptr<AdmCmdTxn> txn{};  // that its next command joins; null: none is open
+    std::shared_ptr<AdmSqlSession> sql{}; // settings and cursors of its SELECT commands; null: as usual
+    bool mustAcceptDate = false;       // until then it can give no other command
 };
 
 struct admCmdDesc {
@@ -29,6 +39,7 @@ struct admCmdDesc {
     bool impliedCommit = true;    // false: its transaction stays open for the next command
     bool confirms = false;        // a command that must be confirmed asks, and does nothing yet
     bool isRegistration = false;  // the administrator is a server, which may define itself and nothing else
+    std::shared_ptr<AdmSessionState> session = std::make_shared<AdmSessionState>(); // of its own, unless it gets one
 };
 
 enum class TokenRc { ok, noClosingQuote, missingValue, tooLong, tooManyTokens };
@@ -39,6 +50,10 @@ std::string admQuote(std::string_view text, char quote = '"'); // so that it bec
 
 // Runs one command line and says on its stream what is wrong with it.
 AdmRc admCommand(admCmdDesc& cmd);
+
+// Looks at a command that will be given later, without running it: whether there is one that this administrator may
+// give, and whether a schedule may give it. RC_UNKNOWN: there is none, which the caller tells.
+AdmRc admCheckCommand(admCmdDesc& cmd, bool& maySchedule);
 
 // The commands of a component. How they may be shortened and who may give them stands in the catalogue of all commands;
 // what that lacks needs its full words.

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <charconv>
 
-#include "command/admanswer.h"
+#include "command/admadmin.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -177,8 +177,18 @@ AdmRc admReply(const admCmdDesc& cmd, int answer, std::initializer_list<AdmReply
 {
     for (const AdmReply& reply : replies) {
         if (reply.answer != answer) continue;
-        outTextf(cmd.out, reply.message, cmd.name, object);
+        if (reply.message.number)
+            outTextf(cmd.out, reply.message, cmd.name, object);
+        else
+            outTextf(cmd.out, reply.shortMessage, cmd.name);
         return reply.rc;
     }
     return admReply(cmd, answer);
+}
+
+AdmRc admMayWait(const admCmdDesc& cmd, bool waits)
+{
+    if (!waits || cmd.administrator != serverConsole) return RC_OK;
+    outTextf(cmd.out, ADM_FOREGROUND_NOT_ALLOWED, cmd.name);
+    return RC_SYNTAX;
 }

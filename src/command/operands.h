@@ -91,10 +91,17 @@ AdmValue aFormat(AdmFormat& to);
 
 // How a component's answer is told, with the command's name and the object as inserts.
 struct AdmReply {
+    constexpr AdmReply(int answer, Message<Text, Text> message, AdmRc rc) : answer(answer), message(message), rc(rc) {}
+    constexpr AdmReply(int answer, Message<Text> message, AdmRc rc) : answer(answer), shortMessage(message), rc(rc) {}
     int answer;
-    Message<Text, Text> message;
+    Message<Text, Text> message{0};
+    Message<Text> shortMessage{0}; // does not name the object
     AdmRc rc;
 };
 // 0 is RC_OK without a message. What the table lacks is told as the services for nodes and administrators mean it.
 AdmRc admReply(const admCmdDesc& cmd, int answer, std::initializer_list<AdmReply> replies, std::string_view object);
 AdmRc admReply(const admCmdDesc& cmd, int answer);
+
+// Commands that start a process can be told to wait for its end, but not at the server's own console: it must stay
+// free.
+[[nodiscard]] AdmRc admMayWait(const admCmdDesc& cmd, bool waits);

@@ -198,6 +198,7 @@ DbRc dbExtend(std::uint32_t megabytes)
     if (!slot.granted) return dbBusy;
     const std::uint32_t groups = groupsOf(megabytes), old = DBV->capacity, larger = old + groups * dbSmpPages;
     if (groups == 0 || larger > lvmGetDefinedPages(lvDb)) return dbNoVolumeSpace;
+    if (const IcRc rc = icRequireFullBackup()) return rc == icNoLogSpace ? dbLogFull : dbInternal;
     setCapacity(old, larger);
     if (const LvmRc rc = lvmResize(lvDb, larger / dbSmpPages)) {
         setCapacity(old, old);
@@ -224,6 +225,10 @@ DbRc dbReduce(std::uint32_t megabytes)
     const std::uint32_t groups = groupsOf(megabytes), old = DBV->capacity;
     if (groups == 0 || groups >= old / dbSmpPages || !dbRemoveGroups(groups)) return dbCannotReduce;
     const std::uint32_t smaller = old - groups * dbSmpPages;
+    if (const IcRc rc = icRequireFullBackup()) {
+        dbAddGroups(groups);
+        return rc == icNoLogSpace ? dbLogFull : dbInternal;
+    }
     bufFullFlush();
     bufDiscardPages(smaller, old - smaller);
     if (const LvmRc rc = lvmBeginReduce(lvDb, smaller / dbSmpPages)) {

@@ -17,6 +17,7 @@ void dbEnd(); // when no transaction is left: a last checkpoint. The process can
 
 enum DbRc { // of extend and reduce, as the commands expect them
     dbOk = 0,
+    dbLogFull = 2,
     dbNoMemory = 3,
     dbInternal = 5,
     dbBusy = 30,
@@ -42,3 +43,8 @@ void dbCheckpointAndWait();
 // One maintenance operation at a time: backup, extend, reduce, change of the log mode, dump, load.
 [[nodiscard]] bool dbBeginMaintenance(); // false: another one runs
 void dbEndMaintenance();
+
+// Holds back new transactions of the database and waits until no other one has changed anything. False: some did not
+// end; nobody is held back then.
+[[nodiscard]] bool dbQuiesceTxns();
+void dbResumeTxns();

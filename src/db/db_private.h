@@ -207,10 +207,6 @@ void dbForEachTxn(const std::function<void(dbTxnDesc&)>& visit);
 std::uint64_t dbSumOfTxns(std::uint64_t (*figure)(const dbTxnDesc& txn)); // no transaction's latch is held
 logLsn dbMinTxnLsn(); // the first record of the oldest transaction; the log's head: there is none
 
-// Holds back new transactions of the database and waits until no other one has changed anything. False: some did not
-// end; nobody is held back then.
-[[nodiscard]] bool dbQuiesceTxns();
-void dbResumeTxns();
 // Holds back all changes, after those under way.
 void dbSuspendLogWrites();
 void dbResumeLogWrites();

@@ -216,7 +216,11 @@ bool dbLogRoom(dbTxnDesc& txn, std::size_t bytes)
 {
     if (txn.inRollback || dbInRecovery()) return true;
     if (tmIsCondemned(txn.tid)) return false;
-    if (const int delay = delayMs; delay > 0 && !txn.neverWaitsForLog) pkDelayThread(static_cast<std::uint32_t>(delay));
+    if (const int delay = delayMs; delay > 0 && !txn.neverWaitsForLog) {
+        pkDelayThread(static_cast<std::uint32_t>(delay));
+        logCheckTxnDelay(); // nobody else may come soon
+        if (tmIsCondemned(txn.tid)) return false;
+    }
     const std::uint64_t forSplits = txn.removed.leavesWithGaps * bytesOfSplit;
     const std::uint64_t needed = txn.undoBytes + forSplits + bytes + stretch, granted = txn.grantedBytes;
     if (needed <= granted) return true;

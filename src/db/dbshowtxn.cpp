@@ -4,12 +4,14 @@
 #include <optional>
 
 #include "db/db.h"
+#include "db/db_private.h"
 #include "db/dbshow.h"
 #include "db/ic.h"
 #include "db/tm_private.h"
 #include "kernel/process.h"
 #include "output/format.h"
 #include "output/stream.h"
+#include "platform/clock.h"
 
 static const char* flag(bool value) { return value ? "True" : "False"; }
 static unsigned long long number(std::uint64_t value) { return value; }
@@ -107,7 +109,7 @@ namespace
 {
 struct Holders { // of the log's oldest records; 0: this one needs none
     logLsn truncation = logGetTruncLsn(), head = logGetHeadLsn();
-    logLsn dirtyPage = bufMinRecLsn(), lastBackup = 0, runningBackup = 0;
+    logLsn lastBackup = 0, runningBackup = 0;
     std::optional<TxnFigures> txn;
 
     Holders()
@@ -129,8 +131,7 @@ struct Holders { // of the log's oldest records; 0: this one needs none
         if (!isPinned()) return logNotPinned;
         if (pins(lastBackup)) return pinnedByLastBackup;
         if (pins(runningBackup)) return pinnedByRunningBackup;
-        if (txn && pins(txn->minLsn)) return pinnedByTxn;
-        return pins(dirtyPage) ? pinnedByDirtyPage : freedAtNextCheckpoint;
+        return txn && pins(txn->minLsn) ? pinnedByTxn : freedAtNextCheckpoint; // or the one after it
     }
 };
 } // namespace
@@ -177,13 +178,15 @@ static std::string textOrNone(logLsn lsn) { return lsn ? text(lsn) : "none"; }
 LogPin dbShowLogPinned(outStreamDesc* out, bool cancels)
 {
     const Holders holders;
-    const LogPin answer = holders.answer();
+    const logLsn dirtyPage = bufMinRecLsn();
+    LogPin answer = holders.answer();
+    if (answer == freedAtNextCheckpoint && holders.pins(dirtyPage)) answer = pinnedByDirtyPage;
     outPrintf(out,
               "Dirty page Lsn=%s, Last DB backup Lsn=%s, Transaction table Lsn=%s, Running DB backup Lsn=%s, "
               "Log truncation Lsn=%s~%s~",
-              textOrNone(holders.dirtyPage >= holders.head ? 0 : holders.dirtyPage).c_str(),
-              textOrNone(holders.lastBackup).c_str(), textOrNone(holders.txn ? holders.txn->minLsn : 0).c_str(),
-              textOrNone(holders.runningBackup).c_str(), text(holders.truncation).c_str(), explain(answer));
+              textOrNone(dirtyPage >= holders.head ? 0 : dirtyPage).c_str(), textOrNone(holders.lastBackup).c_str(),
+              textOrNone(holders.txn ? holders.txn->minLsn : 0).c_str(), textOrNone(holders.runningBackup).c_str(),
+              text(holders.truncation).c_str(), explain(answer));
     if (answer == pinnedByDirtyPage) bufShowStats(out);
     if (answer != pinnedByTxn) return answer;
     showTxn(out, *holders.txn);
@@ -194,10 +197,17 @@ LogPin dbShowLogPinned(outStreamDesc* out, bool cancels)
     return cancelled;
 }
 
+// Many who are slowed down come here. What is only not written yet comes back by checkpoints, without anybody's end.
 bool dbCancelLogPinning()
 {
+    static constexpr std::uint64_t pauseNs = 200'000'000;
+    static std::atomic<std::uint64_t> nextCheckpoint{0};
     const Holders holders;
-    return holders.answer() == pinnedByTxn && condemn(*holders.txn) == pinCancelStarted;
+    if (holders.answer() == pinnedByTxn) return condemn(*holders.txn) == pinCancelStarted;
+    const std::uint64_t now = clockMonotonicNs();
+    if (std::uint64_t due = nextCheckpoint; due <= now && nextCheckpoint.compare_exchange_strong(due, now + pauseNs))
+        dbRequestCheckpoint();
+    return false;
 }
 
 // ---- Database backups ----------------------------------------------------------------------------------------------

@@ -7,6 +7,7 @@
 #include <cstdio>
 
 #include "db/db.h"
+#include "db/db_private.h"
 #include "db/dbsmp.h"
 #include "kernel/pkmem.h"
 #include "output/check.h"
@@ -153,6 +154,15 @@ IcHeader icReadHeader()
     return load(page.data());
 }
 
+std::uint32_t icGetIncrementalCount()
+try {
+    return icReadHeader().number;
+} catch (const DbPageLost&) { // has been told
+    return 0;
+}
+
+std::uint32_t icGetChangedPages() { return DBV->changedPages; }
+
 // The log holds the bytes 40 to 119 before and after, zero but for the field.
 static constexpr std::size_t imageFrom = 40, imageSize = 80;
 
@@ -298,8 +308,7 @@ logLsn icGetLogPinLsn()
 
 // ---- The mode of the log -------------------------------------------------------------------------------------------
 
-// The header page changes with the transaction, the record here after its commit. The start settles what lies between.
-static IcRc changeHeader(LogMode mode)
+static IcRc changeHeader(std::initializer_list<IcField> fields)
 try {
     tmTxn txn(HERE);
     dbTxnDesc* const participant = txn ? dbParticipate(txn) : nullptr;
@@ -308,18 +317,14 @@ try {
     IcHeader value = icReadHeader();
     value.fullRequired = true;
     value.dumpTailLsn = value.volHistLsn = 0;
-    IcRc rc = icOk;
-    if (mode == LogMode::rollForward) {
-        rc = icUpdateHeader(*participant, IcField::fullRequiredUndo, value);
-    } else {
-        rc = icUpdateHeader(*participant, IcField::dumpTailLsnUndo, value);
-        if (rc == icOk) rc = icUpdateHeader(*participant, IcField::volHistLsnUndo, value);
-    }
-    if (rc != icOk) return rc;
+    for (const IcField field : fields)
+        if (const IcRc rc = icUpdateHeader(*participant, field, value)) return rc;
     return txn.end() == tmOk ? icOk : icFailed;
 } catch (const DbPageLost&) {
     return icFailed;
 }
+
+IcRc icRequireFullBackup() { return changeHeader({IcField::fullRequiredUndo}); }
 
 static void setRecord(LogMode mode, bool underWay)
 {
@@ -331,6 +336,7 @@ static void setRecord(LogMode mode, bool underWay)
     writeRecord(state.record);
 }
 
+// The header page changes with the transaction, the record here after its commit. The start settles what lies between.
 IcRc icSetLogMode(LogMode mode)
 {
     if (!dbBeginMaintenance()) return icBusy;
@@ -340,7 +346,8 @@ IcRc icSetLogMode(LogMode mode)
     const LogMode old = icGetLogMode();
     if (old == mode) return icOk;
     setRecord(old, true);
-    const IcRc rc = changeHeader(mode);
+    const IcRc rc = mode == LogMode::rollForward ? changeHeader({IcField::fullRequiredUndo})
+                                                 : changeHeader({IcField::dumpTailLsnUndo, IcField::volHistLsnUndo});
     setRecord(rc == icOk ? mode : old, false);
     if (rc == icOk && mode == LogMode::normal) dbCheckpointAndWait(); // the log can be used again at once
     return rc;

@@ -3,19 +3,30 @@
 #pragma once
 
 #include <map>
+#include <memory>
+#include <span>
+#include <string>
 
-#include "db/db_private.h"
+#include "db/tm.h"
+#include "kernel/date.h"
+#include "log/log.h"
+
+struct DbLogRecord;
+struct dbTxnDesc;
 
 [[nodiscard]] int icFormat(); // the header page and the restart record of a new database; 0, or -1 after a diagnostic
 [[nodiscard]] int icInit();   // at the start, before any page is changed; 0, or -1 after a diagnostic
 void icStart();               // once tables can be read; what fails has been reported and waits for the next start
 Date icGetLastBackupDate();   // as the volume history tells it; noDate: there is none
+std::uint32_t icGetChangedPages();     // since that
+std::uint32_t icGetIncrementalCount(); // backups of changes since the last full one
 
 enum class LogMode { normal = 1, rollForward = 2 }; // fixed: stored
 LogMode icGetLogMode();
 enum IcRc { icOk = 0, icNoLogSpace = 2, icFailed = 6, icBusy = 11 };
 [[nodiscard]] IcRc icSetLogMode(LogMode mode);
-void icSettleLogMode(); // at the start: a change that was interrupted is finished or given up
+[[nodiscard]] IcRc icRequireFullBackup(); // the next one cannot be of changes only
+void icSettleLogMode();                   // at the start: a change that was interrupted is finished or given up
 bool icRollForwardBackupExists();
 bool icIsBackupRunning();
 logLsn icGetLogPinLsn(); // the oldest record that a backup still needs; the log's head: none

@@ -1,6 +1,7 @@
 // Log records at a restore: the changes that a backup lacks are repeated on its pages, and those of transactions that
 // were open when it was taken are taken back.
 #include "db/db.h"
+#include "db/db_private.h"
 #include "db/ic.h"
 #include "messages/log.h"
 #include "output/check.h"

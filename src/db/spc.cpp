@@ -161,7 +161,7 @@ private:
 // gives way to that of the next second.
 static std::string newName(const std::string& prefix, const char* letter, const char* suffix)
 {
-    const std::string beginning = (pkIsAbsolutePath(prefix) ? "" : psGetInstancePath()) + prefix + letter;
+    const std::string beginning = psInInstance(prefix) + letter;
     for (std::int64_t seconds = clockSeconds();; seconds++) {
         std::string name = beginning;
         std::int64_t rest = seconds;
@@ -181,7 +181,7 @@ static bool makeVolume(Growth& growth, const std::string& name, std::uint32_t me
     if (made != FMT_OK) return false;
     const LvmRc rc = file->advance(FormatState::definingVolume) ? define() : lvmFailed;
     TRACE(FORMAT, "Defining volume %s: %d\n", name.c_str(), rc);
-    if (rc != lvmOk) (void)fileRemove(name);
+    if (rc != lvmOk && lvmGetVolumeLV(name) == lvNone) (void)fileRemove(name);
     return rc == lvmOk;
 }
 

@@ -73,8 +73,10 @@ public:
 [[nodiscard]] TbRc tbOpen(tmTxnDesc* txn, std::string_view name, tbHandle*& table);
 // The same, but one handle for the whole transaction; for everything but scans.
 [[nodiscard]] TbRc tbShare(tmTxnDesc* txn, std::string_view name, tbHandle*& table);
-// From now on tables are opened elsewhere: by a storage agent, whose server has them.
-void tbSetRemote(TbRc (*open)(tmTxnDesc* txn, std::string_view name, tbHandle*& table));
+// From now on tables are opened elsewhere: by a storage agent, whose server has them. A shared handle is the same one
+// for the whole transaction. Null: they are this server's own again.
+using TbRemoteOpen = TbRc (*)(tmTxnDesc* txn, std::string_view name, bool isShared, tbHandle*& table);
+void tbSetRemote(TbRemoteOpen open);
 
 // Each bound is a leading part of the key; an empty one is open. An exclusive one leaves out all rows that begin with
 // it.

@@ -211,13 +211,19 @@ try {
 
 // ---- Opening -------------------------------------------------------------------------------------------------------
 
-static TbRc (*remoteOpen)(tmTxnDesc*, std::string_view, tbHandle*&) = nullptr;
-void tbSetRemote(TbRc (*open)(tmTxnDesc*, std::string_view, tbHandle*&)) { remoteOpen = open; }
+static TbRemoteOpen remoteOpen = nullptr;
+void tbSetRemote(TbRemoteOpen open) { remoteOpen = open; }
+
+static TbRc openRemotely(tmTxnDesc* txn, std::string_view name, bool isShared, tbHandle*& handle)
+{
+    handle = nullptr;
+    return name.size() > dbMaxObjectName ? tbNameTooLong : remoteOpen(txn, name, isShared, handle);
+}
 
 // The first handle that was opened for sharing; there are few in a transaction.
 TbRc tbShare(tmTxnDesc* txn, std::string_view name, tbHandle*& handle)
 {
-    if (remoteOpen) return remoteOpen(txn, name, handle);
+    if (remoteOpen) return openRemotely(txn, name, true, handle);
     if (dbTxnDesc* const participant = dbParticipate(txn)) {
         const DbWork work(*participant);
         for (const auto& open : participant->opens) {
@@ -243,9 +249,9 @@ try {
 
 TbRc tbOpen(tmTxnDesc* txn, std::string_view name, tbHandle*& handle)
 {
+    if (remoteOpen) return openRemotely(txn, name, false, handle);
     handle = nullptr;
     if (name.size() > dbMaxObjectName) return tbNameTooLong;
-    if (remoteOpen) return remoteOpen(txn, name, handle);
     dbTxnDesc* const participant = dbParticipate(txn);
     if (!participant) return tbNoMemory;
     std::shared_ptr<dbObjDesc> table = dbOpenObject(participant->tsn, std::string(name));

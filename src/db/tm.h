@@ -175,11 +175,11 @@ class tmRemote
 public:
     virtual ~tmRemote() = default;
     virtual bool begin(std::uint64_t& index) = 0;
-    virtual bool flush(std::uint64_t index) = 0; // table operations that are still queued
-    virtual bool end(std::uint64_t index, bool commits) = 0;
-    virtual LockRc lock(std::uint64_t index, std::uint32_t type, std::uint32_t nameSpace, std::string_view key,
+    virtual bool flush(tmTxnDesc* txn) = 0; // table operations that are still queued
+    virtual bool end(tmTxnDesc* txn, bool commits) = 0;
+    virtual LockRc lock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key,
                         LockMode mode, bool waits) = 0;
-    virtual void unlock(std::uint64_t index, std::uint32_t type, std::uint32_t nameSpace, std::string_view key) = 0;
+    virtual void unlock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key) = 0;
 };
 
 void tmFormat();                         // the first restart record of a new database

@@ -187,7 +187,7 @@ LockRc tmLock(SourceLine requester, tmTxnDesc* txn, std::uint32_t type, std::uin
 {
     KORB_CHECK(mode > LockMode::none && mode <= LockMode::exclusive, "TMLOCK001");
     if (txn->joined) return lockGranted;
-    if (TMV->remote) return TMV->remote->lock(txn->tmidx, type, nameSpace, key, mode, waits);
+    if (TMV->remote) return TMV->remote->lock(txn, type, nameSpace, key, mode, waits);
 
     const LockName name{type, nameSpace, std::string(key)};
     const Locked locked(tmMutex);
@@ -223,7 +223,7 @@ static bool unlock(tmTxnDesc& txn, const LockName& name) REQUIRES(tmMutex)
 void tmUnlock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key)
 {
     if (txn->joined) return;
-    if (TMV->remote) return TMV->remote->unlock(txn->tmidx, type, nameSpace, key);
+    if (TMV->remote) return TMV->remote->unlock(txn, type, nameSpace, key);
 
     bool wasHeld;
     {

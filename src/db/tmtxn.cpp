@@ -167,13 +167,13 @@ static TmVote prepare(tmTxnDesc& txn)
         if (vote == TmVote::abort) return vote;
         if (vote == TmVote::commit) summary = vote;
     } while (part != tmPartDb);
-    if (TMV->remote && !TMV->remote->flush(txn.tmidx)) return TmVote::abort;
+    if (TMV->remote && !TMV->remote->flush(&txn)) return TmVote::abort;
     return summary;
 }
 
-static bool endAtServer(const tmTxnDesc& txn, bool commits)
+static bool endAtServer(tmTxnDesc& txn, bool commits)
 {
-    if (!TMV->remote || txn.joined || TMV->remote->end(txn.tmidx, commits)) return true;
+    if (!TMV->remote || txn.joined || TMV->remote->end(&txn, commits)) return true;
     TRACE(TXN, "Tsn=%s remote cannot be closed.\n", tmFormatTsn(txn.tsn).c_str());
     return false;
 }

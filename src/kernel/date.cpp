@@ -121,6 +121,14 @@ std::int64_t DateToTime(Date local)
     return std::mktime(&time);
 }
 
+bool IsDaylightTime(Date date)
+{
+    const std::time_t time = DateToTime(date);
+    std::tm local{};
+    localtime_r(&time, &local);
+    return local.tm_isdst > 0;
+}
+
 Date TimeToDate(std::int64_t seconds)
 {
     const std::time_t time = seconds;

@@ -23,6 +23,7 @@ inline constexpr Date foreverDate{255, 255, 255, 255, 255, 255};
 
 Date LocalDate(); // now, by this machine's clock and the offsets below
 Date GmtDate();
+bool IsDaylightTime(Date local);
 
 // A storage agent follows the clock of its server: from now on LocalDate and GmtDate are shifted by these seconds.
 void SetServerTimeOffset(std::int64_t localSeconds, std::int64_t gmtSeconds);

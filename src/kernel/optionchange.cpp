@@ -54,10 +54,22 @@ static bool isAllowed(const OptionRow& row, std::string_view value)
 
 static bool staysAtZero(const OptionRow& row) { return row.zeroStays && *std::get<NumberOption*>(row.field) == 0; }
 
-static OptChange change(const OptionRow& row, std::string_view value) REQUIRES(changeMutex)
+static OptChange check(const OptionRow& row, std::string_view value)
 {
     if (!row.canChange || staysAtZero(row)) return OptChange::fixed;
     if (!isAllowed(row, value) || (row.zeroStays && optParseNumber(row, value) == 0)) return OptChange::badValue;
+    return OptChange::done;
+}
+
+OptChange optCheckValue(std::string_view name, std::string_view value)
+{
+    const OptionRow* const row = findRow(name);
+    return row ? check(*row, value) : OptChange::unknown;
+}
+
+static OptChange change(const OptionRow& row, std::string_view value) REQUIRES(changeMutex)
+{
+    if (const OptChange wrong = check(row, value); wrong != OptChange::done) return wrong;
     if (tellComponent(row, value)) return OptChange::refused;
     return optStore(row, value) ? OptChange::done : OptChange::badValue;
 }
@@ -70,8 +82,7 @@ OptChange optSetValue(std::string_view name, std::string_view value)
     return change(*row, value);
 }
 
-// Changes that a test of write-once volumes makes are for its process only.
-static bool isForThisProcess(const OptionRow& row) { return row.loosens && *row.loosens; }
+static bool isForNow(const OptionRow& row) { return row.loosens && *row.loosens; }
 
 static int appendToFile(const OptionRow& row)
 {
@@ -89,7 +100,8 @@ OptChange optSetInFile(std::string_view name, std::string_view value)
     if (!row) return OptChange::unknown;
     const Locked lock(changeMutex);
     const OptChange result = change(*row, value);
-    if (result != OptChange::done || isForThisProcess(*row)) return result;
+    if (result != OptChange::done) return result;
+    if (isForNow(*row)) return OptChange::doneForNow;
     return appendToFile(*row) ? OptChange::notInFile : OptChange::done;
 }
 

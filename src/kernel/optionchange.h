@@ -12,17 +12,19 @@
 
 enum class OptChange {
     done,
-    unknown,   // there is no such option
-    badValue,  // not one that the option takes
-    fixed,     // it cannot change while the server runs
-    refused,   // its component could not take the new value; it has told why
-    notInFile, // changed, but the options file could not be written
+    doneForNow, // until the halt: what a test of write-once volumes changes is not written to the options file
+    unknown,    // there is no such option
+    badValue,   // not one that the option takes
+    fixed,      // it cannot change while the server runs
+    refused,    // its component could not take the new value
+    notInFile,  // changed, but the options file could not be written
 };
 
-// Both take the option's name as it was typed, also shortened.
+// All of these take the option's name as it was typed, also shortened.
 std::optional<std::string> optGetValue(std::string_view name);
-OptChange optSetValue(std::string_view name, std::string_view value);  // only in this process
-OptChange optSetInFile(std::string_view name, std::string_view value); // for the next starts too
+OptChange optCheckValue(std::string_view name, std::string_view value); // what stands against it; changes nothing
+OptChange optSetValue(std::string_view name, std::string_view value);   // only in this process
+OptChange optSetInFile(std::string_view name, std::string_view value);  // for the next starts too
 
 // A component that must act on a change registers here, once, at its start. It is called before the new value is in
 // force and can refuse it with a result other than 0.

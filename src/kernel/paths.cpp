@@ -39,11 +39,12 @@ static std::string asFolder(std::string path)
 
 std::string psGetInstancePath() { return asFolder(pkFullPathName(psRegGetValue("Path", "."))); }
 
-std::string psGetAccountingFileName()
+std::string psInInstance(std::string_view path)
 {
-    const std::string name = psRegGetValue("Accounting", "qvtaccnt.log");
-    return pkIsAbsolutePath(name) ? name : psGetInstancePath() + name;
+    return pkIsAbsolutePath(path) ? std::string(path) : psGetInstancePath() + std::string(path);
 }
+
+std::string psGetAccountingFileName() { return psInInstance(psRegGetValue("Accounting", "qvtaccnt.log")); }
 
 // Where an installed program has its files, and where one that was just built has them.
 std::string psGetDistPath()

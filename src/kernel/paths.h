@@ -13,6 +13,7 @@ bool psSetInstance(InstanceKind kind, const std::string& name); // false: the re
 std::string psRegGetKeyName();                                                     // the name of this instance
 std::string psRegGetValue(std::string_view name, std::string_view otherwise = {}); // of this instance
 std::string psGetInstancePath(); // the folder of this instance; the current folder when the registry knows none
+std::string psInInstance(std::string_view path); // one that is not absolute begins in that folder
 std::string psGetAccountingFileName();
 
 // The program's own files are found beside the program, so they are there before the registry is read.

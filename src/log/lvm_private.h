@@ -282,3 +282,4 @@ struct LvmCopyStatus : procStatus { // what a process that copies them tells of 
 // Before anything is written to an open volume: lvmNotAvailable, after a message, when another server has it or it
 // holds the data of another one. Under the mutex, which it gives back.
 [[nodiscard]] LvmRc lvmClaimDisk(lvmDisk& disk);
+bool lvmIsEmpty(blkDisk& device); // its volume area holds nothing that anybody could need

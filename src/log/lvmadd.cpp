@@ -15,7 +15,8 @@ LvmRc lvmClaimDisk(lvmDisk& disk) REQUIRES(LVMV->mutex)
     const std::uint64_t configuration = lvmGetOwnRecord(LVMV->recordPage.get()).configuration;
     const Unlocked unlocked(LVMV->mutex);
     const std::uint64_t found = lvmReadArea(disk.name, false).own.configuration;
-    if (!found || found == configuration) return lvmOk;
+    const bool isKnown = disk.copyIndex >= 0; // it only comes back
+    if (found == configuration || (!found && (isKnown || lvmIsEmpty(disk.device)))) return lvmOk;
     outMsgf(LVM_INST_VOLUME_USED, disk.name);
     return lvmNotAvailable;
 }

@@ -37,7 +37,7 @@ static LvmRc tellFault(LvmRc rc, LvId volume, const std::string& name)
     return lvmInstallFailed;
 }
 
-static bool isEmpty(blkDisk& device)
+bool lvmIsEmpty(blkDisk& device)
 {
     const PagePointer page = pkNewPage();
     for (std::uint32_t i = 0; i < lvmAreaPages; i++) {
@@ -60,7 +60,7 @@ static LvmRc addVolume(LvId volume, const std::string& name)
         outMsgf(LVM_VOLUME_IN_USE, name);
         return lvmInstallFailed;
     }
-    if (!isEmpty(disk->device)) {
+    if (!lvmIsEmpty(disk->device)) {
         outMsgf(LVM_INST_VOLUME_USED, name);
         return lvmInstallFailed;
     }

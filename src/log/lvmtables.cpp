@@ -49,8 +49,14 @@ template <typename Entry> static int takeSlot(std::vector<std::unique_ptr<Entry>
     return static_cast<int>(slot - slots.begin());
 }
 
+static bool fitsOneLine(const std::string& name) // of the definition file
+{
+    return std::none_of(name.begin(), name.end(), [](unsigned char character) { return character < ' '; });
+}
+
 static LvmRc openNewDisk(lvmDisk& disk)
 {
+    if (!fitsOneLine(disk.name)) return lvmNotAvailable;
     const auto isUsed = [](const auto& slot) { return slot != nullptr; };
     const auto disks = std::count_if(LVMV->disks.begin(), LVMV->disks.end(), isUsed);
     if (static_cast<std::size_t>(disks) > lvmDiskTableFit()) return lvmTablesFull;

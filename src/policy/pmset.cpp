@@ -134,8 +134,23 @@ template <typename... Key> static int removeInside(tmTxnDesc* txn, const Key&...
     return rc ? rc : removeAll(txn, managementClasses, key...);
 }
 
+// A domain of the same name, made later, must not be in the hands of those who had this one.
+static AdmAnswer revokeRights(tmTxnDesc* txn, const std::string& domain)
+{
+    for (const auto& admin : adminDirectory.all()) {
+        Administrator locked;
+        if (!admin->policy.names.contains(domain)) continue;
+        if (const AdmAnswer answer = admLockAdmin(txn, admin->name, locked)) return answer;
+        const int rc = policyAdmins.remove(txn, {admin->id, domain});
+        if (rc && rc != tbNotFound) return admAnswerOfTable(rc);
+        if (const AdmAnswer answer = admAdminChanged(txn, admin->name)) return answer;
+    }
+    return admOk;
+}
+
 AdmAnswer pmDelete(tmTxnDesc* txn, const PolicyDomain& domain)
 {
+    if (const AdmAnswer answer = revokeRights(txn, domain.name)) return answer;
     int rc = removeInside(txn, domain.name);
     if (!rc) rc = removeAll(txn, policySets, domain.name);
     if (!rc) rc = policyDomains.remove(txn, domain);

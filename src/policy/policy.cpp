@@ -95,11 +95,11 @@ static int readDomain(tmTxnDesc* txn, const std::string& name, PolicyPointer& fo
     return pmReadSet(txn, name, pmActiveSet, policy->classes);
 }
 
-static int refresh(tmTxnDesc* txn, const std::string& name, std::function<void()>& show)
+static int refresh(tmTxnDesc* txn, const std::string& name, AdmShow& show)
 {
     PolicyPointer policy;
     const int rc = readDomain(txn, name, policy);
-    show = [name, policy] { policyDirectory.show(name, policy); };
+    show = [name, policy](AdmOwnView* own) { policyDirectory.show(name, policy, own); };
     return rc;
 }
 
@@ -108,11 +108,11 @@ AdmAnswer pmDomainChanged(tmTxnDesc* txn, std::string_view domain) { return admR
 int pmLoadPolicy(tmTxnDesc* txn)
 {
     int rc;
-    std::function<void()> show;
+    AdmShow show;
     policyDirectory.clear();
     for (const PolicyDomain& row : policyDomains.scan(txn, rc)) {
         if (const int failed = refresh(txn, row.name, show)) return failed;
-        show();
+        show(nullptr);
     }
     return rc;
 }

@@ -207,13 +207,6 @@ bool AdminSession::mayRun()
     return false;
 }
 
-static bool sendTime(SESSDESC& sess)
-{
-    VerbBuilder time(VB_TimeQryResp);
-    time.set(vb::TimeQryResp::localDate, LocalDate()).set(vb::TimeQryResp::gmtDate, GmtDate());
-    return SmSendVerb(sess, time) == 0;
-}
-
 bool AdminSession::answer(const Verb& verb)
 {
     switch (verb.code()) {
@@ -223,7 +216,7 @@ bool AdminSession::answer(const Verb& verb)
     case VB_Ping:
         return SmSendVerb(sess, VerbBuilder(VB_Ping).finish()) == 0;
     case VB_TimeQry:
-        return sendTime(sess);
+        return smSendTime(sess) == 0;
     case VB_AdmCmd: {
         const bool isServed = takeCommand(verb) && mayRun() && runCommand();
         wipeMemory(std::as_writable_bytes(std::span(cmd.text)));
@@ -258,6 +251,10 @@ AdminSession::~AdminSession()
 void AdminSession::serve()
 {
     for (;;) {
+        if (cmd.session->txn)
+            smSetSessInTxn(sess); // it keeps locks, so its next command must come soon
+        else
+            smClearSessInTxn(sess);
         const Verb verb = SmRecvVerb(sess);
         if (!verb || !answer(verb)) return;
     }

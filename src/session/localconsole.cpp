@@ -16,9 +16,9 @@
 
 static ThreadIndex sessionThread;
 
-int smRunConsoleCommand(std::string_view text)
+int smRunConsoleCommand(std::string_view text, const std::shared_ptr<AdmSessionState>& session)
 {
-    return smExecuteCommand({serverConsole, std::string(text), pkConsoleWidth(), psConsolePuts});
+    return smExecuteCommand({serverConsole, std::string(text), pkConsoleWidth(), psConsolePuts, session});
 }
 
 static void runInBackground(const std::string& text)
@@ -27,7 +27,7 @@ static void runInBackground(const std::string& text)
     const unsigned number = ++lastNumber;
     const auto run = [text, number] {
         psConsolePuts("[" + std::to_string(number) + "] Started.");
-        const int rc = smRunConsoleCommand(text);
+        const int rc = smRunConsoleCommand(text, nullptr);
         psConsolePuts("[" + std::to_string(number) + "] Ended.");
         return rc;
     };
@@ -38,6 +38,7 @@ static void runInBackground(const std::string& text)
 static int readConsole()
 {
     const std::string prompt = std::string(product.acronym) + ":" + strUpper(psRegGetKeyName()) + "> ";
+    const auto session = std::make_shared<AdmSessionState>();
     std::string line, previous;
     while (pkConsoleGetLine(prompt, line)) {
         if (line == "=") line = previous;
@@ -45,7 +46,7 @@ static int readConsole()
         if (line.starts_with("!"))
             runInBackground(line.substr(1));
         else
-            smRunConsoleCommand(line);
+            smRunConsoleCommand(line, session);
     }
     return 0;
 }

@@ -107,3 +107,4 @@ int smRenewExpiredPassword(SmServSess& server); // there first, then in the defi
 
 // How far this machine's clock is behind its server's; a storage agent sets its own dates by that.
 int smSyncServerTime(SmServSess& server);
+int smSendTime(SESSDESC& sess); // the other side of it

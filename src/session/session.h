@@ -136,8 +136,9 @@ struct SESSDESC {
     std::atomic<SessState> state{SessState::start};
     std::atomic<std::uint64_t> stateNs{0}; // since when
     std::atomic<bool> inTxn{false};        // a wait for the peer is communication wait in a transaction, else idle wait
-    std::atomic<bool> isSignedOn{false}; // before that, nobody knows who the peer really is
+    std::atomic<bool> isSignedOn{false};   // before that, nobody knows who the peer really is
     std::atomic<bool> preemptInFlight{false};
+    std::atomic<bool> isPooled{false}; // no thread runs it: it is used now and then, and ended by whoever keeps it
     std::atomic<CrcMode> crcMode{CrcMode::undecided};
     std::atomic<std::uint32_t> lastVerb{0};
     std::atomic<bool> lastVerbReceived{true};
@@ -164,8 +165,9 @@ bool SmIsSessionActive(std::uint32_t sessNum);
 
 // A new session of the calling thread, in the table from now on; null while the server halts.
 Session smBeginSession(const Connection& connection, bool isOutbound = false);
-void EndSession(SESSDESC& sess);   // leaves the table; what hangs on it is given back
-void smEndMessage(SESSDESC& sess); // tells people that it ended, and why
+void EndSession(SESSDESC& sess);    // leaves the table; what hangs on it is given back
+void smEndMessage(SESSDESC& sess);  // tells people that it ended, and why
+void smPoolSession(SESSDESC& sess); // an outbound one is kept for many uses; smHalt leaves it alone
 
 // What a component keeps for sessions, it gives back in a routine that runs at each session's end, without any mutex.
 void smAtSessionEnd(void (*routine)(SESSDESC&));

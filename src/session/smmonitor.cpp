@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "command/admres.h"
 #include "kernel/options.h"
 #include "output/trace.h"
 #include "platform/clock.h"
@@ -50,6 +51,9 @@ static bool isOldBrowser(const SESSDESC& sess, std::uint64_t nowNs)
 
 // ---- Who may wait longer -------------------------------------------------------------------------------------------
 
+// A storage agent's work waits for its server, as long as RESOURCETIMEOUT allows.
+static bool waitsForAnswer(const SESSDESC& sess) { return sess.isPooled && sess.state == SessState::idleWait; }
+
 // These wait for work that others do: exports for their process, the others for another server or a storage agent,
 // which look after them. What a peer says it is counts only when it has proved that.
 static bool mayWaitLonger(const SESSDESC& sess)
@@ -57,7 +61,7 @@ static bool mayWaitLonger(const SESSDESC& sess)
     const SessionWho who = smGetWho(sess);
     const bool isServed = who.isExport() || who.kind == SessionKind::serverNode ||
                           who.kind == SessionKind::libraryClient || who.kind == SessionKind::upgrade ||
-                          !who.agentName.empty();
+                          !who.agentName.empty() || waitsForAnswer(sess);
     return isServed && sess.isSignedOn;
 }
 
@@ -125,13 +129,10 @@ static int watchSessions()
 {
     const Locked locked(SMV->mutex);
     while (!isStopping) {
-        if (SMV->sessTable.empty()) {
-            SMV->changed.wait(SMV->mutex);
-            continue;
-        }
         restUntil(clockMonotonicNs() + smMonitorPeriodSeconds() * second);
         const Unlocked unlocked(SMV->mutex);
         smMonitorPass(clockMonotonicNs());
+        admResCheckStatus(); // a storage agent's transaction waits for its next verb also without any session
     }
     return 0;
 }

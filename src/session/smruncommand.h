@@ -1,14 +1,18 @@
 // Runs administrative commands for consoles and schedules.
 #pragma once
 
+#include <memory>
 #include <string>
 
 #include "output/tableformat.h"
 
+struct AdmSessionState;
+
 struct CommandRun {
     std::string administrator, text;
-    int width;      // of the lines in which tables are shown
-    ShowLines show; // gets the output while the command still runs
+    int width;                                  // of the lines in which tables are shown
+    ShowLines show;                             // gets the output while the command still runs
+    std::shared_ptr<AdmSessionState> session{}; // null: no other command belongs to it
 };
 int smExecuteCommand(const CommandRun& run); // the command's return code
 

@@ -1,8 +1,9 @@
 // What two servers must agree on besides their passwords: the verification key, by which each sees that the other is
 // still the same server with the same data, and new passwords in the place of expired ones. The other side changes
 // first; when this side then cannot follow, the other one is set back.
+#include <utility>
+
 #include "command/admserver.h"
-#include "db/tm.h"
 #include "kernel/crypt.h"
 #include "kernel/strings.h"
 #include "messages/session.h"
@@ -115,10 +116,7 @@ int smRefreshServerKey(SmServSess& server)
 {
     const std::string key = admGetDefaultServerKey();
     if (const int rc = sendKey(server, key)) return rc;
-    tmTxn txn(HERE);
-    if (txn && admSetServerKey(txn, server.request.server, key, isForNode(server)) == admOk && txn.end() == tmOk)
-        return servOk;
-    txn.abort();
+    if (admKeepServerKey(server.request.server, key, isForNode(server)) == admOk) return servOk;
     return sendKey(server, presentKey(server)); // both hold the old one again
 }
 

@@ -23,6 +23,17 @@ static int askTime(SmServSess& server, ClockDistance& found)
     return servOk;
 }
 
+int smSendTime(SESSDESC& sess)
+{
+    using namespace vb::TimeQryResp;
+    const Date local = LocalDate(), gmt = GmtDate();
+    VerbBuilder answer(VB_TimeQryResp);
+    answer.set(localDate, local).set(gmtDate, gmt);
+    answer.set(VerbNumber<std::uint16_t>{localDate.offset}, local.year); // peers expect years less 1900 here
+    answer.set(VerbNumber<std::uint16_t>{gmtDate.offset}, gmt.year);
+    return SmSendVerb(sess, answer);
+}
+
 int smSyncServerTime(SmServSess& server)
 {
     constexpr int rounds = 3;

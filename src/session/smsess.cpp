@@ -60,9 +60,18 @@ void smHalt()
         const Locked locked(SMV->mutex);
         SMV->isHalting = true;
     }
-    for (const Session& sess : smSessions()) SmAbortSession(*sess, TermReason::cancelled);
+    for (const Session& sess : smSessions())
+        if (!sess->isPooled) SmAbortSession(*sess, TermReason::cancelled);
+    const auto isPooled = [](const Session& sess) { return sess->isPooled.load(); };
     const Locked locked(SMV->mutex);
-    while (!SMV->sessTable.empty()) SMV->changed.wait(SMV->mutex);
+    while (!std::all_of(SMV->sessTable.begin(), SMV->sessTable.end(), isPooled)) SMV->changed.wait(SMV->mutex);
+}
+
+void smPoolSession(SESSDESC& sess)
+{
+    const Locked locked(SMV->mutex);
+    sess.isPooled = true;
+    SMV->changed.broadcast();
 }
 
 bool smRefusesSessions() { return SMV->refuseSessions; }
@@ -126,7 +135,7 @@ Session smBeginSession(const Connection& connection, bool isOutbound)
     sess->stateNs = sess->startNs;
     SMV->sessTable.push_back(sess);
     SMV->changed.broadcast();
-    pkSetThreadSession(sess->sessNum);
+    if (!isOutbound) pkSetThreadSession(sess->sessNum); // the thread goes on with what it needs the other one for
     return sess;
 }
 
@@ -153,7 +162,7 @@ void EndSession(SESSDESC& sess)
     if (std::exchange(sess.isCounted, false)) SMV->clientSessCount--;
     std::erase_if(SMV->sessTable, [&](const Session& other) { return other.get() == &sess; });
     SMV->changed.broadcast();
-    pkSetThreadSession(0);
+    if (!sess.isOutbound) pkSetThreadSession(0);
 }
 
 static std::vector<void (*)(SESSDESC&)>& abortRoutines()

@@ -223,7 +223,8 @@ bool smReceiveVerb(SESSDESC& sess, smTransport& transport, const VerbHeader& hea
     return !smIsEnciphered(sess, header.code) || smDecipherVerb(sess, transport, verb);
 }
 
-// These tell who signs on and what is stored: their fields are checked even where the option VERBCHECK is off.
+// These tell who signs on and what is stored, or change the database: their fields are checked even where the option
+// VERBCHECK is off.
 struct VerbRange {
     std::uint32_t first, last;
 };
@@ -247,6 +248,8 @@ static constexpr VerbRange alwaysChecked[] = {
     {VB_OpenReg, VB_OpenReg},
     {VB_QueryConfig, VB_QueryConfig},
     {VB_SignOnByStgAgent, VB_SignOnByStgAgent},
+    {VB_RC, VB_RefreshVolumeHistory},
+    {VB_TbBatchOp, VB_TbBatchOp},
 };
 
 static bool isChecked(std::uint32_t code)

@@ -251,5 +251,5 @@ Date smVerbToDate(const std::byte* from)
     if (year == 0) return noDate;
     if (year == foreverYear || year == otherForeverYear) return foreverDate;
     const auto at = [from](int offset) { return static_cast<std::uint8_t>(from[offset]); };
-    return {static_cast<std::uint8_t>(year - 1900), at(2), at(3), at(4), at(5), at(6)};
+    return {static_cast<std::uint8_t>(year < 256 ? year : year - 1900), at(2), at(3), at(4), at(5), at(6)};
 }

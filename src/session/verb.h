@@ -160,7 +160,7 @@ std::uint8_t smObjSetAttrFromWire(std::uint8_t attribute);
 std::uint8_t smDataTypeToWire(std::uint8_t type);
 std::uint8_t smDataTypeFromWire(std::uint8_t type);
 
-// Dates as verbs carry them: seven bytes.
+// Dates as verbs carry them: seven bytes. Some peers send years that count from 1900.
 inline constexpr std::size_t verbDateSize = 7;
 void smDateToVerb(Date date, std::byte* to);
 Date smVerbToDate(const std::byte* from);

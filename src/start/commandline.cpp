@@ -1,4 +1,5 @@
 // The command line: flags first, then a start mode with its operands, written like commands.
+#include "start/auditdb.h"
 #include "start/engine.h"
 #include "start/instance.h"
 #include "start/startmode.h"
@@ -29,7 +30,8 @@ static constexpr StartMode startModes[] = {
     {"DUMPDB", 4, " keyword=value...", "writes its database to volumes, page by page", runPending},
     {"UNLOADDB", 6, " keyword=value...", "writes it in the order of its keys", runPending},
     {"LOADDB", 4, " keyword=value...", "reads what these two have written", runPending},
-    {"AUDITDB", 5, " component keyword=value...", "checks its database and puts it right", runPending},
+    {"AUDITDB", 5, " ALL|ADMIN FIX=YES|NO DETAIL=YES|NO", "checks its database, and with FIX=YES puts it right",
+     runAuditDb},
     {"DISPLAY", 4, " command", "runs one command without starting it", runPending},
     {"RUNFILE", 4, " file", "starts it for the commands of a file, and stops it again", runCommandFile},
     {"DIAGNOSE", 4, " action", "shows its volumes, log and last messages when it does not start", runPending},

@@ -4,9 +4,11 @@
 
 #include <charconv>
 
+#include "db/buf.h"
 #include "db/db.h"
 #include "db/tm.h"
 #include "kernel/fmtvol.h"
+#include "kernel/optionchange.h"
 #include "kernel/optionfile.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
@@ -18,14 +20,12 @@
 #include "platform/file.h"
 #include "start/instance.h"
 
-static std::string inInstance(const std::string& path)
-{
-    return path.starts_with("/") ? path : psGetInstancePath() + path;
-}
-
 static constexpr const char *definitionFile = "zoruzev.dsk", *definitionCopy = "zoruzev.dsk.copy";
 
-static bool hasDatabase() { return fileExists(inInstance(definitionFile)) || fileExists(inInstance(definitionCopy)); }
+static bool hasDatabase()
+{
+    return fileExists(psInInstance(definitionFile)) || fileExists(psInInstance(definitionCopy));
+}
 
 // ---- Steps ---------------------------------------------------------------------------------------------------------
 
@@ -60,11 +60,18 @@ int startTransactions(const StartRequest&)
 
 void haltTransactions() { tmEndService(); }
 
+static int setBufPoolSize(std::int64_t sizeKB)
+{
+    constexpr int noMemory = 3;
+    return bufChangeEmptyList(static_cast<std::uint32_t>(sizeKB)) == noMemory;
+}
+
 int startDatabase(const StartRequest&)
 {
     lvmSetWriteMode(lvDb, options.databaseWritesParallel ? LvmWriteMode::parallel : LvmWriteMode::sequential);
     lvmValidateDBPageShadowFile(dbGetInstallId(), logGetFormatDate());
     if (const int rc = dbStart()) return rc;
+    optOnChange(options.bufPoolSizeKB, setBufPoolSize);
     tmStartDetector();
     lvmStartStaleSync();
     return 0;
@@ -139,7 +146,7 @@ static bool readNumber(const std::string& text, std::uint32_t& number)
 static bool readVolume(const std::string& word, Volume& volume)
 {
     const std::size_t equals = word.rfind('=');
-    volume.path = inInstance(word.substr(0, equals));
+    volume.path = psInInstance(word.substr(0, equals));
     const bool isSized = equals != word.npos;
     if (equals != 0 && (!isSized || (readNumber(word.substr(equals + 1), volume.megabytes) && volume.megabytes > 0)))
         return true;
@@ -155,7 +162,7 @@ static bool readLine(std::string_view line, std::vector<Volume>& volumes)
     const bool isQuoted = text.starts_with("\"");
     const std::size_t end = isQuoted ? text.find('"', 1) : text.find(' ');
     Volume volume;
-    volume.path = inInstance(text.substr(isQuoted, end == text.npos ? end : end - isQuoted));
+    volume.path = psInInstance(text.substr(isQuoted, end == text.npos ? end : end - isQuoted));
     const std::string size(end == text.npos ? "" : strTrim(std::string_view(text).substr(end + 1)));
     if (!size.empty() && !readNumber(size, volume.megabytes)) return false;
     volumes.push_back(volume);
@@ -165,7 +172,7 @@ static bool readLine(std::string_view line, std::vector<Volume>& volumes)
 static bool readList(const std::string& path, std::vector<Volume>& volumes)
 {
     std::string content;
-    if (const int error = fileReadAll(inInstance(path), content)) {
+    if (const int error = fileReadAll(psInInstance(path), content)) {
         outMsgf(START_LIST_UNREADABLE, path, fileErrorText(error));
         return false;
     }
@@ -236,7 +243,7 @@ static bool makeDatabase(const std::vector<Volume>& logs, const std::vector<Volu
 static int format(const std::vector<Volume>& logs, const std::vector<Volume>& databases)
 {
     if (hasDatabase()) {
-        outMsgf(START_HAS_DATABASE, inInstance(definitionFile));
+        outMsgf(START_HAS_DATABASE, psInInstance(definitionFile));
         return 1;
     }
     std::vector<std::string> made;
@@ -244,7 +251,7 @@ static int format(const std::vector<Volume>& logs, const std::vector<Volume>& da
         outMsgf(START_FORMATTED);
         return 0;
     }
-    made.insert(made.end(), {inInstance(definitionFile), inInstance(definitionCopy)});
+    made.insert(made.end(), {psInInstance(definitionFile), psInInstance(definitionCopy)});
     for (const std::string& file : made) (void)fileRemove(file); // the cause has been told
     return 1;
 }

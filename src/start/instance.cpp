@@ -61,8 +61,18 @@ static constexpr const char* firstOptions =
 * EXPINTERVAL 24
 )";
 
+// Its ports are not those of a server on the same machine.
+static constexpr const char* firstAgentOptions =
+    R"(* The options of this storage agent, one a line. An option that is not here has its default.
+* Lines that begin with an asterisk are comments.
+*
+DEVCONFIG devconfig.txt
+TCPPORT 1502
+SHMPORT 2
+)";
+
 // The folder and what must lie in it; 0 or an exit code after a message.
-static int makeFolder(const std::string& folder)
+static int makeFolder(const StartRequest& request, const std::string& folder)
 {
     if (const int error = folderMake(folder)) {
         outMsgf(START_FOLDER_ERROR, folder, fileErrorText(error));
@@ -70,7 +80,7 @@ static int makeFolder(const std::string& folder)
     }
     const std::string file = folder + optFileBaseName();
     if (fileExists(file)) return 0; // of an instance that lived here before
-    if (const int error = fileReplace(file, firstOptions)) {
+    if (const int error = fileReplace(file, isServer(request) ? firstOptions : firstAgentOptions)) {
         outMsgf(START_FILE_ERROR, file, fileErrorText(error));
         return 1;
     }
@@ -118,6 +128,6 @@ int runInstall(StartRequest& request)
         outMsgf(START_ALREADY_INSTALLED, keyOf(request), registry.value(keyOf(request), "Path"));
         return 1;
     }
-    if (const int rc = makeFolder(folder)) return rc;
+    if (const int rc = makeFolder(request, folder)) return rc;
     return enterInRegistry(request, registry, folder);
 }

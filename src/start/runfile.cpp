@@ -1,6 +1,6 @@
 // The start mode RUNFILE: starts the server for the commands of a file and stops it when they are done, so that servers
 // can be set up without a person at the console. A command that fails does not keep the others from being given.
-#include "command/rc.h"
+#include "command/command.h"
 #include "command/scriptline.h"
 #include "kernel/admavail.h"
 #include "kernel/halt.h"
@@ -27,10 +27,11 @@ static bool readCommands(const std::string& name, std::vector<ScriptCommand>& co
 
 static bool giveCommands(const std::vector<ScriptCommand>& commands)
 {
+    const auto session = std::make_shared<AdmSessionState>();
     bool isGood = true;
     for (const ScriptCommand& command : commands) {
         if (admIsHalting()) return false;
-        const int rc = smRunConsoleCommand(command.text);
+        const int rc = smRunConsoleCommand(command.text, session);
         isGood = isGood && (rc == RC_OK || rc == RC_NOTFOUND);
     }
     return isGood;

@@ -4,13 +4,21 @@
 
 #include "admin/actlog.h"
 #include "admin/eventrules.h"
+#include "admin/sqlcatalog.h"
+#include "command/admdate.h"
+#include "admin/spacetriggers.h"
 #include "command/admsettings.h"
+#include "db/db.h"
 #include "inventory/im.h"
 #include "kernel/admavail.h"
 #include "kernel/optionfile.h"
 #include "kernel/options.h"
 #include "kernel/process.h"
 #include "kernel/product.h"
+#include "lanfree/agentstart.h"
+#include "lanfree/dbsession.h"
+#include "lanfree/smremote.h"
+#include "messages/command.h"
 #include "messages/kernel.h"
 #include "messages/start.h"
 #include "output/events.h"
@@ -18,6 +26,7 @@
 #include "output/output.h"
 #include "output/trace.h"
 #include "policy/pmdomain.h"
+#include "server/smstacache.h"
 #include "session/comminit.h"
 #include "session/localconsole.h"
 #include "session/session.h"
@@ -59,10 +68,33 @@ static int showBanner(const StartRequest& request)
     return 0;
 }
 
+static int startIdentity(const StartRequest&) { return smStartIdentity(); }
+
+static int startRemoteTables(const StartRequest&)
+{
+    const int rc = smStartRemoteTables();
+    return rc ? rc : smStartTbSessPool();
+}
+
+static void haltRemoteTables()
+{
+    smHaltTbSessPool();
+    smEndRemoteTables();
+}
+
+static int connectToServer(const StartRequest&) { return smConnectToServer(); }
+
 static int startAdministration(const StartRequest&)
 {
-    const int rc = admInit();
-    return rc ? rc : admElStartRules();
+    if (const int rc = admInit()) return rc;
+    if (!admCheckServerDate()) outMsgf(ADM_BAD_DATE);
+    return admElStartRules();
+}
+
+static int startSpaceTriggers(const StartRequest&)
+{
+    admStartSpaceTriggers();
+    return 0;
 }
 
 static int startActivityLog(const StartRequest&) { return admStartActivityLog(); }
@@ -70,6 +102,8 @@ static int startActivityLog(const StartRequest&) { return admStartActivityLog();
 static int startPolicy(const StartRequest&) { return pmInit(); }
 
 static int startInventory(const StartRequest&) { return imInit(); }
+
+static int startSql(const StartRequest&) { return admSqlInit(); }
 
 static int startSessionManager(const StartRequest&) { return smInit(); }
 
@@ -103,17 +137,24 @@ static constexpr StartStep allSteps[] = {
     {"recovery log", inServer, startLog, haltLog},
     {"transactions", inServer, startTransactions, haltTransactions},
     {"database", inServer, startDatabase, haltDatabase},
+    {"identity", inAgent, startIdentity, admHaltSettings},
     {"administration", inServer, startAdministration, admHaltSettings},
+    {"space triggers", inServer, startSpaceTriggers, nullptr},
     {"activity log", inServer, startActivityLog, admHaltActivityLog},
     {"policy", inServer, startPolicy, pmHalt},
     {"inventory", inServer, startInventory, imHalt},
-    {"session manager", inServer, startSessionManager, smHalt},
-    {"session monitor", inServer, startMonitor, smMonitorStop},
+    {"SQL", inServer, startSql, admSqlHalt},
+    {"storage agents", inServer, nullptr, smAbortAllStaTxns},
+    {"server's tables", inAgent, startRemoteTables, haltRemoteTables},
+    {"session manager", inBoth, startSessionManager, smHalt},
+    {"session monitor", inBoth, startMonitor, smMonitorStop},
     {"processes", inBoth, nullptr, procHalt},
     {"console", inBoth, startConsole, smEndLocalConsole},
-    {"communication", inServer, startCommunication, psCommHalt},
+    {"communication", inBoth, startCommunication, psCommHalt},
+    {"server", inAgent, connectToServer, nullptr},
     {"sessions", inBoth, openSessions, closeSessions},
     {"cluster", inServer, startCluster, nullptr},
+    {"held transactions", inServer, nullptr, dbResumeTxns}, // whatever halts now may need the database
 };
 
 static std::size_t stepsDone; // of allSteps; only the main thread starts and halts

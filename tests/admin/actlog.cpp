@@ -5,11 +5,13 @@
 
 #include "admin/actlogquery.h"
 #include "admin/actsummary.h"
+#include "command/admdate.h"
 #include "command/admfixture.h"
 #include "command/command.h"
 #include "kernel/pkthread.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
+#include "messages/command.h"
 #include "messages/schedule.h"
 #include "output/events.h"
 #include "output/outmsg.h"
@@ -233,6 +235,23 @@ TEST_F(ActivityLog, DeletesWhatIsTooOld)
     EXPECT_EQ(activities, std::vector<std::string>{"ARCHIVE"});
     expectRightSize();
     clockJump(-3 * day);
+}
+
+TEST_F(ActivityLog, DeletesNothingByADateThatLooksWrong)
+{
+    constexpr std::int64_t jump = 40 * day;
+    outMsgf(message, "old");
+    restartLog();
+    clockJump(jump);
+    outMsgf(message, "new");
+    EXPECT_TRUE(untilTrue([this] { return !rows(ADM_BAD_DATE.number).empty(); }));
+    EXPECT_EQ(rows().size(), 2u);
+    EXPECT_EQ(admAcceptServerDate(), admOk);
+    restartLog();
+    outMsgf(message, "newest");
+    EXPECT_TRUE(untilTrue([this] { return !rows(ACT_LOG_DELETE_COMPLETED.number).empty(); }));
+    EXPECT_EQ(rows().size(), 2u);
+    clockJump(-jump);
 }
 
 TEST_F(ActivityLog, DeletesWhatIsTooMuch)

@@ -1,8 +1,12 @@
 // What holds for every command of the catalogue.
+#include "command/admserver.h"
+#include "command/admsettings.h"
 #include "command/command.h"
 #include "command/commandtable.h"
 #include "kernel/strings.h"
 #include "output/stream.h"
+#include "server/smadmin.h"
+#include "support/adminclient.h"
 #include "support/server.h"
 
 namespace
@@ -39,4 +43,14 @@ TEST_F(AllCommands, AreRefusedWithoutTheRight)
         EXPECT_EQ(run(command, "JOE"), RC_NOAUTH) << command;
         EXPECT_EQ(name, command);
     }
+}
+
+TEST_F(AllCommands, TakePasswordsThatWereSavedEnciphered)
+{
+    const std::string saved = admFilePassword("SECRET", admGetServerName());
+    EXPECT_EQ(run("REGISTER ADMINX SUE " + saved, "SERVER_CONSOLE"), RC_OK);
+    smStartAdminSessions();
+    AdminClient sue(server.connect(), asAdmin("SUE"), "secret");
+    EXPECT_EQ(sue.run("QUERY PROCESS").rc, RC_NOTFOUND);
+    EXPECT_NE(run("REGISTER ADMINX TIM " + saved.substr(0, saved.size() - 2), "SERVER_CONSOLE"), RC_OK);
 }

@@ -1,5 +1,12 @@
-// What may be read of a command by others.
+// What may be read of a command by others, and what keeps a command from being run.
 #include "command/command.h"
+
+#include "admfixture.h"
+#include "command/admadmin.h"
+#include "command/admtxn.h"
+#include "kernel/admavail.h"
+#include "kernel/halt.h"
+#include "kernel/options.h"
 
 TEST(CommandLines, PasswordsAreMasked)
 {
@@ -11,10 +18,107 @@ TEST(CommandLines, PasswordsAreMasked)
         {"define server x pa=secret SERVERPA=secret hla=1", "define server x pa=?***? SERVERPA=?***? hla=1"},
         {"query node ann f=d", "query node ann f=d"},
         {"select node_name from nodes", "select node_name from nodes"},
+        {"register adminx joe 0a1b", "register adminx joe ?***?"},
+        {"def keyr keys.kdb pw=secret", "def keyr keys.kdb pw=?***?"},
+        {"def sched x type=admin cmd='update node ann secret'", "def sched x type=admin cmd=\"update node ann ?***?\""},
         {"reg n ann 'secret", "reg ..."},
+        {"regster node ann secret", "regster ..."},
+        {"'register node ann secret'", "register ..."},
         {"def scr all 'register node ann secret' line=3", "def scr all ?***? line=3"},
         {"run all secret verbose=yes", "run all ?***? verbose=yes"},
         {"south:reg n ann secret", "south: reg n ann ?***?"},
     };
     for (const auto& [text, shown] : cases) EXPECT_EQ(admMaskPasswords(text), shown);
+}
+
+namespace
+{
+class AnyCommand : public Administration
+{
+protected:
+    AnyCommand()
+    {
+        cmd.administrator = serverConsole;
+        EXPECT_EQ(run("register admin joe joejoe"), RC_OK);
+    }
+    AdmRc run(const std::string& text)
+    {
+        cmd.text = text;
+        return admCommand(cmd);
+    }
+    admCmdDesc cmd; // of a session that goes on
+};
+} // namespace
+
+TEST_F(AnyCommand, NeedsARightEvenToLook)
+{
+    cmd.administrator = "JOE";
+    EXPECT_EQ(run("query admin"), RC_OK);
+    options.queryAuthority = queryByOperator;
+    EXPECT_EQ(run("q admin"), RC_NOAUTH);
+    EXPECT_EQ(run("help"), RC_OK);
+    cmd.administrator = "NOBODY";
+    EXPECT_EQ(run("query admin"), RC_INVADMIN);
+    cmd.administrator = serverConsole;
+    EXPECT_EQ(run("grant authority joe classes=operator"), RC_OK);
+    cmd.administrator = "JOE";
+    EXPECT_EQ(run("query admin"), RC_OK);
+}
+
+TEST_F(AnyCommand, WaitsUntilTheDateIsAccepted)
+{
+    cmd.session->mustAcceptDate = true;
+    EXPECT_EQ(run("grant authority joe classes=system"), RC_OK); // the console is never shut out
+    cmd.administrator = "JOE";
+    for (const char* command : {"query admin", "rollback"}) EXPECT_EQ(run(command), RC_NOAUTH);
+    EXPECT_NE(run("accept date"), RC_NOAUTH);
+    cmd.session->mustAcceptDate = false;
+    EXPECT_EQ(run("query admin"), RC_OK);
+}
+
+TEST_F(AnyCommand, IsCheckedWithoutBeingRun)
+{
+    const struct {
+        const char* text;
+        AdmRc rc;
+        bool maySchedule;
+    } cases[] = {
+        {"remove admin joe", RC_OK, true}, {"south:query admin", RC_OK, true}, {"define cursor", RC_OK, false},
+        {"register", RC_SYNTAX, false},    {"nonsense", RC_UNKNOWN, false},    {"quit", RC_UNKNOWN, false},
+    };
+    for (const auto& [text, rc, expected] : cases) {
+        bool maySchedule = !expected;
+        cmd.text = text;
+        EXPECT_EQ(admCheckCommand(cmd, maySchedule), rc) << text;
+        EXPECT_EQ(maySchedule, expected) << text;
+    }
+    EXPECT_EQ(run("query admin joe"), RC_OK);
+}
+
+TEST_F(AnyCommand, LeavesTheDeviceConfigurationToItsCommit)
+{
+    static int written;
+    const std::string define = "define server south serverpassword=secret hladdress=1.2.3.4 lladdress=1500";
+    written = 0;
+    admOnDeviceChange([] { written++; });
+    cmd.impliedCommit = false;
+    EXPECT_EQ(run(define), RC_OK);
+    EXPECT_EQ(run("rollback"), RC_OK);
+    EXPECT_EQ(run(define), RC_OK);
+    EXPECT_EQ(written, 0);
+    EXPECT_EQ(run("commit"), RC_OK);
+    EXPECT_EQ(written, 1);
+    cmd.impliedCommit = true;
+    EXPECT_EQ(run("delete server south"), RC_OK);
+    EXPECT_EQ(written, 2);
+    admOnDeviceChange(nullptr);
+}
+
+TEST_F(AnyCommand, CanBeTheHaltByAnotherWord)
+{
+    EXPECT_EQ(run("enough"), RC_UNKNOWN);
+    options.haltAlias.set("Enough");
+    EXPECT_EQ(run("enough"), RC_OK);
+    EXPECT_TRUE(admIsHalting());
+    admEndHalt();
 }

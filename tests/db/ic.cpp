@@ -8,6 +8,7 @@
 #include <set>
 
 #include "db/db.h"
+#include "db/db_private.h"
 #include "db/dbsmp.h"
 #include "db/icvolhist.h"
 #include "platform/pointcontrol.h"

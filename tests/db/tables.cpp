@@ -8,9 +8,12 @@
 
 #include "db/db.h"
 #include "db/db_private.h"
+#include "db/dbshow.h"
 #include "db/tbtree.h"
 #include "kernel/pkthread.h"
 #include "support/engine.h"
+#include "support/server.h"
+#include "support/store.h"
 
 namespace
 {
@@ -50,21 +53,29 @@ std::vector<std::uint32_t> idsOf(tmTxnDesc* txn, std::uint32_t node)
 }
 } // namespace
 
-TEST(Tables, TypedRowsComeBackAsTheyWentIn)
+// ---- Rows, wherever they are ---------------------------------------------------------------------------------------
+
+struct Rows : StoreTest {
+    Rows() { create(filespaces); }
+    ~Rows() override { expectSound(); }
+};
+INSTANTIATE_TEST_SUITE_P(Stores, Rows, allStores, storeName);
+
+struct Refusals : Rows {
+}; // of changes, where each is answered
+INSTANTIATE_TEST_SUITE_P(Stores, Refusals, answeringStores, storeName);
+
+TEST_P(Rows, TypedRowsComeBackAsTheyWentIn)
 {
-    TestEngine engine;
-    create(filespaces);
     const Filespace first{7, 1, "/home", Kind::archive, LocalDate(), 5'000'000'000};
     {
         tmTxn txn(HERE);
         ASSERT_EQ(filespaces.insert(txn, first), tbOk);
-        EXPECT_EQ(filespaces.insert(txn, first), tbExists);
         for (std::uint32_t id = 2; id <= 300; id++) ASSERT_EQ(filespaces.insert(txn, {7, id, "x"}), tbOk);
         ASSERT_EQ(filespaces.insert(txn, {8, 1, "other"}), tbOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
-    engine.halt();
-    engine.start();
+    restart();
 
     tmTxn txn(HERE);
     Filespace found{7, 1};
@@ -83,7 +94,7 @@ TEST(Tables, TypedRowsComeBackAsTheyWentIn)
     EXPECT_TRUE(found.lastBackup);
     EXPECT_EQ(found.bytes, 0u);
     ASSERT_EQ(filespaces.remove(txn, changed), tbOk);
-    EXPECT_EQ(filespaces.remove(txn, changed), tbNotFound);
+    EXPECT_EQ(filespaces.fetch(txn, changed), tbNotFound);
     txn.abort();
 
     tmTxn after(HERE);
@@ -92,10 +103,8 @@ TEST(Tables, TypedRowsComeBackAsTheyWentIn)
     EXPECT_EQ(found.name, "x");
 }
 
-TEST(Tables, ARowCanBeDeletedWhileItsTableIsScanned)
+TEST_P(Rows, CanBeDeletedWhileTheirTableIsScanned)
 {
-    TestEngine engine;
-    create(filespaces);
     tmTxn txn(HERE);
     for (std::uint32_t id = 0; id < 2000; id++)
         ASSERT_EQ(filespaces.insert(txn, {id % 5, id, std::string(id % 100, 'n')}), tbOk);
@@ -117,6 +126,55 @@ TEST(Tables, ARowCanBeDeletedWhileItsTableIsScanned)
     EXPECT_EQ(rows, 667u);
 }
 
+TEST_P(Refusals, HaveTheirCodes)
+{
+    tmTxn txn(HERE);
+    tbHandle* table;
+    EXPECT_EQ(tbOpen(txn, "No.Such.Table", table), tbNoTable);
+    EXPECT_EQ(tbOpen(txn, std::string(30, 'x'), table), tbNameTooLong);
+    EXPECT_EQ(filespaces.insert(txn, {1, 1, std::string(1990, 'x')}), tbRowTooLong);
+    ASSERT_EQ(filespaces.insert(txn, {1, 1, "a"}), tbOk);
+    EXPECT_EQ(filespaces.insert(txn, {1, 1, "b"}), tbExists);
+    EXPECT_EQ(filespaces.update(txn, {1, 2, "b"}, &Filespace::name), tbNotFound);
+    EXPECT_EQ(filespaces.update(txn, {1, 1, "b"}, &Filespace::id), tbBadColumns);
+    EXPECT_EQ(filespaces.remove(txn, {1, 1}), tbOk);
+    EXPECT_EQ(filespaces.remove(txn, {1, 1}), tbNotFound);
+    EXPECT_EQ(txn.end(), tmOk);
+}
+
+TEST_P(Rows, AreFoundByPartsOfTheirKeysAndBetweenBounds)
+{
+    tmTxn txn(HERE);
+    for (std::uint32_t id = 10; id <= 50; id += 10) ASSERT_EQ(filespaces.insert(txn, {1, id, "x"}), tbOk);
+    ASSERT_EQ(filespaces.insert(txn, {3, 1, "y"}), tbOk);
+    tbHandle* table;
+    ASSERT_EQ(tbOpen(txn, filespaces.name, table), tbOk);
+    EXPECT_EQ(table->counts().columns, 7);
+    tbRow row;
+    const tbColValue key[] = {std::uint32_t{1}, std::uint32_t{25}}, other[] = {std::uint32_t{2}},
+                     last[] = {std::uint32_t{1}, std::uint32_t{40}};
+    ASSERT_EQ(tbFloor(*table, key, row), tbOk);
+    EXPECT_EQ(row[1].number(), 20u);
+    ASSERT_EQ(tbCeil(*table, key, row), tbOk);
+    EXPECT_EQ(row[1].number(), 30u);
+    ASSERT_EQ(tbCeil(*table, other, row), tbOk);
+    EXPECT_EQ(row[2].text(), "y");
+    EXPECT_EQ(tbAbbrev(*table, other, row), tbNotFound);
+
+    ASSERT_EQ(tbSearchBounds(*table, {.low = key, .high = last, .highExclusive = true}), tbOk);
+    ASSERT_EQ(tbFetchNext(*table, row), tbOk);
+    EXPECT_EQ(row[1].number(), 30u);
+    EXPECT_EQ(tbFetchNext(*table, row), tbNotFound);
+    ASSERT_EQ(tbFetchPrev(*table, row), tbOk);
+    EXPECT_EQ(row[1].number(), 30u);
+
+    ASSERT_EQ(tbDelete(*table, key, &row), tbNotFound);
+    ASSERT_EQ(tbDelete(*table, last, &row), tbOk);
+    EXPECT_EQ(row[2].text(), "x");
+}
+
+// ---- The engine's own ----------------------------------------------------------------------------------------------
+
 TEST(Tables, RowsThatAscendAtSeveralPlacesOfAGroupFillTheLeaves)
 {
     TestEngine engine({1, 1, 33, 33});
@@ -134,18 +192,15 @@ TEST(Tables, RowsThatAscendAtSeveralPlacesOfAGroupFillTheLeaves)
     EXPECT_GT(figures.leafFill.mean, 0.9);
 }
 
-TEST(Tables, EveryRefusalHasItsCode)
+TEST(Tables, RefusalsOfTablesHaveTheirCodes)
 {
     TestEngine engine;
     create(filespaces);
     tmTxn txn(HERE);
     tbHandle* table;
-    EXPECT_EQ(tbOpen(txn, "No.Such.Table", table), tbNoTable);
-    EXPECT_EQ(tbOpen(txn, std::string(30, 'x'), table), tbNameTooLong);
     EXPECT_EQ(tbCreate(txn, filespaces.name, filespaces.counts), tbTableExists);
     for (const tbHandle::Counts& bad : {tbHandle::Counts{0, 0, 0}, {51, 1, 0}, {3, 4, 0}, {3, 2, 2}})
         EXPECT_EQ(tbCreate(txn, "Bad", bad), tbBadColumns);
-    EXPECT_EQ(filespaces.insert(txn, {1, 1, std::string(1990, 'x')}), tbRowTooLong);
     ASSERT_EQ(filespaces.insert(txn, {1, 1, "a"}), tbOk);
     EXPECT_EQ(tbDrop(txn, filespaces.name), tbNotEmpty);
     EXPECT_EQ(filespaces.remove(txn, {1, 1}), tbOk);
@@ -249,20 +304,39 @@ TEST(Full, ALogThatIsFullRefusesRowsUntilItIsExtended)
     EXPECT_EQ(dbVerify(nullptr), 0);
 }
 
+// What others have written before it comes back first; then the transaction is all that holds the log.
+TEST(Full, WhoeverHoldsTheLogIsEndedWhenItMustBeEmptied)
+{
+    TestEngine engine({1, 1, 129, 65}); // so large that no checkpoint comes by itself
+    create(filespaces);
+    const auto writeMegabytes = [](std::uint32_t node) {
+        tmTxn txn(HERE);
+        for (std::uint32_t id = 0; id < 3000; id++)
+            ASSERT_EQ(filespaces.insert(txn, {node, id, std::string(900, 'f')}), tbOk);
+        ASSERT_EQ(txn.end(), tmOk);
+    };
+    writeMegabytes(1);
+    tmTxn txn(HERE);
+    ASSERT_EQ(filespaces.insert(txn, {2, 1, "x"}), tbOk);
+    writeMegabytes(3);
+    EXPECT_FALSE(dbCancelLogPinning());
+    EXPECT_TRUE(untilTrue(dbCancelLogPinning));
+    EXPECT_TRUE(tmIsCondemned(txn));
+}
+
 // ---- At once
 // ------------------------------------------------------------------------------------------------------------
 
-TEST(Threads, EightThreadsChangeOneTableAndNobodySeesAnothersRowsChange)
+TEST_P(Rows, OfEightThreadsChangeAtOnceAndNobodySeesAnothers)
 {
-    TestEngine engine({1, 1, 33, 33});
-    create(filespaces);
+    const int rounds = agent ? 15 : 150; // of which each takes some trips to the server
     std::vector<ThreadIndex> threads(8);
     std::atomic<int> failures{0};
     for (std::uint32_t node = 0; node < threads.size(); node++) {
-        const auto work = [&failures, node] {
+        const auto work = [&failures, node, rounds] {
             std::mt19937 random(node);
             std::map<std::uint32_t, std::uint64_t> mine;
-            for (int round = 0; round < 150; round++) {
+            for (int round = 0; round < rounds; round++) {
                 tmTxn txn(HERE);
                 auto changed = mine;
                 for (int i = 0; i < 40; i++) {
@@ -293,5 +367,4 @@ TEST(Threads, EightThreadsChangeOneTableAndNobodySeesAnothersRowsChange)
     }
     for (const ThreadIndex thread : threads) pkJoinThread(thread);
     EXPECT_EQ(failures, 0);
-    EXPECT_EQ(dbVerify(nullptr), 0);
 }

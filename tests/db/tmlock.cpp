@@ -6,7 +6,7 @@
 #include "kernel/admavail.h"
 #include "kernel/pkthread.h"
 #include "output/stream.h"
-#include "support/engine.h"
+#include "support/store.h"
 
 static constexpr auto is = LockMode::intentShared, ix = LockMode::intentExclusive, s = LockMode::shared,
                       x = LockMode::exclusive;
@@ -23,6 +23,12 @@ struct TmLock : testing::Test {
     }
     static inline std::unique_ptr<TestEngine> engine;
 };
+
+// On a server they are those of its storage agents, too.
+struct Locks : StoreTest {
+    ~Locks() override { expectSound(); }
+};
+INSTANTIATE_TEST_SUITE_P(Stores, Locks, testing::Values(Store::local, Store::agent), storeName);
 
 static LockRc lockNow(tmTxnDesc* txn, const std::string& key, LockMode mode)
 {
@@ -72,7 +78,7 @@ static bool fits(int asked, int held)
     return table[asked][held] == '1';
 }
 
-TEST_F(TmLock, ModesOfTwoTransactionsAndOfOneThatHasLockedTwice)
+TEST_P(Locks, ModesOfTwoTransactionsAndOfOneThatHasLockedTwice)
 {
     for (int first = 1; first < modeCount; first++) {
         for (int second = 1; second < modeCount; second++) {
@@ -89,7 +95,7 @@ TEST_F(TmLock, ModesOfTwoTransactionsAndOfOneThatHasLockedTwice)
     }
 }
 
-TEST_F(TmLock, IsHeldAsOftenAsItWasLockedAndByItsWholeName)
+TEST_P(Locks, AreHeldAsOftenAsTheyWereTakenAndByTheirWholeNames)
 {
     tmTxn holder(HERE), other(HERE);
     const std::string longKey(100, 'k');
@@ -355,16 +361,17 @@ private:
     int counts[threads][keys][modeCount] = {};
 };
 
-TEST_F(TmLock, ManyThreadsLockAtRandom)
+TEST_P(Locks, ManyThreadsLockAtRandom)
 {
     const unsigned seed = std::random_device()();
     SCOPED_TRACE("seed " + std::to_string(seed));
+    const int rounds = agent ? 100 : 500;
     Model model;
     std::atomic<int> granted = 0, refused = 0, deadlocks = 0;
     std::atomic<bool> broken = false;
     const auto work = [&](int thread) {
         std::minstd_rand random(seed + thread);
-        for (int i = 0; i < 500; i++) {
+        for (int i = 0; i < rounds; i++) {
             tmTxn txn(HERE);
             for (int locks = 0; locks < 5; locks++) {
                 const int key = random() % Model::keys, mode = 1 + random() % (modeCount - 1);
@@ -385,14 +392,15 @@ TEST_F(TmLock, ManyThreadsLockAtRandom)
         }
         return 0;
     };
-    testing::internal::CaptureStderr(); // each deadlock is told
+    testing::internal::CaptureStderr(); // each deadlock is told, by the engine
     std::vector<ThreadIndex> started(Model::threads);
     for (int i = 0; i < Model::threads; i++)
         ASSERT_EQ(pkCreateThread(
                       "random", [&work, i] { return work(i); }, &started[i]),
                   0);
     for (const ThreadIndex thread : started) pkJoinThread(thread);
-    EXPECT_NE(testing::internal::GetCapturedStderr().find("waited for each other"), std::string::npos);
+    const std::string told = testing::internal::GetCapturedStderr();
+    EXPECT_NE(told.find("waited for each other") == std::string::npos, engine != nullptr);
     EXPECT_EQ(model.faults, 0);
     EXPECT_FALSE(broken);
     EXPECT_GT(granted, 0);

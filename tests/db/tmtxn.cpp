@@ -7,7 +7,7 @@
 #include "kernel/bytes.h"
 #include "kernel/pkthread.h"
 #include "log/lvm.h"
-#include "support/engine.h"
+#include "support/store.h"
 
 namespace
 {
@@ -27,9 +27,11 @@ public:
     void end(tmTxnDesc* txn, bool aborts) override
     {
         calls += (aborts ? "-" : "+") + name + " ";
+        if (!holdsLocks) return;
         EXPECT_EQ(tmLock(HERE, txn, 1, 0, "held to the end", LockMode::exclusive), lockGranted);
     }
     static inline int living = 0;
+    static inline bool holdsLocks = true; // a storage agent's server has given them back by then
 
 private:
     const std::string name;
@@ -63,15 +65,15 @@ static tmTxnDesc* beginWith(const std::string& votes, std::uint64_t serverIndex 
     return txn;
 }
 
-// ---- A server's own transactions -----------------------------------------------------------------------------------
+// ---- Transactions, wherever they are -------------------------------------------------------------------------------
 
-struct TmTxn : testing::Test {
-    static void SetUpTestSuite() { engine = std::make_unique<TestEngine>(); }
-    static void TearDownTestSuite() { engine.reset(); }
-    static inline std::unique_ptr<TestEngine> engine;
+struct Txns : StoreTest {
+    Txns() { Participant::holdsLocks = engine != nullptr; }
+    ~Txns() override { expectSound(); }
 };
+INSTANTIATE_TEST_SUITE_P(Stores, Txns, testing::Values(Store::local, Store::agent), storeName);
 
-TEST_F(TmTxn, OutcomesByTheParticipantsVotes)
+TEST_P(Txns, HaveOutcomesByTheParticipantsVotes)
 {
     static const struct {
         const char* votes;
@@ -103,7 +105,7 @@ TEST_F(TmTxn, OutcomesByTheParticipantsVotes)
     }
 }
 
-TEST_F(TmTxn, AsksWhoJoinsWhileOthersPrepare)
+TEST_P(Txns, AskWhoJoinsWhileOthersPrepare)
 {
     struct Inviting : Participant {
         using Participant::Participant;
@@ -119,7 +121,7 @@ TEST_F(TmTxn, AsksWhoJoinsWhileOthersPrepare)
     EXPECT_EQ(calls, "?SS ?IM ?DB +DB +IM +SS ");
 }
 
-TEST_F(TmTxn, AbortsWhenItsScopeIsLeft)
+TEST_P(Txns, AbortWhenTheirScopeIsLeft)
 {
     const auto work = [](bool fails) {
         tmTxn txn(HERE);
@@ -134,6 +136,14 @@ TEST_F(TmTxn, AbortsWhenItsScopeIsLeft)
     EXPECT_EQ(calls, "?IM +IM ");
     EXPECT_EQ(tmGetOldestTsn(), Tsn{});
 }
+
+// ---- A server's own ------------------------------------------------------------------------------------------------
+
+struct TmTxn : testing::Test {
+    static void SetUpTestSuite() { engine = std::make_unique<TestEngine>(); }
+    static void TearDownTestSuite() { engine.reset(); }
+    static inline std::unique_ptr<TestEngine> engine;
+};
 
 TEST_F(TmTxn, RefusesWhatDoesNotFitItsState)
 {
@@ -232,22 +242,22 @@ struct TmAgent : testing::Test, tmRemote {
         index = 500;
         return answers;
     }
-    bool flush(std::uint64_t index) override
+    bool flush(tmTxnDesc* txn) override
     {
-        calls += "flush" + std::to_string(index) + " ";
+        calls += "flush" + std::to_string(tmGetTmIndex(txn)) + " ";
         return flushes;
     }
-    bool end(std::uint64_t, bool commits) override
+    bool end(tmTxnDesc*, bool commits) override
     {
         calls += commits ? "commit " : "abort ";
         return answers;
     }
-    LockRc lock(std::uint64_t, std::uint32_t, std::uint32_t, std::string_view, LockMode, bool) override
+    LockRc lock(tmTxnDesc*, std::uint32_t, std::uint32_t, std::string_view, LockMode, bool) override
     {
         calls += "lock ";
         return lockGranted;
     }
-    void unlock(std::uint64_t, std::uint32_t, std::uint32_t, std::string_view) override { calls += "unlock "; }
+    void unlock(tmTxnDesc*, std::uint32_t, std::uint32_t, std::string_view) override { calls += "unlock "; }
 
     bool answers = true, flushes = true;
 };

@@ -46,6 +46,7 @@ struct LogSize : LogRecords {
         writeSegments(8);
         first = lsns.size();
         write(1200);
+        logForce(lsns.back()); // only what was written has a place
         logTruncate(lsns[first]);
     }
     std::size_t first = 0; // record that the log still has

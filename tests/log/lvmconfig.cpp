@@ -241,12 +241,14 @@ TEST_F(LvmConfig, ANewCopyFollowsWhileEverybodyWrites)
     std::thread writer([&] {
         for (std::uint32_t page = 0; !isDone; page = (page + 1009) % (3 * 1024), writes++) pages.write(page);
     });
+    pointHold("lvm.copy.step");
     ASSERT_EQ(addCopy("b", 18), lvmOk);
     EXPECT_EQ(added.excessMB, 5);
     EXPECT_NE(added.process, 0u);
-    const std::uint32_t before = writes;
+    ASSERT_TRUE(pointAwait("lvm.copy.step"));
+    for (const std::uint32_t before = writes; writes < before + 100;) pkDelayThread(1); // pages on both sides of the copy
+    pointRelease("lvm.copy.step");
     awaitProcesses();
-    EXPECT_GT(writes - before, 24u) << "at least one between two steps";
     isDone = true;
     writer.join();
     EXPECT_EQ(describe(), "+a+b:3/3");
@@ -462,6 +464,9 @@ TEST_F(LvmConfig, RefusedChangesLeaveEverythingAsItWas)
         File file;
         ASSERT_EQ(file.open(make("foreign", 13), fileWrite), 0);
         ASSERT_EQ(file.writeAt(lvmPageSize, {page.get(), lvmPageSize}), 0);
+        File letter; // somebody's data, named by mistake
+        ASSERT_EQ(letter.open(make("letter", 13), fileWrite), 0);
+        ASSERT_EQ(letter.writeAt(100, std::as_bytes(std::span("Dear Ann"))), 0);
     }
     const auto addVol = [&](const std::string& name) { return lvmAddVol(lvDb, folder / name); };
     const auto copy = [&](const std::string& name, const std::string& copied, bool mayBeLarger = false) {
@@ -476,6 +481,8 @@ TEST_F(LvmConfig, RefusedChangesLeaveEverythingAsItWas)
         {"add: no file", lvmNotAvailable, addVol("none")},
         {"add: small", lvmTooSmall, addVol("small")},
         {"add: foreign", lvmNotAvailable, addVol("foreign")},
+        {"add: other data", lvmNotAvailable, addVol("letter")},
+        {"copy: other data", lvmNotAvailable, copy("letter", "a")},
         {"copy: defined", lvmAlreadyDefined, copy("a", "b")},
         {"copy: of nothing", lvmNotFound, copy("mid", "none")},
         {"copy: of a log volume", lvmNotFound, copy("mid", "log")},

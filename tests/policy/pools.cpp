@@ -2,6 +2,7 @@
 // and activations that would shorten the life of archives.
 #include "command/admdirectory.h"
 #include "command/admsettings.h"
+#include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/device.h"
 #include "messages/policy.h"
@@ -104,4 +105,25 @@ TEST_F(PolicyPools, ProtectedArchivesKeepTheirTime)
     EXPECT_EQ(run("define copygroup standard standard standard type=archive dest=archivepool retver=400").rc, RC_OK);
     EXPECT_TRUE(activate().says(PM_ACTIVATE_RETMIN_LOWERED));
     EXPECT_EQ(pmOpenDomain("STANDARD")->archiveDays(pmDefaultClass)->least, 365);
+}
+
+TEST_F(PolicyPools, ProtectedArchivesKeepTheirDomain)
+{
+    server.add(NodeRegistration{.name = "ANN"});
+    server.add(NodeRegistration{.name = "BOB"});
+    EXPECT_EQ(run("copy domain standard short").rc, RC_OK);
+    set(&ServerSettings::archiveRetentionProtection, true);
+    {
+        tmTxn txn(HERE);
+        tbHandle* archives;
+        (void)tbCreate(txn, "Archive.Objects", {22, 7, 3}); // unless the inventory has done so
+        ASSERT_EQ(tbShare(txn, "Archive.Objects", archives), 0);
+        const std::uint8_t file = 1;
+        std::array<tbColValue, 22> row{*admGetNodeId("ANN"), 1u, file, "/", "a", 1u, std::uint64_t{5}};
+        ASSERT_EQ(tbInsert(*archives, row), 0);
+        ASSERT_EQ(txn.end(), 0);
+    }
+    EXPECT_TRUE(run("update node ann domain=short").says(ADM_ARCHRETPROT_CMD_NOT_ALLOWED));
+    EXPECT_EQ(run("update node ann contact=me").rc, RC_OK);
+    EXPECT_EQ(run("update node bob domain=short").rc, RC_OK);
 }

@@ -258,7 +258,7 @@ TEST_F(LocalSessions, aServerSurvivesNonsense)
     ASSERT_EQ(memory.accept(client, sizeof(ShmMemory), shmProtocol), 0);
     untilSessions(1);
     reinterpret_cast<ShmMemory*>(memory.data())->toServer.filled = ~std::uint64_t{0};
-    ASSERT_EQ(client.sendIfRoom(std::byte{}), 0);
+    (void)client.sendIfRoom(std::byte{}); // wakes a server that sleeps; one that looks by itself has ended it already
     untilSessions(0);
     EXPECT_TRUE(shmOpen(platformOptions.sharedMemoryPort));
 }

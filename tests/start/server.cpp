@@ -61,6 +61,9 @@ TEST_F(Server, RunsTheCommandsOfAFile)
     const Outcome outcome = shell(run + program("RUNFILE setup"));
     EXPECT_EQ(outcome.exitCode, 1); // she exists already
     EXPECT_TRUE(contains(outcome.output, "\nANN ")) << outcome.output;
+    const Outcome audit = shell(program("AUDITDB DETAIL=YES"));
+    EXPECT_EQ(audit.exitCode, 0) << audit.output;
+    EXPECT_TRUE(contains(audit.output, "KVQ4141I")) << audit.output;
 }
 
 TEST_F(Server, SignalsEndItAtOnceWithItsLastMessages)
@@ -100,6 +103,7 @@ TEST_F(Server, EveryFailureOfTheStartNamesItsCause)
         {":", "FORMT", "FORMT", 2},
         {":", "RUNFILE", "KVQ8043E", 2},
         {":", "RUNFILE missing", "KVQ1475E"},
+        {":", "AUDITDB NOTHING", "NOTHING", 2},
         {":", "INSTALL", "server1"},
         {"touch " + folder + "file", "-k other INSTALL PATH=" + folder + "file/below", folder + "file"},
         {"export KORB_FAULTS='space 0'", "-k full INSTALL PATH=" + folder + "full", "No space left"},
@@ -123,8 +127,9 @@ TEST_F(Server, AFolderHasOneServer)
 {
     install();
     const Outcome outcome =
-        shell("( sleep 1; echo halt ) | " + program("") + " > " + folder + "first & until grep -q 8010 " + folder +
-              "first; do sleep 0.05; done; " + program("SERVICE") + "; code=$?; wait; exit $code");
+        shell("mkfifo " + folder + "console; " + program("") + " < " + folder + "console > " + folder +
+              "first & exec 3> " + folder + "console; until grep -q 8010 " + folder + "first; do sleep 0.05; done; " +
+              program("SERVICE") + "; code=$?; echo halt >&3; wait; exit $code");
     EXPECT_EQ(outcome.exitCode, 1);
     EXPECT_TRUE(contains(outcome.output, "KVQ8024E")) << outcome.output;
 }

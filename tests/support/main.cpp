@@ -1,6 +1,7 @@
 // All tests run in a process that has the texts of the messages and a thread table, like the server's own.
 #include "kernel/pkthread.h"
 #include "output/repository.h"
+#include "support/agent.h"
 
 // The thread sanitizer does not see the lock that the C library takes when it reads the time zone.
 extern "C" const char* __tsan_default_suppressions();
@@ -14,5 +15,6 @@ int main(int count, char** words)
         return 1;
     }
     pkInitThreads();
+    if (TestAgent::isServer(count, words)) return TestAgent::serve(words);
     return RUN_ALL_TESTS();
 }

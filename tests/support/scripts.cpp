@@ -10,6 +10,8 @@
 #include "inventory/imfs.h"
 #include "kernel/convert.h"
 #include "kernel/strings.h"
+#include "platform/filefaults.h"
+#include "platform/clock.h"
 #include "server/smadmin.h"
 #include "session/smkind.h"
 #include "support/adminclient.h"
@@ -114,7 +116,9 @@ static std::string shown(const AdminReply& reply)
 static bool fits(const std::string& message, const std::vector<std::string>& expected)
 {
     std::smatch match;
-    if (!isMessage(message, match) || std::stoi(match[1]) != std::atoi(numberOf(expected[0]).c_str())) return false;
+    const bool isText = expected[0] == ":";
+    if (isMessage(message, match) == isText) return false;
+    if (!isText && std::stoi(match[1]) != std::atoi(numberOf(expected[0]).c_str())) return false;
     return std::all_of(expected.begin() + 1, expected.end(),
                        [&message](const std::string& word) { return message.find(word) != std::string::npos; });
 }
@@ -147,12 +151,13 @@ public:
 private:
     void direct(const std::vector<std::string>& words);
     void command(const Step& step);
+    void repeat(const Step& step);
     void restart();
+    void kill();
     void leave(const std::string& node);
     static void addFilespace(const std::string& node, const std::string& name, bool isUnicode);
     static void addObject(const std::vector<std::string>& words);
     AdminClient& session();
-    static void check(const Step& step, const AdminReply& reply);
 
     std::vector<Step> steps;
     TestServer server;
@@ -197,7 +202,9 @@ void Script::run()
 {
     for (const Step& step : steps) {
         SCOPED_TRACE("line " + std::to_string(step.line) + ": " + step.text);
-        if (step.text[0] == '@')
+        if (step.text.starts_with("@until "))
+            repeat(step);
+        else if (step.text[0] == '@')
             direct(wordsOf(step.text.substr(1)));
         else
             command(step);
@@ -215,8 +222,10 @@ void Script::direct(const std::vector<std::string>& words)
 {
     const std::string& verb = words[0];
     if (verb == "restart") return restart();
+    if (verb == "kill") return kill();
     if (words.size() > 1 && verb == "leave") return leave(words[1]);
     if (words.size() == 5 && (verb == "backup" || verb == "archive")) return addObject(words);
+    if (words.size() > 1 && verb == "days") return clockJump(std::stoll(words[1]) * 24 * 3600);
     if (words.size() != 3) {
         ADD_FAILURE() << "no such directive";
     } else if (verb == "as") {
@@ -291,15 +300,22 @@ void Script::restart()
     server.start();
 }
 
-void Script::command(const Step& step)
+void Script::kill()
 {
-    const bool confirms = step.text[0] == '?';
-    check(step, session().run(step.text.substr(confirms), {.impliedCommit = true, .confirms = confirms}));
+    const std::string journal = server.folder / "unsynced";
+    filesKeepUnsynced(journal);
+    filesCutPower();
+    admins.clear();
+    clients.clear();
+    server.halt();
+    filesLoseUnsynced(journal);
+    server.start();
 }
 
-void Script::check(const Step& step, const AdminReply& reply)
+// What is wrong with an answer; empty: nothing.
+static std::string faultOf(const Step& step, const AdminReply& reply)
 {
-    std::string rc = step.text[0] == '?' ? "1" : "RC_OK"; // 1: it has asked
+    std::string rc = step.text.find('?') < 2 ? "1" : "RC_OK"; // 1: it has asked
     std::size_t message = 0, row = 0;
     const std::vector<std::string> messages = messagesOf(reply);
     bool isRight = true, restOfRows = false;
@@ -323,14 +339,26 @@ void Script::check(const Step& step, const AdminReply& reply)
         } else {
             isRight = isRight && message < messages.size() && fits(messages[message++], wordsOf(line));
         }
-        if (!isRight) {
-            ADD_FAILURE() << "expected \"" << line << "\", but " << shown(reply);
-            return;
-        }
+        if (!isRight) return "expected \"" + line + "\", but " + shown(reply);
     }
-    EXPECT_TRUE(admConditionMatches(rc, reply.rc)) << "expected = " << rc << ", but " << shown(reply);
-    EXPECT_EQ(message, messages.size()) << "more messages than expected; " << shown(reply);
-    EXPECT_TRUE(restOfRows || row == reply.rows.size()) << "more rows than expected; " << shown(reply);
+    if (!admConditionMatches(rc, reply.rc)) return "expected = " + rc + ", but " + shown(reply);
+    if (message != messages.size()) return "more messages than expected; " + shown(reply);
+    if (!restOfRows && row != reply.rows.size()) return "more rows than expected; " + shown(reply);
+    return {};
+}
+
+void Script::command(const Step& step)
+{
+    const bool staysOpen = step.text[0] == '+', confirms = step.text[staysOpen] == '?';
+    const std::string text = step.text.substr(staysOpen + confirms);
+    EXPECT_EQ(faultOf(step, session().run(text, {.impliedCommit = !staysOpen, .confirms = confirms})), "");
+}
+
+void Script::repeat(const Step& step)
+{
+    std::string fault;
+    const std::string text = step.text.substr(step.text.find(' ') + 1);
+    EXPECT_TRUE(untilTrue([&] { return (fault = faultOf(step, session().run(text))).empty(); })) << fault;
 }
 
 void runScript(const std::string& file) { Script(file).run(); }

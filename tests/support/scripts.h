@@ -14,6 +14,8 @@
 //         "hl: /dir"                             a text that is no message, and words that stand in it
 //     ?remove node ann                           with the "?" it asks first, and does nothing yet
 //         ADM_NODE_REMOVE_CONF ANN
+//     +lock node ann                             with the "+" its transaction stays open for the session's next command
+//         ADM_NODE_NOW_LOCKED ANN
 //
 // All messages and rows must be listed, in their order; of "[...]" any. Commands come from the administrator ADMIN, who
 // has system authority. Directives:
@@ -21,9 +23,12 @@
 //     @as JOE secret          from now on another administrator gives the commands; "@as ADMIN admin" goes back
 //     @client ANN secret      a client signs on and stays until "@leave ANN"
 //     @refused ANN secret     a client, or with "@refused-admin" an administrator, must not get in
+//     @days 40                the clock goes 40 days ahead, or with a minus sign back
 //     @filespace ANN /home    gives the node a filespace of 4 MB, a quarter of it used; "@unicode-filespace ANN /home"
 //     @backup ANN /home /dir /file   stores an object there, without data; also "@archive". "x*2000" is a long name
+//     @until query process    gives the command again and again until it answers as expected
 //     @restart                halts the server and starts it again
+//     @kill                   starts it again as after a sudden end: what it has not written by now is lost
 #pragma once
 
 #include <string>

@@ -1,5 +1,5 @@
 // Reads the tables of the storage pools. As long as there are none, no pool exists.
-#include "admin/policypools.h"
+#include "policy/policypools.h"
 
 #include "db/tb.h"
 

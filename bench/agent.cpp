@@ -1,0 +1,109 @@
+// Rows that a storage agent writes and reads in its server's database, beside the same work in a server's own. A trip
+// is one question and its answer on a session that is open: what each row would cost without the queue.
+#include <cstdio>
+
+#include "bench.h"
+#include "db/table.h"
+#include "lanfree/dbsession.h"
+#include "output/repository.h"
+#include "session/verbs.h"
+#include "support/agent.h"
+#include "support/engine.h"
+
+namespace
+{
+struct StoredFile {
+    std::uint32_t node = 0, id = 0;
+    std::string name{};
+    std::uint64_t size = 0;
+};
+} // namespace
+static const Table<StoredFile> files{
+    "Bench.Files", 2, {&StoredFile::node, &StoredFile::id, &StoredFile::name, &StoredFile::size}};
+
+static constexpr std::uint32_t total = 20'000, inTxn = 500;
+static constexpr int runs = 5;
+
+static void demand(bool isGood)
+{
+    if (!isGood) std::abort();
+}
+
+struct SecondsARow {
+    double insert = 0, fetch = 0, scan = 0;
+};
+
+static SecondsARow measure()
+{
+    SecondsARow seconds;
+    std::uint32_t node = 0;
+    const std::string name(40, 'f');
+    seconds.insert = medianSeconds(runs, [&] {
+        node++;
+        for (std::uint32_t id = 0; id < total;) {
+            tmTxn txn(HERE);
+            for (const std::uint32_t end = id + inTxn; id < end; id++)
+                demand(files.insert(txn, {node, id, name, id}) == tbOk);
+            demand(txn.end() == tmOk);
+        }
+    });
+    tmTxn txn(HERE);
+    seconds.fetch = medianSeconds(runs, [&] {
+        for (std::uint32_t i = 0; i < total; i++) {
+            StoredFile file{node, i * 7919 % total};
+            demand(files.fetch(txn, file) == tbOk);
+        }
+    });
+    seconds.scan = medianSeconds(runs, [&] {
+        int rc;
+        std::uint32_t count = 0;
+        for (const StoredFile& file : files.scan(txn, rc, node)) count += !file.name.empty();
+        demand(rc == tbOk && count == total);
+    });
+    for (double* each : {&seconds.insert, &seconds.fetch, &seconds.scan}) *each /= total;
+    return seconds;
+}
+
+static double measureTrip()
+{
+    DbExchange exchange;
+    VerbBuilder ping(VB_Ping);
+    return medianSeconds(runs,
+                         [&] {
+                             for (std::uint32_t i = 0; i < total; i++)
+                                 demand(static_cast<bool>(exchange.ask(ping, VB_Ping)));
+                         }) /
+           total;
+}
+
+static void print(const char* what, double agent, double local)
+{
+    std::printf("rows %-9s %9.0f/s through the agent, %9.0f/s in the own database, ratio %.2f\n", what, 1 / agent,
+                1 / local, local / agent);
+}
+
+int main(int count, char** words)
+{
+    if (!outLoadMessages(KORB_BUILD_FOLDER "/generated/qvtameng.txt").empty()) return 1;
+    pkInitThreads();
+    if (TestAgent::isServer(count, words)) return TestAgent::serve(words);
+    SecondsARow agent, local;
+    double trip;
+    {
+        const TestAgent connected;
+        trip = measureTrip();
+        agent = measure();
+    }
+    {
+        const TestEngine engine({1, 1, 65, 129});
+        tmTxn txn(HERE);
+        demand(tbCreate(txn, files.name, files.counts) == tbOk && txn.end() == tmOk);
+        local = measure();
+    }
+    print("inserted", agent.insert, local.insert);
+    print("fetched", agent.fetch, local.fetch);
+    print("scanned", agent.scan, local.scan);
+    std::printf("an insert takes %.1f microseconds, a trip %.1f, ratio %.3f\n", agent.insert * 1e6, trip * 1e6,
+                agent.insert / trip);
+    return 0;
+}

@@ -1,0 +1,366 @@
+// The commands on the volumes of the database and of the recovery log. Both work alike; one row for each says how it is
+// told. A file that was made for a command does not stay when it cannot be used as a volume.
+#include "admin/admchange.h"
+#include "admin/admquery.h"
+#include "kernel/fmtvol.h"
+#include "kernel/paths.h"
+#include "kernel/pattern.h"
+#include "kernel/pkthread.h"
+#include "kernel/strings.h"
+#include "log/lvm.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/db.h"
+#include "messages/log.h"
+#include "messages/output.h"
+#include "messages/storage.h"
+#include "platform/file.h"
+
+namespace
+{
+struct Kind {
+    LvId volume;
+    Message<Text> isBusy, hasTooManyVolumes, isTooLarge, deletionNeedsRoom, deletionNeedsCopy;
+    Message<Text, Text> isNotDefined, offlineNeedsSync, offlineNeedsCopy;
+    Message<Text> isDefined, copyIsDefined, isDeleted, isOffline;
+    Message<Text, Int> copyIsFilled, isBeingDeleted, comesOnline;
+    Message<Text, Text, UInt> copyIsLarger, takesLargerCopy;
+    AdmRc noRoom;
+};
+constexpr Kind database{lvDb,
+                        ADM_DBOP_IN_PROGRESS,
+                        ADM_MAX_DBVOLS_EXCEEDED,
+                        ADM_DB_MAX_CAPACITY_EXCEEDED,
+                        ADM_DBDEL_NO_SPACE,
+                        ADM_DBDEL_NOT_SYNCD,
+                        ADM_DBVOL_NOT_DEFINED,
+                        ADM_DBVARYOFF_NOT_SYNCD,
+                        ADM_DBVARYOFF_ONLY_COPY,
+                        ADM_DBVOL_DEFINED,
+                        ADM_DBCOPY_DEFINED,
+                        ADM_DBVOL_DELETED,
+                        ADM_DBVOL_VARYOFF,
+                        ADM_DBCOPY_DEFINED_SYNC,
+                        ADM_DBVOL_DELETE_INITIATED,
+                        ADM_DBVOL_VARYON_INITIATED,
+                        ADM_DBCOPY_LARGER,
+                        ADM_DBCOPY_CONF_MISMATCH,
+                        RC_NODB};
+constexpr Kind recoveryLog{lvLog,
+                           ADM_LOGOP_IN_PROGRESS,
+                           ADM_MAX_LOGVOLS_EXCEEDED,
+                           ADM_LOG_MAX_CAPACITY_EXCEEDED,
+                           ADM_LOGDEL_NO_SPACE,
+                           ADM_LOGDEL_NOT_SYNCD,
+                           ADM_LOGVOL_NOT_DEFINED,
+                           ADM_LOGVARYOFF_NOT_SYNCD,
+                           ADM_LOGVARYOFF_ONLY_COPY,
+                           ADM_LOGVOL_DEFINED,
+                           ADM_LOGCOPY_DEFINED,
+                           ADM_LOGVOL_DELETED,
+                           ADM_LOGVOL_VARYOFF,
+                           ADM_LOGCOPY_DEFINED_SYNC,
+                           ADM_LOGVOL_DELETE_INITIATED,
+                           ADM_LOGVOL_VARYON_INITIATED,
+                           ADM_LOGCOPY_LARGER,
+                           ADM_LOGCOPY_CONF_MISMATCH,
+                           RC_NOLOG};
+
+struct NewVolume {
+    std::string name, copied;    // copied: the volume of which it is a copy; empty: of none
+    std::uint32_t megabytes = 0; // of a file that is to be made; 0: it exists
+    bool waits = false;
+};
+} // namespace
+static constexpr auto rcNotInSync = static_cast<AdmRc>(18); // fixed; has no name
+static constexpr std::size_t longestName = 1024;
+
+// ---- Names and answers ---------------------------------------------------------------------------------------------
+
+static AdmRc resolve(const admCmdDesc& cmd, std::string& name)
+{
+    const std::string full = psInInstance(name);
+    if (name.empty() || name.back() == ' ' || full.size() > longestName)
+        return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, name);
+    name = full;
+    return RC_OK;
+}
+
+static bool isBusy(LvmRc rc) { return rc > 40 && rc < 47; }
+
+static AdmRc reply(const admCmdDesc& cmd, const Kind& kind, LvmRc rc, std::initializer_list<AdmReply> replies,
+                   const std::string& volume)
+{
+    if (isBusy(rc)) return admRefuse(cmd, RC_NOTAVAILABLE, kind.isBusy);
+    if (rc == lvmNoThread) return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
+    if (rc == lvmNoMemory) return admRefuse(cmd, RC_NOMEMORY, ADM_NO_MEMORY);
+    return admReply(cmd, rc, replies, volume);
+}
+
+static AdmRc refuseNew(const admCmdDesc& cmd, const Kind& kind, LvmRc rc, const NewVolume& volume)
+{
+    if (rc == lvmCopyUnsuitable) return admRefuse(cmd, RC_NOTAVAILABLE, ADM_COPY_TOO_SMALL, volume.name, volume.copied);
+    const bool isLog = lvmGetVolumeLV(volume.name) == lvLog;
+    return reply(cmd, kind, rc,
+                 {{lvmAlreadyDefined, isLog ? ADM_LOGVOL_ALREADY_DEFINED : ADM_DBVOL_ALREADY_DEFINED, RC_EXISTS},
+                  {lvmNotAvailable, ADM_VOLUME_NOT_AVAILABLE, RC_NOTAVAILABLE},
+                  {lvmTooSmall, ADM_VOLUME_TOO_SMALL, RC_NOTAVAILABLE},
+                  {lvmTooLarge, ADM_OVERSIZE_VOLUME, RC_NOTAVAILABLE},
+                  {lvmTablesFull, kind.hasTooManyVolumes, RC_NOTAVAILABLE},
+                  {lvmPartitionsFull, kind.isTooLarge, RC_NOTAVAILABLE},
+                  {lvmCopySetFull, ADM_MAX_COPIES_EXCEEDED, RC_NOTAVAILABLE}},
+                 volume.name);
+}
+
+// ---- DEFINE --------------------------------------------------------------------------------------------------------
+
+// Another change of the same volumes may be about to end, such as an extension that the same person has just started.
+static LvmRc addWhenIdle(const Kind& kind, const std::string& name)
+{
+    static constexpr int patienceSeconds = 100;
+    LvmRc rc = lvmAddVol(kind.volume, name);
+    for (int second = 0; isBusy(rc) && second < patienceSeconds && !pkDelayThread(1000); second++)
+        rc = lvmAddVol(kind.volume, name);
+    return rc;
+}
+
+static AdmRc addVolume(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
+{
+    if (const LvmRc rc = addWhenIdle(kind, volume.name)) return refuseNew(cmd, kind, rc, volume);
+    outTextf(cmd.out, kind.isDefined, volume.name);
+    return RC_OK;
+}
+
+static AdmRc addCopy(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
+{
+    LvmNewCopy copy;
+    const LvmRc rc = lvmAddCopy(kind.volume, volume.name, volume.copied, !cmd.confirms, copy);
+    const auto excess = static_cast<std::uint64_t>(copy.excessMB);
+    if (rc == lvmCopyLarger) return admConfirm(cmd, kind.takesLargerCopy, volume.name, volume.copied, excess);
+    if (rc) return refuseNew(cmd, kind, rc, volume);
+    if (copy.excessMB > 0) outTextf(cmd.out, kind.copyIsLarger, volume.name, volume.copied, excess);
+    if (copy.process)
+        outTextf(cmd.out, kind.copyIsFilled, volume.name, copy.process);
+    else
+        outTextf(cmd.out, kind.copyIsDefined, volume.name);
+    return RC_OK;
+}
+
+static AdmRc add(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
+{
+    return volume.copied.empty() ? addVolume(cmd, kind, volume) : addCopy(cmd, kind, volume);
+}
+
+static AdmRc makeAndAdd(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume, psVolumeFormat& file)
+{
+    FmtRc made = psFormatVolumeSerially(file);
+    if (!made && !file.advance(FormatState::definingVolume)) made = FMT_CANCELLED;
+    psTellFormatFault(cmd.out, volume.name, made);
+    if (made && made != FMT_CANCELLED) return RC_NOTAVAILABLE; // nothing is left
+    const AdmRc rc = made ? RC_CANCELED : add(cmd, kind, volume);
+    if (rc && lvmGetVolumeLV(volume.name) == lvNone) (void)fileRemove(volume.name);
+    return rc;
+}
+
+// The process speaks to everybody: whoever gave the command may be gone when it ends.
+static AdmRc startMaking(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
+{
+    const auto file = std::make_shared<psVolumeFormat>(volume.name, volume.megabytes);
+    const auto result = std::make_shared<AdmRc>(RC_ERROR);
+    admCmdDesc worker = cmd;
+    if (!volume.waits) worker.out = nullptr;
+    const auto work = [=, &kind](procStatus&) {
+        *result = makeAndAdd(worker, kind, volume, *file);
+        return *result == RC_OK;
+    };
+    ProcessNumber process = 0;
+    if (procBeginProcess(cmd.name, file, work, &process, worker.out) != procOk)
+        return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
+    if (volume.waits) return *result;
+    outTextf(cmd.out, ADM_FORMAT_STARTED, volume.name, process);
+    return RC_OK;
+}
+
+// Before the file of a copy is made: whether it will fit, for that can take long.
+static AdmRc checkCopySize(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
+{
+    static constexpr std::uint32_t pagesPerMB = (1 << 20) / lvmPageSize;
+    const std::uint32_t usable = volume.megabytes - 1; // the first one is the volume manager's
+    for (const LvmVolumeInfo& info : lvmQueryVolumes(kind.volume)) {
+        const auto isCopied = [&](const LvmVolumeInfo::Copy& copy) { return copy.name == volume.copied; };
+        if (std::none_of(info.copies.begin(), info.copies.end(), isCopied)) continue;
+        const std::uint32_t needed = info.definedPages / pagesPerMB;
+        if (usable < needed) return refuseNew(cmd, kind, lvmCopyUnsuitable, volume);
+        if (usable < needed + lvmPartitionPages / pagesPerMB) return RC_OK; // the rest would not be used anyway
+        return admConfirm(cmd, kind.takesLargerCopy, volume.name, volume.copied, usable - needed);
+    }
+    return RC_OK;
+}
+
+static AdmRc readDefinition(admCmdDesc& cmd, const Kind& kind, NewVolume& volume)
+{
+    static constexpr std::uint32_t mostMegabytes = 262'144;
+    const bool isCopy = cmd.name.ends_with("COPY");
+    const std::initializer_list<AdmKeyword> keywords = {{"FORMATSIZE", 1, aNumber(volume.megabytes, 1, mostMegabytes)},
+                                                        {"FOREGROUND", 2, aYesNo(volume.waits)},
+                                                        {"WAIT", 1, aYesNo(volume.waits)}};
+    const AdmValue name = aText(volume.name, SIZE_MAX), copied = aText(volume.copied, SIZE_MAX);
+    const AdmRc read = isCopy ? admOperands(cmd, 2, {copied, name}, keywords) : admOperands(cmd, 1, {name}, keywords);
+    if (read) return read;
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    if (const AdmRc rc = admMayWait(cmd, volume.waits)) return rc;
+    if (const AdmRc rc = resolve(cmd, volume.name)) return rc;
+    if (!isCopy) return RC_OK;
+    if (const AdmRc rc = resolve(cmd, volume.copied)) return rc;
+    if (lvmGetVolumeLV(volume.copied) != kind.volume)
+        return admRefuse(cmd, RC_NOTFOUND, kind.isNotDefined, volume.copied);
+    return volume.megabytes ? checkCopySize(cmd, kind, volume) : RC_OK;
+}
+
+template <const Kind& kind> static AdmRc defineVolume(admCmdDesc& cmd)
+{
+    NewVolume volume;
+    if (const AdmRc rc = readDefinition(cmd, kind, volume)) return rc;
+    return volume.megabytes ? startMaking(cmd, kind, volume) : add(cmd, kind, volume);
+}
+
+// ---- DELETE --------------------------------------------------------------------------------------------------------
+
+template <const Kind& kind> static AdmRc deleteVolume(admCmdDesc& cmd)
+{
+    std::string name;
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(name, SIZE_MAX)})) return rc;
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    if (const AdmRc rc = resolve(cmd, name)) return rc;
+    if (lvmGetVolumeLV(name) != kind.volume) return admRefuse(cmd, RC_NOTFOUND, kind.isNotDefined, name);
+    ProcessNumber process = 0;
+    if (const LvmRc rc = lvmDelVol(name, process))
+        return reply(cmd, kind, rc,
+                     {{lvmNoRoomToMove, kind.deletionNeedsRoom, kind.noRoom},
+                      {lvmMirrorsNotInSync, kind.deletionNeedsCopy, rcNotInSync}},
+                     name);
+    if (process)
+        outTextf(cmd.out, kind.isBeingDeleted, name, process);
+    else
+        outTextf(cmd.out, kind.isDeleted, name);
+    return RC_OK;
+}
+
+// ---- VARY ----------------------------------------------------------------------------------------------------------
+
+static AdmRc readVary(admCmdDesc& cmd, std::string& name, bool& waits, const Kind*& kind)
+{
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(name, SIZE_MAX)},
+                                     {{"FOREGROUND", 2, aYesNo(waits)}, {"WAIT", 1, aYesNo(waits)}}))
+        return rc;
+    if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
+    if (const AdmRc rc = resolve(cmd, name)) return rc;
+    const LvId volume = lvmGetVolumeLV(name);
+    if (volume == lvNone) return admRefuse(cmd, RC_NOTFOUND, ADM_VOLUME_NOT_DEFINED_DISK, name);
+    kind = volume == lvDb ? &database : &recoveryLog;
+    return RC_OK;
+}
+
+static AdmRc varyOnline(admCmdDesc& cmd)
+{
+    std::string name;
+    bool waits = false;
+    const Kind* kind = nullptr;
+    if (const AdmRc rc = readVary(cmd, name, waits, kind)) return rc;
+    ProcessNumber process = 0;
+    if (const LvmRc rc = lvmVaryOn(name, process, waits ? cmd.out : nullptr))
+        return reply(cmd, *kind, rc,
+                     {{lvmAlreadyOnline, ADM_VOLUME_ALREADY_ONLINE, RC_EXISTS},
+                      {lvmNotAvailable, ADM_VOLUME_NOT_AVAILABLE, RC_NOTAVAILABLE}},
+                     name);
+    if (!waits) outTextf(cmd.out, kind->comesOnline, name, process);
+    return RC_OK;
+}
+
+static AdmRc varyOffline(admCmdDesc& cmd)
+{
+    std::string name;
+    bool waits = false; // it is done at once
+    const Kind* kind = nullptr;
+    if (const AdmRc rc = readVary(cmd, name, waits, kind)) return rc;
+    if (const LvmRc rc = lvmVaryOff(name))
+        return reply(cmd, *kind, rc,
+                     {{lvmAlreadyOffline, ADM_VOLUME_NOT_ONLINE, RC_NOTFOUND},
+                      {lvmNoOtherCopy, kind->offlineNeedsSync, rcNotInSync},
+                      {lvmOnlyCopy, kind->offlineNeedsCopy, rcNotInSync}},
+                     name);
+    outTextf(cmd.out, kind->isOffline, name);
+    return RC_OK;
+}
+
+// ---- QUERY ---------------------------------------------------------------------------------------------------------
+
+using Volume = const LvmVolumeInfo&;
+
+template <std::size_t copy> static Cell copyName(Volume volume)
+{
+    return copy < volume.copies.size() ? Cell(volume.copies[copy].name) : Cell();
+}
+
+template <std::size_t copy> static Cell copyState(Volume volume)
+{
+    if (copy >= volume.copies.size()) return RESP_UNDEFINED;
+    const LvmCopyState state = volume.copies[copy].state;
+    return state == LvmCopyState::synced ? RESP_SYNCD : state == LvmCopyState::stale ? RESP_STALE : RESP_OFFLINE;
+}
+
+template <std::size_t copy> static Cell copyStateCode(Volume volume) // fixed: programs know them
+{
+    if (copy >= volume.copies.size()) return 23;
+    const LvmCopyState state = volume.copies[copy].state;
+    return state == LvmCopyState::synced ? 22 : state == LvmCopyState::stale ? 20 : 21;
+}
+
+static Cell megabytes(std::uint32_t pages) { return pages / 256; }
+
+static constexpr AdmColumn<LvmVolumeInfo> volumeColumns[] = {
+    {{HD_VOLNAME_COPY1, 16, alignLeft, 300}, inAll, copyName<0>},
+    {{HD_COPY_STATUS, 9, alignLeft, 303}, inAll, copyState<0>},
+    {{HD_COPY_STATUS_GUI, 5, alignLeft, 306}, inGui, copyStateCode<0>},
+    {{HD_COPY2_NAME, 16, alignLeft, 301}, inAll, copyName<1>},
+    {{HD_COPY_STATUS, 9, alignLeft, 304}, inAll, copyState<1>},
+    {{HD_COPY_STATUS_GUI, 5, alignLeft, 307}, inGui, copyStateCode<1>},
+    {{HD_COPY3_NAME, 16, alignLeft, 302}, inAll, copyName<2>},
+    {{HD_COPY_STATUS, 9, alignLeft, 305}, inAll, copyState<2>},
+    {{HD_COPY_STATUS_GUI, 5, alignLeft, 308}, inGui, copyStateCode<2>},
+    {{HD_AVAIL_SPACE_MB, 8, alignRight, 309}, inLong, [](Volume v) { return megabytes(v.definedPages); }},
+    {{HD_ALLOCATED_SPACE_MB, 8, alignRight, 310}, inLong, [](Volume v) { return megabytes(v.allocatedPages); }},
+    {{HD_FREE_SPACE_MB, 8, alignRight, 311},
+     inLong,
+     [](Volume v) { return megabytes(v.definedPages - v.allocatedPages); }},
+};
+
+template <const Kind& kind> static AdmRc queryVolumes(admCmdDesc& cmd)
+{
+    std::string pattern = "*";
+    AdmFormat format = AdmFormat::standard;
+    if (const AdmRc rc = admOperands(cmd, 0, {aText(pattern, longestName)}, {{"FORMAT", 1, aFormat(format)}}))
+        return rc;
+    const std::string typed = EncodePattern(pattern), full = EncodePattern(psInInstance(pattern));
+    const auto fits = [&](const LvmVolumeInfo::Copy& copy) {
+        return MatchPattern(copy.name, typed) || MatchPattern(copy.name, full);
+    };
+    AdmTable<LvmVolumeInfo> table(cmd, volumeColumns, format);
+    for (const LvmVolumeInfo& volume : lvmQueryVolumes(kind.volume))
+        if (std::any_of(volume.copies.begin(), volume.copies.end(), fits)) table.put(volume);
+    return table.isEmpty() ? admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH) : RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {
+    {"DEFINE DBVOLUME", defineVolume<database>},
+    {"DEFINE LOGVOLUME", defineVolume<recoveryLog>},
+    {"DEFINE DBCOPY", defineVolume<database>},
+    {"DEFINE LOGCOPY", defineVolume<recoveryLog>},
+    {"DELETE DBVOLUME", deleteVolume<database>},
+    {"DELETE LOGVOLUME", deleteVolume<recoveryLog>},
+    {"VARY ONLINE", varyOnline},
+    {"VARY OFFLINE", varyOffline},
+    {"QUERY DBVOLUME", queryVolumes<database>},
+    {"QUERY LOGVOLUME", queryVolumes<recoveryLog>},
+};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,227 @@
+// Commands for whoever looks for the cause of a trouble: the trace, reports that go with chosen messages, where threads
+// spend their time, and small tests.
+#include "admin/admchange.h"
+#include "kernel/strings.h"
+#include "messages/command.h"
+#include "messages/db.h"
+#include "messages/log.h"
+#include "output/format.h"
+#include "output/instrument.h"
+#include "output/output.h"
+#include "output/repository.h"
+#include "output/stream.h"
+#include "output/tracecontrol.h"
+
+using Words = std::vector<std::string>;
+
+static AdmRc readList(const admCmdDesc& cmd, std::size_t least, Words& words) // as many as somebody likes
+{
+    for (std::size_t i = 2; i < cmd.tokens.size(); i++) {
+        if (cmd.tokens[i].isKeyword) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, cmd.tokens[i].text);
+        words.push_back(cmd.tokens[i].text);
+    }
+    return words.size() < least ? admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG) : RC_OK;
+}
+
+// ---- The trace -----------------------------------------------------------------------------------------------------
+
+template <TraceForm form> static AdmRc beginTrace(admCmdDesc& cmd)
+{
+    static constexpr unsigned mostMegabytes = 65535;
+    std::string file;
+    unsigned megabytes = 0;
+    if (const AdmRc rc =
+            admOperands(cmd, 0, {aText(file, 1024)}, {{"MAXSIZE", 7, aNumber(megabytes, 1, mostMegabytes)}}))
+        return rc;
+    if (file.empty() && form == TraceForm::tagged) {
+        outTextf(cmd.out, TRACE_NO_FILE);
+        return RC_SYNTAX;
+    }
+    if (!file.empty())
+        if (const AdmRc rc = admDemandFiles(cmd)) return rc;
+    return TrBeginTrace(cmd.out, file, megabytes, form) == 0 ? RC_OK : RC_ERROR;
+}
+
+static AdmRc endTrace(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    if (TrFlush(cmd.out)) return RC_ERROR; // it goes on, so that nothing is lost
+    TrEndTrace(cmd.out);
+    return RC_OK;
+}
+
+static AdmRc flushTrace(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    return TrFlush(cmd.out) ? RC_ERROR : RC_OK;
+}
+
+template <auto display> static AdmRc showTrace(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    display(cmd.out);
+    return RC_OK;
+}
+
+template <auto change, std::size_t least> static AdmRc changeClasses(admCmdDesc& cmd)
+{
+    Words classes;
+    if (const AdmRc rc = readList(cmd, least, classes)) return rc;
+    if (classes.empty()) classes.emplace_back("*");
+    for (const std::string& name : classes) change(cmd.out, name);
+    return RC_OK;
+}
+
+static AdmRc readFocus(admCmdDesc& cmd, bool& isAll, TraceFocus& kind, std::string& value)
+{
+    const auto on = [&](TraceFocus of) -> AdmValue {
+        return [&, of](std::string_view text) {
+            const bool isFirst = value.empty();
+            kind = of;
+            value = text;
+            return isFirst && !text.empty() && text.size() <= 64;
+        };
+    };
+    if (const AdmRc rc = admOperands(cmd, 0, {aWord<bool>(isAll, {{"ALL", 3, true}})},
+                                     {{"NODENAME", 8, on(TraceFocus::node)},
+                                      {"SESSIONID", 9, on(TraceFocus::session)},
+                                      {"PROCESSNAME", 11, on(TraceFocus::process)}}))
+        return rc;
+    return isAll || !value.empty() ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+}
+
+static AdmRc focusTrace(admCmdDesc& cmd)
+{
+    bool isAll = false;
+    TraceFocus kind{};
+    std::string value;
+    if (const AdmRc rc = readFocus(cmd, isAll, kind, value)) return rc;
+    if (isAll) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "ALL");
+    TrFocusAdd(kind, value);
+    return RC_OK;
+}
+
+static AdmRc endFocus(admCmdDesc& cmd)
+{
+    bool isAll = false;
+    TraceFocus kind{};
+    std::string value;
+    if (const AdmRc rc = readFocus(cmd, isAll, kind, value)) return rc;
+    if (isAll)
+        TrFocusClear();
+    else
+        TrFocusEnd(kind, value);
+    return RC_OK;
+}
+
+// ---- Reports that go with messages ---------------------------------------------------------------------------------
+
+template <void (*change)(std::uint32_t number)> static AdmRc changeReports(admCmdDesc& cmd)
+{
+    static constexpr std::size_t fewestDigits = 3, mostDigits = 8;
+    Words numbers;
+    if (const AdmRc rc = readList(cmd, 1, numbers)) return rc;
+    for (const std::string& number : numbers)
+        if (strIsNumeric(number) && number.size() >= fewestDigits && number.size() <= mostDigits)
+            change(static_cast<std::uint32_t>(AToInt64(number)));
+        else
+            outTextf(cmd.out, ADM_INV_MSGNO, cmd.name, number);
+    return RC_OK;
+}
+
+// ---- Where threads spend their time --------------------------------------------------------------------------------
+
+static AdmRc beginInstrumentation(admCmdDesc& cmd)
+{
+    unsigned threads = instrUsualThreads;
+    if (const AdmRc rc = admOperands(cmd, 0, {}, {{"MAXTHREAD", 1, aNumber(threads, 0, UINT32_MAX)}})) return rc;
+    if (const AdmRc rc = admDemandFiles(cmd)) return rc;
+    return instrStart(cmd.out, threads) == 0 ? RC_OK : RC_INVALIDUSE;
+}
+
+static AdmRc endInstrumentation(admCmdDesc& cmd)
+{
+    std::string file;
+    if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FILE", 1, aText(file, 1024)}})) return rc;
+    if (const AdmRc rc = admDemandFiles(cmd)) return rc;
+    if (!instrActive) {
+        outPrintf(cmd.out, "Nothing is measured. INSTRUMENTATION BEGIN starts it.~");
+        return RC_INVALIDUSE;
+    }
+    instrStop();
+    AdmRc rc = RC_OK;
+    if (file.empty())
+        instrReport(cmd.out);
+    else if (instrReportFile(file, cmd.out))
+        rc = RC_OFILEOPEN;
+    instrClear();
+    return rc;
+}
+
+// ---- Small tests ---------------------------------------------------------------------------------------------------
+
+static AdmRc issueEvents(admCmdDesc& cmd)
+{
+    std::optional<std::uint16_t> number;
+    if (const AdmRc rc = admOperands(cmd, 0, {aNumber(number, 1, UINT16_MAX)})) return rc;
+    if (number && outMsgIdentifier(*number).empty())
+        return admRefuse(cmd, RC_SYNTAX, ADM_INV_MSGNO, std::to_string(*number));
+    if (number) {
+        outPutMsg(*number, {});
+        return RC_OK;
+    }
+    outMsgf(LVM_DISKDEF_WRITERR, "test");
+    for (const Message<> message :
+         {LVM_CKPT_READ_FAILED, LVM_DB_NO_MEMORY, LVM_MAX_LOG_VOLS_EXCEEDED, DB_LOG_ANALYSIS_PASS, IC_NO_MEMORY,
+          IC_INTERNAL_ERROR, IC_VOLUME_NOT_USABLE, IC_NO_OUTPUT_SPACE})
+        outMsgf(message);
+    return RC_OK;
+}
+
+static AdmRc formatNumber(admCmdDesc& cmd)
+{
+    static constexpr std::size_t widest = 100;
+    std::uint32_t number = 0;
+    std::size_t width = 0, decimals = 0;
+    if (const AdmRc rc = admOperands(
+            cmd, 3, {aNumber(number, 0, UINT32_MAX), aNumber(width, 0, widest), aNumber(decimals, 0, widest)}))
+        return rc;
+    outPrintf(cmd.out, "%u with width %zu and %zu decimals: \"%s\"~", number, width, decimals,
+              outFmtNumber(number, width, decimals).c_str());
+    return RC_OK;
+}
+
+static AdmRc resolve(admCmdDesc& cmd)
+{
+    std::string verb, object;
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(verb, 64), aText(object, 64)})) return rc;
+    const std::string name = admResolveCmdName(verb, object);
+    if (name.empty()) return admRefuse(cmd, RC_OK, ADM_NO_MATCH);
+    outPrintf(cmd.out, "%s~", name.c_str());
+    return RC_OK;
+}
+
+// ---- All of them ---------------------------------------------------------------------------------------------------
+
+static constexpr AdmCommandRow rows[] = {
+    {"TRACE BEGIN", beginTrace<TraceForm::plain>},
+    {"TRACE KVSTRCFM", beginTrace<TraceForm::tagged>},
+    {"TRACE END", endTrace},
+    {"TRACE FLUSH", flushTrace},
+    {"TRACE ENABLE", changeClasses<TrEnableClasses, 1>},
+    {"TRACE DISABLE", changeClasses<TrDisableClasses, 0>},
+    {"TRACE LIST", showTrace<TrListClasses>},
+    {"TRACE FOCUS", focusTrace},
+    {"TRACE FOCUSEND", endFocus},
+    {"QUERY TRACE", showTrace<TrQuery>},
+    {"MSGSTACKTRACE ENABLE", changeReports<outMsgStackTraceEnable>},
+    {"MSGSTACKTRACE DISABLE", changeReports<outMsgStackTraceDisable>},
+    {"MSGCORE ENABLE", changeReports<outMsgCoreEnable>},
+    {"MSGCORE DISABLE", changeReports<outMsgCoreDisable>},
+    {"INSTRUMENTATION BEGIN", beginInstrumentation},
+    {"INSTRUMENTATION END", endInstrumentation},
+    {"EVGEN", issueEvents},
+    {"FNUM", formatNumber},
+    {"RESOLVE", resolve},
+};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,122 @@
+// What operators need now and then: a message of their own in the log, the server's date, and everything that can be
+// asked in one go.
+#include "admin/admchange.h"
+#include "command/admdate.h"
+#include "messages/command.h"
+#include "output/format.h"
+#include "output/stream.h"
+
+// ---- ISSUE MESSAGE -------------------------------------------------------------------------------------------------
+
+static AdmRc issueMessage(admCmdDesc& cmd)
+{
+    static constexpr std::size_t longest = 1500;
+    Message<Text> message = ADMC_ISSUE_INFO;
+    std::string text;
+    const AdmValue severity = aWord<Message<Text>>(message, {{"INFORMATION", 1, ADMC_ISSUE_INFO},
+                                                             {"WARNING", 1, ADMC_ISSUE_WARNING},
+                                                             {"ERROR", 1, ADMC_ISSUE_ERROR},
+                                                             {"SEVERE", 1, ADMC_ISSUE_SEVERE}});
+    if (const AdmRc rc = admOperands(cmd, 2, {severity, aText(text, longest)})) return rc;
+    outTextLogf(cmd.out, message, text);
+    return RC_OK;
+}
+
+// ---- The date ------------------------------------------------------------------------------------------------------
+
+static AdmRc checkDate(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    if (admCheckServerDate())
+        outPrintf(cmd.out, "The server's date looks right: %s.~", DateTimeStr(LocalDate()).c_str());
+    else
+        outTextf(cmd.out, ADM_BAD_DATE);
+    return RC_OK;
+}
+
+static AdmRc acceptDate(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    if (const AdmRc rc = admConfirm(cmd, ADM_ACCEPT_DATE_CONF)) return rc;
+    if (const AdmAnswer answer = admAcceptServerDate()) return admReply(cmd, answer);
+    outTextLogf(cmd.out, ADM_ACCEPT_DATE_DONE);
+    return RC_OK;
+}
+
+static AdmRc showTime(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    const Date now = LocalDate();
+    outPrintf(cmd.out, "Date and time here: %s%s~", DateTimeStr(now).c_str(),
+              IsDaylightTime(now) ? " (daylight saving time)" : "");
+    outPrintf(cmd.out, "In Greenwich: %s~", DateTimeStr(GmtDate()).c_str());
+    outPrintf(cmd.out, "Noted last: %s~", DateTimeStr(admGetNotedDate()).c_str());
+    return RC_OK;
+}
+
+// ---- Everything in one go ------------------------------------------------------------------------------------------
+
+using Commands = std::initializer_list<const char*>;
+
+// Whatever becomes of one of them, the others are given, too.
+static void giveAll(const admCmdDesc& cmd, Commands commands)
+{
+    for (const char* const command : commands) {
+        outPrintf(cmd.out, "~**************************************************~*** ---> %s~", command);
+        outPrintf(cmd.out, "**************************************************~~");
+        admCmdDesc one = cmd;
+        one.text = command;
+        (void)admCommand(one);
+    }
+}
+
+static constexpr Commands mainQueries = {
+    "QUERY STATUS",
+    "QUERY OPTION",
+    "QUERY PROCESS",
+    "QUERY SESSION",
+    "QUERY DB FORMAT=DETAILED",
+    "QUERY DBVOLUME * FORMAT=DETAILED",
+    "QUERY LOG FORMAT=DETAILED",
+    "QUERY LOGVOLUME * FORMAT=DETAILED",
+    "QUERY VOLUME",
+    "QUERY STGPOOL * FORMAT=DETAILED",
+    "QUERY DEVCLASS * FORMAT=DETAILED",
+    "QUERY DOMAIN",
+    "QUERY MGMTCLASS",
+    "QUERY COPYGROUP * * * STANDARD TYPE=BACKUP",
+    "QUERY COPYGROUP * * * STANDARD TYPE=ARCHIVE",
+    "QUERY SCHEDULE",
+    "QUERY ASSOCIATION",
+};
+
+static AdmRc querySystem(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    giveAll(cmd, mainQueries);
+    giveAll(cmd, {"QUERY VOLHISTORY TYPE=DBBACKUP", "SELECT platform_name, COUNT(*) FROM nodes GROUP BY platform_name",
+                  "SELECT stgpool_name, devclass_name, COUNT(*) AS volumes FROM volumes "
+                  "GROUP BY stgpool_name, devclass_name"});
+    return RC_OK;
+}
+
+static AdmRc showConfiguration(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    giveAll(cmd, {"SHOW TIME", "QUERY NODE"});
+    giveAll(cmd, mainQueries);
+    giveAll(cmd, {"SHOW BUFVARS", "SHOW CSVARS", "SHOW DBVARS", "SHOW LVM", "SHOW LVMCOPYTABLE", "SHOW LVMVOLS",
+                  "SHOW SSVARS", "SHOW TMVARS", "SHOW TXNTABLE", "SHOW LOCKS"});
+    return RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {
+    {"ISSUE MESSAGE", issueMessage},
+    {"ISSUE MSG", issueMessage},
+    {"CHECK DATE", checkDate},
+    {"ACCEPT DATE", acceptDate},
+    {"SHOW TIME", showTime},
+    {"QUERY SYSTEM", querySystem},
+    {"SHOW CONFIGURATION", showConfiguration},
+};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,34 @@
+// QUERY PROCESS and CANCEL PROCESS.
+#include "admin/admchange.h"
+#include "kernel/process.h"
+#include "messages/kernel.h"
+
+static AdmRc queryProcess(admCmdDesc& cmd)
+{
+    ProcessNumber number = 0; // all
+    if (const AdmRc rc = admOperands(cmd, 0, {aNumber(number, 1, UINT32_MAX)})) return rc;
+    return procQueryProcesses(cmd.out, cmd.name, number) == procOk ? RC_OK : RC_NOTFOUND;
+}
+
+static AdmRc cancelProcess(admCmdDesc& cmd)
+{
+    ProcessNumber number = 0;
+    if (const AdmRc rc = admOperands(cmd, 1, {aNumber(number, 1, UINT32_MAX)})) return rc;
+    switch (procCancelProcess(number)) {
+    case procOk:
+        outTextf(cmd.out, PROC_CANCEL_ACCEPTED, number);
+        return RC_OK;
+    case procNotFound:
+        return admRefuse(cmd, RC_NOTFOUND, PROC_NOT_FOUND, number);
+    case procCancelPending:
+        return admRefuse(cmd, RC_ISREFERENCED, PROC_CANCEL_PENDING, number);
+    case procCannotCancel:
+        return admRefuse(cmd, RC_NOTAVAILABLE, PROC_NO_CANCEL_AVAILABLE, number);
+    case procNoThread:
+        break;
+    }
+    return RC_ERROR;
+}
+
+static constexpr AdmCommandRow rows[] = {{"QUERY PROCESS", queryProcess}, {"CANCEL PROCESS", cancelProcess}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

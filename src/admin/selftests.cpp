@@ -1,0 +1,149 @@
+// SHOW commands by which the server tests a part of itself, or has something that other displays can be tried on. The
+// threads that they start end with the halt.
+#include "command/operands.h"
+#include "kernel/crypt.h"
+#include "kernel/numbers.h"
+#include "kernel/pkthread.h"
+#include "output/stream.h"
+#include "platform/mutex.h"
+
+// ---- Arithmetic and ciphers ----------------------------------------------------------------------------------------
+
+static AdmRc testMegabytes(admCmdDesc& cmd)
+{
+    static constexpr int firstPower = 20, lastPower = 60, step = 4;
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    for (int power = firstPower; power < lastPower; power += step) {
+        const double ratio = Int64ToMB(std::uint64_t{1} << (power + step)) / Int64ToMB(std::uint64_t{1} << power);
+        outPrintf(cmd.out, "2^%d bytes: %s, the next value is %f times as many megabytes~", power,
+                  ratio == 1 << step ? "right" : "WRONG", ratio);
+    }
+    return RC_OK;
+}
+
+static AdmRc testAes(admCmdDesc& cmd)
+{
+    KeySize size = aes128;
+    const AdmValue word = aWord<KeySize>(size, {{"128AES", 3, aes128}, {"192AES", 3, aes192}, {"256AES", 3, aes256}});
+    if (const AdmRc rc = admOperands(cmd, 0, {word})) return rc;
+    ShowAesTest(cmd.out, size);
+    return RC_OK;
+}
+
+// ---- Mutexes and conditions ----------------------------------------------------------------------------------------
+
+static int takeInTurn(pkMutex& mutex, outStreamDesc* out)
+{
+    static constexpr std::uint32_t pauseMs = 100, workMs = 500;
+    const ThreadIndex thread = pkGetThreadIndex();
+    while (!mutex.tryAcquire()) {
+        outPrintf(out, "Thread %d: the mutex is taken.~", thread);
+        pkDelayThread(pauseMs);
+    }
+    outPrintf(out, "Thread %d: got the mutex.~", thread);
+    pkDelayThread(workMs);
+    mutex.release();
+    return 0;
+}
+
+static AdmRc testTryMutex(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    pkMutex mutex("&mymutex");
+    std::vector<ThreadIndex> threads(2, -1);
+    for (ThreadIndex& thread : threads)
+        (void)pkCreateThread(
+            "TestTryMutex", [&] { return takeInTurn(mutex, cmd.out); }, &thread);
+    for (const ThreadIndex thread : threads) pkJoinThread(thread);
+    return RC_OK;
+}
+
+static AdmRc testConditions(admCmdDesc& cmd)
+{
+    static constexpr int sleepers = 8;
+    if (const AdmRc rc = admOperands(cmd, 0, {[](std::string_view) { return true; }})) return rc;
+    pkMutex mutex("&diagMutex");
+    pkCondition changed("&diagCnd");
+    int asleep = 0;
+    bool isMorning = false;
+    std::vector<ThreadIndex> threads(sleepers, -1);
+    const auto sleep = [&] {
+        const Locked lock(mutex);
+        asleep++;
+        changed.broadcast();
+        while (!isMorning) changed.wait(mutex);
+        return 0;
+    };
+    int started = 0;
+    for (ThreadIndex& thread : threads) started += pkCreateThread("pkDiag", sleep, &thread) == 0;
+    {
+        const Locked lock(mutex);
+        while (asleep < started) changed.wait(mutex);
+        isMorning = true;
+        changed.broadcast();
+    }
+    for (const ThreadIndex thread : threads) pkJoinThread(thread);
+    outPrintf(cmd.out, "%d threads have slept, and all woke up.~", started);
+    return RC_OK;
+}
+
+// ---- Families of threads -------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Family {
+    unsigned depth, width;     // generations below a thread, and its children
+    std::uint32_t restMs;      // each thread lives as long, or until its children have ended
+    bool joins, joinsYoungest; // whether it waits for them
+};
+} // namespace
+
+static int live(const Family& family)
+{
+    const Family below{family.depth - 1, family.width, family.restMs, family.joins, family.joinsYoungest};
+    const bool waits = family.depth == 1 ? family.joinsYoungest : family.joins;
+    std::vector<ThreadIndex> children(family.depth ? family.width : 0, -1);
+    for (ThreadIndex& child : children)
+        if (pkCreateThread(
+                "TestFamily", [below] { return live(below); }, &child))
+            child = -1;
+    if (!waits) std::for_each(children.begin(), children.end(), pkDetachThread);
+    pkDelayThread(family.restMs);
+    if (waits) std::for_each(children.begin(), children.end(), pkJoinThread);
+    return 0;
+}
+
+static AdmRc found(const admCmdDesc& cmd, const Family& family)
+{
+    if (pkCreateThread("TestFamily", [family] { return live(family); })) return RC_NOTHREAD;
+    outPrintf(cmd.out, "Threads called TestFamily live for a while. SHOW THREADS lists them.~");
+    return RC_OK;
+}
+
+template <bool joins, bool joinsYoungest> static AdmRc testFamily(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    return found(cmd, {3, 1, 5'000, joins, joinsYoungest});
+}
+
+static AdmRc launchThreads(admCmdDesc& cmd)
+{
+    static constexpr unsigned most = 4;
+    Family family{3, 2, 300'000, false, false};
+    if (const AdmRc rc = admOperands(cmd, 0, {aNumber(family.depth, 0, most), aNumber(family.width, 1, most)}))
+        return rc;
+    return found(cmd, family);
+}
+
+static constexpr AdmCommandRow rows[] = {
+    {"SHOW I64TOMB", testMegabytes},
+    {"SHOW AESTESTCRYPTO", testAes},
+    {"SHOW TRYMUTEX", testTryMutex},
+    {"SHOW DIAG", testConditions},
+    {"SHOW THREADLAUNCH", launchThreads},
+    {"SHOW OUTJOIN", testFamily<true, true>},
+    {"SHOW OUTDETACH", testFamily<false, false>},
+    {"SHOW OUTCHILD", testFamily<false, true>},
+    {"SHOW OUTPARENT", testFamily<true, false>},
+};
+static const bool areRegistered = (admRegisterCommands(rows), true);

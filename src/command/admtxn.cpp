@@ -1,0 +1,100 @@
+// A transaction that a session keeps open counts as failed from the moment a command begins until it has succeeded, so
+// that half of a command is never committed, however the command ends.
+#include "command/admtxn.h"
+
+#include <utility>
+
+#include "command/operands.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "output/outmsg.h"
+
+// ---- Its end -------------------------------------------------------------------------------------------------------
+
+static void (*writeDeviceConfig)(); // set while the components start
+
+void admOnDeviceChange(void (*write)()) { writeDeviceConfig = write; }
+
+TmRc AdmCmdTxn::end()
+{
+    const TmRc rc = txn.end();
+    if (!rc && changesDevices && writeDeviceConfig) writeDeviceConfig();
+    return rc;
+}
+
+static AdmRc commit(admCmdDesc& cmd)
+{
+    const std::shared_ptr<AdmCmdTxn> txn = std::exchange(cmd.session->txn, nullptr);
+    const std::string number = tmFormatTsn(tmGetTsn(*txn));
+    const TmRc rc = txn->end();
+    if (!rc) return RC_OK;
+    if (rc == tmAborted)
+        outTextf(cmd.out, ADM_TXN_ABORTED, HERE, number);
+    else
+        outTextf(cmd.out, ADM_COMMIT_NOT_ACCEPTED);
+    return RC_NOTXN;
+}
+
+// ---- Commands in it ------------------------------------------------------------------------------------------------
+
+static AdmRc begin(admCmdDesc& cmd)
+{
+    const auto txn = std::make_shared<AdmCmdTxn>();
+    if (*txn) cmd.session->txn = txn;
+    if (*txn || cmd.name == "HALT") return RC_OK; // which must always be possible
+    outTextf(cmd.out, ADM_NO_MEMORY, cmd.name);
+    return RC_NOTXN;
+}
+
+AdmRc admJoinTxn(admCmdDesc& cmd)
+{
+    std::shared_ptr<AdmCmdTxn>& txn = cmd.session->txn;
+    if (!txn && cmd.impliedCommit) return RC_OK; // each of its changes lasts at once
+    if (!txn)
+        if (const AdmRc rc = begin(cmd)) return rc;
+    if (!txn || !std::exchange(txn->hasFailed, true) || cmd.name == "ROLLBACK") return RC_OK;
+    outTextf(cmd.out, ADM_TXN_FAILED, cmd.name);
+    if (!cmd.impliedCommit) return RC_NOTXN;
+    txn = nullptr;
+    outTextf(cmd.out, ADM_COMMIT_NOT_ACCEPTED);
+    return RC_NOTXN;
+}
+
+AdmRc admLeaveTxn(admCmdDesc& cmd, AdmRc rc)
+{
+    std::shared_ptr<AdmCmdTxn>& txn = cmd.session->txn;
+    if (!txn) return rc; // there was none, or the command has ended it
+    txn->hasFailed = rc != RC_OK && rc != RC_CONFIRM;
+    if (rc == RC_CONFIRM || !cmd.impliedCommit) return rc; // it comes again when it is confirmed
+    if (rc == RC_OK) return commit(cmd);
+    txn = nullptr;
+    return rc;
+}
+
+// ---- COMMIT, ROLLBACK ----------------------------------------------------------------------------------------------
+
+AdmRc AdmCommit(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    return cmd.session->txn ? commit(cmd) : RC_OK;
+}
+
+AdmRc AdmRollback(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    cmd.session->txn = nullptr;
+    return RC_OK;
+}
+
+// ---- What its commands see -----------------------------------------------------------------------------------------
+
+static thread_local const AdmCmdTxn* seenTxn;
+
+AdmSight::AdmSight(std::shared_ptr<const AdmCmdTxn> txn)
+    : seen(std::move(txn)), before(std::exchange(seenTxn, seen.get()))
+{
+}
+
+AdmSight::~AdmSight() { seenTxn = before; }
+
+tmTxnDesc* AdmSight::txn() { return seenTxn ? static_cast<tmTxnDesc*>(*seenTxn) : nullptr; }

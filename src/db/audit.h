@@ -1,0 +1,33 @@
+// The audit of the database: every component looks whether its tables agree with each other, and puts them right if it
+// may. What it finds it tells by messages, each in two forms: as a fault, and as one that it has corrected.
+#pragma once
+
+#include <type_traits>
+
+#include "output/outmsg.h"
+
+struct AuditControl {
+    const char* name = ""; // in front of all messages
+    bool fix = false;
+    bool detail = false; // values too, not only what belongs to what
+    int faults = 0;      // that are left
+
+    // Tells a fault; true: the caller corrects it now.
+    template <typename... I>
+    bool found(Message<Text, I...> fault, Message<Text, I...> corrected, const std::type_identity_t<I>&... inserts)
+    {
+        outMsgf(fix ? corrected : fault, name, inserts...);
+        faults += !fix;
+        return fix;
+    }
+    template <typename... I> void found(Message<Text, I...> fault, const std::type_identity_t<I>&... inserts)
+    {
+        outMsgf(fault, name, inserts...);
+        faults++;
+    }
+    // Something that an administrator should know, though the database is sound.
+    template <typename... I> void tell(Message<Text, I...> message, const std::type_identity_t<I>&... inserts) const
+    {
+        outMsgf(message, name, inserts...);
+    }
+};

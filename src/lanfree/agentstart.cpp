@@ -1,0 +1,55 @@
+// What an agent does before anything else on it may use the server. None of it is repeated when the server comes back
+// later: a clock does not jump, and what an agent leaves behind ends with its sessions.
+#include "lanfree/agentstart.h"
+
+#include "admin/devconfig.h"
+#include "command/admsettings.h"
+#include "kernel/admavail.h"
+#include "kernel/optiontable.h"
+#include "lanfree/dbsession.h"
+#include "messages/lanfree.h"
+#include "output/outmsg.h"
+#include "session/verbs.h"
+
+int smStartIdentity()
+{
+    admInitAgent();
+    if (ssReadDevConfig() == 0 && admHasServerPassword() && !options.agentServerName.get().empty()) return 0;
+    outMsgf(AGENT_NOT_SET_UP);
+    return 1;
+}
+
+static bool smCancelOldSess(DbExchange& exchange)
+{
+    VerbBuilder verb(VB_CancelOldSessions);
+    verb.set(vb::CancelOldSessions::version, 1)
+        .set(vb::CancelOldSessions::startTime, ApplyServerTimeOffset(admGetStartDate()))
+        .set(vb::CancelOldSessions::stAgentName, admGetServerName());
+    return exchange.tell(verb);
+}
+
+// Both sides must agree on how long they wait for each other, and on how much a transaction holds.
+static bool takeOption(DbExchange& exchange, const char* name)
+{
+    VerbBuilder question(VB_QueryServerOption);
+    question.set(vb::QueryServerOption::option, name);
+    const Verb answer = exchange.ask(question, VB_QueryServerOptionResp);
+    std::string_view line = name;
+    const OptionRow* const option = optFindRow(line);
+    if (answer && answer[vb::QueryServerOptionResp::rc] == 0 &&
+        optStore(*option, std::to_string(answer[vb::QueryServerOptionResp::intValue])))
+        return true;
+    outDiagf(HERE, "Option %s of the server cannot be taken over, result %u.", name,
+             answer[vb::QueryServerOptionResp::rc]);
+    return false;
+}
+
+int smConnectToServer()
+{
+    DbExchange exchange;
+    if (exchange && smSyncServerTime(exchange.session()) == servOk && smCancelOldSess(exchange) &&
+        takeOption(exchange, "TXNGROUPMAX") && takeOption(exchange, "RESOURCETIMEOUT"))
+        return 0;
+    outMsgf(AGENT_SERVER_AWAY, options.agentServerName.get());
+    return 1;
+}

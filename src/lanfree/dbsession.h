@@ -1,0 +1,44 @@
+// The storage agent's way to its server's database: sessions that stay open, so that an exchange costs one trip and no
+// sign-on. Who wants something from the server takes one for that exchange:
+//
+//     DbExchange exchange;
+//     const Verb answer = exchange.ask(question, VB_TbOp);
+//     if (!answer) return tbBadHandle;     // has been told
+//
+// A session goes back only when its last question has got its answer; what is left of any other exchange would be taken
+// for the answer to the next one.
+#pragma once
+
+#include <memory>
+
+#include "session/outbound.h"
+
+class DbExchange
+{
+public:
+    DbExchange(); // an idle session, or a new one
+    ~DbExchange();
+    DbExchange(const DbExchange&) = delete;
+    DbExchange& operator=(const DbExchange&) = delete;
+
+    explicit operator bool() const { return server != nullptr; } // false: the server cannot be reached, as was told
+
+    // The answer is valid as long as the exchange. None: the session is lost, or the answer is another one.
+    [[nodiscard]] Verb ask(VerbBuilder& question, VerbCode expected);
+    [[nodiscard]] Verb tryToAsk(VerbBuilder& question, VerbCode expected); // without a message: the caller tries again
+    [[nodiscard]] bool tell(VerbBuilder& verb);                            // what has no answer
+    void spoil() { isClean = false; }                                      // the answer was for somebody else
+
+    SmServSess& session() { return *server; }
+
+private:
+    ServerSession server;
+    bool isClean = true;
+};
+
+// Asks the idle sessions whether they still work, and closes those that do not. A thread does so from time to time,
+// by which the server sees that the agent lives; whoever has found a dead one does it at once.
+void SmTbCheckSessionPool();
+
+int smStartTbSessPool(); // start step; the sessions are opened when they are needed
+void smHaltTbSessPool(); // closes them; the server undoes what is still open

@@ -1,0 +1,3 @@
+#pragma once
+
+void smUseServersIds(); // from now on, whoever needs an id gets one of the server's

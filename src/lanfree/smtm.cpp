@@ -1,0 +1,116 @@
+// Transactions and locks of the server. What the server has done when its answer is lost nobody knows, so that such a
+// transaction counts as undone.
+#include "command/admres.h"
+#include "lanfree/dbsession.h"
+#include "lanfree/smids.h"
+#include "lanfree/smremote_private.h"
+#include "output/trace.h"
+#include "session/verbs.h"
+
+namespace
+{
+class ServerTxns final : public tmRemote
+{
+public:
+    bool begin(std::uint64_t& index) override;
+    bool flush(tmTxnDesc* txn) override;
+    bool end(tmTxnDesc* txn, bool commits) override;
+    LockRc lock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key, LockMode mode,
+                bool waits) override;
+    void unlock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key) override;
+};
+} // namespace
+
+static bool takeIndex(const Verb& answer, std::uint64_t& index)
+{
+    using namespace vb::BeginTxnResp;
+    index = answer[txnIndex];
+    TRACE(DBNETDB, "smTmBegin: Received BeginTxnResp with rc %u\n", answer[rc]);
+    return answer[rc] == 0 && index != 0;
+}
+
+// Nothing is lost yet when a transaction cannot begin, so that it is tried once more: the idle sessions are all dead
+// after the server was started again.
+bool ServerTxns::begin(std::uint64_t& index)
+{
+    VerbBuilder verb(VB_BeginTxn);
+    {
+        DbExchange exchange;
+        if (!exchange) return false;
+        if (const Verb answer = exchange.tryToAsk(verb, VB_BeginTxnResp)) return takeIndex(answer, index);
+    }
+    SmTbCheckSessionPool();
+    DbExchange exchange;
+    const Verb answer = exchange.ask(verb, VB_BeginTxnResp);
+    return answer && takeIndex(answer, index);
+}
+
+bool ServerTxns::flush(tmTxnDesc* txn)
+{
+    RemoteTxn* const remote = smRemoteTxn(txn);
+    if (!remote) return true;
+    const RemoteWork work(*remote);
+    return remote->flush() == tbOk;
+}
+
+bool ServerTxns::end(tmTxnDesc* txn, bool commits)
+{
+    constexpr std::uint8_t committed = 1;
+    VerbBuilder verb(VB_TmEnd);
+    verb.set(vb::TmEnd::txnIndex, tmGetTmIndex(txn)).set(vb::TmEnd::abort, commits ? 0 : 1);
+    DbExchange exchange;
+    const Verb answer = exchange.ask(verb, VB_EndTxn);
+    if (!answer) return false;
+    TRACE(DBNETDB, "smTmEnd: Received EndTxn with status %d, reason %d\n", answer[vb::EndTxn::vote],
+          answer[vb::EndTxn::reason]);
+    return !commits || answer[vb::EndTxn::vote] == committed;
+}
+
+static constexpr std::size_t longestLockKey = 1996;
+
+LockRc ServerTxns::lock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key,
+                        LockMode mode, bool waits)
+{
+    if (key.size() > longestLockKey) return lockServerRefused;
+    DbExchange exchange;
+    if (!exchange) return lockServerFailed;
+    VerbBuilder verb(VB_TmLock);
+    verb.set(vb::TmLock::hasSessNum, 1)
+        .set(vb::TmLock::txnIndex, tmGetTmIndex(txn))
+        .set(vb::TmLock::lockType, type)
+        .set(vb::TmLock::nameSpace, nameSpace)
+        .set(vb::TmLock::key, std::as_bytes(std::span(key)))
+        .set(vb::TmLock::mode, static_cast<std::uint8_t>(mode))
+        .set(vb::TmLock::wait, waits)
+        .set(vb::TmLock::sessNum, exchange.session().sess->sessNum);
+    const Verb answer = exchange.ask(verb, VB_RC);
+    return answer ? static_cast<LockRc>(answer[vb::RC::rc]) : lockServerFailed;
+}
+
+// Who gets the lock next must find what was changed under it.
+void ServerTxns::unlock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key)
+{
+    if (!flush(txn)) return; // the transaction's end gives it back
+    VerbBuilder verb(VB_TmUnLock);
+    verb.set(vb::TmUnLock::txnIndex, tmGetTmIndex(txn))
+        .set(vb::TmUnLock::lockType, type)
+        .set(vb::TmUnLock::nameSpace, nameSpace)
+        .set(vb::TmUnLock::key, std::as_bytes(std::span(key)));
+    DbExchange exchange;
+    (void)exchange.ask(verb, VB_TmUnLock);
+}
+
+int smStartRemoteTables()
+{
+    static ServerTxns txns;
+    tmInit(&txns);
+    smUseRemoteTables(true);
+    smUseServersIds();
+    return 0;
+}
+
+void smEndRemoteTables()
+{
+    tmEndService();
+    smUseRemoteTables(false);
+}

@@ -1,0 +1,145 @@
+// A managed domain is never without what its nodes work with: its row is replaced, but its activation and the set that
+// is in force stay as they were.
+#include "policy/pmmanaged.h"
+
+#include "command/operands.h"
+#include "messages/policy.h"
+#include "messages/schedule.h"
+#include "output/outmsg.h"
+#include "policy/policypools.h"
+
+// ---- On the configuration manager ----------------------------------------------------------------------------------
+
+static int readRows(tmTxnDesc* txn, const std::string& name, PolicyRows& rows)
+{
+    const auto readDrafts = [&](const auto& table, auto& drafts, auto setOf) {
+        int rc;
+        for (const auto& row : table.scan(txn, rc, name))
+            if (setOf(row) != pmActiveSet) drafts.push_back(row);
+        return rc;
+    };
+    rows.domain.name = name;
+    int rc = policyDomains.fetch(txn, rows.domain);
+    if (!rc) rc = readDrafts(policySets, rows.sets, [](const PolicySet& set) { return set.name; });
+    if (!rc) rc = readDrafts(managementClasses, rows.classes, [](const ManagementClass& one) { return one.set; });
+    if (!rc) rc = readDrafts(copyGroups, rows.groups, [](const CopyGroup& group) { return group.set; });
+    if (rc) return rc;
+    for (const std::int32_t id : pmDecodePools(rows.domain.activePools))
+        if (const std::string pool = pmPoolName(txn, id); !pool.empty()) rows.activePools.push_back(pool);
+    return tbOk;
+}
+
+AdmAnswer pmSendManagedDomain(SESSDESC& sess, const std::string& domain)
+{
+    PolicyRows rows;
+    {
+        tmTxn txn(HERE); // ends before the peer can make it wait
+        if (!txn) return admNoMemory;
+        PolicyDomain locked;
+        if (const AdmAnswer answer = pmLockDomain(txn, domain, locked)) return answer;
+        if (const int rc = readRows(txn, domain, rows)) return admAnswerOfTable(rc);
+    }
+    return pmSendRows(sess, rows) == 0 ? admOk : admInternal;
+}
+
+// ---- On the managed server -----------------------------------------------------------------------------------------
+
+static bool isName(const std::string& name) { return !name.empty() && admIsObjectName(name, pmLongestName); }
+
+static AdmAnswer findPools(tmTxnDesc* txn, const ReceivedDomain& received, std::string& pools)
+{
+    PoolIds ids;
+    for (const std::string& name : received.activePools) {
+        std::optional<PolicyPool> pool;
+        if (const int rc = pmFindPool(txn, name, pool)) return admAnswerOfTable(rc);
+        if (!pool) outMsgf(PM_ADP_NOT_DEFINED, received.domain.name, name);
+        if (pool && pool->isActiveData() && ids.size() < pmMostActivePools) ids.push_back(pool->id);
+    }
+    pools = pmEncodePools(ids);
+    return admOk;
+}
+
+static AdmAnswer removeDrafts(tmTxnDesc* txn, const PolicyDomain& domain)
+{
+    int rc;
+    std::vector<PolicySet> drafts;
+    for (const PolicySet& set : policySets.scan(txn, rc, domain.name))
+        if (set.name != pmActiveSet) drafts.push_back(set);
+    if (!rc) rc = policyDomains.remove(txn, domain);
+    if (rc) return admAnswerOfTable(rc);
+    for (const PolicySet& set : drafts)
+        if (const AdmAnswer answer = pmDelete(txn, set)) return answer;
+    return admOk;
+}
+
+static AdmAnswer makeRoom(tmTxnDesc* txn, PolicyDomain& domain, ManagedDomain& state)
+{
+    PolicyDomain old;
+    const AdmAnswer answer = pmLockDomain(txn, domain.name, old);
+    if (answer) return answer == admNoDomain ? admOk : answer;
+    if (state.isManaged) {
+        domain.nodeCount = old.nodeCount;
+        domain.activatedSet = old.activatedSet;
+        domain.defaultClass = old.defaultClass;
+        domain.defaultClassId = old.defaultClassId;
+        domain.activated = old.activated;
+        return removeDrafts(txn, old);
+    }
+    state.isKept = old.nodeCount != 0;
+    state.news = state.isKept ? CC_LOCAL_DOMAIN_HAS_NODES : CC_LOCAL_DOMAIN_REPLACED;
+    return state.isKept ? admOk : pmDelete(txn, old);
+}
+
+template <typename Row> static AdmAnswer insert(tmTxnDesc* txn, const Table<Row>& table, Row& row)
+{
+    row.changed = LocalDate();
+    row.changedBy = pmConfigManager;
+    return admAnswerOfTable(table.insert(txn, row));
+}
+
+AdmAnswer pmAddManagedDomain(tmTxnDesc* txn, const ReceivedDomain& received, ManagedDomain& state)
+{
+    PolicyDomain domain = received.domain;
+    if (!isName(domain.name)) return admBadName;
+    if (const AdmAnswer answer = makeRoom(txn, domain, state); answer || state.isKept) return answer;
+    if (const AdmAnswer answer = findPools(txn, received, domain.activePools)) return answer;
+    const AdmAnswer answer = insert(txn, policyDomains, domain);
+    return answer ? answer : pmDomainChanged(txn, domain.name);
+}
+
+AdmAnswer pmAddManagedPolicySet(tmTxnDesc* txn, PolicySet set)
+{
+    PolicyDomain domain{set.domain};
+    if (!isName(set.name) || set.name == pmActiveSet) return admBadName;
+    if (const int rc = policyDomains.fetch(txn, domain)) return admAnswerOfTable(rc);
+    return insert(txn, policySets, set);
+}
+
+AdmAnswer pmAddManagedMgmtClass(tmTxnDesc* txn, ManagementClass one)
+{
+    PolicySet set{one.domain, one.set};
+    if (!isName(one.name) || one.set == pmActiveSet) return admBadName;
+    if (const int rc = policySets.fetch(txn, set)) return admAnswerOfTable(rc);
+    if (const AdmAnswer answer = pmGetClassId(txn, one.name, one.id)) return answer;
+    return insert(txn, managementClasses, one);
+}
+
+AdmAnswer pmAddManagedCopyGroup(tmTxnDesc* txn, CopyGroup group)
+{
+    ManagementClass owner{group.domain, group.set, group.className};
+    if (group.set == pmActiveSet || (group.type != CopyType::backup && group.type != CopyType::archive))
+        return admBadName;
+    if (const int rc = managementClasses.fetch(txn, owner)) return admAnswerOfTable(rc);
+    group.classId = owner.id;
+    return insert(txn, copyGroups, group);
+}
+
+AdmAnswer pmDeleteManagedDomain(tmTxnDesc* txn, const std::string& name, ManagedDomain& state)
+{
+    PolicyDomain domain;
+    const AdmAnswer answer = pmLockDomain(txn, name, domain);
+    if (answer) return answer == admNoDomain ? admOk : answer;
+    state.isKept = domain.nodeCount != 0;
+    state.news = state.isKept ? CC_MANAGED_DOMAIN_HAS_NODES : CC_MANAGED_DOMAIN_DELETED;
+    return state.isKept ? admOk : pmDelete(txn, domain);
+}

@@ -1,0 +1,37 @@
+// Policy on its way to other machines. A storage agent gets the rules that are in force for a node; a managed server
+// gets the drafts of a domain, which its own administrators put in force.
+#pragma once
+
+#include "policy/policy.h"
+
+class SmServSess;
+struct SESSDESC;
+class Verb;
+
+// ---- To storage agents ---------------------------------------------------------------------------------------------
+
+[[nodiscard]] int pmSendPolicy(SESSDESC& sess, const Policy& policy); // -1: the session is lost
+
+// Puts what the server sends into a policy, each piece behind what it belongs to. False: it makes no sense there, and
+// the policy must not be used.
+[[nodiscard]] bool pmTakePolicy(const SmServSess& from, const Verb& verb, Policy& policy);
+
+// ---- To managed servers --------------------------------------------------------------------------------------------
+
+struct PolicyRows { // of one domain, without the set that is in force
+    PolicyDomain domain{};
+    std::vector<std::string> activePools{};
+    std::vector<PolicySet> sets{};
+    std::vector<ManagementClass> classes{};
+    std::vector<CopyGroup> groups{};
+};
+[[nodiscard]] int pmSendRows(SESSDESC& sess, const PolicyRows& rows); // -1: the session is lost
+
+struct ReceivedDomain {
+    PolicyDomain domain{};
+    std::vector<std::string> activePools{};
+};
+ReceivedDomain pmReadDomain(const SmServSess& from, const Verb& verb);
+PolicySet pmReadSet(const SmServSess& from, const Verb& verb);
+ManagementClass pmReadClass(const SmServSess& from, const Verb& verb);
+CopyGroup pmReadGroup(const SmServSess& from, const Verb& verb);

@@ -1,0 +1,32 @@
+// Options of this server, which its storage agents take over.
+#include "kernel/optiontable.h"
+#include "server/smdbserver_private.h"
+
+using namespace vb::QueryServerOptionResp;
+
+enum ValueType : std::uint16_t { valueText = 1, valueNumber = 2, valueFlag = 4 }; // fixed: sent
+
+static void setValue(VerbBuilder& answer, const OptionRow& option)
+{
+    if (const auto* const number = std::get_if<NumberOption*>(&option.field))
+        answer.set(valueType, valueNumber).set(intValue, static_cast<std::uint32_t>(**number));
+    else if (const auto* const flag = std::get_if<FlagOption*>(&option.field))
+        answer.set(valueType, valueFlag).set(boolValue, **flag);
+    else
+        answer.set(valueType, valueText).set(stringValue, optShown(option));
+}
+
+bool DoGetServerOption(SESSDESC& sess, const Verb& verb)
+{
+    constexpr std::uint32_t notFound = 802;
+    const std::string_view name = verb[vb::QueryServerOption::option];
+    std::string_view line = name;
+    const OptionRow* const found = optFindRow(line);
+    VerbBuilder answer(VB_QueryServerOptionResp);
+    answer.set(option, name);
+    if (found)
+        setValue(answer, *found);
+    else
+        answer.set(rc, notFound);
+    return SmSendVerb(sess, answer) == 0;
+}

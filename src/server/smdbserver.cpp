@@ -1,0 +1,122 @@
+// The session of a storage agent that works in this server's database. It serves one verb after the other, in whatever
+// transaction of the agent each one names. When the agent's last session breaks off, the agent is gone, and so are its
+// transactions.
+#include <map>
+
+#include "command/admres.h"
+#include "output/outmsg.h"
+#include "server/smdbserver_private.h"
+#include "server/smstacache.h"
+#include "session/outbound.h"
+#include "session/smcancel.h"
+#include "session/smkind.h"
+
+// ---- Short exchanges -----------------------------------------------------------------------------------------------
+
+static bool DoPing(SESSDESC& sess, const Verb&)
+{
+    admResUpdateSess(sess.sessNum);
+    return SmSendVerb(sess, VerbBuilder(VB_Ping).finish()) == 0;
+}
+
+static bool DoTime(SESSDESC& sess, const Verb&) { return smSendTime(sess) == 0; }
+
+// ---- The agent's next start ----------------------------------------------------------------------------------------
+
+// A session of the agent itself, or one that it runs for a client.
+static bool isOf(SESSDESC& sess, const std::string& agent)
+{
+    const Locked locked(sess.mutex);
+    return sess.agentName == agent || (sess.clientType == ClientType::server && sess.id == agent);
+}
+
+// The agent has no transaction yet, so that those of its earlier run can be of the same second.
+static bool DoCancelOldSess(SESSDESC& sess, const Verb& verb)
+{
+    const std::string_view name = verb[vb::CancelOldSessions::stAgentName];
+    const Date start = verb[vb::CancelOldSessions::startTime];
+    if (!name.empty() && name != sess.id) {
+        outDiagf(HERE, "Storage agent %s must not end the sessions of %s.", sess.id.c_str(), std::string(name).c_str());
+        return true;
+    }
+    for (const Session& other : smSessions())
+        if (other->sessNum != sess.sessNum && other->startDate < start && isOf(*other, sess.id))
+            (void)smCancelSessionByNum(other->sessNum);
+    smAbortStaTxns(sess.id, start);
+    return true;
+}
+
+// ---- Verbs ---------------------------------------------------------------------------------------------------------
+
+struct AgentVerb {
+    VerbCode code;
+    AgentVerbHandler serve;
+};
+static constexpr AgentVerb agentVerbs[] = {
+    {VB_TbOp, DoTableOperation},
+    {VB_TbBatchOp, DoDatabaseBatch},
+    {VB_BeginTxn, DoBeginTransaction},
+    {VB_TmEnd, DoEndTransaction},
+    {VB_TmLock, DoTmLock},
+    {VB_TmUnLock, DoTmUnLock},
+    {VB_Ping, DoPing},
+    {VB_TimeQry, DoTime},
+    {VB_CancelOldSessions, DoCancelOldSess},
+    {VB_QueryServerOption, DoGetServerOption},
+    {VB_AssignIDRequest, SmDoAssignIds},
+};
+
+static bool serve(SESSDESC& sess, const Verb& verb)
+{
+    for (const AgentVerb& row : agentVerbs)
+        if (row.code == verb.code()) return row.serve(sess, verb);
+    smOutOfSequence(sess, verb);
+    return false;
+}
+
+// ---- The session ---------------------------------------------------------------------------------------------------
+
+namespace
+{
+class AgentPresence // one session; the last one that breaks off takes the agent's transactions along
+{
+public:
+    explicit AgentPresence(SESSDESC& sess) : sess(sess)
+    {
+        const Locked lock(mutex);
+        sessionCounts[sess.id]++;
+    }
+    ~AgentPresence()
+    {
+        if (leave() && smHasEnded(sess)) smAbortStaTxns(sess.id);
+    }
+    AgentPresence(const AgentPresence&) = delete;
+    AgentPresence& operator=(const AgentPresence&) = delete;
+
+private:
+    bool leave() // true: it was the last one
+    {
+        const Locked lock(mutex);
+        const auto at = sessionCounts.find(sess.id);
+        if (--at->second > 0) return false;
+        sessionCounts.erase(at);
+        return true;
+    }
+
+    static inline pkMutex mutex{"&SMV->staSessions"};
+    static inline std::map<std::string, int> sessionCounts GUARDED_BY(mutex); // by agent
+    SESSDESC& sess;
+};
+} // namespace
+
+static void SmDatabaseServerSession(SESSDESC& sess, SignOn&)
+{
+    const AgentPresence presence(sess);
+    Verb verb;
+    do {
+        verb = SmRecvVerb(sess);
+    } while (verb && verb.code() != VB_SignOff && serve(sess, verb));
+}
+
+// It belongs to the program, so that no start step is needed.
+static const bool isServed = (smRegisterSession(SessionKind::agentDatabase, SmDatabaseServerSession), true);

@@ -1,0 +1,61 @@
+// Transactions and locks for storage agents.
+#include "command/admres.h"
+#include "server/smdbserver_private.h"
+#include "server/smstacache.h"
+
+bool DoBeginTransaction(SESSDESC& sess, const Verb&)
+{
+    enum : std::uint32_t { begun = 0, noMemory = 18 };
+    std::uint64_t index = 0;
+    const TmRc rc = smBeginStaTxn(sess.id, sess.sessNum, index);
+    VerbBuilder answer(VB_BeginTxnResp);
+    answer.set(vb::BeginTxnResp::txnIndex, index).set(vb::BeginTxnResp::rc, rc ? noMemory : begun);
+    if (SmSendVerb(sess, answer) == 0) return true;
+    (void)smEndStaTxn(sess.id, index, false);
+    return false;
+}
+
+bool DoEndTransaction(SESSDESC& sess, const Verb& verb)
+{
+    enum : std::uint8_t { committed = 1, notCommitted = 2 };
+    constexpr std::uint8_t unknown = 1;
+    const bool commits = verb[vb::TmEnd::abort] == 0;
+    const std::optional<TmRc> rc = smEndStaTxn(sess.id, verb[vb::TmEnd::txnIndex], commits);
+    VerbBuilder answer(VB_EndTxn);
+    answer.set(vb::EndTxn::vote, commits && rc == tmOk ? committed : notCommitted)
+        .set(vb::EndTxn::reason, rc ? static_cast<std::uint8_t>(*rc) : unknown);
+    return SmSendVerb(sess, answer) == 0;
+}
+
+static LockRc lock(const StaTxn& txn, const Verb& verb)
+{
+    using namespace vb::TmLock;
+    const auto wanted = static_cast<LockMode>(verb[mode]);
+    if (!txn || wanted <= LockMode::none || wanted > LockMode::exclusive) return lockServerRefused;
+    const Tsn tsn = tmGetTsn(txn);
+    const ResourceWait wait({.kind = WaitKind::lock,
+                             .session = verb[hasSessNum] ? verb[sessNum] : 0,
+                             .txn = tsn,
+                             .lockType = verb[lockType],
+                             .nameSpace = verb[nameSpace],
+                             .abort = [tsn] { tmLockAbort(tsn); }});
+    const std::span<std::byte> name = verb[key];
+    return tmLock(HERE, txn, verb[lockType], verb[nameSpace], {reinterpret_cast<const char*>(name.data()), name.size()},
+                  wanted, verb[vb::TmLock::wait] != 0);
+}
+
+bool DoTmLock(SESSDESC& sess, const Verb& verb)
+{
+    VerbBuilder answer(VB_RC);
+    answer.set(vb::RC::rc, lock(StaTxn(sess.id, verb[vb::TmLock::txnIndex]), verb));
+    return SmSendVerb(sess, answer) == 0;
+}
+
+bool DoTmUnLock(SESSDESC& sess, const Verb& verb)
+{
+    using namespace vb::TmUnLock;
+    const std::span<std::byte> name = verb[key];
+    if (const StaTxn txn(sess.id, verb[txnIndex]); txn)
+        tmUnlock(txn, verb[lockType], verb[nameSpace], {reinterpret_cast<const char*>(name.data()), name.size()});
+    return SmSendVerb(sess, verb.bytes()) == 0;
+}

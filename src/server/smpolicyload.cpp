@@ -1,0 +1,27 @@
+// A policy never changes, so nothing is held here for an agent that works with one.
+#include "server/smpolicyload.h"
+
+#include "policy/pmverbs.h"
+#include "session/verbs.h"
+
+static bool answer(SESSDESC& sess, const Verb& question, const PolicyPointer& policy, bool isEnd)
+{
+    enum : std::uint32_t { loaded = 0, noDomain = 10 };
+    constexpr std::uint8_t ascii = 21, end = 10;
+    using namespace vb::PmLoadDomainResp;
+    VerbBuilder verb(VB_PmLoadDomainResp);
+    verb.set(txnIndex, question[vb::PmLoadDomain::txnIndex])
+        .set(nodeId, question[vb::PmLoadDomain::nodeId])
+        .set(domainId, policy ? policy->id : 0)
+        .set(rc, policy ? loaded : noDomain)
+        .set(charset, ascii)
+        .set(endOfData, isEnd ? end : std::uint8_t{0});
+    return SmSendVerb(sess, verb) == 0;
+}
+
+bool DoLoadDomain(SESSDESC& sess, const Verb& question)
+{
+    const PolicyPointer policy = pmOpenDomain(question[vb::PmLoadDomain::nodeId]);
+    if (!answer(sess, question, policy, false)) return false;
+    return !policy || (pmSendPolicy(sess, *policy) == 0 && answer(sess, question, policy, true));
+}

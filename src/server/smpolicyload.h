@@ -1,0 +1,7 @@
+// Policy for storage agents: an agent asks for the domain of a node when a client comes to it.
+#pragma once
+
+#include "session/session.h"
+
+// Handlers of an agent's verbs. False: the answer could not be sent, and the session is over.
+bool DoLoadDomain(SESSDESC& sess, const Verb& verb);

@@ -1,0 +1,214 @@
+// One routine ends the transactions of storage agents, whoever wants it: the agent, a time limit, a broken connection,
+// or the agent's next start. The first one marks the transaction; from then on nobody finds it, and when the last verb
+// that works in it is done, it ends.
+#include "server/smstacache.h"
+
+#include <functional>
+#include <unordered_map>
+#include <vector>
+
+#include "command/admres.h"
+#include "command/operands.h"
+#include "output/format.h"
+#include "output/stream.h"
+#include "output/trace.h"
+#include "platform/mutex.h"
+#include "platform/rwlatch.h"
+
+struct StaTxnEntry {
+    StaTxnEntry(std::string agent, tmTxnDesc* txn, std::uint32_t session);
+
+    const std::string agent;
+    tmTxnDesc* const txn;
+    const std::uint64_t index;
+    const Date begun = LocalDate();
+    std::optional<ResourceWait> wait; // for the agent's next verb
+
+    int uses = 0;          // guarded by the list's mutex,
+    bool isEnding = false; // like this
+
+    pkRwLatch latch; // for the tables and all work with them
+    std::vector<StaTable> tables GUARDED_BY(latch);
+};
+using Entry = std::shared_ptr<StaTxnEntry>;
+
+static pkMutex mutex{"&SMV->staTxns"};
+static std::unordered_map<std::uint64_t, Entry> entries GUARDED_BY(mutex);
+static pkCondition changed{"&SMV->staTxnsChanged"};
+
+// ---- Use -----------------------------------------------------------------------------------------------------------
+
+static Entry find(const std::string& agent, std::uint64_t index) REQUIRES(mutex)
+{
+    const auto at = entries.find(index);
+    const bool isFound = at != entries.end() && at->second->agent == agent && !at->second->isEnding;
+    return isFound ? at->second : nullptr;
+}
+
+StaTxn::StaTxn(const std::string& agent, std::uint64_t index)
+{
+    {
+        const Locked lock(mutex);
+        entry = find(agent, index);
+        if (entry) entry->uses++;
+    }
+    if (entry)
+        entry->wait->restart();
+    else
+        TRACE(DBNETDB, "%s has no transaction %llu\n", agent.c_str(), static_cast<unsigned long long>(index));
+}
+
+StaTxn::~StaTxn()
+{
+    if (!entry) return;
+    const Locked lock(mutex);
+    if (--entry->uses == 0 && entry->isEnding) changed.broadcast();
+}
+
+StaTxn& StaTxn::operator=(StaTxn&& other)
+{
+    std::swap(entry, other.entry);
+    return *this;
+}
+
+StaTxn::operator tmTxnDesc*() const { return entry->txn; }
+
+bool StaTxn::is(std::uint64_t index) const { return entry && entry->index == index; }
+
+StaTables::StaTables(const StaTxn& txn) NO_THREAD_SAFETY_ANALYSIS : entry(txn.entry) { entry->latch.acquire(); }
+StaTables::~StaTables() NO_THREAD_SAFETY_ANALYSIS { entry->latch.release(); }
+
+std::uint32_t StaTables::add(const StaTable& table) NO_THREAD_SAFETY_ANALYSIS
+{
+    entry->tables.push_back(table);
+    return static_cast<std::uint32_t>(entry->tables.size());
+}
+
+const StaTable* StaTables::find(std::uint32_t number) const NO_THREAD_SAFETY_ANALYSIS
+{
+    return number > 0 && number <= entry->tables.size() ? &entry->tables[number - 1] : nullptr;
+}
+
+// ---- Begin and end -------------------------------------------------------------------------------------------------
+
+static ResourceWaiter waiterOf(const StaTxnEntry& entry, std::uint32_t session)
+{
+    const auto abort = [agent = entry.agent, index = entry.index] { smEndStaTxn(agent, index, false); };
+    return {.kind = WaitKind::agentTxn, .session = session, .txn = tmGetTsn(entry.txn), .abort = abort};
+}
+
+StaTxnEntry::StaTxnEntry(std::string agent, tmTxnDesc* txn, std::uint32_t session)
+    : agent(std::move(agent)), txn(txn), index(tmGetTmIndex(txn)), wait(std::in_place, waiterOf(*this, session))
+{
+}
+
+TmRc smBeginStaTxn(const std::string& agent, std::uint32_t session, std::uint64_t& index)
+{
+    tmTxnDesc* txn;
+    if (const TmRc rc = tmBegin(HERE, txn)) return rc;
+    const auto entry = std::make_shared<StaTxnEntry>(agent, txn, session);
+    index = entry->index;
+    const Locked lock(mutex);
+    entries.emplace(index, entry);
+    return tmOk;
+}
+
+// Who has begun to wait for a lock since the last look is found by the next one.
+static void awaitOthers(StaTxnEntry& entry)
+{
+    constexpr std::uint32_t lookAgainMs = 50;
+    const Locked lock(mutex);
+    while (entry.uses > 0) {
+        {
+            const Unlocked unlocked(mutex);
+            tmLockAbort(tmGetTsn(entry.txn));
+        }
+        if (entry.uses > 0) (void)changed.waitFor(mutex, lookAgainMs);
+    }
+}
+
+std::optional<TmRc> smEndStaTxn(const std::string& agent, std::uint64_t index, bool commits)
+{
+    Entry entry;
+    {
+        const Locked lock(mutex);
+        entry = find(agent, index);
+        if (!entry) return {};
+        entry->isEnding = true;
+    }
+    awaitOthers(*entry);
+    TmRc rc = tmOk;
+    if (commits)
+        rc = tmEnd(entry->txn);
+    else
+        tmAbort(entry->txn);
+    const Locked lock(mutex);
+    entries.erase(index);
+    changed.broadcast();
+    return rc;
+}
+
+using Condition = std::function<bool(const StaTxnEntry&)>;
+
+static Entry findAny(const Condition& isMeant) REQUIRES(mutex)
+{
+    for (const auto& [index, entry] : entries)
+        if (isMeant(*entry)) return entry;
+    return nullptr;
+}
+
+// Also waits for those that somebody else is ending.
+static void abortAll(const Condition& isMeant)
+{
+    for (;;) {
+        Entry entry;
+        {
+            const Locked lock(mutex);
+            while ((entry = findAny(isMeant)) && entry->isEnding) changed.wait(mutex);
+        }
+        if (!entry) return;
+        (void)smEndStaTxn(entry->agent, entry->index, false);
+    }
+}
+
+void smAbortStaTxns(const std::string& agent, Date begunUntil)
+{
+    abortAll([&](const StaTxnEntry& entry) { return entry.agent == agent && entry.begun <= begunUntil; });
+}
+
+void smAbortAllStaTxns()
+{
+    abortAll([](const StaTxnEntry&) { return true; });
+}
+
+// ---- Display -------------------------------------------------------------------------------------------------------
+
+void SmStaCacheShow(outStreamDesc* out)
+{
+    std::vector<Entry> all;
+    {
+        const Locked lock(mutex);
+        for (const auto& [index, entry] : entries) all.push_back(entry);
+    }
+    if (all.empty()) outPrintf(out, "No storage agent has a transaction open.~");
+    for (const Entry& entry : all)
+        outPrintf(out, "Storage agent %s, transaction %llu, begun %s.~", entry->agent.c_str(),
+                  static_cast<unsigned long long>(entry->index), DateTimeStr(entry->begun).c_str());
+}
+
+static AdmRc showTxns(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    SmStaCacheShow(cmd.out);
+    return RC_OK;
+}
+
+static AdmRc showWaiters(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    admResShowWaiters(cmd.out);
+    return RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {{"SHOW STACACHE", showTxns}, {"SHOW RESQUEUE", showWaiters}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,65 @@
+// Transactions that storage agents have open here. Each is a transaction of this server and lives on between the verbs
+// that work in it, whatever session brings them. Its agent names it by a number; no other agent reaches it.
+//
+//     const StaTxn txn(sess.id, verb[txnIndex]);
+//     if (!txn) ...                        // this agent has no such transaction, or it is ending
+//     tmLock(HERE, txn, ...)
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "db/tb.h"
+#include "kernel/date.h"
+
+class outStreamDesc;
+struct StaTxnEntry;
+
+class StaTxn // a verb at work in a transaction, which cannot end meanwhile
+{
+public:
+    StaTxn() = default;
+    StaTxn(const std::string& agent, std::uint64_t index);
+    StaTxn(StaTxn&&) = default;
+    StaTxn& operator=(StaTxn&&);
+    ~StaTxn();
+
+    explicit operator bool() const { return entry != nullptr; }
+    operator tmTxnDesc*() const;
+    bool is(std::uint64_t index) const;
+
+private:
+    friend class StaTables;
+    std::shared_ptr<StaTxnEntry> entry;
+};
+
+struct StaTable {
+    tbHandle* handle;
+    std::string name;
+};
+class StaTables // the open tables of a transaction; sessions that work in the same one take turns at them
+{
+public:
+    explicit StaTables(const StaTxn& txn);
+    ~StaTables();
+    StaTables(const StaTables&) = delete;
+    StaTables& operator=(const StaTables&) = delete;
+
+    std::uint32_t add(const StaTable& table);         // the number by which the agent will name it
+    const StaTable* find(std::uint32_t number) const; // null: there is none
+
+private:
+    const std::shared_ptr<StaTxnEntry> entry;
+};
+
+[[nodiscard]] TmRc smBeginStaTxn(const std::string& agent, std::uint32_t session, std::uint64_t& index);
+// Whatever still works in it is waited for, and does not get the locks that it waits for. None: the agent has no such
+// transaction.
+std::optional<TmRc> smEndStaTxn(const std::string& agent, std::uint64_t index, bool commits);
+
+void smAbortStaTxns(const std::string& agent, Date begunUntil = foreverDate);
+void smAbortAllStaTxns(); // halt step
+
+void SmStaCacheShow(outStreamDesc* out);

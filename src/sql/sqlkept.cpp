@@ -1,0 +1,327 @@
+// Kept rows are arrays of values whose texts lie beside them; both are only given back all at once.
+#include "sql/sqlkept.h"
+
+#include <bit>
+#include <cstring>
+
+#include "sql/sqlspill.h"
+
+// ---- Memory --------------------------------------------------------------------------------------------------------
+
+static constexpr std::size_t smallestBlock = 4 << 10, largestBlock = 1 << 20;
+
+char* SqlRowMemory::take(std::size_t bytes)
+{
+    bytes = (bytes + 7) & ~std::size_t(7);
+    if (bytes > left) {
+        left = std::max(std::clamp(taken, smallestBlock, largestBlock), bytes);
+        free = blocks.emplace_back(new char[left]).get();
+    }
+    taken += bytes;
+    char* const place = free;
+    free += bytes;
+    left -= bytes;
+    return place;
+}
+
+const SqlValue* SqlRowMemory::keep(SqlRowView row)
+{
+    std::size_t bytes = row.size() * sizeof(SqlValue);
+    for (const SqlValue* const value : row)
+        if (value->content() == SqlContent::text) bytes += value->text().size();
+    char* const place = take(bytes);
+    auto* const kept = reinterpret_cast<SqlValue*>(place);
+    char* texts = place + row.size() * sizeof(SqlValue);
+    for (std::size_t column = 0; column < row.size(); column++) {
+        // They own nothing, so nobody needs to destroy them.
+        SqlValue* const value = std::construct_at(kept + column);
+        if (row[column]->content() != SqlContent::text) {
+            value->refer(*row[column]);
+            continue;
+        }
+        const std::string_view text = row[column]->text();
+        std::memcpy(texts, text.data(), text.size());
+        value->referText({texts, text.size()}, row[column]->isPadded());
+        texts += text.size();
+    }
+    return kept;
+}
+
+void SqlRowMemory::clear()
+{
+    blocks.clear();
+    free = nullptr;
+    left = taken = 0;
+}
+
+// ---- Sorting -------------------------------------------------------------------------------------------------------
+
+struct SqlSorter::Run {
+    explicit Run(SqlSpill& spill) : reader(spill) {}
+    SqlSpillReader reader;
+    const SqlValue* row = nullptr;
+    std::size_t number = 0; // of equal rows the one of the earlier run comes first
+};
+
+SqlSorter::SqlSorter(SqlRun& run, int token, std::size_t columns, std::vector<SqlKey> keys, bool unique)
+    : run(run), token(token), columns(columns), keys(std::move(keys)), unique(unique)
+{
+}
+
+SqlSorter::~SqlSorter() = default;
+
+static std::uint64_t textPrefix(std::string_view text, char fill)
+{
+    std::uint64_t prefix = 0;
+    char start[8];
+    std::memset(start, fill, sizeof start);
+    std::memcpy(start, text.data(), std::min(text.size(), sizeof start));
+    std::memcpy(&prefix, start, sizeof prefix);
+    return __builtin_bswap64(prefix);
+}
+
+// Null stands lowest; of two values the lower one never has the higher prefix.
+std::uint64_t SqlSorter::prefix(const SqlValue& value)
+{
+    if (value.isNull()) return 0;
+    if (firstContent == SqlContent::null) {
+        firstContent = value.content();
+        firstScale = value.scale();
+    }
+    if (value.content() != firstContent || value.scale() != firstScale) hasPrefixes = false;
+    static constexpr std::uint64_t signBit = 1ULL << 63;
+    std::uint64_t bits;
+    if (value.content() == SqlContent::text)
+        bits = textPrefix(value.text(), value.isPadded() ? ' ' : 0);
+    else if (value.content() == SqlContent::real) {
+        bits = std::bit_cast<std::uint64_t>(value.real() + 0.0); // -0 is 0
+        bits = bits & signBit ? ~bits : bits | signBit;
+    } else {
+        const auto number = std::clamp<SqlDecimal>(value.number(), INT64_MIN, INT64_MAX);
+        bits = static_cast<std::uint64_t>(number) ^ signBit;
+    }
+    return std::max<std::uint64_t>(bits, 1);
+}
+
+int SqlSorter::order(const SqlValue* a, const SqlValue* b) const
+{
+    for (const SqlKey& key : keys)
+        if (const int order = sqlOrder(a[key.column], b[key.column])) return key.descending ? -order : order;
+    return 0;
+}
+
+bool SqlSorter::add(SqlRowView row)
+{
+    if (memory.bytes() > run.memoryBytes && !spill()) return false;
+    const std::uint64_t bits = prefix(*row[keys.front().column]);
+    entries.push_back({keys.front().descending ? ~bits : bits, memory.keep(row)});
+    return true;
+}
+
+void SqlSorter::sort()
+{
+    if (!hasPrefixes)
+        for (Entry& entry : entries) entry.prefix = 0;
+    std::stable_sort(entries.begin(), entries.end(), [this](const Entry& a, const Entry& b) {
+        return a.prefix != b.prefix ? a.prefix < b.prefix : order(a.row, b.row) < 0;
+    });
+}
+
+bool SqlSorter::spill()
+{
+    if (!spilled) {
+        spilled = std::make_unique<SqlSpill>(run, token, columns);
+        if (!spilled->open()) return false;
+    }
+    sort();
+    runs.push_back(std::make_unique<Run>(*spilled));
+    runs.back()->number = runs.size();
+    for (const Entry& entry : entries) {
+        if (run.isCancelled()) return false;
+        if (!spilled->add(runs.size(), entry.row)) return false;
+    }
+    entries.clear();
+    memory.clear();
+    return true;
+}
+
+bool SqlSorter::comesLater(const std::unique_ptr<Run>& a, const std::unique_ptr<Run>& b) const
+{
+    const int difference = order(a->row, b->row);
+    return difference ? difference > 0 : a->number > b->number;
+}
+
+bool SqlSorter::finish()
+{
+    if (!spilled) {
+        sort();
+        return true;
+    }
+    if (!spill()) return false;
+    for (const std::unique_ptr<Run>& each : runs)
+        if (!each->reader.open(each->number) || each->reader.next(each->row) != SqlFetch::row) return false;
+    std::make_heap(runs.begin(), runs.end(), [this](const auto& a, const auto& b) { return comesLater(a, b); });
+    return true;
+}
+
+SqlFetch SqlSorter::nextMerged(const SqlValue*& row)
+{
+    const auto later = [this](const auto& a, const auto& b) { return comesLater(a, b); };
+    if (isFirstTaken) {
+        std::pop_heap(runs.begin(), runs.end(), later);
+        switch (runs.back()->reader.next(runs.back()->row)) {
+        case SqlFetch::row:
+            std::push_heap(runs.begin(), runs.end(), later);
+            break;
+        case SqlFetch::end:
+            runs.pop_back();
+            break;
+        case SqlFetch::failed:
+            return SqlFetch::failed;
+        }
+    }
+    isFirstTaken = !runs.empty();
+    if (runs.empty()) return SqlFetch::end;
+    row = runs.front()->row;
+    return SqlFetch::row;
+}
+
+SqlFetch SqlSorter::next(const SqlValue*& row)
+{
+    do {
+        if (spilled) {
+            if (const SqlFetch fetched = nextMerged(row); fetched != SqlFetch::row) return fetched;
+        } else {
+            if (nextEntry == entries.size()) return SqlFetch::end;
+            row = entries[nextEntry++].row;
+        }
+    } while (unique && isRepeated(row));
+    return SqlFetch::row;
+}
+
+bool SqlSorter::isRepeated(const SqlValue* row)
+{
+    if (!previous.empty() && order(previous.data(), row) == 0) return true;
+    previous.assign(row, row + columns);
+    return false;
+}
+
+void SqlSorter::clear()
+{
+    entries.clear();
+    previous.clear();
+    nextEntry = 0;
+    firstContent = SqlContent::null;
+    hasPrefixes = true;
+    isFirstTaken = false;
+    runs.clear();
+    spilled.reset();
+    memory.clear();
+}
+
+// ---- Finding equal rows --------------------------------------------------------------------------------------------
+
+SqlRowIndex::SqlRowIndex(SqlRun& run, int token) : run(run), token(token) {}
+SqlRowIndex::~SqlRowIndex() = default;
+
+void SqlRowIndex::link(std::uint32_t number)
+{
+    Chain& chain = chains[entries[number - 1].hash & (chains.size() - 1)];
+    (chain.last ? entries[chain.last - 1].next : chain.first) = number;
+    chain.last = number;
+}
+
+bool SqlRowIndex::add(std::uint64_t hash, SqlRowView row)
+{
+    columns = row.size();
+    if (!spilled && memory.bytes() > run.memoryBytes && !spill()) return false;
+    count++;
+    if (spilled) return spilled->add(hash, row);
+    entries.push_back({hash, memory.keep(row), 0});
+    const auto number = static_cast<std::uint32_t>(entries.size());
+    if (number <= chains.size()) {
+        link(number);
+        return true;
+    }
+    chains.assign(std::max<std::size_t>(chains.size() * 2, 64), {});
+    for (Entry& entry : entries) entry.next = 0;
+    for (std::uint32_t each = 1; each <= number; each++) link(each);
+    return true;
+}
+
+bool SqlRowIndex::spill()
+{
+    spilled = std::make_unique<SqlSpill>(run, token, columns);
+    reader = std::make_unique<SqlSpillReader>(*spilled);
+    if (!spilled->open()) return false;
+    for (const Entry& entry : entries) {
+        if (run.isCancelled()) return false;
+        if (!spilled->add(entry.hash, entry.row)) return false;
+    }
+    entries = {};
+    chains = {};
+    memory.clear();
+    return true;
+}
+
+bool SqlRowIndex::find(std::uint64_t hash)
+{
+    wanted = hash;
+    if (spilled) return reader->open(hash);
+    nextNumber = chains.empty() ? 0 : chains[hash & (chains.size() - 1)].first;
+    return true;
+}
+
+SqlFetch SqlRowIndex::next(const SqlValue*& row)
+{
+    if (spilled) return reader->next(row);
+    while (nextNumber) {
+        const Entry& entry = entries[nextNumber - 1];
+        nextNumber = entry.next;
+        if (entry.hash != wanted) continue;
+        row = entry.row;
+        return SqlFetch::row;
+    }
+    return SqlFetch::end;
+}
+
+void SqlRowIndex::clear()
+{
+    entries.clear();
+    chains.clear();
+    reader.reset();
+    spilled.reset();
+    memory.clear();
+    count = 0;
+    nextNumber = 0;
+}
+
+// ---- Rows without duplicates ---------------------------------------------------------------------------------------
+
+std::uint64_t sqlHashRow(SqlRowView row)
+{
+    std::uint64_t hash = 0;
+    for (const SqlValue* const value : row) hash = (hash ^ sqlHash(*value)) * 0x9E3779B97F4A7C15u + (hash >> 32);
+    return hash;
+}
+
+bool SqlRowSet::find(std::uint64_t hash, SqlRowView row, bool& found)
+{
+    found = false;
+    if (!index.find(hash)) return false;
+    const SqlValue* kept;
+    SqlFetch fetched;
+    while (!found && (fetched = index.next(kept)) == SqlFetch::row)
+        found = std::equal(row.begin(), row.end(), kept,
+                           [](const SqlValue* a, const SqlValue& b) { return sqlOrder(*a, b) == 0; });
+    return found || fetched == SqlFetch::end;
+}
+
+bool SqlRowSet::insert(SqlRowView row, bool& isNew)
+{
+    const std::uint64_t hash = sqlHashRow(row);
+    bool found;
+    if (!find(hash, row, found)) return false;
+    isNew = !found;
+    return found || index.add(hash, row);
+}

@@ -1,0 +1,44 @@
+// Rows beyond what a statement may keep in memory. They lie in a temporary table of the database, in groups: the sorted
+// runs of a large sort, or the rows with one hash.
+#pragma once
+
+#include "db/tb.h"
+#include "sql/sqlkept.h"
+
+class SqlSpill
+{
+public:
+    SqlSpill(SqlRun& run, int token, std::size_t columns) : run(run), token(token), columns(columns) {}
+
+    [[nodiscard]] bool open();
+    // Behind the others of its group.
+    [[nodiscard]] bool add(std::uint64_t group, SqlRowView row);
+    [[nodiscard]] bool add(std::uint64_t group, const SqlValue* kept);
+
+private:
+    friend class SqlSpillReader;
+    bool fail(const char* what, TbRc rc);
+
+    SqlRun& run;
+    const int token;
+    const std::size_t columns;
+    std::unique_ptr<tbHandle> table;
+    std::uint64_t pieces = 0;
+    std::string bytes;
+    std::vector<const SqlValue*> view;
+};
+
+class SqlSpillReader // the rows of a group, in the order in which they were added
+{
+public:
+    explicit SqlSpillReader(SqlSpill& spill) : spill(spill) {}
+    [[nodiscard]] bool open(std::uint64_t group);
+    SqlFetch next(const SqlValue*& row); // good until the next call
+
+private:
+    SqlSpill& spill;
+    std::unique_ptr<tbHandle> scan;
+    tbRow piece;
+    std::string bytes;
+    std::vector<SqlValue> values;
+};

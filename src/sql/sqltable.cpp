@@ -1,0 +1,180 @@
+// Bounds are brought to the type of their column first, so that a cursor finds in them what it knows.
+#include "sql/sqltable.h"
+
+std::shared_ptr<const SqlTableDesc> sqlFindTable(const SqlRun& run, const SqlTableReference& reference)
+{
+    if (!reference.schema.empty()) return run.db->findBaseTable(reference.schema, reference.table);
+    auto table = run.db->findBaseTable(run.schema, reference.table);
+    return table ? table : run.db->findBaseTable("SYSCAT", reference.table);
+}
+
+bool SqlTableScan::find(const SqlTableReference& reference)
+{
+    table = sqlFindTable(run, reference);
+    if (!table) return run.fail(sqlUnknownTable, token);
+    values.resize(table->columns.size());
+    isRead = std::make_unique<bool[]>(values.size());
+    return true;
+}
+
+// ---- Bounds --------------------------------------------------------------------------------------------------------
+
+void SqlTableScan::Limit::tighten(const SqlValue& other, bool inclusive, int direction)
+{
+    if (isSet) {
+        const int order = sqlCompare(other, value) * direction;
+        if (order < 0 || (order == 0 && (inclusive || !isInclusive))) return;
+    }
+    value = other;
+    isInclusive = inclusive;
+    isSet = true;
+}
+
+bool SqlTableScan::Range::isEmpty() const
+{
+    if (!low.isSet || !high.isSet) return false;
+    const int order = sqlCompare(low.value, high.value);
+    return order > 0 || (order == 0 && !(low.isInclusive && high.isInclusive));
+}
+
+static bool isChar(const SqlValue& value) { return value.content() == SqlContent::text && value.isPadded(); }
+
+static std::string_view withoutFilling(const SqlValue& value)
+{
+    return isChar(value) ? sqlTrim(value.text(), SqlTrim::trailing) : value.text();
+}
+
+// As cursors get it: they compare bytes.
+static SqlValue plain(const SqlValue& value)
+{
+    SqlValue result = value;
+    if (isChar(value)) result.setText(value.text());
+    return result;
+}
+
+// The bounds that this row of the tables around it gives for one column. No row can be in the range when a bound is
+// null.
+bool SqlTableScan::findRange(std::size_t keyColumn)
+{
+    const SqlType& type = table->columns[table->key[keyColumn]].type;
+    Range& range = ranges[keyColumn];
+    range.low.isSet = range.high.isSet = false;
+    for (const Bound& bound : bounds[keyColumn]) {
+        if (!bound.value->get()) return false;
+        SqlValue value;
+        if (bound.value->value.isNull()) {
+            isAtEnd = true;
+            return true;
+        }
+        // The nearest value that the column can hold; a column that cannot hold anything like it is not bounded.
+        if (type.isText())
+            value.setText(withoutFilling(bound.value->value), bound.value->value.isPadded());
+        else if (sqlConvert(bound.value->value, bound.value->type, value, type, run.settings) == SqlResult::failed)
+            continue;
+        const bool isExact = sqlCompare(value, bound.value->value) == 0;
+        const bool hasLow = bound.compare != SqlCompare::less && bound.compare != SqlCompare::lessEqual;
+        const bool hasHigh = bound.compare != SqlCompare::greater && bound.compare != SqlCompare::greaterEqual;
+        const bool isInclusive =
+            !isExact || (bound.compare != SqlCompare::less && bound.compare != SqlCompare::greater);
+        if (hasHigh) range.high.tighten(value, isInclusive, -1);
+        if (hasLow) range.low.tighten(plain(value), isInclusive, 1);
+    }
+    isAtEnd = isAtEnd || range.isEmpty();
+    return true;
+}
+
+bool SqlTableScan::isBehindEnd(std::size_t keyColumns) const
+{
+    for (std::size_t key = 0; key < keyColumns; key++) {
+        const Limit& high = ranges[key].high;
+        const SqlValue& value = values[table->key[key]];
+        if (!high.isSet || value.isNull()) return false;
+        const int order = sqlCompare(value, high.value);
+        if (order != 0) return order > 0;
+        if (!high.isInclusive) return !isChar(value) && !isChar(high.value);
+    }
+    return false;
+}
+
+// A text that is equal to a CHAR can have blanks at its end. Such rows of the table stand behind all those without, so
+// a bound on a further key column does not end the scan; it goes on behind the text itself.
+bool SqlTableScan::findBlanks(bool& found)
+{
+    std::size_t equal = 0;
+    while (equal < endColumns && !(ranges[equal].high.isSet && isChar(ranges[equal].high.value))) equal++;
+    found = equal + 1 < endColumns && !isBehindEnd(equal + 1);
+    if (!found) return true;
+    endColumns = equal + 1;
+    std::vector<SqlValue> texts;
+    for (std::size_t key = 0; key < endColumns; key++) texts.push_back(plain(ranges[key].high.value));
+    const int rc = cursor->reset(texts, false);
+    return rc == sqlOk || run.fail(SqlCode(rc), token);
+}
+
+// ---- The scan ------------------------------------------------------------------------------------------------------
+
+static bool mayNotFit(const SqlType& type)
+{
+    return type.isText() || type.code == SqlTypeCode::decimal || type.code == SqlTypeCode::numeric;
+}
+
+bool SqlTableScan::openCursor()
+{
+    int rc = sqlTableFailed;
+    cursor = table->open(run.txn, rc);
+    if (!cursor) return run.fail(SqlCode(rc), token);
+    for (std::size_t key = 0; key < bounds.size(); key++) isRead[table->key[key]] = true;
+    wanted.assign(values.size(), nullptr);
+    fitted.clear();
+    for (std::size_t column = 0; column < values.size(); column++) {
+        if (!isRead[column]) continue;
+        wanted[column] = &values[column];
+        if (mayNotFit(table->columns[column].type)) fitted.push_back(column);
+    }
+    return true;
+}
+
+bool SqlTableScan::open()
+{
+    isAtEnd = false;
+    ranges.resize(bounds.size());
+    std::vector<SqlValue> low;
+    bool isInclusive = true;
+    for (std::size_t key = 0; key < bounds.size() && !isAtEnd; key++) {
+        if (!findRange(key)) return false;
+        if (!isInclusive || low.size() != key || !ranges[key].low.isSet) continue;
+        low.push_back(ranges[key].low.value);
+        isInclusive = ranges[key].low.isInclusive;
+    }
+    if (isAtEnd) return true;
+    if (!cursor && !openCursor()) return false;
+    endColumns = table->seeks ? ranges.size() : std::min<std::size_t>(ranges.size(), 1);
+    const int rc = cursor->reset(low, isInclusive);
+    return rc == sqlOk || run.fail(SqlCode(rc), token);
+}
+
+// Most values are as their column says; only the others take the long way.
+void SqlTableScan::fit(std::size_t column)
+{
+    SqlValue& value = values[column];
+    const SqlType& type = table->columns[column].type;
+    if (value.isNull()) return;
+    if (type.code == SqlTypeCode::varchar && static_cast<int>(value.text().size()) <= type.length) return;
+    (void)sqlFit(value, type, run.settings);
+}
+
+SqlFetch SqlTableScan::next()
+{
+    while (!isAtEnd) {
+        const int rc = cursor->fetch(wanted);
+        if (rc < 0) return run.fail(SqlCode(rc), token), SqlFetch::failed;
+        bool goesOn = false;
+        if (rc == sqlOk) {
+            for (const std::size_t column : fitted) fit(column);
+            if (!isBehindEnd(endColumns)) return SqlFetch::row;
+            if (!findBlanks(goesOn)) return SqlFetch::failed;
+        }
+        isAtEnd = !goesOn;
+    }
+    return SqlFetch::end;
+}

@@ -1,0 +1,116 @@
+// What the parser makes of a statement: plain data. Names are not looked up yet; binding turns the tree into nodes and
+// iterators that can run.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "sql/sqllex.h"
+#include "sql/sqlvalue.h"
+
+struct SqlTree;
+struct SqlSelectTree;
+using SqlTreePtr = std::unique_ptr<SqlTree>;
+
+enum class SqlTreeKind : std::uint8_t {
+    literal,     // value, type; a value name of several enumerated types: its text, and no number of a type
+    null,        // a result of CASE
+    column,      // name
+    comparison,  // left, right; compare
+    quantified,  // left; compare, all, select: also IN and NOT IN with a subquery
+    between,     // tested, low, high; negated
+    inList,      // tested, the values; negated
+    like,        // tested, pattern, perhaps the escape character; negated
+    isNull,      // tested; negated
+    exists,      // select
+    conjunction, // two or more
+    disjunction, // two or more
+    negation,    // one
+    arithmetic,  // left, right; arithmetic; type when an interval qualifier follows
+    concat,      // left, right
+    power,       // left, right
+    minus,       // one
+    cast,        // one, or none for NULL; type
+    caseOf,      // the compared value when hasComparand, then condition and result in turn, then ELSE when hasElse
+    call,        // the arguments; the token is the function's name
+    subquery,    // select
+    currentDate,
+    currentTime,
+    currentTimestamp,
+    currentTimezone,
+    currentUser,
+    counter,   // the start value or nothing; descending
+    aggregate, // one operand, or none for COUNT(*); aggregate, distinct
+    extract,   // one; field
+    position,  // the searched text, the text in which
+    substring, // text, start, perhaps length
+    trim,      // text, perhaps the character; trim
+};
+
+enum class SqlAggregate : std::uint8_t { count, sum, average, minimum, maximum, variance, deviation };
+
+struct SqlTree {
+    SqlTreeKind kind;
+    int token; // its index: what an error points to
+    int height = 1;
+    std::vector<SqlTreePtr> operands;
+    union {
+        std::uint8_t code = 0;
+        SqlCompare compare;
+        SqlArithmetic arithmetic;
+        SqlAggregate aggregate;
+        SqlField field;
+        SqlTrim trim;
+    };
+    bool negated = false;
+    bool distinct = false;
+    bool descending = false;
+    bool all = false; // quantified: ALL, else ANY
+    bool hasComparand = false;
+    bool hasElse = false;
+    bool hasType = false;
+    SqlName name;
+    SqlValue value;
+    SqlType type;
+    std::unique_ptr<SqlSelectTree> select;
+
+    SqlTree(SqlTreeKind kind, int token);
+    ~SqlTree();
+};
+
+struct SqlSelectItem {
+    SqlTreePtr expression; // empty: a star
+    int star = -1;         // the token of *, T.* or S.T.*
+    std::string alias;
+    int aliasToken = -1;
+};
+
+struct SqlTableReference {
+    int token;
+    std::string schema; // perhaps empty
+    std::string table;
+    std::string correlation; // the table's name when none is written
+};
+
+struct SqlSelectTree {
+    int token; // SELECT
+    bool distinct = false;
+    std::vector<SqlSelectItem> items;
+    std::vector<SqlTableReference> from;
+    SqlTreePtr where;
+    std::vector<int> groupBy; // tokens of column names
+    SqlTreePtr having;
+};
+
+struct SqlSortKey {
+    int token; // a column's name, or the number of a result column
+    bool descending = false;
+};
+
+struct SqlStatementTree {
+    std::unique_ptr<SqlSelectTree> select;
+    std::vector<SqlSortKey> orderBy;
+    int optimizeLevel = 2;
+};

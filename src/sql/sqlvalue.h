@@ -1,0 +1,346 @@
+// The values of the SELECT language, and their types. A value is small and knows its content, not its type: a column,
+// a literal or a node keeps the type beside it. What is neither a text nor a floating number is one integer (a count of
+// days, of microseconds, of months, an ordinal, a number without its point), so that comparing is mostly one step.
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "sql/sqldate.h"
+#include "sql/sqldecimal.h"
+
+struct Date;
+
+// ---- Types ---------------------------------------------------------------------------------------------------------
+
+// Fixed: shown to callers of cursors.
+enum class SqlTypeCode : std::uint8_t {
+    boolean,
+    smallint,
+    integer,
+    decimal,
+    numeric,
+    real,
+    floating,
+    doublePrecision,
+    character,
+    varchar,
+    date,
+    time,
+    timestamp,
+    year,
+    yearToMonth,
+    month,
+    day,
+    dayToHour,
+    dayToMinute,
+    dayToSecond,
+    hour,
+    hourToMinute,
+    hourToSecond,
+    minute,
+    minuteToSecond,
+    second,
+    enumerated,
+    none = 255, // no type yet: a NULL alone
+};
+
+// Only values of one family can be compared or combined.
+enum class SqlFamily : std::uint8_t {
+    boolean,
+    number,
+    text,
+    date,
+    time,
+    timestamp,
+    months,
+    interval,
+    enumerated,
+    none
+};
+
+enum class SqlField : std::uint8_t { second, minute, hour, day, month, year };
+
+struct SqlType {
+    SqlTypeCode code = SqlTypeCode::none;
+    std::uint8_t scale = 0;  // digits behind the point, of a number or of an interval's seconds
+    std::int16_t length = 0; // digits of a DECIMAL, bytes of a text, digits of an interval's first field, the number of
+                             // an enumerated type: -1 for a value name that several types have
+
+    bool operator==(const SqlType&) const = default;
+
+    // Brings lengths into their limits; a column may be declared longer.
+    static SqlType make(SqlTypeCode code, int length = 0, int scale = 0);
+    static constexpr SqlType varchar(std::int16_t bytes) { return {SqlTypeCode::varchar, 0, bytes}; }
+    static constexpr SqlType character(std::int16_t bytes) { return {SqlTypeCode::character, 0, bytes}; }
+    static constexpr SqlType decimal(std::int16_t digits, std::uint8_t scale = 0)
+    {
+        return {SqlTypeCode::decimal, scale, digits};
+    }
+    static constexpr SqlType enumerated(int type)
+    {
+        return {SqlTypeCode::enumerated, 0, static_cast<std::int16_t>(type)};
+    }
+
+    SqlFamily family() const;
+    int precision() const; // digits of an exact number; 0 for all others
+    bool isExact() const { return code >= SqlTypeCode::smallint && code <= SqlTypeCode::numeric; }
+    bool isReal() const { return code >= SqlTypeCode::real && code <= SqlTypeCode::doublePrecision; }
+    bool isNumber() const { return isExact() || isReal(); }
+    bool isText() const { return code == SqlTypeCode::character || code == SqlTypeCode::varchar; }
+    bool isInterval() const { return code >= SqlTypeCode::year && code <= SqlTypeCode::second; }
+    bool isDateOrTime() const { return code >= SqlTypeCode::date && code <= SqlTypeCode::timestamp; }
+
+    // Of dates, times and intervals: YEAR and DAY for a date.
+    SqlField leadingField() const;
+    SqlField trailingField() const;
+    int fractionDigits() const; // of the seconds: 6 for a TIMESTAMP
+};
+
+inline constexpr SqlType sqlBoolean{SqlTypeCode::boolean};
+inline constexpr SqlType sqlSmallint{SqlTypeCode::smallint};
+inline constexpr SqlType sqlInteger{SqlTypeCode::integer};
+inline constexpr SqlType sqlDouble{SqlTypeCode::doublePrecision};
+inline constexpr SqlType sqlDateType{SqlTypeCode::date};
+inline constexpr SqlType sqlTimeType{SqlTypeCode::time};
+inline constexpr SqlType sqlTimestamp{SqlTypeCode::timestamp};
+
+SqlType sqlIntervalType(SqlField leading, SqlField trailing, int leadingDigits, int fractionDigits);
+
+// ---- Values --------------------------------------------------------------------------------------------------------
+
+// What lies in a value. All but the text and the floating number are one integer.
+enum class SqlContent : std::uint8_t {
+    null,
+    boolean,
+    exact,
+    real,
+    text,
+    date,      // its day number
+    time,      // microseconds since midnight
+    timestamp, // microseconds since 0001-01-01
+    months,
+    interval, // microseconds
+    enumerated,
+};
+
+class SqlValue
+{
+public:
+    SqlValue() = default;
+    SqlValue(const SqlValue& other) { *this = other; }
+    SqlValue(SqlValue&& other) noexcept { *this = std::move(other); }
+    ~SqlValue() { release(); }
+    SqlValue& operator=(const SqlValue& other);
+    SqlValue& operator=(SqlValue&& other) noexcept;
+
+    SqlContent content() const { return held; }
+    bool isNull() const { return held == SqlContent::null; }
+
+    // Each of these is only for values that hold it.
+    bool boolean() const { return low != 0; }
+    SqlDecimal number() const { return static_cast<SqlDecimal>(high) << 64 | low; } // of every integer content
+    std::int64_t integer() const { return static_cast<std::int64_t>(low); }         // the same, when it is known to fit
+    int scale() const { return digitsBehindPoint; }                                 // of an exact number
+    double real() const { return floating; }
+    std::string_view text() const { return {place == Place::inside ? inside : chars, size}; }
+    SqlDate date() const;        // of a date or a timestamp
+    SqlTime time() const;        // of a time or a timestamp
+    SqlMoment timestamp() const; // of a timestamp
+    int ordinal() const { return static_cast<int>(low); }
+
+    // A table's cursor fills its columns with these. It need not care for the column's length and scale.
+    void setNull() { held = SqlContent::null; }
+    void setBoolean(bool truth) { setNumber(SqlContent::boolean, truth); }
+    void setInteger(std::int64_t number) { setNumber(SqlContent::exact, number); }
+    void setDecimal(SqlDecimal number, int scale = 0) { setNumber(SqlContent::exact, number, scale); }
+    void setReal(double number);
+    void setText(std::string_view text, bool isPadded = false); // padded: of type CHAR
+    void setDate(const SqlDate& date);
+    void setTime(const SqlTime& time); // without its microseconds
+    void setTimestamp(const SqlMoment& moment);
+    void setTimestamp(const Date& date); // the server's
+    void setInterval(SqlDecimal microseconds) { setNumber(SqlContent::interval, microseconds); }
+    void setEnum(int ordinal) { setNumber(SqlContent::enumerated, ordinal); }
+    void setNumber(SqlContent content, SqlDecimal number, int scale = 0);
+
+    char* makeText(std::size_t bytes, bool isPadded = false); // to be filled by the caller
+    // Becomes equal to the other without copying a text, which must stay as long as this is used. A copy of this owns
+    // its text again.
+    void refer(const SqlValue& other);
+    void referText(std::string_view text, bool isPadded = false);
+
+    bool isPadded() const { return padded; } // a CHAR: blanks at its end don't count when it is compared
+
+private:
+    enum class Place : std::uint8_t { inside, owned, elsewhere };
+    static constexpr std::size_t insideBytes = 16;
+
+    void release()
+    {
+        if (place == Place::owned) delete[] chars;
+        place = Place::inside;
+    }
+    std::size_t room() const { return place == Place::owned ? capacity : insideBytes; }
+    void copyFields(const SqlValue& other);
+
+    union {
+        struct {
+            std::uint64_t low;
+            std::int64_t high;
+        };
+        double floating;
+        char inside[insideBytes] = {};
+        struct {
+            char* chars;
+            std::uint64_t capacity;
+        };
+    };
+    std::uint32_t size = 0; // of a text
+    SqlContent held = SqlContent::null;
+    std::uint8_t digitsBehindPoint = 0;
+    Place place = Place::inside; // says owned also while a null keeps the buffer for the next text
+    bool padded = false;
+};
+static_assert(sizeof(SqlValue) == 24);
+
+inline void SqlValue::setNumber(SqlContent content, SqlDecimal number, int scale)
+{
+    release();
+    low = static_cast<std::uint64_t>(number);
+    high = static_cast<std::int64_t>(number >> 64);
+    held = content;
+    digitsBehindPoint = static_cast<std::uint8_t>(scale);
+}
+
+// ---- Comparing -----------------------------------------------------------------------------------------------------
+
+enum class SqlCompare : std::uint8_t { equal, notEqual, less, greater, lessEqual, greaterEqual };
+
+int sqlCompareSlowly(const SqlValue& a, const SqlValue& b);
+
+// Below 0, 0 or above 0. Neither is null, and both are of one family and one enumerated type.
+inline int sqlCompare(const SqlValue& a, const SqlValue& b)
+{
+    if (a.content() != b.content() || a.content() == SqlContent::text || a.content() == SqlContent::real ||
+        a.scale() != b.scale())
+        return sqlCompareSlowly(a, b);
+    const SqlDecimal left = a.number(), right = b.number();
+    return (left > right) - (left < right);
+}
+
+// For sorting and grouping: null comes first and is equal to null.
+inline int sqlOrder(const SqlValue& a, const SqlValue& b)
+{
+    return a.isNull() || b.isNull() ? b.isNull() - a.isNull() : sqlCompare(a, b);
+}
+
+inline bool sqlHolds(SqlCompare compare, int order)
+{
+    switch (compare) {
+    case SqlCompare::equal:
+        return order == 0;
+    case SqlCompare::notEqual:
+        return order != 0;
+    case SqlCompare::less:
+        return order < 0;
+    case SqlCompare::greater:
+        return order > 0;
+    case SqlCompare::lessEqual:
+        return order <= 0;
+    case SqlCompare::greaterEqual:
+        return order >= 0;
+    }
+    return false;
+}
+
+// Values that are equal have the same, also an INTEGER and a DECIMAL, a CHAR and a VARCHAR; not a FLOAT and a DECIMAL.
+std::uint64_t sqlHash(const SqlValue& value);
+
+// ---- Converting, calculating, printing -----------------------------------------------------------------------------
+
+enum class [[nodiscard]] SqlResult : std::uint8_t{
+    ok,
+    cut,            // characters were lost; the value is set
+    failed,         // no such conversion, no such text, out of range; the value is as it was
+    divisionByZero, // so it is here
+};
+
+// The names of the enumerated types and of their values.
+class SqlEnumTexts
+{
+public:
+    virtual ~SqlEnumTexts() = default;
+    virtual std::string_view typeText(int type) const = 0;
+    virtual std::string_view valueText(int type, int ordinal) const = 0;
+    virtual int valueCount(int type) const = 0;
+    virtual int findTypeValue(int type, std::string_view name) const = 0; // its ordinal, or -1; in any case
+};
+
+// What a statement says about its values.
+struct SqlSettings {
+    bool rounds = false; // digits that don't fit are rounded, else dropped
+    SqlDateFormat dateFormat = SqlDateFormat::iso;
+    bool plainPoint = false; // numbers are written with ".", else with the decimal point of the machine's settings
+    SqlMoment now;           // of the cursor: a TIME becomes a TIMESTAMP of this day
+    const SqlEnumTexts* enums = nullptr;
+};
+
+// The source as a value of another type; null stays null. It may be the target itself.
+SqlResult sqlConvert(const SqlValue& source, const SqlType& from, SqlValue& target, const SqlType& to,
+                     const SqlSettings& settings);
+// Reads a text: of a literal, or what a user typed.
+SqlResult sqlParse(std::string_view text, SqlValue& target, const SqlType& to, const SqlSettings& settings);
+SqlResult sqlParseHex(std::string_view digits, SqlValue& target, const SqlType& to);
+
+void sqlFitSlowly(SqlValue& value, const SqlType& type, const SqlSettings& settings);
+
+// Brings what a table's cursor delivered to the length and scale of its column; a text that is too long is cut.
+inline void sqlFit(SqlValue& value, const SqlType& type, const SqlSettings& settings)
+{
+    const bool isShort = value.content() == SqlContent::text && type.code == SqlTypeCode::varchar &&
+                         value.text().size() <= static_cast<std::size_t>(type.length) &&
+                         !value.text().ends_with('\xFE');
+    const bool isExact = value.content() == SqlContent::exact && value.scale() == type.scale && type.isExact();
+    if (!isShort && !isExact && !value.isNull()) sqlFitSlowly(value, type, settings);
+}
+
+// The type that can hold both. False: there is none.
+[[nodiscard]] bool sqlCommonType(const SqlType& a, const SqlType& b, SqlType& common);
+
+enum class SqlArithmetic : std::uint8_t { add, subtract, multiply, divide, remainder };
+
+// Numbers; intervals with each other and with whole numbers; a date, a time or a timestamp and an interval. The
+// result's type was chosen by the caller. Neither operand is null; either may be the result itself.
+SqlResult sqlCalculate(SqlArithmetic operation, const SqlValue& a, const SqlValue& b, SqlValue& result,
+                       const SqlType& type, const SqlSettings& settings);
+// Two dates, times or timestamps; the result is an interval.
+SqlResult sqlDifference(const SqlValue& a, const SqlValue& b, SqlValue& result, const SqlType& type,
+                        const SqlSettings& settings);
+SqlResult sqlNegate(SqlValue& value, const SqlType& type);
+int sqlSign(const SqlValue& number); // or of an interval
+double sqlToReal(const SqlValue& number);
+
+// One field of a date, a time or an interval. Seconds come with the fraction digits of the type as their scale.
+void sqlExtract(const SqlValue& value, const SqlType& type, SqlField field, SqlValue& result);
+
+std::string sqlText(const SqlValue& value, const SqlType& type, const SqlSettings& settings); // empty for null
+void sqlAppendText(std::string& out, const SqlValue& value, const SqlType& type, const SqlSettings& settings);
+int sqlDisplayWidth(const SqlType& type, SqlDateFormat dateFormat); // characters that a column of it needs
+const char* sqlTypeCodeText(SqlTypeCode code);                      // "INTERVAL DAY TO HOUR"
+const char* sqlFieldText(SqlField field);
+std::string sqlTypeText(const SqlType& type, const SqlEnumTexts* enums); // "DECIMAL(5,2)"
+
+// The bytes that HEX shows and OCTET_LENGTH counts.
+std::string sqlStoredForm(const SqlValue& value, const SqlType& type);
+int sqlStoredLength(const SqlType& type); // the most of them
+
+// ---- Texts ---------------------------------------------------------------------------------------------------------
+
+enum class SqlTrim : std::uint8_t { leading, trailing, both };
+
+std::string_view sqlTrim(std::string_view text, SqlTrim trim = SqlTrim::both, char character = ' ');
+bool sqlLike(std::string_view text, std::string_view pattern, char escape = 0); // with % and _; 0: no escape character

@@ -1,0 +1,227 @@
+// Policy that other machines work with: a storage agent binds files as its server does, a managed server gets what its
+// configuration manager has, and clients learn their classes.
+#include "policy/pmverbs.h"
+
+#include "command/admdirectory.h"
+#include "command/admfixture.h"
+#include "node/smnodequery.h"
+#include "policy/pmmanaged.h"
+#include "server/smpolicyload.h"
+#include "session/outbound.h"
+#include "session/sessionpair.h"
+
+class PolicyVerbs : public Administration
+{
+protected:
+    PolicyVerbs() : peer(ServOpen{}) { pair.client.clientLevel = pair.server.clientLevel = {5, 5, 7}; }
+
+    Verb next() // what the server has sent
+    {
+        EXPECT_EQ(SmFlushVerb(pair.server), 0);
+        return SmRecvVerb(pair.client);
+    }
+    static void change(const std::function<AdmAnswer(tmTxnDesc*)>& work) { ASSERT_EQ(commit(work), admOk); }
+
+    SessionPair pair;
+    SmServSess peer; // the side that receives; it is connected to nobody
+};
+
+static const char* const noSet = "";
+
+// A domain with two classes, the second one without backups and with archives that wait for an event.
+static AdmAnswer defineMoon(tmTxnDesc* txn)
+{
+    PolicyDomain domain{"MOON", "far away"};
+    domain.backupGraceDays = 7;
+    domain.archiveGraceDays = 12000;
+    PolicySet set{"MOON", "NIGHT", noSet, "STANDARD"};
+    ManagementClass dark{"MOON", "NIGHT", "DARK"};
+    CopyGroup group{"MOON", "NIGHT", "DARK", CopyType::archive};
+    EXPECT_EQ(policyDomains.insert(txn, domain), 0);
+    EXPECT_EQ(policySets.insert(txn, set), 0);
+    if (const AdmAnswer answer = pmCopyInside(txn, PolicySet{"STANDARD", "STANDARD"}, set, {"test"})) return answer;
+    if (const AdmAnswer answer = pmGetClassId(txn, dark.name, dark.id)) return answer;
+    EXPECT_EQ(managementClasses.insert(txn, dark), 0);
+    group.classId = dark.id;
+    group.pool = "CAVE";
+    group.archiveDays = 20000;
+    group.beginsWithEvent = true;
+    group.leastDays = 90;
+    EXPECT_EQ(copyGroups.insert(txn, group), 0);
+    return pmActivate(txn, domain, set, {"test"});
+}
+
+TEST_F(PolicyVerbs, AStorageAgentWorksWithTheRulesOfItsServer)
+{
+    change(defineMoon);
+    change([](tmTxnDesc* txn) { return admRegisterNode(txn, {.name = "ANN", .domain = "MOON"}); });
+    VerbBuilder question(VB_PmLoadDomain);
+    question.set(vb::PmLoadDomain::txnIndex, 5).set(vb::PmLoadDomain::nodeId, *admGetNodeId("ANN"));
+    ASSERT_TRUE(DoLoadDomain(pair.server, Verb(question.finish())));
+
+    Policy agents;
+    Verb verb = next();
+    ASSERT_EQ(verb.code(), VB_PmLoadDomainResp);
+    EXPECT_EQ(verb[vb::PmLoadDomainResp::endOfData], 0);
+    for (verb = next(); verb.code() != VB_PmLoadDomainResp; verb = next())
+        ASSERT_TRUE(pmTakePolicy(peer, verb, agents)) << verb.name();
+    EXPECT_EQ(verb[vb::PmLoadDomainResp::rc], 0u);
+    EXPECT_EQ(verb[vb::PmLoadDomainResp::endOfData], 10);
+
+    const PolicyPointer servers = pmOpenDomain("MOON");
+    EXPECT_EQ(agents.name, "MOON");
+    EXPECT_EQ(agents.activated, servers->activated);
+    EXPECT_EQ(agents.classes.size(), 2u);
+    EXPECT_EQ(agents.backupDays(pmGraceClass)->only, 7);
+    EXPECT_EQ(agents.archiveDays(pmGraceClass)->days, 12000);
+    for (const std::uint32_t id : {pmDefaultClass, servers->findClass("DARK")->id}) {
+        const CopyGroup *const here = servers->group(id, CopyType::archive), *const there =
+                                                                                 agents.group(id, CopyType::archive);
+        EXPECT_EQ(there->pool, here->pool);
+        EXPECT_EQ(there->archiveDays, here->archiveDays);
+        EXPECT_EQ(there->beginsWithEvent, here->beginsWithEvent);
+        EXPECT_EQ(there->leastDays, here->leastDays);
+    }
+    EXPECT_EQ(agents.group(pmDefaultClass, CopyType::backup)->versionsExisting, 2);
+
+    question.set(vb::PmLoadDomain::nodeId, 99);
+    ASSERT_TRUE(DoLoadDomain(pair.server, Verb(question.finish())));
+    EXPECT_EQ(next()[vb::PmLoadDomainResp::rc], 10u);
+}
+
+TEST_F(PolicyVerbs, AnAgentRefusesWhatBelongsToNothing)
+{
+    Policy policy;
+    CopyGroup group{"MOON", "NIGHT", "DARK"};
+    group.classId = 20;
+    ASSERT_EQ(pmSendRows(pair.server, {.groups = {group}}), 0);
+    EXPECT_TRUE(pmTakePolicy(peer, next(), policy)); // the domain itself
+    EXPECT_FALSE(pmTakePolicy(peer, next(), policy));
+}
+
+// ---- Domains that a configuration manager hands out ----------------------------------------------------------------
+
+class ManagedPolicy : public PolicyVerbs
+{
+protected:
+    void SetUp() override
+    {
+        pair.server.kind = SessionKind::configManager;
+        change(defineMoon);
+    }
+
+    // Sends the domain and puts it in the place of the one with another name, as on another server.
+    ManagedDomain distribute(const std::string& as, bool isManaged)
+    {
+        ManagedDomain state{.isManaged = isManaged};
+        EXPECT_EQ(pmSendManagedDomain(pair.server, "MOON"), admOk);
+        EXPECT_EQ(SmSendVerb(pair.server, VerbBuilder(VB_EndAssocObject).finish()), 0);
+        EXPECT_EQ(commit([&](tmTxnDesc* txn) {
+                      AdmAnswer answer = admOk;
+                      for (Verb verb = next(); verb.code() != VB_EndAssocObject; verb = next())
+                          if (!answer && !state.isKept) answer = take(txn, verb, as, state);
+                      return answer;
+                  }),
+                  admOk);
+        return state;
+    }
+
+private:
+    AdmAnswer take(tmTxnDesc* txn, const Verb& verb, const std::string& as, ManagedDomain& state)
+    {
+        const auto renamed = [&as](auto row) {
+            row.domain = as;
+            return row;
+        };
+        switch (verb.code()) {
+        case VB_PolicySetDef:
+            return pmAddManagedPolicySet(txn, renamed(pmReadSet(peer, verb)));
+        case VB_MgmtClassDef:
+            return pmAddManagedMgmtClass(txn, renamed(pmReadClass(peer, verb)));
+        case VB_CopyGroupDef:
+        case VB_CopyGroupDefEx:
+            return pmAddManagedCopyGroup(txn, renamed(pmReadGroup(peer, verb)));
+        default:
+            ReceivedDomain received = pmReadDomain(peer, verb);
+            received.domain.name = as;
+            return pmAddManagedDomain(txn, received, state);
+        }
+    }
+};
+
+template <typename Row> static Row read(const Table<Row>& table, Row row, int expected = 0)
+{
+    tmTxn txn(HERE);
+    EXPECT_EQ(table.fetch(txn, row), expected);
+    return row;
+}
+
+TEST_F(ManagedPolicy, ADomainArrivesAsADraftAndNodesKeepTheirRules)
+{
+    EXPECT_FALSE(distribute("MARS", false).news);
+    const PolicyDomain mars = read(policyDomains, {"MARS"});
+    EXPECT_EQ(mars.description, "far away");
+    EXPECT_EQ(mars.archiveGraceDays, 12000);
+    EXPECT_EQ(mars.changedBy, pmConfigManager);
+    EXPECT_FALSE(pmOpenDomain("MARS"));
+    EXPECT_EQ(read(copyGroups, {"MARS", "NIGHT", "DARK", CopyType::archive}).leastDays, 90);
+
+    change([](tmTxnDesc* txn) {
+        PolicyDomain domain;
+        PolicySet set{"MARS", "NIGHT"};
+        if (const AdmAnswer answer = pmLockDomain(txn, "MARS", domain)) return answer;
+        EXPECT_EQ(policySets.fetch(txn, set), 0);
+        return pmActivate(txn, domain, set, {"test"});
+    });
+    change([](tmTxnDesc* txn) { return admRegisterNode(txn, {.name = "ANN", .domain = "MARS"}); });
+
+    change([](tmTxnDesc* txn) { return pmDelete(txn, ManagementClass{"MOON", "NIGHT", "DARK"}); });
+    EXPECT_FALSE(distribute("MARS", true).isKept);
+    EXPECT_EQ(read(policyDomains, {"MARS"}).nodeCount, 1u);
+    EXPECT_TRUE(pmOpenDomain("MARS")->findClass("DARK"));
+    read(managementClasses, {"MARS", "NIGHT", "DARK"}, tbNotFound); // it is gone from the draft
+
+    ManagedDomain state;
+    change([&](tmTxnDesc* txn) { return pmDeleteManagedDomain(txn, "MARS", state); });
+    EXPECT_TRUE(state.isKept);
+    EXPECT_TRUE(pmOpenDomain("MARS"));
+    EXPECT_TRUE(distribute("MARS", false).isKept); // now it is one of this server
+}
+
+TEST_F(ManagedPolicy, OlderServersKeepArchivesForeverRatherThanTooShort)
+{
+    pair.server.clientLevel = {5, 1};
+    distribute("MARS", false);
+    EXPECT_EQ(read(policyDomains, {"MARS"}).archiveGraceDays, 9999);
+    EXPECT_EQ(read(copyGroups, {"MARS", "NIGHT", "DARK", CopyType::archive}).archiveDays, pmKeepForever);
+}
+
+TEST_F(ManagedPolicy, NothingReachesTheRulesInForce)
+{
+    const auto add = [](const std::string& set) {
+        return commit([&](tmTxnDesc* txn) { return pmAddManagedMgmtClass(txn, {"MOON", set, "NEW"}); });
+    };
+    EXPECT_EQ(add(pmActiveSet), admBadName);
+    EXPECT_EQ(add("MISSING"), admNoRow);
+    EXPECT_EQ(add("NIGHT"), admOk);
+}
+
+// ---- Clients -------------------------------------------------------------------------------------------------------
+
+TEST_F(PolicyVerbs, AClientLearnsThePolicyOfItsNode)
+{
+    change([](tmTxnDesc* txn) { return admRegisterNode(txn, {.name = "ANN"}); });
+    const auto ask = [this](const std::string& node) {
+        VerbBuilder question(VB_PSQry);
+        question.set(vb::PSQry::node, node);
+        return SmSendPSQryResp(pair.server, Verb(question.finish()));
+    };
+    EXPECT_EQ(ask("BOB"), queryNothing);
+    ASSERT_EQ(ask("ANN"), queryAnswered);
+    const Verb answer = next();
+    ASSERT_EQ(answer.code(), VB_PSQryResp);
+    const std::span<std::byte> policy = answer[vb::PSQryResp::policySet];
+    const std::string_view text(reinterpret_cast<const char*>(policy.data()), policy.size());
+    EXPECT_EQ(text.substr(0, 12), std::string_view("\0\14\7\332STANDARD", 12));
+    EXPECT_NE(text.find("ARCHIVEPOOL"), text.npos);
+}

@@ -1,0 +1,225 @@
+// What a server lets a storage agent do in its database, and what is left when the agent is gone.
+#include "db/table.h"
+#include "db/tm_private.h"
+#include "messages/session.h"
+#include "session/tableop.h"
+#include "support/client.h"
+#include "support/server.h"
+
+namespace
+{
+struct Item {
+    std::uint32_t id = 0;
+    std::string text{};
+};
+const Table<Item> items{"Test.Items", 1, {&Item::id, &Item::text}};
+
+class Agent : public TestClient
+{
+public:
+    explicit Agent(const TestServer& server, const std::string& name = "AGENT", const std::string& password = "AGENTS")
+        : TestClient(server.connect())
+    {
+        constexpr std::uint16_t newKey = 4;
+        sess.clientLevel = protocolGeneration;
+        if (signOn(asServer(SessionKind::agentDatabase, name)) != signOnAccepted) return;
+        send(VerbBuilder(VB_ServerVerify).set(vb::ServerVerify::mode, newKey));
+        if (receive().code() != VB_ServerVerifyResp || prove(password) != AuthVerdict::accepted) return;
+        EXPECT_TRUE(letServerProve("OWN"));
+        send(VerbBuilder(VB_AuthResult).set(vb::AuthResult::result, 1));
+        send(VB_BeginTxn);
+        send(VerbBuilder(VB_ServerUpdKey).set(vb::ServerUpdKey::key, "KEY"));
+        isIn = endTxn() == 0;
+    }
+
+    std::uint64_t begin()
+    {
+        send(VB_BeginTxn);
+        const Verb answer = receive();
+        EXPECT_EQ(answer[vb::BeginTxnResp::rc], 0u);
+        return answer[vb::BeginTxnResp::txnIndex];
+    }
+    int end(std::uint64_t txn) // the reason, and 100 when it was committed
+    {
+        send(VerbBuilder(VB_TmEnd).set(vb::TmEnd::txnIndex, txn));
+        const Verb answer = receive();
+        return answer[vb::EndTxn::vote] == 1 ? 100 : answer[vb::EndTxn::reason];
+    }
+    std::uint32_t lock(std::uint64_t txn, std::uint8_t mode = 6)
+    {
+        using namespace vb::TmLock;
+        send(VerbBuilder(VB_TmLock)
+                 .set(txnIndex, txn)
+                 .set(lockType, 1)
+                 .set(vb::TmLock::mode, mode)
+                 .set(vb::TmLock::wait, 1));
+        return receive()[vb::RC::rc];
+    }
+
+    static VerbBuilder operation(std::uint64_t txn, TableOp wanted, std::uint32_t handle = 0)
+    {
+        VerbBuilder verb(VB_TbOp);
+        verb.set(vb::TbOp::txnIndex, txn)
+            .set(vb::TbOp::operation, static_cast<std::uint8_t>(wanted))
+            .set(vb::TbOp::handle, handle)
+            .set(vb::TbOp::columns, 2);
+        return verb;
+    }
+    static VerbBuilder insertion(std::uint64_t txn, std::uint32_t handle, std::uint32_t id)
+    {
+        std::byte row[64];
+        const tbColValue columns[] = {id, "text"};
+        const int size = tbNetEncodeCols(columns, row);
+        return operation(txn, TableOp::insert, handle).set(vb::TbOp::row, std::span(row).first(size));
+    }
+    int run(VerbBuilder verb) // the result; -1: the server has ended the session
+    {
+        send(verb);
+        const Verb answer = receive();
+        return answer ? static_cast<int>(answer[vb::TbOp::rc]) : -1;
+    }
+    std::uint32_t open(std::uint64_t txn, const std::string& table = items.name)
+    {
+        send(operation(txn, TableOp::open).set(vb::TbOp::table, table));
+        return receive()[vb::TbOp::handle];
+    }
+    int runBatch(std::vector<VerbBuilder> verbs, std::size_t cut = 0, int more = 0) // count * 1000 + result
+    {
+        std::vector<std::byte> all;
+        for (VerbBuilder& verb : verbs) all.insert(all.end(), verb.finish().begin(), verb.finish().end());
+        all.resize(all.size() - cut);
+        VerbBuilder batch(VB_TbBatchOp);
+        batch.set(vb::TbBatchOp::count, static_cast<std::uint16_t>(verbs.size() + more)).set(vb::TbBatchOp::verbs, all);
+        send(batch);
+        const Verb answer = receive();
+        return answer[vb::TbBatchOp::count] * 1000 + static_cast<int>(answer[vb::TbBatchOp::rc]);
+    }
+
+    bool isIn = false;
+};
+
+class DatabaseSessions : public testing::Test
+{
+protected:
+    DatabaseSessions()
+    {
+        for (const char* name : {"AGENT", "OTHER"})
+            server.add(ServerDefinition{
+                .name = name, .highAddress = "there", .lowAddress = "1", .password = std::string(name) + "S"});
+        set(&ServerSettings::serverPassword, std::string("OWN"));
+    }
+    static bool hasRow(std::uint32_t id)
+    {
+        tmTxn txn(HERE);
+        Item item{id};
+        return items.fetch(txn, item) == tbOk;
+    }
+
+    TestServer server;
+};
+} // namespace
+
+TEST_F(DatabaseSessions, WantThePasswordOfTheAgent)
+{
+    EXPECT_FALSE(Agent(server, "AGENT", "WRONG").isIn);
+    EXPECT_FALSE(Agent(server, "NOBODY", "AGENTS").isIn);
+    EXPECT_TRUE(Agent(server).isIn);
+}
+
+TEST_F(DatabaseSessions, ReachNoTransactionOfAnotherAgent)
+{
+    Agent agent(server), other(server, "OTHER", "OTHERS");
+    const std::uint64_t txn = agent.begin();
+    const std::uint32_t table = agent.open(txn);
+    EXPECT_EQ(other.run(Agent::insertion(txn, table, 1)), tbNotAvailable);
+    EXPECT_EQ(other.runBatch({Agent::insertion(txn, table, 1)}), 1000 + tbNotAvailable);
+    EXPECT_EQ(other.lock(txn), static_cast<std::uint32_t>(lockServerRefused));
+    EXPECT_EQ(other.end(txn), 1);
+    other.send(VerbBuilder(VB_CancelOldSessions)
+                   .set(vb::CancelOldSessions::startTime, AddDays(LocalDate(), 1))
+                   .set(vb::CancelOldSessions::stAgentName, "AGENT"));
+    EXPECT_TRUE(other.isServed());
+    EXPECT_EQ(agent.run(Agent::insertion(txn, table, 1)), tbOk);
+    EXPECT_EQ(agent.end(txn), 100);
+    EXPECT_TRUE(hasRow(1));
+}
+
+TEST_F(DatabaseSessions, RefuseWhatFitsNoTable)
+{
+    Agent agent(server);
+    const std::uint64_t txn = agent.begin();
+    const std::uint32_t table = agent.open(txn), rights = agent.open(txn, "System.Administrators");
+    const auto op = [&](TableOp wanted) { return Agent::operation(txn, wanted, table); };
+    VerbBuilder refused[] = {
+        op(TableOp{0}),
+        op(TableOp{15}),
+        op(TableOp::insert), // no row
+        op(TableOp::fetch),
+        Agent::insertion(txn, table + 9, 1),
+        Agent::insertion(txn, 0, 1),
+        Agent::insertion(txn, rights, 1),
+        Agent::insertion(txn, table, 1).set(vb::TbOp::columns, 60'000),
+        Agent::insertion(txn, table, 1).set(vb::TbOp::columns, 1),
+        Agent::insertion(txn, table, 1).set(vb::TbOp::operation, 6).set(vb::TbOp::count, 60'000),
+        Agent::insertion(txn, table, 1).set(vb::TbOp::operation, 9).set(vb::TbOp::count, 60'000),
+        Agent::insertion(txn, table, 1).set(vb::TbOp::operation, 12).set(vb::TbOp::highCount, 60'000),
+    };
+    for (VerbBuilder& verb : refused) EXPECT_EQ(agent.run(verb), tbNotAvailable) << &verb - refused;
+    EXPECT_EQ(agent.lock(txn, 0), static_cast<std::uint32_t>(lockServerRefused));
+    EXPECT_EQ(agent.lock(txn, 7), static_cast<std::uint32_t>(lockServerRefused));
+    EXPECT_EQ(agent.run(Agent::insertion(txn, table, 1)), tbOk);
+    EXPECT_EQ(agent.end(txn), 100);
+
+    VerbBuilder outside = Agent::insertion(agent.begin(), table, 2);
+    putBe16(&outside.finish()[vb::TbOp::row.offset], 5000); // where the row begins
+    agent.send(outside);
+    EXPECT_FALSE(agent.receive());
+    EXPECT_TRUE(server.says(SESS_PROTO_BADVERB));
+}
+
+TEST_F(DatabaseSessions, AnswerEveryBatchAndUndoOneThatFailed)
+{
+    Agent agent(server);
+    std::uint64_t txn = agent.begin();
+    std::uint32_t table = agent.open(txn);
+    EXPECT_EQ(agent.runBatch({Agent::insertion(txn, table, 1), Agent::insertion(txn, table, 2)}), 2000);
+    EXPECT_EQ(agent.end(txn), 100);
+    txn = agent.begin();
+    table = agent.open(txn);
+    EXPECT_EQ(agent.runBatch({Agent::insertion(txn, table, 3), Agent::insertion(txn, table, 1)}), 2000 + tbExists);
+    EXPECT_EQ(agent.end(txn), tmAborted);
+    txn = agent.begin();
+    table = agent.open(txn);
+    EXPECT_EQ(agent.runBatch({Agent::insertion(txn, table, 3), Agent::insertion(txn, table, 4)}, 5), tbNotAvailable);
+    EXPECT_EQ(agent.runBatch({Agent::insertion(txn, table, 5)}, 0, 1), tbNotAvailable);
+    EXPECT_EQ(agent.end(txn), tmAborted);
+    EXPECT_TRUE(hasRow(1) && hasRow(2));
+    EXPECT_FALSE(hasRow(3) || hasRow(5));
+}
+
+TEST_F(DatabaseSessions, LeaveNothingBehindWhenTheAgentIsGone)
+{
+    Agent survivor(server, "OTHER", "OTHERS");
+    const std::uint64_t txn = survivor.begin();
+    {
+        Agent agent(server), second(server);
+        const std::uint64_t lost = agent.begin();
+        EXPECT_EQ(second.run(Agent::insertion(lost, agent.open(lost), 1)), tbOk);
+        EXPECT_EQ(agent.lock(lost), 0u);
+        second.leave();
+        agent.leave();
+    }
+    EXPECT_EQ(survivor.lock(txn), 0u); // as soon as the other's is given back
+    EXPECT_FALSE(hasRow(1));
+    EXPECT_EQ(survivor.end(txn), 100);
+    EXPECT_TRUE(untilTrue([] { return tmGetOldestTsn() == Tsn{}; })); // the server has some of its own
+
+    Agent agent(server); // a session that signs off leaves its transactions to the next one
+    const std::uint64_t kept = agent.begin();
+    agent.send(VB_SignOff);
+    EXPECT_FALSE(agent.receive());
+    Agent next(server);
+    EXPECT_EQ(next.lock(kept), 0u);
+    next.send(VerbBuilder(VB_CancelOldSessions).set(vb::CancelOldSessions::startTime, LocalDate()));
+    EXPECT_EQ(next.end(kept), 1);
+}

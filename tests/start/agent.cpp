@@ -1,0 +1,83 @@
+// A storage agent and its server as two processes, set up as a person does it.
+#include <sys/stat.h>
+
+#include "platform/file.h"
+#include "support/testfolder.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+class AgentProcess : public testing::Test
+{
+protected:
+    AgentProcess()
+    {
+        run("korbserver INSTALL PATH=server");
+        run("korbagent INSTALL PATH=agent");
+        EXPECT_EQ(fileReplace(folder / "server/zoruzev.opt", "TCPPORT " + port + "\nSHMPORT 77\n"), 0);
+        EXPECT_EQ(run("korbserver FORMAT 1 log=9 1 db=17"), 0) << output;
+        EXPECT_EQ(fileReplace(folder / "setup", "set serverpassword theirs\ndefine server agent1 serverpassword=mine "
+                                                "hladdress=127.0.0.1 lladdress=1\n"),
+                  0);
+        EXPECT_EQ(run("korbserver RUNFILE setup"), 0) << output;
+    }
+
+    int setUpAgent(const std::string& password)
+    {
+        return run(
+            "korbagent SETSTORAGESERVER myname=agent1 mypassword=" + password +
+            " myhladdress=127.0.0.1 servername=server1 serverpassword=theirs hladdress=127.0.0.1 lladdress=" + port);
+    }
+    // Programs are named without their folder and registry; the exit code is that of the last one.
+    int run(std::string script)
+    {
+        for (const std::string program : {"korbserver", "korbagent"})
+            for (std::size_t at = 0; (at = script.find(program + " ", at)) != script.npos; at += program.size()) {
+                script.insert(at + program.size(), " -r " + folder.path() + "/registry");
+                script.insert(at, KORB_BUILD_FOLDER "/");
+                at += std::string(KORB_BUILD_FOLDER "/").size();
+            }
+        FILE* const pipe = popen(("cd " + folder.path() + "; { " + script + "; } 2>&1").c_str(), "r");
+        output.clear();
+        for (char bytes[4096]; const std::size_t count = std::fread(bytes, 1, sizeof bytes, pipe);)
+            output.append(bytes, count);
+        return WEXITSTATUS(pclose(pipe));
+    }
+    bool says(const std::string& part) const { return output.find(part) != output.npos; }
+
+    const TestFolder folder;
+    const std::string port = std::to_string(20'000 + getpid() % 10'000);
+    std::string output; // of the last run
+};
+} // namespace
+
+TEST_F(AgentProcess, StartsWithItsServerAndOutlivesIt)
+{
+    EXPECT_EQ(run("korbagent SERVICE"), 1);
+    EXPECT_TRUE(says("KVQ3613E")) << output; // it does not know its server
+    ASSERT_EQ(setUpAgent("wrong"), 0) << output;
+    EXPECT_EQ(run("korbagent SERVICE"), 1);
+    EXPECT_TRUE(says("KVQ3614E") && says("refused the connection")) << output;
+
+    const std::string await = "; until grep -q 8010 $log; do sleep 0.05; done; ";
+    const std::string server = "log=server.log; korbserver SERVICE > $log & server=$!" + await;
+    EXPECT_EQ(run(server + "korbagent SERVICE; code=$?; kill $server; wait $server; exit $code"), 1);
+    EXPECT_TRUE(says("KVQ3614E")) << output; // its password is wrong
+    ASSERT_EQ(setUpAgent("mine"), 0) << output;
+    EXPECT_EQ(
+        run(server + "log=agent.log; korbagent SERVICE > $log & agent=$!" + await +
+            "kill -9 $server; wait $server; rm server.log; " + server +
+            "kill $agent; wait $agent; code=$?; kill $server; wait $server; cat server.log agent.log; exit $code"),
+        0)
+        << output;
+    EXPECT_TRUE(says("KVQ8012I")) << output;
+
+    struct stat file {
+    };
+    ASSERT_EQ(stat((folder / "agent/devconfig.txt").c_str(), &file), 0);
+    EXPECT_EQ(file.st_mode & 0777, 0600u);
+    std::string lines;
+    ASSERT_EQ(fileReadAll(folder / "agent/devconfig.txt", lines), 0);
+    for (const char* secret : {"WRONG", "MINE", "THEIRS"}) EXPECT_EQ(lines.find(secret), lines.npos) << lines;
+}
