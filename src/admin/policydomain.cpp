@@ -4,6 +4,7 @@
 
 #include "admin/archives.h"
 #include "admin/policycommands.h"
+#include "command/admdirectory.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
