@@ -5,6 +5,7 @@
 #include "admin/admemail.h"
 #include "admin/admnames.h"
 #include "admin/admoperand.h"
+#include "admin/archives.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -184,24 +185,11 @@ static AdmRc demandUpdate(const admCmdDesc& cmd, const Node& node)
     return admDemandNode(cmd, node);
 }
 
-// Protected archives keep the rules with which they were stored.
-static AdmRc refuseProtected(const admCmdDesc& cmd, tmTxnDesc* txn, const Node& node)
-{
-    tbHandle* archives;
-    tbRow row;
-    const tbColValue key = node.id;
-    if (!admIsArchRetProt()) return RC_OK;
-    int rc = tbShare(txn, "Archive.Objects", archives);
-    if (!rc) rc = tbAbbrev(*archives, {&key, 1}, row);
-    if (rc == tbNotFound || rc == tbNoTable) return RC_OK;
-    return rc ? admReply(cmd, admAnswerOfTable(rc)) : admRefuse(cmd, RC_SYNTAX, ADM_ARCHRETPROT_CMD_NOT_ALLOWED);
-}
-
 static AdmRc changeDomain(const admCmdDesc& cmd, AdmChange& change, Node& node, const std::string& domain)
 {
     if (node.domain == domain) return RC_OK;
     if (const AdmRc rc = admDemandPolicy(cmd, domain)) return rc;
-    if (const AdmRc rc = refuseProtected(cmd, change, node)) return rc;
+    if (const AdmRc rc = admDemandNoArchives(cmd, change, node.id)) return rc; // they would follow its policy
     return explain(cmd, admPutDomain(change, node, domain), node);
 }
 

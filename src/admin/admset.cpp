@@ -2,6 +2,7 @@
 #include "admin/admchange.h"
 #include "admin/admcommands.h"
 #include "admin/admoperand.h"
+#include "admin/fsnames.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 
@@ -118,6 +119,15 @@ static AdmRc confirm(const admCmdDesc& cmd, const ServerSettings& wanted)
     return RC_OK;
 }
 
+// What is stored already was stored under other rules.
+static AdmRc checkProtection(const admCmdDesc& cmd, tmTxnDesc* txn, bool before, bool wanted)
+{
+    if (before == wanted) return RC_OK;
+    bool isStored = false;
+    if (const ImRc rc = imIsAnyDataStored(txn, isStored)) return admReplyIm(cmd, rc);
+    return isStored ? admRefuse(cmd, RC_ERROR, ADM_ARCHRETPROT_DATA_STORED) : RC_OK;
+}
+
 AdmRc AdmSet(admCmdDesc& cmd)
 {
     const Setting& setting = settingOf(cmd);
@@ -128,7 +138,9 @@ AdmRc AdmSet(admCmdDesc& cmd)
     return admChange(cmd, [&](AdmChange& change) {
         ServerSettings settings;
         if (const AdmAnswer answer = admGetSettingsForChange(change, settings)) return admReply(cmd, answer);
+        const bool isProtected = settings.archiveRetentionProtection;
         if (const AdmRc rc = read(cmd, setting, settings)) return rc; // into those that hold now
+        if (const AdmRc rc = checkProtection(cmd, change, isProtected, settings.archiveRetentionProtection)) return rc;
         change.tell(ADM_SETTING_CHANGED, nameOf(setting), setting.shown(settings));
         return admReply(cmd, admChangeSettings(change, settings));
     });

@@ -2,7 +2,9 @@
 // activation.
 #include <algorithm>
 
+#include "admin/archives.h"
 #include "admin/policycommands.h"
+#include "command/admdirectory.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -84,6 +86,16 @@ AdmRc pmDefineDomain(admCmdDesc& cmd)
     });
 }
 
+// With the days go archives whose class is gone.
+static AdmRc checkFewerDays(const admCmdDesc& cmd, tmTxnDesc* txn, const PolicyDomain& domain, std::uint16_t daysBefore)
+{
+    if (domain.archiveGraceDays >= daysBefore) return RC_OK;
+    for (const auto& node : nodeDirectory.all())
+        if (node->domain == domain.name)
+            if (const AdmRc rc = admDemandNoArchives(cmd, txn, node->id)) return rc;
+    return RC_OK;
+}
+
 AdmRc pmUpdateDomain(admCmdDesc& cmd)
 {
     PolicyDomain domain;
@@ -93,7 +105,9 @@ AdmRc pmUpdateDomain(admCmdDesc& cmd)
     if (const AdmRc rc = admDemandPolicy(cmd, domain.name)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         if (const AdmRc rc = pmFindDomain(cmd, change, std::string(domain.name), domain)) return rc;
+        const std::uint16_t daysBefore = domain.archiveGraceDays;
         if (const AdmRc rc = readOperands(cmd, domain, pools)) return rc; // now over what it had
+        if (const AdmRc rc = checkFewerDays(cmd, change, domain, daysBefore)) return rc;
         if (const AdmRc rc = putPools(cmd, change, pools, domain)) return rc;
         change.tell(PM_DOMAIN_UPDATED, domain.name);
         if (const AdmRc rc = pmReplace(cmd, change, policyDomains, domain)) return rc;

@@ -37,3 +37,7 @@ extern const Table<VolHistRow> volumeHistory;
 
 [[nodiscard]] int icCreateVolHistTable(tmTxnDesc* txn);              // 0, or -1 after a message
 [[nodiscard]] int icInsertVolHist(tmTxnDesc* txn, VolHistRow entry); // as TbRc; an equal key gets the next `unique`
+
+// Gives back the volumes of a backup set, by the date of its entries and the number of its object: 0; 1: no room in the
+// database, 2: in the log; 19: the device class, which it names, does not exist; 26: the set has none.
+[[nodiscard]] int icDelObjectSetVols(tmTxnDesc* txn, Date date, std::uint64_t object, std::string& deviceClass);

@@ -56,6 +56,8 @@ struct ImVars {
     bool expirationThreadLives GUARDED_BY(mutex) = false; // the one that runs it every so many hours
     bool unresolvedAreDeleted GUARDED_BY(mutex) = false;  // after an import; the next one waits
 
+    std::atomic<std::uint64_t> ruleDeletions = 0; // of access rules, also of those that came back
+
     // Filespaces that are known to be defined: each in the place that its key gives, until another one comes there.
     std::array<std::atomic<std::uint64_t>, 4096> definedFs{};
 };
@@ -110,15 +112,13 @@ ImTxn* ImParticipateNoDeleteDate(tmTxnDesc* txn); // whatever it deletes does no
 // Finds also one that is being deleted. The caller holds the names of the node.
 [[nodiscard]] ImRc imFindFsName(tmTxnDesc* txn, std::uint32_t node, const std::string& name, std::uint32_t& id);
 
+// An access rule as it stands in its row, with its long pattern. Nobody is told.
+[[nodiscard]] ImRc imRemoveAuthRule(tmTxnDesc* txn, const AccessRule& row);
+
 // Deletes the wanted objects of a filespace, in transactions of its own; counts them. imCancelled, imAborted, ...
 [[nodiscard]] ImRc ImDeleteFsObjects(const struct ImFsDeletion& deletion, std::uint32_t fs, class procStatus& status);
 
 // ---- Names and keys ------------------------------------------------------------------------------------------------
-
-// Names that are too long for their columns are kept elsewhere, and stand there as imLongNameMark and a number. Puts
-// the names in place of those; others stay. imNotFound: there is no such number.
-[[nodiscard]] ImRc ImFetchLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high,
-                                   std::string& low);
 
 // A client's key as its column has it: enciphered by the node's id, behind the number of the cipher. 0, or it has been
 // told.

@@ -61,8 +61,7 @@ static ImRc removeRules(tmTxnDesc* txn, const ImFsDeletion& deletion, std::uint3
         if (rule.fs != id) continue;
         const bool goes = takesRule(deletion, rule);
         isUsed = isUsed || !goes;
-        if (const int failed = goes ? accessRules.remove(txn, rule) : tbOk)
-            return imTableRc(HERE, failed, DIAG_TB_DELETE, accessRules);
+        if (const ImRc failed = goes ? imRemoveAuthRule(txn, rule) : imOk) return failed;
     }
     return imTableRc(HERE, rc, DIAG_TB_FETCH, accessRules);
 }

@@ -70,8 +70,7 @@ static ImRc findName(const ImNameTree& tree, std::string_view high, std::string_
         last.text = std::move(text);
         const int rc = nameParts.fetch(*tree.parts, last);
         if (rc == tbNotFound && !inserts) return imNotFound;
-        const ImRc failed =
-            rc == tbNotFound ? insertPart(tree, last) : imTableRc(HERE, rc, DIAG_TB_FETCH, nameParts);
+        const ImRc failed = rc == tbNotFound ? insertPart(tree, last) : imTableRc(HERE, rc, DIAG_TB_FETCH, nameParts);
         if (failed) return failed;
     }
     return imOk;

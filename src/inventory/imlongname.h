@@ -26,7 +26,10 @@ struct ImNameTree { // of a filespace
                                     std::string& low);
 [[nodiscard]] ImRc ImResolveLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high,
                                      std::string& low); // imNotFound: no object has the name
-// Gives a use back; names that are no reference need none. imNotFound: the tree has lost it.
+// Puts the names in place of a reference. imNotFound: the tree has lost them.
+[[nodiscard]] ImRc ImFetchLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high,
+                                   std::string& low);
+// Gives a use back; names that are no reference need none. imNotFound, as above.
 [[nodiscard]] ImRc ImDeleteLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string_view high,
                                     std::string_view low);
 std::uint64_t imNameIdOf(std::string_view low);                              // of a reference; 0: it is none

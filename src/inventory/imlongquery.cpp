@@ -28,8 +28,7 @@ ImRc ImNameQuery::enter(const std::string* text, bool exclusive)
     std::vector<tbColValue> first(all.begin(), all.end());
     if (text) first.emplace_back(*text);
     int rc;
-    const tbBounds bounds =
-        backwards ? tbBounds{all, first, false, exclusive} : tbBounds{first, all, exclusive, false};
+    const tbBounds bounds = backwards ? tbBounds{all, first, false, exclusive} : tbBounds{first, all, exclusive, false};
     for (const NamePart& part : nameParts.scanBetween(parts, rc, bounds, backwards)) {
         path.push_back(part);
         return imOk;
@@ -143,8 +142,7 @@ std::optional<BackupObject> ImBkNameQuery::firstBeyond(int& rc, bool exclusive, 
 {
     const std::array<tbColValue, 2> all{group.node, group.fs};
     const std::array<tbColValue, 2 + sizeof...(Column)> first{group.node, group.fs, column...};
-    const tbBounds bounds =
-        backwards ? tbBounds{all, first, false, exclusive} : tbBounds{first, all, exclusive, false};
+    const tbBounds bounds = backwards ? tbBounds{all, first, false, exclusive} : tbBounds{first, all, exclusive, false};
     for (const BackupObject& row : backupObjects.scanBetween(*backups, rc, bounds, backwards)) return row;
     return {};
 }

@@ -1,5 +1,6 @@
 // How objects are shown to people: the words for their types, and their names in one line.
 #include "inventory/im_private.h"
+#include "inventory/imlongname.h"
 #include "kernel/unicode.h"
 #include "messages/admin.h"
 #include "messages/inventory.h"

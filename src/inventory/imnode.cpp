@@ -42,8 +42,7 @@ ImRc imDeleteNodeId(tmTxnDesc* txn, std::uint32_t node)
     AccessRule rule;
     int rc;
     while (!(rc = accessRules.first(txn, rule, node)))
-        if (const int failed = accessRules.remove(txn, rule))
-            return imTableRc(HERE, failed, DIAG_TB_DELETE, accessRules);
+        if (const ImRc failed = imRemoveAuthRule(txn, rule)) return failed;
     if (rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, accessRules);
     rc = nodeCounters.remove(txn, {node});
     return rc == tbNotFound ? imNoNode : imTableRc(HERE, rc, DIAG_TB_DELETE, nodeCounters);

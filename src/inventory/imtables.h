@@ -43,7 +43,7 @@ inline bool imIsObjectSet(ImObject type)
 
 inline constexpr std::uint32_t imObjectSetFs = 0x3FFFFFFF; // where object sets live; it has no row
 inline constexpr std::size_t imLongestFsName = 1024, imLongestFsType = 32, imLongestFsInfo = 512;
-inline constexpr std::size_t imLongestHighName = 1024, imLongestLowName = 512; // longer ones stand in the name tree
+inline constexpr std::size_t imLongestHighName = 1024, imLongestLowName = 512; // long high ones: see the name tree
 inline constexpr const char* imLongNameMark = "$$OBJ_NMT$$"; // their high name; the low one is a number in that tree
 
 // ---- Objects -------------------------------------------------------------------------------------------------------

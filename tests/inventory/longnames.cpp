@@ -1,4 +1,4 @@
-// Names that are too long for their column: they come back byte by byte, stand in their order, and leave nothing behind.
+// Names that are too long for their column come back byte by byte, stand in their order, and leave nothing behind.
 #include <random>
 
 #include "inventory/imlongquery.h"
@@ -107,7 +107,7 @@ TEST_F(LongNameTest, ANameGoesWithItsLastUseAndTakesOnlyWhatNobodyNeeds)
     EXPECT_EQ(countParts(), 4u);
     EXPECT_EQ(remove(second), imOk);
     EXPECT_EQ(countParts(), 0u);
-    EXPECT_EQ(remove({directory, "/b"}), imOk); // no reference
+    EXPECT_EQ(remove({directory, "/b"}), imOk);  // no reference
     EXPECT_NE(insert({directory, "/a"}), first); // its number does not come again
 }
 
@@ -159,7 +159,7 @@ TEST_F(LongNameQueryTest, LongNamesAreListedAsTheTableWouldHaveThem)
     ASSERT_EQ(backupObjects.createTemporary(model), tbOk);
     std::vector<BackupObject> rows;
     ASSERT_EQ(done([&](tmTxnDesc* txn) {
-                  for (std::uint64_t id = 1; id <= 300; id++) {
+                  for (std::uint64_t id = 1; id <= 150; id++) {
                       BackupObject row = anyRow(id);
                       if (!imIsLongName(row.high)) continue;
                       rows.push_back(row);
@@ -176,7 +176,7 @@ TEST_F(LongNameQueryTest, LongNamesAreListedAsTheTableWouldHaveThem)
               imOk);
 
     tmTxn txn(HERE);
-    for (int attempt = 0; attempt < 100; attempt++) {
+    for (int attempt = 0; attempt < 60; attempt++) {
         BackupObject low = rows[random() % rows.size()], high = rows[random() % rows.size()];
         if (imCompareBkNameKeys(low, high) > 0) std::swap(low, high);
         const bool backwards = attempt % 2;

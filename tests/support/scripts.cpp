@@ -15,6 +15,7 @@
 #include "server/smadmin.h"
 #include "session/smkind.h"
 #include "support/adminclient.h"
+#include "support/objects.h"
 #include "support/server.h"
 
 static const std::string ending = ".korb";
@@ -155,6 +156,7 @@ private:
     void kill();
     void leave(const std::string& node);
     static void addFilespace(const std::string& node, const std::string& name, bool isUnicode);
+    static void addObject(const std::vector<std::string>& words);
     AdminClient& session();
 
     std::vector<Step> steps;
@@ -222,6 +224,7 @@ void Script::direct(const std::vector<std::string>& words)
     if (verb == "restart") return restart();
     if (verb == "kill") return kill();
     if (words.size() > 1 && verb == "leave") return leave(words[1]);
+    if (words.size() == 5 && (verb == "backup" || verb == "archive")) return addObject(words);
     if (words.size() > 1 && verb == "days") return clockJump(std::stoll(words[1]) * 24 * 3600);
     if (words.size() != 3) {
         ADD_FAILURE() << "no such directive";
@@ -256,6 +259,30 @@ void Script::addFilespace(const std::string& node, const std::string& name, bool
     tmTxn txn(HERE);
     EXPECT_EQ(imAddFs(txn, fs), imOk);
     EXPECT_EQ(txn.end(), tmOk);
+}
+
+static std::string repeated(const std::string& word) // "x*3" is "xxx"
+{
+    const std::size_t at = word.find('*');
+    std::string text = word.substr(0, at);
+    for (int i = at == std::string::npos ? 0 : std::stoi(word.substr(at + 1)) - 1; i > 0; i--)
+        text += word.substr(0, at);
+    return text;
+}
+
+void Script::addObject(const std::vector<std::string>& words)
+{
+    std::uint32_t fs = 0;
+    const std::uint32_t node = admGetNodeId(words[1]).value_or(0);
+    {
+        tmTxn txn(HERE);
+        EXPECT_EQ(imGetFsId(txn, node, words[2], fs), imOk);
+    }
+    const std::string high = repeated(words[3]), low = repeated(words[4]);
+    if (words[0] == "backup")
+        store(BackupObject{node, fs, ImState::active, ImObject::file, high, low});
+    else
+        store(ArchiveObject{node, fs, ImObject::file, high, low});
 }
 
 void Script::leave(const std::string& name)
@@ -306,6 +333,9 @@ static std::string faultOf(const Step& step, const AdminReply& reply)
             isRight = isRight && at != reply.headings.end() && !reply.rows.empty() &&
                       reply.rows[0][column] == strTrim(line.substr(end + 1));
             restOfRows = true;
+        } else if (line[0] == '"') {
+            const std::string text = line.substr(1, line.size() - 2);
+            isRight = isRight && message < messages.size() && messages[message++].find(text) != std::string::npos;
         } else {
             isRight = isRight && message < messages.size() && fits(messages[message++], wordsOf(line));
         }

@@ -10,6 +10,8 @@
 //         | ANN | * | STANDARD | ...             a row; "*" is any value, "..." any further ones
 //     query node ann f=d
 //         [Contact] the boss                     the value below a heading, in the first row
+//     show names ann 1
+//         "hl: /dir"                             a text that is no message, and words that stand in it
 //     ?remove node ann                           with the "?" it asks first, and does nothing yet
 //         ADM_NODE_REMOVE_CONF ANN
 //     +lock node ann                             with the "+" its transaction stays open for the session's next command
@@ -23,6 +25,7 @@
 //     @refused ANN secret     a client, or with "@refused-admin" an administrator, must not get in
 //     @days 40                the clock goes 40 days ahead, or with a minus sign back
 //     @filespace ANN /home    gives the node a filespace of 4 MB, a quarter of it used; "@unicode-filespace ANN /home"
+//     @backup ANN /home /dir /file   stores an object there, without data; also "@archive". "x*2000" is a long name
 //     @until query process    gives the command again and again until it answers as expected
 //     @restart                halts the server and starts it again
 //     @kill                   starts it again as after a sudden end: what it has not written by now is lost

@@ -1,0 +1,152 @@
+// Access rules, and who may read what because of them.
+#include "inventory/imaccess.h"
+
+#include "command/admnode.h"
+#include "inventory/im_private.h"
+#include "inventory/imfs.h"
+#include "inventory/imlongtext.h"
+#include "kernel/pattern.h"
+#include "output/displayname.h"
+
+static ImTextOwner ownerOf(const AccessRule& rule) { return {rule.node, rule.fs, ImLongText::accessPattern}; }
+
+// ---- Reading -------------------------------------------------------------------------------------------------------
+
+// With their patterns whole, also those of filespaces that are being deleted.
+template <typename... Key> static ImRc read(tmTxnDesc* txn, std::vector<AccessRule>& rules, const Key&... key)
+{
+    int rc;
+    for (const AccessRule& rule : accessRules.scan(txn, rc, key...)) {
+        rules.push_back(rule);
+        if (const ImRc failed = ImFetchLongObject(txn, ownerOf(rule), rules.back().high)) return failed;
+    }
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, accessRules);
+}
+
+ImRc imGetAuthRules(tmTxnDesc* txn, const ImRuleQuery& query, std::vector<AccessRule>& rules)
+{
+    const ImNodeLocked locked(txn, query.node);
+    if (!locked) return imLockConflict;
+    const ImRc rc = query.owner ? read(txn, rules, query.node, *query.owner) : read(txn, rules, query.node);
+    std::erase_if(rules, [&query](const AccessRule& rule) {
+        const bool isWanted =
+            (!query.fs || rule.fs == query.fs) && (query.copy == ImCopy::any || rule.copy == query.copy);
+        return !isWanted || (rule.fs && imIsFsBeingDeleted(rule.node, rule.fs));
+    });
+    return rc;
+}
+
+// ---- Changes -------------------------------------------------------------------------------------------------------
+
+static std::string shownPattern(const std::string& pattern) { return DecodePattern(outDisplayName(pattern)); }
+
+static ImAuthInfo infoOf(tmTxnDesc* txn, const AccessRule& rule)
+{
+    ImAuthInfo info;
+    info.node = admNodeNameForId(rule.node);
+    std::string name;
+    info.fs = "*";
+    if (rule.fs) info.fs = imGetFsName(txn, rule.node, rule.fs, name) ? std::to_string(rule.fs) : outDisplayName(name);
+    std::string high = rule.high;
+    if (high.size() > imLongestHighName)
+        (void)SetDisplayName(nullptr, rule.node, rule.fs, {rule.high}, imLongestHighName, "", high);
+    info.high = shownPattern(high);
+    info.low = shownPattern(rule.low);
+    info.accessNode = shownPattern(rule.accessNode);
+    info.accessOwner = shownPattern(rule.accessOwner);
+    info.copy = rule.copy;
+    if (info.fs == "/" && info.high.starts_with('/')) info.fs.clear();
+    return info;
+}
+
+static bool isSame(const AccessRule& a, const AccessRule& b)
+{
+    return a.copy == b.copy && a.fs == b.fs && a.high == b.high && a.low == b.low && a.accessNode == b.accessNode &&
+           a.accessOwner == b.accessOwner;
+}
+
+static ImRc nextNumber(tmTxnDesc* txn, AccessRule& rule)
+{
+    NodeCounters counters{rule.node};
+    if (const ImRc rc = imTableRc(HERE, nodeCounters.fetch(txn, counters), DIAG_TB_FETCH, nodeCounters)) return rc;
+    rule.number = counters.nextRule++;
+    return imTableRc(HERE, nodeCounters.update(txn, counters, &NodeCounters::nextRule), DIAG_TB_UPDATE, nodeCounters);
+}
+
+// The counters are locked as for a new filespace, which takes its id from the same row.
+static ImRc lockForNew(tmTxnDesc* txn, const AccessRule& rule)
+{
+    if (rule.fs && !imIsFsDefined(txn, rule.node, rule.fs)) return imNoFs;
+    if (ImLockInventory(txn, LockMode::intentExclusive)) return imLockConflict;
+    if (ImLockNode(txn, rule.node, LockMode::exclusiveIntentExclusive)) return imLockConflict;
+    return imLockFs(txn, rule.node, rule.fs, LockMode::exclusive);
+}
+
+ImRc imAddAuthRule(tmTxnDesc* txn, AccessRule& rule)
+{
+    ImTxn* const part = ImParticipate(txn);
+    if (!part) return imNoMemory;
+    if (const ImRc rc = lockForNew(txn, rule)) return rc;
+    std::vector<AccessRule> others;
+    if (const ImRc rc = read(txn, others, rule.node, rule.owner)) return rc;
+    for (const AccessRule& other : others)
+        if (isSame(rule, other)) return imRuleExists;
+    if (const ImRc rc = nextNumber(txn, rule)) return rc;
+
+    AccessRule row = rule;
+    if (rule.high.size() > imLongestHighName || imLooksLikeLongObject(rule.high))
+        if (const ImRc rc = imInsertLongObject(txn, ownerOf(rule), rule.high, row.high)) return rc;
+    if (const ImRc rc = imTableRc(HERE, accessRules.insert(txn, row), DIAG_TB_INSERT, accessRules)) return rc;
+    part->definedRules.push_back(infoOf(txn, rule));
+    return imOk;
+}
+
+ImRc imRemoveAuthRule(tmTxnDesc* txn, const AccessRule& row)
+{
+    if (const ImRc rc = imTableRc(HERE, accessRules.remove(txn, row), DIAG_TB_DELETE, accessRules)) return rc;
+    IMV->ruleDeletions++;
+    return imIsLongObject(row.high) ? DeleteLongObject(txn, ownerOf(row), row.high) : imOk;
+}
+
+ImRc imDeleteAuthRule(tmTxnDesc* txn, std::uint32_t node, const std::string& owner, std::uint32_t number)
+{
+    ImTxn* const part = ImParticipate(txn);
+    if (!part) return imNoMemory;
+    if (ImLockInventory(txn, LockMode::intentExclusive) || ImLockNode(txn, node, LockMode::exclusiveIntentExclusive))
+        return imLockConflict;
+    AccessRule rule{node, owner, number};
+    const int found = accessRules.fetch(txn, rule);
+    if (found == tbNotFound) return imNotAuthorized;
+    if (found) return imTableRc(HERE, found, DIAG_TB_FETCH, accessRules);
+    AccessRule whole = rule;
+    if (const ImRc rc = ImFetchLongObject(txn, ownerOf(rule), whole.high)) return rc;
+    part->deletedRules.push_back(infoOf(txn, whole));
+    return imRemoveAuthRule(txn, rule);
+}
+
+// ---- May it be read? -----------------------------------------------------------------------------------------------
+
+static bool allows(const AccessRule& rule, const ImAccess& access)
+{
+    return rule.node == access.node && rule.copy == access.copy && (!rule.fs || rule.fs == access.fs) &&
+           (rule.owner.empty() || rule.owner == access.owner) && MatchPattern(access.high, rule.high) &&
+           MatchPattern(access.low, rule.low) && MatchPattern(access.accessNode, rule.accessNode) &&
+           MatchPattern(access.accessOwner, rule.accessOwner);
+}
+
+ImRc imCheckAuthorization(tmTxnDesc* txn, const ImAccess& access, std::optional<ImGrantedRule>& granted)
+{
+    const std::uint64_t deletions = IMV->ruleDeletions; // first: a rule may go while it is being read
+    if (granted && granted->deletions == deletions && allows(granted->rule, access)) return imOk;
+    granted.reset();
+    std::vector<AccessRule> rules;
+    ImRc rc = imGetAuthRules(txn, {access.node, ""}, rules);
+    if (!rc && !access.owner.empty()) rc = imGetAuthRules(txn, {access.node, access.owner}, rules);
+    if (rc) return rc;
+    for (const AccessRule& rule : rules)
+        if (allows(rule, access)) {
+            granted = {rule, deletions};
+            return imOk;
+        }
+    return imNotAuthorized;
+}

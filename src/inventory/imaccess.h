@@ -1,0 +1,38 @@
+// Access rules: with them the owner of objects lets others read these. The names in a rule are encoded patterns. Who
+// may read something because of a rule loses that right as soon as the rule is gone.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "inventory/im.h"
+
+// The rule gets its number; without an owner it holds for all owners of the node, without a filespace for all of these.
+// Both tell everybody when they last. imNoFs; imRuleExists: one like it; ...
+[[nodiscard]] ImRc imAddAuthRule(tmTxnDesc* txn, AccessRule& rule);
+[[nodiscard]] ImRc imDeleteAuthRule(tmTxnDesc* txn, std::uint32_t node, const std::string& owner,
+                                    std::uint32_t number); // imNotAuthorized: there is none
+
+struct ImRuleQuery {
+    std::uint32_t node = 0;
+    std::optional<std::string> owner{}; // none: all
+    std::uint32_t fs = 0;               // 0: all, as for the next one
+    ImCopy copy = ImCopy::any;
+};
+// Without those of filespaces that are being deleted.
+[[nodiscard]] ImRc imGetAuthRules(tmTxnDesc* txn, const ImRuleQuery& query, std::vector<AccessRule>& rules);
+
+struct ImAccess { // to an object
+    std::uint32_t node = 0, fs = 0;
+    std::string owner{}, high{}, low{};
+    ImCopy copy = ImCopy::any;
+    std::string accessNode{}, accessOwner{}; // who wants it
+};
+struct ImGrantedRule { // the last one that allowed something to a session; most often it allows the next thing, too
+    AccessRule rule{};
+    std::uint64_t deletions = 0; // of rules, until then
+};
+[[nodiscard]] ImRc imCheckAuthorization(tmTxnDesc* txn, const ImAccess& access,
+                                        std::optional<ImGrantedRule>& granted); // imNotAuthorized

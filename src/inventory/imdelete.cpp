@@ -1,0 +1,150 @@
+// The deletion of objects, whatever their kind. A forced one passes over what is missing or damaged, never over a lock
+// that it did not get or a full database: rows or data that nothing names any more would stay for good.
+#include "inventory/imdelete.h"
+
+#include "bitfile/bf.h"
+#include "inventory/im_private.h"
+#include "inventory/imgroups.h"
+#include "inventory/imretention.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+
+static ImRc unlessForced(ImRc rc, bool isForced)
+{
+    return isForced && (rc == imNotFound || rc == imInternal || rc == imSetVolumes) ? imOk : rc;
+}
+
+// ---- Data ----------------------------------------------------------------------------------------------------------
+
+ImRc imDestroyBitfile(tmTxnDesc* txn, std::uint64_t id, bool isForced)
+{
+    const BfRc rc = bfDestroy(txn, id, isForced && IMV->isUtility);
+    switch (rc) {
+    case bfOk:
+        return imOk;
+    case bfNotFound:
+        if (isForced) return imNotFound;
+        outDiagf(HERE, "Bitfile id %s not found.", imFormatId(id).c_str());
+        return imInternal;
+    case bfLockConflict:
+        return imLockConflict;
+    case bfNoMemory:
+        return imNoMemory;
+    case bfNoLogSpace:
+        return imNoLogSpace;
+    case bfNoDbSpace:
+        return imNoDbSpace;
+    default:
+        outDiagf(HERE, "unexpected rc=%d from bfDestroy for objId=%s", rc, imFormatId(id).c_str());
+        return imInternal;
+    }
+}
+
+// ---- One object with what depends on it ----------------------------------------------------------------------------
+
+static ImRc lockObject(tmTxnDesc* txn, const StoredObject& object)
+{
+    ImTxn* const part = ImParticipate(txn);
+    if (!part) return imNoMemory;
+    bool nodeOnly = object.copy == ImCopy::objectSet;
+    if (object.copy == ImCopy::archive) {
+        if (const ImRc rc = ImIsArchConverted(*part, object.node)) return rc;
+        nodeOnly = part->isConverted;
+    }
+    return imLockNodeOrFs(txn, object.node, object.fs, nodeOnly, LockMode::exclusive);
+}
+
+// The members of its groups, then the groups whose member it is, each with its leader.
+static ImRc deletePeers(tmTxnDesc* txn, const StoredObject& object, const ImDeletion& deletion, std::uint32_t& deleted,
+                        bool& hadPeers)
+{
+    std::vector<std::uint64_t> leaders;
+    const ImGroupMember member{object.node, object.fs, object.id};
+    if (const ImRc rc = ImDeleteDependents(txn, member, deletion.isForced, deleted)) return rc;
+    if (const ImRc rc = ImGetPeerLeaders(txn, member, leaders)) return rc;
+    for (const std::uint64_t leader : leaders) {
+        ImDeletion ofLeader = deletion;
+        ofLeader.id = leader;
+        std::uint32_t count = 0;
+        if (const ImRc rc = imDeleteObject(txn, ofLeader, count)) return rc;
+        deleted += count;
+    }
+    hadPeers = !leaders.empty();
+    return imOk;
+}
+
+static ImRc deleteBackup(tmTxnDesc* txn, const StoredObject& object, const ImDeletion& deletion, std::uint32_t& deleted,
+                         bool& hasData)
+{
+    bool hadPeers = false;
+    if (deletion.takesDependents)
+        if (const ImRc rc = deletePeers(txn, object, deletion, deleted, hadPeers)) return rc;
+    const ImRc rc = ImDeleteBackupObject(txn, object.id, {deletion.isForced || hadPeers}, hasData);
+    return hadPeers && rc == imNotFound ? imOk : rc; // it went with its group
+}
+
+static ImRc deleteArchive(tmTxnDesc* txn, const StoredObject& object, const ImDeletion& deletion,
+                          std::uint32_t& deleted, bool& hasData)
+{
+    if (object.copy == ImCopy::archive && !deletion.ignoresRetention) {
+        const ImRc rc = CheckArchiveRetention(txn, object);
+        if (rc && !(rc == imNotFound && deletion.isForced)) return rc;
+    }
+    if (deletion.takesDependents) {
+        const ImGroupMember member{object.node, object.fs, object.id};
+        if (const ImRc rc = ImDeleteObjectGroupDependents(txn, member, deletion.isForced, deleted)) return rc;
+    }
+    return ImDeleteArchiveObject(txn, object.id, deletion.isForced, hasData);
+}
+
+static ImRc deleteByKind(tmTxnDesc* txn, const StoredObject& object, const ImDeletion& deletion, std::uint32_t& deleted,
+                         bool& hasData)
+{
+    switch (object.copy) {
+    case ImCopy::backup:
+        return deleteBackup(txn, object, deletion, deleted, hasData);
+    case ImCopy::archive:
+    case ImCopy::objectSet:
+        return deleteArchive(txn, object, deletion, deleted, hasData);
+    case ImCopy::spaceManaged:
+        return ImDeleteSpaceMgObject(txn, object.id, deletion.isForced, hasData);
+    default:
+        outDiagf(HERE, "Unknown copy type found (%d).", static_cast<int>(object.copy));
+        hasData = object.size > 0;
+        return imInternal;
+    }
+}
+
+// ---- Any object ----------------------------------------------------------------------------------------------------
+
+static ImRc removeId(tmTxnDesc* txn, std::uint64_t id)
+{
+    const int rc = storedObjects.remove(txn, {id});
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, storedObjects);
+}
+
+static ImRc deleteStored(tmTxnDesc* txn, const StoredObject& object, const ImDeletion& deletion, std::uint32_t& deleted)
+{
+    if (const ImRc rc = lockObject(txn, object)) return rc;
+    bool hasData = false;
+    ImRc rc = unlessForced(deleteByKind(txn, object, deletion, deleted, hasData), deletion.isForced);
+    if (!rc && hasData) rc = unlessForced(imDestroyBitfile(txn, object.id, deletion.isForced), deletion.isForced);
+    return !rc && deletion.isForced ? removeId(txn, object.id) : rc;
+}
+
+ImRc imDeleteObject(tmTxnDesc* txn, const ImDeletion& deletion, std::uint32_t& deleted)
+{
+    deleted = 0;
+    if (!deletion.setName.empty() && ImLockObjSet(txn, deletion.setName, LockMode::exclusive, false)) return imSetInUse;
+    StoredObject object;
+    ImRc rc = imGetObject(txn, deletion.id, object);
+    if (!rc)
+        rc = deleteStored(txn, object, deletion, deleted);
+    else if (rc == imNotFound && deletion.isForced) // only its data can be left
+        rc = unlessForced(imDestroyBitfile(txn, deletion.id, true), true);
+    if (rc)
+        TRACE(IMDEL, "Object %s is not deleted: %d.", imFormatId(deletion.id).c_str(), rc);
+    else
+        deleted++;
+    return rc;
+}

@@ -1,0 +1,83 @@
+// Imported filespaces, and their objects as the other side names them.
+#include "inventory/imimport.h"
+
+#include "inventory/im_private.h"
+#include "inventory/imfs.h"
+#include "inventory/imlongname.h"
+#include "kernel/unicode.h"
+#include "messages/inventory.h"
+#include "output/outmsg.h"
+
+// ---- Ids -----------------------------------------------------------------------------------------------------------
+
+static bool isReserved(std::uint8_t byte) { return byte == '*' || byte == '?' || byte == 0xFA || byte == 0xFE; }
+
+std::uint32_t imSkipReservedFsIdBytes(std::uint32_t id)
+{
+    for (int shift = 0; shift < 32; shift += 8)
+        if (isReserved(static_cast<std::uint8_t>(id >> shift))) id += 1u << shift; // its neighbour is free
+    return id & 0xFF ? id : id + 1;
+}
+
+ImRc imAssignImportFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
+{
+    if (ImLockInventory(txn, LockMode::intentExclusive)) return imLockConflict;
+    if (ImLockNode(txn, node, LockMode::exclusiveIntentExclusive)) return imLockConflict;
+    NodeCounters counters{node};
+    if (const ImRc rc = imTableRc(HERE, nodeCounters.fetch(txn, counters), DIAG_TB_FETCH, nodeCounters)) return rc;
+    id = imSkipReservedFsIdBytes(counters.nextFs);
+    if (id >= imObjectSetFs) {
+        outMsgf(IMFS_INVALID_FSID, id);
+        return imInternal;
+    }
+    counters.nextFs = imSkipReservedFsIdBytes(id + 1);
+    return imTableRc(HERE, nodeCounters.update(txn, counters, &NodeCounters::nextFs), DIAG_TB_UPDATE, nodeCounters);
+}
+
+ImRc imImportFs(tmTxnDesc* txn, Filespace fs)
+{
+    const bool isUnicode = hasUnicodeTag(fs.name);
+    fs.nameCode = isUnicode ? imUnicodeFs : 0;
+    fs.renamePrompt = !isUnicode;
+    if (imLockFs(txn, fs.node, fs.id, LockMode::exclusive)) return imLockConflict;
+    return imInsertFs(txn, fs);
+}
+
+// ---- Objects -------------------------------------------------------------------------------------------------------
+
+template <typename Row, typename... Key>
+static ImRc findWithLowId(tmTxnDesc* txn, const Table<Row>& table, std::uint32_t lowId, std::uint64_t& id,
+                          const Key&... key)
+{
+    int rc;
+    for (const Row& row : table.scan(txn, rc, key...))
+        if (static_cast<std::uint32_t>(row.id) == lowId) {
+            id = row.id;
+            return imOk;
+        }
+    return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, table) : imNotFound;
+}
+
+ImRc imFindImportArchive(tmTxnDesc* txn, const ArchiveObject& like, std::uint32_t lowId, std::uint64_t& id)
+{
+    if (imIsFsBeingDeleted(like.node, like.fs)) return imNotFound;
+    const ImFsLocked locked(txn, like.node, like.fs, LockMode::shared);
+    if (!locked) return imLockConflict;
+    return findWithLowId(txn, archiveObjects, lowId, id, like.node, like.fs, like.type, like.high, like.low,
+                         like.copyGroup);
+}
+
+ImRc imFindImportBackup(tmTxnDesc* txn, const BackupObject& like, std::uint32_t lowId, std::uint64_t& id)
+{
+    if (imIsFsBeingDeleted(like.node, like.fs)) return imNotFound;
+    const ImFsLocked locked(txn, like.node, like.fs, LockMode::shared);
+    if (!locked) return imLockConflict;
+    std::string high = like.high, low = like.low;
+    if (const ImRc rc = ImResolveLongName(txn, like.node, like.fs, high, low)) return rc;
+    ImRc rc = imNotFound;
+    for (const ImState state : {ImState::active, ImState::inactive})
+        if (rc == imNotFound)
+            rc = findWithLowId(txn, backupObjects, lowId, id, like.node, like.fs, state, like.type, high, low,
+                               like.copyGroup);
+    return rc;
+}

@@ -1,0 +1,66 @@
+// The keys with which clients encipher their objects, when the server keeps them. They are wrapped like passwords are:
+// that guards copies of the database from curious eyes, not from somebody who has this program.
+#include "inventory/im_private.h"
+#include "kernel/crypt.h"
+#include "kernel/des.h"
+#include "output/outmsg.h"
+
+enum Cipher : char { byDes = 1, byAes = 2 }; // fixed: stored before the key
+
+static std::span<std::byte> bytesOf(std::string& text) { return std::as_writable_bytes(std::span(text)); }
+
+static std::string keyText(std::uint32_t node) // fixed, too
+{
+    std::array<char, 17> text;
+    const int size = std::snprintf(text.data(), text.size(), "%08x%08x", node, ~node);
+    return std::string(text.data(), static_cast<std::size_t>(size));
+}
+
+static int cipherByDes(std::uint32_t node, DesOperation operation, std::string& text)
+{
+    SecretKey key;
+    const int rc = desEncodeKey(keyText(node), key);
+    return rc ? rc : desEncodeData(key, operation, bytesOf(text));
+}
+
+static int cipherByAes(std::uint32_t node, bool encrypts, std::string& text)
+{
+    SecretKey key;
+    if (const int rc = GenCryptoKey(aes128, keyText(node), key)) return rc;
+    const std::size_t size = text.size();
+    if (encrypts) text.resize(aesSize(size));
+    std::size_t resultSize = 0;
+    const std::span<std::byte> all = bytesOf(text);
+    const int rc = (encrypts ? EncryptData : DecryptData)(key, all.first(size), all, resultSize);
+    wipeMemory(all.subspan(rc ? 0 : resultSize)); // padding
+    text.resize(rc ? 0 : resultSize);
+    return rc;
+}
+
+static int answer(int rc, const char* what)
+{
+    if (rc) outDiagf(HERE, "Error %d %s data.", rc, what);
+    return rc ? -1 : 0;
+}
+
+int imWrapEncryptionKey(std::uint32_t node, std::string_view key, std::string& wrapped)
+{
+    const Cipher cipher = IsAesAvailable() ? byAes : byDes;
+    wrapped.clear();
+    wrapped.reserve(aesSize(key.size()) + 1); // no copy is left behind when it grows
+    wrapped = key;
+    const int rc = cipher == byAes ? cipherByAes(node, true, wrapped) : cipherByDes(node, desEncrypt, wrapped);
+    wrapped.insert(wrapped.begin(), cipher);
+    return answer(rc, "encrypting");
+}
+
+int imUnwrapEncryptionKey(std::uint32_t node, std::string_view wrapped, std::string& key)
+{
+    const char cipher = wrapped.empty() ? 0 : wrapped[0];
+    key = wrapped.substr(std::min<std::size_t>(1, wrapped.size()));
+    if (cipher == byAes) return answer(cipherByAes(node, false, key), "decrypting");
+    if (cipher == byDes) return answer(cipherByDes(node, desDecrypt, key), "decrypting");
+    outDiagf(HERE, "Incorrect cipher type %d.", cipher);
+    key.clear();
+    return -1;
+}

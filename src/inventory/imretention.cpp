@@ -1,0 +1,158 @@
+// Retention and hold of archives. Who changes them holds what a deletion holds, so that an archive cannot go while it
+// is being put on hold.
+#include "inventory/imretention.h"
+
+#include "command/admnode.h"
+#include "command/admsettings.h"
+#include "inventory/im_private.h"
+#include "inventory/imresolve.h"
+#include "messages/inventory.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "policy/policy.h"
+
+// ---- May it be deleted? --------------------------------------------------------------------------------------------
+
+static bool hasPassed(const Date& since, std::uint16_t days, const Date& now)
+{
+    return since.isNone() || (days != pmKeepForever && AddDays(since, days) < now);
+}
+
+static ImRc checkDays(tmTxnDesc* txn, const ArchiveObject& archive)
+{
+    const PolicyPointer policy = pmOpenDomain(archive.node);
+    if (!policy) {
+        outDiagf(HERE, "The policy domain of node %u cannot be opened.", archive.node);
+        return imInternal;
+    }
+    const std::optional<ArchiveDays> kept = policy->archiveDays(archive.managementClass);
+    if (!kept) return imNoRetention;
+    const Date now = LocalDate();
+    if (kept->least && !hasPassed(archive.inserted, *kept->least, now)) return imRetained;
+    ExpiringObject begin;
+    const ImRc rc = ImGetArchExpObjRow(txn, archive, begin);
+    if (rc) return rc == imNotFound ? imRetained : rc; // it has not begun
+    return hasPassed(begin.since, kept->days, now) ? imOk : imRetained;
+}
+
+ImRc CheckArchiveRetention(tmTxnDesc* txn, const StoredObject& object)
+{
+    ArchiveObject archive{object.node, object.fs, object.type, object.high, object.low, object.copyGroup, object.id};
+    const int found = archiveObjects.fetch(txn, archive);
+    if (found == tbNotFound) return imNotFound;
+    if (found) return imTableRc(HERE, found, DIAG_TB_FETCH, archiveObjects);
+    ImRc rc = archive.hold.value_or(0) ? imRetained : imOk;
+    if (!rc && admIsArchRetProt()) rc = checkDays(txn, archive);
+    if (rc) TRACE(RETPROT, "Archive %s is kept: %d.", imFormatId(object.id).c_str(), rc);
+    return rc;
+}
+
+ImRc imCheckRetention(tmTxnDesc* txn, std::uint64_t id)
+{
+    StoredObject object;
+    if (const ImRc rc = imGetObject(txn, id, object)) return rc;
+    if (object.copy != ImCopy::archive) return imOk;
+    const ImRc rc = CheckArchiveRetention(txn, object);
+    if (rc && rc != imRetained)
+        outDiagf(HERE, "CheckArchiveRetention failed, objId=%s, rc=%d", imFormatId(id).c_str(), rc);
+    return rc == imNotFound ? imInternal : rc;
+}
+
+ImRc imHasArchives(tmTxnDesc* txn, std::uint32_t node, bool& has)
+{
+    has = false;
+    if (ImLockInventory(txn, LockMode::intentShared) || ImLockNode(txn, node, LockMode::shared)) return imLockConflict;
+    ArchiveObject first; // object sets stand behind all others
+    const int rc = archiveObjects.first(txn, first, node);
+    has = rc == tbOk && first.fs != imObjectSetFs;
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
+}
+
+// ---- Begin and hold ------------------------------------------------------------------------------------------------
+
+// Locked as for its deletion, and read after that.
+static ImRc lockArchive(tmTxnDesc* txn, std::uint64_t id, const ImOwner& owner, ArchiveObject& archive)
+{
+    StoredObject object;
+    if (const ImRc rc = imGetObject(txn, id, object)) return rc;
+    if (object.copy == ImCopy::objectSet || imIsObjectSet(object.type)) return imIsSet;
+    if (object.copy != ImCopy::archive) return imNotFound;
+    ImTxn* part;
+    const ImRc locked =
+        imPrepareUpdate(txn, part, ImCopy::archive, object.node, object.fs, id, LockMode::exclusiveIntentExclusive);
+    if (locked) return locked;
+    if (const ImRc rc = ImGetArchiveRow(txn, id, archive)) return rc;
+    const bool isOwner =
+        (!owner.node || owner.node == archive.node) && (owner.name.empty() || owner.name == archive.owner);
+    return isOwner ? imOk : imWrongOwner;
+}
+
+ImRc imInitArchiveRetention(tmTxnDesc* txn, std::uint64_t id, const ImOwner& owner)
+{
+    ArchiveObject archive;
+    const ImRc found = lockArchive(txn, id, owner, archive);
+    if (found) return found == imIsSet ? imOk : found; // that of a set began with it
+    ExpiringObject begin;
+    ImRc rc = ImGetArchExpObjRow(txn, archive, begin);
+    if (rc == imNotFound) {
+        begin = {archive.node, archive.fs, ImCopy::archive, archive.copyGroup, archive.managementClass,
+                 LocalDate(),  archive.id};
+        rc = imTableRc(HERE, expiringObjects.insert(txn, begin), DIAG_TB_INSERT, expiringObjects);
+    }
+    if (rc || !archive.retention.isNull()) return rc;
+    archive.retention = begin.since;
+    return imTableRc(HERE, archiveObjects.update(txn, archive, &ArchiveObject::retention), DIAG_TB_UPDATE,
+                     archiveObjects);
+}
+
+ImRc imSetArchiveHold(tmTxnDesc* txn, std::uint64_t id, bool isHeld, const ImOwner& owner)
+{
+    ArchiveObject archive;
+    if (const ImRc rc = lockArchive(txn, id, owner, archive)) return rc;
+    const bool before = archive.hold.value_or(0) != 0;
+    if (before == isHeld) return isHeld ? imHeldAlready : imOk;
+    archive.hold = isHeld;
+    return imTableRc(HERE, archiveObjects.update(txn, archive, &ArchiveObject::hold), DIAG_TB_UPDATE, archiveObjects);
+}
+
+// ---- How long yet? -------------------------------------------------------------------------------------------------
+
+static ImRc remainingDays(tmTxnDesc* txn, const ArchiveObject& archive, int& days)
+{
+    const PolicyPointer policy = pmOpenDomain(archive.node);
+    if (!policy) {
+        const std::string node = admNodeNameForId(archive.node);
+        if (node.empty())
+            outMsgf(IMEXP_NO_NODENAME, archive.node);
+        else
+            outMsgf(IMEXP_OPEN_DOMAIN_FAILURE, node);
+        return imInternal;
+    }
+    const std::optional<ArchiveDays> kept = policy->archiveDays(archive.managementClass);
+    if (!kept) {
+        const ImPolicyNames names = imResolveMsgNames(txn, archive.node, archive.fs, archive.managementClass);
+        outMsgf(IMEXP_INVALID_ARCHIVE_CGID, names.managementClass, names.domain, names.node, names.filespace,
+                archive.copyGroup);
+        return imNoRetention;
+    }
+    const Date today = LocalDate();
+    const int age = archive.inserted.isNone() || today < archive.inserted ? 0 : DaysBetween(today, archive.inserted);
+    days = std::max(kept->days, kept->least.value_or(0)) - age;
+    return imOk;
+}
+
+ImRc imGetRemainingArchiveRetention(tmTxnDesc* txn, std::span<const std::uint64_t> ids, std::uint16_t& days)
+{
+    int longest = 0;
+    for (const std::uint64_t id : ids) {
+        ArchiveObject archive;
+        int remaining = 0;
+        ImRc rc = ImGetArchiveRow(txn, id, archive);
+        if (rc == imNotFound) continue;
+        if (!rc) rc = remainingDays(txn, archive, remaining);
+        if (rc) return rc;
+        longest = std::max(longest, remaining);
+    }
+    days = static_cast<std::uint16_t>(longest);
+    return imOk;
+}

@@ -1,0 +1,219 @@
+// The rows of one object go together: the one by which its id is found, its own, and those that expiration, groups and
+// long names have of it. All but versions of the same file are found by their keys.
+#include "command/admnode.h"
+#include "db/icvolhist.h"
+#include "inventory/im_private.h"
+#include "inventory/imdelete.h"
+#include "inventory/imgroups.h"
+#include "inventory/imlongname.h"
+#include "messages/log.h"
+#include "output/displayname.h"
+#include "output/outmsg.h"
+
+template <typename Row>
+static ImRc removeRow(tmTxnDesc* txn, const Table<Row>& table, const Row& row, std::uint64_t id, bool isForced)
+{
+    const int rc = table.remove(txn, row);
+    if (rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, table);
+    if (isForced) return imOk;
+    outDiagf(HERE, "Object %s not found in %s.", imFormatId(id).c_str(), table.name);
+    return imInternal;
+}
+
+// When only the object's own row is lost, a forced deletion takes what is left of it.
+static ImRc removeWithoutOwnRow(tmTxnDesc* txn, const StoredObject& object, ImRc found, bool isForced)
+{
+    if (found != imNotFound || !object.id) return found;
+    if (isForced) return removeRow(txn, storedObjects, object, object.id, true);
+    outDiagf(HERE, "Object %s has lost its row.", imFormatId(object.id).c_str());
+    return imInternal;
+}
+
+static ImRc unlessNotFound(ImRc rc) { return rc == imNotFound ? imOk : rc; }
+
+// ---- Backups -------------------------------------------------------------------------------------------------------
+
+static bool hasExpirationEntry(std::uint32_t groupMap) { return !(groupMap & (imPeerMember | imAttributeMember)); }
+
+static ExpiringObject expirationEntry(const BackupObject& row)
+{
+    return {row.node, row.fs, ImCopy::backup, row.copyGroup, row.managementClass, row.deactivated.value_or(noDate),
+            row.id};
+}
+
+// The older versions of the file learn that it has no active one any more.
+static ImRc clearHasActive(tmTxnDesc* txn, const BackupObject& active, bool isForced)
+{
+    int rc;
+    for (const BackupObject& row : backupObjects.scan(txn, rc, active.node, active.fs, ImState::inactive, active.type,
+                                                      active.high, active.low, active.copyGroup)) {
+        const int failed = expiringObjects.update(txn, expirationEntry(row), &ExpiringObject::hasActive);
+        if (failed == tbNotFound && isForced) continue;
+        if (failed) return imTableRc(HERE, failed, DIAG_TB_UPDATE, expiringObjects);
+    }
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
+}
+
+static ImRc leaveExpiration(tmTxnDesc* txn, const BackupObject& row, const ImRowDeletion& deletion)
+{
+    const std::uint32_t map = row.groupMap.value_or(0);
+    if (!hasExpirationEntry(map)) return imOk;
+    const bool mayLack = deletion.isForced || deletion.isOfGroup || map == imWasGrouped;
+    if (row.state == ImState::active) return clearHasActive(txn, row, mayLack);
+    return removeRow(txn, expiringObjects, expirationEntry(row), row.id, mayLack);
+}
+
+// The leader of a group that has lost its last member is an object like others again.
+static ImRc freeLeader(tmTxnDesc* txn, const BackupObject& member)
+{
+    const std::uint64_t leaderId = member.groupId.value_or(0);
+    if (!leaderId || !(member.groupMap.value_or(0) & imDeltaMember)) return imOk;
+    GroupMember other;
+    const int rc = groupMembers.first(txn, other, member.node, member.fs, leaderId);
+    if (rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
+    BackupObject leader;
+    if (const ImRc found = ImGetBackupRow(txn, leaderId, leader)) return unlessNotFound(found);
+    leader.groupMap.reset();
+    return imTableRc(HERE, backupObjects.update(txn, leader, &BackupObject::groupMap), DIAG_TB_UPDATE, backupObjects);
+}
+
+static ImRc leaveGroups(tmTxnDesc* txn, const BackupObject& row, bool isOfGroup)
+{
+    const ImGroupMember member{row.node, row.fs, row.id};
+    if (const ImRc rc = unlessNotFound(ImDeleteGroupMember(txn, member))) return rc;
+    if (!isOfGroup)
+        if (const ImRc rc = freeLeader(txn, row)) return rc;
+    return unlessNotFound(ImDeleteObjectGroupMember(txn, member));
+}
+
+ImRc ImDeleteBackupObject(tmTxnDesc* txn, std::uint64_t id, const ImRowDeletion& deletion, bool& hasData)
+{
+    StoredObject object;
+    BackupObject row;
+    ImTxn* const part = ImParticipate(txn);
+    if (!part) return imNoMemory;
+    const ImRc found = ImGetBackupRow(txn, id, row, &object);
+    hasData = object.size > 0;
+    if (found) return removeWithoutOwnRow(txn, object, found, deletion.isForced);
+
+    if (row.state == ImState::active) part->deletedFrom.insert({row.node, row.fs});
+    ImRc rc = removeRow(txn, storedObjects, object, id, deletion.isForced);
+    if (!rc) rc = removeRow(txn, backupObjects, row, id, deletion.isForced);
+    if (!rc) rc = unlessNotFound(ImDeleteLongName(txn, row.node, row.fs, row.high, row.low));
+    if (!rc) rc = leaveExpiration(txn, row, deletion);
+    return rc ? rc : leaveGroups(txn, row, deletion.isOfGroup);
+}
+
+// ---- Object sets ---------------------------------------------------------------------------------------------------
+
+// Object sets can lie on volumes together, in a container.
+static ImRc countSets(tmTxnDesc* txn, std::uint64_t container, int& count)
+{
+    int rc;
+    count = 0;
+    for ([[maybe_unused]] const MixedGroupMember& set :
+         mixedGroupMembers.scan(txn, rc, std::uint32_t{0}, imObjectSetFs, container, ImGroup::setAndContainer))
+        if (++count == 2) break;
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupMembers);
+}
+
+static ImRc releaseVolumes(tmTxnDesc* txn, const ArchiveObject& set)
+{
+    const std::uint64_t container = set.retention.number();
+    int sets = 0;
+    if (container)
+        if (const ImRc rc = countSets(txn, container, sets)) return rc;
+    if (sets > 1) return imOk; // the others need them
+    std::string deviceClass;
+    const Date date = set.setTime ? TimeToDate(*set.setTime) : set.inserted;
+    switch (icDelObjectSetVols(txn, date, container ? container : set.id, deviceClass)) {
+    case 0:
+    case 26:
+        return imOk;
+    case 1:
+        return imNoDbSpace;
+    case 2:
+        return imNoLogSpace;
+    case 19:
+        outMsgf(ADM_BACKUPSET_NOT_DELETED_CLASS, outDisplayName(set.high), admNodeNameForId(set.node), deviceClass,
+                imDataTypeName(set.setData.value_or(1)));
+        return imSetVolumes;
+    default:
+        return imInternal;
+    }
+}
+
+static ImRc removeSetFilespaces(tmTxnDesc* txn, std::uint64_t id)
+{
+    ObjectSetFilespace row;
+    int rc;
+    while (!(rc = objectSetFilespaces.first(txn, row, id)))
+        if (const int failed = objectSetFilespaces.remove(txn, row))
+            return imTableRc(HERE, failed, DIAG_TB_DELETE, objectSetFilespaces);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, objectSetFilespaces);
+}
+
+// ---- Archives ------------------------------------------------------------------------------------------------------
+
+static ImRc leaveDescriptions(tmTxnDesc* txn, const ArchiveObject& row, bool isForced)
+{
+    ImTxn* const part = ImParticipate(txn);
+    if (!part) return imNoMemory;
+    bool isConverted = imIsObjectSet(row.type); // they always have descriptions
+    if (!isConverted) {
+        const ImRc rc = ImIsArchConverted(*part, row.node);
+        if (rc && !isForced) return rc;
+        isConverted = !rc && part->isConverted;
+    }
+    return isConverted ? imDeleteArchDescriptionEntries(txn, row, isForced) : imOk;
+}
+
+static ImRc leaveExpiration(tmTxnDesc* txn, const ArchiveObject& row)
+{
+    ExpiringObject entry;
+    const ImRc rc = ImGetArchExpObjRow(txn, row, entry);
+    return rc ? unlessNotFound(rc) : removeRow(txn, expiringObjects, entry, row.id, false);
+}
+
+// Without these the archive is gone all the same, so that only what ends the transaction anyway ends the deletion.
+static ImRc cleanUpBehind(tmTxnDesc* txn, const ArchiveObject& row)
+{
+    ImRc rc = imIsObjectSet(row.type) ? removeSetFilespaces(txn, row.id) : imOk;
+    if (!rc) rc = unlessNotFound(ImDeleteObjectGroupMember(txn, {row.node, row.fs, row.id}));
+    if (!rc && imIsObjectSet(row.type) && row.retention.number())
+        rc = unlessNotFound(ImDeleteObjectGroupMember(txn, {0, imObjectSetFs, row.id}));
+    if (rc != imInternal) return rc;
+    outDiagf(HERE, "What belongs to archive %s could not be deleted.", imFormatId(row.id).c_str());
+    return imOk;
+}
+
+ImRc ImDeleteArchiveObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData)
+{
+    StoredObject object;
+    ArchiveObject row;
+    const ImRc found = ImGetArchiveRow(txn, id, row, &object);
+    hasData = object.size > 0;
+    if (found) return removeWithoutOwnRow(txn, object, found, isForced);
+
+    ImRc rc = imIsObjectSet(row.type) ? releaseVolumes(txn, row) : imOk;
+    if (!rc) rc = leaveDescriptions(txn, row, isForced);
+    if (!rc) rc = leaveExpiration(txn, row);
+    if (!rc) rc = removeRow(txn, storedObjects, object, id, isForced);
+    if (!rc) rc = removeRow(txn, archiveObjects, row, id, isForced);
+    return rc ? rc : cleanUpBehind(txn, row);
+}
+
+// ---- Space-managed objects -----------------------------------------------------------------------------------------
+
+ImRc ImDeleteSpaceMgObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData)
+{
+    StoredObject object;
+    SpaceManagedObject row;
+    const ImRc found = ImGetSpaceMgRow(txn, id, row, &object);
+    hasData = object.size > 0;
+    if (found) return removeWithoutOwnRow(txn, object, found, isForced);
+
+    ImRc rc = removeRow(txn, storedObjects, object, id, isForced);
+    if (!rc) rc = removeRow(txn, externalIds, {row.externalId}, id, isForced);
+    return rc ? rc : removeRow(txn, spaceManagedObjects, row, id, isForced);
+}

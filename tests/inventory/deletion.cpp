@@ -1,0 +1,237 @@
+// The deletion of objects: nothing is left of them, others keep what they share, and what must be kept stays.
+#include "inventory/imdelete.h"
+#include "inventory/imlongname.h"
+#include "inventory/imresolve.h"
+#include "inventory/imretention.h"
+#include "inventory/inventoryfixture.h"
+#include "policy/pm_private.h"
+#include "policy/pmset.h"
+#include "support/objects.h"
+
+class DeletionTest : public Inventory
+{
+protected:
+    BackupObject backup(ImState state, const std::string& high = "/dir") const
+    {
+        return {node, fs, state, ImObject::file, high, "/file", 1};
+    }
+    ArchiveObject archive() const
+    {
+        ArchiveObject row{node, fs, ImObject::file, "/dir", "/file", 1};
+        row.owner = "JOE";
+        row.managementClass = pmDefaultClass;
+        row.inserted = AddDays(LocalDate(), -1);
+        return row;
+    }
+    static ImRc remove(const ImDeletion& deletion)
+    {
+        return done([&](tmTxnDesc* txn) {
+            std::uint32_t deleted = 7;
+            const ImRc rc = imDeleteObject(txn, deletion, deleted);
+            EXPECT_EQ(deleted, rc ? 0u : 1u);
+            return rc;
+        });
+    }
+    template <typename Row> static std::size_t count(const Table<Row>& table)
+    {
+        tmTxn txn(HERE);
+        int rc;
+        std::size_t rows = 0;
+        for ([[maybe_unused]] const Row& row : table.scan(txn, rc)) rows++;
+        EXPECT_EQ(rc, 0);
+        return rows;
+    }
+    static std::size_t countRows()
+    {
+        return count(storedObjects) + count(backupObjects) + count(archiveObjects) + count(expiringObjects) +
+               count(nameParts) + count(namePartsById);
+    }
+    static bool hasActive(std::uint64_t id)
+    {
+        tmTxn txn(HERE);
+        int rc;
+        for (const ExpiringObject& row : expiringObjects.scan(txn, rc))
+            if (row.id == id) return row.hasActive.value_or(0);
+        ADD_FAILURE();
+        return false;
+    }
+
+    const std::uint32_t fs = add("/home");
+};
+
+TEST_F(DeletionTest, ABackupLeavesNothingBehind)
+{
+    const std::string longName(1100, 'x');
+    const std::uint64_t old = store(backup(ImState::inactive, longName)),
+                        older = store(backup(ImState::inactive, longName));
+    const std::uint64_t active = store(backup(ImState::active, longName)), other = store(backup(ImState::inactive));
+    EXPECT_TRUE(hasActive(old) && hasActive(older) && hasActive(other));
+    EXPECT_FALSE(read(fs).deletionDate);
+    EXPECT_EQ(remove({old}), imOk);
+    EXPECT_FALSE(read(fs).deletionDate); // an old version is nothing that its client misses
+    EXPECT_EQ(remove({active}), imOk);
+    EXPECT_TRUE(read(fs).deletionDate);
+    EXPECT_FALSE(hasActive(older)); // it is the newest one now, and expires by other days
+    EXPECT_TRUE(hasActive(other));
+    EXPECT_EQ(remove({older}), imOk);
+    EXPECT_EQ(remove({older}), imNotFound);
+    EXPECT_EQ(countRows(), 3u); // those of the other one
+    EXPECT_EQ(remove({other}), imOk);
+    EXPECT_EQ(countRows(), 0u);
+}
+
+TEST_F(DeletionTest, AForcedDeletionTakesWhatIsLeft)
+{
+    const std::uint64_t lost = store(backup(ImState::inactive)), expired = store(backup(ImState::inactive));
+    const std::uint64_t file = store(archive());
+    EXPECT_EQ(done([&](tmTxnDesc* txn) {
+                  BackupObject row;
+                  ArchiveObject lostArchive = archive();
+                  lostArchive.id = file;
+                  EXPECT_EQ(ImGetBackupRow(txn, lost, row), imOk);
+                  EXPECT_EQ(backupObjects.remove(txn, row), 0);
+                  EXPECT_EQ(archiveObjects.remove(txn, lostArchive), 0);
+                  int rc;
+                  for (const ExpiringObject& entry : expiringObjects.scan(txn, rc))
+                      EXPECT_EQ(expiringObjects.remove(txn, entry), 0);
+                  return imOk;
+              }),
+              imOk);
+    for (const std::uint64_t id : {lost, expired, file}) {
+        EXPECT_NE(remove({id}), imOk);
+        EXPECT_EQ(remove({.id = id, .isForced = true}), imOk);
+    }
+    EXPECT_EQ(countRows(), 0u);
+    EXPECT_EQ(remove({.id = 99, .isForced = true}), imOk);
+}
+
+TEST_F(DeletionTest, AnObjectWhoseDataCannotBeDeletedStays)
+{
+    const std::uint64_t id = store(backup(ImState::inactive), 100); // its bitfile is not there
+    EXPECT_NE(remove({id}), imOk);
+    EXPECT_EQ(countRows(), 3u);
+}
+
+// ---- Retention -----------------------------------------------------------------------------------------------------
+
+TEST_F(DeletionTest, AHoldKeepsAnArchive)
+{
+    const std::uint64_t id = store(archive());
+    const auto hold = [&](bool isHeld, const ImOwner& owner = {}) {
+        return done([&](tmTxnDesc* txn) { return imSetArchiveHold(txn, id, isHeld, owner); });
+    };
+    EXPECT_EQ(hold(false), imOk);
+    EXPECT_EQ(hold(true, {node + 1}), imWrongOwner);
+    EXPECT_EQ(hold(true, {node, "JO"}), imWrongOwner);
+    EXPECT_EQ(hold(true, {node, "JOE"}), imOk);
+    EXPECT_EQ(hold(true), imHeldAlready);
+    EXPECT_EQ(remove({id}), imRetained);
+    EXPECT_EQ(remove({.id = id, .isForced = true}), imRetained);
+    EXPECT_EQ(hold(false), imOk);
+    EXPECT_EQ(remove({id}), imOk);
+    EXPECT_EQ(hold(true), imNotFound);
+}
+
+// The days of the default class are 365 from the storing on, or those that a test sets from an event on.
+static void keep(std::uint16_t days, std::optional<std::uint16_t> least)
+{
+    EXPECT_EQ(commit([&](tmTxnDesc* txn) {
+                  CopyGroup group{"STANDARD", pmActiveSet, "STANDARD", CopyType::archive};
+                  EXPECT_EQ(copyGroups.fetch(txn, group), 0);
+                  group.archiveDays = days;
+                  group.beginsWithEvent = true;
+                  group.leastDays = least;
+                  EXPECT_EQ(copyGroups.update(txn, group, &CopyGroup::archiveDays, &CopyGroup::beginsWithEvent,
+                                              &CopyGroup::leastDays),
+                            0);
+                  return pmDomainChanged(txn, "STANDARD");
+              }),
+              admOk);
+}
+
+TEST_F(DeletionTest, ProtectedArchivesAreKeptForTheirDays)
+{
+    set(&ServerSettings::archiveRetentionProtection, true);
+    const auto daysAgo = [](int days) { return AddDays(LocalDate(), -days); };
+    const auto storeOld = [&](int days, bool hasBegun = true) {
+        ArchiveObject row = archive();
+        row.inserted = daysAgo(days);
+        if (hasBegun) row.retention = row.inserted;
+        return store(row);
+    };
+    const std::uint64_t young = storeOld(364), old = storeOld(366);
+    EXPECT_EQ(remove({young}), imRetained);
+    EXPECT_EQ(remove({old}), imOk);
+    std::uint16_t days = 0;
+    const std::uint64_t ids[] = {old, young};
+    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imGetRemainingArchiveRetention(txn, ids, days); }), imOk);
+    EXPECT_EQ(days, 1);
+    EXPECT_EQ(remove({.id = young, .ignoresRetention = true}), imOk);
+
+    keep(0, 10);
+    const auto begin = [&](std::uint64_t id) {
+        return done([&](tmTxnDesc* txn) { return imInitArchiveRetention(txn, id, {node}); });
+    };
+    const std::uint64_t waits = storeOld(12, false), early = storeOld(9, false);
+    EXPECT_EQ(remove({waits}), imRetained);
+    EXPECT_EQ(begin(waits), imOk);
+    EXPECT_EQ(begin(early), imOk);
+    EXPECT_EQ(begin(early), imOk);
+    EXPECT_EQ(count(expiringObjects), 2u);
+    keep(1, 10);
+    EXPECT_EQ(remove({waits}), imRetained); // a day from the event on
+    keep(0, 10);
+    EXPECT_EQ(remove({early}), imRetained);
+    EXPECT_EQ(done([&](tmTxnDesc* txn) {
+                  ArchiveObject row;
+                  ExpiringObject entry;
+                  EXPECT_EQ(ImGetArchiveRow(txn, waits, row), imOk);
+                  EXPECT_EQ(ImGetArchExpObjRow(txn, row, entry), imOk);
+                  EXPECT_EQ(expiringObjects.remove(txn, entry), 0);
+                  row.retention = entry.since = AddSeconds(entry.since, -2);
+                  EXPECT_EQ(expiringObjects.insert(txn, entry), 0);
+                  EXPECT_EQ(archiveObjects.update(txn, row, &ArchiveObject::retention), 0);
+                  return imOk;
+              }),
+              imOk);
+    EXPECT_EQ(remove({waits}), imOk);
+}
+
+// ---- Names ---------------------------------------------------------------------------------------------------------
+
+TEST_F(DeletionTest, MessagesNameObjectsAndTheirVersions)
+{
+    const std::uint64_t oldest = store(backup(ImState::inactive)), newer = store(backup(ImState::inactive));
+    const std::uint64_t active = store(backup(ImState::active)),
+                        longNamed = store(backup(ImState::active, std::string(2000, 'x')));
+    const std::uint64_t file = store(archive());
+    const auto resolve = [](std::uint64_t id) {
+        tmTxn txn(HERE);
+        ImObjectInfo info;
+        EXPECT_EQ(imResolveObjectInfo(txn, id, info), imOk);
+        return info;
+    };
+    const ImObjectInfo info = resolve(oldest);
+    EXPECT_EQ(info.node + " " + info.filespace + " " + info.object, "ANN /home /dir/file");
+    EXPECT_EQ(info.kind, "Backup (Inactive)");
+    EXPECT_EQ(info.version, 3u);
+    EXPECT_EQ(info.versions, 3u);
+    EXPECT_EQ(resolve(newer).version, 2u);
+    EXPECT_EQ(resolve(active).kind, "Backup (Active)");
+    EXPECT_EQ(resolve(file).kind, "Archive");
+    const std::string shown = resolve(longNamed).object;
+    EXPECT_TRUE(shown.starts_with("[KVSOBJ:") && shown.ends_with("x/file") && shown.size() <= 1536) << shown;
+
+    tmTxn txn(HERE);
+    ImVersionCounts counts;
+    EXPECT_EQ(imCountVersionsById(txn, file, counts), imNotFound);
+    EXPECT_EQ(imCountVersionsById(txn, oldest, counts), imOk);
+    EXPECT_EQ(counts.all, 3u);
+    EXPECT_EQ(imBuildDisplayName(txn, node, fs, {"/dir", "/file"}), "/dir /file");
+    EXPECT_EQ(imBuildDisplayName(txn, node, fs, {}), "?");
+    EXPECT_EQ(imBuildDisplayName(txn, node, fs, {imLongNameMark, "99"}), "?");
+    EXPECT_EQ(imRemoveFs(txn, node, fs), imOk);
+    ImObjectNames names;
+    EXPECT_EQ(imResolveObject(txn, active, names), imOk);
+    EXPECT_EQ(names.filespace, "FsName (1)");
+}
