@@ -7,6 +7,7 @@
 #include "command/admadmin.h"
 #include "command/admtxn.h"
 #include "command/commandtable.h"
+#include "command/operands.h"
 #include "command/platformcommands.h"
 #include "kernel/admavail.h"
 #include "kernel/halt.h"
@@ -94,9 +95,9 @@ std::string admNameOfLine(std::string_view text)
 
 // ---- Running one ---------------------------------------------------------------------------------------------------
 
-static AdmRc explain(admCmdDesc& cmd, TokenRc rc)
+AdmRc admSplitCommand(admCmdDesc& cmd)
 {
-    switch (rc) {
+    switch (admTokenizeCommand(cmd.text, cmd.tokens)) {
     case TokenRc::ok:
         return RC_OK;
     case TokenRc::noClosingQuote:
@@ -224,7 +225,7 @@ static AdmRc checkDate(const admCmdDesc& cmd)
 AdmRc admCommand(admCmdDesc& cmd)
 {
     if (AdmRc rc; admRoute(cmd, rc)) return rc;
-    if (const AdmRc rc = explain(cmd, admTokenizeCommand(cmd.text, cmd.tokens))) return rc;
+    if (const AdmRc rc = admSplitCommand(cmd)) return rc;
     const Command command = identify(cmd);
     if (const AdmRc rc = checkDate(cmd)) return rc;
     if (const AdmRc rc = admJoinTxn(cmd)) return rc;
@@ -236,7 +237,7 @@ AdmRc admCheckCommand(admCmdDesc& cmd, bool& maySchedule)
 {
     maySchedule = false;
     admTakeServers(cmd.text);
-    if (const AdmRc rc = explain(cmd, admTokenizeCommand(cmd.text, cmd.tokens))) return rc;
+    if (const AdmRc rc = admSplitCommand(cmd)) return rc;
     const Command command = identify(cmd);
     if (!command) return lacksObject(cmd) ? RC_SYNTAX : RC_UNKNOWN;
     if (command.info && command.info->agentUse == wordOnly) return RC_UNKNOWN;

@@ -26,8 +26,11 @@ static AdmRc takeKeyword(const admCmdDesc& cmd, const admToken& token, std::init
     for (const AdmKeyword& keyword : keywords) {
         if (!admFits(token.text, keyword.name, keyword.least)) continue;
         if (keyword.value(token.value)) return RC_OK;
-        if (!keyword.refusal.number) return isInvalid(cmd, token.value);
-        outTextf(cmd.out, keyword.refusal, cmd.name, token.value);
+        const AdmRefusal& refusal = keyword.refusal;
+        if (refusal.withKeyword.number)
+            outTextf(cmd.out, refusal.withKeyword, cmd.name, keyword.name, token.value);
+        else
+            outTextf(cmd.out, refusal.message.number ? refusal.message : ADM_INV_ARG, cmd.name, token.value);
         return RC_SYNTAX;
     }
     return isInvalid(cmd, token.text);

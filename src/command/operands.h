@@ -26,12 +26,23 @@
 // Takes a value, or says that it is not valid.
 using AdmValue = std::function<bool(std::string_view)>;
 
+struct AdmRefusal { // of a wrong value, with the command, the keyword if it has a place, and the value
+    constexpr AdmRefusal() = default; // a general one
+    constexpr AdmRefusal(Message<Text, Text> message) : message(message) {}
+    constexpr AdmRefusal(Message<Text, Text, Text> message) : withKeyword(message) {}
+    Message<Text, Text> message{0};
+    Message<Text, Text, Text> withKeyword{0};
+};
+
 struct AdmKeyword {
     const char* name;
     unsigned least; // its shortest abbreviation
     AdmValue value;
-    Message<Text, Text> refusal{0}; // of a wrong value, with the command and the value; none: a general one
+    AdmRefusal refusal{};
 };
+
+// Splits the command's text into its tokens, or says what is wrong with it.
+AdmRc admSplitCommand(admCmdDesc& cmd);
 
 AdmRc admOperands(admCmdDesc& cmd, std::size_t required, std::initializer_list<AdmValue> positional,
                   std::initializer_list<AdmKeyword> keywords = {});

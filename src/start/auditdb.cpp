@@ -2,14 +2,12 @@
 // database. A component that fails does not keep the others from their part.
 #include "start/auditdb.h"
 
-#include "command/admsettings.h"
 #include "command/operands.h"
-#include "kernel/optionfile.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "policy/pmaudit.h"
 #include "start/engine.h"
-#include "start/instance.h"
+#include "start/startmode.h"
 
 struct ComponentAudit {
     const char* group; // the word that asks for it
@@ -22,11 +20,7 @@ static AdmRc readOperands(const StartRequest& request, std::string& group, Audit
 {
     admCmdDesc cmd;
     cmd.name = control.name;
-    for (const std::string& word : request.words) cmd.text += word + " ";
-    if (admTokenizeCommand(cmd.text, cmd.tokens) != TokenRc::ok) {
-        outMsgf(ADM_INV_ARG, cmd.name, cmd.tokens.back().text);
-        return RC_SYNTAX;
-    }
+    if (const AdmRc rc = readModeCommand(request, cmd)) return rc;
     const auto aGroup = aWord<const char*>(group, {{"ALL", 3, ""}, {"ADMIN", 5, "ADMIN"}});
     return admOperands(cmd, 0, {aGroup}, {{"FIX", 3, aYesNo(control.fix)}, {"DETAIL", 6, aYesNo(control.detail)}});
 }
@@ -47,22 +41,10 @@ static bool runAudits(const std::string& group, AuditControl& control)
     return isGood;
 }
 
-static int runInDatabase(const std::string& group, AuditControl& control)
-{
-    if (startEngine()) return 1;
-    const bool isGood = admInit() == 0 && runAudits(group, control);
-    admHaltSettings();
-    haltEngine();
-    return isGood ? 0 : 1;
-}
-
 int runAuditDb(StartRequest& request)
 {
     std::string group;
     AuditControl control{.name = "AUDITDB"};
     if (readOperands(request, group, control)) return 2;
-    if (!takeInstance(request)) return 1;
-    const int rc = optReadFile(optFileName()) ? 1 : runInDatabase(group, control);
-    leaveInstance();
-    return rc;
+    return workInDatabase(request, [&] { return runAudits(group, control) ? 0 : 1; });
 }

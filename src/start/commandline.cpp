@@ -4,15 +4,16 @@
 #include "start/instance.h"
 #include "start/startmode.h"
 #include "start/storageserver.h"
+#include "start/upgrade.h"
 
-#include "command/command.h"
+#include "command/operands.h"
 #include "kernel/strings.h"
+#include "messages/admin.h"
 #include "messages/start.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
 
-// Of a start mode whose component is still to come.
-static int runPending(StartRequest& request)
+int runPending(StartRequest& request)
 {
     outMsgf(START_MODE_PENDING, request.words[0]);
     return 1;
@@ -36,8 +37,8 @@ static constexpr StartMode startModes[] = {
     {"RUNFILE", 4, " file", "starts it for the commands of a file, and stops it again", runCommandFile},
     {"DIAGNOSE", 4, " action", "shows its volumes, log and last messages when it does not start", runPending},
     {"SETSTORAGESERVER", 4, " keyword=value...", "tells a storage agent its server", runSetStorageServer},
-    {"PREPAREDB", 4, "", "checks its database before an upgrade", runPending},
-    {"EXTRACTDB", 4, " keyword=value...", "moves its database to an upgraded server", runPending},
+    {"PREPAREDB", 4, "", "checks its database before an upgrade", runPrepareDb},
+    {"EXTRACTDB", 4, " keyword=value...", "moves its database to an upgraded server", runExtractDb},
 };
 
 struct Flag {
@@ -77,6 +78,35 @@ bool readCommandLine(const std::vector<std::string>& arguments, StartRequest& re
     }
     request.words.assign(arguments.begin() + static_cast<std::ptrdiff_t>(next), arguments.end());
     return true;
+}
+
+// The shell has taken the quotes away, without which a word with blanks is no word here.
+static std::string asTyped(const std::string& word)
+{
+    if (word.find(' ') == word.npos || word.find_first_of("\"'") != word.npos) return word;
+    const std::size_t value = word.find('=') + 1; // 0: it is no keyword
+    return word.substr(0, value) + admQuote(word.substr(value));
+}
+
+// An equal sign that stands before a word, or alone, has lost its keyword or its value to a blank.
+static AdmRc demandKeywords(const admCmdDesc& cmd)
+{
+    for (const admToken& token : cmd.tokens) {
+        if (!token.text.starts_with('=')) continue;
+        if (token.text == "=" && !token.isKeyword)
+            outTextf(cmd.out, ADM_KEYWCHAR_BLANKS);
+        else
+            outTextf(cmd.out, ADM_ILLEGAL_KEYWCHAR, token.text);
+        return RC_SYNTAX;
+    }
+    return RC_OK;
+}
+
+AdmRc readModeCommand(const StartRequest& request, admCmdDesc& cmd)
+{
+    for (const std::string& word : request.words) cmd.text += asTyped(word) + " ";
+    const AdmRc rc = admSplitCommand(cmd);
+    return rc ? rc : demandKeywords(cmd);
 }
 
 // A server that does not start has no console that would explain its messages.

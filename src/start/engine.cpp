@@ -4,6 +4,7 @@
 
 #include <charconv>
 
+#include "command/admsettings.h"
 #include "db/buf.h"
 #include "db/db.h"
 #include "db/tm.h"
@@ -107,6 +108,23 @@ static int startFrom(std::size_t first)
 
 int startEngine() { return startFrom(0); }
 void haltEngine() { haltFrom(std::size(steps)); }
+
+static int workInEngine(const std::function<int()>& work)
+{
+    if (startEngine()) return 1;
+    const int rc = admInit() ? 1 : work();
+    admHaltSettings();
+    haltEngine();
+    return rc;
+}
+
+int workInDatabase(const StartRequest& request, const std::function<int()>& work)
+{
+    if (!takeInstance(request)) return 1;
+    const int rc = optReadFile(optFileName()) ? 1 : workInEngine(work);
+    leaveInstance();
+    return rc;
+}
 
 int formatEngine(const std::vector<std::string>& logs, const std::vector<std::string>& databases)
 {

@@ -1,6 +1,8 @@
 // The server's own database as part of the start: its steps, and the start modes that make it and give it more room.
 #pragma once
 
+#include <functional>
+
 #include "start/steps.h"
 
 // Steps, in this order. Each tells its cause when it fails.
@@ -17,6 +19,9 @@ void haltVolumes();
 // failure is halted again.
 [[nodiscard]] int startEngine();
 void haltEngine();
+// For start modes that work with the database while no server does: 1 when it cannot be used, else what the work
+// answers.
+int workInDatabase(const StartRequest& request, const std::function<int()>& work);
 // A new log and database on existing files; the engine is halted afterwards.
 [[nodiscard]] int formatEngine(const std::vector<std::string>& logs, const std::vector<std::string>& databases);
 

@@ -1,6 +1,7 @@
 // The start modes: what the program can be started for. Each is a row; its component adds it.
 #pragma once
 
+#include "command/command.h"
 #include "start/steps.h"
 
 struct StartMode {
@@ -14,8 +15,13 @@ struct StartMode {
 int runWithConsole(StartRequest& request);
 int runAsService(StartRequest& request);
 int runCommandFile(StartRequest& request);
+int runPending(StartRequest& request); // of a mode whose component is still to come
 
 // Takes the flags and the words from the command line, the program's name first; false after a message when it makes no
 // sense.
 bool readCommandLine(const std::vector<std::string>& arguments, StartRequest& request);
 int runStartMode(StartRequest& request);
+
+// For modes whose operands are written like those of a command: the tokens of the command line. The caller has named
+// the command.
+AdmRc readModeCommand(const StartRequest& request, admCmdDesc& cmd);

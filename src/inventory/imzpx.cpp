@@ -1,0 +1,42 @@
+// The inventory remembers a conversion that has begun or was completed. Without one the filespaces themselves tell.
+#include "inventory/imzpx.h"
+
+#include "command/admtables.h"
+#include "inventory/imtables.h"
+#include "messages/db.h"
+#include "output/outmsg.h"
+
+static constexpr const char* platform = "ZPXOS";
+static constexpr std::string_view fsType = "YTB"; // what is shorter, even empty, may be one of them
+
+static int findFilespace(tmTxnDesc* txn, std::uint32_t node, bool& has)
+{
+    int rc;
+    for (const Filespace& fs : filespaces.scan(txn, rc, node)) {
+        has = fsType.starts_with(fs.type);
+        if (has) break;
+    }
+    return rc;
+}
+
+static int findNode(tmTxnDesc* txn, bool& has)
+{
+    int rc, fsRc = tbOk;
+    for (const Node& node : nodes.scan(txn, rc)) {
+        if (node.platform == platform) fsRc = findFilespace(txn, node.id, has);
+        if (fsRc || has) break;
+    }
+    return rc ? rc : fsRc;
+}
+
+bool imZpxConversionNeeded(tmTxnDesc* txn)
+{
+    enum : std::uint32_t { underWay = 1, done = 2 };
+    ImAttributes attributes;
+    int rc = imAttributes.fetch(txn, attributes);
+    if (rc == tbOk && attributes.fsConversion == done) return false;
+    bool needed = rc == tbOk && attributes.fsConversion == underWay;
+    if (!needed) rc = findNode(txn, needed);
+    if (rc) outDiagf(HERE, "Error %d getting list of ZPX filespaces.", rc);
+    return rc || needed;
+}

@@ -1,0 +1,180 @@
+// The start modes PREPAREDB and EXTRACTDB. Whatever can be refused is refused before the database is touched, and the
+// second one extracts nothing that the first one would not let pass.
+#include "start/upgrade.h"
+
+#include "admin/admchange.h"
+#include "command/admtables.h"
+#include "inventory/imtables.h"
+#include "inventory/imzpx.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/db.h"
+#include "messages/output.h"
+#include "messages/session.h"
+#include "messages/start.h"
+#include "platform/file.h"
+#include "platform/point.h"
+#include "start/engine.h"
+#include "start/startmode.h"
+
+static AdmRc readCommand(const StartRequest& request, const char* name, admCmdDesc& cmd)
+{
+    cmd.name = name;
+    const std::string program = request.program.substr(request.program.rfind('/') + 1);
+    if (program.starts_with("qvtupgrd")) return readModeCommand(request, cmd);
+    outMsgf(ADM_UNKNOWN_CMD, name);
+    return RC_UNKNOWN;
+}
+
+// ---- What the database has -----------------------------------------------------------------------------------------
+
+// Whether a node of the type has rows in the table.
+template <typename Row> static int findRows(tmTxnDesc* txn, const Table<Row>& table, NodeType type, bool& has)
+{
+    int rc;
+    for (const Node& node : nodes.scan(txn, rc)) {
+        if (node.type != type) continue;
+        Row row;
+        const int found = table.first(txn, row, node.id);
+        if (found == tbNotFound) continue;
+        has = found == tbOk;
+        return found;
+    }
+    return rc;
+}
+
+static AdmRc checkDatabase(const admCmdDesc& cmd)
+{
+    tmTxn txn(HERE);
+    if (!txn) {
+        outMsgf(DIAG_TXN_FAILED, HERE);
+        return RC_ERROR;
+    }
+    bool hasArchives = false, hasNasBackups = false;
+    int rc = POINT("upgrade.nodes");
+    if (!rc) rc = findRows(txn, archiveObjects, NodeType::client, hasArchives);
+    if (!rc) rc = findRows(txn, backupObjects, NodeType::nas, hasNasBackups);
+    if (rc) return admReply(cmd, admAnswerOfTable(rc));
+    if (hasArchives) outMsgf(UPGRADE_ARCHIVES_FOUND, cmd.name);
+    if (hasNasBackups) outMsgf(UPGRADE_TOCS_FOUND, cmd.name);
+    if (!imZpxConversionNeeded(txn)) return RC_OK;
+    outMsgf(UPGRADE_REQUIRES_ZPX_CONVERT);
+    return RC_ERROR;
+}
+
+int runPrepareDb(StartRequest& request)
+{
+    admCmdDesc cmd;
+    if (const AdmRc rc = readCommand(request, "PREPAREDB", cmd)) return rc;
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    return workInDatabase(request, [&cmd]() -> int {
+        const AdmRc rc = checkDatabase(cmd);
+        if (!rc) outMsgf(ADM_PREPAREDB_DONE, RESP_NODETYPE_SERVER);
+        return rc;
+    });
+}
+
+// ---- EXTRACTDB -----------------------------------------------------------------------------------------------------
+
+namespace
+{
+enum class EventRetention { used, unused, never }; // whether archives wait for events of their clients
+
+struct Extraction { // to volumes of a device class, or to the server at an address
+    std::string deviceClass, highAddress, lowAddress, manifest;
+    std::vector<std::string> volumes;
+    std::optional<bool> scratch;
+    int processes = 4, streams = 1;
+    EventRetention eventRetention = EventRetention::used;
+};
+} // namespace
+
+static AdmValue aVolumeList(std::vector<std::string>& to)
+{
+    return [&to](std::string_view text) {
+        to.clear();
+        for (std::string_view name; psNextListItem(text, name);) {
+            if (name.empty()) return false;
+            to.emplace_back(name);
+        }
+        return !to.empty();
+    };
+}
+
+static AdmValue aPort(std::string& to)
+{
+    return [&to](std::string_view text) {
+        to = text;
+        return text.size() <= 32 && strIsNumeric(text);
+    };
+}
+
+// A manifest of an earlier extraction stays as it is until there is a new one.
+static bool canWrite(const std::string& path)
+{
+    File file;
+    if (!file.open(path, fileWrite)) return true;
+    return !file.open(path, fileWrite | fileCreate | fileExclusive) && !fileRemove(path);
+}
+
+static AdmRc checkVolumes(const admCmdDesc& cmd, const Extraction& extraction)
+{
+    constexpr std::size_t longestName = 1024;
+    for (const std::string& volume : extraction.volumes)
+        if (volume.size() > longestName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, volume);
+    if (extraction.scratch.value_or(true)) return RC_OK;
+    const int count = static_cast<int>(extraction.volumes.size());
+    if (count == 0) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    return count < extraction.streams ? admRefuse(cmd, RC_SYNTAX, DB_UPGRD_FEWER_VOLS, count, extraction.streams)
+                                      : RC_OK;
+}
+
+// Whether the operands fit each other.
+static AdmRc checkTarget(const admCmdDesc& cmd, const Extraction& extraction)
+{
+    const bool hasHigh = !extraction.highAddress.empty(), hasLow = !extraction.lowAddress.empty();
+    const bool hasManifest = !extraction.manifest.empty();
+    if (extraction.deviceClass.empty()) {
+        const bool hasVolumes = extraction.scratch || !extraction.volumes.empty();
+        return hasHigh && hasLow && !hasManifest && !hasVolumes ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    }
+    if (hasHigh || hasLow)
+        return admRefuse(cmd, RC_SYNTAX, ADM_PARAMETER_CONFLICT, "DEVCLASS", hasHigh ? "HLADDRESS" : "LLADDRESS");
+    return hasManifest ? checkVolumes(cmd, extraction) : admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+}
+
+static AdmRc readExtraction(admCmdDesc& cmd, Extraction& to)
+{
+    const auto anEventRetention = aWord<EventRetention>(
+        to.eventRetention,
+        {{"YES", 1, EventRetention::used}, {"NO", 2, EventRetention::unused}, {"NEVER", 1, EventRetention::never}});
+    if (const AdmRc rc = admOperands(cmd, 0, {},
+                                     {{"DEVCLASS", 4, aName(to.deviceClass, 30), ADM_INV_DEVCLASS_NAME},
+                                      {"VOLUMENAMES", 3, aVolumeList(to.volumes), ADM_INV_ARG_VALUE},
+                                      {"SCRATCH", 3, aYesNo(to.scratch), ADM_INV_ARG_VALUE},
+                                      {"HLADDRESS", 3, aText(to.highAddress, 64), ADM_INV_ARG_VALUE},
+                                      {"LLADDRESS", 3, aPort(to.lowAddress), ADM_INV_ARG_VALUE},
+                                      {"MANIFEST", 3, aText(to.manifest, 1024), ADM_INV_ARG_VALUE},
+                                      {"MAXPROCESS", 5, aNumber(to.processes, 1, 20), ADM_INV_ARG_VALUE},
+                                      {"MAXSTREAM", 6, aNumber(to.streams, 1, 20), ADM_INV_ARG_VALUE},
+                                      {"EVENTBASEDUSED", 2, anEventRetention, ADM_INV_ARG_VALUE}}))
+        return rc;
+    if (const AdmRc rc = checkTarget(cmd, to)) return rc;
+    if (to.streams > to.processes)
+        return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG_VALUE, "MAXSTREAM", std::to_string(to.streams));
+    const bool isWritable = to.manifest.empty() || canWrite(to.manifest);
+    return isWritable ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG_VALUE, "MANIFEST", to.manifest);
+}
+
+int runExtractDb(StartRequest& request)
+{
+    admCmdDesc cmd;
+    Extraction extraction;
+    if (const AdmRc rc = readCommand(request, "EXTRACTDB", cmd)) return rc;
+    if (const AdmRc rc = readExtraction(cmd, extraction)) return rc;
+    return workInDatabase(request, [&]() -> int {
+        const AdmRc rc = checkDatabase(cmd);
+        return rc ? rc : runPending(request);
+    });
+}
