@@ -31,22 +31,35 @@ static void demand(bool isGood)
 
 struct SecondsARow {
     double insert = 0, fetch = 0, scan = 0;
+    double atEnd = 0;    // of an insert: its part of the transaction's end, with the forced write to the log
+    double shortTxn = 0; // one that reads one row
 };
 
 static SecondsARow measure()
 {
     SecondsARow seconds;
-    std::uint32_t node = 0;
+    std::uint32_t inserted = 0;
     const std::string name(40, 'f');
-    seconds.insert = medianSeconds(runs, [&] {
-        node++;
-        for (std::uint32_t id = 0; id < total;) {
-            tmTxn txn(HERE);
-            for (const std::uint32_t end = id + inTxn; id < end; id++)
-                demand(files.insert(txn, {node, id, name, id}) == tbOk);
-            demand(txn.end() == tmOk);
-        }
+    std::vector<double> ends;
+    seconds.insert = medianSeconds(runs * total / inTxn, [&] {
+        tmTxn txn(HERE);
+        for (std::uint32_t i = 0; i < inTxn; i++, inserted++)
+            demand(files.insert(txn, {inserted / total, inserted % total, name, i}) == tbOk);
+        ends.push_back(medianSeconds(1, [&] { demand(txn.end() == tmOk); }));
     });
+    seconds.insert /= inTxn;
+    seconds.atEnd = median(ends) / inTxn;
+    constexpr std::uint32_t node = runs - 1;
+    constexpr std::uint32_t shortTxns = 2000;
+    seconds.shortTxn = medianSeconds(runs,
+                                     [&] {
+                                         for (std::uint32_t i = 0; i < shortTxns; i++) {
+                                             tmTxn txn(HERE);
+                                             StoredFile file{node, i};
+                                             demand(files.fetch(txn, file) == tbOk && txn.end() == tmOk);
+                                         }
+                                     }) /
+                       shortTxns;
     tmTxn txn(HERE);
     seconds.fetch = medianSeconds(runs, [&] {
         for (std::uint32_t i = 0; i < total; i++) {
@@ -60,7 +73,7 @@ static SecondsARow measure()
         for (const StoredFile& file : files.scan(txn, rc, node)) count += !file.name.empty();
         demand(rc == tbOk && count == total);
     });
-    for (double* each : {&seconds.insert, &seconds.fetch, &seconds.scan}) *each /= total;
+    for (double* each : {&seconds.fetch, &seconds.scan}) *each /= total;
     return seconds;
 }
 
@@ -103,7 +116,14 @@ int main(int count, char** words)
     print("inserted", agent.insert, local.insert);
     print("fetched", agent.fetch, local.fetch);
     print("scanned", agent.scan, local.scan);
-    std::printf("an insert takes %.1f microseconds, a trip %.1f, ratio %.3f\n", agent.insert * 1e6, trip * 1e6,
-                agent.insert / trip);
+    std::printf("a trip takes %.1f microseconds; a transaction that reads one row lasts %.1f trips\n", trip * 1e6,
+                agent.shortTxn / trip);
+    const auto printInsert = [trip](const char* where, const SecondsARow& seconds) {
+        std::printf("an insert %s takes %.2f microseconds, %.3f trips, and %.2f more at the end of its transaction\n",
+                    where, (seconds.insert - seconds.atEnd) * 1e6, (seconds.insert - seconds.atEnd) / trip,
+                    seconds.atEnd * 1e6);
+    };
+    printInsert("through the agent", agent);
+    printInsert("in the own database", local);
     return 0;
 }

@@ -6,6 +6,13 @@
 
 #include "platform/clock.h"
 
+inline double median(std::vector<double>& values)
+{
+    const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
+    std::nth_element(values.begin(), middle, values.end());
+    return *middle;
+}
+
 // Seconds that the work takes, as the median of several runs.
 template <typename Work> double medianSeconds(int runs, Work work)
 {
@@ -15,6 +22,5 @@ template <typename Work> double medianSeconds(int runs, Work work)
         work();
         seconds.push_back(static_cast<double>(clockMonotonicNs() - start) / 1e9);
     }
-    std::nth_element(seconds.begin(), seconds.begin() + runs / 2, seconds.end());
-    return seconds[runs / 2];
+    return median(seconds);
 }

@@ -82,6 +82,7 @@ AdmRc admDefineServerFromConfig(admCmdDesc& cmd)
     if (answer) return admReply(cmd, answer);
     for (const auto& other : serverDirectory.all()) server->id = std::max(server->id, other->id);
     server->id++;
+    server->info.resets = resetNodeKey | resetServerKey; // the keys of the last run are gone
     serverDirectory.show(server->name, server);
     return RC_OK;
 }
@@ -96,7 +97,7 @@ static int append(const std::string& name, const std::string& lines)
         outMsgf(SS_DEVCONFIG_OPEN_FAILED, path);
         return admInternal;
     }
-    if (file.write(std::as_bytes(std::span(lines))) || file.close()) {
+    if (file.makePrivate() || file.write(std::as_bytes(std::span(lines))) || file.close()) {
         outMsgf(SS_DEVCONFIG_FLUSH_ERROR, path);
         return admInternal;
     }

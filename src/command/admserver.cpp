@@ -9,8 +9,6 @@
 #include "kernel/admavail.h"
 #include "kernel/strings.h"
 
-enum KeyReset : std::uint8_t { resetNodeKey = 4, resetServerKey = 8 }; // fixed: stored
-
 // ---- Looking up ----------------------------------------------------------------------------------------------------
 
 static void describe(const ServerEntry& server, ServerDefinition& definition)
@@ -180,11 +178,16 @@ void admRecordServerStats(std::string_view name, const ServerSessionStats& stats
     (void)answer; // figures for people; the next session brings new ones
 }
 
+static void setKey(ServerConnect& connect, ServerInfo& info, std::string_view key, bool ofNode)
+{
+    (ofNode ? info.nodeKey : connect.key) = admCut(key, 64);
+    info.resets &= static_cast<std::uint8_t>(~(ofNode ? resetNodeKey : resetServerKey));
+}
+
 AdmAnswer admSetServerKey(tmTxnDesc* txn, std::string_view name, std::string_view key, bool ofNode)
 {
     return changeServer(txn, name, [&](tmTxnDesc*, ServerConnect& connect, ServerInfo& info) {
-        (ofNode ? info.nodeKey : connect.key) = admCut(key, 64);
-        info.resets &= static_cast<std::uint8_t>(~(ofNode ? resetNodeKey : resetServerKey));
+        setKey(connect, info, key, ofNode);
         int rc = serverConnects.update(txn, connect, &ServerConnect::key);
         if (!rc) rc = serverInfos.update(txn, info, &ServerInfo::nodeKey, &ServerInfo::resets);
         return admAnswerOfTable(rc);
@@ -196,7 +199,7 @@ static AdmAnswer rememberServerKey(std::string_view name, std::string_view key, 
     const auto known = serverDirectory.find(name);
     if (!known) return admNoServer;
     const auto server = std::make_shared<ServerEntry>(*known);
-    (ofNode ? server->info.nodeKey : server->key) = admCut(key, 64);
+    setKey(*server, server->info, key, ofNode);
     serverDirectory.show(server->name, server);
     return admOk;
 }

@@ -173,6 +173,7 @@ struct ServerConnect {
 };
 extern const Table<ServerConnect> serverConnects;
 
+enum KeyReset : std::uint8_t { resetNodeKey = 4, resetServerKey = 8 }; // fixed: stored
 struct ServerInfo {
     std::string name{}; // the key
     std::uint32_t id = 0;
@@ -181,7 +182,7 @@ struct ServerInfo {
     std::uint16_t badPasswords = 0;
     std::optional<std::uint32_t> graceDays{};
     std::uint8_t cipher = 0;
-    std::uint8_t resets = 0; // which keys the next sign-on makes anew: 4 the node's, 8 the server's
+    std::uint8_t resets = 0; // which keys the next sign-on makes anew
     std::optional<std::uint16_t> mayDeleteArchives{};
     std::string nodeKey{};
     std::optional<Date> lastAccess{};

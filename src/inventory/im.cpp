@@ -1,10 +1,12 @@
 // The start of the inventory, its state as people see it, and what concerns all objects.
 #include "inventory/im_private.h"
+#include "inventory/imids.h"
 #include "kernel/options.h"
 #include "messages/command.h"
 #include "output/format.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
+#include "session/assignid.h"
 
 std::unique_ptr<ImVars> IMV;
 
@@ -93,6 +95,7 @@ int imInit(bool isUtility)
         return -1;
     }
     if (imTableRc(HERE, readAttributes(txn), DIAG_TB_FETCH, imAttributes)) return -1;
+    smSetIdSource(IdKind::object, [](std::uint64_t& id) -> int { return imAssignObjId(id); });
     return imCommit(HERE, txn) ? -1 : 0;
 }
 

@@ -7,6 +7,7 @@
 #include "kernel/admavail.h"
 #include "kernel/optiontable.h"
 #include "lanfree/dbsession.h"
+#include "lanfree/smattrs.h"
 #include "messages/lanfree.h"
 #include "output/outmsg.h"
 #include "session/verbs.h"
@@ -44,11 +45,29 @@ static bool takeOption(DbExchange& exchange, const char* name)
     return false;
 }
 
+// Settings of the server that hold on its agents, too. Events go to the server.
+static bool InitAgent(DbExchange& exchange)
+{
+    using namespace AgentSettings;
+    VerbBuilder question(VB_LFAttrMgr);
+    const Verb answer = smStgAgentGetAttrs(exchange, AgentQuestion::settings, question);
+    const std::span<std::byte> record = answer[agentRecord];
+    if (!answer || record.size() < fixedSize) return false;
+    ServerSettings own = admGetSettings();
+    own.authentication = be16(&record[authentication]);
+    own.accounting = be16(&record[accounting]);
+    own.subfile = be16(&record[subfile]);
+    own.eventServer = options.agentServerName.get();
+    own.webAuthTimeoutMinutes = be16(&record[webAuthTimeoutMinutes]);
+    admTakeSettings(own);
+    return true;
+}
+
 int smConnectToServer()
 {
     DbExchange exchange;
     if (exchange && smSyncServerTime(exchange.session()) == servOk && smCancelOldSess(exchange) &&
-        takeOption(exchange, "TXNGROUPMAX") && takeOption(exchange, "RESOURCETIMEOUT"))
+        takeOption(exchange, "TXNGROUPMAX") && takeOption(exchange, "RESOURCETIMEOUT") && InitAgent(exchange))
         return 0;
     outMsgf(AGENT_SERVER_AWAY, options.agentServerName.get());
     return 1;

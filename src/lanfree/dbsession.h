@@ -27,13 +27,26 @@ public:
     [[nodiscard]] Verb ask(VerbBuilder& question, VerbCode expected);
     [[nodiscard]] Verb tryToAsk(VerbBuilder& question, VerbCode expected); // without a message: the caller tries again
     [[nodiscard]] bool tell(VerbBuilder& verb);                            // what has no answer
-    void spoil() { isClean = false; }                                      // the answer was for somebody else
+
+    // The halves of a question, without a message. Several can be on their way and are answered in their order; as long
+    // as that is so, they must be few enough for the buffers between both sides, or each waits for the other to read.
+    [[nodiscard]] bool send(VerbBuilder& question); // goes out with the next receive() or flush()
+    [[nodiscard]] bool flush();
+    [[nodiscard]] Verb receive(VerbCode expected);
+    void rest(); // until then the user does something else, and a halt does not wait for him
+    // One more verb of an answer that has several, which must all be taken. None: the session is lost.
+    [[nodiscard]] Verb receiveMore();
+    void spoil() { isClean = false; } // the answer was for somebody else
 
     SmServSess& session() { return *server; }
 
 private:
     ServerSession server;
     bool isClean = true;
+    bool isResting = false;
+    int awaited = 0; // answers
+
+    bool resume(); // false: the pool was closed meanwhile
 };
 
 // Asks the idle sessions whether they still work, and closes those that do not. A thread does so from time to time,

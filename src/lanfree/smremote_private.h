@@ -1,17 +1,21 @@
 // What the agent's side of tables and of transactions share: one record for each transaction.
 #pragma once
 
-#include <atomic>
+#include <functional>
 #include <optional>
 #include <vector>
 
 #include "db/tb.h"
+#include "lanfree/dbsession.h"
 #include "lanfree/smremote.h"
 #include "platform/rwlatch.h"
 #include "session/tableop.h"
 #include "session/verb.h"
 
-class DbExchange;
+struct TableQuestion {
+    VerbBuilder verb;
+    int times = 1; // so often is it asked
+};
 
 struct RemoteTxn final : tmParticipant {
     explicit RemoteTxn(std::uint64_t index) : index(index) {}
@@ -19,17 +23,31 @@ struct RemoteTxn final : tmParticipant {
     const std::uint64_t index; // of the server's transaction
     pkRwLatch latch;           // for everything below
 
-    [[nodiscard]] TbRc flush() REQUIRES(latch); // sends what is queued
+    // A full batch goes out at once, and the server works on it while the next one is filled.
     [[nodiscard]] TbRc queue(VerbBuilder& operation) REQUIRES(latch);
-    TbRc fail(TbRc rc) REQUIRES(latch); // it can only be undone now; what every later operation answers
+    [[nodiscard]] TbRc flush() REQUIRES(latch); // what is queued is sent, and has been done
+    void discard() REQUIRES(latch);             // it will be undone
+    // Sends what is queued and these questions behind it, in one trip, and hands over the answers in their order.
+    using TakeAnswer = std::function<void(const Verb& answer)>;
+    [[nodiscard]] TbRc ask(std::span<TableQuestion> questions, const TakeAnswer& take) REQUIRES(latch);
 
-    TbRc failure GUARDED_BY(latch) = tbOk;
-    std::vector<std::unique_ptr<tbHandle>> tables GUARDED_BY(latch);
+    TbRc failure GUARDED_BY(latch) = tbOk; // it can only be undone now; what every later operation answers
+    std::vector<std::unique_ptr<tbHandle>> tables GUARDED_BY(latch); // in the order in which the server opens them
+    std::size_t opened GUARDED_BY(latch) = 0;                        // of them, as the server has answered
+    std::uint64_t changes GUARDED_BY(latch) = 0;
 
 private:
+    TbRc fail(TbRc rc) REQUIRES(latch);
+    TbRc lose() REQUIRES(latch);
+    [[nodiscard]] TbRc sendQueued() REQUIRES(latch);
+    [[nodiscard]] TbRc settle() REQUIRES(latch);
+    bool hasOpened(const Verb& answer) REQUIRES(latch);
+
     std::optional<VerbBuilder> batch GUARDED_BY(latch);
     std::size_t batchSize GUARDED_BY(latch) = 0;
     std::uint16_t queued GUARDED_BY(latch) = 0;
+    std::optional<DbExchange> server GUARDED_BY(latch); // while it owes answers
+    std::uint16_t sent GUARDED_BY(latch) = 0;           // operations of the batch that is on its way
 };
 RemoteTxn* smRemoteTxn(const tmTxnDesc* txn); // null: it has not used a table yet
 RemoteTxn* smJoinRemoteTxn(tmTxnDesc* txn);
@@ -46,5 +64,6 @@ private:
     pkRwLatch& latch;
 };
 
-Verb smAskTable(DbExchange& exchange, VerbBuilder& operation); // none: told, and the session is not used again
+void smForgetTables();    // how they look may have changed
+void smForgetReadAhead(); // of this thread's scans: what they read next may have changed
 void smUseRemoteTables(bool isRemote);

@@ -1,81 +1,34 @@
-// Tables of the server. Each transaction has one record here, with its tables and the changes that wait to be sent. Its
-// operations go to the server one after the other: the latch is held as long as one lasts.
+// Tables of the server. Rows are asked for several at a time, and changes are queued; nobody who uses a table sees
+// anything else than he would see in a database of his own.
 #include "lanfree/smremote_private.h"
 
+#include <atomic>
+
 #include "kernel/options.h"
-#include "lanfree/dbsession.h"
-#include "output/trace.h"
 #include "session/verbs.h"
 
 using namespace vb::TbOp;
-
-// ---- The transaction's record --------------------------------------------------------------------------------------
-
-RemoteTxn* smRemoteTxn(const tmTxnDesc* txn) { return dynamic_cast<RemoteTxn*>(tmGetAnchor(tmPartDb, txn)); }
-
-RemoteTxn* smJoinRemoteTxn(tmTxnDesc* txn)
-{
-    if (RemoteTxn* const joined = smRemoteTxn(txn)) return joined;
-    static pkMutex joining{"&remoteTxnJoining"}; // several threads may begin to work for a transaction at once
-    const Locked lock(joining);
-    if (RemoteTxn* const joined = smRemoteTxn(txn)) return joined;
-    auto record = std::make_unique<RemoteTxn>(tmGetTmIndex(txn));
-    RemoteTxn* const result = record.get();
-    return tmAddParticipant(tmPartDb, txn, std::move(record)) == tmOk ? result : nullptr;
-}
-
-// A full database or log is told as such; any other reason is only in the trace.
-TbRc RemoteTxn::fail(TbRc rc)
-{
-    if (!failure) failure = rc == tbNoDbSpace || rc == tbNoLogSpace ? rc : tbNoSession;
-    return failure;
-}
-
-TbRc RemoteTxn::flush()
-{
-    if (failure || queued == 0) return failure;
-    DbExchange exchange;
-    batch->set(vb::TbBatchOp::version, 2).set(vb::TbBatchOp::count, queued);
-    const Verb answer = exchange.ask(*batch, VB_TbBatchOp);
-    const bool isWhole = answer && answer[vb::TbBatchOp::count] == queued;
-    const TbRc rc = isWhole ? static_cast<TbRc>(answer[vb::TbBatchOp::rc]) : tbBadHandle;
-    TRACE(DBNETDB, "%u changes of transaction %llu were sent, result %d", queued,
-          static_cast<unsigned long long>(index), rc);
-    batch.reset();
-    batchSize = queued = 0;
-    return rc ? fail(rc) : tbOk;
-}
-
-TbRc RemoteTxn::queue(VerbBuilder& operation)
-{
-    constexpr std::size_t longestBatch = longVerbLimit - 1024; // its own head, and what its encryption may add
-    const std::span<std::byte> bytes = operation.finish();
-    if (batchSize + bytes.size() > longestBatch)
-        if (const TbRc rc = flush()) return rc;
-    if (!batch) batch.emplace(VB_TbBatchOp);
-    batch->set(vb::TbBatchOp::verbs, bytes);
-    batchSize += bytes.size();
-    queued++;
-    return failure;
-}
 
 // ---- Tables --------------------------------------------------------------------------------------------------------
 
 namespace
 {
+struct Changes { // what a scan must see
+    std::uint64_t ofTxn = 0, ofThread = 0;
+    bool operator==(const Changes&) const = default;
+};
+
 class RemoteTable final : public tbHandle
 {
 public:
-    RemoteTable(RemoteTxn& txn, std::string_view name, const Verb& opened, bool isShared)
-        : txn(txn), name(name),
-          number(opened[handle]), itsCounts{opened[columns], opened[keyColumns], opened[partColumns]},
-          isShared(isShared), canQueue(mayQueue(name))
+    RemoteTable(RemoteTxn& txn, std::string_view name, std::uint32_t number, const Counts& counts, bool isShared)
+        : txn(txn), name(name), number(number), itsCounts(counts), isShared(isShared), canQueue(mayQueue(name))
     {
     }
 
     TbRc bounds(const tbBounds& bounds) override;
-    TbRc next(tbRow& row) override { return fetchBy(TableOp::next, row); }
-    TbRc previous(tbRow& row) override { return fetchBy(TableOp::previous, row); }
+    TbRc next(tbRow& row) override { return read(TableOp::next, row); }
+    TbRc previous(tbRow& row) override { return read(TableOp::previous, row); }
     TbRc fetch(Match match, tbColumns key, tbRow& row) override;
     TbRc insert(tbColumns row) override;
     TbRc update(tbColumns key, int column, const tbColValue& value) override;
@@ -92,16 +45,40 @@ private:
     static bool mayQueue(std::string_view name);
     bool isWholeKey(tbColumns key) const { return key.size() == static_cast<std::size_t>(itsCounts.keyColumns); }
     VerbBuilder request(TableOp operation) const;
-    TbRc change(VerbBuilder& operation);
-    TbRc perform(VerbBuilder& operation, tbRow* row);
-    TbRc take(const Verb& answer, tbRow& row) const;
-    TbRc fetchBy(TableOp operation, tbRow& row)
-    {
-        VerbBuilder verb = request(operation);
-        return perform(verb, &row);
-    }
+    TbRc change(VerbBuilder verb);
+    TbRc perform(VerbBuilder verb, tbRow* row) REQUIRES(txn.latch);
 
-    const bool canQueue;
+    struct SentRow { // or its first columns
+        int columns = 0;
+        std::vector<std::byte> bytes{};
+    };
+    static bool encode(tbColumns columns, SentRow& to);
+    SentRow receive(const Verb& answer) const;
+    TbRc decode(const SentRow& sent, tbRow& row) const;
+
+    TbRc read(TableOp way, tbRow& row);
+    void beginAgain(TableOp way);
+    TbRc readAhead() REQUIRES(txn.latch);
+    TbRc askForRest(VerbBuilder& verb) const;
+
+    const bool canQueue; // and read ahead
+    struct Bound {
+        SentRow key{};
+        bool isExclusive = false;
+    };
+    struct Scan {
+        Bound low{}, high{};
+        TableOp way{};               // next or previous; 0: it has not begun
+        SentRow last{};              // the row that was given last; empty: none, the whole range lies ahead
+        std::vector<SentRow> rows{}; // have come already
+        std::size_t given = 0;       // of them
+        TbRc behindRows = tbOk;      // what the server says after them; tbNotFound: the end
+        bool isOver = false;         // and the caller knows
+        bool isPlaced = false;       // the server has been told where to begin
+        int atOnce = 0;
+        Changes changes{};
+    };
+    Scan scan;
 };
 } // namespace
 
@@ -136,49 +113,50 @@ static bool setColumns(VerbBuilder& verb, VerbBlock field, tbColumns columns)
     return size >= 0;
 }
 
+// ---- Rows ----------------------------------------------------------------------------------------------------------
+
 // A server of another version may have more columns or fewer than this program knows.
-TbRc RemoteTable::take(const Verb& answer, tbRow& to) const
+RemoteTable::SentRow RemoteTable::receive(const Verb& answer) const
 {
-    const std::span<const std::byte> encoded = answer[row];
-    const int count = std::max<int>(answer[columns], tbLookupTableName(name));
-    if (encoded.empty() || count > tbMaxColumns) return tbNotAvailable;
-    to.columns.resize(static_cast<std::size_t>(count));
-    to.texts.resize(encoded.size());
-    return tbNetDecodeCols(encoded, to.columns, to.texts) >= 0 ? tbOk : tbNotAvailable;
+    const std::span<const std::byte> sent = answer[row];
+    return {std::max<int>(answer[columns], tbLookupTableName(name)), {sent.begin(), sent.end()}};
 }
 
-TbRc RemoteTable::perform(VerbBuilder& operation, tbRow* to)
+bool RemoteTable::encode(tbColumns columns, SentRow& to)
+{
+    to.columns = static_cast<int>(columns.size());
+    to.bytes.resize(longestSentRow);
+    const int size = tbNetEncodeCols(columns, to.bytes);
+    to.bytes.resize(static_cast<std::size_t>(std::max(size, 0)));
+    return size >= 0;
+}
+
+TbRc RemoteTable::decode(const SentRow& sent, tbRow& to) const
+{
+    if (sent.bytes.empty() || sent.columns > tbMaxColumns) return tbNotAvailable;
+    to.columns.resize(static_cast<std::size_t>(sent.columns));
+    to.texts.resize(sent.bytes.size());
+    return tbNetDecodeCols(sent.bytes, to.columns, to.texts) >= 0 ? tbOk : tbNotAvailable;
+}
+
+TbRc RemoteTable::perform(VerbBuilder verb, tbRow* to)
+{
+    TableQuestion question{std::move(verb)};
+    TbRc result = tbOk;
+    const auto take = [&](const Verb& answer) {
+        result = static_cast<TbRc>(answer[rc]);
+        if (result == tbOk && to) result = decode(receive(answer), *to);
+    };
+    const TbRc asked = txn.ask({&question, 1}, take);
+    return asked ? asked : result;
+}
+
+TbRc RemoteTable::change(VerbBuilder verb)
 {
     const RemoteWork work(txn);
-    if (const TbRc rc = txn.flush()) return rc;
-    DbExchange exchange;
-    const Verb answer = smAskTable(exchange, operation);
-    if (!answer) {
-        txn.fail(tbBadHandle); // nobody knows what the server has done
-        return tbBadHandle;
-    }
-    const auto result = static_cast<TbRc>(answer[rc]);
-    return result == tbOk && to ? take(answer, *to) : result;
-}
-
-TbRc RemoteTable::change(VerbBuilder& operation)
-{
-    if (!canQueue || !options.queueTableOperations) return perform(operation, nullptr);
-    const RemoteWork work(txn);
-    return txn.queue(operation);
-}
-
-TbRc RemoteTable::bounds(const tbBounds& bounds)
-{
-    const auto most = static_cast<std::size_t>(itsCounts.keyColumns);
-    if (bounds.low.size() > most || bounds.high.size() > most) return tbBadColumns;
-    VerbBuilder verb = request(TableOp::bounds);
-    verb.set(count, static_cast<std::uint16_t>(bounds.low.size()))
-        .set(lowExclusive, bounds.lowExclusive)
-        .set(highCount, static_cast<std::uint16_t>(bounds.high.size()))
-        .set(highExclusive, bounds.highExclusive);
-    if (!setColumns(verb, row, bounds.low) || !setColumns(verb, row2, bounds.high)) return tbRowTooLong;
-    return perform(verb, nullptr);
+    txn.changes++;
+    smForgetReadAhead();
+    return canQueue && options.queueTableOperations ? txn.queue(verb) : perform(std::move(verb), nullptr);
 }
 
 TbRc RemoteTable::fetch(Match match, tbColumns key, tbRow& to)
@@ -190,7 +168,8 @@ TbRc RemoteTable::fetch(Match match, tbColumns key, tbRow& to)
     VerbBuilder verb = request(operations[static_cast<int>(match)]);
     if (!isExact) verb.set(count, static_cast<std::uint16_t>(key.size()));
     if (!setColumns(verb, row, key)) return tbNotFound;
-    return perform(verb, &to);
+    const RemoteWork work(txn);
+    return perform(std::move(verb), &to);
 }
 
 TbRc RemoteTable::insert(tbColumns values)
@@ -199,7 +178,7 @@ TbRc RemoteTable::insert(tbColumns values)
     if (values.size() < counted(itsCounts.keyColumns) || values.size() > counted(itsCounts.columns))
         return tbBadColumns;
     VerbBuilder verb = request(TableOp::insert);
-    return setColumns(verb, row, values) ? change(verb) : tbRowTooLong;
+    return setColumns(verb, row, values) ? change(std::move(verb)) : tbRowTooLong;
 }
 
 TbRc RemoteTable::update(tbColumns key, int column, const tbColValue& value)
@@ -211,7 +190,7 @@ TbRc RemoteTable::update(tbColumns key, int column, const tbColValue& value)
     VerbBuilder verb = request(TableOp::update);
     verb.set(count, static_cast<std::uint16_t>(column));
     const tbColumns all(values.data(), static_cast<std::size_t>(column) + 1); // those behind are null, too
-    return setColumns(verb, row, all) ? change(verb) : tbRowTooLong;
+    return setColumns(verb, row, all) ? change(std::move(verb)) : tbRowTooLong;
 }
 
 TbRc RemoteTable::remove(tbColumns key, tbRow* removed)
@@ -219,20 +198,109 @@ TbRc RemoteTable::remove(tbColumns key, tbRow* removed)
     if (!isWholeKey(key)) return tbBadColumns;
     VerbBuilder verb = request(TableOp::remove);
     if (!setColumns(verb, row, key)) return tbNotFound;
-    return removed ? perform(verb, removed) : change(verb);
+    if (!removed) return change(std::move(verb));
+    const RemoteWork work(txn);
+    txn.changes++;
+    smForgetReadAhead();
+    return perform(std::move(verb), removed);
+}
+
+// ---- Scans ---------------------------------------------------------------------------------------------------------
+//
+// Several rows are asked for at once, so that the server's place in the scan is ahead of the caller's. Rows that have
+// come too early, before a change or a lock of the caller, are forgotten: the scan begins again behind the row that was
+// given last.
+
+static std::atomic<std::uint64_t> lastChange{0};
+static thread_local std::uint64_t threadChange = 0; // another number for each thread: several can use one scan
+void smForgetReadAhead() { threadChange = ++lastChange; }
+
+TbRc RemoteTable::bounds(const tbBounds& bounds)
+{
+    const auto most = static_cast<std::size_t>(itsCounts.keyColumns);
+    if (bounds.low.size() > most || bounds.high.size() > most) return tbBadColumns;
+    scan = {};
+    const bool fits = encode(bounds.low, scan.low.key) && encode(bounds.high, scan.high.key);
+    scan.low.isExclusive = bounds.lowExclusive;
+    scan.high.isExclusive = bounds.highExclusive;
+    return fits ? tbOk : tbRowTooLong;
+}
+
+void RemoteTable::beginAgain(TableOp way)
+{
+    scan.way = way;
+    scan.rows.clear();
+    scan.given = 0;
+    scan.behindRows = tbOk;
+    scan.isOver = scan.isPlaced = false;
+    scan.atOnce = canQueue ? 4 : 1;
+}
+
+// The part of the range that lies behind the row that was given last, as seen in the way of the scan.
+TbRc RemoteTable::askForRest(VerbBuilder& verb) const
+{
+    Bound low = scan.low, high = scan.high;
+    if (!scan.last.bytes.empty()) {
+        Bound& begin = scan.way == TableOp::next ? low : high;
+        tbRow last;
+        if (const TbRc rc = decode(scan.last, last)) return rc;
+        const tbColumns key = tbColumns(last).first(static_cast<std::size_t>(itsCounts.keyColumns));
+        begin.isExclusive = true;
+        if (!encode(key, begin.key)) return tbRowTooLong;
+    }
+    verb.set(row, low.key.bytes)
+        .set(count, static_cast<std::uint16_t>(low.key.columns))
+        .set(lowExclusive, low.isExclusive)
+        .set(row2, high.key.bytes)
+        .set(highCount, static_cast<std::uint16_t>(high.key.columns))
+        .set(highExclusive, high.isExclusive);
+    return tbOk;
+}
+
+TbRc RemoteTable::readAhead()
+{
+    constexpr int most = 64;
+    std::vector<TableQuestion> questions;
+    if (!scan.isPlaced) {
+        questions.push_back({request(TableOp::bounds)});
+        if (const TbRc rc = askForRest(questions.back().verb)) return rc;
+    }
+    questions.push_back({request(scan.way), scan.atOnce});
+    scan.rows.clear();
+    scan.given = 0;
+    const auto take = [this](const Verb& answer) {
+        if (scan.behindRows) return; // nothing comes behind a failure
+        scan.behindRows = static_cast<TbRc>(answer[rc]);
+        if (!scan.behindRows && answer[operation] != static_cast<std::uint8_t>(TableOp::bounds))
+            scan.rows.push_back(receive(answer));
+    };
+    if (const TbRc rc = txn.ask(questions, take)) return rc;
+    scan.isPlaced = true;
+    scan.atOnce = canQueue ? std::min(4 * scan.atOnce, most) : 1;
+    scan.changes = {txn.changes, threadChange};
+    return tbOk;
+}
+
+TbRc RemoteTable::read(TableOp way, tbRow& to)
+{
+    const RemoteWork work(txn);
+    if (txn.failure) return txn.failure;
+    if (scan.isOver && scan.way == way) return tbNotFound;
+    const bool isAhead = scan.given < scan.rows.size() || scan.behindRows;
+    if (scan.way != way || (isAhead && scan.changes != Changes{txn.changes, threadChange})) beginAgain(way);
+    if (scan.given == scan.rows.size() && !scan.behindRows)
+        if (const TbRc rc = readAhead()) return rc;
+    if (scan.given < scan.rows.size()) {
+        scan.last = std::move(scan.rows[scan.given++]);
+        return decode(scan.last, to);
+    }
+    if (scan.behindRows != tbNotFound) return scan.way = {}, scan.behindRows; // may be asked again
+    scan.last = {};
+    scan.isOver = true;
+    return tbNotFound;
 }
 
 // ---- Opening -------------------------------------------------------------------------------------------------------
-
-Verb smAskTable(DbExchange& exchange, VerbBuilder& operation)
-{
-    const Verb asked(operation.finish());
-    const Verb answer = exchange.ask(operation, VB_TbOp);
-    const bool fits = answer[txnIndex] == asked[txnIndex] && answer[vb::TbOp::operation] == asked[vb::TbOp::operation];
-    if (answer && fits) return answer;
-    exchange.spoil();
-    return {};
-}
 
 static tbHandle* findShared(const RemoteTxn& txn, std::string_view name) REQUIRES(txn.latch)
 {
@@ -243,6 +311,50 @@ static tbHandle* findShared(const RemoteTxn& txn, std::string_view name) REQUIRE
     return nullptr;
 }
 
+// How the server's tables look, as it has told before. With that a table can be used before its opening is answered.
+static pkMutex knownMutex{"&remoteTables"};
+static std::map<std::string, tbHandle::Counts, std::less<>> knownTables GUARDED_BY(knownMutex);
+
+void smForgetTables()
+{
+    const Locked lock(knownMutex);
+    knownTables.clear();
+}
+
+static std::optional<tbHandle::Counts> findKnown(std::string_view name)
+{
+    const Locked lock(knownMutex);
+    const auto at = knownTables.find(name);
+    return at != knownTables.end() && options.queueTableOperations ? std::optional(at->second) : std::nullopt;
+}
+
+static VerbBuilder openRequest(const RemoteTxn& txn, std::string_view name)
+{
+    VerbBuilder verb(VB_TbOp);
+    verb.set(txnIndex, txn.index).set(operation, static_cast<std::uint8_t>(TableOp::open)).set(table, name);
+    return verb;
+}
+
+static TbRc openNow(RemoteTxn& txn, std::string_view name, std::uint32_t& number, tbHandle::Counts& counts)
+    REQUIRES(txn.latch)
+{
+    TableQuestion question{openRequest(txn, name)};
+    TbRc result = tbOk;
+    const auto take = [&](const Verb& answer) {
+        result = static_cast<TbRc>(answer[rc]);
+        number = answer[handle];
+        counts = {answer[columns], answer[keyColumns], answer[partColumns]};
+    };
+    if (const TbRc rc = txn.ask({&question, 1}, take)) return rc;
+    if (result) return result;
+    txn.opened++;
+    const Locked lock(knownMutex);
+    knownTables.insert_or_assign(std::string(name), counts);
+    return tbOk;
+}
+
+// The server numbers the tables of a transaction as they are opened. It refuses what names another table than the one
+// that has the number.
 static TbRc smTableOpen(tmTxnDesc* txn, std::string_view name, bool isShared, tbHandle*& opened)
 {
     RemoteTxn* const remote = smJoinRemoteTxn(txn);
@@ -251,15 +363,16 @@ static TbRc smTableOpen(tmTxnDesc* txn, std::string_view name, bool isShared, tb
     if (remote->failure) return remote->failure;
     if (isShared && (opened = findShared(*remote, name))) return tbOk;
 
-    VerbBuilder verb(VB_TbOp);
-    verb.set(txnIndex, remote->index).set(operation, static_cast<std::uint8_t>(TableOp::open)).set(table, name);
-    DbExchange exchange;
-    const Verb answer = smAskTable(exchange, verb);
-    if (!answer) return remote->fail(tbBadHandle);
-    if (const std::uint32_t result = answer[rc]) return static_cast<TbRc>(result);
-    remote->tables.push_back(std::make_unique<RemoteTable>(*remote, name, answer, isShared));
+    auto number = static_cast<std::uint32_t>(remote->tables.size() + 1);
+    tbHandle::Counts counts{};
+    const std::optional<tbHandle::Counts> known = findKnown(name);
+    if (!known)
+        if (const TbRc rc = openNow(*remote, name, number, counts)) return rc;
+    remote->tables.push_back(std::make_unique<RemoteTable>(*remote, name, number, known.value_or(counts), isShared));
     opened = remote->tables.back().get();
-    return tbOk;
+    if (!known) return tbOk;
+    VerbBuilder verb = openRequest(*remote, name);
+    return remote->queue(verb);
 }
 
 void smUseRemoteTables(bool isRemote) { tbSetRemote(isRemote ? smTableOpen : nullptr); }

@@ -73,9 +73,18 @@ static void SmTbReleaseSession(ServerSession server, bool isClean)
 
 DbExchange::DbExchange() : server(SmTbAcquireSession()) {}
 
+// Answers that nobody wants any more are taken all the same: a session that breaks off can be the agent's last one, and
+// then the server undoes all that the agent has begun.
 DbExchange::~DbExchange()
 {
-    if (server) SmTbReleaseSession(std::move(server), isClean);
+    if (!server) return;
+    if (!resume()) {
+        server->isLost = true;
+        return;
+    }
+    while (isClean && awaited > 0 && !server->isLost)
+        if (receiveMore()) awaited--;
+    SmTbReleaseSession(std::move(server), isClean && awaited == 0);
 }
 
 // The server answers when it can: a lock may be free after an hour. RESOURCETIMEOUT ends a wait that has no end.
@@ -87,13 +96,48 @@ static ResourceWaiter waitOf(const SESSDESC& sess)
     return {.kind = WaitKind::session, .session = sess.sessNum, .abort = cancel};
 }
 
+bool DbExchange::send(VerbBuilder& question)
+{
+    awaited++;
+    return server && server->send(question);
+}
+
+bool DbExchange::flush() { return server && SmFlushVerb(*server->sess) == 0; }
+
+void DbExchange::rest()
+{
+    isResting = true;
+    noteReturned();
+}
+
+bool DbExchange::resume()
+{
+    if (!isResting) return true;
+    const Locked locked(mutex);
+    if (isClosed) return false;
+    isResting = false;
+    busy++;
+    return true;
+}
+
+Verb DbExchange::receive(VerbCode expected)
+{
+    if (!server || !resume()) return {};
+    const ResourceWait wait(waitOf(*server->sess));
+    const Verb answer = server->receive(expected);
+    if (answer) awaited--;
+    return answer;
+}
+
+Verb DbExchange::receiveMore()
+{
+    const ResourceWait wait(waitOf(*server->sess));
+    return server->receiveAny();
+}
+
 Verb DbExchange::tryToAsk(VerbBuilder& question, VerbCode expected)
 {
-    if (!server) return {};
-    const ResourceWait wait(waitOf(*server->sess));
-    const Verb answer = server->send(question) ? server->receive(expected) : Verb();
-    isClean = isClean && answer;
-    return answer;
+    return send(question) ? receive(expected) : Verb();
 }
 
 Verb DbExchange::ask(VerbBuilder& question, VerbCode expected)
@@ -106,7 +150,7 @@ Verb DbExchange::ask(VerbBuilder& question, VerbCode expected)
 bool DbExchange::tell(VerbBuilder& verb)
 {
     if (!server) return false;
-    if (server->send(verb) && SmFlushVerb(*server->sess) == 0) return true;
+    if (server->send(verb) && flush()) return true;
     spoil();
     outMsgf(DBCLIENT_COMM_FAILURE);
     return false;
@@ -124,13 +168,13 @@ static ServerSession takeOldest()
     return server;
 }
 
-// A server that does not answer a ping within COMMTIMEOUT is gone.
+// A server that does not answer a ping within COMMTIMEOUT is gone, which is told.
 static bool isAlive(SmServSess& server)
 {
     smSetSessInTxn(*server.sess);
-    const bool answers = server.ping() == servOk;
+    if (server.ping() != servOk) return false;
     smClearSessInTxn(*server.sess);
-    return answers;
+    return true;
 }
 
 void SmTbCheckSessionPool()

@@ -2,7 +2,9 @@
 // transaction counts as undone.
 #include "command/admres.h"
 #include "lanfree/dbsession.h"
+#include "lanfree/smattrs.h"
 #include "lanfree/smids.h"
+#include "lanfree/smpolicy.h"
 #include "lanfree/smremote_private.h"
 #include "output/trace.h"
 #include "session/verbs.h"
@@ -56,6 +58,10 @@ bool ServerTxns::flush(tmTxnDesc* txn)
 bool ServerTxns::end(tmTxnDesc* txn, bool commits)
 {
     constexpr std::uint8_t committed = 1;
+    if (RemoteTxn* const remote = smRemoteTxn(txn); remote && !commits) {
+        const RemoteWork work(*remote);
+        remote->discard();
+    }
     VerbBuilder verb(VB_TmEnd);
     verb.set(vb::TmEnd::txnIndex, tmGetTmIndex(txn)).set(vb::TmEnd::abort, commits ? 0 : 1);
     DbExchange exchange;
@@ -72,6 +78,7 @@ LockRc ServerTxns::lock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSp
                         LockMode mode, bool waits)
 {
     if (key.size() > longestLockKey) return lockServerRefused;
+    smForgetReadAhead(); // what others did before they gave the lock back counts
     DbExchange exchange;
     if (!exchange) return lockServerFailed;
     VerbBuilder verb(VB_TmLock);
@@ -106,6 +113,8 @@ int smStartRemoteTables()
     tmInit(&txns);
     smUseRemoteTables(true);
     smUseServersIds();
+    smUseServersPolicy(true);
+    smUseServersNotes(true);
     return 0;
 }
 
@@ -113,4 +122,6 @@ void smEndRemoteTables()
 {
     tmEndService();
     smUseRemoteTables(false);
+    smUseServersPolicy(false);
+    smUseServersNotes(false);
 }

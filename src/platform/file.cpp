@@ -193,6 +193,8 @@ int File::size(std::uint64_t& bytes) const
 
 int File::resize(std::uint64_t bytes) { return resultOf(fileCalls().resize(handle, static_cast<off_t>(bytes))); }
 
+int File::makePrivate() { return resultOf(::fchmod(handle, 0600)); }
+
 int File::allocate(std::uint64_t bytes)
 {
     int error;

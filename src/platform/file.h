@@ -52,6 +52,7 @@ public:
     [[nodiscard]] int size(std::uint64_t& bytes) const; // of a block device too
     [[nodiscard]] int resize(std::uint64_t bytes);      // cuts, or extends with a hole
     [[nodiscard]] int allocate(std::uint64_t bytes); // extends with real space: a later write cannot find the disk full
+    [[nodiscard]] int makePrivate();                 // one that existed: only the owner may read it from now on
     [[nodiscard]] int sync(); // data, size and name are on the disk when this returns 0; once failed, it always fails
 
 private:

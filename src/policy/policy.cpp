@@ -14,8 +14,12 @@ PolicyPointer pmOpenDomain(std::string_view domain)
     return policy && policy->isActivated() ? policy : nullptr;
 }
 
+static PolicySource remoteSource = nullptr;
+void pmSetSource(PolicySource source) { remoteSource = source; }
+
 PolicyPointer pmOpenDomain(std::uint32_t nodeId)
 {
+    if (remoteSource) return remoteSource(nodeId);
     const auto node = nodeDirectory.find(nodeId);
     return node ? pmOpenDomain(node->domain) : nullptr;
 }

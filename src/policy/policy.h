@@ -66,3 +66,7 @@ using PolicyPointer = std::shared_ptr<const Policy>;
 
 PolicyPointer pmOpenDomain(std::uint32_t nodeId);
 PolicyPointer pmOpenDomain(std::string_view domain);
+
+// From now on the policy of nodes comes from elsewhere: on a storage agent, from its server. Null: from here again.
+using PolicySource = PolicyPointer (*)(std::uint32_t nodeId);
+void pmSetSource(PolicySource source);

@@ -6,6 +6,7 @@
 #include "command/admres.h"
 #include "output/outmsg.h"
 #include "server/smdbserver_private.h"
+#include "server/smpolicyload.h"
 #include "server/smstacache.h"
 #include "session/outbound.h"
 #include "session/smcancel.h"
@@ -64,6 +65,9 @@ static constexpr AgentVerb agentVerbs[] = {
     {VB_CancelOldSessions, DoCancelOldSess},
     {VB_QueryServerOption, DoGetServerOption},
     {VB_AssignIDRequest, SmDoAssignIds},
+    {VB_LFAttrMgr, smServerGetLFAttrs},
+    {VB_PmLoadDomain, DoLoadDomain},
+    {VB_PmUnLoadDomain, DoUnLoadDomain},
 };
 
 static bool serve(SESSDESC& sess, const Verb& verb)
@@ -116,6 +120,7 @@ static void SmDatabaseServerSession(SESSDESC& sess, SignOn&)
     do {
         verb = SmRecvVerb(sess);
     } while (verb && verb.code() != VB_SignOff && serve(sess, verb));
+    if (!verb) smSetSessInTxn(sess); // an agent that goes without a word is told as lost
 }
 
 // It belongs to the program, so that no start step is needed.

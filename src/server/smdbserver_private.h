@@ -15,3 +15,4 @@ bool DoTableOperation(SESSDESC& sess, const Verb& verb);
 bool DoDatabaseBatch(SESSDESC& sess, const Verb& verb);
 bool DoGetServerOption(SESSDESC& sess, const Verb& verb);
 bool SmDoAssignIds(SESSDESC& sess, const Verb& verb);
+bool smServerGetLFAttrs(SESSDESC& sess, const Verb& verb);

@@ -158,10 +158,11 @@ TbRc TableOperation::run(const StaTxn& txn)
     if (!txn) return tbNotAvailable;
     StaTables tables(txn);
     if (wanted == TableOp::open || wanted == TableOp::openScan) return open(txn, tables);
-    const StaTable* const table = tables.find(verb[handle]);
-    if (!table) return tbNotAvailable;
-    opened = table->handle;
-    return perform(table->name);
+    const StaTable* const found = tables.find(verb[handle]);
+    const std::string_view meant = verb[table]; // some operations name none
+    if (!found || (!meant.empty() && meant != found->name)) return tbNotAvailable;
+    opened = found->handle;
+    return perform(found->name);
 }
 
 // ---- One operation -------------------------------------------------------------------------------------------------

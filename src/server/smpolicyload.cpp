@@ -25,3 +25,5 @@ bool DoLoadDomain(SESSDESC& sess, const Verb& question)
     if (!answer(sess, question, policy, false)) return false;
     return !policy || (pmSendPolicy(sess, *policy) == 0 && answer(sess, question, policy, true));
 }
+
+bool DoUnLoadDomain(SESSDESC&, const Verb&) { return true; }

@@ -5,3 +5,4 @@
 
 // Handlers of an agent's verbs. False: the answer could not be sent, and the session is over.
 bool DoLoadDomain(SESSDESC& sess, const Verb& verb);
+bool DoUnLoadDomain(SESSDESC& sess, const Verb& verb); // has no answer

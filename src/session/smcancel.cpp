@@ -8,7 +8,6 @@
 #include "command/admnode.h"
 #include "command/admsettings.h"
 #include "db/tm.h"
-#include "kernel/admavail.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
 #include "messages/schedule.h"
@@ -43,10 +42,13 @@ int smCancelSessionByNum(std::uint32_t sessNum, outStreamDesc* out, bool quiet)
 
 int smCancelSessionPtr(SESSDESC& sess) { return cancel(sess, nullptr, false); }
 
+static CancelNote remoteNote = nullptr;
+void smSetCancelNote(CancelNote note) { remoteNote = note; }
+
 // The client is told at its next sign-on that a person has ended its last session, so that it does not just try again.
 static void markNode(const SessionWho& who)
 {
-    if (isStorageAgent()) return;
+    if (remoteNote) return remoteNote(who.id, who.owner);
     tmTxn txn(HERE);
     if (txn && admSetNodeSessCanceled(txn, who.id, who.owner) == admOk) (void)txn.end();
 }

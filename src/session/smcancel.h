@@ -16,6 +16,10 @@ enum CancelRc { cancelDone = 0, cancelEndsAlready = 20, cancelNone = 21 };
 int smCancelSessionByNum(std::uint32_t sessNum, outStreamDesc* out = nullptr, bool quiet = false); // CancelRc
 int smCancelSessionPtr(SESSDESC& sess);                                                            // CancelRc
 
+// A storage agent has its server note whose session a person has cancelled. Null: it is noted in the own database.
+using CancelNote = void (*)(const std::string& node, const std::string& owner);
+void smSetCancelNote(CancelNote note);
+
 // Ends the session because somebody needs its mount point, or this volume. 0, or 11: its storage agent did not end it,
 // for which this can wait.
 int smPreemptSession(SESSDESC& sess, const std::string& volume = {});

@@ -5,6 +5,7 @@
 
 #include <map>
 #include <random>
+#include <set>
 
 #include "db/db.h"
 #include "db/db_private.h"
@@ -171,6 +172,39 @@ TEST_P(Rows, AreFoundByPartsOfTheirKeysAndBetweenBounds)
     ASSERT_EQ(tbDelete(*table, key, &row), tbNotFound);
     ASSERT_EQ(tbDelete(*table, last, &row), tbOk);
     EXPECT_EQ(row[2].text(), "x");
+}
+
+// A scan between two bounds, beside a sorted set: it goes on from the row that it gave last, whatever has happened to
+// the rows meanwhile.
+TEST_P(Rows, AreScannedBothWaysWhileTheyComeAndGo)
+{
+    constexpr std::uint32_t low = 20, high = 180, most = 200;
+    std::mt19937 random(1);
+    std::set<std::uint32_t> model;
+    tmTxn txn(HERE);
+    tbHandle* table;
+    ASSERT_EQ(tbOpen(txn, filespaces.name, table), tbOk);
+    const tbColValue first[] = {std::uint32_t{1}, low}, last[] = {std::uint32_t{1}, high};
+    ASSERT_EQ(tbSearchBounds(*table, {.low = first, .high = last}), tbOk);
+    tbRow row;
+    std::uint32_t place = low - 1; // the id that was given last, or one outside the bounds
+    bool forward = true;
+    for (int step = 0; step < 4000; step++) {
+        const std::uint32_t id = random() % most;
+        if (step < 200 || random() % 20 == 0) {
+            const bool isNew = model.insert(id).second;
+            if (!isNew) model.erase(id);
+            ASSERT_EQ(isNew ? filespaces.insert(txn, {1, id, "x"}) : filespaces.remove(txn, {1, id}), tbOk);
+            continue;
+        }
+        auto expected = model.lower_bound(forward ? place + 1 : place);
+        const bool exists =
+            forward ? expected != model.end() && *expected <= high : expected != model.begin() && *--expected >= low;
+        ASSERT_EQ(forward ? tbFetchNext(*table, row) : tbFetchPrev(*table, row), exists ? tbOk : tbNotFound) << step;
+        ASSERT_TRUE(!exists || row[1].number() == *expected) << step;
+        place = exists ? *expected : forward ? high + 1 : low - 1;
+        if (random() % (exists ? 100 : 3) == 0) forward = !forward;
+    }
 }
 
 // ---- The engine's own ----------------------------------------------------------------------------------------------

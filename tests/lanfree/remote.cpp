@@ -1,9 +1,22 @@
 // What only a storage agent knows: changes that fail later, a server that goes and comes back, ids from elsewhere.
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "command/admtables.h"
+#include "command/rc.h"
 #include "db/table.h"
 #include "kernel/options.h"
 #include "lanfree/dbsession.h"
+#include "messages/session.h"
+#include "policy/policy.h"
 #include "session/assignid.h"
+#include "session/session.h"
+#include "session/smmonitor.h"
+#include "session/smruncommand.h"
 #include "support/agent.h"
+#include "support/memoryconnection.h"
+#include "support/server.h"
 
 namespace
 {
@@ -75,6 +88,46 @@ TEST(Remote, WorkFailsWhileTheServerIsAwayAndGoesOnWhenItIsBack)
     for (const char* part : {"refused the connection", "KVQ3602E"}) EXPECT_NE(told.find(part), told.npos) << told;
 }
 
+// In a process that has no threads yet.
+static pid_t startAgentWithWork(int port, int ready)
+{
+    const pid_t agent = fork();
+    if (agent != 0) return agent;
+    const TestFolder folder;
+    std::uint16_t number = 0;
+    EXPECT_EQ(read(port, &number, sizeof number), static_cast<ssize_t>(sizeof number));
+    TestAgent::connect(std::to_string(number), folder);
+    tmTxn txn(HERE);
+    Part part{1, "lost"};
+    const bool hasWork = parts.insert(txn, part) == tbOk && parts.fetch(txn, part) == tbOk &&
+                         tmLock(HERE, txn, 1, 0, "lock", LockMode::exclusive) == lockGranted;
+    EXPECT_EQ(write(ready, &hasWork, 1), 1);
+    for (;;) pause();
+}
+
+TEST(Remote, AnAgentThatIsKilledLeavesNothing)
+{
+    int down[2], up[2];
+    ASSERT_EQ(pipe(down) + pipe(up), 0);
+    const pid_t agent = startAgentWithWork(down[0], up[1]);
+    TestServer server;
+    TestAgent::define(server);
+    const auto port = static_cast<std::uint16_t>(server.port);
+    ASSERT_EQ(write(down[1], &port, sizeof port), static_cast<ssize_t>(sizeof port));
+    bool hasWork = false;
+    ASSERT_TRUE(read(up[0], &hasWork, 1) == 1 && hasWork);
+
+    tmTxn txn(HERE);
+    EXPECT_NE(tmLock(HERE, txn, 1, 0, "lock", LockMode::exclusive, false), lockGranted);
+    ASSERT_EQ(kill(agent, SIGKILL), 0);
+    EXPECT_EQ(tmLock(HERE, txn, 1, 0, "lock", LockMode::exclusive), lockGranted); // as soon as it is free
+    EXPECT_FALSE(hasPart(1));
+    txn.abort();
+    EXPECT_TRUE(server.says(SESS_TERM_SRVR_SEVERED));
+    EXPECT_TRUE(untilTrue([] { return smSessions().empty() && tmGetOldestTsn() == Tsn{}; }));
+    EXPECT_EQ(waitpid(agent, nullptr, 0), agent);
+}
+
 TEST(Remote, ThePoolShrinksToItsLimit)
 {
     TestAgent agent;
@@ -92,11 +145,53 @@ TEST(Remote, ThePoolShrinksToItsLimit)
 
 TEST(Remote, ObjectIdsComeFromTheServerOneAfterTheOther)
 {
-    const TestAgent agent; // whose server counts from 1,000 for objects, and knows no volumes
-    std::uint64_t id = 0;
-    for (std::uint64_t expected = 1000; expected < 1070; expected++) {
+    TestAgent agent; // whose server knows no volumes
+    std::uint64_t first = 0, id = 0;
+    ASSERT_EQ(smAssignId(IdKind::object, first), 0);
+    for (std::uint64_t expected = first + 1; expected < first + 70; expected++) {
         ASSERT_EQ(smAssignId(IdKind::object, id), 0);
         EXPECT_EQ(id, expected);
     }
     EXPECT_EQ(smAssignId(IdKind::volume, id), idsNotServed);
+    agent.haltServer();
+    agent.startServer();
+    const tmTxn txn(HERE); // finds that the old sessions are dead
+    for (int rest = 0; rest < 32; rest++) ASSERT_EQ(smAssignId(IdKind::object, id), 0);
+    EXPECT_GT(id, first + 1000); // those that the server had in memory are lost, and none comes twice
+}
+
+TEST(Remote, NodesHaveThePolicyOfTheServer)
+{
+    TestAgent agent;
+    Node node{"ANN"};
+    {
+        tmTxn txn(HERE);
+        ASSERT_EQ(nodes.fetch(txn, node), tbOk);
+    }
+    const PolicyPointer policy = pmOpenDomain(node.id);
+    ASSERT_TRUE(policy);
+    EXPECT_EQ(policy->name, "STANDARD");
+    ASSERT_TRUE(policy->group(pmDefaultClass, CopyType::backup));
+    EXPECT_EQ(policy->group(pmDefaultClass, CopyType::backup)->pool, "BACKUPPOOL");
+    EXPECT_FALSE(pmOpenDomain(node.id + 1));
+    EXPECT_TRUE(agent.examineServer().ends_with(" 1")); // all on the same session
+}
+
+TEST(Remote, TheServerNotesWhoseSessionIsCancelled)
+{
+    const TestAgent agent;
+    ASSERT_EQ(smMonitorStart(), 0); // it has the command, too
+    const auto [client, own] = MemoryConnection::pair();
+    const Session sess = smBeginSession(own);
+    sess->clientType = ClientType::node;
+    sess->id = "ANN";
+    sess->owner = "joe";
+    const std::string command = "cancel session " + std::to_string(sess->sessNum);
+    EXPECT_EQ(smExecuteCommand({serverConsole, command, 200, [](std::string_view) {}}), RC_OK);
+    EndSession(*sess);
+    smMonitorStop();
+    const tmTxn txn(HERE);
+    Node node{"ANN"};
+    ASSERT_EQ(nodes.fetch(txn, node), tbOk);
+    EXPECT_EQ(node.cancelledOwner, "joe");
 }

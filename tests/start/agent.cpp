@@ -56,11 +56,12 @@ TEST_F(AgentProcess, StartsWithItsServerAndOutlivesIt)
 {
     EXPECT_EQ(run("korbagent SERVICE"), 1);
     EXPECT_TRUE(says("KVQ3613E")) << output; // it does not know its server
+    ASSERT_EQ(run("touch agent/devconfig.txt; chmod 644 agent/devconfig.txt"), 0);
     ASSERT_EQ(setUpAgent("wrong"), 0) << output;
     EXPECT_EQ(run("korbagent SERVICE"), 1);
     EXPECT_TRUE(says("KVQ3614E") && says("refused the connection")) << output;
 
-    const std::string await = "; until grep -q 8010 $log; do sleep 0.05; done; ";
+    const std::string await = "; until grep -q 8010 $log || ! kill -0 $!; do sleep 0.05; done; ";
     const std::string server = "log=server.log; korbserver SERVICE > $log & server=$!" + await;
     EXPECT_EQ(run(server + "korbagent SERVICE; code=$?; kill $server; wait $server; exit $code"), 1);
     EXPECT_TRUE(says("KVQ3614E")) << output; // its password is wrong
@@ -68,6 +69,7 @@ TEST_F(AgentProcess, StartsWithItsServerAndOutlivesIt)
     EXPECT_EQ(
         run(server + "log=agent.log; korbagent SERVICE > $log & agent=$!" + await +
             "kill -9 $server; wait $server; rm server.log; " + server +
+            "log=agent.log; kill -9 $agent; wait $agent; rm $log; korbagent SERVICE > $log & agent=$!" + await +
             "kill $agent; wait $agent; code=$?; kill $server; wait $server; cat server.log agent.log; exit $code"),
         0)
         << output;

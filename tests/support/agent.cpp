@@ -13,7 +13,6 @@
 #include "lanfree/dbsession.h"
 #include "lanfree/smremote.h"
 #include "platform/file.h"
-#include "session/assignid.h"
 #include "session/session.h"
 #include "session/tcp.h"
 #include "support/server.h"
@@ -45,17 +44,18 @@ static constexpr const char* serveWord = "--serve"; // then where the commands c
 
 bool TestAgent::isServer(int count, char** words) { return count == 4 && words[1] == std::string(serveWord); }
 
+void TestAgent::define(TestServer& server)
+{
+    server.add(ServerDefinition{.name = "AGENT", .highAddress = "here", .lowAddress = "1", .password = "AGENTS"});
+    set(&ServerSettings::serverPassword, std::string("SERVERS"));
+}
+
 int TestAgent::serve(char** words)
 {
     const int in = std::atoi(words[2]), out = std::atoi(words[3]);
     TestServer server;
-    server.add(ServerDefinition{.name = "AGENT", .highAddress = "here", .lowAddress = "1", .password = "AGENTS"});
-    set(&ServerSettings::serverPassword, std::string("SERVERS"));
-    smSetIdSource(IdKind::object, [](std::uint64_t& id) {
-        static std::atomic<std::uint64_t> next{1000};
-        id = next++;
-        return 0;
-    });
+    define(server);
+    server.add(NodeRegistration{.name = "ANN"});
     tell(out, std::to_string(server.port));
     for (std::string line; !(line = readLine(in)).empty();) {
         if (line == "halt") {
@@ -81,7 +81,7 @@ std::string TestAgent::command(const std::string& word)
     return answer();
 }
 
-void TestAgent::connect(const std::string& port)
+void TestAgent::connect(const std::string& port, const TestFolder& folder)
 {
     optSetDefaults();
     options.agentServerName.set("SERVER1");
@@ -117,7 +117,7 @@ TestAgent::TestAgent(bool queuesChanges)
     toServer = down[1];
     fromServer = up[0];
     signal(SIGPIPE, SIG_IGN);
-    connect(answer());
+    connect(answer(), folder);
     options.queueTableOperations = queuesChanges;
 }
 

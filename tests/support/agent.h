@@ -14,6 +14,8 @@
 
 #include "support/testfolder.h"
 
+class TestServer;
+
 class TestAgent
 {
 public:
@@ -30,11 +32,13 @@ public:
     // The main asks first: the server is the same program again.
     static bool isServer(int count, char** words);
     static int serve(char** words);
+    // What both sides do before. A test that needs more than TestAgent does it in two processes of its own.
+    static void define(TestServer& server);
+    static void connect(const std::string& port, const TestFolder& folder);
 
 private:
     std::string command(const std::string& word);
     std::string answer();
-    void connect(const std::string& port);
 
     const TestFolder folder;
     int process = -1, toServer = -1, fromServer = -1;
