@@ -269,7 +269,7 @@ private:
         }
         int fetch(std::span<SqlValue* const> values) override
         {
-            const Row* row;
+            const Row* row = nullptr;
             do
                 if (const int rc = reader->next(row)) return rc;
             while (records.isWanted && !records.isWanted(*row));

@@ -60,7 +60,7 @@ private:
     int read(const Node& node)
     {
         const tbColValue id[] = {node.id};
-        const Stored* row;
+        const Stored* row = nullptr;
         int rc = stored.reset(tbBounds{id, id});
         for (rows.clear(), at = 0; rc == sqlOk && (rc = stored.next(row)) == sqlOk;)
             rows.push_back({*row, node.name, placeOf(*row)});

@@ -85,7 +85,7 @@ public:
     {
         row = &made;
         while (!isAtEnd) {
-            const NodeGroup* stored;
+            const NodeGroup* stored = nullptr;
             const int rc = rows.next(stored);
             if (rc < 0) return rc;
             isAtEnd = rc == sqlEnd;

@@ -13,6 +13,7 @@
 #include "output/stream.h"
 #include "output/trace.h"
 #include "platform/file.h"
+#include "platform/memory.h"
 
 static constexpr std::uint32_t pageKB = lvmPageSize / 1024;
 
@@ -46,10 +47,11 @@ static std::uint64_t availableFrames()
 
 static bool makeBlock(std::unique_ptr<BufBlock>& block)
 {
-    static constexpr std::size_t alignment = 1 << 21; // for large pages of the processor
+    static constexpr std::size_t largePage = 1 << 21, size = BufBlock::frameCount * lvmPageSize;
     if (!block) block = std::make_unique<BufBlock>();
-    if (!block->frames)
-        block->frames.reset(static_cast<std::byte*>(std::aligned_alloc(alignment, BufBlock::frameCount * lvmPageSize)));
+    if (block->frames) return true;
+    block->frames.reset(static_cast<std::byte*>(std::aligned_alloc(largePage, size)));
+    if (block->frames) memPreferLargePages(block->frames.get(), size);
     return block->frames != nullptr;
 }
 

@@ -1,7 +1,11 @@
 // The start of the inventory, its state as people see it, and what concerns all objects.
 #include "inventory/im_private.h"
+#include "inventory/imexpire.h"
 #include "inventory/imids.h"
-#include "kernel/options.h"
+#include "inventory/imrestore.h"
+#include "inventory/imupgrade.h"
+#include "kernel/optionchange.h"
+#include "kernel/pkthread.h"
 #include "messages/command.h"
 #include "output/format.h"
 #include "output/outmsg.h"
@@ -85,6 +89,35 @@ static int readAttributes(tmTxnDesc* txn)
     return rc == tbNotFound ? tbOk : rc;
 }
 
+// ---- Options that change while the server runs ---------------------------------------------------------------------
+
+// The periodic expiration reads the option under the mutex, with which it also ends itself when it finds 0. So the new
+// value stands before the question whether it lives.
+static int imSetExpInterval(std::int64_t hours)
+{
+    std::int64_t before;
+    {
+        const Locked lock(IMV->mutex);
+        before = options.expirationIntervalHours.exchange(hours);
+        if (!hours || std::exchange(IMV->expirationThreadLives, true)) return 0;
+    }
+    if (pkCreateThread("ImExpirationThread", ImExpirationThread) == 0) return 0;
+    outDiagf(HERE, "The periodic expiration cannot start.");
+    const Locked lock(IMV->mutex);
+    IMV->expirationThreadLives = false;
+    options.expirationIntervalHours = before;
+    return -1;
+}
+
+static int imSetRestoreInterval(std::int64_t minutes)
+{
+    options.restoreIntervalMinutes = minutes; // before it is asked for
+    imPurgeExpiredRestores();
+    return 0;
+}
+
+// ---- The start itself ----------------------------------------------------------------------------------------------
+
 int imInit(bool isUtility)
 {
     IMV = std::make_unique<ImVars>(isUtility);
@@ -94,9 +127,12 @@ int imInit(bool isUtility)
         outMsgf(DIAG_TXN_FAILED, HERE);
         return -1;
     }
-    if (imTableRc(HERE, readAttributes(txn), DIAG_TB_FETCH, imAttributes)) return -1;
+    if (imTableRc(HERE, readAttributes(txn), DIAG_TB_FETCH, imAttributes) || imResetRestoreSessions(txn)) return -1;
+    if (imCommit(HERE, txn) || (!isUtility && imUpgrade())) return -1;
+    optOnChange(options.expirationIntervalHours, imSetExpInterval);
+    optOnChange(options.restoreIntervalMinutes, imSetRestoreInterval);
     smSetIdSource(IdKind::object, [](std::uint64_t& id) -> int { return imAssignObjId(id); });
-    return imCommit(HERE, txn) ? -1 : 0;
+    return 0;
 }
 
 void imHalt() { IMV.reset(); }

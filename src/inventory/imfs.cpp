@@ -23,13 +23,22 @@ ImRc imInsertFs(tmTxnDesc* txn, const Filespace& fs)
     return rc == tbExists ? imExists : imTableRc(HERE, rc, DIAG_TB_INSERT, filespaces);
 }
 
+// Databases of older releases can have two filespaces with one name, which belongs to the first.
+static int removeName(tmTxnDesc* txn, const Filespace& fs)
+{
+    FilespaceName name{fs.node, fs.name};
+    const int rc = filespaceNames.fetch(txn, name);
+    if (rc) return rc == tbNotFound ? tbOk : rc;
+    return name.id == fs.id ? filespaceNames.remove(txn, name) : tbOk;
+}
+
 ImRc imRemoveFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 {
     Filespace fs{node, id};
     int rc = filespaces.fetch(txn, fs);
     if (rc == tbNotFound) return imNoFs;
-    if (!rc) rc = filespaceNames.remove(txn, {node, fs.name});
-    if (!rc || rc == tbNotFound) rc = filespaces.remove(txn, fs); // it goes even when its name is lost
+    if (!rc) rc = removeName(txn, fs);
+    if (!rc) rc = filespaces.remove(txn, fs);
     return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc, DIAG_TB_DELETE, filespaces);
 }
 
@@ -360,7 +369,7 @@ static ImRc moveName(tmTxnDesc* txn, const Filespace& fs, const std::string& new
 {
     int rc = filespaceNames.insert(txn, {fs.node, newName, fs.id});
     if (rc == tbExists) return imNameTaken;
-    if (!rc) rc = filespaceNames.remove(txn, {fs.node, fs.name});
+    if (!rc) rc = removeName(txn, fs);
     return imTableRc(HERE, rc, DIAG_TB_UPDATE, filespaceNames);
 }
 

@@ -4,12 +4,13 @@
 
 #include "admin/actlog.h"
 #include "admin/eventrules.h"
+#include "admin/spacetriggers.h"
 #include "admin/sqlcatalog.h"
 #include "command/admdate.h"
-#include "admin/spacetriggers.h"
 #include "command/admsettings.h"
 #include "db/db.h"
 #include "inventory/im.h"
+#include "inventory/imupgrade.h"
 #include "kernel/admavail.h"
 #include "kernel/optionfile.h"
 #include "kernel/options.h"
@@ -103,6 +104,12 @@ static int startPolicy(const StartRequest&) { return pmInit(); }
 
 static int startInventory(const StartRequest&) { return imInit(); }
 
+static int removeOldGroups(const StartRequest&)
+{
+    imRemoveOldGroups(); // what is left waits for the next start
+    return 0;
+}
+
 static int startSql(const StartRequest&) { return admSqlInit(); }
 
 static int startSessionManager(const StartRequest&) { return smInit(); }
@@ -144,6 +151,7 @@ static constexpr StartStep allSteps[] = {
     {"policy", inServer, startPolicy, pmHalt},
     {"inventory", inServer, startInventory, imHalt},
     {"SQL", inServer, startSql, admSqlHalt},
+    {"old groups", inServer, removeOldGroups, nullptr}, // once data can be deleted
     {"storage agents", inServer, nullptr, smAbortAllStaTxns},
     {"server's tables", inAgent, startRemoteTables, haltRemoteTables},
     {"session manager", inBoth, startSessionManager, smHalt},

@@ -1,5 +1,9 @@
 // Objects found by their id, what changes of them lock, and the inventory's part in the life of a node.
+#include "support/objects.h"
+#include "inventory/imlongname.h"
 #include "inventory/inventoryfixture.h"
+#include "kernel/optionchange.h"
+#include "kernel/unicode.h"
 
 class ObjectTest : public Inventory
 {
@@ -46,6 +50,37 @@ TEST_F(ObjectTest, AnObjectIsFoundByItsIdWhateverItIs)
     EXPECT_EQ(backupObjects.insert(txn, {node, 1, ImState::active, ImObject::file, "/home/", "a", 0, 3}), 0);
     EXPECT_EQ(imGetActiveBackupRow(txn, active), imOk);
     EXPECT_EQ(active.id, 3u);
+}
+
+TEST_F(ObjectTest, NamesOfAnyBytesFindTheirObjectAgain)
+{
+    const std::uint32_t fs = add("/home");
+    const std::string tag(unicodeTag);
+    std::string allBytes;
+    for (int byte = 0; byte < 256; byte++) allBytes += static_cast<char>(byte);
+    std::vector<StoredNames> names = {{"/dir", "/a"}, {"/dir/", "a"}, {"/dir" + tag, "/a" + tag}, {"", ""}};
+    for (const char byte : {'x', '\0', '\xFF'})
+        for (const std::size_t size : {1023, 1024, 1025, 5000})
+            names.push_back({std::string(size, byte), std::string(512, byte)});
+    names.push_back({std::string(1024, 'x'), std::string(511, 'x') + 'y'}); // differs only in its last byte
+    names.push_back({std::string(1023, 'x') + 'y', std::string(512, 'x')});
+    names.push_back({std::string(5000, 'x') + tag, allBytes + tag});
+    names.push_back({allBytes + allBytes + allBytes + allBytes, allBytes + allBytes});
+
+    std::vector<std::uint64_t> ids;
+    for (const auto& [high, low] : names) ids.push_back(store({node, fs, ImState::active, ImObject::file, high, low}));
+    restart();
+    tmTxn txn(HERE);
+    for (std::size_t i = 0; i < names.size(); i++) {
+        BackupObject byName{node, fs, ImState::active, ImObject::file, names[i].high, names[i].low}, byId;
+        EXPECT_EQ(ImResolveLongName(txn, node, fs, byName.high, byName.low), imOk);
+        EXPECT_EQ(imGetActiveBackupRow(txn, byName), imOk) << i;
+        EXPECT_EQ(byName.id, ids[i]) << i;
+        EXPECT_EQ(ImGetBackupRow(txn, ids[i], byId), imOk) << i;
+        EXPECT_EQ(ImFetchLongName(txn, node, fs, byId.high, byId.low), imOk);
+        EXPECT_EQ(byId.high, names[i].high) << i;
+        EXPECT_EQ(byId.low, names[i].low) << i;
+    }
 }
 
 TEST_F(ObjectTest, AttributesOfAClientNeverReachBeyondWhatItSent)
@@ -205,4 +240,22 @@ TEST_F(ObjectTest, ARangeOfObjectsMustMakeSense)
     EXPECT_EQ(answer({key, end, begin, 1, 2}), imNotFound);
     EXPECT_EQ(answer({key, begin, end, 2, 1}), imNotFound);
     EXPECT_EQ(answer({key, begin, begin, 1, 1}), imOk);
+}
+
+TEST_F(ObjectTest, ThePeriodicExpirationStartsAsSoonAsItHasAnInterval)
+{
+    const auto livesAfter = [](const char* hours) {
+        EXPECT_EQ(optSetValue("EXPINTERVAL", hours), OptChange::done);
+        const Locked lock(IMV->mutex);
+        return IMV->expirationThreadLives;
+    };
+    {
+        const Locked lock(IMV->mutex);
+        IMV->expirationRuns = true; // because somebody has asked for it
+    }
+    EXPECT_FALSE(livesAfter("0"));
+    EXPECT_TRUE(livesAfter("7"));
+    EXPECT_EQ(options.expirationIntervalHours, 7);
+    EXPECT_EQ(optSetValue("RESTOREINTERVAL", "5"), OptChange::done);
+    EXPECT_EQ(options.restoreIntervalMinutes, 5);
 }

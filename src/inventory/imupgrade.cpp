@@ -1,0 +1,287 @@
+// Groups of backups from two older layouts, the names of filespaces, and object sets that are kept for ever. A group's
+// row leaves its old table in the transaction that writes it to the new ones, and whatever stays in an old table is
+// deleted: only groups may stay whose leader is gone, or which were being deleted already.
+#include "inventory/imupgrade.h"
+
+#include "command/admdirectory.h"
+#include "inventory/im_private.h"
+#include "inventory/imdelete.h"
+#include "inventory/imfs.h"
+#include "inventory/imgroups.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+
+static constexpr std::size_t rowsAtOnce = 256; // in one transaction
+
+static ImRc noTransaction(SourceLine place)
+{
+    outMsgf(DIAG_TXN_FAILED, place);
+    return imInternal;
+}
+
+// ---- The old tables ------------------------------------------------------------------------------------------------
+
+struct BackupGroupRow {
+    std::uint32_t node = 0, fs = 0; // the key, with all others; both 0: they have been lost
+    std::uint64_t leader = 0;
+    std::uint64_t member = 0; // the leader itself has a row, too
+    std::array<tbColValue, 4> key() const { return {node, fs, leader, member}; }
+    friend bool operator==(const BackupGroupRow&, const BackupGroupRow&) = default;
+};
+static const Table<BackupGroupRow> backupGroups{
+    "Backup.Groups",
+    4,
+    {&BackupGroupRow::node, &BackupGroupRow::fs, &BackupGroupRow::leader, &BackupGroupRow::member},
+    0,
+    false};
+
+struct GroupMemberRow {
+    std::uint64_t leader = 0; // the key, with the member
+    std::uint64_t member = 0; // 0: the group was being deleted
+    std::array<tbColValue, 2> key() const { return {leader, member}; }
+    friend bool operator==(const GroupMemberRow&, const GroupMemberRow&) = default;
+};
+static const Table<GroupMemberRow> oldGroupMembers{
+    "Group.Members", 2, {&GroupMemberRow::leader, &GroupMemberRow::member}, 0, false};
+
+// The next rows behind this key.
+template <typename Row>
+static ImRc readRows(tmTxnDesc* txn, const Table<Row>& table, tbColumns last, std::vector<Row>& rows)
+{
+    rows.clear();
+    int rc;
+    for (const Row& row : table.scanBetween(txn, rc, {.low = last, .lowExclusive = true})) {
+        rows.push_back(row);
+        if (rows.size() == rowsAtOnce) break;
+    }
+    return rc == tbNoTable ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, table);
+}
+
+// ---- Groups --------------------------------------------------------------------------------------------------------
+
+enum class Fate { joins, becomesSingle, stays }; // of the rows of a group
+template <typename Row> struct OldGroup {
+    Row rows{}; // their key, without the member
+    Fate fate = Fate::stays;
+    ImGroup type = ImGroup::delta;
+    BackupObject leader{};
+};
+
+static ImRc decide(tmTxnDesc*, const GroupMemberRow& first, OldGroup<GroupMemberRow>& group)
+{
+    const std::uint32_t map = group.leader.groupMap.value_or(0);
+    group.type = map & imDeltaLeader ? ImGroup::delta : ImGroup::peer;
+    if (first.member) group.fate = map & (imDeltaLeader | imPeerLeader) ? Fate::joins : Fate::becomesSingle;
+    return imOk;
+}
+
+// Members without a filespace belong to their leader as long as it has rows of its own, which come behind them.
+static ImRc decide(tmTxnDesc* txn, const BackupGroupRow& first, OldGroup<BackupGroupRow>& group)
+{
+    group.type = static_cast<ImGroup>(group.leader.groupMap.value_or(255));
+    group.fate = Fate::joins;
+    if (first.node || first.fs) return imOk;
+    BackupGroupRow other;
+    const int rc = backupGroups.first(txn, other, group.leader.node, group.leader.fs, first.leader);
+    if (rc == tbNotFound) group.fate = Fate::stays;
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, backupGroups);
+}
+
+template <typename Row> static ImRc openGroup(tmTxnDesc* txn, const Row& first, OldGroup<Row>& group)
+{
+    const ImRc rc = ImGetBackupRow(txn, first.leader, group.leader);
+    group.fate = Fate::stays;
+    if (rc && rc != imNotFound) return rc;
+    if (!rc)
+        if (const ImRc failed = decide(txn, first, group)) return failed;
+    if (group.fate == Fate::stays)
+        outDiagf(HERE, "The group of %s is not converted but deleted.", imFormatId(first.leader).c_str());
+    if (group.fate == Fate::becomesSingle)
+        outDiagf(HERE, "%s leads no group. Its members stay without one.", imFormatId(first.leader).c_str());
+    return imOk;
+}
+
+static ImRc imInsertGroupEntry(tmTxnDesc* txn, const GroupMember& entry)
+{
+    int rc = groupMembers.insert(txn, entry);
+    if (rc && rc != tbExists) return imTableRc(HERE, rc, DIAG_TB_INSERT, groupMembers);
+    rc = groupLeaders.insert(txn, {entry.node, entry.fs, entry.member, entry.type, entry.leader});
+    return rc == tbExists ? imOk : imTableRc(HERE, rc, DIAG_TB_INSERT, groupLeaders);
+}
+
+template <typename Row>
+static ImRc convertRow(tmTxnDesc* txn, const Table<Row>& table, const Row& row, const OldGroup<Row>& group)
+{
+    if (group.fate == Fate::stays) return imOk;
+    if (const ImRc rc = imTableRc(HERE, table.remove(txn, row), DIAG_TB_DELETE, table)) return rc;
+    if (group.fate == Fate::becomesSingle || row.member == row.leader) return imOk;
+    return imInsertGroupEntry(txn,
+                              {group.leader.node, group.leader.fs, row.leader, group.type, row.member, ImObject::any});
+}
+
+template <typename Row> static ImRc imConvertGroups(const Table<Row>& table)
+{
+    OldGroup<Row> group;
+    std::vector<Row> rows;
+    for (Row last;; last = rows.back()) {
+        tmTxn txn(HERE);
+        if (!txn) return noTransaction(HERE);
+        if (const ImRc rc = readRows(txn, table, last.key(), rows)) return rc;
+        if (rows.empty()) return imOk;
+        for (const Row& row : rows) {
+            Row key = row;
+            key.member = 0;
+            if (key != group.rows) {
+                group.rows = key;
+                if (const ImRc rc = openGroup(txn, row, group)) return rc;
+            }
+            if (const ImRc rc = convertRow(txn, table, row, group)) return rc;
+        }
+        if (const ImRc rc = imCommit(HERE, txn)) return rc;
+        TRACE(GROUP, "%zu more rows of %s are converted", rows.size(), table.name);
+    }
+}
+
+// ---- What could not be converted -----------------------------------------------------------------------------------
+
+template <typename Row>
+static ImRc isInNewGroup(tmTxnDesc* txn, const Table<Row>& table, const StoredObject& object, bool& isInGroup)
+{
+    Row row;
+    const int rc = table.first(txn, row, object.node, object.fs, object.id);
+    isInGroup |= rc == tbOk;
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, table);
+}
+
+static ImRc deleteUnlessGrouped(tmTxnDesc* txn, std::uint64_t id)
+{
+    StoredObject object;
+    bool isInGroup = false;
+    ImRc rc = imGetObject(txn, id, object);
+    if (!rc) rc = isInNewGroup(txn, groupMembers, object, isInGroup);
+    if (!rc) rc = isInNewGroup(txn, groupLeaders, object, isInGroup);
+    if ((rc && rc != imNotFound) || isInGroup) return rc;
+    std::uint32_t deleted;
+    rc = imDeleteObject(txn, {.id = id, .isForced = true, .ignoresRetention = true, .takesDependents = true}, deleted);
+    return rc == imNotFound ? imOk : rc;
+}
+
+static ImRc drop(tmTxnDesc* txn, const TableBase& table)
+{
+    const TbRc rc = tbDrop(txn, table.name);
+    return rc == tbNoTable ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, table);
+}
+
+template <typename Row> static ImRc removeGroups(const Table<Row>& table)
+{
+    std::vector<Row> rows;
+    do {
+        tmTxn txn(HERE);
+        if (!txn) return noTransaction(HERE);
+        ImRc rc = readRows(txn, table, {}, rows);
+        std::uint64_t leader = 0;
+        for (const Row& row : rows) {
+            if (!rc && row.leader != leader) rc = deleteUnlessGrouped(txn, leader = row.leader);
+            if (!rc && row.member) rc = deleteUnlessGrouped(txn, row.member);
+            if (!rc) rc = imTableRc(HERE, table.remove(txn, row), DIAG_TB_DELETE, table);
+        }
+        if (!rc && rows.empty()) rc = drop(txn, table);
+        if (!rc) rc = imCommit(HERE, txn);
+        if (rc) return rc;
+    } while (!rows.empty());
+    return imOk;
+}
+
+ImRc imRemoveOldGroups()
+{
+    ImRc rc = removeGroups(oldGroupMembers);
+    if (!rc) rc = removeGroups(backupGroups);
+    if (rc) outDiagf(HERE, "Groups of an older release are not all deleted: %d. The next start goes on.", rc);
+    return rc;
+}
+
+// ---- Filespaces ----------------------------------------------------------------------------------------------------
+
+static ImRc enterName(tmTxnDesc* txn, const Filespace& fs)
+{
+    const int rc = filespaceNames.insert(txn, {fs.node, fs.name, fs.id});
+    if (rc != tbExists) return imTableRc(HERE, rc, DIAG_TB_INSERT, filespaceNames);
+    FilespaceName other{fs.node, fs.name};
+    if (const ImRc failed = imTableRc(HERE, filespaceNames.fetch(txn, other), DIAG_TB_FETCH, filespaceNames))
+        return failed;
+    if (other.id != fs.id)
+        outDiagf(HERE, "Filespace %u of node %u has the name of filespace %u and is found only by its id.", fs.id,
+                 fs.node, other.id);
+    return imOk;
+}
+
+// They are entered in the order of the filespaces: when the last one has its name there, all have.
+static ImRc areNamesEntered(bool& areEntered)
+{
+    tmTxn txn(HERE);
+    if (!txn) return noTransaction(HERE);
+    int rc;
+    areEntered = true;
+    for (const Filespace& last : filespaces.scanBackwards(txn, rc)) {
+        std::uint32_t id;
+        const ImRc found = imFindFsName(txn, last.node, last.name, id);
+        areEntered = found != imNoFs;
+        return areEntered ? found : imOk;
+    }
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, filespaces);
+}
+
+static ImRc enterFsNames()
+{
+    bool areEntered;
+    if (const ImRc rc = areNamesEntered(areEntered)) return rc;
+    std::vector<Filespace> rows;
+    for (Filespace last; !areEntered; areEntered = rows.size() < rowsAtOnce) {
+        tmTxn txn(HERE);
+        if (!txn) return noTransaction(HERE);
+        const std::array<tbColValue, 2> key{last.node, last.id};
+        if (const ImRc rc = readRows(txn, filespaces, key, rows)) return rc;
+        for (const Filespace& fs : rows)
+            if (const ImRc rc = enterName(txn, fs)) return rc;
+        if (const ImRc rc = imCommit(HERE, txn)) return rc;
+        if (!rows.empty()) last = rows.back();
+    }
+    return imOk;
+}
+
+// ---- Object sets ---------------------------------------------------------------------------------------------------
+
+static constexpr std::uint32_t foreverOnce = 10000, forever = 32767; // days
+
+static ImRc ConvertBkSetRetention()
+{
+    tmTxn txn(HERE);
+    if (!txn) return noTransaction(HERE);
+    ImAttributes attributes;
+    if (const ImRc rc = imTableRc(HERE, imAttributes.fetch(txn, attributes), DIAG_TB_FETCH, imAttributes)) return rc;
+    if (attributes.setsConverted == 1) return imOk;
+
+    int rc;
+    std::vector<ArchiveObject> sets;
+    for (const auto& node : nodeDirectory.all()) {
+        for (const ArchiveObject& set : archiveObjects.scan(txn, rc, node->id, imObjectSetFs))
+            if (set.setDays == foreverOnce) sets.push_back(set);
+        if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
+    }
+    for (ArchiveObject& set : sets) {
+        set.setDays = forever;
+        rc = archiveObjects.update(txn, set, &ArchiveObject::setDays);
+        if (rc) return imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveObjects);
+    }
+    attributes.setsConverted = 1;
+    rc = imAttributes.update(txn, attributes, &ImAttributes::setsConverted);
+    return rc ? imTableRc(HERE, rc, DIAG_TB_UPDATE, imAttributes) : imCommit(HERE, txn);
+}
+
+ImRc imUpgrade()
+{
+    if (const ImRc rc = imConvertGroups(backupGroups)) return rc;
+    if (const ImRc rc = imConvertGroups(oldGroupMembers)) return rc;
+    if (const ImRc rc = enterFsNames()) return rc;
+    return ConvertBkSetRetention();
+}

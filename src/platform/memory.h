@@ -1,0 +1,8 @@
+// Memory as the system gives it.
+#pragma once
+
+#include <cstddef>
+
+// For much memory that is read here and there: the processor finds a place in it faster when it lies in large pages.
+// The system may ignore that.
+void memPreferLargePages(void* start, std::size_t bytes);
