@@ -39,6 +39,7 @@ static AdmRc acceptDate(admCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     if (const AdmRc rc = admConfirm(cmd, ADM_ACCEPT_DATE_CONF)) return rc;
     if (const AdmAnswer answer = admAcceptServerDate()) return admReply(cmd, answer);
+    cmd.session->mustAcceptDate = false;
     outTextLogf(cmd.out, ADM_ACCEPT_DATE_DONE);
     return RC_OK;
 }

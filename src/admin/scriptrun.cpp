@@ -70,7 +70,9 @@ private:
 bool ThreadGroup::start(const admCmdDesc& run, const std::string& text, bool isVerbose)
 {
     if (!takeThread()) return false;
-    const auto work = [line = lineOf(run, text), isVerbose, context = pkGetThreadContext()]() mutable {
+    const auto work = [line = lineOf(run, text), isVerbose, context = pkGetThreadContext(),
+                       outer = tmWithin::outer()]() mutable {
+        const tmWithin within(outer);
         pkSetThreadSession(context.session);
         pkSetThreadProcess(context.process);
         return runLine(line, isVerbose);

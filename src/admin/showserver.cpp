@@ -71,6 +71,8 @@ static void showSessionCount(outStreamDesc* out)
     outPrintf(out, "Client sessions: %d~", static_cast<int>(std::count_if(all.begin(), all.end(), isOfClient)));
 }
 
+static void showDevelopers(outStreamDesc* out) { outPrintf(out, "~Server Development Team:~The Korb maintainers~"); }
+
 template <void (*display)(outStreamDesc*)> static AdmRc show(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
@@ -101,6 +103,7 @@ static constexpr AdmCommandRow rows[] = {
     {"SHOW ALLOPEN", show<showOpenNodes>},
     {"SHOW ALLTXNINFO", show<showTransactions>},
     {"SHOW BANNERS", show<outVersionText>},
+    {"SHOW DEVELOPERS", show<showDevelopers>},
     {"SHOW LANGUAGES", show<outShowLanguages>},
     {"SHOW LATCH", show<latchShowMonitor>},
     {"SHOW NUMSESSIONS", show<showSessionCount>},

@@ -152,6 +152,25 @@ AdmAnswer admUpdateNodeSignOn(std::string_view name, const SignOnNote& note, boo
     return success ? noteSignOn(name, note) : noteWrongPassword(name);
 }
 
+AdmAnswer admUpdateNodeSessionStats(std::string_view name, const NodeSessionStats& stats)
+{
+    const auto milliseconds = [](std::uint64_t count) {
+        return static_cast<std::uint32_t>(std::min<std::uint64_t>(count, UINT32_MAX)); // seven weeks
+    };
+    const auto change = [&](Node& node) {
+        node.lastMethod = admCut(stats.method, 8);
+        node.lastBytesReceived = stats.bytesReceived;
+        node.lastBytesSent = stats.bytesSent;
+        node.lastDurationMs = milliseconds(stats.durationMs);
+        node.lastIdleMs = milliseconds(stats.idleMs);
+        node.lastCommMs = milliseconds(stats.commMs);
+        node.lastMediaMs = milliseconds(stats.mediaMs);
+        return admOk;
+    };
+    return changeNode(nullptr, name, change, &Node::lastMethod, &Node::lastBytesReceived, &Node::lastBytesSent,
+                      &Node::lastDurationMs, &Node::lastIdleMs, &Node::lastCommMs, &Node::lastMediaMs);
+}
+
 // ---- The language of a node's names --------------------------------------------------------------------------------
 
 enum ConversionState : std::uint16_t { converting1 = 1, converting2 = 2, converted = 3, convertedNls = 4, unicode = 5 };

@@ -49,6 +49,12 @@ struct SignOnNote { // of a client that has signed on
 // Has a transaction of its own. Too many wrong passwords in a row lock the node.
 [[nodiscard]] AdmAnswer admUpdateNodeSignOn(std::string_view name, const SignOnNote& note, bool success);
 
+struct NodeSessionStats { // what a node's last session did
+    std::string method{};
+    std::uint64_t bytesReceived = 0, bytesSent = 0, durationMs = 0, idleMs = 0, commMs = 0, mediaMs = 0;
+};
+[[nodiscard]] AdmAnswer admUpdateNodeSessionStats(std::string_view name, const NodeSessionStats& stats);
+
 // Which language modes the node's clients have used: 0 to 5.
 [[nodiscard]] AdmAnswer GetNodeConv(std::string_view name, std::uint16_t& state); // admNoNode: none is kept
 [[nodiscard]] AdmAnswer SetNodeConv(std::string_view name, std::uint16_t state);

@@ -91,7 +91,7 @@ AdmRc AdmRollback(admCmdDesc& cmd)
 static thread_local const AdmCmdTxn* seenTxn;
 
 AdmSight::AdmSight(std::shared_ptr<const AdmCmdTxn> txn)
-    : seen(std::move(txn)), before(std::exchange(seenTxn, seen.get()))
+    : seen(std::move(txn)), before(std::exchange(seenTxn, seen.get())), within(seen ? tmGetTsn(*seen) : Tsn{})
 {
 }
 

@@ -28,7 +28,8 @@ void admOnDeviceChange(void (*write)());
 // When it has ended with this code: the code that its issuer gets.
 [[nodiscard]] AdmRc admLeaveTxn(admCmdDesc& cmd, AdmRc rc);
 
-// For the scope of a command its thread sees what the transaction has changed. Without one: what everybody sees.
+// For the scope of a command its thread sees what the transaction has changed. Without one: what everybody sees. A
+// command can give others that have transactions of their own; the first one waits for them.
 class AdmSight
 {
 public:
@@ -41,6 +42,7 @@ public:
 private:
     const std::shared_ptr<const AdmCmdTxn> seen;
     const AdmCmdTxn* const before;
+    const tmWithin within;
 };
 
 AdmRc AdmCommit(admCmdDesc& cmd);

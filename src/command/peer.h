@@ -23,6 +23,7 @@ enum Capability : std::uint8_t { // bits of a peer's function map; fixed: sent
     canLongNames = 18,
     canRetentionAnswer = 20,
     canRetention = 21,
+    wantsXml = 23,
     canClientPortAnswer = 24,
     canAes = 25,
     isTrustedAdmin = 28,

@@ -65,6 +65,21 @@ private:
     tmTxnDesc* txn = nullptr;
 };
 
+// For the scope of work that a transaction waits for: what its thread begins meanwhile ends before that one can. If it
+// waited for a lock of that one, both would wait for ever, so it gives way.
+class tmWithin
+{
+public:
+    explicit tmWithin(Tsn outer); // none: changes nothing
+    ~tmWithin();
+    tmWithin(const tmWithin&) = delete;
+    tmWithin& operator=(const tmWithin&) = delete;
+    static Tsn outer(); // for a thread that helps this one
+
+private:
+    const Tsn before;
+};
+
 // ---- Participants --------------------------------------------------------------------------------------------------
 
 enum TmPart { // the database is asked last: when it agrees, the outcome is decided

@@ -70,6 +70,8 @@ public:
     std::unordered_set<tmLockDesc*> locks GUARDED_BY(tmMutex); // that it holds
     std::vector<LockWait*> waits GUARDED_BY(tmMutex);          // several when several threads work for it
     std::optional<VirtualVolume> virtualVolume GUARDED_BY(tmMutex);
+    tmTxnDesc* outer GUARDED_BY(tmMutex) = nullptr;    // that waits for this one's end
+    std::vector<tmTxnDesc*> inner GUARDED_BY(tmMutex); // for whose end it waits
 
     // Of the search for transactions that wait for each other.
     std::uint64_t reachedIn GUARDED_BY(tmMutex) = 0;

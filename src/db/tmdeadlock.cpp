@@ -22,6 +22,16 @@ static Deadlock cycleBackFrom(LockWait& last, const tmTxnDesc& first) REQUIRES(t
     return cycle;
 }
 
+// Who waits for a transaction also waits for those whose end that one needs.
+static std::vector<tmTxnDesc*> withInner(std::vector<tmTxnDesc*> txns) REQUIRES(tmMutex)
+{
+    for (std::size_t i = 0; i < txns.size(); i++) {
+        const std::vector<tmTxnDesc*>& inner = txns[i]->inner;
+        txns.insert(txns.end(), inner.begin(), inner.end());
+    }
+    return txns;
+}
+
 // The shortest cycle: everybody in it is really in the way, and nobody gives way for nothing.
 Deadlock tmFindDeadlock(tmTxnDesc& through)
 {
@@ -30,7 +40,7 @@ Deadlock tmFindDeadlock(tmTxnDesc& through)
     std::vector<tmTxnDesc*> reached{&through};
     for (std::size_t i = 0; i < reached.size(); i++) {
         for (LockWait* const wait : reached[i]->waits) {
-            for (tmTxnDesc* const blocker : tmBlockersOf(*wait)) {
+            for (tmTxnDesc* const blocker : withInner(tmBlockersOf(*wait))) {
                 if (blocker == &through) return cycleBackFrom(*wait, through);
                 if (blocker->waits.empty() || blocker->reachedIn == search) continue;
                 blocker->reachedIn = search;

@@ -46,6 +46,30 @@ tmTxnDesc::tmTxnDesc(SourceLine creator)
 {
 }
 
+static thread_local Tsn around;
+
+tmWithin::tmWithin(Tsn outer) : before(around)
+{
+    if (outer != Tsn{}) around = outer;
+}
+
+tmWithin::~tmWithin() { around = before; }
+
+Tsn tmWithin::outer() { return around; }
+
+// The outer one can have ended before the scope has: a COMMIT is a command of it, too.
+static void joinOuter(tmTxnDesc& txn) REQUIRES(tmMutex)
+{
+    txn.outer = around == Tsn{} ? nullptr : TmFindTxn(around);
+    if (txn.outer) txn.outer->inner.push_back(&txn);
+}
+
+static void leaveOuter(tmTxnDesc& txn) REQUIRES(tmMutex)
+{
+    if (txn.outer) std::erase(txn.outer->inner, &txn);
+    for (tmTxnDesc* const inner : txn.inner) inner->outer = nullptr;
+}
+
 static void enter(std::unique_ptr<tmTxnDesc> txn) REQUIRES(tmMutex)
 {
     const Tsn tsn = txn->tsn;
@@ -63,6 +87,7 @@ TmRc tmBegin(SourceLine creator, tmTxnDesc*& txn, std::uint64_t serverIndex)
         const Locked lock(tmMutex);
         begun->tsn = tmNextTsn();
         if (!begun->tmidx) begun->tmidx = begun->tsn.number;
+        joinOuter(*begun);
         enter(std::move(begun));
     }
     TRACE(TXN, "Transaction %s is starting.\n", tmFormatTsn(txn->tsn).c_str());
@@ -203,6 +228,7 @@ static void forget(tmTxnDesc& txn)
     std::unique_ptr<tmTxnDesc> ended; // freed without the mutex
     const Locked lock(tmMutex);
     tmReleaseTxnLocks(txn);
+    leaveOuter(txn);
     statAddSample(static_cast<double>(clockMonotonicNs() - txn.startedNs) / 1e6, TMV->durations);
     const auto at = TMV->txns.find(txn.tsn);
     KORB_CHECK(at != TMV->txns.end(), "TMUTIL004");

@@ -4,18 +4,52 @@
 
 #include <array>
 
+#include "command/admdate.h"
 #include "command/command.h"
 #include "kernel/bytes.h"
+#include "kernel/convert.h"
 #include "kernel/pkthread.h"
 #include "kernel/strings.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
 #include "output/table.h"
+#include "platform/locale.h"
 #include "server/smissue.h"
 #include "session/smcancel.h"
 #include "session/smcipher.h"
 #include "session/smkind.h"
 #include "session/verbs.h"
+
+// ---- Languages -----------------------------------------------------------------------------------------------------
+
+// Clients that know more of languages than a name send a record of bytes.
+static unsigned languageByte(const SESSDESC& sess, std::size_t index)
+{
+    return index < sess.languageRecord.size() ? static_cast<unsigned char>(sess.languageRecord[index]) : 0;
+}
+
+static bool wantsDocuments(const SESSDESC& sess)
+{
+    enum { version = 1, form = 4, firstVersion = 3, xmlForm = 1 }; // fixed: sent
+    return sess.funcMap.has(wantsXml) && languageByte(sess, version) >= firstVersion &&
+           languageByte(sess, form) == xmlForm;
+}
+
+static bool writesUtf8(const SESSDESC& sess)
+{
+    enum { codePage = 5, utf8 = 3 }; // fixed: sent
+    return sess.isUnicode || (wantsDocuments(sess) && languageByte(sess, codePage) == utf8);
+}
+
+static std::string documentHead()
+{
+    const SystemLocale& locale = systemLocale();
+    const auto orElse = [](const std::string& sign, const char* usual) { return sign.empty() ? usual : sign; };
+    return "<?xml version=\"1.0\" encoding=\"" + locale.codePage +
+           "\"?>\n<qvtresults xmlns:xsi=\"http://www.w3.org/2001/XMLSchema-instance\""
+           " xsi:noNamespaceSchemaLocation=\"kvsresult.xsd\" t=\"" +
+           orElse(locale.thousandsSeparator, ",") + "\" d=\"" + orElse(locale.decimalPoint, ".") + "\">\n";
+}
 
 // ---- Output --------------------------------------------------------------------------------------------------------
 
@@ -24,15 +58,20 @@ namespace
 class OutputSender
 {
 public:
-    OutputSender(SESSDESC& sess, outStreamDesc& out) : sess(sess), out(out) {}
+    OutputSender(SESSDESC& sess, outStreamDesc& out) : sess(sess), out(out), mayBeginDocument(wantsDocuments(sess)) {}
     bool sendRecords(); // up to the end of the command's output; false: the stream gives nothing more
 
 private:
-    template <std::size_t size> std::array<std::byte, size> pass(); // what tells how long the rest of a record is
+    void read(std::span<std::byte> bytes);
+    template <std::size_t size> std::array<std::byte, size> read(); // what tells how long the rest of a record is
+    template <std::size_t size> std::array<std::byte, size> pass();
     void pass(std::size_t size);
     void passRecord(RecordKind kind);
+    void passText(RecordKind kind);
     void passTable();
     void put(std::span<const std::byte> bytes);
+    void putKind(RecordKind kind) { put(std::array{static_cast<std::byte>(kind)}); }
+    void putText(std::string_view text); // a record of its own
     void send();
 
     SESSDESC& sess;
@@ -40,6 +79,7 @@ private:
     std::array<std::byte, 2048> verb; // fixed: peers take no longer ones
     std::size_t used = shortVerbHeader;
     bool isBroken = false;
+    bool mayBeginDocument, isInDocument = false;
 };
 } // namespace
 
@@ -70,12 +110,50 @@ void OutputSender::put(std::span<const std::byte> bytes)
     }
 }
 
-template <std::size_t size> std::array<std::byte, size> OutputSender::pass()
+void OutputSender::putText(std::string_view text)
+{
+    std::array<std::byte, 2> size;
+    putBe16(size.data(), static_cast<std::uint16_t>(text.size()));
+    putKind(RecordKind::text);
+    put(size);
+    put(std::as_bytes(std::span(text)));
+}
+
+void OutputSender::read(std::span<std::byte> bytes)
+{
+    if (!isBroken) isBroken = outReadStream(out, bytes) != 0;
+}
+
+template <std::size_t size> std::array<std::byte, size> OutputSender::read()
 {
     std::array<std::byte, size> head{};
-    if (!isBroken) isBroken = outReadStream(out, head) != 0;
+    read(head);
+    return head;
+}
+
+template <std::size_t size> std::array<std::byte, size> OutputSender::pass()
+{
+    const auto head = read<size>();
     if (!isBroken) put(head);
     return head;
+}
+
+// The first text begins the document, unless it is one itself.
+void OutputSender::passText(RecordKind kind)
+{
+    static constexpr std::string_view mark = "<?xml";
+    const auto head = read<2>();
+    std::string begin(std::min<std::size_t>(be16(head.data()), mark.size()), ' ');
+    read(std::as_writable_bytes(std::span(begin)));
+    if (isBroken) return;
+    if (std::exchange(mayBeginDocument, false) && begin != mark) {
+        putText(documentHead());
+        isInDocument = true;
+    }
+    putKind(kind);
+    put(head);
+    put(std::as_bytes(std::span(begin)));
+    pass(be16(head.data()) - begin.size());
 }
 
 void OutputSender::passTable()
@@ -95,10 +173,13 @@ void OutputSender::passRecord(RecordKind kind)
     switch (kind) {
     case RecordKind::text:
     case RecordKind::question:
-        return pass(be16(pass<2>().data()));
+        return passText(kind);
     case RecordKind::table:
+        putKind(kind);
         return passTable();
     case RecordKind::end:
+        if (isInDocument) putText("</qvtresults>");
+        putKind(kind);
         return pass(6);
     default:
         outDiagf(HERE, "Session %u: output of kind %d is none of a command.~", sess.sessNum, static_cast<int>(kind));
@@ -111,7 +192,7 @@ bool OutputSender::sendRecords()
     constexpr std::array lostOutput{std::byte{255}, std::byte{0}, std::byte{29}, // fixed: the end of a broken output
                                     std::byte{0},   std::byte{0}, std::byte{0},  std::byte{0}};
     for (RecordKind kind{}; kind != RecordKind::end && !isBroken;) {
-        kind = static_cast<RecordKind>(pass<1>()[0]);
+        kind = static_cast<RecordKind>(read<1>()[0]);
         if (!isBroken) passRecord(kind);
     }
     if (isBroken) put(lostOutput);
@@ -135,6 +216,8 @@ struct AdminSession {
 private:
     bool answer(const Verb& verb); // false: the session is over
     bool takeCommand(const Verb& verb);
+    bool decipher(std::string_view sent);
+    bool convert();
     bool mayRun();
     bool runCommand();
 };
@@ -180,10 +263,16 @@ bool AdminSession::takeCommand(const Verb& verb)
     const std::string_view sent = verb[vb::AdmCmd::command];
     cmd.impliedCommit = verb[vb::AdmCmd::impliedCommit] == 1;
     cmd.confirms = verb[vb::AdmCmd::confirmMode] != 0;
-    if (sess.kind != SessionKind::admin || !sess.key.size() || sent.empty()) {
+    if (sess.kind == SessionKind::admin && sess.key.size() && !sent.empty()) {
+        if (!decipher(sent)) return false;
+    } else {
         cmd.text = sent;
-        return true;
     }
+    return !writesUtf8(sess) || convert();
+}
+
+bool AdminSession::decipher(std::string_view sent)
+{
     std::vector<std::byte> clear;
     if (!smDecrypt(sess.key, std::as_bytes(std::span(sent)), clear) || clear.size() > sent.size()) {
         outDiagf(HERE, "Session %u (%s): a command could not be deciphered.~", sess.sessNum, sess.id.c_str());
@@ -192,6 +281,20 @@ bool AdminSession::takeCommand(const Verb& verb)
     }
     cmd.text.assign(reinterpret_cast<const char*>(clear.data()), clear.size());
     wipeMemory(clear);
+    return true;
+}
+
+bool AdminSession::convert()
+{
+    std::string converted;
+    if (psConvertStr(cmd.text, TextForm::utf8, TextForm::local, converted) != 0) {
+        outDiagf(HERE, "Session %u (%s): a command has characters that this server does not have.~", sess.sessNum,
+                 sess.id.c_str());
+        SmAbortSession(sess, TermReason::internal);
+        return false;
+    }
+    cmd.text.swap(converted);
+    wipeMemory(std::as_writable_bytes(std::span(converted)));
     return true;
 }
 
@@ -235,6 +338,7 @@ AdminSession::AdminSession(SESSDESC& sess)
 {
     cmd.out = out.get();
     cmd.administrator = sess.id;
+    cmd.session->mustAcceptDate = !admCheckServerDate();
     const Locked locked(sess.mutex);
     sess.adminStream = out; // who ends the session ends its output, too
 }

@@ -73,6 +73,14 @@ struct ObjectCounts {                                           // what the sess
     std::uint64_t bytesIn = 0, bytesOut = 0;
 };
 
+struct ObjectReport { // what the client tells at the end of one kind of work, for all its sessions together
+    bool isGiven = false;
+    std::uint32_t examined = 0, affected = 0;
+};
+struct ClientReports {
+    ObjectReport archive, retrieve, backup, restore, migrate, recall;
+};
+
 struct smTransport;  // how far the stream of verbs has come
 struct smMediaWaits; // what the session waits for
 
@@ -122,6 +130,8 @@ struct SESSDESC {
     std::uint32_t txnGroupMax = 0;
     int maxMountPoints = 0; // 0xFFFF: no limit
     std::uint16_t affinityId = 0;
+    ClientReports reports;
+    int scheduleRc = 0;                // as the client reports it
     std::vector<std::byte> signOnVerb; // as it came, for whoever signs on again in the client's place
     std::shared_ptr<smTransport> transport;
 

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <map>
+#include <utility>
 
 #include "command/admadmin.h"
 #include "kernel/strings.h"
@@ -19,7 +20,7 @@ namespace
 struct AffinityCluster {
     std::uint32_t nodeId = 0;
     std::string nodeName;
-    Date created, lastUsed;
+    Date lastUsed;
     std::vector<std::uint32_t> members; // session numbers
     std::uint32_t master = 0;           // the session that writes the summary; 0: none does yet
     std::string schedule;
@@ -50,6 +51,7 @@ struct AffinityTable {
             if (++lastId != 0 && !clusters.count(lastId)) return lastId;
         return 0;
     }
+    void leave(AffinityCluster& cluster, const SESSDESC& sess) REQUIRES(mutex);
     void deleteStale() REQUIRES(mutex);
 };
 } // namespace
@@ -83,7 +85,7 @@ static AffinityCluster newCluster(const SESSDESC& sess)
     AffinityCluster cluster;
     cluster.nodeId = sess.nodeId;
     cluster.nodeName = sess.id;
-    cluster.created = cluster.lastUsed = LocalDate();
+    cluster.totals.started = cluster.lastUsed = LocalDate();
     return cluster;
 }
 
@@ -161,43 +163,86 @@ static void add(ObjectCounts& to, const ObjectCounts& counts)
     to.bytesOut += counts.bytesOut;
 }
 
-int SmAddSessionStatsToCluster(SESSDESC& sess)
+static void add(SessionTotals& to, const SessionTotals& totals)
 {
-    const Locked locked(table.mutex);
-    AffinityCluster* const cluster = table.find(sess);
-    if (!cluster) return -1;
-    SessionTotals& totals = cluster->totals;
-    totals.bytesSent += sess.bytesSent;
-    totals.bytesReceived += sess.bytesReceived;
-    add(totals.backup, sess.backup);
-    add(totals.archive, sess.archive);
-    add(totals.spaceManaged, sess.spaceManaged);
+    to.bytesSent += totals.bytesSent;
+    to.bytesReceived += totals.bytesReceived;
+    add(to.backup, totals.backup);
+    add(to.archive, totals.archive);
+    add(to.spaceManaged, totals.spaceManaged);
+    to.idleWaitMs += totals.idleWaitMs;
+    to.commWaitMs += totals.commWaitMs;
+    to.mediaWaitMs += totals.mediaWaitMs;
+    to.sessions += totals.sessions;
+}
+
+static SessionTotals totalsOf(const SESSDESC& sess)
+{
+    SessionTotals totals{.bytesSent = sess.bytesSent,
+                         .bytesReceived = sess.bytesReceived,
+                         .backup = sess.backup,
+                         .archive = sess.archive,
+                         .spaceManaged = sess.spaceManaged};
     bool movedData = false;
     for (const ObjectCounts* const counts : {&sess.backup, &sess.archive, &sess.spaceManaged})
         movedData |= counts->bytesIn || counts->bytesOut;
-    if (!movedData) return 0;
-    totals.idleWaitMs += sess.idleWaitMs;
-    totals.commWaitMs += sess.commWaitMs;
-    totals.mediaWaitMs += smGetMediaWaits(sess).waitedMs(clockMonotonicNs());
+    if (!movedData) return totals;
+    totals.idleWaitMs = sess.idleWaitMs;
+    totals.commWaitMs = sess.commWaitMs;
+    totals.mediaWaitMs = smGetMediaWaits(sess).waitedMs(clockMonotonicNs());
+    return totals;
+}
+
+int SmAddSessionStatsToCluster(SESSDESC& sess)
+{
+    const SessionTotals totals = totalsOf(sess);
+    const Locked locked(table.mutex);
+    AffinityCluster* const cluster = table.find(sess);
+    if (!cluster) return -1;
+    add(cluster->totals, totals);
     return 0;
 }
 
-bool smAwaitAffinityCluster(SESSDESC& sess, SessionTotals& totals)
+void AffinityTable::leave(AffinityCluster& cluster, const SESSDESC& sess)
+{
+    std::erase(cluster.members, sess.sessNum);
+    if (cluster.master == sess.sessNum) cluster.master = 0;
+    workersDone.broadcast();
+}
+
+bool smAwaitAffinityCluster(SESSDESC& sess, bool isMaster, SessionTotals& totals)
 {
     const Locked locked(table.mutex);
-    AffinityCluster* cluster = table.findOwn(sess);
-    if (!cluster || cluster->master) return false;
+    AffinityCluster* const cluster = table.findOwn(sess);
+    if (!cluster) return false;
+    if (cluster->master || (!isMaster && cluster->members.size() > 1)) {
+        table.leave(*cluster, sess);
+        return false;
+    }
     cluster->master = sess.sessNum;
     while (cluster->members.size() > 1) table.workersDone.wait(table.mutex); // nobody deletes one with members
-    totals = cluster->totals;
+    totals = std::exchange(cluster->totals, {.started = LocalDate()});       // the client may open the next one at once
     return true;
+}
+
+void smReturnAffinityTotals(SESSDESC& sess, const SessionTotals& totals)
+{
+    const Locked locked(table.mutex);
+    AffinityCluster* const cluster = table.findOwn(sess);
+    if (!cluster) return;
+    cluster->totals.started = totals.started;
+    add(cluster->totals, totals);
+    table.leave(*cluster, sess);
 }
 
 void SmDeleteAffinityCluster(SESSDESC& sess)
 {
     const Locked locked(table.mutex);
-    const AffinityCluster* const cluster = table.findOwn(sess);
-    if (cluster && cluster->members.size() == 1) table.clusters.erase(sess.affinityId);
+    AffinityCluster* const cluster = table.findOwn(sess);
+    if (!cluster) return;
+    table.leave(*cluster, sess);
+    if (cluster->members.empty()) table.clusters.erase(sess.affinityId);
+    sess.affinityId = 0; // somebody else may get it now
 }
 
 int SmValidateAffinityCluster(SESSDESC& sess)
@@ -205,9 +250,7 @@ int SmValidateAffinityCluster(SESSDESC& sess)
     const Locked locked(table.mutex);
     AffinityCluster* const cluster = table.findOwn(sess);
     if (!cluster) return -1;
-    std::erase(cluster->members, sess.sessNum);
-    if (cluster->master == sess.sessNum) cluster->master = 0;
-    table.workersDone.broadcast();
+    table.leave(*cluster, sess);
     return 0;
 }
 
@@ -216,7 +259,8 @@ void smLeaveAffinityCluster(SESSDESC& sess)
     if (SmValidateAffinityCluster(sess) == 0 || sess.affinityId == 0) return;
     const Locked locked(table.mutex);
     const AffinityCluster* const cluster = table.find(sess);
-    const bool neverUsed = cluster && cluster->totals.sessions == 0; // it got the id and ended before it joined
+    const bool neverUsed = cluster && cluster->members.empty() &&
+                           cluster->totals.sessions == 0; // it got the id and ended before it joined
     if (neverUsed) table.clusters.erase(sess.affinityId);
 }
 
@@ -225,7 +269,7 @@ void smLeaveAffinityCluster(SESSDESC& sess)
 static void show(outStreamDesc* out, std::uint16_t id, const AffinityCluster& cluster)
 {
     outPrintf(out, "Affinity cluster %u of node %s, created %s, last used %s~", id, cluster.nodeName.c_str(),
-              DateTimeStr(cluster.created).c_str(), DateTimeStr(cluster.lastUsed).c_str());
+              DateTimeStr(cluster.totals.started).c_str(), DateTimeStr(cluster.lastUsed).c_str());
     const SessionTotals& totals = cluster.totals;
     outPrintf(out, "  Sessions: %u, now %zu:", totals.sessions, cluster.members.size());
     for (const std::uint32_t member : cluster.members) outPrintf(out, " %u", member);

@@ -9,8 +9,9 @@
 #include "session/session.h"
 
 struct SessionTotals {
+    Date started{};
     std::uint64_t bytesSent = 0, bytesReceived = 0;
-    ObjectCounts backup, archive, spaceManaged;
+    ObjectCounts backup{}, archive{}, spaceManaged{};
     std::uint64_t idleWaitMs = 0, commWaitMs = 0, mediaWaitMs = 0; // of sessions that moved data
     std::uint32_t sessions = 0;                                    // that have joined so far
 };
@@ -19,13 +20,15 @@ int SmNewAffinityId(SESSDESC& sess); // 0, or 22: all ids are taken; then the se
 // With the id that the session has. Anything but none is the reason for which it must be ended.
 [[nodiscard]] TermReason SmAddSessionToAffinityCluster(SESSDESC& sess);
 
-// Near its end a session adds what it did. Then one of them, the master, waits until it is the last one, writes the
-// summary, and ends the cluster or leaves it for a later session; all others just leave.
-int SmAddSessionStatsToCluster(SESSDESC& sess);                     // 0, or -1: it is in no cluster
-bool smAwaitAffinityCluster(SESSDESC& sess, SessionTotals& totals); // false: another session is the master already
-void SmDeleteAffinityCluster(SESSDESC& sess);                       // its cluster, which others have left
-int SmValidateAffinityCluster(SESSDESC& sess);                      // leaves; 0, or -1: it was in none
-void smLeaveAffinityCluster(SESSDESC& sess);                        // at each session's end
+// Near its end a session adds what it did. Then one of them, the master, waits until it is the last one, takes what all
+// did, and writes the summary or gives it back for a later session; all others just leave.
+int SmAddSessionStatsToCluster(SESSDESC& sess); // 0, or -1: it is in no cluster
+// The last one is the master in any case. False: it is not, or another one is already; then it has left the cluster.
+bool smAwaitAffinityCluster(SESSDESC& sess, bool isMaster, SessionTotals& totals);
+void smReturnAffinityTotals(SESSDESC& sess, const SessionTotals& totals);
+void SmDeleteAffinityCluster(SESSDESC& sess);  // leaves it, and ends it unless the client has opened another session
+int SmValidateAffinityCluster(SESSDESC& sess); // leaves; 0, or -1: it was in none
+void smLeaveAffinityCluster(SESSDESC& sess);   // at each session's end
 
 void SmDeleteStaleAffinityClusters();
 AdmRc SmShowAffinityClusters(admCmdDesc& cmd);

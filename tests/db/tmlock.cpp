@@ -256,6 +256,28 @@ TEST_F(TmLock, CycleThroughTheQueue)
     EXPECT_EQ(younger.answer(), lockGranted);
 }
 
+// What works within a transaction must end before it, so a wait for its locks could never end.
+TEST_F(TmLock, WhoWorksWithinATransactionDoesNotWaitForIt)
+{
+    tmTxn outer(HERE);
+    EXPECT_EQ(lockNow(outer, "first", x), lockGranted);
+    const auto beginWithin = [number = tmGetTsn(outer)] {
+        const tmWithin within(number), deeper(Tsn{});
+        return std::make_unique<tmTxn>(HERE);
+    };
+    const auto inner = beginWithin();
+    EXPECT_EQ(tmLock(HERE, *inner, 1, 0, "first", s), lockDeadlock);
+
+    Asker bystander;
+    EXPECT_EQ(lockNow(bystander.txn, "second", x), lockGranted);
+    bystander.ask("first", x);
+    EXPECT_EQ(tmLock(HERE, *inner, 1, 0, "second", s), lockDeadlock) << "who waits for it is in the way, too";
+    outer.abort();
+    EXPECT_EQ(bystander.answer(), lockGranted);
+    EXPECT_EQ(tmLock(HERE, *inner, 1, 0, "third", s), lockGranted);
+    EXPECT_TRUE(*beginWithin()) << "the outer one has ended";
+}
+
 // ---- The detector --------------------------------------------------------------------------------------------------
 
 struct TmDetector : TmLock {

@@ -18,13 +18,22 @@ class AdminSessions : public testing::Test
 protected:
     AdminSessions()
     {
-        static constexpr AdmCommandRow commands[] = {
-            {"TEST FLAGS", tellFlags}, {"TEST LINES", writeLines}, {"TEST TABLE", writeTable}};
+        static constexpr AdmCommandRow commands[] = {{"TEST FLAGS", tellFlags},
+                                                     {"TEST LINES", writeLines},
+                                                     {"TEST TABLE", writeTable},
+                                                     {"TEST TEXT", writeText}};
         admRegisterCommands(commands);
         smStartAdminSessions();
         server.add(AdminRegistration{.name = "JOE", .password = "joes"});
     }
 
+    static AdmRc console(const char* command)
+    {
+        admCmdDesc cmd;
+        cmd.administrator = serverConsole;
+        cmd.text = command;
+        return admCommand(cmd);
+    }
     static AdmRc tellFlags(admCmdDesc& cmd)
     {
         outPrintf(cmd.out, "%s%d%d~", cmd.administrator.c_str(), cmd.impliedCommit, cmd.confirms);
@@ -35,6 +44,11 @@ protected:
         const int count = cmd.tokens.size() > 2 ? std::stoi(cmd.tokens[2].text) : INT_MAX;
         for (int i = 0; i < count && !outStreamIsCancelled(*cmd.out); i++) outPrintf(cmd.out, "Line %d~", i);
         return RC_NOTFOUND;
+    }
+    static AdmRc writeText(admCmdDesc& cmd) // without one there is no output at all
+    {
+        if (cmd.tokens.size() > 2) outPrintf(cmd.out, "%s~", cmd.tokens[2].text.c_str());
+        return RC_OK;
     }
     static AdmRc writeTable(admCmdDesc& cmd)
     {
@@ -79,6 +93,29 @@ TEST_F(AdminSessions, CommandsGetTheirOutputAndReturnCode)
     }
 }
 
+TEST_F(AdminSessions, ClientsCanAskForDocuments)
+{
+    const std::string headBegin = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<qvtresults ", end = "</qvtresults>";
+    TestSignOn joe = asAdmin("JOE");
+    joe.functions.set(wantsXml);
+    joe.language = {24, 3, 0, 0, 1, 3};
+    joe.language.resize(24);
+    AdminClient admin(server.connect(), joe, "joes");
+    const AdminReply lines = admin.run("TEST LINES 2000");
+    EXPECT_EQ(lines.rc, RC_NOTFOUND);
+    EXPECT_TRUE(lines.text.starts_with(headBegin)) << lines.text.substr(0, 200);
+    EXPECT_NE(lines.text.find(">\nLine 0\nLine 1\n"), std::string::npos);
+    EXPECT_TRUE(lines.text.ends_with("Line 1999\n" + end));
+    EXPECT_EQ(admin.run("test text '<?xml own?>'").text, "<?xml own?>\n");
+    EXPECT_EQ(admin.run("test text").text, "");
+    EXPECT_TRUE(admin.run("test text <").text.ends_with(">\n<\n" + end)) << "shorter than the mark of a document";
+    EXPECT_NE(admin.run("test text \xC3\xA4").text.find(">\n\xC3\xA4\n"), std::string::npos);
+    EXPECT_EQ(admin.run("test text \xC3(").rc, -1) << "no UTF-8";
+
+    joe.language[4] = 0;
+    EXPECT_EQ(AdminClient(server.connect(), joe, "joes").run("test text plain").text, "plain\n");
+}
+
 TEST_F(AdminSessions, AnswerOtherVerbsAndRefuseTheRest)
 {
     AdminClient admin(server.connect(), asAdmin("JOE"), "joes");
@@ -97,12 +134,8 @@ TEST_F(AdminSessions, AnswerOtherVerbsAndRefuseTheRest)
 
     AdminClient agent(server.connect(), asAdmin("JOE", SessionKind::snmpAdmin), "joes");
     EXPECT_EQ(agent.run("run script").rc, RC_NOAUTH);
-    for (const char* command : {"grant authority joe classes=operator", "define script script 'test flags'"}) {
-        admCmdDesc console;
-        console.administrator = serverConsole;
-        console.text = command;
-        ASSERT_EQ(admCommand(console), RC_OK);
-    }
+    for (const char* command : {"grant authority joe classes=operator", "define script script 'test flags'"})
+        ASSERT_EQ(console(command), RC_OK);
     EXPECT_TRUE(agent.run("run script").text.starts_with("JOE10\n"));
     EXPECT_EQ(agent.run("TEST FLAGS").rc, -1);
     EXPECT_TRUE(server.says(SESS_SNMP_COMMAND_BAD));

@@ -212,7 +212,7 @@ TEST(Affinity, OneSessionSumsUpWhatAllDid)
     SessionTotals totals;
     ThreadIndex thread = -1;
     ASSERT_EQ(pkCreateThread(
-                  "master", [&] { return smAwaitAffinityCluster(master, totals) ? 1 : 0; }, &thread),
+                  "master", [&] { return smAwaitAffinityCluster(master, true, totals) ? 1 : 0; }, &thread),
               0);
     for (Member* const member : {&worker, &idle}) {
         EXPECT_EQ(SmAddSessionStatsToCluster(*member), 0);

@@ -1,0 +1,184 @@
+// A client tells at the end of its work in one session what all its sessions did. That session is the master, which
+// writes the summary; where no client tells anything, a session speaks for itself.
+#include "node/smsummary.h"
+
+#include "admin/actsummary.h" // the summary is kept with the activity log
+#include "command/admnode.h"
+#include "command/admsettings.h"
+#include "kernel/options.h"
+#include "output/trace.h"
+#include "platform/clock.h"
+#include "session/smaccounting.h"
+#include "session/smaffinity.h"
+#include "session/smmedia.h"
+
+// ---- Kinds of work -------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct WorkKind {
+    const char* name;
+    ObjectReport ClientReports::*report;
+    ObjectCounts SESSDESC::*ofSession;
+    ObjectCounts SessionTotals::*ofAll;
+    bool isStored; // else it is fetched
+};
+struct Work {
+    std::uint32_t objects, failed;
+    std::uint64_t bytes;
+};
+} // namespace
+
+static constexpr WorkKind clientWork[] = {
+    {"ARCHIVE", &ClientReports::archive, &SESSDESC::archive, &SessionTotals::archive, true},
+    {"RETRIEVE", &ClientReports::retrieve, &SESSDESC::archive, &SessionTotals::archive, false},
+    {"BACKUP", &ClientReports::backup, &SESSDESC::backup, &SessionTotals::backup, true},
+    {"RESTORE", &ClientReports::restore, &SESSDESC::backup, &SessionTotals::backup, false},
+};
+static constexpr WorkKind spaceWork[] = {
+    {"HSM-MIGRATE", &ClientReports::migrate, &SESSDESC::spaceManaged, &SessionTotals::spaceManaged, true},
+    {"RECALL", &ClientReports::recall, &SESSDESC::spaceManaged, &SessionTotals::spaceManaged, false},
+};
+
+static Work workIn(const ObjectCounts& counts, const WorkKind& kind)
+{
+    if (kind.isStored) return {counts.in, counts.failedIn, counts.bytesIn};
+    return {counts.out, counts.failedOut, counts.bytesOut};
+}
+
+// ---- Who writes it -------------------------------------------------------------------------------------------------
+
+// Such clients tell nothing at their end, or not to this server.
+static bool speaksForItself(const SESSDESC& sess)
+{
+    constexpr std::uint8_t programInterface = 3; // fixed: sent
+    return sess.applType == programInterface || !sess.agentName.empty() || !sess.signedOnAs.empty();
+}
+
+static void reportOwnWork(SESSDESC& sess, const WorkKind& kind)
+{
+    const Work work = workIn(sess.*kind.ofSession, kind);
+    if (!work.objects && !work.failed) return;
+    ObjectReport& report = sess.reports.*kind.report;
+    report.isGiven = true;
+    report.affected = work.objects;
+}
+
+static bool isReported(const SESSDESC& sess, std::span<const WorkKind> kinds)
+{
+    return std::any_of(kinds.begin(), kinds.end(),
+                       [&sess](const WorkKind& kind) { return (sess.reports.*kind.report).isGiven; });
+}
+
+// ---- Rows ----------------------------------------------------------------------------------------------------------
+
+static std::string entityOf(const SESSDESC& sess)
+{
+    if (!sess.agentName.empty() && options.agentNameInSummary) return sess.id + "(" + sess.agentName + ")";
+    if (!sess.signedOnAs.empty()) return sess.id + " (" + sess.signedOnAs + ")";
+    return sess.id;
+}
+
+static std::string addressOf(const PeerAddress& peer)
+{
+    return peer.port.empty() ? peer.address : peer.address + ":" + peer.port;
+}
+
+static std::uint32_t resultOf(const SESSDESC& sess)
+{
+    if (smHasEnded(sess)) return static_cast<std::uint32_t>(sess.termReason.load());
+    return sess.schedule.empty() ? 0 : static_cast<std::uint32_t>(sess.scheduleRc);
+}
+
+static std::uint32_t seconds(std::uint64_t milliseconds) { return static_cast<std::uint32_t>(milliseconds / 1000); }
+
+static ActivitySummary rowOf(const SESSDESC& sess, const SessionTotals& totals, const WorkKind& kind)
+{
+    return {.start = totals.started,
+            .end = LocalDate(),
+            .number = sess.sessNum,
+            .activity = kind.name,
+            .entity = entityOf(sess),
+            .bytes = workIn(totals.*kind.ofAll, kind).bytes,
+            .hasFailed = resultOf(sess),
+            .method = sess.methodName,
+            .address = addressOf(sess.peer),
+            .schedule = sess.summarySchedule};
+}
+
+// The sessions of one client work at the same time, so their waits and counts belong together.
+static bool writeClientWork(const SESSDESC& sess, const SessionTotals& totals, const WorkKind& kind)
+{
+    const ObjectReport& report = sess.reports.*kind.report;
+    const Work work = workIn(totals.*kind.ofAll, kind);
+    if (!report.isGiven || (!work.bytes && !work.failed)) return false;
+    ActivitySummary row = rowOf(sess, totals, kind);
+    row.examined = report.examined;
+    row.affected = report.affected;
+    row.failed = work.failed;
+    row.idleSeconds = seconds(totals.idleWaitMs);
+    row.commWaitSeconds = seconds(totals.commWaitMs);
+    row.mediaWaitSeconds = seconds(totals.mediaWaitMs);
+    row.processes = totals.sessions;
+    admInsertActivitySummary(std::move(row));
+    return true;
+}
+
+static bool writeSpaceWork(const SESSDESC& sess, const SessionTotals& totals, const WorkKind& kind)
+{
+    const std::uint32_t objects = workIn(sess.*kind.ofSession, kind).objects;
+    if (!(sess.reports.*kind.report).isGiven && (!objects || !sess.agentName.empty())) return false;
+    ActivitySummary row = rowOf(sess, totals, kind);
+    row.examined = row.affected = objects;
+    row.idleSeconds = seconds(sess.idleWaitMs);
+    row.commWaitSeconds = seconds(sess.commWaitMs);
+    row.mediaWaitSeconds = seconds(smGetMediaWaits(sess).waitedMs(clockMonotonicNs()));
+    row.processes = 1;
+    admInsertActivitySummary(std::move(row));
+    return true;
+}
+
+static bool writeRows(const SESSDESC& sess, const SessionTotals& totals)
+{
+    bool isWritten = false;
+    for (const WorkKind& kind : clientWork) isWritten |= writeClientWork(sess, totals, kind);
+    for (const WorkKind& kind : spaceWork) isWritten |= writeSpaceWork(sess, totals, kind);
+    return isWritten;
+}
+
+// ---- The end of a session ------------------------------------------------------------------------------------------
+
+static bool movedClientData(const SessionTotals& totals)
+{
+    return std::any_of(std::begin(clientWork), std::end(clientWork),
+                       [&totals](const WorkKind& kind) { return workIn(totals.*kind.ofAll, kind).bytes != 0; });
+}
+
+static void noteAtNode(const SESSDESC& sess, const SessionTotals& totals)
+{
+    (void)admUpdateNodeSessionStats(sess.id, {.method = sess.methodName,
+                                              .bytesReceived = totals.bytesReceived,
+                                              .bytesSent = totals.bytesSent,
+                                              .durationMs = (clockMonotonicNs() - sess.startNs) / 1'000'000,
+                                              .idleMs = totals.idleWaitMs,
+                                              .commMs = totals.commWaitMs,
+                                              .mediaMs = totals.mediaWaitMs});
+}
+
+void SmWriteSessionSummary(SESSDESC& sess)
+{
+    if (admIsAccountingOn()) psWriteAccountingRecord(sess, entityOf(sess));
+    if (!options.activitySummary || SmAddSessionStatsToCluster(sess) != 0) return;
+    if (speaksForItself(sess)) {
+        for (const WorkKind& kind : clientWork) reportOwnWork(sess, kind);
+        for (const WorkKind& kind : spaceWork) reportOwnWork(sess, kind);
+    }
+    SessionTotals totals;
+    const bool hasReport = isReported(sess, clientWork);
+    if (!smAwaitAffinityCluster(sess, hasReport || isReported(sess, spaceWork), totals)) return;
+    if (writeRows(sess, totals) || !movedClientData(totals))
+        SmDeleteAffinityCluster(sess);
+    else
+        smReturnAffinityTotals(sess, totals); // a later session of the client may tell what the data was
+    if (hasReport) noteAtNode(sess, totals);
+}
