@@ -45,9 +45,9 @@ static void readAhead(std::span<const PageAddr> wanted) NO_THREAD_SAFETY_ANALYSI
     if (count == 0) return;
     TRACE(BUF, "Reading %zu pages ahead, from page %u on\n", count, pages[0].page);
     (void)POINT("buf.prefetch");
-    const LvmRc rc = lvmBatchRead(lvDb, {pages.data(), count}); // what fails has been told
+    lvmReadAhead(lvDb, {pages.data(), count});
     for (std::size_t i = 0; i < count; i++) {
-        if (rc) bufForgetPage(*descs[i]);
+        if (!pages[i].buffer) bufForgetPage(*descs[i]);
         descs[i]->uses = 1;
         descs[i]->latch.release();
     }

@@ -104,6 +104,9 @@ struct lvmPage {
 // these at once, as long as only one of them writes a page.
 [[nodiscard]] LvmRc lvmBatchWrite(LvId volume, std::span<const lvmPage> pages);
 [[nodiscard]] LvmRc lvmBatchRead(LvId volume, std::span<const lvmPage> pages);
+// For pages that somebody may want later. Those that are not good, perhaps as they were never written, lose their
+// buffers; it is left to those who need them to look for another copy and to complain.
+void lvmReadAhead(LvId volume, std::span<lvmPage> pages);
 [[nodiscard]] LvmRc lvmWritePage(LvId volume, std::uint32_t page, std::byte* buffer);
 [[nodiscard]] LvmRc lvmReadPage(LvId volume, std::uint32_t page, std::byte* buffer);
 

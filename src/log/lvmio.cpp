@@ -654,26 +654,31 @@ LvmRc lvmBatchWrite(LvId id, std::span<const lvmPage> pages)
     return writeShadowed(*volume, pages);
 }
 
-static LvmRc readBatch(lvmLogicalVolume& volume, std::span<const lvmPage> pages) REQUIRES(LVMV->mutex)
+static LvmRc lookOnce(lvmLogicalVolume& volume, std::span<const lvmPage> pages, std::vector<lvmPhysical>& doubtful)
+    REQUIRES(LVMV->mutex)
 {
-    std::vector<lvmPhysical> doubtful;
-    const auto lookOnce = [&](lvmCopySet& set, std::span<const lvmPhysical> row) REQUIRES(LVMV->mutex) {
-        look(set, row, false, doubtful);
-        return lvmOk;
-    };
-    const auto resync = [](lvmCopySet& set, std::span<const lvmPhysical> row) REQUIRES(LVMV->mutex) {
-        for (const lvmPhysical& page : row)
-            if (const LvmRc rc = ResyncRead(set, page, false)) return rc;
-        return lvmOk;
-    };
-    const LvmRc rc = forEachSet(volume, pages, latchShared, lookOnce);
-    if (rc || doubtful.empty()) return rc;
-    std::vector<lvmPage> again; // they may have moved meanwhile
-    for (const lvmPhysical& page : doubtful) again.push_back({page.logical, page.buffer});
-    return forEachSet(volume, again, latchExclusive, resync);
+    return forEachSet(volume, pages, latchShared,
+                      [&](lvmCopySet& set, std::span<const lvmPhysical> row) REQUIRES(LVMV->mutex) {
+                          look(set, row, false, doubtful);
+                          return lvmOk;
+                      });
 }
 
-LvmRc lvmBatchRead(LvId id, std::span<const lvmPage> pages)
+static LvmRc lookAgain(lvmLogicalVolume& volume, const std::vector<lvmPhysical>& doubtful) REQUIRES(LVMV->mutex)
+{
+    if (doubtful.empty()) return lvmOk;
+    std::vector<lvmPage> again; // they may have moved meanwhile
+    for (const lvmPhysical& page : doubtful) again.push_back({page.logical, page.buffer});
+    return forEachSet(volume, again, latchExclusive,
+                      [](lvmCopySet& set, std::span<const lvmPhysical> row) REQUIRES(LVMV->mutex) {
+                          for (const lvmPhysical& page : row)
+                              if (const LvmRc rc = ResyncRead(set, page, false)) return rc;
+                          return lvmOk;
+                      });
+}
+
+// With a place for the doubtful pages these are left there, and not looked at again.
+static LvmRc readPages(LvId id, std::span<const lvmPage> pages, std::vector<lvmPhysical>* left)
 {
     const Locked lock(LVMV->mutex);
     lvmLogicalVolume* const volume = lvmGetLV(id);
@@ -681,12 +686,27 @@ LvmRc lvmBatchRead(LvId id, std::span<const lvmPage> pages)
     lvmWaitWhileHalting();
     const LvmUnderway underway;
     const std::uint64_t start = clockMonotonicNs();
-    const LvmRc rc = readBatch(*volume, pages);
+    std::vector<lvmPhysical> doubtful;
+    LvmRc rc = lookOnce(*volume, pages, doubtful);
+    if (rc == lvmOk && !left) rc = lookAgain(*volume, doubtful);
     statAddSample(millisecondsSince(start), volume->readTime);
     statAddSample(static_cast<double>(pages.size()), volume->readSize);
     volume->pagesRead += pages.size();
-    if (rc == lvmOk) forgetLost(*volume, pages);
+    if (rc == lvmOk && !left) forgetLost(*volume, pages);
+    if (left) *left = std::move(doubtful);
     return rc;
+}
+
+LvmRc lvmBatchRead(LvId id, std::span<const lvmPage> pages) { return readPages(id, pages, nullptr); }
+
+void lvmReadAhead(LvId id, std::span<lvmPage> pages)
+{
+    std::vector<lvmPhysical> doubtful;
+    const bool isRead = readPages(id, pages, &doubtful) == lvmOk;
+    for (lvmPage& page : pages) {
+        const auto isDoubtful = [&page](const lvmPhysical& other) { return other.logical == page.page; };
+        if (!isRead || std::any_of(doubtful.begin(), doubtful.end(), isDoubtful)) page.buffer = nullptr;
+    }
 }
 
 LvmRc lvmWritePage(LvId volume, std::uint32_t page, std::byte* buffer)

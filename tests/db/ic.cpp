@@ -63,6 +63,21 @@ void runAndKill(TestEngine& engine, auto work)
 }
 } // namespace
 
+TEST(DatabaseRestart, PagesThatWereNeverWrittenAreNoFault)
+{
+    TestEngine engine;
+    testing::internal::CaptureStderr();
+    runAndKill(engine, [] {
+        createRows();
+        tmTxn txn(HERE);
+        insertRows(txn, 0, 2000);
+        if (txn.end() != tmOk) _exit(1);
+    });
+    const std::string told = testing::internal::GetCapturedStderr();
+    EXPECT_EQ(told.find("KVQ024"), told.npos) << told;
+    EXPECT_EQ(keysOf(rows).size(), 2000u);
+}
+
 // ---- Marks ---------------------------------------------------------------------------------------------------------
 
 // In the first group, which holds everything in these tests.
