@@ -1,4 +1,7 @@
 // What holds for every command of the catalogue.
+#include <fstream>
+#include <set>
+
 #include "command/admserver.h"
 #include "command/admsettings.h"
 #include "command/command.h"
@@ -43,6 +46,25 @@ TEST_F(AllCommands, AreRefusedWithoutTheRight)
         EXPECT_EQ(run(command, "JOE"), RC_NOAUTH) << command;
         EXPECT_EQ(name, command);
     }
+}
+
+TEST_F(AllCommands, AreReachedByTheShortestFormThatHelpTells)
+{
+    std::set<std::string> names;
+    for (const AdmCommandInfo& info : commandTable)
+        if (info.agentUse != wordOnly) names.insert(info.object ? JoinStrings(info.verb, info.object, " ") : info.verb);
+    std::ifstream help(KORB_BUILD_FOLDER "/generated/qvtameng.hlp");
+    const std::string begin = "Shortest form: ";
+    std::string title;
+    for (std::string line; std::getline(help, line);) {
+        if (line.starts_with("2.")) title = line.substr(line.find(' ') + 1);
+        if (!line.starts_with(begin) || !names.erase(title)) continue;
+        const std::string shortest = line.substr(begin.size(), line.find('.') - begin.size());
+        EXPECT_EQ(admNameOfLine(title), title);
+        EXPECT_EQ(admNameOfLine(shortest), title) << shortest;
+        EXPECT_NE(admNameOfLine(shortest.substr(0, shortest.size() - 1)), title) << "less would do than " << shortest;
+    }
+    EXPECT_TRUE(names.empty()) << "there is no help for " << *names.begin();
 }
 
 TEST_F(AllCommands, TakePasswordsThatWereSavedEnciphered)
