@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "admin/datedrows.h"
+#include "command/admattributes.h"
 #include "command/admdate.h"
 #include "command/admsettings.h"
 #include "messages/admin.h"
@@ -98,22 +99,16 @@ static std::uint64_t bytesOf(const LogEntry& entry)
 
 static int readSize(tmTxnDesc* txn, ActivityLogSize& size)
 {
-    tbHandle* table;
     tbRow row;
-    const tbColValue key(sizeKey);
-    if (const int rc = tbShare(txn, serverAttributes.name, table)) return rc;
-    const int rc = tbFetch(*table, {&key, 1}, row);
+    const int rc = admReadAttribute(txn, sizeKey, row);
     if (rc == tbOk) size = {row[1].number(), row[2].number()};
     return rc == tbNotFound ? tbOk : rc; // nothing was logged yet
 }
 
 static int writeSize(tmTxnDesc* txn, const ActivityLogSize& size)
 {
-    tbHandle* table;
-    if (const int rc = tbShare(txn, serverAttributes.name, table)) return rc;
     const tbColValue row[] = {sizeKey, size.entries, size.bytes};
-    const int rc = tbDelete(*table, {row, 1});
-    return rc && rc != tbNotFound ? rc : tbInsert(*table, row);
+    return admReplaceAttribute(txn, row);
 }
 
 void ActivityLogTable::use(const ActivityLogSize& changed)

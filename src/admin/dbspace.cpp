@@ -2,6 +2,7 @@
 // smaller within their volumes.
 #include "admin/admchange.h"
 #include "admin/admquery.h"
+#include "admin/dbestimate.h"
 #include "db/buf.h"
 #include "db/db.h"
 #include "db/ic.h"
@@ -111,6 +112,7 @@ struct DbFigures : Space {
     const DbUsage usage = dbGetUsage();
     const BufStats buffers = bufGetStats();
     const std::uint32_t changed = icGetChangedPages();
+    const std::optional<ReorgEstimate> reorg = admGetReorgEstimate();
 };
 struct LogFigures : Space {
     LogFigures() : Space(lvLog) {}
@@ -157,8 +159,12 @@ static constexpr AdmColumn<DbFigures> dbColumns[] = {
      }},
     {{HD_CHANGED_PCT, 6, alignRight, 327}, inLong, [](D d) { return percent(d.changed, d.usage.pagesInUse, 2); }},
     {{HD_LAST_COMPLETE_BACKUP, 20, alignRight, 331}, inLong, [](D) -> Cell { return icGetLastBackupDate(); }},
-    {{HD_DB_REORG_ESTIMATE, 6, alignRight, 1275}, inLong, [](D) { return Cell(); }}, // nobody estimates it yet
-    {{HD_DB_REORG_ESTIMATE_TIME, 20, alignRight, 1276}, inLong, [](D) { return Cell(); }},
+    {{HD_DB_REORG_ESTIMATE, 6, alignRight, 1275},
+     inLong,
+     [](D d) { return d.reorg ? Cell(d.reorg->megabytes) : Cell(); }},
+    {{HD_DB_REORG_ESTIMATE_TIME, 20, alignRight, 1276},
+     inLong,
+     [](D d) { return d.reorg ? Cell(d.reorg->made) : Cell(); }},
 };
 
 using L = const LogFigures&;

@@ -6,8 +6,10 @@
 #include "db/bv.h"
 #include "db/dbshow.h"
 #include "db/tm.h"
+#include "kernel/paths.h"
 #include "log/log.h"
 #include "log/lvm.h"
+#include "output/stream.h"
 
 // ---- Kinds of displays ---------------------------------------------------------------------------------------------
 
@@ -35,6 +37,10 @@ template <auto display> static AdmRc showLsn(admCmdDesc& cmd)
 }
 
 template <LvmTable table> static void volumes(outStreamDesc* out) { lvmShowTable(out, table); }
+template <bool onlyOpen, bool isBrief> static void objects(outStreamDesc* out)
+{
+    dbShowObjects(out, onlyOpen, isBrief);
+}
 
 // ---- Those with a word of their own --------------------------------------------------------------------------------
 
@@ -85,6 +91,23 @@ static AdmRc showSpaceBit(admCmdDesc& cmd)
     return RC_OK;
 }
 
+static AdmRc showBitVector(admCmdDesc& cmd)
+{
+    std::string name;
+    PageAddr page = 0;
+    if (const AdmRc rc = admOperands(cmd, 2, {aText(name, 64), aNumber(page, 0, UINT32_MAX)})) return rc;
+    dbShowBitVector(cmd.out, name, page);
+    return RC_OK;
+}
+
+static AdmRc showTreeStats(admCmdDesc& cmd)
+{
+    std::string name;
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(name, 64)})) return rc;
+    dbShowTreeStats(cmd.out, name);
+    return RC_OK;
+}
+
 static AdmRc checkTable(admCmdDesc& cmd)
 {
     std::string name;
@@ -110,17 +133,74 @@ static AdmRc setLsnFormat(admCmdDesc& cmd)
     return RC_OK;
 }
 
+// ---- Volumes by their numbers --------------------------------------------------------------------------------------
+
+static const char* nameOf(LvId volume) { return volume == lvDb ? "DB" : "LOG"; }
+
+static AdmRc volumeFault(const admCmdDesc& cmd, LvmRc rc)
+{
+    if (rc == lvmNotFound) {
+        outPrintf(cmd.out, "There is no such volume.~");
+        return RC_NOTFOUND;
+    }
+    outPrintf(cmd.out, "The volumes are being changed. Try it again when that is over.~");
+    return RC_NOTAVAILABLE;
+}
+
+static AdmRc showVolumeNumber(admCmdDesc& cmd)
+{
+    std::string name;
+    LvId volume{};
+    int number = 0;
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(name, 1024)})) return rc;
+    name = psInInstance(name);
+    if (const LvmRc rc = lvmDiskNumFromName(name, volume, number)) return volumeFault(cmd, rc);
+    outPrintf(cmd.out, "%s is volume %d of %s.~", name.c_str(), number, nameOf(volume));
+    return RC_OK;
+}
+
+static AdmRc readVolumeNumber(admCmdDesc& cmd, LvId& volume, int& number)
+{
+    return admOperands(cmd, 2, {aWord<LvId>(volume, {{"DB", 1, lvDb}, {"LOG", 1, lvLog}}), aNumber(number, 1, 9999)});
+}
+
+static AdmRc showVolumeNames(admCmdDesc& cmd)
+{
+    LvId volume{};
+    int number = 0;
+    std::vector<std::string> names;
+    if (const AdmRc rc = readVolumeNumber(cmd, volume, number)) return rc;
+    if (const LvmRc rc = lvmDiskNamesFromNum(volume, number, names)) return volumeFault(cmd, rc);
+    outPrintf(cmd.out, "Volume %d of %s:~", number, nameOf(volume));
+    for (const std::string& name : names) outPrintf(cmd.out, "  %s~", name.c_str());
+    return RC_OK;
+}
+
+static AdmRc showPageRange(admCmdDesc& cmd)
+{
+    LvId volume{};
+    int number = 0;
+    std::uint32_t first = 0, last = 0;
+    if (const AdmRc rc = readVolumeNumber(cmd, volume, number)) return rc;
+    if (const LvmRc rc = lvmPageRangeForDisk(volume, number, first, last)) return volumeFault(cmd, rc);
+    outPrintf(cmd.out, "Volume %d of %s has the pages %u to %u.~", number, nameOf(volume), first, last);
+    return RC_OK;
+}
+
 // ---- All of them ---------------------------------------------------------------------------------------------------
 
 static constexpr AdmCommandRow rows[] = {
+    {"SHOW BUFCLEAN", show<bufShowCleanPages>},
     {"SHOW BUFDIRTY", show<bufShowDirtyPages>},
     {"SHOW BUFSTATS", showBufferPool},
     {"SHOW BUFVARS", show<bufShowGlobals>},
+    {"SHOW BVHDR", showBitVector},
     {"SHOW BVSCAN", checkSpaceMap},
     {"SHOW DBBACKUPVOLS", show<[](outStreamDesc* out) { icShowVolHistory(out, true); }>},
     {"SHOW DBPAGEHDR", showPage<[](outStreamDesc* out, PageAddr page) { dbShowPage(out, page, true); }>},
     {"SHOW DBPAGELSN", showPageLsn},
     {"SHOW DBSCAN", show<dbShowScan>},
+    {"SHOW DBTXNSTATS", show<dbShowTxnStats>},
     {"SHOW DBTXNTABLE", show<dbShowTxnTable>},
     {"SHOW DBVARS", show<dbShowGlobals>},
     {"SHOW DEADLOCK", showDeadlocks},
@@ -130,6 +210,7 @@ static constexpr AdmCommandRow rows[] = {
     {"SHOW LOCKTABLE", show<tmShowLocks>},
     {"SHOW LOGPAGE", showLsn<logShowPage>},
     {"SHOW LOGPINNED", showLogPinned},
+    {"SHOW LOGREADCACHE", show<logShowReadCache>},
     {"SHOW LOGRESET", show<logShowResetStats>},
     {"SHOW LOGSEGTABLE", show<logShowSegTable>},
     {"SHOW LOGSTATS", show<logShowStats>},
@@ -142,21 +223,32 @@ static constexpr AdmCommandRow rows[] = {
     {"SHOW LVMCKPTREC", show<lvmShowCkpt>},
     {"SHOW LVMCOPYTABLE", show<volumes<LvmTable::copies>>},
     {"SHOW LVMCT", show<volumes<LvmTable::copies>>},
+    {"SHOW LVMDISKNAME", showVolumeNames},
+    {"SHOW LVMDISKNUM", showVolumeNumber},
     {"SHOW LVMDISKTABLE", show<volumes<LvmTable::disks>>},
+    {"SHOW LVMDNA", showVolumeNames},
+    {"SHOW LVMDNU", showVolumeNumber},
     {"SHOW LVMDT", show<volumes<LvmTable::disks>>},
+    {"SHOW LVMFA", show<volumes<LvmTable::capacities>>},
+    {"SHOW LVMFIXEDAREA", show<volumes<LvmTable::capacities>>},
     {"SHOW LVMIOSTATS", show<lvmShowIOStats>},
     {"SHOW LVMLP", show<volumes<LvmTable::partitions>>},
+    {"SHOW LVMPAGERANGE", showPageRange},
+    {"SHOW LVMPR", showPageRange},
     {"SHOW LVMRESET", show<[](outStreamDesc*) { lvmResetIOStats(); }>},
     {"SHOW LVMVOLS", show<volumes<LvmTable::usage>>},
     {"SHOW NODEHDR", showPage<[](outStreamDesc* out, PageAddr page) { dbShowPage(out, page, true); }>},
     {"SHOW OBJDIR", show<dbShowObjectDirectory>},
-    {"SHOW OBJECTS", show<dbShowObjectDirectory>},
-    {"SHOW OPENOBJECTS", show<[](outStreamDesc* out) { dbShowObjects(out, true); }>},
+    {"SHOW OBJECTS", show<objects<false, false>>},
+    {"SHOW OBJHDR", show<objects<false, true>>},
+    {"SHOW OPENHDR", show<objects<true, true>>},
+    {"SHOW OPENOBJECTS", show<objects<true, false>>},
     {"SHOW RAWNODE", showPage<dbDumpPage>},
     {"SHOW SMPBIT", showSpaceBit},
     {"SHOW SMPHDR", showPage<[](outStreamDesc* out, PageAddr page) { dbShowSmp(out, page, true); }>},
     {"SHOW TBLSCAN", checkTable},
     {"SHOW TMVARS", show<tmShowGlobals>},
+    {"SHOW TREESTATS", showTreeStats},
     {"SHOW TXNSTATS", show<tmShowStats>},
     {"SHOW TXNTABLE", show<tmShowTxnTable>},
 };

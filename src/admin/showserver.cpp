@@ -7,6 +7,7 @@
 #include "db/dbshow.h"
 #include "kernel/crypt.h"
 #include "kernel/latch.h"
+#include "kernel/memtrend.h"
 #include "kernel/numbers.h"
 #include "kernel/options.h"
 #include "kernel/pkmem.h"
@@ -96,6 +97,19 @@ static AdmRc showFunction(admCmdDesc& cmd)
     return RC_OK;
 }
 
+static AdmRc showMessages(admCmdDesc& cmd) // takes its words and has nothing to show
+{
+    std::string number, text;
+    return admOperands(cmd, 0, {aText(number, 40), aText(text, 1024)});
+}
+
+static void refuseWaiterTest(outStreamDesc* out) { outPrintf(out, "This command can only be run on a debug server~"); }
+
+static void pointToCleanup(outStreamDesc* out)
+{
+    outPrintf(out, "The SHOW VERIFYEXPTABLE utility is obsolete.  Use CLEANUP EXPTABLE instead.~");
+}
+
 static constexpr AdmCommandRow rows[] = {
     {"SHOW ACTLOGSTATS", show<showActivityLogSize>},
     {"SHOW AESCRYPTO", show<ShowCryptoInfo>},
@@ -106,11 +120,15 @@ static constexpr AdmCommandRow rows[] = {
     {"SHOW DEVELOPERS", show<showDevelopers>},
     {"SHOW LANGUAGES", show<outShowLanguages>},
     {"SHOW LATCH", show<latchShowMonitor>},
+    {"SHOW MEMTREND", show<pkShowMemoryTrend>},
+    {"SHOW MESSAGES", showMessages},
     {"SHOW NUMSESSIONS", show<showSessionCount>},
     {"SHOW OUTQUEUES", show<outShowStreams>},
     {"SHOW PRODUCT", show<showProduct>},
     {"SHOW RESQUEUE", show<admResShowWaiters>},
+    {"SHOW RESTEST", show<refuseWaiterTest>},
     {"SHOW SNAPLOCK", show<showRetentionOptions>},
     {"SHOW SRVSUPPORTS", showFunction},
+    {"SHOW VERIFYEXPTABLE", show<pointToCleanup>},
 };
 static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,4 +1,5 @@
 // The database, the recovery log and their volumes as SQL tables.
+#include "admin/dbestimate.h"
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
 #include "db/buf.h"
@@ -24,6 +25,7 @@ struct DbRow : Space {
     DbUsage usage = dbGetUsage();
     BufStats buffers = bufGetStats();
     std::uint32_t changed = icGetChangedPages();
+    std::optional<ReorgEstimate> reorg = admGetReorgEstimate();
 };
 struct LogRow : Space {
     LogRow() : Space(lvLog) {}
@@ -95,8 +97,8 @@ int sqlDeclareDatabase(SqlDb& db)
          {"BACKUP_CHG_MB", [](D d) { return sqlRounded(static_cast<double>(d.changed) / pagesOfMB, 1); }},
          {"BACKUP_CHG_PCT", [](D d) { return percent(d.changed, d.usage.pagesInUse); }},
          {"LAST_BACKUP_DATE", [](D) { return icGetLastBackupDate(); }},
-         {"DB_REORG_EST", sqlNothingYet},
-         {"DB_REORG_EST_TIME", sqlNothingYet},
+         {"DB_REORG_EST", [](D d) { return d.reorg ? std::optional(d.reorg->megabytes) : std::nullopt; }},
+         {"DB_REORG_EST_TIME", [](D d) { return d.reorg ? std::optional(d.reorg->made) : std::nullopt; }},
          {"USED_PERM_PAGES", [](D d) { return d.usage.pagesInUse - d.usage.usedTempPages; }},
          {"PERM_PAGE_LIMIT", [](D) { return nullptr; }}}}; // there is none
     using L = const LogRow&;

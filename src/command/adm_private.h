@@ -5,6 +5,7 @@
 #include <span>
 #include <string>
 
+#include "command/admattributes.h"
 #include "command/admdirectory.h"
 #include "command/admlock.h"
 #include "command/admsettings.h"
@@ -39,12 +40,6 @@ template <typename Entry>
 inline std::string admCut(std::string_view text, std::size_t most) { return std::string(text.substr(0, most)); }
 
 bool admIsName(std::string_view name); // of a node, an administrator or a server
-
-// The rows of the server itself: a key, and columns that depend on it. Results are TbRc.
-[[nodiscard]] int admReadAttribute(tmTxnDesc* txn, std::string_view key, tbRow& row);
-[[nodiscard]] int admInsertAttribute(tmTxnDesc* txn, std::string_view key, int column, const tbColValue& value);
-[[nodiscard]] int admInsertAttribute(tmTxnDesc* txn, std::span<const tbColValue> row);
-[[nodiscard]] int admUpdateAttribute(tmTxnDesc* txn, std::string_view key, int column, const tbColValue& value);
 
 // Whether a password is older than the period of its owner, or of the server when the owner has none.
 bool admHasExpired(const std::optional<Date>& passwordDate, std::optional<std::uint32_t> ownDays);

@@ -103,6 +103,12 @@ static int removeAttribute(tmTxnDesc* txn, std::string_view key)
     return tbDelete(*table, {&keyColumn, 1});
 }
 
+int admReplaceAttribute(tmTxnDesc* txn, std::span<const tbColValue> row)
+{
+    const int rc = removeAttribute(txn, row[0].text());
+    return rc && rc != tbNotFound ? rc : admInsertAttribute(txn, row);
+}
+
 // ---- Settings in their rows ----------------------------------------------------------------------------------------
 
 // The password's columns are 16 and 28.

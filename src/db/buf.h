@@ -113,3 +113,4 @@ void bufResetStats();
 void bufShowStats(outStreamDesc* out);
 void bufShowGlobals(outStreamDesc* out);
 void bufShowDirtyPages(outStreamDesc* out);
+void bufShowCleanPages(outStreamDesc* out);

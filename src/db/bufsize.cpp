@@ -266,3 +266,17 @@ void bufShowDirtyPages(outStreamDesc* out)
                   logLsnToString(recLsn).c_str());
     }
 }
+
+void bufShowCleanPages(outStreamDesc* out)
+{
+    outPrintf(out, "~Database Buffer Pool - Clean Pages:~~");
+    std::uint32_t pages = 0;
+    for (std::uint32_t i = 0; i < BUFV->count && !(out && outStreamIsCancelled(*out)); i++) {
+        const bufDesc& desc = BUFV->desc(i);
+        const PageAddr page = desc.page;
+        if (page == dbNullPage || desc.recLsn != 0 || desc.isDirty) continue;
+        outPrintf(out, "  PageAddr %u: Temp=%d, Uses=%u.~", page, desc.isTemporary.load(), desc.uses.load());
+        pages++;
+    }
+    outPrintf(out, "~Number of clean pages: %u.~", pages);
+}

@@ -24,6 +24,7 @@
 #include "db/tm.h"
 #include "kernel/date.h"
 #include "kernel/pkmem.h"
+#include "kernel/statistics.h"
 #include "platform/mutex.h"
 #include "platform/rwlatch.h"
 
@@ -205,6 +206,10 @@ void dbWriteEndOf(dbTxnDesc& txn, int savePoint, logLsn undoNext);
 // For the checkpoint and the displays: each transaction that has written anything, with its latch held.
 void dbForEachTxn(const std::function<void(dbTxnDesc&)>& visit);
 std::uint64_t dbSumOfTxns(std::uint64_t (*figure)(const dbTxnDesc& txn)); // no transaction's latch is held
+struct DbTxnStats { // of those that have written to the log, since the start
+    Statistics milliseconds, logRecords, logBytes;
+};
+DbTxnStats dbGetTxnStats();
 logLsn dbMinTxnLsn(); // the first record of the oldest transaction; the log's head: there is none
 
 // Holds back all changes, after those under way.

@@ -35,6 +35,7 @@ struct ObjectFigures {
     int opens = 0;
     bool isCreated = false, isDestroyed = false;
     Tsn changedBy{};
+    unsigned columns = 0, keyColumns = 0, partitionColumns = 0; // of a table that was used
 };
 } // namespace
 
@@ -42,8 +43,8 @@ static std::vector<ObjectFigures> sortedObjects()
 {
     std::vector<ObjectFigures> objects;
     dbForEachObject([&](const dbObjDesc& object) {
-        objects.push_back(
-            {object.name, object.kind, object.home, object.opens, object.created, object.destroyed, object.changedBy});
+        objects.push_back({object.name, object.kind, object.home, object.opens, object.created, object.destroyed,
+                           object.changedBy, object.columns, object.keyColumns, object.partitionColumns});
     });
     std::sort(objects.begin(), objects.end(), [](const auto& a, const auto& b) { return a.name < b.name; });
     return objects;
@@ -65,14 +66,19 @@ int dbShowScan(outStreamDesc* out)
     return static_cast<int>(bad);
 }
 
+static std::shared_ptr<dbObjDesc> openTable(outStreamDesc* out, const std::string& name)
+{
+    std::shared_ptr<dbObjDesc> table = dbOpenObject({}, name);
+    if (table && table->kind == objTable) return table;
+    if (table) dbCloseObject(*table);
+    outPrintf(out, "There is no table %s.~", name.c_str());
+    return nullptr;
+}
+
 DbTableCheck dbShowTableCheck(outStreamDesc* out, const std::string& name)
 {
-    const std::shared_ptr<dbObjDesc> table = dbOpenObject({}, name);
-    if (!table || table->kind != objTable) {
-        if (table) dbCloseObject(*table);
-        outPrintf(out, "There is no table %s.~", name.c_str());
-        return tableNotFound;
-    }
+    const std::shared_ptr<dbObjDesc> table = openTable(out, name);
+    if (!table) return tableNotFound;
     outPrintf(out, "Object           : %s~Number of Columns: %u~Key Columns      : %u~Partition Columns: %u~",
               name.c_str(), table->columns.load(), table->keyColumns, table->partitionColumns);
     const TbTreeFigures found = tbVerifyTree(out, *table);
@@ -81,6 +87,28 @@ DbTableCheck dbShowTableCheck(outStreamDesc* out, const std::string& name)
               number(found.pages.size() - found.innerNodes), number(found.innerNodes), name.c_str());
     found.faults ? outPrintf(out, " - faults: %d.~", found.faults) : outPrintf(out, ".~");
     return found.faults ? tableBad : tableSound;
+}
+
+void dbShowTreeStats(outStreamDesc* out, const std::string& name)
+{
+    const std::shared_ptr<dbObjDesc> table = openTable(out, name);
+    if (!table) return;
+    const TbTreeFigures found = tbVerifyTree(out, *table);
+    dbCloseObject(*table);
+    outPrintf(out, "~Tree of %s: Levels=%d, Leaves=%llu, EmptyLeaves=%llu, InnerNodes=%llu, Rows=%llu~~", name.c_str(),
+              found.levels, number(found.pages.size() - found.innerNodes), number(found.emptyLeaves),
+              number(found.innerNodes), number(found.rows));
+    const auto show = [out](const char* title, const Statistics& statistics) {
+        outPrintf(out, "  %s:~    ", title);
+        outShowStats(out, statistics);
+    };
+    show("Rows of a leaf", found.recordsOfLeaf);
+    show("Filled part of a leaf", found.leafFill);
+    show("Length of a row (bytes)", found.rowLength);
+    show("Length of a key (bytes)", found.keyLength);
+    if (found.innerNodes == 0) return;
+    show("Records of an inner node", found.recordsOfInner);
+    show("Filled part of an inner node", found.innerFill);
 }
 
 void dbShowObjectDirectory(outStreamDesc* out)
@@ -95,13 +123,16 @@ void dbShowObjectDirectory(outStreamDesc* out)
     outPrintf(out, "~~Number of defined objects: %zu.~~", objects.size());
 }
 
-void dbShowObjects(outStreamDesc* out, bool onlyOpen)
+void dbShowObjects(outStreamDesc* out, bool onlyOpen, bool isBrief)
 {
     if (onlyOpen) outPrintf(out, "Open Objects:~~");
     for (const ObjectFigures& object : sortedObjects()) {
         if (onlyOpen && object.opens == 0) continue;
         outPrintf(out, "Type=%.2X, Name ->%s<-, homeAddr=%u, opens=%d", object.kind, object.name.c_str(), object.home,
                   object.opens);
+        if (!isBrief && object.columns)
+            outPrintf(out, ", Columns=%u, KeyCols=%u, PartCols=%u", object.columns, object.keyColumns,
+                      object.partitionColumns);
         if (object.isCreated) outPrintf(out, ", Creating Tid=%s", tmFormatTsn(object.changedBy).c_str());
         if (object.isDestroyed) outPrintf(out, ", Destroying Tid=%s", tmFormatTsn(object.changedBy).c_str());
         outPrintf(out, "~");
@@ -172,6 +203,14 @@ void dbShowPage(outStreamDesc* out, PageAddr address, bool headerOnly)
     default:
         return showType(out, address, page);
     }
+}
+
+void dbShowBitVector(outStreamDesc* out, const std::string& name, PageAddr address)
+{
+    PageCopy page;
+    if (!copyPage(out, address, page)) return;
+    if (page.type() == pageBitVector && dbObjName(page.bytes) == name) return bvShowPage(out, address);
+    outPrintf(out, "Page %u is not part of bit vector %s.~", address, name.c_str());
 }
 
 // Whatever it holds: a page of no known type is looked at because of that.

@@ -16,7 +16,8 @@ int dbShowScan(outStreamDesc* out); // checks every object; how many are bad
 enum DbTableCheck { tableSound = 0, tableNotFound = 11, tableBad = 16 };
 DbTableCheck dbShowTableCheck(outStreamDesc* out, const std::string& name);
 void dbShowObjectDirectory(outStreamDesc* out);
-void dbShowObjects(outStreamDesc* out, bool onlyOpen);
+void dbShowObjects(outStreamDesc* out, bool onlyOpen, bool isBrief);
+void dbShowTreeStats(outStreamDesc* out, const std::string& name); // how well the table's pages are filled
 
 // ---- Pages (dbshow.cpp) --------------------------------------------------------------------------------------------
 
@@ -24,6 +25,7 @@ void dbShowPage(outStreamDesc* out, PageAddr page, bool headerOnly); // as its t
 void dbDumpPage(outStreamDesc* out, PageAddr page);
 void dbShowPageLsn(outStreamDesc* out, PageAddr page);
 void dbShowAllPageLsns(outStreamDesc* out, bool quiet); // of all that are taken; quiet: only those that cannot be read
+void dbShowBitVector(outStreamDesc* out, const std::string& name, PageAddr page); // one of its pages
 void dbShowSmp(outStreamDesc* out, PageAddr page, bool headerOnly);
 void dbShowSmpBit(outStreamDesc* out, PageAddr page, int bit);
 
@@ -41,6 +43,7 @@ void dbShowCheckpointRecords(outStreamDesc* out);                   // that the 
 // ---- Transactions and the log (dbshowtxn.cpp) ----------------------------------------------------------------------
 
 void dbShowTxnTable(outStreamDesc* out); // those that have written to the log
+void dbShowTxnStats(outStreamDesc* out);
 void dbShowGlobals(outStreamDesc* out);
 
 enum LogPin { // fixed: the answers of the display

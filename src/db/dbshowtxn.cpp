@@ -74,6 +74,17 @@ void dbShowTxnTable(outStreamDesc* out)
     outPrintf(out, "End Database Transaction Table.~~");
 }
 
+void dbShowTxnStats(outStreamDesc* out)
+{
+    const DbTxnStats stats = dbGetTxnStats();
+    outPrintf(out, "~Database Transaction Statistics:~~  Sampled transaction duration (ms):~");
+    outShowStats(out, stats.milliseconds);
+    outPrintf(out, "~  Sampled transaction log records written:~");
+    outShowStats(out, stats.logRecords);
+    outPrintf(out, "~  Sampled transaction log space consumed (bytes):~");
+    outShowStats(out, stats.logBytes);
+}
+
 // ---- Variables -----------------------------------------------------------------------------------------------------
 
 static DbRestart copyRestart()

@@ -3,16 +3,19 @@
 #include <map>
 
 #include "db/db_private.h"
+#include "db/tm_private.h"
 #include "kernel/pkthread.h"
 #include "messages/db.h"
 #include "output/check.h"
 #include "output/outmsg.h"
+#include "platform/clock.h"
 #include "platform/point.h"
 
 // ---- The table of transactions -------------------------------------------------------------------------------------
 
 static std::map<Tsn, dbTxnDesc*> txns GUARDED_BY(DBV->mutex);
 static bool quiesced GUARDED_BY(DBV->mutex) = false;
+static DbTxnStats stats GUARDED_BY(DBV->mutex);
 static pkCondition txnsChanged("&DBV->txnsChanged");
 
 dbTxnDesc::dbTxnDesc(tmTxnDesc* tid) : tid(tid), tsn(tmGetTsn(tid)), started(LocalDate())
@@ -22,6 +25,20 @@ dbTxnDesc::dbTxnDesc(tmTxnDesc* tid) : tid(tid), tsn(tmGetTsn(tid)), started(Loc
     KORB_CHECK(txns.emplace(tsn, this).second, "DBTXN003");
 }
 
+static void count(const dbTxnDesc& txn) REQUIRES(DBV->mutex)
+{
+    if (txn.logRecs == 0 || dbInRecovery()) return;
+    statAddSample(static_cast<double>(clockMonotonicNs() - txn.tid->startedNs) / 1e6, stats.milliseconds);
+    statAddSample(txn.logRecs, stats.logRecords);
+    statAddSample(static_cast<double>(txn.logBytes), stats.logBytes);
+}
+
+DbTxnStats dbGetTxnStats()
+{
+    const Locked lock(DBV->mutex);
+    return stats;
+}
+
 dbTxnDesc::~dbTxnDesc()
 {
     dbReturnLogRoom(*this);
@@ -29,6 +46,7 @@ dbTxnDesc::~dbTxnDesc()
     {
         const Locked lock(DBV->mutex);
         txns.erase(tsn);
+        count(*this);
         if (quiesced) txnsChanged.broadcast();
     }
     if (hasEnded && !dbInRecovery()) dbJoinWaiting();

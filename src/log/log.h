@@ -135,6 +135,7 @@ void logShowPage(outStreamDesc* out, std::string_view lsn);
 void logShowSegTable(outStreamDesc* out);
 void logShowGlobals(outStreamDesc* out);
 void logShowWriteCache(outStreamDesc* out);
+void logShowReadCache(outStreamDesc* out);
 void logShowStats(outStreamDesc* out);
 void logShowResetStats(outStreamDesc* out);
 std::string logShowLsns(); // one line with the log's LSNs

@@ -198,6 +198,20 @@ void logShowWriteCache(outStreamDesc* out)
     outPrintf(out, "~Write Cache Page Count: %llu~", number(last - first + 1));
 }
 
+void logShowReadCache(outStreamDesc* out)
+{
+    std::vector<logLsn> pages;
+    {
+        const Locked lock(LOGV->mutex);
+        for (const PagePointer& page : LOGV->pagesRead)
+            if (page) pages.push_back(LogPageLsn(LogPage(page.get()).pageLsn()));
+    }
+    std::sort(pages.begin(), pages.end());
+    outPrintf(out, "~Log Read Cache:~~");
+    for (const logLsn page : pages) outPrintf(out, "Page Lsn %s~", text(page).c_str());
+    outPrintf(out, "~Read Cache Page Count: %zu~", pages.size());
+}
+
 // ---- Figures -------------------------------------------------------------------------------------------------------
 
 static void showSamples(outStreamDesc* out, const char* what, const Statistics& samples)

@@ -184,7 +184,7 @@ LvId lvmGetVolumeLV(const std::string& name); // lvNone: not defined
 [[nodiscard]] LvmRc lvmDiskNamesFromNum(LvId volume, int number, std::vector<std::string>& names);
 [[nodiscard]] LvmRc lvmPageRangeForDisk(LvId volume, int number, std::uint32_t& first, std::uint32_t& last);
 
-enum class LvmTable { all, usage, disks, copies, partitions };
+enum class LvmTable { all, capacities, usage, disks, copies, partitions }; // capacities: of the tables themselves
 void lvmShowTable(outStreamDesc* out, LvmTable table);
 void lvmShowCkpt(outStreamDesc* out);
 void lvmShowIOStats(outStreamDesc* out);

@@ -148,7 +148,7 @@ void lvmShowTable(outStreamDesc* out, LvmTable table)
     {
         const Locked lock(LVMV->mutex);
         const auto isWanted = [table](LvmTable part) { return table == part || table == LvmTable::all; };
-        if (isWanted(LvmTable::usage)) addCapacities(text);
+        if (isWanted(LvmTable::capacities)) addCapacities(text);
         for (const LvId volume : allVolumes)
             if (isWanted(LvmTable::usage)) addUsage(text, volume);
         if (isWanted(LvmTable::disks)) addDisks(text);

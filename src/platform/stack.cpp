@@ -33,6 +33,7 @@ public:
     ProgramSymbols(const ProgramSymbols&) = delete;
     ProgramSymbols& operator=(const ProgramSymbols&) = delete;
     Function find(std::uintptr_t address) const;
+    std::vector<ProgramRoutine> routines() const;
 
 private:
     void findSymbols();
@@ -86,6 +87,18 @@ static std::string readable(const char* name)
                                                                 &std::free);
     return demangled ? demangled.get() : name;
 }
+
+std::vector<ProgramRoutine> ProgramSymbols::routines() const
+{
+    std::vector<ProgramRoutine> all;
+    for (const ElfW(Sym) & symbol : symbols)
+        if ((symbol.st_info & 0xf) == STT_FUNC && symbol.st_size > 0)
+            all.push_back({symbol.st_value, symbol.st_size, readable(names + symbol.st_name)});
+    std::sort(all.begin(), all.end(), [](const auto& a, const auto& b) { return a.address < b.address; });
+    return all;
+}
+
+std::vector<ProgramRoutine> programRoutines() { return ProgramSymbols().routines(); }
 
 static std::string describe(void* returnAddress, const ProgramSymbols& program)
 {

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "command/admres.h"
+#include "kernel/memtrend.h"
 #include "kernel/options.h"
 #include "output/trace.h"
 #include "platform/clock.h"
@@ -129,6 +130,7 @@ static int watchSessions()
 {
     const Locked locked(SMV->mutex);
     while (!isStopping) {
+        pkNoteMemory(clockMonotonicNs());
         restUntil(clockMonotonicNs() + smMonitorPeriodSeconds() * second);
         const Unlocked unlocked(SMV->mutex);
         smMonitorPass(clockMonotonicNs());

@@ -167,6 +167,11 @@ TEST(DatabaseDisplays, EachKindOfPageIsShown)
     EXPECT_TRUE(has(bit(1024), "Bit offset 1024 is invalid."));
     const std::string lsns = shown([](outStreamDesc* out) { dbShowAllPageLsns(out, false); });
     EXPECT_EQ(std::count(lsns.begin(), lsns.end(), '\n'), 5 + DBV->capacity / dbSmpPages);
+    const auto bits = [](PageAddr page) {
+        return shown([=](outStreamDesc* out) { dbShowBitVector(out, "DSKV0000000001", page); });
+    };
+    EXPECT_TRUE(has(bits(5), "Capacity=1000"));
+    EXPECT_TRUE(has(bits(4), "is not part of"));
     EXPECT_TRUE(has(shown([](outStreamDesc* out) { dbShowObjectDirectory(out); }), "DSKV0000000001(5), Seq.Volume.History(3), Test.Rows(4)"));
 }
 

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <cstring>
 
+#include "kernel/memtrend.h"
 #include "kernel/queue.h"
 #include "output/stream.h"
 
@@ -95,4 +96,16 @@ TEST(CheckedMemory, ManyThreadsAllocateAndFreeForEachOther)
                       "memory", [&, i] { return work(i); }, &indexes[i]),
                   0);
     for (ThreadIndex index : indexes) EXPECT_EQ(pkJoinThread(index), 0);
+}
+
+TEST(MemoryTrend, HasASampleOfEveryHalfHourOfTheLastDay)
+{
+    static constexpr std::uint64_t minute = 60'000'000'000;
+    EXPECT_EQ(shown(pkShowMemoryTrend), "No memory trend data available.");
+    for (std::uint64_t now = 0; now < 59 * minute; now += minute) pkNoteMemory(now);
+    const std::string two = shown(pkShowMemoryTrend);
+    EXPECT_NE(two.find("t-01 "), two.npos) << two;
+    EXPECT_EQ(two.find("t-02 "), two.npos) << two;
+    for (std::uint64_t now = 60 * minute; now < 100 * 60 * minute; now += 30 * minute) pkNoteMemory(now);
+    EXPECT_EQ(shown(pkShowMemoryTrend).find("t-50 "), two.npos);
 }

@@ -151,4 +151,11 @@ TEST_F(LogRead, isShownToServicePeople)
         EXPECT_EQ(page.find("Lsn=" + logLsnToString(lsns[i]) + ", Owner") != page.npos,
                   LogPageLsn(lsns[i]) == LogPageLsn(lsns[50]))
             << i;
+
+    restart();
+    EXPECT_TRUE(isReadable(lsns[0]));
+    testing::internal::CaptureStdout();
+    logShowReadCache(nullptr);
+    const std::string cached = testing::internal::GetCapturedStdout();
+    EXPECT_NE(cached.find("Page Lsn " + logLsnToString(LogPageLsn(lsns[0]))), cached.npos) << cached;
 }

@@ -1,0 +1,9 @@
+// How much memory the server held during the last day: a sample every half hour, for whoever looks for a leak.
+#pragma once
+
+#include <cstdint>
+
+class outStreamDesc;
+
+void pkNoteMemory(std::uint64_t nowNs); // takes a sample when it is time for one; clockMonotonicNs
+void pkShowMemoryTrend(outStreamDesc* out);
