@@ -115,7 +115,8 @@ ImTxn* ImParticipateNoDeleteDate(tmTxnDesc* txn); // whatever it deletes does no
 // An access rule as it stands in its row, with its long pattern. Nobody is told.
 [[nodiscard]] ImRc imRemoveAuthRule(tmTxnDesc* txn, const AccessRule& row);
 
-// Deletes the wanted objects of a filespace, in transactions of its own; counts them. imCancelled, imAborted, ...
+// Deletes the wanted objects of a filespace, in transactions of its own; counts them. imRetained: all but those that
+// must be kept; imCancelled, imAborted, ...
 [[nodiscard]] ImRc ImDeleteFsObjects(const struct ImFsDeletion& deletion, std::uint32_t fs, class procStatus& status);
 
 // ---- Names and keys ------------------------------------------------------------------------------------------------

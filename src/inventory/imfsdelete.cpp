@@ -66,6 +66,12 @@ static ImRc removeRules(tmTxnDesc* txn, const ImFsDeletion& deletion, std::uint3
     return imTableRc(HERE, rc, DIAG_TB_FETCH, accessRules);
 }
 
+static bool takesAll(const ImFsDeletion& deletion)
+{
+    return deletion.backups && deletion.files && deletion.images && deletion.archives && deletion.spaceManaged &&
+           deletion.owner.empty();
+}
+
 static ImRc removeIfUnreferenced(const ImFsDeletion& deletion, std::uint32_t id)
 {
     tmTxn txn(HERE);
@@ -76,6 +82,10 @@ static ImRc removeIfUnreferenced(const ImFsDeletion& deletion, std::uint32_t id)
     bool isUsed;
     if (imLockFs(txn, deletion.node, id, LockMode::exclusive)) return imLockConflict;
     ImRc rc = isReferenced(txn, deletion.node, id, isUsed);
+    if (!rc && isUsed && takesAll(deletion)) {
+        outDiagf(HERE, "nodeId=%u, fsId=%u not deleted: damaged objects are left in it.", deletion.node, id);
+        return imInternal;
+    }
     if (!rc) rc = removeRules(txn, deletion, id, isUsed);
     if (!rc && !isUsed) rc = imRemoveFs(txn, deletion.node, id);
     return rc ? rc : imCommit(HERE, txn);
@@ -83,21 +93,10 @@ static ImRc removeIfUnreferenced(const ImFsDeletion& deletion, std::uint32_t id)
 
 // ---- The process ---------------------------------------------------------------------------------------------------
 
-static ImRc deleteObjects(const ImFsDeletion& deletion, std::uint32_t id, procStatus& status)
-{
-    bool isUsed;
-    {
-        tmTxn txn(HERE);
-        if (!txn) return imInternal;
-        if (const ImRc rc = isReferenced(txn, deletion.node, id, isUsed)) return rc;
-    }
-    return isUsed ? ImDeleteFsObjects(deletion, id, status) : imOk;
-}
-
 static ImRc deleteFilespace(const ImFsDeletion& deletion, std::uint32_t id, procStatus& status)
 {
     if (const ImRc rc = ImRegisterFsDeletion(deletion.node, id)) return rc;
-    ImRc rc = deleteObjects(deletion, id, status);
+    ImRc rc = ImDeleteFsObjects(deletion, id, status);
     if (!rc && deletion.percent == 100 && !status.isCancelled()) rc = removeIfUnreferenced(deletion, id);
     ImUnregisterFsDeletion(deletion.node, id);
     return rc == imNoFs ? imOk : rc; // somebody else was faster
@@ -117,14 +116,22 @@ static ImRc deleteStubbornly(const ImFsDeletion& deletion, std::uint32_t id, pro
 static bool deleteAll(const ImFsDeletion& deletion, procStatus& status, outStreamDesc* out)
 {
     ImRc rc = imOk;
-    for (const std::uint32_t id : deletion.ids)
-        if (!rc && !status.isCancelled()) rc = deleteStubbornly(deletion, id, status);
+    bool isAnyKept = false;
+    for (const std::uint32_t id : deletion.ids) {
+        if (rc || status.isCancelled()) break;
+        rc = deleteStubbornly(deletion, id, status);
+        isAnyKept = isAnyKept || rc == imRetained;
+        if (rc == imRetained) rc = imOk; // the others can go
+    }
+    if (rc == imNoLogSpace) outTextLogf(out, IMFS_NO_LOG_SPACE);
+    if (rc == imNoDbSpace) outTextLogf(out, IMFS_NO_DB_SPACE);
     const bool isCancelled = status.isCancelled() || rc == imCancelled;
     const Message<Text, Text, UInt> end = isCancelled ? IMFS_DEL_CANCELLED
                                           : rc        ? IMFS_DEL_FAILEDTXN
                                                       : IMFS_DEL_COMPLETE;
     outTextLogf(out, end, deletion.shownName, deletion.nodeName, status.items.load());
-    return !rc && !isCancelled;
+    if (isAnyKept) outTextLogf(out, ARCHRETPROT_DELFS_NOT_ALLOWED, deletion.shownName, deletion.nodeName);
+    return !rc && !isCancelled && !isAnyKept;
 }
 
 bool imBeginFsDeletion(const ImFsDeletion& deletion, outStreamDesc* out, bool waits)

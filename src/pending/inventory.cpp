@@ -4,7 +4,6 @@
 #include "inventory/imrestore.h"
 #include "pending/pending.h"
 
-PENDING(ImRc, ImDeleteFsObjects, (const ImFsDeletion&, std::uint32_t, procStatus&), imInternal)
 PENDING(int, ImExpirationThread, (), -1)
 
 // Until restores can be taken up again nobody keeps any, so these find none; one that is there makes them fail.

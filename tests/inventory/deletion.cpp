@@ -1,12 +1,15 @@
 // The deletion of objects: nothing is left of them, others keep what they share, and what must be kept stays.
 #include "inventory/imdelete.h"
+#include "inventory/imfsdelete.h"
 #include "inventory/imlongname.h"
 #include "inventory/imresolve.h"
 #include "inventory/imretention.h"
 #include "inventory/inventoryfixture.h"
+#include "kernel/process.h"
 #include "policy/pm_private.h"
 #include "policy/pmset.h"
 #include "support/objects.h"
+#include "support/server.h"
 
 class DeletionTest : public Inventory
 {
@@ -110,6 +113,106 @@ TEST_F(DeletionTest, AnObjectWhoseDataCannotBeDeletedStays)
     const std::uint64_t id = store(backup(ImState::inactive), 100); // its bitfile is not there
     EXPECT_NE(remove({id}), imOk);
     EXPECT_EQ(countRows(), 3u);
+}
+
+// ---- Filespaces ----------------------------------------------------------------------------------------------------
+
+TEST_F(DeletionTest, AFilespaceLosesItsObjectsInBatches)
+{
+    const std::uint32_t other = add("/other");
+    store(BackupObject{node, other, ImState::active, ImObject::file, "/dir", "/file", 1});
+    for (int i = 0; i < 130; i++) store(backup(i % 2 ? ImState::active : ImState::inactive, std::string(1100, 'x')));
+    for (int i = 0; i < 64; i++) store(archive());
+    const std::uint64_t held = store(archive());
+    const auto hold = [&](bool isHeld) {
+        EXPECT_EQ(done([&](tmTxnDesc* txn) { return imSetArchiveHold(txn, held, isHeld, {}); }), imOk);
+    };
+    const SpaceManagedObject migrated{node, fs, ImState::active, "external", 9999};
+    EXPECT_EQ(done([&](tmTxnDesc* txn) {
+                  EXPECT_EQ(spaceManagedObjects.insert(txn, migrated), 0);
+                  EXPECT_EQ(externalIds.insert(txn, {"external", node, fs}), 0);
+                  EXPECT_EQ(storedObjects.insert(txn, {migrated.id, ImCopy::spaceManaged, node, fs, ImObject::file,
+                                                       "external", "/file"}),
+                            0);
+                  return imUpdateFsBackupStart(txn, node, fs);
+              }),
+              imOk);
+    hold(true);
+    procStatus status;
+    ImFsDeletion deletion{node, "ANN", "/home", {fs}};
+    EXPECT_EQ(ImDeleteFsObjects(deletion, fs, status), imRetained);
+    EXPECT_EQ(status.items, 195u);
+    EXPECT_EQ(countRows(), 4u); // the held one's, and those of the other filespace
+    EXPECT_EQ(count(externalIds) + count(spaceManagedObjects), 0u);
+    EXPECT_FALSE(read(fs).backupStart);
+    hold(false);
+    EXPECT_EQ(ImDeleteFsObjects(deletion, fs, status), imOk);
+    EXPECT_EQ(status.items, 196u);
+    EXPECT_EQ(countRows(), 2u);
+}
+
+TEST_F(DeletionTest, AFilespaceLosesOnlyWhatIsWanted)
+{
+    const auto fill = [&] {
+        for (const ImObject type : {ImObject::directory, ImObject::file, ImObject::image, static_cast<ImObject>(21)})
+            for (const char* owner : {"JOE", "JO"}) {
+                BackupObject row = backup(ImState::active);
+                row.type = type;
+                row.owner = owner;
+                store(row);
+            }
+        store(archive()); // JOE's
+    };
+    const ImFsDeletion all{node, "ANN", "/home", {fs}};
+    ImFsDeletion ofOwner = all, files = all, images = all, archives = all;
+    ofOwner.owner = "JO";
+    files.images = files.archives = false;
+    images.files = images.archives = false;
+    archives.backups = false;
+    const std::pair<ImFsDeletion, unsigned> cases[] = {{ofOwner, 4}, {files, 6}, {images, 2}, {archives, 1}, {all, 9}};
+    for (const auto& [deletion, expected] : cases) {
+        fill();
+        procStatus status, rest;
+        EXPECT_EQ(ImDeleteFsObjects(deletion, fs, status), imOk);
+        EXPECT_EQ(status.items, expected);
+        EXPECT_EQ(ImDeleteFsObjects(all, fs, rest), imOk);
+        EXPECT_EQ(rest.items, 9 - expected);
+    }
+    for (int i = 0; i < 300; i++) store(backup(ImState::inactive));
+    procStatus status;
+    ImFsDeletion half = all;
+    half.percent = 50;
+    EXPECT_EQ(ImDeleteFsObjects(half, fs, status), imOk);
+    EXPECT_GT(status.items, 75u);
+    EXPECT_LT(status.items, 225u);
+}
+
+TEST_F(DeletionTest, ABatchThatDoesNotEndIsTakenBack)
+{
+    const ImFsDeletion deletion{node, "ANN", "/home", {fs}};
+    store(backup(ImState::inactive));
+    const std::size_t rows = countRows();
+    ImRc rc = imOk;
+    const auto cancelled = std::make_shared<procStatus>();
+    const auto work = [&](procStatus& status) {
+        procInfo info;
+        EXPECT_TRUE(procNextInfo(1, info));
+        EXPECT_EQ(procCancelProcess(info.number), procOk);
+        rc = ImDeleteFsObjects(deletion, fs, status);
+        return false;
+    };
+    ProcessNumber number = 0;
+    EXPECT_EQ(procBeginProcess("DELETION", cancelled, work, &number), procOk);
+    procInfo info;
+    EXPECT_TRUE(untilTrue([&] { return !procNextInfo(number, info); }));
+    EXPECT_EQ(rc, imCancelled);
+    EXPECT_EQ(countRows(), rows);
+
+    store(backup(ImState::inactive), 100); // its bitfile is not there
+    procStatus status;
+    EXPECT_EQ(ImDeleteFsObjects(deletion, fs, status), imInternal);
+    EXPECT_EQ(status.items, 0u);
+    EXPECT_EQ(countRows(), rows + 3);
 }
 
 // ---- Retention -----------------------------------------------------------------------------------------------------

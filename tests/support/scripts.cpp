@@ -12,6 +12,7 @@
 #include "kernel/strings.h"
 #include "platform/filefaults.h"
 #include "platform/clock.h"
+#include "policy/policy.h"
 #include "server/smadmin.h"
 #include "session/smkind.h"
 #include "support/adminclient.h"
@@ -279,10 +280,13 @@ void Script::addObject(const std::vector<std::string>& words)
         EXPECT_EQ(imGetFsId(txn, node, words[2], fs), imOk);
     }
     const std::string high = repeated(words[3]), low = repeated(words[4]);
-    if (words[0] == "backup")
+    if (words[0] == "backup") {
         store(BackupObject{node, fs, ImState::active, ImObject::file, high, low});
-    else
-        store(ArchiveObject{node, fs, ImObject::file, high, low});
+        return;
+    }
+    ArchiveObject archive{node, fs, ImObject::file, high, low};
+    archive.managementClass = pmDefaultClass;
+    store(archive);
 }
 
 void Script::leave(const std::string& name)
