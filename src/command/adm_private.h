@@ -9,6 +9,7 @@
 #include "command/admdirectory.h"
 #include "command/admlock.h"
 #include "command/admsettings.h"
+#include "command/command.h"
 #include "db/tb.h"
 #include "db/tm.h"
 #include "platform/crypto.h"
@@ -47,3 +48,5 @@ bool admHasExpired(const std::optional<Date>& passwordDate, std::optional<std::u
 [[nodiscard]] AdmAnswer admNewPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored);
 
 [[nodiscard]] int admInstallAdmins(tmTxnDesc* txn, const Date& today); // the built-in ones; TbRc
+
+std::string admShownWord(const admCmdDesc& cmd, const admToken& token); // of the command; a password is not shown

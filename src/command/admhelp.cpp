@@ -78,6 +78,18 @@ static bool headingFits(std::string_view heading, const std::vector<std::string>
     return true;
 }
 
+// A verb alone stands for all commands that begin with it; false: they are fewer than two.
+static bool listCommands(outStreamDesc* out, const Lines& sections, const std::string& verb)
+{
+    const auto fits = [&](std::string_view line) {
+        return isHeading(line) && line.starts_with("2.") && headingFits(line, {verb}) && isAvailable(line);
+    };
+    Lines found;
+    std::copy_if(sections.begin(), endOfContents(sections), std::back_inserter(found), fits);
+    if (found.size() > 1) writeLines(out, found.begin(), found.end());
+    return found.size() > 1;
+}
+
 static AdmRc helpOnSection(admCmdDesc& cmd, const Lines& sections, const std::vector<std::string>& wanted)
 {
     const auto fits = [&](std::string_view line) {
@@ -147,6 +159,8 @@ AdmRc AdmHelp(admCmdDesc& cmd)
     }
     if (const std::string name = admResolveCmdName(wanted[0], wanted.size() > 1 ? wanted[1] : ""); !name.empty())
         wanted = upperWords(name);
+    else if (wanted.size() == 1 && !isHeading(wanted[0]) && listCommands(cmd.out, sections, wanted[0]))
+        return RC_OK;
     if (isMessage(wanted[0])) return helpOnMessage(cmd, Lines(middle, lines.end()), wanted[0]);
     return helpOnSection(cmd, sections, wanted);
 }

@@ -1,6 +1,7 @@
 // Command lines as logs show them: whoever reads a log must not learn the passwords that others have typed.
 #include <algorithm>
 
+#include "command/adm_private.h"
 #include "command/command.h"
 #include "kernel/strings.h"
 
@@ -9,9 +10,10 @@ static bool fits(const admToken& token, const char* name, std::size_t least)
     return strAbbrevMatch(strUpper(token.text), name, least);
 }
 
-// Most passwords are keywords; these stand alone, from a place on. Words that follow can be the rest of one that was
-// typed with a blank. The lines of a script and its parameters can be anything. When it runs, each of its commands is
-// logged by itself.
+static constexpr const char* passwordMark = "?***?";
+
+// Most passwords are keywords; these stand alone, from a place on. The lines of a script and its parameters can be
+// anything. When it runs, each of its commands is logged by itself.
 static constexpr struct {
     std::string_view command;
     std::size_t place;
@@ -21,15 +23,27 @@ static constexpr struct {
     {"DEFINE SCRIPT", 3},   {"UPDATE SCRIPT", 3}, {"SET SERVERPASSWORD", 2}, {"RUN", 2},
 };
 
-static bool isPassword(const std::string& command, const std::vector<admToken>& tokens, std::size_t i)
+static bool isPassword(const std::string& command, const admToken& token, std::size_t place)
 {
-    if (tokens[i].isKeyword)
-        return fits(tokens[i], "PASSWORD", 2) || fits(tokens[i], "SERVERPASSWORD", 7) || fits(tokens[i], "PW", 2);
-    const auto firstKeyword =
-        std::find_if(tokens.begin(), tokens.end(), [](const admToken& token) { return token.isKeyword; });
-    if (i > static_cast<std::size_t>(firstKeyword - tokens.begin())) return false;
+    if (token.isKeyword) return fits(token, "PASSWORD", 2) || fits(token, "SERVERPASSWORD", 7) || fits(token, "PW", 2);
     return std::any_of(std::begin(places), std::end(places),
-                       [&](const auto& known) { return i >= known.place && command == known.command; });
+                       [&](const auto& known) { return place >= known.place && command == known.command; });
+}
+
+// What follows one can be the rest of it, typed with a blank.
+static std::vector<bool> findPasswords(const std::string& command, const std::vector<admToken>& tokens)
+{
+    std::vector<bool> found;
+    for (const admToken& token : tokens)
+        found.push_back(isPassword(command, token, found.size()) ||
+                        (!token.isKeyword && !found.empty() && found.back()));
+    return found;
+}
+
+std::string admShownWord(const admCmdDesc& cmd, const admToken& token)
+{
+    const std::vector<bool> isSecret = findPasswords(cmd.name, cmd.tokens);
+    return isSecret[static_cast<std::size_t>(&token - cmd.tokens.data())] ? passwordMark : token.text;
 }
 
 // A schedule has a command of its own, with all that can stand in one.
@@ -40,7 +54,7 @@ static bool isCommand(const std::string& command, const admToken& token)
 
 static std::string quoted(const std::string& word)
 {
-    return word.find(' ') == std::string::npos ? word : '"' + word + '"';
+    return word.find(' ') == std::string::npos ? word : admQuote(word);
 }
 
 static std::string onlyVerb(const std::vector<admToken>& tokens)
@@ -61,12 +75,13 @@ std::string admMaskPasswords(std::string_view text)
     if (name.empty()) return onlyVerb(tokens); // nobody knows where a password is in it
     if (tokens[0].text == "SELECT") return std::string(text);
     std::string shown;
+    const std::vector<bool> isSecret = findPasswords(name, tokens);
     for (std::size_t i = 0; i < tokens.size(); i++) {
         const admToken& token = tokens[i];
         if (i > 0) shown += ' ';
         if (token.isKeyword) shown += token.text + "=";
         const std::string& word = token.isKeyword ? token.value : token.text;
-        shown += isPassword(name, tokens, i) ? "?***?" : quoted(isCommand(name, token) ? admMaskPasswords(word) : word);
+        shown += isSecret[i] ? passwordMark : quoted(isCommand(name, token) ? admMaskPasswords(word) : word);
     }
     return shown;
 }

@@ -15,7 +15,9 @@
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
+#include "messages/device.h"
 #include "messages/lanfree.h"
+#include "messages/schedule.h"
 #include "messages/start.h"
 #include "output/outmsg.h"
 
@@ -106,9 +108,17 @@ AdmRc admSplitCommand(admCmdDesc& cmd)
     case TokenRc::missingValue:
         outTextf(cmd.out, ADM_MISSING_VALUE, cmd.tokens.back().text);
         return RC_SYNTAX;
+    case TokenRc::missingKeyword:
+        if (cmd.tokens.back().text == "=")
+            outTextf(cmd.out, ADM_KEYWCHAR_BLANKS);
+        else
+            outTextf(cmd.out, ADM_ILLEGAL_KEYWCHAR, cmd.tokens.back().text);
+        return RC_SYNTAX;
     case TokenRc::tooLong:
+        outTextf(cmd.out, CS_TYPE_TOO_LONG, strUpper(cmd.tokens.front().text), admCommandLimit);
+        return RC_SYNTAX;
     case TokenRc::tooManyTokens:
-        outTextf(cmd.out, ADM_UNKNOWN_CMD, cmd.tokens.front().text);
+        outTextf(cmd.out, ADM_TOO_MANY_ARGS, strUpper(cmd.tokens.front().text));
         return RC_SYNTAX;
     }
     return RC_ERROR;
@@ -135,7 +145,8 @@ static Command identify(admCmdDesc& cmd)
     const std::string verb = strUpper(cmd.tokens[0].text), object = objectOf(cmd);
     const AdmCommandInfo* const info = findInfo(verb, object);
     cmd.name = info ? nameOf(*info) : object.empty() ? verb : JoinStrings(verb, object, " ");
-    return {info, findHandler(cmd.name)};
+    const bool isOneWord = verb.find(' ') == std::string::npos; // in quotes it can be more, and then names no command
+    return {info, isOneWord ? findHandler(cmd.name) : nullptr};
 }
 
 static bool lacksObject(const admCmdDesc& cmd)
@@ -201,14 +212,16 @@ static AdmRc checkCommand(const admCmdDesc& cmd, const AdmCommandInfo& info, con
 
 static AdmRc run(admCmdDesc& cmd, const Command& command)
 {
+    if (cmd.name.empty()) return RC_SYNTAX; // an empty line
     if (!command && lacksObject(cmd)) return RC_SYNTAX;
     if (!command) {
         outTextf(cmd.out, ADM_UNKNOWN_CMD, cmd.name);
         return RC_UNKNOWN;
     }
+    const bool isForPage = cmd.name == "HTML" || cmd.name == "GETFILE"; // browsers give very many of them
+    if (!isForPage) outMsgf(ADM_CMD_ECHO, cmd.administrator, admMaskPasswords(cmd.text)); // even if it is refused
     if (command.info)
         if (const AdmRc rc = checkCommand(cmd, *command.info, command.row)) return rc;
-    outMsgf(ADM_CMD_ECHO, cmd.administrator, admMaskPasswords(cmd.text));
     return command.row->handler(cmd);
 }
 
@@ -260,7 +273,7 @@ AdmRc admDemand(const admCmdDesc& cmd, AdmAnswer (*right)(std::string_view))
         outTextf(cmd.out, ADM_CMD_FAILED, cmd.name);
         return RC_ERROR;
     }
-    outTextf(cmd.out, ADM_NOT_AUTHORIZED, cmd.name, cmd.administrator);
+    outTextLogf(cmd.out, ADM_NOT_AUTHORIZED, cmd.name, cmd.administrator);
     return RC_NOAUTH;
 }
 

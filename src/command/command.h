@@ -42,7 +42,8 @@ struct admCmdDesc {
     std::shared_ptr<AdmSessionState> session = std::make_shared<AdmSessionState>(); // of its own, unless it gets one
 };
 
-enum class TokenRc { ok, noClosingQuote, missingValue, tooLong, tooManyTokens };
+inline constexpr int admCommandLimit = 1500; // characters of all its words together
+enum class TokenRc { ok, noClosingQuote, missingValue, missingKeyword, tooLong, tooManyTokens };
 
 // Splits a command line. A SELECT statement stays one token: its handler reads the whole text.
 TokenRc admTokenizeCommand(std::string_view text, std::vector<admToken>& tokens);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "command/adm_private.h"
 #include "command/admadmin.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
@@ -20,7 +21,7 @@ static AdmRc isInvalid(const admCmdDesc& cmd, const std::string& word)
 static AdmRc takeKeyword(const admCmdDesc& cmd, const admToken& token, std::initializer_list<AdmKeyword> keywords)
 {
     if (!token.isKeyword) { // such as the rest of a value with blanks
-        outTextf(cmd.out, ADM_EXTRA_ARG, cmd.name, token.text);
+        outTextf(cmd.out, ADM_EXTRA_ARG, cmd.name, admShownWord(cmd, token));
         return RC_SYNTAX;
     }
     for (const AdmKeyword& keyword : keywords) {
@@ -49,7 +50,8 @@ AdmRc admOperands(admCmdDesc& cmd, std::size_t required, std::initializer_list<A
         return RC_SYNTAX;
     }
     if (count > positional.size()) {
-        outTextf(cmd.out, ADM_EXTRA_ARG, cmd.name, begin[static_cast<std::ptrdiff_t>(positional.size())].text);
+        const admToken& extra = begin[static_cast<std::ptrdiff_t>(positional.size())];
+        outTextf(cmd.out, ADM_EXTRA_ARG, cmd.name, admShownWord(cmd, extra));
         return RC_SYNTAX;
     }
     for (auto token = begin; token != firstKeyword; ++token)
@@ -164,7 +166,7 @@ AdmRc admReply(const admCmdDesc& cmd, int answer)
     };
     if (answer == admOk) return RC_OK;
     if (answer == admNotAuthorized) {
-        outTextf(cmd.out, ADM_NOT_AUTHORIZED, cmd.name, cmd.administrator);
+        outTextLogf(cmd.out, ADM_NOT_AUTHORIZED, cmd.name, cmd.administrator);
         return RC_NOAUTH;
     }
     for (const Row& row : rows) {

@@ -5,7 +5,6 @@
 #include <strings.h>
 
 static constexpr std::size_t tokenLimit = 40;
-static constexpr std::size_t textLimit = 1501; // of all words of a command together
 static constexpr std::size_t selectLimit = 1550;
 
 static bool isQuote(char character) { return character == '"' || character == '\''; }
@@ -48,6 +47,7 @@ static TokenRc takeToken(std::string_view text, std::size_t& position, admToken&
 {
     if (isQuote(text[position])) return takeQuoted(text, position, token.text) ? TokenRc::ok : TokenRc::noClosingQuote;
     takePlain(text, position, token.text, " =");
+    if (token.text[0] == '=') return TokenRc::missingKeyword;
     if (position == text.size() || text[position] != '=') return TokenRc::ok;
     token.isKeyword = true;
     return takeValue(text, ++position, token.value);
@@ -70,7 +70,7 @@ TokenRc admTokenizeCommand(std::string_view text, std::vector<admToken>& tokens)
         admToken& token = tokens.emplace_back();
         if (const TokenRc rc = takeToken(text, position, token); rc != TokenRc::ok) return rc;
         length += token.text.size() + 1 + token.value.size() + token.isKeyword;
-        if (length > textLimit) return TokenRc::tooLong;
+        if (length > admCommandLimit + 1) return TokenRc::tooLong;
         position = std::min(text.find_first_not_of(' ', position), text.size());
     }
     if (tokens.empty()) tokens.emplace_back();

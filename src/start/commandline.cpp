@@ -8,7 +8,6 @@
 
 #include "command/operands.h"
 #include "kernel/strings.h"
-#include "messages/admin.h"
 #include "messages/start.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
@@ -88,25 +87,10 @@ static std::string asTyped(const std::string& word)
     return word.substr(0, value) + admQuote(word.substr(value));
 }
 
-// An equal sign that stands before a word, or alone, has lost its keyword or its value to a blank.
-static AdmRc demandKeywords(const admCmdDesc& cmd)
-{
-    for (const admToken& token : cmd.tokens) {
-        if (!token.text.starts_with('=')) continue;
-        if (token.text == "=" && !token.isKeyword)
-            outTextf(cmd.out, ADM_KEYWCHAR_BLANKS);
-        else
-            outTextf(cmd.out, ADM_ILLEGAL_KEYWCHAR, token.text);
-        return RC_SYNTAX;
-    }
-    return RC_OK;
-}
-
 AdmRc readModeCommand(const StartRequest& request, admCmdDesc& cmd)
 {
     for (const std::string& word : request.words) cmd.text += asTyped(word) + " ";
-    const AdmRc rc = admSplitCommand(cmd);
-    return rc ? rc : demandKeywords(cmd);
+    return admSplitCommand(cmd);
 }
 
 // A server that does not start has no console that would explain its messages.

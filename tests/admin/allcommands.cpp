@@ -1,4 +1,5 @@
 // What holds for every command of the catalogue.
+#include <filesystem>
 #include <fstream>
 #include <set>
 
@@ -7,7 +8,9 @@
 #include "command/command.h"
 #include "command/commandtable.h"
 #include "kernel/strings.h"
+#include "messages/command.h"
 #include "output/stream.h"
+#include "platform/file.h"
 #include "server/smadmin.h"
 #include "support/adminclient.h"
 #include "support/server.h"
@@ -19,7 +22,7 @@ class AllCommands : public testing::Test
 protected:
     AllCommands() { server.add(AdminRegistration{.name = "JOE", .password = "joes"}); }
 
-    AdmRc run(const std::string& text, const char* administrator)
+    AdmRc run(const std::string& text, const char* administrator = serverConsole)
     {
         const OutStream out = outOpenStream("AMENG", catchNothing, StreamType::command);
         admCmdDesc cmd;
@@ -33,6 +36,11 @@ protected:
         return rc;
     }
 
+    static std::string fullName(const AdmCommandInfo& info)
+    {
+        return info.object ? JoinStrings(info.verb, info.object, " ") : info.verb;
+    }
+
     TestServer server;
     std::string name; // that the command had
 };
@@ -40,11 +48,42 @@ protected:
 
 TEST_F(AllCommands, AreRefusedWithoutTheRight)
 {
+    const struct {
+        const char* administrator;
+        std::uint8_t rights;
+    } cases[] = {{"JOE", needsNothing},
+                 {"POLICY", needsPolicy},
+                 {"STORAGE", needsStorage},
+                 {"OPERATOR", needsOperator},
+                 {"ANALYST", needsAnalyst}};
+    for (const auto& [administrator, rights] : cases) {
+        if (rights) {
+            server.add(AdminRegistration{.name = administrator, .password = "x"});
+            const std::string grant = std::string("GRANT AUTHORITY ") + administrator + " CLASSES=" + administrator;
+            EXPECT_EQ(run(grant), RC_OK);
+        }
+        for (const AdmCommandInfo& info : commandTable) {
+            if (info.rights == needsNothing || info.rights & rights || info.agentUse == wordOnly) continue;
+            const std::string command = fullName(info);
+            EXPECT_EQ(run(command, administrator), RC_NOAUTH) << administrator << " gave " << command;
+            EXPECT_EQ(name, command);
+            if (!info.object) continue;
+            EXPECT_EQ(run(admQuote(command), administrator), RC_UNKNOWN) << "two words are no name";
+        }
+    }
+    EXPECT_TRUE(server.says(ADM_NOT_AUTHORIZED)); // in the log
+}
+
+TEST_F(AllCommands, StandInHelpOrSayThatTheyAreStillToCome)
+{
+    smStartAdminSessions();
+    const std::string help = AdminClient(server.connect(), asAdmin("JOE"), "joes").run("HELP").text;
     for (const AdmCommandInfo& info : commandTable) {
-        if (info.rights == needsNothing || info.agentUse == wordOnly) continue;
-        const std::string command = info.object ? JoinStrings(info.verb, info.object, " ") : info.verb;
-        EXPECT_EQ(run(command, "JOE"), RC_NOAUTH) << command;
-        EXPECT_EQ(name, command);
+        if (info.agentUse == wordOnly) continue;
+        const bool isAvailable = !admResolveCmdName(info.verb, info.object ? info.object : "").empty();
+        EXPECT_EQ(help.find(" " + fullName(info) + "\n") != std::string::npos, isAvailable) << fullName(info);
+        if (isAvailable) continue;
+        EXPECT_EQ(run(fullName(info)), RC_NOTAVAILABLE) << name;
     }
 }
 
@@ -52,7 +91,7 @@ TEST_F(AllCommands, AreReachedByTheShortestFormThatHelpTells)
 {
     std::set<std::string> names;
     for (const AdmCommandInfo& info : commandTable)
-        if (info.agentUse != wordOnly) names.insert(info.object ? JoinStrings(info.verb, info.object, " ") : info.verb);
+        if (info.agentUse != wordOnly) names.insert(fullName(info));
     std::ifstream help(KORB_BUILD_FOLDER "/generated/qvtameng.hlp");
     const std::string begin = "Shortest form: ";
     std::string title;
@@ -75,4 +114,71 @@ TEST_F(AllCommands, TakePasswordsThatWereSavedEnciphered)
     AdminClient sue(server.connect(), asAdmin("SUE"), "secret");
     EXPECT_EQ(sue.run("QUERY PROCESS").rc, RC_NOTFOUND);
     EXPECT_NE(run("REGISTER ADMINX TIM " + saved.substr(0, saved.size() - 2), "SERVER_CONSOLE"), RC_OK);
+}
+
+static std::set<std::string> filesWith(const std::string& text, const std::string& folder)
+{
+    std::set<std::string> files;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
+        std::string content;
+        if (!entry.is_regular_file() || fileReadAll(entry.path(), content)) continue;
+        if (memmem(content.data(), content.size(), text.data(), text.size())) files.insert(entry.path().filename());
+    }
+    return files;
+}
+
+// Neither the activity log nor the trace, the database or any other file, nor the answers.
+TEST_F(AllCommands, TellNobodyAPassword)
+{
+    const std::string secret = "7316209458";
+    EXPECT_EQ(run("GRANT AUTHORITY JOE CLASSES=SYSTEM"), RC_OK);
+    smStartAdminSessions();
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    joe.run("trace enable *");
+    EXPECT_EQ(joe.run("trace begin " + server.folder / "trace").rc, RC_OK);
+    for (const char* const command : {"register node ann @",
+                                      "update node ann @ contact=me",
+                                      "upd n ann passexp=9 @",
+                                      "reg n ann = @",
+                                      "regster node ann @",
+                                      "'register node' ann @",
+                                      "register node ann x @",
+                                      "reg n ann '@",
+                                      "register node ann '@/'",
+                                      "reg ad sue @",
+                                      "upd ad sue @",
+                                      "set serverpassword @",
+                                      "define server south serverpassword=@ hla=1.2.3.4 lla=1",
+                                      "update server south pa=@",
+                                      "update server south serverpa=a @",
+                                      "south:register node ann @",
+                                      "define script add 'register node $1 $2'",
+                                      "run add bob @ verbose=yes",
+                                      "run add bob @ preview=yes",
+                                      "query node ann f=d",
+                                      "query admin sue f=d",
+                                      "query server south f=d",
+                                      "query server south f=macro",
+                                      "query option",
+                                      "query status",
+                                      "select * from nodes",
+                                      "select * from admins",
+                                      "select * from servers",
+                                      "select * from status",
+                                      "select * from actlog",
+                                      "query actlog"}) {
+        std::string text = command;
+        if (const std::size_t at = text.find('@'); at != text.npos) text.replace(at, 1, secret);
+        const AdminReply reply = joe.run(text);
+        std::string answer = reply.text;
+        for (const auto& row : reply.rows)
+            for (const std::string& value : row) answer += " " + value;
+        EXPECT_FALSE(answer.empty()) << text;
+        EXPECT_EQ(answer.find(secret), std::string::npos) << text << ":\n" << answer;
+    }
+    EXPECT_EQ(joe.run("trace end").rc, RC_OK);
+    for (const ToldMessage& message : server.messages()) EXPECT_EQ(message.text.find(secret), std::string::npos);
+    joe.leave();
+    server.halt();
+    EXPECT_EQ(filesWith(secret, server.folder.path()), std::set<std::string>{});
 }

@@ -18,13 +18,15 @@ TEST(CommandTokens, WordsQuotesAndKeywords)
         {"reg node a 'b c' contact=\"say \"\"hi\"\"\"", "[reg][node][a][b c][contact=say \"hi\"]"},
         {"set x=a=b=c", "[set][x=a=b=c]"},
         {"\"a\"b", "[a][b]"},
-        {"\"a\"=b", "[a][=b]"}, // only an unquoted keyword takes a value
-        {"=a=b", "[=a=b]"},
+        {"a '=b'", "[a][=b]"},
         {"don't", "[don't]"},
         {"a 'b", "rc1"},
         {"a b='c", "rc1"},
         {"a b= c", "rc2"},
         {"a b=", "rc2"},
+        {"a b = c", "rc3"},
+        {"a =b", "rc3"},
+        {"a \"b\"=c", "rc3"}, // only an unquoted keyword takes a value
         {"  Select * from x where a='1'", "[SELECT]"},
     };
     for (const auto& [text, expected] : cases) EXPECT_EQ(joined(text), expected) << text;
