@@ -25,9 +25,9 @@ struct admToken {
 
 // What a session keeps from one command to the next. Only one command at a time works with it.
 struct AdmSessionState {
-    std::shared_ptr<AdmCmdTxn> txn{};  // that its next command joins; null: none is open
+    std::shared_ptr<AdmCmdTxn> txn{};     // that its next command joins; null: none is open
     std::shared_ptr<AdmSqlSession> sql{}; // settings and cursors of its SELECT commands; null: as usual
-    bool mustAcceptDate = false;       // until then it can give no other command
+    bool mustAcceptDate = false;          // until then it can give no other command
 };
 
 struct admCmdDesc {
