@@ -1,25 +1,10 @@
 // What a filespace costs in a node with a thousand of them and in one with a million: the price must not grow with
 // their number. All of them are added by the inventory's own routines.
-#include <cstdio>
+#include "inventory.h"
 
-#include "bench.h"
-#include "command/admnode.h"
-#include "command/admsettings.h"
 #include "inventory/imfs.h"
-#include "kernel/options.h"
-#include "kernel/pkthread.h"
-#include "policy/pmdomain.h"
-#include "support/commit.h"
-#include "support/engine.h"
 
 static constexpr std::uint32_t perTransaction = 1000;
-
-static void must(bool holds, const char* what)
-{
-    if (holds) return;
-    std::fprintf(stderr, "%s\n", what);
-    std::_Exit(1);
-}
 
 static std::string nameOf(std::uint32_t number) { return "/data/projects/of/many/people/" + std::to_string(number); }
 
@@ -67,19 +52,4 @@ static void measure(const char* name, std::uint32_t count)
     std::fflush(stdout);
 }
 
-int main()
-{
-    pkInitThreads();
-    TestEngine engine({.megabytes = 100, .databaseMegabytes = 1000});
-    engine.halt();
-    options.bufPoolSizeKB = 512 * 1024;
-    engine.start();
-    must(admInit() == 0 && pmInit() == 0 && imInit() == 0, "the inventory does not start");
-    measure("SMALL", 1000);
-    measure("LARGE", 1'000'000);
-    measure("AFTER", 1000);
-    imHalt();
-    pmHalt();
-    admHaltSettings();
-    return 0;
-}
+int main() { return measureInventory({.megabytes = 100, .databaseMegabytes = 1000}, 512, measure); }

@@ -1,27 +1,12 @@
 // What a stored object costs in a filespace with a thousand of them and in one with a million: the price of finding and
 // deleting one must not grow with their number. Each file has an active and an old version, one in a hundred a long
 // name.
-#include <cstdio>
+#include "inventory.h"
 
-#include "bench.h"
-#include "command/admnode.h"
-#include "command/admsettings.h"
 #include "inventory/imdelete.h"
 #include "inventory/imfs.h"
 #include "inventory/imids.h"
 #include "inventory/imlongname.h"
-#include "kernel/options.h"
-#include "kernel/pkthread.h"
-#include "policy/pmdomain.h"
-#include "support/commit.h"
-#include "support/engine.h"
-
-static void must(bool holds, const char* what)
-{
-    if (holds) return;
-    std::fprintf(stderr, "%s\n", what);
-    std::_Exit(1);
-}
 
 static BackupObject version(std::uint32_t node, std::uint32_t number)
 {
@@ -98,19 +83,4 @@ static void measure(const char* name, std::uint32_t count)
     std::fflush(stdout);
 }
 
-int main()
-{
-    pkInitThreads();
-    TestEngine engine({.megabytes = 200, .databaseMegabytes = 3000});
-    engine.halt();
-    options.bufPoolSizeKB = 1024 * 1024;
-    engine.start();
-    must(admInit() == 0 && pmInit() == 0 && imInit() == 0, "the inventory does not start");
-    measure("SMALL", 1000);
-    measure("LARGE", 1'000'000);
-    measure("AFTER", 1000);
-    imHalt();
-    pmHalt();
-    admHaltSettings();
-    return 0;
-}
+int main() { return measureInventory({.megabytes = 200, .databaseMegabytes = 3000}, 1024, measure); }

@@ -169,15 +169,8 @@ static AdmRc readStorageServer(admCmdDesc& cmd, StorageServer& to)
     return rc;
 }
 
-int admSetStorageServerCmd(const std::string& parameters)
+int admSetStorageServerCmd(admCmdDesc& cmd)
 {
-    admCmdDesc cmd;
-    cmd.name = "SETSTORAGESERVER";
-    cmd.text = cmd.name + " " + parameters;
-    if (admTokenizeCommand(cmd.text, cmd.tokens) != TokenRc::ok) {
-        outMsgf(ADM_INV_ARG, cmd.name, cmd.tokens.back().text);
-        return 1;
-    }
     StorageServer definition;
     if (readStorageServer(cmd, definition)) return 1;
     const int rc = admWriteStorageAgentDef(definition);

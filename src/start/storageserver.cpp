@@ -3,16 +3,15 @@
 
 #include "admin/serversconfig.h"
 #include "kernel/optionfile.h"
-#include "kernel/strings.h"
 #include "start/instance.h"
-#include "start/steps.h"
+#include "start/startmode.h"
 
 int runSetStorageServer(StartRequest& request)
 {
-    if (!takeInstance(request)) return 1;
-    std::string parameters;
-    for (std::size_t i = 1; i < request.words.size(); i++) parameters += request.words[i] + " ";
-    const int rc = optReadFile(optFileName()) ? 1 : admSetStorageServerCmd(parameters);
+    admCmdDesc cmd;
+    cmd.name = "SETSTORAGESERVER";
+    if (readModeCommand(request, cmd) || !takeInstance(request)) return 1;
+    const int rc = optReadFile(optFileName()) ? 1 : admSetStorageServerCmd(cmd);
     leaveInstance();
     return rc;
 }

@@ -2,6 +2,7 @@
 #include "admin/serversconfig.h"
 
 #include "command/admdirectory.h"
+#include "command/operands.h"
 #include "kernel/options.h"
 #include "kernel/strings.h"
 #include "platform/file.h"
@@ -44,10 +45,17 @@ TEST(ServerFiles, KeepDefinitionsWithoutTheDatabase)
 
     const std::string file = server.folder / "devices";
     options.deviceConfigFiles.set({file});
-    const std::string agent = "myname=agent myhladdress=here servername=store hladdress=there lladdress=1500 ";
-    EXPECT_EQ(admSetStorageServerCmd(agent + "mypassword=mine"), 1);
-    EXPECT_EQ(admSetStorageServerCmd(agent + "mypassword=mine serverpassword='not/this'"), 1);
-    EXPECT_EQ(admSetStorageServerCmd(agent + "mypassword=mine serverpassword=theirs"), 0);
+    const auto setStorageServer = [](const std::string& passwords) {
+        admCmdDesc cmd;
+        cmd.name = "SETSTORAGESERVER";
+        cmd.text =
+            cmd.name + " myname=agent myhladdress=here servername=store hladdress=there lladdress=1500 " + passwords;
+        EXPECT_EQ(admSplitCommand(cmd), RC_OK);
+        return admSetStorageServerCmd(cmd);
+    };
+    EXPECT_EQ(setStorageServer("mypassword=mine"), 1);
+    EXPECT_EQ(setStorageServer("mypassword=mine serverpassword='not/this'"), 1);
+    EXPECT_EQ(setStorageServer("mypassword=mine serverpassword=theirs"), 0);
     for (const ToldMessage& message : server.messages()) EXPECT_FALSE(contains(message.text, "not/this"));
     std::string written;
     ASSERT_EQ(fileReadAll(file, written), 0);

@@ -1,0 +1,41 @@
+// What the benchmarks of the inventory share: a server's inventory on volumes that hold a million of what is measured,
+// with a buffer pool that keeps them in memory.
+#pragma once
+
+#include <cstdio>
+
+#include "bench.h"
+#include "command/admnode.h"
+#include "command/admsettings.h"
+#include "inventory/im.h"
+#include "kernel/options.h"
+#include "kernel/pkthread.h"
+#include "policy/pmdomain.h"
+#include "support/commit.h"
+#include "support/engine.h"
+
+inline void must(bool holds, const char* what)
+{
+    if (holds) return;
+    std::fprintf(stderr, "%s\n", what);
+    std::_Exit(1);
+}
+
+// Measures a new node with a thousand, one with a million, and once more one with a thousand.
+inline int measureInventory(const EngineVolumes& volumes, int poolMegabytes,
+                            void (*measure)(const char*, std::uint32_t))
+{
+    pkInitThreads();
+    TestEngine engine(volumes);
+    engine.halt();
+    options.bufPoolSizeKB = poolMegabytes * 1024;
+    engine.start();
+    must(admInit() == 0 && pmInit() == 0 && imInit() == 0, "the inventory does not start");
+    measure("SMALL", 1000);
+    measure("LARGE", 1'000'000);
+    measure("AFTER", 1000);
+    imHalt();
+    pmHalt();
+    admHaltSettings();
+    return 0;
+}
