@@ -6,7 +6,7 @@
 #include "db/table.h"
 #include "lanfree/dbsession.h"
 #include "output/repository.h"
-#include "session/verbs.h"
+#include "session/verbs/verbs.h"
 #include "support/agent.h"
 #include "support/engine.h"
 

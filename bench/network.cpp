@@ -9,9 +9,9 @@
 #include "bench.h"
 #include "kernel/options.h"
 #include "platform/file.h"
-#include "session/np.h"
-#include "session/shm.h"
-#include "session/ssl.h"
+#include "session/methods/np.h"
+#include "session/methods/shm.h"
+#include "session/methods/ssl.h"
 #include "sockets.h"
 
 static constexpr std::size_t headerSize = 4;

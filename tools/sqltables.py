@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
-"""Turns the list of SQL tables, src/admin/sqltables.tsv, into the arrays that the catalogue is filled from:
+"""Turns the list of SQL tables, src/admin/sql/sqltables.tsv, into the arrays that the catalogue is filled from:
 
-  include/admin/sqltabledefs.h
+  include/admin/sql/sqltabledefs.h
 
 Usage: sqltables.py LIST MESSAGES_FOLDER OUTPUT_FOLDER
 The list has three kinds of lines under headings of their own: enumerated types with their values, tables, and below each
@@ -52,7 +52,7 @@ def main(source, messages, output):
     text += ["", "static constexpr TableRow tableRows[] = {"]
     text += [f'    {{"{table}", columnsOf{table}, "{key}", {"true" if unique else "false"}, {size}, {numbers[meaning]}}},'
              for (table, key, unique, size, meaning), _ in tables] + ["};", ""]
-    target = pathlib.Path(output, "include/admin/sqltabledefs.h")
+    target = pathlib.Path(output, "include/admin/sql/sqltabledefs.h")
     target.parent.mkdir(parents=True, exist_ok=True)
     content = "\n".join(text)
     if not target.exists() or target.read_text() != content:

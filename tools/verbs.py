@@ -1,8 +1,8 @@
 #!/usr/bin/env python3
-"""Turns the catalogue of verbs, src/session/verbs.tsv, into C++:
+"""Turns the catalogue of verbs, src/session/verbs/verbs.tsv, into C++:
 
-  include/session/verbs.h       the codes, VB_SignOn, and the fields of each verb, vb::SignOn::id
-  include/session/verbtable.h   the catalogue as constant tables, for checks and displays
+  include/session/verbs/verbs.h       the codes, VB_SignOn, and the fields of each verb, vb::SignOn::id
+  include/session/verbs/verbtable.h   the catalogue as constant tables, for checks and displays
 
 Usage: verbs.py CATALOGUE OUTPUT_FOLDER
 The catalogue begins with the words: names of fields that mean the same in all verbs. Then each verb has a row: name,
@@ -110,19 +110,19 @@ def write_if_changed(path, text):
 
 def main():
     verbs = read(pathlib.Path(sys.argv[1]))
-    folder = pathlib.Path(sys.argv[2]) / "include/session"
+    folder = pathlib.Path(sys.argv[2]) / "include/session/verbs"
     codes = "".join(f"    VB_{verb.identifier} = {verb.code:#x},\n" for verb in verbs)
     fields = "".join(f"namespace {verb.identifier}\n{{\n" + "".join(f"{field.constant()}\n" for field in verb.fields) + "}\n"
                      for verb in verbs if verb.fields)
     write_if_changed(folder / "verbs.h", "// The codes of all verbs and their fields.\n#pragma once\n\n"
-                     f'#include "session/verb.h"\n\nenum VerbCode : std::uint32_t {{\n{codes}}};\n\n'
+                     f'#include "session/verbs/verb.h"\n\nenum VerbCode : std::uint32_t {{\n{codes}}};\n\n'
                      f"namespace vb\n{{\n{fields}}}\n")
     rows, table = [], []
     for verb in verbs:
         table.append(f"    {verb.table_row(len(rows))},\n")
         rows += [f"    {field.table_row()},\n" for field in verb.fields]
     write_if_changed(folder / "verbtable.h", "// The catalogue of verbs. Only one source file includes it.\n#pragma once\n\n"
-                     f'#include "session/verbinfo.h"\n\nstatic constexpr VerbFieldInfo verbFields[] = {{\n{"".join(rows)}}};\n\n'
+                     f'#include "session/verbs/verbinfo.h"\n\nstatic constexpr VerbFieldInfo verbFields[] = {{\n{"".join(rows)}}};\n\n'
                      f"static constexpr VerbInfo verbTable[] = {{\n{''.join(table)}}};\n")
 
 

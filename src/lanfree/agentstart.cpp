@@ -2,7 +2,7 @@
 // later: a clock does not jump, and what an agent leaves behind ends with its sessions.
 #include "lanfree/agentstart.h"
 
-#include "admin/devconfig.h"
+#include "admin/storage/devconfig.h"
 #include "command/admsettings.h"
 #include "kernel/admavail.h"
 #include "kernel/optiontable.h"
@@ -10,7 +10,7 @@
 #include "lanfree/smattrs.h"
 #include "messages/lanfree.h"
 #include "output/outmsg.h"
-#include "session/verbs.h"
+#include "session/verbs/verbs.h"
 
 int smStartIdentity()
 {

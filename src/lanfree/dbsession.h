@@ -11,7 +11,7 @@
 
 #include <memory>
 
-#include "session/outbound.h"
+#include "session/signon/outbound.h"
 
 class DbExchange
 {

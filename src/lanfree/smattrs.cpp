@@ -3,7 +3,7 @@
 
 #include "output/outmsg.h"
 #include "session/smcancel.h"
-#include "session/verbs.h"
+#include "session/verbs/verbs.h"
 
 using namespace vb::LFAttrMgr;
 

@@ -5,7 +5,7 @@
 #include "kernel/latch.h"
 #include "lanfree/dbsession.h"
 #include "session/assignid.h"
-#include "session/verbs.h"
+#include "session/verbs/verbs.h"
 
 static int smIdVerbReq(IdKind kind, std::uint32_t count, std::vector<std::uint64_t>& ids)
 {

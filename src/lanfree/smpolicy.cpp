@@ -8,7 +8,7 @@
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "policy/pmverbs.h"
-#include "session/verbs.h"
+#include "session/verbs/verbs.h"
 
 using namespace vb::PmLoadDomainResp;
 

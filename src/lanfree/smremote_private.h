@@ -10,7 +10,7 @@
 #include "lanfree/smremote.h"
 #include "platform/rwlatch.h"
 #include "session/tableop.h"
-#include "session/verb.h"
+#include "session/verbs/verb.h"
 
 struct TableQuestion {
     VerbBuilder verb;

@@ -5,7 +5,7 @@
 #include <atomic>
 
 #include "kernel/options.h"
-#include "session/verbs.h"
+#include "session/verbs/verbs.h"
 
 using namespace vb::TbOp;
 

@@ -12,7 +12,7 @@
 #include "output/trace.h"
 #include "platform/clock.h"
 #include "session/smmonitor.h"
-#include "session/verbs.h"
+#include "session/verbs/verbs.h"
 
 static pkMutex mutex{"&SMV->tbSessPool"};
 static std::deque<ServerSession> idle GUARDED_BY(mutex);

@@ -4,7 +4,7 @@
 #include "messages/lanfree.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
-#include "session/verbs.h"
+#include "session/verbs/verbs.h"
 
 using namespace vb::TbOp;
 

@@ -7,7 +7,7 @@
 #include "lanfree/smpolicy.h"
 #include "lanfree/smremote_private.h"
 #include "output/trace.h"
-#include "session/verbs.h"
+#include "session/verbs/verbs.h"
 
 namespace
 {

@@ -7,7 +7,7 @@
 #include "output/outmsg.h"
 #include "policy/pmencode.h"
 #include "policy/policypools.h"
-#include "session/verbs.h"
+#include "session/verbs/verbs.h"
 
 // No pool can be reached past this server yet.
 static bool encode(const Policy& policy, std::vector<std::string>& pieces)

@@ -2,7 +2,7 @@
 // writes the summary; where no client tells anything, a session speaks for itself.
 #include "node/smsummary.h"
 
-#include "admin/actsummary.h" // the summary is kept with the activity log
+#include "admin/events/actsummary.h" // the summary is kept with the activity log
 #include "command/admnode.h"
 #include "command/admsettings.h"
 #include "kernel/options.h"

@@ -3,7 +3,7 @@
 #include "policy/pmencode.h"
 
 #include "kernel/bytes.h"
-#include "session/verb.h"
+#include "session/verbs/verb.h"
 
 namespace
 {

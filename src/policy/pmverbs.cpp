@@ -4,8 +4,8 @@
 
 #include "messages/server.h"
 #include "output/outmsg.h"
-#include "session/outbound.h"
-#include "session/verbs.h"
+#include "session/signon/outbound.h"
+#include "session/verbs/verbs.h"
 
 // ---- Fields --------------------------------------------------------------------------------------------------------
 

@@ -15,10 +15,10 @@
 #include "output/table.h"
 #include "platform/locale.h"
 #include "server/smissue.h"
+#include "session/signon/smkind.h"
 #include "session/smcancel.h"
-#include "session/smcipher.h"
-#include "session/smkind.h"
-#include "session/verbs.h"
+#include "session/verbs/smcipher.h"
+#include "session/verbs/verbs.h"
 
 // ---- Languages -----------------------------------------------------------------------------------------------------
 

@@ -8,9 +8,9 @@
 #include "server/smdbserver_private.h"
 #include "server/smpolicyload.h"
 #include "server/smstacache.h"
-#include "session/outbound.h"
+#include "session/signon/outbound.h"
+#include "session/signon/smkind.h"
 #include "session/smcancel.h"
-#include "session/smkind.h"
 
 // ---- Short exchanges -----------------------------------------------------------------------------------------------
 

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "session/session.h"
-#include "session/verbs.h"
+#include "session/verbs/verbs.h"
 
 using AgentVerbHandler = bool (*)(SESSDESC& sess, const Verb& verb);
 

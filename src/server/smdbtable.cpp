@@ -6,7 +6,7 @@
 #include "server/smdbserver_private.h"
 #include "server/smstacache.h"
 #include "session/tableop.h"
-#include "session/verbcheck.h"
+#include "session/verbs/verbcheck.h"
 
 using namespace vb::TbOp;
 

@@ -9,8 +9,8 @@
 #include "output/outmsg.h"
 #include "output/streamwriter.h"
 #include "output/table.h"
-#include "session/smcipher.h"
-#include "session/verbs.h"
+#include "session/verbs/smcipher.h"
+#include "session/verbs/verbs.h"
 
 void OutputTurn::take()
 {

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "platform/mutex.h"
-#include "session/outbound.h"
+#include "session/signon/outbound.h"
 
 class OutputTurn // whose output may be written now: that of one server after the other
 {

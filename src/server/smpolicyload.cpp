@@ -2,7 +2,7 @@
 #include "server/smpolicyload.h"
 
 #include "policy/pmverbs.h"
-#include "session/verbs.h"
+#include "session/verbs/verbs.h"
 
 static bool answer(SESSDESC& sess, const Verb& question, const PolicyPointer& policy, bool isEnd)
 {

@@ -2,7 +2,7 @@
 // described by their place there and their length.
 #pragma once
 
-#include "session/verb.h"
+#include "session/verbs/verb.h"
 
 enum class AgentQuestion : std::uint16_t { settings = 1, sessionCancelled = 29 }; // fixed: sent
 inline constexpr std::uint16_t answerTo(AgentQuestion question) // the kind of the answer: the next one with a record

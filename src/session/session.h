@@ -16,8 +16,8 @@
 #include "output/stream.h"
 #include "platform/crypto.h"
 #include "platform/mutex.h"
-#include "session/comm.h"
-#include "session/verb.h"
+#include "session/methods/comm.h"
+#include "session/verbs/verb.h"
 
 // ---- What a peer says of itself ------------------------------------------------------------------------------------
 

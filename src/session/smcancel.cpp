@@ -14,9 +14,9 @@
 #include "messages/session.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
-#include "session/outbound.h"
+#include "session/signon/outbound.h"
 #include "session/smview.h"
-#include "session/verbs.h"
+#include "session/verbs/verbs.h"
 
 // ---- Cancelling ----------------------------------------------------------------------------------------------------
 

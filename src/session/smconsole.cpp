@@ -11,7 +11,7 @@
 #include "output/tableformat.h"
 #include "output/trace.h"
 #include "session/session.h"
-#include "session/verbs.h"
+#include "session/verbs/verbs.h"
 
 // ---- Records -------------------------------------------------------------------------------------------------------
 

@@ -12,8 +12,8 @@
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/point.h"
-#include "session/smkind_private.h"
-#include "session/verbs.h"
+#include "session/signon/smkind_private.h"
+#include "session/verbs/verbs.h"
 
 static SignOnCode refuse(const SESSDESC& sess, Message<Int, Text, Text> message, SignOnCode code)
 {

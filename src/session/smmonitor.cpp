@@ -10,16 +10,16 @@
 #include "kernel/options.h"
 #include "output/trace.h"
 #include "platform/clock.h"
+#include "session/signon/smkind.h"
 #include "session/sm_private.h"
 #include "session/smaffinity.h"
 #include "session/smcancel.h"
 #include "session/smconsole.h"
-#include "session/smkind.h"
 #include "session/smmedia.h"
 #include "session/smmounts.h"
 #include "session/smquery.h"
 #include "session/smview.h"
-#include "session/verbs.h"
+#include "session/verbs/verbs.h"
 
 static constexpr std::uint64_t second = 1'000'000'000;
 

@@ -1,7 +1,7 @@
 // The start mode that tells a storage agent which server it works for. It needs the instance's files and nothing else.
 #include "start/storageserver.h"
 
-#include "admin/serversconfig.h"
+#include "admin/servers/serversconfig.h"
 #include "kernel/optionfile.h"
 #include "start/instance.h"
 #include "start/startmode.h"

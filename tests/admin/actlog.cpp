@@ -1,9 +1,9 @@
 // The activity log as a whole: threads that speak at once, deletions, a power failure, a full database.
-#include "admin/actlog.h"
+#include "admin/events/actlog.h"
 
 #include <random>
 
-#include "admin/actsummary.h"
+#include "admin/events/actsummary.h"
 #include "command/admdate.h"
 #include "command/admfixture.h"
 #include "command/command.h"

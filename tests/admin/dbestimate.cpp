@@ -1,4 +1,4 @@
-#include "admin/dbestimate.h"
+#include "admin/database/dbestimate.h"
 
 #include "command/command.h"
 #include "kernel/process.h"

@@ -1,5 +1,5 @@
 // Event rules against a plain model: rules that are dropped because newer ones cover them must never be missed.
-#include "admin/eventrules.h"
+#include "admin/events/eventrules.h"
 
 #include <random>
 

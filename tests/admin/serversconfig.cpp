@@ -1,12 +1,12 @@
 // Servers that are defined by files and by themselves.
-#include "admin/serversconfig.h"
+#include "admin/servers/serversconfig.h"
 
 #include "command/admdirectory.h"
 #include "command/operands.h"
 #include "kernel/options.h"
 #include "kernel/strings.h"
 #include "platform/file.h"
-#include "session/smcipher.h"
+#include "session/verbs/smcipher.h"
 #include "support/client.h"
 #include "support/server.h"
 

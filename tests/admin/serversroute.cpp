@@ -5,8 +5,8 @@
 #include "output/outmsg.h"
 #include "platform/file.h"
 #include "server/smadmin.h"
+#include "session/methods/tcp.h"
 #include "session/smcancel.h"
-#include "session/tcp.h"
 #include "support/adminclient.h"
 #include "support/server.h"
 

@@ -1,9 +1,9 @@
 // Every table that SELECT can name, on a server that has a little of everything.
 #include <random>
 
-#include "admin/actlog.h"
-#include "admin/actsummary.h"
-#include "admin/sqlcatalog.h"
+#include "admin/events/actlog.h"
+#include "admin/events/actsummary.h"
+#include "admin/sql/sqlcatalog.h"
 #include "command/admdirectory.h"
 #include "inventory/imfs.h"
 #include "kernel/convert.h"

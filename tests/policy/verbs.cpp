@@ -7,8 +7,8 @@
 #include "node/smnodequery.h"
 #include "policy/pmmanaged.h"
 #include "server/smpolicyload.h"
-#include "session/outbound.h"
 #include "session/sessionpair.h"
+#include "session/signon/outbound.h"
 
 class PolicyVerbs : public Administration
 {

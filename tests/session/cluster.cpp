@@ -1,10 +1,10 @@
-#include "session/cluster.h"
+#include "session/methods/cluster.h"
 
 #include "db/tm.h"
 #include "kernel/paths.h"
 #include "platform/file.h"
 #include "platform/socket.h"
-#include "session/comminit.h"
+#include "session/methods/comminit.h"
 #include "support/engine.h"
 
 class Cluster : public testing::Test

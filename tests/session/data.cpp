@@ -1,8 +1,8 @@
 // Objects over a connection: what a client stores reaches the storage as one stream of bytes, and comes back as verbs.
 #include <cstring>
 
+#include "session/data/smdata.h"
 #include "session/sessionpair.h"
-#include "session/smdata.h"
 
 static std::vector<std::byte> storedHeader(std::size_t nameSize = 20)
 {

@@ -1,8 +1,8 @@
 // Restores from stored streams of verbs, and the audit of stored headers.
+#include "session/data/smdata.h"
+#include "session/data/smobjaudit.h"
+#include "session/data/smobjset.h"
 #include "session/sessionpair.h"
-#include "session/smdata.h"
-#include "session/smobjaudit.h"
-#include "session/smobjset.h"
 
 using Codes = std::vector<std::uint32_t>;
 

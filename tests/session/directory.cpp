@@ -1,4 +1,4 @@
-#include "session/directory.h"
+#include "session/methods/directory.h"
 
 #include "command/admdirectory.h"
 #include "command/admsettings.h"

@@ -13,7 +13,7 @@ extern "C" std::size_t __sanitizer_get_current_allocated_bytes();
 #include "platform/clock.h"
 #include "platform/thread.h"
 #include "session/liveserver.h"
-#include "session/verbinfo.h"
+#include "session/verbs/verbinfo.h"
 
 static std::size_t allocatedBytes()
 {

@@ -6,9 +6,9 @@
 
 #include "kernel/options.h"
 #include "messages/session.h"
-#include "session/smdata.h"
-#include "session/smkind.h"
-#include "session/tcp.h"
+#include "session/data/smdata.h"
+#include "session/methods/tcp.h"
+#include "session/signon/smkind.h"
 #include "support/client.h"
 #include "support/server.h"
 

@@ -13,9 +13,9 @@
 #include "platform/file.h"
 #include "platform/mutex.h"
 #include "platform/sharedmemory.h"
-#include "session/np.h"
-#include "session/shm.h"
-#include "session/shm_private.h"
+#include "session/methods/np.h"
+#include "session/methods/shm.h"
+#include "session/methods/shm_private.h"
 #include "support/testfolder.h"
 
 using Bytes = std::vector<std::byte>;

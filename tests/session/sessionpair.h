@@ -6,7 +6,7 @@
 
 #include "kernel/options.h"
 #include "session/session.h"
-#include "session/verbs.h"
+#include "session/verbs/verbs.h"
 #include "support/memoryconnection.h"
 
 struct SessionPair {

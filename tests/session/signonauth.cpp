@@ -2,9 +2,9 @@
 // that prove to each other who they are.
 #include "command/admserver.h"
 #include "kernel/options.h"
-#include "session/outbound.h"
+#include "session/signon/outbound.h"
+#include "session/signon/smrequest.h"
 #include "session/signonfixture.h"
-#include "session/smrequest.h"
 
 // ---- Administrators as nodes ---------------------------------------------------------------------------------------
 

@@ -8,8 +8,8 @@
 #include "command/admtables.h"
 #include "kernel/admavail.h"
 #include "output/repository.h"
-#include "session/smkind.h"
-#include "session/smrequest.h"
+#include "session/signon/smkind.h"
+#include "session/signon/smrequest.h"
 #include "support/client.h"
 
 inline std::vector<std::string> served; // by the routines that tests register: name, and what the server knows of it

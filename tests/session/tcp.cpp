@@ -1,5 +1,5 @@
 // Sessions over real sockets, plain and enciphered.
-#include "session/tcp.h"
+#include "session/methods/tcp.h"
 
 #include <signal.h>
 #include <sys/socket.h>
@@ -14,8 +14,8 @@
 #include "kernel/paths.h"
 #include "platform/file.h"
 #include "platform/pointcontrol.h"
-#include "session/comminit.h"
-#include "session/ssl.h"
+#include "session/methods/comminit.h"
+#include "session/methods/ssl.h"
 #include "support/testfolder.h"
 
 using Bytes = std::vector<std::byte>;

@@ -2,9 +2,9 @@
 #include <pthread.h>
 
 #include "output/check.h"
+#include "session/data/smcryptkey.h"
+#include "session/data/smdata.h"
 #include "session/sessionpair.h"
-#include "session/smcryptkey.h"
-#include "session/smdata.h"
 
 static SecretKey testKey(std::size_t size)
 {

@@ -1,4 +1,4 @@
-#include "session/verb.h"
+#include "session/verbs/verb.h"
 
 #include <random>
 #include <sstream>
@@ -8,9 +8,9 @@
 #include "output/tracecontrol.h"
 #include "platform/file.h"
 #include "session/session.h"
-#include "session/verbcheck.h"
-#include "session/verbinfo.h"
-#include "session/verbs.h"
+#include "session/verbs/verbcheck.h"
+#include "session/verbs/verbinfo.h"
+#include "session/verbs/verbs.h"
 #include "support/memoryconnection.h"
 #include "support/testfolder.h"
 

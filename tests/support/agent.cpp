@@ -13,8 +13,8 @@
 #include "lanfree/dbsession.h"
 #include "lanfree/smremote.h"
 #include "platform/file.h"
+#include "session/methods/tcp.h"
 #include "session/session.h"
-#include "session/tcp.h"
 #include "support/server.h"
 
 // ---- The server ----------------------------------------------------------------------------------------------------

@@ -2,8 +2,8 @@
 
 #include "platform/socket.h"
 #include "platform/tls.h"
-#include "session/smdata.h"
-#include "session/smtrans_private.h"
+#include "session/data/smdata.h"
+#include "session/verbs/smtrans_private.h"
 
 // ---- Connections ---------------------------------------------------------------------------------------------------
 

@@ -11,9 +11,9 @@
 #include <gtest/gtest.h>
 
 #include "kernel/pkthread.h"
-#include "session/smcipher.h"
-#include "session/smsignon.h"
-#include "session/verbs.h"
+#include "session/signon/smsignon.h"
+#include "session/verbs/smcipher.h"
+#include "session/verbs/verbs.h"
 #include "support/memoryconnection.h"
 
 inline FunctionMap testFunctions(std::initializer_list<int> bits)

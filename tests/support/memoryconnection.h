@@ -15,7 +15,7 @@
 #include <vector>
 
 #include "platform/mutex.h"
-#include "session/comm.h"
+#include "session/methods/comm.h"
 
 class MemoryConnection : public smConnection
 {

@@ -18,7 +18,7 @@
 #include "output/message.h"
 #include "output/stream.h"
 #include "platform/mutex.h"
-#include "session/comm.h"
+#include "session/methods/comm.h"
 #include "start/steps.h"
 #include "support/commit.h"
 #include "support/testfolder.h"

@@ -1,0 +1,100 @@
+// ESTIMATE DBREORGSTATS reads all leaves of the database in the background, one estimate at a time. Only one that got
+// to the end is kept; it stays until the next one does.
+#include "admin/database/dbestimate.h"
+
+#include "admin/admchange.h"
+#include "command/admattributes.h"
+#include "db/buf.h"
+#include "db/tbestimate.h"
+#include "messages/admin.h"
+#include "messages/db.h"
+#include "output/outmsg.h"
+#include "platform/point.h"
+
+// ---- The last one --------------------------------------------------------------------------------------------------
+
+static constexpr const char* estimateKey = "DBREORG_ESTIMATE";
+
+std::optional<ReorgEstimate> admGetReorgEstimate()
+{
+    tmTxn txn(HERE);
+    tbRow row;
+    if (!txn || admReadAttribute(txn, estimateKey, row) != tbOk) return std::nullopt;
+    return ReorgEstimate{static_cast<std::uint32_t>(row[1].number()), row[2].date()};
+}
+
+static bool keep(const ReorgEstimate& estimate)
+{
+    tmTxn txn(HERE);
+    if (!txn) return false;
+    const tbColValue row[] = {estimateKey, estimate.megabytes, estimate.made};
+    return admReplaceAttribute(txn, row) == tbOk && txn.end() == tmOk;
+}
+
+// ---- The process ---------------------------------------------------------------------------------------------------
+
+static std::atomic<bool> isRunning;
+
+namespace
+{
+struct EstimateStatus : TbEstimateStatus {
+    ~EstimateStatus() override { leave(); }
+    bool enter() { return isOnlyOne = !isRunning.exchange(true); }
+    void leave()
+    {
+        if (std::exchange(isOnlyOne, false)) isRunning = false;
+    }
+    std::string text() override
+    {
+        if (isCancelled()) return outGetMsgText(DBESTREORG_CANCEL_PENDING);
+        return outGetMsgText(DBESTREORG_STATUS, tablesDone.load(), tables.load(), items.load());
+    }
+
+    bool isKept = false; // the work's, and after its end the command's
+
+private:
+    bool isOnlyOne = false;
+};
+} // namespace
+
+static bool estimate(EstimateStatus& status, outStreamDesc* waits)
+{
+    (void)POINT("adm.estimate.begins");
+    TbReorgEstimate found;
+    const bool isWhole = tbEstimateReorg(status, found);
+    bufResetStats(); // so much reading says nothing about the usual work
+    outMsgf(RESET_BUFPOOL_SUCCESSFUL);
+    const auto megabytes = static_cast<std::uint32_t>(found.savedMegabytes());
+    status.isKept = isWhole && keep({megabytes, LocalDate()});
+    if (status.isKept)
+        outTextLogf(waits, DBESTREORG_PROC_ENDED, megabytes);
+    else
+        outTextLogf(waits, DBESTREORG_PROC_ENDED_WITH_FAILURES, pkGetThreadContext().process, status.items.load());
+    status.leave();
+    return status.isKept;
+}
+
+static AdmRc estimateReorganization(admCmdDesc& cmd)
+{
+    bool waits = false;
+    if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FOREGROUND", 2, aYesNo(waits)}, {"WAIT", 1, aYesNo(waits)}}))
+        return rc;
+    if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
+    const auto status = std::make_shared<EstimateStatus>();
+    if (!status->enter()) {
+        outTextf(cmd.out, DBESTREORG_PROC_ALREADY_RUNNING);
+        return RC_INUSE;
+    }
+    outStreamDesc* const out = waits ? cmd.out : nullptr;
+    const auto work = [out](procStatus& own) { return estimate(static_cast<EstimateStatus&>(own), out); };
+    ProcessNumber process = 0;
+    if (procBeginProcess("ESTIMATE DBREORG", status, work, &process, out) != procOk)
+        return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
+    if (waits) return status->isKept ? RC_OK : RC_ERROR;
+    outTextf(cmd.out, DBESTREORG_PROC_STARTED, process);
+    return RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {{"ESTIMATE DBREORGSTATS", estimateReorganization},
+                                         {"SHOW DBREORGSTATS", estimateReorganization}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

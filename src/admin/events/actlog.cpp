@@ -1,0 +1,181 @@
+// The thread of the activity log. It takes messages off a stream and stores those that have come together in one
+// transaction. While the database takes nothing they wait in the stream. When that is full, further ones are dropped,
+// and the log tells how many are missing.
+#include "admin/events/actlog.h"
+
+#include <algorithm>
+#include <functional>
+
+#include "admin/events/actlogtable.h"
+#include "command/admsettings.h"
+#include "kernel/bytes.h"
+#include "kernel/options.h"
+#include "kernel/pkthread.h"
+#include "messages/admin.h"
+#include "output/events.h"
+#include "output/outmsg.h"
+#include "output/output.h"
+#include "platform/clock.h"
+#include "platform/mutex.h"
+
+static OutStream stream; // these two are the main thread's; the log's own thread lives in between
+static ThreadIndex thread = -1;
+
+static pkMutex mutex("&activityLog->mutex");
+static pkCondition halts("&activityLog->halts");
+static bool isHalting GUARDED_BY(mutex) = false;
+
+namespace
+{
+class LogKeeper // what the thread does
+{
+public:
+    int run();
+
+private:
+    std::uint32_t putMark();
+    bool takeEntries(bool waits);
+    void dropUnwanted();
+    bool insist(const std::function<int()>& work);
+
+    ActivityLogTable table;
+    std::vector<LogEntry> entries;
+    std::uint32_t lastMark = 0;
+    bool isOn = false, hasFailed = false;
+};
+} // namespace
+
+// ---- Taking entries off the stream ---------------------------------------------------------------------------------
+
+// An event that belongs to nobody, behind everything that the stream holds now.
+std::uint32_t LogKeeper::putMark()
+{
+    Event mark;
+    mark.origin = EventOrigin::client;
+    mark.session = ++lastMark;
+    admPutEvent(1 << receiverActlog, mark);
+    return lastMark;
+}
+
+static bool isMark(const StreamRecord& record, std::uint32_t number)
+{
+    return record.kind == RecordKind::event && be16(&record.bytes[0]) == 0 && be32(&record.bytes[4]) == number;
+}
+
+// What the stream holds, up to a limit; when it is empty, the next that comes. A mark can be missing only if the stream
+// was full, and then there is more than enough behind it. False: the log halts.
+bool LogKeeper::takeEntries(bool waits)
+{
+    static constexpr std::size_t most = 1000;
+    entries.clear();
+    std::uint32_t mark = waits ? 0 : putMark();
+    for (StreamRecord record; entries.size() < most;) {
+        if (outReadRecord(*stream, record) != 0 || record.kind == RecordKind::end) return false;
+        if (isMark(record, mark)) return true;
+        if (mark == 0) mark = putMark();
+        admAddLogEntries(record, entries);
+    }
+    return true;
+}
+
+// ---- Storing them --------------------------------------------------------------------------------------------------
+
+// The log can be switched off. Its last entry tells so.
+void LogKeeper::dropUnwanted()
+{
+    const bool wasOn = isOn;
+    isOn = admGetSettings().activityLogRetention > 0;
+    if (isOn != wasOn) outMsgf(isOn ? ACT_LOG_ACTIVE : ACT_LOG_STOPPED);
+    if (!isOn && !wasOn)
+        std::erase_if(entries, [](const LogEntry& entry) { return entry.number != ACT_LOG_STOPPED.number; });
+}
+
+static Message<> reasonFor(int rc)
+{
+    if (rc == tbNoDbSpace) return ACT_LOG_NO_DB_SPACE;
+    return rc == tbNoLogSpace ? ACT_LOG_NO_LOG_SPACE : ACT_LOG_DB_FAILURE;
+}
+
+static bool rest(std::uint32_t milliseconds) // false: the log halts
+{
+    const std::uint64_t until = clockMonotonicNs() + milliseconds * std::uint64_t{1'000'000};
+    const Locked lock(mutex);
+    while (!isHalting && halts.waitUntil(mutex, until)) {
+    }
+    return !isHalting;
+}
+
+// Whatever is wrong is told once, and tried again more and more rarely. False: the log halts before it is done.
+bool LogKeeper::insist(const std::function<int()>& work)
+{
+    static constexpr std::uint32_t firstRestMs = 500, longestRestMs = 60'000;
+    std::uint32_t restMs = firstRestMs;
+    while (const int rc = work()) {
+        if (!hasFailed) outMsgf(reasonFor(rc));
+        hasFailed = true;
+        if (!rest(restMs)) return false;
+        restMs = std::min(2 * restMs, longestRestMs);
+    }
+    if (hasFailed) outMsgf(ACT_LOG_RESTARTED);
+    hasFailed = false;
+    return true;
+}
+
+int LogKeeper::run()
+{
+    if (!insist([this] { return table.open(); })) return 0;
+    dropUnwanted(); // tells whether the log is on
+    for (bool goesOn = true, isDeleting = false; goesOn;) {
+        goesOn = takeEntries(!isDeleting);
+        dropUnwanted();
+        (void)insist([this] { return entries.empty() ? int{tbOk} : table.add(entries); });
+        isDeleting = goesOn && table.deleteOld();
+    }
+    return 0;
+}
+
+static int keepLog()
+{
+    struct Close { // however the thread ends: without a reader the stream would only take memory
+        ~Close() { outCloseStream(stream); }
+    } const close;
+    return LogKeeper().run();
+}
+
+// ---- Start and halt ------------------------------------------------------------------------------------------------
+
+void admOpenActivityLog()
+{
+    if (!stream)
+        stream = outOpenStream(options.language.get(), catchConsole | catchPeerEvents | catchEverything,
+                               StreamType::activityLog);
+}
+
+int admStartActivityLog()
+{
+    admOpenActivityLog();
+    {
+        const Locked lock(mutex);
+        isHalting = false;
+    }
+    if (pkCreateThread("AdmActivityLogThread", keepLog, &thread) == 0) return 0;
+    outMsgf(ACT_THREAD_START_ERROR);
+    outCloseStream(stream);
+    stream.reset();
+    return -1;
+}
+
+void admHaltActivityLog()
+{
+    static constexpr std::uint32_t patienceMs = 2000;
+    if (!stream) return;
+    (void)outFlush(patienceMs); // then all that was issued is in the stream
+    {
+        const Locked lock(mutex);
+        isHalting = true;
+        halts.broadcast();
+    }
+    outCmdComplete(*stream, 0);
+    pkJoinThread(thread);
+    stream.reset();
+}

@@ -1,0 +1,262 @@
+// What the activity log stores, and how it gets rid of it. Everything happens in small transactions: the log grows
+// while old entries are deleted, and a full database or recovery log costs no more than the present one.
+#include "admin/events/actlogtable.h"
+
+#include <algorithm>
+
+#include "admin/datedrows.h"
+#include "command/admattributes.h"
+#include "command/admdate.h"
+#include "command/admsettings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "output/format.h"
+#include "output/outmsg.h"
+#include "output/receivers/record.h"
+#include "platform/clock.h"
+#include "platform/mutex.h"
+
+// ---- Entries -------------------------------------------------------------------------------------------------------
+
+static constexpr std::size_t longestText = 1600, longestName = 64, longestShortName = 30; // of the columns
+
+static std::string cut(const std::string& text, std::size_t longest) { return text.substr(0, longest); }
+
+// What is too long for one entry goes on in the next.
+static void addText(const LogEntry& form, std::string_view text, std::vector<LogEntry>& entries)
+{
+    while (!text.empty()) {
+        LogEntry& entry = entries.emplace_back(form);
+        entry.text = text.substr(0, longestText);
+        text.remove_prefix(entry.text.size());
+    }
+}
+
+static void addLines(const LogEntry& form, std::string_view text, std::vector<LogEntry>& entries)
+{
+    while (!text.empty()) {
+        const std::string_view line = text.substr(0, text.find('\n'));
+        addText(form, line, entries);
+        text.remove_prefix(std::min(text.size(), line.size() + 1));
+    }
+}
+
+static void addMessage(const LogEntry& form, std::string text, std::vector<LogEntry>& entries)
+{
+    if (form.number == ACT_LOG_NO_LOG_SPACE.number || form.number == ACT_LOG_NO_DB_SPACE.number) return; // it waits
+    std::replace(text.begin(), text.end(), '\n', ' ');
+    addText(form, text, entries);
+}
+
+static void addEvent(const Event& event, std::vector<LogEntry>& entries)
+{
+    if (event.number == 0 || event.origin == EventOrigin::own) return; // a mark, or a message that came already
+    LogEntry form{.date = event.date, .number = event.number};
+    form.origin = event.origin == EventOrigin::server ? LogOrigin::server : LogOrigin::client;
+    form.peerSession = event.session;
+    form.severity = static_cast<std::uint8_t>(event.severity);
+    form.node = cut(event.node, longestName);
+    form.owner = cut(event.owner, longestName);
+    form.schedule = cut(event.schedule, longestShortName);
+    form.domain = cut(event.domain, longestShortName);
+    form.server = cut(event.server, longestName);
+    addMessage(form, event.text, entries);
+}
+
+void admAddLogEntries(const StreamRecord& record, std::vector<LogEntry>& entries)
+{
+    LogEntry form{.date = LocalDate()};
+    if (record.session) form.session = record.session;
+    if (record.process) form.process = record.process;
+    if (record.kind == RecordKind::text) addLines(form, record.text, entries);
+    if (record.kind == RecordKind::event) addEvent(eventOfStreamRecord(record.bytes), entries);
+    if (record.kind != RecordKind::message) return;
+    form.date = record.date;
+    form.number = record.number;
+    addMessage(form, record.text, entries);
+}
+
+// ---- Their number and size -----------------------------------------------------------------------------------------
+
+static constexpr const char* sizeKey = "ACTLOGSIZEKEY"; // among the rows of the server itself
+static pkMutex sizeMutex("&activityLogSize->mutex");
+static ActivityLogSize shownSize GUARDED_BY(sizeMutex);
+
+ActivityLogSize admGetActivityLogSize()
+{
+    const Locked lock(sizeMutex);
+    return shownSize;
+}
+
+static std::uint64_t bytesOf(const LogEntry& entry)
+{
+    std::uint64_t bytes = 29;
+    for (const std::string* const text :
+         {&entry.text, &entry.node, &entry.owner, &entry.schedule, &entry.domain, &entry.server})
+        bytes += text->size();
+    return bytes;
+}
+
+static int readSize(tmTxnDesc* txn, ActivityLogSize& size)
+{
+    tbRow row;
+    const int rc = admReadAttribute(txn, sizeKey, row);
+    if (rc == tbOk) size = {row[1].number(), row[2].number()};
+    return rc == tbNotFound ? tbOk : rc; // nothing was logged yet
+}
+
+static int writeSize(tmTxnDesc* txn, const ActivityLogSize& size)
+{
+    const tbColValue row[] = {sizeKey, size.entries, size.bytes};
+    return admReplaceAttribute(txn, row);
+}
+
+void ActivityLogTable::use(const ActivityLogSize& changed)
+{
+    size = changed;
+    const Locked lock(sizeMutex);
+    shownSize = changed;
+}
+
+int ActivityLogTable::open()
+{
+    tmTxn txn(HERE);
+    ActivityLogSize stored;
+    const int rc = txn ? readSize(txn, stored) : int{tbNoMemory};
+    if (!rc) use(stored);
+    return rc;
+}
+
+// ---- Adding --------------------------------------------------------------------------------------------------------
+
+// Messages come in the order in which they were issued, but each has the time at which its thread began to write it.
+static constexpr std::int64_t disorderSeconds = 5;
+
+static int insertBehind(tmTxnDesc* txn, Date lastDate, std::uint16_t lastSequence, LogEntry& entry)
+{
+    if (entry.date != lastDate || lastSequence == admLastOfSecond)
+        return admInsertDated(txn, activityLog, entry, &LogEntry::date);
+    entry.sequence = static_cast<std::uint16_t>(lastSequence + 1);
+    return activityLog.insert(txn, entry);
+}
+
+int ActivityLogTable::add(std::vector<LogEntry>& entries)
+try {
+    tmTxn txn(HERE);
+    if (!txn) return tbNoMemory;
+    ActivityLogSize grown = size;
+    Date date = lastDate;
+    std::uint16_t sequence = lastSequence;
+    for (LogEntry& entry : entries) {
+        if (entry.date < date && SecondsBetween(date, entry.date) <= disorderSeconds) entry.date = date;
+        if (const int rc = insertBehind(txn, date, sequence, entry)) return rc;
+        date = entry.date;
+        sequence = entry.sequence;
+        grown.entries++;
+        grown.bytes += bytesOf(entry);
+    }
+    if (const int rc = writeSize(txn, grown)) return rc;
+    if (txn.end() != tmOk) return tbNotAvailable;
+    lastDate = date;
+    lastSequence = sequence;
+    use(grown);
+    return tbOk;
+} catch (const std::bad_alloc&) {
+    return tbNoMemory;
+}
+
+// ---- Deleting ------------------------------------------------------------------------------------------------------
+
+static constexpr unsigned rowsOfTxn = 200;
+static constexpr std::uint64_t megabyte = 1024 * 1024;
+
+ActivityLogTable::Limits ActivityLogTable::limitsNow()
+{
+    const ServerSettings settings = admGetSettings();
+    Date today = LocalDate();
+    today.hour = today.minute = today.second = 0;
+    Limits limits;
+    limits.summary = AddDays(today, -settings.summaryRetentionDays);
+    if (settings.activityLogBySize)
+        limits.megabytes = settings.activityLogRetention;
+    else
+        limits.log = AddDays(today, -settings.activityLogRetention);
+    if (settings.activityLogRetention == 0) limits = {{}, limits.summary}; // what there is stays
+    return limits;
+}
+
+// The first rows of the table, as long as they are too many.
+template <typename Row, typename IsTooMuch>
+static int deleteFirst(tmTxnDesc* txn, const Table<Row>& table, unsigned& count, IsTooMuch isTooMuch)
+{
+    int rc;
+    unsigned rows = 0;
+    for (const Row& row : table.scan(txn, rc)) {
+        if (rows == rowsOfTxn || !isTooMuch(row)) break;
+        if (const int failed = table.remove(txn, row)) return failed;
+        rows++;
+    }
+    count += rows;
+    return rc;
+}
+
+int ActivityLogTable::deleteSome(const Limits& limits, unsigned& count)
+{
+    tmTxn txn(HERE);
+    if (!txn) return tbNoMemory;
+    ActivityLogSize left = size;
+    int rc = deleteFirst(txn, activityLog, count, [&](const LogEntry& entry) {
+        if (entry.date >= limits.log && left.bytes <= limits.megabytes * megabyte) return false;
+        left.entries--;
+        left.bytes -= bytesOf(entry);
+        return true;
+    });
+    if (!rc)
+        rc = deleteFirst(txn, activitySummaries, count,
+                         [&](const ActivitySummary& summary) { return summary.start < limits.summary; });
+    if (rc || count == 0) return rc;
+    if ((rc = writeSize(txn, left)) != tbOk) return rc;
+    if (txn.end() != tmOk) return tbNotAvailable;
+    use(left);
+    return tbOk;
+}
+
+void ActivityLogTable::tellBegin(const Limits& limits, const ActivityLogSize& before) const
+{
+    const std::uint64_t megabytes = before.bytes / megabyte;
+    const Date oldest = std::max(limits.log, limits.summary); // a log that is kept by size has no date
+    if (megabytes > limits.megabytes)
+        outMsgf(ACT_LOG_SIZE_DELETE_STARTED, megabytes - limits.megabytes, megabytes, limits.megabytes);
+    else
+        outMsgf(ACT_LOG_DELETE_STARTED, FmtDateStr(oldest), FmtTimeStr(oldest));
+}
+
+// By size it begins a megabyte late, so that not every entry costs another one its place.
+bool ActivityLogTable::deleteOld()
+{
+    static constexpr std::uint64_t restNs = 3600 * std::uint64_t{1'000'000'000};
+    const Limits limits = limitsNow();
+    const bool isDue = isDeleting || limits != reached || size.bytes / megabyte > limits.megabytes;
+    if (!isDue || clockMonotonicNs() < restsUntilNs) return false;
+    if (!isDeleting && !admCheckServerDate()) {
+        outMsgf(ADM_BAD_DATE);
+        restsUntilNs = clockMonotonicNs() + restNs;
+        return false;
+    }
+    const ActivityLogSize before = size;
+    unsigned count = 0;
+    if (deleteSome(limits, count) != tbOk) {
+        outMsgf(ACT_LOG_DELETE_FAILED);
+        restsUntilNs = clockMonotonicNs() + restNs;
+        deleted = 0;
+        return isDeleting = false;
+    }
+    if (deleted == 0 && count > 0) tellBegin(limits, before);
+    deleted += count;
+    isDeleting = count > 0;
+    if (isDeleting) return true;
+    if (deleted > 0) outMsgf(ACT_LOG_DELETE_COMPLETED, deleted);
+    deleted = 0;
+    reached = limits;
+    return false;
+}

@@ -1,0 +1,258 @@
+// ENABLE and DISABLE EVENTS, QUERY ENABLED and QUERY EVENTRULES. In lists, what is wrong is told and skipped; all rules
+// of a command are stored together.
+#include <functional>
+
+#include "admin/admchange.h"
+#include "admin/admquery.h"
+#include "admin/events/eventrules.h"
+#include "command/admdirectory.h"
+#include "kernel/pattern.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/schedule.h"
+#include "messages/storage.h"
+#include "output/format.h"
+#include "output/stream.h"
+
+using Words = std::vector<std::string>;
+
+// ---- Whose events --------------------------------------------------------------------------------------------------
+
+template <typename Entry> static bool anyFits(const Directory<Entry>& directory, const std::string& item)
+{
+    const std::string pattern = EncodePattern(item);
+    if (!PatternHasWildcards(pattern)) return directory.find(item) != nullptr;
+    const auto all = directory.all();
+    return std::any_of(all.begin(), all.end(), [&](const auto& entry) { return MatchPattern(entry->name, pattern); });
+}
+
+static bool isPartner(const admCmdDesc& cmd, EventSource source, const std::string& item)
+{
+    const bool isPattern = PatternHasWildcards(EncodePattern(item)), isNode = source == EventSource::node;
+    if (isNode ? anyFits(nodeDirectory, item) : anyFits(serverDirectory, item)) return true;
+    if (isPattern)
+        outTextf(cmd.out, isNode ? CS_NO_MATCHING_NODES : ADM_NO_MATCHING_SERVERS, cmd.name);
+    else
+        outTextf(cmd.out, isNode ? ADM_NODE_NOT_DEFINED : ADM_VVOLS_SERVER_NOT_DEFINED, cmd.name, item);
+    return false;
+}
+
+template <typename Operand> static EventSource sourceOf(const Operand& node, const Operand& server)
+{
+    if (!node.empty()) return EventSource::node;
+    return server.empty() ? EventSource::own : EventSource::server;
+}
+
+// ---- ENABLE EVENTS, DISABLE EVENTS ---------------------------------------------------------------------------------
+
+static bool isReceiver(const std::string& item) { return item == "ALL" || admElLookupReceiver(item); }
+
+// "ALL" is every receiver that commands can name. This server's own messages always go to the activity log.
+static Words receiversOf(const admCmdDesc& cmd, const Words& items, EventSource source, bool enables)
+{
+    Words receivers;
+    const bool isAll = std::find(items.begin(), items.end(), "ALL") != items.end();
+    for (int receiver = 0; isAll && receiver < receiverAny; receiver++)
+        if (receiver != receiverAdmin && !(source == EventSource::own && receiver == receiverActlog))
+            receivers.emplace_back(admElReceiverName(receiver));
+    if (isAll) return receivers;
+    for (const std::string& item : items) {
+        const std::optional<int> receiver = admElLookupReceiver(item);
+        if (!receiver)
+            outTextf(cmd.out, EVENTLOG_INVALID_RECEIVER, cmd.name, item);
+        else if (receiver == receiverActlog && source == EventSource::own && !enables)
+            outTextf(cmd.out, EVENTLOG_INV_RECEIVER_ACTLOG, cmd.name);
+        else
+            receivers.push_back(item);
+    }
+    return receivers;
+}
+
+// Servers pass on both kinds of events.
+static Words eventsOf(const admCmdDesc& cmd, const Words& items, EventSource source)
+{
+    Words events;
+    for (const std::string& item : items) {
+        EventSet set;
+        const bool isKnown = admElParseEvent(item, set);
+        if (isKnown && (source != EventSource::own || set.server.any()) &&
+            (source != EventSource::node || set.client.any()))
+            events.push_back(item);
+        else
+            outTextf(cmd.out, EVENTLOG_INVALID_CLASS, cmd.name, item);
+    }
+    return events;
+}
+
+static AdmRc changeEvents(admCmdDesc& cmd, bool enables)
+{
+    static constexpr std::uint32_t enable = 255, disable = 0;
+    Words receiverItems, eventItems, nodeItems, serverItems, partners;
+    if (const AdmRc rc =
+            admOperands(cmd, 2, {aPatternList(receiverItems), aPatternList(eventItems)},
+                        {{"NODENAMES", 4, aPatternList(nodeItems)}, {"SERVERNAMES", 4, aPatternList(serverItems)}}))
+        return rc;
+    if (!nodeItems.empty() && !serverItems.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_NODE_AND_SERVER_SPECIFIED);
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+
+    const EventSource source = sourceOf(nodeItems, serverItems);
+    for (const std::string& item : source == EventSource::node ? nodeItems : serverItems)
+        if (isPartner(cmd, source, item)) partners.push_back(item);
+    if (source == EventSource::own) partners = {admElOwnEvents};
+    const Words receivers = receiversOf(cmd, receiverItems, source, enables),
+                events = eventsOf(cmd, eventItems, source);
+    if (std::none_of(receiverItems.begin(), receiverItems.end(), isReceiver))
+        return admRefuse(cmd, RC_SYNTAX, EVENTLOG_NO_VALID_RECEIVER);
+    if (partners.empty()) return RC_NOTFOUND; // all of it has been told
+    if (events.empty()) return RC_SYNTAX;
+    return admChange(cmd, [&](AdmChange& change) {
+        for (const std::string& partner : partners)
+            for (const std::string& receiver : receivers)
+                for (const std::string& event : events) {
+                    const EventRule rule{{}, 0, receiver, event, enables ? enable : disable, partner};
+                    if (const AdmAnswer answer = admElAddRule(change, source, rule)) return admReply(cmd, answer);
+                }
+        change.tell(EVENTLOG_COMMAND_PROCESSED, cmd.name);
+        return RC_OK;
+    });
+}
+
+static AdmRc enableEvents(admCmdDesc& cmd) { return changeEvents(cmd, true); }
+static AdmRc disableEvents(admCmdDesc& cmd) { return changeEvents(cmd, false); }
+
+// ---- QUERY ENABLED -------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct EnabledTexts { // numbers of messages with the same inserts: the receiver, and whose events they are
+    std::uint16_t all, none, enabled, disabled;
+    std::uint16_t most; // the count before them
+};
+} // namespace
+static constexpr EnabledTexts enabledTexts[] = {
+    {EVENTLOG_ALL_ENABLED.number, EVENTLOG_NONE_ENABLED.number, EVENTLOG_ENABLED_LIST.number,
+     EVENTLOG_DISABLED_LIST.number, EVENTLOG_MOST_ENABLED.number},
+    {EVENTLOG_ALL_ENABLED_SERVER.number, EVENTLOG_NONE_ENABLED_SERVER.number, EVENTLOG_ENABLED_LIST_SERVER.number,
+     EVENTLOG_DISABLED_LIST_SERVER.number, EVENTLOG_MOST_ENABLED_SERVER.number},
+    {EVENTLOG_ALL_ENABLED_NODE.number, EVENTLOG_NONE_ENABLED_NODE.number, EVENTLOG_ENABLED_LIST_NODE.number,
+     EVENTLOG_DISABLED_LIST_NODE.number, EVENTLOG_MOST_ENABLED_NODE.number},
+};
+
+template <typename Bits> static void addNames(const char* format, const Bits& events, int first, Words& names)
+{
+    for (std::size_t i = 0; i < events.size(); i++) {
+        char name[16];
+        if (!events[i]) continue;
+        std::snprintf(name, sizeof name, format, static_cast<int>(i) + first);
+        names.emplace_back(name);
+    }
+}
+
+static void showNames(outStreamDesc* out, const EventSet& events)
+{
+    constexpr std::size_t inLine = 8;
+    Words names;
+    addNames("KVJ%04d", events.client, admFirstClientEvent, names);
+    addNames("KVQ%04d", events.server, 0, names);
+    std::string lines;
+    for (std::size_t i = 0; i < names.size(); i++) {
+        if (i > 0) lines += i % inLine == 0 ? ",\n" : ", ";
+        if (i % inLine == 0) lines += "  ";
+        lines += names[i];
+    }
+    outWriteText(out, lines + "\n\n");
+}
+
+static EventSet allOf(EventSource source)
+{
+    EventSet all;
+    if (source != EventSource::node) all.server.set();
+    if (source != EventSource::own) all.client.set();
+    return all;
+}
+
+// The shorter list: of those that the receiver gets, or of the others.
+static void showEnabled(outStreamDesc* out, const std::string& receiver, EventSource source, const std::string& partner)
+{
+    const EnabledTexts& texts = enabledTexts[static_cast<int>(source)];
+    const auto tell = [&](std::uint16_t message) {
+        if (partner.empty())
+            outPutText(out, message, {Text(receiver)});
+        else
+            outPutText(out, message, {Text(receiver), Text(partner)});
+    };
+    const EventSet all = allOf(source);
+    EventSet others = all, events = all;
+    others.remove(admElEventsFor(*admElLookupReceiver(receiver), source, partner));
+    events.remove(others);
+    if (others.count() == 0) return tell(texts.all);
+    if (events.count() == 0) return tell(texts.none);
+    if (2 * events.count() <= all.count()) {
+        tell(texts.enabled);
+        return showNames(out, events);
+    }
+    const std::string count = outFmtNumber64(events.count());
+    if (partner.empty())
+        outPutText(out, texts.most, {Text(count), Text(receiver)});
+    else
+        outPutText(out, texts.most, {Text(count), Text(receiver), Text(partner)});
+    tell(texts.disabled);
+    showNames(out, others);
+}
+
+static AdmRc queryEnabled(admCmdDesc& cmd)
+{
+    std::string receiver, node, server;
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(receiver)},
+                                     {{"NODENAME", 4, aPattern(node)}, {"SERVERNAME", 4, aPattern(server)}}))
+        return rc;
+    if (!node.empty() && !server.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_NODE_AND_SERVER_SPECIFIED);
+    if (!admElLookupReceiver(receiver)) return admRefuse(cmd, RC_SYNTAX, EVENTLOG_INVALID_RECEIVER, receiver);
+    if (!node.empty() && !nodeDirectory.find(node)) return admRefuse(cmd, RC_SYNTAX, ADM_NODE_NOT_DEFINED, node);
+    if (!server.empty() && !serverDirectory.find(server))
+        return admRefuse(cmd, RC_SYNTAX, ADM_VVOLS_SERVER_NOT_DEFINED, server);
+    showEnabled(cmd.out, receiver, sourceOf(node, server), node + server);
+    return RC_OK;
+}
+
+// ---- QUERY EVENTRULES ----------------------------------------------------------------------------------------------
+
+static std::string ruleText(const EventRule& rule, EventSource source)
+{
+    static constexpr const char* keywords[] = {"", " SERVERNAMES=", " NODENAMES="};
+    return (rule.operation ? "ENABLE EVENTS " : "DISABLE EVENTS ") + rule.receiver + " " + rule.event +
+           keywords[static_cast<int>(source)] + (source == EventSource::own ? "" : rule.partner);
+}
+
+static AdmRc queryRules(admCmdDesc& cmd)
+{
+    Words receivers;
+    std::string node, server;
+    if (const AdmRc rc = admOperands(cmd, 0, {aPatternList(receivers)},
+                                     {{"NODENAME", 4, aPattern(node)}, {"SERVERNAME", 4, aPattern(server)}}))
+        return rc;
+    const EventSource source = sourceOf(node, server);
+    const std::string partner = EncodePattern(source == EventSource::node ? node : server);
+    const auto isAskedFor = [&](const EventRule& rule) {
+        const auto fits = [&](const std::string& item) { return MatchPattern(rule.receiver, EncodePattern(item)); };
+        if (!receivers.empty() && std::none_of(receivers.begin(), receivers.end(), fits)) return false;
+        return source == EventSource::own || rule.partner == "*" || MatchPattern(rule.partner, partner);
+    };
+    const Column columns[] = {{HD_MSG_DATE, 20},
+                              {source == EventSource::node ? HD_CLI_EVENT_RULES : HD_SERV_EVENT_RULES, 58}};
+    std::optional<OutputTable> table;
+    for (const EventRule& rule : admElRules(source)) {
+        if (!isAskedFor(rule)) continue;
+        if (!table) table.emplace(cmd.out, columns);
+        table->row(rule.date, ruleText(rule, source));
+    }
+    return table ? RC_OK : admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH);
+}
+
+static constexpr AdmCommandRow rows[] = {
+    {"ENABLE EVENTS", enableEvents},
+    {"DISABLE EVENTS", disableEvents},
+    {"QUERY ENABLED", queryEnabled},
+    {"QUERY EVENTRULES", queryRules},
+};
+static const bool areRegistered = (admRegisterCommands(rows), true);

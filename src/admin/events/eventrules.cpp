@@ -1,0 +1,267 @@
+// The rules in memory are those of the last commit, each with its events as bits, so that nobody who asks reads a text.
+// What a receiver gets is made by going through them, the oldest first.
+#include "admin/events/eventrules.h"
+
+#include "admin/datedrows.h"
+#include "command/admdirectory.h"
+#include "command/admlock.h"
+#include "kernel/pattern.h"
+#include "kernel/strings.h"
+#include "output/repository.h"
+#include "platform/mutex.h"
+
+// ---- Events --------------------------------------------------------------------------------------------------------
+
+void EventSet::add(const EventSet& others)
+{
+    server |= others.server;
+    client |= others.client;
+}
+
+void EventSet::remove(const EventSet& others)
+{
+    server &= ~others.server;
+    client &= ~others.client;
+}
+
+bool EventSet::covers(const EventSet& others) const
+{
+    return (others.server & ~server).none() && (others.client & ~client).none();
+}
+
+enum Severity { info, warning, error, severe, severityCount };
+static constexpr std::string_view severityNames[] = {"INFO", "WARNING", "ERROR", "SEVERE"};
+
+static EventSet findSeverity(char letter)
+{
+    constexpr std::size_t firstMessage = 10'000 + admFirstClientEvent; // the texts of clients' events
+    EventSet events{admElSeverityVector({&letter, 1})};
+    for (std::size_t i = 0; i < events.client.size(); i++)
+        events.client[i] = outMsgSeverity(static_cast<std::uint16_t>(firstMessage + i)) == letter;
+    return events;
+}
+
+static const EventSet& eventsOfSeverity(int severity)
+{
+    static const EventSet all[severityCount] = {findSeverity('I'), findSeverity('W'), findSeverity('E'),
+                                                findSeverity('S')};
+    return all[severity];
+}
+
+static EventSet allEvents()
+{
+    EventSet events;
+    events.server.set();
+    events.client.set();
+    return events;
+}
+
+bool admElParseEvent(std::string_view event, EventSet& events)
+{
+    constexpr std::size_t prefixSize = 3, identifierSize = 7;
+    events = {};
+    if (event == "ALL") events = allEvents();
+    for (int severity = 0; severity < severityCount; severity++)
+        if (event == severityNames[severity]) events = eventsOfSeverity(severity);
+    if (event.size() != identifierSize || !strIsNumeric(event.substr(prefixSize))) return events.count() > 0;
+    const std::uint64_t number = AToInt64(event.substr(prefixSize)), place = number - admFirstClientEvent;
+    if (event.starts_with("KVQ")) events.server.set(number);
+    if (event.starts_with("KVJ") && place < events.client.size()) events.client.set(place);
+    return events.count() > 0;
+}
+
+// ---- Rules in memory -----------------------------------------------------------------------------------------------
+
+namespace
+{
+struct KnownRule : EventRule {
+    EventSet events{};
+    int receiverNumber = receiverAny; // of none
+    std::string pattern{};            // of the partner; encoded
+    bool isOwn() const { return partner == admElOwnEvents; }
+};
+using Rules = std::vector<KnownRule>;
+using RulesPointer = std::shared_ptr<const Rules>; // replaced as a whole
+} // namespace
+
+static pkMutex mutex("&eventRules->mutex");
+static RulesPointer serverRules GUARDED_BY(mutex) = std::make_shared<Rules>();
+static RulesPointer clientRules GUARDED_BY(mutex) = std::make_shared<Rules>();
+
+static const Table<EventRule>& tableOf(EventSource source)
+{
+    return source == EventSource::node ? clientEventRules : serverEventRules;
+}
+
+static RulesPointer rulesOf(EventSource source)
+{
+    if (const RulesPointer own = admOwnValue<Rules>(&tableOf(source))) return own;
+    const Locked lock(mutex);
+    return source == EventSource::node ? clientRules : serverRules;
+}
+
+static void setRules(EventSource source, const RulesPointer& rules)
+{
+    const Locked lock(mutex);
+    (source == EventSource::node ? clientRules : serverRules) = rules;
+}
+
+static KnownRule known(const EventRule& rule)
+{
+    KnownRule result{rule};
+    (void)admElParseEvent(rule.event, result.events); // one that nobody knows any more has no effect
+    result.receiverNumber = admElLookupReceiver(rule.receiver).value_or(receiverAny);
+    result.pattern = EncodePattern(rule.partner);
+    return result;
+}
+
+std::vector<EventRule> admElRules(EventSource source)
+{
+    std::vector<EventRule> result;
+    for (const KnownRule& rule : *rulesOf(source))
+        if (rule.isOwn() == (source == EventSource::own)) result.push_back(rule);
+    return result;
+}
+
+// ---- What receivers get --------------------------------------------------------------------------------------------
+
+// Consoles show what this server says, and nobody has to store for them what others say.
+static EventSet defaultEvents(int receiver, EventSource source)
+{
+    EventSet errors = eventsOfSeverity(error);
+    errors.add(eventsOfSeverity(severe));
+    switch (receiver) {
+    case receiverConsole:
+    case receiverAdmin:
+        return source == EventSource::own ? allEvents() : EventSet();
+    case receiverActlog:
+    case receiverEventServer:
+        return allEvents();
+    case receiverSyslog:
+        return errors;
+    default:
+        return {};
+    }
+}
+
+static EventSet eventsFor(int receiver, EventSource source, std::string_view partner)
+{
+    EventSet events = defaultEvents(receiver, source);
+    for (const KnownRule& rule : *rulesOf(source)) {
+        if (rule.receiverNumber != receiver || rule.isOwn() != (source == EventSource::own)) continue;
+        if (!MatchPattern(partner, rule.pattern)) continue;
+        if (rule.operation)
+            events.add(rule.events);
+        else
+            events.remove(rule.events);
+    }
+    return events;
+}
+
+EventSet admElEventsFor(int receiver, EventSource source, std::string_view partner)
+{
+    if (source == EventSource::own) partner = admElOwnEvents;
+    if (receiver != receiverAny) return eventsFor(receiver, source, partner);
+    EventSet any;
+    for (int one = 0; one < receiverAny; one++) any.add(eventsFor(one, source, partner));
+    return any;
+}
+
+ReceiverSet admElReceiversOf(EventSource source, std::string_view partner, bool isClients, int number)
+{
+    const std::size_t place = static_cast<std::size_t>(isClients ? number - admFirstClientEvent : number);
+    if (place >= (isClients ? ClientEventVector().size() : EventVector().size())) return 0;
+    ReceiverSet receivers = 0;
+    for (int receiver = 0; receiver < receiverAny; receiver++) {
+        const EventSet events = admElEventsFor(receiver, source, partner);
+        if (isClients ? events.client[place] : events.server[place]) receivers |= 1u << receiver;
+    }
+    return receivers;
+}
+
+// This server's own messages are routed by vectors.
+static void setOwnVectors()
+{
+    for (int receiver = 0; receiver < receiverAny; receiver++) {
+        const EventVector events = admElEventsFor(receiver, EventSource::own).server;
+        admElEnableVector(receiver, events);
+        admElDisableVector(receiver, ~events);
+    }
+}
+
+// What a client is told to report: a bit for each event, the first one the highest. Events of applications always
+// count.
+static std::vector<std::byte> clientVector(std::string_view node)
+{
+    ClientEventVector events = admElEventsFor(receiverAny, EventSource::node, node).client;
+    for (std::size_t number = 4991; number <= 4994; number++) events.set(number - admFirstClientEvent);
+    std::vector<std::byte> bytes(events.size() / 8);
+    for (std::size_t i = 0; i < events.size(); i++)
+        if (events[i]) bytes[i / 8] |= std::byte{0x80} >> (i % 8);
+    return bytes;
+}
+
+// ---- Changes -------------------------------------------------------------------------------------------------------
+
+template <EventSource source> static int refresh(tmTxnDesc* txn, const std::string&, AdmShow& show)
+{
+    int rc;
+    const auto rules = std::make_shared<Rules>();
+    for (const EventRule& rule : tableOf(source).scan(txn, rc)) rules->push_back(known(rule));
+    show = [rules](AdmOwnView* own) {
+        if (own) {
+            (*own)[&tableOf(source)][""] = rules;
+            return;
+        }
+        setRules(source, rules);
+        if (source == EventSource::server) setOwnVectors();
+    };
+    return rc;
+}
+
+AdmAnswer admElRulesChanged(tmTxnDesc* txn, EventSource source)
+{
+    const AdmRefresh routine = source == EventSource::node ? refresh<EventSource::node> : refresh<EventSource::server>;
+    return admRefreshAtCommit(txn, routine, tableOf(source).name);
+}
+
+// An older rule for a pattern of names says nothing any more only beside one for the same pattern or for all.
+static bool replaces(const KnownRule& rule, const KnownRule& older)
+{
+    if (rule.receiver != older.receiver || !rule.events.covers(older.events)) return false;
+    if (rule.partner == older.partner) return true;
+    if (older.isOwn()) return false;
+    return rule.partner == "*" || (!PatternHasWildcards(older.pattern) && MatchPattern(older.partner, rule.pattern));
+}
+
+AdmAnswer admElAddRule(tmTxnDesc* txn, EventSource source, EventRule rule)
+{
+    const Table<EventRule>& table = tableOf(source);
+    if (const AdmAnswer answer =
+            admLock(txn, source == EventSource::node ? AdmLock::clientEvents : AdmLock::serverEvents))
+        return answer;
+    const KnownRule added = known(rule);
+    rule.date = LocalDate();
+    int rc;
+    for (const EventRule& older : table.scan(txn, rc)) {
+        rule.date = std::max(rule.date, older.date); // the clock can have been ahead
+        if (!replaces(added, known(older))) continue;
+        if (const int failed = table.remove(txn, older)) return admAnswerOfTable(failed);
+    }
+    if (!rc) rc = admInsertDated(txn, table, rule, &EventRule::date);
+    return rc ? admAnswerOfTable(rc) : admElRulesChanged(txn, source);
+}
+
+int admElStartRules()
+{
+    tmTxn txn(HERE);
+    if (!txn) return admNoMemory;
+    AdmShow showServers, showClients;
+    int rc = refresh<EventSource::server>(txn, {}, showServers);
+    if (!rc) rc = refresh<EventSource::node>(txn, {}, showClients);
+    if (rc) return admAnswerOfTable(rc);
+    showServers(nullptr);
+    showClients(nullptr);
+    admElOnClientVector(clientVector);
+    return 0;
+}

@@ -1,0 +1,244 @@
+// Commands on single stored objects and their long names.
+#include "admin/admchange.h"
+#include "admin/admnames.h"
+#include "admin/inventory/fsnames.h"
+#include "command/admnode.h"
+#include "inventory/imdelete.h"
+#include "inventory/imlongquery.h"
+#include "inventory/imrange.h"
+#include "kernel/convert.h"
+#include "kernel/strings.h"
+#include "kernel/unicode.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/inventory.h"
+#include "messages/schedule.h"
+#include "output/displayname.h"
+#include "output/format.h"
+#include "output/stream.h"
+
+static std::string shownId(std::uint64_t id)
+{
+    return std::to_string(id >> 32) + "." + std::to_string(id & UINT32_MAX);
+}
+
+// ---- DELETE OBJECT -------------------------------------------------------------------------------------------------
+
+static AdmRc deleteObject(admCmdDesc& cmd)
+{
+    std::uint64_t first = 0;
+    std::optional<std::uint64_t> second;
+    ImDeletion deletion{.takesDependents = true};
+    if (const AdmRc rc =
+            admOperands(cmd, 1, {aNumber(first, 0, UINT32_MAX), aNumber(second, 0, UINT32_MAX)},
+                        {{"FORCE", 5, aYesNo(deletion.isForced)}, {"BYPASSRET", 9, aYesNo(deletion.ignoresRetention)}}))
+        return rc;
+    const std::uint64_t high = second ? first : 0, low = second.value_or(first);
+    deletion.id = high << 32 | low;
+    const std::string shown = shownId(deletion.id);
+    return admChange(cmd, [&](AdmChange& change) {
+        std::uint32_t deleted = 0;
+        const ImRc rc = imDeleteObject(change, deletion, deleted);
+        change.tell(deletion.isForced ? ADM_OBJECT_INFO_DELETED : ADM_OBJECT_DELETED, shown, deleted - 1);
+        return admReplyIm(
+            cmd, rc, {{imNotFound, ADM_OBJECT_NOT_DEFINED, RC_NOTFOUND}, {imRetained, ADM_OBJECT_RETAINED, RC_ERROR}},
+            shown);
+    });
+}
+
+// ---- DISPLAY OBJNAME -----------------------------------------------------------------------------------------------
+
+static constexpr std::size_t pieceSize = 1023;
+
+// In pieces for one message each, never cut inside a character.
+static std::vector<std::string> piecesOf(const StoredNames& names)
+{
+    const std::string tag(hasUnicodeTag(names.high) ? unicodeTag : "");
+    const std::string whole = std::string(withoutUnicodeTag(names.high)).append(withoutUnicodeTag(names.low));
+    std::vector<std::string> pieces;
+    for (std::string_view rest(whole); !rest.empty();) {
+        std::size_t size = std::min(rest.size(), pieceSize - tag.size());
+        while (!tag.empty() && size < rest.size() && isInsideCharacter(rest[size])) size--;
+        pieces.push_back(outDisplayName(std::string(rest.substr(0, size)) + tag));
+        rest.remove_prefix(size);
+    }
+    return pieces;
+}
+
+static AdmRc displayObjectName(admCmdDesc& cmd)
+{
+    std::string text;
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(text, SIZE_MAX)})) return rc;
+    std::string_view rest(text), item;
+    std::uint64_t numbers[3]{};
+    for (std::uint64_t& number : numbers)
+        if (!strTokenize(rest, ".", item) ||
+            !admTakeNumber(item, 0, &number == numbers + 2 ? UINT64_MAX : UINT32_MAX, number))
+            return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, text);
+    if (strTokenize(rest, ".", item)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, text);
+
+    tmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admNoMemory);
+    StoredNames names{imLongNameMark, std::to_string(numbers[2])};
+    const ImRc rc = ImFetchLongName(txn, static_cast<std::uint32_t>(numbers[0]), static_cast<std::uint32_t>(numbers[1]),
+                                    names.high, names.low);
+    if (rc) return rc == imNotFound ? admNothingFits(cmd) : admReplyIm(cmd, rc);
+    const std::vector<std::string> pieces = piecesOf(names);
+    for (std::size_t i = 0; i < pieces.size(); i++)
+        outTextf(cmd.out, IM_DISPLAY_OBJNAME, static_cast<int>(i + 1), static_cast<int>(pieces.size()), text,
+                 pieces[i]);
+    return RC_OK;
+}
+
+// ---- SHOW NAMES and SHOW BKNAMES -----------------------------------------------------------------------------------
+
+namespace
+{
+struct NameRange { // of a filespace
+    std::string nodeName{};
+    std::uint32_t node = 0, fs = 0;
+    std::optional<std::string> first{}, last{};
+    std::uint64_t count = UINT64_MAX;
+    bool backwards = false;
+};
+} // namespace
+
+static AdmRc readRange(admCmdDesc& cmd, NameRange& range, const AdmKeyword& type = {"", 0, {}},
+                       const AdmKeyword& state = {"", 0, {}})
+{
+    return admOperands(cmd, 2,
+                       {aName(range.nodeName), aNumber(range.fs, 1, UINT32_MAX), aText(range.first, SIZE_MAX),
+                        aText(range.last, SIZE_MAX)},
+                       {{"COUNT", 1, aNumber(range.count, 0, UINT64_MAX)},
+                        {"DIRECTION", 1, aWord<bool>(range.backwards, {{"FORWARD", 1, false}, {"REVERSE", 1, true}})},
+                        type,
+                        state});
+}
+
+// Names are asked for as they are typed, and stored as the filespace has them.
+static AdmRc findRange(const admCmdDesc& cmd, tmTxnDesc* txn, NameRange& range)
+{
+    const auto node = admGetNodeId(range.nodeName);
+    if (!node) return admRefuse(cmd, RC_NOTFOUND, ADM_NODE_NOT_DEFINED, range.nodeName);
+    range.node = *node;
+    Filespace fs;
+    const ImRc rc = imGetFsDefinition(txn, range.node, range.fs, fs);
+    if (rc) return rc == imNoFs ? admNothingFits(cmd) : admReplyIm(cmd, rc);
+    for (std::optional<std::string>* const name : {&range.first, &range.last})
+        if (*name && fs.isUnicode())
+            if (psConvertStr(**name, TextForm::local, TextForm::unicode, **name))
+                return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, **name);
+    return RC_OK;
+}
+
+static AdmRc showNames(admCmdDesc& cmd)
+{
+    NameRange range;
+    if (const AdmRc rc = readRange(cmd, range)) return rc;
+    tmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admNoMemory);
+    if (const AdmRc rc = findRange(cmd, txn, range)) return rc;
+
+    ImNameTree tree;
+    bool has = false;
+    ImRc rc = imOpenNameTree(txn, range.node, range.fs, tree);
+    if (!rc) rc = HasLongNames(tree, has);
+    if (rc) return admReplyIm(cmd, rc);
+    if (!has) outTextf(cmd.out, ADM_NO_LONG_NAMES, range.nodeName, range.fs);
+
+    ImNameQuery names(*tree.parts, range.node, range.fs, range.backwards);
+    const auto& [begin, end] = range.backwards ? std::tie(range.last, range.first) : std::tie(range.first, range.last);
+    if (begin) names.from(*begin);
+    for (; range.count && !(rc = names.next()); range.count--) {
+        const std::string high = names.high();
+        if (end && (range.backwards ? high < *end : high > *end)) return RC_OK;
+        outPrintf(cmd.out, "%llu: hl: %s, ll: %s~", static_cast<unsigned long long>(names.id()),
+                  outDisplayName(high).c_str(), outDisplayName(names.low()).c_str());
+    }
+    return rc == imEnd ? RC_OK : admReplyIm(cmd, rc);
+}
+
+// The names of one state and type.
+static ImRc showBackups(const admCmdDesc& cmd, tmTxnDesc* txn, ImState state, ImObject type, NameRange& range)
+{
+    const std::array<tbColValue, 5> first{range.node, range.fs, tbfield::get(state), tbfield::get(type),
+                                          tbColValue(range.first ? std::string_view(*range.first) : "")};
+    const std::array<tbColValue, 5> last{range.node, range.fs, tbfield::get(state), tbfield::get(type),
+                                         tbColValue(range.last ? std::string_view(*range.last) : "")};
+    ImBkNameQuery query;
+    BackupObject row;
+    ImRc rc = query.open(txn, {tbColumns(first).first(range.first ? 5 : 4), tbColumns(last).first(range.last ? 5 : 4)},
+                         range.backwards);
+    for (; !rc && range.count && !(rc = query.next(row)); range.count--)
+        outPrintf(cmd.out, "node: %u, fs: %u, State: %d, ObjType: %d, hl: %s, ll: %s~", row.node, row.fs,
+                  static_cast<int>(row.state), static_cast<int>(row.type), outDisplayName(row.high).c_str(),
+                  outDisplayName(row.low).c_str());
+    return rc == imEnd ? imOk : rc;
+}
+
+static AdmRc showBackupNames(admCmdDesc& cmd)
+{
+    NameRange range;
+    ImObject onlyType = ImObject::any;
+    std::optional<ImState> onlyState;
+    const AdmKeyword type{"TYPE", 1,
+                          aWord<ImObject>(onlyType, {{"ALL", 2, ImObject::any},
+                                                     {"DIRECTORIES", 1, ImObject::directory},
+                                                     {"FILES", 1, ImObject::file}})};
+    const AdmKeyword state{
+        "STATE", 1,
+        aWord<std::optional<ImState>>(
+            onlyState, {{"ALL", 2, std::nullopt}, {"ACTIVE", 2, ImState::active}, {"INACTIVE", 1, ImState::inactive}})};
+    if (const AdmRc rc = readRange(cmd, range, type, state)) return rc;
+    tmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admNoMemory);
+    if (const AdmRc rc = findRange(cmd, txn, range)) return rc;
+
+    constexpr int types = 32; // more than there are
+    for (int i = 0; i < 2 * types; i++) {
+        const int at = range.backwards ? 2 * types - 1 - i : i;
+        const auto stateNow = static_cast<ImState>(1 + at / types);
+        const auto typeNow = static_cast<ImObject>(at % types);
+        if ((onlyState && stateNow != *onlyState) || (onlyType != ImObject::any && typeNow != onlyType)) continue;
+        if (const ImRc rc = showBackups(cmd, txn, stateNow, typeNow, range)) return admReplyIm(cmd, rc);
+    }
+    return RC_OK;
+}
+
+// ---- SET OBJECTRANGE -----------------------------------------------------------------------------------------------
+
+static AdmValue anEndTime(Date& to) // a minute counts whole
+{
+    return [&to](std::string_view text) {
+        if (!aTime(to)(text)) return false;
+        if (text.size() < std::string_view("23:59:59").size()) to.second = 59;
+        return true;
+    };
+}
+
+static AdmRc setObjectRange(admCmdDesc& cmd)
+{
+    Date begin{99, 9, 30}, end = LocalDate();
+    end.hour = 23;
+    end.minute = end.second = 59;
+    if (const AdmRc rc = admOperands(cmd, 0, {},
+                                     {{"BEGINDATE", 6, aDate(begin), CS_INV_BEGINDATE},
+                                      {"BEGINTIME", 6, aTime(begin), CS_INV_BEGINTIME},
+                                      {"ENDDATE", 4, aDate(end), CS_INV_ENDDATE},
+                                      {"ENDTIME", 4, anEndTime(end), CS_INV_ENDTIME}}))
+        return rc;
+    if (end < begin) return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, DateTimeStr(begin), DateTimeStr(end));
+    tmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admNoMemory);
+    ImObjectSpan found;
+    if (const ImRc rc = imSetObjectRange(txn, begin, end, found)) return admReplyIm(cmd, rc);
+    outTextLogf(cmd.out, ADM_OBJECTRANGE_SET, DateTimeStr(begin), DateTimeStr(end), shownId(found.first.id),
+                DateTimeStr(found.first.inserted), shownId(found.last.id + 1), DateTimeStr(found.last.inserted));
+    return RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {
+    {"DELETE OBJECT", deleteObject}, {"DISPLAY OBJNAME", displayObjectName}, {"SET OBJECTRANGE", setObjectRange},
+    {"SHOW NAMES", showNames},       {"SHOW BKNAMES", showBackupNames},
+};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,236 @@
+// REGISTER, UPDATE, RENAME, REMOVE, LOCK and UNLOCK ADMIN. Whatever is done, somebody with system authority who can
+// sign on is left, if there was one.
+#include "admin/admchange.h"
+#include "admin/admnames.h"
+#include "admin/admoperand.h"
+#include "admin/nodes/admcommands.h"
+#include "admin/nodes/admemail.h"
+#include "command/admlock.h"
+#include "command/admserver.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+
+static bool isBuiltIn(std::string_view name)
+{
+    return name == serverConsole || name == "OPEN_REGISTRATION" || name == "$$CONFIG_MANAGER$$";
+}
+
+static AdmRc refuseBuiltIn(const admCmdDesc& cmd, const std::string& name)
+{
+    return isBuiltIn(name) ? admRefuse(cmd, RC_SYNTAX, ADM_ADMIN_BUILT_IN, name) : RC_OK;
+}
+
+static AdmRc explain(const admCmdDesc& cmd, AdmAnswer answer, const std::string& name)
+{
+    return admReply(cmd, answer,
+                    {{admBadName, ADM_INV_ADMIN_NAME, RC_SYNTAX},
+                     {admAdminExists, ADM_ADMIN_EXISTS, RC_EXISTS},
+                     {admNoAdmin, ADM_ADMIN_NOT_DEFINED, RC_NOTFOUND}},
+                    name);
+}
+
+// ---- Operands of REGISTER and UPDATE -------------------------------------------------------------------------------
+
+namespace
+{
+struct AdminOperands {
+    std::string name{};
+    AdmSecret password{};
+    std::optional<std::string> emailText{};
+    std::optional<std::uint32_t> passwordDays{};
+    std::vector<std::string> emails{};
+};
+} // namespace
+
+static AdmRc readOperands(admCmdDesc& cmd, Administrator& admin, AdminOperands& given)
+{
+    if (const AdmRc rc = admOneWordAtMost(cmd)) return rc;
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(given.name, SIZE_MAX), aText(given.password.text, SIZE_MAX)},
+                                     {{"CONTACT", 3, aClearable(admin.contact, 255)},
+                                      {"PASSEXP", 5, aNumber(given.passwordDays, 0, 9999)},
+                                      {"EMAILADDRESS", 3, aText(given.emailText, SIZE_MAX)}}))
+        return rc;
+    given.name = strUpper(given.name);
+    if (cmd.name.ends_with("ADMINX")) // its password was enciphered when somebody saved the command
+        if (const AdmAnswer answer = admReadFilePassword(given.password.text, admGetServerName(), given.password.text))
+            return admReply(cmd, answer);
+    if (const AdmRc rc = admCheckNewPassword(cmd, given.password.text)) return rc;
+    return AdmParseEmails(cmd, given.emailText.value_or(""), given.emails);
+}
+
+static AdmRc setRest(const admCmdDesc& cmd, AdmChange& change, const Administrator& admin, const AdminOperands& given)
+{
+    if (given.emailText)
+        if (const AdmAnswer answer = AdmSetEmailAddrs(change, adminEmails, admin.id, given.emails))
+            return admReply(cmd, answer);
+    return given.passwordDays ? admReply(cmd, admSetAdminDays(change, admin.name, given.passwordDays)) : RC_OK;
+}
+
+// ---- REGISTER ADMIN, UPDATE ADMIN ----------------------------------------------------------------------------------
+
+AdmRc AdmRegisterAdmin(admCmdDesc& cmd)
+{
+    Administrator admin;
+    AdminOperands given;
+    if (const AdmRc rc = readOperands(cmd, admin, given)) return rc;
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    if (const AdmRc rc = refuseBuiltIn(cmd, given.name)) return rc;
+    admin.name = given.name;
+    admin.registeredBy = cmd.administrator;
+    return admChange(cmd, [&](AdmChange& change) {
+        if (const AdmRc rc = explain(cmd, admAddAdmin(change, admin, given.password.text), admin.name)) return rc;
+        change.tell(ADM_ADMIN_REGISTERED, admin.name);
+        if (given.password.text.empty()) change.tell(ADM_NO_PASSWORD, admin.name);
+        return setRest(cmd, change, admin, given);
+    });
+}
+
+// Everybody may change his own password and where to reach him.
+static AdmRc demandUpdate(const admCmdDesc& cmd, const AdminOperands& given)
+{
+    const bool isOwn = given.name == cmd.administrator && !given.passwordDays;
+    return isOwn ? RC_OK : admDemand(cmd, admAuthSystem);
+}
+
+AdmRc AdmUpdateAdmin(admCmdDesc& cmd)
+{
+    Administrator any;
+    AdminOperands given;
+    if (const AdmRc rc = readOperands(cmd, any, given)) return rc;
+    if (cmd.tokens.size() < 4) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
+    if (const AdmRc rc = demandUpdate(cmd, given)) return rc;
+    if (!given.password.text.empty() || given.passwordDays)
+        if (const AdmRc rc = refuseBuiltIn(cmd, given.name)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        Administrator admin;
+        if (const AdmRc rc = explain(cmd, admLockAdmin(change, given.name, admin), given.name)) return rc;
+        if (const AdmRc rc = readOperands(cmd, admin, given)) return rc;
+        if (!given.password.text.empty())
+            if (const AdmAnswer answer = admPutPassword(admin, given.password.text)) return admReply(cmd, answer);
+        if (const AdmRc rc = setRest(cmd, change, admin, given)) return rc;
+        change.tell(ADM_ADMIN_UPDATED, admin.name);
+        return admReply(cmd, admReplaceAdmin(change, admin));
+    });
+}
+
+// ---- LOCK ADMIN, UNLOCK ADMIN --------------------------------------------------------------------------------------
+
+// A pattern passes over those that are built in.
+static AdmRc readNames(admCmdDesc& cmd, std::vector<std::string>& names)
+{
+    std::string pattern;
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(pattern)})) return rc;
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    if (const AdmRc rc = refuseBuiltIn(cmd, pattern)) return rc;
+    if (const AdmRc rc = admFind(cmd, adminDirectory, admNames(pattern), ADM_ADMIN_NOT_DEFINED, names)) return rc;
+    std::erase_if(names, isBuiltIn);
+    return names.empty() ? admNothingFits(cmd) : RC_OK;
+}
+
+static AdmRc keepOneSystemAdmin(const admCmdDesc& cmd, AdmChange& change, const std::vector<std::string>& names)
+{
+    bool areLast = false;
+    const AdmAnswer answer = admAreLastSystemAdmins(change, {names.begin(), names.end()}, areLast);
+    if (answer) return admReply(cmd, answer);
+    if (!areLast) return RC_OK;
+    const auto last = std::find_if(names.begin(), names.end(), [](const std::string& name) {
+        const auto admin = adminDirectory.find(name);
+        return admin && admin->isSystem;
+    });
+    return admRefuse(cmd, RC_INUSE, ADM_ADMIN_LAST_SYSTEM, *last);
+}
+
+static AdmRc setLocks(admCmdDesc& cmd, bool locks)
+{
+    std::vector<std::string> names;
+    if (const AdmRc rc = readNames(cmd, names)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        for (const std::string& name : names) {
+            Administrator admin;
+            if (const AdmRc rc = explain(cmd, admLockAdmin(change, name, admin), name)) return rc;
+            admin.isLocked = locks;
+            if (!locks) admin.badPasswords = 0; // else the next slip would lock him again
+            if (const AdmAnswer answer =
+                    admUpdateAdmin(change, admin, &Administrator::isLocked, &Administrator::badPasswords))
+                return admReply(cmd, answer);
+            change.tell(locks ? ADM_ADMIN_LOCKED : ADM_ADMIN_UNLOCKED, name);
+        }
+        return locks ? keepOneSystemAdmin(cmd, change, names) : RC_OK;
+    });
+}
+
+AdmRc AdmLockAdminCmd(admCmdDesc& cmd) { return setLocks(cmd, true); }
+AdmRc AdmUnlockAdminCmd(admCmdDesc& cmd) { return setLocks(cmd, false); }
+
+// ---- RENAME ADMIN, REMOVE ADMIN ------------------------------------------------------------------------------------
+
+static AdmRc takeAdmin(const admCmdDesc& cmd, AdmChange& change, const std::string& name, Administrator& admin)
+{
+    bool isFree = false;
+    if (const AdmRc rc = explain(cmd, admLockAdmin(change, name, admin), name)) return rc;
+    if (const AdmRc rc = admReply(cmd, admReserveAdmin(change, name, isFree))) return rc;
+    return isFree ? RC_OK : admRefuse(cmd, RC_INUSE, ADM_ADMIN_IN_USE, name);
+}
+
+AdmRc AdmRenameAdmin(admCmdDesc& cmd)
+{
+    std::string name, newName;
+    if (const AdmRc rc = admOperands(cmd, 2, {aPattern(name), aPattern(newName)})) return rc;
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    for (const std::string& each : {name, newName})
+        if (const AdmRc rc = refuseBuiltIn(cmd, each)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        Administrator admin;
+        AdminPasswordDays days;
+        days.admin = name;
+        for (const std::string& each : std::set<std::string>{name, newName}) // in their order
+            if (const AdmAnswer answer = admLock(change, AdmLock::admin, each)) return admReply(cmd, answer);
+        if (const AdmRc rc = takeAdmin(cmd, change, name, admin)) return rc;
+        if (const AdmRc rc = explain(cmd, admMoveAdmin(change, admin, newName), newName)) return rc;
+        change.tell(ADM_ADMIN_RENAMED, name, newName);
+        const int rc = adminPasswordDays.fetch(change, days);
+        if (rc) return rc == tbNotFound ? RC_OK : admReply(cmd, admAnswerOfTable(rc));
+        if (const AdmAnswer answer = admSetAdminDays(change, name, std::nullopt)) return admReply(cmd, answer);
+        return admReply(cmd, admSetAdminDays(change, newName, days.days));
+    });
+}
+
+template <typename Row> static int removeRights(tmTxnDesc* txn, const Table<Row>& table, std::uint32_t id)
+{
+    int rc;
+    for (const Row& row : table.scan(txn, rc, id))
+        if (const int failed = table.remove(txn, row)) return failed;
+    return rc;
+}
+
+static AdmAnswer removeTraces(tmTxnDesc* txn, const Administrator& admin)
+{
+    int rc = tbOk;
+    for (const auto* const table : {&systemAdmins, &analystAdmins, &operatorAdmins})
+        if (!rc) rc = removeRights(txn, *table, admin.id);
+    for (const auto* const table : {&policyAdmins, &storageAdmins})
+        if (!rc) rc = removeRights(txn, *table, admin.id);
+    if (!rc) rc = removeRights(txn, clientAdmins, admin.id);
+    if (!rc) rc = removeRights(txn, adminEmails, admin.id);
+    return rc ? admAnswerOfTable(rc) : admSetAdminDays(txn, admin.name, std::nullopt);
+}
+
+AdmRc AdmRemoveAdmin(admCmdDesc& cmd)
+{
+    std::string name;
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(name)})) return rc;
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    if (const AdmRc rc = refuseBuiltIn(cmd, name)) return rc;
+    if (!adminDirectory.find(name)) return explain(cmd, admNoAdmin, name);
+    if (const AdmRc rc = admConfirm(cmd, ADM_ADMIN_REMOVE_CONF, name)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        Administrator admin;
+        if (const AdmRc rc = takeAdmin(cmd, change, name, admin)) return rc;
+        if (const AdmRc rc = keepOneSystemAdmin(cmd, change, {name})) return rc;
+        if (const AdmRc rc = admReply(cmd, removeTraces(change, admin))) return rc;
+        if (const int rc = administrators.remove(change, admin)) return admReply(cmd, admAnswerOfTable(rc));
+        change.tell(ADM_ADMIN_REMOVED, name);
+        return admReply(cmd, admAdminChanged(change, name));
+    });
+}

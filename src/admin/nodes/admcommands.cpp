@@ -1,0 +1,73 @@
+// The words by which people give these commands.
+#include "admin/nodes/admcommands.h"
+
+#include "admin/scripts/scripts.h"
+
+static constexpr AdmCommandRow rows[] = {
+    {"REGISTER NODE", AdmRegisterNode},
+    {"UPDATE NODE", AdmUpdateNode},
+    {"RENAME NODE", AdmRenameNode},
+    {"REMOVE NODE", AdmRemoveNode},
+    {"LOCK NODE", AdmLockNodeCmd},
+    {"UNLOCK NODE", AdmUnlockNodeCmd},
+    {"QUERY NODE", AdmQueryNode},
+
+    {"REGISTER ADMIN", AdmRegisterAdmin},
+    {"UPDATE ADMIN", AdmUpdateAdmin},
+    {"RENAME ADMIN", AdmRenameAdmin},
+    {"REMOVE ADMIN", AdmRemoveAdmin},
+    {"LOCK ADMIN", AdmLockAdminCmd},
+    {"UNLOCK ADMIN", AdmUnlockAdminCmd},
+    {"QUERY ADMIN", AdmQueryAdmin},
+    {"REGISTER ADMINX", AdmRegisterAdmin},
+    {"UPDATE ADMINX", AdmUpdateAdmin},
+    {"REGISTER USERID", AdmRegisterAdmin},
+    {"UPDATE USERID", AdmUpdateAdmin},
+    {"RENAME USERID", AdmRenameAdmin},
+    {"REMOVE USERID", AdmRemoveAdmin},
+    {"LOCK USERID", AdmLockAdminCmd},
+    {"UNLOCK USERID", AdmUnlockAdminCmd},
+    {"QUERY USERID", AdmQueryAdmin},
+
+    {"GRANT AUTHORITY", AdmGrantAuthority},
+    {"REVOKE AUTHORITY", AdmRevokeAuthority},
+    {"GRANT PROXYNODE", AdmGrantProxy},
+    {"REVOKE PROXYNODE", AdmRevokeProxy},
+    {"QUERY PROXYNODE", AdmQueryProxy},
+
+    {"SET PASSEXP", AdmSetPassExp},
+    {"RESET PASSEXP", AdmResetPassExp},
+    {"ENABLE SESSIONS", AdmEnableSessions},
+    {"DISABLE SESSIONS", AdmDisableSessions},
+    {"QUERY STATUS", AdmQueryStatus},
+    {"QUERY OPTION", AdmQueryOption},
+
+    {"DEFINE CLOPTSET", AdmDefineOptionSet},
+    {"UPDATE CLOPTSET", AdmUpdateOptionSet},
+    {"COPY CLOPTSET", AdmCopyOptionSet},
+    {"DELETE CLOPTSET", AdmDeleteOptionSet},
+    {"DEFINE CLIENTOPT", AdmDefineClientOption},
+    {"UPDATE CLIENTOPT", AdmUpdateClientOption},
+    {"DELETE CLIENTOPT", AdmDeleteClientOption},
+    {"QUERY CLOPTSET", AdmQueryOptionSet},
+    {"QRY CLOPTSET", AdmQryOptionSets},
+    {"QRY CLOPTIONS", AdmQryClientOptions},
+
+    {"DEFINE NODEGROUP", AdmDefineNodeGroup},
+    {"UPDATE NODEGROUP", AdmUpdateNodeGroup},
+    {"DELETE NODEGROUP", AdmDeleteNodeGroup},
+    {"DEFINE NODEGROUPMEMBER", AdmDefineGroupMember},
+    {"DELETE NODEGROUPMEMBER", AdmDeleteGroupMember},
+    {"QUERY NODEGROUP", AdmQueryNodeGroup},
+
+    {"DEFINE SCRIPT", AdmDefineScript},
+    {"UPDATE SCRIPT", AdmUpdateScript},
+    {"DELETE SCRIPT", AdmDeleteScript},
+    {"COPY SCRIPT", AdmCopyScript},
+    {"RENAME SCRIPT", AdmRenameScript},
+    {"QUERY SCRIPT", AdmQueryScript},
+    {"RUN", DoRunScript},
+};
+
+// The commands belong to the program, like its tables: they need no start.
+static const bool areRegistered = (admRegisterCommands(rows), true);

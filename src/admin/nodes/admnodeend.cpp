@@ -1,0 +1,241 @@
+// Nodes under other names, locked nodes, and their end. Whatever knows a node by its name or its id goes the same way,
+// in the same transaction; its stored data is never touched here.
+#include <algorithm>
+
+#include "admin/admchange.h"
+#include "admin/admnames.h"
+#include "admin/inventory/fsnames.h"
+#include "admin/nodes/admcommands.h"
+#include "admin/nodes/admemail.h"
+#include "command/admlock.h"
+#include "messages/admin.h"
+#include "messages/output.h"
+#include "policy/pmdomain.h"
+
+// Locks the node of a command for a change and asks for the right to it.
+static AdmRc lockNode(const admCmdDesc& cmd, AdmChange& change, const std::string& name, Node& node)
+{
+    if (const AdmAnswer answer = admLockNode(change, name, node))
+        return admReply(cmd, answer, {{admNoNode, ADM_NODE_NOT_DEFINED, RC_NOTFOUND}}, name);
+    return admDemandNode(cmd, node);
+}
+
+static AdmRc reserveNode(const admCmdDesc& cmd, AdmChange& change, const std::string& name)
+{
+    bool isFree = false;
+    if (const AdmRc rc = admReply(cmd, admReserveNode(change, name, isFree))) return rc;
+    return isFree ? RC_OK : admRefuse(cmd, RC_INUSE, ADM_NODE_IN_USE, name);
+}
+
+// ---- LOCK NODE, UNLOCK NODE ----------------------------------------------------------------------------------------
+
+static AdmRc setLock(const admCmdDesc& cmd, AdmChange& change, const std::string& name, bool locks)
+{
+    Node node;
+    if (const AdmRc rc = lockNode(cmd, change, name, node)) return rc;
+    if (locks)
+        change.tell(node.isLocked ? ADM_NODE_LOCKED : ADM_NODE_NOW_LOCKED, name);
+    else
+        change.tell(ADM_NODE_UNLOCKED, name);
+    node.isLocked = locks;
+    if (!locks) node.badPasswords = 0; // else the next slip would lock it again
+    return admReply(cmd, admUpdateNode(change, node, &Node::isLocked, &Node::badPasswords));
+}
+
+template <typename Work> static AdmRc forNodes(admCmdDesc& cmd, Work work)
+{
+    std::string pattern;
+    std::vector<std::string> names;
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(pattern)})) return rc;
+    if (const AdmRc rc = admFind(cmd, nodeDirectory, admNames(pattern), ADM_NODE_NOT_DEFINED, names)) return rc;
+    return work(names);
+}
+
+static AdmRc setLocks(admCmdDesc& cmd, bool locks)
+{
+    return forNodes(cmd, [&cmd, locks](const std::vector<std::string>& names) {
+        return admChange(cmd, [&](AdmChange& change) {
+            for (const std::string& name : names)
+                if (const AdmRc rc = setLock(cmd, change, name, locks)) return rc;
+            return RC_OK;
+        });
+    });
+}
+
+AdmRc AdmLockNodeCmd(admCmdDesc& cmd) { return setLocks(cmd, true); }
+AdmRc AdmUnlockNodeCmd(admCmdDesc& cmd) { return setLocks(cmd, false); }
+
+// ---- Rows that know a node by its name -----------------------------------------------------------------------------
+
+namespace
+{
+struct NodeAcceptor { // where the node's client listens
+    std::uint32_t kind = 8;
+    std::string node{}, highAddress{}, lowAddress{};
+    std::uint8_t value = 0;
+};
+struct ExportedPath {
+    std::string node{}, path{};
+};
+struct NodeEventRule {
+    Date since{};
+    std::uint16_t number = 0;
+    std::string node{}, receiver{}, event{};
+    std::uint32_t operation = 0;
+};
+} // namespace
+static const Table<NodeAcceptor> nodeAcceptors{"Extended.Attrs",
+                                               2,
+                                               {&NodeAcceptor::kind, &NodeAcceptor::node, &NodeAcceptor::highAddress,
+                                                &NodeAcceptor::lowAddress, &NodeAcceptor::value, nullptr, nullptr,
+                                                nullptr}};
+static const Table<ExportedPath> exportedPaths{"NFSExport", 2, {&ExportedPath::node, &ExportedPath::path}};
+static const Table<NodeEventRule> nodeEventRules{"Client.Eventrules",
+                                                 2,
+                                                 {&NodeEventRule::since, &NodeEventRule::number, &NodeEventRule::node,
+                                                  &NodeEventRule::receiver, &NodeEventRule::event,
+                                                  &NodeEventRule::operation, nullptr, nullptr, nullptr, nullptr}};
+
+// Removes the row, and enters it again under the new name if there is one.
+template <typename Row> static int follow(tmTxnDesc* txn, const Table<Row>& table, Row row, const std::string& newName)
+{
+    if (const int rc = table.remove(txn, row)) return rc;
+    row.node = newName;
+    return newName.empty() ? tbOk : table.insert(txn, row);
+}
+
+template <typename Row, typename... Key>
+static int followAll(tmTxnDesc* txn, const Table<Row>& table, const std::string& name, const std::string& newName,
+                     const Key&... key)
+{
+    int rc;
+    std::vector<Row> found;
+    for (const Row& row : table.scan(txn, rc, key...))
+        if (row.node == name) found.push_back(row);
+    for (const Row& row : found)
+        if (!rc) rc = follow(txn, table, row, newName);
+    return rc;
+}
+
+static AdmAnswer followName(tmTxnDesc* txn, const std::string& name, const std::string& newName = {})
+{
+    int rc = followAll(txn, nodeAddresses, name, newName, ExtendedKind::nodeAddress, name);
+    if (!rc) rc = followAll(txn, nodeAcceptors, name, newName, NodeAcceptor().kind, name);
+    if (!rc) rc = followAll(txn, exportedPaths, name, newName, name);
+    if (!rc) rc = followAll(txn, nodeEventRules, name, newName);
+    return admAnswerOfTable(rc);
+}
+
+// ---- RENAME NODE ---------------------------------------------------------------------------------------------------
+
+AdmRc AdmRenameNode(admCmdDesc& cmd)
+{
+    std::string name, newName;
+    if (const AdmRc rc = admOperands(cmd, 2, {aPattern(name), aPattern(newName)})) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        Node node;
+        for (const std::string& each : std::set<std::string>{name, newName}) // in their order
+            if (const AdmAnswer answer = admLock(change, AdmLock::node, each)) return admReply(cmd, answer);
+        if (const AdmRc rc = lockNode(cmd, change, name, node)) return rc;
+        if (const AdmRc rc = reserveNode(cmd, change, name)) return rc;
+        const AdmAnswer answer = admMoveNode(change, node, newName);
+        if (const AdmRc rc = admReply(
+                cmd, answer,
+                {{admBadName, ADM_INV_NODE_NAME, RC_SYNTAX}, {admNodeExists, ADM_NODE_NAME_TAKEN, RC_EXISTS}}, newName))
+            return rc;
+        change.tell(ADM_NODE_RENAMED, name, newName);
+        return admReply(cmd, followName(change, name, newName));
+    });
+}
+
+// ---- REMOVE NODE ---------------------------------------------------------------------------------------------------
+
+static AdmAnswer removeOwners(tmTxnDesc* txn, std::uint32_t id)
+{
+    for (const auto& admin : adminDirectory.all()) {
+        Administrator locked;
+        if (!admin->nodes.contains(id)) continue;
+        if (const AdmAnswer answer = admLockAdmin(txn, admin->name, locked)) return answer;
+        const int rc = clientAdmins.remove(txn, {admin->id, id});
+        if (rc && rc != tbNotFound) return admAnswerOfTable(rc);
+        if (const AdmAnswer answer = admAdminChanged(txn, admin->name)) return answer;
+    }
+    return admOk;
+}
+
+static int removeFromProxies(tmTxnDesc* txn, std::uint32_t id)
+{
+    int rc = tbOk;
+    for (const ProxySide side : {ProxySide::target, ProxySide::agent}) {
+        const ProxySide opposite = side == ProxySide::target ? ProxySide::agent : ProxySide::target;
+        for (const ProxyNode& pair : proxyNodes.scan(txn, rc, side, id)) {
+            int failed = proxyNodes.remove(txn, pair);
+            if (!failed) failed = proxyNodes.remove(txn, {opposite, pair.other, id});
+            if (failed) return failed;
+        }
+        if (rc) return rc;
+    }
+    return rc;
+}
+
+static int removeFromGroups(tmTxnDesc* txn, std::uint32_t id)
+{
+    int rc;
+    for (const NodeGroup& row : nodeGroups.scan(txn, rc))
+        if (row.node == id)
+            if (const int failed = nodeGroups.remove(txn, row)) return failed;
+    return rc;
+}
+
+static AdmAnswer removeTraces(tmTxnDesc* txn, const Node& node)
+{
+    if (const AdmAnswer answer = followName(txn, node.name)) return answer;
+    if (const AdmAnswer answer = AdmSetEmailAddrs(txn, nodeEmails, node.id, {})) return answer;
+    if (const AdmAnswer answer = removeOwners(txn, node.id)) return answer;
+    const AdmAnswer answer = pmRemoveNodeDomain(txn, node.id);
+    if (answer && answer != admNoNode) return answer; // it can be in none
+    const int rc = removeFromProxies(txn, node.id);
+    return admAnswerOfTable(rc ? rc : removeFromGroups(txn, node.id));
+}
+
+static AdmRc endInventory(const admCmdDesc& cmd, tmTxnDesc* txn, const Node& node)
+{
+    const ImRc rc = imDeleteNodeId(txn, node.id);
+    if (rc == imNoNode) return RC_OK; // it never had anything there
+    return admReplyIm(
+        cmd, rc,
+        {{imHasFilespaces, ADM_NODE_HAS_DATA, RC_ISREFERENCED}, {imHasSets, ADM_NODE_HAS_DATA, RC_ISREFERENCED}},
+        node.name);
+}
+
+static AdmRc removeNode(const admCmdDesc& cmd, AdmChange& change, const std::string& name)
+{
+    Node node;
+    if (const AdmRc rc = lockNode(cmd, change, name, node)) return rc;
+    if (const AdmRc rc = reserveNode(cmd, change, name)) return rc;
+    if (const AdmRc rc = endInventory(cmd, change, node)) return rc;
+    if (const AdmRc rc = admReply(cmd, removeTraces(change, node))) return rc;
+    if (const AdmRc rc = admReply(cmd, admAnswerOfTable(nodes.remove(change, node)))) return rc;
+    change.tell(ADM_NODE_REMOVED, name);
+    return admReply(cmd, admNodeChanged(change, name));
+}
+
+static std::string listed(const std::vector<std::string>& names)
+{
+    constexpr std::size_t shown = 10;
+    std::string text = names[0];
+    for (std::size_t i = 1; i < std::min(names.size(), shown); i++) text += ", " + names[i];
+    return names.size() > shown ? text + ", ... (" + std::to_string(names.size()) + ")" : text;
+}
+
+AdmRc AdmRemoveNode(admCmdDesc& cmd)
+{
+    return forNodes(cmd, [&cmd](const std::vector<std::string>& names) {
+        if (const AdmRc rc = admConfirm(cmd, ADM_NODE_REMOVE_CONF, listed(names))) return rc;
+        return admChange(cmd, [&](AdmChange& change) {
+            for (const std::string& name : names)
+                if (const AdmRc rc = removeNode(cmd, change, name)) return rc;
+            return RC_OK;
+        });
+    });
+}

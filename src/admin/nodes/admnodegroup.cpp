@@ -1,0 +1,196 @@
+// Node groups: names that stand for several nodes in the node lists of commands. So a group and a node never have the
+// same name, and whoever takes one locks it as a node's.
+#include <algorithm>
+
+#include "admin/admchange.h"
+#include "admin/admnames.h"
+#include "admin/admoperand.h"
+#include "admin/admquery.h"
+#include "admin/nodes/admcommands.h"
+#include "command/admlock.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/output.h"
+#include "messages/policy.h"
+#include "messages/schedule.h"
+#include "messages/session.h"
+
+static AdmRc isMissing(const admCmdDesc& cmd, const std::string& group)
+{
+    return admRefuse(cmd, RC_NOTFOUND, ADM_NODEGRP_NOT_DEFINED, group);
+}
+
+static AdmRc lockGroup(const admCmdDesc& cmd, AdmChange& change, NodeGroup& group)
+{
+    if (const AdmAnswer answer = admLock(change, AdmLock::node, group.name)) return admReply(cmd, answer);
+    const int rc = nodeGroups.fetch(change, group);
+    return rc == tbNotFound ? isMissing(cmd, group.name) : admReply(cmd, admAnswerOfTable(rc));
+}
+
+static AdmRc touch(const admCmdDesc& cmd, AdmChange& change, NodeGroup& group)
+{
+    group.changed = LocalDate();
+    group.changedBy = cmd.administrator;
+    return admReply(cmd, admAnswerOfTable(nodeGroups.update(change, group, &NodeGroup::description, &NodeGroup::changed,
+                                                            &NodeGroup::changedBy)));
+}
+
+// ---- Groups --------------------------------------------------------------------------------------------------------
+
+AdmRc AdmDefineNodeGroup(admCmdDesc& cmd)
+{
+    NodeGroup group;
+    if (const AdmRc rc =
+            admOperands(cmd, 1, {aPattern(group.name)}, {{"DESCRIPTION", 4, aClearable(group.description, 255)}}))
+        return rc;
+    if (!admIsObjectName(group.name, 64)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_NODEGRP_NAME, group.name);
+    if (const AdmRc rc = admDemandPolicy(cmd)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        Node node;
+        const AdmAnswer answer = admLockNode(change, group.name, node);
+        if (answer && answer != admNoNode) return admReply(cmd, answer);
+        group.changed = LocalDate();
+        group.changedBy = cmd.administrator;
+        const int rc = answer ? nodeGroups.insert(change, group) : tbExists;
+        if (rc == tbExists) return admRefuse(cmd, RC_EXISTS, ADM_NODEGRP_EXISTS, group.name);
+        change.tell(ADM_NODEGRP_DEFINED, group.name);
+        return admReply(cmd, admAnswerOfTable(rc));
+    });
+}
+
+AdmRc AdmUpdateNodeGroup(admCmdDesc& cmd)
+{
+    NodeGroup group;
+    std::optional<std::string> description;
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(group.name)}, {{"DESCRIPTION", 4, aText(description, 255)}}))
+        return rc;
+    if (!description) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
+    if (const AdmRc rc = admDemandPolicy(cmd)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        if (const AdmRc rc = lockGroup(cmd, change, group)) return rc;
+        group.description = *description;
+        change.tell(ADM_NODEGRP_UPDATED, group.name);
+        return touch(cmd, change, group);
+    });
+}
+
+AdmRc AdmDeleteNodeGroup(admCmdDesc& cmd)
+{
+    NodeGroup group;
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(group.name)})) return rc;
+    if (const AdmRc rc = admDemandPolicy(cmd)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        int rc;
+        if (const AdmRc failed = lockGroup(cmd, change, group)) return failed;
+        for (const NodeGroup& row : nodeGroups.scan(change, rc, group.name))
+            if (row.node) return admRefuse(cmd, RC_EXISTS, ADM_NODEGRP_HAS_MEMBERS, group.name);
+        if (!rc) rc = nodeGroups.remove(change, group);
+        change.tell(ADM_NODEGRP_DELETED, group.name);
+        return admReply(cmd, admAnswerOfTable(rc));
+    });
+}
+
+// ---- Members -------------------------------------------------------------------------------------------------------
+
+// Names of a list that are no nodes are told and passed over.
+static AdmRc findMembers(const admCmdDesc& cmd, const std::vector<std::string>& items, std::vector<std::string>& found)
+{
+    AdmNames wanted;
+    if (const AdmRc rc = admReadNodeNames(cmd, items, wanted)) return rc;
+    for (const std::string& name : wanted.names)
+        if (!nodeDirectory.find(name)) outTextf(cmd.out, ADM_NODE_NOT_PROCESSED, cmd.name, name);
+    admForEach(nodeDirectory, wanted, [&found](const Node& node) {
+        found.push_back(node.name);
+        return true;
+    });
+    return found.empty() ? admRefuse(cmd, RC_NOTFOUND, CS_NO_MATCHING_NODES) : RC_OK;
+}
+
+static int addMember(AdmChange& change, const NodeGroup& group, const Node& node, bool& isDone)
+{
+    const int rc = nodeGroups.insert(change, {group.name, node.id, {}, group.changed, group.changedBy});
+    isDone |= !rc;
+    if (!rc) change.tell(ADM_NODEGRP_NODE_ADDED, node.name, group.name);
+    if (rc == tbExists) change.tell(ADM_NODEGRP_NODE_ALREADY, node.name, group.name);
+    return rc == tbExists ? tbOk : rc;
+}
+
+static int takeMember(AdmChange& change, const NodeGroup& group, const Node& node, bool& isDone)
+{
+    const int rc = nodeGroups.remove(change, {group.name, node.id});
+    isDone |= !rc;
+    if (!rc) change.tell(ADM_NODEGRP_NODE_REMOVED, node.name, group.name);
+    return rc == tbNotFound ? tbOk : rc;
+}
+
+using MemberWork = int (*)(AdmChange&, const NodeGroup&, const Node&, bool& isDone);
+
+static AdmRc changeMembers(admCmdDesc& cmd, MemberWork work, AdmRc nothingDone, Message<Text> nothing)
+{
+    NodeGroup group;
+    std::vector<std::string> items, names;
+    if (const AdmRc rc = admOperands(cmd, 2, {aPattern(group.name), aPatternList(items)})) return rc;
+    if (const AdmRc rc = admDemandPolicy(cmd)) return rc;
+    if (const AdmRc rc = findMembers(cmd, items, names)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        bool isDone = false;
+        std::set<std::string> locks(names.begin(), names.end());
+        locks.insert(group.name);
+        for (const std::string& name : locks) // in their order
+            if (const AdmAnswer answer = admLock(change, AdmLock::node, name)) return admReply(cmd, answer);
+        if (const AdmRc rc = lockGroup(cmd, change, group)) return rc;
+        if (const AdmRc rc = touch(cmd, change, group)) return rc;
+        for (const std::string& name : names)
+            if (const auto node = nodeDirectory.find(name))
+                if (const int rc = work(change, group, *node, isDone)) return admReply(cmd, admAnswerOfTable(rc));
+        return isDone ? RC_OK : admRefuse(cmd, nothingDone, nothing);
+    });
+}
+
+AdmRc AdmDefineGroupMember(admCmdDesc& cmd) { return changeMembers(cmd, addMember, RC_EXISTS, CS_NO_NODE_ASSOC); }
+AdmRc AdmDeleteGroupMember(admCmdDesc& cmd) { return changeMembers(cmd, takeMember, RC_NOTFOUND, CS_NO_NODE_DISASSOC); }
+
+// ---- QUERY NODEGROUP -----------------------------------------------------------------------------------------------
+
+namespace
+{
+struct GroupView : NodeGroup {
+    std::vector<std::string> members{};
+};
+} // namespace
+
+using View = const GroupView&;
+static constexpr AdmColumn<GroupView> columns[] = {
+    {{HD_NODEGROUP_NAME, 26}, inAll, [](View v) -> Cell { return v.name; }},
+    {{HD_DESCR, 30}, inAll, [](View v) { return admTextOrNone(v.description); }},
+    {{HD_LAST_UPDATOR, 12}, inLong, [](View v) -> Cell { return v.changedBy; }},
+    {{HD_LAST_UPDDATE, 19}, inLong, [](View v) -> Cell { return v.changed; }},
+    {{HD_NODE_NAME, 30}, inLong, [](View v) { return admNameList(v.members); }},
+};
+
+AdmRc AdmQueryNodeGroup(admCmdDesc& cmd)
+{
+    std::vector<std::string> names;
+    AdmFormat format = AdmFormat::standard;
+    if (const AdmRc rc = admOperands(cmd, 0, {aPatternList(names)}, {{"FORMAT", 1, aFormat(format)}})) return rc;
+    const AdmNames wanted = admNames(names);
+    std::vector<GroupView> groups; // few, and the reader of the answer may be slow
+    int rc;
+    tmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admNoMemory);
+    for (const NodeGroup& row : nodeGroups.scan(txn, rc)) {
+        if (!wanted.fits(row.name)) continue;
+        if (!row.node)
+            groups.push_back({row});
+        else if (const auto node = nodeDirectory.find(row.node); node && !groups.empty())
+            groups.back().members.push_back(node->name);
+    }
+    txn.abort();
+    if (rc) return admReply(cmd, admAnswerOfTable(rc));
+    AdmTable<GroupView> table(cmd, columns, format);
+    for (GroupView& group : groups) {
+        std::sort(group.members.begin(), group.members.end());
+        if (!table.put(group)) break;
+    }
+    return groups.empty() ? admNothingFits(cmd) : RC_OK;
+}

@@ -1,0 +1,233 @@
+// REGISTER NODE and UPDATE NODE. Both read their operands into a node's row: a new one, or one after the other of those
+// that are changed.
+#include "admin/admchange.h"
+#include "admin/admnames.h"
+#include "admin/admoperand.h"
+#include "admin/nodes/admcommands.h"
+#include "admin/nodes/admemail.h"
+#include "admin/policy/archives.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/policy.h"
+#include "messages/session.h"
+
+namespace
+{
+struct NodeOperands { // what is not simply a field of the row
+    std::string name{};
+    AdmSecret password{};
+    std::optional<std::string> domain{}, emailText{}, userId{};
+    std::vector<std::string> emails{};
+};
+enum class Purpose { registers, updates };
+} // namespace
+
+// ---- Operands ------------------------------------------------------------------------------------------------------
+
+static AdmValue txnGroupMax(std::uint32_t& to) // 0: the server's
+{
+    constexpr std::uint64_t least = 4, most = 65000;
+    return [&to](std::string_view text) { return aNumber(to, 0, most)(text) && (to == 0 || to >= least); };
+}
+
+static AdmValue optionSetName(std::string& to)
+{
+    return [&to](std::string_view text) {
+        to = strUpper(text);
+        return to.empty() || admIsObjectName(to, 64);
+    };
+}
+
+static AdmRc readOperands(admCmdDesc& cmd, Purpose purpose, Node& node, NodeOperands& given)
+{
+    const auto only = [purpose](const char* keyword) { return purpose == Purpose::registers ? keyword : ""; };
+    const auto path = [](std::uint8_t& to) {
+        return aWord<std::uint8_t>(to, {{"ANY", 1, 0}, {"LAN", 3, 1}, {"LANFREE", 4, 2}});
+    };
+    if (const AdmRc rc = admOneWordAtMost(cmd)) return rc;
+    return admOperands(
+        cmd, 1, {aText(given.name, SIZE_MAX), aText(given.password.text, SIZE_MAX)},
+        {{"DOMAIN", 2, aText(given.domain, SIZE_MAX)},
+         {"CONTACT", 3, aClearable(node.contact, 255)},
+         {"COMPRESSION", 3, aWord<std::uint8_t>(node.compression, {{"NO", 1, 1}, {"YES", 1, 2}, {"CLIENT", 1, 0}})},
+         {"ARCHDELETE", 3, aYesNo(node.mayDeleteArchives)},
+         {"BACKDELETE", 3, aYesNo(node.mayDeleteBackups)},
+         {"URL", 3, aClearable(node.url, 200)},
+         {"CLOPTSET", 2, optionSetName(node.optionSet)},
+         {"FILEAGGR", 4, aYesNo(node.aggregates)},
+         {"PASSEXP", 5, aNumber(node.passwordDays, 0, 9999)},
+         {only("TYPE"), 1,
+          aWord<NodeType>(
+              node.type,
+              {{"CLIENT", 1, NodeType::client}, {"SERVER", 1, NodeType::server}, {"NAS", 1, NodeType::nas}})},
+         {"AUTOFSRENAME", 4, aWord<std::uint8_t>(node.autoFsRename, {{"NO", 1, 0}, {"YES", 1, 1}, {"CLIENT", 1, 2}})},
+         {"VALIDATEPROTOCOL", 4,
+          aWord<std::uint8_t>(node.validateProtocol, {{"NO", 1, 0}, {"DATAONLY", 1, 1}, {"ALL", 1, 2}})},
+         {"TXNGROUPMAX", 3, txnGroupMax(node.txnGroupMax)},
+         {"DATAWRITEPATH", 5, path(node.writePath)},
+         {"DATAREADPATH", 5, path(node.readPath)},
+         {"SESSIONINIT", 4,
+          aWord<bool>(node.sessionsByServerOnly, {{"CLIENTORSERVER", 1, false}, {"SERVERONLY", 1, true}})},
+         {"HLADDRESS", 3, aClearable(node.highAddress, 64)},
+         {"LLADDRESS", 3, aClearable(node.lowAddress, 32)},
+         {"KEEPMP", 4, aYesNo(node.keepsMountPoint)},
+         {"MAXNUMMP", 3, aNumber(node.maxMountPoints, 0, 999)},
+         {"EMAILADDRESS", 3, aText(given.emailText, SIZE_MAX)},
+         {only("USERID"), 3, aText(given.userId, 64)}});
+}
+
+static AdmRc checkOperands(const admCmdDesc& cmd, NodeOperands& given)
+{
+    given.name = strUpper(given.name);
+    if (given.domain) given.domain = strUpper(*given.domain);
+    if (given.userId) given.userId = strUpper(*given.userId);
+    if (given.domain && !admIsObjectName(*given.domain, 30))
+        return admRefuse(cmd, RC_SYNTAX, PM_INV_DOMAIN_NAME, *given.domain);
+    if (const AdmRc rc = admCheckNewPassword(cmd, given.password.text)) return rc;
+    return AdmParseEmails(cmd, given.emailText.value_or(""), given.emails);
+}
+
+// What the fields of a row must be together.
+static AdmRc checkNode(const admCmdDesc& cmd, const Node& node)
+{
+    if (node.sessionsByServerOnly && (node.highAddress.empty() || node.lowAddress.empty()))
+        return admRefuse(cmd, RC_SYNTAX, ADM_SERVER_ONLY_NEEDS_ADDRESS, node.name);
+    if (node.type != NodeType::client && !node.aggregates)
+        return admRefuse(cmd, RC_SYNTAX, ADM_FILEAGGR_CLIENT_ONLY, node.name);
+    return RC_OK;
+}
+
+// ---- Steps that both take ------------------------------------------------------------------------------------------
+
+static AdmRc explain(const admCmdDesc& cmd, AdmAnswer answer, const Node& node)
+{
+    if (answer == admNoDomain) return admRefuse(cmd, RC_SYNTAX, PM_DOMAIN_NOT_DEFINED, node.domain);
+    if (answer == admNoPolicySet) return admRefuse(cmd, RC_SYNTAX, ADM_DOMAIN_NOT_ACTIVATED, node.domain);
+    return admReply(cmd, answer,
+                    {{admBadName, ADM_INV_NODE_NAME, RC_SYNTAX},
+                     {admNodeExists, ADM_NODE_NAME_TAKEN, RC_EXISTS},
+                     {admNoNode, ADM_NODE_NOT_DEFINED, RC_NOTFOUND}},
+                    node.name);
+}
+
+// A set can come later: nobody should lose a node over it.
+static AdmRc lookForOptionSet(const admCmdDesc& cmd, AdmChange& change, const Node& node)
+{
+    if (node.optionSet.empty()) return RC_OK;
+    OptionSet set{node.optionSet};
+    const int rc = optionSets.fetch(change, set);
+    if (rc == tbNotFound) change.tell(ADM_NODE_OPTSET_UNKNOWN, node.name, node.optionSet);
+    return rc == tbNotFound ? RC_OK : admReply(cmd, admAnswerOfTable(rc));
+}
+
+static AdmRc setEmails(const admCmdDesc& cmd, AdmChange& change, const Node& node, const NodeOperands& given)
+{
+    return given.emailText ? admReply(cmd, AdmSetEmailAddrs(change, nodeEmails, node.id, given.emails)) : RC_OK;
+}
+
+// ---- REGISTER NODE -------------------------------------------------------------------------------------------------
+
+// Each client node gets an administrator of its own, with whom its user can work from elsewhere. One that exists
+// already keeps what he has.
+static AdmRc registerOwner(const admCmdDesc& cmd, AdmChange& change, const Node& node, const NodeOperands& given)
+{
+    const bool isWanted =
+        given.userId ? *given.userId != "NONE" : node.type == NodeType::client && !given.password.text.empty();
+    if (!isWanted) return RC_OK;
+    const std::string name = given.userId.value_or(node.name);
+    AdminRegistration owner{
+        .name = name, .password = given.password.text, .contact = node.contact, .by = cmd.administrator};
+    owner.ownedNode = node.name;
+    const AdmAnswer answer = admRegisterAdmin(change, owner);
+    admWipe(owner.password);
+    if (answer == admAdminExists) return RC_OK;
+    if (answer == admBadName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ADMIN_NAME, name);
+    if (!answer) change.tell(ADM_NODE_USERID_DEFINED, name, node.name);
+    return admReply(cmd, answer);
+}
+
+AdmRc AdmRegisterNode(admCmdDesc& cmd)
+{
+    Node node;
+    NodeOperands given;
+    if (const AdmRc rc = readOperands(cmd, Purpose::registers, node, given)) return rc;
+    if (const AdmRc rc = checkOperands(cmd, given)) return rc;
+    node.name = given.name;
+    node.registeredBy = cmd.administrator;
+    if (given.domain) node.domain = *given.domain;
+    if (const AdmRc rc = checkNode(cmd, node)) return rc;
+    if (const AdmRc rc = admDemandNode(cmd, node)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        if (const AdmRc rc = explain(cmd, admAddNode(change, node, given.password.text), node)) return rc;
+        change.tell(ADM_NODE_REGISTERED, node.name, node.domain);
+        if (given.password.text.empty()) change.tell(ADM_NO_PASSWORD, node.name);
+        if (const AdmRc rc = lookForOptionSet(cmd, change, node)) return rc;
+        if (const AdmRc rc = setEmails(cmd, change, node, given)) return rc;
+        return registerOwner(cmd, change, node, given);
+    });
+}
+
+// ---- UPDATE NODE ---------------------------------------------------------------------------------------------------
+
+// The owner of a node may change what only concerns himself.
+static bool isForOwners(const admCmdDesc& cmd)
+{
+    return std::all_of(cmd.tokens.begin() + 2, cmd.tokens.end(), [](const admToken& token) {
+        return !token.isKeyword || admFits(token.text, "CONTACT", 3) || admFits(token.text, "URL", 3) ||
+               admFits(token.text, "EMAILADDRESS", 3);
+    });
+}
+
+static AdmRc demandUpdate(const admCmdDesc& cmd, const Node& node)
+{
+    if (isForOwners(cmd) && admAuthOwner(cmd.administrator, node.name) == admOk) return RC_OK;
+    return admDemandNode(cmd, node);
+}
+
+static AdmRc changeDomain(const admCmdDesc& cmd, AdmChange& change, Node& node, const std::string& domain)
+{
+    if (node.domain == domain) return RC_OK;
+    if (const AdmRc rc = admDemandPolicy(cmd, domain)) return rc;
+    if (const AdmRc rc = admDemandNoArchives(cmd, change, node.id)) return rc; // they would follow its policy
+    return explain(cmd, admPutDomain(change, node, domain), node);
+}
+
+static AdmRc updateNode(admCmdDesc& cmd, AdmChange& change, const std::string& name)
+{
+    Node node;
+    NodeOperands given;
+    if (const AdmAnswer answer = admLockNode(change, name, node)) return explain(cmd, answer, node);
+    if (const AdmRc rc = demandUpdate(cmd, node)) return rc;
+    const std::string optionSet = node.optionSet;
+    if (const AdmRc rc = readOperands(cmd, Purpose::updates, node, given)) return rc;
+    if (const AdmRc rc = checkOperands(cmd, given)) return rc;
+    if (const AdmRc rc = checkNode(cmd, node)) return rc;
+    if (given.domain)
+        if (const AdmRc rc = changeDomain(cmd, change, node, *given.domain)) return rc;
+    if (!given.password.text.empty())
+        if (const AdmRc rc = admReply(cmd, admPutPassword(node, given.password.text))) return rc;
+    if (const AdmRc rc = setEmails(cmd, change, node, given)) return rc;
+    if (const AdmRc rc = admReply(cmd, admReplaceNode(change, node))) return rc;
+    change.tell(ADM_NODE_UPDATED, name);
+    return node.optionSet == optionSet ? RC_OK : lookForOptionSet(cmd, change, node);
+}
+
+AdmRc AdmUpdateNode(admCmdDesc& cmd)
+{
+    Node any;
+    NodeOperands given;
+    if (const AdmRc rc = readOperands(cmd, Purpose::updates, any, given)) return rc;
+    if (const AdmRc rc = checkOperands(cmd, given)) return rc;
+    if (cmd.tokens.size() < 4) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
+    const AdmNames wanted = admNames(given.name);
+    if (!wanted.patterns.empty() && !given.password.text.empty())
+        return admRefuse(cmd, RC_SYNTAX, ADM_PASSWORD_FOR_MANY);
+    std::vector<std::string> names;
+    if (const AdmRc rc = admFind(cmd, nodeDirectory, wanted, ADM_NODE_NOT_DEFINED, names)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        for (const std::string& name : names)
+            if (const AdmRc rc = updateNode(cmd, change, name)) return rc;
+        return RC_OK;
+    });
+}

@@ -1,0 +1,113 @@
+// SET PASSEXP and RESET PASSEXP: after how many days passwords expire, for everybody or for some.
+#include "admin/admchange.h"
+#include "admin/admnames.h"
+#include "admin/nodes/admcommands.h"
+#include "command/admsettings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+
+namespace
+{
+struct Owners { // of passwords
+    std::vector<std::string> nodes{}, admins{};
+    int nodesChanged = 0, adminsChanged = 0;
+};
+} // namespace
+
+static AdmRc findOwners(const admCmdDesc& cmd, Owners& owners)
+{
+    std::vector<std::string> nodes, admins;
+    if (!owners.nodes.empty())
+        if (const AdmRc rc = admFindNodes(cmd, owners.nodes, nodes)) return rc;
+    if (!owners.admins.empty())
+        if (const AdmRc rc = admFind(cmd, adminDirectory, admNames(owners.admins), ADM_ADMIN_NOT_DEFINED, admins))
+            return rc;
+    owners.nodes = nodes;
+    owners.admins = admins;
+    return RC_OK;
+}
+
+// Without days the server's period holds again.
+static AdmAnswer changeNode(AdmChange& change, const std::string& name, std::optional<std::uint32_t> days, int& changed)
+{
+    Node node;
+    const AdmAnswer answer = admLockNode(change, name, node);
+    if (answer) return answer == admNoNode ? admOk : answer; // removed a moment ago
+    if (node.passwordDays == days) return admOk;
+    node.passwordDays = days;
+    changed++;
+    return admUpdateNode(change, node, &Node::passwordDays);
+}
+
+static AdmAnswer changeAdmin(AdmChange& change, const std::string& name, std::optional<std::uint32_t> days,
+                             int& changed)
+{
+    Administrator admin;
+    const AdmAnswer answer = admLockAdmin(change, name, admin);
+    if (answer) return answer == admNoAdmin ? admOk : answer;
+    if (adminDirectory.find(name)->passwordDays == days) return admOk;
+    changed++;
+    return admSetAdminDays(change, name, days);
+}
+
+static AdmRc changeOwners(const admCmdDesc& cmd, AdmChange& change, Owners& owners, std::optional<std::uint32_t> days)
+{
+    for (const std::string& name : owners.nodes)
+        if (const AdmAnswer answer = changeNode(change, name, days, owners.nodesChanged)) return admReply(cmd, answer);
+    for (const std::string& name : owners.admins)
+        if (const AdmAnswer answer = changeAdmin(change, name, days, owners.adminsChanged))
+            return admReply(cmd, answer);
+    return RC_OK;
+}
+
+static AdmRc setForEverybody(const admCmdDesc& cmd, std::uint16_t days)
+{
+    return admChange(cmd, [&](AdmChange& change) {
+        ServerSettings settings;
+        if (const AdmAnswer answer = admGetSettingsForChange(change, settings)) return admReply(cmd, answer);
+        settings.passwordDays = days;
+        change.tell(ADM_SETTING_CHANGED, "PASSEXP", days ? std::to_string(days) + " days" : "0 (never)");
+        return admReply(cmd, admChangeSettings(change, settings));
+    });
+}
+
+AdmRc AdmSetPassExp(admCmdDesc& cmd)
+{
+    Owners owners;
+    std::uint16_t days = 0;
+    if (const AdmRc rc =
+            admOperands(cmd, 1, {aNumber(days, 0, 9999)},
+                        {{"NODE", 1, aPatternList(owners.nodes)}, {"ADMIN", 1, aPatternList(owners.admins)}}))
+        return rc;
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    if (owners.nodes.empty() && owners.admins.empty()) return setForEverybody(cmd, days);
+    if (const AdmRc rc = findOwners(cmd, owners)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        if (const AdmRc rc = changeOwners(cmd, change, owners, days)) return rc;
+        change.tell(ADM_PASSEXP_SET, static_cast<int>(owners.nodes.size()), static_cast<int>(owners.admins.size()),
+                    days);
+        return RC_OK;
+    });
+}
+
+AdmRc AdmResetPassExp(admCmdDesc& cmd)
+{
+    Owners owners;
+    if (const AdmRc rc = admOperands(
+            cmd, 0, {}, {{"NODE", 1, aPatternList(owners.nodes)}, {"ADMIN", 1, aPatternList(owners.admins)}}))
+        return rc;
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    const bool everybody = owners.nodes.empty() && owners.admins.empty();
+    if (everybody) owners.admins = {"*"};
+    if (const AdmRc rc = findOwners(cmd, owners)) return rc;
+    if (everybody) // there can be no nodes
+        admForEach(nodeDirectory, admNames("*"), [&owners](const Node& node) {
+            if (node.passwordDays) owners.nodes.push_back(node.name);
+            return true;
+        });
+    return admChange(cmd, [&](AdmChange& change) {
+        if (const AdmRc rc = changeOwners(cmd, change, owners, std::nullopt)) return rc;
+        change.tell(ADM_PASSEXP_RESET, owners.nodesChanged, owners.adminsChanged);
+        return RC_OK;
+    });
+}

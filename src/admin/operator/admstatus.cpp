@@ -1,0 +1,125 @@
+// The server as a whole: QUERY STATUS, QUERY OPTION, and whether it takes new sessions.
+#include "admin/admchange.h"
+#include "admin/admquery.h"
+#include "admin/nodes/admcommands.h"
+#include "command/admsettings.h"
+#include "db/ic.h"
+#include "kernel/admavail.h"
+#include "kernel/optiontable.h"
+#include "kernel/pattern.h"
+#include "kernel/product.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/device.h"
+#include "messages/output.h"
+#include "messages/policy.h"
+#include "messages/session.h"
+#include "platform/mutex.h"
+
+// ---- ENABLE SESSIONS, DISABLE SESSIONS -----------------------------------------------------------------------------
+
+Message<> admSessionsAllowed()
+{
+    static constexpr Message<> texts[] = {
+        // by the sum of SessionKinds
+        RESP_DISABLED,       RESP_ENABLED_CLIENT,        RESP_ENABLED_ADMIN,        RESP_ENABLED_CLIENT_ADMIN,
+        RESP_ENABLED_SERVER, RESP_ENABLED_CLIENT_SERVER, RESP_ENABLED_ADMIN_SERVER, RESP_ENABLED};
+    return texts[admGetSessionsEnabled() & allSessions];
+}
+
+static AdmRc changeSessions(admCmdDesc& cmd, bool enable)
+{
+    static pkMutex mutex("&sessionsEnabled->mutex"); // two commands at once change different kinds
+    unsigned kinds = clientSessions;
+    if (const AdmRc rc = admOperands(cmd, 0,
+                                     {aWord<unsigned>(kinds, {{"CLIENT", 1, clientSessions},
+                                                              {"SERVER", 1, serverSessions},
+                                                              {"ADMIN", 2, adminSessions},
+                                                              {"ALL", 2, allSessions}})}))
+        return rc;
+    if (const AdmRc rc = admDemand(cmd, admAuthOperator)) return rc;
+    {
+        const Locked lock(mutex);
+        const unsigned now = admGetSessionsEnabled();
+        admSetSessionsEnabled(enable ? now | kinds : now & ~kinds);
+    }
+    outTextf(cmd.out, ADM_SESSIONS_STATE, admSessionsAllowed());
+    return RC_OK;
+}
+
+AdmRc AdmEnableSessions(admCmdDesc& cmd) { return changeSessions(cmd, true); }
+AdmRc AdmDisableSessions(admCmdDesc& cmd) { return changeSessions(cmd, false); }
+
+// ---- QUERY STATUS --------------------------------------------------------------------------------------------------
+
+static Cell onOff(bool value) { return value ? RESP_ON : RESP_OFF; }
+
+static Cell logRetention(const ServerSettings& settings)
+{
+    return Cell::list({int{settings.activityLogRetention}, settings.activityLogBySize ? RESP_MBYTES : RESP_DAYS});
+}
+
+using S = const ServerSettings&;
+static constexpr AdmColumn<ServerSettings> statusColumns[] = {
+    {{HD_SERVER_NAME, 20}, inAll, [](S s) -> Cell { return s.serverName; }},
+    {{HD_SERVER_HLA, 20}, inAll, [](S s) { return admTextOrNone(s.highAddress); }},
+    {{HD_SERVER_LLA, 20}, inAll, [](S s) { return admTextOrNone(s.lowAddress); }},
+    {{HD_SERVER_URL, 20}, inAll, [](S s) { return admTextOrNone(s.url); }},
+    {{HD_SERVER_PWD_SET, 20}, inAll, [](S s) { return admYesNo(!s.serverPassword.empty()); }},
+    {{HD_INSTALL_DATE, 20}, inAll, [](S s) -> Cell { return s.installDate; }},
+    {{HD_RESTART_DATE, 20}, inAll, [](S) -> Cell { return admGetStartDate(); }},
+    {{HD_AUTHENTICATION, 20}, inAll, [](S s) { return onOff(s.authentication); }},
+    {{HD_PASSEXP, 20}, inAll, [](S s) -> Cell { return int{s.passwordDays}; }},
+    {{HD_INVALIDPWLIMIT, 20},
+     inAll,
+     [](S s) { return s.invalidPasswordLimit ? Cell(int{s.invalidPasswordLimit}) : Cell(RESP_NOLIMIT); }},
+    {{HD_MINPWLENGTH, 20}, inAll, [](S s) -> Cell { return int{s.minPasswordLength}; }},
+    {{HD_WEBAUTHTIMEOUT, 20}, inAll, [](S s) -> Cell { return int{s.webAuthTimeoutMinutes}; }},
+    {{HD_REGISTRATION, 20}, inAll, [](S s) -> Cell { return s.openRegistration ? "Open" : "Closed"; }},
+    {{HD_AVAILABILITY, 20}, inAll, [](S) -> Cell { return admSessionsAllowed(); }},
+    {{HD_ACCOUNTING, 20}, inAll, [](S s) { return onOff(s.accounting); }},
+    {{HD_ACTLOGRETENTION, 20}, inAll, logRetention},
+    {{HD_SUMMARYRETENTION, 20}, inAll, [](S s) -> Cell { return int{s.summaryRetentionDays}; }},
+    {{HD_MAXSESSIONS, 20}, inAll, [](S) -> Cell { return options.maxSessions.load(); }},
+    {{HD_LOGMODE, 20},
+     inAll,
+     [](S) { return isStorageAgent()                    ? Cell()
+                    : icGetLogMode() == LogMode::normal ? "NORMAL"
+                                                        : "ROLLFORWARD"; }},
+    {{HD_CROSSDEFINE, 20}, inAll, [](S s) { return onOff(s.crossDefine); }},
+    {{HD_SUBFILE, 20}, inAll, [](S s) -> Cell { return s.subfile ? RESP_CLIENT_CHOICE : RESP_NO; }},
+    {{HD_CONTEXT_MESSAGING, 20}, inAll, [](S s) { return onOff(s.contextMessaging); }},
+    {{HD_TOCLOADRETENTION, 20}, inAll, [](S s) -> Cell { return int{s.tocLoadRetentionMinutes}; }},
+    {{HD_ARCHRETPROT, 20}, inAll, [](S s) { return onOff(s.archiveRetentionProtection); }},
+    {{HD_PLATFORM, 20}, inAll, [](S) -> Cell { return product.platform; }},
+    {{HD_VERSION, 20}, inAll, [](S) -> Cell { return product.version; }},
+    {{HD_RELEASE, 20}, inAll, [](S) -> Cell { return product.release; }},
+    {{HD_LEVEL, 20}, inAll, [](S) -> Cell { return product.level; }},
+    {{HD_SUBLEVEL, 20}, inAll, [](S) -> Cell { return product.sublevel; }},
+};
+
+AdmRc AdmQueryStatus(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    AdmTable<ServerSettings>(cmd, statusColumns, AdmFormat::detailed).put(admGetSettings());
+    return RC_OK;
+}
+
+// ---- QUERY OPTION --------------------------------------------------------------------------------------------------
+
+static constexpr AdmColumn<OptionRow> optionColumns[] = {
+    {{HD_SERVER_OPTION, 30}, inAll, [](const OptionRow& row) -> Cell { return row.keyword; }},
+    {{HD_SERVER_OPTION_VALUE, 40}, inAll, [](const OptionRow& row) -> Cell { return optShown(row); }},
+};
+
+AdmRc AdmQueryOption(admCmdDesc& cmd)
+{
+    std::string pattern;
+    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)})) return rc;
+    const std::string encoded = EncodePattern(pattern + "*"); // names may be shortened, as in the options file
+    AdmTable<OptionRow> table(cmd, optionColumns, AdmFormat::standard);
+    for (const OptionRow& row : optTable())
+        if (MatchPattern(strUpper(row.keyword), encoded)) table.put(row);
+    return table.isEmpty() ? admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH) : RC_OK;
+}

@@ -1,0 +1,134 @@
+// SHOW commands for the server as a whole: what it is, what it works with, and who works with it.
+#include "admin/admchange.h"
+#include "admin/events/actlog.h"
+#include "command/admdirectory.h"
+#include "command/admres.h"
+#include "command/admsettings.h"
+#include "db/dbshow.h"
+#include "kernel/crypt.h"
+#include "kernel/latch.h"
+#include "kernel/memtrend.h"
+#include "kernel/numbers.h"
+#include "kernel/options.h"
+#include "kernel/pkmem.h"
+#include "kernel/product.h"
+#include "messages/admin.h"
+#include "output/format.h"
+#include "output/repository.h"
+#include "output/stream.h"
+#include "session/session.h"
+
+static void showProduct(outStreamDesc* out)
+{
+    outPrintf(out, "Name: %s~Platform: %s~", product.acronym, product.platform);
+    outPrintf(out, "Version %d, release %d, level %d.%d~", product.version, product.release, product.level,
+              product.sublevel);
+    outPrintf(out, "Built: %s %s~", product.buildDate, product.buildTime);
+}
+
+static void showActivityLogSize(outStreamDesc* out)
+{
+    const ServerSettings settings = admGetSettings();
+    const ActivityLogSize size = admGetActivityLogSize();
+    outPrintf(out, "The activity log keeps %d %s.~", settings.activityLogRetention,
+              settings.activityLogBySize ? "megabytes" : "days");
+    outPrintf(out, "It has %s entries with %s bytes (%.1f megabytes).~", outFmtNumber64(size.entries).c_str(),
+              outFmtNumber64(size.bytes).c_str(), Int64ToMB(size.bytes));
+}
+
+static void showRetentionOptions(outStreamDesc* out)
+{
+    outPrintf(out, "TESTSNAPLOCK: %s~", options.testSnapLock ? "on" : "off");
+    outPrintf(out, "RECLAIMPERIOD: %d days~", static_cast<int>(options.reclaimPeriodDays));
+    outPrintf(out, "RECLAIMDELAY: %d days~", static_cast<int>(options.reclaimDelayDays));
+    outPrintf(out, "RETENTIONEXTENSION: %d days~", static_cast<int>(options.retentionExtensionDays));
+}
+
+static void showTransactions(outStreamDesc* out)
+{
+    dbShowTxnTable(out);
+    tmShowTxnTable(out);
+    tmShowLocks(out);
+}
+
+static void showOpenNodes(outStreamDesc* out)
+{
+    unsigned count = 0;
+    for (const auto& node : nodeDirectory.all())
+        if (const int uses = nodeDirectory.usesOf(node->name)) {
+            outPrintf(out, "%s: %d~", node->name.c_str(), uses);
+            count++;
+        }
+    outPrintf(out, "%u nodes are in use by sessions or commands.~", count);
+}
+
+static void showSessionCount(outStreamDesc* out)
+{
+    const std::vector<Session> all = smSessions();
+    const auto isOfClient = [](const Session& sess) {
+        const Locked lock(sess->mutex);
+        return sess->clientType == ClientType::node;
+    };
+    outPrintf(out, "Client sessions: %d~", static_cast<int>(std::count_if(all.begin(), all.end(), isOfClient)));
+}
+
+static void showDevelopers(outStreamDesc* out) { outPrintf(out, "~Server Development Team:~The Korb maintainers~"); }
+
+template <void (*display)(outStreamDesc*)> static AdmRc show(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    display(cmd.out);
+    return RC_OK;
+}
+
+static AdmRc showFunction(admCmdDesc& cmd)
+{
+    static constexpr unsigned highest = 8 * FunctionMap::size - 1;
+    std::string name;
+    unsigned number = 0;
+    if (const AdmRc rc = admOperands(cmd, 2, {aName(name), aNumber(number, 1, highest)})) return rc;
+    const auto server = serverDirectory.find(name);
+    if (!server) return admRefuse(cmd, RC_NOTFOUND, ADM_VVOLS_SERVER_NOT_DEFINED, name);
+    FunctionMap functions;
+    functions.assign(std::as_bytes(std::span(server->functions)));
+    outPrintf(cmd.out, "Server %s, version %u.%u.%u.%u, %s function %u.~", name.c_str(), server->version.value_or(0),
+              server->release.value_or(0), server->level.value_or(0), server->sublevel.value_or(0),
+              functions.has(static_cast<Capability>(number)) ? "has" : "does not have", number);
+    return RC_OK;
+}
+
+static AdmRc showMessages(admCmdDesc& cmd) // takes its words and has nothing to show
+{
+    std::string number, text;
+    return admOperands(cmd, 0, {aText(number, 40), aText(text, 1024)});
+}
+
+static void refuseWaiterTest(outStreamDesc* out) { outPrintf(out, "This command can only be run on a debug server~"); }
+
+static void pointToCleanup(outStreamDesc* out)
+{
+    outPrintf(out, "The SHOW VERIFYEXPTABLE utility is obsolete.  Use CLEANUP EXPTABLE instead.~");
+}
+
+static constexpr AdmCommandRow rows[] = {
+    {"SHOW ACTLOGSTATS", show<showActivityLogSize>},
+    {"SHOW AESCRYPTO", show<ShowCryptoInfo>},
+    {"SHOW ALLOC", show<pkShowMemory>},
+    {"SHOW ALLOPEN", show<showOpenNodes>},
+    {"SHOW ALLTXNINFO", show<showTransactions>},
+    {"SHOW BANNERS", show<outVersionText>},
+    {"SHOW DEVELOPERS", show<showDevelopers>},
+    {"SHOW LANGUAGES", show<outShowLanguages>},
+    {"SHOW LATCH", show<latchShowMonitor>},
+    {"SHOW MEMTREND", show<pkShowMemoryTrend>},
+    {"SHOW MESSAGES", showMessages},
+    {"SHOW NUMSESSIONS", show<showSessionCount>},
+    {"SHOW OUTQUEUES", show<outShowStreams>},
+    {"SHOW PRODUCT", show<showProduct>},
+    {"SHOW RESQUEUE", show<admResShowWaiters>},
+    {"SHOW RESTEST", show<refuseWaiterTest>},
+    {"SHOW SNAPLOCK", show<showRetentionOptions>},
+    {"SHOW SRVSUPPORTS", showFunction},
+    {"SHOW VERIFYEXPTABLE", show<pointToCleanup>},
+};
+static const bool areRegistered = (admRegisterCommands(rows), true);

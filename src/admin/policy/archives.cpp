@@ -1,0 +1,16 @@
+// Who changes policy or the domain of a node asks here first.
+#include "admin/policy/archives.h"
+
+#include "admin/admchange.h"
+#include "admin/inventory/fsnames.h"
+#include "command/admsettings.h"
+#include "inventory/imretention.h"
+#include "messages/admin.h"
+
+AdmRc admDemandNoArchives(const admCmdDesc& cmd, tmTxnDesc* txn, std::uint32_t node)
+{
+    if (!admIsArchRetProt()) return RC_OK;
+    bool has = false;
+    if (const ImRc rc = imHasArchives(txn, node, has)) return admReplyIm(cmd, rc);
+    return has ? admRefuse(cmd, RC_SYNTAX, ADM_ARCHRETPROT_CMD_NOT_ALLOWED) : RC_OK;
+}

@@ -1,0 +1,166 @@
+// VALIDATE and ACTIVATE POLICYSET. An activation changes how all files of a domain are kept, also those that are stored
+// already. What would surprise people is told before; what would lose data or stop backups is refused.
+#include "admin/policy/policychecks.h"
+#include "command/admsettings.h"
+#include "messages/policy.h"
+#include "policy/policy.h"
+#include "policy/policypools.h"
+
+namespace
+{
+struct Candidate {
+    const admCmdDesc& cmd;
+    tmTxnDesc* const txn;
+    PolicySet set;
+    PolicyClasses classes{}, active{}; // of the set, and of the one that is in force
+    const bool isProtected = admIsArchRetProt();
+};
+} // namespace
+
+template <typename... I>
+static void warn(const Candidate& candidate, Message<I...> message, const std::type_identity_t<I>&... inserts)
+{
+    outTextf(candidate.cmd.out, message, inserts...);
+}
+template <typename... I>
+static AdmRc refuse(const Candidate& candidate, AdmRc rc, Message<I...> message,
+                    const std::type_identity_t<I>&... inserts)
+{
+    outTextf(candidate.cmd.out, message, inserts...);
+    return rc;
+}
+
+// ---- Against the set that is in force ------------------------------------------------------------------------------
+
+static AdmRc checkMissing(const Candidate& candidate)
+{
+    const PolicySet& set = candidate.set;
+    for (const auto& [id, old] : candidate.active) {
+        const auto now = candidate.classes.find(id);
+        if (now == candidate.classes.end()) {
+            if (candidate.isProtected)
+                return refuse(candidate, RC_NOTFOUND, PM_ACTIVATE_MC_MISSING_PROT, old.name, set.name, set.domain);
+            warn(candidate, PM_ACTIVATE_MC_MISSING, old.name, set.name, set.domain);
+            continue;
+        }
+        if (old.backup && !now->second.backup)
+            warn(candidate, PM_ACTIVATE_BACKUP_CG_MISSING, old.backup->name, old.name, set.name, set.domain, set.name);
+        if (old.archive && !now->second.archive)
+            warn(candidate, PM_ACTIVATE_ARCHIVE_CG_MISSING, old.archive->name, old.name, set.name, set.domain,
+                 set.name);
+    }
+    return RC_OK;
+}
+
+// With archive retention protection no archive may be kept for a shorter time than it was stored with.
+static AdmRc checkRetention(const Candidate& candidate, const PolicyClass& one)
+{
+    const PolicySet& set = candidate.set;
+    if (!one.archive)
+        return refuse(candidate, RC_INVALIDCG, PM_ACTIVATE_ARCH_CG_MISSING_PROT, one.name, set.name, set.domain);
+    const CopyGroup& now = *one.archive;
+    if (now.beginsWithEvent && now.archiveDays == pmKeepForever)
+        return refuse(candidate, RC_INVALIDCG, PM_ACTIVATE_EVENT_NOLIMIT, set.domain, set.name, one.name);
+    const auto old = candidate.active.find(one.id);
+    if (old == candidate.active.end() || !old->second.archive) return RC_OK;
+    const CopyGroup& before = *old->second.archive;
+    if (now.archiveDays < before.archiveDays)
+        return refuse(candidate, RC_INVALIDCG, PM_ACTIVATE_RETVER_LOWERED, pmShowArchiveDays(now.archiveDays),
+                      pmShowArchiveDays(before.archiveDays), set.domain, set.name, one.name);
+    const int least = now.leastDays.value_or(0), leastBefore = before.leastDays.value_or(0);
+    if (least < leastBefore)
+        return refuse(candidate, RC_INVALIDCG, PM_ACTIVATE_RETMIN_LOWERED, std::to_string(least),
+                      std::to_string(leastBefore), set.domain, set.name, one.name);
+    return RC_OK;
+}
+
+// ---- The set itself ------------------------------------------------------------------------------------------------
+
+static AdmRc checkGroup(const Candidate& candidate, const std::optional<CopyGroup>& group)
+{
+    bool takesFiles = false;
+    if (!group) return RC_OK;
+    if (const AdmRc rc = pmCheckDestination(candidate.cmd, candidate.txn, *group, takesFiles)) return rc;
+    if (!takesFiles)
+        return refuse(candidate, RC_INVDEST, PM_DEST_COPYPOOL, group->className, group->pool, group->set,
+                      group->type == CopyType::backup ? "BACKUP" : "ARCHIVE");
+    return pmCheckTocDestination(candidate.cmd, candidate.txn, *group);
+}
+
+static AdmRc checkMigration(const Candidate& candidate, const PolicyClass& one)
+{
+    std::optional<PolicyPool> pool;
+    if (one.technique == SpaceTechnique::none) return RC_OK;
+    if (const int rc = pmFindPool(candidate.txn, one.migrationPool, pool))
+        return admReply(candidate.cmd, admAnswerOfTable(rc));
+    if (!pool) warn(candidate, PM_MIGDEST_NOT_DEFINED, one.name, one.migrationPool, one.set);
+    if (pool && !pool->isPrimary())
+        return refuse(candidate, RC_INVDEST, PM_MIGDEST_COPYPOOL, one.name, one.migrationPool, one.set);
+    if (one.needsBackup != 1 || one.backup) return RC_OK;
+    return admRefuse(candidate.cmd, RC_NOTFOUND, PM_MIGRATION_NEEDS_BACKUP_CG, one.name, one.set, one.domain);
+}
+
+static AdmRc checkDefault(const Candidate& candidate)
+{
+    const PolicySet& set = candidate.set;
+    for (const auto& [id, one] : candidate.classes) {
+        if (one.name != set.defaultClass) continue;
+        if (!one.backup) warn(candidate, PM_DEFMC_NO_BACKUP_CG, one.name, set.domain, set.name);
+        if (!one.archive) warn(candidate, PM_DEFMC_NO_ARCHIVE_CG, one.name, set.domain, set.name);
+        return RC_OK;
+    }
+    return admRefuse(candidate.cmd, RC_NOTFOUND, PM_NO_DEFAULT_MGMTCLASS, set.name, set.domain);
+}
+
+static AdmRc validate(Candidate& candidate)
+{
+    const PolicySet& set = candidate.set;
+    int failed = pmReadSet(candidate.txn, set.domain, set.name, candidate.classes);
+    if (!failed) failed = pmReadSet(candidate.txn, set.domain, pmActiveSet, candidate.active);
+    if (failed) return admReply(candidate.cmd, admAnswerOfTable(failed));
+    if (const AdmRc rc = checkMissing(candidate)) return rc;
+    for (const auto& [id, one] : candidate.classes) {
+        if (candidate.isProtected)
+            if (const AdmRc rc = checkRetention(candidate, one)) return rc;
+        if (const AdmRc rc = checkGroup(candidate, one.backup)) return rc;
+        if (const AdmRc rc = checkGroup(candidate, one.archive)) return rc;
+        if (const AdmRc rc = checkMigration(candidate, one)) return rc;
+    }
+    return checkDefault(candidate);
+}
+
+// ---- Commands ------------------------------------------------------------------------------------------------------
+
+// Runs the work on a set that is valid.
+static AdmRc withValidSet(admCmdDesc& cmd, const std::function<AdmRc(AdmChange&, PolicyDomain&, PolicySet&)>& work)
+{
+    PolicySet set;
+    if (const AdmRc rc = admOperands(cmd, 2, {aPattern(set.domain), aPattern(set.name)})) return rc;
+    if (const AdmRc rc = pmCheckNames(cmd, {set.domain, set.name})) return rc;
+    if (const AdmRc rc = admDemandPolicy(cmd, set.domain)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        PolicyDomain domain;
+        if (const AdmRc rc = pmFindDomain(cmd, change, set.domain, domain)) return rc;
+        if (const AdmRc rc = pmFind(cmd, change, set)) return rc;
+        Candidate candidate{cmd, change, set};
+        if (const AdmRc rc = validate(candidate)) return rc;
+        return work(change, domain, set);
+    });
+}
+
+AdmRc pmValidatePolicySet(admCmdDesc& cmd)
+{
+    return withValidSet(cmd, [](AdmChange& change, PolicyDomain&, PolicySet& set) {
+        change.tell(PM_POLICYSET_VALID, set.name, set.domain);
+        return RC_OK;
+    });
+}
+
+AdmRc pmActivatePolicySet(admCmdDesc& cmd)
+{
+    return withValidSet(cmd, [&cmd](AdmChange& change, PolicyDomain& domain, PolicySet& set) {
+        if (const AdmRc rc = admConfirm(cmd, PM_POLICYSET_ACTIVATE_CONF, set.name, set.domain)) return rc;
+        change.tell(PM_POLICYSET_ACTIVATED, set.name, set.domain);
+        return admReply(cmd, pmActivate(change, domain, set, {cmd.administrator}));
+    });
+}

@@ -1,0 +1,120 @@
+// Commands on management classes: the kinds of treatment that a policy set offers to files.
+#include "admin/policy/policycommands.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/policy.h"
+#include "policy/policypools.h"
+
+static AdmRc readOperands(admCmdDesc& cmd, ManagementClass& one)
+{
+    static constexpr auto automatic = SpaceTechnique::automatic, selective = SpaceTechnique::selective;
+    if (const AdmRc rc =
+            admOperands(cmd, 3, {aPattern(one.domain), aPattern(one.set), aPattern(one.name)},
+                        {{"DESCRIPTION", 4, aText(one.description, SIZE_MAX)},
+                         {"SPACEMGTECHNIQUE", 11,
+                          aWord<SpaceTechnique>(one.technique, {{"AUTOMATIC", 4, automatic},
+                                                                {"SELECTIVE", 3, selective},
+                                                                {"NONE", 4, SpaceTechnique::none}})},
+                         {"AUTOMIGNONUSE", 8, aNumber(one.migrateAfterDays, 0, 9999)},
+                         {"MIGREQUIRESBKUP", 12, aWord<std::uint16_t>(one.needsBackup, {{"YES", 1, 1}, {"NO", 1, 2}})},
+                         {"MIGDESTINATION", 7, aName(one.migrationPool, pmLongestName), PM_INV_DESTINATION}}))
+        return rc;
+    return pmCheckDescription(cmd, PM_MC_DESC_TOO_LONG, one.description);
+}
+
+static AdmRc checkPool(const admCmdDesc& cmd, tmTxnDesc* txn, const ManagementClass& one)
+{
+    std::optional<PolicyPool> pool;
+    if (const int rc = pmFindPool(txn, one.migrationPool, pool)) return admReply(cmd, admAnswerOfTable(rc));
+    if (!pool || pool->isPrimary()) return RC_OK;
+    return admRefuse(cmd, RC_SYNTAX, PM_MIGDEST_IS_COPYPOOL, one.migrationPool);
+}
+
+// A new class must not bear a name that stands for others.
+static AdmRc insertClass(const admCmdDesc& cmd, tmTxnDesc* txn, ManagementClass& one)
+{
+    if (one.name == "DEFAULT" || one.name == "GRACE_PERIOD")
+        return admRefuse(cmd, RC_SYNTAX, PM_RESERVED_MC_NAME, one.name);
+    if (const AdmAnswer answer = pmGetClassId(txn, one.name, one.id)) return admReply(cmd, answer);
+    one.isPending = true;
+    one.changed = LocalDate();
+    one.changedBy = cmd.administrator;
+    const int rc = managementClasses.insert(txn, one);
+    if (rc == tbExists) return admRefuse(cmd, RC_EXISTS, PM_MGMTCLASS_EXISTS, one.name, one.domain, one.set);
+    return admReply(cmd, admAnswerOfTable(rc));
+}
+
+static AdmRc findSet(const admCmdDesc& cmd, tmTxnDesc* txn, const ManagementClass& one)
+{
+    PolicySet set{one.domain, one.set};
+    return pmFind(cmd, txn, set);
+}
+
+AdmRc pmDefineMgmtClass(admCmdDesc& cmd)
+{
+    ManagementClass one;
+    if (const AdmRc rc = readOperands(cmd, one)) return rc;
+    return pmChangePolicy(cmd, {one.domain, one.set, one.name}, classChanged, [&](AdmChange& change) {
+        if (const AdmRc rc = findSet(cmd, change, one)) return rc;
+        if (const AdmRc rc = checkPool(cmd, change, one)) return rc;
+        change.tell(PM_MGMTCLASS_DEFINED, one.name, one.domain, one.set);
+        return insertClass(cmd, change, one);
+    });
+}
+
+AdmRc pmUpdateMgmtClass(admCmdDesc& cmd)
+{
+    ManagementClass one;
+    if (const AdmRc rc = readOperands(cmd, one)) return rc;
+    if (!pmHasKeywords(cmd)) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
+    return pmChangePolicy(cmd, {one.domain, one.set, one.name}, classChanged, [&](AdmChange& change) {
+        if (const AdmRc rc = findSet(cmd, change, one)) return rc;
+        if (const AdmRc rc = pmFind(cmd, change, one)) return rc;
+        if (const AdmRc rc = readOperands(cmd, one)) return rc; // now over what it had
+        if (const AdmRc rc = checkPool(cmd, change, one)) return rc;
+        one.isPending = true;
+        change.tell(PM_MGMTCLASS_UPDATED, one.name, one.domain, one.set);
+        return pmReplace(cmd, change, managementClasses, one);
+    });
+}
+
+AdmRc pmCopyMgmtClass(admCmdDesc& cmd)
+{
+    ManagementClass from;
+    std::string name;
+    if (const AdmRc rc =
+            admOperands(cmd, 4, {aPattern(from.domain), aPattern(from.set), aPattern(from.name), aPattern(name)}))
+        return rc;
+    return pmChangePolicy(cmd, {from.domain, from.set, name}, classChanged, [&](AdmChange& change) {
+        if (const AdmRc rc = findSet(cmd, change, from)) return rc;
+        if (const AdmRc rc = pmFind(cmd, change, from)) return rc;
+        ManagementClass to = from;
+        to.name = name;
+        if (const AdmRc rc = insertClass(cmd, change, to)) return rc;
+        change.tell(PM_MGMTCLASS_COPIED, from.name, name, from.domain, from.set);
+        return admReply(cmd, pmCopyInside(change, from, to, {cmd.administrator}));
+    });
+}
+
+// A set whose default class is gone has none, and cannot be activated before it gets another one.
+static AdmRc forgetDefault(const admCmdDesc& cmd, tmTxnDesc* txn, const ManagementClass& one)
+{
+    PolicySet set{one.domain, one.set};
+    if (const AdmRc rc = pmFind(cmd, txn, set)) return rc;
+    if (set.defaultClass != one.name) return RC_OK;
+    set.defaultClass.clear();
+    return admReply(cmd, admAnswerOfTable(policySets.update(txn, set, &PolicySet::defaultClass)));
+}
+
+AdmRc pmDeleteMgmtClass(admCmdDesc& cmd)
+{
+    ManagementClass one;
+    if (const AdmRc rc = admOperands(cmd, 3, {aPattern(one.domain), aPattern(one.set), aPattern(one.name)})) return rc;
+    return pmChangePolicy(cmd, {one.domain, one.set, one.name}, classChanged, [&](AdmChange& change) {
+        if (const AdmRc rc = forgetDefault(cmd, change, one)) return rc;
+        if (const AdmRc rc = pmFind(cmd, change, one)) return rc;
+        if (const AdmRc rc = admConfirm(cmd, PM_MGMTCLASS_DELETE_CONF, one.name, one.domain, one.set)) return rc;
+        change.tell(PM_MGMTCLASS_DELETED, one.name, one.domain, one.set);
+        return admReply(cmd, pmDelete(change, one));
+    });
+}

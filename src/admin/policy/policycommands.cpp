@@ -1,0 +1,92 @@
+// The words by which people give the commands on policy, and the steps that many of these take.
+#include "admin/policy/policycommands.h"
+
+#include <algorithm>
+
+#include "messages/command.h"
+#include "messages/policy.h"
+
+static constexpr AdmCommandRow rows[] = {
+    {"DEFINE DOMAIN", pmDefineDomain},
+    {"UPDATE DOMAIN", pmUpdateDomain},
+    {"COPY DOMAIN", pmCopyDomain},
+    {"DELETE DOMAIN", pmDeleteDomain},
+    {"QUERY DOMAIN", pmQueryDomain},
+
+    {"DEFINE POLICYSET", pmDefinePolicySet},
+    {"UPDATE POLICYSET", pmUpdatePolicySet},
+    {"COPY POLICYSET", pmCopyPolicySet},
+    {"DELETE POLICYSET", pmDeletePolicySet},
+    {"ASSIGN DEFMGMTCLASS", pmAssignDefMgmtClass},
+    {"VALIDATE POLICYSET", pmValidatePolicySet},
+    {"ACTIVATE POLICYSET", pmActivatePolicySet},
+    {"QUERY POLICYSET", pmQueryPolicySet},
+
+    {"DEFINE MGMTCLASS", pmDefineMgmtClass},
+    {"UPDATE MGMTCLASS", pmUpdateMgmtClass},
+    {"COPY MGMTCLASS", pmCopyMgmtClass},
+    {"DELETE MGMTCLASS", pmDeleteMgmtClass},
+    {"QUERY MGMTCLASS", pmQueryMgmtClass},
+
+    {"DEFINE COPYGROUP", pmDefineCopyGroup},
+    {"UPDATE COPYGROUP", pmUpdateCopyGroup},
+    {"DELETE COPYGROUP", pmDeleteCopyGroup},
+    {"QUERY COPYGROUP", pmQueryCopyGroup},
+};
+static const bool areRegistered = (admRegisterCommands(rows), true);
+
+// ---- Operands ------------------------------------------------------------------------------------------------------
+
+AdmRc pmCheckNames(const admCmdDesc& cmd, const PolicyNames& names)
+{
+    const auto isWrong = [](const std::string& name) { return !name.empty() && !admIsObjectName(name, pmLongestName); };
+    if (isWrong(names.domain)) return admRefuse(cmd, RC_SYNTAX, PM_INV_DOMAIN_NAME, names.domain);
+    if (isWrong(names.set)) return admRefuse(cmd, RC_SYNTAX, PM_INV_POLICYSET_NAME, names.set);
+    if (names.set == pmActiveSet) return admRefuse(cmd, RC_SYNTAX, PM_ACTIVE_SET_UNCHANGEABLE);
+    if (isWrong(names.className)) return admRefuse(cmd, RC_SYNTAX, PM_INV_MC_NAME, names.className);
+    return RC_OK;
+}
+
+AdmRc pmCheckDescription(const admCmdDesc& cmd, Message<Text, Int> refusal, const std::string& text)
+{
+    constexpr int longest = 255;
+    return text.size() <= longest ? RC_OK : admRefuse(cmd, RC_SYNTAX, refusal, longest);
+}
+
+bool pmHasKeywords(const admCmdDesc& cmd)
+{
+    return std::any_of(cmd.tokens.begin(), cmd.tokens.end(), [](const admToken& token) { return token.isKeyword; });
+}
+
+// ---- Steps ---------------------------------------------------------------------------------------------------------
+
+AdmRc pmChangePolicy(const admCmdDesc& cmd, const PolicyNames& names, PmChange what, const PolicyWork& work)
+{
+    if (const AdmRc rc = pmCheckNames(cmd, names)) return rc;
+    if (const AdmRc rc = admDemandPolicy(cmd, names.domain)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        PolicyDomain domain;
+        if (const AdmRc rc = pmFindDomain(cmd, change, names.domain, domain)) return rc;
+        if (const AdmRc rc = work(change)) return rc;
+        return admReply(cmd, pmSetPending(change, domain, what));
+    });
+}
+
+AdmRc pmFindDomain(const admCmdDesc& cmd, tmTxnDesc* txn, std::string_view name, PolicyDomain& domain)
+{
+    return admReply(cmd, pmLockDomain(txn, name, domain), {{admNoDomain, PM_DOMAIN_NOT_DEFINED, RC_NOTFOUND}}, name);
+}
+
+AdmRc pmFind(const admCmdDesc& cmd, tmTxnDesc* txn, PolicySet& set)
+{
+    const int rc = policySets.fetch(txn, set);
+    if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, PM_POLICYSET_NOT_DEFINED, set.name, set.domain);
+    return admReply(cmd, admAnswerOfTable(rc));
+}
+
+AdmRc pmFind(const admCmdDesc& cmd, tmTxnDesc* txn, ManagementClass& one)
+{
+    const int rc = managementClasses.fetch(txn, one);
+    if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, PM_MGMTCLASS_NOT_DEFINED, one.name, one.domain, one.set);
+    return admReply(cmd, admAnswerOfTable(rc));
+}

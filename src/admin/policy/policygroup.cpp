@@ -1,0 +1,297 @@
+// Commands on copy groups: how the backups and the archives of a management class are kept. A class has at most one of
+// each type, and each type has operands that the other one lacks.
+#include <algorithm>
+
+#include "admin/policy/policychecks.h"
+#include "command/admsettings.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/policy.h"
+#include "policy/policypools.h"
+
+// ---- Operands ------------------------------------------------------------------------------------------------------
+
+static AdmValue aLimit(auto& to, std::uint64_t least, std::uint64_t most, std::uint16_t noLimit)
+{
+    return [=, &to](std::string_view text) {
+        if (!admFits(text, "NOLIMIT", 3)) return aNumber(to, least, most)(text);
+        to = noLimit;
+        return true;
+    };
+}
+
+static AdmValue aSerialization(Serialization& to)
+{
+    return aWord<Serialization>(to, {{"STATIC", 2, Serialization::fixed},
+                                     {"SHRSTATIC", 5, Serialization::sharedFixed},
+                                     {"SHRDYNAMIC", 5, Serialization::sharedDynamic},
+                                     {"DYNAMIC", 2, Serialization::dynamic}});
+}
+
+AdmValue aCopyType(CopyType& to)
+{
+    return aWord<CopyType>(to, {{"BACKUP", 1, CopyType::backup}, {"ARCHIVE", 1, CopyType::archive}});
+}
+
+static AdmValue aPoolOrNone(std::string& to)
+{
+    return [&to](std::string_view text) {
+        to = strUpper(text);
+        return to.empty() || admIsObjectName(to, pmLongestName);
+    };
+}
+
+// The type decides which operands there are, so it is read before them.
+static AdmRc readType(const admCmdDesc& cmd, CopyType& type)
+{
+    for (const admToken& token : cmd.tokens)
+        if (token.isKeyword && admFits(token.text, "TYPE", 1) && !aCopyType(type)(token.value))
+            return admRefuse(cmd, RC_SYNTAX, PM_INV_COPYGROUP_TYPE, token.value);
+    return RC_OK;
+}
+
+static AdmRc refuseOtherType(const admCmdDesc& cmd, CopyType type)
+{
+    static constexpr struct {
+        const char* keyword;
+        CopyType type;
+    } only[] = {{"VEREXISTS", CopyType::backup}, {"VERDELETED", CopyType::backup}, {"RETEXTRA", CopyType::backup},
+                {"RETONLY", CopyType::backup},   {"RETVER", CopyType::archive},    {"RETINIT", CopyType::archive},
+                {"RETMIN", CopyType::archive}};
+    for (const admToken& token : cmd.tokens)
+        for (const auto& [keyword, owner] : only)
+            if (owner != type && token.isKeyword && admFits(token.text, keyword, 4))
+                return admRefuse(cmd, RC_SYNTAX, owner == CopyType::backup ? PM_PARM_BACKUP_ONLY : PM_PARM_ARCHIVE_ONLY,
+                                 keyword);
+    return RC_OK;
+}
+
+enum class Purpose { defines, updates };
+
+static AdmRc readBackup(admCmdDesc& cmd, CopyGroup& group)
+{
+    static constexpr std::uint64_t most = 9999;
+    return admOperands(
+        cmd, 3, {aPattern(group.domain), aPattern(group.set), aPattern(group.className), aPattern(group.name)},
+        {{"TYPE", 1, aCopyType(group.type)},
+         {"DESTINATION", 4, aName(group.pool, pmLongestName), PM_INV_DESTINATION},
+         {"TOCDESTINATION", 4, aPoolOrNone(group.tocPool), PM_INV_DESTINATION},
+         {"FREQUENCY", 4, aNumber(group.frequencyDays, 0, most), PM_INV_FREQUENCY},
+         {"VEREXISTS", 4, aLimit(group.versionsExisting, 1, most, pmNoLimit), PM_INV_VEREXISTS},
+         {"VERDELETED", 4, aLimit(group.versionsDeleted, 0, most, pmNoLimit), PM_INV_VERDELETED},
+         {"RETEXTRA", 4, aLimit(group.extraDays, 0, most, pmNoLimit), PM_INV_RETEXTRA},
+         {"RETONLY", 4, aLimit(group.onlyDays, 0, most, pmNoLimit), PM_INV_RETONLY},
+         {"MODE", 4,
+          aWord<CopyMode>(group.mode, {{"MODIFIED", 3, CopyMode::modified}, {"ABSOLUTE", 3, CopyMode::absolute}}),
+          PM_INV_MODE},
+         {"SERIALIZATION", 3, aSerialization(group.serialization), PM_INV_SERIALIZATION}});
+}
+
+static AdmRc readArchive(admCmdDesc& cmd, Purpose purpose, CopyGroup& group)
+{
+    static constexpr std::uint64_t most = 30000;
+    return admOperands(
+        cmd, 3, {aPattern(group.domain), aPattern(group.set), aPattern(group.className), aPattern(group.name)},
+        {{"TYPE", 1, aCopyType(group.type)},
+         {"DESTINATION", 4, aName(group.pool, pmLongestName), PM_INV_DESTINATION},
+         {"FREQUENCY", 4, aWord<std::uint16_t>(group.frequencyDays, {{"CMD", 1, pmOnCommand}}),
+          PM_INV_ARCHIVE_FREQUENCY},
+         {"RETVER", 4, aLimit(group.archiveDays, 0, most, pmKeepForever), PM_INV_RETVER},
+         {purpose == Purpose::defines ? "RETINIT" : "", 4,
+          aWord<bool>(group.beginsWithEvent, {{"CREATION", 5, false}, {"EVENT", 2, true}}), PM_INV_RETINIT},
+         {"RETMIN", 4, aNumber(group.leastDays, 0, most), PM_INV_RETMIN},
+         {"MODE", 4, aWord<CopyMode>(group.mode, {{"ABSOLUTE", 3, CopyMode::absolute}}), PM_INV_ARCHIVE_MODE},
+         {"SERIALIZATION", 3, aSerialization(group.serialization), PM_INV_SERIALIZATION}});
+}
+
+static AdmRc readOperands(admCmdDesc& cmd, Purpose purpose, CopyGroup& group)
+{
+    if (const AdmRc rc = refuseOtherType(cmd, group.type)) return rc;
+    if (const AdmRc rc = group.type == CopyType::backup ? readBackup(cmd, group) : readArchive(cmd, purpose, group))
+        return rc;
+    return group.name == "STANDARD" ? RC_OK : admRefuse(cmd, RC_SYNTAX, PM_INV_COPYGROUP_NAME, group.name);
+}
+
+static void setDefaults(CopyGroup& group)
+{
+    if (group.type == CopyType::backup) {
+        group.versionsExisting = 2;
+        group.versionsDeleted = 1;
+        group.extraDays = 30;
+        group.onlyDays = 60;
+    } else {
+        group.frequencyDays = pmOnCommand;
+        group.mode = CopyMode::absolute;
+    }
+}
+
+// ---- Checks --------------------------------------------------------------------------------------------------------
+
+std::string pmShowArchiveDays(std::uint16_t days) { return days == pmKeepForever ? "NOLIMIT" : std::to_string(days); }
+
+AdmRc pmCheckDestination(const admCmdDesc& cmd, tmTxnDesc* txn, const CopyGroup& group, bool& takesFiles)
+{
+    std::optional<PolicyPool> pool;
+    if (const int rc = pmFindPool(txn, group.pool, pool)) return admReply(cmd, admAnswerOfTable(rc));
+    takesFiles = !pool || pool->isPrimary();
+    if (!pool)
+        outTextf(cmd.out, group.type == CopyType::backup ? PM_BACKUP_DEST_NOT_DEFINED : PM_ARCHIVE_DEST_NOT_DEFINED,
+                 group.className, group.pool, group.set);
+    return RC_OK;
+}
+
+AdmRc pmCheckTocDestination(const admCmdDesc& cmd, tmTxnDesc* txn, const CopyGroup& group)
+{
+    std::optional<PolicyPool> pool;
+    if (group.tocPool.empty()) return RC_OK;
+    if (const int rc = pmFindPool(txn, group.tocPool, pool)) return admReply(cmd, admAnswerOfTable(rc));
+    if (!pool) {
+        outTextf(cmd.out, PM_TOCDEST_NOT_DEFINED, group.className, group.tocPool, group.set);
+        return RC_OK;
+    }
+    if (!pool->takesContents()) return admRefuse(cmd, RC_INVDEST, ADM_STGPOOL_NOT_NATIVE, group.tocPool);
+    return pool->isPrimary() ? RC_OK : admRefuse(cmd, RC_INVDEST, PM_TOCDEST_COPYPOOL, group.tocPool);
+}
+
+static AdmRc checkPools(const admCmdDesc& cmd, tmTxnDesc* txn, const CopyGroup& group)
+{
+    bool takesFiles = false;
+    if (const AdmRc rc = pmCheckDestination(cmd, txn, group, takesFiles)) return rc;
+    if (!takesFiles) return admRefuse(cmd, RC_SYNTAX, PM_DEST_IS_COPYPOOL, group.pool);
+    return pmCheckTocDestination(cmd, txn, group);
+}
+
+// The shortest time is for archives whose days begin with an event, and these days must end.
+static AdmRc settleRetention(const admCmdDesc& cmd, AdmChange& change, CopyGroup& group)
+{
+    if (group.type == CopyType::backup) return RC_OK;
+    if (group.beginsWithEvent) {
+        if (group.archiveDays == pmKeepForever) return admRefuse(cmd, RC_SYNTAX, PM_EVENT_NOLIMIT);
+        if (!group.leastDays) group.leastDays = 365;
+    } else if (group.leastDays) {
+        change.tell(PM_RETMIN_IGNORED, cmd.name, std::to_string(*group.leastDays), group.domain, group.set,
+                    group.className);
+        group.leastDays.reset();
+    }
+    return RC_OK;
+}
+
+static void warnOfShorterArchives(const admCmdDesc& cmd, AdmChange& change, const CopyGroup& before,
+                                  const CopyGroup& now)
+{
+    if (now.type == CopyType::backup || !admIsArchRetProt()) return;
+    if (now.archiveDays < before.archiveDays)
+        change.tell(PM_RETVER_LOWERED, cmd.name, pmShowArchiveDays(now.archiveDays),
+                    pmShowArchiveDays(before.archiveDays), now.domain, now.set, now.className);
+    if (before.leastDays && now.leastDays < before.leastDays)
+        change.tell(PM_RETMIN_LOWERED, cmd.name, std::to_string(now.leastDays.value_or(0)),
+                    std::to_string(*before.leastDays), now.domain, now.set, now.className);
+}
+
+// ---- Commands ------------------------------------------------------------------------------------------------------
+
+static AdmRc findOwner(const admCmdDesc& cmd, tmTxnDesc* txn, const CopyGroup& group, ManagementClass& owner)
+{
+    PolicySet set{group.domain, group.set};
+    if (const AdmRc rc = pmFind(cmd, txn, set)) return rc;
+    owner = {group.domain, group.set, group.className};
+    return pmFind(cmd, txn, owner);
+}
+
+static AdmRc findGroup(const admCmdDesc& cmd, tmTxnDesc* txn, CopyGroup& group)
+{
+    ManagementClass owner;
+    if (const AdmRc rc = findOwner(cmd, txn, group, owner)) return rc;
+    const int rc = copyGroups.fetch(txn, group);
+    if (rc != tbNotFound) return admReply(cmd, admAnswerOfTable(rc));
+    return admRefuse(cmd, RC_NOTFOUND,
+                     group.type == CopyType::backup ? PM_BACKUP_COPYGROUP_NOT_DEFINED
+                                                    : PM_ARCHIVE_COPYGROUP_NOT_DEFINED,
+                     group.name, group.domain, group.set, group.className);
+}
+
+// Tells in one of two messages what was done to the group.
+static void tell(AdmChange& change, const CopyGroup& group, Message<Text, Text, Text, Text> ofBackup,
+                 Message<Text, Text, Text, Text> ofArchive)
+{
+    change.tell(group.type == CopyType::backup ? ofBackup : ofArchive, group.name, group.domain, group.set,
+                group.className);
+}
+
+static AdmRc insertGroup(const admCmdDesc& cmd, tmTxnDesc* txn, CopyGroup& group)
+{
+    group.isPending = true;
+    group.changed = LocalDate();
+    group.changedBy = cmd.administrator;
+    const int rc = copyGroups.insert(txn, group);
+    if (rc != tbExists) return admReply(cmd, admAnswerOfTable(rc));
+    return admRefuse(cmd, RC_EXISTS,
+                     group.type == CopyType::backup ? PM_BACKUP_COPYGROUP_EXISTS : PM_ARCHIVE_COPYGROUP_EXISTS,
+                     group.name, group.domain, group.set, group.className);
+}
+
+AdmRc pmDefineCopyGroup(admCmdDesc& cmd)
+{
+    CopyGroup group;
+    if (const AdmRc rc = readType(cmd, group.type)) return rc;
+    setDefaults(group);
+    if (const AdmRc rc = readOperands(cmd, Purpose::defines, group)) return rc;
+    if (group.pool.empty()) return admRefuse(cmd, RC_SYNTAX, PM_NO_DESTINATION);
+    return pmChangePolicy(cmd, {group.domain, group.set, group.className}, groupChanged, [&](AdmChange& change) {
+        ManagementClass owner;
+        if (const AdmRc rc = findOwner(cmd, change, group, owner)) return rc;
+        group.classId = owner.id;
+        if (const AdmRc rc = settleRetention(cmd, change, group)) return rc;
+        if (const AdmRc rc = checkPools(cmd, change, group)) return rc;
+        tell(change, group, PM_BACKUP_COPYGROUP_DEFINED, PM_ARCHIVE_COPYGROUP_DEFINED);
+        return insertGroup(cmd, change, group);
+    });
+}
+
+// Whether the command has a keyword that changes something.
+static bool changesSomething(const admCmdDesc& cmd, CopyType type)
+{
+    return std::any_of(cmd.tokens.begin(), cmd.tokens.end(), [type](const admToken& token) {
+        const bool isFixed =
+            admFits(token.text, "TYPE", 1) ||
+            (type == CopyType::archive && (admFits(token.text, "MODE", 4) || admFits(token.text, "FREQUENCY", 4)));
+        return token.isKeyword && !isFixed;
+    });
+}
+
+AdmRc pmUpdateCopyGroup(admCmdDesc& cmd)
+{
+    CopyGroup group;
+    if (const AdmRc rc = readType(cmd, group.type)) return rc;
+    if (const AdmRc rc = readOperands(cmd, Purpose::updates, group)) return rc;
+    if (!changesSomething(cmd, group.type)) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
+    return pmChangePolicy(cmd, {group.domain, group.set, group.className}, groupChanged, [&](AdmChange& change) {
+        if (const AdmRc rc = findGroup(cmd, change, group)) return rc;
+        const CopyGroup before = group;
+        if (const AdmRc rc = readOperands(cmd, Purpose::updates, group)) return rc; // now over what it had
+        if (const AdmRc rc = settleRetention(cmd, change, group)) return rc;
+        warnOfShorterArchives(cmd, change, before, group);
+        if (const AdmRc rc = checkPools(cmd, change, group)) return rc;
+        group.isPending = true;
+        tell(change, group, PM_BACKUP_COPYGROUP_UPDATED, PM_ARCHIVE_COPYGROUP_UPDATED);
+        return pmReplace(cmd, change, copyGroups, group);
+    });
+}
+
+AdmRc pmDeleteCopyGroup(admCmdDesc& cmd)
+{
+    CopyGroup group;
+    if (const AdmRc rc = readType(cmd, group.type)) return rc;
+    if (const AdmRc rc = admOperands(
+            cmd, 3, {aPattern(group.domain), aPattern(group.set), aPattern(group.className), aPattern(group.name)},
+            {{"TYPE", 1, aCopyType(group.type)}}))
+        return rc;
+    if (group.name != "STANDARD") return admRefuse(cmd, RC_SYNTAX, PM_INV_COPYGROUP_NAME, group.name);
+    return pmChangePolicy(cmd, {group.domain, group.set, group.className}, groupChanged, [&](AdmChange& change) {
+        if (const AdmRc rc = findGroup(cmd, change, group)) return rc;
+        if (const AdmRc rc = admConfirm(cmd, PM_COPYGROUP_DELETE_CONF, group.className, group.domain, group.set))
+            return rc;
+        tell(change, group, PM_BACKUP_COPYGROUP_DELETED, PM_ARCHIVE_COPYGROUP_DELETED);
+        return admReply(cmd, admAnswerOfTable(copyGroups.remove(change, group)));
+    });
+}

@@ -1,0 +1,104 @@
+// What is checked of a script before it is stored, and once more before it runs: by then the scripts that it runs can
+// have changed.
+#include <algorithm>
+
+#include "admin/admchange.h"
+#include "admin/scripts/scripts.h"
+#include "kernel/strings.h"
+#include "messages/command.h"
+
+AdmRc LoadScriptLines(const admCmdDesc& cmd, tmTxnDesc* txn, std::string_view script,
+                      std::vector<ScriptCommand>& commands)
+{
+    std::vector<StoredCommand> rows;
+    if (const AdmAnswer answer = admReadScript(txn, script, rows)) return admReply(cmd, answer);
+    ScriptReader reader;
+    for (const StoredCommand& row : rows)
+        if (row.line > 0) reader.take(static_cast<int>(row.line), row.text);
+    commands = reader.end();
+    const auto isTooLong = [](const ScriptCommand& command) { return command.text.size() > longestScriptCommand; };
+    if (std::none_of(commands.begin(), commands.end(), isTooLong)) return RC_OK;
+    return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_CMD_TOO_LONG, script);
+}
+
+bool admCheckScriptLine(std::string_view command)
+{
+    if (command.empty()) return true;
+    const std::string name = admNameOfLine(command);
+    return !name.empty() && name != "UPDATE SCRIPT";
+}
+
+bool admCheckScriptName(std::string_view command, std::string& script)
+{
+    std::string text(command);
+    std::vector<admToken> tokens;
+    if (!admTakeServers(text).empty() || admNameOfLine(text) != "RUN") return false;
+    (void)admTokenizeCommand(text, tokens); // it has a name, so that it can be taken apart
+    script = tokens.size() > 1 ? strUpper(tokens[1].text) : "";
+    return true;
+}
+
+// ---- Scripts that run each other -----------------------------------------------------------------------------------
+
+static void addNested(const std::vector<ScriptCommand>& commands, std::vector<std::string>& scripts)
+{
+    for (const ScriptCommand& command : commands) {
+        std::string script;
+        if (!admCheckScriptName(admReadScriptLine(command.text).text, script)) continue;
+        if (std::find(scripts.begin(), scripts.end(), script) == scripts.end()) scripts.push_back(script);
+    }
+}
+
+// Whether one of those that it runs, or that they run, would run it again. Each is looked at once.
+static AdmRc CheckForCycles(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& script,
+                            const std::vector<ScriptCommand>& commands)
+{
+    std::vector<std::string> reached;
+    addNested(commands, reached);
+    for (std::size_t i = 0; i < reached.size(); i++) {
+        std::vector<ScriptCommand> nested;
+        const std::string name = reached[i];
+        if (name == script) return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_CYCLE);
+        if (const AdmRc rc = LoadScriptLines(cmd, txn, name, nested)) return rc;
+        addNested(nested, reached);
+    }
+    return RC_OK;
+}
+
+// ---- Syntax --------------------------------------------------------------------------------------------------------
+
+using Labels = std::map<std::string, int>; // and the last line where each stands
+
+static Labels findLabels(const std::vector<ScriptCommand>& commands)
+{
+    Labels labels;
+    for (const ScriptCommand& command : commands) labels[admReadScriptLine(command.text).label] = command.line;
+    return labels;
+}
+
+// A script that is run must be named outright: otherwise nobody could tell whether it leads back here.
+static bool isSound(const std::string& command)
+{
+    std::string script;
+    if (admCheckScriptName(command, script) && script.find('$') != script.npos) return false;
+    return admCheckScriptLine(command);
+}
+
+AdmRc TestScriptSyntax(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& script, bool isComplete)
+{
+    std::vector<ScriptCommand> commands;
+    if (const AdmRc rc = LoadScriptLines(cmd, txn, script, commands)) return rc;
+    Labels labels = findLabels(commands);
+    for (const ScriptCommand& command : commands) {
+        if (command.isOpen && !isComplete) continue;
+        const int number = command.line;
+        const ScriptLine line = admReadScriptLine(command.text);
+        if (line.isConditional && !admConditionIsValid(line.condition))
+            return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_INV_IF, number, line.condition);
+        if (line.verb == ScriptVerb::goTo && isComplete && labels[line.text] <= number)
+            return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_LABEL_MISSING, number, line.text, number);
+        if (line.verb == ScriptVerb::command && !isSound(line.text))
+            return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_INV_CMD, script, number, admMaskPasswords(line.text));
+    }
+    return CheckForCycles(cmd, txn, script, commands);
+}

@@ -1,0 +1,117 @@
+// QUERY SCRIPT: for people as tables, and in two forms that make the script again: its bare lines, for the FILE of
+// DEFINE SCRIPT, and the commands that define it.
+#include "admin/admchange.h"
+#include "admin/admnames.h"
+#include "admin/admquery.h"
+#include "admin/scripts/scripts.h"
+#include "kernel/pkfile.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/output.h"
+#include "output/stream.h"
+
+using Rows = std::vector<StoredCommand>;
+
+// ---- Tables --------------------------------------------------------------------------------------------------------
+
+static void showNames(outStreamDesc* out, const Rows& rows)
+{
+    static constexpr Column columns[] = {
+        {HD_NAME, 15}, {HD_DESCR, 50, alignLeft, 506}, {HD_MANAGE_PROFILE, 20, alignLeft, 1205}};
+    OutputTable table(out, columns);
+    std::string_view shown;
+    for (const StoredCommand& row : rows) { // the description comes first, if there is one
+        if (row.script != shown) table.row(row.script, row.line ? Cell() : admTextOrNone(row.text), Cell());
+        shown = row.script;
+    }
+}
+
+static void showDetails(outStreamDesc* out, const Rows& rows)
+{
+    static constexpr Column columns[] = {
+        {HD_NAME, 30}, {HD_LINE, 4, alignRight}, {HD_COMMAND, 100}, {HD_LAST_UPDATOR, 12}, {HD_LAST_UPDDATE, 10}};
+    OutputTable table(out, columns);
+    for (const StoredCommand& row : rows)
+        table.row(row.script, row.line, admTextOrNone(row.text), row.changedBy, row.changed);
+}
+
+static void showLines(outStreamDesc* out, const Rows& rows)
+{
+    static constexpr Column columns[] = {{HD_NAME, 10}, {HD_LINE, 4, alignRight}, {HD_COMMAND, 60}};
+    OutputTable table(out, columns);
+    for (const StoredCommand& row : rows) table.row(row.script, row.line, admTextOrNone(row.text));
+}
+
+// ---- Forms that make a script again --------------------------------------------------------------------------------
+
+static std::string rawLines(const Rows& rows)
+{
+    std::string text;
+    for (const StoredCommand& row : rows)
+        if (row.line) text += row.text + "\n";
+    return text;
+}
+
+static std::string macroLines(const Rows& rows)
+{
+    std::string text;
+    std::string_view defined;
+    for (const StoredCommand& row : rows) {
+        text += row.script == defined ? "UPDATE SCRIPT  " : "DEFINE SCRIPT  ";
+        text += row.script + (row.line ? " " : " DESC=") + admQuote(row.text) + "\n";
+        defined = row.script;
+    }
+    return text;
+}
+
+static AdmRc writeFile(const admCmdDesc& cmd, const std::string& name, const std::string& text)
+{
+    if (const AdmRc rc = admDemandFiles(cmd)) return rc;
+    pkFile file;
+    if (file.open(name, "a")) return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_FILE_OPEN, name);
+    file.puts(text);
+    return file.close() ? admRefuse(cmd, RC_ERROR, ADMC_SCRIPT_FILE_WRITE, name) : RC_OK;
+}
+
+// ---- The command ---------------------------------------------------------------------------------------------------
+
+static AdmRc readScripts(const admCmdDesc& cmd, const std::string& pattern, Rows& rows)
+{
+    const AdmNames wanted = admNames(pattern);
+    int rc;
+    tmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admNoMemory);
+    for (const StoredCommand& row : storedCommands.scan(txn, rc))
+        if (wanted.fits(row.script)) rows.push_back(row);
+    if (rc) return admReply(cmd, admAnswerOfTable(rc));
+    return rows.empty() ? admNothingFits(cmd) : RC_OK;
+}
+
+AdmRc AdmQueryScript(admCmdDesc& cmd)
+{
+    using Show = void (*)(outStreamDesc*, const Rows&);
+    using Write = std::string (*)(const Rows&);
+    std::string pattern = "*", file;
+    struct Format {
+        Show show = nullptr;
+        Write write = nullptr;
+    } format{showNames};
+    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)},
+                                     {{"FORMAT", 1,
+                                       aWord<Format>(format, {{"STANDARD", 1, {showNames}},
+                                                              {"DETAILED", 1, {showDetails}},
+                                                              {"LINES", 1, {showLines}},
+                                                              {"RAW", 1, {nullptr, rawLines}},
+                                                              {"MACRO", 1, {nullptr, macroLines}}})},
+                                      {"OUTPUTFILE", 1, aText(file, 1024)}}))
+        return rc;
+    if (!file.empty() && !format.write) return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_OUTPUTFILE);
+    Rows rows;
+    if (const AdmRc rc = readScripts(cmd, pattern, rows)) return rc;
+    if (!file.empty()) return writeFile(cmd, file, format.write(rows));
+    if (format.write)
+        outWriteText(cmd.out, format.write(rows));
+    else
+        format.show(cmd.out, rows);
+    return RC_OK;
+}

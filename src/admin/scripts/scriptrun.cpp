@@ -1,0 +1,319 @@
+// RUN: gives the commands of a script one after the other, or at the same time between PARALLEL and SERIAL. Jumps only
+// go forward and no script leads back to itself, so that every run ends; a halt, and the end of the session that gave
+// the RUN, end it before its next command.
+#include <algorithm>
+#include <atomic>
+
+#include "admin/admchange.h"
+#include "admin/scripts/scripts.h"
+#include "command/admlock.h"
+#include "kernel/admavail.h"
+#include "kernel/pkthread.h"
+#include "messages/command.h"
+#include "output/stream.h"
+#include "platform/point.h"
+
+// ---- Commands at the same time -------------------------------------------------------------------------------------
+
+static constexpr int mostAtOnce = 16, mostInAll = 256;
+
+static std::atomic<int> threadsInAll{0};
+
+static bool takeThread()
+{
+    if (threadsInAll.fetch_add(1) < mostInAll) return true;
+    threadsInAll--;
+    return false;
+}
+
+static admCmdDesc lineOf(const admCmdDesc& run, const std::string& text)
+{
+    admCmdDesc line;
+    line.out = run.out;
+    line.administrator = run.administrator;
+    line.text = text;
+    line.name = run.name; // until it is known
+    return line;
+}
+
+static int runLine(admCmdDesc& line, bool isVerbose)
+{
+    const AdmRc rc = admCommand(line);
+    if (!isVerbose) return rc;
+    outTextf(line.out, ADMC_SCRIPT_RC, line.name, rc);
+    const AdmRcRow known = admRcName(rc);
+    if (!known.name.empty()) outTextf(line.out, ADMC_SCRIPT_RC_NAME, line.name, known.name, known.severity);
+    return rc;
+}
+
+namespace
+{
+class ThreadGroup // none of its commands outlives it
+{
+public:
+    ThreadGroup() = default;
+    ~ThreadGroup() { wait(); }
+    ThreadGroup(const ThreadGroup&) = delete;
+    ThreadGroup& operator=(const ThreadGroup&) = delete;
+
+    bool isFull() const { return threads.size() == mostAtOnce; }
+    bool start(const admCmdDesc& run, const std::string& text, bool isVerbose); // false: there is no thread for it
+    void add(int rc) { highest = std::max(highest, rc); }
+    int wait(); // the highest return code of all its commands
+
+private:
+    std::vector<ThreadIndex> threads{};
+    int highest = RC_OK;
+};
+} // namespace
+
+bool ThreadGroup::start(const admCmdDesc& run, const std::string& text, bool isVerbose)
+{
+    if (!takeThread()) return false;
+    const auto work = [line = lineOf(run, text), isVerbose, context = pkGetThreadContext(),
+                       outer = tmWithin::outer()]() mutable {
+        const tmWithin within(outer);
+        pkSetThreadSession(context.session);
+        pkSetThreadProcess(context.process);
+        return runLine(line, isVerbose);
+    };
+    threads.push_back(-1);
+    if (pkCreateThread("AdmCmdSubThread", work, &threads.back()) == 0) return true;
+    threads.pop_back();
+    threadsInAll--;
+    return false;
+}
+
+int ThreadGroup::wait()
+{
+    for (const ThreadIndex thread : threads) {
+        const int rc = pkJoinThread(thread);
+        add(rc < 0 ? RC_ERROR : rc);
+        threadsInAll--;
+    }
+    threads.clear();
+    return highest;
+}
+
+// ---- One run -------------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct RunOperands {
+    std::string script{};
+    std::vector<std::string> parameters{};
+    bool previews = false, isVerbose = false;
+};
+
+class ScriptRun
+{
+public:
+    ScriptRun(const admCmdDesc& cmd, const RunOperands& given) : cmd(cmd), given(given) {}
+    AdmRc checkParameters(const std::vector<ScriptCommand>& commands) const;
+    int run(const std::vector<ScriptCommand>& commands);
+
+private:
+    bool mustStop() const { return admIsHalting() || (cmd.out && outStreamIsCancelled(*cmd.out)); }
+    bool isReached(const ScriptLine& line, int number);
+    void obey(const ScriptLine& line, int number);
+    void give(std::string text, int number);
+    void giveAtOnce(const std::string& text, int number);
+    void beginParallel(int number);
+    void endParallel(int number);
+
+    template <typename... I> void explain(Message<Text, I...> message, const std::type_identity_t<I>&... inserts) const
+    {
+        if (given.isVerbose) outTextf(cmd.out, message, cmd.name, inserts...);
+    }
+
+    const admCmdDesc& cmd;
+    const RunOperands& given;
+    int lastRc = RC_OK;
+    std::string target{}; // the label to go to; empty: none
+    bool hasEnded = false;
+    std::unique_ptr<ThreadGroup> parallel{};
+    const std::shared_ptr<AdmSessionState> session = std::make_shared<AdmSessionState>(); // not that of the RUN
+};
+} // namespace
+
+AdmRc ScriptRun::checkParameters(const std::vector<ScriptCommand>& commands) const
+{
+    for (const ScriptCommand& command : commands) {
+        const std::string shown = admMaskPasswords(admReadScriptLine(command.text).text);
+        for (const std::size_t number : admScriptParameters(command.text)) {
+            if (number == 0) return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_INV_PARM, given.script, command.line, shown);
+            if (number > given.parameters.size())
+                return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_PARM_MISSING, given.script, command.line,
+                                 static_cast<long long>(number), shown);
+        }
+    }
+    return RC_OK;
+}
+
+int ScriptRun::run(const std::vector<ScriptCommand>& commands)
+{
+    for (const ScriptCommand& command : commands) {
+        (void)POINT("script.line");
+        if (hasEnded) break;
+        if (mustStop()) return RC_CANCELED;
+        const ScriptLine line = admReadScriptLine(command.text);
+        if (isReached(line, command.line)) obey(line, command.line);
+    }
+    if (parallel) endParallel(commands.back().line);
+    return lastRc;
+}
+
+// Whether the line's turn comes at all: jumps and conditions pass lines over.
+bool ScriptRun::isReached(const ScriptLine& line, int number)
+{
+    if (!target.empty()) {
+        if (line.label != target) return false;
+        explain(ADMC_SCRIPT_LABEL_FOUND, line.label, number);
+        target.clear();
+    }
+    if (!line.isConditional) return true;
+    const bool holds = admConditionMatches(line.condition, lastRc);
+    explain(holds ? ADMC_SCRIPT_IF_TRUE : ADMC_SCRIPT_IF_FALSE, number, line.condition);
+    return holds;
+}
+
+void ScriptRun::obey(const ScriptLine& line, int number)
+{
+    switch (line.verb) {
+    case ScriptVerb::exit:
+        explain(ADMC_SCRIPT_EXIT, number);
+        hasEnded = true;
+        break;
+    case ScriptVerb::goTo:
+        explain(ADMC_SCRIPT_GOTO, number, line.text);
+        target = line.text;
+        break;
+    case ScriptVerb::parallel:
+        beginParallel(number);
+        break;
+    case ScriptVerb::serial:
+        if (parallel) endParallel(number);
+        break;
+    case ScriptVerb::command:
+        if (!line.text.empty()) give(admFillIn(line.text, given.parameters), number);
+    }
+}
+
+// A preview gives only the scripts that this one runs, which are previewed in their turn.
+void ScriptRun::give(std::string text, int number)
+{
+    std::string nested;
+    const bool runsScript = admCheckScriptName(text, nested);
+    if (runsScript && given.previews) text += " PREVIEW=YES";
+    if (runsScript && given.isVerbose) text += " VERBOSE=YES";
+    explain(ADMC_SCRIPT_LINE, given.script, number, admMaskPasswords(text));
+    if (given.previews && !runsScript) return;
+    if (parallel) return giveAtOnce(text, number);
+    admCmdDesc line = lineOf(cmd, text);
+    line.session = session;
+    lastRc = runLine(line, given.isVerbose);
+}
+
+// ---- PARALLEL and SERIAL -------------------------------------------------------------------------------------------
+
+void ScriptRun::beginParallel(int number)
+{
+    if (given.previews || parallel) return;
+    if (given.isVerbose) outTextf(cmd.out, ADMC_SCRIPT_PARALLEL, given.script, number);
+    parallel = std::make_unique<ThreadGroup>();
+}
+
+void ScriptRun::endParallel(int number)
+{
+    if (given.isVerbose) outTextf(cmd.out, ADMC_SCRIPT_SERIAL, given.script, number);
+    lastRc = parallel->wait();
+    parallel.reset();
+}
+
+void ScriptRun::giveAtOnce(const std::string& text, int number)
+{
+    const bool isFull = parallel->isFull();
+    if (isFull || threadsInAll >= mostInAll) {
+        outTextf(cmd.out, isFull ? ADM_SCRIPT_THREADS_FULL : ADM_SCRIPT_GROUPS_FULL, given.script,
+                 isFull ? mostAtOnce : mostInAll);
+        parallel->wait();
+    }
+    if (parallel->start(cmd, text, given.isVerbose)) return;
+    outTextf(cmd.out, ADMC_SCRIPT_NO_THREAD, given.script, number);
+    admCmdDesc line = lineOf(cmd, text);
+    parallel->add(runLine(line, given.isVerbose));
+}
+
+// ---- The command ---------------------------------------------------------------------------------------------------
+
+// Parameters stand between the script's name and the first keyword.
+static AdmRc readOperands(admCmdDesc& cmd, RunOperands& given)
+{
+    const auto begin = cmd.tokens.begin() + std::min<std::ptrdiff_t>(2, std::ssize(cmd.tokens));
+    const auto end = std::find_if(begin, cmd.tokens.end(), [](const admToken& token) { return token.isKeyword; });
+    for (auto token = begin; token != end; ++token) given.parameters.push_back(token->text);
+    cmd.tokens.erase(begin, end);
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(given.script)},
+                                     {{"PREVIEW", 1, aYesNo(given.previews)}, {"VERBOSE", 1, aYesNo(given.isVerbose)}}))
+        return rc;
+    given.isVerbose |= given.previews;
+    if (admIsObjectName(given.script, longestScriptName)) return RC_OK;
+    return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_INV_NAME, given.script);
+}
+
+// From here on nobody changes the script: it needs no lock while it runs, which can take long.
+static AdmRc begin(const admCmdDesc& cmd, const std::string& script, std::optional<RunningScript>& running)
+{
+    return admChange(cmd, [&](AdmChange& change) {
+        std::vector<StoredCommand> rows;
+        if (const AdmAnswer answer = admLock(change, AdmLock::command, script, LockMode::shared))
+            return admReply(cmd, answer);
+        if (const AdmAnswer answer = admReadScript(change, script, rows)) return admReply(cmd, answer);
+        if (rows.empty()) return admRefuse(cmd, RC_NOTFOUND, ADMC_SCRIPT_NOT_DEFINED, script);
+        running.emplace(script);
+        return RC_OK;
+    });
+}
+
+static int RunScript(const admCmdDesc& cmd, const RunOperands& given)
+{
+    std::vector<ScriptCommand> commands;
+    const auto load = [&](AdmChange& change) {
+        const AdmRc rc = TestScriptSyntax(cmd, change, given.script, true);
+        return rc ? rc : LoadScriptLines(cmd, change, given.script, commands);
+    };
+    if (const AdmRc rc = admChange(cmd, load)) return rc;
+    if (commands.empty()) return admRefuse(cmd, RC_NOTAVAILABLE, ADMC_SCRIPT_EMPTY, given.script);
+    ScriptRun run(cmd, given);
+    if (const AdmRc rc = run.checkParameters(commands)) return rc;
+    return run.run(commands);
+}
+
+namespace
+{
+struct Depth { // of scripts that run each other on this thread, whose stack must hold them all
+    static constexpr int most = 50;
+    static thread_local int now;
+    Depth() { now++; }
+    ~Depth() { now--; }
+};
+thread_local int Depth::now = 0;
+} // namespace
+
+AdmRc DoRunScript(admCmdDesc& cmd)
+{
+    const Depth depth;
+    RunOperands given;
+    std::optional<RunningScript> running;
+    if (const AdmRc rc = readOperands(cmd, given)) return rc;
+    if (Depth::now > Depth::most) return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_TOO_DEEP, given.script);
+    if (const AdmRc rc = begin(cmd, given.script, running)) return rc;
+    if (given.isVerbose) outTextf(cmd.out, ADMC_SCRIPT_STARTED, cmd.name, given.script);
+    const int rc = RunScript(cmd, given);
+    if (rc == RC_OK || rc == RC_NOTFOUND) {
+        outTextf(cmd.out, given.previews ? ADMC_SCRIPT_PREV_ENDED : ADMC_SCRIPT_ENDED, cmd.name, given.script);
+        return RC_OK;
+    }
+    outTextf(cmd.out, given.previews ? ADMC_SCRIPT_PREV_FAILED : ADMC_SCRIPT_FAILED, cmd.name, given.script);
+    return static_cast<AdmRc>(rc);
+}

@@ -1,0 +1,99 @@
+// The stored lines of command scripts, and which scripts run.
+#include "admin/scripts/scripts.h"
+
+#include <set>
+
+#include "admin/admnames.h"
+#include "command/admlock.h"
+#include "kernel/strings.h"
+#include "messages/schedule.h"
+#include "output/outmsg.h"
+#include "platform/mutex.h"
+
+// ---- Rows ----------------------------------------------------------------------------------------------------------
+
+AdmAnswer admReadScript(tmTxnDesc* txn, std::string_view script, std::vector<StoredCommand>& rows)
+{
+    int rc;
+    rows.clear();
+    for (const StoredCommand& row : storedCommands.scan(txn, rc, std::string(script))) rows.push_back(row);
+    return admAnswerOfTable(rc);
+}
+
+AdmAnswer admPutScriptLine(tmTxnDesc* txn, StoredCommand row)
+{
+    row.changed = LocalDate();
+    int rc = storedCommands.insert(txn, row);
+    if (rc == tbExists)
+        rc = storedCommands.update(txn, row, &StoredCommand::text, &StoredCommand::changed, &StoredCommand::changedBy);
+    return admAnswerOfTable(rc);
+}
+
+AdmAnswer admDeleteScriptRows(tmTxnDesc* txn, const std::vector<StoredCommand>& rows)
+{
+    for (const StoredCommand& row : rows)
+        if (const int rc = storedCommands.remove(txn, row)) return admAnswerOfTable(rc);
+    return admOk;
+}
+
+// ---- Running -------------------------------------------------------------------------------------------------------
+
+static pkMutex runningMutex("&ADMV->runningScripts");
+static std::multiset<std::string> running GUARDED_BY(runningMutex); // a script can run several times at once
+
+RunningScript::RunningScript(const std::string& name) : name(name)
+{
+    const Locked locked(runningMutex);
+    running.insert(name);
+}
+
+RunningScript::~RunningScript()
+{
+    const Locked locked(runningMutex);
+    running.erase(running.find(name));
+}
+
+bool admScriptIsRunning(const std::string& name)
+{
+    const Locked locked(runningMutex);
+    return running.contains(name);
+}
+
+// ---- For the configuration manager ---------------------------------------------------------------------------------
+
+AdmAnswer admMatchScripts(tmTxnDesc* txn, const std::vector<std::string>& patterns, std::vector<std::string>& names)
+{
+    std::vector<std::string> capitals;
+    for (const std::string& pattern : patterns) capitals.push_back(strUpper(pattern));
+    const AdmNames wanted = admNames(capitals);
+    int rc;
+    names.clear();
+    for (const StoredCommand& row : storedCommands.scan(txn, rc))
+        if ((names.empty() || names.back() != row.script) && wanted.fits(row.script)) names.push_back(row.script);
+    return admAnswerOfTable(rc);
+}
+
+static AdmAnswer lockNow(tmTxnDesc* txn, const std::string& script)
+{
+    constexpr bool waits = false;
+    if (const AdmAnswer answer = admLock(txn, AdmLock::command, script, LockMode::exclusive, waits)) return answer;
+    return admScriptIsRunning(script) ? admLockConflict : admOk;
+}
+
+AdmAnswer admAddScriptLine(tmTxnDesc* txn, const std::string& script, std::uint32_t line, const std::string& text)
+{
+    if (const AdmAnswer answer = lockNow(txn, script)) return answer;
+    return admPutScriptLine(txn, {script, line, text, {}, "$$CONFIG_MANAGER$$"}); // fixed: stored
+}
+
+AdmAnswer admDeleteScriptObj(tmTxnDesc* txn, const std::string& script, ScriptDeletion reason)
+{
+    std::vector<StoredCommand> rows;
+    if (const AdmAnswer answer = lockNow(txn, script)) return answer;
+    if (const AdmAnswer answer = admReadScript(txn, script, rows)) return answer;
+    if (rows.empty()) return admOk;
+    if (const AdmAnswer answer = admDeleteScriptRows(txn, rows)) return answer;
+    if (reason == ScriptDeletion::replacesLocal) outMsgf(CC_LOCAL_SCRIPT_REPLACED, script);
+    if (reason == ScriptDeletion::leftProfile) outMsgf(CC_MANAGED_SCRIPT_DELETED, script);
+    return admOk;
+}

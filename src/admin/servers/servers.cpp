@@ -1,0 +1,77 @@
+// The words of the commands on servers, and what they do with names: servers and their groups share one set of them.
+#include "admin/servers/servers.h"
+
+#include <algorithm>
+
+#include "admin/servers/servers_private.h"
+#include "command/admlock.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+
+static constexpr AdmCommandRow commands[] = {
+    {"DEFINE SERVER", AdmDefineServer},
+    {"UPDATE SERVER", AdmUpdateServer},
+    {"DELETE SERVER", AdmDeleteServer},
+    {"QUERY SERVER", AdmQueryServer},
+    {"PING SERVER", AdmPingServer},
+
+    {"DEFINE SERVERGROUP", AdmDefineServerGroup},
+    {"UPDATE SERVERGROUP", AdmUpdateServerGroup},
+    {"RENAME SERVERGROUP", AdmRenameServerGroup},
+    {"COPY SERVERGROUP", AdmCopyServerGroup},
+    {"DELETE SERVERGROUP", AdmDeleteServerGroup},
+    {"QUERY SERVERGROUP", AdmQueryServerGroup},
+    {"DEFINE GRPMEMBER", AdmDefineServerMember},
+    {"MOVE GRPMEMBER", AdmMoveServerMember},
+    {"DELETE GRPMEMBER", AdmDeleteServerMember},
+};
+
+// The commands belong to the program, like its tables: they need no start.
+static const bool areRegistered = (admRegisterCommands(commands), admSetRouter(admRouteCommand), true);
+
+// ---- Tables --------------------------------------------------------------------------------------------------------
+
+const Table<ServerGroup> serverGroups{"Server.Group",
+                                      1,
+                                      {&ServerGroup::name, &ServerGroup::description, &ServerGroup::changed,
+                                       &ServerGroup::changedBy, nullptr, nullptr, nullptr}};
+const Table<ServerGroupMember> serverGroupMembers{"Server.Group.Assocation", // spelled so in every database
+                                                  2,
+                                                  {&ServerGroupMember::group, &ServerGroupMember::member,
+                                                   &ServerGroupMember::changed, &ServerGroupMember::changedBy, nullptr,
+                                                   nullptr, nullptr}};
+
+// ---- Names ---------------------------------------------------------------------------------------------------------
+
+int admKindOfServerName(tmTxnDesc* txn, const std::string& name, ServerNameKind& kind)
+{
+    ServerConnect server{.name = name};
+    ServerGroup group{.name = name};
+    kind = ServerNameKind::server;
+    int rc = serverConnects.fetch(txn, server);
+    if (rc != tbNotFound) return rc;
+    kind = ServerNameKind::group;
+    rc = serverGroups.fetch(txn, group);
+    if (rc != tbNotFound) return rc;
+    kind = ServerNameKind::unknown;
+    return tbOk;
+}
+
+AdmRc admLockServerNames(const admCmdDesc& cmd, tmTxnDesc* txn, std::vector<std::string> names)
+{
+    std::sort(names.begin(), names.end()); // so that two commands never wait for each other
+    for (const std::string& name : names) {
+        const AdmAnswer answer = admLock(txn, AdmLock::server, name);
+        if (answer == admLockConflict) outTextf(cmd.out, ADM_VVOLS_LOCK_FAILURE, name);
+        if (answer) return answer == admLockConflict ? RC_NOLOCK : admReply(cmd, answer);
+    }
+    return RC_OK;
+}
+
+AdmRc admDemandFreeServerName(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name)
+{
+    ServerNameKind kind;
+    if (const int rc = admKindOfServerName(txn, name, kind)) return admReply(cmd, admAnswerOfTable(rc));
+    return kind == ServerNameKind::unknown ? RC_OK : admRefuse(cmd, RC_EXISTS, ADM_VVOLS_NODE_ALREADY_DEFINED, name);
+}

@@ -1,0 +1,179 @@
+// Passwords stand enciphered in all of these files, since more people can read them than the database.
+#include "admin/servers/serversconfig.h"
+
+#include "admin/admchange.h"
+#include "admin/servers/servers_private.h"
+#include "command/admsettings.h"
+#include "kernel/optionfile.h"
+#include "kernel/options.h"
+#include "kernel/paths.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/storage.h"
+#include "platform/crypto.h"
+#include "platform/file.h"
+
+// ---- Lines ---------------------------------------------------------------------------------------------------------
+
+static std::string definitionOf(const ServerDefinition& server)
+{
+    std::string line = "DEFINE SERVER " + server.name + " COMMMETHOD=TCPIP HLADDRESS=" + server.highAddress +
+                       " LLADDRESS=" + server.lowAddress;
+    if (!server.nodePassword.empty()) {
+        line += " NODENAME=" + (server.nodeName.empty() ? admGetServerName() : server.nodeName);
+        line += " PASSWORD=" + admFilePassword(server.nodePassword, server.name);
+    }
+    if (!server.password.empty()) line += " SERVERPASSWORD=" + admFilePassword(server.password, server.name);
+    return line + "\n";
+}
+
+std::string admServerConfigLines()
+{
+    std::string lines;
+    for (const auto& entry : serverDirectory.all()) {
+        ServerDefinition server;
+        if (admLookupServer(entry->name, server)) {
+            outMsgf(ADM_VVOLS_DEVCONFIG_WRITE_SKIP, entry->name);
+            continue;
+        }
+        admReleaseServer(entry->name);
+        lines += definitionOf(server);
+        for (std::string* const password : {&server.password, &server.nodePassword})
+            wipeMemory(std::as_writable_bytes(std::span(*password)));
+    }
+    const ServerSettings own = admGetSettings();
+    lines += "SET SERVERNAME " + own.serverName + "\n";
+    if (!own.serverPassword.empty())
+        lines += "SET SERVERPASSWORD " + admFilePassword(own.serverPassword, own.serverName) + "\n";
+    return lines;
+}
+
+// ---- Reading them --------------------------------------------------------------------------------------------------
+
+static AdmAnswer takePassword(const std::string& text, ServerEntry& server, std::string& bytes, std::uint8_t& cipher)
+{
+    AdmSecret password;
+    StoredPassword stored;
+    if (text.empty()) return admOk;
+    if (const AdmAnswer answer = admReadFilePassword(text, server.name, password.text)) return answer;
+    if (const AdmAnswer answer = AdmEncryptPassword(password.text, admNameSum(server.name), stored)) return answer;
+    bytes = stored.bytes;
+    cipher = stored.cipher;
+    return admOk;
+}
+
+AdmRc admDefineServerFromConfig(admCmdDesc& cmd)
+{
+    const auto server = std::make_shared<ServerEntry>();
+    std::string method, password, nodePassword;
+    if (const AdmRc rc = admOperands(cmd, 1, {aName(server->name)},
+                                     {{"COMMMETHOD", 4, aText(method, SIZE_MAX)},
+                                      {"HLADDRESS", 3, aText(server->highAddress, 64)},
+                                      {"LLADDRESS", 3, aText(server->lowAddress, 32)},
+                                      {"NODENAME", 5, aName(server->info.nodeName)},
+                                      {"PASSWORD", 2, aText(nodePassword, SIZE_MAX)},
+                                      {"SERVERPASSWORD", 7, aText(password, SIZE_MAX)}}))
+        return rc;
+    if (server->highAddress.empty() || server->lowAddress.empty() || (password + nodePassword).empty())
+        return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    AdmAnswer answer = takePassword(password, *server, server->password, server->cipher);
+    if (!answer) answer = takePassword(nodePassword, *server, server->info.nodePassword, server->info.cipher);
+    if (answer) return admReply(cmd, answer);
+    for (const auto& other : serverDirectory.all()) server->id = std::max(server->id, other->id);
+    server->id++;
+    server->info.resets = resetNodeKey | resetServerKey; // the keys of the last run are gone
+    serverDirectory.show(server->name, server);
+    return RC_OK;
+}
+
+// ---- SETSTORAGESERVER ----------------------------------------------------------------------------------------------
+
+static int append(const std::string& name, const std::string& lines)
+{
+    const std::string path = name.starts_with('/') ? name : psGetInstancePath() + name;
+    File file;
+    if (file.open(path, fileWrite | fileCreate | fileAppend | filePrivate)) {
+        outMsgf(SS_DEVCONFIG_OPEN_FAILED, path);
+        return admInternal;
+    }
+    if (file.makePrivate() || file.write(std::as_bytes(std::span(lines))) || file.close()) {
+        outMsgf(SS_DEVCONFIG_FLUSH_ERROR, path);
+        return admInternal;
+    }
+    outMsgf(SS_DEVCONFIG_FLUSH_FILE, path);
+    return admOk;
+}
+
+// For the next start: the option cannot change while the agent runs.
+static int nameServer(const std::string& name)
+{
+    const std::string path = optFileName();
+    std::string text;
+    int error = fileReadAll(path, text);
+    if (!error) error = fileReplace(path, text + "\nSERVERNAME " + name + "\n");
+    if (error)
+        outMsgf(ADM_OPT_FILE_ERROR, "SETSTORAGESERVER", path);
+    else
+        outMsgf(ADM_OPT_CHANGED, "SERVERNAME");
+    return error ? admInternal : admOk;
+}
+
+int admWriteStorageAgentDef(const StorageServer& definition)
+{
+    const ServerDefinition& server = definition.server;
+    const std::string lines = "SET STANAME " + definition.agent + "\nSET STAPASSWORD " +
+                              admFilePassword(definition.agentPassword, definition.agent) + "\nSET STAHLADDRESS " +
+                              definition.agentAddress + "\n" + definitionOf(server);
+    const std::vector<std::string> files = options.deviceConfigFiles.get();
+    if (files.empty()) {
+        outMsgf(SS_DEVCONFIG_FLUSH_NOFILES);
+        return admInternal;
+    }
+    outMsgf(SS_DEVCONFIG_FLUSH);
+    for (const std::string& file : files)
+        if (const int rc = append(file, lines)) return rc;
+    return nameServer(server.name);
+}
+
+static AdmRc readStorageServer(admCmdDesc& cmd, StorageServer& to)
+{
+    ServerDefinition& server = to.server;
+    if (const AdmRc rc = admOperands(cmd, 0, {},
+                                     {{"MYNAME", 3, aName(to.agent)},
+                                      {"MYPASSWORD", 4, aText(to.agentPassword, SIZE_MAX)},
+                                      {"MYHLADDRESS", 5, aText(to.agentAddress, 64)},
+                                      {"SERVERNAME", 7, aName(server.name)},
+                                      {"HLADDRESS", 3, aText(server.highAddress, 64)},
+                                      {"LLADDRESS", 3, aName(server.lowAddress, 32)},
+                                      {"SERVERPASSWORD", 8, aText(server.password, SIZE_MAX)}}))
+        return rc;
+    const std::pair<const char*, const std::string&> all[] = {{"MYNAME", to.agent},
+                                                              {"MYPASSWORD", to.agentPassword},
+                                                              {"MYHLADDRESS", to.agentAddress},
+                                                              {"SERVERNAME", server.name},
+                                                              {"SERVERPASSWORD", server.password},
+                                                              {"HLADDRESS", server.highAddress},
+                                                              {"LLADDRESS", server.lowAddress}};
+    AdmRc rc = RC_OK;
+    for (const auto& [keyword, value] : all) {
+        if (!value.empty()) continue;
+        outTextf(cmd.out, ADM_MISSING_VALUE, keyword);
+        rc = RC_SYNTAX;
+    }
+    for (std::string* const password : {&to.agentPassword, &server.password}) {
+        *password = strUpper(*password);
+        if (rc == RC_OK && !admIsObjectName(*password, 64))
+            rc = admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, password == &server.password ? "SERVERPASSWORD" : "MYPASSWORD");
+    }
+    return rc;
+}
+
+int admSetStorageServerCmd(admCmdDesc& cmd)
+{
+    StorageServer definition;
+    if (readStorageServer(cmd, definition)) return 1;
+    const int rc = admWriteStorageAgentDef(definition);
+    outMsgf(rc ? SETSTORSERV_ERROR : SETSTORSERV_DONE);
+    return rc ? 1 : 0;
+}

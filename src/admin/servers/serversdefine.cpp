@@ -1,0 +1,294 @@
+// DEFINE, UPDATE and DELETE SERVER. The first two read their operands into a server's rows: new ones, or one after the
+// other of those that are changed.
+#include "admin/admnames.h"
+#include "admin/admoperand.h"
+#include "admin/servers/servers_private.h"
+#include "admin/servers/serversconfig.h"
+#include "command/admlock.h"
+#include "command/admsettings.h"
+#include "kernel/options.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "session/signon/outbound.h"
+
+namespace
+{
+struct ServerOperands { // what is not simply a field of the rows
+    std::string name{};
+    AdmSecret password{}, nodePassword{};
+    bool crossDefine = false, resetsKeys = false;
+};
+enum class Purpose { defines, updates };
+} // namespace
+
+// ---- Operands ------------------------------------------------------------------------------------------------------
+
+static AdmValue address(std::string& to, std::size_t longest)
+{
+    return [&to, longest](std::string_view text) {
+        to = strTrim(text);
+        return !to.empty() && to.size() <= longest;
+    };
+}
+
+static AdmRc readOperands(admCmdDesc& cmd, Purpose purpose, ServerEntry& server, ServerOperands& given)
+{
+    constexpr std::uint16_t all = 2; // fixed: stored
+    const bool defines = purpose == Purpose::defines;
+    return admOperands(
+        cmd, 1, {defines ? aName(given.name) : aPattern(given.name)},
+        {{"PASSWORD", 2, aText(given.nodePassword.text, SIZE_MAX)},
+         {"SERVERPASSWORD", 7, aText(given.password.text, SIZE_MAX)},
+         {"DESCRIPTION", 4, aClearable(server.description, 255)},
+         {"COMMMETHOD", 4, [](std::string_view text) { return admFits(text, "TCPIP", 3); }},
+         {"HLADDRESS", 3, address(server.highAddress, 64)},
+         {"LLADDRESS", 3, address(server.lowAddress, 32)},
+         {defines ? "CROSSDEFINE" : "", 8, aYesNo(given.crossDefine)},
+         {defines ? "" : "FORCESYNC", 6, aYesNo(given.resetsKeys)},
+         {"NODENAME", 5, aName(server.info.nodeName)},
+         {"URL", 3, aClearable(server.url, 200)},
+         {"DELGRACEPERIOD", 3, aNumber(server.info.graceDays, 0, 9999)},
+         {"ALLOWREPLACE", 6, aYesNo(server.info.mayBeReplaced)},
+         {"VALIDATEPROTOCOL", 4, aWord<std::uint16_t>(server.validateProtocol, {{"NO", 1, 0}, {"ALL", 1, all}})}});
+}
+
+// A server that registers itself has proved nothing but that it knows this one's password, so it may speak for its own
+// name alone.
+static AdmRc demand(const admCmdDesc& cmd, const std::string& name)
+{
+    if (!cmd.isRegistration) return admDemand(cmd, admAuthSystem);
+    return name == cmd.administrator && admIsObjectName(name, 64) ? RC_OK : admReply(cmd, admNotAuthorized);
+}
+
+static AdmRc setPasswords(const admCmdDesc& cmd, const ServerOperands& given, ServerEntry& server)
+{
+    const auto set = [&](const AdmSecret& password, std::string& bytes, auto& row) {
+        if (password.text.empty()) return admOk;
+        StoredPassword stored;
+        const AdmSecret upper{strUpper(password.text)};
+        if (const AdmAnswer answer = AdmEncryptPassword(upper.text, admNameSum(server.name), stored)) return answer;
+        bytes = stored.bytes;
+        row.cipher = stored.cipher;
+        row.passwordDate = LocalDate();
+        row.badPasswords = 0;
+        return admOk;
+    };
+    AdmAnswer answer = set(given.password, server.password, static_cast<ServerConnect&>(server));
+    if (!answer) answer = set(given.nodePassword, server.info.nodePassword, server.info);
+    return admReply(cmd, answer);
+}
+
+static AdmRc checkPasswords(const admCmdDesc& cmd, const ServerOperands& given)
+{
+    if (const AdmRc rc = admCheckNewPassword(cmd, given.password.text)) return rc;
+    return admCheckNewPassword(cmd, given.nodePassword.text);
+}
+
+// ---- DEFINE SERVER -------------------------------------------------------------------------------------------------
+
+static AdmRc checkDefinition(const admCmdDesc& cmd, const ServerOperands& given, const ServerEntry& server)
+{
+    const bool hasPassword = !given.password.text.empty(), hasNodePassword = !given.nodePassword.text.empty();
+    const bool lacksPassword = (!hasPassword && (given.crossDefine || !hasNodePassword)) ||
+                               (!hasNodePassword && !server.info.nodeName.empty());
+    if (lacksPassword || server.highAddress.empty() || server.lowAddress.empty())
+        return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    return checkPasswords(cmd, given);
+}
+
+static std::string ownPort(const ServerSettings& own)
+{
+    return own.lowAddress.empty() ? std::to_string(platformOptions.tcpPort) : own.lowAddress;
+}
+
+static AdmRc checkCrossDefinition(const admCmdDesc& cmd, const ServerSettings& own, const ServerEntry& server)
+{
+    if (own.highAddress.empty() || own.serverPassword.empty()) {
+        outTextf(cmd.out, ADM_SERVER_NO_CROSS);
+        return RC_SYNTAX;
+    }
+    if (server.highAddress != own.highAddress || server.lowAddress != ownPort(own)) return RC_OK;
+    outTextf(cmd.out, ADM_SERVER_CIRCULAR_CROSS);
+    return RC_SYNTAX;
+}
+
+// This server's definition as another one gets it.
+static std::string ownDefinition(const ServerSettings& own, const std::string& nodePassword)
+{
+    std::string command = "DEFINE SER " + own.serverName + " HLA=" + own.highAddress + " LLA=" + ownPort(own);
+    if (!nodePassword.empty()) command += " PA=" + nodePassword;
+    command += " SERVERPA=" + own.serverPassword + " COMM=TCPIP";
+    return own.url.empty() ? command : command + " URL=" + own.url;
+}
+
+// Only who knows that server's password can do this. The command's return code there.
+static int registerOn(const ServerDefinition& server, const std::string& command, outStreamDesc* out)
+{
+    ServerSession there;
+    const int rc = smServOpenSession({.server = server.name,
+                                      .mode = OpenMode::registration,
+                                      .password = server.password,
+                                      .highAddress = server.highAddress,
+                                      .lowAddress = server.lowAddress,
+                                      .out = out},
+                                     there);
+    return rc ? int{RC_ERROR} : smSendRegServ(*there, command);
+}
+
+// It signs on there as a node with the same password.
+static AdmRc crossDefine(const admCmdDesc& cmd, const ServerOperands& given, const ServerEntry& server)
+{
+    const ServerSettings own = admGetSettings();
+    if (const AdmRc rc = checkCrossDefinition(cmd, own, server)) return rc;
+    const ServerDefinition there{.name = server.name,
+                                 .highAddress = server.highAddress,
+                                 .lowAddress = server.lowAddress,
+                                 .password = strUpper(given.password.text)};
+    const AdmSecret command{ownDefinition(own, there.password)};
+    const int rc = registerOn(there, command.text, cmd.out);
+    if (rc == RC_OK) return RC_OK;
+    if (rc == RC_EXISTS) outTextf(cmd.out, ADM_VVOLS_NODE_ALREADY_DEFINED, cmd.name, own.serverName);
+    outTextf(cmd.out, ADM_SERVER_CROSS_FAIL, server.name);
+    return RC_NOTXN;
+}
+
+int admDefineSelfOnServer(const ServerDefinition& server)
+{
+    const ServerSettings own = admGetSettings();
+    if (own.highAddress.empty() || own.serverPassword.empty()) {
+        outMsgf(ADM_SERVER_NO_CROSS);
+        return RC_SYNTAX;
+    }
+    const AdmSecret command{"X:" + own.serverName + ":" + ownDefinition(own, "")};
+    return registerOn(server, command.text, nullptr);
+}
+
+static AdmRc insert(const admCmdDesc& cmd, tmTxnDesc* txn, ServerEntry& server)
+{
+    if (const AdmAnswer answer = admGetNextServerId(server.info.id)) return admReply(cmd, answer);
+    int rc = serverConnects.insert(txn, server);
+    if (!rc) rc = serverInfos.insert(txn, server.info);
+    return admReply(cmd, rc ? admAnswerOfTable(rc) : admServerChanged(txn, server.name));
+}
+
+AdmRc AdmDefineServer(admCmdDesc& cmd)
+{
+    ServerOperands given;
+    ServerEntry server;
+    if (const AdmRc rc = readOperands(cmd, Purpose::defines, server, given)) return rc;
+    if (const AdmRc rc = demand(cmd, given.name)) return rc;
+    if (const AdmRc rc = checkDefinition(cmd, given, server)) return rc;
+    server.name = server.info.name = given.name;
+    server.method = "TCPIP";
+    server.definedBy = cmd.administrator;
+    server.defined = LocalDate();
+    server.info.lastAccess = server.defined;
+    if (const AdmRc rc = setPasswords(cmd, given, server)) return rc;
+
+    return admChange(cmd, [&](AdmChange& change) {
+        AdmRc rc = admLockServerNames(cmd, change, {server.name});
+        if (!rc) rc = admDemandFreeServerName(cmd, change, server.name);
+        if (!rc) rc = insert(cmd, change, server);
+        if (!rc && given.crossDefine) rc = crossDefine(cmd, given, server);
+        change.changesDevices();
+        if (!rc) change.tell(ADM_VVOLS_SERVER_DEFINED, server.name);
+        return rc;
+    });
+}
+
+// ---- UPDATE SERVER -------------------------------------------------------------------------------------------------
+
+// None: RC_NOTFOUND, and the command says so.
+static AdmRc lockServer(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name, ServerEntry& server)
+{
+    if (const AdmRc rc = admLockServerNames(cmd, txn, {name})) return rc;
+    server.name = server.info.name = name;
+    int rc = serverConnects.fetch(txn, server);
+    if (!rc) rc = serverInfos.fetch(txn, server.info);
+    if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, ADM_VVOLS_SERVER_NOT_DEFINED, name);
+    return admReply(cmd, admAnswerOfTable(rc));
+}
+
+static AdmRc change(admCmdDesc& cmd, AdmChange& change, const std::string& name)
+{
+    constexpr std::uint8_t bothKeys = 4 | 8; // fixed: stored
+    ServerEntry server;
+    ServerOperands given;
+    if (const AdmRc rc = lockServer(cmd, change, name, server)) return rc;
+    if (const AdmRc rc = readOperands(cmd, Purpose::updates, server, given)) return rc;
+    if (const AdmRc rc = setPasswords(cmd, given, server)) return rc;
+    if (given.resetsKeys) server.info.resets |= bothKeys;
+    server.changedBy = cmd.administrator;
+    server.changed = LocalDate();
+
+    int rc = serverConnects.remove(change, server);
+    if (!rc) rc = serverConnects.insert(change, server);
+    if (!rc) rc = serverInfos.remove(change, server.info);
+    if (!rc) rc = serverInfos.insert(change, server.info);
+    if (const AdmAnswer answer = rc ? admAnswerOfTable(rc) : admServerChanged(change, name))
+        return admReply(cmd, answer);
+    change.changesDevices();
+    change.tell(ADM_VVOLS_SERVER_UPDATED, name);
+    return RC_OK;
+}
+
+// A group that bears the whole name is not what was meant.
+static AdmRc refuseGroup(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name, AdmRc otherwise)
+{
+    ServerNameKind kind;
+    if (const int rc = admKindOfServerName(txn, name, kind)) return admReply(cmd, admAnswerOfTable(rc));
+    return kind == ServerNameKind::group ? admRefuse(cmd, otherwise, ADM_SERVER_WRONG_NAME_SPECIFIED, name) : RC_OK;
+}
+
+AdmRc AdmUpdateServer(admCmdDesc& cmd)
+{
+    ServerOperands given;
+    ServerEntry probe;
+    if (const AdmRc rc = readOperands(cmd, Purpose::updates, probe, given)) return rc;
+    if (const AdmRc rc = demand(cmd, given.name)) return rc;
+    if (const AdmRc rc = checkPasswords(cmd, given)) return rc;
+    if (!cmd.tokens.back().isKeyword) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
+
+    return admChange(cmd, [&](AdmChange& all) {
+        std::vector<std::string> names;
+        if (const AdmRc rc = refuseGroup(cmd, all, given.name, RC_NOTFOUND)) return rc;
+        if (const AdmRc rc = admFind(cmd, serverDirectory, admNames(given.name), ADM_VVOLS_SERVER_NOT_DEFINED, names))
+            return rc;
+        for (const std::string& name : names)
+            if (const AdmRc rc = change(cmd, all, name)) return rc;
+        return RC_OK;
+    });
+}
+
+// ---- DELETE SERVER -------------------------------------------------------------------------------------------------
+
+static AdmRc refuseUsed(const admCmdDesc& cmd, const std::string& name)
+{
+    if (admGetSettings().eventServer == name) {
+        outTextf(cmd.out, ADM_VVOLS_DELETE_NOT_ALLOWED, cmd.name, name);
+        return RC_ISREFERENCED;
+    }
+    return serverDirectory.usesOf(name) ? admRefuse(cmd, RC_INUSE, ADM_VVOLS_SERVER_IN_USE, name) : RC_OK;
+}
+
+AdmRc AdmDeleteServer(admCmdDesc& cmd)
+{
+    std::string name;
+    if (const AdmRc rc = admOperands(cmd, 1, {aName(name)})) return rc;
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        ServerEntry server;
+        if (const AdmRc rc = refuseGroup(cmd, change, name, RC_ERROR)) return rc;
+        if (const AdmRc rc = lockServer(cmd, change, name, server)) return rc;
+        if (const AdmRc rc = refuseUsed(cmd, name)) return rc;
+        if (const AdmRc rc = admLeaveServerGroups(cmd, change, name)) return rc;
+        int rc = serverConnects.remove(change, server);
+        if (!rc) rc = serverInfos.remove(change, server.info);
+        if (const AdmAnswer answer = rc ? admAnswerOfTable(rc) : admServerChanged(change, name))
+            return admReply(cmd, answer);
+        change.changesDevices();
+        change.tell(ADM_VVOLS_SERVER_DELETED, name);
+        return RC_OK;
+    });
+}

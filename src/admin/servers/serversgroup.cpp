@@ -1,0 +1,276 @@
+// Server groups: names for several servers at once, to which commands can be sent. A group may hold other groups.
+#include <algorithm>
+
+#include "admin/admnames.h"
+#include "admin/admoperand.h"
+#include "admin/admquery.h"
+#include "admin/servers/servers_private.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+
+// ---- Rows ----------------------------------------------------------------------------------------------------------
+
+template <typename Condition>
+static int findMembers(tmTxnDesc* txn, std::vector<ServerGroupMember>& found, Condition condition)
+{
+    int rc;
+    for (const ServerGroupMember& row : serverGroupMembers.scan(txn, rc))
+        if (condition(row)) found.push_back(row);
+    return rc;
+}
+
+static AdmRc demandGroup(const admCmdDesc& cmd, tmTxnDesc* txn, ServerGroup& group)
+{
+    const int rc = serverGroups.fetch(txn, group);
+    if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, ADM_SRVG_GROUP_NOT_DEFINED, group.name);
+    return admReply(cmd, admAnswerOfTable(rc));
+}
+
+static AdmRc demandGroup(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name)
+{
+    ServerGroup group{.name = name};
+    return demandGroup(cmd, txn, group);
+}
+
+template <typename Row> static int insertNow(const admCmdDesc& cmd, tmTxnDesc* txn, const Table<Row>& table, Row row)
+{
+    row.changed = LocalDate();
+    row.changedBy = cmd.administrator;
+    return table.insert(txn, row);
+}
+
+AdmRc admLeaveServerGroups(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name)
+{
+    std::vector<ServerGroupMember> rows;
+    int rc =
+        findMembers(txn, rows, [&](const ServerGroupMember& row) { return row.member == name || row.group == name; });
+    for (const ServerGroupMember& row : rows)
+        if (!rc) rc = serverGroupMembers.remove(txn, row);
+    return admReply(cmd, admAnswerOfTable(rc));
+}
+
+// ---- Groups --------------------------------------------------------------------------------------------------------
+
+AdmRc AdmDefineServerGroup(admCmdDesc& cmd)
+{
+    ServerGroup group;
+    if (const AdmRc rc =
+            admOperands(cmd, 1, {aName(group.name)}, {{"DESCRIPTION", 4, aClearable(group.description, 255)}}))
+        return rc;
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        if (const AdmRc rc = admLockServerNames(cmd, change, {group.name})) return rc;
+        if (const AdmRc rc = admDemandFreeServerName(cmd, change, group.name)) return rc;
+        change.tell(ADM_SRVG_GROUP_DEFINED, group.name);
+        return admReply(cmd, admAnswerOfTable(insertNow(cmd, change, serverGroups, group)));
+    });
+}
+
+AdmRc AdmUpdateServerGroup(admCmdDesc& cmd)
+{
+    std::string name, description;
+    if (const AdmRc rc = admOperands(cmd, 1, {aName(name)}, {{"DESCRIPTION", 4, aClearable(description, 255)}}))
+        return rc;
+    if (!cmd.tokens.back().isKeyword) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        ServerGroup group{.name = name};
+        if (const AdmRc rc = admLockServerNames(cmd, change, {name})) return rc;
+        if (const AdmRc rc = demandGroup(cmd, change, group)) return rc;
+        group = {name, description, LocalDate(), cmd.administrator};
+        const int rc = serverGroups.update(change, group, &ServerGroup::description, &ServerGroup::changed,
+                                           &ServerGroup::changedBy);
+        change.tell(ADM_SRVG_GROUP_UPDATED, name);
+        return admReply(cmd, admAnswerOfTable(rc));
+    });
+}
+
+// Also where the group is itself a member: its outer groups would lose these servers without a word.
+static int renameMembers(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& from, const std::string& to)
+{
+    std::vector<ServerGroupMember> rows;
+    int rc =
+        findMembers(txn, rows, [&](const ServerGroupMember& row) { return row.group == from || row.member == from; });
+    for (ServerGroupMember& row : rows) {
+        if (!rc) rc = serverGroupMembers.remove(txn, row);
+        for (std::string* const name : {&row.group, &row.member})
+            if (*name == from) *name = to;
+        if (!rc) rc = insertNow(cmd, txn, serverGroupMembers, row);
+    }
+    return rc;
+}
+
+static int copyMembers(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& from, const std::string& to)
+{
+    std::vector<ServerGroupMember> rows;
+    int rc = findMembers(txn, rows, [&](const ServerGroupMember& row) { return row.group == from; });
+    for (ServerGroupMember& row : rows) {
+        row.group = to;
+        if (!rc) rc = insertNow(cmd, txn, serverGroupMembers, row);
+    }
+    return rc;
+}
+
+using MemberStep = int (*)(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& from, const std::string& to);
+
+static AdmRc makeGroupFrom(admCmdDesc& cmd, bool keepsOld, MemberStep step, Message<Text, Text> done)
+{
+    std::string from, to;
+    if (const AdmRc rc = admOperands(cmd, 2, {aName(from), aName(to)})) return rc;
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        ServerGroup group{.name = from};
+        if (const AdmRc rc = admLockServerNames(cmd, change, {from, to})) return rc;
+        if (const AdmRc rc = demandGroup(cmd, change, group)) return rc;
+        if (const AdmRc rc = admDemandFreeServerName(cmd, change, to)) return rc;
+        int rc = keepsOld ? tbOk : serverGroups.remove(change, group);
+        group.name = to;
+        if (!rc) rc = insertNow(cmd, change, serverGroups, group);
+        if (!rc) rc = step(cmd, change, from, to);
+        change.tell(done, from, to);
+        return admReply(cmd, admAnswerOfTable(rc));
+    });
+}
+
+AdmRc AdmRenameServerGroup(admCmdDesc& cmd) { return makeGroupFrom(cmd, false, renameMembers, ADM_SRVG_GROUP_RENAMED); }
+AdmRc AdmCopyServerGroup(admCmdDesc& cmd) { return makeGroupFrom(cmd, true, copyMembers, ADM_SRVG_GROUP_COPIED); }
+
+AdmRc AdmDeleteServerGroup(admCmdDesc& cmd)
+{
+    std::string name;
+    if (const AdmRc rc = admOperands(cmd, 1, {aName(name)})) return rc;
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        ServerGroup group{.name = name};
+        if (const AdmRc rc = admLockServerNames(cmd, change, {name})) return rc;
+        if (const AdmRc rc = demandGroup(cmd, change, group)) return rc;
+        if (const AdmRc rc = admLeaveServerGroups(cmd, change, name)) return rc;
+        change.tell(ADM_SRVG_GROUP_DELETED, name);
+        return admReply(cmd, admAnswerOfTable(serverGroups.remove(change, group)));
+    });
+}
+
+// ---- Members -------------------------------------------------------------------------------------------------------
+
+static AdmRc demandName(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& member)
+{
+    ServerNameKind kind;
+    if (const int rc = admKindOfServerName(txn, member, kind)) return admReply(cmd, admAnswerOfTable(rc));
+    return kind == ServerNameKind::unknown ? admRefuse(cmd, RC_NOTFOUND, ADM_SRVG_MEMBER_NOT_EXIST, member) : RC_OK;
+}
+
+static AdmRc insertMember(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& group, const std::string& member)
+{
+    if (const AdmRc rc = demandName(cmd, txn, member)) return rc;
+    const int rc = insertNow(cmd, txn, serverGroupMembers, {.group = group, .member = member});
+    if (rc == tbExists) return admRefuse(cmd, RC_EXISTS, ADM_SRVG_MEMBER_ALREADY_DEFINED, member, group);
+    return admReply(cmd, admAnswerOfTable(rc));
+}
+
+static AdmRc removeMember(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& group, const std::string& member)
+{
+    const int rc = serverGroupMembers.remove(txn, {.group = group, .member = member});
+    if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, ADM_SRVG_MEMBER_NOT_DEFINED, member, group);
+    return admReply(cmd, admAnswerOfTable(rc));
+}
+
+using MemberWork = std::function<AdmRc(AdmChange&, const std::string& group, const std::string& member)>;
+
+// With the names locked, since a server that is being deleted must not stay behind in a group.
+static AdmRc forEachMember(admCmdDesc& cmd, const MemberWork& work)
+{
+    std::string group;
+    std::vector<std::string> members;
+    if (const AdmRc rc = admOperands(cmd, 2, {aName(group), aNameList(members)})) return rc;
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        std::vector<std::string> names = members;
+        names.push_back(group);
+        if (const AdmRc rc = admLockServerNames(cmd, change, names)) return rc;
+        if (const AdmRc rc = demandGroup(cmd, change, group)) return rc;
+        for (const std::string& member : members)
+            if (const AdmRc rc = work(change, group, member)) return rc;
+        return RC_OK;
+    });
+}
+
+AdmRc AdmDefineServerMember(admCmdDesc& cmd)
+{
+    return forEachMember(cmd, [&cmd](AdmChange& change, const std::string& group, const std::string& member) {
+        if (member == group) {
+            outTextf(cmd.out, ADM_SRVG_MEMBER_IS_GROUP, cmd.name, member);
+            return RC_OK;
+        }
+        change.tell(ADM_SRVG_MEMBER_DEFINED, member, group);
+        return insertMember(cmd, change, group, member);
+    });
+}
+
+AdmRc AdmDeleteServerMember(admCmdDesc& cmd)
+{
+    return forEachMember(cmd, [&cmd](AdmChange& change, const std::string& group, const std::string& member) {
+        change.tell(ADM_SRVG_MEMBER_DELETED, member, group);
+        return removeMember(cmd, change, group, member);
+    });
+}
+
+AdmRc AdmMoveServerMember(admCmdDesc& cmd)
+{
+    std::string member, from, to;
+    if (const AdmRc rc = admOperands(cmd, 3, {aName(member), aName(from), aName(to)})) return rc;
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        if (const AdmRc rc = admLockServerNames(cmd, change, {member, from, to})) return rc;
+        if (const AdmRc rc = demandGroup(cmd, change, from)) return rc;
+        if (const AdmRc rc = demandGroup(cmd, change, to)) return rc;
+        if (member == to) return admRefuse(cmd, RC_EXISTS, ADM_SRVG_MEMBER_IS_GROUP, member);
+        if (const AdmRc rc = removeMember(cmd, change, from, member)) return rc;
+        change.tell(ADM_SRVG_MEMBER_MOVED, member, from, to);
+        return insertMember(cmd, change, to, member);
+    });
+}
+
+// ---- QUERY SERVERGROUP ---------------------------------------------------------------------------------------------
+
+namespace
+{
+struct GroupView : ServerGroup {
+    std::vector<std::string> members{};
+};
+} // namespace
+
+static constexpr AdmColumn<GroupView> columns[] = {
+    {{HD_SERVER_GROUP, 13, alignLeft, 1185}, inAll, [](const GroupView& group) -> Cell { return group.name; }},
+    {{HD_MEMBERS, 13, alignLeft, 1186}, inAll, [](const GroupView& group) { return admNameList(group.members); }},
+    {{HD_DESCR, 20, alignLeft, 1187}, inAll, [](const GroupView& group) { return admTextOrNone(group.description); }},
+    {{HD_MANAGE_PROFILE, 20, alignLeft, 1205}, inAll, [](const GroupView&) { return Cell(); }},
+};
+
+static int readGroups(tmTxnDesc* txn, const AdmNames& wanted, std::vector<GroupView>& groups)
+{
+    int rc;
+    for (const ServerGroup& group : serverGroups.scan(txn, rc))
+        if (wanted.fits(group.name)) groups.push_back({group});
+    for (GroupView& group : groups) {
+        if (rc) return rc;
+        for (const ServerGroupMember& row : serverGroupMembers.scan(txn, rc, group.name))
+            group.members.push_back(row.member);
+    }
+    return rc;
+}
+
+AdmRc AdmQueryServerGroup(admCmdDesc& cmd)
+{
+    std::string pattern = "*";
+    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)})) return rc;
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    std::vector<GroupView> groups;
+    const AdmRc rc = admChange(cmd, [&](AdmChange& change) {
+        return admReply(cmd, admAnswerOfTable(readGroups(change, admNames(pattern), groups)));
+    });
+    if (rc) return rc;
+    AdmTable<GroupView> table(cmd, columns, AdmFormat::standard);
+    for (const GroupView& group : groups)
+        if (!table.put(group)) break;
+    return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
+}

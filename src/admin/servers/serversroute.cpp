@@ -1,0 +1,177 @@
+// Commands that run on other servers, and PING SERVER. All servers are asked at once, each by a thread of its own, with
+// the name and password of the administrator who gave the command.
+#include "admin/servers/servers.h"
+#include "admin/servers/servers_private.h"
+#include "kernel/pkthread.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "server/smissue.h"
+
+// ---- Which servers -------------------------------------------------------------------------------------------------
+
+// Groups can hold groups: what they stand for goes to the end of the list, which is gone through once.
+static AdmRc resolve(const admCmdDesc& cmd, tmTxnDesc* txn, std::vector<std::string> names,
+                     std::vector<std::string>& servers)
+{
+    std::set<std::string> seen;
+    int rc = tbOk;
+    for (std::size_t i = 0; i < names.size() && !rc; i++) {
+        const std::string name = names[i];
+        ServerNameKind kind;
+        if (!seen.insert(name).second) continue;
+        rc = admKindOfServerName(txn, name, kind);
+        if (rc) break;
+        if (kind == ServerNameKind::server) servers.push_back(name);
+        if (kind == ServerNameKind::unknown) outTextf(cmd.out, ADM_STOS_SKIPPING_ITEM, name);
+        if (kind != ServerNameKind::group) continue;
+        for (const ServerGroupMember& row : serverGroupMembers.scan(txn, rc, name)) names.push_back(row.member);
+    }
+    if (rc) outTextf(cmd.out, ADM_STOS_ERROR_RESOLVE);
+    return rc ? RC_ERROR : RC_OK;
+}
+
+AdmRc admResolveServers(const admCmdDesc& cmd, std::string_view items, std::vector<std::string>& servers)
+{
+    std::vector<std::string> names;
+    for (std::string_view item; strNextCommaItem(items, item);)
+        if (!item.empty()) names.push_back(strUpper(item));
+    return admChange(cmd, [&](AdmChange& change) { return resolve(cmd, change, names, servers); });
+}
+
+// ---- All of them at once -------------------------------------------------------------------------------------------
+
+namespace
+{
+class Issuer // who signs on there
+{
+public:
+    explicit Issuer(const admCmdDesc& cmd) : name(cmd.administrator)
+    {
+        isOpen = admOpenAdmin(name, admin) == admOk;
+        if (!isOpen || admin.password.empty()) outTextf(cmd.out, ADM_STOS_NO_CREDENTIALS, name);
+    }
+    ~Issuer()
+    {
+        wipeMemory(std::as_writable_bytes(std::span(admin.password)));
+        if (isOpen) admCloseAdmin(name);
+    }
+    Issuer(const Issuer&) = delete;
+    Issuer& operator=(const Issuer&) = delete;
+    explicit operator bool() const { return !admin.password.empty(); }
+
+    int open(const std::string& server, outStreamDesc* out, ServerSession& opened) const
+    {
+        return smServOpenSession({.server = server,
+                                  .mode = OpenMode::routedCommand,
+                                  .connectAs = name,
+                                  .password = admin.password,
+                                  .out = out},
+                                 opened);
+    }
+
+private:
+    const std::string name;
+    AdminOpen admin;
+    bool isOpen = false;
+};
+
+struct Threads { // none outlives what it works with
+    std::vector<ThreadIndex> all{};
+    ~Threads()
+    {
+        for (const ThreadIndex thread : all) pkJoinThread(thread);
+    }
+};
+} // namespace
+
+// What came of the work, server by server.
+static std::vector<int> onEach(const std::vector<std::string>& servers, std::function<int(const std::string&)> work)
+{
+    std::vector<int> results(servers.size(), RC_NOTHREAD);
+    {
+        Threads threads;
+        threads.all.reserve(servers.size());
+        for (std::size_t i = 0; i < servers.size(); i++) {
+            ThreadIndex thread = -1;
+            const auto run = [&, i] { return results[i] = work(servers[i]); };
+            if (pkCreateThread("ServIssueCmdThread", run, &thread) == 0) threads.all.push_back(thread);
+        }
+    }
+    return results;
+}
+
+// ---- Routed commands -----------------------------------------------------------------------------------------------
+
+static AdmRc report(const admCmdDesc& cmd, const std::string& shown, const std::vector<std::string>& servers,
+                    const std::vector<int>& results)
+{
+    int succeeded = 0, warned = 0, highest = RC_OK;
+    for (std::size_t i = 0; i < servers.size(); i++) {
+        const int rc = results[i];
+        succeeded += rc == RC_OK;
+        warned += rc == RC_NOTFOUND;
+        highest = std::max(highest, rc);
+        if (rc == RC_NOTHREAD) outTextf(cmd.out, ADM_STOS_THREAD_START_ERROR, shown, servers[i]);
+        outTextf(cmd.out,
+                 rc == RC_OK         ? ADM_STOS_IND_RESULT_SUCCESS
+                 : rc == RC_NOTFOUND ? ADM_STOS_IND_RESULT_WARNING
+                                     : ADM_STOS_IND_RESULT_ERROR,
+                 servers[i], shown);
+    }
+    const int count = static_cast<int>(servers.size());
+    outTextf(cmd.out, ADM_STOS_SUMMARY_RESULT, shown, count, succeeded, warned, count - succeeded - warned);
+    return static_cast<AdmRc>(highest);
+}
+
+AdmRc admRouteCommand(admCmdDesc& cmd, std::string_view items)
+{
+    if (cmd.administrator == serverConsole) {
+        outTextf(cmd.out, ADM_SERVER_ROUTE_NOT_ALLOWED);
+        return RC_SYNTAX;
+    }
+    std::vector<std::string> servers;
+    if (const AdmRc rc = admResolveServers(cmd, items, servers)) return rc;
+    if (servers.empty()) {
+        outTextf(cmd.out, ADM_STOS_NONE_FOUND, strUpper(items));
+        return RC_NOTFOUND;
+    }
+    const Issuer issuer(cmd);
+    if (!issuer) return RC_ERROR;
+
+    RoutedCommand command{
+        .out = cmd.out, .text = cmd.text, .shown = admMaskPasswords(cmd.text), .issuer = pkGetThreadContext().session};
+    outTextf(cmd.out, ADM_STOS_STARTED_PROCESSING, strUpper(items), static_cast<int>(servers.size()), command.shown);
+    const auto issue = [&](const std::string& name) {
+        ServerSession server;
+        if (issuer.open(name, cmd.out, server)) return int{RC_ERROR};
+        return IssueCmd(*server, command);
+    };
+    const std::vector<int> results = onEach(servers, issue);
+    wipeMemory(std::as_writable_bytes(std::span(command.text)));
+    return report(cmd, command.shown, servers, results);
+}
+
+// ---- PING SERVER ---------------------------------------------------------------------------------------------------
+
+AdmRc AdmPingServer(admCmdDesc& cmd)
+{
+    std::string name;
+    if (const AdmRc rc = admOperands(cmd, 1, {aName(name)})) return rc;
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    std::vector<std::string> servers;
+    if (const AdmRc rc = admResolveServers(cmd, name, servers)) return rc;
+    if (servers.empty()) return RC_ERROR;
+    const Issuer issuer(cmd);
+    if (!issuer) return RC_ERROR;
+
+    const std::vector<int> results = onEach(servers, [&](const std::string& server) {
+        ServerSession opened;
+        return issuer.open(server, cmd.out, opened);
+    });
+    for (std::size_t i = 0; i < servers.size(); i++)
+        outTextf(cmd.out, results[i] ? ADM_STOS_PING_NO_CONTACT : ADM_STOS_PING_CONTACT, servers[i]);
+    const auto answered = std::count(results.begin(), results.end(), servOk);
+    if (answered == 0) return RC_ERROR;
+    return answered == std::ssize(servers) ? RC_OK : RC_NOTFOUND;
+}

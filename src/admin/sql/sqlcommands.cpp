@@ -1,0 +1,444 @@
+// The commands of SELECT. What they learn from one command to the next lies in the session's own record, which only its
+// thread uses.
+#include <list>
+
+#include "admin/admnames.h"
+#include "admin/admquery.h"
+#include "admin/sql/sqlcatalog.h"
+#include "command/operands.h"
+#include "db/tm.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/output.h"
+#include "messages/sql.h"
+#include "output/outmsg.h"
+#include "output/stream.h"
+#include "output/table.h"
+#include "platform/clock.h"
+#include "sql/sql.h"
+#include "sql/sqldate.h"
+
+namespace
+{
+struct Cursor {
+    std::string name, statement;
+    SqlQuery query;
+    std::unique_ptr<tmTxn> txn{}; // while it is open
+    std::uint64_t rowsFetched = 0;
+    bool isAtEnd = false;
+
+    Cursor(std::string name, std::string statement, const SqlSettings& settings)
+        : name(std::move(name)), statement(std::move(statement)), query(*admSqlCatalog(), "KORB", settings)
+    {
+    }
+};
+} // namespace
+
+struct AdmSqlSession {
+    SqlSettings settings{};
+    bool isWide = false;
+    std::list<Cursor> cursors{}; // the newest first
+    Cursor* open = nullptr;
+};
+
+static AdmSqlSession& sessionOf(admCmdDesc& cmd)
+{
+    if (!cmd.session->sql) cmd.session->sql = std::make_shared<AdmSqlSession>();
+    return *cmd.session->sql;
+}
+
+// ---- Return codes --------------------------------------------------------------------------------------------------
+
+static AdmRc returnCode(int code)
+{
+    if (code >= 0) return RC_OK;
+    if (code == sqlNoMemory) return RC_NOMEMORY;
+    if (code == sqlUnknownTable) return RC_NOTABLE;
+    if (code == sqlRowTooWide || (code <= sqlDivisionByZero && code >= sqlTempRowTooWide)) return RC_SQLERROR;
+    const bool isInternal = code == sqlAtEnumType || code == sqlBadEnumType || code == sqlUnresolvedEnum;
+    return code <= sqlAtKeyword && code >= sqlNotInResult && !isInternal ? RC_SYNTAX : RC_ERROR;
+}
+
+static AdmRc report(const admCmdDesc& cmd, const SqlQuery& query, std::string_view statement, bool hideWarnings = false)
+{
+    return returnCode(sqlReportResult(*cmd.out, statement, query.status(), hideWarnings));
+}
+
+// ---- Escapes -------------------------------------------------------------------------------------------------------
+
+// Programs write {d '2024-03-25'} and {fn UCASE(X)}: the braces go, and d, t and ts become words of the language.
+static std::string convertEscapes(std::string_view text)
+{
+    struct Escape {
+        std::string_view written, meant;
+    };
+    static constexpr Escape escapes[] = {{"ts", "TIMESTAMP"}, {"d", "DATE"}, {"t", "TIME"}, {"fn", ""}};
+    std::string converted;
+    char quote = 0;
+    while (!text.empty()) {
+        const char c = text.front();
+        text.remove_prefix(1);
+        if (quote || c == '\'' || c == '"') {
+            if (!quote)
+                quote = c;
+            else if (c == quote)
+                quote = 0;
+            converted += c;
+        } else if (c == '{') {
+            text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+            for (const Escape& escape : escapes) {
+                const std::string_view rest = text.substr(std::min(escape.written.size(), text.size()));
+                if (!text.starts_with(escape.written) || rest.empty() || (rest[0] != ' ' && rest[0] != '\'')) continue;
+                converted += escape.meant;
+                text = rest;
+                break;
+            }
+        } else if (c != '}')
+            converted += c;
+    }
+    return converted;
+}
+
+// ---- Rows ----------------------------------------------------------------------------------------------------------
+
+static std::string heading(const SqlQuery& query, int column)
+{
+    const std::string& name = query.columnName(column);
+    return name.empty() ? "Unnamed[" + std::to_string(column + 1) + "]" : name;
+}
+
+static Cell shownValue(const SqlQuery& query, int column)
+{
+    const SqlValue& value = query.value(column);
+    return value.isNull() ? Cell() : Cell(sqlText(value, query.columnType(column), query.settings()));
+}
+
+// Shows the next rows, at most so many. False: there are none further.
+static bool showRows(const admCmdDesc& cmd, const AdmSqlSession& session, SqlQuery& query, std::uint64_t most,
+                     std::uint64_t& count)
+{
+    constexpr int narrow = 18;
+    if (!query.fetch()) return false;
+    std::vector<std::string> headings;
+    std::vector<Column> columns;
+    for (int i = 0; i < query.columnCount(); i++) headings.push_back(heading(query, i));
+    for (int i = 0; i < query.columnCount(); i++) {
+        const SqlType& type = query.columnType(i);
+        int width = sqlDisplayWidth(type, query.settings().dateFormat);
+        if (!session.isWide &&
+            (type.isText() || type.code == SqlTypeCode::timestamp || type.code == SqlTypeCode::enumerated))
+            width = std::min(width, narrow);
+        width = std::max(width, static_cast<int>(headings[i].size()));
+        columns.emplace_back(headings[i], static_cast<std::uint16_t>(width), type.isText() ? alignLeft : alignRight);
+    }
+    OutputTable table(cmd.out, columns);
+    std::vector<Cell> cells(columns.size());
+    for (std::uint64_t shown = 0;;) {
+        for (int i = 0; i < query.columnCount(); i++) cells[i] = shownValue(query, i);
+        table.putRow(cells);
+        ++count;
+        if (++shown == most || table.isCancelled()) return true;
+        if (!query.fetch()) return false;
+    }
+}
+
+static bool openNow(SqlQuery& query, tmTxnDesc* txn, const AdmSqlSession& session, const std::string& administrator)
+{
+    int offset = 0;
+    const SqlMoment now = sqlCurrentMoment(offset);
+    query.setDateFormat(session.settings.dateFormat);
+    return query.open(txn, now, offset, administrator);
+}
+
+// ---- SELECT --------------------------------------------------------------------------------------------------------
+
+// Who can be asked is asked before a statement runs long: when it reads a table with a row for each stored object, or
+// when it has no row after some seconds.
+static constexpr std::uint64_t patienceNs = 15'000'000'000;
+
+static AdmRc askFirst(const admCmdDesc& cmd)
+{
+    outConfirmf(cmd.out, SQL_LARGE_RESULT_CONF);
+    return RC_CONFIRM;
+}
+
+static AdmRc AdmSelect(admCmdDesc& cmd)
+{
+    const AdmSqlSession& session = sessionOf(cmd);
+    const std::string statement = convertEscapes(cmd.text);
+    SqlQuery query(*admSqlCatalog(), "KORB", session.settings);
+    const bool isPrepared = query.prepare(statement);
+    if (const AdmRc rc = report(cmd, query, statement); !isPrepared) return rc;
+    if (cmd.confirms && query.status().code == sqlReadsMuch) return askFirst(cmd);
+
+    std::uint64_t count = 0;
+    const std::uint64_t begin = clockMonotonicNs();
+    query.cancelWhen([&] {
+        const bool isTooLong = cmd.confirms && !count && clockMonotonicNs() - begin > patienceNs;
+        return isTooLong || outStreamIsCancelled(*cmd.out);
+    });
+    tmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admNoMemory);
+    if (openNow(query, txn, session, cmd.administrator)) showRows(cmd, session, query, UINT64_MAX, count);
+    const bool wasCancelled = query.status().code == sqlCancelled;
+    if (wasCancelled && cmd.confirms && !outStreamIsCancelled(*cmd.out)) return askFirst(cmd);
+    if (const AdmRc rc = report(cmd, query, statement); rc != RC_OK) return rc;
+    return count ? RC_OK : admNothingFits(cmd);
+}
+
+// ---- Cursors -------------------------------------------------------------------------------------------------------
+
+static constexpr std::size_t longestName = 18;
+
+static Cursor* findCursor(AdmSqlSession& session, const std::string& name)
+{
+    for (Cursor& cursor : session.cursors)
+        if (cursor.name == name) return &cursor;
+    return nullptr;
+}
+
+static void closeCursor(AdmSqlSession& session)
+{
+    Cursor& cursor = *session.open;
+    cursor.query.close();
+    cursor.txn.reset();
+    cursor.rowsFetched = 0;
+    cursor.isAtEnd = false;
+    session.open = nullptr;
+}
+
+// The cursor that a command names as its only operand.
+static AdmRc namedCursor(admCmdDesc& cmd, Cursor*& cursor)
+{
+    std::string name;
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(name)})) return rc;
+    if (!admIsObjectName(name, longestName)) {
+        outTextf(cmd.out, ADM_INV_CURSOR_NAME, cmd.name, name);
+        return RC_SYNTAX;
+    }
+    cursor = findCursor(sessionOf(cmd), name);
+    if (cursor) return RC_OK;
+    outTextf(cmd.out, ADM_CURSOR_NOT_DEFINED, cmd.name, name);
+    return RC_NOTFOUND;
+}
+
+static AdmRc AdmDefineCursor(admCmdDesc& cmd)
+{
+    AdmSqlSession& session = sessionOf(cmd);
+    std::string name, statement;
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(name)}, {{"SQL", 3, aText(statement, SIZE_MAX)}})) return rc;
+    if (!admIsObjectName(name, longestName)) {
+        outTextf(cmd.out, ADM_INV_CURSOR_NAME, cmd.name, name);
+        return RC_SYNTAX;
+    }
+    statement = convertEscapes(statement);
+    if (statement.empty()) {
+        outTextf(cmd.out, ADM_SQL_EXPR_REQ, cmd.name);
+        return RC_SYNTAX;
+    }
+    if (findCursor(session, name)) {
+        outTextf(cmd.out, ADM_CURSOR_ALREADY_DEFINED, cmd.name, name);
+        return RC_EXISTS;
+    }
+    Cursor& cursor = session.cursors.emplace_front(name, statement, session.settings);
+    const bool isPrepared = cursor.query.prepare(statement);
+    const AdmRc rc = report(cmd, cursor.query, statement);
+    if (!isPrepared) session.cursors.pop_front();
+    return rc;
+}
+
+static AdmRc AdmOpenCursor(admCmdDesc& cmd)
+{
+    AdmSqlSession& session = sessionOf(cmd);
+    Cursor* cursor;
+    if (const AdmRc rc = namedCursor(cmd, cursor)) return rc;
+    if (session.open) {
+        outTextf(cmd.out, ADM_CURSOR_ALREADY_OPEN, cmd.name, session.open->name);
+        return RC_EXISTS;
+    }
+    cursor->txn = std::make_unique<tmTxn>(HERE);
+    if (!*cursor->txn) return admReply(cmd, admNoMemory);
+    session.open = cursor;
+    cursor->query.cancelWhen([out = cmd.out] { return outStreamIsCancelled(*out); });
+    const bool isOpen = openNow(cursor->query, *cursor->txn, session, cmd.administrator);
+    cursor->query.cancelWhen(nullptr);
+    const AdmRc rc = report(cmd, cursor->query, cursor->statement);
+    if (!isOpen) closeCursor(session);
+    return rc;
+}
+
+static AdmRc AdmFetchNext(admCmdDesc& cmd)
+{
+    AdmSqlSession& session = sessionOf(cmd);
+    std::uint64_t count = 1;
+    if (const AdmRc rc = admOperands(cmd, 0, {aNumber(count, 1, 1'000'000)})) return rc;
+    Cursor* const cursor = session.open;
+    if (!cursor) {
+        outTextf(cmd.out, ADM_CURSOR_NOT_OPEN, cmd.name);
+        return RC_NOTFOUND;
+    }
+    if (cursor->isAtEnd) return RC_NOTFOUND;
+    cursor->query.cancelWhen([out = cmd.out] { return outStreamIsCancelled(*out); });
+    cursor->isAtEnd = !showRows(cmd, session, cursor->query, count, cursor->rowsFetched);
+    cursor->query.cancelWhen(nullptr);
+    return report(cmd, cursor->query, cursor->statement, true);
+}
+
+static AdmRc AdmCloseCursor(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    AdmSqlSession& session = sessionOf(cmd);
+    if (!session.open) {
+        outTextf(cmd.out, ADM_CURSOR_NOT_OPEN, cmd.name);
+        return RC_NOTFOUND;
+    }
+    closeCursor(session);
+    return RC_OK;
+}
+
+static AdmRc AdmDeleteCursor(admCmdDesc& cmd)
+{
+    AdmSqlSession& session = sessionOf(cmd);
+    Cursor* cursor;
+    if (const AdmRc rc = namedCursor(cmd, cursor)) return rc;
+    if (session.open == cursor) closeCursor(session);
+    session.cursors.remove_if([cursor](const Cursor& one) { return &one == cursor; });
+    return RC_OK;
+}
+
+// Programs know the types by these numbers.
+static int typeNumber(const SqlType& type)
+{
+    switch (type.code) {
+    case SqlTypeCode::boolean:
+        return 1;
+    case SqlTypeCode::smallint:
+        return 2;
+    case SqlTypeCode::integer:
+        return 3;
+    case SqlTypeCode::decimal:
+    case SqlTypeCode::numeric:
+        return 4;
+    case SqlTypeCode::character:
+        return 6;
+    case SqlTypeCode::varchar:
+        return 7;
+    case SqlTypeCode::date:
+        return 8;
+    case SqlTypeCode::time:
+        return 9;
+    case SqlTypeCode::timestamp:
+        return 10;
+    case SqlTypeCode::enumerated:
+        return 12;
+    default:
+        return type.isReal() ? 5 : 11;
+    }
+}
+
+static AdmRc AdmDisplayCursor(admCmdDesc& cmd)
+{
+    Cursor* cursor;
+    if (const AdmRc rc = namedCursor(cmd, cursor)) return rc;
+    const SqlQuery& query = cursor->query;
+    std::vector<std::string> headings;
+    std::vector<Column> columns;
+    std::vector<Cell> types, lengths, scales;
+    for (int i = 0; i < query.columnCount(); i++) headings.push_back(heading(query, i));
+    for (int i = 0; i < query.columnCount(); i++) {
+        const SqlType& type = query.columnType(i);
+        const bool isDecimal = type.code == SqlTypeCode::decimal || type.code == SqlTypeCode::numeric;
+        columns.emplace_back(headings[i], std::max<std::uint16_t>(headings[i].size(), 4), alignRight);
+        types.emplace_back(typeNumber(type));
+        lengths.emplace_back(type.code == SqlTypeCode::enumerated ? 18 : isDecimal || type.isText() ? type.length : 0);
+        scales.emplace_back(isDecimal ? int{type.scale} : 0);
+    }
+    OutputTable table(cmd.out, columns);
+    for (const auto* row : {&types, &lengths, &scales}) table.putRow(*row);
+    return RC_OK;
+}
+
+// ---- What the session has set --------------------------------------------------------------------------------------
+
+static AdmRc AdmQueryCursor(admCmdDesc& cmd)
+{
+    static constexpr Column columns[] = {{HD_SQL_CURSOR_NAME, 10},
+                                         {HD_SQL_OPEN, 4},
+                                         {HD_SQL_ROWS_FETCHED, 8, alignRight},
+                                         {HD_SQL_END_OF_TABLE, 4},
+                                         {HD_SQL_EXPR, 45}};
+    std::string pattern = "*";
+    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)})) return rc;
+    const AdmSqlSession& session = sessionOf(cmd);
+    const AdmNames names = admNames(pattern);
+    std::vector<const Cursor*> found;
+    for (const Cursor& cursor : session.cursors)
+        if (names.fits(cursor.name)) found.push_back(&cursor);
+    if (found.empty()) return admNothingFits(cmd);
+    OutputTable table(cmd.out, columns);
+    for (const Cursor* cursor : found)
+        table.row(cursor->name, admYesNo(cursor == session.open), cursor->rowsFetched, admYesNo(cursor->isAtEnd),
+                  cursor->statement);
+    return RC_OK;
+}
+
+static AdmRc AdmQuerySqlSession(admCmdDesc& cmd)
+{
+    static constexpr Column columns[] = {
+        {HD_SQL_DISPLAY_FMT, 8}, {HD_SQL_DATETIME_FMT, 8}, {HD_SQL_MATH_MODE, 8}, {HD_SQL_CURSORS_ALLOWED, 8}};
+    static constexpr const char* formats[] = {"ISO", "USA", "EUR", "JIS", "LOCAL"};
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    const AdmSqlSession& session = sessionOf(cmd);
+    OutputTable table(cmd.out, columns);
+    table.row(session.isWide ? RESP_WIDE : RESP_NARROW, formats[static_cast<int>(session.settings.dateFormat)],
+              session.settings.rounds ? RESP_ROUND : RESP_TRUNCATE, RESP_YES);
+    return RC_OK;
+}
+
+// SET with one of some words; each has a message of its own for any other.
+template <typename T, typename To>
+static AdmRc setWord(admCmdDesc& cmd, To& to, std::initializer_list<AdmWord<T>> words, Message<Text, Text> refusal)
+{
+    std::string typed;
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(typed, SIZE_MAX)})) return rc;
+    if (aWord<T>(to, words)(typed)) return RC_OK;
+    outTextf(cmd.out, refusal, cmd.name, typed);
+    return RC_SYNTAX;
+}
+
+static AdmRc AdmSetSqlDateFormat(admCmdDesc& cmd)
+{
+    using enum SqlDateFormat;
+    return setWord<SqlDateFormat>(
+        cmd, sessionOf(cmd).settings.dateFormat,
+        {{"ISO", 1, iso}, {"USA", 1, usa}, {"EUR", 1, eur}, {"JIS", 1, jis}, {"LOCAL", 1, local}},
+        ADM_INV_SQL_DATETIME_FMT);
+}
+
+static AdmRc AdmSetSqlDisplayMode(admCmdDesc& cmd)
+{
+    return setWord<bool>(cmd, sessionOf(cmd).isWide, {{"WIDE", 1, true}, {"NARROW", 1, false}},
+                         ADM_INV_SQL_DISPLAY_FMT);
+}
+
+static AdmRc AdmSetSqlMathMode(admCmdDesc& cmd)
+{
+    return setWord<bool>(cmd, sessionOf(cmd).settings.rounds, {{"ROUND", 1, true}, {"TRUNCATE", 1, false}},
+                         ADM_INV_SQL_MATH_MODE);
+}
+
+static constexpr AdmCommandRow rows[] = {
+    {"SELECT", AdmSelect},
+    {"DEFINE CURSOR", AdmDefineCursor},
+    {"OPEN CURSOR", AdmOpenCursor},
+    {"FETCH NEXT", AdmFetchNext},
+    {"CLOSE CURSOR", AdmCloseCursor},
+    {"DELETE CURSOR", AdmDeleteCursor},
+    {"DISPLAY CURSOR", AdmDisplayCursor},
+    {"QUERY CURSOR", AdmQueryCursor},
+    {"QUERY SQLSESSION", AdmQuerySqlSession},
+    {"SET SQLDATETIMEFORMAT", AdmSetSqlDateFormat},
+    {"SET SQLDISPLAYMODE", AdmSetSqlDisplayMode},
+    {"SET SQLMATHMODE", AdmSetSqlMathMode},
+};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,126 @@
+// The database, the recovery log and their volumes as SQL tables.
+#include "admin/database/dbestimate.h"
+#include "admin/sql/sqlcatalog.h"
+#include "admin/sql/sqltables.h"
+#include "db/buf.h"
+#include "db/db.h"
+#include "db/ic.h"
+#include "log/log.h"
+#include "log/lvm.h"
+#include "messages/admin.h"
+
+namespace
+{
+struct Space { // pages
+    explicit Space(LvId volume)
+        : defined(lvmGetDefinedPages(volume)), allocated(lvmGetAllocatedPages(volume)),
+          volumes(lvmQueryVolumes(volume).size())
+    {
+    }
+    std::uint32_t defined, allocated;
+    std::size_t volumes;
+};
+struct DbRow : Space {
+    DbRow() : Space(lvDb) {}
+    DbUsage usage = dbGetUsage();
+    BufStats buffers = bufGetStats();
+    std::uint32_t changed = icGetChangedPages();
+    std::optional<ReorgEstimate> reorg = admGetReorgEstimate();
+};
+struct LogRow : Space {
+    LogRow() : Space(lvLog) {}
+    LogSpace log = logQuerySpace();
+};
+} // namespace
+
+template <typename Row> static std::vector<Row> oneRow() { return {Row()}; }
+template <LvId volume> static std::vector<LvmVolumeInfo> volumesOf() { return lvmQueryVolumes(volume); }
+
+// ---- Values --------------------------------------------------------------------------------------------------------
+
+static constexpr std::uint32_t pagesOfMB = (1 << 20) / lvmPageSize;
+
+static SqlExact percent(double part, double whole) { return sqlRounded(whole > 0 ? part * 100 / whole : 0, 1); }
+
+template <std::size_t copy> static std::string copyName(const LvmVolumeInfo& volume)
+{
+    return copy < volume.copies.size() ? volume.copies[copy].name : "";
+}
+template <std::size_t copy> static std::optional<Message<>> copyState(const LvmVolumeInfo& volume)
+{
+    if (copy >= volume.copies.size()) return std::nullopt;
+    const LvmCopyState state = volume.copies[copy].state;
+    return state == LvmCopyState::synced ? RESP_SYNCD_SQL : state == LvmCopyState::stale ? RESP_STALE : RESP_OFFLINE;
+}
+
+static SqlRecords<LvmVolumeInfo> volumeRecords(const char* name, std::vector<LvmVolumeInfo> (*list)())
+{
+    using V = const LvmVolumeInfo&;
+    return {name,
+            list,
+            {{"COPY1_NAME", copyName<0>},
+             {"COPY1_STATUS", copyState<0>},
+             {"COPY2_NAME", copyName<1>},
+             {"COPY2_STATUS", copyState<1>},
+             {"COPY3_NAME", copyName<2>},
+             {"COPY3_STATUS", copyState<2>},
+             {"AVAIL_SPACE_MB", [](V v) { return v.definedPages / pagesOfMB; }},
+             {"ALLOC_SPACE_MB", [](V v) { return v.allocatedPages / pagesOfMB; }},
+             {"FREE_SPACE_MB", [](V v) { return (v.definedPages - v.allocatedPages) / pagesOfMB; }}}};
+}
+
+// ---- The tables ----------------------------------------------------------------------------------------------------
+
+int sqlDeclareDatabase(SqlDb& db)
+{
+    using D = const DbRow&;
+    static const SqlRecords<DbRow> database{
+        "DB",
+        oneRow<DbRow>,
+        {{"AVAIL_SPACE_MB", [](D d) { return d.defined / pagesOfMB; }},
+         {"CAPACITY_MB", [](D d) { return d.allocated / pagesOfMB; }},
+         {"MAX_EXTENSION_MB", [](D d) { return (d.defined - d.allocated) / pagesOfMB; }},
+         {"MAX_REDUCTION_MB", [](D d) { return d.usage.reduciblePages / pagesOfMB; }},
+         {"PAGE_SIZE", [](D) { return lvmPageSize; }},
+         {"USABLE_PAGES", [](D d) { return d.allocated; }},
+         {"USED_PAGES", [](D d) { return d.usage.pagesInUse; }},
+         {"PCT_UTILIZED", [](D d) { return percent(d.usage.pagesInUse, d.allocated); }},
+         {"MAX_PCT_UTILIZED", [](D d) { return percent(d.usage.maxPagesInUse, d.allocated); }},
+         {"PHYSICAL_VOLUMES", [](D d) { return d.volumes; }},
+         {"BUFF_POOL_PAGES", [](D d) { return d.buffers.frames; }},
+         {"TOTAL_BUFFER_REQ", [](D d) { return d.buffers.requests; }},
+         {"CACHE_HIT_PCT", [](D d) { return sqlRounded(d.buffers.hitPercent, 1); }},
+         {"CACHE_WAIT_PCT", [](D d) { return sqlRounded(d.buffers.waitPercent, 1); }},
+         {"BACKUP_RUNNING", [](D) { return icIsBackupRunning() ? "YES" : "NO"; }},
+         {"BACKUP_TYPE", sqlNothingYet},
+         {"NUM_BACKUP_INCR", [](D) { return icGetIncrementalCount(); }},
+         {"BACKUP_CHG_MB", [](D d) { return sqlRounded(static_cast<double>(d.changed) / pagesOfMB, 1); }},
+         {"BACKUP_CHG_PCT", [](D d) { return percent(d.changed, d.usage.pagesInUse); }},
+         {"LAST_BACKUP_DATE", [](D) { return icGetLastBackupDate(); }},
+         {"DB_REORG_EST", [](D d) { return d.reorg ? std::optional(d.reorg->megabytes) : std::nullopt; }},
+         {"DB_REORG_EST_TIME", [](D d) { return d.reorg ? std::optional(d.reorg->made) : std::nullopt; }},
+         {"USED_PERM_PAGES", [](D d) { return d.usage.pagesInUse - d.usage.usedTempPages; }},
+         {"PERM_PAGE_LIMIT", [](D) { return nullptr; }}}}; // there is none
+    using L = const LogRow&;
+    static const SqlRecords<LogRow> log{
+        "LOG",
+        oneRow<LogRow>,
+        {{"AVAIL_SPACE_MB", [](L l) { return l.defined / pagesOfMB; }},
+         {"CAPACITY_MB", [](L l) { return l.allocated / pagesOfMB; }},
+         {"MAX_EXTENSION_MB", [](L l) { return (l.defined - l.allocated) / pagesOfMB; }},
+         {"MAX_REDUCTION_MB", [](L l) { return l.log.reduciblePages / pagesOfMB; }},
+         {"PAGE_SIZE", [](L) { return lvmPageSize; }},
+         {"USABLE_PAGES", [](L l) { return l.log.usablePages; }},
+         {"USED_PAGES", [](L l) { return l.log.pagesInUse; }},
+         {"PCT_UTILIZED", [](L l) { return percent(l.log.pagesInUse, l.log.usablePages); }},
+         {"MAX_PCT_UTILIZED", [](L l) { return percent(l.log.maxPagesUsed, l.log.usablePages); }},
+         {"PHYSICAL_VOLUMES", [](L l) { return l.volumes; }},
+         {"LOG_POOL_PAGES", [](L l) { return l.log.poolPages; }},
+         {"LOG_POOL_PCT_UTIL", [](L l) { return sqlRounded(l.log.poolUsePercent, 2); }},
+         {"LOG_POOL_PCT_WAIT", [](L l) { return sqlRounded(l.log.poolWaitPercent, 2); }},
+         {"CONSUMPTION_MB", [](L l) { return sqlRounded(l.log.consumedMB, 2); }},
+         {"CONSUMPTION_DATE", [](L l) { return TimeToDate(l.log.consumptionReset); }}}};
+    static const SqlRecords<LvmVolumeInfo> dbVolumes = volumeRecords("DBVOLUMES", volumesOf<lvDb>);
+    static const SqlRecords<LvmVolumeInfo> logVolumes = volumeRecords("LOGVOLUMES", volumesOf<lvLog>);
+    return sqlDeclareAll(db, database, log, dbVolumes, logVolumes);
+}

@@ -1,0 +1,26 @@
+// Client option sets and the options in them as SQL tables.
+#include "admin/sql/sqlcatalog.h"
+#include "admin/sql/sqltables.h"
+#include "command/admtables.h"
+#include "messages/output.h"
+
+int sqlDeclareOptionSets(SqlDb& db)
+{
+    static const SqlRecords<OptionSet> sets{"CLOPTSETS",
+                                            optionSets,
+                                            {{"OPTIONSET_NAME", &OptionSet::name},
+                                             {"DESCRIPTION", &OptionSet::description},
+                                             {"LAST_UPDATE_BY", &OptionSet::changedBy},
+                                             {"PROFILE", sqlNothingYet}}};
+    static const SqlRecords<ClientOption> options{
+        "CLIENTOPTS",
+        clientOptions,
+        {{"OPTIONSET_NAME", &ClientOption::set},
+         {"OPTION_NAME", &ClientOption::name},
+         {"SEQNUMBER", &ClientOption::number},
+         {"OPTION_VALUE", &ClientOption::value},
+         {"FORCE", [](const ClientOption& option) { return option.isForced ? RESP_YES : RESP_NO; }},
+         {"OBSOLETE", sqlNothingYet},
+         {"WHEN_OBSOLETE", sqlNothingYet}}};
+    return sqlDeclareAll(db, sets, options);
+}

@@ -1,0 +1,70 @@
+// Command scripts as SQL tables: their lines, and the scripts themselves.
+#include "admin/sql/sqlcatalog.h"
+#include "admin/sql/sqltables.h"
+#include "command/admtables.h"
+
+namespace
+{
+struct ScriptRow {
+    std::string name{}, description{};
+    Date changed{};
+    std::string changedBy{}; // by whom its newest line is
+};
+
+class ScriptReader final : public SqlReader<ScriptRow>
+{
+public:
+    explicit ScriptReader(tmTxnDesc* txn) : lines(txn, storedCommands) {}
+    int reset(const SqlFrom& from) override
+    {
+        const int rc = lines.reset(from);
+        return rc == sqlOk ? readLine() : rc;
+    }
+    int next(const ScriptRow*& row) override
+    {
+        if (!line) return sqlEnd;
+        script = {line->script};
+        row = &script;
+        while (line && line->script == script.name) {
+            if (line->line == 0) script.description = line->text;
+            if (line->changed > script.changed) {
+                script.changed = line->changed;
+                script.changedBy = line->changedBy;
+            }
+            if (const int rc = readLine()) return rc;
+        }
+        return sqlOk;
+    }
+
+private:
+    int readLine()
+    {
+        const int rc = lines.next(line);
+        if (rc != sqlOk) line = nullptr;
+        return rc == sqlEnd ? int{sqlOk} : rc;
+    }
+
+    SqlTableReader<StoredCommand> lines;
+    const StoredCommand* line = nullptr; // the next one; null: there is none
+    ScriptRow script;
+};
+} // namespace
+
+int sqlDeclareScripts(SqlDb& db)
+{
+    static const SqlRecords<StoredCommand> lines{"SCRIPTS",
+                                                 storedCommands,
+                                                 {{"NAME", &StoredCommand::script},
+                                                  {"LINE", &StoredCommand::line},
+                                                  {"COMMAND", &StoredCommand::text},
+                                                  {"CHG_TIME", &StoredCommand::changed},
+                                                  {"CHG_ADMIN", &StoredCommand::changedBy}}};
+    static const SqlRecords<ScriptRow> scripts{"SCRIPT_NAMES",
+                                               [](tmTxnDesc* txn) { return std::make_unique<ScriptReader>(txn); },
+                                               {{"NAME", &ScriptRow::name},
+                                                {"DESCRIPTION", &ScriptRow::description},
+                                                {"CHG_TIME", &ScriptRow::changed},
+                                                {"CHG_ADMIN", &ScriptRow::changedBy},
+                                                {"PROFILE", sqlNothingYet}}};
+    return sqlDeclareAll(db, lines, scripts);
+}

@@ -1,0 +1,133 @@
+// The server itself as SQL tables: its settings, its options, and what happens in it at this moment.
+#include "admin/admquery.h"
+#include "admin/sql/sqlcatalog.h"
+#include "admin/sql/sqltables.h"
+#include "command/admsettings.h"
+#include "db/ic.h"
+#include "kernel/admavail.h"
+#include "kernel/optiontable.h"
+#include "kernel/process.h"
+#include "kernel/product.h"
+#include "messages/admin.h"
+#include "messages/device.h"
+#include "messages/output.h"
+#include "messages/policy.h"
+#include "output/events.h"
+#include "session/smquery.h"
+
+// ---- Values --------------------------------------------------------------------------------------------------------
+
+template <bool ServerSettings::*field> static Message<> onOff(const ServerSettings& settings)
+{
+    return settings.*field ? RESP_ON : RESP_OFF;
+}
+
+static std::string activeReceivers(const ServerSettings&)
+{
+    constexpr std::size_t room = 1500;
+    std::vector<std::string> names;
+    for (int receiver = 0; receiver < receiverAny; receiver++)
+        if (admGetActiveReceivers() >> receiver & 1) names.emplace_back(admElReceiverName(receiver));
+    return sqlNameList(names, room);
+}
+
+static std::vector<procInfo> processes()
+{
+    std::vector<procInfo> all;
+    for (procInfo info; procNextInfo(info.number + 1, info);) all.push_back(info);
+    return all;
+}
+
+static std::vector<OptionRow> allOptions() { return {optTable().begin(), optTable().end()}; }
+
+template <std::size_t place> static std::optional<std::string> media(const SessionsRow& session)
+{
+    return session.media[place];
+}
+
+// ---- The tables ----------------------------------------------------------------------------------------------------
+
+int sqlDeclareSystem(SqlDb& db)
+{
+    using S = const ServerSettings&;
+    static const SqlRecords<ServerSettings> status{
+        "STATUS",
+        [] { return std::vector<ServerSettings>{admGetSettings()}; },
+        {{"SERVER_NAME", &ServerSettings::serverName},
+         {"SERVER_HLA", &ServerSettings::highAddress},
+         {"SERVER_LLA", &ServerSettings::lowAddress},
+         {"SERVER_URL", &ServerSettings::url},
+         {"SERVER_PASSSET", [](S s) { return s.serverPassword.empty() ? RESP_NO : RESP_YES; }},
+         {"INSTALL_DATE", &ServerSettings::installDate},
+         {"RESTART_DATE", [](S) { return admGetStartDate(); }},
+         {"AUTHENTICATION", onOff<&ServerSettings::authentication>},
+         {"PASSEXP", &ServerSettings::passwordDays},
+         {"INVALIDPWLIMIT", &ServerSettings::invalidPasswordLimit},
+         {"MINPWLENGTH", &ServerSettings::minPasswordLength},
+         {"WEBAUTHTIMEOUT", &ServerSettings::webAuthTimeoutMinutes},
+         {"REGISTRATION", &ServerSettings::openRegistration},
+         {"AVAILABILITY", [](S) { return admSessionsAllowed(); }},
+         {"ACCOUNTING", onOff<&ServerSettings::accounting>},
+         {"ACTLOGRETENTION", &ServerSettings::activityLogRetention},
+         {"SUMMARYRETENTION", &ServerSettings::summaryRetentionDays},
+         {"SCHEDULER", sqlNothingYet},
+         {"MAXSESSIONS", [](S) { return options.maxSessions.load(); }},
+         {"MAXSCHEDSESSIONS", sqlNothingYet},
+         {"EVENTRETENTION", sqlNothingYet},
+         {"CLIENTACTDURATION", sqlNothingYet},
+         {"RANDOMIZE", sqlNothingYet},
+         {"QUERYSCHEDPERIOD", sqlNothingYet},
+         {"MAXCMDRETRIES", sqlNothingYet},
+         {"RETRYPERIOD", sqlNothingYet},
+         {"SCHEDMODE", sqlNothingYet},
+         {"LOGMODE", [](S) { return icGetLogMode() == LogMode::rollForward; }},
+         {"DBBACKTRIGGER", sqlNothingYet},
+         {"ACTIVERECEIVERS", activeReceivers},
+         {"CONFIG_MANAGER", sqlNothingYet},
+         {"REFRESH_INTERVAL", sqlNothingYet},
+         {"LAST_REFRESH", sqlNothingYet},
+         {"CROSSDEFINE", onOff<&ServerSettings::crossDefine>},
+         {"SUBFILE", [](S s) { return s.subfile ? RESP_CLIENT_CHOICE : RESP_NO; }},
+         {"CONTEXT_MESSAGING", onOff<&ServerSettings::contextMessaging>},
+         {"TOCLOADRETENTION", &ServerSettings::tocLoadRetentionMinutes},
+         {"MACHINE_GUID", sqlNothingYet},
+         {"ARCHRETPROT", onOff<&ServerSettings::archiveRetentionProtection>},
+         {"PLATFORM", [](S) { return product.platform; }},
+         {"VERSION", [](S) { return product.version; }},
+         {"RELEASE", [](S) { return product.release; }},
+         {"LEVEL", [](S) { return product.level; }},
+         {"SUBLEVEL", [](S) { return product.sublevel; }}}};
+    static const SqlRecords<OptionRow> optionRows{
+        "OPTIONS", allOptions, {{"OPTION_NAME", &OptionRow::keyword}, {"OPTION_VALUE", optShown}}};
+    static const SqlRecords<SessionsRow> sessions{"SESSIONS",
+                                                  smSESSIONS,
+                                                  {{"SESSION_ID", &SessionsRow::sessionId},
+                                                   {"START_TIME", &SessionsRow::startTime},
+                                                   {"COMMMETHOD", &SessionsRow::commMethod},
+                                                   {"STATE", &SessionsRow::state},
+                                                   {"WAIT_SECONDS", &SessionsRow::waitSeconds},
+                                                   {"BYTES_SENT", &SessionsRow::bytesSent},
+                                                   {"BYTES_RECEIVED", &SessionsRow::bytesReceived},
+                                                   {"SESSION_TYPE", &SessionsRow::sessionType},
+                                                   {"CLIENT_PLATFORM", &SessionsRow::clientPlatform},
+                                                   {"CLIENT_NAME", &SessionsRow::clientName},
+                                                   {"OWNER_NAME", &SessionsRow::ownerName},
+                                                   {"MOUNT_POINT_WAIT", media<0>},
+                                                   {"INPUT_MOUNT_WAIT", media<1>},
+                                                   {"INPUT_VOL_WAIT", media<2>},
+                                                   {"INPUT_VOL_ACCESS", media<3>},
+                                                   {"OUTPUT_MOUNT_WAIT", media<4>},
+                                                   {"OUTPUT_VOL_WAIT", media<5>},
+                                                   {"OUTPUT_VOL_ACCESS", media<6>},
+                                                   {"LAST_VERB", &SessionsRow::lastVerb},
+                                                   {"VERB_STATE", &SessionsRow::verbState}}};
+    static const SqlRecords<procInfo> running{"PROCESSES",
+                                              processes,
+                                              {{"PROCESS_NUM", &procInfo::number},
+                                               {"PROCESS", &procInfo::name},
+                                               {"START_TIME", &procInfo::started},
+                                               {"FILES_PROCESSED", &procInfo::items},
+                                               {"BYTES_PROCESSED", &procInfo::bytes},
+                                               {"STATUS", &procInfo::text}}};
+    return sqlDeclareAll(db, status, optionRows, sessions, running);
+}

@@ -1,0 +1,125 @@
+// A statement counts by what it is about, whether it begins with SET or with DEFINE. What no component takes from the
+// files yet is passed over. Statements can hold passwords, so that messages tell their line and not their text.
+#include "admin/storage/devconfig.h"
+
+#include "admin/servers/serversconfig.h"
+#include "command/admsettings.h"
+#include "command/operands.h"
+#include "command/scriptline.h"
+#include "kernel/options.h"
+#include "kernel/paths.h"
+#include "kernel/strings.h"
+#include "messages/command.h"
+#include "messages/device.h"
+#include "messages/storage.h"
+#include "output/outmsg.h"
+#include "platform/file.h"
+
+// ---- This process itself -------------------------------------------------------------------------------------------
+
+static AdmRc setName(admCmdDesc& cmd)
+{
+    ServerSettings own = admGetSettings();
+    if (const AdmRc rc = admOperands(cmd, 1, {aName(own.serverName)})) return rc;
+    admTakeSettings(own);
+    return RC_OK;
+}
+
+static AdmRc setPassword(admCmdDesc& cmd)
+{
+    ServerSettings own = admGetSettings();
+    AdmSecret password;
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(password.text, SIZE_MAX)})) return rc;
+    if (const AdmAnswer answer = admReadFilePassword(password.text, own.serverName, own.serverPassword))
+        return admReply(cmd, answer);
+    admTakeSettings(own);
+    return RC_OK;
+}
+
+template <std::string ServerSettings::*field, std::size_t longest> static AdmRc setAddress(admCmdDesc& cmd)
+{
+    ServerSettings own = admGetSettings();
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(own.*field, longest)})) return rc;
+    admTakeSettings(own);
+    return RC_OK;
+}
+
+// ---- Statements ----------------------------------------------------------------------------------------------------
+
+struct ConfigStatement {
+    const char* object;
+    unsigned least; // shortest abbreviation
+    AdmRc (*take)(admCmdDesc&);
+};
+static constexpr auto setHighAddress = setAddress<&ServerSettings::highAddress, 64>;
+static constexpr auto setLowAddress = setAddress<&ServerSettings::lowAddress, 32>;
+static constexpr ConfigStatement statements[] = {
+    {"DEVCLASS", 3, nullptr},
+    {"LIBRARY", 4, nullptr},
+    {"PATH", 2, nullptr},
+    {"DRIVE", 2, nullptr},
+    {"SERVERNAME", 7, setName},
+    {"STANAME", 4, setName},
+    {"SERVERPASSWORD", 7, setPassword},
+    {"STAPASSWORD", 7, setPassword},
+    {"SERVERHLADDRESS", 7, setHighAddress},
+    {"STAHLADDRESS", 7, setHighAddress},
+    {"SERVERLLADDRESS", 7, setLowAddress},
+    {"STALLADDRESS", 7, setLowAddress},
+    {"SERVER", 4, admDefineServerFromConfig},
+};
+
+static const ConfigStatement* findStatement(const std::vector<admToken>& tokens)
+{
+    const std::string verb = strUpper(tokens[0].text);
+    if (tokens.size() < 2 || (!strAbbrevMatch(verb, "SET", 3) && !strAbbrevMatch(verb, "DEFINE", 3))) return nullptr;
+    const std::string object = strUpper(tokens[1].text);
+    for (const ConfigStatement& statement : statements)
+        if (strAbbrevMatch(object, statement.object, statement.least)) return &statement;
+    return nullptr;
+}
+
+static bool take(const ScriptCommand& line, const std::string& file)
+{
+    admCmdDesc cmd;
+    cmd.text = line.text;
+    const bool isReadable = admTokenizeCommand(cmd.text, cmd.tokens) == TokenRc::ok && !cmd.tokens.empty();
+    const ConfigStatement* const statement = isReadable ? findStatement(cmd.tokens) : nullptr;
+    if (statement) cmd.name = strUpper(cmd.tokens[0].text) + " " + statement->object;
+    if (statement && (!statement->take || statement->take(cmd) == RC_OK)) return true;
+    if (statement)
+        outMsgf(INV_OPTIONS_STMT, cmd.name, file);
+    else
+        outMsgf(INV_OPTIONS_KEYWORD, file);
+    outMsgf(OPTIONS_PRT_LINE, line.line);
+    return false;
+}
+
+// ---- Files ---------------------------------------------------------------------------------------------------------
+
+static bool readFile(const std::string& file)
+{
+    AdmSecret content;
+    if (fileReadAll(pkIsAbsolutePath(file) ? file : psGetInstancePath() + file, content.text)) return false;
+    ScriptReader reader;
+    int number = 0;
+    for (std::size_t at = 0; at < content.text.size();) {
+        const std::size_t end = std::min(content.text.find('\n', at), content.text.size());
+        reader.take(++number, std::string_view(content.text).substr(at, end - at));
+        at = end + 1;
+    }
+    for (const ScriptCommand& line : reader.end())
+        if (!take(line, file)) return false;
+    return true;
+}
+
+int ssReadDevConfig()
+{
+    const std::vector<std::string> files = options.deviceConfigFiles.get();
+    for (const std::string& file : files) {
+        if (readFile(file)) return 0;
+        if (file != files.back()) outMsgf(SS_DEVCONFIG_SKIPPED, file);
+    }
+    outMsgf(SS_DEVCONFIG_READ_ERROR_ALL);
+    return 1;
+}

@@ -1,0 +1,145 @@
+// What a client stores, as a stream of bytes for the storage: the object's header, then its data without the verbs that
+// carried it. The verb that ends an object is kept for whoever receives the next one.
+#include <utility>
+
+#include "kernel/crc.h"
+#include "output/outmsg.h"
+#include "session/verbs/smtrans_private.h"
+#include "session/verbs/verbcheck.h"
+#include "session/verbs/verbs.h"
+
+AgentDataSteps smAgentDataSteps;
+
+int SmBeginDataRecv(SESSDESC& sess, std::span<const std::byte> header, bool refuseCompressed)
+{
+    smTransport& transport = smTransportOf(sess);
+    if (smHasEnded(sess)) return -1;
+    if (transport.hasPushed || transport.isInObject) {
+        outDiagf(HERE, "Session %u cannot receive an object: %s is still pending.", sess.sessNum,
+                 transport.hasPushed ? "a verb" : "data");
+        SmAbortSession(sess, TermReason::internal);
+        return -1;
+    }
+    transport.storedHeader.assign(header.begin(), header.end());
+    transport.storedHeaderTaken = 0;
+    transport.refusesCompressed = refuseCompressed;
+    transport.isCompressed = false;
+    transport.dataLeft = 0;
+    transport.isInObject = true;
+    if (sess.firstDataTime == 0) sess.firstDataTime = DateToTime(LocalDate());
+    return 0;
+}
+
+bool smIsDataPending(SESSDESC& sess) { return smTransportOf(sess).isInObject; }
+bool smSentCompressed(SESSDESC& sess) { return smTransportOf(sess).isCompressed; }
+
+// ---- Data verbs ----------------------------------------------------------------------------------------------------
+
+enum class Next { data, end, failed };
+
+static Next endObject(SESSDESC& sess, smTransport& transport, const VerbHeader& header)
+{
+    if (!smReceiveVerb(sess, transport, header, transport.pushed)) return Next::failed;
+    transport.hasPushed = true;
+    transport.isInObject = false;
+    return Next::end;
+}
+
+// The next data verb, up to its data. Questions of the client are answered on the way.
+static Next nextDataVerb(SESSDESC& sess, smTransport& transport, std::uint8_t confirmStatus)
+{
+    VerbHeader header;
+    for (;;) {
+        if (!smReceiveHeader(sess, transport, header)) return Next::failed;
+        if (header.code != VB_Confirm) break;
+        if (!smAnswerConfirm(sess, transport, header, confirmStatus)) return Next::failed;
+    }
+    if (header.code != VB_Data && header.code != VB_ExtendedData) return endObject(sess, transport, header);
+    const std::span<std::byte> bytes = std::span(transport.header).first(header.headerSize);
+    smTraceVerb(sess, Verb(bytes), VerbWay::received);
+    transport.dataLeft = header.size - header.headerSize;
+    if (transport.announced) transport.dataCrc = Crc32Update(0, bytes);
+    return Next::data;
+}
+
+// Data goes straight to its place, and is summed up while it is in the cache.
+static bool receiveData(SESSDESC& sess, smTransport& transport, std::span<std::byte> place)
+{
+    static constexpr std::size_t cachePiece = 128 * 1024;
+    while (!place.empty()) {
+        const std::span<std::byte> piece =
+            transport.announced ? place.first(std::min(place.size(), cachePiece)) : place;
+        if (!smReceiveBytes(sess, piece)) return false;
+        if (transport.announced) transport.dataCrc = Crc32Update(transport.dataCrc, piece);
+        transport.dataLeft -= piece.size();
+        place = place.subspan(piece.size());
+    }
+    return transport.dataLeft > 0 || !transport.announced || smCheckCrc(sess, transport, transport.dataCrc);
+}
+
+// ---- The storage's source ------------------------------------------------------------------------------------------
+
+static std::size_t takeHeader(smTransport& transport, std::span<std::byte> buffer)
+{
+    const std::size_t count = std::min(buffer.size(), transport.storedHeader.size() - transport.storedHeaderTaken);
+    std::copy_n(transport.storedHeader.data() + transport.storedHeaderTaken, count, buffer.data());
+    transport.storedHeaderTaken += count;
+    return count;
+}
+
+// Some clients compress in a way that cannot be relied on; the first byte of an object's data tells.
+static bool isRefused(smTransport& transport, std::byte first)
+{
+    static constexpr std::byte compressedMark{1};
+    transport.isCompressed = std::exchange(transport.refusesCompressed, false) && first == compressedMark;
+    return transport.isCompressed;
+}
+
+int SmRecvNextData(SESSDESC& sess, std::span<std::byte> buffer, std::size_t& received)
+{
+    received = 0;
+    smTransport& transport = smTransportOf(sess);
+    if (smAgentDataSteps.keepServerAwake && !smAgentDataSteps.keepServerAwake(sess)) return -1;
+    if (smHasEnded(sess)) return -1;
+    if (!transport.isInObject) return 0;
+    received = takeHeader(transport, buffer);
+    while (received < buffer.size()) {
+        if (transport.dataLeft == 0) {
+            const Next next = nextDataVerb(sess, transport, 1);
+            if (next == Next::failed) return -1;
+            if (next == Next::end) return Verb(transport.pushed).code() == VB_SignOff ? -1 : 0;
+            if (transport.dataLeft == 0) return smRefuseLength(sess), -1; // only what is dropped may be empty
+        }
+        const std::span<std::byte> place =
+            buffer.subspan(received, std::min(buffer.size() - received, transport.dataLeft));
+        if (!receiveData(sess, transport, place)) return -1;
+        if (transport.refusesCompressed && isRefused(transport, place[0])) return -1;
+        received += place.size();
+        sess.objectBytes += place.size();
+    }
+    return 0;
+}
+
+// ---- Dropping the rest ---------------------------------------------------------------------------------------------
+
+static bool dropData(SESSDESC& sess, smTransport& transport, std::span<std::byte> scratch)
+{
+    while (transport.dataLeft > 0)
+        if (!receiveData(sess, transport, scratch.first(std::min(scratch.size(), transport.dataLeft)))) return false;
+    return true;
+}
+
+int SmAbsorbData(SESSDESC& sess, std::uint8_t confirmStatus, int reason)
+{
+    smTransport& transport = smTransportOf(sess);
+    if (smHasEnded(sess)) return -1;
+    bool isDropped = false;
+    if (smAgentDataSteps.endOperation && !smAgentDataSteps.endOperation(sess, reason, isDropped)) return -1;
+    if (isDropped) transport.isInObject = false;
+    if (!transport.isInObject) return 0;
+    std::vector<std::byte> scratch(64 * 1024);
+    Next next = Next::data;
+    while (next == Next::data)
+        next = dropData(sess, transport, scratch) ? nextDataVerb(sess, transport, confirmStatus) : Next::failed;
+    return next == Next::end ? 0 : -1;
+}

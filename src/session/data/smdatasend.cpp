@@ -1,0 +1,235 @@
+// What a client gets back. The storage hands over stored objects piece by piece; their headers are taken off, or sent
+// in the form that the client understands. Data is never copied: each verb is a header and a part of the storage's
+// piece.
+#include <utility>
+
+#include "kernel/crc.h"
+#include "output/outmsg.h"
+#include "session/verbs/smtrans_private.h"
+#include "session/verbs/verbcheck.h"
+#include "session/verbs/verbs.h"
+
+static constexpr auto canExtendedData = static_cast<Capability>(7);
+
+SmRestore& smRestoreOf(SESSDESC& sess) { return smTransportOf(sess).restore; }
+
+void SmBeginDataSend(SESSDESC& sess, const ObjectSend& object)
+{
+    smTransport& transport = smTransportOf(sess);
+    transport.object = object;
+    transport.storedSize = 0;
+    transport.isAtStart = !object.isPartial;
+    transport.objectStart.clear();
+    transport.restore.objectBytes = 0;
+}
+
+int SmSetRetrieveLength(SESSDESC& sess, std::uint64_t storedSize)
+{
+    if (smHasEnded(sess)) return -1;
+    smTransportOf(sess).storedSize = storedSize;
+    return 0;
+}
+
+// ---- Data ----------------------------------------------------------------------------------------------------------
+
+static bool sendDataVerb(SESSDESC& sess, std::uint32_t code, std::span<const std::byte> data)
+{
+    std::array<std::byte, longVerbHeader> bytes{};
+    const std::span<std::byte> header = std::span(bytes).first(verbHeaderSize(code));
+    verbWriteHeader(header.data(), code, header.size() + data.size());
+    smTraceVerb(sess, Verb(header), VerbWay::sent);
+    return smSendParts(sess, header, data);
+}
+
+static constexpr std::size_t shortDataLimit = shortVerbLimit - shortVerbHeader;
+
+static VerbCode dataCode(const SESSDESC& sess, const smTransport& transport)
+{
+    if (transport.object.isPartial) return VB_PartialObjData;
+    return sess.funcMap.has(canExtendedData) ? VB_ExtendedData : VB_Data;
+}
+
+static std::size_t dataSize(VerbCode code, std::size_t left)
+{
+    static constexpr std::size_t partialData = 16382;
+    if (code == VB_ExtendedData) return std::min(left, longVerbLimit - longVerbHeader);
+    if (left <= shortDataLimit) return left;
+    return code == VB_PartialObjData ? partialData : shortDataLimit;
+}
+
+// Clients that take only short verbs get several at once; each alone would cost a call of the system.
+static bool sendShortVerbs(SESSDESC& sess, VerbCode code, std::span<const std::byte>& data)
+{
+    constexpr std::size_t most = 8;
+    std::array<std::array<std::byte, shortVerbHeader>, most> headers;
+    std::vector<VerbBuilder> sums;
+    std::vector<std::span<const std::byte>> pieces;
+    sums.reserve(most);
+    for (std::size_t i = 0; i < most && !data.empty(); i++) {
+        const std::span<const std::byte> body = data.first(dataSize(code, data.size()));
+        verbWriteHeader(headers[i].data(), code, shortVerbHeader + body.size());
+        smTraceVerb(sess, Verb(headers[i]), VerbWay::sent);
+        if (smSendsCrc(sess, code)) {
+            const std::uint32_t crc = Crc32Update(Crc32Update(0, headers[i]), body);
+            pieces.push_back(sums.emplace_back(smCrcVerb(sess, code, crc)).finish());
+        }
+        pieces.insert(pieces.end(), {headers[i], body});
+        data = data.subspan(body.size());
+    }
+    sess.lastVerb = code;
+    sess.lastVerbReceived = false;
+    return smSendPieces(sess, pieces);
+}
+
+// In a long restore the client is asked now and then whether it still wants more.
+static bool isQuestionDue(SmRestore& restore)
+{
+    if (!restore.isRunning) return false;
+    restore.sinceConfirm++;
+    if (restore.confirmInterval == 0 || restore.sinceConfirm < restore.confirmInterval) return false;
+    restore.sinceConfirm = 0;
+    return true;
+}
+
+static bool isThresholdReached(smTransport& transport)
+{
+    const std::uint64_t threshold = transport.object.confirmAt;
+    if (threshold == 0 || transport.restore.isRunning || transport.restore.objectBytes < threshold) return false;
+    transport.object.confirmAt = 0;
+    return true;
+}
+
+static int sendData(SESSDESC& sess, smTransport& transport, std::span<const std::byte> data)
+{
+    const VerbCode code = dataCode(sess, transport);
+    transport.restore.objectBytes += data.size();
+    sess.objectBytes += data.size();
+    while (!data.empty()) {
+        if (code != VB_ExtendedData && !transport.restore.isRunning) {
+            if (!sendShortVerbs(sess, code, data)) return sendDataFailed;
+            continue;
+        }
+        const std::size_t size = dataSize(code, data.size());
+        if (!sendDataVerb(sess, code, data.first(size))) return sendDataFailed;
+        if (isQuestionDue(transport.restore) && SmSendConfirm(sess) != 0) return sendDataFailed;
+        data = data.subspan(size);
+    }
+    return isThresholdReached(transport) && SmSendConfirm(sess) != 0 ? sendDataFailed : sendDataOk;
+}
+
+// ---- The beginning of an object ------------------------------------------------------------------------------------
+
+static int refuseHeader(const SESSDESC& sess, const char* what, std::size_t size)
+{
+    outDiagf(HERE, "Session %u: the stored header of an object %s (%zu bytes).", sess.sessNum, what, size);
+    return sendDataBadHeader;
+}
+
+// How long the header is; 0: there is none.
+static int findHeader(const SESSDESC& sess, int expected, std::span<const std::byte> start, std::size_t& size)
+{
+    size = 0;
+    if (smIsShredded(start)) return sendDataShredded;
+    const StoredHeader header = smReadStoredHeader(start);
+    if (expected <= 0) {
+        if (header.isPlausible) size = header.size;
+        return 0;
+    }
+    if (!header.hasMagic) return refuseHeader(sess, "is missing", 0);
+    if (!header.isKnown) return refuseHeader(sess, "is another verb", header.size);
+    if (header.size != static_cast<std::size_t>(expected)) {
+        if (!header.isPlausible) return refuseHeader(sess, "has an impossible length", header.size);
+        outDiagf(HERE, "Session %u: an object's header has %zu bytes, not %d.", sess.sessNum, header.size, expected);
+    }
+    size = header.size;
+    return 0;
+}
+
+static bool wantsConfirm(SmRestore& restore, std::uint64_t size)
+{
+    if (restore.confirm == ConfirmMode::largeObjects) return size >= restore.confirmSize;
+    if (restore.confirm == ConfirmMode::nextObject) restore.confirm = ConfirmMode::largeObjects;
+    return true;
+}
+
+// All four kinds of headers begin alike, but for the place of the size.
+static std::uint64_t objectSize(const Verb& header)
+{
+    switch (header.code()) {
+    case VB_ArchInsNorm:
+        return header[vb::ArchInsNorm::size];
+    case VB_MigrInsNorm:
+        return header[vb::MigrInsNorm::size];
+    default:
+        return header[vb::BackInsNorm::size];
+    }
+}
+
+// In a restore the client learns what comes before it gets the data, and may then decline.
+static int describeObject(SESSDESC& sess, smTransport& transport, std::span<const std::byte> stored)
+{
+    SmRestore& restore = transport.restore;
+    if (stored.empty() || (!restore.isRunning && !transport.object.sendsHeader)) return 0;
+    std::vector<std::byte> copy(stored.begin(), stored.end()); // the storage's piece must stay as it is
+    const Verb header(copy);
+    if (!SmIsValidVerbEx(sess, header, false)) return sendDataInvalidHeader;
+    const bool isAnnounced = restore.isRunning && restore.state == NqrState::announced;
+    bool noData = false;
+    if (!isAnnounced && smSendStoredHeader(sess, header, noData) != 0) return sendDataFailed;
+    restore.state = NqrState::described;
+    restore.sinceConfirm = 0;
+    if (noData) return sendDataFailed; // ends the retrieve; by the state the restore sees that all is well
+    if (!restore.isRunning || isAnnounced || !wantsConfirm(restore, objectSize(header))) return 0;
+    return SmSendConfirm(sess) == 0 ? 0 : sendDataFailed;
+}
+
+// An object that was stored without a header is described as the inventory knows it.
+static int describeFromInventory(SESSDESC& sess, SmRestore& restore)
+{
+    const bool isDescribed = restore.state == NqrState::described || restore.state == NqrState::announced;
+    if (!restore.isRunning || isDescribed) return 0;
+    if (restore.sendBackupVerb() != 0) {
+        outDiagf(HERE, "Session %u cannot describe an object to its client.", sess.sessNum);
+        return sendDataFailed;
+    }
+    restore.state = NqrState::described;
+    return 0;
+}
+
+static int sendOn(SESSDESC& sess, smTransport& transport, std::span<const std::byte> data)
+{
+    if (data.empty()) return 0;
+    if (const int rc = describeFromInventory(sess, transport.restore)) return rc;
+    return sendData(sess, transport, data);
+}
+
+// The object up to now. What is too short to tell waits for the next piece.
+static int sendStart(SESSDESC& sess, smTransport& transport, std::span<const std::byte> start)
+{
+    std::size_t headerSize = 0;
+    if (start.size() >= shortVerbHeader)
+        if (const int rc = findHeader(sess, transport.object.headerSize, start, headerSize)) return rc;
+    if (start.size() < std::max(headerSize, shortVerbHeader)) {
+        if (start.size() != transport.storedSize) {
+            transport.objectStart.assign(start.begin(), start.end());
+            return 0;
+        }
+        if (headerSize > 0 || transport.object.headerSize > 0) return refuseHeader(sess, "is cut off", start.size());
+    }
+    transport.isAtStart = false;
+    if (const int rc = describeObject(sess, transport, start.first(headerSize))) return rc;
+    return sendOn(sess, transport, start.subspan(headerSize));
+}
+
+int SmSendData(SESSDESC& sess, std::span<const std::byte> piece)
+{
+    smTransport& transport = smTransportOf(sess);
+    if (piece.empty()) return 0;
+    if (smAgentDataSteps.keepServerAwake && !smAgentDataSteps.keepServerAwake(sess)) return sendDataFailed;
+    if (smHasEnded(sess)) return sendDataFailed;
+    if (!transport.isAtStart) return sendOn(sess, transport, piece);
+    if (transport.objectStart.empty()) return sendStart(sess, transport, piece);
+    std::vector<std::byte> start = std::exchange(transport.objectStart, {});
+    start.insert(start.end(), piece.begin(), piece.end());
+    return sendStart(sess, transport, start);
+}

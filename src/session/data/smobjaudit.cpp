@@ -1,0 +1,97 @@
+// Follows the beginning of each object over the pieces in which the storage reads it. Only the first four bytes are
+// judged, which tell a header's kind and length.
+#include "session/data/smobjaudit.h"
+
+#include "messages/session.h"
+#include "output/outmsg.h"
+#include "session/verbs/smtrans_private.h"
+
+static std::uint32_t high(std::uint64_t id) { return static_cast<std::uint32_t>(id >> 32); }
+static std::uint32_t low(std::uint64_t id) { return static_cast<std::uint32_t>(id); }
+
+static bool beginObject(SmAudit& audit, std::uint64_t objId)
+{
+    audit.objId = objId;
+    audit.headerSize = 0;
+    audit.startSize = audit.passed = 0;
+    audit.dataBytes = 0;
+    audit.isAtStart = true;
+    return objId == 0 || audit.recordedSize(objId, audit.headerSize) == 0;
+}
+
+static void correctSize(SmAudit& audit, const StoredHeader& header, std::optional<int>& corrected)
+{
+    const int size = static_cast<int>(header.size);
+    if (!header.isPlausible || size == audit.headerSize || audit.objId == 0) return;
+    if (audit.reports)
+        outMsgf(SM_AUDITVOL_RESET_HDRSIZE, high(audit.objId), low(audit.objId), header.code, audit.headerSize, size);
+    corrected = audit.headerSize = size;
+}
+
+static SmAuditRc reportBadHeader(const SmAudit& audit, const StoredHeader& header, std::size_t pieceSize)
+{
+    if (audit.reports)
+        outMsgf(SM_AUDITVOL_INVALID_HEADER, HERE, high(audit.objId), low(audit.objId), pieceSize, audit.headerSize,
+                audit.startSize, audit.passed, audit.isAtStart, header.size, header.code, shortVerbHeader);
+    return auditBadHeader;
+}
+
+// What belongs to no object any more may only be what is left when data is destroyed on purpose.
+static SmAuditRc checkResidue(const SmAudit& audit, AuditStatus& status)
+{
+    if (!smIsShredded(audit.start)) {
+        outDiagf(HERE, "Invalid residual header detected.");
+        return auditBadHeader;
+    }
+    status = AuditStatus::headerPassed;
+    return auditOk;
+}
+
+static AuditStatus passHeader(SmAudit& audit, std::size_t pieceSize)
+{
+    const std::size_t left = static_cast<std::size_t>(audit.headerSize) - audit.passed;
+    audit.isAtStart = pieceSize <= left;
+    if (audit.isAtStart) {
+        audit.passed += pieceSize;
+        return AuditStatus::needsMore;
+    }
+    audit.dataBytes += pieceSize - left;
+    return AuditStatus::headerPassed;
+}
+
+static SmAuditRc auditStart(SmAudit& audit, std::span<const std::byte> piece, AuditStatus& status,
+                            std::optional<int>& corrected)
+{
+    const std::size_t count = std::min(piece.size(), audit.start.size() - audit.startSize);
+    std::copy_n(piece.data(), count, audit.start.data() + audit.startSize);
+    audit.startSize += count;
+    if (audit.startSize < audit.start.size()) {
+        audit.passed += piece.size();
+        status = AuditStatus::needsMore;
+        return auditOk;
+    }
+    audit.isAtStart = false;
+    if (audit.objId == 0) return checkResidue(audit, status);
+    const StoredHeader header = smReadStoredHeader(audit.start);
+    correctSize(audit, header, corrected);
+    if (audit.headerSize < 1) {
+        audit.dataBytes += piece.size();
+        return auditOk;
+    }
+    if (!header.isKnown || header.size != static_cast<std::size_t>(audit.headerSize))
+        return reportBadHeader(audit, header, piece.size());
+    status = passHeader(audit, piece.size());
+    return auditOk;
+}
+
+SmAuditRc SmAuditObjectData(SmAudit& audit, std::uint64_t objId, std::span<const std::byte> piece, AuditStatus& status,
+                            std::optional<int>& correctedSize)
+{
+    status = AuditStatus::data;
+    correctedSize.reset();
+    if (piece.empty()) return auditOk;
+    if (objId != audit.objId && !beginObject(audit, objId)) return auditNoSize;
+    if (audit.isAtStart) return auditStart(audit, piece, status, correctedSize);
+    audit.dataBytes += piece.size();
+    return auditOk;
+}

@@ -1,0 +1,233 @@
+// Each stored verb is handled by its kind. An object begins with the verb that describes it, which the client may
+// answer by declining the object; its data and its end then do not reach the client.
+#include "session/data/smobjset.h"
+
+#include "kernel/pattern.h"
+#include "output/outmsg.h"
+#include "session/verbs/smtrans_private.h"
+#include "session/verbs/verbcheck.h"
+#include "session/verbs/verbinfo.h"
+#include "session/verbs/verbs.h"
+
+enum ObjectType : std::uint8_t {
+    singleFile = 1,
+    directory = 2,
+    noObject = 7,
+    filespaceRecord = 8,
+    leader = 9,
+    member = 10
+};
+
+static bool isFile(std::uint8_t type) { return type == singleFile || type == leader || type == member; }
+
+static ObjectSetRc fail(ObjectSetSend& set, std::uint8_t status)
+{
+    set.status = status;
+    return objectSetFailed;
+}
+
+// ---- Forms that older clients understand ---------------------------------------------------------------------------
+
+static bool takesCurrentForms(const SESSDESC& sess)
+{
+    return sess.funcMap.has(static_cast<Capability>(26)) && sess.funcMap.has(static_cast<Capability>(29));
+}
+
+static void lowerVersion(const SESSDESC& sess, std::span<std::byte> verb, std::uint8_t version)
+{
+    std::byte& present = verb[longVerbHeader]; // in the same place in all of these verbs
+    if (!takesCurrentForms(sess)) present = std::min(present, std::byte{version});
+}
+
+static void addHlFilter(std::vector<std::byte>& verb, const std::string& filter)
+{
+    constexpr std::size_t pair = vb::ObjectInsNorm::hlFilter.offset, area = 149;
+    const std::size_t offset = verb.size() - area;
+    if (filter.empty() || offset > 0xFFFF || filter.size() > 0xFFFF) return;
+    putBe16(verb.data() + pair, static_cast<std::uint16_t>(offset));
+    putBe16(verb.data() + pair + 2, static_cast<std::uint16_t>(filter.size()));
+    const std::span<const std::byte> bytes = std::as_bytes(std::span(filter));
+    verb.insert(verb.end(), bytes.begin(), bytes.end());
+    verbWriteHeader(verb.data(), VB_ObjectInsNorm, verb.size());
+}
+
+static ObjectSetRc send(SESSDESC& sess, ObjectSetSend& set, std::span<std::byte> verb)
+{
+    return SmSendVerb(sess, verb) == 0 ? objectSetOk : fail(set, 1);
+}
+
+// ---- The set and its objects ---------------------------------------------------------------------------------------
+
+static ObjectSetRc sendSet(SESSDESC& sess, ObjectSetSend& set, std::vector<std::byte>& verb)
+{
+    if (set.mode != ObjectSetMode::restore) return objectSetOk;
+    if (!takesCurrentForms(sess) && verb[longVerbHeader] > std::byte{1}) {
+        lowerVersion(sess, verb, 1);
+        verb[vb::ObjectSetInsNorm::formatLevel.offset] = std::byte{3};
+    }
+    set.objType = noObject;
+    return send(sess, set, verb);
+}
+
+// A query wants the filespaces alone, which stand in front.
+static ObjectSetRc answerQuery(SESSDESC& sess, ObjectSetSend& set, const Verb& object)
+{
+    if (object[vb::ObjectInsNorm::objType] != filespaceRecord) return objectSetEnd;
+    if (!MatchPattern(object[vb::ObjectInsNorm::filespace], set.filespacePattern)) return objectSetOk;
+    VerbBuilder answer(VB_FSQryRespEnhanced);
+    answer.set(vb::FSQryRespEnhanced::name, object[vb::ObjectInsNorm::filespace])
+        .set(vb::FSQryRespEnhanced::fsType, object[vb::ObjectInsNorm::fsType])
+        .set(vb::FSQryRespEnhanced::fsInfo, object[vb::ObjectInsNorm::objInfo])
+        .set(vb::FSQryRespEnhanced::dirDelimiter, object[vb::ObjectInsNorm::dirDelimiter])
+        .set(vb::FSQryRespEnhanced::codePage, object[vb::ObjectInsNorm::codePage]);
+    if (SmSendVerb(sess, answer) != 0) return fail(set, 1);
+    set.sentObjects++;
+    return objectSetOk;
+}
+
+static ObjectSetRc beginTxn(SESSDESC& sess, ObjectSetSend& set)
+{
+    VerbBuilder verb(VB_BeginTxn);
+    if (SmSendVerb(sess, verb) != 0 || set.beginTxn() != 0) return fail(set, 1);
+    smSetSessInTxn(sess);
+    set.isInTxn = true;
+    set.txnObjects = 0;
+    return objectSetOk;
+}
+
+static bool isDeclined(SESSDESC& sess, const SmRestore& restore, std::uint64_t size)
+{
+    if (restore.confirm == ConfirmMode::largeObjects || size <= restore.confirmSize) return false;
+    return SmSendConfirm(sess) != 0;
+}
+
+static ObjectSetRc sendObject(SESSDESC& sess, ObjectSetSend& set, std::vector<std::byte>& bytes)
+{
+    SmRestore& restore = smRestoreOf(sess);
+    const Verb object(bytes);
+    const std::uint8_t type = object[vb::ObjectInsNorm::objType];
+    const std::uint64_t size = object[vb::ObjectInsNorm::size];
+    restore.state = NqrState::none;
+    if (set.mode == ObjectSetMode::readOnly) return objectSetOk;
+    if (set.mode == ObjectSetMode::filespaceQuery) return answerQuery(sess, set, object);
+
+    std::string hlFilter;
+    if (set.onlyObject && object[vb::ObjectInsNorm::objId] != *set.onlyObject) return fail(set, 2);
+    if (!set.onlyObject && type != filespaceRecord && !set.isWanted(object, hlFilter)) {
+        restore.state = NqrState::skipped;
+        return objectSetOk;
+    }
+    const bool isOffered = isFile(type) && !set.onlyObject;
+    if (isOffered && !set.isInTxn && beginTxn(sess, set) != objectSetOk) return objectSetFailed;
+    set.objType = type;
+    set.objectBytes = 0;
+    if (sess.funcMap.has(static_cast<Capability>(28))) addHlFilter(bytes, hlFilter);
+    lowerVersion(sess, bytes, 2);
+    if (send(sess, set, bytes) != objectSetOk) return objectSetFailed;
+    if (isOffered && isDeclined(sess, restore, size))
+        restore.state = NqrState::skipped;
+    else if (isFile(type))
+        restore.state = NqrState::described;
+    return objectSetOk;
+}
+
+static ObjectSetRc sendFrame(SESSDESC& sess, ObjectSetSend& set, std::span<const std::byte> stored)
+{
+    constexpr std::size_t dataOffset = vb::FramedData::data.offset;
+    const NqrState state = smRestoreOf(sess).state;
+    if (set.mode == ObjectSetMode::readOnly) return objectSetOk;
+    if (stored.size() < dataOffset) return fail(set, 1);
+    std::array<std::byte, dataOffset> front; // the data is sent from where it lies
+    std::copy_n(stored.begin(), dataOffset, front.begin());
+    if (set.onlyObject && Verb(front)[vb::FramedData::objId] != *set.onlyObject) return fail(set, 14);
+    if (state == NqrState::skipped) return objectSetOk;
+    const std::span<const std::byte> data = stored.subspan(dataOffset);
+    if (state == NqrState::described) {
+        set.objectBytes += data.size();
+        sess.objectBytes += data.size();
+    }
+    lowerVersion(sess, front, 1);
+    smTraceVerb(sess, Verb(front), VerbWay::sent);
+    return smSendParts(sess, front, data) ? objectSetOk : objectSetFailed;
+}
+
+// ---- The end of an object ------------------------------------------------------------------------------------------
+
+static ObjectSetRc endTxn(SESSDESC& sess, ObjectSetSend& set)
+{
+    const int rc = set.endTxn(set.status);
+    smClearSessInTxn(sess);
+    set.isInTxn = false;
+    set.txnBytes = 0;
+    return rc == 0 ? objectSetOk : fail(set, 1);
+}
+
+static ObjectSetRc countObject(SESSDESC& sess, ObjectSetSend& set)
+{
+    if (set.onlyObject || !set.isInTxn || smRestoreOf(sess).state != NqrState::described) return objectSetOk;
+    set.txnBytes += set.objectBytes;
+    set.restoredBytes += set.objectBytes;
+    set.objectBytes = 0;
+    set.restoredObjects++;
+    set.txnObjects++;
+    const bool isFull = set.txnObjects >= set.groupObjects || (set.groupBytes > 0 && set.txnBytes > set.groupBytes);
+    return isFull ? endTxn(sess, set) : objectSetOk;
+}
+
+static ObjectSetRc endObject(SESSDESC& sess, ObjectSetSend& set, std::vector<std::byte>& verb)
+{
+    static constexpr std::uint8_t noData = 5;
+    if (set.mode == ObjectSetMode::readOnly || smRestoreOf(sess).state == NqrState::skipped) return objectSetOk;
+    if (Verb(verb)[vb::EndFramedData::status] == noData) set.status = noData;
+    if (countObject(sess, set) != objectSetOk) return objectSetFailed;
+    lowerVersion(sess, verb, 1);
+    verb[vb::EndFramedData::status.offset] = std::byte{set.status};
+    if (SmSendVerb(sess, verb) != 0) return objectSetFailed;
+    if (isFile(set.objType) || set.objType == directory) {
+        set.sentObjects++;
+        set.objType = noObject;
+    }
+    return set.onlyObject ? objectSetEnd : objectSetOk;
+}
+
+// ---- All of them ---------------------------------------------------------------------------------------------------
+
+static ObjectSetRc refuse(ObjectSetSend& set, std::span<const std::byte> stored)
+{
+    outDiagf(HERE, "The object set %s of %s holds something that is no verb of it (%zu bytes).", set.setName.c_str(),
+             set.setNode.c_str(), stored.size());
+    return fail(set, 1);
+}
+
+static bool isWhole(std::span<const std::byte> stored)
+{
+    if (stored.size() < longVerbHeader) return false;
+    const VerbHeader header = verbReadHeader(stored.data());
+    const VerbInfo* const info = verbFind(header.code);
+    return header.hasMagic && header.size == stored.size() && header.size <= longVerbLimit && info &&
+           info->fixedSize <= header.size;
+}
+
+int SmSendObject(SESSDESC& sess, ObjectSetSend& set, std::span<const std::byte> stored)
+{
+    if (stored.empty()) return objectSetOk;
+    if (smHasEnded(sess)) return objectSetFailed;
+    if (!isWhole(stored)) return refuse(set, stored);
+    set.status = 0;
+    const std::uint32_t code = verbReadHeader(stored.data()).code;
+    if (code == VB_FramedData) return sendFrame(sess, set, stored);
+    std::vector<std::byte> verb(stored.begin(), stored.end()); // what is stored stays as it is
+    switch (code) {
+    case VB_ObjectSetInsNorm:
+        return sendSet(sess, set, verb);
+    case VB_ObjectInsNorm:
+        return sendObject(sess, set, verb);
+    case VB_EndFramedData:
+        return endObject(sess, set, verb);
+    case VB_ObjectSetTOC:
+    case VB_ObjectSetTOCIndex:
+        return objectSetEnd;
+    default:
+        return refuse(set, stored);
+    }
+}

@@ -1,0 +1,45 @@
+// Restores from object sets, such as backup sets: streams of complete verbs, which are chosen, grouped into
+// transactions with the client, and sent on.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <span>
+#include <string>
+
+#include "session/verbs/verb.h"
+
+struct SESSDESC;
+
+enum class ObjectSetMode : std::uint8_t { restore = 0, readOnly = 1, filespaceQuery = 2 };
+
+struct ObjectSetSend { // one restore or query; who runs it fills the first part
+    ObjectSetMode mode = ObjectSetMode::restore;
+    std::string setNode, setName;
+    std::string filespacePattern;            // encoded; of a query
+    std::optional<std::uint64_t> onlyObject; // just this one is wanted
+    std::uint32_t groupObjects = 0;          // end a transaction with the client after so many objects
+    std::uint64_t groupBytes = 0;            // or more bytes than this; 0: no limit
+
+    // Whether the client asked for the object; newer clients are told by which high-level pattern.
+    std::function<bool(const Verb& object, std::string& hlFilter)> isWanted;
+    std::function<int()> beginTxn;                  // here, after the client has been told; 0: begun
+    std::function<int(std::uint8_t status)> endTxn; // here and with the client; 0: both have committed
+
+    // How far it is. Who runs it ends the last transaction.
+    bool isInTxn = false;
+    std::uint32_t txnObjects = 0;
+    std::uint64_t txnBytes = 0;
+    std::uint32_t sentObjects = 0, restoredObjects = 0;
+    std::uint64_t restoredBytes = 0;
+    std::uint8_t status = 0; // what went wrong: 1 a failure, 2 and 14 another object than the one wanted, 5 no data
+    std::uint8_t objType = 7;
+    std::uint64_t objectBytes = 0;
+};
+
+enum ObjectSetRc { objectSetFailed = -1, objectSetOk = 0, objectSetEnd = 91 };
+
+// The next stored verb. Objects that the client declines are skipped; that is no failure.
+[[nodiscard]] int SmSendObject(SESSDESC& sess, ObjectSetSend& set, std::span<const std::byte> stored);

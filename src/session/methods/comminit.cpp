@@ -1,0 +1,58 @@
+// Chooses the communication methods. TCP/IP is always among them, unless the options want none: other servers are
+// reached by it.
+#include "session/methods/comminit.h"
+
+#include <algorithm>
+
+#include "kernel/admavail.h"
+#include "kernel/options.h"
+#include "output/outmsg.h"
+#include "platform/socket.h"
+#include "session/methods/cluster.h"
+#include "session/methods/directory.h"
+#include "session/methods/np.h"
+#include "session/methods/shm.h"
+#include "session/methods/tcp.h"
+
+static bool isNamed(const std::string& method)
+{
+    const std::vector<std::string> methods = platformOptions.commMethods.get();
+    return std::find(methods.begin(), methods.end(), method) != methods.end();
+}
+
+// A server that names no method has all of them.
+static bool isWanted(const std::string& method)
+{
+    static const std::string others[] = {"TCPIP", "NAMEDPIPE", "SHAREDMEMORY", "HTTP", "HTTPS"};
+    return isNamed(method) || isNamed("DEFAULT") || std::none_of(std::begin(others), std::end(others), isNamed);
+}
+
+int psCommInit()
+{
+    socketAllowMany();
+    if (isNamed("NONE")) return 0;
+    tcpInit();
+    if (!isStorageAgent()) sslTcpInit();
+    if (isWanted("NAMEDPIPE")) npInit();
+    if (isWanted("SHAREDMEMORY")) shmInit();
+    (void)psAdRegister(); // has told what went wrong; the server works without
+    return 0;
+}
+
+void psCommHalt()
+{
+    clusterHaltInterface();
+    tcpHalt();
+    npHalt();
+    shmHalt();
+    (void)psAdUnregister();
+}
+
+int psCheckClusterStart(const std::string& clusterBase, bool isService)
+{
+    if (clusterBase.empty()) return 0;
+    if (isService) return clusterStartInterface(clusterBase);
+    outDiagf(HERE,
+             "A server of a cluster must be started as a service. The cluster cannot ask whether this one works.");
+    return 0;
+}

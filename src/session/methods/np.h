@@ -1,0 +1,14 @@
+// Named pipes: sessions within this machine, through a socket file. With SECUREPIPES only the members of one group can
+// use it, and a node needs no password: the system tells which account its client has.
+#pragma once
+
+#include <string>
+
+#include "session/methods/comm.h"
+
+void npInit(int (*runSession)(const Connection&) = smExecuteSession); // what cannot be opened is reported
+void npHalt();                                                        // nobody can connect any more; the sessions go on
+
+std::string npOpenedFile(); // empty: there is none
+
+Connection npOpen(const std::string& file); // the client's side; null after a message

@@ -1,0 +1,12 @@
+// Sessions within this machine through shared memory: the quickest way for a client beside its server. Several servers
+// of one machine are told apart by the option SHMPORT.
+#pragma once
+
+#include <cstdint>
+
+#include "session/methods/comm.h"
+
+void shmInit(int (*runSession)(const Connection&) = smExecuteSession); // what cannot be opened is reported
+void shmHalt(); // nobody can connect any more; the sessions go on
+
+Connection shmOpen(std::int64_t port); // the client's side; null after a message

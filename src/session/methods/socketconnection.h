@@ -1,0 +1,60 @@
+// What connections through a socket have in common. Small pieces wait in a buffer until others join them; large ones go
+// out from where they lie, together with what has waited. What was received beyond a piece waits for the next one.
+#pragma once
+
+#include <array>
+#include <atomic>
+
+#include "output/instrument.h"
+#include "output/trace.h"
+#include "platform/socket.h"
+#include "session/methods/comm.h"
+
+std::uint32_t commTimeoutMilliseconds(); // for a peer's first answer
+
+struct SocketBuffer {                          // the bytes from `begin` to `end` wait
+    static constexpr std::size_t size = 16384; // a record of TLS holds as much
+    std::size_t begin = 0, end = 0;
+    std::array<std::byte, size> bytes;
+
+    std::span<std::byte> waiting() { return {bytes.data() + begin, end - begin}; }
+    std::size_t room() const { return size - end; }
+    void add(std::span<const std::byte> data);
+    std::size_t take(std::span<std::byte> data); // how many
+};
+
+class SocketConnection : public smConnection
+{
+public:
+    bool begin(std::uint32_t sessNum) override;
+    bool send(std::span<const std::byte> data) override;
+    bool sendAll(std::span<const std::span<const std::byte>> pieces) override;
+    bool flush() override;
+    bool receive(std::span<std::byte> data) override;
+    std::size_t receiveSome(std::span<std::byte> data) override;
+    void abort() override;
+    virtual void close() { abort(); } // at the end of a session: tells the peer
+
+protected:
+    struct Diagnosis { // where a method's calls are counted and traced
+        TraceClass info, errors;
+        InstrCategory sends, receives;
+    };
+    SocketConnection(Socket socket, const Diagnosis& diagnosis) : socket(std::move(socket)), diagnosis(diagnosis) {}
+
+    // Of the session's thread alone. False, 0: broken, which has been reported.
+    virtual bool write(std::span<const std::byte> data, std::span<const std::byte> more);
+    virtual std::size_t read(std::span<std::byte> data, std::span<std::byte> ahead); // `ahead` gets what `data` cannot
+
+    Socket socket;
+    std::uint32_t sessNum = 0;
+    std::atomic<bool> isAborted{false};
+    bool canSend = true;    // not after a failure: the peer lacks some bytes
+    SocketBuffer collected; // to be sent
+
+private:
+    void trace(TraceClass traceClass, SourceLine place, const char* event, int error = 0) const;
+
+    const Diagnosis diagnosis;
+    SocketBuffer ahead; // received
+};

@@ -1,0 +1,63 @@
+// Enciphered connections. The crypto library reads whole records and keeps what a caller does not take; what is sent
+// goes out in full records, since each costs a call of the system and a checksum.
+#include "session/methods/ssl.h"
+
+#include "messages/session.h"
+#include "output/instrument.h"
+#include "output/outmsg.h"
+
+SslConnection::SslConnection(Socket connected, const TcpPortKind& kind)
+    : TcpConnection(std::move(connected), kind.methodName, kind.isClientPort), context(kind.tls),
+      tls(*context, socket.number())
+{
+}
+
+bool SslConnection::begin(std::uint32_t number)
+{
+    sessNum = number;
+    const std::string error = tls.handshake(commTimeoutMilliseconds());
+    if (error.empty())
+        outMsgf(SSLTCP_CONNECT_SPECS, sessNum, tls.protocol(), tls.cipher());
+    else if (!isAborted)
+        outMsgf(SSLTCP_SOC_INIT_ERROR, sessNum, error);
+    return error.empty();
+}
+
+void SslConnection::close()
+{
+    if (!isAborted) tls.shutdown();
+    abort();
+}
+
+bool SslConnection::send(std::span<const std::byte> data)
+{
+    if (isAborted || !canSend) return false;
+    if (data.size() > collected.room()) { // fills the record, and sends whole ones from where they lie
+        const std::size_t head = collected.end ? collected.room() : 0;
+        collected.add(data.first(head));
+        data = data.subspan(head);
+        const std::size_t whole = data.size() - data.size() % SocketBuffer::size;
+        if (!flush() || (whole && !write(data.first(whole), {}))) return false;
+        data = data.subspan(whole);
+    }
+    collected.add(data);
+    return true;
+}
+
+bool SslConnection::write(std::span<const std::byte> data, std::span<const std::byte>)
+{
+    const Instrumented timing(instrSslSend, data.size());
+    const std::string error = tls.write(data);
+    if (!error.empty() && !isAborted) outMsgf(SSLTCP_WRITE_ERROR, sessNum, error);
+    return canSend = error.empty();
+}
+
+std::size_t SslConnection::read(std::span<std::byte> data, std::span<std::byte>)
+{
+    Instrumented timing(instrSslReceive);
+    std::size_t got = 0;
+    const std::string error = tls.read(data, got);
+    if (!error.empty() && !isAborted) outMsgf(SSLTCP_READ_ERROR, sessNum, error);
+    timing.bytes = got;
+    return got;
+}

@@ -1,0 +1,25 @@
+// Enciphered connections, and what they have in common: the server's certificate and the ciphers that it accepts.
+#pragma once
+
+#include "session/methods/tcp_private.h"
+
+// Null after a message. A server without a key database makes one, with a certificate that clients can trust.
+std::shared_ptr<const TlsContext> sslEnviroOpen();
+
+class SslConnection : public TcpConnection
+{
+public:
+    SslConnection(Socket socket, const TcpPortKind& kind);
+
+    bool begin(std::uint32_t sessNum) override; // the handshake
+    bool send(std::span<const std::byte> data) override;
+    bool sendAll(std::span<const std::span<const std::byte>> pieces) override { return smConnection::sendAll(pieces); }
+    void close() override;
+
+private:
+    bool write(std::span<const std::byte> data, std::span<const std::byte> more) override;
+    std::size_t read(std::span<std::byte> data, std::span<std::byte> ahead) override;
+
+    const std::shared_ptr<const TlsContext> context;
+    TlsConnection tls;
+};

@@ -1,0 +1,77 @@
+// What the server needs for enciphered connections. The key database holds its key and its certificate in PEM form, so
+// that a certificate from elsewhere can take their place; only the owner may read it. Beside it lies the certificate
+// alone, for the clients. Both are written whole or not at all.
+#include "kernel/options.h"
+#include "kernel/paths.h"
+#include "kernel/strings.h"
+#include "messages/session.h"
+#include "output/outmsg.h"
+#include "platform/certificate.h"
+#include "platform/file.h"
+#include "session/methods/ssl.h"
+
+static std::string makeDatabase(const std::string& database, const std::string& certificate)
+{
+    const std::string newKey = database + ".new";
+    (void)fileRemove(newKey); // of a start that was interrupted
+    std::string error = certificateMake(certificate, newKey);
+    std::string key, made;
+    int code = 0;
+    if (error.empty() && !(code = fileReadAll(newKey, key)) && !(code = fileReadAll(certificate, made)))
+        code = fileReplace(database, key + made, filePrivate);
+    (void)fileRemove(newKey);
+    if (code) error = database + ": " + fileErrorText(code);
+    if (error.empty()) outMsgf(SSLTCP_CERT_MADE, certificate);
+    return error.empty() ? error : "No certificate can be made: " + error;
+}
+
+static std::string firstCertificate(const std::string& database)
+{
+    static constexpr std::string_view begin = "-----BEGIN CERTIFICATE-----", end = "-----END CERTIFICATE-----";
+    const std::size_t from = database.find(begin), to = database.find(end, from);
+    return to == database.npos ? "" : database.substr(from, to + end.size() - from) + "\n";
+}
+
+// The clients' copy follows the database.
+static void exportCertificate(const std::string& database, const std::string& certificate)
+{
+    std::string all, present;
+    if (fileReadAll(database, all) != 0) return; // whoever opens it tells
+    (void)fileReadAll(certificate, present);
+    const std::string wanted = firstCertificate(all);
+    if (wanted.empty() || wanted == present) return;
+    if (const int error = fileReplace(certificate, wanted))
+        outMsgf(SSLTCP_EXPORTCERT_ERR, certificate, fileErrorText(error));
+}
+
+// The options name ciphers by codes of two digits. Those that can be broken today have none here.
+static std::string ciphersOf(const std::string& codes)
+{
+    struct Cipher {
+        std::string_view code, names;
+    };
+    static constexpr Cipher ciphers[] = {{"2F", "ECDHE+AESGCM+AES128:TLS_AES_128_GCM_SHA256"},
+                                         {"35", "ECDHE+AESGCM+AES256:TLS_AES_256_GCM_SHA384"}};
+    std::string names;
+    for (std::size_t at = 0; at < codes.size(); at += 2)
+        for (const Cipher& cipher : ciphers)
+            if (strUpper(codes.substr(at, 2)) == cipher.code)
+                names.append(names.empty() ? "" : ":").append(cipher.names);
+    return names.empty() ? codes : names;
+}
+
+std::shared_ptr<const TlsContext> sslEnviroOpen()
+{
+    const std::string database = psGetInstancePath() + "cert.kdb", certificate = psGetInstancePath() + "cert.arm";
+    const auto context = std::make_shared<TlsContext>();
+    std::string error;
+    if (platformOptions.sslFipsMode) error = "SSLTCPFIPSMODEON is YES, and this server has no FIPS mode";
+    if (error.empty() && !fileExists(database)) error = makeDatabase(database, certificate);
+    if (error.empty()) {
+        exportCertificate(database, certificate);
+        error = context->openServer({database, database, "", ciphersOf(platformOptions.sslCiphersTls.get())});
+    }
+    if (error.empty()) return context;
+    outMsgf(SSLTCP_ENVIRO_ERROR, error);
+    return nullptr;
+}

@@ -1,0 +1,21 @@
+// The network methods: sessions over TCP/IP, and enciphered ones in the same way. Each port has a thread of its own
+// that accepts connections, and each connection one that runs its session.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "session/methods/comm.h"
+
+// Open the ports that the options name. What cannot be opened is reported; the rest works.
+void tcpInit(); // and the way to other servers
+void sslTcpInit();
+void tcpHalt(); // closes the ports of both; the sessions go on
+
+// Takes another port for clients, then lets go of the present one. 0, or -1 after a message: nothing has changed.
+int tcpSetNewPort(std::int64_t port);
+
+Connection tcpOpen(const std::string& host, const std::string& port); // CommOpen
+
+// For a client's connection that turns out to come from a browser: "HTTP". Any other name ends that.
+void tcpSetHttpMode(smConnection& connection, std::string_view methodName);

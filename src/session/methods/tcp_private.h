@@ -1,0 +1,54 @@
+// The connections and ports of the network methods.
+#pragma once
+
+#include <optional>
+
+#include "platform/tls.h"
+#include "session/methods/acceptor.h"
+#include "session/methods/socketconnection.h"
+
+inline constexpr const char* tcpMethodName = "Tcp/Ip";
+inline constexpr const char* sslMethodName = "SSL";
+
+class TcpConnection : public SocketConnection
+{
+public:
+    TcpConnection(Socket socket, const char* methodName, std::optional<bool> isClientPort);
+
+    const char* methodName() const override { return isHttp ? "HTTP" : itsMethodName; }
+    PeerAddress peer() const override { return itsPeer; }
+    bool isRemote() const override { return true; }
+    std::optional<bool> onClientPort() const override { return isHttp ? std::optional(false) : isClientPort; }
+
+    // Sets the options and finds out who the peer is, unless the caller knows how he is called. Before anybody asks.
+    void prepare(const std::string& host = {});
+    bool isHttp = false;
+
+private:
+    const char* const itsMethodName;
+    const std::optional<bool> isClientPort;
+    PeerAddress itsPeer;
+};
+
+struct TcpPortKind {
+    const char* methodName;
+    std::optional<bool> isClientPort;     // nothing: administrators have no port of their own
+    int (*runSession)(const Connection&); // on a thread of its own
+    Message<Int> ready, readyVersion6;
+    Message<Int, Text> unusable;
+    std::shared_ptr<const TlsContext> tls = nullptr; // null: nothing is enciphered
+};
+
+// A port with the thread that accepts its connections; it closes in the same way.
+class TcpPort
+{
+public:
+    static std::unique_ptr<TcpPort> open(const TcpPortKind& kind, std::int64_t port); // null after a message
+
+    const std::unique_ptr<Acceptor> acceptor;
+    const std::uint16_t number;
+
+private:
+    explicit TcpPort(std::unique_ptr<Acceptor> acceptor);
+};
+std::shared_ptr<TcpConnection> tcpMakeConnection(const TcpPortKind& kind, Socket socket);

@@ -1,0 +1,132 @@
+// The ports of the network methods.
+#include "kernel/optionchange.h"
+#include "messages/session.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "platform/file.h"
+#include "session/methods/ssl.h"
+#include "session/methods/tcp.h"
+#include "session/methods/tcp_private.h"
+
+// ---- One port ------------------------------------------------------------------------------------------------------
+
+static bool startSession(const TcpPortKind& kind, Socket connected)
+{
+    const std::shared_ptr<TcpConnection> connection = tcpMakeConnection(kind, std::move(connected));
+    return startSessionThread([connection, runSession = kind.runSession] {
+        connection->prepare();
+        const int rc = runSession(connection);
+        connection->close();
+        return rc;
+    });
+}
+
+TcpPort::TcpPort(std::unique_ptr<Acceptor> started) : acceptor(std::move(started)), number(acceptor->listening().port())
+{
+}
+
+std::unique_ptr<TcpPort> TcpPort::open(const TcpPortKind& kind, std::int64_t number)
+{
+    Socket socket;
+    if (const int error = socket.listen(static_cast<std::uint16_t>(number))) {
+        outMsgf(kind.unusable, number, fileErrorText(error));
+        return nullptr;
+    }
+    number = socket.port();
+    std::unique_ptr<Acceptor> acceptor = Acceptor::start(
+        std::move(socket),
+        {"acceptorThread", [kind](Socket connected) { return startSession(kind, std::move(connected)); },
+         [number](int error) { outMsgf(TCP_TERM_ACCEPTERR, number, fileErrorText(error)); }, TCP_TERM_NOMEM,
+         TCP_THREAD_CREATION});
+    if (!acceptor) return nullptr;
+    outMsgf(kind.ready, number);
+    if (acceptor->listening().hasVersion6()) outMsgf(kind.readyVersion6, number);
+    return std::unique_ptr<TcpPort>(new TcpPort(std::move(acceptor)));
+}
+
+std::shared_ptr<TcpConnection> tcpMakeConnection(const TcpPortKind& kind, Socket socket)
+{
+    if (kind.tls) return std::make_shared<SslConnection>(std::move(socket), kind);
+    return std::make_shared<TcpConnection>(std::move(socket), kind.methodName, kind.isClientPort);
+}
+
+// ---- All of them ---------------------------------------------------------------------------------------------------
+
+enum PortSlot { clients, admins, sslClients, sslAdmins, portCount };
+
+static pkMutex mutex{"&tcpPorts"};
+static std::array<std::unique_ptr<TcpPort>, portCount> ports GUARDED_BY(mutex);
+static std::optional<TcpPortKind> clientKind GUARDED_BY(mutex); // none while TCP/IP is not started
+
+// What was there closes when the caller lets go of it, without the mutex.
+static std::unique_ptr<TcpPort> put(int slot, std::unique_ptr<TcpPort> port)
+{
+    const Locked locked(mutex);
+    std::swap(ports[static_cast<std::size_t>(slot)], port);
+    return port;
+}
+
+// Without a port of their own, administrators use the clients'.
+static void openPorts(PortSlot first, std::int64_t port, std::int64_t adminPort, TcpPortKind& forClients,
+                      const TcpPortKind& forAdmins)
+{
+    const bool hasAdminPort = adminPort && adminPort != port;
+    if (hasAdminPort) forClients.isClientPort = true;
+    if (port) put(first, TcpPort::open(forClients, port));
+    if (hasAdminPort) put(first + 1, TcpPort::open(forAdmins, adminPort));
+}
+
+void tcpInit()
+{
+    smRegisterCommMethod(commTcp, tcpOpen);
+    TcpPortKind forClients{tcpMethodName,    {}, smExecuteSession, TCP_DRIVER_READY, TCP_V6_DRIVER_READY,
+                           TCP_INIT_BINDERR, {}};
+    const TcpPortKind forAdmins{
+        tcpMethodName,         false, smExecuteSession, TCPADMIN_DRIVER_READY, TCPADMIN_V6_DRIVER_READY,
+        TCP_ADMININIT_BINDERR, {}};
+    openPorts(clients, platformOptions.tcpPort, platformOptions.tcpAdminPort, forClients, forAdmins);
+    {
+        const Locked locked(mutex);
+        clientKind = forClients;
+    }
+    optOnChange(platformOptions.tcpPort, tcpSetNewPort);
+}
+
+void sslTcpInit()
+{
+    const std::int64_t port = platformOptions.sslTcpPort, adminPort = platformOptions.sslTcpAdminPort;
+    if (!port && !adminPort) return;
+    const std::shared_ptr<const TlsContext> tls = sslEnviroOpen();
+    if (!tls) return;
+    TcpPortKind forClients{sslMethodName,    {}, smExecuteSession, SSLTCP_DRIVER_READY, SSLTCP_V6_DRIVER_READY,
+                           TCP_INIT_BINDERR, tls};
+    const TcpPortKind forAdmins{
+        sslMethodName,         false, smExecuteSession, SSLTCPADMIN_DRIVER_READY, SSLTCPADMIN_V6_DRIVER_READY,
+        TCP_ADMININIT_BINDERR, tls};
+    openPorts(sslClients, port, adminPort, forClients, forAdmins);
+}
+
+void tcpHalt()
+{
+    {
+        const Locked locked(mutex);
+        clientKind.reset();
+    }
+    for (int slot = 0; slot < portCount; slot++) put(slot, nullptr);
+}
+
+int tcpSetNewPort(std::int64_t number)
+{
+    std::optional<TcpPortKind> kind;
+    {
+        const Locked locked(mutex);
+        if (ports[clients] && ports[clients]->number == number) return 0;
+        kind = clientKind;
+    }
+    if (!kind) return 0; // it counts at the next start
+    std::unique_ptr<TcpPort> port = TcpPort::open(*kind, number);
+    if (!port) return -1;
+    const Locked locked(mutex);
+    if (clientKind) std::swap(ports[clients], port); // else it was halted meanwhile
+    return 0;
+}

@@ -1,0 +1,24 @@
+// The parts of the sign-on to another server.
+#pragma once
+
+#include "output/message.h"
+#include "session/signon/outbound.h"
+
+struct OpenModeRow {
+    OpenMode mode;
+    SessionKind kind;
+    std::uint8_t level; // of the protocol
+    ClientType signsOnAs;
+    bool provesBoth;   // the other server proves itself, too
+    bool comparesKeys; // both show the verification key that they agreed on
+    Message<> purpose; // for messages
+};
+const OpenModeRow& smOpenMode(OpenMode mode);
+
+int smSignOnToServer(SmServSess& server); // connects, too; ServRc
+void smDisconnect(SmServSess& server);    // signs off and closes the conversation
+
+enum class KeyVerdict : std::uint8_t { verified = 1, noKeyThere = 3, differs = 4 }; // fixed: sent
+inline constexpr int servVerificationFailed = 100;                                  // within the sign-on alone
+int smVerifyServerKey(SmServSess& server, KeyVerdict& verdict);
+int smAgreeOnKey(SmServSess& server, KeyVerdict verdict);

@@ -1,0 +1,308 @@
+// The exchange has three messages. The peer sends a session key and a challenge under the key that the password makes;
+// this side answers under the session key, with a challenge of its own; only who has read that can send it back.
+#include "session/signon/smauth.h"
+
+#include "command/admsettings.h"
+#include "kernel/crypt.h"
+#include "messages/session.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "session/signon/smsignon.h"
+#include "session/verbs/smcipher.h"
+#include "session/verbs/verbs.h"
+
+static bool usesAes(const SESSDESC& sess, ClientType type)
+{
+    return IsAesAvailable() && sess.funcMap.has(type == ClientType::server ? canServerAes : canAes);
+}
+
+static int noKeys(SESSDESC& sess)
+{
+    outDiagf(HERE, "Session %u: no keys can be made to authenticate %s.", sess.sessNum, sess.id.c_str());
+    SmAbortSession(sess, TermReason::internal);
+    return authFailed;
+}
+
+static std::vector<std::byte> joined(const SecretKey& first, const SecretKey& second)
+{
+    std::vector<std::byte> both(first.bytes().begin(), first.bytes().end());
+    both.insert(both.end(), second.bytes().begin(), second.bytes().end());
+    return both;
+}
+
+static bool encryptBoth(const SecretKey& key, const SecretKey& first, const SecretKey& second,
+                        std::vector<std::byte>& result)
+{
+    std::vector<std::byte> clear = joined(first, second);
+    const bool done = smEncrypt(key, clear, result);
+    wipeMemory(clear);
+    return done;
+}
+
+static bool decryptBoth(const SecretKey& key, std::span<const std::byte> data, SecretKey& first, SecretKey& second)
+{
+    std::vector<std::byte> clear;
+    const std::size_t size = key.size();
+    const bool done = smDecrypt(key, data, clear) && clear.size() >= 2 * size;
+    if (done) {
+        first = SecretKey(std::span<const std::byte>(clear).first(size));
+        second = SecretKey(std::span<const std::byte>(clear).subspan(size, size));
+    }
+    wipeMemory(clear);
+    return done;
+}
+
+// ---- The peer proves who it is -------------------------------------------------------------------------------------
+
+namespace
+{
+class Proof // of one name
+{
+public:
+    bool begin(std::string_view password, bool aes);
+    bool open(std::span<const std::byte> message) // the first one; false: made with another password
+    {
+        return decryptBoth(passwordKey, message, sessionKey, theirChallenge);
+    }
+    bool pretend() { return smRandomKey(isAes, sessionKey) && smRandomKey(isAes, theirChallenge); }
+    bool answer(const SecretKey& ourChallenge, std::vector<std::byte>& message) const
+    {
+        return encryptBoth(sessionKey, theirChallenge, ourChallenge, message);
+    }
+    bool isGood(std::span<const std::byte> message, const SecretKey& ourChallenge) const; // the last one
+
+    SecretKey sessionKey;
+
+private:
+    bool isAes = false;
+    SecretKey passwordKey, theirChallenge;
+};
+} // namespace
+
+// Anybody can make the key of an empty password. Its owner takes the same road, with a key that nobody knows.
+bool Proof::begin(std::string_view password, bool aes)
+{
+    isAes = aes;
+    const bool hasPassword = !password.empty();
+    if (!smPasswordKey(hasPassword ? password : "-", aes, passwordKey)) return false;
+    return hasPassword || smRandomKey(aes, passwordKey);
+}
+
+bool Proof::isGood(std::span<const std::byte> message, const SecretKey& ourChallenge) const
+{
+    std::vector<std::byte> clear;
+    if (!smDecrypt(sessionKey, message, clear) || clear.size() < ourChallenge.size()) return false;
+    return equalSecrets(std::span<const std::byte>(clear).first(ourChallenge.size()), ourChallenge.bytes());
+}
+
+static bool mayLeave(std::uint32_t code) { return code == VB_SignOff || code == VB_SignOffEnhanced; }
+
+static Verb receiveFirst(SESSDESC& sess, VerbCode expected)
+{
+    const Verb verb = SmRecvVerb(sess);
+    if (!verb || verb.code() == expected) return verb;
+    const bool isPing = verb.code() == VB_Ping && expected == VB_SignOnAuthEx;
+    if (!mayLeave(verb.code()) && !isPing) smOutOfSequence(sess, verb);
+    return {};
+}
+
+static Verb receiveLast(SESSDESC& sess, VerbCode expected)
+{
+    const Verb verb = SmRecvVerb(sess);
+    if (!verb || verb.code() == expected) return verb;
+    smOutOfSequence(sess, verb);
+    return {};
+}
+
+static bool sendAuth(SESSDESC& sess, std::span<const std::byte> data)
+{
+    VerbBuilder verb(VB_SignOnAuth);
+    verb.set(vb::SignOnAuth::authData, data);
+    return SmSendVerb(sess, verb) == 0;
+}
+
+int SmAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::string_view password)
+{
+    if (!sess.authRequired) return authOk;
+    const bool aes = usesAes(sess, type);
+    TRACE(CRYPTO, "session %u: %.*s authenticates with %s", sess.sessNum, static_cast<int>(name.size()), name.data(),
+          aes ? "AES" : "DES");
+    Proof proof;
+    SecretKey challenge;
+    if (!proof.begin(password, aes) || !smRandomKey(aes, challenge)) return noKeys(sess);
+
+    const Verb first = receiveFirst(sess, VB_SignOnAuth);
+    if (!first) return authFailed;
+    if (!proof.open(first[vb::SignOnAuth::authData])) return authWrong;
+    std::vector<std::byte> answer;
+    if (!proof.answer(challenge, answer)) return noKeys(sess);
+    if (!sendAuth(sess, answer)) return authFailed;
+    const Verb last = receiveLast(sess, VB_SignOnAuth);
+    if (!last) return authFailed;
+    if (!proof.isGood(last[vb::SignOnAuth::authData], challenge)) return authWrong;
+    sess.key = proof.sessionKey;
+    return authOk;
+}
+
+// ---- Node and administrator ----------------------------------------------------------------------------------------
+
+namespace
+{
+struct Party {
+    const Claim& claim;
+    const VerbBlock field;
+    const bool takesPart;
+    int& result;
+    Proof proof{};
+};
+} // namespace
+
+// A party that used a wrong password gets an answer like the other one, which it cannot read.
+static int openAll(std::span<Party> parties, const Verb& first)
+{
+    int opened = 0;
+    for (Party& party : parties) {
+        if (!party.takesPart) continue;
+        if (party.proof.open(first[party.field]))
+            opened++;
+        else if (!party.proof.pretend())
+            return -1;
+    }
+    return opened;
+}
+
+static bool answerAll(SESSDESC& sess, std::span<const Party> parties, const SecretKey& challenge)
+{
+    VerbBuilder verb(VB_SignOnAuthEx);
+    std::vector<std::byte> answer;
+    for (const Party& party : parties) {
+        if (!party.takesPart) continue;
+        if (!party.proof.answer(challenge, answer)) return noKeys(sess) == authOk;
+        verb.set(party.field, answer);
+    }
+    return SmSendVerb(sess, verb) == 0;
+}
+
+static void keepPassword(SESSDESC& sess, std::string_view password, bool isUserIds)
+{
+    smForget(sess.password);
+    sess.password = password;
+    sess.passwordIsUserIds = isUserIds;
+}
+
+int SmDualAuthenticate(SESSDESC& sess, const Claim& node, const Claim& user, SignOnResults& results, bool isSecondary)
+{
+    if (!sess.authRequired) return authOk;
+    const bool hasUser = !user.name.empty(), aes = usesAes(sess, sess.clientType);
+    results = {authWrong, authWrong};
+    Party parties[] = {{user, vb::SignOnAuthEx::userAuth, hasUser, results.user},
+                       {node, vb::SignOnAuthEx::nodeAuth, !hasUser || user.name == node.name, results.node}};
+    SecretKey challenge;
+    if (!smRandomKey(aes, challenge)) return noKeys(sess);
+    for (Party& party : parties)
+        if (party.takesPart && !party.proof.begin(party.claim.password, aes)) return noKeys(sess);
+
+    const Verb first = receiveFirst(sess, VB_SignOnAuthEx);
+    if (!first) return authFailed;
+    const int opened = openAll(parties, first);
+    if (opened < 0) return noKeys(sess);
+    if (opened == 0) return authWrong;
+    if (!answerAll(sess, parties, challenge)) return authFailed;
+    const Verb last = receiveLast(sess, VB_SignOnAuthEx);
+    if (!last) return authFailed;
+    for (Party& party : parties)
+        if (party.takesPart && party.proof.isGood(last[party.field], challenge)) party.result = authOk;
+
+    for (const Party& party : parties) {
+        if (party.result != authOk) continue;
+        (isSecondary ? sess.secondaryKey : sess.key) = party.proof.sessionKey;
+        if (!isSecondary) keepPassword(sess, party.claim.password, &party == parties);
+        break;
+    }
+    return authOk;
+}
+
+// ---- The sign-on of a node -----------------------------------------------------------------------------------------
+
+static int merge(const SignOnResults& results)
+{
+    if (results.user == authOk || results.user == authExpired) return results.user;
+    if (results.node == authOk) return authOk;
+    return results.user != authWrong ? results.user : results.node;
+}
+
+static int authenticateOne(SESSDESC& sess, const Claim& claim, ClientType type, int& result)
+{
+    result = SmAuthenticate(sess, claim.name, type, claim.password);
+    if (result == authOk) keepPassword(sess, claim.password, type == ClientType::admin);
+    return result;
+}
+
+int SmAuthenticateSignOn(SESSDESC& sess, std::string_view nodePassword, std::string_view userPassword,
+                         SignOnResults& results, bool isSecondary)
+{
+    constexpr int foundExpired = 2;
+    if (results.node == authLocked) return authLocked;
+    const SignOnResults found = results;
+    results = {};
+    if (!sess.authRequired) return authOk;
+    const Claim node{sess.id, nodePassword}, user{sess.userId, userPassword};
+    if (!sess.funcMap.has(canUserId)) {
+        if (user.name.empty()) return authenticateOne(sess, node, sess.clientType, results.node);
+        if (user.name != node.name) return authenticateOne(sess, user, ClientType::admin, results.user);
+    }
+    if (const int rc = SmDualAuthenticate(sess, node, user, results, isSecondary)) return rc;
+    if (results.user == authOk && found.user == authLocked) results.user = authLocked;
+    if (results.user == authOk && found.user == foundExpired) results.user = authExpired;
+    if (results.node == authOk && found.node == foundExpired) results.node = authExpired;
+    return merge(results);
+}
+
+// ---- This server proves who it is ----------------------------------------------------------------------------------
+
+// The other server's next message, or its verdict in place of it.
+static int receiveFromServer(SESSDESC& sess, VerbCode expected, Verb& verb)
+{
+    constexpr std::uint8_t expired = 3;
+    verb = SmRecvVerb(sess);
+    if (!verb) return authFailed;
+    if (verb.code() == expected) return authOk;
+    if (verb.code() == VB_AuthResult) return verb[vb::AuthResult::result] == expired ? authExpired : authWrong;
+    smOutOfSequence(sess, verb);
+    return authFailed;
+}
+
+static int proveTo(SESSDESC& sess, std::string_view password)
+{
+    const bool aes = usesAes(sess, ClientType::server);
+    SecretKey passwordKey, key, challenge, echo, theirs;
+    std::vector<std::byte> message;
+    if (!smPasswordKey(password, aes, passwordKey) || !smRandomKey(aes, key) || !smRandomKey(aes, challenge) ||
+        !encryptBoth(passwordKey, key, challenge, message))
+        return noKeys(sess);
+    if (!sendAuth(sess, message)) return authFailed;
+
+    Verb verb;
+    if (const int rc = receiveFromServer(sess, VB_SignOnAuth, verb)) return rc;
+    if (!decryptBoth(key, verb[vb::SignOnAuth::authData], echo, theirs)) return authWrong;
+    if (!smEncrypt(key, theirs.bytes(), message)) return noKeys(sess);
+    if (!sendAuth(sess, message)) return authFailed;
+    if (!equalSecrets(echo.bytes(), challenge.bytes())) return authWrong;
+
+    constexpr std::uint8_t accepted = 1;
+    if (const int rc = receiveFromServer(sess, VB_AuthResult, verb)) return rc;
+    return verb[vb::AuthResult::result] == accepted ? authOk : authWrong;
+}
+
+int DualAuthServer(SESSDESC& sess)
+{
+    if (!admHasServerPassword()) {
+        outMsgf(SESS_REFU_NO_SERVER_PW);
+        return authWrong;
+    }
+    std::string password = admGetServerPassword();
+    const int rc = proveTo(sess, password);
+    smForget(password);
+    if (rc == authWrong) outMsgf(SESS_REFU_BADPASSW_SERVER, static_cast<int>(sess.sessNum), sess.id, sess.platform);
+    return rc;
+}

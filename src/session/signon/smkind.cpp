@@ -1,0 +1,114 @@
+// The table of session kinds, and what other components have registered for them.
+#include <algorithm>
+#include <array>
+
+#include "messages/session.h"
+#include "output/outmsg.h"
+#include "session/signon/smkind_private.h"
+#include "session/signon/smpw.h"
+#include "session/verbs/verbs.h"
+
+static constexpr unsigned partner = saysMore | usesAnyPort;
+
+static constexpr SessionKindRow kinds[] = {
+    // kind, client type, sign-on, traits, purpose
+    {SessionKind::openRegistration, ClientType::none, smOpenRegistration, usesAnyPort},
+    {SessionKind::nodePassword, ClientType::none, smNodePasswordSetup, usesAnyPort},
+    {SessionKind::node, ClientType::node, HandleNodeSession, usesAnyPort},
+    {SessionKind::scheduledNode, ClientType::node, HandleNodeSession, usesAnyPort},
+    {SessionKind::remoteConsole, ClientType::admin, smAdminSetup, 0},
+    {SessionKind::admin, ClientType::admin, smAdminSetup, 0},
+    {SessionKind::adminPassword, ClientType::admin, smAdminSetup, 0},
+    {SessionKind::exportImport, ClientType::admin, smAdminSetup, 0},
+    {SessionKind::mountConsole, ClientType::admin, smAdminSetup, 0},
+    {SessionKind::serverNode, ClientType::serverNode, smServerNodeSetup, 0, HD_SERVER_REG},
+    {SessionKind::eventServer, ClientType::server, smServerSetup, partner, HD_EVENT_LOG},
+    {SessionKind::configManager, ClientType::server, smServerSetup, saysMore | comparesKeys, HD_CONFIG_MGMT},
+    {SessionKind::serverRegistration, ClientType::server, smServerRegistration, 0, HD_SERVER_REG},
+    {SessionKind::snmpAdmin, ClientType::admin, smAdminSetup, 0},
+    {SessionKind::libraryClient, ClientType::server, smServerSetup, partner | comparesKeys | isEssential, HD_LIBSHARE},
+    {SessionKind::serverExport, ClientType::admin, smAdminSetup, 0},
+    {SessionKind::agentDatabase, ClientType::server, DoDbServer, partner | comparesKeys, HD_DBCLIENT},
+    {SessionKind::agentNode, ClientType::server, DoDbServer, usesAnyPort | comparesKeys, HD_DBCLIENT},
+    {SessionKind::agentProxy, ClientType::server, DoDbServer, partner | comparesKeys, HD_DBCLIENT},
+};
+
+const SessionKindRow* smFindKind(SessionKind kind)
+{
+    const auto* const row = std::find_if(std::begin(kinds), std::end(kinds),
+                                         [kind](const SessionKindRow& other) { return other.kind == kind; });
+    return row == std::end(kinds) ? nullptr : row;
+}
+
+bool smIsAdminKind(SessionKind kind)
+{
+    const SessionKindRow* const row = smFindKind(kind);
+    return row && row->clientType == ClientType::admin;
+}
+
+// ---- Who runs them -------------------------------------------------------------------------------------------------
+
+static void changePassword(SESSDESC& sess, SignOn& signOn)
+{
+    (void)SmPwUpdateSession(sess, signOn.password, false); // the peer knows what came of it
+}
+
+static void registerNode(SESSDESC& sess, SignOn&) { SmOpenRegSession(sess); }
+
+static constexpr std::size_t placeOf(SessionKind kind) { return static_cast<std::size_t>(kind); }
+
+static std::array<SessionRoutine, 22> routines = [] { // the others are filled while their components start
+    std::array<SessionRoutine, 22> own{};
+    own[placeOf(SessionKind::openRegistration)] = registerNode;
+    own[placeOf(SessionKind::nodePassword)] = own[placeOf(SessionKind::adminPassword)] = changePassword;
+    return own;
+}();
+
+ScheduledSessions smScheduledSessions;
+
+void smRegisterSession(SessionKind kind, SessionRoutine routine) { routines[placeOf(kind)] = routine; }
+
+void smRunSession(SESSDESC& sess, SignOn& signOn)
+{
+    smClearSessInTxn(sess);
+    sess.state = SessState::run;
+    sess.isSignedOn = true;
+    if (const SessionRoutine routine = routines[placeOf(sess.kind)]) return routine(sess, signOn);
+    outMsgf(SESS_NOT_SERVED_YET, static_cast<int>(sess.sessNum), sess.id, sess.platform, static_cast<int>(sess.kind));
+}
+
+// ---- Conversations without a sign-on -------------------------------------------------------------------------------
+
+namespace
+{
+struct Conversation {
+    std::uint32_t firstVerb;
+    ConversationRoutine routine;
+};
+} // namespace
+static Conversation conversations[] = {
+    {httpRequest, smRefuseBrowser}, {VB_WebConsoleOpen, nullptr}, {VB_SignOn1, nullptr}, {VB_ProxyClient, nullptr}};
+
+static Conversation* findConversation(std::uint32_t firstVerb)
+{
+    for (Conversation& conversation : conversations)
+        if (conversation.firstVerb == firstVerb) return &conversation;
+    return nullptr;
+}
+
+void smRegisterConversation(std::uint32_t firstVerb, ConversationRoutine routine)
+{
+    if (Conversation* const conversation = findConversation(firstVerb)) conversation->routine = routine;
+}
+
+bool smRunConversation(SESSDESC& sess, const Verb& first)
+{
+    const Conversation* const conversation = findConversation(first ? std::uint32_t{first.code()} : httpRequest);
+    if (!conversation || !conversation->routine) return false;
+    if (first && conversation->firstVerb == httpRequest) return false; // no verb at all has this code
+    if (smRefusesSessions())
+        outMsgf(SESS_REFUSED_STANDALONE);
+    else
+        conversation->routine(sess, first);
+    return true;
+}

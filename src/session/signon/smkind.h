@@ -1,0 +1,39 @@
+// Kinds of sessions, and who runs them. The session manager signs a peer on as its kind demands and then calls the
+// routine that the kind's component has registered when it started.
+#pragma once
+
+#include "session/signon/smsignon.h"
+
+enum class KeyState : std::uint8_t { // of the verification key that two servers have agreed on
+    differs = 0,                     // the other server may only read
+    verified = 1,
+    isNew = 2, // the other server sends one now
+};
+
+struct SignOn { // what became known of the peer, for whoever goes on with its session
+    std::uint8_t protocolLevel = 0;
+    ClientType statedType = ClientType::none; // as it says; the session's own type follows from the kind
+    SignOnNote note;
+    NodeOpen node; // of a session that works for one; its password stands below
+    KeyState keyState = KeyState::verified;
+    std::string password; // while it is needed
+
+    ~SignOn() { smForget(password); }
+};
+
+using SessionRoutine = void (*)(SESSDESC& sess, SignOn& signOn);  // returns when the session is over
+void smRegisterSession(SessionKind kind, SessionRoutine routine); // again: the new one counts
+
+// Whoever plans the sessions of client schedules counts them and may refuse one. The end is told once for every begin
+// that was accepted.
+struct ScheduledSessions {
+    int (*begin)() = nullptr; // 0; 13: not now; else there are too many
+    void (*end)() = nullptr;
+};
+extern ScheduledSessions smScheduledSessions;
+
+// Conversations that begin with another verb than the usual ones, and need no sign-on. Requests of web browsers have no
+// verbs at all.
+inline constexpr std::uint32_t httpRequest = 0;
+using ConversationRoutine = void (*)(SESSDESC& sess, const Verb& first);
+void smRegisterConversation(std::uint32_t firstVerb, ConversationRoutine routine);

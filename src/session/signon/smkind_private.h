@@ -1,0 +1,54 @@
+// How the kinds of sessions differ, and how each signs on.
+#pragma once
+
+#include "session/signon/smkind.h"
+
+enum KindTrait : unsigned {
+    saysMore = 1,     // a SignOnEnhanced follows the SignOn, whatever the peer can do
+    comparesKeys = 2, // both servers show the verification key that they have agreed on
+    usesAnyPort = 4,  // also the clients' one, where administrators have their own
+    isEssential = 8,  // is served even when other sessions are not
+};
+
+struct SessionKindRow {
+    SessionKind kind;
+    ClientType clientType;  // none: node or server, as the peer says
+    SessionRoutine signOn;  // checks who it is, and has the session run
+    unsigned traits;        // KindTrait
+    Message<> purpose = {}; // of a session with another server, for messages
+    bool has(KindTrait trait) const { return traits & trait; }
+};
+const SessionKindRow* smFindKind(SessionKind kind); // null: no peer can sign on with it
+
+// Gives back what a sign-on has opened, however it ends.
+template <typename Routine> class AtEnd
+{
+public:
+    explicit AtEnd(Routine routine) : routine(routine) {}
+    ~AtEnd() { routine(); }
+    AtEnd(const AtEnd&) = delete;
+    AtEnd& operator=(const AtEnd&) = delete;
+
+private:
+    const Routine routine;
+};
+
+// Signed on: the kind's own routine goes on.
+void smRunSession(SESSDESC& sess, SignOn& signOn);
+
+// Without a verb it is a web browser's. False: nobody has registered for it.
+bool smRunConversation(SESSDESC& sess, const Verb& first);
+void smRefuseBrowser(SESSDESC& sess, const Verb& none);
+
+// How they sign on.
+void smOpenRegistration(SESSDESC& sess, SignOn& signOn);
+void smNodePasswordSetup(SESSDESC& sess, SignOn& signOn);
+void HandleNodeSession(SESSDESC& sess, SignOn& signOn);
+void smServerNodeSetup(SESSDESC& sess, SignOn& signOn);
+void smAdminSetup(SESSDESC& sess, SignOn& signOn);
+void smServerSetup(SESSDESC& sess, SignOn& signOn);
+void smServerRegistration(SESSDESC& sess, SignOn& signOn);
+void DoDbServer(SESSDESC& sess, SignOn& signOn);
+
+// The other server shows its key before its password. False: the session is over.
+[[nodiscard]] bool smCompareKeys(SESSDESC& sess, std::string_view known, KeyState& state);

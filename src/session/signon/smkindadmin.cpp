@@ -1,0 +1,55 @@
+// Administrators, and programs that work with an administrator's rights.
+#include "command/admadmin.h"
+#include "messages/admin.h"
+#include "messages/session.h"
+#include "output/outmsg.h"
+#include "session/signon/smauth.h"
+#include "session/signon/smkind_private.h"
+#include "session/signon/smpw.h"
+
+static void refusePassword(SESSDESC& sess)
+{
+    (void)admUpdateAdminSignOn(sess.id, false);
+    smTellRefusal(sess, SESS_REFU_BADPASSW_ADMIN);
+    (void)smSendAuthResult(sess, AuthVerdict::refused);
+}
+
+// Whoever changes his password may do so after it has expired. The one of an administrator who is managed elsewhere
+// cannot be changed here.
+static bool mayPassExpired(SESSDESC& sess, const AdminOpen& admin)
+{
+    if (!admin.passwordExpired || !sess.authRequired || sess.kind == SessionKind::adminPassword) return true;
+    if (!admin.managedBy.empty()) {
+        outMsgf(ADM_MANAGED_ADMIN_PW_EXPIRED, sess.id, admin.managedBy);
+        return true;
+    }
+    smTellRefusal(sess, SESS_REFU_EXPPASSW_ADMIN);
+    (void)smSendAuthResult(sess, AuthVerdict::expired);
+    return false;
+}
+
+static void authenticate(SESSDESC& sess, SignOn& signOn, const AdminOpen& admin)
+{
+    if (smSendSignOnResp(sess, signOnAccepted) != 0) return;
+    const int rc = SmAuthenticate(sess, sess.id, ClientType::admin, signOn.password);
+    if (rc == authWrong) return refusePassword(sess);
+    if (rc != authOk || !mayPassExpired(sess, admin)) return;
+    if (const AdmAnswer answer = admUpdateAdminSignOn(sess.id, true)) {
+        smTellRefusal(sess, smRefusalFor(answer).message);
+        (void)smSendAuthResult(sess, AuthVerdict::refused);
+        return;
+    }
+    if (smSendAuthResult(sess, AuthVerdict::accepted, admin.lastAccess) != 0) return;
+    if (sess.kind != SessionKind::adminPassword) smForget(signOn.password);
+    smRunSession(sess, signOn);
+}
+
+void smAdminSetup(SESSDESC& sess, SignOn& signOn)
+{
+    const std::string name = sess.id;
+    AdminOpen admin;
+    if (const AdmAnswer answer = admOpenAdmin(name, admin)) return smRefuse(sess, smRefusalFor(answer));
+    const AtEnd close([&name] { admCloseAdmin(name); });
+    signOn.password.swap(admin.password);
+    authenticate(sess, signOn, admin);
+}

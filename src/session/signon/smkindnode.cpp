@@ -1,0 +1,346 @@
+// Nodes: clients, and servers that keep their data here. A client can sign on with the name and password of an
+// administrator who has rights over its node; when that has the node's own name, either password will do.
+#include <bit>
+#include <utility>
+
+#include "command/admadmin.h"
+#include "command/admsettings.h"
+#include "kernel/admavail.h"
+#include "messages/schedule.h"
+#include "messages/session.h"
+#include "output/outmsg.h"
+#include "session/signon/smauth.h"
+#include "session/signon/smkind_private.h"
+#include "session/signon/smpw.h"
+
+static SignOnCode refuse(const SESSDESC& sess, Message<Int, Text, Text> message, SignOnCode code)
+{
+    smTellRefusal(sess, message);
+    return code;
+}
+
+// ---- The language of a node's names --------------------------------------------------------------------------------
+
+// Filespaces that newer clients have named cannot be used by older ones.
+enum NameState : std::uint16_t { olderNames = 2, convertedNames = 3, allLanguages = 5 }; // fixed: stored
+
+static std::uint16_t namesOf(const SESSDESC& sess)
+{
+    if (sess.funcMap.has(canLanguages)) return allLanguages;
+    return sess.funcMap.has(canConverted) ? convertedNames : olderNames;
+}
+
+static SignOnCode smCheckNodeConversion(const SESSDESC& sess)
+{
+    std::uint16_t state = 0;
+    const AdmAnswer answer = GetNodeConv(sess.id, state);
+    if (answer == admNoNode) return signOnAccepted; // whoever opens the node reports that
+    if (answer) return refuse(sess, smRefusalFor(answer).message, smRefusalFor(answer).code);
+    if (state <= namesOf(sess)) return signOnAccepted;
+    return refuse(sess, SESS_REFU_DLCLIENT, signOnTooOld);
+}
+
+static AdmAnswer smUpdateNodeConversion(const SESSDESC& sess)
+{
+    std::uint16_t state = 0;
+    if (const AdmAnswer answer = GetNodeConv(sess.id, state)) return answer;
+    return state < namesOf(sess) ? SetNodeConv(sess.id, namesOf(sess)) : admOk;
+}
+
+// ---- What all nodes need -------------------------------------------------------------------------------------------
+
+static SignOnCode checkType(const SESSDESC& sess, const NodeOpen& node)
+{
+    const bool isServer = sess.clientType == ClientType::serverNode;
+    const bool fits = node.type == NodeType::nas || isServer == (node.type == NodeType::server);
+    return fits ? signOnAccepted : refuse(sess, SESS_VVOL_INVALID_NODE_TYPE, signOnUnknown);
+}
+
+static SignOnCode checkAbilities(const SESSDESC& sess, const NodeOpen& node)
+{
+    const bool isTooOld = (node.hasSubfiles && !sess.funcMap.has(canSubfiles)) ||
+                          (node.validateProtocol != 0 && !sess.funcMap.has(canCrc));
+    return isTooOld ? refuse(sess, SESS_REFU_DLCLIENT, signOnTooOld) : signOnAccepted;
+}
+
+static SignOnCode checkNas(const SESSDESC& sess, const NodeOpen& node)
+{
+    const bool isNas = node.type == NodeType::nas;
+    if (isNas && !sess.funcMap.has(canNas)) return refuse(sess, SESS_REFU_DLCLIENT, signOnWrongType);
+    if (isNas != (sess.platform == "KVSNAS")) return refuse(sess, SESS_REFU_NODE_TYPE_INVALID, signOnWrongType);
+    if (!isNas || !isStorageAgent()) return signOnAccepted;
+    outMsgf(SESS_REFU_NAS_NOT_ALLOWED, static_cast<int>(sess.sessNum), sess.id);
+    return signOnWrongType;
+}
+
+static SignOnCode goodAnswer(const SESSDESC& sess, const NodeOpen& node)
+{
+    return node.lastSessionCancelled && sess.funcMap.has(canEnhancedSignOn) ? signOnAfterCancel : signOnAccepted;
+}
+
+static void useNode(SESSDESC& sess, SignOn& signOn)
+{
+    const NodeOpen& node = signOn.node;
+    signOn.password.swap(signOn.node.password);
+    sess.nodeId = node.id;
+    sess.maxMountPoints = node.maxMountPoints;
+    if (node.txnGroupMax != 0) sess.txnGroupMax = node.txnGroupMax;
+}
+
+static bool noteSignOn(SESSDESC& sess, const SignOnNote& note)
+{
+    AdmAnswer answer = admUpdateNodeSignOn(sess.id, note, true);
+    if (!answer && sess.clientType == ClientType::node) answer = smUpdateNodeConversion(sess);
+    if (answer) smTellRefusal(sess, smRefusalFor(answer).message);
+    return answer == admOk;
+}
+
+// ---- One password: servers, and whoever changes it -----------------------------------------------------------------
+
+static bool authenticateNode(SESSDESC& sess, const SignOn& signOn)
+{
+    const int rc = SmAuthenticate(sess, sess.id, sess.clientType, signOn.password);
+    if (rc == authFailed) return false;
+    if (rc == authOk && noteSignOn(sess, signOn.note)) return true;
+    if (rc == authWrong) {
+        (void)admUpdateNodeSignOn(sess.id, signOn.note, false);
+        smTellRefusal(sess, SESS_REFU_BADPASSW);
+    }
+    (void)smSendAuthResult(sess, AuthVerdict::refused);
+    return false;
+}
+
+static SignOnCode checkForPassword(const SESSDESC& sess, const NodeOpen& node)
+{
+    if (node.hasSubfiles && !sess.funcMap.has(canSubfiles)) return refuse(sess, SESS_REFU_DLCLIENT, signOnTooOld);
+    return checkType(sess, node);
+}
+
+static void openNodeAnd(SESSDESC& sess, SignOn& signOn, void (*goOn)(SESSDESC&, SignOn&))
+{
+    const std::string name = sess.id;
+    const AdmAnswer answer = admOpenNode(name, sess.platform, sess.sessNum, signOn.node);
+    if (answer) return smRefuse(sess, smRefusalFor(answer));
+    const AtEnd close([&] { admCloseNode(name, sess.sessNum); });
+    useNode(sess, signOn);
+    goOn(sess, signOn);
+}
+
+static void changePassword(SESSDESC& sess, SignOn& signOn)
+{
+    if (const SignOnCode code = checkForPassword(sess, signOn.node)) return (void)smSendSignOnResp(sess, code);
+    if (smSendSignOnResp(sess, goodAnswer(sess, signOn.node), &signOn.node) != 0) return;
+    if (!authenticateNode(sess, signOn)) return;
+    if (smSendAuthResult(sess, AuthVerdict::accepted, signOn.node.lastAccess) == 0) smRunSession(sess, signOn);
+}
+
+void smNodePasswordSetup(SESSDESC& sess, SignOn& signOn)
+{
+    const SignOnCode code = sess.clientType == ClientType::node ? smCheckNodeConversion(sess) : signOnAccepted;
+    if (code) return (void)smSendSignOnResp(sess, code);
+    openNodeAnd(sess, signOn, changePassword);
+}
+
+static void serveServerNode(SESSDESC& sess, SignOn& signOn)
+{
+    if (signOn.node.type != NodeType::server) {
+        outMsgf(SESS_VVOL_INBOUND_NOT_ALLOWED, sess.id);
+        return (void)smSendSignOnResp(sess, signOnNotAllowed);
+    }
+    if (smSendSignOnResp(sess, signOnAccepted, &signOn.node) != 0) return;
+    if (!smCompareKeys(sess, admGetNodeKey(sess.id), signOn.keyState)) return;
+    const bool isRight = authenticateNode(sess, signOn);
+    smForget(signOn.password);
+    if (!isRight) return;
+    if (signOn.node.passwordExpired) { // the other server sets a new one, then comes again
+        smTellRefusal(sess, SESS_REFU_EXPPASSW);
+        return (void)smSendAuthResult(sess, AuthVerdict::expired);
+    }
+    if (smSendAuthResult(sess, AuthVerdict::accepted, signOn.node.lastAccess) == 0) smRunSession(sess, signOn);
+}
+
+void smServerNodeSetup(SESSDESC& sess, SignOn& signOn)
+{
+    sess.authRequired = true; // whatever people need
+    openNodeAnd(sess, signOn, serveServerNode);
+}
+
+// ---- Clients -------------------------------------------------------------------------------------------------------
+
+namespace
+{
+class ClientSignOn
+{
+public:
+    ClientSignOn(SESSDESC& sess, SignOn& signOn) : sess(sess), signOn(signOn) {}
+    ~ClientSignOn();
+    void run();
+
+private:
+    void openUser();
+    SignOnCode lookUpUser();
+    SignOnCode checkExpired();
+    bool isOwnUser() const { return sess.userId == sess.id; }
+    bool mayStillProve() const { return userAnswer.result == signOnExpired || userAnswer.result == signOnLocked; }
+    void closeUser();
+    bool answer();
+    int authenticate();
+    void refusePassword(int rc);
+    SignOnCode checkOrigin() const;
+    bool accept();
+
+    SESSDESC& sess;
+    SignOn& signOn;
+    AdminOpen user;
+    bool hasUser = false, isUserOpen = false;
+    UserAnswer userAnswer;
+    SignOnOutcome outcome;
+};
+} // namespace
+
+ClientSignOn::~ClientSignOn()
+{
+    smForget(user.password);
+    closeUser();
+}
+
+void ClientSignOn::closeUser()
+{
+    if (std::exchange(isUserOpen, false)) admCloseAdmin(sess.userId);
+}
+
+SignOnCode ClientSignOn::lookUpUser()
+{
+    AdmAnswer answer = admGetNodeAuthority(sess.userId, sess.nodeId, userAnswer.authority);
+    const bool suffices = userAnswer.authority != 0 && // the rights are ordered: each bit includes the lower ones
+                          std::bit_width(userAnswer.authority) >= std::bit_width(sess.requestedAuthority);
+    if (!answer && !suffices) answer = admNotAuthorized;
+    if (!answer) answer = admOpenAdmin(sess.userId, user);
+    isUserOpen = answer == admOk;
+    if (!answer && !user.passwordExpired) return signOnAccepted;
+    const Refusal refusal = answer ? smRefusalFor(answer) : Refusal{SESS_REFU_EXPPASSW_ADMIN, signOnExpired};
+    if (!isOwnUser()) outMsgf(refusal.message, static_cast<int>(sess.sessNum), sess.userId, sess.platform);
+    return refusal.code;
+}
+
+void ClientSignOn::openUser()
+{
+    hasUser = sess.funcMap.has(canUserId) && !sess.userId.empty();
+    if (hasUser) userAnswer.result = lookUpUser();
+}
+
+// An expired password does not matter where the administrator's will do.
+SignOnCode ClientSignOn::checkExpired()
+{
+    const bool mayProveOther = hasUser && (!isOwnUser() || userAnswer.result == signOnAccepted || mayStillProve());
+    if (!signOn.node.passwordExpired || !sess.authRequired || mayProveOther) return signOnAccepted;
+    return refuse(sess, SESS_REFU_EXPPASSW, signOnExpired);
+}
+
+bool ClientSignOn::answer()
+{
+    const SignOnCode expired = checkExpired();
+    const SignOnCode code = expired ? expired : goodAnswer(sess, signOn.node);
+    UserAnswer told = userAnswer;
+    if (isOwnUser() && mayStillProve()) told.result = signOnAccepted; // the node's password may be good
+    if (smSendSignOnResp(sess, code, &signOn.node, told) != 0 || expired) return false;
+    if (told.result == signOnAccepted) return true;
+    if (!isOwnUser() || (told.result != signOnUnknown && told.result != signOnNotAuthorized)) return false;
+    hasUser = false; // just the node
+    userAnswer = {};
+    const Locked locked(sess.mutex);
+    sess.userId.clear();
+    return true;
+}
+
+int ClientSignOn::authenticate()
+{
+    SignOnResults results{signOn.node.passwordExpired ? signOnExpired : signOnAccepted, userAnswer.result};
+    const int rc = SmAuthenticateSignOn(sess, signOn.password, user.password, results);
+    smForget(signOn.password);
+    smForget(user.password);
+    outcome = {results.node, results.user, signOn.node.lastAccess, user.lastAccess};
+    return rc;
+}
+
+// Only who could have known the password is blamed for it.
+void ClientSignOn::refusePassword(int rc)
+{
+    if (rc == authFailed) return;
+    if (rc != authExpired) {
+        if (!hasUser || isOwnUser()) (void)admUpdateNodeSignOn(sess.id, signOn.note, false);
+        if (isUserOpen) (void)admUpdateAdminSignOn(sess.userId, false);
+    }
+    if (hasUser && !isOwnUser())
+        outMsgf(SESS_REFU_BADPASSW_ADMIN, static_cast<int>(sess.sessNum), sess.userId, sess.platform);
+    else
+        smTellRefusal(sess, rc == authExpired ? SESS_REFU_EXPPASSW : SESS_REFU_BADPASSW);
+    (void)smSendSignOnAuthResult(sess, outcome);
+}
+
+SignOnCode ClientSignOn::checkOrigin() const
+{
+    if (sess.isServerInitiated) return signOnAccepted;
+    if (signOn.node.sessionsByServerOnly) return refuse(sess, SESS_REFU_NO_SESSINIT, signOnByServerOnly);
+    if (sess.connection->onClientPort().value_or(true)) return signOnAccepted;
+    return refuse(sess, SESS_REFU_CLIENT_ON_ADMIN_THREAD, signOnOnAdminPort);
+}
+
+bool ClientSignOn::accept()
+{
+    int refused = checkOrigin();
+    if (!refused && !noteSignOn(sess, signOn.note)) refused = authWrong;
+    if (!refused && isUserOpen && outcome.user == authOk && admUpdateAdminSignOn(sess.userId, true)) {
+        smTellRefusal(sess, SESS_REFU_INTERNAL_ERROR);
+        refused = authWrong;
+    }
+    if (refused) {
+        outcome.node = authWrong;
+        outcome.user = refused;
+    }
+    return smSendSignOnAuthResult(sess, outcome) == 0 && !refused;
+}
+
+void ClientSignOn::run()
+{
+    SignOnCode code = checkAbilities(sess, signOn.node);
+    if (!code) code = checkNas(sess, signOn.node);
+    if (!code) code = checkType(sess, signOn.node);
+    if (code) return (void)smSendSignOnResp(sess, code);
+    openUser();
+    if (!answer()) return;
+    if (const int rc = authenticate()) return refusePassword(rc);
+    if (!accept()) return;
+    closeUser();
+    sess.crcMode = static_cast<CrcMode>(signOn.node.validateProtocol);
+    smRunSession(sess, signOn);
+}
+
+static void serveClient(SESSDESC& sess, SignOn& signOn) { ClientSignOn(sess, signOn).run(); }
+
+static void serveScheduled(SESSDESC& sess, SignOn& signOn)
+{
+    constexpr int notNow = 13;
+    if (!smScheduledSessions.begin) return openNodeAnd(sess, signOn, serveClient);
+    if (const int rc = smScheduledSessions.begin()) {
+        outMsgf(CS_SESSIONS_NOT_AVAILABLE, sess.id, sess.platform);
+        return (void)smSendSignOnResp(sess, rc == notNow ? signOnNotNow : signOnNoRoom);
+    }
+    const AtEnd end([] { smScheduledSessions.end(); });
+    openNodeAnd(sess, signOn, serveClient);
+}
+
+void HandleNodeSession(SESSDESC& sess, SignOn& signOn)
+{
+    if (const SignOnCode code = smCheckNodeConversion(sess)) return (void)smSendSignOnResp(sess, code);
+    if (sess.kind == SessionKind::scheduledNode) return serveScheduled(sess, signOn);
+    openNodeAnd(sess, signOn, serveClient);
+}
+
+// ---- Registration --------------------------------------------------------------------------------------------------
+
+void smOpenRegistration(SESSDESC& sess, SignOn& signOn)
+{
+    if (!admIsOpenRegistration()) return smRefuse(sess, {SESS_REFU_CLOSEDREG, signOnNoRegistration});
+    if (smSendSignOnResp(sess, signOnAccepted) == 0) smRunSession(sess, signOn);
+}

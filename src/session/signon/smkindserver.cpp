@@ -1,0 +1,186 @@
+// Other servers and storage agents. Both sides prove that they know the other's password; most also show a key on which
+// they have agreed, so that a server that was set up anew is not taken for the old one.
+#include "command/admres.h"
+#include "command/admserver.h"
+#include "command/admsettings.h"
+#include "kernel/options.h"
+#include "messages/lanfree.h"
+#include "messages/session.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "session/signon/outbound.h"
+#include "session/signon/smauth.h"
+#include "session/signon/smkind_private.h"
+#include "session/signon/smrequest.h"
+#include "session/verbs/verbs.h"
+
+// ---- Keys ----------------------------------------------------------------------------------------------------------
+
+bool smCompareKeys(SESSDESC& sess, std::string_view known, KeyState& state)
+{
+    enum : std::uint16_t { compare = 1, establish = 4 };
+    enum Verdict : std::uint8_t { same = 1, none = 3, different = 4 };
+    const Verb verb = SmRecvVerb(sess);
+    if (!verb) return false;
+    const std::uint16_t mode = verb[vb::ServerVerify::mode];
+    if (verb.code() != VB_ServerVerify || !(mode & (compare | establish))) {
+        smOutOfSequence(sess, verb);
+        return false;
+    }
+    const std::string_view shown = verb[vb::ServerVerify::key];
+    const bool isSame = equalSecrets(std::as_bytes(std::span(shown)), std::as_bytes(std::span(known)));
+    const Verdict verdict = known.empty() ? none : isSame ? same : different;
+    state = verdict == different ? KeyState::differs : KeyState::verified;
+    if (verdict == none || mode & establish) state = KeyState::isNew;
+    TRACE(SESSION, "session %u: verification of %s: %d", sess.sessNum, sess.id.c_str(), verdict);
+
+    VerbBuilder answer(VB_ServerVerifyResp);
+    answer.set(vb::ServerVerifyResp::result, verdict);
+    return SmSendVerb(sess, answer) == 0;
+}
+
+static bool takeNewKey(SESSDESC& sess)
+{
+    const auto serve = [&sess](tmTxnDesc* txn, const Verb& verb) {
+        const std::string_view key = verb[vb::ServerUpdKey::key];
+        const bool isStored = !key.empty() && admSetServerKey(txn, sess.id, key, false) == admOk;
+        if (!isStored) smTellRefusal(sess, SESS_TXN_FAILED_INTERNAL_ERROR);
+        return isStored ? std::uint8_t{0} : std::uint8_t{reasonError};
+    };
+    return smRunRequest(sess, VB_ServerUpdKey, serve, false) == requestDone;
+}
+
+static bool agreeOnKey(SESSDESC& sess, SignOn& signOn)
+{
+    switch (signOn.keyState) {
+    case KeyState::verified:
+        return true;
+    case KeyState::isNew:
+        if (!takeNewKey(sess)) return false;
+        signOn.keyState = KeyState::verified;
+        return true;
+    case KeyState::differs:
+        break;
+    }
+    smTellRefusal(sess, SESS_REFU_OTHER_KEY); // the other side has seen it, too, and leaves
+    return false;
+}
+
+// ---- Sign-on -------------------------------------------------------------------------------------------------------
+
+static bool smCheckServerPassword(SESSDESC& sess, std::string_view password)
+{
+    const int rc = SmAuthenticate(sess, sess.id, ClientType::server, password);
+    if (rc == authFailed) return false;
+    const AdmAnswer noted = admRecordServerSignOn(sess.id, sess.clientLevel, sess.funcMap, rc == authOk);
+    if (rc == authOk && noted == admOk) return smSendAuthResult(sess, AuthVerdict::accepted) == 0;
+    smTellRefusal(sess, rc == authOk ? smRefusalFor(noted).message : SESS_REFU_BADPASSW_SERVER);
+    (void)smSendAuthResult(sess, AuthVerdict::refused);
+    return false;
+}
+
+static void recordStats(const SESSDESC& sess, const std::string& name)
+{
+    constexpr std::uint64_t millisecond = 1'000'000;
+    admRecordServerStats(
+        name, {
+                  .bytesReceived = sess.bytesReceived,
+                  .bytesSent = sess.bytesSent,
+                  .durationMs = static_cast<std::uint32_t>((clockMonotonicNs() - sess.startNs) / millisecond),
+                  .idleMs = static_cast<std::uint32_t>(sess.idleWaitMs),
+                  .commMs = static_cast<std::uint32_t>(sess.commWaitMs),
+              });
+}
+
+// What a client does through its storage agent can wait for that agent: such a session ends when nothing comes of it.
+static void runSession(SESSDESC& sess, SignOn& signOn)
+{
+    std::optional<ResourceWait> wait;
+    const auto cancel = [number = sess.sessNum] {
+        if (const Session waiting = smFindSession(number)) SmAbortSession(*waiting, TermReason::cancelled);
+    };
+    if (sess.kind == SessionKind::agentNode || sess.kind == SessionKind::agentProxy)
+        wait.emplace(ResourceWaiter{.kind = WaitKind::session, .session = sess.sessNum, .abort = cancel});
+    smRunSession(sess, signOn);
+}
+
+static void signOnServer(SESSDESC& sess, SignOn& signOn, const std::string& key)
+{
+    const bool hasKey = smFindKind(sess.kind)->has(comparesKeys);
+    if (smSendSignOnResp(sess, signOnAccepted) != 0) return;
+    if (hasKey && !smCompareKeys(sess, key, signOn.keyState)) return;
+    const bool isRight = smCheckServerPassword(sess, signOn.password);
+    smForget(signOn.password);
+    if (!isRight || DualAuthServer(sess) != authOk) return;
+    if (!hasKey || agreeOnKey(sess, signOn)) runSession(sess, signOn);
+}
+
+static bool hasPassword(SESSDESC& sess)
+{
+    if (admHasServerPassword()) return true;
+    outMsgf(SESS_REFU_NO_SERVER_PW);
+    (void)smSendSignOnResp(sess, signOnNotNow);
+    return false;
+}
+
+// The Unicode form of what event servers get can be switched off.
+static bool takesUnicode(SESSDESC& sess)
+{
+    if (sess.kind != SessionKind::eventServer || !sess.funcMap.has(wantsUnicode)) return true;
+    sess.isUnicode = options.unicodeEnabled;
+    if (!sess.isUnicode) smRefuse(sess, {SESS_REFU_DLSERVER, signOnNoUnicode});
+    return sess.isUnicode;
+}
+
+void smServerSetup(SESSDESC& sess, SignOn& signOn)
+{
+    sess.authRequired = true; // whatever people need
+    if (!takesUnicode(sess) || !hasPassword(sess)) return;
+    const std::string name = sess.id;
+    ServerDefinition server;
+    if (const AdmAnswer answer = admLookupServer(name, server)) return smRefuse(sess, smRefusalFor(answer));
+    const AtEnd close([&] {
+        recordStats(sess, name);
+        admReleaseServer(name);
+    });
+    smForget(server.nodePassword);
+    signOn.password.swap(server.password);
+    signOnServer(sess, signOn, server.key);
+}
+
+// ---- Storage agents ------------------------------------------------------------------------------------------------
+
+static bool hasGoodLevel(SESSDESC& sess)
+{
+    constexpr ClientLevel oldest{5, 2, 3, 0}, newest{5, 5, 7, 0xFFFF};
+    if (sess.clientLevel >= oldest && sess.clientLevel <= newest) return true;
+    const bool isOld = sess.clientLevel < oldest;
+    outMsgf(isOld ? SM_STA_DOWNLEVEL : SM_STA_UPLEVEL, sess.id);
+    (void)smSendSignOnResp(sess, isOld ? signOnTooOld : signOnNoRoom);
+    return false;
+}
+
+void DoDbServer(SESSDESC& sess, SignOn& signOn)
+{
+    if (hasGoodLevel(sess)) smServerSetup(sess, signOn);
+}
+
+// ---- Registration --------------------------------------------------------------------------------------------------
+
+// A server that is not defined here yet can only prove that it knows this one's password.
+void smServerRegistration(SESSDESC& sess, SignOn&)
+{
+    sess.authRequired = true;
+    if (!admIsCrossDefineOn()) return smRefuse(sess, {SESS_REFU_NO_CROSSDEF, signOnNotNow});
+    if (!hasPassword(sess) || smSendSignOnResp(sess, signOnAccepted) != 0) return;
+    std::string password = admGetServerPassword();
+    const int rc = SmAuthenticate(sess, sess.id, ClientType::server, password);
+    smForget(password);
+    if (rc == authFailed) return;
+    if (rc != authOk) smTellRefusal(sess, SESS_REFU_BADPASSW_SERVER);
+    if (smSendAuthResult(sess, rc == authOk ? AuthVerdict::accepted : AuthVerdict::refused) != 0 || rc != authOk)
+        return;
+    sess.state = SessState::run;
+    smClearSessInTxn(sess);
+    (void)RegServ(sess); // the other server knows what came of it
+}

@@ -1,0 +1,520 @@
+// Opens sessions to other servers and signs on there. Each step answers 0 or why it failed; whatever a step opened is
+// closed again by the session's end.
+#include "session/signon/outbound.h"
+
+#include <algorithm>
+
+#include "command/admsettings.h"
+#include "kernel/convert.h"
+#include "kernel/crypt.h"
+#include "kernel/product.h"
+#include "messages/session.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "session/signon/outbound_private.h"
+#include "session/signon/smauth.h"
+#include "session/signon/smsignon.h"
+#include "session/verbs/smcipher.h"
+#include "session/verbs/verbs.h"
+
+// ---- Modes ---------------------------------------------------------------------------------------------------------
+
+static constexpr OpenModeRow modes[] = {
+    // mode, session kind, level, signs on as, both sides prove themselves, keys are compared, purpose
+    {OpenMode::virtualVolumes, SessionKind::serverNode, 102, ClientType::serverNode, false, true, HD_SERVER_REG},
+    {OpenMode::passwordRenewal, SessionKind::nodePassword, 102, ClientType::serverNode, false, false, HD_SERVER_REG},
+    {OpenMode::routedCommand, SessionKind::admin, 103, ClientType::admin, false, false, HD_SERVER_REG},
+    {OpenMode::eventServer, SessionKind::eventServer, 104, ClientType::server, true, false, HD_EVENT_LOG},
+    {OpenMode::configManager, SessionKind::configManager, 105, ClientType::server, true, true, HD_CONFIG_MGMT},
+    {OpenMode::librarySharing, SessionKind::libraryClient, 110, ClientType::server, true, true, HD_LIBSHARE},
+    {OpenMode::serverExport, SessionKind::serverExport, 103, ClientType::admin, false, false, HD_SERVER_REG},
+    {OpenMode::agentDatabase, SessionKind::agentDatabase, 110, ClientType::server, true, true, HD_DBCLIENT},
+    {OpenMode::agentProxy, SessionKind::agentProxy, 110, ClientType::server, true, true, HD_DBCLIENT},
+    {OpenMode::registration, SessionKind::serverRegistration, 105, ClientType::server, false, false, HD_SERVER_REG},
+    {OpenMode::upgrade, SessionKind::upgrade, 111, ClientType::server, true, false, HD_V6UPGRADE},
+};
+
+const OpenModeRow& smOpenMode(OpenMode mode)
+{
+    return *std::find_if(std::begin(modes), std::end(modes),
+                         [mode](const OpenModeRow& row) { return row.mode == mode; });
+}
+
+// ---- Refusals ------------------------------------------------------------------------------------------------------
+
+// Why the other server answered no, by the number in its answer, and a few reasons of this side.
+enum : int { reasonAuthentication = 199, reasonVerification = 200, reasonCommunication = 201, reasonInternal = 43 };
+
+static Message<> reasonText(int reason)
+{
+    switch (reason) {
+    case 1:
+    case 5:
+    case 9:
+    case 10:
+    case 11:
+    case 13:
+    case 14:
+    case 15:
+        return RESP_NO_RESOURCE;
+    case 7:
+    case 8:
+        return RESP_DOWN_LEVEL;
+    case 18:
+        return RESP_WRONG_NODE_TYPE;
+    case reasonAuthentication:
+        return RESP_AUTHENTICATION_FAILURE;
+    case reasonVerification:
+        return RESP_VERIFICATION_FAILURE;
+    case reasonCommunication:
+        return RESP_COMMUNICATION_FAILURE;
+    default:
+        return RESP_INTERNAL_ERROR;
+    }
+}
+
+static int refuse(const SmServSess& server, int reason, int rc)
+{
+    constexpr int registrationClosed = 6;
+    outStreamDesc* const out = server.request.out;
+    if (reason == registrationClosed)
+        outTextf(out, SESS_VVOL_REGISTER_ERROR, server.request.server);
+    else if (smOpenMode(server.request.mode).signsOnAs == ClientType::server)
+        outTextf(out, SESS_SERVER_SESSION_REJECT, server.request.server, reasonText(reason));
+    else
+        outTextf(out, SESS_VVOL_SESSION_REJECT, server.request.server, reasonText(reason));
+    return rc;
+}
+
+// ---- The conversation ----------------------------------------------------------------------------------------------
+
+Session smOpenSession(SessionKind kind, ClientType type, const std::string& peerName, const std::string& highAddress,
+                      const std::string& lowAddress)
+{
+    Connection connection;
+    if (smCallCommOpen(commTcp, highAddress, lowAddress, connection) != 0) return nullptr;
+    const Session sess = smBeginSession(connection, true);
+    if (!sess) return nullptr;
+    {
+        const Locked locked(sess->mutex);
+        sess->kind = kind;
+        sess->clientType = type;
+        sess->id = peerName;
+    }
+    if (connection->begin(sess->sessNum)) return sess;
+    EndSession(*sess);
+    return nullptr;
+}
+
+void smCloseSession(SESSDESC& sess)
+{
+    if (!smHasEnded(sess)) (void)SmFlushVerb(sess);
+    EndSession(sess);
+    sess.connection->abort();
+}
+
+SmServSess::SmServSess(const ServOpen& request) : request(request) {}
+
+SmServSess::~SmServSess()
+{
+    if (sess) smDisconnect(*this);
+    wipeMemory(std::as_writable_bytes(std::span(request.password)));
+    wipeMemory(std::as_writable_bytes(std::span(definition.password)));
+    wipeMemory(std::as_writable_bytes(std::span(definition.nodePassword)));
+    if (!definition.name.empty()) admReleaseServer(definition.name);
+}
+
+void smDisconnect(SmServSess& server)
+{
+    VerbBuilder signOff(VB_SignOff);
+    if (!server.isLost) server.send(signOff);
+    if (server.sess->state == SessState::run) smEndMessage(*server.sess);
+    smCloseSession(*server.sess);
+    server.sess = nullptr;
+}
+
+void SmServSess::cancel()
+{
+    if (sess) SmAbortSession(*sess, TermReason::cancelled);
+}
+
+int SmServSess::ping()
+{
+    VerbBuilder verb(VB_Ping);
+    if (!send(verb) || !receive(VB_Ping)) return servFailed;
+    isLost = false;
+    return servOk;
+}
+
+std::string SmServSess::toTarget(std::string_view text) const
+{
+    std::string result(text);
+    if (targetIsEbcdic) CvtAsciiToEbcdic(result);
+    return result;
+}
+
+std::string SmServSess::fromTarget(std::string_view text) const
+{
+    std::string result(text);
+    if (targetIsEbcdic) CvtEbcdicToAscii(result);
+    return result;
+}
+
+bool SmServSess::send(VerbBuilder& verb)
+{
+    if (SmSendVerb(*sess, verb) != 0) isLost = true;
+    return !isLost;
+}
+
+Verb SmServSess::receiveAny()
+{
+    const Verb verb = SmRecvVerb(*sess);
+    if (!verb) isLost = true;
+    return verb;
+}
+
+Verb SmServSess::receive(VerbCode expected)
+{
+    const Verb verb = receiveAny();
+    if (!verb || verb.code() == expected) return verb;
+    outMsgf(SESS_PROTO_OUTOFSEQ, static_cast<int>(sess->sessNum), sess->id, sess->platform, verb.name());
+    isLost = true;
+    return {};
+}
+
+// ---- Identify ------------------------------------------------------------------------------------------------------
+
+static int identify(SmServSess& server)
+{
+    constexpr std::uint8_t ebcdic = 22;
+    VerbBuilder question(VB_Identify);
+    if (!server.send(question)) return servFailed;
+    const Verb answer = server.receive(VB_IdentifyResp);
+    if (!answer) return servFailed;
+
+    using namespace vb::IdentifyResp;
+    server.targetIsEbcdic = answer[charset] == ebcdic;
+    server.targetName = server.fromTarget(answer[serverName]);
+    server.targetDate = answer[date];
+    server.targetLevel = {answer[version], answer[release], answer[level], answer[sublevel]};
+    server.targetFunctions.assign(answer[functionMap]);
+    SESSDESC& sess = *server.sess;
+    const Locked locked(sess.mutex);
+    sess.platform = server.fromTarget(answer[platform]);
+    sess.clientLevel = server.targetLevel;
+    sess.funcMap = server.targetFunctions;
+    return servOk;
+}
+
+static int checkPartner(SmServSess& server, const OpenModeRow& mode)
+{
+    if (mode.signsOnAs != ClientType::server) return servOk;
+    if (mode.kind == SessionKind::agentDatabase && !server.targetFunctions.has(isDatabaseServer)) {
+        outTextf(server.request.out, SESS_REFU_NOT_DBSERVER, server.request.server);
+        return servRefused;
+    }
+    if (mode.kind == SessionKind::upgrade || server.targetName == server.request.server) return servOk;
+    outTextf(server.request.out, SESS_REFU_WRONG_SERVER, server.request.server, server.definition.highAddress,
+             server.definition.lowAddress);
+    return servRefused;
+}
+
+// ---- Sign-on -------------------------------------------------------------------------------------------------------
+
+static FunctionMap functionsTold(const OpenModeRow& mode)
+{
+    constexpr std::uint8_t asServer[] = {0, 1, 2, 3, 4, 5, 6, 7, 33}, asOther[] = {0, 1, 3, 4, 5, 10};
+    const bool isServer = mode.signsOnAs == ClientType::server;
+    FunctionMap map;
+    for (const std::uint8_t bit : isServer ? std::span<const std::uint8_t>(asServer) : asOther)
+        map.set(static_cast<Capability>(bit));
+    if (IsAesAvailable()) map.set(isServer ? canServerAes : canAes);
+    return map;
+}
+
+// Clients of virtual volumes say so when the target knows about it.
+static std::uint8_t levelTold(const SmServSess& server, const OpenModeRow& mode)
+{
+    constexpr std::uint8_t knowsVirtualVolumes = 106;
+    const ClientLevel& level = server.targetLevel;
+    const bool isNew = level.version > 3 || (level.version == 3 && level.level >= 2);
+    return mode.kind == SessionKind::serverNode && isNew ? knowsVirtualVolumes : mode.level;
+}
+
+static bool sendSignOn(SmServSess& server, const OpenModeRow& mode)
+{
+    constexpr std::uint8_t anyString = 24, anyCharacter = 25;
+    const std::string name = server.toTarget(server.request.connectAs);
+    VerbBuilder signOn(VB_SignOn);
+    {
+        using namespace vb::SignOn;
+        signOn.set(clientLevel, levelTold(server, mode))
+            .set(platform, server.toTarget(product.platform))
+            .set(sessType, static_cast<std::uint8_t>(mode.kind))
+            .set(clientType, static_cast<std::uint8_t>(mode.signsOnAs))
+            .set(id, name)
+            .set(owner, name)
+            .set(option, 1)
+            .set(language, server.toTarget("AMENG"))
+            .set(anyStringCode, anyString)
+            .set(anyCharCode, anyCharacter)
+            .set(functionMap, functionsTold(mode).bytes());
+    }
+    if (!server.send(signOn)) return false;
+    if (mode.signsOnAs != ClientType::server) return true;
+
+    constexpr std::uint8_t ascii = 21;
+    VerbBuilder more(VB_SignOnEnhanced);
+    using namespace vb::SignOnEnhanced;
+    more.set(version, protocolGeneration.version)
+        .set(release, protocolGeneration.release)
+        .set(level, protocolGeneration.level)
+        .set(sublevel, protocolGeneration.sublevel)
+        .set(applType, mode.kind == SessionKind::configManager ? ascii : std::uint8_t{0});
+    return mode.mode == OpenMode::registration || server.send(more);
+}
+
+static int signOn(SmServSess& server, const OpenModeRow& mode, bool& mustProve)
+{
+    enum : std::uint8_t { accepted = 0, expired = 2, unknown = 3, noResource = 5 };
+    if (!sendSignOn(server, mode)) return servFailed;
+    const Verb answer = server.receive(VB_SignOnResp);
+    if (!answer) return servFailed;
+
+    const bool isServer = mode.signsOnAs == ClientType::server;
+    const std::uint8_t result = answer[vb::SignOnResp::result];
+    switch (result) {
+    case accepted:
+        mustProve = answer[vb::SignOnResp::authRequired] != 0;
+        server.maxTxnObjects = answer[vb::SignOnResp::txnGroupMax];
+        return servOk;
+    case expired:
+        return servPasswordExpired;
+    case unknown:
+        if (!isServer) return servBadCredentials;
+        outTextf(server.request.out, SESS_REFU_NO_SERVER_REG, server.request.connectAs);
+        return servRefused;
+    case noResource:
+        if (isServer) return refuse(server, reasonAuthentication, servRefused);
+        [[fallthrough]];
+    default:
+        server.isLost = true; // it has closed the conversation
+        return refuse(server, result, servFailed);
+    }
+}
+
+// ---- Proving who one is --------------------------------------------------------------------------------------------
+
+// The password that this side proves to know. Servers that prove themselves to each other each show their own.
+static int ownPassword(const SmServSess& server, const OpenModeRow& mode, std::string& password)
+{
+    if (!mode.provesBoth) {
+        password = server.request.password;
+        return servOk;
+    }
+    if (!admHasServerPassword()) {
+        outMsgf(SESS_REFU_NO_SERVER_PW);
+        return servRefused;
+    }
+    password = admGetServerPassword();
+    return servOk;
+}
+
+static bool sendAuth(SmServSess& server, std::span<const std::byte> data)
+{
+    VerbBuilder verb(VB_SignOnAuth);
+    verb.set(vb::SignOnAuth::authData, data);
+    return server.send(verb);
+}
+
+// The other side answers a challenge only when it knows the password. An AuthResult in place of its answer is a
+// refusal.
+static int receiveAuth(SmServSess& server, const SecretKey& key, std::vector<std::byte>& clear)
+{
+    constexpr std::uint8_t expired = 3;
+    const Verb verb = server.receiveAny();
+    if (!verb) return servFailed;
+    if (verb.code() == VB_AuthResult)
+        return verb[vb::AuthResult::result] == expired ? servPasswordExpired : servRefused;
+    if (verb.code() != VB_SignOnAuth) {
+        smOutOfSequence(*server.sess, verb);
+        server.isLost = true;
+        return servFailed;
+    }
+    return smDecrypt(key, verb[vb::SignOnAuth::authData], clear) ? servOk : servRefused;
+}
+
+static std::vector<std::byte> joined(std::span<const std::byte> first, std::span<const std::byte> second)
+{
+    std::vector<std::byte> both(first.begin(), first.end());
+    both.insert(both.end(), second.begin(), second.end());
+    return both;
+}
+
+static int proveMyself(SmServSess& server, const OpenModeRow& mode)
+{
+    std::string password;
+    if (const int rc = ownPassword(server, mode, password)) return rc;
+    const bool aes = IsAesAvailable() && server.targetFunctions.has(canServerAes);
+    SecretKey passwordKey, sessionKey, challenge;
+    const bool made = smPasswordKey(server.toTarget(password), aes, passwordKey) && smRandomKey(aes, sessionKey) &&
+                      smRandomKey(aes, challenge);
+    wipeMemory(std::as_writable_bytes(std::span(password)));
+    if (!made) return servFailed;
+
+    std::vector<std::byte> enciphered, clear;
+    if (!smEncrypt(passwordKey, joined(sessionKey.bytes(), challenge.bytes()), enciphered)) return servFailed;
+    if (!sendAuth(server, enciphered)) return servFailed;
+    if (const int rc = receiveAuth(server, sessionKey, clear)) return rc;
+    const std::size_t size = challenge.size();
+    if (clear.size() < 2 * size) return servRefused;
+    const std::span<const std::byte> all(clear), echo = all.first(size), theirs = all.subspan(size, size);
+    if (!smEncrypt(sessionKey, theirs, enciphered) || !sendAuth(server, enciphered)) return servFailed;
+    if (!equalSecrets(echo, challenge.bytes())) return servRefused;
+    server.sess->key = sessionKey;
+    return servOk;
+}
+
+static int receiveAuthResult(SmServSess& server)
+{
+    enum : std::uint8_t { accepted = 1, expired = 3 };
+    const Verb verb = server.receive(VB_AuthResult);
+    if (!verb) return servFailed;
+    switch (verb[vb::AuthResult::result]) {
+    case accepted:
+        return servOk;
+    case expired:
+        return servPasswordExpired;
+    default:
+        return servRefused;
+    }
+}
+
+static int letThemProve(SmServSess& server)
+{
+    SESSDESC& sess = *server.sess;
+    const SecretKey agreed = sess.key; // the session's key stays the one of the first exchange
+    sess.authRequired = true;
+    const int rc = SmAuthenticate(sess, server.request.server, ClientType::server, server.definition.password);
+    sess.authRequired = false;
+    sess.key = agreed;
+
+    constexpr std::uint8_t good = 1, bad = 2;
+    VerbBuilder result(VB_AuthResult);
+    result.set(vb::AuthResult::result, rc == 0 ? good : bad);
+    if (!server.send(result) || SmFlushVerb(sess) != 0) return servFailed;
+    return rc;
+}
+
+static int authenticate(SmServSess& server, const OpenModeRow& mode, bool mustProve)
+{
+    int rc = mustProve ? proveMyself(server, mode) : 0;
+    if (rc == servOk) rc = receiveAuthResult(server);
+    if (rc == servOk && mode.provesBoth) rc = letThemProve(server);
+    if (rc == servOk || rc == servPasswordExpired) return rc;
+    return server.isLost ? rc : refuse(server, reasonAuthentication, servRefused);
+}
+
+// ---- The whole -----------------------------------------------------------------------------------------------------
+
+static int connect(SmServSess& server, const OpenModeRow& mode)
+{
+    server.sess = smOpenSession(mode.kind, mode.signsOnAs, server.request.server, server.definition.highAddress,
+                                server.definition.lowAddress);
+    if (server.sess) return servOk;
+    server.isLost = true;
+    return servFailed;
+}
+
+static int signOnOnce(SmServSess& server)
+{
+    const OpenModeRow& mode = smOpenMode(server.request.mode);
+    const bool comparesKeys = mode.comparesKeys;
+    KeyVerdict verdict = KeyVerdict::verified;
+    bool mustProve = false;
+    server.isLost = server.validated = false;
+    int rc = connect(server, mode);
+    if (!rc) rc = identify(server);
+    if (!rc) rc = checkPartner(server, mode);
+    if (!rc) rc = signOn(server, mode, mustProve);
+    if (!rc && comparesKeys) rc = smVerifyServerKey(server, verdict);
+    if (!rc && mode.kind != SessionKind::upgrade) rc = authenticate(server, mode, mustProve);
+    if (!rc && comparesKeys) rc = smAgreeOnKey(server, verdict);
+    if (rc == servVerificationFailed) rc = refuse(server, reasonVerification, servRefused);
+    if (!rc) return servOk;
+
+    if (server.isLost && mode.signsOnAs == ClientType::server)
+        rc = refuse(server, reasonCommunication, servUnreachable);
+    if (server.sess) smDisconnect(server);
+    return rc;
+}
+
+int smSignOnToServer(SmServSess& server)
+{
+    constexpr int renewals = 2; // a server that lets each new password expire at once is not asked for ever
+    for (int i = 0;; i++) {
+        const int rc = signOnOnce(server);
+        if (rc != servPasswordExpired || i == renewals || server.request.mode == OpenMode::passwordRenewal) return rc;
+        TRACE(SESSION, "the password on server %s has expired", server.request.server.c_str());
+        if (const int renewed = smRenewExpiredPassword(server)) return renewed;
+    }
+}
+
+static int lookUp(SmServSess& server)
+{
+    ServOpen& request = server.request;
+    if (request.mode == OpenMode::registration) {
+        server.definition.highAddress = request.highAddress;
+        server.definition.lowAddress = request.lowAddress;
+        request.connectAs = admGetServerName();
+        return servOk;
+    }
+    ServerDefinition found;
+    switch (admLookupServer(request.server, found)) {
+    case admOk:
+        break;
+    case admNoNode:
+    case admNoServer:
+        outTextf(request.out, SESS_VVOL_SERVER_NOT_DEFINED, request.server);
+        return servFailed;
+    case admNodeLocked:
+        outTextf(request.out, SESS_VVOL_SERVER_LOCKED, request.server);
+        return servFailed;
+    case admNotAuthorized:
+        outTextf(request.out, SESS_VVOL_NOT_AUTHORIZED, request.server);
+        return servFailed;
+    default:
+        outTextf(request.out, SESS_VVOL_INTERNAL_ERROR);
+        return servFailed;
+    }
+    server.definition = found;
+    if (smOpenMode(request.mode).signsOnAs == ClientType::admin) return servOk; // the caller's own name and password
+    const bool asNode = smOpenMode(request.mode).signsOnAs == ClientType::serverNode;
+    request.connectAs = asNode && !found.nodeName.empty() ? found.nodeName : admGetServerName();
+    request.password = asNode ? found.nodePassword : found.password;
+    return servOk;
+}
+
+static void announce(const SmServSess& server)
+{
+    SESSDESC& sess = *server.sess;
+    {
+        const Locked locked(sess.mutex);
+        sess.userId = server.request.server;
+        sess.state = SessState::run;
+        sess.isSignedOn = true;
+    }
+    outMsgf(SESS_STARTED_SERVER, static_cast<int>(sess.sessNum), server.request.server, sess.platform, sess.methodName,
+            smOpenMode(server.request.mode).purpose);
+}
+
+int smServOpenSession(const ServOpen& request, ServerSession& opened)
+{
+    opened = nullptr;
+    auto server = std::make_unique<SmServSess>(request);
+    if (const int rc = lookUp(*server)) return rc;
+    if (const int rc = smSignOnToServer(*server)) return rc;
+    announce(*server);
+    opened = std::move(server);
+    return servOk;
+}

@@ -1,0 +1,93 @@
+// A new password travels under a key made of the old one, so that only its owner can set it. Some old clients use the
+// session's key instead, which the option ALLOWOLDVERIFIER permits. Sessions without a key have no need of passwords.
+#include "session/signon/smpw.h"
+
+#include "command/admadmin.h"
+#include "command/admnode.h"
+#include "kernel/options.h"
+#include "messages/session.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "session/signon/smrequest.h"
+#include "session/signon/smsignon.h"
+#include "session/verbs/smcipher.h"
+#include "session/verbs/verbs.h"
+
+static constexpr std::size_t longestVerifier = 64; // as sent
+
+static std::string_view textOf(std::span<const std::byte> bytes)
+{
+    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
+
+static std::uint8_t store(SESSDESC& sess, tmTxnDesc* txn, std::string_view password)
+{
+    const AdmAnswer answer = smIsAdminKind(sess.kind) ? admSetAdminPassword(txn, sess.id, password)
+                                                      : admSetNodePassword(txn, sess.id, password);
+    switch (answer) {
+    case admOk:
+        return 0;
+    case admBadPassword:
+        smTellRefusal(sess, SESS_TXN_FAILED_BAD_PASSWORD);
+        return reasonBadPassword;
+    case admNoLogSpace:
+        smTellRefusal(sess, SESS_TXN_FAILED_NO_LOG_SPACE);
+        return reasonNoLogSpace;
+    case admNoDbSpace:
+        smTellRefusal(sess, SESS_TXN_FAILED_NO_DB_SPACE);
+        return reasonNoDbSpace;
+    default:
+        smTellRefusal(sess, SESS_TXN_FAILED_INTERNAL_ERROR);
+        return reasonError;
+    }
+}
+
+// With no key the verifier is the password itself.
+static std::uint8_t PwSetNewVerifier(SESSDESC& sess, tmTxnDesc* txn, const Verb& verb, const SecretKey& key)
+{
+    const std::span<std::byte> verifier = verb[vb::VerUpd::newVerifier];
+    std::vector<std::byte> password(verifier.begin(), verifier.end());
+    const bool isReadable =
+        verifier.size() <= longestVerifier && (key.size() == 0 || smDecrypt(key, verifier, password));
+    const std::uint8_t reason = isReadable ? store(sess, txn, textOf(password)) : std::uint8_t{reasonError};
+    verbWipe(verifier);
+    wipeMemory(password);
+    return reason;
+}
+
+static bool PwCheckOldVerifier(const Verb& verb, std::string_view current, const SecretKey& key)
+{
+    const std::span<const std::byte> verifier = verb[vb::VerUpd::oldVerifier];
+    std::vector<std::byte> password;
+    const bool isRight = verifier.size() <= longestVerifier && smDecrypt(key, verifier, password) &&
+                         equalSecrets(password, std::as_bytes(std::span(current)));
+    wipeMemory(password);
+    return isRight;
+}
+
+static std::uint8_t update(SESSDESC& sess, tmTxnDesc* txn, const Verb& verb, std::string_view current)
+{
+    if (sess.key.size() == 0) return PwSetNewVerifier(sess, txn, verb, sess.key);
+    SecretKey key;
+    if (!smVerifierKey(current, sess.key.size() == aesKeySize, key)) return reasonError;
+    if (PwCheckOldVerifier(verb, current, key)) return PwSetNewVerifier(sess, txn, verb, key);
+    if (options.allowOldVerifier && PwCheckOldVerifier(verb, current, sess.key))
+        return PwSetNewVerifier(sess, txn, verb, sess.key);
+    smTellRefusal(sess, smIsAdminKind(sess.kind) ? SESS_REFU_BADPASSW_ADMIN : SESS_REFU_BADPASSW);
+    return reasonBadPassword;
+}
+
+int SmPwUpdateSession(SESSDESC& sess, std::string_view current, bool isMidSession)
+{
+    const auto serve = [&](tmTxnDesc* txn, const Verb& verb) { return update(sess, txn, verb, current); };
+    const int rc = smRunRequest(sess, VB_VerUpd, serve, !isMidSession);
+    TRACE(SESSION, "session %u: the password change of %s ended with %d", sess.sessNum, sess.id.c_str(), rc);
+    return rc;
+}
+
+std::uint8_t SmPwUpdateMidSession(SESSDESC& sess, tmTxnDesc* txn, const Verb& verb)
+{
+    const std::uint8_t reason = PwSetNewVerifier(sess, txn, verb, sess.key);
+    verbWipe(verb[vb::VerUpd::oldVerifier]);
+    return reason;
+}

@@ -1,0 +1,75 @@
+// Nodes that register themselves. Each gets an administrator of its own name, so that its owner can look after its data
+// from elsewhere; an administrator who has the name already stays as he is.
+#include "command/admadmin.h"
+#include "command/admnode.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/session.h"
+#include "output/outmsg.h"
+#include "session/signon/smpw.h"
+#include "session/signon/smrequest.h"
+#include "session/signon/smsignon.h"
+#include "session/verbs/verbs.h"
+
+namespace
+{
+struct Failure {
+    AdmAnswer answer;
+    Message<Int, Text, Text> message;
+    RequestReason reason;
+};
+} // namespace
+
+static std::uint8_t explain(const SESSDESC& sess, AdmAnswer answer)
+{
+    static constexpr Failure failures[] = {
+        {admNodeExists, SESS_OPENREG_NODE_EXISTS, reasonNodeExists},
+        {admBadName, SESS_OPENREG_INVALID_NODENAME, reasonBadName},
+        {admBadPassword, SESS_OPENREG_INVALID_PASSWORD, reasonBadPassword},
+        {admNoDomain, SESS_OPENREG_NO_DOMAIN, reasonNoPolicy},
+        {admNoPolicySet, SESS_OPENREG_NO_ACTIVE_POLICYSET, reasonNoPolicy},
+        {admNoLogSpace, SESS_TXN_FAILED_NO_LOG_SPACE, reasonNoLogSpace},
+        {admNoDbSpace, SESS_TXN_FAILED_NO_DB_SPACE, reasonNoDbSpace},
+        {admTxnAborted, ADM_SESS_ABORTED, reasonError},
+    };
+    for (const Failure& failure : failures) {
+        if (failure.answer != answer) continue;
+        smTellRefusal(sess, failure.message);
+        return failure.reason;
+    }
+    smTellRefusal(sess, SESS_TXN_FAILED_INTERNAL_ERROR);
+    return reasonError;
+}
+
+static AdmAnswer registerBoth(const SESSDESC& sess, tmTxnDesc* txn, const NodeRegistration& node)
+{
+    if (const AdmAnswer answer = admRegisterNode(txn, node)) return answer;
+    AdminRegistration admin{
+        .name = node.name, .password = node.password, .contact = node.contact, .by = node.by, .ownedNode = node.name};
+    const AdmAnswer answer = admRegisterAdmin(txn, admin);
+    smForget(admin.password);
+    if (answer == admOk) outMsgf(ADM_NODE_USERID_DEFINED, sess.id, sess.id);
+    return answer == admAdminExists ? admOk : answer;
+}
+
+static std::uint8_t DoOpenRegistration(const SESSDESC& sess, tmTxnDesc* txn, const Verb& verb)
+{
+    constexpr std::uint16_t stateOfOldNames = 2, stateOfNewNames = 3;
+    const std::span<std::byte> verifier = verb[vb::OpenReg::verifier];
+    NodeRegistration node;
+    node.name = sess.id;
+    node.password.assign(reinterpret_cast<const char*>(verifier.data()), verifier.size());
+    node.contact = verb[vb::OpenReg::contact];
+    if (sess.clientType == ClientType::serverNode) node.type = NodeType::server;
+    node.conversionState = sess.funcMap.has(canConverted) ? stateOfNewNames : stateOfOldNames;
+    verbWipe(verifier);
+    const AdmAnswer answer = registerBoth(sess, txn, node);
+    smForget(node.password);
+    return answer ? explain(sess, answer) : std::uint8_t{0};
+}
+
+void SmOpenRegSession(SESSDESC& sess)
+{
+    const auto serve = [&sess](tmTxnDesc* txn, const Verb& verb) { return DoOpenRegistration(sess, txn, verb); };
+    (void)smRunRequest(sess, VB_OpenReg, serve, true); // the node knows what came of it
+}

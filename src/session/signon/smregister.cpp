@@ -1,0 +1,94 @@
+// A server or storage agent that is not defined on another server yet sends the command that defines it, over a session
+// that only this server's password opens. Nothing but DEFINE SERVER is ever run here.
+#include "command/command.h"
+#include "kernel/strings.h"
+#include "messages/session.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "session/signon/outbound.h"
+#include "session/verbs/smcipher.h"
+#include "session/verbs/verbs.h"
+
+// ---- This side sends -----------------------------------------------------------------------------------------------
+
+int smSendRegServ(SmServSess& server, std::string_view command)
+{
+    const SESSDESC& sess = *server.sess;
+    std::string text = server.toTarget(command);
+    std::vector<std::byte> enciphered;
+    const bool done =
+        smEncrypt(sess.key, std::as_bytes(std::span(text)), enciphered); // never in clear: it has passwords
+    wipeMemory(std::as_writable_bytes(std::span(text)));
+    VerbBuilder verb(VB_AdmCmd);
+    verb.set(vb::AdmCmd::command, {reinterpret_cast<const char*>(enciphered.data()), enciphered.size()})
+        .set(vb::AdmCmd::impliedCommit, 1);
+    if (!done || !server.send(verb)) {
+        outTextf(server.request.out, SESS_TXN_FAILED_NO_MEMORY, static_cast<int>(sess.sessNum), sess.id, sess.platform);
+        return admNoMemory;
+    }
+    const Verb answer = server.receive(VB_AdmCmdResp);
+    const std::span<const std::byte> code = answer[vb::AdmCmdResp::output];
+    if (code.size() < 2) return admTxnAborted;
+    return be16(code.data());
+}
+
+// ---- The other side runs it ----------------------------------------------------------------------------------------
+
+// A storage agent sends "X:its name:DEFINE SERVER ...". One that is defined already gets new addresses.
+static bool takeAgentName(std::string& command, std::string& agent)
+{
+    if (!command.starts_with("X:")) return false;
+    const std::size_t end = command.find(':', 2);
+    if (end == std::string::npos) return false;
+    agent = strUpper(command.substr(2, end - 2));
+    command.erase(0, end + 1);
+    return true;
+}
+
+static bool isDefinition(const admCmdDesc& cmd)
+{
+    std::vector<admToken> words;
+    return admTokenizeCommand(cmd.text, words) == TokenRc::ok && words.size() >= 2 && !words[0].isKeyword &&
+           strAbbrevMatch(strUpper(words[0].text), "DEFINE", 3) && strAbbrevMatch(strUpper(words[1].text), "SERVER", 3);
+}
+
+static int runRegistration(SESSDESC& sess, std::span<const std::byte> text)
+{
+    admCmdDesc cmd;
+    cmd.administrator = sess.id;
+    cmd.isRegistration = true;
+    cmd.text.assign(reinterpret_cast<const char*>(text.data()), text.size());
+    std::string agent;
+    const bool isAgent = takeAgentName(cmd.text, agent);
+    if (!isDefinition(cmd)) return RC_NOAUTH;
+    ServerDefinition known;
+    if (isAgent && admLookupServer(agent, known) == admOk) {
+        admReleaseServer(agent);
+        cmd.text.replace(0, cmd.text.find(' '), "UPDATE");
+    }
+    const int rc = admCommand(cmd);
+    wipeMemory(std::as_writable_bytes(std::span(cmd.text)));
+    return rc;
+}
+
+int RegServ(SESSDESC& sess)
+{
+    const Verb verb = SmRecvVerb(sess);
+    if (!verb) return admTxnAborted;
+    if (verb.code() != VB_AdmCmd) {
+        smOutOfSequence(sess, verb);
+        return admTxnAborted;
+    }
+    const std::string_view sent = verb[vb::AdmCmd::command];
+    std::vector<std::byte> clear;
+    int rc = admNoMemory;
+    if (smDecrypt(sess.key, std::as_bytes(std::span(sent)), clear)) rc = runRegistration(sess, clear);
+    wipeMemory(clear);
+    TRACE(SESSION, "registration of %s ended with %d", sess.id.c_str(), rc);
+
+    std::byte code[4] = {};
+    putBe16(code, static_cast<std::uint16_t>(rc));
+    VerbBuilder answer(VB_AdmCmdResp);
+    answer.set(vb::AdmCmdResp::output, code);
+    return SmSendVerb(sess, answer) == 0 ? rc : admTxnAborted;
+}

@@ -1,0 +1,86 @@
+// The transaction has ended before the peer gets its answer. One that could not be begun does not stop the exchange:
+// the peer then learns at its end that nothing was changed.
+#include "session/signon/smrequest.h"
+
+#include "db/tm.h"
+#include "messages/output.h"
+#include "messages/session.h"
+#include "output/outmsg.h"
+#include "session/verbs/verbs.h"
+
+static bool isSignOff(const Verb& verb) { return verb.code() == VB_SignOff || verb.code() == VB_SignOffEnhanced; }
+
+static int expect(SESSDESC& sess, VerbCode code, Verb& verb)
+{
+    verb = SmRecvVerb(sess);
+    if (!verb) return requestLost;
+    if (verb.code() == code) return requestDone;
+    smOutOfSequence(sess, verb);
+    return requestProtocol;
+}
+
+static std::uint8_t commit(const SESSDESC& sess, tmTxn& txn)
+{
+    const std::string number = tmFormatTsn(tmGetTsn(txn));
+    switch (txn.end()) {
+    case tmOk:
+        return 0;
+    case tmAborted:
+        outMsgf(SESS_TXN_ABORTED, HERE, number, static_cast<int>(sess.sessNum), sess.id, sess.platform);
+        return reasonError;
+    default:
+        outMsgf(DIAG_TXN_INTERNAL_ERROR, HERE, number);
+        return reasonError;
+    }
+}
+
+static int answer(SESSDESC& sess, std::uint8_t reason)
+{
+    enum : std::uint8_t { committed = 1, undone = 2 };
+    VerbBuilder verb(VB_EndTxn);
+    verb.set(vb::EndTxn::vote, reason ? undone : committed).set(vb::EndTxn::reason, reason);
+    if (SmSendVerb(sess, verb) != 0 || SmFlushVerb(sess) != 0) return requestLost;
+    return reason ? requestNotDone : requestDone;
+}
+
+static int runInTxn(SESSDESC& sess, VerbCode request, const ServeRequest& serve)
+{
+    constexpr std::uint8_t undo = 2;
+    tmTxn txn(HERE);
+    if (!txn) outDiagf(HERE, "Error beginning transaction for session %u.~", sess.sessNum);
+    Verb verb;
+    if (const int rc = expect(sess, request, verb)) return rc;
+    std::uint8_t reason = reasonError;
+    if (txn) reason = serve(txn, verb);
+    if (const int rc = expect(sess, VB_EndTxn, verb)) return rc;
+    if (!reason && verb[vb::EndTxn::vote] == undo) reason = reasonPeersVote;
+    if (!reason) reason = commit(sess, txn);
+    txn.abort();
+    return answer(sess, reason);
+}
+
+static int awaitSignOff(SESSDESC& sess)
+{
+    const Verb verb = SmRecvVerb(sess);
+    if (!verb) return requestLost;
+    if (isSignOff(verb)) return requestDone;
+    smOutOfSequence(sess, verb);
+    return requestProtocol;
+}
+
+int smRunRequest(SESSDESC& sess, VerbCode request, const ServeRequest& serve, bool endsSession)
+{
+    const Verb begin = SmRecvVerb(sess);
+    if (!begin) return requestLost;
+    if (isSignOff(begin)) return requestNotDone;
+    if (begin.code() != VB_BeginTxn) {
+        smOutOfSequence(sess, begin);
+        return requestProtocol;
+    }
+    smSetSessInTxn(sess);
+    const int rc = runInTxn(sess, request, serve);
+    smClearSessInTxn(sess);
+    if (!endsSession || rc > requestNotDone) return rc;
+    const int ended = awaitSignOff(sess);
+    return ended ? ended : rc;
+}

@@ -1,0 +1,188 @@
+// What two servers must agree on besides their passwords: the verification key, by which each sees that the other is
+// still the same server with the same data, and new passwords in the place of expired ones. The other side changes
+// first; when this side then cannot follow, the other one is set back.
+#include <utility>
+
+#include "command/admserver.h"
+#include "kernel/crypt.h"
+#include "kernel/strings.h"
+#include "messages/session.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "session/signon/outbound_private.h"
+#include "session/verbs/smcipher.h"
+#include "session/verbs/verbs.h"
+
+// ---- Transactions there --------------------------------------------------------------------------------------------
+
+enum : std::uint8_t { voteCommit = 1, voteAbort = 2 };
+
+static Message<> txnReasonText(std::uint8_t reason)
+{
+    struct Row {
+        std::uint8_t reason;
+        Message<> text;
+    };
+    static constexpr Row texts[] = {
+        {1, RESP_SERVER_ERROR},   {2, RESP_NOT_FOUND},      {5, RESP_NOT_FOUND},       {22, RESP_NOT_FOUND},
+        {7, RESP_ITEM_INUSE},     {9, RESP_ITEM_NOT_AVAIL}, {12, RESP_ITEM_NOT_AVAIL}, {14, RESP_ITEM_NOT_AVAIL},
+        {11, RESP_STORAGE_SPACE}, {29, RESP_STORAGE_SPACE}, {16, RESP_LOG_SPACE},      {17, RESP_DB_SPACE},
+        {18, RESP_NO_MEMORY},     {19, RESP_ITEM_EXISTS},   {21, RESP_ITEM_EXISTS},    {20, RESP_NOT_DEFINED},
+        {25, RESP_NOT_DEFINED},   {27, RESP_NOT_AUTH},      {36, RESP_NOT_AUTH},       {41, RESP_EXCEED_MAXNUMMP},
+    };
+    for (const Row& row : texts)
+        if (row.reason == reason) return row.text;
+    return RESP_TRANS_FAILED;
+}
+
+int SmServSess::beginTxn()
+{
+    VerbBuilder verb(VB_BeginTxn);
+    return send(verb) ? servOk : servFailed;
+}
+
+int SmServSess::endTxn(bool commit, std::uint8_t& reason)
+{
+    reason = 0;
+    VerbBuilder verb(VB_EndTxn);
+    verb.set(vb::EndTxn::vote, commit ? voteCommit : voteAbort);
+    if (!send(verb)) return servFailed;
+    const Verb answer = receive(VB_EndTxn);
+    if (!answer) return servFailed;
+    reason = answer[vb::EndTxn::reason];
+    if (answer[vb::EndTxn::vote] != voteAbort) return servOk;
+    outMsgf(SESS_VVOL_TXN_ERROR, request.server, txnReasonText(reason));
+    return servFailed;
+}
+
+// ---- The verification key ------------------------------------------------------------------------------------------
+
+static bool isForNode(const SmServSess& server)
+{
+    return smOpenMode(server.request.mode).signsOnAs != ClientType::server;
+}
+
+static const std::string& presentKey(const SmServSess& server)
+{
+    return isForNode(server) ? server.definition.nodeKey : server.definition.key;
+}
+
+static bool wantsNewKey(const SmServSess& server)
+{
+    return isForNode(server) ? server.definition.nodeKeyReset : server.definition.keyReset;
+}
+
+int smVerifyServerKey(SmServSess& server, KeyVerdict& verdict)
+{
+    constexpr std::uint16_t verify = 1, establish = 4;
+    VerbBuilder question(VB_ServerVerify);
+    question.set(vb::ServerVerify::mode, wantsNewKey(server) || presentKey(server).empty() ? establish : verify)
+        .set(vb::ServerVerify::key, server.toTarget(presentKey(server)));
+    if (!server.send(question)) return servFailed;
+    const Verb answer = server.receive(VB_ServerVerifyResp);
+    if (!answer) return servFailed;
+    verdict = static_cast<KeyVerdict>(answer[vb::ServerVerifyResp::result]);
+    switch (verdict) {
+    case KeyVerdict::verified:
+    case KeyVerdict::noKeyThere:
+    case KeyVerdict::differs:
+        return servOk;
+    }
+    server.isLost = true;
+    return servFailed;
+}
+
+int smAgreeOnKey(SmServSess& server, KeyVerdict verdict)
+{
+    if (wantsNewKey(server) || verdict == KeyVerdict::noKeyThere) {
+        if (const int rc = smRefreshServerKey(server)) return rc;
+        verdict = KeyVerdict::verified;
+    }
+    server.validated = verdict == KeyVerdict::verified;
+    return server.validated || isForNode(server) ? servOk : servVerificationFailed; // a node's data can still be read
+}
+
+static int sendKey(SmServSess& server, std::string_view key)
+{
+    VerbBuilder verb(VB_ServerUpdKey);
+    verb.set(vb::ServerUpdKey::key, server.toTarget(key));
+    std::uint8_t reason = 0;
+    if (!server.beginTxn() && server.send(verb) && !server.endTxn(true, reason)) return servOk;
+    outMsgf(SESS_VVOL_KEY_UPD_ERROR, server.request.server);
+    return servFailed;
+}
+
+int smRefreshServerKey(SmServSess& server)
+{
+    const std::string key = admGetDefaultServerKey();
+    if (const int rc = sendKey(server, key)) return rc;
+    if (admKeepServerKey(server.request.server, key, isForNode(server)) == admOk) return servOk;
+    return sendKey(server, presentKey(server)); // both hold the old one again
+}
+
+// ---- Expired passwords ---------------------------------------------------------------------------------------------
+
+static std::string randomPassword(std::size_t size)
+{
+    constexpr std::string_view characters = "ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_.-+&";
+    constexpr std::uint8_t fair = 256 / characters.size() * characters.size() - 1; // higher ones would favour the first
+    std::string password;
+    while (password.size() < size) {
+        std::byte random{};
+        if (!randomBytes({&random, 1})) return {};
+        const auto number = static_cast<std::uint8_t>(random);
+        if (number <= fair) password += characters[number % characters.size()];
+    }
+    return password;
+}
+
+static bool sendPasswords(SmServSess& server, const SecretKey& key, std::string_view newPassword)
+{
+    const auto enciphered = [&](std::string_view password, std::vector<std::byte>& result) {
+        std::string text = server.toTarget(strUpper(password));
+        const bool done = smEncrypt(key, std::as_bytes(std::span(text)), result);
+        wipeMemory(std::as_writable_bytes(std::span(text)));
+        return done;
+    };
+    std::vector<std::byte> oldVerifier, newVerifier;
+    if (!enciphered(server.request.password, oldVerifier) || !enciphered(newPassword, newVerifier)) return false;
+    VerbBuilder verb(VB_VerUpd);
+    verb.set(vb::VerUpd::oldVerifier, oldVerifier).set(vb::VerUpd::newVerifier, newVerifier);
+    return server.send(verb);
+}
+
+// Over a conversation of its own. Older servers take the passwords only under the session's key.
+static int changeThere(SmServSess& server, std::string_view newPassword, bool underSessionKey)
+{
+    constexpr std::uint8_t wrongPassword = 6;
+    SmServSess there(server.request);
+    there.definition.highAddress = server.definition.highAddress;
+    there.definition.lowAddress = server.definition.lowAddress;
+    there.request.mode = OpenMode::passwordRenewal;
+    if (smSignOnToServer(there)) return servFailed;
+
+    SecretKey key = there.sess->key;
+    const bool aes = key.size() == aesKeySize;
+    if (!key.size()) { // they must not travel in clear
+        outMsgf(SESS_VVOL_PASSWORD_UPD_ERROR, server.request.server);
+        return servFailed;
+    }
+    if (!underSessionKey && !smVerifierKey(there.toTarget(server.request.password), aes, key)) return servFailed;
+    std::uint8_t reason = 0;
+    if (!there.beginTxn() && sendPasswords(there, key, newPassword) && !there.endTxn(true, reason)) return servOk;
+    if (reason == wrongPassword && !underSessionKey) return changeThere(server, newPassword, true);
+    outMsgf(SESS_VVOL_PASSWORD_UPD_ERROR, server.request.server);
+    return servFailed;
+}
+
+int smRenewExpiredPassword(SmServSess& server)
+{
+    const std::string newPassword = randomPassword(server.request.password.size());
+    if (newPassword.empty()) return servFailed;
+    if (const int rc = changeThere(server, newPassword, false)) return rc;
+    const std::string oldPassword = std::exchange(server.request.password, newPassword);
+    if (admSetServerPassword(server.request.server, newPassword, isForNode(server)) == admOk) return servOk;
+    if (changeThere(server, oldPassword, false)) outMsgf(SESS_VVOL_PASSWORD_MISMATCH, server.request.server);
+    server.request.password = oldPassword;
+    return servFailed;
+}

@@ -1,0 +1,266 @@
+// Builds and reads the verbs around a sign-on. Names and addresses that a peer tells are cut to what their columns
+// hold by whoever stores them.
+#include "session/signon/smsignon.h"
+
+#include <algorithm>
+
+#include "command/admsettings.h"
+#include "kernel/options.h"
+#include "kernel/product.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/session.h"
+#include "output/dump.h"
+#include "output/events.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "session/smaffinity.h"
+#include "session/verbs/smcipher.h"
+#include "session/verbs/verbs.h"
+
+static constexpr std::uint8_t ascii = 21;
+
+void smForget(std::string& secret)
+{
+    wipeMemory(std::as_writable_bytes(std::span(secret)));
+    secret.clear();
+}
+
+// ---- Refusals ------------------------------------------------------------------------------------------------------
+
+const Refusal& smRefusalFor(AdmAnswer answer)
+{
+    struct Row {
+        AdmAnswer answer;
+        Refusal refusal;
+    };
+    static constexpr Row rows[] = {
+        {admNoNode, {SESS_REFU_NOT_REG_NODE, signOnUnknown}},
+        {admNoAdmin, {SESS_REFU_NOT_REG_ADMIN, signOnUnknown}},
+        {admNoServer, {SESS_REFU_NOT_REG_SERVER, signOnUnknown}},
+        {admNodeLocked, {SESS_REFU_NODE_LOCKED, signOnLocked}},
+        {admAdminLocked, {SESS_REFU_ADMIN_LOCKED, signOnLocked}},
+        {admBadPassword, {SESS_REFU_BADPASSW, signOnConflict}},
+        {admLockConflict, {SESS_OP_LOCK_CONFLICT, signOnConflict}},
+        {admNoLogSpace, {SESS_REFU_NO_LOG_SPACE, signOnNoLogSpace}},
+        {admNoDbSpace, {SESS_REFU_NO_DB_SPACE, signOnNoDbSpace}},
+        {admNoMemory, {SESS_REFU_NO_MEMORY, signOnNoMemory}},
+        {admNotAuthorized, {SESS_REFU_NOT_AUTHORIZED_ADMIN, signOnNotAuthorized}},
+        {admTxnAborted, {ADM_SESS_ABORTED, signOnInternal}},
+    };
+    static constexpr Refusal unexpected{SESS_REFU_INTERNAL_ERROR, signOnInternal};
+    const auto* const row =
+        std::find_if(std::begin(rows), std::end(rows), [answer](const Row& other) { return other.answer == answer; });
+    return row != std::end(rows) ? row->refusal : unexpected;
+}
+
+void smTellRefusal(const SESSDESC& sess, Message<Int, Text, Text> message)
+{
+    outMsgf(message, static_cast<int>(sess.sessNum), sess.id, sess.platform);
+}
+
+void smRefuse(SESSDESC& sess, const Refusal& refusal)
+{
+    smTellRefusal(sess, refusal.message);
+    (void)smSendSignOnResp(sess, refusal.code); // the session is over, whether the peer hears it or not
+}
+
+// ---- What this server is -------------------------------------------------------------------------------------------
+
+int smSendIdentifyResp(SESSDESC& sess)
+{
+    using namespace vb::IdentifyResp;
+    VerbBuilder verb(VB_IdentifyResp);
+    verb.set(protocolLevel, 102)
+        .set(charset, ascii)
+        .set(date, LocalDate())
+        .set(serverName, admGetServerName())
+        .set(platform, product.platform)
+        .set(version, protocolGeneration.version)
+        .set(release, protocolGeneration.release)
+        .set(level, protocolGeneration.level)
+        .set(sublevel, protocolGeneration.sublevel)
+        .set(functionMap, smServerFunctions().bytes());
+    return SmSendVerb(sess, verb);
+}
+
+int SendQueryConfigResp(SESSDESC& sess)
+{
+    const ServerSettings settings = admGetSettings();
+    VerbBuilder verb(VB_QueryConfigResp);
+    verb.set(vb::QueryConfigResp::hlAddress, settings.highAddress)
+        .set(vb::QueryConfigResp::llAddress, settings.lowAddress)
+        .set(vb::QueryConfigResp::serverName, settings.serverName);
+    return SmSendVerb(sess, verb);
+}
+
+// ---- What a peer is ------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct EnhancedFields { // that both forms of the verb have
+    VerbNumber<std::uint16_t> version, release, level, sublevel;
+    VerbText osLevel;
+    VerbNumber<std::uint8_t> applType;
+    VerbText userId;
+    VerbNumber<std::uint16_t> authority, affinityId;
+};
+} // namespace
+
+static constexpr EnhancedFields firstForm = [] {
+    using namespace vb::SignOnEnhanced;
+    return EnhancedFields{version, release, level, sublevel, osLevel, applType, userId, authority, affinityId};
+}();
+static constexpr EnhancedFields secondForm = [] {
+    using namespace vb::SignOnEnhanced2;
+    return EnhancedFields{version, release, level, sublevel, osLevel, applType, userId, authority, affinityId};
+}();
+
+static void takeEnhanced(SESSDESC& sess, const Verb& verb, const EnhancedFields& fields)
+{
+    sess.clientLevel = {verb[fields.version], verb[fields.release], verb[fields.level], verb[fields.sublevel]};
+    sess.applType = verb[fields.applType];
+    if (!sess.funcMap.has(canUserId)) return;
+    sess.requestedAuthority = verb[fields.authority];
+    sess.affinityId = verb[fields.affinityId];
+    const Locked locked(sess.mutex);
+    sess.userId = strUpper(verb[fields.userId]);
+}
+
+static void takeNote(const SESSDESC& sess, const Verb& verb, SignOnNote& note)
+{
+    note.platform = sess.platform;
+    note.level = sess.clientLevel;
+    note.osLevel = verb[verb.code() == VB_SignOnEnhanced2 ? secondForm.osLevel : firstForm.osLevel];
+    if (verb.code() != VB_SignOnEnhanced2) return;
+    note.hostName = verb[vb::SignOnEnhanced2::hostName];
+    note.hostAddress = verb[vb::SignOnEnhanced2::hostAddress];
+    note.guid = hexDump(verb[vb::SignOnEnhanced2::guid], dumpHex);
+}
+
+int smSignOnEnhanced(SESSDESC& sess, SignOnNote* note)
+{
+    Verb verb = SmRecvVerb(sess);
+    const std::uint32_t code = verb.code();
+    if (code == VB_SignOff || code == VB_SignOffEnhanced) return -1;
+    if (code != VB_SignOnEnhanced && code != VB_SignOnEnhanced2) {
+        if (verb) smOutOfSequence(sess, verb);
+        smTellRefusal(sess, SESS_REFU_SIGNONERR);
+        return -1;
+    }
+    if (code == VB_SignOnEnhanced2) verb.setAreaOffset(verb[vb::SignOnEnhanced2::areaOffset]);
+    takeEnhanced(sess, verb, code == VB_SignOnEnhanced2 ? secondForm : firstForm);
+    if (note) takeNote(sess, verb, *note);
+    return 0;
+}
+
+// ---- The answer to the sign-on -------------------------------------------------------------------------------------
+
+static std::uint8_t yesOrNo(bool yes) { return yes ? 1 : 2; }
+
+// Clients that cannot compress without harm get a no.
+static std::uint8_t compressionAnswer(const SESSDESC& sess, const NodeOpen* node)
+{
+    enum : std::uint8_t { yes = 1, no = 2, clientDecides = 3 };
+    static constexpr std::uint8_t answers[] = {clientDecides, no, yes};
+    const std::uint8_t wanted =
+        node && node->compression < std::size(answers) ? answers[node->compression] : std::uint8_t{clientDecides};
+    if (!node || wanted == no || options.riskCompressionCorruption || sess.funcMap.has(canPlainCompression))
+        return wanted;
+    outMsgf(SESS_INVALID_COMPRESSION, static_cast<int>(sess.sessNum), sess.id);
+    return no;
+}
+
+static int sendNodeAttributes(SESSDESC& sess, const NodeOpen* node, const UserAnswer& user)
+{
+    static constexpr std::uint8_t renameAnswers[] = {2, 1, 3}; // no, yes, the client decides
+    constexpr std::uint16_t noLimit = 0xFFFF, noLimitSent = 999;
+    const bool hasUser = sess.funcMap.has(canUserId) && !sess.userId.empty();
+    const std::uint16_t mountPoints = node ? node->maxMountPoints : 0;
+
+    using namespace vb::SignOnEResp;
+    VerbBuilder verb(VB_SignOnEResp);
+    verb.set(userResult, hasUser ? user.result : std::uint8_t{0})
+        .set(eventVector, node ? admElClientVector(sess.id) : std::vector<std::byte>())
+        .set(commTimeout, static_cast<std::uint32_t>(options.commTimeoutSeconds))
+        .set(authority, hasUser ? user.authority : std::uint16_t{0})
+        .set(affinityId, sess.affinityId)
+        .set(subfile, admIsSubfileOn() ? 2 : 1)
+        .set(autoFsRename,
+             renameAnswers[node && node->autoFsRename < std::size(renameAnswers) ? node->autoFsRename : 0])
+        .set(crcProtocol, node ? node->validateProtocol : std::uint8_t{0})
+        .set(maxMountPoints, mountPoints == noLimit ? noLimitSent : mountPoints);
+    return SmSendVerb(sess, verb);
+}
+
+int smSendSignOnResp(SESSDESC& sess, SignOnCode code, const NodeOpen* node, const UserAnswer& user)
+{
+    const bool isNewNode = sess.clientType == ClientType::node && sess.funcMap.has(canEnhancedSignOn);
+    if (isNewNode && node && sess.affinityId == 0) (void)SmNewAffinityId(sess); // with none it has no summary
+    if (isNewNode && sendNodeAttributes(sess, node, user) != 0) return -1;
+
+    using namespace vb::SignOnResp;
+    VerbBuilder verb(VB_SignOnResp);
+    verb.set(platform, product.platform)
+        .set(result, code)
+        .set(registration, yesOrNo(admIsOpenRegistration()))
+        .set(compression, compressionAnswer(sess, node))
+        .set(encryption, 3)
+        .set(archiveDelete, yesOrNo(!node || node->mayDeleteArchives))
+        .set(backupDelete, yesOrNo(node && node->mayDeleteBackups))
+        .set(disableBackDelete, 2)
+        .set(authRequired, sess.authRequired ? 1 : 0)
+        .set(txnGroupMax, static_cast<std::uint16_t>(sess.txnGroupMax));
+    return SmSendVerb(sess, verb);
+}
+
+// ---- The answer to the password ------------------------------------------------------------------------------------
+
+int smSendAuthResult(SESSDESC& sess, AuthVerdict verdict, Date lastAccess)
+{
+    VerbBuilder verb(VB_AuthResult);
+    verb.set(vb::AuthResult::result, static_cast<std::uint8_t>(verdict));
+    if (verdict == AuthVerdict::accepted) verb.set(vb::AuthResult::date, lastAccess);
+    return SmSendVerb(sess, verb);
+}
+
+static std::uint8_t verdictFor(int result)
+{
+    constexpr int expired = 5, locked = 11, lockedSent = 4;
+    switch (result) {
+    case 0:
+        return static_cast<std::uint8_t>(AuthVerdict::accepted);
+    case expired:
+        return static_cast<std::uint8_t>(AuthVerdict::expired);
+    case locked:
+        return lockedSent;
+    case signOnByServerOnly:
+    case signOnOnAdminPort:
+        return static_cast<std::uint8_t>(result);
+    default:
+        return static_cast<std::uint8_t>(AuthVerdict::refused);
+    }
+}
+
+static int sendResultOfBoth(SESSDESC& sess, const SignOnOutcome& outcome)
+{
+    using namespace vb::AuthResultEx;
+    VerbBuilder verb(VB_AuthResultEx);
+    verb.set(nodeResult, verdictFor(outcome.node)).set(userResult, verdictFor(outcome.user));
+    if (outcome.node == 0) verb.set(nodeDate, outcome.nodeDate);
+    if (outcome.user == 0) verb.set(userDate, outcome.userDate);
+    if (sess.key.size() != 0) { // the key of a further sign-on; zeros while there is none
+        const SecretKey further = sess.secondaryKey.size() ? sess.secondaryKey : SecretKey(sess.key.size());
+        std::vector<std::byte> enciphered;
+        if (!smEncrypt(sess.key, further.bytes(), enciphered)) return -1;
+        verb.set(sessionKey, enciphered);
+    }
+    return SmSendVerb(sess, verb);
+}
+
+int smSendSignOnAuthResult(SESSDESC& sess, const SignOnOutcome& outcome)
+{
+    if (sess.funcMap.has(canUserId) || sess.userId == sess.id) return sendResultOfBoth(sess, outcome);
+    const int result = sess.userId.empty() ? outcome.node : outcome.user;
+    return smSendAuthResult(sess, result == 0 ? AuthVerdict::accepted : AuthVerdict::refused, outcome.nodeDate);
+}

@@ -1,0 +1,50 @@
+// Everything starts from the fixed vectors that peers expect, never from where the message before ended.
+#include "session/verbs/smcipher.h"
+
+#include "kernel/crypt.h"
+#include "kernel/des.h"
+#include "kernel/strings.h"
+
+static constexpr std::byte verifierMark{0x5A}; // what makes another key of a password's; fixed: the peers do the same
+
+bool smPasswordKey(std::string_view password, bool aes, SecretKey& key)
+{
+    std::string upper = strUpper(password);
+    const bool made = aes ? GenCryptoKey(aes128, upper, key) == 0 : desEncodeKey(upper, key) == 0;
+    wipeMemory(std::as_writable_bytes(std::span(upper)));
+    return made;
+}
+
+bool smRandomKey(bool aes, SecretKey& key) { return aes ? GenRandKey(aes128, key) == 0 : desGenRandomKey(key) == 0; }
+
+bool smVerifierKey(std::string_view oldPassword, bool aes, SecretKey& key)
+{
+    if (!smPasswordKey(oldPassword, aes, key)) return false;
+    for (std::byte& part : key.bytes()) part ^= verifierMark;
+    return true;
+}
+
+bool smEncrypt(const SecretKey& key, std::span<const std::byte> data, std::vector<std::byte>& result)
+{
+    if (key.size() == aesKeySize) {
+        result.resize(aesSize(data.size()));
+        std::size_t size = 0;
+        if (EncryptData(key, data, result, size) != 0) return false;
+        result.resize(size);
+        return true;
+    }
+    result.assign(data.begin(), data.end());
+    return key.size() == desKeySize && desEncodeData(key, desEncrypt, result) == 0;
+}
+
+bool smDecrypt(const SecretKey& key, std::span<const std::byte> data, std::vector<std::byte>& result)
+{
+    result.assign(data.begin(), data.end());
+    if (key.size() == aesKeySize) {
+        std::size_t size = 0;
+        if (DecryptData(key, data, result, size) != 0) return false;
+        result.resize(size);
+        return true;
+    }
+    return key.size() == desKeySize && desEncodeData(key, desDecrypt, result) == 0;
+}

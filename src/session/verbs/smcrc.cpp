@@ -1,0 +1,111 @@
+// Checksums of verbs. Each travels in a verb of its own, in front of the one that it belongs to. Sessions of clients
+// that store something remember that something was damaged, until their transaction ends; any other session ends at
+// once.
+#include <utility>
+
+#include "kernel/crc.h"
+#include "messages/session.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "session/verbs/smtrans_private.h"
+#include "session/verbs/verbs.h"
+
+static bool isData(std::uint32_t code)
+{
+    return code == VB_Data || code == VB_ExtendedData || code == VB_PartialObjData || code == VB_FramedData;
+}
+
+bool smSendsCrc(const SESSDESC& sess, std::uint32_t code)
+{
+    if (code == VB_Ping || code == VB_SignOffEnhanced) return false;
+    const CrcMode mode = sess.crcMode;
+    return mode == CrcMode::all || (mode == CrcMode::data && isData(code));
+}
+
+VerbBuilder smCrcVerb(const SESSDESC& sess, std::uint32_t code, std::uint32_t crc)
+{
+    TRACE(CRCPROTO, "session %u sends checksum %u for a verb %s", sess.sessNum, crc, smGetVerbName(code));
+    VerbBuilder verb(VB_CRCVerb);
+    verb.set(vb::CRCVerb::crc, crc).set(vb::CRCVerb::nextCode, code);
+    return verb;
+}
+
+// ---- Receiving -----------------------------------------------------------------------------------------------------
+
+static bool breakOff(SESSDESC& sess, TermReason reason)
+{
+    SmAbortSession(sess, reason);
+    return false;
+}
+
+// What a peer protects, it wants protected in the other direction, too.
+static void followPeer(SESSDESC& sess, std::uint32_t code)
+{
+    if (code == VB_Confirm || code == VB_Ping || sess.crcMode == CrcMode::all) return;
+    sess.crcMode = code == VB_Data || code == VB_ExtendedData ? CrcMode::data : CrcMode::all;
+}
+
+bool smReceiveCrc(SESSDESC& sess, smTransport& transport, const VerbHeader& header)
+{
+    std::array<std::byte, 21> bytes;
+    if (header.size != bytes.size()) {
+        smRefuseLength(sess);
+        return false;
+    }
+    std::copy(transport.header.begin(), transport.header.end(), bytes.begin());
+    if (!smReceiveBytes(sess, std::span(bytes).subspan(longVerbHeader))) return false;
+    const Verb verb(bytes);
+    if (verb[vb::CRCVerb::version] != 0) {
+        TRACE(CRCPROTO, "session %u: unknown kind of checksum %d", sess.sessNum, verb[vb::CRCVerb::version]);
+        return breakOff(sess, TermReason::internal);
+    }
+    transport.announced = {verb[vb::CRCVerb::nextCode], verb[vb::CRCVerb::crc]};
+    followPeer(sess, transport.announced->code);
+    return true;
+}
+
+static bool mayComeBetween(std::uint32_t code)
+{
+    return code == VB_Confirm || code == VB_Ping || code == VB_SignOffEnhanced || code == VB_SignOff ||
+           code == VB_Identify || code == VB_PSQryEnhanced || code == VB_QueryConfig;
+}
+
+// A checksum belongs to the verb that it names.
+bool smCheckAnnounced(SESSDESC& sess, smTransport& transport, const VerbHeader& header)
+{
+    if (!transport.announced || transport.announced->code == header.code) return true;
+    TRACE(CRCPROTO, "session %u: a checksum for %s came before %s", sess.sessNum,
+          smGetVerbName(transport.announced->code), smGetVerbName(header.code));
+    transport.announced.reset();
+    return mayComeBetween(header.code) || breakOff(sess, TermReason::internal);
+}
+
+// Whose transactions are aborted when something was damaged.
+static bool hasClientTxns(const SESSDESC& sess)
+{
+    switch (sess.kind) {
+    case SessionKind::node:
+    case SessionKind::scheduledNode:
+    case SessionKind::serverNode:
+    case SessionKind::agentNode:
+    case SessionKind::agentProxy:
+        return !sess.isOutbound;
+    default:
+        return false;
+    }
+}
+
+bool smCheckCrc(SESSDESC& sess, smTransport& transport, std::uint32_t crc)
+{
+    const smTransport::Announced expected = *transport.announced;
+    transport.announced.reset();
+    if (crc == expected.crc) return true;
+    TRACE(CRCPROTO, "session %u: checksum %u of a verb %s should be %u", sess.sessNum, crc,
+          smGetVerbName(expected.code), expected.crc);
+    transport.isCrcWrong = true;
+    if (hasClientTxns(sess)) return true;
+    outMsgf(SESS_PROTO_BADCRC, static_cast<int>(sess.sessNum), sess.id, sess.platform);
+    return breakOff(sess, TermReason::internal);
+}
+
+bool smTakeCrcFailure(SESSDESC& sess) { return std::exchange(smTransportOf(sess).isCrcWrong, false); }

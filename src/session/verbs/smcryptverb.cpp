@@ -1,0 +1,58 @@
+// Verbs that do not travel in clear text: definitions between servers, and what a storage agent asks of its server's
+// database. Their headers stay readable. Both peers decide by the same facts which verbs these are.
+#include "messages/session.h"
+#include "output/outmsg.h"
+#include "session/data/smcryptkey.h"
+#include "session/verbs/smcipher.h"
+#include "session/verbs/smtrans_private.h"
+#include "session/verbs/verbs.h"
+
+static bool holdsDefinitions(std::uint32_t code)
+{
+    if (code == VB_RefConfigResp || code == VB_QryProfileResp) return false;
+    return code >= VB_EndRefConfig && code <= VB_AdminDefV2;
+}
+
+bool smIsEnciphered(const SESSDESC& sess, std::uint32_t code)
+{
+    static constexpr ClientLevel firstWithCipher{5, 2, 4, 0};
+    if (!verbIsLong(code) || sess.key.size() == 0) return false;
+    if (code == VB_TbOp || code == VB_LFAttrMgr) return sess.clientLevel >= firstWithCipher;
+    return holdsDefinitions(code);
+}
+
+bool smDecipherVerb(SESSDESC& sess, smTransport& transport, std::span<std::byte> verb)
+{
+    const VerbHeader header = verbReadHeader(verb.data());
+    const std::span<std::byte> body = verb.subspan(header.headerSize);
+    std::vector<std::byte>& clear = transport.cipherText;
+    if (body.empty()) return true;
+    if (!smDecrypt(sess.key, body, clear)) {
+        outDiagf(HERE, "Session %u: a verb %s cannot be deciphered.", sess.sessNum, smGetVerbName(header.code));
+        SmAbortSession(sess, TermReason::protocol);
+        return false;
+    }
+    std::copy(clear.begin(), clear.end(), body.begin());
+    verbWriteHeader(verb.data(), header.code, header.headerSize + clear.size());
+    wipeMemory(clear);
+    return true;
+}
+
+// ---- Keys within verbs ---------------------------------------------------------------------------------------------
+
+static bool hasMark(std::span<const std::byte> key)
+{
+    return key.size() >= sizeof(std::uint32_t) && be32(key.data()) == wrappedKeyMark;
+}
+
+int SmCryptKey(const SESSDESC& sess, KeyWrap operation, std::span<const std::byte> key, std::vector<std::byte>& result)
+{
+    result.assign(key.begin(), key.end());
+    if (sess.key.size() == 0) return 0;
+    SecretKey secret;
+    if (!smPasswordKey(sess.password, sess.key.size() == aesKeySize, secret)) return cryptKeyFailed;
+    if (operation == KeyWrap::encipher) return smEncrypt(secret, key, result) ? 0 : cryptKeyFailed;
+    if (smDecrypt(secret, key, result) && hasMark(result)) return 0;
+    outDiagf(HERE, "Session %u: the key of an object cannot be deciphered.", sess.sessNum);
+    return cryptKeyFailed;
+}

@@ -1,0 +1,53 @@
+// A storage agent follows its server's clock, so that the dates that both record fit together.
+#include "messages/lanfree.h"
+#include "output/outmsg.h"
+#include "session/signon/outbound.h"
+#include "session/verbs/verbs.h"
+
+struct ClockDistance { // in seconds
+    std::int64_t local = 0, gmt = 0;
+};
+
+static std::int64_t distance(Date server, Date mine) { return DateToTime(server) - DateToTime(mine); }
+
+static int askTime(SmServSess& server, ClockDistance& found)
+{
+    const Date local = LocalDate(), gmt = GmtDate();
+    VerbBuilder question(VB_TimeQry);
+    if (!server.send(question)) return servFailed;
+    const Verb answer = server.receive(VB_TimeQryResp);
+    if (!answer) return servFailed;
+    const std::int64_t onTheWay = distance(LocalDate(), local);
+    found.local = distance(answer[vb::TimeQryResp::localDate], local) - onTheWay;
+    found.gmt = distance(answer[vb::TimeQryResp::gmtDate], gmt) - onTheWay;
+    return servOk;
+}
+
+int smSendTime(SESSDESC& sess)
+{
+    using namespace vb::TimeQryResp;
+    const Date local = LocalDate(), gmt = GmtDate();
+    VerbBuilder answer(VB_TimeQryResp);
+    answer.set(localDate, local).set(gmtDate, gmt);
+    answer.set(VerbNumber<std::uint16_t>{localDate.offset}, local.year); // peers expect years less 1900 here
+    answer.set(VerbNumber<std::uint16_t>{gmtDate.offset}, gmt.year);
+    return SmSendVerb(sess, answer);
+}
+
+int smSyncServerTime(SmServSess& server)
+{
+    constexpr int rounds = 3;
+    ClockDistance sum, found;
+    int rc = askTime(server, found); // the first one is slow and does not count
+    for (int i = 0; i < rounds && !rc; i++) {
+        rc = askTime(server, found);
+        sum.local += found.local;
+        sum.gmt += found.gmt;
+    }
+    if (rc) {
+        outMsgf(DBCLIENT_COMM_FAILURE);
+        return rc;
+    }
+    SetServerTimeOffset(sum.local / rounds, sum.gmt / rounds);
+    return servOk;
+}

@@ -1,0 +1,353 @@
+// The one way by which verbs leave and enter. Whenever a routine here fails, the session has its reason to end: whoever
+// called it goes home. What is received goes from the connection straight to where it is wanted.
+#include "session/verbs/smtrans_private.h"
+
+#include <utility>
+
+#include "kernel/crc.h"
+#include "kernel/options.h"
+#include "messages/session.h"
+#include "output/check.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+#include "session/verbs/smcipher.h"
+#include "session/verbs/verbcheck.h"
+#include "session/verbs/verbinfo.h"
+#include "session/verbs/verbs.h"
+
+smTransport& smTransportOf(SESSDESC& sess)
+{
+    if (!sess.transport) sess.transport = std::make_shared<smTransport>();
+    return *sess.transport;
+}
+
+// ---- Bytes ---------------------------------------------------------------------------------------------------------
+
+// Long transfers are made in pieces, so that a slow peer is seen to go on.
+static constexpr std::size_t transferPiece = 256 * 1024;
+
+static void countWait(std::atomic<std::uint64_t>& totalMs, std::uint64_t& restNs, std::uint64_t ns)
+{
+    static constexpr std::uint64_t millisecond = 1'000'000;
+    restNs += ns;
+    if (restNs < millisecond) return;
+    totalMs += restNs / millisecond;
+    restNs %= millisecond;
+}
+
+static void noteSevered(SESSDESC& sess)
+{
+    TermReason none = TermReason::none;
+    sess.termReason.compare_exchange_strong(none, TermReason::severed);
+}
+
+// Lets the session's thread wait for its peer, which others can see meanwhile.
+template <typename Call> static bool transfer(SESSDESC& sess, SessState state, const Call& call)
+{
+    if (smHasEnded(sess)) return false;
+    const SessState before = sess.state;
+    const std::uint64_t startNs = clockMonotonicNs();
+    sess.stateNs = startNs;
+    sess.state = state;
+    const bool done = call(*sess.connection);
+    const std::uint64_t endNs = clockMonotonicNs();
+    sess.stateNs = endNs;
+    sess.state = before;
+
+    smTransport& transport = smTransportOf(sess);
+    if (state == SessState::idleWait)
+        countWait(sess.idleWaitMs, transport.idleWaitNs, endNs - startNs);
+    else
+        countWait(sess.commWaitMs, transport.commWaitNs, endNs - startNs);
+    if (!done) noteSevered(sess);
+    return !smHasEnded(sess);
+}
+
+bool smSendBytes(SESSDESC& sess, std::span<const std::byte> data)
+{
+    while (!data.empty()) {
+        const std::span<const std::byte> piece = data.first(std::min(data.size(), transferPiece));
+        if (!transfer(sess, SessState::sendWait, [piece](smConnection& to) { return to.send(piece); })) return false;
+        sess.bytesSent += piece.size();
+        data = data.subspan(piece.size());
+    }
+    return true;
+}
+
+bool smSendPieces(SESSDESC& sess, std::span<const std::span<const std::byte>> pieces)
+{
+    if (!transfer(sess, SessState::sendWait, [pieces](smConnection& to) { return to.sendAll(pieces); })) return false;
+    for (const std::span<const std::byte> piece : pieces) sess.bytesSent += piece.size();
+    return true;
+}
+
+bool smReceiveBytes(SESSDESC& sess, std::span<std::byte> data)
+{
+    const SessState state = sess.inTxn ? SessState::recvWait : SessState::idleWait;
+    while (!data.empty()) {
+        const std::span<std::byte> piece = data.first(std::min(data.size(), transferPiece));
+        if (!transfer(sess, state, [piece](smConnection& from) { return from.receive(piece); })) return false;
+        sess.bytesReceived += piece.size();
+        data = data.subspan(piece.size());
+    }
+    return true;
+}
+
+int SmFlushVerb(SESSDESC& sess)
+{
+    return transfer(sess, SessState::sendWait, [](smConnection& to) { return to.flush(); }) ? 0 : -1;
+}
+
+// ---- Sending -------------------------------------------------------------------------------------------------------
+
+bool smSendParts(SESSDESC& sess, std::span<std::byte> header, std::span<const std::byte> body)
+{
+    const Verb verb(header);
+    sess.lastVerb = verb.code();
+    sess.lastVerbReceived = false;
+    if (smSendsCrc(sess, verb.code())) {
+        const std::uint32_t crc = Crc32Update(Crc32Update(0, header), body);
+        if (!smSendBytes(sess, smCrcVerb(sess, verb.code(), crc).finish())) return false;
+    }
+    return smSendBytes(sess, header) && smSendBytes(sess, body);
+}
+
+// Older peers have no room for the longest file names.
+static bool canTakeNames(const SESSDESC& sess, const Verb& verb)
+{
+    const std::size_t longest = sess.funcMap.has(canLongNames) ? 512 : 256;
+    const VerbInfo* const info = verbFind(verb.code());
+    if (!info) return true;
+    for (const VerbFieldInfo& field : verbFieldsOf(*info)) {
+        if (field.longest != verbLongName || verb[VerbText{field.offset}].size() <= longest) continue;
+        outMsgf(SESS_LONG_LL_NOT_SUPPORTED, static_cast<int>(sess.sessNum), sess.id, verb.name());
+        return false;
+    }
+    return true;
+}
+
+static std::size_t longestVerb(std::uint32_t code) { return verbIsLong(code) ? longVerbLimit : shortVerbLimit; }
+
+static int refuseToSend(SESSDESC& sess, const Verb& verb, std::size_t size)
+{
+    outDiagf(HERE, "Session %u cannot send a verb %s of %zu bytes.", sess.sessNum, verb.name(), size);
+    SmAbortSession(sess, TermReason::internal);
+    return -1;
+}
+
+static int sendEnciphered(SESSDESC& sess, const Verb& verb)
+{
+    std::vector<std::byte>& body = smTransportOf(sess).cipherText;
+    const std::size_t headerSize = verbHeaderSize(verb.code());
+    if (!smEncrypt(sess.key, verb.bytes().subspan(headerSize), body)) return refuseToSend(sess, verb, 0);
+    const std::size_t size = headerSize + body.size();
+    if (size > longestVerb(verb.code())) return refuseToSend(sess, verb, size);
+    std::array<std::byte, longVerbHeader> header{};
+    verbWriteHeader(header.data(), verb.code(), size);
+    return smSendParts(sess, std::span(header).first(headerSize), body) ? 0 : -1;
+}
+
+static int sendVerb(SESSDESC& sess, std::span<std::byte> bytes)
+{
+    const Verb verb(bytes);
+    if (verb.bytes().size() != bytes.size() || bytes.size() > longestVerb(verb.code()))
+        return refuseToSend(sess, verb, bytes.size());
+    if (!canTakeNames(sess, verb) || smHasEnded(sess)) return -1;
+    smTraceVerb(sess, verb, VerbWay::sent);
+    const bool hasBody = bytes.size() > verbHeaderSize(verb.code());
+    if (hasBody && smIsEnciphered(sess, verb.code())) return sendEnciphered(sess, verb);
+    return smSendParts(sess, bytes, {}) ? 0 : -1;
+}
+
+int SmSendVerb(SESSDESC& sess, VerbBuilder& verb) { return sendVerb(sess, verb.finish()); }
+
+int SmSendVerb(SESSDESC& sess, std::span<std::byte> verb)
+{
+    if (verb.size() >= shortVerbHeader) verb[3] = verbMagic; // who builds verbs by hand need not know it
+    return sendVerb(sess, verb);
+}
+
+// ---- Receiving -----------------------------------------------------------------------------------------------------
+
+void smRefuseLength(SESSDESC& sess)
+{
+    outMsgf(SESS_PROTO_BADLEN, static_cast<int>(sess.sessNum), sess.id, sess.platform);
+    SmAbortSession(sess, TermReason::protocol);
+}
+
+static bool isSound(SESSDESC& sess, const VerbHeader& header)
+{
+    if (!header.hasMagic) {
+        outMsgf(SESS_PROTO_BADHDR, static_cast<int>(sess.sessNum), sess.id, sess.platform);
+        SmAbortSession(sess, TermReason::protocol);
+        return false;
+    }
+    if (header.size >= header.headerSize && header.size <= longVerbLimit) return true;
+    smRefuseLength(sess);
+    return false;
+}
+
+static bool receiveOneHeader(SESSDESC& sess, smTransport& transport, VerbHeader& header)
+{
+    const std::span<std::byte> bytes(transport.header);
+    std::fill(bytes.begin(), bytes.end(), std::byte{0});
+    if (!smReceiveBytes(sess, bytes.first(shortVerbHeader))) return false;
+    header = verbReadHeader(bytes.data());
+    if (header.headerSize == longVerbHeader) {
+        if (!smReceiveBytes(sess, bytes.subspan(shortVerbHeader))) return false;
+        header = verbReadHeader(bytes.data());
+    }
+    return isSound(sess, header);
+}
+
+bool smReceiveHeader(SESSDESC& sess, smTransport& transport, VerbHeader& header)
+{
+    transport.announced.reset();
+    for (;;) {
+        if (!receiveOneHeader(sess, transport, header)) return false;
+        if (header.code != VB_CRCVerb) break;
+        if (!smReceiveCrc(sess, transport, header)) return false;
+    }
+    sess.lastVerb = header.code;
+    sess.lastVerbReceived = true;
+    return smCheckAnnounced(sess, transport, header);
+}
+
+bool smReceiveVerb(SESSDESC& sess, smTransport& transport, const VerbHeader& header, std::vector<std::byte>& buffer)
+{
+    if (buffer.size() < header.size) buffer = std::vector<std::byte>(std::max(header.size, buffer.size() * 2));
+    const std::span<std::byte> verb = std::span(buffer).first(header.size);
+    std::copy_n(transport.header.begin(), header.headerSize, verb.begin());
+    if (!smReceiveBytes(sess, verb.subspan(header.headerSize))) return false;
+    if (transport.announced && !smCheckCrc(sess, transport, Crc32Update(0, verb))) return false;
+    return !smIsEnciphered(sess, header.code) || smDecipherVerb(sess, transport, verb);
+}
+
+// These tell who signs on and what is stored, or change the database: their fields are checked even where the option
+// VERBCHECK is off.
+struct VerbRange {
+    std::uint32_t first, last;
+};
+static constexpr VerbRange alwaysChecked[] = {
+    {VB_SignOffEnhanced, VB_SignOffEnhanced},
+    {VB_SignOff, VB_SignOnResp1},
+    {VB_ClientFuncMap1, VB_SignOnEResp},
+    {VB_SignAsAdmin, VB_SignAsAdminResp},
+    {VB_SignOnEnhanced2, VB_SignOnEnhanced2},
+    {VB_ServerVerify, VB_ServerVerifyResp},
+    {VB_MigrIns, VB_MigrDel},
+    {VB_SignOnAuthEx, VB_SignOnAuthEx},
+    {VB_WebConsoleOpen, VB_WebConsoleOpen},
+    {VB_ProxyClient, VB_ProxyClient},
+    {VB_ArchIns, VB_MigrInsNorm},
+    {VB_OpenClientSession, VB_NewClientSession},
+    {VB_FSAdd, VB_FSUpd},
+    {VB_AuthDef, VB_AuthDef},
+    {VB_BackInsNormEnhanced, VB_BackInsEnhanced},
+    {VB_RegID1, VB_RegID1},
+    {VB_OpenReg, VB_OpenReg},
+    {VB_QueryConfig, VB_QueryConfig},
+    {VB_SignOnByStgAgent, VB_SignOnByStgAgent},
+    {VB_RC, VB_RefreshVolumeHistory},
+    {VB_TbBatchOp, VB_TbBatchOp},
+};
+
+static bool isChecked(std::uint32_t code)
+{
+    const auto has = [code](const VerbRange& range) { return code >= range.first && code <= range.last; };
+    return options.verbCheck || std::any_of(std::begin(alwaysChecked), std::end(alwaysChecked), has);
+}
+
+static Verb handOut(SESSDESC& sess, smTransport& transport, VerbWay way)
+{
+    const Verb verb(transport.received);
+    smTraceVerb(sess, verb, way);
+    return !isChecked(verb.code()) || SmIsValidVerbEx(sess, verb, true) ? verb : Verb();
+}
+
+static bool sendConfirmResp(SESSDESC& sess, std::uint8_t status)
+{
+    VerbBuilder answer(VB_ConfirmResp);
+    answer.set(vb::ConfirmResp::status, status);
+    return SmSendVerb(sess, answer) == 0;
+}
+
+bool smAnswerConfirm(SESSDESC& sess, smTransport& transport, const VerbHeader& header, std::uint8_t status)
+{
+    return smReceiveVerb(sess, transport, header, transport.received) && sendConfirmResp(sess, status);
+}
+
+Verb SmRecvVerb(SESSDESC& sess)
+{
+    smTransport& transport = smTransportOf(sess);
+    if (smHasEnded(sess)) return {};
+    if (transport.isInObject) {
+        outDiagf(HERE, "Data still pending for session %u.", sess.sessNum);
+        SmAbortSession(sess, TermReason::internal);
+        return {};
+    }
+    if (std::exchange(transport.hasPushed, false)) {
+        transport.received.swap(transport.pushed);
+        sess.lastVerb = Verb(transport.received).code();
+        sess.lastVerbReceived = true;
+        return handOut(sess, transport, VerbWay::handedOutAgain);
+    }
+    VerbHeader header;
+    for (;;) {
+        if (!smReceiveHeader(sess, transport, header)) return {};
+        const bool isQuestion = header.code == VB_Confirm && sess.clientType == ClientType::serverNode;
+        if (!isQuestion) break; // another server wants to know whether this one is still there
+        if (!smAnswerConfirm(sess, transport, header, 1)) return {};
+    }
+    if (!smReceiveVerb(sess, transport, header, transport.received)) return {};
+    return handOut(sess, transport, VerbWay::received);
+}
+
+int SmPushVerb(SESSDESC& sess, const Verb& verb)
+{
+    smTransport& transport = smTransportOf(sess);
+    KORB_CHECK(verb && !transport.hasPushed, "SMSESS012");
+    if (smHasEnded(sess)) return -1;
+    if (verb.code() == VB_Data || verb.code() == VB_ExtendedData || transport.isInObject) {
+        outDiagf(HERE, "Session %u: a verb %s cannot be pushed back now.", sess.sessNum, verb.name());
+        SmAbortSession(sess, TermReason::internal);
+        return -1;
+    }
+    smTraceVerb(sess, verb, VerbWay::pushedBack);
+    transport.pushed.assign(verb.bytes().begin(), verb.bytes().end());
+    transport.hasPushed = true;
+    return 0;
+}
+
+// ---- Questions and answers -----------------------------------------------------------------------------------------
+
+// The client may also say how it wants the rest of its restore.
+static int takeWishes(SmRestore& restore, const Verb& answer)
+{
+    enum { endRestore = 2, skipObject = 3, confirmLargeOnly = 4 };
+    restore.confirmInterval = answer[vb::ConfirmRespNum::confirmInterval];
+    switch (answer[vb::ConfirmRespNum::status]) {
+    case endRestore:
+        restore.state = NqrState::ended;
+        return -1;
+    case skipObject:
+        restore.state = NqrState::skipped;
+        if (restore.confirm == ConfirmMode::largeObjects) restore.confirm = ConfirmMode::nextObject;
+        return -1;
+    case confirmLargeOnly:
+        restore.confirm = ConfirmMode::largeObjects;
+        return 0;
+    default:
+        return 0;
+    }
+}
+
+int SmSendConfirm(SESSDESC& sess)
+{
+    VerbBuilder question(VB_Confirm);
+    if (SmSendVerb(sess, question) != 0) return -1;
+    const Verb answer = SmRecvVerb(sess);
+    if (answer.code() == VB_ConfirmResp) return answer[vb::ConfirmResp::status] == 1 ? 0 : -1;
+    if (answer.code() == VB_ConfirmRespNum) return takeWishes(smTransportOf(sess).restore, answer);
+    return -1;
+}

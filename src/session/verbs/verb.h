@@ -1,0 +1,166 @@
+// Verbs: the records in which everything is said to clients, agents and other servers. What a verb's fields are called
+// and where they stand comes from the catalogue (session/verbs/verbs.h):
+//
+//     const Verb verb = SmRecvVerb(sess);
+//     if (verb.code() != VB_SignOn) ...
+//     const std::string_view id = verb[vb::SignOn::id];
+//
+//     VerbBuilder reply(VB_SignOnResp);
+//     reply.set(vb::SignOnResp::result, 0).set(vb::SignOnResp::platform, "Linux");
+//     SmSendVerb(sess, reply);
+//
+// Numbers travel with their highest byte first. A text or block is described in the fixed part by its place in the
+// variable area and its length. Nothing outside a received verb is ever read: such a field is empty.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string_view>
+#include <type_traits>
+#include <vector>
+
+#include "kernel/bytes.h"
+#include "kernel/date.h"
+
+enum VerbCode : std::uint32_t; // VB_SignOn and all others
+struct VerbInfo;
+
+// Fields, by where they stand in the verb.
+template <typename T> struct VerbNumber {
+    std::uint16_t offset;
+};
+struct VerbDate {
+    std::uint16_t offset;
+};
+struct VerbText {
+    std::uint16_t offset;
+};
+struct VerbBlock { // bytes of any kind, of changing length
+    std::uint16_t offset;
+};
+struct VerbFixed { // bytes of any kind, always as many
+    std::uint16_t offset, size;
+};
+struct VerbRest { // all that follows
+    std::uint16_t offset;
+};
+
+inline constexpr std::size_t shortVerbLimit = 32768, longVerbLimit = 1048576; // bytes, with the header
+inline constexpr std::size_t shortVerbHeader = 4, longVerbHeader = 12;
+inline constexpr std::byte verbMagic{0xA5};
+
+inline bool verbIsLong(std::uint32_t code) { return code > 255; }
+inline std::size_t verbHeaderSize(std::uint32_t code) { return verbIsLong(code) ? longVerbHeader : shortVerbHeader; }
+void verbWriteHeader(std::byte* verb, std::uint32_t code, std::size_t size);
+
+struct VerbHeader { // of a verb that arrives, as it was sent
+    std::uint32_t code = 0;
+    std::size_t size = 0; // may be any number
+    std::size_t headerSize = 0;
+    bool hasMagic = false;
+};
+VerbHeader verbReadHeader(const std::byte* header); // needs 4 bytes, and 12 when the third one is 8
+
+// A verb that lies in somebody else's buffer, most often the session's: valid until its next verb is received.
+class Verb
+{
+public:
+    Verb() = default;                        // none
+    explicit Verb(std::span<std::byte> all); // as long as its header says
+
+    explicit operator bool() const { return !itsBytes.empty(); }
+    VerbCode code() const { return itsCode; }
+    std::span<std::byte> bytes() const { return itsBytes; }
+    const char* name() const; // "(Unknown)" when there is none
+
+    template <typename T> T operator[](VerbNumber<T> field) const
+    {
+        if (field.offset + sizeof(T) > itsBytes.size()) return 0;
+        return bytes::big(bytes::load<T>(itsBytes.data() + field.offset));
+    }
+    Date operator[](VerbDate field) const;
+    std::string_view operator[](VerbText field) const
+    {
+        const std::span<std::byte> text = area(field.offset);
+        return {reinterpret_cast<const char*>(text.data()), text.size()};
+    }
+    std::span<std::byte> operator[](VerbBlock field) const { return area(field.offset); }
+    std::span<std::byte> operator[](VerbFixed field) const { return part(field.offset, field.size); }
+    std::span<std::byte> operator[](VerbRest field) const
+    {
+        return field.offset < itsBytes.size() ? itsBytes.subspan(field.offset) : std::span<std::byte>();
+    }
+
+    // Some verbs tell themselves where their variable area begins.
+    void setAreaOffset(std::size_t offset) { areaOffset = offset; }
+
+private:
+    std::span<std::byte> area(std::size_t pairOffset) const;
+    std::span<std::byte> part(std::size_t offset, std::size_t size) const
+    {
+        return offset + size <= itsBytes.size() ? itsBytes.subspan(offset, size) : std::span<std::byte>();
+    }
+
+    std::span<std::byte> itsBytes;
+    VerbCode itsCode{};
+    std::size_t areaOffset = 0;
+};
+
+void verbWipe(std::span<std::byte> secret); // with bytes of 0xA5
+
+// A verb to be sent. Fields that are not set are zero. A verb that would grow too long refuses to be sent; what may be
+// longer than its field is cut by whoever sets it.
+class VerbBuilder
+{
+public:
+    explicit VerbBuilder(VerbCode code);
+
+    template <typename T> VerbBuilder& set(VerbNumber<T> field, std::type_identity_t<T> value)
+    {
+        bytes::store(buffer.data() + field.offset, bytes::big(value));
+        return *this;
+    }
+    VerbBuilder& set(VerbDate field, Date value);
+    VerbBuilder& set(VerbText field, std::string_view value)
+    {
+        return append(field.offset, value.data(), value.size());
+    }
+    VerbBuilder& set(VerbBlock field, std::span<const std::byte> value)
+    {
+        return append(field.offset, value.data(), value.size());
+    }
+    VerbBuilder& set(VerbFixed field, std::span<const std::byte> value);
+    VerbBuilder& set(VerbRest field, std::span<const std::byte> value); // the last one to be set
+
+    VerbCode code() const { return itsCode; }
+    std::span<std::byte> finish(); // the whole verb with its header; it can be sent again, and changed before that
+
+private:
+    VerbBuilder& append(std::size_t pairOffset, const void* value, std::size_t size);
+
+    const VerbCode itsCode;
+    const VerbInfo* info;
+    std::vector<std::byte> buffer;
+    bool isEnded = false; // has the zero byte that ends some verbs
+};
+
+// ---- The catalogue -------------------------------------------------------------------------------------------------
+
+const char* smGetVerbName(std::uint32_t code); // "(Unknown)" when it has none
+bool smIsNormInsertVerb(std::uint32_t code);   // the verbs that are stored in front of an object's data
+
+// Values that differ between the verbs and the inventory.
+std::uint8_t smObjTypeToWire(std::uint8_t type);
+std::uint8_t smObjTypeFromWire(std::uint8_t type);
+std::uint8_t smGroupTypeToWire(std::uint8_t type);
+std::uint8_t smGroupTypeFromWire(std::uint8_t type);
+std::uint8_t smObjSetAttrToWire(std::uint8_t attribute);
+std::uint8_t smObjSetAttrFromWire(std::uint8_t attribute);
+std::uint8_t smDataTypeToWire(std::uint8_t type);
+std::uint8_t smDataTypeFromWire(std::uint8_t type);
+
+// Dates as verbs carry them: seven bytes. Some peers send years that count from 1900.
+inline constexpr std::size_t verbDateSize = 7;
+void smDateToVerb(Date date, std::byte* to);
+Date smVerbToDate(const std::byte* from);
