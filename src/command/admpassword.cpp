@@ -14,7 +14,7 @@ void admWipe(std::string& secret) { wipeMemory(std::as_writable_bytes(std::span(
 AdmSecret::~AdmSecret() { admWipe(text); }
 
 static constexpr std::size_t longestPassword = 64;
-enum Cipher : std::uint8_t { byDes = 1, byAes = 2 }; // fixed: stored
+enum Cipher : std::uint8_t { byDes = 1, byAes = 2, byAesHash = 3 }; // fixed: stored
 
 // ---- Rules ---------------------------------------------------------------------------------------------------------
 
@@ -50,10 +50,21 @@ static std::string keyText(std::uint32_t seed)
 
 static std::span<std::byte> bytesOf(std::string& text) { return std::as_writable_bytes(std::span(text)); }
 
-static bool cipherByAes(bool encrypt, std::uint32_t seed, std::string& text)
+// The seed is no secret, so that a key which is slow to make would protect nothing. Older rows have such a one.
+static bool makeKey(std::uint8_t cipher, std::uint32_t seed, SecretKey& key)
+{
+    if (cipher == byAes) return !GenCryptoKey(aes128, keyText(seed), key);
+    Sha256 digest;
+    const std::string text = keyText(seed);
+    if (!sha256(std::as_bytes(std::span(text)), digest)) return false;
+    key = SecretKey(std::span(digest).first(16));
+    return true;
+}
+
+static bool cipherByAes(bool encrypt, std::uint8_t cipher, std::uint32_t seed, std::string& text)
 {
     SecretKey key;
-    if (GenCryptoKey(aes128, keyText(seed), key)) return false;
+    if (!makeKey(cipher, seed, key)) return false;
     const std::size_t size = text.size();
     if (encrypt) text.resize(aesSize(size));
     std::size_t result = 0;
@@ -70,17 +81,18 @@ static bool cipherByDes(DesOperation operation, std::uint32_t seed, std::string&
     return !desEncodeKey(keyText(seed), key) && !desEncodeData(key, operation, bytesOf(text));
 }
 
-AdmAnswer AdmEncryptPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored)
+AdmAnswer AdmEncryptPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored, bool forFile)
 {
     stored = {};
     if (password.empty()) return admOk;
     if (password.size() > longestPassword) return admBadPassword;
-    const bool aes = IsAesAvailable();
+    const Cipher cipher = !IsAesAvailable() ? byDes : forFile ? byAes : byAesHash;
     AdmSecret text;
     text.text.reserve(aesSize(longestPassword)); // no copy is left behind when it grows
     text.text = password;
-    if (!(aes ? cipherByAes(true, seed, text.text) : cipherByDes(desEncrypt, seed, text.text))) return admInternal;
-    stored = {text.text, aes ? byAes : byDes};
+    if (!(cipher == byDes ? cipherByDes(desEncrypt, seed, text.text) : cipherByAes(true, cipher, seed, text.text)))
+        return admInternal;
+    stored = {text.text, cipher};
     return admOk;
 }
 
@@ -88,7 +100,8 @@ AdmAnswer AdmDecryptPassword(const StoredPassword& stored, std::uint32_t seed, s
 {
     password = stored.bytes;
     if (password.empty()) return admOk;
-    if (stored.cipher == byAes ? cipherByAes(false, seed, password) : cipherByDes(desDecrypt, seed, password))
+    if (stored.cipher == byDes ? cipherByDes(desDecrypt, seed, password)
+                               : cipherByAes(false, stored.cipher, seed, password))
         return admOk;
     password.clear();
     return admBadPassword;

@@ -241,7 +241,7 @@ std::string admFilePassword(std::string_view password, std::string_view server)
 {
     constexpr std::uint8_t byAes = 2;
     StoredPassword stored;
-    if (password.empty() || AdmEncryptPassword(password, admNameSum(server), stored)) return {};
+    if (password.empty() || AdmEncryptPassword(password, admNameSum(server), stored, true)) return {};
     std::string digits;
     for (const char character : static_cast<char>(stored.cipher == byAes ? markedAes : markedDes) + stored.bytes) {
         std::array<char, 3> two;

@@ -69,6 +69,8 @@ struct StoredPassword {
     std::string bytes;       // empty: none
     std::uint8_t cipher = 0; // 1 DES, 2 AES
 };
-[[nodiscard]] AdmAnswer AdmEncryptPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored);
+// For a file: in the form that its other readers know.
+[[nodiscard]] AdmAnswer AdmEncryptPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored,
+                                           bool forFile = false);
 [[nodiscard]] AdmAnswer AdmDecryptPassword(const StoredPassword& stored, std::uint32_t seed, std::string& password);
 std::uint32_t admNameSum(std::string_view name);

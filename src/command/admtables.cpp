@@ -214,7 +214,7 @@ const Table<StoredCommand> storedCommands{"Stored.Commands",
 static const TableBase others[] = {
     {"Server.Eventvectors", {2, 1, 0}}, {"Server.Information", {8, 1, 0}},
     {"Server.Group", {7, 1, 0}},        {"Server.Group.Assocation", {7, 2, 0}}, // spelled so in every database
-    {"ADM.SSL.Keyring", {5, 1, 0}},     {"NFSExport", {2, 2, 0}},
+    {"NFSExport", {2, 2, 0}},
 };
 
 // ---- What nobody may see -------------------------------------------------------------------------------------------
@@ -222,7 +222,6 @@ static const TableBase others[] = {
 static const bool areHidden = [] {
     for (const int column : {1, 16})
         tbHideColumn(serverAttributes.name, column); // the keys of this server, its password
-    tbHideColumn("ADM.SSL.Keyring", 2);
     return nodes.hide(&Node::password, &Node::key) && administrators.hide(&Administrator::password) &&
            serverConnects.hide(&ServerConnect::password, &ServerConnect::key) &&
            serverInfos.hide(&ServerInfo::nodePassword, &ServerInfo::nodeKey);

@@ -157,6 +157,9 @@ static int runProcess(const ProcessPointer& process, const procWork& work)
     return run.success ? 0 : -1;
 }
 
+static thread_local ProcessNumber lastBegun = 0;
+ProcessNumber procTakeBegun() { return std::exchange(lastBegun, 0); }
+
 ProcRc procBeginProcess(std::string_view name, std::shared_ptr<procStatus> status, procWork work, ProcessNumber* number,
                         outStreamDesc* foreground)
 {
@@ -168,8 +171,10 @@ ProcRc procBeginProcess(std::string_view name, std::shared_ptr<procStatus> statu
         runProcess(process, work);
         return procOk;
     }
-    if (pkCreateThread(name, [process, work = std::move(work)] { return runProcess(process, work); }) == 0)
+    if (pkCreateThread(name, [process, work = std::move(work)] { return runProcess(process, work); }) == 0) {
+        lastBegun = process->number;
         return procOk;
+    }
     tellEnd(*process, false);
     table.remove(process);
     return procNoThread;

@@ -13,6 +13,7 @@
 
 #include "platform/certificate.h"
 #include "platform/clock.h"
+#include "platform/crypto.h"
 #include "platform/file.h"
 
 void TlsContext::Free::operator()(ssl_ctx_st* context) const { SSL_CTX_free(context); }
@@ -67,10 +68,20 @@ static bool setCiphers(SSL_CTX* context, const std::string& ciphers)
 
 static bool setCertificate(SSL_CTX* context, const TlsSettings& settings)
 {
-    const auto noPassword = [](char*, int, int, void*) { return -1; }; // else the library asks at the terminal
-    SSL_CTX_set_default_passwd_cb(context, noPassword);
-    return SSL_CTX_use_certificate_chain_file(context, settings.certificateFile.c_str()) == 1 &&
-           SSL_CTX_use_PrivateKey_file(context, settings.keyFile.c_str(), SSL_FILETYPE_PEM) == 1;
+    const auto givePassword = [](char* to, int room, int, void* from) { // without this the library asks at the terminal
+        const std::string& password = *static_cast<const std::string*>(from);
+        if (password.empty() || password.size() > static_cast<std::size_t>(room)) return -1;
+        std::copy(password.begin(), password.end(), to);
+        return static_cast<int>(password.size());
+    };
+    std::string password = settings.keyPassword;
+    SSL_CTX_set_default_passwd_cb(context, givePassword);
+    SSL_CTX_set_default_passwd_cb_userdata(context, &password);
+    const bool isGood = SSL_CTX_use_certificate_chain_file(context, settings.certificateFile.c_str()) == 1 &&
+                        SSL_CTX_use_PrivateKey_file(context, settings.keyFile.c_str(), SSL_FILETYPE_PEM) == 1;
+    SSL_CTX_set_default_passwd_cb_userdata(context, nullptr);
+    wipeMemory(std::as_writable_bytes(std::span(password)));
+    return isGood;
 }
 
 static bool setTrusted(SSL_CTX* context, const std::string& file)

@@ -18,7 +18,8 @@ struct TlsSettings { // all files in PEM form
     // Certificates that the other side must show, or that must vouch for the one that it shows. A client needs them; a
     // server that has them lets nobody else in.
     std::string trustedFile;
-    std::string ciphers; // names with ":" between them; empty: all that are safe today
+    std::string ciphers;       // names with ":" between them; empty: all that are safe today
+    std::string keyPassword{}; // of an enciphered key
 };
 
 // What many connections have in common. Any thread may make connections of it.

@@ -9,6 +9,7 @@
 #include "kernel/bytes.h"
 #include "kernel/convert.h"
 #include "kernel/pkthread.h"
+#include "kernel/process.h"
 #include "kernel/strings.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
@@ -225,7 +226,7 @@ private:
 struct CommandEnd { // ends the command's output whatever becomes of the command
     outStreamDesc& out;
     int rc = RC_ERROR;
-    ~CommandEnd() { outCmdComplete(out, rc); }
+    ~CommandEnd() { outCmdComplete(out, rc, procTakeBegun()); }
 };
 
 struct CommandThread { // never outlives what it works with

@@ -86,7 +86,7 @@ static constexpr QueryColumn queryColumns[] = {
     {{HD_BYTES_RECV, 7, alignRight, 604}, everywhere, [](View sess) { return scaledBytes(sess.bytesReceived); }},
     {{HD_BYTES_RECV_HI_GUI, 8, alignRight, 612}, forPrograms, [](View sess) { return highHalf(sess.bytesReceived); }},
     {{HD_BYTES_RECV_LO_GUI, 8, alignRight, 613}, forPrograms, [](View sess) { return lowHalf(sess.bytesReceived); }},
-    {{HD_SESS_TYPE, 5, alignLeft, 605},
+    {{HD_SESS_TYPE, 6, alignLeft, 605},
      everywhere,
      [](View sess) -> Cell { return smWordFor(sess.who.clientType).text; }},
     {{HD_SESS_TYPE_GUI, 5, alignLeft, 614},

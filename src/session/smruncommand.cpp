@@ -5,6 +5,7 @@
 #include "command/command.h"
 #include "kernel/options.h"
 #include "kernel/pkthread.h"
+#include "kernel/process.h"
 #include "kernel/product.h"
 #include "messages/schedule.h"
 #include "messages/session.h"
@@ -12,7 +13,8 @@
 #include "output/outmsg.h"
 #include "output/stream.h"
 
-static void showOutput(outStreamDesc& out, const CommandRun& run)
+// Gives the value of the end record.
+static std::uint32_t showOutput(outStreamDesc& out, const CommandRun& run)
 {
     for (StreamRecord record; outReadRecord(out, record) == 0;) {
         switch (record.kind) {
@@ -24,12 +26,14 @@ static void showOutput(outStreamDesc& out, const CommandRun& run)
             showTable(out, run.width, run.show);
             break;
         case RecordKind::end:
-            return;
+            return record.value;
         default:
             run.show(outGetMsgText(SESS_OUT_STREAM_INV_DATA));
-            return outCancelStream(out);
+            outCancelStream(out);
+            return 0;
         }
     }
+    return 0;
 }
 
 static int runCommand(const CommandRun& run, outStreamDesc& out)
@@ -49,12 +53,12 @@ static int runCommand(const CommandRun& run, outStreamDesc& out)
 // Ends the command's output whatever becomes of the command.
 struct CommandEnd {
     explicit CommandEnd(outStreamDesc& out) : out(out) {}
-    ~CommandEnd() { outCmdComplete(out, rc); }
+    ~CommandEnd() { outCmdComplete(out, rc, procTakeBegun()); }
     outStreamDesc& out;
     int rc = RC_ERROR;
 };
 
-int smExecuteCommand(const CommandRun& run)
+int smExecuteCommand(const CommandRun& run, std::uint32_t* process)
 {
     const OutStream out = outOpenStream(options.language.get(), catchNothing, StreamType::command);
     const auto execute = [out, run] {
@@ -64,7 +68,8 @@ int smExecuteCommand(const CommandRun& run)
     ThreadIndex thread = 0;
     int rc = RC_NOTHREAD;
     if (pkCreateThread("SmExecuteCommand", execute, &thread) == 0) {
-        showOutput(*out, run);
+        const std::uint32_t begun = showOutput(*out, run);
+        if (process) *process = begun;
         rc = pkJoinThread(thread);
     } else {
         outDiagf(HERE, "Command \"%s\" discarded.~", admMaskPasswords(run.text).c_str());
@@ -83,8 +88,11 @@ int SmRunSchedCommand(const SchedCommand& command)
         for (const std::string& line : FormatWrapText(lines, width)) outMsgf(CS_SCHCMD_OUTPUT, command.schedule, line);
     };
     outMsgf(CS_SCHCMD_STARTING, command.schedule, admMaskPasswords(command.text));
-    const int rc = smExecuteCommand({command.administrator, command.text, width, log});
-    if (rc == RC_OK || rc == RC_NOTFOUND)
+    std::uint32_t process = 0;
+    const int rc = smExecuteCommand({command.administrator, command.text, width, log}, &process);
+    if (rc == RC_OK && process)
+        outMsgf(CS_SCHCMD_STARTED_SUCCESS, command.schedule);
+    else if (rc == RC_OK || rc == RC_NOTFOUND)
         outMsgf(CS_SCHCMD_COMPLETE_SUCCESS, command.schedule);
     else
         outMsgf(CS_SCHCMD_COMPLETE_FAILURE, command.schedule);

@@ -14,7 +14,8 @@ struct CommandRun {
     ShowLines show;                             // gets the output while the command still runs
     std::shared_ptr<AdmSessionState> session{}; // null: no other command belongs to it
 };
-int smExecuteCommand(const CommandRun& run); // the command's return code
+// The command's return code, and the number of the process that it has left running; 0: none.
+int smExecuteCommand(const CommandRun& run, std::uint32_t* process = nullptr);
 
 struct SchedCommand {
     std::string schedule, administrator, text;

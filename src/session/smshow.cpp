@@ -39,6 +39,10 @@ static void showSession(outStreamDesc* out, const SESSDESC& sess)
     showCounts(out, "Backup", backup);
     showCounts(out, "Archive", archive);
     showCounts(out, "Space management", spaceManaged);
+    const std::uint64_t waits = sess.receiveWaits;
+    outPrintf(out, "  RecvWaitTime=%.3f  (samples=%llu)~",
+              waits ? static_cast<double>(sess.receiveWaitNs) / 1e9 / static_cast<double>(waits) : 0.0,
+              static_cast<unsigned long long>(waits));
     outPrintf(out, "  Last verb %s: %s~", view.lastVerbReceived ? "received" : "sent", smGetVerbName(view.lastVerb));
     outPrintf(out, "  Mount points: %d~", smGetSessMountCount(who.id, view.number));
 }

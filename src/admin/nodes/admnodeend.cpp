@@ -4,6 +4,7 @@
 
 #include "admin/admchange.h"
 #include "admin/admnames.h"
+#include "admin/events/eventrules.h"
 #include "admin/inventory/fsnames.h"
 #include "admin/nodes/admcommands.h"
 #include "admin/nodes/admemail.h"
@@ -123,7 +124,7 @@ static AdmAnswer followName(tmTxnDesc* txn, const std::string& name, const std::
     if (!rc) rc = followAll(txn, nodeAcceptors, name, newName, NodeAcceptor().kind, name);
     if (!rc) rc = followAll(txn, exportedPaths, name, newName, name);
     if (!rc) rc = followAll(txn, nodeEventRules, name, newName);
-    return admAnswerOfTable(rc);
+    return rc ? admAnswerOfTable(rc) : admElRulesChanged(txn, EventSource::node);
 }
 
 // ---- RENAME NODE ---------------------------------------------------------------------------------------------------

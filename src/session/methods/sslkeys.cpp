@@ -1,6 +1,9 @@
 // What the server needs for enciphered connections. The key database holds its key and its certificate in PEM form, so
 // that a certificate from elsewhere can take their place; only the owner may read it. Beside it lies the certificate
 // alone, for the clients. Both are written whole or not at all.
+#include "command/admkeyring.h"
+#include "command/admsettings.h"
+#include "kernel/admavail.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
 #include "kernel/strings.h"
@@ -62,14 +65,18 @@ static std::string ciphersOf(const std::string& codes)
 
 std::shared_ptr<const TlsContext> sslEnviroOpen()
 {
-    const std::string database = psGetInstancePath() + "cert.kdb", certificate = psGetInstancePath() + "cert.arm";
+    const std::string certificate = psGetInstancePath() + "cert.arm";
+    std::string database = psGetInstancePath() + "cert.kdb";
+    AdmSecret password;
     const auto context = std::make_shared<TlsContext>();
     std::string error;
     if (platformOptions.sslFipsMode) error = "SSLTCPFIPSMODEON is YES, and this server has no FIPS mode";
-    if (error.empty() && !fileExists(database)) error = makeDatabase(database, certificate);
+    const bool isGiven = !isStorageAgent() && admGetKeyring(database, password.text) == admOk;
+    if (error.empty() && !isGiven && !fileExists(database)) error = makeDatabase(database, certificate);
     if (error.empty()) {
         exportCertificate(database, certificate);
-        error = context->openServer({database, database, "", ciphersOf(platformOptions.sslCiphersTls.get())});
+        error = context->openServer(
+            {database, database, "", ciphersOf(platformOptions.sslCiphersTls.get()), password.text});
     }
     if (error.empty()) return context;
     outMsgf(SSLTCP_ENVIRO_ERROR, error);

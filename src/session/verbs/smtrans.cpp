@@ -55,6 +55,10 @@ template <typename Call> static bool transfer(SESSDESC& sess, SessState state, c
     sess.state = before;
 
     smTransport& transport = smTransportOf(sess);
+    if (state != SessState::sendWait) {
+        sess.receiveWaitNs += endNs - startNs;
+        sess.receiveWaits++;
+    }
     if (state == SessState::idleWait)
         countWait(sess.idleWaitMs, transport.idleWaitNs, endNs - startNs);
     else

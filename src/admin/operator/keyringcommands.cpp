@@ -1,0 +1,48 @@
+// DEFINE and DELETE KEYRING: the key and certificate of one's own for enciphered connections. A database that cannot be
+// opened with its password is refused, since nobody could connect after the next start.
+#include "admin/admchange.h"
+#include "command/admkeyring.h"
+#include "command/admsettings.h"
+#include "kernel/paths.h"
+#include "messages/admin.h"
+#include "messages/session.h"
+#include "platform/file.h"
+#include "platform/tls.h"
+
+static AdmRc defineKeyring(admCmdDesc& cmd)
+{
+    static constexpr std::size_t longestPassword = 64;
+    std::string file;
+    AdmSecret password;
+    if (const AdmRc rc =
+            admOperands(cmd, 1, {aText(file, SIZE_MAX)}, {{"PW", 2, aText(password.text, longestPassword)}}))
+        return rc;
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    file = psInInstance(file);
+    TlsContext context;
+    const std::string error =
+        fileExists(file) ? context.openServer({file, file, "", "", password.text}) : file + " does not exist";
+    if (!error.empty()) {
+        outTextf(cmd.out, SSLTCP_ENVIRO_ERROR, error);
+        return RC_NOTAVAILABLE;
+    }
+    return admChange(cmd, [&](AdmChange& change) {
+        change.tell(ADM_KEYRING_DEFINED, file);
+        return admReply(cmd, admDefineKeyring(change, file, password.text));
+    });
+}
+
+static AdmRc deleteKeyring(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        const AdmAnswer answer = admDeleteKeyring(change);
+        if (answer == admNoRow) return admRefuse(cmd, RC_NOTFOUND, ADM_KEYRING_NOT_DEFINED);
+        change.tell(ADM_KEYRING_DELETED);
+        return admReply(cmd, answer);
+    });
+}
+
+static constexpr AdmCommandRow rows[] = {{"DEFINE KEYRING", defineKeyring}, {"DELETE KEYRING", deleteKeyring}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

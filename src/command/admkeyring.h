@@ -1,0 +1,13 @@
+// The key database that an administrator has given the server for its enciphered connections, with its password.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "command/admanswer.h"
+#include "db/tm.h"
+
+[[nodiscard]] AdmAnswer admDefineKeyring(tmTxnDesc* txn, const std::string& file, std::string_view password);
+[[nodiscard]] AdmAnswer admDeleteKeyring(tmTxnDesc* txn); // admNoRow: none is defined
+// Leaves both as they are when none is defined.
+[[nodiscard]] AdmAnswer admGetKeyring(std::string& file, std::string& password);
