@@ -18,7 +18,7 @@ static AdmRc isInvalid(const admCmdDesc& cmd, const std::string& word)
     return RC_SYNTAX;
 }
 
-static AdmRc takeKeyword(const admCmdDesc& cmd, const admToken& token, std::initializer_list<AdmKeyword> keywords)
+static AdmRc takeKeyword(const admCmdDesc& cmd, const admToken& token, std::span<const AdmKeyword> keywords)
 {
     if (!token.isKeyword) { // such as the rest of a value with blanks
         outTextf(cmd.out, ADM_EXTRA_ARG, cmd.name, admShownWord(cmd, token));
@@ -38,7 +38,7 @@ static AdmRc takeKeyword(const admCmdDesc& cmd, const admToken& token, std::init
 }
 
 AdmRc admOperands(admCmdDesc& cmd, std::size_t required, std::initializer_list<AdmValue> positional,
-                  std::initializer_list<AdmKeyword> keywords)
+                  std::span<const AdmKeyword> keywords)
 {
     const std::size_t words = 1 + (cmd.name.find(' ') != std::string::npos); // of the command itself
     const auto begin = cmd.tokens.begin() + static_cast<std::ptrdiff_t>(std::min(words, cmd.tokens.size()));

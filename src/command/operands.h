@@ -45,7 +45,12 @@ struct AdmKeyword {
 AdmRc admSplitCommand(admCmdDesc& cmd);
 
 AdmRc admOperands(admCmdDesc& cmd, std::size_t required, std::initializer_list<AdmValue> positional,
-                  std::initializer_list<AdmKeyword> keywords = {});
+                  std::span<const AdmKeyword> keywords); // for a list that several commands share
+inline AdmRc admOperands(admCmdDesc& cmd, std::size_t required, std::initializer_list<AdmValue> positional,
+                         std::initializer_list<AdmKeyword> keywords = {})
+{
+    return admOperands(cmd, required, positional, std::span(keywords.begin(), keywords.size()));
+}
 
 // ---- Kinds of values -----------------------------------------------------------------------------------------------
 

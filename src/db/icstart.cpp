@@ -1,7 +1,7 @@
 // What database backups do at the start, once tables can be read: the volume history is there, in its present form, and
 // a change of the log's mode that was interrupted is settled.
-#include "db/ic.h"
 #include "db/db_private.h"
+#include "db/ic.h"
 #include "db/icvolhist.h"
 #include "messages/command.h"
 #include "messages/log.h"

@@ -6,7 +6,8 @@
 #include <cstdint>
 #include <cstring>
 
-namespace bytes {
+namespace bytes
+{
 template <typename T> inline T load(const void* from)
 {
     T value;
@@ -19,7 +20,10 @@ inline std::uint16_t swap(std::uint16_t value) { return __builtin_bswap16(value)
 inline std::uint32_t swap(std::uint32_t value) { return __builtin_bswap32(value); }
 inline std::uint64_t swap(std::uint64_t value) { return __builtin_bswap64(value); }
 template <typename T> inline T big(T value) { return std::endian::native == std::endian::big ? value : swap(value); }
-template <typename T> inline T little(T value) { return std::endian::native == std::endian::little ? value : swap(value); }
+template <typename T> inline T little(T value)
+{
+    return std::endian::native == std::endian::little ? value : swap(value);
+}
 } // namespace bytes
 
 inline std::uint16_t be16(const void* from) { return bytes::big(bytes::load<std::uint16_t>(from)); }

@@ -7,7 +7,7 @@
 
 enum class InstanceKind { server, storageAgent };
 
-[[nodiscard]] int psOpenRegistry(const std::string& path); // 0 or the system's error number; none: an empty one
+[[nodiscard]] int psOpenRegistry(const std::string& path);      // 0 or the system's error number; none: an empty one
 bool psSetInstance(InstanceKind kind, const std::string& name); // false: the registry does not know it
 
 std::string psRegGetKeyName();                                                     // the name of this instance

@@ -79,11 +79,14 @@ public:
     {
         if (!wantNumberOrInterval()) return false;
         const SqlType& from = operands[0]->type;
-        if (from.code == SqlTypeCode::smallint) type = sqlInteger;
-        else if (from.isInterval()) type = SqlType::make(from.code, 15, from.scale);
+        if (from.code == SqlTypeCode::smallint)
+            type = sqlInteger;
+        else if (from.isInterval())
+            type = SqlType::make(from.code, 15, from.scale);
         else if (from.isExact() && from.code != SqlTypeCode::integer)
             type = SqlType::make(SqlTypeCode::decimal, sqlMaxPrecision, from.scale);
-        else type = from;
+        else
+            type = from;
         // Many small numbers make a large one, which an INTEGER of the result shows as it is.
         sumType = type.code == SqlTypeCode::integer ? SqlType::decimal(sqlMaxPrecision) : type;
         return true;
@@ -111,9 +114,11 @@ public:
     {
         if (!Sum::prepare()) return false;
         const SqlType& from = operands[0]->type;
-        if (from.isInterval()) type = from;
+        if (from.isInterval())
+            type = from;
         else if (from.isExact() && from.code > SqlTypeCode::integer)
-            type = SqlType::make(SqlTypeCode::decimal, sqlMaxPrecision, sqlMaxPrecision - from.precision() + from.scale);
+            type =
+                SqlType::make(SqlTypeCode::decimal, sqlMaxPrecision, sqlMaxPrecision - from.precision() + from.scale);
         return true;
     }
 
@@ -131,8 +136,7 @@ private:
 class Extreme final : public Aggregate
 {
 public:
-    Extreme(const SqlTree& tree, SqlRun& run)
-        : Aggregate(tree, run), isMaximum(tree.aggregate == SqlAggregate::maximum)
+    Extreme(const SqlTree& tree, SqlRun& run) : Aggregate(tree, run), isMaximum(tree.aggregate == SqlAggregate::maximum)
     {
     }
     bool prepare() override { return type = operands[0]->type, true; }
@@ -189,11 +193,16 @@ private:
 SqlBoundPtr sqlMakeAggregate(const SqlTree& tree, SqlRun& run)
 {
     switch (tree.aggregate) {
-    case SqlAggregate::count: return std::make_unique<Count>(tree, run);
-    case SqlAggregate::sum: return std::make_unique<Sum>(tree, run);
-    case SqlAggregate::average: return std::make_unique<Average>(tree, run);
+    case SqlAggregate::count:
+        return std::make_unique<Count>(tree, run);
+    case SqlAggregate::sum:
+        return std::make_unique<Sum>(tree, run);
+    case SqlAggregate::average:
+        return std::make_unique<Average>(tree, run);
     case SqlAggregate::minimum:
-    case SqlAggregate::maximum: return std::make_unique<Extreme>(tree, run);
-    default: return std::make_unique<Variance>(tree, run);
+    case SqlAggregate::maximum:
+        return std::make_unique<Extreme>(tree, run);
+    default:
+        return std::make_unique<Variance>(tree, run);
     }
 }

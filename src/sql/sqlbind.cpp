@@ -94,8 +94,7 @@ static bool convertTo(SqlNode& constant, const SqlType& type)
         constant.type = type;
         return true;
     }
-    return run.status.set(sqlAssignmentError, &run.tokens[constant.token], text,
-                          sqlTypeText(type, run.settings.enums));
+    return run.status.set(sqlAssignmentError, &run.tokens[constant.token], text, sqlTypeText(type, run.settings.enums));
 }
 
 static bool isUnresolved(const SqlNode& node)
@@ -170,10 +169,17 @@ static SqlNodePtr bindName(const SqlTree& tree, SqlRun& run, SqlScope& scope, Sq
     int level;
     SqlCode code = sqlOk;
     switch (scope.resolve(tree.name, column, level)) {
-    case SqlScope::Found::yes: break;
-    case SqlScope::Found::no: code = sqlUnknownColumn; break;
-    case SqlScope::Found::ambiguous: code = sqlAmbiguousColumn; break;
-    case SqlScope::Found::outer: code = sqlOuterColumn; break;
+    case SqlScope::Found::yes:
+        break;
+    case SqlScope::Found::no:
+        code = sqlUnknownColumn;
+        break;
+    case SqlScope::Found::ambiguous:
+        code = sqlAmbiguousColumn;
+        break;
+    case SqlScope::Found::outer:
+        code = sqlOuterColumn;
+        break;
     }
     if (code != sqlOk) return run.fail(code, tree.token), nullptr;
     scope.reached(level);
@@ -204,9 +210,12 @@ SqlBoundPtr sqlMakeCall(const SqlTree& tree, SqlRun& run)
         SqlType type;
     };
     static constexpr Conversion conversions[] = {
-        {"BOOLEAN", sqlBoolean}, {"DATE", sqlDateType}, {"TIME", sqlTimeType},  {"SMALLINT", sqlSmallint},
-        {"INT", sqlInteger},     {"INTEGER", sqlInteger}, {"REAL", sqlDouble}, {"FLOAT", sqlDouble},
-        {"DOUBLE", sqlDouble},   {"DOUBLE_PRECISION", sqlDouble}, {"TIMESTAMP", sqlTimestamp},
+        {"BOOLEAN", sqlBoolean},     {"DATE", sqlDateType},
+        {"TIME", sqlTimeType},       {"SMALLINT", sqlSmallint},
+        {"INT", sqlInteger},         {"INTEGER", sqlInteger},
+        {"REAL", sqlDouble},         {"FLOAT", sqlDouble},
+        {"DOUBLE", sqlDouble},       {"DOUBLE_PRECISION", sqlDouble},
+        {"TIMESTAMP", sqlTimestamp},
     };
     constexpr std::size_t maximumArguments = 50;
     const std::string& name = run.tokens[tree.token].text;
@@ -228,14 +237,16 @@ SqlBoundPtr sqlMakeCall(const SqlTree& tree, SqlRun& run)
     }
     const SqlScalar::Function* function = findFunction(name);
     if (!function) return run.fail(sqlUnknownFunction, tree.token), nullptr;
-    return hasCount(function->least, function->most) ? std::make_unique<SqlScalar>(run, tree.token, *function) : nullptr;
+    return hasCount(function->least, function->most) ? std::make_unique<SqlScalar>(run, tree.token, *function)
+                                                     : nullptr;
 }
 
 static SqlBoundPtr make(const SqlTree& tree, SqlRun& run)
 {
     static constexpr const char* fields[] = {"SECOND", "MINUTE", "HOUR", "DAY", "MONTH", "YEAR"};
     switch (tree.kind) {
-    case SqlTreeKind::literal: return std::make_unique<Literal>(run, tree);
+    case SqlTreeKind::literal:
+        return std::make_unique<Literal>(run, tree);
     case SqlTreeKind::comparison:
     case SqlTreeKind::between:
     case SqlTreeKind::inList:
@@ -243,31 +254,44 @@ static SqlBoundPtr make(const SqlTree& tree, SqlRun& run)
     case SqlTreeKind::isNull:
     case SqlTreeKind::conjunction:
     case SqlTreeKind::disjunction:
-    case SqlTreeKind::negation: return sqlMakeComparison(tree, run);
+    case SqlTreeKind::negation:
+        return sqlMakeComparison(tree, run);
     case SqlTreeKind::arithmetic:
         return sqlMakeArithmetic(run, tree.token, tree.arithmetic, tree.hasType ? &tree.type : nullptr);
-    case SqlTreeKind::cast: return sqlMakeCast(run, tree.token, tree.type);
-    case SqlTreeKind::caseOf: return sqlMakeCase(tree, run);
-    case SqlTreeKind::call: return sqlMakeCall(tree, run);
+    case SqlTreeKind::cast:
+        return sqlMakeCast(run, tree.token, tree.type);
+    case SqlTreeKind::caseOf:
+        return sqlMakeCase(tree, run);
+    case SqlTreeKind::call:
+        return sqlMakeCall(tree, run);
     case SqlTreeKind::currentDate:
     case SqlTreeKind::currentTime:
     case SqlTreeKind::currentTimestamp:
     case SqlTreeKind::currentTimezone:
     case SqlTreeKind::currentUser:
-    case SqlTreeKind::counter: return sqlMakeCurrent(tree, run);
-    case SqlTreeKind::aggregate: return sqlMakeAggregate(tree, run);
-    case SqlTreeKind::minus: return makeNamed("-", tree, run);
-    case SqlTreeKind::power: return makeNamed("POWER", tree, run);
-    case SqlTreeKind::concat: return makeNamed("CONCAT", tree, run);
-    case SqlTreeKind::extract: return makeNamed(fields[tree.code], tree, run);
-    case SqlTreeKind::position: return makeNamed("POSITION()", tree, run);
-    case SqlTreeKind::substring: return makeNamed("SUBSTR", tree, run);
+    case SqlTreeKind::counter:
+        return sqlMakeCurrent(tree, run);
+    case SqlTreeKind::aggregate:
+        return sqlMakeAggregate(tree, run);
+    case SqlTreeKind::minus:
+        return makeNamed("-", tree, run);
+    case SqlTreeKind::power:
+        return makeNamed("POWER", tree, run);
+    case SqlTreeKind::concat:
+        return makeNamed("CONCAT", tree, run);
+    case SqlTreeKind::extract:
+        return makeNamed(fields[tree.code], tree, run);
+    case SqlTreeKind::position:
+        return makeNamed("POSITION()", tree, run);
+    case SqlTreeKind::substring:
+        return makeNamed("SUBSTR", tree, run);
     case SqlTreeKind::trim:
         return makeNamed(tree.trim == SqlTrim::leading    ? "LTRIM"
                          : tree.trim == SqlTrim::trailing ? "RTRIM"
                                                           : "TRIM()",
                          tree, run);
-    default: return run.fail(sqlBadToken, tree.token), nullptr; // those that have been bound before
+    default:
+        return run.fail(sqlBadToken, tree.token), nullptr; // those that have been bound before
     }
 }
 
@@ -295,7 +319,8 @@ SqlNodePtr sqlBind(const SqlTree& tree, SqlRun& run, SqlScope& scope, SqlPlace p
 {
     if (tree.select) return sqlBindSubquery(tree, run, scope, place);
     if (tree.kind == SqlTreeKind::column) return bindName(tree, run, scope, place);
-    if (tree.kind == SqlTreeKind::aggregate && place.inAggregate) return run.fail(sqlNestedAggregate, tree.token), nullptr;
+    if (tree.kind == SqlTreeKind::aggregate && place.inAggregate)
+        return run.fail(sqlNestedAggregate, tree.token), nullptr;
     SqlBoundPtr node = make(tree, run);
     if (!node || !bindOperands(tree, *node, scope, place) || !node->prepare()) return nullptr;
     if (!node->isConstant) return node;

@@ -52,10 +52,10 @@ class SqlScalar final : public SqlBound
 public:
     struct Function {
         const char* name;
-        std::size_t least, most;      // operands
-        bool (*prepare)(SqlScalar&);  // chooses the type
-        bool (*compute)(SqlScalar&);  // sets the value
-        int variant = 0;              // of a routine that serves several functions
+        std::size_t least, most;     // operands
+        bool (*prepare)(SqlScalar&); // chooses the type
+        bool (*compute)(SqlScalar&); // sets the value
+        int variant = 0;             // of a routine that serves several functions
     };
 
     SqlScalar(SqlRun& run, int token, const Function& function, int variant)

@@ -17,8 +17,10 @@ protected:
                 if (!sqlCoerce(*results[i], *results[later])) return false;
         for (const SqlNode* result : results) {
             const SqlType before = type;
-            if (before.code == SqlTypeCode::none) type = result->type;
-            else if (!sqlCommonType(before, result->type, type)) return failIncompatible(before, result->type);
+            if (before.code == SqlTypeCode::none)
+                type = result->type;
+            else if (!sqlCommonType(before, result->type, type))
+                return failIncompatible(before, result->type);
         }
         return type.code != SqlTypeCode::none || fail(sqlNoResultType);
     }

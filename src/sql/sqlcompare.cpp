@@ -20,10 +20,7 @@ class Comparison final : public Condition
 {
 public:
     Comparison(const SqlTree& tree, SqlRun& run) : Condition(tree, run), compare(tree.compare) {}
-    bool prepare() override
-    {
-        return sqlCoerce(*operands[0], *operands[1]) && wantSame(*operands[0], *operands[1]);
-    }
+    bool prepare() override { return sqlCoerce(*operands[0], *operands[1]) && wantSame(*operands[0], *operands[1]); }
 
 private:
     bool evaluate() override
@@ -96,7 +93,8 @@ public:
     using Condition::Condition;
     bool prepare() override
     {
-        return std::all_of(operands.begin(), operands.end(), [this](const SqlNodePtr& node) { return wantText(*node); });
+        return std::all_of(operands.begin(), operands.end(),
+                           [this](const SqlNodePtr& node) { return wantText(*node); });
     }
 
 private:
@@ -181,12 +179,19 @@ private:
 SqlBoundPtr sqlMakeComparison(const SqlTree& tree, SqlRun& run)
 {
     switch (tree.kind) {
-    case SqlTreeKind::comparison: return std::make_unique<Comparison>(tree, run);
-    case SqlTreeKind::between: return std::make_unique<Between>(tree, run);
-    case SqlTreeKind::inList: return std::make_unique<InList>(tree, run);
-    case SqlTreeKind::like: return std::make_unique<Like>(tree, run);
-    case SqlTreeKind::isNull: return std::make_unique<IsNull>(tree, run);
-    case SqlTreeKind::negation: return std::make_unique<Not>(tree, run);
-    default: return std::make_unique<AndOr>(tree, run);
+    case SqlTreeKind::comparison:
+        return std::make_unique<Comparison>(tree, run);
+    case SqlTreeKind::between:
+        return std::make_unique<Between>(tree, run);
+    case SqlTreeKind::inList:
+        return std::make_unique<InList>(tree, run);
+    case SqlTreeKind::like:
+        return std::make_unique<Like>(tree, run);
+    case SqlTreeKind::isNull:
+        return std::make_unique<IsNull>(tree, run);
+    case SqlTreeKind::negation:
+        return std::make_unique<Not>(tree, run);
+    default:
+        return std::make_unique<AndOr>(tree, run);
     }
 }

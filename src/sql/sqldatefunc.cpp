@@ -12,14 +12,20 @@ static bool canBecome(const SqlType& from, const SqlType& to)
     const SqlFamily a = from.family(), b = to.family();
     if (a == b || a == text || b == text) return a != none && b != none;
     switch (a) {
-    case number: return b == date || b == months || b == interval || b == enumerated;
-    case date: return b == number || b == timestamp;
-    case time: return b == timestamp;
-    case timestamp: return b == date || b == time;
+    case number:
+        return b == date || b == months || b == interval || b == enumerated;
+    case date:
+        return b == number || b == timestamp;
+    case time:
+        return b == timestamp;
+    case timestamp:
+        return b == date || b == time;
     case months:
     case interval:
-    case enumerated: return b == number;
-    default: return false;
+    case enumerated:
+        return b == number;
+    default:
+        return false;
     }
 }
 
@@ -37,7 +43,8 @@ public:
         const SqlType& from = operands[0]->type;
         if (!canBecome(from, type)) return failIncompatible(from, type);
         if (from.isNumber() && type.isInterval() && !hasOneField(type)) return fail(sqlNumberToComplexInterval);
-        if (from.isInterval() && type.isNumber() && !hasOneField(from)) return failAt(*operands[0], sqlWantsSimpleInterval);
+        if (from.isInterval() && type.isNumber() && !hasOneField(from))
+            return failAt(*operands[0], sqlWantsSimpleInterval);
         return true;
     }
 
@@ -50,8 +57,7 @@ protected:
         if (!known) return true;
         const SqlNode& from = *operands[0];
         const SqlResult result = sqlConvert(from.value, from.type, value, type, run.settings);
-        if (result == SqlResult::cut)
-            run.status.set(sqlStringCut, &run.tokens[from.token], textOf(from));
+        if (result == SqlResult::cut) run.status.set(sqlStringCut, &run.tokens[from.token], textOf(from));
         return result == SqlResult::ok || result == SqlResult::cut || failConversion(from, type);
     }
 };
@@ -73,9 +79,12 @@ static bool prepareDecimal(SqlScalar& node)
 {
     const SqlType& from = node[0].type;
     int precision = sqlMaxPrecision, scale = 0;
-    if (from.isExact()) precision = from.precision(), scale = from.scale;
-    else if (from.isInterval()) precision = from.length + from.fractionDigits(), scale = from.fractionDigits();
-    else if (from.isReal()) scale = 6;
+    if (from.isExact())
+        precision = from.precision(), scale = from.scale;
+    else if (from.isInterval())
+        precision = from.length + from.fractionDigits(), scale = from.fractionDigits();
+    else if (from.isReal())
+        scale = 6;
     if (!readSize(node, 1, precision) || !readSize(node, 2, scale)) return false;
     node.type = SqlType::make(static_cast<SqlTypeCode>(node.variant), precision, scale);
     if (!canBecome(from, node.type)) return node.failIncompatible(from, node.type);
@@ -164,18 +173,28 @@ static bool datePart(SqlScalar& node)
     if (!readDate(node, 0, date)) return false;
     const auto number = [&] {
         switch (node.variant) {
-        case days: return sqlDayNumber(date);
-        case dayOfWeek: return (sqlDayOfWeek(date) + 1) % 7 + 1; // 1 is Sunday
-        case dayOfYear: return sqlDayOfYear(date);
-        case daysInMonth: return sqlDaysInMonth(date);
-        case daysInYear: return sqlDaysInYear(date);
-        case quarter: return sqlQuarter(date);
-        default: return sqlWeekOfYear(date);
+        case days:
+            return sqlDayNumber(date);
+        case dayOfWeek:
+            return (sqlDayOfWeek(date) + 1) % 7 + 1; // 1 is Sunday
+        case dayOfYear:
+            return sqlDayOfYear(date);
+        case daysInMonth:
+            return sqlDaysInMonth(date);
+        case daysInYear:
+            return sqlDaysInYear(date);
+        case quarter:
+            return sqlQuarter(date);
+        default:
+            return sqlWeekOfYear(date);
         }
     };
-    if (node.variant == dayName) node.value.setText(sqlDayName(date));
-    else if (node.variant == monthName) node.value.setText(sqlMonthName(date));
-    else node.value.setInteger(number());
+    if (node.variant == dayName)
+        node.value.setText(sqlDayName(date));
+    else if (node.variant == monthName)
+        node.value.setText(sqlMonthName(date));
+    else
+        node.value.setInteger(number());
     return true;
 }
 
@@ -191,8 +210,10 @@ static bool prepareField(SqlScalar& node)
         return node.run.status.set(sqlFieldNotPresent, &node.run.tokens[node[0].token], node.word(),
                                    sqlFieldText(field), sqlTypeText(from, node.run.settings.enums));
     const int fraction = field == SqlField::second ? from.fractionDigits() : 0;
-    if (from.isInterval()) node.type = SqlType::make(SqlTypeCode::decimal, from.length + fraction, fraction);
-    else if (fraction) node.type = SqlType::make(SqlTypeCode::decimal, fraction + 2, fraction);
+    if (from.isInterval())
+        node.type = SqlType::make(SqlTypeCode::decimal, from.length + fraction, fraction);
+    else if (fraction)
+        node.type = SqlType::make(SqlTypeCode::decimal, fraction + 2, fraction);
     return true;
 }
 
@@ -284,11 +305,21 @@ public:
     bool prepare() override
     {
         switch (kind) {
-        case SqlTreeKind::currentDate: type = sqlDateType; break;
-        case SqlTreeKind::currentTime: type = sqlTimeType; break;
-        case SqlTreeKind::currentTimestamp: type = sqlTimestamp; break;
-        case SqlTreeKind::currentTimezone: type = sqlIntervalType(SqlField::hour, SqlField::minute, 2, 0); break;
-        default: type = SqlType::varchar(64); break;
+        case SqlTreeKind::currentDate:
+            type = sqlDateType;
+            break;
+        case SqlTreeKind::currentTime:
+            type = sqlTimeType;
+            break;
+        case SqlTreeKind::currentTimestamp:
+            type = sqlTimestamp;
+            break;
+        case SqlTreeKind::currentTimezone:
+            type = sqlIntervalType(SqlField::hour, SqlField::minute, 2, 0);
+            break;
+        default:
+            type = SqlType::varchar(64);
+            break;
         }
         return true;
     }
@@ -300,11 +331,21 @@ private:
         constexpr std::int64_t minute = 60'000'000;
         const SqlMoment& now = run.settings.now;
         switch (kind) {
-        case SqlTreeKind::currentDate: value.setDate(now.date); break;
-        case SqlTreeKind::currentTime: value.setTime(now.time); break;
-        case SqlTreeKind::currentTimestamp: value.setTimestamp(now); break;
-        case SqlTreeKind::currentTimezone: value.setInterval(run.gmtOffsetMinutes * minute); break;
-        default: value.setText(run.sessionName); break;
+        case SqlTreeKind::currentDate:
+            value.setDate(now.date);
+            break;
+        case SqlTreeKind::currentTime:
+            value.setTime(now.time);
+            break;
+        case SqlTreeKind::currentTimestamp:
+            value.setTimestamp(now);
+            break;
+        case SqlTreeKind::currentTimezone:
+            value.setInterval(run.gmtOffsetMinutes * minute);
+            break;
+        default:
+            value.setText(run.sessionName);
+            break;
         }
         isFixed = true;
         return true;

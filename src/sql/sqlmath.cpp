@@ -52,14 +52,16 @@ SqlType Arithmetic::numberType() const
     const int scale = std::max(a.scale, b.scale), whole = std::max(a.precision() - a.scale, b.precision() - b.scale);
     const int all = a.precision() + b.precision();
     switch (operation) {
-    case SqlArithmetic::remainder: return sqlDouble;
+    case SqlArithmetic::remainder:
+        return sqlDouble;
     case SqlArithmetic::multiply:
         return SqlType::make(SqlTypeCode::decimal, std::min(all, sqlMaxPrecision),
                              std::min(a.scale + b.scale, sqlMaxPrecision));
     case SqlArithmetic::divide:
         return SqlType::make(SqlTypeCode::decimal, sqlMaxPrecision,
                              std::max(sqlMaxPrecision - a.precision() + a.scale - b.scale, 0));
-    default: return SqlType::make(SqlTypeCode::decimal, std::min(whole + 1 + scale, sqlMaxPrecision), scale);
+    default:
+        return SqlType::make(SqlTypeCode::decimal, std::min(whole + 1 + scale, sqlMaxPrecision), scale);
     }
 }
 
@@ -121,18 +123,21 @@ bool Arithmetic::prepare()
     const bool multiplies = operation == SqlArithmetic::multiply, divides = operation == SqlArithmetic::divide;
     const bool subtracts = operation == SqlArithmetic::subtract;
     bool isSound;
-    if (a.isNumber() && b.isNumber()) plain = numberType(), isSound = true;
+    if (a.isNumber() && b.isNumber())
+        plain = numberType(), isSound = true;
     else if ((a.isDateOrTime() && b.isInterval() && isSum()) ||
              (a.isInterval() && b.isDateOrTime() && operation == SqlArithmetic::add))
         isSound = prepareMoved();
-    else if (a.isInterval() && a.family() == b.family() && isSum()) isSound = prepareIntervals();
+    else if (a.isInterval() && a.family() == b.family() && isSum())
+        isSound = prepareIntervals();
     else if ((a.isInterval() && b.isNumber() && (multiplies || divides)) ||
              (a.isNumber() && b.isInterval() && multiplies))
         isSound = prepareScaled();
-    else if (subtracts && ((a.isDateOrTime() && (b.family() == a.family() || b.isText())) ||
-                           (a.isText() && b.isDateOrTime())))
+    else if (subtracts &&
+             ((a.isDateOrTime() && (b.family() == a.family() || b.isText())) || (a.isText() && b.isDateOrTime())))
         isSound = prepareDifference();
-    else return failIncompatible(a, b);
+    else
+        return failIncompatible(a, b);
     type = hasQualifier ? qualifier : plain;
     return isSound;
 }

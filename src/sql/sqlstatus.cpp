@@ -146,11 +146,16 @@ static void putMessage(outStreamDesc& out, const MessageOfCode& message, const s
 {
     const Text a(texts[0]), b(texts[1]), c(texts[2]), d(texts[3]), e(texts[4]);
     switch (message.inserts) {
-    case 0: return outPutText(&out, message.number, {});
-    case 1: return outPutText(&out, message.number, {a});
-    case 2: return outPutText(&out, message.number, {a, b});
-    case 3: return outPutText(&out, message.number, {a, b, c});
-    default: return outPutText(&out, message.number, {a, b, c, d, e});
+    case 0:
+        return outPutText(&out, message.number, {});
+    case 1:
+        return outPutText(&out, message.number, {a});
+    case 2:
+        return outPutText(&out, message.number, {a, b});
+    case 3:
+        return outPutText(&out, message.number, {a, b, c});
+    default:
+        return outPutText(&out, message.number, {a, b, c, d, e});
     }
 }
 

@@ -47,7 +47,8 @@ static bool concat(SqlScalar& node)
     joined.reserve(all);
     joined.append(a).append(b);
     node.giveText(joined);
-    if (all > static_cast<std::size_t>(node.type.length)) node.run.status.set(sqlConcatCut, &node.run.tokens[node.token]);
+    if (all > static_cast<std::size_t>(node.type.length))
+        node.run.status.set(sqlConcatCut, &node.run.tokens[node.token]);
     return true;
 }
 
@@ -60,8 +61,9 @@ static bool prepareFold(SqlScalar& node)
 static bool fold(SqlScalar& node)
 {
     const std::string_view text = node[0].value.text();
-    const auto change = node.variant ? [](unsigned char c) { return static_cast<char>(c >= 'a' && c <= 'z' ? c - 32 : c); }
-                                     : [](unsigned char c) { return static_cast<char>(c >= 'A' && c <= 'Z' ? c + 32 : c); };
+    const auto change = node.variant
+                            ? [](unsigned char c) { return static_cast<char>(c >= 'a' && c <= 'z' ? c - 32 : c); }
+                            : [](unsigned char c) { return static_cast<char>(c >= 'A' && c <= 'Z' ? c + 32 : c); };
     std::transform(text.begin(), text.end(), node.value.makeText(text.size(), node[0].value.isPadded()), change);
     return true;
 }
@@ -106,7 +108,8 @@ static bool side(SqlScalar& node)
     const std::size_t taken = std::min(size, text.size());
     const std::string fill(size - taken, filler);
     const bool isRight = node.variant;
-    node.giveText(isRight ? fill + std::string(text.substr(text.size() - taken)) : std::string(text.substr(0, taken)) + fill);
+    node.giveText(isRight ? fill + std::string(text.substr(text.size() - taken))
+                          : std::string(text.substr(0, taken)) + fill);
     return true;
 }
 

@@ -34,6 +34,7 @@
 #include "session/smmonitor.h"
 #include "start/engine.h"
 #include "start/instance.h"
+#include "storage/ss.h"
 
 static int startInstance(const StartRequest& request) { return takeInstance(request) ? 0 : 1; }
 
@@ -110,6 +111,8 @@ static int removeOldGroups(const StartRequest&)
     return 0;
 }
 
+static int startStorage(const StartRequest&) { return ssInit(); }
+
 static int startSql(const StartRequest&) { return admSqlInit(); }
 
 static int startSessionManager(const StartRequest&) { return smInit(); }
@@ -150,6 +153,7 @@ static constexpr StartStep allSteps[] = {
     {"activity log", inServer, startActivityLog, admHaltActivityLog},
     {"policy", inServer, startPolicy, pmHalt},
     {"inventory", inServer, startInventory, imHalt},
+    {"storage pools", inServer, startStorage, ssHalt},
     {"SQL", inServer, startSql, admSqlHalt},
     {"old groups", inServer, removeOldGroups, nullptr}, // once data can be deleted
     {"storage agents", inServer, nullptr, smAbortAllStaTxns},

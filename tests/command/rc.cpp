@@ -18,12 +18,14 @@ TEST(CommandReturnCodes, ConditionsOfScriptsMatchNamesSeveritiesAndNumbers)
         {"99", 99, true},
     };
     for (const auto& test : cases)
-        EXPECT_EQ(admConditionMatches(test.condition, test.code), test.matches) << test.condition << " and " << test.code;
+        EXPECT_EQ(admConditionMatches(test.condition, test.code), test.matches)
+            << test.condition << " and " << test.code;
 }
 
 TEST(CommandReturnCodes, OnlyKnownWordsMakeACondition)
 {
-    for (const char* valid : {"OK", "RC_NOTFOUND,ERROR", "12 anything"}) EXPECT_TRUE(admConditionIsValid(valid)) << valid;
+    for (const char* valid : {"OK", "RC_NOTFOUND,ERROR", "12 anything"})
+        EXPECT_TRUE(admConditionIsValid(valid)) << valid;
     for (const char* invalid : {"", " , ", "0", "RC_NOTFOUND RC_NOSUCH", "error"})
         EXPECT_FALSE(admConditionIsValid(invalid)) << invalid;
 }

@@ -172,7 +172,8 @@ TEST(DatabaseDisplays, EachKindOfPageIsShown)
     };
     EXPECT_TRUE(has(bits(5), "Capacity=1000"));
     EXPECT_TRUE(has(bits(4), "is not part of"));
-    EXPECT_TRUE(has(shown([](outStreamDesc* out) { dbShowObjectDirectory(out); }), "DSKV0000000001(5), Seq.Volume.History(3), Test.Rows(4)"));
+    EXPECT_TRUE(has(shown([](outStreamDesc* out) { dbShowObjectDirectory(out); }),
+                    "DSKV0000000001(5), Seq.Volume.History(3), Test.Rows(4)"));
 }
 
 TEST(DatabaseDisplays, VolumesTellTheNewestLogEntriesAndTheCheckpoints)

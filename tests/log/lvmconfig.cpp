@@ -246,7 +246,8 @@ TEST_F(LvmConfig, ANewCopyFollowsWhileEverybodyWrites)
     EXPECT_EQ(added.excessMB, 5);
     EXPECT_NE(added.process, 0u);
     ASSERT_TRUE(pointAwait("lvm.copy.step"));
-    for (const std::uint32_t before = writes; writes < before + 100;) pkDelayThread(1); // pages on both sides of the copy
+    for (const std::uint32_t before = writes; writes < before + 100;)
+        pkDelayThread(1); // pages on both sides of the copy
     pointRelease("lvm.copy.step");
     awaitProcesses();
     isDone = true;

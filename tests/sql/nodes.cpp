@@ -8,7 +8,8 @@ static const SqlMoment now{{2024, 3, 25}, {23, 5, 1, 500000}};
 // The value of an expression as text, "null", or the code of its error. A text ends with "|", to show its blanks.
 static std::string valueOf(const std::string& expression)
 {
-    static const std::unique_ptr<SqlDb> db = SqlDb::create("T", now, {{"ANSWER", {"NO", "YES"}}, {"WISH", {"NO", "SOON"}}});
+    static const std::unique_ptr<SqlDb> db =
+        SqlDb::create("T", now, {{"ANSWER", {"NO", "YES"}}, {"WISH", {"NO", "SOON"}}});
     SqlQuery query(*db, "T");
     // The table has as many rows as there are types, and X is a column that no error can be found in too early.
     const std::string statement = "select " + expression + " from enumtypes where typeindex=1";
@@ -28,7 +29,8 @@ static void expectAll(std::initializer_list<std::pair<const char*, const char*>>
 // As a condition is no value, it is asked through CASE.
 static std::string truthOf(const std::string& condition)
 {
-    return valueOf("case when " + condition + " then 'true' when not (" + condition + ") then 'false' else 'unknown' end");
+    return valueOf("case when " + condition + " then 'true' when not (" + condition +
+                   ") then 'false' else 'unknown' end");
 }
 
 TEST(SqlExpressions, Calculate)
@@ -69,7 +71,8 @@ TEST(SqlExpressions, WorkOnTexts)
     expectAll({
         {"'ab' || 'c'", "abc|"},
         {"typename || 1", "-324"},
-        {"upper('straße') || lower('ABC')", "STRAßE" "abc|"},
+        {"upper('straße') || lower('ABC')", "STRAßE"
+                                            "abc|"},
         {"substr('abcdef',0,3)", "ab|"},
         {"substr('abcdef',-1,3)", "a|"},
         {"substr('abcdef',3,100)", "cdef|"},

@@ -29,15 +29,19 @@ TEST(SqlStatements, AreTakenWhole)
 {
     for (const char* statement : {
              "select * from t",
-             "select a, t.b c, s.t.d as \"e f\", 5 count from s.t, u as v where a=1 and (b<2 or not c is null) group by a, t.b "
+             "select a, t.b c, s.t.d as \"e f\", 5 count from s.t, u as v where a=1 and (b<2 or not c is null) group "
+             "by a, t.b "
              "having count(*)>1 order by 2 desc, a optimize(1)",
              "select distinct t.*, s.t.* from t, s.t order by a asc nooptimize",
              "select (a-b) days, 3 hours, -(a)**2%5||'x', + b from t where (a)=(1) and ((a+1)*2>3)",
              "select (select max(x) from u), case a when 1 then null else 'b' end, case when a=1 then 2 end from t",
              "select cast(null as decimal(5,2)), cast(a as interval day to second(3)), severity(b), severity::w from t",
-             "select trim(leading 'x' from a), trim(a), substring(a from 2 for 3), position('x' in a), extract(year from d) from t",
-             "select date '2024-03-25', interval -'1' day, current date, current_timestamp, user, counter(5 desc), x'4142' from t",
-             "select avg(distinct a), left(a,2), month(d), date(x) from t where a in (1,2) and b not in (select c from u)",
+             "select trim(leading 'x' from a), trim(a), substring(a from 2 for 3), position('x' in a), extract(year "
+             "from d) from t",
+             "select date '2024-03-25', interval -'1' day, current date, current_timestamp, user, counter(5 desc), "
+             "x'4142' from t",
+             "select avg(distinct a), left(a,2), month(d), date(x) from t where a in (1,2) and b not in (select c from "
+             "u)",
              "select a from t where a = any (select b from u) and exists (select * from u) and b like 'x!%' escape '!'",
              "select w, i severity_i from t no where w between 1 and 2", // value names can be names as well
          })
@@ -115,10 +119,12 @@ TEST(SqlStatements, CannotBeNestedTooDeeply)
 
 TEST(SqlStatements, OfRandomWordsEndInAnAnswer)
 {
-    static constexpr const char* words[] = {"select", "from", "where", "(", ")", ",", "a", "t.b", "'x'", "1", "2.5", "*", "+", "-", "=",
-                                            "and", "or", "not", "in", "case", "when", "then", "end", "cast", "as", "date", "interval",
-                                            "day", "group", "by", "order", "count", "distinct", "null", "is", "like", "w", "no", "severity",
-                                            "{", "\x80", "between", "exists", "any", "trim", "for", "t.*", "'", "\""};
+    static constexpr const char* words[] = {
+        "select", "from",    "where",    "(",    ")",    ",",    "a",        "t.b", "'x'",      "1",
+        "2.5",    "*",       "+",        "-",    "=",    "and",  "or",       "not", "in",       "case",
+        "when",   "then",    "end",      "cast", "as",   "date", "interval", "day", "group",    "by",
+        "order",  "count",   "distinct", "null", "is",   "like", "w",        "no",  "severity", "{",
+        "\x80",   "between", "exists",   "any",  "trim", "for",  "t.*",      "'",   "\""};
     std::mt19937 random(20240325);
     for (int i = 0; i < 20000; i++) {
         std::string statement = "select ";

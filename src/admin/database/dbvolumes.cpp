@@ -2,6 +2,7 @@
 // told. A file that was made for a command does not stay when it cannot be used as a volume.
 #include "admin/admchange.h"
 #include "admin/admquery.h"
+#include "admin/storage/storagecommands.h"
 #include "kernel/fmtvol.h"
 #include "kernel/paths.h"
 #include "kernel/pattern.h"
@@ -248,6 +249,7 @@ template <const Kind& kind> static AdmRc deleteVolume(admCmdDesc& cmd)
 
 // ---- VARY ----------------------------------------------------------------------------------------------------------
 
+// No kind: a volume of a storage pool.
 static AdmRc readVary(admCmdDesc& cmd, std::string& name, bool& waits, const Kind*& kind)
 {
     if (const AdmRc rc = admOperands(cmd, 1, {aText(name, SIZE_MAX)},
@@ -256,8 +258,7 @@ static AdmRc readVary(admCmdDesc& cmd, std::string& name, bool& waits, const Kin
     if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
     if (const AdmRc rc = resolve(cmd, name)) return rc;
     const LvId volume = lvmGetVolumeLV(name);
-    if (volume == lvNone) return admRefuse(cmd, RC_NOTFOUND, ADM_VOLUME_NOT_DEFINED_DISK, name);
-    kind = volume == lvDb ? &database : &recoveryLog;
+    if (volume != lvNone) kind = volume == lvDb ? &database : &recoveryLog;
     return RC_OK;
 }
 
@@ -267,6 +268,7 @@ static AdmRc varyOnline(admCmdDesc& cmd)
     bool waits = false;
     const Kind* kind = nullptr;
     if (const AdmRc rc = readVary(cmd, name, waits, kind)) return rc;
+    if (!kind) return admVaryDiskVolume(cmd, name, waits, true);
     ProcessNumber process = 0;
     if (const LvmRc rc = lvmVaryOn(name, process, waits ? cmd.out : nullptr))
         return reply(cmd, *kind, rc,
@@ -283,6 +285,7 @@ static AdmRc varyOffline(admCmdDesc& cmd)
     bool waits = false; // it is done at once
     const Kind* kind = nullptr;
     if (const AdmRc rc = readVary(cmd, name, waits, kind)) return rc;
+    if (!kind) return admVaryDiskVolume(cmd, name, waits, false);
     if (const LvmRc rc = lvmVaryOff(name))
         return reply(cmd, *kind, rc,
                      {{lvmAlreadyOffline, ADM_VOLUME_NOT_ONLINE, RC_NOTFOUND},

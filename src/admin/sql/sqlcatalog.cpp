@@ -165,9 +165,10 @@ int admSqlInit()
     for (const EnumRow& row : enumRows) enums.push_back({row.name, split(row.values, '|'), row.remark});
     catalog = SqlDb::create("KORB", sqlMomentOfDate(admGetSettings().installDate), std::move(enums));
     if (!catalog) return -1;
-    for (int (*const declare)(SqlDb&) : {sqlDeclareActivityLog, sqlDeclareAdmins, sqlDeclareNodes, sqlDeclareOptionSets,
-                                         sqlDeclareScripts, sqlDeclareServers, sqlDeclareSystem, sqlDeclareDatabase,
-                                         sqlDeclareSpaceTriggers, sqlDeclareFilespaces, sqlDeclarePolicy})
+    for (int (*const declare)(SqlDb&) :
+         {sqlDeclareActivityLog, sqlDeclareAdmins, sqlDeclareNodes, sqlDeclareOptionSets, sqlDeclareScripts,
+          sqlDeclareServers, sqlDeclareSystem, sqlDeclareDatabase, sqlDeclareSpaceTriggers, sqlDeclareFilespaces,
+          sqlDeclarePolicy, sqlDeclareStoragePools, sqlDeclareVolumes})
         if (declare(*catalog) != sqlOk) return -1;
     return 0;
 }

@@ -13,6 +13,8 @@ int sqlDeclarePolicy(SqlDb& db);
 int sqlDeclareScripts(SqlDb& db);
 int sqlDeclareServers(SqlDb& db);
 int sqlDeclareSpaceTriggers(SqlDb& db);
+int sqlDeclareStoragePools(SqlDb& db);
 int sqlDeclareSystem(SqlDb& db);
+int sqlDeclareVolumes(SqlDb& db);
 
 void sqlForgetMappedTables(); // those of CREATE SQLTABLE, when the catalogue ends

@@ -1,0 +1,324 @@
+// DEFINE, UPDATE, RENAME and DELETE STGPOOL. What fits which pool is the storage services' to say; here it is told.
+#include <algorithm>
+
+#include "admin/storage/storagecommands.h"
+#include "command/admdirectory.h"
+#include "command/admtables.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/export.h"
+#include "messages/output.h"
+#include "messages/storage.h"
+#include "policy/pmpools.h"
+
+static constexpr auto rcContradiction = static_cast<AdmRc>(18); // fixed; has no name
+static constexpr std::size_t longestText = 255;
+
+// ---- Operands ------------------------------------------------------------------------------------------------------
+
+// 500, 20K, 3M, 2G or 1T; NOLIMIT is 0.
+static AdmValue aMaxSize(std::uint64_t& to)
+{
+    return [&to](std::string_view text) {
+        static constexpr std::string_view units = "KMGT";
+        static constexpr std::uint64_t mostTerabytes = 999'999;
+        to = 0;
+        if (admFits(text, "NOLIMIT", 3)) return true;
+        const std::string typed = strUpper(text);
+        const std::size_t unit = typed.empty() ? units.npos : units.find(typed.back());
+        const unsigned shift = unit == units.npos ? 0 : 10 * (static_cast<unsigned>(unit) + 1);
+        std::uint64_t number = 0;
+        const std::string_view digits = std::string_view(typed).substr(0, typed.size() - (shift != 0));
+        if (!admTakeNumber(digits, 1, mostTerabytes << 40 >> shift, number)) return false;
+        to = number << shift;
+        return true;
+    };
+}
+
+static AdmValue aLimit(std::uint32_t& to)
+{
+    return [&to](std::string_view text) {
+        to = ssNoReclaimLimit;
+        return admFits(text, "NOLIMIT", 3) || aNumber(to, 0, ssNoReclaimLimit - 1)(text);
+    };
+}
+
+static AdmValue aPoolOrNone(std::string& to)
+{
+    return [&to](std::string_view text) { return text.empty() ? (to.clear(), true) : aName(to, ssLongestName)(text); };
+}
+
+static AdmValue poolsOrNone(std::vector<std::string>& to)
+{
+    return
+        [&to](std::string_view text) { return text.empty() ? (to.clear(), true) : aNameList(to, ssLongestName)(text); };
+}
+
+static std::vector<AdmKeyword> keywordsOf(PoolRequest& request)
+{
+    using K = PoolKeyword;
+    StoragePool& pool = request.pool;
+    std::vector<AdmKeyword> keywords;
+    const auto add = [&](K keyword, unsigned least, AdmValue value, const char* otherName = nullptr,
+                         AdmRefusal refusal = {}) {
+        const auto give = [&request, keyword, value = std::move(value)](std::string_view text) {
+            request.give(keyword);
+            return value(text);
+        };
+        keywords.push_back({otherName ? otherName : ssKeywordName(keyword), least, give, refusal});
+    };
+    add(K::nextPool, 4, aPoolOrNone(request.nextPool), nullptr, ADM_INV_STGPOOL_NAME);
+    add(K::nextPool, 4, aPoolOrNone(request.nextPool), "NEXTPOOL", ADM_INV_STGPOOL_NAME);
+    add(K::reclaimPool, 10, aPoolOrNone(request.reclaimPool), nullptr, ADM_INV_STGPOOL_NAME);
+    add(K::highMig, 2, aNumber(pool.highMig, 0, 100));
+    add(K::lowMig, 2, aNumber(pool.lowMig, 0, 99));
+    add(K::migProcess, 5, aNumber(pool.migrationProcesses, 1, 999));
+    add(K::access, 3,
+        aWord<VolumeAccess>(pool.access, {{"READWRITE", 5, VolumeAccess::readWrite},
+                                          {"READONLY", 5, VolumeAccess::readOnly},
+                                          {"UNAVAILABLE", 4, VolumeAccess::unavailable}}));
+    add(K::description, 4, aText(pool.description, SIZE_MAX));
+    add(K::maxSize, 5, aMaxSize(pool.maxSize));
+    add(K::cache, 3, aYesNo(pool.caches));
+    add(K::collocate, 3,
+        aWord<Collocation>(pool.collocation, {{"NO", 1, Collocation::none},
+                                              {"GROUP", 2, Collocation::group},
+                                              {"NODE", 3, Collocation::node},
+                                              {"YES", 1, Collocation::node},
+                                              {"FILESPACE", 2, Collocation::filespace}}));
+    add(K::copyPools, 7, poolsOrNone(request.copyPools), nullptr, ADM_INV_STGPOOL_NAME);
+    add(K::activePools, 10, poolsOrNone(request.activePools), nullptr, ADM_INV_STGPOOL_NAME);
+    add(K::copyContinue, 5, aYesNo(pool.copyContinues));
+    add(K::reclaim, 3, aNumber(pool.reclaimPct, 1, 100));
+    add(K::maxScratch, 6, aNumber(pool.maxScratch, 0, 100'000'000));
+    add(K::reuseDelay, 3, aNumber(pool.reuseDelayDays, 0, 9999));
+    add(K::overflowLocation, 5, aText(pool.overflowLocation, SIZE_MAX));
+    add(K::migDelay, 4, aNumber(pool.migrationDelayDays, 0, 9999));
+    add(K::migContinue, 4, aYesNo(pool.migrationContinues));
+    add(K::crcData, 4, aYesNo(pool.hasCrc));
+    add(K::reclaimProcess, 9, aNumber(pool.reclaimProcesses, 1, 999));
+    add(K::offsiteReclaimLimit, 15, aLimit(pool.offsiteReclaimLimit));
+    add(K::verifyData, 4, aWord<std::uint16_t>(pool.verifies, {{"YES", 1, 1}, {"NEVER", 5, 0}}));
+    add(K::shred, 5, aNumber(pool.shredCount, 0, 10));
+    return keywords;
+}
+
+static Message<> wordOf(PoolType type)
+{
+    return type == PoolType::activeData ? HD_ACTIVEDATA_POOLTYPE : HD_COPY_POOLTYPE;
+}
+
+static AdmRc checkList(const admCmdDesc& cmd, PoolKeyword keyword, std::vector<std::string> names)
+{
+    std::sort(names.begin(), names.end());
+    const auto twice = std::adjacent_find(names.begin(), names.end());
+    if (twice == names.end()) return RC_OK;
+    return admRefuse(cmd, RC_SYNTAX, ADM_COPY_POOL_ALREADY_DEFINED, *twice, ssKeywordName(keyword));
+}
+
+static AdmRc checkOperands(const admCmdDesc& cmd, const PoolRequest& request)
+{
+    const StoragePool& pool = request.pool;
+    if (!admIsObjectName(pool.name, ssLongestName)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_STGPOOL_NAME, pool.name);
+    if (pool.description.size() > longestText)
+        return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_DESCR_TOO_LONG, static_cast<int>(longestText));
+    if (pool.overflowLocation.size() > longestText)
+        return admRefuse(cmd, RC_SYNTAX, ADM_LOCATION_TOO_LONG, static_cast<int>(longestText));
+    if (const AdmRc rc = checkList(cmd, PoolKeyword::copyPools, request.copyPools)) return rc;
+    return checkList(cmd, PoolKeyword::activePools, request.activePools);
+}
+
+// ---- Answers -------------------------------------------------------------------------------------------------------
+
+static AdmRc refuseKeyword(const admCmdDesc& cmd, SsRc rc, const PoolRequest& request)
+{
+    const char* const keyword = ssKeywordName(request.fault);
+    if (rc == ssBadForClass)
+        return admRefuse(cmd, RC_SYNTAX, ADM_LEVEL_OPTION_INV_DEVCLASS, keyword, request.className);
+    if (request.type == PoolType::primary) return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_OPTION_INV_PRIMARY, keyword);
+    return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_OPTION_INV_COPY, keyword, outGetMsgText(wordOf(request.type)));
+}
+
+static AdmRc refuseList(const admCmdDesc& cmd, SsRc rc, const PoolRequest& request)
+{
+    const bool isActive = request.fault == PoolKeyword::activePools;
+    const std::string kind = outGetMsgText(wordOf(isActive ? PoolType::activeData : PoolType::copy));
+    switch (rc) {
+    case ssNoListedPool:
+        return admRefuse(cmd, RC_NOTFOUND, ADM_COPYPOOL_UNDEFINED, request.faultyPool, kind);
+    case ssListedPoolType:
+        return admRefuse(cmd, RC_NOTFOUND, ADM_COPYPOOL_INVALID_POOLTYPE, request.faultyPool, kind);
+    case ssListsItself:
+        return admRefuse(cmd, RC_NOTFOUND, ADM_COPYPOOL_CYCLE, kind, kind);
+    default:
+        return admRefuse(cmd, RC_SYNTAX, ADM_TOO_MANY_COPYPOOLS, kind, ssKeywordName(request.fault));
+    }
+}
+
+static AdmRc reply(const admCmdDesc& cmd, SsRc rc, const PoolRequest& request)
+{
+    switch (rc) {
+    case ssBadForClass:
+    case ssBadForPoolType:
+        return refuseKeyword(cmd, rc, request);
+    case ssNoListedPool:
+    case ssListedPoolType:
+    case ssListsItself:
+    case ssTooManyListed:
+        return refuseList(cmd, rc, request);
+    case ssNoReclaimPool:
+    case ssReclaimNotPrimary:
+    case ssReclaimNotSequential:
+    case ssReclaimIsSelf:
+        return ssReply(cmd, rc,
+                       {{ssNoReclaimPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND},
+                        {ssReclaimNotPrimary, ADM_STGPOOL_NOT_PRIMARYPOOL, RC_SYNTAX},
+                        {ssReclaimNotSequential, ADM_STGPOOL_NOT_SEQUENTIALPOOL, RC_SYNTAX},
+                        {ssReclaimIsSelf, ADM_STGPOOL_NEXT_CYCLE, rcContradiction}},
+                       request.reclaimPool);
+    case ssNoClass:
+        return admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_NOT_DEFINED, request.className);
+    case ssNoPool:
+    case ssPoolExists:
+    case ssShredsAndCaches:
+        return ssReply(cmd, rc,
+                       {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND},
+                        {ssPoolExists, ADM_STGPOOL_ALREADY_DEFINED, RC_EXISTS},
+                        {ssShredsAndCaches, ADM_SHREDDABLE_CACHED_POOL_PROHIBITED, RC_SYNTAX}},
+                       request.pool.name);
+    default:
+        return ssReply(cmd, rc,
+                       {{ssNeedsSequential, ADM_DEVCLASS_DISK_INVALID, RC_SYNTAX},
+                        {ssNoNextPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND},
+                        {ssNextPoolLoops, ADM_STGPOOL_NEXT_CYCLE, rcContradiction},
+                        {ssHighBelowLow, ADM_STGPOOL_HIGHM_GT_LOWM, rcContradiction},
+                        {ssNextNotPrimary, ADM_STGPOOL_NOT_PRIMARYPOOL, RC_SYNTAX},
+                        {ssNextNotSequential, ADM_STGPOOL_NOT_SEQUENTIALPOOL, RC_SYNTAX},
+                        {ssNeedsMaxScratch, ADM_MISSING_ARG, RC_SYNTAX}},
+                       request.nextPool);
+    }
+}
+
+// ---- DEFINE and UPDATE ---------------------------------------------------------------------------------------------
+
+static AdmRc definePool(admCmdDesc& cmd)
+{
+    PoolRequest request;
+    std::uint16_t reclamationType = 0;
+    std::vector<AdmKeyword> keywords = keywordsOf(request);
+    keywords.push_back({"POOLTYPE", 2,
+                        aWord<PoolType>(request.type, {{"PRIMARY", 2, PoolType::primary},
+                                                       {"COPY", 2, PoolType::copy},
+                                                       {"ACTIVEDATA", 6, PoolType::activeData}})});
+    keywords.push_back(
+        {"DATAFORMAT", 5, aWord<std::uint16_t>(request.pool.format, {{"NONBLOCK", 3, 2}, {"NATIVE", 3, 0}})});
+    keywords.push_back({"RECLAMATIONTYPE", 12, aWord<std::uint16_t>(reclamationType, {{"THRESHOLD", 6, 0}})});
+    if (const AdmRc rc = admOperands(cmd, 2, {aPattern(request.pool.name), aPattern(request.className)}, keywords))
+        return rc;
+    if (const AdmRc rc = checkOperands(cmd, request)) return rc;
+    if (!admIsObjectName(request.className, ssLongestName))
+        return admRefuse(cmd, RC_SYNTAX, ADM_INV_DEVCLASS_NAME, request.className);
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        if (const SsRc rc = ssDefinePool(change, cmd.administrator, request)) return reply(cmd, rc, request);
+        change.changesDevices();
+        change.tell(ADM_STGPOOL_DEFINED, request.pool.name, request.className);
+        return RC_OK;
+    });
+}
+
+static AdmRc updatePool(admCmdDesc& cmd)
+{
+    PoolRequest request;
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(request.pool.name)}, keywordsOf(request))) return rc;
+    if (const AdmRc rc = checkOperands(cmd, request)) return rc;
+    if (const AdmRc rc = admDemandStorage(cmd, request.pool.name)) return rc;
+    if (!request.given) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
+    return admChange(cmd, [&](AdmChange& change) {
+        if (const SsRc rc = ssUpdatePool(change, cmd.administrator, request)) return reply(cmd, rc, request);
+        change.tell(ADM_STGPOOL_UPDATED, request.pool.name);
+        return RC_OK;
+    });
+}
+
+// ---- RENAME and DELETE ---------------------------------------------------------------------------------------------
+
+static AdmAnswer tellChanged(tmTxnDesc* txn, std::uint32_t adminId)
+{
+    const auto admin = adminDirectory.find(adminId);
+    return admin ? admAdminChanged(txn, admin->name) : admOk;
+}
+
+// The rights over a pool go by its name. Without another name they end.
+static AdmAnswer moveRights(tmTxnDesc* txn, const std::string& from, const std::string& to = {})
+{
+    std::vector<ScopedHolder> holders;
+    int rc;
+    for (const ScopedHolder& holder : storageAdmins.scan(txn, rc))
+        if (holder.scope == from) holders.push_back(holder);
+    for (ScopedHolder& holder : holders) {
+        if (!rc) rc = storageAdmins.remove(txn, holder);
+        holder.scope = to;
+        if (!rc && !to.empty()) rc = storageAdmins.insert(txn, holder);
+        if (rc) break;
+        if (const AdmAnswer answer = tellChanged(txn, holder.admin)) return answer;
+    }
+    return rc ? admAnswerOfTable(rc) : admOk;
+}
+
+static AdmRc checkName(const admCmdDesc& cmd, const std::string& name)
+{
+    return admIsObjectName(name, ssLongestName) ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_INV_STGPOOL_NAME, name);
+}
+
+static AdmRc renamePool(admCmdDesc& cmd)
+{
+    std::string from, to;
+    if (const AdmRc rc = admOperands(cmd, 2, {aPattern(from), aPattern(to)})) return rc;
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    for (const std::string& name : {from, to})
+        if (const AdmRc rc = checkName(cmd, name)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        const SsRc renamed = ssRenamePool(change, cmd.administrator, from, to);
+        if (renamed == ssPoolExists) return admRefuse(cmd, RC_EXISTS, ADM_STGPOOL_ALREADY_DEFINED, to);
+        if (renamed) return ssReply(cmd, renamed, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, from);
+        change.tell(ADM_STGPOOL_RENAMED, cmd.name, from, to);
+        return admReply(cmd, moveRights(change, from, to));
+    });
+}
+
+static AdmRc forgetActivePool(const admCmdDesc& cmd, tmTxnDesc* txn, const StoragePool& pool)
+{
+    return poolTypeOf(pool.id) == PoolType::activeData ? admReply(cmd, pmDeleteActiveDataPool(txn, pool.id)) : RC_OK;
+}
+
+static AdmRc deletePool(admCmdDesc& cmd)
+{
+    StoragePool pool;
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(pool.name)})) return rc;
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    if (const AdmRc rc = checkName(cmd, pool.name)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        SsRc rc = ssFindPool(change, pool);
+        if (!rc) rc = ssDeletePool(change, pool.name);
+        if (rc == ssPoolIsListed)
+            return admRefuse(cmd, RC_ISREFERENCED, ADM_STGPOOL_CPLIST_REF, pool.name,
+                             outGetMsgText(wordOf(poolTypeOf(pool.id))));
+        if (rc)
+            return ssReply(cmd, rc,
+                           {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND},
+                            {ssPoolIsNamed, ADM_STGPOOL_NEXT_REF, RC_ISREFERENCED},
+                            {ssPoolHasVolumes, ADM_STGPOOL_HAS_VOLUME, RC_ISREFERENCED}},
+                           pool.name);
+        change.tell(ADM_STGPOOL_DELETED, pool.name);
+        if (const AdmAnswer answer = moveRights(change, pool.name)) return admReply(cmd, answer);
+        return forgetActivePool(cmd, change, pool);
+    });
+}
+
+static constexpr AdmCommandRow rows[] = {{"DEFINE STGPOOL", definePool},
+                                         {"UPDATE STGPOOL", updatePool},
+                                         {"RENAME STGPOOL", renamePool},
+                                         {"DELETE STGPOOL", deletePool}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,278 @@
+// QUERY STGPOOL and the table STGPOOLS. The pools are read first and their figures one by one, so nobody who defines or
+// deletes pools waits for whoever reads the answer.
+#include <algorithm>
+
+#include "admin/admnames.h"
+#include "admin/admquery.h"
+#include "admin/sql/sqlcatalog.h"
+#include "admin/sql/sqltables.h"
+#include "admin/storage/storagecommands.h"
+#include "messages/admin.h"
+#include "messages/device.h"
+#include "messages/drm.h"
+#include "messages/export.h"
+#include "messages/output.h"
+#include "messages/session.h"
+#include "messages/storage.h"
+#include "policy/pmpools.h"
+
+namespace
+{
+struct PoolView : StoragePool {
+    std::string className{}, nextName{}, reclaimName{};
+    std::vector<std::string> copies{}, actives{}; // in the order of their names
+    SpaceStatus space{};
+    PoolType type() const { return poolTypeOf(id); }
+    bool isPrimary() const { return type() == PoolType::primary; }
+    bool isDisk() const { return strategy == Strategy::disk; }
+};
+} // namespace
+using Pool = const PoolView&;
+
+static PoolView view(tmTxnDesc* txn, const StoragePool& pool)
+{
+    PoolView view{pool};
+    view.className = ssClassName(txn, pool.classId);
+    if (pool.next) view.nextName = ssPoolName(txn, pool.next);
+    if (pool.reclaimPool) view.reclaimName = ssPoolName(txn, pool.reclaimPool);
+    for (const std::int32_t id : pmDecodePools(pool.copyPools))
+        (poolTypeOf(id) == PoolType::copy ? view.copies : view.actives).push_back(ssPoolName(txn, id));
+    std::sort(view.copies.begin(), view.copies.end());
+    std::sort(view.actives.begin(), view.actives.end());
+    if (ssGetPoolStatus(txn, pool, view.space)) view.space = {}; // has been reported
+    return view;
+}
+
+// ---- Cells ---------------------------------------------------------------------------------------------------------
+
+static Cell capacity(Pool pool)
+{
+    const double megabytes = pool.space.megabytes;
+    return megabytes > 1000 ? Cell::list({Cell((megabytes + 500) * 0.001 - 0.5, 0), RESP_GBYTES})
+                            : Cell::list({Cell(megabytes, 1), RESP_MBYTES});
+}
+
+static Cell typeWord(Pool pool)
+{
+    return pool.isPrimary() ? RESP_PRIMARY : pool.type() == PoolType::copy ? RESP_COPY : RESP_ACTIVEDATA;
+}
+
+struct Scaled { // of a size: as few digits as tell it exactly
+    std::uint64_t number;
+    int unit;
+};
+static Scaled scaled(std::uint64_t bytes)
+{
+    Scaled size{bytes, 0};
+    while (size.number >= 1024 && size.number % 1024 == 0 && size.unit < 4) size = {size.number / 1024, size.unit + 1};
+    return size;
+}
+
+static Cell maxSize(Pool pool)
+{
+    static constexpr Message<> units[] = {RESP_KBYTES, RESP_MBYTES, RESP_GBYTES, RESP_TBYTES};
+    if (!pool.maxSize) return RESP_NOLIMIT;
+    const Scaled size = scaled(pool.maxSize);
+    return size.unit ? Cell::list({size.number, units[size.unit - 1]}) : Cell(size.number);
+}
+
+static Message<> collocationWord(Pool pool)
+{
+    static constexpr Message<> words[] = {RESP_NO, RESP_NODE, RESP_FS, RESP_GROUP};
+    return words[static_cast<std::size_t>(pool.collocation)];
+}
+
+static Cell days(std::uint32_t count) { return Cell::list({count, RESP_DAYS}); }
+
+// For pools of one kind only; else an empty cell.
+static Cell ofPrimary(Pool pool, const Cell& cell) { return pool.isPrimary() ? cell : Cell(); }
+static Cell ofDisk(Pool pool, const Cell& cell) { return pool.isDisk() ? cell : Cell(); }
+static Cell ofSequential(Pool pool, const Cell& cell) { return pool.isDisk() ? Cell() : cell; }
+
+static constexpr AdmColumn<PoolView> columns[] = {
+    {{HD_STGPOOL_NAME, 11, alignLeft, 400}, inAll, [](Pool p) -> Cell { return p.name; }},
+    {{HD_STGPOOL_TYPE, 11, alignLeft, 459}, inLong, typeWord},
+    {{HD_STGPOOL_TYPE_GUI, 11, alignLeft, 460}, inGui, [](Pool p) -> Cell { return p.isPrimary() ? 0 : 1; }},
+    {{HD_DEVICE_CLASS, 10, alignLeft, 406}, inAll, [](Pool p) -> Cell { return p.className; }},
+    {{HD_STRATEGY, 10, alignCentre, 425},
+     inGui,
+     [](Pool p) -> Cell { return p.isDisk() ? RESP_RANDOM : RESP_SEQUENTIAL; }},
+    {{HD_STRATEGY_GUI, 10, alignCentre, 457}, inGui, [](Pool p) -> Cell { return p.isDisk() ? 0 : 1; }},
+    {{HD_ESTCAP_MB, 10, alignRight, 427}, inAll, capacity},
+    {{HD_SPCTRGUTIL_ABBREV, 5, alignRight, 551},
+     inLong,
+     [](Pool p) { return ofDisk(p, Cell(p.space.triggerUsedPct, 1)); }},
+    {{HD_PCTUTIL_ABBREV, 5, alignRight, 1}, inAll, [](Pool p) { return Cell(p.space.usedPct, 1); }},
+    {{HD_PCTMIGR_ABBREV, 5, alignRight, 3}, inAll, [](Pool p) { return ofPrimary(p, Cell(p.space.usedPct, 1)); }},
+    {{HD_PCTLOGICAL_ABBREV, 5, alignRight, 6}, inLong, [](Pool) { return Cell(100.0, 1); }},
+    {{HD_HIGHMIG_ABBREV, 3, alignRight, 4}, inAll, [](Pool p) { return ofPrimary(p, int{p.highMig}); }},
+    {{HD_LOWMIG_ABBREV, 3, alignRight, 5}, inAll, [](Pool p) { return ofPrimary(p, int{p.lowMig}); }},
+    {{HD_MIGDELAY, 8, alignRight, 7}, inLong, [](Pool p) { return ofPrimary(p, p.migrationDelayDays); }},
+    {{HD_MIGCONTINUE, 3, alignCentre, 8}, inLong, [](Pool p) { return admYesNo(p.migrationContinues); }},
+    {{HD_MIGPROCESS, 4, alignRight, 458}, inLong, [](Pool p) { return ofPrimary(p, p.migrationProcesses); }},
+    {{HD_RCLMPROCESS, 4, alignRight}, inLong, [](Pool p) { return ofSequential(p, p.reclaimProcesses); }},
+    {{HD_NEXT_STGPOOL, 11, alignLeft, 428}, inAll, [](Pool p) { return admTextOrNone(p.nextName); }},
+    {{HD_RECLAIM_STGPOOL, 11, alignLeft, 465}, inLong, [](Pool p) { return admTextOrNone(p.reclaimName); }},
+    {{HD_MAXSIZE, 3, alignRight, 429}, inLong, [](Pool p) { return ofPrimary(p, maxSize(p)); }},
+    {{HD_ACCESS_STATE, 11, alignCentre, 404}, inLong, [](Pool p) { return ssAccessWord(p.access); }},
+    {{HD_ACCESS_STATE_GUI, 11, alignCentre, 446}, inGui, [](Pool p) -> Cell { return static_cast<int>(p.access); }},
+    {{HD_DESCR, 24, alignLeft, 506}, inLong, [](Pool p) { return admTextOrNone(p.description); }},
+    {{HD_OVERFLOW_LOC, 24, alignLeft, 122}, inLong, [](Pool p) { return admTextOrNone(p.overflowLocation); }},
+    {{HD_CACHE_STATE, 3, alignCentre, 424}, inLong, [](Pool p) { return ofDisk(p, admYesNo(p.caches)); }},
+    {{HD_CACHE_STATE_GUI, 3, alignCentre, 447}, inGui, [](Pool p) { return ofDisk(p, int{p.caches}); }},
+    {{HD_COLLOCATE_STATE, 3, alignCentre, 403}, inLong, [](Pool p) { return ofSequential(p, collocationWord(p)); }},
+    {{HD_RECLAIM, 3, alignRight, 412}, inLong, [](Pool p) { return ofSequential(p, int{p.reclaimPct}); }},
+    {{HD_MAXSCRVOLS, 8, alignRight, 430}, inLong, [](Pool p) { return ofSequential(p, p.maxScratch); }},
+    {{HD_REUSEDELAY, 8, alignRight, 461}, inLong, [](Pool p) { return ofSequential(p, days(p.reuseDelayDays)); }},
+    {{HD_MIGINPROG, 3, alignCentre, 431}, inLong, [](Pool p) { return ofPrimary(p, RESP_NO); }},
+    {{HD_MIGAMOUNT, 8, alignRight, 432}, inLong, [](Pool p) { return ofPrimary(p, Cell(0.0, 2)); }},
+    {{HD_MIGELAPSED, 8, alignRight, 433}, inLong, [](Pool p) { return ofPrimary(p, 0); }},
+    {{HD_RCLMINPROG, 3, alignCentre, 434}, inLong, [](Pool p) { return ofSequential(p, RESP_NO); }},
+    {{HD_LAST_UPDATOR, 12, alignLeft, 422}, inLong, [](Pool p) { return admTextOrNone(p.changedBy); }},
+    {{HD_LAST_UPDDATE, 10, alignCentre, 423}, inLong, [](Pool p) -> Cell { return p.changed; }},
+    {{HD_STGPOOL_DATA_FORMAT, 10, alignLeft, 467},
+     inLong,
+     [](Pool p) -> Cell { return p.format == 2 ? RESP_STGPOOL_DF_NATIVE_NBH : RESP_STGPOOL_DF_NATIVE; }},
+    {{HD_STGPOOL_COPY_POOL, 11, alignLeft, 469}, inLong, [](Pool p) { return admNameList(p.copies); }},
+    {{HD_STGPOOL_ACTIVEDATA_POOL, 11, alignLeft, 561}, inLong, [](Pool p) { return admNameList(p.actives); }},
+    {{HD_STGPOOL_COPY_CONT, 3, alignCentre, 560}, inLong, [](Pool p) { return admYesNo(p.copyContinues); }},
+    {{HD_CRCDATA, 8, alignLeft, 1264}, inLong, [](Pool p) { return admYesNo(p.hasCrc); }},
+    {{HD_RECLAMATIONTYPE, 9, alignLeft, 1280}, inLong, [](Pool) -> Cell { return RESP_STGPOOL_RECLAIM_THRES; }},
+    {{HD_OVERWRITESHREDCOUNT, 8, alignLeft, 489},
+     inLong,
+     [](Pool p) {
+         return p.shredCount ? Cell::list({p.shredCount, RESP_TIMES}) : Cell();
+     }},
+};
+
+// ---- QUERY STGPOOL -------------------------------------------------------------------------------------------------
+
+static AdmRc queryPool(admCmdDesc& cmd)
+{
+    std::string pattern = "*";
+    std::optional<PoolType> type;
+    AdmFormat format = AdmFormat::standard;
+    const auto aType = [&type](std::string_view text) {
+        type.reset();
+        return admFits(text, "ANY", 3) || aWord<PoolType>(type, {{"PRIMARY", 2, PoolType::primary},
+                                                                 {"COPY", 2, PoolType::copy},
+                                                                 {"ACTIVEDATA", 6, PoolType::activeData}})(text);
+    };
+    if (const AdmRc rc =
+            admOperands(cmd, 0, {aPattern(pattern)}, {{"POOLTYPE", 2, aType}, {"FORMAT", 1, aFormat(format)}}))
+        return rc;
+    if (pattern.size() > ssLongestName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_STGPOOL_NAME, pattern);
+    std::vector<PoolView> found;
+    {
+        tmTxn txn(HERE);
+        if (!txn) return admReply(cmd, admNoMemory);
+        const AdmNames names = admNames(pattern);
+        int rc;
+        for (const StoragePool& pool : storagePools.scan(txn, rc))
+            if (names.fits(pool.name) && (!type || poolTypeOf(pool.id) == *type)) found.push_back(view(txn, pool));
+        if (rc) return admReply(cmd, admAnswerOfTable(rc));
+    }
+    AdmTable<PoolView> table(cmd, columns, format);
+    for (const PoolView& pool : found)
+        if (!table.put(pool)) return RC_OK;
+    return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {{"QUERY STGPOOL", queryPool}};
+static const bool areRegistered = (admRegisterCommands(rows), true);
+
+// ---- STGPOOLS ------------------------------------------------------------------------------------------------------
+
+namespace
+{
+class PoolReader final : public SqlReader<PoolView>
+{
+public:
+    explicit PoolReader(tmTxnDesc* txn) : txn(txn), pools(txn, storagePools) {}
+    int reset(const SqlFrom& from) override { return pools.reset(from); }
+    int next(const PoolView*& row) override
+    {
+        const StoragePool* pool = nullptr;
+        if (const int rc = pools.next(pool)) return rc;
+        current = view(txn, *pool);
+        row = &current;
+        return sqlOk;
+    }
+
+private:
+    tmTxnDesc* const txn;
+    SqlTableReader<StoragePool> pools;
+    PoolView current;
+};
+
+template <typename T> std::optional<T> onlyIf(bool condition, T value)
+{
+    return condition ? std::optional<T>(value) : std::nullopt;
+}
+const char* yesNo(bool value) { return value ? "YES" : "NO"; }
+} // namespace
+
+static const char* typeName(Pool pool)
+{
+    return pool.isPrimary() ? "PRIMARY" : pool.type() == PoolType::copy ? "COPY" : "ACTIVEDATA";
+}
+
+static const char* collocationName(Pool pool)
+{
+    static constexpr const char* names[] = {"NO", "NODE", "FILESPACE", "GROUP"};
+    return names[static_cast<std::size_t>(pool.collocation)];
+}
+
+int sqlDeclareStoragePools(SqlDb& db)
+{
+    static constexpr std::size_t roomForPools = 41;
+    static const SqlRecords<PoolView> pools{
+        "STGPOOLS",
+        [](tmTxnDesc* txn) { return std::make_unique<PoolReader>(txn); },
+        {{"STGPOOL_NAME", [](Pool p) { return p.name; }},
+         {"POOLTYPE", typeName},
+         {"DEVCLASS", [](Pool p) { return p.className; }},
+         {"EST_CAPACITY_MB", [](Pool p) { return sqlRounded(p.space.megabytes, 1); }},
+         {"TRIGGER_PCT_UTIL", [](Pool p) { return sqlRounded(p.space.triggerUsedPct, 1); }},
+         {"PCT_UTILIZED", [](Pool p) { return sqlRounded(p.space.usedPct, 1); }},
+         {"PCT_MIGR", [](Pool p) { return onlyIf(p.isPrimary(), sqlRounded(p.space.usedPct, 1)); }},
+         {"PCT_LOGICAL", [](Pool) { return sqlRounded(100, 1); }},
+         {"HIGHMIG", [](Pool p) { return onlyIf(p.isPrimary(), p.highMig); }},
+         {"LOWMIG", [](Pool p) { return onlyIf(p.isPrimary(), p.lowMig); }},
+         {"MIGPROCESS", [](Pool p) { return onlyIf(p.isPrimary(), p.migrationProcesses); }},
+         {"NEXTSTGPOOL", [](Pool p) { return p.nextName; }},
+         {"MAXSIZE", [](Pool p) { return onlyIf(p.maxSize != 0, p.maxSize); }},
+         {"ACCESS", [](Pool p) { return ssAccessName(p.access); }},
+         {"DESCRIPTION", [](Pool p) { return p.description; }},
+         {"OVFLOCATION", [](Pool p) { return p.overflowLocation; }},
+         {"CACHE", [](Pool p) { return p.isDisk() ? yesNo(p.caches) : ""; }},
+         {"COLLOCATE", [](Pool p) { return p.isDisk() ? "" : collocationName(p); }},
+         {"RECLAIM", [](Pool p) { return onlyIf(!p.isDisk(), p.reclaimPct); }},
+         {"MAXSCRATCH", [](Pool p) { return onlyIf(!p.isDisk(), p.maxScratch); }},
+         {"NUMSCRATCHUSED", sqlNothingYet},
+         {"REUSEDELAY", [](Pool p) { return onlyIf(!p.isDisk(), p.reuseDelayDays); }},
+         {"MIGR_RUNNING", [](Pool p) { return p.isPrimary() ? "NO" : ""; }},
+         {"MIGR_MB", sqlNothingYet},
+         {"MIGR_SECONDS", sqlNothingYet},
+         {"RECL_RUNNING", [](Pool p) { return p.isDisk() ? "" : "NO"; }},
+         {"CHG_TIME", [](Pool p) { return p.changed; }},
+         {"CHG_ADMIN", [](Pool p) { return p.changedBy; }},
+         {"RECLAIMSTGPOOL", [](Pool p) { return p.reclaimName; }},
+         {"MIGDELAY", [](Pool p) { return onlyIf(p.isPrimary(), p.migrationDelayDays); }},
+         {"MIGCONTINUE", [](Pool p) { return p.isPrimary() ? yesNo(p.migrationContinues) : ""; }},
+         {"DATAFORMAT", [](Pool p) { return p.format == 2 ? "NONBLOCK" : "NATIVE"; }},
+         {"COPYSTGPOOLS", [](Pool p) { return sqlNameList(p.copies, roomForPools); }},
+         {"ACTIVEDATASTGPOOLS", [](Pool p) { return sqlNameList(p.actives, roomForPools); }},
+         {"COPYCONTINUE", [](Pool p) { return yesNo(p.copyContinues); }},
+         {"CRCDATA", [](Pool p) { return yesNo(p.hasCrc); }},
+         {"RECLAIMPROCESS", [](Pool p) { return onlyIf(!p.isDisk(), p.reclaimProcesses); }},
+         {"OFFSITERCLMLIMIT",
+          [](Pool p) {
+              return p.isPrimary()                               ? std::string()
+                     : p.offsiteReclaimLimit == ssNoReclaimLimit ? std::string("NOLIMIT")
+                                                                 : std::to_string(p.offsiteReclaimLimit);
+          }},
+         {"RECLAMATIONTYPE", [](Pool) { return "THRESHOLD"; }},
+         {"SHRED_COUNT", [](Pool p) { return onlyIf(p.shredCount != 0, p.shredCount); }}}};
+    return pools.declare(db);
+}

@@ -1,0 +1,35 @@
+// What the commands on storage pools and volumes share.
+#pragma once
+
+#include "admin/admchange.h"
+#include "output/table.h"
+#include "storage/ss.h"
+
+inline constexpr std::size_t ssLongestName = 30, ssLongestVolName = 1024;
+
+// How the storage services' answers are told that any of these commands can get; the others are the command's own.
+[[nodiscard]] AdmRc ssReply(const admCmdDesc& cmd, SsRc rc, std::initializer_list<AdmReply> replies = {},
+                            std::string_view object = {});
+AdmValue anAccess(VolumeAccess& to); // any; a command that takes fewer says so itself
+Cell ssAccessWord(VolumeAccess access);
+const char* ssAccessName(VolumeAccess access); // for SELECT
+
+// ---- Volumes -------------------------------------------------------------------------------------------------------
+
+struct VolumeView : PoolVolume {
+    std::string poolName{}, className{};
+    VolumeStatus status{};
+};
+struct VolumeFilter {
+    std::string pool = "*", className = "*";
+    std::vector<VolumeAccess> accesses{}; // none: all of them, as with the next
+    std::vector<VolumeState> states{};
+};
+AdmValue accessList(std::vector<VolumeAccess>& to);
+AdmValue stateList(std::vector<VolumeState>& to);
+// Those whose name fits, in the order of their names. A whole name that is no volume is told, as that nothing fits.
+[[nodiscard]] AdmRc ssFindVolumes(const admCmdDesc& cmd, std::string name, const VolumeFilter& filter,
+                                  std::vector<VolumeView>& found);
+
+// VARY for a volume that is neither the database's nor the log's.
+AdmRc admVaryDiskVolume(const admCmdDesc& cmd, std::string name, bool waits, bool online);

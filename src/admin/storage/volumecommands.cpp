@@ -1,0 +1,257 @@
+// DEFINE, UPDATE and DELETE VOLUME, and VARY for disk volumes. Each volume is defined and changed in a transaction of
+// its own: one that cannot be does not undo the others.
+#include <cstdio>
+
+#include "admin/storage/storagecommands.h"
+#include "kernel/fmtvol.h"
+#include "kernel/paths.h"
+#include "kernel/pattern.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/device.h"
+#include "messages/storage.h"
+#include "platform/file.h"
+
+// ---- DEFINE VOLUME -------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Definition {
+    VolumeRequest volume{};
+    std::string location{};
+    std::uint32_t megabytes = 0; // of files that are to be made; 0: the volume exists
+    std::uint32_t count = 1;
+    bool waits = false;
+};
+} // namespace
+
+// Names come into command files, so they hold nothing that could end a word there.
+static bool isVolumeName(const std::string& name)
+{
+    const auto isBad = [](unsigned char one) { return one < 0x20 || one == 0x7F || one == '"'; };
+    return !name.empty() && name.back() != ' ' && name.size() <= ssLongestVolName &&
+           std::none_of(name.begin(), name.end(), isBad);
+}
+
+static AdmRc define(const admCmdDesc& cmd, VolumeRequest volume)
+{
+    const std::string typed = volume.name;
+    tmTxn txn(HERE);
+    const SsRc rc = txn ? ssDefineVolume(txn, volume) : ssNoMemory;
+    if (rc == ssNoPool) return admRefuse(cmd, RC_NOTFOUND, ADM_STGPOOL_NOT_DEFINED, volume.pool);
+    if (rc == ssOffsiteNeedsCopy) return admRefuse(cmd, RC_SYNTAX, ADM_OPTION_INV_PRIMARYVOL, "OFFSITE");
+    if (rc == ssBadVolName) return admRefuse(cmd, RC_SYNTAX, ADM_VOLNAME_INVALID_FOR_DEVCLASS, typed, volume.className);
+    if (rc)
+        return ssReply(cmd, rc,
+                       {{ssVolExists, ADM_VOLUME_ALREADY_DEFINED, RC_EXISTS},
+                        {ssVolIsDb, ADM_DBVOL_ALREADY_DEFINED, RC_EXISTS},
+                        {ssVolIsLog, ADM_LOGVOL_ALREADY_DEFINED, RC_EXISTS},
+                        {ssVolNotAvailable, ADM_VOLUME_NOT_AVAILABLE, RC_NOTAVAILABLE},
+                        {ssVolInUse, ADM_VOLUME_IN_USE, RC_INUSE},
+                        {ssVolTooLarge, ADM_OVERSIZE_VOLUME, RC_OVERSIZE_VOL}},
+                       volume.name);
+    if (txn.end() != tmOk) return admReply(cmd, admInternal);
+    outTextf(cmd.out, ADM_VOL_STORAGE_DEFINED, volume.name, volume.pool, volume.className);
+    return RC_OK;
+}
+
+// A file that was made for the volume and did not become one does not stay.
+static AdmRc makeAndDefine(const admCmdDesc& cmd, const VolumeRequest& volume, psVolumeFormat& file)
+{
+    FmtRc made = psFormatVolumeSerially(file);
+    if (!made && !file.advance(FormatState::definingVolume)) made = FMT_CANCELLED;
+    psTellFormatFault(cmd.out, volume.name, made);
+    if (made && made != FMT_CANCELLED) return RC_NOTAVAILABLE; // nothing is left
+    const AdmRc rc = made ? RC_CANCELED : define(cmd, volume);
+    if (rc) (void)fileRemove(volume.name);
+    return rc;
+}
+
+// The process speaks to everybody: whoever gave the command may be gone when it ends.
+static AdmRc make(const admCmdDesc& cmd, const Definition& definition, const std::string& name)
+{
+    const auto file = std::make_shared<psVolumeFormat>(name, definition.megabytes);
+    const auto result = std::make_shared<AdmRc>(RC_ERROR);
+    admCmdDesc worker = cmd;
+    if (!definition.waits) worker.out = nullptr;
+    VolumeRequest volume = definition.volume;
+    volume.name = name;
+    const auto work = [=](procStatus&) {
+        *result = makeAndDefine(worker, volume, *file);
+        return *result == RC_OK;
+    };
+    ProcessNumber process = 0;
+    if (procBeginProcess(cmd.name, file, work, &process, worker.out) != procOk)
+        return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
+    if (definition.waits) return *result;
+    outTextf(cmd.out, ADM_FORMAT_STARTED, name, process);
+    return RC_OK;
+}
+
+// Several volumes get the given name with a number behind it, and pass over files that exist.
+static AdmRc makeAll(const admCmdDesc& cmd, const Definition& definition)
+{
+    static constexpr unsigned mostNumbers = 0x1000;
+    const std::string base = psInInstance(definition.volume.name);
+    if (definition.count == 1)
+        return fileExists(base) ? admRefuse(cmd, RC_NOTAVAILABLE, ADM_VOLUME_NOT_AVAILABLE, base)
+                                : make(cmd, definition, base);
+    unsigned number = 0;
+    for (std::uint32_t made = 0; made < definition.count; number++) {
+        char suffix[4];
+        if (number == mostNumbers) return admRefuse(cmd, RC_NOTAVAILABLE, ADM_VOLUME_NOT_AVAILABLE, base);
+        std::snprintf(suffix, sizeof suffix, "%03X", number);
+        if (fileExists(base + suffix)) continue;
+        if (const AdmRc rc = make(cmd, definition, base + suffix)) return rc;
+        made++;
+    }
+    return RC_OK;
+}
+
+static AdmRc checkNewFiles(const admCmdDesc& cmd, const Definition& definition)
+{
+    static constexpr int suffixLength = 3;
+    const std::string& name = definition.volume.name;
+    StoragePool pool{definition.volume.pool};
+    {
+        tmTxn txn(HERE);
+        const SsRc rc = txn ? ssFindPool(txn, pool) : ssNoMemory;
+        if (rc) return ssReply(cmd, rc, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, pool.name);
+    }
+    if (pool.strategy != Strategy::disk) return admRefuse(cmd, RC_SYNTAX, ADM_VOLNAME_MUST_BE_FILEORDISK_STGPOOL, name);
+    if (!definition.location.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, definition.location);
+    if (definition.count > 1 && psInInstance(name).size() + suffixLength > ssLongestVolName)
+        return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME_PREFIX, name, suffixLength);
+    return RC_OK;
+}
+
+static AdmRc defineVolume(admCmdDesc& cmd)
+{
+    static constexpr std::uint32_t mostMegabytes = 2'008'000; // what a free map can describe
+    static constexpr int longestLocation = 255;
+    Definition definition;
+    VolumeRequest& volume = definition.volume;
+    if (const AdmRc rc = admOperands(cmd, 2, {aPattern(volume.pool), aText(volume.name, SIZE_MAX)},
+                                     {{"ACCESS", 3, anAccess(volume.access)},
+                                      {"LOCATION", 2, aText(definition.location, SIZE_MAX)},
+                                      {"FORMATSIZE", 1, aNumber(definition.megabytes, 1, mostMegabytes)},
+                                      {"NUMBEROFVOLUMES", 1, aNumber(definition.count, 1, 256)},
+                                      {"FOREGROUND", 2, aYesNo(definition.waits)},
+                                      {"WAIT", 1, aYesNo(definition.waits)}}))
+        return rc;
+    if (const AdmRc rc = admDemandStorage(cmd, volume.pool)) return rc;
+    if (!admIsObjectName(volume.pool, ssLongestName))
+        return admRefuse(cmd, RC_SYNTAX, ADM_INV_STGPOOL_NAME, volume.pool);
+    if (!isVolumeName(volume.name)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, volume.name);
+    if (volume.access == VolumeAccess::destroyed) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "DESTROYED");
+    if (definition.location.size() > longestLocation)
+        return admRefuse(cmd, RC_SYNTAX, ADM_LOCATION_TOO_LONG, longestLocation);
+    if (const AdmRc rc = admMayWait(cmd, definition.waits)) return rc;
+    volume.administrator = cmd.administrator;
+    if (!definition.megabytes)
+        return definition.count > 1 ? admRefuse(cmd, RC_SYNTAX, ADM_FORMATSIZE_REQUIRED) : define(cmd, volume);
+    if (const AdmRc rc = checkNewFiles(cmd, definition)) return rc;
+    return makeAll(cmd, definition);
+}
+
+// ---- UPDATE VOLUME -------------------------------------------------------------------------------------------------
+
+static AdmRc updateOne(const admCmdDesc& cmd, const std::string& name, const std::string& pool, VolumeAccess access,
+                       bool previews, unsigned& updated)
+{
+    tmTxn txn(HERE);
+    const SsRc rc = txn ? ssUpdateVolume(txn, cmd.administrator, name, access) : ssNoMemory;
+    if (rc == ssNoVol) return RC_OK; // deleted meanwhile
+    if (rc && rc != ssVolDeleted) {
+        const AdmRc told = ssReply(cmd, rc,
+                                   {{ssVolMustBeOffline, ADM_VOLUME_STILL_ONLINE, RC_OK},
+                                    {ssVolInUse, ADM_VOLUME_IN_USE, RC_OK},
+                                    {ssOffsiteNeedsCopy, ADM_OFFSITE_VOL_NOT_COPY, RC_OK},
+                                    {ssDestroyedNeedsPrimary, ADM_DEST_VOL_NOT_PRIMARY, RC_OK}},
+                                   name);
+        return told; // RC_OK: the others can be changed all the same
+    }
+    if (!previews && txn.end() != tmOk) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
+    updated++;
+    if (rc == ssVolDeleted)
+        outTextf(cmd.out, ADM_VOL_STORAGE_DELETED, name, pool);
+    else
+        outTextf(cmd.out, ADM_VOL_STORAGE_UPDATED, name);
+    return RC_OK;
+}
+
+static AdmRc updateVolume(admCmdDesc& cmd)
+{
+    VolumeFilter filter;
+    std::string name;
+    std::optional<VolumeAccess> access;
+    bool previews = false;
+    const auto newAccess = [&access](std::string_view text) { return anAccess(access.emplace())(text); };
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(name, SIZE_MAX)},
+                                     {{"ACCESS", 3, newAccess},
+                                      {"WHERESTGPOOL", 8, aPattern(filter.pool)},
+                                      {"WHEREDEVCLASS", 8, aPattern(filter.className)},
+                                      {"WHEREACCESS", 8, accessList(filter.accesses)},
+                                      {"WHERESTATUS", 7, stateList(filter.states)},
+                                      {"PREVIEW", 1, aYesNo(previews)}}))
+        return rc;
+    if (const AdmRc rc = admDemand(cmd, admAuthOperator)) return rc;
+    if (!access) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
+    std::vector<VolumeView> found;
+    if (const AdmRc rc = ssFindVolumes(cmd, name, filter, found)) return rc;
+    unsigned updated = 0;
+    for (const VolumeView& volume : found)
+        if (const AdmRc rc = updateOne(cmd, volume.name, volume.poolName, *access, previews, updated)) return rc;
+    if (!updated) outTextf(cmd.out, ADM_NO_UPDATED_VOLUMES, cmd.name);
+    return RC_OK;
+}
+
+// ---- DELETE VOLUME -------------------------------------------------------------------------------------------------
+
+static AdmRc deleteVolume(admCmdDesc& cmd)
+{
+    std::string name;
+    bool discards = false, waits = false;
+    if (const AdmRc rc = admOperands(
+            cmd, 1, {aText(name, SIZE_MAX)},
+            {{"DISCARDDATA", 7, aYesNo(discards)}, {"FOREGROUND", 2, aYesNo(waits)}, {"WAIT", 1, aYesNo(waits)}}))
+        return rc;
+    tmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admNoMemory);
+    const SsRc found = ssResolveVolName(txn, name);
+    PoolVolume volume{name};
+    if (found || poolVolumes.fetch(txn, volume))
+        return ssReply(cmd, found ? found : ssInternal, {{ssNoVol, ADM_VOLUME_NOT_DEFINED, RC_NOTFOUND}}, name);
+    const std::string pool = ssPoolName(txn, volume.pool);
+    if (const AdmRc rc = admDemandStorage(cmd, pool)) return rc;
+    if (const AdmRc rc = admConfirm(cmd, ADM_DELVOL_CONF, name)) return rc;
+    if (const SsRc rc = ssDeleteVolume(txn, name))
+        return ssReply(
+            cmd, rc, {{ssVolHasData, ADM_VOLUME_HAS_DATA, RC_INUSE}, {ssVolInUse, ADM_VOLUME_IN_USE, RC_INUSE}}, name);
+    if (txn.end() != tmOk) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
+    outTextf(cmd.out, ADM_VOL_STORAGE_DELETED, name, pool);
+    return RC_OK;
+}
+
+// ---- VARY ----------------------------------------------------------------------------------------------------------
+
+AdmRc admVaryDiskVolume(const admCmdDesc& cmd, std::string name, bool waits, bool online)
+{
+    outStreamDesc* const out = waits ? cmd.out : nullptr;
+    if (const SsRc rc = online ? ssVaryOnVol(name, out) : ssVaryOffVol(name, out))
+        return ssReply(cmd, rc,
+                       {{ssNoVol, ADM_VOLUME_NOT_DEFINED_DISK, RC_NOTFOUND},
+                        {ssVolNotAvailable, ADM_VOLUME_NOT_AVAILABLE, RC_NOTAVAILABLE},
+                        {ssVolOnline, ADM_VOLUME_ALREADY_ONLINE, RC_EXISTS},
+                        {ssVolNotOnline, ADM_VOLUME_NOT_ONLINE, RC_NOTFOUND},
+                        {ssVolUnavailable, ADM_VOLUME_ACCESS_UNAV, RC_NOTAVAILABLE},
+                        {ssVolDestroyed, ADM_VOLUME_ACCESS_DESTROYED, RC_NOTAVAILABLE}},
+                       name);
+    if (!waits) outTextf(cmd.out, online ? ADM_VARYON_INITIATED : ADM_VARYOFF_INITIATED, name);
+    return RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {
+    {"DEFINE VOLUME", defineVolume}, {"UPDATE VOLUME", updateVolume}, {"DELETE VOLUME", deleteVolume}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

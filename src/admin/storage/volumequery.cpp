@@ -1,0 +1,222 @@
+// QUERY VOLUME and the table VOLUMES. The volumes are read first and shown then, so nobody who defines or deletes some
+// waits for whoever reads the answer.
+#include <algorithm>
+
+#include "admin/admnames.h"
+#include "admin/admquery.h"
+#include "admin/sql/sqlcatalog.h"
+#include "admin/sql/sqltables.h"
+#include "admin/storage/storagecommands.h"
+#include "kernel/paths.h"
+#include "kernel/pattern.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/device.h"
+#include "messages/drm.h"
+#include "messages/output.h"
+#include "messages/storage.h"
+
+// ---- Which ones ----------------------------------------------------------------------------------------------------
+
+template <typename T, typename Take> static AdmValue listOf(std::vector<T>& to, Take take)
+{
+    return [&to, take](std::string_view text) {
+        to.clear();
+        for (std::string_view item; strNextCommaItem(text, item);) {
+            T one{};
+            if (!take(item, one)) return false;
+            to.push_back(one);
+        }
+        return !to.empty();
+    };
+}
+
+AdmValue accessList(std::vector<VolumeAccess>& to)
+{
+    return listOf(to, [](std::string_view item, VolumeAccess& one) { return anAccess(one)(item); });
+}
+
+AdmValue stateList(std::vector<VolumeState>& to)
+{
+    return listOf(to, [](std::string_view item, VolumeState& one) {
+        return aWord<VolumeState>(one, {{"ONLINE", 2, VolumeState::online},
+                                        {"OFFLINE", 2, VolumeState::offline},
+                                        {"EMPTY", 3, VolumeState::empty},
+                                        {"PENDING", 3, VolumeState::pending},
+                                        {"FILLING", 3, VolumeState::filling},
+                                        {"FULL", 3, VolumeState::full}})(item);
+    });
+}
+
+template <typename T> static bool lists(const std::vector<T>& wanted, T one)
+{
+    return wanted.empty() || std::find(wanted.begin(), wanted.end(), one) != wanted.end();
+}
+
+// False: it is gone meanwhile.
+static bool look(tmTxnDesc* txn, const PoolVolume& volume, VolumeView& view)
+{
+    static_cast<PoolVolume&>(view) = volume;
+    view.poolName = ssPoolName(txn, volume.pool);
+    StoragePool pool{view.poolName};
+    view.className = ssFindPool(txn, pool) ? "" : ssClassName(txn, pool.classId);
+    view.status = {};
+    return ssGetVolumeStatus(txn, volume, view.status) == ssOk;
+}
+
+static bool fits(const VolumeView& volume, const VolumeFilter& filter)
+{
+    return admNames(filter.pool).fits(volume.poolName) && admNames(filter.className).fits(volume.className) &&
+           lists(filter.accesses, volume.status.access) && lists(filter.states, volume.status.state);
+}
+
+static bool isPattern(const std::string& name) { return name.find_first_of("*?") != name.npos; }
+
+AdmRc ssFindVolumes(const admCmdDesc& cmd, std::string name, const VolumeFilter& filter, std::vector<VolumeView>& found)
+{
+    if (name.size() > ssLongestVolName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, name);
+    tmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admNoMemory);
+    if (!isPattern(name))
+        if (const SsRc rc = ssResolveVolName(txn, name))
+            return ssReply(cmd, rc, {{ssNoVol, ADM_VOLUME_NOT_DEFINED, RC_NOTFOUND}}, name);
+    const std::string pattern = EncodePattern(name);
+    int rc;
+    for (const PoolVolume& volume : poolVolumes.scan(txn, rc)) {
+        VolumeView view;
+        if (MatchPattern(volume.name, pattern) && look(txn, volume, view) && fits(view, filter)) found.push_back(view);
+    }
+    return admReply(cmd, admAnswerOfTable(rc));
+}
+
+// ---- QUERY VOLUME --------------------------------------------------------------------------------------------------
+
+using Volume = const VolumeView&;
+
+static Cell capacity(Volume volume)
+{
+    static constexpr Message<> units[] = {RESP_MBYTES, RESP_GBYTES, RESP_TBYTES};
+    double size = volume.status.megabytes;
+    std::size_t unit = 0;
+    for (; size >= 1000 && unit < 2; unit++) size /= 1000;
+    return Cell::list({Cell(size, 1), units[unit]});
+}
+
+static Cell state(Volume volume)
+{
+    static constexpr Message<> words[] = {RESP_ONLINE, RESP_OFFLINE, RESP_EMPTY, RESP_FILLING, RESP_FULL, RESP_PENDING};
+    return words[static_cast<std::size_t>(volume.status.state)];
+}
+
+static Cell stateCode(Volume volume) // fixed: programs know them
+{
+    static constexpr int codes[] = {0, 1, 4, 3, 2, 5};
+    return codes[static_cast<std::size_t>(volume.status.state)];
+}
+
+static constexpr AdmColumn<VolumeView> columns[] = {
+    {{HD_VOL_NAME, 24, alignLeft, 417}, inAll, [](Volume v) -> Cell { return v.name; }},
+    {{HD_STGPOOL_NAME, 11, alignLeft, 400}, inAll, [](Volume v) -> Cell { return v.poolName; }},
+    {{HD_DEVICE_CLASS, 10, alignLeft, 406}, inAll, [](Volume v) -> Cell { return v.className; }},
+    {{HD_ESTCAP_MB, 8, alignRight, 427}, inAll, capacity},
+    {{HD_PCTUTIL_ABBREV, 5, alignRight, 1}, inAll, [](Volume v) { return Cell(v.status.usedPct, 1); }},
+    {{HD_VOL_STATUS, 8, alignCentre, 419}, inAll, state},
+    {{HD_VOL_STATUS_GUI, 8, alignCentre, 451}, inGui, stateCode},
+    {{HD_ACCESS_STATE, 11, alignCentre, 404}, inLong, [](Volume v) { return ssAccessWord(v.status.access); }},
+    {{HD_ACCESS_STATE_GUI, 11, alignCentre, 446},
+     inGui,
+     [](Volume v) -> Cell { return static_cast<int>(v.status.access); }},
+    {{HD_LAST_UPDATOR, 12, alignLeft, 422}, inLong, [](Volume v) { return admTextOrNone(v.changedBy); }},
+    {{HD_LAST_UPDDATE, 10, alignCentre, 423}, inLong, [](Volume v) -> Cell { return v.changed; }},
+};
+
+static AdmRc queryVolume(admCmdDesc& cmd)
+{
+    VolumeFilter filter;
+    std::string name = "*";
+    AdmFormat format = AdmFormat::standard;
+    if (const AdmRc rc = admOperands(cmd, 0, {aText(name, SIZE_MAX)},
+                                     {{"FORMAT", 1, aFormat(format)},
+                                      {"STGPOOL", 3, aPattern(filter.pool)},
+                                      {"DEVCLASS", 3, aPattern(filter.className)},
+                                      {"ACCESS", 3, accessList(filter.accesses)},
+                                      {"STATUS", 2, stateList(filter.states)}}))
+        return rc;
+    if (!isPattern(name)) name = psInInstance(name); // one that does not exist is a question without an answer
+    std::vector<VolumeView> found;
+    if (const AdmRc rc = ssFindVolumes(cmd, name, filter, found)) return rc;
+    AdmTable<VolumeView> table(cmd, columns, format);
+    for (const VolumeView& volume : found)
+        if (!table.put(volume)) return RC_OK;
+    return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {{"QUERY VOLUME", queryVolume}};
+static const bool areRegistered = (admRegisterCommands(rows), true);
+
+// ---- VOLUMES -------------------------------------------------------------------------------------------------------
+
+namespace
+{
+class VolumeReader final : public SqlReader<VolumeView>
+{
+public:
+    explicit VolumeReader(tmTxnDesc* txn) : txn(txn), volumes(txn, poolVolumes) {}
+    int reset(const SqlFrom& from) override { return volumes.reset(from); }
+    int next(const VolumeView*& row) override
+    {
+        const PoolVolume* volume = nullptr;
+        do
+            if (const int rc = volumes.next(volume)) return rc;
+        while (!look(txn, *volume, current));
+        row = &current;
+        return sqlOk;
+    }
+
+private:
+    tmTxnDesc* const txn;
+    SqlTableReader<PoolVolume> volumes;
+    VolumeView current;
+};
+} // namespace
+
+static const char* stateName(Volume volume)
+{
+    static constexpr const char* names[] = {"ONLINE", "OFFLINE", "EMPTY", "FILLING", "FULL", "PENDING"};
+    return names[static_cast<std::size_t>(volume.status.state)];
+}
+
+int sqlDeclareVolumes(SqlDb& db)
+{
+    static const SqlRecords<VolumeView> volumes{
+        "VOLUMES",
+        [](tmTxnDesc* txn) { return std::make_unique<VolumeReader>(txn); },
+        {{"VOLUME_NAME", [](Volume v) { return v.name; }},
+         {"STGPOOL_NAME", [](Volume v) { return v.poolName; }},
+         {"DEVCLASS_NAME", [](Volume v) { return v.className; }},
+         {"EST_CAPACITY_MB", [](Volume v) { return sqlRounded(v.status.megabytes, 1); }},
+         {"SCALEDCAP_APPLIED", sqlNothingYet},
+         {"PCT_UTILIZED", [](Volume v) { return sqlRounded(v.status.usedPct, 1); }},
+         {"STATUS", stateName},
+         {"ACCESS", [](Volume v) { return ssAccessName(v.status.access); }},
+         {"PCT_RECLAIM", sqlNothingYet},
+         {"SCRATCH", sqlNothingYet},
+         {"ERROR_STATE", sqlNothingYet},
+         {"NUM_SIDES", sqlNothingYet},
+         {"TIMES_MOUNTED", sqlNothingYet},
+         {"WRITE_PASS", sqlNothingYet},
+         {"LAST_WRITE_DATE", sqlNothingYet},
+         {"LAST_READ_DATE", sqlNothingYet},
+         {"PENDING_DATE", sqlNothingYet},
+         {"WRITE_ERRORS", sqlNothingYet},
+         {"READ_ERRORS", sqlNothingYet},
+         {"LOCATION", sqlNothingYet},
+         {"HLXLF_CAPABLE", [](Volume) { return "No"; }},
+         {"CHG_TIME", [](Volume v) { return v.changed; }},
+         {"CHG_ADMIN", [](Volume v) { return v.changedBy; }},
+         {"BEGIN_RCLM_DATE", sqlNothingYet},
+         {"END_RCLM_DATE", sqlNothingYet},
+         {"VOL_ENCR_KEYMGR", sqlNothingYet}}};
+    return volumes.declare(db);
+}

@@ -1,0 +1,175 @@
+// Disk volumes come online and go offline. Opening one can take as long as its disk takes to answer, so nothing is
+// locked meanwhile. One goes offline when its last user has left it, unless it is wanted again before.
+#include "kernel/pkthread.h"
+#include "messages/storage.h"
+#include "storage/disk/ds_private.h"
+
+pkMutex dsMutex("&DSV->mutex", LockRank::storage);
+std::map<std::uint32_t, DsVolumePointer> dsOnline;
+pkCondition dsReleased("&DSV->released");
+static bool halts GUARDED_BY(dsMutex);
+
+DsVolumePointer dsFind(std::uint32_t volume)
+{
+    const auto found = dsOnline.find(volume);
+    return found == dsOnline.end() ? nullptr : found->second;
+}
+
+// To whoever waits for it, else to the server's log.
+static void tell(outStreamDesc* out, Message<Text> message, const std::string& volume)
+{
+    if (out)
+        outTextf(out, message, volume);
+    else
+        outMsgf(message, volume);
+}
+
+// ---- Online --------------------------------------------------------------------------------------------------------
+
+static SsRc checkMap(const DiskVolume& row)
+{
+    tmTxn txn(HERE);
+    bvHandle* map = nullptr;
+    if (!txn) return ssNoMemory;
+    return bvOpen(txn, dsBitVectorName(row.id), map) || bvGetStatus(*map).capacity != dsBlocksOf(row) ? ssInternal
+                                                                                                      : ssOk;
+}
+
+// Null after a message.
+static DsVolumePointer open(const DiskVolume& row, outStreamDesc* out)
+{
+    auto volume = std::make_shared<DsVolume>(row);
+    volume->access = row.access;
+    const auto refuse = [&](Message<Text> message) {
+        tell(out, message, row.name);
+        return nullptr;
+    };
+    if (blkDiskOpen(row.name, BlkCache::use, volume->disk) || !volume->disk.file.lock())
+        return refuse(SS_VARYON_OPEN_ERROR);
+    if (volume->disk.pages < row.pages) return refuse(SS_VARYON_REDUCED_CAPACITY);
+    const DsLabel label = dsCheckLabel(volume->disk, row);
+    if (label != DsLabel::good)
+        return refuse(label == DsLabel::unreadable ? SS_VARYON_READ_ERROR : SS_VARYON_BAD_LABEL);
+    return checkMap(row) ? refuse(SS_VARYON_INTERNAL_ERROR) : volume;
+}
+
+static int bringOnline(const DiskVolume& row, outStreamDesc* out)
+{
+    const DsVolumePointer volume = open(row, out);
+    if (!volume) return ssVolNotAvailable;
+    {
+        const Locked lock(dsMutex);
+        if (halts || !dsOnline.emplace(row.id, volume).second) return ssVolOnline;
+    }
+    tell(out, row.access == VolumeAccess::readOnly ? SS_VARYON_COMPLETE_READONLY : SS_VARYON_COMPLETE, row.name);
+    return ssOk;
+}
+
+static SsRc run(const char* name, outStreamDesc* waits, std::function<int()> work)
+{
+    ThreadIndex thread = 0;
+    if (pkCreateThread(name, std::move(work), waits ? &thread : nullptr)) return ssNoThread;
+    return waits ? static_cast<SsRc>(pkJoinThread(thread)) : ssOk;
+}
+
+// True: it is online already, or stays so because it was still on its way out.
+static bool isOnline(std::uint32_t volume, bool& stays)
+{
+    const Locked lock(dsMutex);
+    const DsVolumePointer online = dsFind(volume);
+    if (!online) return false;
+    stays = online->state == DsState::goingOffline;
+    online->state = DsState::online;
+    if (stays) dsReleased.broadcast();
+    return true;
+}
+
+SsRc dsVaryOn(std::uint32_t volume, outStreamDesc* waits)
+{
+    DiskVolume row{volume};
+    {
+        tmTxn txn(HERE);
+        if (!txn) return ssNoMemory;
+        if (const SsRc rc = ssFetch(txn, diskVolumes, row, ssNoVol)) return rc;
+    }
+    bool stays = false;
+    if (isOnline(volume, stays)) return stays ? ssOk : ssVolOnline;
+    if (row.access == VolumeAccess::unavailable) return ssVolUnavailable;
+    if (row.access == VolumeAccess::destroyed) return ssVolDestroyed;
+    return run("DsVaryOnThread", waits, [row, waits] { return bringOnline(row, waits); });
+}
+
+// ---- Offline -------------------------------------------------------------------------------------------------------
+
+static int takeOffline(const DsVolumePointer& volume, outStreamDesc* out)
+{
+    {
+        const Locked lock(dsMutex);
+        while (volume->state == DsState::goingOffline && volume->users > 0 && !halts) dsReleased.wait(dsMutex);
+        if (volume->state != DsState::goingOffline || dsFind(volume->id) != volume) return ssInternal;
+        dsOnline.erase(volume->id);
+    }
+    tell(out, SS_VARYOFF_COMPLETE, volume->name);
+    return ssOk;
+}
+
+SsRc dsVaryOff(std::uint32_t volume, outStreamDesc* waits)
+{
+    DsVolumePointer online;
+    {
+        const Locked lock(dsMutex);
+        online = dsFind(volume);
+        if (!online || online->state != DsState::online) return ssVolNotOnline;
+        online->state = DsState::goingOffline;
+    }
+    const SsRc rc = run("DsVaryOffThread", waits, [online, waits] { return takeOffline(online, waits); });
+    if (rc != ssNoThread) return rc;
+    const Locked lock(dsMutex);
+    online->state = DsState::online;
+    return rc;
+}
+
+// ---- Start and halt ------------------------------------------------------------------------------------------------
+
+static void startVolume(const DiskVolume& row)
+{
+    switch (row.access) {
+    case VolumeAccess::unavailable:
+        return outMsgf(SS_VARYON_ACCESS_UNAVAILABLE, row.name);
+    case VolumeAccess::destroyed:
+        return outMsgf(SS_VARYON_ACCESS_DESTROYED, row.name);
+    case VolumeAccess::readOnly:
+        outMsgf(SS_VOL_IS_READO, row.name);
+        break;
+    default:
+        break;
+    }
+    (void)bringOnline(row, nullptr); // has told it
+}
+
+int dsStart()
+{
+    {
+        const Locked lock(dsMutex);
+        halts = false;
+    }
+    std::vector<DiskVolume> rows;
+    int rc;
+    {
+        tmTxn txn(HERE);
+        if (!txn) return -1;
+        for (const DiskVolume& row : diskVolumes.scan(txn, rc)) rows.push_back(row);
+    }
+    if (ssTableRc(HERE, rc, DIAG_TB_FETCH, diskVolumes)) return -1;
+    for (const DiskVolume& row : rows) startVolume(row);
+    return 0;
+}
+
+void dsHalt()
+{
+    std::map<std::uint32_t, DsVolumePointer> closed; // their files close outside the mutex
+    const Locked lock(dsMutex);
+    halts = true;
+    dsOnline.swap(closed);
+    dsReleased.broadcast();
+}

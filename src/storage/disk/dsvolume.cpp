@@ -1,0 +1,207 @@
+// Disk volumes as they are defined, changed and deleted. A file becomes a volume only when nothing is in its first
+// page: it could be somebody else's. What comes online or goes offline by a change does so when that has committed.
+#include <cstdio>
+
+#include "messages/storage.h"
+#include "platform/file.h"
+#include "storage/disk/ds_private.h"
+
+const Table<DiskVolume> diskVolumes{"DS.Volume.Status",
+                                    1,
+                                    {&DiskVolume::id, &DiskVolume::name, &DiskVolume::pool, &DiskVolume::access,
+                                     &DiskVolume::pages, &DiskVolume::deviceBlocks, &DiskVolume::deviceBlockSize,
+                                     &DiskVolume::awaitsShredding}};
+
+std::string dsBitVectorName(std::uint32_t volume)
+{
+    char name[32];
+    std::snprintf(name, sizeof name, "DSKV%.10u", volume);
+    return name;
+}
+
+static SsRc bitVectorRc(SourceLine place, BvRc rc, std::uint32_t volume)
+{
+    switch (rc) {
+    case bvOk:
+        return ssOk;
+    case bvBadCapacity:
+        return ssVolTooLarge;
+    case bvNoMemory:
+        return ssNoMemory;
+    case bvNoDbSpace:
+        return ssNoDbSpace;
+    case bvNoLogSpace:
+        return ssNoLogSpace;
+    case bvInUse:
+        return ssVolInUse;
+    default:
+        outDiagf(place, "The free map of volume %u gives result %d.", volume, rc);
+        return ssInternal;
+    }
+}
+
+static SsRc mapOf(tmTxnDesc* txn, std::uint32_t volume, BvStatus& status)
+{
+    bvHandle* map = nullptr;
+    if (const SsRc rc = bitVectorRc(HERE, bvOpen(txn, dsBitVectorName(volume), map), volume)) return rc;
+    status = bvGetStatus(*map);
+    return ssOk;
+}
+
+// ---- DEFINE --------------------------------------------------------------------------------------------------------
+
+static SsRc openNew(DsVolume& volume, DiskVolume& row)
+{
+    if (blkDiskOpen(row.name, BlkCache::use, volume.disk)) return ssVolNotAvailable;
+    if (!volume.disk.file.lock()) return ssVolInUse;
+    const DsLabel label = dsCheckLabel(volume.disk, row);
+    if (label != DsLabel::blank) return label == DsLabel::unreadable ? ssVolNotAvailable : ssVolInUse;
+    return ssOk;
+}
+
+static SsRc measure(const std::string& path, DiskVolume& row)
+{
+    blkDisk disk;
+    if (blkDiskOpen(path, BlkCache::use, disk)) return ssVolNotAvailable;
+    if (disk.pages < 2) return ssVolNotAvailable;
+    if (disk.pages - 1 > bvMaxCapacity) return ssVolTooLarge;
+    row.pages = row.deviceBlocks = static_cast<std::uint32_t>(disk.pages);
+    return ssOk;
+}
+
+static SsRc defineVolume(tmTxnDesc* txn, const PoolVolume& volume, VolumeAccess access)
+{
+    DiskVolume row{volume.id, volume.name, volume.pool, access};
+    if (const SsRc rc = measure(volume.name, row)) return rc;
+    const auto made = std::make_shared<DsVolume>(row);
+    made->access = access;
+    if (const SsRc rc = openNew(*made, row)) return rc;
+
+    SsTxn* const part = ssGetTxnDesc(txn);
+    if (!part) return ssNoMemory;
+    part->atEnd([made](bool aborts) {
+        if (aborts) return void(dsClearLabel(made->disk)); // else the file could not be defined again
+        if (made->access == VolumeAccess::unavailable) return;
+        const Locked lock(dsMutex);
+        dsOnline[made->id] = made;
+    });
+    if (dsWriteLabel(made->disk, row, volume.changedBy)) return ssVolNotAvailable;
+    const BvRc created = bvCreate(txn, dsBitVectorName(row.id), dsBlocksOf(row));
+    if (const SsRc rc = bitVectorRc(HERE, created, row.id)) return rc;
+    return ssInsert(txn, diskVolumes, row);
+}
+
+// ---- DELETE --------------------------------------------------------------------------------------------------------
+
+static bool isUsed(std::uint32_t volume)
+{
+    const Locked lock(dsMutex);
+    const DsVolumePointer online = dsFind(volume);
+    return online && online->users > 0;
+}
+
+// The file keeps its content, but for the label, and can become a volume again.
+static void forget(const DiskVolume& row)
+{
+    DsVolumePointer online;
+    {
+        const Locked lock(dsMutex);
+        online = dsFind(row.id);
+        dsOnline.erase(row.id);
+    }
+    blkDisk disk;
+    const bool isOpen = online || !blkDiskOpen(row.name, BlkCache::use, disk);
+    blkDisk& open = online ? online->disk : disk;
+    if (isOpen && dsCheckLabel(open, row) == DsLabel::good) (void)dsClearLabel(open); // it may be lost as well
+    if (online) outMsgf(SS_VARYOFF_COMPLETE, row.name);
+}
+
+static SsRc deleteVolume(tmTxnDesc* txn, const PoolVolume& volume)
+{
+    DiskVolume row{volume.id};
+    if (const SsRc rc = ssFetch(txn, diskVolumes, row, ssInternal)) return rc;
+    if (isUsed(row.id)) return ssVolInUse;
+    BvStatus map{};
+    if (const SsRc rc = mapOf(txn, row.id, map)) return rc;
+    if (map.allocated || map.reserved) return ssVolHasData;
+    if (const SsRc rc = bitVectorRc(HERE, bvDestroy(txn, dsBitVectorName(row.id)), row.id)) return rc;
+    SsTxn* const part = ssGetTxnDesc(txn);
+    if (!part) return ssNoMemory;
+    part->atEnd([row](bool aborts) {
+        if (!aborts) forget(row);
+    });
+    return ssRemove(txn, diskVolumes, row);
+}
+
+// ---- Access --------------------------------------------------------------------------------------------------------
+
+static bool isOffline(std::uint32_t volume)
+{
+    const Locked lock(dsMutex);
+    return !dsFind(volume);
+}
+
+static SsRc setAccess(tmTxnDesc* txn, const PoolVolume& volume, VolumeAccess access)
+{
+    const bool isOut = access == VolumeAccess::unavailable || access == VolumeAccess::destroyed;
+    if (isOut && !isOffline(volume.id)) return ssVolMustBeOffline;
+    const DiskVolume row{volume.id, {}, 0, access};
+    const int updated = diskVolumes.update(txn, row, &DiskVolume::access);
+    if (const SsRc rc = ssTableRc(HERE, updated, DIAG_TB_UPDATE, diskVolumes)) return rc;
+    if (access == VolumeAccess::destroyed && volume.pool > 0) {
+        BvStatus map{};
+        if (const SsRc rc = mapOf(txn, volume.id, map)) return rc;
+        if (!map.allocated && !map.reserved) return ssVolDeleted;
+    }
+    SsTxn* const part = ssGetTxnDesc(txn);
+    if (!part) return ssNoMemory;
+    part->atEnd([id = volume.id, access](bool aborts) {
+        if (aborts) return;
+        const Locked lock(dsMutex);
+        if (const DsVolumePointer online = dsFind(id)) online->access = access;
+    });
+    return ssOk;
+}
+
+// ---- Questions -----------------------------------------------------------------------------------------------------
+
+static constexpr double pagesInMegabyte = 256;
+
+static double percent(double part, double whole) { return whole <= 0 ? 0 : part < whole ? part * 100 / whole : 100; }
+
+static SsRc describeVolume(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatus& status)
+{
+    DiskVolume row{volume.id};
+    if (const SsRc rc = ssFetch(txn, diskVolumes, row, ssNoVol)) return rc;
+    BvStatus map{};
+    if (const SsRc rc = mapOf(txn, row.id, map)) return rc;
+    const double taken = map.allocated + map.reserved;
+    status.access = row.access;
+    status.megabytes = row.pages / pagesInMegabyte;
+    status.usedPct = status.triggerUsedPct = percent(taken + (map.allocated ? 1 : 0), row.pages);
+    status.state = row.awaitsShredding    ? VolumeState::pending
+                   : isOffline(volume.id) ? VolumeState::offline
+                                          : VolumeState::online;
+    return ssOk;
+}
+
+static SsRc describePool(tmTxnDesc* txn, std::int32_t pool, SpaceStatus& status)
+{
+    double pages = 0, used = 0, writablePages = 0, writableUsed = 0;
+    int rc;
+    for (const DiskVolume& row : diskVolumes.scan(txn, rc)) {
+        if (row.pool != pool) continue;
+        BvStatus map{};
+        if (mapOf(txn, row.id, map)) continue; // gone meanwhile
+        const double taken = 1.0 + map.allocated + map.reserved;
+        pages += row.pages;
+        if (map.allocated) used += taken;
+        if (row.access != VolumeAccess::readWrite || isOffline(row.id)) continue;
+        writablePages += row.pages;
+        writableUsed += taken;
+    }
+    status = {pages / pagesInMegabyte, percent(used, pages), percent(writableUsed, writablePages)};
+    return ssTableRc(HERE, rc, DIAG_TB_FETCH, diskVolumes);
+}
+
+const StrategyRow dsStrategy{Strategy::disk, defineVolume, deleteVolume, setAccess, describeVolume, describePool};

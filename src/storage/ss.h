@@ -1,0 +1,156 @@
+// Storage pools and their volumes: what data is stored on. A pool is a row of volumes of one device class; those of the
+// class DISK are files or block devices of a fixed size. Everything here works in the caller's transaction and takes
+// its locks in one order: the catalogue, a pool, a volume.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "db/tm.h"
+#include "storage/sstables.h"
+
+enum SsRc : int { // fixed: storage agents get these numbers
+    ssOk = 0,
+    ssNoClass = 101,
+    ssBadForClass = 105,
+    ssNeedsSequential = 106,
+    ssBadVolName = 140,
+    ssVolExists = 142,
+    ssVolIsDb = 143,
+    ssVolIsLog = 144,
+    ssNoVol = 145,
+    ssVolNotAvailable = 148,
+    ssVolOnline = 150,
+    ssVolNotOnline = 151,
+    ssVolHasData = 152,
+    ssVolMustBeOffline = 153,
+    ssVolInUse = 154, // by somebody else: another server, or other data
+    ssVolUnavailable = 157,
+    ssOffsiteNeedsCopy = 160,
+    ssDestroyedNeedsPrimary = 161,
+    ssVolDestroyed = 163,
+    ssVolDeleted = 164, // the change left nothing to keep it for
+    ssLockConflict = 252,
+    ssNoMemory = 253,
+    ssNoLogSpace = 254,
+    ssNoDbSpace = 255,
+    ssNoThread = 256,
+    ssInternal = 257,
+    ssVolTooLarge = 276,
+    ssPoolExists = 320,
+    ssNoPool = 321,
+    ssNoNextPool = 322,
+    ssNextPoolLoops = 323,
+    ssPoolIsNamed = 324,
+    ssPoolHasVolumes = 325,
+    ssHighBelowLow = 327,
+    ssBadForPoolType = 328,
+    ssNextNotPrimary = 329,
+    ssNoReclaimPool = 330,
+    ssReclaimNotPrimary = 331,
+    ssReclaimNotSequential = 332,
+    ssNeedsMaxScratch = 333,
+    ssNextNotSequential = 334,
+    ssReclaimIsSelf = 335,
+    ssNoListedPool = 338,
+    ssListedPoolType = 339,
+    ssListsItself = 340,
+    ssPoolIsListed = 341,
+    ssNoPoolId = 346,
+    ssTooManyListed = 347,
+    ssShredsAndCaches = 349,
+};
+
+int ssInit();  // at the start: what a new server begins with, and the volumes come online; 0, or not after a message
+void ssHalt(); // when nobody stores or reads any more
+
+// ---- Pools ---------------------------------------------------------------------------------------------------------
+
+// Keywords of the commands on pools, for what is given and what is refused.
+enum class PoolKeyword : unsigned {
+    nextPool,
+    reclaimPool,
+    highMig,
+    lowMig,
+    migProcess,
+    access,
+    description,
+    maxSize,
+    cache,
+    collocate,
+    copyPools,
+    activePools,
+    copyContinue,
+    reclaim,
+    maxScratch,
+    reuseDelay,
+    overflowLocation,
+    migDelay,
+    migContinue,
+    crcData,
+    reclaimProcess,
+    offsiteReclaimLimit,
+    verifyData,
+    shred,
+    count
+};
+const char* ssKeywordName(PoolKeyword keyword);
+
+struct PoolRequest {
+    StoragePool pool{}; // its name, and the values that are given
+    std::string className{};
+    PoolType type = PoolType::primary;
+    std::string nextPool{}, reclaimPool{}; // names; empty: none
+    std::vector<std::string> copyPools{}, activePools{};
+    unsigned given = 0; // bits of PoolKeyword
+    bool has(PoolKeyword keyword) const { return given >> static_cast<unsigned>(keyword) & 1; }
+    void give(PoolKeyword keyword) { given |= 1U << static_cast<unsigned>(keyword); }
+
+    // When it is refused:
+    PoolKeyword fault = PoolKeyword::count; // the keyword that cannot be given
+    std::string faultyPool{};               // the one of a list that will not do
+};
+[[nodiscard]] SsRc ssDefinePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest& request);
+// Changes what is given; type and class are told, also of one that is refused.
+[[nodiscard]] SsRc ssUpdatePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest& request);
+[[nodiscard]] SsRc ssRenamePool(tmTxnDesc* txn, const std::string& administrator, const std::string& from,
+                                const std::string& to);
+[[nodiscard]] SsRc ssDeletePool(tmTxnDesc* txn, const std::string& name);
+[[nodiscard]] SsRc ssFindPool(tmTxnDesc* txn, StoragePool& pool); // by its name
+std::string ssPoolName(tmTxnDesc* txn, std::int32_t id);          // "(12)" when there is none
+std::string ssClassName(tmTxnDesc* txn, std::uint32_t id);
+
+struct SpaceStatus {
+    double megabytes = 0, usedPct = 0;
+    double triggerUsedPct = 0; // of the volumes that can take data
+};
+[[nodiscard]] SsRc ssGetPoolStatus(tmTxnDesc* txn, const StoragePool& pool, SpaceStatus& status);
+
+// ---- Volumes -------------------------------------------------------------------------------------------------------
+
+struct VolumeRequest {
+    std::string name{}; // the full one when it is defined
+    std::string pool{}, administrator{};
+    VolumeAccess access = VolumeAccess::readWrite;
+    std::string className{}; // told, also of one that is refused
+};
+[[nodiscard]] SsRc ssDefineVolume(tmTxnDesc* txn, VolumeRequest& volume);
+[[nodiscard]] SsRc ssDeleteVolume(tmTxnDesc* txn, const std::string& name);
+[[nodiscard]] SsRc ssUpdateVolume(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
+                                  VolumeAccess access);
+// As somebody names it; the full name. ssNoVol.
+[[nodiscard]] SsRc ssResolveVolName(tmTxnDesc* txn, std::string& name);
+
+enum class VolumeState { online, offline, empty, filling, full, pending };
+struct VolumeStatus : SpaceStatus {
+    VolumeAccess access = VolumeAccess::readWrite;
+    VolumeState state = VolumeState::offline;
+};
+[[nodiscard]] SsRc ssGetVolumeStatus(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatus& status);
+
+// Disk volumes come online and go offline on a thread of their own; with a stream this waits for its end and the stream
+// is told. `name` becomes the full one.
+class outStreamDesc;
+[[nodiscard]] SsRc ssVaryOnVol(std::string& name, outStreamDesc* waits);
+[[nodiscard]] SsRc ssVaryOffVol(std::string& name, outStreamDesc* waits);

@@ -1,0 +1,34 @@
+// Ids of pools and volumes. Each is taken in a transaction of its own, so that nobody gets it again when the definition
+// for which it was taken fails.
+#include "session/assignid.h"
+#include "storage/ss_private.h"
+
+template <typename Id> static SsRc take(Id StorageGlobals::*next, Id step, Id last, Id& id)
+{
+    tmTxn txn(HERE);
+    if (!txn) return ssNoMemory;
+    if (const SsRc rc = ssLock(txn, SsLock::globals, LockMode::sharedIntentExclusive)) return rc;
+    StorageGlobals globals;
+    if (const SsRc rc = ssFetch(txn, storageGlobals, globals, ssInternal)) return rc;
+    id = globals.*next;
+    if (id == last) return ssNoPoolId;
+    globals.*next += step;
+    if (const SsRc rc = ssTableRc(HERE, storageGlobals.update(txn, globals, next), DIAG_TB_UPDATE, storageGlobals))
+        return rc;
+    return txn.end() == tmOk ? ssOk : ssInternal;
+}
+
+SsRc ssAssignPoolId(PoolType type, std::int32_t& id)
+{
+    switch (type) {
+    case PoolType::primary:
+        return take(&StorageGlobals::nextPool, 1, INT32_MAX, id);
+    case PoolType::copy:
+        return take(&StorageGlobals::nextCopyPool, -1, -1'000'000, id);
+    case PoolType::activeData:
+        return take(&StorageGlobals::nextActivePool, -1, INT32_MIN, id);
+    }
+    return ssInternal;
+}
+
+SsRc ssAssignVolId(std::uint32_t& id) { return take(&StorageGlobals::nextVolume, 1U, UINT32_MAX, id); }

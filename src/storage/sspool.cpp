@@ -1,0 +1,338 @@
+// Storage pools as they are defined, changed and deleted. Everything is checked before the first row is written, but
+// the chain of next pools: that is walked with the change in it.
+#include <algorithm>
+
+#include "policy/pmpools.h"
+#include "storage/ss_private.h"
+
+const char* ssKeywordName(PoolKeyword keyword)
+{
+    static constexpr const char* names[] = {
+        "NEXTSTGPOOL",    "RECLAIMSTGPOOL",      "HIGHMIG",      "LOWMIG",      "MIGPROCESS",
+        "ACCESS",         "DESCRIPTION",         "MAXSIZE",      "CACHE",       "COLLOCATE",
+        "COPYSTGPOOLS",   "ACTIVEDATAPOOLS",     "COPYCONTINUE", "RECLAIM",     "MAXSCRATCH",
+        "REUSEDELAY",     "OVFLOCATION",         "MIGDELAY",     "MIGCONTINUE", "CRCDATA",
+        "RECLAIMPROCESS", "OFFSITERECLAIMLIMIT", "VERIFYDATA",   "SHRED"};
+    static_assert(std::size(names) == static_cast<std::size_t>(PoolKeyword::count));
+    return keyword < PoolKeyword::count ? names[static_cast<std::size_t>(keyword)] : "?";
+}
+
+// ---- What fits which pool ------------------------------------------------------------------------------------------
+
+namespace
+{
+using K = PoolKeyword;
+// In the order in which they are refused.
+constexpr K notForCopies[] = {K::nextPool,    K::reclaimPool,  K::highMig,  K::lowMig,      K::migProcess,
+                              K::maxSize,     K::cache,        K::migDelay, K::migContinue, K::copyPools,
+                              K::activePools, K::copyContinue, K::shred};
+constexpr K notForDisks[] = {K::collocate,   K::reclaim,        K::maxScratch,         K::reuseDelay,
+                             K::reclaimPool, K::reclaimProcess, K::offsiteReclaimLimit};
+constexpr K notForSequential[] = {K::cache, K::shred};
+constexpr K onlyForCopies[] = {K::offsiteReclaimLimit};
+} // namespace
+
+static SsRc refuse(PoolRequest& request, std::span<const K> keywords, SsRc rc)
+{
+    for (const K keyword : keywords)
+        if (request.has(keyword)) {
+            request.fault = keyword;
+            return rc;
+        }
+    return ssOk;
+}
+
+static SsRc checkKeywords(PoolRequest& request, Strategy strategy)
+{
+    if (request.type != PoolType::primary) return refuse(request, notForCopies, ssBadForPoolType);
+    if (strategy == Strategy::disk) return refuse(request, notForDisks, ssBadForClass);
+    const SsRc rc = refuse(request, notForSequential, ssBadForClass);
+    return rc ? rc : refuse(request, onlyForCopies, ssBadForPoolType);
+}
+
+// ---- Other pools that it names -------------------------------------------------------------------------------------
+
+static SsRc findNextPool(tmTxnDesc* txn, const PoolRequest& request, StoragePool& pool)
+{
+    if (!request.has(K::nextPool)) return ssOk;
+    pool.next = 0;
+    if (request.nextPool.empty()) return ssOk;
+    if (request.nextPool == pool.name) return ssNextPoolLoops;
+    StoragePool next{request.nextPool};
+    if (const SsRc rc = ssFetch(txn, storagePools, next, ssNoNextPool)) return rc;
+    if (poolTypeOf(next.id) != PoolType::primary) return ssNextNotPrimary;
+    if (pool.strategy == Strategy::sequential && next.strategy != Strategy::sequential) return ssNextNotSequential;
+    pool.next = next.id;
+    return ssOk;
+}
+
+static SsRc findReclaimPool(tmTxnDesc* txn, const PoolRequest& request, StoragePool& pool)
+{
+    if (!request.has(K::reclaimPool)) return ssOk;
+    pool.reclaimPool = 0;
+    if (request.reclaimPool.empty()) return ssOk;
+    if (request.reclaimPool == pool.name) return ssReclaimIsSelf;
+    StoragePool other{request.reclaimPool};
+    if (const SsRc rc = ssFetch(txn, storagePools, other, ssNoReclaimPool)) return rc;
+    if (poolTypeOf(other.id) != PoolType::primary) return ssReclaimNotPrimary;
+    if (other.strategy != Strategy::sequential) return ssReclaimNotSequential;
+    pool.reclaimPool = other.id;
+    return ssOk;
+}
+
+static SsRc findListed(tmTxnDesc* txn, PoolRequest& request, K keyword, const std::vector<std::string>& names,
+                       PoolType type, PoolIds& ids)
+{
+    for (const std::string& name : names) {
+        request.fault = keyword;
+        request.faultyPool = name;
+        if (name == request.pool.name) return ssListsItself;
+        StoragePool listed{name};
+        if (const SsRc rc = ssFetch(txn, storagePools, listed, ssNoListedPool)) return rc;
+        if (poolTypeOf(listed.id) != type) return ssListedPoolType;
+        ids.push_back(listed.id);
+    }
+    return ssOk;
+}
+
+// A list that is given takes the place of the one of its kind.
+static SsRc findListedPools(tmTxnDesc* txn, PoolRequest& request, StoragePool& pool)
+{
+    static constexpr std::size_t most = 3;
+    PoolIds ids, old = pmDecodePools(pool.copyPools);
+    const auto keep = [&](PoolType type) {
+        std::copy_if(old.begin(), old.end(), std::back_inserter(ids),
+                     [type](std::int32_t id) { return poolTypeOf(id) == type; });
+    };
+    if (!request.has(K::copyPools))
+        keep(PoolType::copy);
+    else if (const SsRc rc = findListed(txn, request, K::copyPools, request.copyPools, PoolType::copy, ids))
+        return rc;
+    if (!request.has(K::activePools))
+        keep(PoolType::activeData);
+    else if (const SsRc rc = findListed(txn, request, K::activePools, request.activePools, PoolType::activeData, ids))
+        return rc;
+    if (ids.size() > most) {
+        request.fault = request.has(K::copyPools) ? K::copyPools : K::activePools;
+        return ssTooManyListed;
+    }
+    pool.copyPools = pmEncodePools(ids);
+    return ssOk;
+}
+
+static SsRc findPools(tmTxnDesc* txn, PoolRequest& request, StoragePool& pool)
+{
+    if (const SsRc rc = findNextPool(txn, request, pool)) return rc;
+    if (const SsRc rc = findReclaimPool(txn, request, pool)) return rc;
+    return findListedPools(txn, request, pool);
+}
+
+static SsRc checkValues(const StoragePool& pool)
+{
+    if (pool.highMig < pool.lowMig) return ssHighBelowLow;
+    return pool.shredCount > 0 && pool.caches ? ssShredsAndCaches : ssOk;
+}
+
+static SsRc poolById(tmTxnDesc* txn, std::int32_t id, StoragePool& pool)
+{
+    PoolName name{id};
+    if (const SsRc rc = ssFetch(txn, poolNames, name, ssNoPool)) return rc;
+    pool = {name.name};
+    return ssFetch(txn, storagePools, pool, ssNoPool);
+}
+
+// Its next pool, the next one of that, and so on must not lead back.
+static SsRc checkChain(tmTxnDesc* txn, const StoragePool& pool)
+{
+    for (StoragePool at = pool; at.next;) {
+        if (const SsRc rc = poolById(txn, std::int32_t{at.next}, at)) return rc == ssNoPool ? ssOk : rc;
+        if (at.id == pool.id) return ssNextPoolLoops;
+    }
+    return ssOk;
+}
+
+// ---- Device classes ------------------------------------------------------------------------------------------------
+
+static SsRc classById(tmTxnDesc* txn, std::uint32_t id, DeviceClass& found)
+{
+    int rc;
+    for (const DeviceClass& one : deviceClasses.scan(txn, rc))
+        if (one.id == id) {
+            found = one;
+            return ssOk;
+        }
+    return rc ? ssTableRc(HERE, rc, DIAG_TB_FETCH, deviceClasses) : ssNoClass;
+}
+
+static SsRc countPool(tmTxnDesc* txn, DeviceClass& one, int change)
+{
+    one.poolCount += static_cast<std::uint32_t>(change);
+    return ssTableRc(HERE, deviceClasses.update(txn, one, &DeviceClass::poolCount), DIAG_TB_UPDATE, deviceClasses);
+}
+
+std::string ssClassName(tmTxnDesc* txn, std::uint32_t id)
+{
+    DeviceClass found;
+    return classById(txn, id, found) ? "(" + std::to_string(id) + ")" : found.name;
+}
+
+// ---- Changes -------------------------------------------------------------------------------------------------------
+
+static void sign(StoragePool& pool, const std::string& administrator)
+{
+    pool.changed = LocalDate();
+    pool.changedBy = administrator;
+}
+
+static void fillDefaults(const PoolRequest& request, StoragePool& pool)
+{
+    const bool isCopy = request.type != PoolType::primary;
+    if (!request.has(K::collocate) && pool.strategy == Strategy::sequential && !isCopy)
+        pool.collocation = Collocation::group;
+    if (!request.has(K::reclaim) && isCopy) pool.reclaimPct = 100;
+}
+
+static SsRc checkNew(tmTxnDesc* txn, PoolRequest& request, DeviceClass& one)
+{
+    if (const SsRc rc = ssLock(txn, SsLock::universe, LockMode::sharedIntentExclusive)) return rc;
+    StoragePool taken{request.pool.name};
+    const SsRc found = ssFetch(txn, storagePools, taken, ssNoPool);
+    if (found != ssNoPool) return found ? found : ssPoolExists;
+    one.name = request.className;
+    if (const SsRc rc = ssFetch(txn, deviceClasses, one, ssNoClass)) return rc;
+    if (request.type != PoolType::primary && one.strategy == Strategy::disk) return ssNeedsSequential;
+    if (const SsRc rc = checkKeywords(request, one.strategy)) return rc;
+    return one.strategy == Strategy::sequential && !request.has(K::maxScratch) ? ssNeedsMaxScratch : ssOk;
+}
+
+SsRc ssDefinePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest& request)
+{
+    DeviceClass one;
+    if (const SsRc rc = checkNew(txn, request, one)) return rc;
+    StoragePool& pool = request.pool;
+    pool.strategy = one.strategy;
+    pool.classId = one.id;
+    fillDefaults(request, pool);
+    if (const SsRc rc = checkValues(pool)) return rc;
+    if (const SsRc rc = findPools(txn, request, pool)) return rc;
+    if (const SsRc rc = ssAssignPoolId(request.type, pool.id)) return rc;
+    sign(pool, administrator);
+    if (const SsRc rc = ssInsert(txn, storagePools, pool)) return rc;
+    if (const SsRc rc = ssInsert(txn, poolNames, {pool.id, pool.name})) return rc;
+    return countPool(txn, one, 1);
+}
+
+// Takes over what the request leaves as it is.
+static void merge(const StoragePool& old, PoolRequest& request)
+{
+    struct Field {
+        K keyword;
+        void (*copy)(const StoragePool& from, StoragePool& to);
+    };
+#define FIELD(keyword, member)                                                                                         \
+    {                                                                                                                  \
+        K::keyword, [](const StoragePool& from, StoragePool& to) { to.member = from.member; }                          \
+    }
+    static constexpr Field fields[] = {FIELD(highMig, highMig),
+                                       FIELD(lowMig, lowMig),
+                                       FIELD(migProcess, migrationProcesses),
+                                       FIELD(access, access),
+                                       FIELD(description, description),
+                                       FIELD(maxSize, maxSize),
+                                       FIELD(cache, caches),
+                                       FIELD(collocate, collocation),
+                                       FIELD(copyContinue, copyContinues),
+                                       FIELD(reclaim, reclaimPct),
+                                       FIELD(maxScratch, maxScratch),
+                                       FIELD(reuseDelay, reuseDelayDays),
+                                       FIELD(overflowLocation, overflowLocation),
+                                       FIELD(migDelay, migrationDelayDays),
+                                       FIELD(migContinue, migrationContinues),
+                                       FIELD(crcData, hasCrc),
+                                       FIELD(reclaimProcess, reclaimProcesses),
+                                       FIELD(offsiteReclaimLimit, offsiteReclaimLimit),
+                                       FIELD(verifyData, verifies),
+                                       FIELD(shred, shredCount)};
+#undef FIELD
+    StoragePool merged = old;
+    for (const Field& field : fields)
+        if (request.has(field.keyword)) field.copy(request.pool, merged);
+    request.pool = merged;
+}
+
+SsRc ssUpdatePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest& request)
+{
+    if (const SsRc rc = ssLock(txn, SsLock::universe, LockMode::intentExclusive)) return rc;
+    const LockMode mode = request.has(K::nextPool) ? LockMode::exclusive : LockMode::sharedIntentExclusive;
+    if (const SsRc rc = ssLock(txn, SsLock::pool, mode, request.pool.name)) return rc;
+    StoragePool old{request.pool.name};
+    if (const SsRc rc = ssFetch(txn, storagePools, old, ssNoPool)) return rc;
+    request.type = poolTypeOf(old.id);
+    request.className = ssClassName(txn, old.classId);
+    if (const SsRc rc = checkKeywords(request, old.strategy)) return rc;
+    merge(old, request);
+    if (const SsRc rc = findPools(txn, request, request.pool)) return rc;
+    if (const SsRc rc = checkValues(request.pool)) return rc;
+    sign(request.pool, administrator);
+    if (const SsRc rc = ssReplace(txn, storagePools, request.pool)) return rc;
+    return checkChain(txn, request.pool);
+}
+
+SsRc ssRenamePool(tmTxnDesc* txn, const std::string& administrator, const std::string& from, const std::string& to)
+{
+    if (const SsRc rc = ssLock(txn, SsLock::universe, LockMode::exclusive)) return rc;
+    StoragePool pool{from}, taken{to};
+    if (const SsRc rc = ssFetch(txn, storagePools, pool, ssNoPool)) return rc;
+    const SsRc found = ssFetch(txn, storagePools, taken, ssNoPool);
+    if (found != ssNoPool) return found ? found : ssPoolExists;
+    if (const SsRc rc = ssRemove(txn, storagePools, pool)) return rc;
+    pool.name = to;
+    sign(pool, administrator);
+    if (const SsRc rc = ssInsert(txn, storagePools, pool)) return rc;
+    return ssReplace(txn, poolNames, {pool.id, to});
+}
+
+static SsRc checkNotNamed(tmTxnDesc* txn, const StoragePool& pool)
+{
+    int rc;
+    for (const StoragePool& other : storagePools.scan(txn, rc)) {
+        if (other.id == pool.id) continue;
+        if (other.next == pool.id || other.reclaimPool == pool.id) return ssPoolIsNamed;
+        const PoolIds listed = pmDecodePools(other.copyPools);
+        if (std::find(listed.begin(), listed.end(), pool.id) != listed.end()) return ssPoolIsListed;
+    }
+    return ssTableRc(HERE, rc, DIAG_TB_FETCH, storagePools);
+}
+
+SsRc ssDeletePool(tmTxnDesc* txn, const std::string& name)
+{
+    if (const SsRc rc = ssLock(txn, SsLock::universe, LockMode::sharedIntentExclusive)) return rc;
+    if (const SsRc rc = ssLock(txn, SsLock::pool, LockMode::exclusive, name)) return rc;
+    StoragePool pool{name};
+    if (const SsRc rc = ssFetch(txn, storagePools, pool, ssNoPool)) return rc;
+    if (const SsRc rc = checkNotNamed(txn, pool)) return rc;
+    PoolContent content;
+    const int found = poolContents.first(txn, content, pool.id);
+    if (found != tbNotFound) return found ? ssTableRc(HERE, found, DIAG_TB_FETCH, poolContents) : ssPoolHasVolumes;
+    if (const SsRc rc = ssRemove(txn, storagePools, pool)) return rc;
+    if (const SsRc rc = ssRemove(txn, poolNames, {pool.id, name})) return rc;
+    DeviceClass one;
+    const SsRc rc = classById(txn, pool.classId, one);
+    return rc ? rc : countPool(txn, one, -1);
+}
+
+// ---- Questions -----------------------------------------------------------------------------------------------------
+
+SsRc ssFindPool(tmTxnDesc* txn, StoragePool& pool) { return ssFetch(txn, storagePools, pool, ssNoPool); }
+
+std::string ssPoolName(tmTxnDesc* txn, std::int32_t id)
+{
+    PoolName name{id};
+    return ssFetch(txn, poolNames, name, ssNoPool) ? "(" + std::to_string(id) + ")" : name.name;
+}
+
+SsRc ssGetPoolStatus(tmTxnDesc* txn, const StoragePool& pool, SpaceStatus& status)
+{
+    const StrategyRow* const strategy = ssStrategy(pool.strategy);
+    return strategy ? strategy->describePool(txn, pool.id, status) : ssOk;
+}

@@ -1,0 +1,80 @@
+// The start of the storage services, and what a new server begins with: the device class DISK and the three pools that
+// its policy names, so that it can store data as soon as they have a volume.
+#include "command/admadmin.h"
+#include "session/assignid.h"
+#include "storage/disk/ds.h"
+#include "storage/ss_private.h"
+
+static constexpr const char* diskClass = "DISK";
+
+static SsRc installPools(tmTxnDesc* txn, const Date& today)
+{
+    for (const char* const name : {"BACKUPPOOL", "ARCHIVEPOOL", "SPACEMGPOOL"}) {
+        StoragePool pool{name};
+        if (const SsRc rc = ssAssignPoolId(PoolType::primary, pool.id)) return rc;
+        pool.changed = today;
+        pool.changedBy = serverConsole;
+        if (const SsRc rc = ssInsert(txn, storagePools, pool)) return rc;
+        if (const SsRc rc = ssInsert(txn, poolNames, {pool.id, pool.name})) return rc;
+    }
+    DeviceClass disk{diskClass, 0, Strategy::disk, 3, 0, 0, today, serverConsole};
+    return ssInsert(txn, deviceClasses, disk);
+}
+
+// The ids must be there before pools can take some.
+static SsRc install()
+{
+    StorageGlobals globals;
+    {
+        tmTxn txn(HERE);
+        if (!txn) return ssNoMemory;
+        const SsRc rc = ssFetch(txn, storageGlobals, globals, ssNoPool);
+        if (rc != ssNoPool) return rc;
+        if (const SsRc failed = ssInsert(txn, storageGlobals, globals)) return failed;
+        if (txn.end() != tmOk) return ssInternal;
+    }
+    return ssOk;
+}
+
+static SsRc installOnce()
+{
+    if (const SsRc rc = install()) return rc;
+    tmTxn txn(HERE);
+    if (!txn) return ssNoMemory;
+    DeviceClass disk{diskClass};
+    const SsRc found = ssFetch(txn, deviceClasses, disk, ssNoClass);
+    if (found != ssNoClass) return found;
+    if (const SsRc rc = installPools(txn, LocalDate())) return rc;
+    return txn.end() == tmOk ? ssOk : ssInternal;
+}
+
+int ssInit()
+{
+    static constexpr LockType locks[] = {{34000, "ss universe"},
+                                         {34001, "ss storage pool"},
+                                         {34030, "ss volume name"},
+                                         {34040, "ss segment"},
+                                         {34050, "ss global attributes table"}};
+    tmRegisterLockTypes(locks);
+    if (const SsRc rc = installOnce()) {
+        outDiagf(HERE, "The storage pools cannot be read, result %d.", rc);
+        return -1;
+    }
+    smSetIdSource(IdKind::volume, [](std::uint64_t& id) -> int {
+        std::uint32_t volume = 0;
+        const SsRc rc = ssAssignVolId(volume);
+        id = volume;
+        return rc;
+    });
+    return dsStart();
+}
+
+void ssHalt() { dsHalt(); }
+
+const StrategyRow* ssStrategy(Strategy strategy)
+{
+    static constexpr const StrategyRow* rows[] = {&dsStrategy};
+    for (const StrategyRow* const row : rows)
+        if (row->strategy == strategy) return row;
+    return nullptr;
+}

@@ -1,0 +1,96 @@
+// The catalogue of storage: device classes, storage pools, volumes.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "db/table.h"
+#include "kernel/date.h"
+
+enum class Strategy : std::uint16_t { disk = 10, sequential = 30 }; // these are fixed: stored and sent
+enum class PoolType { primary = 0, copy = 1, activeData = 4 };
+enum class VolumeAccess : std::uint16_t { readWrite = 0, readOnly = 1, unavailable = 2, offsite = 3, destroyed = 4 };
+enum class Collocation : std::uint16_t { none = 0, node = 1, filespace = 2, group = 3 };
+
+struct StorageGlobals { // one row: the next ids, which are given out once
+    std::string key = "SSGAKEY";
+    std::uint32_t nextClass = 1;
+    std::int32_t nextPool = 1;
+    std::uint32_t nextVolume = 2;
+    std::int32_t nextCopyPool = -1, nextActivePool = -1'000'000;
+};
+extern const Table<StorageGlobals> storageGlobals;
+
+struct DeviceClass {
+    std::string name{}; // the key
+    std::uint32_t id = 0;
+    Strategy strategy = Strategy::disk;
+    std::uint32_t poolCount = 0;
+    std::uint16_t canBeDeleted = 1, canBeChanged = 1; // not so the class DISK
+    Date changed{};
+    std::string changedBy{};
+};
+extern const Table<DeviceClass> deviceClasses;
+
+// Ids above 0 are of primary pools, down to -999,999 of copy pools, below of active-data pools.
+PoolType poolTypeOf(std::int32_t id);
+
+inline constexpr std::uint32_t ssNoReclaimLimit = 100'000;
+struct StoragePool {
+    std::string name{}; // the key
+    std::int32_t id = 0;
+    Strategy strategy = Strategy::disk;
+    std::uint32_t classId = 0;
+    std::int32_t next = 0; // 0: none
+    std::uint16_t highMig = 90, lowMig = 70;
+    VolumeAccess access = VolumeAccess::readWrite;
+    std::string description{};
+    std::uint64_t maxSize = 0; // of an object; 0: any
+    std::uint16_t caches = 0;
+    Collocation collocation = Collocation::none;
+    std::uint16_t reclaimPct = 60;
+    std::uint32_t maxScratch = 0;
+    Date changed{};
+    std::string changedBy{};
+    std::uint32_t migrationProcesses = 1, reuseDelayDays = 0;
+    std::string overflowLocation{};
+    std::int32_t reclaimPool = 0;
+    std::uint32_t migrationDelayDays = 0;
+    std::uint16_t migrationContinues = 1;
+    std::uint16_t format = 0;
+    std::string copyPools{}; // ids: see pmEncodePools
+    std::uint16_t copyContinues = 1, hasCrc = 0, verifies = 1;
+    std::uint32_t reclaimProcesses = 1, offsiteReclaimLimit = ssNoReclaimLimit;
+    std::uint16_t reclamationType = 0;
+    std::uint32_t shredCount = 0;
+};
+extern const Table<StoragePool> storagePools;
+
+struct PoolName {
+    std::int32_t id = 0;
+    std::string name{};
+};
+extern const Table<PoolName> poolNames;
+
+struct PoolVolume {
+    std::string name{}; // the key
+    std::uint32_t id = 0;
+    std::int32_t pool = 0;
+    Strategy strategy = Strategy::disk;
+    Date changed{};
+    std::string changedBy{};
+};
+extern const Table<PoolVolume> poolVolumes;
+
+struct VolumeName {
+    std::uint32_t id = 0;
+    std::string name{};
+};
+extern const Table<VolumeName> volumeNames;
+
+struct PoolContent {
+    std::int32_t pool = 0;
+    std::uint32_t volume = 0;
+};
+extern const Table<PoolContent> poolContents;

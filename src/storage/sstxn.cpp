@@ -1,0 +1,40 @@
+// The storage services' part of transactions, with their locks and what a failed table operation means.
+#include "storage/ss_private.h"
+
+void SsTxn::end(tmTxnDesc*, bool aborts)
+{
+    if (aborts) std::reverse(works.begin(), works.end());
+    for (const AtEnd& work : works) work(aborts);
+}
+
+SsTxn* ssGetTxnDesc(tmTxnDesc* txn)
+{
+    if (tmParticipant* const anchor = tmGetAnchor(tmPartSs, txn)) return static_cast<SsTxn*>(anchor);
+    auto part = std::make_unique<SsTxn>();
+    SsTxn* const joined = part.get();
+    return tmAddParticipant(tmPartSs, txn, std::move(part)) == tmOk ? joined : nullptr;
+}
+
+SsRc ssLock(tmTxnDesc* txn, SsLock lock, LockMode mode, std::string_view name)
+{
+    return tmLock(HERE, txn, static_cast<std::uint32_t>(lock), 0, name, mode) ? ssLockConflict : ssOk;
+}
+
+SsRc ssTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table)
+{
+    switch (tbRc) {
+    case tbOk:
+        return ssOk;
+    case tbNoMemory:
+        return ssNoMemory;
+    case tbNoDbSpace:
+        outMsgf(DIAG_NO_DB_SPACE, place);
+        return ssNoDbSpace;
+    case tbNoLogSpace:
+        outMsgf(DIAG_NO_LOG_SPACE, place);
+        return ssNoLogSpace;
+    default:
+        outMsgf(message, place, tbRc, table.name);
+        return ssInternal;
+    }
+}

@@ -1,0 +1,121 @@
+// The volumes of storage pools in the catalogue: three rows each, which come and go together. What the volume holds and
+// how it is reached is its strategy's.
+#include "kernel/paths.h"
+#include "log/lvm.h"
+#include "storage/disk/ds.h"
+#include "storage/ss_private.h"
+
+static const StrategyRow* strategyOf(const PoolVolume& volume) { return ssStrategy(volume.strategy); }
+
+static SsRc fetchLocked(tmTxnDesc* txn, PoolVolume& volume, LockMode mode)
+{
+    if (const SsRc rc = ssLock(txn, SsLock::volumeName, mode, volume.name)) return rc;
+    return ssFetch(txn, poolVolumes, volume, ssNoVol);
+}
+
+SsRc ssResolveVolName(tmTxnDesc* txn, std::string& name)
+{
+    PoolVolume volume{name};
+    const SsRc asTyped = ssFetch(txn, poolVolumes, volume, ssNoVol);
+    if (asTyped != ssNoVol) return asTyped;
+    volume.name = name = psInInstance(name);
+    return ssFetch(txn, poolVolumes, volume, ssNoVol);
+}
+
+// ---- DEFINE --------------------------------------------------------------------------------------------------------
+
+static SsRc checkName(tmTxnDesc* txn, const std::string& name)
+{
+    const LvId used = lvmGetVolumeLV(name);
+    if (used != lvNone) return used == lvDb ? ssVolIsDb : ssVolIsLog;
+    if (const SsRc rc = ssLock(txn, SsLock::volumeName, LockMode::exclusive, name)) return rc;
+    PoolVolume taken{name};
+    const SsRc found = ssFetch(txn, poolVolumes, taken, ssNoVol);
+    return found == ssNoVol ? ssOk : found ? found : ssVolExists;
+}
+
+static SsRc insertRows(tmTxnDesc* txn, const PoolVolume& volume)
+{
+    if (const SsRc rc = ssInsert(txn, poolContents, {volume.pool, volume.id})) return rc;
+    if (const SsRc rc = ssInsert(txn, poolVolumes, volume)) return rc;
+    return ssInsert(txn, volumeNames, {volume.id, volume.name});
+}
+
+SsRc ssDefineVolume(tmTxnDesc* txn, VolumeRequest& request)
+{
+    if (const SsRc rc = ssLock(txn, SsLock::universe, LockMode::sharedIntentExclusive)) return rc;
+    StoragePool pool{request.pool};
+    if (const SsRc rc = ssFetch(txn, storagePools, pool, ssNoPool)) return rc;
+    request.className = ssClassName(txn, pool.classId);
+    if (request.access == VolumeAccess::offsite && poolTypeOf(pool.id) == PoolType::primary) return ssOffsiteNeedsCopy;
+    const StrategyRow* const strategy = ssStrategy(pool.strategy);
+    if (!strategy) return ssBadVolName;
+    request.name = psInInstance(request.name);
+    if (const SsRc rc = checkName(txn, request.name)) return rc;
+    PoolVolume volume{request.name, 0, pool.id, pool.strategy, LocalDate(), request.administrator};
+    if (const SsRc rc = ssAssignVolId(volume.id)) return rc;
+    if (const SsRc rc = strategy->defineVolume(txn, volume, request.access)) return rc;
+    return insertRows(txn, volume);
+}
+
+// ---- UPDATE and DELETE ---------------------------------------------------------------------------------------------
+
+SsRc ssUpdateVolume(tmTxnDesc* txn, const std::string& administrator, const std::string& name, VolumeAccess access)
+{
+    PoolVolume volume{name};
+    if (const SsRc rc = fetchLocked(txn, volume, LockMode::exclusive)) return rc;
+    const bool isPrimary = poolTypeOf(volume.pool) == PoolType::primary;
+    if (access == VolumeAccess::offsite && isPrimary) return ssOffsiteNeedsCopy;
+    if (access == VolumeAccess::destroyed && poolTypeOf(volume.pool) == PoolType::copy) return ssDestroyedNeedsPrimary;
+    volume.changed = LocalDate();
+    volume.changedBy = administrator;
+    if (const SsRc rc = ssReplace(txn, poolVolumes, volume)) return rc;
+    const StrategyRow* const strategy = strategyOf(volume);
+    const SsRc rc = strategy ? strategy->setAccess(txn, volume, access) : ssInternal;
+    if (rc != ssVolDeleted) return rc; // it was empty, and a destroyed volume is kept only for what it held
+    const SsRc deleted = ssDeleteVolume(txn, name);
+    return deleted ? deleted : ssVolDeleted;
+}
+
+SsRc ssDeleteVolume(tmTxnDesc* txn, const std::string& name)
+{
+    PoolVolume volume{name};
+    if (const SsRc rc = fetchLocked(txn, volume, LockMode::exclusive)) return rc;
+    const StrategyRow* const strategy = strategyOf(volume);
+    if (const SsRc rc = strategy ? strategy->deleteVolume(txn, volume) : ssInternal) return rc;
+    if (const SsRc rc = ssRemove(txn, poolContents, {volume.pool, volume.id})) return rc;
+    if (const SsRc rc = ssRemove(txn, poolVolumes, volume)) return rc;
+    return ssRemove(txn, volumeNames, {volume.id, volume.name});
+}
+
+SsRc ssGetVolumeStatus(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatus& status)
+{
+    const StrategyRow* const strategy = strategyOf(volume);
+    return strategy ? strategy->describeVolume(txn, volume, status) : ssInternal;
+}
+
+// ---- VARY ----------------------------------------------------------------------------------------------------------
+
+static SsRc findDisk(std::string& name, PoolVolume& volume)
+{
+    tmTxn txn(HERE);
+    if (!txn) return ssNoMemory;
+    if (const SsRc rc = ssResolveVolName(txn, name)) return rc;
+    volume.name = name;
+    if (const SsRc rc = ssFetch(txn, poolVolumes, volume, ssNoVol)) return rc;
+    return volume.strategy == Strategy::disk ? ssOk : ssNoVol;
+}
+
+SsRc ssVaryOnVol(std::string& name, outStreamDesc* waits)
+{
+    PoolVolume volume;
+    const SsRc rc = findDisk(name, volume);
+    return rc ? rc : dsVaryOn(volume.id, waits);
+}
+
+SsRc ssVaryOffVol(std::string& name, outStreamDesc* waits)
+{
+    PoolVolume volume;
+    const SsRc rc = findDisk(name, volume);
+    return rc ? rc : dsVaryOff(volume.id, waits);
+}
