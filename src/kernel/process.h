@@ -48,8 +48,8 @@ enum ProcRc { procOk = 0, procNotFound = 1, procCancelPending = 3, procCannotCan
 // itself, whatever ends the work.
 ProcRc procBeginProcess(std::string_view name, std::shared_ptr<procStatus> status, procWork work,
                         ProcessNumber* number = nullptr, outStreamDesc* foreground = nullptr);
-// The last one that the calling thread has begun and left running since it asked before; 0: none. So a command tells its
-// issuer for which process to wait.
+// The last one that the calling thread has begun and left running since it asked before; 0: none. So a command tells
+// its issuer for which process to wait.
 ProcessNumber procTakeBegun();
 ProcRc procCancelProcess(ProcessNumber number);
 bool procIsActive(ProcessNumber number);   // exists and is not cancelled

@@ -12,6 +12,18 @@
 
 enum SsRc : int { // fixed: storage agents get these numbers
     ssOk = 0,
+    ssTooLarge = 1, // for the pool
+    ssNoSpace = 2,
+    ssPoolNotWritable = 3,
+    ssSegmentMoved = 20, // read the object's row again
+    ssNoData = 21,       // an object without any is not stored
+    ssUnavailable = 25,
+    ssSinkFailed = 28,
+    ssReadFailed = 30,
+    ssWriteFailed = 31,
+    ssDamaged = 35,
+    ssBeyondEnd = 36,
+    ssPastEnd = 37,
     ssNoClass = 101,
     ssBadForClass = 105,
     ssNeedsSequential = 106,
@@ -37,6 +49,7 @@ enum SsRc : int { // fixed: storage agents get these numbers
     ssNoDbSpace = 255,
     ssNoThread = 256,
     ssInternal = 257,
+    ssNoSegment = 275,
     ssVolTooLarge = 276,
     ssPoolExists = 320,
     ssNoPool = 321,

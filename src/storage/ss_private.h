@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <span>
 #include <string_view>
 #include <vector>
@@ -11,8 +12,14 @@
 #include "output/outmsg.h"
 #include "platform/mutex.h"
 #include "storage/ss.h"
+#include "storage/sstransfer.h"
 
 // ---- The part of a transaction -------------------------------------------------------------------------------------
+
+struct SsStrategyTxn { // what a strategy keeps for a transaction
+    virtual ~SsStrategyTxn() = default;
+    virtual bool prepare() = 0; // all data is on its disk; false: the transaction must not commit
+};
 
 // What memory knows of volumes changes when the transaction that changed their rows has committed, and not before.
 class SsTxn final : public tmParticipant
@@ -22,8 +29,11 @@ public:
     // Runs after the end: after a commit in the order of the calls, after an abort the other way round.
     void atEnd(AtEnd work) { works.push_back(std::move(work)); }
 
-    TmVote prepare(tmTxnDesc*) override { return works.empty() ? TmVote::readOnly : TmVote::commit; }
+    TmVote prepare(tmTxnDesc* txn) override;
     void end(tmTxnDesc* txn, bool aborts) override;
+
+    int openStores = 0; // or failed ones
+    std::unique_ptr<SsStrategyTxn> disk;
 
 private:
     std::vector<AtEnd> works;
@@ -32,7 +42,13 @@ SsTxn* ssGetTxnDesc(tmTxnDesc* txn); // null: it cannot take part
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
-enum class SsLock : std::uint32_t { universe = 34000, pool = 34001, volumeName = 34030, globals = 34050 }; // fixed
+enum class SsLock : std::uint32_t { // fixed
+    universe = 34000,
+    pool = 34001,
+    volumeName = 34030,
+    segment = 34040, // whoever moves or repairs data takes these without waiting
+    globals = 34050
+};
 // Until the transaction ends; ssLockConflict.
 [[nodiscard]] SsRc ssLock(tmTxnDesc* txn, SsLock lock, LockMode mode, std::string_view name = {});
 
@@ -67,6 +83,27 @@ template <typename Row> [[nodiscard]] SsRc ssFetch(tmTxnDesc* txn, const Table<R
 [[nodiscard]] SsRc ssAssignPoolId(PoolType type, std::int32_t& id);
 [[nodiscard]] SsRc ssAssignVolId(std::uint32_t& id);
 
+// ---- Transfers -----------------------------------------------------------------------------------------------------
+
+class SsOutput // writes frames into a pool
+{
+public:
+    virtual ~SsOutput() = default;
+    // A frame of the format blocks256K, behind the room for its block header; zeros follow it up to the buffer's end.
+    [[nodiscard]] virtual SsRc write(std::span<std::byte> block) = 0;
+    [[nodiscard]] virtual SsRc finish(std::vector<SsSegment>& segments) = 0;
+};
+
+class SsInput // reads segments, one after the other
+{
+public:
+    virtual ~SsInput() = default;
+    [[nodiscard]] virtual SsRc open(const SsSegment& segment) = 0; // ssSegmentMoved, ssUnavailable
+    [[nodiscard]] virtual SsRc skipFrames(std::uint64_t count, std::uint32_t frameSize) = 0;
+    // The next bytes, valid until the next call; none at the segment's end.
+    [[nodiscard]] virtual SsRc read(std::span<const std::byte>& data) = 0;
+};
+
 // ---- Strategies ----------------------------------------------------------------------------------------------------
 
 struct StrategyRow {
@@ -76,6 +113,10 @@ struct StrategyRow {
     SsRc (*setAccess)(tmTxnDesc* txn, const PoolVolume& volume, VolumeAccess access);
     SsRc (*describeVolume)(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatus& status);
     SsRc (*describePool)(tmTxnDesc* txn, std::int32_t pool, SpaceStatus& status);
+    // With room for so many bytes of frames; ssNoSpace.
+    SsRc (*store)(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, std::unique_ptr<SsOutput>& output);
+    std::unique_ptr<SsInput> (*retrieve)(tmTxnDesc* txn);
+    SsRc (*dealloc)(tmTxnDesc* txn, const SsSegment& segment);
 };
 const StrategyRow* ssStrategy(Strategy strategy); // null: volumes of this kind cannot be used
 extern const StrategyRow dsStrategy;

@@ -1,5 +1,15 @@
 // The storage services' part of transactions, with their locks and what a failed table operation means.
+#include "messages/bitfile.h"
 #include "storage/ss_private.h"
+
+TmVote SsTxn::prepare(tmTxnDesc* txn)
+{
+    if (openStores > 0 || (disk && !disk->prepare())) {
+        outMsgf(BF_ABORT_TXN, HERE, tmFormatTsn(tmGetTsn(txn)));
+        return TmVote::abort;
+    }
+    return works.empty() ? TmVote::readOnly : TmVote::commit;
+}
 
 void SsTxn::end(tmTxnDesc*, bool aborts)
 {

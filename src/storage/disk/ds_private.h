@@ -48,6 +48,37 @@ extern std::map<std::uint32_t, DsVolumePointer> dsOnline GUARDED_BY(dsMutex); //
 extern pkCondition dsReleased;                                                // a volume has one user less
 
 DsVolumePointer dsFind(std::uint32_t volume) REQUIRES(dsMutex); // null: it is offline
+// It stays online for as long as somebody holds what these give.
+DsVolumePointer dsHold(std::uint32_t volume);                   // null: it is offline, or about to be
+std::vector<DsVolumePointer> dsHoldWritable(std::int32_t pool); // of the pool; another one is first each time
+void dsStopWriting(const DsVolumePointer& volume);              // nothing more goes there, after an error
+
+// ---- Segments ------------------------------------------------------------------------------------------------------
+
+struct DiskSegment { // where a part of an object lies: in its first range of blocks, and in others that follow it
+    std::uint32_t volume = 0, start = 0, offset = 0; // the key; the offset is always 0
+    std::int32_t blocks = 0;
+    std::uint32_t furtherRanges = 0;
+    std::uint64_t size = 0;                   // without block headers
+    std::optional<std::uint32_t> frameSize{}; // of those that have block headers
+};
+extern const Table<DiskSegment> diskSegments;
+struct DiskRange {
+    std::uint32_t volume = 0, segment = 0, number = 0; // the key
+    std::uint32_t start = 0, blocks = 0;
+};
+extern const Table<DiskRange> diskRanges;
+
+SsRc dsMapRc(SourceLine place, BvRc rc, std::uint32_t volume); // after a diagnostic when it is no usual one
+[[nodiscard]] SsRc dsInsertSegment(tmTxnDesc* txn, DiskSegment segment, std::span<const BvRange> ranges);
+[[nodiscard]] SsRc dsReadRanges(tmTxnDesc* txn, const DiskSegment& segment, std::vector<BvRange>& ranges);
+[[nodiscard]] SsRc dsDeallocSeg(tmTxnDesc* txn, const SsSegment& segment);
+[[nodiscard]] SsRc dsStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, std::unique_ptr<SsOutput>& output);
+std::unique_ptr<SsInput> dsRetrieve(tmTxnDesc* txn);
+
+// In front of each frame, big-endian: 0 the mark; 4 version 5 (4); 8 volume id (4); 12 first block (4); 16 bytes of the
+// frame (4). The rest is zeros, and older ones have zeros at 8 and 12, too.
+inline constexpr std::uint32_t dsBlockMark = 0x5A4D4E50, dsBlockVersion = 5;
 
 // ---- Labels --------------------------------------------------------------------------------------------------------
 

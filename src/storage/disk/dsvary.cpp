@@ -15,6 +15,52 @@ DsVolumePointer dsFind(std::uint32_t volume)
     return found == dsOnline.end() ? nullptr : found->second;
 }
 
+static DsVolumePointer hold(DsVolumePointer volume) REQUIRES(dsMutex)
+{
+    DsVolume* const held = volume.get();
+    held->users++;
+    return {held, [volume = std::move(volume)](DsVolume*) {
+                const Locked lock(dsMutex);
+                volume->users--;
+                dsReleased.broadcast();
+            }};
+}
+
+DsVolumePointer dsHold(std::uint32_t id)
+{
+    const Locked lock(dsMutex);
+    const DsVolumePointer volume = dsFind(id);
+    return volume && volume->state == DsState::online ? hold(volume) : nullptr;
+}
+
+std::vector<DsVolumePointer> dsHoldWritable(std::int32_t pool)
+{
+    static std::uint32_t turn GUARDED_BY(dsMutex) = 0;
+    std::vector<DsVolumePointer> found;
+    const Locked lock(dsMutex);
+    for (const auto& [id, volume] : dsOnline)
+        if (volume->pool == pool && volume->state == DsState::online && volume->access == VolumeAccess::readWrite)
+            found.push_back(hold(volume));
+    if (!found.empty())
+        std::rotate(found.begin(), found.begin() + static_cast<std::ptrdiff_t>(turn++ % found.size()), found.end());
+    return found;
+}
+
+// Its row is changed in a transaction of its own: the one that met the error is going to be aborted.
+void dsStopWriting(const DsVolumePointer& volume)
+{
+    {
+        const Locked lock(dsMutex);
+        if (volume->access != VolumeAccess::readWrite) return;
+        volume->access = VolumeAccess::readOnly;
+    }
+    outMsgf(SS_VOL_NOW_READO_ERR, volume->name);
+    tmTxn txn(HERE);
+    const DiskVolume row{volume->id, {}, 0, VolumeAccess::readOnly};
+    if (!txn || diskVolumes.update(txn, row, &DiskVolume::access) || txn.end())
+        outDiagf(HERE, "That %s may only be read could not be kept.", volume->name.c_str());
+}
+
 // To whoever waits for it, else to the server's log.
 static void tell(outStreamDesc* out, Message<Text> message, const std::string& volume)
 {

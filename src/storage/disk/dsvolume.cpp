@@ -19,7 +19,7 @@ std::string dsBitVectorName(std::uint32_t volume)
     return name;
 }
 
-static SsRc bitVectorRc(SourceLine place, BvRc rc, std::uint32_t volume)
+SsRc dsMapRc(SourceLine place, BvRc rc, std::uint32_t volume)
 {
     switch (rc) {
     case bvOk:
@@ -43,7 +43,7 @@ static SsRc bitVectorRc(SourceLine place, BvRc rc, std::uint32_t volume)
 static SsRc mapOf(tmTxnDesc* txn, std::uint32_t volume, BvStatus& status)
 {
     bvHandle* map = nullptr;
-    if (const SsRc rc = bitVectorRc(HERE, bvOpen(txn, dsBitVectorName(volume), map), volume)) return rc;
+    if (const SsRc rc = dsMapRc(HERE, bvOpen(txn, dsBitVectorName(volume), map), volume)) return rc;
     status = bvGetStatus(*map);
     return ssOk;
 }
@@ -87,7 +87,7 @@ static SsRc defineVolume(tmTxnDesc* txn, const PoolVolume& volume, VolumeAccess 
     });
     if (dsWriteLabel(made->disk, row, volume.changedBy)) return ssVolNotAvailable;
     const BvRc created = bvCreate(txn, dsBitVectorName(row.id), dsBlocksOf(row));
-    if (const SsRc rc = bitVectorRc(HERE, created, row.id)) return rc;
+    if (const SsRc rc = dsMapRc(HERE, created, row.id)) return rc;
     return ssInsert(txn, diskVolumes, row);
 }
 
@@ -124,7 +124,7 @@ static SsRc deleteVolume(tmTxnDesc* txn, const PoolVolume& volume)
     BvStatus map{};
     if (const SsRc rc = mapOf(txn, row.id, map)) return rc;
     if (map.allocated || map.reserved) return ssVolHasData;
-    if (const SsRc rc = bitVectorRc(HERE, bvDestroy(txn, dsBitVectorName(row.id)), row.id)) return rc;
+    if (const SsRc rc = dsMapRc(HERE, bvDestroy(txn, dsBitVectorName(row.id)), row.id)) return rc;
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssNoMemory;
     part->atEnd([row](bool aborts) {
@@ -204,4 +204,5 @@ static SsRc describePool(tmTxnDesc* txn, std::int32_t pool, SpaceStatus& status)
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, diskVolumes);
 }
 
-const StrategyRow dsStrategy{Strategy::disk, defineVolume, deleteVolume, setAccess, describeVolume, describePool};
+const StrategyRow dsStrategy{Strategy::disk, defineVolume, deleteVolume, setAccess,   describeVolume,
+                             describePool,   dsStore,      dsRetrieve,   dsDeallocSeg};

@@ -1,0 +1,207 @@
+// Objects on disk volumes: what was stored comes back byte for byte, or not at all.
+#include <gtest/gtest.h>
+
+#include "platform/file.h"
+#include "platform/filefaults.h"
+#include "storage/disk/ds_private.h"
+#include "support/engine.h"
+
+namespace
+{
+constexpr std::uint64_t dataOfFrame = 262'096 - 32;
+
+std::byte byteAt(std::uint64_t object, std::uint64_t place)
+{
+    return static_cast<std::byte>((place * 2'654'435'761U + object * 97) >> 13);
+}
+
+struct DiskPool : testing::Test {
+    TestEngine engine;
+    std::int32_t pool = 0;
+
+    DiskPool()
+    {
+        {
+            tmTxn txn(HERE);
+            EXPECT_EQ(tbCreateDeclared(txn), tbOk);
+            EXPECT_EQ(txn.end(), tmOk);
+        }
+        EXPECT_EQ(ssInit(), 0);
+        tmTxn txn(HERE);
+        StoragePool found{"BACKUPPOOL"};
+        EXPECT_EQ(ssFindPool(txn, found), ssOk);
+        pool = found.id;
+    }
+    ~DiskPool() override { ssHalt(); }
+    void restart(const std::function<void()>& whileDown)
+    {
+        ssHalt();
+        engine.halt();
+        whileDown();
+        engine.start();
+        ASSERT_EQ(ssInit(), 0);
+    }
+
+    std::string define(const char* name, int megabytes)
+    {
+        VolumeRequest volume{engine.makeVolume(name, megabytes), "BACKUPPOOL", "ADMIN"};
+        tmTxn txn(HERE);
+        EXPECT_EQ(ssDefineVolume(txn, volume), ssOk);
+        EXPECT_EQ(txn.end(), tmOk);
+        return volume.name;
+    }
+    SsRc store(tmTxnDesc* txn, std::uint64_t id, std::uint64_t size, SsStored& stored, std::uint64_t announced) const
+    {
+        SsStore output;
+        if (const SsRc rc = output.open(txn, pool, {7, id}, announced)) return rc;
+        for (std::uint64_t at = 0; at < size;) {
+            const std::span<std::byte> room = output.room();
+            const std::uint64_t count =
+                std::min<std::uint64_t>(room.size(), std::min<std::uint64_t>(size - at, 99'991));
+            for (std::uint64_t i = 0; i < count; i++) room[i] = byteAt(id, at + i);
+            if (const SsRc rc = output.take(count)) return rc;
+            at += count;
+        }
+        return output.close(stored);
+    }
+    SsStored storeAlone(std::uint64_t id, std::uint64_t size)
+    {
+        tmTxn txn(HERE);
+        SsStored stored;
+        EXPECT_EQ(store(txn, id, size, stored, size), ssOk);
+        EXPECT_EQ(txn.end(), tmOk);
+        return stored;
+    }
+    // How many bytes came, all of them right; what it answered goes to rc.
+    static std::uint64_t read(std::uint64_t id, const SsStored& stored, std::uint64_t from, std::uint64_t length,
+                              SsRc& rc)
+    {
+        std::uint64_t at = from;
+        tmTxn txn(HERE);
+        rc = ssRetrieve(txn, {7, id}, stored, from, length, [&](std::span<const std::byte> data) {
+            for (const std::byte one : data)
+                if (one != byteAt(id, at++)) return 1;
+            return 0;
+        });
+        return at - from;
+    }
+    double usedPct() const
+    {
+        tmTxn txn(HERE);
+        StoragePool found{"BACKUPPOOL"};
+        SpaceStatus status;
+        EXPECT_EQ(ssFindPool(txn, found), ssOk);
+        EXPECT_EQ(ssGetPoolStatus(txn, found, status), ssOk);
+        return status.usedPct;
+    }
+};
+
+void overwrite(const std::string& volume, std::uint64_t place, std::span<const std::byte> bytes)
+{
+    File file;
+    ASSERT_EQ(file.open(volume, fileWrite), 0);
+    ASSERT_EQ(file.writeAt(place, bytes), 0);
+}
+} // namespace
+
+TEST_F(DiskPool, GivesBackWhatItGot)
+{
+    define("one", 9);
+    define("two", 9);
+    const std::uint64_t sizes[] = {1,         4000, dataOfFrame - 33, dataOfFrame - 5, dataOfFrame, dataOfFrame + 1,
+                                   10'000'000};
+    std::vector<SsStored> stored(std::size(sizes));
+    {
+        tmTxn txn(HERE);
+        for (std::size_t i = 0; i < std::size(sizes); i++) // the last one is larger than announced
+            ASSERT_EQ(store(txn, i, sizes[i], stored[i], std::min<std::uint64_t>(sizes[i], 1'000'000)), ssOk) << i;
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+    EXPECT_GT(stored.back().segments.size(), 1u);
+    SsRc rc;
+    for (std::size_t i = 0; i < std::size(sizes); i++) {
+        SCOPED_TRACE(sizes[i]);
+        EXPECT_EQ(ssStoredToDataSize(stored[i]), sizes[i]);
+        EXPECT_EQ(read(i, stored[i], 0, 0, rc), sizes[i]);
+        EXPECT_EQ(rc, ssOk);
+        for (const std::uint64_t from : {sizes[i] / 2, sizes[i] - 1}) {
+            EXPECT_EQ(read(i, stored[i], from, 1, rc), 1u);
+            EXPECT_EQ(rc, ssOk);
+            EXPECT_EQ(read(i, stored[i], from, 0, rc), sizes[i] - from);
+            EXPECT_EQ(rc, ssOk);
+        }
+        read(i, stored[i], sizes[i], 0, rc);
+        EXPECT_EQ(rc, ssBeyondEnd);
+        read(i, stored[i], 0, sizes[i] + 1, rc);
+        EXPECT_EQ(rc, ssPastEnd);
+    }
+    restart([] {});
+    EXPECT_EQ(read(6, stored[6], 0, 0, rc), sizes[6]);
+    EXPECT_EQ(rc, ssOk);
+}
+
+TEST_F(DiskPool, KeepsWhatHasCommittedWhenThePowerFails)
+{
+    const std::string journal = engine.folder / "journal";
+    define("one", 9);
+    restart([&] { filesKeepUnsynced(journal); });
+    const SsStored stored = storeAlone(1, 1'000'000);
+    filesCutPower();
+    restart([&] { filesLoseUnsynced(journal); });
+    SsRc rc;
+    EXPECT_EQ(read(1, stored, 0, 0, rc), 1'000'000u);
+    EXPECT_EQ(rc, ssOk);
+}
+
+TEST_F(DiskPool, NeverGivesAWrongByte)
+{
+    const std::string volume = define("one", 9);
+    const SsStored first = storeAlone(1, 600'000), second = storeAlone(2, 600'000);
+    ASSERT_EQ(first.segments.size(), 1u);
+    const auto placeOf = [](const SsStored& stored) { return (stored.segments[0].start + std::uint64_t{1}) * 4096; };
+
+    SsRc rc;
+    const std::byte wrong[] = {std::byte{0x5A}, ~byteAt(1, 300'000)};
+    overwrite(volume, placeOf(first) + 262'144 + 80 + 300'000 - dataOfFrame, {wrong + 1, 1});
+    EXPECT_EQ(read(1, first, 0, 0, rc), dataOfFrame); // the frame in front of it
+    EXPECT_EQ(rc, ssDamaged);
+    EXPECT_EQ(read(1, first, 299'000, 10, rc), 0u); // also when it is not among those that are wanted
+    EXPECT_EQ(rc, ssDamaged);
+
+    std::vector<std::byte> frame(262'144); // a block that went to the wrong place
+    File file;
+    ASSERT_EQ(file.open(volume, fileRead), 0);
+    std::size_t got = 0;
+    ASSERT_EQ(file.readAt(placeOf(first), frame, got), 0);
+    overwrite(volume, placeOf(second), frame);
+    EXPECT_EQ(read(2, second, 0, 0, rc), 0u);
+    EXPECT_EQ(rc, ssDamaged);
+}
+
+TEST_F(DiskPool, RefusesWhatDoesNotFitAndKeepsNothingOfIt)
+{
+    define("one", 2);
+    const double before = usedPct();
+    SsStored stored;
+    {
+        tmTxn txn(HERE);
+        EXPECT_EQ(store(txn, 1, 5'000'000, stored, 5'000'000), ssNoSpace);
+        EXPECT_EQ(store(txn, 1, 100'000, stored, 100'000), ssOk); // a refusal changes nothing
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+    {
+        tmTxn txn(HERE);
+        SsStored other;
+        EXPECT_EQ(store(txn, 2, 5'000'000, other, 1000), ssNoSpace); // has begun
+        EXPECT_EQ(txn.end(), tmAborted);
+    }
+    {
+        tmTxn txn(HERE);
+        for (const SsSegment& segment : stored.segments) EXPECT_EQ(ssDealloc(txn, segment), ssOk);
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+    EXPECT_EQ(usedPct(), before);
+    SsRc rc;
+    read(1, stored, 0, 0, rc);
+    EXPECT_EQ(rc, ssSegmentMoved);
+}
