@@ -44,6 +44,9 @@ bool admIsName(std::string_view name); // of a node, an administrator or a serve
 
 // Whether a password is older than the period of its owner, or of the server when the owner has none.
 bool admHasExpired(const std::optional<Date>& passwordDate, std::optional<std::uint32_t> ownDays);
+// One more wrong password. Each that is counted is written, and anybody can cause any number of them: they count as far
+// as the limit needs it, and to a hundred for people. False: enough are counted.
+bool admCountMistake(std::uint16_t& badPasswords);
 // Checks a new password and enciphers it in capitals, as all are compared; none: admOk. admBadPassword.
 [[nodiscard]] AdmAnswer admNewPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored);
 

@@ -86,24 +86,34 @@ static AdmAnswer countWrongPassword(tmTxnDesc* txn, std::string_view name, Wrong
 {
     Administrator admin;
     if (const AdmAnswer answer = admLockAdmin(txn, name, admin)) return answer;
-    if (admin.badPasswords < UINT16_MAX) admin.badPasswords++;
+    const bool isCounted = admCountMistake(admin.badPasswords);
     wrong.count = admin.badPasswords;
     const int limit = admGetSettings().invalidPasswordLimit;
     if (limit && wrong.count >= limit && !admin.isLocked && name != serverConsole) {
         if (const AdmAnswer answer = admAreLastSystemAdmins(txn, {std::string(name)}, wrong.isLast)) return answer;
         admin.isLocked = wrong.locksNow = !wrong.isLast;
     }
+    if (!isCounted && !wrong.locksNow) return admOk;
     return admUpdateAdmin(txn, admin, &Administrator::badPasswords, &Administrator::isLocked);
+}
+
+// Slows down whoever guesses. A few at a time: each holds a thread, and there can be any number of them.
+static void pauseGuesser()
+{
+    constexpr std::uint32_t pauseMs = 5000;
+    constexpr int mostAtOnce = 50;
+    static std::atomic<int> pausing{0};
+    if (pausing++ < mostAtOnce && !POINT("adm.lastAdminPauses")) admWaitForHalt(pauseMs);
+    pausing--;
 }
 
 static AdmAnswer noteWrongPassword(std::string_view name)
 {
-    constexpr std::uint32_t pauseMs = 5000; // slows down whoever guesses
     WrongPassword wrong;
     const AdmAnswer answer = admInTxn(HERE, [&](tmTxnDesc* txn) { return countWrongPassword(txn, name, wrong); });
     if (answer) return answer;
     if (wrong.locksNow) outMsgf(ADM_LOCKED_BAD_PASSWORDS, name, wrong.count);
-    if (wrong.isLast && !POINT("adm.lastAdminPauses")) admWaitForHalt(pauseMs);
+    if (wrong.isLast) pauseGuesser();
     return admOk;
 }
 

@@ -135,14 +135,15 @@ static AdmAnswer noteWrongPassword(std::string_view name)
     const int limit = admGetSettings().invalidPasswordLimit;
     int count = 0;
     bool isLockedNow = false;
-    const auto addMistake = [&](Node& node) {
-        if (node.badPasswords < UINT16_MAX) node.badPasswords++;
+    const AdmAnswer answer = admInTxn(HERE, [&](tmTxnDesc* txn) {
+        Node node;
+        if (const AdmAnswer failed = admLockNode(txn, name, node)) return failed;
+        const bool isCounted = admCountMistake(node.badPasswords);
         count = node.badPasswords;
         isLockedNow = !node.isLocked && limit && count >= limit;
         node.isLocked |= isLockedNow;
-        return admOk;
-    };
-    const AdmAnswer answer = changeNode(nullptr, name, addMistake, &Node::badPasswords, &Node::isLocked);
+        return isCounted || isLockedNow ? admUpdateNode(txn, node, &Node::badPasswords, &Node::isLocked) : admOk;
+    });
     if (!answer && isLockedNow) outMsgf(ADM_LOCKED_BAD_PASSWORDS, name, count);
     return answer;
 }

@@ -28,6 +28,14 @@ std::string admCheckPassword(std::string_view password)
     return bad ? outGetMsgText(RESP_PW_BAD_CHAR, "'" + std::string(1, bad) + "'") : "";
 }
 
+bool admCountMistake(std::uint16_t& badPasswords)
+{
+    constexpr std::uint16_t forPeople = 100;
+    if (badPasswords >= std::max(admGetSettings().invalidPasswordLimit, forPeople)) return false;
+    badPasswords++;
+    return true;
+}
+
 bool admHasExpired(const std::optional<Date>& passwordDate, std::optional<std::uint32_t> ownDays)
 {
     const std::uint32_t days = ownDays.value_or(admGetSettings().passwordDays);

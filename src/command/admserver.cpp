@@ -138,7 +138,7 @@ template <typename Work> static AdmAnswer changeServer(std::string_view name, Wo
 static AdmAnswer countWrongPassword(std::string_view name)
 {
     return changeServer(name, [](tmTxnDesc* txn, ServerConnect& connect, ServerInfo&) {
-        if (connect.badPasswords < UINT16_MAX) connect.badPasswords++;
+        if (!admCountMistake(connect.badPasswords)) return admOk;
         return admAnswerOfTable(serverConnects.update(txn, connect, &ServerConnect::badPasswords));
     });
 }

@@ -209,9 +209,24 @@ int Socket::sendIfRoom(std::byte byte)
 
 void Socket::shutdown() { ::shutdown(handle, SHUT_RDWR); }
 
+bool Socket::isLeft() const
+{
+    pollfd end{handle, POLLRDHUP, 0};
+    return poll(&end, 1, 0) > 0;
+}
+
 // ---- Settings ------------------------------------------------------------------------------------------------------
 
 int Socket::setNoDelay() { return set(handle, IPPROTO_TCP, TCP_NODELAY, 1); }
+
+int Socket::setKeepAlive(int silentSeconds)
+{
+    static constexpr int secondsBetween = 30, questions = 5;
+    int error = set(handle, SOL_SOCKET, SO_KEEPALIVE, 1);
+    if (!error) error = set(handle, IPPROTO_TCP, TCP_KEEPIDLE, silentSeconds);
+    if (!error) error = set(handle, IPPROTO_TCP, TCP_KEEPINTVL, secondsBetween);
+    return error ? error : set(handle, IPPROTO_TCP, TCP_KEEPCNT, questions);
+}
 
 int Socket::setBufferSizes(int bytes)
 {

@@ -44,9 +44,12 @@ public:
     [[nodiscard]] int receive(std::span<std::byte> data, std::span<std::byte> ahead, std::size_t& got);
     [[nodiscard]] int sendIfRoom(std::byte byte); // never waits; a byte that finds no room is left out
     void shutdown();
+    bool isLeft() const; // the other side has closed the connection, or it has broken; bytes may still wait
 
     [[nodiscard]] int setReceiveTimeout(std::uint32_t milliseconds); // afterwards EAGAIN; 0: none
     [[nodiscard]] int setNoDelay();
+    // The system asks a silent peer from time to time whether it is still there. Calls fail when its machine is gone.
+    [[nodiscard]] int setKeepAlive(int silentSeconds);
     // The system lets buffers grow as a connection needs it, but never again after they were set. So only those are set
     // that begin smaller.
     [[nodiscard]] int setBufferSizes(int bytes);

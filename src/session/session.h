@@ -116,6 +116,7 @@ struct SESSDESC {
     OutStream adminStream; // the output of an administrator's commands; a cancel ends it, too
 
     // Of the session's thread alone.
+    std::size_t longestVerb = longVerbLimit; // that the peer may send now
     std::string language;
     std::string languageRecord; // of a client that sends more than a name
     FunctionMap funcMap;
@@ -202,8 +203,7 @@ void smHalt();                           // ends all sessions and waits for thei
 bool smRefusesSessions();
 bool smCountClientSession(SESSDESC& sess); // false: there are MAXSESSIONS already; it counts until its end all the same
 FunctionMap smServerFunctions();           // what this server tells its peers that it can do
-void smSetServerFuncBit(Capability bit, bool on);
-std::uint64_t smConfigGeneration(); // rises with every change of the storage configuration
+std::uint64_t smConfigGeneration();        // rises with every change of the storage configuration
 void smIncrConfigGeneration();
 
 // ---- Verbs ---------------------------------------------------------------------------------------------------------

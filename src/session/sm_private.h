@@ -11,13 +11,13 @@ struct smGlobals {
     smGlobals(bool refuseSessions);
 
     const bool refuseSessions;
+    const FunctionMap serverFuncBitmap; // but for what settings change
 
     pkMutex mutex{"&SMV->mutex", LockRank::sessions}; // never held while a connection works
     std::vector<Session> sessTable GUARDED_BY(mutex);
     std::uint32_t nextSessNum GUARDED_BY(mutex) = 0; // the last one given
     int clientSessCount GUARDED_BY(mutex) = 0;       // node sessions, which MAXSESSIONS limits
     bool isHalting GUARDED_BY(mutex) = false;
-    FunctionMap serverFuncBitmap GUARDED_BY(mutex);
     pkCondition changed{"&SMV->changed"}; // a session began or ended
 
     std::atomic<std::uint64_t> configGeneration{0};

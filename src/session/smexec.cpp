@@ -11,8 +11,8 @@
 #include "output/check.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
-#include "platform/point.h"
 #include "session/signon/smkind_private.h"
+#include "session/smstranger.h"
 #include "session/verbs/verbs.h"
 
 static SignOnCode refuse(const SESSDESC& sess, Message<Int, Text, Text> message, SignOnCode code)
@@ -91,7 +91,7 @@ static SignOnCode checkRetention(const SESSDESC& sess)
 static SignOnCode checkConsoleName(const SESSDESC& sess, bool isAuthorized)
 {
     if (sess.clientType != ClientType::admin || isAuthorized || sess.id != serverConsole) return signOnAccepted;
-    outMsgf(SESS_REFU_BAD_ADMINID, sess.id);
+    smTell(SESS_REFU_BAD_ADMINID, sess.id);
     return signOnUnknown;
 }
 
@@ -126,8 +126,7 @@ static SignOnCode checkLevel(const SESSDESC& sess, const SignOn& signOn)
 
 static SignOnCode checkOffers(const SESSDESC& sess, const SignOn&)
 {
-    const bool offersMore = sess.funcMap.has(canSubfileOffers) && !smServerFunctions().has(canSubfileOffers);
-    if (sess.clientType != ClientType::node || !offersMore) return signOnAccepted;
+    if (sess.clientType != ClientType::node || !sess.funcMap.has(canSubfileOffers)) return signOnAccepted;
     return refuse(sess, SESS_REFU_DLCLIENT, signOnTooOld);
 }
 
@@ -151,8 +150,8 @@ static SignOnCode checkEnabled(const SESSDESC& sess, const SignOn&)
 static SignOnCode checkRoom(SESSDESC& sess)
 {
     if (sess.clientType != ClientType::node || smCountClientSession(sess)) return signOnAccepted;
-    outMsgf(SESS_REFU_MAXSESS, static_cast<int>(sess.sessNum), sess.id, sess.platform,
-            static_cast<int>(options.maxSessions));
+    smTell(SESS_REFU_MAXSESS, static_cast<int>(sess.sessNum), sess.id, sess.platform,
+           static_cast<int>(options.maxSessions));
     return signOnNoRoom;
 }
 
@@ -169,16 +168,16 @@ static void announce(const SESSDESC& sess)
 {
     const int number = static_cast<int>(sess.sessNum);
     if (sess.clientType == ClientType::server)
-        return outMsgf(SESS_STARTED_SERVER, number, sess.id, sess.platform, sess.methodName,
-                       smFindKind(sess.kind)->purpose);
+        return smTell(SESS_STARTED_SERVER, number, sess.id, sess.platform, sess.methodName,
+                      smFindKind(sess.kind)->purpose);
     const bool isAdmin = sess.clientType == ClientType::admin;
     if (sess.peer.address.empty())
-        return outMsgf(isAdmin ? SESS_STARTED_ADMIN : SESS_STARTED_NODE, number, sess.id, sess.platform,
-                       sess.methodName);
+        return smTell(isAdmin ? SESS_STARTED_ADMIN : SESS_STARTED_NODE, number, sess.id, sess.platform,
+                      sess.methodName);
     const std::string address =
         sess.peer.port.empty() ? sess.peer.address : sess.peer.address + "(" + sess.peer.port + ")";
-    outMsgf(isAdmin ? SESS_STARTED_ADMIN_ADDR : SESS_STARTED_NODE_ADDR, number, sess.id, sess.platform, sess.methodName,
-            address);
+    smTell(isAdmin ? SESS_STARTED_ADMIN_ADDR : SESS_STARTED_NODE_ADDR, number, sess.id, sess.platform, sess.methodName,
+           address);
 }
 
 static bool receiveMore(SESSDESC& sess, SignOn& signOn)
@@ -190,47 +189,42 @@ static bool receiveMore(SESSDESC& sess, SignOn& signOn)
     return smSignOnEnhanced(sess, isNewNode ? &signOn.note : nullptr) == 0;
 }
 
-// The method can have proved who the peer is. Otherwise he needs a password, if people need any here.
+// The method can have proved who the peer is. Otherwise he needs a password, if people need any here; so does an
+// administrator who signs on in place of a node.
 static void signOnAsKind(SESSDESC& sess, SignOn& signOn, std::optional<bool> isAuthorized)
 {
     if (isAuthorized == false) {
-        outDiagf(HERE, "Session %u: the %s connection does not belong to %s, owner %s.~", sess.sessNum,
-                 sess.methodName.c_str(), sess.id.c_str(), sess.owner.c_str());
+        if (smMayTell())
+            outDiagf(HERE, "Session %u: the %s connection does not belong to %s, owner %s.~", sess.sessNum,
+                     sess.methodName.c_str(), sess.id.c_str(), sess.owner.c_str());
         (void)smSendAuthResult(sess, AuthVerdict::refused);
         return;
     }
-    sess.authRequired = admIsAuthenticationOn() && !isAuthorized;
+    const bool isProven = isAuthorized && (sess.userId.empty() || sess.userId == sess.id);
+    sess.authRequired = admIsAuthenticationOn() && !isProven;
     smFindKind(sess.kind)->signOn(sess, signOn);
     if (!smHasEnded(sess)) (void)SmFlushVerb(sess);
     sess.state = SessState::end;
     smEndMessage(sess);
 }
 
-// Answers whether whoever tries this must wait before he can use the connection's thread again.
-static bool signOnPeer(SESSDESC& sess, const Verb& verb)
+static void signOnPeer(SESSDESC& sess, const Verb& verb)
 {
     SignOn signOn;
     takeSignOn(sess, verb, signOn);
     const SessionKindRow* const kind = smFindKind(sess.kind);
-    if (!kind) {
-        smRefuse(sess, {SESS_REFU_SIGNONERR, signOnUnknown});
-        return false;
-    }
+    if (!kind) return smRefuse(sess, {SESS_REFU_SIGNONERR, signOnUnknown});
     if (smRefusesSessions() && !kind->has(isEssential)) {
-        outMsgf(SESS_REFUSED_STANDALONE);
-        (void)smSendSignOnResp(sess, signOnNotNow);
-        return false;
+        smTell(SESS_REFUSED_STANDALONE);
+        return (void)smSendSignOnResp(sess, signOnNotNow);
     }
     SignOnCode code = checkName(sess);
     if (!code) code = checkRetention(sess);
-    if (code) {
-        (void)smSendSignOnResp(sess, code);
-        return true;
-    }
+    if (code) return (void)smSendSignOnResp(sess, code);
 
     const std::optional<bool> isAuthorized = sess.connection->authorize(sess.id, sess.owner);
     code = checkConsoleName(sess, isAuthorized.value_or(false));
-    if (!code && !receiveMore(sess, signOn)) return false;
+    if (!code && !receiveMore(sess, signOn)) return;
     if (!code) {
         announce(sess);
         code = checkAnnounced(sess, signOn);
@@ -239,17 +233,15 @@ static bool signOnPeer(SESSDESC& sess, const Verb& verb)
         (void)smSendSignOnResp(sess, code);
     else
         signOnAsKind(sess, signOn, isAuthorized);
-    return false;
 }
 
 // ---- The session ---------------------------------------------------------------------------------------------------
 
 // Most who leave before they sign on just try the port. Whoever is sent away is told of.
-static bool endUnsigned(SESSDESC& sess)
+static void endUnsigned(SESSDESC& sess)
 {
     const TermReason reason = sess.termReason;
     if (reason == TermReason::commTimeout || reason == TermReason::cancelled) smEndMessage(sess);
-    return false;
 }
 
 static void answerQueryConfig(SESSDESC& sess)
@@ -257,39 +249,38 @@ static void answerQueryConfig(SESSDESC& sess)
     if (SendQueryConfigResp(sess) == 0 && SmFlushVerb(sess) == 0) (void)SmRecvVerb(sess); // its sign-off
 }
 
-static bool runIdentified(SESSDESC& sess)
+static void runIdentified(SESSDESC& sess)
 {
-    constexpr std::size_t longestSignOn = 442; // with the largest platform, name, owner and language
-    if (smSendIdentifyResp(sess) != 0) return false;
+    if (smSendIdentifyResp(sess) != 0) return;
     const Verb verb = SmRecvVerb(sess);
     if (!verb) return endUnsigned(sess);
-    if (isSignOff(verb) || smRunConversation(sess, verb)) return false;
-    if (verb.code() == VB_QueryConfig) {
-        answerQueryConfig(sess);
-        return false;
-    }
-    if (verb.code() == VB_SignOn && verb.bytes().size() <= longestSignOn) return signOnPeer(sess, verb);
+    if (isSignOff(verb) || smRunConversation(sess, verb)) return;
+    if (verb.code() == VB_QueryConfig) return answerQueryConfig(sess);
+    if (verb.code() == VB_SignOn) return signOnPeer(sess, verb);
     refuseVerb(sess, verb);
-    return false;
 }
 
-static bool runSession(SESSDESC& sess)
+static bool begin(SESSDESC& sess)
 {
-    if (!sess.connection->begin(sess.sessNum)) return false;
-    if (sess.methodName.starts_with("HTTP")) {
-        smRunConversation(sess, {});
-        return false;
-    }
+    sess.state = SessState::recvWait; // methods can have something to agree on
+    const bool hasBegun = sess.connection->begin(sess.sessNum);
+    sess.state = SessState::start;
+    return hasBegun;
+}
+
+static void runSession(SESSDESC& sess)
+{
+    if (!begin(sess)) return endUnsigned(sess);
+    if (sess.methodName.starts_with("HTTP")) return (void)smRunConversation(sess, {});
     smSetSessInTxn(sess); // a peer that falls silent while it signs on is not idle
     const Verb first = SmRecvVerb(sess);
     if (!first) return endUnsigned(sess);
-    if (smRunConversation(sess, first)) return false;
+    if (smRunConversation(sess, first)) return;
     if (first.code() == VB_Identify && first.bytes().size() == shortVerbHeader) return runIdentified(sess);
     refuseVerb(sess, first);
-    return false;
 }
 
-static bool runSafely(SESSDESC& sess)
+static void runSafely(SESSDESC& sess)
 {
     try {
         return runSession(sess);
@@ -302,20 +293,20 @@ static bool runSafely(SESSDESC& sess)
         SmAbortSession(sess, TermReason::internal);
     }
     smEndMessage(sess);
-    return false;
 }
 
 int smExecuteSession(const Connection& connection)
 {
-    constexpr std::uint32_t pauseMs = 10'000;
+    constexpr std::size_t longestSignOn = 442; // with the largest platform, name, owner and language
     const Session sess = smBeginSession(connection);
     if (!sess) return 3;
+    sess->longestVerb = longestSignOn;
+    smMeetStranger(sess->peer.address);
     {
         const Locked locked(sess->mutex);
         sess->platform = sess->peer.address; // messages show it until the peer says what it is
     }
-    const bool mustWait = runSafely(*sess);
+    runSafely(*sess);
     EndSession(*sess);
-    if (mustWait && !POINT("sm.refusalPauses")) pkDelayThread(pauseMs);
     return 0;
 }

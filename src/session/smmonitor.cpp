@@ -18,6 +18,7 @@
 #include "session/smmedia.h"
 #include "session/smmounts.h"
 #include "session/smquery.h"
+#include "session/smstranger.h"
 #include "session/smview.h"
 #include "session/verbs/verbs.h"
 
@@ -48,6 +49,14 @@ static TermReason overdue(const SESSDESC& sess, std::uint64_t nowNs)
 static bool isOldBrowser(const SESSDESC& sess, std::uint64_t nowNs)
 {
     return sess.methodName.starts_with("HTTP") && smSecondsSince(sess.startNs, nowNs) >= idleSeconds();
+}
+
+// Consoles only send: when nothing happens here, nobody else finds out that their peer has gone.
+static bool isLostConsole(const SESSDESC& sess)
+{
+    if (sess.state != SessState::run || sess.connection->hasPeer()) return false;
+    const SessionKind kind = smGetWho(sess).kind;
+    return kind == SessionKind::remoteConsole || kind == SessionKind::mountConsole;
 }
 
 // ---- Who may wait longer -------------------------------------------------------------------------------------------
@@ -91,6 +100,7 @@ static void check(SESSDESC& sess, std::uint64_t nowNs)
     TermReason reason = overdue(sess, nowNs);
     if (isOldBrowser(sess, nowNs)) reason = TermReason::idleTimeout;
     if (reason == TermReason::none && isTooSlow(sess, nowNs)) reason = TermReason::throughput;
+    if (reason == TermReason::none && isLostConsole(sess)) reason = TermReason::severed;
     if (reason == TermReason::none || mayWaitLonger(sess)) return;
     TRACE(SESSION, "session %u waits too long or is too slow: %d", sess.sessNum, static_cast<int>(reason));
     SmAbortSession(sess, reason);
@@ -98,6 +108,7 @@ static void check(SESSDESC& sess, std::uint64_t nowNs)
 
 void smMonitorPass(std::uint64_t nowNs)
 {
+    smTellLeftOut(nowNs);
     for (const Session& sess : smSessions())
         if (!smHasEnded(*sess)) check(*sess, nowNs);
 }

@@ -2,6 +2,7 @@
 // it; whoever takes it out of the table holds a share, so that it stays valid.
 #include <utility>
 
+#include "command/admsettings.h"
 #include "kernel/admavail.h"
 #include "kernel/crypt.h"
 #include "kernel/options.h"
@@ -10,6 +11,7 @@
 #include "output/trace.h"
 #include "platform/clock.h"
 #include "session/sm_private.h"
+#include "session/smstranger.h"
 
 smGlobals* SMV;
 
@@ -31,14 +33,9 @@ static FunctionMap functionsOfThisServer()
 
 FunctionMap smServerFunctions()
 {
-    const Locked locked(SMV->mutex);
-    return SMV->serverFuncBitmap;
-}
-
-void smSetServerFuncBit(Capability bit, bool on)
-{
-    const Locked locked(SMV->mutex);
-    SMV->serverFuncBitmap.set(bit, on);
+    FunctionMap map = SMV->serverFuncBitmap;
+    map.set(hasRetention, admIsArchRetProt());
+    return map;
 }
 
 // ---- Start and halt ------------------------------------------------------------------------------------------------
@@ -233,6 +230,7 @@ static void reportSevered(const SESSDESC& sess)
 void smEndMessage(SESSDESC& sess)
 {
     if (smHasEnded(sess) && sess.preemptInFlight) sess.termReason = TermReason::preempted;
+    if (!smMayTell()) return;
     const int number = static_cast<int>(sess.sessNum);
     switch (sess.termReason) {
     case TermReason::none:
@@ -266,6 +264,6 @@ void smEndMessage(SESSDESC& sess)
 
 void smOutOfSequence(SESSDESC& sess, const Verb& verb)
 {
-    outMsgf(SESS_PROTO_OUTOFSEQ, static_cast<int>(sess.sessNum), sess.id, sess.platform, verb.name());
+    smTell(SESS_PROTO_OUTOFSEQ, static_cast<int>(sess.sessNum), sess.id, sess.platform, verb.name());
     SmAbortSession(sess, TermReason::protocol);
 }

@@ -43,6 +43,7 @@ constexpr const char* commands[] = {
     "REGISTER NODE FILER filersecret TYPE=NAS",
     "DEFINE VIRTUALFSMAPPING FILER /home /vol/vol1 /home",
     "DEFINE VIRTUALFSMAPPING FILER /data /vol/vol1 2f64c3a4 NAMETYPE=HEXADECIMAL",
+    "DEFINE VOLUME BACKUPPOOL store1.vol FORMATSIZE=1 WAIT=YES",
     "CREATE SQLTABLE Nodes RAW_NODES",
     "CREATE SQLTABLE Administrators RAW_ADMINS",
     "CREATE SQLTABLE Server.Connect RAW_SERVERS",

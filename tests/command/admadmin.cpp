@@ -47,6 +47,23 @@ TEST_F(Admins, GuessingDoesNotLockOutTheLastSystemAdministrator)
     EXPECT_EQ(commit([](tmTxnDesc* txn) { return admSetAdminPassword(txn, serverConsole, "x"); }), admBadPassword);
 }
 
+// Each that counts is written, and strangers can send as many as they like.
+TEST_F(Admins, WrongPasswordsCountAsFarAsSomebodyNeedsIt)
+{
+    ASSERT_EQ(commit([](tmTxnDesc* txn) { return admRegisterNode(txn, {.name = "NODE"}); }), admOk);
+    const auto guess = [](int times) {
+        for (int i = 0; i < times; i++) EXPECT_EQ(admUpdateNodeSignOn("NODE", {}, false), admOk);
+        return nodeDirectory.find("NODE")->badPasswords;
+    };
+    EXPECT_EQ(guess(105), 100);
+    set(&ServerSettings::invalidPasswordLimit, std::uint16_t{200});
+    EXPECT_EQ(guess(10), 110);
+    set(&ServerSettings::invalidPasswordLimit, std::uint16_t{50});
+    EXPECT_FALSE(nodeDirectory.find("NODE")->isLocked);
+    EXPECT_EQ(guess(1), 110);
+    EXPECT_TRUE(nodeDirectory.find("NODE")->isLocked);
+}
+
 TEST_F(Admins, EachClassCoversWhatItIsFor)
 {
     ASSERT_EQ(commit([](tmTxnDesc* txn) {

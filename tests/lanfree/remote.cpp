@@ -145,14 +145,14 @@ TEST(Remote, ThePoolShrinksToItsLimit)
 
 TEST(Remote, ObjectIdsComeFromTheServerOneAfterTheOther)
 {
-    TestAgent agent; // whose server knows no volumes
+    TestAgent agent;
     std::uint64_t first = 0, id = 0;
     ASSERT_EQ(smAssignId(IdKind::object, first), 0);
     for (std::uint64_t expected = first + 1; expected < first + 70; expected++) {
         ASSERT_EQ(smAssignId(IdKind::object, id), 0);
         EXPECT_EQ(id, expected);
     }
-    EXPECT_EQ(smAssignId(IdKind::volume, id), idsNotServed);
+    EXPECT_EQ(smAssignId(IdKind::volume, id), 0); // those are others
     agent.haltServer();
     agent.startServer();
     const tmTxn txn(HERE); // finds that the old sessions are dead

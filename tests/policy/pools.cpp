@@ -16,8 +16,6 @@ static void define(const std::string& name, std::int32_t id)
 {
     tmTxn txn(HERE);
     tbHandle *pools, *names;
-    (void)tbCreate(txn, "SS.Pools", {33, 1, 0}); // unless storage has done so
-    (void)tbCreate(txn, "SS.Pool.Ids", {2, 1, 0});
     ASSERT_EQ(tbShare(txn, "SS.Pools", pools), 0);
     ASSERT_EQ(tbShare(txn, "SS.Pool.Ids", names), 0);
     const auto number = static_cast<std::uint32_t>(id);
@@ -43,8 +41,6 @@ protected:
                   }),
                   admOk);
         admin.emplace(server.connect(), asAdmin("JOE"), "joes");
-        define("BACKUPPOOL", 1);
-        define("ARCHIVEPOOL", 2);
         define("COPYPOOL", -1);
         define("NEARBY", -1000000);
         define("FASTER", -1000001);

@@ -1,11 +1,5 @@
 // Peers that send anything, while others work. KORB_SECONDS=600 korbtests --gtest_filter='LiveServer.Malformed*' goes
 // on for so long.
-#ifdef __SANITIZE_ADDRESS__
-extern "C" std::size_t __sanitizer_get_current_allocated_bytes();
-#else
-#include <malloc.h>
-#endif
-
 #include <map>
 #include <random>
 
@@ -14,16 +8,6 @@ extern "C" std::size_t __sanitizer_get_current_allocated_bytes();
 #include "platform/thread.h"
 #include "session/liveserver.h"
 #include "session/verbs/verbinfo.h"
-
-static std::size_t allocatedBytes()
-{
-#ifdef __SANITIZE_ADDRESS__
-    return __sanitizer_get_current_allocated_bytes();
-#else
-    const auto info = mallinfo2();
-    return info.uordblks + info.hblkhd;
-#endif
-}
 
 namespace
 {

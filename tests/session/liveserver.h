@@ -2,21 +2,38 @@
 // and EndTxn an object.
 #pragma once
 
+#ifdef __SANITIZE_ADDRESS__
+extern "C" std::size_t __sanitizer_get_current_allocated_bytes();
+#else
+#include <malloc.h>
+#endif
+
 #include <atomic>
 
 #include "kernel/options.h"
 #include "messages/session.h"
+#include "platform/clock.h"
 #include "session/data/smdata.h"
 #include "session/methods/tcp.h"
 #include "session/signon/smkind.h"
+#include "session/smstranger.h"
 #include "support/client.h"
 #include "support/server.h"
+
+// There is a limit to what is said about peers that do not sign on, and it begins anew after a while. That is over now.
+inline void passStrangersPeriod()
+{
+    constexpr std::uint64_t longEnoughNs = 2'000'000'000'000;
+    static std::uint64_t nowNs = clockMonotonicNs();
+    smTellLeftOut(nowNs += longEnoughNs);
+}
 
 class LiveServer : public testing::Test
 {
 protected:
     explicit LiveServer(const std::string& optionLines = {}) : server(optionLines)
     {
+        passStrangersPeriod();
         for (const SessionKind kind : {SessionKind::node, SessionKind::admin, SessionKind::eventServer})
             smRegisterSession(kind, serve);
         server.add(NodeRegistration{.name = "ANN", .password = "secret"});
@@ -69,6 +86,16 @@ inline bool givesBack(TestClient& client, const std::vector<std::byte>& object)
 {
     return client.send(VB_BeginTxn) && client.sendObject(object) && client.send(VB_EndTxn) &&
            client.receiveObject() == object && client.receive().code() == VB_EndTxn;
+}
+
+inline std::size_t allocatedBytes()
+{
+#ifdef __SANITIZE_ADDRESS__
+    return __sanitizer_get_current_allocated_bytes();
+#else
+    const auto info = mallinfo2();
+    return info.uordblks + info.hblkhd;
+#endif
 }
 
 // How much the tests do: these variables of the environment make it more, for a long run by hand.

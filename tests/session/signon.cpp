@@ -1,6 +1,6 @@
 // How sessions begin: who comes in, who is sent away with which answer, and what people read about it.
+#include "inventory/imfs.h"
 #include "kernel/options.h"
-#include "platform/pointcontrol.h"
 #include "session/signonfixture.h"
 
 // ---- Passwords -----------------------------------------------------------------------------------------------------
@@ -59,9 +59,9 @@ static void expectAll(std::initializer_list<Attempt> attempts, std::string (*tol
 
 TEST_F(SignOns, WhoDoesNotFitGetsOneAnswerAndPeopleReadWhy)
 {
-    pointFail("sm.refusalPauses", 1);
-    FunctionMap unicode = newClient;
+    FunctionMap unicode = newClient, deltas = newClient;
     unicode.set(wantsUnicode);
+    deltas.set(canSubfileOffers);
     TestSignOn consoleAsNode = asAdmin(serverConsole), agent = asServer(SessionKind::agentProxy);
     consoleAsNode.type = ClientType::node;
     consoleAsNode.protocolLevel = 102;
@@ -77,6 +77,7 @@ TEST_F(SignOns, WhoDoesNotFitGetsOneAnswerAndPeopleReadWhy)
             {{.name = "ANN", .protocolLevel = 101}, signOnTooOld, "0428 "},
             {{.name = "ANN", .protocolLevel = 103}, signOnTooNew, "0427 "},
             {{.name = "ANN", .functions = unicode}, signOnInternal, "0427 "},
+            {{.name = "ANN", .functions = deltas}, signOnTooOld, "0428 "},
             {{.kind = SessionKind::upgrade, .name = "ANN"}, signOnUnknown, "0421 "},
             {{.kind = SessionKind::openRegistration, .name = "NEW"}, signOnNoRegistration, "0426 "},
             {{.kind = SessionKind::serverNode, .type = ClientType::serverNode, .name = "ANN"},
@@ -94,7 +95,6 @@ TEST_F(SignOns, WhoDoesNotFitGetsOneAnswerAndPeopleReadWhy)
             {agentOf({5, 5, 7, 9}), signOnNotNow, "0453 "},
         },
         told);
-    EXPECT_TRUE(pointAwait("sm.refusalPauses"));
     EXPECT_TRUE(served.empty());
 }
 
@@ -105,10 +105,11 @@ TEST_F(SignOns, TheStateOfServerAndNodeDecidesToo)
     expectAll({{ann, signOnNotNow, "0420 "}, {joe, signOnNotNow, "0420 "}}, told);
     admSetSessionsEnabled(allSessions);
 
-    smSetServerFuncBit(hasRetention, true);
-    pointFail("sm.refusalPauses", 1);
+    set(&ServerSettings::archiveRetentionProtection, true);
+    EXPECT_TRUE(smServerFunctions().has(hasRetention));
     expectAll({{{.name = "ANN", .functions = without(canRetention)}, signOnTooOld, "0428 "}}, told);
-    smSetServerFuncBit(hasRetention, false);
+    set(&ServerSettings::archiveRetentionProtection, false);
+    EXPECT_FALSE(smServerFunctions().has(hasRetention));
 
     options.adminOnClientPort = false;
     expectAll({{joe, signOnUnknown, "0474 "}}, told, {.onClientPort = true});
@@ -121,8 +122,31 @@ TEST_F(SignOns, TheStateOfServerAndNodeDecidesToo)
     expectAll({{{.name = "ANN", .functions = without(canCrc)}, signOnTooOld, "0428 "}}, told);
     change("ANN", &Node::passwordDate, std::optional(AddDays(LocalDate(), -91)));
     expectAll({{ann, signOnExpired, "0425 "}}, told);
-    change("ANN", &Node::conversionState, std::uint16_t{5});
-    expectAll({{{.name = "ANN", .functions = without(canLanguages)}, signOnTooOld, "0428 "}}, told);
+}
+
+TEST_F(SignOns, OlderClientsComeInAsLongAsTheyCanReadTheNodesNames)
+{
+    const TestSignOn older{.name = "ANN", .functions = without(canLanguages)};
+    TestSignOn oldest = older;
+    oldest.functions.set(canConverted, false);
+    const auto enter = [](const TestSignOn& as) {
+        TestPeer peer;
+        const int answer = peer.signOn(as);
+        return answer ? answer : peer.prove("secret") == AuthVerdict::accepted ? 0 : -1;
+    };
+    EXPECT_EQ(enter(oldest), signOnAccepted);
+    EXPECT_EQ(enter({.name = "ANN"}), signOnAccepted); // a client for all languages
+    EXPECT_EQ(enter(older), signOnAccepted);
+    EXPECT_EQ(enter(oldest), signOnTooOld);
+
+    ASSERT_EQ(imInit(), 0);
+    tmTxn txn(HERE);
+    Filespace fs{.node = *admGetNodeId("ANN"), .name = "/home", .nameCode = imUnicodeFs};
+    EXPECT_EQ(imAddFs(txn, fs), imOk);
+    EXPECT_EQ(txn.end(), tmOk);
+    EXPECT_EQ(enter(older), signOnTooOld);
+    EXPECT_EQ(enter({.name = "ANN"}), signOnAccepted);
+    imHalt();
 }
 
 TEST_F(SignOns, NoMoreNodesThanAllowedButAlwaysAnAdministrator)

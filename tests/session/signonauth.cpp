@@ -27,7 +27,8 @@ TEST_F(SignOns, AnAdministratorWithRightsOverTheNodeCanSignOnAsIt)
         {"joe", "", "joes", 0, 0, bad * 100 + good, ""},
         {"joe", "", "wrong", 0, 0, bad * 100 + bad, "0418 "},
         {"joe", "", "joes", authPolicy, signOnNotAuthorized, notAsked, "0473 "},
-        {"bob", "", "bobs", 0, signOnNotAuthorized, notAsked, "0473 "}, // no rights, also when he asks for none
+        {"joe", "", "joes", authPolicy | authOwner, 0, bad * 100 + good, ""}, // one of them is enough
+        {"bob", "", "bobs", 0, signOnNotAuthorized, notAsked, "0473 "},       // no rights, also when he asks for none
         {"nobody", "", "x", 0, signOnUnknown, notAsked, "0423 "},
         {"ann", "secret", "secret", 0, 0, good * 100 + bad, ""},
         {"ann", "other", "other", 0, 0, bad * 100 + good, ""},
@@ -51,7 +52,15 @@ TEST_F(SignOns, AnAdministratorWithRightsOverTheNodeCanSignOnAsIt)
             peer.leave();
             EXPECT_EQ(told(), attempt.told) << attempt.user;
         }
-    EXPECT_EQ(served.size(), 8u);
+    EXPECT_EQ(served.size(), 10u);
+
+    // An account of this machine proves the node's name, but not whom else its owner names.
+    functions.set(canAes);
+    TestPeer vouchedFor({.isAuthorized = true}), other({.isAuthorized = true});
+    EXPECT_EQ(vouchedFor.signOn({.name = "ANN", .functions = functions}), signOnAccepted);
+    EXPECT_TRUE(vouchedFor.receive().code() == VB_AuthResultEx && vouchedFor.isServed());
+    EXPECT_EQ(other.signOn({.name = "ANN", .functions = functions, .userId = "joe"}), signOnAccepted);
+    EXPECT_EQ(other.proveBoth("", "wrong"), bad * 100 + bad);
 }
 
 TEST_F(SignOns, ScheduledSessionsAreCountedOnceWhateverBecomesOfThem)
@@ -128,6 +137,12 @@ TEST_F(SignOns, PasswordsChangeOnlyWhenAllAgree)
         EXPECT_EQ(changePassword(change, "next", "NEXT", "SECRET", commitIt, VerifierKey::ofSession), 0);
         options.allowOldVerifier = false;
     }
+    const std::string longest(64, 'X');
+    node.kind = SessionKind::nodePassword;
+    EXPECT_EQ(changePassword(node, "secret", "SECRET", longest, commitIt), 0);
+    EXPECT_EQ(changePassword(node, longest, longest, "SECRET", commitIt), 0);
+    node.kind = SessionKind::node;
+
     TestSignOn disguised = asAdmin("ANN", SessionKind::adminPassword); // says that it is a node
     disguised.type = ClientType::node;
     disguised.protocolLevel = 102;
@@ -168,10 +183,9 @@ TEST_F(SignOns, ExpiredPasswordsOpenNothingButTheirChange)
 TEST_F(SignOns, NodesRegisterThemselvesWhereTheyMay)
 {
     set(&ServerSettings::openRegistration, true);
-    const auto enroll = [](const std::string& name, std::uint8_t vote) {
+    const auto enroll = [](const std::string& name, std::uint8_t vote, std::string_view password = "pass") {
         TestPeer peer;
         EXPECT_EQ(peer.signOn({.kind = SessionKind::openRegistration, .name = name}), signOnAccepted);
-        const std::string_view password = "pass";
         peer.send(VB_BeginTxn);
         peer.send(VerbBuilder(VB_OpenReg)
                       .set(vb::OpenReg::verifier, std::as_bytes(std::span(password)))
@@ -186,7 +200,8 @@ TEST_F(SignOns, NodesRegisterThemselvesWhereTheyMay)
     EXPECT_EQ(enroll("NEW", 1), reasonNodeExists);
     EXPECT_EQ(enroll("N*W", 1), reasonBadName);
     EXPECT_EQ(enroll("BOB", 1), 0); // an administrator of that name exists, and gets no rights by it
-    EXPECT_EQ(told(), "0460 0462 ");
+    EXPECT_EQ(enroll("EMPTY", 1, ""), reasonBadPassword);
+    EXPECT_EQ(told(), "0460 0462 0463 ");
     EXPECT_EQ(tryPassword({.name = "NEW"}, "pass"), AuthVerdict::accepted);
     EXPECT_EQ(tryPassword(asAdmin("NEW"), "pass"), AuthVerdict::accepted);
     EXPECT_EQ(admAuthOwner("NEW", "NEW"), admOk);

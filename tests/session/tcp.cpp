@@ -16,6 +16,7 @@
 #include "platform/pointcontrol.h"
 #include "session/methods/comminit.h"
 #include "session/methods/ssl.h"
+#include "session/smstranger.h"
 #include "support/testfolder.h"
 
 using Bytes = std::vector<std::byte>;
@@ -49,6 +50,7 @@ static std::vector<std::weak_ptr<smConnection>> running GUARDED_BY(mutex);
 
 static int runEcho(const Connection& connection)
 {
+    smWelcomeStranger();
     {
         const Locked locked(mutex);
         running.push_back(connection);

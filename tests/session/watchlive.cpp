@@ -6,6 +6,7 @@
 #include "output/outmsg.h"
 #include "output/receivers/record.h"
 #include "output/streamwriter.h"
+#include "platform/clock.h"
 #include "session/liveserver.h"
 #include "session/smcancel.h"
 #include "session/smmonitor.h"
@@ -66,6 +67,33 @@ TEST_F(WatchedServer, ConsolesGetWhatTheServerSays)
     for (const Session& sess : smSessions())
         if (sess->kind == SessionKind::remoteConsole) smCancelSessionByNum(sess->sessNum);
     EXPECT_EQ(lineWith(remote, "never said"), "nothing");
+}
+
+TEST_F(WatchedServer, ConsolesWithoutAPeerEnd)
+{
+    for (const Way way : allWays) {
+        SCOPED_TRACE(static_cast<int>(way));
+        TestClient gone(server.connect(way)), stays(server.connect(way));
+        for (TestClient* const each : {&gone, &stays})
+            ASSERT_TRUE(each->enter(asAdmin("JOE", SessionKind::mountConsole), "joes"));
+        EXPECT_TRUE(untilTrue([] {
+            const std::vector<Session> all = smSessions();
+            return all.size() == 2 && std::all_of(all.begin(), all.end(), isWatching);
+        }));
+        gone.send(VB_SignOff); // which nobody reads
+        gone.leave();
+        EXPECT_TRUE(untilTrue([] {
+            smMonitorPass(clockMonotonicNs());
+            return smSessions().size() < 2;
+        }));
+        outMountMsgf(CS_SCHCMD_COMPLETE_SUCCESS, "TAPE");
+        EXPECT_NE(lineWith(stays, "TAPE"), "nothing");
+        stays.leave();
+        EXPECT_TRUE(untilTrue([] {
+            smMonitorPass(clockMonotonicNs());
+            return smSessions().empty();
+        }));
+    }
 }
 
 TEST_F(WatchedServer, ScheduledCommandsAnswerInTheLogWithoutPasswords)

@@ -5,6 +5,7 @@
 
 #include "messages/session.h"
 #include "output/outmsg.h"
+#include "session/smstranger.h"
 
 Acceptor::~Acceptor()
 {
@@ -25,9 +26,13 @@ std::unique_ptr<Acceptor> Acceptor::start(Socket listening, AcceptorKind kind)
 
 int Acceptor::acceptConnections()
 {
-    static constexpr std::uint32_t restMilliseconds = 1000;
+    static constexpr std::uint32_t restMilliseconds = 1000, momentMilliseconds = 10;
     bool isShort = false; // told once, not each second
     while (!isClosing) {
+        if (!smHasRoomForStranger()) {
+            socket.pause(momentMilliseconds);
+            continue;
+        }
         Socket connected;
         const int error = socket.accept(connected);
         if (isClosing) break;
@@ -48,7 +53,7 @@ try {
 
 bool startSessionThread(std::function<int()> runSession)
 {
-    if (pkCreateThread("SessionThread", std::move(runSession)) == 0) return true;
+    if (pkCreateThread("SessionThread", smAsStranger(std::move(runSession))) == 0) return true;
     outMsgf(TCP_THREAD_CREATIONS);
     return false;
 }

@@ -14,8 +14,8 @@ struct PeerAddress { // empty: not known
     std::string address, port;
 };
 
-// One connection. Its session's thread calls everything; abort alone may come from any thread, also while the others
-// wait. Each owner holds a share: the last one that lets go closes the connection.
+// One connection. Its session's thread calls everything; abort and hasPeer may come from any thread, also while
+// the others wait. Each owner holds a share: the last one that lets go closes the connection.
 class smConnection
 {
 public:
@@ -39,6 +39,7 @@ public:
     // Some bytes, at least one, for peers whose requests have no length; 0: broken or at its end.
     [[nodiscard]] virtual std::size_t receiveSome(std::span<std::byte> data) = 0;
     virtual void abort() = 0; // wakes whoever waits; every later call fails; a second abort does nothing
+    virtual bool hasPeer() const { return true; } // false: it has gone; for sessions that only ever send
 
     virtual PeerAddress peer() const { return {}; }
     // Whether the method itself has proved who the peer is; nothing: it cannot tell, and the peer needs a password.

@@ -32,7 +32,7 @@ int psCommInit()
     socketAllowMany();
     if (isNamed("NONE")) return 0;
     tcpInit();
-    if (!isStorageAgent()) sslTcpInit();
+    sslTcpInit();
     if (isWanted("NAMEDPIPE")) npInit();
     if (isWanted("SHAREDMEMORY")) shmInit();
     (void)psAdRegister(); // has told what went wrong; the server works without

@@ -30,6 +30,7 @@ public:
     bool receive(std::span<std::byte> data) override;
     std::size_t receiveSome(std::span<std::byte> data) override;
     void abort() override;
+    bool hasPeer() const override { return !socket.isLeft(); }
 
 private:
     static constexpr std::size_t piece = ShmRing::size / 4; // that much the other side gets to see at a time

@@ -33,6 +33,7 @@ public:
     bool receive(std::span<std::byte> data) override;
     std::size_t receiveSome(std::span<std::byte> data) override;
     void abort() override;
+    bool hasPeer() const override { return !socket.isLeft(); }
     virtual void close() { abort(); } // at the end of a session: tells the peer
 
 protected:

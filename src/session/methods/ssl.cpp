@@ -4,7 +4,7 @@
 
 #include "messages/session.h"
 #include "output/instrument.h"
-#include "output/outmsg.h"
+#include "session/smstranger.h"
 
 SslConnection::SslConnection(Socket connected, const TcpPortKind& kind)
     : TcpConnection(std::move(connected), kind.methodName, kind.isClientPort), context(kind.tls),
@@ -17,9 +17,9 @@ bool SslConnection::begin(std::uint32_t number)
     sessNum = number;
     const std::string error = tls.handshake(commTimeoutMilliseconds());
     if (error.empty())
-        outMsgf(SSLTCP_CONNECT_SPECS, sessNum, tls.protocol(), tls.cipher());
+        smTell(SSLTCP_CONNECT_SPECS, sessNum, tls.protocol(), tls.cipher());
     else if (!isAborted)
-        outMsgf(SSLTCP_SOC_INIT_ERROR, sessNum, error);
+        smTell(SSLTCP_SOC_INIT_ERROR, sessNum, error);
     return error.empty();
 }
 
@@ -48,7 +48,7 @@ bool SslConnection::write(std::span<const std::byte> data, std::span<const std::
 {
     const Instrumented timing(instrSslSend, data.size());
     const std::string error = tls.write(data);
-    if (!error.empty() && !isAborted) outMsgf(SSLTCP_WRITE_ERROR, sessNum, error);
+    if (!error.empty() && !isAborted) smTell(SSLTCP_WRITE_ERROR, sessNum, error);
     return canSend = error.empty();
 }
 
@@ -57,7 +57,7 @@ std::size_t SslConnection::read(std::span<std::byte> data, std::span<std::byte>)
     Instrumented timing(instrSslReceive);
     std::size_t got = 0;
     const std::string error = tls.read(data, got);
-    if (!error.empty() && !isAborted) outMsgf(SSLTCP_READ_ERROR, sessNum, error);
+    if (!error.empty() && !isAborted) smTell(SSLTCP_READ_ERROR, sessNum, error);
     timing.bytes = got;
     return got;
 }

@@ -3,8 +3,8 @@
 
 #include "kernel/options.h"
 #include "messages/session.h"
-#include "output/outmsg.h"
 #include "session/methods/tcp_private.h"
+#include "session/smstranger.h"
 
 TcpConnection::TcpConnection(Socket socket, const char* methodName, std::optional<bool> isClientPort)
     : SocketConnection(std::move(socket),
@@ -16,13 +16,15 @@ TcpConnection::TcpConnection(Socket socket, const char* methodName, std::optiona
 void TcpConnection::prepare(const std::string& host)
 {
     static constexpr std::size_t longestName = 64; // displays and tables have no more room
+    static constexpr int silentSeconds = 300;
     const SocketPeer peer = socketPeer(socket);
     const std::string name = host.empty() && options.dnsLookup ? socketPeerName(socket) : host;
     itsPeer = {name.empty() || name.size() > longestName ? peer.address : name, peer.port};
-    if (platformOptions.tcpNoDelay && socket.setNoDelay() != 0) outMsgf(TCP_NODELAY_FAIL, peer.address);
+    (void)socket.setKeepAlive(silentSeconds); // it works without
+    if (platformOptions.tcpNoDelay && socket.setNoDelay() != 0) smTell(TCP_NODELAY_FAIL, peer.address);
     const auto windowSize = static_cast<int>(platformOptions.tcpWindowSizeBytes);
     if (windowSize > 0 && socket.setBufferSizes(windowSize) != 0)
-        outMsgf(TCP_WINDOWSIZE_BUFFER, windowSize, 0, peer.address);
+        smTell(TCP_WINDOWSIZE_BUFFER, windowSize, 0, peer.address);
 }
 
 void tcpSetHttpMode(smConnection& connection, std::string_view methodName)

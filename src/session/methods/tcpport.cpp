@@ -95,6 +95,7 @@ void tcpInit()
 void sslTcpInit()
 {
     const std::int64_t port = platformOptions.sslTcpPort, adminPort = platformOptions.sslTcpAdminPort;
+    if (!platformOptions.sslCiphersV3.get().empty()) outMsgf(SSLTCP_V3_CIPHERS_UNUSED);
     if (!port && !adminPort) return;
     const std::shared_ptr<const TlsContext> tls = sslEnviroOpen();
     if (!tls) return;

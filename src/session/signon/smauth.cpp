@@ -8,6 +8,7 @@
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "session/signon/smsignon.h"
+#include "session/smstranger.h"
 #include "session/verbs/smcipher.h"
 #include "session/verbs/verbs.h"
 
@@ -297,12 +298,12 @@ static int proveTo(SESSDESC& sess, std::string_view password)
 int DualAuthServer(SESSDESC& sess)
 {
     if (!admHasServerPassword()) {
-        outMsgf(SESS_REFU_NO_SERVER_PW);
+        smTell(SESS_REFU_NO_SERVER_PW);
         return authWrong;
     }
     std::string password = admGetServerPassword();
     const int rc = proveTo(sess, password);
     smForget(password);
-    if (rc == authWrong) outMsgf(SESS_REFU_BADPASSW_SERVER, static_cast<int>(sess.sessNum), sess.id, sess.platform);
+    if (rc == authWrong) smTell(SESS_REFU_BADPASSW_SERVER, static_cast<int>(sess.sessNum), sess.id, sess.platform);
     return rc;
 }

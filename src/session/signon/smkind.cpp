@@ -6,6 +6,7 @@
 #include "output/outmsg.h"
 #include "session/signon/smkind_private.h"
 #include "session/signon/smpw.h"
+#include "session/smstranger.h"
 #include "session/verbs/verbs.h"
 
 static constexpr unsigned partner = saysMore | usesAnyPort;
@@ -68,11 +69,18 @@ ScheduledSessions smScheduledSessions;
 
 void smRegisterSession(SessionKind kind, SessionRoutine routine) { routines[placeOf(kind)] = routine; }
 
+void smNoteSignedOn(SESSDESC& sess)
+{
+    sess.isSignedOn = true;
+    sess.longestVerb = longVerbLimit;
+    smWelcomeStranger();
+}
+
 void smRunSession(SESSDESC& sess, SignOn& signOn)
 {
     smClearSessInTxn(sess);
     sess.state = SessState::run;
-    sess.isSignedOn = true;
+    if (sess.kind != SessionKind::openRegistration) smNoteSignedOn(sess); // new nodes prove nothing
     if (const SessionRoutine routine = routines[placeOf(sess.kind)]) return routine(sess, signOn);
     outMsgf(SESS_NOT_SERVED_YET, static_cast<int>(sess.sessNum), sess.id, sess.platform, static_cast<int>(sess.kind));
 }
@@ -107,7 +115,7 @@ bool smRunConversation(SESSDESC& sess, const Verb& first)
     if (!conversation || !conversation->routine) return false;
     if (first && conversation->firstVerb == httpRequest) return false; // no verb at all has this code
     if (smRefusesSessions())
-        outMsgf(SESS_REFUSED_STANDALONE);
+        smTell(SESS_REFUSED_STANDALONE);
     else
         conversation->routine(sess, first);
     return true;

@@ -35,6 +35,7 @@ private:
 
 // Signed on: the kind's own routine goes on.
 void smRunSession(SESSDESC& sess, SignOn& signOn);
+void smNoteSignedOn(SESSDESC& sess); // where there is no such routine: the peer has proved who it is
 
 // Without a verb it is a web browser's. False: nobody has registered for it.
 bool smRunConversation(SESSDESC& sess, const Verb& first);

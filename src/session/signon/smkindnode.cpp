@@ -5,13 +5,15 @@
 
 #include "command/admadmin.h"
 #include "command/admsettings.h"
+#include "db/tm.h"
+#include "inventory/imfs.h" // knows what the older clients of a node could not read
 #include "kernel/admavail.h"
 #include "messages/schedule.h"
 #include "messages/session.h"
-#include "output/outmsg.h"
 #include "session/signon/smauth.h"
 #include "session/signon/smkind_private.h"
 #include "session/signon/smpw.h"
+#include "session/smstranger.h"
 
 static SignOnCode refuse(const SESSDESC& sess, Message<Int, Text, Text> message, SignOnCode code)
 {
@@ -30,13 +32,21 @@ static std::uint16_t namesOf(const SESSDESC& sess)
     return sess.funcMap.has(canConverted) ? convertedNames : olderNames;
 }
 
+static bool hasUnicodeNames(const SESSDESC& sess)
+{
+    const std::optional<std::uint32_t> node = admGetNodeId(sess.id);
+    tmTxn txn(HERE);
+    return node && (!txn || imNodeHasUnicodeFs(txn, *node));
+}
+
 static SignOnCode smCheckNodeConversion(const SESSDESC& sess)
 {
     std::uint16_t state = 0;
     const AdmAnswer answer = GetNodeConv(sess.id, state);
     if (answer == admNoNode) return signOnAccepted; // whoever opens the node reports that
     if (answer) return refuse(sess, smRefusalFor(answer).message, smRefusalFor(answer).code);
-    if (state <= namesOf(sess)) return signOnAccepted;
+    const bool canRead = state == allLanguages && sess.funcMap.has(canConverted) && !hasUnicodeNames(sess);
+    if (state <= namesOf(sess) || canRead) return signOnAccepted;
     return refuse(sess, SESS_REFU_DLCLIENT, signOnTooOld);
 }
 
@@ -69,7 +79,7 @@ static SignOnCode checkNas(const SESSDESC& sess, const NodeOpen& node)
     if (isNas && !sess.funcMap.has(canNas)) return refuse(sess, SESS_REFU_DLCLIENT, signOnWrongType);
     if (isNas != (sess.platform == "KVSNAS")) return refuse(sess, SESS_REFU_NODE_TYPE_INVALID, signOnWrongType);
     if (!isNas || !isStorageAgent()) return signOnAccepted;
-    outMsgf(SESS_REFU_NAS_NOT_ALLOWED, static_cast<int>(sess.sessNum), sess.id);
+    smTell(SESS_REFU_NAS_NOT_ALLOWED, static_cast<int>(sess.sessNum), sess.id);
     return signOnWrongType;
 }
 
@@ -144,7 +154,7 @@ void smNodePasswordSetup(SESSDESC& sess, SignOn& signOn)
 static void serveServerNode(SESSDESC& sess, SignOn& signOn)
 {
     if (signOn.node.type != NodeType::server) {
-        outMsgf(SESS_VVOL_INBOUND_NOT_ALLOWED, sess.id);
+        smTell(SESS_VVOL_INBOUND_NOT_ALLOWED, sess.id);
         return (void)smSendSignOnResp(sess, signOnNotAllowed);
     }
     if (smSendSignOnResp(sess, signOnAccepted, &signOn.node) != 0) return;
@@ -212,14 +222,15 @@ void ClientSignOn::closeUser()
 SignOnCode ClientSignOn::lookUpUser()
 {
     AdmAnswer answer = admGetNodeAuthority(sess.userId, sess.nodeId, userAnswer.authority);
-    const bool suffices = userAnswer.authority != 0 && // the rights are ordered: each bit includes the lower ones
-                          std::bit_width(userAnswer.authority) >= std::bit_width(sess.requestedAuthority);
+    // One of the rights asked for is enough. They are ordered: each bit includes the lower ones.
+    const std::uint16_t wanted = sess.requestedAuthority ? sess.requestedAuthority : std::uint16_t{authAccess};
+    const bool suffices = std::bit_width(userAnswer.authority) > std::countr_zero(wanted);
     if (!answer && !suffices) answer = admNotAuthorized;
     if (!answer) answer = admOpenAdmin(sess.userId, user);
     isUserOpen = answer == admOk;
     if (!answer && !user.passwordExpired) return signOnAccepted;
     const Refusal refusal = answer ? smRefusalFor(answer) : Refusal{SESS_REFU_EXPPASSW_ADMIN, signOnExpired};
-    if (!isOwnUser()) outMsgf(refusal.message, static_cast<int>(sess.sessNum), sess.userId, sess.platform);
+    if (!isOwnUser()) smTell(refusal.message, static_cast<int>(sess.sessNum), sess.userId, sess.platform);
     return refusal.code;
 }
 
@@ -272,7 +283,7 @@ void ClientSignOn::refusePassword(int rc)
         if (isUserOpen) (void)admUpdateAdminSignOn(sess.userId, false);
     }
     if (hasUser && !isOwnUser())
-        outMsgf(SESS_REFU_BADPASSW_ADMIN, static_cast<int>(sess.sessNum), sess.userId, sess.platform);
+        smTell(SESS_REFU_BADPASSW_ADMIN, static_cast<int>(sess.sessNum), sess.userId, sess.platform);
     else
         smTellRefusal(sess, rc == authExpired ? SESS_REFU_EXPPASSW : SESS_REFU_BADPASSW);
     (void)smSendSignOnAuthResult(sess, outcome);
@@ -323,7 +334,7 @@ static void serveScheduled(SESSDESC& sess, SignOn& signOn)
     constexpr int notNow = 13;
     if (!smScheduledSessions.begin) return openNodeAnd(sess, signOn, serveClient);
     if (const int rc = smScheduledSessions.begin()) {
-        outMsgf(CS_SESSIONS_NOT_AVAILABLE, sess.id, sess.platform);
+        smTell(CS_SESSIONS_NOT_AVAILABLE, sess.id, sess.platform);
         return (void)smSendSignOnResp(sess, rc == notNow ? signOnNotNow : signOnNoRoom);
     }
     const AtEnd end([] { smScheduledSessions.end(); });
@@ -342,5 +353,6 @@ void HandleNodeSession(SESSDESC& sess, SignOn& signOn)
 void smOpenRegistration(SESSDESC& sess, SignOn& signOn)
 {
     if (!admIsOpenRegistration()) return smRefuse(sess, {SESS_REFU_CLOSEDREG, signOnNoRegistration});
+    sess.authRequired = false; // it has no password yet
     if (smSendSignOnResp(sess, signOnAccepted) == 0) smRunSession(sess, signOn);
 }

@@ -12,6 +12,7 @@
 #include "session/signon/smauth.h"
 #include "session/signon/smkind_private.h"
 #include "session/signon/smrequest.h"
+#include "session/smstranger.h"
 #include "session/verbs/verbs.h"
 
 // ---- Keys ----------------------------------------------------------------------------------------------------------
@@ -118,7 +119,7 @@ static void signOnServer(SESSDESC& sess, SignOn& signOn, const std::string& key)
 static bool hasPassword(SESSDESC& sess)
 {
     if (admHasServerPassword()) return true;
-    outMsgf(SESS_REFU_NO_SERVER_PW);
+    smTell(SESS_REFU_NO_SERVER_PW);
     (void)smSendSignOnResp(sess, signOnNotNow);
     return false;
 }
@@ -140,7 +141,7 @@ void smServerSetup(SESSDESC& sess, SignOn& signOn)
     ServerDefinition server;
     if (const AdmAnswer answer = admLookupServer(name, server)) return smRefuse(sess, smRefusalFor(answer));
     const AtEnd close([&] {
-        recordStats(sess, name);
+        if (sess.isSignedOn) recordStats(sess, name);
         admReleaseServer(name);
     });
     smForget(server.nodePassword);
@@ -155,7 +156,7 @@ static bool hasGoodLevel(SESSDESC& sess)
     constexpr ClientLevel oldest{5, 2, 3, 0}, newest{5, 5, 7, 0xFFFF};
     if (sess.clientLevel >= oldest && sess.clientLevel <= newest) return true;
     const bool isOld = sess.clientLevel < oldest;
-    outMsgf(isOld ? SM_STA_DOWNLEVEL : SM_STA_UPLEVEL, sess.id);
+    smTell(isOld ? SM_STA_DOWNLEVEL : SM_STA_UPLEVEL, sess.id);
     (void)smSendSignOnResp(sess, isOld ? signOnTooOld : signOnNoRoom);
     return false;
 }
@@ -182,5 +183,6 @@ void smServerRegistration(SESSDESC& sess, SignOn&)
         return;
     sess.state = SessState::run;
     smClearSessInTxn(sess);
+    smNoteSignedOn(sess);
     (void)RegServ(sess); // the other server knows what came of it
 }

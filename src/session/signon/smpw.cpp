@@ -13,7 +13,7 @@
 #include "session/verbs/smcipher.h"
 #include "session/verbs/verbs.h"
 
-static constexpr std::size_t longestVerifier = 64; // as sent
+static constexpr std::size_t longestVerifier = 80; // as sent: the longest password, filled up to whole blocks of AES
 
 static std::string_view textOf(std::span<const std::byte> bytes)
 {

@@ -2,6 +2,7 @@
 // from elsewhere; an administrator who has the name already stays as he is.
 #include "command/admadmin.h"
 #include "command/admnode.h"
+#include "command/admsettings.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/session.h"
@@ -63,7 +64,8 @@ static std::uint8_t DoOpenRegistration(const SESSDESC& sess, tmTxnDesc* txn, con
     if (sess.clientType == ClientType::serverNode) node.type = NodeType::server;
     node.conversionState = sess.funcMap.has(canConverted) ? stateOfNewNames : stateOfOldNames;
     verbWipe(verifier);
-    const AdmAnswer answer = registerBoth(sess, txn, node);
+    const bool isUseless = node.password.empty() && admIsAuthenticationOn(); // nobody signs on with that
+    const AdmAnswer answer = isUseless ? admBadPassword : registerBoth(sess, txn, node);
     smForget(node.password);
     return answer ? explain(sess, answer) : std::uint8_t{0};
 }

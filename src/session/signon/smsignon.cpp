@@ -15,6 +15,7 @@
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "session/smaffinity.h"
+#include "session/smstranger.h"
 #include "session/verbs/smcipher.h"
 #include "session/verbs/verbs.h"
 
@@ -56,7 +57,7 @@ const Refusal& smRefusalFor(AdmAnswer answer)
 
 void smTellRefusal(const SESSDESC& sess, Message<Int, Text, Text> message)
 {
-    outMsgf(message, static_cast<int>(sess.sessNum), sess.id, sess.platform);
+    smTell(message, static_cast<int>(sess.sessNum), sess.id, sess.platform);
 }
 
 void smRefuse(SESSDESC& sess, const Refusal& refusal)
@@ -167,7 +168,7 @@ static std::uint8_t compressionAnswer(const SESSDESC& sess, const NodeOpen* node
         node && node->compression < std::size(answers) ? answers[node->compression] : std::uint8_t{clientDecides};
     if (!node || wanted == no || options.riskCompressionCorruption || sess.funcMap.has(canPlainCompression))
         return wanted;
-    outMsgf(SESS_INVALID_COMPRESSION, static_cast<int>(sess.sessNum), sess.id);
+    smTell(SESS_INVALID_COMPRESSION, static_cast<int>(sess.sessNum), sess.id);
     return no;
 }
 

@@ -7,6 +7,7 @@
 #include "messages/session.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
+#include "session/smstranger.h"
 #include "session/verbs/smtrans_private.h"
 #include "session/verbs/verbs.h"
 
@@ -104,7 +105,7 @@ bool smCheckCrc(SESSDESC& sess, smTransport& transport, std::uint32_t crc)
           smGetVerbName(expected.code), expected.crc);
     transport.isCrcWrong = true;
     if (hasClientTxns(sess)) return true;
-    outMsgf(SESS_PROTO_BADCRC, static_cast<int>(sess.sessNum), sess.id, sess.platform);
+    smTell(SESS_PROTO_BADCRC, static_cast<int>(sess.sessNum), sess.id, sess.platform);
     return breakOff(sess, TermReason::internal);
 }
 

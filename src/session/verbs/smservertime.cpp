@@ -29,8 +29,10 @@ int smSendTime(SESSDESC& sess)
     const Date local = LocalDate(), gmt = GmtDate();
     VerbBuilder answer(VB_TimeQryResp);
     answer.set(localDate, local).set(gmtDate, gmt);
-    answer.set(VerbNumber<std::uint16_t>{localDate.offset}, local.year); // peers expect years less 1900 here
-    answer.set(VerbNumber<std::uint16_t>{gmtDate.offset}, gmt.year);
+    if (sess.clientType == ClientType::server) { // storage agents expect years less 1900
+        answer.set(VerbNumber<std::uint16_t>{localDate.offset}, local.year);
+        answer.set(VerbNumber<std::uint16_t>{gmtDate.offset}, gmt.year);
+    }
     return SmSendVerb(sess, answer);
 }
 

@@ -10,6 +10,7 @@
 #include "output/check.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
+#include "session/smstranger.h"
 #include "session/verbs/smcipher.h"
 #include "session/verbs/verbcheck.h"
 #include "session/verbs/verbinfo.h"
@@ -175,18 +176,18 @@ int SmSendVerb(SESSDESC& sess, std::span<std::byte> verb)
 
 void smRefuseLength(SESSDESC& sess)
 {
-    outMsgf(SESS_PROTO_BADLEN, static_cast<int>(sess.sessNum), sess.id, sess.platform);
+    smTell(SESS_PROTO_BADLEN, static_cast<int>(sess.sessNum), sess.id, sess.platform);
     SmAbortSession(sess, TermReason::protocol);
 }
 
 static bool isSound(SESSDESC& sess, const VerbHeader& header)
 {
     if (!header.hasMagic) {
-        outMsgf(SESS_PROTO_BADHDR, static_cast<int>(sess.sessNum), sess.id, sess.platform);
+        smTell(SESS_PROTO_BADHDR, static_cast<int>(sess.sessNum), sess.id, sess.platform);
         SmAbortSession(sess, TermReason::protocol);
         return false;
     }
-    if (header.size >= header.headerSize && header.size <= longVerbLimit) return true;
+    if (header.size >= header.headerSize && header.size <= sess.longestVerb) return true;
     smRefuseLength(sess);
     return false;
 }
@@ -217,12 +218,25 @@ bool smReceiveHeader(SESSDESC& sess, smTransport& transport, VerbHeader& header)
     return smCheckAnnounced(sess, transport, header);
 }
 
+// A length costs nothing before its bytes come: the buffer grows with them.
+static bool receiveBody(SESSDESC& sess, const VerbHeader& header, std::vector<std::byte>& buffer)
+{
+    constexpr std::size_t firstPiece = 32768, growth = 4;
+    for (std::size_t got = header.headerSize; got < header.size;) {
+        const std::size_t next = std::min(header.size, std::max({buffer.size(), firstPiece, got * growth}));
+        if (buffer.size() < next) buffer.resize(next);
+        if (!smReceiveBytes(sess, std::span(buffer).first(next).subspan(got))) return false;
+        got = next;
+    }
+    return true;
+}
+
 bool smReceiveVerb(SESSDESC& sess, smTransport& transport, const VerbHeader& header, std::vector<std::byte>& buffer)
 {
-    if (buffer.size() < header.size) buffer = std::vector<std::byte>(std::max(header.size, buffer.size() * 2));
+    if (buffer.size() < header.headerSize) buffer.resize(header.headerSize);
+    if (!receiveBody(sess, header, buffer)) return false;
     const std::span<std::byte> verb = std::span(buffer).first(header.size);
     std::copy_n(transport.header.begin(), header.headerSize, verb.begin());
-    if (!smReceiveBytes(sess, verb.subspan(header.headerSize))) return false;
     if (transport.announced && !smCheckCrc(sess, transport, Crc32Update(0, verb))) return false;
     return !smIsEnciphered(sess, header.code) || smDecipherVerb(sess, transport, verb);
 }

@@ -3,6 +3,7 @@
 #include "messages/session.h"
 #include "output/outmsg.h"
 #include "session/session.h"
+#include "session/smstranger.h"
 #include "session/verbs/verbcheck.h"
 #include "session/verbs/verbinfo.h"
 #include "session/verbs/verbs.h"
@@ -44,8 +45,8 @@ void VerbCheck::expect(bool isGood, const char* field, std::size_t offset)
 {
     if (isGood) return;
     isValid = false;
-    outMsgf(SESS_PROTO_BADVERB, static_cast<int>(sess.sessNum), sess.id, sess.platform, field, verb.name(),
-            static_cast<int>(offset));
+    smTell(SESS_PROTO_BADVERB, static_cast<int>(sess.sessNum), sess.id, sess.platform, field, verb.name(),
+           static_cast<int>(offset));
     if (terminateOnError) SmAbortSession(sess, TermReason::protocol);
 }
 

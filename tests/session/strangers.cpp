@@ -1,0 +1,80 @@
+// Peers that connect and never sign on, in any number: they cost little, and the others work on.
+#include "platform/socket.h"
+#include "session/liveserver.h"
+
+// Connections that announce a verb, send the first of its bytes, and wait.
+static std::vector<Socket> connectSilently(const TestServer& server, std::size_t count, VerbCode code, std::size_t size)
+{
+    std::array<std::byte, 12> begin{};
+    verbWriteHeader(begin.data(), code, size);
+    std::vector<Socket> silent(count);
+    for (Socket& socket : silent) {
+        EXPECT_EQ(socketConnect("127.0.0.1", std::to_string(server.port), 10'000, socket), 0);
+        EXPECT_EQ(socket.send(begin), 0);
+    }
+    return silent;
+}
+
+static bool areClosed(const std::vector<Socket>& silent, std::size_t count) // by the server, at least so many
+{
+    const auto isLeft = [](const Socket& socket) { return socket.isLeft(); };
+    const auto closed = static_cast<std::size_t>(std::count_if(silent.begin(), silent.end(), isLeft));
+    return closed >= count;
+}
+
+TEST_F(LiveServer, AThousandSilentConnectionsCostLittleAndStopNobody)
+{
+    constexpr std::size_t connections = 1000, room = 500, allowedBytes = 50'000'000;
+    std::atomic<bool> isOver{false};
+    std::atomic<unsigned> answers{0};
+    std::thread worker([&] {
+        TestClient client(server.connect());
+        const std::vector<std::byte> object = testObject(300'000);
+        EXPECT_TRUE(client.enter({.name = "ANN"}, "secret"));
+        for (; !isOver; answers++) ASSERT_TRUE(givesBack(client, object));
+    });
+    EXPECT_TRUE(untilTrue([&] { return answers > 0; }));
+    const std::size_t before = allocatedBytes();
+
+    const std::vector<Socket> silent = connectSilently(server, connections, VB_SignOn, 400);
+    EXPECT_TRUE(untilTrue([&] { return areClosed(silent, connections - room); }, 60'000));
+    EXPECT_LT(allocatedBytes(), before + allowedBytes);
+    EXPECT_TRUE(server.says(SESS_TOO_MANY_STRANGERS));
+    const std::vector<Socket> greedy = connectSilently(server, connections, VB_ExtendedData, longVerbLimit);
+    EXPECT_TRUE(untilTrue([&] { return areClosed(greedy, connections); }, 60'000));
+    EXPECT_LT(allocatedBytes(), before + allowedBytes);
+
+    const unsigned answersBefore = answers;
+    for (const Way way : allWays) EXPECT_TRUE(TestClient(server.connect(way)).enter({.name = "LOU"}, "lous"));
+    EXPECT_TRUE(untilTrue([&] { return answers > answersBefore; }));
+    isOver = true;
+    worker.join();
+}
+
+// Those that were left out so far, which is told in the end.
+static int leftOut(TestServer& server)
+{
+    passStrangersPeriod();
+    int all = 0;
+    for (const ToldMessage& message : server.messages())
+        if (message.number == SESS_STRANGERS_LEFT_OUT.number)
+            all += std::atoi(message.text.c_str() + message.text.find(' '));
+    return all;
+}
+
+TEST_F(LiveServer, RefusedSignOnsFillNoLog)
+{
+    constexpr unsigned attempts = 100, told = 30;
+    const int before = leftOut(server); // of other tests
+    for (unsigned i = 0; i < attempts; i++)
+        ASSERT_EQ(TestClient(server.connect()).signOn({.name = "NOBODY"}), signOnUnknown);
+    TestClient(server.connect(Way::pipe)).signOn({.name = "NOBODY"}); // comes from elsewhere
+
+    TestClient ann(server.connect(Way::tls)); // who signs on is told of all the same, with all that came before
+    EXPECT_TRUE(ann.enter({.name = "ANN"}, "secret"));
+    EXPECT_TRUE(server.says(SSLTCP_CONNECT_SPECS));
+    EXPECT_TRUE(server.says(SESS_STARTED_NODE_ADDR, told + 1));
+    EXPECT_TRUE(server.says(SESS_REFU_NOT_REG_NODE, told + 1));
+    EXPECT_EQ(server.count(SESS_REFU_NOT_REG_NODE), told + 1);
+    EXPECT_TRUE(untilTrue([&] { return leftOut(server) - before == attempts - told; }));
+}
