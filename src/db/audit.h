@@ -31,3 +31,5 @@ struct AuditControl {
         outMsgf(message, name, inserts...);
     }
 };
+
+[[nodiscard]] int dbAudit(AuditControl& control); // of the space maps; 0, or why it could not go on

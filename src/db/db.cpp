@@ -77,8 +77,12 @@ static bool settleResize(DbRestart& record)
         return false;
     }
     if (volumes > wanted) {
-        if (lvmBeginReduce(lvDb, wanted / dbSmpPages) != lvmOk) return false;
-        if (lvmCommitReduce(lvDb, wanted / dbSmpPages) != lvmOk) return false;
+        LvmRc rc = lvmBeginReduce(lvDb, wanted / dbSmpPages);
+        if (rc == lvmOk) rc = lvmCommitReduce(lvDb, wanted / dbSmpPages);
+        if (rc != lvmOk) {
+            outDiagf(HERE, "Error %d cutting the database's volumes to %u MB.", rc, wanted / 256);
+            return false;
+        }
     }
     if (record.newCapacity == record.capacity) return true;
     const bool wasReduce = record.newCapacity < record.capacity;
@@ -125,8 +129,12 @@ static int openWhole()
         return open();
     } catch (const DbPageLost& lost) {
         dbTellNeeded(lost.page);
-        return -1;
+    } catch (const LogLost&) { // has been told
+    } catch (const LogicError& error) {
+        outMsgf(DB_START_CHECK_FAILED, error.identifier);
+        throw; // a page may be half changed: nothing is written any more
     }
+    return -1;
 }
 
 int dbStart()

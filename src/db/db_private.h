@@ -300,6 +300,9 @@ bool dbFreeDeallocs(dbTxnDesc& txn, int savePoint); // others can take the pages
 void dbMarkChanged(dbTxnDesc& txn, bufPage& page);  // for the next incremental backup; dbLogChange does it
 // The map page of a group, exclusively. One that is lost is replaced: then all pages of the group count as taken.
 bufPage dbLatchMap(dbTxnDesc& txn, std::uint32_t group);
+void dbLogMap(dbTxnDesc& txn, bufPage& map); // as it stands now; memory follows it
+void dbSetAuditNeeded(bool isNeeded);        // kept on the volumes: a map was replaced, and every start says so
+[[nodiscard]] bool dbIsAuditNeeded();
 
 struct DbSpace {
     std::uint32_t free, leastFree, reducible; // pages
@@ -436,7 +439,7 @@ struct DbGlobals {
 };
 extern std::unique_ptr<DbGlobals> DBV;
 
-void dbRestartRecovery();         // before anybody else works with the database; throws DbPageLost
+void dbRestartRecovery();         // before anybody else works with the database; throws DbPageLost and LogLost
 void dbTellNeeded(PageAddr page); // that the database cannot be started without it
 std::string dbVolumesOf(PageAddr page);
 // What the record tells leaves nothing of what the page held before: that need not be read.

@@ -72,6 +72,26 @@ void dbFormatSmp(std::byte* page, std::uint32_t group)
     for (int bit = 0; bit < taken; bit++) smp.setAllocated(bit, true);
 }
 
+// Restart record 5, 36 bytes: 16 what must be done with the database (4), 4 for an audit.
+static constexpr std::size_t wantedAt = 16;
+static constexpr std::uint32_t auditWanted = 4;
+
+void dbSetAuditNeeded(bool isNeeded)
+{
+    std::array<std::byte, 36> record;
+    lvmReadRestartRecord(restartServer, record);
+    const std::uint32_t before = le32(&record[wantedAt]);
+    putLe32(&record[wantedAt], isNeeded ? before | auditWanted : before & ~auditWanted);
+    if (le32(&record[wantedAt]) != before) lvmWriteRestartRecord(restartServer, record);
+}
+
+bool dbIsAuditNeeded()
+{
+    std::array<std::byte, 36> record;
+    lvmReadRestartRecord(restartServer, record);
+    return (le32(&record[wantedAt]) & auditWanted) != 0;
+}
+
 // In place of a map that is lost: nothing is overwritten, and an audit finds what is free.
 static void formatTaken(std::byte* page, std::uint32_t group)
 {
@@ -89,42 +109,55 @@ bufPage dbLatchMap(dbTxnDesc& txn, std::uint32_t group)
     try {
         return bufLatchPage(group * dbSmpPages, BufMode::exclusive);
     } catch (const DbPageLost&) {
+        dbSetAuditNeeded(true);
         outMsgf(DB_SMP_AUDIT_NEEDED);
     }
     bufPage map = bufLatchPage(group * dbSmpPages, BufMode::fresh);
     formatTaken(map.data(), group);
-    const std::span<const std::byte> image[] = {{map.data() + dbLoggedFrom, dbLoggedSize}};
-    dbLogChange(txn, map, {actInitPage, 0, false}, image);
     DBV->changedPages += dbSmpPages; // at most so many more
-    const Locked lock(space.mutex);
-    space.count(group, -space.free[group]);
+    dbLogMap(txn, map);
     return map;
 }
 
-// Lost at the start: what the log tells of it is older than the map that replaces it.
-static bool readMap(const lvmPage& map)
+void dbLogMap(dbTxnDesc& txn, bufPage& map)
 {
-    if (lvmReadPage(lvDb, map.page, map.buffer) == lvmOk) return true;
-    std::memset(map.buffer, 0, lvmPageSize);
-    formatTaken(map.buffer, map.page / dbSmpPages);
-    putLe64(map.buffer, logGetHeadLsn() - 1);
-    if (lvmWritePage(lvDb, map.page, map.buffer) != lvmOk) return false;
-    outMsgf(DB_SMP_AUDIT_NEEDED);
-    return true;
+    const std::span<const std::byte> image[] = {{map.data() + dbLoggedFrom, dbLoggedSize}};
+    dbLogChange(txn, map, {actInitPage, 0, false}, image);
+    const std::uint32_t group = map.address() / dbSmpPages;
+    const Locked lock(space.mutex);
+    space.count(group, DbSmp(map.data()).zeroBits() - space.free[group]);
 }
 
-static bool isSound(const std::byte* page, std::uint32_t group, std::uint32_t& changed)
+static bool isSound(std::byte* page, std::uint32_t group)
 {
-    const DbSmp smp(const_cast<std::byte*>(page));
+    const DbSmp smp(page);
     int clear = 0;
-    for (int bit = 0; bit < static_cast<int>(dbSmpPages); bit++) {
-        clear += !smp.isAllocated(bit);
-        changed += smp.isChanged(bit);
-    }
+    for (int bit = 0; bit < static_cast<int>(dbSmpPages); bit++) clear += !smp.isAllocated(bit);
     if (dbPageType(page) == pageSpaceMap && smp.group() == group && smp.zeroBits() == clear) return true;
     outDiagf(HERE, "The space map of group %u is damaged: group %u, %d clear bits, %d expected.", group, smp.group(),
              clear, smp.zeroBits());
     return false;
+}
+
+// What the log tells of a lost one is older than the map that replaces it.
+static bool readMap(const lvmPage& map)
+{
+    const std::uint32_t group = map.page / dbSmpPages;
+    if (lvmReadPage(lvDb, map.page, map.buffer) == lvmOk && isSound(map.buffer, group)) return true;
+    std::memset(map.buffer, 0, lvmPageSize);
+    formatTaken(map.buffer, group);
+    putLe64(map.buffer, logGetHeadLsn() - 1);
+    if (lvmWritePage(lvDb, map.page, map.buffer) != lvmOk) return false;
+    dbSetAuditNeeded(true);
+    return true;
+}
+
+static void countMap(std::byte* page) REQUIRES(space.mutex)
+{
+    const DbSmp map(page);
+    for (int bit = 0; bit < static_cast<int>(dbSmpPages); bit++) DBV->changedPages += map.isChanged(bit);
+    space.free.push_back(static_cast<std::uint16_t>(map.zeroBits()));
+    space.pages += space.free.back();
 }
 
 int dbSpaceMapOpen()
@@ -134,26 +167,23 @@ int dbSpaceMapOpen()
     space.free.clear();
     space.temporary.clear();
     space.pages = space.reserved = space.tempSlotsUsed = 0;
-    std::uint32_t changed = 0;
+    DBV->changedPages = 0;
     std::vector<PagePointer> buffers;
     for (std::size_t i = 0; i < lvmMaxBatch; i++) buffers.push_back(pkNewPage());
     for (std::uint32_t first = 0; first < groups; first += lvmMaxBatch) {
         std::vector<lvmPage> batch;
         for (std::uint32_t group = first; group < std::min<std::uint32_t>(groups, first + lvmMaxBatch); group++)
             batch.push_back({group * dbSmpPages, buffers[group - first].get()});
-        if (lvmBatchRead(lvDb, batch) != lvmOk && !std::all_of(batch.begin(), batch.end(), readMap)) return -1;
-        for (const lvmPage& page : batch) {
-            const std::uint32_t group = page.page / dbSmpPages;
-            if (!isSound(page.buffer, group, changed)) return -1;
-            space.free.push_back(static_cast<std::uint16_t>(DbSmp(page.buffer).zeroBits()));
-            space.pages += space.free.back();
-        }
+        const auto isGood = [](const lvmPage& map) { return isSound(map.buffer, map.page / dbSmpPages); };
+        const bool areGood = lvmBatchRead(lvDb, batch) == lvmOk && std::all_of(batch.begin(), batch.end(), isGood);
+        if (!areGood && !std::all_of(batch.begin(), batch.end(), readMap)) return -1;
+        for (const lvmPage& page : batch) countMap(page.buffer);
     }
+    if (dbIsAuditNeeded()) outMsgf(DB_SMP_AUDIT_NEEDED); // at every start until it has run
     space.publish();
     space.leastPages = space.pages;
     space.firstFree = 0;
     space.warnedPercent = 78;
-    DBV->changedPages = changed;
     return 0;
 }
 

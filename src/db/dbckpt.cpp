@@ -232,11 +232,9 @@ bool dbReadRestart(DbRestart& record)
     record.resizeDate = le32(bytes + 28);
     record.checkpoint = le64(bytes + 32);
     record.access = std::uint8_t(bytes[40]);
-    if (le16(bytes) == 1 && le16(bytes + 2) == 72 && record.version == DbRestart().version) return true;
-    if (le16(bytes) == 0)
-        outMsgf(LOG_FORMAT_INTERRUPTED);
-    else
-        outMsgf(DB_RESTART_UNKNOWN, record.version, DbRestart().version);
+    if (!lvmIsRestartRecordKnown(bytes, 1)) return false;
+    if (record.version == DbRestart().version) return true;
+    outMsgf(DB_RESTART_UNKNOWN, record.version, DbRestart().version);
     return false;
 }
 

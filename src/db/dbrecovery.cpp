@@ -65,7 +65,7 @@ static void forEachRecord(logLsn from, logLsn to, auto routine)
     while (scan.next(logged)) {
         if (logged.owner != logDb) continue;
         DbLogRecord record;
-        KORB_CHECK(record.parse(logged, converted), "DBREC001");
+        if (!record.parse(logged, converted)) logGiveUp("that record makes no sense", logged.lsn);
         if (!(record.flags & recMoved)) routine(record); // a moved record is there at its first place, too
     }
 }
@@ -150,8 +150,7 @@ void Recovery::analyse(const DbLogRecord& record)
     case recIcVolume:
         return;
     }
-    outDiagf(HERE, "Log record %s has the unknown type %.2X.", logLsnToString(record.lsn).c_str(), record.type);
-    pkException("DBTXN091"); // to pass over it could lose a change
+    logGiveUp("that record is of an unknown type", record.lsn); // to pass over it could lose a change
 }
 
 void Recovery::analyse(logLsn from, logLsn head)
@@ -169,7 +168,7 @@ bool dbRedoOnPage(const DbLogRecord& record, bufPage& page)
                  record.page, logLsnToString(page.lsn()).c_str(), logLsnToString(record.updtLsn).c_str());
         return false;
     }
-    KORB_CHECK(record.action < actCount && dbActions[record.action].redo, "DBREC105");
+    if (record.action >= actCount || !dbActions[record.action].redo) logGiveUp("that change is unknown", record.lsn);
     dbActions[record.action].redo(record, page.data());
     page.changed(record.lsn);
     return true;
@@ -246,7 +245,8 @@ void Recovery::undo()
             continue;
         }
         DbLogRecord record;
-        KORB_CHECK(dbReadLogRecord(txn, txn.undoNextLsn, logged) == 0 && record.parse(logged, converted), "DBREC002");
+        if (dbReadLogRecord(txn, txn.undoNextLsn, logged) != 0 || !record.parse(logged, converted))
+            logGiveUp("the change there cannot be taken back", txn.undoNextLsn);
         TRACE(DBTXN, "Undo of %s by %s\n", logLsnToString(record.lsn).c_str(), tmFormatTsn(txn.tsn).c_str());
         if (record.type == recUpdate && (record.flags & recUndo)) dbActions[record.action].undo(txn, record);
         const bool isDone = record.type == recCompensation || record.type == recEndNTA;
@@ -256,10 +256,11 @@ void Recovery::undo()
 
 void dbRestartRecovery()
 {
-    const logLsn head = logGetHeadLsn();
+    const logLsn checkpoint = dbLastCheckpoint(), head = logGetHeadLsn();
+    if (checkpoint >= head) logGiveUp("it ends before that", checkpoint);
     DBV->inRecovery = true;
     Recovery recovery;
-    recovery.analyse(dbLastCheckpoint(), head);
+    recovery.analyse(checkpoint, head);
     recovery.redo(head);
     recovery.freePages();
     recovery.undo();

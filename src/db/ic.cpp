@@ -10,6 +10,8 @@
 #include "db/db_private.h"
 #include "db/dbsmp.h"
 #include "kernel/pkmem.h"
+#include "messages/db.h"
+#include "messages/log.h"
 #include "output/check.h"
 #include "output/outmsg.h"
 
@@ -82,6 +84,8 @@ void icUndoSetIcbRange(dbTxnDesc& txn, const DbLogRecord& record)
 // 40 version (2), 42 full backup required (2), 44 last reset of the marks (8), 52 dump tail (8), 60 volume history (8),
 // 68 series (4), 72 number (4), 76 date (4), 80 snapshot series (4).
 
+static constexpr unsigned headerVersion = 2;
+
 namespace
 {
 struct Place {
@@ -137,7 +141,7 @@ static IcHeader load(const std::byte* page)
 
 static void store(const IcHeader& header, std::byte* page)
 {
-    putLe16(page + 40, 2);
+    putLe16(page + 40, headerVersion);
     putLe16(page + 42, header.fullRequired);
     putLe64(page + 44, header.icbuLsn);
     putLe64(page + 52, header.dumpTailLsn);
@@ -241,23 +245,47 @@ IcState state;
 
 static void writeRecord(const std::array<std::byte, 80>& record) { lvmWriteRestartRecord(restartIc, record); }
 
-int icFormat()
+static constexpr unsigned recordVersion = 1;
+
+static std::array<std::byte, 80> firstRecord()
 {
-    const PagePointer page = pkNewPage();
-    std::memset(page.get(), 0, lvmPageSize);
-    dbSetPageHeader(page.get(), objTable, pageIchp, "$Image_Copy_Header_Page$");
-    IcHeader header{};
-    header.fullRequired = true;
-    store(header, page.get());
-    if (lvmWritePage(lvDb, dbIchpPage, page.get()) != lvmOk) {
-        outDiagf(HERE, "Error formatting database ICHP.");
-        return -1;
-    }
     std::array<std::byte, 80> record{};
-    putLe16(record.data(), 1);
+    putLe16(record.data(), recordVersion);
     putLe16(&record[2], 80);
     putLe32(&record[4], static_cast<std::uint32_t>(LogMode::normal));
-    writeRecord(record);
+    return record;
+}
+
+// What the log tells of the page up to this LSN is older than the page.
+static int writeHeaderPage(std::byte* page, logLsn lsn, const std::array<std::byte, 80>& record)
+{
+    std::memset(page, 0, lvmPageSize);
+    putLe64(page, lsn);
+    dbSetPageHeader(page, objTable, pageIchp, "$Image_Copy_Header_Page$");
+    IcHeader header{};
+    header.fullRequired = true;
+    header.volHistLsn = le64(&record[32]);
+    header.dumpTailLsn = le64(&record[40]);
+    store(header, page);
+    if (lvmWritePage(lvDb, dbIchpPage, page) == lvmOk) return 0;
+    outDiagf(HERE, "Error formatting database ICHP.");
+    return -1;
+}
+
+int icFormat()
+{
+    if (writeHeaderPage(pkNewPage().get(), 0, firstRecord()) != 0) return -1;
+    writeRecord(firstRecord());
+    return 0;
+}
+
+// No row needs the header page, so a database without a usable one is started all the same.
+static int replaceHeaderPage(std::byte* page, bool isOld) REQUIRES(state.mutex)
+{
+    if (isOld) state.record = firstRecord();
+    if (writeHeaderPage(page, logGetHeadLsn() - 1, state.record) != 0) return -1;
+    if (isOld) writeRecord(state.record);
+    outMsgf(IC_HEADER_REPLACED);
     return 0;
 }
 
@@ -267,14 +295,15 @@ int icInit()
     lvmReadRestartRecord(restartIc, state.record);
     state.backupRuns = false;
     const PagePointer page = pkNewPage();
-    if (lvmReadPage(lvDb, dbIchpPage, page.get()) != lvmOk) {
-        dbTellNeeded(dbIchpPage);
+    const bool isLost = lvmReadPage(lvDb, dbIchpPage, page.get()) != lvmOk;
+    const unsigned version = isLost ? headerVersion : le16(page.get() + 40);
+    if (version > headerVersion) {
+        outMsgf(DB_RESTART_UNKNOWN, version, headerVersion);
         return -1;
     }
-    if (le16(state.record.data()) != 1 || le16(page.get() + 40) != 2) {
-        outDiagf(HERE, "The header page or restart record of database backups has an unknown version.");
-        return -1;
-    }
+    const bool isOld = version < headerVersion;
+    if (!isOld && !lvmIsRestartRecordKnown(state.record, recordVersion)) return -1;
+    if ((isLost || isOld) && replaceHeaderPage(page.get(), isOld) != 0) return -1;
     DBV->icbuLsn = load(page.get()).icbuLsn;
     return 0;
 }
@@ -308,15 +337,12 @@ logLsn icGetLogPinLsn()
 
 // ---- The mode of the log -------------------------------------------------------------------------------------------
 
-static IcRc changeHeader(std::initializer_list<IcField> fields)
+static IcRc changeHeader(const IcHeader& value, std::initializer_list<IcField> fields)
 try {
     tmTxn txn(HERE);
     dbTxnDesc* const participant = txn ? dbParticipate(txn) : nullptr;
     if (!participant) return icFailed;
     participant->neverWaitsForLog = true;
-    IcHeader value = icReadHeader();
-    value.fullRequired = true;
-    value.dumpTailLsn = value.volHistLsn = 0;
     for (const IcField field : fields)
         if (const IcRc rc = icUpdateHeader(*participant, field, value)) return rc;
     return txn.end() == tmOk ? icOk : icFailed;
@@ -324,7 +350,20 @@ try {
     return icFailed;
 }
 
-IcRc icRequireFullBackup() { return changeHeader({IcField::fullRequiredUndo}); }
+static IcHeader withoutBackup()
+{
+    IcHeader header{};
+    header.fullRequired = true;
+    return header;
+}
+
+IcRc icRequireFullBackup() { return changeHeader(withoutBackup(), {IcField::fullRequiredUndo}); }
+
+IcRc icRecallBackups(const IcHeader& last)
+{
+    return changeHeader(
+        last, {IcField::fullRequiredUndo, IcField::copyIdUndo, IcField::backupDate, IcField::snapshotSeriesUndo});
+}
 
 static void setRecord(LogMode mode, bool underWay)
 {
@@ -346,8 +385,9 @@ IcRc icSetLogMode(LogMode mode)
     const LogMode old = icGetLogMode();
     if (old == mode) return icOk;
     setRecord(old, true);
-    const IcRc rc = mode == LogMode::rollForward ? changeHeader({IcField::fullRequiredUndo})
-                                                 : changeHeader({IcField::dumpTailLsnUndo, IcField::volHistLsnUndo});
+    const IcRc rc = mode == LogMode::rollForward
+                        ? icRequireFullBackup()
+                        : changeHeader(withoutBackup(), {IcField::dumpTailLsnUndo, IcField::volHistLsnUndo});
     setRecord(rc == icOk ? mode : old, false);
     if (rc == icOk && mode == LogMode::normal) dbCheckpointAndWait(); // the log can be used again at once
     return rc;

@@ -54,6 +54,8 @@ enum class IcField : std::uint32_t {   // fixed: stored in the log
     snapshotSeriesUndo = 12
 };
 [[nodiscard]] IcRc icUpdateHeader(dbTxnDesc& txn, IcField field, const IcHeader& value); // takes that field of it
+// For a page that had to be made anew: the next backups go on with the numbers of these, and the first one is full.
+[[nodiscard]] IcRc icRecallBackups(const IcHeader& last);
 
 // The rows of the table of actions.
 void icRedoSetIcb(const DbLogRecord& record, std::byte* page);

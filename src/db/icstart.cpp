@@ -76,6 +76,34 @@ static void openHistory()
     (void)commit(txn);
 }
 
+// A header page that had to be made anew knows nothing of the backups that exist; their numbers must not come again.
+static int findBackups(tmTxnDesc* txn, IcHeader& last)
+{
+    int rc;
+    for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {
+        if (entry.type == VolHistType::dbSnapshot) last.snapshotSeries = entry.series;
+        if (entry.type != VolHistType::backupFull && entry.type != VolHistType::backupIncr) continue;
+        last.series = entry.series;
+        last.number = entry.number;
+        last.backupDate = entry.time;
+    }
+    return rc;
+}
+
+static void recallBackups()
+try {
+    const IcHeader header = icReadHeader();
+    if (header.series != 0) return;
+    IcHeader last{};
+    last.fullRequired = true;
+    {
+        tmTxn txn(HERE);
+        if (!txn || findBackups(txn, last) != tbOk) return; // the next start tries it again
+    }
+    if (last.series != 0 || last.snapshotSeries > header.snapshotSeries) (void)icRecallBackups(last);
+} catch (const DbPageLost&) { // has been told
+}
+
 // ---- The older form ------------------------------------------------------------------------------------------------
 //
 // 0 date, 1 volume, 2 type, 3 sequence number, 4 device class; the others are not carried over. The table is not
@@ -155,6 +183,7 @@ void icStart()
     tmRegisterLockTypes(types);
     tbRegisterTableName(oldTable, oldColumns);
     openHistory();
+    recallBackups();
     convertHistory();
     icSettleLogMode();
 }

@@ -57,4 +57,8 @@ struct TbTreeFigures {
 [[nodiscard]] TbTreeFigures tbVerifyTree(outStreamDesc* out, dbObjDesc& table);
 // Checks every object, and that a page is taken exactly if it belongs to one of them. How many faults; each is told.
 [[nodiscard]] int dbVerify(outStreamDesc* out);
+// What that compares, by page: which ones belong to an object, and which ones the space maps call taken. A page whose
+// map is lost counts as taken.
+std::vector<bool> dbUsedPages(outStreamDesc* out, int& faults);
+std::vector<bool> dbTakenPages(outStreamDesc* out, int& faults);
 void tbDisplayNode(outStreamDesc* out, PageAddr page, bool headerOnly);

@@ -154,8 +154,7 @@ static std::vector<PageAddr> pagesOfBitVector(outStreamDesc* out, PageAddr home,
     return pages;
 }
 
-// Pages whose map is lost count as taken.
-static std::vector<bool> takenPages(outStreamDesc* out, int& faults)
+std::vector<bool> dbTakenPages(outStreamDesc* out, int& faults)
 {
     std::vector<bool> taken(DBV->capacity, true);
     for (PageAddr first = 0; first < taken.size(); first += dbSmpPages) {
@@ -167,39 +166,50 @@ static std::vector<bool> takenPages(outStreamDesc* out, int& faults)
     return taken;
 }
 
-int dbVerify(outStreamDesc* out)
+static std::vector<PageAddr> pagesOf(outStreamDesc* out, dbObjDesc& object, int& faults)
 {
+    if (object.kind != objTable) return pagesOfBitVector(out, object.home, faults);
+    TbTreeFigures figures = tbVerifyTree(out, object);
+    faults += figures.faults;
+    return std::move(figures.pages);
+}
+
+std::vector<bool> dbUsedPages(outStreamDesc* out, int& faults)
+{
+    std::vector<bool> used(DBV->capacity);
+    const auto use = [&](PageAddr page) {
+        if (page < used.size() && !used[page]) {
+            used[page] = true;
+            return;
+        }
+        outPrintf(out, "Page %u is used twice, or does not exist.~", page);
+        faults++;
+    };
+    use(dbIchpPage);
+    for (PageAddr page = 0; page < used.size(); page += dbSmpPages) use(page);
     std::vector<std::string> names{"$Object_Directory$"};
     dbForEachObject([&](const dbObjDesc& object) { names.push_back(object.name); });
-    std::vector<PageAddr> used{dbIchpPage};
-    int faults = 0;
     for (const std::string& name : names) {
         const std::shared_ptr<dbObjDesc> object = dbOpenObject({}, name);
         if (!object) continue;
-        std::vector<PageAddr> pages;
-        if (object->kind == objTable) {
-            TbTreeFigures figures = tbVerifyTree(out, *object);
-            faults += figures.faults;
-            pages = std::move(figures.pages);
-        } else {
-            pages = pagesOfBitVector(out, object->home, faults);
-        }
-        used.insert(used.end(), pages.begin(), pages.end());
+        for (const PageAddr page : pagesOf(out, *object, faults)) use(page);
         dbCloseObject(*object);
     }
+    return used;
+}
 
-    std::vector<bool> taken = takenPages(out, faults);
-    for (PageAddr page = 0; page < taken.size(); page += dbSmpPages) used.push_back(page);
-    for (const PageAddr page : used) {
-        if (page >= taken.size() || !taken[page]) {
-            outPrintf(out, "Page %u is used but free, or used twice.~", page);
-            faults++;
-            continue;
-        }
-        taken[page] = false;
+int dbVerify(outStreamDesc* out)
+{
+    int faults = 0;
+    const std::vector<bool> used = dbUsedPages(out, faults), taken = dbTakenPages(out, faults);
+    std::size_t lost = 0;
+    for (PageAddr page = 0; page < used.size(); page++) {
+        lost += taken[page] && !used[page];
+        if (taken[page] || !used[page]) continue;
+        outPrintf(out, "Page %u is used but free.~", page);
+        faults++;
     }
-    const auto lost = std::count(taken.begin(), taken.end(), true);
-    if (lost > 0) outPrintf(out, "%ld pages are taken but belong to nothing.~", static_cast<long>(lost));
+    if (lost > 0) outPrintf(out, "%zu pages are taken but belong to nothing.~", lost);
     return faults + (lost > 0);
 }
 

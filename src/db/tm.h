@@ -197,10 +197,11 @@ public:
     virtual void unlock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key) = 0;
 };
 
-void tmFormat();                         // the first restart record of a new database
-void tmInit(tmRemote* remote = nullptr); // none: this server's own transactions and locks
-void tmStartDetector(); // looks for transactions that wait for each other, besides each wait's own look
-void tmEndService();    // when no transaction is left; the process can start it again
+void tmFormat();               // the first restart record of a new database
+[[nodiscard]] int tmInit();    // with this server's own transactions and locks; 0, or -1 after a message
+void tmInit(tmRemote* remote); // with those of the server that a storage agent works for
+void tmStartDetector();        // looks for transactions that wait for each other, besides each wait's own look
+void tmEndService();           // when no transaction is left; the process can start it again
 
 // At a restart: a transaction found in the recovery log lives on until it is ended.
 [[nodiscard]] TmRc tmResurrectTxn(Tsn tsn, tmTxnDesc*& txn);

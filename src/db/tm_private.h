@@ -162,8 +162,8 @@ struct TmGlobals {
 };
 extern std::unique_ptr<TmGlobals> TMV;
 
-Tsn tmNextTsn() REQUIRES(tmMutex); // can give the mutex back while the restart record is written
-void tmReadRestartRecord();
+Tsn tmNextTsn() REQUIRES(tmMutex);       // can give the mutex back while the restart record is written
+[[nodiscard]] int tmReadRestartRecord(); // 0, or -1 after a message
 std::string tmFormatLogRecord(const LogRecord& record);
 const char* tmParticipantName(int part);
 std::string tmKeyText(std::string_view key); // bytes that are no text in hexadecimal digits

@@ -4,8 +4,6 @@
 #include "kernel/bytes.h"
 #include "log/log.h"
 #include "log/lvm.h"
-#include "output/check.h"
-#include "output/outmsg.h"
 
 static constexpr std::size_t recordSize = 48;
 static constexpr std::uint64_t numbersAhead = 1024;
@@ -22,19 +20,14 @@ static void writeRecord(std::uint64_t highestNumber)
 
 void tmFormat() { writeRecord(0); }
 
-void tmReadRestartRecord()
+int tmReadRestartRecord()
 {
     std::array<std::byte, recordSize> record;
     lvmReadRestartRecord(restartTm, record);
-    if (le16(&record[0]) != 1 || le16(&record[2]) != recordSize) {
-        outDiagf(HERE,
-                 "The restart record of the transactions has version %u and length %u: this database was made by "
-                 "another version, or its formatting did not end.",
-                 le16(&record[0]), le16(&record[2]));
-        pkException("TMREC003");
-    }
+    if (!lvmIsRestartRecordKnown(record, 1)) return -1;
     const Locked lock(tmMutex);
     TMV->lastNumber = TMV->coveredNumber = std::uint64_t{le32(&record[8])} << 32 | le32(&record[12]);
+    return 0;
 }
 
 static void coverMore() REQUIRES(tmMutex)

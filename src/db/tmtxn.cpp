@@ -12,16 +12,18 @@
 pkMutex tmMutex("&TMV->mutex", LockRank::txns);
 std::unique_ptr<TmGlobals> TMV;
 
+int tmInit()
+{
+    TMV = std::make_unique<TmGlobals>(nullptr);
+    logOnShow(logTm, tmFormatLogRecord);
+    return tmReadRestartRecord();
+}
+
 void tmInit(tmRemote* remote)
 {
     TMV = std::make_unique<TmGlobals>(remote);
-    if (remote) {
-        const Locked lock(tmMutex);
-        TMV->coveredNumber = UINT64_MAX; // the server's numbers are those that last
-        return;
-    }
-    logOnShow(logTm, tmFormatLogRecord);
-    tmReadRestartRecord();
+    const Locked lock(tmMutex);
+    TMV->coveredNumber = UINT64_MAX; // the server's numbers are those that last
 }
 
 void tmEndService()

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <exception>
 #include <memory>
 #include <span>
 #include <string>
@@ -103,6 +104,13 @@ struct LogRecord {
 // 0, or -1 after a diagnostic: there is no whole record at this LSN.
 [[nodiscard]] int logReadRecord(logLsn lsn, LogRecord& record);
 
+// The log does not hold what must be read from it, which has been told. Nobody has a page half changed when it is
+// thrown.
+struct LogLost : std::exception {
+    const char* what() const noexcept override { return "the recovery log cannot be read"; }
+};
+[[noreturn]] void logGiveUp(const char* why, logLsn lsn);
+
 // Reads records in their order, with read-ahead. As long as it lives the log is not truncated past it.
 //
 //     LogScan scan(from, logGetHeadLsn());
@@ -110,11 +118,13 @@ struct LogRecord {
 class LogScan
 {
 public:
-    LogScan(logLsn from, logLsn end); // from any LSN on: the first record that begins there or later. Forces up to end.
+    // From any LSN on: the first record that begins there or later. Forces up to the end. This and the next throw
+    // LogLost.
+    LogScan(logLsn from, logLsn end);
     ~LogScan();
     LogScan(const LogScan&) = delete;
     LogScan& operator=(const LogScan&) = delete;
-    [[nodiscard]] bool next(LogRecord& record); // false: the end. Damage ends the server with a message.
+    [[nodiscard]] bool next(LogRecord& record); // false: the end
 
 private:
     struct State;

@@ -15,15 +15,7 @@ int logReadRestart(LogRestart& record)
 {
     std::byte bytes[restartSize];
     lvmReadRestartRecord(restartLog, bytes);
-    if (le16(bytes) == 0) {
-        outMsgf(LOG_FORMAT_INTERRUPTED);
-        return -1;
-    }
-    if (le16(bytes) != restartVersion || le16(bytes + 2) != restartSize) {
-        outDiagf(HERE, "The restart record of the recovery log is missing or has an unknown form, version %d.~",
-                 le16(bytes));
-        return -1;
-    }
+    if (!lvmIsRestartRecordKnown(bytes, restartVersion)) return -1;
     record.installId = le32(bytes + 4);
     record.formatCapacity = le32(bytes + 8);
     record.capacity = le32(bytes + 12);
@@ -81,7 +73,11 @@ static int openLog()
         restart.consumedReset = static_cast<std::uint32_t>(clockSeconds());
     }
     outMsgf(LOG_MOUNT_INPROG);
-    if (settleResize() != 0 || logLoadSegTable() != 0 || logMount() != 0) return -1;
+    if (settleResize() != 0 || logLoadSegTable() != 0) {
+        outMsgf(LOG_SCAN_ERROR);
+        return -1;
+    }
+    if (logMount() != 0) return -1;
     return pkCreateThread("LogWriterThread", LogWriterThread, &LOGV->writer);
 }
 

@@ -158,7 +158,6 @@ struct LogScan::State {
     bool goToPage(logLsn to);                 // at its first record; false: the log ends before it
     void readAhead();
     void moveTo(logLsn lsn); // under the mutex
-    [[noreturn]] void endServer(const char* what, logLsn lsn) const;
 
     const logLsn end;
     logLsn endOnVolume = 0;
@@ -174,7 +173,8 @@ LogScan::State::State(logLsn from, logLsn end) : end(end), registered(from)
 {
     if (from < end) logForce(end - 1);
     const Locked lock(LOGV->mutex);
-    KORB_CHECK(from >= LOGV->truncLsn && end <= LOGV->head.lsn, "LOGREAD387");
+    KORB_CHECK(end <= LOGV->head.lsn, "LOGREAD387");
+    if (from < LOGV->truncLsn) logGiveUp("it begins only behind what is needed", from);
     endOnVolume = logEndOnVolume();
     LOGV->scans.push_back(from);
 }
@@ -191,11 +191,11 @@ void LogScan::State::moveTo(logLsn lsn)
     registered = lsn;
 }
 
-void LogScan::State::endServer(const char* what, logLsn lsn) const
+void logGiveUp(const char* why, logLsn lsn)
 {
-    outDiagf(HERE, "Reading the log: %s at LSN %s.", what, logLsnToString(lsn).c_str());
+    outDiagf(HERE, "The recovery log is needed from LSN %s on, but %s.", logLsnToString(lsn).c_str(), why);
     outMsgf(LOG_SCAN_ERROR);
-    pkException("LOGREAD393");
+    throw LogLost();
 }
 
 // At least the page that is needed, which can lie behind the end when a record goes on there.
@@ -211,13 +211,13 @@ void LogScan::State::readAhead()
     for (std::size_t i = 0; i < count; i++) {
         const logLsn lsn = base + i * lvmPageSize;
         const int slot = logFindSegment(lsn);
-        if (slot < 0) endServer("a segment is missing", lsn);
+        if (slot < 0) logGiveUp("a segment is missing", lsn);
         pages.push_back({logVolumePage(slot, lsn), buffers[i].get()});
     }
     const std::uint64_t startNs = clockMonotonicNs();
     {
         const Unlocked unlocked(LOGV->mutex);
-        if (lvmBatchRead(lvLog, pages) != lvmOk) endServer("pages are damaged", base);
+        if (lvmBatchRead(lvLog, pages) != lvmOk) logGiveUp("pages are damaged", base);
     }
     statAddSample(millisecondsSince(startNs), LOGV->scanTime);
     statAddSample(static_cast<double>(count), LOGV->scanSize);
@@ -230,7 +230,7 @@ bool LogScan::State::goToPage(logLsn to)
     if (base + logPageHeader >= endOnVolume) return false;
     if (base < firstBase || base >= firstBase + count * lvmPageSize) readAhead();
     std::byte* const page = buffers[logPagesBetween(base, firstBase)].get();
-    if (!isPage(page, base)) endServer("another page lies", base);
+    if (!isPage(page, base)) logGiveUp("another page lies there", base);
     place.emplace(page);
     place->goToFirstRecord();
     return true;
@@ -245,7 +245,7 @@ bool LogScan::State::findRecord()
 void LogScan::State::takeHeader(LogRecordHeader& header)
 {
     const logLsn lsn = place->lsn();
-    if (!place->takeHeader(header)) endServer("no record begins", lsn);
+    if (!place->takeHeader(header)) logGiveUp("no record begins there", lsn);
 }
 
 bool LogScan::State::takeBody(std::span<std::byte> rest)

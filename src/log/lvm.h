@@ -133,6 +133,9 @@ inline constexpr std::size_t lvmRestartRecordSize = 510;
 // Is on all volumes when it returns; a failure ends the server.
 void lvmWriteRestartRecord(LvmRestartKind kind, std::span<const std::byte> record);
 void lvmReadRestartRecord(LvmRestartKind kind, std::span<std::byte> record);
+// Each begins with its version and its length, 2 bytes each. False after a message: it was never written, since FORMAT
+// was cut off, or the server does not know this version.
+[[nodiscard]] bool lvmIsRestartRecordKnown(std::span<const std::byte> record, unsigned version);
 
 // ---- Space ---------------------------------------------------------------------------------------------------------
 

@@ -47,6 +47,7 @@ struct lvmDisk { // one volume
     Statistics readTime, writeTime; // milliseconds
     std::uint32_t pagesRead = 0, pagesWritten = 0;
     std::shared_ptr<LvmWriter> writer; // while the volume is open and is written to beside another copy
+    PagePointer tornRecords;           // what must stand in page 1 before anything else of the volume area changes
 };
 
 struct lvmCopySet {
@@ -98,6 +99,7 @@ struct LvmGlobals {
     std::array<std::unique_ptr<lvmLogicalVolume>, 4> volumes; // by LvId
     PagePointer recordPage;                                   // page 1 of every volume: the restart records
     std::uint64_t checkpointNumber = 0;
+    int tablesFrom = -1; // the disk that had them at the start; no other one may have any that are whole
     std::string shadowTokenIn, shadowTokenOut; // of the definition file as read, and as written last
     std::unique_ptr<LvmShadow, void (*)(LvmShadow*)> shadow{nullptr, nullptr};
 };
@@ -179,8 +181,9 @@ bool lvmCheckTables();                                // referential checks; fal
 void lvmVaryOffDisk(lvmDisk& disk);                   // message, closed; the checkpoint is the caller's
 
 // ---- Their layout (lvmarea.cpp) ------------------------------------------------------------------------------------
-// Pages 1 and 16 both hold the restart records: 16 is written first, so that one of them is always whole. Every page
-// begins with the number of the checkpoint that wrote it.
+// Pages 1 and 16 both hold the restart records. 16 is written when the tables are on the volume, and 1 when 16 is: so
+// one of them is always whole, and the tables belong to it or are newer. Every page begins with the number of the
+// checkpoint that wrote it.
 inline constexpr std::uint32_t lvmRecordAddress = 1, lvmRecordCopyAddress = 16;
 
 // The volume manager's own restart record. It differs from volume to volume.
@@ -227,6 +230,7 @@ struct LvmArea { // what one volume holds
     LvmRc rc = lvmReadFailed;
     PagePointer recordPage;
     LvmOwnRecord own;
+    bool isTorn = false;    // these come from page 16; page 1 is not whole
     bool hasTables = false; // that are whole and belong to the restart records
     bool isOld = false;     // an older layout
     std::vector<LvmDiskRecord> disks;

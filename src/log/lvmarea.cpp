@@ -318,8 +318,8 @@ LvmArea lvmReadArea(const std::string& volume, bool upgrade)
     area.recordPage = pkNewPage();
     blkDisk disk;
     if (blkDiskOpen(volume, BlkCache::use, disk)) return area;
-    const bool isWhole = readPage(disk, lvmRecordAddress, area.recordPage.get()) ||
-                         readPage(disk, lvmRecordCopyAddress, area.recordPage.get());
+    area.isTorn = !readPage(disk, lvmRecordAddress, area.recordPage.get());
+    const bool isWhole = !area.isTorn || readPage(disk, lvmRecordCopyAddress, area.recordPage.get());
     area.rc = isWhole ? checkRecord(area.recordPage.get(), upgrade, area.own) : lvmDataInvalid;
     if (!area.rc)
         area.hasTables = readDisks(disk, area) && readCopySets(disk, area) && readPartitions(disk, lvDb, area) &&

@@ -1,11 +1,12 @@
 // Checkpoints: the tables and the restart records on every volume in use. The volumes are written one after the other,
 // so at any moment all but one of them hold tables that are whole; on each of them the restart records come last and
-// make the tables behind them count.
+// make the tables behind them count. After a start only one volume may hold whole tables: that one is written last.
 #include <cerrno>
 #include <cstring>
 
 #include "kernel/bytes.h"
 #include "log/lvm_private.h"
+#include "messages/db.h"
 #include "messages/log.h"
 #include "output/check.h"
 #include "output/outmsg.h"
@@ -87,10 +88,10 @@ bool lvmCheckTables()
 
 // ---- Writing one volume --------------------------------------------------------------------------------------------
 
-static void seal(LvmAreaPage& page)
+static void seal(LvmAreaPage& page, std::uint64_t checkpoint)
 {
-    putLe64(page.bytes.get(), LVMV->checkpointNumber);
-    page.bytes[lvmTrailerAt + 4] = static_cast<std::byte>(~LVMV->checkpointNumber & 1); // the stamp changes every time
+    putLe64(page.bytes.get(), checkpoint);
+    page.bytes[lvmTrailerAt + 4] = static_cast<std::byte>(~checkpoint & 1); // the stamp changes every time
     lvmSealPage(page.bytes.get(), page.physical);
 }
 
@@ -108,36 +109,53 @@ static LvmAreaPages sealedRecords(const lvmDisk& disk, std::uint32_t writeSequen
     for (const std::uint32_t address : {lvmRecordCopyAddress, lvmRecordAddress}) {
         pages.push_back({address, pkNewPage()});
         std::memcpy(pages.back().bytes.get(), recordPage, lvmPageSize);
-        seal(pages.back());
+        seal(pages.back(), LVMV->checkpointNumber);
     }
     return pages;
 }
 
-// The page at which it failed is told.
-static int writePages(blkDisk& device, const LvmAreaPages& tables, const LvmAreaPages& records, std::uint32_t& failed)
+// As the write that was cut off would have left page 1.
+static LvmAreaPages sealedTornRecords(lvmDisk& disk)
 {
+    LvmAreaPages pages;
+    if (!disk.tornRecords) return pages;
+    pages.push_back({lvmRecordAddress, std::move(disk.tornRecords)});
+    seal(pages[0], le64(pages[0].bytes.get()));
+    return pages;
+}
+
+// They are on the volume when this returns 0. The page at which it failed is told.
+static int writeStep(blkDisk& device, std::span<const LvmAreaPage> pages, std::uint32_t& failed,
+                     [[maybe_unused]] const char* point)
+{
+    if (pages.empty()) return 0;
     std::vector<blkDiskElement> elements;
-    for (const LvmAreaPage& page : tables) elements.push_back({page.physical, page.bytes.get()});
-    elements.push_back({records[0].physical, records[0].bytes.get()});
-    failed = static_cast<std::uint32_t>(elements[0].page);
+    for (const LvmAreaPage& page : pages) elements.push_back({page.physical, page.bytes.get()});
+    failed = pages[0].physical;
     if (const int error = blkDiskIo(device, BlkOperation::write, elements)) return error;
-    if (const int error = POINT("lvm.checkpoint.tablesWritten")) return error;
-    if (const int error = blkDiskSync(device)) return error;
-    failed = records[1].physical;
-    if (const int error = blkDiskWrite(device, failed, records[1].bytes.get())) return error;
-    if (const int error = POINT("lvm.checkpoint.recordsWritten")) return error;
+    if (const int error = POINT(point)) return error;
     return blkDiskSync(device);
+}
+
+static int writePages(blkDisk& device, const LvmAreaPages& torn, const LvmAreaPages& tables,
+                      std::span<const LvmAreaPage> records, std::uint32_t& failed)
+{
+    int error = writeStep(device, torn, failed, "lvm.checkpoint.tornRecordsWritten");
+    if (!error) error = writeStep(device, tables, failed, "lvm.checkpoint.tablesWritten");
+    if (!error) error = writeStep(device, records.first(1), failed, "lvm.checkpoint.recordCopyWritten");
+    if (!error) error = writeStep(device, records.last(1), failed, "lvm.checkpoint.recordsWritten");
+    return error;
 }
 
 static bool writeArea(lvmDisk& disk, const LvmAreaPages& tables, std::uint32_t writeSequence) REQUIRES(LVMV->mutex)
 {
-    const LvmAreaPages records = sealedRecords(disk, writeSequence);
+    const LvmAreaPages torn = sealedTornRecords(disk), records = sealedRecords(disk, writeSequence);
     const LatchHeld latch(disk.latch, latchShared, LVMV->mutex, HERE);
     std::uint32_t failed = lvmRecordAddress;
     int error = EBADF;
     if (disk.isOpen) {
         const Unlocked unlocked(LVMV->mutex);
-        error = writePages(disk.device, tables, records, failed);
+        error = writePages(disk.device, torn, tables, records, failed);
     }
     if (!error) return true;
     TRACE(LVM, "Volume %s: page %u of the tables failed with error %d.\n", disk.name.c_str(), failed, error);
@@ -180,7 +198,7 @@ static LvmAreaPages sealedTables(const Tables& tables)
     if (tables.copySets) lvmEncodeCopySets(pages);
     for (const LvId volume : {lvDb, lvLog, lvLog2})
         if (tables.partitions[volume]) lvmEncodePartitions(pages, volume);
-    for (LvmAreaPage& page : pages) seal(page);
+    for (LvmAreaPage& page : pages) seal(page, LVMV->checkpointNumber);
     return pages;
 }
 
@@ -190,10 +208,12 @@ static lvmDisk* writePass(const Tables& tables) REQUIRES(LVMV->mutex)
     LVMV->checkpointNumber++;
     const LvmAreaPages pages = sealedTables(tables);
     std::uint32_t written = 0;
-    for (const auto& disk : LVMV->disks) {
-        if (!disk || disk->state == LvmCopyState::offline) continue;
-        if (!writeArea(*disk, pages, ++written)) return disk.get();
-    }
+    for (const bool isLast : {false, true})
+        for (const auto& disk : LVMV->disks) {
+            if (!disk || disk->state == LvmCopyState::offline) continue;
+            if ((disk->diskIndex == LVMV->tablesFrom) != isLast) continue;
+            if (!writeArea(*disk, pages, ++written)) return disk.get();
+        }
     LvmOwnRecord own = lvmGetOwnRecord(LVMV->recordPage.get());
     own.complete = LVMV->checkpointNumber;
     lvmPutOwnRecord(LVMV->recordPage.get(), own);
@@ -250,4 +270,15 @@ void lvmReadRestartRecord(LvmRestartKind kind, std::span<std::byte> record)
     const Locked lock(LVMV->mutex);
     const XLatchHeld latch(LVMV->checkpoint, LVMV->mutex, HERE);
     std::copy_n(lvmRestartSlot(LVMV->recordPage.get(), kind), record.size(), record.begin());
+}
+
+bool lvmIsRestartRecordKnown(std::span<const std::byte> record, unsigned version)
+{
+    const unsigned found = le16(record.data());
+    if (found == version && le16(&record[2]) == record.size()) return true;
+    if (found == 0)
+        outMsgf(LOG_FORMAT_INTERRUPTED);
+    else
+        outMsgf(DB_RESTART_UNKNOWN, found, version);
+    return false;
 }

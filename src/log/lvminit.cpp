@@ -1,6 +1,8 @@
-// The start of the volume manager. It reads what all volumes say, takes the tables of the newest one, and opens the
+// The start of the volume manager. It reads what all volumes say, takes the newest tables that are whole, and opens the
 // volumes that these name. Nothing is written before it is certain that the volumes belong together and that there is
 // a good copy of everything.
+#include <tuple>
+
 #include "log/lvm_private.h"
 #include "messages/log.h"
 #include "output/outmsg.h"
@@ -10,18 +12,30 @@
 
 using Areas = std::vector<LvmArea>;
 
-static bool isNewer(const LvmArea& a, const LvmArea& b)
+// The highest number that the volumes of the same server tell.
+static std::uint64_t highest(const Areas& areas, const LvmArea& ofServer, std::uint64_t LvmOwnRecord::*number)
 {
-    if (a.own.checkpoint != b.own.checkpoint) return a.own.checkpoint > b.own.checkpoint;
-    if (a.hasTables != b.hasTables) return a.hasTables;
-    return a.own.writeSequence > b.own.writeSequence;
+    std::uint64_t found = 0;
+    for (const LvmArea& area : areas)
+        if (!area.rc && area.own.configuration == ofServer.own.configuration) found = std::max(found, area.own.*number);
+    return found;
 }
 
+// A checkpoint that is not on all volumes was never confirmed to anybody: the one before it will do.
+static bool hasAllThatCounts(const Areas& areas, const LvmArea& area)
+{
+    return !area.rc && area.own.checkpoint >= highest(areas, area, &LvmOwnRecord::complete);
+}
+
+// Of several volumes the one whose tables hold. It may have none when no volume has any.
 static const LvmArea* newestOf(const Areas& areas)
 {
+    const auto rank = [&](const LvmArea& area) {
+        return std::tuple(area.hasTables && hasAllThatCounts(areas, area), area.own.checkpoint, area.own.writeSequence);
+    };
     const LvmArea* newest = nullptr;
     for (const LvmArea& area : areas)
-        if (!area.rc && (!newest || isNewer(area, *newest))) newest = &area;
+        if (!area.rc && (!newest || rank(area) > rank(*newest))) newest = &area;
     return newest;
 }
 
@@ -74,6 +88,13 @@ static const LvmArea* areaWith(const Areas& areas, LvmRc rc)
     return found == areas.end() ? nullptr : &*found;
 }
 
+static void tellUseless(const Areas& areas)
+{
+    for (const LvmArea& area : areas)
+        if (!area.hasTables || !hasAllThatCounts(areas, area)) outMsgf(LVM_VOLUME_NO_TABLES, area.volume);
+    outMsgf(LVM_CKPT_READ_FAILED);
+}
+
 static LvmRc chooseTables(const Areas& areas, const LvmArea*& newest)
 {
     if (const LvmArea* const area = areaWith(areas, lvmNewerLevel)) {
@@ -81,12 +102,12 @@ static LvmRc chooseTables(const Areas& areas, const LvmArea*& newest)
         return lvmNewerLevel;
     }
     newest = newestOf(areas);
-    if (newest && newest->hasTables) return checkInstallation(areas, *newest);
+    if (newest && newest->hasTables && hasAllThatCounts(areas, *newest)) return checkInstallation(areas, *newest);
     if (const LvmArea* const area = areaWith(areas, lvmDownLevel); area && !newest) {
         outMsgf(LVM_VOLUME_OLDER, area->volume);
         return lvmDownLevel;
     }
-    outMsgf(LVM_CKPT_READ_FAILED);
+    tellUseless(areas);
     return lvmStartFailed;
 }
 
@@ -121,8 +142,11 @@ static void takeCopySet(const LvmCopyRecord& record)
     slotAt(LVMV->copySets, record.copyIndex) = std::move(set);
 }
 
-static void takeTables(const LvmArea& area)
+// The next checkpoint is newer than what any volume has of one that was cut off.
+static void takeTables(const Areas& areas, const LvmArea& area)
 {
+    LVMV->disks.clear();
+    LVMV->copySets.clear();
     for (const LvmDiskRecord& disk : area.disks) takeDisk(disk);
     for (const LvmCopyRecord& set : area.copySets) takeCopySet(set);
     for (const LvId volume : {lvDb, lvLog, lvLog2}) {
@@ -131,21 +155,44 @@ static void takeTables(const LvmArea& area)
     }
     LVMV->recordPage = pkNewPage();
     std::copy_n(area.recordPage.get(), lvmPageSize, LVMV->recordPage.get());
-    LVMV->checkpointNumber = area.own.checkpoint;
+    LvmOwnRecord own = area.own;
+    own.complete = highest(areas, area, &LvmOwnRecord::complete);
+    lvmPutOwnRecord(LVMV->recordPage.get(), own);
+    LVMV->checkpointNumber = highest(areas, area, &LvmOwnRecord::checkpoint);
+    const lvmDisk* const disk = lvmFindDisk(area.volume);
+    LVMV->tablesFrom = disk ? disk->diskIndex : -1;
+}
+
+// Tables that are whole and yet make no sense are as good as none.
+static LvmRc takeNewestTables(Areas& areas, const LvmArea*& newest)
+{
+    for (;;) {
+        if (const LvmRc rc = chooseTables(areas, newest)) return rc;
+        takeTables(areas, *newest);
+        if (lvmCheckTables()) return lvmOk;
+        areas[static_cast<std::size_t>(newest - areas.data())].hasTables = false;
+    }
 }
 
 // ---- Bringing the volumes on line ----------------------------------------------------------------------------------
 
-// A volume in use has every checkpoint that was completed.
-static bool holdsItsData(const lvmDisk& disk, const LvmArea& area, const LvmArea& newest)
+static bool holdsItsData(const lvmDisk& disk, const Areas& areas, const LvmArea& area)
 {
     if (LVMV->volumes[disk.volume]->mode != LvmMode::normal) return true; // nobody relies on it
     const auto index = static_cast<std::uint32_t>(disk.diskIndex + 1);
-    return !area.rc && (!area.own.disk || area.own.disk == index) && area.own.checkpoint >= newest.own.complete;
+    return hasAllThatCounts(areas, area) && (!area.own.disk || area.own.disk == index);
+}
+
+// Until page 1 is whole again, page 16 must stay.
+static void keepTornRecords(lvmDisk& disk, const LvmArea& area)
+{
+    if (area.rc || !area.isTorn) return;
+    disk.tornRecords = pkNewPage();
+    std::copy_n(area.recordPage.get(), lvmPageSize, disk.tornRecords.get());
 }
 
 // lvmNotAvailable: the others must do without it.
-static LvmRc openVolume(lvmDisk& disk, const LvmArea& area, const LvmArea& newest)
+static LvmRc openVolume(lvmDisk& disk, const Areas& areas, const LvmArea& area)
 {
     const std::uint32_t capacity = disk.capacity, partitions = disk.partitions, residual = disk.residual;
     if (lvmOpenDisk(disk)) {
@@ -160,17 +207,18 @@ static LvmRc openVolume(lvmDisk& disk, const LvmArea& area, const LvmArea& newes
     disk.capacity = capacity;
     disk.partitions = partitions; // a copy may use fewer than it offers
     disk.residual = residual;
-    if (isSameSize && holdsItsData(disk, area, newest)) return lvmOk;
+    keepTornRecords(disk, area);
+    if (isSameSize && holdsItsData(disk, areas, area)) return lvmOk;
     outMsgf(LVM_VOLUME_EXCHANGED, disk.name);
     lvmCloseDisk(disk);
     return lvmNotAvailable;
 }
 
-static LvmRc openVolumes(const Areas& areas, const LvmArea& newest)
+static LvmRc openVolumes(const Areas& areas)
 {
     for (const auto& disk : LVMV->disks) {
         if (!disk || (disk->state == LvmCopyState::offline && !isFormatted(disk->volume))) continue;
-        const LvmRc rc = openVolume(*disk, *areaOf(areas, disk->name), newest);
+        const LvmRc rc = openVolume(*disk, areas, *areaOf(areas, disk->name));
         if (rc == lvmStartFailed) return rc;
         if (rc)
             disk->state = LvmCopyState::offline;
@@ -236,15 +284,10 @@ static LvmRc start(bool upgrade) REQUIRES(LVMV->mutex)
     if (lvmReadDiskDefFile(names, LVMV->shadowTokenIn)) return lvmStartFailed;
     if (!isFormatted(lvDb)) LVMV->shadowTokenOut = LVMV->shadowTokenIn; // a new database gets a new one
 
-    const Areas areas = readAreas(names, upgrade);
+    Areas areas = readAreas(names, upgrade);
     const LvmArea* newest = nullptr;
-    if (const LvmRc rc = chooseTables(areas, newest)) return rc;
-    takeTables(*newest);
-    if (!lvmCheckTables()) {
-        outMsgf(LVM_CKPT_READ_FAILED);
-        return lvmStartFailed;
-    }
-    if (const LvmRc rc = openVolumes(areas, *newest)) return rc;
+    if (const LvmRc rc = takeNewestTables(areas, newest)) return rc;
+    if (const LvmRc rc = openVolumes(areas)) return rc;
     if (const LvmRc rc = checkCopies()) return rc;
 
     if (newest->isOld) outMsgf(LVM_RESTART64_DETECTED);

@@ -3,6 +3,7 @@
 #include "start/auditdb.h"
 
 #include "command/operands.h"
+#include "db/audit.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "policy/pmaudit.h"
@@ -14,7 +15,9 @@ struct ComponentAudit {
     const char* name;
     int (*run)(AuditControl&); // 0, or why it could not go on
 };
-static constexpr ComponentAudit audits[] = {{"ADMIN", "policy", pmAudit}};
+static constexpr ComponentAudit audits[] = {
+    {"ALL", "the space maps", dbAudit}, // first: what the others add must not overwrite anything
+    {"ADMIN", "policy", pmAudit}};
 
 static AdmRc readOperands(const StartRequest& request, std::string& group, AuditControl& control)
 {

@@ -1,5 +1,6 @@
 // The command line: flags first, then a start mode with its operands, written like commands.
 #include "start/auditdb.h"
+#include "start/diagnose.h"
 #include "start/engine.h"
 #include "start/instance.h"
 #include "start/startmode.h"
@@ -34,7 +35,11 @@ static constexpr StartMode startModes[] = {
      runAuditDb},
     {"DISPLAY", 4, " command", "runs one command without starting it", runPending},
     {"RUNFILE", 4, " file", "starts it for the commands of a file, and stops it again", runCommandFile},
-    {"DIAGNOSE", 4, " action", "shows its volumes, log and last messages when it does not start", runPending},
+    {"DIAGNOSE", 4, " 0 DBPAGE=page LOGPAGE=page | 1 | 2 LSN=lsn | 3 COUNT=pages",
+     "shows what its volumes hold when it does not start: 0 how they are used, or a page; 1 the checkpoints of its "
+     "log; "
+     "2 when pages were changed last; 3 its last messages",
+     runDiagnose},
     {"SETSTORAGESERVER", 4, " keyword=value...", "tells a storage agent its server", runSetStorageServer},
     {"PREPAREDB", 4, "", "checks its database before an upgrade", runPrepareDb},
     {"EXTRACTDB", 4, " keyword=value...", "moves its database to an upgraded server", runExtractDb},

@@ -30,14 +30,16 @@ static bool hasDatabase()
 
 // ---- Steps ---------------------------------------------------------------------------------------------------------
 
-int startVolumes(const StartRequest&)
+static int openVolumes(LvmMode mode)
 {
     if (!hasDatabase()) {
         outMsgf(START_NO_DATABASE);
         return 1;
     }
-    return lvmInit(LvmMode::normal, LvmMode::normal, LvmMode::normal);
+    return lvmInit(mode, mode, mode);
 }
+
+int startVolumes(const StartRequest&) { return openVolumes(LvmMode::normal); }
 
 void haltVolumes()
 {
@@ -53,11 +55,7 @@ int startLog(const StartRequest&)
 
 void haltLog() { logEnd(); }
 
-int startTransactions(const StartRequest&)
-{
-    tmInit();
-    return 0;
-}
+int startTransactions(const StartRequest&) { return tmInit(); }
 
 void haltTransactions() { tmEndService(); }
 
@@ -122,6 +120,16 @@ int workInDatabase(const StartRequest& request, const std::function<int()>& work
 {
     if (!takeInstance(request)) return 1;
     const int rc = optReadFile(optFileName()) ? 1 : workInEngine(work);
+    leaveInstance();
+    return rc;
+}
+
+int lookAtVolumes(const StartRequest& request, const std::function<int()>& work)
+{
+    if (!takeInstance(request)) return 1;
+    (void)optReadFile(optFileName()); // bad options have been told, and are no reason to see nothing
+    const int rc = openVolumes(LvmMode::unchecked) ? 1 : work();
+    haltVolumes();
     leaveInstance();
     return rc;
 }

@@ -22,6 +22,8 @@ void haltEngine();
 // For start modes that work with the database while no server does: 1 when it cannot be used, else what the work
 // answers.
 int workInDatabase(const StartRequest& request, const std::function<int()>& work);
+// For start modes that only look at the volumes, however damaged these are: nothing is written to them.
+[[nodiscard]] int lookAtVolumes(const StartRequest& request, const std::function<int()>& work);
 // A new log and database on existing files; the engine is halted afterwards.
 [[nodiscard]] int formatEngine(const std::vector<std::string>& logs, const std::vector<std::string>& databases);
 

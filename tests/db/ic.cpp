@@ -11,7 +11,11 @@
 #include "db/db_private.h"
 #include "db/dbsmp.h"
 #include "db/icvolhist.h"
+#include "log/log_private.h"
+#include "log/lvm_private.h"
+#include "platform/file.h"
 #include "platform/pointcontrol.h"
+#include "start/engine.h"
 #include "support/engine.h"
 
 namespace
@@ -47,7 +51,7 @@ std::set<std::uint64_t> keysOf(const char* name)
 }
 
 // Runs the work in a process that ends as if the power had failed, at the latest behind it.
-void runAndKill(TestEngine& engine, auto work)
+void killBehind(TestEngine& engine, auto work)
 {
     engine.halt();
     const pid_t child = fork();
@@ -59,6 +63,11 @@ void runAndKill(TestEngine& engine, auto work)
     int status = 0;
     ASSERT_EQ(waitpid(child, &status, 0), child);
     ASSERT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL) << status;
+}
+
+void runAndKill(TestEngine& engine, auto work)
+{
+    killBehind(engine, work);
     engine.start();
 }
 } // namespace
@@ -76,6 +85,55 @@ TEST(DatabaseRestart, PagesThatWereNeverWrittenAreNoFault)
     const std::string told = testing::internal::GetCapturedStderr();
     EXPECT_EQ(told.find("KVQ024"), told.npos) << told;
     EXPECT_EQ(keysOf(rows).size(), 2000u);
+}
+
+// Changes a byte of the page of the log in which a record begins; twice, and it is whole again.
+static void spoilLog(const std::string& volume, logLsn lsn)
+{
+    File file;
+    ASSERT_EQ(file.open(volume, fileRead | fileWrite), 0);
+    std::vector<std::byte> page(lvmPageSize);
+    std::size_t got = 0;
+    for (std::uint64_t at = lvmAreaPages * lvmPageSize; LogPageLsn(le64(page.data())) != LogPageLsn(lsn);
+         at += lvmPageSize) {
+        ASSERT_EQ(file.readAt(at, page, got), 0);
+        ASSERT_EQ(got, page.size());
+        if (LogPageLsn(le64(page.data())) != LogPageLsn(lsn)) continue;
+        page[1000] ^= std::byte{1};
+        ASSERT_EQ(file.writeAt(at, page), 0);
+    }
+}
+
+// An old transaction is taken back with records that lie far behind the end of the log.
+TEST(DatabaseRestart, ADamagedLogIsToldAndNothingIsLostByTheAttempt)
+{
+    TestEngine engine;
+    createRows();
+    const std::string log = engine.folder / "log0", place = engine.folder / "place";
+    killBehind(engine, [&] {
+        tmTxn open(HERE);
+        insertRows(open, 0, 1);
+        const logLsn first = dbParticipate(open)->lastLsn;
+        for (std::uint32_t row = 1; logSegmentOf(logGetHeadLsn()) < logSegmentOf(first) + 4; row += 500) {
+            tmTxn txn(HERE);
+            insertRows(txn, row, row + 500);
+            if (txn.end() != tmOk) _exit(1);
+        }
+        spoilLog(log, first);
+        if (fileReplace(place, std::to_string(first))) _exit(2);
+        kill(getpid(), SIGKILL);
+    });
+    std::string first;
+    ASSERT_EQ(fileReadAll(place, first), 0);
+    testing::internal::CaptureStderr();
+    EXPECT_NE(startEngine(), 0);
+    const std::string told = testing::internal::GetCapturedStderr();
+    EXPECT_NE(told.find("KVQ0315S"), told.npos) << told;
+    spoilLog(log, std::stoull(first));
+    engine.start();
+    const std::set<std::uint64_t> keys = keysOf(rows);
+    EXPECT_GT(keys.size(), 5000u);
+    EXPECT_FALSE(keys.contains(0));
 }
 
 // ---- Marks ---------------------------------------------------------------------------------------------------------

@@ -7,11 +7,14 @@
 #include <set>
 #include <unistd.h>
 
+#include "db/audit.h"
 #include "db/buf.h"
 #include "db/bv.h"
 #include "db/db.h"
 #include "db/db_private.h"
+#include "db/dbsmp.h"
 #include "db/ic.h"
+#include "db/icvolhist.h"
 #include "db/tb.h"
 #include "db/tbtree.h"
 #include "kernel/pkmem.h"
@@ -341,14 +344,33 @@ TEST_F(LostPages, BitsOfALostPageAreNotTouched)
     EXPECT_FALSE(isSet(bitsOfPage));
 }
 
-// What is free in the group of the lost map is found again by an audit; until then nothing there is overwritten.
-TEST_F(LostPages, ALostSpaceMapIsReplaced)
+static void miscount(PageAddr map)
 {
-    for (const bool atStart : {false, true}) {
+    const PagePointer page = pkNewPage();
+    ASSERT_EQ(lvmReadPage(lvDb, map, page.get()), lvmOk);
+    DbSmp(page.get()).setZeroBits(500);
+    ASSERT_EQ(lvmWritePage(lvDb, map, page.get()), lvmOk);
+}
+
+static int audit(bool fix)
+{
+    AuditControl control{.name = "AUDITDB", .fix = fix};
+    EXPECT_EQ(dbAudit(control), 0);
+    return control.faults;
+}
+
+// What is free in the group of the lost map is found again by an audit; until then nothing there is overwritten.
+TEST_F(LostPages, ALostSpaceMapIsReplacedAndMadeAnewByAnAudit)
+{
+    for (const char* const how : {"lost while it runs", "lost at the start", "with a wrong count"}) {
+        SCOPED_TRACE(how);
         emptyPool();
-        damage("db0", 0);
-        const std::string messages = told([&] {
-            if (atStart) {
+        if (*how == 'l')
+            damage("db0", 0);
+        else
+            miscount(0);
+        std::string messages = told([&] {
+            if (how != std::string_view("lost while it runs")) {
                 engine.halt();
                 engine.start();
             }
@@ -361,6 +383,77 @@ TEST_F(LostPages, ALostSpaceMapIsReplaced)
         expectAllRows();
         EXPECT_EQ(faults(), 1) << "pages that are taken and belong to nothing";
         EXPECT_LT(dbGetSpace().free, 2048u);
+
+        const auto restart = [&] {
+            engine.halt();
+            engine.start();
+        };
+        messages = told([&] {
+            EXPECT_EQ(audit(false), 1);
+            restart();
+        });
+        EXPECT_EQ(countOf(messages, "A damaged space map of the database was replaced"), 1) << messages;
+        messages = told([&] {
+            EXPECT_EQ(audit(true), 0);
+            restart();
+        });
+        EXPECT_EQ(countOf(messages, "A damaged space map of the database was replaced"), 0) << messages;
+        EXPECT_EQ(faults(), 0);
+        EXPECT_GT(dbGetSpace().free, 2048u);
+    }
+}
+
+// The rest of a table that cannot be read whole may lie in the pages that seem to belong to nothing.
+TEST_F(LostPages, AnAuditFreesNothingWhileATableIsDamaged)
+{
+    const PageAddr root = dbFindObject(rows)->home;
+    emptyPool();
+    const Bytes good = damage("db0", root);
+    const std::uint32_t free = dbGetSpace().free;
+    (void)told([] { EXPECT_GT(audit(true), 0); });
+    EXPECT_EQ(dbGetSpace().free, free);
+    write("db0", root, good);
+    EXPECT_EQ(faults(), 0);
+}
+
+// No row needs the page that tells of the last backups.
+TEST_F(LostPages, TheHeaderOfBackupsIsMadeAnew)
+{
+    {
+        tmTxn txn(HERE);
+        IcHeader header{};
+        header.series = 7;
+        header.number = 2;
+        ASSERT_EQ(icUpdateHeader(*dbParticipate(txn), IcField::copyIdUndo, header), icOk);
+        ASSERT_EQ(icUpdateHeader(*dbParticipate(txn), IcField::fullRequired, header), icOk);
+        for (const std::uint32_t series : {6, 7}) {
+            VolHistRow backup;
+            backup.time = 1000 + series;
+            backup.type = VolHistType::backupFull;
+            backup.series = series;
+            ASSERT_EQ(icInsertVolHist(txn, backup), tbOk);
+        }
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+    for (const bool isOld : {false, true}) {
+        emptyPool();
+        if (isOld) {
+            const PagePointer page = pkNewPage();
+            ASSERT_EQ(lvmReadPage(lvDb, dbIchpPage, page.get()), lvmOk);
+            putLe16(page.get() + 40, 1);
+            ASSERT_EQ(lvmWritePage(lvDb, dbIchpPage, page.get()), lvmOk);
+        } else {
+            damage("db0", dbIchpPage);
+        }
+        const std::string messages = told([&] {
+            engine.halt();
+            engine.start();
+        });
+        EXPECT_EQ(countOf(messages, "KVQ0363W"), 1) << messages;
+        EXPECT_TRUE(icReadHeader().fullRequired);
+        EXPECT_EQ(icReadHeader().series, 7u);
+        expectAllRows();
+        EXPECT_EQ(faults(), 0);
     }
 }
 

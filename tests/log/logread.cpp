@@ -131,7 +131,9 @@ TEST_F(LogRead, neverReturnsADamagedRecord)
     damage("log", lsns[200]);
     EXPECT_FALSE(isReadable(lsns[200]));
     EXPECT_TRUE(isReadable(lsns[900]));
-    EXPECT_DEATH(expectAll(), "KVQ0315S");
+    testing::internal::CaptureStderr();
+    EXPECT_THROW(expectAll(), LogLost);
+    EXPECT_NE(testing::internal::GetCapturedStderr().find("KVQ0315S"), std::string::npos);
 }
 
 TEST_F(LogRead, isShownToServicePeople)

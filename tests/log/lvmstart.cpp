@@ -352,6 +352,68 @@ TEST_F(LvmStart, survivesAPowerFailureAtAnyStep)
     munmap(done, 4096);
 }
 
+// A volume can be a checkpoint ahead of the others when the server stops. If its tables are damaged, those of the
+// others do, as long as they lack nothing that was acknowledged.
+TEST_F(LvmStart, takesTheNewestTablesThatAreWhole)
+{
+    const std::string log = make("log"), db = make("db");
+    ASSERT_EQ(install({log}, {db}), lvmOk);
+    for (const char* const record : {"one", "two", "six"}) {
+        writeRecord(record);
+        for (const std::string& name : {log, db}) copyFile(name, name + record);
+    }
+    lvmEnd();
+    const auto putTogether = [&](const std::string& logOf, const std::string& dbOf) {
+        std::string ahead = contentOf(log + logOf);
+        ahead[2 * lvmPageSize + 1000] ^= 1; // in the table of volumes
+        ASSERT_EQ(fileReplace(log, ahead), 0);
+        copyFile(db + dbOf, db);
+    };
+    putTogether("six", "one");
+    const std::string told = refusal();
+    for (const std::string& part : {"KVQ0264E Volume " + log, "KVQ0264E Volume " + db, std::string("KVQ0259E")})
+        EXPECT_NE(told.find(part), told.npos) << part << " in " << told;
+    putTogether("six", "two");
+    ASSERT_EQ(start(), lvmOk);
+    EXPECT_EQ(readRecord(3), "two");
+}
+
+// Two stops in a row, each at one of the writes, some of them in the middle of a page. After any pair of them there
+// must be a volume whose tables are whole, and what was acknowledged must be on it.
+TEST_F(LvmStart, survivesStopsAtAnyTwoWrites)
+{
+    ASSERT_EQ(install({make("log")}, {make("db")}), lvmOk);
+    lvmEnd();
+    filesCutPower(); // what was written counts: nothing has to wait for the disk
+    std::uint32_t done = 0, found = 0;
+    const auto runAndStop = [&](unsigned write, unsigned sectors, int steps) { // false: it came to its end before
+        fileFail({FileOperation::write, folder.path(), EIO, write, true, sectors * blkSectorSize});
+        LvmRc rc = start();
+        if (!rc) found = le32(readRecord(4).data());
+        for (; !rc && steps > 0; steps--) {
+            const Locked lock(LVMV->mutex);
+            const XLatchHeld latch(LVMV->checkpoint, LVMV->mutex, HERE);
+            putLe32(lvmRestartSlot(LVMV->recordPage.get(), restartDb), done + 1);
+            rc = lvmCheckpoint(steps == 1 ? LvmCkpt::record : LvmCkpt::disksAndCopies);
+            if (!rc) done++;
+        }
+        lvmEnd();
+        filesForgetFaults();
+        return rc != lvmOk;
+    };
+    testing::internal::CaptureStderr();
+    for (unsigned first = 1, firstHits = true; firstHits; first++)
+        for (unsigned second = 1, secondHits = true; secondHits; second++) {
+            firstHits = runAndStop(first, (first + second) % lvmSectors, 2);
+            secondHits = runAndStop(second, (first + 3 * second) % lvmSectors, 0);
+            ASSERT_FALSE(runAndStop(UINT_MAX, 0, 0)) << "writes " << first << " and " << second;
+            ASSERT_TRUE(found == done || found == done + 1) << found << " instead of " << done;
+            done = found;
+        }
+    (void)testing::internal::GetCapturedStderr();
+    filesLoseUnsynced(folder / "journal");
+}
+
 static bool isHalting()
 {
     const Locked lock(LVMV->mutex);
@@ -361,9 +423,9 @@ static bool isHalting()
 TEST_F(LvmStart, haltsAfterTheCheckpointUnderWay)
 {
     ASSERT_EQ(install({make("log")}, {make("db")}), lvmOk);
-    pointHold("lvm.checkpoint.tablesWritten");
+    pointHold("lvm.checkpoint.recordCopyWritten");
     std::thread writer([] { writeRecord("last"); });
-    ASSERT_TRUE(pointAwait("lvm.checkpoint.tablesWritten"));
+    ASSERT_TRUE(pointAwait("lvm.checkpoint.recordCopyWritten"));
     std::atomic<bool> isHalted{false};
     std::thread halt([&] {
         lvmHalt();
@@ -371,7 +433,7 @@ TEST_F(LvmStart, haltsAfterTheCheckpointUnderWay)
     });
     while (!isHalting()) pkDelayThread(1);
     EXPECT_FALSE(isHalted);
-    pointRelease("lvm.checkpoint.tablesWritten");
+    pointRelease("lvm.checkpoint.recordCopyWritten");
     writer.join();
     halt.join();
     lvmEnd();

@@ -1,0 +1,61 @@
+// The start mode DIAGNOSE, for a server that does not start: it reads the volumes as they are, and changes nothing.
+#include "start/diagnose.h"
+
+#include "command/operands.h"
+#include "db/dbshow.h"
+#include "log/lvm.h"
+#include "output/outmsg.h"
+#include "start/engine.h"
+#include "start/startmode.h"
+
+namespace
+{
+struct Diagnosis {
+    unsigned action = 0;
+    std::optional<std::uint32_t> dbPage, logPage;
+    std::string lsn;
+    unsigned count = 5;
+};
+} // namespace
+
+static int showVolumes(const Diagnosis& wanted)
+{
+    if (!wanted.dbPage && !wanted.logPage) lvmShowTable(nullptr, LvmTable::all);
+    if (wanted.dbPage && lvmShowPage(nullptr, lvDb, *wanted.dbPage) != lvmOk) return 1;
+    return wanted.logPage && lvmShowPage(nullptr, lvLog, *wanted.logPage) != lvmOk;
+}
+
+static int show(const Diagnosis& wanted)
+{
+    switch (wanted.action) {
+    case 0:
+        return showVolumes(wanted);
+    case 1:
+        dbShowCheckpointRecords(nullptr);
+        return 0;
+    case 2:
+        lvmShowPageLsns(nullptr, wanted.lsn);
+        return 0;
+    case 3:
+        dbShowActivityLogPages(nullptr, wanted.count);
+        return 0;
+    default:
+        outDiagf(HERE, "Invalid action encountered %u.~", wanted.action);
+        return 4;
+    }
+}
+
+int runDiagnose(StartRequest& request)
+{
+    constexpr std::uint32_t most = lvmNullPage - 1;
+    admCmdDesc cmd;
+    cmd.name = "DIAGNOSE";
+    Diagnosis wanted;
+    if (readModeCommand(request, cmd) || admOperands(cmd, 1, {aNumber(wanted.action, 0, 9999)},
+                                                     {{"DBPAGE", 3, aNumber(wanted.dbPage, 0, most)},
+                                                      {"LOGPAGE", 4, aNumber(wanted.logPage, 0, most)},
+                                                      {"LSN", 3, aText(wanted.lsn, 40)},
+                                                      {"COUNT", 1, aNumber(wanted.count, 1, 9999)}}))
+        return 2;
+    return lookAtVolumes(request, [&] { return show(wanted); });
+}
