@@ -273,8 +273,9 @@ static bufDesc* latchPage(PageAddr page, BufMode mode)
     return desc;
 }
 
-// The log's head is read before anybody can log a change, so a checkpoint that begins now lists the page. What a former
-// life of a temporary page has left to write, stays to be written.
+// The log's head is read before anybody can log a change, so a checkpoint that begins now lists the page. Should one
+// end in between, the page is listed from a place on that the log may have given back. What a former life of a
+// temporary page has left to write, stays to be written.
 static void beginChange(bufDesc& desc, BufMode mode)
 {
     if (isTemporary(mode)) {
@@ -285,7 +286,10 @@ static void beginChange(bufDesc& desc, BufMode mode)
         desc.isTemporary = false;
         desc.nextRecLsn = logGetHeadLsn();
     }
-    if (desc.recLsn == 0) desc.recLsn = logGetHeadLsn();
+    if (desc.recLsn != 0) return;
+    const logLsn head = logGetHeadLsn();
+    (void)POINT("buf.beginChange");
+    desc.recLsn = head;
 }
 
 // A temporary page looks newer than every logged change of its former life: a restart must not repeat them on it.

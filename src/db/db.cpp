@@ -3,6 +3,7 @@
 
 #include "db/db_private.h"
 #include "db/dbshow.h"
+#include "db/dbsmp.h"
 #include "db/ic.h"
 #include "db/spc.h"
 #include "db/tbnode.h"
@@ -22,7 +23,6 @@ static std::uint32_t now() { return static_cast<std::uint32_t>(clockSeconds()); 
 
 static bool writeMap(std::byte* page, std::uint32_t group)
 {
-    dbFormatSmp(page, group);
     if (lvmWritePage(lvDb, group * dbSmpPages, page) == lvmOk) return true;
     outDiagf(HERE, "The space map of group %u could not be written.", group);
     return false;
@@ -42,6 +42,7 @@ int dbFormat()
     const PagePointer page = pkNewPage();
     outMsgf(DB_FORMAT_STARTED);
     for (std::uint32_t group = 0; group < groups; group++) {
+        dbFormatSmp(page.get(), group);
         if (!writeMap(page.get(), group)) return -1;
         if ((group + 1) % 256 == 0 || group + 1 == groups) outMsgf(DB_FORMAT_PROGRESS, (group + 1) * 4, groups * 4);
     }
@@ -133,6 +134,8 @@ static int openWhole()
     } catch (const LogicError& error) {
         outMsgf(DB_START_CHECK_FAILED, error.identifier);
         throw; // a page may be half changed: nothing is written any more
+    } catch (const DbNoPageLeft& full) {
+        outMsgf(DB_START_NEEDS_SPACE, full.megabytes);
     }
     return -1;
 }
@@ -147,6 +150,7 @@ int dbStart()
         return rc;
     }
     logSetUsers({dbCancelLogPinning, [] { dbShowTxnTable(nullptr); }, dbSetTxnDelay});
+    dbJoinAll();
     icStart();
     dbRequestCheckpoint();
     return 0;
@@ -190,7 +194,8 @@ static void setCapacity(std::uint32_t capacity, std::uint32_t newCapacity)
     DBV->capacity = capacity;
 }
 
-static std::uint32_t groupsOf(std::uint32_t megabytes) { return (megabytes + 3) / 4; }
+// In 64 bits: nobody knows how much people ask for.
+static std::uint64_t groupsOf(std::uint32_t megabytes) { return (std::uint64_t{megabytes} + 3) / 4; }
 
 static DbRc answer(LvmRc rc, const char* step)
 {
@@ -199,22 +204,31 @@ static DbRc answer(LvmRc rc, const char* step)
     return dbInternal;
 }
 
-// The new pages can be used as soon as the restart record says so; until then a restart gives them back.
-DbRc dbExtend(std::uint32_t megabytes)
+// The log does not tell of new maps, and may still hold changes of those that a reduce has taken from the same place.
+// So the new ones look younger than all that is logged, and are marked as changed as all such pages are.
+static bool writeNewMap(std::byte* page, std::uint32_t group, logLsn lsn)
 {
-    const Maintenance slot;
-    if (!slot.granted) return dbBusy;
-    const std::uint32_t groups = groupsOf(megabytes), old = DBV->capacity, larger = old + groups * dbSmpPages;
-    if (groups == 0 || larger > lvmGetDefinedPages(lvDb)) return dbNoVolumeSpace;
-    if (const IcRc rc = icRequireFullBackup()) return rc == icNoLogSpace ? dbLogFull : dbInternal;
+    dbFormatSmp(page, group);
+    putLe64(page, lsn);
+    DbSmp(page).setChanged(0, true);
+    return writeMap(page, group) && !POINT("db.extend.format");
+}
+
+// The new pages can be used as soon as the restart record says so; until then a restart gives them back. The caller has
+// made sure that the volumes have the space, and that the next backup takes everything.
+static DbRc extendBy(std::uint32_t groups)
+{
+    const std::uint32_t old = DBV->capacity, larger = old + groups * dbSmpPages;
     setCapacity(old, larger);
     if (const LvmRc rc = lvmResize(lvDb, larger / dbSmpPages)) {
         setCapacity(old, old);
         return answer(rc, "lvmResize");
     }
     const PagePointer page = pkNewPage();
+    const logLsn lsn = logGetHeadLsn() - 1;
+    logForce(lsn);
     for (std::uint32_t group = old / dbSmpPages; group < larger / dbSmpPages; group++) {
-        if (writeMap(page.get(), group) && !POINT("db.extend.format")) continue;
+        if (writeNewMap(page.get(), group, lsn)) continue;
         if (const LvmRc rc = lvmAbortExtend(lvDb, old / dbSmpPages)) (void)answer(rc, "lvmAbortExtend");
         setCapacity(old, old);
         return dbFormatFailed;
@@ -222,7 +236,31 @@ DbRc dbExtend(std::uint32_t megabytes)
     if (const LvmRc rc = lvmCommitExtend(lvDb)) return answer(rc, "lvmCommitExtend");
     setCapacity(larger, larger);
     dbAddGroups(groups);
+    DBV->changedPages += groups;
     return dbOk;
+}
+
+static std::uint64_t groupsLeftOnVolumes() { return (lvmGetDefinedPages(lvDb) - DBV->capacity) / dbSmpPages; }
+
+DbRc dbExtend(std::uint32_t megabytes)
+{
+    const Maintenance slot;
+    if (!slot.granted) return dbBusy;
+    const std::uint64_t groups = groupsOf(megabytes);
+    if (groups == 0 || groups > groupsLeftOnVolumes()) return dbNoVolumeSpace;
+    if (const IcRc rc = icRequireFullBackup()) return rc == icNoLogSpace ? dbLogFull : dbInternal;
+    return extendBy(static_cast<std::uint32_t>(groups));
+}
+
+bool dbExtendFor(dbTxnDesc& txn)
+{
+    const Maintenance slot;
+    if (!slot.granted || groupsLeftOnVolumes() == 0) return false;
+    IcHeader header{};
+    header.fullRequired = true;
+    if (icUpdateHeader(txn, IcField::fullRequired, header) != icOk || extendBy(1) != dbOk) return false;
+    outMsgf(DB_EXTENDED_FOR_UNDO, DBV->capacity / 256);
+    return true;
 }
 
 // Pages of the groups to go may still be waiting to be written; they must not come after the volumes are cut.
@@ -230,8 +268,10 @@ DbRc dbReduce(std::uint32_t megabytes)
 {
     const Maintenance slot;
     if (!slot.granted) return dbBusy;
-    const std::uint32_t groups = groupsOf(megabytes), old = DBV->capacity;
-    if (groups == 0 || groups >= old / dbSmpPages || !dbRemoveGroups(groups)) return dbCannotReduce;
+    const std::uint32_t old = DBV->capacity;
+    if (groupsOf(megabytes) == 0 || groupsOf(megabytes) >= old / dbSmpPages) return dbCannotReduce;
+    const auto groups = static_cast<std::uint32_t>(groupsOf(megabytes));
+    if (!dbRemoveGroups(groups)) return dbCannotReduce;
     const std::uint32_t smaller = old - groups * dbSmpPages;
     if (const IcRc rc = icRequireFullBackup()) {
         dbAddGroups(groups);

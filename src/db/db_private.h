@@ -180,6 +180,7 @@ struct dbTxnDesc final : tmParticipant {
         std::uint64_t lastLeaf = 0;
     } removed;
     logLsn undoNextLsn = 0;         // at a restart: the next record to take back
+    logLsn takenBackLsn = 0;        // the deletion of an update, which has been taken back with its insertion
     std::vector<logLsn> savePoints; // where each open save point or nested action began
     struct ObjectChange {
         int savePoint;
@@ -194,9 +195,20 @@ struct dbTxnDesc final : tmParticipant {
     std::vector<Open> opens;
 };
 
-dbTxnDesc* dbParticipate(tmTxnDesc* txn);        // null after a message: it cannot take part
-std::vector<dbTxnDesc*> dbRestartTxns();         // all there are; only while nobody begins or ends one
-void dbUndoTo(dbTxnDesc& txn, logLsn savePoint); // throws DbPageLost; what was taken back by then stays so
+// A row cannot come back: there is no page for it, neither in the database nor on its volumes. Thrown before anything
+// is changed, like DbPageLost.
+struct DbNoPageLeft : std::exception {
+    explicit DbNoPageLeft(std::uint32_t megabytes) : megabytes(megabytes) {}
+    const char* what() const noexcept override { return "the database has no page left"; }
+    const std::uint32_t megabytes; // that are enough
+};
+
+dbTxnDesc* dbParticipate(tmTxnDesc* txn); // null after a message: it cannot take part
+std::vector<dbTxnDesc*> dbRestartTxns();  // all there are; only while nobody begins or ends one
+// Throws DbPageLost and DbNoPageLeft; what was taken back by then stays so.
+void dbUndoTo(dbTxnDesc& txn, logLsn savePoint);
+// What the rest of the rollback may need; at a restart, that of all transactions.
+std::uint32_t dbMegabytesToUndo(dbTxnDesc& txn);
 void dbWriteEnd(dbTxnDesc& txn);
 // The commit, or the end of a nested action with the record that a rollback goes on with. Before it stand the pages
 // that are free then, so that a restart can free them.
@@ -243,6 +255,8 @@ public:
     void release();
 
 private:
+    void leaveToTheEnd(); // of the transaction: what could not be taken back
+
     const DbWork work;
     dbTxnDesc& txn;
     const std::uint64_t undoBytes; // before it
@@ -312,6 +326,9 @@ DbSpace dbGetSpace();
 void dbResetLeastFree();
 void dbAddGroups(std::uint32_t groups);                  // at the database's end; their map pages are formatted
 [[nodiscard]] bool dbRemoveGroups(std::uint32_t groups); // false: they are not empty, or too little would be left
+// Takes further space that the volumes offer, for a rollback that has no page left. False: there is none, or it cannot
+// be had now.
+[[nodiscard]] bool dbExtendFor(dbTxnDesc& txn);
 // For displays: nobody writes texts while holding a latch. Null: the page cannot be read.
 PagePointer dbCopyPage(PageAddr address);
 void dbFormatSmp(std::byte* page, std::uint32_t group); // an empty map; of group 0 with the pages at fixed addresses
@@ -335,9 +352,12 @@ void dbNoteRemoved(dbTxnDesc& txn, PageAddr leaf, bool leavesGap); // about to h
 void dbNoteLeafSplit();
 void dbNoteLeafJoin();
 void dbReturnOwed(dbTxnDesc& txn); // at the transaction's end
-// Joins a nearly empty leaf with a neighbour, or has that done at the end of a transaction when pages are scarce.
+// Joins a nearly empty leaf with a neighbour; when pages or the log are scarce, as soon as transactions end that leave
+// enough of them. The key leads to the leaf.
 void dbJoinLeaf(dbTxnDesc& txn, dbObjDesc& table, PageAddr leaf, std::span<const std::byte> key);
-void dbJoinWaiting();
+void dbJoinLater(const std::string& table, PageAddr leaf, std::span<const std::byte> key);
+void dbJoinWaiting(); // some of them
+void dbJoinAll();     // at the start, while nobody else works: what the restart has emptied
 void dbForgetJoins();
 
 class DbPageReserve // 16 pages that nobody else can take, for a change of structure
@@ -410,6 +430,7 @@ void dbForEachObject(const std::function<void(const dbObjDesc&)>& visit);
 std::shared_ptr<dbObjDesc> dbOpenObject(Tsn tsn, const std::string& name);
 void dbCloseObject(dbObjDesc& object);
 std::shared_ptr<dbObjDesc> dbFindObject(const std::string& name); // also one that is being created or destroyed
+bool dbIsSettled(const dbObjDesc& object, Tsn tsn);               // false: another transaction creates or destroys it
 // The ends of save points and, with 0, of the transaction: created and destroyed objects, and those that are open.
 void dbCommitObjects(dbTxnDesc& txn, int savePoint);
 void dbRollbackObjects(dbTxnDesc& txn, int savePoint);

@@ -9,6 +9,7 @@
 
 #include "db/db_private.h"
 #include "db/dbsmp.h"
+#include "db/tbsplit.h"
 #include "kernel/pkmem.h"
 #include "messages/db.h"
 #include "output/check.h"
@@ -36,9 +37,10 @@ struct Space {
         const std::uint64_t kept = temporary.size() * dbSmpPages;
         forRows = pages > kept ? pages - kept : 0;
     }
-    bool hasRoomFor(std::uint64_t reserves, std::uint64_t owed) const
+    // The gate for everybody who takes pages away from the others: what changes under way and rollbacks may need stays.
+    bool canSpare(std::uint64_t taken, std::uint64_t owed) const
     {
-        return pages >= reserves * pagesOfReserve + temporary.size() * dbSmpPages + neverReserved + owed;
+        return pages >= taken + reserved * pagesOfReserve + temporary.size() * dbSmpPages + neverReserved + owed;
     }
     void count(std::uint32_t group, int change)
     {
@@ -191,12 +193,21 @@ std::uint64_t dbFreePages() { return space.forRows.load(std::memory_order_relaxe
 
 // ---- Reserves ------------------------------------------------------------------------------------------------------
 
+// A rollback takes what is owed to it. Should there be less, further space of the volumes helps.
+static bool hasPagesFor(dbTxnDesc& txn)
+{
+    while (dbFreePages() < pagesOfReserve)
+        if (!dbExtendFor(txn)) return false;
+    return true;
+}
+
 static bool reserve(dbTxnDesc& txn)
 {
     const bool isEntitled = txn.inRollback || dbInRecovery();
+    if (isEntitled && !hasPagesFor(txn)) return false;
     const std::uint64_t owed = isEntitled ? 0 : dbOwedPages();
     const Locked lock(space.mutex);
-    if (!isEntitled && !space.hasRoomFor(space.reserved + 1, owed)) return false;
+    if (!isEntitled && !space.canSpare(pagesOfReserve, owed)) return false;
     space.reserved++;
     txn.pageReserves++;
     return true;
@@ -231,7 +242,7 @@ static bool promisePage(dbTxnDesc& txn, std::uint32_t& group)
     const std::uint64_t owed = isEntitled ? 0 : dbOwedPages();
     {
         const Locked lock(space.mutex);
-        if (!isEntitled && !space.hasRoomFor(space.reserved + 1, owed)) return false;
+        if (!isEntitled && !space.canSpare(pagesOfReserve, owed)) return false;
         for (group = space.firstFree; group < space.free.size(); group++) {
             if (space.free[group] == 0) continue;
             const auto temporary = space.temporary.find(group);
@@ -361,9 +372,16 @@ void dbRedoImage(const DbLogRecord& record, std::byte* page)
     space.count(record.page / dbSmpPages, map.zeroBits() - before);
 }
 
-// A page that was made is cleared, one that was cleared gets its content back; what is there does not matter.
+static bool isRoot(const DbLogRecord& record)
+{
+    return record.body.size() > 1 && record.body[1] == std::byte{pageRoot};
+}
+
+// A page that was made is cleared, one that was cleared gets its content back; what is there does not matter. A table's
+// first page takes all others with it: they came one by one, and for good.
 void dbUndoImage(dbTxnDesc& txn, const DbLogRecord& record)
 {
+    if (record.action == actInitPage && isRoot(record)) tbFreeNodes(txn, record.page);
     bufPage page = bufLatchPage(record.page, BufMode::fresh);
     if (record.action == actInitPage) {
         dbRedoClear(record, page.data());
@@ -395,7 +413,7 @@ static bool takeSlot(std::uint64_t owed, PageAddr& first, std::uint32_t& size) R
         const std::uint32_t last = space.lastUsedGroup();
         auto group = static_cast<std::uint32_t>(space.free.size()) - 1;
         while (group > last && space.temporary.contains(group)) group--;
-        if (group <= last || !space.hasRoomFor(space.reserved + dbSmpPages / pagesOfReserve, owed)) return false;
+        if (group <= last || !space.canSpare(dbSmpPages, owed)) return false;
         it = space.temporary.emplace(group, 0).first;
         space.publish();
     }
@@ -454,25 +472,27 @@ DbTempPages::~DbTempPages()
 
 // ---- Size ----------------------------------------------------------------------------------------------------------
 
-static std::uint32_t removableGroups() REQUIRES(space.mutex)
+static std::uint64_t pagesOf(std::uint32_t groups) { return std::uint64_t{groups} * (dbSmpPages - 1); }
+
+static std::uint32_t removableGroups(std::uint64_t owed) REQUIRES(space.mutex)
 {
     std::uint32_t last = space.lastUsedGroup();
     for (const auto& [group, slots] : space.temporary)
         if (slots != 0) last = std::max(last, group);
     const auto groups = static_cast<std::uint32_t>(space.free.size());
     std::uint32_t removable = groups - last - 1;
-    const std::uint64_t kept = space.reserved * pagesOfReserve + neverReserved;
-    while (removable > 0 && space.pages < std::uint64_t{removable} * (dbSmpPages - 1) + kept) removable--;
+    while (removable > 0 && !space.canSpare(pagesOf(removable), owed)) removable--;
     return removable;
 }
 
 DbSpace dbGetSpace()
 {
+    const std::uint64_t owed = dbOwedPages();
     const Locked lock(space.mutex);
     DbSpace figures{};
     figures.free = static_cast<std::uint32_t>(space.pages);
     figures.leastFree = static_cast<std::uint32_t>(space.leastPages);
-    figures.reducible = removableGroups() * dbSmpPages;
+    figures.reducible = removableGroups(owed) * dbSmpPages;
     figures.allocatedTemp = static_cast<std::uint32_t>(space.temporary.size()) * dbSmpPages;
     figures.availableTemp = std::max(figures.reducible, figures.allocatedTemp);
     figures.usedTemp = space.tempSlotsUsed * slotPages;
@@ -489,21 +509,37 @@ void dbAddGroups(std::uint32_t groups)
 {
     const Locked lock(space.mutex);
     space.free.insert(space.free.end(), groups, dbSmpPages - 1);
-    space.pages += std::uint64_t{groups} * (dbSmpPages - 1);
-    space.leastPages += std::uint64_t{groups} * (dbSmpPages - 1);
+    space.pages += pagesOf(groups);
+    space.leastPages += pagesOf(groups);
     space.publish();
 }
 
-bool dbRemoveGroups(std::uint32_t groups)
+static bool removeGroups(std::uint32_t groups, std::uint64_t owed)
 {
     const Locked lock(space.mutex);
-    if (groups > removableGroups()) return false;
+    if (groups > removableGroups(owed)) return false;
     const std::size_t left = space.free.size() - groups;
     std::erase_if(space.temporary, [&](const auto& group) { return group.first >= left; });
     space.free.resize(left);
-    space.pages -= std::uint64_t{groups} * (dbSmpPages - 1);
-    space.leastPages = std::min(space.leastPages, space.pages);
+    space.pages -= pagesOf(groups);
+    space.leastPages -= std::min(space.leastPages, pagesOf(groups));
     space.publish();
     space.firstFree = std::min(space.firstFree, static_cast<std::uint32_t>(left) - 1);
     return true;
+}
+
+static bool isEnoughLeft()
+{
+    const std::uint64_t owed = dbOwedPages();
+    const Locked lock(space.mutex);
+    return space.canSpare(0, owed);
+}
+
+// As long as the pages were there, others may have filled the gaps of rows that were deleted in this moment.
+bool dbRemoveGroups(std::uint32_t groups)
+{
+    if (!removeGroups(groups, dbOwedPages())) return false;
+    if (isEnoughLeft()) return true;
+    dbAddGroups(groups);
+    return false;
 }

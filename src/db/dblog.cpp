@@ -205,7 +205,10 @@ static void returnGrant(std::uint64_t bytes)
     grantedToAll -= bytes;
 }
 
-DbSpareLog::DbSpareLog(std::uint64_t bytes) : bytes(bytes), granted(!dbInRecovery() && grant(bytes)) {}
+DbSpareLog::DbSpareLog(std::uint64_t bytes)
+    : bytes(bytes), granted(!dbInRecovery() && !POINT("db.log.spare") && grant(bytes))
+{
+}
 
 DbSpareLog::~DbSpareLog()
 {

@@ -163,6 +163,12 @@ Object dbOpenObject(Tsn tsn, const std::string& name)
     return object;
 }
 
+bool dbIsSettled(const dbObjDesc& object, Tsn tsn)
+{
+    const Locked lock(mutex);
+    return object.changedBy == tsn || (!object.created && !object.destroyed);
+}
+
 void dbCloseObject(dbObjDesc& object)
 {
     const Locked lock(mutex);

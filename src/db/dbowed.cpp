@@ -4,6 +4,7 @@
 // gaps as they left them.
 #include <unordered_map>
 
+#include "db/db.h"
 #include "db/db_private.h"
 #include "db/tbsplit.h"
 #include "db/tbtree.h"
@@ -88,68 +89,129 @@ bool dbHasUnowedPages()
     return free >= owed + forOthersAtOnce || free >= countOwed() + forOthersAtOnce;
 }
 
+// ---- When there is less --------------------------------------------------------------------------------------------
+
+// A row that comes back splits its leaf, and then not again before half a leaf has come.
+static std::uint64_t pagesToUndo(dbTxnDesc& txn)
+{
+    std::unordered_set<PageAddr> leaves;
+    std::uint64_t bytes = 0;
+    LogRecord logged;
+    std::vector<std::byte> converted;
+    for (logLsn lsn = txn.lastLsn; lsn != 0;) {
+        DbLogRecord record;
+        if (dbReadLogRecord(txn, lsn, logged) != 0 || !record.parse(logged, converted)) break;
+        if (record.type == recUpdate && record.action == actExtDelete) {
+            leaves.insert(record.page);
+            bytes += record.body.size();
+        }
+        lsn = record.type == recCompensation || record.type == recEndNTA ? record.undoNextLsn : record.prevLsn;
+    }
+    return leaves.size() + 2 * bytes / tbNodeArea;
+}
+
+std::uint32_t dbMegabytesToUndo(dbTxnDesc& txn)
+{
+    std::uint64_t pages = 0;
+    if (dbInRecovery())
+        for (dbTxnDesc* const open : dbRestartTxns()) pages += pagesToUndo(*open);
+    else
+        pages = pagesToUndo(txn);
+    return static_cast<std::uint32_t>(pages / dbSmpPages + 1) * 4;
+}
+
 // ---- Joins that wait -----------------------------------------------------------------------------------------------
 
 namespace
 {
 struct Join {
-    std::shared_ptr<dbObjDesc> table;
-    std::vector<std::byte> key;
+    std::string table;
+    std::vector<std::byte> key; // leads to the leaf
 };
-using Joins = std::unordered_map<PageAddr, Join>; // by the leaf
 } // namespace
 
 static pkMutex joinsMutex("&DBV->joinsMutex", LockRank::dbSpace);
-static Joins waiting GUARDED_BY(joinsMutex);
+static std::unordered_map<PageAddr, Join> waiting GUARDED_BY(joinsMutex); // by the leaf
 static std::atomic<bool> anyWaits{false};
 
-static void wait(PageAddr leaf, Join join)
+void dbJoinLater(const std::string& table, PageAddr leaf, std::span<const std::byte> key)
 {
     const Locked lock(joinsMutex);
-    waiting.insert_or_assign(leaf, std::move(join));
+    Join& join = waiting[leaf];
+    join.table = table;
+    join.key.assign(key.begin(), key.end());
     anyWaits = true;
 }
 
-static Joins takeWaiting()
+static std::pair<PageAddr, Join> takeWaiting()
 {
     const Locked lock(joinsMutex);
-    anyWaits = false;
-    return std::exchange(waiting, {});
+    if (waiting.empty()) return {dbNullPage, {}};
+    auto taken = waiting.extract(waiting.begin());
+    anyWaits = !waiting.empty();
+    return {taken.key(), std::move(taken.mapped())};
 }
 
-void dbForgetJoins() { takeWaiting(); }
+void dbForgetJoins()
+{
+    const Locked lock(joinsMutex);
+    waiting.clear();
+    anyWaits = false;
+}
 
 void dbJoinLeaf(dbTxnDesc& txn, dbObjDesc& table, PageAddr leaf, std::span<const std::byte> key)
 {
-    if (dbInRecovery()) return; // the tree is right as it is
-    if (dbHasUnowedPages()) return tbJoinNodes(txn, table, key);
-    if (auto object = dbFindObject(table.name)) wait(leaf, {std::move(object), {key.begin(), key.end()}});
+    const bool isPossible = !dbInRecovery() && dbHasUnowedPages(); // a restart may need all that is left of the log
+    if (!isPossible || tbJoinNodes(txn, table, key) == TbJoined::noRoom) dbJoinLater(table.name, leaf, key);
 }
 
-// The table may have been dropped meanwhile.
-static void joinNow(dbTxnDesc& txn, const Join& join)
+// As long as there is something to join: several leaves in a row may have been emptied. The table may have been dropped
+// meanwhile; another one that has its name by now is none the worse for it.
+static TbJoined joinNow(dbTxnDesc& txn, const Join& join, int& most)
 {
-    const std::shared_ptr<dbObjDesc> table = dbOpenObject(txn.tsn, join.table->name);
-    if (!table) return;
-    if (table == join.table) tbJoinNodes(txn, *table, join.key);
-    dbCloseObject(*table);
+    const std::shared_ptr<dbObjDesc> table = dbFindObject(join.table);
+    TbJoined joined = TbJoined::none;
+    if (!table || table->kind != objTable) return joined;
+    do joined = dbHasUnowedPages() ? tbJoinNodes(txn, *table, join.key) : TbJoined::noRoom;
+    while (--most > 0 && joined == TbJoined::some);
+    return joined;
+}
+
+// Not all at once, since somebody waits for the end of his transaction. False: there are no more, or they have to wait.
+static bool joinSome()
+{
+    int most = 5000; // some 20 ms
+    if (!anyWaits || !dbHasUnowedPages() || !DbSpareLog(dbStructureBytes)) return false;
+    tmTxn txn(HERE); // aborts: joins stay all the same, and nobody waits for the log
+    dbTxnDesc* const participant = txn ? dbParticipate(txn) : nullptr;
+    if (!participant) return false;
+    while (most > 0) {
+        const auto [leaf, join] = takeWaiting();
+        if (leaf == dbNullPage) return false;
+        const TbJoined joined = joinNow(*participant, join, most);
+        if (joined != TbJoined::none) dbJoinLater(join.table, leaf, join.key);
+        if (joined == TbJoined::noRoom) return false;
+    }
+    return true;
 }
 
 void dbJoinWaiting()
 {
-    static thread_local bool isJoining = false; // the end of the transaction below comes here, too
-    if (!anyWaits || isJoining || !dbHasUnowedPages()) return;
+    static thread_local bool isJoining = false; // the end of the transaction that joins comes here, too
+    if (isJoining) return;
     isJoining = true;
     try {
-        tmTxn txn(HERE); // aborts: joins stay all the same, and nobody waits for the log
-        dbTxnDesc* const participant = txn ? dbParticipate(txn) : nullptr;
-        for (auto& [leaf, join] : takeWaiting()) {
-            if (participant && dbHasUnowedPages())
-                joinNow(*participant, join);
-            else
-                wait(leaf, std::move(join));
-        }
+        (void)joinSome();
     } catch (const std::bad_alloc&) { // the trees are right as they are
     }
     isJoining = false;
+}
+
+void dbJoinAll()
+{
+    while (joinSome()) continue;
+    if (!anyWaits) return;
+    bufFullFlush(); // the log is full of what the restart has repeated and taken back
+    dbCheckpointAndWait();
+    while (joinSome()) continue;
 }

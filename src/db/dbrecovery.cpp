@@ -38,6 +38,7 @@ public:
     void analyse(logLsn from, logLsn head);
     void redo(logLsn head);
     void freePages();
+    void undoStructure();
     void undo();
 
 private:
@@ -212,6 +213,7 @@ void Recovery::redo(logLsn head)
     outMsgf(DB_LOG_REDO_PASS);
     logLsn from = head;
     for (const auto& [page, lsn] : pages) from = std::min(from, lsn);
+    from = std::max(from, logGetTruncLsn()); // a page can be listed from a little before its first change on
     prefetch();
     forEachRecord(from, head, [&](const DbLogRecord& record) { redo(record); });
     if (!lost.empty()) throw DbPageLost(*lost.begin());
@@ -226,6 +228,27 @@ void Recovery::freePages()
         std::erase_if(opened.txn->deallocs, [](const auto& dealloc) { return !dealloc.isCertain; });
         dbFreeDeallocs(*opened.txn, 0);
     }
+}
+
+// A change of a tree's structure that was cut off has left the way to other rows half changed. Nobody else can have
+// changed its pages since, so it is taken back before any row is looked for.
+static void undoStructureOf(dbTxnDesc& txn)
+{
+    LogRecord logged;
+    std::vector<std::byte> converted;
+    while (txn.undoNextLsn != 0) {
+        DbLogRecord record;
+        KORB_CHECK(dbReadLogRecord(txn, txn.undoNextLsn, logged) == 0 && record.parse(logged, converted), "DBREC003");
+        const bool isOfRow = record.action == actExtInsert || record.action == actExtDelete;
+        if (record.type == recEndNTA || (record.type == recUpdate && isOfRow)) return;
+        if (record.type == recUpdate && (record.flags & recUndo)) dbActions[record.action].undo(txn, record);
+        txn.undoNextLsn = record.type == recCompensation ? record.undoNextLsn : record.prevLsn;
+    }
+}
+
+void Recovery::undoStructure()
+{
+    for (auto& [tsn, opened] : txns) undoStructureOf(*opened.txn);
 }
 
 // The newest change of all first, as if the transactions had all been rolled back together.
@@ -263,6 +286,7 @@ void dbRestartRecovery()
     recovery.analyse(checkpoint, head);
     recovery.redo(head);
     recovery.freePages();
+    recovery.undoStructure();
     recovery.undo();
     DBV->inRecovery = false;
     outMsgf(DB_RESTART_COMPLETE);

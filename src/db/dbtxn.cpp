@@ -193,6 +193,12 @@ void DbSavePoint::release()
     isOpen = false;
 }
 
+void DbSavePoint::leaveToTheEnd()
+{
+    tmCondemn(txn.tid);
+    release();
+}
+
 DbSavePoint::~DbSavePoint()
 {
     if (!isOpen) return;
@@ -204,9 +210,10 @@ DbSavePoint::~DbSavePoint()
         dbRollbackObjects(txn, level);
         txn.savePoints.pop_back();
         txn.undoBytes = undoBytes;
-    } catch (const DbPageLost&) { // the rest is left to the end of the transaction
-        tmCondemn(txn.tid);
-        release();
+    } catch (const DbPageLost&) {
+        leaveToTheEnd();
+    } catch (const DbNoPageLeft&) {
+        leaveToTheEnd();
     }
     txn.inRollback = inRollback;
 }
@@ -251,6 +258,9 @@ void dbTxnDesc::end(tmTxnDesc*, bool aborts)
             dbUndoTo(*this, 0);
         } catch (const DbPageLost& lost) { // the next start goes on from here
             outMsgf(DB_UNDO_PENDING, tmFormatTsn(tsn), lost.page, dbVolumesOf(lost.page));
+            return tmKeepTxn(tid);
+        } catch (const DbNoPageLeft& full) {
+            outMsgf(DB_UNDO_NEEDS_SPACE, tmFormatTsn(tsn), full.megabytes);
             return tmKeepTxn(tid);
         }
         dbRollbackObjects(*this, 0);

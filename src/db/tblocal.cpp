@@ -5,7 +5,7 @@
 
 #include "db/db_private.h"
 #include "db/tb.h"
-#include "db/tbtree.h"
+#include "db/tbsplit.h"
 #include "output/check.h"
 #include "output/outmsg.h"
 
@@ -316,14 +316,14 @@ try {
     return tbNotAvailable;
 }
 
-// Its rows are gone, but not its leaves: a rollback may need them.
-static bool isEmptied(dbObjDesc& table)
+static bool hasRows(dbObjDesc& table)
 {
     TbPosition position;
     TbRow row;
-    return !dbHasUnowedPages() && tbTreeSeek(table, {}, 0, TbSeek::atOrAfter, position, row) == treeNotFound;
+    return tbTreeSeek(table, {}, 0, TbSeek::atOrAfter, position, row) == treeOk;
 }
 
+// Leaves that its rows have left behind go with it.
 TbRc tbDrop(tmTxnDesc* txn, std::string_view name)
 try {
     if (name.size() > dbMaxObjectName) return tbNameTooLong;
@@ -333,15 +333,14 @@ try {
     DbSavePoint savePoint(*participant);
     std::shared_ptr<dbObjDesc> table;
     if (const DbObjRc rc = dbDestroyObject(*participant, std::string(name), table)) return TbRc(rc);
+    if (hasRows(*table)) return tbNotEmpty;
     {
-        bufPage root = bufLatchPage(table->home, BufMode::exclusive);
-        if (TbNode(root.data()).numRecs() == 0) {
-            dbDeallocPage(*participant, root);
-        } else {
-            root.release();
-            return isEmptied(*table) ? tbNoDbSpace : tbNotEmpty;
-        }
+        const ObjectAlone alone(*table); // whoever joins leaves has finished, and no one else begins
     }
+    if (const TbTreeRc rc = tbDropNodes(*participant, table->home)) return TbRc(rc);
+    bufPage root = bufLatchPage(table->home, BufMode::exclusive);
+    dbDeallocPage(*participant, root);
+    root.release();
     savePoint.release();
     return tbOk;
 } catch (const DbPageLost&) {

@@ -11,6 +11,7 @@
 #include "db/tblog.h"
 
 #include "db/tbcol.h"
+#include "db/tm_private.h"
 #include "output/check.h"
 #include "output/outmsg.h"
 
@@ -223,18 +224,45 @@ static std::shared_ptr<dbObjDesc> tableOf(const LoggedRow& row)
     return table;
 }
 
+// An update is logged as a deletion and an insertion. Whoever reads meanwhile must find the row, so both are taken back
+// in one step, unless a save point lies between them. False: this was no update.
+static bool undoUpdate(dbTxnDesc& txn, dbObjDesc& table, const DbLogRecord& insertion)
+{
+    const bool isAlone = insertion.updtLsn != insertion.prevLsn || insertion.prevLsn == 0 ||
+                         (!txn.savePoints.empty() && insertion.prevLsn <= txn.savePoints.back());
+    if (isAlone || txn.tid->resurrected) return false; // nobody reads in a restart
+    LogRecord logged;
+    std::vector<std::byte> converted;
+    DbLogRecord deletion;
+    if (dbReadLogRecord(txn, insertion.prevLsn, logged) != 0 || !deletion.parse(logged, converted)) return false;
+    if (deletion.type != recUpdate || deletion.action != actExtDelete || (deletion.flags & recTracked)) return false;
+    const LoggedRow before(deletion), after(insertion);
+    if (!std::equal(before.key.begin(), before.key.end(), after.key.begin(), after.key.end())) return false;
+    const auto asBefore = [&](TbBytes, std::vector<std::byte>& data) {
+        data.assign(before.data.begin(), before.data.end());
+    };
+    const TbUndoneUpdate update{insertion, deletion};
+    if (tbTreeReplace(&txn, table, after.key, asBefore, &update) != treeOk) return false;
+    txn.takenBackLsn = deletion.lsn;
+    return true;
+}
+
 void tbUndoRow(dbTxnDesc& txn, const DbLogRecord& record)
 {
+    if (record.lsn == txn.takenBackLsn) return;
     const LoggedRow row(record);
     if ((record.flags & recTracked) && tbMayRestoreShredded &&
         !tbMayRestoreShredded(row.name, row.key, row.data, row.columns))
         return;
     const std::shared_ptr<dbObjDesc> table = tableOf(row);
     const bool wasInsert = record.action == actExtInsert;
+    if (wasInsert && undoUpdate(txn, *table, record)) return;
     const TbTreeRc rc = wasInsert ? tbTreeDelete(&txn, *table, row.key, nullptr, &record)
                                   : tbTreeInsert(&txn, *table, row.key, row.data, &record);
     if (rc == treeOk || (wasInsert && rc == treeNotFound)) return;
+    if (rc == treeNoDbSpace) throw DbNoPageLeft(dbMegabytesToUndo(txn));
     outDiagf(HERE, "Taking back a change of table %s failed with code %d.", table->name.c_str(), rc);
+    if (dbInRecovery()) throw LogicError("TBUNDO012");
     pkException("TBUNDO012"); // going on would leave the table as it never was
 }
 

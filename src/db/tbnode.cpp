@@ -207,6 +207,8 @@ void TbNode::remove(int index, int count)
     layout.setNumRecs(records - count);
     layout.setFree(layout.free() + freed);
     if (records == count) {
+        std::memset(layout.at(0), 0,
+                    static_cast<std::size_t>(layout.capacity() * layout.unit)); // then it is logged short
         layout.setFirstEntry(0);
         layout.setNextSlot(layout.capacity() - 1);
     }

@@ -63,3 +63,13 @@ void tbReadAhead(dbObjDesc& table, TbPosition& position, int step)
     } catch (const DbPageLost&) { // the scan finds out when it comes there
     }
 }
+
+void tbJoinBeside(dbObjDesc& table, TbBytes key, int step)
+{
+    bufPage page = tbLatchNode(table, key, 1);
+    if (TbNode(page.data()).isLeaf()) return;
+    int index = TbNode(page.data()).childIndex(key, key.empty() ? 0 : table.keyColumns, table.order()) + step;
+    if (!settle(page, index)) return;
+    const TbNode node(page.data());
+    dbJoinLater(table.name, node.child(index), node.fullKey(index));
+}

@@ -1,5 +1,5 @@
-// Reading ahead for whoever goes through a table leaf by leaf: the pages of the leaves that come next stand in the
-// level above them. The caller holds the table's object latch, shared, and no page.
+// For whoever goes through a table leaf by leaf: which leaves come next, or were passed, stands in the level above
+// them. The caller holds the table's object latch, shared, and no page.
 #pragma once
 
 #include "db/tbtree.h"
@@ -14,3 +14,7 @@ int tbPrefetch(dbObjDesc& table, TbBytes key, int leavesOut, int step);
 
 // A scan has come to another leaf. It gets its leaves read ahead as soon as it looks like a long one.
 void tbReadAhead(dbObjDesc& table, TbPosition& position, int step);
+
+// A scan has passed a leaf without rows, which a stop of the server may have left behind: it is joined later. It lies
+// so many leaves behind the one of the key.
+void tbJoinBeside(dbObjDesc& table, TbBytes key, int step);

@@ -12,6 +12,7 @@
 #include "db/tbcol.h"
 #include "db/tblog.h"
 #include "output/check.h"
+#include "platform/point.h"
 
 using Bytes = std::vector<std::byte>;
 
@@ -31,7 +32,7 @@ public:
     // Latches the nodes from this level down alone, each with its right neighbour; those above are only read.
     Level& wayTo(TbBytes key, int fromLevel);
     [[nodiscard]] bool makeRoom(Level& leaf, TbBytes key, std::size_t dataSize); // false: more of the way is needed
-    void join(Level& leaf);
+    bool join(Level& leaf);                                                      // false: there is nothing to join
 
 private:
     Level& latched(bufPage page, Level* above) { return levels.emplace_back(Level{std::move(page), above}); }
@@ -46,7 +47,8 @@ private:
     Level& splitInner(Level& node, PageAddr child);
     Level& withRoom(Level& node, std::size_t keySize, PageAddr child);
     void addRight(Level& left, const Bytes& separator, Level& right);
-    bool joinWithRight(Level& left, int index);
+    bool joinWithRight(Level& left, int index); // index: of the node in its parent
+    bool joinWithLeft(Level& right, int index);
     void releaseAbove(const Level& node);
 
     dbTxnDesc* const txn; // null: a temporary table
@@ -159,6 +161,7 @@ Level& Tree::growRoot(Level& root)
         takePartition(child, root.node().partitionKey());
     }
     move(root, 0, root.node().numRecs(), child);
+    (void)POINT("tb.growRoot");
     dropPartition(root);
     const auto level = static_cast<std::uint8_t>(root.node().level() + 1);
     tbLogLevel(txn, root.page, level);
@@ -315,7 +318,8 @@ static LeafSplit planSplit(const TbNode& leaf, TbBytes key, const dbObjDesc& tab
         split.separator = groupEnd(isBelow ? key : leaf.partitionKey(), leaf.partCols());
         return split;
     }
-    const int place = leaf.search(key, table.keyColumns, table.order()).index;
+    const TbNode::Found found = leaf.search(key, table.keyColumns, table.order());
+    const int place = found.index;
     const bool continuesGroup = place > 0 && areOneGroup(leaf.fullKey(place - 1), key, table);
     if (place == records && place > 0 && (continuesGroup || leaf.partCols() > 0 || leaf.rightSib() == dbNullPage)) {
         split.at = records;
@@ -329,7 +333,9 @@ static LeafSplit planSplit(const TbNode& leaf, TbBytes key, const dbObjDesc& tab
         if (!split.separator.empty()) return split;
         split.at = middleOf(leaf);
     } else {
-        split.at = records == 1 ? place : middleOf(leaf);
+        // So rows come back that were deleted one by one. A row that grows is one of the records itself.
+        const bool isDescending = place == 0 && leaf.isNewest(0) && !found.equal;
+        split.at = isDescending || records == 1 ? place : middleOf(leaf);
     }
     split.separator = split.at > 0 ? leaf.fullKey(split.at - 1) : Bytes(key.begin(), key.end());
     return split;
@@ -395,11 +401,12 @@ TbTreeRc tbMakeRoom(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, std::size_t d
 
 // ---- Joins ---------------------------------------------------------------------------------------------------------
 
-// Takes the records of the right neighbour below the same parent, which is then free. False: they do not fit, or begin
-// otherwise.
+// Takes the records of the right neighbour below the same parent, which is then free. False: there is none, or they do
+// not fit or begin otherwise.
 bool Tree::joinWithRight(Level& left, int index)
 {
     Level& parent = *left.above;
+    if (index + 1 >= parent.node().numRecs()) return false;
     const PageAddr address = parent.node().child(index + 1);
     Level& right = latched(address, &parent);
     const TbBytes a = left.node().partitionKey(), b = right.node().partitionKey();
@@ -407,10 +414,7 @@ bool Tree::joinWithRight(Level& left, int index)
         std::equal(a.begin(), a.end(), b.begin(), b.end()) || left.node().numRecs() == 0 || right.node().numRecs() == 0;
     const bool staysEmpty = left.node().numRecs() == 0;
     const std::size_t room = staysEmpty ? right.node().capacity() : left.node().freeSpace();
-    if (!isAlike || right.node().usedSpace() > room || left.node().inWords() != right.node().inWords()) {
-        right.page.release();
-        return false;
-    }
+    if (!isAlike || right.node().usedSpace() > room || left.node().inWords() != right.node().inWords()) return false;
     const PageAddr next = right.node().rightSib();
     Level* const neighbour = next == dbNullPage ? nullptr : &latched(next, nullptr);
     const DbNestedAction action(*txn);
@@ -464,32 +468,78 @@ void Tree::collapseRoot(Level& root)
     dbDeallocPage(*txn, child.page);
 }
 
-void Tree::join(Level& leaf)
+bool Tree::joinWithLeft(Level& right, int index)
+{
+    return index > 0 && joinWithRight(latched(right.above->node().child(index - 1), right.above), index - 1);
+}
+
+// From an empty node nothing is moved when it is the right one of the two.
+bool Tree::join(Level& leaf)
 {
     Level* level = &leaf;
     for (; level->above && tbIsNearlyEmpty(level->node()); level = level->above) {
-        const TbNode parent = level->above->node();
-        const int index = entryOf(parent, level->page.address());
-        if (index + 1 < parent.numRecs() && joinWithRight(*level, index)) continue;
-        if (index == 0) return;
-        Level& left = latched(parent.child(index - 1), level->above);
-        if (!joinWithRight(left, index - 1)) return;
+        const int index = entryOf(level->above->node(), level->page.address());
+        const bool isEmpty = level->node().numRecs() == 0;
+        if (isEmpty && joinWithLeft(*level, index)) continue;
+        if (!joinWithRight(*level, index) && (isEmpty || !joinWithLeft(*level, index))) break;
     }
     while (!level->above && !level->node().isLeaf() && level->node().numRecs() == 1) collapseRoot(*level);
+    return level != &leaf;
 }
 
-void tbJoinNodes(dbTxnDesc& txn, dbObjDesc& table, TbBytes key)
+TbJoined tbJoinNodes(dbTxnDesc& txn, dbObjDesc& table, TbBytes key)
 {
     const DbSpareLog room(dbStructureBytes);
-    if (!room) return; // the tree is right as it is
-    struct Alone {
-        explicit Alone(pkCommonLatch& latch) NO_THREAD_SAFETY_ANALYSIS : latch(latch) { latch.acquire(); }
-        ~Alone() NO_THREAD_SAFETY_ANALYSIS { latch.release(); }
-        pkCommonLatch& latch;
-    } const alone(table.latch);
+    if (!room) return TbJoined::noRoom;
+    const ObjectAlone alone(table);
+    if (!dbIsSettled(table, txn.tsn)) return TbJoined::none;
     Tree tree(&txn, table);
     try {
-        tree.join(tree.wayTo(key, 255));
+        return tree.join(tree.wayTo(key, 255)) ? TbJoined::some : TbJoined::none;
     } catch (const DbPageLost&) { // the tree is right as it is
+        return TbJoined::none;
     }
+}
+
+// ---- The end of a table --------------------------------------------------------------------------------------------
+
+TbTreeRc tbDropNodes(dbTxnDesc& txn, PageAddr address)
+{
+    int level;
+    std::vector<PageAddr> children;
+    {
+        const bufPage page = bufLatchPage(address, BufMode::shared);
+        const TbNode node(page.data());
+        level = node.level();
+        for (int i = 0; level > 0 && i < node.numRecs(); i++) children.push_back(node.child(i));
+    }
+    for (const PageAddr child : children) {
+        if (level > 1)
+            if (const TbTreeRc rc = tbDropNodes(txn, child)) return rc;
+        if (!dbLogRoom(txn, 2 * lvmPageSize + 512)) return treeNoLogSpace;
+        bufPage page = bufLatchPage(child, BufMode::exclusive);
+        dbDeallocPage(txn, page);
+    }
+    return treeOk;
+}
+
+// The children of one node at a time: a restart that goes on with it finds a tree.
+void tbFreeNodes(dbTxnDesc& txn, PageAddr address)
+try {
+    bufPage page = bufLatchPage(address, BufMode::exclusive);
+    TbNode node(page.data());
+    if (node.isLeaf()) return;
+    std::vector<TbRecord> entries;
+    for (int i = 0; i < node.numRecs(); i++) {
+        if (node.level() > 1) tbFreeNodes(txn, node.child(i));
+        entries.push_back(node.record(i));
+    }
+    const DbNestedAction action(txn);
+    for (int i = 0; i < node.numRecs(); i++) {
+        bufPage child = bufLatchPage(node.child(i), BufMode::fresh);
+        dbDeallocPage(txn, child);
+    }
+    tbLogRecords(&txn, page, actIntDelete, 0, entries);
+    node.remove(0, node.numRecs());
+} catch (const DbPageLost&) { // what lies below it cannot be found any more
 }

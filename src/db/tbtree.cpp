@@ -7,6 +7,7 @@
 #include "db/tbprefetch.h"
 #include "db/tbsplit.h"
 #include "output/check.h"
+#include "platform/point.h"
 
 static constexpr int needsRoom = 20;
 
@@ -83,7 +84,9 @@ static int insertIntoLeaf(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, TbBytes
     const TbBytes stored = tbStoredKey(node, key);
     if (!node.fits(stored.size(), data.size())) return needsRoom;
     if (txn && !txn->inRollback && !dbInRecovery() && !dbHasUnowedPages()) return treeNoDbSpace;
+    (void)POINT("tb.insert");
     putRow(txn, table, page, found.index, {stored, data}, undone);
+    (void)POINT("tb.inserted");
     return treeOk;
 }
 
@@ -128,7 +131,7 @@ TbTreeRc tbTreeDelete(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, std::vector
 }
 
 static int replaceInLeaf(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, const TbReplacement& replacement,
-                         std::vector<std::byte>& data)
+                         std::vector<std::byte>& data, const TbUndoneUpdate* undone)
 {
     const ObjectShared latch(table);
     bufPage page = descend(table, key, table.keyColumns, tbChanging(table));
@@ -140,20 +143,23 @@ static int replaceInLeaf(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, const Tb
     const std::size_t freed = node.recordSpace(old.key.size(), old.data.size());
     const std::size_t needed = node.recordSpace(old.key.size(), data.size());
     if (needed > node.freeSpace() + freed) return needsRoom;
-    if (txn && needed > freed && !dbHasUnowedPages()) return treeNoDbSpace;
-    if (txn) dbNoteRemoved(*txn, page.address(), needed < freed);
-    takeRow(txn, table, page, found.index);
-    putRow(txn, table, page, found.index, {tbStoredKey(node, key), data});
+    if (txn && !undone) {
+        if (needed > freed && !dbHasUnowedPages()) return treeNoDbSpace;
+        dbNoteRemoved(*txn, page.address(), needed < freed);
+    }
+    takeRow(txn, table, page, found.index, undone ? &undone->insertion : nullptr);
+    putRow(txn, table, page, found.index, {tbStoredKey(node, key), data}, undone ? &undone->deletion : nullptr);
     return treeOk;
 }
 
-TbTreeRc tbTreeReplace(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, const TbReplacement& replacement)
+TbTreeRc tbTreeReplace(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, const TbReplacement& replacement,
+                       const TbUndoneUpdate* undone)
 {
     const std::optional<DbWork> work = dbWorkFor(txn);
     if (!hasLogRoom(txn, 2 * tbMaxRecord)) return treeNoLogSpace;
     std::vector<std::byte> data;
     for (;;) {
-        const int rc = replaceInLeaf(txn, table, key, replacement, data);
+        const int rc = replaceInLeaf(txn, table, key, replacement, data, undone);
         if (rc != needsRoom) return TbTreeRc(rc);
         if (const TbTreeRc split = tbMakeRoom(txn, table, key, data.size())) return split;
     }
@@ -181,9 +187,15 @@ static void fetch(const bufPage& page, int index, TbPosition& position, TbRow& r
     position.key.assign(row.key().begin(), row.key().end());
 }
 
+static bool isEmptied(const TbNode& leaf)
+{
+    return leaf.numRecs() == 0 && (leaf.leftSib() != dbNullPage || leaf.rightSib() != dbNullPage);
+}
+
 static TbTreeRc fetchFrom(bufPage page, int index, TbPosition& position, TbRow& row)
 {
     while (index >= TbNode(page.data()).numRecs()) {
+        position.passedEmpty |= isEmptied(TbNode(page.data()));
         const PageAddr right = TbNode(page.data()).rightSib();
         if (right == dbNullPage) return treeNotFound;
         page = bufLatchPage(right, BufMode::shared);
@@ -198,6 +210,7 @@ static TbTreeRc fetchBefore(dbObjDesc& table, bufPage page, int index, std::vect
                             TbPosition& position, TbRow& row)
 {
     while (index <= 0) {
+        position.passedEmpty |= isEmptied(TbNode(page.data()));
         if (floor.empty()) return treeNotFound;
         page.release();
         std::vector<std::byte> next;
@@ -227,11 +240,30 @@ static TbTreeRc seek(dbObjDesc& table, TbBytes key, int columns, TbSeek seek, Tb
     return fetchBefore(table, std::move(page), index, std::move(floor), position, row);
 }
 
+// The last leaf that was passed lies on this side of the row where the scan is now; 0: there is none in the table.
+static void noteEmptyLeaf(dbObjDesc& table, TbPosition& position, int step)
+{
+    if (!std::exchange(position.passedEmpty, false) || table.isTemporary()) return;
+    try {
+        tbJoinBeside(table, position.key, step);
+    } catch (const DbPageLost&) { // the tree is right as it is
+    }
+}
+
 TbTreeRc tbTreeSeek(dbObjDesc& table, TbBytes key, int columns, TbSeek how, TbPosition& position, TbRow& row)
 {
     const ObjectShared latch(table);
     position.leavesPassed = position.leavesAhead = 0;
-    return seek(table, key, columns, how, position, row);
+    position.passedEmpty = false;
+    const TbTreeRc rc = seek(table, key, columns, how, position, row);
+    const bool isUpwards = how == TbSeek::atOrAfter || how == TbSeek::after;
+    if (rc == treeOk) {
+        noteEmptyLeaf(table, position, isUpwards ? -1 : 1);
+    } else if (columns == 0) {
+        position.key.clear();
+        noteEmptyLeaf(table, position, 0);
+    }
+    return rc;
 }
 
 // The leaf of a position, when nothing has happened to it since.
@@ -256,6 +288,7 @@ TbTreeRc tbTreeNext(dbObjDesc& table, TbPosition& position, TbRow& row)
     const ObjectShared latch(table);
     const PageAddr leaf = position.leaf;
     const TbTreeRc rc = next(table, position, row);
+    noteEmptyLeaf(table, position, rc == treeOk ? -1 : 1);
     if (position.leaf != leaf) tbReadAhead(table, position, 1);
     return rc;
 }
@@ -277,6 +310,7 @@ TbTreeRc tbTreePrev(dbObjDesc& table, TbPosition& position, TbRow& row)
     const ObjectShared latch(table);
     const PageAddr leaf = position.leaf;
     const TbTreeRc rc = previous(table, position, row);
+    noteEmptyLeaf(table, position, rc == treeOk ? 1 : -1);
     if (position.leaf != leaf) tbReadAhead(table, position, -1);
     return rc;
 }

@@ -21,7 +21,11 @@ enum TbTreeRc { treeOk = 0, treeExists = 1, treeNotFound = 2, treeNoDbSpace = 4,
 // Replaces the row's other columns by what the routine makes of them. It is called while nobody else can change the
 // row, perhaps more than once.
 using TbReplacement = std::function<void(TbBytes old, std::vector<std::byte>& data)>;
-[[nodiscard]] TbTreeRc tbTreeReplace(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, const TbReplacement& replacement);
+struct TbUndoneUpdate { // its two records
+    const DbLogRecord &insertion, &deletion;
+};
+[[nodiscard]] TbTreeRc tbTreeReplace(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, const TbReplacement& replacement,
+                                     const TbUndoneUpdate* undone = nullptr);
 
 // Where a scan is. While the leaf is as it was, the next row is the next record; else the key finds the place again.
 struct TbPosition {
@@ -29,6 +33,7 @@ struct TbPosition {
     int index = 0;
     logLsn lsn = 0;
     std::vector<std::byte> key;            // of the row, whole
+    bool passedEmpty = false;              // a leaf without rows, on the way here
     int leavesPassed = 0, leavesAhead = 0; // of a scan whose next leaves are read ahead
 };
 struct TbRow {

@@ -314,8 +314,11 @@ static int extendLog(std::uint32_t megabytes)
 
 static int extendDatabase(std::uint32_t megabytes)
 {
+    const std::uint32_t before = lvmGetAllocatedPages(lvDb);
     if (const int rc = startFrom(1)) return rc;
-    const DbRc rc = dbExtend(megabytes);
+    const std::uint32_t after = lvmGetAllocatedPages(lvDb);
+    const std::uint32_t taken = after > before ? (after - before) / 256 : 0; // to undo transactions, which counts
+    const DbRc rc = taken < megabytes ? dbExtend(megabytes - taken) : dbOk;
     if (!rc)
         outMsgf(ADM_DB_EXTENDED);
     else

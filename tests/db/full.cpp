@@ -8,6 +8,9 @@
 #include "db/table.h"
 #include "db/tbtree.h"
 #include "kernel/pkthread.h"
+#include "platform/file.h"
+#include "start/engine.h"
+#include "start/startmode.h"
 #include "support/engine.h"
 
 namespace
@@ -130,4 +133,122 @@ TEST_F(FullDatabase, ARollbackSucceedsWhileOthersFillEveryGap)
     EXPECT_EQ(failures, 0);
     EXPECT_GT(refused, 0);
     EXPECT_EQ(dbVerify(nullptr), 0);
+}
+
+// ---- A database that is made smaller -------------------------------------------------------------------------------
+
+namespace
+{
+// A transaction has deleted half of the rows of each leaf, others have filled the gaps, and then the database gives
+// back all that it can.
+struct ReducedDatabase : testing::Test {
+    static constexpr std::uint32_t rowCount = 8000; // 4 in a leaf
+    TestEngine engine{{1, 4, 65, 13}};
+
+    ReducedDatabase()
+    {
+        tmTxn txn(HERE);
+        EXPECT_EQ(tbCreate(txn, rows.name, rows.counts), tbOk);
+        insertEach(txn, 0, 1);
+        EXPECT_EQ(txn.end(), tmOk);
+    }
+    static bool isDeleted(std::uint32_t group) { return group % 4 == 1 || group % 4 == 2; }
+    static void insertEach(tmTxnDesc* txn, std::uint32_t id, bool all)
+    {
+        for (std::uint32_t group = 0; group < rowCount; group++) {
+            if (!all && !isDeleted(group)) continue;
+            ASSERT_EQ(rows.insert(txn, {group, id, std::string(900, 'r')}), tbOk);
+        }
+    }
+    static void deleteAndFill(tmTxnDesc* txn)
+    {
+        for (std::uint32_t group = 0; group < rowCount; group++) {
+            if (!isDeleted(group)) continue;
+            ASSERT_EQ(rows.remove(txn, {group, 0}), tbOk);
+        }
+        tmTxn other(HERE);
+        insertEach(other, 1, false);
+        ASSERT_EQ(other.end(), tmOk);
+    }
+    static void reduce()
+    {
+        while (const std::uint32_t pages = dbGetUsage().reduciblePages) ASSERT_EQ(dbReduce(pages / 256), dbOk);
+        ASSERT_EQ(dbReduce(4), dbCannotReduce);
+    }
+    // As servers did it that are still in use.
+    static tmTxn& reduceTooFar()
+    {
+        tmTxn& txn = *new tmTxn(HERE);
+        deleteAndFill(txn);
+        dbReturnOwed(*dbParticipate(txn));
+        reduce();
+        return txn;
+    }
+    static void expectAllRows()
+    {
+        tmTxn txn(HERE);
+        std::uint32_t found[2] = {};
+        int rc;
+        for (const Row& row : rows.scan(txn, rc)) found[row.id]++;
+        EXPECT_EQ(rc, tbOk);
+        EXPECT_EQ(found[0], rowCount);
+        EXPECT_EQ(found[1], rowCount / 2);
+        EXPECT_EQ(dbVerify(nullptr), 0);
+    }
+};
+} // namespace
+
+TEST_F(ReducedDatabase, KeepsWhatARollbackNeeds)
+{
+    {
+        tmTxn txn(HERE);
+        deleteAndFill(txn);
+        reduce();
+    }
+    expectAllRows();
+    EXPECT_GT(dbGetUsage().reduciblePages, 0u);
+}
+
+TEST_F(ReducedDatabase, KeepsWhatAStartNeeds)
+{
+    testing::internal::CaptureStderr();
+    runAndKill(engine, [] {
+        tmTxn& txn = *new tmTxn(HERE);
+        deleteAndFill(txn);
+        reduce();
+        logForce(logGetHeadLsn() - 1);
+    });
+    const std::string told = testing::internal::GetCapturedStderr();
+    EXPECT_EQ(told.find("KVQ0374W"), told.npos) << "it had to be made larger again";
+    expectAllRows();
+}
+
+TEST_F(ReducedDatabase, TakesSpaceOfItsVolumesWhenAStartNeedsIt)
+{
+    runAndKill(engine, [] { reduceTooFar(); });
+    expectAllRows();
+}
+
+TEST_F(ReducedDatabase, TellsHowMuchIsNeededWhenItsVolumesAreFull)
+{
+    testing::internal::CaptureStderr();
+    killAfter(engine, [] {
+        tmTxn& txn = reduceTooFar();
+        for (const char* const volume : {"/db1", "/db2", "/db3"}) {
+            ProcessNumber process;
+            ASSERT_EQ(lvmDelVol(folderCurrent() + volume, process), lvmOk);
+            while (lvmGetVolumeLV(folderCurrent() + volume) != lvNone) pkDelayThread(1);
+        }
+        txn.abort();
+    });
+    EXPECT_NE(startEngine(), 0);
+    const std::string told = testing::internal::GetCapturedStderr();
+    for (const char* const message : {"KVQ0376E", "KVQ0375E"}) EXPECT_NE(told.find(message), told.npos) << told;
+
+    ASSERT_EQ(startVolumes({}), 0);
+    ASSERT_EQ(lvmAddVol(lvDb, engine.makeVolume("more", 25)), lvmOk);
+    lvmHalt();
+    lvmEnd();
+    engine.start();
+    expectAllRows();
 }

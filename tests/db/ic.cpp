@@ -49,27 +49,6 @@ std::set<std::uint64_t> keysOf(const char* name)
     for (tbRow row; tbFetchNext(*table, row) == tbOk;) keys.insert(row[0].number());
     return keys;
 }
-
-// Runs the work in a process that ends as if the power had failed, at the latest behind it.
-void killBehind(TestEngine& engine, auto work)
-{
-    engine.halt();
-    const pid_t child = fork();
-    if (child == 0) {
-        engine.start();
-        work();
-        kill(getpid(), SIGKILL);
-    }
-    int status = 0;
-    ASSERT_EQ(waitpid(child, &status, 0), child);
-    ASSERT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL) << status;
-}
-
-void runAndKill(TestEngine& engine, auto work)
-{
-    killBehind(engine, work);
-    engine.start();
-}
 } // namespace
 
 TEST(DatabaseRestart, PagesThatWereNeverWrittenAreNoFault)
@@ -110,7 +89,7 @@ TEST(DatabaseRestart, ADamagedLogIsToldAndNothingIsLostByTheAttempt)
     TestEngine engine;
     createRows();
     const std::string log = engine.folder / "log0", place = engine.folder / "place";
-    killBehind(engine, [&] {
+    killAfter(engine, [&] {
         tmTxn open(HERE);
         insertRows(open, 0, 1);
         const logLsn first = dbParticipate(open)->lastLsn;

@@ -248,6 +248,67 @@ TEST(Tables, RefusalsOfTablesHaveTheirCodes)
     EXPECT_EQ(dbVerify(nullptr), 0);
 }
 
+// Who reads without a lock may see either, but always finds the row, also when others have taken its place meanwhile.
+TEST(Tables, ARowIsThereWhileItsUpdateIsTakenBack)
+{
+    TestEngine engine;
+    create(filespaces);
+    const std::string name(1000, 'f');
+    std::uint32_t last = 0;
+    const auto insertNext = [&](tmTxnDesc* txn, const std::string& text) {
+        ASSERT_EQ(filespaces.insert(txn, {1, last++, text}), tbOk);
+    };
+    {
+        tmTxn txn(HERE);
+        insertNext(txn, name);
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+    std::atomic<bool> isOver{false};
+    std::atomic<int> reads{0}, misses{0};
+    ThreadIndex reader;
+    const auto read = [&] {
+        while (!isOver) {
+            tmTxn txn(HERE);
+            Filespace row{1, 0};
+            misses += filespaces.fetch(txn, row) != tbOk;
+            reads++;
+        }
+        return 0;
+    };
+    ASSERT_EQ(pkCreateThread("read", read, &reader), 0);
+    while (last < 500 || reads < 500) {
+        tmTxn txn(HERE), other(HERE);
+        ASSERT_EQ(filespaces.update(txn, {1, 0, "short"}, &Filespace::name), tbOk);
+        insertNext(other, std::string(90, 'g'));
+        ASSERT_EQ(other.end(), tmOk);
+    }
+    isOver = true;
+    pkJoinThread(reader);
+    EXPECT_EQ(misses, 0) << "of " << reads;
+    tmTxn txn(HERE);
+    Filespace row{1, 0};
+    ASSERT_EQ(filespaces.fetch(txn, row), tbOk);
+    EXPECT_EQ(row.name, name);
+    txn.abort();
+    EXPECT_EQ(dbVerify(nullptr), 0);
+}
+
+// It looks like an update, but only half of it is taken back.
+TEST(Tables, ARowThatWasDeletedBeforeASavePointStaysDeleted)
+{
+    TestEngine engine;
+    create(filespaces);
+    tmTxn txn(HERE);
+    ASSERT_EQ(filespaces.insert(txn, {1, 1, "first"}), tbOk);
+    ASSERT_EQ(filespaces.remove(txn, {1, 1}), tbOk);
+    {
+        const DbSavePoint savePoint(*dbParticipate(txn));
+        ASSERT_EQ(filespaces.insert(txn, {1, 1, "second"}), tbOk);
+    }
+    Filespace row{1, 1};
+    EXPECT_EQ(filespaces.fetch(txn, row), tbNotFound);
+}
+
 TEST(Tables, ATemporaryTableSortsAsItIsTold)
 {
     TestEngine engine;

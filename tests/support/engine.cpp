@@ -1,6 +1,8 @@
 #include "support/engine.h"
 
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include "kernel/options.h"
@@ -46,4 +48,24 @@ TestEngine::~TestEngine()
 {
     halt();
     EXPECT_EQ(chdir(before.c_str()), 0);
+}
+
+void killAfter(TestEngine& engine, const std::function<void()>& work)
+{
+    engine.halt();
+    const pid_t child = fork();
+    if (child == 0) {
+        engine.start();
+        work();
+        kill(getpid(), SIGKILL);
+    }
+    int status = 0;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    ASSERT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL) << status;
+}
+
+void runAndKill(TestEngine& engine, const std::function<void()>& work)
+{
+    killAfter(engine, work);
+    engine.start();
 }

@@ -2,6 +2,7 @@
 // as a power failure leaves it.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -31,3 +32,8 @@ private:
     const std::string before; // the current folder, where the definition file lies meanwhile
     bool isRunning = false;
 };
+
+// Runs the work in a process that ends as if the power had failed, at the latest behind it. The first routine leaves
+// the engine down, the second one starts it.
+void killAfter(TestEngine& engine, const std::function<void()>& work);
+void runAndKill(TestEngine& engine, const std::function<void()>& work);
