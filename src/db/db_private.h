@@ -21,6 +21,7 @@
 #include <vector>
 
 #include "db/buf.h"
+#include "db/tbopen.h"
 #include "db/tm.h"
 #include "kernel/date.h"
 #include "kernel/pkmem.h"
@@ -193,6 +194,7 @@ struct dbTxnDesc final : tmParticipant {
         std::unique_ptr<DbOpen> object;
     };
     std::vector<Open> opens;
+    tbOpenTables tables; // of these
 };
 
 // A row cannot come back: there is no page for it, neither in the database nor on its volumes. Thrown before anything
@@ -210,6 +212,7 @@ void dbUndoTo(dbTxnDesc& txn, logLsn savePoint);
 // What the rest of the rollback may need; at a restart, that of all transactions.
 std::uint32_t dbMegabytesToUndo(dbTxnDesc& txn);
 void dbWriteEnd(dbTxnDesc& txn);
+void dbLogUndone(dbTxnDesc& txn, logLsn undoNext); // a rollback goes on with that record
 // The commit, or the end of a nested action with the record that a rollback goes on with. Before it stand the pages
 // that are free then, so that a restart can free them.
 void dbWriteEndOf(dbTxnDesc& txn, int savePoint, logLsn undoNext);

@@ -147,6 +147,13 @@ void dbWriteEnd(dbTxnDesc& txn)
     writeEnd(txn, recEnd, 0);
 }
 
+// A compensation that changes no page.
+void dbLogUndone(dbTxnDesc& txn, logLsn undoNext)
+{
+    const Locked lock(txn.latch);
+    writeEnd(txn, recCompensation, undoNext);
+}
+
 // In one go, so that a checkpoint comes before all of it or tells which pages it freed.
 void dbWriteEndOf(dbTxnDesc& txn, int savePoint, logLsn undoNext)
 {

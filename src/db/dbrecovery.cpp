@@ -9,6 +9,7 @@
 #include <unordered_map>
 
 #include "db/db_private.h"
+#include "db/tbundo.h"
 #include "messages/db.h"
 #include "output/check.h"
 #include "output/outmsg.h"
@@ -90,6 +91,7 @@ void Recovery::noteChange(const DbLogRecord& record)
 {
     OpenTxn& opened = open(record.tsn, record.lsn);
     dbTxnDesc& txn = *opened.txn;
+    std::erase_if(txn.deallocs, [](const auto& dealloc) { return !dealloc.isCertain; }); // their end was cut off
     if (record.type == recCompensation)
         txn.undoNextLsn = record.undoNextLsn;
     else if (record.flags & recUndo)
@@ -251,10 +253,12 @@ void Recovery::undoStructure()
     for (auto& [tsn, opened] : txns) undoStructureOf(*opened.txn);
 }
 
-// The newest change of all first, as if the transactions had all been rolled back together.
+// The newest change of all first, as if the transactions had all been rolled back together; but changes of rows wait for
+// each other.
 void Recovery::undo()
 {
     outMsgf(DB_LOG_UNDO_PASS);
+    TbUndo rows;
     LogRecord logged;
     std::vector<std::byte> converted;
     while (!txns.empty()) {
@@ -263,6 +267,7 @@ void Recovery::undo()
         });
         dbTxnDesc& txn = *next->second.txn;
         if (txn.undoNextLsn == 0) {
+            rows.run();
             dbWriteEnd(txn);
             txns.erase(next);
             continue;
@@ -271,9 +276,13 @@ void Recovery::undo()
         if (dbReadLogRecord(txn, txn.undoNextLsn, logged) != 0 || !record.parse(logged, converted))
             logGiveUp("the change there cannot be taken back", txn.undoNextLsn);
         TRACE(DBTXN, "Undo of %s by %s\n", logLsnToString(record.lsn).c_str(), tmFormatTsn(txn.tsn).c_str());
-        if (record.type == recUpdate && (record.flags & recUndo)) dbActions[record.action].undo(txn, record);
+        if (record.type == recUpdate && (record.flags & recUndo) && !rows.add(txn, record)) {
+            rows.run();
+            dbActions[record.action].undo(txn, record);
+        }
         const bool isDone = record.type == recCompensation || record.type == recEndNTA;
         txn.undoNextLsn = isDone ? record.undoNextLsn : record.prevLsn;
+        if (rows.isFull()) rows.run();
     }
 }
 

@@ -146,8 +146,8 @@ public:
 template <typename Row> class TableScan
 {
 public:
-    TableScan(const std::vector<TableColumn<Row>>& columns, int& rc, tbHandle* handle, bool backwards)
-        : columns(columns), rc(rc), handle(rc == tbOk ? handle : nullptr), backwards(backwards)
+    TableScan(const std::vector<TableColumn<Row>>& columns, int& rc, tbHandle* handle, bool backwards, tbScan own = {})
+        : columns(columns), rc(rc), own(std::move(own)), handle(rc == tbOk ? handle : nullptr), backwards(backwards)
     {
     }
 
@@ -187,6 +187,7 @@ private:
 
     const std::vector<TableColumn<Row>>& columns;
     int& rc;
+    tbScan own; // empty: somebody else has opened the table
     tbHandle* const handle;
     const bool backwards;
     tbRow fetched;
@@ -312,10 +313,11 @@ public:
 private:
     TableScan<Row> open(tmTxnDesc* txn, int& rc, const tbBounds& bounds, bool backwards) const
     {
-        tbHandle* handle = nullptr;
-        rc = tbOpen(txn, name, handle);
-        if (rc == tbOk) rc = tbSearchBounds(*handle, bounds);
-        return {columns, rc, handle, backwards};
+        tbScan scan;
+        rc = scan.open(txn, name);
+        if (rc == tbOk) rc = tbSearchBounds(*scan.get(), bounds);
+        tbHandle* const handle = scan.get();
+        return {columns, rc, handle, backwards, std::move(scan)};
     }
     void set(Row& row, const tbRow& fetched) const
     {

@@ -10,6 +10,7 @@
 // A handle lives until its transaction ends, and is used by one thread at a time.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -55,7 +56,10 @@ public:
 class tbHandle // one table, open in one transaction; how depends on whose database it is
 {
 public:
-    virtual ~tbHandle() = default;
+    tbHandle() = default;
+    tbHandle(const tbHandle&) = delete;
+    tbHandle& operator=(const tbHandle&) = delete;
+    virtual ~tbHandle();
     virtual TbRc bounds(const struct tbBounds& bounds) = 0;
     virtual TbRc next(tbRow& row) = 0;
     virtual TbRc previous(tbRow& row) = 0;
@@ -69,14 +73,38 @@ public:
     };
     virtual Counts counts() const = 0;
     virtual std::uint32_t page() const { return 0; } // on which the scan's last row was; 0: not known
+
+private:
+    friend class tbScan;
+    friend class tbOpenTables;
+    std::atomic<bool> isTaken{false}; // by a scan
+    class tbScan* scan = nullptr;     // this one
 };
 
 [[nodiscard]] TbRc tbOpen(tmTxnDesc* txn, std::string_view name, tbHandle*& table);
 // The same, but one handle for the whole transaction; for everything but scans.
 [[nodiscard]] TbRc tbShare(tmTxnDesc* txn, std::string_view name, tbHandle*& table);
-// From now on tables are opened elsewhere: by a storage agent, whose server has them. A shared handle is the same one
-// for the whole transaction. Null: they are this server's own again.
-using TbRemoteOpen = TbRc (*)(tmTxnDesc* txn, std::string_view name, bool isShared, tbHandle*& table);
+
+// A handle for one scan. When that ends, the transaction's next scan of the table gets the handle; so there are as many
+// as scans at once, however long the transaction is. It may outlive the transaction, but is empty then.
+class tbScan
+{
+public:
+    tbScan() = default;
+    tbScan(tbScan&& other) noexcept;
+    ~tbScan();
+    [[nodiscard]] TbRc open(tmTxnDesc* txn, std::string_view name);
+    tbHandle* get() const { return table; }
+
+private:
+    friend class tbHandle;
+    tbHandle* table = nullptr;
+};
+
+// From now on tables are opened elsewhere: by a storage agent, whose server has them. Null: they are this server's own
+// again.
+enum class TbUse : std::uint8_t { own, shared, scan }; // of a handle: by who opens it, by everybody, by one scan at once
+using TbRemoteOpen = TbRc (*)(tmTxnDesc* txn, std::string_view name, TbUse use, tbHandle*& table);
 void tbSetRemote(TbRemoteOpen open);
 
 // Each bound is a leading part of the key; an empty one is open. An exclusive one leaves out all rows that begin with

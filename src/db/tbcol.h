@@ -98,6 +98,8 @@ inline constexpr std::size_t tbMaxTextBytes = 1950; // of all texts of a row: th
 int tbCompareKeys(std::span<const std::byte> a, std::span<const std::byte> b, int columns,
                   std::span<const bool> descending = {});
 
+std::uint32_t tbHashKey(std::span<const std::byte> key, int columns); // the same for keys that are equal
+
 [[nodiscard]] int tbEncodedLen(std::span<const std::byte> encoded, int columns); // of the first ones; -1: damaged
 
 // A marker for each key column that a bound leaves open. They give the number of bytes, or -1 when there is no room.

@@ -140,3 +140,22 @@ int tbCompareKeys(std::span<const std::byte> a, std::span<const std::byte> b, in
     }
     return compareFrom(column, a, b, columns, descending);
 }
+
+static std::uint64_t hashValue(const Column& column)
+{
+    if (column.kind == Kind::number) return magnitude(column);
+    if (column.kind != Kind::text) return 0; // rare in keys
+    return std::hash<std::string_view>()({reinterpret_cast<const char*>(column.value.data()), column.value.size()});
+}
+
+std::uint32_t tbHashKey(std::span<const std::byte> key, int columns)
+{
+    std::uint64_t hash = 0;
+    for (; columns > 0; columns--) {
+        const Column next = firstColumn(key);
+        hash = (hash ^ hashValue(next)) * 0x9E3779B97F4A7C15u;
+        hash ^= hash >> 32;
+        key = key.subspan(next.size);
+    }
+    return static_cast<std::uint32_t>(hash);
+}

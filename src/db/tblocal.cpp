@@ -36,7 +36,11 @@ class LocalTable : public tbHandle, public DbOpen
 {
 public:
     LocalTable(dbTxnDesc* txn, std::shared_ptr<dbObjDesc> table) : txn(txn), table(std::move(table)) {}
-    void close(bool) override { dbCloseObject(*table); }
+    void close(bool) override
+    {
+        txn->tables.forget(table->name);
+        dbCloseObject(*table);
+    }
     const dbObjDesc* object() const override { return table.get(); }
 
     TbRc bounds(const tbBounds& bounds) override;
@@ -46,7 +50,6 @@ public:
     TbRc insert(tbColumns row) override;
     TbRc update(tbColumns key, int column, const tbColValue& value) override;
     TbRc remove(tbColumns key, tbRow* removed) override;
-    bool isShared = false;
     Counts counts() const override { return {table->columns, table->keyColumns, table->partitionColumns}; }
     std::uint32_t page() const override { return place == Place::atRow ? position.leaf : 0; }
 
@@ -216,30 +219,6 @@ try {
 static TbRemoteOpen remoteOpen = nullptr;
 void tbSetRemote(TbRemoteOpen open) { remoteOpen = open; }
 
-static TbRc openRemotely(tmTxnDesc* txn, std::string_view name, bool isShared, tbHandle*& handle)
-{
-    handle = nullptr;
-    return name.size() > dbMaxObjectName ? tbNameTooLong : remoteOpen(txn, name, isShared, handle);
-}
-
-// The first handle that was opened for sharing; there are few in a transaction.
-TbRc tbShare(tmTxnDesc* txn, std::string_view name, tbHandle*& handle)
-{
-    if (remoteOpen) return openRemotely(txn, name, true, handle);
-    if (dbTxnDesc* const participant = dbParticipate(txn)) {
-        const DbWork work(*participant);
-        for (const auto& open : participant->opens) {
-            auto* const table = dynamic_cast<LocalTable*>(open.object.get());
-            if (!table || !table->isShared || table->object()->name != name) continue;
-            handle = table;
-            return tbOk;
-        }
-    }
-    const TbRc rc = tbOpen(txn, name, handle);
-    if (rc == tbOk) static_cast<LocalTable*>(handle)->isShared = true;
-    return rc;
-}
-
 static TbRc checkTable(dbObjDesc& object)
 try {
     if (object.kind != objTable) return tbNoTable;
@@ -249,24 +228,43 @@ try {
     return tbNotAvailable;
 }
 
-TbRc tbOpen(tmTxnDesc* txn, std::string_view name, tbHandle*& handle)
+static TbRc openHere(dbTxnDesc& txn, std::string_view name, TbUse use, tbHandle*& handle)
 {
-    if (remoteOpen) return openRemotely(txn, name, false, handle);
-    handle = nullptr;
-    if (name.size() > dbMaxObjectName) return tbNameTooLong;
-    dbTxnDesc* const participant = dbParticipate(txn);
-    if (!participant) return tbNoMemory;
-    std::shared_ptr<dbObjDesc> table = dbOpenObject(participant->tsn, std::string(name));
+    const DbWork work(txn);
+    if ((handle = txn.tables.find(name, use))) return tbOk;
+    std::shared_ptr<dbObjDesc> table = dbOpenObject(txn.tsn, std::string(name));
     if (!table) return tbNoTable;
     if (const TbRc rc = checkTable(*table)) {
         dbCloseObject(*table);
         return rc;
     }
-    auto opened = std::make_unique<LocalTable>(participant, std::move(table));
+    auto opened = std::make_unique<LocalTable>(&txn, std::move(table));
     handle = opened.get();
-    const DbWork work(*participant);
-    dbKeepOpen(*participant, std::move(opened));
+    txn.tables.add(opened->object()->name, use, *handle);
+    dbKeepOpen(txn, std::move(opened));
     return tbOk;
+}
+
+static TbRc open(tmTxnDesc* txn, std::string_view name, TbUse use, tbHandle*& handle)
+{
+    handle = nullptr;
+    if (name.size() > dbMaxObjectName) return tbNameTooLong;
+    if (remoteOpen) return remoteOpen(txn, name, use, handle);
+    dbTxnDesc* const participant = dbParticipate(txn);
+    return participant ? openHere(*participant, name, use, handle) : tbNoMemory;
+}
+
+TbRc tbOpen(tmTxnDesc* txn, std::string_view name, tbHandle*& handle) { return open(txn, name, TbUse::own, handle); }
+TbRc tbShare(tmTxnDesc* txn, std::string_view name, tbHandle*& handle)
+{
+    return open(txn, name, TbUse::shared, handle);
+}
+
+TbRc tbScan::open(tmTxnDesc* txn, std::string_view name)
+{
+    const TbRc rc = ::open(txn, name, TbUse::scan, table);
+    if (table) table->scan = this;
+    return rc;
 }
 
 // ---- Tables themselves ---------------------------------------------------------------------------------------------
@@ -331,6 +329,7 @@ try {
     if (!participant) return tbNoMemory;
     if (!dbLogRoom(*participant, dbStructureBytes)) return tbNoLogSpace;
     DbSavePoint savePoint(*participant);
+    participant->tables.forget(name);
     std::shared_ptr<dbObjDesc> table;
     if (const DbObjRc rc = dbDestroyObject(*participant, std::string(name), table)) return TbRc(rc);
     if (hasRows(*table)) return tbNotEmpty;

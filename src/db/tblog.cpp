@@ -98,33 +98,23 @@ void tbLogSibling(dbTxnDesc* txn, bufPage& page, DbAction action, PageAddr after
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
+TbLoggedRow::TbLoggedRow(const DbLogRecord& record)
+{
+    KORB_CHECK(record.body.size() >= rowFixed, "TBLOG061");
+    const std::byte* const at = record.body.data();
+    name = {reinterpret_cast<const char*>(at), strnlen(reinterpret_cast<const char*>(at), dbMaxObjectName)};
+    index = le16(at + 30);
+    root = le32(at + 32);
+    partition = le16(at + 36);
+    const std::size_t rest = le16(at + 38), dataSize = le16(at + 40);
+    KORB_CHECK(record.body.size() == rowFixed + partition + rest + dataSize, "TBLOG062");
+    columns = std::uint8_t(at[42]);
+    key = record.body.subspan(rowFixed, partition + rest);
+    data = record.body.subspan(rowFixed + partition + rest);
+}
+
 namespace
 {
-struct LoggedRow {
-    explicit LoggedRow(const DbLogRecord& record)
-    {
-        KORB_CHECK(record.body.size() >= rowFixed, "TBLOG061");
-        const std::byte* const at = record.body.data();
-        name = {reinterpret_cast<const char*>(at), strnlen(reinterpret_cast<const char*>(at), dbMaxObjectName)};
-        index = le16(at + 30);
-        root = le32(at + 32);
-        partition = le16(at + 36);
-        const std::size_t rest = le16(at + 38), dataSize = le16(at + 40);
-        KORB_CHECK(record.body.size() == rowFixed + partition + rest + dataSize, "TBLOG062");
-        columns = std::uint8_t(at[42]);
-        key = record.body.subspan(rowFixed, partition + rest);
-        data = record.body.subspan(rowFixed + partition + rest);
-    }
-    TbRecord stored() const { return {key.subspan(partition), data}; }
-
-    std::string_view name;
-    int index;
-    PageAddr root;
-    std::size_t partition;
-    std::uint8_t columns;
-    TbBytes key, data; // the key whole
-};
-
 struct LoggedRecords {
     explicit LoggedRecords(const DbLogRecord& record) : first(0)
     {
@@ -156,7 +146,7 @@ static void raiseColumns(TbNode& node, std::uint8_t columns)
 
 void tbRedoRow(const DbLogRecord& record, std::byte* page)
 {
-    const LoggedRow row(record);
+    const TbLoggedRow row(record);
     TbNode node(page);
     if (record.action == actExtDelete) return node.remove(row.index);
     raiseColumns(node, row.columns);
@@ -208,7 +198,7 @@ void tbRedoAddColumns(const DbLogRecord& record, std::byte* page)
 // ---- Undo ----------------------------------------------------------------------------------------------------------
 
 // At a restart the object directory is not loaded yet; the root tells what must be known.
-static std::shared_ptr<dbObjDesc> tableOf(const LoggedRow& row)
+std::shared_ptr<dbObjDesc> tbTableOf(const TbLoggedRow& row)
 {
     if (!dbInRecovery()) {
         std::shared_ptr<dbObjDesc> table = dbFindObject(std::string(row.name));
@@ -236,7 +226,7 @@ static bool undoUpdate(dbTxnDesc& txn, dbObjDesc& table, const DbLogRecord& inse
     DbLogRecord deletion;
     if (dbReadLogRecord(txn, insertion.prevLsn, logged) != 0 || !deletion.parse(logged, converted)) return false;
     if (deletion.type != recUpdate || deletion.action != actExtDelete || (deletion.flags & recTracked)) return false;
-    const LoggedRow before(deletion), after(insertion);
+    const TbLoggedRow before(deletion), after(insertion);
     if (!std::equal(before.key.begin(), before.key.end(), after.key.begin(), after.key.end())) return false;
     const auto asBefore = [&](TbBytes, std::vector<std::byte>& data) {
         data.assign(before.data.begin(), before.data.end());
@@ -250,11 +240,11 @@ static bool undoUpdate(dbTxnDesc& txn, dbObjDesc& table, const DbLogRecord& inse
 void tbUndoRow(dbTxnDesc& txn, const DbLogRecord& record)
 {
     if (record.lsn == txn.takenBackLsn) return;
-    const LoggedRow row(record);
+    const TbLoggedRow row(record);
     if ((record.flags & recTracked) && tbMayRestoreShredded &&
         !tbMayRestoreShredded(row.name, row.key, row.data, row.columns))
         return;
-    const std::shared_ptr<dbObjDesc> table = tableOf(row);
+    const std::shared_ptr<dbObjDesc> table = tbTableOf(row);
     const bool wasInsert = record.action == actExtInsert;
     if (wasInsert && undoUpdate(txn, *table, record)) return;
     const TbTreeRc rc = wasInsert ? tbTreeDelete(&txn, *table, row.key, nullptr, &record)
@@ -322,7 +312,7 @@ static std::string text(const char* format, auto... values)
 
 std::string tbDescribeRow(const DbLogRecord& record)
 {
-    const LoggedRow row(record);
+    const TbLoggedRow row(record);
     return text("ObjName=%.*s, Index=%d, RootAddr=%u, PartKeyLen=%zu, NonPartKeyLen=%zu, DataLen=%zu",
                 static_cast<int>(row.name.size()), row.name.data(), row.index, row.root, row.partition,
                 row.key.size() - row.partition, row.data.size());

@@ -18,6 +18,19 @@ void tbLogSibling(dbTxnDesc* txn, bufPage& page, DbAction action, PageAddr after
 extern bool (*tbMayRestoreShredded)(std::string_view table, std::span<const std::byte> key,
                                     std::span<const std::byte> data, int columns);
 
+struct TbLoggedRow { // what the record of a row tells
+    explicit TbLoggedRow(const DbLogRecord& record);
+    TbRecord stored() const { return {key.subspan(partition), data}; }
+
+    std::string_view name;
+    int index;
+    PageAddr root;
+    std::size_t partition;
+    std::uint8_t columns;
+    TbBytes key, data; // the key whole
+};
+std::shared_ptr<dbObjDesc> tbTableOf(const TbLoggedRow& row); // at a restart from its root
+
 // The rows of the table of actions.
 void tbRedoRow(const DbLogRecord& record, std::byte* page);
 void tbRedoRecords(const DbLogRecord& record, std::byte* page);

@@ -55,6 +55,11 @@ static bufPage descend(dbObjDesc& table, TbBytes key, int columns, BufMode leafM
     }
 }
 
+bufPage tbLatchLeaf(dbObjDesc& table, TbBytes key)
+{
+    return descend(table, key, table.keyColumns, tbChanging(table));
+}
+
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
 static void putRow(dbTxnDesc* txn, dbObjDesc& table, bufPage& page, int index, const TbRecord& row,

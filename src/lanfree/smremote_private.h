@@ -5,7 +5,7 @@
 #include <optional>
 #include <vector>
 
-#include "db/tb.h"
+#include "db/tbopen.h"
 #include "lanfree/dbsession.h"
 #include "lanfree/smremote.h"
 #include "platform/rwlatch.h"
@@ -33,6 +33,7 @@ struct RemoteTxn final : tmParticipant {
 
     TbRc failure GUARDED_BY(latch) = tbOk; // it can only be undone now; what every later operation answers
     std::vector<std::unique_ptr<tbHandle>> tables GUARDED_BY(latch); // in the order in which the server opens them
+    tbOpenTables reusable GUARDED_BY(latch);                         // of them
     std::size_t opened GUARDED_BY(latch) = 0;                        // of them, as the server has answered
     std::uint64_t changes GUARDED_BY(latch) = 0;
 

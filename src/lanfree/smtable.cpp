@@ -21,8 +21,8 @@ struct Changes { // what a scan must see
 class RemoteTable final : public tbHandle
 {
 public:
-    RemoteTable(RemoteTxn& txn, std::string_view name, std::uint32_t number, const Counts& counts, bool isShared)
-        : txn(txn), name(name), number(number), itsCounts(counts), isShared(isShared), canQueue(mayQueue(name))
+    RemoteTable(RemoteTxn& txn, std::string_view name, std::uint32_t number, const Counts& counts)
+        : txn(txn), name(name), number(number), itsCounts(counts), canQueue(mayQueue(name))
     {
     }
 
@@ -39,7 +39,6 @@ public:
     const std::string name;
     const std::uint32_t number; // by which the server knows this handle
     const Counts itsCounts;
-    const bool isShared;
 
 private:
     static bool mayQueue(std::string_view name);
@@ -302,15 +301,6 @@ TbRc RemoteTable::read(TableOp way, tbRow& to)
 
 // ---- Opening -------------------------------------------------------------------------------------------------------
 
-static tbHandle* findShared(const RemoteTxn& txn, std::string_view name) REQUIRES(txn.latch)
-{
-    for (const auto& open : txn.tables) {
-        auto* const table = static_cast<RemoteTable*>(open.get());
-        if (table->isShared && table->name == name) return table;
-    }
-    return nullptr;
-}
-
 // How the server's tables look, as it has told before. With that a table can be used before its opening is answered.
 static pkMutex knownMutex{"&remoteTables"};
 static std::map<std::string, tbHandle::Counts, std::less<>> knownTables GUARDED_BY(knownMutex);
@@ -355,21 +345,23 @@ static TbRc openNow(RemoteTxn& txn, std::string_view name, std::uint32_t& number
 
 // The server numbers the tables of a transaction as they are opened. It refuses what names another table than the one
 // that has the number.
-static TbRc smTableOpen(tmTxnDesc* txn, std::string_view name, bool isShared, tbHandle*& opened)
+static TbRc smTableOpen(tmTxnDesc* txn, std::string_view name, TbUse use, tbHandle*& opened)
 {
     RemoteTxn* const remote = smJoinRemoteTxn(txn);
     if (!remote) return tbNoMemory;
     const RemoteWork work(*remote);
     if (remote->failure) return remote->failure;
-    if (isShared && (opened = findShared(*remote, name))) return tbOk;
+    if ((opened = remote->reusable.find(name, use))) return tbOk;
 
     auto number = static_cast<std::uint32_t>(remote->tables.size() + 1);
     tbHandle::Counts counts{};
     const std::optional<tbHandle::Counts> known = findKnown(name);
     if (!known)
         if (const TbRc rc = openNow(*remote, name, number, counts)) return rc;
-    remote->tables.push_back(std::make_unique<RemoteTable>(*remote, name, number, known.value_or(counts), isShared));
-    opened = remote->tables.back().get();
+    auto table = std::make_unique<RemoteTable>(*remote, name, number, known.value_or(counts));
+    remote->reusable.add(table->name, use, *table);
+    opened = table.get();
+    remote->tables.push_back(std::move(table));
     if (!known) return tbOk;
     VerbBuilder verb = openRequest(*remote, name);
     return remote->queue(verb);

@@ -1,0 +1,43 @@
+// Which handle serves whom: a scan has one for itself until it ends, everybody else shares one.
+#include "db/tbopen.h"
+
+tbHandle* tbOpenTables::find(std::string_view name, TbUse use) const
+{
+    const auto open = use == TbUse::own ? tables.end() : tables.find(name);
+    if (open == tables.end()) return nullptr;
+    if (use == TbUse::shared) return open->second.shared;
+    for (tbHandle* const table : open->second.ofScans)
+        if (!table->isTaken.exchange(true, std::memory_order_acquire)) return table;
+    return nullptr;
+}
+
+void tbOpenTables::add(std::string_view name, TbUse use, tbHandle& table)
+{
+    if (use == TbUse::own) return;
+    Handles& handles = tables[name];
+    if (use == TbUse::shared) {
+        handles.shared = &table;
+        return;
+    }
+    table.isTaken = true;
+    handles.ofScans.push_back(&table);
+}
+
+// ---- Scans ---------------------------------------------------------------------------------------------------------
+
+tbHandle::~tbHandle()
+{
+    if (scan) scan->table = nullptr;
+}
+
+tbScan::tbScan(tbScan&& other) noexcept : table(std::exchange(other.table, nullptr))
+{
+    if (table) table->scan = this;
+}
+
+tbScan::~tbScan()
+{
+    if (!table) return;
+    table->scan = nullptr;
+    table->isTaken.store(false, std::memory_order_release);
+}
