@@ -72,7 +72,8 @@ int main(int count, char** words) // a word: only the statements with this title
     SqlTableDesc fileDesc{
         "BENCH", "FILES", {{"NODE_NAME", name}, {"ID", sqlInteger}, {"PAGES", sqlInteger}, {"PATH", name}},
         {0, 1},  true,    1};
-    nodeDesc.seeks = fileDesc.seeks = true;
+    nodeDesc.seekColumns = 1;
+    fileDesc.seekColumns = 2;
     MemoryTable nodes(std::move(nodeDesc), nodeRows()), files(std::move(fileDesc), fileRows());
     const auto db = SqlDb::create("BENCH", {}, {});
     sqlite3* peer = nullptr;

@@ -82,8 +82,11 @@ template <typename T> tbColValue get(const T& field)
 }
 template <typename T> tbColValue get(const std::optional<T>& field) { return field ? get(*field) : tbColValue(); }
 
+// Null leaves alone a field that cannot be so: what it had from its declaration is what older rows mean, which were
+// written before the column was.
 template <typename T> void set(T& field, const tbColValue& value)
 {
+    if (value.isNull()) return;
     if constexpr (std::is_same_v<T, std::string>)
         field.assign(value.text());
     else if constexpr (std::is_same_v<T, Date>)
@@ -111,6 +114,7 @@ public:
     {
         if (field) field->set(row, value);
     }
+    const void* placeIn(const Row& row) const { return field ? field->placeIn(row) : nullptr; }
     template <typename T> bool is(T Row::*other) const
     {
         const auto* const mine = dynamic_cast<const Of<T>*>(field.get());
@@ -122,11 +126,18 @@ private:
         virtual ~Field() = default;
         virtual tbColValue get(const Row& row) const = 0;
         virtual void set(Row& row, const tbColValue& value) const = 0;
+        virtual const void* placeIn(const Row& row) const = 0;
     };
     template <typename T> struct Of final : Field {
         explicit Of(T Row::*member) : member(member) {}
         tbColValue get(const Row& row) const override { return tbfield::get(row.*member); }
-        void set(Row& row, const tbColValue& value) const override { tbfield::set(row.*member, value); }
+        void set(Row& row, const tbColValue& value) const override
+        {
+            static const Row declared{};
+            if (value.isNull()) row.*member = declared.*member; // the row can have held another one before
+            tbfield::set(row.*member, value);
+        }
+        const void* placeIn(const Row& row) const override { return &(row.*member); }
         T Row::*const member;
     };
     std::shared_ptr<const Field> field;
@@ -219,6 +230,9 @@ public:
     {
         return open(txn, rc, bounds, false);
     }
+
+    // Where in a row a column's field lies, by which others find out whether they mean the same one. Null: it has none.
+    const void* placeIn(const Row& row, std::size_t column) const { return columns[column].placeIn(row); }
 
     // These hold passwords or keys: see tbHideColumn. For the file that declares the table.
     template <typename... Field> bool hide(Field Row::*... fields) const

@@ -72,21 +72,26 @@ static void registerNames()
 
 static int install(tmTxnDesc* txn)
 {
-    const int rc = imAttributes.insert(txn, {});
-    return rc ? rc : retentionVerified.insert(txn, {});
+    int rc = imAttributes.insert(txn, {});
+    if (!rc) rc = retentionVerified.insert(txn, {});
+    return rc ? rc : longNamesInPieces.insert(txn, {});
 }
 
 static int readAttributes(tmTxnDesc* txn)
 {
     ImAttributes attributes;
     ObjectRange range;
+    RetentionVerified verified;
     int rc = imAttributes.fetch(txn, attributes);
     if (rc == tbNotFound) rc = install(txn);
     if (rc) return rc;
-    rc = objectRanges.fetch(txn, range);
+    const int hasRange = objectRanges.fetch(txn, range), isVerified = retentionVerified.fetch(txn, verified);
+    for (const int fetched : {hasRange, isVerified})
+        if (fetched && fetched != tbNotFound) return fetched;
     const Locked lock(IMV->mutex);
-    if (rc == tbOk) IMV->range = range;
-    return rc == tbNotFound ? tbOk : rc;
+    if (hasRange == tbOk) IMV->range = range;
+    IMV->retentionIsVerified = isVerified == tbOk;
+    return tbOk;
 }
 
 // ---- Options that change while the server runs ---------------------------------------------------------------------

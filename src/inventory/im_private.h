@@ -49,14 +49,12 @@ struct ImVars {
     std::uint64_t compressionHigh GUARDED_BY(mutex) = 0; // 0: no mark is set
     bool compressionIsKnown GUARDED_BY(mutex) = false;
     bool retentionIsVerified GUARDED_BY(mutex) = false;
-    ObjectRange range GUARDED_BY(mutex); // see imGetObjectRange
-    std::set<FsKey> deletedFs GUARDED_BY(mutex);
+    ObjectRange range GUARDED_BY(mutex);              // see imGetObjectRange
+    std::multiset<FsKey> deletedFs GUARDED_BY(mutex); // once for each deletion that works on it
 
     bool expirationRuns GUARDED_BY(mutex) = false;        // whoever asked for it
     bool expirationThreadLives GUARDED_BY(mutex) = false; // the one that runs it every so many hours
     bool unresolvedAreDeleted GUARDED_BY(mutex) = false;  // after an import; the next one waits
-
-    std::atomic<std::uint64_t> ruleDeletions = 0; // of access rules, also of those that came back
 
     // Filespaces that are known to be defined: each in the place that its key gives, until another one comes there.
     std::array<std::atomic<std::uint64_t>, 4096> definedFs{};

@@ -1,4 +1,5 @@
-// Access rules, and who may read what because of them.
+// Access rules, and who may read what because of them. Nobody meets a rule whose transaction may still take it back:
+// whoever changes rules of a node holds all of them alone until it ends, and whoever reads them waits for that.
 #include "inventory/imaccess.h"
 
 #include "command/admnode.h"
@@ -9,6 +10,8 @@
 #include "output/displayname.h"
 
 static ImTextOwner ownerOf(const AccessRule& rule) { return {rule.node, rule.fs, ImLongText::accessPattern}; }
+
+static constexpr std::uint32_t rulesAsFs = 0; // no filespace has this id: it stands for the node's rules in their lock
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
@@ -25,7 +28,7 @@ template <typename... Key> static ImRc read(tmTxnDesc* txn, std::vector<AccessRu
 
 ImRc imGetAuthRules(tmTxnDesc* txn, const ImRuleQuery& query, std::vector<AccessRule>& rules)
 {
-    const ImNodeLocked locked(txn, query.node);
+    const ImFsLocked locked(txn, query.node, rulesAsFs, LockMode::shared);
     if (!locked) return imLockConflict;
     const ImRc rc = query.owner ? read(txn, rules, query.node, *query.owner) : read(txn, rules, query.node);
     std::erase_if(rules, [&query](const AccessRule& rule) {
@@ -79,7 +82,8 @@ static ImRc lockForNew(tmTxnDesc* txn, const AccessRule& rule)
     if (rule.fs && !imIsFsDefined(txn, rule.node, rule.fs)) return imNoFs;
     if (ImLockInventory(txn, LockMode::intentExclusive)) return imLockConflict;
     if (ImLockNode(txn, rule.node, LockMode::exclusiveIntentExclusive)) return imLockConflict;
-    return imLockFs(txn, rule.node, rule.fs, LockMode::exclusive);
+    if (const ImRc rc = imLockFs(txn, rule.node, rule.fs, LockMode::exclusive)) return rc;
+    return imLockFs(txn, rule.node, rulesAsFs, LockMode::exclusive);
 }
 
 ImRc imAddAuthRule(tmTxnDesc* txn, AccessRule& rule)
@@ -103,8 +107,9 @@ ImRc imAddAuthRule(tmTxnDesc* txn, AccessRule& rule)
 
 ImRc imRemoveAuthRule(tmTxnDesc* txn, const AccessRule& row)
 {
-    if (const ImRc rc = imTableRc(HERE, accessRules.remove(txn, row), DIAG_TB_DELETE, accessRules)) return rc;
-    IMV->ruleDeletions++;
+    if (const ImRc rc = imLockFs(txn, row.node, rulesAsFs, LockMode::exclusive)) return rc;
+    const int rc = accessRules.remove(txn, row);
+    if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, accessRules); // gone while this waited
     return imIsLongObject(row.high) ? DeleteLongObject(txn, ownerOf(row), row.high) : imOk;
 }
 
@@ -134,10 +139,23 @@ static bool allows(const AccessRule& rule, const ImAccess& access)
            MatchPattern(access.accessOwner, rule.accessOwner);
 }
 
-ImRc imCheckAuthorization(tmTxnDesc* txn, const ImAccess& access, std::optional<ImGrantedRule>& granted)
+// The rule as it stands now: it can have gone, and its number can have come to another one.
+static ImRc readAgain(tmTxnDesc* txn, AccessRule& rule)
 {
-    const std::uint64_t deletions = IMV->ruleDeletions; // first: a rule may go while it is being read
-    if (granted && granted->deletions == deletions && allows(granted->rule, access)) return imOk;
+    const ImFsLocked locked(txn, rule.node, rulesAsFs, LockMode::shared);
+    if (!locked) return imLockConflict;
+    const int rc = accessRules.fetch(txn, rule);
+    if (rc) return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, accessRules);
+    return ImFetchLongObject(txn, ownerOf(rule), rule.high);
+}
+
+ImRc imCheckAuthorization(tmTxnDesc* txn, const ImAccess& access, std::optional<AccessRule>& granted)
+{
+    if (granted && allows(*granted, access)) {
+        const ImRc rc = readAgain(txn, *granted);
+        if (rc && rc != imNotFound) return rc;
+        if (!rc && allows(*granted, access)) return imOk;
+    }
     granted.reset();
     std::vector<AccessRule> rules;
     ImRc rc = imGetAuthRules(txn, {access.node, ""}, rules);
@@ -145,7 +163,7 @@ ImRc imCheckAuthorization(tmTxnDesc* txn, const ImAccess& access, std::optional<
     if (rc) return rc;
     for (const AccessRule& rule : rules)
         if (allows(rule, access)) {
-            granted = {rule, deletions};
+            granted = rule;
             return imOk;
         }
     return imNotAuthorized;

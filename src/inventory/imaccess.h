@@ -30,9 +30,6 @@ struct ImAccess { // to an object
     ImCopy copy = ImCopy::any;
     std::string accessNode{}, accessOwner{}; // who wants it
 };
-struct ImGrantedRule { // the last one that allowed something to a session; most often it allows the next thing, too
-    AccessRule rule{};
-    std::uint64_t deletions = 0; // of rules, until then
-};
-[[nodiscard]] ImRc imCheckAuthorization(tmTxnDesc* txn, const ImAccess& access,
-                                        std::optional<ImGrantedRule>& granted); // imNotAuthorized
+// A session keeps the rule that has allowed it something last: most often that allows the next thing, too, and is all
+// that is read. imNotAuthorized.
+[[nodiscard]] ImRc imCheckAuthorization(tmTxnDesc* txn, const ImAccess& access, std::optional<AccessRule>& granted);

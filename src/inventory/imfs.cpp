@@ -17,6 +17,9 @@ static constexpr std::uint32_t highestId = imObjectSetFs - 1;
 
 ImRc imInsertFs(tmTxnDesc* txn, const Filespace& fs)
 {
+    ImTxn* const part = ImParticipate(txn);
+    if (!part) return imNoMemory;
+    part->addsFs = true;
     int rc = filespaceNames.insert(txn, {fs.node, fs.name, fs.id});
     if (rc == tbExists) return imExists;
     if (!rc) rc = filespaces.insert(txn, fs);
@@ -88,9 +91,6 @@ ImRc imAddFs(tmTxnDesc* txn, Filespace& fs)
     const ImRc found = imFindFsName(txn, fs.node, fs.name, fs.id);
     if (found != imNoFs) return found;
 
-    ImTxn* const part = ImParticipate(txn);
-    if (!part) return imNoMemory;
-    part->addsFs = true;
     if (const ImRc rc = imAssignFsId(txn, fs.node, fs.id)) return rc;
     if (ImLockFilespace(txn, fs.node, fs.id, LockMode::exclusive)) return imLockConflict;
     return imInsertFs(txn, fs);
@@ -107,7 +107,7 @@ static std::atomic<std::uint64_t>& placeOf(std::uint64_t key)
 
 ImRc ImRegisterFsDeletion(std::uint32_t node, std::uint32_t id)
 {
-    tmTxn txn(HERE);
+    tmTxn txn(HERE); // only for the lock
     if (!txn) return imInternal;
     if (imLockFs(txn, node, id, LockMode::exclusive)) return imLockConflict;
     {
@@ -116,13 +116,13 @@ ImRc ImRegisterFsDeletion(std::uint32_t node, std::uint32_t id)
     }
     std::uint64_t key = packed(node, id);
     placeOf(key).compare_exchange_strong(key, 0);
-    return imCommit(HERE, txn);
+    return imOk;
 }
 
 void ImUnregisterFsDeletion(std::uint32_t node, std::uint32_t id)
 {
     const Locked lock(IMV->mutex);
-    IMV->deletedFs.erase({node, id});
+    IMV->deletedFs.extract({node, id}); // one of them
 }
 
 bool imIsFsBeingDeleted(std::uint32_t node, std::uint32_t id)

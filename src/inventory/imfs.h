@@ -28,7 +28,8 @@ inline constexpr const char* imServerFsType = "KORB_FS"; // of those in which an
 // or none; imNoName, imNameTooLong: also for that virtual filespace.
 [[nodiscard]] ImRc imUpdateFsName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const std::string& newName);
 
-// From the first to the second, others find it being deleted. imLockConflict, ...
+// From the first to the second, others find it being deleted; with several deletions until the last one has ended.
+// imLockConflict, ...
 [[nodiscard]] ImRc ImRegisterFsDeletion(std::uint32_t node, std::uint32_t id);
 void ImUnregisterFsDeletion(std::uint32_t node, std::uint32_t id);
 bool imIsFsBeingDeleted(std::uint32_t node, std::uint32_t id);

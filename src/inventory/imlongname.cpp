@@ -50,30 +50,44 @@ std::vector<std::string> imPartsOfName(std::string_view high)
     return parts;
 }
 
-static ImRc insertPart(const ImNameTree& tree, NamePart& part)
+static ImRc insertPart(const ImNameTree& tree, const NamePart& part)
 {
-    if (const ImRc rc = imAssignNameId(part.id)) return rc;
-    part.uses = 0;
-    if (const ImRc rc = imTableRc(HERE, nameParts.insert(*tree.parts, part), DIAG_TB_INSERT, nameParts)) return rc;
-    const NamePartById byId{tree.node, tree.fs, part.id, part.parent, part.text};
-    return imTableRc(HERE, namePartsById.insert(*tree.partsById, byId), DIAG_TB_INSERT, namePartsById);
+    const int rc = nameParts.insert(*tree.parts, part);
+    return imTableRc(HERE, rc, DIAG_TB_INSERT, nameParts);
 }
 
-// The part in which the names end. Without inserting them: imNotFound.
-static ImRc findName(const ImNameTree& tree, std::string_view high, std::string_view low, bool inserts, NamePart& last)
+static ImRc insertNewPart(const ImNameTree& tree, NamePart& part)
+{
+    for (int rc = tbExists; rc;) { // older releases numbered their parts by themselves
+        if (const ImRc failed = imAssignNameId(part.id)) return failed;
+        rc = namePartsById.insert(*tree.partsById, {tree.node, tree.fs, part.id, part.parent, part.text});
+        if (rc && rc != tbExists) return imTableRc(HERE, rc, DIAG_TB_INSERT, namePartsById);
+    }
+    part.uses = 0;
+    return insertPart(tree, part);
+}
+
+// The last part of these, each below the one before it. Without inserting them: imNotFound.
+static ImRc findParts(const ImNameTree& tree, std::vector<std::string> parts, bool inserts, NamePart& last)
 {
     last = {tree.node, tree.fs};
-    std::vector<std::string> parts = imPartsOfName(high);
-    parts.emplace_back(low);
     for (std::string& text : parts) {
         last.parent = last.id;
         last.text = std::move(text);
         const int rc = nameParts.fetch(*tree.parts, last);
         if (rc == tbNotFound && !inserts) return imNotFound;
-        const ImRc failed = rc == tbNotFound ? insertPart(tree, last) : imTableRc(HERE, rc, DIAG_TB_FETCH, nameParts);
+        const ImRc failed =
+            rc == tbNotFound ? insertNewPart(tree, last) : imTableRc(HERE, rc, DIAG_TB_FETCH, nameParts);
         if (failed) return failed;
     }
     return imOk;
+}
+
+static ImRc findName(const ImNameTree& tree, std::string_view high, std::string_view low, bool inserts, NamePart& last)
+{
+    std::vector<std::string> parts = imPartsOfName(high);
+    parts.emplace_back(low);
+    return findParts(tree, std::move(parts), inserts, last);
 }
 
 static ImRc writeUses(const ImNameTree& tree, const NamePart& part)
@@ -128,19 +142,26 @@ static ImRc fetchById(const ImNameTree& tree, std::uint64_t id, NamePartById& pa
     return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, namePartsById);
 }
 
+// From the top down to this part.
+static ImRc fetchTexts(const ImNameTree& tree, std::uint64_t id, std::vector<std::string>& texts)
+{
+    NamePartById part{.parent = id};
+    do {
+        if (const ImRc rc = fetchById(tree, part.parent, part)) return rc;
+        texts.push_back(std::move(part.text));
+    } while (part.parent);
+    std::reverse(texts.begin(), texts.end());
+    return imOk;
+}
+
 ImRc SetName(const ImNameTree& tree, std::uint64_t id, std::string& high, std::string& low)
 {
-    NamePartById part;
-    if (const ImRc rc = fetchById(tree, id, part)) return rc;
-    std::string last = std::move(part.text);
-    std::vector<std::string> directories;
-    while (part.parent) {
-        if (const ImRc rc = fetchById(tree, part.parent, part)) return rc;
-        directories.push_back(std::move(part.text));
-    }
+    std::vector<std::string> texts;
+    if (const ImRc rc = fetchTexts(tree, id, texts)) return rc;
+    low = std::move(texts.back());
+    texts.pop_back();
     high.clear();
-    for (auto each = directories.rbegin(); each != directories.rend(); ++each) high += *each;
-    low = std::move(last);
+    for (const std::string& text : texts) high += text;
     return imOk;
 }
 
@@ -206,4 +227,69 @@ ImRc ImDeleteLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std:
     if (imLockFs(txn, node, fs, LockMode::exclusive)) return imLockConflict;
     if (const ImRc rc = imOpenNameTree(txn, node, fs, tree)) return rc;
     return removeUse(tree, imNameIdOf(low));
+}
+
+// ---- Names of older releases ---------------------------------------------------------------------------------------
+
+// The delimiter in front was a part of its own, and all others were left out. In Unicode each part had the tag.
+static StoredNames joinDirectories(const std::vector<std::string>& texts, char delimiter)
+{
+    const std::string tag(hasUnicodeTag(texts.back()) ? unicodeTag : "");
+    if (texts.size() == 1) return {texts[0], tag};
+    const std::string_view top = withoutUnicodeTag(texts[0]);
+    std::string high(top);
+    if (top.size() == 1)
+        delimiter = top[0];
+    else
+        high += delimiter;
+    for (std::size_t i = 1; i + 1 < texts.size(); i++) high.append(withoutUnicodeTag(texts[i])) += delimiter;
+    return {high + tag, texts.back()};
+}
+
+// A part that only the other table has is entered again: the name that ends in it can still be read.
+static ImRc fetchOrRestore(const ImNameTree& tree, std::uint64_t id, NamePart& part)
+{
+    NamePartById byId;
+    if (const ImRc rc = fetchById(tree, id, byId)) return rc;
+    part = {tree.node, tree.fs, byId.parent, std::move(byId.text), id, 1};
+    const int rc = nameParts.fetch(*tree.parts, part);
+    return rc == tbNotFound ? insertPart(tree, part) : imTableRc(HERE, rc, DIAG_TB_FETCH, nameParts);
+}
+
+// Where the name stands already, because a later release has stored it again, it gets an empty part more.
+static ImRc moveName(const ImNameTree& tree, const NamePart& old, const StoredNames& names)
+{
+    int found = tbOk;
+    NamePart last;
+    for (std::vector<std::string> parts = imPartsOfName(names.high); found != tbNotFound; parts.emplace_back()) {
+        NamePart directory;
+        if (const ImRc rc = findParts(tree, parts, true, directory)) return rc;
+        last = {tree.node, tree.fs, directory.id, names.low};
+        found = nameParts.fetch(*tree.parts, last);
+        if (found && found != tbNotFound) return imTableRc(HERE, found, DIAG_TB_FETCH, nameParts);
+        if (!found && last.id == old.id) return imOk; // both forms are the same
+    }
+    if (const ImRc rc = removePart(tree, old)) return rc; // only now: its number must not come to another one
+    last.id = old.id;
+    last.uses = old.uses;
+    const int rc = namePartsById.insert(*tree.partsById, {tree.node, tree.fs, last.id, last.parent, last.text});
+    return rc ? imTableRc(HERE, rc, DIAG_TB_INSERT, namePartsById) : insertPart(tree, last);
+}
+
+ImRc imConvertNamePart(const ImNameTree& tree, std::uint64_t id, char delimiter)
+{
+    while (id) {
+        std::vector<std::string> texts;
+        const ImRc found = fetchTexts(tree, id, texts);
+        if (found) return found == imNotFound ? imOk : found; // it went with one below it, or has lost those above it
+        if (texts.front().size() == partSize) return imOk;
+        NamePart part, child;
+        if (const ImRc rc = fetchOrRestore(tree, id, part)) return rc;
+        const int hasChild = nameParts.first(*tree.parts, child, tree.node, tree.fs, id);
+        if (hasChild != tbNotFound) return imTableRc(HERE, hasChild, DIAG_TB_FETCH, nameParts);
+        const ImRc rc = part.uses ? moveName(tree, part, joinDirectories(texts, delimiter)) : removePart(tree, part);
+        if (rc) return rc;
+        id = part.parent;
+    }
+    return imOk;
 }

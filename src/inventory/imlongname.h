@@ -43,3 +43,8 @@ void imMakeReference(std::uint64_t id, std::string& high, std::string& low); // 
 std::vector<std::string> imPartsOfName(std::string_view high);
 // The names that end in a part of the tree.
 [[nodiscard]] ImRc SetName(const ImNameTree& tree, std::uint64_t id, std::string& high, std::string& low);
+
+// Older releases had a part for each directory. This brings the names that end in such a part, or only ran through it,
+// into the present form; references to them stay good. A part with others below it waits for the last of these. The
+// delimiter is the filespace's.
+[[nodiscard]] ImRc imConvertNamePart(const ImNameTree& tree, std::uint64_t id, char delimiter);

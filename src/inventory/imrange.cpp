@@ -38,11 +38,19 @@ public:
             }
             if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, storedObjects);
         }
-        return firstId ? imOk : imTableRc(HERE, tbNotFound, DIAG_TB_FETCH, storedObjects);
+        return firstId ? imOk : imNotFound;
     }
 
+    ImRc find(const Date& begin, const Date& end, ImObjectSpan& found)
+    {
+        if (const ImRc rc = findEnd(true, begin, found.first)) return rc;
+        firstId = found.first.id; // where nothing was stored in that time, the span has the object behind it
+        return findEnd(false, end, found.last);
+    }
+
+private:
     // The first object that is not older than the date; or the last one that is not younger.
-    ImRc find(bool first, const Date& date, ImDatedObject& result)
+    ImRc findEnd(bool first, const Date& date, ImDatedObject& result)
     {
         std::uint64_t low = firstId, high = lastId;
         if (const ImRc rc = next(first ? high : low, first ? low : high, first, result))
@@ -64,7 +72,6 @@ public:
         return imOk;
     }
 
-private:
     // The next one with a date from here on. Among very many without one it is given up: id 0, as at the end.
     ImRc next(std::uint64_t from, std::uint64_t to, bool backwards, ImDatedObject& found)
     {
@@ -107,8 +114,7 @@ ImRc imSetObjectRange(tmTxnDesc* txn, const Date& begin, const Date& end, ImObje
 {
     DateSearch search(txn);
     if (const ImRc rc = search.open()) return rc;
-    if (const ImRc rc = search.find(true, begin, found.first)) return rc;
-    if (const ImRc rc = search.find(false, end, found.last)) return rc;
+    if (const ImRc rc = search.find(begin, end, found)) return rc;
     ObjectRange range;
     range.begin = begin;
     range.end = end;

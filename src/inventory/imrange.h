@@ -14,5 +14,5 @@ struct ImObjectSpan {
     ImDatedObject first{}, last{};
 };
 // Stores the range that some commands keep to; see imGetObjectRange. It always has an object, be it the nearest one.
-// imInternal: there is none at all.
+// imNotFound: there is none at all.
 [[nodiscard]] ImRc imSetObjectRange(tmTxnDesc* txn, const Date& begin, const Date& end, ImObjectSpan& found);

@@ -263,6 +263,8 @@ const Table<ImAttributes> imAttributes{attributes,
                                         &ImAttributes::fsConversion, nullptr, &ImAttributes::setsConverted}};
 const Table<RetentionVerified> retentionVerified{
     attributes, 1, {&RetentionVerified::key, nullptr, nullptr, nullptr, nullptr, nullptr}};
+const Table<LongNamesInPieces> longNamesInPieces{
+    attributes, 1, {&LongNamesInPieces::key, nullptr, nullptr, nullptr, nullptr, nullptr}};
 const Table<ObjectRange> objectRanges{
     attributes,
     1,

@@ -387,6 +387,11 @@ struct RetentionVerified { // there is a row: every archive whose retention has 
 };
 extern const Table<RetentionVerified> retentionVerified;
 
+struct LongNamesInPieces { // there is a row: the name tree has no name left as older releases wrote it
+    std::string key = "IMGA_LONGNAMES_KEY";
+};
+extern const Table<LongNamesInPieces> longNamesInPieces;
+
 struct ObjectRange { // objects of which some commands treat only these
     std::string key = "IMGA_OBJRANGE_KEY";
     Date begin{}, end{};

@@ -1,6 +1,6 @@
-// Groups of backups from two older layouts, the names of filespaces, and object sets that are kept for ever. A group's
-// row leaves its old table in the transaction that writes it to the new ones, and whatever stays in an old table is
-// deleted: only groups may stay whose leader is gone, or which were being deleted already.
+// Groups of backups from two older layouts, the names of filespaces, long names, and object sets that are kept for
+// ever. A group's row leaves its old table in the transaction that writes it to the new ones, and whatever stays in an
+// old table is deleted: only groups may stay whose leader is gone, or which were being deleted already.
 #include "inventory/imupgrade.h"
 
 #include "command/admdirectory.h"
@@ -8,6 +8,7 @@
 #include "inventory/imdelete.h"
 #include "inventory/imfs.h"
 #include "inventory/imgroups.h"
+#include "inventory/imlongname.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 
@@ -249,6 +250,49 @@ static ImRc enterFsNames()
     return imOk;
 }
 
+// ---- Long names ----------------------------------------------------------------------------------------------------
+
+static char delimiterOf(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
+{
+    Filespace fs{node, id};
+    const bool isKnown = filespaces.fetch(txn, fs) == tbOk && fs.delimiter.value_or(0);
+    return isKnown ? static_cast<char>(*fs.delimiter) : '/';
+}
+
+static ImRc convertNames(tmTxnDesc* txn, const std::vector<NamePartById>& parts)
+{
+    ImNameTree tree;
+    char delimiter = '/';
+    for (const NamePartById& part : parts) {
+        if (part.node != tree.node || part.fs != tree.fs) {
+            if (const ImRc rc = imOpenNameTree(txn, part.node, part.fs, tree)) return rc;
+            delimiter = delimiterOf(txn, part.node, part.fs);
+        }
+        if (const ImRc rc = imConvertNamePart(tree, part.id, delimiter)) return rc;
+    }
+    return imOk;
+}
+
+static ImRc convertLongNames()
+{
+    std::vector<NamePartById> parts;
+    for (NamePartById last;; last = parts.back()) {
+        tmTxn txn(HERE);
+        LongNamesInPieces all;
+        if (!txn) return noTransaction(HERE);
+        const int done = longNamesInPieces.fetch(txn, all);
+        if (done != tbNotFound) return imTableRc(HERE, done, DIAG_TB_FETCH, longNamesInPieces);
+        const std::array<tbColValue, 3> key{last.node, last.fs, last.id};
+        if (const ImRc rc = readRows(txn, namePartsById, key, parts)) return rc;
+        if (const ImRc rc = convertNames(txn, parts)) return rc;
+        if (parts.empty())
+            if (const int rc = longNamesInPieces.insert(txn, all))
+                return imTableRc(HERE, rc, DIAG_TB_INSERT, longNamesInPieces);
+        if (const ImRc rc = imCommit(HERE, txn)) return rc;
+        if (parts.empty()) return imOk;
+    }
+}
+
 // ---- Object sets ---------------------------------------------------------------------------------------------------
 
 static constexpr std::uint32_t foreverOnce = 10000, forever = 32767; // days
@@ -283,5 +327,6 @@ ImRc imUpgrade()
     if (const ImRc rc = imConvertGroups(backupGroups)) return rc;
     if (const ImRc rc = imConvertGroups(oldGroupMembers)) return rc;
     if (const ImRc rc = enterFsNames()) return rc;
+    if (const ImRc rc = convertLongNames()) return rc;
     return ConvertBkSetRetention();
 }

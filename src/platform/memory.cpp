@@ -4,9 +4,27 @@
 #include <unistd.h>
 
 #include <cstdio>
-#include <memory>
+#include <new>
 
 void memPreferLargePages(void* start, std::size_t bytes) { (void)madvise(start, bytes, MADV_HUGEPAGE); }
+
+static constexpr std::size_t largestOfHeap = 128 << 10;
+
+MemPiece memTake(std::size_t bytes)
+{
+    if (bytes <= largestOfHeap) return {static_cast<char*>(::operator new(bytes)), {bytes}};
+    void* const start = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (start == MAP_FAILED) throw std::bad_alloc();
+    return {static_cast<char*>(start), {bytes}};
+}
+
+void MemFree::operator()(char* start) const
+{
+    if (bytes <= largestOfHeap)
+        ::operator delete(start);
+    else
+        munmap(start, bytes);
+}
 
 std::size_t memOfProcess()
 {

@@ -6,6 +6,7 @@
 #include "kernel/bytes.h"
 #include "policy/pm_private.h"
 #include "policy/pmset.h"
+#include "policy/policypools.h"
 
 std::string pmEncodePools(const PoolIds& pools)
 {
@@ -22,6 +23,15 @@ PoolIds pmDecodePools(std::string_view bytes)
     for (std::size_t at = 4; at + 4 <= bytes.size(); at += 4)
         pools.push_back(static_cast<std::int32_t>(be32(&bytes[at])));
     return pools;
+}
+
+std::vector<std::string> pmGetPoolNames(tmTxnDesc* txn, const PolicyDomain& domain)
+{
+    std::vector<std::string> names;
+    for (const std::int32_t id : pmDecodePools(domain.activePools)) names.push_back(pmPoolName(txn, id));
+    std::erase(names, ""); // these are gone
+    std::sort(names.begin(), names.end());
+    return names;
 }
 
 static bool lists(const PoolIds& pools, std::int32_t pool)

@@ -9,12 +9,14 @@
 #include "command/admanswer.h"
 
 class tmTxnDesc;
+struct PolicyDomain;
 
 inline constexpr std::size_t pmMostActivePools = 10;
 using PoolIds = std::vector<std::int32_t>;
 
 std::string pmEncodePools(const PoolIds& pools); // as the domain's row keeps them
 PoolIds pmDecodePools(std::string_view bytes);
+std::vector<std::string> pmGetPoolNames(tmTxnDesc* txn, const PolicyDomain& domain); // in their order
 
 bool pmTestActiveDataPool(std::int32_t pool);                                      // whether a domain lists it
 std::vector<std::uint32_t> pmGetActiveDataNodeList(std::int32_t pool);             // the nodes of those domains, by id

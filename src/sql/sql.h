@@ -22,8 +22,6 @@ public:
     [[nodiscard]] bool prepare(std::string_view statement);
     void setDateFormat(SqlDateFormat format) { run.settings.dateFormat = format; }
 
-    void limitMemory(std::size_t bytes) { run.memoryBytes = bytes; } // before it is opened
-
     // Can be opened again and again, each time with the rows that there are then.
     [[nodiscard]] bool open(tmTxnDesc* txn, const SqlMoment& now, int gmtOffsetMinutes, std::string_view sessionName);
     [[nodiscard]] bool fetch(); // false: the status tells why there is no further row

@@ -128,6 +128,7 @@ static bool hasSoundShape(const SqlTableDesc& table)
     if (!isNameLength(table.schema) || !isNameLength(table.name) || !table.open) return false;
     if (table.columns.empty() || table.columns.size() > maximumColumns) return false;
     if (table.key.empty() && table.isUnique) return false;
+    if (table.seekColumns > table.key.size()) return false;
     std::vector<bool> inKey(table.columns.size());
     for (const int column : table.key) {
         if (column < 0 || column >= static_cast<int>(inKey.size()) || inKey[column]) return false;

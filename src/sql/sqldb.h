@@ -25,8 +25,8 @@ class SqlCursor
 public:
     virtual ~SqlCursor() = default;
 
-    // Goes before the first row. The bounds are for the first key columns, together: the first row is the first one
-    // that is not below them, or that is above them. Who ignores them begins with the table's first row.
+    // Goes before the first row. The bounds are for the first key columns, together, and only for such as can be
+    // sought: the first row is the first one that is not below them, or that is above them.
     virtual int reset(std::span<const SqlValue> lowerBounds, bool inclusive) = 0;
 
     // One pointer a column; null for those that nobody asks for. sqlOk with a row, sqlEnd, or a code below 0.
@@ -48,8 +48,8 @@ struct SqlTableDesc {
     int sizeClass = 0; // 0 small, 1 large, 2 can have a row for each stored object
     int remark = 0;
     std::function<std::unique_ptr<SqlCursor>(tmTxnDesc*, int& rc)> open = {}; // null: the code tells why
-    bool seeks = false;     // reset() finds the bounds without reading what lies before them
-    SqlMoment created = {}; // the catalogue's own moment when it is not given
+    std::size_t seekColumns = 0; // of the key: reset() goes to a bound of these without reading what lies before it
+    SqlMoment created = {};      // the catalogue's own moment when it is not given
 };
 
 struct SqlEnumDesc {

@@ -8,16 +8,40 @@
 
 // ---- Memory --------------------------------------------------------------------------------------------------------
 
-static constexpr std::size_t smallestBlock = 4 << 10, largestBlock = 1 << 20;
+std::atomic<std::size_t> sqlKeptBytes = 512 << 20;
+static std::atomic<std::size_t> takenByAll = 0;
+
+bool SqlShare::take(std::size_t bytes)
+{
+    const std::size_t budget = sqlKeptBytes, forLater = budget / 4, alwaysEnough = budget / 512;
+    std::size_t all = takenByAll;
+    do {
+        if (all + bytes > budget) return false;
+        const std::size_t free = budget - (all - taken);
+        const std::size_t most = std::max(free > forLater ? (free - forLater) / 2 : 0, alwaysEnough);
+        if (taken && taken + bytes > most) return false;
+    } while (!takenByAll.compare_exchange_weak(all, all + bytes));
+    taken += bytes;
+    return true;
+}
+
+void SqlShare::give(std::size_t bytes)
+{
+    taken -= bytes;
+    takenByAll -= bytes;
+}
 
 char* SqlRowMemory::take(std::size_t bytes)
 {
+    static constexpr std::size_t largestBlock = 1 << 20;
     bytes = (bytes + 7) & ~std::size_t(7);
-    if (bytes > left) {
-        left = std::max(std::clamp(taken, smallestBlock, largestBlock), bytes);
-        free = blocks.emplace_back(new char[left]).get();
+    if (bytes > left || !free) { // a row can have no values
+        const std::size_t block = std::max(nextBlock, bytes);
+        if (!share.take(block)) return nullptr;
+        free = blocks.emplace_back(memTake(block)).get();
+        left = block;
+        nextBlock = std::min(2 * nextBlock, largestBlock);
     }
-    taken += bytes;
     char* const place = free;
     free += bytes;
     left -= bytes;
@@ -30,6 +54,7 @@ const SqlValue* SqlRowMemory::keep(SqlRowView row)
     for (const SqlValue* const value : row)
         if (value->content() == SqlContent::text) bytes += value->text().size();
     char* const place = take(bytes);
+    if (!place) return nullptr;
     auto* const kept = reinterpret_cast<SqlValue*>(place);
     char* texts = place + row.size() * sizeof(SqlValue);
     for (std::size_t column = 0; column < row.size(); column++) {
@@ -47,11 +72,12 @@ const SqlValue* SqlRowMemory::keep(SqlRowView row)
     return kept;
 }
 
-void SqlRowMemory::clear()
+void SqlRowMemory::clear(std::size_t firstBlock)
 {
     blocks.clear();
+    nextBlock = firstBlock;
     free = nullptr;
-    left = taken = 0;
+    left = 0;
 }
 
 // ---- Sorting -------------------------------------------------------------------------------------------------------
@@ -110,11 +136,29 @@ int SqlSorter::order(const SqlValue* a, const SqlValue* b) const
     return 0;
 }
 
+// Null: there is no room for the row, or for one more entry.
+const SqlValue* SqlSorter::keep(SqlRowView row)
+{
+    if (entries.size() == entries.capacity()) {
+        static constexpr std::size_t bytes = sizeof(Entry) * 3 / 2; // half as much again for the sorting itself
+        const std::size_t before = entries.capacity(), now = std::max<std::size_t>(2 * before, 64);
+        if (!share.take(now * bytes)) return nullptr;
+        entries.reserve(now);
+        share.give(before * bytes);
+    }
+    return memory.keep(row);
+}
+
 bool SqlSorter::add(SqlRowView row)
 {
-    if (memory.bytes() > run.memoryBytes && !spill()) return false;
+    const SqlValue* kept = keep(row);
+    if (!kept && !entries.empty()) {
+        if (!spill()) return false;
+        kept = keep(row);
+    }
+    if (!kept) return run.fail(sqlNoMemory, token);
     const std::uint64_t bits = prefix(*row[keys.front().column]);
-    entries.push_back({keys.front().descending ? ~bits : bits, memory.keep(row)});
+    entries.push_back({keys.front().descending ? ~bits : bits, kept});
     return true;
 }
 
@@ -140,8 +184,9 @@ bool SqlSorter::spill()
         if (run.isCancelled()) return false;
         if (!spilled->add(runs.size(), entry.row)) return false;
     }
-    entries.clear();
-    memory.clear();
+    entries = {};
+    memory.clear(sqlKeptBytes / 2048); // many short runs would be slow to merge, and need memory for that
+    share.clear();
     return true;
 }
 
@@ -208,7 +253,7 @@ bool SqlSorter::isRepeated(const SqlValue* row)
 
 void SqlSorter::clear()
 {
-    entries.clear();
+    entries = {};
     previous.clear();
     nextEntry = 0;
     firstContent = SqlContent::null;
@@ -217,6 +262,7 @@ void SqlSorter::clear()
     runs.clear();
     spilled.reset();
     memory.clear();
+    share.clear();
 }
 
 // ---- Finding equal rows --------------------------------------------------------------------------------------------
@@ -231,21 +277,31 @@ void SqlRowIndex::link(std::uint32_t number)
     chain.last = number;
 }
 
+// For one more entry.
+bool SqlRowIndex::hasRoom()
+{
+    static constexpr std::size_t bytes = sizeof(Entry) + sizeof(Chain);
+    const std::size_t before = chains.size(), now = std::max<std::size_t>(2 * before, 64);
+    if (entries.size() < before) return true;
+    if (!share.take(now * bytes)) return false;
+    entries.reserve(now);
+    chains = {};
+    chains.resize(now);
+    share.give(before * bytes);
+    for (Entry& entry : entries) entry.next = 0;
+    for (std::uint32_t each = 1; each <= entries.size(); each++) link(each);
+    return true;
+}
+
 bool SqlRowIndex::add(std::uint64_t hash, SqlRowView row)
 {
     columns = row.size();
-    if (!spilled && memory.bytes() > run.memoryBytes && !spill()) return false;
+    const SqlValue* const kept = !spilled && hasRoom() ? memory.keep(row) : nullptr;
+    if (!spilled && !kept && !spill()) return false;
     count++;
     if (spilled) return spilled->add(hash, row);
-    entries.push_back({hash, memory.keep(row), 0});
-    const auto number = static_cast<std::uint32_t>(entries.size());
-    if (number <= chains.size()) {
-        link(number);
-        return true;
-    }
-    chains.assign(std::max<std::size_t>(chains.size() * 2, 64), {});
-    for (Entry& entry : entries) entry.next = 0;
-    for (std::uint32_t each = 1; each <= number; each++) link(each);
+    entries.push_back({hash, kept, 0});
+    link(static_cast<std::uint32_t>(entries.size()));
     return true;
 }
 
@@ -261,6 +317,7 @@ bool SqlRowIndex::spill()
     entries = {};
     chains = {};
     memory.clear();
+    share.clear();
     return true;
 }
 
@@ -287,11 +344,12 @@ SqlFetch SqlRowIndex::next(const SqlValue*& row)
 
 void SqlRowIndex::clear()
 {
-    entries.clear();
-    chains.clear();
+    entries = {};
+    chains = {};
     reader.reset();
     spilled.reset();
     memory.clear();
+    share.clear();
     count = 0;
     nextNumber = 0;
 }

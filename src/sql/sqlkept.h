@@ -1,37 +1,62 @@
-// Rows that a statement keeps while it runs: to sort them, or to find equal ones. They lie in memory up to the limit of
-// the statement, and beyond it in temporary tables. What is handed out refers to the kept row and is good until the
-// next call.
+// Rows that a statement keeps while it runs: to sort them, or to find equal ones. All statements of the process share
+// one piece of memory for that; what finds no room in it lies in temporary tables. What is handed out refers to the
+// kept row and is good until the next call.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <span>
 #include <string>
 #include <vector>
 
+#include "platform/memory.h"
 #include "sql/sqlrows.h"
 
 using SqlRowView = std::span<const SqlValue* const>;
 
 std::uint64_t sqlHashRow(SqlRowView row);
 
-class SqlSpill; // rows beyond the limit
+class SqlSpill; // rows that find no room
 class SqlSpillReader;
+
+extern std::atomic<std::size_t> sqlKeptBytes; // for all statements together; only tests change it
+
+class SqlShare // what one set of rows has of that
+{
+public:
+    SqlShare() = default;
+    ~SqlShare() { clear(); }
+    SqlShare(const SqlShare&) = delete;
+    SqlShare& operator=(const SqlShare&) = delete;
+
+    // False: the set has its part. Half of what the others have left is a part; but a quarter of the whole is kept for
+    // those that come later, and gives each of them a little.
+    [[nodiscard]] bool take(std::size_t bytes);
+    void give(std::size_t bytes);
+    void clear() { give(taken); }
+
+private:
+    std::size_t taken = 0;
+};
 
 class SqlRowMemory // takes rows until it is cleared as a whole
 {
 public:
-    const SqlValue* keep(SqlRowView row);
-    std::size_t bytes() const { return taken; }
-    void clear();
+    explicit SqlRowMemory(SqlShare& share) : share(share) {}
+    const SqlValue* keep(SqlRowView row); // null: there is no room
+    void clear() { clear(smallestBlock); }
+    void clear(std::size_t firstBlock); // the share is the owner's to clear
 
 private:
+    static constexpr std::size_t smallestBlock = 4 << 10;
     char* take(std::size_t bytes);
 
-    std::vector<std::unique_ptr<char[]>> blocks;
+    SqlShare& share;
+    std::vector<MemPiece> blocks;
+    std::size_t nextBlock = smallestBlock;
     char* free = nullptr;
     std::size_t left = 0; // of the last block
-    std::size_t taken = 0;
 };
 
 // Rows in the order of their keys, and those with equal keys in the order in which they were added.
@@ -55,6 +80,7 @@ private:
     struct Run; // sorted rows in a temporary table
 
     std::uint64_t prefix(const SqlValue& value);
+    const SqlValue* keep(SqlRowView row);
     int order(const SqlValue* a, const SqlValue* b) const;
     void sort();
     bool spill();
@@ -67,8 +93,9 @@ private:
     const std::size_t columns;
     const std::vector<SqlKey> keys;
     const bool unique;
-    SqlRowMemory memory;
-    std::vector<Entry> entries;
+    SqlShare share;
+    SqlRowMemory memory{share};
+    std::vector<Entry, MemAllocator<Entry>> entries;
     std::size_t nextEntry = 0;
     SqlContent firstContent = SqlContent::null; // of the first key; prefixes of different kinds don't compare
     int firstScale = 0;
@@ -101,15 +128,17 @@ private:
     struct Chain {
         std::uint32_t first = 0, last = 0;
     };
+    bool hasRoom();
     void link(std::uint32_t number);
     bool spill();
 
     SqlRun& run;
     const int token;
     std::size_t columns = 0; // of the rows
-    SqlRowMemory memory;
-    std::vector<Entry> entries;
-    std::vector<Chain> chains; // a power of two
+    SqlShare share;
+    SqlRowMemory memory{share};
+    std::vector<Entry, MemAllocator<Entry>> entries;
+    std::vector<Chain, MemAllocator<Chain>> chains; // a power of two, and room for as many entries
     std::uint64_t wanted = 0;
     std::uint32_t nextNumber = 0;
     std::size_t count = 0;

@@ -248,7 +248,9 @@ double Planner::rowsWithin(std::size_t table, const KeyBounds& bounds) const
 Cost Planner::cost(std::size_t table, Tables known, double outerRows) const
 {
     const KeyBounds bounds = keyBounds(table, known);
-    const double within = rowsWithin(table, bounds), all = rowsWithin(table, {});
+    const std::size_t soughtColumns = std::min(bounds.size(), scans[table]->table->seekColumns);
+    const double within = rowsWithin(table, bounds);
+    const double sought = rowsWithin(table, {bounds.begin(), bounds.begin() + soughtColumns});
     const double once = rowsWithin(table, keyBounds(table, 0));
     double matching = within;
     for (const Comparison& comparison : comparisons) {
@@ -259,7 +261,7 @@ Cost Planner::cost(std::size_t table, Tables known, double outerRows) const
         if (!isCounted) matching *= isEqual(&comparison) ? ofEqual : ofRange;
     }
     static constexpr double search = 10, keep = 2;
-    const double scanned = outerRows * (search + (scans[table]->table->seeks ? within : all));
+    const double scanned = outerRows * (search + sought);
     const double kept = once * keep + outerRows * (1 + matching);
     const bool isKept = outerRows > 1 && kept < scanned;
     return {isKept ? kept : scanned, std::max(outerRows * matching, 1.0), isKept};

@@ -19,7 +19,6 @@ struct SqlRun {
     std::vector<SqlToken> tokens;
     std::string schema; // where tables without a schema are looked for first
     int optimizeLevel = 2;
-    std::size_t memoryBytes = 256 << 20; // of each set of kept rows; what is more goes to temporary tables
     SqlStatus status;
 
     // Fixed when its cursor is opened.

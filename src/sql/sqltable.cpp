@@ -144,13 +144,13 @@ bool SqlTableScan::open()
     bool isInclusive = true;
     for (std::size_t key = 0; key < bounds.size() && !isAtEnd; key++) {
         if (!findRange(key)) return false;
-        if (!isInclusive || low.size() != key || !ranges[key].low.isSet) continue;
+        if (key >= table->seekColumns || !isInclusive || low.size() != key || !ranges[key].low.isSet) continue;
         low.push_back(ranges[key].low.value);
         isInclusive = ranges[key].low.isInclusive;
     }
     if (isAtEnd) return true;
     if (!cursor && !openCursor()) return false;
-    endColumns = table->seeks ? ranges.size() : std::min<std::size_t>(ranges.size(), 1);
+    endColumns = std::min(ranges.size(), std::max<std::size_t>(table->seekColumns, 1));
     const int rc = cursor->reset(low, isInclusive);
     return rc == sqlOk || run.fail(SqlCode(rc), token);
 }

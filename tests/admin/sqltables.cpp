@@ -204,7 +204,12 @@ TEST_F(SqlTables, GiveAllTheirRows)
         const std::string& key = keyColumn.name;
         for (std::size_t i = 0; i < all.rows.size(); i += all.rows.size() / 20 + 1) {
             const SqlValue& sought = all.rows[i][table->key[0]];
-            EXPECT_TRUE(!table->seeks || sqlCompare(firstFrom(*table, sought), sought) == 0);
+            EXPECT_TRUE(!table->seekColumns || sqlCompare(firstFrom(*table, sought), sought) == 0);
+            std::string wholeKey;
+            for (const int column : table->key)
+                wholeKey += (wholeKey.empty() ? " WHERE " : " AND ") + table->columns[column].name + " = " +
+                            literal(all.rows[i][column], table->columns[column].type);
+            EXPECT_GE(ask("SELECT COUNT(*) FROM " + name + wholeKey).rows[0][0].integer(), 1) << wholeKey;
             const std::string value = literal(sought, keyColumn.type);
             for (const auto& [found, tested] : {std::pair("=", "<>"), {">", "<="}, {">=", "<"}}) {
                 const std::string start = "SELECT COUNT(*) FROM " + name + " WHERE ";
@@ -217,7 +222,7 @@ TEST_F(SqlTables, GiveAllTheirRows)
     }
     EXPECT_GE(count, 28);
     for (const char* const large : {"NODES", "ACTLOG", "SUMMARY"})
-        EXPECT_TRUE(db.findBaseTable("KORB", large)->seeks) << large;
+        EXPECT_EQ(db.findBaseTable("KORB", large)->seekColumns, 1u) << large;
     isDone = true;
     EXPECT_TRUE(untilTrue([] { return !procIsRunning("WAITING"); }));
     EXPECT_EQ(admStartActivityLog(), 0);

@@ -1,12 +1,15 @@
 // Who may read what others have stored; long texts, which rules may need; imported filespaces; objects by their dates.
+#include "db/tm_private.h"
 #include "inventory/imaccess.h"
 #include "inventory/imimport.h"
 #include "inventory/imlongtext.h"
 #include "inventory/imrange.h"
 #include "inventory/inventoryfixture.h"
 #include "kernel/pattern.h"
+#include "kernel/pkthread.h"
 #include "kernel/unicode.h"
 #include "support/objects.h"
+#include "support/server.h"
 
 class AccessTest : public Inventory
 {
@@ -43,7 +46,7 @@ protected:
     }
 
     const std::uint32_t fs = add("/home");
-    std::optional<ImGrantedRule> granted;
+    std::optional<AccessRule> granted;
 };
 
 TEST_F(AccessTest, OnlyARuleThatFitsAllowsToRead)
@@ -92,6 +95,32 @@ TEST_F(AccessTest, ARightEndsWithItsRule)
     EXPECT_EQ(remove(given.number + 1), imNotAuthorized);
     EXPECT_EQ(remove(given.number), imOk);
     EXPECT_EQ(check(access("/dir")), imNotAuthorized);
+}
+
+static bool isWaiting(const tmTxnDesc* txn)
+{
+    const Locked lock(tmMutex);
+    return !txn->waits.empty();
+}
+
+TEST_F(AccessTest, ARuleThatIsTakenBackHasLetNobodyIn)
+{
+    AccessRule undone = rule("/dir");
+    tmTxn definer(HERE), reader(HERE);
+    ASSERT_EQ(imAddAuthRule(definer, undone), imOk);
+    EXPECT_EQ(imCheckAuthorization(definer, access("/dir"), granted), imOk); // it sees its own
+    ImRc answer = imInternal;
+    ThreadIndex thread;
+    const auto read = [&] {
+        std::optional<AccessRule> none;
+        return answer = imCheckAuthorization(reader, access("/dir"), none);
+    };
+    ASSERT_EQ(pkCreateThread("reader", read, &thread), 0);
+    EXPECT_TRUE(untilTrue([&] { return isWaiting(reader); }));
+    definer.abort();
+    pkJoinThread(thread);
+    EXPECT_EQ(answer, imNotAuthorized);
+    EXPECT_EQ(check(access("/dir")), imNotAuthorized); // although it was granted before
 }
 
 TEST_F(AccessTest, PatternsCanBeLongAndLookLikeReferences)
@@ -224,6 +253,7 @@ TEST_F(AccessTest, ASpanOfTimeIsFoundAmongTheObjects)
     };
     EXPECT_EQ(range(at(5), at(7)), std::pair(ids[4], ids[6]));
     EXPECT_EQ(range(AddSeconds(at(5), 1), AddSeconds(at(7), -1)), std::pair(ids[5], ids[5]));
+    EXPECT_EQ(range(AddSeconds(at(5), 1), AddSeconds(at(6), -1)), std::pair(ids[5], ids[5])); // the nearest one
     EXPECT_EQ(range({100, 1, 1}, {100, 1, 2}), std::pair(ids[0], ids[0]));
     EXPECT_EQ(range({130, 1, 1}, {130, 1, 2}), std::pair(ids[19], ids[19]));
     EXPECT_EQ(range(at(1), at(20)), std::pair(ids[0], ids[19]));

@@ -1,5 +1,6 @@
 // Filespaces: whatever bytes their names have, how they are found, changed and deleted, and what virtual filespaces do
 // to them.
+#include "inventory/imimport.h"
 #include "inventory/imvfs.h"
 #include "inventory/inventoryfixture.h"
 #include "kernel/pattern.h"
@@ -120,6 +121,15 @@ TEST_F(FilespaceTest, WhatATransactionTakesBackWasNeverThere)
     txn.abort();
     EXPECT_EQ(find("/home"), 0u);
     EXPECT_EQ(add("/other"), fs.id); // the id is given again
+
+    Filespace imported{node, 77};
+    imported.name = "/imported";
+    {
+        tmTxn undone(HERE);
+        ASSERT_EQ(imImportFs(undone, imported), imOk);
+        EXPECT_TRUE(imIsFsDefined(undone, node, imported.id));
+    }
+    EXPECT_EQ(done([&](tmTxnDesc* later) { return imIsFsDefined(later, node, imported.id) ? imOk : imNoFs; }), imNoFs);
 }
 
 TEST_F(FilespaceTest, NobodyFindsAFilespaceThatIsBeingDeleted)
@@ -131,6 +141,8 @@ TEST_F(FilespaceTest, NobodyFindsAFilespaceThatIsBeingDeleted)
     };
     EXPECT_TRUE(isDefined(id));
     ASSERT_EQ(ImRegisterFsDeletion(node, id), imOk);
+    ASSERT_EQ(ImRegisterFsDeletion(node, id), imOk); // somebody else deletes other objects of it
+    ImUnregisterFsDeletion(node, id);
     EXPECT_FALSE(isDefined(id));
     EXPECT_TRUE(isDefined(other));
     EXPECT_EQ(find("/home"), 0u);

@@ -111,6 +111,58 @@ TEST_F(LongNameTest, ANameGoesWithItsLastUseAndTakesOnlyWhatNobodyNeeds)
     EXPECT_NE(insert({directory, "/a"}), first); // its number does not come again
 }
 
+// These had a part for each directory.
+TEST_F(LongNameTest, NamesOfOlderReleasesKeepTheirObjects)
+{
+    const std::string d(700, 'd'), e(700, 'e'), tag(unicodeTag), path = "/" + d + "/" + e + "/";
+    const Names again = insert({path, "h"});
+    constexpr std::uint64_t first = 1026; // parts that are made at the next start would get these numbers
+    const struct {
+        std::uint64_t id, parent;
+        std::string text;
+        std::uint64_t uses;
+    } parts[] = {{first, 0, "/", 0},
+                 {first + 1, first, d, 0},
+                 {first + 2, first + 1, e, 0},
+                 {first + 3, first + 2, "f", 1}, // a directory, too
+                 {first + 4, first + 3, "/g", 2},
+                 {first + 5, first + 2, "h", 1}, // stored again since then
+                 {first + 6, 0, "/" + tag, 0},
+                 {first + 7, first + 6, d + tag, 0},
+                 {first + 8, first + 7, e + tag, 0},
+                 {first + 9, first + 8, "f" + tag, 1},
+                 {first + 10, 0, "C:", 0},
+                 {first + 11, first + 10, d, 0},
+                 {first + 12, first + 11, e, 0},
+                 {first + 13, first + 12, "f", 1}};
+    ASSERT_EQ(done([&](tmTxnDesc* txn) {
+                  int rc = longNamesInPieces.remove(txn, {});
+                  for (const auto& part : parts) {
+                      if (!rc) rc = nameParts.insert(txn, {node, fs, part.parent, part.text, part.id, part.uses});
+                      if (!rc) rc = namePartsById.insert(txn, {node, fs, part.id, part.parent, part.text});
+                  }
+                  return rc ? imInternal : imOk;
+              }),
+              imOk);
+    restart();
+
+    const std::pair<std::uint64_t, Names> expected[] = {{first + 3, {path, "f"}},
+                                                        {first + 4, {path + "f/", "/g"}},
+                                                        {first + 5, {path, "h"}},
+                                                        {first + 9, {path + tag, "f" + tag}},
+                                                        {first + 13, {"C:" + path, "f"}}};
+    for (const auto& [id, names] : expected) {
+        const std::string ownTag = hasUnicodeTag(names.first) ? tag : "";
+        const Names reference(imLongNameMark + ownTag, std::to_string(id) + ownTag);
+        EXPECT_EQ(fetch(reference), names);
+        EXPECT_EQ(resolve(names), names.second == "h" ? again : reference); // so a new version finds the old ones
+        EXPECT_EQ(remove(reference), imOk);
+    }
+    EXPECT_EQ(remove({imLongNameMark, std::to_string(first + 4)}), imOk);
+    EXPECT_EQ(remove(again), imOk);
+    EXPECT_EQ(countParts(), 0u);
+}
+
 // ---- Queries -------------------------------------------------------------------------------------------------------
 
 class LongNameQueryTest : public LongNameTest

@@ -107,12 +107,18 @@ TEST_F(ObjectTest, AnArchiveWaitsForItsRetentionUntilAllAreVerified)
     ArchiveObject archive{node, 1, ImObject::file, "/", "a", 1, 7};
     archive.inserted = LocalDate();
     archive.managementClass = 15;
-    tmTxn txn(HERE);
     ExpiringObject row;
-    EXPECT_EQ(ImGetArchExpObjRow(txn, archive, row), imNotFound);
+    const auto find = [&] { return done([&](tmTxnDesc* txn) { return ImGetArchExpObjRow(txn, archive, row); }); };
+    const auto change = [](auto work) {
+        EXPECT_EQ(done([&](tmTxnDesc* txn) { return work(txn) ? imInternal : imOk; }), imOk);
+    };
     const Date other = AddDays(archive.inserted, -1);
-    EXPECT_EQ(expiringObjects.insert(txn, {node, 1, ImCopy::archive, 1, 15, other, 7}), 0);
-    EXPECT_EQ(ImGetArchExpObjRow(txn, archive, row), imOk);
+    change([&](tmTxnDesc* txn) { return expiringObjects.insert(txn, {node, 1, ImCopy::archive, 1, 15, other, 7}); });
+    restart();
+    EXPECT_EQ(find(), imNotFound); // nobody looks for it: what has a date has it in its row
+    change([](tmTxnDesc* txn) { return retentionVerified.remove(txn, {}); });
+    restart();
+    EXPECT_EQ(find(), imOk);
     EXPECT_EQ(row.since, other);
     EXPECT_FALSE(imIsArchiveDateNone(archive));
     archive.retention = TableValue(noDate);

@@ -55,13 +55,31 @@ TEST_F(PolicyPools, FilesGoToPrimaryPoolsOnly)
 {
     EXPECT_EQ(run("validate policyset standard standard").rc, RC_OK);
     EXPECT_TRUE(run("update copygroup standard standard standard dest=copypool").says(PM_DEST_IS_COPYPOOL));
-    EXPECT_TRUE(run("update mgmtclass standard standard standard migdest=nearby").says(PM_MIGDEST_IS_COPYPOOL));
+    EXPECT_TRUE(run("update mgmtclass standard standard standard migdest=copypool").says(PM_MIGDEST_IS_COPYPOOL));
+    EXPECT_EQ(run("update mgmtclass standard standard standard migdest=nearby").rc, RC_OK);
+    EXPECT_EQ(run("update mgmtclass standard standard standard migdest=soon").rc, RC_OK);
+    define("SOON", -3);
+    EXPECT_EQ(run("update mgmtclass standard standard standard description=new").rc,
+              RC_OK); // the pool is not asked for
     EXPECT_EQ(run("update copygroup standard standard standard dest=later").rc, RC_OK);
     define("LATER", -2); // only now is the rule wrong
     const AdminReply reply = run("activate policyset standard standard");
     EXPECT_EQ(reply.rc, RC_INVDEST);
     EXPECT_TRUE(reply.says(PM_DEST_COPYPOOL));
     EXPECT_EQ(pmOpenDomain("STANDARD")->group(pmDefaultClass, CopyType::backup)->pool, "BACKUPPOOL");
+}
+
+TEST_F(PolicyPools, OlderClassesDoNotMigrateFiles)
+{
+    tmTxn txn(HERE);
+    tbHandle* classes;
+    ASSERT_EQ(tbShare(txn, managementClasses.name, classes), 0);
+    std::array<tbColValue, 15> row{"STANDARD", "STANDARD", "OLD", 16u, "from before"}; // all else did not exist yet
+    ASSERT_EQ(tbInsert(*classes, row), 0);
+    ASSERT_EQ(txn.end(), 0);
+    const AdminReply reply = run("select spacemgtechnique, automignonuse, migrequiresbkup, migdestination from "
+                                 "mgmtclasses where class_name='OLD'");
+    EXPECT_EQ(reply.rows.at(0), (std::vector<std::string>{"NONE", "0", "YES", "SPACEMGPOOL"}));
 }
 
 TEST_F(PolicyPools, ADomainListsActiveDataPoolsUntilTheyAreDeleted)
@@ -72,6 +90,7 @@ TEST_F(PolicyPools, ADomainListsActiveDataPoolsUntilTheyAreDeleted)
     server.add(NodeRegistration{.name = "ANN"});
     const auto shown = [this] { return run("query domain standard f=d").rows.at(0).back(); };
     EXPECT_EQ(shown(), "FASTER,NEARBY");
+    EXPECT_EQ(run("select activestgpools from domains").rows.at(0).at(0), "FASTER,NEARBY");
     EXPECT_TRUE(pmTestActiveDataPool(-1000001));
     EXPECT_EQ(pmGetActiveDataNodeList(-1000001), std::vector{*admGetNodeId("ANN")});
 

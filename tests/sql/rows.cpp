@@ -4,6 +4,8 @@
 #include <cstring>
 #include <random>
 
+#include "platform/memory.h"
+#include "sql/sqlkept.h"
 #include "support/engine.h"
 #include "support/sqlpeer.h"
 
@@ -49,7 +51,7 @@ MemoryTable makeSpaces(std::mt19937& random)
     SqlTableDesc desc{
         "T", "SPACES", {{"NODE_NAME", name}, {"SPACE", name}, {"CAPACITY", sqlInteger, true}}, {0, 1}, true};
     desc.sizeClass = 1;
-    desc.seeks = true;
+    desc.seekColumns = 2;
     return {std::move(desc), std::move(rows)};
 }
 
@@ -67,7 +69,7 @@ MemoryTable makeFiles(std::mt19937& random)
         {0, 1, 2},
         true};
     desc.sizeClass = 2;
-    desc.seeks = true;
+    desc.seekColumns = 3;
     return {std::move(desc), std::move(rows)};
 }
 
@@ -85,10 +87,9 @@ protected:
         }
     }
 
-    Answer ask(const std::string& statement, std::size_t memoryBytes = 1 << 20)
+    Answer ask(const std::string& statement)
     {
         SqlQuery query(*db, "T");
-        query.limitMemory(memoryBytes);
         Answer answer;
         if (query.prepare(statement) && query.open(nullptr, {{2024, 5, 6}, {}}, 0, "ME")) answer = sqlAnswer(query);
         status = query.status();
@@ -112,6 +113,12 @@ protected:
     std::unique_ptr<SqlDb> db;
     SqlPeer peer;
     SqlStatus status;
+};
+
+struct LittleMemory { // for all statements together
+    explicit LittleMemory(std::size_t bytes) { sqlKeptBytes = bytes; }
+    ~LittleMemory() { sqlKeptBytes = before; }
+    const std::size_t before = sqlKeptBytes;
 };
 
 constexpr const char* statements[] = {
@@ -184,9 +191,33 @@ TEST_F(Rows, AreThoseThatTheOtherDatabaseGives)
 TEST_F(Rows, AreTheSameWhenTheyDoNotFitIntoMemory)
 {
     const TestEngine engine;
+    const LittleMemory memory(40'000);
     for (const std::string statement : statements)
-        compare(statement, ask(statement, 5000), peer.ask(statement), " in little memory");
+        compare(statement, ask(statement), peer.ask(statement), " in little memory");
     EXPECT_EQ(openScans(), 0);
+}
+
+TEST_F(Rows, OfManySortsShareTheirMemory)
+{
+    constexpr std::size_t megabyte = 1 << 20, all = 4 * megabyte;
+    const TestEngine engine({.databaseMegabytes = 201});
+    const LittleMemory memory(all);
+    const std::string statement = "SELECT B.LL_NAME, A.ID, B.ID FROM FILES A, FILES B WHERE A.ID < 25 ORDER BY 1, 2, 3";
+    ask(statement); // so that the database has its buffers
+    const std::size_t before = memOfProcess();
+    std::vector<std::unique_ptr<SqlQuery>> queries;
+    for (int i = 0; i < 12; i++) { // 3 MB each
+        SqlQuery& query = *queries.emplace_back(std::make_unique<SqlQuery>(*db, "T"));
+        ASSERT_TRUE(query.prepare(statement) && query.open(nullptr, {{2024, 5, 6}, {}}, 0, "ME") && query.fetch());
+    }
+    EXPECT_LT(memOfProcess() - before, 2 * all); // with what each needs besides
+    const Answer expected = peer.ask(statement);
+    for (const auto& query : queries) {
+        EXPECT_EQ(query->value(0).text(), expected[0][0]);
+        std::size_t rows = 1;
+        while (query->fetch()) rows++;
+        EXPECT_EQ(rows, expected.size());
+    }
 }
 
 TEST_F(Rows, AreOnlyReadWhereTheBoundsOrAnotherTableLead)

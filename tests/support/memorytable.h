@@ -72,7 +72,7 @@ private:
         int reset(std::span<const SqlValue> bounds, bool inclusive) override
         {
             next = 0;
-            if (bounds.empty() || !table.desc.seeks) return sqlOk;
+            if (bounds.empty()) return sqlOk;
             for (std::size_t end = table.count; next < end;) {
                 const std::size_t middle = (next + end) / 2;
                 if (isBefore(table.rowAt(middle), bounds, inclusive))

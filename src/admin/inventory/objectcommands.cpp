@@ -231,7 +231,8 @@ static AdmRc setObjectRange(admCmdDesc& cmd)
     tmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     ImObjectSpan found;
-    if (const ImRc rc = imSetObjectRange(txn, begin, end, found)) return admReplyIm(cmd, rc);
+    if (const ImRc rc = imSetObjectRange(txn, begin, end, found))
+        return rc == imNotFound ? admNothingFits(cmd) : admReplyIm(cmd, rc);
     outTextLogf(cmd.out, ADM_OBJECTRANGE_SET, DateTimeStr(begin), DateTimeStr(end), shownId(found.first.id),
                 DateTimeStr(found.first.inserted), shownId(found.last.id + 1), DateTimeStr(found.last.inserted));
     return RC_OK;

@@ -26,7 +26,7 @@ static AdmRc checkPool(const admCmdDesc& cmd, tmTxnDesc* txn, const ManagementCl
 {
     std::optional<PolicyPool> pool;
     if (const int rc = pmFindPool(txn, one.migrationPool, pool)) return admReply(cmd, admAnswerOfTable(rc));
-    if (!pool || pool->isPrimary()) return RC_OK;
+    if (!pool || !pool->isCopy()) return RC_OK;
     return admRefuse(cmd, RC_SYNTAX, PM_MIGDEST_IS_COPYPOOL, one.migrationPool);
 }
 
@@ -65,13 +65,15 @@ AdmRc pmDefineMgmtClass(admCmdDesc& cmd)
 AdmRc pmUpdateMgmtClass(admCmdDesc& cmd)
 {
     ManagementClass one;
+    one.migrationPool.clear();
     if (const AdmRc rc = readOperands(cmd, one)) return rc;
     if (!pmHasKeywords(cmd)) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
+    const bool hasNewPool = !one.migrationPool.empty(); // the old one may have become another kind of pool since
     return pmChangePolicy(cmd, {one.domain, one.set, one.name}, classChanged, [&](AdmChange& change) {
         if (const AdmRc rc = findSet(cmd, change, one)) return rc;
         if (const AdmRc rc = pmFind(cmd, change, one)) return rc;
         if (const AdmRc rc = readOperands(cmd, one)) return rc; // now over what it had
-        if (const AdmRc rc = checkPool(cmd, change, one)) return rc;
+        if (const AdmRc rc = hasNewPool ? checkPool(cmd, change, one) : RC_OK) return rc;
         one.isPending = true;
         change.tell(PM_MGMTCLASS_UPDATED, one.name, one.domain, one.set);
         return pmReplace(cmd, change, managementClasses, one);

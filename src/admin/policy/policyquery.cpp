@@ -9,8 +9,8 @@
 #include "messages/export.h"
 #include "messages/output.h"
 #include "messages/policy.h"
+#include "policy/pmpools.h"
 #include "policy/policy.h"
-#include "policy/policypools.h"
 
 // ---- Reading and showing -------------------------------------------------------------------------------------------
 
@@ -93,15 +93,6 @@ static constexpr AdmColumn<DomainView> domainColumns[] = {
     {{HD_ACTIVESTGPOOLS, 11, alignLeft, 469}, inLong, [](Domain d) { return admNameList(d.pools); }},
 };
 
-static std::vector<std::string> poolNames(tmTxnDesc* txn, const PolicyDomain& domain)
-{
-    std::vector<std::string> names;
-    for (const std::int32_t id : pmDecodePools(domain.activePools)) names.push_back(pmPoolName(txn, id));
-    std::erase(names, "");
-    std::sort(names.begin(), names.end());
-    return names;
-}
-
 AdmRc pmQueryDomain(admCmdDesc& cmd)
 {
     Patterns patterns;
@@ -109,7 +100,7 @@ AdmRc pmQueryDomain(admCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(patterns.domain)}, {{"FORMAT", 1, aFormat(format)}})) return rc;
     return query<DomainView>(cmd, domainColumns, format, [&](tmTxnDesc* txn, std::vector<DomainView>& found) {
         return readFitting(txn, policyDomains, patterns.domain, [&](const PolicyDomain& row) {
-            found.push_back({row, poolNames(txn, row)});
+            found.push_back({row, pmGetPoolNames(txn, row)});
         });
     });
 }

@@ -151,6 +151,19 @@ bool sqlCheckFields(const SqlTableDesc& table, std::span<const char* const> fiel
     return false;
 }
 
+bool sqlSetSeekColumns(SqlTableDesc& table, std::size_t commonColumns, bool isFiltered)
+{
+    const auto isSought = [&table](std::size_t column) { // see SqlTableKey
+        const SqlType& type = table.columns[table.key[column]].type;
+        return type.isText() || type.code == SqlTypeCode::timestamp;
+    };
+    table.seekColumns = 0;
+    while (table.seekColumns < commonColumns && isSought(table.seekColumns)) table.seekColumns++;
+    if (commonColumns == table.key.size() || isFiltered) return true;
+    outDiagf(HERE, "The rows of SQL table %s do not come in the order of its key.~", table.name.c_str());
+    return false;
+}
+
 int sqlDeclareListed(SqlDb& db, SqlTableDesc table)
 {
     const std::string name = table.name;

@@ -196,6 +196,9 @@ private:
 // The table as the list has it, without its rows. Empty name: it is not there.
 SqlTableDesc sqlListedTable(std::string_view name);
 bool sqlCheckFields(const SqlTableDesc& table, std::span<const char* const> fields); // one for each column
+// For a table of the database whose own key begins with so many columns of this one's. Both keys must put the rows in
+// the same order: unless they are the same, only certain rows are shown.
+bool sqlSetSeekColumns(SqlTableDesc& table, std::size_t commonColumns, bool isFiltered);
 int sqlDeclareListed(SqlDb& db, SqlTableDesc table); // 0, or its code after a diagnostic
 
 template <typename Row> class SqlRecords
@@ -205,6 +208,8 @@ public:
         template <typename Get>
         Field(const char* column, Get get) : column(column), readsMore(std::is_invocable_v<Get, const Row&, SqlMore&>)
         {
+            if constexpr (std::is_member_object_pointer_v<Get>)
+                placeIn = [get](const Row& row) -> const void* { return &(row.*get); };
             if constexpr (std::is_invocable_v<Get, const Row&, SqlMore&>)
                 give = [get](const Row& row, SqlMore* more, SqlValue& value) { sqlGive(value, get(row, *more)); };
             else
@@ -213,6 +218,7 @@ public:
         const char* column;
         bool readsMore;
         std::function<void(const Row&, SqlMore*, SqlValue&)> give;
+        std::function<const void*(const Row&)> placeIn{}; // empty: the column shows no field as it is
     };
     using Fields = std::vector<Field>; // in the order of the table's columns
     using Open = std::function<std::unique_ptr<SqlReader<Row>>(tmTxnDesc*)>;
@@ -223,6 +229,11 @@ public:
               std::move(fields))
     {
         this->isWanted = isWanted;
+        isKeyColumn = [&table](const Field& field, int column) {
+            const Row row{};
+            return column < table.counts.keyColumns && field.placeIn &&
+                   field.placeIn(row) == table.placeIn(row, static_cast<std::size_t>(column));
+        };
     }
     SqlRecords(const char* name, const Directory<Row>& directory, Fields fields)
         : SqlRecords(
@@ -234,7 +245,7 @@ public:
         : SqlRecords(
               name, [list](tmTxnDesc*) { return std::make_unique<SqlListReader<Row>>(list); }, std::move(fields))
     {
-        seeks = false;
+        mostSeekColumns = 0;
     }
     // Made of other rows, by a reader that finds where it shall begin.
     SqlRecords(const char* name, Open open, Fields fields)
@@ -248,7 +259,8 @@ public:
         std::vector<const char*> columns;
         for (const Field& field : fields) columns.push_back(field.column);
         if (!sqlCheckFields(table, columns)) return sqlBadDeclaration;
-        table.seeks = seeks;
+        table.seekColumns = std::min(table.key.size(), mostSeekColumns);
+        if (isKeyColumn && !sqlSetSeekColumns(table, commonKeyColumns(table), isWanted)) return sqlBadDeclaration;
         std::vector<bool> nullable;
         for (const SqlColumnDesc& column : table.columns) nullable.push_back(column.nullable);
         table.open = [this, nullable](tmTxnDesc* txn, int&) { return std::make_unique<Cursor>(*this, nullable, txn); };
@@ -301,11 +313,19 @@ private:
         const std::unique_ptr<SqlReader<Row>> reader;
     };
 
+    std::size_t commonKeyColumns(const SqlTableDesc& table) const
+    {
+        std::size_t count = 0;
+        while (count < table.key.size() && isKeyColumn(fields[table.key[count]], static_cast<int>(count))) count++;
+        return count;
+    }
+
     const char* const name;
     const Open open;
     const Fields fields;
-    bool (*isWanted)(const Row&) = nullptr; // null: all are
-    bool seeks = true;
+    bool (*isWanted)(const Row&) = nullptr;               // null: all are
+    std::function<bool(const Field&, int)> isKeyColumn{}; // of a table of the database; empty: of none
+    std::size_t mostSeekColumns = SIZE_MAX;
 };
 
 template <typename... Records> int sqlDeclareAll(SqlDb& db, const Records&... records)

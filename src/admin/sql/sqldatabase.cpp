@@ -99,8 +99,8 @@ int sqlDeclareDatabase(SqlDb& db)
          {"LAST_BACKUP_DATE", [](D) { return icGetLastBackupDate(); }},
          {"DB_REORG_EST", [](D d) { return d.reorg ? std::optional(d.reorg->megabytes) : std::nullopt; }},
          {"DB_REORG_EST_TIME", [](D d) { return d.reorg ? std::optional(d.reorg->made) : std::nullopt; }},
-         {"USED_PERM_PAGES", [](D d) { return d.usage.pagesInUse - d.usage.usedTempPages; }},
-         {"PERM_PAGE_LIMIT", [](D) { return nullptr; }}}}; // there is none
+         {"USED_PERM_PAGES", [](D d) { return d.usage.pagesInUse; }}, // temporary ones are no part of these
+         {"PERM_PAGE_LIMIT", [](D) { return nullptr; }}}};            // there is none
     using L = const LogRow&;
     static const SqlRecords<LogRow> log{
         "LOG",

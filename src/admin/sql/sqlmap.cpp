@@ -71,10 +71,12 @@ static SqlTableDesc describe(const MappedTable& table, const std::string& sqlNam
         const std::size_t number = desc.columns.size();
         const bool isKey = number < table.keyTypes.size();
         desc.columns.push_back({"C" + std::to_string(number), column.type, !isKey, HD_SQL_COLNAME.number});
-        if (isKey) desc.key.push_back(static_cast<int>(number));
+        if (!isKey) continue;
+        desc.key.push_back(static_cast<int>(number));
+        if (desc.seekColumns == number && !column.isBinary) desc.seekColumns++; // digits of bytes are not sought
     }
     desc.columns.push_back({"PAGE", sqlInteger, true, HD_PAGE.number});
-    desc.isUnique = desc.seeks = true;
+    desc.isUnique = true;
     desc.sizeClass = 1;
     desc.remark = HD_SQL_TABNAME.number;
     return desc;
@@ -121,9 +123,7 @@ public:
     MappedCursor(std::shared_ptr<const MappedTable> table, tbHandle& scan) : table(std::move(table)), scan(scan) {}
     int reset(std::span<const SqlValue> bounds, bool isInclusive) override
     {
-        std::size_t known = 0; // digits of bytes are not sought
-        while (known < bounds.size() && !table->columns[known].isBinary) known++;
-        const SqlTableKey low({bounds.first(known), isInclusive || known < bounds.size()}, table->keyTypes);
+        const SqlTableKey low({bounds, isInclusive}, table->keyTypes);
         const int rc = tbSearchBounds(scan, low);
         return rc == tbOk ? int{sqlOk} : sqlTableFault(rc, table->name.c_str());
     }

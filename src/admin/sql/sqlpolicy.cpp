@@ -6,14 +6,11 @@
 #include "messages/policy.h"
 #include "policy/pmpools.h"
 #include "policy/pmtables.h"
-#include "policy/policypools.h"
 
 static std::string poolNames(const PolicyDomain& domain, SqlMore& more)
 {
-    std::string names;
-    for (const std::int32_t id : pmDecodePools(domain.activePools)) names += pmPoolName(more.txn, id) + ' ';
-    if (!names.empty()) names.pop_back();
-    return names;
+    static constexpr std::size_t room = 311; // of the column
+    return sqlNameList(pmGetPoolNames(more.txn, domain), room);
 }
 
 static Message<> isDefault(const ManagementClass& one, SqlMore& more)
