@@ -22,7 +22,7 @@ AdmRc AdmChange::end()
 AdmRc admChange(const admCmdDesc& cmd, const std::function<AdmRc(AdmChange&)>& work)
 {
     AdmChange change(cmd);
-    if (!change) return admRefuse(cmd, RC_NOMEMORY, ADM_NO_MEMORY);
+    if (!change) return admReply(cmd, admServerAway);
     const AdmRc rc = work(change);
     return rc ? rc : change.end();
 }

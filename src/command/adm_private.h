@@ -19,7 +19,7 @@
 template <typename Work> [[nodiscard]] AdmAnswer admInTxn(SourceLine place, Work work)
 {
     tmTxn txn(place);
-    if (!txn) return admNoMemory;
+    if (!txn) return admServerAway;
     if (const AdmAnswer answer = work(static_cast<tmTxnDesc*>(txn))) return answer;
     return admAnswerOfTxn(txn.end());
 }

@@ -5,6 +5,7 @@
 #include "command/adm_private.h"
 #include "command/admdirectory.h"
 #include "command/admlock.h"
+#include "command/admremote.h"
 #include "kernel/admavail.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
@@ -35,6 +36,7 @@ static AdmAnswer describe(const AdminEntry& admin, AdminOpen& open)
 
 AdmAnswer admOpenAdmin(std::string_view name, AdminOpen& open)
 {
+    if (AdmRemote* const server = admRemote()) return server->openAdmin(name, open);
     Directory<AdminEntry>::Pointer admin;
     if (const AdmAnswer answer = admUse(adminDirectory, AdmLock::admin, name, admin)) return answer;
     if (!admin) return admNoAdmin;
@@ -43,7 +45,13 @@ AdmAnswer admOpenAdmin(std::string_view name, AdminOpen& open)
     return answer;
 }
 
-void admCloseAdmin(std::string_view name) { adminDirectory.endUse(name); }
+void admCloseAdmin(std::string_view name)
+{
+    if (AdmRemote* const server = admRemote())
+        server->closeAdmin(name);
+    else
+        adminDirectory.endUse(name);
+}
 
 static bool canSignOnAsSystem(const AdminEntry& admin)
 {
@@ -119,6 +127,7 @@ static AdmAnswer noteWrongPassword(std::string_view name)
 
 AdmAnswer admUpdateAdminSignOn(std::string_view name, bool success)
 {
+    if (AdmRemote* const server = admRemote()) return server->noteAdminSignOn(name, success);
     return success ? noteSignOn(name) : noteWrongPassword(name);
 }
 
@@ -150,18 +159,16 @@ AdmAnswer admAddAdmin(tmTxnDesc* txn, Administrator& admin, std::string_view pas
     if (const AdmAnswer answer = admGetNextAdminId(admin.id)) return answer;
     if (const AdmAnswer answer = admPutPassword(admin, password)) return answer;
     admin.registered = LocalDate();
-    const int rc = administrators.insert(txn, admin);
-    return rc ? admAnswerOfTable(rc) : admAdminChanged(txn, admin.name);
+    return admAnswerOfTable(administrators.insert(txn, admin));
 }
 
 AdmAnswer admMoveAdmin(tmTxnDesc* txn, Administrator& admin, const std::string& newName)
 {
     if (const AdmAnswer answer = isNameFree(txn, newName)) return answer;
-    if (const AdmAnswer answer = admAdminChanged(txn, admin.name)) return answer;
     int rc = administrators.remove(txn, admin);
     admin.name = newName;
     if (!rc) rc = administrators.insert(txn, admin);
-    return rc ? admAnswerOfTable(rc) : admAdminChanged(txn, newName);
+    return admAnswerOfTable(rc);
 }
 
 AdmAnswer admSetAdminDays(tmTxnDesc* txn, const std::string& name, std::optional<std::uint32_t> days)
@@ -172,7 +179,7 @@ AdmAnswer admSetAdminDays(tmTxnDesc* txn, const std::string& name, std::optional
     if (rc == tbNotFound) rc = tbOk;
     row.days = days.value_or(0);
     if (!rc && days) rc = adminPasswordDays.insert(txn, row);
-    return rc ? admAnswerOfTable(rc) : admAdminChanged(txn, name);
+    return admAnswerOfTable(rc);
 }
 
 // The node can be one that this transaction has registered itself.

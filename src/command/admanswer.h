@@ -22,6 +22,7 @@ enum AdmAnswer : int { // fixed: storage agents get these numbers from their ser
     admAdminExists = 21,
     admNoServer = 26,
     admNoRow = 27,
+    admServerAway = 100, // a storage agent cannot reach its server; never sent
 };
 AdmAnswer admAnswerOfTable(int tbRc); // the answer for a failed table operation
 AdmAnswer admAnswerOfTxn(int tmRc);

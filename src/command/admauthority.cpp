@@ -2,6 +2,7 @@
 // without a domain or pool only the unrestricted class will do.
 #include "command/admadmin.h"
 #include "command/admdirectory.h"
+#include "command/admremote.h"
 
 // Definitions that a configuration manager sends are applied under this name. Nobody can register or sign on as it.
 static constexpr std::string_view configManager = "$$CONFIG_MANAGER$$";
@@ -9,7 +10,8 @@ static constexpr std::string_view configManager = "$$CONFIG_MANAGER$$";
 template <typename Right> static AdmAnswer check(std::string_view name, Right holds)
 {
     if (name == configManager) return admOk;
-    const auto admin = adminDirectory.find(name);
+    Directory<AdminEntry>::Pointer admin;
+    if (const AdmAnswer answer = adminDirectory.look(name, admin)) return answer;
     if (!admin) return admNoAdmin;
     return admin->isSystem || holds(*admin) ? admOk : admNotAuthorized;
 }
@@ -64,6 +66,7 @@ AdmAnswer admGetNodeAuthority(std::string_view name, std::uint32_t nodeId, std::
 {
     authority = name == configManager ? authSystem | authPolicy : 0;
     if (authority) return admOk;
+    if (AdmRemote* const server = admRemote()) return server->nodeAuthority(name, nodeId, authority);
     const auto admin = adminDirectory.find(name);
     if (!admin) return admNoAdmin;
     const auto node = nodeDirectory.find(nodeId);

@@ -4,7 +4,10 @@
 
 #include <utility>
 
+#include "command/adm_private.h"
+#include "command/admremote.h"
 #include "command/admtxn.h"
+#include "kernel/options.h"
 #include "output/outmsg.h"
 
 Directory<Node> nodeDirectory;
@@ -25,7 +28,7 @@ public:
     void atEnd(std::function<void()> release) { releases.push_back(std::move(release)); }
     void add(AdmRefresh refresh, std::string_view name)
     {
-        unseen.push_back(&changes.try_emplace({refresh, std::string(name)}).first->first);
+        unseen.insert(&changes.try_emplace({refresh, std::string(name)}).first->first);
     }
     int showOwn(tmTxnDesc* txn)
     {
@@ -58,7 +61,7 @@ public:
 private:
     using Change = std::pair<AdmRefresh, std::string>;
     std::map<Change, AdmShow> changes;
-    std::vector<const Change*> unseen;           // by the transaction's own commands
+    std::set<const Change*> unseen;              // by the transaction's own commands
     std::vector<std::function<void()>> releases; // whatever the outcome
 };
 } // namespace
@@ -70,12 +73,12 @@ static AdmChanges* changesOf(tmTxnDesc* txn) // null: the transaction takes no m
     return static_cast<AdmChanges*>(tmGetAnchor(tmPartAdm, txn));
 }
 
-AdmAnswer admRefreshAtCommit(tmTxnDesc* txn, AdmRefresh refresh, std::string_view name)
+void admRefreshAtCommit(tmTxnDesc* txn, AdmRefresh refresh, std::string_view name)
 {
-    AdmChanges* const changes = changesOf(txn);
-    if (!changes) return admInternal;
-    changes->add(refresh, name);
-    return admOk;
+    if (AdmChanges* const changes = changesOf(txn))
+        changes->add(refresh, name);
+    else
+        tmCondemn(txn); // memory could not follow
 }
 
 AdmAnswer admRefreshOwnView(tmTxnDesc* txn)
@@ -212,19 +215,38 @@ template <const auto& kind> static int refresh(tmTxnDesc* txn, const std::string
     return rc;
 }
 
-AdmAnswer admNodeChanged(tmTxnDesc* txn, std::string_view name)
+// ---- Following the tables ------------------------------------------------------------------------------------------
+
+template <const auto& kind> static void followName(tmTxnDesc* txn, tbColumns key, int)
 {
-    return admRefreshAtCommit(txn, refresh<nodeKind>, name);
+    admRefreshAtCommit(txn, refresh<kind>, key[0].text());
 }
 
-AdmAnswer admAdminChanged(tmTxnDesc* txn, std::string_view name)
+// In these tables the key begins with an id. One that nobody knows yet belongs to a new name, whose own row is
+// followed.
+template <const auto& kind> static void followId(tmTxnDesc* txn, tbColumns key, int)
 {
-    return admRefreshAtCommit(txn, refresh<adminKind>, name);
+    if (const auto entry = kind.directory.find(static_cast<std::uint32_t>(key[0].number())))
+        admRefreshAtCommit(txn, refresh<kind>, entry->name);
 }
 
-AdmAnswer admServerChanged(tmTxnDesc* txn, std::string_view name)
+static void followExtended(tmTxnDesc* txn, tbColumns key, int)
 {
-    return admRefreshAtCommit(txn, refresh<serverKind>, name);
+    if (key[0].number() == static_cast<std::uint32_t>(ExtendedKind::adminPasswordDays))
+        admRefreshAtCommit(txn, refresh<adminKind>, key[1].text());
+}
+
+static void followTables()
+{
+    tbFollow(nodes.name, followName<nodeKind>);
+    tbFollow(domainMembers.name, followId<nodeKind>);
+    tbFollow(administrators.name, followName<adminKind>);
+    for (const TableBase* const rights : std::initializer_list<const TableBase*>{
+             &systemAdmins, &analystAdmins, &operatorAdmins, &policyAdmins, &storageAdmins, &clientAdmins})
+        tbFollow(rights->name, followId<adminKind>);
+    tbFollow(adminPasswordDays.name, followExtended);
+    tbFollow(serverConnects.name, followName<serverKind>);
+    tbFollow(serverInfos.name, followName<serverKind>);
 }
 
 template <typename Row> static AdmAnswer replace(tmTxnDesc* txn, const Table<Row>& table, const Row& row)
@@ -233,17 +255,9 @@ template <typename Row> static AdmAnswer replace(tmTxnDesc* txn, const Table<Row
     return admAnswerOfTable(rc ? rc : table.insert(txn, row));
 }
 
-AdmAnswer admReplaceNode(tmTxnDesc* txn, const Node& node)
-{
-    const AdmAnswer answer = replace(txn, nodes, node);
-    return answer ? answer : admNodeChanged(txn, node.name);
-}
+AdmAnswer admReplaceNode(tmTxnDesc* txn, const Node& node) { return replace(txn, nodes, node); }
 
-AdmAnswer admReplaceAdmin(tmTxnDesc* txn, const Administrator& admin)
-{
-    const AdmAnswer answer = replace(txn, administrators, admin);
-    return answer ? answer : admAdminChanged(txn, admin.name);
-}
+AdmAnswer admReplaceAdmin(tmTxnDesc* txn, const Administrator& admin) { return replace(txn, administrators, admin); }
 
 template <const auto& kind, typename Row> static int load(tmTxnDesc* txn, const Table<Row>& table)
 {
@@ -258,6 +272,7 @@ template <const auto& kind, typename Row> static int load(tmTxnDesc* txn, const 
 
 int admLoadDirectories(tmTxnDesc* txn)
 {
+    followTables();
     admClearDirectories();
     int rc = load<nodeKind>(txn, nodes);
     if (!rc) rc = load<adminKind>(txn, administrators);
@@ -270,4 +285,29 @@ void admClearDirectories()
     nodeDirectory.clear();
     adminDirectory.clear();
     serverDirectory.clear();
+}
+
+// ---- On a storage agent --------------------------------------------------------------------------------------------
+
+template <const auto& kind>
+static AdmAnswer askServer(std::string_view name, decltype(kind.directory.find(name))& entry)
+{
+    return admInTxn(HERE, [&](tmTxnDesc* txn) { return admAnswerOfTable(kind.read(txn, std::string(name), entry)); });
+}
+
+// Without its own server's definition it could not even ask.
+static AdmAnswer askForServer(std::string_view name, Directory<ServerEntry>::Pointer& entry)
+{
+    return name == options.agentServerName.get() ? admOk : askServer<serverKind>(name, entry);
+}
+
+static AdmRemote* remote = nullptr; // changes only at the start and the halt
+AdmRemote* admRemote() { return remote; }
+
+void admSetRemote(AdmRemote* server)
+{
+    remote = server;
+    nodeDirectory.askElsewhere(server ? askServer<nodeKind> : nullptr);
+    adminDirectory.askElsewhere(server ? askServer<adminKind> : nullptr);
+    serverDirectory.askElsewhere(server ? askForServer : nullptr);
 }

@@ -1,5 +1,6 @@
-// Nodes, administrators and servers in memory, for every sign-on and every object that asks. The tables are the truth:
-// who changes rows of one of them names it in the same transaction, and its entry is read anew when that commits.
+// Nodes, administrators and servers in memory, for every sign-on and every object that asks. The tables are the truth,
+// and memory follows them: an entry is read anew when a transaction commits that has changed a row of it, whoever asked
+// for that.
 //
 //     Node node;
 //     if (const AdmAnswer answer = admLockNode(txn, name, node)) return answer;
@@ -52,25 +53,17 @@ void admSetDomains(const AdmDomains* domains); // null: it has ended
 // The own password period of an administrator; null: the server's holds.
 [[nodiscard]] AdmAnswer admSetAdminDays(tmTxnDesc* txn, const std::string& name, std::optional<std::uint32_t> days);
 
-// For whoever inserts, deletes or renames, and after each change of an administrator's classes. A rename is a change of
-// both names.
-[[nodiscard]] AdmAnswer admNodeChanged(tmTxnDesc* txn, std::string_view name);
-[[nodiscard]] AdmAnswer admAdminChanged(tmTxnDesc* txn, std::string_view name);
-[[nodiscard]] AdmAnswer admServerChanged(tmTxnDesc* txn, std::string_view name);
-
 [[nodiscard]] AdmAnswer admReplaceNode(tmTxnDesc* txn, const Node& node); // writes all fields
 [[nodiscard]] AdmAnswer admReplaceAdmin(tmTxnDesc* txn, const Administrator& admin);
 template <typename... Field>
 [[nodiscard]] AdmAnswer admUpdateNode(tmTxnDesc* txn, const Node& node, Field Node::*... fields)
 {
-    const int rc = nodes.update(txn, node, fields...);
-    return rc ? admAnswerOfTable(rc) : admNodeChanged(txn, node.name);
+    return admAnswerOfTable(nodes.update(txn, node, fields...));
 }
 template <typename... Field>
 [[nodiscard]] AdmAnswer admUpdateAdmin(tmTxnDesc* txn, const Administrator& admin, Field Administrator::*... fields)
 {
-    const int rc = administrators.update(txn, admin, fields...);
-    return rc ? admAnswerOfTable(rc) : admAdminChanged(txn, admin.name);
+    return admAnswerOfTable(administrators.update(txn, admin, fields...));
 }
 
 // What a transaction has changed and only its own commands see yet: entries by the place where everybody else finds
@@ -79,11 +72,12 @@ using AdmOwnEntries = std::map<std::string, std::shared_ptr<const void>, std::le
 using AdmOwnView = std::map<const void*, AdmOwnEntries>;
 const AdmOwnEntries& admOwnEntries(const void* place); // of the transaction in which this thread's command works
 
-// What is told to a transaction: it reads again what has changed, with the transaction's eyes, and gives the step that
-// shows it: to the transaction's own commands, or without a view to everybody. The result is a TbRc.
+// For whoever follows a table (tbFollow): what the transaction does when it commits, once for each name. It reads again
+// what has changed, with the transaction's eyes, and gives the step that shows it: to the transaction's own commands,
+// or without a view to everybody. The result is a TbRc.
 using AdmShow = std::function<void(AdmOwnView* own)>;
 using AdmRefresh = int (*)(tmTxnDesc* txn, const std::string& name, AdmShow& show);
-[[nodiscard]] AdmAnswer admRefreshAtCommit(tmTxnDesc* txn, AdmRefresh refresh, std::string_view name);
+void admRefreshAtCommit(tmTxnDesc* txn, AdmRefresh refresh, std::string_view name);
 // Now to its own commands.
 [[nodiscard]] AdmAnswer admRefreshOwnView(tmTxnDesc* txn);
 
@@ -151,12 +145,27 @@ public:
 
     Pointer find(std::string_view name) const
     {
-        const AdmOwnEntries& own = admOwnEntries(this);
-        if (const auto changed = own.find(name); changed != own.end()) return entryOf(changed);
-        const ReadLatched latched(latch);
-        const auto at = byName.find(name);
-        return at == byName.end() ? nullptr : at->second;
+        Pointer entry;
+        (void)look(name, entry);
+        return entry;
     }
+    // The same, and whether the answer is sure.
+    [[nodiscard]] AdmAnswer look(std::string_view name, Pointer& entry) const
+    {
+        const AdmOwnEntries& own = admOwnEntries(this);
+        if (const auto changed = own.find(name); changed != own.end()) {
+            entry = entryOf(changed);
+            return admOk;
+        }
+        {
+            const ReadLatched latched(latch);
+            if (const auto at = byName.find(name); at != byName.end()) entry = at->second;
+        }
+        return entry || !elsewhere ? admOk : elsewhere(name, entry);
+    }
+    // A storage agent asks its server for what it does not have, each time.
+    using Ask = AdmAnswer (*)(std::string_view name, Pointer& entry);
+    void askElsewhere(Ask ask) { elsewhere = ask; } // null: nobody
     Pointer find(std::uint32_t id) const
     {
         const AdmOwnEntries& own = admOwnEntries(this);
@@ -255,6 +264,7 @@ private:
         return std::static_pointer_cast<const Entry>(at->second);
     }
 
+    Ask elsewhere = nullptr; // changes only at the start and the halt
     mutable pkRwLatch latch;
     NameMap<Pointer> byName GUARDED_BY(latch);
     std::unordered_map<std::uint32_t, Pointer> byId GUARDED_BY(latch);

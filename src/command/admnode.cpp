@@ -4,6 +4,7 @@
 #include "command/adm_private.h"
 #include "command/admdirectory.h"
 #include "command/admlock.h"
+#include "command/admremote.h"
 #include "inventory/im.h" // runs up: a node is not there without what the inventory keeps for it
 #include "kernel/strings.h"
 #include "messages/command.h"
@@ -60,8 +61,9 @@ static AdmAnswer describe(const Node& node, NodeOpen& open)
     return admOk;
 }
 
-AdmAnswer admOpenNode(std::string_view name, std::string_view, std::uint32_t sessNum, NodeOpen& open)
+AdmAnswer admOpenNode(std::string_view name, std::string_view platform, std::uint32_t sessNum, NodeOpen& open)
 {
+    if (AdmRemote* const server = admRemote()) return server->openNode(name, platform, open);
     Directory<Node>::Pointer node;
     if (const AdmAnswer answer = admUse(nodeDirectory, AdmLock::node, name, node)) return answer;
     if (!node) return admNoNode;
@@ -71,7 +73,13 @@ AdmAnswer admOpenNode(std::string_view name, std::string_view, std::uint32_t ses
     return answer;
 }
 
-void admCloseNode(std::string_view name, std::uint32_t) { nodeDirectory.endUse(name); }
+void admCloseNode(std::string_view name, std::uint32_t)
+{
+    if (AdmRemote* const server = admRemote())
+        server->closeNode(name);
+    else
+        nodeDirectory.endUse(name);
+}
 
 std::optional<std::uint32_t> admGetNodeId(std::string_view name)
 {
@@ -95,6 +103,7 @@ std::string admGetNodeKey(std::string_view name)
 
 static AdmAnswer noteAddress(tmTxnDesc* txn, std::string_view name, const SignOnNote& note)
 {
+    if (note.hostName.empty() && note.hostAddress.empty() && note.guid.empty()) return admOk; // it has not told
     NodeAddress known;
     known.node = name;
     const int rc = nodeAddresses.fetch(txn, known);
@@ -150,6 +159,7 @@ static AdmAnswer noteWrongPassword(std::string_view name)
 
 AdmAnswer admUpdateNodeSignOn(std::string_view name, const SignOnNote& note, bool success)
 {
+    if (AdmRemote* const server = admRemote()) return server->noteNodeSignOn(name, note, success);
     return success ? noteSignOn(name, note) : noteWrongPassword(name);
 }
 
@@ -194,6 +204,7 @@ static bool mayFollow(std::uint16_t now, std::uint16_t next)
 
 AdmAnswer GetNodeConv(std::string_view name, std::uint16_t& state)
 {
+    if (AdmRemote* const server = admRemote()) return server->nodeConversion(name, state);
     const auto node = nodeDirectory.find(name);
     state = node ? node->conversionState : 0;
     return node ? admOk : admNoNode;
@@ -274,19 +285,17 @@ AdmAnswer admAddNode(tmTxnDesc* txn, Node& node, std::string_view password)
     node.registered = LocalDate();
     if (const ImRc rc = imAddNodeIdAssignment(txn, node.id))
         return rc == imLockConflict ? admLockConflict : admInternal;
-    const int rc = nodes.insert(txn, node);
-    return rc ? admAnswerOfTable(rc) : admNodeChanged(txn, node.name);
+    return admAnswerOfTable(nodes.insert(txn, node));
 }
 
 AdmAnswer admMoveNode(tmTxnDesc* txn, Node& node, const std::string& newName)
 {
     if (!admIsName(newName) || newName == "NONE") return admBadName;
     if (const AdmAnswer answer = isNameFree(txn, newName)) return answer;
-    if (const AdmAnswer answer = admNodeChanged(txn, node.name)) return answer;
     int rc = nodes.remove(txn, node);
     node.name = newName;
     if (!rc) rc = nodes.insert(txn, node);
-    return rc ? admAnswerOfTable(rc) : admNodeChanged(txn, newName);
+    return admAnswerOfTable(rc);
 }
 
 AdmAnswer admRegisterNode(tmTxnDesc* txn, const NodeRegistration& registration)

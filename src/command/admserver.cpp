@@ -7,6 +7,7 @@
 #include "command/admdirectory.h"
 #include "command/admlock.h"
 #include "kernel/admavail.h"
+#include "kernel/options.h"
 #include "kernel/strings.h"
 
 // ---- Looking up ----------------------------------------------------------------------------------------------------
@@ -116,7 +117,7 @@ AdmAnswer admDefineServer(tmTxnDesc* txn, const ServerDefinition& definition)
     }
     if (!rc) rc = serverConnects.insert(txn, connect);
     if (!rc) rc = serverInfos.insert(txn, info);
-    return rc ? admAnswerOfTable(rc) : admServerChanged(txn, name);
+    return admAnswerOfTable(rc);
 }
 
 // ---- What sessions leave behind ------------------------------------------------------------------------------------
@@ -127,13 +128,15 @@ template <typename Work> static AdmAnswer changeServer(tmTxnDesc* txn, std::stri
     ServerConnect connect;
     ServerInfo info;
     if (const AdmAnswer answer = lockServer(txn, name, connect, info)) return answer;
-    if (const AdmAnswer answer = work(txn, connect, info)) return answer;
-    return admServerChanged(txn, name);
+    return work(txn, connect, info);
 }
 template <typename Work> static AdmAnswer changeServer(std::string_view name, Work work)
 {
     return admInTxn(HERE, [&](tmTxnDesc* txn) { return changeServer(txn, name, work); });
 }
+
+// A storage agent has its own server's definition from its files, and no row for it.
+static bool isWithoutRow(std::string_view name) { return isStorageAgent() && name == options.agentServerName.get(); }
 
 static AdmAnswer countWrongPassword(std::string_view name)
 {
@@ -145,6 +148,7 @@ static AdmAnswer countWrongPassword(std::string_view name)
 
 AdmAnswer admRecordServerSignOn(std::string_view name, const ClientLevel& level, const FunctionMap& map, bool success)
 {
+    if (isWithoutRow(name)) return admOk;
     if (!success) return countWrongPassword(name);
     return changeServer(name, [&](tmTxnDesc* txn, ServerConnect& connect, ServerInfo& info) {
         connect.badPasswords = 0;
@@ -164,6 +168,7 @@ AdmAnswer admRecordServerSignOn(std::string_view name, const ClientLevel& level,
 
 void admRecordServerStats(std::string_view name, const ServerSessionStats& stats)
 {
+    if (isWithoutRow(name)) return;
     const AdmAnswer answer = changeServer(name, [&](tmTxnDesc* txn, ServerConnect&, ServerInfo& info) {
         info.lastBytesReceived = stats.bytesReceived;
         info.lastBytesSent = stats.bytesSent;

@@ -8,11 +8,12 @@
 #include "command/admadmin.h"
 #include "command/admdirectory.h"
 #include "command/admlock.h"
+#include "kernel/admavail.h"
 #include "output/outmsg.h"
 
 static constexpr const char *settingsKey = "ADGAKEY", *summaryKey = "SUMMARY_RETENTION", *serverKeyKey = "SERVER_KEY";
 
-ServerSettings::~ServerSettings() { admWipe(serverPassword); }
+ServerIdentity::~ServerIdentity() { admWipe(serverPassword); }
 
 // ---- In memory -----------------------------------------------------------------------------------------------------
 
@@ -31,7 +32,7 @@ template <typename Answer> static auto read(Answer answer)
     return answer(current);
 }
 
-template <typename Field> static Field get(Field ServerSettings::*field)
+template <typename Part, typename Field> static Field get(Field Part::*field)
 {
     return read([field](const ServerSettings& settings) { return settings.*field; });
 }
@@ -41,11 +42,16 @@ ServerSettings admGetSettings()
     return read([](const ServerSettings& settings) { return settings; });
 }
 
+ServerIdentity admGetIdentity()
+{
+    return read([](const ServerIdentity& identity) { return identity; });
+}
+
 std::string admGetServerName() { return get(&ServerSettings::serverName); }
 std::string admGetServerPassword() { return get(&ServerSettings::serverPassword); }
 bool admIsAuthenticationOn() { return get(&ServerSettings::authentication); }
 bool admIsCrossDefineOn() { return get(&ServerSettings::crossDefine); }
-bool admIsOpenRegistration() { return get(&ServerSettings::openRegistration); }
+bool admIsOpenRegistration() { return !isStorageAgent() && get(&ServerSettings::openRegistration); }
 bool admIsSubfileOn() { return get(&ServerSettings::subfile); }
 bool admIsAccountingOn() { return get(&ServerSettings::accounting); }
 bool admIsArchRetProt() { return get(&ServerSettings::archiveRetentionProtection); }
@@ -111,7 +117,8 @@ int admReplaceAttribute(tmTxnDesc* txn, std::span<const tbColValue> row)
 
 // ---- Settings in their rows ----------------------------------------------------------------------------------------
 
-// The password's columns are 16 and 28.
+static constexpr std::size_t passwordColumn = 16, cipherColumn = 28;
+
 template <typename Settings, typename Column> static void forEachColumn(Settings& settings, Column column)
 {
     column(3, settings.installDate);
@@ -136,14 +143,26 @@ template <typename Settings, typename Column> static void forEachColumn(Settings
     column(27, settings.activityLogBySize);
 }
 
+// All columns but the password's.
+static std::array<tbColValue, attributeColumns> columnsOf(const ServerSettings& settings)
+{
+    std::array<tbColValue, attributeColumns> row{settingsKey};
+    forEachColumn(settings, [&](std::size_t column, const auto& field) { row[column] = tbfield::get(field); });
+    return row;
+}
+
+static AdmAnswer encipherPassword(const ServerIdentity& identity, StoredPassword& password)
+{
+    return AdmEncryptPassword(identity.serverPassword, admNameSum(identity.serverName), password);
+}
+
 static int insertSettings(tmTxnDesc* txn, const ServerSettings& settings)
 {
     StoredPassword password;
-    if (AdmEncryptPassword(settings.serverPassword, admNameSum(settings.serverName), password)) return tbNotAvailable;
-    std::array<tbColValue, attributeColumns> row{settingsKey};
-    forEachColumn(settings, [&](std::size_t column, const auto& field) { row[column] = tbfield::get(field); });
-    row[16] = password.bytes;
-    row[28] = password.cipher;
+    if (encipherPassword(settings, password)) return tbNotAvailable;
+    std::array<tbColValue, attributeColumns> row = columnsOf(settings);
+    row[passwordColumn] = password.bytes;
+    row[cipherColumn] = password.cipher;
     const int rc = admInsertAttribute(txn, row);
     return rc ? rc : admInsertAttribute(txn, summaryKey, 1, settings.summaryRetentionDays);
 }
@@ -155,16 +174,20 @@ static int readSettings(tmTxnDesc* txn, ServerSettings& settings)
     settings.summaryRetentionDays = static_cast<std::uint16_t>(row[1].number());
     if (const int rc = admReadAttribute(txn, settingsKey, row)) return rc;
     forEachColumn(settings, [&](std::size_t column, auto& field) { tbfield::set(field, row[column]); });
-    const StoredPassword password{std::string(row[16].text()), static_cast<std::uint8_t>(row[28].number())};
+    const StoredPassword password{std::string(row[passwordColumn].text()),
+                                  static_cast<std::uint8_t>(row[cipherColumn].number())};
     if (AdmDecryptPassword(password, admNameSum(settings.serverName), settings.serverPassword))
         outDiagf(HERE, "The server's own password cannot be read. Set it again.");
     return tbOk;
 }
 
+// ---- Changes -------------------------------------------------------------------------------------------------------
+
 static int refreshSettings(tmTxnDesc* txn, const std::string&, AdmShow& show)
 {
     const auto settings = std::make_shared<ServerSettings>();
     const int rc = readSettings(txn, *settings);
+    if (isStorageAgent()) static_cast<ServerIdentity&>(*settings) = admGetIdentity();
     show = [settings](AdmOwnView* own) {
         if (own) {
             (*own)[settingsKey][""] = settings;
@@ -176,19 +199,55 @@ static int refreshSettings(tmTxnDesc* txn, const std::string&, AdmShow& show)
     return rc;
 }
 
+static void followSettings(tmTxnDesc* txn, tbColumns key, int)
+{
+    if (key[0].text() == settingsKey || key[0].text() == summaryKey)
+        admRefreshAtCommit(txn, refreshSettings, settingsKey);
+}
+
+AdmAnswer admReadSettings()
+{
+    tbFollow(serverAttributes.name, followSettings);
+    return admInTxn(HERE, [](tmTxnDesc* txn) {
+        AdmShow show;
+        const int rc = refreshSettings(txn, {}, show);
+        if (!rc) show(nullptr);
+        return admAnswerOfTable(rc);
+    });
+}
+
 AdmAnswer admGetSettingsForChange(tmTxnDesc* txn, ServerSettings& settings)
 {
     if (const AdmAnswer answer = admLock(txn, AdmLock::settings)) return answer;
     return admAnswerOfTable(readSettings(txn, settings));
 }
 
+static bool isSame(const tbColValue& one, const tbColValue& other)
+{
+    return one.isNull() == other.isNull() && one.number() == other.number() && one.text() == other.text();
+}
+
+// What has not changed is not written, so that a storage agent never touches what is its server's own.
 AdmAnswer admChangeSettings(tmTxnDesc* txn, const ServerSettings& settings)
 {
-    if (const AdmAnswer answer = admLock(txn, AdmLock::settings)) return answer;
-    int rc = removeAttribute(txn, settingsKey);
-    if (!rc) rc = removeAttribute(txn, summaryKey);
-    if (!rc) rc = insertSettings(txn, settings);
-    return rc ? admAnswerOfTable(rc) : admRefreshAtCommit(txn, refreshSettings, settingsKey);
+    ServerSettings before;
+    if (const AdmAnswer answer = admGetSettingsForChange(txn, before)) return answer;
+    int rc = tbOk;
+    const auto write = [&](const char* key, std::size_t column, const tbColValue& value) {
+        if (!rc) rc = admUpdateAttribute(txn, key, static_cast<int>(column), value);
+    };
+    const auto old = columnsOf(before), wanted = columnsOf(settings);
+    for (std::size_t column = 1; column < wanted.size(); column++)
+        if (!isSame(old[column], wanted[column])) write(settingsKey, column, wanted[column]);
+    if (settings.serverName != before.serverName || settings.serverPassword != before.serverPassword) {
+        StoredPassword password;
+        if (const AdmAnswer answer = encipherPassword(settings, password)) return answer;
+        write(settingsKey, passwordColumn, password.bytes);
+        write(settingsKey, cipherColumn, password.cipher);
+    }
+    if (settings.summaryRetentionDays != before.summaryRetentionDays)
+        write(summaryKey, 1, settings.summaryRetentionDays);
+    return admAnswerOfTable(rc);
 }
 
 // ---- Start ---------------------------------------------------------------------------------------------------------
@@ -227,14 +286,11 @@ static AdmAnswer installWhatIsMissing(tmTxnDesc* txn)
 
 static AdmAnswer readEverything(tmTxnDesc* txn)
 {
-    AdmShow show;
     tbRow row;
-    int rc = refreshSettings(txn, {}, show);
-    if (!rc) rc = admReadAttribute(txn, serverKeyKey, row);
+    int rc = admReadAttribute(txn, serverKeyKey, row);
     if (!rc) rc = admLoadIds(txn);
     if (!rc) rc = admLoadDirectories(txn);
     if (rc) return admAnswerOfTable(rc);
-    show(nullptr);
     const WriteLatched latched(latch);
     defaultServerKey = row[1].text();
     return admOk;
@@ -244,6 +300,7 @@ int admInit()
 {
     admRegisterLocks();
     AdmAnswer answer = admInTxn(HERE, installWhatIsMissing);
+    if (!answer) answer = admReadSettings();
     if (!answer) answer = admInTxn(HERE, readEverything);
     if (answer) outDiagf(HERE, "Nodes, administrators and settings cannot be read, result %d.", answer);
     return answer;
@@ -259,10 +316,10 @@ void admInitAgent()
     defaultServerKey = newServerKey();
 }
 
-void admTakeSettings(const ServerSettings& settings)
+void admTakeIdentity(const ServerIdentity& identity)
 {
     const WriteLatched latched(latch);
-    current = settings;
+    static_cast<ServerIdentity&>(current) = identity;
 }
 
 void admHaltSettings()

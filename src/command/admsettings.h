@@ -11,7 +11,15 @@
 
 class tmTxnDesc;
 
-struct ServerSettings {
+struct ServerIdentity { // of this process: a storage agent has its own, and only the other settings from its server
+    std::string serverName = "SERVER1", highAddress, lowAddress;
+    std::string serverPassword; // empty: none is set
+    std::string eventServer;    // which gets its events; empty: none
+
+    ~ServerIdentity(); // wipes the password
+};
+
+struct ServerSettings : ServerIdentity {
     bool authentication = true, accounting = false, crossDefine = false, subfile = false, contextMessaging = false;
     bool archiveRetentionProtection = false;
     bool openRegistration = false;
@@ -21,11 +29,8 @@ struct ServerSettings {
     std::uint16_t webAuthTimeoutMinutes = 10, tocLoadRetentionMinutes = 120;
     std::uint16_t activityLogRetention = 1, summaryRetentionDays = 30;
     bool activityLogBySize = false; // its retention counts megabytes, not days
-    std::string serverName = "SERVER1", highAddress, lowAddress, url, eventServer;
-    std::string serverPassword; // empty: none is set
+    std::string url;
     Date installDate;
-
-    ~ServerSettings(); // wipes the password
 };
 
 // Start step of a server, after its database: creates the tables and first rows that are missing, reads everything that
@@ -33,12 +38,15 @@ struct ServerSettings {
 int admInit();
 void admHaltSettings();
 
-// A storage agent has no database: it knows its own console, and of itself what it is told.
+// A storage agent has no database: it knows its own console, and of itself what it is told. What holds for its server's
+// agents, too, it reads there: when it has reached it, and when it has changed some of that.
 void admInitAgent();
-void admTakeSettings(const ServerSettings& settings);
+void admTakeIdentity(const ServerIdentity& identity);
+[[nodiscard]] AdmAnswer admReadSettings();
 [[nodiscard]] AdmAnswer admInstall(tmTxnDesc* txn); // the first rows of a new server: settings, built-in administrators
 
 ServerSettings admGetSettings(); // a copy
+ServerIdentity admGetIdentity();
 std::string admGetServerName();
 std::string admGetServerPassword(); // the caller wipes it
 bool admHasServerPassword();

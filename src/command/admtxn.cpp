@@ -42,8 +42,7 @@ static AdmRc begin(admCmdDesc& cmd)
     const auto txn = std::make_shared<AdmCmdTxn>();
     if (*txn) cmd.session->txn = txn;
     if (*txn || cmd.name == "HALT") return RC_OK; // which must always be possible
-    outTextf(cmd.out, ADM_NO_MEMORY, cmd.name);
-    return RC_NOTXN;
+    return admReply(cmd, admServerAway);
 }
 
 AdmRc admJoinTxn(admCmdDesc& cmd)

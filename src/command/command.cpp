@@ -191,6 +191,8 @@ static AdmRc demandOneOf(const admCmdDesc& cmd, std::uint8_t rights)
     return last ? admDemand(cmd, last) : RC_OK;
 }
 
+static bool isForwarded(const AdmCommandInfo& info) { return isStorageAgent() && info.agentUse == forwardedByAgent; }
+
 // What keeps a known command from being run here, by this administrator.
 static AdmRc checkCommand(const admCmdDesc& cmd, const AdmCommandInfo& info, const AdmCommandRow* row)
 {
@@ -205,9 +207,15 @@ static AdmRc checkCommand(const admCmdDesc& cmd, const AdmCommandInfo& info, con
     }
     if (!cmd.isRegistration) // whose command was looked at before
         if (const AdmRc rc = demandOneOf(cmd, info.rights)) return rc;
-    if (row) return RC_OK;
+    if (row || isForwarded(info)) return RC_OK;
     outTextf(cmd.out, ADM_CMD_NOT_YET, cmd.name);
     return RC_NOTAVAILABLE;
+}
+
+static void echo(const admCmdDesc& cmd, const std::string& text)
+{
+    const bool isForPage = cmd.name == "HTML" || cmd.name == "GETFILE"; // browsers give very many of them
+    if (!isForPage) outMsgf(ADM_CMD_ECHO, cmd.administrator, admMaskPasswords(text));
 }
 
 static AdmRc run(admCmdDesc& cmd, const Command& command)
@@ -218,10 +226,10 @@ static AdmRc run(admCmdDesc& cmd, const Command& command)
         outTextf(cmd.out, ADM_UNKNOWN_CMD, cmd.name);
         return RC_UNKNOWN;
     }
-    const bool isForPage = cmd.name == "HTML" || cmd.name == "GETFILE"; // browsers give very many of them
-    if (!isForPage) outMsgf(ADM_CMD_ECHO, cmd.administrator, admMaskPasswords(cmd.text)); // even if it is refused
+    echo(cmd, cmd.text); // even if it is refused
     if (command.info)
         if (const AdmRc rc = checkCommand(cmd, *command.info, command.row)) return rc;
+    if (command.info && isForwarded(*command.info)) return admRoute(cmd, options.agentServerName.get());
     return command.row->handler(cmd);
 }
 
@@ -235,15 +243,31 @@ static AdmRc checkDate(const admCmdDesc& cmd)
     return RC_NOAUTH;
 }
 
+// SHOW finds out why a transaction has failed, so it is no part of one. Neither is what another command gives, which
+// has joined already.
+static bool standsApart(const admCmdDesc& cmd)
+{
+    const std::shared_ptr<AdmCmdTxn>& txn = cmd.session->txn;
+    const bool isInside = txn && AdmSight::txn() == static_cast<tmTxnDesc*>(*txn);
+    return isInside || strAbbrevMatch(strUpper(cmd.tokens[0].text), "SHOW", 2);
+}
+
 AdmRc admCommand(admCmdDesc& cmd)
 {
-    if (AdmRc rc; admRoute(cmd, rc)) return rc;
+    const std::string servers = admTakeServers(cmd.text);
     if (const AdmRc rc = admSplitCommand(cmd)) return rc;
     const Command command = identify(cmd);
     if (const AdmRc rc = checkDate(cmd)) return rc;
-    if (const AdmRc rc = admJoinTxn(cmd)) return rc;
+    if (!servers.empty()) {
+        echo(cmd, strUpper(servers) + ":" + cmd.text);
+        return admRoute(cmd, servers);
+    }
+    const bool isApart = standsApart(cmd);
+    if (!isApart)
+        if (const AdmRc rc = admJoinTxn(cmd)) return rc;
     const AdmSight sight(cmd.session->txn);
-    return admLeaveTxn(cmd, run(cmd, command));
+    const AdmRc rc = run(cmd, command);
+    return isApart ? rc : admLeaveTxn(cmd, rc);
 }
 
 AdmRc admCheckCommand(admCmdDesc& cmd, bool& maySchedule)
@@ -264,17 +288,9 @@ AdmRc admDemand(const admCmdDesc& cmd, AdmAnswer (*right)(std::string_view))
 {
     if (cmd.administrator == serverConsole) return RC_OK;
     const AdmAnswer answer = right(cmd.administrator);
-    if (answer == admOk) return RC_OK;
-    if (answer == admNoAdmin) { // removed since a schedule or a session has begun with this name
-        outTextf(cmd.out, ADM_ADMIN_NOT_DEFINED, cmd.name, cmd.administrator);
-        return RC_INVADMIN;
-    }
-    if (answer != admNotAuthorized) {
-        outTextf(cmd.out, ADM_CMD_FAILED, cmd.name);
-        return RC_ERROR;
-    }
-    outTextLogf(cmd.out, ADM_NOT_AUTHORIZED, cmd.name, cmd.administrator);
-    return RC_NOAUTH;
+    if (answer != admNoAdmin) return admReply(cmd, answer);
+    outTextf(cmd.out, ADM_ADMIN_NOT_DEFINED, cmd.name, cmd.administrator); // removed since his session has begun
+    return RC_INVADMIN;
 }
 
 // ---- HALT ----------------------------------------------------------------------------------------------------------

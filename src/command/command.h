@@ -73,7 +73,7 @@ std::string admNameOfLine(std::string_view text);
 // Commands that begin with names of servers run there. Whoever can reach them says so at its start.
 using AdmRouter = AdmRc (*)(admCmdDesc& cmd, std::string_view servers); // the text no longer has the names
 void admSetRouter(AdmRouter router);
-bool admRoute(admCmdDesc& cmd, AdmRc& rc);     // false: the command runs here
+AdmRc admRoute(admCmdDesc& cmd, const std::string& servers);
 std::string admTakeServers(std::string& text); // takes their names off the command; empty: it has none
 
 // Whether the command's administrator has a right, such as admAuthOperator: RC_OK, or he has been told that he does

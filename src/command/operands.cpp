@@ -10,6 +10,7 @@
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
+#include "messages/lanfree.h"
 #include "output/outmsg.h"
 
 static AdmRc isInvalid(const admCmdDesc& cmd, const std::string& word)
@@ -163,6 +164,7 @@ AdmRc admReply(const admCmdDesc& cmd, int answer)
         {admNoLogSpace, ADM_NO_LOG_SPACE, RC_NOLOG},
         {admNoDbSpace, ADM_NO_DB_SPACE, RC_NODB},
         {admNoMemory, ADM_NO_MEMORY, RC_NOMEMORY},
+        {admServerAway, DBCLIENT_CMD_NO_SERVER, RC_NOTXN},
     };
     if (answer == admOk) return RC_OK;
     if (answer == admNotAuthorized) {

@@ -20,17 +20,14 @@ std::string admTakeServers(std::string& text)
     return servers;
 }
 
-bool admRoute(admCmdDesc& cmd, AdmRc& rc)
+AdmRc admRoute(admCmdDesc& cmd, const std::string& servers)
 {
-    const std::string servers = admTakeServers(cmd.text);
-    if (servers.empty()) return false;
-    rc = RC_SYNTAX;
     std::string command = cmd.text;
-    if (!admTakeServers(command).empty()) // they would send it on, perhaps for ever
+    if (!admTakeServers(command).empty()) { // they would send it on, perhaps for ever
         outTextf(cmd.out, ADM_INV_ROUTE_PREFIX, servers, admMaskPasswords(command));
-    else if (router)
-        rc = router(cmd, servers);
-    else
-        outTextf(cmd.out, ADM_UNKNOWN_CMD, servers);
-    return true;
+        return RC_SYNTAX;
+    }
+    if (router) return router(cmd, servers);
+    outTextf(cmd.out, ADM_UNKNOWN_CMD, servers);
+    return RC_SYNTAX;
 }

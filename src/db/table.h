@@ -233,6 +233,12 @@ public:
 
     // Where in a row a column's field lies, by which others find out whether they mean the same one. Null: it has none.
     const void* placeIn(const Row& row, std::size_t column) const { return columns[column].placeIn(row); }
+    template <typename T> int columnOf(T Row::*field) const
+    {
+        for (std::size_t i = 0; i < columns.size(); i++)
+            if (columns[i].is(field)) return static_cast<int>(i);
+        return -1; // refused by the table
+    }
 
     // These hold passwords or keys: see tbHideColumn. For the file that declares the table.
     template <typename... Field> bool hide(Field Row::*... fields) const
@@ -342,12 +348,6 @@ private:
         std::vector<tbColValue> result;
         for (int i = 0; i < count; i++) result.push_back(columns[static_cast<std::size_t>(i)].get(row));
         return result;
-    }
-    template <typename T> int columnOf(T Row::*field) const
-    {
-        for (std::size_t i = 0; i < columns.size(); i++)
-            if (columns[i].is(field)) return static_cast<int>(i);
-        return -1; // refused by the table
     }
 
     const std::vector<TableColumn<Row>> columns;

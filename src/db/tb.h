@@ -162,6 +162,13 @@ struct tbBounds {
 void tbRegisterTableName(const char* name, int columns);
 int tbLookupTableName(std::string_view name);
 
+// Whoever keeps something of a table in memory follows it: he is told of each row that a transaction has inserted,
+// changed or removed, whoever asked for that, a storage agent included. The transaction can still be undone.
+inline constexpr int tbWholeRow = -1; // in place of the one column that was changed
+using TbFollower = void (*)(tmTxnDesc* txn, tbColumns key, int column);
+void tbFollow(const char* table, TbFollower follower); // one for each table; at the start, before anybody changes it
+TbFollower tbFollowerOf(std::string_view table);       // null: nobody; for whoever carries out changes
+
 // Columns with passwords and keys, enciphered or not: whoever shows tables as they are leaves them out.
 void tbHideColumn(const char* table, int column);
 bool tbIsHidden(std::string_view table, int column);

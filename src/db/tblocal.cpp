@@ -35,7 +35,10 @@ namespace
 class LocalTable : public tbHandle, public DbOpen
 {
 public:
-    LocalTable(dbTxnDesc* txn, std::shared_ptr<dbObjDesc> table) : txn(txn), table(std::move(table)) {}
+    LocalTable(dbTxnDesc* txn, std::shared_ptr<dbObjDesc> object)
+        : txn(txn), table(std::move(object)), follower(tbFollowerOf(table->name))
+    {
+    }
     void close(bool) override
     {
         txn->tables.forget(table->name);
@@ -58,6 +61,13 @@ protected:
     const std::shared_ptr<dbObjDesc> table;
 
 private:
+    TbRc changed(TbTreeRc rc, tbColumns key, int column = tbWholeRow) const // tells who follows the table
+    {
+        if (rc == treeOk && follower) follower(txn->tid, key, column);
+        return TbRc(rc);
+    }
+
+    const TbFollower follower;
     struct Bound {
         Buffer key;
         int columns = 0;
@@ -165,7 +175,7 @@ try {
     if (row.size() < keyColumns || row.size() > static_cast<std::size_t>(table->columns)) return tbBadColumns;
     if (!encode(row.first(keyColumns), keyBytes) || !encode(row.subspan(keyColumns), dataBytes)) return tbRowTooLong;
     if (keyBytes.size() > longestKey || keyBytes.size() + dataBytes.size() > tbMaxRecord) return tbRowTooLong;
-    return TbRc(tbTreeInsert(txn, *table, keyBytes, dataBytes));
+    return changed(tbTreeInsert(txn, *table, keyBytes, dataBytes), row.first(keyColumns));
 } catch (const DbPageLost&) {
     return tbNotAvailable;
 }
@@ -196,7 +206,7 @@ try {
         if (!fits) data.assign(old.begin(), old.end());
     };
     const TbTreeRc rc = tbTreeReplace(txn, *table, keyBytes, withNewColumn);
-    return rc == treeOk && !fits ? tbRowTooLong : TbRc(rc);
+    return rc == treeOk && !fits ? tbRowTooLong : changed(rc, key, column);
 } catch (const DbPageLost&) {
     return tbNotAvailable;
 }
@@ -207,7 +217,7 @@ try {
     if (!encode(key, keyBytes)) return tbNotFound;
     TbRow old;
     const TbTreeRc rc = tbTreeDelete(txn, *table, keyBytes, removed ? &old.bytes : nullptr);
-    if (rc != treeOk || !removed) return TbRc(rc);
+    if (changed(rc, key) != tbOk || !removed) return TbRc(rc);
     old.bytes.insert(old.bytes.begin(), keyBytes.begin(), keyBytes.end());
     return decode(old, table->columns, *removed);
 } catch (const DbPageLost&) {
@@ -438,6 +448,15 @@ int tbLookupTableName(std::string_view name)
 {
     const auto found = tableNames().find(name);
     return found == tableNames().end() ? 0 : found->second;
+}
+
+static std::map<std::string, TbFollower, std::less<>> followers; // filled at the start, too
+void tbFollow(const char* table, TbFollower follower) { followers[table] = follower; }
+
+TbFollower tbFollowerOf(std::string_view table)
+{
+    const auto found = followers.find(table);
+    return found == followers.end() ? nullptr : found->second;
 }
 
 static std::set<std::pair<std::string, int>>& hiddenColumns()

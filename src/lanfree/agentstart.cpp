@@ -7,7 +7,6 @@
 #include "kernel/admavail.h"
 #include "kernel/optiontable.h"
 #include "lanfree/dbsession.h"
-#include "lanfree/smattrs.h"
 #include "messages/lanfree.h"
 #include "output/outmsg.h"
 #include "session/verbs/verbs.h"
@@ -15,7 +14,11 @@
 int smStartIdentity()
 {
     admInitAgent();
-    if (ssReadDevConfig() == 0 && admHasServerPassword() && !options.agentServerName.get().empty()) return 0;
+    const bool isSetUp = ssReadDevConfig() == 0 && admHasServerPassword() && !options.agentServerName.get().empty();
+    ServerIdentity own = admGetIdentity();
+    own.eventServer = options.agentServerName.get();
+    admTakeIdentity(own);
+    if (isSetUp) return 0;
     outMsgf(AGENT_NOT_SET_UP);
     return 1;
 }
@@ -45,30 +48,16 @@ static bool takeOption(DbExchange& exchange, const char* name)
     return false;
 }
 
-// Settings of the server that hold on its agents, too. Events go to the server.
-static bool InitAgent(DbExchange& exchange)
+static bool greetServer()
 {
-    using namespace AgentSettings;
-    VerbBuilder question(VB_LFAttrMgr);
-    const Verb answer = smStgAgentGetAttrs(exchange, AgentQuestion::settings, question);
-    const std::span<std::byte> record = answer[agentRecord];
-    if (!answer || record.size() < fixedSize) return false;
-    ServerSettings own = admGetSettings();
-    own.authentication = be16(&record[authentication]);
-    own.accounting = be16(&record[accounting]);
-    own.subfile = be16(&record[subfile]);
-    own.eventServer = options.agentServerName.get();
-    own.webAuthTimeoutMinutes = be16(&record[webAuthTimeoutMinutes]);
-    admTakeSettings(own);
-    return true;
+    DbExchange exchange;
+    return exchange && smSyncServerTime(exchange.session()) == servOk && smCancelOldSess(exchange) &&
+           takeOption(exchange, "TXNGROUPMAX") && takeOption(exchange, "RESOURCETIMEOUT");
 }
 
 int smConnectToServer()
 {
-    DbExchange exchange;
-    if (exchange && smSyncServerTime(exchange.session()) == servOk && smCancelOldSess(exchange) &&
-        takeOption(exchange, "TXNGROUPMAX") && takeOption(exchange, "RESOURCETIMEOUT") && InitAgent(exchange))
-        return 0;
+    if (greetServer() && admReadSettings() == admOk) return 0;
     outMsgf(AGENT_SERVER_AWAY, options.agentServerName.get());
     return 1;
 }

@@ -1,9 +1,4 @@
 #pragma once
 
-#include "lanfree/dbsession.h"
-#include "session/agentattr.h"
-
-// Asks the server what no table answers. The question has its own fields already. None: refused or lost, which is told.
-[[nodiscard]] Verb smStgAgentGetAttrs(DbExchange& exchange, AgentQuestion kind, VerbBuilder& question);
-
-void smUseServersNotes(bool isUsed); // on cancelled sessions
+// Who signs on at this agent is asked of the server and told to it, and whose session is cancelled.
+void smUseServersAccounts(bool isUsed);

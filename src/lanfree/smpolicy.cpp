@@ -1,6 +1,8 @@
-// Policy from the server. Each time a domain is opened it comes anew, as a whole: with a part of it, files would be
-// kept for less time than they should.
+// Policy from the server. A domain comes as a whole: with a part of it, files would be kept for less time than they
+// should. Each time one is opened the server is asked, and sends it only when it is another one than before.
 #include "lanfree/smpolicy.h"
+
+#include <unordered_map>
 
 #include "command/admsettings.h"
 #include "lanfree/dbsession.h"
@@ -11,11 +13,13 @@
 #include "session/verbs/verbs.h"
 
 using namespace vb::PmLoadDomainResp;
+using vb::PmLoadDomain::knownState;
+
+static constexpr std::uint8_t end = 10;
 
 // What lies between the first and the last answer.
 static bool takeDefinitions(DbExchange& exchange, Policy& policy)
 {
-    constexpr std::uint8_t end = 10;
     bool isSound = true;
     while (const Verb verb = exchange.receiveMore()) {
         if (verb.code() == VB_PmLoadDomainResp) return isSound && verb[endOfData] == end && verb[rc] == 0;
@@ -24,22 +28,62 @@ static bool takeDefinitions(DbExchange& exchange, Policy& policy)
     return false; // the session is lost
 }
 
-static PolicyPointer smLoadDomain(std::uint32_t node)
+static PolicyPointer receive(DbExchange& exchange, const Verb& begin)
 {
-    VerbBuilder question(VB_PmLoadDomain);
-    question.set(vb::PmLoadDomain::nodeId, node).set(vb::PmLoadDomain::stAgentName, admGetServerName());
-    DbExchange exchange;
-    const Verb begin = exchange.ask(question, VB_PmLoadDomainResp);
-    if (!begin) return nullptr;
-    if (begin[rc]) { // the node is gone, or its domain has no active set
-        TRACE(DBNETDB, "smLoadDomain: Load Domain failed on DB Server, rc=%u\n", begin[rc]);
-        return nullptr;
-    }
     const auto policy = std::make_shared<Policy>();
     policy->id = begin[domainId];
     if (takeDefinitions(exchange, *policy)) return policy;
     outMsgf(DBCLIENT_PROTOCOL_FAILURE, exchange.session().request.server);
     return nullptr;
+}
+
+// ---- What is known -------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Known {
+    PolicyPointer policy{};
+    std::uint64_t state = 0; // its number on the server
+};
+} // namespace
+static pkMutex mutex{"&policiesOfServer"};
+static std::unordered_map<std::uint32_t, Known> known GUARDED_BY(mutex); // by node
+static Known latest GUARDED_BY(mutex);                                   // of any node: most are in one domain
+
+static Known recall(std::uint32_t node)
+{
+    const Locked lock(mutex);
+    const auto at = known.find(node);
+    return at == known.end() ? latest : at->second;
+}
+
+static PolicyPointer keep(std::uint32_t node, const Known& now)
+{
+    const Locked lock(mutex);
+    if (now.policy && now.state)
+        known[node] = latest = now;
+    else
+        known.erase(node);
+    return now.policy;
+}
+
+static PolicyPointer smLoadDomain(std::uint32_t node)
+{
+    const Known before = recall(node);
+    VerbBuilder question(VB_PmLoadDomain);
+    question.set(vb::PmLoadDomain::nodeId, node)
+        .set(vb::PmLoadDomain::stAgentName, admGetServerName())
+        .set(knownState, before.state);
+    DbExchange exchange;
+    const Verb begin = exchange.ask(question, VB_PmLoadDomainResp);
+    if (!begin) return nullptr;
+    if (begin[rc]) { // the node is gone, or its domain has no active set
+        TRACE(DBNETDB, "smLoadDomain: Load Domain failed on DB Server, rc=%u\n", begin[rc]);
+        return keep(node, {});
+    }
+    const std::uint64_t now = begin[state];
+    if (begin[endOfData] == end) return keep(node, before);
+    return keep(node, {receive(exchange, begin), now});
 }
 
 void smUseServersPolicy(bool isUsed) { pmSetSource(isUsed ? smLoadDomain : nullptr); }

@@ -18,8 +18,9 @@ struct TableQuestion {
 };
 
 struct RemoteTxn final : tmParticipant {
-    explicit RemoteTxn(std::uint64_t index) : index(index) {}
+    explicit RemoteTxn(tmTxnDesc* txn) : tid(txn), index(tmGetTmIndex(txn)) {}
 
+    tmTxnDesc* const tid;
     const std::uint64_t index; // of the server's transaction
     pkRwLatch latch;           // for everything below
 

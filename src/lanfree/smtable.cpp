@@ -22,7 +22,8 @@ class RemoteTable final : public tbHandle
 {
 public:
     RemoteTable(RemoteTxn& txn, std::string_view name, std::uint32_t number, const Counts& counts)
-        : txn(txn), name(name), number(number), itsCounts(counts), canQueue(mayQueue(name))
+        : txn(txn), name(name), number(number), itsCounts(counts), canQueue(mayQueue(name)),
+          follower(tbFollowerOf(name))
     {
     }
 
@@ -44,7 +45,7 @@ private:
     static bool mayQueue(std::string_view name);
     bool isWholeKey(tbColumns key) const { return key.size() == static_cast<std::size_t>(itsCounts.keyColumns); }
     VerbBuilder request(TableOp operation) const;
-    TbRc change(VerbBuilder verb);
+    TbRc change(VerbBuilder verb, tbColumns key, int column = tbWholeRow, tbRow* removed = nullptr);
     TbRc perform(VerbBuilder verb, tbRow* row) REQUIRES(txn.latch);
 
     struct SentRow { // or its first columns
@@ -61,6 +62,7 @@ private:
     TbRc askForRest(VerbBuilder& verb) const;
 
     const bool canQueue; // and read ahead
+    const TbFollower follower;
     struct Bound {
         SentRow key{};
         bool isExclusive = false;
@@ -150,12 +152,18 @@ TbRc RemoteTable::perform(VerbBuilder verb, tbRow* to)
     return asked ? asked : result;
 }
 
-TbRc RemoteTable::change(VerbBuilder verb)
+TbRc RemoteTable::change(VerbBuilder verb, tbColumns key, int column, tbRow* removed)
 {
-    const RemoteWork work(txn);
-    txn.changes++;
-    smForgetReadAhead();
-    return canQueue && options.queueTableOperations ? txn.queue(verb) : perform(std::move(verb), nullptr);
+    const bool isQueued = canQueue && options.queueTableOperations && !removed;
+    TbRc rc;
+    {
+        const RemoteWork work(txn);
+        txn.changes++;
+        smForgetReadAhead();
+        rc = isQueued ? txn.queue(verb) : perform(std::move(verb), removed);
+    }
+    if (rc == tbOk && follower) follower(txn.tid, key, column);
+    return rc;
 }
 
 TbRc RemoteTable::fetch(Match match, tbColumns key, tbRow& to)
@@ -177,7 +185,8 @@ TbRc RemoteTable::insert(tbColumns values)
     if (values.size() < counted(itsCounts.keyColumns) || values.size() > counted(itsCounts.columns))
         return tbBadColumns;
     VerbBuilder verb = request(TableOp::insert);
-    return setColumns(verb, row, values) ? change(std::move(verb)) : tbRowTooLong;
+    if (!setColumns(verb, row, values)) return tbRowTooLong;
+    return change(std::move(verb), values.first(counted(itsCounts.keyColumns)));
 }
 
 TbRc RemoteTable::update(tbColumns key, int column, const tbColValue& value)
@@ -189,19 +198,14 @@ TbRc RemoteTable::update(tbColumns key, int column, const tbColValue& value)
     VerbBuilder verb = request(TableOp::update);
     verb.set(count, static_cast<std::uint16_t>(column));
     const tbColumns all(values.data(), static_cast<std::size_t>(column) + 1); // those behind are null, too
-    return setColumns(verb, row, all) ? change(std::move(verb)) : tbRowTooLong;
+    return setColumns(verb, row, all) ? change(std::move(verb), key, column) : tbRowTooLong;
 }
 
 TbRc RemoteTable::remove(tbColumns key, tbRow* removed)
 {
     if (!isWholeKey(key)) return tbBadColumns;
     VerbBuilder verb = request(TableOp::remove);
-    if (!setColumns(verb, row, key)) return tbNotFound;
-    if (!removed) return change(std::move(verb));
-    const RemoteWork work(txn);
-    txn.changes++;
-    smForgetReadAhead();
-    return perform(std::move(verb), removed);
+    return setColumns(verb, row, key) ? change(std::move(verb), key, tbWholeRow, removed) : tbNotFound;
 }
 
 // ---- Scans ---------------------------------------------------------------------------------------------------------

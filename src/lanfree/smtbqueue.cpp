@@ -16,7 +16,7 @@ RemoteTxn* smJoinRemoteTxn(tmTxnDesc* txn)
     static pkMutex joining{"&remoteTxnJoining"}; // several threads may begin to work for a transaction at once
     const Locked lock(joining);
     if (RemoteTxn* const joined = smRemoteTxn(txn)) return joined;
-    auto record = std::make_unique<RemoteTxn>(tmGetTmIndex(txn));
+    auto record = std::make_unique<RemoteTxn>(txn);
     RemoteTxn* const result = record.get();
     return tmAddParticipant(tmPartDb, txn, std::move(record)) == tmOk ? result : nullptr;
 }

@@ -114,7 +114,7 @@ int smStartRemoteTables()
     smUseRemoteTables(true);
     smUseServersIds();
     smUseServersPolicy(true);
-    smUseServersNotes(true);
+    smUseServersAccounts(true);
     return 0;
 }
 
@@ -123,5 +123,5 @@ void smEndRemoteTables()
     tmEndService();
     smUseRemoteTables(false);
     smUseServersPolicy(false);
-    smUseServersNotes(false);
+    smUseServersAccounts(false);
 }

@@ -103,8 +103,7 @@ AdmAnswer pmAddManagedDomain(tmTxnDesc* txn, const ReceivedDomain& received, Man
     if (!isName(domain.name)) return admBadName;
     if (const AdmAnswer answer = makeRoom(txn, domain, state); answer || state.isKept) return answer;
     if (const AdmAnswer answer = findPools(txn, received, domain.activePools)) return answer;
-    const AdmAnswer answer = insert(txn, policyDomains, domain);
-    return answer ? answer : pmDomainChanged(txn, domain.name);
+    return insert(txn, policyDomains, domain);
 }
 
 AdmAnswer pmAddManagedPolicySet(tmTxnDesc* txn, PolicySet set)

@@ -63,8 +63,7 @@ static AdmAnswer deleteFrom(tmTxnDesc* txn, const std::string& name, std::int32_
     PoolIds pools = pmDecodePools(domain.activePools);
     if (std::erase(pools, pool) == 0) return admOk;
     domain.activePools = pmEncodePools(pools);
-    const int rc = policyDomains.update(txn, domain, &PolicyDomain::activePools);
-    return rc ? admAnswerOfTable(rc) : pmDomainChanged(txn, name);
+    return admAnswerOfTable(policyDomains.update(txn, domain, &PolicyDomain::activePools));
 }
 
 AdmAnswer pmDeleteActiveDataPool(tmTxnDesc* txn, std::int32_t pool)

@@ -143,7 +143,6 @@ static AdmAnswer revokeRights(tmTxnDesc* txn, const std::string& domain)
         if (const AdmAnswer answer = admLockAdmin(txn, admin->name, locked)) return answer;
         const int rc = policyAdmins.remove(txn, {admin->id, domain});
         if (rc && rc != tbNotFound) return admAnswerOfTable(rc);
-        if (const AdmAnswer answer = admAdminChanged(txn, admin->name)) return answer;
     }
     return admOk;
 }
@@ -154,7 +153,7 @@ AdmAnswer pmDelete(tmTxnDesc* txn, const PolicyDomain& domain)
     int rc = removeInside(txn, domain.name);
     if (!rc) rc = removeAll(txn, policySets, domain.name);
     if (!rc) rc = policyDomains.remove(txn, domain);
-    return rc ? admAnswerOfTable(rc) : pmDomainChanged(txn, domain.name);
+    return admAnswerOfTable(rc);
 }
 
 AdmAnswer pmDelete(tmTxnDesc* txn, const PolicySet& set)
@@ -211,5 +210,5 @@ AdmAnswer pmActivate(tmTxnDesc* txn, PolicyDomain& domain, PolicySet& set, const
     domain.pending.reset();
     rc = policyDomains.remove(txn, domain);
     if (!rc) rc = policyDomains.insert(txn, domain);
-    return rc ? admAnswerOfTable(rc) : pmDomainChanged(txn, domain.name);
+    return admAnswerOfTable(rc);
 }

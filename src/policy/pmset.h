@@ -11,8 +11,6 @@
 // admNoDomain. Several are locked in the order of their names.
 [[nodiscard]] AdmAnswer pmLockDomain(tmTxnDesc* txn, std::string_view name, PolicyDomain& domain);
 
-// For whoever writes the row of a domain: nodes and objects see it from the commit on.
-[[nodiscard]] AdmAnswer pmDomainChanged(tmTxnDesc* txn, std::string_view domain);
 // Notes that something below the domain waits for an activation.
 [[nodiscard]] AdmAnswer pmSetPending(tmTxnDesc* txn, PolicyDomain& domain, PmChange change);
 

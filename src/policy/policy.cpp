@@ -107,10 +107,23 @@ static int refresh(tmTxnDesc* txn, const std::string& name, AdmShow& show)
     return rc;
 }
 
-AdmAnswer pmDomainChanged(tmTxnDesc* txn, std::string_view domain) { return admRefreshAtCommit(txn, refresh, domain); }
+static void followDomain(tmTxnDesc* txn, tbColumns key, int column)
+{
+    const bool isSeen = column != policyDomains.columnOf(&PolicyDomain::nodeCount) && // these change often
+                        column != policyDomains.columnOf(&PolicyDomain::pending);
+    if (isSeen) admRefreshAtCommit(txn, refresh, key[0].text());
+}
+
+static void followSet(tmTxnDesc* txn, tbColumns key, int)
+{
+    if (key[1].text() == pmActiveSet) admRefreshAtCommit(txn, refresh, key[0].text());
+}
 
 int pmLoadPolicy(tmTxnDesc* txn)
 {
+    tbFollow(policyDomains.name, followDomain);
+    tbFollow(managementClasses.name, followSet);
+    tbFollow(copyGroups.name, followSet);
     int rc;
     AdmShow show;
     policyDirectory.clear();

@@ -1,13 +1,70 @@
 // Questions of storage agents that no table answers. Each kind has its row; an agent that asks for another one is too
-// new.
+// new. Who signs on at an agent is used here, too, so that nobody removes him meanwhile: until the agent says that he
+// has gone, or is gone itself.
+#include <set>
+
+#include "command/admadmin.h"
 #include "command/admnode.h"
 #include "command/admsettings.h"
 #include "server/smdbserver_private.h"
 #include "session/agentattr.h"
+#include "session/verbs/smcipher.h"
 
 using Record = std::vector<std::byte>;
+using Question = const Verb&;
+using namespace vb::LFAttrMgr;
 
-static std::uint32_t answerSettings(const Verb&, Record& record)
+// ---- In use at an agent --------------------------------------------------------------------------------------------
+
+namespace
+{
+enum class UseKind { node, admin };
+struct AgentUse {
+    std::string agent;
+    UseKind kind{};
+    std::string name;
+    auto operator<=>(const AgentUse&) const = default;
+};
+} // namespace
+static pkMutex mutex{"&SMV->staUses"};
+static std::multiset<AgentUse> uses GUARDED_BY(mutex);
+
+static void beginUse(AgentUse use)
+{
+    const Locked lock(mutex);
+    uses.insert(std::move(use));
+}
+
+static void endUse(const AgentUse& use)
+{
+    {
+        const Locked lock(mutex);
+        const auto at = uses.find(use);
+        if (at == uses.end()) return; // this server does not know of it: it has been started again
+        uses.erase(at);
+    }
+    if (use.kind == UseKind::node)
+        admCloseNode(use.name, 0);
+    else
+        admCloseAdmin(use.name);
+}
+
+void smEndAgentUses(const std::string& agent)
+{
+    std::vector<AgentUse> all;
+    {
+        const Locked lock(mutex);
+        std::copy_if(uses.begin(), uses.end(), std::back_inserter(all),
+                     [&agent](const AgentUse& use) { return use.agent == agent; });
+    }
+    for (const AgentUse& use : all) endUse(use);
+}
+
+// ---- Answers -------------------------------------------------------------------------------------------------------
+
+static void putByte(Record& record, std::size_t field, std::uint8_t value) { record[field] = std::byte{value}; }
+
+static std::uint32_t answerSettings(SESSDESC&, Question, Record& record)
 {
     using namespace AgentSettings;
     const ServerSettings settings = admGetSettings();
@@ -15,41 +72,156 @@ static std::uint32_t answerSettings(const Verb&, Record& record)
     putBe16(&record[authentication], settings.authentication);
     putBe16(&record[accounting], settings.accounting);
     putBe16(&record[subfile], settings.subfile);
-    putBe16(&record[serverName + 2], static_cast<std::uint16_t>(settings.serverName.size()));
     putBe16(&record[webAuthTimeoutMinutes], settings.webAuthTimeoutMinutes);
-    const auto name = std::as_bytes(std::span(settings.serverName));
-    record.insert(record.end(), name.begin(), name.end());
-    return 0;
+    agentPutText(record, serverName, fixedSize, settings.serverName);
+    return admOk;
 }
 
-static std::uint32_t noteCancelled(const Verb& question, Record&)
+static void describe(const NodeOpen& node, Record& record)
 {
-    return admSetNodeSessCanceled(nullptr, question[vb::LFAttrMgr::reqName], question[vb::LFAttrMgr::owner]);
+    using namespace AgentNode;
+    record.resize(fixedSize);
+    putByte(record, compression, node.compression);
+    putByte(record, mayDeleteArchives, node.mayDeleteArchives);
+    putByte(record, mayDeleteBackups, node.mayDeleteBackups);
+    putByte(record, passwordExpired, node.passwordExpired);
+    putByte(record, sessionsByServerOnly, node.sessionsByServerOnly);
+    putByte(record, keepsMountPoint, node.keepsMountPoint);
+    putBe16(&record[aggregates], node.aggregates);
+    putByte(record, autoFsRename, node.autoFsRename);
+    putByte(record, validateProtocol, node.validateProtocol);
+    putBe16(&record[txnGroupMax], static_cast<std::uint16_t>(std::min<std::uint32_t>(node.txnGroupMax, UINT16_MAX)));
+    putByte(record, hasSubfiles, node.hasSubfiles);
+    putBe16(&record[maxMountPoints], node.maxMountPoints);
+    putBe32(&record[type], static_cast<std::uint32_t>(node.type));
+    putBe32(&record[AgentNode::id], node.id);
+    putByte(record, writePath, node.writePath);
+    putByte(record, readPath, node.readPath);
+    putByte(record, lastSessionCancelled, node.lastSessionCancelled);
+    agentPutText(record, password, fixedSize, node.password);
+    agentPutText(record, AgentNode::platform, fixedSize, node.platform);
+    agentPutText(record, domain, fixedSize, node.domain);
 }
+
+static std::uint32_t openNode(SESSDESC& sess, Question question, Record& record)
+{
+    const std::string name(question[reqName]);
+    NodeOpen node;
+    if (const AdmAnswer answer = admOpenNode(name, question[vb::LFAttrMgr::platform], sess.sessNum, node))
+        return answer;
+    beginUse({sess.id, UseKind::node, name});
+    describe(node, record);
+    admWipe(node.password);
+    return admOk;
+}
+
+static std::uint32_t endNode(SESSDESC& sess, Question question, Record&)
+{
+    endUse({sess.id, UseKind::node, std::string(question[reqName])});
+    return admOk;
+}
+
+static std::uint32_t noteNodeSignOn(SESSDESC&, Question question, Record&)
+{
+    SignOnNote note;
+    note.platform = question[vb::LFAttrMgr::platform];
+    note.osLevel = question[osLevel];
+    note.level = {question[version2], question[release], question[level], question[sublevel]};
+    return admUpdateNodeSignOn(question[reqName], note, question[signOnOk] != 0);
+}
+
+static std::uint32_t openAdmin(SESSDESC& sess, Question question, Record& record)
+{
+    using namespace AgentAdmin;
+    const std::string name(question[reqName]);
+    AdminOpen admin;
+    if (const AdmAnswer answer = admOpenAdmin(name, admin)) return answer;
+    beginUse({sess.id, UseKind::admin, name});
+    record.resize(fixedSize);
+    putByte(record, passwordExpired, admin.passwordExpired);
+    agentPutText(record, password, fixedSize, admin.password);
+    agentPutText(record, managedBy, fixedSize, admin.managedBy);
+    admWipe(admin.password);
+    return admOk;
+}
+
+static std::uint32_t endAdmin(SESSDESC& sess, Question question, Record&)
+{
+    endUse({sess.id, UseKind::admin, std::string(question[reqName])});
+    return admOk;
+}
+
+static std::uint32_t noteAdminSignOn(SESSDESC&, Question question, Record&)
+{
+    return admUpdateAdminSignOn(question[reqName], question[signOnFlag] != 0);
+}
+
+static std::uint32_t answerNumber(AdmAnswer answer, std::uint16_t number, Record& record)
+{
+    if (answer) return answer;
+    record.resize(sizeof number);
+    putBe16(record.data(), number);
+    return admOk;
+}
+
+static std::uint32_t answerAuthority(SESSDESC&, Question question, Record& record)
+{
+    std::uint16_t authority = 0;
+    const AdmAnswer answer = admGetNodeAuthority(question[reqName], question[nodeId], authority);
+    return answerNumber(answer, authority, record);
+}
+
+static std::uint32_t answerConversion(SESSDESC&, Question question, Record& record)
+{
+    std::uint16_t state = 0;
+    const AdmAnswer answer = GetNodeConv(question[reqName], state);
+    return answerNumber(answer, state, record);
+}
+
+static std::uint32_t noteCancelled(SESSDESC&, Question question, Record&)
+{
+    return admSetNodeSessCanceled(nullptr, question[reqName], question[owner]);
+}
+
+// ---- The verb ------------------------------------------------------------------------------------------------------
 
 struct QuestionRow {
     AgentQuestion kind;
-    std::uint32_t (*answer)(const Verb& question, Record& record); // 0, or the result that the agent gets instead
+    std::uint32_t (*answer)(SESSDESC& sess, Question question,
+                            Record& record); // AdmAnswer; with one there is no record
 };
-static constexpr QuestionRow questions[] = {{AgentQuestion::settings, answerSettings},
-                                            {AgentQuestion::sessionCancelled, noteCancelled}};
+static constexpr QuestionRow questions[] = {
+    {AgentQuestion::settings, answerSettings},
+    {AgentQuestion::openNode, openNode},
+    {AgentQuestion::closeNode, endNode},
+    {AgentQuestion::nodeSignOn, noteNodeSignOn},
+    {AgentQuestion::openAdmin, openAdmin},
+    {AgentQuestion::closeAdmin, endAdmin},
+    {AgentQuestion::adminSignOn, noteAdminSignOn},
+    {AgentQuestion::authority, answerAuthority},
+    {AgentQuestion::conversionState, answerConversion},
+    {AgentQuestion::sessionCancelled, noteCancelled},
+};
 
 bool smServerGetLFAttrs(SESSDESC& sess, const Verb& verb)
 {
-    constexpr std::uint8_t version = 2;
-    const std::uint16_t kind = verb[vb::LFAttrMgr::kind];
-    const auto* const row = std::find_if(std::begin(questions), std::end(questions), [kind](const QuestionRow& each) {
-        return static_cast<std::uint16_t>(each.kind) == kind;
+    constexpr std::uint8_t newest = 2;
+    const std::uint16_t wanted = verb[kind];
+    const auto* const row = std::find_if(std::begin(questions), std::end(questions), [wanted](const QuestionRow& each) {
+        return static_cast<std::uint16_t>(each.kind) == wanted;
     });
-    if (row == std::end(questions) || verb[vb::LFAttrMgr::version] > version) {
+    if (row == std::end(questions) || verb[version] > newest) {
         smOutOfSequence(sess, verb);
         return false;
     }
     Record record;
     VerbBuilder answer(VB_LFAttrMgr);
-    answer.set(vb::LFAttrMgr::version, version)
-        .set(vb::LFAttrMgr::rc, row->answer(verb, record))
-        .set(vb::LFAttrMgr::kind, answerTo(row->kind))
+    answer.set(version, newest)
+        .set(rc, row->answer(sess, verb, record))
+        .set(kind, answerTo(row->kind))
         .set(agentRecord, record);
-    return SmSendVerb(sess, answer) == 0;
+    const bool isSent = SmSendVerb(sess, answer) == 0;
+    wipeMemory(record); // it can hold a password
+    wipeMemory(answer.finish());
+    return isSent;
 }

@@ -44,6 +44,7 @@ static bool DoCancelOldSess(SESSDESC& sess, const Verb& verb)
         if (other->sessNum != sess.sessNum && other->startDate < start && isOf(*other, sess.id))
             (void)smCancelSessionByNum(other->sessNum);
     smAbortStaTxns(sess.id, start);
+    smEndAgentUses(sess.id);
     return true;
 }
 
@@ -92,7 +93,9 @@ public:
     }
     ~AgentPresence()
     {
-        if (leave() && smHasEnded(sess)) smAbortStaTxns(sess.id);
+        if (!leave() || !smHasEnded(sess)) return;
+        smAbortStaTxns(sess.id);
+        smEndAgentUses(sess.id);
     }
     AgentPresence(const AgentPresence&) = delete;
     AgentPresence& operator=(const AgentPresence&) = delete;

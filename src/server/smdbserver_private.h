@@ -16,3 +16,5 @@ bool DoDatabaseBatch(SESSDESC& sess, const Verb& verb);
 bool DoGetServerOption(SESSDESC& sess, const Verb& verb);
 bool SmDoAssignIds(SESSDESC& sess, const Verb& verb);
 bool smServerGetLFAttrs(SESSDESC& sess, const Verb& verb);
+
+void smEndAgentUses(const std::string& agent); // of nodes and administrators; the agent is gone

@@ -107,9 +107,9 @@ TbRc TableOperation::update()
 // Who may do what on this server is no agent's business. The name is that of the open table, not the one in the verb.
 static bool isRefused(TableOp operation, std::string_view name)
 {
-    if (operation == TableOp::remove) return name == "AS.Volume.Status";
-    const bool writes = operation == TableOp::insert || operation == TableOp::update;
-    return writes && name.ends_with("Administrators");
+    const bool removes = operation == TableOp::remove;
+    const bool writes = removes || operation == TableOp::insert || operation == TableOp::update;
+    return (writes && name.ends_with("Administrators")) || (removes && name == "AS.Volume.Status");
 }
 
 TbRc TableOperation::perform(const std::string& name)

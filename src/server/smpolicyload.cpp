@@ -1,8 +1,16 @@
-// A policy never changes, so nothing is held here for an agent that works with one.
+// A policy never changes, so nothing is held here for an agent that works with one. Each state of a domain has a number
+// of its own: an agent that has it already gets it no second time.
 #include "server/smpolicyload.h"
 
+#include "platform/clock.h"
 #include "policy/pmverbs.h"
 #include "session/verbs/verbs.h"
+
+static std::uint64_t stateOf(const Policy& policy)
+{
+    static const std::uint64_t run = static_cast<std::uint64_t>(clockMilliseconds()) << 20; // ids begin anew with it
+    return run + policy.id;
+}
 
 static bool answer(SESSDESC& sess, const Verb& question, const PolicyPointer& policy, bool isEnd)
 {
@@ -15,15 +23,17 @@ static bool answer(SESSDESC& sess, const Verb& question, const PolicyPointer& po
         .set(domainId, policy ? policy->id : 0)
         .set(rc, policy ? loaded : noDomain)
         .set(charset, ascii)
-        .set(endOfData, isEnd ? end : std::uint8_t{0});
+        .set(endOfData, isEnd ? end : std::uint8_t{0})
+        .set(state, policy ? stateOf(*policy) : 0);
     return SmSendVerb(sess, verb) == 0;
 }
 
 bool DoLoadDomain(SESSDESC& sess, const Verb& question)
 {
     const PolicyPointer policy = pmOpenDomain(question[vb::PmLoadDomain::nodeId]);
-    if (!answer(sess, question, policy, false)) return false;
-    return !policy || (pmSendPolicy(sess, *policy) == 0 && answer(sess, question, policy, true));
+    const bool isKnown = policy && question[vb::PmLoadDomain::knownState] == stateOf(*policy);
+    if (!answer(sess, question, policy, isKnown)) return false;
+    return !policy || isKnown || (pmSendPolicy(sess, *policy) == 0 && answer(sess, question, policy, true));
 }
 
 bool DoUnLoadDomain(SESSDESC&, const Verb&) { return true; }

@@ -1,13 +1,30 @@
-// Records in the answers to a storage agent's questions that are about no table. Their texts lie behind the fixed part,
-// described by their place there and their length.
+// What a storage agent asks its server beside tables and transactions, and the records in the answers. Their texts lie
+// behind the fixed part, described by their place there and their length.
 #pragma once
+
+#include <string>
+#include <vector>
 
 #include "session/verbs/verb.h"
 
-enum class AgentQuestion : std::uint16_t { settings = 1, sessionCancelled = 29 }; // fixed: sent
+enum class AgentQuestion : std::uint16_t { // fixed: sent
+    settings = 1,
+    openNode = 3,
+    closeNode = 5,
+    nodeSignOn = 6,
+    openAdmin = 7,
+    closeAdmin = 9,
+    adminSignOn = 10,
+    authority = 11, // of an administrator over a node
+    conversionState = 13,
+    sessionCancelled = 29,
+};
 inline constexpr std::uint16_t answerTo(AgentQuestion question) // the kind of the answer: the next one with a record
 {
-    return static_cast<std::uint16_t>(question) + (question == AgentQuestion::settings ? 1 : 0);
+    const bool hasRecord = question == AgentQuestion::settings || question == AgentQuestion::openNode ||
+                           question == AgentQuestion::openAdmin || question == AgentQuestion::authority ||
+                           question == AgentQuestion::conversionState;
+    return static_cast<std::uint16_t>(static_cast<std::uint16_t>(question) + hasRecord);
 }
 
 // Where the record lies in the verb.
@@ -18,3 +35,36 @@ namespace AgentSettings // settings of the server that hold for its storage agen
 inline constexpr std::size_t authentication = 0, accounting = 2, subfile = 4; // flags of two bytes
 inline constexpr std::size_t serverName = 6, webAuthTimeoutMinutes = 10, fixedSize = 34;
 } // namespace AgentSettings
+
+namespace AgentNode // one who signs on at an agent
+{
+inline constexpr std::size_t password = 0, platform = 10, domain = 14; // texts
+inline constexpr std::size_t compression = 4, mayDeleteArchives = 5, mayDeleteBackups = 6, passwordExpired = 7,
+                             sessionsByServerOnly = 8, keepsMountPoint = 9, autoFsRename = 28, validateProtocol = 29,
+                             hasSubfiles = 32, writePath = 51, readPath = 52, lastSessionCancelled = 53;
+inline constexpr std::size_t aggregates = 18, txnGroupMax = 30, maxMountPoints = 33; // two bytes
+inline constexpr std::size_t type = 35, id = 47;                                     // four bytes
+inline constexpr std::size_t fixedSize = 54;
+} // namespace AgentNode
+
+namespace AgentAdmin // likewise
+{
+inline constexpr std::size_t password = 0, managedBy = 5; // texts
+inline constexpr std::size_t passwordExpired = 4, fixedSize = 13;
+} // namespace AgentAdmin
+
+inline void agentPutText(std::vector<std::byte>& record, std::size_t field, std::size_t fixedSize,
+                         std::string_view text)
+{
+    putBe16(&record[field], static_cast<std::uint16_t>(record.size() - fixedSize));
+    putBe16(&record[field + 2], static_cast<std::uint16_t>(text.size()));
+    const auto bytes = std::as_bytes(std::span(text));
+    record.insert(record.end(), bytes.begin(), bytes.end());
+}
+
+inline std::string agentText(std::span<const std::byte> record, std::size_t field, std::size_t fixedSize)
+{
+    const std::size_t begin = fixedSize + be16(&record[field]), size = be16(&record[field + 2]);
+    if (begin + size > record.size()) return {};
+    return {reinterpret_cast<const char*>(&record[0] + begin), size};
+}

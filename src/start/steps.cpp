@@ -93,6 +93,8 @@ static int startAdministration(const StartRequest&)
     return admElStartRules();
 }
 
+static int startEventRules(const StartRequest&) { return admElStartRules(); }
+
 static int startSpaceTriggers(const StartRequest&)
 {
     admStartSpaceTriggers();
@@ -164,6 +166,7 @@ static constexpr StartStep allSteps[] = {
     {"console", inBoth, startConsole, smEndLocalConsole},
     {"communication", inBoth, startCommunication, psCommHalt},
     {"server", inAgent, connectToServer, nullptr},
+    {"event rules", inAgent, startEventRules, nullptr},
     {"sessions", inBoth, openSessions, closeSessions},
     {"cluster", inServer, startCluster, nullptr},
     {"held transactions", inServer, nullptr, dbResumeTxns}, // whatever halts now may need the database

@@ -23,7 +23,7 @@ protected:
                           EXPECT_EQ(
                               (source == EventSource::node ? clientEventRules : serverEventRules).remove(txn, rule),
                               tbOk);
-                      return admElRulesChanged(txn, source);
+                      return admOk;
                   }),
                   admOk);
     }

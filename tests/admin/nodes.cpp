@@ -20,7 +20,7 @@ static AdmAnswer removeNode(tmTxnDesc* txn, bool& isFree)
     if (const AdmAnswer answer = admReserveNode(txn, "ANN", isFree)) return answer;
     if (!isFree) return admOk;
     EXPECT_EQ(nodes.remove(txn, node), 0);
-    return admNodeChanged(txn, "ANN");
+    return admOk;
 }
 
 TEST(NodesBesideOthers, ASignOnWaitsForARemovalAndLearnsItsOutcome)

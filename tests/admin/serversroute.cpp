@@ -1,61 +1,19 @@
 // Two servers that know each other: one in this process, the other as a program of its own.
+#include "command/admdirectory.h"
 #include "command/command.h"
 #include "messages/admin.h"
+#include "messages/command.h"
 #include "messages/server.h"
+#include "messages/session.h"
 #include "output/outmsg.h"
-#include "platform/file.h"
 #include "server/smadmin.h"
-#include "session/methods/tcp.h"
 #include "session/smcancel.h"
 #include "support/adminclient.h"
+#include "support/program.h"
 #include "support/server.h"
 
 namespace
 {
-class OtherServer // at whose console a test types
-{
-public:
-    explicit OtherServer(int port) : port(port)
-    {
-        const std::string home = folder / "home", log = folder / "log",
-                          program = KORB_BUILD_FOLDER "/korbserver -r " + (folder / "registry") + " ";
-        const std::string lines = "TCPPORT " + std::to_string(port) + "\nSHMPORT " + std::to_string(port) + "\n";
-        EXPECT_EQ(std::system((program + "INSTALL PATH=" + home + " >" + log).c_str()), 0);
-        EXPECT_EQ(fileReplace(home + "/zoruzev.opt", lines), 0);
-        EXPECT_EQ(std::system((program + "FORMAT 1 log=13 1 db=13 >" + log).c_str()), 0);
-        console = popen((program + ">" + log).c_str(), "w");
-    }
-    ~OtherServer()
-    {
-        type("halt");
-        EXPECT_EQ(pclose(console), 0) << told();
-    }
-    void type(const std::string& command)
-    {
-        std::fputs((command + "\n").c_str(), console);
-        std::fflush(console);
-    }
-    template <typename... I> bool says(Message<I...> message)
-    {
-        const std::string number = "KVQ" + std::to_string(10'000 + message.number).substr(1);
-        return untilTrue([&] { return told().find(number) != std::string::npos; });
-    }
-    Connection connect() const { return tcpOpen("127.0.0.1", std::to_string(port)); }
-
-    const int port;
-
-private:
-    std::string told() const
-    {
-        std::string text;
-        EXPECT_EQ(fileReadAll(folder / "log", text), 0);
-        return text;
-    }
-
-    const TestFolder folder;
-    FILE* console = nullptr;
-};
-
 AdmRc writeForEver(admCmdDesc& cmd)
 {
     while (!outStreamIsCancelled(*cmd.out)) outPrintf(cmd.out, "more~");
@@ -67,7 +25,9 @@ TEST(RoutedCommands, RunOnServersThatKnowEachOther)
 {
     smStartAdminSessions();
     TestServer alpha;
-    OtherServer beta(alpha.port + 2);
+    TestProgram beta("korbserver", alpha.port + 2);
+    beta.prepare("FORMAT 1 log=13 1 db=13");
+    beta.start();
     for (const char* command :
          {"set crossdefine on", "set serverpassword betas", "register admin joe joes", "set servername beta"})
         beta.type(command);
@@ -87,6 +47,7 @@ TEST(RoutedCommands, RunOnServersThatKnowEachOther)
     AdminReply reply = joe.run("define server beta serverpassword=betas crossdefine=yes" + there);
     EXPECT_TRUE(reply.says(ADM_VVOLS_SERVER_DEFINED)) << reply.text;
     EXPECT_TRUE(joe.run("ping server beta").says(ADM_STOS_PING_CONTACT));
+    EXPECT_TRUE(alpha.says(SESS_STARTED_SERVER));
 
     const std::string macro = joe.run("query server beta format=macro").text;
     EXPECT_NE(macro.find("SERVERPASSWORD=?***?"), macro.npos) << macro;
@@ -100,9 +61,30 @@ TEST(RoutedCommands, RunOnServersThatKnowEachOther)
     EXPECT_TRUE(reply.says(SM_STOS_OUTPUT_BEGIN) && reply.says(SM_STOS_OUTPUT_COMPLETED));
     EXPECT_TRUE(joe.run("beta:ping server alpha").says(ADM_STOS_PING_CONTACT));
 
+    // Whoever gets in here and not there learns why. Here it is known what he has tried.
+    for (const char* command : {"register admin sue hers", "register admin pat his",
+                                "define server gone "
+                                "serverpassword=x hladdress=127.0.0.1 lladdress=1"})
+        EXPECT_EQ(joe.run(command).rc, RC_OK) << command;
+    EXPECT_EQ(joe.run("beta:register admin sue another").rc, RC_OK);
+    const struct {
+        const char *name, *password, *command, *reason;
+    } refused[] = {
+        {"SUE", "hers", "beta:query node", "your password there is another one"},
+        {"PAT", "his", "beta:query node", "you are not registered there"},
+        {"JOE", "joes", "gone:query node", "cannot be reached at 127.0.0.1 port 1"},
+        {"JOE", "joes", "ping server gone", "cannot be reached at 127.0.0.1 port 1"},
+    };
+    alpha.forget();
+    for (const auto& [name, password, command, reason] : refused) {
+        reply = AdminClient(alpha.connect(), asAdmin(name), password).run(command);
+        EXPECT_EQ(reply.rc, RC_ERROR);
+        EXPECT_NE(reply.text.find(reason), reply.text.npos) << reply.text;
+    }
+    EXPECT_EQ(alpha.count(ADM_CMD_ECHO), std::size(refused));
+
     // One of a group fails.
-    for (const char* command : {"define server gone serverpassword=x hladdress=127.0.0.1 lladdress=1",
-                                "define servergroup both", "define grpmember both beta,gone"})
+    for (const char* command : {"define servergroup both", "define grpmember both beta,gone"})
         EXPECT_EQ(joe.run(command).rc, RC_OK) << command;
     EXPECT_EQ(joe.run("ping server both").rc, RC_NOTFOUND);
     reply = joe.run("(both,beta)query server password=secret");
@@ -110,6 +92,34 @@ TEST(RoutedCommands, RunOnServersThatKnowEachOther)
     EXPECT_EQ(reply.text.find("secret"), std::string::npos) << reply.text;
 
     EXPECT_EQ(joe.run("beta:halt").rc, RC_OK);
+}
+
+TEST(RoutedCommands, AskForANewPasswordAndLeaveTheOldOneAlone)
+{
+    smStartAdminSessions();
+    TestServer server; // sends them to itself
+    server.add(AdminRegistration{.name = "JOE", .password = "joes"});
+    server.add(NodeRegistration{.name = "JOE", .password = "joes", .type = NodeType::server});
+    server.add(ServerDefinition{
+        .name = "SAME", .highAddress = "127.0.0.1", .lowAddress = std::to_string(server.port), .password = "any"});
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    EXPECT_EQ(commit([](tmTxnDesc* txn) {
+                  Administrator row;
+                  if (const AdmAnswer answer = admLockAdmin(txn, "JOE", row)) return answer;
+                  row.passwordDate = AddDays(LocalDate(), -400);
+                  return admUpdateAdmin(txn, row, &Administrator::passwordDate);
+              }),
+              admOk);
+    const AdminReply reply = joe.run("same:query node");
+    EXPECT_NE(reply.text.find("your password there has expired"), reply.text.npos) << reply.text;
+    ServerDefinition same;
+    ASSERT_EQ(admLookupServer("SAME", same), admOk);
+    admReleaseServer("SAME");
+    EXPECT_EQ(same.nodePassword, "");
+    TestClient node(server.connect());
+    EXPECT_EQ(node.signOn({.kind = SessionKind::nodePassword, .type = ClientType::serverNode, .name = "JOE"}),
+              signOnAccepted);
+    EXPECT_EQ(node.prove("JOES"), AuthVerdict::accepted);
 }
 
 TEST(RoutedCommands, EndWithTheSessionThatGaveThem)

@@ -62,7 +62,7 @@ protected:
                       Administrator joe;
                       if (const AdmAnswer answer = admLockAdmin(txn, "JOE", joe)) return answer;
                       EXPECT_EQ(systemAdmins.insert(txn, {joe.id, LocalDate(), "test"}), 0);
-                      return admAdminChanged(txn, "JOE");
+                      return admOk;
                   }),
                   admOk);
         joe.emplace(server.connect(), asAdmin("JOE"), "joessecret");

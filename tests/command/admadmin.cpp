@@ -15,11 +15,11 @@ static AdmAnswer enroll(const AdminRegistration& admin)
 static std::uint32_t idOf(const std::string& name) { return adminDirectory.find(name)->id; }
 
 // Puts rows into the tables of the classes, as a grant does.
-template <typename Row> static void grant(const std::string& name, const Table<Row>& table, const Row& right)
+template <typename Row> static void grant(const Table<Row>& table, const Row& right)
 {
     EXPECT_EQ(commit([&](tmTxnDesc* txn) {
                   EXPECT_EQ(table.insert(txn, right), tbOk);
-                  return admAdminChanged(txn, name);
+                  return admOk;
               }),
               admOk);
 }
@@ -28,8 +28,8 @@ TEST_F(Admins, GuessingDoesNotLockOutTheLastSystemAdministrator)
 {
     for (const char* const name : {"ann", "bob", "guest"}) ASSERT_EQ(enroll({.name = name, .password = "x"}), admOk);
     EXPECT_EQ(enroll({.name = "ANN"}), admAdminExists);
-    grant("ANN", systemAdmins, {idOf("ANN")});
-    grant("BOB", systemAdmins, {idOf("BOB")});
+    grant(systemAdmins, {idOf("ANN")});
+    grant(systemAdmins, {idOf("BOB")});
     set(&ServerSettings::invalidPasswordLimit, 2);
     pointFail("adm.lastAdminPauses", 1); // without the pause
     for (const std::string name : {"GUEST", "BOB", "ANN", serverConsole})
@@ -74,12 +74,12 @@ TEST_F(Admins, EachClassCoversWhatItIsFor)
     for (const char* const name : {"ALLPOLICY", "POLICY", "STORAGE", "OPERATOR", "ANALYST", "ACCESS", "NOBODY"})
         ASSERT_EQ(enroll({.name = name}), admOk);
     const std::uint32_t node = *admGetNodeId("NODE");
-    grant("ALLPOLICY", policyAdmins, {idOf("ALLPOLICY")});
-    grant("POLICY", policyAdmins, {idOf("POLICY"), "STANDARD"});
-    grant("STORAGE", storageAdmins, {idOf("STORAGE"), "DISK"});
-    grant("OPERATOR", operatorAdmins, {idOf("OPERATOR")});
-    grant("ANALYST", analystAdmins, {idOf("ANALYST")});
-    grant("ACCESS", clientAdmins, {idOf("ACCESS"), node});
+    grant(policyAdmins, {idOf("ALLPOLICY")});
+    grant(policyAdmins, {idOf("POLICY"), "STANDARD"});
+    grant(storageAdmins, {idOf("STORAGE"), "DISK"});
+    grant(operatorAdmins, {idOf("OPERATOR")});
+    grant(analystAdmins, {idOf("ANALYST")});
+    grant(clientAdmins, {idOf("ACCESS"), node});
     restart();
 
     // system, policy: all, STANDARD, OTHER, any; storage: all, DISK, any; operator, analyst, owner

@@ -73,7 +73,7 @@ TEST_F(AnyCommand, WaitsUntilTheDateIsAccepted)
     cmd.session->mustAcceptDate = true;
     EXPECT_EQ(run("grant authority joe classes=system"), RC_OK); // the console is never shut out
     cmd.administrator = "JOE";
-    for (const char* command : {"query admin", "rollback"}) EXPECT_EQ(run(command), RC_NOAUTH);
+    for (const char* command : {"query admin", "rollback", "south:query admin"}) EXPECT_EQ(run(command), RC_NOAUTH);
     EXPECT_NE(run("accept date"), RC_NOAUTH);
     cmd.session->mustAcceptDate = false;
     EXPECT_EQ(run("query admin"), RC_OK);

@@ -247,7 +247,7 @@ static void keep(std::uint16_t days, std::optional<std::uint16_t> least)
                   EXPECT_EQ(copyGroups.update(txn, group, &CopyGroup::archiveDays, &CopyGroup::beginsWithEvent,
                                               &CopyGroup::leastDays),
                             0);
-                  return pmDomainChanged(txn, "STANDARD");
+                  return admOk;
               }),
               admOk);
 }

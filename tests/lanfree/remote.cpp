@@ -174,6 +174,16 @@ TEST(Remote, NodesHaveThePolicyOfTheServer)
     ASSERT_TRUE(policy->group(pmDefaultClass, CopyType::backup));
     EXPECT_EQ(policy->group(pmDefaultClass, CopyType::backup)->pool, "BACKUPPOOL");
     EXPECT_FALSE(pmOpenDomain(node.id + 1));
+    EXPECT_EQ(pmOpenDomain(node.id), policy); // which did not come a second time
+    PolicyDomain domain{"STANDARD"};
+    {
+        tmTxn txn(HERE);
+        ASSERT_EQ(policyDomains.fetch(txn, domain), tbOk);
+        domain.backupGraceDays = 77;
+        ASSERT_EQ(policyDomains.update(txn, domain, &PolicyDomain::backupGraceDays), tbOk);
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+    EXPECT_EQ(pmOpenDomain(node.id)->backupGraceDays, 77);
     EXPECT_TRUE(agent.examineServer().ends_with(" 1")); // all on the same session
 }
 

@@ -23,7 +23,7 @@ static AdmAnswer define(const std::string& domain)
 {
     return commit([&](tmTxnDesc* txn) {
         EXPECT_EQ(policyDomains.insert(txn, {domain}), 0);
-        return pmDomainChanged(txn, domain);
+        return admOk;
     });
 }
 
@@ -87,7 +87,7 @@ TEST_F(PolicyTest, ADomainKnowsItsNodesThroughAbortsAndRestarts)
         Node node;
         if (const AdmAnswer answer = admLockNode(txn, "ANN", node)) return answer;
         if (const AdmAnswer answer = admPutDomain(txn, node, domain)) return answer;
-        return admNodeChanged(txn, "ANN");
+        return admOk;
     };
     const auto moveTo = [&move](const char* domain) {
         return commit([&](tmTxnDesc* txn) { return move(txn, domain); });

@@ -37,7 +37,7 @@ protected:
                       Administrator joe;
                       if (const AdmAnswer answer = admLockAdmin(txn, "JOE", joe)) return answer;
                       EXPECT_EQ(systemAdmins.insert(txn, {joe.id}), 0);
-                      return admAdminChanged(txn, "JOE");
+                      return admOk;
                   }),
                   admOk);
         admin.emplace(server.connect(), asAdmin("JOE"), "joes");

@@ -65,6 +65,25 @@ protected:
 };
 } // namespace
 
+TEST_F(AdminSessions, ACommandThatGivesOthersTakesThemIntoTheOpenTransaction)
+{
+    EXPECT_EQ(console("grant authority joe classes=system"), RC_OK);
+    AdminClient admin(server.connect(), asAdmin("JOE"), "joes");
+    const auto run = [&admin](const char* command) { return admin.run(command, {.impliedCommit = false}); };
+    for (const bool isOpen : {true, false})
+        for (const char* command : {"query system", "show configuration"}) {
+            if (isOpen) {
+                EXPECT_EQ(run("set servername other").rc, RC_OK);
+            }
+            const AdminReply reply = run(command);
+            EXPECT_EQ(reply.rc, RC_OK);
+            EXPECT_FALSE(reply.says(ADM_TXN_FAILED)) << command;
+            ASSERT_FALSE(reply.rows.empty());
+            EXPECT_EQ(reply.rows[0][0], isOpen ? "OTHER" : "SERVER1"); // of QUERY STATUS
+            EXPECT_EQ(run("rollback").rc, RC_OK);
+        }
+}
+
 TEST_F(AdminSessions, CommandsGetTheirOutputAndReturnCode)
 {
     for (const FunctionMap& functions : {newClient, oldClient}) { // AES and DES

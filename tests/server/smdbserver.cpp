@@ -1,7 +1,9 @@
 // What a server lets a storage agent do in its database, and what is left when the agent is gone.
+#include "command/admdirectory.h"
 #include "db/table.h"
 #include "db/tm_private.h"
 #include "messages/session.h"
+#include "session/agentattr.h"
 #include "session/tableop.h"
 #include "support/client.h"
 #include "support/server.h"
@@ -222,4 +224,66 @@ TEST_F(DatabaseSessions, LeaveNothingBehindWhenTheAgentIsGone)
     EXPECT_EQ(next.lock(kept), 0u);
     next.send(VerbBuilder(VB_CancelOldSessions).set(vb::CancelOldSessions::startTime, LocalDate()));
     EXPECT_EQ(next.end(kept), 1);
+}
+
+TEST_F(DatabaseSessions, ChangeWhatTheServerKeepsInMemoryButNobodysRights)
+{
+    server.add(AdminRegistration{.name = "JOE", .password = "joes"});
+    server.add(NodeRegistration{.name = "ANN"});
+    Agent agent(server);
+    const auto encoded = [](std::span<const tbColValue> columns) {
+        std::vector<std::byte> row(256);
+        row.resize(static_cast<std::size_t>(tbNetEncodeCols(columns, row)));
+        return row;
+    };
+    const auto setContact = [&](std::uint64_t txn) {
+        const auto column = static_cast<std::uint16_t>(nodes.columnOf(&Node::contact));
+        std::vector<tbColValue> row(column + 1u);
+        row.front() = "ANN";
+        row.back() = "the boss";
+        return agent.run(Agent::operation(txn, TableOp::update, agent.open(txn, nodes.name))
+                             .set(vb::TbOp::columns, column + 1)
+                             .set(vb::TbOp::count, column)
+                             .set(vb::TbOp::row, encoded(row)));
+    };
+    std::uint64_t txn = agent.begin();
+    const tbColValue joe("JOE");
+    EXPECT_EQ(agent.run(Agent::operation(txn, TableOp::remove, agent.open(txn, administrators.name))
+                            .set(vb::TbOp::row, encoded({&joe, 1}))),
+              tbNotAvailable);
+    EXPECT_EQ(setContact(txn), tbOk);
+    EXPECT_EQ(nodeDirectory.find("ANN")->contact, "");
+    agent.send(VerbBuilder(VB_TmEnd).set(vb::TmEnd::txnIndex, txn).set(vb::TmEnd::abort, 1));
+    EXPECT_TRUE(agent.receive());
+    EXPECT_EQ(nodeDirectory.find("ANN")->contact, "");
+    txn = agent.begin();
+    EXPECT_EQ(setContact(txn), tbOk);
+    EXPECT_EQ(agent.end(txn), 100);
+    EXPECT_EQ(nodeDirectory.find("ANN")->contact, "the boss");
+    EXPECT_TRUE(TestClient(server.connect()).enter(asAdmin("JOE"), "joes"));
+}
+
+TEST_F(DatabaseSessions, HoldWhoeverIsSignedOnAtTheAgentUntilItIsGone)
+{
+    server.add(NodeRegistration{.name = "ANN", .password = "anns"});
+    const auto ask = [](Agent& agent, AgentQuestion kind, const char* name) {
+        agent.send(VerbBuilder(VB_LFAttrMgr)
+                       .set(vb::LFAttrMgr::kind, static_cast<std::uint16_t>(kind))
+                       .set(vb::LFAttrMgr::reqName, name));
+        const Verb answer = agent.receive();
+        EXPECT_EQ(answer[vb::LFAttrMgr::kind], answerTo(kind));
+        return static_cast<int>(answer[vb::LFAttrMgr::rc]);
+    };
+    Agent other(server, "OTHER", "OTHERS");
+    {
+        Agent agent(server);
+        EXPECT_EQ(ask(agent, AgentQuestion::settings, ""), admOk);
+        EXPECT_EQ(ask(agent, AgentQuestion::openNode, "BOB"), admNoNode);
+        for (int i = 0; i < 3; i++) EXPECT_EQ(ask(agent, AgentQuestion::openNode, "ANN"), admOk);
+        EXPECT_EQ(ask(agent, AgentQuestion::closeNode, "ANN"), admOk);
+        EXPECT_EQ(ask(other, AgentQuestion::closeNode, "ANN"), admOk); // it has none
+        EXPECT_EQ(nodeDirectory.usesOf("ANN"), 2);
+        agent.leave();
+    }
+    EXPECT_TRUE(untilTrue([] { return nodeDirectory.usesOf("ANN") == 0; }));
 }

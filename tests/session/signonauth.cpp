@@ -168,7 +168,7 @@ TEST_F(SignOns, ExpiredPasswordsOpenNothingButTheirChange)
                   EXPECT_EQ(administrators.fetch(txn, joe), tbOk);
                   joe.passwordDate = AddDays(LocalDate(), -91);
                   EXPECT_EQ(administrators.update(txn, joe, &Administrator::passwordDate), tbOk);
-                  return admAdminChanged(txn, joe.name);
+                  return admOk;
               }),
               admOk);
     told();

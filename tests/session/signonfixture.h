@@ -84,7 +84,7 @@ inline void change(const std::string& name, auto Node::*field, auto value)
                   EXPECT_EQ(nodes.fetch(txn, node), tbOk);
                   node.*field = value;
                   EXPECT_EQ(nodes.update(txn, node, field), tbOk);
-                  return admNodeChanged(txn, name);
+                  return admOk;
               }),
               admOk);
 }

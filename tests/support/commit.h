@@ -13,7 +13,7 @@ template <typename Work> AdmAnswer commit(Work work)
     return admAnswerOfTxn(txn.end());
 }
 
-inline void set(auto ServerSettings::*field, auto value)
+inline void set(auto field, auto value) // of ServerSettings
 {
     EXPECT_EQ(commit([&](tmTxnDesc* txn) {
                   ServerSettings settings;

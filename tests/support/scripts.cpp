@@ -194,7 +194,7 @@ Script::Script(const std::string& file)
                   Administrator row;
                   if (const AdmAnswer answer = admLockAdmin(txn, "ADMIN", row)) return answer;
                   EXPECT_EQ(systemAdmins.insert(txn, {row.id, LocalDate(), "test"}), 0);
-                  return admAdminChanged(txn, "ADMIN");
+                  return admOk;
               }),
               admOk);
 }

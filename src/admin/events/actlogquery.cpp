@@ -169,7 +169,7 @@ static AdmRc queryActlog(admCmdDesc& cmd)
     Question question;
     if (const AdmRc rc = readQuestion(cmd, question)) return rc;
     tmTxn txn(HERE);
-    if (!txn) return admRefuse(cmd, RC_NOMEMORY, ADM_NO_MEMORY);
+    if (!txn) return admReply(cmd, admServerAway);
     const tbColValue begin(question.begin), end(question.end);
     int rc;
     AdmTable<LogEntry> table(cmd, columns, AdmFormat::standard);

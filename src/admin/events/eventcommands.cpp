@@ -206,6 +206,7 @@ static AdmRc queryEnabled(admCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(receiver)},
                                      {{"NODENAME", 4, aPattern(node)}, {"SERVERNAME", 4, aPattern(server)}}))
         return rc;
+    if (const AdmAnswer answer = admElFollowServer()) return admReply(cmd, answer);
     if (!node.empty() && !server.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_NODE_AND_SERVER_SPECIFIED);
     if (!admElLookupReceiver(receiver)) return admRefuse(cmd, RC_SYNTAX, EVENTLOG_INVALID_RECEIVER, receiver);
     if (!node.empty() && !nodeDirectory.find(node)) return admRefuse(cmd, RC_SYNTAX, ADM_NODE_NOT_DEFINED, node);
@@ -231,6 +232,7 @@ static AdmRc queryRules(admCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 0, {aPatternList(receivers)},
                                      {{"NODENAME", 4, aPattern(node)}, {"SERVERNAME", 4, aPattern(server)}}))
         return rc;
+    if (const AdmAnswer answer = admElFollowServer()) return admReply(cmd, answer);
     const EventSource source = sourceOf(node, server);
     const std::string partner = EncodePattern(source == EventSource::node ? node : server);
     const auto isAskedFor = [&](const EventRule& rule) {

@@ -5,6 +5,7 @@
 #include "admin/datedrows.h"
 #include "command/admdirectory.h"
 #include "command/admlock.h"
+#include "kernel/admavail.h"
 #include "kernel/pattern.h"
 #include "kernel/strings.h"
 #include "output/repository.h"
@@ -147,6 +148,7 @@ static EventSet defaultEvents(int receiver, EventSource source)
 static EventSet eventsFor(int receiver, EventSource source, std::string_view partner)
 {
     EventSet events = defaultEvents(receiver, source);
+    if (source == EventSource::own && isStorageAgent()) return events; // the rules are about its server's
     for (const KnownRule& rule : *rulesOf(source)) {
         if (rule.receiverNumber != receiver || rule.isOwn() != (source == EventSource::own)) continue;
         if (!MatchPattern(partner, rule.pattern)) continue;
@@ -193,6 +195,7 @@ static void setOwnVectors()
 // count.
 static std::vector<std::byte> clientVector(std::string_view node)
 {
+    (void)admElFollowServer(); // without it those that were known last count
     ClientEventVector events = admElEventsFor(receiverAny, EventSource::node, node).client;
     for (std::size_t number = 4991; number <= 4994; number++) events.set(number - admFirstClientEvent);
     std::vector<std::byte> bytes(events.size() / 8);
@@ -219,10 +222,9 @@ template <EventSource source> static int refresh(tmTxnDesc* txn, const std::stri
     return rc;
 }
 
-AdmAnswer admElRulesChanged(tmTxnDesc* txn, EventSource source)
+template <EventSource source> static void follow(tmTxnDesc* txn, tbColumns, int)
 {
-    const AdmRefresh routine = source == EventSource::node ? refresh<EventSource::node> : refresh<EventSource::server>;
-    return admRefreshAtCommit(txn, routine, tableOf(source).name);
+    admRefreshAtCommit(txn, refresh<source>, tableOf(source).name);
 }
 
 // An older rule for a pattern of names says nothing any more only beside one for the same pattern or for all.
@@ -249,19 +251,28 @@ AdmAnswer admElAddRule(tmTxnDesc* txn, EventSource source, EventRule rule)
         if (const int failed = table.remove(txn, older)) return admAnswerOfTable(failed);
     }
     if (!rc) rc = admInsertDated(txn, table, rule, &EventRule::date);
-    return rc ? admAnswerOfTable(rc) : admElRulesChanged(txn, source);
+    return admAnswerOfTable(rc);
 }
 
-int admElStartRules()
+static AdmAnswer readRules()
 {
-    tmTxn txn(HERE);
-    if (!txn) return admNoMemory;
+    const tmTxn txn(HERE);
+    if (!txn) return admServerAway;
     AdmShow showServers, showClients;
     int rc = refresh<EventSource::server>(txn, {}, showServers);
     if (!rc) rc = refresh<EventSource::node>(txn, {}, showClients);
     if (rc) return admAnswerOfTable(rc);
     showServers(nullptr);
     showClients(nullptr);
+    return admOk;
+}
+
+AdmAnswer admElFollowServer() { return isStorageAgent() ? readRules() : admOk; }
+
+int admElStartRules()
+{
+    tbFollow(serverEventRules.name, follow<EventSource::server>);
+    tbFollow(clientEventRules.name, follow<EventSource::node>);
     admElOnClientVector(clientVector);
-    return 0;
+    return readRules();
 }

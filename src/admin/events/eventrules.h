@@ -41,6 +41,7 @@ std::vector<EventRule> admElRules(EventSource source); // the oldest first
 
 // Stores a rule and removes those that say nothing any more beside it. It counts from the commit on.
 [[nodiscard]] AdmAnswer admElAddRule(tmTxnDesc* txn, EventSource source, EventRule rule);
-[[nodiscard]] AdmAnswer admElRulesChanged(tmTxnDesc* txn, EventSource source); // for whoever changes rows himself
 
 int admElStartRules(); // start step, behind the settings: the stored rules count from here on; 0 or an AdmAnswer
+// For whoever needs the rules of this moment on a storage agent, whose server changes them. Elsewhere nothing is done.
+[[nodiscard]] AdmAnswer admElFollowServer();

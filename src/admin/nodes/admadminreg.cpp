@@ -229,8 +229,7 @@ AdmRc AdmRemoveAdmin(admCmdDesc& cmd)
         if (const AdmRc rc = takeAdmin(cmd, change, name, admin)) return rc;
         if (const AdmRc rc = keepOneSystemAdmin(cmd, change, {name})) return rc;
         if (const AdmRc rc = admReply(cmd, removeTraces(change, admin))) return rc;
-        if (const int rc = administrators.remove(change, admin)) return admReply(cmd, admAnswerOfTable(rc));
         change.tell(ADM_ADMIN_REMOVED, name);
-        return admReply(cmd, admAdminChanged(change, name));
+        return admReply(cmd, admAnswerOfTable(administrators.remove(change, admin)));
     });
 }

@@ -159,7 +159,6 @@ static AdmAnswer removeOwners(tmTxnDesc* txn, std::uint32_t id)
         if (const AdmAnswer answer = admLockAdmin(txn, admin->name, locked)) return answer;
         const int rc = clientAdmins.remove(txn, {admin->id, id});
         if (rc && rc != tbNotFound) return admAnswerOfTable(rc);
-        if (const AdmAnswer answer = admAdminChanged(txn, admin->name)) return answer;
     }
     return admOk;
 }
@@ -216,9 +215,8 @@ static AdmRc removeNode(const admCmdDesc& cmd, AdmChange& change, const std::str
     if (const AdmRc rc = reserveNode(cmd, change, name)) return rc;
     if (const AdmRc rc = endInventory(cmd, change, node)) return rc;
     if (const AdmRc rc = admReply(cmd, removeTraces(change, node))) return rc;
-    if (const AdmRc rc = admReply(cmd, admAnswerOfTable(nodes.remove(change, node)))) return rc;
     change.tell(ADM_NODE_REMOVED, name);
-    return admReply(cmd, admNodeChanged(change, name));
+    return admReply(cmd, admAnswerOfTable(nodes.remove(change, node)));
 }
 
 static std::string listed(const std::vector<std::string>& names)

@@ -284,8 +284,7 @@ AdmRc AdmGrantAuthority(admCmdDesc& cmd)
         if (const AdmRc rc = lockAll(cmd, change, rights, admin)) return rc;
         Holder holder(change, admin, cmd.administrator);
         if (const int rc = grant(holder, rights)) return admReply(cmd, admAnswerOfTable(rc));
-        if (!holder.isChanged) return admRefuse(cmd, RC_EXISTS, ADM_AUTH_NOTHING_GRANTED, admin.name);
-        return admReply(cmd, admAdminChanged(change, admin.name));
+        return holder.isChanged ? RC_OK : admRefuse(cmd, RC_EXISTS, ADM_AUTH_NOTHING_GRANTED, admin.name);
     });
 }
 
@@ -362,7 +361,6 @@ AdmRc AdmRevokeAuthority(admCmdDesc& cmd)
         if (const AdmRc rc = keepOneSystemAdmin(cmd, change, rights)) return rc;
         Holder holder(change, admin, cmd.administrator);
         if (const AdmRc rc = revoke(cmd, holder, rights)) return rc;
-        if (!holder.isChanged) return admRefuse(cmd, RC_NOTFOUND, ADM_AUTH_NOTHING_REVOKED, admin.name);
-        return admReply(cmd, admAdminChanged(change, admin.name));
+        return holder.isChanged ? RC_OK : admRefuse(cmd, RC_NOTFOUND, ADM_AUTH_NOTHING_REVOKED, admin.name);
     });
 }

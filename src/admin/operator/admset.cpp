@@ -42,12 +42,12 @@ template <std::uint16_t ServerSettings::*field> static std::string numberText(Sh
     return std::to_string(settings.*field);
 }
 
-template <std::string ServerSettings::*field, unsigned longest> static AdmValue text(Settings settings)
+template <auto field, unsigned longest> static AdmValue text(Settings settings)
 {
     (settings.*field).clear();
     return aClearable(settings.*field, longest);
 }
-template <std::string ServerSettings::*field> static std::string textOrNone(Shown settings)
+template <auto field> static std::string textOrNone(Shown settings)
 {
     return (settings.*field).empty() ? "empty" : settings.*field;
 }

@@ -67,6 +67,7 @@ static void giveAll(const admCmdDesc& cmd, Commands commands)
         outPrintf(cmd.out, "**************************************************~~");
         admCmdDesc one = cmd;
         one.text = command;
+        one.impliedCommit = true; // each by itself, unless they are in a transaction already
         (void)admCommand(one);
     }
 }

@@ -68,8 +68,7 @@ static AdmRc insertDomain(const admCmdDesc& cmd, tmTxnDesc* txn, PolicyDomain& d
 {
     domain.changed = LocalDate();
     domain.changedBy = cmd.administrator;
-    const int rc = policyDomains.insert(txn, domain);
-    return admReply(cmd, rc ? admAnswerOfTable(rc) : pmDomainChanged(txn, domain.name));
+    return admReply(cmd, admAnswerOfTable(policyDomains.insert(txn, domain)));
 }
 
 AdmRc pmDefineDomain(admCmdDesc& cmd)
@@ -110,8 +109,7 @@ AdmRc pmUpdateDomain(admCmdDesc& cmd)
         if (const AdmRc rc = checkFewerDays(cmd, change, domain, daysBefore)) return rc;
         if (const AdmRc rc = putPools(cmd, change, pools, domain)) return rc;
         change.tell(PM_DOMAIN_UPDATED, domain.name);
-        if (const AdmRc rc = pmReplace(cmd, change, policyDomains, domain)) return rc;
-        return admReply(cmd, pmDomainChanged(change, domain.name));
+        return pmReplace(cmd, change, policyDomains, domain);
     });
 }
 

@@ -169,7 +169,7 @@ static AdmRc insert(const admCmdDesc& cmd, tmTxnDesc* txn, ServerEntry& server)
     if (const AdmAnswer answer = admGetNextServerId(server.info.id)) return admReply(cmd, answer);
     int rc = serverConnects.insert(txn, server);
     if (!rc) rc = serverInfos.insert(txn, server.info);
-    return admReply(cmd, rc ? admAnswerOfTable(rc) : admServerChanged(txn, server.name));
+    return admReply(cmd, admAnswerOfTable(rc));
 }
 
 AdmRc AdmDefineServer(admCmdDesc& cmd)
@@ -226,8 +226,7 @@ static AdmRc change(admCmdDesc& cmd, AdmChange& change, const std::string& name)
     if (!rc) rc = serverConnects.insert(change, server);
     if (!rc) rc = serverInfos.remove(change, server.info);
     if (!rc) rc = serverInfos.insert(change, server.info);
-    if (const AdmAnswer answer = rc ? admAnswerOfTable(rc) : admServerChanged(change, name))
-        return admReply(cmd, answer);
+    if (rc) return admReply(cmd, admAnswerOfTable(rc));
     change.changesDevices();
     change.tell(ADM_VVOLS_SERVER_UPDATED, name);
     return RC_OK;
@@ -285,8 +284,7 @@ AdmRc AdmDeleteServer(admCmdDesc& cmd)
         if (const AdmRc rc = admLeaveServerGroups(cmd, change, name)) return rc;
         int rc = serverConnects.remove(change, server);
         if (!rc) rc = serverInfos.remove(change, server.info);
-        if (const AdmAnswer answer = rc ? admAnswerOfTable(rc) : admServerChanged(change, name))
-            return admReply(cmd, answer);
+        if (rc) return admReply(cmd, admAnswerOfTable(rc));
         change.changesDevices();
         change.tell(ADM_VVOLS_SERVER_DELETED, name);
         return RC_OK;

@@ -2,6 +2,8 @@
 // the name and password of the administrator who gave the command.
 #include "admin/servers/servers.h"
 #include "admin/servers/servers_private.h"
+#include "kernel/admavail.h"
+#include "kernel/options.h"
 #include "kernel/pkthread.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
@@ -9,6 +11,9 @@
 #include "server/smissue.h"
 
 // ---- Which servers -------------------------------------------------------------------------------------------------
+
+// A storage agent works for a server that is not among those defined there.
+static bool isOwnServer(const std::string& name) { return isStorageAgent() && name == options.agentServerName.get(); }
 
 // Groups can hold groups: what they stand for goes to the end of the list, which is gone through once.
 static AdmRc resolve(const admCmdDesc& cmd, tmTxnDesc* txn, std::vector<std::string> names,
@@ -22,6 +27,7 @@ static AdmRc resolve(const admCmdDesc& cmd, tmTxnDesc* txn, std::vector<std::str
         if (!seen.insert(name).second) continue;
         rc = admKindOfServerName(txn, name, kind);
         if (rc) break;
+        if (kind == ServerNameKind::unknown && isOwnServer(name)) kind = ServerNameKind::server;
         if (kind == ServerNameKind::server) servers.push_back(name);
         if (kind == ServerNameKind::unknown) outTextf(cmd.out, ADM_STOS_SKIPPING_ITEM, name);
         if (kind != ServerNameKind::group) continue;
@@ -169,8 +175,10 @@ AdmRc AdmPingServer(admCmdDesc& cmd)
         ServerSession opened;
         return issuer.open(server, cmd.out, opened);
     });
-    for (std::size_t i = 0; i < servers.size(); i++)
-        outTextf(cmd.out, results[i] ? ADM_STOS_PING_NO_CONTACT : ADM_STOS_PING_CONTACT, servers[i]);
+    for (std::size_t i = 0; i < servers.size(); i++) { // why another one failed has been told
+        if (results[i] == servOk) outTextf(cmd.out, ADM_STOS_PING_CONTACT, servers[i]);
+        if (results[i] == servUnreachable) outTextf(cmd.out, ADM_STOS_PING_NO_CONTACT, servers[i]);
+    }
     const auto answered = std::count(results.begin(), results.end(), servOk);
     if (answered == 0) return RC_ERROR;
     return answered == std::ssize(servers) ? RC_OK : RC_NOTFOUND;

@@ -19,28 +19,28 @@
 
 static AdmRc setName(admCmdDesc& cmd)
 {
-    ServerSettings own = admGetSettings();
+    ServerIdentity own = admGetIdentity();
     if (const AdmRc rc = admOperands(cmd, 1, {aName(own.serverName)})) return rc;
-    admTakeSettings(own);
+    admTakeIdentity(own);
     return RC_OK;
 }
 
 static AdmRc setPassword(admCmdDesc& cmd)
 {
-    ServerSettings own = admGetSettings();
+    ServerIdentity own = admGetIdentity();
     AdmSecret password;
     if (const AdmRc rc = admOperands(cmd, 1, {aText(password.text, SIZE_MAX)})) return rc;
     if (const AdmAnswer answer = admReadFilePassword(password.text, own.serverName, own.serverPassword))
         return admReply(cmd, answer);
-    admTakeSettings(own);
+    admTakeIdentity(own);
     return RC_OK;
 }
 
-template <std::string ServerSettings::*field, std::size_t longest> static AdmRc setAddress(admCmdDesc& cmd)
+template <std::string ServerIdentity::*field, std::size_t longest> static AdmRc setAddress(admCmdDesc& cmd)
 {
-    ServerSettings own = admGetSettings();
+    ServerIdentity own = admGetIdentity();
     if (const AdmRc rc = admOperands(cmd, 1, {aText(own.*field, longest)})) return rc;
-    admTakeSettings(own);
+    admTakeIdentity(own);
     return RC_OK;
 }
 
@@ -51,8 +51,8 @@ struct ConfigStatement {
     unsigned least; // shortest abbreviation
     AdmRc (*take)(admCmdDesc&);
 };
-static constexpr auto setHighAddress = setAddress<&ServerSettings::highAddress, 64>;
-static constexpr auto setLowAddress = setAddress<&ServerSettings::lowAddress, 32>;
+static constexpr auto setHighAddress = setAddress<&ServerIdentity::highAddress, 64>;
+static constexpr auto setLowAddress = setAddress<&ServerIdentity::lowAddress, 32>;
 static constexpr ConfigStatement statements[] = {
     {"DEVCLASS", 3, nullptr},
     {"LIBRARY", 4, nullptr},

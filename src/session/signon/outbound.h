@@ -83,7 +83,7 @@ enum ServRc {
     servRefused = 1, // by the other server, or it is the wrong one; told on the stream
     servFailed = 2,
     servPasswordExpired = 5,
-    servBadCredentials = 6, // of the person or program that signs on
+    servBadCredentials = 6, // of the administrator who signs on; told like all the others
     servUnreachable = 8,
 };
 [[nodiscard]] int smServOpenSession(const ServOpen& request, ServerSession& opened);

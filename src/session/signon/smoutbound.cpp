@@ -23,11 +23,11 @@ static constexpr OpenModeRow modes[] = {
     // mode, session kind, level, signs on as, both sides prove themselves, keys are compared, purpose
     {OpenMode::virtualVolumes, SessionKind::serverNode, 102, ClientType::serverNode, false, true, HD_SERVER_REG},
     {OpenMode::passwordRenewal, SessionKind::nodePassword, 102, ClientType::serverNode, false, false, HD_SERVER_REG},
-    {OpenMode::routedCommand, SessionKind::admin, 103, ClientType::admin, false, false, HD_SERVER_REG},
+    {OpenMode::routedCommand, SessionKind::admin, 103, ClientType::admin, false, false, HD_ROUTED_COMMANDS},
     {OpenMode::eventServer, SessionKind::eventServer, 104, ClientType::server, true, false, HD_EVENT_LOG},
     {OpenMode::configManager, SessionKind::configManager, 105, ClientType::server, true, true, HD_CONFIG_MGMT},
     {OpenMode::librarySharing, SessionKind::libraryClient, 110, ClientType::server, true, true, HD_LIBSHARE},
-    {OpenMode::serverExport, SessionKind::serverExport, 103, ClientType::admin, false, false, HD_SERVER_REG},
+    {OpenMode::serverExport, SessionKind::serverExport, 103, ClientType::admin, false, false, HD_SERVER_EXPORT},
     {OpenMode::agentDatabase, SessionKind::agentDatabase, 110, ClientType::server, true, true, HD_DBCLIENT},
     {OpenMode::agentProxy, SessionKind::agentProxy, 110, ClientType::server, true, true, HD_DBCLIENT},
     {OpenMode::registration, SessionKind::serverRegistration, 105, ClientType::server, false, false, HD_SERVER_REG},
@@ -43,46 +43,62 @@ const OpenModeRow& smOpenMode(OpenMode mode)
 // ---- Refusals ------------------------------------------------------------------------------------------------------
 
 // Why the other server answered no, by the number in its answer, and a few reasons of this side.
-enum : int { reasonAuthentication = 199, reasonVerification = 200, reasonCommunication = 201, reasonInternal = 43 };
+enum : int { reasonAuthentication = 199, reasonVerification = 200, reasonCommunication = 201 };
 
-static Message<> reasonText(int reason)
+struct ReasonRow {
+    int reason;
+    Message<> text;
+};
+static constexpr ReasonRow serverReasons[] = {
+    {signOnNoRoom, RESP_NO_RESOURCE},
+    {signOnUnknown, RESP_NODE_UNKNOWN},
+    {signOnNotNow, RESP_NO_RESOURCE},
+    {signOnTooOld, RESP_DOWN_LEVEL},
+    {signOnTooNew, RESP_DOWN_LEVEL},
+    {9, RESP_NO_RESOURCE},
+    {10, RESP_NO_RESOURCE},
+    {signOnLocked, RESP_NO_RESOURCE},
+    {signOnNoMemory, RESP_NO_RESOURCE},
+    {signOnNoDbSpace, RESP_NO_RESOURCE},
+    {signOnNoLogSpace, RESP_NO_RESOURCE},
+    {signOnNotAllowed, RESP_WRONG_NODE_TYPE},
+    {reasonAuthentication, RESP_AUTHENTICATION_FAILURE},
+    {reasonVerification, RESP_VERIFICATION_FAILURE},
+    {reasonCommunication, RESP_COMMUNICATION_FAILURE},
+};
+// An administrator signs on with a name and a password of his own, whatever the servers know of each other.
+static constexpr ReasonRow adminReasons[] = {
+    {signOnExpired, RESP_ADMIN_PW_EXPIRED},
+    {signOnUnknown, RESP_ADMIN_UNKNOWN},
+    {signOnLocked, RESP_ADMIN_LOCKED},
+    {reasonAuthentication, RESP_ADMIN_PW_WRONG},
+};
+
+static const ReasonRow* findReason(std::span<const ReasonRow> rows, int reason)
 {
-    switch (reason) {
-    case 1:
-    case 5:
-    case 9:
-    case 10:
-    case 11:
-    case 13:
-    case 14:
-    case 15:
-        return RESP_NO_RESOURCE;
-    case 7:
-    case 8:
-        return RESP_DOWN_LEVEL;
-    case 18:
-        return RESP_WRONG_NODE_TYPE;
-    case reasonAuthentication:
-        return RESP_AUTHENTICATION_FAILURE;
-    case reasonVerification:
-        return RESP_VERIFICATION_FAILURE;
-    case reasonCommunication:
-        return RESP_COMMUNICATION_FAILURE;
-    default:
-        return RESP_INTERNAL_ERROR;
-    }
+    const auto row =
+        std::find_if(rows.begin(), rows.end(), [reason](const ReasonRow& r) { return r.reason == reason; });
+    return row == rows.end() ? nullptr : &*row;
+}
+
+static Message<> reasonText(ClientType who, int reason)
+{
+    const ReasonRow* row = who == ClientType::admin ? findReason(adminReasons, reason) : nullptr;
+    if (!row) row = findReason(serverReasons, reason);
+    return row ? row->text : RESP_INTERNAL_ERROR;
 }
 
 static int refuse(const SmServSess& server, int reason, int rc)
 {
     constexpr int registrationClosed = 6;
     outStreamDesc* const out = server.request.out;
+    const ClientType who = smOpenMode(server.request.mode).signsOnAs;
     if (reason == registrationClosed)
         outTextf(out, SESS_VVOL_REGISTER_ERROR, server.request.server);
-    else if (smOpenMode(server.request.mode).signsOnAs == ClientType::server)
-        outTextf(out, SESS_SERVER_SESSION_REJECT, server.request.server, reasonText(reason));
+    else if (who == ClientType::server)
+        outTextf(out, SESS_SERVER_SESSION_REJECT, server.request.server, reasonText(who, reason));
     else
-        outTextf(out, SESS_VVOL_SESSION_REJECT, server.request.server, reasonText(reason));
+        outTextf(out, SESS_VVOL_SESSION_REJECT, server.request.server, reasonText(who, reason));
     return rc;
 }
 
@@ -128,7 +144,10 @@ void smDisconnect(SmServSess& server)
 {
     VerbBuilder signOff(VB_SignOff);
     if (!server.isLost) server.send(signOff);
-    if (server.sess->state == SessState::run) smEndMessage(*server.sess);
+    if (server.sess->state == SessState::run) {
+        server.sess->clientType = ClientType::server; // for people, whoever has signed on
+        smEndMessage(*server.sess);
+    }
     smCloseSession(*server.sess);
     server.sess = nullptr;
 }
@@ -291,7 +310,7 @@ static int signOn(SmServSess& server, const OpenModeRow& mode, bool& mustProve)
     case expired:
         return servPasswordExpired;
     case unknown:
-        if (!isServer) return servBadCredentials;
+        if (!isServer) return refuse(server, result, servBadCredentials);
         outTextf(server.request.out, SESS_REFU_NO_SERVER_REG, server.request.connectAs);
         return servRefused;
     case noResource:
@@ -299,7 +318,7 @@ static int signOn(SmServSess& server, const OpenModeRow& mode, bool& mustProve)
         [[fallthrough]];
     default:
         server.isLost = true; // it has closed the conversation
-        return refuse(server, result, servFailed);
+        return refuse(server, result, servRefused);
     }
 }
 
@@ -411,8 +430,9 @@ static int authenticate(SmServSess& server, const OpenModeRow& mode, bool mustPr
     int rc = mustProve ? proveMyself(server, mode) : 0;
     if (rc == servOk) rc = receiveAuthResult(server);
     if (rc == servOk && mode.provesBoth) rc = letThemProve(server);
-    if (rc == servOk || rc == servPasswordExpired) return rc;
-    return server.isLost ? rc : refuse(server, reasonAuthentication, servRefused);
+    if (rc == servOk || rc == servPasswordExpired || server.isLost) return rc;
+    const bool isAdmins = mode.signsOnAs == ClientType::admin;
+    return refuse(server, reasonAuthentication, isAdmins ? servBadCredentials : servRefused);
 }
 
 // ---- The whole -----------------------------------------------------------------------------------------------------
@@ -422,8 +442,9 @@ static int connect(SmServSess& server, const OpenModeRow& mode)
     server.sess = smOpenSession(mode.kind, mode.signsOnAs, server.request.server, server.definition.highAddress,
                                 server.definition.lowAddress);
     if (server.sess) return servOk;
-    server.isLost = true;
-    return servFailed;
+    outTextf(server.request.out, SESS_SERVER_UNREACHABLE, server.request.server, server.definition.highAddress,
+             server.definition.lowAddress);
+    return servUnreachable;
 }
 
 static int signOnOnce(SmServSess& server)
@@ -443,17 +464,19 @@ static int signOnOnce(SmServSess& server)
     if (rc == servVerificationFailed) rc = refuse(server, reasonVerification, servRefused);
     if (!rc) return servOk;
 
-    if (server.isLost && mode.signsOnAs == ClientType::server)
-        rc = refuse(server, reasonCommunication, servUnreachable);
+    if (server.isLost && rc == servFailed) rc = refuse(server, reasonCommunication, servUnreachable);
     if (server.sess) smDisconnect(server);
     return rc;
 }
 
+// An administrator sets a new password himself. Those of the definition are this server's business.
 int smSignOnToServer(SmServSess& server)
 {
     constexpr int renewals = 2; // a server that lets each new password expire at once is not asked for ever
+    const bool isAdmins = smOpenMode(server.request.mode).signsOnAs == ClientType::admin;
     for (int i = 0;; i++) {
         const int rc = signOnOnce(server);
+        if (rc == servPasswordExpired && isAdmins) return refuse(server, signOnExpired, rc);
         if (rc != servPasswordExpired || i == renewals || server.request.mode == OpenMode::passwordRenewal) return rc;
         TRACE(SESSION, "the password on server %s has expired", server.request.server.c_str());
         if (const int renewed = smRenewExpiredPassword(server)) return renewed;

@@ -59,7 +59,7 @@ int SmServSess::endTxn(bool commit, std::uint8_t& reason)
 
 static bool isForNode(const SmServSess& server)
 {
-    return smOpenMode(server.request.mode).signsOnAs != ClientType::server;
+    return smOpenMode(server.request.mode).signsOnAs == ClientType::serverNode;
 }
 
 static const std::string& presentKey(const SmServSess& server)

@@ -48,6 +48,7 @@ const Refusal& smRefusalFor(AdmAnswer answer)
         {admNoMemory, {SESS_REFU_NO_MEMORY, signOnNoMemory}},
         {admNotAuthorized, {SESS_REFU_NOT_AUTHORIZED_ADMIN, signOnNotAuthorized}},
         {admTxnAborted, {ADM_SESS_ABORTED, signOnInternal}},
+        {admServerAway, {SESS_REFU_SERVER_AWAY, signOnNotNow}},
     };
     static constexpr Refusal unexpected{SESS_REFU_INTERNAL_ERROR, signOnInternal};
     const auto* const row =

@@ -1,0 +1,90 @@
+// An agent as a program of its own, and its server in this process: what administrators of the server do at the agent.
+#include "admin/events/eventrules.h"
+#include "command/admdirectory.h"
+#include "messages/command.h"
+#include "messages/lanfree.h"
+#include "server/smadmin.h"
+#include "support/adminclient.h"
+#include "support/program.h"
+#include "support/server.h"
+
+namespace
+{
+class AgentAdministration : public testing::Test
+{
+protected:
+    AgentAdministration()
+    {
+        smStartAdminSessions();
+        server.add(
+            ServerDefinition{.name = "AGENT1", .highAddress = "127.0.0.1", .lowAddress = "1", .password = "MINE"});
+        set(&ServerSettings::serverPassword, std::string("THEIRS"));
+        for (const char* name : {"JOE", "BOB"}) server.add(AdminRegistration{.name = name, .password = "secret"});
+        EXPECT_EQ(commit([](tmTxnDesc* txn) {
+                      return admAnswerOfTable(systemAdmins.insert(txn, {adminDirectory.find("JOE")->id}));
+                  }),
+                  admOk);
+        server.add(NodeRegistration{.name = "ANN", .password = "anns"});
+        agent.prepare("SETSTORAGESERVER myname=agent1 mypassword=mine myhladdress=127.0.0.1 servername=server1 "
+                      "serverpassword=theirs hladdress=127.0.0.1 lladdress=" +
+                      std::to_string(server.port));
+        agent.start();
+    }
+    AdminReply run(const std::string& admin, const std::string& command) const
+    {
+        return AdminClient(agent.connect(), asAdmin(admin), "secret").run(command);
+    }
+
+    TestServer server;
+    TestProgram agent{"korbagent", server.port + 2};
+};
+} // namespace
+
+TEST_F(AgentAdministration, ShowsAndChangesWhatTheServerHas)
+{
+    AdminReply reply = run("JOE", "query node");
+    EXPECT_EQ(reply.rc, RC_OK) << reply.text;
+    ASSERT_EQ(reply.rows.size(), 1u) << reply.text;
+    EXPECT_EQ(reply.rows[0][0], "ANN");
+    agent.type("query node");
+    EXPECT_TRUE(agent.says(ADM_SERVER_ROUTE_NOT_ALLOWED)); // the console is nobody there
+
+    EXPECT_EQ(run("BOB", "set accounting on").rc, RC_NOAUTH);
+    for (const char* command : {"set accounting on", "set minpwlength 3", "set registration open"})
+        EXPECT_EQ(run("JOE", command).rc, RC_OK) << command;
+    const ServerSettings settings = admGetSettings();
+    EXPECT_TRUE(settings.accounting && settings.openRegistration);
+    EXPECT_EQ(settings.minPasswordLength, 3);
+    EXPECT_EQ(settings.serverName + settings.serverPassword, "SERVER1THEIRS");
+    reply = run("JOE", "query status"); // which is about the agent, as it still is
+    ASSERT_EQ(reply.rows.size(), 1u) << reply.text;
+    EXPECT_EQ(reply.rows[0][0], "AGENT1");
+
+    EXPECT_EQ(run("JOE", "query eventrules nodename=ann").rc, RC_NOTFOUND);
+    EXPECT_EQ(commit([](tmTxnDesc* txn) {
+                  return admElAddRule(txn, EventSource::node, {{}, 0, "FILE", "ALL", 255, "ANN"});
+              }),
+              admOk);
+    EXPECT_EQ(run("JOE", "query eventrules nodename=ann").rows.size(), 1u);
+}
+
+TEST_F(AgentAdministration, IsOpenToWhomTheServerKnows)
+{
+    TestClient ann(agent.connect()), stranger(agent.connect()), bob(agent.connect());
+    EXPECT_TRUE(ann.enter({.name = "ANN"}, "anns"));
+    EXPECT_FALSE(stranger.enter({.name = "EVE"}, "eves"));
+    EXPECT_FALSE(bob.enter(asAdmin("BOB"), "wrong"));
+    EXPECT_TRUE(untilTrue([] { return adminDirectory.find("BOB")->badPasswords == 1; }));
+    EXPECT_EQ(nodeDirectory.find("ANN")->clientVersion, protocolGeneration.version);
+    {
+        AdminClient joe(agent.connect(), asAdmin("JOE"), "secret");
+        EXPECT_EQ(adminDirectory.usesOf("JOE"), 1); // nobody removes him meanwhile
+        server.halt();
+        EXPECT_TRUE(joe.run("set accounting on").says(DBCLIENT_CMD_NO_SERVER));
+        EXPECT_FALSE(TestClient(agent.connect()).enter(asAdmin("JOE"), "secret"));
+        server.start();
+        EXPECT_EQ(joe.run("set accounting on").rc, RC_OK);
+    }
+    EXPECT_EQ(run("JOE", "query admin").rc, RC_OK);
+    EXPECT_TRUE(untilTrue([] { return adminDirectory.usesOf("JOE") == 0; }));
+}

@@ -1,0 +1,40 @@
+// A server or a storage agent as a program of its own, at whose console a test types.
+//
+//     TestProgram beta("korbserver", port);
+//     beta.prepare("FORMAT 1 log=13 1 db=13");
+//     beta.start();
+//     beta.type("set servername beta");
+//     AdminClient joe(beta.connect(), asAdmin("JOE"), "joes");
+#pragma once
+
+#include <cstdio>
+#include <string>
+
+#include "output/message.h"
+#include "session/methods/comm.h"
+#include "support/testfolder.h"
+
+class TestProgram
+{
+public:
+    TestProgram(const std::string& name, int port); // and installs it
+    ~TestProgram();                                 // halts it
+    TestProgram(const TestProgram&) = delete;
+    TestProgram& operator=(const TestProgram&) = delete;
+
+    void prepare(const std::string& words); // another start mode
+    void start();
+    void type(const std::string& command);
+    template <typename... I> bool says(Message<I...> message) { return awaits(message.number); }
+    Connection connect() const;
+
+    const int port;
+
+private:
+    std::string told() const;
+    bool awaits(unsigned number); // false: not within ten seconds
+
+    const TestFolder folder;
+    const std::string program;
+    FILE* console = nullptr;
+};
