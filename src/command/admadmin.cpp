@@ -6,6 +6,7 @@
 #include "command/admdirectory.h"
 #include "command/admlock.h"
 #include "command/admremote.h"
+#include "db/db.h"
 #include "kernel/admavail.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
@@ -73,6 +74,7 @@ AdmAnswer admAreLastSystemAdmins(tmTxnDesc* txn, const AdminNames& names, bool& 
 
 static AdmAnswer noteSignOn(std::string_view name)
 {
+    if (dbIsHeld()) return admOk; // somebody must be able to come and let the work go on
     return admInTxn(HERE, [name](tmTxnDesc* txn) {
         Administrator admin;
         if (const AdmAnswer answer = admLockAdmin(txn, name, admin)) return answer;

@@ -17,12 +17,12 @@ namespace
 struct Entry : ResourceWaiter {
     std::uint64_t sinceNs = 0;
     ThreadIndex thread = -1;
-    bool isAborted = false;
+    bool isAborted = false, isPaused = false;
 
     void restart()
     {
         sinceNs = clockMonotonicNs();
-        isAborted = false;
+        isAborted = isPaused = false;
     }
     std::uint64_t minutes(std::uint64_t nowNs) const
     {
@@ -67,12 +67,23 @@ void ResourceWait::restart()
     waiters.at(number).restart();
 }
 
-bool admResUpdateSess(std::uint32_t session)
+void ResourceWait::pause()
 {
+    const Locked lock(mutex);
+    waiters.at(number).isPaused = true;
+}
+
+bool admResUpdateSess(std::uint32_t session, std::string_view agent)
+{
+    const auto isMeant = [&](const Entry& entry) {
+        if (entry.isPaused) return false;
+        return entry.kind == WaitKind::agentTxn ? entry.agent == agent
+                                                : entry.kind == WaitKind::session && entry.session == session;
+    };
     bool found = false;
     const Locked lock(mutex);
     for (auto& [number, entry] : waiters) {
-        if (entry.session != session || (entry.kind != WaitKind::session && entry.kind != WaitKind::agentTxn)) continue;
+        if (!isMeant(entry)) continue;
         entry.restart();
         found = true;
     }
@@ -88,7 +99,7 @@ template <typename Condition> static Aborts takeAborts(Condition isMeant)
     Aborts aborts;
     const Locked lock(mutex);
     for (auto& [number, entry] : waiters) {
-        if (entry.isAborted || !isMeant(entry)) continue;
+        if (entry.isAborted || entry.isPaused || !isMeant(entry)) continue;
         aborts.push_back(entry.abort);
         entry.isAborted = true;
     }
@@ -118,20 +129,35 @@ void admResCheckStatus(std::uint64_t nowNs)
 
 // ---- Display -------------------------------------------------------------------------------------------------------
 
+static std::string describe(const ResourceWaiter& waiter)
+{
+    switch (waiter.kind) {
+    case WaitKind::lock:
+        return std::string("a lock (") + tmLockTypeName(waiter.lockType) + ")";
+    case WaitKind::session:
+        return "a session";
+    case WaitKind::condition:
+        return "a condition";
+    case WaitKind::agentTxn:
+        return "the next step of storage agent " + waiter.agent;
+    default:
+        return "a resource";
+    }
+}
+
 void admResShowWaiters(outStreamDesc* out)
 {
-    static constexpr const char* kinds[] = {"a resource", "a lock", "a session", "a condition",
-                                            "the next step of a storage agent"};
     std::vector<Entry> entries;
     {
         const Locked lock(mutex);
-        for (const auto& [number, entry] : waiters) entries.push_back(entry);
+        for (const auto& [number, entry] : waiters)
+            if (!entry.isPaused) entries.push_back(entry);
     }
     outPrintf(out, "RESOURCETIMEOUT is %lld minutes.~", static_cast<long long>(options.resourceTimeoutMinutes.load()));
     if (entries.empty()) outPrintf(out, "Nobody waits.~");
     for (const Entry& entry : entries)
         outPrintf(out, "Thread %d, session %u, transaction %s: waits for %s since %u of %u minutes%s.~", entry.thread,
-                  entry.session, tmFormatTsn(entry.txn).c_str(), kinds[static_cast<int>(entry.kind)],
+                  entry.session, tmFormatTsn(entry.txn).c_str(), describe(entry).c_str(),
                   static_cast<unsigned>(entry.minutes(clockMonotonicNs())), entry.timeoutMinutes,
                   entry.isAborted ? "; is being ended" : "");
 }

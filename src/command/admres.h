@@ -16,7 +16,8 @@ enum class WaitKind { resource, lock, session, condition, agentTxn };
 
 struct ResourceWaiter {
     WaitKind kind{};
-    std::uint32_t session = 0; // of this server, when the kind is session; else of the storage agent; 0: none
+    std::uint32_t session = 0; // that waits; 0: none
+    std::string agent{};       // whose next step is waited for
     Tsn txn{};
     std::uint32_t lockType = 0, nameSpace = 0; // of what it waits for, when that is known
     std::string resource{};
@@ -34,14 +35,15 @@ public:
     ResourceWait(const ResourceWait&) = delete;
     ResourceWait& operator=(const ResourceWait&) = delete;
     void restart(); // there is progress
+    void pause();   // nothing is waited for until the next restart
 
 private:
     const std::uint64_t number;
 };
 
-// A sign of life from a session: its waits, and those of the transactions that it holds open, begin anew. False: there
-// are none.
-bool admResUpdateSess(std::uint32_t session);
+// A sign of life from a session: its waits begin anew, and if it is one of a storage agent, those for the agent's next
+// steps, whatever session they will come from. False: there are none.
+bool admResUpdateSess(std::uint32_t session, std::string_view agent = {});
 bool admResAbortByTsn(Tsn txn);                                   // ends its waits now; false: there are none
 void admResCheckStatus(std::uint64_t nowNs = clockMonotonicNs()); // ends those that last too long; asked once a minute
 void admResShowWaiters(outStreamDesc* out);

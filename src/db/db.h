@@ -44,7 +44,18 @@ void dbCheckpointAndWait();
 [[nodiscard]] bool dbBeginMaintenance(); // false: another one runs
 void dbEndMaintenance();
 
-// Holds back new transactions of the database and waits until no other one has changed anything. False: some did not
-// end; nobody is held back then.
-[[nodiscard]] bool dbQuiesceTxns();
-void dbResumeTxns();
+// As long as it lives, no transaction begins to change the database, and none has changed it that still could do more.
+// Whoever only reads goes on. Several can hold it at once.
+class DbHold
+{
+public:
+    DbHold(); // can wait some seconds for those that change it now
+    ~DbHold();
+    DbHold(const DbHold&) = delete;
+    DbHold& operator=(const DbHold&) = delete;
+    explicit operator bool() const { return isComplete; } // false: some did not end
+
+private:
+    bool isComplete = false;
+};
+bool dbIsHeld(); // for those who would rather leave a change than wait

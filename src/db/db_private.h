@@ -171,6 +171,7 @@ struct dbTxnDesc final : tmParticipant {
 
     // The worker's.
     std::atomic<bool> inRollback{false};
+    std::atomic<bool> mayChange{false}; // the database; see dbMayChange
     bool neverWaitsForLog = false;
     std::atomic<std::uint64_t> undoBytes{0}, grantedBytes{0}; // what a rollback will log; log space kept back for it
     int pageReserves = 0;
@@ -220,12 +221,17 @@ void dbWriteEndOf(dbTxnDesc& txn, int savePoint, logLsn undoNext);
 
 // For the checkpoint and the displays: each transaction that has written anything, with its latch held.
 void dbForEachTxn(const std::function<void(dbTxnDesc&)>& visit);
+// For the report about a thread that may hold the mutexes itself. False: others held one for too long.
+bool dbForEachTxnSoon(const std::function<void(const dbTxnDesc&)>& visit);
 std::uint64_t dbSumOfTxns(std::uint64_t (*figure)(const dbTxnDesc& txn)); // no transaction's latch is held
 struct DbTxnStats { // of those that have written to the log, since the start
     Statistics milliseconds, logRecords, logBytes;
 };
 DbTxnStats dbGetTxnStats();
 logLsn dbMinTxnLsn(); // the first record of the oldest transaction; the log's head: there is none
+
+// Before a transaction's first change: waits as long as somebody holds the database. False: it may not change anything.
+[[nodiscard]] bool dbMayChange(dbTxnDesc& txn, bool waits = true);
 
 // Holds back all changes, after those under way.
 void dbSuspendLogWrites();

@@ -225,7 +225,7 @@ DbSpareLog::~DbSpareLog()
 bool dbLogRoom(dbTxnDesc& txn, std::size_t bytes)
 {
     if (txn.inRollback || dbInRecovery()) return true;
-    if (tmIsCondemned(txn.tid)) return false;
+    if (tmIsCondemned(txn.tid) || !dbMayChange(txn)) return false;
     if (const int delay = delayMs; delay > 0 && !txn.neverWaitsForLog) {
         pkDelayThread(static_cast<std::uint32_t>(delay));
         logCheckTxnDelay(); // nobody else may come soon

@@ -44,6 +44,7 @@ void dbShowCheckpointRecords(outStreamDesc* out);                   // that the 
 
 void dbShowTxnTable(outStreamDesc* out); // those that have written to the log
 void dbShowTxnStats(outStreamDesc* out);
+void dbTxnContextReport(outStreamDesc* out); // those of the calling thread and of its session
 void dbShowGlobals(outStreamDesc* out);
 
 enum LogPin { // fixed: the answers of the display

@@ -9,6 +9,7 @@
 #include "db/ic.h"
 #include "db/tm_private.h"
 #include "kernel/process.h"
+#include "output/check.h"
 #include "output/format.h"
 #include "output/stream.h"
 #include "platform/clock.h"
@@ -73,6 +74,18 @@ void dbShowTxnTable(outStreamDesc* out)
     if (txns.empty()) outPrintf(out, "  No transactions found.~");
     outPrintf(out, "End Database Transaction Table.~~");
 }
+
+void dbTxnContextReport(outStreamDesc* out)
+{
+    if (!DBV) return;
+    std::vector<TxnFigures> own;
+    const bool isComplete = dbForEachTxnSoon([&](const dbTxnDesc& txn) NO_THREAD_SAFETY_ANALYSIS {
+        if (tmIsOfThread(*txn.tid)) own.emplace_back(txn);
+    });
+    for (const TxnFigures& txn : own) showTxn(out, txn);
+    if (!isComplete) outPrintf(out, "Changes of the database cannot be shown: a thread does not give a mutex back.~");
+}
+static const bool isReported = (pkAtLogicAbort(dbTxnContextReport), true);
 
 void dbShowTxnStats(outStreamDesc* out)
 {
@@ -147,16 +160,17 @@ struct Holders { // of the log's oldest records; 0: this one needs none
 };
 } // namespace
 
-// Only if it still holds the log. What it waits for is ended, so that it comes to its own end.
+// Only if it still holds the log. Its next change fails, what it waits for is ended, and if it does nothing at all,
+// those above end whoever has it open.
 static LogPin condemn(const TxnFigures& pinning)
 {
     LogPin answer = logNotPinned;
     dbForEachTxn([&](const dbTxnDesc& txn) {
         if (txn.tsn != pinning.tsn || txn.minLsn != pinning.minLsn) return;
-        answer = txn.tid->mustAbort || txn.commitLogged ? pinCancelPending : pinCancelStarted;
-        tmCondemn(txn.tid);
+        answer = tmEvict(*txn.tid) && !txn.commitLogged ? pinCancelStarted : pinCancelPending;
     });
     if (answer != logNotPinned) tmLockAbort(pinning.tsn);
+    if (answer == pinCancelStarted && tmUsers.hurryOwnersOut) tmUsers.hurryOwnersOut();
     return answer;
 }
 

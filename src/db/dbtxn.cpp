@@ -2,26 +2,28 @@
 // A transaction has committed as soon as its End record is on the volumes, and only then its end is answered.
 #include <map>
 
+#include "db/db.h"
 #include "db/db_private.h"
 #include "db/tm_private.h"
+#include "kernel/admavail.h"
 #include "kernel/pkthread.h"
 #include "messages/db.h"
 #include "output/check.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
+#include "platform/lockedsoon.h"
 #include "platform/point.h"
 
 // ---- The table of transactions -------------------------------------------------------------------------------------
 
 static std::map<Tsn, dbTxnDesc*> txns GUARDED_BY(DBV->mutex);
-static bool quiesced GUARDED_BY(DBV->mutex) = false;
+static int holds GUARDED_BY(DBV->mutex) = 0;
 static DbTxnStats stats GUARDED_BY(DBV->mutex);
 static pkCondition txnsChanged("&DBV->txnsChanged");
 
 dbTxnDesc::dbTxnDesc(tmTxnDesc* tid) : tid(tid), tsn(tmGetTsn(tid)), started(LocalDate())
 {
     const Locked lock(DBV->mutex);
-    while (quiesced) txnsChanged.wait(DBV->mutex);
     KORB_CHECK(txns.emplace(tsn, this).second, "DBTXN003");
 }
 
@@ -47,7 +49,7 @@ dbTxnDesc::~dbTxnDesc()
         const Locked lock(DBV->mutex);
         txns.erase(tsn);
         count(*this);
-        if (quiesced) txnsChanged.broadcast();
+        if (holds > 0) txnsChanged.broadcast();
     }
     if (hasEnded && !dbInRecovery()) dbJoinWaiting();
 }
@@ -80,6 +82,18 @@ void dbForEachTxn(const std::function<void(dbTxnDesc&)>& visit)
     }
 }
 
+bool dbForEachTxnSoon(const std::function<void(const dbTxnDesc&)>& visit)
+{
+    const LockedSoon lock(DBV->mutex);
+    if (!lock) return false;
+    for (const auto& [tsn, txn] : txns) {
+        const LockedSoon latch(txn->latch);
+        if (!latch) return false;
+        if (txn->minLsn != 0 && !txn->hasEnded) visit(*txn);
+    }
+    return true;
+}
+
 std::uint64_t dbSumOfTxns(std::uint64_t (*figure)(const dbTxnDesc& txn))
 {
     const Locked lock(DBV->mutex);
@@ -95,34 +109,54 @@ logLsn dbMinTxnLsn()
     return oldest;
 }
 
-static bool haveAnyWritten() REQUIRES(DBV->mutex)
+// ---- Holding the database ------------------------------------------------------------------------------------------
+
+static bool mayAnyChange() REQUIRES(DBV->mutex)
 {
-    for (const auto& [tsn, txn] : txns) {
-        const Locked latch(txn->latch);
-        if (txn->minLsn != 0) return true;
-    }
-    return false;
+    return std::any_of(txns.begin(), txns.end(), [](const auto& entry) { return entry.second->mayChange.load(); });
 }
 
-bool dbQuiesceTxns()
+DbHold::DbHold()
 {
-    static constexpr int tries = 4;
+    static constexpr std::uint64_t patienceNs = 4'000'000'000;
+    const std::uint64_t limit = clockMonotonicNs() + patienceNs;
     const Locked lock(DBV->mutex);
-    quiesced = true;
-    for (int i = 0; i < tries; i++) {
-        if (!haveAnyWritten()) return true;
-        (void)txnsChanged.waitFor(DBV->mutex, 1000);
+    holds++;
+    while (mayAnyChange() && txnsChanged.waitUntil(DBV->mutex, limit)) {
     }
-    quiesced = false;
-    txnsChanged.broadcast();
-    return false;
+    isComplete = !mayAnyChange();
 }
 
-void dbResumeTxns()
+DbHold::~DbHold()
 {
     const Locked lock(DBV->mutex);
-    quiesced = false;
-    txnsChanged.broadcast();
+    if (--holds == 0) txnsChanged.broadcast();
+}
+
+bool dbIsHeld()
+{
+    if (!DBV) return false;
+    const Locked lock(DBV->mutex);
+    return holds > 0;
+}
+
+static bool isUnwanted() REQUIRES(DBV->mutex)
+{
+    const Unlocked unlocked(DBV->mutex);
+    return tmIsUnwanted();
+}
+
+// The halt may need changes, so it does not respect a hold.
+bool dbMayChange(dbTxnDesc& txn, bool waits)
+{
+    if (txn.mayChange) return true;
+    const Locked lock(DBV->mutex);
+    while (holds > 0 && !admIsHalting()) {
+        if (!waits || tmIsCondemned(txn.tid)) return false;
+        if (!txnsChanged.waitFor(DBV->mutex, tmLookAgainMs) && isUnwanted() && !admIsHalting()) return false;
+    }
+    txn.mayChange = true;
+    return true;
 }
 
 // ---- Work ----------------------------------------------------------------------------------------------------------

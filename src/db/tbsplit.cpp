@@ -490,7 +490,7 @@ bool Tree::join(Level& leaf)
 TbJoined tbJoinNodes(dbTxnDesc& txn, dbObjDesc& table, TbBytes key)
 {
     const DbSpareLog room(dbStructureBytes);
-    if (!room) return TbJoined::noRoom;
+    if (!room || !dbMayChange(txn, false)) return TbJoined::noRoom;
     const ObjectAlone alone(table);
     if (!dbIsSettled(table, txn.tsn)) return TbJoined::none;
     Tree tree(&txn, table);

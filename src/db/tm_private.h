@@ -14,7 +14,7 @@
 #include <unordered_set>
 #include <vector>
 
-#include "db/tm.h"
+#include "db/tmwaits.h"
 #include "kernel/date.h"
 #include "kernel/statistics.h"
 #include "platform/mutex.h"
@@ -51,6 +51,7 @@ public:
     const Date started;
     const std::uint64_t startedNs;
     const int threadId;
+    const ThreadContext owner; // for whom it was begun
     Tsn tsn;
     std::uint64_t tmidx = 0;
     bool joined = false; // a transaction of the server that somebody else owns: takes no locks there, ends nothing
@@ -58,7 +59,8 @@ public:
 
     std::array<TxnPart, tmPartCount> parts;
     std::atomic<bool> mustAbort{false};
-    std::atomic<bool> isKept{false}; // after its end
+    std::atomic<bool> isInTheWay{false}; // of others, so that its owner must end it
+    std::atomic<bool> isKept{false};     // after its end
     std::atomic<bool> tracksLsn{false};
     std::atomic<std::uint64_t> lastLsn{0};
 
@@ -79,6 +81,15 @@ public:
 };
 
 tmTxnDesc* TmFindTxn(Tsn tsn) REQUIRES(tmMutex);
+bool tmIsOfThread(const tmTxnDesc& txn); // begun by the calling thread, or for the same session
+
+// Condemns the transaction because it is in the way of others; whoever has it open must end it soon. False: it was
+// asked to go before.
+bool tmEvict(tmTxnDesc& txn);
+
+extern TmUsers tmUsers;
+inline constexpr std::uint32_t tmLookAgainMs = 500;
+bool tmIsUnwanted(); // whoever waits asks this now and then, without a mutex: the calling thread's work has to end
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
@@ -164,6 +175,7 @@ extern std::unique_ptr<TmGlobals> TMV;
 
 Tsn tmNextTsn() REQUIRES(tmMutex);       // can give the mutex back while the restart record is written
 [[nodiscard]] int tmReadRestartRecord(); // 0, or -1 after a message
+void tmContextReport(outStreamDesc* out); // the transactions of the calling thread and of its session
 std::string tmFormatLogRecord(const LogRecord& record);
 const char* tmParticipantName(int part);
 std::string tmKeyText(std::string_view key); // bytes that are no text in hexadecimal digits

@@ -5,14 +5,11 @@
 #include <algorithm>
 
 #include "db/tm_private.h"
-#include "kernel/admavail.h"
 #include "kernel/pkthread.h"
 #include "output/check.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/clock.h"
-
-static constexpr std::uint32_t lookForHaltMilliseconds = 500;
 
 // ---- Modes ---------------------------------------------------------------------------------------------------------
 
@@ -158,17 +155,48 @@ std::vector<tmTxnDesc*> tmBlockersOf(const LockWait& wait)
     return blockers;
 }
 
+namespace
+{
+class WatchedWait // whoever looks after it takes the mutex himself
+{
+public:
+    explicit WatchedWait(const TmLockWaiter& waiter) REQUIRES(tmMutex)
+    {
+        const Unlocked unlocked(tmMutex);
+        if (tmUsers.watchWait) watch = tmUsers.watchWait(waiter);
+    }
+    ~WatchedWait() REQUIRES(tmMutex)
+    {
+        const Unlocked unlocked(tmMutex);
+        watch.reset();
+    }
+    WatchedWait(const WatchedWait&) = delete;
+    WatchedWait& operator=(const WatchedWait&) = delete;
+
+private:
+    std::shared_ptr<void> watch;
+};
+} // namespace
+
+static bool isUnwanted() REQUIRES(tmMutex)
+{
+    const Unlocked unlocked(tmMutex);
+    return tmIsUnwanted();
+}
+
 static LockRc waitFor(tmLockDesc& lock, tmTxnDesc& txn, LockMode mode, SourceLine requester) REQUIRES(tmMutex)
 {
+    const LockName name = *lock.name; // the lock can be gone before the wait is over
     LockWait wait(lock, txn, mode, requester);
     while (!wait.result) {
         const Deadlock deadlock = tmFindDeadlock(txn);
         if (deadlock.empty()) break;
         tmResolveDeadlock(deadlock);
     }
+    if (wait.result) return *wait.result;
+    const WatchedWait watched({txn.tsn, name.type, name.nameSpace, name.key});
     while (!wait.result)
-        if (!wait.ended.waitFor(tmMutex, lookForHaltMilliseconds) && !wait.result && admIsHalting())
-            tmFailWait(wait, lockAborted);
+        if (!wait.ended.waitFor(tmMutex, tmLookAgainMs) && isUnwanted() && !wait.result) tmFailWait(wait, lockAborted);
     return *wait.result;
 }
 

@@ -4,10 +4,12 @@
 
 #include "db/tm_private.h"
 #include "kernel/pkthread.h"
+#include "output/check.h"
 #include "output/format.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
 #include "platform/clock.h"
+#include "platform/lockedsoon.h"
 
 __attribute__((format(printf, 2, 3))) static void add(std::string& text, const char* format, ...)
 {
@@ -41,29 +43,11 @@ const char* tmParticipantName(int part)
     return part >= 0 && part < tmPartCount && names[part] ? names[part] : "Unknown";
 }
 
-// A display must come when something hangs, too: when the mutex is not free within some seconds, it says that.
-static bool acquireSoon() NO_THREAD_SAFETY_ANALYSIS
+// A display must come when something hangs, too.
+static void show(outStreamDesc* out, std::string (*describe)())
 {
-    for (int i = 0; i < 500; i++) {
-        if (tmMutex.tryAcquire()) return true;
-        pkDelayThread(10);
-    }
-    return false;
-}
-
-static void show(outStreamDesc* out, std::string (*describe)()) NO_THREAD_SAFETY_ANALYSIS
-{
-    std::string text;
-    if (tmMutex.heldByMe()) {
-        text = describe();
-    } else if (acquireSoon()) {
-        const struct Release {
-            ~Release() NO_THREAD_SAFETY_ANALYSIS { tmMutex.release(); }
-        } release;
-        text = describe();
-    } else {
-        text = "The transactions cannot be shown: a thread does not give their mutex back.\n";
-    }
+    std::string text = "The transactions cannot be shown: a thread does not give their mutex back.\n";
+    if (const LockedSoon lock(tmMutex); lock) text = describe();
     outWriteText(out, text);
 }
 
@@ -111,6 +95,20 @@ static std::string describeTxns() REQUIRES(tmMutex)
 }
 
 void tmShowTxnTable(outStreamDesc* out) { show(out, describeTxns); }
+
+static std::string describeOwnTxns() REQUIRES(tmMutex)
+{
+    std::string text;
+    for (const auto& [tsn, txn] : TMV->txns)
+        if (tmIsOfThread(*txn)) describeTxn(text, *txn);
+    return text.empty() ? "The thread has no transaction.\n" : "Transactions of the thread or its session:\n" + text;
+}
+
+void tmContextReport(outStreamDesc* out)
+{
+    if (TMV) show(out, describeOwnTxns);
+}
+static const bool isReported = (pkAtLogicAbort(tmContextReport), true);
 
 void tmShowTxnLocks(outStreamDesc* out, const tmTxnDesc* txn)
 {

@@ -1,6 +1,7 @@
 // Transactions from their beginning to their end. The participants agree one after the other, the database last: what
 // it has agreed to is committed. Then all of them are told, and only after that the locks are free.
 #include "db/tm_private.h"
+#include "kernel/admavail.h"
 #include "kernel/bytes.h"
 #include "kernel/pkthread.h"
 #include "log/log.h"
@@ -18,6 +19,10 @@ int tmInit()
     logOnShow(logTm, tmFormatLogRecord);
     return tmReadRestartRecord();
 }
+constinit TmUsers tmUsers;
+void tmSetUsers(const TmUsers& users) { tmUsers = users; }
+
+bool tmIsUnwanted() { return admIsHalting() || (tmUsers.isAbandoned && tmUsers.isAbandoned()); }
 
 void tmInit(tmRemote* remote)
 {
@@ -44,7 +49,8 @@ void tmEndService()
 // ---- Beginning -----------------------------------------------------------------------------------------------------
 
 tmTxnDesc::tmTxnDesc(SourceLine creator)
-    : creator(creator), started(LocalDate()), startedNs(clockMonotonicNs()), threadId(pkGetThreadIndex())
+    : creator(creator), started(LocalDate()), startedNs(clockMonotonicNs()), threadId(pkGetThreadIndex()),
+      owner(pkGetThreadContext())
 {
 }
 
@@ -312,6 +318,28 @@ std::uint64_t tmGetTmIndex(const tmTxnDesc* txn) { return txn->tmidx; }
 int tmGetTxnThreadId(const tmTxnDesc* txn) { return txn->threadId; }
 void tmCondemn(tmTxnDesc* txn) { txn->mustAbort = true; }
 bool tmIsCondemned(const tmTxnDesc* txn) { return txn->mustAbort; }
+
+bool tmEvict(tmTxnDesc& txn)
+{
+    tmCondemn(&txn);
+    return !txn.isInTheWay.exchange(true);
+}
+
+std::vector<ThreadContext> tmOwnersInTheWay()
+{
+    std::vector<ThreadContext> owners;
+    if (!TMV) return owners;
+    const Locked lock(tmMutex);
+    for (const auto& [tsn, txn] : TMV->txns)
+        if (txn->isInTheWay && txn->state == TxnState::open) owners.push_back(txn->owner);
+    return owners;
+}
+
+bool tmIsOfThread(const tmTxnDesc& txn)
+{
+    const std::uint32_t session = pkGetThreadContext().session;
+    return txn.threadId == pkGetThreadIndex() || (session && txn.owner.session == session);
+}
 
 void tmSetTrackLsn(tmTxnDesc* txn) { txn->tracksLsn = true; }
 bool tmGetTrackLsn(const tmTxnDesc* txn) { return txn->tracksLsn; }

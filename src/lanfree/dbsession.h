@@ -34,6 +34,8 @@ public:
     [[nodiscard]] bool flush();
     [[nodiscard]] Verb receive(VerbCode expected);
     void rest(); // until then the user does something else, and a halt does not wait for him
+    // The answer can be long in coming. When the session for which the thread asks is ended, so is this exchange.
+    void endWithSession();
     // One more verb of an answer that has several, which must all be taken. None: the session is lost.
     [[nodiscard]] Verb receiveMore();
     void spoil() { isClean = false; } // the answer was for somebody else
@@ -43,7 +45,7 @@ public:
 private:
     ServerSession server;
     bool isClean = true;
-    bool isResting = false;
+    bool isResting = false, endsWithSession = false;
     int awaited = 0; // answers
 
     bool resume(); // false: the pool was closed meanwhile
@@ -53,5 +55,6 @@ private:
 // by which the server sees that the agent lives; whoever has found a dead one does it at once.
 void SmTbCheckSessionPool();
 
-int smStartTbSessPool(); // start step; the sessions are opened when they are needed
-void smHaltTbSessPool(); // closes them; the server undoes what is still open
+int smStartTbSessPool();  // start step; the sessions are opened when they are needed
+void smHurryTbSessPool(); // halt step: from now on nobody waits long for the server
+void smHaltTbSessPool();  // closes them; the server undoes what is still open

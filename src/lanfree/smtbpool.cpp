@@ -11,6 +11,7 @@
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/clock.h"
+#include "session/smcancel.h"
 #include "session/smmonitor.h"
 #include "session/verbs/verbs.h"
 
@@ -20,16 +21,32 @@ static int busy GUARDED_BY(mutex) = 0;
 static bool isClosed GUARDED_BY(mutex) = true;
 static pkCondition changed{"&SMV->poolChanged"}; // while it closes
 
+static constexpr std::uint64_t second = 1'000'000'000;
+
 // ---- Taking and giving back ----------------------------------------------------------------------------------------
+
+// The server may have ended it, or its machine. Then another session does as well, and nobody loses his transaction.
+static bool isUsable(const SmServSess& server)
+{
+    return !smHasEnded(*server.sess) && !server.sess->connection->isClosed();
+}
 
 static bool takeIdle(ServerSession& server) // false: the pool is closed
 {
+    std::deque<ServerSession> dead; // closed without the mutex
     const Locked locked(mutex);
     if (isClosed) return false;
     busy++;
-    if (idle.empty()) return true;
-    server = std::move(idle.back());
-    idle.pop_back();
+    while (!idle.empty() && !server) {
+        ServerSession& last = idle.back();
+        if (isUsable(*last)) {
+            server = std::move(last);
+        } else {
+            last->isLost = true;
+            dead.push_back(std::move(last));
+        }
+        idle.pop_back();
+    }
     return true;
 }
 
@@ -69,6 +86,74 @@ static void SmTbReleaseSession(ServerSession server, bool isClean)
     noteReturned();
 }
 
+// ---- Ending them from outside --------------------------------------------------------------------------------------
+
+// It signs off: a session that broke off could be the agent's last one, and then the server would undo all of its work.
+static bool endIdle(const SESSDESC& sess) // false: it is in use
+{
+    ServerSession ended; // without the mutex
+    const Locked locked(mutex);
+    const auto at = std::find_if(idle.begin(), idle.end(),
+                                 [&](const ServerSession& server) { return server->sess.get() == &sess; });
+    if (at == idle.end()) return false;
+    ended = std::move(*at);
+    idle.erase(at);
+    return true;
+}
+
+static bool isIdle(const SESSDESC& sess)
+{
+    const Locked locked(mutex);
+    return std::any_of(idle.begin(), idle.end(),
+                       [&](const ServerSession& server) { return server->sess.get() == &sess; });
+}
+
+static void abortBusy()
+{
+    for (const Session& sess : smSessions())
+        if (sess->isPooled && !isIdle(*sess)) SmAbortSession(*sess, TermReason::cancelled);
+}
+
+namespace
+{
+struct LongWait {
+    std::uint32_t user; // the session for which somebody waits
+    Session server;
+};
+} // namespace
+static std::vector<LongWait> longWaits GUARDED_BY(mutex);
+
+static void forgetLongWait(const Session& server)
+{
+    const Locked locked(mutex);
+    std::erase_if(longWaits, [&](const LongWait& wait) { return wait.server == server; });
+}
+
+// The server learns it from the end of the transaction, which comes in another session.
+static void endLongWaits(SESSDESC& user)
+{
+    std::vector<Session> ended;
+    {
+        const Locked locked(mutex);
+        for (const LongWait& wait : longWaits)
+            if (wait.user == user.sessNum) ended.push_back(wait.server);
+    }
+    for (const Session& sess : ended) SmAbortSession(*sess, TermReason::cancelled);
+}
+
+void DbExchange::endWithSession()
+{
+    const std::uint32_t number = pkGetThreadContext().session;
+    const Session user = number ? smFindSession(number) : nullptr;
+    if (!user) return;
+    endsWithSession = true;
+    {
+        const Locked locked(mutex);
+        longWaits.push_back({number, server->sess});
+    }
+    if (smHasEnded(*user)) endLongWaits(*user); // just before this
+}
+
 // ---- Exchanges -----------------------------------------------------------------------------------------------------
 
 DbExchange::DbExchange() : server(SmTbAcquireSession()) {}
@@ -78,6 +163,7 @@ DbExchange::DbExchange() : server(SmTbAcquireSession()) {}
 DbExchange::~DbExchange()
 {
     if (!server) return;
+    if (endsWithSession) forgetLongWait(server->sess);
     if (!resume()) {
         server->isLost = true;
         return;
@@ -194,16 +280,30 @@ void SmTbCheckSessionPool()
 
 static ThreadIndex keeper = -1; // of the main thread, which starts and halts
 
+static bool isAnyIdle()
+{
+    const Locked locked(mutex);
+    return !idle.empty();
+}
+
+// The server undoes transactions of an agent from which it hears nothing.
+static void showLife()
+{
+    SmTbCheckSessionPool();
+    if (isAnyIdle() || tmGetOldestTsn() == Tsn{}) return;
+    VerbBuilder ping(VB_Ping);
+    (void)DbExchange().tryToAsk(ping, VB_Ping);
+}
+
 static int lookAfterPool()
 {
-    constexpr std::uint64_t second = 1'000'000'000;
     const Locked locked(mutex);
     while (!isClosed) {
         const std::uint64_t next = clockMonotonicNs() + smMonitorPeriodSeconds() * second;
         while (!isClosed && changed.waitUntil(mutex, next)) {
         }
         const Unlocked unlocked(mutex);
-        SmTbCheckSessionPool();
+        showLife();
     }
     return 0;
 }
@@ -216,36 +316,56 @@ int smStartTbSessPool()
         const Locked locked(mutex);
         isClosed = false;
     }
+    smSetPoolCancel(endIdle);
+    smAtAbort(endLongWaits);
     return pkCreateThread("SmTbPoolThread", lookAfterPool, &keeper);
 }
 
-static std::deque<ServerSession> close()
+static ThreadIndex hurry = -1; // like this
+
+// A lock may be free after an hour, and a server that hangs never answers.
+static int endLateAnswers()
 {
-    std::deque<ServerSession> ended;
+    std::uint64_t next = clockMonotonicNs() + 5 * second;
+    const Locked locked(mutex);
+    while (!isClosed) {
+        while (!isClosed && changed.waitUntil(mutex, next)) {
+        }
+        next += second; // who asks once more gets some time, too
+        const Unlocked unlocked(mutex);
+        abortBusy();
+    }
+    return 0;
+}
+
+void smHurryTbSessPool()
+{
+    if (pkCreateThread("SmTbHaltThread", endLateAnswers, &hurry) != 0) hurry = -1;
+}
+
+static void close()
+{
     const Locked locked(mutex);
     isClosed = true;
     changed.broadcast();
+}
+
+static std::deque<ServerSession> takeAll()
+{
+    std::deque<ServerSession> ended;
+    const Locked locked(mutex);
+    while (busy > 0) changed.wait(mutex);
     ended.swap(idle);
     return ended;
 }
 
-// Nobody waits any more for what the server may never answer.
-static void endBusy(const std::deque<ServerSession>& others)
-{
-    const auto isOther = [&](const Session& sess) {
-        return std::any_of(others.begin(), others.end(), [&](const auto& server) { return server->sess == sess; });
-    };
-    for (const Session& sess : smSessions())
-        if (sess->isPooled && !isOther(sess)) SmAbortSession(*sess, TermReason::cancelled);
-    const Locked locked(mutex);
-    while (busy > 0) changed.wait(mutex);
-}
-
 void smHaltTbSessPool()
 {
-    const std::deque<ServerSession> ended = close();
-    endBusy(ended);
-    if (keeper >= 0) pkJoinThread(std::exchange(keeper, -1));
+    close();
+    abortBusy();
+    const std::deque<ServerSession> ended = takeAll();
+    for (ThreadIndex* const thread : {&keeper, &hurry})
+        if (*thread >= 0) pkJoinThread(std::exchange(*thread, -1));
     const bool leavesTxns = tmGetOldestTsn() != Tsn{};
     for (const ServerSession& server : ended)
         if (leavesTxns) server->isLost = true; // an agent that breaks off is gone, and its transactions with it

@@ -90,6 +90,7 @@ LockRc ServerTxns::lock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSp
         .set(vb::TmLock::mode, static_cast<std::uint8_t>(mode))
         .set(vb::TmLock::wait, waits)
         .set(vb::TmLock::sessNum, exchange.session().sess->sessNum);
+    if (waits) exchange.endWithSession();
     const Verb answer = exchange.ask(verb, VB_RC);
     return answer ? static_cast<LockRc>(answer[vb::RC::rc]) : lockServerFailed;
 }

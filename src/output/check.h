@@ -5,6 +5,8 @@
 
 #include "kernel/here.h"
 
+class outStreamDesc;
+
 // Thrown by a failed KORB_CHECK; caught by the entry of the thread, whose work ends there.
 struct LogicError : std::exception {
     explicit LogicError(const char* identifier) : identifier(identifier) {}
@@ -14,6 +16,10 @@ struct LogicError : std::exception {
 
 // Reports the expression, its place and a readable stack, and throws LogicError.
 [[noreturn]] void pkLogicAbort(const char* expression, SourceLine place, const char* identifier);
+
+// What a component knows of the work of the calling thread, for the report of its failure. The thread can hold any
+// mutex; nobody may wait for one. By each component before the start.
+void pkAtLogicAbort(void (*report)(outStreamDesc* out));
 
 // An error after which the server must not go on: reports the identifier and ends the process at once.
 [[noreturn]] void pkException(const char* identifier);

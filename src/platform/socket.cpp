@@ -201,6 +201,13 @@ int Socket::receive(std::span<std::byte> data, std::span<std::byte> ahead, std::
     return count < 0 ? errno : 0;
 }
 
+bool Socket::isClosed() const
+{
+    std::byte next;
+    const ssize_t count = recv(handle, &next, 1, MSG_PEEK | MSG_DONTWAIT);
+    return count == 0 || (count < 0 && errno != EAGAIN && errno != EINTR);
+}
+
 int Socket::sendIfRoom(std::byte byte)
 {
     const ssize_t count = ::send(handle, &byte, 1, MSG_NOSIGNAL | MSG_DONTWAIT);

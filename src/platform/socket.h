@@ -42,6 +42,7 @@ public:
     // Waits until some bytes are there, and fills `ahead` when more have come than `data` takes. 0 bytes: the other
     // side sends no more.
     [[nodiscard]] int receive(std::span<std::byte> data, std::span<std::byte> ahead, std::size_t& got);
+    bool isClosed() const; // by the other side, and there is nothing left to receive; never waits
     [[nodiscard]] int sendIfRoom(std::byte byte); // never waits; a byte that finds no room is left out
     void shutdown();
     bool isLeft() const; // the other side has closed the connection, or it has broken; bytes may still wait

@@ -1,5 +1,5 @@
 // The session of a storage agent that works in this server's database. It serves one verb after the other, in whatever
-// transaction of the agent each one names. When the agent's last session breaks off, the agent is gone, and so are its
+// transaction of the agent each one names. When the agent breaks off its last session, it is gone, and so are its
 // transactions.
 #include <map>
 
@@ -16,7 +16,7 @@
 
 static bool DoPing(SESSDESC& sess, const Verb&)
 {
-    admResUpdateSess(sess.sessNum);
+    admResUpdateSess(sess.sessNum, sess.id);
     return SmSendVerb(sess, VerbBuilder(VB_Ping).finish()) == 0;
 }
 
@@ -83,7 +83,7 @@ static bool serve(SESSDESC& sess, const Verb& verb)
 
 namespace
 {
-class AgentPresence // one session; the last one that breaks off takes the agent's transactions along
+class AgentPresence // one session; the last one that the agent breaks off takes its transactions along
 {
 public:
     explicit AgentPresence(SESSDESC& sess) : sess(sess)
@@ -93,7 +93,8 @@ public:
     }
     ~AgentPresence()
     {
-        if (!leave() || !smHasEnded(sess)) return;
+        // An agent whose session was ended here can go on in another one.
+        if (!leave() || sess.termReason != TermReason::severed) return;
         smAbortStaTxns(sess.id);
         smEndAgentUses(sess.id);
     }

@@ -1,5 +1,4 @@
 // Transactions and locks for storage agents.
-#include "command/admres.h"
 #include "server/smdbserver_private.h"
 #include "server/smstacache.h"
 
@@ -7,7 +6,7 @@ bool DoBeginTransaction(SESSDESC& sess, const Verb&)
 {
     enum : std::uint32_t { begun = 0, noMemory = 18 };
     std::uint64_t index = 0;
-    const TmRc rc = smBeginStaTxn(sess.id, sess.sessNum, index);
+    const TmRc rc = smBeginStaTxn(sess.id, index);
     VerbBuilder answer(VB_BeginTxnResp);
     answer.set(vb::BeginTxnResp::txnIndex, index).set(vb::BeginTxnResp::rc, rc ? noMemory : begun);
     if (SmSendVerb(sess, answer) == 0) return true;
@@ -32,13 +31,6 @@ static LockRc lock(const StaTxn& txn, const Verb& verb)
     using namespace vb::TmLock;
     const auto wanted = static_cast<LockMode>(verb[mode]);
     if (!txn || wanted <= LockMode::none || wanted > LockMode::exclusive) return lockServerRefused;
-    const Tsn tsn = tmGetTsn(txn);
-    const ResourceWait wait({.kind = WaitKind::lock,
-                             .session = verb[hasSessNum] ? verb[sessNum] : 0,
-                             .txn = tsn,
-                             .lockType = verb[lockType],
-                             .nameSpace = verb[nameSpace],
-                             .abort = [tsn] { tmLockAbort(tsn); }});
     const std::span<std::byte> name = verb[key];
     return tmLock(HERE, txn, verb[lockType], verb[nameSpace], {reinterpret_cast<const char*>(name.data()), name.size()},
                   wanted, verb[vb::TmLock::wait] != 0);

@@ -14,9 +14,10 @@
 #include "output/trace.h"
 #include "platform/mutex.h"
 #include "platform/rwlatch.h"
+#include "session/smmonitor.h"
 
 struct StaTxnEntry {
-    StaTxnEntry(std::string agent, tmTxnDesc* txn, std::uint32_t session);
+    StaTxnEntry(std::string agent, tmTxnDesc* txn);
 
     const std::string agent;
     tmTxnDesc* const txn;
@@ -50,19 +51,18 @@ StaTxn::StaTxn(const std::string& agent, std::uint64_t index)
     {
         const Locked lock(mutex);
         entry = find(agent, index);
-        if (entry) entry->uses++;
+        if (entry && entry->uses++ == 0) entry->wait->pause();
     }
-    if (entry)
-        entry->wait->restart();
-    else
-        TRACE(DBNETDB, "%s has no transaction %llu\n", agent.c_str(), static_cast<unsigned long long>(index));
+    if (!entry) TRACE(DBNETDB, "%s has no transaction %llu\n", agent.c_str(), static_cast<unsigned long long>(index));
 }
 
 StaTxn::~StaTxn()
 {
     if (!entry) return;
     const Locked lock(mutex);
-    if (--entry->uses == 0 && entry->isEnding) changed.broadcast();
+    if (--entry->uses > 0) return;
+    entry->wait->restart();
+    if (entry->isEnding) changed.broadcast();
 }
 
 StaTxn& StaTxn::operator=(StaTxn&& other)
@@ -91,22 +91,22 @@ const StaTable* StaTables::find(std::uint32_t number) const NO_THREAD_SAFETY_ANA
 
 // ---- Begin and end -------------------------------------------------------------------------------------------------
 
-static ResourceWaiter waiterOf(const StaTxnEntry& entry, std::uint32_t session)
+static ResourceWaiter waiterOf(const StaTxnEntry& entry)
 {
     const auto abort = [agent = entry.agent, index = entry.index] { smEndStaTxn(agent, index, false); };
-    return {.kind = WaitKind::agentTxn, .session = session, .txn = tmGetTsn(entry.txn), .abort = abort};
+    return {.kind = WaitKind::agentTxn, .agent = entry.agent, .txn = tmGetTsn(entry.txn), .abort = abort};
 }
 
-StaTxnEntry::StaTxnEntry(std::string agent, tmTxnDesc* txn, std::uint32_t session)
-    : agent(std::move(agent)), txn(txn), index(tmGetTmIndex(txn)), wait(std::in_place, waiterOf(*this, session))
+StaTxnEntry::StaTxnEntry(std::string agent, tmTxnDesc* txn)
+    : agent(std::move(agent)), txn(txn), index(tmGetTmIndex(txn)), wait(std::in_place, waiterOf(*this))
 {
 }
 
-TmRc smBeginStaTxn(const std::string& agent, std::uint32_t session, std::uint64_t& index)
+TmRc smBeginStaTxn(const std::string& agent, std::uint64_t& index)
 {
     tmTxnDesc* txn;
     if (const TmRc rc = tmBegin(HERE, txn)) return rc;
-    const auto entry = std::make_shared<StaTxnEntry>(agent, txn, session);
+    const auto entry = std::make_shared<StaTxnEntry>(agent, txn);
     index = entry->index;
     const Locked lock(mutex);
     entries.emplace(index, entry);
@@ -136,6 +136,7 @@ std::optional<TmRc> smEndStaTxn(const std::string& agent, std::uint64_t index, b
         if (!entry) return {};
         entry->isEnding = true;
     }
+    if (!commits) tmCondemn(entry->txn); // what still works in it stops
     awaitOthers(*entry);
     TmRc rc = tmOk;
     if (commits)
@@ -181,6 +182,14 @@ void smAbortAllStaTxns()
     abortAll([](const StaTxnEntry&) { return true; });
 }
 
+// Those that can only be undone, and that nobody works in. Their agent may come back to them late: its next step then
+// finds nothing.
+static void abortCondemned()
+{
+    abortAll([](const StaTxnEntry& entry) { return !entry.isEnding && entry.uses == 0 && tmIsCondemned(entry.txn); });
+}
+static const bool isLookedAfter = (smAtMonitorPass(abortCondemned), true);
+
 // ---- Display -------------------------------------------------------------------------------------------------------
 
 void SmStaCacheShow(outStreamDesc* out)
@@ -203,12 +212,5 @@ static AdmRc showTxns(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc showWaiters(admCmdDesc& cmd)
-{
-    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
-    admResShowWaiters(cmd.out);
-    return RC_OK;
-}
-
-static constexpr AdmCommandRow rows[] = {{"SHOW STACACHE", showTxns}, {"SHOW RESQUEUE", showWaiters}};
+static constexpr AdmCommandRow rows[] = {{"SHOW STACACHE", showTxns}};
 static const bool areRegistered = (admRegisterCommands(rows), true);

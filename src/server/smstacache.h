@@ -54,7 +54,7 @@ private:
     const std::shared_ptr<StaTxnEntry> entry;
 };
 
-[[nodiscard]] TmRc smBeginStaTxn(const std::string& agent, std::uint32_t session, std::uint64_t& index);
+[[nodiscard]] TmRc smBeginStaTxn(const std::string& agent, std::uint64_t& index);
 // Whatever still works in it is waited for, and does not get the locks that it waits for. None: the agent has no such
 // transaction.
 std::optional<TmRc> smEndStaTxn(const std::string& agent, std::uint64_t index, bool commits);

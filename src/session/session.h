@@ -149,6 +149,7 @@ struct SESSDESC {
     std::atomic<bool> inTxn{false};        // a wait for the peer is communication wait in a transaction, else idle wait
     std::atomic<bool> isSignedOn{false};   // before that, nobody knows who the peer really is
     std::atomic<bool> preemptInFlight{false};
+    std::atomic<TermReason> reasonToEndNext{TermReason::none}; // came while it was preempted
     std::atomic<bool> isPooled{false}; // no thread runs it: it is used now and then, and ended by whoever keeps it
     std::atomic<CrcMode> crcMode{CrcMode::undecided};
     std::atomic<std::uint32_t> lastVerb{0};

@@ -23,3 +23,5 @@ struct smGlobals {
     std::atomic<std::uint64_t> configGeneration{0};
 };
 extern smGlobals* SMV; // null before the first start
+
+void smEndPreemption(SESSDESC& sess); // what was to end the session meanwhile ends it now

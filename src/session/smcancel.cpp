@@ -6,8 +6,9 @@
 
 #include "command/admadmin.h"
 #include "command/admnode.h"
+#include "command/admres.h"
 #include "command/admsettings.h"
-#include "db/tm.h"
+#include "db/tmwaits.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
 #include "messages/schedule.h"
@@ -15,10 +16,25 @@
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "session/signon/outbound.h"
+#include "session/sm_private.h"
+#include "session/smmonitor.h"
 #include "session/smview.h"
 #include "session/verbs/verbs.h"
 
 // ---- Cancelling ----------------------------------------------------------------------------------------------------
+
+static PoolCancel poolCancel = nullptr;
+void smSetPoolCancel(PoolCancel cancel) { poolCancel = cancel; }
+
+// Whoever uses it would lose his work, which may be that of anybody.
+static int cancelPooled(SESSDESC& sess, outStreamDesc* out)
+{
+    const int number = static_cast<int>(sess.sessNum);
+    const SessionWho who = smGetWho(sess);
+    const bool isCancelled = poolCancel && poolCancel(sess);
+    outTextf(out, isCancelled ? SESS_CANCELLING_SESSION : SESS_CANCEL_IN_USE, number, who.name, who.platform);
+    return isCancelled ? cancelDone : cancelNone;
+}
 
 static int cancel(SESSDESC& sess, outStreamDesc* out, bool quiet)
 {
@@ -28,6 +44,7 @@ static int cancel(SESSDESC& sess, outStreamDesc* out, bool quiet)
         outTextf(out, SESS_CANCEL_XI_NOT_ALLOWED, number);
         return cancelNone;
     }
+    if (sess.isPooled) return cancelPooled(sess, out);
     if (!quiet) outTextf(out, SESS_CANCELLING_SESSION, number, who.name, who.platform);
     if (smHasEnded(sess)) return cancelEndsAlready;
     SmAbortSession(sess, TermReason::cancelled);
@@ -99,11 +116,11 @@ static bool preemptOnAgent(SESSDESC& sess, const RemoteCancel& there)
     if (const int rc = SrvCancelSession(there)) {
         TRACE(SESSION, "session %u: storage agent %s did not end its session %u: %d", sess.sessNum,
               there.server.c_str(), there.sessNum, rc);
-        sess.preemptInFlight = false;
+        smEndPreemption(sess);
         return false;
     }
-    sess.preemptInFlight = false;
-    SmAbortSession(sess, TermReason::preempted);
+    sess.reasonToEndNext = TermReason::preempted;
+    smEndPreemption(sess);
     return true;
 }
 
@@ -126,6 +143,29 @@ int smPreemptSession(SESSDESC& sess, const std::string& volume)
     SmAbortSession(sess, TermReason::preempted);
     return 0;
 }
+
+// ---- Waits in the database -----------------------------------------------------------------------------------------
+
+// What such a wait is for fails when it lasts too long, so that those who wait for this session go on.
+static std::shared_ptr<void> watchLockWait(const TmLockWaiter& waiter)
+{
+    return std::make_shared<ResourceWait>(ResourceWaiter{.kind = WaitKind::lock,
+                                                         .session = pkGetThreadContext().session,
+                                                         .txn = waiter.txn,
+                                                         .lockType = waiter.type,
+                                                         .nameSpace = waiter.nameSpace,
+                                                         .resource = std::string(waiter.key),
+                                                         .abort = [txn = waiter.txn] { tmLockAbort(txn); }});
+}
+
+static bool isSessionOver()
+{
+    const std::uint32_t number = pkGetThreadContext().session;
+    const Session sess = number ? smFindSession(number) : nullptr;
+    return sess && smHasEnded(*sess);
+}
+
+static const bool isWatching = (tmSetUsers({watchLockWait, isSessionOver, smMonitorSoon}), true);
 
 // ---- On another server ---------------------------------------------------------------------------------------------
 

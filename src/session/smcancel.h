@@ -20,6 +20,10 @@ int smCancelSessionPtr(SESSDESC& sess);                                         
 using CancelNote = void (*)(const std::string& node, const std::string& owner);
 void smSetCancelNote(CancelNote note);
 
+// Who keeps pooled sessions ends them himself. False: somebody uses this one, and it goes on.
+using PoolCancel = bool (*)(const SESSDESC& sess);
+void smSetPoolCancel(PoolCancel cancel);
+
 // Ends the session because somebody needs its mount point, or this volume. 0, or 11: its storage agent did not end it,
 // for which this can wait.
 int smPreemptSession(SESSDESC& sess, const std::string& volume = {});

@@ -6,8 +6,10 @@
 #include <utility>
 
 #include "command/admres.h"
+#include "db/tmwaits.h"
 #include "kernel/memtrend.h"
 #include "kernel/options.h"
+#include "kernel/process.h"
 #include "output/trace.h"
 #include "platform/clock.h"
 #include "session/signon/smkind.h"
@@ -106,11 +108,33 @@ static void check(SESSDESC& sess, std::uint64_t nowNs)
     SmAbortSession(sess, reason);
 }
 
+// Whoever has a transaction open that is in the way of all others has had a moment to end it himself. Those that a
+// storage agent has open are not its session's.
+static void endOwnersInTheWay()
+{
+    for (const ThreadContext& owner : tmOwnersInTheWay()) {
+        const Session sess = owner.session ? smFindSession(owner.session) : nullptr;
+        if (owner.process)
+            (void)procCancelProcess(owner.process);
+        else if (sess && !smHasEnded(*sess) && smGetWho(*sess).kind != SessionKind::agentDatabase)
+            smCancelSessionPtr(*sess);
+    }
+}
+
+static std::vector<void (*)()>& passRoutines()
+{
+    static std::vector<void (*)()> routines{endOwnersInTheWay}; // filled before the start
+    return routines;
+}
+
+void smAtMonitorPass(void (*routine)()) { passRoutines().push_back(routine); }
+
 void smMonitorPass(std::uint64_t nowNs)
 {
     smTellLeftOut(nowNs);
     for (const Session& sess : smSessions())
         if (!smHasEnded(*sess)) check(*sess, nowNs);
+    for (void (*const routine)() : passRoutines()) routine();
 }
 
 std::uint32_t smMonitorPeriodSeconds()
@@ -131,10 +155,21 @@ std::uint32_t smMonitorPeriodSeconds()
 static ThreadIndex monitor; // 0: does not run; of the main thread, which starts and halts
 static bool isStopping;     // guarded by SMV->mutex
 
-static void restUntil(std::uint64_t untilNs) REQUIRES(SMV->mutex)
+static std::uint64_t nextPassNs; // like this
+
+static void rest() REQUIRES(SMV->mutex)
 {
-    while (!isStopping && SMV->changed.waitUntil(SMV->mutex, untilNs)) {
+    nextPassNs = clockMonotonicNs() + smMonitorPeriodSeconds() * second;
+    while (!isStopping && SMV->changed.waitUntil(SMV->mutex, nextPassNs)) {
     }
+}
+
+void smMonitorSoon()
+{
+    if (!SMV) return;
+    const Locked locked(SMV->mutex);
+    nextPassNs = std::min(nextPassNs, clockMonotonicNs() + second);
+    SMV->changed.broadcast();
 }
 
 static int watchSessions()
@@ -142,7 +177,7 @@ static int watchSessions()
     const Locked locked(SMV->mutex);
     while (!isStopping) {
         pkNoteMemory(clockMonotonicNs());
-        restUntil(clockMonotonicNs() + smMonitorPeriodSeconds() * second);
+        rest();
         const Unlocked unlocked(SMV->mutex);
         smMonitorPass(clockMonotonicNs());
         admResCheckStatus(); // a storage agent's transaction waits for its next verb also without any session
@@ -157,6 +192,7 @@ static void registerParts()
     smRegisterSession(SessionKind::remoteConsole, [](SESSDESC& sess, SignOn&) { SmRemoteConsoleSession(sess); });
     smRegisterSession(SessionKind::mountConsole, [](SESSDESC& sess, SignOn&) { SmMountConsoleSession(sess); });
     smRegisterSessionCommands();
+    tmOnHungSession([](std::uint32_t session) { return smCancelSessionByNum(session) == cancelDone; });
 }
 
 int smMonitorStart()

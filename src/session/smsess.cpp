@@ -181,9 +181,24 @@ static void wake(SESSDESC& sess)
     for (void (*const routine)(SESSDESC&) : abortRoutines()) routine(sess);
 }
 
+// The reason is noted before the second look: either this sees that the preemption is over, or its end sees the reason.
+static bool leavesToPreemption(SESSDESC& sess, TermReason reason)
+{
+    if (!sess.preemptInFlight) return false;
+    TermReason none = TermReason::none;
+    sess.reasonToEndNext.compare_exchange_strong(none, reason);
+    return sess.preemptInFlight;
+}
+
+void smEndPreemption(SESSDESC& sess)
+{
+    sess.preemptInFlight = false;
+    if (const TermReason reason = sess.reasonToEndNext; reason != TermReason::none) SmAbortSession(sess, reason);
+}
+
 int SmAbortSession(SESSDESC& sess, TermReason reason)
 {
-    if (sess.preemptInFlight) return 0; // the preemption ends it
+    if (leavesToPreemption(sess, reason)) return 0;
     TermReason none = TermReason::none;
     if (sess.termReason.compare_exchange_strong(none, reason)) {
         TRACE(SESSION, "session %u is ended with reason %d", sess.sessNum, static_cast<int>(reason));

@@ -2,10 +2,12 @@
 #include "session/smshow.h"
 
 #include "command/admadmin.h"
+#include "output/check.h"
 #include "output/format.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
 #include "platform/clock.h"
+#include "platform/lockedsoon.h"
 #include "session/sm_private.h"
 #include "session/smmounts.h"
 #include "session/smview.h"
@@ -54,15 +56,19 @@ AdmRc SmShowSessions(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static std::vector<Session> allSessions()
+static std::vector<Session> sessionsOfThread()
 {
-    if (!SMV) return {};
-    const LockedUnlessHeld locked(SMV->mutex);
-    return SMV->sessTable;
+    std::vector<Session> own;
+    if (!SMV) return own;
+    if (const LockedSoon locked(SMV->mutex); locked)
+        for (const Session& sess : SMV->sessTable)
+            if (sess->threadIndex == pkGetThreadIndex() || sess->sessNum == pkGetThreadContext().session)
+                own.push_back(sess);
+    return own;
 }
 
-void SmSessionContextReport(ThreadIndex thread, outStreamDesc* out)
+void SmSessionContextReport(outStreamDesc* out)
 {
-    for (const Session& sess : allSessions())
-        if (sess->threadIndex == thread) showSession(out, *sess);
+    for (const Session& sess : sessionsOfThread()) showSession(out, *sess);
 }
+static const bool isReported = (pkAtLogicAbort(SmSessionContextReport), true);

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "command/command.h"
-#include "kernel/pkthread.h"
 
-AdmRc SmShowSessions(admCmdDesc& cmd);                               // SHOW SESSIONS
-void SmSessionContextReport(ThreadIndex thread, outStreamDesc* out); // the sessions that a thread runs
+AdmRc SmShowSessions(admCmdDesc& cmd);           // SHOW SESSIONS
+void SmSessionContextReport(outStreamDesc* out); // the sessions that the calling thread runs or works for

@@ -2,13 +2,13 @@
 // when it starts, and still runs while it halts.
 #include "start/steps.h"
 
+#include "admin/database/dbcommands.h"
 #include "admin/database/spacetriggers.h"
 #include "admin/events/actlog.h"
 #include "admin/events/eventrules.h"
 #include "admin/sql/sqlcatalog.h"
 #include "command/admdate.h"
 #include "command/admsettings.h"
-#include "db/db.h"
 #include "inventory/im.h"
 #include "inventory/imupgrade.h"
 #include "kernel/admavail.h"
@@ -169,7 +169,8 @@ static constexpr StartStep allSteps[] = {
     {"event rules", inAgent, startEventRules, nullptr},
     {"sessions", inBoth, openSessions, closeSessions},
     {"cluster", inServer, startCluster, nullptr},
-    {"held transactions", inServer, nullptr, dbResumeTxns}, // whatever halts now may need the database
+    {"holds of the database", inServer, nullptr, admEndHolds}, // whatever halts now may need it
+    {"server's answers", inAgent, nullptr, smHurryTbSessPool},
 };
 
 static std::size_t stepsDone; // of allSteps; only the main thread starts and halts

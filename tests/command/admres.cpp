@@ -39,6 +39,7 @@ TEST(ResourceWaits, ASignOfLifeReachesTheRightWaitsAlone)
     const auto waiter = [&](WaitKind kind, std::uint64_t txn, const char* resource) {
         return ResourceWaiter{.kind = kind,
                               .session = 7,
+                              .agent = "STA",
                               .txn = {0, txn},
                               .lockType = 1,
                               .resource = resource,
@@ -48,7 +49,8 @@ TEST(ResourceWaits, ASignOfLifeReachesTheRightWaitsAlone)
     const ResourceWait agentTxn(waiter(WaitKind::agentTxn, 1, "")), lock(waiter(WaitKind::lock, 2, "A"));
     EXPECT_TRUE(admResAbortByTsn({0, 1}));
     EXPECT_TRUE(admResAbortByTsn({0, 2}));
-    EXPECT_TRUE(admResUpdateSess(7)); // session 7 of the agent holds the transaction; the lock is another matter
+    EXPECT_FALSE(admResUpdateSess(7, "OTHER"));
+    EXPECT_TRUE(admResUpdateSess(8, "STA")); // whatever session of the agent lives; the lock is another matter
     EXPECT_TRUE(admResAbortByTsn({0, 1}));
     EXPECT_FALSE(admResAbortByTsn({0, 2}));
     {

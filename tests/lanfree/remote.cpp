@@ -12,8 +12,10 @@
 #include "policy/policy.h"
 #include "session/assignid.h"
 #include "session/session.h"
+#include "session/smcancel.h"
 #include "session/smmonitor.h"
 #include "session/smruncommand.h"
+#include "session/verbs/verbs.h"
 #include "support/agent.h"
 #include "support/memoryconnection.h"
 #include "support/server.h"
@@ -85,7 +87,7 @@ TEST(Remote, WorkFailsWhileTheServerIsAwayAndGoesOnWhenItIsBack)
     EXPECT_EQ(after.end(), tmOk);
     EXPECT_TRUE(hasPart(3));
     const std::string told = testing::internal::GetCapturedStderr();
-    for (const char* part : {"refused the connection", "KVQ3602E"}) EXPECT_NE(told.find(part), told.npos) << told;
+    for (const char* part : {"refused the connection", "KVQ0454W"}) EXPECT_NE(told.find(part), told.npos) << told;
 }
 
 // In a process that has no threads yet.
@@ -126,6 +128,64 @@ TEST(Remote, AnAgentThatIsKilledLeavesNothing)
     EXPECT_TRUE(server.says(SESS_TERM_SRVR_SEVERED));
     EXPECT_TRUE(untilTrue([] { return smSessions().empty() && tmGetOldestTsn() == Tsn{}; }));
     EXPECT_EQ(waitpid(agent, nullptr, 0), agent);
+}
+
+TEST(Remote, TransactionsOutliveTheSessionsThatNobodyUses)
+{
+    TestAgent agent;
+    tmTxn txn(HERE);
+    EXPECT_EQ(parts.insert(txn, {1, "kept"}), tbOk);
+    agent.cancelSessionsAtServer();
+    Part part{1};
+    EXPECT_EQ(parts.fetch(txn, part), tbOk);
+    EXPECT_EQ(part.text, "kept");
+
+    const auto pooled = [] { return smSessions().back(); };
+    {
+        DbExchange exchange;
+        EXPECT_EQ(smCancelSessionPtr(*pooled()), cancelNone) << "somebody would lose his work";
+        VerbBuilder ping(VB_Ping);
+        EXPECT_TRUE(exchange.ask(ping, VB_Ping));
+    }
+    EXPECT_EQ(smCancelSessionPtr(*pooled()), cancelDone);
+    EXPECT_TRUE(smSessions().empty());
+    EXPECT_EQ(txn.end(), tmOk);
+    EXPECT_TRUE(hasPart(1));
+}
+
+TEST(Remote, WhoWaitsForALockOfTheServerCanBeCancelled)
+{
+    const TestAgent agent;
+    tmTxn holder(HERE), other(HERE);
+    EXPECT_EQ(tmLock(HERE, holder, 1, 0, "lock", LockMode::exclusive), lockGranted);
+    static std::atomic<std::uint32_t> number;
+    static tmTxnDesc* waiter;
+    number = 0;
+    waiter = other;
+    const auto work = [] {
+        const Session sess = smBeginSession(MemoryConnection::pair().first);
+        number = sess->sessNum;
+        const LockRc rc = tmLock(HERE, waiter, 1, 0, "lock", LockMode::exclusive);
+        EndSession(*sess);
+        return static_cast<int>(rc);
+    };
+    ThreadIndex thread;
+    ASSERT_EQ(pkCreateThread("waiter", work, &thread), 0);
+    while (!number) pkYieldThread();
+    EXPECT_EQ(smCancelSessionByNum(number), cancelDone);
+    EXPECT_EQ(pkJoinThread(thread), lockServerFailed);
+    other.abort();
+    EXPECT_EQ(parts.insert(holder, {1, "kept"}), tbOk);
+    EXPECT_EQ(holder.end(), tmOk);
+}
+
+TEST(Remote, AHaltDoesNotWaitForWhatTheServerMayNeverAnswer)
+{
+    const TestAgent agent;
+    tmTxn holder(HERE), waiter(HERE);
+    EXPECT_EQ(tmLock(HERE, holder, 1, 0, "lock", LockMode::exclusive), lockGranted);
+    smHurryTbSessPool();
+    EXPECT_EQ(tmLock(HERE, waiter, 1, 0, "lock", LockMode::exclusive), lockServerFailed);
 }
 
 TEST(Remote, ThePoolShrinksToItsLimit)

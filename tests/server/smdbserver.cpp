@@ -1,9 +1,13 @@
 // What a server lets a storage agent do in its database, and what is left when the agent is gone.
 #include "command/admdirectory.h"
+#include "command/admres.h"
 #include "db/table.h"
 #include "db/tm_private.h"
+#include "kernel/options.h"
 #include "messages/session.h"
 #include "session/agentattr.h"
+#include "session/smcancel.h"
+#include "session/smmonitor.h"
 #include "session/tableop.h"
 #include "support/client.h"
 #include "support/server.h"
@@ -47,7 +51,7 @@ public:
         const Verb answer = receive();
         return answer[vb::EndTxn::vote] == 1 ? 100 : answer[vb::EndTxn::reason];
     }
-    std::uint32_t lock(std::uint64_t txn, std::uint8_t mode = 6)
+    void askForLock(std::uint64_t txn, std::uint8_t mode = 6)
     {
         using namespace vb::TmLock;
         send(VerbBuilder(VB_TmLock)
@@ -55,6 +59,10 @@ public:
                  .set(lockType, 1)
                  .set(vb::TmLock::mode, mode)
                  .set(vb::TmLock::wait, 1));
+    }
+    std::uint32_t lock(std::uint64_t txn, std::uint8_t mode = 6)
+    {
+        askForLock(txn, mode);
         return receive()[vb::RC::rc];
     }
 
@@ -286,4 +294,62 @@ TEST_F(DatabaseSessions, HoldWhoeverIsSignedOnAtTheAgentUntilItIsGone)
         agent.leave();
     }
     EXPECT_TRUE(untilTrue([] { return nodeDirectory.usesOf("ANN") == 0; }));
+}
+
+static std::uint64_t inMinutes(std::uint64_t fromNs, std::int64_t minutes)
+{
+    return fromNs + static_cast<std::uint64_t>(minutes) * 60'000'000'000;
+}
+
+// It may write a large object for an hour, and its sessions come and go meanwhile.
+TEST_F(DatabaseSessions, KeepTheTransactionsOfAnAgentThatLives)
+{
+    Agent other(server, "OTHER", "OTHERS");
+    const std::uint64_t silent = other.begin();
+    std::uint64_t kept = 0;
+    {
+        Agent first(server);
+        kept = first.begin();
+        EXPECT_EQ(first.run(Agent::insertion(kept, first.open(kept), 1)), tbOk);
+        EXPECT_EQ(smCancelSessionByNum(smSessions().back()->sessNum), cancelDone);
+        EXPECT_FALSE(first.receive()); // that was its only one
+    }
+    EXPECT_TRUE(untilTrue([] { return smSessions().size() == 1; }));
+    const std::uint64_t before = clockMonotonicNs();
+    Agent next(server);
+    EXPECT_TRUE(next.isServed());
+    admResCheckStatus(inMinutes(before, options.resourceTimeoutMinutes));
+    EXPECT_EQ(other.end(silent), 1);
+    EXPECT_EQ(next.end(kept), 100);
+    EXPECT_TRUE(hasRow(1));
+}
+
+TEST_F(DatabaseSessions, EndAWaitForALockAndNotItsTransaction)
+{
+    Agent agent(server);
+    const std::uint64_t txn = agent.begin();
+    tmTxn holder(HERE);
+    EXPECT_EQ(tmLock(HERE, holder, 1, 0, "", LockMode::exclusive), lockGranted);
+    agent.askForLock(txn);
+    EXPECT_TRUE(untilTrue([&] {
+        const Locked lock(tmMutex);
+        return !TmFindTxn({0, txn})->waits.empty();
+    }));
+    admResCheckStatus(inMinutes(clockMonotonicNs(), options.resourceTimeoutMinutes));
+    EXPECT_EQ(agent.receive()[vb::RC::rc], static_cast<std::uint32_t>(lockAborted));
+    EXPECT_EQ(agent.run(Agent::insertion(txn, agent.open(txn), 1)), tbOk);
+    EXPECT_EQ(agent.end(txn), 100);
+}
+
+TEST_F(DatabaseSessions, LoseATransactionThatFailedAndThatNobodyEnds)
+{
+    Agent agent(server);
+    const std::uint64_t failed = agent.begin(), good = agent.begin();
+    const std::uint32_t table = agent.open(failed);
+    EXPECT_EQ(agent.runBatch({Agent::insertion(failed, table, 1), Agent::insertion(failed, table, 1)}),
+              2000 + tbExists);
+    smMonitorPass(clockMonotonicNs());
+    EXPECT_EQ(tmLookupTxn({0, failed}), nullptr);
+    EXPECT_EQ(agent.end(failed), 1);
+    EXPECT_EQ(agent.end(good), 100);
 }

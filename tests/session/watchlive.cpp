@@ -114,10 +114,12 @@ TEST_F(WatchedServer, AnAgentsSessionIsPreemptedWhereItRuns)
 {
     static std::atomic<std::uint16_t> answer;
     static std::string asked;
+    static std::function<void()> meanwhile;
     smRegisterSession(SessionKind::libraryClient, [](SESSDESC& sess, SignOn&) {
         const Verb verb = SmRecvVerb(sess);
         using namespace vb::SrvCancelSess;
         asked = std::string(verb[sessId]) + std::to_string(verb[sessNum]) + std::string(verb[volume]);
+        if (meanwhile) meanwhile();
         VerbBuilder response(VB_SrvCancelSessResp);
         (void)SmSendVerb(sess, response.set(vb::SrvCancelSessResp::rc, answer));
         (void)SmRecvVerb(sess);
@@ -138,4 +140,18 @@ TEST_F(WatchedServer, AnAgentsSessionIsPreemptedWhereItRuns)
     EXPECT_EQ(sess->termReason, TermReason::preempted);
     EXPECT_FALSE(sess->connection->flush());
     EndSession(*sess);
+
+    const Session cancelled = smBeginSession(MemoryConnection::pair().first);
+    cancelled->id = "ANN";
+    cancelled->agentName = "SERVER1";
+    cancelled->agentSessNum = 78;
+    answer = 3;
+    meanwhile = [&] {
+        EXPECT_EQ(smCancelSessionByNum(cancelled->sessNum), cancelDone);
+        EXPECT_FALSE(smHasEnded(*cancelled));
+    };
+    EXPECT_EQ(smPreemptSession(*cancelled, "VOL1"), 11);
+    EXPECT_EQ(cancelled->termReason, TermReason::cancelled) << "the agent's refusal must not save it";
+    meanwhile = nullptr;
+    EndSession(*cancelled);
 }

@@ -15,6 +15,7 @@
 #include "platform/file.h"
 #include "session/methods/tcp.h"
 #include "session/session.h"
+#include "session/smcancel.h"
 #include "support/server.h"
 
 // ---- The server ----------------------------------------------------------------------------------------------------
@@ -64,6 +65,9 @@ int TestAgent::serve(char** words)
         } else if (line == "start") {
             server.start();
             tell(out, "started");
+        } else if (line == "cancel") {
+            for (const Session& sess : smSessions()) EXPECT_EQ(smCancelSessionPtr(*sess), cancelDone);
+            tell(out, untilTrue([] { return smSessions().empty(); }) ? "cancelled" : "still there");
         } else {
             tell(out, examine());
         }

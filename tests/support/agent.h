@@ -26,6 +26,7 @@ public:
 
     void haltServer() { EXPECT_EQ(command("halt"), "halted"); }
     void startServer() { EXPECT_EQ(command("start"), "started"); }
+    void cancelSessionsAtServer() { EXPECT_EQ(command("cancel"), "cancelled"); }
     // Tables that are damaged, and how many transactions and sessions of agents the server still knows.
     std::string examineServer() { return command("examine"); }
 

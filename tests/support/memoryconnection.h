@@ -115,7 +115,7 @@ private:
 
     Pipe& outgoing() { return wire->pipes[end]; }
     Pipe& incoming() { return wire->pipes[1 - end]; }
-    bool isClosed() const { return wire->isClosed[0] || wire->isClosed[1]; }
+    bool isClosed() const override { return wire->isClosed[0] || wire->isClosed[1]; }
     void wait() REQUIRES(wire->mutex)
     {
         wire->waiting++;

@@ -1,12 +1,16 @@
-// Commands that write the database out, and hold back all work with it while somebody copies its volumes. Who holds it
-// back must not forget that: his session's end lets the work go on, as does the halt.
-#include <atomic>
+// Commands that write the database out, and hold back all changes of it while somebody copies its volumes. Who holds
+// them back must not forget that: his session's end ends his hold, and the halt all of them.
+#include "admin/database/dbcommands.h"
+
+#include <map>
 
 #include "command/operands.h"
 #include "db/buf.h"
 #include "db/db.h"
+#include "kernel/admavail.h"
 #include "kernel/pkthread.h"
 #include "output/stream.h"
+#include "platform/mutex.h"
 #include "session/session.h"
 
 static AdmRc takeCheckpoint(admCmdDesc& cmd)
@@ -26,37 +30,97 @@ static AdmRc flush(admCmdDesc& cmd)
 
 // ---- QUIESCE TXNS, RESTART TXNS ------------------------------------------------------------------------------------
 
-static std::atomic<std::uint32_t> holder; // the session that holds the work back; 0: none, or the server's console
+using Hold = std::unique_ptr<DbHold>;
+
+static pkMutex mutex("&holders");
+// By session; 0 is the server's console. Empty: somebody else has let the work go on, which the session does not know.
+static std::map<std::uint32_t, Hold> holders GUARDED_BY(mutex);
+
+static bool keep(Hold& hold)
+{
+    const Locked lock(mutex);
+    if (admIsHalting()) return false;
+    holders[pkGetThreadContext().session].swap(hold); // he may have one already
+    return true;
+}
 
 static AdmRc quiesce(admCmdDesc& cmd)
 {
     static constexpr int tries = 3;
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
-    holder = pkGetThreadContext().session;
-    for (int i = 1; i <= tries; i++) {
-        if (dbQuiesceTxns()) {
+    for (int i = 1; i <= tries && !admIsHalting(); i++) {
+        auto hold = std::make_unique<DbHold>();
+        if (*hold && keep(hold)) {
             bufFullFlush();
-            outPrintf(cmd.out, "All work with the database is held back until RESTART TXNS, or until you leave.~");
+            outPrintf(cmd.out, "All changes of the database are held back until RESTART TXNS, or until you leave.~");
             return RC_OK;
         }
+        hold = nullptr; // who waits for it may be the one whom this waits for
         outPrintf(cmd.out, "Some transactions have not ended yet (attempt %d of %d).~", i, tries);
     }
-    outPrintf(cmd.out, "Nothing is held back.~");
+    outPrintf(cmd.out, "You hold nothing back.~");
     return RC_ERROR;
 }
 
+// Holds are given back without the mutex.
+static std::map<std::uint32_t, Hold> takeAll()
+{
+    std::map<std::uint32_t, Hold> taken;
+    const Locked lock(mutex);
+    for (auto& [session, hold] : holders) taken[session].swap(hold);
+    return taken;
+}
+
+enum class Holding { none, ended, endedByOthers };
+
+static Holding endHoldOf(std::uint32_t session, std::size_t& others)
+{
+    Hold hold;
+    const Locked lock(mutex);
+    const auto at = holders.find(session);
+    const bool isThere = at != holders.end();
+    if (isThere) {
+        hold = std::move(at->second);
+        holders.erase(at);
+    }
+    others = static_cast<std::size_t>(
+        std::count_if(holders.begin(), holders.end(), [](const auto& holder) { return holder.second != nullptr; }));
+    return !isThere ? Holding::none : hold ? Holding::ended : Holding::endedByOthers;
+}
+
+// Who has a hold himself ends that one: others may still copy volumes. Anybody else ends them all.
 static AdmRc restart(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
-    dbResumeTxns();
-    outPrintf(cmd.out, "Work with the database goes on.~");
+    std::size_t others = 0;
+    switch (endHoldOf(pkGetThreadContext().session, others)) {
+    case Holding::endedByOthers:
+        outPrintf(cmd.out, "Somebody else has let the changes go on before: what you copied may not fit together.~");
+        return RC_ERROR;
+    case Holding::ended:
+        break;
+    case Holding::none:
+        takeAll();
+        others = 0;
+    }
+    if (others > 0)
+        outPrintf(cmd.out, "You hold nothing back any more, but %zu others still do.~", others);
+    else
+        outPrintf(cmd.out, "Work with the database goes on.~");
     return RC_OK;
 }
 
 static void restartAtEnd(SESSDESC& sess)
 {
-    std::uint32_t number = sess.sessNum;
-    if (holder.compare_exchange_strong(number, 0)) dbResumeTxns();
+    std::size_t others;
+    endHoldOf(sess.sessNum, others);
+}
+
+void admEndHolds()
+{
+    takeAll();
+    const Locked lock(mutex);
+    holders.clear();
 }
 
 static constexpr AdmCommandRow rows[] = {

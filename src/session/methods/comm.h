@@ -41,6 +41,7 @@ public:
     virtual void abort() = 0; // wakes whoever waits; every later call fails; a second abort does nothing
     virtual bool hasPeer() const { return true; } // false: it has gone; for sessions that only ever send
 
+    virtual bool isClosed() const { return false; } // by the other side, as far as that can be told without waiting
     virtual PeerAddress peer() const { return {}; }
     // Whether the method itself has proved who the peer is; nothing: it cannot tell, and the peer needs a password.
     virtual std::optional<bool> authorize(std::string_view /*id*/, std::string_view /*owner*/) { return {}; }

@@ -41,6 +41,8 @@ void SocketConnection::abort()
     socket.shutdown();
 }
 
+bool SocketConnection::isClosed() const { return isAborted || (ahead.begin == ahead.end && socket.isClosed()); }
+
 void SocketConnection::trace(TraceClass traceClass, SourceLine place, const char* event, int error) const
 {
     if (!isTraced(traceClass)) return;

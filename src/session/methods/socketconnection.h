@@ -34,6 +34,7 @@ public:
     std::size_t receiveSome(std::span<std::byte> data) override;
     void abort() override;
     bool hasPeer() const override { return !socket.isLeft(); }
+    bool isClosed() const override;
     virtual void close() { abort(); } // at the end of a session: tells the peer
 
 protected:

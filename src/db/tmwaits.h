@@ -1,0 +1,26 @@
+// Transactions that wait, or let others wait, and what the floors above do about them: they show who waits for a lock,
+// end waits that last too long or whose session is over, and end transactions that are in the way of all others.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include "db/tm.h"
+#include "kernel/pkthread.h"
+
+struct TmLockWaiter {
+    Tsn txn;
+    std::uint32_t type, nameSpace;
+    std::string_view key;
+};
+struct TmUsers { // said before the start; all is called without a mutex
+    // Looks after a wait for a lock as long as the result lives, and can end it by tmLockAbort.
+    std::shared_ptr<void> (*watchWait)(const TmLockWaiter& waiter) = nullptr;
+    bool (*isAbandoned)() = nullptr;    // nobody wants the calling thread's work any more, so that its waits end
+    void (*hurryOwnersOut)() = nullptr; // there are new ones in the way
+};
+void tmSetUsers(const TmUsers& users);
+
+std::vector<ThreadContext> tmOwnersInTheWay(); // the sessions and processes that have such transactions open

@@ -1,0 +1,25 @@
+// Looks again and again, since a mutex that hangs never wakes anybody.
+#include "platform/lockedsoon.h"
+
+#include "platform/thread.h"
+
+static bool acquireSoon(pkMutex& mutex) NO_THREAD_SAFETY_ANALYSIS
+{
+    static constexpr int tries = 250;
+    for (int i = 0; i < tries && !mutex.heldByMe(); i++) {
+        if (mutex.tryAcquire()) return true;
+        threadSleep(10);
+    }
+    return false;
+}
+
+LockedSoon::LockedSoon(pkMutex& mutex) NO_THREAD_SAFETY_ANALYSIS : mutex(mutex),
+                                                                   taken(acquireSoon(mutex)),
+                                                                   isHeld(mutex.heldByMe())
+{
+}
+
+LockedSoon::~LockedSoon() NO_THREAD_SAFETY_ANALYSIS
+{
+    if (taken) mutex.release();
+}
