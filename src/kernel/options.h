@@ -139,6 +139,6 @@ struct psOptBlock {
 
     // Event receivers: the file or library that gets the events.
     TextOption fileExit, fileTextExit, userExit;
-    FlagOption eventServerAllowed;
+    FlagOption eventServerAllowed, systemLogEvents;
 };
 extern psOptBlock platformOptions;

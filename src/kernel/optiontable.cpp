@@ -323,6 +323,7 @@ static const OptionRow table[] = {
     text("FILETEXTEXIT", platformOptions.fileTextExit, 1024),
     flag("EVENTSERVER", platformOptions.eventServerAllowed, true), // it still has to be begun
     text("USEREXIT", platformOptions.userExit, 1024),
+    flag("NTEVENTLOG", platformOptions.systemLogEvents, false),
 };
 
 std::span<const OptionRow> optTable() { return table; }

@@ -4,6 +4,8 @@
 
 #include <atomic>
 
+#include "kernel/options.h"
+#include "kernel/strings.h"
 #include "messages/admin.h"
 #include "output/outmsg.h"
 #include "output/receivers/receiver.h"
@@ -88,7 +90,38 @@ int admEndReceiver(int receiver)
     const std::string_view name = admElReceiverName(receiver);
     if (!name.empty()) outMsgf(EVENTLOG_ENDED, name);
     admElSetActive(receiver, false);
-    return name.empty() ? -1 : 0;
+    if (name.empty()) return -1;
+    psEndEventReceiver(receiver);
+    return 0;
+}
+
+// ---- The start -----------------------------------------------------------------------------------------------------
+
+static void beginAtStart(int receiver)
+{
+    if (psStartEventReceiver(receiver, true) != 0) return;
+    admElSetActive(receiver, true);
+    outMsgf(EVENTLOG_STARTED, admElReceiverName(receiver));
+}
+
+// "file", or "YES file", begins with the server; "NO file" waits for BEGIN EVENTLOGGING.
+static void setUp(int receiver, const std::string& option)
+{
+    std::string_view target = option;
+    const std::string word = strUpper(strNextWord(target));
+    target = strTrim(target);
+    const bool isMarked = !target.empty() && (word == "YES" || word == "NO");
+    psSetEventReceiver(receiver, isMarked ? std::string(target) : option);
+    if (!isMarked || word == "YES") beginAtStart(receiver);
+}
+
+void admElStartReceivers()
+{
+    for (int receiver = receiverFile; receiver < receiverAny; receiver++) admElSetActive(receiver, false);
+    setUp(receiverFile, platformOptions.fileExit.get());
+    setUp(receiverFileText, platformOptions.fileTextExit.get());
+    setUp(receiverUserExit, platformOptions.userExit.get());
+    if (platformOptions.systemLogEvents) beginAtStart(receiverSyslog);
 }
 
 // What the commands for events use.

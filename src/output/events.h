@@ -11,6 +11,8 @@
 
 #include "kernel/date.h"
 
+class outStreamDesc;
+
 enum EventReceiver : int { // fixed: stored in tables and known to other servers
     receiverConsole = 0,
     receiverAdmin = 1, // consoles of administrators; commands cannot name it
@@ -52,14 +54,16 @@ struct Event {
 // To those of the receivers that are begun, be it by a thread here or by an open stream. Never waits.
 void admPutEvent(ReceiverSet receivers, const Event& event);
 
-// What the options say of a receiver: the file of FILE and FILETEXT, the library of USEREXIT. Empty: it is not set up.
+// The file of FILE and FILETEXT, the library of USEREXIT. Empty: the receiver is not set up.
 void psSetEventReceiver(int receiver, const std::string& target);
 
 // Begins to log events to one of the receivers 3 to 10. 0; -1: it runs already, cannot begin, which is said, or is not
-// set up in the options, which is said unless quiet; 1: no such receiver. The caller marks it as active.
-[[nodiscard]] int psStartEventReceiver(int receiver, bool quiet);
-bool admElIsRunning(int receiver); // one that has been ended runs until all of its events are written
-int admEndReceiver(int receiver);  // for receivers that stop; says so. 0, or -1: there is no such receiver
+// set up in the options, which is said unless quiet; 1: no such receiver. The caller marks it as active. What is wrong
+// goes to the log, and to the stream if there is one.
+[[nodiscard]] int psStartEventReceiver(int receiver, bool quiet, outStreamDesc* out = nullptr);
+void psEndEventReceiver(int receiver); // for who marks it as inactive: it writes what it has, and gets no more
+bool admElIsRunning(int receiver);     // one that has been ended runs until all of its events are written
+int admEndReceiver(int receiver);      // for receivers that stop; says so. 0, or -1: there is no such receiver
 
 // What the commands for events change. Each change is complete for every message that is issued after it.
 using EventVector = std::bitset<10000>;                        // a bit for each of the server's messages
@@ -78,4 +82,5 @@ std::vector<std::byte> admElClientVector(std::string_view node);
 
 // The defaults, as soon as the texts of the messages are loaded. Until then messages reach receivers 0, 1 and 2.
 void admElInit();
+void admElStartReceivers(); // those that the options set up; what keeps one from it is said
 void admElHalt(); // writes what the receivers still hold, and ends them; a stuck one is left behind after a moment

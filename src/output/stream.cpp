@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <cstring>
+#include <utility>
 
 #include "kernel/bytes.h"
 #include "messages/output.h"
@@ -23,8 +24,8 @@ static constexpr std::size_t longestText = 65535;                   // its lengt
 class outStreamDesc
 {
 public:
-    outStreamDesc(std::string_view language, unsigned catches, StreamType type)
-        : language(language), catches(catches), type(type)
+    outStreamDesc(std::string_view language, unsigned catches, StreamType type, outStreamDesc* target = nullptr)
+        : language(language), catches(catches), type(type), target(target)
     {
     }
     ~outStreamDesc();
@@ -39,16 +40,18 @@ public:
     void putRecordPart(std::string_view bytes);
     void endRecord();
 
+    std::string takeAll();
+    bool isCancelled() const { return cancelled || (target && target->isCancelled()); }
     std::string describe();
 
     // Fixed after creation.
     const std::string language;
     const unsigned catches;
     const StreamType type;
-
-    std::atomic<bool> cancelled{false}; // set under the mutex
+    outStreamDesc* const target; // gets all of it when it is complete; null: somebody reads this one
 
 private:
+    std::atomic<bool> cancelled{false}; // set under the mutex
     std::size_t unread() const REQUIRES(mutex) { return bytes.size() - taken; }
     void waitForRoom() REQUIRES(mutex);
     void add(std::string_view record) REQUIRES(mutex);
@@ -145,12 +148,12 @@ outStreamDesc::~outStreamDesc() { registry.remove(this); }
 
 void outStreamDesc::waitForRoom()
 {
-    while (!cancelled && unread() >= fullAt) notFull.wait(mutex);
+    while (!target && !cancelled && unread() >= fullAt) notFull.wait(mutex);
 }
 
 void outStreamDesc::add(std::string_view record)
 {
-    if (cancelled) return;
+    if (isCancelled()) return;
     (recordIsOpen ? heldBack : bytes) += record;
     notEmpty.signal();
 }
@@ -239,7 +242,7 @@ void outStreamDesc::putRecordPart(std::string_view part)
 {
     const Locked lock(mutex);
     waitForRoom();
-    if (cancelled) return;
+    if (isCancelled()) return;
     bytes += part;
     notEmpty.signal();
 }
@@ -252,6 +255,13 @@ void outStreamDesc::endRecord()
     heldBack.clear();
 }
 
+std::string outStreamDesc::takeAll()
+{
+    const Locked lock(mutex);
+    addUnfinishedLine();
+    return std::exchange(bytes, {});
+}
+
 std::string outStreamDesc::describe()
 {
     const Locked lock(mutex);
@@ -260,12 +270,16 @@ std::string outStreamDesc::describe()
            (recordIsOpen ? ", a table is open" : "") + (cancelled ? ", cancelled" : "");
 }
 
-OutStream outOpenStream(std::string_view language, unsigned catches, StreamType type)
+static OutStream enter(const OutStream& stream)
 {
-    const OutStream stream = std::make_shared<outStreamDesc>(language, catches, type);
     const Locked lock(registry.mutex);
     registry.streams.push_back(stream.get());
     return stream;
+}
+
+OutStream outOpenStream(std::string_view language, unsigned catches, StreamType type)
+{
+    return enter(std::make_shared<outStreamDesc>(language, catches, type));
 }
 
 void outCloseStream(const OutStream& stream)
@@ -277,7 +291,7 @@ void outCloseStream(const OutStream& stream)
 
 void outCancelStream(outStreamDesc& stream) { stream.cancel(); }
 
-bool outStreamIsCancelled(const outStreamDesc& stream) { return stream.cancelled; }
+bool outStreamIsCancelled(const outStreamDesc& stream) { return stream.isCancelled(); }
 
 int outReadStream(outStreamDesc& stream, std::span<std::byte> buffer) { return stream.read(buffer); }
 
@@ -287,6 +301,14 @@ void outWriteText(outStreamDesc* stream, std::string_view text)
         stream->put(textRecords(RecordKind::text, wholeLines(text)));
     else
         outDefaultOutput(wholeLines(text));
+}
+
+void outWriteBytes(outStreamDesc* stream, std::string_view bytes)
+{
+    if (stream)
+        stream->put(textRecords(RecordKind::bytes, bytes));
+    else
+        outDefaultOutput(bytes);
 }
 
 void outWriteQuestion(outStreamDesc& stream, std::string_view text)
@@ -338,7 +360,7 @@ void StreamWriter::append(std::span<const std::byte> bytes)
         stream->putRecordPart(part);
 }
 
-bool StreamWriter::isCancelled() const { return stream && stream->cancelled; }
+bool StreamWriter::isCancelled() const { return stream && stream->isCancelled(); }
 
 // The server's own output is read by people only, so a table becomes text here.
 static void showAtConsole(std::string_view tableRecord)
@@ -371,6 +393,26 @@ StreamWriter::~StreamWriter()
     } catch (const std::bad_alloc&) {
         if (stream) stream->cancel();
     }
+}
+
+// One of several outputs.
+
+static OutStream openFor(outStreamDesc& stream)
+{
+    return enter(std::make_shared<outStreamDesc>(stream.language, catchNothing, StreamType::command, &stream));
+}
+
+OutputBlock::OutputBlock(outStreamDesc* stream) : stream(stream), gathered(stream ? openFor(*stream) : nullptr) {}
+
+OutputBlock::~OutputBlock()
+{
+    if (!stream) return;
+    try {
+        stream->put(gathered->takeAll());
+    } catch (const std::bad_alloc&) {
+        stream->cancel();
+    }
+    outCloseStream(gathered);
 }
 
 // What the server says by itself.

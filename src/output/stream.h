@@ -31,7 +31,8 @@ enum class RecordKind : std::uint8_t { // first byte of a record; fixed
     question = 4,
     event = 5,
     width = 6,
-    mark = 7, // session and process of the record that follows, for the activity log
+    mark = 7,  // session and process of the record that follows, for the activity log
+    bytes = 8, // of a file, to be handed on as they are; sent as a text
     end = 255,
 };
 
@@ -49,10 +50,27 @@ bool outStreamIsCancelled(const outStreamDesc& stream);
 
 // Whole lines, divided by '\n'; the last one needs no end. No stream: the server's own output.
 void outWriteText(outStreamDesc* stream, std::string_view text);
+void outWriteBytes(outStreamDesc* stream, std::string_view bytes); // exactly these, with no line end behind them
 // "~" in the format ends a line, "\~" is the character itself. A line without an end is continued by the next call.
 void outPrintf(outStreamDesc* stream, const char* format, ...) __attribute__((format(printf, 2, 3)));
 void outStreamWidth(outStreamDesc& stream, std::uint16_t width);
 void outCmdComplete(outStreamDesc& stream, int returnCode, std::uint32_t value = 0); // the end record of a command
+
+// Gathers what one of several commands writes that run at the same time. It reaches the stream in one piece, when the
+// block ends.
+class OutputBlock
+{
+public:
+    explicit OutputBlock(outStreamDesc* stream); // which must outlive it; none: nothing is gathered
+    ~OutputBlock();
+    OutputBlock(const OutputBlock&) = delete;
+    OutputBlock& operator=(const OutputBlock&) = delete;
+    outStreamDesc* out() const { return gathered.get(); } // is cancelled with the other one
+
+private:
+    outStreamDesc* const stream;
+    const OutStream gathered;
+};
 
 // A whole record, taken apart, for every reader that shows text: consoles, sessions, the activity log, web pages.
 struct StreamRecord {

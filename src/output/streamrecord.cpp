@@ -51,6 +51,9 @@ std::vector<std::byte> RecordReader::takeEvent()
 static void readFields(RecordReader& from, StreamRecord& record)
 {
     switch (record.kind) {
+    case RecordKind::bytes:
+        record.kind = RecordKind::text;
+        [[fallthrough]];
     case RecordKind::text:
     case RecordKind::question:
         record.text = from.takeText();

@@ -5,6 +5,7 @@
 #include <cerrno>
 
 #include "kernel/date.h"
+#include "kernel/paths.h"
 #include "kernel/strings.h"
 #include "output/format.h"
 #include "output/stream.h"
@@ -15,7 +16,7 @@
 static std::shared_ptr<TraceFile> openFile(outStreamDesc* out, const std::string& name, unsigned maxMegabytes)
 {
     auto file = std::make_shared<TraceFile>();
-    int error = file->open(name, std::uint64_t{maxMegabytes} << 20);
+    int error = file->open(psInInstance(name), std::uint64_t{maxMegabytes} << 20);
     if (!error) error = file->append(std::string(traceTitle) + ' ' + DateTimeStr(LocalDate()) + ".\n");
     if (!error) return file;
     const std::string reason = error == EEXIST ? "it exists and is no trace" : fileErrorText(error);

@@ -69,6 +69,7 @@ private:
     void pass(std::size_t size);
     void passRecord(RecordKind kind);
     void passText(RecordKind kind);
+    void passBytes();
     void passTable();
     void put(std::span<const std::byte> bytes);
     void putKind(RecordKind kind) { put(std::array{static_cast<std::byte>(kind)}); }
@@ -157,6 +158,12 @@ void OutputSender::passText(RecordKind kind)
     pass(be16(head.data()) - begin.size());
 }
 
+void OutputSender::passBytes() // never as a part of a document
+{
+    putKind(RecordKind::text);
+    pass(be16(pass<2>().data()));
+}
+
 void OutputSender::passTable()
 {
     const auto head = pass<4>();
@@ -175,6 +182,8 @@ void OutputSender::passRecord(RecordKind kind)
     case RecordKind::text:
     case RecordKind::question:
         return passText(kind);
+    case RecordKind::bytes:
+        return passBytes();
     case RecordKind::table:
         putKind(kind);
         return passTable();

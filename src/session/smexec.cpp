@@ -212,6 +212,7 @@ static void signOnPeer(SESSDESC& sess, const Verb& verb)
 {
     SignOn signOn;
     takeSignOn(sess, verb, signOn);
+    if (sess.clientType != ClientType::admin) TrSetThreadNode(sess.id);
     const SessionKindRow* const kind = smFindKind(sess.kind);
     if (!kind) return smRefuse(sess, {SESS_REFU_SIGNONERR, signOnUnknown});
     if (smRefusesSessions() && !kind->has(isEssential)) {
@@ -308,5 +309,6 @@ int smExecuteSession(const Connection& connection)
     }
     runSafely(*sess);
     EndSession(*sess);
+    TrSetThreadNode({});
     return 0;
 }

@@ -50,6 +50,7 @@ struct SqlTableDesc {
     std::function<std::unique_ptr<SqlCursor>(tmTxnDesc*, int& rc)> open = {}; // null: the code tells why
     std::size_t seekColumns = 0; // of the key: reset() goes to a bound of these without reading what lies before it
     SqlMoment created = {};      // the catalogue's own moment when it is not given
+    bool (*mayRead)(std::string_view sessionName) = nullptr; // null: everybody may
 };
 
 struct SqlEnumDesc {

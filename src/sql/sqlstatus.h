@@ -84,6 +84,7 @@ enum SqlCode : int {
     sqlBadProtocol = -417,
     sqlNoTempTables = -418,
     sqlCancelled = -419,
+    sqlNotAuthorized = -420,
 };
 
 class SqlStatus

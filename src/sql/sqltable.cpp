@@ -123,6 +123,7 @@ static bool mayNotFit(const SqlType& type)
 bool SqlTableScan::openCursor()
 {
     int rc = sqlTableFailed;
+    if (table->mayRead && !table->mayRead(run.sessionName)) return run.fail(sqlNotAuthorized, token);
     cursor = table->open(run.txn, rc);
     if (!cursor) return run.fail(SqlCode(rc), token);
     for (std::size_t key = 0; key < bounds.size(); key++) isRead[table->key[key]] = true;

@@ -50,10 +50,8 @@ static void haltOutput()
 
 static int startEvents(const StartRequest&)
 {
-    psSetEventReceiver(receiverFile, platformOptions.fileExit.get());
-    psSetEventReceiver(receiverFileText, platformOptions.fileTextExit.get());
-    psSetEventReceiver(receiverUserExit, platformOptions.userExit.get());
     admElInit();
+    admElStartReceivers();
     if (!isStorageAgent()) admOpenActivityLog(); // so that it has the start, too
     return 0;
 }

@@ -367,3 +367,49 @@ TEST_F(ActivityLog, WaitsWhileTheDatabaseIsFull)
     EXPECT_TRUE(rows(ACT_LOG_NO_DB_SPACE.number).empty());
     expectRightSize();
 }
+
+TEST_F(ActivityLog, LeavesOthersTheirRoomAndCanBeShortened)
+{
+    constexpr std::uint64_t megabyte = 1024 * 1024;
+    do {
+        for (int i = 0; i < 500; i++) outMsgf(message, std::to_string(i) + std::string(1200, 'x'));
+    } while (!timesHeard(ACT_LOG_NO_DB_SPACE.number));
+    {
+        tmTxn txn(HERE);
+        EXPECT_EQ(tbCreate(txn, "Other", {2, 1, 0}), tbOk);
+        tbHandle* table;
+        ASSERT_EQ(tbOpen(txn, "Other", table), tbOk);
+        for (std::uint32_t key = 0; key < 100; key++)
+            EXPECT_EQ(tbInsert(*table, std::array<tbColValue, 2>{key, std::string_view("x")}), tbOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    }
+    ASSERT_EQ(fillDatabase(), tbNoDbSpace); // with the rows of others
+
+    admCmdDesc shorten;
+    shorten.administrator = serverConsole;
+    shorten.text = "set actlogretention 1 mgmtstyle=size";
+    EXPECT_EQ(admCommand(shorten), RC_OK);
+    EXPECT_TRUE(untilTrue([this] { return timesHeard(ACT_LOG_RESTARTED.number) == 1; }, 60'000));
+    EXPECT_TRUE(untilTrue([] { return admGetActivityLogSize().bytes < 2 * megabyte; }));
+    EXPECT_EQ(timesHeard(ACT_LOG_DELETE_FAILED.number), 0);
+    expectRightSize();
+}
+
+// A storage agent writes through the tables of its server.
+TEST_F(ActivityLog, CountsAnewWhatOthersHaveChanged)
+{
+    outMsgf(message, "own");
+    admHaltActivityLog();
+    const Date old = AddDays(LocalDate(), -5);
+    EXPECT_EQ(commit([old](tmTxnDesc* txn) {
+                  for (std::uint16_t i = 0; i < 300; i++)
+                      EXPECT_EQ(activityLog.insert(txn, {.date = old, .sequence = i, .text = std::string(1000, 'x')}),
+                                tbOk);
+                  return admOk;
+              }),
+              admOk);
+    EXPECT_EQ(admStartActivityLog(), 0);
+    outMsgf(message, "own");
+    EXPECT_TRUE(untilTrue([this] { return !rows(ACT_LOG_DELETE_COMPLETED.number).empty(); }));
+    expectRightSize();
+}

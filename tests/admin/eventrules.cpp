@@ -37,7 +37,7 @@ TEST_F(EventRules, SayWhatAllOfThemSaidOneAfterTheOther)
 {
     const std::vector<std::string> nodes{"ANN", "ABE", "BOB"}, partners{"ANN", "A*", "A??", "*", "BOB"},
         receivers{"FILE", "ACTLOG", "NTEVENTLOG"},
-        events{"ALL", "INFO", "ERROR", "SEVERE", "KVJ4991", "KVJ4994", "KVJ4007"};
+        events{"ALL", "INFO", "ERROR", "SEVERE", "KVJ4991", "KVJ4994", "KVJ4007", "KYT3000"};
     std::map<std::pair<std::string, std::string>, ClientEventVector> model;
     for (const std::string& node : nodes)
         for (const std::string& receiver : receivers)
@@ -72,7 +72,7 @@ TEST_F(EventRules, RouteTheServersOwnMessages)
     admElSetActive(receiverFile, true);
     add(EventSource::server, {{}, 0, "FILE", "ALL", 255, "*"});
     EXPECT_FALSE(admIsEventEnabled(receiverFile, false, error)) << "that rule is for other servers";
-    EXPECT_TRUE(admElReceiversOf(EventSource::server, "OTHER", false, error) >> receiverFile & 1);
+    EXPECT_TRUE(admElReceiversOf(EventSource::server, "OTHER", "KVQ0101") >> receiverFile & 1);
     add(EventSource::server, {{}, 0, "FILE", "ERROR", 255, admElOwnEvents});
     add(EventSource::server, {{}, 0, "CONSOLE", "KVQ0101", 0, admElOwnEvents});
     for (const bool isNew : {true, false}) {

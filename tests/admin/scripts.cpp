@@ -18,9 +18,16 @@ static std::atomic<unsigned> arrived;
 static AdmRc meetOthers(admCmdDesc& cmd)
 {
     const unsigned number = ++arrived;
+    outPrintf(cmd.out, "begin %u, ", number);
     EXPECT_TRUE(untilTrue([] { return arrived >= mostAtOnce; }));
-    outPrintf(cmd.out, "here~");
+    outPrintf(cmd.out, "and go on~end %u~", number);
     return number == 3 ? RC_INUSE : RC_OK;
+}
+
+static AdmRc writeForEver(admCmdDesc& cmd)
+{
+    for (arrived = 1; !outStreamIsCancelled(*cmd.out); pkDelayThread(1)) outPrintf(cmd.out, "more~");
+    return RC_OK;
 }
 
 namespace
@@ -30,7 +37,7 @@ class CommandScripts : public testing::Test
 protected:
     CommandScripts()
     {
-        static constexpr AdmCommandRow commands[] = {{"TEST MEETING", meetOthers}};
+        static constexpr AdmCommandRow commands[] = {{"TEST MEETING", meetOthers}, {"TEST WRITING", writeForEver}};
         admRegisterCommands(commands);
         server.add(AdminRegistration{.name = "ADMIN", .password = "admin"});
         admCmdDesc grant;
@@ -64,6 +71,11 @@ TEST_F(CommandScripts, RunSixteenCommandsAtOnce)
     EXPECT_EQ(reply.rc, RC_INUSE); // the highest of all
     EXPECT_TRUE(reply.says(ADM_SCRIPT_THREADS_FULL)) << reply.text;
     EXPECT_EQ(arrived, 20u);
+    for (unsigned i = 1; i <= arrived; i++) {
+        const std::string number = std::to_string(i);
+        EXPECT_NE(reply.text.find("begin " + number + ", and go on\nend " + number + "\n"), std::string::npos)
+            << "nobody writes in between: " << reply.text;
+    }
 }
 
 TEST_F(CommandScripts, ReachNoEndOfTheStack)
@@ -88,6 +100,13 @@ TEST_F(CommandScripts, EndWithTheirSession)
     EXPECT_TRUE(untilTrue([] { return !admScriptIsRunning("LONG"); }));
     EXPECT_FALSE(nodeDirectory.find("ONE"));
     EXPECT_FALSE(nodeDirectory.find("TWO"));
+
+    write("ENDLESS", {"parallel", "test writing"});
+    arrived = 0;
+    EXPECT_TRUE(other.give("run endless"));
+    EXPECT_TRUE(untilTrue([] { return arrived > 0; }));
+    EXPECT_EQ(smCancelSessionByNum(smSessions().back()->sessNum), cancelDone);
+    EXPECT_TRUE(untilTrue([] { return !admScriptIsRunning("ENDLESS"); }));
 }
 
 TEST_F(CommandScripts, ComeFromAConfigurationManager)

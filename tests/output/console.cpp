@@ -245,7 +245,7 @@ TEST(Console, LinesAreAsLongAsTheTerminalIsWide)
         const StandardFile output(1, screen.slave);
         if (outStart("") == 0) {
             const std::string narrow = "KVQ8010I Server of the\n-   [2Jmoon is ready.\n";
-            outMsgf(START_READY, "of the \x1b[2Jmoon");
+            outMsgf(START_READY, "of the \x1b\xC2\x9B[2Jmoon");
             ok[0] = screen.shows(narrow + "|");
             screen.setWidth(80);
             outMsgf(START_READY, "of the sun");

@@ -61,10 +61,10 @@ TEST_F(EventRulesTest, CommandsFindReceiversByName)
     EXPECT_EQ(psStartEventReceiver(receiverSnmp, true), -1);
 }
 
-static void put(const std::string& text, std::uint16_t number = 1)
+static void put(const std::string& text)
 {
     Event event;
-    event.number = number;
+    event.number = 1;
     event.text = text;
     admPutEvent(1 << receiverFile, event);
 }
@@ -105,8 +105,6 @@ TEST_F(EventRulesTest, ASlowReceiverHoldsUpNobodyAndTellsWhatItMissed)
         while (log.texts.empty()) log.changed.wait(log.mutex);
     }
     for (int i = 0; i < kept + missed; i++) put(std::to_string(i));
-    put(outGetMsgText(EVENTLOG_ENDED, "FILETEXT"), EVENTLOG_ENDED.number);
-    put(outGetMsgText(EVENTLOG_ENDED, "FILE"), EVENTLOG_ENDED.number);
 
     testing::internal::CaptureStderr();
     {
@@ -116,20 +114,19 @@ TEST_F(EventRulesTest, ASlowReceiverHoldsUpNobodyAndTellsWhatItMissed)
     }
     admElHalt();
     EXPECT_FALSE(admElIsRunning(receiverFile));
-    EXPECT_NE(testing::internal::GetCapturedStderr().find("FILE has missed 101 events"), std::string::npos);
+    EXPECT_NE(testing::internal::GetCapturedStderr().find("FILE has missed 99 events"), std::string::npos);
     const Locked lock(log.mutex);
     ASSERT_EQ(log.texts.size(), kept + 1u);
     EXPECT_EQ(log.texts.back(), std::to_string(kept - 1));
 }
 
-TEST_F(EventRulesTest, TheLastEventOfAReceiverIsThatItHasEnded)
+TEST_F(EventRulesTest, AnEndedReceiverWritesWhatItHas)
 {
     SlowWriter::Log log;
     ASSERT_TRUE(beginReceiver(receiverFile, std::make_unique<SlowWriter>(log)));
-    const std::string itsEnd = outGetMsgText(EVENTLOG_ENDED, "FILE"),
-                      otherEnd = outGetMsgText(EVENTLOG_ENDED, "FILETEXT");
-    put(otherEnd, EVENTLOG_ENDED.number);
-    put(itsEnd, EVENTLOG_ENDED.number);
+    put("first");
+    put("last");
+    psEndEventReceiver(receiverFile);
     put("too late");
     {
         const Locked lock(log.mutex);
@@ -138,7 +135,7 @@ TEST_F(EventRulesTest, TheLastEventOfAReceiverIsThatItHasEnded)
     }
     admElHalt();
     const Locked lock(log.mutex);
-    EXPECT_EQ(log.texts, (std::vector{otherEnd, itsEnd}));
+    EXPECT_EQ(log.texts, (std::vector<std::string>{"first", "last"}));
 }
 
 static void logOneEvent(int receiver, const std::string& target, const std::string& text)

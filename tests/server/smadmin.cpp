@@ -3,10 +3,12 @@
 
 #include <thread>
 
+#include "kernel/paths.h"
 #include "messages/command.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
 #include "output/table.h"
+#include "platform/file.h"
 #include "session/smcancel.h"
 #include "support/adminclient.h"
 #include "support/server.h"
@@ -133,6 +135,22 @@ TEST_F(AdminSessions, ClientsCanAskForDocuments)
 
     joe.language[4] = 0;
     EXPECT_EQ(AdminClient(server.connect(), joe, "joes").run("test text plain").text, "plain\n");
+}
+
+TEST_F(AdminSessions, GetFilesAsTheyAre)
+{
+    const std::string folder = psGetDistPath() + "web/webimage/";
+    std::string image(100'000, '\n');
+    for (std::size_t i = 0; i < image.size(); i += 7) image[i] = static_cast<char>(i);
+    image.back() = 'x';
+    ASSERT_EQ(folderMake(folder), 0);
+    ASSERT_EQ(fileReplace(folder + "korbtest.gif", image), 0);
+    TestSignOn joe = asAdmin("JOE");
+    EXPECT_EQ(AdminClient(server.connect(), joe, "joes").run("getfile korbtest.gif").text, image);
+    joe.functions.set(wantsXml);
+    joe.language = {24, 3, 0, 0, 1, 3};
+    joe.language.resize(24);
+    EXPECT_EQ(AdminClient(server.connect(), joe, "joes").run("getfile korbtest.gif").text, image);
 }
 
 TEST_F(AdminSessions, AnswerOtherVerbsAndRefuseTheRest)

@@ -1,6 +1,6 @@
 // The thread of the activity log. It takes messages off a stream and stores those that have come together in one
-// transaction. While the database takes nothing they wait in the stream. When that is full, further ones are dropped,
-// and the log tells how many are missing.
+// transaction. While the database has no room for them they wait in the stream. When that is full, further ones are
+// dropped, and the log tells how many are missing.
 #include "admin/events/actlog.h"
 
 #include <algorithm>
@@ -37,6 +37,7 @@ private:
     bool takeEntries(bool waits);
     void dropUnwanted();
     bool insist(const std::function<int()>& work);
+    int store();
 
     ActivityLogTable table;
     std::vector<LogEntry> entries;
@@ -108,7 +109,7 @@ static bool rest(std::uint32_t milliseconds) // false: the log halts
 // Whatever is wrong is told once, and tried again more and more rarely. False: the log halts before it is done.
 bool LogKeeper::insist(const std::function<int()>& work)
 {
-    static constexpr std::uint32_t firstRestMs = 500, longestRestMs = 60'000;
+    static constexpr std::uint32_t firstRestMs = 500, longestRestMs = 2000;
     std::uint32_t restMs = firstRestMs;
     while (const int rc = work()) {
         if (!hasFailed) outMsgf(reasonFor(rc));
@@ -121,6 +122,15 @@ bool LogKeeper::insist(const std::function<int()>& work)
     return true;
 }
 
+// Who needs room has the log keep less: what it no longer keeps goes even while nothing can be added.
+int LogKeeper::store()
+{
+    if (entries.empty()) return tbOk;
+    int rc = table.add(entries);
+    while (rc == tbNoDbSpace && rest(0) && table.deleteOld()) rc = table.add(entries);
+    return rc;
+}
+
 int LogKeeper::run()
 {
     if (!insist([this] { return table.open(); })) return 0;
@@ -128,7 +138,7 @@ int LogKeeper::run()
     for (bool goesOn = true, isDeleting = false; goesOn;) {
         goesOn = takeEntries(!isDeleting);
         dropUnwanted();
-        (void)insist([this] { return entries.empty() ? int{tbOk} : table.add(entries); });
+        (void)insist([this] { return store(); });
         isDeleting = goesOn && table.deleteOld();
     }
     return 0;

@@ -11,6 +11,7 @@ int admStartActivityLog(); // start step, behind the settings; 0 or -1
 void admHaltActivityLog(); // everything that was issued before is in the log when this returns
 
 struct ActivityLogSize {
+    bool operator==(const ActivityLogSize&) const = default;
     std::uint64_t entries = 0, bytes = 0;
 };
 ActivityLogSize admGetActivityLogSize();

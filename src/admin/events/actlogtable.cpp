@@ -8,6 +8,7 @@
 #include "command/admattributes.h"
 #include "command/admdate.h"
 #include "command/admsettings.h"
+#include "db/db.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "output/format.h"
@@ -88,9 +89,11 @@ ActivityLogSize admGetActivityLogSize()
     return shownSize;
 }
 
+static constexpr std::uint64_t bytesOfHead = 29;
+
 static std::uint64_t bytesOf(const LogEntry& entry)
 {
-    std::uint64_t bytes = 29;
+    std::uint64_t bytes = bytesOfHead;
     for (const std::string* const text :
          {&entry.text, &entry.node, &entry.owner, &entry.schedule, &entry.domain, &entry.server})
         bytes += text->size();
@@ -105,10 +108,38 @@ static int readSize(tmTxnDesc* txn, ActivityLogSize& size)
     return rc == tbNotFound ? tbOk : rc; // nothing was logged yet
 }
 
+// In place, which works in a full database, too.
 static int writeSize(tmTxnDesc* txn, const ActivityLogSize& size)
 {
+    int rc = admUpdateAttribute(txn, sizeKey, 1, size.entries);
+    if (rc == tbOk) rc = admUpdateAttribute(txn, sizeKey, 2, size.bytes);
     const tbColValue row[] = {sizeKey, size.entries, size.bytes};
-    return admReplaceAttribute(txn, row);
+    return rc == tbNotFound ? admInsertAttribute(txn, row) : rc;
+}
+
+static int countAnew(tmTxnDesc* txn, ActivityLogSize& size)
+{
+    int rc;
+    size = {};
+    for (const LogEntry& entry : activityLog.scan(txn, rc)) {
+        size.entries++;
+        size.bytes += bytesOf(entry);
+    }
+    return rc;
+}
+
+static bool canBeRight(const ActivityLogSize& size) // each has a head, and all of them lie in the database
+{
+    return size.entries <= size.bytes / bytesOfHead && size.bytes / lvmPageSize <= 2 * lvmGetAllocatedPages(lvDb);
+}
+
+static bool subtract(ActivityLogSize& size, const LogEntry& entry) // false: there cannot have been so little
+{
+    const std::uint64_t bytes = bytesOf(entry);
+    if (size.entries == 0 || size.bytes < bytes) return false;
+    size.entries--;
+    size.bytes -= bytes;
+    return true;
 }
 
 void ActivityLogTable::use(const ActivityLogSize& changed)
@@ -122,7 +153,8 @@ int ActivityLogTable::open()
 {
     tmTxn txn(HERE);
     ActivityLogSize stored;
-    const int rc = txn ? readSize(txn, stored) : int{tbNoMemory};
+    int rc = txn ? readSize(txn, stored) : int{tbNoMemory};
+    if (!rc && !canBeRight(stored)) rc = countAnew(txn, stored);
     if (!rc) use(stored);
     return rc;
 }
@@ -131,6 +163,16 @@ int ActivityLogTable::open()
 
 // Messages come in the order in which they were issued, but each has the time at which its thread began to write it.
 static constexpr std::int64_t disorderSeconds = 5;
+
+// Nobody can work in a database that messages have filled up.
+static bool leaveRoom(const std::vector<LogEntry>& entries)
+{
+    constexpr std::uint32_t neverUsed = 256, mostKept = 25'600; // pages
+    std::uint64_t bytes = 0;
+    for (const LogEntry& entry : entries) bytes += bytesOf(entry);
+    const std::uint64_t pages = lvmGetAllocatedPages(lvDb), needed = 2 * bytes / lvmPageSize; // half full at worst
+    return pages >= dbGetUsage().pagesInUse + needed + neverUsed + std::min<std::uint64_t>(pages / 20, mostKept);
+}
 
 static int insertBehind(tmTxnDesc* txn, Date lastDate, std::uint16_t lastSequence, LogEntry& entry)
 {
@@ -142,6 +184,7 @@ static int insertBehind(tmTxnDesc* txn, Date lastDate, std::uint16_t lastSequenc
 
 int ActivityLogTable::add(std::vector<LogEntry>& entries)
 try {
+    if (!leaveRoom(entries)) return tbNoDbSpace;
     tmTxn txn(HERE);
     if (!txn) return tbNoMemory;
     ActivityLogSize grown = size;
@@ -205,16 +248,19 @@ int ActivityLogTable::deleteSome(const Limits& limits, unsigned& count)
     tmTxn txn(HERE);
     if (!txn) return tbNoMemory;
     ActivityLogSize left = size;
+    bool isRight = true;
+    const auto isTooMuch = [&] { return left.bytes > limits.megabytes * megabyte; };
     int rc = deleteFirst(txn, activityLog, count, [&](const LogEntry& entry) {
-        if (entry.date >= limits.log && left.bytes <= limits.megabytes * megabyte) return false;
-        left.entries--;
-        left.bytes -= bytesOf(entry);
+        if (entry.date >= limits.log && !isTooMuch()) return false;
+        isRight = isRight && subtract(left, entry);
         return true;
     });
+    if (!isRight || (count < rowsOfTxn && isTooMuch())) // or all are deleted, and it is still too much
+        if (!rc) rc = countAnew(txn, left);
     if (!rc)
         rc = deleteFirst(txn, activitySummaries, count,
                          [&](const ActivitySummary& summary) { return summary.start < limits.summary; });
-    if (rc || count == 0) return rc;
+    if (rc || (count == 0 && left == size)) return rc;
     if ((rc = writeSize(txn, left)) != tbOk) return rc;
     if (txn.end() != tmOk) return tbNotAvailable;
     use(left);
@@ -237,20 +283,18 @@ bool ActivityLogTable::deleteOld()
     static constexpr std::uint64_t restNs = 3600 * std::uint64_t{1'000'000'000};
     const Limits limits = limitsNow();
     const bool isDue = isDeleting || limits != reached || size.bytes / megabyte > limits.megabytes;
-    if (!isDue || clockMonotonicNs() < restsUntilNs) return false;
-    if (!isDeleting && !admCheckServerDate()) {
-        outMsgf(ADM_BAD_DATE);
-        restsUntilNs = clockMonotonicNs() + restNs;
-        return false;
-    }
-    const ActivityLogSize before = size;
-    unsigned count = 0;
-    if (deleteSome(limits, count) != tbOk) {
-        outMsgf(ACT_LOG_DELETE_FAILED);
+    if (!isDue || (limits == failed && clockMonotonicNs() < restsUntilNs)) return false;
+    const auto giveUp = [&](Message<> reason) {
+        outMsgf(reason);
+        failed = limits;
         restsUntilNs = clockMonotonicNs() + restNs;
         deleted = 0;
         return isDeleting = false;
-    }
+    };
+    if (!isDeleting && !admCheckServerDate()) return giveUp(ADM_BAD_DATE);
+    const ActivityLogSize before = size;
+    unsigned count = 0;
+    if (deleteSome(limits, count) != tbOk) return giveUp(ACT_LOG_DELETE_FAILED);
     if (deleted == 0 && count > 0) tellBegin(limits, before);
     deleted += count;
     isDeleting = count > 0;

@@ -1,5 +1,5 @@
-// The rows of the activity log, as its own thread changes them. Nobody else does, so the figures of its size are always
-// right: they change in the same transactions.
+// The rows of the activity log, as its own thread changes them, and the figures of its size, which change in the same
+// transactions. Whoever else changes rows does not count them: figures that cannot be right are counted anew.
 #pragma once
 
 #include <vector>
@@ -15,8 +15,9 @@ void admAddLogEntries(const StreamRecord& record, std::vector<LogEntry>& entries
 class ActivityLogTable
 {
 public:
-    [[nodiscard]] int open();                              // TbRc
-    [[nodiscard]] int add(std::vector<LogEntry>& entries); // gives them their places; all or none; TbRc
+    [[nodiscard]] int open(); // TbRc
+    // Gives them their places; all or none. TbRc: tbNoDbSpace also when others need the room that is left.
+    [[nodiscard]] int add(std::vector<LogEntry>& entries);
     bool deleteOld(); // a small part of what is older than log and summary are kept; true: there is more
 
 private:
@@ -37,5 +38,6 @@ private:
     Limits reached; // by the last complete deletion
     bool isDeleting = false;
     unsigned deleted = 0;           // since it began
-    std::uint64_t restsUntilNs = 0; // after one that failed
+    Limits failed;                  // those that could not be reached
+    std::uint64_t restsUntilNs = 0; // while they stay the same
 };

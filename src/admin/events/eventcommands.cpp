@@ -68,13 +68,14 @@ static Words receiversOf(const admCmdDesc& cmd, const Words& items, EventSource 
     return receivers;
 }
 
-// Servers pass on both kinds of events.
-static Words eventsOf(const admCmdDesc& cmd, const Words& items, EventSource source)
+// Servers pass on both kinds of events. Those of applications are for one receiver only.
+static Words eventsOf(const admCmdDesc& cmd, const Words& items, EventSource source, const Words& receivers)
 {
+    const bool takesApplications = source == EventSource::node && receivers == Words{"VELTRA"};
     Words events;
     for (const std::string& item : items) {
         EventSet set;
-        const bool isKnown = admElParseEvent(item, set);
+        const bool isKnown = admElParseEvent(item, set) && (takesApplications || !admElIsOfApplication(item));
         if (isKnown && (source != EventSource::own || set.server.any()) &&
             (source != EventSource::node || set.client.any()))
             events.push_back(item);
@@ -100,7 +101,7 @@ static AdmRc changeEvents(admCmdDesc& cmd, bool enables)
         if (isPartner(cmd, source, item)) partners.push_back(item);
     if (source == EventSource::own) partners = {admElOwnEvents};
     const Words receivers = receiversOf(cmd, receiverItems, source, enables),
-                events = eventsOf(cmd, eventItems, source);
+                events = eventsOf(cmd, eventItems, source, receivers);
     if (std::none_of(receiverItems.begin(), receiverItems.end(), isReceiver))
         return admRefuse(cmd, RC_SYNTAX, EVENTLOG_NO_VALID_RECEIVER);
     if (partners.empty()) return RC_NOTFOUND; // all of it has been told
@@ -138,22 +139,15 @@ static constexpr EnabledTexts enabledTexts[] = {
      EVENTLOG_DISABLED_LIST_NODE.number, EVENTLOG_MOST_ENABLED_NODE.number},
 };
 
-template <typename Bits> static void addNames(const char* format, const Bits& events, int first, Words& names)
-{
-    for (std::size_t i = 0; i < events.size(); i++) {
-        char name[16];
-        if (!events[i]) continue;
-        std::snprintf(name, sizeof name, format, static_cast<int>(i) + first);
-        names.emplace_back(name);
-    }
-}
-
 static void showNames(outStreamDesc* out, const EventSet& events)
 {
     constexpr std::size_t inLine = 8;
     Words names;
-    addNames("KVJ%04d", events.client, admFirstClientEvent, names);
-    addNames("KVQ%04d", events.server, 0, names);
+    for (std::size_t place = 0; place < events.client.size(); place++)
+        if (events.client[place]) names.push_back(admElClientEventName(place));
+    for (std::size_t number = 0; number < events.server.size(); number++)
+        if (events.server[number]) names.push_back("KVQ" + std::to_string(10'000 + number).substr(1));
+    std::erase(names, "");
     std::string lines;
     for (std::size_t i = 0; i < names.size(); i++) {
         if (i > 0) lines += i % inLine == 0 ? ",\n" : ", ";

@@ -1,8 +1,11 @@
 // BEGIN and END EVENTLOGGING, and which server is the event server. A receiver hears of its own end: that message is
 // the last one that it gets.
+#include <functional>
+
 #include "admin/admchange.h"
 #include "command/admdirectory.h"
 #include "command/admsettings.h"
+#include "kernel/options.h"
 #include "kernel/pkthread.h"
 #include "messages/admin.h"
 #include "messages/server.h"
@@ -35,6 +38,18 @@ static bool hasEnded(int receiver)
     return true;
 }
 
+static bool mayBegin(const admCmdDesc& cmd, int receiver, bool quiet)
+{
+    if (receiver != receiverEventServer) return true;
+    if (!platformOptions.eventServerAllowed) {
+        if (!quiet) tell(cmd, EVENTLOG_RECEIVER_NOT_DEFINED, admElReceiverName(receiver));
+        return false;
+    }
+    if (!admGetSettings().eventServer.empty()) return true;
+    if (!quiet) tell(cmd, ADM_NO_EVENT_SERVER_DEFINED);
+    return false;
+}
+
 static bool beginReceiver(const admCmdDesc& cmd, int receiver, bool quiet)
 {
     const bool isActive = admGetActiveReceivers() >> receiver & 1;
@@ -43,11 +58,8 @@ static bool beginReceiver(const admCmdDesc& cmd, int receiver, bool quiet)
         tell(cmd, EVENTLOG_STARTED_WARN, admElReceiverName(receiver));
         return false;
     }
-    if (receiver == receiverEventServer && admGetSettings().eventServer.empty()) {
-        if (!quiet) tell(cmd, ADM_NO_EVENT_SERVER_DEFINED);
-        return false;
-    }
-    return psStartEventReceiver(receiver, quiet) == 0;
+    outStreamDesc* const out = cmd.administrator == serverConsole ? nullptr : cmd.out;
+    return mayBegin(cmd, receiver, quiet) && psStartEventReceiver(receiver, quiet, out) == 0;
 }
 
 static void begin(const admCmdDesc& cmd, int receiver, bool quiet)
@@ -76,24 +88,26 @@ static AdmRc beginLogging(admCmdDesc& cmd)
 
 // ---- END EVENTLOGGING ----------------------------------------------------------------------------------------------
 
-// What was issued before still goes to those that end.
-static void letMessagesPass()
+// What was issued before still goes to them, and that they end is the last that they get.
+static void end(ReceiverSet receivers, const std::function<void()>& tellIt)
 {
     constexpr std::uint32_t patienceMs = 1000;
     (void)outFlush(patienceMs);
+    for (int receiver = 0; receiver < receiverCount; receiver++)
+        if (receivers >> receiver & 1) admElSetActive(receiver, false);
+    tellIt();
+    (void)outFlush(patienceMs);
+    for (int receiver = 0; receiver < receiverCount; receiver++)
+        if (receivers >> receiver & 1) psEndEventReceiver(receiver);
 }
 
 static AdmRc endAll(const admCmdDesc& cmd)
 {
-    if (!(admGetActiveReceivers() >> receiverAny & 1)) {
+    constexpr ReceiverSet all = (1u << receiverCount) - 1;
+    if (admGetActiveReceivers() >> receiverAny & 1)
+        end(all & ~(1u << receiverAdmin), [&] { tell(cmd, EVENTLOG_ENDED_ALL); });
+    else
         outTextf(cmd.out, EVENTLOG_NOT_ACTIVE, "any receiver");
-        return RC_OK;
-    }
-    tell(cmd, EVENTLOG_ENDED_ALL);
-    letMessagesPass();
-    for (int receiver = 0; receiver < receiverAny; receiver++)
-        if (receiver != receiverAdmin) admElSetActive(receiver, false);
-    admElSetActive(receiverAny, false);
     return RC_OK;
 }
 
@@ -105,12 +119,12 @@ static bool endOne(const admCmdDesc& cmd, const std::string& name)
     else if (!(admGetActiveReceivers() >> *receiver & 1))
         outTextf(cmd.out, EVENTLOG_NOT_ACTIVE, name);
     else {
-        if (receiver == receiverActlog)
-            tell(cmd, EVENTLOG_ENDED_ACTLOG);
-        else
-            tell(cmd, EVENTLOG_ENDED, name);
-        letMessagesPass();
-        admElSetActive(*receiver, false);
+        end(1u << *receiver, [&] {
+            if (receiver == receiverActlog)
+                tell(cmd, EVENTLOG_ENDED_ACTLOG);
+            else
+                tell(cmd, EVENTLOG_ENDED, name);
+        });
         return true;
     }
     return false;

@@ -30,14 +30,42 @@ bool EventSet::covers(const EventSet& others) const
     return (others.server & ~server).none() && (others.client & ~client).none();
 }
 
+namespace
+{
+struct ClientEvents { // of one kind of client
+    std::string_view prefix;
+    std::size_t first, last; // numbers
+    std::size_t place;       // of the first in a vector; fixed: clients and other servers see it
+};
+} // namespace
+static constexpr ClientEvents clientEvents[] = {{"KVJ", 4000, 4999, 0},    {"KYP", 3500, 3649, 1000},
+                                                {"KYH", 5200, 5299, 1150}, {"KYT", 3000, 3999, 1250},
+                                                {"KVW", 500, 599, 2250},   {"KVW", 600, 699, 2350}};
+static constexpr std::size_t ownClientEvents = 1000; // all others are of applications
+
+bool admElIsOfApplication(std::string_view event)
+{
+    const auto begins = [event](const ClientEvents& kind) { return kind.place > 0 && event.starts_with(kind.prefix); };
+    return std::any_of(std::begin(clientEvents), std::end(clientEvents), begins);
+}
+
+std::string admElClientEventName(std::size_t place)
+{
+    for (const ClientEvents& kind : clientEvents)
+        if (place >= kind.place && place - kind.place <= kind.last - kind.first)
+            return std::string(kind.prefix) + std::to_string(10'000 + kind.first + place - kind.place).substr(1);
+    return {};
+}
+
 enum Severity { info, warning, error, severe, severityCount };
 static constexpr std::string_view severityNames[] = {"INFO", "WARNING", "ERROR", "SEVERE"};
 
+// Nobody knows how grave those of applications are.
 static EventSet findSeverity(char letter)
 {
-    constexpr std::size_t firstMessage = 10'000 + admFirstClientEvent; // the texts of clients' events
+    constexpr std::size_t firstMessage = 14'000; // the texts of clients' events
     EventSet events{admElSeverityVector({&letter, 1})};
-    for (std::size_t i = 0; i < events.client.size(); i++)
+    for (std::size_t i = 0; i < ownClientEvents; i++)
         events.client[i] = outMsgSeverity(static_cast<std::uint16_t>(firstMessage + i)) == letter;
     return events;
 }
@@ -65,9 +93,11 @@ bool admElParseEvent(std::string_view event, EventSet& events)
     for (int severity = 0; severity < severityCount; severity++)
         if (event == severityNames[severity]) events = eventsOfSeverity(severity);
     if (event.size() != identifierSize || !strIsNumeric(event.substr(prefixSize))) return events.count() > 0;
-    const std::uint64_t number = AToInt64(event.substr(prefixSize)), place = number - admFirstClientEvent;
+    const std::uint64_t number = AToInt64(event.substr(prefixSize));
     if (event.starts_with("KVQ")) events.server.set(number);
-    if (event.starts_with("KVJ") && place < events.client.size()) events.client.set(place);
+    for (const ClientEvents& kind : clientEvents)
+        if (event.starts_with(kind.prefix) && number >= kind.first && number <= kind.last)
+            events.client.set(kind.place + number - kind.first);
     return events.count() > 0;
 }
 
@@ -169,15 +199,13 @@ EventSet admElEventsFor(int receiver, EventSource source, std::string_view partn
     return any;
 }
 
-ReceiverSet admElReceiversOf(EventSource source, std::string_view partner, bool isClients, int number)
+ReceiverSet admElReceiversOf(EventSource source, std::string_view partner, std::string_view event)
 {
-    const std::size_t place = static_cast<std::size_t>(isClients ? number - admFirstClientEvent : number);
-    if (place >= (isClients ? ClientEventVector().size() : EventVector().size())) return 0;
+    EventSet wanted;
+    if (!admElParseEvent(event, wanted)) return 0;
     ReceiverSet receivers = 0;
-    for (int receiver = 0; receiver < receiverAny; receiver++) {
-        const EventSet events = admElEventsFor(receiver, source, partner);
-        if (isClients ? events.client[place] : events.server[place]) receivers |= 1u << receiver;
-    }
+    for (int receiver = 0; receiver < receiverAny; receiver++)
+        if (admElEventsFor(receiver, source, partner).covers(wanted)) receivers |= 1u << receiver;
     return receivers;
 }
 
@@ -191,15 +219,15 @@ static void setOwnVectors()
     }
 }
 
-// What a client is told to report: a bit for each event, the first one the highest. Events of applications always
-// count.
+// What a client is told to report: a bit for each of its own events, the first one the highest. The events in which it
+// passes on what applications say always count.
 static std::vector<std::byte> clientVector(std::string_view node)
 {
     (void)admElFollowServer(); // without it those that were known last count
     ClientEventVector events = admElEventsFor(receiverAny, EventSource::node, node).client;
-    for (std::size_t number = 4991; number <= 4994; number++) events.set(number - admFirstClientEvent);
-    std::vector<std::byte> bytes(events.size() / 8);
-    for (std::size_t i = 0; i < events.size(); i++)
+    for (std::size_t place = 991; place <= 994; place++) events.set(place);
+    std::vector<std::byte> bytes(ownClientEvents / 8);
+    for (std::size_t i = 0; i < ownClientEvents; i++)
         if (events[i]) bytes[i / 8] |= std::byte{0x80} >> (i % 8);
     return bytes;
 }

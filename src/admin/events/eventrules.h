@@ -14,8 +14,8 @@
 
 class tmTxnDesc;
 
-inline constexpr int admFirstClientEvent = 4000; // KVJ4000 is the first of them
-using ClientEventVector = std::bitset<1000>;
+// The first 1000 are KVJ4000 to KVJ4999, behind them stand those of clients of applications.
+using ClientEventVector = std::bitset<2500>;
 
 struct EventSet {
     EventVector server{};
@@ -27,6 +27,8 @@ struct EventSet {
 };
 // "ALL", a severity, or an identifier such as KVQ0984; in capitals. False: it is none of them.
 [[nodiscard]] bool admElParseEvent(std::string_view event, EventSet& events);
+bool admElIsOfApplication(std::string_view event);   // by its prefix, such as that of KYT3000
+std::string admElClientEventName(std::size_t place); // its identifier; empty: no event has this place in a vector
 
 // Whose events they are, and the table of the rules for them.
 enum class EventSource { own, server, node };
@@ -34,8 +36,8 @@ inline constexpr const char* admElOwnEvents = "$$LOCALSERVER$$"; // stands for t
 
 // What a receiver gets of this server or node. Receiver 11: what any of them gets, so what a client must report at all.
 [[nodiscard]] EventSet admElEventsFor(int receiver, EventSource source, std::string_view partner = {});
-// Those that get one event of a server or a node: its number as in its identifier.
-[[nodiscard]] ReceiverSet admElReceiversOf(EventSource source, std::string_view partner, bool isClients, int number);
+// Those that get one event of a server or a node, by its identifier.
+[[nodiscard]] ReceiverSet admElReceiversOf(EventSource source, std::string_view partner, std::string_view event);
 
 std::vector<EventRule> admElRules(EventSource source); // the oldest first
 

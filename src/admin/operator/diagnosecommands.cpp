@@ -37,8 +37,6 @@ template <TraceForm form> static AdmRc beginTrace(admCmdDesc& cmd)
         outTextf(cmd.out, TRACE_NO_FILE);
         return RC_SYNTAX;
     }
-    if (!file.empty())
-        if (const AdmRc rc = admDemandFiles(cmd)) return rc;
     return TrBeginTrace(cmd.out, file, megabytes, form) == 0 ? RC_OK : RC_ERROR;
 }
 
@@ -135,7 +133,6 @@ static AdmRc beginInstrumentation(admCmdDesc& cmd)
 {
     unsigned threads = instrUsualThreads;
     if (const AdmRc rc = admOperands(cmd, 0, {}, {{"MAXTHREAD", 1, aNumber(threads, 0, UINT32_MAX)}})) return rc;
-    if (const AdmRc rc = admDemandFiles(cmd)) return rc;
     return instrStart(cmd.out, threads) == 0 ? RC_OK : RC_INVALIDUSE;
 }
 
@@ -143,7 +140,6 @@ static AdmRc endInstrumentation(admCmdDesc& cmd)
 {
     std::string file;
     if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FILE", 1, aText(file, 1024)}})) return rc;
-    if (const AdmRc rc = admDemandFiles(cmd)) return rc;
     if (!instrActive) {
         outPrintf(cmd.out, "Nothing is measured. INSTRUMENTATION BEGIN starts it.~");
         return RC_INVALIDUSE;

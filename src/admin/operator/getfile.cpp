@@ -30,7 +30,7 @@ static AdmRc getFile(admCmdDesc& cmd)
         outPrintf(cmd.out, "The file %s cannot be read.~", name.c_str());
         return RC_ERROR;
     }
-    outWriteText(cmd.out, text);
+    outWriteBytes(cmd.out, text);
     return RC_OK;
 }
 

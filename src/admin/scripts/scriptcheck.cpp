@@ -4,6 +4,7 @@
 
 #include "admin/admchange.h"
 #include "admin/scripts/scripts.h"
+#include "admin/servers/servers.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
 
@@ -84,6 +85,19 @@ static bool isSound(const std::string& command)
     return admCheckScriptLine(command);
 }
 
+// At a console the same line gives its command to that server, so nobody must take it for one that runs here.
+static AdmRc checkLabel(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& label, int number)
+{
+    std::string_view rest = label;
+    for (std::string_view name; strTokenize(rest, "(,)", name);) {
+        ServerNameKind kind;
+        if (const int rc = admKindOfServerName(txn, std::string(name), kind))
+            return admReply(cmd, admAnswerOfTable(rc));
+        if (kind != ServerNameKind::unknown) return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_LABEL_SERVER, number, label);
+    }
+    return RC_OK;
+}
+
 AdmRc TestScriptSyntax(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& script, bool isComplete)
 {
     std::vector<ScriptCommand> commands;
@@ -93,6 +107,7 @@ AdmRc TestScriptSyntax(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string&
         if (command.isOpen && !isComplete) continue;
         const int number = command.line;
         const ScriptLine line = admReadScriptLine(command.text);
+        if (const AdmRc rc = checkLabel(cmd, txn, line.label, number)) return rc;
         if (line.isConditional && !admConditionIsValid(line.condition))
             return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_INV_IF, number, line.condition);
         if (line.verb == ScriptVerb::goTo && isComplete && labels[line.text] <= number)

@@ -46,6 +46,13 @@ static int runLine(admCmdDesc& line, bool isVerbose)
     return rc;
 }
 
+static int runAsBlock(admCmdDesc& line, bool isVerbose) // while others write, too
+{
+    const OutputBlock block(line.out);
+    line.out = block.out();
+    return runLine(line, isVerbose);
+}
+
 namespace
 {
 class ThreadGroup // none of its commands outlives it
@@ -75,7 +82,7 @@ bool ThreadGroup::start(const admCmdDesc& run, const std::string& text, bool isV
         const tmWithin within(outer);
         pkSetThreadSession(context.session);
         pkSetThreadProcess(context.process);
-        return runLine(line, isVerbose);
+        return runAsBlock(line, isVerbose);
     };
     threads.push_back(-1);
     if (pkCreateThread("AdmCmdSubThread", work, &threads.back()) == 0) return true;
@@ -241,7 +248,7 @@ void ScriptRun::giveAtOnce(const std::string& text, int number)
     if (parallel->start(cmd, text, given.isVerbose)) return;
     outTextf(cmd.out, ADMC_SCRIPT_NO_THREAD, given.script, number);
     admCmdDesc line = lineOf(cmd, text);
-    parallel->add(runLine(line, given.isVerbose));
+    parallel->add(runAsBlock(line, given.isVerbose));
 }
 
 // ---- The command ---------------------------------------------------------------------------------------------------

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "admin/admchange.h"
+#include "admin/servers/servers.h"
 #include "command/admdirectory.h"
 #include "db/table.h"
 
@@ -26,9 +27,6 @@ extern const Table<ServerGroupMember> serverGroupMembers;
 
 std::string admNodeNameAt(const ServerEntry& server); // under which this server keeps its data there; may be empty
 inline constexpr int admValidatesAll = 2;             // fixed: stored
-
-enum class ServerNameKind { unknown, server, group };
-[[nodiscard]] int admKindOfServerName(tmTxnDesc* txn, const std::string& name, ServerNameKind& kind); // TbRc
 
 // Keep others from defining, changing or deleting what bears these names until the transaction ends.
 [[nodiscard]] AdmRc admLockServerNames(const admCmdDesc& cmd, tmTxnDesc* txn, std::vector<std::string> names);

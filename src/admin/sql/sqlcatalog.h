@@ -223,7 +223,10 @@ public:
     using Fields = std::vector<Field>; // in the order of the table's columns
     using Open = std::function<std::unique_ptr<SqlReader<Row>>(tmTxnDesc*)>;
 
-    SqlRecords(const char* name, const Table<Row>& table, Fields fields, bool (*isWanted)(const Row&) = nullptr)
+    using MayRead = bool(std::string_view administrator);
+
+    SqlRecords(const char* name, const Table<Row>& table, Fields fields, bool (*isWanted)(const Row&) = nullptr,
+               MayRead* mayRead = nullptr)
         : SqlRecords(
               name, [&table](tmTxnDesc* txn) { return std::make_unique<SqlTableReader<Row>>(txn, table); },
               std::move(fields))
@@ -234,6 +237,7 @@ public:
             return column < table.counts.keyColumns && field.placeIn &&
                    field.placeIn(row) == table.placeIn(row, static_cast<std::size_t>(column));
         };
+        this->mayRead = mayRead;
     }
     SqlRecords(const char* name, const Directory<Row>& directory, Fields fields)
         : SqlRecords(
@@ -261,6 +265,7 @@ public:
         if (!sqlCheckFields(table, columns)) return sqlBadDeclaration;
         table.seekColumns = std::min(table.key.size(), mostSeekColumns);
         if (isKeyColumn && !sqlSetSeekColumns(table, commonKeyColumns(table), isWanted)) return sqlBadDeclaration;
+        table.mayRead = mayRead;
         std::vector<bool> nullable;
         for (const SqlColumnDesc& column : table.columns) nullable.push_back(column.nullable);
         table.open = [this, nullable](tmTxnDesc* txn, int&) { return std::make_unique<Cursor>(*this, nullable, txn); };
@@ -324,6 +329,7 @@ private:
     const Open open;
     const Fields fields;
     bool (*isWanted)(const Row&) = nullptr;               // null: all are
+    MayRead* mayRead = nullptr;                           // null: everybody may
     std::function<bool(const Field&, int)> isKeyColumn{}; // of a table of the database; empty: of none
     std::size_t mostSeekColumns = SIZE_MAX;
 };

@@ -61,6 +61,10 @@ static AdmRc returnCode(int code)
 
 static AdmRc report(const admCmdDesc& cmd, const SqlQuery& query, std::string_view statement, bool hideWarnings = false)
 {
+    if (query.status().code == sqlNotAuthorized) {
+        outTextLogf(cmd.out, ADM_NOT_AUTHORIZED, cmd.name, cmd.administrator);
+        return RC_NOAUTH;
+    }
     return returnCode(sqlReportResult(*cmd.out, statement, query.status(), hideWarnings));
 }
 

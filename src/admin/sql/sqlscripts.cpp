@@ -1,6 +1,7 @@
 // Command scripts as SQL tables: their lines, and the scripts themselves.
 #include "admin/sql/sqlcatalog.h"
 #include "admin/sql/sqltables.h"
+#include "command/admadmin.h"
 #include "command/admtables.h"
 
 namespace
@@ -50,6 +51,15 @@ private:
 };
 } // namespace
 
+// There can be passwords in the lines. So they are for those who may query scripts, too.
+static bool mayReadLines(std::string_view administrator)
+{
+    if (administrator == serverConsole) return true;
+    for (const auto right : {admAuthAnyPolicy, admAuthAnyStorage, admAuthOperator})
+        if (right(administrator) == admOk) return true;
+    return false;
+}
+
 int sqlDeclareScripts(SqlDb& db)
 {
     static const SqlRecords<StoredCommand> lines{"SCRIPTS",
@@ -58,7 +68,9 @@ int sqlDeclareScripts(SqlDb& db)
                                                   {"LINE", &StoredCommand::line},
                                                   {"COMMAND", &StoredCommand::text},
                                                   {"CHG_TIME", &StoredCommand::changed},
-                                                  {"CHG_ADMIN", &StoredCommand::changedBy}}};
+                                                  {"CHG_ADMIN", &StoredCommand::changedBy}},
+                                                 nullptr,
+                                                 mayReadLines};
     static const SqlRecords<ScriptRow> scripts{"SCRIPT_NAMES",
                                                [](tmTxnDesc* txn) { return std::make_unique<ScriptReader>(txn); },
                                                {{"NAME", &ScriptRow::name},

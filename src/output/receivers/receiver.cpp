@@ -45,7 +45,6 @@ public:
 
 private:
     std::string tryToWrite(const Event& event);
-    bool endsWith(const Event& event) const;
     void tellLost();
 
     static constexpr std::size_t kept = 10'000; // events, for a slow receiver
@@ -73,9 +72,7 @@ static ReceiverThreads& begun = *new ReceiverThreads; // never destroyed: a stuc
 
 void ReceiverThread::put(const EventPointer& event)
 {
-    if (queue.tryEnqueue(event) != QUE_FULL) return;
-    lost++;
-    if (endsWith(*event)) queue.terminate();
+    if (queue.tryEnqueue(event) == QUE_FULL) lost++;
 }
 
 std::string ReceiverThread::tryToWrite(const Event& event)
@@ -85,15 +82,6 @@ std::string ReceiverThread::tryToWrite(const Event& event)
     } catch (const std::exception& error) {
         return error.what();
     }
-}
-
-// The message that event logging has ended is the last event that a receiver gets.
-bool ReceiverThread::endsWith(const Event& event) const
-{
-    if (event.origin != EventOrigin::own) return false;
-    if (event.number == EVENTLOG_ENDED_ALL.number) return true;
-    return event.number == EVENTLOG_ENDED.number &&
-           event.text.find(" " + std::string(admElReceiverName(receiver)) + " ") != std::string::npos;
 }
 
 void ReceiverThread::tellLost()
@@ -112,7 +100,6 @@ void ReceiverThread::run()
             reason = std::move(error);
             lost++;
         }
-        if (endsWith(*event)) break;
         if (!lost || clockMonotonicNs() < silentUntilNs) continue;
         tellLost();
         silentUntilNs = clockMonotonicNs() + silenceNs;
@@ -162,7 +149,7 @@ static std::string targetOf(int receiver)
     return begun.targets[receiver];
 }
 
-int psStartEventReceiver(int receiver, bool quiet)
+int psStartEventReceiver(int receiver, bool quiet, outStreamDesc* out)
 {
     if (receiver < receiverFile || receiver > receiverFileText) return 1;
     if (admElIsRunning(receiver)) return -1;
@@ -171,10 +158,16 @@ int psStartEventReceiver(int receiver, bool quiet)
     std::unique_ptr<EventWriter> writer = type.open ? type.open(targetOf(receiver), reason) : nullptr;
     if (writer) return beginReceiver(receiver, std::move(writer)) ? 0 : -1;
     if (!reason.empty())
-        outMsgf(EVENTLOG_RECEIVER_FAILED, type.name, reason);
+        outTextLogf(out, EVENTLOG_RECEIVER_FAILED, type.name, reason);
     else if (!quiet)
-        outMsgf(EVENTLOG_RECEIVER_NOT_DEFINED, type.name);
+        outTextLogf(out, EVENTLOG_RECEIVER_NOT_DEFINED, type.name);
     return -1;
+}
+
+void psEndEventReceiver(int receiver)
+{
+    const Locked lock(begun.mutex);
+    if (const auto& thread = begun.threads[receiver]) thread->end();
 }
 
 bool admElIsRunning(int receiver)
