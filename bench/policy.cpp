@@ -19,8 +19,7 @@ static AdmAnswer copyStandard(tmTxnDesc* txn, const std::string& name)
     copy = standard;
     copy.name = name;
     if (const AdmAnswer answer = pmCopyInside(txn, standard, copy, {"bench"})) return answer;
-    const int rc = policyDomains.insert(txn, copy);
-    return rc ? admAnswerOfTable(rc) : pmDomainChanged(txn, name);
+    return admAnswerOfTable(policyDomains.insert(txn, copy));
 }
 
 static AdmAnswer addDomains(int first, int end)

@@ -1,5 +1,5 @@
-// The rows of nodes, administrators and servers. Whoever changes one tells so in the same transaction (admdirectory.h):
-// everybody else reads them from memory.
+// The rows of nodes, administrators and servers. Who only reads them takes them from memory, which follows these
+// tables.
 #pragma once
 
 #include <cstdint>

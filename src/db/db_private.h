@@ -355,7 +355,8 @@ std::string dbDescribeImage(const DbLogRecord& record);
 std::uint64_t dbFreePages(); // without those that temporary tables keep others from
 
 // Pages that rollbacks may need (dbowed.cpp).
-std::uint64_t dbOwedPages();
+std::uint64_t dbOwedPages();           // or more, as long as free ones abound
+std::uint64_t dbCountOwedPages();      // exactly; looks at every transaction
 [[nodiscard]] bool dbHasUnowedPages(); // false: the database is full; rows may leave, but take no more room than before
 void dbNoteRemoved(dbTxnDesc& txn, PageAddr leaf, bool leavesGap); // about to happen; the leaf is latched
 void dbNoteLeafSplit();

@@ -487,7 +487,7 @@ static std::uint32_t removableGroups(std::uint64_t owed) REQUIRES(space.mutex)
 
 DbSpace dbGetSpace()
 {
-    const std::uint64_t owed = dbOwedPages();
+    const std::uint64_t owed = dbCountOwedPages();
     const Locked lock(space.mutex);
     DbSpace figures{};
     figures.free = static_cast<std::uint32_t>(space.pages);
@@ -530,7 +530,7 @@ static bool removeGroups(std::uint32_t groups, std::uint64_t owed)
 
 static bool isEnoughLeft()
 {
-    const std::uint64_t owed = dbOwedPages();
+    const std::uint64_t owed = dbCountOwedPages();
     const Locked lock(space.mutex);
     return space.canSpare(0, owed);
 }
@@ -538,7 +538,7 @@ static bool isEnoughLeft()
 // As long as the pages were there, others may have filled the gaps of rows that were deleted in this moment.
 bool dbRemoveGroups(std::uint32_t groups)
 {
-    if (!removeGroups(groups, dbOwedPages())) return false;
+    if (!removeGroups(groups, dbCountOwedPages())) return false;
     if (isEnoughLeft()) return true;
     dbAddGroups(groups);
     return false;

@@ -66,7 +66,7 @@ static std::uint64_t owedTo(const dbTxnDesc& txn)
            pagesOfLeaf * rowsToCome;
 }
 
-static std::uint64_t countOwed()
+std::uint64_t dbCountOwedPages()
 {
     static pkMutex counting("&dbOwedCounting");
     const Locked lock(counting);
@@ -78,7 +78,7 @@ static std::uint64_t countOwed()
 std::uint64_t dbOwedPages()
 {
     const std::uint64_t most = owed;
-    return most <= dbFreePages() / 2 ? most : countOwed();
+    return most <= dbFreePages() / 2 ? most : dbCountOwedPages();
 }
 
 bool dbHasUnowedPages()
@@ -86,7 +86,7 @@ bool dbHasUnowedPages()
     static constexpr std::uint64_t forOthersAtOnce = 32; // who looked at the same time and has not changed it yet
     if (removingTxns == 0) return true;
     const std::uint64_t free = dbFreePages();
-    return free >= owed + forOthersAtOnce || free >= countOwed() + forOthersAtOnce;
+    return free >= owed + forOthersAtOnce || free >= dbCountOwedPages() + forOthersAtOnce;
 }
 
 // ---- When there is less --------------------------------------------------------------------------------------------

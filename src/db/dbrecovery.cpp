@@ -240,7 +240,8 @@ static void undoStructureOf(dbTxnDesc& txn)
     std::vector<std::byte> converted;
     while (txn.undoNextLsn != 0) {
         DbLogRecord record;
-        KORB_CHECK(dbReadLogRecord(txn, txn.undoNextLsn, logged) == 0 && record.parse(logged, converted), "DBREC003");
+        if (dbReadLogRecord(txn, txn.undoNextLsn, logged) != 0 || !record.parse(logged, converted))
+            logGiveUp("the change there cannot be taken back", txn.undoNextLsn);
         const bool isOfRow = record.action == actExtInsert || record.action == actExtDelete;
         if (record.type == recEndNTA || (record.type == recUpdate && isOfRow)) return;
         if (record.type == recUpdate && (record.flags & recUndo)) dbActions[record.action].undo(txn, record);
@@ -253,11 +254,12 @@ void Recovery::undoStructure()
     for (auto& [tsn, opened] : txns) undoStructureOf(*opened.txn);
 }
 
-// The newest change of all first, as if the transactions had all been rolled back together; but changes of rows wait for
-// each other.
+// The newest change of all first, as if the transactions had all been rolled back together; but changes of rows wait
+// for each other.
 void Recovery::undo()
 {
     outMsgf(DB_LOG_UNDO_PASS);
+    const LogReadBack readsAhead;
     TbUndo rows;
     LogRecord logged;
     std::vector<std::byte> converted;
@@ -267,7 +269,7 @@ void Recovery::undo()
         });
         dbTxnDesc& txn = *next->second.txn;
         if (txn.undoNextLsn == 0) {
-            rows.run();
+            rows.finish();
             dbWriteEnd(txn);
             txns.erase(next);
             continue;
@@ -277,12 +279,11 @@ void Recovery::undo()
             logGiveUp("the change there cannot be taken back", txn.undoNextLsn);
         TRACE(DBTXN, "Undo of %s by %s\n", logLsnToString(record.lsn).c_str(), tmFormatTsn(txn.tsn).c_str());
         if (record.type == recUpdate && (record.flags & recUndo) && !rows.add(txn, record)) {
-            rows.run();
+            rows.finish();
             dbActions[record.action].undo(txn, record);
         }
         const bool isDone = record.type == recCompensation || record.type == recEndNTA;
         txn.undoNextLsn = isDone ? record.undoNextLsn : record.prevLsn;
-        if (rows.isFull()) rows.run();
     }
 }
 

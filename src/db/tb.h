@@ -103,7 +103,11 @@ private:
 
 // From now on tables are opened elsewhere: by a storage agent, whose server has them. Null: they are this server's own
 // again.
-enum class TbUse : std::uint8_t { own, shared, scan }; // of a handle: by who opens it, by everybody, by one scan at once
+enum class TbUse : std::uint8_t {
+    own,
+    shared,
+    scan
+}; // of a handle: by who opens it, by everybody, by one scan at once
 using TbRemoteOpen = TbRc (*)(tmTxnDesc* txn, std::string_view name, TbUse use, tbHandle*& table);
 void tbSetRemote(TbRemoteOpen open);
 

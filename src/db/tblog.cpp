@@ -232,7 +232,9 @@ static bool undoUpdate(dbTxnDesc& txn, dbObjDesc& table, const DbLogRecord& inse
         data.assign(before.data.begin(), before.data.end());
     };
     const TbUndoneUpdate update{insertion, deletion};
-    if (tbTreeReplace(&txn, table, after.key, asBefore, &update) != treeOk) return false;
+    const TbTreeRc rc = tbTreeReplace(&txn, table, after.key, asBefore, &update);
+    if (rc == treeNoDbSpace) throw DbNoPageLeft(dbMegabytesToUndo(txn));
+    if (rc != treeOk) return false;
     txn.takenBackLsn = deletion.lsn;
     return true;
 }

@@ -21,7 +21,7 @@ inline bool tbIsNearlyEmpty(const TbNode& node) { return node.usedSpace() < node
 BufMode tbChanging(const dbObjDesc& table); // how a node of the table is latched to be changed
 bool tbSharesPartition(const TbNode& node, TbBytes key, const dbObjDesc& table);
 TbBytes tbStoredKey(const TbNode& node, TbBytes key); // without the partition's columns
-bufPage tbLatchLeaf(dbObjDesc& table, TbBytes key);     // to which the key belongs, to be changed
+bufPage tbLatchLeaf(dbObjDesc& table, TbBytes key);   // to which the key belongs, to be changed
 
 inline std::optional<DbWork> dbWorkFor(dbTxnDesc* txn)
 {

@@ -55,10 +55,7 @@ static bufPage descend(dbObjDesc& table, TbBytes key, int columns, BufMode leafM
     }
 }
 
-bufPage tbLatchLeaf(dbObjDesc& table, TbBytes key)
-{
-    return descend(table, key, table.keyColumns, tbChanging(table));
-}
+bufPage tbLatchLeaf(dbObjDesc& table, TbBytes key) { return descend(table, key, table.keyColumns, tbChanging(table)); }
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 

@@ -7,47 +7,59 @@
 #include "db/tbcol.h"
 #include "db/tblog.h"
 #include "db/tbsplit.h"
+#include "kernel/pkthread.h"
 #include "output/check.h"
-#include "output/outmsg.h"
-
-static constexpr std::size_t mostRows = 256 * 1024, mostBytes = 32 * 1024 * 1024;
-
-bool TbUndo::isFull() const { return rows.size() == mostRows || bytes.size() >= mostBytes; }
+#include "platform/point.h"
 
 // ---- What is to be taken back --------------------------------------------------------------------------------------
 
-dbObjDesc& TbUndo::tableOf(const TbLoggedRow& row)
+bool TbUndoBatch::isFull() const
+{
+    static constexpr std::size_t mostRows = 128 * 1024, mostBytes = 16 * 1024 * 1024;
+    return rows.size() >= mostRows || bytes.size() >= mostBytes || (!rows.empty() && POINT("db.undo.full"));
+}
+
+dbObjDesc& TbUndoBatch::tableOf(const TbLoggedRow& row)
 {
     std::shared_ptr<dbObjDesc>& table = tables[row.root];
     if (!table) table = tbTableOf(row);
     return *table;
 }
 
-bool TbUndo::add(dbTxnDesc& txn, const DbLogRecord& record)
+// As many as the buffer pool takes beside those of the batch before.
+void TbUndoBatch::readAhead(PageAddr leaf)
 {
-    if ((record.action != actExtInsert && record.action != actExtDelete) || (record.flags & recTracked)) return false;
+    if (leaf >= DBV->capacity || (!leaves.empty() && leaves.back() == leaf)) return;
+    leaves.push_back(leaf);
+    if (leaves.size() < lvmMaxBatch) return;
+    leavesRead += leaves.size();
+    if (leavesRead < bufGetStats().frames / 4) bufPrefetch(leaves);
+    leaves.clear();
+}
+
+void TbUndoBatch::add(dbTxnDesc& txn, const DbLogRecord& record)
+{
     const TbLoggedRow logged(record);
     dbObjDesc& table = tableOf(logged);
     const bool wasThere = record.action == actExtDelete;
     const TbBytes data = wasThere ? logged.data : TbBytes();
-    const Row row{&txn,
-                  &table,
-                  record.page,
-                  wasThere,
-                  tbHashKey(logged.key, table.keyColumns),
-                  static_cast<std::uint32_t>(bytes.size()),
-                  static_cast<std::uint16_t>(logged.key.size()),
-                  static_cast<std::uint16_t>(data.size())};
+    rows.push_back({&txn, &table, record.page, wasThere, tbHashKey(logged.key, table.keyColumns),
+                    static_cast<std::uint32_t>(bytes.size()), static_cast<std::uint16_t>(logged.key.size()),
+                    static_cast<std::uint16_t>(data.size())});
     bytes.insert(bytes.end(), logged.key.begin(), logged.key.end());
     bytes.insert(bytes.end(), data.begin(), data.end());
-    rows.push_back(row);
-    txns.emplace(&txn, record.lsn);
-    return true;
+    txns.emplace(&txn, Places{record.lsn, 0});
+    readAhead(record.page);
+}
+
+void TbUndoBatch::close()
+{
+    for (auto& [txn, places] : txns) places.next = txn->undoNextLsn;
 }
 
 // Of several changes of one row only the oldest counts. Rows that were not there need no such care: what is gone stays
 // gone.
-void TbUndo::keepOldest()
+void TbUndoBatch::keepOldest()
 {
     if (std::none_of(rows.begin(), rows.end(), [](const Row& row) { return row.wasThere; })) return;
     struct Place {
@@ -56,10 +68,10 @@ void TbUndo::keepOldest()
     static constexpr std::size_t ahead = 16; // places to come, which are seldom in the cache
     std::vector<Place> places(std::bit_ceil(2 * rows.size()));
     const std::size_t mask = places.size() - 1;
-    std::uint32_t kept = 0;
     const auto isSameRow = [&](const Row& a, const Row& b) {
         return a.table == b.table && tbCompareKeys(keyOf(a), keyOf(b), a.table->keyColumns) == 0;
     };
+    std::uint32_t kept = 0;
     for (std::size_t i = 0; i < rows.size(); i++) {
         const Row row = rows[i];
         if (i + ahead < rows.size()) __builtin_prefetch(&places[rows[i + ahead].hash & mask]);
@@ -74,11 +86,11 @@ void TbUndo::keepOldest()
 
 // ---- Taking it back ------------------------------------------------------------------------------------------------
 
-// After this compensation, the transaction's newest change is the next one to take back.
-DbLogRecord TbUndo::undoneBy(const Row& row) const
+// What a compensation is for: after it, the transaction's newest change of the batch is the next one to take back.
+DbLogRecord TbUndoBatch::undoneBy(const Row& row) const
 {
     DbLogRecord undone;
-    undone.prevLsn = txns.at(row.txn);
+    undone.prevLsn = txns.at(row.txn).newest;
     return undone;
 }
 
@@ -88,7 +100,7 @@ static bool areAlike(const auto& a, const auto& b)
 }
 
 // The first one and those after it that are in the same leaf; how many.
-std::size_t TbUndo::removeFromLeaf(Rows wanted)
+std::size_t TbUndoBatch::removeFromLeaf(Rows wanted)
 {
     const Row& first = *wanted[0];
     const DbLogRecord undone = undoneBy(first);
@@ -110,10 +122,12 @@ std::size_t TbUndo::removeFromLeaf(Rows wanted)
         tbLogRecords(first.txn, page, actIntDelete, found[begin], records, &undone);
         node.remove(found[begin], static_cast<int>(records.size()));
     }
+    if (page.address() != first.table->home && tbIsNearlyEmpty(node))
+        dbJoinLater(first.table->name, page.address(), keyOf(first));
     return done;
 }
 
-std::size_t TbUndo::putIntoLeaf(Rows wanted)
+std::size_t TbUndoBatch::putIntoLeaf(Rows wanted)
 {
     const Row& first = *wanted[0];
     dbObjDesc& table = *first.table;
@@ -125,7 +139,7 @@ std::size_t TbUndo::putIntoLeaf(Rows wanted)
         const TbBytes key = keyOf(*wanted[done]), data = dataOf(*wanted[done]);
         const TbNode::Found place = node.search(key, table.keyColumns);
         const bool isInside = place.equal || (place.index > 0 && place.index < node.numRecs());
-        if (done > 0 && !isInside) break;
+        if (done > 0 && !isInside) break; // it may belong to another one
         if (place.equal) {
             const TbRecord there = node.record(place.index);
             if (std::equal(data.begin(), data.end(), there.data.begin(), there.data.end())) continue;
@@ -134,7 +148,9 @@ std::size_t TbUndo::putIntoLeaf(Rows wanted)
         }
         if (!tbSharesPartition(node, key, table) || !node.fits(tbStoredKey(node, key).size(), data.size())) {
             page.release();
-            KORB_CHECK(tbTreeInsert(first.txn, table, key, data, &undone) == treeOk, "TBUNDO012");
+            const TbTreeRc rc = tbTreeInsert(first.txn, table, key, data, &undone);
+            if (rc == treeNoDbSpace) throw DbNoPageLeft(dbMegabytesToUndo(*first.txn));
+            KORB_CHECK(rc == treeOk, "TBUNDO012");
             return done + 1;
         }
         const TbBytes stored = tbStoredKey(node, key);
@@ -145,32 +161,76 @@ std::size_t TbUndo::putIntoLeaf(Rows wanted)
     return done;
 }
 
-std::vector<const TbUndo::Row*> TbUndo::byLeaf() const
+std::vector<const TbUndoBatch::Row*> TbUndoBatch::byLeaf() const
 {
     std::vector<std::pair<std::uint64_t, const Row*>> places; // those that leave a leaf make room for the others
+    places.reserve(rows.size());
     for (const Row& row : rows) places.emplace_back(std::uint64_t{row.leaf} << 1 | row.wasThere, &row);
     std::sort(places.begin(), places.end());
     std::vector<const Row*> sorted;
+    sorted.reserve(rows.size());
     for (const auto& [place, row] : places) sorted.push_back(row);
     return sorted;
 }
 
-void TbUndo::run()
+void TbUndoBatch::takeBack()
 {
-    if (txns.empty()) return;
     keepOldest();
     const std::vector<const Row*> sorted = byLeaf();
-    std::vector<PageAddr> leaves;
-    for (const Row* const row : sorted)
-        if (row->leaf < DBV->capacity && (leaves.empty() || leaves.back() != row->leaf)) leaves.push_back(row->leaf);
-    leaves.resize(std::min<std::size_t>(leaves.size(), bufGetStats().frames / 2));
-    bufPrefetch(leaves);
-    for (Rows left = sorted; !left.empty();)
+    for (Rows left = sorted; !left.empty();) {
+        (void)POINT("db.undo.leaf");
         left = left.subspan(left[0]->wasThere ? putIntoLeaf(left) : removeFromLeaf(left));
-    for (const auto& [txn, newest] : txns)
-        if (txn->undoNextLsn != 0) dbLogUndone(*txn, txn->undoNextLsn);
+    }
+    for (const auto& [txn, places] : txns)
+        if (places.next != 0) dbLogUndone(*txn, places.next);
     txns.clear();
     tables.clear();
     rows.clear();
     bytes.clear();
+    leaves.clear();
+    leavesRead = 0;
+}
+
+// ---- One batch after the other -------------------------------------------------------------------------------------
+
+bool TbUndo::add(dbTxnDesc& txn, const DbLogRecord& record)
+{
+    if ((record.action != actExtInsert && record.action != actExtDelete) || (record.flags & recTracked)) return false;
+    if (collected.isFull()) begin();
+    collected.add(txn, record);
+    return true;
+}
+
+void TbUndo::begin()
+{
+    await();
+    collected.close();
+    std::swap(collected, underway);
+    const auto work = [this] {
+        try {
+            underway.takeBack();
+        } catch (...) {
+            failure = std::current_exception();
+        }
+        return 0;
+    };
+    if (pkCreateThread("DbUndo", work, &thread) != 0) work();
+}
+
+void TbUndo::await()
+{
+    if (thread >= 0) pkJoinThread(std::exchange(thread, -1));
+    if (failure) std::rethrow_exception(std::exchange(failure, nullptr));
+}
+
+void TbUndo::finish()
+{
+    await();
+    collected.close();
+    collected.takeBack();
+}
+
+TbUndo::~TbUndo()
+{
+    if (thread >= 0) pkJoinThread(thread);
 }

@@ -173,8 +173,8 @@ struct TmGlobals {
 };
 extern std::unique_ptr<TmGlobals> TMV;
 
-Tsn tmNextTsn() REQUIRES(tmMutex);       // can give the mutex back while the restart record is written
-[[nodiscard]] int tmReadRestartRecord(); // 0, or -1 after a message
+Tsn tmNextTsn() REQUIRES(tmMutex);        // can give the mutex back while the restart record is written
+[[nodiscard]] int tmReadRestartRecord();  // 0, or -1 after a message
 void tmContextReport(outStreamDesc* out); // the transactions of the calling thread and of its session
 std::string tmFormatLogRecord(const LogRecord& record);
 const char* tmParticipantName(int part);

@@ -111,6 +111,17 @@ struct LogLost : std::exception {
 };
 [[noreturn]] void logGiveUp(const char* why, logLsn lsn);
 
+// As long as it lives, single records can be read from the newest to the oldest without waiting for each page: the
+// pages in front of them are read ahead. There is one at a time.
+class LogReadBack
+{
+public:
+    LogReadBack();
+    ~LogReadBack();
+    LogReadBack(const LogReadBack&) = delete;
+    LogReadBack& operator=(const LogReadBack&) = delete;
+};
+
 // Reads records in their order, with read-ahead. As long as it lives the log is not truncated past it.
 //
 //     LogScan scan(from, logGetHeadLsn());

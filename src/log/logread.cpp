@@ -60,15 +60,38 @@ static bool isPage(std::byte* bytes, logLsn base) { return bytes && LogPageLsn(L
 
 static PagePointer& cachePlace(logLsn base) { return LOGV->pagesRead[logPageNumber(base) % LOGV->pagesRead.size()]; }
 
-// With it come the pages around it, since rollbacks go on there.
-static std::byte* readPage(logLsn base) REQUIRES(LOGV->mutex)
+// With it come the pages of its group, since rollbacks go on there.
+static constexpr std::uint64_t groupPages = 16;
+static std::uint64_t groupOf(logLsn base) { return logPageNumber(base) / groupPages; }
+
+namespace
 {
-    static constexpr std::uint64_t together = 16;
+class GroupUnderway // nobody else reads it meanwhile
+{
+public:
+    explicit GroupUnderway(std::uint64_t group) : group(group) { LOGV->groupsUnderway.push_back(group); }
+    ~GroupUnderway()
+    {
+        std::erase(LOGV->groupsUnderway, group);
+        LOGV->groupRead.broadcast();
+    }
+    GroupUnderway(const GroupUnderway&) = delete;
+    GroupUnderway& operator=(const GroupUnderway&) = delete;
+
+private:
+    const std::uint64_t group;
+};
+} // namespace
+
+static void readGroup(std::uint64_t group) REQUIRES(LOGV->mutex)
+{
+    const GroupUnderway underway(group);
     const LatchHeld latch(LOGV->segmentLatch, latchShared, LOGV->mutex, HERE);
-    const int slot = logFindSegment(base);
-    const logLsn first = base - logPageNumber(base) % together * lvmPageSize;
-    const std::uint64_t count = std::min(together, logPagesBetween(LOGV->writtenLsn, first)); // full ones only
-    if (slot < 0 || first + count * lvmPageSize <= base) return nullptr;
+    const logLsn first = group * groupPages * lvmPageSize;
+    const int slot = logFindSegment(first);
+    const logLsn end = std::max(LOGV->writtenLsn, first);
+    const std::uint64_t count = std::min(groupPages, logPagesBetween(end, first)); // full ones only
+    if (slot < 0 || count == 0) return;
     std::vector<PagePointer> buffers = logNewPages(count);
     std::vector<lvmPage> pages;
     for (const PagePointer& buffer : buffers)
@@ -86,13 +109,79 @@ static std::byte* readPage(logLsn base) REQUIRES(LOGV->mutex)
         const logLsn expected = first + i * lvmPageSize;
         if (isPage(buffers[i].get(), expected)) cachePlace(expected) = std::move(buffers[i]);
     }
+}
+
+static std::byte* readPage(logLsn base) REQUIRES(LOGV->mutex)
+{
+    const auto isUnderway = [group = groupOf(base)] {
+        return std::count(LOGV->groupsUnderway.begin(), LOGV->groupsUnderway.end(), group) > 0;
+    };
+    while (isUnderway()) LOGV->groupRead.wait(LOGV->mutex);
+    if (!isPage(cachePlace(base).get(), base)) readGroup(groupOf(base));
     std::byte* const found = cachePlace(base).get();
     return isPage(found, base) ? found : nullptr;
 }
 
+// ---- From the newest record to the oldest --------------------------------------------------------------------------
+
+static constexpr std::uint64_t groupsAhead =
+    28; // with those behind the reader there is a place for each of their pages
+
+// A record can go on in the group behind the reader. Whoever goes further than to the next group reads here and there.
+static void noteGroup(LogGlobals::ReadBack& readBack, std::uint64_t group) REQUIRES(LOGV->mutex)
+{
+    if (group == readBack.reached || group == readBack.reached + 1) return;
+    if (group + 1 != readBack.reached)
+        readBack.next = 0;
+    else if (readBack.next == 0 || readBack.next > group)
+        readBack.next = group;
+    readBack.reached = group;
+    readBack.wanted.broadcast();
+}
+
+static int readAhead()
+{
+    const Locked lock(LOGV->mutex);
+    LogGlobals::ReadBack& readBack = *LOGV->readBack;
+    while (!readBack.ends) {
+        if (readBack.next > 0 && readBack.next + groupsAhead > readBack.reached)
+            readGroup(--readBack.next);
+        else
+            readBack.wanted.wait(LOGV->mutex);
+    }
+    return 0;
+}
+
+LogReadBack::LogReadBack()
+{
+    static constexpr int readers = 8;
+    const Locked lock(LOGV->mutex);
+    LOGV->readBack = std::make_unique<LogGlobals::ReadBack>();
+    for (int i = 0; i < readers; i++) {
+        const Unlocked unlocked(LOGV->mutex);
+        ThreadIndex thread;
+        if (pkCreateThread("LogReadAhead", readAhead, &thread) == 0) LOGV->readBack->threads.push_back(thread);
+    }
+}
+
+LogReadBack::~LogReadBack()
+{
+    const Locked lock(LOGV->mutex);
+    LOGV->readBack->ends = true;
+    LOGV->readBack->wanted.broadcast();
+    for (const ThreadIndex thread : LOGV->readBack->threads) {
+        const Unlocked unlocked(LOGV->mutex);
+        pkJoinThread(thread);
+    }
+    LOGV->readBack.reset();
+}
+
+// ---- Records -------------------------------------------------------------------------------------------------------
+
 static std::byte* findPage(logLsn base) REQUIRES(LOGV->mutex)
 {
     LOGV->randomRequests++;
+    if (LOGV->readBack) noteGroup(*LOGV->readBack, groupOf(base));
     logSettleRing();
     if (std::byte* const page = LOGV->ringPage(logPageNumber(base)); isPage(page, base)) return page;
     if (std::byte* const page = cachePlace(base).get(); isPage(page, base)) return page;

@@ -13,7 +13,7 @@ static std::atomic<std::size_t> takenByAll = 0;
 
 bool SqlShare::take(std::size_t bytes)
 {
-    const std::size_t budget = sqlKeptBytes, forLater = budget / 4, alwaysEnough = budget / 512;
+    const std::size_t budget = sqlKeptBytes, forLater = budget / 4, alwaysEnough = budget / 128;
     std::size_t all = takenByAll;
     do {
         if (all + bytes > budget) return false;

@@ -8,6 +8,7 @@
 #include "admin/events/eventrules.h"
 #include "admin/sql/sqlcatalog.h"
 #include "command/admdate.h"
+#include "command/admkeyring.h"
 #include "command/admsettings.h"
 #include "inventory/im.h"
 #include "inventory/imupgrade.h"
@@ -30,6 +31,7 @@
 #include "server/smstacache.h"
 #include "session/localconsole.h"
 #include "session/methods/comminit.h"
+#include "session/methods/ssl.h"
 #include "session/session.h"
 #include "session/smmonitor.h"
 #include "start/engine.h"
@@ -88,6 +90,7 @@ static int startAdministration(const StartRequest&)
 {
     if (const int rc = admInit()) return rc;
     if (!admCheckServerDate()) outMsgf(ADM_BAD_DATE);
+    sslSetKeyringSource(admGetKeyring);
     return admElStartRules();
 }
 

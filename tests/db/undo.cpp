@@ -9,6 +9,7 @@
 #include "db/db.h"
 #include "db/db_private.h"
 #include "db/tb.h"
+#include "db/tbtree.h"
 #include "log/log.h"
 #include "platform/pointcontrol.h"
 #include "support/engine.h"
@@ -34,7 +35,8 @@ struct Undo : testing::Test {
         tbHandle* tables[2];
         for (int i = 0; i < 2; i++) ASSERT_EQ(tbOpen(txn, names[i], tables[i]), tbOk);
         for (int i = 0; i < changes; i++) {
-            const auto number = static_cast<std::uint32_t>(random() % 2), part = static_cast<std::uint32_t>(random() % parts),
+            const auto number = static_cast<std::uint32_t>(random() % 2),
+                       part = static_cast<std::uint32_t>(random() % parts),
                        key = static_cast<std::uint32_t>(random() % keys * 2 + owner);
             const std::string text(random() % 150, static_cast<char>('a' + random() % 26));
             const tbColValue row[] = {part, key, text};
@@ -97,7 +99,8 @@ TEST_F(Undo, GoesOnWhereverItIsCutOff)
         engine.start();
         std::_Exit(0);
     };
-    for (const unsigned leaves : {1, 5, 200, 30, 100, 400}) EXPECT_EXIT(restart(leaves), testing::KilledBySignal(SIGKILL), "");
+    for (const unsigned leaves : {1, 5, 200, 30, 100, 400})
+        EXPECT_EXIT(restart(leaves), testing::KilledBySignal(SIGKILL), "");
     engine.start();
     expectRows();
 }

@@ -87,7 +87,7 @@ TEST(Remote, WorkFailsWhileTheServerIsAwayAndGoesOnWhenItIsBack)
     EXPECT_EQ(after.end(), tmOk);
     EXPECT_TRUE(hasPart(3));
     const std::string told = testing::internal::GetCapturedStderr();
-    for (const char* part : {"refused the connection", "KVQ0454W"}) EXPECT_NE(told.find(part), told.npos) << told;
+    for (const char* part : {"refused the connection", "KVQ0449E"}) EXPECT_NE(told.find(part), told.npos) << told;
 }
 
 // In a process that has no threads yet.

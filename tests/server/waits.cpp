@@ -6,13 +6,10 @@
 #include "db/table.h"
 #include "db/tm_private.h"
 #include "kernel/options.h"
-#include "messages/admin.h"
 #include "messages/command.h"
-#include "messages/log.h"
 #include "messages/session.h"
 #include "output/check.h"
 #include "server/smadmin.h"
-#include "session/smmonitor.h"
 #include "support/adminclient.h"
 #include "support/server.h"
 

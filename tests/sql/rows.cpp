@@ -206,7 +206,7 @@ TEST_F(Rows, OfManySortsShareTheirMemory)
     ask(statement); // so that the database has its buffers
     const std::size_t before = memOfProcess();
     std::vector<std::unique_ptr<SqlQuery>> queries;
-    for (int i = 0; i < 12; i++) { // 3 MB each
+    for (int i = 0; i < 12; i++) { // 2 MB each
         SqlQuery& query = *queries.emplace_back(std::make_unique<SqlQuery>(*db, "T"));
         ASSERT_TRUE(query.prepare(statement) && query.open(nullptr, {{2024, 5, 6}, {}}, 0, "ME") && query.fetch());
     }

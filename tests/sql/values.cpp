@@ -699,7 +699,7 @@ TEST_F(SqlSameAsSqlite, Texts)
 TEST_F(SqlSameAsSqlite, Days)
 {
     for (int i = 0; i < rounds; i++) {
-        const int day = number(1, sqlLastDay);
+        const int day = number(146'098, sqlLastDay); // before the year 401 SQLite has leap days that never were
         const SqlDate date = sqlDateOfDay(day);
         std::string text;
         sqlAppendDate(text, date, SqlDateFormat::iso);

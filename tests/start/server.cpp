@@ -94,6 +94,9 @@ TEST_F(Server, EveryFailureOfTheStartNamesItsCause)
         {":", "EXTEND DB db 400", "KVQ2436E"},
         {":", "EXTEND DB missing 4", "KVQ8042E"},
         {"rm " + home + "zoruzev.dsk*", "", "KVQ8040E"},
+        {"rm " + home + "log " + home + "db; KORB_FAULTS='end lvm.checkpoint.recordCopyWritten 5' " +
+             program("FORMAT 1 log=9 1 db=9"),
+         "", "KVQ0317E"},
         {"echo 'MAXSESIONS 10' > " + options, "", "MAXSESIONS"},
         {"echo 'IDLETIMEOUT 0' > " + options, "", "IDLETIMEOUT"},
         {"rm " + options, "", options},
@@ -139,6 +142,35 @@ TEST_F(Server, AFailedFormatCanBeRepeated)
     ASSERT_EQ(shell(program("INSTALL PATH=" + home)).exitCode, 0);
     EXPECT_EQ(shell(program("FORMAT 1 log=9 1 db=4")).exitCode, 1);
     EXPECT_EQ(shell(program("FORMAT 1 log=9 1 db=9")).exitCode, 0);
+}
+
+TEST_F(Server, ItsVolumesTellWhyItDoesNotStart)
+{
+    install();
+    ASSERT_EQ(shell("echo halt | " + program("")).exitCode, 0);
+    // The middle of the log is lost, so it does not start any more.
+    const std::string damaged = "dd if=/dev/urandom bs=4096 seek=256 count=300 conv=notrunc of=" + home + "log; ";
+    EXPECT_EQ(shell(damaged + "echo halt | " + program("")).exitCode, 1);
+    const std::string before = shell("cat " + home + "log " + home + "db | md5sum").output;
+    const struct {
+        const char *words, *shown;
+        int exitCode = 0;
+    } cases[] = {
+        {"DIAGNOSE 0", "Disk Table Entries"},
+        {"diag 0 dbpage=0", "Displaying Page 0 for DB"},
+        {"DIAGNOSE 0 LOGPAGE=99999", "99999", 1},
+        {"DIAGNOSE 1", "capacity of 8 megabytes"},
+        {"DIAGNOSE 2", "DB Page 0 last updated with LSN"},
+        {"DIAGNOSE 3 COUNT=2", "KVQ8000I"},
+        {"DIAGNOSE 7", "Invalid action encountered 7", 4},
+        {"DIAGNOSE", "DIAGNOSE", 2},
+    };
+    for (const auto& test : cases) {
+        const Outcome outcome = shell(program(test.words));
+        EXPECT_EQ(outcome.exitCode, test.exitCode) << test.words << outcome.output.substr(0, 2000);
+        EXPECT_TRUE(contains(outcome.output, test.shown)) << test.words << outcome.output.substr(0, 2000);
+    }
+    EXPECT_EQ(shell("cat " + home + "log " + home + "db | md5sum").output, before);
 }
 
 TEST_F(Server, TheLogStaysExtended)

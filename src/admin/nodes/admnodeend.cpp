@@ -118,13 +118,24 @@ static int followAll(tmTxnDesc* txn, const Table<Row>& table, const std::string&
     return rc;
 }
 
+// Who changes a rule reads all of them at his commit, so nobody else may be at it.
+static AdmAnswer followInRules(tmTxnDesc* txn, const std::string& name, const std::string& newName)
+{
+    int rc;
+    for (const NodeEventRule& row : nodeEventRules.scan(txn, rc)) {
+        if (row.node != name) continue;
+        const AdmAnswer answer = admLock(txn, AdmLock::clientEvents);
+        return answer ? answer : admAnswerOfTable(followAll(txn, nodeEventRules, name, newName));
+    }
+    return admAnswerOfTable(rc);
+}
+
 static AdmAnswer followName(tmTxnDesc* txn, const std::string& name, const std::string& newName = {})
 {
     int rc = followAll(txn, nodeAddresses, name, newName, ExtendedKind::nodeAddress, name);
     if (!rc) rc = followAll(txn, nodeAcceptors, name, newName, NodeAcceptor().kind, name);
     if (!rc) rc = followAll(txn, exportedPaths, name, newName, name);
-    if (!rc) rc = followAll(txn, nodeEventRules, name, newName);
-    return rc ? admAnswerOfTable(rc) : admElRulesChanged(txn, EventSource::node);
+    return rc ? admAnswerOfTable(rc) : followInRules(txn, name, newName);
 }
 
 // ---- RENAME NODE ---------------------------------------------------------------------------------------------------

@@ -244,12 +244,6 @@ static AdmRc updatePool(admCmdDesc& cmd)
 
 // ---- RENAME and DELETE ---------------------------------------------------------------------------------------------
 
-static AdmAnswer tellChanged(tmTxnDesc* txn, std::uint32_t adminId)
-{
-    const auto admin = adminDirectory.find(adminId);
-    return admin ? admAdminChanged(txn, admin->name) : admOk;
-}
-
 // The rights over a pool go by its name. Without another name they end.
 static AdmAnswer moveRights(tmTxnDesc* txn, const std::string& from, const std::string& to = {})
 {
@@ -262,9 +256,8 @@ static AdmAnswer moveRights(tmTxnDesc* txn, const std::string& from, const std::
         holder.scope = to;
         if (!rc && !to.empty()) rc = storageAdmins.insert(txn, holder);
         if (rc) break;
-        if (const AdmAnswer answer = tellChanged(txn, holder.admin)) return answer;
     }
-    return rc ? admAnswerOfTable(rc) : admOk;
+    return admAnswerOfTable(rc);
 }
 
 static AdmRc checkName(const admCmdDesc& cmd, const std::string& name)

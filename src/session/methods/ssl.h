@@ -1,10 +1,14 @@
 // Enciphered connections, and what they have in common: the server's certificate and the ciphers that it accepts.
 #pragma once
 
+#include "command/admanswer.h"
 #include "session/methods/tcp_private.h"
 
 // Null after a message. A server without a key database makes one, with a certificate that clients can trust.
 std::shared_ptr<const TlsContext> sslEnviroOpen();
+// Who knows the key database that an administrator has given the server; without one it makes its own.
+using SslKeyringSource = AdmAnswer (*)(std::string& file, std::string& password);
+void sslSetKeyringSource(SslKeyringSource source);
 
 class SslConnection : public TcpConnection
 {

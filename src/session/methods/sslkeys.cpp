@@ -1,7 +1,6 @@
 // What the server needs for enciphered connections. The key database holds its key and its certificate in PEM form, so
 // that a certificate from elsewhere can take their place; only the owner may read it. Beside it lies the certificate
 // alone, for the clients. Both are written whole or not at all.
-#include "command/admkeyring.h"
 #include "command/admsettings.h"
 #include "kernel/admavail.h"
 #include "kernel/options.h"
@@ -63,6 +62,9 @@ static std::string ciphersOf(const std::string& codes)
     return names.empty() ? codes : names;
 }
 
+static SslKeyringSource keyringSource;
+void sslSetKeyringSource(SslKeyringSource source) { keyringSource = source; }
+
 std::shared_ptr<const TlsContext> sslEnviroOpen()
 {
     const std::string certificate = psGetInstancePath() + "cert.arm";
@@ -71,7 +73,7 @@ std::shared_ptr<const TlsContext> sslEnviroOpen()
     const auto context = std::make_shared<TlsContext>();
     std::string error;
     if (platformOptions.sslFipsMode) error = "SSLTCPFIPSMODEON is YES, and this server has no FIPS mode";
-    const bool isGiven = !isStorageAgent() && admGetKeyring(database, password.text) == admOk;
+    const bool isGiven = keyringSource && keyringSource(database, password.text) == admOk;
     if (error.empty() && !isGiven && !fileExists(database)) error = makeDatabase(database, certificate);
     if (error.empty()) {
         exportCertificate(database, certificate);
