@@ -129,6 +129,13 @@ static void forgetLongWait(const Session& server)
     std::erase_if(longWaits, [&](const LongWait& wait) { return wait.server == server; });
 }
 
+// The server undoes the transactions of an agent from which it has no session any more, or hears nothing.
+static void showPresence()
+{
+    VerbBuilder ping(VB_Ping);
+    (void)DbExchange().tryToAsk(ping, VB_Ping);
+}
+
 // The server learns it from the end of the transaction, which comes in another session.
 static void endLongWaits(SESSDESC& user)
 {
@@ -138,6 +145,7 @@ static void endLongWaits(SESSDESC& user)
         for (const LongWait& wait : longWaits)
             if (wait.user == user.sessNum) ended.push_back(wait.server);
     }
+    if (!ended.empty()) showPresence(); // one of these could be the agent's last session
     for (const Session& sess : ended) SmAbortSession(*sess, TermReason::cancelled);
 }
 
@@ -286,13 +294,10 @@ static bool isAnyIdle()
     return !idle.empty();
 }
 
-// The server undoes transactions of an agent from which it hears nothing.
 static void showLife()
 {
     SmTbCheckSessionPool();
-    if (isAnyIdle() || tmGetOldestTsn() == Tsn{}) return;
-    VerbBuilder ping(VB_Ping);
-    (void)DbExchange().tryToAsk(ping, VB_Ping);
+    if (!isAnyIdle() && tmGetOldestTsn() != Tsn{}) showPresence();
 }
 
 static int lookAfterPool()
