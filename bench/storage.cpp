@@ -30,6 +30,10 @@ int main(int count, char** arguments)
 {
     const int megabytes = count > 1 ? std::atoi(arguments[1]) : 1024;
     TestEngine engine({1, 1, 65, 65});
+    {
+        tmTxn txn(HERE);
+        must(tbCreateDeclared(txn) == tbOk && txn.end() == tmOk, "tables");
+    }
     must(ssInit() == 0, "start");
     VolumeRequest volume{engine.makeVolume("pool", megabytes + 64), "BACKUPPOOL", "ADMIN"};
     StoragePool pool{"BACKUPPOOL"};
