@@ -3,6 +3,7 @@
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/output.h"
+#include "output/output.h"
 #include "platform/file.h"
 #include "server/smadmin.h"
 #include "support/adminclient.h"
@@ -59,6 +60,7 @@ TEST_F(EventReceivers, BeginWithTheServerAndEndWhenSomebodySaysSo)
     EXPECT_TRUE(gets("three"));
     EXPECT_TRUE(run("end eventlogging filetext").says(EVENTLOG_ENDED));
     run("issue message w four");
+    EXPECT_TRUE(outFlush(10'000)); // nobody gets it later
     EXPECT_TRUE(run("begin eventlogging filetext,file").says(EVENTLOG_STARTED));
     run("issue message w five");
     EXPECT_TRUE(gets("five"));

@@ -196,8 +196,8 @@ private:
 // The table as the list has it, without its rows. Empty name: it is not there.
 SqlTableDesc sqlListedTable(std::string_view name);
 bool sqlCheckFields(const SqlTableDesc& table, std::span<const char* const> fields); // one for each column
-// For a table of the database whose own key begins with so many columns of this one's. Both keys must put the rows in
-// the same order: unless they are the same, only certain rows are shown.
+// The rows come from a store whose own key begins with so many columns of this one's: no bound goes beyond these.
+// False: they do not come in the order of this key. Where only certain rows are shown, nobody can tell.
 bool sqlSetSeekColumns(SqlTableDesc& table, std::size_t commonColumns, bool isFiltered);
 int sqlDeclareListed(SqlDb& db, SqlTableDesc table); // 0, or its code after a diagnostic
 
@@ -244,12 +244,16 @@ public:
               name, [&directory](tmTxnDesc*) { return std::make_unique<SqlDirectoryReader<Row>>(directory); },
               std::move(fields))
     {
+        isKeyColumn = [](const Field& field, int column) {
+            const Row row{};
+            return column == 0 && field.placeIn && field.placeIn(row) == &row.name;
+        };
     }
     SqlRecords(const char* name, std::vector<Row> (*list)(), Fields fields)
         : SqlRecords(
               name, [list](tmTxnDesc*) { return std::make_unique<SqlListReader<Row>>(list); }, std::move(fields))
     {
-        mostSeekColumns = 0;
+        seeks = false;
     }
     // Made of other rows, by a reader that finds where it shall begin.
     SqlRecords(const char* name, Open open, Fields fields)
@@ -263,7 +267,7 @@ public:
         std::vector<const char*> columns;
         for (const Field& field : fields) columns.push_back(field.column);
         if (!sqlCheckFields(table, columns)) return sqlBadDeclaration;
-        table.seekColumns = std::min(table.key.size(), mostSeekColumns);
+        table.seekColumns = seeks ? table.key.size() : 0;
         if (isKeyColumn && !sqlSetSeekColumns(table, commonKeyColumns(table), isWanted)) return sqlBadDeclaration;
         table.mayRead = mayRead;
         std::vector<bool> nullable;
@@ -330,8 +334,8 @@ private:
     const Fields fields;
     bool (*isWanted)(const Row&) = nullptr;               // null: all are
     MayRead* mayRead = nullptr;                           // null: everybody may
-    std::function<bool(const Field&, int)> isKeyColumn{}; // of a table of the database; empty: of none
-    std::size_t mostSeekColumns = SIZE_MAX;
+    std::function<bool(const Field&, int)> isKeyColumn{}; // this one of the store's own key; empty: it has none
+    bool seeks = true;
 };
 
 template <typename... Records> int sqlDeclareAll(SqlDb& db, const Records&... records)
