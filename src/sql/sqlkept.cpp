@@ -33,7 +33,7 @@ void SqlShare::give(std::size_t bytes)
 
 char* SqlRowMemory::take(std::size_t bytes)
 {
-    static constexpr std::size_t largestBlock = 1 << 20;
+    static constexpr std::size_t largestBlock = 2 << 20;
     bytes = (bytes + 7) & ~std::size_t(7);
     if (bytes > left || !free) { // a row can have no values
         const std::size_t block = std::max(nextBlock, bytes);
