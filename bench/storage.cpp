@@ -1,16 +1,18 @@
-// Disk pools next to dd, with the same blocks, on the same disk:
+// Disk pools and pools of FILE volumes next to dd, with the same blocks, on the same disk:
 //
 //     bench-storage [megabytes]
 //
 // One object is stored and committed, then read back, all of it tested by its checksums; dd writes as much with a sync
-// at its end, and reads it.
+// at its end, and reads it. Disk pools are read past the system's cache, so dd does that, too.
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <gtest/gtest.h>
 
 #include "bench.h"
-#include "storage/disk/ds_private.h"
+#include "device/pvrclass.h"
+#include "platform/file.h"
+#include "storage/ss_private.h"
 #include "support/engine.h"
 
 static void must(bool ok, const char* what)
@@ -20,64 +22,110 @@ static void must(bool ok, const char* what)
     std::exit(1);
 }
 
-static void print(const char* what, double megabytes, double korb, double dd)
+static void print(const char* pool, const char* what, double megabytes, double korb, double dd)
 {
-    std::printf("%-8s korb %6.0f MB/s   dd %6.0f MB/s   %3.0f %%\n", what, megabytes / korb, megabytes / dd,
+    std::printf("%-4s %-5s korb %6.0f MB/s   dd %6.0f MB/s   %3.0f %%\n", pool, what, megabytes / korb, megabytes / dd,
                 dd / korb * 100);
+}
+
+static void makeTables()
+{
+    tmTxn txn(HERE);
+    must(tbCreateDeclared(txn) == tbOk && txn.end() == tmOk, "tables");
+}
+
+static std::int32_t makeDiskPool(TestEngine& engine, int megabytes)
+{
+    VolumeRequest volume{engine.makeVolume("pool", megabytes + 64), "BACKUPPOOL", "ADMIN"};
+    StoragePool pool{"BACKUPPOOL"};
+    tmTxn txn(HERE);
+    must(ssDefineVolume(txn, volume) == ssOk && ssFindPool(txn, pool) == ssOk && txn.end() == tmOk, "volume");
+    return pool.id;
+}
+
+static std::int32_t makeFilePool(const TestEngine& engine)
+{
+    DevClass files{1, "FILES", DeviceType::file};
+    files.capacity = std::uint64_t{1} << 40;
+    files.directories = {engine.folder / "files"};
+    must(folderMake(files.directories[0]) == 0, "folder");
+    pvrPutDevClass(files);
+    PoolRequest request{StoragePool{"FILEPOOL"}, files.name};
+    request.pool.maxScratch = 10;
+    request.give(PoolKeyword::maxScratch);
+    tmTxn txn(HERE);
+    must(ssInsert(txn, deviceClasses, {files.name, files.id, Strategy::sequential}) == ssOk &&
+             ssDefinePool(txn, "ADMIN", request) == ssOk && txn.end() == tmOk,
+         "pool");
+    return request.pool.id;
+}
+
+static void store(std::int32_t pool, std::uint64_t size, SsStored& stored)
+{
+    static const std::vector<std::byte> data(1 << 20, std::byte{0x37});
+    tmTxn txn(HERE);
+    SsStore output;
+    must(output.open(txn, pool, {1, 1}, size) == ssOk, "open");
+    for (std::uint64_t left = size; left > 0;) {
+        const std::span<std::byte> room = output.room();
+        const std::size_t more = std::min<std::uint64_t>(std::min(room.size(), data.size()), left);
+        std::memcpy(room.data(), data.data(), more);
+        must(output.take(more) == ssOk, "write");
+        left -= more;
+    }
+    must(output.close(stored) == ssOk && txn.end() == tmOk, "commit");
+}
+
+static void remove(const SsStored& stored)
+{
+    tmTxn txn(HERE);
+    for (const SsSegment& segment : stored.segments) must(ssDealloc(txn, segment) == ssOk, "free");
+    must(txn.end() == tmOk, "free");
+}
+
+static void retrieve(const SsStored& stored, std::uint64_t size)
+{
+    tmTxn txn(HERE);
+    std::uint64_t bytes = 0;
+    const SsRc rc = SsReader(txn, {1, 1}, stored).read(0, 0, [&](std::span<const std::byte> piece) {
+        bytes += piece.size();
+        return 0;
+    });
+    must(rc == ssOk && bytes == size, "read");
 }
 
 int main(int count, char** arguments)
 {
     const int megabytes = count > 1 ? std::atoi(arguments[1]) : 1024;
     TestEngine engine({1, 1, 65, 65});
-    {
-        tmTxn txn(HERE);
-        must(tbCreateDeclared(txn) == tbOk && txn.end() == tmOk, "tables");
-    }
+    makeTables();
     must(ssInit() == 0, "start");
-    VolumeRequest volume{engine.makeVolume("pool", megabytes + 64), "BACKUPPOOL", "ADMIN"};
-    StoragePool pool{"BACKUPPOOL"};
-    {
-        tmTxn txn(HERE);
-        must(ssDefineVolume(txn, volume) == ssOk && ssFindPool(txn, pool) == ssOk && txn.end() == tmOk, "volume");
-    }
-    const std::uint64_t size = static_cast<std::uint64_t>(megabytes) << 20;
-    const std::vector<std::byte> data(1 << 20, std::byte{0x37});
-    SsStored stored;
-    const auto store = [&] {
-        tmTxn txn(HERE);
-        for (const SsSegment& segment : stored.segments) must(ssDealloc(txn, segment) == ssOk, "free");
-        must(txn.end() == tmOk, "free");
-        tmTxn other(HERE);
-        SsStore output;
-        must(output.open(other, pool.id, {1, 1}, size) == ssOk, "open");
-        for (std::uint64_t left = size; left > 0;) {
-            const std::span<std::byte> room = output.room();
-            const std::size_t more = std::min<std::uint64_t>(std::min(room.size(), data.size()), left);
-            std::memcpy(room.data(), data.data(), more);
-            must(output.take(more) == ssOk, "write");
-            left -= more;
-        }
-        must(output.close(stored) == ssOk && other.end() == tmOk, "commit");
-    };
-    const auto retrieve = [&] {
-        tmTxn txn(HERE);
-        std::uint64_t bytes = 0;
-        const SsRc rc = ssRetrieve(txn, {1, 1}, stored, 0, 0, [&](std::span<const std::byte> piece) {
-            bytes += piece.size();
-            return 0;
-        });
-        must(rc == ssOk && bytes == size, "read");
-    };
     const std::string file = engine.makeVolume("dd", megabytes), blocks = std::to_string(megabytes * 4);
-    const auto run = [&](const std::string& operands) {
+    const auto dd = [&](const std::string& operands) {
         must(std::system(("dd status=none bs=256k count=" + blocks + " " + operands).c_str()) == 0, "dd");
     };
-    const double written = medianSeconds(3, store), read = medianSeconds(3, retrieve);
-    const double ddWritten = medianSeconds(3, [&] { run("if=/dev/zero conv=notrunc,fdatasync of='" + file + "'"); });
-    const double ddRead = medianSeconds(3, [&] { run("of=/dev/null if='" + file + "'"); });
-    print("write", megabytes, written, ddWritten);
-    print("read", megabytes, read, ddRead);
+    const std::string source = engine.makeVolume("source", megabytes); // some disks are faster with zeros
+    must(std::system(
+             ("yes korb | dd status=none iflag=fullblock bs=256k count=" + blocks + " of='" + source + "'").c_str()) ==
+             0,
+         "dd");
+    const auto measure = [&](const char* name, std::int32_t pool, const std::string& ddWrites,
+                             const std::string& ddReads) {
+        const std::uint64_t size = static_cast<std::uint64_t>(megabytes) << 20;
+        SsStored stored;
+        const auto again = [&] {
+            remove(stored);
+            store(pool, size, stored);
+        };
+        const double written = medianSeconds(3, again), read = medianSeconds(3, [&] { retrieve(stored, size); });
+        remove(stored);
+        const double ddWritten = medianSeconds(3, [&] { dd("if='" + source + "' of='" + file + "' " + ddWrites); });
+        const double ddRead = medianSeconds(3, [&] { dd("of=/dev/null if='" + file + "' " + ddReads); });
+        print(name, "write", megabytes, written, ddWritten);
+        print(name, "read", megabytes, read, ddRead);
+    };
+    measure("DISK", makeDiskPool(engine, megabytes), "conv=notrunc,fdatasync", "iflag=direct");
+    measure("FILE", makeFilePool(engine), "conv=fdatasync", ""); // a new file, too
     ssHalt();
     return 0;
 }

@@ -193,7 +193,12 @@ int File::size(std::uint64_t& bytes) const
 
 int File::resize(std::uint64_t bytes) { return resultOf(fileCalls().resize(handle, static_cast<off_t>(bytes))); }
 
-int File::makePrivate() { return resultOf(::fchmod(handle, 0600)); }
+int File::makePrivate()
+{
+    struct stat status;
+    if (fstat(handle, &status) != 0) return errno;
+    return S_ISREG(status.st_mode) ? resultOf(::fchmod(handle, 0600)) : 0; // a device serves others, too
+}
 
 int File::allocate(std::uint64_t bytes)
 {

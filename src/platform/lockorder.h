@@ -1,18 +1,25 @@
 // The order in which mutexes may be taken, once for the whole system: a thread that holds a mutex takes only
 // mutexes of a higher rank. The debug build ends a thread that breaks this.
+//
+// Nobody waits for a lock of a transaction while he holds a mutex. Of these locks, too, some have an order: the
+// inventory, its nodes, their filespaces by their numbers, then names of virtual filespaces and the attributes of the
+// inventory. Known restores are locked last, by transactions that lock nothing behind them.
 #pragma once
 
 enum class LockRank : unsigned char {
-    unranked, // not checked: mutexes of single objects that are never held around another component's calls
-    txns,     // the transaction manager with its lock table
-    database, // the engine's shared state, under which transactions, objects and space maps are found
-    dbTxn,    // one database transaction
-    dbSpace,  // which pages of the database are free
-    log,      // the recovery log
-    lvm,      // the volume manager
-    storage,  // which volumes of storage pools are online
-    sessions, // the table of sessions
-    session,  // who one session is
+    unranked,  // not checked: mutexes of single objects that are never held around another component's calls
+    restores,  // the running restores without a query
+    restore,   // one of them, whose work several sessions share
+    inventory, // which ids are free, which filespaces are being deleted
+    txns,      // the transaction manager with its lock table
+    database,  // the engine's shared state, under which transactions, objects and space maps are found
+    dbTxn,     // one database transaction
+    dbSpace,   // which pages of the database are free
+    log,       // the recovery log
+    lvm,       // the volume manager
+    storage,   // which volumes of storage pools are online
+    sessions,  // the table of sessions
+    session,   // who one session is
     availability,
     processes, // the process table
     options,

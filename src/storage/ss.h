@@ -17,16 +17,24 @@ enum SsRc : int { // fixed: storage agents get these numbers
     ssPoolNotWritable = 3,
     ssSegmentMoved = 20, // read the object's row again
     ssNoData = 21,       // an object without any is not stored
+    ssNoMountPoint = 23, // all that its device class allows are in use
     ssUnavailable = 25,
+    ssMountRefused = 26, // the client's node uses as many mount points as it may
     ssSinkFailed = 28,
     ssReadFailed = 30,
     ssWriteFailed = 31,
+    ssCancelled = 34,
     ssDamaged = 35,
     ssBeyondEnd = 36,
     ssPastEnd = 37,
+    ssClassExists = 100,
     ssNoClass = 101,
+    ssClassIsNeeded = 102, // by the server itself
+    ssClassIsFixed = 103,
+    ssClassHasPools = 104,
     ssBadForClass = 105,
     ssNeedsSequential = 106,
+    ssClassInHistory = 107,
     ssBadVolName = 140,
     ssVolExists = 142,
     ssVolIsDb = 143,
@@ -41,8 +49,10 @@ enum SsRc : int { // fixed: storage agents get these numbers
     ssVolUnavailable = 157,
     ssOffsiteNeedsCopy = 160,
     ssDestroyedNeedsPrimary = 161,
+    ssVolOffsite = 162, // and stays in its pool therefore
     ssVolDestroyed = 163,
     ssVolDeleted = 164, // the change left nothing to keep it for
+    ssVolNoRoom = 169,  // its file is empty
     ssLockConflict = 252,
     ssNoMemory = 253,
     ssNoLogSpace = 254,
@@ -132,13 +142,20 @@ struct PoolRequest {
 [[nodiscard]] SsRc ssDeletePool(tmTxnDesc* txn, const std::string& name);
 [[nodiscard]] SsRc ssFindPool(tmTxnDesc* txn, StoragePool& pool); // by its name
 std::string ssPoolName(tmTxnDesc* txn, std::int32_t id);          // "(12)" when there is none
+bool ssAreActivePoolsDefined(tmTxnDesc* txn);
 std::string ssClassName(tmTxnDesc* txn, std::uint32_t id);
 
 struct SpaceStatus {
     double megabytes = 0, usedPct = 0;
-    double triggerUsedPct = 0; // of the volumes that can take data
+    double triggerUsedPct = 0, triggerMegabytes = 0; // of the volumes that can take data
+    std::uint32_t scratchVolumes = 0;
 };
 [[nodiscard]] SsRc ssGetPoolStatus(tmTxnDesc* txn, const StoragePool& pool, SpaceStatus& status);
+
+// Some data lies on disks only for as long as nobody needs the room. Whoever keeps such data frees about so many bytes
+// of a pool when he is asked; false: there are none.
+using SsGiveWay = bool (*)(std::int32_t pool, std::uint64_t bytes);
+void ssOnNoRoom(SsGiveWay giveWay); // said before anybody stores
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
@@ -147,18 +164,60 @@ struct VolumeRequest {
     std::string pool{}, administrator{};
     VolumeAccess access = VolumeAccess::readWrite;
     std::string className{}; // told, also of one that is refused
+    std::string location{};  // where it is kept; not of disks
 };
 [[nodiscard]] SsRc ssDefineVolume(tmTxnDesc* txn, VolumeRequest& volume);
 [[nodiscard]] SsRc ssDeleteVolume(tmTxnDesc* txn, const std::string& name);
+// A disk volume that is to go when its deleted data has been shredded: nothing new comes there.
+[[nodiscard]] SsRc ssSetVolPending(tmTxnDesc* txn, const PoolVolume& volume);
+struct VolumeChange {
+    VolumeChange(VolumeAccess access, std::optional<std::string> location = {})
+        : access(access), location(std::move(location))
+    {
+    }
+    VolumeAccess access;
+    std::optional<std::string> location; // null: as it is
+};
 [[nodiscard]] SsRc ssUpdateVolume(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
-                                  VolumeAccess access);
+                                  const VolumeChange& change);
+// Of a volume that is to be defined there. Empty: the pool takes none.
+std::string ssFullVolName(const StoragePool& pool, const std::string& name);
+// Of a volume on which no objects are known. ssVolHasData: its space is taken all the same. With `fixes` it is free
+// now; where that cannot be done yet, because somebody may be storing there, `fixes` becomes false.
+[[nodiscard]] SsRc ssAuditEmptyVolume(tmTxnDesc* txn, const PoolVolume& volume, bool& fixes);
 // As somebody names it; the full name. ssNoVol.
 [[nodiscard]] SsRc ssResolveVolName(tmTxnDesc* txn, std::string& name);
 
+// Whoever works through a whole volume has it for himself. While everything is taken off it, nothing new goes there.
+enum class VolumeWork { none, deletion, audit, move };
+class SsLease
+{
+public:
+    explicit SsLease(std::uint32_t volume, VolumeWork work = VolumeWork::deletion);
+    ~SsLease();
+    SsLease(const SsLease&) = delete;
+    SsLease& operator=(const SsLease&) = delete;
+    explicit operator bool() const { return other == VolumeWork::none; } // false: somebody else has it
+    VolumeWork others() const { return other; }                          // what he does
+
+private:
+    const std::uint32_t volume;
+    VolumeWork other;
+};
+std::vector<std::uint32_t> ssListLeases();
+
 enum class VolumeState { online, offline, empty, filling, full, pending };
+struct SequentialStatus { // what is told of sequential volumes alone
+    double reclaimablePct = 0;
+    bool isScratch = false, hasErrors = false;
+    std::uint32_t timesMounted = 0, timesBegun = 0, writeErrors = 0, readErrors = 0;
+    Date lastWrite{}, lastRead{}, pendingSince{}; // or none
+    std::string location{};
+};
 struct VolumeStatus : SpaceStatus {
     VolumeAccess access = VolumeAccess::readWrite;
     VolumeState state = VolumeState::offline;
+    std::optional<SequentialStatus> sequential{};
 };
 [[nodiscard]] SsRc ssGetVolumeStatus(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatus& status);
 

@@ -4,6 +4,8 @@
 
 #include <functional>
 #include <memory>
+#include <new>
+#include <optional>
 #include <span>
 #include <string_view>
 #include <vector>
@@ -19,6 +21,7 @@
 struct SsStrategyTxn { // what a strategy keeps for a transaction
     virtual ~SsStrategyTxn() = default;
     virtual bool prepare() = 0; // all data is on its disk; false: the transaction must not commit
+    virtual void stop() {}      // nothing more is written for it
 };
 
 // What memory knows of volumes changes when the transaction that changed their rows has committed, and not before.
@@ -31,9 +34,10 @@ public:
 
     TmVote prepare(tmTxnDesc* txn) override;
     void end(tmTxnDesc* txn, bool aborts) override;
+    void beforeAbort(tmTxnDesc* txn) override;
 
     int openStores = 0; // or failed ones
-    std::unique_ptr<SsStrategyTxn> disk;
+    std::unique_ptr<SsStrategyTxn> disk, sequential;
 
 private:
     std::vector<AtEnd> works;
@@ -51,6 +55,12 @@ enum class SsLock : std::uint32_t { // fixed
 };
 // Until the transaction ends; ssLockConflict.
 [[nodiscard]] SsRc ssLock(tmTxnDesc* txn, SsLock lock, LockMode mode, std::string_view name = {});
+// For whoever stores one. Repairs take no segment for forgotten whose lock somebody holds: the object's own rows
+// follow.
+[[nodiscard]] SsRc ssLockSegment(tmTxnDesc* txn, std::uint32_t volume, std::uint32_t start, std::uint32_t offset,
+                                 bool waits = true);
+
+bool ssIsLeased(std::uint32_t volume); // by somebody who takes everything off it
 
 // ---- Tables --------------------------------------------------------------------------------------------------------
 
@@ -80,18 +90,38 @@ template <typename Row> [[nodiscard]] SsRc ssFetch(tmTxnDesc* txn, const Table<R
 // ---- Ids -----------------------------------------------------------------------------------------------------------
 
 // Given out once, also when the caller's transaction aborts.
+[[nodiscard]] SsRc ssAssignClassId(std::uint32_t& id);
 [[nodiscard]] SsRc ssAssignPoolId(PoolType type, std::int32_t& id);
 [[nodiscard]] SsRc ssAssignVolId(std::uint32_t& id);
 
 // ---- Transfers -----------------------------------------------------------------------------------------------------
 
+struct SsBuffer { // for one frame with its block header, as disks take it without a copy
+    struct Free {
+        void operator()(std::byte* at) const { ::operator delete[](at, std::align_val_t{4096}); }
+    };
+    std::unique_ptr<std::byte[], Free> bytes{
+        static_cast<std::byte*>(::operator new[](ssLargestFrame, std::align_val_t{4096}))};
+};
+
 class SsOutput // writes frames into a pool
 {
 public:
     virtual ~SsOutput() = default;
+    virtual std::byte* buffer() // in which the next frame is made
+    {
+        if (!own) own.emplace();
+        return own->bytes.get();
+    }
     // A frame of the format blocks256K, behind the room for its block header; zeros follow it up to the buffer's end.
     [[nodiscard]] virtual SsRc write(std::span<std::byte> block) = 0;
+    // What was written begins to go to its disk, so that several outputs do that at the same time.
+    [[nodiscard]] virtual SsRc flush() { return ssOk; }
+    [[nodiscard]] virtual SsRc expect(std::uint64_t bytes) = 0; // in frames that are still to come; ssNoSpace
     [[nodiscard]] virtual SsRc finish(std::vector<SsSegment>& segments) = 0;
+
+private:
+    std::optional<SsBuffer> own{};
 };
 
 class SsInput // reads segments, one after the other
@@ -108,9 +138,10 @@ public:
 
 struct StrategyRow {
     Strategy strategy;
-    SsRc (*defineVolume)(tmTxnDesc* txn, const PoolVolume& volume, VolumeAccess access);
+    std::string (*fullName)(const StoragePool& pool, const std::string& volume); // of one that is to be defined
+    SsRc (*defineVolume)(tmTxnDesc* txn, const PoolVolume& volume, const VolumeRequest& request);
     SsRc (*deleteVolume)(tmTxnDesc* txn, const PoolVolume& volume);
-    SsRc (*setAccess)(tmTxnDesc* txn, const PoolVolume& volume, VolumeAccess access);
+    SsRc (*update)(tmTxnDesc* txn, const PoolVolume& volume, const VolumeChange& change);
     SsRc (*describeVolume)(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatus& status);
     SsRc (*describePool)(tmTxnDesc* txn, std::int32_t pool, SpaceStatus& status);
     // With room for so many bytes of frames; ssNoSpace.
@@ -119,4 +150,9 @@ struct StrategyRow {
     SsRc (*dealloc)(tmTxnDesc* txn, const SsSegment& segment);
 };
 const StrategyRow* ssStrategy(Strategy strategy); // null: volumes of this kind cannot be used
-extern const StrategyRow dsStrategy;
+extern const StrategyRow dsStrategy, asStrategy;
+extern SsGiveWay ssGiveWay; // null: there is nothing that could give way
+
+// ---- Volumes -------------------------------------------------------------------------------------------------------
+
+[[nodiscard]] SsRc ssAddVolume(tmTxnDesc* txn, const PoolVolume& volume); // its rows of the catalogue

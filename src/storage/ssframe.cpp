@@ -48,6 +48,13 @@ void ssPutFrame(std::byte* at, const SsFrame& frame)
     putLe32(at + 28, frame.crc);
 }
 
+void ssMarkShredded(std::byte* at)
+{
+    if (le32(at) != mark) return;
+    putLe16(at + 4, SsFrame::shredded);
+    putLe32(at + 28, 0);
+}
+
 static void tellDamaged(const SsFrame& found, std::uint32_t foundMark, int headerSize, const SsGroup& group,
                         std::uint32_t sequence)
 {

@@ -5,13 +5,15 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "device/pvrblock.h"
+
 struct SsGroup { // who the data belongs to
     std::uint32_t server = 0;
     std::uint64_t id = 0;
     friend bool operator==(const SsGroup&, const SsGroup&) = default;
 };
 
-inline constexpr std::uint32_t ssFrameHeader = 32, ssBlockHeader = 48;
+inline constexpr std::uint32_t ssFrameHeader = 32, ssBlockHeader = pvrBlockHeader;
 inline constexpr std::uint32_t ssLargestFrame = 262'144;
 
 // How the data of an object is divided; fixed: kept with each object.
@@ -37,6 +39,7 @@ struct SsFrame {
     std::uint32_t crc = 0;
 };
 void ssPutFrame(std::byte* at, const SsFrame& frame);
+void ssMarkShredded(std::byte* at); // whoever reads this frame later learns what has become of its data
 // False after messages: no header of this group's next frame.
 [[nodiscard]] bool ssReadFrame(const std::byte* at, const SsGroup& group, std::uint32_t sequence,
                                std::uint32_t frameSize, SsFrame& frame);

@@ -1,5 +1,5 @@
-// Ids of pools and volumes. Each is taken in a transaction of its own, so that nobody gets it again when the definition
-// for which it was taken fails.
+// Ids of device classes, pools and volumes. Each is taken in a transaction of its own, so that nobody gets it again
+// when the definition for which it was taken fails.
 #include "session/assignid.h"
 #include "storage/ss_private.h"
 
@@ -17,6 +17,8 @@ template <typename Id> static SsRc take(Id StorageGlobals::*next, Id step, Id la
         return rc;
     return txn.end() == tmOk ? ssOk : ssInternal;
 }
+
+SsRc ssAssignClassId(std::uint32_t& id) { return take(&StorageGlobals::nextClass, 1U, UINT32_MAX, id); }
 
 SsRc ssAssignPoolId(PoolType type, std::int32_t& id)
 {

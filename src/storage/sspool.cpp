@@ -325,6 +325,13 @@ SsRc ssDeletePool(tmTxnDesc* txn, const std::string& name)
 
 SsRc ssFindPool(tmTxnDesc* txn, StoragePool& pool) { return ssFetch(txn, storagePools, pool, ssNoPool); }
 
+// Their ids are the lowest ones.
+bool ssAreActivePoolsDefined(tmTxnDesc* txn)
+{
+    PoolName row;
+    return poolNames.first(txn, row) == tbOk && poolTypeOf(row.id) == PoolType::activeData;
+}
+
 std::string ssPoolName(tmTxnDesc* txn, std::int32_t id)
 {
     PoolName name{id};

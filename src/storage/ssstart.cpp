@@ -3,7 +3,10 @@
 #include "command/admadmin.h"
 #include "session/assignid.h"
 #include "storage/disk/ds.h"
+#include "storage/sequential/as.h"
+#include "storage/spcpool.h"
 #include "storage/ss_private.h"
+#include "storage/ssclass.h"
 
 static constexpr const char* diskClass = "DISK";
 
@@ -48,6 +51,12 @@ static SsRc installOnce()
     return txn.end() == tmOk ? ssOk : ssInternal;
 }
 
+static SsRc readCatalogue()
+{
+    const SsRc rc = installOnce();
+    return rc ? rc : ssLoadClasses();
+}
+
 int ssInit()
 {
     static constexpr LockType locks[] = {{34000, "ss universe"},
@@ -56,7 +65,7 @@ int ssInit()
                                          {34040, "ss segment"},
                                          {34050, "ss global attributes table"}};
     tmRegisterLockTypes(locks);
-    if (const SsRc rc = installOnce()) {
+    if (const SsRc rc = readCatalogue()) {
         outDiagf(HERE, "The storage pools cannot be read, result %d.", rc);
         return -1;
     }
@@ -66,14 +75,25 @@ int ssInit()
         id = volume;
         return rc;
     });
-    return dsStart();
+    if (const int rc = dsStart()) return rc;
+    if (const int rc = asStart()) return rc;
+    return spcStgStart();
 }
 
-void ssHalt() { dsHalt(); }
+void ssHalt()
+{
+    spcStgHalt();
+    asHalt();
+    dsHalt();
+    pvrDropAllDevClasses();
+}
+
+SsGiveWay ssGiveWay = nullptr;
+void ssOnNoRoom(SsGiveWay giveWay) { ssGiveWay = giveWay; }
 
 const StrategyRow* ssStrategy(Strategy strategy)
 {
-    static constexpr const StrategyRow* rows[] = {&dsStrategy};
+    static constexpr const StrategyRow* rows[] = {&dsStrategy, &asStrategy};
     for (const StrategyRow* const row : rows)
         if (row->strategy == strategy) return row;
     return nullptr;

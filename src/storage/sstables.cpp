@@ -1,43 +1,44 @@
 // The columns of the catalogue. Their numbers are fixed: databases and storage agents rely on them.
 #include "storage/sstables.h"
 
+#include "kernel/bytes.h"
+
 const Table<StorageGlobals> storageGlobals{"SS.Globals",
                                            1,
                                            {&StorageGlobals::key, &StorageGlobals::nextClass, &StorageGlobals::nextPool,
                                             &StorageGlobals::nextVolume, &StorageGlobals::nextCopyPool,
                                             &StorageGlobals::nextActivePool, nullptr, nullptr}};
 
-// The columns 4 to 35 are attributes of classes with drives or directories.
 const Table<DeviceClass> deviceClasses{"SS.Classes",
                                        1,
                                        {&DeviceClass::name,
                                         &DeviceClass::id,
                                         &DeviceClass::strategy,
                                         &DeviceClass::poolCount,
+                                        &DeviceClass::first,
+                                        &DeviceClass::deviceType,
+                                        &DeviceClass::format,
+                                        &DeviceClass::mountWaitMinutes,
+                                        &DeviceClass::mountLimit,
+                                        &DeviceClass::mountRetentionMinutes,
+                                        &DeviceClass::expectedCapacity,
+                                        &DeviceClass::maxCapacity,
+                                        &DeviceClass::prefix,
+                                        &DeviceClass::driveLetter,
+                                        &DeviceClass::library,
+                                        &DeviceClass::directory,
+                                        &DeviceClass::isTwoSided,
+                                        &DeviceClass::serverName,
+                                        &DeviceClass::retryPeriod,
+                                        &DeviceClass::retryInterval,
+                                        &DeviceClass::isShared,
+                                        &DeviceClass::isWorm,
+                                        &DeviceClass::scaledCapacityPct,
+                                        &DeviceClass::highAddress,
+                                        &DeviceClass::minCapacity,
                                         nullptr,
-                                        nullptr,
-                                        nullptr,
-                                        nullptr,
-                                        nullptr,
-                                        nullptr,
-                                        nullptr,
-                                        nullptr,
-                                        nullptr,
-                                        nullptr,
-                                        nullptr,
-                                        nullptr,
-                                        nullptr,
-                                        nullptr,
-                                        nullptr,
-                                        nullptr,
-                                        nullptr,
-                                        nullptr,
-                                        nullptr,
-                                        nullptr,
-                                        nullptr,
-                                        nullptr,
-                                        nullptr,
-                                        nullptr,
+                                        &DeviceClass::snaplock,
+                                        &DeviceClass::driveEncryption,
                                         nullptr,
                                         nullptr,
                                         nullptr,
@@ -54,6 +55,30 @@ const Table<DeviceClass> deviceClasses{"SS.Classes",
                                         nullptr,
                                         nullptr,
                                         nullptr}};
+
+const Table<ClassDirectory> classDirectories{
+    "DevClass.Dirs",
+    5,
+    {&ClassDirectory::classId, &ClassDirectory::server, &ClassDirectory::library, &ClassDirectory::destination,
+     &ClassDirectory::number, &ClassDirectory::directory, &ClassDirectory::source, &ClassDirectory::sourceDirectory,
+     nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr},
+    1};
+
+template <typename Number> static ClassAttribute bytesOf(Number number)
+{
+    number = bytes::little(number);
+    return std::string(reinterpret_cast<const char*>(&number), sizeof number);
+}
+
+ClassAttribute ssClassNumber(std::uint32_t number) { return bytesOf(number); }
+ClassAttribute ssClassNumber(std::uint64_t number) { return bytesOf(number); }
+
+std::optional<std::uint64_t> ssNumberOf(const ClassAttribute& attribute)
+{
+    if (attribute && attribute->size() == sizeof(std::uint32_t)) return le32(attribute->data());
+    if (attribute && attribute->size() == sizeof(std::uint64_t)) return le64(attribute->data());
+    return std::nullopt;
+}
 
 const Table<StoragePool> storagePools{"SS.Pools",
                                       1,

@@ -22,6 +22,12 @@ struct StorageGlobals { // one row: the next ids, which are given out once
 };
 extern const Table<StorageGlobals> storageGlobals;
 
+// As its column holds it: a text, or the bytes of a number of 32 or 64 bits, the lowest one first.
+using ClassAttribute = std::optional<std::string>; // null: the class has none
+ClassAttribute ssClassNumber(std::uint32_t number);
+ClassAttribute ssClassNumber(std::uint64_t number);
+std::optional<std::uint64_t> ssNumberOf(const ClassAttribute& attribute); // null also for what is no number
+
 struct DeviceClass {
     std::string name{}; // the key
     std::uint32_t id = 0;
@@ -30,8 +36,27 @@ struct DeviceClass {
     std::uint16_t canBeDeleted = 1, canBeChanged = 1; // not so the class DISK
     Date changed{};
     std::string changedBy{};
+
+    // Attributes of classes with drives or directories. A device type uses some of them.
+    ClassAttribute first{}; // always 0
+    ClassAttribute deviceType{}, format{}, mountWaitMinutes{}, mountLimit{}, mountRetentionMinutes{};
+    ClassAttribute expectedCapacity{}, maxCapacity{}, minCapacity{}; // bytes
+    ClassAttribute prefix{}, driveLetter{}, library{};
+    ClassAttribute directory{}; // the only one; several stand in the table of directories alone
+    ClassAttribute isTwoSided{}, serverName{}, retryPeriod{}, retryInterval{}, isShared{}, isWorm{};
+    ClassAttribute scaledCapacityPct{}, highAddress{}, snaplock{}, driveEncryption{};
 };
 extern const Table<DeviceClass> deviceClasses;
+
+struct ClassDirectory {
+    std::uint32_t classId = 0; // the key, up to the number
+    std::uint32_t server = 0;  // 0: this one
+    std::string library{}, destination{};
+    std::uint32_t number = 0; // from 1
+    std::string directory{};
+    std::string source{}, sourceDirectory{};
+};
+extern const Table<ClassDirectory> classDirectories;
 
 // Ids above 0 are of primary pools, down to -999,999 of copy pools, below of active-data pools.
 PoolType poolTypeOf(std::int32_t id);

@@ -5,6 +5,7 @@
 
 #include "kernel/crc.h"
 #include "messages/storage.h"
+#include "storage/spcpool.h"
 #include "storage/ss_private.h"
 
 // ---- Storing -------------------------------------------------------------------------------------------------------
@@ -31,8 +32,15 @@ static SsRc findWritablePool(tmTxnDesc* txn, std::int32_t id, std::uint64_t size
     return pool.maxSize && size > pool.maxSize ? ssTooLarge : ssOk;
 }
 
-SsRc SsStore::open(tmTxnDesc* txn, std::int32_t poolId, const SsGroup& group, std::uint64_t size)
+static SsRc tellNoSpace(const std::string& pool, SsRc rc)
 {
+    if (rc == ssNoSpace) BfCheckTrigger(pool, spcNoRoom);
+    return rc;
+}
+
+SsRc SsStore::open(tmTxnDesc* inTxn, std::int32_t poolId, const SsGroup& group, std::uint64_t size)
+{
+    txn = inTxn;
     SsTxn* const joined = ssGetTxnDesc(txn);
     if (!joined) return ssNoMemory;
     if (joined->openStores > 0) {
@@ -43,15 +51,18 @@ SsRc SsStore::open(tmTxnDesc* txn, std::int32_t poolId, const SsGroup& group, st
     if (const SsRc rc = findWritablePool(txn, poolId, storedSize(size), pool)) return rc;
     const StrategyRow* const strategy = ssStrategy(pool.strategy);
     if (!strategy) return ssInternal;
-    if (const SsRc rc = strategy->store(txn, poolId, storedSize(size), output)) return rc;
+    poolName = pool.name;
+    if (const SsRc rc = strategy->store(txn, poolId, storedSize(size), output)) return tellNoSpace(poolName, rc);
     part = joined;
     part->openStores++;
-    buffer = std::make_unique<std::byte[]>(ssLargestFrame);
+    buffer = output->buffer();
     bytes = 0;
     frame = {SsFrame::checked, 1, 0, group};
     beginFrame();
     return ssOk;
 }
+
+SsRc SsStore::expect(std::uint64_t size) { return output->expect(used + storedSize(size)); }
 
 void SsStore::beginFrame()
 {
@@ -71,7 +82,10 @@ SsRc SsStore::write()
 {
     const std::size_t size = ssBlockHeader + used;
     std::memset(&buffer[size], 0, ssLargestFrame - size);
-    return output->write({buffer.get(), size});
+    writeCopies(size);
+    const SsRc rc = output->write({buffer, size});
+    buffer = output->buffer();
+    return tellNoSpace(poolName, rc);
 }
 
 SsRc SsStore::take(std::size_t count)
@@ -110,10 +124,74 @@ SsRc SsStore::close(SsStored& stored)
         if (const SsRc rc = write()) return rc;
     }
     stored = {writtenFormat, {}, bytes};
-    if (const SsRc rc = output->finish(stored.segments)) return rc;
+    if (const SsRc rc = finish(stored.segments)) return rc;
+    output.reset();
+    part->atEnd([pool = poolName, size = bytes](bool) { BfCheckTrigger(pool, size); }); // then the pool shows it
+    part->openStores--;
+    return ssOk;
+}
+
+SsRc SsStore::drop(tmTxnDesc* txn)
+{
+    std::vector<SsSegment> segments;
+    if (const SsRc rc = output->finish(segments)) return rc;
+    if (const SsRc rc = ssGiveBack(txn, segments)) return rc;
     output.reset();
     part->openStores--;
     return ssOk;
+}
+
+// ---- Copies --------------------------------------------------------------------------------------------------------
+
+SsRc SsStore::addCopy(std::int32_t poolId, std::uint64_t size)
+{
+    StoragePool pool;
+    if (const SsRc rc = findWritablePool(txn, poolId, storedSize(size), pool)) return rc;
+    const StrategyRow* const strategy = ssStrategy(pool.strategy);
+    if (!strategy) return ssInternal;
+    std::unique_ptr<SsOutput> copy;
+    if (const SsRc rc = strategy->store(txn, poolId, storedSize(size), copy)) return tellNoSpace(pool.name, rc);
+    copied.push_back({poolId});
+    copyOutputs.push_back({pool.name, std::move(copy)});
+    return ssOk;
+}
+
+bool SsStore::hasLostCopy() const
+{
+    return std::any_of(copied.begin(), copied.end(), [](const SsCopied& copy) { return copy.rc != ssOk; });
+}
+
+void SsStore::noteCopy(std::size_t which, SsRc rc)
+{
+    if (!rc) return;
+    copied[which].rc = tellNoSpace(copyOutputs[which].poolName, rc);
+    copyOutputs[which].output.reset();
+}
+
+// Each output writes its own header in front of the frame.
+void SsStore::writeCopies(std::size_t size)
+{
+    for (std::size_t i = 0; i < copied.size(); i++) {
+        SsOutput* const copy = copyOutputs[i].output.get();
+        if (!copy) continue;
+        std::byte* const block = copy->buffer();
+        std::memcpy(block, buffer, ssLargestFrame);
+        noteCopy(i, copy->write({block, size}));
+    }
+}
+
+SsRc SsStore::finish(std::vector<SsSegment>& segments)
+{
+    for (std::size_t i = 0; i < copied.size(); i++)
+        if (SsOutput* const copy = copyOutputs[i].output.get()) noteCopy(i, copy->flush());
+    if (!copied.empty())
+        if (const SsRc rc = output->flush()) return rc;
+    for (std::size_t i = 0; i < copied.size(); i++)
+        if (SsOutput* const copy = copyOutputs[i].output.get()) {
+            noteCopy(i, copy->finish(copied[i].segments));
+            if (!copied[i].rc) BfCheckTrigger(copyOutputs[i].poolName, bytes);
+        }
+    return output->finish(segments);
 }
 
 // ---- Retrieving ----------------------------------------------------------------------------------------------------
@@ -190,12 +268,19 @@ private:
     std::vector<std::byte> gathered;
 };
 
-class FrameReader
+} // namespace
+
+class SsFrameReader
 {
 public:
-    FrameReader(SegmentReader& reader, const SsGroup& group, std::uint32_t size, std::uint32_t sequence)
-        : reader(reader), group(group), size(size), sequence(sequence)
+    SsFrameReader(std::unique_ptr<SsInput> input, const SsStored& stored, const SsGroup& group)
+        : reader(std::move(input), stored.segments), group(group), size(ssGetFrameSize(stored.format))
     {
+    }
+    SsRc skip(std::uint64_t count) // before the first one is read
+    {
+        sequence += static_cast<std::uint32_t>(count);
+        return reader.skipFrames(count, size);
     }
     // The next frame's data, tested; none at the group's end.
     SsRc next(std::span<const std::byte>& data)
@@ -217,53 +302,71 @@ public:
     }
 
 private:
-    SegmentReader& reader;
+    SegmentReader reader;
     const SsGroup& group;
     const std::uint32_t size;
-    std::uint32_t sequence;
+    std::uint32_t sequence = 1;
 };
-} // namespace
 
-static SsRc readEnd(FrameReader& frames)
+SsReader::SsReader(tmTxnDesc* txn, const SsGroup& group, SsStored stored)
+    : txn(txn), group(group), stored(std::move(stored)), frameSize(ssGetFrameSize(this->stored.format)),
+      whole(ssStoredToDataSize(this->stored))
 {
-    std::span<const std::byte> data;
-    const SsRc rc = frames.next(data);
-    return rc || data.empty() ? rc : ssDamaged;
 }
+SsReader::~SsReader() = default;
 
-SsRc ssRetrieve(tmTxnDesc* txn, const SsGroup& group, const SsStored& stored, std::uint64_t from, std::uint64_t length,
-                const SsSink& sink)
+SsRc SsReader::open()
 {
-    const std::uint64_t whole = ssStoredToDataSize(stored);
     if (whole == 0) return ssDamaged;
-    if (from >= whole) return ssBeyondEnd;
-    if (length > whole - from) return ssPastEnd;
-    const bool toTheEnd = length == 0 || length == whole - from;
-    if (length == 0) length = whole - from;
-
     StoragePool pool{ssPoolName(txn, stored.segments.front().pool)};
     if (const SsRc rc = ssFindPool(txn, pool)) return rc;
     if (pool.access == VolumeAccess::unavailable) {
         outMsgf(SS_RTRV_DENIED_UNAV, pool.name);
         return ssUnavailable;
     }
-    const StrategyRow* const strategy = ssStrategy(pool.strategy);
-    if (!strategy) return ssInternal;
+    strategy = ssStrategy(pool.strategy);
+    return strategy ? ssOk : ssInternal;
+}
 
-    const std::uint32_t size = ssGetFrameSize(stored.format);
-    const std::uint64_t before = from / ssDataOfFrame(size);
-    SegmentReader reader(strategy->retrieve(txn), stored.segments);
-    if (const SsRc rc = reader.skipFrames(before, size)) return rc;
-    FrameReader frames(reader, group, size, static_cast<std::uint32_t>(before + 1));
-    for (std::uint64_t skip = from % ssDataOfFrame(size); length > 0; skip = 0) {
-        std::span<const std::byte> data;
-        if (const SsRc rc = frames.next(data)) return rc;
-        if (data.size() <= skip) return ssDamaged;
-        data = data.subspan(skip, std::min<std::uint64_t>(data.size() - skip, length));
-        if (sink(data)) return ssSinkFailed;
-        length -= data.size();
+SsRc SsReader::moveTo(std::uint64_t wanted)
+{
+    if (frames && wanted == frame) return ssOk;
+    if (!frames || wanted != frame + 1) {
+        frames = std::make_unique<SsFrameReader>(strategy->retrieve(txn), stored, group);
+        if (const SsRc rc = frames->skip(wanted)) return rc;
     }
-    return toTheEnd ? readEnd(frames) : ssOk;
+    frame = wanted;
+    return frames->next(data);
+}
+
+SsRc SsReader::readEnd()
+{
+    const SsRc rc = frames->next(data);
+    const bool isEnd = data.empty();
+    frames.reset();
+    return rc || isEnd ? rc : ssDamaged;
+}
+
+SsRc SsReader::read(std::uint64_t from, std::uint64_t length, const SsSink& sink)
+{
+    if (!strategy)
+        if (const SsRc rc = open()) return rc;
+    if (from >= whole) return ssBeyondEnd;
+    if (length > whole - from) return ssPastEnd;
+    if (length == 0) length = whole - from;
+    const std::uint64_t end = from + length, dataOfFrame = ssDataOfFrame(frameSize);
+    while (from < end) {
+        if (const SsRc rc = moveTo(from / dataOfFrame)) {
+            frames.reset();
+            return rc;
+        }
+        const std::uint64_t skip = from % dataOfFrame;
+        if (data.size() <= skip) return ssDamaged;
+        const auto piece = data.subspan(skip, std::min<std::uint64_t>(data.size() - skip, end - from));
+        if (sink(piece)) return ssSinkFailed;
+        from += piece.size();
+    }
+    return end == whole ? readEnd() : ssOk;
 }
 
 SsRc ssDealloc(tmTxnDesc* txn, const SsSegment& segment)
@@ -272,4 +375,19 @@ SsRc ssDealloc(tmTxnDesc* txn, const SsSegment& segment)
     if (const SsRc rc = ssFindPool(txn, pool)) return rc;
     const StrategyRow* const strategy = ssStrategy(pool.strategy);
     return strategy ? strategy->dealloc(txn, segment) : ssInternal;
+}
+
+SsRc ssGiveBack(tmTxnDesc* txn, std::span<const SsSegment> segments)
+{
+    if (segments.empty()) return ssOk;
+    StoragePool pool{ssPoolName(txn, segments.front().pool)};
+    if (const SsRc rc = ssFindPool(txn, pool)) return rc;
+    if (pool.shredCount) {
+        SsTxn* const part = ssGetTxnDesc(txn); // may still be writing them
+        if (!part || (part->disk && !part->disk->prepare())) return ssWriteFailed;
+        if (const SsRc rc = ssShred(txn, segments, pool.shredCount, false)) return rc;
+    }
+    for (const SsSegment& segment : segments)
+        if (const SsRc rc = ssDealloc(txn, segment)) return rc;
+    return ssOk;
 }

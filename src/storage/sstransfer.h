@@ -7,7 +7,8 @@
 //     SsStored object;
 //     if (SsRc rc = store.close(object)) return rc;                 // to be kept with the object
 //
-//     rc = ssRetrieve(txn, group, object, 0, 0, [&](std::span<const std::byte> data) { return send(data); });
+//     SsReader reader(txn, group, object);
+//     rc = reader.read(0, 0, [&](std::span<const std::byte> data) { return send(data); });
 //
 // The data is on its disk before the transaction has committed.
 #pragma once
@@ -24,6 +25,7 @@ struct SsSegment { // a part of an object that lies on one volume
     std::int32_t pool = 0;
     std::uint32_t volume = 0, start = 0, offset = 0;
     std::uint64_t size = 0; // with frame headers, without block headers
+    friend bool operator==(const SsSegment&, const SsSegment&) = default;
 };
 struct SsStored {
     SsFormat format = SsFormat::blocks256K;
@@ -31,8 +33,14 @@ struct SsStored {
     std::uint64_t bytes = 0; // of data
 };
 
+struct SsCopied { // the same object in another pool
+    std::int32_t pool = 0;
+    SsRc rc = ssOk; // else why it is not there; the transaction can go on without it
+    std::vector<SsSegment> segments{};
+};
+
 class SsOutput;
-class SsStore // one object on its way into a pool
+class SsStore // one object on its way into a pool, and into others together with it
 {
 public:
     SsStore();
@@ -42,29 +50,76 @@ public:
 
     // A refusal leaves the transaction as it was. The size is what the client announces; 0: it does not know.
     [[nodiscard]] SsRc open(tmTxnDesc* txn, std::int32_t pool, const SsGroup& group, std::uint64_t size);
+    // Before the first data: it goes to this copy pool, too. Each pool is written by itself, and the object comes as
+    // fast as the slowest one takes it. A refusal leaves the transaction as it was.
+    [[nodiscard]] SsRc addCopy(std::int32_t pool, std::uint64_t size);
+    bool hasLostCopy() const; // one of them has failed since
+    std::span<const SsCopied> copies() const { return copied; }
+    // More is to come than was announced. ssNoSpace: that does not fit any more, but what has come is well.
+    [[nodiscard]] SsRc expect(std::uint64_t size);
     std::span<std::byte> room(); // where the next data belongs; never empty
     [[nodiscard]] SsRc take(std::size_t count);
     [[nodiscard]] SsRc close(SsStored& stored);
+    [[nodiscard]] SsRc drop(tmTxnDesc* txn); // gives back what has come; the transaction goes on without it
 
 private:
     void beginFrame();
     void endFrame();
     [[nodiscard]] SsRc write();
+    void writeCopies(std::size_t size);
+    [[nodiscard]] SsRc finish(std::vector<SsSegment>& segments);
+    void noteCopy(std::size_t which, SsRc rc);
 
+    tmTxnDesc* txn = nullptr;
     class SsTxn* part = nullptr; // while it is open
+    std::string poolName;
     std::unique_ptr<SsOutput> output;
-    std::unique_ptr<std::byte[]> buffer; // room for a block header, then one frame
-    std::uint32_t used = 0;              // of the frame
+    std::vector<SsCopied> copied;
+    struct Copy {
+        std::string poolName;
+        std::unique_ptr<SsOutput> output; // null: it has failed
+    };
+    std::vector<Copy> copyOutputs; // as `copied`
+    std::byte* buffer = nullptr;   // the output's: room for a block header, then one frame
+    std::uint32_t used = 0;        // of the frame
     SsFrame frame;
     std::uint64_t bytes = 0;
 };
 
-// Gives the sink the data from there on, in order; a length of 0: up to the end. Another answer than 0 ends it:
-// ssSinkFailed.
+// Gets the data in order. Another answer than 0 ends it: ssSinkFailed.
 using SsSink = std::function<int(std::span<const std::byte>)>;
-[[nodiscard]] SsRc ssRetrieve(tmTxnDesc* txn, const SsGroup& group, const SsStored& stored, std::uint64_t from,
-                              std::uint64_t length, const SsSink& sink);
+
+class SsReader // a stored object, read in parts; what lies side by side is read and tested once
+{
+public:
+    // The transaction keeps the volume online, until the reader's end.
+    SsReader(tmTxnDesc* txn, const SsGroup& group, SsStored stored);
+    ~SsReader();
+    [[nodiscard]] SsRc read(std::uint64_t from, std::uint64_t length, const SsSink& sink); // a length of 0: to the end
+
+private:
+    SsRc open();
+    SsRc moveTo(std::uint64_t frame);
+    SsRc readEnd();
+
+    tmTxnDesc* const txn;
+    const SsGroup group;
+    const SsStored stored;
+    const std::uint32_t frameSize;
+    const std::uint64_t whole;
+    const struct StrategyRow* strategy = nullptr; // null: not opened yet
+    std::unique_ptr<class SsFrameReader> frames;
+    std::uint64_t frame = 0; // of `data`
+    std::span<const std::byte> data;
+};
 std::uint64_t ssStoredToDataSize(const SsStored& stored); // as the segments tell it
 
 // Gives the space back when the transaction commits. ssNoSegment.
 [[nodiscard]] SsRc ssDealloc(tmTxnDesc* txn, const SsSegment& segment);
+// The same for what the transaction itself has stored. It is shredded first where its pool shreds.
+[[nodiscard]] SsRc ssGiveBack(tmTxnDesc* txn, std::span<const SsSegment> segments);
+
+// Overwrites them so many times with random bytes; they stay where they are. Only of disks. ssUnavailable: a volume is
+// offline; ssWriteFailed, unless errors do not matter.
+[[nodiscard]] SsRc ssShred(tmTxnDesc* txn, std::span<const SsSegment> segments, std::uint32_t times,
+                           bool ignoresErrors);

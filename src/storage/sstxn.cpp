@@ -4,11 +4,16 @@
 
 TmVote SsTxn::prepare(tmTxnDesc* txn)
 {
-    if (openStores > 0 || (disk && !disk->prepare())) {
+    if (openStores > 0 || (disk && !disk->prepare()) || (sequential && !sequential->prepare())) {
         outMsgf(BF_ABORT_TXN, HERE, tmFormatTsn(tmGetTsn(txn)));
         return TmVote::abort;
     }
     return works.empty() ? TmVote::readOnly : TmVote::commit;
+}
+
+void SsTxn::beforeAbort(tmTxnDesc*)
+{
+    if (disk) disk->stop();
 }
 
 void SsTxn::end(tmTxnDesc*, bool aborts)
@@ -28,6 +33,13 @@ SsTxn* ssGetTxnDesc(tmTxnDesc* txn)
 SsRc ssLock(tmTxnDesc* txn, SsLock lock, LockMode mode, std::string_view name)
 {
     return tmLock(HERE, txn, static_cast<std::uint32_t>(lock), 0, name, mode) ? ssLockConflict : ssOk;
+}
+
+SsRc ssLockSegment(tmTxnDesc* txn, std::uint32_t volume, std::uint32_t start, std::uint32_t offset, bool waits)
+{
+    const std::string key = std::to_string(start) + "." + std::to_string(offset);
+    const auto type = static_cast<std::uint32_t>(SsLock::segment);
+    return tmLock(HERE, txn, type, volume, key, LockMode::exclusive, waits) ? ssLockConflict : ssOk;
 }
 
 SsRc ssTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table)

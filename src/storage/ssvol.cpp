@@ -1,5 +1,8 @@
 // The volumes of storage pools in the catalogue: three rows each, which come and go together. What the volume holds and
 // how it is reached is its strategy's.
+#include <map>
+
+#include "device/pvrclass.h"
 #include "kernel/paths.h"
 #include "log/lvm.h"
 #include "storage/disk/ds.h"
@@ -13,11 +16,25 @@ static SsRc fetchLocked(tmTxnDesc* txn, PoolVolume& volume, LockMode mode)
     return ssFetch(txn, poolVolumes, volume, ssNoVol);
 }
 
+std::string ssFullVolName(const StoragePool& pool, const std::string& name)
+{
+    const StrategyRow* const strategy = ssStrategy(pool.strategy);
+    return strategy ? strategy->fullName(pool, name) : std::string();
+}
+
 SsRc ssResolveVolName(tmTxnDesc* txn, std::string& name)
 {
     PoolVolume volume{name};
     const SsRc asTyped = ssFetch(txn, poolVolumes, volume, ssNoVol);
     if (asTyped != ssNoVol) return asTyped;
+    if (!pkIsQualifiedPath(name))
+        for (const DevClassPointer& one : pvrAllDevClasses())
+            for (const std::string& directory : one->directories) {
+                volume.name = directory + "/" + name;
+                const SsRc found = ssFetch(txn, poolVolumes, volume, ssNoVol);
+                if (!found) name = volume.name;
+                if (found != ssNoVol) return found;
+            }
     volume.name = name = psInInstance(name);
     return ssFetch(txn, poolVolumes, volume, ssNoVol);
 }
@@ -34,7 +51,7 @@ static SsRc checkName(tmTxnDesc* txn, const std::string& name)
     return found == ssNoVol ? ssOk : found ? found : ssVolExists;
 }
 
-static SsRc insertRows(tmTxnDesc* txn, const PoolVolume& volume)
+SsRc ssAddVolume(tmTxnDesc* txn, const PoolVolume& volume)
 {
     if (const SsRc rc = ssInsert(txn, poolContents, {volume.pool, volume.id})) return rc;
     if (const SsRc rc = ssInsert(txn, poolVolumes, volume)) return rc;
@@ -50,28 +67,30 @@ SsRc ssDefineVolume(tmTxnDesc* txn, VolumeRequest& request)
     if (request.access == VolumeAccess::offsite && poolTypeOf(pool.id) == PoolType::primary) return ssOffsiteNeedsCopy;
     const StrategyRow* const strategy = ssStrategy(pool.strategy);
     if (!strategy) return ssBadVolName;
-    request.name = psInInstance(request.name);
+    request.name = ssFullVolName(pool, request.name);
     if (const SsRc rc = checkName(txn, request.name)) return rc;
     PoolVolume volume{request.name, 0, pool.id, pool.strategy, LocalDate(), request.administrator};
     if (const SsRc rc = ssAssignVolId(volume.id)) return rc;
-    if (const SsRc rc = strategy->defineVolume(txn, volume, request.access)) return rc;
-    return insertRows(txn, volume);
+    if (const SsRc rc = strategy->defineVolume(txn, volume, request)) return rc;
+    return ssAddVolume(txn, volume);
 }
 
 // ---- UPDATE and DELETE ---------------------------------------------------------------------------------------------
 
-SsRc ssUpdateVolume(tmTxnDesc* txn, const std::string& administrator, const std::string& name, VolumeAccess access)
+SsRc ssUpdateVolume(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
+                    const VolumeChange& change)
 {
     PoolVolume volume{name};
     if (const SsRc rc = fetchLocked(txn, volume, LockMode::exclusive)) return rc;
     const bool isPrimary = poolTypeOf(volume.pool) == PoolType::primary;
-    if (access == VolumeAccess::offsite && isPrimary) return ssOffsiteNeedsCopy;
-    if (access == VolumeAccess::destroyed && poolTypeOf(volume.pool) == PoolType::copy) return ssDestroyedNeedsPrimary;
+    if (change.access == VolumeAccess::offsite && isPrimary) return ssOffsiteNeedsCopy;
+    if (change.access == VolumeAccess::destroyed && poolTypeOf(volume.pool) == PoolType::copy)
+        return ssDestroyedNeedsPrimary;
     volume.changed = LocalDate();
     volume.changedBy = administrator;
     if (const SsRc rc = ssReplace(txn, poolVolumes, volume)) return rc;
     const StrategyRow* const strategy = strategyOf(volume);
-    const SsRc rc = strategy ? strategy->setAccess(txn, volume, access) : ssInternal;
+    const SsRc rc = strategy ? strategy->update(txn, volume, change) : ssInternal;
     if (rc != ssVolDeleted) return rc; // it was empty, and a destroyed volume is kept only for what it held
     const SsRc deleted = ssDeleteVolume(txn, name);
     return deleted ? deleted : ssVolDeleted;
@@ -92,6 +111,44 @@ SsRc ssGetVolumeStatus(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatus& s
 {
     const StrategyRow* const strategy = strategyOf(volume);
     return strategy ? strategy->describeVolume(txn, volume, status) : ssInternal;
+}
+
+SsRc ssAuditEmptyVolume(tmTxnDesc* txn, const PoolVolume& volume, bool& fixes)
+{
+    return volume.strategy == Strategy::disk ? dsAuditEmptyVol(txn, volume.id, fixes) : ssOk;
+}
+
+// ---- Leases --------------------------------------------------------------------------------------------------------
+
+static pkMutex leaseMutex("&SSV->leaseMutex");
+static std::map<std::uint32_t, VolumeWork> leased GUARDED_BY(leaseMutex); // by volume id
+
+SsLease::SsLease(std::uint32_t volume, VolumeWork work) : volume(volume)
+{
+    const Locked lock(leaseMutex);
+    const auto [lease, isMine] = leased.emplace(volume, work);
+    other = isMine ? VolumeWork::none : lease->second;
+}
+
+SsLease::~SsLease()
+{
+    const Locked lock(leaseMutex);
+    if (*this) leased.erase(volume);
+}
+
+bool ssIsLeased(std::uint32_t volume)
+{
+    const Locked lock(leaseMutex);
+    const auto lease = leased.find(volume);
+    return lease != leased.end() && lease->second != VolumeWork::audit;
+}
+
+std::vector<std::uint32_t> ssListLeases()
+{
+    const Locked lock(leaseMutex);
+    std::vector<std::uint32_t> volumes;
+    for (const auto& [volume, work] : leased) volumes.push_back(volume);
+    return volumes;
 }
 
 // ---- VARY ----------------------------------------------------------------------------------------------------------

@@ -1,45 +1,16 @@
 // Objects on disk volumes: what was stored comes back byte for byte, or not at all.
-#include <gtest/gtest.h>
-
-#include "platform/file.h"
 #include "platform/filefaults.h"
-#include "storage/disk/ds_private.h"
-#include "support/engine.h"
+#include "storage/objects.h"
 
 namespace
 {
-constexpr std::uint64_t dataOfFrame = 262'096 - 32;
-
-std::byte byteAt(std::uint64_t object, std::uint64_t place)
-{
-    return static_cast<std::byte>((place * 2'654'435'761U + object * 97) >> 13);
-}
-
-struct DiskPool : testing::Test {
-    TestEngine engine;
-    std::int32_t pool = 0;
-
+struct DiskPool : StoredObjects {
     DiskPool()
     {
-        {
-            tmTxn txn(HERE);
-            EXPECT_EQ(tbCreateDeclared(txn), tbOk);
-            EXPECT_EQ(txn.end(), tmOk);
-        }
-        EXPECT_EQ(ssInit(), 0);
         tmTxn txn(HERE);
         StoragePool found{"BACKUPPOOL"};
         EXPECT_EQ(ssFindPool(txn, found), ssOk);
         pool = found.id;
-    }
-    ~DiskPool() override { ssHalt(); }
-    void restart(const std::function<void()>& whileDown)
-    {
-        ssHalt();
-        engine.halt();
-        whileDown();
-        engine.start();
-        ASSERT_EQ(ssInit(), 0);
     }
 
     std::string define(const char* name, int megabytes)
@@ -49,41 +20,6 @@ struct DiskPool : testing::Test {
         EXPECT_EQ(ssDefineVolume(txn, volume), ssOk);
         EXPECT_EQ(txn.end(), tmOk);
         return volume.name;
-    }
-    SsRc store(tmTxnDesc* txn, std::uint64_t id, std::uint64_t size, SsStored& stored, std::uint64_t announced) const
-    {
-        SsStore output;
-        if (const SsRc rc = output.open(txn, pool, {7, id}, announced)) return rc;
-        for (std::uint64_t at = 0; at < size;) {
-            const std::span<std::byte> room = output.room();
-            const std::uint64_t count =
-                std::min<std::uint64_t>(room.size(), std::min<std::uint64_t>(size - at, 99'991));
-            for (std::uint64_t i = 0; i < count; i++) room[i] = byteAt(id, at + i);
-            if (const SsRc rc = output.take(count)) return rc;
-            at += count;
-        }
-        return output.close(stored);
-    }
-    SsStored storeAlone(std::uint64_t id, std::uint64_t size)
-    {
-        tmTxn txn(HERE);
-        SsStored stored;
-        EXPECT_EQ(store(txn, id, size, stored, size), ssOk);
-        EXPECT_EQ(txn.end(), tmOk);
-        return stored;
-    }
-    // How many bytes came, all of them right; what it answered goes to rc.
-    static std::uint64_t read(std::uint64_t id, const SsStored& stored, std::uint64_t from, std::uint64_t length,
-                              SsRc& rc)
-    {
-        std::uint64_t at = from;
-        tmTxn txn(HERE);
-        rc = ssRetrieve(txn, {7, id}, stored, from, length, [&](std::span<const std::byte> data) {
-            for (const std::byte one : data)
-                if (one != byteAt(id, at++)) return 1;
-            return 0;
-        });
-        return at - from;
     }
     double usedPct() const
     {
@@ -96,12 +32,6 @@ struct DiskPool : testing::Test {
     }
 };
 
-void overwrite(const std::string& volume, std::uint64_t place, std::span<const std::byte> bytes)
-{
-    File file;
-    ASSERT_EQ(file.open(volume, fileWrite), 0);
-    ASSERT_EQ(file.writeAt(place, bytes), 0);
-}
 } // namespace
 
 TEST_F(DiskPool, GivesBackWhatItGot)
@@ -148,9 +78,7 @@ TEST_F(DiskPool, KeepsWhatHasCommittedWhenThePowerFails)
     const SsStored stored = storeAlone(1, 1'000'000);
     filesCutPower();
     restart([&] { filesLoseUnsynced(journal); });
-    SsRc rc;
-    EXPECT_EQ(read(1, stored, 0, 0, rc), 1'000'000u);
-    EXPECT_EQ(rc, ssOk);
+    expectWhole(1, stored);
 }
 
 TEST_F(DiskPool, NeverGivesAWrongByte)
@@ -195,11 +123,7 @@ TEST_F(DiskPool, RefusesWhatDoesNotFitAndKeepsNothingOfIt)
         EXPECT_EQ(store(txn, 2, 5'000'000, other, 1000), ssNoSpace); // has begun
         EXPECT_EQ(txn.end(), tmAborted);
     }
-    {
-        tmTxn txn(HERE);
-        for (const SsSegment& segment : stored.segments) EXPECT_EQ(ssDealloc(txn, segment), ssOk);
-        ASSERT_EQ(txn.end(), tmOk);
-    }
+    removeAlone(stored);
     EXPECT_EQ(usedPct(), before);
     SsRc rc;
     read(1, stored, 0, 0, rc);

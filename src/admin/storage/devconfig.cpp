@@ -1,8 +1,10 @@
-// A statement counts by what it is about, whether it begins with SET or with DEFINE. What no component takes from the
-// files yet is passed over. Statements can hold passwords, so that messages tell their line and not their text.
+// Reads the device configuration files. A statement counts by what it is about, whether it begins with SET or with
+// DEFINE. What no component takes from the files yet is passed over. Statements can hold passwords, so that messages
+// tell their line and not their text.
 #include "admin/storage/devconfig.h"
 
 #include "admin/servers/serversconfig.h"
+#include "admin/storage/classoperands.h"
 #include "command/admsettings.h"
 #include "command/operands.h"
 #include "command/scriptline.h"
@@ -44,6 +46,24 @@ template <std::string ServerIdentity::*field, std::size_t longest> static AdmRc 
     return RC_OK;
 }
 
+// ---- Device classes ------------------------------------------------------------------------------------------------
+
+// In memory only: the catalogue lies in the database.
+static AdmRc defineClass(admCmdDesc& cmd)
+{
+    ClassOperands operands;
+    ClassChanges attributes;
+    ClassDefinition one;
+    if (const AdmRc rc = admReadClassOperands(cmd, operands)) return rc;
+    if (const AdmRc rc = admDescribeNewClass(cmd, operands, attributes)) return rc;
+    for (const DevClassPointer& other : pvrAllDevClasses()) one.id = std::max(one.id, other->id);
+    one.id++;
+    one.name = operands.name;
+    attributes.apply(one);
+    pvrPutDevClass(ssToDevClass(one));
+    return RC_OK;
+}
+
 // ---- Statements ----------------------------------------------------------------------------------------------------
 
 struct ConfigStatement {
@@ -54,7 +74,7 @@ struct ConfigStatement {
 static constexpr auto setHighAddress = setAddress<&ServerIdentity::highAddress, 64>;
 static constexpr auto setLowAddress = setAddress<&ServerIdentity::lowAddress, 32>;
 static constexpr ConfigStatement statements[] = {
-    {"DEVCLASS", 3, nullptr},
+    {"DEVCLASS", 3, defineClass},
     {"LIBRARY", 4, nullptr},
     {"PATH", 2, nullptr},
     {"DRIVE", 2, nullptr},
@@ -79,14 +99,20 @@ static const ConfigStatement* findStatement(const std::vector<admToken>& tokens)
     return nullptr;
 }
 
-static bool take(const ScriptCommand& line, const std::string& file)
+static bool isPassedOver(const ConfigStatement& statement, const admCmdDesc& cmd, const std::string& deviceClass)
+{
+    if (statement.take != defineClass) return !statement.take;
+    return cmd.tokens.size() < 3 || strUpper(cmd.tokens[2].text) != deviceClass || pvrFindDevClass(deviceClass);
+}
+
+static bool take(const ScriptCommand& line, const std::string& file, const std::string& deviceClass)
 {
     admCmdDesc cmd;
     cmd.text = line.text;
     const bool isReadable = admTokenizeCommand(cmd.text, cmd.tokens) == TokenRc::ok && !cmd.tokens.empty();
     const ConfigStatement* const statement = isReadable ? findStatement(cmd.tokens) : nullptr;
     if (statement) cmd.name = strUpper(cmd.tokens[0].text) + " " + statement->object;
-    if (statement && (!statement->take || statement->take(cmd) == RC_OK)) return true;
+    if (statement && (isPassedOver(*statement, cmd, deviceClass) || statement->take(cmd) == RC_OK)) return true;
     if (statement)
         outMsgf(INV_OPTIONS_STMT, cmd.name, file);
     else
@@ -97,27 +123,28 @@ static bool take(const ScriptCommand& line, const std::string& file)
 
 // ---- Files ---------------------------------------------------------------------------------------------------------
 
-static bool readFile(const std::string& file)
+static bool readFile(const std::string& file, const std::string& deviceClass)
 {
     AdmSecret content;
-    if (fileReadAll(pkIsAbsolutePath(file) ? file : psGetInstancePath() + file, content.text)) return false;
+    if (fileReadAll(psInInstance(file), content.text)) return false;
     ScriptReader reader;
     int number = 0;
     for (std::size_t at = 0; at < content.text.size();) {
         const std::size_t end = std::min(content.text.find('\n', at), content.text.size());
+        if (end > at && content.text[end - 1] == '\\') content.text[end - 1] = '-'; // both join the next line
         reader.take(++number, std::string_view(content.text).substr(at, end - at));
         at = end + 1;
     }
     for (const ScriptCommand& line : reader.end())
-        if (!take(line, file)) return false;
+        if (!take(line, file, deviceClass)) return false;
     return true;
 }
 
-int ssReadDevConfig()
+int ssReadDevConfig(const std::string& deviceClass)
 {
     const std::vector<std::string> files = options.deviceConfigFiles.get();
     for (const std::string& file : files) {
-        if (readFile(file)) return 0;
+        if (readFile(file, deviceClass)) return 0;
         if (file != files.back()) outMsgf(SS_DEVCONFIG_SKIPPED, file);
     }
     outMsgf(SS_DEVCONFIG_READ_ERROR_ALL);

@@ -1,6 +1,17 @@
-// The device configuration files, from which a process without its database learns what it must know to begin: who it
-// is, and which servers there are. They hold commands, in lines that a person can read and mend.
+// The device configuration files: who this process is, which servers there are, and its device classes. A storage agent
+// begins with them, and a server whose database is lost. They hold commands, in lines that a person can read and mend.
 #pragma once
 
-// Takes the first file of the option DEVCONFIG that is right. 0, or 1 after a message: there is none.
-int ssReadDevConfig();
+#include <string>
+
+// Takes the first file of the option DEVCONFIG that is right. 0, or 1 after a message: there is none. Of the device
+// classes only this one is taken: the directories of the others may be gone.
+int ssReadDevConfig(const std::string& deviceClass = {});
+
+// All files of the option, with what has lasted by now.
+enum class DevConfigRc { written, noFiles, failed }; // after a message
+DevConfigRc ssWriteDevConfig();
+bool ssWriteDevConfigFile(const std::string& file); // false after a message
+
+// Adds lines for the next start, such as a storage agent's; all else in the files stays.
+DevConfigRc ssAddToDevConfig(const std::string& lines);

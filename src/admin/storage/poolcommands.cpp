@@ -1,6 +1,7 @@
 // DEFINE, UPDATE, RENAME and DELETE STGPOOL. What fits which pool is the storage services' to say; here it is told.
 #include <algorithm>
 
+#include "admin/database/spacetriggers.h"
 #include "admin/storage/storagecommands.h"
 #include "command/admdirectory.h"
 #include "command/admtables.h"
@@ -277,6 +278,7 @@ static AdmRc renamePool(admCmdDesc& cmd)
         if (renamed == ssPoolExists) return admRefuse(cmd, RC_EXISTS, ADM_STGPOOL_ALREADY_DEFINED, to);
         if (renamed) return ssReply(cmd, renamed, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, from);
         change.tell(ADM_STGPOOL_RENAMED, cmd.name, from, to);
+        if (const AdmRc rc = admMovePoolTrigger(cmd, change, from, to)) return rc;
         return admReply(cmd, moveRights(change, from, to));
     });
 }
@@ -304,6 +306,7 @@ static AdmRc deletePool(admCmdDesc& cmd)
                             {ssPoolIsNamed, ADM_STGPOOL_NEXT_REF, RC_ISREFERENCED},
                             {ssPoolHasVolumes, ADM_STGPOOL_HAS_VOLUME, RC_ISREFERENCED}},
                            pool.name);
+        if (const AdmRc moved = admMovePoolTrigger(cmd, change, pool.name)) return moved;
         change.tell(ADM_STGPOOL_DELETED, pool.name);
         if (const AdmAnswer answer = moveRights(change, pool.name)) return admReply(cmd, answer);
         return forgetActivePool(cmd, change, pool);

@@ -7,6 +7,8 @@
 #include "admin/sql/sqlcatalog.h"
 #include "admin/sql/sqltables.h"
 #include "admin/storage/storagecommands.h"
+#include "bitfile/bfcopy.h"
+#include "bitfile/bfquery.h"
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/drm.h"
@@ -14,6 +16,7 @@
 #include "messages/output.h"
 #include "messages/session.h"
 #include "messages/storage.h"
+#include "movement/poolrun.h"
 #include "policy/pmpools.h"
 
 namespace
@@ -22,6 +25,16 @@ struct PoolView : StoragePool {
     std::string className{}, nextName{}, reclaimName{};
     std::vector<std::string> copies{}, actives{}; // in the order of their names
     SpaceStatus space{};
+    double logicalPct = 100;
+    PoolActivity activity{};
+    double migratablePct() const // cached copies are not
+    {
+        static constexpr double bytesInMegabyte = 1 << 20;
+        if (!isDisk()) return space.usedPct;
+        const double migratable = static_cast<double>(bfMigratableBytes(id)) / bytesInMegabyte;
+        return space.megabytes > 0 ? std::min(migratable * 100 / space.megabytes, 100.0) : 0;
+    }
+    double migratedMegabytes() const { return static_cast<double>(activity.migratedBytes >> 10) / 1024; }
     PoolType type() const { return poolTypeOf(id); }
     bool isPrimary() const { return type() == PoolType::primary; }
     bool isDisk() const { return strategy == Strategy::disk; }
@@ -40,6 +53,8 @@ static PoolView view(tmTxnDesc* txn, const StoragePool& pool)
     std::sort(view.copies.begin(), view.copies.end());
     std::sort(view.actives.begin(), view.actives.end());
     if (ssGetPoolStatus(txn, pool, view.space)) view.space = {}; // has been reported
+    view.logicalPct = bfQueryLogicalPct(txn, pool.id);
+    view.activity = BfGetPoolActivity(pool.id);
     return view;
 }
 
@@ -99,12 +114,10 @@ static constexpr AdmColumn<PoolView> columns[] = {
      [](Pool p) -> Cell { return p.isDisk() ? RESP_RANDOM : RESP_SEQUENTIAL; }},
     {{HD_STRATEGY_GUI, 10, alignCentre, 457}, inGui, [](Pool p) -> Cell { return p.isDisk() ? 0 : 1; }},
     {{HD_ESTCAP_MB, 10, alignRight, 427}, inAll, capacity},
-    {{HD_SPCTRGUTIL_ABBREV, 5, alignRight, 551},
-     inLong,
-     [](Pool p) { return ofDisk(p, Cell(p.space.triggerUsedPct, 1)); }},
+    {{HD_SPCTRGUTIL_ABBREV, 5, alignRight, 551}, inLong, [](Pool p) { return Cell(p.space.triggerUsedPct, 1); }},
     {{HD_PCTUTIL_ABBREV, 5, alignRight, 1}, inAll, [](Pool p) { return Cell(p.space.usedPct, 1); }},
-    {{HD_PCTMIGR_ABBREV, 5, alignRight, 3}, inAll, [](Pool p) { return ofPrimary(p, Cell(p.space.usedPct, 1)); }},
-    {{HD_PCTLOGICAL_ABBREV, 5, alignRight, 6}, inLong, [](Pool) { return Cell(100.0, 1); }},
+    {{HD_PCTMIGR_ABBREV, 5, alignRight, 3}, inAll, [](Pool p) { return ofPrimary(p, Cell(p.migratablePct(), 1)); }},
+    {{HD_PCTLOGICAL_ABBREV, 5, alignRight, 6}, inLong, [](Pool p) { return Cell(p.logicalPct, 1); }},
     {{HD_HIGHMIG_ABBREV, 3, alignRight, 4}, inAll, [](Pool p) { return ofPrimary(p, int{p.highMig}); }},
     {{HD_LOWMIG_ABBREV, 3, alignRight, 5}, inAll, [](Pool p) { return ofPrimary(p, int{p.lowMig}); }},
     {{HD_MIGDELAY, 8, alignRight, 7}, inLong, [](Pool p) { return ofPrimary(p, p.migrationDelayDays); }},
@@ -123,11 +136,18 @@ static constexpr AdmColumn<PoolView> columns[] = {
     {{HD_COLLOCATE_STATE, 3, alignCentre, 403}, inLong, [](Pool p) { return ofSequential(p, collocationWord(p)); }},
     {{HD_RECLAIM, 3, alignRight, 412}, inLong, [](Pool p) { return ofSequential(p, int{p.reclaimPct}); }},
     {{HD_MAXSCRVOLS, 8, alignRight, 430}, inLong, [](Pool p) { return ofSequential(p, p.maxScratch); }},
+    {{HD_SCRATCH_VOLS_USED, 8, alignRight, 550},
+     inLong,
+     [](Pool p) { return ofSequential(p, p.space.scratchVolumes); }},
     {{HD_REUSEDELAY, 8, alignRight, 461}, inLong, [](Pool p) { return ofSequential(p, days(p.reuseDelayDays)); }},
-    {{HD_MIGINPROG, 3, alignCentre, 431}, inLong, [](Pool p) { return ofPrimary(p, RESP_NO); }},
-    {{HD_MIGAMOUNT, 8, alignRight, 432}, inLong, [](Pool p) { return ofPrimary(p, Cell(0.0, 2)); }},
-    {{HD_MIGELAPSED, 8, alignRight, 433}, inLong, [](Pool p) { return ofPrimary(p, 0); }},
-    {{HD_RCLMINPROG, 3, alignCentre, 434}, inLong, [](Pool p) { return ofSequential(p, RESP_NO); }},
+    {{HD_MIGINPROG, 3, alignCentre, 431},
+     inLong,
+     [](Pool p) { return ofPrimary(p, admYesNo(p.activity.isMigrating)); }},
+    {{HD_MIGAMOUNT, 8, alignRight, 432}, inLong, [](Pool p) { return ofPrimary(p, Cell(p.migratedMegabytes(), 2)); }},
+    {{HD_MIGELAPSED, 8, alignRight, 433}, inLong, [](Pool p) { return ofPrimary(p, p.activity.migrationSeconds); }},
+    {{HD_RCLMINPROG, 3, alignCentre, 434},
+     inLong,
+     [](Pool p) { return ofSequential(p, admYesNo(p.activity.isReclaiming)); }},
     {{HD_LAST_UPDATOR, 12, alignLeft, 422}, inLong, [](Pool p) { return admTextOrNone(p.changedBy); }},
     {{HD_LAST_UPDDATE, 10, alignCentre, 423}, inLong, [](Pool p) -> Cell { return p.changed; }},
     {{HD_STGPOOL_DATA_FORMAT, 10, alignLeft, 467},
@@ -235,8 +255,8 @@ int sqlDeclareStoragePools(SqlDb& db)
          {"EST_CAPACITY_MB", [](Pool p) { return sqlRounded(p.space.megabytes, 1); }},
          {"TRIGGER_PCT_UTIL", [](Pool p) { return sqlRounded(p.space.triggerUsedPct, 1); }},
          {"PCT_UTILIZED", [](Pool p) { return sqlRounded(p.space.usedPct, 1); }},
-         {"PCT_MIGR", [](Pool p) { return onlyIf(p.isPrimary(), sqlRounded(p.space.usedPct, 1)); }},
-         {"PCT_LOGICAL", [](Pool) { return sqlRounded(100, 1); }},
+         {"PCT_MIGR", [](Pool p) { return onlyIf(p.isPrimary(), sqlRounded(p.migratablePct(), 1)); }},
+         {"PCT_LOGICAL", [](Pool p) { return sqlRounded(p.logicalPct, 1); }},
          {"HIGHMIG", [](Pool p) { return onlyIf(p.isPrimary(), p.highMig); }},
          {"LOWMIG", [](Pool p) { return onlyIf(p.isPrimary(), p.lowMig); }},
          {"MIGPROCESS", [](Pool p) { return onlyIf(p.isPrimary(), p.migrationProcesses); }},
@@ -249,12 +269,12 @@ int sqlDeclareStoragePools(SqlDb& db)
          {"COLLOCATE", [](Pool p) { return p.isDisk() ? "" : collocationName(p); }},
          {"RECLAIM", [](Pool p) { return onlyIf(!p.isDisk(), p.reclaimPct); }},
          {"MAXSCRATCH", [](Pool p) { return onlyIf(!p.isDisk(), p.maxScratch); }},
-         {"NUMSCRATCHUSED", sqlNothingYet},
+         {"NUMSCRATCHUSED", [](Pool p) { return onlyIf(!p.isDisk(), p.space.scratchVolumes); }},
          {"REUSEDELAY", [](Pool p) { return onlyIf(!p.isDisk(), p.reuseDelayDays); }},
-         {"MIGR_RUNNING", [](Pool p) { return p.isPrimary() ? "NO" : ""; }},
-         {"MIGR_MB", sqlNothingYet},
-         {"MIGR_SECONDS", sqlNothingYet},
-         {"RECL_RUNNING", [](Pool p) { return p.isDisk() ? "" : "NO"; }},
+         {"MIGR_RUNNING", [](Pool p) { return p.isPrimary() ? yesNo(p.activity.isMigrating) : ""; }},
+         {"MIGR_MB", [](Pool p) { return onlyIf(p.isPrimary(), sqlRounded(p.migratedMegabytes(), 2)); }},
+         {"MIGR_SECONDS", [](Pool p) { return onlyIf(p.isPrimary(), p.activity.migrationSeconds); }},
+         {"RECL_RUNNING", [](Pool p) { return p.isDisk() ? "" : yesNo(p.activity.isReclaiming); }},
          {"CHG_TIME", [](Pool p) { return p.changed; }},
          {"CHG_ADMIN", [](Pool p) { return p.changedBy; }},
          {"RECLAIMSTGPOOL", [](Pool p) { return p.reclaimName; }},

@@ -1,5 +1,6 @@
 #include "admin/storage/storagecommands.h"
 
+#include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/device.h"
@@ -25,6 +26,58 @@ AdmRc ssReply(const admCmdDesc& cmd, SsRc rc, std::initializer_list<AdmReply> re
     default:
         return admReply(cmd, admInternal);
     }
+}
+
+AdmRc bfReply(const admCmdDesc& cmd, BfRc rc)
+{
+    static constexpr std::pair<BfRc, SsRc> sameAnswers[] = {
+        {bfOk, ssOk},
+        {bfLockConflict, ssLockConflict},
+        {bfNoMemory, ssNoMemory},
+        {bfNoLogSpace, ssNoLogSpace},
+        {bfNoDbSpace, ssNoDbSpace},
+        {bfNoThread, ssNoThread},
+    };
+    for (const auto& [bitfileRc, storageRc] : sameAnswers)
+        if (bitfileRc == rc) return ssReply(cmd, storageRc);
+    return ssReply(cmd, ssInternal);
+}
+
+AdmRc ssFindPool(const admCmdDesc& cmd, tmTxnDesc* txn, StoragePool& pool)
+{
+    const SsRc rc = txn ? ssFindPool(txn, pool) : ssNoMemory;
+    return ssReply(cmd, rc, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, pool.name);
+}
+
+AdmRc ssRefuseLeased(const admCmdDesc& cmd, const SsLease& lease, const std::string& volume)
+{
+    const VolumeWork work = lease.others();
+    return admRefuse(cmd, RC_NOTAVAILABLE,
+                     work == VolumeWork::audit  ? ADM_VOLUME_AUDIT_INPROG
+                     : work == VolumeWork::move ? ADM_VOLUME_MOVEDATA_INPROG
+                                                : ADM_VOLUME_DELETE_INPROG,
+                     volume);
+}
+
+AdmRc ssFindVolume(const admCmdDesc& cmd, tmTxnDesc* txn, std::string name, PoolVolume& volume)
+{
+    if (name.size() > ssLongestVolName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, name);
+    SsRc rc = txn ? ssResolveVolName(txn, name) : ssNoMemory;
+    volume.name = name;
+    if (const int found = rc ? int{tbOk} : poolVolumes.fetch(txn, volume))
+        rc = found == tbNotFound ? ssNoVol : ssInternal;
+    return ssReply(cmd, rc, {{ssNoVol, ADM_VOLUME_NOT_DEFINED, RC_NOTFOUND}}, name);
+}
+
+AdmValue aFileList(std::vector<std::string>& to)
+{
+    return [&to](std::string_view list) {
+        for (std::string_view item; psNextListItem(list, item);) {
+            if (item.empty() || item.size() > ssLongestVolName) return false;
+            to.emplace_back(item);
+        }
+        return !to.empty();
+    };
 }
 
 namespace

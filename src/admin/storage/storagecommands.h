@@ -2,6 +2,7 @@
 #pragma once
 
 #include "admin/admchange.h"
+#include "bitfile/bf.h"
 #include "output/table.h"
 #include "storage/ss.h"
 
@@ -10,9 +11,14 @@ inline constexpr std::size_t ssLongestName = 30, ssLongestVolName = 1024;
 // How the storage services' answers are told that any of these commands can get; the others are the command's own.
 [[nodiscard]] AdmRc ssReply(const admCmdDesc& cmd, SsRc rc, std::initializer_list<AdmReply> replies = {},
                             std::string_view object = {});
+// The same for answers of the bitfile services.
+[[nodiscard]] AdmRc bfReply(const admCmdDesc& cmd, BfRc rc);
 AdmValue anAccess(VolumeAccess& to); // any; a command that takes fewer says so itself
 Cell ssAccessWord(VolumeAccess access);
-const char* ssAccessName(VolumeAccess access); // for SELECT
+const char* ssAccessName(VolumeAccess access);    // for SELECT
+AdmValue aFileList(std::vector<std::string>& to); // of one file at least
+// By its name; says so when there is none.
+[[nodiscard]] AdmRc ssFindPool(const admCmdDesc& cmd, tmTxnDesc* txn, StoragePool& pool);
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
@@ -27,9 +33,14 @@ struct VolumeFilter {
 };
 AdmValue accessList(std::vector<VolumeAccess>& to);
 AdmValue stateList(std::vector<VolumeState>& to);
+// By its name as somebody types it; says so when there is none.
+[[nodiscard]] AdmRc ssFindVolume(const admCmdDesc& cmd, tmTxnDesc* txn, std::string name, PoolVolume& volume);
 // Those whose name fits, in the order of their names. A whole name that is no volume is told, as that nothing fits.
 [[nodiscard]] AdmRc ssFindVolumes(const admCmdDesc& cmd, std::string name, const VolumeFilter& filter,
                                   std::vector<VolumeView>& found);
+
+// Somebody else works through the volume.
+[[nodiscard]] AdmRc ssRefuseLeased(const admCmdDesc& cmd, const SsLease& lease, const std::string& volume);
 
 // VARY for a volume that is neither the database's nor the log's.
 AdmRc admVaryDiskVolume(const admCmdDesc& cmd, std::string name, bool waits, bool online);

@@ -1,16 +1,15 @@
-// DEFINE, UPDATE and DELETE VOLUME, and VARY for disk volumes. Each volume is defined and changed in a transaction of
+// DEFINE and UPDATE VOLUME, and VARY for disk volumes. Each volume is defined and changed in a transaction of
 // its own: one that cannot be does not undo the others.
 #include <cstdio>
 
 #include "admin/storage/storagecommands.h"
+#include "device/pvrclass.h"
 #include "kernel/fmtvol.h"
 #include "kernel/paths.h"
 #include "kernel/pattern.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
-#include "messages/device.h"
-#include "messages/storage.h"
 #include "platform/file.h"
 
 // ---- DEFINE VOLUME -------------------------------------------------------------------------------------------------
@@ -19,7 +18,6 @@ namespace
 {
 struct Definition {
     VolumeRequest volume{};
-    std::string location{};
     std::uint32_t megabytes = 0; // of files that are to be made; 0: the volume exists
     std::uint32_t count = 1;
     bool waits = false;
@@ -48,6 +46,7 @@ static AdmRc define(const admCmdDesc& cmd, VolumeRequest volume)
                         {ssVolIsDb, ADM_DBVOL_ALREADY_DEFINED, RC_EXISTS},
                         {ssVolIsLog, ADM_LOGVOL_ALREADY_DEFINED, RC_EXISTS},
                         {ssVolNotAvailable, ADM_VOLUME_NOT_AVAILABLE, RC_NOTAVAILABLE},
+                        {ssVolNoRoom, ADM_VOLUME_HAS_NO_SPACE, RC_NOTAVAILABLE},
                         {ssVolInUse, ADM_VOLUME_IN_USE, RC_INUSE},
                         {ssVolTooLarge, ADM_OVERSIZE_VOLUME, RC_OVERSIZE_VOL}},
                        volume.name);
@@ -93,7 +92,7 @@ static AdmRc make(const admCmdDesc& cmd, const Definition& definition, const std
 static AdmRc makeAll(const admCmdDesc& cmd, const Definition& definition)
 {
     static constexpr unsigned mostNumbers = 0x1000;
-    const std::string base = psInInstance(definition.volume.name);
+    const std::string& base = definition.volume.name;
     if (definition.count == 1)
         return fileExists(base) ? admRefuse(cmd, RC_NOTAVAILABLE, ADM_VOLUME_NOT_AVAILABLE, base)
                                 : make(cmd, definition, base);
@@ -109,32 +108,36 @@ static AdmRc makeAll(const admCmdDesc& cmd, const Definition& definition)
     return RC_OK;
 }
 
-static AdmRc checkNewFiles(const admCmdDesc& cmd, const Definition& definition)
+static AdmRc checkNewFiles(const admCmdDesc& cmd, Definition& definition)
 {
     static constexpr int suffixLength = 3;
-    const std::string& name = definition.volume.name;
+    std::string& name = definition.volume.name;
     StoragePool pool{definition.volume.pool};
     {
         tmTxn txn(HERE);
-        const SsRc rc = txn ? ssFindPool(txn, pool) : ssNoMemory;
-        if (rc) return ssReply(cmd, rc, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, pool.name);
+        if (const AdmRc rc = ssFindPool(cmd, txn, pool)) return rc;
     }
-    if (pool.strategy != Strategy::disk) return admRefuse(cmd, RC_SYNTAX, ADM_VOLNAME_MUST_BE_FILEORDISK_STGPOOL, name);
-    if (!definition.location.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, definition.location);
-    if (definition.count > 1 && psInInstance(name).size() + suffixLength > ssLongestVolName)
+    const DevClassPointer devClass = pvrFindDevClass(pool.classId);
+    const bool isDisk = pool.strategy == Strategy::disk, isFile = devClass && devClass->type == DeviceType::file;
+    if (!isDisk && !isFile) return admRefuse(cmd, RC_SYNTAX, ADM_VOLNAME_MUST_BE_FILEORDISK_STGPOOL, name);
+    const std::string& location = definition.volume.location;
+    if (isDisk && !location.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, location);
+    name = ssFullVolName(pool, name);
+    if (definition.count > 1 && name.size() + suffixLength > ssLongestVolName)
         return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME_PREFIX, name, suffixLength);
     return RC_OK;
 }
 
+static constexpr int longestLocation = 255;
+
 static AdmRc defineVolume(admCmdDesc& cmd)
 {
     static constexpr std::uint32_t mostMegabytes = 2'008'000; // what a free map can describe
-    static constexpr int longestLocation = 255;
     Definition definition;
     VolumeRequest& volume = definition.volume;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(volume.pool), aText(volume.name, SIZE_MAX)},
                                      {{"ACCESS", 3, anAccess(volume.access)},
-                                      {"LOCATION", 2, aText(definition.location, SIZE_MAX)},
+                                      {"LOCATION", 2, aText(volume.location, SIZE_MAX)},
                                       {"FORMATSIZE", 1, aNumber(definition.megabytes, 1, mostMegabytes)},
                                       {"NUMBEROFVOLUMES", 1, aNumber(definition.count, 1, 256)},
                                       {"FOREGROUND", 2, aYesNo(definition.waits)},
@@ -145,7 +148,7 @@ static AdmRc defineVolume(admCmdDesc& cmd)
         return admRefuse(cmd, RC_SYNTAX, ADM_INV_STGPOOL_NAME, volume.pool);
     if (!isVolumeName(volume.name)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, volume.name);
     if (volume.access == VolumeAccess::destroyed) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "DESTROYED");
-    if (definition.location.size() > longestLocation)
+    if (volume.location.size() > longestLocation)
         return admRefuse(cmd, RC_SYNTAX, ADM_LOCATION_TOO_LONG, longestLocation);
     if (const AdmRc rc = admMayWait(cmd, definition.waits)) return rc;
     volume.administrator = cmd.administrator;
@@ -157,12 +160,12 @@ static AdmRc defineVolume(admCmdDesc& cmd)
 
 // ---- UPDATE VOLUME -------------------------------------------------------------------------------------------------
 
-static AdmRc updateOne(const admCmdDesc& cmd, const std::string& name, const std::string& pool, VolumeAccess access,
-                       bool previews, unsigned& updated)
+static AdmRc updateOne(const admCmdDesc& cmd, const std::string& name, const std::string& pool,
+                       const VolumeChange& change, bool previews, unsigned& updated)
 {
     tmTxn txn(HERE);
-    const SsRc rc = txn ? ssUpdateVolume(txn, cmd.administrator, name, access) : ssNoMemory;
-    if (rc == ssNoVol) return RC_OK; // deleted meanwhile
+    const SsRc rc = txn ? ssUpdateVolume(txn, cmd.administrator, name, change) : ssNoMemory;
+    if (rc == ssNoVol || rc == ssVolHasData) return RC_OK; // deleted meanwhile, or filled
     if (rc && rc != ssVolDeleted) {
         const AdmRc told = ssReply(cmd, rc,
                                    {{ssVolMustBeOffline, ADM_VOLUME_STILL_ONLINE, RC_OK},
@@ -186,10 +189,16 @@ static AdmRc updateVolume(admCmdDesc& cmd)
     VolumeFilter filter;
     std::string name;
     std::optional<VolumeAccess> access;
+    std::optional<std::string> location;
     bool previews = false;
     const auto newAccess = [&access](std::string_view text) { return anAccess(access.emplace())(text); };
+    const auto newLocation = [&location](std::string_view text) {
+        location = text;
+        return true;
+    };
     if (const AdmRc rc = admOperands(cmd, 1, {aText(name, SIZE_MAX)},
                                      {{"ACCESS", 3, newAccess},
+                                      {"LOCATION", 2, newLocation},
                                       {"WHERESTGPOOL", 8, aPattern(filter.pool)},
                                       {"WHEREDEVCLASS", 8, aPattern(filter.className)},
                                       {"WHEREACCESS", 8, accessList(filter.accesses)},
@@ -197,40 +206,18 @@ static AdmRc updateVolume(admCmdDesc& cmd)
                                       {"PREVIEW", 1, aYesNo(previews)}}))
         return rc;
     if (const AdmRc rc = admDemand(cmd, admAuthOperator)) return rc;
-    if (!access) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
+    if (!access && !location) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
+    if (location && location->size() > longestLocation)
+        return admRefuse(cmd, RC_SYNTAX, ADM_LOCATION_TOO_LONG, longestLocation);
     std::vector<VolumeView> found;
     if (const AdmRc rc = ssFindVolumes(cmd, name, filter, found)) return rc;
     unsigned updated = 0;
-    for (const VolumeView& volume : found)
-        if (const AdmRc rc = updateOne(cmd, volume.name, volume.poolName, *access, previews, updated)) return rc;
+    for (const VolumeView& volume : found) {
+        if (!access && volume.strategy == Strategy::disk) continue; // a disk is where it is
+        const VolumeChange change(access.value_or(volume.status.access), location);
+        if (const AdmRc rc = updateOne(cmd, volume.name, volume.poolName, change, previews, updated)) return rc;
+    }
     if (!updated) outTextf(cmd.out, ADM_NO_UPDATED_VOLUMES, cmd.name);
-    return RC_OK;
-}
-
-// ---- DELETE VOLUME -------------------------------------------------------------------------------------------------
-
-static AdmRc deleteVolume(admCmdDesc& cmd)
-{
-    std::string name;
-    bool discards = false, waits = false;
-    if (const AdmRc rc = admOperands(
-            cmd, 1, {aText(name, SIZE_MAX)},
-            {{"DISCARDDATA", 7, aYesNo(discards)}, {"FOREGROUND", 2, aYesNo(waits)}, {"WAIT", 1, aYesNo(waits)}}))
-        return rc;
-    tmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
-    const SsRc found = ssResolveVolName(txn, name);
-    PoolVolume volume{name};
-    if (found || poolVolumes.fetch(txn, volume))
-        return ssReply(cmd, found ? found : ssInternal, {{ssNoVol, ADM_VOLUME_NOT_DEFINED, RC_NOTFOUND}}, name);
-    const std::string pool = ssPoolName(txn, volume.pool);
-    if (const AdmRc rc = admDemandStorage(cmd, pool)) return rc;
-    if (const AdmRc rc = admConfirm(cmd, ADM_DELVOL_CONF, name)) return rc;
-    if (const SsRc rc = ssDeleteVolume(txn, name))
-        return ssReply(
-            cmd, rc, {{ssVolHasData, ADM_VOLUME_HAS_DATA, RC_INUSE}, {ssVolInUse, ADM_VOLUME_IN_USE, RC_INUSE}}, name);
-    if (txn.end() != tmOk) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
-    outTextf(cmd.out, ADM_VOL_STORAGE_DELETED, name, pool);
     return RC_OK;
 }
 
@@ -252,6 +239,5 @@ AdmRc admVaryDiskVolume(const admCmdDesc& cmd, std::string name, bool waits, boo
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {
-    {"DEFINE VOLUME", defineVolume}, {"UPDATE VOLUME", updateVolume}, {"DELETE VOLUME", deleteVolume}};
+static constexpr AdmCommandRow rows[] = {{"DEFINE VOLUME", defineVolume}, {"UPDATE VOLUME", updateVolume}};
 static const bool areRegistered = (admRegisterCommands(rows), true);

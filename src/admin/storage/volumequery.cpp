@@ -115,6 +115,30 @@ static Cell stateCode(Volume volume) // fixed: programs know them
     return codes[static_cast<std::size_t>(volume.status.state)];
 }
 
+// A disk volume leaves these cells empty.
+template <auto field> static Cell ofSequential(Volume volume)
+{
+    const std::optional<SequentialStatus>& status = volume.status.sequential;
+    if (!status) return {};
+    if constexpr (std::is_same_v<decltype(field), bool SequentialStatus::*>)
+        return admYesNo(*status.*field);
+    else
+        return *status.*field;
+}
+template <bool SequentialStatus::*field> static Cell codeOf(Volume volume)
+{
+    return volume.status.sequential ? Cell(*volume.status.sequential.*field ? 1 : 0) : Cell();
+}
+static Cell reclaimable(Volume volume)
+{
+    return volume.status.sequential ? Cell(volume.status.sequential->reclaimablePct, 1) : Cell();
+}
+static Cell location(Volume volume)
+{
+    return volume.status.sequential ? admTextOrNone(volume.status.sequential->location) : Cell();
+}
+static Cell sides(Volume volume) { return volume.status.sequential ? Cell(1) : Cell(); }
+
 static constexpr AdmColumn<VolumeView> columns[] = {
     {{HD_VOL_NAME, 24, alignLeft, 417}, inAll, [](Volume v) -> Cell { return v.name; }},
     {{HD_STGPOOL_NAME, 11, alignLeft, 400}, inAll, [](Volume v) -> Cell { return v.poolName; }},
@@ -127,6 +151,20 @@ static constexpr AdmColumn<VolumeView> columns[] = {
     {{HD_ACCESS_STATE_GUI, 11, alignCentre, 446},
      inGui,
      [](Volume v) -> Cell { return static_cast<int>(v.status.access); }},
+    {{HD_PCTRCLM, 5, alignRight, 436}, inLong, reclaimable},
+    {{HD_SCRATCH_VOL_STATE, 3, alignCentre, 420}, inLong, ofSequential<&SequentialStatus::isScratch>},
+    {{HD_SCRATCH_VOL_STATE_GUI, 3, alignCentre, 452}, inGui, codeOf<&SequentialStatus::isScratch>},
+    {{HD_ERROR_VOL_STATE, 3, alignCentre, 437}, inLong, ofSequential<&SequentialStatus::hasErrors>},
+    {{HD_ERROR_VOL_STATE_GUI, 3, alignCentre, 453}, inGui, codeOf<&SequentialStatus::hasErrors>},
+    {{HD_NUMSIDES, 2, alignRight, 438}, inLong, sides},
+    {{HD_NUMMOUNT, 5, alignRight, 439}, inLong, ofSequential<&SequentialStatus::timesMounted>},
+    {{HD_WRPASSNUM, 4, alignRight, 440}, inLong, ofSequential<&SequentialStatus::timesBegun>},
+    {{HD_DATEWR, 10, alignCentre, 441}, inLong, ofSequential<&SequentialStatus::lastWrite>},
+    {{HD_DATERD, 10, alignCentre, 442}, inLong, ofSequential<&SequentialStatus::lastRead>},
+    {{HD_BECAME_PENDING, 10, alignCentre, 463}, inLong, ofSequential<&SequentialStatus::pendingSince>},
+    {{HD_WRERRORS, 4, alignRight, 443}, inLong, ofSequential<&SequentialStatus::writeErrors>},
+    {{HD_RDERRORS, 4, alignRight, 444}, inLong, ofSequential<&SequentialStatus::readErrors>},
+    {{HD_VOL_LOCATION, 8, alignLeft, 464}, inLong, location},
     {{HD_LAST_UPDATOR, 12, alignLeft, 422}, inLong, [](Volume v) { return admTextOrNone(v.changedBy); }},
     {{HD_LAST_UPDDATE, 10, alignCentre, 423}, inLong, [](Volume v) -> Cell { return v.changed; }},
 };
@@ -181,6 +219,17 @@ private:
 };
 } // namespace
 
+// Null for a disk volume.
+template <auto field> static auto fieldOf(Volume volume)
+{
+    using Field = std::decay_t<decltype(std::declval<SequentialStatus>().*field)>;
+    const std::optional<SequentialStatus>& status = volume.status.sequential;
+    if constexpr (std::is_same_v<Field, bool>)
+        return status ? std::optional<const char*>(*status.*field ? "YES" : "NO") : std::nullopt;
+    else
+        return status ? std::optional<Field>(*status.*field) : std::nullopt;
+}
+
 static const char* stateName(Volume volume)
 {
     static constexpr const char* names[] = {"ONLINE", "OFFLINE", "EMPTY", "FILLING", "FULL", "PENDING"};
@@ -200,18 +249,26 @@ int sqlDeclareVolumes(SqlDb& db)
          {"PCT_UTILIZED", [](Volume v) { return sqlRounded(v.status.usedPct, 1); }},
          {"STATUS", stateName},
          {"ACCESS", [](Volume v) { return ssAccessName(v.status.access); }},
-         {"PCT_RECLAIM", sqlNothingYet},
-         {"SCRATCH", sqlNothingYet},
-         {"ERROR_STATE", sqlNothingYet},
-         {"NUM_SIDES", sqlNothingYet},
-         {"TIMES_MOUNTED", sqlNothingYet},
-         {"WRITE_PASS", sqlNothingYet},
-         {"LAST_WRITE_DATE", sqlNothingYet},
-         {"LAST_READ_DATE", sqlNothingYet},
-         {"PENDING_DATE", sqlNothingYet},
-         {"WRITE_ERRORS", sqlNothingYet},
-         {"READ_ERRORS", sqlNothingYet},
-         {"LOCATION", sqlNothingYet},
+         {"PCT_RECLAIM",
+          [](Volume v) {
+              const std::optional<SequentialStatus>& status = v.status.sequential;
+              return status ? std::optional(sqlRounded(status->reclaimablePct, 1)) : std::nullopt;
+          }},
+         {"SCRATCH", fieldOf<&SequentialStatus::isScratch>},
+         {"ERROR_STATE", fieldOf<&SequentialStatus::hasErrors>},
+         {"NUM_SIDES", [](Volume v) { return v.status.sequential ? std::optional<int>(1) : std::nullopt; }},
+         {"TIMES_MOUNTED", fieldOf<&SequentialStatus::timesMounted>},
+         {"WRITE_PASS", fieldOf<&SequentialStatus::timesBegun>},
+         {"LAST_WRITE_DATE", fieldOf<&SequentialStatus::lastWrite>},
+         {"LAST_READ_DATE", fieldOf<&SequentialStatus::lastRead>},
+         {"PENDING_DATE", fieldOf<&SequentialStatus::pendingSince>},
+         {"WRITE_ERRORS", fieldOf<&SequentialStatus::writeErrors>},
+         {"READ_ERRORS", fieldOf<&SequentialStatus::readErrors>},
+         {"LOCATION",
+          [](Volume v) {
+              const std::optional<SequentialStatus>& status = v.status.sequential;
+              return status && !status->location.empty() ? std::optional(status->location) : std::nullopt;
+          }},
          {"HLXLF_CAPABLE", [](Volume) { return "No"; }},
          {"CHG_TIME", [](Volume v) { return v.changed; }},
          {"CHG_ADMIN", [](Volume v) { return v.changedBy; }},

@@ -3,9 +3,31 @@
 
 #include <cstdint>
 
-#include "storage/ss.h"
+#include "storage/ssaudit.h"
+#include "storage/sstransfer.h"
 
 int dsStart(); // brings all volumes online that can be used; 0, or not after a message
 void dsHalt();
 [[nodiscard]] SsRc dsVaryOn(std::uint32_t volume, outStreamDesc* waits);
 [[nodiscard]] SsRc dsVaryOff(std::uint32_t volume, outStreamDesc* waits);
+// Of a volume without objects. ssVolHasData: blocks or segments are taken there all the same. With `fixes` they become
+// free, unless somebody could be storing there; then that is false afterwards.
+[[nodiscard]] SsRc dsAuditEmptyVol(tmTxnDesc* txn, std::uint32_t volume, bool& fixes);
+
+// ---- Displays ------------------------------------------------------------------------------------------------------
+
+void dsShowOnline(outStreamDesc* out);
+[[nodiscard]] SsRc dsShowVolume(outStreamDesc* out, tmTxnDesc* txn, std::uint32_t volume);
+[[nodiscard]] SsRc dsShowFreeMap(outStreamDesc* out, tmTxnDesc* txn, std::uint32_t volume);
+
+// ---- The audit of the database -------------------------------------------------------------------------------------
+
+class AuditTables;
+struct AuditControl;
+// Volumes as the catalogue and the disks know them: each is made from the other where it is lost.
+void dsAuditVolumes(AuditControl& control, AuditTables& tables);
+void dsRestoreRanges(AuditControl& control, AuditTables& tables);
+// A segment in which so much of a file should lie. False: it has lost some of its blocks.
+bool dsAuditSegment(AuditControl& control, AuditTables& tables, const SsSegment& segment, SsFormat format);
+bool dsFindSegment(AuditTables& tables, const SsSegment& place, SsKnownSegment& known);
+[[nodiscard]] int dsAuditSpace(AuditControl& control, const SsIsOwned& isOwned);

@@ -6,9 +6,11 @@
 #include <memory>
 
 #include "db/bv.h"
+#include "kernel/pkthread.h"
 #include "platform/blkdisk.h"
 #include "storage/disk/ds.h"
 #include "storage/ss_private.h"
+#include "storage/ssbackground.h"
 
 struct DiskVolume { // a row of the table of disk volumes
     std::uint32_t id = 0;
@@ -23,6 +25,7 @@ extern const Table<DiskVolume> diskVolumes;
 
 inline std::uint32_t dsBlocksOf(const DiskVolume& volume) { return volume.pages - 1; }
 std::string dsBitVectorName(std::uint32_t volume);
+[[nodiscard]] SsRc dsOpenMap(tmTxnDesc* txn, std::uint32_t volume, bvHandle*& map); // of its free blocks
 
 // ---- Volumes online ------------------------------------------------------------------------------------------------
 
@@ -34,7 +37,8 @@ struct DsVolume { // one that is online, or on its way out
     const std::int32_t pool;
     const std::uint32_t pages;
     const std::string name;
-    blkDisk disk; // open as long as this lives
+    blkDisk disk;   // open as long as this lives
+    blkDisk direct; // the same past the system's cache, which would copy every byte
 
     // Guarded by dsMutex.
     DsState state = DsState::online;
@@ -52,6 +56,26 @@ DsVolumePointer dsFind(std::uint32_t volume) REQUIRES(dsMutex); // null: it is o
 DsVolumePointer dsHold(std::uint32_t volume);                   // null: it is offline, or about to be
 std::vector<DsVolumePointer> dsHoldWritable(std::int32_t pool); // of the pool; another one is first each time
 void dsStopWriting(const DsVolumePointer& volume);              // nothing more goes there, after an error
+bool dsIsUsed(std::uint32_t volume);                            // somebody writes to it or reads from it
+
+// ---- Transfers -----------------------------------------------------------------------------------------------------
+
+struct DsTransfer { // of blocks that need not lie side by side, to or from one buffer
+    DsVolumePointer volume{};
+    BlkOperation operation = BlkOperation::read;
+    std::vector<std::uint32_t> blocks{};
+    std::byte* data = nullptr;
+};
+
+// Disks do several transfers at once faster, and some more wait for them.
+inline constexpr std::size_t dsAtOnce = 3, dsFramesAtOnce = 8;
+
+class DsTransfers : public SsBackground
+{
+public:
+    // Its number; the volume stays online until its end. The answer is the system's error, which has been told.
+    std::uint64_t begin(DsTransfer transfer);
+};
 
 // ---- Segments ------------------------------------------------------------------------------------------------------
 
@@ -70,15 +94,31 @@ struct DiskRange {
 extern const Table<DiskRange> diskRanges;
 
 SsRc dsMapRc(SourceLine place, BvRc rc, std::uint32_t volume); // after a diagnostic when it is no usual one
+std::uint64_t dsBlocksFor(std::uint64_t size, std::optional<std::uint32_t> frameSize); // of so many bytes of frames
 [[nodiscard]] SsRc dsInsertSegment(tmTxnDesc* txn, DiskSegment segment, std::span<const BvRange> ranges);
 [[nodiscard]] SsRc dsReadRanges(tmTxnDesc* txn, const DiskSegment& segment, std::vector<BvRange>& ranges);
 [[nodiscard]] SsRc dsDeallocSeg(tmTxnDesc* txn, const SsSegment& segment);
 [[nodiscard]] SsRc dsStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, std::unique_ptr<SsOutput>& output);
 std::unique_ptr<SsInput> dsRetrieve(tmTxnDesc* txn);
 
-// In front of each frame, big-endian: 0 the mark; 4 version 5 (4); 8 volume id (4); 12 first block (4); 16 bytes of the
-// frame (4). The rest is zeros, and older ones have zeros at 8 and 12, too.
-inline constexpr std::uint32_t dsBlockMark = 0x5A4D4E50, dsBlockVersion = 5;
+// ---- Shredding -----------------------------------------------------------------------------------------------------
+
+struct DsPlace {
+    DsVolumePointer volume{};
+    std::vector<BvRange> ranges{};
+};
+// So many times, each one on the disks before the next begins. 0, or the first error, which has been told.
+[[nodiscard]] int dsOverwrite(std::span<const DsPlace> places, std::uint32_t times);
+
+// Who writes into a pool that shreds enters the region first, and leaves it when his transaction has ended.
+using DsRegion = std::pair<std::uint32_t, std::uint32_t>; // a volume, and a number
+inline constexpr std::uint32_t dsBlocksOfRegion = 16'384; // 64 MB
+[[nodiscard]] SsRc dsEnterRegion(const DsRegion& region);
+void dsLeaveRegion(const DsRegion& region);
+void dsForgetIdleRegions(std::size_t most); // when there are more
+// The blocks of the range that nobody has.
+[[nodiscard]] SsRc dsFindFree(tmTxnDesc* txn, std::uint32_t volume, BvRange range, DsPlace& free);
+void dsShredUnfinished(); // at the start, before anybody stores
 
 // ---- Labels --------------------------------------------------------------------------------------------------------
 

@@ -1,6 +1,5 @@
 // Reading from disk volumes. Each frame's block header tells where it was written: one that lies elsewhere, or is an
 // older one, is found here; what the frame holds is tested by whoever gets it.
-#include "kernel/bytes.h"
 #include "messages/storage.h"
 #include "storage/disk/ds_private.h"
 
@@ -15,19 +14,29 @@ public:
     SsRc read(std::span<const std::byte>& data) override;
 
 private:
-    bool takeBlocks(std::size_t count);
-    SsRc transfer();
-    SsRc checkHeader(std::uint32_t length) const;
+    struct Frame {
+        SsBuffer buffer{};
+        std::vector<std::uint32_t> blocks{};
+        std::uint32_t length = 0; // without the block header
+        DsTransfers* by = nullptr;
+        std::uint64_t transfer = 0;
+    };
+    bool takeBlocks(std::size_t count, std::vector<std::uint32_t>& blocks);
+    bool readAhead();
+    SsRc checkHeader(const Frame& frame) const;
 
     tmTxnDesc* const txn;
     DsVolumePointer volume;
     std::vector<BvRange> ranges; // what is left of them, from here on
     std::size_t nextRange = 0;
-    std::uint64_t left = 0;      // bytes of frames
+    std::uint64_t left = 0;      // bytes of frames that are not being read yet
     std::uint32_t frameSize = 0; // 0: no block headers
-    std::vector<std::uint32_t> blocks;
-    std::vector<blkDiskElement> elements;
-    const std::unique_ptr<std::byte[]> buffer = std::make_unique<std::byte[]>(ssLargestFrame);
+
+    std::deque<std::unique_ptr<Frame>> ahead; // in the order in which they are wanted
+    std::unique_ptr<Frame> current;           // whose data the caller has
+    std::size_t wanted = 1;                   // at once: more, when one frame after the other is read
+    std::size_t turn = 0;
+    DsTransfers transfers[dsAtOnce]; // these end before the buffers do
 };
 } // namespace
 
@@ -53,7 +62,7 @@ SsRc DsInput::open(const SsSegment& segment)
 static std::size_t blocksFor(std::size_t bytes) { return (bytes + blkPageSize - 1) / blkPageSize; }
 
 // False: the segment has fewer.
-bool DsInput::takeBlocks(std::size_t count)
+bool DsInput::takeBlocks(std::size_t count, std::vector<std::uint32_t>& blocks)
 {
     blocks.clear();
     while (blocks.size() < count && nextRange < ranges.size()) {
@@ -69,49 +78,51 @@ SsRc DsInput::skipFrames(std::uint64_t count, std::uint32_t size)
     const std::size_t blocksOfFrame = blocksFor(size + (frameSize ? ssBlockHeader : 0));
     if (count * size > left) return ssDamaged;
     left -= count * size;
+    std::vector<std::uint32_t> skipped;
     for (; count > 0; count--)
-        if (!takeBlocks(blocksOfFrame)) return ssDamaged;
+        if (!takeBlocks(blocksOfFrame, skipped)) return ssDamaged;
     return ssOk;
 }
 
-SsRc DsInput::transfer()
+// False: the segment has fewer blocks than it should.
+bool DsInput::readAhead()
 {
-    elements.clear();
-    std::byte* to = buffer.get();
-    for (const std::uint32_t block : blocks) {
-        elements.push_back({block + std::uint64_t{1}, to});
-        to += blkPageSize;
+    while (left > 0 && ahead.size() < wanted) {
+        std::unique_ptr<Frame> frame = current ? std::move(current) : std::make_unique<Frame>();
+        frame->length =
+            static_cast<std::uint32_t>(std::min<std::uint64_t>(frameSize ? frameSize : ssLargestFrame, left));
+        const std::uint32_t header = frameSize ? ssBlockHeader : 0;
+        if (!takeBlocks(blocksFor(header + frame->length), frame->blocks)) return false;
+        left -= frame->length;
+        frame->by = &transfers[turn++ % dsAtOnce];
+        frame->transfer = frame->by->begin({volume, BlkOperation::read, frame->blocks, frame->buffer.bytes.get()});
+        ahead.push_back(std::move(frame));
     }
-    const int error = blkDiskIo(volume->disk, BlkOperation::read, elements);
-    if (error == 0) return ssOk;
-    outDiagf(HERE, "Error %d reading %zu blocks of volume %s from block %u on.", error, blocks.size(),
-             volume->name.c_str(), blocks.front());
-    return ssReadFailed;
+    wanted = std::min(wanted * 2, dsFramesAtOnce);
+    return true;
 }
 
-SsRc DsInput::checkHeader(std::uint32_t length) const
+SsRc DsInput::checkHeader(const Frame& frame) const
 {
-    const std::byte* const at = buffer.get();
-    const bool isAnywhere = be32(at + 8) == 0 && be32(at + 12) == 0;
-    if (be32(at) == dsBlockMark && be32(at + 4) == dsBlockVersion && be32(at + 16) == length &&
-        (isAnywhere || (be32(at + 8) == volume->id && be32(at + 12) == blocks.front())))
-        return ssOk;
-    outDiagf(HERE, "Block %u of volume %s does not hold what was written there.", blocks.front(), volume->name.c_str());
+    PvrBlock header;
+    const bool isBlock = pvrReadBlock(frame.buffer.bytes.get(), header) && header.bytes == frame.length;
+    const bool isAnywhere = header.volume == 0 && header.number == 0; // older ones
+    if (isBlock && (isAnywhere || (header.volume == volume->id && header.number == frame.blocks.front()))) return ssOk;
+    outDiagf(HERE, "Block %u of volume %s does not hold what was written there.", frame.blocks.front(),
+             volume->name.c_str());
     return ssDamaged;
 }
 
 SsRc DsInput::read(std::span<const std::byte>& data)
 {
-    const std::uint32_t header = frameSize ? ssBlockHeader : 0;
-    const auto length =
-        static_cast<std::uint32_t>(std::min<std::uint64_t>(frameSize ? frameSize : ssLargestFrame, left));
     data = {};
-    if (length == 0) return ssOk;
-    if (!takeBlocks(blocksFor(header + length))) return ssDamaged;
-    if (const SsRc rc = transfer()) return rc;
-    if (header)
-        if (const SsRc rc = checkHeader(length)) return rc;
-    left -= length;
-    data = {buffer.get() + header, length};
+    if (!readAhead()) return ssDamaged;
+    if (ahead.empty()) return ssOk;
+    current = std::move(ahead.front());
+    ahead.pop_front();
+    if (current->by->await(current->transfer) != 0) return ssReadFailed;
+    if (frameSize)
+        if (const SsRc rc = checkHeader(*current)) return rc;
+    data = {current->buffer.bytes.get() + (frameSize ? ssBlockHeader : 0), current->length};
     return ssOk;
 }

@@ -14,15 +14,12 @@ const Table<DiskRange> diskRanges{
     {&DiskRange::volume, &DiskRange::segment, &DiskRange::number, &DiskRange::start, &DiskRange::blocks},
     1};
 
-// Repairs take no segment for forgotten whose lock somebody holds: the object's own rows follow.
 SsRc dsInsertSegment(tmTxnDesc* txn, DiskSegment segment, std::span<const BvRange> ranges)
 {
     segment.start = ranges.front().start;
     segment.blocks = static_cast<std::int32_t>(ranges.front().count);
     segment.furtherRanges = static_cast<std::uint32_t>(ranges.size() - 1);
-    const std::string key = std::to_string(segment.start) + "." + std::to_string(segment.offset);
-    if (tmLock(HERE, txn, static_cast<std::uint32_t>(SsLock::segment), segment.volume, key, LockMode::exclusive))
-        return ssLockConflict;
+    if (const SsRc rc = ssLockSegment(txn, segment.volume, segment.start, segment.offset)) return rc;
     for (std::uint32_t number = 0; number < segment.furtherRanges; number++) {
         const BvRange& range = ranges[number + 1];
         const DiskRange row{segment.volume, segment.start, number, range.start, range.count};
@@ -40,6 +37,8 @@ SsRc dsReadRanges(tmTxnDesc* txn, const DiskSegment& segment, std::vector<BvRang
         ranges.push_back({row.start, row.blocks});
     if (rc) return ssTableRc(HERE, rc, DIAG_TB_FETCH, diskRanges);
     if (ranges.size() == segment.furtherRanges + std::size_t{1}) return ssOk;
+    DiskSegment again = segment; // who only reads has no lock on it
+    if (const SsRc gone = ssFetch(txn, diskSegments, again, ssSegmentMoved)) return gone;
     outDiagf(HERE, "Segment %u of volume %u has %zu ranges, but should have %u.", segment.start, segment.volume,
              ranges.size() - 1, segment.furtherRanges);
     return ssDamaged;
@@ -55,7 +54,8 @@ SsRc dsDeallocSeg(tmTxnDesc* txn, const SsSegment& given)
     if (const SsRc rc = dsMapRc(HERE, bvOpen(txn, dsBitVectorName(segment.volume), map), segment.volume)) return rc;
     for (const BvRange& range : ranges)
         if (const SsRc rc = dsMapRc(HERE, bvDealloc(*map, range), segment.volume)) return rc;
+    if (const SsRc rc = ssRemove(txn, diskSegments, segment)) return rc; // first: a reader never finds it without them
     for (std::uint32_t number = 0; number + 1 < ranges.size(); number++)
         if (const SsRc rc = ssRemove(txn, diskRanges, {segment.volume, segment.start, number})) return rc;
-    return ssRemove(txn, diskSegments, segment);
+    return ssOk;
 }

@@ -39,7 +39,8 @@ std::vector<DsVolumePointer> dsHoldWritable(std::int32_t pool)
     std::vector<DsVolumePointer> found;
     const Locked lock(dsMutex);
     for (const auto& [id, volume] : dsOnline)
-        if (volume->pool == pool && volume->state == DsState::online && volume->access == VolumeAccess::readWrite)
+        if (volume->pool == pool && volume->state == DsState::online && volume->access == VolumeAccess::readWrite &&
+            !ssIsLeased(id))
             found.push_back(hold(volume));
     if (!found.empty())
         std::rotate(found.begin(), found.begin() + static_cast<std::ptrdiff_t>(turn++ % found.size()), found.end());
@@ -90,7 +91,8 @@ static DsVolumePointer open(const DiskVolume& row, outStreamDesc* out)
         tell(out, message, row.name);
         return nullptr;
     };
-    if (blkDiskOpen(row.name, BlkCache::use, volume->disk) || !volume->disk.file.lock())
+    if (blkDiskOpen(row.name, BlkCache::use, volume->disk) || !volume->disk.file.lock() ||
+        blkDiskOpen(row.name, BlkCache::pass, volume->direct))
         return refuse(SS_VARYON_OPEN_ERROR);
     if (volume->disk.pages < row.pages) return refuse(SS_VARYON_REDUCED_CAPACITY);
     const DsLabel label = dsCheckLabel(volume->disk, row);
@@ -208,11 +210,13 @@ int dsStart()
     }
     if (ssTableRc(HERE, rc, DIAG_TB_FETCH, diskVolumes)) return -1;
     for (const DiskVolume& row : rows) startVolume(row);
+    dsShredUnfinished();
     return 0;
 }
 
 void dsHalt()
 {
+    dsForgetIdleRegions(0);
     std::map<std::uint32_t, DsVolumePointer> closed; // their files close outside the mutex
     const Locked lock(dsMutex);
     halts = true;

@@ -2,6 +2,7 @@
 // page: it could be somebody else's. What comes online or goes offline by a change does so when that has committed.
 #include <cstdio>
 
+#include "kernel/paths.h"
 #include "messages/storage.h"
 #include "platform/file.h"
 #include "storage/disk/ds_private.h"
@@ -40,10 +41,15 @@ SsRc dsMapRc(SourceLine place, BvRc rc, std::uint32_t volume)
     }
 }
 
+SsRc dsOpenMap(tmTxnDesc* txn, std::uint32_t volume, bvHandle*& map)
+{
+    return dsMapRc(HERE, bvOpen(txn, dsBitVectorName(volume), map), volume);
+}
+
 static SsRc mapOf(tmTxnDesc* txn, std::uint32_t volume, BvStatus& status)
 {
     bvHandle* map = nullptr;
-    if (const SsRc rc = dsMapRc(HERE, bvOpen(txn, dsBitVectorName(volume), map), volume)) return rc;
+    if (const SsRc rc = dsOpenMap(txn, volume, map)) return rc;
     status = bvGetStatus(*map);
     return ssOk;
 }
@@ -54,6 +60,7 @@ static SsRc openNew(DsVolume& volume, DiskVolume& row)
 {
     if (blkDiskOpen(row.name, BlkCache::use, volume.disk)) return ssVolNotAvailable;
     if (!volume.disk.file.lock()) return ssVolInUse;
+    if (blkDiskOpen(row.name, BlkCache::pass, volume.direct)) return ssVolNotAvailable;
     const DsLabel label = dsCheckLabel(volume.disk, row);
     if (label != DsLabel::blank) return label == DsLabel::unreadable ? ssVolNotAvailable : ssVolInUse;
     return ssOk;
@@ -69,8 +76,9 @@ static SsRc measure(const std::string& path, DiskVolume& row)
     return ssOk;
 }
 
-static SsRc defineVolume(tmTxnDesc* txn, const PoolVolume& volume, VolumeAccess access)
+static SsRc defineVolume(tmTxnDesc* txn, const PoolVolume& volume, const VolumeRequest& request)
 {
+    const VolumeAccess access = request.access;
     DiskVolume row{volume.id, volume.name, volume.pool, access};
     if (const SsRc rc = measure(volume.name, row)) return rc;
     const auto made = std::make_shared<DsVolume>(row);
@@ -93,7 +101,7 @@ static SsRc defineVolume(tmTxnDesc* txn, const PoolVolume& volume, VolumeAccess 
 
 // ---- DELETE --------------------------------------------------------------------------------------------------------
 
-static bool isUsed(std::uint32_t volume)
+bool dsIsUsed(std::uint32_t volume)
 {
     const Locked lock(dsMutex);
     const DsVolumePointer online = dsFind(volume);
@@ -120,7 +128,7 @@ static SsRc deleteVolume(tmTxnDesc* txn, const PoolVolume& volume)
 {
     DiskVolume row{volume.id};
     if (const SsRc rc = ssFetch(txn, diskVolumes, row, ssInternal)) return rc;
-    if (isUsed(row.id)) return ssVolInUse;
+    if (dsIsUsed(row.id)) return ssVolInUse;
     BvStatus map{};
     if (const SsRc rc = mapOf(txn, row.id, map)) return rc;
     if (map.allocated || map.reserved) return ssVolHasData;
@@ -141,8 +149,9 @@ static bool isOffline(std::uint32_t volume)
     return !dsFind(volume);
 }
 
-static SsRc setAccess(tmTxnDesc* txn, const PoolVolume& volume, VolumeAccess access)
+static SsRc update(tmTxnDesc* txn, const PoolVolume& volume, const VolumeChange& change)
 {
+    const VolumeAccess access = change.access;
     const bool isOut = access == VolumeAccess::unavailable || access == VolumeAccess::destroyed;
     if (isOut && !isOffline(volume.id)) return ssVolMustBeOffline;
     const DiskVolume row{volume.id, {}, 0, access};
@@ -161,6 +170,14 @@ static SsRc setAccess(tmTxnDesc* txn, const PoolVolume& volume, VolumeAccess acc
         if (const DsVolumePointer online = dsFind(id)) online->access = access;
     });
     return ssOk;
+}
+
+SsRc ssSetVolPending(tmTxnDesc* txn, const PoolVolume& volume)
+{
+    DiskVolume row{volume.id};
+    row.awaitsShredding = 1;
+    if (const SsRc rc = update(txn, volume, VolumeAccess::readOnly)) return rc;
+    return ssTableRc(HERE, diskVolumes.update(txn, row, &DiskVolume::awaitsShredding), DIAG_TB_UPDATE, diskVolumes);
 }
 
 // ---- Questions -----------------------------------------------------------------------------------------------------
@@ -200,9 +217,12 @@ static SsRc describePool(tmTxnDesc* txn, std::int32_t pool, SpaceStatus& status)
         writablePages += row.pages;
         writableUsed += taken;
     }
-    status = {pages / pagesInMegabyte, percent(used, pages), percent(writableUsed, writablePages)};
+    status = {pages / pagesInMegabyte, percent(used, pages), percent(writableUsed, writablePages),
+              writablePages / pagesInMegabyte};
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, diskVolumes);
 }
 
-const StrategyRow dsStrategy{Strategy::disk, defineVolume, deleteVolume, setAccess,   describeVolume,
-                             describePool,   dsStore,      dsRetrieve,   dsDeallocSeg};
+static std::string fullName(const StoragePool&, const std::string& volume) { return psInInstance(volume); }
+
+const StrategyRow dsStrategy{Strategy::disk, fullName,     defineVolume, deleteVolume, update,
+                             describeVolume, describePool, dsStore,      dsRetrieve,   dsDeallocSeg};

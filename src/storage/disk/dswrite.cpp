@@ -1,24 +1,55 @@
 // Storing on disk volumes. Blocks are reserved for what is announced, taken frame by frame, and given back when nothing
 // comes for them. A frame never lies on two volumes. What a transaction has written is on the disks before it commits.
 #include <algorithm>
+#include <set>
 
-#include "kernel/bytes.h"
+#include "kernel/options.h"
 #include "messages/storage.h"
 #include "storage/disk/ds_private.h"
 
-static constexpr std::uint32_t blocksOfFrame = ssLargestFrame / blkPageSize;
+static constexpr std::uint32_t blocksOfFrame = ssLargestFrame / blkPageSize,
+                               bytesOfFrame = ssLargestFrame - ssBlockHeader;
 static constexpr std::uint32_t largeRequest = 5120, busyBlocks = 20'480;
+
+static void append(std::vector<BvRange>& ranges, const std::vector<std::uint32_t>& blocks)
+{
+    for (const std::uint32_t block : blocks)
+        if (!ranges.empty() && ranges.back().start + ranges.back().count == block)
+            ranges.back().count++;
+        else
+            ranges.push_back({block, 1});
+}
 
 namespace
 {
 struct DsTxn final : SsStrategyTxn {
-    bool prepare() override;
-    void noteWritten(const DsVolumePointer& volume)
+    ~DsTxn() override
     {
-        if (std::find(written.begin(), written.end(), volume) == written.end()) written.push_back(volume);
+        for (const DsRegion& region : regions) dsLeaveRegion(region);
     }
+    bool prepare() override;
+    void stop() override; // its blocks may be somebody else's a moment later
+    std::byte* buffer();
+    bool write(const DsVolumePointer& volume, const std::vector<std::uint32_t>& blocks);
+    std::uint32_t shredCount = 0; // of the pools to which it writes, the highest one
+
+private:
+    struct Frame {
+        SsBuffer buffer{};
+        DsTransfers* by = nullptr;
+        std::uint64_t transfer = 0; // the last one from there
+        DsVolumePointer volume{};
+    };
+    bool isWritten(Frame& frame);
+    bool record(const DsVolumePointer& volume, const std::vector<std::uint32_t>& blocks);
 
     std::vector<DsVolumePointer> written; // held until the transaction ends
+    std::vector<Frame> frames;            // used in turns
+    std::size_t turn = 0;
+    bool hasFailed = false;
+    std::vector<DsPlace> unfinished; // what is to be shredded if the transaction aborts
+    std::set<DsRegion> regions;      // where that is
+    DsTransfers transfers[dsAtOnce];
 };
 
 class DsOutput final : public SsOutput
@@ -26,7 +57,9 @@ class DsOutput final : public SsOutput
 public:
     DsOutput(tmTxnDesc* txn, DsTxn& part, std::int32_t pool) : txn(txn), part(part), pool(pool) {}
     ~DsOutput() override;
-    SsRc reserve(std::uint32_t blocks);
+    SsRc reserve(std::uint32_t wanted);
+    SsRc expect(std::uint64_t bytes) override;
+    std::byte* buffer() override { return part.buffer(); }
     SsRc write(std::span<std::byte> block) override;
     SsRc finish(std::vector<SsSegment>& segments) override;
 
@@ -37,10 +70,9 @@ private:
         std::uint32_t left; // blocks reserved there
     };
     SsRc reserveOn(const DsVolumePointer& volume, bool takesBusy, std::uint32_t& wanted);
+    SsRc reserveFree(std::uint32_t& wanted);
     SsRc makeRoom(std::uint32_t blocks);
     SsRc endSegment();
-    SsRc transfer(std::byte* data);
-    void record();
 
     tmTxnDesc* const txn;
     DsTxn& part;
@@ -52,16 +84,64 @@ private:
     std::uint64_t size = 0;
     std::vector<SsSegment> done;
     std::vector<std::uint32_t> blocks; // of the last frame
-    std::vector<blkDiskElement> elements;
 };
 } // namespace
 
 // ---- The transaction -----------------------------------------------------------------------------------------------
 
+bool DsTxn::isWritten(Frame& frame)
+{
+    if (!frame.volume) return true;
+    const DsVolumePointer volume = std::exchange(frame.volume, nullptr);
+    if (frame.by->await(frame.transfer) == 0) return true;
+    dsStopWriting(volume);
+    return false;
+}
+
+void DsTxn::stop()
+{
+    for (DsTransfers& some : transfers) some.awaitAll();
+    (void)dsOverwrite(std::exchange(unfinished, {}), shredCount);
+}
+
+bool DsTxn::record(const DsVolumePointer& volume, const std::vector<std::uint32_t>& blocks)
+{
+    for (const std::uint32_t block : blocks) {
+        const DsRegion region{volume->id, block / dsBlocksOfRegion};
+        if (regions.insert(region).second && dsEnterRegion(region)) return false;
+    }
+    if (unfinished.empty() || unfinished.back().volume != volume) unfinished.push_back({volume});
+    append(unfinished.back().ranges, blocks);
+    return true;
+}
+
+std::byte* DsTxn::buffer()
+{
+    if (turn == frames.size() && turn < dsFramesAtOnce) frames.emplace_back();
+    if (turn == frames.size()) turn = 0;
+    if (!isWritten(frames[turn])) hasFailed = true;
+    return frames[turn].buffer.bytes.get();
+}
+
+// What fails is told at a later call, or at the end.
+bool DsTxn::write(const DsVolumePointer& volume, const std::vector<std::uint32_t>& blocks)
+{
+    if (std::find(written.begin(), written.end(), volume) == written.end()) written.push_back(volume);
+    if (shredCount && options.shredUnfinishedStores && !record(volume, blocks)) return false;
+    Frame& frame = frames[turn++];
+    frame.volume = volume;
+    frame.by = &transfers[turn % dsAtOnce];
+    frame.transfer = frame.by->begin({volume, BlkOperation::write, blocks, frame.buffer.bytes.get()});
+    return !hasFailed;
+}
+
 bool DsTxn::prepare()
 {
+    for (Frame& frame : frames)
+        if (!isWritten(frame)) hasFailed = true;
+    if (hasFailed) return false;
     for (const DsVolumePointer& volume : written) {
-        const int error = blkDiskSync(volume->disk);
+        const int error = blkDiskSync(volume->direct);
         if (error == 0) continue;
         outDiagf(HERE, "Error %d when data had to be on the disk of volume %s.", error, volume->name.c_str());
         dsStopWriting(volume);
@@ -75,9 +155,13 @@ SsRc dsStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, std::unique_
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssNoMemory;
     if (!part->disk) part->disk = std::make_unique<DsTxn>();
-    const std::uint64_t blocks = (size / ssLargestFrame + 1) * blocksOfFrame;
+    const std::uint64_t blocks = (size / bytesOfFrame + 1) * blocksOfFrame;
     if (blocks > INT32_MAX) return ssTooLarge;
-    auto made = std::make_unique<DsOutput>(txn, static_cast<DsTxn&>(*part->disk), pool);
+    StoragePool row{ssPoolName(txn, pool)};
+    if (const SsRc rc = ssFindPool(txn, row)) return rc;
+    auto& disk = static_cast<DsTxn&>(*part->disk);
+    disk.shredCount = std::max(disk.shredCount, row.shredCount);
+    auto made = std::make_unique<DsOutput>(txn, disk, pool);
     if (const SsRc rc = made->reserve(static_cast<std::uint32_t>(blocks))) return rc;
     output = std::move(made);
     return ssOk;
@@ -90,23 +174,29 @@ DsOutput::~DsOutput()
     for (const Use& use : uses) bvUnreserve(*use.map);
 }
 
+// What it has there already is extended.
 SsRc DsOutput::reserveOn(const DsVolumePointer& volume, bool takesBusy, std::uint32_t& wanted)
 {
-    const auto isUsed = [&](const Use& use) { return use.volume->id == volume->id; };
-    if (std::any_of(uses.begin(), uses.end(), isUsed)) return ssOk;
+    const auto isThis = [&](const Use& use) { return use.volume->id == volume->id; };
+    const auto used = std::find_if(uses.begin(), uses.end(), isThis);
+    const std::uint32_t has = used == uses.end() ? 0 : used->left;
     bvHandle* map = nullptr;
     if (const SsRc rc = dsMapRc(HERE, bvOpen(txn, dsBitVectorName(volume->id), map), volume->id)) return rc;
     if (!takesBusy && wanted > largeRequest && bvGetStatus(*map).reserved > busyBlocks) return ssOk;
     std::uint32_t granted = 0;
-    if (const SsRc rc = dsMapRc(HERE, bvReserve(*map, wanted, granted), volume->id)) return rc;
-    if (granted == 0) return ssOk;
-    uses.push_back({volume, map, granted});
-    wanted -= std::min(wanted, granted / blocksOfFrame * blocksOfFrame);
+    if (const SsRc rc = dsMapRc(HERE, bvReserve(*map, has + wanted, granted), volume->id)) return rc;
+    if (granted <= has) return ssOk;
+    if (used == uses.end())
+        uses.push_back({volume, map, granted});
+    else
+        used->left = granted;
+    const std::uint32_t frames = granted / blocksOfFrame - has / blocksOfFrame;
+    wanted -= std::min(wanted, frames * blocksOfFrame);
     return ssOk;
 }
 
 // Large objects go to volumes where little is being written, when there are such.
-SsRc DsOutput::reserve(std::uint32_t wanted)
+SsRc DsOutput::reserveFree(std::uint32_t& wanted)
 {
     const std::vector<DsVolumePointer> volumes = dsHoldWritable(pool);
     for (const bool takesBusy : {false, true})
@@ -115,6 +205,23 @@ SsRc DsOutput::reserve(std::uint32_t wanted)
             if (const SsRc rc = reserveOn(volume, takesBusy, wanted)) return rc;
         }
     return wanted ? ssNoSpace : ssOk;
+}
+
+SsRc DsOutput::reserve(std::uint32_t wanted)
+{
+    for (;;) {
+        const SsRc rc = reserveFree(wanted);
+        if (rc != ssNoSpace || !ssGiveWay || !ssGiveWay(pool, std::uint64_t{wanted} * blkPageSize)) return rc;
+    }
+}
+
+SsRc DsOutput::expect(std::uint64_t bytes)
+{
+    const std::uint64_t blocks = (bytes + bytesOfFrame - 1) / bytesOfFrame * blocksOfFrame;
+    if (blocks > INT32_MAX) return ssNoSpace;
+    std::uint64_t left = 0;
+    for (const Use& use : uses) left += use.left / blocksOfFrame * blocksOfFrame;
+    return left < blocks ? reserve(static_cast<std::uint32_t>(blocks - left)) : ssOk;
 }
 
 // More came than was announced: the more often, the more is reserved for the next time.
@@ -127,39 +234,15 @@ SsRc DsOutput::makeRoom(std::uint32_t needed)
     }
     if (!uses.empty()) return ssOk;
     static constexpr std::uint32_t amounts[] = {64, 640, 6400, 64'000, 640'000};
-    for (std::uint32_t step = std::min(replenished++ / 5, 4U) + 1; step-- > 0;)
-        if (const SsRc rc = reserve(amounts[step]); rc != ssNoSpace || !uses.empty())
-            return rc == ssNoSpace ? ssOk : rc;
-    return ssNoSpace;
+    for (std::uint32_t step = std::min(replenished++ / 5, 4U) + 1; step-- > 0;) {
+        std::uint32_t wanted = amounts[step];
+        const SsRc rc = reserveFree(wanted);
+        if (rc != ssNoSpace || !uses.empty()) return rc == ssNoSpace ? ssOk : rc;
+    }
+    return reserve(amounts[0]);
 }
 
 // ---- Writing -------------------------------------------------------------------------------------------------------
-
-void DsOutput::record()
-{
-    for (const std::uint32_t block : blocks)
-        if (!ranges.empty() && ranges.back().start + ranges.back().count == block)
-            ranges.back().count++;
-        else
-            ranges.push_back({block, 1});
-}
-
-SsRc DsOutput::transfer(std::byte* data)
-{
-    elements.clear();
-    for (const std::uint32_t block : blocks) {
-        elements.push_back({block + std::uint64_t{1}, data});
-        data += blkPageSize;
-    }
-    const DsVolumePointer& volume = uses.front().volume;
-    part.noteWritten(volume);
-    const int error = blkDiskIo(volume->disk, BlkOperation::write, elements);
-    if (error == 0) return ssOk;
-    outDiagf(HERE, "Error %d writing %zu blocks to volume %s from block %u on.", error, blocks.size(),
-             volume->name.c_str(), blocks.front());
-    dsStopWriting(volume);
-    return ssWriteFailed;
-}
 
 SsRc DsOutput::write(std::span<std::byte> block)
 {
@@ -168,15 +251,11 @@ SsRc DsOutput::write(std::span<std::byte> block)
     Use& use = uses.front();
     if (const SsRc rc = dsMapRc(HERE, bvAlloc(*use.map, needed, blocks), use.volume->id)) return rc;
     use.left -= needed;
-    record();
-    const std::size_t frameBytes = block.size() - ssBlockHeader;
-    putBe32(&block[0], dsBlockMark);
-    putBe32(&block[4], dsBlockVersion);
-    putBe32(&block[8], use.volume->id);
-    putBe32(&block[12], blocks.front());
-    putBe32(&block[16], static_cast<std::uint32_t>(frameBytes));
+    append(ranges, blocks);
+    const auto frameBytes = static_cast<std::uint32_t>(block.size() - ssBlockHeader);
+    pvrPutBlock(block.data(), {use.volume->id, blocks.front(), frameBytes});
     size += frameBytes;
-    return transfer(block.data());
+    return part.write(use.volume, blocks) ? ssOk : ssWriteFailed;
 }
 
 SsRc DsOutput::endSegment()

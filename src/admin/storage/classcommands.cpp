@@ -1,0 +1,83 @@
+// DEFINE, UPDATE and DELETE DEVCLASS.
+#include "admin/storage/classoperands.h"
+#include "admin/storage/storagecommands.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+
+static constexpr auto rcIsNeeded = static_cast<AdmRc>(18); // fixed; has no name
+
+static AdmRc checkName(const admCmdDesc& cmd, const std::string& name)
+{
+    return admIsObjectName(name, ssLongestName) ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_INV_DEVCLASS_NAME, name);
+}
+
+static AdmRc reply(const admCmdDesc& cmd, SsRc rc, const std::string& name)
+{
+    return ssReply(cmd, rc,
+                   {{ssClassExists, ADM_DEVCLASS_ALREADY_DEFINED, RC_EXISTS},
+                    {ssNoClass, ADM_DEVCLASS_NOT_DEFINED, RC_NOTFOUND},
+                    {ssClassIsNeeded, ADM_DEVCLASS_DELETE_DENIED, rcIsNeeded},
+                    {ssClassIsFixed, ADM_DEVCLASS_UPDATE_DENIED, rcIsNeeded},
+                    {ssClassHasPools, ADM_DEVCLASS_HAS_POOLS, RC_ISREFERENCED},
+                    {ssClassInHistory, ADM_DEVCLASS_HAS_POOLS, RC_ISREFERENCED}},
+                   name);
+}
+
+static AdmRc defineClass(admCmdDesc& cmd)
+{
+    ClassOperands operands;
+    ClassChanges attributes;
+    if (const AdmRc rc = admReadClassOperands(cmd, operands)) return rc;
+    if (const AdmRc rc = checkName(cmd, operands.name)) return rc;
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    if (const AdmRc rc = admDescribeNewClass(cmd, operands, attributes)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        if (const SsRc rc = ssDefineClass(change, cmd.administrator, operands.name, attributes))
+            return reply(cmd, rc, operands.name);
+        change.changesDevices();
+        change.tell(ADM_DEVCLASS_DEFINED, operands.name);
+        return RC_OK;
+    });
+}
+
+// Its changes are read before anybody can wait for the class.
+static AdmRc updateClass(admCmdDesc& cmd)
+{
+    ClassOperands operands;
+    if (const AdmRc rc = admReadClassOperands(cmd, operands)) return rc;
+    if (const AdmRc rc = checkName(cmd, operands.name)) return rc;
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    if (operands.given.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
+    return admChange(cmd, [&](AdmChange& change) {
+        ClassDefinition old;
+        old.name = operands.name;
+        SsRc rc = ssFindClass(change, old);
+        if (!rc && !old.canBeChanged) rc = ssClassIsFixed;
+        if (rc) return reply(cmd, rc, operands.name);
+        ClassChanges changes;
+        if (const AdmRc bad = admDescribeChanges(cmd, operands, old, changes)) return bad;
+        if ((rc = ssUpdateClass(change, cmd.administrator, operands.name, changes)))
+            return reply(cmd, rc, operands.name);
+        change.changesDevices();
+        change.tell(ADM_DEVCLASS_UPDATED, operands.name);
+        return RC_OK;
+    });
+}
+
+static AdmRc deleteClass(admCmdDesc& cmd)
+{
+    std::string name;
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(name)})) return rc;
+    if (const AdmRc rc = checkName(cmd, name)) return rc;
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        if (const SsRc rc = ssDeleteClass(change, name)) return reply(cmd, rc, name);
+        change.changesDevices();
+        change.tell(ADM_DEVCLASS_DELETED, name);
+        return RC_OK;
+    });
+}
+
+static constexpr AdmCommandRow rows[] = {
+    {"DEFINE DEVCLASS", defineClass}, {"UPDATE DEVCLASS", updateClass}, {"DELETE DEVCLASS", deleteClass}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,209 @@
+// The keywords of all device types are known here, so that one that does not go with a type is told as that.
+#include "admin/storage/classoperands.h"
+
+#include "admin/storage/storagecommands.h"
+#include "kernel/paths.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/device.h"
+#include "platform/file.h"
+
+static constexpr const char* deviceType = "DEVTYPE";
+
+static AdmRc isBad(const admCmdDesc& cmd, const char* keyword)
+{
+    return admRefuse(cmd, RC_SYNTAX, ATTRIB_BAD_VALUE, keyword);
+}
+
+// ---- FILE ----------------------------------------------------------------------------------------------------------
+
+static AdmRc takeFileFormat(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+{
+    if (!admFits(text, "DRIVE", 5)) return isBad(cmd, "FORMAT");
+    to.set(&DeviceClass::format, ssClassNumber(0U));
+    return RC_OK;
+}
+
+// DRIVES needs a library that has some.
+static AdmRc takeMountLimit(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+{
+    static constexpr std::uint32_t most = 4096;
+    std::uint32_t limit = 0;
+    if (!aNumber(limit, 0, most)(text)) return isBad(cmd, "MOUNTLIMIT");
+    to.set(&DeviceClass::mountLimit, ssClassNumber(limit));
+    return RC_OK;
+}
+
+// A number with its unit: 500K, 20M, 3G.
+static AdmRc takeMaxCapacity(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+{
+    static constexpr std::string_view units = "KMG";
+    static constexpr std::uint64_t least = 100 << 10;
+    const std::string typed = strUpper(text);
+    const std::size_t unit = typed.empty() ? units.npos : units.find(typed.back());
+    if (unit == units.npos) return isBad(cmd, "MAXCAPACITY");
+    const std::size_t shift = 10 * (unit + 1);
+    std::uint64_t number = 0;
+    const std::string_view digits = std::string_view(typed).substr(0, typed.size() - 1);
+    if (!admTakeNumber(digits, 1, UINT64_MAX >> shift, number) || number << shift < least)
+        return isBad(cmd, "MAXCAPACITY");
+    to.set(&DeviceClass::maxCapacity, ssClassNumber(number << shift));
+    return RC_OK;
+}
+
+static AdmRc takeLibrary(const admCmdDesc& cmd, const std::string& text, ClassChanges&)
+{
+    return text.empty() ? RC_OK : admRefuse(cmd, RC_NOTFOUND, MMS_LIB_NOT_DEFINED, strUpper(text));
+}
+
+static AdmRc takeShared(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+{
+    bool isShared = false;
+    if (!aYesNo(isShared)(text)) return isBad(cmd, "SHARED");
+    if (isShared) { // needs a library
+        outTextf(cmd.out, ADM_CMD_NOT_YET, "SHARED=YES");
+        return RC_NOTAVAILABLE;
+    }
+    to.set(&DeviceClass::isShared, ssClassNumber(0U));
+    return RC_OK;
+}
+
+static bool hasControls(std::string_view text)
+{
+    return std::any_of(text.begin(), text.end(), [](unsigned char one) { return one < ' '; });
+}
+
+// All of them must still fit into one line, by which the class can be defined anew.
+static AdmRc takeDirectories(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+{
+    static constexpr std::size_t longest = 1380;
+    std::vector<std::string> directories;
+    std::size_t length = 0;
+    std::string_view list = text;
+    for (std::string_view item; strNextCommaItem(list, item);) {
+        const std::string directory = item.empty() ? "" : pkFullPathName(psInInstance(item));
+        if (hasControls(item) || !pkIsDirectory(directory)) {
+            outTextf(cmd.out, INVALID_DIRECTORY_NAME, std::string(item), cmd.name);
+            return RC_SYNTAX;
+        }
+        length += directory.size() + 1;
+        directories.push_back(directory);
+    }
+    if (directories.empty()) return isBad(cmd, "DIRECTORY");
+    if (length > longest) return admRefuse(cmd, RC_SYNTAX, DEVCLASS_FILE_DIRECTORY_TOO_LONG);
+    to.directories = directories;
+    return RC_OK;
+}
+
+static void setFileDefaults(ClassChanges& to)
+{
+    to.set(&DeviceClass::format, ssClassNumber(0U));
+    to.set(&DeviceClass::mountLimit, ssClassNumber(20U));
+    to.set(&DeviceClass::maxCapacity, ssClassNumber(std::uint64_t{2} << 30));
+    to.directories = {pkFullPathName(psGetInstancePath())};
+}
+
+static std::string describeFile(const DevClass& one)
+{
+    std::string directories;
+    for (const std::string& directory : one.directories) directories += (directories.empty() ? "" : ",") + directory;
+    return "FORMAT=DRIVE MAXCAP=" + std::to_string(one.capacity >> 10) + "K MOUNTL=" + std::to_string(one.mountLimit) +
+           " DIR=" + admQuote(directories);
+}
+
+static constexpr ClassKeyword fileKeywords[] = {{"FORMAT", takeFileFormat},       {"MOUNTLIMIT", takeMountLimit},
+                                                {"MAXCAPACITY", takeMaxCapacity}, {"LIBRARY", takeLibrary},
+                                                {"SHARED", takeShared},           {"DIRECTORY", takeDirectories}};
+
+// ---- Device types --------------------------------------------------------------------------------------------------
+
+static constexpr DeviceTypeRow types[] = {{pvrFileType, 4, 4, fileKeywords, setFileDefaults, describeFile}};
+
+const DeviceTypeRow* admDeviceType(DeviceType type)
+{
+    for (const DeviceTypeRow& row : types)
+        if (row.device.type == type) return &row;
+    return nullptr;
+}
+
+static const DeviceTypeRow* typeByName(const std::string& typed)
+{
+    for (const DeviceTypeRow& row : types)
+        if (admFits(typed, row.device.name, row.least)) return &row;
+    return nullptr;
+}
+
+// ---- Reading them --------------------------------------------------------------------------------------------------
+
+AdmRc admReadClassOperands(admCmdDesc& cmd, ClassOperands& operands)
+{
+    struct Row {
+        const char* name;
+        unsigned least;
+    };
+    static constexpr Row rows[] = {{deviceType, 4},  {"FORMAT", 4},      {"MOUNTLIMIT", 6},      {"MOUNTRETENTION", 6},
+                                   {"MOUNTWAIT", 6}, {"MAXCAPACITY", 6}, {"MINCAPACITY", 6},     {"ESTCAPACITY", 6},
+                                   {"PREFIX", 6},    {"DRIVELETTER", 6}, {"LIBRARY", 4},         {"DIRECTORY", 3},
+                                   {"TWOSIDED", 4},  {"SERVERNAME", 7},  {"RETRYPERIOD", 6},     {"RETRYINTERVAL", 6},
+                                   {"SHARED", 5},    {"WORM", 4},        {"DRIVEENCRYPTION", 6}, {"SCALECAPACITY", 6},
+                                   {"HLADDRESS", 3}};
+    std::vector<AdmKeyword> keywords;
+    for (const Row& row : rows)
+        keywords.push_back({row.name, row.least, [&operands, &row](std::string_view text) {
+                                operands.given.push_back({row.name, std::string(text)});
+                                return true;
+                            }});
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(operands.name)}, keywords)) return rc;
+    for (auto given = operands.given.begin(); given != operands.given.end(); ++given)
+        if (std::any_of(operands.given.begin(), given,
+                        [&](const ClassOperands::Given& other) { return other.keyword == given->keyword; }))
+            return admRefuse(cmd, RC_SYNTAX, ATTRIB_REDUNDANT, given->keyword);
+    return RC_OK;
+}
+
+static AdmRc takeOne(const admCmdDesc& cmd, const ClassOperands::Given& given, const DeviceTypeRow& type,
+                     ClassChanges& to)
+{
+    for (const ClassKeyword& keyword : type.keywords)
+        if (std::string_view(keyword.name) == given.keyword) return keyword.take(cmd, given.text, to);
+    return admRefuse(cmd, RC_SYNTAX, DEVCLASS_ATTRIB_INVALID, given.keyword, type.device.name);
+}
+
+static AdmRc takeAll(const admCmdDesc& cmd, const ClassOperands& operands, const DeviceTypeRow& type, ClassChanges& to)
+{
+    for (const ClassOperands::Given& given : operands.given)
+        if (given.keyword != deviceType)
+            if (const AdmRc rc = takeOne(cmd, given, type, to)) return rc;
+    return RC_OK;
+}
+
+static const std::string* givenType(const ClassOperands& operands)
+{
+    for (const ClassOperands::Given& given : operands.given)
+        if (given.keyword == deviceType) return &given.text;
+    return nullptr;
+}
+
+AdmRc admDescribeNewClass(const admCmdDesc& cmd, const ClassOperands& operands, ClassChanges& to)
+{
+    const std::string* const typed = givenType(operands);
+    if (!typed) return admRefuse(cmd, RC_SYNTAX, DEVCLASS_TYPE_NOT_SPECIFIED);
+    const DeviceTypeRow* const type = typeByName(*typed);
+    if (!type) {
+        outTextf(cmd.out, PVR_DEVTYPE_NOT_ALLOWED, strUpper(*typed));
+        return RC_SYNTAX;
+    }
+    to.set(&DeviceClass::deviceType, ssClassNumber(static_cast<std::uint32_t>(type->device.type)));
+    type->setDefaults(to);
+    return takeAll(cmd, operands, *type, to);
+}
+
+AdmRc admDescribeChanges(const admCmdDesc& cmd, const ClassOperands& operands, const DeviceClass& one, ClassChanges& to)
+{
+    const DeviceTypeRow* const type = admDeviceType(ssDeviceTypeOf(one));
+    if (!type) return admReply(cmd, admInternal);
+    const std::string* const typed = givenType(operands);
+    if (typed && typeByName(*typed) != type) return admRefuse(cmd, RC_SYNTAX, ATTRIB_CANT_UPDATE, deviceType);
+    return takeAll(cmd, operands, *type, to);
+}

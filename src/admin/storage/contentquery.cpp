@@ -1,0 +1,343 @@
+// QUERY CONTENT and the table CONTENTS: the objects on a volume, aggregates taken apart. One that the inventory has
+// just forgotten is passed over.
+#include "admin/admnames.h"
+#include "admin/admquery.h"
+#include "admin/inventory/fsnames.h"
+#include "admin/sql/sqlcatalog.h"
+#include "admin/sql/sqltables.h"
+#include "admin/storage/storagecommands.h"
+#include "bitfile/bfquery.h"
+#include "inventory/imlongname.h"
+#include "inventory/imresolve.h"
+#include "kernel/convert.h"
+#include "kernel/unicode.h"
+#include "messages/admin.h"
+#include "messages/output.h"
+#include "output/displayname.h"
+
+namespace
+{
+struct StoredFile {
+    BfContent bitfile{};
+    StoredObject object{};
+    std::size_t number = 0, count = 0; // in its aggregate, from 1; 0: in none
+    // Those only that readNames has filled:
+    ImObjectNames names{};
+    std::string volume{}, fsHexName{}, hexName{};
+};
+
+class FileReader // of one volume
+{
+public:
+    FileReader(tmTxnDesc* txn, std::uint32_t volume, bool backwards = false)
+        : txn(txn), backwards(backwards), bitfiles(txn, volume, backwards)
+    {
+    }
+    AdmAnswer next(StoredFile& file, bool& isEnd);
+    void skipBitfile() { at = ids.size(); } // with all that is left of it
+
+private:
+    BfRc nextBitfile();
+
+    tmTxnDesc* const txn;
+    const bool backwards;
+    BfContents bitfiles;
+    BfContent bitfile{};
+    std::vector<std::uint64_t> ids{}; // of the objects in it
+    std::size_t at = 0;
+    bool isAggregate = false;
+};
+} // namespace
+
+BfRc FileReader::nextBitfile()
+{
+    if (const BfRc rc = bitfiles.next(bitfile)) return rc;
+    const BfRc rc = bfResolveSuperBitfile(txn, bitfile.id, ids);
+    isAggregate = rc == bfOk;
+    at = 0;
+    return rc == bfNotFound ? bfOk : rc;
+}
+
+AdmAnswer FileReader::next(StoredFile& file, bool& isEnd)
+{
+    for (;;) {
+        if (at == ids.size()) {
+            const BfRc rc = nextBitfile();
+            isEnd = rc == bfNotFound;
+            if (rc) return isEnd ? admOk : rc == bfNoMemory ? admNoMemory : admInternal;
+        }
+        const std::size_t place = backwards ? ids.size() - 1 - at : at;
+        at++;
+        const ImRc rc = imGetObject(txn, ids[place], file.object);
+        if (rc == imNotFound) continue;
+        file.bitfile = bitfile;
+        file.number = isAggregate ? place + 1 : 0;
+        file.count = isAggregate ? ids.size() : 0;
+        return rc ? admInternal : admOk;
+    }
+}
+
+// ---- Names ---------------------------------------------------------------------------------------------------------
+
+static constexpr std::size_t longestHexName = 1554;
+
+static std::string hexNameOf(tmTxnDesc* txn, const StoredObject& object)
+{
+    std::string high = object.copy == ImCopy::spaceManaged ? "" : object.high, low = object.low;
+    if (imIsLongNameReference(high) && ImFetchLongName(txn, object.node, object.fs, high, low)) return {};
+    if (!hasUnicodeTag(high) && !hasUnicodeTag(low)) return {};
+    return strToHex(std::string(withoutUnicodeTag(high)).append(withoutUnicodeTag(low))).substr(0, longestHexName);
+}
+
+static bool readNames(tmTxnDesc* txn, StoredFile& file) // false: it is gone meanwhile
+{
+    Filespace fs;
+    if (imResolveObject(txn, file.object.id, file.names)) return false;
+    const bool isKnown = imGetFsDefinition(txn, file.object.node, file.object.fs, fs) == imOk;
+    file.fsHexName = isKnown ? admFsHexName(fs) : "";
+    file.hexName = hexNameOf(txn, file.object);
+    return true;
+}
+
+// ---- Which ones ----------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Wanted {
+    std::string volume{}, node = "*";
+    AdmFsNames filespaces{};
+    std::int64_t count = 0; // from the end when negative; 0: all
+    ImCopy copy = ImCopy::any;
+    std::optional<bool> isDamaged{}, isCopied{};
+};
+
+class Filter // of a bitfile's owner, which all objects in it share
+{
+public:
+    explicit Filter(const Wanted& wanted) : wanted(wanted), nodeNames(admNames(wanted.node)) {}
+    ImRc test(tmTxnDesc* txn, const StoredObject& object, bool& fits);
+
+private:
+    const Wanted& wanted;
+    const AdmNames nodeNames;
+    std::map<std::uint32_t, std::set<std::uint32_t>> filespaces{}; // that are wanted, by node
+};
+} // namespace
+
+ImRc Filter::test(tmTxnDesc* txn, const StoredObject& object, bool& fits)
+{
+    fits = (wanted.copy == ImCopy::any || wanted.copy == object.copy) &&
+           (wanted.node == "*" || nodeNames.fits(admNodeNameForId(object.node)));
+    const AdmFsNames& names = wanted.filespaces;
+    if (!fits || (names.text == "*" && names.codeType == FsCodeType::both)) return imOk;
+    const auto [node, isNew] = filespaces.try_emplace(object.node);
+    if (isNew) {
+        const auto add = [&ids = node->second](const Filespace& fs) { return ids.insert(fs.id).second; };
+        if (const ImRc rc = admForEachFs(txn, object.node, names, add)) return rc;
+    }
+    fits = node->second.contains(object.fs);
+    return imOk;
+}
+
+// No copy pool can be on disks, and there are no others yet.
+static bool fits(const BfContent& bitfile, const Wanted& wanted)
+{
+    if (bitfile.isCached && (bitfile.isDamaged || wanted.isCopied)) return false;
+    return wanted.isDamaged.value_or(bitfile.isDamaged) == bitfile.isDamaged && !wanted.isCopied.value_or(false);
+}
+
+// ---- Cells ---------------------------------------------------------------------------------------------------------
+
+using File = const StoredFile&;
+
+static Message<> kindWord(File file)
+{
+    switch (file.object.copy) {
+    case ImCopy::backup:
+        return RESP_BACKUP_CG_ABBREV;
+    case ImCopy::archive:
+        return RESP_ARCHIVE_CG_ABBREV;
+    case ImCopy::spaceManaged:
+        return RESP_SPACEMG_ABBREV;
+    default:
+        return RESP_UNKNOWN;
+    }
+}
+
+static Cell kindCode(File file) // fixed: programs know them
+{
+    switch (file.object.copy) {
+    case ImCopy::backup:
+        return 41;
+    case ImCopy::archive:
+        return 40;
+    case ImCopy::spaceManaged:
+        return 42;
+    default:
+        return -9999;
+    }
+}
+
+static std::string placeIn(std::size_t number, std::size_t count)
+{
+    return std::to_string(number) + "/" + std::to_string(count);
+}
+static Cell aggregated(File file) { return file.count ? Cell(placeIn(file.number, file.count)) : Cell(RESP_NO); }
+
+static Cell size(File file)
+{
+    static constexpr std::uint64_t megabyte = 1 << 20;
+    if (file.bitfile.size < megabyte) return file.bitfile.size;
+    return Cell::list({Cell(static_cast<double>(file.bitfile.size) / megabyte, 2), RESP_MBYTES});
+}
+
+static constexpr AdmColumn<StoredFile> columns[] = {
+    {{HD_NODE_NAME, 15}, inAll, [](File f) -> Cell { return f.names.node; }},
+    {{HD_COPYTYPE_ABBREV, 4}, inAll, [](File f) -> Cell { return kindWord(f); }},
+    {{HD_COPYTYPE_ABBREV_GUI, 4}, inGui, kindCode},
+    {{HD_FILESPACE_NAME, 10}, inAll, [](File f) -> Cell { return f.names.filespace; }},
+    {{HD_FILESPACE_HEXNAME, 11}, inLong, [](File f) { return admTextOrNone(f.fsHexName); }},
+    {{HD_FILESPACE_ID, 4, alignRight}, inAll, [](File f) -> Cell { return f.object.fs; }},
+    {{HD_CLIENTFILE_NAME, 38}, inAll, [](File f) -> Cell { return f.names.object; }},
+    {{HD_CLIENTFILE_HEXNAME, 60}, inLong, [](File f) { return admTextOrNone(f.hexName); }},
+    {{HD_AGGREGATED, 10, alignRight}, inLong, aggregated},
+    {{HD_BFSIZE, 12, alignRight}, inLong, size},
+    {{HD_SEGNUM, 10, alignRight}, inLong, [](File) { return Cell(); }}, // of tapes and the like
+    {{HD_ISCACHED, 3, alignCentre}, inLong, [](File f) { return admYesNo(f.bitfile.isCached); }},
+    {{HD_ISCACHED_GUI, 3, alignCentre}, inGui, [](File f) -> Cell { return f.bitfile.isCached ? 1 : 0; }},
+};
+
+// ---- QUERY CONTENT -------------------------------------------------------------------------------------------------
+
+static AdmValue aCount(std::int64_t& to) // 5: the first ones; -5: the last ones; "-": the last one
+{
+    return [&to](std::string_view text) {
+        const bool isLast = text.starts_with('-');
+        std::uint64_t number = 1;
+        if (text != "-" && !admTakeNumber(text.substr(isLast), 1, INT32_MAX, number)) return false;
+        to = isLast ? -static_cast<std::int64_t>(number) : static_cast<std::int64_t>(number);
+        return true;
+    };
+}
+
+static AdmValue yesNoOrAny(std::optional<bool>& to)
+{
+    return aWord<std::optional<bool>>(to, {{"YES", 1, true}, {"NO", 1, false}, {"ANY", 3, std::nullopt}});
+}
+
+static AdmRc showFiles(const admCmdDesc& cmd, tmTxnDesc* txn, std::uint32_t volume, const Wanted& wanted,
+                       AdmFormat format)
+{
+    AdmTable<StoredFile> table(cmd, columns, format);
+    FileReader files(txn, volume, wanted.count < 0);
+    Filter filter(wanted);
+    StoredFile file;
+    for (std::int64_t left = wanted.count ? std::abs(wanted.count) : INT64_MAX; left > 0;) {
+        bool isEnd = false, isWanted = false;
+        if (const AdmAnswer answer = files.next(file, isEnd)) return admReply(cmd, answer);
+        if (isEnd) break;
+        if (fits(file.bitfile, wanted))
+            if (const ImRc rc = filter.test(txn, file.object, isWanted)) return admReplyIm(cmd, rc);
+        if (!isWanted) {
+            files.skipBitfile();
+            continue;
+        }
+        if (!readNames(txn, file)) continue;
+        if (!table.put(file)) return RC_OK;
+        left--;
+    }
+    return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
+}
+
+static AdmRc queryContent(admCmdDesc& cmd)
+{
+    Wanted wanted;
+    AdmFormat format = AdmFormat::standard;
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(wanted.volume, SIZE_MAX)},
+                                     {{"FORMAT", 1, aFormat(format)},
+                                      {"NODE", 1, aPattern(wanted.node)},
+                                      {"FILESPACE", 2, aText(wanted.filespaces.text, SIZE_MAX)},
+                                      {"COUNT", 3, aCount(wanted.count)},
+                                      {"TYPE", 1,
+                                       aWord<ImCopy>(wanted.copy, {{"BACKUP", 1, ImCopy::backup},
+                                                                   {"ARCHIVE", 1, ImCopy::archive},
+                                                                   {"SPACEMANAGED", 2, ImCopy::spaceManaged},
+                                                                   {"ANY", 3, ImCopy::any}})},
+                                      {"DAMAGED", 2, yesNoOrAny(wanted.isDamaged)},
+                                      {"COPIED", 3, yesNoOrAny(wanted.isCopied)},
+                                      {"NAMETYPE", 5, aFsNameType(wanted.filespaces)},
+                                      {"CODETYPE", 5, aFsCodeType(wanted.filespaces)}}))
+        return rc;
+    if (const AdmRc rc = admReadFsNames(cmd, wanted.filespaces)) return rc;
+    tmTxn txn(HERE);
+    PoolVolume volume;
+    if (const AdmRc rc = ssFindVolume(cmd, txn, wanted.volume, volume)) return rc;
+    return showFiles(cmd, txn, volume.id, wanted, format);
+}
+
+static constexpr AdmCommandRow rows[] = {{"QUERY CONTENT", queryContent}};
+static const bool areRegistered = (admRegisterCommands(rows), true);
+
+// ---- CONTENTS ------------------------------------------------------------------------------------------------------
+
+namespace
+{
+class ContentReader final : public SqlReader<StoredFile> // of all volumes
+{
+public:
+    explicit ContentReader(tmTxnDesc* txn) : txn(txn), volumes(txn, poolVolumes) {}
+    int reset(const SqlFrom& from) override
+    {
+        files.reset();
+        return volumes.reset(from);
+    }
+    int next(const StoredFile*& row) override
+    {
+        row = &file;
+        for (;;) {
+            bool isEnd = !files;
+            if (files)
+                if (const AdmAnswer answer = files->next(file, isEnd))
+                    return answer == admNoMemory ? sqlNoMemory : sqlTableFailed;
+            if (!isEnd && readNames(txn, file)) return sqlOk;
+            if (!isEnd) continue;
+            const PoolVolume* volume = nullptr;
+            if (const int rc = volumes.next(volume)) return rc;
+            file.volume = volume->name;
+            files.emplace(txn, volume->id);
+        }
+    }
+
+private:
+    tmTxnDesc* const txn;
+    SqlTableReader<PoolVolume> volumes;
+    std::optional<FileReader> files{}; // of the volume before the next one
+    StoredFile file;
+};
+} // namespace
+
+int sqlDeclareContents(SqlDb& db)
+{
+    static constexpr auto yesOrNo = [](bool value) { return value ? RESP_YES : RESP_NO; };
+    static const SqlRecords<StoredFile> contents{
+        "CONTENTS",
+        [](tmTxnDesc* txn) { return std::make_unique<ContentReader>(txn); },
+        {{"VOLUME_NAME", &StoredFile::volume},
+         {"NODE_NAME", [](File f) { return f.names.node; }},
+         {"TYPE", kindWord},
+         {"FILESPACE_NAME", [](File f) { return f.names.filespace; }},
+         {"FILE_NAME", [](File f) { return f.names.object; }},
+         {"AGGREGATED",
+          [](File f) { return f.count ? placeIn(f.number, f.count) : std::string(outGetMsgText(RESP_NO)); }},
+         {"FILE_SIZE", [](File f) { return f.bitfile.size; }},
+         {"SEGMENT", [](File) { return nullptr; }},
+         {"CACHED", [](File f) { return yesOrNo(f.bitfile.isCached); }},
+         {"FILESPACE_ID", [](File f) { return f.object.fs; }},
+         {"FILESPACE_HEXNAME", [](File f) { return f.fsHexName; }},
+         {"FILE_HEXNAME", &StoredFile::hexName},
+         {"BITFILE_ID", [](File f) { return f.bitfile.id; }},
+         {"OBJECT_ID", [](File f) { return f.object.id; }},
+         {"COPIED", [](File) { return false; }},
+         {"DAMAGED", [](File f) { return f.bitfile.isDamaged; }}}};
+    return contents.declare(db);
+}

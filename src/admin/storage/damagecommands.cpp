@@ -1,0 +1,151 @@
+// Commands on the marks of damaged copies, for whoever tests or repairs: single marks, and the search for aggregates
+// that are too small for what they should hold.
+#include "admin/storage/storagecommands.h"
+#include "bitfile/bfaudit.h"
+#include "kernel/process.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "output/stream.h"
+
+static std::uint32_t high(std::uint64_t id) { return static_cast<std::uint32_t>(id >> 32); }
+static std::uint32_t low(std::uint64_t id) { return static_cast<std::uint32_t>(id); }
+
+// ---- Marks ---------------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct DamageTarget {
+    StoragePool pool{};
+    std::uint64_t id = 0;
+};
+} // namespace
+
+static AdmRc readTarget(admCmdDesc& cmd, DamageTarget& target)
+{
+    std::uint32_t idHigh = 0, idLow = 0;
+    if (const AdmRc rc = admOperands(
+            cmd, 3,
+            {aName(target.pool.name, ssLongestName), aNumber(idHigh, 0, UINT32_MAX), aNumber(idLow, 0, UINT32_MAX)}))
+        return rc;
+    target.id = std::uint64_t{idHigh} << 32 | idLow;
+    tmTxn txn(HERE);
+    return ssFindPool(cmd, txn, target.pool);
+}
+
+static AdmRc answer(const admCmdDesc& cmd, const DamageTarget& target, BfRc rc, const char* state)
+{
+    if (rc && rc != bfNotFound) return bfReply(cmd, rc);
+    outPrintf(cmd.out, "Bitfile %s: ServerId: 0, Bitfile: %u.%u, PoolId %d~", rc ? "not found" : state, high(target.id),
+              low(target.id), target.pool.id);
+    return rc ? RC_NOTFOUND : RC_OK;
+}
+
+static AdmRc isDamaged(admCmdDesc& cmd)
+{
+    DamageTarget target;
+    if (const AdmRc rc = readTarget(cmd, target)) return rc;
+    bool isMarked = false;
+    tmTxn txn(HERE);
+    const BfRc rc = txn ? bfIsBitfileDamaged(txn, target.pool.id, target.id, isMarked) : bfNoMemory;
+    return answer(cmd, target, rc, isMarked ? "is DAMAGED" : "is NOT damaged");
+}
+
+static AdmRc mark(admCmdDesc& cmd, bool isDamaged)
+{
+    DamageTarget target;
+    if (const AdmRc rc = readTarget(cmd, target)) return rc;
+    if (const AdmRc rc = admDemandStorage(cmd, target.pool.name)) return rc;
+    bool hasChanged = false;
+    tmTxn txn(HERE);
+    const BfRc rc = txn ? bfSetDamaged(txn, target.pool.id, target.id, isDamaged, hasChanged) : bfNoMemory;
+    if (!rc && txn.end() != tmOk) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
+    return answer(cmd, target, rc,
+                  isDamaged    ? "is set as DAMAGED"
+                  : hasChanged ? "is set UNdamaged"
+                               : "is already UNdamaged");
+}
+
+static AdmRc makeDamaged(admCmdDesc& cmd) { return mark(cmd, true); }
+static AdmRc makeUndamaged(admCmdDesc& cmd) { return mark(cmd, false); }
+
+// ---- VALIDATE AGGREGATES -------------------------------------------------------------------------------------------
+
+namespace
+{
+class Validation final : public procStatus
+{
+public:
+    Validation() { countsItems = true; }
+    std::string text() override
+    {
+        return "Aggregates analyzed: " + std::to_string(items) + ", damaged: " + std::to_string(damaged) + ".";
+    }
+    bool run();
+
+private:
+    BfRc check(tmTxnDesc* txn, const Aggregate& aggregate);
+    std::atomic<std::uint32_t> damaged{0};
+};
+} // namespace
+
+static void tellVolumes(tmTxnDesc* txn, const Aggregate& aggregate)
+{
+    std::vector<std::uint64_t> objects;
+    BfVolumes volumes;
+    if (bfResolveSuperBitfile(txn, aggregate.id, objects) || bfQueryObjectVolumes(txn, objects.front(), volumes))
+        return;
+    for (const std::uint32_t id : volumes) {
+        VolumeName volume{id};
+        if (volumeNames.fetch(txn, volume) == tbOk)
+            outPrintf(nullptr, "Validate Aggregates: damaged aggregate %u.%u resides on volume %s.~",
+                      high(aggregate.id), low(aggregate.id), volume.name.c_str());
+    }
+}
+
+BfRc Validation::check(tmTxnDesc* txn, const Aggregate& aggregate)
+{
+    bool isLargeEnough = true;
+    if (const BfRc rc = bfFitsAggregate(txn, aggregate, isLargeEnough); rc || isLargeEnough) return rc;
+    outPrintf(nullptr, "Validate Aggregates: aggregate %u.%u with %llu bytes is too small for its files.~",
+              high(aggregate.id), low(aggregate.id), static_cast<unsigned long long>(aggregate.size));
+    damaged++;
+    tmTxn changes(HERE);
+    if (!changes) return bfNoMemory;
+    if (const BfRc rc = bfSetAllDamaged(changes, aggregate.id)) return rc;
+    if (changes.end() != tmOk) return bfAborted;
+    tellVolumes(txn, aggregate);
+    return bfOk;
+}
+
+bool Validation::run()
+{
+    int rc;
+    tmTxn txn(HERE);
+    for (const Aggregate& aggregate : aggregates.scan(txn, rc)) {
+        if (isCancelled()) return false;
+        if (const BfRc failed = check(txn, aggregate)) {
+            outPrintf(nullptr, "Validate Aggregates: error %d with aggregate %u.%u.~", failed, high(aggregate.id),
+                      low(aggregate.id));
+            return false;
+        }
+        items++;
+    }
+    outPrintf(nullptr, "Validate Aggregates: %s~", text().c_str());
+    return rc == tbOk;
+}
+
+static AdmRc validateAggregates(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    const auto validation = std::make_shared<Validation>();
+    const auto work = [validation](procStatus&) { return validation->run(); };
+    if (procBeginProcess("VALIDATE AGGREGATES", validation, work) != procOk)
+        return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
+    return RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {{"ISDAMAGED", isDamaged},
+                                         {"MAKEDAMAGED", makeDamaged},
+                                         {"MAKEUNDAMAGED", makeUndamaged},
+                                         {"VALIDATE AGGREGATES", validateAggregates}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

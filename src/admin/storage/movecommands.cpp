@@ -1,0 +1,267 @@
+// MIGRATE STGPOOL, RECLAIM STGPOOL and MOVE DATA: data that moves because somebody says so.
+#include "admin/storage/storagecommands.h"
+#include "bitfile/bfquery.h"
+#include "messages/admin.h"
+#include "messages/bitfile.h"
+#include "messages/command.h"
+#include "messages/device.h"
+#include "messages/schedule.h"
+#include "movement/migration.h"
+#include "movement/poolbackup.h"
+#include "movement/reclamation.h"
+#include "movement/volumemove.h"
+
+// ---- Rights --------------------------------------------------------------------------------------------------------
+
+static AdmRc demandPool(const admCmdDesc& cmd, const std::string& pool, Message<Text, Text, Text> refusal)
+{
+    const AdmAnswer answer = cmd.administrator == serverConsole ? admOk : admAuthStorage(cmd.administrator, pool);
+    if (answer == admNotAuthorized) return admRefuse(cmd, RC_NOAUTH, refusal, cmd.administrator, pool);
+    return admReply(cmd, answer);
+}
+
+// ---- MIGRATE STGPOOL -----------------------------------------------------------------------------------------------
+
+// With a next pool, and the right to fill that, too.
+static AdmRc findPrimary(const admCmdDesc& cmd, StoragePool& pool)
+{
+    tmTxn txn(HERE);
+    if (const AdmRc rc = ssFindPool(cmd, txn, pool)) return rc;
+    if (poolTypeOf(pool.id) != PoolType::primary)
+        return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_PRIMARYPOOL, pool.name);
+    if (const AdmRc rc = demandPool(cmd, pool.name, ADM_NOT_AUTHORIZED_POOL)) return rc;
+    if (!pool.next) return admRefuse(cmd, RC_NOTFOUND, ADM_STGPOOL_NO_TARGET_POOL, pool.name);
+    return demandPool(cmd, ssPoolName(txn, pool.next), ADM_NOT_AUTHORIZED_TARGET_POOL);
+}
+
+static AdmRc tellRun(const admCmdDesc& cmd, BfRc rc, const std::string& pool)
+{
+    switch (rc) {
+    case bfOk:
+    case bfTimeOver:
+        return RC_OK;
+    case bfNotFound:
+        return admRefuse(cmd, RC_NOTFOUND, ADM_NO_DATA, pool);
+    case bfMigrating:
+        return admRefuse(cmd, RC_NOTAVAILABLE, ADM_STGPOOL_MIGR_INPROG, pool);
+    case bfReclaiming:
+        return admRefuse(cmd, RC_NOTAVAILABLE, ADM_STGPOOL_RCLM_INPROG, pool);
+    case bfNoNextPool:
+        return admRefuse(cmd, RC_NOTFOUND, ADM_STGPOOL_NO_TARGET_POOL, pool);
+    case bfNotRequired:
+        return admRefuse(cmd, RC_NOTFOUND, ADM_STGPOOL_MIGR_NOT_REQUIRED, pool);
+    case bfNoMemory:
+    case bfInternal:
+        return bfReply(cmd, rc);
+    default: // of a process that has told it
+        return RC_ERROR;
+    }
+}
+
+static AdmRc migratePool(admCmdDesc& cmd)
+{
+    StoragePool pool;
+    MigrationRequest request;
+    if (const AdmRc rc = admOperands(cmd, 1, {aName(pool.name, ssLongestName)},
+                                     {{"LOWMIG", 2, aNumber(request.lowMig, 0, 99)},
+                                      {"DURATION", 2, aNumber(request.minutes, 1, 9999), CS_INV_DURATION},
+                                      {"RECLAIM", 3, aYesNo(request.reclaims)},
+                                      {"WAIT", 1, aYesNo(request.waits)}}))
+        return rc;
+    if (const AdmRc rc = findPrimary(cmd, pool)) return rc;
+    if (request.reclaims && pool.strategy == Strategy::disk)
+        return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_OPTION_INV_DISK, "RECLAIM");
+    if (const AdmRc rc = admMayWait(cmd, request.waits)) return rc;
+    request.pool = pool.name;
+    request.command = cmd.name;
+    request.out = cmd.out;
+    return tellRun(cmd, bfBeginStgPoolMigration(request), pool.name);
+}
+
+// ---- RECLAIM STGPOOL -----------------------------------------------------------------------------------------------
+
+static AdmRc findSequential(const admCmdDesc& cmd, StoragePool& pool)
+{
+    tmTxn txn(HERE);
+    if (const AdmRc rc = ssFindPool(cmd, txn, pool)) return rc;
+    if (pool.strategy != Strategy::sequential) return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_SEQUENTIAL, pool.name);
+    if (const AdmRc rc = demandPool(cmd, pool.name, ADM_NOT_AUTHORIZED_POOL)) return rc;
+    return pool.reclaimPool ? demandPool(cmd, ssPoolName(txn, pool.reclaimPool), ADM_NOT_AUTHORIZED_TARGET_POOL)
+                            : RC_OK;
+}
+
+static AdmRc tellReclamation(const admCmdDesc& cmd, BfRc rc, const std::string& pool)
+{
+    switch (rc) {
+    case bfNotReclaimed:
+        return admRefuse(cmd, RC_NOTFOUND, ADM_STGPOOL_RCLM_NOT_REQUIRED_INFO, pool);
+    case bfDeleting:
+        return admRefuse(cmd, RC_NOTAVAILABLE, ADM_STGPOOL_DELFS_INPROG);
+    default:
+        return tellRun(cmd, rc, pool);
+    }
+}
+
+static AdmRc reclaimPool(admCmdDesc& cmd)
+{
+    StoragePool pool;
+    ReclamationRequest request;
+    if (const AdmRc rc = admOperands(cmd, 1, {aName(pool.name, ssLongestName)},
+                                     {{"THRESHOLD", 2, aNumber(request.threshold, 1, 99)},
+                                      {"DURATION", 2, aNumber(request.minutes, 1, 9999), CS_INV_DURATION},
+                                      {"WAIT", 1, aYesNo(request.waits)}}))
+        return rc;
+    if (const AdmRc rc = findSequential(cmd, pool)) return rc;
+    if (const AdmRc rc = admMayWait(cmd, request.waits)) return rc;
+    request.pool = pool.name;
+    request.command = cmd.name;
+    request.out = cmd.out;
+    return tellReclamation(cmd, bfBeginStgPoolReclamation(request), pool.name);
+}
+
+// ---- BACKUP STGPOOL ------------------------------------------------------------------------------------------------
+
+static AdmRc findPools(const admCmdDesc& cmd, PoolBackupRequest& request, bool mayStayUnshredded)
+{
+    StoragePool pool{request.pool}, copyPool{request.copyPool};
+    tmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admNoMemory);
+    if (const AdmRc rc = admDemandStorage(cmd, copyPool.name)) return rc;
+    for (StoragePool* const one : {&pool, &copyPool})
+        if (const AdmRc rc = ssFindPool(cmd, txn, *one)) return rc;
+    if (poolTypeOf(pool.id) != PoolType::primary)
+        return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_PRIMARYPOOL, pool.name);
+    if (poolTypeOf(copyPool.id) != PoolType::copy)
+        return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_VALID, copyPool.name, outGetMsgText(HD_COPY_POOLTYPE));
+    if (pool.shredCount && !mayStayUnshredded)
+        return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_SHREDDABLE, copyPool.name);
+    return RC_OK;
+}
+
+static AdmRc backupPool(admCmdDesc& cmd)
+{
+    PoolBackupRequest request;
+    bool mayStayUnshredded = false;
+    if (const AdmRc rc =
+            admOperands(cmd, 2, {aName(request.pool, ssLongestName), aName(request.copyPool, ssLongestName)},
+                        {{"MAXPROCESS", 5, aNumber(request.processes, 1, 999)},
+                         {"PREVIEW", 1, aYesNo(request.isPreview)},
+                         {"FOREGROUND", 2, aYesNo(request.waits)},
+                         {"WAIT", 1, aYesNo(request.waits)},
+                         {"SHREDTONOSHRED", 9, aYesNo(mayStayUnshredded)}}))
+        return rc;
+    if (const AdmRc rc = findPools(cmd, request, mayStayUnshredded)) return rc;
+    if (const AdmRc rc = admMayWait(cmd, request.waits)) return rc;
+    request.command = cmd.name;
+    request.out = cmd.out;
+    const BfRc rc = bfBeginStgPoolBackup(request);
+    if (rc == bfCopying)
+        return admRefuse(cmd, RC_NOTAVAILABLE, ADM_STGPOOL_BACKUP_INPROG, request.pool, request.copyPool);
+    return tellRun(cmd, rc, request.pool);
+}
+
+// ---- MOVE DATA -----------------------------------------------------------------------------------------------------
+
+// Data of copies stays in its pool; other data goes into primary pools.
+static bool canMoveTo(const StoragePool& from, const StoragePool& to)
+{
+    return from.id == to.id || (poolTypeOf(from.id) == PoolType::primary && poolTypeOf(to.id) == PoolType::primary);
+}
+
+static AdmRc checkState(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolume& volume)
+{
+    VolumeStatus status;
+    BfContent first;
+    if (const SsRc rc = ssGetVolumeStatus(txn, volume, status)) // it can go at any time
+        return ssReply(cmd, rc, {{ssNoVol, ADM_VOLUME_NOT_DEFINED, RC_NOTFOUND}}, volume.name);
+    switch (status.access) {
+    case VolumeAccess::unavailable:
+        return admRefuse(cmd, RC_NOTAVAILABLE, ADM_VOLUME_ACCESS_UNAV, volume.name);
+    case VolumeAccess::destroyed:
+        return admRefuse(cmd, RC_NOTAVAILABLE, ADM_VOLUME_ACCESS_DESTROYED, volume.name);
+    case VolumeAccess::offsite:
+        return admRefuse(cmd, RC_NOTAVAILABLE, ADM_VOLUME_ACCESS_OFFSITE, volume.name);
+    default:
+        break;
+    }
+    if (status.state == VolumeState::offline)
+        return admRefuse(cmd, RC_ISREFERENCED, ADM_VOLUME_NOT_ONLINE, volume.name);
+    if (BfContents(txn, volume.id).next(first) != bfNotFound) return RC_OK;
+    outTextf(cmd.out, ADM_VOL_EMPTY, volume.name);
+    return RC_NOTFOUND;
+}
+
+static AdmRc checkTarget(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolume& volume, const StoragePool& from,
+                         StoragePool& to, bool mayStayUnshredded)
+{
+    if (const AdmRc rc = ssFindPool(cmd, txn, to)) return rc;
+    if (from.shredCount && !to.shredCount && !mayStayUnshredded)
+        return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_SHREDDABLE, to.name);
+    if (canMoveTo(from, to)) return RC_OK;
+    outTextf(cmd.out, ADM_TARGET_STGPOOL_INVALID, volume.name, to.name);
+    return RC_INVDEST;
+}
+
+static AdmRc tellMove(const admCmdDesc& cmd, BfRc rc, const std::string& volume)
+{
+    switch (rc) {
+    case bfOk:
+    case bfCancelled:
+        return RC_OK;
+    case bfInUse:
+        return admRefuse(cmd, RC_ISREFERENCED, ADM_VOLUME_IN_USE, volume);
+    case bfNotFound:
+        return admRefuse(cmd, RC_NOTFOUND, ADM_VOLUME_NOT_DEFINED, volume);
+    case bfNoThread:
+        return bfReply(cmd, rc);
+    default:
+        outTextf(cmd.out, ADM_CMD_FAILED_SEE_PREV, cmd.name);
+        return rc == bfNoSpace ? RC_NOSTORAGE : rc == bfNoMountPoint ? RC_NOTAVAILABLE : RC_ERROR;
+    }
+}
+
+static AdmRc moveData(admCmdDesc& cmd)
+{
+    VolumeMoveRequest request;
+    std::string name;
+    StoragePool from, to;
+    std::optional<bool> rebuilds;
+    bool mayStayUnshredded = false;
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(name, SIZE_MAX)},
+                                     {{"STGPOOL", 3, aName(to.name, ssLongestName), ADM_INV_STGPOOL_NAME},
+                                      {"RECONSTRUCT", 6, aYesNo(rebuilds)},
+                                      {"FOREGROUND", 2, aYesNo(request.waits)},
+                                      {"WAIT", 1, aYesNo(request.waits)},
+                                      {"SHREDTONOSHRED", 9, aYesNo(mayStayUnshredded)}}))
+        return rc;
+    {
+        tmTxn txn(HERE);
+        PoolVolume volume;
+        if (const AdmRc rc = ssFindVolume(cmd, txn, name, volume)) return rc;
+        from.name = ssPoolName(txn, volume.pool);
+        if (to.name.empty()) to.name = from.name;
+        for (const StoragePool* const pool : {&from, &to})
+            if (const AdmRc rc = admDemandStorage(cmd, pool->name)) return rc;
+        if (const AdmRc rc = admMayWait(cmd, request.waits)) return rc;
+        if (const SsRc rc = ssFindPool(txn, from)) return ssReply(cmd, rc);
+        if (const AdmRc rc = checkTarget(cmd, txn, volume, from, to, mayStayUnshredded)) return rc;
+        if (rebuilds == true && (from.strategy == Strategy::disk || to.strategy == Strategy::disk))
+            return admRefuse(cmd, RC_SYNTAX, ADM_INV_RECONSTRUCT);
+        const AdmRc confirmed = from.id == to.id ? admConfirm(cmd, ADM_MOVEDATA_CONF_SAMEPOOL, volume.name)
+                                                 : admConfirm(cmd, ADM_MOVEDATA_CONF_INTERPOOL, volume.name, to.name);
+        if (confirmed) return confirmed;
+        if (const AdmRc rc = checkState(cmd, txn, volume)) return rc;
+        request.volume = volume.name;
+    }
+    request.pool = to.name;
+    request.command = cmd.name;
+    request.rebuilds = rebuilds.value_or(true);
+    request.out = cmd.out;
+    return tellMove(cmd, bfMoveData(request), request.volume);
+}
+
+static constexpr AdmCommandRow rows[] = {{"BACKUP STGPOOL", backupPool},
+                                         {"MIGRATE STGPOOL", migratePool},
+                                         {"RECLAIM STGPOOL", reclaimPool},
+                                         {"MOVE DATA", moveData}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,176 @@
+// RESTORE STGPOOL and RESTORE VOLUME: what is lost in a primary pool comes back from copy pools.
+#include "admin/storage/storagecommands.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/storage.h"
+#include "movement/poolrestore.h"
+
+namespace
+{
+struct RestoreOperands : PoolRestoreRequest {
+    std::string activePool{};
+};
+} // namespace
+
+static std::vector<AdmKeyword> keywordsOf(RestoreOperands& request)
+{
+    return {{"COPYSTGPOOL", 4, aName(request.copyPool, ssLongestName)},
+            {"ACTIVEDATAONLY", 11, aYesNo(request.isInActivePools)},
+            {"ACTIVEDATAPOOL", 11, aName(request.activePool, ssLongestName)},
+            {"NEWSTGPOOL", 3, aName(request.newPool, ssLongestName)},
+            {"MAXPROCESS", 5, aNumber(request.processes, 1, 999)},
+            {"PREVIEW", 1, aYesNo(request.isPreview)},
+            {"FOREGROUND", 2, aYesNo(request.waits)},
+            {"WAIT", 1, aYesNo(request.waits)}};
+}
+
+// ---- Pools ---------------------------------------------------------------------------------------------------------
+
+static AdmRc findPool(const admCmdDesc& cmd, tmTxnDesc* txn, StoragePool& pool)
+{
+    const SsRc found = txn ? ssFindPool(txn, pool) : ssNoMemory;
+    return ssReply(cmd, found, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, pool.name);
+}
+
+static AdmRc checkPrimary(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name)
+{
+    StoragePool pool{name};
+    if (const AdmRc rc = admDemandStorage(cmd, name)) return rc;
+    if (const AdmRc rc = findPool(cmd, txn, pool)) return rc;
+    return poolTypeOf(pool.id) == PoolType::primary ? RC_OK
+                                                    : admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_PRIMARYPOOL, name);
+}
+
+// The one whose copies are read, when one is named.
+static AdmRc checkSource(const admCmdDesc& cmd, tmTxnDesc* txn, RestoreOperands& request)
+{
+    const std::string& other = request.isInActivePools ? request.copyPool : request.activePool;
+    if (!other.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_MISSING_ARG);
+    if (request.isInActivePools) request.copyPool = request.activePool;
+    StoragePool pool{request.copyPool};
+    if (pool.name.empty()) return RC_OK;
+    if (const AdmRc rc = findPool(cmd, txn, pool)) return rc;
+    const PoolType type = poolTypeOf(pool.id);
+    if (request.isInActivePools && type != PoolType::activeData)
+        return admRefuse(cmd, RC_SYNTAX, ADM_COPYPOOL_INVALID_POOLTYPE, pool.name,
+                         outGetMsgText(HD_ACTIVEDATA_POOLTYPE));
+    if (!request.isInActivePools && type != PoolType::copy)
+        return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_VALID, pool.name, outGetMsgText(HD_COPY_POOLTYPE));
+    return RC_OK;
+}
+
+static AdmRc checkPools(const admCmdDesc& cmd, tmTxnDesc* txn, RestoreOperands& request)
+{
+    if (const AdmRc rc = checkPrimary(cmd, txn, request.pool)) return rc;
+    if (!request.newPool.empty())
+        if (const AdmRc rc = checkPrimary(cmd, txn, request.newPool)) return rc;
+    return checkSource(cmd, txn, request);
+}
+
+// ---- Both ----------------------------------------------------------------------------------------------------------
+
+static AdmRc begin(const admCmdDesc& cmd, PoolRestoreRequest& request)
+{
+    request.command = cmd.name;
+    request.out = cmd.out;
+    switch (const BfRc rc = bfBeginStgPoolRestore(request)) {
+    case bfOk:
+        return RC_OK;
+    case bfRestoring:
+        return admRefuse(cmd, RC_NOTAVAILABLE, ADM_STGPOOL_RESTORE_INPROG, request.pool);
+    case bfNoMemory:
+    case bfInternal:
+        return bfReply(cmd, rc);
+    default: // of a process that has told it
+        return RC_ERROR;
+    }
+}
+
+static AdmRc restorePool(admCmdDesc& cmd)
+{
+    RestoreOperands request;
+    if (const AdmRc rc = admOperands(cmd, 1, {aName(request.pool, ssLongestName)}, keywordsOf(request))) return rc;
+    {
+        tmTxn txn(HERE);
+        if (const AdmRc rc = checkPools(cmd, txn, request)) return rc;
+    }
+    if (const AdmRc rc = admMayWait(cmd, request.waits)) return rc;
+    if (!request.isPreview)
+        if (const AdmRc rc = admConfirm(cmd, ADM_RESTPOOL_CONF, request.pool, request.pool)) return rc;
+    return begin(cmd, request);
+}
+
+// ---- RESTORE VOLUME ------------------------------------------------------------------------------------------------
+
+// Each of them once, all of one pool.
+static AdmRc findVolumes(const admCmdDesc& cmd, tmTxnDesc* txn, std::string_view list, PoolRestoreRequest& request)
+{
+    for (std::string_view item; psNextListItem(list, item);) {
+        PoolVolume volume;
+        if (item.size() > ssLongestVolName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, std::string(item));
+        if (const AdmRc rc = ssFindVolume(cmd, txn, std::string(item), volume)) return rc;
+        if (request.volumes.empty()) request.pool = ssPoolName(txn, volume.pool);
+        if (poolTypeOf(volume.pool) != PoolType::primary)
+            return admRefuse(cmd, RC_SYNTAX, ADM_VOL_NOT_IN_PRIMARYPOOL, volume.name);
+        if (!request.volumes.empty() && volume.pool != request.volumes[0].pool)
+            return admRefuse(cmd, RC_SYNTAX, ADM_VOL_WRONG_POOL, volume.name, request.pool);
+        const bool isKnown = std::any_of(request.volumes.begin(), request.volumes.end(),
+                                         [&volume](const PoolVolume& one) { return one.id == volume.id; });
+        if (!isKnown) request.volumes.push_back(std::move(volume));
+    }
+    return request.volumes.empty() ? admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, std::string(list)) : RC_OK;
+}
+
+// From now on nobody reads it. An empty one stays as it is until the restore has ended.
+static AdmRc markDestroyed(const admCmdDesc& cmd, const PoolVolume& volume, bool& isGone)
+{
+    tmTxn txn(HERE);
+    const SsRc rc = txn ? ssUpdateVolume(txn, cmd.administrator, volume.name, {VolumeAccess::destroyed}) : ssNoMemory;
+    isGone = rc == ssNoVol;
+    if (isGone || rc == ssVolDeleted) return RC_OK;
+    if (rc)
+        return ssReply(cmd, rc,
+                       {{ssVolMustBeOffline, ADM_DEST_VOL_STILL_ONLINE, RC_ISREFERENCED},
+                        {ssVolInUse, ADM_VOLUME_IN_USE, RC_INUSE}},
+                       volume.name);
+    if (txn.end() != tmOk) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
+    outTextf(cmd.out, ADM_VOL_ACCESS_UPDATE_DEST, cmd.name, volume.name);
+    return RC_OK;
+}
+
+static AdmRc markAll(const admCmdDesc& cmd, PoolRestoreRequest& request)
+{
+    if (BfGetPoolActivity(request.volumes[0].pool).isRestoring)
+        return admRefuse(cmd, RC_NOTAVAILABLE, ADM_STGPOOL_RESTORE_INPROG, request.pool);
+    std::vector<PoolVolume> marked;
+    for (PoolVolume& volume : request.volumes) {
+        bool isGone = false;
+        if (const AdmRc rc = markDestroyed(cmd, volume, isGone)) return rc;
+        if (!isGone) marked.push_back(volume);
+    }
+    if (marked.empty()) return admRefuse(cmd, RC_NOTFOUND, ADM_VOLUME_NOT_DEFINED, request.volumes[0].name);
+    request.volumes = std::move(marked);
+    return RC_OK;
+}
+
+static AdmRc restoreVolume(admCmdDesc& cmd)
+{
+    std::string names;
+    RestoreOperands request;
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(names, SIZE_MAX)}, keywordsOf(request))) return rc;
+    {
+        tmTxn txn(HERE);
+        if (const AdmRc rc = findVolumes(cmd, txn, names, request)) return rc;
+        if (const AdmRc rc = checkPools(cmd, txn, request)) return rc;
+    }
+    if (const AdmRc rc = admMayWait(cmd, request.waits)) return rc;
+    if (!request.isPreview) {
+        if (const AdmRc rc = admConfirm(cmd, ADM_RESTVOL_CONF, request.pool)) return rc;
+        if (const AdmRc rc = markAll(cmd, request)) return rc;
+    }
+    return begin(cmd, request);
+}
+
+static constexpr AdmCommandRow rows[] = {{"RESTORE STGPOOL", restorePool}, {"RESTORE VOLUME", restoreVolume}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

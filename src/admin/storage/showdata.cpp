@@ -1,0 +1,126 @@
+// SHOW commands for stored data: in which aggregates an object is, where its copies lie, and which of them are damaged.
+#include "admin/admnames.h"
+#include "admin/inventory/fsnames.h"
+#include "admin/storage/storagecommands.h"
+#include "bitfile/bfquery.h"
+#include "messages/admin.h"
+#include "storage/disk/ds.h"
+
+static constexpr std::uint32_t thisServer = 0;
+using Number = unsigned long long; // as outPrintf takes it
+
+// ---- Objects -------------------------------------------------------------------------------------------------------
+
+static int showMembers(outStreamDesc* out, tmTxnDesc* txn, std::uint64_t id)
+{
+    Aggregate row{thisServer, id};
+    if (const int rc = aggregates.fetch(txn, row)) return rc;
+    outPrintf(out, "Aggregate %llu: Size=%llu, LogicalSize=%llu, Files=%u~", static_cast<Number>(id),
+              static_cast<Number>(row.size), static_cast<Number>(row.logicalSize), row.files);
+    int rc;
+    for (const AggregateMember& member : aggregateMembers.scan(txn, rc, thisServer, id)) {
+        AggregatedFile place{thisServer, member.file, id};
+        if (const int failed = aggregatedFiles.fetch(txn, place)) return failed;
+        outPrintf(out, "   File %llu: Offset=%llu, Length=%llu~", static_cast<Number>(place.file),
+                  static_cast<Number>(place.offset), static_cast<Number>(place.length));
+    }
+    return rc;
+}
+
+static AdmRc showAggregate(admCmdDesc& cmd)
+{
+    std::uint64_t id = 0;
+    if (const AdmRc rc = admOperands(cmd, 1, {aNumber(id, 1, UINT64_MAX)})) return rc;
+    tmTxn txn(HERE);
+    const int rc = txn ? showMembers(cmd.out, txn, id) : static_cast<int>(tbNoMemory);
+    return rc == tbNotFound ? admNothingFits(cmd) : admReply(cmd, admAnswerOfTable(rc));
+}
+
+template <typename Bitfile>
+static int showCopies(outStreamDesc* out, tmTxnDesc* txn, const Table<Bitfile>& bitfiles,
+                      const Table<BitfileSegment>& segments, std::uint64_t id, unsigned& count)
+{
+    int rc;
+    for (const Bitfile& copy : bitfiles.scan(txn, rc, thisServer, id)) {
+        count++;
+        outPrintf(out, "Bitfile %llu: Pool=%s, Node=%u, Size=%llu, Segments=%u~", static_cast<Number>(id),
+                  ssPoolName(txn, copy.pool).c_str(), copy.node, static_cast<Number>(copy.size), copy.segments);
+        int failed;
+        for (const BitfileSegment& at : segments.scan(txn, failed, copy.pool, thisServer, id))
+            outPrintf(out, "   Segment %u: Volume=%u, Start=%u, Offset=%u, Size=%llu~", at.number, at.volume, at.start,
+                      at.offset, static_cast<Number>(at.size));
+        if (failed) return failed;
+    }
+    return rc;
+}
+
+static AdmRc showObject(admCmdDesc& cmd)
+{
+    std::uint64_t id = 0;
+    if (const AdmRc rc = admOperands(cmd, 1, {aNumber(id, 1, UINT64_MAX)})) return rc;
+    tmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admNoMemory);
+    int rc;
+    unsigned count = 0;
+    std::vector<std::uint64_t> bitfiles;
+    for (const AggregatedFile& place : aggregatedFiles.scan(txn, rc, thisServer, id)) {
+        outPrintf(cmd.out, "Object %llu: Aggregate=%llu, Offset=%llu, Length=%llu~", static_cast<Number>(id),
+                  static_cast<Number>(place.aggregate), static_cast<Number>(place.offset),
+                  static_cast<Number>(place.length));
+        bitfiles.push_back(place.aggregate);
+    }
+    if (bitfiles.empty()) bitfiles.push_back(id);
+    for (const std::uint64_t bitfile : bitfiles) {
+        if (!rc) rc = showCopies(cmd.out, txn, diskBitfiles, diskFileSegments, bitfile, count);
+        if (!rc) rc = showCopies(cmd.out, txn, sequentialBitfiles, sequentialFileSegments, bitfile, count);
+    }
+    if (rc) return admReply(cmd, admAnswerOfTable(rc));
+    return count ? RC_OK : admNothingFits(cmd);
+}
+
+// ---- Damaged copies ------------------------------------------------------------------------------------------------
+
+static AdmRc showDamaged(admCmdDesc& cmd)
+{
+    StoragePool pool;
+    if (const AdmRc rc = admOperands(cmd, 1, {aName(pool.name, ssLongestName)})) return rc;
+    tmTxn txn(HERE);
+    if (const SsRc rc = txn ? ssFindPool(txn, pool) : ssNoMemory)
+        return ssReply(cmd, rc, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, pool.name);
+    int rc;
+    unsigned count = 0;
+    const bool isDisk = pool.strategy == Strategy::disk;
+    for (const DamagedCopy& copy : (isDisk ? damagedDiskCopies : damagedSequentialCopies).scan(txn, rc)) {
+        if (copy.pool != pool.id) continue;
+        outPrintf(cmd.out, "Bitfile %llu is marked as damaged.~", static_cast<Number>(copy.id));
+        count++;
+    }
+    outPrintf(cmd.out, "%u damaged files in storage pool %s.~", count, pool.name.c_str());
+    return admReply(cmd, admAnswerOfTable(rc));
+}
+
+// ---- Disk volumes --------------------------------------------------------------------------------------------------
+
+template <auto display> static AdmRc showDisk(admCmdDesc& cmd)
+{
+    std::string name;
+    PoolVolume volume;
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(name, ssLongestVolName)})) return rc;
+    tmTxn txn(HERE);
+    if (const AdmRc rc = ssFindVolume(cmd, txn, name, volume)) return rc;
+    if (volume.strategy == Strategy::disk) return ssReply(cmd, display(cmd.out, txn, volume.id));
+    outPrintf(cmd.out, "Volume %s is no disk volume.~", volume.name.c_str());
+    return RC_OK;
+}
+
+static AdmRc showOnline(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    dsShowOnline(cmd.out);
+    return RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {{"SHOW AGGREGATE", showAggregate}, {"SHOW BFOBJECT", showObject},
+                                         {"SHOW DAMAGED", showDamaged},     {"SHOW DSFREEMAP", showDisk<dsShowFreeMap>},
+                                         {"SHOW DSONLINE", showOnline},     {"SHOW DSVOL", showDisk<dsShowVolume>}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

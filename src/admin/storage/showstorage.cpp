@@ -1,0 +1,199 @@
+// SHOW commands for storage pools and their volumes: what they are, who uses them and who waits.
+#include "admin/admnames.h"
+#include "admin/storage/storagecommands.h"
+#include "bitfile/bfquery.h"
+#include "device/pvr.h"
+#include "kernel/options.h"
+#include "policy/pmpools.h"
+#include "storage/sequential/as.h"
+
+template <auto display> static AdmRc show(admCmdDesc& cmd) // without operands
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    display(cmd.out);
+    return RC_OK;
+}
+
+static const char* trueOrFalse(bool is) { return is ? "True" : "False"; }
+
+// ---- Volumes in use ------------------------------------------------------------------------------------------------
+
+static void showUse(outStreamDesc* out, const AsUse& use)
+{
+    outPrintf(out, "Volume %s(%u): Session=%u, Process=%u, Mode=%s, PoolId=%d~", use.name.c_str(), use.volume,
+              use.user.session, use.user.process, use.isOutput ? "Output" : "Input", use.pool);
+}
+
+static void showAcquired(outStreamDesc* out)
+{
+    const std::vector<AsUse> uses = asListUses();
+    outPrintf(out, uses.empty() ? "~No acquired removable volumes.~~" : "~Acquired removable volumes:~~");
+    for (const AsUse& use : uses) showUse(out, use);
+}
+
+static void showMounted(outStreamDesc* out)
+{
+    bool isFirst = true;
+    for (const PvrMount& mount : pvrListMounts()) {
+        if (mount.volume.empty()) continue;
+        if (std::exchange(isFirst, false)) outPrintf(out, "~Mounted (or mount in progress) volumes:~~");
+        outPrintf(out, "Volume %s: Session=%u, Process=%u, MountMode=%s, ClassName=%s~", mount.volume.c_str(),
+                  mount.user.session, mount.user.process, mount.mode == PvrMode::read ? "Read-only" : "Read/Write",
+                  mount.devClass->name.c_str());
+    }
+    if (isFirst) outPrintf(out, "~No mounted (or mount in progress) volumes.~~");
+}
+
+static void showMountQueue(outStreamDesc* out)
+{
+    const std::vector<PvrWaiter> waiters = pvrListWaiters();
+    outPrintf(out, waiters.empty() ? "~Mount point queue empty.~~" : "~Mount Point Queue:~~");
+    for (const PvrWaiter& one : waiters)
+        outPrintf(out, "Session=%u, Process=%u, ClassName=%s~", one.user.session, one.user.process,
+                  one.className.c_str());
+}
+
+static AdmRc readVolume(admCmdDesc& cmd, tmTxnDesc* txn, PoolVolume& volume)
+{
+    std::string name;
+    const AdmRc rc = admOperands(cmd, 1, {aText(name, ssLongestVolName)});
+    return rc ? rc : ssFindVolume(cmd, txn, name, volume);
+}
+
+static AdmRc showVolumeInUse(admCmdDesc& cmd)
+{
+    PoolVolume volume;
+    tmTxn txn(HERE);
+    if (const AdmRc rc = readVolume(cmd, txn, volume)) return rc;
+    if (volume.strategy != Strategy::sequential) {
+        outPrintf(cmd.out, "Volume %s is not sequential.~", volume.name.c_str());
+        return RC_OK;
+    }
+    bool isUsed = false;
+    for (const AsUse& use : asListUses()) {
+        if (use.volume != volume.id) continue;
+        isUsed = true;
+        showUse(cmd.out, use);
+    }
+    if (!isUsed) outPrintf(cmd.out, "Volume %s is not currently in use.~", volume.name.c_str());
+    return RC_OK;
+}
+
+static void showLeased(outStreamDesc* out)
+{
+    tmTxn txn(HERE);
+    const std::vector<std::uint32_t> volumes = ssListLeases();
+    outPrintf(out, volumes.empty() ? "~No leased volumes.~~" : "~Leased volumes:~~");
+    for (const std::uint32_t id : volumes) {
+        VolumeName volume{id};
+        if (!volumeNames.fetch(txn, volume)) outPrintf(out, "%s(%u)~", volume.name.c_str(), id);
+    }
+}
+
+static AdmRc showErrors(admCmdDesc& cmd)
+{
+    std::uint32_t volume = 0;
+    bool removes = false;
+    if (const AdmRc rc =
+            admOperands(cmd, 0, {aWord<bool>(removes, {{"REMOVEVOL", 3, true}}), aNumber(volume, 0, UINT32_MAX)}))
+        return rc;
+    outPrintf(cmd.out, "Scratch Volume Error List~Max %d errors allowed~~",
+              static_cast<int>(options.scratchVolumeErrors));
+    if (volume) outPrintf(cmd.out, asForgetErrors(volume) ? "Removing volId %u~" : "Didn't find entry %u~", volume);
+    const std::vector<AsErrors> all = asListErrors();
+    if (all.empty()) outPrintf(cmd.out, "No entries found on scratch volume error list~");
+    for (const AsErrors& one : all)
+        outPrintf(cmd.out, "VolId [%u] for volume [%s] has [%u] error(s).~", one.volume, one.name.c_str(), one.count);
+    outPrintf(cmd.out, "Scratch Volume Error Listing complete~");
+    return RC_OK;
+}
+
+// ---- What lies on a volume -----------------------------------------------------------------------------------------
+
+static AdmRc showContents(admCmdDesc& cmd)
+{
+    PoolVolume volume;
+    tmTxn txn(HERE);
+    if (const AdmRc rc = readVolume(cmd, txn, volume)) return rc;
+    int rc;
+    const bool isDisk = volume.strategy == Strategy::disk;
+    for (const VolumeContent& one : (isDisk ? diskContents : sequentialContents).scan(txn, rc, volume.id))
+        outPrintf(cmd.out, "BfId=%llu, Segment=%u, Start=%u, Offset=%u~", static_cast<unsigned long long>(one.id),
+                  one.number, one.start, one.offset);
+    return admReply(cmd, admAnswerOfTable(rc));
+}
+
+// ---- Pools ---------------------------------------------------------------------------------------------------------
+
+static void showVariables(outStreamDesc* out)
+{
+    StorageGlobals all;
+    tmTxn txn(HERE);
+    if (!txn || storageGlobals.fetch(txn, all)) return;
+    outPrintf(out,
+              "~Storage Service Global Variables:~~HwmClassId=%u, HwmPoolId=%d, LwmCopyPoolId=%d, "
+              "LwmActiveDataPoolId=%d, HwmVolId=%u~",
+              all.nextClass - 1, all.nextPool - 1, all.nextCopyPool + 1, all.nextActivePool + 1, all.nextVolume - 1);
+}
+
+static void showVolumeCounts(outStreamDesc* out, tmTxnDesc* txn, const StoragePool& pool)
+{
+    int rc;
+    unsigned all = 0, empty = 0, scratch = 0;
+    for (const PoolContent& one : poolContents.scan(txn, rc, pool.id)) {
+        VolumeName name{one.volume};
+        VolumeStatus status;
+        if (volumeNames.fetch(txn, name) ||
+            ssGetVolumeStatus(txn, {name.name, one.volume, pool.id, pool.strategy}, status))
+            continue; // gone meanwhile
+        all++;
+        if (status.state == VolumeState::empty) empty++;
+        if (status.sequential && status.sequential->isScratch) scratch++;
+    }
+    if (pool.strategy == Strategy::disk) return outPrintf(out, "        DS Extension: VolCount=%u~", all);
+    outPrintf(out, "        AS Extension: NumDefVols=%u, NumEmptyVols=%u, NumScratchVols=%u~", all - scratch, empty,
+              scratch);
+}
+
+static void showPool(outStreamDesc* out, tmTxnDesc* txn, const StoragePool& pool)
+{
+    const std::string limit =
+        pool.offsiteReclaimLimit == ssNoReclaimLimit ? "NoLimit" : std::to_string(pool.offsiteReclaimLimit);
+    const PoolIds copies = pmDecodePools(pool.copyPools);
+    std::string list;
+    for (const std::int32_t id : copies) list += "(" + std::to_string(id) + "),";
+    outPrintf(out, "  -> Pool %s(%d): Strategy=%d, ClassId=%u, ClassName=%s,~", pool.name.c_str(), pool.id,
+              static_cast<int>(pool.strategy), pool.classId, ssClassName(txn, pool.classId).c_str());
+    outPrintf(out, "        Next=%d, ReclaimPool=%d, HighMig=%d, LowMig=%d, MigProcess=%u, Access=%d,~", pool.next,
+              pool.reclaimPool, pool.highMig, pool.lowMig, pool.migrationProcesses, static_cast<int>(pool.access));
+    outPrintf(out, "        MaxSize=%llu, Cache=%d, Collocate=%d, Reclaim=%d, MaxScratch=%u,~",
+              static_cast<unsigned long long>(pool.maxSize), pool.caches, static_cast<int>(pool.collocation),
+              pool.reclaimPct, pool.maxScratch);
+    outPrintf(out, "        ReuseDelay=%u, crcData=%s, verifyData=%s,~", pool.reuseDelayDays, trueOrFalse(pool.hasCrc),
+              trueOrFalse(pool.verifies));
+    outPrintf(out, "        ReclaimProcess=%u, OffsiteReclaimLimit=%s, ReclamationType=%d~", pool.reclaimProcesses,
+              limit.c_str(), pool.reclamationType);
+    outPrintf(out, "        CopyPoolCount=%zu, CopyPoolIdList=%s, CopyContinue=%s~", copies.size(), list.c_str(),
+              pool.copyContinues ? "Yes" : "No");
+    outPrintf(out, "        Shreddable=%s, shredCount=%u~", trueOrFalse(pool.shredCount), pool.shredCount);
+    showVolumeCounts(out, txn, pool);
+}
+
+static void showPools(outStreamDesc* out)
+{
+    int rc;
+    std::vector<StoragePool> pools;
+    tmTxn txn(HERE);
+    if (!txn) return;
+    for (const StoragePool& pool : storagePools.scan(txn, rc)) pools.push_back(pool);
+    for (const StoragePool& pool : pools) showPool(out, txn, pool);
+}
+
+static constexpr AdmCommandRow rows[] = {
+    {"SHOW ASACQUIRED", show<showAcquired>}, {"SHOW ASVOL", show<showAcquired>}, {"SHOW ASMOUNTED", show<showMounted>},
+    {"SHOW ASQUEUED", show<showMountQueue>}, {"SHOW SCRATCHVOLERR", showErrors}, {"SHOW SCRATCHVOLUMEERR", showErrors},
+    {"SHOW SSLEASED", show<showLeased>},     {"SHOW SSPOOL", show<showPools>},   {"SHOW SSVARS", show<showVariables>},
+    {"SHOW VOLINUSE", showVolumeInUse},      {"SHOW VOLSEGS", showContents},     {"SHOW VOLUMEINUSE", showVolumeInUse},
+    {"SHOW VOLUMESEGMENTS", showContents},
+};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,518 @@
+// AUDIT VOLUME. Each volume is read by a process of its own, several of them at the same time when that is wanted. What
+// one changes for a bitfile it changes in one transaction, so whatever ends it, the work until then stays.
+#include "admin/storage/storagecommands.h"
+#include "bitfile/bfaudit.h"
+#include "bitfile/bfdelvol.h"
+#include "bitfile/bfshred.h"
+#include "inventory/imdelete.h"
+#include "inventory/imresolve.h"
+#include "inventory/imretention.h"
+#include "kernel/admavail.h"
+#include "kernel/process.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/bitfile.h"
+#include "messages/command.h"
+#include "messages/device.h"
+#include "output/format.h"
+#include "output/stream.h"
+#include "platform/point.h"
+
+namespace
+{
+enum class Fix { no, yes, preview };
+struct AuditOptions {
+    Fix fix = Fix::no;
+    bool takesFiles = false, takesPhysical = false; // each file as its client would get it; all of a physical file
+    bool forcesDeletion = false, bypassesIo = false;
+    bool keepsToRange = false, skipsPartial = false, isQuiet = false;
+    ObjectRange range{};
+    bool fixes() const { return fix != Fix::no; }
+};
+
+struct Audited : BfAudited {
+    bool stays = false; // a bad one that is not deleted
+};
+
+class VolumeAudit final : public procStatus
+{
+public:
+    VolumeAudit(const AuditOptions& options, const PoolVolume& volume, std::string pool)
+        : options(options), volume(volume), pool(std::move(pool)), lease(volume.id, VolumeWork::audit)
+    {
+        countsItems = true;
+    }
+    std::string text() override;
+    void cancel() override { session.cancel(); }
+    bool run();
+
+    const AuditOptions options;
+    const PoolVolume volume;
+    const std::string pool;
+    const SsLease lease;
+
+private:
+    BfRc audit(const BfContent& bitfile);
+    bool isPassedOver(const BfContent& bitfile, BfRc& rc);
+    BfRc decide(const BfContent& bitfile, std::vector<Audited>& objects);
+    BfRc decideCopy(const BfContent& bitfile, std::vector<Audited>& objects);
+    void tell(const Audited& object);
+    void count(const std::vector<Audited>& objects);
+    BfRc change(const BfContent& bitfile, const std::vector<Audited>& objects);
+    BfRc correct(tmTxnDesc* txn, const BfContent& bitfile, const std::vector<Audited>& objects);
+
+    BfSession session{BfWork::audit};
+    tmTxn txn{HERE};                       // for reading
+    std::atomic<std::uint64_t> current{0}; // bytes of the bitfile that is being read
+    std::atomic<std::uint32_t> damaged{0}, repaired{0}, deleted{0}, headers{0}, skipped{0}; // files
+};
+} // namespace
+
+// ---- Answers -------------------------------------------------------------------------------------------------------
+
+static BfRc unlessGone(ImRc rc) { return rc == imNotFound ? bfOk : imBfRcOf(rc); } // deleted meanwhile
+
+static Message<Text> messageOf(BfRc rc)
+{
+    switch (rc) {
+    case bfCancelled:
+        return ADM_AUDITVOL_CANCELLED;
+    case bfUnavailable:
+        return ADM_AUDITVOL_MEDIA_ACCESS;
+    case bfLockConflict:
+        return ADM_AUDITVOL_LOCK_CONFLICT;
+    case bfNoMemory:
+        return ADM_AUDITVOL_NO_MEMORY;
+    case bfNoLogSpace:
+        return ADM_AUDITVOL_NO_LOG_SPACE;
+    case bfNoDbSpace:
+        return ADM_AUDITVOL_NO_DB_LOG_SPACE;
+    case bfAborted:
+        return BF_VOL_TXN_ABORTED;
+    default:
+        return ADM_AUDITVOL_INTERNAL_ERROR;
+    }
+}
+
+// ---- One bitfile ---------------------------------------------------------------------------------------------------
+
+static std::uint32_t high(std::uint64_t id) { return static_cast<std::uint32_t>(id >> 32); }
+static std::uint32_t low(std::uint64_t id) { return static_cast<std::uint32_t>(id); }
+
+static std::uint32_t countBad(const std::vector<Audited>& objects, bool stay)
+{
+    return static_cast<std::uint32_t>(std::count_if(
+        objects.begin(), objects.end(), [=](const Audited& object) { return object.isBad() && object.stays == stay; }));
+}
+
+static std::uint32_t countHeaders(const std::vector<Audited>& objects)
+{
+    return static_cast<std::uint32_t>(std::count_if(objects.begin(), objects.end(), [](const Audited& object) {
+        return object.health == BfHealth::wrongHeaderSize;
+    }));
+}
+
+bool VolumeAudit::isPassedOver(const BfContent& bitfile, BfRc& rc)
+{
+    const bool isPartial = options.skipsPartial && bitfile.segments > 1;
+    if (!isPartial && !options.keepsToRange) return false;
+    std::vector<std::uint64_t> objects;
+    rc = bfResolveSuperBitfile(txn, bitfile.id, objects);
+    if (rc == bfNotFound) rc = bfOk;
+    if (rc) return true;
+    const bool isOutside =
+        options.keepsToRange && (objects.front() < options.range.low || objects.front() > options.range.high);
+    if (!isPartial && !isOutside) return false;
+    items += objects.size();
+    if (!isOutside) skipped += static_cast<std::uint32_t>(objects.size());
+    return true;
+}
+
+static bool isPrimary(const BfContent& bitfile) { return poolTypeOf(bitfile.pool) == PoolType::primary; }
+
+// In a copy pool the objects stay, and their copy goes as a whole if nothing is lost with it: it can be made again.
+BfRc VolumeAudit::decideCopy(const BfContent& bitfile, std::vector<Audited>& objects)
+{
+    bool goes = options.fixes();
+    for (const Audited& object : objects) {
+        if (object.health == BfHealth::unreadable && !options.forcesDeletion) goes = false;
+        if (!goes || object.health == BfHealth::unknown || (object.isBad() && options.forcesDeletion)) continue;
+        if (const BfRc rc = bfHasReadableCopy(txn, object.id, bitfile.pool, goes)) return rc;
+    }
+    for (Audited& object : objects) object.stays = object.isBad() && !goes;
+    return bfOk;
+}
+
+// What can still be read elsewhere stays, and what must be kept; also what a disk refuses to read now: it may be in
+// order again tomorrow. Of a copy that has migrated to another pool nothing is lost with it.
+BfRc VolumeAudit::decide(const BfContent& bitfile, std::vector<Audited>& objects)
+{
+    if (!isPrimary(bitfile)) return decideCopy(bitfile, objects);
+    for (Audited& object : objects) {
+        if (!object.isBad()) continue;
+        object.stays = !options.fixes() || (object.health == BfHealth::unreadable && !options.forcesDeletion);
+        if (object.stays || bitfile.isCached || object.health == BfHealth::unknown) continue;
+        const ImRc kept = imCheckRetention(txn, object.id);
+        object.stays = kept == imRetained;
+        if (object.stays || options.forcesDeletion) continue;
+        if (const BfRc rc = unlessGone(kept == imNoRetention ? imOk : kept)) return rc;
+        if (const BfRc rc = bfHasReadableCopy(txn, object.id, bitfile.pool, object.stays)) return rc;
+    }
+    return bfOk;
+}
+
+void VolumeAudit::tell(const Audited& object)
+{
+    ImObjectInfo info;
+    if (options.isQuiet || object.health == BfHealth::good || imResolveObjectInfo(txn, object.id, info)) return;
+    if (object.health == BfHealth::wrongHeaderSize)
+        return outMsgf(options.fixes() ? ADM_AUDITVOL_RESET_HDRSIZE_FIX : ADM_AUDITVOL_RESET_HDRSIZE_NOFIX, volume.name,
+                       info.node, info.kind, info.filespace, info.object, info.fs);
+    if (object.health == BfHealth::unreadable)
+        outMsgf(ADM_AUDITVOL_IO_ERROR, volume.name, info.node, info.kind, info.filespace, info.object, info.fs);
+    if (object.health == BfHealth::unreadable && object.stays) return;
+    outMsgf(!options.fixes() ? ADM_AUDITVOL_FILE_NOFIX
+            : object.stays   ? ADM_AUDITVOL_FILE_FIXDAMAGED
+                             : ADM_AUDITVOL_FILE_FIX,
+            volume.name, info.node, info.kind, info.filespace, info.object, info.version, info.versions, info.fs);
+}
+
+BfRc VolumeAudit::correct(tmTxnDesc* changes, const BfContent& bitfile, const std::vector<Audited>& objects)
+{
+    if (bitfile.isCached) return bfDeleteCachedCopy(changes, bitfile.pool, bitfile.id);
+    for (const Audited& object : objects) {
+        std::uint32_t gone = 0;
+        ImRc rc = imOk;
+        if (object.health == BfHealth::wrongHeaderSize)
+            rc = imSetHeaderSize(changes, object.id, object.headerSize);
+        else if (object.isBad() && !object.stays && isPrimary(bitfile))
+            rc = imDeleteObject(changes, {.id = object.id, .takesDependents = true}, gone);
+        if (const BfRc failed = unlessGone(rc)) return failed;
+        if (rc == imNotFound && object.health == BfHealth::unknown)
+            if (const BfRc failed = bfDestroyUnknown(changes, object.id)) return failed;
+    }
+    if (isPrimary(bitfile) || !countBad(objects, false)) return bfOk;
+    return bfDeleteBitfileCopy(changes, bitfile.pool, bitfile.id);
+}
+
+// A mark also when nothing is to be repaired, so that clients get another copy.
+BfRc VolumeAudit::change(const BfContent& bitfile, const std::vector<Audited>& objects)
+{
+    const bool isDamaged = std::any_of(objects.begin(), objects.end(), [](const Audited& object) {
+        return object.stays && object.health != BfHealth::unknown;
+    });
+    const bool corrects = options.fixes() && (countBad(objects, false) || countHeaders(objects));
+    const bool marks = !options.bypassesIo; // else nobody knows
+    if (!corrects && (!marks || isDamaged == bitfile.isDamaged)) return bfOk;
+    tmTxn changes(HERE);
+    if (!changes) return bfNoMemory;
+    if (corrects)
+        if (const BfRc rc = correct(changes, bitfile, objects); rc && rc != bfNotFound) return rc; // gone meanwhile
+    bool hasChanged = false;
+    const BfRc marked = marks ? bfSetDamaged(changes, bitfile.pool, bitfile.id, isDamaged, hasChanged) : bfOk;
+    if (marked && marked != bfNotFound) return marked; // it can have gone with its last object
+    if (const TmRc rc = changes.end()) return rc == tmAborted ? bfAborted : bfInternal;
+    if (hasChanged && !isDamaged && !corrects) repaired += static_cast<std::uint32_t>(objects.size());
+    return bfOk;
+}
+
+BfRc VolumeAudit::audit(const BfContent& bitfile)
+{
+    BfRc rc = bfOk;
+    if (isPassedOver(bitfile, rc)) return rc;
+    std::vector<BfAudited> found;
+    current = bitfile.size;
+    rc = bfAuditCopy(session, bitfile,
+                     {.asksInventory = options.takesFiles,
+                      .readsData = !options.bypassesIo,
+                      .readsGaps = options.takesPhysical,
+                      .reports = !options.isQuiet},
+                     found);
+    current = 0;
+    if (rc == bfNotFound) {
+        outMsgf(ADM_AUDITVOL_BITFILE_NOT_FOUND, high(bitfile.id), low(bitfile.id), volume.name);
+        return bfOk;
+    }
+    if (rc) return rc;
+    std::vector<Audited> objects;
+    for (const BfAudited& object : found) objects.push_back({object});
+    if (const BfRc failed = decide(bitfile, objects)) return failed;
+    for (const Audited& object : objects) tell(object);
+    if (options.fix != Fix::preview)
+        if (const BfRc failed = change(bitfile, objects)) return failed;
+    items += objects.size();
+    damaged += countBad(objects, true);
+    deleted += countBad(objects, false);
+    headers += countHeaders(objects);
+    return bfOk;
+}
+
+// ---- One volume ----------------------------------------------------------------------------------------------------
+
+std::string VolumeAudit::text()
+{
+    const std::string size = current ? outFmtNumber64(current) : outGetMsgText(RESP_NONE);
+    const auto files = static_cast<unsigned>(items);
+    return options.fixes() ? outGetMsgText(ADM_AUDITVOL_PROC_STATUS_FIX, volume.name, pool, files, deleted.load(),
+                                           skipped.load(), size)
+                           : outGetMsgText(ADM_AUDITVOL_PROC_STATUS_NOFIX, volume.name, pool, files, damaged.load(),
+                                           skipped.load(), size);
+}
+
+bool VolumeAudit::run()
+{
+    (void)POINT("adm.auditvol");
+    BfContents contents(txn, volume.id);
+    BfContent bitfile;
+    BfRc rc = txn ? bfOk : bfNoMemory;
+    while (!rc && !(rc = contents.next(bitfile))) {
+        rc = isCancelled() ? bfCancelled : audit(bitfile);
+        if (rc != bfUnavailable || bitfile.segments == 1) continue;
+        skipped++; // it goes on where nobody can read now
+        rc = bfOk;
+    }
+    if (rc != bfNotFound) {
+        outMsgf(messageOf(rc), volume.name);
+        return false;
+    }
+    const auto files = static_cast<unsigned>(items);
+    if (options.fixes())
+        outMsgf(ADM_AUDITVOL_LOGICAL_ENDED_FIX, volume.name, files, deleted.load(), damaged.load(), repaired.load(),
+                headers.load());
+    else
+        outMsgf(ADM_AUDITVOL_LOGICAL_ENDED_NOFIX, volume.name, files, damaged.load(), repaired.load(), headers.load());
+    return true;
+}
+
+// ---- The volumes of a command --------------------------------------------------------------------------------------
+
+namespace
+{
+struct AuditRun { // so many processes as are wanted take the volumes, one after the other
+    AuditRun(std::string command, const AuditOptions& options, std::vector<std::string> volumes)
+        : command(std::move(command)), options(options), volumes(std::move(volumes))
+    {
+    }
+    const std::string command;
+    const AuditOptions options;
+    const std::vector<std::string> volumes; // names
+    std::atomic<std::size_t> next{0};
+};
+using AuditRunPointer = std::shared_ptr<AuditRun>;
+} // namespace
+
+static AdmRc auditEmpty(const admCmdDesc& cmd, const AuditOptions& options, const PoolVolume& volume)
+{
+    const bool wantsFix = options.fix == Fix::yes;
+    bool fixes = wantsFix;
+    tmTxn txn(HERE);
+    const bool isShredded = !txn || !bfAwaitsShredding(txn, volume.id);
+    const SsRc rc = !txn ? ssNoMemory : isShredded ? ssAuditEmptyVolume(txn, volume, fixes) : ssOk;
+    if (rc && rc != ssVolHasData) return ssReply(cmd, rc);
+    if (txn.end() != tmOk) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
+    outTextf(cmd.out,
+             !rc     ? ADM_VOL_EMPTY
+             : fixes ? ADM_AUDITVOL_BAD_VOLINFO_FIX
+                     : ADM_AUDITVOL_BAD_VOLINFO_NOFIX,
+             volume.name);
+    if (rc && wantsFix && !fixes)
+        outPrintf(cmd.out, "%s: this needs a volume with the access READONLY that nobody uses.~", cmd.name.c_str());
+    return RC_OK;
+}
+
+static AdmRc checkState(const admCmdDesc& cmd, const PoolVolume& volume, const VolumeStatus& status)
+{
+    switch (status.access) {
+    case VolumeAccess::unavailable:
+        return admRefuse(cmd, RC_NOTAVAILABLE, ADM_VOLUME_ACCESS_UNAV, volume.name);
+    case VolumeAccess::destroyed:
+        return admRefuse(cmd, RC_NOTAVAILABLE, ADM_VOLUME_ACCESS_DESTROYED, volume.name);
+    default:
+        if (status.state != VolumeState::offline) return RC_OK;
+        return admRefuse(cmd, RC_NOTAVAILABLE, ADM_VOLUME_NOT_ONLINE, volume.name);
+    }
+}
+
+static void beginNext(const AuditRunPointer& run);
+
+// Process 0: the volume was empty, and is done.
+static AdmRc beginAudit(const admCmdDesc& cmd, const AuditRunPointer& run, const std::string& name,
+                        ProcessNumber& process)
+{
+    PoolVolume volume;
+    VolumeStatus status;
+    BfContent first;
+    tmTxn txn(HERE);
+    if (const AdmRc rc = ssFindVolume(cmd, txn, name, volume)) return rc;
+    if (const SsRc rc = ssGetVolumeStatus(txn, volume, status)) // it can go at any time
+        return ssReply(cmd, rc, {{ssNoVol, ADM_VOLUME_NOT_DEFINED, RC_NOTFOUND}}, volume.name);
+    if (const AdmRc rc = checkState(cmd, volume, status)) return rc;
+    const auto audit = std::make_shared<VolumeAudit>(run->options, volume, ssPoolName(txn, volume.pool));
+    if (!audit->lease) return ssRefuseLeased(cmd, audit->lease, volume.name);
+    const BfRc found = BfContents(txn, volume.id).next(first);
+    if (found == bfNotFound) return auditEmpty(cmd, run->options, volume);
+    if (found) return bfReply(cmd, found);
+
+    const bool fixes = run->options.fixes();
+    const std::string title = outGetMsgText(fixes ? ADM_AUDITVOL_PROC_DESCR_FIX : ADM_AUDITVOL_PROC_DESCR_NOFIX);
+    const auto work = [audit, run](procStatus&) {
+        const bool isDone = audit->run();
+        beginNext(run);
+        return isDone;
+    };
+    if (procBeginProcess(strUpper(title), audit, work, &process) != procOk)
+        return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
+    outTextf(cmd.out, fixes ? ADM_AUDITVOL_STARTED_FIX : ADM_AUDITVOL_STARTED_NOFIX, volume.name,
+             static_cast<int>(process));
+    return RC_OK;
+}
+
+// Until one volume is being read: the others are empty, or cannot be audited now.
+static void beginNext(const AuditRunPointer& run)
+{
+    admCmdDesc cmd; // the one that was given has ended
+    cmd.name = run->command;
+    ProcessNumber process = 0;
+    while (!process && !admIsHalting()) {
+        const std::size_t next = run->next++;
+        if (next >= run->volumes.size()) return;
+        if (beginAudit(cmd, run, run->volumes[next], process)) {
+            outMsgf(ADM_AUDITVOL_SKIP_ERROR, run->volumes[next]);
+            process = 0;
+        }
+    }
+}
+
+// ---- The command ---------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Selection {
+    std::string volume{}, pool{};
+    Date from{}, to{};
+    std::uint32_t processes = 1;
+    bool isByVolume() const { return !volume.empty(); }
+    bool hasDates() const { return !from.isNone() || !to.isNone(); }
+};
+} // namespace
+
+static AdmRc checkOptions(const admCmdDesc& cmd, const AuditOptions& options)
+{
+    const struct {
+        bool isWrong;
+        const char* text;
+    } rules[] = {
+        {options.forcesDeletion && !options.fixes(), "FORCEDELETION=YES requires FIX=YES or FIX=PREVIEW."},
+        {options.takesFiles && options.takesPhysical, "RTRVLOGICAL=YES cannot be used with RTRVPHYSICALFILE=YES."},
+        {options.takesPhysical && options.fixes(), "RTRVPHYSICALFILE=YES requires FIX=NO."},
+        {options.bypassesIo && !options.takesFiles, "BYPASSIO=YES requires RTRVLOGICAL=YES."}};
+    AdmRc rc = RC_OK;
+    for (const auto& [isWrong, text] : rules) {
+        if (!isWrong) continue;
+        outPrintf(cmd.out, "%s: %s~", cmd.name.c_str(), text);
+        rc = RC_SYNTAX;
+    }
+    return rc;
+}
+
+static AdmRc checkDates(const admCmdDesc& cmd, Selection& wanted)
+{
+    if (!wanted.hasDates()) return RC_OK;
+    Date today = LocalDate();
+    today.hour = today.minute = today.second = 0;
+    if (wanted.from.isNone()) wanted.from = today;
+    if (wanted.to.isNone()) wanted.to = today;
+    if (wanted.from <= wanted.to) return RC_OK;
+    outPrintf(cmd.out, "%s: FROMDATE must not be later than TODATE.~", cmd.name.c_str());
+    return RC_SYNTAX;
+}
+
+static AdmRc findOne(const admCmdDesc& cmd, const std::string& name, std::vector<std::string>& volumes)
+{
+    PoolVolume volume;
+    tmTxn txn(HERE);
+    if (const AdmRc rc = ssFindVolume(cmd, txn, name, volume)) return rc;
+    volumes.push_back(volume.name);
+    return admDemandStorage(cmd, ssPoolName(txn, volume.pool));
+}
+
+// Disk volumes are always being written, so dates say nothing of them.
+static AdmRc findByPool(const admCmdDesc& cmd, const std::string& name, std::vector<std::string>& volumes)
+{
+    StoragePool pool{name};
+    {
+        tmTxn txn(HERE);
+        if (const AdmRc rc = name.empty() ? RC_OK : ssFindPool(cmd, txn, pool)) return rc;
+    }
+    std::vector<VolumeView> found;
+    if (const AdmRc rc = ssFindVolumes(cmd, "*", {.pool = name.empty() ? "*" : name}, found)) return rc;
+    for (const VolumeView& volume : found) {
+        if (volume.status.state == VolumeState::offline) continue;
+        if (const AdmRc rc = admDemandStorage(cmd, volume.poolName)) return rc;
+        volumes.push_back(volume.name);
+    }
+    return volumes.empty() ? admRefuse(cmd, RC_NOTFOUND, ADM_VOLUME_NONE_SELECTED) : RC_OK;
+}
+
+static AdmRc findVolumes(const admCmdDesc& cmd, Selection& wanted, std::vector<std::string>& volumes)
+{
+    const bool selects = !wanted.pool.empty() || wanted.hasDates();
+    if (wanted.isByVolume() && selects) return admRefuse(cmd, RC_SYNTAX, ADM_EXTRA_ARG, wanted.volume);
+    if (!wanted.isByVolume() && !selects) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (const AdmRc rc = checkDates(cmd, wanted)) return rc;
+    return wanted.isByVolume() ? findOne(cmd, wanted.volume, volumes) : findByPool(cmd, wanted.pool, volumes);
+}
+
+static AdmRc confirm(const admCmdDesc& cmd, const AuditOptions& options, const std::vector<std::string>& volumes)
+{
+    const bool changes = options.fix == Fix::yes;
+    if (volumes.size() == 1)
+        return admConfirm(cmd, changes ? ADM_AUDITVOL_CONF_FIX : ADM_AUDITVOL_CONF_NOFIX, volumes.front());
+    return admConfirm(cmd, changes ? ADM_AUDITVOL_COUNT_CONF_FIX : ADM_AUDITVOL_COUNT_CONF_NOFIX,
+                      static_cast<int>(volumes.size()));
+}
+
+static AdmRc auditVolume(admCmdDesc& cmd)
+{
+    Selection wanted;
+    AuditOptions options;
+    std::vector<std::string> volumes;
+    int recoveryMode = 0; // there is only the normal one
+    const auto aFix = aWord<Fix>(options.fix, {{"YES", 1, Fix::yes}, {"NO", 1, Fix::no}, {"PREVIEW", 3, Fix::preview}});
+    if (const AdmRc rc = admOperands(cmd, 0, {aText(wanted.volume, SIZE_MAX)},
+                                     {{"FIX", 1, aFix},
+                                      {"RTRVLOGICAL", 7, aYesNo(options.takesFiles)},
+                                      {"RTRVPHYSICALFILE", 8, aYesNo(options.takesPhysical)},
+                                      {"FORCEDELETION", 8, aYesNo(options.forcesDeletion)},
+                                      {"BYPASSIO", 8, aYesNo(options.bypassesIo)},
+                                      {"USEOBJECTRANGE", 10, aYesNo(options.keepsToRange)},
+                                      {"RECOVERYMODE", 9, aWord<int>(recoveryMode, {{"NORMAL", 3, 0}})},
+                                      {"QUIET", 1, aYesNo(options.isQuiet)},
+                                      {"SKIPPARTIAL", 5, aYesNo(options.skipsPartial)},
+                                      {"FROMDATE", 5, aDate(wanted.from)},
+                                      {"TODATE", 3, aDate(wanted.to)},
+                                      {"STGPOOL", 4, aName(wanted.pool, ssLongestName)},
+                                      {"MAXPROCESSES", 4, aNumber(wanted.processes, 1, 999)}}))
+        return rc;
+    if (const AdmRc rc = findVolumes(cmd, wanted, volumes)) return rc;
+    if (const AdmRc rc = checkOptions(cmd, options)) return rc;
+    if (options.keepsToRange && imGetObjectRange(cmd.out, options.range)) {
+        outPrintf(cmd.out, "%s: SET OBJECTRANGE has set no range of objects.~", cmd.name.c_str());
+        return RC_NOTFOUND;
+    }
+    if (const AdmRc rc = confirm(cmd, options, volumes)) return rc;
+
+    if (options.fix == Fix::preview)
+        outPrintf(cmd.out, "%s: nothing is changed; the messages tell what FIX=YES would do.~", cmd.name.c_str());
+    const auto run = std::make_shared<AuditRun>(cmd.name, options, volumes);
+    ProcessNumber process = 0;
+    if (volumes.size() == 1) {
+        run->next = 1;
+        return beginAudit(cmd, run, volumes.front(), process);
+    }
+    for (std::uint32_t i = 0; i < wanted.processes && i < volumes.size(); i++) beginNext(run);
+    return RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {{"AUDIT VOLUME", auditVolume}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,262 @@
+// DELETE VOLUME. An empty volume goes at once. One that holds data is emptied by a process first, when that is wanted:
+// in small transactions, so that whatever ends it, only whole objects are gone.
+#include "admin/inventory/fsnames.h"
+#include "admin/storage/storagecommands.h"
+#include "bitfile/bfdelvol.h"
+#include "bitfile/bfquery.h"
+#include "bitfile/bfshred.h"
+#include "inventory/imdelete.h"
+#include "kernel/process.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/bitfile.h"
+#include "messages/command.h"
+#include "messages/device.h"
+#include "messages/storage.h"
+#include "output/format.h"
+#include "platform/point.h"
+
+namespace
+{
+class VolumeDeletion final : public procStatus
+{
+public:
+    VolumeDeletion(const admCmdDesc& cmd, const PoolVolume& volume, std::string pool, bool waits)
+        : command(cmd.name), volume(volume), pool(std::move(pool)), out(waits ? cmd.out : nullptr), lease(volume.id)
+    {
+        countsItems = countsBytes = true;
+    }
+    std::string text() override
+    {
+        return outGetMsgText(ADM_DELVOL_PROC_STATUS, volume.name, pool, static_cast<unsigned>(items),
+                             outFmtNumber64(bytes));
+    }
+    bool run();
+    void tell(Message<Text> message) const { outTextLogf(out, message, volume.name); }
+
+    const std::string command;
+    const PoolVolume volume;
+    const std::string pool;
+    outStreamDesc* const out; // of whoever waits; null: the server's log only
+    const SsLease lease;
+
+private:
+    bool takeSome(std::vector<BfContent>& bitfiles);
+    ImRc takeOff(tmTxnDesc* txn, const BfContent& bitfile, std::uint64_t& files);
+    bool removeVolume() const;
+    bool endRemoval(tmTxn& txn, SsRc rc) const;
+    bool hasEnded(tmTxn& txn) const;
+};
+} // namespace
+
+// True: all that is left on the volume waits for its shredding, with which the volume will go.
+static bool leaveToShredder(const PoolVolume& volume, outStreamDesc* out)
+{
+    tmTxn txn(HERE);
+    if (!txn || !bfAwaitsShredding(txn, volume.id) || bfDeleteWhenShredded(txn, volume) || txn.end() != tmOk)
+        return false;
+    if (out) outPrintf(out, "Volume %s goes when its deleted data has been shredded.~", volume.name.c_str());
+    return true;
+}
+
+static ImRc inventoryRc(BfRc rc)
+{
+    if (rc == bfNotFound) return imOk; // deleted meanwhile
+    return imRcOf(rc);
+}
+
+static Message<Text> messageOf(ImRc rc)
+{
+    switch (rc) {
+    case imNoMemory:
+        return ADM_DELVOL_NO_MEMORY;
+    case imNoLogSpace:
+        return ADM_DELVOL_NO_LOG_SPACE;
+    case imLockConflict:
+        return ADM_DELVOL_LOCK_CONFLICT;
+    case imRetained:
+        return ARCHRETPROT_DELVOL_NOT_ALLOWED;
+    default:
+        return ADM_DELVOL_INTERNAL_ERROR;
+    }
+}
+
+// ---- The data ------------------------------------------------------------------------------------------------------
+
+// Objects in a primary pool go with all their copies. What has migrated to another pool lies there.
+ImRc VolumeDeletion::takeOff(tmTxnDesc* txn, const BfContent& bitfile, std::uint64_t& files)
+{
+    std::vector<std::uint64_t> objects;
+    const BfRc found = bfResolveSuperBitfile(txn, bitfile.id, objects);
+    if (const ImRc rc = inventoryRc(found)) return rc;
+    const bool isPrimary = poolTypeOf(bitfile.pool) == PoolType::primary;
+    if (bitfile.isCached || !isPrimary) {
+        files += objects.size();
+        return inventoryRc(isPrimary ? bfDeleteCachedCopy(txn, bitfile.pool, bitfile.id)
+                                     : bfDeleteBitfileCopy(txn, bitfile.pool, bitfile.id));
+    }
+    for (const std::uint64_t id : objects) {
+        std::uint32_t deleted = 0;
+        const ImRc rc = imDeleteObject(txn, {.id = id, .takesDependents = true}, deleted);
+        if (rc && rc != imNotFound) return rc;
+        files += deleted;
+    }
+    return imOk;
+}
+
+bool VolumeDeletion::hasEnded(tmTxn& txn) const
+{
+    const TmRc rc = txn.end();
+    if (rc) tell(rc == tmAborted ? BF_VOL_TXN_ABORTED : ADM_DELVOL_INTERNAL_ERROR);
+    return rc == tmOk;
+}
+
+// As many of them as one transaction should; they are gone from the list then.
+bool VolumeDeletion::takeSome(std::vector<BfContent>& bitfiles)
+{
+    static constexpr std::uint64_t mostFiles = 64;
+    std::uint64_t files = 0, size = 0;
+    tmTxn txn(HERE);
+    ImRc rc = txn ? imOk : imNoMemory;
+    for (; !rc && !bitfiles.empty() && files < mostFiles; bitfiles.pop_back()) {
+        rc = takeOff(txn, bitfiles.back(), files);
+        size += bitfiles.back().size;
+    }
+    if (rc) tell(messageOf(rc));
+    if (rc || !hasEnded(txn)) return false;
+    items += files;
+    bytes += size;
+    return true;
+}
+
+// ---- The volume ----------------------------------------------------------------------------------------------------
+
+// An empty scratch volume leaves by itself, and is in use while it does.
+bool VolumeDeletion::removeVolume() const
+{
+    static constexpr int mostTries = 50;
+    for (int tries = 0;; tries++) {
+        tmTxn txn(HERE);
+        const SsRc rc = txn ? ssDeleteVolume(txn, volume.name) : ssNoMemory;
+        if (rc != ssVolInUse || tries == mostTries) return endRemoval(txn, rc);
+        txn.abort();
+        pkDelayThread(100);
+    }
+}
+
+bool VolumeDeletion::endRemoval(tmTxn& txn, SsRc rc) const
+{
+    switch (rc) {
+    case ssOk:
+    case ssNoVol:
+        if (!hasEnded(txn)) return false;
+        outTextLogf(out, ADM_DELVOL_ENDED, volume.name, pool);
+        return true;
+    case ssVolInUse:
+        outTextLogf(out, ADM_VOLUME_IN_USE, command, volume.name);
+        return false;
+    case ssVolOffsite:
+        tell(SS_VOL_DELETE_DENIED_OFFSITE);
+        return false;
+    case ssVolHasData:
+        txn.abort();
+        if (leaveToShredder(volume, out)) return true;
+        tell(ADM_DELVOL_HAS_DATA);
+        return false;
+    default:
+        tell(messageOf(rc == ssLockConflict ? imLockConflict
+                       : rc == ssNoMemory   ? imNoMemory
+                       : rc == ssNoLogSpace ? imNoLogSpace
+                                            : imInternal));
+        return false;
+    }
+}
+
+bool VolumeDeletion::run()
+{
+    static constexpr std::size_t mostAtOnce = 16;
+    (void)POINT("adm.delvol");
+    tmTxn txn(HERE);
+    BfContents contents(txn, volume.id);
+    for (BfRc rc = bfOk; rc != bfNotFound;) {
+        std::vector<BfContent> bitfiles;
+        BfContent bitfile;
+        while (bitfiles.size() < mostAtOnce && !(rc = contents.next(bitfile))) bitfiles.push_back(bitfile);
+        if (rc && rc != bfNotFound) {
+            tell(messageOf(inventoryRc(rc)));
+            return false;
+        }
+        while (!bitfiles.empty()) {
+            if (isCancelled()) tell(ADM_DELVOL_CANCELLED);
+            if (isCancelled() || !takeSome(bitfiles)) return false;
+        }
+    }
+    txn.abort();
+    return removeVolume();
+}
+
+// ---- The command ---------------------------------------------------------------------------------------------------
+
+static AdmRc beginDeletion(const admCmdDesc& cmd, const PoolVolume& volume, const std::string& pool, bool waits)
+{
+    const auto deletion = std::make_shared<VolumeDeletion>(cmd, volume, pool, waits);
+    if (!deletion->lease) return ssRefuseLeased(cmd, deletion->lease, volume.name);
+    const auto isDone = std::make_shared<bool>(false);
+    const auto work = [deletion, isDone](procStatus&) { return *isDone = deletion->run(); };
+    ProcessNumber process = 0;
+    const std::string name = strUpper(outGetMsgText(ADM_DELVOL_PROC_DESCR));
+    if (procBeginProcess(name, deletion, work, &process, deletion->out) != procOk)
+        return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
+    if (waits) return *isDone ? RC_OK : RC_ERROR;
+    outTextf(cmd.out, ADM_DELVOL_STARTED, volume.name, static_cast<int>(process));
+    return RC_OK;
+}
+
+static AdmRc deleteEmpty(const admCmdDesc& cmd, const PoolVolume& volume, const std::string& pool, bool discards)
+{
+    const SsLease lease(volume.id);
+    if (!lease) return ssRefuseLeased(cmd, lease, volume.name);
+    tmTxn txn(HERE);
+    const SsRc rc = txn ? ssDeleteVolume(txn, volume.name) : ssNoMemory;
+    if (rc == ssVolOffsite) {
+        outTextf(cmd.out, SS_VOL_DELETE_DENIED_OFFSITE, volume.name);
+        return RC_NOTAVAILABLE;
+    }
+    if (rc == ssVolHasData && discards) {
+        txn.abort();
+        if (leaveToShredder(volume, cmd.out)) return RC_OK;
+    }
+    if (rc)
+        return ssReply(
+            cmd, rc,
+            {{ssVolHasData, ADM_VOLUME_HAS_DATA, RC_ISREFERENCED}, {ssVolInUse, ADM_VOLUME_IN_USE, RC_NOTAVAILABLE}},
+            volume.name);
+    if (txn.end() != tmOk) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
+    outTextf(cmd.out, ADM_VOL_STORAGE_DELETED, volume.name, pool);
+    return RC_OK;
+}
+
+static AdmRc deleteVolume(admCmdDesc& cmd)
+{
+    PoolVolume volume;
+    std::string name, pool;
+    bool discards = false, waits = false, hasData = false;
+    if (const AdmRc rc = admOperands(
+            cmd, 1, {aText(name, SIZE_MAX)},
+            {{"DISCARDDATA", 7, aYesNo(discards)}, {"FOREGROUND", 2, aYesNo(waits)}, {"WAIT", 1, aYesNo(waits)}}))
+        return rc;
+    {
+        tmTxn txn(HERE);
+        BfContent first;
+        if (const AdmRc rc = ssFindVolume(cmd, txn, name, volume)) return rc;
+        pool = ssPoolName(txn, volume.pool);
+        hasData = BfContents(txn, volume.id).next(first) != bfNotFound;
+    }
+    if (const AdmRc rc = admDemandStorage(cmd, pool)) return rc;
+    if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
+    if (const AdmRc rc = admConfirm(cmd, discards ? ADM_DELVOL_CONF_DISCARD : ADM_DELVOL_CONF, volume.name)) return rc;
+    return discards && hasData ? beginDeletion(cmd, volume, pool, waits) : deleteEmpty(cmd, volume, pool, discards);
+}
+
+static constexpr AdmCommandRow rows[] = {{"DELETE VOLUME", deleteVolume}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,184 @@
+// REPAIR STGVOLS and REPAIR VOLSEG free space on volumes that belongs to no file. Of the first one a single run at a
+// time takes the volumes in the order of their ids. One that was ended begins the next time where it stopped.
+#include "admin/storage/storagecommands.h"
+#include "bitfile/bfaudit.h"
+#include "kernel/process.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/storage.h"
+#include "output/outmsg.h"
+
+// ---- Where to begin ------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct RepairState {
+    std::string key = "SSGAKEY_REPAIR_STGVOL"; // fixed
+    std::uint32_t highestVolume = 0;           // when it began
+    std::uint32_t last = 0;                    // the volume that was done last
+};
+} // namespace
+static const Table<RepairState> repairStates{
+    "SS.Globals",
+    1,
+    {&RepairState::key, &RepairState::highestVolume, &RepairState::last, nullptr, nullptr, nullptr, nullptr, nullptr}};
+
+static int keepState(const RepairState& state)
+{
+    tmTxn txn(HERE);
+    const int gone = txn ? repairStates.remove(txn, state) : static_cast<int>(tbNoMemory);
+    if (gone && gone != tbNotFound) return gone;
+    if (const int rc = repairStates.insert(txn, state)) return rc;
+    return txn.end();
+}
+
+static int dropState() // tbNotFound
+{
+    tmTxn txn(HERE);
+    const int rc = txn ? repairStates.remove(txn, {}) : static_cast<int>(tbNoMemory);
+    return rc ? rc : static_cast<int>(txn.end());
+}
+
+// ---- The process ---------------------------------------------------------------------------------------------------
+
+namespace
+{
+class VolumeRepair final : public procStatus
+{
+public:
+    VolumeRepair(std::vector<PoolVolume> volumes, bool isOfAll) : volumes(std::move(volumes)), isOfAll(isOfAll) {}
+    std::string text() override;
+    bool run();
+
+    const std::vector<PoolVolume> volumes; // by id
+    const bool isOfAll;
+    ProcessNumber number = 0;
+
+private:
+    void repair(const PoolVolume& volume);
+    unsigned total() const { return static_cast<unsigned>(volumes.size()); }
+
+    std::atomic<std::uint32_t> done{0}, repaired{0}, failed{0};
+};
+} // namespace
+
+std::string VolumeRepair::text()
+{
+    const std::size_t now = std::min<std::size_t>(done + failed, volumes.size() - 1);
+    std::string text =
+        outGetMsgText(REPAIRSTGVOL_STATUS, volumes[now].name, done.load(), total(), repaired.load(), failed.load());
+    return isCancelled() ? text + " " + outGetMsgText(REPAIRSTGVOL_CANCEL_PENDING) : text;
+}
+
+void VolumeRepair::repair(const PoolVolume& volume)
+{
+    std::uint32_t removed = 0;
+    const SsLease lease(volume.id, VolumeWork::audit);
+    if (!lease || bfRepairVolume(volume, removed)) {
+        failed++;
+        return outMsgf(REPAIRSTGVOL_VOL_FAILED, volume.name);
+    }
+    done++;
+    if (removed) repaired++;
+    outMsgf(removed ? REPAIRSTGVOL_VOL_REPAIRED : REPAIRSTGVOL_VOL_DONE, volume.name);
+}
+
+bool VolumeRepair::run()
+{
+    const auto process = static_cast<int>(number);
+    outMsgf(REPAIRSTGVOL_PROC_STARTED, process, total());
+    for (const PoolVolume& volume : volumes) {
+        if (isCancelled()) {
+            outMsgf(REPAIRSTGVOL_PROC_ENDED_WITH_WARNING, process, done.load(), total(), repaired.load());
+            return false;
+        }
+        repair(volume);
+        if (isOfAll && keepState({.highestVolume = volumes.back().id, .last = volume.id}))
+            outDiagf(HERE, "The next repair will not know that it can begin behind volume %s.", volume.name.c_str());
+    }
+    if (isOfAll) (void)dropState(); // the next run takes all of them again
+    if (failed)
+        outMsgf(REPAIRSTGVOL_PROC_ENDED_WITH_FAILURES, process, done.load(), total(), repaired.load(), failed.load());
+    else
+        outMsgf(REPAIRSTGVOL_PROC_ENDED, process, done.load(), total(), repaired.load());
+    return !failed;
+}
+
+// ---- The command ---------------------------------------------------------------------------------------------------
+
+static AdmRc reset(const admCmdDesc& cmd)
+{
+    const int rc = dropState();
+    outTextLogf(cmd.out, rc ? REPAIRSTGVOL_RESET_ERROR : REPAIRSTGVOL_RESET);
+    return rc && rc != tbNotFound ? admReply(cmd, admInternal) : RC_OK;
+}
+
+static AdmRc findAll(const admCmdDesc& cmd, std::vector<PoolVolume>& volumes)
+{
+    RepairState state;
+    tmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admNoMemory);
+    int rc = repairStates.fetch(txn, state);
+    if (rc && rc != tbNotFound) return admReply(cmd, admAnswerOfTable(rc));
+    for (const PoolVolume& volume : poolVolumes.scan(txn, rc)) volumes.push_back(volume);
+    std::sort(volumes.begin(), volumes.end(), [](const auto& one, const auto& next) { return one.id < next.id; });
+    const auto next =
+        std::find_if(volumes.begin(), volumes.end(), [&](const PoolVolume& volume) { return volume.id > state.last; });
+    if (next != volumes.end()) volumes.erase(volumes.begin(), next);
+    return admReply(cmd, admAnswerOfTable(rc));
+}
+
+static AdmRc repairVolumes(admCmdDesc& cmd)
+{
+    static constexpr const char* process = "REPAIR STGVOL";
+    std::string name;
+    bool resets = false;
+    std::vector<PoolVolume> volumes(1);
+    if (const AdmRc rc =
+            admOperands(cmd, 0, {}, {{"VOLNAME", 4, aText(name, ssLongestVolName)}, {"RESET", 5, aYesNo(resets)}}))
+        return rc;
+    if (procIsRunning(process)) return admReply(cmd, admInternal);
+    if (resets) return reset(cmd);
+    if (name.empty()) {
+        volumes.clear();
+        if (const AdmRc rc = findAll(cmd, volumes)) return rc;
+    } else {
+        tmTxn txn(HERE);
+        if (const AdmRc rc = ssFindVolume(cmd, txn, name, volumes.front())) return rc;
+    }
+    if (volumes.empty()) return admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH);
+    const auto repair = std::make_shared<VolumeRepair>(std::move(volumes), name.empty());
+    const auto work = [repair](procStatus&) { return repair->run(); };
+    return procBeginProcess(process, repair, work, &repair->number) ? admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD)
+                                                                    : RC_OK;
+}
+
+// ---- REPAIR VOLSEG -------------------------------------------------------------------------------------------------
+
+static AdmRc repairSegments(admCmdDesc& cmd)
+{
+    std::string name;
+    PoolVolume volume;
+    std::uint32_t removed = 0;
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(name, ssLongestVolName)})) return rc;
+    {
+        tmTxn txn(HERE);
+        if (const AdmRc rc = ssFindVolume(cmd, txn, name, volume)) return rc;
+    }
+    const bool isSequential = volume.strategy == Strategy::sequential;
+    const SsLease lease(volume.id, VolumeWork::audit);
+    if (isSequential) outTextf(cmd.out, SS_REPAIR_ORPHANSEG_ATTEMPT, volume.name);
+    if (!lease) {
+        outTextf(cmd.out, SS_REPAIR_ORPHANSEG_RETRY, volume.name);
+        return RC_OK;
+    }
+    if (!isSequential || bfRepairVolume(volume, removed)) {
+        outTextf(cmd.out, SS_REPAIR_ORPHANSEG_FAILURE, volume.name);
+        return RC_ERROR;
+    }
+    outTextf(cmd.out, removed ? SS_REPAIR_ORPHANSEG_SUCCESS : SS_REPAIR_ORPHANSEG_NOTPOSSIBLE, volume.name);
+    return RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {{"REPAIR STGVOLS", repairVolumes}, {"REPAIR VOLSEG", repairSegments}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,231 @@
+// Mount points, and the table of device types.
+#include "device/pvr.h"
+
+#include <algorithm>
+#include <list>
+#include <map>
+
+#include "db/tmwaits.h"
+#include "kernel/options.h"
+#include "kernel/process.h"
+#include "messages/storage.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+#include "platform/mutex.h"
+
+namespace
+{
+struct MountPoints { // of a class
+    std::list<PvrMount> inUse;
+    std::vector<const void*> waiting; // in their order
+};
+struct Need {
+    DevClassPointer devClass;
+    std::size_t count = 0;
+};
+using Needs = std::map<std::uint32_t, Need>; // by class id
+} // namespace
+
+static pkMutex mutex("&PVRV->mutex", LockRank::storage);
+static pkCondition changed("&PVRV->changed");
+static std::map<std::uint32_t, MountPoints> mountPoints GUARDED_BY(mutex); // by class id
+static std::map<const void*, ThreadContext> waiters GUARDED_BY(mutex);     // for whom they wait
+
+const PvrTypeRow* pvrTypeOf(const DevClass& devClass)
+{
+    static constexpr const PvrTypeRow* rows[] = {&pvrFileType};
+    for (const PvrTypeRow* const row : rows)
+        if (row->type == devClass.type) return row;
+    return nullptr;
+}
+
+PvrRc pvrOpen(PvrMountPoint mountPoint, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume)
+{
+    const PvrTypeRow* const type = pvrTypeOf(mountPoint.devClass());
+    if (!type) return pvrFailed;
+    if (const PvrRc rc = type->open(request, volume)) return rc;
+    mountPoint.tellVolume(request.name, request.mode);
+    volume->mountPoint = std::move(mountPoint);
+    return pvrOk;
+}
+
+// ---- Mount points --------------------------------------------------------------------------------------------------
+
+// The limit may have been changed since the class was taken.
+static std::uint32_t limitOf(const DevClass& devClass)
+{
+    const DevClassPointer now = pvrFindDevClass(devClass.id);
+    const std::uint32_t limit = now ? now->mountLimit : devClass.mountLimit;
+    return limit == pvrAllDrives ? UINT32_MAX : limit;
+}
+
+static bool isUnwanted() REQUIRES(mutex)
+{
+    const Unlocked unlocked(mutex);
+    const ProcessNumber process = pkGetThreadContext().process;
+    return tmIsUnwanted() || (process && !procIsActive(process));
+}
+
+static bool canEverHave(const Needs& needs)
+{
+    for (const auto& [id, need] : needs)
+        if (need.count > limitOf(*need.devClass)) return false;
+    return true;
+}
+
+// ---- Clients first -------------------------------------------------------------------------------------------------
+
+static bool isProcess(const ThreadContext& user) { return user.process != 0; }
+
+bool pvrMayPreempt(const ThreadContext& holder)
+{
+    return !options.noPreempt && !isProcess(pkGetThreadContext()) && isProcess(holder) && procIsActive(holder.process);
+}
+
+// Where the calling thread's turn comes: clients go before processes.
+static auto turnIn(MountPoints& points) REQUIRES(mutex)
+{
+    auto turn = points.waiting.end();
+    if (!isProcess(pkGetThreadContext()))
+        while (turn != points.waiting.begin() && isProcess(waiters[*(turn - 1)])) --turn;
+    return turn;
+}
+
+// For each client who waits a process ends, unless one does already.
+static void makeRoom(const MountPoints& points) REQUIRES(mutex)
+{
+    if (isProcess(pkGetThreadContext())) return;
+    auto missing = std::count_if(points.waiting.begin(), points.waiting.end(),
+                                 [](const void* one) REQUIRES(mutex) { return !isProcess(waiters[one]); });
+    std::vector<ThreadContext> holders;
+    for (const PvrMount& one : points.inUse)
+        if (isProcess(one.user)) holders.push_back(one.user);
+    const Unlocked unlocked(mutex);
+    for (const ThreadContext& holder : holders)
+        if (!pvrMayPreempt(holder)) missing--;
+    for (const ThreadContext& holder : holders) {
+        if (missing <= 0) return;
+        if (!pvrMayPreempt(holder) || procCancelProcess(holder.process) != procOk) continue;
+        outMsgf(SS_MOUNTPOINT_PREEMPT, static_cast<int>(holder.process));
+        missing--;
+    }
+}
+
+// ---- Waiting -------------------------------------------------------------------------------------------------------
+
+static bool isFirst(const void* me, MountPoints& points) REQUIRES(mutex)
+{
+    const auto first = points.waiting.begin();
+    return first == points.waiting.end() || *first == me || (!waiters.contains(me) && turnIn(points) == first);
+}
+
+static bool isTurnOf(const void* me, const Needs& needs) REQUIRES(mutex)
+{
+    for (const auto& [id, need] : needs) {
+        MountPoints& points = mountPoints[id];
+        if (!isFirst(me, points) || points.inUse.size() + need.count > limitOf(*need.devClass)) return false;
+    }
+    return true;
+}
+
+// It ends at last: who holds a mount point may wait for a lock of this one's transaction. Who wants several classes
+// joins all their queues at once, so that no two can wait for each other.
+static PvrRc waitForTurn(const void* me, const Needs& needs) REQUIRES(mutex)
+{
+    static constexpr std::uint32_t lookAgainMs = 500;
+    static constexpr std::uint64_t minuteNs = 60'000'000'000;
+    const std::uint64_t end =
+        clockMonotonicNs() + static_cast<std::uint64_t>(options.resourceTimeoutMinutes) * minuteNs;
+    waiters[me] = pkGetThreadContext();
+    for (const auto& [id, need] : needs) {
+        MountPoints& points = mountPoints[id];
+        points.waiting.insert(turnIn(points), me);
+    }
+    PvrRc rc = pvrOk;
+    for (;;) {
+        for (const auto& [id, need] : needs) makeRoom(mountPoints[id]);
+        if (rc || isTurnOf(me, needs)) break;
+        (void)changed.waitFor(mutex, lookAgainMs);
+        if (isUnwanted())
+            rc = pvrCancelled;
+        else if (clockMonotonicNs() > end)
+            rc = pvrNoMountPoint;
+    }
+    for (const auto& [id, need] : needs) std::erase(mountPoints[id].waiting, me);
+    waiters.erase(me);
+    changed.broadcast(); // it may be the next one's turn
+    return rc;
+}
+
+PvrRc PvrMountPoint::acquireAll(const std::vector<DevClassPointer>& classes, bool waits,
+                                std::vector<PvrMountPoint>& acquired)
+{
+    Needs needs;
+    for (const DevClassPointer& devClass : classes) {
+        Need& need = needs[devClass->id];
+        need.devClass = devClass;
+        need.count++;
+    }
+    acquired.clear();
+    acquired.resize(classes.size());
+    const Locked lock(mutex);
+    if (!isTurnOf(&acquired, needs)) {
+        if (!waits || !canEverHave(needs)) return pvrNoMountPoint;
+        if (const PvrRc rc = waitForTurn(&acquired, needs)) return rc;
+    }
+    for (std::size_t i = 0; i < classes.size(); i++)
+        acquired[i].mount = &mountPoints[classes[i]->id].inUse.emplace_back(PvrMount{.devClass = classes[i], .user = pkGetThreadContext()});
+    return pvrOk;
+}
+
+PvrRc PvrMountPoint::acquire(const DevClassPointer& devClass, bool waits)
+{
+    release();
+    std::vector<PvrMountPoint> acquired;
+    const PvrRc rc = acquireAll({devClass}, waits, acquired);
+    if (!rc) *this = std::move(acquired.front());
+    return rc;
+}
+
+void PvrMountPoint::tellVolume(const std::string& volume, PvrMode mode)
+{
+    const Locked lock(mutex);
+    mount->volume = volume;
+    mount->mode = mode;
+}
+
+void PvrMountPoint::release()
+{
+    if (!mount) return;
+    const Locked lock(mutex);
+    mountPoints[mount->devClass->id].inUse.remove_if([this](const PvrMount& one) { return &one == mount; });
+    mount = nullptr;
+    changed.broadcast();
+}
+
+PvrMountPoint& PvrMountPoint::operator=(PvrMountPoint&& other) noexcept
+{
+    if (this == &other) return *this;
+    release();
+    mount = std::exchange(other.mount, nullptr);
+    return *this;
+}
+
+std::vector<PvrMount> pvrListMounts()
+{
+    std::vector<PvrMount> all;
+    const Locked lock(mutex);
+    for (const auto& [id, points] : mountPoints) all.insert(all.end(), points.inUse.begin(), points.inUse.end());
+    return all;
+}
+
+std::vector<PvrWaiter> pvrListWaiters()
+{
+    std::vector<PvrWaiter> all;
+    const Locked lock(mutex);
+    for (const auto& [id, points] : mountPoints) {
+        const DevClassPointer devClass = pvrFindDevClass(id);
+        for (const void* const one : points.waiting) all.push_back({devClass ? devClass->name : "?", waiters[one]});
+    }
+    return all;
+}

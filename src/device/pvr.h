@@ -1,0 +1,128 @@
+// Volumes of device classes, for whoever has one open. Each occupies a mount point of its class, and a class has only
+// so many:
+//
+//     PvrMountPoint mountPoint;
+//     if (PvrRc rc = mountPoint.acquire(devClass, true)) return rc;
+//     std::unique_ptr<PvrVolume> volume;
+//     if (PvrRc rc = pvrOpen(std::move(mountPoint), {name, id, PvrMode::write, capacity}, volume)) return rc;
+//     if (PvrRc rc = volume->write(block)) return rc;               // pvrEndOfVolume: it belongs on the next one
+//     return volume->flush();
+//
+// What differs from one device type to the other stands in a table with a row for each.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "device/pvrblock.h"
+#include "device/pvrclass.h"
+#include "kernel/pkthread.h"
+
+enum PvrRc : int {
+    pvrOk = 0,
+    pvrCancelled = 2,
+    pvrNoVolume = 3, // it does not exist, or cannot be used
+    pvrFailed = 4,
+    pvrNoMountPoint = 14,
+    pvrIoError = 30,
+    pvrWrongBlock = 33, // not what was written there
+    pvrInUse = 53,      // it holds somebody's data
+    pvrEndOfVolume = 95,
+};
+
+enum class PvrMode { read, write, writeEmpty }; // the last one: nothing that it holds counts
+
+struct PvrMount { // a mount point in use
+    DevClassPointer devClass;
+    std::string volume{}; // empty: not yet
+    PvrMode mode = PvrMode::read;
+    ThreadContext user{};
+};
+std::vector<PvrMount> pvrListMounts();
+
+struct PvrWaiter { // for a mount point
+    std::string className{};
+    ThreadContext user{};
+};
+std::vector<PvrWaiter> pvrListWaiters(); // in the order in which they are served
+
+// Clients go before processes. Whether the calling thread works for a client, and may cancel a process that has what he
+// needs: one that is not cancelled yet.
+bool pvrMayPreempt(const ThreadContext& holder);
+
+class PvrMountPoint // the right to have one volume of a class open
+{
+public:
+    PvrMountPoint() = default;
+    ~PvrMountPoint() { release(); }
+    PvrMountPoint(PvrMountPoint&& other) noexcept : mount(std::exchange(other.mount, nullptr)) {}
+    PvrMountPoint& operator=(PvrMountPoint&& other) noexcept;
+
+    // Clients are served first, else in the order in which they come; a process that holds a mount point is cancelled
+    // for a client who waits. Who holds one already must not wait for another: two could do so for each other.
+    // pvrNoMountPoint, pvrCancelled.
+    [[nodiscard]] PvrRc acquire(const DevClassPointer& devClass, bool waits);
+    void release();
+    explicit operator bool() const { return mount != nullptr; }
+    const DevClass& devClass() const { return *mount->devClass; }
+    void tellVolume(const std::string& volume, PvrMode mode); // for the displays
+
+    // For volumes that are used together: all of them at once, and none while it waits.
+    [[nodiscard]] static PvrRc acquireAll(const std::vector<DevClassPointer>& classes, bool waits,
+                                          std::vector<PvrMountPoint>& mountPoints);
+
+private:
+    PvrMount* mount = nullptr;
+};
+
+struct PvrRequest {
+    std::string name{};
+    std::uint32_t id = 0; // told in each block
+    PvrMode mode = PvrMode::read;
+    std::uint64_t capacity = 0; // bytes, when it is written
+};
+
+class PvrVolume // one that is open, at its beginning at first; used by one thread at a time
+{
+public:
+    virtual ~PvrVolume() = default;
+    // Where the next block lies, in the words of the device type: at most 48 bytes, to be kept.
+    virtual std::string position() const = 0;
+    [[nodiscard]] virtual PvrRc seek(std::string_view position) = 0;
+    [[nodiscard]] virtual PvrRc skip(std::uint64_t blocks) = 0;
+    // Blocks of up to pvrBlockSize bytes, their header included. The writer leaves room for it; the reader says by the
+    // buffer how many bytes the block must have.
+    [[nodiscard]] virtual PvrRc write(std::span<std::byte> block) = 0;
+    [[nodiscard]] virtual PvrRc read(std::span<std::byte> block) = 0;
+    // For who does not know the sizes, nor the volume's id: then all blocks must have that of the first one.
+    // pvrEndOfVolume: none follows.
+    [[nodiscard]] virtual PvrRc readNext(std::span<std::byte> block, std::size_t& size) = 0;
+    [[nodiscard]] virtual PvrRc flush() = 0; // what was written will be there after a power failure
+
+    PvrMountPoint mountPoint; // from pvrOpen
+};
+// After a message when it fails.
+[[nodiscard]] PvrRc pvrOpen(PvrMountPoint mountPoint, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume);
+
+struct PvrTypeRow { // a device type
+    DeviceType type;
+    const char* name;
+    std::string_view (*attributes)(); // how its volumes are written, to be kept with each
+    PvrRc (*open)(const PvrRequest& request, std::unique_ptr<PvrVolume>& volume);
+    // A new volume, where the class has room for it; the seed makes names differ, and their ending (".BFS") tells
+    // people what it is for. pvrEndOfVolume: there is none.
+    PvrRc (*makeScratch)(const DevClass& devClass, std::uint32_t seed, const char* ending, std::string& name);
+    PvrRc (*measure)(const std::string& name, std::uint64_t& bytes); // one that is to be defined
+    void (*remove)(const std::string& name, bool isScratch);         // its data is given up; others can define it again
+    std::string (*fullName)(const DevClass& devClass, const std::string& name);
+    std::uint64_t (*freeBytes)(const DevClass& devClass); // for new volumes
+    // The position so many blocks further, or before it; null: only the device can tell.
+    std::string (*move)(std::string_view position, std::int64_t blocks) = nullptr;
+};
+const PvrTypeRow* pvrTypeOf(const DevClass& devClass); // null: not built into this server
+extern const PvrTypeRow pvrFileType;

@@ -1,0 +1,21 @@
+#include "device/pvrblock.h"
+
+#include "kernel/bytes.h"
+
+static constexpr std::uint32_t mark = 0x5A4D4E50, version = 5;
+
+void pvrPutBlock(std::byte* at, const PvrBlock& block)
+{
+    std::memset(at, 0, pvrBlockHeader);
+    putBe32(at, mark);
+    putBe32(at + 4, version);
+    putBe32(at + 8, block.volume);
+    putBe32(at + 12, block.number);
+    putBe32(at + 16, block.bytes);
+}
+
+bool pvrReadBlock(const std::byte* at, PvrBlock& block)
+{
+    block = {be32(at + 8), be32(at + 12), be32(at + 16)};
+    return be32(at) == mark && be32(at + 4) == version;
+}

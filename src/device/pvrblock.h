@@ -1,0 +1,20 @@
+// What stands in front of each frame on a volume, so that one which lies at the wrong place, or is left from before, is
+// found when it is read. Big-endian:
+//
+//    0  the mark; 4 version 5 (4); 8 volume id (4); 12 number of the block (4); 16 bytes of the frame (4)
+//
+// The rest of the 48 bytes is zeros. Older ones have zeros at 8, too.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+inline constexpr std::uint32_t pvrBlockHeader = 48;
+inline constexpr std::uint32_t pvrBlockSize = 262'144; // of volumes that are written one block after the other
+
+struct PvrBlock {
+    std::uint32_t volume = 0, number = 0;
+    std::uint32_t bytes = 0; // that follow the header
+};
+void pvrPutBlock(std::byte* at, const PvrBlock& block);
+[[nodiscard]] bool pvrReadBlock(const std::byte* at, PvrBlock& block); // false: there is none

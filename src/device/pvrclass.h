@@ -1,0 +1,36 @@
+// Device classes: kinds of storage devices, and the rules for using them. Whoever opens volumes of a class takes it
+// once from memory; it never changes while he has it.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+enum class DeviceType : std::uint32_t { none = 0xFFFFFFFF, file = 2 }; // fixed: stored; none: of the class DISK
+
+inline constexpr std::uint32_t pvrAllDrives = 9999; // a mount limit: as many as there are drives
+
+struct DevClass {
+    std::uint32_t id = 0; // 0: the class DISK
+    std::string name{};
+    DeviceType type = DeviceType::none;
+    std::uint32_t mountLimit = pvrAllDrives; // volumes that are open at once
+    std::uint32_t mountWaitMinutes = 60, mountRetentionMinutes = 60;
+    std::uint64_t capacity = 0; // bytes of a volume: what it can hold, or what is expected to fit on it
+    std::string prefix = "KORB";
+    std::string library{};
+    std::vector<std::string> directories{}; // of a FILE class, absolute; new volumes go to each in turn
+    bool isShared = false;
+};
+using DevClassPointer = std::shared_ptr<const DevClass>;
+
+DevClassPointer pvrFindDevClass(std::uint32_t id); // null: there is none
+DevClassPointer pvrFindDevClass(std::string_view name);
+std::vector<DevClassPointer> pvrAllDevClasses(); // by their ids
+
+// For the catalogue, when a change of a class has lasted. Whoever has taken the old one keeps it as it was.
+void pvrPutDevClass(DevClass changed); // in the place of the one with its id
+void pvrDropDevClass(std::uint32_t id);
+void pvrDropAllDevClasses();

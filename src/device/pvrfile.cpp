@@ -1,0 +1,288 @@
+// FILE volumes: each is one file in a directory of its class. Block n begins at n times the size of a block; behind a
+// shorter one the file has a hole, which takes no room on the disk. See docs/volumes.md.
+#include <cerrno>
+#include <cstdio>
+#include <map>
+
+#include "device/pvr.h"
+#include "kernel/bytes.h"
+#include "kernel/paths.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+#include "platform/file.h"
+#include "platform/mutex.h"
+
+static constexpr const char* typeName = "FILE";
+
+// ---- Reading and writing -------------------------------------------------------------------------------------------
+
+namespace
+{
+class FileVolume final : public PvrVolume
+{
+public:
+    explicit FileVolume(const PvrRequest& request) : request(request) {}
+    int open();
+    std::string position() const override;
+    PvrRc seek(std::string_view position) override;
+    PvrRc skip(std::uint64_t blocks) override;
+    PvrRc write(std::span<std::byte> block) override;
+    PvrRc read(std::span<std::byte> block) override;
+    PvrRc readNext(std::span<std::byte> block, std::size_t& size) override;
+    PvrRc flush() override;
+
+private:
+    PvrRc cutAt(std::uint64_t offset);
+    PvrRc load(std::span<std::byte> block, PvrBlock& header); // what is there: it can be less
+
+    PvrRequest request;
+    File file;
+    std::uint64_t next = 0; // block
+    std::uint64_t size = 0; // of the file when it was opened
+};
+} // namespace
+
+int FileVolume::open()
+{
+    static constexpr unsigned modes[] = {fileRead, fileRead | fileWrite,
+                                         fileRead | fileWrite | fileCreate | filePrivate};
+    if (const int error = file.open(request.name, modes[static_cast<int>(request.mode)])) return error;
+    if (request.mode != PvrMode::read && !file.lock()) return EBUSY;
+    return file.size(size);
+}
+
+static PvrRc openFile(const PvrRequest& request, std::unique_ptr<PvrVolume>& volume)
+{
+    auto opened = std::make_unique<FileVolume>(request);
+    const int error = opened->open();
+    if (error) {
+        outMsgf(PVR_FILE_OPEN_FAILURE, error, request.name, request.name);
+        return error == ENOENT || error == EACCES ? pvrNoVolume : pvrFailed;
+    }
+    volume = std::move(opened);
+    return pvrOk;
+}
+
+// A position names the next byte of data, so it counts the header in front of it.
+static std::string positionOf(std::uint64_t block)
+{
+    std::string text(sizeof block, '\0');
+    putBe64(text.data(), block * pvrBlockSize + pvrBlockHeader);
+    return text;
+}
+
+static std::string move(std::string_view position, std::int64_t blocks)
+{
+    const std::uint64_t block = position.size() == sizeof block ? be64(position.data()) / pvrBlockSize : 0;
+    return positionOf(block + static_cast<std::uint64_t>(blocks));
+}
+
+std::string FileVolume::position() const { return positionOf(next); }
+
+PvrRc FileVolume::seek(std::string_view position)
+{
+    if (position.size() != sizeof next || be64(position.data()) % pvrBlockSize != pvrBlockHeader) {
+        outDiagf(HERE, "A position on volume %s is none.", request.name.c_str());
+        return pvrWrongBlock;
+    }
+    next = be64(position.data()) / pvrBlockSize;
+    return pvrOk;
+}
+
+PvrRc FileVolume::skip(std::uint64_t blocks)
+{
+    next += blocks;
+    return pvrOk;
+}
+
+static bool isDiskFull(int error) { return error == ENOSPC || error == EDQUOT || error == EFBIG; }
+
+// Half a block is of no use to anybody, and the disk needs its room.
+PvrRc FileVolume::cutAt(std::uint64_t offset)
+{
+    outMsgf(PVR_FILESYS_OUT_OF_SPACE, typeName, request.name);
+    if (offset >= size) (void)file.resize(offset); // else all of it was there before
+    return pvrEndOfVolume;
+}
+
+PvrRc FileVolume::write(std::span<std::byte> block)
+{
+    const std::uint64_t offset = next * pvrBlockSize;
+    if (offset + block.size() > request.capacity) {
+        outMsgf(END_OF_VOLUME, typeName, request.name);
+        return pvrEndOfVolume;
+    }
+    const auto bytes = static_cast<std::uint32_t>(block.size() - pvrBlockHeader);
+    pvrPutBlock(block.data(), {request.id, static_cast<std::uint32_t>(next), bytes});
+    const int error = file.writeAt(offset, block);
+    if (isDiskFull(error)) return cutAt(offset);
+    if (error) {
+        outMsgf(PVR_FILE_WRITE_FAILURE, request.name);
+        return pvrIoError;
+    }
+    next++;
+    return pvrOk;
+}
+
+PvrRc FileVolume::load(std::span<std::byte> block, PvrBlock& header)
+{
+    std::size_t got = 0;
+    if (const int error = file.readAt(next * pvrBlockSize, block, got)) {
+        outDiagf(HERE, "Error %d reading block %llu of volume %s.", error, static_cast<unsigned long long>(next),
+                 request.name.c_str());
+        return pvrIoError;
+    }
+    if (got < pvrBlockHeader || !pvrReadBlock(block.data(), header) || header.number != next ||
+        header.bytes > got - pvrBlockHeader || (header.volume && request.id && header.volume != request.id)) {
+        outDiagf(HERE, "Block %llu of volume %s does not hold what was written there.",
+                 static_cast<unsigned long long>(next), request.name.c_str());
+        return pvrWrongBlock;
+    }
+    return pvrOk;
+}
+
+PvrRc FileVolume::read(std::span<std::byte> block)
+{
+    PvrBlock header;
+    if (const PvrRc rc = load(block, header)) return rc;
+    if (header.bytes != block.size() - pvrBlockHeader) {
+        outDiagf(HERE, "Block %llu of volume %s has %u bytes.", static_cast<unsigned long long>(next),
+                 request.name.c_str(), header.bytes);
+        return pvrWrongBlock;
+    }
+    next++;
+    return pvrOk;
+}
+
+PvrRc FileVolume::readNext(std::span<std::byte> block, std::size_t& size)
+{
+    PvrBlock header;
+    if (next * pvrBlockSize >= this->size) return pvrEndOfVolume;
+    if (const PvrRc rc = load(block, header)) return rc;
+    request.id = header.volume;
+    size = pvrBlockHeader + header.bytes;
+    next++;
+    return pvrOk;
+}
+
+PvrRc FileVolume::flush()
+{
+    const int error = file.sync();
+    if (!error) return pvrOk;
+    outMsgf(PVR_FILE_FLUSH_FAILURE, request.name);
+    return isDiskFull(error) ? pvrEndOfVolume : pvrIoError;
+}
+
+// ---- Directories ---------------------------------------------------------------------------------------------------
+
+static pkMutex turnMutex("&PVRV->directories");
+static std::map<std::uint32_t, std::size_t> turns GUARDED_BY(turnMutex); // which directory of a class is next
+static std::map<std::string, std::int64_t> warnings GUARDED_BY(turnMutex);
+
+static std::size_t nextTurn(const DevClass& devClass)
+{
+    const Locked lock(turnMutex);
+    return turns[devClass.id]++;
+}
+
+static void warnFull(const std::string& directory, const std::string& devClass)
+{
+    static constexpr std::int64_t quietSeconds = 600;
+    const std::int64_t now = clockSeconds();
+    {
+        const Locked lock(turnMutex);
+        std::int64_t& last = warnings[directory];
+        if (last && now - last < quietSeconds) return;
+        last = now;
+    }
+    outMsgf(PVR_FILEDIR_OUT_OF_SPACE, directory, devClass);
+}
+
+static PvrRc chooseDirectory(const DevClass& devClass, std::string& directory)
+{
+    const std::uint64_t needed = std::min<std::uint64_t>(pvrBlockSize, devClass.capacity);
+    const std::size_t count = devClass.directories.size(), first = nextTurn(devClass);
+    for (std::size_t i = 0; i < count; i++) {
+        directory = devClass.directories[(first + i) % count];
+        std::uint64_t free = 0;
+        if (folderFreeBytes(directory, free)) continue;
+        if (free >= needed) return pvrOk;
+        warnFull(directory, devClass.name);
+    }
+    return pvrEndOfVolume;
+}
+
+static std::uint64_t freeBytes(const DevClass& devClass)
+{
+    std::uint64_t sum = 0, free = 0;
+    for (const std::string& directory : devClass.directories)
+        if (!folderFreeBytes(directory, free)) sum += free;
+    return sum;
+}
+
+// ---- Volumes that are not open -------------------------------------------------------------------------------------
+
+static PvrRc makeScratch(const DevClass& devClass, std::uint32_t seed, const char* ending, std::string& name)
+{
+    std::string directory;
+    if (const PvrRc rc = chooseDirectory(devClass, directory)) return rc;
+    for (;; seed++) {
+        char text[16];
+        std::snprintf(text, sizeof text, "/%08X", seed);
+        name = directory + text + ending;
+        File file;
+        const int error = file.open(name, fileRead | fileWrite | fileCreate | fileExclusive | filePrivate);
+        if (!error) return pvrOk;
+        if (error == EEXIST) continue;
+        outMsgf(PVR_FILE_OPEN_FAILURE, error, name, name);
+        return isDiskFull(error) ? pvrEndOfVolume : pvrFailed;
+    }
+}
+
+static PvrRc measure(const std::string& name, std::uint64_t& bytes)
+{
+    File file;
+    if (file.open(name, fileRead) || file.size(bytes)) return pvrNoVolume;
+    if (!file.lock()) return pvrInUse;
+    std::byte first[pvrBlockHeader];
+    std::size_t got = 0;
+    PvrBlock header;
+    if (file.readAt(0, first, got)) return pvrNoVolume;
+    return got == sizeof first && pvrReadBlock(first, header) ? pvrInUse : pvrOk;
+}
+
+// A file that somebody else has made stays. Without its first header it can become a volume again.
+static void removeVolume(const std::string& name, bool isScratch)
+{
+    static constexpr std::byte zeros[pvrBlockHeader] = {};
+    File file;
+    int error = isScratch ? fileRemove(name) : file.open(name, fileRead | fileWrite);
+    if (!error && !isScratch) error = file.writeAt(0, zeros);
+    if (error && error != ENOENT) outDiagf(HERE, "Error %d giving up the file of volume %s.", error, name.c_str());
+}
+
+static std::string fullName(const DevClass& devClass, const std::string& name)
+{
+    if (pkIsQualifiedPath(name) || devClass.directories.empty()) return psInInstance(name);
+    for (const std::string& directory : devClass.directories)
+        if (fileExists(directory + "/" + name)) return directory + "/" + name;
+    return devClass.directories[nextTurn(devClass) % devClass.directories.size()] + "/" + name;
+}
+
+// Fourteen numbers, big-endian: the record's version, the size of blocks, that they have headers, and the platform.
+static std::string_view attributes()
+{
+    static const std::string record = [] {
+        std::string made(56, '\0');
+        putBe32(made.data(), 5);
+        putBe32(made.data() + 8, pvrBlockSize);
+        putBe32(made.data() + 24, 2);
+        putBe32(made.data() + 32, 3);
+        return made;
+    }();
+    return record;
+}
+
+const PvrTypeRow pvrFileType{DeviceType::file, typeName,     attributes, openFile,  makeScratch,
+                             measure,          removeVolume, fullName,   freeBytes, move};

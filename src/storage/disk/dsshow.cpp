@@ -1,0 +1,39 @@
+// Displays of disk volumes.
+#include "output/stream.h"
+#include "storage/disk/ds_private.h"
+
+void dsShowOnline(outStreamDesc* out)
+{
+    std::vector<std::string> lines; // written without the mutex: whoever reads them may take his time
+    {
+        const Locked lock(dsMutex);
+        for (const auto& [id, volume] : dsOnline)
+            lines.push_back(volume->name + "(" + std::to_string(id) + "): PoolId=" + std::to_string(volume->pool) +
+                            ", Users=" + std::to_string(volume->users) +
+                            (volume->state == DsState::online ? "" : ", going offline"));
+    }
+    outPrintf(out, lines.empty() ? "~No disk volumes are online.~~" : "~Disk volumes online:~~");
+    for (const std::string& line : lines) outPrintf(out, "%s~", line.c_str());
+}
+
+SsRc dsShowVolume(outStreamDesc* out, tmTxnDesc* txn, std::uint32_t id)
+{
+    DiskVolume row{id};
+    bvHandle* map = nullptr;
+    if (const SsRc rc = ssFetch(txn, diskVolumes, row, ssNoVol)) return rc;
+    if (const SsRc rc = dsOpenMap(txn, id, map)) return rc;
+    const BvStatus status = bvGetStatus(*map);
+    outPrintf(out, "Volume %s(%u): PoolId=%d, Access=%d, Pages=%u, PendingShred=%u~", row.name.c_str(), id, row.pool,
+              static_cast<int>(row.access), row.pages, row.awaitsShredding);
+    outPrintf(out, "   Blocks=%u, Allocated=%u, Reserved=%u~", status.capacity, status.allocated, status.reserved);
+    return ssOk;
+}
+
+SsRc dsShowFreeMap(outStreamDesc* out, tmTxnDesc* txn, std::uint32_t id)
+{
+    DsPlace free;
+    if (const SsRc rc = dsFindFree(txn, id, {0, UINT32_MAX}, free)) return rc;
+    for (const BvRange& range : free.ranges) outPrintf(out, "Free: Start=%u, Blocks=%u~", range.start, range.count);
+    outPrintf(out, "%zu free ranges.~", free.ranges.size());
+    return ssOk;
+}

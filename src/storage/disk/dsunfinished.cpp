@@ -1,0 +1,157 @@
+// Stores that do not come to their end, in pools that shred. An abort overwrites what was written. After a power
+// failure nobody remembers that: so each region of a volume is noted before anybody writes there, and at the start what
+// is free in these regions is overwritten, before somebody gets it.
+#include <algorithm>
+
+#include "messages/storage.h"
+#include "storage/disk/ds_private.h"
+
+static constexpr std::size_t mostIdle = 16; // regions; fewer would be noted again and again
+
+namespace
+{
+struct NotedRegion {
+    std::uint64_t group = 0; // the key, up to the region; always 0, as the next
+    std::uint32_t segment = 0;
+    std::uint32_t volume = 0, region = 0;
+    std::uint32_t start = 0, blocks = 0;
+};
+struct Use {
+    int writers = 0;
+    bool isNoted = false; // its row has committed
+};
+} // namespace
+static const Table<NotedRegion> notedRegions{"DS.InFlight.Segments",
+                                             4,
+                                             {&NotedRegion::group, &NotedRegion::segment, &NotedRegion::volume,
+                                              &NotedRegion::region, &NotedRegion::start, &NotedRegion::blocks, nullptr,
+                                              nullptr, nullptr}};
+
+static pkMutex mutex("&DSV->unfinishedMutex");
+static std::map<DsRegion, Use> uses GUARDED_BY(mutex);
+
+// Who notes a region and who forgets it wait for each other.
+static SsRc lockRegion(tmTxnDesc* txn, const DsRegion& region)
+{
+    return ssLockSegment(txn, region.first, region.second, UINT32_MAX);
+}
+
+static SsRc note(const DsRegion& region)
+{
+    tmTxn txn(HERE);
+    if (!txn) return ssNoMemory;
+    if (const SsRc rc = lockRegion(txn, region)) return rc;
+    const NotedRegion row{0, 0, region.first, region.second, region.second * dsBlocksOfRegion, dsBlocksOfRegion};
+    const int rc = notedRegions.insert(txn, row);
+    if (rc == tbExists) return ssOk;
+    if (rc) return ssTableRc(HERE, rc, DIAG_TB_INSERT, notedRegions);
+    return txn.end() == tmOk ? ssOk : ssInternal;
+}
+
+static bool isUsed(const DsRegion& region)
+{
+    const Locked lock(mutex);
+    return uses[region].writers > 0;
+}
+
+static void forget(const DsRegion& region)
+{
+    tmTxn txn(HERE);
+    if (!txn || lockRegion(txn, region) || isUsed(region)) return;
+    const int rc = notedRegions.remove(txn, {0, 0, region.first, region.second});
+    if (rc || txn.end() != tmOk) outDiagf(HERE, "Region %u of volume %u stays noted.", region.second, region.first);
+}
+
+void dsForgetIdleRegions(std::size_t most)
+{
+    std::vector<DsRegion> idle;
+    {
+        const Locked lock(mutex);
+        for (const auto& [region, use] : uses)
+            if (use.isNoted && use.writers == 0) idle.push_back(region);
+        if (idle.size() <= most) return;
+        for (const DsRegion& region : idle) uses[region].isNoted = false;
+    }
+    for (const DsRegion& region : idle) forget(region);
+}
+
+SsRc dsEnterRegion(const DsRegion& region)
+{
+    {
+        const Locked lock(mutex);
+        Use& use = uses[region];
+        use.writers++;
+        if (use.isNoted) return ssOk;
+    }
+    dsForgetIdleRegions(mostIdle);
+    const SsRc rc = note(region);
+    const Locked lock(mutex);
+    uses[region].isNoted = rc == ssOk;
+    return rc;
+}
+
+void dsLeaveRegion(const DsRegion& region)
+{
+    const Locked lock(mutex);
+    uses[region].writers--;
+}
+
+// ---- The start -----------------------------------------------------------------------------------------------------
+
+SsRc dsFindFree(tmTxnDesc* txn, std::uint32_t volume, BvRange range, DsPlace& free)
+{
+    bvHandle* map = nullptr;
+    if (const SsRc rc = dsOpenMap(txn, volume, map)) return rc;
+    const std::uint32_t capacity = bvGetStatus(*map).capacity, start = std::min(range.start, capacity);
+    const std::uint32_t end = start + std::min(range.count, capacity - start);
+    for (std::uint32_t block = start; block < end; block++) {
+        bool isTaken = false;
+        if (const SsRc rc = dsMapRc(HERE, bvTestBits(*map, {block, 1}, isTaken), volume)) return rc;
+        if (isTaken) continue;
+        if (free.ranges.empty() || free.ranges.back().start + free.ranges.back().count != block)
+            free.ranges.push_back({block, 0});
+        free.ranges.back().count++;
+    }
+    return ssOk;
+}
+
+// A volume that is offline is looked at when it is online at a later start.
+static SsRc shred(const NotedRegion& row)
+{
+    tmTxn txn(HERE);
+    if (!txn) return ssNoMemory;
+    DiskVolume volume{row.volume};
+    const SsRc found = ssFetch(txn, diskVolumes, volume, ssNoVol);
+    if (found && found != ssNoVol) return found;
+    if (!found) {
+        StoragePool pool{ssPoolName(txn, volume.pool)};
+        DsPlace place{dsHold(row.volume)};
+        if (!place.volume) return ssOk;
+        if (const SsRc rc = ssFindPool(txn, pool)) return rc;
+        if (pool.shredCount)
+            if (const SsRc rc = dsFindFree(txn, row.volume, {row.start, row.blocks}, place)) return rc;
+        if (dsOverwrite({&place, 1}, pool.shredCount)) return ssWriteFailed;
+    }
+    if (const SsRc rc = ssRemove(txn, notedRegions, row)) return rc;
+    return txn.end() == tmOk ? ssOk : ssInternal;
+}
+
+void dsShredUnfinished()
+{
+    int rc;
+    std::vector<NotedRegion> rows;
+    {
+        const Locked lock(mutex);
+        uses.clear();
+    }
+    {
+        tmTxn txn(HERE);
+        if (!txn) return;
+        for (const NotedRegion& row : notedRegions.scan(txn, rc)) rows.push_back(row);
+        (void)ssTableRc(HERE, rc, DIAG_TB_FETCH, notedRegions);
+    }
+    for (const NotedRegion& row : rows)
+        if (const SsRc failed = shred(row))
+            outDiagf(HERE, "What unfinished stores have left on volume %u is not shredded, result %d.", row.volume,
+                     failed);
+}

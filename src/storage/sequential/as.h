@@ -1,0 +1,56 @@
+// Sequential volumes: they are written from their beginning to their end, by one transaction at a time. Room that
+// becomes free on one is used again when nothing on it is left.
+#pragma once
+
+#include <functional>
+
+#include "kernel/pkthread.h"
+#include "storage/ss.h"
+#include "storage/ssaudit.h"
+#include "storage/sstransfer.h"
+
+int asStart(); // 0, or not after a message
+void asHalt();
+
+// What a pool keeps together, so that few volumes have it. `isOn` says whether a volume has some of it; without that
+// the pool keeps nothing together.
+struct AsCluster {
+    std::uint64_t id = 0;         // equal for all that belongs together
+    std::uint32_t lastVolume = 0; // where it has stopped; 0: nowhere yet
+    std::function<bool(std::uint32_t volume)> isOn = nullptr;
+};
+// Whose data the transaction stores in the pool from now on.
+void asKeepTogether(tmTxnDesc* txn, std::int32_t pool, AsCluster cluster);
+
+struct AsUse { // a volume that somebody uses; for writing until his transaction ends
+    std::uint32_t volume = 0;
+    std::string name{};
+    std::int32_t pool = 0;
+    bool isOutput = false;
+    ThreadContext user{};
+};
+std::vector<AsUse> asListUses();
+
+struct AsErrors { // write errors of a scratch volume since the server's start
+    std::uint32_t volume = 0;
+    std::string name{};
+    std::uint32_t count = 0;
+};
+std::vector<AsErrors> asListErrors();
+bool asForgetErrors(std::uint32_t volume); // false: there were none
+
+// How much of a volume is still wanted: deleted files in aggregates take room, but nobody will read it again.
+[[nodiscard]] SsRc asChangeVolLogOcc(tmTxnDesc* txn, std::uint32_t volume, std::int64_t bytes);
+VolumeAccess asGetVolAccess(tmTxnDesc* txn, std::uint32_t volume); // of one that is gone: destroyed
+
+// ---- The audit of the database -------------------------------------------------------------------------------------
+
+// Volumes as the catalogue and the sequential pools know them: each is made from the other where it is lost.
+void asAuditVolumes(AuditControl& control, AuditTables& tables);
+std::optional<std::uint32_t> asClassOf(AuditTables& tables, std::int32_t pool); // as its volumes tell
+// False: nobody knows any more where on its volume the segment is.
+bool asAuditSegment(AuditControl& control, AuditTables& tables, const SsSegment& segment);
+bool asFindSegment(AuditTables& tables, const SsSegment& place, SsKnownSegment& known);
+void asAdoptSegments(AuditControl& control, AuditTables& tables, const std::vector<SsSegment>& lost,
+                     const SsIsOwned& isOwned);
+[[nodiscard]] int asAuditSpace(AuditControl& control, const SsIsOwned& isOwned);

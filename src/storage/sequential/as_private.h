@@ -1,0 +1,244 @@
+// The rows of sequential volumes and what a transaction does to them.
+//
+// Whoever writes to a volume has its claim until his transaction ends, and begins behind what is committed there. The
+// volume's row, with its place of the next block, changes only at the end: what an aborted transaction has written is
+// overwritten by the next one.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <set>
+
+#include "device/pvr.h"
+#include "storage/sequential/as.h"
+#include "storage/ss_private.h"
+
+// ---- Tables --------------------------------------------------------------------------------------------------------
+
+enum class AsStatus : std::uint16_t { filling = 0, full = 1, pending = 0xFFFF }; // fixed: stored
+
+struct SequentialVolume {
+    std::uint32_t id = 0; // the key
+    std::string name{};
+    std::int32_t pool = 0;
+    std::uint32_t classId = 0;
+    std::uint64_t written = 0; // since it was last empty; 0: it is
+    std::uint64_t occupancy = 0;
+    AsStatus status = AsStatus::filling;
+    std::uint16_t hasErrors = 0;
+    VolumeAccess access = VolumeAccess::readWrite;
+    std::optional<std::string> position{}; // of the next block; null: the beginning
+    std::uint32_t nextSegment = 1, lastOfSideA = UINT32_MAX;
+    std::uint64_t capacity = 0; // 0: as its device class says
+    std::optional<std::string> attributes{};
+    std::uint32_t timesBegun = 0; // written from its beginning
+    std::uint16_t isScratch = 0;
+    std::optional<Date> lastWrite{}, lastRead{};
+    std::uint32_t timesMounted = 0, writeErrors = 0, readErrors = 0;
+    std::optional<Date> pendingSince{};
+    std::uint64_t logicalOccupancy = 0;
+    std::optional<std::string> location{}; // in the words of whoever keeps it
+};
+extern const Table<SequentialVolume> sequentialVolumes;
+
+struct VolumeAssignment { // the volumes of a pool by status and by what is on them; all of it is the key
+    std::int32_t pool = 0;
+    AsStatus status = AsStatus::filling;
+    std::uint64_t written = 0;
+    std::string name{};
+    std::uint32_t id = 0;
+};
+extern const Table<VolumeAssignment> volumeAssignments;
+
+struct SequentialSegment {                           // a part of an object
+    std::uint32_t volume = 0, start = 0, offset = 0; // the key: its number on the volume; the offset is always 0
+    std::string position{};
+    std::uint64_t size = 0;
+};
+extern const Table<SequentialSegment> sequentialSegments;
+
+// Both rows of a volume. The caller has locked it.
+[[nodiscard]] SsRc asInsertVolume(tmTxnDesc* txn, const SequentialVolume& volume);
+[[nodiscard]] SsRc asRemoveVolume(tmTxnDesc* txn, const SequentialVolume& volume);
+// What using a volume changes. Its own row is there all the time, for those who read it without a lock.
+[[nodiscard]] SsRc asReplaceVolume(tmTxnDesc* txn, const SequentialVolume& old, const SequentialVolume& changed);
+
+std::uint64_t asCapacityOf(const SequentialVolume& volume, const DevClass& devClass);
+SsRc asMapRc(PvrRc rc);
+[[nodiscard]] SsRc asFindPool(tmTxnDesc* txn, std::int32_t id, StoragePool& pool);
+
+// ---- Locks ---------------------------------------------------------------------------------------------------------
+
+// The row of a volume, locked until the transaction ends. Those that want several take them in the order of their ids.
+[[nodiscard]] SsRc asLockVolume(tmTxnDesc* txn, SequentialVolume& volume, LockMode mode); // ssNoVol
+// What is committed of it, without a lock that stays.
+[[nodiscard]] SsRc asReadVolume(tmTxnDesc* txn, SequentialVolume& volume);
+
+// The right to write to a volume, until the transaction ends or it is given back. ssVolInUse; with `waits` also
+// ssLockConflict, when both would wait for each other.
+[[nodiscard]] SsRc asClaim(tmTxnDesc* txn, std::uint32_t volume, bool waits);
+void asUnclaim(tmTxnDesc* txn, std::uint32_t volume);
+
+// It stands in the list of volumes in use as long as this lives.
+class AsUsed
+{
+public:
+    AsUsed(std::uint32_t volume, std::string name, std::int32_t pool, PvrMode mode);
+    ~AsUsed();
+    AsUsed(const AsUsed&) = delete;
+    AsUsed& operator=(const AsUsed&) = delete;
+
+private:
+    const AsUse* use;
+};
+// Clients do not wait for a process that writes to the volume: it is cancelled.
+void asPreemptWriter(std::uint32_t volume);
+void asCountError(std::uint32_t volume, const std::string& name); // of a scratch volume
+
+// ---- Volumes to write to -------------------------------------------------------------------------------------------
+
+// Claims the one of the pool that is to be written next, a new one when there is none. ssNoSpace; ssVolInUse: others
+// write to all of them, such as to `busy`.
+[[nodiscard]] SsRc asChooseVolume(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass,
+                                  const std::set<std::uint32_t>& passedOver, SequentialVolume& volume,
+                                  std::uint32_t& busy);
+struct SESSDESC;
+class AsMountCount // a node may use only so many mount points: one is counted for each transaction that stores
+{
+public:
+    AsMountCount() = default;
+    ~AsMountCount();
+    AsMountCount(const AsMountCount&) = delete;
+    AsMountCount& operator=(const AsMountCount&) = delete;
+    [[nodiscard]] bool take(); // also when it has it already
+
+private:
+    std::shared_ptr<SESSDESC> session{};
+};
+
+// The volumes that a transaction has chosen.
+struct AsChosen {
+    std::map<std::int32_t, AsCluster> clusters{}; // by pool: whose data is being stored
+    struct Volume {
+        std::uint64_t cluster = 0; // whose data goes there
+        std::unique_ptr<AsUsed> use{};
+    };
+    std::map<std::uint32_t, Volume> volumes{};
+    AsMountCount mountPoint{};
+};
+// Whether what is stored now belongs on the volume that the transaction has chosen last.
+bool asGoesOn(tmTxnDesc* txn, const SequentialVolume& volume);
+// A new volume of the device class, for this transaction; it is part of the pool already. ssNoSpace.
+[[nodiscard]] SsRc asMakeScratch(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass,
+                                 SequentialVolume& volume);
+std::uint32_t asScratchCount(std::int32_t pool);
+void asScratchIsGone(std::int32_t pool);
+// Looks soon whether it is empty: then a scratch volume leaves its pool, and another one can be written again.
+void asCheckEmpty(std::uint32_t volume);
+void asNoteError(std::uint32_t volume, VolumeAccess access); // nothing more goes there; in a transaction of its own
+void asNoteReadError(std::uint32_t volume);
+// An empty volume that held data before is about to be written: databases of yesterday still know that data. In a
+// transaction of its own.
+[[nodiscard]] SsRc asNoteReuse(const SequentialVolume& volume);
+enum class VolHistType : std::uint16_t;
+[[nodiscard]] SsRc asNoteHistory(tmTxnDesc* txn, VolHistType type, const SequentialVolume& volume);
+
+// Whether the pool can take so much more; ssNoSpace.
+[[nodiscard]] SsRc asCheckRoom(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass, std::uint64_t size);
+
+// ---- Waits ---------------------------------------------------------------------------------------------------------
+
+// Tells the calling thread's session what it waits for while this lives: a mount point of the class, or a volume that
+// somebody else writes to.
+enum class AsAwaited { inputMountPoint, outputMountPoint, outputVolume };
+class AsWait
+{
+public:
+    AsWait(tmTxnDesc* txn, std::int32_t pool, AsAwaited what, std::string name);
+    ~AsWait();
+    AsWait(const AsWait&) = delete;
+    AsWait& operator=(const AsWait&) = delete;
+
+private:
+    void tell(bool begins) const;
+
+    const std::int32_t pool;
+    const std::string poolName, name;
+    const AsAwaited what;
+};
+// pvrNoMountPoint: there is none, and who holds one does not wait for another.
+[[nodiscard]] PvrRc asMountPoint(tmTxnDesc* txn, std::int32_t pool, const DevClassPointer& devClass, AsAwaited what,
+                                 bool waits, PvrMountPoint& mountPoint);
+
+// ---- The part of a transaction -------------------------------------------------------------------------------------
+
+struct AsWritten {
+    SequentialVolume row{};  // as it will be
+    std::uint64_t added = 0, flushed = 0; // bytes
+    int claims = 0;
+};
+
+// Copy pools can be written together with another pool: what belongs to each of them is a part of its own.
+class AsTxn final : public SsStrategyTxn
+{
+public:
+    explicit AsTxn(tmTxnDesc* txn) : txn(txn), whole(this) {}
+    bool prepare() override;
+    AsTxn& partOf(std::int32_t pool);
+
+    // The volume that this transaction writes to: one of the pool is open afterwards. While it waits for one, those of
+    // the other pools are closed, if that can be now.
+    [[nodiscard]] SsRc openOutput(std::int32_t pool, bool othersCanClose = false);
+    [[nodiscard]] SsRc endOutput(); // it is full
+    void failOutput();              // nothing more goes there, and the transaction will not commit
+    PvrVolume& output() { return *open; }
+    std::unique_ptr<PvrVolume> takeOutput() { return std::move(open); }
+    AsWritten& current() { return *written; }
+    std::uint64_t roomLeft() const; // on it, if one is open
+
+    // What has been written since the mark does not count, and no failure since then, either.
+    using Mark = std::map<std::uint32_t, AsWritten>;
+    Mark mark();
+    void undo(Mark before);
+
+    void noteFreed(std::uint32_t volume, std::uint64_t bytes) { freed[volume].bytes += bytes; }
+    void noteWanted(std::uint32_t volume, std::int64_t bytes) { freed[volume].wanted += bytes; }
+    bool hasMountPoint() const;
+    int inputs = 0; // volumes that it reads from at the moment
+    AsChosen chosen;
+
+private:
+    AsTxn(tmTxnDesc* txn, AsTxn* whole) : txn(txn), whole(whole) {}
+    SsRc flushOutput();
+    SsRc closeOutput();
+    void release();
+    SsRc openNext(const StoragePool& pool, std::uint32_t& busy);
+    SsRc openChosen(PvrMountPoint mountPoint, const SequentialVolume& row);
+    SsRc closeAll(std::vector<std::int32_t>& pools);
+    SsRc getMountPoints(const std::vector<std::int32_t>& pools);
+    SsRc openTogether(std::int32_t pool);
+    const AsWritten* writtenOn(std::uint32_t volume) const;
+    void addChanged(std::set<std::uint32_t>& changed) const;
+    SsRc apply(std::uint32_t volume);
+
+    tmTxnDesc* const txn;
+    AsTxn* const whole;
+    std::map<std::int32_t, std::unique_ptr<AsTxn>> copies; // of the whole, by pool
+    std::unique_ptr<PvrVolume> open;
+    PvrMountPoint kept;           // for the next volume
+    AsWritten* written = nullptr; // what is open
+    std::uint64_t capacity = 0;
+    std::map<std::uint32_t, AsWritten> volumes; // all that it has written to
+    std::set<std::uint32_t> passedOver;         // no longer for this transaction
+    struct Freed {
+        std::uint64_t bytes = 0;
+        std::int64_t wanted = 0; // more of what stays there, or less
+    };
+    std::map<std::uint32_t, Freed> freed;
+    bool hasFailed = false;
+};
+AsTxn* asGetTxn(tmTxnDesc* txn); // null: it cannot take part
+
+[[nodiscard]] SsRc asStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, std::unique_ptr<SsOutput>& output);
+std::unique_ptr<SsInput> asRetrieve(tmTxnDesc* txn);
+[[nodiscard]] SsRc asDeallocSeg(tmTxnDesc* txn, const SsSegment& segment);

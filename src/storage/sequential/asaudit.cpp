@@ -1,0 +1,315 @@
+// What is wrong with the rows of sequential volumes. Where on its volume a segment lies only its own row tells: without
+// that its data is lost.
+#include "command/admadmin.h"
+#include "db/audittables.h"
+#include "messages/storage.h"
+#include "storage/sequential/as_private.h"
+
+static VolumeAssignment assignmentOf(const SequentialVolume& volume)
+{
+    return {volume.pool, volume.status, volume.written, volume.name, volume.id};
+}
+
+// ---- Volumes -------------------------------------------------------------------------------------------------------
+
+namespace
+{
+class VolumeAudit
+{
+public:
+    VolumeAudit(AuditControl& control, AuditTables& tables) : control(control), tables(tables) {}
+    void checkRow(const SequentialVolume& row);
+    void checkVolume(const PoolVolume& volume);
+    void checkAssignment(const SequentialVolume& row);
+    void checkLeftOver(const VolumeAssignment& row);
+
+private:
+    bool isWrong(const std::string& name)
+    {
+        return control.found(SS_AUDIT_BAD_VOLINFO, SS_AUDIT_BAD_VOLINFO_FIX, name);
+    }
+    bool hasSegments(std::uint32_t volume)
+    {
+        SequentialSegment segment;
+        return tables.findFirst(sequentialSegments, segment, volume);
+    }
+    bool findPool(std::int32_t id, StoragePool& pool)
+    {
+        PoolName name{id};
+        if (!tables.find(poolNames, name)) return false;
+        pool.name = name.name;
+        return tables.find(storagePools, pool);
+    }
+    void addToCatalogue(const SequentialVolume& row);
+    bool correctName(SequentialVolume& row);
+    bool correctId(SequentialVolume& row, PoolVolume& volume);
+    bool correctPool(SequentialVolume& row, PoolVolume& volume);
+    bool correctState(SequentialVolume& row);
+
+    AuditControl& control;
+    AuditTables& tables;
+};
+} // namespace
+
+void VolumeAudit::addToCatalogue(const SequentialVolume& row)
+{
+    StoragePool pool;
+    if (findPool(row.pool, pool)) {
+        if (isWrong(row.name))
+            tables.insert(poolVolumes, {row.name, row.id, row.pool, Strategy::sequential, LocalDate(),
+                                        row.isScratch ? "" : serverConsole}); // nobody has defined a scratch volume
+    } else if (hasSegments(row.id)) {
+        control.found(SS_AUDIT_NO_POOLID, row.name);
+    } else if (control.found(SS_AUDIT_EXTRA_REFERENCE, SS_AUDIT_EXTRA_REFERENCE_FIX)) {
+        tables.remove(sequentialVolumes, row);
+    }
+}
+
+bool VolumeAudit::correctName(SequentialVolume& row)
+{
+    VolumeName name{row.id};
+    if (!tables.find(volumeNames, name) || name.name == row.name) return false;
+    PoolVolume volume{name.name};
+    if (!tables.find(poolVolumes, volume) || volume.id != row.id || !isWrong(name.name)) return false;
+    row.name = name.name;
+    return true;
+}
+
+// The one that the table of ids has with this name is right, or else the one that has segments. False: the row has
+// gone.
+bool VolumeAudit::correctId(SequentialVolume& row, PoolVolume& volume)
+{
+    const auto isNamed = [&](std::uint32_t id) {
+        VolumeName name{id};
+        return tables.find(volumeNames, name) && name.name == row.name;
+    };
+    if (!isWrong(row.name)) return false;
+    if (isNamed(row.id) || (!isNamed(volume.id) && hasSegments(row.id))) {
+        volume.id = row.id;
+        tables.replace(poolVolumes, volume);
+        return true;
+    }
+    tables.remove(sequentialVolumes, row);
+    SequentialVolume other{volume.id};
+    row.id = volume.id;
+    if (!tables.find(sequentialVolumes, other)) tables.insert(sequentialVolumes, row);
+    return false;
+}
+
+bool VolumeAudit::correctPool(SequentialVolume& row, PoolVolume& volume)
+{
+    PoolContent ofRow{row.pool, row.id}, ofVolume{volume.pool, row.id};
+    if (volume.pool == row.pool || !isWrong(row.name)) return false;
+    if (!tables.find(poolContents, ofRow) || tables.find(poolContents, ofVolume))
+        return correct(row.pool, false, volume.pool);
+    volume.pool = row.pool;
+    tables.replace(poolVolumes, volume);
+    return false;
+}
+
+bool VolumeAudit::correctState(SequentialVolume& row)
+{
+    SequentialVolume right = row;
+    const bool isPending = row.status == AsStatus::pending && !row.occupancy && row.pendingSince;
+    if (!isPending && row.status != AsStatus::filling) right.status = row.written ? AsStatus::full : AsStatus::filling;
+    StoragePool pool;
+    if (findPool(row.pool, pool)) right.classId = pool.classId;
+    bool changed = false;
+    if (row.access > VolumeAccess::destroyed && control.found(SS_AUDIT_INV_VOL_ACC, SS_AUDIT_INV_VOL_ACC_FIX, row.name))
+        changed = correct(row.access, false, VolumeAccess::readWrite);
+    const auto state = [](const SequentialVolume& of) { return std::tie(of.status, of.classId); };
+    if (state(right) == state(row) || !isWrong(row.name)) return changed;
+    right.access = row.access;
+    row = right;
+    return true;
+}
+
+void VolumeAudit::checkRow(const SequentialVolume& found)
+{
+    SequentialVolume row = found;
+    bool changed = correctName(row);
+    PoolVolume volume{row.name};
+    if (!tables.find(poolVolumes, volume)) return addToCatalogue(row);
+    if (volume.id != row.id && !correctId(row, volume)) return;
+    changed |= correctPool(row, volume);
+    changed |= correctState(row);
+    if (changed) tables.replace(sequentialVolumes, row);
+}
+
+// It can only be read until an administrator has looked at it.
+void VolumeAudit::checkVolume(const PoolVolume& volume)
+{
+    SequentialVolume row{volume.id, volume.name, volume.pool};
+    if (volume.strategy != Strategy::sequential || tables.find(sequentialVolumes, row)) return;
+    StoragePool pool;
+    if (!findPool(volume.pool, pool)) return;
+    row.classId = pool.classId;
+    for (const SequentialSegment& segment : tables.all(sequentialSegments, volume.id)) {
+        row.occupancy += segment.size;
+        row.nextSegment = segment.start + 1;
+    }
+    row.written = row.logicalOccupancy = row.occupancy;
+    row.status = AsStatus::full;
+    row.access = VolumeAccess::readOnly;
+    if (control.found(SS_AUDIT_BAD_VOLINFO, SS_AUDIT_VOL_ERROR, volume.name)) tables.insert(sequentialVolumes, row);
+}
+
+void VolumeAudit::checkAssignment(const SequentialVolume& row)
+{
+    VolumeAssignment assignment = assignmentOf(row);
+    if (!tables.find(volumeAssignments, assignment) && isWrong(row.name))
+        tables.insert(volumeAssignments, assignmentOf(row));
+}
+
+void VolumeAudit::checkLeftOver(const VolumeAssignment& row)
+{
+    SequentialVolume volume{row.id};
+    const auto keyOf = [](const VolumeAssignment& of) {
+        return std::tie(of.pool, of.status, of.written, of.name, of.id);
+    };
+    const bool isRight = tables.find(sequentialVolumes, volume) && keyOf(assignmentOf(volume)) == keyOf(row);
+    if (!isRight && control.found(SS_AUDIT_EXTRA_REFERENCE, SS_AUDIT_EXTRA_REFERENCE_FIX))
+        tables.remove(volumeAssignments, row);
+}
+
+void asAuditVolumes(AuditControl& control, AuditTables& tables)
+{
+    VolumeAudit audit(control, tables);
+    tables.each(sequentialVolumes, [&](const SequentialVolume& row) { audit.checkRow(row); });
+    tables.each(poolVolumes, [&](const PoolVolume& volume) { audit.checkVolume(volume); });
+    tables.each(sequentialVolumes, [&](const SequentialVolume& row) { audit.checkAssignment(row); });
+    tables.each(volumeAssignments, [&](const VolumeAssignment& row) { audit.checkLeftOver(row); });
+}
+
+std::optional<std::uint32_t> asClassOf(AuditTables& tables, std::int32_t pool)
+{
+    std::optional<std::uint32_t> found;
+    tables.each(sequentialVolumes, [&](const SequentialVolume& row) {
+        if (row.pool == pool) found = row.classId;
+    });
+    return found;
+}
+
+// ---- Segments ------------------------------------------------------------------------------------------------------
+
+bool asFindSegment(AuditTables& tables, const SsSegment& place, SsKnownSegment& known)
+{
+    SequentialSegment row{place.volume, place.start, place.offset};
+    if (!tables.find(sequentialSegments, row)) return false;
+    known = {row.size, SsFormat::blocks256K};
+    return true;
+}
+
+bool asAuditSegment(AuditControl& control, AuditTables& tables, const SsSegment& segment)
+{
+    SequentialSegment row{segment.volume, segment.start, segment.offset};
+    if (!tables.find(sequentialSegments, row)) return false;
+    if (row.size == segment.size) return true;
+    if (control.found(SS_AUDIT_BAD_BITFILE_DATA, SS_AUDIT_BAD_BITFILE_DATA_FIX)) {
+        row.size = segment.size;
+        tables.replace(sequentialSegments, row);
+    }
+    return true;
+}
+
+// All but one of the three numbers by which it is found must be the same.
+static bool fits(const SequentialSegment& row, const SsSegment& lost)
+{
+    const int same = (row.volume == lost.volume) + (row.start == lost.start) + (row.offset == lost.offset);
+    return same == 2 && row.size == lost.size;
+}
+
+static const PvrTypeRow* typeOf(AuditTables& tables, std::uint32_t classId)
+{
+    const PvrTypeRow* type = nullptr;
+    tables.each(deviceClasses, [&](const DeviceClass& row) {
+        if (row.id != classId || row.strategy != Strategy::sequential) return;
+        type = pvrTypeOf({row.id, row.name, static_cast<DeviceType>(ssNumberOf(row.deviceType).value_or(0))});
+    });
+    return type;
+}
+
+static std::int64_t blocksOf(std::uint64_t size)
+{
+    static constexpr std::uint64_t inBlock = pvrBlockSize - pvrBlockHeader;
+    return static_cast<std::int64_t>((size + inBlock - 1) / inBlock);
+}
+
+// Segments lie one behind the other. What is read there is tested, so that a wrong place would be noticed.
+static std::optional<std::string> findPosition(AuditTables& tables, const SsSegment& lost)
+{
+    SequentialVolume volume{lost.volume};
+    const PvrTypeRow* const type = tables.find(sequentialVolumes, volume) ? typeOf(tables, volume.classId) : nullptr;
+    if (!type || !type->move) return {};
+    SequentialSegment before{lost.volume, lost.start - 1}, behind{lost.volume, lost.start + 1};
+    if (tables.find(sequentialSegments, before)) return type->move(before.position, blocksOf(before.size));
+    if (tables.find(sequentialSegments, behind)) return type->move(behind.position, -blocksOf(lost.size));
+    const bool isLast = volume.nextSegment == lost.start + 1 && volume.position;
+    return isLast ? std::optional(type->move(*volume.position, -blocksOf(lost.size))) : std::nullopt;
+}
+
+void asAdoptSegments(AuditControl& control, AuditTables& tables, const std::vector<SsSegment>& lost,
+                     const SsIsOwned& isOwned)
+{
+    std::vector<SequentialSegment> free;
+    tables.each(sequentialSegments, [&](const SequentialSegment& row) {
+        if (!isOwned(row.volume, row.start, row.offset)) free.push_back(row);
+    });
+    const auto isWrong = [&] { return control.found(SS_AUDIT_BAD_BITFILE_DATA, SS_AUDIT_BAD_BITFILE_DATA_FIX); };
+    for (const SsSegment& segment : lost) {
+        SequentialSegment right{segment.volume, segment.start, segment.offset, {}, segment.size};
+        const auto isOf = [&segment](const SequentialSegment& row) { return fits(row, segment); };
+        const auto found = std::find_if(free.begin(), free.end(), isOf);
+        if (found != free.end() && std::count_if(found, free.end(), isOf) == 1) {
+            if (!isWrong()) continue;
+            right.position = found->position;
+            tables.replace(sequentialSegments, *found, right);
+            free.erase(found);
+        } else if (const auto position = findPosition(tables, segment); position && isWrong()) {
+            right.position = *position;
+            tables.insert(sequentialSegments, right);
+        }
+    }
+}
+
+// ---- Space ---------------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct OnVolume {
+    std::uint64_t bytes = 0;
+    std::uint32_t nextSegment = 1;
+};
+} // namespace
+
+static void checkSpace(AuditControl& control, AuditTables& tables, const SequentialVolume& row, const OnVolume& found)
+{
+    SequentialVolume right = row;
+    right.occupancy = found.bytes;
+    right.written = std::max(row.written, found.bytes);
+    right.logicalOccupancy = std::min(row.logicalOccupancy, found.bytes);
+    right.nextSegment = std::max(row.nextSegment, found.nextSegment);
+    const auto values = [](const SequentialVolume& of) {
+        return std::tie(of.occupancy, of.written, of.logicalOccupancy, of.nextSegment);
+    };
+    if (values(right) == values(row) || !control.found(SS_AUDIT_BAD_VOLINFO, SS_AUDIT_BAD_VOLINFO_FIX, row.name))
+        return;
+    tables.remove(volumeAssignments, assignmentOf(row));
+    tables.insert(volumeAssignments, assignmentOf(right));
+    tables.replace(sequentialVolumes, right);
+}
+
+int asAuditSpace(AuditControl& control, const SsIsOwned& isOwned)
+{
+    AuditTables tables;
+    std::map<std::uint32_t, OnVolume> volumes;
+    tables.each(sequentialSegments, [&](const SequentialSegment& row) {
+        if (isOwned(row.volume, row.start, row.offset))
+            volumes[row.volume] = {volumes[row.volume].bytes + row.size, row.start + 1};
+        else if (control.found(SS_AUDIT_EXTRA_REFERENCE, SS_AUDIT_EXTRA_REFERENCE_FIX))
+            tables.remove(sequentialSegments, row);
+    });
+    tables.each(sequentialVolumes,
+                [&](const SequentialVolume& row) { checkSpace(control, tables, row, volumes[row.id]); });
+    return tables.end();
+}

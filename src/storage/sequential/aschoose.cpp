@@ -1,0 +1,138 @@
+// Which volume is written next. Mostly the fullest one that nobody else writes to, so that volumes become full and few
+// are open; an empty one after that, then a new one. What a pool keeps together goes on where it has stopped, else on a
+// volume that is empty, and shares one with others only when there is no such volume any more.
+#include "storage/sequential/as_private.h"
+
+// ---- What is kept together -----------------------------------------------------------------------------------------
+
+void asKeepTogether(tmTxnDesc* txn, std::int32_t pool, AsCluster cluster)
+{
+    if (AsTxn* const part = asGetTxn(txn)) part->chosen.clusters[pool] = std::move(cluster);
+}
+
+bool asGoesOn(tmTxnDesc* txn, const SequentialVolume& volume)
+{
+    AsChosen& chosen = asGetTxn(txn)->chosen;
+    return chosen.volumes[volume.id].cluster == chosen.clusters[volume.pool].id;
+}
+
+// ---- Volumes -------------------------------------------------------------------------------------------------------
+
+namespace
+{
+class Choice
+{
+public:
+    Choice(tmTxnDesc* txn, AsChosen& chosen, const StoragePool& pool, const std::set<std::uint32_t>& passedOver,
+           SequentialVolume& volume, std::uint32_t& busy)
+        : txn(txn), chosen(chosen), cluster(chosen.clusters[pool.id]), pool(pool), passedOver(passedOver),
+          volume(volume), busy(busy)
+    {
+    }
+    SsRc choose(const DevClass& devClass);
+
+private:
+    // Each answers ssNoVol when there is none.
+    SsRc take(std::uint32_t id);
+    SsRc takeLast();
+    SsRc takeFullest(); // of those that have some of the cluster already
+    SsRc takeLeastFilled(bool isEmpty);
+    SsRc takeAny();
+    SsRc claim(std::uint32_t id);
+
+    tmTxnDesc* const txn;
+    AsChosen& chosen;
+    const AsCluster& cluster;
+    const StoragePool& pool;
+    const std::set<std::uint32_t>& passedOver;
+    SequentialVolume& volume;
+    std::uint32_t& busy;
+};
+} // namespace
+
+SsRc Choice::claim(std::uint32_t id)
+{
+    volume = {id};
+    if (const SsRc rc = asClaim(txn, id, false)) return rc;
+    const SsRc rc = asReadVolume(txn, volume);
+    const bool isWritable = !rc && volume.pool == pool.id && volume.status == AsStatus::filling &&
+                            volume.access == VolumeAccess::readWrite && !volume.hasErrors && !ssIsLeased(id);
+    if (isWritable) return ssOk;
+    asUnclaim(txn, id);
+    return rc ? rc : ssNoVol;
+}
+
+SsRc Choice::take(std::uint32_t id)
+{
+    if (passedOver.count(id)) return ssNoVol;
+    const SsRc rc = claim(id);
+    if (rc != ssVolInUse) return rc;
+    if (!busy) busy = id;
+    return ssNoVol;
+}
+
+// What this transaction has written itself nobody else knows yet.
+SsRc Choice::takeLast()
+{
+    for (const auto& [id, one] : chosen.volumes)
+        if (one.cluster == cluster.id)
+            if (const SsRc taken = take(id); taken != ssNoVol) return taken;
+    return cluster.lastVolume ? take(cluster.lastVolume) : ssNoVol;
+}
+
+SsRc Choice::takeFullest()
+{
+    int rc;
+    for (const VolumeAssignment& one : volumeAssignments.scanBackwards(txn, rc, pool.id, AsStatus::filling)) {
+        if (cluster.isOn && !one.written) return ssNoVol;
+        if (cluster.isOn && !cluster.isOn(one.id)) continue;
+        if (const SsRc taken = take(one.id); taken != ssNoVol) return taken;
+    }
+    return rc ? ssTableRc(HERE, rc, DIAG_TB_FETCH, volumeAssignments) : ssNoVol;
+}
+
+// One that this transaction has written to is no longer empty, whatever its row says.
+SsRc Choice::takeLeastFilled(bool isEmpty)
+{
+    int rc;
+    for (const VolumeAssignment& one : volumeAssignments.scan(txn, rc, pool.id, AsStatus::filling)) {
+        if (isEmpty && one.written) return ssNoVol;
+        if (isEmpty && chosen.volumes.count(one.id)) continue;
+        if (const SsRc taken = take(one.id); taken != ssNoVol) return taken;
+    }
+    return rc ? ssTableRc(HERE, rc, DIAG_TB_FETCH, volumeAssignments) : ssNoVol;
+}
+
+// A scan misses the row that is being replaced just then.
+SsRc Choice::takeAny()
+{
+    int rc;
+    for (const PoolContent& one : poolContents.scan(txn, rc, pool.id))
+        if (const SsRc taken = take(one.volume); taken != ssNoVol) return taken;
+    return rc ? ssTableRc(HERE, rc, DIAG_TB_FETCH, poolContents) : ssNoVol;
+}
+
+SsRc Choice::choose(const DevClass& devClass)
+{
+    const bool isKeptTogether = cluster.isOn != nullptr;
+    SsRc rc = isKeptTogether ? takeLast() : ssNoVol;
+    if (rc == ssNoVol) rc = takeFullest();
+    if (rc == ssNoVol && isKeptTogether) rc = takeLeastFilled(true);
+    if (rc == ssNoVol) rc = asMakeScratch(txn, pool, devClass, volume);
+    if (rc == ssNoSpace && isKeptTogether) rc = takeLeastFilled(false);
+    if ((rc == ssNoSpace || rc == ssNoVol) && !busy) rc = takeAny();
+    return rc == ssNoVol || rc == ssNoSpace ? (busy ? ssVolInUse : ssNoSpace) : rc;
+}
+
+SsRc asChooseVolume(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass,
+                    const std::set<std::uint32_t>& passedOver, SequentialVolume& volume, std::uint32_t& busy)
+{
+    busy = 0;
+    AsChosen& chosen = asGetTxn(txn)->chosen;
+    if (const SsRc rc = Choice(txn, chosen, pool, passedOver, volume, busy).choose(devClass)) return rc;
+    AsChosen::Volume& one = chosen.volumes[volume.id];
+    one.cluster = chosen.clusters[pool.id].id;
+    if (one.use) return ssOk;
+    one.use = std::make_unique<AsUsed>(volume.id, volume.name, pool.id, PvrMode::write);
+    return !volume.written && volume.timesBegun ? asNoteReuse(volume) : ssOk;
+}

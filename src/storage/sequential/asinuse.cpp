@@ -1,0 +1,62 @@
+// What memory knows of volumes: who writes or reads them at the moment, and which ones had errors.
+#include <algorithm>
+#include <list>
+
+#include "device/pvr.h"
+#include "kernel/options.h"
+#include "kernel/process.h"
+#include "messages/storage.h"
+#include "storage/sequential/as_private.h"
+
+static pkMutex mutex("&ASV->usesMutex");
+static std::list<AsUse> uses GUARDED_BY(mutex);
+static std::vector<AsErrors> errors GUARDED_BY(mutex); // in the order of their first one
+
+AsUsed::AsUsed(std::uint32_t volume, std::string name, std::int32_t pool, PvrMode mode)
+{
+    const Locked lock(mutex);
+    use = &uses.emplace_back(AsUse{volume, std::move(name), pool, mode != PvrMode::read, pkGetThreadContext()});
+}
+
+AsUsed::~AsUsed()
+{
+    const Locked lock(mutex);
+    uses.remove_if([this](const AsUse& one) { return &one == use; });
+}
+
+std::vector<AsUse> asListUses()
+{
+    const Locked lock(mutex);
+    return {uses.begin(), uses.end()};
+}
+
+void asPreemptWriter(std::uint32_t volume)
+{
+    for (const AsUse& one : asListUses())
+        if (one.volume == volume && one.isOutput && pvrMayPreempt(one.user) &&
+            procCancelProcess(one.user.process) == procOk)
+            outMsgf(SS_VOLUME_PREEMPT, one.name, static_cast<int>(one.user.process));
+}
+
+// ---- Errors --------------------------------------------------------------------------------------------------------
+
+void asCountError(std::uint32_t volume, const std::string& name)
+{
+    if (options.scratchVolumeErrors == 0) return;
+    const Locked lock(mutex);
+    auto at = std::find_if(errors.begin(), errors.end(), [=](const AsErrors& one) { return one.volume == volume; });
+    if (at == errors.end()) at = errors.insert(at, {volume, name, 0});
+    at->count++;
+}
+
+std::vector<AsErrors> asListErrors()
+{
+    const Locked lock(mutex);
+    return errors;
+}
+
+bool asForgetErrors(std::uint32_t volume)
+{
+    const Locked lock(mutex);
+    return std::erase_if(errors, [=](const AsErrors& one) { return one.volume == volume; }) > 0;
+}

@@ -1,0 +1,130 @@
+// Reading from sequential volumes. Several transactions can read one at the same time, also while another one writes
+// behind what they read.
+#include "messages/storage.h"
+#include "storage/sequential/as_private.h"
+
+namespace
+{
+class AsInput final : public SsInput
+{
+public:
+    explicit AsInput(tmTxnDesc* txn) : txn(txn) {}
+    ~AsInput() override { close(); }
+    SsRc open(const SsSegment& segment) override;
+    SsRc skipFrames(std::uint64_t count, std::uint32_t size) override;
+    SsRc read(std::span<const std::byte>& data) override;
+
+private:
+    SsRc openVolume(std::uint32_t id);
+    void close();
+
+    tmTxnDesc* const txn;
+    AsTxn* part = nullptr; // while a volume is open
+    std::unique_ptr<PvrVolume> volume;
+    std::uint32_t volumeId = 0;
+    std::optional<AsUsed> use;
+    std::uint64_t left = 0; // bytes of frames
+    const std::unique_ptr<std::byte[]> buffer = std::make_unique<std::byte[]>(pvrBlockSize);
+};
+} // namespace
+
+std::unique_ptr<SsInput> asRetrieve(tmTxnDesc* txn) { return std::make_unique<AsInput>(txn); }
+
+void AsInput::close()
+{
+    if (!volume) return;
+    volume.reset();
+    use.reset();
+    part->inputs--;
+}
+
+static SsRc checkAccess(const SequentialVolume& row)
+{
+    switch (row.access) {
+    case VolumeAccess::readWrite:
+    case VolumeAccess::readOnly:
+        return ssOk;
+    case VolumeAccess::unavailable:
+        outMsgf(SS_VOLREAD_DENIED_UNAV, row.name);
+        break;
+    case VolumeAccess::offsite:
+        outMsgf(SS_VOLREAD_DENIED_OFFSITE, row.name);
+        break;
+    case VolumeAccess::destroyed:
+        outMsgf(SS_VOLREAD_DENIED_DESTROYED, row.name);
+        break;
+    }
+    return ssUnavailable;
+}
+
+// To the day: a date that changed with each object would cost a commit for each.
+static void noteRead(const SequentialVolume& seen)
+{
+    const Date now = LocalDate();
+    if (seen.lastRead && DaysBetween(now, std::min(now, *seen.lastRead)) == 0) return;
+    tmTxn txn(HERE);
+    SequentialVolume row{seen.id};
+    if (!txn || asLockVolume(txn, row, LockMode::exclusive)) return;
+    row.lastRead = now;
+    row.timesMounted++;
+    if (sequentialVolumes.update(txn, row, &SequentialVolume::lastRead, &SequentialVolume::timesMounted) || txn.end())
+        outDiagf(HERE, "That volume %s has been read could not be kept.", row.name.c_str());
+}
+
+SsRc AsInput::openVolume(std::uint32_t id)
+{
+    if (volume && volumeId == id) return ssOk;
+    close();
+    SequentialVolume row{id};
+    if (const SsRc rc = ssFetch(txn, sequentialVolumes, row, ssSegmentMoved)) return rc;
+    if (const SsRc rc = checkAccess(row)) return rc;
+    const DevClassPointer devClass = pvrFindDevClass(row.classId);
+    if (!devClass) return ssInternal;
+    AsTxn* const reader = asGetTxn(txn);
+    if (!reader) return ssNoMemory;
+    PvrMountPoint mountPoint;
+    const bool waits = !reader->hasMountPoint();
+    if (const PvrRc rc = asMountPoint(txn, row.pool, devClass, AsAwaited::inputMountPoint, waits, mountPoint))
+        return asMapRc(rc);
+    if (const PvrRc rc = pvrOpen(std::move(mountPoint), {row.name, id}, volume)) {
+        if (rc == pvrNoVolume) asNoteError(id, VolumeAccess::unavailable);
+        return asMapRc(rc);
+    }
+    part = reader;
+    part->inputs++;
+    volumeId = id;
+    use.emplace(id, row.name, row.pool, PvrMode::read);
+    noteRead(row);
+    return ssOk;
+}
+
+SsRc AsInput::open(const SsSegment& segment)
+{
+    SequentialSegment row{segment.volume, segment.start, segment.offset};
+    if (const SsRc rc = ssFetch(txn, sequentialSegments, row, ssSegmentMoved)) return rc;
+    if (row.size != segment.size) return ssSegmentMoved;
+    if (const SsRc rc = openVolume(segment.volume)) return rc;
+    left = row.size;
+    return asMapRc(volume->seek(row.position));
+}
+
+SsRc AsInput::skipFrames(std::uint64_t count, std::uint32_t size)
+{
+    if (count * size > left) return ssDamaged;
+    left -= count * size;
+    return asMapRc(volume->skip(count));
+}
+
+SsRc AsInput::read(std::span<const std::byte>& data)
+{
+    const std::size_t length = std::min<std::uint64_t>(pvrBlockSize - pvrBlockHeader, left);
+    data = {};
+    if (length == 0) return ssOk;
+    if (const PvrRc rc = volume->read({buffer.get(), pvrBlockHeader + length})) {
+        asNoteReadError(volumeId);
+        return asMapRc(rc);
+    }
+    left -= length;
+    data = {buffer.get() + pvrBlockHeader, length};
+    return ssOk;
+}

@@ -1,0 +1,198 @@
+// Scratch volumes are made when a pool needs one and may have more, and leave it when nothing is left on them. A thread
+// sees to that, since whoever has emptied a volume still holds its locks then.
+#include <algorithm>
+
+#include "db/icvolhist.h"
+#include "kernel/pkthread.h"
+#include "messages/storage.h"
+#include "storage/sequential/as_private.h"
+
+static pkMutex mutex("&ASV->mutex", LockRank::storage);
+static pkCondition wanted("&ASV->wanted");
+static std::map<std::int32_t, std::uint32_t> scratchCounts GUARDED_BY(mutex); // by pool
+static std::set<std::uint32_t> toCheck GUARDED_BY(mutex);                     // volumes
+static bool halts GUARDED_BY(mutex);
+static ThreadIndex thread = -1;
+
+// ---- New ones ------------------------------------------------------------------------------------------------------
+
+std::uint32_t asScratchCount(std::int32_t pool)
+{
+    const Locked lock(mutex);
+    return scratchCounts[pool];
+}
+
+void asScratchIsGone(std::int32_t pool)
+{
+    const Locked lock(mutex);
+    scratchCounts[pool]--;
+}
+
+static bool reserve(const StoragePool& pool)
+{
+    const Locked lock(mutex);
+    std::uint32_t& count = scratchCounts[pool.id];
+    if (count >= pool.maxScratch) return false;
+    count++;
+    return true;
+}
+
+static SsRc insert(const StoragePool& seen, const SequentialVolume& volume)
+{
+    tmTxn txn(HERE);
+    if (!txn) return ssNoMemory;
+    if (const SsRc rc = ssLock(txn, SsLock::pool, LockMode::shared, seen.name)) return rc;
+    StoragePool pool{seen.name};
+    if (const SsRc rc = ssFetch(txn, storagePools, pool, ssNoPool)) return rc;
+    if (const SsRc rc = ssLock(txn, SsLock::volumeName, LockMode::exclusive, volume.name)) return rc;
+    const PoolVolume named{volume.name, volume.id, pool.id, Strategy::sequential, LocalDate(), {}};
+    if (const SsRc rc = ssAddVolume(txn, named)) return rc;
+    if (const SsRc rc = asInsertVolume(txn, volume)) return rc;
+    if (const SsRc rc = asNoteHistory(txn, VolHistType::stgNew, volume)) return rc;
+    return txn.end() == tmOk ? ssOk : ssInternal;
+}
+
+// Its id is claimed before anybody else can see the volume.
+static SsRc make(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass, SequentialVolume& volume)
+{
+    const PvrTypeRow* const type = pvrTypeOf(devClass);
+    if (!type) return ssInternal;
+    volume = {};
+    if (const SsRc rc = ssAssignVolId(volume.id)) return rc;
+    if (const SsRc rc = asClaim(txn, volume.id, false)) return rc;
+    if (const PvrRc rc = type->makeScratch(devClass, volume.id, ".BFS", volume.name)) return asMapRc(rc);
+    volume.pool = pool.id;
+    volume.classId = devClass.id;
+    volume.isScratch = 1;
+    volume.attributes = type->attributes();
+    const SsRc rc = insert(pool, volume);
+    if (rc) type->remove(volume.name, true);
+    return rc;
+}
+
+SsRc asMakeScratch(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass, SequentialVolume& volume)
+{
+    SsTxn* const part = ssGetTxnDesc(txn);
+    if (!part) return ssNoMemory;
+    if (!reserve(pool)) return ssNoSpace;
+    if (const SsRc rc = make(txn, pool, devClass, volume)) {
+        asScratchIsGone(pool.id);
+        return rc;
+    }
+    outMsgf(SS_SCRATCH_VOL_DEFINED, volume.name, pool.name);
+    part->atEnd([id = volume.id](bool) { asCheckEmpty(id); }); // it may not have been needed after all
+    return ssOk;
+}
+
+// ---- Empty ones ----------------------------------------------------------------------------------------------------
+
+void asCheckEmpty(std::uint32_t volume)
+{
+    const Locked lock(mutex);
+    toCheck.insert(volume);
+    wanted.signal();
+}
+
+// A volume whose delay of reuse is over, or a scratch volume that has not been used after all.
+static SsRc isToGo(tmTxnDesc* txn, SequentialVolume& row, bool& goes)
+{
+    goes = false;
+    if (const SsRc rc = asReadVolume(txn, row)) return rc;
+    const bool isPending = row.status == AsStatus::pending;
+    if (row.written || !(isPending || row.isScratch) || row.access == VolumeAccess::offsite) return ssOk;
+    StoragePool pool;
+    if (const SsRc rc = asFindPool(txn, row.pool, pool)) return rc;
+    const int days = static_cast<int>(pool.reuseDelayDays);
+    goes = !isPending || !row.pendingSince || AddDays(*row.pendingSince, days) <= LocalDate();
+    return ssOk;
+}
+
+static SsRc reuse(tmTxnDesc* txn, SequentialVolume& row)
+{
+    if (const SsRc rc = asLockVolume(txn, row, LockMode::exclusive)) return rc;
+    SequentialVolume changed = row;
+    changed.status = AsStatus::filling;
+    changed.pendingSince.reset();
+    return asReplaceVolume(txn, row, changed);
+}
+
+// It is claimed only when it seems to be empty: whoever looks for a volume meanwhile would take another one. What was
+// seen before the claim can have changed. ssVolInUse, ssLockConflict: later.
+static SsRc check(std::uint32_t id)
+{
+    tmTxn txn(HERE);
+    if (!txn) return ssNoMemory;
+    SequentialVolume row{id};
+    bool goes = false;
+    if (const SsRc rc = isToGo(txn, row, goes); rc || !goes) return rc;
+    if (const SsRc rc = asClaim(txn, id, false)) return rc;
+    if (const SsRc rc = isToGo(txn, row, goes); rc || !goes) return rc;
+    if (const SsRc rc = row.isScratch ? ssDeleteVolume(txn, row.name) : reuse(txn, row)) return rc;
+    return txn.end() == tmOk ? ssOk : ssInternal;
+}
+
+// All that may have to be looked after, and how many scratch volumes the pools have.
+static SsRc findEmpty(std::set<std::uint32_t>& found, std::map<std::int32_t, std::uint32_t>& counts)
+{
+    tmTxn txn(HERE);
+    if (!txn) return ssNoMemory;
+    int rc;
+    for (const SequentialVolume& row : sequentialVolumes.scan(txn, rc)) {
+        if (row.status == AsStatus::pending || (row.isScratch && !row.written)) found.insert(row.id);
+        if (row.isScratch) counts[row.pool]++;
+    }
+    return ssTableRc(HERE, rc, DIAG_TB_FETCH, sequentialVolumes);
+}
+
+static void checkAll() REQUIRES(mutex)
+{
+    std::set<std::uint32_t> now, later;
+    now.swap(toCheck);
+    {
+        const Unlocked unlocked(mutex);
+        for (const std::uint32_t id : now)
+            if (const SsRc rc = check(id); rc == ssVolInUse || rc == ssLockConflict) later.insert(id);
+    }
+    toCheck.merge(later);
+}
+
+// A delay of reuse is counted in days.
+static int watchEmpty()
+{
+    static constexpr std::uint32_t hourMs = 3'600'000, againMs = 200;
+    const Locked lock(mutex);
+    while (!halts) {
+        checkAll();
+        if (halts || wanted.waitFor(mutex, toCheck.empty() ? hourMs : againMs) || !toCheck.empty()) continue;
+        std::set<std::uint32_t> found;
+        std::map<std::int32_t, std::uint32_t> counts;
+        const Unlocked unlocked(mutex);
+        (void)findEmpty(found, counts); // has told it
+        for (const std::uint32_t id : found) asCheckEmpty(id);
+    }
+    return 0;
+}
+
+// ---- Start and halt ------------------------------------------------------------------------------------------------
+
+int asStart()
+{
+    std::set<std::uint32_t> found;
+    std::map<std::int32_t, std::uint32_t> counts;
+    if (findEmpty(found, counts)) return -1;
+    const Locked lock(mutex);
+    halts = false;
+    toCheck = std::move(found);
+    scratchCounts = std::move(counts);
+    return pkCreateThread("AsEmptyVolumes", watchEmpty, &thread);
+}
+
+void asHalt()
+{
+    {
+        const Locked lock(mutex);
+        halts = true;
+        wanted.broadcast();
+    }
+    (void)pkJoinThread(std::exchange(thread, -1));
+}

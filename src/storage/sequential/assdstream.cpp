@@ -1,0 +1,281 @@
+// Streams of bytes on volumes without a pool. A volume's first block holds its header alone; all others but the last
+// one of the stream are full.
+#include "storage/sequential/assdstream.h"
+
+#include <algorithm>
+
+#include "db/icvolhist.h"
+#include "kernel/bytes.h"
+#include "messages/storage.h"
+#include "platform/clock.h"
+#include "storage/sequential/as_private.h"
+
+static constexpr std::size_t numbers = 8, longestHeader = 32'768;
+
+// ---- Writing -------------------------------------------------------------------------------------------------------
+
+AsSdOutput::AsSdOutput(AsSdVolumes wanted, std::span<const std::byte> header)
+    : wanted(std::move(wanted)), header(header.begin(), header.end()), block(pvrBlockSize)
+{
+}
+
+AsSdOutput::~AsSdOutput()
+{
+    volume = nullptr;
+    if (isKept) return;
+    const PvrTypeRow* const type = pvrTypeOf(*wanted.devClass);
+    for (const std::string& name : written) type->remove(name, true);
+}
+
+// What is on a volume is never overwritten here: its file must be new, or empty. One that cannot be found now may still
+// hold something that the server counts on.
+static SsRc checkFree(const PvrTypeRow& type, const std::string& name, bool hasDatabase)
+{
+    std::uint64_t bytes = 0;
+    const PvrRc measured = type.measure(name, bytes);
+    if (measured != pvrNoVolume && (measured != pvrOk || bytes > 0)) return ssVolInUse;
+    if (!hasDatabase) return ssOk;
+    tmTxn txn(HERE);
+    if (!txn) return ssNoMemory;
+    std::string known = name;
+    const SsRc rc = ssResolveVolName(txn, known);
+    if (rc != ssNoVol) return rc ? rc : ssVolInUse;
+    bool isUsed = true;
+    if (icIsVolumeUsed(txn, name, isUsed)) return ssInternal;
+    return isUsed ? ssVolInUse : ssOk;
+}
+
+SsRc AsSdOutput::assignId(std::uint32_t& id) const
+{
+    if (wanted.hasDatabase) return ssAssignVolId(id);
+    id = static_cast<std::uint32_t>(clockSeconds() + static_cast<std::int64_t>(written.size()));
+    return ssOk;
+}
+
+SsRc AsSdOutput::openVolume(const std::string& name)
+{
+    std::uint32_t id = 0;
+    if (const SsRc rc = assignId(id)) return rc;
+    written.push_back(name);
+    const PvrRequest request{name, id, PvrMode::writeEmpty, wanted.devClass->capacity};
+    if (const PvrRc rc = pvrOpen(std::move(mountPoint), request, volume)) return asMapRc(rc);
+    std::vector<std::byte> first(pvrBlockHeader + numbers);
+    putLe32(&first[pvrBlockHeader], static_cast<std::uint32_t>(written.size()));
+    putLe32(&first[pvrBlockHeader + 4], static_cast<std::uint32_t>(header.size()));
+    first.insert(first.end(), header.begin(), header.end());
+    if (const PvrRc rc = volume->write(first)) return rc == pvrEndOfVolume ? ssNoSpace : ssWriteFailed;
+    outMsgf(SS_EXPORT_VOL_OPEN, name, static_cast<int>(written.size()));
+    return ssOk;
+}
+
+SsRc AsSdOutput::openNext()
+{
+    const PvrTypeRow* const type = pvrTypeOf(*wanted.devClass);
+    while (nextName < wanted.names.size()) {
+        const std::string name = type->fullName(*wanted.devClass, wanted.names[nextName++]);
+        const SsRc rc = checkFree(*type, name, wanted.hasDatabase);
+        if (!rc) return openVolume(name);
+        if (rc != ssVolInUse) return rc;
+        outMsgf(SS_VOL_IN_USE_SKIPPED, name);
+    }
+    if (!wanted.takesScratch) return ssNoSpace;
+    std::uint32_t seed = 0;
+    std::string name;
+    if (const SsRc rc = assignId(seed)) return rc;
+    if (const PvrRc rc = type->makeScratch(*wanted.devClass, seed, wanted.ending, name)) return asMapRc(rc);
+    return openVolume(name);
+}
+
+SsRc AsSdOutput::open()
+{
+    if (!pvrTypeOf(*wanted.devClass)) return ssBadForClass;
+    if (const PvrRc rc = mountPoint.acquire(wanted.devClass, true)) return asMapRc(rc);
+    return openNext();
+}
+
+SsRc AsSdOutput::endVolume()
+{
+    if (volume->flush()) return ssWriteFailed;
+    mountPoint = std::move(volume->mountPoint);
+    volume = nullptr;
+    return ssOk;
+}
+
+SsRc AsSdOutput::writeBlock()
+{
+    const std::span<std::byte> full = std::span(block).first(filled);
+    PvrRc rc = volume->write(full);
+    if (rc == pvrEndOfVolume) {
+        if (const SsRc ended = endVolume()) return ended;
+        outMsgf(SS_EXPORT_VOL_CLOSE_FULL, written.back());
+        if (const SsRc opened = openNext()) return opened;
+        rc = volume->write(full);
+    }
+    filled = pvrBlockHeader;
+    return !rc ? ssOk : rc == pvrEndOfVolume ? ssNoSpace : ssWriteFailed;
+}
+
+SsRc AsSdOutput::write(std::span<const std::byte> data)
+{
+    while (!data.empty()) {
+        const std::size_t part = std::min(data.size(), block.size() - filled);
+        std::copy_n(data.begin(), part, &block[filled]);
+        filled += part;
+        data = data.subspan(part);
+        if (filled < block.size()) continue;
+        if (const SsRc rc = writeBlock()) return rc;
+    }
+    return ssOk;
+}
+
+SsRc AsSdOutput::close()
+{
+    if (filled > pvrBlockHeader)
+        if (const SsRc rc = writeBlock()) return rc;
+    if (const SsRc rc = endVolume()) return rc;
+    mountPoint.release();
+    outMsgf(SS_EXPORT_VOL_CLOSE, written.back());
+    return ssOk;
+}
+
+SsRc asGiveUpSdVolume(tmTxnDesc* txn, const std::string& className, const std::string& volume)
+{
+    SsTxn* const part = ssGetTxnDesc(txn);
+    if (!part) return ssNoMemory;
+    part->atEnd([className, volume](bool aborts) {
+        const DevClassPointer devClass = aborts ? nullptr : pvrFindDevClass(className);
+        if (const PvrTypeRow* const type = devClass ? pvrTypeOf(*devClass) : nullptr) type->remove(volume, true);
+    });
+    return ssOk;
+}
+
+// Here and not with the volume history, since a lower floor knows nothing of devices.
+int icDelObjectSetVols(tmTxnDesc* txn, Date date, std::uint64_t object, std::string& deviceClass)
+{
+    static constexpr int noDatabaseRoom = 1, noLogRoom = 2, failed = 6, noClass = 19, noVolumes = 26;
+    const auto answer = [](int rc) {
+        return rc == tbNoDbSpace ? noDatabaseRoom : rc == tbNoLogSpace ? noLogRoom : failed;
+    };
+    std::vector<VolHistRow> entries;
+    int rc;
+    for (const VolHistRow& entry :
+         volumeHistory.scan(txn, rc, static_cast<std::uint32_t>(DateToTime(date)), VolHistType::backupSet,
+                            static_cast<std::uint32_t>(object >> 32), static_cast<std::uint32_t>(object)))
+        entries.push_back(entry);
+    if (rc) return answer(rc);
+    for (const VolHistRow& entry : entries) {
+        deviceClass = entry.deviceClass;
+        if (!pvrFindDevClass(deviceClass)) return noClass;
+        if ((rc = volumeHistory.remove(txn, entry))) return answer(rc);
+        if (asGiveUpSdVolume(txn, deviceClass, entry.volume)) return failed;
+    }
+    icNoteHistoryChange(txn);
+    return entries.empty() ? noVolumes : 0;
+}
+
+// ---- Reading -------------------------------------------------------------------------------------------------------
+
+AsSdInput::AsSdInput(DevClassPointer devClass, std::vector<std::string> names)
+    : devClass(std::move(devClass)), names(std::move(names)), block(pvrBlockSize)
+{
+}
+
+SsRc AsSdInput::readBlock()
+{
+    std::size_t size = 0;
+    const PvrRc rc = volume->readNext(block, size);
+    left = std::span(block).subspan(pvrBlockHeader, rc ? 0 : size - pvrBlockHeader);
+    return rc == pvrEndOfVolume ? ssPastEnd : asMapRc(rc);
+}
+
+static SsRc readHeader(PvrVolume& volume, const std::string& name, std::uint32_t& number,
+                       std::vector<std::byte>& header)
+{
+    header.resize(pvrBlockSize);
+    std::size_t size = 0;
+    const PvrRc rc = volume.readNext(header, size);
+    if (rc == pvrIoError) return ssReadFailed;
+    const std::byte* const at = header.data() + pvrBlockHeader;
+    const std::size_t left = rc ? 0 : size - pvrBlockHeader;
+    if (left < numbers || left > numbers + longestHeader || le32(at + 4) != left - numbers) {
+        outMsgf(SS_IMPORT_VOL_INVALID, name);
+        return ssDamaged;
+    }
+    number = le32(at);
+    header = {at + numbers, at + left};
+    return ssOk;
+}
+
+SsRc asReadSdHeader(const DevClassPointer& devClass, const std::string& name, std::uint32_t& number,
+                    std::vector<std::byte>& header)
+{
+    PvrMountPoint mountPoint;
+    std::unique_ptr<PvrVolume> volume;
+    if (const PvrRc rc = mountPoint.acquire(devClass, true)) return asMapRc(rc);
+    if (const PvrRc rc = pvrOpen(std::move(mountPoint), {name}, volume)) return asMapRc(rc);
+    return readHeader(*volume, name, number, header);
+}
+
+SsRc AsSdInput::checkHeader()
+{
+    const std::string& name = names[next - 1];
+    std::uint32_t number = 0;
+    std::vector<std::byte> header;
+    if (const SsRc rc = readHeader(*volume, name, number, header)) return rc;
+    if (next == 1) itsHeader = header;
+    if (header != itsHeader) {
+        outMsgf(SS_IMPORT_VOL_DIFF_EXPORT, name);
+        return ssDamaged;
+    }
+    if (number == next) return ssOk;
+    outMsgf(SS_IMPORT_VOL_OUTOFSEQ, name, static_cast<int>(number), static_cast<int>(next));
+    return ssDamaged;
+}
+
+SsRc AsSdInput::openNext()
+{
+    if (next == names.size()) return ssPastEnd;
+    if (const PvrRc rc = pvrOpen(std::move(mountPoint), {names[next++]}, volume)) return asMapRc(rc);
+    if (const SsRc rc = checkHeader()) return rc;
+    outMsgf(SS_IMPORT_VOL_OPEN, names[next - 1], static_cast<int>(next));
+    return ssOk;
+}
+
+SsRc AsSdInput::open()
+{
+    if (!pvrTypeOf(*devClass)) return ssBadForClass;
+    if (const PvrRc rc = mountPoint.acquire(devClass, true)) return asMapRc(rc);
+    return openNext();
+}
+
+SsRc AsSdInput::read(std::span<std::byte> data)
+{
+    while (!data.empty()) {
+        if (left.empty()) {
+            SsRc rc = readBlock();
+            if (rc == ssPastEnd) {
+                outMsgf(SS_IMPORT_VOL_CLOSE_END, names[next - 1]);
+                mountPoint = std::move(volume->mountPoint);
+                volume = nullptr;
+                rc = openNext();
+            } else if (rc) {
+                outMsgf(SS_IMPORT_VOL_INVALID, names[next - 1]);
+            }
+            if (rc) return rc;
+            continue;
+        }
+        const std::size_t part = std::min(data.size(), left.size());
+        std::copy_n(left.begin(), part, data.begin());
+        data = data.subspan(part);
+        left = left.subspan(part);
+    }
+    return ssOk;
+}
+
+void AsSdInput::noteSound() { soundUpTo = next; }
+
+void AsSdInput::tellDamaged() const
+{
+    for (std::size_t i = std::max<std::size_t>(soundUpTo, 1); i <= next; i++)
+        outMsgf(SS_IMPORT_VOL_INVALID, names[i - 1]);
+}

@@ -1,0 +1,100 @@
+// One long stream of bytes on volumes of a device class that belong to no storage pool, one after the other: backups of
+// the database, exports and the like.
+//
+//     AsSdOutput output({devClass, names, true, ".DBB"}, header);
+//     if (SsRc rc = output.open()) return rc;
+//     if (SsRc rc = output.write(data)) return rc; // as often as there is some
+//     if (SsRc rc = output.close()) return rc;     // now all of it is on the volumes
+//     ... the volume history names output.volumes(), which has lasted ...
+//     output.keep();
+//
+// Each volume begins with its number in the stream and the caller's header, by which the volumes of a stream know each
+// other: number (4), length of the header (4), both little-endian, then the header.
+#pragma once
+
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "device/pvr.h"
+#include "storage/ss.h"
+
+struct AsSdVolumes {
+    DevClassPointer devClass;
+    std::vector<std::string> names{}; // to be used first, in this order
+    bool takesScratch = true;         // new ones when these are full
+    const char* ending = ".DBB";      // of the names of new ones
+    bool hasDatabase = true;          // false: nobody can tell what counts on a volume that has nothing yet
+};
+
+class AsSdOutput
+{
+public:
+    AsSdOutput(AsSdVolumes wanted, std::span<const std::byte> header);
+    ~AsSdOutput(); // what is not kept is given up
+    AsSdOutput(const AsSdOutput&) = delete;
+    AsSdOutput& operator=(const AsSdOutput&) = delete;
+
+    // After any failure the stream is of no use. ssNoMountPoint, ssNoSpace: no volume is left.
+    [[nodiscard]] SsRc open(); // can wait for a mount point
+    [[nodiscard]] SsRc write(std::span<const std::byte> data);
+    [[nodiscard]] SsRc close();
+    const std::vector<std::string>& volumes() const { return written; }
+    void keep() { isKept = true; }
+
+private:
+    SsRc openNext();
+    SsRc assignId(std::uint32_t& id) const;
+    SsRc openVolume(const std::string& name);
+    SsRc endVolume();
+    SsRc writeBlock();
+
+    const AsSdVolumes wanted;
+    const std::vector<std::byte> header;
+    std::size_t nextName = 0;
+    std::vector<std::string> written;
+    PvrMountPoint mountPoint; // between two volumes
+    std::unique_ptr<PvrVolume> volume;
+    std::vector<std::byte> block;
+    std::size_t filled = pvrBlockHeader;
+    bool isKept = false;
+};
+
+class AsSdInput // works without the database, too
+{
+public:
+    AsSdInput(DevClassPointer devClass, std::vector<std::string> names);
+
+    // A volume that is missing, damaged or of another stream has been named. ssPastEnd: more would have to follow.
+    [[nodiscard]] SsRc open();
+    std::span<const std::byte> header() const { return itsHeader; }
+    [[nodiscard]] SsRc read(std::span<std::byte> data); // all of it
+
+    // Who understands the stream says up to where it makes sense, and then that it does not.
+    void noteSound();
+    void tellDamaged() const; // names the volumes that were read from since
+
+private:
+    SsRc openNext();
+    SsRc checkHeader();
+    SsRc readBlock();
+
+    const DevClassPointer devClass;
+    const std::vector<std::string> names;
+    std::size_t next = 0;      // of the names
+    std::size_t soundUpTo = 0; // the volume that was open then
+    std::vector<std::byte> itsHeader;
+    PvrMountPoint mountPoint;
+    std::unique_ptr<PvrVolume> volume;
+    std::vector<std::byte> block;
+    std::span<const std::byte> left; // of the block
+};
+
+// What one volume says of itself, whatever place it has in its stream.
+[[nodiscard]] SsRc asReadSdHeader(const DevClassPointer& devClass, const std::string& name, std::uint32_t& number,
+                                  std::vector<std::byte>& header);
+
+// Somebody does not need a volume any more that the volume history has named: it is given up when the transaction that
+// takes its entry away has committed.
+[[nodiscard]] SsRc asGiveUpSdVolume(tmTxnDesc* txn, const std::string& className, const std::string& volume);

@@ -1,0 +1,150 @@
+// The rows of sequential volumes, and their locks.
+#include "storage/sequential/as_private.h"
+
+const Table<SequentialVolume> sequentialVolumes{"AS.Volume.Status",
+                                                1,
+                                                {&SequentialVolume::id,
+                                                 &SequentialVolume::name,
+                                                 &SequentialVolume::pool,
+                                                 &SequentialVolume::classId,
+                                                 &SequentialVolume::written,
+                                                 &SequentialVolume::occupancy,
+                                                 &SequentialVolume::status,
+                                                 &SequentialVolume::hasErrors,
+                                                 &SequentialVolume::access,
+                                                 &SequentialVolume::position,
+                                                 &SequentialVolume::nextSegment,
+                                                 &SequentialVolume::lastOfSideA,
+                                                 &SequentialVolume::capacity,
+                                                 &SequentialVolume::attributes,
+                                                 &SequentialVolume::timesBegun,
+                                                 &SequentialVolume::isScratch,
+                                                 nullptr, // two-sided
+                                                 &SequentialVolume::lastWrite,
+                                                 &SequentialVolume::lastRead,
+                                                 &SequentialVolume::timesMounted,
+                                                 &SequentialVolume::writeErrors,
+                                                 &SequentialVolume::readErrors,
+                                                 &SequentialVolume::pendingSince,
+                                                 &SequentialVolume::location,
+                                                 nullptr, // disaster recovery: since when, state
+                                                 nullptr,
+                                                 &SequentialVolume::logicalOccupancy,
+                                                 nullptr, // write-once volumes: when they can be reclaimed
+                                                 nullptr,
+                                                 nullptr, // formatted by an agent
+                                                 nullptr, // encryption
+                                                 nullptr,
+                                                 nullptr,
+                                                 nullptr,
+                                                 nullptr}};
+
+const Table<VolumeAssignment> volumeAssignments{"AS.Volume.Assignment",
+                                                5,
+                                                {&VolumeAssignment::pool, &VolumeAssignment::status,
+                                                 &VolumeAssignment::written, &VolumeAssignment::name,
+                                                 &VolumeAssignment::id}};
+
+const Table<SequentialSegment> sequentialSegments{"AS.Segments",
+                                                  3,
+                                                  {&SequentialSegment::volume, &SequentialSegment::start,
+                                                   &SequentialSegment::offset, &SequentialSegment::position,
+                                                   &SequentialSegment::size, nullptr},
+                                                  1};
+
+static VolumeAssignment assignmentOf(const SequentialVolume& volume)
+{
+    return {volume.pool, volume.status, volume.written, volume.name, volume.id};
+}
+
+SsRc asInsertVolume(tmTxnDesc* txn, const SequentialVolume& volume)
+{
+    const SsRc rc = ssInsert(txn, sequentialVolumes, volume);
+    return rc ? rc : ssInsert(txn, volumeAssignments, assignmentOf(volume));
+}
+
+SsRc asRemoveVolume(tmTxnDesc* txn, const SequentialVolume& volume)
+{
+    const SsRc rc = ssRemove(txn, sequentialVolumes, volume);
+    return rc ? rc : ssRemove(txn, volumeAssignments, assignmentOf(volume));
+}
+
+SsRc asReplaceVolume(tmTxnDesc* txn, const SequentialVolume& old, const SequentialVolume& changed)
+{
+    using V = SequentialVolume;
+    const int updated =
+        sequentialVolumes.update(txn, changed, &V::written, &V::occupancy, &V::logicalOccupancy, &V::status,
+                                 &V::position, &V::nextSegment, &V::lastOfSideA, &V::attributes, &V::timesBegun,
+                                 &V::timesMounted, &V::pendingSince, &V::lastWrite, &V::lastRead);
+    if (const SsRc rc = ssTableRc(HERE, updated, DIAG_TB_UPDATE, sequentialVolumes)) return rc;
+    const SsRc rc = ssRemove(txn, volumeAssignments, assignmentOf(old));
+    return rc ? rc : ssInsert(txn, volumeAssignments, assignmentOf(changed));
+}
+
+SsRc asFindPool(tmTxnDesc* txn, std::int32_t id, StoragePool& pool)
+{
+    PoolName name{id};
+    if (const SsRc rc = ssFetch(txn, poolNames, name, ssNoPool)) return rc;
+    pool.name = name.name;
+    return ssFindPool(txn, pool);
+}
+
+std::uint64_t asCapacityOf(const SequentialVolume& volume, const DevClass& devClass)
+{
+    return volume.capacity ? volume.capacity : devClass.capacity;
+}
+
+SsRc asMapRc(PvrRc rc)
+{
+    switch (rc) {
+    case pvrOk:
+        return ssOk;
+    case pvrCancelled:
+        return ssCancelled;
+    case pvrNoMountPoint:
+        return ssNoMountPoint;
+    case pvrNoVolume:
+    case pvrFailed:
+        return ssUnavailable;
+    case pvrIoError:
+        return ssReadFailed;
+    case pvrWrongBlock:
+        return ssDamaged;
+    case pvrInUse:
+        return ssVolInUse;
+    case pvrEndOfVolume:
+        return ssNoSpace;
+    }
+    return ssInternal;
+}
+
+// ---- Locks ---------------------------------------------------------------------------------------------------------
+
+static constexpr std::uint32_t rowLock = 36002, claimLock = 36004; // fixed: storage agents ask for them
+
+static SsRc lockRow(tmTxnDesc* txn, std::uint32_t volume, LockMode mode)
+{
+    return tmLock(HERE, txn, rowLock, volume, {}, mode) ? ssLockConflict : ssOk;
+}
+
+SsRc asLockVolume(tmTxnDesc* txn, SequentialVolume& volume, LockMode mode)
+{
+    const SsRc rc = lockRow(txn, volume.id, mode);
+    return rc ? rc : ssFetch(txn, sequentialVolumes, volume, ssNoVol);
+}
+
+SsRc asReadVolume(tmTxnDesc* txn, SequentialVolume& volume)
+{
+    if (const SsRc rc = lockRow(txn, volume.id, LockMode::shared)) return rc;
+    const SsRc rc = ssFetch(txn, sequentialVolumes, volume, ssNoVol);
+    tmUnlock(txn, rowLock, volume.id, {});
+    return rc;
+}
+
+SsRc asClaim(tmTxnDesc* txn, std::uint32_t volume, bool waits)
+{
+    const LockRc rc = tmLock(HERE, txn, claimLock, volume, {}, LockMode::exclusive, waits);
+    return rc ? (waits ? ssLockConflict : ssVolInUse) : ssOk;
+}
+
+void asUnclaim(tmTxnDesc* txn, std::uint32_t volume) { tmUnlock(txn, claimLock, volume, {}); }

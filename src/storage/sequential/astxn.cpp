@@ -1,0 +1,308 @@
+// A transaction's volumes. At its end the data is on its disks first; then the rows of all volumes change that it has
+// written to or freed room on.
+#include <algorithm>
+
+#include "messages/storage.h"
+#include "storage/sequential/as_private.h"
+
+AsTxn* asGetTxn(tmTxnDesc* txn)
+{
+    SsTxn* const part = ssGetTxnDesc(txn);
+    if (!part) return nullptr;
+    if (!part->sequential) part->sequential = std::make_unique<AsTxn>(txn);
+    return static_cast<AsTxn*>(part->sequential.get());
+}
+
+AsTxn& AsTxn::partOf(std::int32_t pool)
+{
+    if (poolTypeOf(pool) == PoolType::primary) return *this;
+    std::unique_ptr<AsTxn>& copy = copies[pool];
+    if (!copy) copy.reset(new AsTxn(txn, this));
+    return *copy;
+}
+
+bool AsTxn::hasMountPoint() const
+{
+    const auto isOpen = [](const auto& copy) { return copy.second->open != nullptr; };
+    return open || inputs || std::any_of(copies.begin(), copies.end(), isOpen);
+}
+
+// ---- The output volume ---------------------------------------------------------------------------------------------
+
+std::uint64_t AsTxn::roomLeft() const
+{
+    return open && written->row.written < capacity ? capacity - written->row.written : 0;
+}
+
+SsRc AsTxn::closeOutput()
+{
+    const SsRc rc = flushOutput();
+    open.reset();
+    return rc;
+}
+
+SsRc AsTxn::flushOutput()
+{
+    if (!open || !written->added) return ssOk;
+    written->row.position = open->position();
+    const PvrRc rc = written->flushed < written->added ? open->flush() : pvrOk;
+    if (!rc) return ssOk;
+    hasFailed = true;
+    if (rc != pvrEndOfVolume) asNoteError(written->row.id, VolumeAccess::readOnly);
+    return rc == pvrEndOfVolume ? ssNoSpace : ssWriteFailed;
+}
+
+SsRc AsTxn::endOutput()
+{
+    written->row.status = AsStatus::full;
+    passedOver.insert(written->row.id);
+    const SsRc rc = flushOutput();
+    if (!rc) kept = std::move(open->mountPoint);
+    open.reset();
+    return rc;
+}
+
+void AsTxn::failOutput()
+{
+    hasFailed = true;
+    open.reset();
+    asNoteError(written->row.id, VolumeAccess::readOnly);
+}
+
+static bool isBusy(SsRc rc) { return rc == ssVolInUse || rc == ssNoMountPoint; }
+
+SsRc AsTxn::openOutput(std::int32_t id, bool othersCanClose)
+{
+    if (open && written->row.pool == id && asGoesOn(txn, written->row)) return ssOk;
+    if (const SsRc rc = closeOutput()) return rc;
+    StoragePool pool;
+    if (const SsRc rc = asFindPool(txn, id, pool)) return rc;
+    std::uint32_t busy = 0;
+    const SsRc rc = openNext(pool, busy);
+    if (!isBusy(rc)) return rc;
+    const bool waits = !whole->inputs && (othersCanClose || !whole->hasMountPoint());
+    return waits ? whole->openTogether(id) : rc == ssVolInUse ? ssUnavailable : rc;
+}
+
+// What was written behind the mark still lies on the volumes, but the next transaction writes over it, as over the data
+// of one that has aborted.
+AsTxn::Mark AsTxn::mark()
+{
+    if (open && written->added) written->row.position = open->position();
+    return volumes;
+}
+
+void AsTxn::undo(Mark before)
+{
+    open.reset();
+    hasFailed = false;
+    for (auto& [id, one] : volumes) {
+        passedOver.insert(id);
+        const int claims = one.claims;
+        const auto old = before.find(id);
+        one = old == before.end() ? AsWritten{{id}} : std::move(old->second);
+        one.claims = claims;
+    }
+}
+
+// One that this transaction has written to before goes on where it has stopped.
+SsRc AsTxn::openChosen(PvrMountPoint mountPoint, const SequentialVolume& row)
+{
+    if (volumes.empty()) ssGetTxnDesc(txn)->atEnd([this](bool) { release(); });
+    AsWritten& one = volumes.try_emplace(row.id, AsWritten{row}).first->second;
+    one.claims++;
+    const std::optional<std::string>& position = one.row.position;
+    capacity = asCapacityOf(row, mountPoint.devClass());
+    const PvrMode mode = position ? PvrMode::write : PvrMode::writeEmpty;
+    std::unique_ptr<PvrVolume> volume;
+    PvrRc rc = pvrOpen(std::move(mountPoint), {row.name, row.id, mode, capacity}, volume);
+    if (!rc && position) rc = volume->seek(*position);
+    if (rc) {
+        passedOver.insert(row.id);
+        if (rc == pvrNoVolume) asNoteError(row.id, VolumeAccess::unavailable);
+        return asMapRc(rc);
+    }
+    written = &one;
+    open = std::move(volume);
+    return ssOk;
+}
+
+static SsRc awaitVolume(tmTxnDesc* txn, std::int32_t pool, std::uint32_t volume)
+{
+    VolumeName name{volume};
+    if (const SsRc rc = ssFetch(txn, volumeNames, name, ssNoVol); rc && rc != ssNoVol) return rc;
+    const AsWait wait(txn, pool, AsAwaited::outputVolume, name.name);
+    asPreemptWriter(volume);
+    return asClaim(txn, volume, true);
+}
+
+SsRc AsTxn::openNext(const StoragePool& pool, std::uint32_t& busy)
+{
+    const DevClassPointer devClass = pvrFindDevClass(pool.classId);
+    if (!devClass) return ssInternal;
+    for (;;) {
+        PvrMountPoint mountPoint = std::move(kept);
+        if (!mountPoint)
+            if (const PvrRc rc = mountPoint.acquire(devClass, false)) return asMapRc(rc);
+        SequentialVolume row;
+        if (const SsRc rc = asChooseVolume(txn, pool, *devClass, passedOver, row, busy)) return rc;
+        if (openChosen(std::move(mountPoint), row) == ssOk) return ssOk; // else the next one
+    }
+}
+
+// ---- Several at once -----------------------------------------------------------------------------------------------
+
+SsRc AsTxn::closeAll(std::vector<std::int32_t>& pools)
+{
+    std::vector<AsTxn*> parts{this};
+    for (const auto& [pool, copy] : copies) parts.push_back(copy.get());
+    for (AsTxn* const part : parts) {
+        part->kept.release();
+        if (!part->open) continue;
+        const std::int32_t pool = part->written->row.pool;
+        if (std::find(pools.begin(), pools.end(), pool) == pools.end()) pools.push_back(pool);
+        if (const SsRc rc = part->closeOutput()) return rc;
+    }
+    return ssOk;
+}
+
+SsRc AsTxn::getMountPoints(const std::vector<std::int32_t>& pools)
+{
+    std::vector<DevClassPointer> classes;
+    for (const std::int32_t id : pools) {
+        StoragePool pool;
+        if (const SsRc rc = asFindPool(txn, id, pool)) return rc;
+        classes.push_back(pvrFindDevClass(pool.classId));
+        if (!classes.back()) return ssInternal;
+    }
+    std::vector<PvrMountPoint> mountPoints;
+    PvrRc rc = PvrMountPoint::acquireAll(classes, false, mountPoints);
+    if (rc == pvrNoMountPoint) {
+        const AsWait wait(txn, pools.front(), AsAwaited::outputMountPoint, classes.front()->name);
+        rc = PvrMountPoint::acquireAll(classes, true, mountPoints);
+    }
+    for (std::size_t i = 0; !rc && i < pools.size(); i++) partOf(pools[i]).kept = std::move(mountPoints[i]);
+    return asMapRc(rc);
+}
+
+// Nobody waits for a volume while he has a mount point, nor for a mount point while he has another one. When a volume
+// that was open before cannot be had again, whoever writes to it is told.
+SsRc AsTxn::openTogether(std::int32_t wanted)
+{
+    std::vector<std::int32_t> pools{wanted};
+    std::int32_t busyPool = 0;
+    for (std::uint32_t busy = 0;;) {
+        if (const SsRc rc = closeAll(pools)) return rc;
+        if (const SsRc rc = busy ? awaitVolume(txn, busyPool, busy) : ssOk) return rc;
+        const std::uint32_t awaited = std::exchange(busy, 0);
+        SsRc result = getMountPoints(pools);
+        for (std::size_t i = 0; !result && !busy && i < pools.size(); i++) {
+            StoragePool pool;
+            busyPool = pools[i];
+            SsRc rc = asFindPool(txn, busyPool, pool);
+            if (!rc) rc = partOf(busyPool).openNext(pool, busy);
+            if (rc != ssVolInUse) busy = 0;
+            if (busyPool == wanted) result = rc == ssVolInUse ? ssOk : rc;
+        }
+        if (awaited) asUnclaim(txn, awaited); // when it was chosen, it is claimed once more
+        if (result || !busy) return result;
+    }
+}
+
+// ---- The end -------------------------------------------------------------------------------------------------------
+
+// Whoever waits for the volume finds it closed, and whoever waits for the mount point finds the volume free.
+void AsTxn::release()
+{
+    const PvrMountPoint mountPoint = open ? std::move(open->mountPoint) : PvrMountPoint();
+    open.reset();
+    for (const auto& [id, one] : volumes)
+        for (int i = 0; i < one.claims; i++) asUnclaim(txn, id);
+}
+
+// Nothing is left on it. Others may still read what it held, or a database of yesterday may be restored: a pool can say
+// how long it is to be kept as it is.
+static SsRc empty(tmTxnDesc* txn, SequentialVolume& row)
+{
+    StoragePool pool;
+    if (const SsRc rc = asFindPool(txn, row.pool, pool)) return rc;
+    row.written = row.occupancy = row.logicalOccupancy = 0;
+    row.position.reset();
+    row.nextSegment = 1;
+    row.lastOfSideA = UINT32_MAX;
+    const bool waits = row.isScratch || pool.reuseDelayDays;
+    row.status = waits ? AsStatus::pending : AsStatus::filling;
+    if (waits) row.pendingSince = LocalDate();
+    return ssOk;
+}
+
+static void add(const AsWritten& written, SequentialVolume& row)
+{
+    const SequentialVolume& made = written.row;
+    const Date now = LocalDate();
+    if (!row.position) row.timesBegun++;
+    row.written = made.written;
+    row.occupancy += written.added;
+    row.logicalOccupancy += written.added;
+    row.status = made.status;
+    row.position = made.position;
+    row.nextSegment = made.nextSegment;
+    row.attributes = made.attributes;
+    row.timesMounted++;
+    row.pendingSince.reset();
+    row.lastWrite = now;
+    if (!row.lastRead) row.lastRead = now;
+}
+
+const AsWritten* AsTxn::writtenOn(std::uint32_t id) const
+{
+    if (const auto own = volumes.find(id); own != volumes.end()) return &own->second;
+    for (const auto& [pool, copy] : copies)
+        if (const AsWritten* const one = copy->writtenOn(id)) return one;
+    return nullptr;
+}
+
+SsRc AsTxn::apply(std::uint32_t id)
+{
+    SequentialVolume old{id};
+    if (const SsRc rc = asLockVolume(txn, old, LockMode::exclusive)) return rc;
+    SequentialVolume row = old;
+    const AsWritten* const volume = writtenOn(id);
+    if (volume && volume->added)
+        add(*volume, row);
+    else if (volume && row.written)
+        row.status = volume->row.status;                         // it had no room left
+    if (const auto less = freed.find(id); less != freed.end()) { // perhaps of what it has just written
+        const auto& [bytes, wanted] = less->second;
+        const std::int64_t left = static_cast<std::int64_t>(row.logicalOccupancy - bytes) + wanted;
+        row.occupancy -= std::min(row.occupancy, bytes);
+        row.logicalOccupancy = std::min(static_cast<std::uint64_t>(std::max<std::int64_t>(left, 0)), row.occupancy);
+    }
+    if (row.written && !row.occupancy)
+        if (const SsRc rc = empty(txn, row)) return rc;
+    if (row.status == AsStatus::pending) ssGetTxnDesc(txn)->atEnd([id](bool) { asCheckEmpty(id); });
+    return asReplaceVolume(txn, old, row);
+}
+
+void AsTxn::addChanged(std::set<std::uint32_t>& changed) const
+{
+    for (const auto& [id, one] : volumes)
+        if (one.added || one.row.status == AsStatus::full) changed.insert(id);
+    for (const auto& [id, less] : freed) changed.insert(id);
+    for (const auto& [pool, copy] : copies) copy->addChanged(changed);
+}
+
+bool AsTxn::prepare()
+{
+    if (hasFailed || flushOutput()) return false;
+    for (const auto& [pool, copy] : copies)
+        if (copy->hasFailed || copy->flushOutput()) return false;
+    std::set<std::uint32_t> changed;
+    addChanged(changed);
+    for (const std::uint32_t id : changed)
+        if (const SsRc rc = apply(id)) {
+            outDiagf(HERE, "The row of volume %u cannot be changed, result %d.", id, rc);
+            return false;
+        }
+    return true;
+}

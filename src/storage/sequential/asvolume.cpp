@@ -1,0 +1,298 @@
+// Sequential volumes as they are defined, deleted, changed and shown.
+#include "db/icvolhist.h"
+#include "kernel/paths.h"
+#include "messages/storage.h"
+#include "storage/sequential/as_private.h"
+
+SsRc asNoteHistory(tmTxnDesc* txn, VolHistType type, const SequentialVolume& volume)
+{
+    VolHistRow entry;
+    entry.time = static_cast<std::uint32_t>(DateToTime(LocalDate()));
+    entry.type = type;
+    entry.volume = volume.name;
+    entry.deviceClass = ssClassName(txn, volume.classId);
+    return ssTableRc(HERE, icInsertVolHist(txn, entry), DIAG_TB_INSERT, volumeHistory);
+}
+
+static const PvrTypeRow* typeOf(std::uint32_t classId, DevClassPointer& devClass)
+{
+    devClass = pvrFindDevClass(classId);
+    return devClass ? pvrTypeOf(*devClass) : nullptr;
+}
+
+static std::string fullName(const StoragePool& pool, const std::string& volume)
+{
+    DevClassPointer devClass;
+    const PvrTypeRow* const type = typeOf(pool.classId, devClass);
+    return type ? type->fullName(*devClass, volume) : psInInstance(volume);
+}
+
+// ---- DEFINE and DELETE ---------------------------------------------------------------------------------------------
+
+static SsRc defineVolume(tmTxnDesc* txn, const PoolVolume& volume, const VolumeRequest& request)
+{
+    StoragePool pool;
+    if (const SsRc rc = asFindPool(txn, volume.pool, pool)) return rc;
+    DevClassPointer devClass;
+    const PvrTypeRow* const type = typeOf(pool.classId, devClass);
+    if (!type) return ssBadVolName;
+    SequentialVolume row{volume.id, volume.name, pool.id, pool.classId};
+    if (const PvrRc rc = type->measure(volume.name, row.capacity))
+        return rc == pvrNoVolume ? ssVolNotAvailable : asMapRc(rc);
+    if (row.capacity < pvrBlockSize) return ssVolNoRoom;
+    row.access = request.access;
+    row.attributes = type->attributes();
+    if (!request.location.empty()) row.location = request.location;
+    if (const SsRc rc = asInsertVolume(txn, row)) return rc;
+    return asNoteHistory(txn, VolHistType::stgNew, row);
+}
+
+static void giveUpData(const SequentialVolume& row)
+{
+    DevClassPointer devClass;
+    if (const PvrTypeRow* const type = typeOf(row.classId, devClass)) type->remove(row.name, row.isScratch);
+}
+
+static void forget(const SequentialVolume& row, const std::string& pool)
+{
+    if (!row.isScratch) return giveUpData(row);
+    asScratchIsGone(row.pool);
+    outMsgf(SS_SCRATCH_VOL_DELETED, row.name, pool);
+}
+
+static SsRc checkEmpty(tmTxnDesc* txn, std::uint32_t volume)
+{
+    SequentialSegment segment;
+    const int rc = sequentialSegments.first(txn, segment, volume);
+    if (rc == tbNotFound) return ssOk;
+    return rc ? ssTableRc(HERE, rc, DIAG_TB_FETCH, sequentialSegments) : ssVolHasData;
+}
+
+static SsRc deleteVolume(tmTxnDesc* txn, const PoolVolume& volume)
+{
+    if (const SsRc rc = asClaim(txn, volume.id, false)) return rc;
+    SequentialVolume row{volume.id};
+    if (const SsRc rc = asLockVolume(txn, row, LockMode::exclusive)) return rc == ssNoVol ? ssInternal : rc;
+    if (row.occupancy) return ssVolHasData;
+    if (row.isScratch && row.access == VolumeAccess::offsite) return ssVolOffsite;
+    if (const SsRc rc = checkEmpty(txn, volume.id)) return rc;
+    SsTxn* const part = ssGetTxnDesc(txn);
+    if (!part) return ssNoMemory;
+    part->atEnd([row, pool = ssPoolName(txn, row.pool)](bool aborts) {
+        if (!aborts) forget(row, pool);
+    });
+    if (const SsRc rc = asRemoveVolume(txn, row)) return rc;
+    if (const SsRc rc = asNoteHistory(txn, VolHistType::stgDelete, row)) return rc;
+    // At once, so that nothing stays behind after a sudden end. If it is not deleted after all, it is made again when
+    // somebody writes to it.
+    if (row.isScratch) giveUpData(row);
+    return ssOk;
+}
+
+// ---- Access --------------------------------------------------------------------------------------------------------
+
+// Whether it was kept only because of what its access was, or would be kept for nothing now.
+static bool isToGo(const SequentialVolume& old, VolumeAccess access)
+{
+    if (old.written) return false;
+    if (access == VolumeAccess::destroyed) return true;
+    if (!old.isScratch || old.status != AsStatus::filling) return false;
+    if (old.access == VolumeAccess::offsite) return access != VolumeAccess::offsite;
+    return old.access == VolumeAccess::readOnly && access == VolumeAccess::readWrite && old.hasErrors;
+}
+
+static SsRc update(tmTxnDesc* txn, const PoolVolume& volume, const VolumeChange& change)
+{
+    if (const SsRc rc = asClaim(txn, volume.id, false)) return rc;
+    SequentialVolume row{volume.id};
+    if (const SsRc rc = asLockVolume(txn, row, LockMode::exclusive)) return rc;
+    const bool goes = isToGo(row, change.access);
+    row.access = change.access;
+    if (row.access == VolumeAccess::readWrite) row.hasErrors = 0;
+    if (change.location) row.location = change.location->empty() ? std::nullopt : change.location;
+    const int updated = sequentialVolumes.update(txn, row, &SequentialVolume::access, &SequentialVolume::hasErrors,
+                                                 &SequentialVolume::location);
+    if (const SsRc rc = ssTableRc(HERE, updated, DIAG_TB_UPDATE, sequentialVolumes)) return rc;
+    if (goes) return ssVolDeleted;
+    SsTxn* const part = ssGetTxnDesc(txn);
+    if (!part) return ssNoMemory;
+    part->atEnd([id = row.id](bool) { asCheckEmpty(id); }); // it may have been kept for its access only
+    return ssOk;
+}
+
+// The transaction that has met the error is going to be aborted.
+void asNoteError(std::uint32_t volume, VolumeAccess access)
+{
+    tmTxn txn(HERE);
+    SequentialVolume row{volume};
+    if (!txn || asLockVolume(txn, row, LockMode::exclusive)) return;
+    row.access = std::max(row.access, access);
+    row.hasErrors = 1;
+    row.writeErrors++;
+    const int updated = sequentialVolumes.update(txn, row, &SequentialVolume::access, &SequentialVolume::hasErrors,
+                                                 &SequentialVolume::writeErrors);
+    if (updated || txn.end() != tmOk) return outDiagf(HERE, "That %s has errors could not be kept.", row.name.c_str());
+    if (row.isScratch) asCountError(row.id, row.name);
+    outMsgf(access == VolumeAccess::readOnly ? SS_VOL_NOW_READO_ERR : SS_VOL_IS_UNAV, row.name);
+}
+
+void asNoteReadError(std::uint32_t volume)
+{
+    tmTxn txn(HERE);
+    SequentialVolume row{volume};
+    if (!txn || asLockVolume(txn, row, LockMode::exclusive)) return;
+    row.readErrors++;
+    if (sequentialVolumes.update(txn, row, &SequentialVolume::readErrors) || txn.end())
+        outDiagf(HERE, "A read error on %s could not be kept.", row.name.c_str());
+}
+
+SsRc asNoteReuse(const SequentialVolume& volume)
+{
+    tmTxn txn(HERE);
+    if (!txn) return ssNoMemory;
+    const SsRc rc = asNoteHistory(txn, VolHistType::stgReuse, volume);
+    return rc || txn.end() == tmOk ? rc : ssInternal;
+}
+
+// ---- Questions -----------------------------------------------------------------------------------------------------
+
+VolumeAccess asGetVolAccess(tmTxnDesc* txn, std::uint32_t volume)
+{
+    SequentialVolume row{volume};
+    return ssFetch(txn, sequentialVolumes, row, ssNoVol) ? VolumeAccess::destroyed : row.access;
+}
+
+static constexpr double bytesInMegabyte = 1 << 20;
+
+static double percent(double part, double whole) { return whole <= 0 ? 0 : part < whole ? part * 100 / whole : 100; }
+
+static VolumeState stateOf(const SequentialVolume& row)
+{
+    switch (row.status) {
+    case AsStatus::full:
+        return VolumeState::full;
+    case AsStatus::pending:
+        return VolumeState::pending;
+    case AsStatus::filling:
+        break;
+    }
+    return row.written ? VolumeState::filling : VolumeState::empty;
+}
+
+// A full volume has room for what is on it; a pending one for nothing yet.
+static std::uint64_t capacityOf(const SequentialVolume& row)
+{
+    if (row.status != AsStatus::filling) return row.written;
+    const DevClassPointer devClass = pvrFindDevClass(row.classId);
+    return std::max(row.written, devClass ? asCapacityOf(row, *devClass) : row.capacity);
+}
+
+// On an offsite volume that is not full the room that was never written counts, too: it will not be.
+static double reclaimablePct(const SequentialVolume& row, double capacity)
+{
+    const bool isLost = row.status == AsStatus::filling && row.access == VolumeAccess::offsite;
+    const double used = static_cast<double>(std::min(row.logicalOccupancy, row.occupancy));
+    return percent((isLost ? capacity : static_cast<double>(row.written)) - used, capacity);
+}
+
+static SsRc describeVolume(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatus& status)
+{
+    SequentialVolume row{volume.id};
+    if (const SsRc rc = ssFetch(txn, sequentialVolumes, row, ssNoVol)) return rc;
+    const auto capacity = static_cast<double>(capacityOf(row));
+    status.access = row.access;
+    status.state = stateOf(row);
+    status.megabytes = capacity / bytesInMegabyte;
+    status.usedPct = status.triggerUsedPct = percent(static_cast<double>(row.occupancy), capacity);
+    status.sequential = {reclaimablePct(row, capacity),
+                         row.isScratch != 0,
+                         row.hasErrors != 0,
+                         row.timesMounted,
+                         row.timesBegun,
+                         row.writeErrors,
+                         row.readErrors,
+                         row.lastWrite.value_or(noDate),
+                         row.lastRead.value_or(noDate),
+                         row.pendingSince.value_or(noDate),
+                         row.location.value_or("")};
+    return ssOk;
+}
+
+namespace
+{
+struct Sums {
+    std::uint64_t capacity = 0, occupancy = 0; // of all volumes
+    std::uint64_t whole = 0;                   // the same, with the room that scratch volumes may still take
+    std::uint64_t left = 0;                    // on those that can be written; their files have this room already
+    std::uint64_t growth = 0;                  // the same, when the disk has it
+};
+} // namespace
+
+static void add(Sums& sums, const SequentialVolume& row)
+{
+    const std::uint64_t capacity = capacityOf(row);
+    sums.occupancy += row.occupancy;
+    sums.capacity += row.isScratch ? row.written : capacity;
+    sums.whole += capacity;
+    if (row.status == AsStatus::filling && row.access == VolumeAccess::readWrite)
+        (row.isScratch ? sums.growth : sums.left) += capacity - row.written;
+}
+
+template <typename... Key> static SsRc addUp(tmTxnDesc* txn, Sums& sums, const Key&... key)
+{
+    int rc;
+    for (const VolumeAssignment& one : volumeAssignments.scan(txn, rc, key...)) {
+        SequentialVolume row{one.id};
+        if (!ssFetch(txn, sequentialVolumes, row, ssNoVol)) add(sums, row); // else it is gone meanwhile
+    }
+    return ssTableRc(HERE, rc, DIAG_TB_FETCH, volumeAssignments);
+}
+
+// What new volumes and those that grow could still take.
+static std::uint64_t growthOf(const StoragePool& pool, const DevClass& devClass, const Sums& sums)
+{
+    const std::uint32_t used = asScratchCount(pool.id), more = pool.maxScratch > used ? pool.maxScratch - used : 0;
+    std::uint64_t possible = 0;
+    if (__builtin_mul_overflow(std::uint64_t{more}, devClass.capacity, &possible) ||
+        __builtin_add_overflow(possible, sums.growth, &possible))
+        possible = UINT64_MAX;
+    const PvrTypeRow* const type = pvrTypeOf(devClass);
+    return type && possible ? std::min(possible, type->freeBytes(devClass)) : 0;
+}
+
+SsRc asCheckRoom(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass, std::uint64_t size)
+{
+    Sums sums;
+    const auto isEnough = [&] { return size <= sums.left + growthOf(pool, devClass, sums); };
+    if (const SsRc rc = addUp(txn, sums, pool.id, AsStatus::filling)) return rc;
+    if (isEnough()) return ssOk;
+    sums = {}; // the scan misses rows that are being replaced just then
+    int rc;
+    for (const PoolContent& one : poolContents.scan(txn, rc, pool.id)) {
+        SequentialVolume row{one.volume};
+        const SsRc found = asReadVolume(txn, row);
+        if (found && found != ssNoVol) return found;
+        if (!found) add(sums, row);
+    }
+    if (rc) return ssTableRc(HERE, rc, DIAG_TB_FETCH, poolContents);
+    return isEnough() ? ssOk : ssNoSpace;
+}
+
+static SsRc describePool(tmTxnDesc* txn, std::int32_t id, SpaceStatus& status)
+{
+    StoragePool pool;
+    if (const SsRc rc = asFindPool(txn, id, pool)) return rc;
+    Sums sums;
+    if (const SsRc rc = addUp(txn, sums, id)) return rc;
+    const DevClassPointer devClass = pvrFindDevClass(pool.classId);
+    const double capacity =
+        static_cast<double>(sums.capacity) + (devClass ? static_cast<double>(growthOf(pool, *devClass, sums)) : 0);
+    const double used = percent(static_cast<double>(sums.occupancy), capacity);
+    const double whole = static_cast<double>(sums.whole);
+    status = {capacity / bytesInMegabyte, used, percent(static_cast<double>(sums.occupancy), whole),
+              whole / bytesInMegabyte, asScratchCount(id)};
+    return ssOk;
+}
+
+const StrategyRow asStrategy{Strategy::sequential, fullName,     defineVolume, deleteVolume, update,
+                             describeVolume,       describePool, asStore,      asRetrieve,   asDeallocSeg};

@@ -1,0 +1,226 @@
+// Objects go to the volume that their transaction writes to, one behind the other. A frame never lies on two volumes:
+// the one that a volume has no room for begins the next part of the object, on the next volume. While blocks are being
+// written, their owner gets the next ones.
+#include <deque>
+
+#include "kernel/options.h"
+#include "platform/clock.h"
+#include "platform/point.h"
+#include "storage/sequential/as_private.h"
+#include "storage/ssbackground.h"
+
+namespace
+{
+class AsOutput final : public SsOutput
+{
+public:
+    AsOutput(tmTxnDesc* txn, AsTxn& part, std::int32_t pool) : txn(txn), part(part), pool(pool), before(part.mark()) {}
+    ~AsOutput() override; // not finished: nothing has been written
+    std::byte* buffer() override { return next.bytes.get(); }
+    SsRc write(std::span<std::byte> block) override;
+    SsRc flush() override;
+    SsRc expect(std::uint64_t bytes) override;
+    SsRc finish(std::vector<SsSegment>& segments) override;
+
+private:
+    struct Block { // on its way to the volume
+        SsBuffer buffer;
+        std::size_t size = 0; // 0: what was written before is to be on its disk
+        std::uint64_t transfer = 0;
+    };
+    struct Way { // to a volume; its thread uses it to the end, though the output may have left it
+        explicit Way(bool mayBeLeft) : transfers(mayBeLeft) {}
+        std::deque<Block> blocks{}; // in their order
+        int stopped = pvrOk;        // why those that are left were not written
+        std::unique_ptr<PvrVolume> volume{};
+        SsBackground transfers;
+    };
+    SsRc begin(Block& block);
+    std::optional<int> await(std::uint64_t transfer);
+    void leave();
+    SsRc settle();
+    SsRc changeVolume();
+    void endSegment();
+
+    tmTxnDesc* const txn;
+    AsTxn& part;
+    const std::int32_t pool;
+    AsTxn::Mark before;
+    SequentialSegment segment; // that is being written, on a volume; else it has not begun
+    std::vector<SequentialSegment> done;
+    bool isFinished = false;
+
+    SsBuffer next;
+    std::vector<SsBuffer> unused;
+    const bool mayBeLeft = poolTypeOf(pool) != PoolType::primary;
+    std::shared_ptr<Way> way = std::make_shared<Way>(mayBeLeft);
+};
+} // namespace
+
+// What does not fit on the volume that is open must fit on the others.
+static SsRc checkRoom(tmTxnDesc* txn, const AsTxn& part, std::int32_t id, std::uint64_t size)
+{
+    if (size <= part.roomLeft()) return ssOk;
+    StoragePool pool;
+    if (const SsRc rc = asFindPool(txn, id, pool)) return rc;
+    const DevClassPointer devClass = pvrFindDevClass(pool.classId);
+    return devClass ? asCheckRoom(txn, pool, *devClass, size) : ssInternal;
+}
+
+SsRc asStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, std::unique_ptr<SsOutput>& output)
+{
+    AsTxn* const whole = asGetTxn(txn);
+    if (!whole) return ssNoMemory;
+    AsTxn& part = whole->partOf(pool);
+    if (const SsRc rc = checkRoom(txn, part, pool, size)) return rc;
+    if (!whole->chosen.mountPoint.take()) return ssMountRefused;
+    if (const SsRc rc = part.openOutput(pool, true)) return rc;
+    output = std::make_unique<AsOutput>(txn, part, pool);
+    return ssOk;
+}
+
+SsRc AsOutput::expect(std::uint64_t bytes) { return checkRoom(txn, part, pool, bytes); }
+
+AsOutput::~AsOutput()
+{
+    if (!await(way->transfers.last())) leave();
+    if (!isFinished) part.undo(std::move(before));
+}
+
+// None: it takes too long. Without its primary copy nothing is stored at all, but others need not wait for a copy pool
+// any longer than for anything else.
+std::optional<int> AsOutput::await(std::uint64_t transfer)
+{
+    static constexpr std::uint64_t minuteNs = 60'000'000'000;
+    if (!mayBeLeft) return way->transfers.await(transfer);
+    const auto minutes = static_cast<std::uint64_t>(options.resourceTimeoutMinutes);
+    return way->transfers.awaitFor(transfer, clockMonotonicNs() + minutes * minuteNs);
+}
+
+// The volume stays open until then, and so nobody else can write to it.
+void AsOutput::leave()
+{
+    way->volume = part.takeOutput();
+    const auto rest = [left = std::move(way)] {
+        left->transfers.awaitAll();
+        return 0;
+    };
+    if (pkCreateThread("AsSlowVolume", rest)) outDiagf(HERE, "A slow volume of pool %d has to be awaited.", pool);
+    way = std::make_shared<Way>(mayBeLeft);
+}
+
+// Only the volume itself is used behind the back of the transaction's thread.
+SsRc AsOutput::begin(Block& block)
+{
+    if (const SsRc rc = part.openOutput(pool)) return rc;
+    PvrVolume& volume = part.output();
+    const SequentialVolume& row = part.current().row;
+    if (!segment.volume) segment = {row.id, row.nextSegment, 0, volume.position(), 0};
+    block.transfer =
+        way->transfers.begin([&stopped = way->stopped, &volume, data = block.buffer.bytes.get(), size = block.size] {
+            (void)POINT("as.write");
+            if (!stopped) stopped = size ? volume.write({data, size}) : volume.flush();
+            return stopped;
+        });
+    return ssOk;
+}
+
+// The oldest block is on the volume, or all that are left go to the next one.
+SsRc AsOutput::settle()
+{
+    Block& oldest = way->blocks.front();
+    const std::optional<int> rc = await(oldest.transfer);
+    if (!rc) leave();
+    if (rc.value_or(pvrIoError)) {
+        way->transfers.awaitAll();
+        way->stopped = pvrOk;
+        if (rc == pvrEndOfVolume) return changeVolume();
+        part.failOutput();
+        return ssWriteFailed;
+    }
+    if (oldest.size) {
+        const std::uint64_t bytes = oldest.size - ssBlockHeader;
+        segment.size += bytes;
+        part.current().added += bytes;
+        part.current().row.written += bytes;
+        unused.push_back(std::move(oldest.buffer));
+    } else {
+        part.current().flushed = part.current().added;
+    }
+    way->blocks.pop_front();
+    return ssOk;
+}
+
+SsRc AsOutput::changeVolume()
+{
+    const SequentialVolume& row = part.current().row;
+    if (row.isScratch && !row.written)
+        return ssNoSpace; // a new one that takes nothing at all: others would not, either
+    endSegment();
+    if (const SsRc rc = part.endOutput()) return rc;
+    for (Block& block : way->blocks)
+        if (const SsRc rc = begin(block)) return rc;
+    return ssOk;
+}
+
+SsRc AsOutput::write(std::span<std::byte> block)
+{
+    static constexpr std::size_t most = 4;
+    way->blocks.push_back({std::move(next), block.size()});
+    if (const SsRc rc = begin(way->blocks.back())) return rc;
+    while (way->blocks.size() >= most)
+        if (const SsRc rc = settle()) return rc;
+    if (unused.empty()) unused.emplace_back();
+    next = std::move(unused.back());
+    unused.pop_back();
+    return ssOk;
+}
+
+SsRc AsOutput::flush()
+{
+    way->blocks.push_back({{nullptr}});
+    return begin(way->blocks.back());
+}
+
+void AsOutput::endSegment()
+{
+    if (segment.size) {
+        done.push_back(segment);
+        part.current().row.nextSegment++;
+    }
+    segment = {};
+}
+
+SsRc AsOutput::finish(std::vector<SsSegment>& segments)
+{
+    while (!way->blocks.empty())
+        if (const SsRc rc = settle()) return rc;
+    endSegment();
+    for (const SequentialSegment& one : done) {
+        if (const SsRc rc = ssLockSegment(txn, one.volume, one.start, one.offset)) return rc;
+        if (const SsRc rc = ssInsert(txn, sequentialSegments, one)) return rc;
+        segments.push_back({pool, one.volume, one.start, one.offset, one.size});
+    }
+    isFinished = true;
+    return ssOk;
+}
+
+SsRc asDeallocSeg(tmTxnDesc* txn, const SsSegment& given)
+{
+    AsTxn* const part = asGetTxn(txn);
+    if (!part) return ssNoMemory;
+    SequentialSegment segment{given.volume, given.start, given.offset};
+    if (const SsRc rc = ssFetch(txn, sequentialSegments, segment, ssNoSegment)) return rc;
+    if (const SsRc rc = ssRemove(txn, sequentialSegments, segment)) return rc;
+    part->noteFreed(segment.volume, segment.size);
+    return ssOk;
+}
+
+SsRc asChangeVolLogOcc(tmTxnDesc* txn, std::uint32_t volume, std::int64_t bytes)
+{
+    if (bytes == 0) return ssOk;
+    AsTxn* const part = asGetTxn(txn);
+    if (!part) return ssNoMemory;
+    part->noteWanted(volume, bytes);
+    return ssOk;
+}

@@ -1,0 +1,297 @@
+// After each look a pool may take so many bytes until the next one; only then it can be as full as its trigger says.
+#include "storage/spcpool.h"
+
+#include <cmath>
+#include <map>
+#include <set>
+
+#include "command/admadmin.h"
+#include "db/bv.h"
+#include "device/pvrclass.h"
+#include "kernel/fmtvol.h"
+#include "kernel/pkthread.h"
+#include "messages/log.h"
+#include "platform/clock.h"
+#include "platform/file.h"
+#include "platform/point.h"
+#include "storage/ss_private.h"
+
+static constexpr double bytesInMegabyte = 1 << 20;
+static constexpr std::uint64_t mostMegabytes = (bvMaxCapacity + 1) / 256; // of a disk volume
+
+namespace
+{
+struct Watch {              // of one pool
+    std::uint64_t left = 0; // so many bytes it may take until the next look
+    bool grows = false;
+    bool isOff = false; // its volumes could not be made
+    std::int64_t toldOff = 0;
+};
+struct PoolTriggers {
+    pkMutex mutex{"&spcStgP->mutex"};
+    pkCondition triggerCond{"&spcStgP->triggerCond"};
+    std::map<std::string, SpcPoolTrigger> triggers GUARDED_BY(mutex); // by pool, as the next two
+    std::map<std::string, Watch> watches GUARDED_BY(mutex);
+    std::set<std::string> due GUARDED_BY(mutex); // for a look
+    bool looksAtAll GUARDED_BY(mutex) = false;
+    bool halts GUARDED_BY(mutex) = false;
+    ThreadIndex agent = 0;
+};
+PoolTriggers& spcStgP = *new PoolTriggers; // never destroyed: a growth may run until the very end
+} // namespace
+
+static bool isActive(const SpcPoolTrigger& trigger) { return trigger.fullPct > 0 && trigger.expansionPct > 0; }
+
+static SpcPoolTrigger inForce(const std::string& pool) REQUIRES(spcStgP.mutex)
+{
+    const auto own = spcStgP.triggers.find(pool), general = spcStgP.triggers.find("");
+    if (own != spcStgP.triggers.end()) return own->second;
+    return general == spcStgP.triggers.end() ? SpcPoolTrigger() : general->second;
+}
+
+// ---- What others tell ----------------------------------------------------------------------------------------------
+
+// Whatever was wrong before may be mended now.
+static void lookAgain(const std::string& pool) REQUIRES(spcStgP.mutex)
+{
+    for (auto& [name, watch] : spcStgP.watches)
+        if (pool.empty() || name == pool) watch.isOff = false;
+    spcStgP.looksAtAll = true;
+    spcStgP.triggerCond.signal();
+}
+
+void spcStgRegisterTrigger(const std::string& pool, const SpcPoolTrigger& trigger)
+{
+    const Locked lock(spcStgP.mutex);
+    spcStgP.triggers[pool] = trigger;
+    lookAgain(pool);
+}
+
+void spcStgRemoveTrigger(const std::string& pool)
+{
+    const Locked lock(spcStgP.mutex);
+    if (spcStgP.triggers.erase(pool)) lookAgain(pool);
+}
+
+void BfCheckTrigger(const std::string& pool, std::uint64_t bytes)
+{
+    static constexpr std::int64_t pause = 300; // in which nobody is told again that it cannot grow
+    const Locked lock(spcStgP.mutex);
+    if (!isActive(inForce(pool))) return;
+    Watch& watch = spcStgP.watches[pool];
+    watch.left -= std::min(watch.left, bytes);
+    if (watch.left > 0 || watch.grows) return;
+    if (watch.isOff && std::abs(clockSeconds() - watch.toldOff) <= pause) return;
+    if (spcStgP.due.insert(pool).second) spcStgP.triggerCond.signal();
+}
+
+// ---- Growing -------------------------------------------------------------------------------------------------------
+
+namespace
+{
+class GrowthRun // of a pool, one at a time
+{
+public:
+    explicit GrowthRun(std::string pool) : pool(std::move(pool)) {}
+    ~GrowthRun()
+    {
+        end();
+        (void)POINT("spc.pool.growth.ended");
+    }
+    GrowthRun(const GrowthRun&) = delete;
+    GrowthRun& operator=(const GrowthRun&) = delete;
+
+    const std::string pool;
+    bool isDone = false, hasFailed = false;
+
+private:
+    void end()
+    {
+        const Locked lock(spcStgP.mutex);
+        Watch& watch = spcStgP.watches[pool];
+        watch.grows = false;
+        if (hasFailed) watch = {0, false, true, clockSeconds()};
+        if (!isDone) return;
+        spcStgP.due.insert(pool);
+        spcStgP.triggerCond.signal();
+    }
+};
+} // namespace
+
+static SsRc define(const std::string& pool, const std::string& name)
+{
+    VolumeRequest volume{name, pool, serverConsole};
+    tmTxn txn(HERE);
+    if (!txn) return ssNoMemory;
+    if (const SsRc rc = ssDefineVolume(txn, volume)) return rc;
+    return txn.end() == tmOk ? ssOk : ssInternal;
+}
+
+enum class Made { yes, no, cancelled };
+
+// Nothing is left of a file that did not become a volume.
+static Made makeVolume(psVolumeGrowth& growth, const std::string& pool, const std::string& prefix,
+                       std::uint64_t megabytes)
+{
+    const std::string name = psNewVolumeName(prefix, "V0", ".BFS");
+    const auto file = std::make_shared<psVolumeFormat>(name, megabytes);
+    growth.show(file);
+    const FmtRc made = psFormatVolumeSerially(*file);
+    psTellFormatFault(nullptr, name, made);
+    const bool isCancelled = made == FMT_CANCELLED || !file->advance(FormatState::definingVolume);
+    const SsRc rc = made || isCancelled ? ssVolNotAvailable : define(pool, name);
+    if (!rc) {
+        outMsgf(SPC_STG_VOL_DEFINED, name, pool);
+        return Made::yes;
+    }
+    if (!made) (void)fileRemove(name);
+    if (isCancelled) return Made::cancelled;
+    outMsgf(SPC_DEFINEVOL_FAILURE, name, pool, made ? int{made} : int{rc});
+    return Made::no;
+}
+
+namespace
+{
+struct NewVolumes { // equal ones
+    std::uint64_t count = 1, megabytes = 1;
+    std::vector<std::string> prefixes{}; // in turn
+};
+} // namespace
+
+// As few as can hold so much. Those of a FILE class are as large as its volumes are.
+static NewVolumes planFor(std::uint64_t megabytes, const SpcPoolTrigger& trigger, const DevClassPointer& files)
+{
+    static constexpr std::uint64_t mostFiles = 99;
+    if (!files) {
+        const std::uint64_t count = (megabytes + mostMegabytes - 1) / mostMegabytes;
+        return {count, (megabytes + count - 1) / count, {trigger.prefix}};
+    }
+    const std::uint64_t each = std::max<std::uint64_t>(files->capacity >> 20, 1);
+    NewVolumes plan{std::clamp<std::uint64_t>((megabytes + each / 2) / each, 1, mostFiles), each};
+    for (const std::string& directory : files->directories) plan.prefixes.push_back(directory + "/");
+    return plan;
+}
+
+// A failure can have a cause that is soon over, so there are more attempts.
+static bool grow(psVolumeGrowth& growth, GrowthRun& run, const NewVolumes& plan)
+{
+    const std::uint64_t count = plan.count;
+    std::uint64_t volumes = 0, failures = 0;
+    (void)POINT("spc.pool.growth");
+    while (volumes < count && failures <= 2 * count) {
+        const std::string& prefix = plan.prefixes[(volumes + failures) % plan.prefixes.size()];
+        const Made made = makeVolume(growth, run.pool, prefix, plan.megabytes);
+        if (made == Made::cancelled) return false;
+        (made == Made::yes ? volumes : failures)++;
+    }
+    run.isDone = volumes == count;
+    run.hasFailed = !run.isDone;
+    if (run.hasFailed) outMsgf(SPC_STG_EXPAND_DISABLED, run.pool, static_cast<int>(failures));
+    return run.isDone;
+}
+
+static void beginGrowth(const std::string& pool, const SpcPoolTrigger& trigger, double capacity,
+                        const DevClassPointer& files)
+{
+    const double wanted = std::ceil(capacity * trigger.expansionPct / 100);
+    const auto megabytes = static_cast<std::uint64_t>(std::max(wanted, 1.0));
+    outMsgf(SPC_STG_TRIGGERED, pool, std::to_string(std::llround(capacity)), static_cast<int>(trigger.expansionPct),
+            std::to_string(megabytes));
+    const auto growth = std::make_shared<psVolumeGrowth>();
+    // The run belongs to the work, so that it ends even when no thread can be had or an exception ends that.
+    const auto work = [=, plan = planFor(megabytes, trigger, files),
+                       run = std::make_shared<GrowthRun>(pool)](procStatus&) { return grow(*growth, *run, plan); };
+    if (procBeginProcess("STGPOOL SPACE TRIGGER", growth, work) != procOk) outMsgf(SPC_STG_EXPAND_FAILURE, pool);
+}
+
+// ---- The agent -----------------------------------------------------------------------------------------------------
+
+// True: it must grow now.
+static bool mustGrow(const std::string& pool, const SpaceStatus& space, SpcPoolTrigger& trigger, bool& isOff)
+{
+    const Locked lock(spcStgP.mutex);
+    trigger = inForce(pool);
+    Watch& watch = spcStgP.watches[pool];
+    if (!isActive(trigger) || watch.grows) return false;
+    const double untilFull = trigger.fullPct - space.triggerUsedPct;
+    const bool isFull = untilFull <= 0;
+    isOff = isFull && watch.isOff;
+    if (isOff) watch.toldOff = clockSeconds();
+    if (isOff) return false;
+    // A growth that is cancelled is not begun anew at once.
+    const double part = isFull ? trigger.fullPct * trigger.expansionPct / 100.0 : untilFull;
+    watch.left = static_cast<std::uint64_t>(space.triggerMegabytes * part / 100 * bytesInMegabyte);
+    return watch.grows = isFull;
+}
+
+namespace
+{
+struct Candidate {
+    std::string pool;
+    DevClassPointer files; // null: its volumes are disks
+    SpaceStatus space{};
+};
+} // namespace
+
+static void lookAt(const Candidate& one)
+{
+    const auto& [pool, files, space] = one;
+    SpcPoolTrigger trigger;
+    bool isOff = false;
+    if (mustGrow(pool, space, trigger, isOff)) beginGrowth(pool, trigger, space.triggerMegabytes, files);
+    if (isOff) outMsgf(SPC_STG_EXPAND_FAILED_DISABLED, pool);
+}
+
+// False: the server halts.
+static bool waitForWork(std::set<std::string>& due, bool& all)
+{
+    const Locked lock(spcStgP.mutex);
+    while (!spcStgP.halts && !spcStgP.looksAtAll && spcStgP.due.empty()) spcStgP.triggerCond.wait(spcStgP.mutex);
+    due = std::exchange(spcStgP.due, {});
+    all = std::exchange(spcStgP.looksAtAll, false);
+    return !spcStgP.halts;
+}
+
+static int SpcStgTriggerAgent()
+{
+    std::set<std::string> due;
+    for (bool all = false; waitForWork(due, all);) {
+        std::vector<Candidate> found;
+        tmTxn txn(HERE);
+        if (!txn) continue; // has been reported; whoever stores next asks again
+        int rc;
+        for (const StoragePool& pool : storagePools.scan(txn, rc)) {
+            if (!all && !due.contains(pool.name)) continue;
+            const bool isDisk = pool.strategy == Strategy::disk;
+            Candidate one{pool.name, isDisk ? nullptr : pvrFindDevClass(pool.classId)};
+            if ((isDisk || (one.files && one.files->type == DeviceType::file)) &&
+                !ssGetPoolStatus(txn, pool, one.space))
+                found.push_back(std::move(one));
+        }
+        txn.abort();
+        for (const Candidate& one : found) lookAt(one);
+    }
+    return 0;
+}
+
+int spcStgStart()
+{
+    {
+        const Locked lock(spcStgP.mutex);
+        spcStgP.halts = false;
+    }
+    return pkCreateThread("SpcStgTriggerAgent", SpcStgTriggerAgent, &spcStgP.agent);
+}
+
+void spcStgHalt()
+{
+    {
+        const Locked lock(spcStgP.mutex);
+        spcStgP.halts = true;
+        spcStgP.triggers.clear();
+        spcStgP.watches.clear();
+        spcStgP.due.clear();
+        spcStgP.triggerCond.signal();
+    }
+    pkJoinThread(spcStgP.agent);
+}

@@ -1,0 +1,174 @@
+// Whoever changes a class holds the catalogue until his transaction ends, so the changes reach memory in their order.
+#include "storage/ssclass.h"
+
+#include "db/icvolhist.h"
+#include "storage/ss_private.h"
+
+// ---- Rows ----------------------------------------------------------------------------------------------------------
+
+void ClassChanges::apply(ClassDefinition& one) const
+{
+    for (const auto& [attribute, value] : attributes) one.*attribute = value;
+    if (!directories) return;
+    one.directories = *directories;
+    one.directory.reset();
+    if (directories->size() == 1) one.directory = directories->front();
+}
+
+DeviceType ssDeviceTypeOf(const DeviceClass& one)
+{
+    const auto type = ssNumberOf(one.deviceType);
+    return type ? static_cast<DeviceType>(*type) : DeviceType::none;
+}
+
+DevClass ssToDevClass(const ClassDefinition& one)
+{
+    DevClass made{one.id, one.name, ssDeviceTypeOf(one)};
+    const auto take = [](auto& to, const ClassAttribute& from) {
+        if (const auto number = ssNumberOf(from)) to = static_cast<std::decay_t<decltype(to)>>(*number);
+    };
+    take(made.mountLimit, one.mountLimit);
+    take(made.mountWaitMinutes, one.mountWaitMinutes);
+    take(made.mountRetentionMinutes, one.mountRetentionMinutes);
+    take(made.capacity, one.expectedCapacity ? one.expectedCapacity : one.maxCapacity);
+    take(made.isShared, one.isShared);
+    if (one.prefix) made.prefix = *one.prefix;
+    if (one.library) made.library = *one.library;
+    made.directories = one.directories;
+    return made;
+}
+
+SsRc ssReadClassDirectories(tmTxnDesc* txn, ClassDefinition& one)
+{
+    one.directories.clear();
+    int rc;
+    static constexpr std::uint32_t thisServer = 0;
+    for (const ClassDirectory& row : classDirectories.scan(txn, rc, one.id, thisServer))
+        if (row.library.empty()) one.directories.push_back(row.directory);
+    return ssTableRc(HERE, rc, DIAG_TB_FETCH, classDirectories);
+}
+
+SsRc ssFindClass(tmTxnDesc* txn, ClassDefinition& one)
+{
+    const SsRc rc = ssFetch<DeviceClass>(txn, deviceClasses, one, ssNoClass);
+    return rc ? rc : ssReadClassDirectories(txn, one);
+}
+
+static SsRc removeDirectories(tmTxnDesc* txn, std::uint32_t classId)
+{
+    static constexpr std::uint32_t thisServer = 0;
+    std::vector<ClassDirectory> rows;
+    int rc;
+    for (const ClassDirectory& row : classDirectories.scan(txn, rc, classId, thisServer)) rows.push_back(row);
+    if (rc) return ssTableRc(HERE, rc, DIAG_TB_FETCH, classDirectories);
+    for (const ClassDirectory& row : rows)
+        if (const SsRc failed = ssRemove(txn, classDirectories, row)) return failed;
+    return ssOk;
+}
+
+static SsRc insertDirectories(tmTxnDesc* txn, const ClassDefinition& one)
+{
+    ClassDirectory row{one.id};
+    for (const std::string& directory : one.directories) {
+        row.number++;
+        row.directory = directory;
+        if (const SsRc rc = ssInsert(txn, classDirectories, row)) return rc;
+    }
+    return ssOk;
+}
+
+// ---- Changes -------------------------------------------------------------------------------------------------------
+
+static SsRc store(tmTxnDesc* txn, const std::string& administrator, ClassDefinition& one)
+{
+    SsTxn* const part = ssGetTxnDesc(txn);
+    if (!part) return ssInternal;
+    one.changed = LocalDate();
+    one.changedBy = administrator;
+    if (const SsRc rc = ssInsert<DeviceClass>(txn, deviceClasses, one)) return rc;
+    if (const SsRc rc = insertDirectories(txn, one)) return rc;
+    part->atEnd([made = ssToDevClass(one)](bool aborts) {
+        if (!aborts) pvrPutDevClass(made);
+    });
+    return ssOk;
+}
+
+SsRc ssDefineClass(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
+                   const ClassChanges& attributes)
+{
+    if (const SsRc rc = ssLock(txn, SsLock::universe, LockMode::sharedIntentExclusive)) return rc;
+    ClassDefinition one;
+    one.name = name;
+    const SsRc found = ssFetch<DeviceClass>(txn, deviceClasses, one, ssNoClass);
+    if (found != ssNoClass) return found ? found : ssClassExists;
+    one.strategy = Strategy::sequential;
+    one.first = ssClassNumber(0U);
+    attributes.apply(one);
+    if (const SsRc rc = ssAssignClassId(one.id)) return rc;
+    return store(txn, administrator, one);
+}
+
+static SsRc fetchToChange(tmTxnDesc* txn, ClassDefinition& one)
+{
+    if (const SsRc rc = ssLock(txn, SsLock::universe, LockMode::sharedIntentExclusive)) return rc;
+    return ssFindClass(txn, one);
+}
+
+SsRc ssUpdateClass(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
+                   const ClassChanges& changes)
+{
+    ClassDefinition one;
+    one.name = name;
+    if (const SsRc rc = fetchToChange(txn, one)) return rc;
+    if (!one.canBeChanged) return ssClassIsFixed;
+    if (const SsRc rc = ssRemove<DeviceClass>(txn, deviceClasses, one)) return rc;
+    if (const SsRc rc = removeDirectories(txn, one.id)) return rc;
+    changes.apply(one);
+    return store(txn, administrator, one);
+}
+
+// Volumes that no pool knows are read by what the history says of them.
+static SsRc checkHistory(tmTxnDesc* txn, const std::string& name)
+{
+    static constexpr VolHistType kept[] = {VolHistType::exported,   VolHistType::backupFull, VolHistType::backupIncr,
+                                           VolHistType::dbSnapshot, VolHistType::rpFile,     VolHistType::rpfSnapshot,
+                                           VolHistType::backupSet};
+    int rc;
+    for (const VolHistRow& row : volumeHistory.scan(txn, rc))
+        if (row.deviceClass == name && std::find(std::begin(kept), std::end(kept), row.type) != std::end(kept))
+            return ssClassInHistory;
+    return ssTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
+}
+
+SsRc ssDeleteClass(tmTxnDesc* txn, const std::string& name)
+{
+    ClassDefinition one;
+    one.name = name;
+    if (const SsRc rc = fetchToChange(txn, one)) return rc;
+    if (!one.canBeDeleted) return ssClassIsNeeded;
+    if (one.poolCount > 0) return ssClassHasPools;
+    if (const SsRc rc = checkHistory(txn, name)) return rc;
+    SsTxn* const part = ssGetTxnDesc(txn);
+    if (!part) return ssInternal;
+    part->atEnd([id = one.id](bool aborts) {
+        if (!aborts) pvrDropDevClass(id);
+    });
+    const SsRc rc = ssRemove<DeviceClass>(txn, deviceClasses, one);
+    return rc ? rc : removeDirectories(txn, one.id);
+}
+
+// ---- The start -----------------------------------------------------------------------------------------------------
+
+SsRc ssLoadClasses()
+{
+    tmTxn txn(HERE);
+    if (!txn) return ssNoMemory;
+    pvrDropAllDevClasses();
+    int rc;
+    for (const DeviceClass& row : deviceClasses.scan(txn, rc)) {
+        ClassDefinition one{row};
+        if (const SsRc failed = ssReadClassDirectories(txn, one)) return failed;
+        pvrPutDevClass(ssToDevClass(one));
+    }
+    return ssTableRc(HERE, rc, DIAG_TB_FETCH, deviceClasses);
+}

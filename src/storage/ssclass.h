@@ -1,0 +1,37 @@
+// Device classes in the catalogue. What memory knows of them follows when a change has lasted.
+#pragma once
+
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "device/pvrclass.h"
+#include "storage/ss.h"
+
+struct ClassDefinition : DeviceClass {
+    std::vector<std::string> directories{};
+};
+
+struct ClassChanges { // what a command says of a class; all else stays
+    std::vector<std::pair<ClassAttribute DeviceClass::*, ClassAttribute>> attributes{};
+    std::optional<std::vector<std::string>> directories{};
+    void set(ClassAttribute DeviceClass::*attribute, ClassAttribute value)
+    {
+        attributes.emplace_back(attribute, std::move(value));
+    }
+    void apply(ClassDefinition& one) const;
+};
+
+// Under a name that no class has yet. ssClassExists
+[[nodiscard]] SsRc ssDefineClass(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
+                                 const ClassChanges& attributes);
+[[nodiscard]] SsRc ssUpdateClass(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
+                                 const ClassChanges& changes); // ssNoClass, ssClassIsFixed
+// ssNoClass, ssClassIsNeeded, ssClassHasPools, ssClassInHistory
+[[nodiscard]] SsRc ssDeleteClass(tmTxnDesc* txn, const std::string& name);
+[[nodiscard]] SsRc ssFindClass(tmTxnDesc* txn, ClassDefinition& one); // by its name; ssNoClass
+[[nodiscard]] SsRc ssReadClassDirectories(tmTxnDesc* txn, ClassDefinition& one);
+
+DeviceType ssDeviceTypeOf(const DeviceClass& one);
+DevClass ssToDevClass(const ClassDefinition& one);
+[[nodiscard]] SsRc ssLoadClasses(); // at the start

@@ -1,0 +1,38 @@
+// Removes segments of a volume that no file has, each in a transaction of its own. One that is just being stored
+// belongs to nobody yet, and stays.
+#pragma once
+
+#include "storage/ss_private.h"
+#include "storage/ssaudit.h"
+
+template <typename Row>
+SsRc ssRemoveUnowned(const Table<Row>& segments, const Row& found, const PoolVolume& volume, const SsIsOwned& isOwned,
+                     std::uint32_t& removed)
+{
+    tmTxn txn(HERE);
+    if (!txn) return ssNoMemory;
+    if (ssLockSegment(txn, found.volume, found.start, found.offset, false)) return ssOk; // it is being stored
+    Row row = found;
+    const SsRc rc = ssFetch(txn, segments, row, ssNoSegment);
+    if (rc) return rc == ssNoSegment ? ssOk : rc;
+    if (isOwned(row.volume, row.start, row.offset)) return ssOk; // since a moment ago
+    const SsSegment segment{volume.pool, row.volume, row.start, row.offset, row.size};
+    if (const SsRc failed = ssStrategy(volume.strategy)->dealloc(txn, segment)) return failed;
+    if (txn.end() != tmOk) return ssInternal;
+    removed++;
+    return ssOk;
+}
+
+template <typename Row>
+SsRc ssRepairSegments(const Table<Row>& segments, const PoolVolume& volume, const SsIsOwned& isOwned,
+                      std::uint32_t& removed)
+{
+    int rc;
+    tmTxn txn(HERE);
+    if (!txn) return ssNoMemory;
+    for (const Row& segment : segments.scan(txn, rc, volume.id)) {
+        if (isOwned(segment.volume, segment.start, segment.offset)) continue;
+        if (const SsRc failed = ssRemoveUnowned(segments, segment, volume, isOwned, removed)) return failed;
+    }
+    return ssTableRc(HERE, rc, DIAG_TB_FETCH, segments);
+}

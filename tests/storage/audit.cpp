@@ -1,0 +1,359 @@
+// A database in which any one row is lost or wrong: the audit finds it, puts right what other rows tell, and has
+// nothing to say when it looks again.
+#include <random>
+
+#include "bitfile/bfauditdb.h"
+#include "bitfile/bfquery.h"
+#include "command/admdirectory.h"
+#include "db/bv.h"
+#include "inventory/imdelete.h"
+#include "server/smadmin.h"
+#include "storage/ss.h"
+#include "storage/ssaudit.h"
+#include "support/adminclient.h"
+#include "support/objects.h"
+#include "support/server.h"
+#include "support/storedtables.h"
+
+namespace
+{
+bool keepsFiles(const std::string& difference)
+{
+    for (const char* const table :
+         {"- DF.Bitfiles", "- DF.Segments", "- DF.Vol", "- AF.Bitfiles", "- AF.Segments", "- AF.Vol.S", "- BF.Super"})
+        if (difference.find(table) != difference.npos) return false;
+    return true;
+}
+
+// Nothing else tells where a device class has its volumes, nor where on a volume a segment begins when both segments
+// beside it are gone.
+bool isUnique(const std::string& table) { return table == "SS.Classes" || table == "AS.Segments"; }
+
+class StorageAudit : public testing::TestWithParam<Strategy>
+{
+protected:
+    StorageAudit();
+    static bool isOnDisk() { return GetParam() == Strategy::disk; }
+    void makePool() const;
+
+    static const std::vector<std::string> names;
+    static StoredTables readAll() { return readTables(names); }
+    static void restore(const StoredTables& before) { restoreTables(before, names); }
+    static int audit(bool fixes) // the faults that are left; -1: it failed
+    {
+        AuditControl control{.name = "AUDITDB", .fix = fixes, .detail = true};
+        return ssAudit(control) || bfAudit(control) ? -1 : control.faults;
+    }
+    void inDatabase(const std::function<void()>& work) const // while the server is halted
+    {
+        server.workInDatabase([&] {
+            EXPECT_EQ(imInit(true), 0);
+            work();
+            imHalt();
+            return 0;
+        });
+    }
+    bool canReadAll() const
+    {
+        BfSession session(BfWork::client);
+        return std::all_of(files.begin(), files.end(),
+                           [&](std::uint64_t id) { return bfRtrv(session, id, {}, {[](auto) { return 0; }}) == bfOk; });
+    }
+
+    TestServer server;
+    std::vector<std::uint64_t> files;
+};
+
+const std::vector<std::string> StorageAudit::names{"SS.Globals",
+                                                   "SS.Classes",
+                                                   "SS.Pools",
+                                                   "SS.Pool.Ids",
+                                                   "SS.Volume.Names",
+                                                   "SS.Volume.Ids",
+                                                   "SS.Pool.Contents",
+                                                   "DS.Volume.Status",
+                                                   "DS.Segments",
+                                                   "DS.Overflow",
+                                                   "BF.Aggregated.Bitfiles",
+                                                   "BF.Super.Bitfiles",
+                                                   "BF.Aggregate.Attributes",
+                                                   "BF.Attributes",
+                                                   "DF.Bitfiles",
+                                                   "DF.Damaged",
+                                                   "DF.Clusters",
+                                                   "DF.MigrCandidates",
+                                                   "DF.MigrBitfiles",
+                                                   "DF.Segments",
+                                                   "DF.Vol.Contents",
+                                                   "AS.Volume.Status",
+                                                   "AS.Volume.Assignment",
+                                                   "AS.Segments",
+                                                   "AF.Bitfiles",
+                                                   "AF.Segments",
+                                                   "AF.Vol.Segments",
+                                                   "AF.Vol.Partial.Bitfiles",
+                                                   "AF.Clusters",
+                                                   "AF.Vol.Clusters",
+                                                   "AF.Damaged",
+                                                   "Collocation.Groups",
+                                                   "Collocation.Group.Ids",
+                                                   "Collocation.Group.Member",
+                                                   "Collocation.Group.Member.Ids"};
+
+void StorageAudit::makePool() const
+{
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    const std::string classOfFiles =
+        "DEFINE DEVCLASS FILES DEVTYPE=FILE MAXCAPACITY=2M DIRECTORY=" + std::string(server.folder / "");
+    const std::vector<std::string> onDisk{"DEFINE VOLUME BACKUPPOOL one FORMATSIZE=3 WAIT=YES"},
+        sequential{classOfFiles, "DELETE STGPOOL BACKUPPOOL", "DEFINE STGPOOL BACKUPPOOL FILES MAXSCRATCH=100"};
+    for (const std::string& command : isOnDisk() ? onDisk : sequential)
+        EXPECT_EQ(joe.run(command).rc, RC_OK) << command;
+    for (const char* const command :
+         {"DEFINE COLLOCGROUP FRIENDS", "DEFINE COLLOCGROUP OTHERS", "DEFINE COLLOCMEMBER FRIENDS ANN"})
+        EXPECT_EQ(joe.run(command).rc, RC_OK) << command;
+}
+
+// Files alone and in aggregates, one of them in many pieces.
+StorageAudit::StorageAudit()
+{
+    smStartAdminSessions();
+    server.addSystemAdmin("JOE", "joes");
+    server.add(NodeRegistration{.name = "ANN", .password = "secret"});
+    const std::uint32_t node = admGetNodeId("ANN").value_or(0);
+    const std::uint32_t fs = addHome(node);
+    makePool();
+    int number = 0;
+    const auto add = [&](std::uint64_t size) {
+        return store(BackupObject{node, fs, ImState::active, ImObject::file, "/", std::to_string(number++)}, size);
+    };
+    std::vector<std::uint64_t> single;
+    for (int i = 0; i < 20; i++) {
+        single.push_back(add(100));
+        storeData({single.back()}, 100);
+    }
+    tmTxn txn(HERE);
+    for (std::size_t i = 0; i < single.size(); i++) {
+        std::uint32_t deleted = 0;
+        if (i % 2 || i > 10)
+            files.push_back(single[i]);
+        else
+            EXPECT_EQ(imDeleteObject(txn, {.id = single[i]}, deleted), imOk);
+    }
+    EXPECT_EQ(txn.end(), tmOk);
+    for (const std::uint64_t size : {40'000, 300'000, 500}) {
+        const std::vector<std::uint64_t> together{add(size), add(size), add(size)};
+        storeData(together, size);
+        files.insert(files.end(), together.begin(), together.end());
+    }
+    tmTxn deletes(HERE); // of the last aggregate only its last file is left
+    for (const auto file : {files.end() - 3, files.end() - 2}) {
+        std::uint32_t deleted = 0;
+        EXPECT_EQ(imDeleteObject(deletes, {.id = *file}, deleted), imOk);
+    }
+    EXPECT_EQ(deletes.end(), tmOk);
+    files.erase(files.end() - 3, files.end() - 1);
+}
+
+} // namespace
+
+TEST_P(StorageAudit, HasNothingToSayAfterAnyMixOfChanges)
+{
+    const unsigned seed = std::random_device()();
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    std::mt19937 random(seed);
+    const std::uint32_t node = admGetNodeId("ANN").value_or(0);
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    if (isOnDisk()) (void)joe.run("DEFINE VOLUME BACKUPPOOL two FORMATSIZE=30 W=Y");
+    for (int round = 0; round < 60; round++) {
+        const std::uint64_t size = 1 + random() % (random() % 5 ? 3000 : 300'000);
+        std::vector<std::uint64_t> together;
+        for (int i = random() % 6; i > 0; i--) {
+            const std::string name = std::to_string(round) + "." + std::to_string(i);
+            together.push_back(round % 2
+                                   ? store(ArchiveObject{node, 1, ImObject::file, "/", name}, size)
+                                   : store(BackupObject{node, 1, ImState::active, ImObject::file, "/", name}, size));
+        }
+        storeData(together, size);
+        files.insert(files.end(), together.begin(), together.end());
+        tmTxn txn(HERE);
+        for (int i = random() % 4; i > 0 && !files.empty(); i--) {
+            std::uint32_t deleted = 0;
+            const auto victim = files.begin() + static_cast<std::ptrdiff_t>(random() % files.size());
+            ASSERT_EQ(imDeleteObject(txn, {.id = *victim}, deleted), imOk);
+            files.erase(victim);
+        }
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+    server.halt();
+    inDatabase([] {
+        const StoredTables before = readAll();
+        EXPECT_EQ(audit(true), 0);
+        EXPECT_EQ(differenceOf(before, readAll()), "");
+        for (const std::string& name : names) { // a whole table is lost
+            SCOPED_TRACE(name);
+            if (!before.contains(name) || (!isOnDisk() && isUnique(name))) continue;
+            for (const StoredRow& row : before.at(name)) removeRow(name, row);
+            EXPECT_EQ(audit(true), 0);
+            const std::string difference = differenceOf(before, readAll());
+            EXPECT_TRUE(keepsFiles(difference)) << difference.substr(0, 2000);
+            restore(before);
+        }
+    });
+    server.start();
+    EXPECT_TRUE(canReadAll());
+}
+
+TEST_P(StorageAudit, MakesAnyRowAgainThatIsLost)
+{
+    server.halt();
+    inDatabase([&] {
+        const StoredTables before = readAll();
+        EXPECT_TRUE(before.contains(isOnDisk() ? "DS.Overflow" : "AF.Vol.Partial.Bitfiles"));
+        EXPECT_EQ(audit(false), 0);
+        for (const auto& [name, rows] : before)
+            for (std::size_t i = 0; i < rows.size(); i++) {
+                if (i > 2 && i + 4 < rows.size()) continue; // the others are like the first ones
+                const StoredRow& row = rows[i];
+                SCOPED_TRACE(name + ": " + textOf(row));
+                if (name == "SS.Classes" && row[0].text != "DISK") continue;
+                removeRow(name, row);
+                const StoredTables damaged = readAll();
+                EXPECT_GT(audit(false), 0);
+                EXPECT_EQ(differenceOf(damaged, readAll()), "") << "it has changed something";
+                EXPECT_EQ(audit(true), 0);
+                const bool isPlaceAmongDeleted = name == "BF.Aggregated.Bitfiles" && row[1].number == files.back();
+                const std::string difference = differenceOf(before, readAll());
+                const bool hasMore = name == "SS.Pools" || name.starts_with("AS.");
+                if (name == "DS.Overflow" || name == "DS.Volume.Status" || isPlaceAmongDeleted ||
+                    (hasMore && !isOnDisk()))
+                    EXPECT_TRUE(keepsFiles(difference)) << difference;
+                else
+                    EXPECT_EQ(difference, "");
+                EXPECT_EQ(audit(false), 0);
+                restore(before);
+                EXPECT_EQ(audit(true), 0);
+            }
+    });
+    server.start();
+    EXPECT_TRUE(canReadAll());
+}
+
+// Numbers that belong to what is stored are told by other rows as well.
+TEST_P(StorageAudit, CorrectsAnyNumberOfStoredFiles)
+{
+    const auto isOfFiles = [](const std::string& name) {
+        return name.starts_with("DF.") || name.starts_with("BF.Aggr") || name.starts_with("BF.Super") ||
+               name == "DS.Segments" || name == "DS.Overflow" || name.starts_with("AF.") || name == "AS.Segments" ||
+               name.starts_with("SS.Vol") || name == "SS.Pool.Contents";
+    };
+    server.halt();
+    inDatabase([&] {
+        const StoredTables before = readAll();
+        for (const auto& [name, rows] : before)
+            for (const StoredRow& row : {rows.front(), rows.back()})
+                for (std::size_t column = 0; isOfFiles(name) && column < row.size(); column++) {
+                    if (!row[column].isNumber()) continue;
+                    const bool isPlace = name == "BF.Aggregated.Bitfiles" && column > 2;
+                    if (isPlace && row[1].number == files.back()) continue; // only its neighbours could tell it
+                    SCOPED_TRACE(name + ": " + textOf(row) + "column " + std::to_string(column));
+                    replaceRow(name, row, falsify(name, row, column));
+                    EXPECT_GT(audit(false), 0);
+                    EXPECT_EQ(audit(true), 0);
+                    EXPECT_EQ(differenceOf(before, readAll()), "");
+                    restore(before);
+                }
+    });
+    server.start();
+    EXPECT_TRUE(canReadAll());
+}
+
+INSTANTIATE_TEST_SUITE_P(Pools, StorageAudit, testing::Values(Strategy::disk, Strategy::sequential));
+
+class DiskAudit : public StorageAudit
+{
+};
+INSTANTIATE_TEST_SUITE_P(Disks, DiskAudit, testing::Values(Strategy::disk));
+TEST_P(DiskAudit, CorrectsPoolsIdsAndMaps)
+{
+    const StoragePool pool{"BACKUPPOOL"};
+    const auto changePool = [&](tmTxnDesc* txn, auto field, auto value) {
+        StoragePool wrong = pool;
+        wrong.*field = value;
+        return storagePools.update(txn, wrong, field);
+    };
+    const auto mapOf = [](tmTxnDesc* txn) {
+        bvHandle* map = nullptr;
+        EXPECT_EQ(bvOpen(txn, "DSKV0000000002", map), bvOk);
+        return map;
+    };
+    using Damage = std::function<int(tmTxnDesc*)>;
+    const std::pair<const char*, Damage> cases[] = {
+        {"a threshold", [&](tmTxnDesc* txn) { return changePool(txn, &StoragePool::highMig, std::uint16_t{101}); }},
+        {"a pool that follows itself", [&](tmTxnDesc* txn) { return changePool(txn, &StoragePool::next, 1); }},
+        {"a pool that does not exist", [&](tmTxnDesc* txn) { return changePool(txn, &StoragePool::next, 9); }},
+        {"an unknown class", [&](tmTxnDesc* txn) { return changePool(txn, &StoragePool::classId, 9U); }},
+        {"nobody changed it", [&](tmTxnDesc* txn) { return changePool(txn, &StoragePool::changedBy, ""); }},
+        {"the way in which a class is used",
+         [](tmTxnDesc* txn) {
+             return deviceClasses.update(txn, {.name = "DISK", .strategy = Strategy::sequential},
+                                         &DeviceClass::strategy);
+         }},
+        {"an id that would be given again",
+         [](tmTxnDesc* txn) { return storageGlobals.update(txn, {.nextVolume = 2}, &StorageGlobals::nextVolume); }},
+        {"a copy pool's id that is a primary pool's",
+         [](tmTxnDesc* txn) { return storageGlobals.update(txn, {.nextCopyPool = 2}, &StorageGlobals::nextCopyPool); }},
+        {"a free block that holds data",
+         [&](tmTxnDesc* txn) {
+             VolumeContent place;
+             const int rc = diskContents.first(txn, place, 2U);
+             return rc ? rc : bvResetBits(*mapOf(txn), {place.start, 1});
+         }},
+        {"a taken block that holds nothing",
+         [&](tmTxnDesc* txn) {
+             int rc = 0;
+             std::uint32_t block = 0;
+             for (bool isSet = true; isSet && !rc;) rc = bvTestBits(*mapOf(txn), {++block, 1}, isSet);
+             return rc ? rc : bvSetBits(*mapOf(txn), {block, 1});
+         }},
+    };
+    server.halt();
+    inDatabase([&] {
+        for (const auto& [name, damage] : cases) {
+            SCOPED_TRACE(name);
+            tmTxn txn(HERE);
+            ASSERT_EQ(damage(txn), 0);
+            ASSERT_EQ(txn.end(), tmOk);
+            EXPECT_GT(audit(false), 0);
+            EXPECT_EQ(audit(true), 0);
+            EXPECT_EQ(audit(false), 0);
+        }
+    });
+    server.start();
+    EXPECT_TRUE(canReadAll());
+}
+
+TEST_P(DiskAudit, LeavesWhatWaitsForItsShredding)
+{
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    for (const char* const command : {"SETOPT SHREDDING MANUAL", "UPDATE STGPOOL BACKUPPOOL SHRED=1"})
+        EXPECT_EQ(joe.run(command).rc, RC_OK) << command;
+    {
+        tmTxn txn(HERE);
+        for (const std::uint64_t file : {files.front(), files[files.size() - 2]}) { // the second one in an aggregate
+            std::uint32_t deleted = 0;
+            ASSERT_EQ(imDeleteObject(txn, {.id = file}, deleted), imOk);
+        }
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+    files.erase(files.end() - 2);
+    files.erase(files.begin());
+    server.halt();
+    inDatabase([] {
+        const StoredTables before = readAll();
+        EXPECT_EQ(audit(true), 0);
+        EXPECT_EQ(differenceOf(before, readAll()), "");
+    });
+    server.start();
+    EXPECT_TRUE(canReadAll());
+}

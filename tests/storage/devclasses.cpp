@@ -1,0 +1,41 @@
+// What memory knows of device classes follows what lasts.
+#include "storage/ssclass.h"
+#include "support/server.h"
+
+#include <gtest/gtest.h>
+
+static void change(const std::function<SsRc(tmTxnDesc*)>& work, bool lasts = true)
+{
+    tmTxn txn(HERE);
+    const DevClassPointer before = pvrFindDevClass("FILES");
+    EXPECT_EQ(work(txn), ssOk);
+    EXPECT_EQ(pvrFindDevClass("FILES"), before);
+    if (lasts)
+        EXPECT_EQ(txn.end(), tmOk);
+    else
+        txn.abort();
+    EXPECT_EQ(pvrFindDevClass("FILES") == before, !lasts);
+}
+
+static ClassChanges limitedTo(std::uint32_t mounts)
+{
+    ClassChanges changes;
+    changes.set(&DeviceClass::mountLimit, ssClassNumber(mounts));
+    return changes;
+}
+
+TEST(DeviceClasses, ChangeInMemoryOnceTheirChangeLasts)
+{
+    const TestServer server;
+    change([](tmTxnDesc* txn) { return ssDefineClass(txn, "ANN", "FILES", limitedTo(20)); }, false);
+    change([](tmTxnDesc* txn) { return ssDefineClass(txn, "ANN", "FILES", limitedTo(20)); });
+    const DevClassPointer taken = pvrFindDevClass("FILES");
+    ASSERT_TRUE(taken);
+    change([](tmTxnDesc* txn) { return ssUpdateClass(txn, "ANN", "FILES", limitedTo(7)); }, false);
+    change([](tmTxnDesc* txn) { return ssUpdateClass(txn, "ANN", "FILES", limitedTo(7)); });
+    EXPECT_EQ(pvrFindDevClass(taken->id)->mountLimit, 7u);
+    EXPECT_EQ(taken->mountLimit, 20u); // for whoever works with it
+    change([](tmTxnDesc* txn) { return ssDeleteClass(txn, "FILES"); }, false);
+    change([](tmTxnDesc* txn) { return ssDeleteClass(txn, "FILES"); });
+    EXPECT_FALSE(pvrFindDevClass("FILES"));
+}

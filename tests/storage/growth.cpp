@@ -1,0 +1,95 @@
+// Pools that grow while somebody stores into them.
+#include <gtest/gtest.h>
+
+#include "kernel/process.h"
+#include "platform/pointcontrol.h"
+#include "storage/spcpool.h"
+#include "storage/ss_private.h"
+#include "support/engine.h"
+
+namespace
+{
+struct PoolGrowth : testing::Test {
+    static constexpr const char *begins = "spc.pool.growth", *ended = "spc.pool.growth.ended";
+    TestEngine engine;
+    StoragePool pool{"BACKUPPOOL"};
+    std::uint64_t nextId = 1;
+
+    PoolGrowth()
+    {
+        pointRelease(ended); // counts from now on
+        {
+            tmTxn txn(HERE);
+            EXPECT_EQ(tbCreateDeclared(txn), tbOk);
+            EXPECT_EQ(txn.end(), tmOk);
+        }
+        EXPECT_EQ(ssInit(), 0);
+        VolumeRequest volume{engine.makeVolume("one", 20), pool.name, "ADMIN"};
+        tmTxn txn(HERE);
+        EXPECT_EQ(ssFindPool(txn, pool), ssOk);
+        EXPECT_EQ(ssDefineVolume(txn, volume), ssOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    }
+    ~PoolGrowth() override
+    {
+        ssHalt();
+        pointsForget();
+    }
+    SpcPoolTrigger trigger(const std::string& prefix) const { return {50, 20, engine.folder / prefix}; }
+
+    void store(int megabytes)
+    {
+        tmTxn txn(HERE);
+        SsStore output;
+        SsStored stored;
+        ASSERT_EQ(output.open(txn, pool.id, {0, nextId++}, 0), ssOk);
+        for (std::size_t left = static_cast<std::size_t>(megabytes) << 20; left > 0;) {
+            const std::size_t count = std::min(left, output.room().size());
+            ASSERT_EQ(output.take(count), ssOk);
+            left -= count;
+        }
+        ASSERT_EQ(output.close(stored), ssOk);
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+    std::string volumes() const // how their names begin
+    {
+        int rc;
+        std::string names;
+        tmTxn txn(HERE);
+        for (const PoolVolume& volume : poolVolumes.scan(txn, rc))
+            names += volume.name.substr(volume.name.rfind('/') + 1, 3) + " ";
+        return names;
+    }
+};
+} // namespace
+
+TEST_F(PoolGrowth, CanBeCancelledAndIsTriedAgainLater)
+{
+    pointHold(begins);
+    spcStgRegisterTrigger("", trigger("new"));
+    store(11);
+    ASSERT_TRUE(pointAwait(begins));
+    procInfo process;
+    ASSERT_TRUE(procNextInfo(1, process));
+    EXPECT_EQ(procCancelProcess(process.number), procOk);
+    pointRelease(begins);
+    ASSERT_TRUE(pointAwait(ended, 1));
+    EXPECT_EQ(volumes(), "one ");
+    store(3);
+    ASSERT_TRUE(pointAwait(ended, 3)); // twice by 20 percent
+    EXPECT_EQ(volumes(), "new new one ");
+}
+
+TEST_F(PoolGrowth, EndsAsItBeganWhenItsTriggerChanges)
+{
+    pointHold(begins);
+    spcStgRegisterTrigger("", trigger("old"));
+    store(11);
+    ASSERT_TRUE(pointAwait(begins));
+    spcStgRemoveTrigger("");
+    spcStgRegisterTrigger(pool.name, trigger("new"));
+    store(3);
+    pointRelease(begins);
+    ASSERT_TRUE(pointAwait(ended, 2)); // one after the other
+    EXPECT_EQ(volumes(), "new old one ");
+}

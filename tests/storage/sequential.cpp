@@ -1,0 +1,401 @@
+// Objects on FILE volumes.
+#include "db/icvolhist.h"
+#include "kernel/options.h"
+#include "kernel/pkthread.h"
+#include "kernel/process.h"
+#include "platform/clock.h"
+#include "platform/filefaults.h"
+#include "storage/objects.h"
+#include "storage/ssclass.h"
+
+namespace
+{
+constexpr std::uint64_t megabyte = 1 << 20;
+
+struct FilePool : StoredObjects {
+    DevClass files{1, "FILES", DeviceType::file};
+
+    FilePool()
+    {
+        for (const char* const name : {"one", "two"}) files.directories.push_back((engine.folder / name));
+        for (const std::string& directory : files.directories) EXPECT_EQ(folderMake(directory), 0);
+        files.mountLimit = 20;
+        files.capacity = 2 * megabyte;
+        ClassChanges attributes;
+        attributes.set(&DeviceClass::deviceType, ssClassNumber(static_cast<std::uint32_t>(files.type)));
+        attributes.set(&DeviceClass::mountLimit, ssClassNumber(files.mountLimit));
+        attributes.set(&DeviceClass::maxCapacity, ssClassNumber(files.capacity));
+        attributes.directories = files.directories;
+        tmTxn txn(HERE);
+        EXPECT_EQ(ssDefineClass(txn, "ADMIN", files.name, attributes), ssOk);
+        PoolRequest request{StoragePool{"FILEPOOL"}, files.name};
+        request.pool.maxScratch = 100;
+        request.give(PoolKeyword::maxScratch);
+        EXPECT_EQ(ssDefinePool(txn, "ADMIN", request), ssOk);
+        pool = request.pool.id;
+        EXPECT_EQ(txn.end(), tmOk);
+    }
+
+    static void setScratch(std::uint32_t most, std::uint32_t reuseDelayDays = 0)
+    {
+        PoolRequest request{StoragePool{"FILEPOOL"}};
+        request.pool.maxScratch = most;
+        request.pool.reuseDelayDays = reuseDelayDays;
+        request.give(PoolKeyword::maxScratch);
+        request.give(PoolKeyword::reuseDelay);
+        tmTxn txn(HERE);
+        EXPECT_EQ(ssUpdatePool(txn, "ADMIN", request), ssOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    }
+    SsRc define(std::string name) const
+    {
+        VolumeRequest volume{std::move(name), "FILEPOOL", "ADMIN"};
+        tmTxn txn(HERE);
+        const SsRc rc = ssDefineVolume(txn, volume);
+        EXPECT_EQ(txn.end(), tmOk);
+        return rc;
+    }
+    static SsRc setAccess(const std::string& volume, VolumeAccess access)
+    {
+        tmTxn txn(HERE);
+        const SsRc rc = ssUpdateVolume(txn, "ADMIN", volume, access);
+        return rc || txn.end() == tmOk ? rc : ssInternal;
+    }
+    static VolumeStatus statusOf(const std::string& name)
+    {
+        tmTxn txn(HERE);
+        PoolVolume volume{name};
+        VolumeStatus status;
+        EXPECT_EQ(ssFetch(txn, poolVolumes, volume, ssNoVol), ssOk);
+        EXPECT_EQ(ssGetVolumeStatus(txn, volume, status), ssOk);
+        return status;
+    }
+    static std::string volumeOf(const SsStored& stored, std::size_t segment = 0)
+    {
+        tmTxn txn(HERE);
+        VolumeName name{stored.segments.at(segment).volume};
+        EXPECT_EQ(ssFetch(txn, volumeNames, name, ssNoVol), ssOk);
+        return name.name;
+    }
+    void setMountLimit(std::uint32_t most) const
+    {
+        ClassChanges changes;
+        changes.set(&DeviceClass::mountLimit, ssClassNumber(most));
+        tmTxn txn(HERE);
+        ASSERT_EQ(ssUpdateClass(txn, "ADMIN", files.name, changes), ssOk);
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+    std::vector<std::string> volumes() const // the files of both directories
+    {
+        std::vector<std::string> all, names;
+        for (const std::string& directory : files.directories) {
+            EXPECT_EQ(folderList(directory, names), 0);
+            for (const std::string& name : names) all.push_back(directory + "/" + name);
+        }
+        return all;
+    }
+    void expectVolumes(std::size_t count) const // soon
+    {
+        while (volumes().size() != count && !HasFailure()) pkDelayThread(10);
+    }
+};
+} // namespace
+
+TEST_F(FilePool, GivesBackWhatItGot)
+{
+    const std::uint64_t sizes[] = {1, 4000, dataOfFrame - 33, dataOfFrame - 5, dataOfFrame, dataOfFrame + 1, 5'000'000};
+    std::vector<SsStored> stored(std::size(sizes));
+    {
+        tmTxn txn(HERE);
+        for (std::size_t i = 0; i < std::size(sizes); i++)
+            ASSERT_EQ(store(txn, i, sizes[i], stored[i], sizes[i]), ssOk) << i;
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+    const SsStored& largest = stored.back();
+    ASSERT_GT(largest.segments.size(), 2u);
+    EXPECT_NE(folderOf(volumeOf(largest, 0)), folderOf(volumeOf(largest, 1))); // in turn
+    SsRc rc;
+    EXPECT_EQ(read(6, largest, 2'500'000, 2'000'000, rc), 2'000'000u); // from the middle of one volume to the next
+    EXPECT_EQ(rc, ssOk);
+    EXPECT_EQ(statusOf(volumeOf(largest, 0)).state, VolumeState::full);
+    EXPECT_EQ(statusOf(volumeOf(largest, largest.segments.size() - 1)).state, VolumeState::filling);
+
+    restart([] {});
+    const SsStored behind = storeAlone(7, 100'000); // on the volume that is not full yet
+    EXPECT_EQ(behind.segments[0].volume, largest.segments.back().volume);
+    for (std::size_t i = 0; i < std::size(sizes); i++) expectWhole(i, stored[i]);
+
+    for (const SsStored& one : stored) removeAlone(one);
+    expectWhole(7, behind);
+    expectVolumes(1);
+    removeAlone(behind);
+    expectVolumes(0); // all of them are given back
+}
+
+// A database of yesterday would still need them.
+TEST_F(FilePool, KeepsEmptiedVolumesForTheDelayOfReuse)
+{
+    const std::string defined = engine.makeVolume("defined", 1);
+    ASSERT_EQ(define(defined), ssOk);
+    setScratch(100, 3);
+    const SsStored stored = storeAlone(1, 1'500'000); // on both
+    ASSERT_EQ(stored.segments.size(), 2u);
+    removeAlone(stored);
+    for (const std::string& volume : {volumeOf(stored, 0), volumeOf(stored, 1)})
+        EXPECT_EQ(statusOf(volume).state, VolumeState::pending);
+    constexpr std::int64_t daySeconds = 86'400;
+    for (const int days : {2, 2}) {
+        EXPECT_EQ(volumes().size(), 1u);
+        clockJump(days * daySeconds);
+        restart([] {});
+    }
+    expectVolumes(0);
+    while (statusOf(defined).state != VolumeState::empty && !HasFailure()) pkDelayThread(10);
+    clockJump(-4 * daySeconds);
+
+    const auto countReuses = [] {
+        int rc, count = 0;
+        tmTxn txn(HERE);
+        for (const VolHistRow& row : volumeHistory.scan(txn, rc)) count += row.type == VolHistType::stgReuse;
+        return count;
+    };
+    EXPECT_EQ(countReuses(), 0);
+    EXPECT_EQ(volumeOf(storeAlone(2, 1000)), defined);
+    EXPECT_EQ(countReuses(), 1); // told to databases of yesterday
+}
+
+// What an aborted transaction has written, and what was not on the disks yet, must not be in the way of anybody.
+TEST_F(FilePool, KeepsWhatHasCommittedWhenThePowerFails)
+{
+    const std::string journal = engine.folder / "journal";
+    std::map<std::uint64_t, SsStored> kept;
+    std::uint64_t next = 1;
+    for (int round = 0; round < 3; round++) {
+        restart([&] { filesKeepUnsynced(journal); });
+        for (int i = 0; i < 6; i++, next++) {
+            const std::uint64_t size = next * 7'654'321 % 900'000 + 1;
+            tmTxn txn(HERE);
+            SsStored stored;
+            ASSERT_EQ(store(txn, next, size, stored, size), ssOk);
+            if (i % 3 == 1) continue; // is aborted
+            if (i == 5) {             // so does one object that has been kept
+                for (const SsSegment& segment : kept.begin()->second.segments) ASSERT_EQ(ssDealloc(txn, segment), ssOk);
+                kept.erase(kept.begin());
+            }
+            ASSERT_EQ(txn.end(), tmOk);
+            kept[next] = stored;
+        }
+        tmTxn open(HERE);
+        SsStored lost;
+        ASSERT_EQ(store(open, 0, 3'000'000, lost, 3'000'000), ssOk);
+        filesCutPower();
+        open.abort();
+        restart([&] { filesLoseUnsynced(journal); });
+        for (const auto& [id, stored] : kept) expectWhole(id, stored);
+    }
+}
+
+TEST_F(FilePool, NeverGivesAWrongByte)
+{
+    const SsStored first = storeAlone(1, 600'000);
+    tmTxn other(HERE); // so that the next one gets a volume of its own
+    SsStored between;
+    ASSERT_EQ(store(other, 3, 10, between, 10), ssOk);
+    const SsStored second = storeAlone(2, 600'000);
+    ASSERT_EQ(other.end(), tmOk);
+    ASSERT_NE(first.segments[0].volume, second.segments[0].volume);
+
+    SsRc rc;
+    const std::byte wrong[] = {~byteAt(1, 300'000)};
+    overwrite(volumeOf(first), 262'144 + 80 + 300'000 - dataOfFrame, wrong);
+    EXPECT_EQ(read(1, first, 0, 0, rc), dataOfFrame);
+    EXPECT_EQ(rc, ssDamaged);
+
+    std::vector<std::byte> block(262'144); // of the other volume, with the same number
+    File file;
+    std::size_t got = 0;
+    ASSERT_EQ(file.open(volumeOf(first), fileRead), 0);
+    ASSERT_EQ(file.readAt(0, block, got), 0);
+    overwrite(volumeOf(second), 0, block);
+    EXPECT_EQ(read(2, second, 0, 0, rc), 0u);
+    EXPECT_EQ(rc, ssDamaged);
+
+    EXPECT_EQ(statusOf(volumeOf(second)).sequential->readErrors, 1u);
+    ASSERT_EQ(fileRemove(volumeOf(second)), 0); // whoever finds that out says so
+    ASSERT_EQ(fileRemove(volumeOf(first)), 0);
+    EXPECT_EQ(read(2, second, 0, 0, rc), 0u);
+    EXPECT_EQ(rc, ssUnavailable);
+    EXPECT_EQ(statusOf(volumeOf(second)).access, VolumeAccess::unavailable);
+    expectWhole(4, storeAlone(4, 100'000)); // others take what would have gone there
+    EXPECT_EQ(statusOf(volumeOf(first)).access, VolumeAccess::unavailable);
+}
+
+TEST_F(FilePool, HasOneWriterAVolumeAndSoManyAsItsClassAllows)
+{
+    setMountLimit(2);
+    SsStored first, second, third;
+    tmTxn one(HERE), two(HERE);
+    ASSERT_EQ(store(one, 1, 500'000, first, 500'000), ssOk);
+    ASSERT_EQ(store(two, 2, 500'000, second, 500'000), ssOk);
+    EXPECT_NE(first.segments[0].volume, second.segments[0].volume);
+
+    const auto storeThird = [&] { third = storeAlone(3, 500'000); };
+    ThreadIndex thread = startWaiting(storeThird);
+    ASSERT_EQ(one.end(), tmOk);
+    pkJoinThread(thread);
+    EXPECT_EQ(third.segments[0].volume, first.segments[0].volume);
+    ASSERT_EQ(two.end(), tmOk);
+
+    setScratch(0); // nobody gets another volume: who comes later waits for the one that is not full
+    ASSERT_EQ(setAccess(volumeOf(second), VolumeAccess::readOnly), ssOk);
+    tmTxn four(HERE);
+    SsStored fourth;
+    ASSERT_EQ(store(four, 4, 10, fourth, 10), ssOk);
+    thread = startWaiting(storeThird);
+    ASSERT_EQ(four.end(), tmOk);
+    pkJoinThread(thread);
+    expectWhole(1, first);
+    expectWhole(2, second);
+    expectWhole(3, third);
+    expectWhole(4, fourth);
+}
+
+// A process that has the only mount point, or the only volume, gives it up; what it had stored stays.
+TEST_F(FilePool, LetsClientsGoBeforeProcesses)
+{
+    setMountLimit(1);
+    for (const bool isForVolume : {false, true}) {
+        if (isForVolume) {
+            setMountLimit(5);
+            setScratch(1);
+        }
+        SsStored kept, lost;
+        std::atomic<bool> hasStored{false};
+        const auto work = [&](procStatus& status) {
+            kept = storeAlone(1, 1000);
+            tmTxn txn(HERE);
+            EXPECT_EQ(store(txn, 2, 1000, lost, 1000), ssOk);
+            hasStored = true;
+            while (!status.isCancelled() && !HasFailure()) pkDelayThread(1);
+            return false;
+        };
+        ProcessNumber process = 0;
+        ASSERT_EQ(procBeginProcess("MOVING", std::make_shared<procStatus>(), work, &process), procOk);
+        while (!hasStored) pkDelayThread(1);
+        expectWhole(3, storeAlone(3, 1000));
+        EXPECT_FALSE(procIsActive(process));
+        expectWhole(1, kept);
+    }
+}
+
+TEST_F(FilePool, LetsProcessesEndWhenNobodyMayPreemptThem)
+{
+    setMountLimit(1);
+    options.noPreempt = true;
+    std::atomic<bool> hasStored{false}, mayEnd{false};
+    const auto work = [&](procStatus& status) {
+        SsStored stored;
+        tmTxn txn(HERE);
+        EXPECT_EQ(store(txn, 2, 1000, stored, 1000), ssOk);
+        hasStored = true;
+        while (!mayEnd) pkDelayThread(1);
+        EXPECT_FALSE(status.isCancelled());
+        return txn.end() == tmOk;
+    };
+    ASSERT_EQ(procBeginProcess("MOVING", std::make_shared<procStatus>(), work), procOk);
+    while (!hasStored) pkDelayThread(1);
+    const ThreadIndex thread = startWaiting([&] { expectWhole(3, storeAlone(3, 1000)); });
+    mayEnd = true;
+    pkJoinThread(thread);
+    options.noPreempt = false;
+}
+
+TEST_F(FilePool, GivesANodeSoManyMountPointsAsItMayHave)
+{
+    smInit();
+    const auto beginSession = [] {
+        const Session session = smBeginSession(MemoryConnection::pair().first);
+        session->id = "ANN";
+        session->clientType = ClientType::node;
+        session->maxMountPoints = 1;
+        return session;
+    };
+    SsStored kept, refused;
+    const Session one = beginSession(), other = beginSession();
+    pkSetThreadSession(one->sessNum);
+    {
+        tmTxn txn(HERE), late(HERE);
+        ASSERT_EQ(store(txn, 1, 1000, kept, 1000), ssOk);
+        ASSERT_EQ(store(txn, 2, 1000, refused, 1000), ssOk); // in the same transaction
+        pkSetThreadSession(other->sessNum);
+        EXPECT_EQ(store(late, 3, 1000, refused, 1000), ssMountRefused);
+        ASSERT_EQ(txn.end(), tmOk);
+        EXPECT_EQ(store(late, 3, 1000, refused, 1000), ssOk);
+    }
+    EndSession(*one);
+    EndSession(*other);
+    expectWhole(1, kept);
+}
+
+TEST_F(FilePool, RefusesWhatDoesNotFitAndKeepsNothingOfIt)
+{
+    const SsStored kept = storeAlone(1, 300'000);
+    const auto refused = [this](std::uint64_t size, std::uint64_t announced) {
+        tmTxn txn(HERE);
+        SsStored stored;
+        return store(txn, 2, size, stored, announced);
+    };
+    filesSetSpace(3 * megabyte); // the disk
+    EXPECT_EQ(refused(6 * megabyte, 1000), ssNoSpace);
+    filesForgetFaults();
+    expectVolumes(1);
+    setScratch(2); // the pool
+    EXPECT_EQ(refused(6 * megabyte, 6 * megabyte), ssNoSpace);
+    EXPECT_EQ(refused(6 * megabyte, 1000), ssNoSpace);
+    expectVolumes(1);
+    expectWhole(1, kept);
+    expectWhole(2, storeAlone(2, megabyte));
+}
+
+TEST_F(FilePool, HasVolumesThatSomebodyDefines)
+{
+    setScratch(0);
+    SsStored stored;
+    {
+        tmTxn txn(HERE);
+        EXPECT_EQ(store(txn, 1, 10, stored, 10), ssNoSpace);
+    }
+    const std::string volume = engine.makeVolume("volume", 1), empty = engine.folder / "empty";
+    ASSERT_EQ(fileReplace(empty, ""), 0);
+    EXPECT_EQ(define(engine.folder / "nowhere"), ssVolNotAvailable);
+    EXPECT_EQ(define(empty), ssVolNoRoom);
+    ASSERT_EQ(define(volume), ssOk);
+    EXPECT_EQ(statusOf(volume).state, VolumeState::empty);
+    EXPECT_EQ(statusOf(volume).megabytes, 1);
+    stored = storeAlone(1, 300'000);
+    EXPECT_EQ(volumeOf(stored), volume);
+    EXPECT_NEAR(statusOf(volume).usedPct, 28.6, 0.1);
+
+    SsRc rc;
+    ASSERT_EQ(setAccess(volume, VolumeAccess::unavailable), ssOk);
+    EXPECT_EQ(read(1, stored, 0, 0, rc), 0u);
+    EXPECT_EQ(rc, ssUnavailable);
+    ASSERT_EQ(setAccess(volume, VolumeAccess::readWrite), ssOk);
+    expectWhole(1, stored);
+
+    const auto remove = [&] {
+        tmTxn txn(HERE);
+        const SsRc removed = ssDeleteVolume(txn, volume);
+        return removed || txn.end() == tmOk ? removed : ssInternal;
+    };
+    EXPECT_EQ(remove(), ssVolHasData);
+    removeAlone(stored);
+    EXPECT_EQ(statusOf(volume).state, VolumeState::empty);
+    ASSERT_EQ(remove(), ssOk);
+    ASSERT_EQ(define(volume), ssOk); // its file can become one again
+    std::byte header[pvrBlockHeader];
+    pvrPutBlock(header, {99, 0, 1000});
+    const std::string foreign = engine.makeVolume("foreign", 1);
+    overwrite(foreign, 0, header);
+    EXPECT_EQ(define(foreign), ssVolInUse);
+}
