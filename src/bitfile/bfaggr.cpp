@@ -1,0 +1,117 @@
+// Which bitfiles have an object, and what is left of an aggregate when objects are deleted from it.
+#include "bitfile/bf_private.h"
+
+static BfRc readPlaces(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places)
+{
+    int rc;
+    places.clear();
+    for (const AggregatedFile& place : aggregatedFiles.scan(txn, rc, std::uint32_t{0}, id)) places.push_back(place);
+    return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
+}
+
+bool bfAreSamePlaces(const std::vector<AggregatedFile>& some, const std::vector<AggregatedFile>& others)
+{
+    return std::equal(some.begin(), some.end(), others.begin(), others.end(),
+                      [](const auto& one, const auto& other) { return one.aggregate == other.aggregate; });
+}
+
+// The bitfiles can only be locked when they are known, and may have changed until then.
+static BfRc lockBitfiles(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places)
+{
+    if (places.empty()) return bfLockId(txn, BfLock::bitfile, id, LockMode::exclusive);
+    for (;;) {
+        for (const AggregatedFile& place : places)
+            if (const BfRc rc = bfLockId(txn, BfLock::bitfile, place.aggregate, LockMode::exclusive)) return rc;
+        const std::vector<AggregatedFile> locked = std::move(places);
+        if (const BfRc rc = readPlaces(txn, id, places)) return rc;
+        if (bfAreSamePlaces(locked, places)) return bfOk;
+    }
+}
+
+BfRc bfGetSubBitfileInfo(tmTxnDesc* txn, std::uint64_t id, LockMode mode, std::vector<AggregatedFile>& places)
+{
+    if (const BfRc rc = bfLockId(txn, BfLock::file, id, mode)) return rc;
+    BfRc rc = readPlaces(txn, id, places);
+    if (mode == LockMode::exclusive) {
+        if (!rc) rc = lockBitfiles(txn, id, places);
+    } else {
+        bfUnlockId(txn, BfLock::file, id);
+    }
+    if (rc || !places.empty()) return rc;
+    places.push_back({0, id, id, 0, 0});
+    return bfNotFound;
+}
+
+BfRc bfReadAggregate(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& files)
+{
+    int rc;
+    files.clear();
+    for (const AggregateMember& row : aggregateMembers.scan(txn, rc, std::uint32_t{0}, id)) {
+        AggregatedFile& file = files.emplace_back();
+        file.file = row.file;
+        file.aggregate = id;
+        if (const BfRc failed = bfFetch(txn, aggregatedFiles, file)) return failed == bfNotFound ? bfInternal : failed;
+    }
+    std::sort(files.begin(), files.end(), [](const auto& one, const auto& other) { return one.offset < other.offset; });
+    return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
+}
+
+BfRc bfRecordAggregate(tmTxnDesc* txn, const Aggregate& row, const std::vector<AggregatedFile>& files)
+{
+    for (const AggregatedFile& file : files) {
+        if (const BfRc rc = bfInsert(txn, aggregatedFiles, file)) return rc;
+        if (const BfRc rc = bfInsert(txn, aggregateMembers, {0, row.id, file.file})) return rc;
+    }
+    return bfInsert(txn, aggregates, row);
+}
+
+BfRc bfForgetAggregate(tmTxnDesc* txn, const Aggregate& row, const std::vector<AggregatedFile>& files)
+{
+    for (const AggregatedFile& file : files) {
+        if (const BfRc rc = bfRemove(txn, aggregatedFiles, file)) return rc;
+        if (const BfRc rc = bfRemove(txn, aggregateMembers, {0, row.id, file.file})) return rc;
+    }
+    return bfRemove(txn, aggregates, row);
+}
+
+double bfDeadPart(const Aggregate& row)
+{
+    return row.size ? static_cast<double>(row.size - row.logicalSize) / static_cast<double>(row.size) : 0;
+}
+
+static BfRc shrink(BfTxn& part, std::uint64_t id, const BfUsage& deleted)
+{
+    Aggregate row{0, id};
+    if (const BfRc rc = bfFetch(part.txn, aggregates, row)) return rc;
+    if (deleted.logicalBytes > row.logicalSize || deleted.files >= row.files) {
+        outDiagf(HERE, "Aggregate %llu has %u files with %llu bytes, but %llu with %llu are to be deleted.",
+                 static_cast<unsigned long long>(id), row.files, static_cast<unsigned long long>(row.logicalSize),
+                 static_cast<unsigned long long>(deleted.files), static_cast<unsigned long long>(deleted.logicalBytes));
+        return bfInternal;
+    }
+    const double deadBefore = bfDeadPart(row);
+    row.logicalSize -= deleted.logicalBytes;
+    row.files -= static_cast<std::uint32_t>(deleted.files);
+    const int rc = aggregates.update(part.txn, row, &Aggregate::logicalSize, &Aggregate::files);
+    if (rc) return bfTableRc(HERE, rc, DIAG_TB_UPDATE, aggregates);
+
+    std::vector<BfCopy> copies;
+    if (const BfRc found = bfFindCopies(part.txn, id, copies)) return found;
+    for (const BfCopy& copy : copies) {
+        const BfLayer& layer = *bfLayerOf(copy.cluster.strategy);
+        if (const BfRc failed = layer.changeDeadPart(part.txn, copy, deadBefore, bfDeadPart(row))) return failed;
+        if (copy.isCached) continue;
+        BfUsage& less = part.clusters[copy.cluster].less;
+        less.files += deleted.files;
+        less.logicalBytes += deleted.logicalBytes;
+    }
+    return bfOk;
+}
+
+BfRc BfUpdateAggrAttributes(BfTxn& part)
+{
+    for (const auto& [id, deleted] : part.deletedFrom)
+        if (const BfRc rc = shrink(part, id, deleted)) return rc == bfNotFound ? bfInternal : rc;
+    part.deletedFrom.clear();
+    return bfOk;
+}

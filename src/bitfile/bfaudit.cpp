@@ -1,0 +1,243 @@
+// Each object is read for itself, in the order in which they lie there: behind a damaged place the others are good, and
+// nothing is read twice.
+#include "bitfile/bfaudit.h"
+
+#include "bitfile/bf_private.h"
+#include "inventory/im.h"
+#include "session/data/smobjaudit.h"
+#include "storage/ssaudit.h"
+
+// The objects of a bitfile that have data, in the order in which they lie there.
+static BfRc findPlaces(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places)
+{
+    std::vector<std::uint64_t> files;
+    const BfRc found = bfResolveSuperBitfile(txn, id, files);
+    if (found == bfNotFound) places = {{0, id, id}};
+    if (found) return found == bfNotFound ? bfOk : found;
+    for (const std::uint64_t file : files) {
+        AggregatedFile place{0, file, id};
+        const BfRc rc = bfFetch(txn, aggregatedFiles, place);
+        if (rc && rc != bfNotFound) return rc;
+        if (!rc && place.length) places.push_back(place); // else it was deleted
+    }
+    std::sort(places.begin(), places.end(), [](const auto& one, const auto& next) { return one.offset < next.offset; });
+    return bfOk;
+}
+
+// ---- Reading -------------------------------------------------------------------------------------------------------
+
+namespace
+{
+class CopyAudit
+{
+public:
+    CopyAudit(BfSession& session, const BfAuditDepth& depth) : session(session), depth(depth), txn(HERE)
+    {
+        header.reports = depth.reports;
+        header.recordedSize = [this](std::uint64_t id, int& size) -> int {
+            StoredObject object;
+            const ImRc rc = imGetObject(txn, id, object);
+            size = static_cast<std::int16_t>(object.headerSize.value_or(0));
+            return rc;
+        };
+    }
+    BfRc run(const BfContent& content, std::vector<BfAudited>& objects);
+
+private:
+    BfRc findCopy(const BfContent& content, BfCopy& copy) const;
+    BfRc audit(SsReader& reader, const AggregatedFile& place, BfAudited& object);
+    BfRc read(SsReader& reader, const AggregatedFile& place, BfAudited& object);
+    BfRc readGaps(const BfCopy& copy) const;
+
+    BfSession& session;
+    const BfAuditDepth& depth;
+    const tmTxn txn;
+    SmAudit header;
+};
+} // namespace
+
+BfRc CopyAudit::findCopy(const BfContent& content, BfCopy& copy) const
+{
+    std::vector<BfCopy> copies;
+    if (const BfRc rc = bfFindCommitted(txn, content.id, copies)) return rc; // else its data may still be on its way
+    for (BfCopy& one : copies) {
+        if (one.cluster.pool != content.pool) continue;
+        copy = std::move(one);
+        return bfOk;
+    }
+    return bfNotFound;
+}
+
+BfRc CopyAudit::read(SsReader& reader, const AggregatedFile& place, BfAudited& object)
+{
+    bool hasBadHeader = false;
+    const SsRc rc = reader.read(place.offset, place.length, [&](std::span<const std::byte> piece) {
+        AuditStatus status;
+        std::optional<int> size;
+        if (session.state->isCancelled) return -1;
+        hasBadHeader = SmAuditObjectData(header, object.id, piece, status, size) == auditBadHeader;
+        if (size) object = {object.id, BfHealth::wrongHeaderSize, static_cast<std::uint16_t>(*size)};
+        return hasBadHeader ? -1 : 0;
+    });
+    switch (rc) {
+    case ssOk:
+        return bfOk;
+    case ssSinkFailed:
+        if (!hasBadHeader) return bfCancelled;
+        [[fallthrough]];
+    case ssDamaged:
+    case ssSegmentMoved: // or its row is lost
+    case ssBeyondEnd:
+    case ssPastEnd:
+        object.health = BfHealth::damaged;
+        return bfOk;
+    case ssReadFailed:
+        object.health = BfHealth::unreadable;
+        return bfOk;
+    default:
+        return bfStorageRc(rc);
+    }
+}
+
+BfRc CopyAudit::audit(SsReader& reader, const AggregatedFile& place, BfAudited& object)
+{
+    StoredObject known;
+    const ImRc found = depth.asksInventory ? imGetObject(txn, object.id, known) : imOk;
+    if (found && found != imNotFound) return bfInternal;
+    if (found) object.health = BfHealth::unknown;
+    return found || !depth.readsData ? bfOk : read(reader, place, object);
+}
+
+BfRc CopyAudit::readGaps(const BfCopy& copy) const
+{
+    SsReader reader(txn, {0, copy.id}, copy.stored);
+    const auto ignore = [this](std::span<const std::byte>) { return session.state->isCancelled ? -1 : 0; };
+    const SsRc rc = reader.read(0, 0, ignore);
+    if (rc == ssSinkFailed) return bfCancelled;
+    if (rc)
+        outDiagf(HERE, "Aggregate %llu is damaged where it has no files any more. It is not marked for that.",
+                 static_cast<unsigned long long>(copy.id));
+    return bfOk;
+}
+
+BfRc CopyAudit::run(const BfContent& content, std::vector<BfAudited>& objects)
+{
+    BfCopy copy;
+    std::vector<AggregatedFile> places;
+    if (!txn) return bfNoMemory;
+    if (const BfRc rc = findCopy(content, copy)) return rc;
+    if (const BfRc rc = findPlaces(txn, content.id, places)) return rc;
+    SsReader reader(txn, {0, copy.id}, copy.stored);
+    for (const AggregatedFile& place : places)
+        if (const BfRc rc = audit(reader, place, objects.emplace_back(BfAudited{place.file}))) return rc;
+    if (std::any_of(objects.begin(), objects.end(), [](const BfAudited& object) { return object.isBad(); })) {
+        BfCopy now;
+        const BfRc rc = findCopy(content, now);
+        return rc || now.stored.segments == copy.stored.segments ? rc : bfNotFound; // it has moved meanwhile
+    }
+    return depth.readsGaps ? readGaps(copy) : bfOk;
+}
+
+BfRc bfAuditCopy(BfSession& session, const BfContent& copy, const BfAuditDepth& depth, std::vector<BfAudited>& objects)
+{
+    objects.clear();
+    return CopyAudit(session, depth).run(copy, objects);
+}
+
+// ---- Marks ---------------------------------------------------------------------------------------------------------
+
+BfRc bfIsBitfileDamaged(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, bool& isDamaged)
+{
+    std::vector<BfCopy> copies;
+    if (const BfRc rc = bfFindCopies(txn, id, copies)) return rc;
+    for (const BfCopy& copy : copies) {
+        if (copy.cluster.pool != pool) continue;
+        isDamaged = copy.isDamaged;
+        return bfOk;
+    }
+    return bfNotFound;
+}
+
+BfRc bfSetDamaged(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, bool isDamaged, bool& hasChanged)
+{
+    std::vector<BfCopy> copies;
+    hasChanged = false;
+    if (const BfRc rc = bfLockId(txn, BfLock::bitfile, id, LockMode::exclusive)) return rc;
+    if (const BfRc rc = bfFindCopies(txn, id, copies)) return rc;
+    for (const BfCopy& copy : copies) {
+        if (copy.cluster.pool != pool) continue;
+        hasChanged = copy.isDamaged != isDamaged;
+        return hasChanged ? bfLayerOf(copy.cluster.strategy)->setDamaged(txn, copy, isDamaged) : bfOk;
+    }
+    return bfNotFound;
+}
+
+BfRc bfSetAllDamaged(tmTxnDesc* txn, std::uint64_t id)
+{
+    std::vector<BfCopy> copies;
+    if (const BfRc rc = bfLockId(txn, BfLock::bitfile, id, LockMode::exclusive)) return rc;
+    if (const BfRc rc = bfFindCopies(txn, id, copies)) return rc;
+    for (const BfCopy& copy : copies)
+        if (const BfRc rc = bfLayerOf(copy.cluster.strategy)->setDamaged(txn, copy, true)) return rc;
+    return bfOk;
+}
+
+BfRc bfFitsAggregate(tmTxnDesc* txn, const Aggregate& aggregate, bool& fits)
+{
+    std::vector<AggregatedFile> places;
+    if (const BfRc rc = findPlaces(txn, aggregate.id, places)) return rc;
+    std::uint64_t needed = 0, sum = 0;
+    for (const AggregatedFile& place : places) {
+        needed = std::max(needed, place.offset + place.length);
+        sum += place.length;
+    }
+    fits = std::max(needed, sum) <= aggregate.size;
+    return bfOk;
+}
+
+BfRc bfHasReadableCopy(tmTxnDesc* txn, std::uint64_t object, std::int32_t pool, bool& has)
+{
+    std::vector<AggregatedFile> places;
+    has = false;
+    const BfRc found = bfGetSubBitfileInfo(txn, object, LockMode::shared, places);
+    if (found && found != bfNotFound) return found;
+    for (const AggregatedFile& place : places) {
+        if (!found && !place.length) continue;
+        std::vector<BfCopy> copies;
+        if (const BfRc rc = bfFindCopies(txn, place.aggregate, copies)) return rc;
+        has = has || std::any_of(copies.begin(), copies.end(),
+                                 [=](const BfCopy& copy) { return copy.cluster.pool != pool && !copy.isDamaged; });
+    }
+    return bfOk;
+}
+
+// Whoever stores it has it locked until then.
+BfRc bfDestroyUnknown(tmTxnDesc* txn, std::uint64_t id)
+{
+    StoredObject object;
+    std::vector<AggregatedFile> places;
+    const BfRc found = bfGetSubBitfileInfo(txn, id, LockMode::exclusive, places);
+    if (found && found != bfNotFound) return found;
+    const ImRc known = imGetObject(txn, id, object);
+    if (known != imNotFound) return known ? bfInternal : bfOk;
+    const BfRc rc = bfDestroy(txn, id, false);
+    return rc == bfNotFound ? bfOk : rc;
+}
+
+// ---- Space without files -------------------------------------------------------------------------------------------
+
+// What cannot be said counts as owned: nothing is removed for it.
+BfRc bfRepairVolume(const PoolVolume& volume, std::uint32_t& removed)
+{
+    tmTxn txn(HERE);
+    BfRc failed = txn ? bfOk : bfNoMemory;
+    const Table<VolumeContent>& contents = volume.strategy == Strategy::disk ? diskContents : sequentialContents;
+    const SsIsOwned isOwned = [&](std::uint32_t id, std::uint32_t start, std::uint32_t offset) {
+        VolumeContent row{id, start, offset};
+        const BfRc rc = failed ? failed : bfFetch(txn, contents, row);
+        if (rc && rc != bfNotFound) failed = rc;
+        return rc != bfNotFound;
+    };
+    const SsRc rc = failed ? ssOk : ssRepairVolume(volume, isOwned, removed);
+    return failed ? failed : bfStorageRc(rc);
+}

@@ -1,0 +1,426 @@
+// Aggregates: their files are found by the file and by the aggregate, and each has the sum of them.
+#include "bitfile/bfauditdb.h"
+
+#include "bitfile/bfauditdb_private.h"
+#include "bitfile/bfquery.h"
+#include "inventory/imresolve.h"
+#include "messages/bitfile.h"
+
+static std::uint32_t high(std::uint64_t id) { return static_cast<std::uint32_t>(id >> 32); }
+static std::uint32_t low(std::uint64_t id) { return static_cast<std::uint32_t>(id); }
+
+// ---- The inventory -------------------------------------------------------------------------------------------------
+
+// See bfGroupOf.
+void AuditOwners::readCluster(std::uint32_t node, std::uint32_t group)
+{
+    lastNode = node;
+    lastGroup = group;
+    ofLast.clear();
+    const auto keep = [this](const auto& object) { ofLast.insert(object.id); };
+    static constexpr std::uint32_t archives = 0x4000'0000, spaceManaged = 0x8000'0000;
+    if (group & spaceManaged)
+        tables.each(
+            spaceManagedObjects,
+            [&](const SpaceManagedObject& object) {
+                if (object.fs == 0 - group) keep(object);
+            },
+            node);
+    else if (group == 0)
+        tables.each(archiveObjects, keep, node, imObjectSetFs);
+    else if (group & archives)
+        tables.each(archiveObjects, keep, node, group & ~archives);
+    else
+        tables.each(backupObjects, keep, node, group);
+}
+
+bool AuditOwners::has(std::uint64_t id, std::uint32_t node, std::uint32_t group)
+{
+    StoredObject object{id};
+    if (tables.find(storedObjects, object) || tables.hasFailed()) return true;
+    if (node != lastNode || group != lastGroup) readCluster(node, group);
+    return ofLast.contains(id);
+}
+
+bool AuditOwners::findCluster(std::uint64_t bitfile, std::uint32_t& node, std::uint32_t& group)
+{
+    std::vector<std::uint64_t> ids{bitfile};
+    for (const AggregateMember& member : tables.all(aggregateMembers, std::uint32_t{0}, bitfile))
+        ids.push_back(member.file);
+    for (const std::uint64_t id : ids) {
+        StoredObject object{id};
+        if (!tables.find(storedObjects, object)) continue;
+        node = object.node;
+        group = object.fs < imObjectSetFs ? bfGroupOf(object.copy, object.fs) : 0;
+        return true;
+    }
+    return false;
+}
+
+void AuditOwners::tellLost(std::uint64_t id, std::int32_t pool)
+{
+    ImObjectNames names;
+    if (imResolveObject(tables.txn(), id, names)) return;
+    outMsgf(BF_BITFILE_DATA_INTEGRITY_ERROR, ssPoolName(tables.txn(), pool), names.node, names.filespace, names.object,
+            names.kind);
+}
+
+// ---- Aggregates ----------------------------------------------------------------------------------------------------
+
+namespace
+{
+using Places = std::vector<AggregatedFile>;
+
+class AggregateAudit // of one
+{
+public:
+    AggregateAudit(AuditControl& control, AuditTables& tables, AuditOwners& owners, const RemoveCopies& removeCopies,
+                   std::uint64_t id)
+        : control(control), tables(tables), owners(owners), removeCopies(removeCopies), id(id)
+    {
+    }
+    // Its files as the aggregate knows them, and places that it does not know.
+    void run(const std::vector<AggregateMember>& members, const Places& strangers);
+
+private:
+    bool isExtra() { return control.found(BF_AUDIT_EXTRA_FILE_REF, BF_AUDIT_EXTRA_FILE_REF_FIX); }
+    bool isBad() { return control.found(BF_AUDIT_BAD_AGGR_INFO, BF_AUDIT_BAD_AGGR_INFO_FIX, high(id), low(id)); }
+    void readPlaces(const std::vector<AggregateMember>& members);
+    void sort();
+    bool findCopy(std::uint64_t bitfile, BfCopy& found);
+    bool isElsewhere(std::uint64_t file);
+    bool exchange(const AggregatedFile& stranger);
+    bool admit(const Places& strangers);
+    bool adopt(std::uint64_t file);
+    void restorePlace();
+    void removeUnknown();
+    void remove();
+    bool isWhole() const;
+    bool checkPlaces();
+    bool correctPlace();
+    void checkAttributes();
+
+    AuditControl& control;
+    AuditTables& tables;
+    AuditOwners& owners;
+    const RemoveCopies& removeCopies;
+    const std::uint64_t id;
+    Aggregate attributes{};
+    bool hasAttributes = false;
+    BfCopy copy{};                       // one of them, in any pool
+    Places places{};                     // by offset
+    std::vector<AggregateMember> lost{}; // that have none
+};
+} // namespace
+
+void AggregateAudit::sort()
+{
+    std::sort(places.begin(), places.end(), [](const auto& one, const auto& next) { return one.offset < next.offset; });
+}
+
+void AggregateAudit::readPlaces(const std::vector<AggregateMember>& members)
+{
+    for (const AggregateMember& member : members) {
+        AggregatedFile place{0, member.file, id};
+        if (tables.find(aggregatedFiles, place))
+            places.push_back(place);
+        else
+            lost.push_back(member);
+    }
+    sort();
+}
+
+// ---- Files with one row instead of two -----------------------------------------------------------------------------
+
+bool AggregateAudit::findCopy(std::uint64_t bitfile, BfCopy& found)
+{
+    std::vector<BfCopy> copies;
+    if (const BfRc rc = bfFindCopies(tables.txn(), bitfile, copies)) tables.fail(rc);
+    if (!copies.empty()) found = copies.front();
+    return !copies.empty();
+}
+
+// So it need not lie here.
+bool AggregateAudit::isElsewhere(std::uint64_t file)
+{
+    BfCopy alone;
+    if (!owners.has(file, copy.cluster.node, copy.cluster.group)) return true;
+    if (file != id && findCopy(file, alone)) return true;
+    const Places all = tables.all(aggregatedFiles, std::uint32_t{0}, file);
+    return std::any_of(all.begin(), all.end(), [this](const AggregatedFile& place) { return place.aggregate != id; });
+}
+
+// One file without a place, and one place of another file: one of the two rows names the wrong file. False: nobody can
+// tell which.
+bool AggregateAudit::exchange(const AggregatedFile& stranger)
+{
+    const AggregateMember member = lost.front();
+    const bool isMemberWrong = isElsewhere(member.file);
+    if (isMemberWrong == isElsewhere(stranger.file)) {
+        control.found(BF_AUDIT_AGGR_INCONSIST_CANTFIX, high(id), low(id));
+        return false;
+    }
+    if (!isBad()) return false;
+    AggregatedFile right = stranger;
+    if (isMemberWrong) {
+        tables.replace(aggregateMembers, member, {0, id, stranger.file});
+    } else {
+        right.file = member.file;
+        tables.replace(aggregatedFiles, stranger, right);
+    }
+    places.push_back(right);
+    lost.clear();
+    return true;
+}
+
+bool AggregateAudit::admit(const Places& strangers)
+{
+    if (strangers.size() == 1 && lost.size() == 1) return exchange(strangers.front());
+    for (const AggregatedFile& stranger : strangers) {
+        if (hasAttributes && places.size() + lost.size() >= attributes.files) {
+            if (isExtra()) tables.remove(aggregatedFiles, stranger);
+        } else if (isBad()) {
+            tables.insert(aggregateMembers, {0, id, stranger.file});
+            places.push_back(stranger);
+        }
+    }
+    return true;
+}
+
+// The only gap that these leave in so many bytes. False: there is none, or there are several.
+static bool findGap(const Places& places, std::uint64_t size, AggregatedFile& gap)
+{
+    std::uint64_t end = 0;
+    gap.length = 0;
+    const auto look = [&](std::uint64_t next) {
+        if (next < end || (next > end && gap.length)) return false;
+        if (next == end) return true;
+        gap.offset = end;
+        gap.length = next - end;
+        return true;
+    };
+    for (const AggregatedFile& place : places) {
+        if (!look(place.offset)) return false;
+        end = place.offset + place.length;
+    }
+    return look(size) && gap.length;
+}
+
+// From which nothing has been deleted, so that its files lie side by side.
+bool AggregateAudit::isWhole() const
+{
+    return hasAttributes && attributes.logicalSize == copy.stored.bytes &&
+           attributes.files == places.size() + lost.size() &&
+           std::all_of(places.begin(), places.end(), [](const AggregatedFile& place) { return place.length > 0; });
+}
+
+// A place in an aggregate that does not exist, which can only mean this one.
+bool AggregateAudit::adopt(std::uint64_t file)
+{
+    for (const AggregatedFile& place : tables.all(aggregatedFiles, std::uint32_t{0}, file)) {
+        BfCopy other;
+        if (place.aggregate == id || findCopy(place.aggregate, other)) continue;
+        if (place.offset + place.length > copy.stored.bytes || !isBad()) continue;
+        const AggregatedFile right{0, file, id, place.offset, place.length};
+        tables.replace(aggregatedFiles, place, right);
+        places.push_back(right);
+        sort();
+        return true;
+    }
+    return false;
+}
+
+void AggregateAudit::restorePlace()
+{
+    AggregatedFile place{0, lost.empty() ? 0 : lost.front().file, id};
+    if (lost.size() == 1 && isWhole() && findGap(places, copy.stored.bytes, place)) {
+        if (!isBad()) return;
+        tables.insert(aggregatedFiles, place);
+        places.push_back(place);
+        sort();
+        return lost.clear();
+    }
+    for (const AggregateMember& member : lost) {
+        if (adopt(member.file)) continue;
+        place = {0, member.file, id, 0, 0}; // as of one that the aggregate has no longer: it can be deleted, not read
+        owners.tellLost(member.file, copy.cluster.pool);
+        if (!isBad()) continue;
+        tables.insert(aggregatedFiles, place);
+        places.insert(places.begin(), place);
+    }
+    if (control.fix) lost.clear();
+}
+
+// ---- Files that nobody has any more --------------------------------------------------------------------------------
+
+void AggregateAudit::removeUnknown()
+{
+    const auto isUnknown = [this](const AggregatedFile& place) {
+        if (owners.has(place.file, copy.cluster.node, copy.cluster.group) || !isExtra()) return false;
+        tables.remove(aggregatedFiles, place);
+        tables.remove(aggregateMembers, {0, id, place.file});
+        return true;
+    };
+    places.erase(std::remove_if(places.begin(), places.end(), isUnknown), places.end());
+}
+
+void AggregateAudit::remove()
+{
+    for (const AggregatedFile& place : places) {
+        tables.remove(aggregatedFiles, place);
+        tables.remove(aggregateMembers, {0, id, place.file});
+    }
+    for (const AggregateMember& member : lost) tables.remove(aggregateMembers, member);
+    if (hasAttributes) tables.remove(aggregates, attributes);
+}
+
+// ---- Where they lie ------------------------------------------------------------------------------------------------
+
+// One place has a wrong offset or length, if all others leave room for just this file.
+bool AggregateAudit::correctPlace()
+{
+    std::vector<std::pair<std::size_t, AggregatedFile>> candidates;
+    for (std::size_t i = 0; i < places.size(); i++) {
+        Places others = places;
+        others.erase(others.begin() + static_cast<std::ptrdiff_t>(i));
+        AggregatedFile right = places[i];
+        if (findGap(others, copy.stored.bytes, right) &&
+            (right.offset == places[i].offset || right.length == places[i].length))
+            candidates.emplace_back(i, right);
+    }
+    if (candidates.size() != 1 || !isBad()) return false;
+    const auto& [wrong, right] = candidates.front();
+    tables.replace(aggregatedFiles, right);
+    places[wrong] = right;
+    return true;
+}
+
+// Two files in the same place: nobody can tell which one is there.
+bool AggregateAudit::checkPlaces()
+{
+    std::uint64_t end = 0;
+    bool isGood = true, hasGaps = false;
+    for (const AggregatedFile& place : places) {
+        isGood = isGood && (!place.length || place.offset >= end);
+        hasGaps = hasGaps || place.offset != end;
+        end = std::max(end, place.offset + place.length);
+    }
+    isGood = isGood && end <= copy.stored.bytes;
+    if (isGood && !(isWhole() && (hasGaps || end != copy.stored.bytes))) return true;
+    if (isWhole() && correctPlace()) return true;
+    control.found(BF_AUDIT_AGGR_INCONSIST_CANTFIX, high(id), low(id));
+    return false;
+}
+
+void AggregateAudit::checkAttributes()
+{
+    Aggregate right{0, id, copy.stored.bytes};
+    for (const AggregatedFile& place : places) {
+        right.logicalSize += place.length;
+        right.files++;
+    }
+    const bool isSame = hasAttributes && right.size == attributes.size && right.logicalSize == attributes.logicalSize &&
+                        right.files == attributes.files;
+    if (!isSame && isBad()) tables.replace(aggregates, right);
+}
+
+void AggregateAudit::run(const std::vector<AggregateMember>& members, const Places& strangers)
+{
+    attributes = {0, id};
+    hasAttributes = tables.find(aggregates, attributes);
+    readPlaces(members);
+    const bool isStored = findCopy(id, copy);
+    if (tables.hasFailed()) return;
+    if (!isStored) {
+        places.insert(places.end(), strangers.begin(), strangers.end());
+        control.tell(BF_AUDIT_INTEG_CANTFIX_UNKNOWN, high(id), low(id));
+        if (isExtra()) remove();
+        return;
+    }
+    if (!admit(strangers)) return;
+    sort();
+    restorePlace();
+    removeUnknown();
+    if (places.empty()) {
+        if (!control.fix) return;
+        remove();
+        removeCopies(id);
+        return;
+    }
+    if (checkPlaces()) checkAttributes();
+}
+
+void bfAuditAggregates(AuditControl& control, AuditTables& tables, AuditOwners& owners,
+                       const RemoveCopies& removeCopies)
+{
+    std::map<std::uint64_t, Places> strangers; // by aggregate
+    tables.each(aggregatedFiles, [&](const AggregatedFile& place) {
+        AggregateMember member{place.server, place.aggregate, place.file};
+        if (!tables.find(aggregateMembers, member)) strangers[place.aggregate].push_back(place);
+    });
+    std::vector<AggregateMember> members;
+    const auto check = [&](std::uint64_t id) {
+        if (tables.hasFailed()) return;
+        AggregateAudit(control, tables, owners, removeCopies, id).run(members, strangers[id]);
+        strangers.erase(id);
+        members.clear();
+    };
+    tables.each(aggregateMembers, [&](const AggregateMember& member) {
+        if (!members.empty() && members.front().aggregate != member.aggregate) check(members.front().aggregate);
+        members.push_back(member);
+    });
+    if (!members.empty()) check(members.front().aggregate);
+    while (!strangers.empty() && !tables.hasFailed()) check(strangers.begin()->first);
+    tables.each(aggregates, [&](const Aggregate& row) {
+        AggregateMember member;
+        if (!tables.findFirst(aggregateMembers, member, row.server, row.id) &&
+            control.found(BF_AUDIT_EXTRA_FILE_REF, BF_AUDIT_EXTRA_FILE_REF_FIX))
+            tables.remove(aggregates, row);
+    });
+}
+
+// ---- All of it -----------------------------------------------------------------------------------------------------
+
+template <typename Row>
+static void removeCopies(AuditTables& tables, FileAudit<Row>& files, const Table<Row>& table, std::uint64_t id)
+{
+    for (const Row& row : tables.all(table, std::uint32_t{0}, id)) files.removeRows(row);
+}
+
+int bfAudit(AuditControl& control)
+{
+    AuditTables tables;
+    AuditOwners owners(tables);
+    DiskFileAudit onDisk(control, tables, owners,
+                         {Strategy::disk, diskBitfiles, diskFileSegments, diskContents, damagedDiskCopies});
+    SequentialFileAudit onSequential(control, tables, owners,
+                                     {Strategy::sequential, sequentialBitfiles, sequentialFileSegments,
+                                      sequentialContents, damagedSequentialCopies});
+    control.tell(BF_AUDIT_BEGIN);
+    bfAuditCollocation(control, tables);
+    bfAuditServers(control, tables);
+    control.tell(BF_AUDIT_DISK_BEGIN);
+    ssRestoreSegments(control, tables);
+    onDisk.restore();
+    control.tell(BF_AUDIT_ARCHIVAL_BEGIN);
+    onSequential.restore();
+    afRestoreSegments(control, tables);
+    onDisk.checkFiles();
+    onSequential.checkFiles();
+    bfAuditAggregates(control, tables, owners, [&](std::uint64_t id) {
+        removeCopies(tables, onDisk, diskBitfiles, id);
+        removeCopies(tables, onSequential, sequentialBitfiles, id);
+    });
+    onDisk.checkClusters();
+    onSequential.checkClusters();
+    onDisk.checkReferences();
+    onSequential.checkReferences();
+    if (const int rc = tables.end()) return rc;
+
+    AuditTables reads;
+    const int rc = ssAuditSpace(control, [&](std::uint32_t volume, std::uint32_t start, std::uint32_t offset) {
+        VolumeContent row{volume, start, offset};
+        return reads.find(diskContents, row) || reads.find(sequentialContents, row) || reads.hasFailed();
+    });
+    return rc ? rc : reads.end();
+}

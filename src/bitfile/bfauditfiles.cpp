@@ -1,0 +1,374 @@
+// Files in storage pools. Each has a row, one for each of its segments, and one for the place of each; any of these can
+// be made from the others.
+#include "bitfile/bfauditdb_private.h"
+#include "bitfile/bfquery.h"
+#include "messages/bitfile.h"
+
+static constexpr std::uint32_t thisServer = 0;
+
+static bool isSame(const VolumeContent& row, const BitfileSegment& segment)
+{
+    return row.server == segment.server && row.pool == segment.pool && row.id == segment.id &&
+           row.number == segment.number;
+}
+
+static VolumeContent placeOf(const BitfileSegment& segment)
+{
+    return {segment.volume, segment.start, segment.offset, segment.pool, segment.server, segment.id, segment.number};
+}
+
+static SsStored storedOf(SsFormat format, const std::vector<BitfileSegment>& segments)
+{
+    SsStored stored{format};
+    for (const BitfileSegment& segment : segments)
+        stored.segments.push_back({segment.pool, segment.volume, segment.start, segment.offset, segment.size});
+    stored.bytes = ssStoredToDataSize(stored);
+    return stored;
+}
+
+static std::uint64_t sizeOf(const std::vector<BitfileSegment>& segments)
+{
+    std::uint64_t size = 0;
+    for (const BitfileSegment& segment : segments) size += segment.size;
+    return size;
+}
+
+template <typename Row> void FileAudit<Row>::removeSegment(const BitfileSegment& segment)
+{
+    VolumeContent place = placeOf(segment);
+    if (tables.find(in.contents, place) && isSame(place, segment)) tables.remove(in.contents, place);
+    tables.remove(in.segments, segment);
+}
+
+static void removeCandidate(AuditTables& tables, const DiskBitfile& row)
+{
+    tables.remove(migrationBitfiles, {row.pool, row.server, row.node, row.group, row.id});
+}
+static void removeCandidate(AuditTables&, const SequentialBitfile&) {}
+
+template <typename Row> void FileAudit<Row>::removeRows(const Row& row)
+{
+    removeCandidate(tables, row);
+    for (const BitfileSegment& segment : tables.all(in.segments, row.pool, row.server, row.id)) removeSegment(segment);
+    tables.remove(in.damaged, {row.server, row.id, row.pool});
+    tables.remove(in.files, row);
+}
+
+// ---- What differs between the rows of both strategies --------------------------------------------------------------
+
+using Segments = std::vector<BitfileSegment>;
+
+static void setSizes(DiskBitfile& row, const Segments& segments)
+{
+    row.size = storedOf(static_cast<SsFormat>(row.format), segments).bytes;
+    row.storedSize = sizeOf(segments);
+    row.segments = static_cast<std::uint32_t>(segments.size());
+}
+static void setSizes(SequentialBitfile& row, const Segments& segments)
+{
+    row.size = storedOf(static_cast<SsFormat>(row.format), segments).bytes;
+    row.segments = static_cast<std::uint32_t>(segments.size());
+}
+
+static bool isWhole(const DiskBitfile& row, const Segments& segments) { return sizeOf(segments) == row.storedSize; }
+static bool isWhole(const SequentialBitfile& row, const Segments& segments)
+{
+    return storedOf(static_cast<SsFormat>(row.format), segments).bytes == row.size;
+}
+
+static bool hasSameSizes(const DiskBitfile& a, const DiskBitfile& b)
+{
+    return a.size == b.size && a.storedSize == b.storedSize && a.segments == b.segments;
+}
+static bool hasSameSizes(const SequentialBitfile& a, const SequentialBitfile& b)
+{
+    return a.size == b.size && a.segments == b.segments;
+}
+
+static bool hasKind(const DiskBitfile& row) { return row.kind == DiskCopy::primary || row.kind == DiskCopy::cached; }
+static bool hasKind(const SequentialBitfile&) { return true; }
+static void setKind(DiskBitfile& row) { row.kind = DiskCopy::primary; }
+static void setKind(SequentialBitfile&) {}
+
+static bool awaitsShredding(const DiskBitfile& row) { return row.deleted == 1; }
+static bool awaitsShredding(const SequentialBitfile&) { return false; }
+static bool isDeleted(const DiskBitfile& row) { return row.deleted.value_or(0) != 0; }
+static bool isDeleted(const SequentialBitfile&) { return false; }
+
+static void setDate(DiskBitfile& row)
+{
+    row.lastRetrieve = LocalDate();
+    row.deleted = 0;
+}
+static void setDate(SequentialBitfile& row) { row.created = LocalDate(); }
+
+// ---- Rows of other servers -----------------------------------------------------------------------------------------
+
+// There are none. The number is wrong, or the row is one too many.
+template <typename Row> static void checkServer(AuditControl& control, AuditTables& tables, const Table<Row>& table)
+{
+    tables.each(table, [&](const Row& row) {
+        if (row.server == thisServer || !control.found(BF_AUDIT_EXTRA_FILE_REF, BF_AUDIT_EXTRA_FILE_REF_FIX)) return;
+        Row right = row, own = row;
+        right.server = own.server = thisServer;
+        tables.remove(table, row);
+        if (!tables.find(table, own)) tables.insert(table, right);
+    });
+}
+
+void bfAuditServers(AuditControl& control, AuditTables& tables)
+{
+    checkServer(control, tables, aggregatedFiles);
+    checkServer(control, tables, aggregateMembers);
+    checkServer(control, tables, aggregates);
+    checkServer(control, tables, diskBitfiles);
+    checkServer(control, tables, diskFileSegments);
+    checkServer(control, tables, diskClusters);
+    checkServer(control, tables, migrationCandidates);
+    checkServer(control, tables, migrationBitfiles);
+    checkServer(control, tables, cachedBitfiles);
+    checkServer(control, tables, damagedDiskCopies);
+    checkServer(control, tables, sequentialBitfiles);
+    checkServer(control, tables, sequentialFileSegments);
+    checkServer(control, tables, sequentialClusters);
+    checkServer(control, tables, volumeClusters);
+    checkServer(control, tables, damagedSequentialCopies);
+}
+
+// ---- What is lost and can be made again ----------------------------------------------------------------------------
+
+template <typename Row> bool FileAudit<Row>::isExpected(std::int32_t pool, std::uint64_t id, std::uint32_t number)
+{
+    Row file{thisServer, id, pool};
+    return tables.find(in.files, file) && number < file.segments;
+}
+
+// Whether both rows say that the segment lies where this one says.
+template <typename Row> bool FileAudit<Row>::isThere(const BitfileSegment& segment)
+{
+    VolumeContent place = placeOf(segment);
+    return tables.find(in.contents, place) && isSame(place, segment);
+}
+
+// The place of a segment. Where its row and that of the place differ, files tell which of them is wrong; if it is the
+// segment's, see checkPlace.
+template <typename Row> void FileAudit<Row>::checkSegmentRow(const BitfileSegment& segment)
+{
+    SsKnownSegment known;
+    VolumeContent place = placeOf(segment);
+    const bool isFound = tables.find(in.contents, place);
+    if (isFound && isSame(place, segment)) return;
+    if (!isFound) {
+        if (!ssFindSegment(tables, segment.volume, segment.start, segment.offset, known)) return;
+    } else {
+        BitfileSegment other{place.pool, thisServer, place.id, place.number};
+        if (!isExpected(segment.pool, segment.id, segment.number)) return;
+        const bool isOthers = isExpected(place.pool, place.id, place.number);
+        if (place.server == thisServer && isOthers && !(tables.find(in.segments, other) && isThere(other))) return;
+    }
+    if (control.found(BF_AUDIT_INTEG, BF_AUDIT_INTEG_FIX)) tables.replace(in.contents, placeOf(segment));
+}
+
+template <typename Row> void FileAudit<Row>::checkPlace(const VolumeContent& row)
+{
+    SsKnownSegment known;
+    Row file{row.server, row.id, row.pool};
+    PoolName pool{row.pool};
+    std::uint32_t node = 0, group = 0;
+    BitfileSegment segment{row.pool, row.server, row.id, row.number};
+    const bool hasRow = tables.find(in.segments, segment);
+    if (hasRow &&
+        std::tie(row.volume, row.start, row.offset) == std::tie(segment.volume, segment.start, segment.offset))
+        return;
+    const bool isStored = ssFindSegment(tables, row.volume, row.start, row.offset, known);
+    const bool isLost = hasRow ? !isThere(segment)
+                               : isExpected(row.pool, row.id, row.number) ||
+                                     (!tables.find(in.files, file) && tables.find(poolNames, pool) &&
+                                      owners.findCluster(row.id, node, group));
+    if (!isStored || !isLost) {
+        if (control.found(BF_AUDIT_EXTRA_FILE_REF, BF_AUDIT_EXTRA_FILE_REF_FIX)) tables.remove(in.contents, row);
+    } else if (control.found(BF_AUDIT_INTEG, BF_AUDIT_INTEG_FIX)) {
+        tables.replace(in.segments,
+                       {row.pool, row.server, row.id, row.number, row.volume, row.start, row.offset, known.size});
+    }
+}
+
+template <typename Row> void FileAudit<Row>::restoreFile(const std::vector<BitfileSegment>& segments)
+{
+    if (segments.empty() || tables.hasFailed()) return;
+    const BitfileSegment& first = segments.front();
+    Row row{first.server, first.id, first.pool};
+    if (tables.find(in.files, row)) return;
+    if (!owners.findCluster(row.id, row.node, row.group)) {
+        if (control.found(BF_AUDIT_EXTRA_FILE_REF, BF_AUDIT_EXTRA_FILE_REF_FIX))
+            for (const BitfileSegment& segment : segments) removeSegment(segment);
+        return;
+    }
+    if (!control.found(BF_AUDIT_INTEG, BF_AUDIT_INTEG_FIX)) return;
+    SsKnownSegment known{0, SsFormat::blocks256K};
+    (void)ssFindSegment(tables, first.volume, first.start, first.offset, known);
+    row.format = static_cast<decltype(row.format)>(known.format);
+    setSizes(row, segments);
+    setDate(row);
+    tables.insert(in.files, row);
+}
+
+template <typename Row> void FileAudit<Row>::restore()
+{
+    tables.each(in.segments, [this](const BitfileSegment& segment) { checkSegmentRow(segment); });
+    tables.each(in.contents, [this](const VolumeContent& row) { checkPlace(row); });
+    tables.each(in.segments, [this](const BitfileSegment& segment) {
+        VolumeContent place = placeOf(segment);
+        if (tables.find(in.contents, place) && !isSame(place, segment) &&
+            control.found(BF_AUDIT_EXTRA_FILE_REF, BF_AUDIT_EXTRA_FILE_REF_FIX))
+            tables.remove(in.segments, segment);
+    });
+    std::vector<BitfileSegment> segments; // of one file
+    tables.each(in.segments, [&](const BitfileSegment& segment) {
+        if (!segments.empty() && (segments.front().id != segment.id || segments.front().pool != segment.pool)) {
+            restoreFile(segments);
+            segments.clear();
+        }
+        segments.push_back(segment);
+    });
+    restoreFile(segments);
+}
+
+// ---- Files ---------------------------------------------------------------------------------------------------------
+
+template <typename Row> void FileAudit<Row>::tellObjects(const Row& row)
+{
+    const std::vector<AggregateMember> members = tables.all(aggregateMembers, row.server, row.id);
+    for (const AggregateMember& member : members) owners.tellLost(member.file, row.pool);
+    if (members.empty()) owners.tellLost(row.id, row.pool);
+}
+
+// Whoever reads takes another copy first. What can be read of it all the same AUDIT VOLUME finds out.
+template <typename Row> void FileAudit<Row>::mark(const File& file)
+{
+    DamagedCopy damage{file.row.server, file.row.id, file.row.pool};
+    if (tables.find(in.damaged, damage)) return;
+    tellObjects(file.row);
+    VolumeName volume{file.segments.empty() ? 0 : file.segments.front().volume};
+    (void)tables.find(volumeNames, volume);
+    if (control.found(BF_AUDIT_INTEG_CANTFIX, BF_AUDIT_INTEG_CANTFIX, volume.name)) tables.insert(in.damaged, damage);
+}
+
+template <typename Row> bool FileAudit<Row>::checkSegment(const File& file, const BitfileSegment& segment)
+{
+    VolumeName volume{segment.volume};
+    if (!tables.find(volumeNames, volume)) {
+        control.found(BF_AUDIT_NO_VOLID_CANTFIX);
+        return false;
+    }
+    return ssAuditSegment(control, tables, {segment.pool, segment.volume, segment.start, segment.offset, segment.size},
+                          static_cast<SsFormat>(file.row.format), in.strategy);
+}
+
+// Behind a missing segment nothing can be found any more.
+template <typename Row> void FileAudit<Row>::checkNumbers(File& file)
+{
+    std::size_t good = 0;
+    while (good < file.segments.size() && file.segments[good].number == good) good++;
+    const bool hasAll = good >= file.row.segments || isWhole(file.row, file.segments);
+    if (good == file.segments.size() && hasAll) return;
+    mark(file);
+    if (!control.fix) return;
+    for (std::size_t i = good; i < file.segments.size(); i++) removeSegment(file.segments[i]);
+    file.segments.resize(good);
+}
+
+template <typename Row> void FileAudit<Row>::correctValues(const File& file)
+{
+    Row right = file.row;
+    setSizes(right, file.segments);
+    if (!hasSameSizes(right, file.row) && !control.found(BF_AUDIT_BAD_FILE_INFO, BF_AUDIT_BAD_FILE_INFO_FIX))
+        right = file.row;
+    if (!hasKind(right) && control.found(BF_AUDIT_INTEG, BF_AUDIT_INTEG_FIX)) setKind(right);
+    correctCluster(right, file.segments);
+    const bool isSame = hasSameSizes(right, file.row) && hasKind(file.row) &&
+                        std::tie(right.node, right.group) == std::tie(file.row.node, file.row.group);
+    if (control.fix && !isSame) tables.replace(in.files, right);
+}
+
+// The volumes and the file's own row agree on the sizes against those of the segments.
+template <typename Row> void FileAudit<Row>::correctSizes(File& file)
+{
+    std::vector<BitfileSegment> right = file.segments;
+    for (BitfileSegment& segment : right) {
+        SsKnownSegment known;
+        if (!ssFindSegment(tables, segment.volume, segment.start, segment.offset, known)) return;
+        segment.size = known.size;
+    }
+    if (!isWhole(file.row, right) || isWhole(file.row, file.segments)) return;
+    if (!control.found(BF_AUDIT_BAD_FILE_INFO, BF_AUDIT_BAD_FILE_INFO_FIX)) return;
+    for (const BitfileSegment& segment : right) tables.replace(in.segments, segment);
+    file.segments = right;
+}
+
+template <typename Row> bool FileAudit<Row>::correctFormat(File& file)
+{
+    if (ssGetFrameSize(static_cast<SsFormat>(file.row.format))) return true;
+    SsKnownSegment known;
+    const BitfileSegment first = file.segments.empty() ? BitfileSegment() : file.segments.front();
+    if (!ssFindSegment(tables, first.volume, first.start, first.offset, known)) {
+        control.found(BF_AUDIT_BAD_DATA_CANTFIX);
+        return false;
+    }
+    if (!control.found(BF_AUDIT_BAD_FILE_INFO, BF_AUDIT_BAD_FILE_INFO_FIX)) return false;
+    file.row.format = static_cast<decltype(file.row.format)>(known.format);
+    tables.replace(in.files, file.row);
+    return true;
+}
+
+// False: nobody needs it.
+template <typename Row> bool FileAudit<Row>::isNeeded(const File& file)
+{
+    const Row& row = file.row;
+    AggregateMember member;
+    Aggregate aggregate{row.server, row.id};
+    if (!tables.findFirst(aggregateMembers, member, row.server, row.id) && !tables.find(aggregates, aggregate) &&
+        !owners.has(row.id, row.node, row.group))
+        return false;
+    if (!file.segments.empty()) return true;
+    const std::size_t copies =
+        tables.all(diskBitfiles, row.server, row.id).size() + tables.all(sequentialBitfiles, row.server, row.id).size();
+    return copies < 2; // else it lies in another pool
+}
+
+template <typename Row> void FileAudit<Row>::checkFile(const Row& row)
+{
+    File file{row, tables.all(in.segments, row.pool, row.server, row.id)};
+    if (!isNeeded(file)) {
+        if (!awaitsShredding(row) && control.found(BF_AUDIT_EXTRA_FILE_REF, BF_AUDIT_EXTRA_FILE_REF_FIX))
+            removeRows(row);
+        return;
+    }
+    if (isDeleted(row) && control.found(BF_AUDIT_INTEG, BF_AUDIT_INTEG_FIX)) {
+        setDate(file.row);
+        tables.replace(in.files, file.row);
+    }
+    PoolName pool{row.pool};
+    if (!tables.find(poolNames, pool)) control.found(BF_AUDIT_NO_POOLID_CANTFIX);
+    if (!correctFormat(file)) return;
+    correctSizes(file);
+    checkNumbers(file);
+    if (file.segments.empty()) {
+        if (control.found(BF_AUDIT_INTEG_CANTFIX_UNKNOWN, BF_AUDIT_INTEG_CANTFIX_UNKNOWN,
+                          static_cast<std::uint32_t>(row.id >> 32), static_cast<std::uint32_t>(row.id)))
+            removeRows(row);
+        return;
+    }
+    bool isWhole = true;
+    for (const BitfileSegment& segment : file.segments) isWhole = checkSegment(file, segment) && isWhole;
+    if (!isWhole) mark(file);
+    correctValues(file);
+}
+
+template <typename Row> void FileAudit<Row>::checkFiles()
+{
+    tables.each(in.files, [this](const Row& row) { checkFile(row); });
+}
+
+template class FileAudit<DiskBitfile>;
+template class FileAudit<SequentialBitfile>;

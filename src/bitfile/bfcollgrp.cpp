@@ -1,0 +1,63 @@
+// The rows of collocation groups. The last id that was given stands in the bitfile services' own row.
+#include "bitfile/bfcollgrp.h"
+
+#include "bitfile/bf_private.h"
+
+const Table<CollocationGroup> collocationGroups{
+    "Collocation.Groups",
+    1,
+    {&CollocationGroup::name, &CollocationGroup::id, &CollocationGroup::description, &CollocationGroup::changed,
+     &CollocationGroup::changedBy, nullptr, nullptr, nullptr, nullptr, nullptr}};
+const Table<CollocationGroupName> collocationGroupNames{
+    "Collocation.Group.Ids", 1, {&CollocationGroupName::id, &CollocationGroupName::name}};
+const Table<CollocatedNode> collocatedNodes{"Collocation.Group.Member",
+                                            1,
+                                            {&CollocatedNode::node, &CollocatedNode::group, &CollocatedNode::joined,
+                                             &CollocatedNode::changedBy, nullptr, nullptr, nullptr, nullptr, nullptr}};
+const Table<CollocationMember> collocationMembers{
+    "Collocation.Group.Member.Ids", 2, {&CollocationMember::group, &CollocationMember::node, nullptr, nullptr}};
+
+namespace
+{
+enum GroupLock : std::uint32_t { allGroups = 46100, lastGroup = 46101 }; // fixed
+} // namespace
+const Table<LastCollocationGroup> lastCollocationGroups{"BF.Attributes",
+                                                        1,
+                                                        {&LastCollocationGroup::key, nullptr, nullptr, nullptr, nullptr,
+                                                         nullptr, nullptr, nullptr, &LastCollocationGroup::id}};
+
+static BfRc lock(tmTxnDesc* txn, GroupLock type, LockMode mode)
+{
+    static constexpr LockType names[] = {{allGroups, "bf collocation group universe"},
+                                         {lastGroup, "bf global high-water collocation group"}};
+    [[maybe_unused]] static const bool areNamed = (tmRegisterLockTypes(names), true);
+    return tmLock(HERE, txn, type, 0, {}, mode) ? bfLockConflict : bfOk;
+}
+
+BfRc bfLockCollGrpUniverse(tmTxnDesc* txn, LockMode mode) { return lock(txn, allGroups, mode); }
+
+// In a transaction of its own, so that nobody gets it again when the definition fails.
+BfRc bfAssignCollGrpId(std::uint32_t& id)
+{
+    tmTxn txn(HERE);
+    if (!txn) return bfNoMemory;
+    if (const BfRc rc = lock(txn, lastGroup, LockMode::exclusive)) return rc;
+    LastCollocationGroup last;
+    const BfRc found = bfFetch(txn, lastCollocationGroups, last);
+    if (found && found != bfNotFound) return found;
+    id = ++last.id;
+    const BfRc rc = found ? bfInsert(txn, lastCollocationGroups, last)
+                          : bfTableRc(HERE, lastCollocationGroups.update(txn, last, &LastCollocationGroup::id),
+                                      DIAG_TB_UPDATE, lastCollocationGroups);
+    if (rc) return rc;
+    return txn.end() == tmOk ? bfOk : bfAborted;
+}
+
+BfRc bfRemoveNodeFromCollGrp(tmTxnDesc* txn, std::uint32_t node)
+{
+    if (const BfRc rc = bfLockCollGrpUniverse(txn, LockMode::exclusive)) return rc;
+    CollocatedNode member{node};
+    if (const BfRc rc = bfFetch(txn, collocatedNodes, member)) return rc == bfNotFound ? bfOk : rc;
+    if (const BfRc rc = bfRemove(txn, collocatedNodes, member)) return rc;
+    return bfRemove(txn, collocationMembers, {member.group, node});
+}

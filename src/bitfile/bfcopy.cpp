@@ -1,0 +1,342 @@
+// Copies of bitfiles come into pools and leave them, here with all that they count for. One that moves is locked only
+// when its data is in the new place, so that nobody waits for a transfer.
+#include "bitfile/bfcopy.h"
+
+#include <cstring>
+
+#include "bitfile/bf_private.h"
+#include "session/assignid.h"
+
+// ---- What copies count for -----------------------------------------------------------------------------------------
+
+static BfUsage usageOf(const BfCopy& copy, const Aggregate* aggregate)
+{
+    const std::uint64_t bytes = copy.takes();
+    if (!aggregate) return {1, bytes, bytes};
+    return {aggregate->files, bytes, bytes - (aggregate->size - aggregate->logicalSize)};
+}
+
+static void add(BfUsage& sum, const BfUsage& more)
+{
+    sum.files += more.files;
+    sum.bytes += more.bytes;
+    sum.logicalBytes += more.logicalBytes;
+}
+
+BfRc BfAddCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate)
+{
+    const BfLayer* const layer = bfLayerOf(copy.cluster.strategy);
+    if (const BfRc rc = layer ? layer->add(part.txn, copy) : bfInternal) return rc;
+    add(part.clusters[copy.cluster].more, usageOf(copy, aggregate));
+    return aggregate ? layer->changeDeadPart(part.txn, copy, 0, bfDeadPart(*aggregate)) : bfOk;
+}
+
+BfRc BfEraseCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate)
+{
+    const BfLayer& layer = *bfLayerOf(copy.cluster.strategy);
+    if (aggregate)
+        if (const BfRc rc = layer.changeDeadPart(part.txn, copy, bfDeadPart(*aggregate), 0)) return rc;
+    if (const BfRc rc = layer.erase(part.txn, copy)) return rc;
+    if (!copy.isCached) add(part.clusters[copy.cluster].less, usageOf(copy, aggregate));
+    return bfOk;
+}
+
+// ---- Where they go -------------------------------------------------------------------------------------------------
+
+static bool isRefusal(SsRc rc) { return rc == ssTooLarge || rc == ssNoSpace || rc == ssPoolNotWritable; }
+
+BfRc BfOpenStore(tmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster, std::unique_ptr<SsStore>& store)
+{
+    StoragePool pool{std::string(wanted.pool)};
+    BfRc refusal = bfTooLarge;
+    for (;;) {
+        if (const SsRc rc = ssFindPool(txn, pool)) return bfStorageRc(rc);
+        cluster.strategy = pool.strategy;
+        cluster.pool = pool.id;
+        store = std::make_unique<SsStore>();
+        bfCollocate(txn, pool, cluster);
+        const SsRc rc = store->open(txn, pool.id, {0, wanted.id}, wanted.size);
+        if (!isRefusal(rc)) return bfStorageRc(rc);
+        if (rc != ssTooLarge) refusal = bfNoSpace;
+        if (rc == ssNoSpace && pool.strategy == Strategy::disk) dfTellWatch(pool.id, bfNoRoom);
+        const bool isLast =
+            pool.next == 0 || (wanted.source && (pool.id == wanted.source || pool.next == wanted.source));
+        if (isLast) return refusal;
+        pool = {ssPoolName(txn, pool.next)};
+    }
+}
+
+// ---- Moving --------------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Made {
+    BfCopy from{}, to{};
+    std::vector<BfPart> parts{};         // what is read
+    std::vector<AggregatedFile> files{}; // of an aggregate that is rebuilt, as they lay in the old one
+    std::uint64_t size() const           // of the new one
+    {
+        std::uint64_t sum = 0;
+        for (const AggregatedFile& file : files) sum += file.length;
+        return files.empty() ? from.stored.bytes : sum;
+    }
+};
+} // namespace
+
+struct BfMover::State {
+    BfSession& session;
+    tmTxnDesc* const txn;
+    BfTxn* const part;
+    const BfMoveOrder order;
+    const std::string pool; // its name
+    std::vector<Made> made{};
+    BfUnreadable unreadable{}; // copies from which something was to be restored
+    bool isBroken = false;
+
+    BfRc find(std::uint64_t id, Made& one) const;
+    BfRc findGood(std::uint64_t id, Made& one) const;
+    BfRc findLocked(std::uint64_t id, Made& one) const;
+    BfRc findLost(std::uint64_t id, Made& one) const;
+    BfRc copy(std::uint64_t id);
+    BfRc transfer(const Made& one, SsStore& store, SsStored& to);
+    BfRc noteUnreadable(const BfCopy& copy, BfRc why);
+    BfRc takeOver(const Made& one, BfMoved& moved) const;
+    BfRc change(const Made& one, const std::vector<BfCopy>& copies, const Aggregate* aggregate) const;
+    BfRc giveBack(const BfCopy& copy) const;
+};
+
+BfMover::BfMover(BfSession& session, tmTxnDesc* txn, const BfMoveOrder& order)
+    : state(new State{session, txn, BfParticipate(txn), order, ssPoolName(txn, order.to)})
+{
+}
+BfMover::~BfMover() = default;
+
+bool BfMover::canGoOn() const { return !state->isBroken; }
+
+BfRc BfMover::State::findLocked(std::uint64_t id, Made& one) const
+{
+    std::vector<BfCopy> copies;
+    if (const BfRc rc = bfFindCopies(txn, id, copies)) return rc;
+    const BfCopy* const found = BfPrimaryIn(copies, order.from);
+    if (!found) return bfNotFound;
+    one.from = *found;
+    if (found->isDamaged) return bfDamaged;
+    one.parts = {{*found}};
+    Aggregate row{0, id};
+    const BfRc rc = order.rebuilds ? bfFetch(txn, aggregates, row) : bfNotFound;
+    if (rc || row.size <= row.logicalSize) return rc == bfNotFound ? bfOk : rc;
+    if (const BfRc failed = bfReadAggregate(txn, id, one.files)) return failed;
+    for (const AggregatedFile& file : one.files) one.parts[0].ranges.push_back({file.offset, file.length});
+    return bfOk;
+}
+
+BfRc BfMover::State::findGood(std::uint64_t id, Made& one) const
+{
+    if (const BfRc rc = bfLockId(txn, BfLock::bitfile, id, LockMode::shared, false)) return rc;
+    const BfRc rc = findLocked(id, one);
+    bfUnlockId(txn, BfLock::bitfile, id);
+    return rc;
+}
+
+BfRc BfMover::State::findLost(std::uint64_t id, Made& one) const
+{
+    std::vector<BfCopy> copies;
+    if (const BfRc rc = bfFindCommitted(txn, id, copies, false)) return rc;
+    const BfCopy* const found = BfPrimaryIn(copies, order.from);
+    if (!found || !BfIsLost(*found, *order.lost)) return bfNotFound;
+    one.from = *found;
+    return BfFindParts(txn, one.from, *order.lost, unreadable, one.parts, one.files);
+}
+
+BfRc BfMover::State::find(std::uint64_t id, Made& one) const
+{
+    const BfRc rc = order.lost ? findLost(id, one) : findGood(id, one);
+    one.to = one.from;
+    one.to.stored = {};
+    one.to.isDamaged = false;
+    if (rc || one.files.empty()) return rc;
+    return smAssignId(IdKind::object, one.to.id) ? bfInternal : bfOk;
+}
+
+BfRc BfMover::State::transfer(const Made& one, SsStore& store, SsStored& to)
+{
+    SsRc read = ssOk, written = ssOk;
+    const BfCopy* source = nullptr;
+    const auto take = [&](std::span<const std::byte> data) {
+        while (!data.empty() && !written) {
+            if (session.state->isCancelled) return -1;
+            const std::span<std::byte> room = store.room();
+            const std::size_t count = std::min(room.size(), data.size());
+            std::memcpy(room.data(), data.data(), count);
+            written = store.take(count);
+            data = data.subspan(count);
+        }
+        return written ? -1 : 0;
+    };
+    for (auto part = one.parts.begin(); !read && part != one.parts.end(); ++part) {
+        source = &part->copy;
+        SsReader reader(txn, {0, source->id}, source->stored);
+        if (part->ranges.empty()) read = reader.read(0, 0, take);
+        for (const BfRange& range : part->ranges)
+            if (!read) read = reader.read(range.offset, range.length, take);
+    }
+    if (!read) written = store.close(to);
+    isBroken = written || read == ssSinkFailed;
+    if (isBroken) return written ? bfStorageRc(written) : bfCancelled;
+    if (!read) return bfOk;
+    if (const SsRc rc = store.drop(txn)) {
+        isBroken = true;
+        return bfStorageRc(rc);
+    }
+    return noteUnreadable(*source, bfStorageRc(read));
+}
+
+BfRc BfMover::State::noteUnreadable(const BfCopy& copy, BfRc why)
+{
+    if (BfMeansDamage(why)) {
+        if (why == bfMoved || !BfMarkDamaged(copy)) return order.lost ? bfLockConflict : bfNotFound; // it has moved
+        why = bfDamaged;
+    }
+    if (order.lost) unreadable.insert({copy.cluster.pool, copy.id});
+    return why;
+}
+
+BfRc BfMover::State::copy(std::uint64_t id)
+{
+    Made one;
+    if (const BfRc rc = find(id, one)) return rc;
+    std::unique_ptr<SsStore> store;
+    const BfPlaceWanted wanted{pool, order.from, one.to.id, one.size()};
+    if (const BfRc rc = BfOpenStore(txn, wanted, one.to.cluster, store)) return rc;
+    if (const BfRc rc = transfer(one, *store, one.to.stored)) return rc;
+    made.push_back(std::move(one));
+    return bfOk;
+}
+
+// What is lost is read from the next copy when one fails.
+BfRc BfMover::copy(std::uint64_t id)
+{
+    if (!state->part) {
+        state->isBroken = true;
+        return bfNoMemory;
+    }
+    for (BfRc failure = bfOk;;) {
+        const std::size_t known = state->unreadable.size();
+        const BfRc rc = state->copy(id);
+        if (state->isBroken || state->unreadable.size() == known) return rc == bfDamaged && failure ? failure : rc;
+        failure = rc;
+    }
+}
+
+// ---- Taking over ---------------------------------------------------------------------------------------------------
+
+BfRc BfMover::State::giveBack(const BfCopy& copy) const { return bfStorageRc(ssGiveBack(txn, copy.stored.segments)); }
+
+// The files can still lie in the old one as well, of which other pools have copies.
+static BfRc replaceAggregate(BfTxn& part, const Made& one, const Aggregate& old, bool isLast)
+{
+    Aggregate row{0, one.to.id, 0, 0, old.files};
+    std::vector<AggregatedFile> files = one.files;
+    for (AggregatedFile& file : files) {
+        file.aggregate = row.id;
+        file.offset = row.size;
+        row.size += file.length;
+    }
+    row.logicalSize = row.size;
+    if (const BfRc rc = bfRecordAggregate(part.txn, row, files)) return rc;
+    if (const BfRc rc = BfAddCopy(part, one.to, &row)) return rc;
+    return isLast ? bfForgetAggregate(part.txn, old, one.files) : bfOk;
+}
+
+BfRc BfMover::State::change(const Made& one, const std::vector<BfCopy>& copies, const Aggregate* aggregate) const
+{
+    std::size_t left = copies.size();
+    for (const BfCopy& copy : copies) {
+        const bool isOld = copy.cluster.pool == order.from && !copy.isCached;
+        // Where it goes can be a copy that was left there when it migrated, or a damaged one that it replaces.
+        const bool isInTheWay =
+            !isOld && (copy.cluster.pool == one.to.cluster.pool || (copy.isCached && !one.files.empty()));
+        if (isOld && order.oldCopy == BfOldCopy::isCached) {
+            if (const BfRc rc = dfKeepCached(txn, copy)) return rc;
+            add(part->clusters[copy.cluster].less, usageOf(copy, aggregate));
+        } else if (isInTheWay || (isOld && order.oldCopy == BfOldCopy::goes)) {
+            if (const BfRc rc = BfEraseCopy(*part, copy, aggregate)) return rc;
+            left--;
+        }
+    }
+    return one.files.empty() ? BfAddCopy(*part, one.to, aggregate)
+                             : replaceAggregate(*part, one, *aggregate, left == 0);
+}
+
+// bfNotFound, bfLockConflict: nothing has changed yet.
+BfRc BfMover::State::takeOver(const Made& one, BfMoved& moved) const
+{
+    const std::uint64_t id = one.from.id;
+    if (const BfRc rc = bfLockId(txn, BfLock::bitfile, id, LockMode::exclusive, false)) return rc;
+    if (one.to.id != id)
+        if (const BfRc rc = bfLockId(txn, BfLock::bitfile, one.to.id, LockMode::exclusive, false)) return rc;
+    std::vector<BfCopy> copies;
+    if (const BfRc rc = bfFindCopies(txn, id, copies)) return rc;
+    const BfCopy* const old = BfPrimaryIn(copies, order.from);
+    if (!old || old->stored.segments != one.from.stored.segments) return bfNotFound;
+    Aggregate row{0, id};
+    const BfRc found = bfFetch(txn, aggregates, row);
+    if (found && found != bfNotFound) return found;
+    if (!one.files.empty() && (found || row.logicalSize != one.size())) return bfNotFound; // more was deleted
+
+    const BfRc rc = change(one, copies, found ? nullptr : &row);
+    if (rc) return rc == bfNotFound || rc == bfLockConflict ? bfInternal : rc; // half of it is done
+    moved.files += found ? 1 : row.files;
+    moved.bytes += one.from.takes();
+    return bfOk;
+}
+
+BfRc BfMover::finish(BfMoved& moved)
+{
+    for (const Made& one : state->made) {
+        BfRc rc = state->takeOver(one, moved);
+        if (rc == bfNotFound || rc == bfLockConflict) {
+            moved.left.push_back(one.from.id);
+            rc = state->giveBack(one.to);
+        }
+        if (rc) return rc;
+    }
+    return bfOk;
+}
+
+// ---- Copies in other pools -----------------------------------------------------------------------------------------
+
+static bool hasGoodCopy(const std::vector<BfCopy>& copies, std::int32_t pool)
+{
+    return std::any_of(copies.begin(), copies.end(),
+                       [=](const BfCopy& copy) { return copy.cluster.pool == pool && !copy.isDamaged; });
+}
+
+// Also when it was copied before it went into the aggregate in which it lies now.
+static BfRc hasFile(tmTxnDesc* txn, std::uint64_t file, std::int32_t pool, bool& has)
+{
+    int rc;
+    std::vector<BfCopy> copies;
+    has = false;
+    for (const AggregatedFile& place : aggregatedFiles.scan(txn, rc, std::uint32_t{0}, file)) {
+        if (place.length == 0) continue;
+        if (const BfRc failed = bfFindCopies(txn, place.aggregate, copies)) return failed;
+        has = hasGoodCopy(copies, pool);
+        if (has) return bfOk;
+    }
+    return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
+}
+
+BfRc bfHasCopy(tmTxnDesc* txn, std::uint64_t id, std::int32_t pool, bool& has)
+{
+    std::vector<BfCopy> copies;
+    if (const BfRc rc = bfFindCopies(txn, id, copies)) return rc;
+    has = hasGoodCopy(copies, pool);
+    if (has) return bfOk;
+    int rc;
+    for (const AggregateMember& member : aggregateMembers.scan(txn, rc, std::uint32_t{0}, id)) {
+        if (const BfRc failed = hasFile(txn, member.file, pool, has)) return failed;
+        if (!has) return bfOk;
+    }
+    return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
+}

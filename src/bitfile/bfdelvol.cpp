@@ -1,0 +1,43 @@
+#include "bitfile/bfdelvol.h"
+
+#include "bitfile/bf_private.h"
+
+static BfRc lockCopies(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies)
+{
+    const BfRc rc = bfLockId(txn, BfLock::bitfile, id, LockMode::exclusive);
+    return rc ? rc : bfFindCopies(txn, id, copies);
+}
+
+BfRc bfDeleteCachedCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id)
+{
+    std::vector<BfCopy> copies;
+    if (const BfRc rc = lockCopies(txn, id, copies)) return rc;
+    for (const BfCopy& copy : copies)
+        if (copy.isCached && copy.cluster.pool == pool) return bfLayerOf(copy.cluster.strategy)->erase(txn, copy);
+    return bfNotFound;
+}
+
+// An aggregate of which this was the only copy is gone with it: its files lie in another one as well.
+static BfRc eraseCopy(BfTxn& part, const BfCopy& copy, bool isLast)
+{
+    Aggregate row{0, copy.id};
+    const BfRc found = bfFetch(part.txn, aggregates, row);
+    if (found && found != bfNotFound) return found;
+    if (const BfRc rc = BfEraseCopy(part, copy, found ? nullptr : &row)) return rc;
+    if (found || !isLast) return bfOk;
+    std::vector<AggregatedFile> files;
+    const BfRc rc = bfReadAggregate(part.txn, copy.id, files);
+    return rc ? rc : bfForgetAggregate(part.txn, row, files);
+}
+
+BfRc bfDeleteBitfileCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id)
+{
+    BfTxn* const part = BfParticipate(txn);
+    std::vector<BfCopy> copies;
+    if (!part) return bfNoMemory;
+    if (poolTypeOf(pool) == PoolType::primary) return bfInternal; // the objects would be without data
+    if (const BfRc rc = lockCopies(txn, id, copies)) return rc;
+    for (const BfCopy& copy : copies)
+        if (copy.cluster.pool == pool) return eraseCopy(*part, copy, copies.size() == 1);
+    return bfNotFound;
+}

@@ -1,0 +1,75 @@
+// Deleting. An object leaves every aggregate that has it; the last one takes the aggregate's copies with it.
+#include "bitfile/bf_private.h"
+
+static BfRc eraseBitfile(BfTxn& part, std::uint64_t id, const Aggregate* aggregate)
+{
+    std::vector<BfCopy> copies;
+    if (const BfRc rc = bfFindCopies(part.txn, id, copies)) return rc;
+    for (const BfCopy& copy : copies)
+        if (const BfRc rc = BfEraseCopy(part, copy, aggregate)) return rc;
+    return copies.empty() ? bfNotFound : bfOk;
+}
+
+// What was deleted from it before in this transaction has not reached its row.
+static BfRc eraseAggregate(BfTxn& part, std::uint64_t id)
+{
+    Aggregate row{0, id};
+    if (const BfRc rc = bfFetch(part.txn, aggregates, row)) return rc;
+    part.deletedFrom.erase(id);
+    if (const BfRc rc = eraseBitfile(part, id, &row)) return rc;
+    return bfRemove(part.txn, aggregates, row);
+}
+
+static BfRc leaveAggregate(BfTxn& part, const AggregatedFile& place)
+{
+    if (const BfRc rc = bfRemove(part.txn, aggregatedFiles, place)) return rc;
+    if (const BfRc rc = bfRemove(part.txn, aggregateMembers, {0, place.aggregate, place.file})) return rc;
+    AggregateMember other;
+    const int rc = aggregateMembers.first(part.txn, other, std::uint32_t{0}, place.aggregate);
+    if (rc == tbNotFound) return eraseAggregate(part, place.aggregate);
+    if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
+    BfUsage& deleted = part.deletedFrom[place.aggregate];
+    deleted.files++;
+    deleted.logicalBytes += place.length;
+    return bfOk;
+}
+
+// An aggregate has the id of its first object, and outlives it.
+static BfRc destroyAlone(BfTxn& part, std::uint64_t id)
+{
+    AggregateMember other;
+    const int rc = aggregateMembers.first(part.txn, other, std::uint32_t{0}, id);
+    if (rc == tbOk) return bfNotFound;
+    return rc == tbNotFound ? eraseBitfile(part, id, nullptr) : bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
+}
+
+static BfRc destroy(BfTxn& part, std::uint64_t id)
+{
+    std::vector<AggregatedFile> places;
+    const BfRc found = bfGetSubBitfileInfo(part.txn, id, LockMode::exclusive, places);
+    if (found) return found == bfNotFound ? destroyAlone(part, id) : found;
+    for (const AggregatedFile& place : places)
+        if (const BfRc rc = leaveAggregate(part, place)) return rc == bfNotFound ? bfInternal : rc;
+    return bfOk;
+}
+
+static BfRc eraseByForce(tmTxnDesc* txn, std::uint64_t id)
+{
+    BfRc result = bfNotFound;
+    for (const BfLayer* const layer : bfLayers) {
+        const BfRc rc = layer->eraseByForce(txn, id);
+        if (rc && rc != bfNotFound) return rc;
+        if (!rc) result = bfOk;
+    }
+    return result;
+}
+
+BfRc bfDestroy(tmTxnDesc* txn, std::uint64_t id, bool isForced)
+{
+    BfTxn* const part = BfParticipate(txn);
+    if (!part) return bfNoMemory;
+    const BfRc rc = destroy(*part, id);
+    if (rc == bfInternal && isForced) return eraseByForce(txn, id);
+    if (rc != bfOk && rc != bfNotFound) part->hasFailed = true;
+    return rc;
+}

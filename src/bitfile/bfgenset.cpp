@@ -1,0 +1,247 @@
+// The stream of a backup set. In each verb five bytes that clients do not know hold the checksum: 1, and the CRC-32 of
+// the stream up to the verb's end, in which they count as zeros. So they are again when a verb has been read.
+#include "bitfile/bfgenset.h"
+
+#include "bitfile/bf_private.h"
+#include "kernel/crc.h"
+#include "messages/storage.h"
+#include "session/verbs/verbinfo.h"
+#include "storage/sstables.h"
+
+static constexpr std::size_t frameSize = 32'768, frameHead = vb::FramedData::data.offset;
+
+static std::size_t checkPlace(std::uint32_t code) // 0: no verb of a set
+{
+    switch (code) {
+    case VB_ObjectSetInsNorm:
+        return 100;
+    case VB_ObjectInsNorm:
+        return 142;
+    case VB_FramedData:
+        return 31;
+    case VB_EndFramedData:
+        return 32;
+    case VB_ObjectSetTOCIndex:
+        return 20;
+    default:
+        return 0;
+    }
+}
+
+// On each volume, so that those of two sets are told apart.
+static std::vector<std::byte> volumeHeader(std::uint64_t set)
+{
+    static constexpr std::uint32_t mark = 0x5445534F, version = 1;
+    std::vector<std::byte> header(16);
+    putLe32(&header[0], mark);
+    putLe32(&header[4], version);
+    putLe64(&header[8], set);
+    return header;
+}
+
+// ---- Writing -------------------------------------------------------------------------------------------------------
+
+BfSetOutput::BfSetOutput(AsSdVolumes volumes, std::uint64_t set) : stream(std::move(volumes), volumeHeader(set)) {}
+
+SsRc BfSetOutput::put(std::span<std::byte> verb)
+{
+    crc = Crc32Update(crc, verb);
+    std::byte* const check = verb.data() + checkPlace(verbReadHeader(verb.data()).code);
+    check[0] = std::byte{1};
+    putBe32(check + 1, crc);
+    return failed = stream.write(verb);
+}
+
+SsRc BfSetOutput::write(VerbBuilder& verb) { return put(verb.finish()); }
+
+SsRc BfSetOutput::endObject(std::uint64_t object, std::uint8_t status)
+{
+    namespace V = vb::EndFramedData;
+    VerbBuilder end(VB_EndFramedData);
+    end.set(V::version, 2).set(V::constant15, 1).set(V::status, status).set(V::objId, object);
+    return write(end);
+}
+
+SsRc BfSetOutput::writeWithoutData(VerbBuilder& entry, std::uint64_t object)
+{
+    const SsRc rc = write(entry);
+    return rc ? rc : endObject(object, bfSetNoData);
+}
+
+SsRc BfSetOutput::endNode()
+{
+    VerbBuilder index(VB_ObjectSetTOCIndex); // an empty one
+    return write(index);
+}
+
+// What an object's data begins with as it is stored, the verb with which it came, does not go into the set; but for
+// what its client wants to have in front of the data.
+class BfSetFrames
+{
+public:
+    BfSetFrames(BfSetOutput& output, VerbBuilder& entry, std::uint64_t object)
+        : output(output), entry(entry), object(object), frame(frameSize)
+    {
+    }
+
+    SsRc take(std::span<const std::byte> piece)
+    {
+        if (hasBegun) return add(piece);
+        start.insert(start.end(), piece.begin(), piece.end());
+        return start.size() < shortVerbHeader || start.size() < headerSize() ? ssOk : begin();
+    }
+    SsRc end(std::uint8_t status)
+    {
+        SsRc rc = hasBegun ? ssOk : begin();
+        if (!rc) rc = flush();
+        return rc ? rc : output.endObject(object, status);
+    }
+    std::uint64_t bytes = 0;
+
+private:
+    std::size_t headerSize() const // 0: there is none
+    {
+        const bool isShort = start.size() >= shortVerbHeader && start[2] != std::byte{8};
+        if (!isShort) return 0;
+        const VerbHeader header = verbReadHeader(start.data());
+        return header.hasMagic && smIsNormInsertVerb(header.code) ? header.size : 0;
+    }
+
+    SsRc begin()
+    {
+        namespace V = vb::BackInsNormEnhanced;
+        const std::size_t size = std::min(headerSize(), start.size());
+        if (size) {
+            const Verb stored{std::span(start).first(size)};
+            if (stored.code() == VB_BackInsNormEnhanced && stored[V::hasClientHeader])
+                entry.set(vb::ObjectInsNorm::clientHeader, stored[V::clientHeader]);
+        }
+        hasBegun = true;
+        const SsRc rc = output.write(entry);
+        return rc ? rc : add(std::span(start).subspan(size));
+    }
+
+    SsRc add(std::span<const std::byte> data)
+    {
+        bytes += data.size();
+        while (!data.empty()) {
+            const std::size_t part = std::min(data.size(), frameSize - filled);
+            std::copy_n(data.begin(), part, &frame[filled]);
+            filled += part;
+            data = data.subspan(part);
+            if (filled < frameSize) continue;
+            if (const SsRc rc = flush()) return rc;
+        }
+        return ssOk;
+    }
+
+    SsRc flush()
+    {
+        namespace V = vb::FramedData;
+        if (filled == frameHead) return ssOk;
+        std::fill_n(frame.begin(), frameHead, std::byte{0});
+        verbWriteHeader(frame.data(), VB_FramedData, filled);
+        frame[V::version.offset] = std::byte{2};
+        putBe32(&frame[V::constant15.offset], 1);
+        putBe64(&frame[V::objId.offset], object);
+        return output.put(std::span(frame).first(std::exchange(filled, frameHead)));
+    }
+
+    BfSetOutput& output;
+    VerbBuilder& entry;
+    const std::uint64_t object;
+    bool hasBegun = false;
+    std::vector<std::byte> start; // until the stored verb is whole
+    std::vector<std::byte> frame;
+    std::size_t filled = frameHead;
+};
+
+BfRc BfSetOutput::writeObject(BfSession& from, VerbBuilder& entry, std::uint64_t object, std::uint64_t& bytes)
+{
+    BfSetFrames frames(*this, entry, object);
+    const BfRc rc = bfRtrv(from, object, {}, {[&](std::span<const std::byte> piece) { return frames.take(piece); }});
+    if (rc == bfSinkFailed || rc == bfCancelled) return rc;
+    if (frames.end(rc ? bfSetObjectCut : bfSetObjectWhole)) return bfSinkFailed;
+    if (!rc) bytes += frames.bytes;
+    return rc;
+}
+
+// ---- Reading -------------------------------------------------------------------------------------------------------
+
+BfSetInput::BfSetInput(DevClassPointer devClass, std::vector<std::string> volumes, std::uint64_t set)
+    : stream(std::move(devClass), std::move(volumes)), itsHeader(volumeHeader(set))
+{
+}
+
+SsRc BfSetInput::refuse()
+{
+    stream.tellDamaged();
+    return ssDamaged;
+}
+
+SsRc BfSetInput::open()
+{
+    if (const SsRc rc = stream.open()) return rc;
+    return std::equal(itsHeader.begin(), itsHeader.end(), stream.header().begin(), stream.header().end()) ? ssOk
+                                                                                                          : refuse();
+}
+
+SsRc bfReadSetId(const DevClassPointer& devClass, const std::string& volume, std::uint64_t& set)
+{
+    std::uint32_t number = 0;
+    std::vector<std::byte> header;
+    if (const SsRc rc = asReadSdHeader(devClass, volume, number, header)) return rc;
+    set = header.size() == 16 ? le64(&header[8]) : 0;
+    if (header == volumeHeader(set)) return ssOk;
+    outMsgf(SS_IMPORT_VOL_INVALID, volume);
+    return ssDamaged;
+}
+
+SsRc BfSetInput::next(std::vector<std::byte>& verb)
+{
+    verb.resize(longVerbHeader);
+    if (const SsRc rc = stream.read(verb)) return rc;
+    const VerbHeader header = verbReadHeader(verb.data());
+    const std::size_t place = checkPlace(header.code);
+    const bool isVerb = header.hasMagic && place && header.headerSize == longVerbHeader;
+    if (!isVerb || header.size < verbFind(header.code)->fixedSize || header.size > longVerbLimit) return refuse();
+    verb.resize(header.size);
+    if (const SsRc rc = stream.read(std::span(verb).subspan(longVerbHeader))) return rc;
+    const std::uint32_t written = be32(&verb[place + 1]);
+    const bool hasCheck = verb[place] == std::byte{1};
+    std::fill_n(&verb[place], 1 + sizeof written, std::byte{0});
+    crc = Crc32Update(crc, verb);
+    if (!hasCheck || crc != written) return refuse();
+    stream.noteSound();
+    return ssOk;
+}
+
+SsRc BfSetInput::find(std::uint64_t part, std::vector<std::byte>& header)
+{
+    for (;;) {
+        if (const SsRc rc = next(header)) return rc;
+        const Verb verb(header);
+        if (verb.code() == VB_ObjectSetInsNorm && verb[vb::ObjectSetInsNorm::objId] == part) return ssOk;
+    }
+}
+
+// ---- Shredding -----------------------------------------------------------------------------------------------------
+
+BfRc bfFindShreddingPools(tmTxnDesc* txn, std::vector<std::int32_t>& pools)
+{
+    int rc;
+    for (const StoragePool& pool : storagePools.scan(txn, rc))
+        if (pool.shredCount) pools.push_back(pool.id);
+    return rc ? bfInternal : bfOk;
+}
+
+BfRc bfIsInPools(tmTxnDesc* txn, std::uint64_t id, const std::vector<std::int32_t>& pools, bool& is)
+{
+    is = false;
+    BfPhysical physical;
+    std::vector<BfCopy> copies;
+    BfRc rc = bfGetPhysicalBitfile(txn, id, physical);
+    if (!rc) rc = bfFindCommitted(txn, physical.id, copies);
+    for (const BfCopy& copy : copies) is |= std::count(pools.begin(), pools.end(), copy.cluster.pool) > 0;
+    return rc;
+}

@@ -1,0 +1,72 @@
+// Backup sets as they lie on their volumes: one stream of the verbs with which a client gets them. Every verb has a
+// checksum of all that comes before its end, so that no byte of the stream can change unnoticed.
+//
+//     BfSetOutput output(volumes, set);
+//     if (SsRc rc = output.open()) return rc;
+//     output.write(header);                           // a node's, then its filespaces
+//     output.writeObject(storage, entry, id, bytes);  // as often as there are some
+//     output.endNode();
+//     if (SsRc rc = output.close()) return rc;
+//     ... the volume history names output.volumes(), which has lasted ...
+//     output.keep();
+#pragma once
+
+#include "bitfile/bf.h"
+#include "session/verbs/verbs.h"
+#include "storage/sequential/assdstream.h"
+
+inline constexpr std::uint8_t bfSetObjectWhole = 0, bfSetObjectCut = 1, bfSetNoData = 5; // fixed: stored
+
+class BfSetOutput
+{
+public:
+    BfSetOutput(AsSdVolumes volumes, std::uint64_t set);
+
+    [[nodiscard]] SsRc open() { return stream.open(); }
+    [[nodiscard]] SsRc write(VerbBuilder& verb);                                   // that needs no data
+    [[nodiscard]] SsRc writeWithoutData(VerbBuilder& entry, std::uint64_t object); // a filespace, a directory
+    // Counts the object's bytes. bfSinkFailed: see failure(). After any other failure the stream is as sound as before,
+    // and says of the object that it is not whole.
+    [[nodiscard]] BfRc writeObject(BfSession& from, VerbBuilder& entry, std::uint64_t object, std::uint64_t& bytes);
+    [[nodiscard]] SsRc endNode();
+    [[nodiscard]] SsRc close() { return stream.close(); }
+
+    SsRc failure() const { return failed; }
+    const std::vector<std::string>& volumes() const { return stream.volumes(); }
+    void keep() { stream.keep(); }
+
+private:
+    friend class BfSetFrames;
+    SsRc put(std::span<std::byte> verb);
+    SsRc endObject(std::uint64_t object, std::uint8_t status);
+
+    AsSdOutput stream;
+    std::uint32_t crc = 0;
+    SsRc failed = ssOk;
+};
+
+class BfSetInput
+{
+public:
+    BfSetInput(DevClassPointer devClass, std::vector<std::string> volumes, std::uint64_t set);
+
+    // As AsSdInput's; ssDamaged also for a verb that is not as it was written, after a message.
+    [[nodiscard]] SsRc open();
+    [[nodiscard]] SsRc next(std::vector<std::byte>& verb);
+    // Passes over what stands before the node's part, whose header it gives.
+    [[nodiscard]] SsRc find(std::uint64_t part, std::vector<std::byte>& header);
+
+private:
+    SsRc refuse();
+
+    AsSdInput stream;
+    const std::vector<std::byte> itsHeader;
+    std::uint32_t crc = 0;
+};
+
+// The number of the set that the volume belongs to. ssDamaged: to none, after a message.
+[[nodiscard]] SsRc bfReadSetId(const DevClassPointer& devClass, const std::string& volume, std::uint64_t& set);
+
+// Pools whose deleted data is overwritten. Copies elsewhere would outlive that.
+[[nodiscard]] BfRc bfFindShreddingPools(tmTxnDesc* txn, std::vector<std::int32_t>& pools);
+[[nodiscard]] BfRc bfIsInPools(tmTxnDesc* txn, std::uint64_t id, const std::vector<std::int32_t>& pools, bool& is);

@@ -1,0 +1,152 @@
+// Answers from the rows of bitfiles. They are read without locks: what goes or comes meanwhile is there or not.
+#include "bitfile/bfquery.h"
+
+#include "bitfile/bf_private.h"
+
+static constexpr std::uint32_t thisServer = 0;
+
+// ---- Occupancy -----------------------------------------------------------------------------------------------------
+
+std::uint32_t bfGroupOf(ImCopy copy, std::uint32_t fs)
+{
+    static constexpr std::uint32_t archives = 0x4000'0000;
+    return copy == ImCopy::archive ? fs | archives : copy == ImCopy::spaceManaged ? 0 - fs : fs;
+}
+
+BfRc bfQueryOccupancy(tmTxnDesc* txn, std::uint32_t node, const std::vector<std::int32_t>& pools, BfOccupancies& found)
+{
+    for (const std::int32_t pool : pools) {
+        int rc;
+        for (const DiskCluster& row : diskClusters.scan(txn, rc, pool, thisServer, node))
+            found[row.group].push_back({pool, row.files, row.bytes, row.logicalBytes.value_or(row.bytes)});
+        if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, diskClusters);
+        for (const SequentialCluster& row : sequentialClusters.scan(txn, rc, pool, thisServer, node))
+            found[row.group].push_back({pool, row.files, row.bytes, row.logicalBytes.value_or(row.bytes)});
+        if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, sequentialClusters);
+    }
+    return bfOk;
+}
+
+template <typename Cluster>
+static void addUp(tmTxnDesc* txn, const Table<Cluster>& clusters, std::int32_t pool, BfOccupancy& all)
+{
+    int rc;
+    for (const Cluster& row : clusters.scan(txn, rc, pool)) {
+        all.bytes += row.bytes;
+        all.logicalBytes += row.logicalBytes.value_or(row.bytes);
+    }
+    (void)bfTableRc(HERE, rc, DIAG_TB_FETCH, clusters);
+}
+
+double bfQueryLogicalPct(tmTxnDesc* txn, std::int32_t pool)
+{
+    BfOccupancy all;
+    addUp(txn, diskClusters, pool, all);
+    addUp(txn, sequentialClusters, pool, all);
+    return all.bytes ? static_cast<double>(all.logicalBytes) * 100 / static_cast<double>(all.bytes) : 100;
+}
+
+// ---- Volumes -------------------------------------------------------------------------------------------------------
+
+static void addVolumes(const BfCopy& copy, BfVolumes& found)
+{
+    for (const SsSegment& segment : copy.stored.segments) found.insert(segment.volume);
+}
+
+static BfRc addSequentialVolumes(tmTxnDesc* txn, std::int32_t pool, std::uint32_t node, std::uint32_t group,
+                                 BfVolumes& found)
+{
+    int rc;
+    for (const PoolContent& volume : poolContents.scan(txn, rc, pool)) {
+        VolumeCluster row{volume.volume, thisServer, node, group};
+        const BfRc failed = bfFetch(txn, volumeClusters, row);
+        if (!failed) found.insert(volume.volume);
+        if (failed && failed != bfNotFound) return failed;
+    }
+    return bfTableRc(HERE, rc, DIAG_TB_FETCH, poolContents);
+}
+
+BfRc bfQueryGroupVolumes(tmTxnDesc* txn, std::int32_t pool, std::uint32_t node, std::uint32_t group, BfVolumes& found)
+{
+    int rc;
+    std::vector<BfCopy> copies;
+    for (const MigrationBitfile& row : migrationBitfiles.scan(txn, rc, pool, thisServer, node, group)) {
+        if (const BfRc failed = bfFindCopies(txn, row.id, copies)) return failed;
+        for (const BfCopy& copy : copies)
+            if (copy.cluster.pool == pool) addVolumes(copy, found);
+    }
+    if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, migrationBitfiles);
+    return addSequentialVolumes(txn, pool, node, group, found);
+}
+
+BfRc bfQueryObjectVolumes(tmTxnDesc* txn, std::uint64_t id, BfVolumes& found)
+{
+    int rc;
+    std::vector<std::uint64_t> bitfiles;
+    std::vector<BfCopy> copies;
+    for (const AggregatedFile& row : aggregatedFiles.scan(txn, rc, thisServer, id)) bitfiles.push_back(row.aggregate);
+    if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
+    if (bitfiles.empty()) bitfiles.push_back(id);
+    for (const std::uint64_t bitfile : bitfiles) {
+        if (const BfRc failed = bfFindCopies(txn, bitfile, copies)) return failed;
+        for (const BfCopy& copy : copies) addVolumes(copy, found);
+    }
+    return bfOk;
+}
+
+// ---- Contents ------------------------------------------------------------------------------------------------------
+
+static const Table<VolumeContent>& contentsOf(tmTxnDesc* txn, std::uint32_t volume)
+{
+    VolumeContent first;
+    return sequentialContents.first(txn, first, volume) == tbOk ? sequentialContents : diskContents;
+}
+
+BfContents::BfContents(tmTxnDesc* txn, std::uint32_t volume, bool backwards)
+    : txn(txn), volume(volume), contents(contentsOf(txn, volume)),
+      scan(backwards ? contents.scanBackwards(txn, rc, volume) : contents.scan(txn, rc, volume))
+{
+}
+
+// A bitfile with several segments on the volume is there with the first one of them.
+BfRc BfContents::look(const VolumeContent& row, BfContent& content, bool& isWanted) const
+{
+    std::vector<BfCopy> copies;
+    isWanted = false;
+    if (const BfRc rc = bfFindCopies(txn, row.id, copies)) return rc;
+    for (const BfCopy& copy : copies) {
+        if (copy.cluster.pool != row.pool) continue;
+        const std::vector<SsSegment>& segments = copy.stored.segments;
+        const auto isHere = [this](const SsSegment& segment) { return segment.volume == volume; };
+        const auto first = std::find_if(segments.begin(), segments.end(), isHere) - segments.begin();
+        isWanted = first == row.number;
+        content = {
+            row.id,        row.pool,      copy.stored.bytes, row.number, static_cast<std::uint32_t>(segments.size()),
+            copy.isCached, copy.isDamaged};
+    }
+    return bfOk;
+}
+
+BfRc BfContents::next(BfContent& content)
+{
+    for (bool isWanted = false; !isWanted;) {
+        if (!at)
+            at = scan.begin();
+        else
+            ++*at;
+        if (!(*at != scan.end())) return rc ? bfTableRc(HERE, rc, DIAG_TB_FETCH, contents) : bfNotFound;
+        if (const BfRc failed = look(**at, content, isWanted)) return failed;
+    }
+    return bfOk;
+}
+
+BfRc bfResolveSuperBitfile(tmTxnDesc* txn, std::uint64_t id, std::vector<std::uint64_t>& objects)
+{
+    int rc;
+    objects.clear();
+    for (const AggregateMember& row : aggregateMembers.scan(txn, rc, thisServer, id)) objects.push_back(row.file);
+    if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
+    if (!objects.empty()) return bfOk;
+    objects.push_back(id);
+    return bfNotFound;
+}

@@ -1,0 +1,66 @@
+// Questions about stored data: how much whose data takes, what lies on a volume, and on which volumes an object lies.
+#pragma once
+
+#include <map>
+#include <set>
+#include <vector>
+
+#include "bitfile/bf.h"
+#include "bitfile/bftables.h"
+#include "inventory/imtables.h"
+
+// ---- Occupancy -----------------------------------------------------------------------------------------------------
+
+// A pool keeps together what a node has stored of one kind in one filespace; the number of that group is fixed.
+std::uint32_t bfGroupOf(ImCopy copy, std::uint32_t fs);
+
+struct BfOccupancy {
+    std::int32_t pool = 0;
+    std::uint32_t files = 0;
+    std::uint64_t bytes = 0, logicalBytes = 0; // logical: without what has been deleted from aggregates
+};
+using BfOccupancies = std::map<std::uint32_t, std::vector<BfOccupancy>>; // by group, in the order of the pools
+// What a node has in these pools.
+[[nodiscard]] BfRc bfQueryOccupancy(tmTxnDesc* txn, std::uint32_t node, const std::vector<std::int32_t>& pools,
+                                    BfOccupancies& found);
+
+// How much of what a pool's files take is still wanted; the rest are deleted files in aggregates. 100 for an empty
+// pool.
+double bfQueryLogicalPct(tmTxnDesc* txn, std::int32_t pool);
+
+// ---- Volumes -------------------------------------------------------------------------------------------------------
+
+using BfVolumes = std::set<std::uint32_t>; // ids
+[[nodiscard]] BfRc bfQueryGroupVolumes(tmTxnDesc* txn, std::int32_t pool, std::uint32_t node, std::uint32_t group,
+                                       BfVolumes& found);
+// All of an object's copies; also when it lies in aggregates.
+[[nodiscard]] BfRc bfQueryObjectVolumes(tmTxnDesc* txn, std::uint64_t id, BfVolumes& found);
+
+// ---- Contents ------------------------------------------------------------------------------------------------------
+
+struct BfContent {
+    std::uint64_t id = 0; // of the bitfile
+    std::int32_t pool = 0;
+    std::uint64_t size = 0;                  // of all its data
+    std::uint32_t segment = 0, segments = 0; // the first one on this volume, from 0, and how many there are
+    bool isCached = false, isDamaged = false;
+};
+class BfContents // the bitfiles on a volume, each once, in the order of their places
+{
+public:
+    BfContents(tmTxnDesc* txn, std::uint32_t volume, bool backwards = false);
+    [[nodiscard]] BfRc next(BfContent& content); // bfNotFound: the end
+
+private:
+    BfRc look(const VolumeContent& row, BfContent& content, bool& isWanted) const;
+
+    tmTxnDesc* const txn;
+    const std::uint32_t volume;
+    const Table<VolumeContent>& contents;
+    int rc = 0;
+    TableScan<VolumeContent> scan;
+    std::optional<TableScan<VolumeContent>::Iterator> at{};
+};
+
+// The objects in an aggregate, in the order of their ids. bfNotFound: it is none, but the object itself.
+[[nodiscard]] BfRc bfResolveSuperBitfile(tmTxnDesc* txn, std::uint64_t id, std::vector<std::uint64_t>& objects);

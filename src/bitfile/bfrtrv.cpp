@@ -1,0 +1,230 @@
+// Reading. A copy that fails in the middle is followed by the next one, from the first byte that was not delivered. The
+// last bitfile stays open, for clients mostly want the objects of an aggregate one after the other.
+#include "bitfile/bf_private.h"
+#include "inventory/imresolve.h"
+#include "messages/bitfile.h"
+
+namespace
+{
+struct OpenCopy {
+    OpenCopy(tmTxnDesc* txn, BfCopy from) : copy(std::move(from)), reader(txn, {0, copy.id}, copy.stored) {}
+    const BfCopy copy;
+    SsReader reader;
+    bool isNoted = false; // that it has been read
+};
+} // namespace
+struct BfReads {
+    tmTxn txn{HERE};
+    std::unique_ptr<OpenCopy> open{};
+};
+
+BfSession::BfSession(BfWork work) : state(std::make_unique<State>(work)) {}
+BfSession::~BfSession() = default;
+void BfSession::cancel() { state->isCancelled = true; }
+void bfEndRtrv(BfSession& session) { session.state->reads.reset(); }
+
+// ---- What the caller gets ------------------------------------------------------------------------------------------
+
+namespace
+{
+class Delivery
+{
+public:
+    Delivery(const BfRange& range, const BfSink& sink, const std::atomic<bool>& isCancelled)
+        : range(range), sink(sink), isCancelled(isCancelled)
+    {
+    }
+    // The rest of what is wanted, from a copy in which the object has so many bytes from there on.
+    BfRc take(SsReader& reader, std::uint64_t start, std::uint64_t size)
+    {
+        if (range.offset >= size) return size ? bfBeyondEnd : bfDamaged;
+        if (range.length > size - range.offset) return bfPastEnd;
+        const std::uint64_t wanted = range.length ? range.length : size - range.offset;
+        if (!std::exchange(hasBegun, true) && sink.begin && sink.begin(wanted)) return bfSinkFailed;
+        const SsRc rc =
+            reader.read(start + range.offset + done, wanted - done, [this](std::span<const std::byte> piece) {
+                if (isCancelled) return -1;
+                done += piece.size();
+                return sink.take(piece);
+            });
+        return rc == ssSinkFailed && isCancelled ? bfCancelled : bfStorageRc(rc);
+    }
+
+private:
+    const BfRange& range;
+    const BfSink& sink;
+    const std::atomic<bool>& isCancelled;
+    bool hasBegun = false;
+    std::uint64_t done = 0; // bytes
+};
+} // namespace
+
+// ---- Damage --------------------------------------------------------------------------------------------------------
+
+// Not one that has moved or was deleted while it was read.
+static bool isThere(tmTxnDesc* txn, const BfCopy& copy, bool& isMarked)
+{
+    std::vector<BfCopy> copies;
+    if (bfFindCommitted(txn, copy.id, copies)) return false;
+    for (const BfCopy& other : copies)
+        if (other.cluster.pool == copy.cluster.pool && other.stored.segments == copy.stored.segments) {
+            isMarked = other.isDamaged;
+            return true;
+        }
+    return false;
+}
+
+static bool isThere(const BfCopy& copy)
+{
+    tmTxn txn(HERE);
+    bool isMarked = false;
+    return txn && isThere(txn, copy, isMarked);
+}
+
+bool BfMeansDamage(BfRc rc) { return rc == bfDamaged || rc == bfReadFailed || rc == bfMoved; }
+
+bool BfMarkDamaged(const BfCopy& copy)
+{
+    tmTxn txn(HERE);
+    bool isMarked = false;
+    if (!txn || !isThere(txn, copy, isMarked)) return false;
+    if (isMarked) return true;
+    const BfRc rc = bfLayerOf(copy.cluster.strategy)->setDamaged(txn, copy, true);
+    if (rc || txn.end() != tmOk) outDiagf(HERE, "Error %d marking damaged file.", rc);
+    return true;
+}
+
+// Objects that were deleted meanwhile tell nothing.
+static void reportDamaged(const BfCopy& copy, std::uint64_t id)
+{
+    tmTxn txn(HERE);
+    ImObjectNames names;
+    if (!txn || imResolveObject(txn, id, names) || !BfMarkDamaged(copy)) return;
+    outMsgf(BF_BITFILE_DATA_INTEGRITY_ERROR, ssPoolName(txn, copy.cluster.pool), names.node, names.filespace,
+            names.object, names.kind);
+}
+
+static bool canAnotherHelp(BfRc rc)
+{
+    return rc == bfNotFound || rc == bfMoved || rc == bfUnavailable || rc == bfDamaged || rc == bfReadFailed;
+}
+
+// ---- One object ----------------------------------------------------------------------------------------------------
+
+// bfMoved: it lies elsewhere now, so that nothing is known of what is here.
+static BfRc readFrom(BfReads& reads, std::uint64_t id, const AggregatedFile& place, Delivery& delivery)
+{
+    const BfCopy& copy = reads.open->copy;
+    const bool isAlone = place.length == 0;
+    const std::uint64_t size = isAlone ? ssStoredToDataSize(copy.stored) : place.length;
+    const auto take = [&] { return delivery.take(reads.open->reader, place.offset, size); };
+    BfRc rc = take();
+    if (rc == bfMoved && isThere(copy)) rc = take(); // whoever was moving it has given up
+    if (BfMeansDamage(rc)) {
+        const bool isHere = isThere(copy);
+        if (!isHere || rc == bfMoved) rc = isHere ? bfDamaged : bfMoved;
+        if (isHere && !copy.isDamaged) reportDamaged(copy, id);
+    }
+    if (rc) reads.open.reset();
+    return rc;
+}
+
+static BfRc readAny(BfReads& reads, std::uint64_t id, const std::vector<AggregatedFile>& places, Delivery& delivery)
+{
+    BfRc result = bfNotFound;
+    std::vector<BfCandidate> candidates;
+    if (const BfRc rc = bfFindCandidates(reads.txn, places, candidates)) return rc;
+    for (BfCandidate& one : candidates) {
+        reads.open = std::make_unique<OpenCopy>(reads.txn, std::move(one.copy));
+        const BfRc rc = readFrom(reads, id, one.place, delivery);
+        if (!canAnotherHelp(rc)) return rc;
+        if (rc != bfNotFound && result != bfMoved) result = rc;
+    }
+    return result;
+}
+
+// bfNotFound: it lies alone.
+static BfRc findPlaces(BfReads& reads, std::uint64_t id, std::vector<AggregatedFile>& places)
+{
+    const BfRc rc = bfGetSubBitfileInfo(reads.txn, id, LockMode::shared, places);
+    if (!rc) // those that have it no longer
+        places.erase(std::remove_if(places.begin(), places.end(), [](const auto& place) { return place.length == 0; }),
+                     places.end());
+    return rc;
+}
+
+static BfRc read(BfReads& reads, std::uint64_t id, Delivery& delivery)
+{
+    std::vector<AggregatedFile> places, later;
+    const BfRc found = findPlaces(reads, id, places);
+    if (found && found != bfNotFound) return found;
+    for (const AggregatedFile& place : places) {
+        if (!reads.open || reads.open->copy.id != place.aggregate) continue;
+        const BfRc rc = readFrom(reads, id, place, delivery);
+        if (!canAnotherHelp(rc)) return rc;
+    }
+    const BfRc rc = readAny(reads, id, places, delivery);
+    if (rc != bfNotFound || found || findPlaces(reads, id, later)) return rc;
+    return bfAreSamePlaces(places, later) ? rc : bfMoved; // into another aggregate
+}
+
+BfRc bfRtrv(BfSession& session, std::uint64_t id, const BfRange& range, const BfSink& sink)
+{
+    std::shared_ptr<BfReads>& reads = session.state->reads;
+    if (!reads) reads = std::make_shared<BfReads>();
+    if (!reads->txn) {
+        reads.reset();
+        return bfInternal;
+    }
+    Delivery delivery(range, sink, session.state->isCancelled);
+    BfRc rc;
+    do rc = read(*reads, id, delivery);
+    while (rc == bfMoved && !session.state->isCancelled);
+    if (rc)
+        bfEndRtrv(session);
+    else if (reads->open->copy.cluster.strategy == Strategy::disk && !std::exchange(reads->open->isNoted, true))
+        DfQueueLastRtrv(reads->open->copy);
+    return rc;
+}
+
+// ---- Where objects lie ---------------------------------------------------------------------------------------------
+
+// Where it would be read.
+static BfRc findPlace(tmTxnDesc* txn, std::uint64_t id, AggregatedFile& place, BfCopy& copy)
+{
+    std::vector<AggregatedFile> places;
+    std::vector<BfCandidate> candidates;
+    const BfRc found = bfGetSubBitfileInfo(txn, id, LockMode::shared, places);
+    if (found && found != bfNotFound) return found;
+    if (const BfRc rc = bfFindCandidates(txn, places, candidates)) return rc;
+    if (candidates.empty()) return bfNotFound;
+    place = candidates.front().place;
+    copy = std::move(candidates.front().copy);
+    return bfOk;
+}
+
+BfRc bfGetRtrvOrder(tmTxnDesc* txn, std::uint64_t id, BfOrder& order)
+{
+    order = {};
+    AggregatedFile place;
+    BfCopy copy;
+    const BfRc rc = findPlace(txn, id, place, copy);
+    if (rc || copy.cluster.strategy == Strategy::disk || copy.stored.segments.empty()) return rc;
+    const SsSegment& first = copy.stored.segments.front();
+    order = {first.volume, (std::uint64_t{first.start} << 32) + first.offset, place.offset};
+    return bfOk;
+}
+
+BfRc bfGetPhysicalBitfile(tmTxnDesc* txn, std::uint64_t id, BfPhysical& physical)
+{
+    std::vector<AggregatedFile> places;
+    const BfRc found = bfGetSubBitfileInfo(txn, id, LockMode::shared, places);
+    if (found && found != bfNotFound) return found;
+    for (const AggregatedFile& place : places)
+        if (place.aggregate == physical.id) return bfOk;
+    AggregatedFile place;
+    BfCopy copy;
+    const BfRc rc = findPlace(txn, id, place, copy);
+    physical = {rc ? id : copy.id, !rc && copy.cluster.strategy != Strategy::disk};
+    return rc == bfNotFound ? bfOk : rc;
+}

@@ -1,0 +1,64 @@
+// Simultaneous write: what is stored in a pool goes to its copy pools together with it, so that there is no time in
+// which only one copy exists.
+#include "bitfile/bf_private.h"
+#include "kernel/pkthread.h"
+#include "messages/admin.h"
+#include "messages/bitfile.h"
+#include "policy/pmpools.h"
+
+const std::string& bfFailedCopyPool(const BfSession& session) { return session.state->copyPools->failed; }
+
+// Whether a copy is missing, and not the whole transaction damaged.
+static bool isFaultOfPool(SsRc rc)
+{
+    static constexpr SsRc faults[] = {ssTooLarge,    ssNoSpace,    ssPoolNotWritable, ssNoMountPoint,
+                                      ssUnavailable, ssReadFailed, ssWriteFailed,     ssNoPool};
+    return std::find(std::begin(faults), std::end(faults), rc) != std::end(faults);
+}
+
+static BfRc lose(tmTxnDesc* txn, const BfTxn::Open& open, std::int32_t pool, SsRc rc)
+{
+    if (!isFaultOfPool(rc)) return bfStorageRc(rc);
+    const Message<> kind = poolTypeOf(pool) == PoolType::activeData ? HD_ACTIVEDATA_POOLTYPE : HD_COPY_POOLTYPE;
+    const std::string name = ssPoolName(txn, pool);
+    if (rc == ssNoSpace) outMsgf(BFSW_NO_SPACE, name, kind);
+    if (open.needsCopies) {
+        open.copyPools->failed = name;
+        return bfCopyFailed;
+    }
+    open.copyPools->lost.insert({open.cluster.pool, pool});
+    outMsgf(BF_REMOVE_COPYPOOL, name, static_cast<int>(pkGetThreadContext().session), kind);
+    return bfOk;
+}
+
+static bool isFor(const BfNewObject& object, std::int32_t pool)
+{
+    const auto& active = object.activePools;
+    return poolTypeOf(pool) != PoolType::activeData || std::find(active.begin(), active.end(), pool) != active.end();
+}
+
+BfRc OpenCopyPools(tmTxnDesc* txn, const BfNewObject& object, BfTxn::Open& open)
+{
+    StoragePool pool{ssPoolName(txn, open.cluster.pool)};
+    if (const SsRc rc = ssFindPool(txn, pool)) return bfStorageRc(rc);
+    open.needsCopies = !pool.copyContinues;
+    open.isActive = !object.activePools.empty();
+    const PoolIds copyPools = pmDecodePools(pool.copyPools);
+    if (!copyPools.empty() && pool.name != object.pool && !std::exchange(open.copyPools->toldNextPool, true))
+        outMsgf(BFSW_SWITCH_NEXTPOOL, std::string(object.pool), pool.name);
+    for (const std::int32_t id : copyPools) {
+        if (!isFor(object, id) || open.copyPools->lost.count({pool.id, id})) continue;
+        StoragePool copy{ssPoolName(txn, id)};
+        if (!ssFindPool(txn, copy)) bfCollocate(txn, copy, {copy.strategy, id, object.node, object.group});
+        const SsRc rc = open.store->addCopy(id, std::max(object.size, object.expectedSize));
+        if (const BfRc failed = rc ? lose(txn, open, id, rc) : bfOk) return failed;
+    }
+    return bfOk;
+}
+
+BfRc RemoveFailedCopyPools(tmTxnDesc* txn, BfTxn::Open& open)
+{
+    for (const SsCopied& copied : open.store->copies())
+        if (const BfRc rc = copied.rc ? lose(txn, open, copied.pool, copied.rc) : bfOk) return rc;
+    return bfOk;
+}

@@ -1,0 +1,176 @@
+// What a transaction does to bitfiles: their rows are written as it goes on, but those that all transactions of a node
+// need are changed at its end, for they stay locked until then.
+#include "bitfile/bf_private.h"
+
+#include "messages/bitfile.h"
+
+int bfInitVars()
+{
+    static constexpr LockType locks[] = {{46000, "bf sub-bitfile"},       {46001, "bf aggregate"},
+                                         {47001, "df disk storage pool"}, {47002, "df  migratable cluster"},
+                                         {48001, "af storage pool"},      {48002, "af logical cluster"}};
+    tmRegisterLockTypes(locks);
+    ssOnNoRoom(dfGiveWay);
+    if (const BfRc rc = dfStart()) return rc;
+    return dfStartLastRtrv();
+}
+
+void bfHalt()
+{
+    dfHaltLastRtrv();
+    ssOnNoRoom(nullptr);
+}
+
+// ---- The transaction -----------------------------------------------------------------------------------------------
+
+static BfRc changeClusters(BfTxn& part)
+{
+    for (const auto& [cluster, change] : part.clusters) {
+        const BfLayer* const layer = bfLayerOf(cluster.strategy);
+        if (const BfRc rc = layer ? layer->changeCluster(part.txn, cluster, change) : bfInternal) return rc;
+    }
+    return bfOk;
+}
+
+static BfRc finish(BfTxn& part)
+{
+    if (part.hasFailed) return bfInternal;
+    if (const BfRc rc = BfCloseOpenAggr(part)) return rc;
+    if (const BfRc rc = BfUpdateAggrAttributes(part)) return rc;
+    return changeClusters(part);
+}
+
+TmVote BfTxn::prepare(tmTxnDesc*)
+{
+    if (finish(*this) == bfOk) return clusters.empty() && !leavesToShred ? TmVote::readOnly : TmVote::commit;
+    outMsgf(BF_ABORT_TXN, HERE, tmFormatTsn(tmGetTsn(txn)));
+    return TmVote::abort;
+}
+
+void BfTxn::end(tmTxnDesc*, bool aborts)
+{
+    if (aborts) return;
+    for (const auto& [cluster, change] : clusters)
+        if (cluster.strategy == Strategy::disk) dfNoteUsage(cluster.pool, change);
+    if (leavesToShred) dfTellShredder();
+}
+
+BfTxn* BfParticipate(tmTxnDesc* txn)
+{
+    if (tmParticipant* const anchor = tmGetAnchor(tmPartBf, txn)) return static_cast<BfTxn*>(anchor);
+    auto part = std::make_unique<BfTxn>(txn);
+    BfTxn* const joined = part.get();
+    return tmAddParticipant(tmPartBf, txn, std::move(part)) == tmOk ? joined : nullptr;
+}
+
+// ---- Locks ---------------------------------------------------------------------------------------------------------
+
+static std::string keyOf(std::uint64_t id) { return std::to_string(id >> 32) + "." + std::to_string(id & UINT32_MAX); }
+
+BfRc bfLockId(tmTxnDesc* txn, BfLock lock, std::uint64_t id, LockMode mode, bool waits)
+{
+    return tmLock(HERE, txn, static_cast<std::uint32_t>(lock), 0, keyOf(id), mode, waits) ? bfLockConflict : bfOk;
+}
+
+void bfUnlockId(tmTxnDesc* txn, BfLock lock, std::uint64_t id)
+{
+    tmUnlock(txn, static_cast<std::uint32_t>(lock), 0, keyOf(id));
+}
+
+// In the order of BfCluster, as all transactions take them.
+BfRc bfLockCluster(tmTxnDesc* txn, const BfCluster& in)
+{
+    const bool isDisk = in.strategy == Strategy::disk;
+    const auto pool = static_cast<std::uint32_t>(in.pool);
+    const std::string key = "0." + std::to_string(static_cast<std::int32_t>(in.node)) + "." +
+                            std::to_string(static_cast<std::int32_t>(in.group));
+    const auto lock = [&](BfLock type, std::string_view name, LockMode mode) {
+        return tmLock(HERE, txn, static_cast<std::uint32_t>(type), pool, name, mode) != lockGranted;
+    };
+    const bool isRefused = lock(isDisk ? BfLock::diskPool : BfLock::sequentialPool, {}, LockMode::intentExclusive) ||
+                           lock(isDisk ? BfLock::diskCluster : BfLock::sequentialCluster, key, LockMode::exclusive);
+    return isRefused ? bfLockConflict : bfOk;
+}
+
+// ---- Answers -------------------------------------------------------------------------------------------------------
+
+BfRc bfTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table)
+{
+    switch (tbRc) {
+    case tbOk:
+        return bfOk;
+    case tbNotFound:
+        return bfNotFound;
+    case tbNoMemory:
+        return bfNoMemory;
+    case tbNoDbSpace:
+        outMsgf(DIAG_NO_DB_SPACE, place);
+        return bfNoDbSpace;
+    case tbNoLogSpace:
+        outMsgf(DIAG_NO_LOG_SPACE, place);
+        return bfNoLogSpace;
+    default:
+        outMsgf(message, place, tbRc, table.name);
+        return bfInternal;
+    }
+}
+
+BfRc bfStorageRc(SsRc rc)
+{
+    struct Answer {
+        SsRc storage;
+        BfRc bitfile;
+    };
+    static constexpr Answer answers[] = {{ssOk, bfOk},
+                                         {ssTooLarge, bfTooLarge},
+                                         {ssNoSpace, bfNoSpace},
+                                         {ssPoolNotWritable, bfNotWritable},
+                                         {ssSegmentMoved, bfMoved},
+                                         {ssNoData, bfNoData},
+                                         {ssNoMountPoint, bfNoDrive},
+                                         {ssCancelled, bfCancelled},
+                                         {ssMountRefused, bfNoMountPoint},
+                                         {ssUnavailable, bfUnavailable},
+                                         {ssSinkFailed, bfSinkFailed},
+                                         {ssReadFailed, bfReadFailed},
+                                         {ssWriteFailed, bfWriteFailed},
+                                         {ssDamaged, bfDamaged},
+                                         {ssBeyondEnd, bfBeyondEnd},
+                                         {ssPastEnd, bfPastEnd},
+                                         {ssNoPool, bfNoPool},
+                                         {ssLockConflict, bfLockConflict},
+                                         {ssNoMemory, bfNoMemory},
+                                         {ssNoLogSpace, bfNoLogSpace},
+                                         {ssNoDbSpace, bfNoDbSpace},
+                                         {ssNoThread, bfNoThread},
+                                         {ssInternal, bfInternal}};
+    for (const Answer& answer : answers)
+        if (answer.storage == rc) return answer.bitfile;
+    outDiagf(HERE, "Unexpected result code (%d) of the storage services.", rc);
+    return bfInternal;
+}
+
+// ---- Strategies ----------------------------------------------------------------------------------------------------
+
+const BfLayer* bfLayerOf(Strategy strategy)
+{
+    for (const BfLayer* const layer : bfLayers)
+        if (layer->strategy == strategy) return layer;
+    return nullptr;
+}
+
+BfRc bfFindCopies(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies)
+{
+    copies.clear();
+    for (const BfLayer* const layer : bfLayers)
+        if (const BfRc rc = layer->find(txn, id, copies)) return rc;
+    return bfOk;
+}
+
+BfRc bfFindCommitted(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies, bool waits)
+{
+    if (const BfRc rc = bfLockId(txn, BfLock::bitfile, id, LockMode::shared, waits)) return rc;
+    const BfRc rc = bfFindCopies(txn, id, copies);
+    bfUnlockId(txn, BfLock::bitfile, id);
+    return rc;
+}

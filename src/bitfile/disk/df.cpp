@@ -1,0 +1,110 @@
+// The copies in disk pools. What a node has in one filespace is a cluster: migration takes the largest ones first.
+#include "bitfile/bf_private.h"
+
+static constexpr std::uint32_t thisServer = 0;
+
+const BfPlaces dfPlaces{diskFileSegments, diskContents, damagedDiskCopies};
+
+// ---- Copies --------------------------------------------------------------------------------------------------------
+
+DiskBitfile dfRowOf(const BfCopy& copy)
+{
+    const BfCluster& in = copy.cluster;
+    return {thisServer,
+            copy.id,
+            in.pool,
+            in.node,
+            in.group,
+            DiskCopy::primary,
+            static_cast<std::uint16_t>(copy.stored.format),
+            copy.stored.bytes,
+            copy.takes(),
+            static_cast<std::uint32_t>(copy.stored.segments.size()),
+            LocalDate(),
+            0};
+}
+
+static BfRc dfAdd(tmTxnDesc* txn, const BfCopy& copy)
+{
+    const BfCluster& in = copy.cluster;
+    if (const BfRc rc = bfInsert(txn, diskBitfiles, dfRowOf(copy))) return rc;
+    if (const BfRc rc = bfInsert(txn, migrationBitfiles, {in.pool, thisServer, in.node, in.group, copy.id})) return rc;
+    return dfPlaces.add(txn, copy);
+}
+
+static BfRc dfFind(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies)
+{
+    int rc;
+    for (const DiskBitfile& row : diskBitfiles.scan(txn, rc, thisServer, id)) {
+        if (row.deleted.value_or(0)) continue;
+        BfCopy copy{row.id, {Strategy::disk, row.pool, row.node, row.group}};
+        copy.isCached = row.kind == DiskCopy::cached;
+        copy.stored = {static_cast<SsFormat>(row.format), {}, row.size};
+        if (const BfRc failed = dfPlaces.read(txn, row.segments, copy)) return failed;
+        copies.push_back(std::move(copy));
+    }
+    return bfTableRc(HERE, rc, DIAG_TB_FETCH, diskBitfiles);
+}
+
+static BfRc eraseRows(tmTxnDesc* txn, const BfCopy& copy)
+{
+    const BfCluster& in = copy.cluster;
+    DiskBitfile row{thisServer, copy.id, in.pool};
+    if (copy.isCached) {
+        if (const BfRc rc = bfFetch(txn, diskBitfiles, row)) return rc;
+        if (const BfRc rc = dfForgetCached(txn, row)) return rc;
+    } else if (const BfRc rc = bfRemove(txn, migrationBitfiles, {in.pool, thisServer, in.node, in.group, copy.id})) {
+        return rc;
+    }
+    if (const BfRc rc = bfRemove(txn, diskBitfiles, row)) return rc;
+    std::uint32_t times = 0;
+    if (const BfRc rc = dfGetShredCount(txn, in.pool, times)) return rc;
+    return times ? dfLeaveToShred(txn, copy, times) : dfPlaces.erase(txn, copy);
+}
+
+static BfRc dfErase(tmTxnDesc* txn, const BfCopy& copy)
+{
+    const BfRc rc = eraseRows(txn, copy);
+    return rc == bfNotFound ? bfInternal : rc; // the rows belong together
+}
+
+static BfRc dfEraseByForce(tmTxnDesc* txn, std::uint64_t id)
+{
+    bool found = false;
+    if (const BfRc rc = bfEraseByForce(txn, diskBitfiles, id, found)) return rc;
+    if (const BfRc rc = bfEraseByForce(txn, migrationBitfiles, id, found)) return rc;
+    if (const BfRc rc = bfEraseByForce(txn, cachedBitfiles, id, found)) return rc;
+    if (const BfRc rc = dfPlaces.eraseByForce(txn, id, found)) return rc;
+    return found ? bfOk : bfNotFound;
+}
+
+static BfRc dfSetDamaged(tmTxnDesc* txn, const BfCopy& copy, bool isDamaged)
+{
+    return dfPlaces.setDamaged(txn, copy, isDamaged);
+}
+
+// ---- Clusters ------------------------------------------------------------------------------------------------------
+
+static BfRc dfChangeCluster(tmTxnDesc* txn, const BfCluster& in, const BfTxn::Change& by)
+{
+    if (const BfRc rc = bfLockCluster(txn, in)) return rc;
+    DiskCluster row{in.pool, thisServer, in.node, in.group};
+    const BfRc found = bfFetch(txn, diskClusters, row);
+    if (found && found != bfNotFound) return found;
+    BfUsage usage{row.files, row.bytes, row.logicalBytes.value_or(row.bytes)};
+    if (!bfApply(by, in, usage)) return bfInternal;
+    if (!found) {
+        if (const BfRc rc = bfRemove(txn, diskClusters, row)) return rc;
+        if (const BfRc rc = bfRemove(txn, migrationCandidates, {in.pool, row.bytes, thisServer, in.node, in.group}))
+            return rc;
+    }
+    if (usage.files == 0) return bfOk;
+    row.files = static_cast<std::uint32_t>(usage.files);
+    row.bytes = usage.bytes;
+    row.logicalBytes = usage.logicalBytes;
+    const BfRc rc = bfInsert(txn, migrationCandidates, {in.pool, row.bytes, thisServer, in.node, in.group});
+    return rc ? rc : bfInsert(txn, diskClusters, row);
+}
+
+const BfLayer dfLayer{Strategy::disk, dfAdd,           dfFind,         dfErase,
+                      dfSetDamaged,   dfChangeCluster, dfEraseByForce, dfChangeDeadPart};

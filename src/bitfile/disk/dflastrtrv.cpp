@@ -1,0 +1,82 @@
+// The dates when copies on disks were read last: what nobody reads moves on first. They are written behind the back of
+// the readers, who would have to wait for each other.
+#include <set>
+
+#include "bitfile/bf_private.h"
+#include "kernel/options.h"
+#include "kernel/pkthread.h"
+#include "platform/mutex.h"
+
+static constexpr std::uint32_t thisServer = 0;
+
+using Retrieved = std::pair<std::uint64_t, std::int32_t>; // a bitfile, and the pool of its copy
+static pkMutex mutex("&BFV->lastRtrvMutex");
+static pkCondition wanted("&BFV->lastRtrvCond");
+static std::set<Retrieved> queue GUARDED_BY(mutex);
+static bool halts GUARDED_BY(mutex);
+static ThreadIndex thread = -1;
+
+void DfQueueLastRtrv(const BfCopy& copy)
+{
+    if (options.noRetrieveDate) return;
+    const Locked lock(mutex);
+    queue.insert({copy.id, copy.cluster.pool});
+    wanted.signal();
+}
+
+static BfRc DfUpdateLastRtrv(tmTxnDesc* txn, const Retrieved& one)
+{
+    DiskBitfile row{thisServer, one.first, one.second};
+    if (const BfRc rc = bfLockId(txn, BfLock::bitfile, row.id, LockMode::exclusive, false)) return rc;
+    if (const BfRc rc = bfFetch(txn, diskBitfiles, row)) return rc;
+    const bool isCached = row.kind == DiskCopy::cached;
+    if (isCached)
+        if (const BfRc rc = dfForgetCached(txn, row)) return rc;
+    row.lastRetrieve = LocalDate();
+    const int updated = diskBitfiles.update(txn, row, &DiskBitfile::lastRetrieve);
+    if (const BfRc rc = bfTableRc(HERE, updated, DIAG_TB_UPDATE, diskBitfiles)) return rc;
+    return isCached ? dfRankCached(txn, row) : bfOk;
+}
+
+// One that has moved on or is being changed keeps the date that it has.
+static void update(const std::set<Retrieved>& batch)
+{
+    tmTxn txn(HERE);
+    if (!txn) return;
+    for (const Retrieved& one : batch) {
+        const BfRc rc = DfUpdateLastRtrv(txn, one);
+        if (rc && rc != bfNotFound && rc != bfLockConflict) return;
+    }
+    if (txn.end() != tmOk) outDiagf(HERE, "The dates of %zu retrievals could not be kept.", batch.size());
+}
+
+static int DfLastRtrvAgent()
+{
+    static constexpr std::size_t mostAtOnce = 32;
+    const Locked lock(mutex);
+    for (;;) {
+        while (queue.empty() && !halts) wanted.wait(mutex);
+        if (queue.empty()) return 0;
+        std::set<Retrieved> batch;
+        while (!queue.empty() && batch.size() < mostAtOnce) batch.insert(queue.extract(queue.begin()));
+        const Unlocked unlocked(mutex);
+        update(batch);
+    }
+}
+
+int dfStartLastRtrv()
+{
+    const Locked lock(mutex);
+    halts = false;
+    return pkCreateThread("DfLastRtrvAgent", DfLastRtrvAgent, &thread);
+}
+
+void dfHaltLastRtrv()
+{
+    {
+        const Locked lock(mutex);
+        halts = true;
+        wanted.broadcast();
+    }
+    (void)pkJoinThread(std::exchange(thread, -1));
+}

@@ -1,0 +1,293 @@
+// What was deleted from disk pools that shred. A whole copy waits with its rows until it has been overwritten. An
+// aggregate from which only some files were deleted is rebuilt without them, and then the old one waits: nothing is
+// ever written into data that somebody still needs.
+#include "bitfile/bf_private.h"
+#include "bitfile/bfcopy.h"
+#include "bitfile/bfshred.h"
+#include "messages/admin.h"
+#include "platform/clock.h"
+#include "session/assignid.h"
+
+static constexpr std::uint32_t thisServer = 0, deletesCopy = 2;
+
+const Table<ShredEntry> shredList{"BF.Shred.Bitfiles",
+                                  7,
+                                  {&ShredEntry::server, &ShredEntry::seconds, &ShredEntry::file, &ShredEntry::id,
+                                   &ShredEntry::strategy, &ShredEntry::pool, &ShredEntry::volume, &ShredEntry::offset,
+                                   &ShredEntry::length, nullptr, &ShredEntry::times, nullptr, &ShredEntry::action,
+                                   &ShredEntry::segments}};
+
+enum class Kind { parts, bitfile, volume };
+static Kind kindOf(const ShredEntry& entry)
+{
+    return entry.file == 0 ? Kind::bitfile : entry.file == UINT64_MAX ? Kind::volume : Kind::parts;
+}
+
+static std::atomic<void (*)()> listener = nullptr;
+void bfOnShreddable(void (*routine)()) { listener = routine; }
+void dfTellShredder()
+{
+    if (void (*const routine)() = listener) routine();
+}
+
+// ---- What waits ----------------------------------------------------------------------------------------------------
+
+BfRc dfGetShredCount(tmTxnDesc* txn, std::int32_t id, std::uint32_t& times)
+{
+    StoragePool pool{ssPoolName(txn, id)};
+    if (const SsRc rc = ssFindPool(txn, pool)) return bfStorageRc(rc);
+    times = pool.shredCount;
+    return bfOk;
+}
+
+static BfRc enlist(tmTxnDesc* txn, ShredEntry entry)
+{
+    BfTxn* const part = BfParticipate(txn);
+    if (!part) return bfNoMemory;
+    part->leavesToShred = true;
+    entry.seconds = static_cast<std::uint32_t>(clockSeconds());
+    entry.strategy = static_cast<std::uint32_t>(Strategy::disk);
+    const int rc = shredList.insert(txn, entry);
+    return rc == tbExists ? bfOk : bfTableRc(HERE, rc, DIAG_TB_INSERT, shredList);
+}
+
+BfRc dfLeaveToShred(tmTxnDesc* txn, BfCopy copy, std::uint32_t times)
+{
+    if (const BfRc rc = dfPlaces.forget(txn, copy)) return rc;
+    if (smAssignId(IdKind::object, copy.id)) return bfInternal;
+    // Nobody overwrites it before this transaction has committed.
+    if (const BfRc rc = bfLockId(txn, BfLock::bitfile, copy.id, LockMode::exclusive)) return rc;
+    DiskBitfile row = dfRowOf(copy);
+    row.deleted = 1;
+    if (const BfRc rc = bfInsert(txn, diskBitfiles, row)) return rc;
+    if (const BfRc rc = dfPlaces.add(txn, copy)) return rc;
+    return enlist(
+        txn,
+        {.id = copy.id, .pool = copy.cluster.pool, .times = times, .action = deletesCopy, .segments = row.segments});
+}
+
+BfRc dfChangeDeadPart(tmTxnDesc* txn, const BfCopy& copy, double before, double now)
+{
+    std::uint32_t times = 0;
+    if (now <= before) return bfOk;
+    if (const BfRc rc = dfGetShredCount(txn, copy.cluster.pool, times)) return rc;
+    if (times == 0) return bfOk;
+    const auto length = static_cast<std::uint64_t>((now - before) * static_cast<double>(copy.takes()));
+    return enlist(txn, {.file = copy.id, .id = copy.id, .pool = copy.cluster.pool, .length = length, .times = times});
+}
+
+bool bfAwaitsShredding(tmTxnDesc* txn, std::uint32_t volume)
+{
+    int rc;
+    for (const VolumeContent& place : diskContents.scan(txn, rc, volume)) {
+        DiskBitfile row{place.server, place.id, place.pool};
+        if (!diskBitfiles.fetch(txn, row) && row.deleted == 1) return true;
+    }
+    return false;
+}
+
+BfRc bfDeleteWhenShredded(tmTxnDesc* txn, const PoolVolume& volume)
+{
+    if (const SsRc rc = ssSetVolPending(txn, volume)) return bfStorageRc(rc);
+    return enlist(txn, {.file = UINT64_MAX, .id = UINT64_MAX, .pool = volume.pool, .volume = volume.id});
+}
+
+static BfRc sizeOf(tmTxnDesc* txn, const ShredEntry& entry, std::uint64_t& bytes)
+{
+    DiskBitfile row{thisServer, entry.id, entry.pool};
+    const BfRc rc = kindOf(entry) != Kind::bitfile ? bfOk : bfFetch(txn, diskBitfiles, row);
+    bytes = entry.file ? entry.length : row.storedSize;
+    return rc == bfNotFound ? bfOk : rc;
+}
+
+BfRc bfQueryShredStatus(tmTxnDesc* txn, BfShredStatus& status)
+{
+    int rc;
+    status = {};
+    for (const ShredEntry& entry : shredList.scan(txn, rc)) {
+        std::uint64_t bytes = 0;
+        if (kindOf(entry) == Kind::volume) continue;
+        if (const BfRc failed = sizeOf(txn, entry, bytes)) return failed;
+        status.files++;
+        status.bytes += bytes;
+        status.bytesToWrite += bytes * entry.times;
+    }
+    return bfTableRc(HERE, rc, DIAG_TB_FETCH, shredList);
+}
+
+// ---- Overwriting ---------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Waiting {
+    ShredEntry entry{};
+    BfCopy copy{};
+};
+using Step = std::vector<ShredEntry>; // of one pool, and to be overwritten equally often
+
+class Pass
+{
+public:
+    Pass(BfSession& session, BfShredding& figures) : session(session), figures(figures) {}
+    BfRc run(Kind wanted);
+
+private:
+    BfRc readSome(Kind wanted, Step& step);
+    BfRc find(tmTxnDesc* txn, const ShredEntry& entry, std::vector<Waiting>& found) const;
+    BfRc shred(const Step& step);
+    BfRc rebuild(const ShredEntry& entry);
+    void note(const ShredEntry& entry, BfRc rc);
+
+    BfSession& session;
+    BfShredding& figures;
+    ShredEntry last{}; // that was read
+    bool hasLast = false;
+};
+} // namespace
+
+BfRc Pass::readSome(Kind wanted, Step& step)
+{
+    static constexpr std::uint64_t mostFiles = 64, mostBytes = 64 << 20;
+    std::uint64_t sum = 0;
+    const tbColValue after[] = {last.server, last.seconds,  last.file,
+                                last.id,     last.strategy, static_cast<std::uint32_t>(last.pool),
+                                last.volume};
+    const tbBounds bounds{hasLast ? tbColumns(after) : tbColumns(), {}, hasLast};
+    int rc;
+    tmTxn txn(HERE);
+    if (!txn) return bfNoMemory;
+    for (const ShredEntry& entry : shredList.scanBetween(txn, rc, bounds)) {
+        if (kindOf(entry) == wanted) {
+            std::uint64_t bytes = 0;
+            const bool isAlike = step.empty() || (step.front().pool == entry.pool && step.front().times == entry.times);
+            if (const BfRc failed = sizeOf(txn, entry, bytes)) return failed;
+            if (!isAlike || step.size() == mostFiles || (sum += bytes) > mostBytes) {
+                if (!step.empty()) break;
+            }
+            step.push_back(entry);
+        }
+        last = entry;
+        hasLast = true;
+    }
+    return bfTableRc(HERE, rc, DIAG_TB_FETCH, shredList);
+}
+
+// An entry whose transaction has been undone since is no longer there; one whose transaction still runs is locked.
+BfRc Pass::find(tmTxnDesc* txn, const ShredEntry& listed, std::vector<Waiting>& found) const
+{
+    Waiting one{listed};
+    if (const BfRc rc = bfLockId(txn, BfLock::bitfile, listed.id, LockMode::exclusive, false)) return rc;
+    if (const BfRc rc = bfFetch(txn, shredList, one.entry)) return rc == bfNotFound ? bfOk : rc;
+    DiskBitfile row{thisServer, listed.id, listed.pool};
+    const BfRc rc = bfFetch(txn, diskBitfiles, row);
+    if (rc && rc != bfNotFound) return rc;
+    one.copy = {row.id, {Strategy::disk, row.pool, row.node, row.group}};
+    if (!rc)
+        if (const BfRc failed = dfPlaces.read(txn, row.segments, one.copy)) return failed;
+    found.push_back(std::move(one));
+    return bfOk;
+}
+
+BfRc Pass::shred(const Step& step)
+{
+    std::vector<Waiting> found;
+    std::vector<SsSegment> segments;
+    std::uint64_t bytes = 0;
+    tmTxn txn(HERE);
+    if (!txn) return bfNoMemory;
+    for (const ShredEntry& entry : step)
+        if (const BfRc rc = find(txn, entry, found)) return rc;
+    for (const Waiting& one : found) {
+        segments.insert(segments.end(), one.copy.stored.segments.begin(), one.copy.stored.segments.end());
+        bytes += one.copy.takes();
+    }
+    if (const SsRc rc = ssShred(txn, segments, step.front().times, figures.ignoresErrors)) return bfStorageRc(rc);
+    for (const Waiting& one : found) {
+        const BfRc gone = bfRemove(txn, diskBitfiles, {thisServer, one.copy.id, one.copy.cluster.pool});
+        if (gone && gone != bfNotFound) return gone;
+        if (const BfRc rc = dfPlaces.erase(txn, one.copy)) return rc;
+        if (const BfRc rc = bfRemove(txn, shredList, one.entry)) return rc;
+    }
+    if (txn.end() != tmOk) return bfAborted;
+    figures.files += found.size();
+    figures.bytes += bytes;
+    return bfOk;
+}
+
+// One that is gone, or has been rebuilt for somebody else, has nothing left to shred.
+BfRc Pass::rebuild(const ShredEntry& entry)
+{
+    tmTxn txn(HERE);
+    if (!txn) return bfNoMemory;
+    if (const BfRc rc = bfLockId(txn, BfLock::bitfile, entry.id, LockMode::shared, false)) return rc;
+    Aggregate row{thisServer, entry.id};
+    const BfRc found = bfFetch(txn, aggregates, row);
+    bfUnlockId(txn, BfLock::bitfile, entry.id);
+    if (found && found != bfNotFound) return found;
+    if (!found && row.logicalSize < row.size) {
+        BfMoved moved;
+        BfMover mover(session, txn, {entry.pool, entry.pool, BfOldCopy::goes, true});
+        const BfRc rc = mover.copy(entry.id);
+        if (rc && rc != bfNotFound) return rc;
+        if (!rc)
+            if (const BfRc failed = mover.finish(moved)) return failed;
+        if (!moved.left.empty()) return bfLockConflict;
+    }
+    const BfRc rc = bfRemove(txn, shredList, entry);
+    if (rc && rc != bfNotFound) return rc;
+    return txn.end() == tmOk ? bfOk : bfAborted;
+}
+
+// One that still has something stays for the next pass.
+static BfRc deleteVolume(const ShredEntry& entry)
+{
+    VolumeName volume{entry.volume};
+    tmTxn txn(HERE);
+    if (!txn) return bfNoMemory;
+    const std::string pool = ssPoolName(txn, entry.pool);
+    const BfRc found = bfFetch(txn, volumeNames, volume);
+    if (found && found != bfNotFound) return found;
+    const SsRc deleted = found ? ssNoVol : ssDeleteVolume(txn, volume.name);
+    if (deleted && deleted != ssNoVol)
+        return deleted == ssVolHasData || deleted == ssVolInUse ? bfOk : bfStorageRc(deleted);
+    if (const BfRc rc = bfRemove(txn, shredList, entry)) return rc;
+    if (txn.end() != tmOk) return bfAborted;
+    if (!deleted) outMsgf(ADM_DELVOL_ENDED, volume.name, pool);
+    return bfOk;
+}
+
+void Pass::note(const ShredEntry& entry, BfRc rc)
+{
+    if (!rc) return;
+    if (rc == bfLockConflict) figures.hadConflicts = true;
+    tmTxn txn(HERE);
+    std::uint64_t bytes = 0;
+    if (txn) (void)sizeOf(txn, entry, bytes);
+    figures.skippedFiles++;
+    figures.skippedBytes += bytes;
+}
+
+// What keeps one of them from being shredded does not keep the others.
+BfRc Pass::run(Kind wanted)
+{
+    for (;;) {
+        Step step;
+        if (const BfRc rc = readSome(wanted, step)) return rc;
+        if (step.empty()) return bfOk;
+        if (figures.mustEnd && figures.mustEnd()) return bfCancelled;
+        if (wanted == Kind::bitfile && shred(step) == bfOk) continue;
+        for (const ShredEntry& entry : step) {
+            if (figures.mustEnd && figures.mustEnd()) return bfCancelled;
+            note(entry, wanted == Kind::parts     ? rebuild(entry)
+                        : wanted == Kind::bitfile ? shred({entry})
+                                                  : deleteVolume(entry));
+        }
+    }
+}
+
+BfRc bfShred(BfSession& session, BfShredding& pass)
+{
+    for (const Kind kind : {Kind::parts, Kind::bitfile, Kind::volume})
+        if (const BfRc rc = Pass(session, pass).run(kind)) return rc;
+    return bfOk;
+}

@@ -1,0 +1,144 @@
+// How much of disk pools could move on, and copies that have moved on but stay for as long as nobody needs their room.
+#include <map>
+
+#include "bitfile/bf_private.h"
+#include "bitfile/bfcopy.h"
+#include "bitfile/bfdelvol.h"
+#include "platform/mutex.h"
+
+static constexpr std::uint32_t thisServer = 0;
+
+// ---- What can migrate ----------------------------------------------------------------------------------------------
+
+static pkMutex mutex("&DFV->mutex");
+static std::map<std::int32_t, std::uint64_t> migratable GUARDED_BY(mutex); // bytes, by pool
+static std::atomic<BfPoolWatch> poolWatch = nullptr;
+
+void bfWatchPools(BfPoolWatch watch) { poolWatch = watch; }
+
+void dfTellWatch(std::int32_t pool, std::uint64_t bytes)
+{
+    if (const BfPoolWatch watch = poolWatch) watch(pool, bytes);
+}
+
+std::uint64_t bfMigratableBytes(std::int32_t pool)
+{
+    const Locked lock(mutex);
+    const auto found = migratable.find(pool);
+    return found == migratable.end() ? 0 : found->second;
+}
+
+void dfNoteUsage(std::int32_t pool, const BfTxn::Change& by)
+{
+    {
+        const Locked lock(mutex);
+        std::uint64_t& bytes = migratable[pool];
+        bytes = bytes + by.more.bytes - std::min(bytes + by.more.bytes, by.less.bytes);
+    }
+    if (by.more.bytes) dfTellWatch(pool, by.more.bytes);
+}
+
+// All who change clusters are kept off: their rows go and come again.
+BfRc bfFindMigratable(tmTxnDesc* txn, std::int32_t pool, const std::function<bool(std::uint32_t)>& take)
+{
+    static constexpr auto lock = static_cast<std::uint32_t>(BfLock::diskPool);
+    const auto nameSpace = static_cast<std::uint32_t>(pool);
+    if (tmLock(HERE, txn, lock, nameSpace, {}, LockMode::shared)) return bfLockConflict;
+    int rc;
+    bool isTaken = false;
+    for (const MigrationCandidate& row : migrationCandidates.scanBackwards(txn, rc, pool)) {
+        isTaken = take(row.node);
+        if (isTaken) break;
+    }
+    tmUnlock(txn, lock, nameSpace, {});
+    if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, migrationCandidates);
+    return isTaken ? bfOk : bfNotFound;
+}
+
+BfRc dfStart()
+{
+    tmTxn txn(HERE);
+    if (!txn) return bfNoMemory;
+    int rc;
+    std::map<std::int32_t, std::uint64_t> found;
+    for (const DiskCluster& row : diskClusters.scan(txn, rc)) found[row.pool] += row.bytes;
+    const Locked lock(mutex);
+    migratable = std::move(found);
+    return bfTableRc(HERE, rc, DIAG_TB_FETCH, diskClusters);
+}
+
+// ---- Cached copies -------------------------------------------------------------------------------------------------
+
+// Old and large ones give way first. The number is fixed: it is stored.
+static CachedBitfile cachedRowOf(const DiskBitfile& row)
+{
+    const Date& used = row.lastRetrieve;
+    const std::uint32_t day = std::uint32_t{used.year} << 16 | std::uint32_t{used.month} << 8 | used.day;
+    const std::uint64_t size = row.storedSize >> 16;
+    return {row.pool, size > day ? 0 : day - static_cast<std::uint32_t>(size), row.server, row.id, row.storedSize};
+}
+
+BfRc dfForgetCached(tmTxnDesc* txn, const DiskBitfile& row)
+{
+    const BfRc rc = bfRemove(txn, cachedBitfiles, cachedRowOf(row));
+    return rc == bfNotFound ? bfOk : rc;
+}
+
+BfRc dfRankCached(tmTxnDesc* txn, const DiskBitfile& row) { return bfInsert(txn, cachedBitfiles, cachedRowOf(row)); }
+
+BfRc dfKeepCached(tmTxnDesc* txn, const BfCopy& copy)
+{
+    const BfCluster& in = copy.cluster;
+    DiskBitfile row{thisServer, copy.id, in.pool};
+    if (const BfRc rc = bfFetch(txn, diskBitfiles, row)) return rc;
+    row.kind = DiskCopy::cached;
+    const int updated = diskBitfiles.update(txn, row, &DiskBitfile::kind);
+    if (const BfRc rc = bfTableRc(HERE, updated, DIAG_TB_UPDATE, diskBitfiles)) return rc;
+    if (const BfRc rc = bfRemove(txn, migrationBitfiles, {in.pool, thisServer, in.node, in.group, copy.id})) return rc;
+    return dfRankCached(txn, row);
+}
+
+// With what a copy that no longer exists has left.
+static BfRc eraseCached(tmTxnDesc* txn, const CachedBitfile& row, std::uint64_t& freed)
+{
+    const BfRc rc = bfDeleteCachedCopy(txn, row.pool, row.id);
+    if (!rc) freed += row.size;
+    if (rc != bfNotFound) return rc;
+    const BfRc removed = bfRemove(txn, cachedBitfiles, row);
+    return removed == bfNotFound ? bfOk : removed;
+}
+
+// Whoever asks can have locks, for which this must not wait.
+static BfRc freeSome(std::int32_t pool, std::uint64_t wanted, std::uint64_t& freed)
+{
+    static constexpr std::size_t mostAtOnce = 64;
+    tmTxn txn(HERE);
+    if (!txn) return bfNoMemory;
+    int rc;
+    std::vector<CachedBitfile> rows;
+    std::uint64_t sum = 0;
+    for (const CachedBitfile& row : cachedBitfiles.scan(txn, rc, pool)) {
+        if (sum >= wanted || rows.size() == mostAtOnce) break;
+        if (bfLockId(txn, BfLock::bitfile, row.id, LockMode::exclusive, false)) continue;
+        rows.push_back(row);
+        sum += row.size;
+    }
+    if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, cachedBitfiles);
+    if (rows.empty()) return bfNotFound;
+    std::uint64_t bytes = 0;
+    for (const CachedBitfile& row : rows)
+        if (const BfRc failed = eraseCached(txn, row, bytes)) return failed;
+    if (txn.end() != tmOk) return bfAborted;
+    freed += bytes;
+    return bfOk;
+}
+
+bool dfGiveWay(std::int32_t pool, std::uint64_t bytes)
+{
+    static constexpr std::uint64_t least = 1 << 20;
+    const std::uint64_t wanted = std::max(bytes, least);
+    std::uint64_t freed = 0;
+    while (freed < wanted && freeSome(pool, wanted - freed, freed) == bfOk) {
+    }
+    return freed > 0;
+}

@@ -1,0 +1,142 @@
+// The copies in sequential pools. What each volume has of a cluster is known, so that the next data of the same cluster
+// can go there, and so that a volume can be emptied.
+#include "bitfile/bf_private.h"
+#include "storage/sequential/as.h"
+
+static constexpr std::uint32_t thisServer = 0;
+static constexpr BfPlaces places{sequentialFileSegments, sequentialContents, damagedSequentialCopies};
+
+// ---- Copies --------------------------------------------------------------------------------------------------------
+
+static void noteVolumes(tmTxnDesc* txn, const BfCopy& copy, bool isNew)
+{
+    BfTxn::Change& change = BfParticipate(txn)->clusters[copy.cluster];
+    for (const SsSegment& at : copy.stored.segments) {
+        const auto size = static_cast<std::int64_t>(at.size);
+        change.bytesOnVolumes[at.volume] += isNew ? size : -size;
+        if (isNew) change.lastVolume = at.volume;
+    }
+}
+
+static VolumeContent partialContent(const BfCopy& copy, std::uint32_t number)
+{
+    const SsSegment& at = copy.stored.segments[number];
+    return {at.volume, at.start, at.offset, copy.cluster.pool, thisServer, copy.id, number};
+}
+
+static BfRc afAdd(tmTxnDesc* txn, const BfCopy& copy)
+{
+    const BfCluster& in = copy.cluster;
+    const auto count = static_cast<std::uint32_t>(copy.stored.segments.size());
+    const auto format = static_cast<std::uint32_t>(copy.stored.format);
+    const SequentialBitfile row{thisServer, copy.id,           in.pool, in.node,    in.group,
+                                format,     copy.stored.bytes, count,   LocalDate()};
+    if (const BfRc rc = bfInsert(txn, sequentialBitfiles, row)) return rc;
+    for (std::uint32_t number = 0; count > 1 && number < count; number++)
+        if (const BfRc rc = bfInsert(txn, partialContents, partialContent(copy, number))) return rc;
+    noteVolumes(txn, copy, true);
+    if (const BfRc rc = AfNoteInactive(txn, copy, true)) return rc;
+    return places.add(txn, copy);
+}
+
+static BfRc afFind(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies)
+{
+    int rc;
+    for (const SequentialBitfile& row : sequentialBitfiles.scan(txn, rc, thisServer, id)) {
+        BfCopy copy{row.id, {Strategy::sequential, row.pool, row.node, row.group}};
+        copy.stored = {static_cast<SsFormat>(row.format), {}, row.size};
+        if (const BfRc failed = places.read(txn, row.segments, copy)) return failed;
+        copies.push_back(std::move(copy));
+    }
+    return bfTableRc(HERE, rc, DIAG_TB_FETCH, sequentialBitfiles);
+}
+
+static BfRc eraseRows(tmTxnDesc* txn, const BfCopy& copy)
+{
+    const auto count = static_cast<std::uint32_t>(copy.stored.segments.size());
+    if (const BfRc rc = bfRemove(txn, sequentialBitfiles, {thisServer, copy.id, copy.cluster.pool})) return rc;
+    for (std::uint32_t number = 0; count > 1 && number < count; number++)
+        if (const BfRc rc = bfRemove(txn, partialContents, partialContent(copy, number))) return rc;
+    noteVolumes(txn, copy, false);
+    if (const BfRc rc = AfNoteInactive(txn, copy, false)) return rc;
+    return places.erase(txn, copy);
+}
+
+static BfRc afErase(tmTxnDesc* txn, const BfCopy& copy)
+{
+    const BfRc rc = eraseRows(txn, copy);
+    return rc == bfNotFound ? bfInternal : rc; // the rows belong together
+}
+
+static BfRc afEraseByForce(tmTxnDesc* txn, std::uint64_t id)
+{
+    bool found = false;
+    if (const BfRc rc = bfEraseByForce(txn, sequentialBitfiles, id, found)) return rc;
+    if (const BfRc rc = bfEraseByForce(txn, partialContents, id, found)) return rc;
+    if (const BfRc rc = places.eraseByForce(txn, id, found)) return rc;
+    return found ? bfOk : bfNotFound;
+}
+
+static BfRc afSetDamaged(tmTxnDesc* txn, const BfCopy& copy, bool isDamaged)
+{
+    return places.setDamaged(txn, copy, isDamaged);
+}
+
+// ---- Clusters ------------------------------------------------------------------------------------------------------
+
+static BfRc changeVolume(tmTxnDesc* txn, const BfCluster& in, std::uint32_t volume, std::int64_t bytes)
+{
+    VolumeCluster row{volume, thisServer, in.node, in.group, in.pool};
+    const BfRc found = bfFetch(txn, volumeClusters, row);
+    if (found && found != bfNotFound) return found;
+    if (!found)
+        if (const BfRc rc = bfRemove(txn, volumeClusters, row)) return rc;
+    if (bytes < 0 && row.bytes < static_cast<std::uint64_t>(-bytes)) {
+        outDiagf(HERE, "Cluster occupancy went negative for Volid=%u, Ck1=%u, Ck2=%u, PoolId=%d.", volume, in.node,
+                 in.group, in.pool);
+        return bfInternal;
+    }
+    row.bytes += static_cast<std::uint64_t>(bytes);
+    return row.bytes ? bfInsert(txn, volumeClusters, row) : bfOk;
+}
+
+static BfRc afChangeCluster(tmTxnDesc* txn, const BfCluster& in, const BfTxn::Change& by)
+{
+    if (const BfRc rc = bfLockCluster(txn, in)) return rc;
+    SequentialCluster row{in.pool, thisServer, in.node, in.group};
+    const BfRc found = bfFetch(txn, sequentialClusters, row);
+    if (found && found != bfNotFound) return found;
+    BfUsage usage{row.files, row.bytes, row.logicalBytes.value_or(row.bytes)};
+    if (!bfApply(by, in, usage)) return bfInternal;
+    for (const auto& [volume, bytes] : by.bytesOnVolumes)
+        if (const BfRc rc = changeVolume(txn, in, volume, bytes)) return rc;
+    if (!found)
+        if (const BfRc rc = bfRemove(txn, sequentialClusters, row)) return rc;
+    if (usage.files == 0) return bfOk;
+    row.files = static_cast<std::uint32_t>(usage.files);
+    row.bytes = usage.bytes;
+    row.logicalBytes = usage.logicalBytes;
+    if (by.lastVolume) row.lastVolume = by.lastVolume;
+    VolumeCluster last{row.lastVolume, thisServer, in.node, in.group};
+    const BfRc stays = row.lastVolume ? bfFetch(txn, volumeClusters, last) : bfOk;
+    if (stays && stays != bfNotFound) return stays;
+    if (stays) row.lastVolume = 0; // nothing of the cluster is left there
+    return bfInsert(txn, sequentialClusters, row);
+}
+
+// ---- Deleted files in aggregates -----------------------------------------------------------------------------------
+
+// A volume of which little is left is written anew elsewhere; so each one knows how much of it is still wanted. What is
+// deleted has left those of active-data pools before.
+static BfRc afChangeDeadPart(tmTxnDesc* txn, const BfCopy& copy, double before, double now)
+{
+    if (poolTypeOf(copy.cluster.pool) == PoolType::activeData) return bfOk;
+    for (const SsSegment& at : copy.stored.segments) {
+        const auto dead = [&](double part) { return static_cast<std::int64_t>(static_cast<double>(at.size) * part); };
+        if (const SsRc rc = asChangeVolLogOcc(txn, at.volume, dead(before) - dead(now))) return bfStorageRc(rc);
+    }
+    return bfOk;
+}
+
+const BfLayer afLayer{Strategy::sequential, afAdd,           afFind,         afErase,
+                      afSetDamaged,         afChangeCluster, afEraseByForce, afChangeDeadPart};

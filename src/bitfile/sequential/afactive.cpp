@@ -1,0 +1,92 @@
+// Active-data pools have copies of active backups. A version that is active no longer leaves them: at once when it lies
+// alone, else when its volume is written anew, for which each volume knows how much of it is still wanted.
+#include "bitfile/bf_private.h"
+#include "inventory/im.h"
+#include "storage/sequential/as.h"
+
+static constexpr std::uint32_t thisServer = 0;
+
+static bool isInActivePool(const BfCopy& copy) { return poolTypeOf(copy.cluster.pool) == PoolType::activeData; }
+
+static BfRc changeWanted(tmTxnDesc* txn, const BfCopy& copy, double part) // by so much of the copy, of 1
+{
+    for (const SsSegment& at : copy.stored.segments) {
+        const auto bytes = static_cast<std::int64_t>(static_cast<double>(at.size) * part);
+        if (const SsRc rc = asChangeVolLogOcc(txn, at.volume, bytes)) return bfStorageRc(rc);
+    }
+    return bfOk;
+}
+
+// ---- Whole copies --------------------------------------------------------------------------------------------------
+
+static bool isActive(tmTxnDesc* txn, std::uint64_t id)
+{
+    Date inserted, deactivated;
+    return imGetBackupDates(txn, id, inserted, deactivated) == imOk && deactivated.isForever();
+}
+
+static BfRc findInactivePart(tmTxnDesc* txn, std::uint64_t id, double& part)
+{
+    Aggregate row{thisServer, id};
+    const BfRc found = bfFetch(txn, aggregates, row);
+    part = 0;
+    if (found || row.size == 0) return found == bfNotFound ? bfOk : found;
+    std::uint64_t active = 0;
+    int rc;
+    for (const AggregateMember& member : aggregateMembers.scan(txn, rc, thisServer, id)) {
+        AggregatedFile file{thisServer, member.file, id};
+        if (const BfRc failed = bfFetch(txn, aggregatedFiles, file)) return failed;
+        if (isActive(txn, file.file)) active += file.length;
+    }
+    part = 1 - static_cast<double>(active) / static_cast<double>(row.size);
+    return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
+}
+
+BfRc AfNoteInactive(tmTxnDesc* txn, const BfCopy& copy, bool comes)
+{
+    if (!isInActivePool(copy)) return bfOk;
+    double part;
+    const BfRc rc = findInactivePart(txn, copy.id, part);
+    return rc ? rc : changeWanted(txn, copy, comes ? -part : part);
+}
+
+// ---- One version ---------------------------------------------------------------------------------------------------
+
+static BfRc eraseCopies(tmTxnDesc* txn, std::uint64_t id)
+{
+    BfTxn* const part = BfParticipate(txn);
+    if (!part) return bfNoMemory;
+    std::vector<BfCopy> copies;
+    if (const BfRc rc = bfLockId(txn, BfLock::bitfile, id, LockMode::exclusive)) return rc;
+    if (const BfRc rc = bfFindCopies(txn, id, copies)) return rc;
+    for (const BfCopy& copy : copies)
+        if (const BfRc rc = isInActivePool(copy) ? BfEraseCopy(*part, copy, nullptr) : bfOk) return rc;
+    return bfOk;
+}
+
+static BfRc changeWantedOf(tmTxnDesc* txn, const AggregatedFile& file, int sign)
+{
+    std::vector<BfCopy> copies;
+    if (const BfRc rc = bfFindCopies(txn, file.aggregate, copies)) return rc;
+    for (const BfCopy& copy : copies) {
+        if (!isInActivePool(copy) || copy.stored.bytes == 0) continue;
+        const double part = static_cast<double>(file.length) / static_cast<double>(copy.stored.bytes);
+        if (const BfRc rc = changeWanted(txn, copy, sign * part)) return rc;
+    }
+    return bfOk;
+}
+
+static BfRc changeLogOcc(tmTxnDesc* txn, std::uint64_t id, int sign)
+{
+    if (!ssAreActivePoolsDefined(txn)) return bfOk;
+    std::vector<AggregatedFile> places;
+    const BfRc found = bfGetSubBitfileInfo(txn, id, LockMode::shared, places);
+    if (found == bfNotFound) return sign < 0 ? eraseCopies(txn, id) : bfOk;
+    if (found) return found;
+    for (const AggregatedFile& place : places)
+        if (const BfRc rc = changeWantedOf(txn, place, sign)) return rc;
+    return bfOk;
+}
+
+BfRc AfDecrInactiveLogOcc(tmTxnDesc* txn, std::uint64_t id) { return changeLogOcc(txn, id, -1); }
+BfRc AfIncrActiveLogOcc(tmTxnDesc* txn, std::uint64_t id) { return changeLogOcc(txn, id, 1); }

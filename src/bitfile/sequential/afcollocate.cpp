@@ -1,0 +1,58 @@
+// Collocation: what a sequential pool keeps together, and which volumes have some of it. Others change these rows
+// meanwhile; an answer that is out of date costs a volume more, and nothing else.
+#include "bitfile/bf_private.h"
+#include "bitfile/bfcollgrp.h"
+#include "storage/sequential/as.h"
+
+static constexpr std::uint32_t thisServer = 0;
+
+static std::uint32_t groupOf(tmTxnDesc* txn, std::uint32_t node) // 0: it is in none
+{
+    CollocatedNode member{node};
+    return bfFetch(txn, collocatedNodes, member) ? 0 : member.group;
+}
+
+static bool hasFilespace(tmTxnDesc* txn, std::uint32_t volume, const BfCluster& in)
+{
+    VolumeCluster row{volume, thisServer, in.node, in.group};
+    return bfFetch(txn, volumeClusters, row) == bfOk;
+}
+
+static bool hasNode(tmTxnDesc* txn, std::uint32_t volume, std::uint32_t node)
+{
+    VolumeCluster row;
+    return volumeClusters.first(txn, row, volume, thisServer, node) == tbOk;
+}
+
+static bool hasGroup(tmTxnDesc* txn, std::uint32_t volume, std::uint32_t group)
+{
+    int rc;
+    for (const VolumeCluster& one : volumeClusters.scan(txn, rc, volume, thisServer))
+        if (groupOf(txn, one.node) == group) return true;
+    return false;
+}
+
+static std::uint32_t lastVolumeOf(tmTxnDesc* txn, const BfCluster& in)
+{
+    SequentialCluster row{in.pool, thisServer, in.node, in.group};
+    return bfFetch(txn, sequentialClusters, row) ? 0 : row.lastVolume;
+}
+
+// Nodes that are in no group are kept apart from each other, as by node.
+static AsCluster clusterOf(tmTxnDesc* txn, Collocation how, const BfCluster& in)
+{
+    static constexpr std::uint64_t isGroup = std::uint64_t{1} << 63;
+    if (how == Collocation::none) return {};
+    const std::uint64_t node = std::uint64_t{in.node} << 32;
+    const std::uint32_t last = lastVolumeOf(txn, in);
+    if (how == Collocation::filespace)
+        return {node + in.group, last, [=](std::uint32_t volume) { return hasFilespace(txn, volume, in); }};
+    if (const std::uint32_t group = how == Collocation::group ? groupOf(txn, in.node) : 0)
+        return {isGroup + group, last, [=](std::uint32_t volume) { return hasGroup(txn, volume, group); }};
+    return {node, last, [txn, id = in.node](std::uint32_t volume) { return hasNode(txn, volume, id); }};
+}
+
+void bfCollocate(tmTxnDesc* txn, const StoragePool& pool, const BfCluster& in)
+{
+    if (pool.strategy == Strategy::sequential) asKeepTogether(txn, pool.id, clusterOf(txn, pool.collocation, in));
+}

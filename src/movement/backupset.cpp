@@ -1,0 +1,448 @@
+// The objects are chosen first, filespace by filespace, and then copied in the order in which they lie on the volumes.
+// Clients go on meanwhile: an object that expires before its turn is missing, which is told.
+#include "movement/backupset.h"
+
+#include <algorithm>
+#include <map>
+#include <tuple>
+
+#include "bitfile/bfgenset.h"
+#include "command/admnode.h"
+#include "command/admsettings.h"
+#include "db/icvolhist.h"
+#include "inventory/imbackupquery.h"
+#include "inventory/imgroups.h"
+#include "inventory/imids.h"
+#include "inventory/imlonginfo.h"
+#include "inventory/imlongname.h"
+#include "inventory/imobjectset.h"
+#include "inventory/imresolve.h"
+#include "messages/bitfile.h"
+#include "messages/inventory.h"
+#include "output/displayname.h"
+#include "output/format.h"
+#include "output/outmsg.h"
+#include "policy/pmset.h"
+
+static constexpr std::uint8_t filespaceRecord = 8, formatLevel = 4; // fixed: stored
+static constexpr std::uint8_t files = 1;                            // the data of all sets so far
+
+namespace
+{
+struct Chosen {
+    std::uint64_t id = 0;
+    BfOrder order{};
+};
+
+class BackupSet final : public procStatus
+{
+public:
+    explicit BackupSet(const BackupSetRequest& request)
+        : request(request), output(request.volumes, request.id), storage(BfWork::backupSet)
+    {
+        countsItems = countsBytes = true;
+    }
+    std::string text() override
+    {
+        return outGetMsgText(IM_OBJSET_STATUS_TOTAL, std::to_string(nodesDone), std::to_string(request.nodes.size()),
+                             std::to_string(items), outFmtNumber64(bytes), std::to_string(failed));
+    }
+    void cancel() override { storage.cancel(); }
+
+    bool run(); // false after a message
+    bool hasFailed = true;
+
+private:
+    bool writeNodes();
+    bool writeNode(const BackupSetNode& node);
+    ImRc choose(const BackupSetNode& node, std::vector<Chosen>& chosen);
+    bool writeHeader(const BackupSetNode& node, const ImSetOfNode& part);
+    bool writeFilespace(const BackupSetNode& node, const Filespace& fs);
+
+    bool writeObject(const BackupSetNode& node, std::uint64_t id);
+    bool write(const BackupSetNode& node, const BackupObject& backup, std::uint64_t size);
+    ImRc read(std::uint64_t id, BackupObject& backup, std::uint64_t& size);
+    bool isLeftOut(const BackupSetNode& node, const BackupObject& backup);
+    VerbBuilder entryOf(const BackupSetNode& node, const BackupObject& backup, std::uint64_t size);
+    bool noteMissing(BfRc why);
+    const std::string& className(std::uint32_t id);
+
+    bool tellOutput(SsRc rc) const;
+    void tellEnd() const;
+
+    const BackupSetRequest request;
+    const std::string dataType = imDataTypeName(files);
+    BfSetOutput output;
+    BfSession storage;
+    ImObjectSet set;
+    struct Figures {
+        std::uint64_t items = 0, failed = 0;
+    };
+    std::vector<Figures> ofNodes; // that are in the set
+    std::map<std::uint32_t, std::string> classNames;
+    std::vector<std::int32_t> shreddingPools; // from which nothing may be taken
+    std::uint64_t numberInNode = 0;
+    std::atomic<std::uint64_t> failed{0};
+    std::atomic<std::size_t> nodesDone{0};
+};
+} // namespace
+
+// ---- What goes into the set ----------------------------------------------------------------------------------------
+
+ImRc BackupSet::choose(const BackupSetNode& node, std::vector<Chosen>& chosen)
+{
+    tmTxn txn(HERE);
+    if (!txn) return imNoMemory;
+    if (!request.takesShreddable && shreddingPools.empty() && bfFindShreddingPools(txn, shreddingPools))
+        return imInternal;
+    for (const Filespace& fs : node.filespaces) {
+        ImBackupsWanted wanted{.node = node.id, .fs = fs.id};
+        if (request.pointInTime.isNone()) wanted.state = ImState::active;
+        wanted.pointInTime = request.pointInTime;
+        ImBackupQuery query(txn, {node.id}, std::move(wanted));
+        ImRc rc;
+        while (!(rc = query.next())) {
+            if (isCancelled()) return imOk;
+            Chosen one{query.row().id};
+            if (const ImRc failure = imGetRtrvOrder(txn, one.id, one.order)) return failure;
+            chosen.push_back(one);
+        }
+        if (rc != imEnd && rc != imNoFs) return rc;
+    }
+    const auto place = [](const Chosen& one) {
+        return std::tuple(one.order.volume, one.order.position, one.order.offset);
+    };
+    std::stable_sort(chosen.begin(), chosen.end(),
+                     [&place](const Chosen& a, const Chosen& b) { return place(a) < place(b); });
+    return imOk;
+}
+
+// It must not outlive what the pool's own data is protected by, and only its client can read what has a key here.
+bool BackupSet::isLeftOut(const BackupSetNode& node, const BackupObject& backup)
+{
+    const auto fs = std::find_if(node.filespaces.begin(), node.filespaces.end(),
+                                 [&backup](const Filespace& one) { return one.id == backup.fs; });
+    const std::string fsName = fs == node.filespaces.end() ? "" : outDisplayName(fs->name);
+    if (!backup.clientKey.value_or("").empty()) {
+        outTextLogf(request.out, IM_OBJSET_ENCRYPTED, fsName);
+        return true;
+    }
+    if (shreddingPools.empty()) return false;
+    tmTxn txn(HERE);
+    bool is = true;
+    const BfRc rc = txn ? bfIsInPools(txn, backup.id, shreddingPools, is) : bfNoMemory;
+    if (rc == bfNotFound || (!rc && !is)) return false;
+    ImObjectNames names;
+    if (imResolveObject(txn, backup.id, names)) names.object = outDisplayName(backup.low);
+    outTextLogf(request.out, IM_OBJSET_GEN_SKIP_SHREDDABLE, node.name, request.name, dataType, fsName,
+                static_cast<int>(backup.fs), names.object);
+    return true;
+}
+
+// ---- Entries -------------------------------------------------------------------------------------------------------
+
+const std::string& BackupSet::className(std::uint32_t id)
+{
+    const auto found = classNames.find(id);
+    if (found != classNames.end()) return found->second;
+    tmTxn txn(HERE);
+    return classNames[id] = txn ? pmGetMcName(txn, id) : "";
+}
+
+static VerbBuilder newEntry(const BackupSetNode& node, const Filespace& fs)
+{
+    namespace V = vb::ObjectInsNorm;
+    VerbBuilder entry(VB_ObjectInsNorm);
+    entry.set(V::version, 3)
+        .set(V::constant13, 1)
+        .set(V::node, node.name)
+        .set(V::platform, node.platform)
+        .set(V::domain, node.domain)
+        .set(V::filespace, fs.name)
+        .set(V::fsType, fs.type)
+        .set(V::dirDelimiter, fs.delimiter.value_or(0))
+        .set(V::codePage, fs.nameCode.value_or(0));
+    return entry;
+}
+
+VerbBuilder BackupSet::entryOf(const BackupSetNode& node, const BackupObject& backup, std::uint64_t size)
+{
+    namespace V = vb::ObjectInsNorm;
+    Filespace ofObject;
+    for (const Filespace& fs : node.filespaces)
+        if (fs.id == backup.fs) ofObject = fs;
+    VerbBuilder entry = newEntry(node, ofObject);
+    entry.set(V::objType, smObjTypeToWire(static_cast<std::uint8_t>(backup.type)))
+        .set(V::hl, backup.high)
+        .set(V::ll, backup.low)
+        .set(V::copyGroup, "STANDARD")
+        .set(V::mgmtClass, className(backup.managementClass))
+        .set(V::owner, backup.owner)
+        .set(V::objInfo, std::as_bytes(std::span(backup.info)))
+        .set(V::size, size)
+        .set(V::insertDate, backup.inserted)
+        .set(V::sequence, ++numberInNode)
+        .set(V::objId, backup.id)
+        .set(V::state, static_cast<std::uint8_t>(ImState::active));
+    if (backup.type == ImObject::fileBase) entry.set(V::isLeader, 1);
+    if (backup.type == ImObject::fileDelta)
+        entry.set(V::groupType, smGroupTypeToWire(static_cast<std::uint8_t>(ImGroup::delta)))
+            .set(V::groupLeaderId, *backup.groupId);
+    return entry;
+}
+
+// ---- Objects -------------------------------------------------------------------------------------------------------
+
+ImRc BackupSet::read(std::uint64_t id, BackupObject& backup, std::uint64_t& size)
+{
+    tmTxn txn(HERE);
+    if (!txn) return imNoMemory;
+    StoredObject stored;
+    ImRc rc = ImGetBackupRow(txn, id, backup, &stored);
+    if (!rc) rc = ImFetchLongName(txn, backup.node, backup.fs, backup.high, backup.low);
+    if (!rc) rc = imFetchInfo(txn, backup);
+    size = stored.size;
+    return rc;
+}
+
+// False when the set cannot go on.
+bool BackupSet::noteMissing(BfRc why)
+{
+    failed++;
+    ofNodes.back().failed++;
+    switch (why) {
+    case bfNotFound:
+    case bfMoved:
+        outTextLogf(request.out, BF_BKSET_OBJECT_NOT_FOUND, request.command);
+        return true;
+    case bfDamaged:
+        outTextLogf(request.out, BF_RTRV_INTEGRITY_BITFILE, request.command);
+        return true;
+    case bfReadFailed:
+        outTextLogf(request.out, BF_RTRV_INPUT_ERROR_BITFILE, request.command);
+        return true;
+    case bfUnavailable:
+        outTextLogf(request.out, BF_RTRV_MEDIA_BITFILE, request.command);
+        return true;
+    case bfSinkFailed:
+        return tellOutput(output.failure());
+    case bfCancelled:
+        return tellOutput(ssCancelled);
+    case bfNoMountPoint:
+    case bfNoDrive:
+        return tellOutput(ssNoMountPoint);
+    default:
+        return tellOutput(why == bfNoMemory ? ssNoMemory : ssInternal);
+    }
+}
+
+bool BackupSet::write(const BackupSetNode& node, const BackupObject& backup, std::uint64_t size)
+{
+    VerbBuilder entry = entryOf(node, backup, size);
+    std::uint64_t written = 0;
+    const BfRc rc = size                                        ? output.writeObject(storage, entry, backup.id, written)
+                    : output.writeWithoutData(entry, backup.id) ? bfSinkFailed
+                                                                : bfOk;
+    if (rc) return noteMissing(rc);
+    items++;
+    ofNodes.back().items++;
+    bytes += written;
+    return true;
+}
+
+// A difference is of use only behind the version that it was made from.
+bool BackupSet::writeObject(const BackupSetNode& node, std::uint64_t id)
+{
+    BackupObject backup, base;
+    std::uint64_t size = 0, baseSize = 0;
+    ImRc rc = read(id, backup, size);
+    const bool isDelta =
+        !rc && backup.type == ImObject::file && imGetGroupMap(backup) & imDeltaMember && backup.groupId;
+    if (isDelta) rc = read(*backup.groupId, base, baseSize);
+    if (rc) return noteMissing(rc == imNotFound ? bfNotFound : bfInternal);
+    if (isLeftOut(node, backup) || (isDelta && isLeftOut(node, base))) {
+        failed++;
+        ofNodes.back().failed++;
+        return true;
+    }
+    if (isDelta) {
+        backup.type = ImObject::fileDelta;
+        base.type = ImObject::fileBase;
+        if (!write(node, base, baseSize)) return false;
+    }
+    return write(node, backup, size);
+}
+
+// ---- Nodes ---------------------------------------------------------------------------------------------------------
+
+static std::string shownNames(const BackupSetNode& node)
+{
+    constexpr std::size_t longest = 512;
+    std::string all;
+    for (const Filespace& fs : node.filespaces) {
+        const std::string name = outDisplayName(fs.name);
+        if (all.size() + 1 + name.size() > longest) break;
+        all += (all.empty() ? "" : ",") + name;
+    }
+    return all;
+}
+
+bool BackupSet::writeHeader(const BackupSetNode& node, const ImSetOfNode& part)
+{
+    namespace V = vb::ObjectSetInsNorm;
+    VerbBuilder header(VB_ObjectSetInsNorm);
+    header.set(V::version, 2)
+        .set(V::node, node.name)
+        .set(V::platform, node.platform)
+        .set(V::domain, node.domain)
+        .set(V::setName, request.name)
+        .set(V::objType, smObjTypeToWire(static_cast<std::uint8_t>(ImObject::objectSet)))
+        .set(V::filespaces, part.filespace)
+        .set(V::description, request.description)
+        .set(V::command, request.commandText)
+        .set(V::retention, request.days)
+        .set(V::date, set.date)
+        .set(V::objId, part.id)
+        .set(V::serverName, admGetServerName())
+        .set(V::formatLevel, formatLevel)
+        .set(V::dataType, smDataTypeToWire(files));
+    const SsRc rc = output.write(header);
+    return !rc || tellOutput(rc);
+}
+
+bool BackupSet::writeFilespace(const BackupSetNode& node, const Filespace& fs)
+{
+    namespace V = vb::ObjectInsNorm;
+    VerbBuilder entry = newEntry(node, fs);
+    entry.set(V::objType, filespaceRecord).set(V::objInfo, std::as_bytes(std::span(fs.info)));
+    const SsRc rc = output.writeWithoutData(entry, 0);
+    return !rc || tellOutput(rc);
+}
+
+bool BackupSet::writeNode(const BackupSetNode& node)
+{
+    std::vector<Chosen> chosen;
+    if (const ImRc rc = choose(node, chosen)) return tellOutput(rc == imNoMemory ? ssNoMemory : ssInternal);
+    if (isCancelled()) return tellOutput(ssCancelled);
+    if (chosen.empty()) {
+        outTextLogf(request.out, IM_OBJSET_GEN_FAILED_NO_FS, node.name, request.name, dataType);
+        return true;
+    }
+    outTextLogf(request.out, IM_OBJSET_GEN_STARTED, node.name, request.name, dataType);
+    ImSetOfNode part{.node = node.id, .filespace = shownNames(node)};
+    if (imAssignObjId(part.id)) return tellOutput(ssInternal);
+    for (const Filespace& fs : node.filespaces) part.filespaces.push_back(fs.name);
+    if (!writeHeader(node, part)) return false;
+    set.nodes.push_back(std::move(part));
+    ofNodes.emplace_back();
+    numberInNode = 0;
+    for (const Filespace& fs : node.filespaces)
+        if (!writeFilespace(node, fs)) return false;
+    for (const Chosen& one : chosen)
+        if (isCancelled() ? !tellOutput(ssCancelled) : !writeObject(node, one.id)) return false;
+    const SsRc rc = output.endNode();
+    return !rc || tellOutput(rc);
+}
+
+// ---- The whole set -------------------------------------------------------------------------------------------------
+
+bool BackupSet::tellOutput(SsRc rc) const
+{
+    struct Failure {
+        SsRc rc;
+        Message<Text> message;
+    };
+    static constexpr Failure failures[] = {
+        {ssCancelled, BF_CANCELLED_BITFILE},         {ssNoSpace, BF_NO_SPACE_BITFILE},
+        {ssNoMountPoint, BF_MP_NOT_GRANTED_BITFILE}, {ssUnavailable, BF_MEDIA_INACCESSIBLE_BITFILE},
+        {ssVolInUse, BF_VOLUME_IN_USE_BITFILE},      {ssNoMemory, BF_NO_MEMORY_BITFILE},
+        {ssWriteFailed, BF_OUTPUT_ERROR_BITFILE}};
+    Message<Text> message = BF_INTERNAL_ERROR_BITFILE;
+    for (const Failure& failure : failures)
+        if (failure.rc == rc) message = failure.message;
+    outTextLogf(request.out, message, request.command);
+    return false;
+}
+
+bool BackupSet::writeNodes()
+{
+    if (const SsRc rc = output.open()) return tellOutput(rc);
+    for (const BackupSetNode& node : request.nodes) {
+        if (!writeNode(node)) return false;
+        nodesDone++;
+    }
+    bfEndRtrv(storage);
+    if (set.nodes.empty()) return false;
+    const SsRc rc = output.close();
+    return !rc || tellOutput(rc);
+}
+
+void BackupSet::tellEnd() const
+{
+    for (const std::string& volume : output.volumes())
+        outTextLogf(request.out, IM_OBJSET_VOLUME_USED, request.name, volume);
+    for (std::size_t i = 0; i < ofNodes.size(); i++) {
+        const std::string node = admNodeNameForId(set.nodes[i].node), count = std::to_string(ofNodes[i].items);
+        if (ofNodes[i].failed)
+            outTextLogf(request.out, IM_OBJSET_GEN_COMPLETED_WARNING, node, request.name, count,
+                        std::to_string(ofNodes[i].failed), dataType);
+        else
+            outTextLogf(request.out, IM_OBJSET_GEN_COMPLETED_SUCCESS, node, request.name, count, dataType);
+    }
+}
+
+bool BackupSet::run()
+{
+    set.name = request.name;
+    set.description = request.description;
+    set.volumeDate = LocalDate();
+    set.date = request.pointInTime.isNone() ? set.volumeDate : request.pointInTime;
+    set.days = request.days;
+    set.container = request.id;
+    if (!writeNodes()) {
+        for (const ImSetOfNode& part : set.nodes)
+            outTextLogf(request.out, IM_OBJSET_GEN_FAILED, admNodeNameForId(part.node), request.name, dataType);
+        return false;
+    }
+    if (!RecordBackupSet(set, request.volumes.devClass->name, output.volumes(), request.commandText)) {
+        outTextLogf(request.out, IM_OBJSET_ERROR_LOGGING_VOLS, admNodeNameForId(set.nodes[0].node), request.name);
+        return false;
+    }
+    output.keep();
+    tellEnd();
+    return true;
+}
+
+bool RecordBackupSet(const ImObjectSet& set, const std::string& deviceClass, const std::vector<std::string>& volumes,
+                     const std::string& command)
+{
+    tmTxn txn(HERE);
+    VolHistRow entry;
+    entry.time = static_cast<std::uint32_t>(DateToTime(set.volumeDate));
+    entry.type = VolHistType::backupSet;
+    entry.series = static_cast<std::uint32_t>(set.container >> 32);
+    entry.number = static_cast<std::uint32_t>(set.container);
+    entry.stream = 1;
+    entry.deviceClass = deviceClass;
+    entry.command = command;
+    bool isRecorded = static_cast<bool>(txn);
+    for (const std::string& volume : volumes) {
+        entry.sequence++;
+        entry.volume = volume;
+        isRecorded = isRecorded && !icInsertVolHist(txn, entry);
+    }
+    return isRecorded && !imInsertObjectSet(txn, set) && txn.end() == tmOk;
+}
+
+ProcRc BeginBackupSet(const BackupSetRequest& request, ProcessNumber& process, bool& hasFailed)
+{
+    const auto set = std::make_shared<BackupSet>(request);
+    const auto run = [](procStatus& status) {
+        auto& own = static_cast<BackupSet&>(status);
+        own.hasFailed = !own.run();
+        return !own.hasFailed;
+    };
+    const ProcRc rc = procBeginProcess("GENERATE BACKUPSET", set, run, &process, request.out);
+    hasFailed = request.out && set->hasFailed;
+    return rc;
+}

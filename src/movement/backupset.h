@@ -1,0 +1,34 @@
+// Backup sets are made here: what some nodes have backed up is copied to volumes of its own, where it stays when the
+// server deletes its copies. It can be read back without the server's database.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "inventory/imtables.h"
+#include "kernel/process.h"
+#include "storage/sequential/assdstream.h"
+
+struct BackupSetNode {
+    std::uint32_t id = 0;
+    std::string name{}, platform{}, domain{};
+    std::vector<Filespace> filespaces{}; // at least one
+};
+struct BackupSetRequest {
+    std::string name{}, description{};
+    std::string command{}, commandText{};
+    std::uint64_t id = 0; // under which its volumes are known
+    AsSdVolumes volumes{};
+    std::vector<BackupSetNode> nodes{};
+    std::uint32_t days = 365;
+    Date pointInTime{}; // the versions that were the active ones then; none: those of now
+    bool takesShreddable = false;
+    outStreamDesc* out = nullptr; // of one who waits
+};
+// Gives the process. With `out` all is over when it returns, and hasFailed tells how it went, after a message.
+[[nodiscard]] ProcRc BeginBackupSet(const BackupSetRequest& request, ProcessNumber& process, bool& hasFailed);
+
+struct ImObjectSet;
+// The set and its volumes become known together, or not at all.
+[[nodiscard]] bool RecordBackupSet(const ImObjectSet& set, const std::string& deviceClass,
+                                   const std::vector<std::string>& volumes, const std::string& command);

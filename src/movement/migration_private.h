@@ -1,0 +1,15 @@
+// What the migrations of both kinds of pools share with each other, and with the thread that begins them.
+#pragma once
+
+#include "movement/migration.h"
+
+struct StoragePool;
+
+void BfMigrationEnded(std::int32_t pool, BfRc result); // the last process has ended
+
+// Of one process.
+void BfTellMigrationStart(const PoolRun& run, const std::optional<std::uint32_t>& lowMig);
+void BfTellMigrationEnd(const PoolRun& run, BfRc rc);
+
+// Of a sequential pool.
+[[nodiscard]] BfRc BfMigrateVolumes(const MigrationRequest& request, const StoragePool& pool);

@@ -1,0 +1,191 @@
+// Migration and reclamation that begin by themselves. After each look a pool may take so many bytes until the next one;
+// only then it can be as full as its HIGHMIG.
+#include <map>
+#include <set>
+
+#include "bitfile/bfcopy.h"
+#include "command/admdate.h"
+#include "kernel/pkthread.h"
+#include "messages/bitfile.h"
+#include "messages/command.h"
+#include "movement/migration.h"
+#include "movement/migration_private.h"
+#include "movement/reclamation.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+#include "platform/mutex.h"
+#include "storage/ss.h"
+
+namespace
+{
+struct Watch {                    // of a pool
+    std::uint64_t left = 0;       // so many bytes it may take until the next look
+    bool lacksRoom = false;       // somebody has found none
+    std::uint64_t restsUntil = 0; // after a failure
+};
+} // namespace
+
+static constexpr std::uint64_t secondNs = 1'000'000'000;
+
+static pkMutex mutex("&DFV->watchMutex");
+static pkCondition wanted("&DFV->migCheckCond");
+static std::map<std::int32_t, Watch> watches GUARDED_BY(mutex); // by pool
+static bool mustLook GUARDED_BY(mutex), halts GUARDED_BY(mutex);
+static ThreadIndex thread = -1;
+
+static void look() REQUIRES(mutex)
+{
+    mustLook = true;
+    wanted.signal();
+}
+
+// ---- What others tell ----------------------------------------------------------------------------------------------
+
+static void watchPool(std::int32_t pool, std::uint64_t bytes)
+{
+    const Locked lock(mutex);
+    Watch& watch = watches[pool];
+    if (bytes == bfNoRoom) {
+        if (!std::exchange(watch.lacksRoom, true)) look();
+        return;
+    }
+    if (watch.left == UINT64_MAX) return; // it is migrated, or cannot be
+    watch.left -= std::min(watch.left, bytes);
+    if (watch.left == 0) look();
+}
+
+void bfPoolsChanged()
+{
+    const Locked lock(mutex);
+    look();
+}
+
+// After a cancel it begins again with the next data that is stored.
+void BfMigrationEnded(std::int32_t pool, BfRc result)
+{
+    static constexpr int restSeconds = 60;
+    const bool hasFailed = result && result != bfCancelled;
+    if (hasFailed) {
+        tmTxn txn(HERE);
+        if (txn) outMsgf(BF_MIGRPOOL_DELAY_START, ssPoolName(txn, pool), restSeconds);
+    }
+    const Locked lock(mutex);
+    watches[pool] = {0, false, hasFailed ? clockMonotonicNs() + restSeconds * secondNs : 0};
+    if (!result) look();
+}
+
+// ---- The agent -----------------------------------------------------------------------------------------------------
+
+// How many bytes are missing to its HIGHMIG; 0: it is that full. Sequential pools do not tell what they take.
+static std::uint64_t leftUntil(tmTxnDesc* txn, const StoragePool& pool)
+{
+    static constexpr double bytesInMegabyte = 1 << 20;
+    SpaceStatus space;
+    if (ssGetPoolStatus(txn, pool, space) || space.megabytes == 0) return UINT64_MAX;
+    if (pool.strategy != Strategy::disk) return space.usedPct < pool.highMig ? UINT64_MAX : 0;
+    const auto limit = static_cast<std::uint64_t>(space.megabytes * bytesInMegabyte * pool.highMig / 100);
+    const std::uint64_t has = bfMigratableBytes(pool.id);
+    return has < limit ? limit - has : 0;
+}
+
+static bool isDue(tmTxnDesc* txn, const StoragePool& pool)
+{
+    const bool canMigrate = pool.next && pool.highMig < 100;
+    const std::uint64_t left = canMigrate ? leftUntil(txn, pool) : UINT64_MAX;
+    const Locked lock(mutex);
+    Watch& watch = watches[pool.id];
+    const bool lacksRoom = std::exchange(watch.lacksRoom, false);
+    watch.left = left ? left : UINT64_MAX;
+    return canMigrate && (left == 0 || lacksRoom) && clockMonotonicNs() >= watch.restsUntil;
+}
+
+static void migrate(const std::string& pool)
+{
+    MigrationRequest request;
+    request.pool = pool;
+    request.reclaims = true;
+    switch (bfBeginStgPoolMigration(request)) {
+    case bfLockConflict:
+        return outMsgf(BF_MIGRINIT_LOCK_CONFLICT, pool);
+    case bfNoMemory:
+        return outMsgf(BF_MIGRINIT_NO_MEMORY, pool);
+    case bfInternal:
+        return outMsgf(BF_MIGRINIT_INTERNAL_ERROR, pool);
+    default:
+        return; // begun, or there is no need
+    }
+}
+
+static void reclaim(const std::string& pool)
+{
+    ReclamationRequest request;
+    request.pool = pool;
+    switch (bfBeginStgPoolReclamation(request)) {
+    case bfNoMemory:
+        return outMsgf(BF_RCLMINIT_NO_MEMORY, pool);
+    case bfInternal:
+        return outMsgf(BF_RCLMINIT_INTERNAL_ERROR, pool);
+    default:
+        return; // as above
+    }
+}
+
+static void lookAtAll(bool reclaims)
+{
+    if (!admCheckServerDate()) return outMsgf(ADM_BAD_DATE);
+    std::vector<std::string> due, sequential;
+    {
+        tmTxn txn(HERE);
+        if (!txn) return; // has been reported; there will be another look
+        int rc;
+        for (const StoragePool& pool : storagePools.scan(txn, rc)) {
+            if (isDue(txn, pool)) due.push_back(pool.name);
+            if (pool.strategy == Strategy::sequential) sequential.push_back(pool.name);
+        }
+    }
+    for (const std::string& pool : due) migrate(pool);
+    if (!reclaims) return;
+    for (const std::string& pool : sequential) reclaim(pool);
+}
+
+static int watchPools()
+{
+    static constexpr std::uint32_t oftenMs = 30'000, restMs = 100;
+    static constexpr std::uint64_t hourNs = 3600 * secondNs;
+    for (std::uint64_t lastReclaimed = clockMonotonicNs();;) {
+        {
+            const Locked lock(mutex);
+            while (!halts && !mustLook && wanted.waitFor(mutex, oftenMs)) {
+            }
+            if (halts) return 0;
+            mustLook = false;
+        }
+        const bool reclaims = clockMonotonicNs() - lastReclaimed >= hourNs;
+        if (reclaims) lastReclaimed = clockMonotonicNs();
+        lookAtAll(reclaims);
+        pkDelayThread(restMs);
+    }
+}
+
+int bfStartMigration()
+{
+    {
+        const Locked lock(mutex);
+        halts = false;
+        mustLook = true;
+        watches.clear();
+    }
+    bfWatchPools(watchPool);
+    return pkCreateThread("DfMigrationAgentThread", watchPools, &thread);
+}
+
+void bfHaltMigration()
+{
+    bfWatchPools(nullptr);
+    {
+        const Locked lock(mutex);
+        halts = true;
+        wanted.signal();
+    }
+    (void)pkJoinThread(std::exchange(thread, -1));
+}

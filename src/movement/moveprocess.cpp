@@ -1,0 +1,170 @@
+#include "movement/moveprocess.h"
+
+#include "admin/events/actsummary.h" // everything that has ended leaves its row there
+#include "bitfile/bfdelvol.h"
+#include "bitfile/bfquery.h"
+#include "inventory/imresolve.h"
+#include "kernel/options.h"
+#include "messages/admin.h"
+#include "output/format.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+#include "platform/point.h"
+#include "storage/sstables.h"
+
+static constexpr std::uint32_t pauseMs = 50;               // until others have done what they do
+static constexpr std::uint64_t longestNs = 30'000'000'000; // the recovery log keeps all since a transaction's begin
+
+bool MoveBatch::isFull() const
+{
+    return static_cast<std::int64_t>(items.size()) >= options.moveBatchSizeFiles ||
+           bytes >= static_cast<std::uint64_t>(options.moveSizeThresholdMB) << 20;
+}
+
+std::string MoveProcess::currentSize() const
+{
+    const std::uint64_t size = current;
+    return size ? outFmtNumber64(size) : outGetMsgText(RESP_NONE);
+}
+
+// ---- One batch -----------------------------------------------------------------------------------------------------
+
+// What is wrong with this bitfile alone; the others can be moved.
+static bool isOfOne(BfRc rc)
+{
+    return rc == bfNotFound || rc == bfLockConflict || rc == bfDamaged || rc == bfUnavailable || rc == bfTooLarge;
+}
+
+// What has been dealt with is no longer in the batch.
+BfRc MoveProcess::move(MoveBatch& batch)
+{
+    tmTxn txn(HERE);
+    if (!txn) return bfNoMemory;
+    BfMover mover(session, txn, batch.order);
+    std::vector<MoveItem> damaged;
+    BfRc rc = bfOk;
+    const std::uint64_t latest = clockMonotonicNs() + longestNs;
+    auto next = batch.items.begin();
+    for (; next != batch.items.end() && clockMonotonicNs() < latest; ++next) {
+        const MoveItem& item = *next;
+        current = item.size;
+        rc = mover.copy(item.id);
+        current = 0;
+        if (!mover.canGoOn()) return rc;
+        if (rc && !isOfOne(rc)) break;
+        if (rc == bfDamaged) damaged.push_back(item);
+        if (rc) noteRefusal(item.id, std::exchange(rc, bfOk));
+    }
+    (void)POINT("movement.beforeCommit");
+    BfMoved moved;
+    if (const BfRc failed = mover.finish(moved)) return failed;
+    if (const TmRc ended = txn.end()) return ended == tmAborted ? bfAborted : bfInternal;
+    batch.items.erase(batch.items.begin(), next);
+    items += moved.files;
+    bytes += moved.bytes;
+    for (const std::uint64_t id : moved.left) noteRefusal(id, bfLockConflict);
+    for (const MoveItem& item : damaged) noteDamaged(item);
+    if (!rc && moved.files == 0 && pkDelayThread(pauseMs)) return bfCancelled;
+    return rc;
+}
+
+void MoveProcess::noteRefusal(std::uint64_t bitfile, BfRc why)
+{
+    static constexpr int mostConflicts = 20;
+    if (why == bfLockConflict) isContended = true;
+    if (why == bfLockConflict && ++conflicts[bitfile] < mostConflicts) return;
+    passedOver.insert(bitfile);
+    if (why != bfNotFound && why != bfDamaged) refusal = why;
+}
+
+void MoveProcess::noteDamaged(const MoveItem& item)
+{
+    tmTxn txn(HERE);
+    std::vector<std::uint64_t> objects;
+    if (!txn || (bfResolveSuperBitfile(txn, item.id, objects) != bfOk && objects.empty())) return;
+    badFiles += objects.size();
+    badBytes += item.size;
+    for (const std::uint64_t id : objects) {
+        ImObjectNames names;
+        if (imResolveObject(txn, id, names) == imOk) tellDamaged(names, item.id);
+    }
+}
+
+// ---- Volumes -------------------------------------------------------------------------------------------------------
+
+BfRc MoveProcess::deleteCached(std::int32_t pool, std::span<const std::uint64_t> bitfiles)
+{
+    if (bitfiles.empty()) return bfOk;
+    tmTxn txn(HERE);
+    if (!txn) return bfNoMemory;
+    for (const std::uint64_t id : bitfiles)
+        if (const BfRc rc = bfDeleteCachedCopy(txn, pool, id); rc && rc != bfNotFound) return rc;
+    return txn.end() == tmOk ? bfOk : bfAborted;
+}
+
+BfRc MoveProcess::chooseFrom(const PoolVolume& volume, MoveBatch& batch) const
+{
+    std::vector<std::uint64_t> cached;
+    BfRc rc = bfOk;
+    {
+        tmTxn txn(HERE);
+        if (!txn) return bfNoMemory;
+        BfContents contents(txn, volume.id);
+        BfContent bitfile;
+        while (!batch.isFull() && !(rc = contents.next(bitfile)))
+            if (bitfile.isCached)
+                cached.push_back(bitfile.id);
+            else if (!isPassedOver(bitfile.id))
+                batch.add({bitfile.id, bitfile.size});
+    }
+    if (rc && rc != bfNotFound) return rc;
+    if (const BfRc failed = deleteCached(volume.pool, cached)) return failed;
+    return batch.items.empty() ? bfNotFound : bfOk;
+}
+
+// ---- All of them ---------------------------------------------------------------------------------------------------
+
+// Others can have been in the way, or a volume that nobody writes to any more by now.
+static bool canPass(BfRc rc)
+{
+    return rc == bfAborted || rc == bfLockConflict || rc == bfWriteFailed || rc == bfNoMountPoint;
+}
+
+BfRc MoveProcess::moveInTime(MoveBatch& batch)
+{
+    static constexpr int mostAttempts = 5;
+    for (int attempt = 0; !batch.items.empty();) {
+        const BfRc rc = move(batch);
+        if (rc && (!canPass(rc) || attempt == mostAttempts)) return rc;
+        if (rc && (isCancelled() || pkDelayThread(pauseMs << attempt++))) return bfCancelled;
+    }
+    return bfOk;
+}
+
+BfRc MoveProcess::moveAll()
+{
+    refusal = bfOk;
+    for (;;) {
+        MoveBatch batch;
+        if (isCancelled()) return bfCancelled;
+        if (const BfRc rc = choose(batch)) return rc == bfNotFound ? refusal : rc;
+        if (const BfRc rc = moveInTime(batch)) return rc;
+    }
+}
+
+void BfSummarizeMove(const char* activity, const std::string& entity, const Date& started, ProcessNumber process,
+                     const MoveFigures& figures, BfRc result)
+{
+    ActivitySummary row;
+    row.start = started;
+    row.end = LocalDate();
+    row.number = process;
+    row.activity = activity;
+    row.entity = entity;
+    row.examined = row.affected = figures.files;
+    row.failed = figures.badFiles;
+    row.bytes = figures.bytes;
+    row.processes = figures.processes;
+    row.hasFailed = (result && result != bfTimeOver) || figures.badFiles ? 1 : 0;
+    admInsertActivitySummary(std::move(row));
+}

@@ -1,0 +1,77 @@
+// What all processes have in common that move stored data: they choose some of it, write it to its new place and commit
+// that in one transaction, again and again. Each has a thread of its own, and several can work through one pool. What
+// somebody else works on stays where it is for this time, so that nobody waits for a process.
+#pragma once
+
+#include <map>
+#include <set>
+#include <utility>
+#include <vector>
+
+#include "bitfile/bfcopy.h"
+#include "kernel/process.h"
+
+struct ImObjectNames;
+struct PoolVolume;
+
+struct MoveItem { // a bitfile
+    std::uint64_t id = 0, size = 0;
+};
+struct MoveBatch {
+    BfMoveOrder order{};
+    std::vector<MoveItem> items{};
+    std::uint64_t bytes = 0;
+    void add(const MoveItem& item)
+    {
+        items.push_back(item);
+        bytes += item.size;
+    }
+    bool isFull() const; // as the options MOVEBATCHSIZE and MOVESIZETHRESH say
+};
+
+struct MoveFigures {
+    std::uint64_t files = 0, bytes = 0, badFiles = 0, badBytes = 0;
+    std::uint32_t processes = 1;
+};
+// What the activity summary keeps.
+void BfSummarizeMove(const char* activity, const std::string& entity, const Date& started, ProcessNumber process,
+                     const MoveFigures& figures, BfRc result);
+
+class MoveProcess : public procStatus
+{
+public:
+    explicit MoveProcess(BfWork work) : session(work) { countsItems = countsBytes = true; }
+    void cancel() override { session.cancel(); }
+
+protected:
+    // bfOk: nothing is left, but for what could not be moved.
+    [[nodiscard]] BfRc moveAll();
+    [[nodiscard]] virtual BfRc choose(MoveBatch& batch) = 0; // bfNotFound: nothing is left
+    virtual void tellDamaged(const ImObjectNames& object, std::uint64_t bitfile) = 0;
+
+    bool isPassedOver(std::uint64_t bitfile) const { return passedOver.count(bitfile) > 0; }
+    // What is left on a volume, in its order. What has migrated from there lies elsewhere already and is deleted.
+    [[nodiscard]] BfRc chooseFrom(const PoolVolume& volume, MoveBatch& batch) const;
+    // Copies that the pool keeps only until their room is needed.
+    [[nodiscard]] static BfRc deleteCached(std::int32_t pool, std::span<const std::uint64_t> bitfiles);
+    std::string currentSize() const; // of what is on its way, as the displays tell it
+
+    MoveFigures figures() const { return {items, bytes, badFiles, badBytes}; }
+    // Since it was asked before, others were working on something that was chosen. It can be chosen again.
+    bool hadConflicts() { return std::exchange(isContended, false); }
+
+    std::atomic<std::uint64_t> badFiles{0}, badBytes{0};
+
+private:
+    [[nodiscard]] BfRc moveInTime(MoveBatch& batch);
+    [[nodiscard]] BfRc move(MoveBatch& batch);
+    void noteRefusal(std::uint64_t bitfile, BfRc why);
+    void noteDamaged(const MoveItem& item);
+
+    BfSession session;
+    std::set<std::uint64_t> passedOver;     // bitfiles
+    std::map<std::uint64_t, int> conflicts; // how often others were working on them
+    bool isContended = false;
+    BfRc refusal = bfOk; // why some of them could not be moved
+    std::atomic<std::uint64_t> current{0};
+};

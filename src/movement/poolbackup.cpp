@@ -1,0 +1,205 @@
+// Each process takes the next volume of the pool and copies what lies there, so that it is read from its beginning to
+// its end. The data stays where it is.
+#include "movement/poolbackup.h"
+
+#include "bitfile/bfquery.h"
+#include "inventory/imresolve.h"
+#include "messages/bitfile.h"
+#include "movement/volumelist.h"
+#include "output/format.h"
+#include "output/outmsg.h"
+
+namespace
+{
+class PoolBackup final : public PoolRun
+{
+public:
+    PoolBackup(const PoolBackupRequest& request, const StoragePool& pool, std::int32_t copyPool,
+               std::vector<VolumeJob> volumes)
+        : PoolRun(request, pool.id, bfCopying, copyPool), copyPoolName(request.copyPool), copyPool(copyPool),
+          isPreview(request.isPreview), volumes(std::move(volumes))
+    {
+    }
+    const std::string copyPoolName;
+    const std::int32_t copyPool;
+    const bool isPreview;
+    VolumeList volumes;
+
+private:
+    PoolProcessPointer makeProcess(std::shared_ptr<PoolRun> self) override;
+    Message<> processName() const override { return isPreview ? BF_BACKPOOL_PREV_PROC_DESCR : BF_BACKPOOL_PROC_DESCR; }
+    void ended(BfRc result) override;
+};
+
+class BackupProcess final : public PoolProcess
+{
+public:
+    explicit BackupProcess(std::shared_ptr<PoolRun> run)
+        : PoolProcess(BfWork::poolBackup, std::move(run)), shared(static_cast<PoolBackup&>(*this->run))
+    {
+    }
+    std::string text() override
+    {
+        return outGetMsgText(BF_BACKPOOL_PROC_STATUS, shared.work.pool, shared.copyPoolName,
+                             static_cast<unsigned>(items), outFmtNumber64(bytes), static_cast<unsigned>(badFiles),
+                             outFmtNumber64(badBytes), currentSize());
+    }
+    BfRc work() override;
+
+private:
+    BfRc copyVolume();
+    BfRc choose(MoveBatch& batch) override;
+    BfRc count(); // for a preview
+    void tellDamaged(const ImObjectNames& object, std::uint64_t) override
+    {
+        outTextLogf(shared.listener(), BF_BACKUP_DAMAGED_BITFILE_SKIPPED, volume.name, object.node, object.kind,
+                    object.filespace, object.object, static_cast<int>(object.fs));
+    }
+    void tellEnd(BfRc rc) const;
+
+    PoolBackup& shared;
+    PoolVolume volume;
+    struct Place { // on the volume, up to which it has looked
+        tmTxn txn{HERE};
+        BfContents contents;
+        bool isAtEnd = false;
+        explicit Place(std::uint32_t volume) : contents(txn, volume) {}
+    };
+    std::unique_ptr<Place> place{};
+};
+} // namespace
+
+PoolProcessPointer PoolBackup::makeProcess(std::shared_ptr<PoolRun> self)
+{
+    return std::make_shared<BackupProcess>(std::move(self));
+}
+
+void PoolBackup::ended(BfRc result)
+{
+    const MoveFigures sum = figures();
+    const std::string size = outFmtNumber64(sum.bytes);
+    if (isPreview)
+        return outTextLogf(listener(), BF_BACKPOOL_PREV_DONE, work.pool, copyPoolName, static_cast<unsigned>(sum.files),
+                           size);
+    outTextLogf(listener(), BF_BACKPOOL_DONE, work.pool, copyPoolName, static_cast<unsigned>(sum.files), size,
+                static_cast<unsigned>(sum.badFiles), outFmtNumber64(sum.badBytes));
+    BfSummarizeMove("STGPOOL BACKUP", work.pool + " -> " + copyPoolName, started, first, sum, result);
+}
+
+// ---- One process ---------------------------------------------------------------------------------------------------
+
+// A bitfile that goes on from another volume is copied with that.
+BfRc BackupProcess::choose(MoveBatch& batch)
+{
+    batch.order = {shared.pool, shared.copyPool, BfOldCopy::stays};
+    BfRc rc = !place->txn ? bfNoMemory : place->isAtEnd ? bfNotFound : bfOk;
+    for (BfContent bitfile; !rc && !batch.isFull() && !isCancelled();) {
+        rc = place->contents.next(bitfile);
+        if (rc || bitfile.isCached || bitfile.segment > 0 || isPassedOver(bitfile.id)) continue;
+        bool has = false;
+        rc = bfHasCopy(place->txn, bitfile.id, shared.copyPool, has);
+        if (!has) batch.add({bitfile.id, bitfile.size});
+    }
+    place->isAtEnd = rc == bfNotFound;
+    return place->isAtEnd && !batch.items.empty() ? bfOk : rc;
+}
+
+BfRc BackupProcess::count()
+{
+    for (;;) {
+        MoveBatch batch;
+        if (isCancelled()) return bfCancelled;
+        if (const BfRc rc = choose(batch)) return rc == bfNotFound ? bfOk : rc;
+        for (const MoveItem& item : batch.items) {
+            std::vector<std::uint64_t> objects;
+            if (const BfRc rc = bfResolveSuperBitfile(place->txn, item.id, objects); rc && rc != bfNotFound) return rc;
+            items += objects.size();
+        }
+        bytes += batch.bytes;
+    }
+}
+
+// Again, when others were working on some of it.
+BfRc BackupProcess::copyVolume()
+{
+    BfRc rc;
+    do {
+        place = std::make_unique<Place>(volume.id);
+        rc = shared.isPreview ? count() : moveAll();
+    } while (!rc && hadConflicts());
+    place.reset();
+    return rc;
+}
+
+void BackupProcess::tellEnd(BfRc rc) const
+{
+    struct End {
+        BfRc rc;
+        Message<Text, Int> message;
+    };
+    static constexpr End ends[] = {
+        {bfUnavailable, BF_BACKUP_MEDIA_INACCESSIBLE}, {bfNoMountPoint, BF_BACKUP_MP_NOT_AVAILABLE},
+        {bfReadFailed, BF_BACKUP_INPUT_ERROR},         {bfWriteFailed, BF_BACKUP_OUTPUT_ERROR},
+        {bfNoLogSpace, BF_BACKUP_NO_LOG_SPACE},        {bfNoDbSpace, BF_BACKUP_NO_DB_SPACE},
+        {bfLockConflict, BF_BACKUP_LOCK_CONFLICT},     {bfNoMemory, BF_BACKUP_NO_MEMORY}};
+    const int process = static_cast<int>(pkGetThreadContext().process);
+    const std::string& command = shared.work.command;
+    if (!rc) return outTextLogf(shared.listener(), BF_BACKPOOL_ENDED, process, shared.work.pool);
+    if (rc == bfCancelled) return outTextLogf(shared.listener(), BF_BACKPOOL_CANCELLED, process, shared.work.pool);
+    if (rc == bfNoSpace || rc == bfTooLarge)
+        return outTextLogf(shared.listener(), BF_BACKUP_NO_SPACE, command, process, shared.copyPoolName);
+    Message<Text, Int> message = BF_BACKUP_INTERNAL_ERROR;
+    for (const End& end : ends)
+        if (end.rc == rc) message = end.message;
+    outTextLogf(shared.listener(), message, command, process);
+}
+
+// What cannot be read on one volume does not keep it from the next one.
+BfRc BackupProcess::work()
+{
+    outTextLogf(shared.listener(), shared.isPreview ? BF_BACKPOOL_PREV_STARTED : BF_BACKPOOL_STARTED, shared.work.pool,
+                shared.copyPoolName, static_cast<int>(pkGetThreadContext().process));
+    BfRc result = bfOk;
+    for (VolumeJob job; shared.volumes.next(job);) {
+        volume = job.volume;
+        const BfRc rc = copyVolume();
+        if (rc) result = rc;
+        if (rc && rc != bfUnavailable && rc != bfLockConflict) break;
+    }
+    tellEnd(result);
+    return result;
+}
+
+// ---- The begin -----------------------------------------------------------------------------------------------------
+
+// Volumes that cannot be read are told.
+static BfRc findVolumes(const PoolBackupRequest& request, StoragePool& pool, StoragePool& copyPool,
+                        std::vector<VolumeJob>& volumes)
+{
+    tmTxn txn(HERE);
+    if (!txn) return bfNoMemory;
+    pool.name = request.pool;
+    copyPool.name = request.copyPool;
+    if (ssFindPool(txn, pool) || ssFindPool(txn, copyPool)) return bfNoPool;
+    std::vector<VolumeCandidate> found;
+    if (!BfFindVolumes(txn, pool, found)) return bfInternal;
+    for (VolumeCandidate& one : found) {
+        const bool isOut = one.status.state == VolumeState::offline || one.status.access == VolumeAccess::unavailable ||
+                           one.status.access == VolumeAccess::destroyed;
+        if (isOut)
+            outMsgf(BF_VOL_BACKUPVOL_UNAV, one.volume.name);
+        else
+            volumes.push_back({std::move(one.volume)});
+    }
+    return volumes.empty() ? bfNotFound : bfOk;
+}
+
+BfRc bfBeginStgPoolBackup(const PoolBackupRequest& request)
+{
+    StoragePool pool, copyPool;
+    std::vector<VolumeJob> volumes;
+    if (const BfRc rc = findVolumes(request, pool, copyPool, volumes)) return rc;
+    const auto processes = std::min(static_cast<std::uint32_t>(volumes.size()), request.processes);
+    const auto run = std::make_shared<PoolBackup>(request, pool, copyPool.id, std::move(volumes));
+    return PoolRun::begin(run, request.isPreview ? 1 : processes);
+}

@@ -1,0 +1,300 @@
+// Each process takes the next copy volume and restores what is read from there. At the end the volumes that were
+// restored leave the pool, if nothing is left on them.
+#include "movement/poolrestore.h"
+
+#include "messages/admin.h"
+#include "messages/bitfile.h"
+#include "messages/storage.h"
+#include "movement/restoreplan.h"
+#include "movement/volumelist.h"
+#include "output/format.h"
+#include "output/outmsg.h"
+
+namespace
+{
+class PoolRestore final : public PoolRun
+{
+public:
+    PoolRestore(const PoolRestoreRequest& request, const StoragePool& pool, std::int32_t target,
+                std::vector<PoolVolume> volumes, BfLost given)
+        : PoolRun(request, pool.id, bfRestoring, pool.id), isPreview(request.isPreview),
+          isOfVolumes(!request.volumes.empty()), target(target), lost(std::move(given)),
+          plan(pool.id, lost, !isOfVolumes, listener()), volumes(std::move(volumes)),
+          reuseDelayDays(pool.reuseDelayDays), way((request.copyPool.empty() ? "*" : request.copyPool) + " -> " +
+                                                   (request.newPool.empty() ? request.pool : request.newPool))
+    {
+    }
+    const bool isPreview, isOfVolumes;
+    const std::int32_t target;
+    const BfLost lost;
+    RestorePlan plan;
+
+private:
+    PoolProcessPointer makeProcess(std::shared_ptr<PoolRun> self) override;
+    Message<> processName() const override;
+    void ended(BfRc result) override;
+    void tellSum(const MoveFigures& sum) const;
+    BfVolumes removeVolumes() const;
+    void addDamaged(BfVolumes& left) const;
+
+    const std::vector<PoolVolume> volumes;
+    const std::uint32_t reuseDelayDays;
+    const std::string way;
+};
+
+class RestoreProcess final : public PoolProcess
+{
+public:
+    explicit RestoreProcess(std::shared_ptr<PoolRun> run)
+        : PoolProcess(BfWork::poolBackup, std::move(run)), shared(static_cast<PoolRestore&>(*this->run))
+    {
+    }
+    std::string text() override;
+    BfRc work() override;
+
+private:
+    BfRc restoreAll();
+    BfRc restoreWanted();
+    BfRc dropCached(const std::vector<std::uint64_t>& cached) const;
+    BfRc choose(MoveBatch& batch) override;
+    void tellDamaged(const ImObjectNames&, std::uint64_t) override {} // the volumes are told at the end
+    void tellStart() const;
+    void tellEnd(BfRc rc) const;
+
+    PoolRestore& shared;
+    std::vector<RestoreWanted> wanted{}; // from the copy volume that it reads
+    std::size_t place = 0;               // there, up to which it has chosen
+};
+} // namespace
+
+PoolProcessPointer PoolRestore::makeProcess(std::shared_ptr<PoolRun> self)
+{
+    return std::make_shared<RestoreProcess>(std::move(self));
+}
+
+Message<> PoolRestore::processName() const
+{
+    if (isPreview) return isOfVolumes ? BF_RESTVOL_PREV_PROC_DESCR : BF_RESTPOOL_PREV_PROC_DESCR;
+    return isOfVolumes ? BF_RESTVOL_PROC_DESCR : BF_RESTPOOL_PROC_DESCR;
+}
+
+// ---- One process ---------------------------------------------------------------------------------------------------
+
+std::string RestoreProcess::text()
+{
+    if (!shared.plan.isMade()) return outGetMsgText(BF_BUILDING_VOLLIST_STATUS);
+    return outGetMsgText(shared.isOfVolumes ? BF_RESTVOL_PROC_STATUS : BF_RESTPOOL_PROC_STATUS, shared.work.pool,
+                         static_cast<unsigned>(items), outFmtNumber64(bytes), static_cast<unsigned>(badFiles),
+                         outFmtNumber64(badBytes), currentSize());
+}
+
+BfRc RestoreProcess::choose(MoveBatch& batch)
+{
+    batch.order = {shared.pool, shared.target};
+    batch.order.lost = &shared.lost;
+    for (; place < wanted.size() && !batch.isFull(); place++)
+        if (!isPassedOver(wanted[place].item.id)) batch.add(wanted[place].item);
+    return batch.items.empty() ? bfNotFound : bfOk;
+}
+
+// Again, when others were working on some of it; what is restored by then is no longer lost.
+BfRc RestoreProcess::restoreWanted()
+{
+    BfRc rc;
+    do {
+        place = 0;
+        rc = moveAll();
+    } while (!rc && hadConflicts());
+    return rc;
+}
+
+BfRc RestoreProcess::dropCached(const std::vector<std::uint64_t>& cached) const
+{
+    static constexpr std::size_t mostAtOnce = 500;
+    for (std::span<const std::uint64_t> rest(cached); !rest.empty();) {
+        const std::size_t count = std::min(mostAtOnce, rest.size());
+        if (isCancelled()) return bfCancelled;
+        if (const BfRc rc = deleteCached(shared.pool, rest.first(count))) return rc;
+        rest = rest.subspan(count);
+    }
+    return bfOk;
+}
+
+// What cannot be read on one volume does not keep it from the next one.
+BfRc RestoreProcess::restoreAll()
+{
+    if (const BfRc rc = shared.plan.make(*this)) return rc;
+    const RestoreTotals totals = shared.plan.takeTotals();
+    if (shared.isPreview) {
+        items = totals.figures.files;
+        bytes = totals.figures.bytes;
+        return bfOk;
+    }
+    badFiles += totals.figures.badFiles;
+    badBytes += totals.figures.badBytes;
+    BfRc result = dropCached(totals.cached);
+    while ((!result || result == bfUnavailable || result == bfLockConflict) && shared.plan.next(wanted))
+        if (const BfRc rc = restoreWanted()) result = rc;
+    return result;
+}
+
+BfRc RestoreProcess::work()
+{
+    tellStart();
+    const BfRc rc = restoreAll();
+    tellEnd(rc);
+    return rc;
+}
+
+void RestoreProcess::tellStart() const
+{
+    const Message<Text, Int> message = shared.isPreview
+                                           ? (shared.isOfVolumes ? BF_RESTVOL_PREV_STARTED : BF_RESTPOOL_PREV_STARTED)
+                                           : (shared.isOfVolumes ? BF_RESTVOL_STARTED : BF_RESTPOOL_STARTED);
+    outTextLogf(shared.listener(), message, shared.work.pool, static_cast<int>(pkGetThreadContext().process));
+}
+
+void RestoreProcess::tellEnd(BfRc rc) const
+{
+    struct End {
+        BfRc rc;
+        Message<Text, Int> message;
+    };
+    static constexpr End ends[] = {{bfUnavailable, BF_RESTORE_MEDIA_INACCESSIBLE},
+                                   {bfNoMountPoint, BF_RESTORE_MP_NOT_AVAILABLE},
+                                   {bfReadFailed, BF_RESTORE_INPUT_ERROR},
+                                   {bfWriteFailed, BF_RESTORE_OUTPUT_ERROR},
+                                   {bfNoSpace, BF_RESTORE_NO_SPACE},
+                                   {bfTooLarge, BF_RESTORE_NO_SPACE},
+                                   {bfNoLogSpace, BF_RESTORE_NO_LOG_SPACE},
+                                   {bfNoDbSpace, BF_RESTORE_NO_DB_SPACE},
+                                   {bfLockConflict, BF_RESTORE_LOCK_CONFLICT},
+                                   {bfNoMemory, BF_RESTORE_NO_MEMORY},
+                                   {bfAborted, BF_RESTORE_TXN_ABORTED}};
+    const int process = static_cast<int>(pkGetThreadContext().process);
+    if (!rc || rc == bfCancelled) {
+        const Message<Int, Text> message = rc ? (shared.isOfVolumes ? BF_RESTVOL_CANCELLED : BF_RESTPOOL_CANCELLED)
+                                              : (shared.isOfVolumes ? BF_RESTVOL_ENDED : BF_RESTPOOL_ENDED);
+        return outTextLogf(shared.listener(), message, process, shared.work.pool);
+    }
+    Message<Text, Int> message = BF_RESTORE_INTERNAL_ERROR;
+    for (const End& end : ends)
+        if (end.rc == rc) message = end.message;
+    outTextLogf(shared.listener(), message, shared.work.command, process);
+}
+
+// ---- The volumes afterwards ----------------------------------------------------------------------------------------
+
+static SsRc tryToDelete(const std::string& name)
+{
+    tmTxn txn(HERE);
+    if (!txn) return ssNoMemory;
+    if (const SsRc rc = ssDeleteVolume(txn, name)) return rc;
+    return txn.end() == tmOk ? ssOk : ssInternal;
+}
+
+// Whoever makes empty volumes free may be looking at it just now.
+static SsRc deleteVolume(const std::string& name)
+{
+    static constexpr std::uint32_t pauseMs = 50;
+    SsRc rc = ssOk;
+    for (int attempts = 40; attempts > 0; attempts--) {
+        rc = tryToDelete(name);
+        if ((rc != ssVolInUse && rc != ssLockConflict) || pkDelayThread(pauseMs)) break;
+    }
+    return rc;
+}
+
+static bool isEmpty(std::uint32_t volume)
+{
+    tmTxn txn(HERE);
+    BfContent first;
+    return txn && BfContents(txn, volume).next(first) == bfNotFound;
+}
+
+// Those that still hold something.
+BfVolumes PoolRestore::removeVolumes() const
+{
+    BfVolumes left;
+    for (const PoolVolume& volume : volumes) {
+        if (!isEmpty(volume.id)) {
+            left.insert(volume.id);
+        } else if (volume.strategy == Strategy::sequential && reuseDelayDays) {
+            outTextLogf(listener(), SS_SCRATCH_VOL_PENDING, volume.name, work.pool);
+        } else if (const SsRc rc = deleteVolume(volume.name); !rc) {
+            outTextLogf(listener(), ADM_VOL_STORAGE_DELETED, volume.name, work.pool);
+        } else if (rc == ssVolHasData) {
+            left.insert(volume.id);
+        } else if (rc != ssNoVol) {
+            outDiagf(HERE, "Error %d deleting the restored volume %s.", rc, volume.name.c_str());
+        }
+    }
+    return left;
+}
+
+void PoolRestore::addDamaged(BfVolumes& left) const
+{
+    tmTxn txn(HERE);
+    std::vector<std::uint64_t> damaged;
+    if (!txn || bfFindDamaged(txn, pool, damaged)) return; // has been reported
+    for (const std::uint64_t id : damaged) {
+        BfRestorable found;
+        if (!bfFindRestorable(txn, pool, lost, id, found)) left.insert(found.volumes.begin(), found.volumes.end());
+    }
+}
+
+void PoolRestore::tellSum(const MoveFigures& sum) const
+{
+    const unsigned files = static_cast<unsigned>(sum.files);
+    const std::string size = outFmtNumber64(sum.bytes);
+    if (isPreview)
+        return outTextLogf(listener(), isOfVolumes ? BF_RESTVOL_PREV_DONE : BF_RESTPOOL_PREV_DONE, work.pool, files,
+                           size);
+    outTextLogf(listener(), isOfVolumes ? BF_RESTVOL_DONE : BF_RESTPOOL_DONE, work.pool, files, size,
+                static_cast<unsigned>(sum.badFiles), outFmtNumber64(sum.badBytes));
+}
+
+void PoolRestore::ended(BfRc result)
+{
+    const MoveFigures sum = figures();
+    BfVolumes left = isPreview ? plan.unrestorable() : removeVolumes();
+    if (!isPreview && !isOfVolumes) addDamaged(left);
+    const bool hasTriedAll = !result || result == bfUnavailable;
+    const tmTxn txn(HERE);
+    for (const std::uint32_t volume : left)
+        if (txn && hasTriedAll) BfTellVolume(txn, listener(), BF_VOL_NOT_RESTORABLE, volume);
+    tellSum(sum);
+    if (!isPreview) BfSummarizeMove("STGPOOL RESTORE", way, started, first, sum, result);
+}
+
+// ---- The begin -----------------------------------------------------------------------------------------------------
+
+static BfRc findDestroyed(tmTxnDesc* txn, const StoragePool& pool, std::vector<PoolVolume>& volumes)
+{
+    std::vector<VolumeCandidate> found;
+    if (!BfFindVolumes(txn, pool, found)) return bfInternal;
+    for (VolumeCandidate& one : found)
+        if (one.status.access == VolumeAccess::destroyed) volumes.push_back(std::move(one.volume));
+    return bfOk;
+}
+
+BfRc bfBeginStgPoolRestore(const PoolRestoreRequest& request)
+{
+    BfLost lost;
+    std::vector<PoolVolume> volumes = request.volumes;
+    StoragePool pool{request.pool}, copyPool{request.copyPool};
+    StoragePool target{request.newPool.empty() ? request.pool : request.newPool};
+    {
+        tmTxn txn(HERE);
+        if (!txn) return bfNoMemory;
+        if (ssFindPool(txn, pool) || ssFindPool(txn, target)) return bfNoPool;
+        if (!request.copyPool.empty() && ssFindPool(txn, copyPool)) return bfNoPool;
+        if (volumes.empty())
+            if (const BfRc rc = findDestroyed(txn, pool, volumes)) return rc;
+    }
+    lost.copyPool = copyPool.id;
+    lost.isInActivePools = request.isInActivePools;
+    for (const PoolVolume& volume : volumes) lost.volumes.insert(volume.id);
+    const auto run = std::make_shared<PoolRestore>(request, pool, target.id, std::move(volumes), std::move(lost));
+    return PoolRun::begin(run, request.isPreview ? 1 : request.processes);
+}

@@ -1,0 +1,137 @@
+#include "movement/poolrun.h"
+
+#include "kernel/strings.h"
+#include "messages/bitfile.h"
+#include "messages/output.h"
+#include "output/outmsg.h"
+
+static pkMutex mutex("&BFV->runsMutex");
+static pkCondition runEnded("&poolP->migrDone");
+static std::map<std::pair<std::int32_t, std::int32_t>, std::shared_ptr<PoolRun>> runs GUARDED_BY(mutex); // by pools
+
+static std::map<std::int32_t, PoolActivity> lastMigrations GUARDED_BY(mutex); // by pool
+
+bool PoolRun::isTimeOver() const
+{
+    static constexpr std::uint64_t minuteNs = 60'000'000'000;
+    return work.minutes && clockMonotonicNs() - startedNs >= work.minutes * minuteNs;
+}
+
+std::string PoolRun::minutesText() const
+{
+    return work.minutes ? std::to_string(work.minutes) : outGetMsgText(RESP_NO);
+}
+
+MoveFigures PoolRun::figures() const
+{
+    MoveFigures sum{0, 0, 0, 0, 0};
+    for (const PoolProcessPointer& process : members) {
+        sum.files += process->items;
+        sum.bytes += process->bytes;
+        sum.badFiles += process->badFiles;
+        sum.badBytes += process->badBytes;
+        sum.processes++;
+    }
+    return sum;
+}
+
+// ---- For the displays ----------------------------------------------------------------------------------------------
+
+void PoolRun::note(PoolActivity& activity) const
+{
+    static constexpr std::uint64_t secondNs = 1'000'000'000;
+    activity.migratedBytes = figures().bytes;
+    activity.migrationSeconds = static_cast<std::uint32_t>((clockMonotonicNs() - startedNs) / secondNs);
+}
+
+PoolActivity BfGetPoolActivity(std::int32_t pool)
+{
+    const Locked lock(mutex);
+    PoolActivity activity = lastMigrations[pool];
+    activity.isRestoring = runs.count({pool, pool}) > 0;
+    const auto found = runs.find({pool, 0});
+    if (found == runs.end()) return activity;
+    activity.isReclaiming = found->second->isBusy == bfReclaiming;
+    activity.isMigrating = !activity.isReclaiming;
+    if (activity.isMigrating) found->second->note(activity);
+    return activity;
+}
+
+// ---- The end -------------------------------------------------------------------------------------------------------
+
+// Whoever waits hears of the end when nothing is left to do for it.
+void PoolRun::leave(BfRc rc)
+{
+    {
+        const Locked lock(mutex);
+        if (!result && rc != bfTimeOver) result = rc;
+        if (--running > 0) return; // nobody joins it after the last one
+    }
+    ended(result);
+    std::vector<PoolProcessPointer> over; // each holds this run
+    {
+        const Locked lock(mutex);
+        if (isBusy == bfMigrating) note(lastMigrations[pool]);
+        hasBad = figures().badFiles > 0;
+        over.swap(members);
+        runs.erase(key);
+        runEnded.broadcast();
+    }
+    gone(result);
+}
+
+// ---- The begin -----------------------------------------------------------------------------------------------------
+
+bool PoolRun::beginProcess(const std::shared_ptr<PoolRun>& self, bool isForeground)
+{
+    const PoolProcessPointer process = makeProcess(self);
+    {
+        const Locked lock(mutex);
+        members.push_back(process);
+    }
+    const auto all = [self, process](procStatus&) {
+        {
+            const Locked lock(mutex);
+            if (!self->first) self->first = pkGetThreadContext().process;
+        }
+        const BfRc rc = process->work();
+        self->leave(rc);
+        return (rc == bfOk || rc == bfTimeOver) && process->badFiles == 0;
+    };
+    const std::string name = strUpper(outGetMsgText(processName()));
+    ProcessNumber number = 0;
+    if (procBeginProcess(name, process, all, &number, isForeground ? work.out : nullptr) != procOk) return false;
+    if (!isForeground && work.out) outTextf(work.out, ADM_PROCESS_STARTED, work.command, static_cast<int>(number));
+    return true;
+}
+
+BfRc PoolRun::join(std::shared_ptr<PoolRun>& run, std::uint32_t& processes)
+{
+    const Locked lock(mutex);
+    std::shared_ptr<PoolRun>& current = runs[run->key];
+    if (!current) current = run;
+    const bool isJoined = current != run;
+    if (isJoined && (!run->isAutomatic() || current->isBusy != run->isBusy || current->running == 0 ||
+                     current->running >= processes))
+        return current->isBusy;
+    processes -= current->running;
+    current->running += processes;
+    run = current;
+    return bfOk;
+}
+
+BfRc PoolRun::begin(const std::shared_ptr<PoolRun>& wanted, std::uint32_t processes)
+{
+    std::shared_ptr<PoolRun> run = wanted;
+    if (const BfRc rc = join(run, processes)) return rc;
+    while (processes-- > 0)
+        if (!run->beginProcess(run, wanted->work.waits && processes == 0)) run->leave(bfNoThread);
+    if (!wanted->work.waits) return bfOk;
+    const Locked lock(mutex);
+    for (;;) {
+        const auto found = runs.find(run->key);
+        if (found == runs.end() || found->second != run) break;
+        runEnded.wait(mutex);
+    }
+    return run->result ? run->result : run->hasBad ? bfDamaged : bfOk;
+}

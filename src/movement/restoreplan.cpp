@@ -1,0 +1,143 @@
+#include "movement/restoreplan.h"
+
+#include "messages/bitfile.h"
+#include "output/outmsg.h"
+#include "storage/ss.h"
+
+// ---- Volumes -------------------------------------------------------------------------------------------------------
+
+void BfTellVolume(tmTxnDesc* txn, outStreamDesc* out, Message<Text> message, std::uint32_t volume)
+{
+    VolumeName name{volume};
+    if (volumeNames.fetch(txn, name) == tbOk) outTextLogf(out, message, name.name);
+}
+
+static bool isReadable(tmTxnDesc* txn, std::uint32_t id)
+{
+    VolumeName name{id};
+    VolumeStatus status;
+    if (volumeNames.fetch(txn, name)) return false;
+    PoolVolume volume{name.name};
+    if (poolVolumes.fetch(txn, volume) || ssGetVolumeStatus(txn, volume, status)) return false;
+    return status.state != VolumeState::offline && status.access <= VolumeAccess::readOnly;
+}
+
+bool RestorePlan::canRead(tmTxnDesc* txn, const BfVolumes& volumes, Content& content) const
+{
+    bool canAll = true;
+    for (const std::uint32_t volume : volumes) {
+        const auto [source, isNew] = content.sources.emplace(volume, false);
+        if (isNew) {
+            source->second = isReadable(txn, volume);
+            BfTellVolume(txn, out, source->second ? BF_RESTOREVOL_REQUIRED : BF_VOL_RESTOREVOL_UNAV, volume);
+        }
+        canAll = canAll && source->second;
+    }
+    return canAll;
+}
+
+// ---- Bitfiles ------------------------------------------------------------------------------------------------------
+
+BfRc RestorePlan::add(tmTxnDesc* txn, std::uint64_t id, bool isDamaged, Content& content) const
+{
+    BfRestorable found;
+    if (!content.seen.insert(id).second) return bfOk;
+    const BfRc rc = bfFindRestorable(txn, pool, lost, id, found);
+    if (rc == bfNotFound) return bfOk;
+    if (rc == bfLockConflict) { // tried at the end
+        content.jobs[0].push_back({{}, {id}});
+        return bfOk;
+    }
+    if (rc) return rc;
+    if (found.isCached) {
+        content.totals.cached.push_back(id);
+        return bfOk;
+    }
+    for (const std::uint32_t volume : found.volumes)
+        if (isDamaged && content.damaged.insert(volume).second)
+            BfTellVolume(txn, out, BF_VOLUME_DAMAGED_BITFILE, volume);
+    MoveFigures& figures = content.totals.figures;
+    if (!found.sources.empty() && canRead(txn, found.sources, content)) {
+        content.jobs[found.order.volume].push_back({found.order, {id, found.size}});
+        figures.files += found.files;
+        figures.bytes += found.size;
+    } else {
+        content.unrestorable.insert(found.volumes.begin(), found.volumes.end());
+        figures.badFiles += found.files;
+        figures.badBytes += found.size;
+    }
+    return bfOk;
+}
+
+BfRc RestorePlan::fill(const procStatus& process, Content& content) const
+{
+    tmTxn txn(HERE);
+    if (!txn) return bfNoMemory;
+    for (const std::uint32_t volume : lost.volumes) {
+        BfContents contents(txn, volume);
+        BfContent bitfile;
+        BfRc rc;
+        while (!(rc = contents.next(bitfile))) {
+            if (process.isCancelled()) return bfCancelled;
+            if (const BfRc failed = add(txn, bitfile.id, false, content)) return failed;
+        }
+        if (rc != bfNotFound) return rc;
+    }
+    std::vector<std::uint64_t> damaged;
+    if (takesDamaged)
+        if (const BfRc rc = bfFindDamaged(txn, pool, damaged)) return rc;
+    for (const std::uint64_t id : damaged) {
+        if (process.isCancelled()) return bfCancelled;
+        if (const BfRc rc = add(txn, id, true, content)) return rc;
+    }
+    for (auto& [volume, wanted] : content.jobs)
+        std::sort(wanted.begin(), wanted.end(), [](const RestoreWanted& one, const RestoreWanted& other) {
+            return one.order.position < other.order.position;
+        });
+    return bfOk;
+}
+
+// ---- For the processes ---------------------------------------------------------------------------------------------
+
+// When the one that makes it is cancelled, another one begins anew.
+BfRc RestorePlan::make(const procStatus& process)
+{
+    static constexpr std::uint32_t lookMs = 200; // whether it is cancelled
+    {
+        const Locked lock(mutex);
+        while (isBeingMade && !process.isCancelled()) (void)changed.waitFor(mutex, lookMs);
+        if (process.isCancelled()) return bfCancelled;
+        if (hasEnded) return bfOk;
+        isBeingMade = true;
+    }
+    Content content;
+    const BfRc rc = fill(process, content);
+    const Locked lock(mutex);
+    isBeingMade = false;
+    hasEnded = rc == bfOk;
+    if (!rc) made = std::move(content);
+    changed.broadcast();
+    return rc;
+}
+
+RestoreTotals RestorePlan::takeTotals()
+{
+    const Locked lock(mutex);
+    return std::exchange(made.totals, {});
+}
+
+bool RestorePlan::next(std::vector<RestoreWanted>& wanted)
+{
+    const Locked lock(mutex);
+    if (made.jobs.empty()) return false;
+    const auto last = std::prev(made.jobs.end());
+    wanted = std::move(last->second);
+    made.jobs.erase(last);
+    return true;
+}
+
+BfVolumes RestorePlan::unrestorable() const
+{
+    const Locked lock(mutex);
+    return made.unrestorable;
+}

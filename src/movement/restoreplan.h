@@ -1,0 +1,64 @@
+// What a restore has to do: for each copy volume the bitfiles that are read from there, in the order in which they lie
+// on it. So each one is mounted once, by one process.
+#pragma once
+
+#include <map>
+#include <set>
+#include <utility>
+#include <vector>
+
+#include "movement/moveprocess.h"
+#include "output/message.h"
+#include "platform/mutex.h"
+
+class outStreamDesc;
+
+// By its name, if it is still there.
+void BfTellVolume(tmTxnDesc* txn, outStreamDesc* out, Message<Text> message, std::uint32_t volume);
+
+struct RestoreWanted {
+    BfOrder order{};
+    MoveItem item{};
+};
+struct RestoreTotals {
+    MoveFigures figures{};               // of all that can be restored; the bad ones cannot
+    std::vector<std::uint64_t> cached{}; // copies that nobody needs back
+};
+
+class RestorePlan
+{
+public:
+    RestorePlan(std::int32_t pool, const BfLost& lost, bool takesDamaged, outStreamDesc* out)
+        : pool(pool), lost(lost), takesDamaged(takesDamaged), out(out)
+    {
+    }
+    // The first process makes it, the others wait for that. The volumes that are needed are told.
+    [[nodiscard]] BfRc make(const procStatus& process);
+    bool isMade() const { return hasEnded; }
+    RestoreTotals takeTotals(); // for the first one that asks
+    bool next(std::vector<RestoreWanted>& wanted);
+    BfVolumes unrestorable() const; // that have something of which there is no copy
+
+private:
+    struct Content { // changed by the process that makes it; afterwards guarded
+        std::map<std::uint32_t, std::vector<RestoreWanted>> jobs{}; // by copy volume; 0: it is not known yet
+        RestoreTotals totals{};
+        BfVolumes unrestorable{}, damaged{};
+        std::map<std::uint32_t, bool> sources{}; // whether they can be read
+        std::set<std::uint64_t> seen{};          // bitfiles
+    };
+    BfRc fill(const procStatus& process, Content& content) const;
+    BfRc add(tmTxnDesc* txn, std::uint64_t id, bool isDamaged, Content& content) const;
+    bool canRead(tmTxnDesc* txn, const BfVolumes& volumes, Content& content) const;
+
+    const std::int32_t pool;
+    const BfLost& lost;
+    const bool takesDamaged; // also what is damaged on other volumes
+    outStreamDesc* const out;
+
+    mutable pkMutex mutex{"&cpyCtlP->planMutex"};
+    pkCondition changed{"&cpyCtlP->workAvail"};
+    bool isBeingMade GUARDED_BY(mutex) = false;
+    std::atomic<bool> hasEnded{false};
+    Content made GUARDED_BY(mutex){};
+};

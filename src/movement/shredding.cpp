@@ -1,0 +1,169 @@
+#include "movement/shredding.h"
+
+#include "bitfile/bfshred.h"
+#include "kernel/options.h"
+#include "kernel/process.h"
+#include "messages/bitfile.h"
+#include "movement/moveprocess.h"
+#include "output/format.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+#include "platform/mutex.h"
+
+static constexpr const char* processName = "SHRED DATA";
+static constexpr std::uint64_t secondNs = 1'000'000'000;
+static std::atomic<int> passes = 0; // that run
+
+bool bfIsShredding() { return passes > 0; }
+
+static BfRc runPass(BfSession& session, BfShredding& pass)
+{
+    const Date started = LocalDate();
+    passes++;
+    const BfRc rc = bfShred(session, pass);
+    passes--;
+    if (pass.files + pass.skippedFiles)
+        BfSummarizeMove("SHREDDING", {}, started, pkGetThreadContext().process,
+                        {pass.files, pass.bytes, pass.skippedFiles, pass.skippedBytes}, rc);
+    return rc;
+}
+
+// ---- By itself -----------------------------------------------------------------------------------------------------
+
+static pkMutex mutex("&BFV->shredMutex");
+static pkCondition wanted("&BFV->shredWakeup");
+static bool halts GUARDED_BY(mutex), mustLook GUARDED_BY(mutex);
+static ThreadIndex thread = -1;
+
+static void look()
+{
+    const Locked lock(mutex);
+    mustLook = true;
+    wanted.signal();
+}
+
+static bool mustEnd()
+{
+    const Locked lock(mutex);
+    return halts || !options.automaticShredding;
+}
+
+static void shredAll()
+{
+    {
+        ShredEntry first;
+        tmTxn txn(HERE);
+        if (!txn || shredList.first(txn, first, std::uint32_t{0})) return;
+    }
+    outMsgf(BF_SHRED_AUTO_STARTING);
+    BfSession session(BfWork::shredding);
+    BfShredding pass;
+    pass.mustEnd = mustEnd;
+    (void)runPass(session, pass);
+    outMsgf(BF_SHRED_AUTO_ENDING, outFmtNumber64(pass.bytes), outFmtNumber64(pass.skippedBytes));
+    if (pass.hadConflicts) look();
+}
+
+// What could not be shredded is tried again every hour.
+static int BfShredThread()
+{
+    static constexpr std::uint32_t oftenMs = 10'000;
+    static constexpr std::uint64_t restNs = 2 * secondNs, hourNs = 3600 * secondNs;
+    for (;;) {
+        {
+            const std::uint64_t before = clockMonotonicNs();
+            const Locked lock(mutex);
+            while (!halts && wanted.waitUntil(mutex, before + restNs)) { // much is deleted at the same time
+            }
+            while (!halts && !(options.automaticShredding && (mustLook || clockMonotonicNs() - before > hourNs)))
+                (void)wanted.waitFor(mutex, oftenMs);
+            if (halts) return 0;
+            mustLook = false;
+        }
+        shredAll();
+    }
+}
+
+int bfStartShredding()
+{
+    {
+        const Locked lock(mutex);
+        halts = false;
+        mustLook = true;
+    }
+    bfOnShreddable(look);
+    return pkCreateThread("BfShredThread", BfShredThread, &thread);
+}
+
+void bfHaltShredding()
+{
+    bfOnShreddable(nullptr);
+    {
+        const Locked lock(mutex);
+        halts = true;
+        wanted.signal();
+    }
+    (void)pkJoinThread(std::exchange(thread, -1));
+}
+
+// ---- SHRED DATA ----------------------------------------------------------------------------------------------------
+
+namespace
+{
+class ShredProcess final : public procStatus
+{
+public:
+    explicit ShredProcess(const ShredRequest& request) : request(request)
+    {
+        pass.ignoresErrors = request.ignoresErrors;
+        pass.mustEnd = [this] { return isCancelled() || isTimeOver(); };
+    }
+    std::string text() override
+    {
+        return outGetMsgText(BF_SHRED_STATUS, outFmtNumber64(pass.bytes), outFmtNumber64(pass.skippedBytes));
+    }
+    bool run();
+
+private:
+    bool isTimeOver() const
+    {
+        return request.minutes && clockMonotonicNs() - startedNs >= request.minutes * 60 * secondNs;
+    }
+
+    const ShredRequest request;
+    const std::uint64_t startedNs = clockMonotonicNs();
+    BfSession session{BfWork::shredding};
+    BfShredding pass;
+};
+} // namespace
+
+bool ShredProcess::run()
+{
+    const BfRc rc = runPass(session, pass);
+    outTextLogf(request.waits ? request.out : nullptr, rc == bfCancelled ? BF_SHRED_CANCELLED : BF_SHRED_PROCESS_STATS,
+                outFmtNumber64(pass.bytes), outFmtNumber64(pass.skippedBytes));
+    return rc == bfOk || rc == bfCancelled;
+}
+
+static ProcessNumber runningProcess()
+{
+    for (procInfo info; procNextInfo(info.number + 1, info);)
+        if (info.name == processName) return info.number;
+    return 0;
+}
+
+BfRc bfShredData(const ShredRequest& request)
+{
+    if (options.automaticShredding) {
+        outTextf(request.out, BF_MANUAL_SHRED_IN_AUTO_MODE);
+        return bfOk;
+    }
+    if (const ProcessNumber running = runningProcess()) {
+        outTextf(request.out, BF_SHREDDING_PROCESS_ACTIVE, static_cast<int>(running));
+        return bfOk;
+    }
+    const auto process = std::make_shared<ShredProcess>(request);
+    const auto work = [process](procStatus&) { return process->run(); };
+    return procBeginProcess(processName, process, work, nullptr, request.waits ? request.out : nullptr) ? bfNoThread
+                                                                                                        : bfOk;
+}

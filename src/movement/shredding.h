@@ -1,0 +1,20 @@
+// Who overwrites deleted data: a thread, as soon as there is some, or the command SHRED DATA, as the option SHREDDING
+// says.
+#pragma once
+
+#include "bitfile/bf.h"
+
+class outStreamDesc;
+
+int bfStartShredding(); // start step; 0, or not after a message
+void bfHaltShredding();
+bool bfIsShredding(); // at the moment
+
+struct ShredRequest {
+    std::uint32_t minutes = 0;  // 0: as long as it takes
+    bool ignoresErrors = false; // see BfShredding
+    bool waits = false;
+    outStreamDesc* out = nullptr;
+};
+// bfOk also when nothing was to begin, after a message.
+[[nodiscard]] BfRc bfShredData(const ShredRequest& request);

@@ -1,0 +1,36 @@
+// What is still to be worked through in a pool, volume by volume, for all processes that do so.
+#pragma once
+
+#include <vector>
+
+#include "platform/mutex.h"
+#include "storage/ss.h"
+
+struct VolumeJob {
+    PoolVolume volume{};
+    bool reclaims = false; // into its own pool or that for reclamations, not into the next one
+};
+
+class VolumeList
+{
+public:
+    explicit VolumeList(std::vector<VolumeJob> jobs) : jobs(std::move(jobs)) {}
+    bool next(VolumeJob& job) // the last one; false: there is none
+    {
+        const Locked lock(mutex);
+        if (jobs.empty()) return false;
+        job = std::move(jobs.back());
+        jobs.pop_back();
+        return true;
+    }
+
+private:
+    pkMutex mutex{"&cpyCtlP->volumesMutex"};
+    std::vector<VolumeJob> jobs GUARDED_BY(mutex);
+};
+
+struct VolumeCandidate {
+    PoolVolume volume{};
+    VolumeStatus status{};
+};
+[[nodiscard]] bool BfFindVolumes(tmTxnDesc* txn, const StoragePool& pool, std::vector<VolumeCandidate>& found);

@@ -1,0 +1,120 @@
+#include "movement/volumemove.h"
+
+#include "inventory/imresolve.h"
+#include "kernel/strings.h"
+#include "messages/bitfile.h"
+#include "movement/moveprocess.h"
+#include "output/format.h"
+#include "output/outmsg.h"
+#include "storage/ss.h"
+
+namespace
+{
+class VolumeMove final : public MoveProcess
+{
+public:
+    VolumeMove(const VolumeMoveRequest& request, const PoolVolume& volume, const StoragePool& from,
+               const StoragePool& to)
+        : MoveProcess(BfWork::moveData), request(request), volume(volume), from(from), to(to),
+          lease(volume.id, VolumeWork::move)
+    {
+    }
+    std::string text() override
+    {
+        return outGetMsgText(BF_MOVEDATA_PROC_STATUS, volume.name, from.name, to.name, static_cast<unsigned>(items),
+                             outFmtNumber64(bytes), static_cast<unsigned>(badFiles), outFmtNumber64(badBytes),
+                             currentSize());
+    }
+    BfRc run();
+
+    const VolumeMoveRequest request;
+    const PoolVolume volume;
+    const StoragePool from, to;
+    const SsLease lease;
+
+private:
+    BfRc choose(MoveBatch& batch) override;
+    void tellDamaged(const ImObjectNames& object, std::uint64_t) override
+    {
+        outTextLogf(listener(), BF_MOVEDATA_DAMAGED_BITFILE_SKIPPED, volume.name, object.node, object.kind,
+                    object.filespace, object.object);
+    }
+    void tellEnd(BfRc rc) const;
+    outStreamDesc* listener() const { return request.waits ? request.out : nullptr; }
+};
+} // namespace
+
+BfRc VolumeMove::choose(MoveBatch& batch)
+{
+    batch.order = {from.id, to.id};
+    batch.order.rebuilds = request.rebuilds && from.strategy == Strategy::sequential && to.strategy == from.strategy;
+    return chooseFrom(volume, batch);
+}
+
+// ---- Messages ------------------------------------------------------------------------------------------------------
+
+void VolumeMove::tellEnd(BfRc rc) const
+{
+    struct End {
+        BfRc rc;
+        Message<Text> message;
+    };
+    static constexpr End ends[] = {{bfOk, BF_MOVEDATA_ENDED},
+                                   {bfCancelled, BF_MOVEDATA_CANCELLED},
+                                   {bfUnavailable, BF_MOVEDATA_MEDIA_INACCESSIBLE},
+                                   {bfNoMountPoint, BF_MOVEDATA_MP_NOT_AVAILABLE},
+                                   {bfReadFailed, BF_MOVEDATA_INPUT},
+                                   {bfWriteFailed, BF_MOVEDATA_OUTPUT},
+                                   {bfNoSpace, BF_MOVEDATA_NO_SPACE},
+                                   {bfTooLarge, BF_MOVEDATA_EXCLUDED},
+                                   {bfNoLogSpace, BF_MOVEDATA_NO_LOG_SPACE},
+                                   {bfNoDbSpace, BF_MOVEDATA_NO_DB_SPACE},
+                                   {bfLockConflict, BF_MOVEDATA_LOCK_CONFLICT},
+                                   {bfNoMemory, BF_MOVEDATA_NO_MEMORY},
+                                   {bfAborted, BF_VOL_TXN_ABORTED}};
+    Message<Text> message = BF_MOVEDATA_INTERNAL_ERROR;
+    for (const End& end : ends)
+        if (end.rc == rc) message = end.message;
+    outTextLogf(listener(), message, volume.name);
+    if (!rc && badFiles) outTextLogf(listener(), BF_VOL_NOT_MOVEABLE, volume.name);
+}
+
+// ---- The process ---------------------------------------------------------------------------------------------------
+
+BfRc VolumeMove::run()
+{
+    const Date started = LocalDate();
+    outTextLogf(listener(), BF_MOVEDATA_STARTED, volume.name, pkGetThreadContext().process);
+    const BfRc rc = moveAll();
+    tellEnd(rc);
+    BfSummarizeMove("MOVE DATA", volume.name + " -> " + to.name, started, pkGetThreadContext().process, figures(), rc);
+    return rc || !badFiles ? rc : bfDamaged;
+}
+
+static BfRc find(const VolumeMoveRequest& request, PoolVolume& volume, StoragePool& from, StoragePool& to)
+{
+    tmTxn txn(HERE);
+    if (!txn) return bfNoMemory;
+    volume.name = request.volume;
+    to.name = request.pool;
+    if (poolVolumes.fetch(txn, volume)) return bfNotFound;
+    from.name = ssPoolName(txn, volume.pool);
+    return ssFindPool(txn, from) || ssFindPool(txn, to) ? bfNoPool : bfOk;
+}
+
+BfRc bfMoveData(const VolumeMoveRequest& request)
+{
+    PoolVolume volume;
+    StoragePool from, to;
+    if (const BfRc rc = find(request, volume, from, to)) return rc;
+    const auto move = std::make_shared<VolumeMove>(request, volume, from, to);
+    if (!move->lease) return bfInUse;
+    const auto result = std::make_shared<BfRc>(bfOk);
+    const auto work = [move, result](procStatus&) { return (*result = move->run()) == bfOk; };
+    const std::string name = strUpper(outGetMsgText(BF_MOVEDATA_PROC_DESCR));
+    ProcessNumber number = 0;
+    if (procBeginProcess(name, move, work, &number, request.waits ? request.out : nullptr) != procOk) return bfNoThread;
+    if (request.waits) return *result;
+    outTextf(request.out, ADM_PROCESS_STARTED, request.command, static_cast<int>(number));
+    return bfOk;
+}

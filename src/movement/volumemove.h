@@ -1,0 +1,20 @@
+// Everything on a volume moves elsewhere: to another pool, or to other volumes of its own. Of sequential volumes
+// aggregates can be written anew without their deleted files.
+#pragma once
+
+#include <string>
+
+#include "bitfile/bf.h"
+
+class outStreamDesc;
+
+struct VolumeMoveRequest {
+    std::string volume{}, pool{}; // the full name of a volume; where its data goes
+    std::string command{};
+    bool rebuilds = true;
+    outStreamDesc* out = nullptr;
+    bool waits = false; // he is told everything, and this returns at the end
+};
+// bfInUse: somebody else works through the volume. With `waits` any other result tells why not all was moved, after a
+// message.
+[[nodiscard]] BfRc bfMoveData(const VolumeMoveRequest& request);

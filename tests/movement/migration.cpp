@@ -1,0 +1,284 @@
+// A disk pool that takes several times its size, because what is in it moves on all the time.
+#include <sys/mman.h>
+
+#include <random>
+
+#include "bitfile/bfaudit.h"
+#include "bitfile/bfcopy.h"
+#include "bitfile/pools.h"
+#include "command/admsettings.h"
+#include "kernel/process.h"
+#include "movement/migration.h"
+#include "movement/poolbackup.h"
+#include "movement/poolrestore.h"
+#include "movement/reclamation.h"
+#include "movement/volumemove.h"
+#include "platform/filefaults.h"
+#include "session/assignid.h"
+
+namespace
+{
+constexpr std::uint64_t mostObjects = 10'000, isGoing = UINT64_MAX; // a size: it is being deleted
+
+struct Stored { // survives the process that has stored them
+    std::atomic<std::uint64_t> next{1};
+    std::atomic<std::uint64_t> sizes[mostObjects]{}; // of what has committed, by id
+    std::atomic<std::uint64_t> refused{0};
+    std::atomic<bool> isDown{false}; // whatever commits from now on is lost
+};
+
+struct MigratingPool : PoolFixture, testing::Test {
+    Stored& stored;
+    std::atomic<bool> isEnough = false;
+    bool deletes = false;
+    const std::int32_t disks = poolOf("BACKUPPOOL").id, files = poolOf("FILEPOOL").id;
+
+    MigratingPool()
+        : PoolFixture(9, 500),
+          stored(*new (mmap(nullptr, sizeof(Stored), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0)) Stored)
+    {
+        {
+            tmTxn txn(HERE);
+            EXPECT_EQ(admInstall(txn), admOk);
+            EXPECT_EQ(txn.end(), tmOk);
+        }
+        EXPECT_EQ(admInit(), 0);
+        update([](PoolRequest& request) {
+            request.nextPool = "FILEPOOL";
+            request.pool.highMig = 40;
+            request.pool.lowMig = 10;
+            request.pool.migrationProcesses = 2;
+            request.give(PoolKeyword::nextPool);
+            request.give(PoolKeyword::highMig);
+            request.give(PoolKeyword::lowMig);
+            request.give(PoolKeyword::migProcess);
+        });
+    }
+    ~MigratingPool() override { munmap(&stored, sizeof stored); }
+    static void update(const std::function<void(PoolRequest&)>& change)
+    {
+        PoolRequest request{StoragePool{"BACKUPPOOL"}};
+        change(request);
+        tmTxn txn(HERE);
+        ASSERT_EQ(ssUpdatePool(txn, "ADMIN", request), ssOk);
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+
+    int refuse(const char* what, int rc) const
+    {
+        if (stored.isDown) return 0;
+        stored.refused++;
+        ADD_FAILURE() << what << " gives " << rc;
+        return -1;
+    }
+    // One transaction after the other.
+    int storeMany(std::uint32_t node) const
+    {
+        std::mt19937 random(node);
+        BfSession session(BfWork::client);
+        while (!isEnough) {
+            std::map<std::uint64_t, std::uint64_t> sizes;
+            tmTxn txn(HERE);
+            for (int i = random() % 8; i >= 0; i--) {
+                const std::uint64_t id = stored.next++, size = 1 + random() % (random() % 4 ? 20'000 : 900'000);
+                if (const BfRc rc = storeBitfile(session, txn, id, size, "BACKUPPOOL", node, random() % 2))
+                    return refuse("storing", rc);
+                sizes[id] = size;
+            }
+            if (const TmRc rc = txn.end()) return refuse("committing", rc);
+            if (stored.isDown) return 0;
+            for (const auto& [id, size] : sizes) stored.sizes[id] = size;
+            if (deletes) destroyOne(sizes.begin()->first);
+        }
+        return 0;
+    }
+    // Whether it is gone is not known until that has committed.
+    void destroyOne(std::uint64_t id) const
+    {
+        const std::uint64_t size = stored.sizes[id].exchange(isGoing);
+        tmTxn txn(HERE);
+        const BfRc rc = bfDestroy(txn, id, false);
+        if (rc == bfLockConflict) return void(stored.sizes[id] = size);
+        EXPECT_EQ(rc, bfOk);
+        if (txn.end() == tmOk && !stored.isDown) stored.sizes[id] = 0;
+    }
+    void storeWithThreads(std::vector<ThreadIndex>& threads) const
+    {
+        for (std::uint32_t node = 1; node <= 4; node++) {
+            ThreadIndex thread = -1;
+            ASSERT_EQ(pkCreateThread(
+                          "client", [=, this] { return storeMany(node); }, &thread),
+                      0);
+            threads.push_back(thread);
+        }
+    }
+    int readMany() const // wherever it lies at the moment
+    {
+        std::mt19937 random;
+        BfSession session(BfWork::client);
+        while (!isEnough) {
+            BfRc rc;
+            const std::uint64_t id = random() % stored.next, size = stored.sizes[id];
+            if (size == 0 || size == isGoing) continue;
+            const std::int64_t read = retrieve(session, id, {}, rc);
+            if (read == static_cast<std::int64_t>(size) || stored.sizes[id] != size) continue;
+            ADD_FAILURE() << read << " of " << size << " bytes of " << id << ", result " << rc;
+            return -1;
+        }
+        return 0;
+    }
+    void markSome(std::int32_t pool, std::uint64_t first, bool isDamaged) const
+    {
+        for (std::uint64_t id = first; id < stored.next; id += 20) {
+            bool hasChanged = false;
+            tmTxn txn(HERE);
+            if (bfSetDamaged(txn, pool, id, isDamaged, hasChanged) == bfOk) (void)txn.end();
+        }
+    }
+    void restoreSome(std::uint32_t number) const // that are not really damaged
+    {
+        const bool isDisk = number % 2;
+        const std::int32_t pool = isDisk ? disks : files;
+        markSome(pool, 1 + number % 20, true);
+        PoolRestoreRequest restore;
+        restore.pool = isDisk ? "BACKUPPOOL" : "FILEPOOL";
+        restore.processes = 2;
+        restore.waits = true;
+        (void)bfBeginStgPoolRestore(restore);
+        markSome(pool, 1 + number % 20, false); // what had no copy
+    }
+    // Volumes are emptied and reclaimed, pools are copied and restored, in any order.
+    int moveMany() const
+    {
+        std::mt19937 random;
+        while (!isEnough) {
+            if (random() % 4 == 0) {
+                PoolBackupRequest backup;
+                backup.pool = random() % 2 ? "FILEPOOL" : "BACKUPPOOL";
+                backup.copyPool = "COPYPOOL";
+                backup.waits = true;
+                (void)bfBeginStgPoolBackup(backup);
+                restoreSome(random());
+            } else if (random() % 2) {
+                ReclamationRequest reclamation;
+                reclamation.pool = random() % 2 ? "FILEPOOL" : "COPYPOOL";
+                reclamation.threshold = 1 + random() % 20;
+                reclamation.waits = true;
+                (void)bfBeginStgPoolReclamation(reclamation);
+            } else {
+                VolumeMoveRequest move;
+                move.pool = random() % 2 ? "FILEPOOL" : "BACKUPPOOL";
+                move.volume = anyVolume(random());
+                move.waits = true;
+                (void)bfMoveData(move);
+            }
+        }
+        return 0;
+    }
+    static std::string anyVolume(std::uint32_t number) // of a primary pool
+    {
+        int rc;
+        std::vector<std::string> names;
+        tmTxn txn(HERE);
+        for (const PoolVolume& volume : poolVolumes.scan(txn, rc))
+            if (volume.pool > 0) names.push_back(volume.name);
+        return names[number % names.size()];
+    }
+    void defineCopyPool() const
+    {
+        PoolRequest request{StoragePool{"COPYPOOL"}, "FILES", PoolType::copy};
+        request.pool.maxScratch = 500;
+        request.give(PoolKeyword::maxScratch);
+        tmTxn txn(HERE);
+        ASSERT_EQ(ssDefinePool(txn, "ADMIN", request), ssOk);
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+    void expectAll() const
+    {
+        BfRc rc;
+        std::uint64_t count = 0;
+        BfSession session(BfWork::client);
+        for (std::uint64_t id = 1; id < mostObjects; id++) {
+            const std::uint64_t size = stored.sizes[id];
+            if (size == 0 || size == isGoing) continue;
+            ASSERT_EQ(retrieve(session, id, {}, rc), static_cast<std::int64_t>(size)) << id << ", result " << rc;
+            count++;
+        }
+        EXPECT_GT(count, 0u);
+        EXPECT_EQ(stored.refused, 0u);
+        const Occupancy all = occupancy();
+        EXPECT_EQ(all.bytes, all.segments);
+        EXPECT_GE(all.files, count); // the last ones may not have been noted
+    }
+};
+} // namespace
+
+TEST_F(MigratingPool, TakesSeveralTimesItsSizeAlsoWhenMigrationIsCancelled)
+{
+    constexpr std::uint64_t megabyte = 1 << 20, size = 18 * megabyte;
+    std::vector<ThreadIndex> threads;
+    ASSERT_EQ(bfStartMigration(), 0);
+    storeWithThreads(threads);
+    ASSERT_EQ(pkCreateThread(
+                  "reader", [this] { return readMany(); }, &threads.emplace_back()),
+              0);
+    std::map<ProcessNumber, std::uint64_t> moved;
+    for (std::uint64_t sum = 0; sum < 4 * size && !stored.refused && stored.next < mostObjects / 2;) {
+        pkDelayThread(10);
+        for (procInfo info; procNextInfo(info.number + 1, info);) {
+            moved[info.number] = info.bytes;
+            if (info.bytes > size / 2 && info.number % 2) (void)procCancelProcess(info.number);
+        }
+        sum = 0;
+        for (const auto& [number, bytes] : moved) sum += bytes;
+    }
+    isEnough = true;
+    for (const ThreadIndex thread : threads) EXPECT_EQ(pkJoinThread(thread), 0);
+    EXPECT_GT(moved.size(), 2u);
+    EXPECT_LT(stored.next, mostObjects / 2);
+
+    MigrationRequest request;
+    request.pool = "BACKUPPOOL";
+    request.command = "MIGRATE STGPOOL";
+    request.lowMig = 0;
+    request.waits = true;
+    BfRc rc;
+    while ((rc = bfBeginStgPoolMigration(request)) == bfMigrating) pkDelayThread(10);
+    EXPECT_TRUE(rc == bfOk || rc == bfNotRequired || rc == bfNotFound) << rc; // there may be nothing left
+    EXPECT_EQ(bfMigratableBytes(disks), 0u);
+    bfHaltMigration();
+    expectAll();
+}
+
+TEST_F(MigratingPool, LosesNothingWhenThePowerFailsWhileEverythingMoves)
+{
+    static std::atomic<std::uint64_t>* const next = &stored.next;
+    smSetIdSource(IdKind::object, [](std::uint64_t& id) {
+        id = (*next)++;
+        return 0;
+    });
+    const std::string journal = engine.folder / "journal";
+    defineCopyPool();
+    deletes = true;
+    for (std::uint32_t round = 1; round <= 2 && !HasFailure(); round++) {
+        halt();
+        killAfter(engine, [&] {
+            filesKeepUnsynced(journal);
+            start();
+            std::vector<ThreadIndex> threads;
+            (void)bfStartMigration();
+            storeWithThreads(threads);
+            for (int i = 0; i < 2; i++)
+                (void)pkCreateThread(
+                    "mover", [this] { return moveMany(); }, &threads.emplace_back());
+            while (stored.next < round * 500 && !stored.refused) pkDelayThread(1);
+            stored.isDown = true;
+            filesCutPower();
+        });
+        stored.isDown = false;
+        filesLoseUnsynced(journal, round);
+        engine.start();
+        start();
+        expectAll();
+    }
+}
