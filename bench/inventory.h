@@ -21,9 +21,9 @@ inline void must(bool holds, const char* what)
     std::_Exit(1);
 }
 
-// Measures a new node with a thousand, one with a million, and once more one with a thousand.
+// Measures a new node with a thousand, one with many, and once more one with a thousand.
 inline int measureInventory(const EngineVolumes& volumes, int poolMegabytes,
-                            void (*measure)(const char*, std::uint32_t))
+                            void (*measure)(const char*, std::uint32_t), std::uint32_t many = 1'000'000)
 {
     pkInitThreads();
     TestEngine engine(volumes);
@@ -32,7 +32,7 @@ inline int measureInventory(const EngineVolumes& volumes, int poolMegabytes,
     engine.start();
     must(admInit() == 0 && pmInit() == 0 && imInit() == 0, "the inventory does not start");
     measure("SMALL", 1000);
-    measure("LARGE", 1'000'000);
+    measure("LARGE", many);
     measure("AFTER", 1000);
     imHalt();
     pmHalt();

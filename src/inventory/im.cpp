@@ -5,7 +5,6 @@
 #include "inventory/imrestore.h"
 #include "inventory/imupgrade.h"
 #include "kernel/optionchange.h"
-#include "kernel/pkthread.h"
 #include "messages/command.h"
 #include "output/format.h"
 #include "output/outmsg.h"
@@ -104,12 +103,8 @@ static int imSetExpInterval(std::int64_t hours)
     {
         const Locked lock(IMV->mutex);
         before = options.expirationIntervalHours.exchange(hours);
-        if (!hours || std::exchange(IMV->expirationThreadLives, true)) return 0;
     }
-    if (pkCreateThread("ImExpirationThread", ImExpirationThread) == 0) return 0;
-    outDiagf(HERE, "The periodic expiration cannot start.");
-    const Locked lock(IMV->mutex);
-    IMV->expirationThreadLives = false;
+    if (imStartExpiration() == 0) return 0;
     options.expirationIntervalHours = before;
     return -1;
 }
@@ -140,7 +135,11 @@ int imInit(bool isUtility)
     return 0;
 }
 
-void imHalt() { IMV.reset(); }
+void imHalt()
+{
+    if (IMV) imEndExpiration();
+    IMV.reset();
+}
 
 // ---- SHOW IMVARS ---------------------------------------------------------------------------------------------------
 

@@ -24,6 +24,8 @@ enum ImRc : int { // fixed: storage agents and clients get these numbers
     imExists = 6,
     imNoFs = 7, // not defined, or being deleted
     imNotFound = 8,
+    imRestoreRuns = 9, // and cannot be shared
+    imFileExists = 9, // one has migrated with that external id already
     imNoActive = 11, // no active version
     imRuleExists = 12,
     imNotAuthorized = 13, // no rule allows it
@@ -34,20 +36,30 @@ enum ImRc : int { // fixed: storage agents and clients get these numbers
     imSetInUse = 18,
     imInternal = 19,
     imAborted = 21,
+    imNameHasVersions = 22,
     imWrongOwner = 23,
     imCancelled = 24,
     imIsSet = 25,
+    imFixedName = 25, // objects of this type are not renamed
     imHasSets = 26,
-    imSetVolumes = 30, // of an object set could not be deleted
+    imMergeRefused = 28, // both names have versions that do not fit together
+    imSetVolumes = 30,   // of an object set could not be deleted
     imUnicodeDiffers = 32,
+    imIsGrouped = 33, // the object goes with its group
     imNameTooLong = 34,
-    imNoName = 35, // it is empty
+    imNoName = 35,        // it is empty
+    imStoreConflict = 36, // as imLockConflict, while an object was being stored
+    imStillActive = 37,   // elsewhere
     imHeldAlready = 39,
-    imRetained = 40, // its retention or a hold forbids it
+    imRetained = 40,  // its retention or a hold forbids it
+    imNoBackups = 41, // the server protects archives, and takes nothing else
     imNameTaken = 43,
     imMappingExists = 44, // of the same path
     imHasFs = 45,         // of that name
     imNoMapping = 46,
+    imIsLeader = 22,    // it leads the group, and is no member of it
+    imNoBase = 27,      // against which a difference could be stored
+    imNotEligible = 28, // for this group
 };
 
 // ---- Start ---------------------------------------------------------------------------------------------------------

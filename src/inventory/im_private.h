@@ -8,13 +8,16 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <tuple>
 #include <vector>
 
 #include "inventory/im.h"
+#include "inventory/imids.h"
 #include "inventory/imlock.h"
 #include "kernel/latch.h"
 #include "messages/output.h"
 #include "platform/mutex.h"
+#include "policy/pmtables.h"
 
 struct FsKey {
     std::uint32_t node = 0, fs = 0;
@@ -31,8 +34,6 @@ struct FsKey {
 // Commits; says so when it fails. imAborted, imInternal.
 [[nodiscard]] ImRc imCommit(SourceLine place, tmTxn& txn);
 
-std::string imFormatId(std::uint64_t id); // "0.17"
-
 // ---- The state of the process --------------------------------------------------------------------------------------
 
 struct ImVars {
@@ -41,7 +42,7 @@ struct ImVars {
 
     // Who changes object ids or the mark for compression holds the latch, and the mutex only to take it and to write
     // the result. The mutex is never held across table work.
-    pkMutex mutex{"&IMV->mutex"};
+    pkMutex mutex{"&IMV->mutex", LockRank::inventory};
     XLatch idLatch;
 
     // Ids are given out from memory, up to the mark that stands in the table.
@@ -52,14 +53,50 @@ struct ImVars {
     ObjectRange range GUARDED_BY(mutex);              // see imGetObjectRange
     std::multiset<FsKey> deletedFs GUARDED_BY(mutex); // once for each deletion that works on it
 
-    bool expirationRuns GUARDED_BY(mutex) = false;        // whoever asked for it
-    bool expirationThreadLives GUARDED_BY(mutex) = false; // the one that runs it every so many hours
-    bool unresolvedAreDeleted GUARDED_BY(mutex) = false;  // after an import; the next one waits
+    bool expirationRuns GUARDED_BY(mutex) = false;         // whoever asked for it
+    std::uint32_t expirationProcess GUARDED_BY(mutex) = 0; // that does it; 0: it is starting, or not to be cancelled
+    bool expirationThreadLives GUARDED_BY(mutex) = false;  // the one that runs it every so many hours
+    bool isHalting GUARDED_BY(mutex) = false;
+    pkCondition expirationChanges{"&IMV->expirationChanges"}; // all of these, and its interval
+    bool unresolvedAreDeleted GUARDED_BY(mutex) = false;      // after an import; the next one waits
 
     // Filespaces that are known to be defined: each in the place that its key gives, until another one comes there.
     std::array<std::atomic<std::uint64_t>, 4096> definedFs{};
+
+    // Counts how often files came into archives of a filespace, or went from one archive to another. Others may share
+    // the place.
+    std::atomic<std::uint32_t>& archiveChangesIn(std::uint32_t node, std::uint32_t fs)
+    {
+        return archiveChanges[(node * std::size_t{31} + fs) % archiveChanges.size()];
+    }
+    std::array<std::atomic<std::uint32_t>, 4096> archiveChanges{};
 };
 extern std::unique_ptr<ImVars> IMV; // from the start step to its halt
+
+// ---- Expiration and groups -----------------------------------------------------------------------------------------
+
+// Only one at a time works on all that can expire. False: somebody does it already.
+[[nodiscard]] bool imClaimExpiration();
+void imReleaseExpiration();
+struct ImExpirationClaim { // for the scope of the work of one who has claimed it
+    ImExpirationClaim() = default;
+    ~ImExpirationClaim() { imReleaseExpiration(); }
+    ImExpirationClaim(const ImExpirationClaim&) = delete;
+    ImExpirationClaim& operator=(const ImExpirationClaim&) = delete;
+};
+// What the deletion of the entry's object needs. imNoFs: the filespace is being deleted.
+[[nodiscard]] ImRc LockForExpiration(tmTxnDesc* txn, const ExpiringObject& entry, bool waits = true);
+
+// An inactive backup has a row among the expiring objects, unless a peer or attribute group keeps it.
+bool imHasExpiringEntry(const BackupObject& row);
+ExpiringObject imExpiringEntry(const BackupObject& row);
+// The backup goes with the next expiration, whatever its retention. imNotFound.
+[[nodiscard]] ImRc MarkObjectExpired(tmTxnDesc* txn, std::uint64_t id);
+// Writes what a backup is in its groups. Its row among the expiring objects comes and goes with that.
+[[nodiscard]] ImRc imSetGroupMap(tmTxnDesc* txn, BackupObject& row, std::uint32_t map);
+// Ends one relationship. Either of its rows may be missing; the first one leaves the maps alone.
+[[nodiscard]] ImRc imRemoveRelationship(tmTxnDesc* txn, const GroupLeader& row);
+[[nodiscard]] ImRc imLeaveGroup(tmTxnDesc* txn, const GroupLeader& row);
 
 // ---- Transactions --------------------------------------------------------------------------------------------------
 
@@ -85,7 +122,7 @@ public:
 
     // Written when the transaction commits.
     bool recordsDeletions = true; // in the filespaces from which it deletes
-    std::set<FsKey> deletedFrom{}, longNamesIn{};
+    std::set<FsKey> deletedFrom{}, longNamesIn{}, clientKeysIn{};
     std::function<bool(ImTxn&)> restoreStep{}; // of a restore that can be taken up again; false: must not commit
 
     std::vector<ImAuthInfo> definedRules{}, deletedRules{}; // told when it has committed
@@ -107,6 +144,11 @@ ImTxn* ImParticipateNoDeleteDate(tmTxnDesc* txn); // whatever it deletes does no
 [[nodiscard]] ImRc imPrepareUpdate(tmTxnDesc* txn, ImTxn*& part, ImCopy kind, std::uint32_t node, std::uint32_t fs,
                                    std::uint64_t id, LockMode access);
 
+// An archive that is to be changed, read after it was locked. No node and no owner: whoever has it. imNotFound;
+// imIsSet; imWrongOwner, ...
+[[nodiscard]] ImRc imLockArchive(tmTxnDesc* txn, std::uint64_t id, std::uint32_t node, std::string_view owner,
+                                 ArchiveObject& archive);
+
 // Finds also one that is being deleted. The caller holds the names of the node.
 [[nodiscard]] ImRc imFindFsName(tmTxnDesc* txn, std::uint32_t node, const std::string& name, std::uint32_t& id);
 
@@ -116,6 +158,46 @@ ImTxn* ImParticipateNoDeleteDate(tmTxnDesc* txn); // whatever it deletes does no
 // Deletes the wanted objects of a filespace, in transactions of its own; counts them. imRetained: all but those that
 // must be kept; imCancelled, imAborted, ...
 [[nodiscard]] ImRc ImDeleteFsObjects(const struct ImFsDeletion& deletion, std::uint32_t fs, class procStatus& status);
+
+// ---- Versions of backups -------------------------------------------------------------------------------------------
+
+// A file has one active version, or none while it is gone from its client, and older ones. Of these each has an entry
+// among the expiring objects, unless it goes with a group. One that is too many is only marked, by the date none, and
+// counts no more; expiration deletes it.
+
+inline bool imIsKept(const BackupObject& inactive) { return !inactive.deactivated.value_or(noDate).isNone(); }
+inline bool imIsOlder(const BackupObject& a, const BackupObject& b) // imported ones can have higher ids
+{
+    return std::tie(a.inserted, a.id) < std::tie(b.inserted, b.id);
+}
+
+// Adds the versions of a name to the list, also the marked ones. A copy group of 0 stands for all.
+[[nodiscard]] ImRc imReadVersions(tmTxnDesc* txn, const BackupObject& name, ImState state,
+                                  std::vector<BackupObject>& versions);
+
+// What an inactive version is for a file. The last ones of a file that is gone are kept by days of their own.
+enum class ImRank { older, lastOfSeveral, only };
+[[nodiscard]] ImRc imRankOf(tmTxnDesc* txn, const BackupObject& version, ImRank& rank);
+
+// These change a version with its entry, and the row as it stands then. The entry of a deactivated one tells whether a
+// newer one has taken its place.
+[[nodiscard]] ImRc Deactivate(tmTxnDesc* txn, BackupObject& row, Date date, bool hasActive);
+[[nodiscard]] ImRc ResetDeactivationDate(tmTxnDesc* txn, BackupObject& row, Date date);
+[[nodiscard]] ImRc ExpireObject(tmTxnDesc* txn, BackupObject& row);
+[[nodiscard]] ImRc RebindVersion(tmTxnDesc* txn, BackupObject& row, std::uint32_t managementClass);
+
+// A new version, whose texts are taken out of the insert, and its rows: as the version stands, active or not.
+BackupObject imNewVersion(struct ImBackupInsert& backup, Date date);
+[[nodiscard]] ImRc imInsertVersion(tmTxnDesc* txn, BackupObject& row, ImBackupInsert& backup);
+
+// Null: policy has none for this class.
+const CopyGroup* imBackupGroup(const struct ImRequester& requester, std::uint32_t managementClass);
+// How many inactive versions a name may have; none: as many as there are.
+using ImVersionLimit = std::optional<std::size_t>;
+ImVersionLimit imVersionLimit(const CopyGroup& group, bool hasActive);
+// Gives the inactive versions of a name their class, if it is not 0, and marks the oldest ones above the limit.
+[[nodiscard]] ImRc ProcessInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersionLimit limit,
+                                           std::uint32_t rebindTo = 0);
 
 // ---- Names and keys ------------------------------------------------------------------------------------------------
 

@@ -168,3 +168,26 @@ ImRc imCheckAuthorization(tmTxnDesc* txn, const ImAccess& access, std::optional<
         }
     return imNotAuthorized;
 }
+
+// ---- Who reads -----------------------------------------------------------------------------------------------------
+
+ImRc imGetRulesFor(tmTxnDesc* txn, const ImReader& reader, const ImRuleQuery& query, std::vector<AccessRule>& rules)
+{
+    const std::string node = admNodeNameForId(reader.node);
+    if (const ImRc rc = imGetAuthRules(txn, {query.node, query.owner, 0, query.copy}, rules)) return rc;
+    std::erase_if(rules, [&](const AccessRule& rule) {
+        return (query.fs && rule.fs && rule.fs != query.fs) || !MatchPattern(node, rule.accessNode) ||
+               !MatchPattern(reader.owner, rule.accessOwner);
+    });
+    return imOk;
+}
+
+ImRc imTestRetrieve(tmTxnDesc* txn, const ImReader& reader, const BackupObject& backup,
+                    std::optional<AccessRule>& granted)
+{
+    if (reader.owns(backup)) return imOk;
+    const ImAccess access{
+        backup.node, backup.fs, backup.owner, backup.high, backup.low, ImCopy::backup, admNodeNameForId(reader.node),
+        reader.owner};
+    return imCheckAuthorization(txn, access, granted);
+}

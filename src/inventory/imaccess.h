@@ -33,3 +33,21 @@ struct ImAccess { // to an object
 // A session keeps the rule that has allowed it something last: most often that allows the next thing, too, and is all
 // that is read. imNotAuthorized.
 [[nodiscard]] ImRc imCheckAuthorization(tmTxnDesc* txn, const ImAccess& access, std::optional<AccessRule>& granted);
+
+// ---- Who reads -----------------------------------------------------------------------------------------------------
+
+struct ImReader { // a node, or one of its users
+    std::uint32_t node = 0;
+    std::string owner{}; // empty: the node itself, to which all of it belongs
+
+    template <typename Object> bool owns(const Object& object) const // everybody sees the directories of his node
+    {
+        return object.node == node && (owner.empty() || owner == object.owner || object.type == ImObject::directory);
+    }
+};
+// The rules of that node, for one of its filespaces or all, which let the reader see something.
+[[nodiscard]] ImRc imGetRulesFor(tmTxnDesc* txn, const ImReader& reader, const ImRuleQuery& query,
+                                 std::vector<AccessRule>& rules);
+// Whether he owns a backup, which has its full names, or a rule allows it to him. imNotAuthorized.
+[[nodiscard]] ImRc imTestRetrieve(tmTxnDesc* txn, const ImReader& reader, const BackupObject& backup,
+                                  std::optional<AccessRule>& granted);

@@ -16,28 +16,48 @@ static ImRc unlessForced(ImRc rc, bool isForced)
 
 // ---- Data ----------------------------------------------------------------------------------------------------------
 
+static constexpr std::pair<BfRc, ImRc> sameAnswers[] = {
+    {bfOk, imOk},
+    {bfNotFound, imNotFound},
+    {bfLockConflict, imLockConflict},
+    {bfNoMemory, imNoMemory},
+    {bfNoLogSpace, imNoLogSpace},
+    {bfNoDbSpace, imNoDbSpace},
+};
+
+ImRc imRcOf(BfRc rc)
+{
+    for (const auto& [bitfileRc, inventoryRc] : sameAnswers)
+        if (bitfileRc == rc) return inventoryRc;
+    return imInternal;
+}
+
+BfRc imBfRcOf(ImRc rc)
+{
+    for (const auto& [bitfileRc, inventoryRc] : sameAnswers)
+        if (inventoryRc == rc) return bitfileRc;
+    return bfInternal;
+}
+
+static ImRc answerOf(BfRc rc, std::uint64_t id)
+{
+    const ImRc answer = imRcOf(rc);
+    if (answer == imInternal)
+        outDiagf(HERE, "Unexpected result %d of the bitfile services for object %s.", rc, imFormatId(id).c_str());
+    return answer;
+}
+
 ImRc imDestroyBitfile(tmTxnDesc* txn, std::uint64_t id, bool isForced)
 {
-    const BfRc rc = bfDestroy(txn, id, isForced && IMV->isUtility);
-    switch (rc) {
-    case bfOk:
-        return imOk;
-    case bfNotFound:
-        if (isForced) return imNotFound;
-        outDiagf(HERE, "Bitfile id %s not found.", imFormatId(id).c_str());
-        return imInternal;
-    case bfLockConflict:
-        return imLockConflict;
-    case bfNoMemory:
-        return imNoMemory;
-    case bfNoLogSpace:
-        return imNoLogSpace;
-    case bfNoDbSpace:
-        return imNoDbSpace;
-    default:
-        outDiagf(HERE, "unexpected rc=%d from bfDestroy for objId=%s", rc, imFormatId(id).c_str());
-        return imInternal;
-    }
+    const ImRc rc = answerOf(bfDestroy(txn, id, isForced && IMV->isUtility), id);
+    if (rc != imNotFound || isForced) return rc;
+    outDiagf(HERE, "Bitfile id %s not found.", imFormatId(id).c_str());
+    return imInternal;
+}
+
+ImRc imChangeActiveData(tmTxnDesc* txn, std::uint64_t id, ImState state)
+{
+    return answerOf(state == ImState::active ? AfIncrActiveLogOcc(txn, id) : AfDecrInactiveLogOcc(txn, id), id);
 }
 
 // ---- One object with what depends on it ----------------------------------------------------------------------------
@@ -65,6 +85,7 @@ static ImRc deletePeers(tmTxnDesc* txn, const StoredObject& object, const ImDele
     for (const std::uint64_t leader : leaders) {
         ImDeletion ofLeader = deletion;
         ofLeader.id = leader;
+        ofLeader.deactivated.reset();
         std::uint32_t count = 0;
         if (const ImRc rc = imDeleteObject(txn, ofLeader, count)) return rc;
         deleted += count;
@@ -79,7 +100,8 @@ static ImRc deleteBackup(tmTxnDesc* txn, const StoredObject& object, const ImDel
     bool hadPeers = false;
     if (deletion.takesDependents)
         if (const ImRc rc = deletePeers(txn, object, deletion, deleted, hadPeers)) return rc;
-    const ImRc rc = ImDeleteBackupObject(txn, object.id, {deletion.isForced || hadPeers}, hasData);
+    const ImRc rc =
+        ImDeleteBackupObject(txn, object.id, {deletion.isForced || hadPeers, false, deletion.deactivated}, hasData);
     return hadPeers && rc == imNotFound ? imOk : rc; // it went with its group
 }
 

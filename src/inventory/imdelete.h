@@ -2,16 +2,20 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 
 #include "inventory/im.h"
+
+enum BfRc : int;
 
 struct ImDeletion {
     std::uint64_t id = 0;
     bool isForced = false; // what is missing is no error, and whatever is left goes
     bool ignoresRetention = false;
-    bool takesDependents = false; // the members of its groups, and the groups whose member it is
-    std::string setName{};        // of an object set, which others may be using
+    bool takesDependents = false;      // the members of its groups, and the groups whose member it is
+    std::string setName{};             // of an object set, which others may be using
+    std::optional<Date> deactivated{}; // of a backup: only the version that became an old one then; else imRetained
 };
 // Counts the object and everything that went with it. What it did until a failure must not be committed. imNotFound;
 // imRetained; imSetInUse; imSetVolumes; imLockConflict, ...
@@ -19,6 +23,12 @@ struct ImDeletion {
 
 // Only the data. Forced: imNotFound when there is none; else that is an error.
 [[nodiscard]] ImRc imDestroyBitfile(tmTxnDesc* txn, std::uint64_t id, bool isForced);
+// For active-data pools: a backup has this state now, or is deleted while it is active.
+[[nodiscard]] ImRc imChangeActiveData(tmTxnDesc* txn, std::uint64_t id, ImState state);
+
+// The same answer of the other services. One that they do not have is an internal error there.
+[[nodiscard]] ImRc imRcOf(BfRc rc);
+[[nodiscard]] BfRc imBfRcOf(ImRc rc);
 
 // ---- The rows of one object ----------------------------------------------------------------------------------------
 
@@ -26,6 +36,7 @@ struct ImDeletion {
 struct ImRowDeletion {
     bool isForced = false;
     bool isOfGroup = false; // the group that it belongs to is being deleted
+    std::optional<Date> deactivated{};
 };
 [[nodiscard]] ImRc ImDeleteBackupObject(tmTxnDesc* txn, std::uint64_t id, const ImRowDeletion& deletion, bool& hasData);
 [[nodiscard]] ImRc ImDeleteArchiveObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData); // and sets

@@ -89,6 +89,7 @@ ImRc imAddFs(tmTxnDesc* txn, Filespace& fs)
     if (fs.info.size() > imLongestFsInfo || fs.type.size() > imLongestFsType) return imNameTooLong;
     if (lockNames(txn, fs.node)) return imLockConflict;
     const ImRc found = imFindFsName(txn, fs.node, fs.name, fs.id);
+    if (!found && imIsFsBeingDeleted(fs.node, fs.id)) return imLockConflict; // the name is free when that has ended
     if (found != imNoFs) return found;
 
     if (const ImRc rc = imAssignFsId(txn, fs.node, fs.id)) return rc;
@@ -354,13 +355,11 @@ ImRc imSetFsLongNames(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
     return write(txn, fs, &Filespace::longNames);
 }
 
-ImRc imSetAllFsDeleteOccurred(tmTxnDesc* txn)
+ImRc imSetFsEncrypted(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 {
-    if (ImLockInventory(txn, LockMode::exclusiveIntentExclusive)) return imLockConflict;
-    int rc;
-    for (const Filespace& fs : filespaces.scan(txn, rc))
-        if (const ImRc failed = imSetFsDeleteOccurred(txn, fs.node, fs.id)) return failed;
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, filespaces);
+    Filespace fs{node, id};
+    fs.encrypted = 1;
+    return write(txn, fs, &Filespace::encrypted);
 }
 
 // ---- Names ---------------------------------------------------------------------------------------------------------

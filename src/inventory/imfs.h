@@ -17,7 +17,7 @@ inline constexpr const char* imServerFsType = "KORB_FS"; // of those in which an
 // ---- Definition ----------------------------------------------------------------------------------------------------
 
 // A filespace with all its fields but the id, which it gets; that of the old one when there is one with the name.
-// imNoName, imNameTooLong, ...
+// imNoName, imNameTooLong, imLockConflict: the old one is being deleted, ...
 [[nodiscard]] ImRc imAddFs(tmTxnDesc* txn, Filespace& fs);
 [[nodiscard]] ImRc imAssignFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id);
 // The row itself with its name's. Whoever calls these has locked the filespace or its node. imExists.
@@ -74,7 +74,7 @@ struct ImFsPolicy {
 // For the end of a transaction, which has its locks.
 [[nodiscard]] ImRc imSetFsDeleteOccurred(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imSetFsLongNames(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
-[[nodiscard]] ImRc imSetAllFsDeleteOccurred(tmTxnDesc* txn);
+[[nodiscard]] ImRc imSetFsEncrypted(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 
 // ---- Many filespaces -----------------------------------------------------------------------------------------------
 
@@ -87,7 +87,6 @@ using ImPattern = std::optional<std::string>; // encoded; none: all names fit, w
 
 // Whether one of the node's filespaces is like that; also when they cannot be read.
 [[nodiscard]] bool imNodeHasUnicodeFs(tmTxnDesc* txn, std::uint32_t node);
-[[nodiscard]] bool imNodeHasRenamePromptFs(tmTxnDesc* txn, std::uint32_t node);
 [[nodiscard]] ImRc imNodeHasLongNameFs(tmTxnDesc* txn, std::uint32_t node, bool& has);
 [[nodiscard]] bool imNodeHasEncryptedFs(std::uint32_t node);
 
@@ -99,16 +98,6 @@ using ImPattern = std::optional<std::string>; // encoded; none: all names fit, w
                                        std::set<std::string>& names);
 [[nodiscard]] ImRc imGetFsNodeList(tmTxnDesc* txn, const std::string& name, std::vector<std::string>& nodeNames);
 
-struct ImFsData {
-    std::uint32_t id = 0;
-    std::string name{};
-    bool hasBackups = false, hasArchives = false, hasSpaceManaged = false;
-};
-struct ImFsDataWanted { // what has to be looked for
-    bool backups = true, archives = true, spaceManaged = true;
-};
-[[nodiscard]] ImRc imGetFsDataList(std::uint32_t node, const ImPattern& pattern, const ImFsDataWanted& wanted,
-                                   std::vector<ImFsData>& list);
 [[nodiscard]] ImRc imFsHasBackupObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, bool& has);
 [[nodiscard]] ImRc imFsHasArchiveObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, bool& has);
 [[nodiscard]] ImRc imFsHasSpaceMgObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, bool& has);

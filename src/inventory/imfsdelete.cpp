@@ -1,13 +1,19 @@
 // The deletion of filespaces. While one is being deleted nobody finds it; it goes away itself when nothing refers to it
-// any more.
+// any more. A table tells what is still to be deleted, so that the next start takes up what a kill has interrupted.
 #include "inventory/imfsdelete.h"
 
+#include <span>
+
+#include "command/admdirectory.h"
+#include "db/table.h"
 #include "inventory/im_private.h"
 #include "inventory/imfs.h"
+#include "inventory/imrestore.h"
 #include "kernel/process.h"
 #include "messages/inventory.h"
 #include "messages/node.h"
 #include "output/outmsg.h"
+#include "platform/point.h"
 
 namespace
 {
@@ -91,13 +97,101 @@ static ImRc removeIfUnreferenced(const ImFsDeletion& deletion, std::uint32_t id)
     return rc ? rc : imCommit(HERE, txn);
 }
 
+// ---- What a kill would interrupt -----------------------------------------------------------------------------------
+
+namespace
+{
+struct FsToDelete {
+    std::uint32_t node = 0; // the key, up to the filespace
+    std::string owner{};
+    std::uint16_t kinds = 0;
+    std::uint32_t fs = 0;
+    std::string shownName{};
+    auto group() const { return std::tie(node, owner, kinds, shownName); } // whose filespaces go in one process
+};
+} // namespace
+static const Table<FsToDelete> fsToDelete{
+    "Filespace.Deletions",
+    4,
+    {&FsToDelete::node, &FsToDelete::owner, &FsToDelete::kinds, &FsToDelete::fs, &FsToDelete::shownName}};
+
+// Fixed: each is stored as the bit of its place.
+static constexpr bool ImFsDeletion::*kinds[] = {&ImFsDeletion::backups, &ImFsDeletion::archives,
+                                                &ImFsDeletion::spaceManaged, &ImFsDeletion::files,
+                                                &ImFsDeletion::images};
+
+static FsToDelete rowOf(const ImFsDeletion& deletion, std::uint32_t id)
+{
+    std::uint16_t bits = 0;
+    for (std::size_t i = 0; i < std::size(kinds); i++)
+        if (deletion.*kinds[i]) bits |= static_cast<std::uint16_t>(1 << i);
+    return {deletion.node, deletion.owner, bits, id, deletion.shownName};
+}
+
+static ImFsDeletion deletionOf(const FsToDelete& row)
+{
+    ImFsDeletion deletion{row.node, admNodeNameForId(row.node), row.shownName};
+    deletion.owner = row.owner;
+    for (std::size_t i = 0; i < std::size(kinds); i++) deletion.*kinds[i] = row.kinds >> i & 1;
+    return deletion;
+}
+
+// A full database is no reason not to delete.
+static void remember(const ImFsDeletion& deletion)
+{
+    if (deletion.percent < 100) return; // nobody could tell which of the objects are left to go
+    tmTxn txn(HERE);
+    int rc = txn ? tbOk : tbNoMemory;
+    for (const std::uint32_t id : deletion.ids) {
+        if (rc == tbOk) rc = fsToDelete.insert(txn, rowOf(deletion, id));
+        if (rc == tbExists) rc = tbOk;
+    }
+    if (!imTableRc(HERE, rc, DIAG_TB_INSERT, fsToDelete)) (void)imCommit(HERE, txn);
+}
+
+static void hide(std::uint32_t node, std::span<const std::uint32_t> ids)
+{
+    const Locked lock(IMV->mutex);
+    for (const std::uint32_t id : ids) IMV->deletedFs.insert({node, id});
+}
+
+// The next start would also delete what comes into the filespaces from now on. So they stay hidden when they cannot be
+// forgotten.
+static void forget(const ImFsDeletion& deletion, std::span<const std::uint32_t> ids)
+{
+    if (deletion.percent < 100) return;
+    tmTxn txn(HERE);
+    int rc = txn ? tbOk : tbNoMemory;
+    for (const std::uint32_t id : ids) {
+        if (rc == tbOk) rc = fsToDelete.remove(txn, rowOf(deletion, id));
+        if (rc == tbNotFound) rc = tbOk;
+    }
+    if (!imTableRc(HERE, rc, DIAG_TB_DELETE, fsToDelete) && !imCommit(HERE, txn)) return;
+    outDiagf(HERE, "%zu filespaces of node %s stay hidden until the next start, which deletes them.", ids.size(),
+             deletion.nodeName.c_str());
+    hide(deletion.node, ids);
+}
+
 // ---- The process ---------------------------------------------------------------------------------------------------
+
+// From now on none begins, for nobody finds the filespace.
+static ImRc endRestores(const ImFsDeletion& deletion, std::uint32_t id)
+{
+    tmTxn txn(HERE);
+    if (!txn) return imNoMemory;
+    const ImRc rc = imDeleteRestartableRestores(txn, deletion.node, id);
+    if (rc == imLockConflict) outMsgf(IMFS_DEL_TXNABORT_PENDING_RESTORE, deletion.shownName, deletion.nodeName);
+    return rc ? rc : imCommit(HERE, txn);
+}
 
 static ImRc deleteFilespace(const ImFsDeletion& deletion, std::uint32_t id, procStatus& status)
 {
     if (const ImRc rc = ImRegisterFsDeletion(deletion.node, id)) return rc;
-    ImRc rc = ImDeleteFsObjects(deletion, id, status);
+    (void)POINT("im.fs.delete");
+    ImRc rc = deletion.backups ? endRestores(deletion, id) : imOk;
+    if (!rc) rc = ImDeleteFsObjects(deletion, id, status);
     if (!rc && deletion.percent == 100 && !status.isCancelled()) rc = removeIfUnreferenced(deletion, id);
+    if (rc != imAborted) forget(deletion, {&id, 1});
     ImUnregisterFsDeletion(deletion.node, id);
     return rc == imNoFs ? imOk : rc; // somebody else was faster
 }
@@ -117,12 +211,14 @@ static bool deleteAll(const ImFsDeletion& deletion, procStatus& status, outStrea
 {
     ImRc rc = imOk;
     bool isAnyKept = false;
+    remember(deletion);
     for (const std::uint32_t id : deletion.ids) {
         if (rc || status.isCancelled()) break;
         rc = deleteStubbornly(deletion, id, status);
         isAnyKept = isAnyKept || rc == imRetained;
         if (rc == imRetained) rc = imOk; // the others can go
     }
+    if (rc || status.isCancelled()) forget(deletion, deletion.ids);
     if (rc == imNoLogSpace) outTextLogf(out, IMFS_NO_LOG_SPACE);
     if (rc == imNoDbSpace) outTextLogf(out, IMFS_NO_DB_SPACE);
     const bool isCancelled = status.isCancelled() || rc == imCancelled;
@@ -146,4 +242,38 @@ bool imBeginFsDeletion(const ImFsDeletion& deletion, outStreamDesc* out, bool wa
     else if (!waits)
         outTextf(out, IMFS_DEL_PROCESS_STARTED, deletion.shownName, deletion.nodeName, number);
     return rc == procOk;
+}
+
+// ---- After a kill --------------------------------------------------------------------------------------------------
+
+static ImRc readInterrupted(std::vector<ImFsDeletion>& deletions)
+{
+    tmTxn txn(HERE);
+    if (!txn) return imNoMemory;
+    FsToDelete last;
+    int rc;
+    for (const FsToDelete& row : fsToDelete.scan(txn, rc)) {
+        if (deletions.empty() || row.group() != last.group()) deletions.push_back(deletionOf(row));
+        deletions.back().ids.push_back(row.fs);
+        last = row;
+    }
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, fsToDelete);
+}
+
+int imResumeFsDeletions()
+{
+    std::vector<ImFsDeletion> deletions;
+    if (readInterrupted(deletions)) return -1;
+    for (const ImFsDeletion& deletion : deletions) {
+        hide(deletion.node, deletion.ids); // also those whose turn comes late
+        outMsgf(IMFS_DEL_TXNABORTRETRY, deletion.shownName, deletion.nodeName);
+        const auto work = [deletion](procStatus& status) {
+            const bool isDone = deleteAll(deletion, status, nullptr);
+            for (const std::uint32_t id : deletion.ids) ImUnregisterFsDeletion(deletion.node, id);
+            return isDone;
+        };
+        if (procBeginProcess(outGetMsgText(RESP_DELETE_FILESPACE), std::make_shared<DeletionStatus>(deletion), work))
+            outDiagf(HERE, "The filespaces stay hidden until the next start, which tries it again.");
+    }
+    return 0;
 }

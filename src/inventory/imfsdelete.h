@@ -18,3 +18,6 @@ struct ImFsDeletion {
 // Tells the stream how the process begins. Who waits is told its end, too, which has come when this returns. False: it
 // could not begin.
 [[nodiscard]] bool imBeginFsDeletion(const ImFsDeletion& deletion, outStreamDesc* out, bool waits);
+// At the start, before anybody can use the filespaces: goes on with what a kill has interrupted. 0, or -1 after a
+// message.
+[[nodiscard]] int imResumeFsDeletions();

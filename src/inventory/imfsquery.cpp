@@ -111,13 +111,6 @@ bool imNodeHasUnicodeFs(tmTxnDesc* txn, std::uint32_t node)
            has;
 }
 
-bool imNodeHasRenamePromptFs(tmTxnDesc* txn, std::uint32_t node)
-{
-    const auto prompts = [](const Filespace& fs) { return !fs.isUnicode() && fs.renamePrompt.value_or(1) == 1; };
-    bool has;
-    return hasFs(txn, node, prompts, has) || has;
-}
-
 ImRc imNodeHasLongNameFs(tmTxnDesc* txn, std::uint32_t node, bool& has)
 {
     return hasFs(
@@ -207,32 +200,4 @@ ImRc imFsHasArchiveObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id,
 ImRc imFsHasSpaceMgObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, bool& has)
 {
     return hasRow(txn, spaceManagedObjects, has, node, id);
-}
-
-static ImRc readData(tmTxnDesc* txn, std::uint32_t node, const ImFsDataWanted& wanted, ImFsData& data)
-{
-    ImRc rc = imOk;
-    if (wanted.backups) rc = imFsHasBackupObjects(txn, node, data.id, data.hasBackups);
-    if (!rc && wanted.archives) rc = imFsHasArchiveObjects(txn, node, data.id, data.hasArchives);
-    if (!rc && wanted.spaceManaged) rc = imFsHasSpaceMgObjects(txn, node, data.id, data.hasSpaceManaged);
-    return rc;
-}
-
-ImRc imGetFsDataList(std::uint32_t node, const ImPattern& pattern, const ImFsDataWanted& wanted,
-                     std::vector<ImFsData>& list)
-{
-    tmTxn txn(HERE);
-    if (!txn) {
-        outMsgf(DIAG_TXN_FAILED, HERE);
-        return imInternal;
-    }
-    ImRc failed = imOk;
-    const ImRc rc = imForEachFs(txn, node, pattern, [&](const Filespace& fs) {
-        ImFsData data{fs.id, fs.name};
-        failed = readData(txn, node, wanted, data);
-        if (!failed) list.push_back(std::move(data));
-        if (failed == imNoFs) failed = imOk; // its deletion has just begun
-        return !failed;
-    });
-    return rc ? rc : failed;
 }

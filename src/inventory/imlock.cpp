@@ -35,11 +35,14 @@ static LockMode intentOf(LockMode access)
 
 // ---- One of them ---------------------------------------------------------------------------------------------------
 
-ImRc ImLockInventory(tmTxnDesc* txn, LockMode mode) { return lock(txn, lockInventory, {}, mode); }
-ImRc ImLockNode(tmTxnDesc* txn, std::uint32_t node, LockMode mode) { return lock(txn, lockNode, keyOf(node), mode); }
-ImRc ImLockFilespace(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode)
+ImRc ImLockInventory(tmTxnDesc* txn, LockMode mode, bool waits) { return lock(txn, lockInventory, {}, mode, waits); }
+ImRc ImLockNode(tmTxnDesc* txn, std::uint32_t node, LockMode mode, bool waits)
 {
-    return lock(txn, lockFilespace, keyOf(node, fs), mode);
+    return lock(txn, lockNode, keyOf(node), mode, waits);
+}
+ImRc ImLockFilespace(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode, bool waits)
+{
+    return lock(txn, lockFilespace, keyOf(node, fs), mode, waits);
 }
 void ImUnlockInventory(tmTxnDesc* txn) { tmUnlock(txn, lockInventory, 0, {}); }
 void ImUnlockNode(tmTxnDesc* txn, std::uint32_t node) { tmUnlock(txn, lockNode, 0, keyOf(node)); }
@@ -53,10 +56,10 @@ ImRc ImLockObjSet(tmTxnDesc* txn, std::string_view name, LockMode mode, bool wai
 // ---- One with those around it --------------------------------------------------------------------------------------
 
 // All of them, or none.
-static ImRc lockNodeWithin(tmTxnDesc* txn, std::uint32_t node, LockMode inventory, LockMode mode)
+static ImRc lockNodeWithin(tmTxnDesc* txn, std::uint32_t node, LockMode inventory, LockMode mode, bool waits = true)
 {
-    if (ImLockInventory(txn, inventory)) return imLockConflict;
-    if (!ImLockNode(txn, node, mode)) return imOk;
+    if (ImLockInventory(txn, inventory, waits)) return imLockConflict;
+    if (!ImLockNode(txn, node, mode, waits)) return imOk;
     ImUnlockInventory(txn);
     return imLockConflict;
 }
@@ -67,11 +70,11 @@ static void unlockNodeWithin(tmTxnDesc* txn, std::uint32_t node)
     ImUnlockInventory(txn);
 }
 
-ImRc imLockFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode access)
+ImRc imLockFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode access, bool waits)
 {
     if (access == LockMode::none) return imOk;
-    if (lockNodeWithin(txn, node, intentOf(access), intentOf(access))) return imLockConflict;
-    if (!ImLockFilespace(txn, node, fs, access)) return imOk;
+    if (lockNodeWithin(txn, node, intentOf(access), intentOf(access), waits)) return imLockConflict;
+    if (!ImLockFilespace(txn, node, fs, access, waits)) return imOk;
     unlockNodeWithin(txn, node);
     return imLockConflict;
 }
@@ -82,9 +85,9 @@ void imUnlockFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs)
     unlockNodeWithin(txn, node);
 }
 
-ImRc imLockNodeOrFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, bool nodeOnly, LockMode mode)
+ImRc imLockNodeOrFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, bool nodeOnly, LockMode mode, bool waits)
 {
-    return nodeOnly ? lockNodeWithin(txn, node, intentOf(mode), mode) : imLockFs(txn, node, fs, mode);
+    return nodeOnly ? lockNodeWithin(txn, node, intentOf(mode), mode, waits) : imLockFs(txn, node, fs, mode, waits);
 }
 
 ImRc imLockVfs(tmTxnDesc* txn, std::uint32_t node, std::string_view name, LockMode access)

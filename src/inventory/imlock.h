@@ -8,16 +8,19 @@
 #include "db/tm.h"
 #include "inventory/im.h"
 
-// All of these answer imLockConflict when the lock cannot be had.
-[[nodiscard]] ImRc ImLockInventory(tmTxnDesc* txn, LockMode mode);
-[[nodiscard]] ImRc ImLockNode(tmTxnDesc* txn, std::uint32_t node, LockMode mode); // these two alone: mind the order
-[[nodiscard]] ImRc ImLockFilespace(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode);
+// All of these answer imLockConflict when the lock cannot be had, or not at once for one who does not wait.
+[[nodiscard]] ImRc ImLockInventory(tmTxnDesc* txn, LockMode mode, bool waits = true);
+[[nodiscard]] ImRc ImLockNode(tmTxnDesc* txn, std::uint32_t node, LockMode mode,
+                              bool waits = true); // these two alone: mind the order
+[[nodiscard]] ImRc ImLockFilespace(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode,
+                                   bool waits = true);
 void ImUnlockInventory(tmTxnDesc* txn);
 void ImUnlockNode(tmTxnDesc* txn, std::uint32_t node);
 
-[[nodiscard]] ImRc imLockFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode access);
+[[nodiscard]] ImRc imLockFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode access, bool waits = true);
 void imUnlockFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs);
-[[nodiscard]] ImRc imLockNodeOrFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, bool nodeOnly, LockMode mode);
+[[nodiscard]] ImRc imLockNodeOrFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, bool nodeOnly, LockMode mode,
+                                  bool waits = true);
 
 // Names that no virtual filespace can have need no lock.
 [[nodiscard]] ImRc imLockVfs(tmTxnDesc* txn, std::uint32_t node, std::string_view name, LockMode access);

@@ -132,8 +132,8 @@ ImRc ImBkNameQuery::open(tmTxnDesc* txn, const tbBounds& bounds, bool goesBackwa
     group.node = static_cast<std::uint32_t>(first[0].number());
     group.fs = static_cast<std::uint32_t>(first[1].number());
 
-    if (const ImRc rc = imTableRc(HERE, tbOpen(txn, nameParts.name, parts), DIAG_TB_OPEN, nameParts)) return rc;
-    return imTableRc(HERE, tbOpen(txn, backupObjects.name, backups), DIAG_TB_OPEN, backupObjects);
+    if (const ImRc rc = imTableRc(HERE, parts.open(txn, nameParts.name), DIAG_TB_OPEN, nameParts)) return rc;
+    return imTableRc(HERE, backups.open(txn, backupObjects.name), DIAG_TB_OPEN, backupObjects);
 }
 
 // The first row of the filespace from these columns on, or behind all that begin with them.
@@ -143,7 +143,7 @@ std::optional<BackupObject> ImBkNameQuery::firstBeyond(int& rc, bool exclusive, 
     const std::array<tbColValue, 2> all{group.node, group.fs};
     const std::array<tbColValue, 2 + sizeof...(Column)> first{group.node, group.fs, column...};
     const tbBounds bounds = backwards ? tbBounds{all, first, false, exclusive} : tbBounds{first, all, exclusive, false};
-    for (const BackupObject& row : backupObjects.scanBetween(*backups, rc, bounds, backwards)) return row;
+    for (const BackupObject& row : backupObjects.scanBetween(*backups.get(), rc, bounds, backwards)) return row;
     return {};
 }
 
@@ -177,7 +177,7 @@ ImRc ImBkNameQuery::readVersions()
     const BackupKey columns = keyOf(key);
     const tbColumns name = tbColumns(columns).first(6);
     int rc;
-    for (const BackupObject& row : backupObjects.scanBetween(*backups, rc, {name, name}, backwards)) {
+    for (const BackupObject& row : backupObjects.scanBetween(*backups.get(), rc, {name, name}, backwards)) {
         versions.push_back(row);
         versions.back().high = group.high;
         versions.back().low = group.low;
@@ -189,7 +189,7 @@ ImRc ImBkNameQuery::nextName()
 {
     if (!names) {
         if (const ImRc rc = nextGroup()) return rc;
-        names.emplace(*parts, group.node, group.fs, backwards);
+        names.emplace(*parts.get(), group.node, group.fs, backwards);
         if (startHigh && nearBound.compare(tbColumns(keyOf(group)).first(4)) == 0) names->from(*startHigh, startLow);
     }
     const ImRc rc = names->next();

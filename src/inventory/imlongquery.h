@@ -46,7 +46,8 @@ class ImBkNameQuery
 public:
     // The bounds are those of a scan of the table, with full names; both begin with the same node and filespace.
     [[nodiscard]] ImRc open(tmTxnDesc* txn, const tbBounds& bounds, bool backwards = false);
-    [[nodiscard]] ImRc next(BackupObject& row); // with its names; imEnd
+    [[nodiscard]] ImRc next(BackupObject& row);          // with its names; imEnd
+    std::uint64_t nameId() const { return names->id(); } // of the last row's name
 
 private:
     struct Bound {
@@ -65,8 +66,7 @@ private:
     bool backwards = false;
     Bound nearBound, farBound; // as the query meets them
     std::optional<std::string> startHigh, startLow;
-    tbHandle* parts = nullptr;
-    tbHandle* backups = nullptr;
+    tbScan parts, backups;
     BackupObject group; // the state and the type that are being read
     bool hasGroup = false;
     std::optional<ImNameQuery> names;

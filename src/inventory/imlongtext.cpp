@@ -39,10 +39,12 @@ static ImRc newNumber(tmTxnDesc* txn, const ImTextOwner& owner, std::uint64_t& n
     return imTableRc(HERE, rc, DIAG_TB_FETCH, longTexts);
 }
 
-ImRc imInsertLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string_view text, std::string& reference)
+ImRc imInsertLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string_view text, std::string& reference,
+                        std::uint64_t number)
 {
-    LongText piece{owner.node, owner.fs, owner.kind};
-    if (const ImRc rc = newNumber(txn, owner, piece.number)) return rc;
+    LongText piece{owner.node, owner.fs, owner.kind, number};
+    if (!number)
+        if (const ImRc rc = newNumber(txn, owner, piece.number)) return rc;
     do {
         piece.data = text.substr(0, pieceSize);
         piece.size = static_cast<std::uint32_t>(piece.data.size());

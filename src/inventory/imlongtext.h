@@ -20,7 +20,7 @@ bool imIsLongObject(std::string_view text); // a reference, not the beginning of
 bool imLooksLikeLongObject(std::string_view text);
 
 [[nodiscard]] ImRc imInsertLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string_view text,
-                                      std::string& reference);
+                                      std::string& reference, std::uint64_t number = 0); // 0: the next one
 [[nodiscard]] ImRc imFindMatchingLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string_view text,
                                             std::string& reference); // imNotFound
 // Puts the text in place of its reference; others stay. A reference that leads to nothing is an error.

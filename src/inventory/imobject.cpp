@@ -2,6 +2,7 @@
 // together.
 #include "inventory/im_private.h"
 #include "inventory/imfs.h"
+#include "inventory/imlonginfo.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 
@@ -27,10 +28,10 @@ ImRc ImGetBackupRow(tmTxnDesc* txn, std::uint64_t id, BackupObject& row, StoredO
     StoredObject found;
     if (const ImRc rc = imGetObject(txn, id, found)) return rc;
     if (found.copy != ImCopy::backup) return imNotFound;
-    row = {found.node, found.fs, ImState::active, found.type, found.high, found.low, found.copyGroup, id};
+    row = {found.node, found.fs, row.state, found.type, found.high, found.low, found.copyGroup, id};
     ImRc rc = fetchOwn(txn, backupObjects, row);
     if (rc == imNotFound) {
-        row.state = ImState::inactive;
+        row.state = row.state == ImState::active ? ImState::inactive : ImState::active;
         rc = fetchOwn(txn, backupObjects, row);
     }
     if (object) *object = std::move(found);
@@ -115,6 +116,7 @@ ImRc imGetDependentAttribs(tmTxnDesc* txn, std::uint64_t id, std::string& attrib
 {
     BackupObject row;
     if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc;
+    if (const ImRc rc = imFetchInfo(txn, row)) return rc;
     const auto byte = [&row](std::size_t at) { return static_cast<unsigned char>(row.info[at]); };
     if (row.info.size() < 5) return imInternal;
     const std::size_t offset = byte(2), size = byte(3) * 256u + byte(4);

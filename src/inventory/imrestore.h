@@ -1,9 +1,87 @@
-// Restores that a client can take up again where they were interrupted.
+// Restores without a query: a client says once what it wants back, and the server finds the objects. Several sessions
+// of the client can share the work. How far it is lasts with the transactions in which objects are sent, so that a
+// restore can go on after an interruption. Until then, or until it is older than its option allows, its filespace keeps
+// what it has.
 #pragma once
 
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
 #include "inventory/im.h"
+
+// ---- Known restores ------------------------------------------------------------------------------------------------
+
+// Each has a row: a running one with the number of its session, an interrupted one with a negative number. Patterns and
+// options that are too long for the row stand elsewhere.
+inline bool imIsRestoreRunning(const RestoreSession& row) { return row.number >= 0 || row.fromActive || row.sinkCount; }
+[[nodiscard]] ImRc imFetchRestoreTexts(tmTxnDesc* txn, RestoreSession& row); // puts them in place of their references
+
+struct ImRestoreClient { // a session's node, and its user; empty: all of them
+    std::uint32_t node = 0;
+    std::string owner{};
+    bool owns(const RestoreSession& row) const
+    {
+        return row.sessionNode == node && (owner.empty() || row.sessionOwner == owner);
+    }
+};
+
+// These end a restore for good: a running one soon, by itself. imNotFound: the client has none like that.
+[[nodiscard]] ImRc imCancelRestore(const RestoreSession& row);
+[[nodiscard]] ImRc imCancelRestoreVerb(const ImRestoreClient& client, Date stamp,
+                                       std::optional<std::int32_t> number = {});
 
 // At the start: none is running.
 [[nodiscard]] ImRc imResetRestoreSessions(tmTxnDesc* txn);
 // Forgets those that are older than their option says, in a transaction of its own.
 void imPurgeExpiredRestores();
+
+// Before backups of these names are replaced or go away; without names those of the whole filespace. imLockConflict: a
+// restore needs them.
+[[nodiscard]] ImRc imDeleteRestartableRestores(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs,
+                                               const StoredNames* names = nullptr);
+
+// ---- A running restore ---------------------------------------------------------------------------------------------
+
+struct ImRestoreObject {
+    BackupObject backup{};  // with its full names
+    std::uint64_t base = 0; // of a delta, and of its base, which comes right before it; 0: neither
+    bool isBase = false;
+};
+
+class ImRestoreShare // of one session in the work; its end hands back what has not been sent
+{
+public:
+    ImRestoreShare(std::shared_ptr<class ImRestore> restore, std::function<bool()> hasSessionEnded);
+    ~ImRestoreShare();
+    ImRestoreShare(const ImRestoreShare&) = delete;
+    ImRestoreShare& operator=(const ImRestoreShare&) = delete;
+
+    Date stamp() const;
+    // The object stays until the next call. imEnd: all is sent, also what others had to send if this is the first
+    // session; imCancelled.
+    [[nodiscard]] ImRc next(const ImRestoreObject*& object);
+
+    // When the transaction commits, everything up to the last object is sent; the second one says that it has.
+    void recordIn(tmTxnDesc* txn);
+    void hasCommitted();
+    void forget(); // nobody needs to take the restore up again
+
+private:
+    const std::shared_ptr<class ImRestore> restore;
+    const std::function<bool()> hasSessionEnded;
+    const bool isFirst;
+    std::vector<std::shared_ptr<struct ImRestoreBatch>> batches{}; // since the last commit
+};
+void imWakeRestores(); // after a session has ended
+
+struct ImRestoreRequest {
+    RestoreSession restore{}; // with its texts in full; a stamp names one that runs or was interrupted
+    bool isShared = false;    // the client knows restores with several sessions
+    std::function<bool()> hasSessionEnded{};
+};
+// Begins a restore, takes one up again, or joins one that runs. imNotFound: the stamp is that of somebody else's;
+// imRestoreRuns: and cannot be shared.
+[[nodiscard]] ImRc imRegisterRestore(ImRestoreRequest request, std::unique_ptr<ImRestoreShare>& share);

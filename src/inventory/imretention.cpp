@@ -70,27 +70,16 @@ ImRc imHasArchives(tmTxnDesc* txn, std::uint32_t node, bool& has)
 
 // ---- Begin and hold ------------------------------------------------------------------------------------------------
 
-// Locked as for its deletion, and read after that.
-static ImRc lockArchive(tmTxnDesc* txn, std::uint64_t id, const ImOwner& owner, ArchiveObject& archive)
+bool imIsRetInitRepairNeeded()
 {
-    StoredObject object;
-    if (const ImRc rc = imGetObject(txn, id, object)) return rc;
-    if (object.copy == ImCopy::objectSet || imIsObjectSet(object.type)) return imIsSet;
-    if (object.copy != ImCopy::archive) return imNotFound;
-    ImTxn* part;
-    const ImRc locked =
-        imPrepareUpdate(txn, part, ImCopy::archive, object.node, object.fs, id, LockMode::exclusiveIntentExclusive);
-    if (locked) return locked;
-    if (const ImRc rc = ImGetArchiveRow(txn, id, archive)) return rc;
-    const bool isOwner =
-        (!owner.node || owner.node == archive.node) && (owner.name.empty() || owner.name == archive.owner);
-    return isOwner ? imOk : imWrongOwner;
+    const Locked lock(IMV->mutex);
+    return !IMV->retentionIsVerified;
 }
 
 ImRc imInitArchiveRetention(tmTxnDesc* txn, std::uint64_t id, const ImOwner& owner)
 {
     ArchiveObject archive;
-    const ImRc found = lockArchive(txn, id, owner, archive);
+    const ImRc found = imLockArchive(txn, id, owner.node, owner.name, archive);
     if (found) return found == imIsSet ? imOk : found; // that of a set began with it
     ExpiringObject begin;
     ImRc rc = ImGetArchExpObjRow(txn, archive, begin);
@@ -108,7 +97,7 @@ ImRc imInitArchiveRetention(tmTxnDesc* txn, std::uint64_t id, const ImOwner& own
 ImRc imSetArchiveHold(tmTxnDesc* txn, std::uint64_t id, bool isHeld, const ImOwner& owner)
 {
     ArchiveObject archive;
-    if (const ImRc rc = lockArchive(txn, id, owner, archive)) return rc;
+    if (const ImRc rc = imLockArchive(txn, id, owner.node, owner.name, archive)) return rc;
     const bool before = archive.hold.value_or(0) != 0;
     if (before == isHeld) return isHeld ? imHeldAlready : imOk;
     archive.hold = isHeld;

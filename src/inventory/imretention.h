@@ -17,6 +17,7 @@ struct ImOwner {
     std::uint32_t node = 0;
     std::string_view name{};
 };
+bool imIsRetInitRepairNeeded(); // some archives may not know when theirs has begun
 // Begins the retention of an archive; a second time changes nothing. imNotFound, imWrongOwner, ...
 [[nodiscard]] ImRc imInitArchiveRetention(tmTxnDesc* txn, std::uint64_t id, const ImOwner& owner);
 // imHeldAlready; imIsSet: object sets cannot be held.

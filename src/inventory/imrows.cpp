@@ -4,7 +4,9 @@
 #include "db/icvolhist.h"
 #include "inventory/im_private.h"
 #include "inventory/imdelete.h"
+#include "inventory/imdescription.h"
 #include "inventory/imgroups.h"
+#include "inventory/imlonginfo.h"
 #include "inventory/imlongname.h"
 #include "messages/log.h"
 #include "output/displayname.h"
@@ -29,13 +31,19 @@ static ImRc removeWithoutOwnRow(tmTxnDesc* txn, const StoredObject& object, ImRc
     return imInternal;
 }
 
+template <typename Row> static ImRc forgetInfo(tmTxnDesc* txn, Row& row, bool isForced)
+{
+    const ImRc rc = imTakeInfo(txn, row);
+    return rc == imInternal && isForced ? imOk : rc;
+}
+
 static ImRc unlessNotFound(ImRc rc) { return rc == imNotFound ? imOk : rc; }
 
 // ---- Backups -------------------------------------------------------------------------------------------------------
 
-static bool hasExpirationEntry(std::uint32_t groupMap) { return !(groupMap & (imPeerMember | imAttributeMember)); }
+bool imHasExpiringEntry(const BackupObject& row) { return !(imGetGroupMap(row) & (imPeerMember | imAttributeMember)); }
 
-static ExpiringObject expirationEntry(const BackupObject& row)
+ExpiringObject imExpiringEntry(const BackupObject& row)
 {
     return {row.node, row.fs, ImCopy::backup, row.copyGroup, row.managementClass, row.deactivated.value_or(noDate),
             row.id};
@@ -47,7 +55,8 @@ static ImRc clearHasActive(tmTxnDesc* txn, const BackupObject& active, bool isFo
     int rc;
     for (const BackupObject& row : backupObjects.scan(txn, rc, active.node, active.fs, ImState::inactive, active.type,
                                                       active.high, active.low, active.copyGroup)) {
-        const int failed = expiringObjects.update(txn, expirationEntry(row), &ExpiringObject::hasActive);
+        if (!imHasExpiringEntry(row)) continue;
+        const int failed = expiringObjects.update(txn, imExpiringEntry(row), &ExpiringObject::hasActive);
         if (failed == tbNotFound && isForced) continue;
         if (failed) return imTableRc(HERE, failed, DIAG_TB_UPDATE, expiringObjects);
     }
@@ -56,33 +65,39 @@ static ImRc clearHasActive(tmTxnDesc* txn, const BackupObject& active, bool isFo
 
 static ImRc leaveExpiration(tmTxnDesc* txn, const BackupObject& row, const ImRowDeletion& deletion)
 {
-    const std::uint32_t map = row.groupMap.value_or(0);
-    if (!hasExpirationEntry(map)) return imOk;
-    const bool mayLack = deletion.isForced || deletion.isOfGroup || map == imWasGrouped;
+    const bool mayLack = deletion.isForced || deletion.isOfGroup || imGetGroupMap(row) == imWasGrouped;
     if (row.state == ImState::active) return clearHasActive(txn, row, mayLack);
-    return removeRow(txn, expiringObjects, expirationEntry(row), row.id, mayLack);
+    return imHasExpiringEntry(row) ? removeRow(txn, expiringObjects, imExpiringEntry(row), row.id, mayLack) : imOk;
 }
 
-// The leader of a group that has lost its last member is an object like others again.
-static ImRc freeLeader(tmTxnDesc* txn, const BackupObject& member)
+ImRc MarkObjectExpired(tmTxnDesc* txn, std::uint64_t id)
 {
-    const std::uint64_t leaderId = member.groupId.value_or(0);
-    if (!leaderId || !(member.groupMap.value_or(0) & imDeltaMember)) return imOk;
-    GroupMember other;
-    const int rc = groupMembers.first(txn, other, member.node, member.fs, leaderId);
-    if (rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
-    BackupObject leader;
-    if (const ImRc found = ImGetBackupRow(txn, leaderId, leader)) return unlessNotFound(found);
-    leader.groupMap.reset();
-    return imTableRc(HERE, backupObjects.update(txn, leader, &BackupObject::groupMap), DIAG_TB_UPDATE, backupObjects);
+    BackupObject row;
+    ImTxn* const part = ImParticipate(txn);
+    if (!part) return imNoMemory;
+    if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc;
+    if (row.deactivated && row.deactivated->isNone()) return imOk;
+    if (row.state == ImState::active) {
+        part->deletedFrom.insert({row.node, row.fs});
+        if (const ImRc rc = imChangeActiveData(txn, id, ImState::inactive)) return rc;
+    }
+    if (const ImRc rc = leaveExpiration(txn, row, {.isForced = true})) return rc;
+
+    if (const int rc = backupObjects.remove(txn, row)) return imTableRc(HERE, rc, DIAG_TB_DELETE, backupObjects);
+    const std::uint32_t map = imGetGroupMap(row) & ~(imPeerMember | imAttributeMember);
+    row.state = ImState::inactive;
+    row.deactivated = noDate;
+    row.groupMap = map ? std::optional(map) : std::nullopt;
+    if (!(map & imDeltaMember)) row.groupId.reset();
+    if (const int rc = backupObjects.insert(txn, row)) return imTableRc(HERE, rc, DIAG_TB_INSERT, backupObjects);
+    const int rc = expiringObjects.insert(txn, imExpiringEntry(row));
+    return rc == tbExists ? imOk : imTableRc(HERE, rc, DIAG_TB_INSERT, expiringObjects);
 }
 
-static ImRc leaveGroups(tmTxnDesc* txn, const BackupObject& row, bool isOfGroup)
+static ImRc leaveGroups(tmTxnDesc* txn, const BackupObject& row)
 {
     const ImGroupMember member{row.node, row.fs, row.id};
     if (const ImRc rc = unlessNotFound(ImDeleteGroupMember(txn, member))) return rc;
-    if (!isOfGroup)
-        if (const ImRc rc = freeLeader(txn, row)) return rc;
     return unlessNotFound(ImDeleteObjectGroupMember(txn, member));
 }
 
@@ -92,16 +107,23 @@ ImRc ImDeleteBackupObject(tmTxnDesc* txn, std::uint64_t id, const ImRowDeletion&
     BackupObject row;
     ImTxn* const part = ImParticipate(txn);
     if (!part) return imNoMemory;
+    if (deletion.deactivated) row.state = ImState::inactive; // is looked for there first
     const ImRc found = ImGetBackupRow(txn, id, row, &object);
     hasData = object.size > 0;
     if (found) return removeWithoutOwnRow(txn, object, found, deletion.isForced);
 
-    if (row.state == ImState::active) part->deletedFrom.insert({row.node, row.fs});
+    const bool isOld = row.state == ImState::inactive;
+    if (deletion.deactivated && !(isOld && row.deactivated.value_or(noDate) == *deletion.deactivated)) return imRetained;
+    if (row.state == ImState::active) {
+        part->deletedFrom.insert({row.node, row.fs});
+        if (const ImRc rc = imChangeActiveData(txn, id, ImState::inactive)) return rc;
+    }
     ImRc rc = removeRow(txn, storedObjects, object, id, deletion.isForced);
     if (!rc) rc = removeRow(txn, backupObjects, row, id, deletion.isForced);
+    if (!rc) rc = forgetInfo(txn, row, deletion.isForced);
     if (!rc) rc = unlessNotFound(ImDeleteLongName(txn, row.node, row.fs, row.high, row.low));
     if (!rc) rc = leaveExpiration(txn, row, deletion);
-    return rc ? rc : leaveGroups(txn, row, deletion.isOfGroup);
+    return rc ? rc : leaveGroups(txn, row);
 }
 
 // ---- Object sets ---------------------------------------------------------------------------------------------------
@@ -197,9 +219,11 @@ ImRc ImDeleteArchiveObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool
 
     ImRc rc = imIsObjectSet(row.type) ? releaseVolumes(txn, row) : imOk;
     if (!rc) rc = leaveDescriptions(txn, row, isForced);
+    if (!rc) rc = unlessNotFound(ImDeleteLongName(txn, row.node, row.fs, row.high, row.low));
     if (!rc) rc = leaveExpiration(txn, row);
     if (!rc) rc = removeRow(txn, storedObjects, object, id, isForced);
     if (!rc) rc = removeRow(txn, archiveObjects, row, id, isForced);
+    if (!rc) rc = forgetInfo(txn, row, isForced);
     return rc ? rc : cleanUpBehind(txn, row);
 }
 
@@ -215,5 +239,6 @@ ImRc ImDeleteSpaceMgObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool
 
     ImRc rc = removeRow(txn, storedObjects, object, id, isForced);
     if (!rc) rc = removeRow(txn, externalIds, {row.externalId}, id, isForced);
+    if (!rc) rc = forgetInfo(txn, row, isForced);
     return rc ? rc : removeRow(txn, spaceManagedObjects, row, id, isForced);
 }

@@ -72,7 +72,7 @@ struct BackupObject {
     std::uint64_t id = 0;
     Date inserted{};
     std::optional<Date> deactivated{}; // null: never; none: expires at once
-    std::string info{};                // as the client sent it; see imGetDependentAttribs
+    std::string info{};                // as the client sent it, or where that stands: see imlonginfo.h
     std::string owner{};
     std::uint32_t managementClass = 0;
     std::optional<std::uint32_t> attributeSize{};
@@ -212,7 +212,13 @@ struct NamePartById {               // the same, found by its id: one for each
 };
 extern const Table<NamePartById> namePartsById;
 
-enum class ImLongText : std::uint16_t { restoreOptions = 1, restoreHigh = 2, restoreLow = 3, accessPattern = 4 };
+enum class ImLongText : std::uint16_t {
+    restoreOptions = 1,
+    restoreHigh = 2,
+    restoreLow = 3,
+    accessPattern = 4,
+    objectInfo = 5, // numbered as the object
+};
 struct LongText {                   // a piece of a text that is too long for its column
     std::uint32_t node = 0, fs = 0; // the key, up to the piece
     ImLongText kind = ImLongText::accessPattern;

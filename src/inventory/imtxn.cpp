@@ -31,6 +31,8 @@ TmVote ImTxn::prepare(tmTxnDesc*)
         }
     for (const FsKey& key : longNamesIn)
         if (imSetFsLongNames(txn, key.node, key.fs)) return TmVote::abort;
+    for (const FsKey& key : clientKeysIn)
+        if (imSetFsEncrypted(txn, key.node, key.fs)) return TmVote::abort;
     if (restoreStep && !restoreStep(*this)) return TmVote::abort;
     return TmVote::commit;
 }

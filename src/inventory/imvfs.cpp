@@ -24,6 +24,8 @@ static ImRc fetch(tmTxnDesc* txn, VirtualFilespace& vfs)
 
 static ImRc insert(tmTxnDesc* txn, const VirtualFilespace& vfs)
 {
+    constexpr std::size_t mostBytes = 1900; // for which a row has room
+    if (vfs.name.size() + vfs.fsName.size() + vfs.path.size() > mostBytes) return imNameTooLong;
     const int rc = virtualFilespaces.insert(txn, vfs);
     return rc == tbExists ? imNameTaken : imTableRc(HERE, rc, DIAG_TB_INSERT, virtualFilespaces);
 }

@@ -35,15 +35,6 @@ protected:
             return rc;
         });
     }
-    template <typename Row> static std::size_t count(const Table<Row>& table)
-    {
-        tmTxn txn(HERE);
-        int rc;
-        std::size_t rows = 0;
-        for ([[maybe_unused]] const Row& row : table.scan(txn, rc)) rows++;
-        EXPECT_EQ(rc, 0);
-        return rows;
-    }
     static std::size_t countRows()
     {
         return count(storedObjects) + count(backupObjects) + count(archiveObjects) + count(expiringObjects) +
@@ -235,23 +226,6 @@ TEST_F(DeletionTest, AHoldKeepsAnArchive)
     EXPECT_EQ(hold(true), imNotFound);
 }
 
-// The days of the default class are 365 from the storing on, or those that a test sets from an event on.
-static void keep(std::uint16_t days, std::optional<std::uint16_t> least)
-{
-    EXPECT_EQ(commit([&](tmTxnDesc* txn) {
-                  CopyGroup group{"STANDARD", pmActiveSet, "STANDARD", CopyType::archive};
-                  EXPECT_EQ(copyGroups.fetch(txn, group), 0);
-                  group.archiveDays = days;
-                  group.beginsWithEvent = true;
-                  group.leastDays = least;
-                  EXPECT_EQ(copyGroups.update(txn, group, &CopyGroup::archiveDays, &CopyGroup::beginsWithEvent,
-                                              &CopyGroup::leastDays),
-                            0);
-                  return admOk;
-              }),
-              admOk);
-}
-
 TEST_F(DeletionTest, ProtectedArchivesAreKeptForTheirDays)
 {
     set(&ServerSettings::archiveRetentionProtection, true);
@@ -271,7 +245,7 @@ TEST_F(DeletionTest, ProtectedArchivesAreKeptForTheirDays)
     EXPECT_EQ(days, 1);
     EXPECT_EQ(remove({.id = young, .ignoresRetention = true}), imOk);
 
-    keep(0, 10);
+    keepArchives(0, true, 10);
     const auto begin = [&](std::uint64_t id) {
         return done([&](tmTxnDesc* txn) { return imInitArchiveRetention(txn, id, {node}); });
     };
@@ -281,9 +255,9 @@ TEST_F(DeletionTest, ProtectedArchivesAreKeptForTheirDays)
     EXPECT_EQ(begin(early), imOk);
     EXPECT_EQ(begin(early), imOk);
     EXPECT_EQ(count(expiringObjects), 2u);
-    keep(1, 10);
+    keepArchives(1, true, 10);
     EXPECT_EQ(remove({waits}), imRetained); // a day from the event on
-    keep(0, 10);
+    keepArchives(0, true, 10);
     EXPECT_EQ(remove({early}), imRetained);
     EXPECT_EQ(done([&](tmTxnDesc* txn) {
                   ArchiveObject row;

@@ -146,6 +146,8 @@ TEST_F(FilespaceTest, NobodyFindsAFilespaceThatIsBeingDeleted)
     EXPECT_FALSE(isDefined(id));
     EXPECT_TRUE(isDefined(other));
     EXPECT_EQ(find("/home"), 0u);
+    Filespace again{.node = node, .name = "/home"};
+    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imAddFs(txn, again); }), imLockConflict);
     EXPECT_EQ(namesThatFit(node, {}), std::vector<std::string>{"/other"});
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return imUpdateFsBackupStart(txn, node, id); }), imNoFs);
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return imRemoveFs(txn, node, id); }), imOk);

@@ -51,6 +51,32 @@ protected:
         EXPECT_TRUE(rc == imOk || rc == imNoFs) << rc;
         return rc ? 0 : id;
     }
+    template <typename Row> static std::size_t count(const Table<Row>& table)
+    {
+        tmTxn txn(HERE);
+        int rc;
+        std::size_t rows = 0;
+        for ([[maybe_unused]] const Row& row : table.scan(txn, rc)) rows++;
+        EXPECT_EQ(rc, 0);
+        return rows;
+    }
+
+    // How long the archives of the default class are kept: so many days from the storing or from an event on.
+    static void keepArchives(std::uint16_t days, bool beginWithEvent, std::optional<std::uint16_t> least = {})
+    {
+        EXPECT_EQ(commit([&](tmTxnDesc* txn) {
+                      CopyGroup group{"STANDARD", pmActiveSet, "STANDARD", CopyType::archive};
+                      EXPECT_EQ(copyGroups.fetch(txn, group), 0);
+                      group.archiveDays = days;
+                      group.beginsWithEvent = beginWithEvent;
+                      group.leastDays = least;
+                      EXPECT_EQ(copyGroups.update(txn, group, &CopyGroup::archiveDays, &CopyGroup::beginsWithEvent,
+                                                  &CopyGroup::leastDays),
+                                0);
+                      return admOk;
+                  }),
+                  admOk);
+    }
 
     std::uint32_t node = 0;
 };

@@ -264,4 +264,5 @@ TEST_F(ObjectTest, ThePeriodicExpirationStartsAsSoonAsItHasAnInterval)
     EXPECT_EQ(options.expirationIntervalHours, 7);
     EXPECT_EQ(optSetValue("RESTOREINTERVAL", "5"), OptChange::done);
     EXPECT_EQ(options.restoreIntervalMinutes, 5);
+    imReleaseExpiration();
 }

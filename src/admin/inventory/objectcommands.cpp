@@ -4,8 +4,11 @@
 #include "admin/inventory/fsnames.h"
 #include "command/admnode.h"
 #include "inventory/imdelete.h"
+#include "inventory/imgroups.h"
+#include "inventory/imids.h"
 #include "inventory/imlongquery.h"
 #include "inventory/imrange.h"
+#include "inventory/imretention.h"
 #include "kernel/convert.h"
 #include "kernel/strings.h"
 #include "kernel/unicode.h"
@@ -16,11 +19,6 @@
 #include "output/displayname.h"
 #include "output/format.h"
 #include "output/stream.h"
-
-static std::string shownId(std::uint64_t id)
-{
-    return std::to_string(id >> 32) + "." + std::to_string(id & UINT32_MAX);
-}
 
 // ---- DELETE OBJECT -------------------------------------------------------------------------------------------------
 
@@ -35,7 +33,7 @@ static AdmRc deleteObject(admCmdDesc& cmd)
         return rc;
     const std::uint64_t high = second ? first : 0, low = second.value_or(first);
     deletion.id = high << 32 | low;
-    const std::string shown = shownId(deletion.id);
+    const std::string shown = imFormatId(deletion.id);
     return admChange(cmd, [&](AdmChange& change) {
         std::uint32_t deleted = 0;
         const ImRc rc = imDeleteObject(change, deletion, deleted);
@@ -43,6 +41,27 @@ static AdmRc deleteObject(admCmdDesc& cmd)
         return admReplyIm(
             cmd, rc, {{imNotFound, ADM_OBJECT_NOT_DEFINED, RC_NOTFOUND}, {imRetained, ADM_OBJECT_RETAINED, RC_ERROR}},
             shown);
+    });
+}
+
+// ---- SIGNAL OBJECT -------------------------------------------------------------------------------------------------
+
+static AdmRc signalObject(admCmdDesc& cmd)
+{
+    enum class Signal { hold, release, event } signal{};
+    std::uint64_t first = 0;
+    std::optional<std::uint64_t> second;
+    if (const AdmRc rc = admOperands(
+            cmd, 2,
+            {aWord<Signal>(signal,
+                           {{"HOLD", 3, Signal::hold}, {"RELEASE", 3, Signal::release}, {"EVENT", 3, Signal::event}}),
+             aNumber(first, 0, UINT32_MAX), aNumber(second, 0, UINT32_MAX)}))
+        return rc;
+    const std::uint64_t id = second ? first << 32 | *second : first;
+    return admChange(cmd, [&](AdmChange& change) {
+        const ImRc rc = signal == Signal::event ? imInitArchiveRetention(change, id, {})
+                                                : imSetArchiveHold(change, id, signal == Signal::hold, {});
+        return rc == imNotFound ? admNothingFits(cmd) : admReplyIm(cmd, rc);
     });
 }
 
@@ -233,13 +252,26 @@ static AdmRc setObjectRange(admCmdDesc& cmd)
     ImObjectSpan found;
     if (const ImRc rc = imSetObjectRange(txn, begin, end, found))
         return rc == imNotFound ? admNothingFits(cmd) : admReplyIm(cmd, rc);
-    outTextLogf(cmd.out, ADM_OBJECTRANGE_SET, DateTimeStr(begin), DateTimeStr(end), shownId(found.first.id),
-                DateTimeStr(found.first.inserted), shownId(found.last.id + 1), DateTimeStr(found.last.inserted));
+    outTextLogf(cmd.out, ADM_OBJECTRANGE_SET, DateTimeStr(begin), DateTimeStr(end), imFormatId(found.first.id),
+                DateTimeStr(found.first.inserted), imFormatId(found.last.id + 1), DateTimeStr(found.last.inserted));
     return RC_OK;
 }
 
+// ---- CLEANUP BACKUPGROUPS ------------------------------------------------------------------------------------------
+
+static AdmRc cleanUpBackupGroups(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    return imBeginGroupCleanup() ? RC_OK : RC_NOTHREAD;
+}
+
 static constexpr AdmCommandRow rows[] = {
-    {"DELETE OBJECT", deleteObject}, {"DISPLAY OBJNAME", displayObjectName}, {"SET OBJECTRANGE", setObjectRange},
-    {"SHOW NAMES", showNames},       {"SHOW BKNAMES", showBackupNames},
+    {"CLEANUP BACKUPGROUPS", cleanUpBackupGroups},
+    {"DELETE OBJECT", deleteObject},
+    {"DISPLAY OBJNAME", displayObjectName},
+    {"SET OBJECTRANGE", setObjectRange},
+    {"SIGNAL OBJECT", signalObject},
+    {"SHOW NAMES", showNames},
+    {"SHOW BKNAMES", showBackupNames},
 };
 static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,110 @@
+// How many objects a second expiration deletes, on its one thread:
+//
+//     bench-expire [thousands of files]
+//
+// A node stores each of its files four times, in transactions of 200 as its client would. Policy keeps two versions, so
+// that two of each are to go; a hundred days later another one. Then the same with 100 bytes of data in each.
+#include <cstdlib>
+
+#include "inventory.h"
+
+#include "bitfile/bf.h"
+#include "inventory/imchange.h"
+#include "inventory/imexpire.h"
+#include "inventory/imfs.h"
+#include "inventory/imids.h"
+#include "kernel/process.h"
+#include "storage/ss.h"
+
+static constexpr std::uint32_t filesOfTxn = 200;
+
+static void storeData(BfSession& session, tmTxnDesc* txn, const ImBackupInsert& insert)
+{
+    bool isSent = false;
+    const BfSource source = [&](std::span<std::byte> room, std::size_t& received) {
+        received = isSent ? 0 : insert.size;
+        std::fill_n(room.begin(), received, std::byte{0x37});
+        isSent = true;
+        return 0;
+    };
+    const BfNewObject object{insert.id, insert.size, insert.size * filesOfTxn, insert.object.node, 1, "BACKUPPOOL"};
+    must(bfCreate(session, txn, object, source) == bfOk, "data cannot be stored");
+}
+
+static void store(std::uint32_t node, std::uint32_t files, std::uint64_t bytes)
+{
+    for (std::uint32_t done = 0; done < files;) {
+        BfSession session(BfWork::client);
+        tmTxn txn(HERE);
+        ImChanges changes({node, "", pmOpenDomain(node)});
+        for (std::uint32_t i = 0; i < filesOfTxn && done < files; i++, done++) {
+            ImBackupInsert insert{{node, 1, ImObject::file, "/data/projects/" + std::to_string(done / 100),
+                                   "/" + std::to_string(done), 1}};
+            must(!imAssignObjId(insert.id), "no id");
+            insert.managementClass = pmDefaultClass;
+            insert.size = bytes;
+            if (bytes) storeData(session, txn, insert);
+            changes.add(std::move(insert));
+        }
+        must(changes.apply(txn) == imOk && txn.end() == tmOk, "files cannot be stored");
+    }
+}
+
+static std::size_t countExpiring()
+{
+    tmTxn txn(HERE);
+    int rc;
+    std::size_t count = 0;
+    for ([[maybe_unused]] const ExpiringObject& row : expiringObjects.scan(txn, rc)) count++;
+    return count;
+}
+
+static void expire(const char* what)
+{
+    const std::size_t before = countExpiring();
+    const double seconds = medianSeconds(1, [] {
+        must(imBeginExpiration({.isQuiet = true}) == ImExpirationRc::ok, "expiration does not begin");
+        for (procInfo info; procNextInfo(1, info);) pkDelayThread(1);
+    });
+    const std::size_t gone = before - countExpiring();
+    std::printf("%-40s %8zu objects, %7.0f a second\n", what, gone, static_cast<double>(gone) / seconds);
+    std::fflush(stdout);
+}
+
+static void measure(const char* name, std::uint32_t files, std::uint64_t bytes)
+{
+    must(commit([name](tmTxnDesc* txn) { return admRegisterNode(txn, {name, "secret"}); }) == admOk, "no node");
+    Filespace fs{admGetNodeId(name).value_or(0)};
+    fs.name = "/home";
+    must(commit([&](tmTxnDesc* txn) { return imAddFs(txn, fs) ? admInternal : admOk; }) == admOk, "no filespace");
+    for (int day = 0; day < 4; day++) {
+        store(fs.node, files, bytes);
+        clockJump(24 * 3600);
+    }
+    expire(bytes ? "versions that are too many, with data" : "versions that are too many");
+    clockJump(20 * 24 * 3600);
+    expire("nothing");
+    clockJump(20 * 24 * 3600);
+    expire(bytes ? "versions that are too old, with data" : "versions that are too old");
+}
+
+int main(int count, char** arguments)
+{
+    const auto files = static_cast<std::uint32_t>(count > 1 ? std::atoi(arguments[1]) : 250) * 1000;
+    pkInitThreads();
+    TestEngine engine({.megabytes = 2000, .databaseMegabytes = 3000});
+    engine.halt();
+    options.bufPoolSizeKB = 1024 * 1024;
+    engine.start();
+    must(admInit() == 0 && pmInit() == 0 && imInit() == 0 && ssInit() == 0 && bfInitVars() == 0, "no start");
+    VolumeRequest volume{engine.makeVolume("pool", 2000), "BACKUPPOOL", "ADMIN"};
+    must(commit([&](tmTxnDesc* txn) { return ssDefineVolume(txn, volume) ? admInternal : admOk; }) == admOk, "no pool");
+    measure("NAMES", files, 0);
+    measure("DATA", files, 100);
+    bfHalt();
+    ssHalt();
+    imHalt();
+    pmHalt();
+    admHaltSettings();
+    return 0;
+}

@@ -1,0 +1,114 @@
+// Commands on all archives of a node.
+#include "admin/admchange.h"
+#include "admin/inventory/fsnames.h"
+#include "command/admdirectory.h"
+#include "inventory/imarchiveclean.h"
+#include "inventory/imconversion.h"
+#include "inventory/imdescription.h"
+#include "kernel/process.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/inventory.h"
+
+static AdmRc findNode(const admCmdDesc& cmd, const std::string& name, std::uint32_t& id)
+{
+    const auto node = nodeDirectory.find(name);
+    if (!node) return admRefuse(cmd, RC_NOTFOUND, ADM_NODE_NOT_DEFINED, name);
+    if (const AdmRc rc = admDemandNode(cmd, *node)) return rc;
+    id = node->id;
+    return node->type == NodeType::server ? admRefuse(cmd, RC_SYNTAX, IM_ARCH_NOT_BANODE, name) : RC_OK;
+}
+
+// ---- Their order ---------------------------------------------------------------------------------------------------
+
+static AdmRc begin(admCmdDesc& cmd, std::uint32_t node, ImArchiveOrder order, bool waits)
+{
+    bool isDone = true;
+    outStreamDesc* const foreground = waits ? cmd.out : nullptr;
+    bool* const outcome = waits ? &isDone : nullptr;
+    const auto work = [node, order, foreground, outcome](procStatus& status) {
+        const ImRc rc = imOrderArchives(node, order, status, foreground);
+        if (outcome) *outcome = !rc;
+        return !rc;
+    };
+    if (procBeginProcess(cmd.name, std::make_shared<procStatus>(), work, nullptr, foreground))
+        return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
+    return isDone ? RC_OK : RC_ERROR;
+}
+
+enum class Reorg { no, yes, withoutNames };
+
+static AdmRc convertArchive(admCmdDesc& cmd)
+{
+    std::string name;
+    bool waits = false, isConverted = false, hasNames = false;
+    Reorg reorg = Reorg::no;
+    if (const AdmRc rc = admOperands(
+            cmd, 1, {aName(name)},
+            {{"WAIT", 1, aYesNo(waits)},
+             {"REORG", 5,
+              aWord<Reorg>(reorg, {{"NO", 1, Reorg::no}, {"YES", 1, Reorg::yes}, {"IMAB", 4, Reorg::withoutNames}})}}))
+        return rc;
+    std::uint32_t node = 0;
+    if (const AdmRc rc = findNode(cmd, name, node)) return rc;
+    {
+        tmTxn txn(HERE);
+        if (!txn) return admReply(cmd, admNoMemory);
+        ImRc rc = imIsArchConverted(txn, node, isConverted);
+        if (!rc) rc = imIsArchReorged(txn, node, hasNames);
+        if (rc) return admReplyIm(cmd, rc);
+    }
+    if (isConverted && reorg != Reorg::withoutNames && (hasNames || reorg == Reorg::no)) {
+        outTextf(cmd.out, IM_ARCH_ALREADY_CONVERTED, name);
+        return RC_SYNTAX;
+    }
+    const bool withNames = reorg != Reorg::withoutNames;
+    return begin(cmd, node, withNames ? ImArchiveOrder::byDescriptionsAndNames : ImArchiveOrder::byDescriptions, waits);
+}
+
+static AdmRc undoConversion(admCmdDesc& cmd)
+{
+    std::string name;
+    std::uint32_t node = 0;
+    if (const AdmRc rc = admOperands(cmd, 1, {aName(name)})) return rc;
+    if (const AdmRc rc = findNode(cmd, name, node)) return rc;
+    return begin(cmd, node, ImArchiveOrder::byNames, false);
+}
+
+// ---- UPDATE ARCHIVE ------------------------------------------------------------------------------------------------
+
+static AdmRc updateArchive(admCmdDesc& cmd)
+{
+    static constexpr std::pair<ImCleanup, const char*> words[] = {
+        {ImCleanup::showStatistics, " SHOWSTATS"},
+        {ImCleanup::removeDuplicates, " REMOVEDUPLICATEDIRS"},
+        {ImCleanup::resetDescriptions, " RESETDESCRIPTIONS"},
+        {ImCleanup::deleteDirectories, " DELETEDIRS"},
+    };
+    ImCleanupWork work;
+    bool waits = false;
+    AdmFormat format = AdmFormat::standard; // both are the same
+    if (const AdmRc rc =
+            admOperands(cmd, 1,
+                        {aName(work.nodeName),
+                         aWord<ImCleanup>(work.action, {{"SHOWSTATS", 4, ImCleanup::showStatistics},
+                                                        {"REMOVEDUPLICATEDIRS", 18, ImCleanup::removeDuplicates},
+                                                        {"RESETDESCRIPTIONS", 6, ImCleanup::resetDescriptions},
+                                                        {"DELETEDIRS", 8, ImCleanup::deleteDirectories}})},
+                        {{"FORMAT", 1, aFormat(format)}, {"WAIT", 1, aYesNo(waits)}}))
+        return rc;
+    if (const AdmRc rc = findNode(cmd, work.nodeName, work.node)) return rc;
+    work.text = cmd.name;
+    for (const auto& [action, word] : words)
+        if (action == work.action) work.text += word;
+    bool isDone = true;
+    if (!imBeginArchiveCleanup(work, cmd.out, waits, isDone)) return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
+    return isDone ? RC_OK : RC_ERROR;
+}
+
+static constexpr AdmCommandRow rows[] = {
+    {"CONVERT ARCHIVE", convertArchive},
+    {"UNDO ARCHCONVERSION", undoConversion},
+    {"UPDATE ARCHIVE", updateArchive},
+};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,136 @@
+// Commands that delete what policy no longer keeps.
+#include "admin/admchange.h"
+#include "admin/admnames.h"
+#include "command/admadmin.h"
+#include "command/admnode.h"
+#include "inventory/imexpire.h"
+#include "inventory/imexptable.h"
+#include "inventory/imretention.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/inventory.h"
+
+static AdmRc answer(const admCmdDesc& cmd, ImExpirationRc rc) // of what has begun
+{
+    if (rc == ImExpirationRc::ok) return RC_OK;
+    if (rc != ImExpirationRc::runsAlready) return RC_NOTHREAD;
+    outTextLogf(cmd.out, IM_EXPIRE_RUNNING);
+    return RC_ERROR;
+}
+
+static AdmRc expireInventory(admCmdDesc& cmd)
+{
+    ImExpiration wanted;
+    bool waits = false;
+    std::optional<std::uint32_t> first, last;
+    if (const AdmRc rc = admOperands(cmd, 0, {},
+                                     {{"QUIET", 1, aYesNo(wanted.isQuiet)},
+                                      {"FORCEREMOVE", 1, aYesNo(wanted.removesForeign)},
+                                      {"FOREGROUND", 2, aYesNo(waits)},
+                                      {"WAIT", 1, aYesNo(waits)},
+                                      {"DURATION", 2, aNumber(wanted.minutes, 1, 999999)},
+                                      {"SKIPDIRS", 2, aYesNo(wanted.skipsDirectories)},
+                                      {"BEGINNODEID", 6, aNumber(first, 1, UINT32_MAX)},
+                                      {"ENDNODEID", 4, aNumber(last, 1, UINT32_MAX)}}))
+        return rc;
+    if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
+    if (first.has_value() != last.has_value())
+        return admRefuse(cmd, RC_SYNTAX, ADM_BEGINNODEID_ENDNODEID_BOTH_REQUIRED);
+    if (first > last)
+        return admRefuse(cmd, RC_SYNTAX, ADM_INV_BEGINNODEID_ENDNODEID, static_cast<int>(*first),
+                         static_cast<int>(*last));
+    wanted.firstNode = first.value_or(0);
+    wanted.lastNode = last.value_or(0);
+    wanted.administrator = cmd.administrator;
+    return answer(cmd, imBeginExpiration(wanted, waits ? cmd.out : nullptr));
+}
+
+static AdmRc cancelExpiration(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    switch (imCancelExpiration()) {
+    case ImExpirationRc::ok:
+        outTextf(cmd.out, IM_EXPCANCEL_SUCCESS);
+        return RC_OK;
+    case ImExpirationRc::notRunning:
+        outTextf(cmd.out, IM_EXPCANCEL_NOT_RUNNING);
+        return RC_NOTFOUND;
+    default:
+        outTextf(cmd.out, IM_EXPCANCEL_ERROR);
+        return RC_ERROR;
+    }
+}
+
+// ---- The entries by which expiration goes --------------------------------------------------------------------------
+
+static AdmRc cleanUpTable(admCmdDesc& cmd)
+{
+    constexpr std::uint32_t most = INT32_MAX;
+    std::uint32_t first = 0, last = most;
+    if (const AdmRc rc = admOperands(
+            cmd, 0, {},
+            {{"BEGINNODEID", 6, aNumber(first, 1, most - 1)}, {"ENDNODEID", 4, aNumber(last, 1, most - 1)}}))
+        return rc;
+    if (first > last)
+        return admRefuse(cmd, RC_SYNTAX, ADM_INV_BEGINNODEID_ENDNODEID, static_cast<int>(first),
+                         static_cast<int>(last));
+    return answer(cmd, imVerifyExpirationTable(first, last));
+}
+
+static AdmRc findNodes(const admCmdDesc& cmd, const std::string& pattern, std::vector<std::uint32_t>& nodes)
+{
+    if (pattern == "*") return RC_OK; // also those that are gone
+    AdmNames wanted;
+    if (const AdmRc rc = admReadNodeNames(cmd, {pattern}, wanted)) return rc;
+    admForEach(nodeDirectory, wanted, [&nodes](const Node& node) {
+        nodes.push_back(node.id);
+        return true;
+    });
+    return nodes.empty() ? admNothingFits(cmd) : RC_OK;
+}
+
+static AdmRc checkArchiveRepair(const admCmdDesc& cmd, const ImExpirationRepair& wanted)
+{
+    if (wanted.events == ImEventDates::restored && (!wanted.fix || !imIsRetInitRepairNeeded()))
+        return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG_VALUE, "EVENTBASEUSED", "FIX");
+    if (wanted.events == ImEventDates::used && wanted.fix)
+        return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG_VALUE, "FIX", "YES");
+    return admConfirm(cmd, wanted.fix ? IM_REPAIR_EXP_ARCHFIX : IM_REPAIR_EXP_ARCHNOFIX, "ARCHIVE");
+}
+
+static AdmRc repairExpiration(admCmdDesc& cmd)
+{
+    std::string pattern;
+    std::optional<bool> isOfArchives;
+    ImExpirationRepair wanted;
+    if (const AdmRc rc =
+            admOperands(cmd, 1, {aPattern(pattern)},
+                        {{"TYPE", 4, aWord<bool>(isOfArchives, {{"ARCHIVE", 7, true}, {"BACKUP", 6, false}})},
+                         {"EVENTBASEUSED", 13,
+                          aWord<ImEventDates>(wanted.events, {{"NEVER", 5, ImEventDates::unused},
+                                                              {"YES", 1, ImEventDates::used},
+                                                              {"FIX", 3, ImEventDates::restored}})},
+                         {"FIX", 3, aYesNo(wanted.fix)}}))
+        return rc;
+    if (!isOfArchives) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    wanted.isOfArchives = *isOfArchives;
+    if (cmd.administrator == serverConsole) {
+        outTextf(cmd.out, IM_REPAIR_EXP_NO_CONSOLE, wanted.isOfArchives ? "ARCHIVE" : "BACKUP");
+        return RC_SYNTAX;
+    }
+    if (wanted.isOfArchives) {
+        if (const AdmRc rc = checkArchiveRepair(cmd, wanted)) return rc;
+    } else {
+        wanted.events = ImEventDates::used; // which backups do not have
+    }
+    if (const AdmRc rc = findNodes(cmd, pattern, wanted.nodes)) return rc;
+    return imRepairExpiration(wanted) ? RC_OK : RC_NOTHREAD;
+}
+
+static constexpr AdmCommandRow rows[] = {
+    {"CANCEL EXPIRATION", cancelExpiration},
+    {"CLEANUP EXPTABLE", cleanUpTable},
+    {"EXPIRE INVENTORY", expireInventory},
+    {"REPAIR EXPIRATION", repairExpiration},
+};
+static const bool areRegistered = (admRegisterCommands(rows), true);

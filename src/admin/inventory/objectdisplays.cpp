@@ -1,0 +1,447 @@
+// What is recorded of stored objects, for those who look for the cause of a trouble. These displays read and change
+// nothing; names are shown as the inventory has them.
+#include <array>
+
+#include "admin/admchange.h"
+#include "admin/admnames.h"
+#include "admin/inventory/fsnames.h"
+#include "command/admnode.h"
+#include "inventory/imgroups.h"
+#include "inventory/imids.h"
+#include "inventory/imlongname.h"
+#include "kernel/convert.h"
+#include "kernel/options.h"
+#include "kernel/unicode.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/inventory.h"
+#include "output/displayname.h"
+#include "output/dump.h"
+#include "output/format.h"
+#include "output/stream.h"
+#include "policy/pmset.h"
+
+static constexpr std::string_view expiresAtOnce = "** EXPIRE IMMEDIATELY **";
+
+static std::string shownDate(const Date& date)
+{
+    return date.isNone() ? std::string(expiresAtOnce) : DateTimeStr(date);
+}
+static std::string shownFs(const Filespace& fs)
+{
+    return outDisplayName(fs.name) + (fs.isUnicode() ? " (Unicode)" : "");
+}
+
+static std::string className(tmTxnDesc* txn, std::uint32_t id)
+{
+    const std::string name = pmGetMcName(txn, id);
+    return name.empty() ? "(mcId=" + std::to_string(id) + ")" : name;
+}
+
+// One number is the lower half of an id, two are both halves.
+static AdmRc readId(admCmdDesc& cmd, std::uint64_t& id)
+{
+    std::uint64_t first = 0;
+    std::optional<std::uint64_t> second;
+    const AdmRc rc = admOperands(cmd, 1, {aNumber(first, 0, UINT32_MAX), aNumber(second, 0, UINT32_MAX)});
+    id = second ? first << 32 | *second : first;
+    return rc;
+}
+
+// ---- The objects of a node -----------------------------------------------------------------------------------------
+
+namespace
+{
+struct WantedObjects {
+    std::string nodeName{};
+    std::uint32_t node = 0;
+    AdmFsNames filespaces{};
+    std::optional<std::string> high{}, low{};
+};
+} // namespace
+
+static AdmRc readWanted(admCmdDesc& cmd, WantedObjects& wanted, const AdmKeyword& further = {"", 0, {}})
+{
+    const AdmValue nameType = aWord<FsNameType>(
+        wanted.filespaces.nameType,
+        {{"SERVER", 1, FsNameType::server}, {"UNICODE", 1, FsNameType::unicode}, {"FSID", 1, FsNameType::id}});
+    if (const AdmRc rc = admOperands(cmd, 2,
+                                     {aName(wanted.nodeName), aText(wanted.filespaces.text, SIZE_MAX),
+                                      aText(wanted.high, SIZE_MAX), aText(wanted.low, SIZE_MAX)},
+                                     {{"NAMETYPE", 1, nameType}, further}))
+        return rc;
+    const auto node = admGetNodeId(wanted.nodeName);
+    if (!node) return admRefuse(cmd, RC_NOTFOUND, ADM_NODE_NOT_DEFINED, wanted.nodeName);
+    wanted.node = *node;
+    return admReadFsNames(cmd, wanted.filespaces);
+}
+
+// The names are asked for as they are typed, and stored as the filespace has them.
+template <typename Row> static bool fits(const Row& row, const std::string& high, const WantedObjects& wanted)
+{
+    const auto isLike = [](std::string_view name, const std::optional<std::string>& typed) {
+        return !typed || outDisplayName(name) == *typed || name == *typed;
+    };
+    return isLike(high, wanted.high) && isLike(row.low, wanted.low);
+}
+
+// Gives the display each object of the wanted filespaces with its whole names.
+template <typename Row, typename Show>
+static AdmRc showObjects(admCmdDesc& cmd, const Table<Row>& table, const WantedObjects& wanted, Show show)
+{
+    tmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admNoMemory);
+    bool hasFs = false, hasObject = false;
+    int rc = 0;
+    ImRc failed = imOk;
+    const ImRc end = admForEachFs(txn, wanted.node, wanted.filespaces, [&](const Filespace& fs) {
+        hasFs = true;
+        for (const Row& stored : table.scan(txn, rc, wanted.node, fs.id)) {
+            Row row = stored;
+            if ((failed = ImFetchLongName(txn, row.node, row.fs, row.high, row.low))) return false;
+            if (!fits(row, row.high, wanted)) continue;
+            hasObject = true;
+            show(txn, fs, row);
+        }
+        return rc == 0;
+    });
+    if (end || failed || rc) return admReplyIm(cmd, end ? end : failed ? failed : imInternal);
+    if (!hasFs) return admRefuse(cmd, RC_NOTFOUND, ADM_NO_FS_MATCH, wanted.nodeName);
+    return hasObject ? RC_OK : admNothingFits(cmd);
+}
+
+static const char* groupName(ImGroup type)
+{
+    return type == ImGroup::delta       ? "Delta"
+           : type == ImGroup::peer      ? "Peer"
+           : type == ImGroup::attribute ? "Attr"
+                                        : "Unknown";
+}
+
+static void showGroups(const admCmdDesc& cmd, tmTxnDesc* txn, const BackupObject& row)
+{
+    std::vector<ImGroupRole> groups;
+    if (!imGetGroupMap(row)) return;
+    if (const ImRc rc = ImGetAllGroupMemberships(txn, {row.node, row.fs, row.id}, groups))
+        outPrintf(cmd.out, "  Error %d obtaining group information~", rc);
+    for (const ImGroupRole& group : groups)
+        outPrintf(cmd.out, "  %s Group %s, GroupId: %s~", groupName(group.type),
+                  group.leader == row.id ? "Leader" : "Member", imFormatId(group.leader).c_str());
+}
+
+static void showVersion(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& fs, const BackupObject& row)
+{
+    outPrintf(cmd.out, "%s : %s %s (MC: %s)~", fs.c_str(), outDisplayName(row.high).c_str(),
+              outDisplayName(row.low).c_str(), className(txn, row.managementClass).c_str());
+    if (row.state == ImState::active)
+        outPrintf(cmd.out, "Active, Inserted %s~", DateTimeStr(row.inserted).c_str());
+    else
+        outPrintf(cmd.out, "Inactive, Inserted %s, Deactivated %s~", DateTimeStr(row.inserted).c_str(),
+                  shownDate(row.deactivated.value_or(noDate)).c_str());
+    outPrintf(cmd.out, "ObjId: %s, GroupMap %08x, objType 0x%02x, bypassRecogToken %s~", imFormatId(row.id).c_str(),
+              imGetGroupMap(row), static_cast<unsigned>(row.type),
+              !row.bypassesToken   ? "NULL"
+              : *row.bypassesToken ? "True"
+                                   : "False");
+    showGroups(cmd, txn, row);
+    outPrintf(cmd.out, "~");
+}
+
+static AdmRc showVersions(admCmdDesc& cmd)
+{
+    WantedObjects wanted;
+    if (const AdmRc rc = readWanted(cmd, wanted)) return rc;
+    return showObjects(cmd, backupObjects, wanted, [&](tmTxnDesc* txn, const Filespace& fs, const BackupObject& row) {
+        showVersion(cmd, txn, shownFs(fs), row);
+    });
+}
+
+static std::string typeName(ImObject type)
+{
+    switch (type) {
+    case ImObject::directory:
+        return "DIR";
+    case ImObject::file:
+        return "FILE";
+    case ImObject::objectSet:
+        return "OBJSETFULL";
+    case ImObject::objectSetDifference:
+        return "OBJSETDIFF";
+    default:
+        return "objType=" + std::to_string(static_cast<int>(type));
+    }
+}
+
+static void showArchive(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& fs, const ArchiveObject& row,
+                        bool isDetailed)
+{
+    outPrintf(cmd.out, "%s : (%s) %s %s (MC: %s)~", fs.c_str(), typeName(row.type).c_str(),
+              outDisplayName(row.high).c_str(), outDisplayName(row.low).c_str(),
+              className(txn, row.managementClass).c_str());
+    if (isDetailed)
+        outPrintf(cmd.out, " (%s) dir=%x (%s) (%s)~", imFormatId(row.id).c_str(), row.attribute.value_or(0),
+                  row.owner.c_str(), outDisplayName(row.description).c_str());
+    outPrintf(cmd.out, "Inserted %s", shownDate(row.inserted).c_str());
+    if (!imIsObjectSet(row.type))
+        outPrintf(cmd.out, ", retention initiated %s",
+                  row.retention.isNull() ? "(not yet)" : shownDate(row.retention.date()).c_str());
+    outPrintf(cmd.out, "~");
+    if (row.hold.value_or(0)) outPrintf(cmd.out, "Object is on Deletion Hold.~");
+    outPrintf(cmd.out, "~");
+}
+
+static AdmRc showArchives(admCmdDesc& cmd)
+{
+    WantedObjects wanted;
+    bool isDetailed = false;
+    if (const AdmRc rc = readWanted(
+            cmd, wanted, {"FORMAT", 1, aWord<bool>(isDetailed, {{"STANDARD", 1, false}, {"DETAILED", 1, true}})}))
+        return rc;
+    return showObjects(cmd, archiveObjects, wanted, [&](tmTxnDesc* txn, const Filespace& fs, const ArchiveObject& row) {
+        showArchive(cmd, txn, shownFs(fs), row, isDetailed);
+    });
+}
+
+static void showMigrated(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& fs, const SpaceManagedObject& row)
+{
+    outPrintf(cmd.out, "%s : ExtObjId %s, Alias %s (MC: %s)~", fs.c_str(),
+              hexDump(std::as_bytes(std::span(row.externalId)), dumpHex).c_str(), outDisplayName(row.name).c_str(),
+              className(txn, row.managementClass).c_str());
+    if (row.state == ImState::active)
+        outPrintf(cmd.out, "Active, Inserted %s~~", DateTimeStr(row.inserted).c_str());
+    else
+        outPrintf(cmd.out, "Inactive, Inserted %s, Deleted %s~~", DateTimeStr(row.inserted).c_str(),
+                  DateTimeStr(row.deleted.value_or(noDate)).c_str());
+}
+
+static AdmRc showSpaceManaged(admCmdDesc& cmd)
+{
+    WantedObjects wanted;
+    if (const AdmRc rc = admOperands(cmd, 2, {aName(wanted.nodeName), aText(wanted.filespaces.text, SIZE_MAX)}))
+        return rc;
+    const auto node = admGetNodeId(wanted.nodeName);
+    if (!node) return admRefuse(cmd, RC_NOTFOUND, ADM_NODE_NOT_DEFINED, wanted.nodeName);
+    if (const AdmRc rc = admReadFsNames(cmd, wanted.filespaces)) return rc;
+    tmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admNoMemory);
+    bool has = false;
+    int rc = 0;
+    const ImRc end = admForEachFs(txn, *node, wanted.filespaces, [&](const Filespace& fs) {
+        for (const SpaceManagedObject& row : spaceManagedObjects.scan(txn, rc, *node, fs.id)) {
+            has = true;
+            showMigrated(cmd, txn, shownFs(fs), row);
+        }
+        return rc == 0;
+    });
+    if (end || rc) return admReplyIm(cmd, end ? end : imInternal);
+    return has ? RC_OK : admNothingFits(cmd);
+}
+
+// ---- One object ----------------------------------------------------------------------------------------------------
+
+static const char* copyName(ImCopy copy)
+{
+    return copy == ImCopy::backup         ? "Backup"
+           : copy == ImCopy::archive      ? "Archive"
+           : copy == ImCopy::spaceManaged ? "SpaceMg"
+           : copy == ImCopy::objectSet    ? "Object Set"
+                                          : "Unknown";
+}
+
+// The row by its key, or whatever the filespace has with that id.
+template <typename Row>
+static bool findRow(const admCmdDesc& cmd, tmTxnDesc* txn, const Table<Row>& table, const StoredObject& object,
+                    ImRc found, Row& row)
+{
+    if (!found) return true;
+    outPrintf(cmd.out, "Not found by Key - Scanning %s...~", table.name);
+    int rc;
+    for (const Row& each : table.scan(txn, rc, object.node, object.fs))
+        if (each.id == object.id) {
+            row = each;
+            return true;
+        }
+    outPrintf(cmd.out, "Primary row not found!~");
+    return false;
+}
+
+// Gives the entry that the object should have for its expiration, if it has the row that tells it.
+static bool showOwnRow(const admCmdDesc& cmd, tmTxnDesc* txn, const StoredObject& object, const std::string& fs,
+                       ExpiringObject& entry)
+{
+    BackupObject backup;
+    ArchiveObject archive;
+    SpaceManagedObject migrated;
+    switch (object.copy) {
+    case ImCopy::backup:
+        outPrintf(cmd.out, "BACKUP OBJECTS ENTRY:~");
+        if (!findRow(cmd, txn, backupObjects, object, ImGetBackupRow(txn, object.id, backup), backup)) return false;
+        showVersion(cmd, txn, fs, backup);
+        entry = {backup.node,
+                 backup.fs,
+                 ImCopy::backup,
+                 backup.copyGroup,
+                 backup.managementClass,
+                 backup.deactivated.value_or(noDate),
+                 backup.id};
+        return backup.state == ImState::inactive && expiringObjects.fetch(txn, entry) == tbOk;
+    case ImCopy::archive:
+    case ImCopy::objectSet:
+        outPrintf(cmd.out, "ARCHIVE OBJECTS ENTRY:~");
+        if (!findRow(cmd, txn, archiveObjects, object, ImGetArchiveRow(txn, object.id, archive), archive)) return false;
+        showArchive(cmd, txn, fs, archive, true);
+        return ImGetArchExpObjRow(txn, archive, entry) == imOk;
+    case ImCopy::spaceManaged:
+        outPrintf(cmd.out, "SPACEMG OBJECTS ENTRY:~");
+        if (findRow(cmd, txn, spaceManagedObjects, object, ImGetSpaceMgRow(txn, object.id, migrated), migrated))
+            showMigrated(cmd, txn, fs, migrated);
+        return false;
+    default:
+        outPrintf(cmd.out, "Invalid copy type %d encountered.~", static_cast<int>(object.copy));
+        return false;
+    }
+}
+
+// One that the object's row does not lead to is wrong, and the more worth seeing.
+static AdmRc findEntry(tmTxnDesc* txn, const StoredObject& object, bool& has, ExpiringObject& entry)
+{
+    int rc;
+    for (const ExpiringObject& each : expiringObjects.scan(txn, rc, object.node, object.fs))
+        if ((has = each.id == object.id)) {
+            entry = each;
+            break;
+        }
+    return rc ? RC_ERROR : RC_OK;
+}
+
+static AdmRc showEntry(const admCmdDesc& cmd, tmTxnDesc* txn, const StoredObject& object, bool has,
+                       ExpiringObject entry)
+{
+    outPrintf(cmd.out, "EXPIRING OBJECTS ENTRY:~");
+    if (!has && findEntry(txn, object, has, entry)) return admReply(cmd, admInternal);
+    if (has)
+        outPrintf(cmd.out, "  Copy Type: %s, MC: %u, CG: %u~  BaseDate: %s, Has Active: %s~", copyName(entry.copy),
+                  entry.managementClass, entry.copyGroup, shownDate(entry.since).c_str(),
+                  entry.hasActive.value_or(0) == 1 ? "True" : "False");
+    else
+        outPrintf(cmd.out, "Expiring object entry not found.~");
+    return RC_OK;
+}
+
+static AdmRc readObject(admCmdDesc& cmd, tmTxnDesc* txn, StoredObject& object)
+{
+    std::uint64_t id = 0;
+    if (const AdmRc rc = readId(cmd, id)) return rc;
+    const ImRc rc = txn ? imGetObject(txn, id, object) : imNoMemory;
+    return rc == imNotFound ? admNothingFits(cmd) : admReplyIm(cmd, rc);
+}
+
+static AdmRc showObject(admCmdDesc& cmd)
+{
+    tmTxn txn(HERE);
+    StoredObject object;
+    if (const AdmRc rc = readObject(cmd, txn, object)) return rc;
+    std::string fs;
+    if (imGetFsName(txn, object.node, object.fs, fs)) fs = "(fsId=" + std::to_string(object.fs) + ")";
+    fs = outDisplayName(fs);
+    outPrintf(cmd.out, "OBJECT: %s (%s):~  Node: %s Filespace: %s.~", imFormatId(object.id).c_str(),
+              copyName(object.copy), admNodeNameForId(object.node).c_str(), fs.c_str());
+    outPrintf(cmd.out, "  Type: %d  CG: %u  Size: %llu  HeaderSize: %d~~", static_cast<int>(object.type),
+              object.copyGroup, static_cast<unsigned long long>(object.size), object.headerSize.value_or(0));
+    ExpiringObject entry;
+    const bool hasEntry = showOwnRow(cmd, txn, object, fs, entry);
+    return showEntry(cmd, txn, object, hasEntry, entry);
+}
+
+static AdmRc showEncryption(admCmdDesc& cmd)
+{
+    if (cmd.administrator != serverConsole && cmd.administrator != options.serviceAdministrator.get())
+        return admRefuse(cmd, RC_UNKNOWN, ADM_UNKNOWN_CMD);
+    tmTxn txn(HERE);
+    StoredObject object;
+    if (const AdmRc rc = readObject(cmd, txn, object)) return rc;
+    const bool isEncrypted = object.clientKey && !object.clientKey->empty();
+    outPrintf(cmd.out, "Object %s is %sencrypted.~", imFormatId(object.id).c_str(), isEncrypted ? "" : "not ");
+    return RC_OK;
+}
+
+// ---- Groups and duplicates -----------------------------------------------------------------------------------------
+
+// One that is no longer known by its id can still stand in groups; then the whole table is read.
+template <typename Row, typename Show>
+static AdmRc showRelationships(admCmdDesc& cmd, const Table<Row>& table, std::uint64_t Row::*self, Show show)
+{
+    std::uint64_t id = 0;
+    if (const AdmRc rc = readId(cmd, id)) return rc;
+    tmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admNoMemory);
+    StoredObject object;
+    const ImRc found = imGetObject(txn, id, object);
+    if (found && found != imNotFound) return admReplyIm(cmd, found);
+    if (found)
+        outPrintf(cmd.out, "Object %s is not known, scanning entire %s table.~", imFormatId(id).c_str(), table.name);
+    const std::array key{tbColValue(object.node), tbColValue(object.fs), tbColValue(id)};
+    const tbColumns bound = tbColumns(key).first(found ? 0 : key.size());
+    int rc;
+    bool has = false;
+    for (const Row& row : table.scanBetween(txn, rc, {bound, bound})) {
+        if (row.*self != id) continue;
+        show(id, row, !has);
+        has = true;
+    }
+    if (rc) return admReply(cmd, admInternal);
+    return has ? RC_OK : admNothingFits(cmd);
+}
+
+static AdmRc showGroupMembers(admCmdDesc& cmd)
+{
+    return showRelationships(
+        cmd, groupLeaders, &GroupLeader::member, [&](std::uint64_t id, const GroupLeader& row, bool isFirst) {
+            if (isFirst) outPrintf(cmd.out, "Member %s is in the following groups:~", imFormatId(id).c_str());
+            outPrintf(cmd.out, "  %s type=%s~", imFormatId(row.leader).c_str(), groupName(row.type));
+        });
+}
+
+static AdmRc showGroupLeaders(admCmdDesc& cmd)
+{
+    ImGroup last{};
+    return showRelationships(cmd, groupMembers, &GroupMember::leader,
+                             [&](std::uint64_t id, const GroupMember& row, bool isFirst) {
+                                 if (isFirst || row.type != last)
+                                     outPrintf(cmd.out, "Group %s is a %s group with members:~", imFormatId(id).c_str(),
+                                               groupName(row.type));
+                                 outPrintf(cmd.out, "  %s~", imFormatId(row.member).c_str());
+                                 last = row.type;
+                             });
+}
+
+static AdmRc showDuplicates(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    tmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admNoMemory);
+    int rc;
+    std::uint64_t inspected = 0, duplicates = 0;
+    StoredObject last;
+    const auto what = [](const StoredObject& row) { return std::tie(row.copy, row.node, row.fs, row.high, row.low); };
+    for (const StoredObject& row : storedObjects.scan(txn, rc)) {
+        if (inspected++ && row.id == last.id + 1 && what(row) == what(last)) {
+            outPrintf(cmd.out, "Objects %s and %s are duplicates.~", imFormatId(last.id).c_str(),
+                      imFormatId(row.id).c_str());
+            duplicates++;
+        }
+        last = row;
+    }
+    if (rc) return admReply(cmd, admInternal);
+    outPrintf(cmd.out, "Objects inspected: %s, Duplicates found: %s.~", outFmtNumber64(inspected).c_str(),
+              outFmtNumber64(duplicates).c_str());
+    return RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {
+    {"SHOW ARCHIVES", showArchives},         {"SHOW DUPLICATES", showDuplicates},
+    {"SHOW ENCRYPTKEY", showEncryption},     {"SHOW GROUPLEADERS", showGroupLeaders},
+    {"SHOW GROUPMEMBERS", showGroupMembers}, {"SHOW INVOBJECT", showObject},
+    {"SHOW SPACEMG", showSpaceManaged},      {"SHOW VERSIONS", showVersions},
+};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,136 @@
+// Commands on restores that run or can be taken up again.
+#include "admin/admchange.h"
+#include "admin/admnames.h"
+#include "admin/admquery.h"
+#include "admin/inventory/fsnames.h"
+#include "admin/inventory/restorelist.h"
+#include "command/admnode.h"
+#include "kernel/pattern.h"
+#include "kernel/unicode.h"
+#include "messages/admin.h"
+#include "messages/inventory.h"
+#include "messages/output.h"
+#include "messages/session.h"
+#include "output/displayname.h"
+#include "session/session.h"
+
+// ---- The list ------------------------------------------------------------------------------------------------------
+
+std::int64_t AdmRestore::minutes() const { return SecondsBetween(LocalDate(), row.stamp) / 60; }
+std::string AdmRestore::state() const { return outGetMsgText(imIsRestoreRunning(row) ? RESP_ACTIVE : RESP_RESTART); }
+
+static std::string shownPattern(const std::string& pattern)
+{
+    const std::string tag(hasUnicodeTag(pattern) ? unicodeTag : "");
+    return outDisplayName(DecodePattern(withoutUnicodeTag(pattern)) + tag);
+}
+
+bool admReadRestores(std::vector<AdmRestore>& restores)
+{
+    tmTxn txn(HERE);
+    int rc = 0;
+    if (!txn) return false;
+    for (const RestoreSession& row : restoreSessions.scan(txn, rc)) restores.push_back({row});
+    if (rc) return false;
+    const auto cannotBeShown = [&txn](AdmRestore& restore) {
+        RestoreSession& row = restore.row;
+        restore.nodeName = admNodeNameForId(row.node);
+        if (restore.nodeName.empty() || imGetFsName(txn, row.node, row.fs, restore.fsName)) return true;
+        if (imFetchRestoreTexts(txn, row)) return true;
+        restore.fsName = outDisplayName(restore.fsName);
+        restore.fileSpec = shownPattern(row.high) + shownPattern(row.low);
+        return false;
+    };
+    std::erase_if(restores, cannotBeShown);
+    return true;
+}
+
+// ---- QUERY RESTORE -------------------------------------------------------------------------------------------------
+
+using View = const AdmRestore&;
+static constexpr AdmColumn<AdmRestore> columns[] = {
+    {{HD_SESS_NUM, 6, alignRight}, inAll, [](View v) -> Cell { return v.row.number; }},
+    {{HD_REST_STATE, 11}, inAll, [](View v) -> Cell { return v.state(); }},
+    {{HD_REST_STATE_GUI, 7}, inGui, [](View v) -> Cell { return imIsRestoreRunning(v.row) ? 0 : 1; }},
+    {{HD_REST_MIN, 5, alignRight}, inAll, [](View v) -> Cell { return v.minutes(); }},
+    {{HD_NODE_NAME, 25}, inAll, [](View v) -> Cell { return v.nodeName; }},
+    {{HD_FILESPACE_NAME, 11}, inAll, [](View v) -> Cell { return v.fsName; }},
+    {{HD_FILESPACE_ID, 10, alignRight}, inAll, [](View v) -> Cell { return v.row.fs; }},
+    {{HD_FILESPEC, 40}, inLong, [](View v) -> Cell { return v.fileSpec; }},
+};
+
+static bool isInFs(const AdmRestore& restore, const AdmFsNames& names)
+{
+    bool is = false;
+    tmTxn txn(HERE);
+    const auto compare = [&](const Filespace& fs) { return !(is = fs.id == restore.row.fs); };
+    return txn && !admForEachFs(txn, restore.row.node, names, compare) && is;
+}
+
+static AdmRc queryRestore(admCmdDesc& cmd)
+{
+    std::vector<std::string> items;
+    AdmFsNames names;
+    AdmFormat format = AdmFormat::standard;
+    if (const AdmRc rc = admOperands(cmd, 0, {aPatternList(items), aText(names.text, SIZE_MAX)},
+                                     {{"FORMAT", 1, aFormat(format)}, {"NAMETYPE", 5, aFsNameType(names)}}))
+        return rc;
+    AdmNames wanted;
+    std::vector<AdmRestore> restores;
+    if (const AdmRc rc = admReadFsNames(cmd, names)) return rc;
+    if (const AdmRc rc = admReadNodeNames(cmd, items, wanted)) return rc;
+    if (!admReadRestores(restores)) return admReply(cmd, admInternal);
+    AdmTable<AdmRestore> table(cmd, columns, format);
+    for (const AdmRestore& restore : restores)
+        if (wanted.fits(restore.nodeName) && isInFs(restore, names) && !table.put(restore)) break;
+    return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
+}
+
+// ---- CANCEL RESTORE ------------------------------------------------------------------------------------------------
+
+static AdmValue aRestore(std::optional<std::int32_t>& number) // none: all
+{
+    return [&number](std::string_view text) {
+        bool isAll = false;
+        if (aWord<bool>(isAll, {{"ALL", 2, true}})(text)) return true;
+        const bool isNegative = text.starts_with('-');
+        std::uint64_t digits = 0;
+        if (!admTakeNumber(text.substr(isNegative), 1, INT32_MAX, digits)) return false;
+        number = static_cast<std::int32_t>(isNegative ? -static_cast<std::int64_t>(digits) : digits);
+        return true;
+    };
+}
+
+// The sessions of a running one end, too.
+static AdmRc cancel(const admCmdDesc& cmd, const RestoreSession& row)
+{
+    if (const ImRc rc = imCancelRestore(row)) return admReplyIm(cmd, rc);
+    if (row.number > 0)
+        if (const Session session = smFindSession(static_cast<std::uint32_t>(row.number)))
+            SmAbortSession(*session, TermReason::cancelled);
+    outTextLogf(cmd.out, SESS_RESTORE_CANCELED, row.number);
+    return RC_OK;
+}
+
+static AdmRc cancelRestore(admCmdDesc& cmd)
+{
+    std::optional<std::int32_t> number;
+    if (const AdmRc rc = admOperands(cmd, 1, {aRestore(number)})) return rc;
+    std::vector<RestoreSession> rows;
+    {
+        tmTxn txn(HERE);
+        if (!txn) return admReply(cmd, admNoMemory);
+        int rc;
+        for (const RestoreSession& row : restoreSessions.scan(txn, rc))
+            if (!number || row.number == *number) rows.push_back(row);
+        if (rc) return admReply(cmd, admInternal);
+    }
+    for (const RestoreSession& row : rows)
+        if (const AdmRc rc = cancel(cmd, row)) return rc;
+    if (!rows.empty()) return RC_OK;
+    outTextf(cmd.out, SESS_CANCEL_NOT_FOUND, cmd.tokens.back().text);
+    return RC_NOTFOUND;
+}
+
+static constexpr AdmCommandRow rows[] = {{"QUERY RESTORE", queryRestore}, {"CANCEL RESTORE", cancelRestore}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

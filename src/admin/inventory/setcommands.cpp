@@ -1,0 +1,275 @@
+// Backup sets that exist: QUERY, UPDATE and DELETE BACKUPSET, and what is in them.
+#include <algorithm>
+
+#include "admin/admchange.h"
+#include "admin/admquery.h"
+#include "admin/inventory/fsnames.h"
+#include "admin/inventory/setselection.h"
+#include "bitfile/bfgenset.h"
+#include "inventory/imdelete.h"
+#include "inventory/imlock.h"
+#include "kernel/options.h"
+#include "messages/admin.h"
+#include "messages/bitfile.h"
+#include "messages/command.h"
+#include "messages/inventory.h"
+#include "messages/output.h"
+#include "output/displayname.h"
+
+static std::string dataTypeOf(const ArchiveObject& set) { return imDataTypeName(set.setData.value_or(1)); }
+
+static void add(std::vector<AdmKeyword>& keywords, std::initializer_list<AdmKeyword> further)
+{
+    keywords.insert(keywords.end(), further);
+}
+
+// ---- QUERY BACKUPSET -----------------------------------------------------------------------------------------------
+
+namespace
+{
+struct ShownSet : AdmFoundSet {
+    std::vector<std::string> filespaces{};
+};
+} // namespace
+
+static Cell daysOf(const ArchiveObject& set)
+{
+    const std::uint32_t days = set.setDays.value_or(0);
+    return days == imKeepSetForever ? Cell(RESP_NOLIMIT) : Cell(days);
+}
+
+using S = const ShownSet&;
+static constexpr AdmColumn<ShownSet> columns[] = {
+    {{HD_NODE_NAME, 15, alignLeft, 700}, inAll, [](S s) -> Cell { return s.node; }},
+    {{HD_BACKUPSET_NAME, 15, alignLeft, 1240}, inAll, [](S s) -> Cell { return outDisplayName(s.set.high); }},
+    {{HD_BACKUPSET_TYPE, 15, alignLeft, 1294}, inAll, [](S s) -> Cell { return dataTypeOf(s.set); }},
+    {{HD_BACKUPSET_DATE, 20, alignLeft, 1241}, inAll, [](S s) -> Cell { return s.set.inserted; }},
+    {{HD_RETENTION, 7, alignLeft, 1242}, inAll, [](S s) { return daysOf(s.set); }},
+    {{HD_DEVICE_CLASS, 10, alignLeft, 406}, inAll, [](S s) { return admTextOrNone(s.volumes.deviceClass); }},
+    {{HD_DESCR, 15, alignLeft, 506}, inAll, [](S s) -> Cell { return outDisplayName(s.set.description); }},
+    {{HD_OBJECT_HAS_TOC, 10, alignLeft, 215}, inAll, [](S s) { return admYesNo(s.set.attribute.value_or(0) == 1); }},
+    {{HD_FILESPACE_NAME, 30, alignLeft, 200}, inLong, [](S s) { return admNameList(s.filespaces); }},
+    {{HD_IC_VOLNAME, 30, alignLeft, 417}, inLong, [](S s) { return admNameList(s.volumes.names); }}};
+
+static AdmRc querySets(admCmdDesc& cmd)
+{
+    AdmSets wanted;
+    AdmFormat format = AdmFormat::standard;
+    bool hasContents = false;
+    const AdmValue contents = [&](std::string_view text) {
+        if (!aYesNo(hasContents)(text)) return false;
+        wanted.hasContents = hasContents;
+        return true;
+    };
+    std::vector<AdmKeyword> keywords = admSetKeywords(wanted);
+    add(keywords, {{"WHEREDEVCLASS", 8, aPattern(wanted.className)},
+                   {"WHERETOCEXISTS", 9, contents, ADM_INV_ARG_VALUE},
+                   {"FORMAT", 1, aFormat(format)}});
+    if (const AdmRc rc = admOperands(cmd, 0, {aPatternList(wanted.nodes), aPatternList(wanted.names)}, keywords))
+        return rc;
+    std::vector<AdmFoundSet> found;
+    if (const AdmRc rc = admFindSets(cmd, wanted, false, found)) return rc;
+    AdmTable<ShownSet> table(cmd, columns, format);
+    tmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admNoMemory);
+    for (AdmFoundSet& one : found) {
+        ShownSet shown{std::move(one)};
+        if (const ImRc rc = imGetObjectSetFilespaceNames(txn, shown.set.id, shown.filespaces))
+            return admReplyIm(cmd, rc);
+        for (std::string& name : shown.filespaces) name = outDisplayName(name);
+        if (!table.put(shown)) break;
+    }
+    return RC_OK;
+}
+
+// ---- DELETE BACKUPSET ----------------------------------------------------------------------------------------------
+
+// Each by itself: what is deleted stays so when a later one cannot be.
+static AdmRc deleteOne(const admCmdDesc& cmd, const AdmFoundSet& one)
+{
+    const std::string name = outDisplayName(one.set.high), type = dataTypeOf(one.set);
+    ImDeletion deletion{.id = one.set.id, .takesDependents = true};
+    deletion.setName = one.set.high;
+    tmTxn txn(HERE);
+    std::uint32_t deleted = 0;
+    const ImRc rc = txn ? imDeleteObject(txn, deletion, deleted) : imNoMemory;
+    if (rc == imNotFound) return RC_NOTFOUND;
+    if (rc == imSetInUse) {
+        outTextLogf(cmd.out, ADM_BACKUPSET_IN_USE, name, one.node, type);
+        return RC_INUSE;
+    }
+    if (!rc && txn.end() == tmOk) {
+        outTextLogf(cmd.out, ADM_BACKUPSET_DELETED, name, one.node, type);
+        return RC_OK;
+    }
+    outTextLogf(cmd.out, ADM_BACKUPSET_NOT_DELETED, name, one.node, static_cast<int>(rc), type);
+    return RC_ERROR;
+}
+
+static AdmRc deleteSets(admCmdDesc& cmd)
+{
+    AdmSets wanted;
+    bool isPreview = false;
+    std::vector<AdmKeyword> keywords = admSetKeywords(wanted);
+    add(keywords, {{"PREVIEW", 3, aYesNo(isPreview)}});
+    if (const AdmRc rc = admOperands(cmd, 2, {aPatternList(wanted.nodes), aPatternList(wanted.names)}, keywords))
+        return rc;
+    if (const AdmRc rc = admDemandFiles(cmd)) return rc;
+    std::vector<AdmFoundSet> found;
+    if (const AdmRc rc = admFindSets(cmd, wanted, true, found)) return rc;
+    for (const AdmFoundSet& one : found) {
+        if (isPreview) {
+            outTextf(cmd.out, ADM_BACKUPSET_DELETED_PREVIEW, outDisplayName(one.set.high), one.node,
+                     dataTypeOf(one.set));
+            continue;
+        }
+        const AdmRc rc = deleteOne(cmd, one);
+        if (rc && rc != RC_NOTFOUND) return rc;
+    }
+    return RC_OK;
+}
+
+// ---- UPDATE BACKUPSET ----------------------------------------------------------------------------------------------
+
+// The name of a set is that of its series, and a number.
+static std::string seriesOf(const AdmFoundSet& one) { return one.set.high.substr(0, one.set.high.find('.')); }
+
+static AdmRc keepLatest(const admCmdDesc& cmd, const AdmSets& wanted, std::vector<AdmFoundSet>& found)
+{
+    AdmSets every;
+    every.nodes = wanted.nodes;
+    std::vector<AdmFoundSet> all;
+    if (const AdmRc rc = admFindSets(cmd, every, false, all)) return rc;
+    const auto isOld = [&all](const AdmFoundSet& one) {
+        return std::any_of(all.begin(), all.end(), [&one](const AdmFoundSet& other) {
+            return other.node == one.node && seriesOf(other) == seriesOf(one) && other.set.setData == one.set.setData &&
+                   other.set.inserted > one.set.inserted;
+        });
+    };
+    found.erase(std::remove_if(found.begin(), found.end(), isOld), found.end());
+    return found.empty() ? admNothingFits(cmd) : RC_OK;
+}
+
+static AdmRc updateSets(admCmdDesc& cmd)
+{
+    AdmSets wanted;
+    bool isPreview = false, onlyLatest = false;
+    std::optional<std::uint32_t> days;
+    std::vector<AdmKeyword> keywords = admSetKeywords(wanted);
+    add(keywords,
+        {{"PREVIEW", 3, aYesNo(isPreview)},
+         {"RETENTION", 3, aSetRetention(days), ADM_INV_BACKUPSET_RETENTION},
+         {"VERSION", 4, aWord<bool>(onlyLatest, {{"LATEST", 1, true}, {"ANY", 1, false}}), ADM_INV_ARG_VALUE}});
+    if (const AdmRc rc = admOperands(cmd, 2, {aPatternList(wanted.nodes), aPatternList(wanted.names)}, keywords))
+        return rc;
+    if (!days) return admRefuse(cmd, RC_SYNTAX, ADM_NORETENTION);
+    std::vector<AdmFoundSet> found;
+    if (const AdmRc rc = admFindSets(cmd, wanted, true, found)) return rc;
+    if (onlyLatest)
+        if (const AdmRc rc = keepLatest(cmd, wanted, found)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        for (const AdmFoundSet& one : found) {
+            if (!isPreview)
+                if (const ImRc rc = imUpdateObjectSet(change, one.set.id, *days)) return admReplyIm(cmd, rc);
+            change.tell(isPreview ? ADM_BACKUPSET_UPDATED_PREVIEW : ADM_BACKUPSET_UPDATED, outDisplayName(one.set.high),
+                        one.node, dataTypeOf(one.set));
+        }
+        return RC_OK;
+    });
+}
+
+// ---- QUERY BACKUPSETCONTENTS ---------------------------------------------------------------------------------------
+
+namespace
+{
+struct SetFile {
+    std::string node{}, filespace{}, name{};
+};
+} // namespace
+
+static constexpr AdmColumn<SetFile> fileColumns[] = {
+    {{HD_NODE_NAME, 24, alignLeft, 700}, inAll, [](const SetFile& f) -> Cell { return f.node; }},
+    {{HD_FILESPACE_NAME, 10, alignLeft, 200}, inAll, [](const SetFile& f) -> Cell { return f.filespace; }},
+    {{HD_CLIENTFILE_NAME, 42, alignLeft, 960}, inAll, [](const SetFile& f) -> Cell { return f.name; }}};
+
+static SetFile fileOf(const Verb& entry)
+{
+    namespace V = vb::ObjectInsNorm;
+    return {std::string(entry[V::node]), outDisplayName(entry[V::filespace]),
+            outDisplayName(entry[V::hl]) + outDisplayName(entry[V::ll])};
+}
+
+// A file is listed when all of it has been read and found as it was written.
+static SsRc listFiles(BfSetInput& input, const ArchiveObject& set, AdmTable<SetFile>& table)
+{
+    static constexpr std::uint8_t filespaceRecord = 8;
+    std::vector<std::byte> bytes;
+    if (SsRc rc = input.open()) return rc;
+    if (SsRc rc = input.find(imStreamOf(set).part, bytes)) return rc;
+    std::optional<SetFile> file;
+    for (;;) {
+        if (SsRc rc = input.next(bytes)) return rc;
+        const Verb verb(bytes);
+        if (verb.code() == VB_ObjectSetTOCIndex) return ssOk;
+        if (verb.code() == VB_ObjectInsNorm && verb[vb::ObjectInsNorm::objType] != filespaceRecord) file = fileOf(verb);
+        if (verb.code() != VB_EndFramedData) continue;
+        const bool isWhole = file && verb[vb::EndFramedData::status] != bfSetObjectCut;
+        if (isWhole && !table.put(*file)) return ssOk;
+        file.reset();
+    }
+}
+
+static AdmRc tellReading(const admCmdDesc& cmd, SsRc rc)
+{
+    switch (rc) {
+    case ssOk:
+        return RC_OK;
+    case ssPastEnd:
+        return admRefuse(cmd, RC_ERROR, BF_VOLUMES_EXHAUSTED_BITFILE);
+    case ssNoMountPoint:
+        return admRefuse(cmd, RC_NOTAVAILABLE, BF_MP_NOT_GRANTED_BITFILE);
+    case ssUnavailable:
+        return admRefuse(cmd, RC_NOTAVAILABLE, BF_MEDIA_INACCESSIBLE_BITFILE);
+    case ssVolInUse:
+        return admRefuse(cmd, RC_INUSE, BF_VOLUME_IN_USE_BITFILE);
+    default:
+        return admRefuse(cmd, RC_IOERROR, BF_INPUT_ERROR_BITFILE);
+    }
+}
+
+static AdmRc queryContents(admCmdDesc& cmd)
+{
+    std::string nodeName, name;
+    std::uint8_t data = 1;
+    const AdmValue aType = aWord<std::uint8_t>(data, {{"FILE", 4, 1}, {"IMAGE", 5, 2}, {"APPL", 4, 3}});
+    if (const AdmRc rc = admOperands(cmd, 2, {aName(nodeName), aName(name, admLongestSetName)},
+                                     {{"DATATYPE", 5, aType, ADM_INV_ARG_VALUE}}))
+        return rc;
+    const auto node = nodeDirectory.find(nodeName);
+    if (!node) return admRefuse(cmd, RC_NOTFOUND, ADM_NODE_NOT_DEFINED, nodeName);
+    if (const AdmRc rc = admDemandPolicy(cmd, node->domain)) return rc;
+
+    tmTxn txn(HERE); // until the end nobody deletes the set
+    if (!txn) return admReply(cmd, admNoMemory);
+    ArchiveObject set;
+    ImSetVolumes volumes;
+    ImRc rc = ImLockObjSet(txn, name, LockMode::shared);
+    if (!rc) rc = imGetObjectSetAttrs(txn, node->id, ImObject::objectSet, name, data, set);
+    if (!rc) rc = imGetObjectSetVolumes(txn, set, volumes);
+    if (rc) return rc == imNotFound ? admNothingFits(cmd) : admReplyIm(cmd, rc);
+    const DevClassPointer devClass = pvrFindDevClass(volumes.deviceClass);
+    if (!devClass) return admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_NOT_DEFINED, volumes.deviceClass);
+    BfSetInput input(devClass, volumes.names, imStreamOf(set).set);
+    SsRc read;
+    {
+        AdmTable<SetFile> table(cmd, fileColumns, AdmFormat::standard);
+        read = listFiles(input, set, table);
+    }
+    return tellReading(cmd, read);
+}
+
+static constexpr AdmCommandRow rows[] = {{"DELETE BACKUPSET", deleteSets},
+                                         {"QUERY BACKUPSET", querySets},
+                                         {"QUERY BACKUPSETCONTENTS", queryContents},
+                                         {"UPDATE BACKUPSET", updateSets}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

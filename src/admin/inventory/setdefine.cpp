@@ -1,0 +1,186 @@
+// DEFINE BACKUPSET: a set that another server has made, or this one before it lost its database. All of it is read
+// once, so that nobody counts on a damaged one.
+#include "admin/admchange.h"
+#include "admin/database/dbcommands.h"
+#include "admin/inventory/fsnames.h"
+#include "admin/inventory/setselection.h"
+#include "admin/storage/storagecommands.h"
+#include "bitfile/bfgenset.h"
+#include "command/admnode.h"
+#include "command/admsettings.h"
+#include "db/icvolhist.h"
+#include "inventory/imfs.h"
+#include "inventory/imids.h"
+#include "messages/admin.h"
+#include "messages/bitfile.h"
+#include "messages/command.h"
+#include "movement/backupset.h"
+#include "output/displayname.h"
+
+namespace
+{
+struct SetDefinition {
+    std::string command{}, commandText{};
+    std::vector<std::string> nodes{};
+    AsSdVolumes volumes{};
+    ImObjectSet set{};
+};
+} // namespace
+
+// ---- The process ---------------------------------------------------------------------------------------------------
+
+// The node can only restore into filespaces that it has.
+static SsRc addFilespace(ImSetOfNode& part, const Verb& record)
+{
+    namespace V = vb::ObjectInsNorm;
+    Filespace fs{part.node};
+    fs.name = record[V::filespace];
+    fs.type = record[V::fsType];
+    const std::span<std::byte> info = record[V::objInfo];
+    fs.info.assign(reinterpret_cast<const char*>(info.data()), info.size());
+    if (record[V::dirDelimiter]) fs.delimiter = record[V::dirDelimiter];
+    if (record[V::codePage]) fs.nameCode = record[V::codePage];
+    part.filespaces.push_back(fs.name);
+    part.filespace += (part.filespace.empty() ? "" : ",") + outDisplayName(fs.name);
+    bool exists = false;
+    if (imFsExists(part.node, fs.name, exists)) return ssInternal;
+    if (exists) return ssOk;
+    tmTxn txn(HERE);
+    const ImRc rc = txn ? imAddFs(txn, fs) : imNoMemory;
+    if (rc) return rc == imLockConflict ? ssLockConflict : ssInternal;
+    return txn.end() == tmOk ? ssOk : ssInternal;
+}
+
+// Null: of a node that is not wanted.
+static ImSetOfNode* addPart(SetDefinition& definition, const Verb& header)
+{
+    namespace V = vb::ObjectSetInsNorm;
+    const std::string name(header[V::node]);
+    const auto node = admGetNodeId(name);
+    if (!node || !std::count(definition.nodes.begin(), definition.nodes.end(), name)) return nullptr;
+    ImSetOfNode part{.node = *node, .data = smDataTypeFromWire(header[V::dataType])};
+    if (imAssignObjId(part.id)) return nullptr;
+    definition.set.date = header[V::date];
+    definition.set.nodes.push_back(std::move(part));
+    return &definition.set.nodes.back();
+}
+
+static SsRc readSet(const procStatus& status, SetDefinition& definition)
+{
+    static constexpr std::uint8_t filespaceRecord = 8;
+    std::uint64_t id = 0;
+    if (const SsRc rc = bfReadSetId(definition.volumes.devClass, definition.volumes.names[0], id)) return rc;
+    BfSetInput input(definition.volumes.devClass, definition.volumes.names, id);
+    if (const SsRc rc = input.open()) return rc;
+    std::vector<std::byte> bytes;
+    ImSetOfNode* part = nullptr;
+    bool isBetweenNodes = false;
+    SsRc rc;
+    while (!(rc = input.next(bytes))) {
+        if (status.isCancelled()) return ssCancelled;
+        const Verb verb(bytes);
+        isBetweenNodes = verb.code() == VB_ObjectSetTOCIndex;
+        if (verb.code() == VB_ObjectSetInsNorm && (part = addPart(definition, verb)))
+            part->streamPlace = imStreamPlace({id, verb[vb::ObjectSetInsNorm::objId]});
+        const bool isFilespace = verb.code() == VB_ObjectInsNorm && verb[vb::ObjectInsNorm::objType] == filespaceRecord;
+        if (part && isFilespace)
+            if (const SsRc failed = addFilespace(*part, verb)) return failed;
+    }
+    return rc == ssPastEnd && isBetweenNodes ? ssOk : rc;
+}
+
+static Message<Text> failureOf(SsRc rc)
+{
+    switch (rc) {
+    case ssCancelled:
+        return BF_CANCELLED_BITFILE;
+    case ssPastEnd:
+        return BF_VOLUMES_EXHAUSTED_BITFILE;
+    case ssNoMountPoint:
+        return BF_MP_NOT_GRANTED_BITFILE;
+    case ssUnavailable:
+        return BF_MEDIA_INACCESSIBLE_BITFILE;
+    case ssLockConflict:
+        return ADM_CMD_LOCK_CONFLICT;
+    case ssInternal:
+        return BF_INTERNAL_ERROR_BITFILE;
+    default:
+        return BF_INPUT_ERROR_BITFILE;
+    }
+}
+
+static bool define(const procStatus& status, SetDefinition& definition)
+{
+    const std::string& command = definition.command;
+    if (const SsRc rc = readSet(status, definition)) {
+        outMsgf(failureOf(rc), command);
+        return false;
+    }
+    ImObjectSet& set = definition.set;
+    if (set.nodes.empty()) {
+        outMsgf(ADM_BKSET_NOTHING_TO_DO, command);
+        return false;
+    }
+    if (!RecordBackupSet(set, definition.volumes.devClass->name, definition.volumes.names, definition.commandText)) {
+        outMsgf(ADM_CMD_FAILED, command);
+        return false;
+    }
+    for (const ImSetOfNode& part : set.nodes)
+        outMsgf(ADM_BACKUPSET_DEFINED, set.name, admNodeNameForId(part.node), imDataTypeName(part.data));
+    return true;
+}
+
+// ---- The command ---------------------------------------------------------------------------------------------------
+
+// By their full names. What the server uses for something else could be deleted with the set.
+static AdmRc checkVolumes(const admCmdDesc& cmd, AsSdVolumes& volumes)
+{
+    tmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admNoMemory);
+    const PvrTypeRow* const type = pvrTypeOf(*volumes.devClass);
+    for (std::string& name : volumes.names) {
+        name = type->fullName(*volumes.devClass, name);
+        std::string known = name;
+        bool isUsed = true;
+        const bool isFree = ssResolveVolName(txn, known) == ssNoVol && !icIsVolumeUsed(txn, name, isUsed) && !isUsed;
+        if (!isFree) return admRefuse(cmd, RC_INUSE, ADM_VOLUME_ALREADY_DEFINED, name);
+    }
+    return RC_OK;
+}
+
+static AdmRc defineSet(admCmdDesc& cmd)
+{
+    if (admIsArchRetProt()) return admRefuse(cmd, RC_SYNTAX, ADM_ARCHRETPROT_CMD_NOT_ALLOWED);
+    SetDefinition definition{cmd.name, cmd.text};
+    ImObjectSet& set = definition.set;
+    set.description = "No Description";
+    set.days = 365;
+    std::vector<std::string> nodes;
+    std::string className;
+    bool isWanted = false; // tables of contents are not made yet
+    const AdmValue aVolumeList = admVolumeList(definition.volumes.names);
+    if (const AdmRc rc = admOperands(
+            cmd, 2, {aNameList(nodes), aName(set.name, admLongestSetPrefix)},
+            {{"DESCRIPTION", 4, aText(set.description, 255)},
+             {"DEVCLASS", 3, aName(className, ssLongestName), ADM_INV_DEVCLASS_NAME},
+             {"RETENTION", 3, aSetRetention(set.days), ADM_INV_BACKUPSET_RETENTION},
+             {"VOLUMENAMES", 3, aVolumeList, ADM_INV_VOLUME_NAME},
+             {"VOLUMES", 3, aVolumeList, ADM_INV_VOLUME_NAME},
+             {"TOC", 3, aWord<bool>(isWanted, {{"PREFERRED", 1, false}, {"NO", 1, false}}), ADM_INV_ARG_VALUE}}))
+        return rc;
+    if (const AdmRc rc = admDemandFiles(cmd)) return rc;
+    if (const AdmRc rc = admFindNodes(cmd, nodes, definition.nodes)) return rc;
+    if (const AdmRc rc = admDropForeignNodes(cmd, definition.nodes)) return rc;
+    if (const AdmRc rc = admFindSetClass(cmd, className, definition.volumes.devClass)) return rc;
+    if (definition.volumes.names.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_NOVOLNAME);
+    if (const AdmRc rc = checkVolumes(cmd, definition.volumes)) return rc;
+    if (const ImRc rc = imAssignObjId(set.container)) return admReplyIm(cmd, rc);
+    set.name += "." + std::to_string(set.container);
+    set.volumeDate = LocalDate();
+    const auto run = [definition](procStatus& status) mutable { return define(status, definition); };
+    const ProcRc rc = procBeginProcess("DEFINE BACKUPSET", std::make_shared<procStatus>(), run);
+    return rc ? admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD) : RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {{"DEFINE BACKUPSET", defineSet}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,124 @@
+// GENERATE BACKUPSET
+#include "admin/admchange.h"
+#include "admin/database/dbcommands.h"
+#include "admin/inventory/fsnames.h"
+#include "admin/inventory/setselection.h"
+#include "admin/storage/storagecommands.h"
+#include "command/admsettings.h"
+#include "inventory/imids.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/inventory.h"
+#include "messages/schedule.h"
+#include "movement/backupset.h"
+#include "output/displayname.h"
+#include "output/format.h"
+
+static constexpr std::string_view applications = "API:"; // with what the names of their filespaces begin
+
+namespace
+{
+struct Operands {
+    std::vector<std::string> nodes{};
+    AdmFsNames filespaces{};
+    std::string className{};
+    std::optional<Date> pointInTime{};
+    bool waits = false;
+};
+} // namespace
+
+static AdmRc readOperands(admCmdDesc& cmd, Operands& operands, BackupSetRequest& request)
+{
+    request.description = "No Description";
+    const Date now = LocalDate();
+    const auto inTime = [&operands, now](AdmValue (*value)(Date&)) -> AdmValue {
+        return [&operands, now, value](std::string_view text) {
+            if (!operands.pointInTime) operands.pointInTime = now;
+            return value(*operands.pointInTime)(text);
+        };
+    };
+    bool isWanted = false; // tables of contents are not made yet: what only prefers one does without
+    unsigned data = 1;
+    const AdmValue onlyFiles = [&data](std::string_view text) { return aSetData(data)(text) && data == 1; };
+    if (const AdmRc rc = admOperands(
+            cmd, 2,
+            {aNameList(operands.nodes), aName(request.name, admLongestSetPrefix),
+             aText(operands.filespaces.text, SIZE_MAX)},
+            {{"DESCRIPTION", 4, aText(request.description, 255)},
+             {"DEVCLASS", 3, aName(operands.className, ssLongestName), ADM_INV_DEVCLASS_NAME},
+             {"CODETYPE", 5, aFsCodeType(operands.filespaces)},
+             {"NAMETYPE", 5, aFsNameType(operands.filespaces)},
+             {"RETENTION", 3, aSetRetention(request.days), ADM_INV_BACKUPSET_RETENTION},
+             {"SCRATCH", 3, aYesNo(request.volumes.takesScratch)},
+             {"VOLUMENAMES", 3, admVolumeList(request.volumes.names), ADM_INV_VOLUME_NAME},
+             {"VOLUMES", 3, admVolumeList(request.volumes.names), ADM_INV_VOLUME_NAME},
+             {"WAIT", 1, aYesNo(operands.waits)},
+             {"PITDATE", 4, inTime(aDate), CS_INV_BEGINDATE},
+             {"PITTIME", 4, inTime(aTime), CS_INV_BEGINTIME},
+             {"TOC", 3, aWord<bool>(isWanted, {{"PREFERRED", 1, false}, {"NO", 1, false}}), ADM_INV_ARG_VALUE},
+             {"DATATYPE", 5, onlyFiles, ADM_INV_ARG_VALUE},
+             {"ALLOWSHREDDABLE", 10, aYesNo(request.takesShreddable)}}))
+        return rc;
+    if (operands.pointInTime && *operands.pointInTime > now)
+        return admRefuse(cmd, RC_SYNTAX, CS_INV_BEGINDATE, DateTimeStr(*operands.pointInTime));
+    request.pointInTime = operands.pointInTime.value_or(noDate);
+    if (!request.volumes.takesScratch && request.volumes.names.empty())
+        return admRefuse(cmd, RC_SYNTAX, ADM_NO_VOLUMES_SPECIFIED);
+    return admReadFsNames(cmd, operands.filespaces);
+}
+
+static AdmRc findFilespaces(const admCmdDesc& cmd, const Operands& operands, BackupSetRequest& request)
+{
+    tmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admNoMemory);
+    const std::string kind = imDataTypeName(1);
+    for (const std::string& name : operands.nodes) {
+        const auto node = nodeDirectory.find(name);
+        if (!node) continue;
+        if (node->type == NodeType::nas) return admRefuse(cmd, RC_SYNTAX, ADM_BACKUPSET_NAS_NODE, name);
+        BackupSetNode one{node->id, node->name, node->platform, node->domain};
+        const ImRc rc = admForEachFs(txn, node->id, operands.filespaces, [&](const Filespace& fs) {
+            if (fs.name.starts_with(applications))
+                outTextf(cmd.out, IM_OBJSET_SKIPAPIFS, outDisplayName(fs.name), static_cast<int>(fs.id), name,
+                         request.name, kind);
+            else
+                one.filespaces.push_back(fs);
+            return true;
+        });
+        if (rc) return admReplyIm(cmd, rc);
+        if (one.filespaces.empty())
+            outTextf(cmd.out, IM_OBJSET_GEN_FAILED_NO_FS, name, request.name, kind);
+        else
+            request.nodes.push_back(std::move(one));
+    }
+    return request.nodes.empty() ? admRefuse(cmd, RC_ERROR, ADM_BKSET_NOTHING_TO_DO) : RC_OK;
+}
+
+static AdmRc generate(admCmdDesc& cmd)
+{
+    if (admIsArchRetProt()) return admRefuse(cmd, RC_SYNTAX, ADM_ARCHRETPROT_CMD_NOT_ALLOWED);
+    Operands operands;
+    BackupSetRequest request;
+    if (const AdmRc rc = readOperands(cmd, operands, request)) return rc;
+    std::vector<std::string> nodes;
+    if (const AdmRc rc = admFindNodes(cmd, operands.nodes, nodes)) return rc;
+    if (const AdmRc rc = admDropForeignNodes(cmd, nodes)) return rc;
+    if (const AdmRc rc = admFindSetClass(cmd, operands.className, request.volumes.devClass)) return rc;
+    if (const AdmRc rc = admMayWait(cmd, operands.waits)) return rc;
+    operands.nodes = std::move(nodes);
+    if (const ImRc rc = imAssignObjId(request.id)) return admReplyIm(cmd, rc);
+    request.name += "." + std::to_string(request.id);
+    if (const AdmRc rc = findFilespaces(cmd, operands, request)) return rc;
+
+    request.volumes.ending = ".OST";
+    request.command = cmd.name;
+    request.commandText = cmd.text;
+    request.out = operands.waits ? cmd.out : nullptr;
+    ProcessNumber process = 0;
+    bool hasFailed = false;
+    if (BeginBackupSet(request, process, hasFailed) != procOk) return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
+    return hasFailed ? RC_ERROR : RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {{"GENERATE BACKUPSET", generate}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,154 @@
+#include "admin/inventory/setselection.h"
+
+#include "admin/admchange.h"
+#include "admin/inventory/fsnames.h"
+#include "inventory/imarchivequery.h"
+#include "kernel/pattern.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/schedule.h"
+#include "output/format.h"
+
+// ---- Operands ------------------------------------------------------------------------------------------------------
+
+// A time without a date is one of today, a date without a time the begin or the end of that day.
+static AdmValue inDay(Date& to, const Date& otherwise, AdmValue value)
+{
+    return [&to, otherwise, value = std::move(value)](std::string_view text) {
+        if (to.isNone() || to == foreverDate) to = otherwise;
+        return value(text);
+    };
+}
+
+static AdmValue anEndTime(Date& to) // a minute counts whole
+{
+    return [&to](std::string_view text) {
+        if (!aTime(to)(text)) return false;
+        if (text.size() < std::string_view("23:59:59").size()) to.second = 59;
+        return true;
+    };
+}
+
+static bool takeDays(std::string_view text, std::uint32_t& days)
+{
+    std::uint64_t number = imKeepSetForever;
+    if (!admFits(text, "NOLIMIT", 3) && !admTakeNumber(text, 0, 30'000, number)) return false;
+    days = static_cast<std::uint32_t>(number);
+    return true;
+}
+AdmValue aSetRetention(std::uint32_t& days)
+{
+    return [&days](std::string_view text) { return takeDays(text, days); };
+}
+AdmValue aSetRetention(std::optional<std::uint32_t>& days)
+{
+    return [&days](std::string_view text) { return takeDays(text, days.emplace()); };
+}
+
+AdmValue aSetData(unsigned& bits)
+{
+    return [&bits](std::string_view text) {
+        bits = 0;
+        for (std::string_view item; strNextCommaItem(text, item);) {
+            unsigned bit = 0;
+            if (!aWord<unsigned>(bit, {{"ALL", 3, 7}, {"FILE", 4, 1}, {"IMAGE", 5, 2}, {"APPL", 4, 4}})(item))
+                return false;
+            bits |= bit;
+        }
+        return bits != 0;
+    };
+}
+
+std::vector<AdmKeyword> admSetKeywords(AdmSets& wanted)
+{
+    constexpr std::size_t longestDescription = 255;
+    Date first = LocalDate(), last = first;
+    first.hour = first.minute = first.second = 0;
+    last.hour = 23;
+    last.minute = last.second = 59;
+    return {{"BEGINDATE", 6, inDay(wanted.begin, first, aDate(wanted.begin)), CS_INV_BEGINDATE},
+            {"BEGINTIME", 6, inDay(wanted.begin, first, aTime(wanted.begin)), CS_INV_BEGINTIME},
+            {"ENDDATE", 4, inDay(wanted.end, last, aDate(wanted.end)), CS_INV_ENDDATE},
+            {"ENDTIME", 4, inDay(wanted.end, last, anEndTime(wanted.end)), CS_INV_ENDTIME},
+            {"WHEREDESCRIPTION", 9, aText(wanted.description, longestDescription)},
+            {"WHERERETENTION", 8, aSetRetention(wanted.days), ADM_INV_BACKUPSET_RETENTION},
+            {"WHEREDATATYPE", 10, aSetData(wanted.data), ADM_INV_ARG_VALUE}};
+}
+
+AdmRc admFindSetClass(const admCmdDesc& cmd, const std::string& name, DevClassPointer& devClass)
+{
+    if (name.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_NODEVCLASS);
+    if (name == "DISK") return admRefuse(cmd, RC_SYNTAX, ADM_BACKUPSET_DEVC_NOT_SEQ);
+    devClass = pvrFindDevClass(name);
+    return devClass ? RC_OK : admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_NOT_DEFINED, name);
+}
+
+// ---- Nodes ---------------------------------------------------------------------------------------------------------
+
+AdmRc admDropForeignNodes(const admCmdDesc& cmd, std::vector<std::string>& nodes)
+{
+    std::vector<std::string> own;
+    for (const std::string& name : nodes) {
+        const auto node = nodeDirectory.find(name);
+        if (!node) continue;
+        const AdmAnswer answer =
+            cmd.administrator == serverConsole ? admOk : admAuthPolicy(cmd.administrator, node->domain);
+        if (answer && answer != admNotAuthorized) return admReply(cmd, answer);
+        if (answer)
+            outTextf(cmd.out, ADM_NOT_AUTHORIZED_NODE, cmd.name, cmd.administrator, name);
+        else
+            own.push_back(name);
+    }
+    nodes = std::move(own);
+    return nodes.empty() ? admReply(cmd, admNotAuthorized) : RC_OK;
+}
+
+// ---- Sets ----------------------------------------------------------------------------------------------------------
+
+static bool fits(const AdmSets& wanted, const AdmNames& names, const ArchiveObject& set)
+{
+    const unsigned kind = 1u << (set.setData.value_or(1) - 1);
+    return (wanted.data & kind) && names.fits(set.high) && (!wanted.days || set.setDays == wanted.days) &&
+           (!wanted.hasContents || (set.attribute.value_or(0) == 1) == *wanted.hasContents);
+}
+
+static ImRc findOfNode(tmTxnDesc* txn, const Node& node, const AdmSets& wanted, const AdmNames& names,
+                       std::vector<AdmFoundSet>& found)
+{
+    ImArchiveWanted sets{.node = node.id, .fs = imObjectSetFs};
+    sets.types = {ImObject::objectSet, ImObject::objectSetDifference};
+    sets.high = sets.low = sets.owner = EncodePattern("*");
+    sets.description = EncodePattern(wanted.description);
+    sets.insertedFrom = wanted.begin;
+    sets.insertedTo = wanted.end;
+    const std::string className = EncodePattern(strUpper(wanted.className));
+    ImArchiveQuery query(txn, {node.id}, std::move(sets));
+    ImFoundArchive set;
+    ImRc rc;
+    while (!(rc = query.next(set))) {
+        if (!fits(wanted, names, set)) continue;
+        AdmFoundSet one{node.name, set};
+        if (const ImRc failed = imGetObjectSetVolumes(txn, set, one.volumes)) return failed;
+        const std::string& itsClass = one.volumes.deviceClass;
+        if (className.empty() || itsClass.empty() || MatchPattern(itsClass, className)) found.push_back(std::move(one));
+    }
+    return rc == imEnd || rc == imNoFs ? imOk : rc;
+}
+
+AdmRc admFindSets(const admCmdDesc& cmd, const AdmSets& wanted, bool demandsPolicy, std::vector<AdmFoundSet>& found)
+{
+    if (wanted.end < wanted.begin)
+        return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, DateTimeStr(wanted.begin), DateTimeStr(wanted.end));
+    std::vector<std::string> nodes;
+    if (const AdmRc rc = admFindNodes(cmd, wanted.nodes, nodes)) return rc;
+    if (demandsPolicy)
+        if (const AdmRc rc = admDropForeignNodes(cmd, nodes)) return rc;
+    const AdmNames names = admNames(wanted.names);
+    tmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admNoMemory);
+    for (const std::string& name : nodes)
+        if (const auto node = nodeDirectory.find(name))
+            if (const ImRc rc = findOfNode(txn, *node, wanted, names, found)) return admReplyIm(cmd, rc);
+    return found.empty() ? admNothingFits(cmd) : RC_OK;
+}

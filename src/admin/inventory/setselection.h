@@ -1,0 +1,36 @@
+// How commands choose backup sets: by nodes, names, the time in which they were made, and what is known of them.
+#pragma once
+
+#include "admin/admnames.h"
+#include "device/pvrclass.h"
+#include "inventory/imobjectset.h"
+
+struct AdmSets {
+    std::vector<std::string> nodes{"*"}, names{"*"};
+    Date begin{}, end = foreverDate;
+    std::string description = "*";
+    std::optional<std::uint32_t> days{};
+    std::string className{};
+    unsigned data = 7; // a bit for each kind
+    std::optional<bool> hasContents{};
+};
+struct AdmFoundSet {
+    std::string node{};
+    ArchiveObject set{};
+    ImSetVolumes volumes{};
+};
+
+// The keywords that all of these commands have; the list may grow.
+std::vector<AdmKeyword> admSetKeywords(AdmSets& wanted);
+AdmValue aSetRetention(std::uint32_t& days);
+AdmValue aSetRetention(std::optional<std::uint32_t>& days);
+AdmValue aSetData(unsigned& bits);
+inline constexpr std::size_t admLongestSetPrefix = 30, admLongestSetName = 54;
+
+// Says so when there is none. With `demandsPolicy` nodes over which the administrator has no rights are left out.
+[[nodiscard]] AdmRc admFindSets(const admCmdDesc& cmd, const AdmSets& wanted, bool demandsPolicy,
+                                std::vector<AdmFoundSet>& found);
+// For the volumes of a set.
+[[nodiscard]] AdmRc admFindSetClass(const admCmdDesc& cmd, const std::string& name, DevClassPointer& devClass);
+// Nodes without those over which he has none, which are told. RC_NOAUTH: he has none over any of them.
+[[nodiscard]] AdmRc admDropForeignNodes(const admCmdDesc& cmd, std::vector<std::string>& nodes);

@@ -1,0 +1,155 @@
+// The parts of the audit of the inventory, in the order in which they build on each other: see imAudit.
+#pragma once
+
+#include <map>
+#include <set>
+
+#include "db/audittables.h"
+#include "inventory/im_private.h"
+
+inline std::uint32_t highOf(std::uint64_t id) { return static_cast<std::uint32_t>(id >> 32); }
+inline std::uint32_t lowOf(std::uint64_t id) { return static_cast<std::uint32_t>(id); }
+
+// ---- What does not fit together ------------------------------------------------------------------------------------
+
+// Most of what a table tells is told by another one as well. Whether they agree shows in sums of all that they tell,
+// one for many ids: that takes no look-up and hardly any memory. Only where a sum is not 0 rows are looked at.
+class AuditSums
+{
+public:
+    // One side tells it with 1, the other one with -1.
+    template <typename... Told> void add(std::uint64_t times, std::uint64_t id, const Told&... told)
+    {
+        sums[id % sums.size()] += times * printOf(id, told...);
+    }
+    template <typename... Told> static std::uint64_t printOf(std::uint64_t id, const Told&... told)
+    {
+        std::uint64_t print = mix(id);
+        ((print = mix(print ^ numberOf(told))), ...);
+        return print;
+    }
+    bool agree(std::uint64_t id) const { return !sums[id % sums.size()]; }
+    std::size_t faults() const
+    {
+        return static_cast<std::size_t>(std::count_if(sums.begin(), sums.end(), [](auto sum) { return sum != 0; }));
+    }
+    std::size_t size() const { return sums.size(); }
+
+private:
+    static std::uint64_t mix(std::uint64_t value)
+    {
+        value = (value ^ value >> 31) * 0x9E37'79B9'7F4A'7C15;
+        value = (value ^ value >> 29) * 0xBF58'476D'1CE4'E5B9;
+        return value ^ value >> 32;
+    }
+    template <typename Value> static std::uint64_t numberOf(const Value& value)
+    {
+        if constexpr (std::is_convertible_v<Value, std::string_view>)
+            return std::hash<std::string_view>()(value);
+        else if constexpr (std::is_same_v<Value, Date>)
+            return numberOf(std::string_view(reinterpret_cast<const char*>(&value), sizeof value));
+        else
+            return static_cast<std::uint64_t>(value);
+    }
+    std::vector<std::uint64_t> sums = std::vector<std::uint64_t>(std::size_t{1} << 18);
+};
+
+struct AuditedObject { // all rows that have its id
+    std::optional<StoredObject> stored{};
+    std::vector<BackupObject> backups{};
+    std::vector<ArchiveObject> archives{};
+    std::vector<SpaceManagedObject> migrated{};
+    std::vector<ExpiringObject> entries{};
+    std::vector<GroupMember> byLeader{}; // the groups whose member it is
+    std::vector<GroupLeader> byMember{};
+    std::optional<GroupMember> leads{}; // one of those that it leads
+    bool isUseless = false;             // a difference without its base
+    bool hasOwnRow() const { return !backups.empty() || !archives.empty() || !migrated.empty(); }
+};
+using AuditedObjects = std::map<std::uint64_t, AuditedObject>;
+
+struct AuditFindings {
+    std::set<FsKey> used{};        // filespaces that have objects
+    std::set<FsKey> namesDiffer{}; // whose long names do not fit together
+    std::uint64_t highNameId = 0;
+    std::vector<ExternalId> externalIds{}; // that do not fit to the migrated files, nor do these to them:
+    std::vector<SpaceManagedObject> migrated{};
+};
+
+class AuditComparison // of all tables that have objects or long names
+{
+public:
+    AuditComparison(AuditControl& control, AuditTables& tables, AuditFindings& findings)
+        : control(control), tables(tables), findings(findings)
+    {
+    }
+    void run();
+    // How many times all tables must be read, so that the objects that do not fit find room in memory; 0: all fit.
+    std::size_t rounds() const { return roundCount; }
+    void read(std::size_t round, AuditedObjects& objects); // those objects
+
+private:
+    template <typename Row> void countOwn(const Row& row);
+    void checkDates(const BackupObject& row);
+    void checkDates(const ArchiveObject& row);
+    void count(const StoredObject& row);
+    void count(const BackupObject& row);
+    void count(const ArchiveObject& row);
+    void count(const SpaceManagedObject& row);
+    void count(const ExternalId& row);
+    void count(const ExpiringObject& row);
+    void count(const GroupMember& row);
+    void count(const GroupLeader& row);
+    void count(const NamePart& row);
+    void count(const NamePartById& row);
+
+    AuditControl& control;
+    AuditTables& tables;
+    AuditFindings& findings;
+    AuditSums sums{}, names{};
+    std::uint64_t objects = 0;
+    std::size_t roundCount = 0;
+    FsKey lastFs{};
+    GroupMember lastLed{}; // of the rows that were counted last
+    GroupLeader lastMember{};
+    NamePart lastPart{};
+};
+
+// ---- Objects -------------------------------------------------------------------------------------------------------
+
+struct AuditedData { // where it lies
+    std::uint32_t node = 0, group = 0;
+    std::uint64_t size = 0;
+};
+bool imFindData(AuditTables& tables, std::uint64_t id, AuditedData& data);
+
+// What the row of an object and the one by which its id is found both have. It lives as long as the row.
+struct AuditedName {
+    ImCopy copy = ImCopy::any;
+    std::uint32_t node = 0, fs = 0;
+    ImObject type = ImObject::any;
+    std::string_view high{}, low{};
+    std::uint32_t copyGroup = 0;
+    bool hasState = true; // one that there is
+    friend auto operator<=>(const AuditedName&, const AuditedName&) = default;
+};
+AuditedName imNameOf(const StoredObject& row);
+AuditedName imNameOf(const BackupObject& row);
+AuditedName imNameOf(const ArchiveObject& row);
+AuditedName imNameOf(const SpaceManagedObject& row);
+
+// The entry that expiration needs of it, if any.
+std::optional<ExpiringObject> imEntryOf(const BackupObject& row);
+std::optional<ExpiringObject> imEntryOf(const ArchiveObject& row);
+
+// These correct what was read of the objects, too.
+void imAuditRows(AuditControl& control, AuditTables& tables, AuditedObjects& objects);
+void imAuditGroups(AuditControl& control, AuditTables& tables, AuditedObjects& objects);
+void imAuditEntries(AuditControl& control, AuditTables& tables, AuditedObjects& objects);
+void imAuditExternalIds(AuditControl& control, AuditTables& tables, const AuditFindings& findings);
+
+// ---- What belongs to them ------------------------------------------------------------------------------------------
+
+void imAuditFilespaces(AuditControl& control, AuditTables& tables, const std::set<FsKey>& used);
+void imAuditNames(AuditControl& control, AuditTables& tables, const FsKey& fs);
+void imAuditDescriptions(AuditControl& control, AuditTables& tables);

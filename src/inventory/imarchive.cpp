@@ -1,0 +1,181 @@
+// Archives as clients store, rename, change and delete them. One that its client has deleted keeps its rows until
+// expiration meets it, and can no longer be seen.
+#include "inventory/imarchive.h"
+
+#include "inventory/im_private.h"
+#include "inventory/imchange.h"
+#include "inventory/imdescription.h"
+#include "inventory/imlonginfo.h"
+#include "inventory/imlongname.h"
+#include "inventory/imretention.h"
+#include "output/outmsg.h"
+#include "policy/policy.h"
+
+static constexpr LockMode changes = LockMode::exclusiveIntentExclusive;
+
+static bool isConverted(tmTxnDesc* txn, std::uint32_t node) // of a node that was just locked
+{
+    const ImTxn* const part = ImParticipate(txn);
+    return part && part->archiveNode == node && part->isConverted;
+}
+
+// ---- New archives --------------------------------------------------------------------------------------------------
+
+static ImRc wrapKey(tmTxnDesc* txn, const ImArchiveInsert& archive, std::optional<std::string>& wrapped)
+{
+    if (archive.clientKey.empty()) return imOk;
+    Filespace fs{archive.object.node, archive.object.fs};
+    if (imWrapEncryptionKey(fs.node, archive.clientKey, wrapped.emplace())) return imInternal;
+    fs.encrypted = 1;
+    return imTableRc(HERE, filespaces.update(txn, fs, &Filespace::encrypted), DIAG_TB_UPDATE, filespaces);
+}
+
+static ExpiringObject expiringEntry(const ArchiveObject& archive, const Date& since)
+{
+    return {archive.node, archive.fs, ImCopy::archive, archive.copyGroup, archive.managementClass, since, archive.id};
+}
+
+static ImRc insertRows(tmTxnDesc* txn, const ArchiveObject& archive, const StoredObject& object)
+{
+    if (archive.type == ImObject::file) IMV->archiveChangesIn(archive.node, archive.fs)++;
+    int rc = archiveObjects.insert(txn, archive);
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, archiveObjects);
+    rc = storedObjects.insert(txn, object);
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, storedObjects);
+    if (archive.retention.isNull()) return imOk;
+    rc = expiringObjects.insert(txn, expiringEntry(archive, archive.retention.date()));
+    return imTableRc(HERE, rc, DIAG_TB_INSERT, expiringObjects);
+}
+
+ImRc imInsertArchive(tmTxnDesc* txn, const ImRequester& requester, const ImArchiveInsert& archive)
+{
+    const ImObjectDesc& name = archive.object;
+    if (imIsObjectSet(name.type)) return imInternal;
+    ImTxn* part;
+    if (const ImRc rc = imPrepareUpdate(txn, part, ImCopy::archive, name.node, name.fs, archive.id, changes)) return rc;
+    const PolicyPointer policy = pmOpenDomain(name.node);
+    const auto kept = policy ? policy->archiveDays(archive.managementClass) : std::nullopt;
+    if (!kept) return imNoRetention;
+
+    ArchiveObject row{name.node, name.fs, name.type, name.high, name.low, name.copyGroup, archive.id, requester.date};
+    row.info = archive.info;
+    row.owner = archive.owner;
+    row.description = archive.description;
+    row.managementClass = archive.managementClass;
+    if (archive.attribute) row.attribute = archive.attribute;
+    if (!kept->beginWithEvent) row.retention = requester.date;
+    if (const ImRc rc = ImInsertLongName(txn, row.node, row.fs, row.high, row.low)) return rc;
+    if (const ImRc rc = wrapKey(txn, archive, row.clientKey)) return rc;
+    if (const ImRc rc = imStoreInfo(txn, row)) return rc;
+    StoredObject object{row.id, ImCopy::archive, row.node, row.fs, row.type, row.high, row.low, row.copyGroup};
+    object.size = archive.size;
+    object.headerSize = archive.headerSize;
+    object.clientKey = row.clientKey;
+    if (const ImRc rc = insertRows(txn, row, object)) return rc;
+    return part->isConverted ? imUpdateArchDescription(txn, row, requester.date) : imOk;
+}
+
+// ---- Changes of stored archives ------------------------------------------------------------------------------------
+
+ImRc imLockArchive(tmTxnDesc* txn, std::uint64_t id, std::uint32_t node, std::string_view owner, ArchiveObject& archive)
+{
+    StoredObject object;
+    if (const ImRc rc = imGetObject(txn, id, object)) return rc;
+    if (node && object.node != node) return imWrongOwner;
+    if (object.copy == ImCopy::objectSet || imIsObjectSet(object.type)) return imIsSet;
+    if (object.copy != ImCopy::archive) return imNotFound;
+    ImTxn* part;
+    if (const ImRc rc = imPrepareUpdate(txn, part, ImCopy::archive, object.node, object.fs, id, changes)) return rc;
+    if (const ImRc rc = ImGetArchiveRow(txn, id, archive)) return rc;
+    return owner.empty() || archive.owner == owner ? imOk : imWrongOwner;
+}
+
+static ImRc lockVisible(tmTxnDesc* txn, std::uint64_t id, const ImRequester& requester, ArchiveObject& archive)
+{
+    const ImRc rc = imLockArchive(txn, id, requester.node, requester.owner, archive);
+    return !rc && imIsArchiveDateNone(archive) ? imNotFound : rc;
+}
+
+static bool hasFixedNames(ImObject type) { return type != ImObject::file && type != ImObject::directory; }
+
+static ImRc rename(tmTxnDesc* txn, const ArchiveObject& before, const ArchiveObject& after)
+{
+    IMV->archiveChangesIn(after.node, after.fs)++;
+    int rc = archiveObjects.remove(txn, before);
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_DELETE, archiveObjects);
+    rc = archiveObjects.insert(txn, after);
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, archiveObjects);
+    StoredObject object{after.id};
+    object.high = after.high;
+    object.low = after.low;
+    rc = storedObjects.update(txn, object, &StoredObject::high, &StoredObject::low);
+    return imTableRc(HERE, rc, DIAG_TB_UPDATE, storedObjects);
+}
+
+ImRc imRenameArchive(tmTxnDesc* txn, const ImRequester& requester, const ImArchiveRename& change)
+{
+    ArchiveObject before;
+    if (const ImRc rc = lockVisible(txn, change.id, requester, before)) return rc;
+    if (hasFixedNames(before.type) || change.to.fs != before.fs || change.to.type != before.type) return imFixedName;
+    ArchiveObject after = before;
+    if (const ImRc rc = imTakeInfo(txn, after)) return rc;
+    after.high = change.to.high;
+    after.low = change.to.low;
+    if (const ImRc rc = ImInsertLongName(txn, after.node, after.fs, after.high, after.low)) return rc;
+    if (const ImRc rc = imStoreInfo(txn, after)) return rc;
+    if (const ImRc rc = rename(txn, before, after)) return rc;
+    if (isConverted(txn, before.node))
+        if (const ImRc rc = imRenameDescribed(txn, before, after)) return rc;
+    return ImDeleteLongName(txn, before.node, before.fs, before.high, before.low);
+}
+
+ImRc imUpdateArchive(tmTxnDesc* txn, const ImRequester& requester, const ImArchiveUpdate& change)
+{
+    ArchiveObject before;
+    if (const ImRc rc = lockVisible(txn, change.id, requester, before)) return rc;
+    ArchiveObject after = before;
+    if (const ImRc rc = imTakeInfo(txn, after)) return rc;
+    after.owner = change.owner.value_or(before.owner);
+    after.info = change.info.value_or(after.info);
+    after.description = change.description.value_or(before.description);
+    if (const ImRc rc = imStoreInfo(txn, after)) return rc;
+    IMV->archiveChangesIn(after.node, after.fs)++;
+    const int rc =
+        archiveObjects.update(txn, after, &ArchiveObject::owner, &ArchiveObject::info, &ArchiveObject::description);
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveObjects);
+    const bool moves = after.owner != before.owner || after.description != before.description;
+    return moves && isConverted(txn, before.node) ? imMoveDescribed(txn, before, after, requester.date) : imOk;
+}
+
+// ---- Retention -----------------------------------------------------------------------------------------------------
+
+// The entry that expiration meets goes along; an archive that waits for its event has none yet.
+static ImRc beginRetention(tmTxnDesc* txn, ArchiveObject& archive, const Date& since)
+{
+    ExpiringObject entry;
+    const ImRc found = ImGetArchExpObjRow(txn, archive, entry);
+    if (found && found != imNotFound) return found;
+    int rc = found ? int{tbOk} : expiringObjects.remove(txn, entry);
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_DELETE, expiringObjects);
+    rc = expiringObjects.insert(txn, expiringEntry(archive, since));
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, expiringObjects);
+    archive.retention = since;
+    rc = archiveObjects.update(txn, archive, &ArchiveObject::retention);
+    return imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveObjects);
+}
+
+ImRc imDeleteArchive(tmTxnDesc* txn, const ImRequester& requester, std::uint64_t id)
+{
+    ArchiveObject archive;
+    if (const ImRc rc = imLockArchive(txn, id, requester.node, requester.owner, archive)) return rc;
+    if (hasFixedNames(archive.type)) return imFixedName;
+    const ImRc rc = imCheckRetention(txn, id);
+    return rc ? rc : beginRetention(txn, archive, noDate);
+}
+
+ImRc imUpdateArchiveRetInit(tmTxnDesc* txn, const ImRequester& requester, std::uint64_t id)
+{
+    ArchiveObject archive;
+    const ImRc rc = lockVisible(txn, id, requester, archive);
+    return rc ? rc : beginRetention(txn, archive, requester.date);
+}

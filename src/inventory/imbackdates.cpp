@@ -1,0 +1,94 @@
+// One scan meets all old versions of a file one after the other. A file is locked only when a date of it is wrong, and
+// read once more then.
+#include "inventory/imbackdates.h"
+
+#include "inventory/im_private.h"
+#include "kernel/process.h"
+#include "output/outmsg.h"
+
+using Versions = std::vector<BackupObject>;
+
+static Date deactivated(const BackupObject& row)
+{
+    return row.state == ImState::active ? foreverDate : row.deactivated.value_or(noDate);
+}
+
+// Those of the right dates, newest first. What expires anyway is left alone, and so is all that is older.
+static Versions findWrong(Versions versions)
+{
+    Versions wrong;
+    std::sort(versions.begin(), versions.end(), [](const auto& a, const auto& b) { return imIsOlder(b, a); });
+    for (std::size_t i = 1; i < versions.size(); i++) {
+        BackupObject& row = versions[i];
+        const BackupObject& next = versions[i - 1];
+        const Date date = deactivated(row);
+        if (date.isNone()) break;
+        if (date.isForever()) continue; // the clock was set back when it was stored
+        const bool isEarly = date < row.inserted || (i + 1 < versions.size() && date < deactivated(versions[i + 1]) &&
+                                                     !deactivated(versions[i + 1]).isForever());
+        if (!isEarly && date <= next.inserted && date <= deactivated(next)) continue;
+        row.deactivated = next.inserted;
+        wrong.push_back(row);
+    }
+    return wrong;
+}
+
+static ImRc readAll(tmTxnDesc* txn, const BackupObject& name, Versions& versions)
+{
+    versions.clear();
+    const ImRc rc = imReadVersions(txn, name, ImState::active, versions);
+    return rc ? rc : imReadVersions(txn, name, ImState::inactive, versions);
+}
+
+static ImRc correctFile(const BackupObject& name)
+{
+    tmTxn txn(HERE);
+    if (!txn) return imNoMemory;
+    if (const ImRc rc = imLockFs(txn, name.node, name.fs, LockMode::exclusive)) return rc;
+    Versions versions;
+    if (const ImRc rc = readAll(txn, name, versions)) return rc;
+    for (const BackupObject& right : findWrong(versions)) {
+        BackupObject row = *std::find_if(versions.begin(), versions.end(),
+                                         [&right](const BackupObject& version) { return version.id == right.id; });
+        if (const ImRc rc = ResetDeactivationDate(txn, row, *right.deactivated)) return rc;
+    }
+    return imCommit(HERE, txn);
+}
+
+static bool isSameFile(const BackupObject& a, const BackupObject& b)
+{
+    const auto nameOf = [](const BackupObject& row) {
+        return std::tie(row.fs, row.type, row.high, row.low, row.copyGroup);
+    };
+    return nameOf(a) == nameOf(b);
+}
+
+static ImRc checkFile(tmTxnDesc* txn, Versions& old, bool fixes, ImDateCounts& counts)
+{
+    if (old.empty()) return imOk;
+    const BackupObject name = old.front();
+    counts.versions += static_cast<std::uint32_t>(old.size());
+    if (const ImRc rc = imReadVersions(txn, name, ImState::active, old)) return rc;
+    const std::size_t wrong = findWrong(std::move(old)).size();
+    old.clear();
+    counts.wrong += static_cast<std::uint32_t>(wrong);
+    return wrong && fixes ? correctFile(name) : imOk;
+}
+
+ImRc imCheckBackupDates(std::uint32_t node, bool fixes, procStatus& status, ImDateCounts& counts)
+{
+    tmTxn txn(HERE);
+    if (!txn) return imNoMemory;
+    int rc;
+    Versions old; // of one file
+    for (const BackupObject& row : backupObjects.scan(txn, rc, node)) {
+        if (status.isCancelled()) return imCancelled;
+        if (row.state != ImState::inactive) continue;
+        status.items++;
+        if (!old.empty() && !isSameFile(old.front(), row))
+            if (const ImRc failed = checkFile(txn, old, fixes, counts)) return failed;
+        old.push_back(row);
+    }
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
+    return checkFile(txn, old, fixes, counts);
+}

@@ -1,0 +1,321 @@
+// New versions of backups. The newest one of a file is active; the one that was so before becomes an older one, and of
+// these the oldest are marked when they are more than policy allows. No version is deleted here.
+#include <algorithm>
+
+#include "command/admsettings.h"
+#include "inventory/im_private.h"
+#include "inventory/imchange.h"
+#include "inventory/imdelete.h"
+#include "inventory/imgroups.h"
+#include "inventory/imlonginfo.h"
+#include "kernel/options.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+
+// ---- One version ---------------------------------------------------------------------------------------------------
+
+static ImRc removeBackup(tmTxnDesc* txn, const BackupObject& row)
+{
+    return imTableRc(HERE, backupObjects.remove(txn, row), DIAG_TB_DELETE, backupObjects);
+}
+static ImRc insertBackup(tmTxnDesc* txn, const BackupObject& row)
+{
+    return imTableRc(HERE, backupObjects.insert(txn, row), DIAG_TB_INSERT, backupObjects);
+}
+static ImRc insertEntry(tmTxnDesc* txn, const ExpiringObject& entry)
+{
+    return imTableRc(HERE, expiringObjects.insert(txn, entry), DIAG_TB_INSERT, expiringObjects);
+}
+
+ImRc Deactivate(tmTxnDesc* txn, BackupObject& row, Date date, bool hasActive)
+{
+    if (const ImRc rc = removeBackup(txn, row)) return rc;
+    row.state = ImState::inactive;
+    row.deactivated = date;
+    if (const ImRc rc = insertBackup(txn, row)) return rc;
+    if (const ImRc rc = imChangeActiveData(txn, row.id, row.state)) return rc;
+    if (!imHasExpiringEntry(row)) return imOk;
+    ExpiringObject entry = imExpiringEntry(row);
+    if (hasActive) entry.hasActive = 1;
+    return insertEntry(txn, entry);
+}
+
+static ImRc moveEntry(tmTxnDesc* txn, const BackupObject& row, ExpiringObject entry)
+{
+    if (!imHasExpiringEntry(row)) return imOk;
+    const int rc = expiringObjects.fetch(txn, entry);
+    if (rc == tbNotFound && imGetGroupMap(row) == imWasGrouped) return imOk;
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, expiringObjects);
+    if (const int failed = expiringObjects.remove(txn, entry))
+        return imTableRc(HERE, failed, DIAG_TB_DELETE, expiringObjects);
+    const std::optional<std::uint8_t> hasActive = entry.hasActive;
+    entry = imExpiringEntry(row);
+    entry.hasActive = hasActive;
+    return insertEntry(txn, entry);
+}
+
+ImRc ResetDeactivationDate(tmTxnDesc* txn, BackupObject& row, Date date)
+{
+    const ExpiringObject before = imExpiringEntry(row);
+    row.deactivated = date;
+    const int rc = backupObjects.update(txn, row, &BackupObject::deactivated);
+    return rc ? imTableRc(HERE, rc, DIAG_TB_UPDATE, backupObjects) : moveEntry(txn, row, before);
+}
+
+ImRc ExpireObject(tmTxnDesc* txn, BackupObject& row)
+{
+    TRACE(BACK, "Version %s is one too many.", imFormatId(row.id).c_str());
+    return ResetDeactivationDate(txn, row, noDate);
+}
+
+ImRc RebindVersion(tmTxnDesc* txn, BackupObject& row, std::uint32_t managementClass)
+{
+    const ExpiringObject before = imExpiringEntry(row);
+    row.managementClass = managementClass;
+    const int rc = backupObjects.update(txn, row, &BackupObject::managementClass);
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_UPDATE, backupObjects);
+    return row.state == ImState::active ? imOk : moveEntry(txn, row, before);
+}
+
+// ---- All versions of a name ----------------------------------------------------------------------------------------
+
+ImRc imReadVersions(tmTxnDesc* txn, const BackupObject& name, ImState state, std::vector<BackupObject>& versions)
+{
+    const std::array key{tbColValue(name.node),     tbColValue(name.fs),   tbfield::get(state),
+                         tbfield::get(name.type),   tbColValue(name.high), tbColValue(name.low),
+                         tbColValue(name.copyGroup)};
+    const tbColumns first = tbColumns(key).first(name.copyGroup ? key.size() : key.size() - 1);
+    int rc;
+    for (const BackupObject& row : backupObjects.scanBetween(txn, rc, {first, first})) versions.push_back(row);
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
+}
+
+ImRc imRankOf(tmTxnDesc* txn, const BackupObject& version, ImRank& rank)
+{
+    rank = ImRank::older;
+    BackupObject active = version;
+    const ImRc found = imGetActiveBackupRow(txn, active);
+    if (found != imNoActive) return found;
+    std::vector<BackupObject> versions;
+    if (const ImRc rc = imReadVersions(txn, version, ImState::inactive, versions)) return rc;
+    std::erase_if(versions, [](const BackupObject& row) { return !imIsKept(row); });
+    const auto last = std::max_element(versions.begin(), versions.end(), imIsOlder);
+    if (last != versions.end() && last->id == version.id)
+        rank = versions.size() == 1 ? ImRank::only : ImRank::lastOfSeveral;
+    return imOk;
+}
+
+const CopyGroup* imBackupGroup(const ImRequester& requester, std::uint32_t managementClass)
+{
+    return requester.policy ? requester.policy->group(managementClass, CopyType::backup) : nullptr;
+}
+
+ImVersionLimit imVersionLimit(const CopyGroup& group, bool hasActive)
+{
+    const std::uint16_t limit = (hasActive ? group.versionsExisting : group.versionsDeleted).value_or(pmNoLimit);
+    if (limit == pmNoLimit) return {};
+    return hasActive && limit ? limit - 1u : limit;
+}
+
+// An image and its changes since then are versions of one name.
+static ImObject partnerOf(ImObject type)
+{
+    return type == ImObject::imageBase    ? ImObject::imageDelta
+           : type == ImObject::imageDelta ? ImObject::imageBase
+                                          : ImObject::any;
+}
+
+ImRc ProcessInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersionLimit limit, std::uint32_t rebindTo)
+{
+    if (!limit && !rebindTo) return imOk;
+    std::vector<BackupObject> versions;
+    if (const ImRc rc = imReadVersions(txn, name, ImState::inactive, versions)) return rc;
+    if (const ImObject partner = partnerOf(name.type); partner != ImObject::any) {
+        BackupObject other = name;
+        other.type = partner;
+        if (const ImRc rc = imReadVersions(txn, other, ImState::inactive, versions)) return rc;
+    }
+    std::erase_if(versions, [](const BackupObject& row) { return !imIsKept(row); });
+    for (BackupObject& row : versions)
+        if (rebindTo && row.managementClass != rebindTo)
+            if (const ImRc rc = RebindVersion(txn, row, rebindTo)) return rc;
+
+    if (!limit || versions.size() <= *limit) return imOk;
+    std::sort(versions.begin(), versions.end(), imIsOlder);
+    versions.resize(versions.size() - *limit);
+    for (BackupObject& row : versions) {
+        if (!imHasExpiringEntry(row)) return imOk; // its group keeps it, and with it all that are newer
+        if (const ImRc rc = ExpireObject(txn, row)) return rc;
+    }
+    return imOk;
+}
+
+// ---- What a new version changes around it --------------------------------------------------------------------------
+
+// The dates of image backups stand in their filespace.
+static ImRc recordImage(tmTxnDesc* txn, const ImObjectDesc& object)
+{
+    Filespace fs{object.node, object.fs};
+    int rc = tbOk;
+    switch (object.type) {
+    case ImObject::imageBase:
+        fs.backupEnd = fs.imageDate = LocalDate();
+        rc = filespaces.update(txn, fs, &Filespace::backupEnd, &Filespace::imageDate);
+        break;
+    case ImObject::imageDelta:
+        fs.backupEnd = LocalDate();
+        rc = filespaces.update(txn, fs, &Filespace::backupEnd);
+        break;
+    case ImObject::image:
+    case ImObject::imageBaseExtents:
+    case ImObject::imageBaseData:
+    case ImObject::imageDeltaExtents:
+    case ImObject::imageDeltaData:
+        rc = filespaces.update(txn, fs, &Filespace::imageDate);
+        break;
+    default:
+        break;
+    }
+    return imTableRc(HERE, rc, DIAG_TB_UPDATE, filespaces);
+}
+
+static ImRc joinDeltas(tmTxnDesc* txn, const ImGroupMember& member, const ImBackupInsert& backup)
+{
+    const ImMembership& group = backup.group;
+    const ImObject type = backup.object.type;
+    if (type != ImObject::fileDelta && type != ImObject::imageDelta) return imOk;
+    if (const ImRc rc = ImMarkDeltaBase(txn, group.leader, backup.bypassesToken)) return rc;
+    if (const ImRc rc = ImSetGroupMembers(txn, member, type, group.leader, ImGroup::delta)) return rc;
+    if (!group.peerLeader) return imOk;
+    const ImObject storedAs = type == ImObject::fileDelta ? ImObject::file : type;
+    return ImSetGroupMembers(txn, member, storedAs, group.peerLeader, ImGroup::peer);
+}
+
+static bool leadsItsGroup(const ImBackupInsert& backup)
+{
+    return !backup.group.leader || backup.group.leader == backup.id;
+}
+
+static ImRc joinGroups(tmTxnDesc* txn, const ImBackupInsert& backup)
+{
+    if (!backup.group.type) return imOk;
+    const ImGroupMember member{backup.object.node, backup.object.fs, backup.id};
+    switch (*backup.group.type) {
+    case ImGroup::delta:
+        return joinDeltas(txn, member, backup);
+    case ImGroup::peer:
+        if (leadsItsGroup(backup)) return imOk;
+        return ImSetGroupMembers(txn, member, backup.object.type, backup.group.leader, ImGroup::peer) ? imInternal
+                                                                                                      : imOk;
+    default:
+        outDiagf(HERE, "Unknown group type %d", static_cast<int>(*backup.group.type));
+        return imInternal;
+    }
+}
+
+static ImRc findActive(tmTxnDesc* txn, const BackupObject& name, BackupObject& active)
+{
+    active = {name.node, name.fs, ImState::active, name.type, name.high, name.low, name.copyGroup};
+    const ImRc rc = imGetActiveBackupRow(txn, active);
+    const ImObject partner = partnerOf(name.type);
+    if (rc != imNoActive || partner == ImObject::any) return rc;
+    active.type = partner;
+    return imGetActiveBackupRow(txn, active);
+}
+
+// The new version takes the place of the active one, or that stays because it is the newer one: then the clock has been
+// set back. When the client has bound the file to another class, all its versions are to follow.
+static ImRc replaceActive(tmTxnDesc* txn, BackupObject& row, std::uint32_t& rebindTo)
+{
+    BackupObject active;
+    if (const ImRc rc = findActive(txn, row, active)) return rc == imNoActive ? imOk : rc;
+    if (active.managementClass != row.managementClass) rebindTo = row.managementClass;
+    if (row.inserted < active.inserted) {
+        row.state = ImState::inactive;
+        row.deactivated = LocalDate();
+        return imChangeActiveData(txn, row.id, row.state);
+    }
+    active.managementClass = row.managementClass;
+    return Deactivate(txn, active, row.inserted, true);
+}
+
+// ---- The new version -----------------------------------------------------------------------------------------------
+
+static void setGroup(const ImBackupInsert& backup, BackupObject& row)
+{
+    if (!backup.group.type) return;
+    if (*backup.group.type == ImGroup::peer && leadsItsGroup(backup)) {
+        row.groupMap = imPeerLeader;
+        return;
+    }
+    row.groupMap = *backup.group.type == ImGroup::peer ? imPeerMember
+                   : backup.group.peerLeader           ? imDeltaMember | imPeerMember
+                                                       : imDeltaMember;
+    row.groupId = backup.group.leader;
+}
+
+BackupObject imNewVersion(ImBackupInsert& backup, Date date)
+{
+    const ImObjectDesc& object = backup.object;
+    BackupObject row{object.node, object.fs, ImState::active, object.type, object.high, object.low, object.copyGroup};
+    if (backup.group.type && object.type == ImObject::fileDelta) row.type = ImObject::file;
+    row.id = backup.id;
+    row.inserted = date;
+    row.info = std::move(backup.info);
+    row.owner = std::move(backup.owner);
+    row.managementClass = backup.managementClass;
+    row.attributeSize = backup.attributeSize;
+    row.externalId = std::move(backup.externalId);
+    if (backup.externalToken) row.externalToken = std::move(*backup.externalToken);
+    setGroup(backup, row);
+    const bool isDelta = backup.group.leader && (imGetGroupMap(row) & imDeltaMember);
+    if (!backup.recognitionToken.empty() && !isDelta) row.recognitionToken = std::move(backup.recognitionToken);
+    return row;
+}
+
+static ImRc insertId(tmTxnDesc* txn, const BackupObject& row, ImBackupInsert& backup)
+{
+    StoredObject object{row.id, ImCopy::backup, row.node, row.fs, row.type};
+    object.high = std::move(backup.object.high);
+    object.low = std::move(backup.object.low);
+    object.copyGroup = row.copyGroup;
+    object.size = backup.size;
+    object.headerSize = backup.headerSize;
+    if (backup.attribute) object.attribute = backup.attribute;
+    object.clientKey = row.clientKey;
+    return imTableRc(HERE, storedObjects.insert(txn, object), DIAG_TB_INSERT, storedObjects);
+}
+
+static ImRc setClientKey(tmTxnDesc* txn, std::string_view key, BackupObject& row)
+{
+    if (key.empty()) return imOk;
+    ImTxn* const part = ImParticipate(txn);
+    if (!part) return imNoMemory;
+    part->clientKeysIn.insert({row.node, row.fs});
+    return imWrapEncryptionKey(row.node, key, row.clientKey.emplace()) ? imInternal : imOk;
+}
+
+ImRc imInsertVersion(tmTxnDesc* txn, BackupObject& row, ImBackupInsert& backup)
+{
+    if (const ImRc rc = setClientKey(txn, backup.clientKey, row)) return rc;
+    if (const ImRc rc = imStoreInfo(txn, row)) return rc;
+    if (const ImRc rc = insertBackup(txn, row)) return rc;
+    if (const ImRc rc = insertId(txn, row, backup)) return rc;
+    return row.state == ImState::inactive && imHasExpiringEntry(row) ? insertEntry(txn, imExpiringEntry(row)) : imOk;
+}
+
+ImRc imInsertBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupInsert backup)
+{
+    if (admIsArchRetProt()) return imNoBackups;
+    const CopyGroup* const group = imBackupGroup(requester, backup.managementClass);
+    if (!group) return imNoRetention;
+    if (const ImRc rc = recordImage(txn, backup.object)) return rc;
+    if (const ImRc rc = joinGroups(txn, backup)) return rc;
+
+    BackupObject row = imNewVersion(backup, requester.date);
+    std::uint32_t rebindTo = 0;
+    if (const ImRc rc = replaceActive(txn, row, rebindTo)) return rc;
+    if (const ImRc rc = imInsertVersion(txn, row, backup)) return rc;
+    const bool isCounted = imGetGroupMap(row) != imPeerMember || options.peerVersionCount || rebindTo;
+    return isCounted ? ProcessInactiveVersions(txn, row, imVersionLimit(*group, true), rebindTo) : imOk;
+}

@@ -1,0 +1,284 @@
+// What clients change in backups that are stored already. A version is never deleted here: one that is to go is marked,
+// and expiration deletes it. Of the versions of a name the one that was stored last is active, unless the file is gone.
+#include "inventory/im_private.h"
+#include "inventory/imchange.h"
+#include "inventory/imdelete.h"
+#include "inventory/imgroups.h"
+#include "inventory/imlonginfo.h"
+#include "inventory/imlongname.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+
+static BackupObject nameOf(const ImObjectDesc& object)
+{
+    return {object.node, object.fs, ImState::active, object.type, object.high, object.low, object.copyGroup};
+}
+
+static bool isOwner(const ImRequester& requester, const BackupObject& row)
+{
+    return row.node == requester.node && (requester.owner.empty() || row.owner == requester.owner);
+}
+
+// ---- All versions of a name ----------------------------------------------------------------------------------------
+
+struct Versions {
+    std::vector<BackupObject> active{}, inactive{}; // of the first kind there is one at most; the others may be marked
+
+    BackupObject* newestInactive()
+    {
+        BackupObject* newest = nullptr;
+        for (BackupObject& row : inactive)
+            if (imIsKept(row) && (!newest || imIsOlder(*newest, row))) newest = &row;
+        return newest;
+    }
+    const BackupObject* newest() { return active.empty() ? newestInactive() : &active.front(); } // null: there is none
+};
+
+static ImRc readVersions(tmTxnDesc* txn, const BackupObject& name, Versions& versions)
+{
+    const ImRc rc = imReadVersions(txn, name, ImState::active, versions.active);
+    return rc ? rc : imReadVersions(txn, name, ImState::inactive, versions.inactive);
+}
+
+// ---- The end of the active version ---------------------------------------------------------------------------------
+
+static ImRc reactivate(tmTxnDesc* txn, BackupObject& row)
+{
+    TRACE(BACK, "Version %s is active again.", imFormatId(row.id).c_str());
+    const ExpiringObject entry = imExpiringEntry(row);
+    if (const int rc = backupObjects.remove(txn, row)) return imTableRc(HERE, rc, DIAG_TB_DELETE, backupObjects);
+    row.state = ImState::active;
+    row.deactivated.reset();
+    if (const int rc = backupObjects.insert(txn, row)) return imTableRc(HERE, rc, DIAG_TB_INSERT, backupObjects);
+    if (const ImRc rc = imChangeActiveData(txn, row.id, row.state)) return rc;
+    if (!imHasExpiringEntry(row)) return imOk;
+    return imTableRc(HERE, expiringObjects.remove(txn, entry), DIAG_TB_DELETE, expiringObjects);
+}
+
+static ImRc ActivateMostRecent(tmTxnDesc* txn, BackupObject name, bool& found)
+{
+    Versions versions;
+    name.copyGroup = 0;
+    if (const ImRc rc = imReadVersions(txn, name, ImState::inactive, versions.inactive)) return rc;
+    BackupObject* const newest = versions.newestInactive();
+    found = newest;
+    return found ? reactivate(txn, *newest) : imOk;
+}
+
+ImRc imDeleteBackup(tmTxnDesc* txn, const ImRequester& requester, std::uint64_t id)
+{
+    BackupObject row;
+    if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc;
+    if (!isOwner(requester, row)) return imWrongOwner;
+    if (row.groupId && !(imGetGroupMap(row) & (imDeltaMember | imDeltaLeader))) return imIsGrouped;
+    if (row.state == ImState::active) {
+        bool hasActive;
+        if (const ImRc rc = ActivateMostRecent(txn, row, hasActive)) return rc;
+        if (const ImRc rc = Deactivate(txn, row, requester.date, hasActive)) return rc;
+    }
+    return ExpireObject(txn, row);
+}
+
+ImRc imDeactivateBackup(tmTxnDesc* txn, const ImRequester& requester, const ImObjectDesc& object)
+{
+    BackupObject row = nameOf(object);
+    if (const ImRc rc = imGetActiveBackupRow(txn, row)) return rc;
+    if (const ImRc rc = Deactivate(txn, row, requester.date, false)) return rc;
+    const CopyGroup* const group = imBackupGroup(requester, row.managementClass);
+    return group ? ProcessInactiveVersions(txn, row, imVersionLimit(*group, false)) : imOk;
+}
+
+// ---- Another management class --------------------------------------------------------------------------------------
+
+// The grace period is for files that no class wants any more: they are no longer backed up.
+static ImRc bindToGracePeriod(tmTxnDesc* txn, const ImRequester& requester, BackupObject& row, bool hasActive)
+{
+    row.managementClass = pmGraceClass;
+    if (hasActive)
+        if (const ImRc rc = Deactivate(txn, row, requester.date, false)) return rc;
+    return ProcessInactiveVersions(txn, row, {}, pmGraceClass);
+}
+
+ImRc imRebindBackup(tmTxnDesc* txn, const ImRequester& requester, const ImBackupRebind& change)
+{
+    BackupObject row = nameOf(change.object);
+    const ImRc found = imGetActiveBackupRow(txn, row);
+    if (found && found != imNoActive) return found;
+    const bool hasActive = !found;
+    if (change.managementClass == pmGraceClass) return bindToGracePeriod(txn, requester, row, hasActive);
+
+    const CopyGroup* const group = imBackupGroup(requester, change.managementClass);
+    if (!group) return imNoRetention;
+    if (hasActive)
+        if (const ImRc rc = RebindVersion(txn, row, change.managementClass)) return rc;
+    return ProcessInactiveVersions(txn, row, imVersionLimit(*group, hasActive), change.managementClass);
+}
+
+// ---- Another name --------------------------------------------------------------------------------------------------
+
+static bool canBeRenamed(ImObject type)
+{
+    return type == ImObject::directory || type == ImObject::file || type == ImObject::image ||
+           type == ImObject::groupBase || type == ImObject::groupDifference;
+}
+
+// Each version takes a long name for itself, and will give it back for itself.
+static ImRc RenameBackupVersion(tmTxnDesc* txn, BackupObject row, StoredNames names)
+{
+    if (const ImRc rc = ImInsertLongName(txn, row.node, row.fs, names.high, names.low)) return rc;
+    if (const ImRc rc = ImDeleteLongName(txn, row.node, row.fs, row.high, row.low)) {
+        outDiagf(HERE, "Error %d deleting long name", rc);
+        return imInternal;
+    }
+    if (const int rc = backupObjects.remove(txn, row)) return imTableRc(HERE, rc, DIAG_TB_DELETE, backupObjects);
+    if (const ImRc rc = imTakeInfo(txn, row)) return rc;
+    row.high = names.high;
+    row.low = names.low;
+    if (const ImRc rc = imStoreInfo(txn, row)) return rc;
+    if (const int rc = backupObjects.insert(txn, row)) return imTableRc(HERE, rc, DIAG_TB_INSERT, backupObjects);
+    StoredObject object{row.id};
+    object.high = std::move(names.high);
+    object.low = std::move(names.low);
+    const int rc = storedObjects.update(txn, object, &StoredObject::high, &StoredObject::low);
+    return imTableRc(HERE, rc, DIAG_TB_UPDATE, storedObjects);
+}
+
+static ImRc renameAll(tmTxnDesc* txn, const std::vector<BackupObject>& versions, const StoredNames& names)
+{
+    for (const BackupObject& row : versions)
+        if (const ImRc rc = RenameBackupVersion(txn, row, names)) return rc;
+    return imOk;
+}
+
+// The new name as rows have it. A long one that is not found has no versions.
+static ImRc findNewName(tmTxnDesc* txn, BackupObject& name, Versions& versions)
+{
+    if (imIsLongNameReference(name.high)) return imNameTaken;
+    const ImRc rc = ImResolveLongName(txn, name.node, name.fs, name.high, name.low);
+    return rc == imNotFound ? imOk : rc ? rc : readVersions(txn, name, versions);
+}
+
+static ImRc checkRename(const ImRequester& requester, const BackupObject& row)
+{
+    return !isOwner(requester, row) ? imWrongOwner : canBeRenamed(row.type) ? imOk : imFixedName;
+}
+
+ImRc imRenameBackupObject(tmTxnDesc* txn, const ImRequester& requester, const ImBackupRename& change)
+{
+    BackupObject name = nameOf(change.object);
+    Versions old, others;
+    name.copyGroup = 0;
+    if (const ImRc rc = readVersions(txn, name, old)) return rc;
+    const BackupObject* const newest = old.newest();
+    if (!newest) return imNoActive;
+    if (const ImRc rc = checkRename(requester, *newest)) return rc;
+    name.high = change.high;
+    name.low = change.low;
+    if (const ImRc rc = findNewName(txn, name, others)) return rc;
+    if (others.newest()) return imNameHasVersions;
+    if (const ImRc rc = renameAll(txn, old.active, {change.high, change.low})) return rc;
+    return renameAll(txn, old.inactive, {change.high, change.low});
+}
+
+// ---- Two names that become one -------------------------------------------------------------------------------------
+
+struct Merge {
+    Versions old{}, others{};
+    BackupObject to{}; // the new name
+    Date newest{};     // of all versions
+    StoredNames names{};
+    const CopyGroup* group = nullptr;
+};
+
+// Only the active version moves, and takes the place of the other one.
+static ImRc replaceByRenamed(tmTxnDesc* txn, Merge& merge)
+{
+    const BackupObject& row = merge.old.active.front();
+    if (!merge.others.active.empty()) {
+        if (const ImRc rc = Deactivate(txn, merge.others.active.front(), row.inserted, true)) return rc;
+        const ImVersionLimit limit = imVersionLimit(*merge.group, true);
+        if (const ImRc rc = ProcessInactiveVersions(txn, merge.to, limit, row.managementClass)) return rc;
+    }
+    return RenameBackupVersion(txn, row, merge.names);
+}
+
+static ImRc UnconditionalMerge(tmTxnDesc* txn, Merge& merge, std::uint32_t managementClass)
+{
+    for (Versions* const versions : {&merge.old, &merge.others})
+        for (BackupObject& row : versions->active)
+            if (const ImRc rc = Deactivate(txn, row, merge.newest, true)) return rc;
+    if (const ImRc rc = renameAll(txn, merge.old.active, merge.names)) return rc;
+    if (const ImRc rc = renameAll(txn, merge.old.inactive, merge.names)) return rc;
+
+    bool found;
+    BackupObject& to = merge.to; // now its versions have it
+    if (const ImRc rc = ImResolveLongName(txn, to.node, to.fs, to.high, to.low)) return rc;
+    if (const ImRc rc = ActivateMostRecent(txn, to, found)) return rc;
+    return ProcessInactiveVersions(txn, to, imVersionLimit(*merge.group, true), managementClass);
+}
+
+static bool fitTogether(const BackupObject& a, const BackupObject& b)
+{
+    return a.copyGroup == b.copyGroup && a.managementClass == b.managementClass && a.owner == b.owner;
+}
+
+static Date newestDate(const Versions& versions)
+{
+    Date newest = noDate;
+    for (const std::vector<BackupObject>* const rows : {&versions.active, &versions.inactive})
+        for (const BackupObject& row : *rows)
+            if (row.state == ImState::active || imIsKept(row)) newest = std::max(newest, row.inserted);
+    return newest;
+}
+
+ImRc imRenameBackup(tmTxnDesc* txn, const ImRequester& requester, const ImBackupMerge& change)
+{
+    Merge merge;
+    const BackupObject from = nameOf(change.from);
+    merge.names = {change.to.high, change.to.low};
+    if (const ImRc rc = readVersions(txn, from, merge.old)) return rc;
+    const BackupObject* const old = merge.old.newest();
+    if (!change.isForced && merge.old.active.empty()) return imNoActive;
+    if (!change.isForced && merge.old.newestInactive()) return imMergeRefused;
+    if (!old) return imNotFound;
+    if (const ImRc rc = checkRename(requester, *old)) return rc;
+
+    merge.to = from;
+    merge.to.high = merge.names.high;
+    merge.to.low = merge.names.low;
+    merge.to.copyGroup = old->copyGroup;
+    if (const ImRc rc = findNewName(txn, merge.to, merge.others)) return rc;
+    if (std::tie(merge.to.high, merge.to.low) == std::tie(from.high, from.low)) return imNameHasVersions;
+    if (const BackupObject* const other = merge.others.newest()) {
+        if (!fitTogether(*old, *other)) return imMergeRefused;
+        if (!change.isForced && old->inserted <= other->inserted) return imMergeRefused;
+    }
+    merge.group = imBackupGroup(requester, old->managementClass);
+    if (!merge.group) return imNoRetention;
+    if (!change.isForced) return replaceByRenamed(txn, merge);
+    merge.newest = std::max(newestDate(merge.old), newestDate(merge.others));
+    return UnconditionalMerge(txn, merge, old->managementClass);
+}
+
+// ---- Attributes ----------------------------------------------------------------------------------------------------
+
+ImRc imUpdateBackupAttributes(tmTxnDesc* txn, const ImBackupUpdate& change)
+{
+    BackupObject row = nameOf(change.object);
+    if (const ImRc rc = imGetActiveBackupRow(txn, row)) return rc;
+    if (const ImRc rc = imTakeInfo(txn, row)) return rc;
+    if (change.owner) row.owner = *change.owner;
+    if (change.info) row.info = *change.info;
+    if (change.attributeSize) row.attributeSize = change.attributeSize;
+    if (change.externalId) row.externalId = change.externalId;
+    if (change.externalToken) {
+        row.externalToken = *change.externalToken;
+        row.externalId = row.externalId.value_or("");
+    }
+    if (change.externalId || change.externalToken) row.attributeSize = row.attributeSize.value_or(0);
+    if (const ImRc rc = imStoreInfo(txn, row)) return rc;
+    const int rc =
+        backupObjects.update(txn, row, &BackupObject::owner, &BackupObject::info, &BackupObject::attributeSize,
+                             &BackupObject::externalId, &BackupObject::externalToken);
+    return imTableRc(HERE, rc, DIAG_TB_UPDATE, backupObjects);
+}

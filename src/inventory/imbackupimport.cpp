@@ -1,0 +1,222 @@
+// Backups of another server. Their versions come in any order, and stand in the end as if they had been stored here:
+// each was deactivated when the next one was stored, and the last one is active unless its file is gone.
+#include "inventory/im_private.h"
+#include "inventory/imchange.h"
+#include "inventory/imdelete.h"
+#include "inventory/imgroups.h"
+#include "inventory/imlongname.h"
+#include "output/displayname.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+
+// ---- The place among the versions that are here --------------------------------------------------------------------
+
+struct Chain {
+    std::vector<BackupObject> versions{};
+    BackupObject* active = nullptr;
+    BackupObject *previous = nullptr, *same = nullptr, *next = nullptr; // by the dates on which they were stored
+};
+
+static void findNeighbours(Chain& chain, Date inserted)
+{
+    for (BackupObject& row : chain.versions) {
+        const bool isActive = row.state == ImState::active;
+        if (isActive) chain.active = &row;
+        if (row.inserted == inserted)
+            chain.same = &row;
+        else if (row.inserted > inserted && (!chain.next || row.inserted < chain.next->inserted))
+            chain.next = &row;
+        else if (row.inserted < inserted && !isActive && (!chain.previous || imIsOlder(*chain.previous, row)))
+            chain.previous = &row;
+    }
+}
+
+static ImRc readChain(tmTxnDesc* txn, const ImBackupImport& change, Chain& chain)
+{
+    const ImObjectDesc& object = change.backup.object;
+    BackupObject name{object.node, object.fs, ImState::active, object.type, object.high, object.low, object.copyGroup};
+    if (name.type == ImObject::fileDelta) name.type = ImObject::file;
+    if (const ImRc rc = ImResolveLongName(txn, name.node, name.fs, name.high, name.low))
+        return rc == imNotFound ? imOk : rc;
+    for (const ImState state : {ImState::active, ImState::inactive})
+        if (const ImRc rc = imReadVersions(txn, name, state, chain.versions)) return rc;
+    std::erase_if(chain.versions,
+                  [](const BackupObject& row) { return row.state == ImState::inactive && !imIsKept(row); });
+    findNeighbours(chain, change.inserted);
+    return imOk;
+}
+
+static ImRc takePlace(tmTxnDesc* txn, Chain& chain, BackupObject& row)
+{
+    if (chain.next)
+        row.deactivated = chain.next->inserted;
+    else if (chain.active && chain.active == chain.same)
+        row.deactivated = row.deactivated.value_or(LocalDate()); // only one can stay active
+    else if (chain.active) {
+        row.deactivated.reset();
+        chain.active->managementClass = row.managementClass;
+        return Deactivate(txn, *chain.active, row.inserted, true);
+    }
+    if (!row.deactivated) return imOk;
+    row.state = ImState::inactive;
+    if (!chain.previous || *chain.previous->deactivated < *row.deactivated) return imOk;
+    return ResetDeactivationDate(txn, *chain.previous, row.inserted);
+}
+
+// ---- Groups --------------------------------------------------------------------------------------------------------
+
+static std::uint32_t memberBit(ImGroup type) { return static_cast<std::uint32_t>(type); }
+static std::uint32_t leaderBit(ImGroup type) { return memberBit(type) << 16; }
+
+static std::uint32_t rolesOf(const BackupObject& row)
+{
+    const std::uint32_t map = imGetGroupMap(row);
+    return map == imWasGrouped ? 0 : map;
+}
+
+// The group that a backup names is the one without which it cannot be restored: first that of its base.
+static std::uint32_t joinGroup(BackupObject& row, ImGroup type, std::uint64_t leader)
+{
+    const std::uint32_t map = rolesOf(row);
+    constexpr std::uint32_t ofDeltas = imDeltaMember | imDeltaLeader,
+                            ofAttributes = imAttributeMember | imAttributeLeader;
+    const std::uint32_t stronger = type == ImGroup::delta       ? 0
+                                   : type == ImGroup::attribute ? ofDeltas
+                                                                : ofDeltas | ofAttributes | imPeerMember;
+    if (!(map & stronger)) row.groupId = leader;
+    return map | memberBit(type);
+}
+
+static void setGroups(const std::vector<ImImportedGroup>& groups, BackupObject& row)
+{
+    if (!groups.empty()) row.groupMap = imWasGrouped; // until its leaders have come
+    for (const ImImportedGroup& group : groups)
+        if (group.leader == row.id)
+            row.groupMap = rolesOf(row) | leaderBit(group.type);
+        else if (group.leader)
+            row.groupMap = joinGroup(row, group.type, group.leader);
+}
+
+// Whether those are here without which it cannot be restored.
+static ImRc findLeaders(tmTxnDesc* txn, const ImBackupImport& change, bool& areHere)
+{
+    const ImBackupInsert& backup = change.backup;
+    areHere = true;
+    for (const ImImportedGroup& group : change.groups) {
+        if (!group.leader || group.leader == backup.id || group.type == ImGroup::peer) continue;
+        BackupObject leader;
+        const ImRc rc = ImGetBackupRow(txn, group.leader, leader);
+        if (rc == imNotFound) areHere = false;
+        if (rc) return rc == imNotFound ? imOk : rc;
+        if (leader.node != backup.object.node || leader.fs != backup.object.fs) return imNotEligible;
+    }
+    return imOk;
+}
+
+static ImRc joinLeader(tmTxnDesc* txn, const BackupObject& row, ImObject type, const ImImportedGroup& group)
+{
+    ImRc rc = imOk;
+    if (group.type == ImGroup::delta) rc = ImMarkDeltaBase(txn, group.leader, false);
+    if (group.type == ImGroup::attribute) rc = ImLinkObjAttrPair(txn, {row.node, row.fs, group.leader});
+    return rc ? rc : ImSetGroupMembers(txn, {row.node, row.fs, row.id}, type, group.leader, group.type);
+}
+
+static ImRc joinWaiting(tmTxnDesc* txn, std::uint64_t id, const ImImportedGroup& group)
+{
+    BackupObject row;
+    if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc == imNotFound ? imOk : rc; // it has been deleted since
+    const std::uint32_t map = joinGroup(row, group.type, group.leader);
+    if (const ImRc rc = imSetGroupMap(txn, row, map)) return rc;
+    return ImSetGroupMembers(txn, {row.node, row.fs, row.id}, row.type, group.leader, group.type);
+}
+
+static ImRc joinAllWaiting(tmTxnDesc* txn, const std::string& import, const ImImportedGroup& group)
+{
+    UnresolvedObject waiting;
+    int found;
+    while (!(found = unresolvedObjects.first(txn, waiting, import, group.sourceLeader))) {
+        if (const ImRc rc = joinWaiting(txn, waiting.id, group)) return rc;
+        const int rc = unresolvedObjects.remove(txn, waiting);
+        if (rc) return imTableRc(HERE, rc, DIAG_TB_DELETE, unresolvedObjects);
+    }
+    return found == tbNotFound ? imOk : imTableRc(HERE, found, DIAG_TB_FETCH, unresolvedObjects);
+}
+
+static ImRc recordGroup(tmTxnDesc* txn, const std::string& import, const BackupObject& row, ImObject type,
+                        const ImImportedGroup& group)
+{
+    if (group.leader == row.id) return group.hasWaitingMembers ? joinAllWaiting(txn, import, group) : imOk;
+    if (group.leader) return joinLeader(txn, row, type, group);
+    const int rc = unresolvedObjects.insert(txn, {import, group.sourceLeader, row.id});
+    return imTableRc(HERE, rc, DIAG_TB_INSERT, unresolvedObjects);
+}
+
+// ---- One version ---------------------------------------------------------------------------------------------------
+
+static ImRc deactivateKnown(tmTxnDesc* txn, const ImBackupImport& change, const CopyGroup& group, Chain& chain)
+{
+    if (change.deactivated.isForever()) return imStillActive;
+    if (!chain.active || chain.active != chain.same) return imOk; // a newer one has come since
+    BackupObject& row = *chain.active;
+    row.managementClass = change.backup.managementClass;
+    if (const ImRc rc = Deactivate(txn, row, change.deactivated, false)) return rc;
+    return ProcessInactiveVersions(txn, row, imVersionLimit(group, true), row.managementClass);
+}
+
+// Its data is stored already, and nothing will ever name it.
+static ImRc giveUp(tmTxnDesc* txn, const ImBackupInsert& backup)
+{
+    TRACE(BACK, "Imported version %s is left out.", imFormatId(backup.id).c_str());
+    const ImRc rc = backup.size ? imDestroyBitfile(txn, backup.id, true) : imOk;
+    return rc == imNotFound ? imOk : rc;
+}
+
+static bool isKnown(const ImBackupImport& change, const Chain& chain)
+{
+    if (!change.isMerged || !chain.same) return false;
+    const ImObjectDesc& object = change.backup.object;
+    outDiagf(HERE, "Version %s of %s%s is here already.", imFormatId(chain.same->id).c_str(),
+             outDisplayName(object.high).c_str(), outDisplayName(object.low).c_str());
+    return true;
+}
+
+static ImRc forgetCompressionMark()
+{
+    bool isSet;
+    {
+        const Locked lock(IMV->mutex);
+        isSet = IMV->compressionHigh;
+    }
+    return isSet ? imResetHwmCompression() : imOk;
+}
+
+ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport change)
+{
+    Chain chain;
+    bool hasLeaders = false;
+    ImBackupInsert& backup = change.backup;
+    if (imIsLongNameReference(backup.object.high)) return imNameTaken;
+    const CopyGroup* const group = imBackupGroup(requester, backup.managementClass);
+    if (!group) return imNoRetention;
+    if (const ImRc rc = readChain(txn, change, chain)) return rc;
+    if (change.onlyDeactivates) return deactivateKnown(txn, change, *group, chain);
+    if (const ImRc rc = findLeaders(txn, change, hasLeaders)) return rc;
+    if (!hasLeaders || isKnown(change, chain)) return giveUp(txn, backup);
+
+    const ImObject type = backup.object.type;
+    if (type == ImObject::fileDelta) backup.object.type = ImObject::file;
+    if (const ImRc rc =
+            ImInsertLongName(txn, backup.object.node, backup.object.fs, backup.object.high, backup.object.low))
+        return rc;
+    BackupObject row = imNewVersion(backup, change.inserted);
+    if (!change.deactivated.isForever()) row.deactivated = change.deactivated;
+    setGroups(change.groups, row);
+    if (const ImRc rc = takePlace(txn, chain, row)) return rc;
+    if (const ImRc rc = imInsertVersion(txn, row, backup)) return rc;
+    for (const ImImportedGroup& one : change.groups)
+        if (const ImRc rc = recordGroup(txn, change.name, row, type, one)) return rc;
+    if (const ImRc rc = forgetCompressionMark()) return rc;
+    if (!change.isMerged) return imOk;
+    const bool hasActive = chain.active || row.state == ImState::active;
+    return ProcessInactiveVersions(txn, row, imVersionLimit(*group, hasActive), row.managementClass);
+}

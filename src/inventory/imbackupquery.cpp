@@ -1,0 +1,337 @@
+// A query goes through its types in passes, each of which is one range of the table's key. Nothing outside of these
+// ranges is read, however much it is.
+#include "inventory/imbackupquery.h"
+
+#include <algorithm>
+
+#include "command/admnode.h"
+#include "inventory/im_private.h"
+#include "inventory/imgroups.h"
+#include "kernel/options.h"
+#include "kernel/pattern.h"
+#include "kernel/unicode.h"
+#include "messages/inventory.h"
+#include "output/outmsg.h"
+#include "policy/policy.h"
+
+// ---- What to read --------------------------------------------------------------------------------------------------
+
+std::vector<ImObject> imTypesOf(ImBackupTypes types)
+{
+    using enum ImObject;
+    switch (types) {
+    case ImBackupTypes::files:
+        return {directory, file};
+    case ImBackupTypes::groups:
+        return {groupBase, groupDifference};
+    case ImBackupTypes::images:
+        return {imageBase, imageDelta};
+    case ImBackupTypes::all:
+        return {directory,        file,          groupBase,         groupDifference, image, imageBase, imageDelta,
+                imageBaseExtents, imageBaseData, imageDeltaExtents, imageDeltaData};
+    default:
+        return {static_cast<ImObject>(types)};
+    }
+}
+
+bool imIsOfTypes(ImObject type, ImBackupTypes types)
+{
+    const std::vector<ImObject> all = imTypesOf(types);
+    return types == ImBackupTypes::all || std::find(all.begin(), all.end(), type) != all.end();
+}
+
+ImBackupQuery::ImBackupQuery(tmTxnDesc* txn, ImReader reader, ImBackupsWanted wanted)
+    : txn(txn), reader(std::move(reader)), wanted(std::move(wanted)), hasTime(!this->wanted.pointInTime.isNone()),
+      rows(hasTime)
+{
+}
+
+void ImBackupQuery::goOnAt(ImBackupPlace place) { start = std::move(place); }
+
+void ImBackupQuery::plan()
+{
+    const bool readsEverything = wanted.types == ImBackupTypes::all && !hasTime && // in one go
+                                 (!wanted.high || PatternPrefixLen(*wanted.high) < 0);
+    for (const ImState state : {ImState::active, ImState::inactive}) {
+        if (wanted.state && wanted.state != state) continue;
+        if (readsEverything) {
+            passes.push_back({state});
+            continue;
+        }
+        for (const ImObject type : imTypesOf(wanted.types)) {
+            const bool hasWay = type == ImObject::directory && wanted.pathDelimiter && wanted.high;
+            if (hasWay) planWay(state);
+            passes.push_back({state, type, {wanted.high, hasWay ? ImPattern() : wanted.low}});
+        }
+    }
+    if (hasTime) std::reverse(passes.begin(), passes.end());
+}
+
+// The directories on the way to the pattern's first wildcard. Some clients write the delimiter at the end of the
+// high-level name, others at the begin of the low-level one.
+void ImBackupQuery::planWay(ImState state)
+{
+    const std::string_view pattern = withoutUnicodeTag(*wanted.high);
+    const std::string tag(hasUnicodeTag(*wanted.high) ? unicodeTag : "");
+    const std::string_view known = pattern.substr(0, static_cast<std::size_t>(std::max(PatternPrefixLen(pattern), 0)));
+    const char delimiter = *wanted.pathDelimiter;
+    std::size_t end;
+    for (std::size_t begin = known.find(delimiter); begin < known.size(); begin = end) {
+        end = std::min(known.find(delimiter, begin + 1), known.size());
+        std::string low(known.substr(begin, end - begin));
+        if (end == known.size() && known.size() < pattern.size()) low += anyCharacters;
+        passes.push_back({state, ImObject::directory, {std::string(known.substr(0, begin)) + tag, low + tag}});
+        if (begin + 1 < known.size())
+            passes.push_back(
+                {state, ImObject::directory, {std::string(known.substr(0, begin + 1)) + tag, low.substr(1) + tag}});
+    }
+}
+
+// ---- Ranges of keys ------------------------------------------------------------------------------------------------
+
+namespace
+{
+class KeyRange
+{
+public:
+    template <typename T> void add(const T& value)
+    {
+        low.push_back(tbfield::get(value));
+        high.push_back(low.back());
+    }
+    bool add(const ImPattern& pattern, std::size_t width) // whether only one name fits
+    {
+        if (!pattern) return false;
+        std::string &first = texts.emplace_back(), &last = texts.emplace_back();
+        const PatternPrefixRc rc = PatternPrefix(*pattern, width, first, last);
+        if (rc == PATTERN_ANY) return false;
+        low.emplace_back(first);
+        high.emplace_back(last);
+        return rc == PATTERN_EXACT;
+    }
+    void cutAt(const ImBackupPlace& place, bool backwards)
+    {
+        std::vector<tbColValue>& bound = backwards ? high : low;
+        if (bound.size() > 4 && (backwards ? bound[4].text() < place.high : bound[4].text() > place.high))
+            return; // the range begins behind the place
+        bound.resize(2);
+        for (const tbColValue& column :
+             {tbfield::get(place.state), tbfield::get(place.type), tbfield::get(place.high), tbfield::get(place.low)})
+            bound.push_back(column);
+    }
+    operator tbBounds() const { return {low, high}; }
+
+private:
+    std::vector<tbColValue> low, high;
+    std::deque<std::string> texts; // to which they refer
+};
+} // namespace
+
+ImRc ImBackupQuery::open(const Pass& pass)
+{
+    static constexpr std::size_t longestName = 8192;
+    KeyRange range;
+    range.add(wanted.node);
+    range.add(wanted.fs);
+    range.add(pass.state);
+    if (pass.type) {
+        range.add(*pass.type);
+        if (range.add(pass.names.high, longestName) && range.add(pass.names.low, imLongestLowName) && wanted.copyGroup)
+            range.add(wanted.copyGroup);
+    }
+    if (start && isAt(pass, *start)) range.cutAt(*start, hasTime);
+    ahead = nullptr;
+    return rows.open(txn, range);
+}
+
+// ---- Reading -------------------------------------------------------------------------------------------------------
+
+bool ImBackupQuery::isAt(const Pass& pass, const ImBackupPlace& place)
+{
+    return pass.state == place.state && (!pass.type || pass.type == place.type);
+}
+
+ImRc ImBackupQuery::begin()
+{
+    const bool isOwnNode = reader.node == wanted.node;
+    rules.clear();
+    if (!isOwnNode || !reader.owner.empty()) {
+        const ImRc rc =
+            imGetRulesFor(txn, reader, {.node = wanted.node, .fs = wanted.fs, .copy = ImCopy::backup}, rules);
+        if (rc) return rc;
+    }
+    const bool seesAny = isOwnNode || !rules.empty();
+    if (!seesAny || imIsFsBeingDeleted(wanted.node, wanted.fs)) return imEnd;
+    locked.emplace(txn, wanted.node, wanted.fs, LockMode::shared);
+    if (!*locked) {
+        locked.reset();
+        outMsgf(IM_OP_LOCK_CONFLICT, "Query Backup", admNodeNameForId(wanted.node));
+        return imLockConflict;
+    }
+    plan();
+    const auto isAtStart = [this](const Pass& pass) { return isAt(pass, *start); };
+    if (start) passes.erase(passes.begin(), std::find_if(passes.begin(), passes.end(), isAtStart));
+    return imOk;
+}
+
+ImRc ImBackupQuery::next()
+{
+    if (!locked)
+        if (const ImRc rc = begin()) return rc;
+    for (;;) {
+        if (!isInPass) {
+            if (passes.empty()) return imEnd;
+            if (const ImRc rc = open(passes.front())) return rc;
+            passes.pop_front();
+            isInPass = true;
+        }
+        const ImRc rc = hasTime ? nextOfTime() : nextVersion();
+        if (rc != imEnd) return rc;
+        isInPass = false;
+    }
+}
+
+ImRc ImBackupQuery::nextVersion()
+{
+    ImRc rc;
+    do
+        if ((rc = rows.next(current))) return rc;
+    while ((rc = test(*current)) == imNotFound);
+    return rc;
+}
+
+// ---- Is it wanted? -------------------------------------------------------------------------------------------------
+
+static bool fits(const std::string& text, const ImPattern& pattern) { return !pattern || MatchPattern(text, *pattern); }
+
+bool ImBackupQuery::hasWantedNames(const BackupObject& row) const
+{
+    if (fits(row.high, wanted.high) && fits(row.low, wanted.low)) return true;
+    return row.type == ImObject::directory && wanted.pathDelimiter && wanted.high &&
+           MatchUniPathPattern(row.high, row.low, *wanted.high, *wanted.pathDelimiter);
+}
+
+// By the rules as they were at the begin: most rows need no look at those of now.
+bool ImBackupQuery::maySee(const BackupObject& row) const
+{
+    return reader.owns(row) || std::any_of(rules.begin(), rules.end(), [&row](const AccessRule& rule) {
+               return (rule.owner.empty() || rule.owner == row.owner) && MatchPattern(row.high, rule.high) &&
+                      MatchPattern(row.low, rule.low);
+           });
+}
+
+ImRc ImBackupQuery::test(const BackupObject& row)
+{
+    const bool isKept = imGetGroupMap(row) != imWasGrouped && !(row.deactivated && row.deactivated->isNone());
+    const bool isWanted = isKept && hasWantedNames(row) && fits(row.owner, wanted.owner) &&
+                          (!wanted.copyGroup || row.copyGroup == wanted.copyGroup) &&
+                          (!wanted.managementClass || row.managementClass == wanted.managementClass) &&
+                          row.inserted >= wanted.insertedFrom &&
+                          (wanted.insertedTo.isNone() || row.inserted <= wanted.insertedTo);
+    if (!isWanted || !maySee(row)) return imNotFound;
+    const ImRc rc = imTestRetrieve(txn, reader, row, granted);
+    return rc == imNotAuthorized ? imNotFound : rc;
+}
+
+// ---- A point in time -----------------------------------------------------------------------------------------------
+
+ImRc ImBackupQuery::nextOfTime()
+{
+    ImRc rc = ahead ? imOk : rows.next(ahead);
+    while (!rc && ahead) {
+        rc = chooseOfTime();
+        if (rc || !chosen) continue;
+        current = &*chosen;
+        return imOk;
+    }
+    return rc ? rc : imEnd;
+}
+
+static bool wasActive(const BackupObject& version, const Date& then)
+{
+    return version.inserted <= then &&
+           (version.state == ImState::active || version.deactivated.value_or(noDate) >= then);
+}
+
+// Reads all versions of one name: those that were imported do not stand in the order of their dates.
+ImRc ImBackupQuery::chooseOfTime()
+{
+    chosen.reset();
+    const StoredNames names{ahead->high, ahead->low};
+    ImRc rc = imOk;
+    while (!rc && ahead->high == names.high && ahead->low == names.low) {
+        if (wasActive(*ahead, wanted.pointInTime) && (!chosen || ahead->inserted > chosen->inserted)) {
+            rc = test(*ahead);
+            if (!rc) chosen = *ahead;
+            if (rc && rc != imNotFound) return rc;
+        }
+        rc = rows.next(ahead);
+    }
+    if (rc && rc != imEnd) return rc;
+    return chosen && chosen->state == ImState::inactive ? dropIfActiveWas() : imOk;
+}
+
+ImRc ImBackupQuery::dropIfActiveWas()
+{
+    BackupObject active = *chosen;
+    ImRc rc = ImResolveLongName(txn, active.node, active.fs, active.high, active.low);
+    if (!rc) rc = imGetActiveBackupRow(txn, active);
+    if (rc) return rc == imNoActive ? imOk : rc;
+    active.high = chosen->high;
+    active.low = chosen->low;
+    if (!wasActive(active, wanted.pointInTime)) return imOk;
+    rc = test(active);
+    if (!rc) chosen.reset();
+    return rc == imNotFound ? imOk : rc;
+}
+
+// ---- Expiration ----------------------------------------------------------------------------------------------------
+
+ImRc imGetBackupExpiration(tmTxnDesc* txn, const BackupObject& backup, Date& expires)
+{
+    expires = noDate;
+    const bool isContents = backup.type == ImObject::tableOfContents; // goes with its image
+    if (backup.state == ImState::active || !backup.deactivated || isContents) return imOk;
+    const PolicyPointer policy = pmOpenDomain(backup.node);
+    if (!policy) {
+        outMsgf(INV_QRY_OPEN_DOMAIN_FAILURE, admNodeNameForId(backup.node));
+        return imInternal;
+    }
+    std::optional<BackupDays> days;
+    for (const std::uint32_t each : {backup.managementClass, pmDefaultClass, pmGraceClass})
+        if (!days) days = policy->backupDays(each);
+    BackupObject stored = backup;
+    if (const ImRc rc = ImResolveLongName(txn, stored.node, stored.fs, stored.high, stored.low)) return rc;
+    ImRank rank;
+    if (const ImRc rc = imRankOf(txn, stored, rank)) return rc;
+    const std::uint16_t longer = std::max(days->extra, days->only);
+    const std::uint16_t kept = rank == ImRank::only ? days->only : rank == ImRank::lastOfSeveral ? longer : days->extra;
+    if (kept != pmNoLimit) expires = AddDays(*backup.deactivated, kept);
+    return imOk;
+}
+
+// ---- Reading the data ----------------------------------------------------------------------------------------------
+
+ImRc imGetRtrvOrder(tmTxnDesc* txn, std::uint64_t id, BfOrder& order)
+{
+    order = {};
+    if (options.sharedObjects) {
+        StoredObject object;
+        if (const ImRc rc = imGetObject(txn, id, object)) return rc;
+        if (object.sharesWith.value_or(0)) id = *object.sharesWith;
+    }
+    const BfRc rc = bfGetRtrvOrder(txn, id, order);
+    if (!rc || rc == bfNotFound) return imOk;
+    outDiagf(HERE, "Error %d getting retrieve order for object %s.", rc, imFormatId(id).c_str());
+    return imInternal;
+}
+
+ImRc imRtrv(tmTxnDesc* txn, const ImReader& reader, std::uint64_t id)
+{
+    BackupObject backup;
+    if (const ImRc rc = ImGetBackupRow(txn, id, backup)) return rc;
+    if (backup.deactivated && backup.deactivated->isNone()) return imNotFound;
+    if (const ImRc rc = ImFetchLongName(txn, backup.node, backup.fs, backup.high, backup.low)) return rc;
+    std::optional<AccessRule> granted;
+    return imTestRetrieve(txn, reader, backup, granted);
+}

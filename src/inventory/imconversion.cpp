@@ -1,0 +1,206 @@
+// The archives of a node are entered under their descriptions, some at a time. Only with the last one does the node
+// count as sorted; what is left of a conversion that did not come so far goes first.
+#include "inventory/imconversion.h"
+
+#include "command/admnode.h"
+#include "inventory/im_private.h"
+#include "inventory/imdescription.h"
+#include "kernel/process.h"
+#include "messages/inventory.h"
+#include "output/outmsg.h"
+
+static constexpr int changesAtOnce = 200;
+
+static bool isOfSet(const DescribedArchive& entry) { return entry.setType.has_value(); }
+static bool isOfSet(const DescribedObject& entry) { return imIsObjectSet(entry.type); }
+
+namespace
+{
+class Conversion
+{
+public:
+    Conversion(tmTxnDesc* reading, std::uint32_t node, procStatus& status)
+        : reading(reading), node(node), status(status)
+    {
+    }
+    ImRc run(ImArchiveOrder order);
+
+    std::uint32_t descriptions = 0, directories = 0, files = 0;
+
+private:
+    ImRc forgetOrder();
+    ImRc forgetArchives();
+    template <typename Entry> ImRc forget(const Table<Entry>& table, const ArchiveDescription& description);
+    ImRc enterArchives();
+    template <typename Change> ImRc make(Change change);
+    ImRc commit();
+
+    tmTxnDesc* const reading; // has the node for itself
+    const std::uint32_t node;
+    procStatus& status;
+    const Date date = LocalDate();
+    std::unique_ptr<tmTxn> work;
+    int changes = 0;
+};
+} // namespace
+
+ImRc Conversion::commit()
+{
+    changes = 0;
+    const std::unique_ptr<tmTxn> ended = std::move(work);
+    return ended ? imCommit(HERE, *ended) : imOk;
+}
+
+// Each change leaves descriptions and entries as they belong together.
+template <typename Change> ImRc Conversion::make(Change change)
+{
+    if (status.isCancelled()) return imCancelled;
+    if (!work) work = std::make_unique<tmTxn>(HERE);
+    if (!*work) {
+        outMsgf(DIAG_TXN_FAILED, HERE);
+        return imInternal;
+    }
+    if (const ImRc rc = change(static_cast<tmTxnDesc*>(*work))) return rc;
+    return ++changes == changesAtOnce ? commit() : imOk;
+}
+
+// ---- The order before ----------------------------------------------------------------------------------------------
+
+ImRc Conversion::forgetOrder()
+{
+    const ImRc rc = make([this](tmTxnDesc* txn) {
+        const int removed = archiveDescriptions.remove(txn, {0 - node});
+        return removed == tbNotFound ? imOk : imTableRc(HERE, removed, DIAG_TB_DELETE, archiveDescriptions);
+    });
+    return rc ? rc : commit();
+}
+
+template <typename Entry> ImRc Conversion::forget(const Table<Entry>& table, const ArchiveDescription& description)
+{
+    int rc;
+    for (const Entry& entry : table.scan(reading, rc, node, description.id.value_or(0))) {
+        if (isOfSet(entry)) continue;
+        const ImRc failed =
+            make([&](tmTxnDesc* txn) { return imTableRc(HERE, table.remove(txn, entry), DIAG_TB_DELETE, table); });
+        if (failed) return failed;
+    }
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, table);
+}
+
+// Object sets keep their entries.
+static ImRc keepSets(tmTxnDesc* txn, ArchiveDescription description)
+{
+    if (!description.sets)
+        return imTableRc(HERE, archiveDescriptions.remove(txn, description), DIAG_TB_DELETE, archiveDescriptions);
+    description.objects = description.objectsWithoutAttribute = description.sets;
+    const int rc = archiveDescriptions.update(txn, description, &ArchiveDescription::objects,
+                                              &ArchiveDescription::objectsWithoutAttribute);
+    return imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveDescriptions);
+}
+
+ImRc Conversion::forgetArchives()
+{
+    int rc;
+    for (const ArchiveDescription& description : archiveDescriptions.scan(reading, rc, node)) {
+        if (description.objects == description.sets) continue;
+        if (const ImRc failed = forget(describedArchives, description)) return failed;
+        if (const ImRc failed = forget(describedObjects, description)) return failed;
+        if (const ImRc failed = make([&](tmTxnDesc* txn) { return keepSets(txn, description); })) return failed;
+    }
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveDescriptions);
+}
+
+// ---- The archives --------------------------------------------------------------------------------------------------
+
+ImRc Conversion::enterArchives()
+{
+    int rc;
+    for (const ArchiveObject& archive : archiveObjects.scan(reading, rc, node)) {
+        if (imIsObjectSet(archive.type)) continue;
+        const ImRc failed = make([&](tmTxnDesc* txn) { return imUpdateArchDescription(txn, archive, date); });
+        if (failed) return failed;
+        (archive.type == ImObject::directory ? directories : files)++;
+        status.items++;
+    }
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
+}
+
+ImRc Conversion::run(ImArchiveOrder order)
+{
+    if (const ImRc rc = forgetOrder()) return rc;
+    if (const ImRc rc = forgetArchives()) return rc;
+    if (order == ImArchiveOrder::byNames) return commit();
+    const bool withNames = order == ImArchiveOrder::byDescriptionsAndNames;
+    if (const ImRc rc = make([&](tmTxnDesc* txn) { return imReorgSets(txn, node, withNames); })) return rc;
+    if (const ImRc rc = enterArchives()) return rc;
+    if (const ImRc rc = make([this](tmTxnDesc* txn) {
+            return imTableRc(HERE, archiveDescriptions.insert(txn, {0 - node}), DIAG_TB_INSERT, archiveDescriptions);
+        }))
+        return rc;
+    if (const ImRc rc = commit()) return rc;
+    int rc;
+    for ([[maybe_unused]] const ArchiveDescription& each : archiveDescriptions.scan(reading, rc, node)) descriptions++;
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveDescriptions);
+}
+
+// ---- For others ----------------------------------------------------------------------------------------------------
+
+std::string imCauseOf(ImRc rc)
+{
+    const std::string code = "(" + std::to_string(rc) + ")";
+    switch (rc) {
+    case imNoLogSpace:
+        return code + " no log space";
+    case imNoDbSpace:
+        return code + " no database space";
+    case imCancelled:
+        return code + " cancelled";
+    default:
+        return code;
+    }
+}
+
+static ImRc orderAndTell(tmTxnDesc* holder, std::uint32_t node, ImArchiveOrder order, procStatus& status,
+                         outStreamDesc* out)
+{
+    ImTxn* const part = ImParticipate(holder);
+    if (!part) return imNoMemory;
+    part->archiveNode = 0; // it is asked again
+    Conversion conversion(holder, node, status);
+    const std::string name = admNodeNameForId(node);
+    const ImRc rc = conversion.run(order);
+    if (rc)
+        outTextLogf(out, order == ImArchiveOrder::byNames ? IM_ARCH_UNDO_NOTDONE : IM_ARCH_CONVERT_NOTDONE, name,
+                    imCauseOf(rc));
+    else if (order == ImArchiveOrder::byNames)
+        outTextLogf(out, IM_ARCH_UNDO_END, name);
+    else
+        outTextLogf(out, IM_ARCH_CONVERT_END, name, conversion.descriptions, conversion.directories, conversion.files,
+                    0u);
+    return rc;
+}
+
+static ImRc holdNode(tmTxn& txn, std::uint32_t node)
+{
+    if (txn) return imLockNodeOrFs(txn, node, 0, true, LockMode::exclusive);
+    outMsgf(DIAG_TXN_FAILED, HERE);
+    return imInternal;
+}
+
+ImRc imOrderArchives(std::uint32_t node, ImArchiveOrder order, procStatus& status, outStreamDesc* out)
+{
+    tmTxn txn(HERE);
+    const ImRc rc = holdNode(txn, node);
+    return rc ? rc : orderAndTell(txn, node, order, status, out);
+}
+
+ImRc imStartArchiveConversion(std::uint32_t node)
+{
+    tmTxn txn(HERE);
+    bool isSorted;
+    procStatus status;
+    if (const ImRc rc = holdNode(txn, node)) return rc;
+    const ImRc asked = imIsArchConverted(txn, node, isSorted);
+    if (asked || isSorted) return asked;
+    return orderAndTell(txn, node, ImArchiveOrder::byDescriptionsAndNames, status, nullptr);
+}

@@ -1,0 +1,212 @@
+// The counts of a description are those of its entries; it goes with the last of these.
+#include "inventory/imdescription.h"
+
+#include "inventory/im_private.h"
+#include "inventory/imfs.h"
+#include "output/outmsg.h"
+
+static constexpr std::uint32_t highestId = INT32_MAX;
+static constexpr std::uint16_t notLookedUp = 0xF0F0;
+
+// ---- Entries -------------------------------------------------------------------------------------------------------
+
+ImRc imIsArchReorged(tmTxnDesc* txn, std::uint32_t node, bool& is)
+{
+    DescribedObject mark{0 - node};
+    const int rc = describedObjects.fetch(txn, mark);
+    is = rc == tbOk;
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, describedObjects);
+}
+
+static DescribedArchive entryOf(const ArchiveObject& archive, std::uint32_t description)
+{
+    DescribedArchive entry{archive.node, description, archive.fs, archive.id};
+    if (imIsObjectSet(archive.type)) entry.setType = archive.type;
+    return entry;
+}
+
+static DescribedObject namedEntryOf(const ArchiveObject& archive, std::uint32_t description)
+{
+    return {archive.node, description, archive.fs,        archive.type,
+            archive.high, archive.low, archive.copyGroup, archive.id};
+}
+
+static ImRc changeEntry(tmTxnDesc* txn, const ArchiveObject& archive, std::uint32_t description, bool isAdded)
+{
+    bool withNames;
+    if (const ImRc rc = imIsArchReorged(txn, archive.node, withNames)) return rc;
+    const auto change = [txn, isAdded](const auto& table, const auto& entry) {
+        return isAdded ? imTableRc(HERE, table.insert(txn, entry), DIAG_TB_INSERT, table)
+                       : imTableRc(HERE, table.remove(txn, entry), DIAG_TB_DELETE, table);
+    };
+    return withNames ? change(describedObjects, namedEntryOf(archive, description))
+                     : change(describedArchives, entryOf(archive, description));
+}
+
+// ---- Descriptions --------------------------------------------------------------------------------------------------
+
+static void change(std::optional<std::uint32_t>& number, bool grows)
+{
+    const std::uint32_t before = number.value_or(0);
+    number = grows ? before + 1 : before - (before > 0);
+}
+
+static void countArchive(ArchiveDescription& description, const ArchiveObject& archive, bool isAdded)
+{
+    change(description.objects, isAdded);
+    if (!archive.attribute) change(description.objectsWithoutAttribute, isAdded);
+    if (imIsObjectSet(archive.type)) change(description.sets, isAdded);
+    if (description.sets == 0u) description.sets.reset();
+}
+
+static ImRc writeCounts(tmTxnDesc* txn, const ArchiveDescription& description)
+{
+    if (description.objects == 0u)
+        return imTableRc(HERE, archiveDescriptions.remove(txn, description), DIAG_TB_DELETE, archiveDescriptions);
+    const int rc = archiveDescriptions.update(txn, description, &ArchiveDescription::objects,
+                                              &ArchiveDescription::objectsWithoutAttribute, &ArchiveDescription::sets,
+                                              &ArchiveDescription::fsCode);
+    return imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveDescriptions);
+}
+
+static ImRc imAssignArchDescrId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
+{
+    NodeCounters counters{node};
+    if (const ImRc rc = imTableRc(HERE, nodeCounters.fetch(txn, counters), DIAG_TB_FETCH, nodeCounters)) return rc;
+    id = counters.nextDescription.value_or(1);
+    if (id >= highestId) {
+        outDiagf(HERE, "Maximum archive description id exceeded.");
+        return imInternal;
+    }
+    counters.nextDescription = id + 1;
+    const int rc = nodeCounters.update(txn, counters, &NodeCounters::nextDescription);
+    return imTableRc(HERE, rc, DIAG_TB_UPDATE, nodeCounters);
+}
+
+static ImRc findNameCode(tmTxnDesc* txn, const ArchiveObject& archive, std::uint16_t& code)
+{
+    code = notLookedUp;
+    if (imIsObjectSet(archive.type)) return imOk;
+    Filespace fs;
+    const ImRc rc = imFetchFsRow(txn, archive.node, archive.fs, fs);
+    code = fs.nameCode.value_or(0);
+    return rc;
+}
+
+ImRc imUpdateArchDescription(tmTxnDesc* txn, const ArchiveObject& archive, const Date& date)
+{
+    ArchiveDescription description{archive.node, archive.description, archive.owner};
+    const int found = archiveDescriptions.fetch(txn, description);
+    if (found && found != tbNotFound) return imTableRc(HERE, found, DIAG_TB_FETCH, archiveDescriptions);
+    std::uint16_t code;
+    if (const ImRc rc = findNameCode(txn, archive, code)) return rc;
+    description.fsCode = code;
+    countArchive(description, archive, true);
+    if (found) {
+        std::uint32_t id;
+        if (const ImRc rc = imAssignArchDescrId(txn, archive.node, id)) return rc;
+        description.id = id;
+        description.first = date;
+        if (!description.objectsWithoutAttribute) description.objectsWithoutAttribute = 0;
+    }
+    const ImRc rc =
+        found ? imTableRc(HERE, archiveDescriptions.insert(txn, description), DIAG_TB_INSERT, archiveDescriptions)
+              : writeCounts(txn, description);
+    return rc ? rc : changeEntry(txn, archive, description.id.value_or(0), true);
+}
+
+// ---- The end of entries --------------------------------------------------------------------------------------------
+
+static ImRc leave(tmTxnDesc* txn, const ArchiveObject& archive, ArchiveDescription& description)
+{
+    description = {archive.node, archive.description, archive.owner};
+    const int found = archiveDescriptions.fetch(txn, description);
+    if (found) return imTableRc(HERE, found, DIAG_TB_FETCH, archiveDescriptions);
+    countArchive(description, archive, false);
+    if (const ImRc rc = writeCounts(txn, description)) return rc;
+    return changeEntry(txn, archive, description.id.value_or(0), false);
+}
+
+static ImRc imClearArchConversion(tmTxnDesc* txn, std::uint32_t node)
+{
+    ImTxn* const part = ImParticipate(txn);
+    if (!part) return imNoMemory;
+    int rc;
+    for (const ArchiveDescription& each : archiveDescriptions.scan(txn, rc, node))
+        if (each.objects.value_or(0) > each.sets.value_or(0)) return imOk;
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveDescriptions);
+    part->archiveNode = 0; // it is asked again
+    rc = archiveDescriptions.remove(txn, {0 - node});
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, archiveDescriptions);
+}
+
+ImRc imDeleteArchDescriptionEntries(tmTxnDesc* txn, const ArchiveObject& archive, bool isForced)
+{
+    ArchiveDescription description;
+    const ImRc rc = leave(txn, archive, description);
+    if (rc && !(rc == imInternal && isForced)) return rc;
+    const bool hasArchives = description.objects.value_or(0) > description.sets.value_or(0);
+    return hasArchives ? imOk : imClearArchConversion(txn, archive.node);
+}
+
+// ---- Archives that stay --------------------------------------------------------------------------------------------
+
+ImRc imRenameDescribed(tmTxnDesc* txn, const ArchiveObject& before, const ArchiveObject& after)
+{
+    bool withNames;
+    const ImRc asked = imIsArchReorged(txn, before.node, withNames);
+    if (asked || !withNames) return asked;
+    ArchiveDescription description{before.node, before.description, before.owner};
+    const int found = archiveDescriptions.fetch(txn, description);
+    if (found) return imTableRc(HERE, found, DIAG_TB_FETCH, archiveDescriptions);
+    const std::uint32_t id = description.id.value_or(0);
+    const ImRc rc = changeEntry(txn, before, id, false);
+    return rc ? rc : changeEntry(txn, after, id, true);
+}
+
+ImRc imMoveDescribed(tmTxnDesc* txn, const ArchiveObject& before, const ArchiveObject& after, const Date& date)
+{
+    ArchiveDescription description;
+    const ImRc rc = leave(txn, before, description);
+    return rc ? rc : imUpdateArchDescription(txn, after, date);
+}
+
+// ---- The other table -----------------------------------------------------------------------------------------------
+
+static ImRc findSets(tmTxnDesc* txn, std::uint32_t node, std::vector<std::pair<ArchiveObject, std::uint32_t>>& sets)
+{
+    int rc;
+    for (const ArchiveObject& set : archiveObjects.scan(txn, rc, node, imObjectSetFs)) {
+        ArchiveDescription description{node, set.description, set.owner};
+        const int found = archiveDescriptions.fetch(txn, description);
+        if (found) return imTableRc(HERE, found, DIAG_TB_FETCH, archiveDescriptions);
+        sets.emplace_back(set, description.id.value_or(0));
+    }
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
+}
+
+ImRc imReorgSets(tmTxnDesc* txn, std::uint32_t node, bool withNames)
+{
+    bool hadNames;
+    std::vector<std::pair<ArchiveObject, std::uint32_t>> sets;
+    const ImRc asked = imIsArchReorged(txn, node, hadNames);
+    if (asked || withNames == hadNames) return asked;
+    if (const ImRc rc = findSets(txn, node, sets)) return rc;
+    for (const auto& [set, description] : sets)
+        if (const ImRc rc = changeEntry(txn, set, description, false)) return rc;
+    const DescribedObject mark{0 - node};
+    const int rc = withNames ? describedObjects.insert(txn, mark) : describedObjects.remove(txn, mark);
+    if (rc) return imTableRc(HERE, rc, withNames ? DIAG_TB_INSERT : DIAG_TB_DELETE, describedObjects);
+    for (const auto& [set, description] : sets)
+        if (const ImRc failed = changeEntry(txn, set, description, true)) return failed;
+    return imOk;
+}
+
+ImRc imIsArchConverted(tmTxnDesc* txn, std::uint32_t node, bool& is)
+{
+    ImTxn* const part = ImParticipate(txn);
+    if (!part) return imNoMemory;
+    const ImRc rc = ImIsArchConverted(*part, node);
+    is = part->isConverted;
+    return rc;
+}

@@ -1,0 +1,106 @@
+// A description is worth telling when there is an archive under it that the reader may see.
+#include "inventory/imdescriptionquery.h"
+
+#include <algorithm>
+
+#include "inventory/imdescription.h"
+#include "inventory/imfs.h"
+#include "inventory/imlongname.h"
+#include "inventory/imscan.h"
+#include "kernel/pattern.h"
+
+struct ImDescriptionQuery::State {
+    tmTxnDesc* const txn;
+    const ImDescriptionWanted wanted;
+    ImArchiveView view;
+    ImScan<ArchiveDescription> scan{txn, archiveDescriptions};
+    ArchiveDescription current{};
+    std::optional<std::uint32_t> lastFs{}; // none: the description has told all
+    bool isReorged = false, hasBegun = false;
+
+    ImRc begin();
+    ImRc nextDescription();
+    template <typename Entry> ImRc find(const Table<Entry>& table, ArchiveObject& archive);
+    ImRc look(std::uint64_t id, ArchiveObject& archive);
+};
+
+ImDescriptionQuery::ImDescriptionQuery(tmTxnDesc* txn, const ImReader& reader, const ImDescriptionWanted& wanted)
+    : state(new State{txn, wanted, ImArchiveView(txn, reader, wanted.node)})
+{
+}
+ImDescriptionQuery::~ImDescriptionQuery() = default;
+
+ImRc ImDescriptionQuery::State::begin()
+{
+    static constexpr std::size_t longestText = 255;
+    hasBegun = true;
+    std::string low, high;
+    std::vector<tbColValue> from{wanted.node}, to{wanted.node};
+    if (PatternPrefix(wanted.text, longestText, low, high) != PATTERN_ANY) {
+        from.emplace_back(low);
+        to.emplace_back(high);
+    }
+    scan.begin({from, to});
+    return imIsArchReorged(txn, wanted.node, isReorged);
+}
+
+ImRc ImDescriptionQuery::State::nextDescription()
+{
+    for (;;) {
+        if (const ImRc rc = scan.next(current)) return rc;
+        const Date first = current.first.value_or(noDate);
+        if (!MatchPattern(current.text, wanted.text) || !MatchPattern(current.owner, wanted.owner)) continue;
+        if (first < wanted.from || wanted.to < first) continue;
+        lastFs = 0;
+        return imOk;
+    }
+}
+
+// imNotFound: it is not one of those.
+ImRc ImDescriptionQuery::State::look(std::uint64_t id, ArchiveObject& archive)
+{
+    if (const ImRc rc = ImGetArchiveRow(txn, id, archive)) return rc;
+    const bool isWanted = wanted.types.empty()
+                              ? !imIsObjectSet(archive.type)
+                              : std::find(wanted.types.begin(), wanted.types.end(), archive.type) != wanted.types.end();
+    const bool hasData = !wanted.setData || archive.setData.value_or(1) == *wanted.setData;
+    if (!isWanted || !hasData || imIsArchiveDateNone(archive) || imIsFsBeingDeleted(archive.node, archive.fs))
+        return imNotFound;
+    if (const ImRc rc = ImFetchLongName(txn, archive.node, archive.fs, archive.high, archive.low)) return rc;
+    const ImRc rc = view.mayRead(archive);
+    return rc == imNotAuthorized ? imNotFound : rc;
+}
+
+// The first one in the filespaces behind the last one that was told.
+template <typename Entry> ImRc ImDescriptionQuery::State::find(const Table<Entry>& table, ArchiveObject& archive)
+{
+    const std::uint32_t id = current.id.value_or(0);
+    const tbColValue from[] = {wanted.node, id, *lastFs}, to[] = {wanted.node, id};
+    int rc;
+    for (const Entry& entry : table.scanBetween(txn, rc, {from, to, true})) {
+        const ImRc seen = look(entry.id, archive);
+        if (seen == imNotFound) continue;
+        lastFs.reset();
+        if (!seen && wanted.eachFs) lastFs = entry.fs;
+        return seen;
+    }
+    lastFs.reset();
+    return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, table) : imNotFound;
+}
+
+ImRc ImDescriptionQuery::next(ImFoundDescription& found)
+{
+    const ImNodeLocked locked(state->txn, state->wanted.node);
+    if (!locked) return imLockConflict;
+    if (!state->hasBegun)
+        if (const ImRc rc = state->begin()) return rc;
+    for (;;) {
+        if (!state->lastFs)
+            if (const ImRc rc = state->nextDescription()) return rc;
+        const ImRc rc = state->isReorged ? state->find(describedObjects, found.archive)
+                                         : state->find(describedArchives, found.archive);
+        if (rc == imNotFound) continue;
+        found.description = state->current;
+        return rc;
+    }
+}

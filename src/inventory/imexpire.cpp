@@ -1,0 +1,583 @@
+// Expiration reads the entries of what can expire, without a lock, up to the next one that has expired. Then it locks
+// that filespace for a moment, and deletes in one transaction what has expired from there on. With each such batch the
+// place is stored up to which all is done, so that the next run goes on there when this one is interrupted.
+#include "inventory/imexpire.h"
+
+#include <array>
+
+#include "admin/events/actsummary.h" // the summary is kept with the activity log
+#include "command/admdate.h"
+#include "command/admnode.h"
+#include "db/db.h"
+#include "inventory/im_private.h"
+#include "inventory/imdelete.h"
+#include "inventory/imexpirevolumes.h"
+#include "inventory/imfs.h"
+#include "inventory/imgroups.h"
+#include "inventory/imlongname.h"
+#include "inventory/imqualify.h"
+#include "inventory/imresolve.h"
+#include "inventory/imrestore.h"
+#include "kernel/bytes.h"
+#include "kernel/options.h"
+#include "kernel/pkthread.h"
+#include "kernel/process.h"
+#include "log/log.h"
+#include "messages/command.h"
+#include "messages/inventory.h"
+#include "output/displayname.h"
+#include "output/format.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "platform/clock.h"
+
+static constexpr std::uint64_t secondNs = 1'000'000'000;
+static constexpr std::uint64_t longestBatchNs = secondNs / 20; // for which others wait
+static constexpr std::uint32_t largestBatch = 2000;  // objects; smaller when the recovery log has no room for them
+static constexpr std::uint32_t membersAtOnce = 1000; // of a group
+static constexpr std::uint64_t patienceNs = 10 * secondNs; // with a filespace that is in use
+static constexpr std::uint32_t pauseMs = 10;
+
+namespace
+{
+struct Counts {
+    std::uint64_t examined = 0, backups = 0, archives = 0;
+    std::uint32_t errors = 0;
+};
+
+struct ExpirationStatus : procStatus {
+    ExpirationStatus() { countsItems = true; }
+    std::string text() override
+    {
+        const std::string text = outGetMsgText(IMEXP_STATUS, outFmtNumber64(examined), backups.load(), archives.load(),
+                                               0u, 0u, errors.load());
+        return isOver ? text + " " + outGetMsgText(IMEXP_END_IN_PROGRESS) : text;
+    }
+    void add(const Counts& counts)
+    {
+        examined += counts.examined;
+        backups += counts.backups;
+        archives += counts.archives;
+        errors += counts.errors;
+        items += counts.backups + counts.archives;
+    }
+    std::atomic<std::uint64_t> examined{0}, backups{0}, archives{0};
+    std::atomic<std::uint32_t> errors{0};
+    std::atomic<bool> isOver{false}; // its time
+};
+
+// ---- The place up to which all is done -----------------------------------------------------------------------------
+
+enum Behind : std::size_t { nothing = 0, node = 1, filespace = 2, group = 5, entry = 7 }; // so many columns of the key
+struct Place { // behind all entries that have so much of their key in common with this one
+    ExpiringObject last{};
+    std::size_t columns = Behind::nothing;
+};
+
+using Key = std::array<tbColValue, Behind::entry>;
+Key keyOf(const ExpiringObject& row) // refers to its date
+{
+    return {row.node, row.fs, tbfield::get(row.copy), row.copyGroup, row.managementClass, tbColValue(row.since),
+            row.id};
+}
+
+constexpr std::size_t positionSize = 36; // fixed: stored
+std::string encodePosition(const ExpiringObject& row)
+{
+    std::string position(positionSize, '\0');
+    char* const to = position.data();
+    putLe32(to, row.node);
+    putLe32(to + 4, row.fs);
+    putLe16(to + 8, static_cast<std::uint16_t>(row.copy));
+    putLe32(to + 12, row.copyGroup);
+    putLe32(to + 16, row.managementClass);
+    std::memcpy(to + 20, &row.since, sizeof row.since);
+    putLe64(to + 28, row.id);
+    return position;
+}
+
+Place decodePosition(const std::string& position)
+{
+    if (position.size() != positionSize || !le32(position.data())) return {};
+    const char* const from = position.data();
+    Place place{{le32(from), le32(from + 4), static_cast<ImCopy>(le16(from + 8)), le32(from + 12), le32(from + 16)},
+                Behind::entry};
+    std::memcpy(&place.last.since, from + 20, sizeof place.last.since);
+    place.last.id = le64(from + 28);
+    return place;
+}
+
+ImRc keepPosition(tmTxnDesc* txn, const std::optional<std::string>& position)
+{
+    const ExpirationRestart row{ExpirationRestart().key, position};
+    int rc = expirationRestarts.update(txn, row, &ExpirationRestart::position);
+    if (rc == tbNotFound && position) rc = expirationRestarts.insert(txn, row);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_UPDATE, expirationRestarts);
+}
+
+// ---- A run ---------------------------------------------------------------------------------------------------------
+
+class ExpirationRun
+{
+public:
+    ExpirationRun(const ImExpiration& wanted, ExpirationStatus& status) : wanted(wanted), status(status)
+    {
+        retention.skipsDirectories = wanted.skipsDirectories;
+    }
+    [[nodiscard]] ImRc run();
+
+private:
+    bool isPartial() const { return wanted.lastNode != 0; }
+    bool mustEnd();
+    [[nodiscard]] ImRc readPosition();
+
+    // Gives the work all entries behind the place that begin with these columns. It answers behind what to go on, or
+    // nothing: then it ends before this entry.
+    template <typename Work> [[nodiscard]] ImRc forEach(tmTxnDesc* txn, tbColumns within, Work work);
+    [[nodiscard]] ImRc find(std::optional<ExpiringObject>& found);
+    std::size_t enter(tmTxnDesc* txn, const ExpiringObject& row);
+    std::size_t examine(tmTxnDesc* txn, const ExpiringObject& row, Counts& counts);
+    void report(tmTxnDesc* txn, const ExpiringObject& row);
+
+    struct Batch {
+        Counts counts{};
+        std::uint32_t tried = 0;
+        ExpiringObject last{};                // of these
+        std::optional<ExpiringObject> done{}; // the last one that is gone
+    };
+    [[nodiscard]] ImRc lock(tmTxnDesc* txn, const ExpiringObject& row) const;
+    [[nodiscard]] ImRc fill(tmTxnDesc* txn, const ExpiringObject& first, Batch& batch);
+    [[nodiscard]] ImRc remove(tmTxnDesc* txn, const ExpiringObject& row, Batch& batch) const;
+    [[nodiscard]] ImRc removeFrom(const ExpiringObject& first);
+    [[nodiscard]] ImRc repair(ImRc failed, const Batch& batch);
+    void passOver(const ExpiringObject& row);
+    void makeLogRoom();
+    [[nodiscard]] ImRc removeForeign();
+
+    const ImExpiration& wanted;
+    ExpirationStatus& status;
+    const std::uint64_t startedNs = clockMonotonicNs();
+    Place place{};
+    std::uint32_t largest = largestBatch, limit = largestBatch;
+    std::optional<ExpiringObject> entered{}, reported{}, told{}; // the last ones of these groups and filespaces
+    ImGroupRetention retention{};                                // of the group of the one entered
+    std::vector<ImForeignFs> foreign{};
+};
+
+bool ExpirationRun::mustEnd()
+{
+    if (wanted.minutes && clockMonotonicNs() - startedNs > *wanted.minutes * 60 * secondNs) status.isOver = true;
+    return status.isOver || status.isCancelled();
+}
+
+template <typename Work> ImRc ExpirationRun::forEach(tmTxnDesc* txn, tbColumns within, Work work)
+{
+    int rc;
+    Key key = keyOf(place.last);
+    const auto rest = [&] { return tbBounds{tbColumns(key).first(place.columns), within, place.columns > 0}; };
+    TableScan<ExpiringObject> scan = expiringObjects.scanBetween(txn, rc, rest());
+    for (auto at = scan.begin(); at != scan.end();) {
+        const std::size_t columns = work(*at);
+        if (!columns) break;
+        place = {*at, columns};
+        if (columns == Behind::entry) {
+            ++at;
+            continue;
+        }
+        key = keyOf(place.last);
+        scan.restart(rest());
+        at = scan.begin();
+    }
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, expiringObjects);
+}
+
+// ---- Looking for the next one --------------------------------------------------------------------------------------
+
+void ExpirationRun::report(tmTxnDesc* txn, const ExpiringObject& row)
+{
+    const bool isKnown = reported && reported->node == row.node && reported->fs == row.fs && reported->copy == row.copy;
+    if (wanted.isQuiet || isKnown) return;
+    reported = row;
+    if (row.copy == ImCopy::objectSet) return outMsgf(IM_EXP_WHERE_AM_I2, admNodeNameForId(row.node));
+    const ImPolicyNames names = imResolveMsgNames(txn, row.node, row.fs, row.managementClass);
+    outMsgf(IM_EXP_WHERE_AM_I, names.node, names.filespace, static_cast<int>(row.fs), names.domain,
+            names.managementClass, row.copy == ImCopy::backup ? "BACKUP" : "ARCHIVE");
+}
+
+// A new group. What other servers keep here comes at the end, and goes by what they say.
+std::size_t ExpirationRun::enter(tmTxnDesc* txn, const ExpiringObject& row)
+{
+    if (imIsFsBeingDeleted(row.node, row.fs)) return Behind::filespace;
+    ImFsPolicy policy;
+    if (ImIsLocalPolicyUsed(txn, row.node, row.fs, policy)) {
+        status.errors++;
+        return Behind::filespace;
+    }
+    if (!policy.isLocal) {
+        foreign.push_back({row.node, row.fs, policy.graceDays});
+        return Behind::filespace;
+    }
+    report(txn, row);
+    const bool isTold = wanted.isQuiet || (told && imIsSameGroup(*told, row));
+    if (retention.GetExpirationRetention(txn, row, isTold)) {
+        status.errors++;
+        return Behind::group;
+    }
+    entered = told = row;
+    return Behind::nothing;
+}
+
+std::size_t ExpirationRun::examine(tmTxnDesc* txn, const ExpiringObject& row, Counts& counts)
+{
+    ImVerdict verdict;
+    const ImRc rc = retention.QualifiesForExpiration(txn, row, verdict);
+    if (!rc && verdict == ImVerdict::expired) return Behind::nothing;
+    counts.examined++;
+    if (rc == imNotFound) return Behind::entry; // somebody else is deleting it
+    if (!rc) return verdict == ImVerdict::kept ? Behind::entry : Behind::group;
+    counts.errors++;
+    outDiagf(HERE, "Object %s stays: error %d finding out whether it has expired.", imFormatId(row.id).c_str(), rc);
+    return Behind::entry;
+}
+
+ImRc ExpirationRun::find(std::optional<ExpiringObject>& found)
+{
+    found.reset();
+    entered.reset(); // policy may have changed
+    retention.isLocked = false;
+    tmTxn txn(HERE);
+    if (!txn) return imNoMemory;
+    const std::array last{tbColValue(wanted.lastNode)};
+    return forEach(txn, tbColumns(last).first(isPartial()), [&](const ExpiringObject& row) -> std::size_t {
+        if (mustEnd()) return Behind::nothing;
+        if (!entered || !imIsSameGroup(*entered, row))
+            if (const std::size_t columns = enter(txn, row)) return columns;
+        Counts counts;
+        const std::size_t columns = examine(txn, row, counts);
+        status.add(counts);
+        if (!columns) found = row;
+        return columns;
+    });
+}
+
+// ---- Deleting ------------------------------------------------------------------------------------------------------
+
+// Whoever uses the filespace comes first: nobody has to wait behind one who waits for it.
+ImRc ExpirationRun::lock(tmTxnDesc* txn, const ExpiringObject& row) const
+{
+    const std::uint64_t until = clockMonotonicNs() + patienceNs;
+    for (;;) {
+        const ImRc rc = LockForExpiration(txn, row, false);
+        if (rc != imLockConflict || status.isCancelled() || clockMonotonicNs() > until) return rc;
+        pkDelayThread(pauseMs);
+    }
+}
+
+// The members of a group go before their leader, which stays when they were enough for one batch.
+ImRc ExpirationRun::remove(tmTxnDesc* txn, const ExpiringObject& row, Batch& batch) const
+{
+    ImDeletion deletion{.id = row.id, .ignoresRetention = true, .takesDependents = true};
+    std::uint32_t members = 0, deleted = 0;
+    batch.tried++;
+    batch.last = row;
+    if (row.copy == ImCopy::backup) {
+        deletion.deactivated = row.since;
+        if (const ImRc rc = ImDeleteDependents(txn, {row.node, row.fs, row.id}, false, members, membersAtOnce))
+            return rc;
+    }
+    StoredObject set;
+    if (row.copy == ImCopy::objectSet && !imGetObject(txn, row.id, set)) deletion.setName = set.high; // may be in use
+    if (members < membersAtOnce) {
+        if (const ImRc rc = imDeleteObject(txn, deletion, deleted)) return rc;
+        batch.done = row;
+        batch.counts.examined++;
+    }
+    (row.copy == ImCopy::backup ? batch.counts.backups : batch.counts.archives) += members + deleted;
+    return imOk;
+}
+
+// From the first one on, as much of its group as can go in a moment.
+ImRc ExpirationRun::fill(tmTxnDesc* txn, const ExpiringObject& first, Batch& batch)
+{
+    const Key group = keyOf(first);
+    const std::uint64_t until = clockMonotonicNs() + longestBatchNs;
+    ImRc failed = imOk;
+    const ImRc rc = forEach(txn, tbColumns(group).first(Behind::group), [&](const ExpiringObject& row) -> std::size_t {
+        const bool isOver = batch.tried == limit || clockMonotonicNs() > until || status.isCancelled();
+        if (isOver && batch.counts.examined + batch.tried) return Behind::nothing;
+        if (const std::size_t columns = examine(txn, row, batch.counts)) return columns;
+        failed = remove(txn, row, batch);
+        const bool isGone = batch.done && batch.done->id == row.id;
+        return isGone ? Behind::entry : Behind::nothing;
+    });
+    return rc ? rc : failed;
+}
+
+ImRc ExpirationRun::removeFrom(const ExpiringObject& first)
+{
+    const Place before = place;
+    Batch batch;
+    tmTxn txn(HERE);
+    if (!txn) return imNoMemory;
+    if (const ImRc rc = lock(txn, first)) {
+        if (rc != imLockConflict && rc != imNoFs) return rc;
+        if (rc == imLockConflict && !status.isCancelled())
+            outMsgf(IM_OP_LOCK_CONFLICT, "Expiration", admNodeNameForId(first.node));
+        place = {first, Behind::filespace}; // the next run finds it free
+        return imOk;
+    }
+    retention.isLocked = true;
+    ImRc rc = fill(txn, first, batch);
+    if (!rc && batch.done && !isPartial()) rc = keepPosition(txn, encodePosition(*batch.done));
+    if (!rc) rc = imCommit(HERE, txn);
+    if (rc) {
+        txn.abort();
+        retention.forgetTrees();
+        place = before;
+        return repair(rc, batch);
+    }
+    status.add(batch.counts);
+    limit = largest;
+    return imOk;
+}
+
+// Smaller batches, until the one that fails stands alone.
+ImRc ExpirationRun::repair(ImRc failed, const Batch& batch)
+{
+    TRACE(IMEXP, "Error %d deleting object %s, the last one of %u.", failed, imFormatId(batch.last.id).c_str(),
+          batch.tried);
+    const bool isFull = failed == imNoLogSpace || failed == imNoDbSpace || failed == imNoMemory;
+    if (!batch.tried || (batch.tried == 1 && isFull)) return failed;
+    limit = batch.tried / 2;
+    if (isFull) largest = limit;
+    if (limit) return imOk;
+    limit = largest;
+    passOver(batch.last);
+    return imOk;
+}
+
+void ExpirationRun::passOver(const ExpiringObject& row)
+{
+    place = {row, Behind::entry};
+    status.add({.examined = 1, .errors = 1});
+    tmTxn txn(HERE);
+    StoredObject object;
+    std::string fs;
+    if (wanted.isQuiet || !txn || imGetObject(txn, row.id, object) || imGetFsName(txn, row.node, row.fs, fs)) return;
+    if (!ImFetchLongName(txn, row.node, row.fs, object.high, object.low))
+        outMsgf(IMEXP_DEL_FAILED_SKIP, admNodeNameForId(row.node), outDisplayName(fs), outDisplayName(object.high),
+                outDisplayName(object.low));
+}
+
+// ---- From the place of the last run to the end ---------------------------------------------------------------------
+
+ImRc ExpirationRun::readPosition()
+{
+    if (isPartial()) {
+        place = {{wanted.firstNode - 1}, Behind::node};
+        return imOk;
+    }
+    tmTxn txn(HERE);
+    if (!txn) return imNoMemory;
+    ExpirationRestart row;
+    const int rc = expirationRestarts.fetch(txn, row);
+    if (!rc) place = decodePosition(row.position.value_or(""));
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, expirationRestarts);
+}
+
+ImRc forgetPosition()
+{
+    tmTxn txn(HERE);
+    if (!txn) return imNoMemory;
+    const ImRc rc = keepPosition(txn, std::nullopt);
+    return rc ? rc : imCommit(HERE, txn);
+}
+
+// While the recovery log is nearly full, every change takes longer, also those of clients. A checkpoint has the pages
+// written that keep the log from becoming free.
+void ExpirationRun::makeLogRoom()
+{
+    static constexpr std::uint64_t mostPercent = 70;
+    const std::uint64_t until = clockMonotonicNs() + patienceNs;
+    const auto isFull = [] {
+        const LogSpace space = logQuerySpace();
+        return std::uint64_t{space.pagesInUse} * 100 > space.usablePages * mostPercent;
+    };
+    while (isFull() && clockMonotonicNs() < until && !mustEnd()) dbCheckpointAndWait();
+}
+
+ImRc ExpirationRun::removeForeign()
+{
+    for (const ImForeignFs& fs : foreign) {
+        ImForeignCounts counts;
+        const ImRc rc = ExpireVirtualVolumeData(fs, status, counts);
+        status.add({counts.examined, 0, counts.deleted, counts.errors});
+        if (rc) return rc;
+    }
+    return imOk;
+}
+
+ImRc ExpirationRun::run()
+{
+    std::optional<ExpiringObject> next;
+    ImRc rc = readPosition();
+    if (!rc) rc = find(next);
+    while (!rc && next) {
+        makeLogRoom();
+        rc = removeFrom(*next);
+        if (!rc) rc = find(next);
+    }
+    const bool isAtEnd = !rc && !mustEnd();
+    if (!rc && (isAtEnd || wanted.removesForeign)) rc = removeForeign();
+    return isAtEnd && !rc ? forgetPosition() : rc;
+}
+} // namespace
+
+ImRc LockForExpiration(tmTxnDesc* txn, const ExpiringObject& entry, bool waits)
+{
+    ImTxn* const part = ImParticipateNoDeleteDate(txn);
+    if (!part) return imNoMemory;
+    if (imIsFsBeingDeleted(entry.node, entry.fs)) return imNoFs;
+    if (entry.copy != ImCopy::backup)
+        if (const ImRc rc = ImIsArchConverted(*part, entry.node)) return rc;
+    const bool nodeOnly = entry.copy != ImCopy::backup && part->isConverted;
+    return imLockNodeOrFs(txn, entry.node, entry.fs, nodeOnly, LockMode::exclusive, waits);
+}
+
+// ---- The process ---------------------------------------------------------------------------------------------------
+
+bool imClaimExpiration()
+{
+    const Locked lock(IMV->mutex);
+    return !std::exchange(IMV->expirationRuns, true);
+}
+
+void imReleaseExpiration()
+{
+    const Locked lock(IMV->mutex);
+    IMV->expirationRuns = false;
+    IMV->expirationProcess = 0;
+    IMV->expirationChanges.broadcast();
+}
+
+static void showProcess() // to those who want to cancel it
+{
+    const Locked lock(IMV->mutex);
+    IMV->expirationProcess = pkGetThreadContext().process;
+}
+
+static void tellEnd(outStreamDesc* out, const ExpirationStatus& status, ImRc rc)
+{
+    const auto message = rc ? IMEXP_TERMINATED : status.isCancelled() ? IMEXP_CANCELED : IMEXP_COMPLETED;
+    outTextLogf(out, message, pkGetThreadContext().process, outFmtNumber64(status.examined), status.backups.load(),
+                status.archives.load(), 0u, 0u, status.errors.load());
+}
+
+static void summarize(const ImExpiration& wanted, const ExpirationStatus& status, Date started, bool hasFailed)
+{
+    ActivitySummary summary;
+    summary.start = started;
+    summary.end = LocalDate();
+    summary.number = pkGetThreadContext().process;
+    summary.activity = "EXPIRATION";
+    summary.entity = wanted.administrator;
+    summary.examined = status.examined;
+    summary.affected = status.items;
+    summary.failed = status.errors;
+    summary.hasFailed = hasFailed;
+    admInsertActivitySummary(std::move(summary));
+}
+
+static bool expire(const ImExpiration& wanted, ExpirationStatus& status, outStreamDesc* out)
+{
+    const Date started = LocalDate();
+    outTextLogf(out, IMEXP_STARTED, pkGetThreadContext().process);
+    if (!admCheckServerDate()) {
+        outTextLogf(out, ADM_BAD_DATE);
+        return false;
+    }
+    imPurgeExpiredRestores();
+    const ImRc rc = ExpirationRun(wanted, status).run();
+    if (status.isOver) outTextLogf(out, IMEXP_DURATION_EXPIRED, *wanted.minutes);
+    tellEnd(out, status, rc);
+    const bool isDone = !rc && !status.isCancelled() && !status.errors;
+    summarize(wanted, status, started, !isDone);
+    return isDone;
+}
+
+ImExpirationRc imBeginExpiration(const ImExpiration& wanted, outStreamDesc* foreground)
+{
+    if (!imClaimExpiration()) return ImExpirationRc::runsAlready;
+    const procWork work = [wanted, foreground](procStatus& status) {
+        const ImExpirationClaim claim;
+        showProcess();
+        return expire(wanted, static_cast<ExpirationStatus&>(status), foreground);
+    };
+    const auto status = std::make_shared<ExpirationStatus>();
+    if (procBeginProcess(outGetMsgText(RESP_EXPIRATION), status, work, nullptr, foreground) == procOk)
+        return ImExpirationRc::ok;
+    imReleaseExpiration();
+    outTextLogf(foreground, IMEXP_RETRY_FAILED);
+    return ImExpirationRc::noThread;
+}
+
+ImExpirationRc imCancelExpiration()
+{
+    ProcessNumber process;
+    {
+        const Locked lock(IMV->mutex);
+        if (!IMV->expirationRuns) return ImExpirationRc::notRunning;
+        process = IMV->expirationProcess;
+    }
+    return process && procCancelProcess(process) != procNotFound ? ImExpirationRc::ok : ImExpirationRc::isStarting;
+}
+
+// ---- Every so many hours -------------------------------------------------------------------------------------------
+
+static std::uint64_t intervalNs() // 0: never
+{
+    return static_cast<std::uint64_t>(options.expirationIntervalHours) * 3600 * secondNs;
+}
+
+// False: there will be no further run.
+static bool waitForNextRun()
+{
+    const std::uint64_t since = clockMonotonicNs();
+    const Locked lock(IMV->mutex);
+    while (intervalNs() && !IMV->isHalting)
+        if (!IMV->expirationChanges.waitUntil(IMV->mutex, since + intervalNs())) return true;
+    IMV->expirationThreadLives = false;
+    IMV->expirationChanges.broadcast();
+    return false;
+}
+
+int ImExpirationThread()
+{
+    do
+        if (imBeginExpiration({.isQuiet = options.expirationQuiet}) == ImExpirationRc::runsAlready)
+            outMsgf(IM_EXPIRE_RUNNING);
+    while (waitForNextRun());
+    return 0;
+}
+
+int imStartExpiration()
+{
+    {
+        const Locked lock(IMV->mutex);
+        IMV->expirationChanges.broadcast();
+        if (!options.expirationIntervalHours || std::exchange(IMV->expirationThreadLives, true)) return 0;
+    }
+    if (pkCreateThread("ImExpirationThread", ImExpirationThread) == 0) return 0;
+    outDiagf(HERE, "The periodic expiration cannot start.");
+    const Locked lock(IMV->mutex);
+    IMV->expirationThreadLives = false;
+    return -1;
+}
+
+void imEndExpiration()
+{
+    const Locked lock(IMV->mutex);
+    IMV->isHalting = true;
+    IMV->expirationChanges.broadcast();
+    while (IMV->expirationThreadLives || IMV->expirationRuns) IMV->expirationChanges.wait(IMV->mutex);
+}

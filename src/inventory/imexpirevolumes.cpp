@@ -1,0 +1,63 @@
+// Each object goes in a transaction of its own: there are few, and their data is large.
+#include "inventory/imexpirevolumes.h"
+
+#include <span>
+
+#include "inventory/im_private.h"
+#include "inventory/imdelete.h"
+#include "kernel/process.h"
+#include "output/outmsg.h"
+#include "session/verbs/verb.h"
+
+// What the other server says of the object; it can be anything.
+static constexpr std::size_t markOffset = 10, dateOffset = 34; // fixed: stored
+static constexpr char version = 1, isMarked = 1;
+
+// imInternal: it makes no sense.
+static ImRc isOver(const std::string& info, std::uint32_t graceDays, bool& is)
+{
+    is = false;
+    if (info.size() < dateOffset + verbDateSize || info[0] != version) return imInternal;
+    if (info[markOffset] != isMarked) return imOk;
+    const Date marked = smVerbToDate(std::as_bytes(std::span(info)).data() + dateOffset), now = LocalDate();
+    if (!IsValidDate(marked) || marked > now) return imInternal;
+    is = static_cast<std::uint32_t>(DaysBetween(now, marked)) >= graceDays;
+    return imOk;
+}
+
+// The mark can have been taken back since it was read.
+static ImRc removeObject(const ArchiveObject& seen, std::uint32_t graceDays, std::uint32_t& deleted)
+{
+    tmTxn txn(HERE);
+    if (!txn) return imNoMemory;
+    if (const ImRc rc = LockForExpiration(txn, {seen.node, seen.fs, ImCopy::archive})) return rc;
+    ArchiveObject row = seen;
+    bool is = false;
+    const int found = archiveObjects.fetch(txn, row);
+    if (found) return found == tbNotFound ? imOk : imTableRc(HERE, found, DIAG_TB_FETCH, archiveObjects);
+    if (const ImRc rc = isOver(row.info, graceDays, is)) return rc;
+    if (!is) return imOk;
+    if (const ImRc rc = imDeleteObject(txn, {.id = row.id, .ignoresRetention = true}, deleted)) return rc;
+    return imCommit(HERE, txn);
+}
+
+ImRc ExpireVirtualVolumeData(const ImForeignFs& in, const procStatus& status, ImForeignCounts& counts)
+{
+    static constexpr std::uint32_t mostTold = 64;
+    tmTxn txn(HERE);
+    if (!txn) return imNoMemory;
+    int rc;
+    for (const ArchiveObject& row : archiveObjects.scan(txn, rc, in.node, in.fs)) {
+        if (status.isCancelled()) return imOk;
+        counts.examined++;
+        bool is = false;
+        std::uint32_t deleted = 0;
+        ImRc failed = isOver(row.info, in.graceDays, is);
+        if (!failed && is) failed = removeObject(row, in.graceDays, deleted);
+        if (!failed) counts.deleted += deleted;
+        if (failed && counts.errors++ < mostTold)
+            outDiagf(HERE, "Error %d with object %s, which another server keeps here.", failed,
+                     imFormatId(row.id).c_str());
+    }
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
+}

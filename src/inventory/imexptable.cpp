@@ -1,0 +1,462 @@
+// Nothing is locked while the entries are compared with their objects. One that seems wrong is looked at again with its
+// filespace locked, and put right in a transaction of its own.
+#include "inventory/imexptable.h"
+
+#include <array>
+#include <set>
+
+#include "command/admnode.h"
+#include "db/audit.h"
+#include "inventory/im_private.h"
+#include "inventory/imdelete.h"
+#include "inventory/imfs.h"
+#include "inventory/imqualify.h"
+#include "kernel/admavail.h"
+#include "kernel/pkthread.h"
+#include "kernel/process.h"
+#include "messages/inventory.h"
+#include "output/displayname.h"
+#include "output/stream.h"
+
+namespace
+{
+// ---- An entry and its object ---------------------------------------------------------------------------------------
+
+struct KnownObject { // what the entry stands for, as far as it is there
+    std::optional<StoredObject> stored{};
+    std::optional<BackupObject> backup{};
+    std::optional<ArchiveObject> archive{};
+    bool hasRow() const { return backup || archive; }
+};
+
+ImRc unlessNotFound(ImRc rc) { return rc == imNotFound ? imOk : rc; }
+
+ImRc readObject(tmTxnDesc* txn, std::uint64_t id, KnownObject& object)
+{
+    object = {};
+    StoredObject stored;
+    if (const ImRc rc = imGetObject(txn, id, stored)) return unlessNotFound(rc);
+    object.stored = stored;
+    BackupObject backup;
+    ArchiveObject archive;
+    const bool isBackup = stored.copy == ImCopy::backup;
+    if (!isBackup && stored.copy != ImCopy::archive && stored.copy != ImCopy::objectSet) return imOk;
+    const ImRc rc = isBackup ? ImGetBackupRow(txn, id, backup) : ImGetArchiveRow(txn, id, archive);
+    if (!rc && isBackup) object.backup = backup;
+    if (!rc && !isBackup) object.archive = archive;
+    return unlessNotFound(rc);
+}
+
+// None: it needs no entry. An archive that does not know when its retention began has the date that is given.
+std::optional<ExpiringObject> entryOf(const BackupObject& row)
+{
+    if (row.state == ImState::active || !imHasExpiringEntry(row)) return {};
+    return imExpiringEntry(row);
+}
+std::optional<ExpiringObject> entryOf(const ArchiveObject& row, const std::optional<Date>& unknownBegin)
+{
+    const bool isSet = imIsObjectSet(row.type), isKnown = !isSet && !row.retention.isNull();
+    const std::optional<Date> since = isSet ? row.inserted : isKnown ? row.retention.date() : unknownBegin;
+    if (!since) return {};
+    const ImCopy copy = row.fs == imObjectSetFs ? ImCopy::objectSet : ImCopy::archive;
+    return ExpiringObject{row.node, row.fs, copy, row.copyGroup, row.managementClass, *since, row.id};
+}
+std::optional<ExpiringObject> entryOf(const KnownObject& object, const Date& unknownBegin)
+{
+    if (object.backup) return entryOf(*object.backup);
+    return object.archive ? entryOf(*object.archive, unknownBegin) : std::nullopt;
+}
+
+enum class Fault { none, noId, kind, place, date, row };
+Fault faultOf(const ExpiringObject& entry, const KnownObject& object)
+{
+    if (!object.stored) return Fault::noId;
+    const auto right = entryOf(object, entry.since);
+    if (object.stored->copy != entry.copy) return Fault::kind;
+    if (object.stored->node != entry.node || object.stored->fs != entry.fs) return Fault::place;
+    if (!IsValidDate(entry.since, true)) return Fault::date;
+    return right && imIsSameGroup(*right, entry) && right->since == entry.since ? Fault::none : Fault::row;
+}
+
+ImRc removeEntry(tmTxnDesc* txn, const ExpiringObject& entry)
+{
+    const int rc = expiringObjects.remove(txn, entry);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, expiringObjects);
+}
+ImRc insertEntry(tmTxnDesc* txn, const ExpiringObject& entry)
+{
+    const int rc = expiringObjects.insert(txn, entry);
+    return rc == tbExists ? imOk : imTableRc(HERE, rc, DIAG_TB_INSERT, expiringObjects);
+}
+
+std::array<tbColValue, 1> bound(const std::uint32_t& node) { return {tbColValue(node)}; }
+
+// ---- CLEANUP EXPTABLE ----------------------------------------------------------------------------------------------
+
+constexpr const char* cleanupName = "CLEANUP EXPTABLE";
+
+class TableCleanup
+{
+public:
+    ImRc run(std::uint32_t firstNode, std::uint32_t lastNode);
+    void tell() const;
+
+private:
+    [[nodiscard]] ImRc repair(const ExpiringObject& entry);
+    [[nodiscard]] ImRc isInUse(tmTxnDesc* txn, const ExpiringObject& entry, bool& is);
+    [[nodiscard]] ImRc removeRest(tmTxnDesc* txn, const ExpiringObject& entry, const KnownObject& object);
+    void count(Fault fault, const ExpiringObject& entry, ImCopy copy, bool isWhole);
+
+    std::uint64_t checked = 0;
+    unsigned noId = 0, noArchive = 0, noBackup = 0, wrongKind = 0, others = 0;
+    unsigned entries = 0, ids = 0, bitfiles = 0, left = 0;
+
+    FsKey searched{}; // the last filespace in which objects without an id row were looked for, and these
+    std::set<std::uint64_t> withoutId{};
+};
+
+template <typename Row>
+ImRc findWithoutId(tmTxnDesc* txn, const Table<Row>& table, const FsKey& in, std::set<std::uint64_t>& found)
+{
+    int rc;
+    StoredObject object;
+    for (const Row& row : table.scan(txn, rc, in.node, in.fs)) {
+        const ImRc failed = imGetObject(txn, row.id, object);
+        if (failed == imNotFound) found.insert(row.id);
+        if (failed && failed != imNotFound) return failed;
+    }
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, table);
+}
+
+// Whether an object that cannot be found by its id has a row all the same.
+ImRc TableCleanup::isInUse(tmTxnDesc* txn, const ExpiringObject& entry, bool& is)
+{
+    const FsKey in{entry.node, entry.fs};
+    if (searched != in) {
+        withoutId.clear();
+        if (const ImRc rc = findWithoutId(txn, backupObjects, in, withoutId)) return rc;
+        if (const ImRc rc = findWithoutId(txn, archiveObjects, in, withoutId)) return rc;
+        searched = in;
+    }
+    is = withoutId.contains(entry.id);
+    return imOk;
+}
+
+// Of an object that has lost its own row.
+ImRc TableCleanup::removeRest(tmTxnDesc* txn, const ExpiringObject& entry, const KnownObject& object)
+{
+    if (object.stored) {
+        const int rc = storedObjects.remove(txn, *object.stored);
+        if (rc) return imTableRc(HERE, rc, DIAG_TB_DELETE, storedObjects);
+        ids++;
+    }
+    const ImRc rc = imDestroyBitfile(txn, entry.id, true);
+    bitfiles += !rc;
+    return unlessNotFound(rc);
+}
+
+void TableCleanup::count(Fault fault, const ExpiringObject& entry, ImCopy copy, bool isWhole)
+{
+    const bool isBackup = copy == ImCopy::backup;
+    unsigned& number = !isWhole && isBackup   ? noBackup
+                       : !isWhole             ? noArchive
+                       : fault == Fault::noId ? noId
+                       : fault == Fault::kind ? wrongKind
+                                              : others;
+    number++;
+    outPrintf(nullptr, "%s:  !!!! %s: objId=%s, nodeName=%s, fsId=%u !!!!~", cleanupName,
+              &number == &noBackup    ? "missing bkRow"
+              : &number == &noArchive ? "missing arRow"
+              : &number == &noId      ? "missing oiRow"
+              : &number == &wrongKind ? "wrong copyType"
+                                      : "wrong exRow",
+              imFormatId(entry.id).c_str(), admNodeNameForId(entry.node).c_str(), entry.fs);
+}
+
+ImRc TableCleanup::repair(const ExpiringObject& entry)
+{
+    tmTxn txn(HERE);
+    if (!txn) return imNoMemory;
+    if (const ImRc rc = LockForExpiration(txn, entry)) return rc;
+    ExpiringObject now = entry;
+    const int found = expiringObjects.fetch(txn, now);
+    if (found) return found == tbNotFound ? imOk : imTableRc(HERE, found, DIAG_TB_FETCH, expiringObjects);
+    KnownObject object;
+    if (const ImRc rc = readObject(txn, entry.id, object)) return rc;
+    const Fault fault = faultOf(entry, object);
+    if (fault == Fault::none) return imOk;
+    bool isWhole = object.hasRow();
+    if (fault == Fault::noId)
+        if (const ImRc rc = isInUse(txn, entry, isWhole)) return rc;
+    count(fault, entry, object.stored ? object.stored->copy : entry.copy, isWhole);
+    if (fault == Fault::noId && isWhole) return imOk; // an audit makes the lost row again; until then the entry waits
+
+    ImRc rc = removeEntry(txn, entry);
+    const auto right = entryOf(object, entry.since);
+    if (!rc && right) rc = insertEntry(txn, *right);
+    if (!rc && !isWhole) rc = removeRest(txn, entry, object);
+    if (!rc) rc = imCommit(HERE, txn);
+    entries += !rc;
+    return rc;
+}
+
+ImRc TableCleanup::run(std::uint32_t firstNode, std::uint32_t lastNode)
+{
+    tmTxn txn(HERE);
+    if (!txn) return imNoMemory;
+    int rc;
+    KnownObject object;
+    const auto low = bound(firstNode), high = bound(lastNode);
+    for (const ExpiringObject& entry : expiringObjects.scanBetween(txn, rc, {low, high})) {
+        if (admIsHalting()) return imCancelled;
+        checked++;
+        ImRc failed = readObject(txn, entry.id, object);
+        if (!failed && faultOf(entry, object) != Fault::none) failed = repair(entry);
+        if (failed) left++;
+        if (failed == imNoMemory || failed == imNoLogSpace || failed == imNoDbSpace) return failed;
+    }
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, expiringObjects);
+}
+
+void TableCleanup::tell() const
+{
+    outPrintf(nullptr,
+              "%s completed after checking %llu entries~%s found:~     %u missing oiRow,~     %u missing arRow,~"
+              "     %u missing bkRow,~     %u bad copyType~     %u other wrong exRow~",
+              cleanupName, static_cast<unsigned long long>(checked), cleanupName, noId, noArchive, noBackup, wrongKind,
+              others);
+    outPrintf(nullptr, "%s deleted:~     %u exRow,~     %u oiRow,~     %u bitfiles~     %u could not be repaired~",
+              cleanupName, entries, ids, bitfiles, left);
+}
+} // namespace
+
+static int imVerifyExpTabThread(std::uint32_t firstNode, std::uint32_t lastNode)
+{
+    const ImExpirationClaim claim;
+    outPrintf(nullptr, "%s:  BEGINNODEID=%u ENDNODEID=%u~", cleanupName, firstNode, lastNode);
+    TableCleanup cleanup;
+    const ImRc rc = cleanup.run(firstNode, lastNode);
+    if (rc) outPrintf(nullptr, "%s ended early: error %d~", cleanupName, rc);
+    cleanup.tell();
+    return rc;
+}
+
+ImExpirationRc imVerifyExpirationTable(std::uint32_t firstNode, std::uint32_t lastNode)
+{
+    if (!imClaimExpiration()) return ImExpirationRc::runsAlready;
+    if (pkCreateThread("ImVerifyExpTabThread", [=] { return imVerifyExpTabThread(firstNode, lastNode); }) == 0)
+        return ImExpirationRc::ok;
+    imReleaseExpiration();
+    return ImExpirationRc::noThread;
+}
+
+// ---- REPAIR EXPIRATION ---------------------------------------------------------------------------------------------
+
+namespace
+{
+struct RepairStatus : procStatus {
+    RepairStatus() { countsItems = true; }
+    std::string text() override
+    {
+        return "Saw " + std::to_string(items) + " records. Faults: " + std::to_string(faults) + ".";
+    }
+    std::atomic<int> faults{0};
+};
+
+class ExpirationRepair
+{
+public:
+    ExpirationRepair(const ImExpirationRepair& wanted, AuditControl& control, RepairStatus& status)
+        : wanted(wanted), control(control), status(status)
+    {
+    }
+    ImRc run();
+
+private:
+    template <typename Row> ImRc checkAll(const Table<Row>& table);
+    template <typename Row> ImRc checkAll(const Table<Row>& table, tbColumns node);
+    template <typename Row> ImRc check(tmTxnDesc* txn, const Table<Row>& table, const Row& seen);
+
+    // An entry fits its object; an object has the entry that it needs.
+    ImRc isRight(tmTxnDesc* txn, const ExpiringObject& entry, bool& is);
+    template <typename Row> ImRc isRight(tmTxnDesc* txn, const Row& row, bool& is);
+    // Tells what is wrong, and puts it right if it may.
+    ImRc correct(tmTxnDesc* txn, const ExpiringObject& entry);
+    ImRc correct(tmTxnDesc* txn, const BackupObject& row);
+    ImRc correct(tmTxnDesc* txn, const ArchiveObject& row);
+
+    bool tell(Fault fault, const ExpiringObject& entry);
+    bool lacksDate() const; // which its entry has
+    std::optional<ExpiringObject> neededBy(const BackupObject& row) const { return entryOf(row); }
+    std::optional<ExpiringObject> neededBy(const ArchiveObject& row) const;
+    ImRc noteVerified() const;
+
+    const ImExpirationRepair& wanted;
+    AuditControl& control;
+    RepairStatus& status;
+    KnownObject object{}; // of the last entry
+};
+
+// ---- Entries -------------------------------------------------------------------------------------------------------
+
+bool ExpirationRepair::lacksDate() const
+{
+    const bool isRestored = wanted.events == ImEventDates::restored && object.archive;
+    return isRestored && !imIsObjectSet(object.archive->type) && object.archive->retention.isNull();
+}
+
+ImRc ExpirationRepair::isRight(tmTxnDesc* txn, const ExpiringObject& entry, bool& is)
+{
+    is = (entry.copy == ImCopy::backup) == wanted.isOfArchives; // the others are none of ours
+    if (is) return imOk;
+    const ImRc rc = readObject(txn, entry.id, object);
+    is = !rc && faultOf(entry, object) == Fault::none && !lacksDate();
+    return rc;
+}
+
+bool ExpirationRepair::tell(Fault fault, const ExpiringObject& entry)
+{
+    const auto high = static_cast<unsigned>(entry.id >> 32), low = static_cast<unsigned>(entry.id);
+    switch (fault) {
+    case Fault::noId:
+        return control.found(IM_AUDIT_OBJECT_EXPIRE, IM_AUDIT_OBJECT_EXPIRE_FIX, high, low);
+    case Fault::kind:
+        return control.found(IM_AUDIT_COPYTYPE, IM_AUDIT_COPYTYPE_FIX, high, low);
+    case Fault::place:
+        return control.found(IM_AUDIT_EXP_MATCH, IM_AUDIT_EXP_MATCH_FIX, static_cast<int>(entry.node),
+                             static_cast<int>(entry.fs), high, low);
+    case Fault::date:
+        return control.found(IM_AUDIT_EXP_DATE, IM_AUDIT_EXP_DATE_FIX, high, low);
+    default:
+        return wanted.isOfArchives ? control.found(IM_AUDIT_ARCHIVE_MISSING, IM_AUDIT_ARCHIVE_MISSING_FIX, high, low)
+                                   : control.found(IM_AUDIT_BACKUP_MISSING, IM_AUDIT_BACKUP_MISSING_FIX, high, low);
+    }
+}
+
+ImRc ExpirationRepair::correct(tmTxnDesc* txn, const ExpiringObject& entry)
+{
+    const Fault fault = faultOf(entry, object);
+    if (fault != Fault::none) return tell(fault, entry) ? removeEntry(txn, entry) : imOk;
+    ArchiveObject archive = *object.archive;
+    archive.retention = entry.since;
+    return imTableRc(HERE, archiveObjects.update(txn, archive, &ArchiveObject::retention), DIAG_TB_UPDATE,
+                     archiveObjects);
+}
+
+// ---- Objects -------------------------------------------------------------------------------------------------------
+
+// Object sets have no entry that could be missing. Other archives without a date wait for their event, if there are
+// any.
+std::optional<ExpiringObject> ExpirationRepair::neededBy(const ArchiveObject& row) const
+{
+    if (imIsObjectSet(row.type)) return {};
+    return entryOf(row, wanted.events == ImEventDates::unused ? std::optional(row.inserted) : std::nullopt);
+}
+
+template <typename Row> ImRc ExpirationRepair::isRight(tmTxnDesc* txn, const Row& row, bool& is)
+{
+    auto entry = neededBy(row);
+    const int rc = entry ? expiringObjects.fetch(txn, *entry) : int{tbOk};
+    is = rc == tbOk;
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, expiringObjects);
+}
+
+ImRc ExpirationRepair::correct(tmTxnDesc* txn, const BackupObject& row)
+{
+    const bool isCorrected = control.found(IM_AUDIT_EXPIRING_BACKUP, IM_AUDIT_EXPIRING_BACKUP_FIX,
+                                           static_cast<unsigned>(row.id >> 32), static_cast<unsigned>(row.id));
+    return isCorrected ? insertEntry(txn, *neededBy(row)) : imOk;
+}
+
+ImRc ExpirationRepair::correct(tmTxnDesc* txn, const ArchiveObject& row)
+{
+    const bool isCorrected = control.found(IM_AUDIT_EXPIRING_ARCHIVE, IM_AUDIT_EXPIRING_ARCHIVE_FIX,
+                                           static_cast<unsigned>(row.id >> 32), static_cast<unsigned>(row.id));
+    return isCorrected ? insertEntry(txn, *neededBy(row)) : imOk;
+}
+
+// ---- All rows ------------------------------------------------------------------------------------------------------
+
+// What seems wrong can have changed since it was read.
+template <typename Row> ImRc ExpirationRepair::check(tmTxnDesc* txn, const Table<Row>& table, const Row& seen)
+{
+    bool isGood = false;
+    ImRc rc = isRight(txn, seen, isGood);
+    if (rc || isGood) return rc;
+    tmTxn change(HERE);
+    if (!change) return imNoMemory;
+    rc = LockForExpiration(change, {seen.node, seen.fs, wanted.isOfArchives ? ImCopy::archive : ImCopy::backup});
+    if (rc) return rc == imNoFs ? imOk : rc;
+    Row row = seen;
+    const int found = table.fetch(change, row);
+    if (found) return found == tbNotFound ? imOk : imTableRc(HERE, found, DIAG_TB_FETCH, table);
+    rc = isRight(change, row, isGood);
+    if (rc || isGood) return rc;
+    rc = correct(change, row);
+    status.faults++;
+    return rc || !control.fix ? rc : imCommit(HERE, change);
+}
+
+template <typename Row> ImRc ExpirationRepair::checkAll(const Table<Row>& table, tbColumns node)
+{
+    tmTxn txn(HERE);
+    if (!txn) return imNoMemory;
+    int rc;
+    for (const Row& row : table.scanBetween(txn, rc, {node, node})) {
+        if (status.isCancelled()) return imCancelled;
+        if (const ImRc failed = check(txn, table, row)) return failed;
+        status.items++;
+    }
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, table);
+}
+
+// A node that cannot be examined does not keep the others from it.
+template <typename Row> ImRc ExpirationRepair::checkAll(const Table<Row>& table)
+{
+    if (wanted.nodes.empty()) return checkAll(table, {});
+    ImRc first = imOk;
+    for (const std::uint32_t node : wanted.nodes) {
+        const std::array bound{tbColValue(node)};
+        const ImRc rc = checkAll(table, bound);
+        if (!first) first = rc;
+        if (rc == imCancelled || rc == imNoLogSpace) break;
+    }
+    return first;
+}
+
+ImRc ExpirationRepair::noteVerified() const
+{
+    {
+        tmTxn txn(HERE);
+        if (!txn) return imNoMemory;
+        const int rc = retentionVerified.insert(txn, {});
+        if (rc && rc != tbExists) return imTableRc(HERE, rc, DIAG_TB_INSERT, retentionVerified);
+        if (const ImRc failed = imCommit(HERE, txn)) return failed;
+    }
+    const Locked lock(IMV->mutex);
+    IMV->retentionIsVerified = true;
+    return imOk;
+}
+
+ImRc ExpirationRepair::run()
+{
+    const ImRc first = checkAll(expiringObjects);
+    if (first == imCancelled || first == imNoLogSpace) return first;
+    const bool isVerified = !first && wanted.nodes.empty() && wanted.events == ImEventDates::restored;
+    const ImRc second = wanted.isOfArchives ? checkAll(archiveObjects) : checkAll(backupObjects);
+    if (first || second) return first ? first : second;
+    return isVerified ? noteVerified() : imOk;
+}
+} // namespace
+
+bool imRepairExpiration(const ImExpirationRepair& wanted)
+{
+    static const std::string names[] = {"REPAIR EXPIRATION TYPE=BACKUP", "REPAIR EXPIRATION TYPE=ARCHIVE"};
+    const std::string& name = names[wanted.isOfArchives];
+    const procWork work = [wanted, &name](procStatus& status) {
+        AuditControl control{.name = name.c_str(), .fix = wanted.fix};
+        outMsgf(IM_AUDIT_BEGIN, control.name);
+        return !ExpirationRepair(wanted, control, static_cast<RepairStatus&>(status)).run();
+    };
+    return procBeginProcess(name, std::make_shared<RepairStatus>(), work) == procOk;
+}

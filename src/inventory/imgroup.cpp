@@ -1,0 +1,153 @@
+// Groups of backups. A relationship has a row in two tables, found by the leader and by the member; what a backup is in
+// all its groups stands in its own row, too. While a peer or attribute group keeps an inactive backup, it has no row
+// among the expiring objects.
+#include <unordered_set>
+
+#include "inventory/im_private.h"
+#include "inventory/imgroups.h"
+#include "output/outmsg.h"
+
+// ---- What a backup is in its groups --------------------------------------------------------------------------------
+
+std::uint32_t imMemberRole(ImGroup type)
+{
+    return type == ImGroup::peer ? imPeerMember : type == ImGroup::attribute ? imAttributeMember : imDeltaMember;
+}
+
+std::uint32_t imGetGroupMap(const BackupObject& backup) { return backup.groupMap.value_or(0); }
+
+std::optional<ImGroup> imGroupMapType(std::uint32_t map)
+{
+    if (map & (imPeerMember | imPeerLeader)) return ImGroup::peer;
+    if (map & (imDeltaMember | imDeltaLeader)) return ImGroup::delta;
+    if (map & (imAttributeMember | imAttributeLeader)) return ImGroup::attribute;
+    return {};
+}
+
+ImRc imSetGroupMap(tmTxnDesc* txn, BackupObject& row, std::uint32_t map)
+{
+    const bool hadEntry = imHasExpiringEntry(row);
+    row.groupMap = map ? std::optional(map) : std::nullopt;
+    const bool hasEntry = imHasExpiringEntry(row);
+    if (!(map & (imDeltaMember | imPeerMember | imAttributeMember))) row.groupId.reset();
+    int rc = backupObjects.update(txn, row, &BackupObject::groupMap, &BackupObject::groupId);
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_UPDATE, backupObjects);
+    if (row.state == ImState::active || hadEntry == hasEntry) return imOk;
+    rc = hasEntry ? expiringObjects.insert(txn, imExpiringEntry(row))
+                  : expiringObjects.remove(txn, imExpiringEntry(row));
+    return rc == tbExists || rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_UPDATE, expiringObjects);
+}
+
+// Of a backup that can be gone already.
+static ImRc clearRole(tmTxnDesc* txn, std::uint64_t id, std::uint32_t role)
+{
+    BackupObject row;
+    if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc == imNotFound ? imOk : rc;
+    const std::uint32_t map = imGetGroupMap(row);
+    return map & role ? imSetGroupMap(txn, row, map & ~role) : imOk;
+}
+
+bool imIsGroupLeader(tmTxnDesc* txn, const ImGroupMember& leader, ImGroup type)
+{
+    const ImFsLocked locked(txn, leader.node, leader.fs);
+    BackupObject row;
+    if (!locked || ImGetBackupRow(txn, leader.id, row) || row.node != leader.node || row.fs != leader.fs) return false;
+    if (imGetGroupMap(row) & imMemberRole(type) << 16) return true;
+    GroupMember member;
+    return groupMembers.first(txn, member, leader.node, leader.fs, leader.id, type) == tbOk;
+}
+
+ImRc ImGetAllGroupMemberships(tmTxnDesc* txn, const ImGroupMember& object, std::vector<ImGroupRole>& groups)
+{
+    groups.clear();
+    int rc;
+    for (const GroupLeader& row : groupLeaders.scanBackwards(txn, rc, object.node, object.fs, object.id))
+        groups.push_back({row.type, row.leader});
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders);
+    for (const ImGroup type : {ImGroup::attribute, ImGroup::peer, ImGroup::delta}) {
+        GroupMember row;
+        rc = groupMembers.first(txn, row, object.node, object.fs, object.id, type);
+        if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
+        if (!rc) groups.push_back({type, object.id});
+    }
+    return imOk;
+}
+
+// ---- The groups above one ------------------------------------------------------------------------------------------
+
+// Clients can make two groups members of each other, so that each is visited once.
+ImRc ImGetPeerLeaders(tmTxnDesc* txn, const ImGroupMember& member, std::vector<std::uint64_t>& leaders,
+                      std::vector<std::uint64_t>* above)
+{
+    leaders.clear();
+    std::vector<std::uint64_t> found{member.id};
+    std::unordered_set<std::uint64_t> seen{member.id};
+    for (std::size_t i = 0; i < found.size(); i++) {
+        int rc;
+        bool isTop = true;
+        for (const GroupLeader& row : groupLeaders.scan(txn, rc, member.node, member.fs, found[i], ImGroup::peer)) {
+            isTop = false;
+            if (seen.insert(row.leader).second) found.push_back(row.leader);
+        }
+        if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders);
+        if (isTop && i) leaders.push_back(found[i]);
+    }
+    if (above) above->assign(found.begin() + 1, found.end());
+    return imOk;
+}
+
+// ---- One relationship ----------------------------------------------------------------------------------------------
+
+ImRc ImSetGroupMembers(tmTxnDesc* txn, const ImGroupMember& member, ImObject memberType, std::uint64_t leader,
+                       ImGroup type)
+{
+    if (member.id == leader) {
+        outDiagf(HERE, "Object %s cannot be a member of its own group. The group is made without it.",
+                 imFormatId(leader).c_str());
+        return imOk;
+    }
+    int rc = groupMembers.insert(txn, {member.node, member.fs, leader, type, member.id, memberType});
+    if (rc) return rc == tbExists ? imExists : imTableRc(HERE, rc, DIAG_TB_INSERT, groupMembers);
+    rc = groupLeaders.insert(txn, {member.node, member.fs, member.id, type, leader});
+    return imTableRc(HERE, rc, DIAG_TB_INSERT, groupLeaders);
+}
+
+ImRc imRemoveRelationship(tmTxnDesc* txn, const GroupLeader& row)
+{
+    int rc = groupLeaders.remove(txn, row);
+    if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, groupLeaders);
+    rc = groupMembers.remove(txn, {row.node, row.fs, row.leader, row.type, row.member});
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, groupMembers);
+}
+
+// A peer group without members stays one: its client can give it others.
+static ImRc leaveLeader(tmTxnDesc* txn, const GroupLeader& left)
+{
+    GroupMember other;
+    if (left.type == ImGroup::peer) return imOk;
+    const int rc = groupMembers.first(txn, other, left.node, left.fs, left.leader, left.type);
+    if (rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
+    return clearRole(txn, left.leader, imMemberRole(left.type) << 16);
+}
+
+ImRc imLeaveGroup(tmTxnDesc* txn, const GroupLeader& row)
+{
+    if (const ImRc rc = imRemoveRelationship(txn, row)) return rc;
+    if (const ImRc rc = leaveLeader(txn, row)) return rc;
+    GroupLeader other;
+    const int rc = groupLeaders.first(txn, other, row.node, row.fs, row.member, row.type);
+    if (rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders);
+    return clearRole(txn, row.member, imMemberRole(row.type));
+}
+
+ImRc ImDeleteGroupMember(tmTxnDesc* txn, const ImGroupMember& member, std::uint64_t leader)
+{
+    int rc;
+    std::vector<GroupLeader> groups;
+    for (const GroupLeader& row : groupLeaders.scan(txn, rc, member.node, member.fs, member.id))
+        if (!leader || row.leader == leader) groups.push_back(row);
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders);
+    for (const GroupLeader& row : groups)
+        if (const ImRc failed = imLeaveGroup(txn, row)) return failed;
+    return groups.empty() ? imNotFound : imOk;
+}

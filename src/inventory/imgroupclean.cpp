@@ -1,0 +1,282 @@
+// The repair of groups: relationships that stand in one table only, maps that do not tell of a group, and members whose
+// leader is gone. It works in batches, each in a transaction of its own, and begins where an earlier one was cancelled.
+#include "inventory/im_private.h"
+#include "inventory/imgroups.h"
+#include "kernel/options.h"
+#include "kernel/process.h"
+#include "messages/inventory.h"
+#include "output/outmsg.h"
+
+namespace
+{
+struct CleanupStatus : procStatus {
+    std::string tell(const char* state) const
+    {
+        return outGetMsgText(IM_CLNPBKPGRP_SUMMARY, items.load(), errors.load(), deleted.load(), state);
+    }
+    std::string text() override { return tell(isCancelled() ? "is being cancelled" : "is running"); }
+    std::atomic<std::uint32_t> errors{0}, deleted{0};
+};
+
+std::uint32_t stepsAtOnce() { return std::max<std::uint32_t>(options.groupTxnForDelete, 1); }
+
+struct Counts { // of a batch that may yet be undone
+    std::uint32_t examined = 0, errors = 0, deleted = 0;
+};
+
+// A pass finds all relationships by their leaders, or by their members; both records have the same columns in front.
+GroupLeader relationshipOf(const GroupMember& row) { return {row.node, row.fs, row.member, row.type, row.leader}; }
+GroupLeader relationshipOf(const GroupLeader& row) { return row; }
+std::uint64_t firstOf(const GroupMember& row) { return row.leader; }
+std::uint64_t firstOf(const GroupLeader& row) { return row.member; }
+std::uint64_t secondOf(const GroupMember& row) { return row.member; }
+std::uint64_t secondOf(const GroupLeader& row) { return row.leader; }
+
+template <typename Row> class GroupRepair
+{
+public:
+    GroupRepair(const Table<Row>& table, std::uint8_t pass, CleanupStatus& status)
+        : table(table), pass(pass), status(status)
+    {
+    }
+    ImRc run(const GroupCleanup& from);
+
+private:
+    struct Place {
+        std::uint32_t node = 0, fs = 0;
+        std::uint64_t first = 0;
+    };
+    ImRc read(tmTxnDesc* txn, std::size_t count, bool inFs, std::vector<Row>& rows) const;
+    ImRc repairBatch(std::size_t size);
+    ImRc repair(tmTxnDesc* txn, const Row& row);
+    ImRc complete(tmTxnDesc* txn, const GroupLeader& relationship, bool& isLeft);
+    ImRc leave(tmTxnDesc* txn, const GroupLeader& relationship);
+    ImRc repairLeader(tmTxnDesc* txn, const GroupLeader& relationship);
+    ImRc repairMember(tmTxnDesc* txn, const GroupLeader& relationship);
+    ImRc keepPlace(tmTxnDesc* txn) const;
+    void skip(ImRc rc);
+
+    const Table<Row>& table;
+    const std::uint8_t pass;
+    CleanupStatus& status;
+    std::optional<Row> last{}; // examined
+    Place place{};             // where it goes on without a last row
+    bool isAtEnd = false;
+    Counts counts{};
+    std::uint64_t checked = 0; // a leader of the batch, whose map is right
+};
+
+// ---- Rows ----------------------------------------------------------------------------------------------------------
+
+template <typename Row>
+ImRc GroupRepair<Row>::read(tmTxnDesc* txn, std::size_t count, bool inFs, std::vector<Row>& rows) const
+{
+    std::vector<tbColValue> low{place.node, place.fs, place.first}, high;
+    if (last) low = {last->node, last->fs, firstOf(*last), static_cast<std::uint8_t>(last->type), secondOf(*last)};
+    if (inFs) high = {low[0], low[1]};
+    int rc;
+    rows.clear();
+    for (const Row& row : table.scanBetween(txn, rc, {low, high, last.has_value()})) {
+        rows.push_back(row);
+        if (rows.size() == count) break;
+    }
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, table);
+}
+
+// ---- One relationship ----------------------------------------------------------------------------------------------
+
+template <typename Row> ImRc GroupRepair<Row>::leave(tmTxnDesc* txn, const GroupLeader& relationship)
+{
+    counts.errors++;
+    counts.deleted++;
+    return imLeaveGroup(txn, relationship);
+}
+
+// A relationship that has lost a row gets it again, so that no delta loses its base; without one of its objects it
+// ends.
+template <typename Row> ImRc GroupRepair<Row>::complete(tmTxnDesc* txn, const GroupLeader& relationship, bool& isLeft)
+{
+    GroupLeader byMember = relationship;
+    GroupMember byLeader{relationship.node, relationship.fs, relationship.leader, relationship.type,
+                         relationship.member};
+    const int first = groupLeaders.fetch(txn, byMember), second = groupMembers.fetch(txn, byLeader);
+    if (first && first != tbNotFound) return imTableRc(HERE, first, DIAG_TB_FETCH, groupLeaders);
+    if (second && second != tbNotFound) return imTableRc(HERE, second, DIAG_TB_FETCH, groupMembers);
+    isLeft = true;
+    if (first && second) return imOk; // it went with another one of its batch
+    if (relationship.leader == relationship.member) return leave(txn, relationship);
+    isLeft = false;
+    if (!first && !second) return imOk;
+
+    BackupObject leader, member;
+    ImRc rc = ImGetBackupRow(txn, relationship.leader, leader);
+    if (!rc) rc = ImGetBackupRow(txn, relationship.member, member);
+    isLeft = rc == imNotFound;
+    if (rc) return isLeft ? leave(txn, relationship) : rc;
+    counts.errors++;
+    byLeader.memberType = member.type;
+    return first ? imTableRc(HERE, groupLeaders.insert(txn, relationship), DIAG_TB_INSERT, groupLeaders)
+                 : imTableRc(HERE, groupMembers.insert(txn, byLeader), DIAG_TB_INSERT, groupMembers);
+}
+
+ImRc addRole(tmTxnDesc* txn, BackupObject& row, std::uint32_t role)
+{
+    const std::uint32_t map = imGetGroupMap(row);
+    const bool isExpired = row.deactivated && row.deactivated->isNone(); // no group keeps it any more
+    return (map & role) || isExpired ? imOk : imSetGroupMap(txn, row, map | role);
+}
+
+template <typename Row> ImRc GroupRepair<Row>::repairLeader(tmTxnDesc* txn, const GroupLeader& relationship)
+{
+    BackupObject leader;
+    const ImRc rc = ImGetBackupRow(txn, relationship.leader, leader);
+    if (checked != relationship.leader) counts.examined++;
+    checked = relationship.leader;
+    if (!rc) return addRole(txn, leader, imMemberRole(relationship.type) << 16);
+    if (rc != imNotFound) return rc;
+    counts.errors++;
+    std::uint32_t deleted = 0;
+    const ImRc failed = ImDeleteDependents(txn, {relationship.node, relationship.fs, relationship.leader}, true,
+                                           deleted, stepsAtOnce());
+    counts.deleted += deleted;
+    return failed;
+}
+
+template <typename Row> ImRc GroupRepair<Row>::repairMember(tmTxnDesc* txn, const GroupLeader& relationship)
+{
+    BackupObject member;
+    const ImRc rc = ImGetBackupRow(txn, relationship.member, member);
+    counts.examined++;
+    if (rc) return rc == imNotFound ? leave(txn, relationship) : rc;
+    if (!member.groupId.value_or(0)) member.groupId = relationship.leader;
+    return addRole(txn, member, imMemberRole(relationship.type));
+}
+
+template <typename Row> ImRc GroupRepair<Row>::repair(tmTxnDesc* txn, const Row& row)
+{
+    const GroupLeader relationship = relationshipOf(row);
+    bool isLeft = false;
+    const ImRc rc = complete(txn, relationship, isLeft);
+    if (rc || isLeft) return rc;
+    if constexpr (std::is_same_v<Row, GroupMember>) return repairLeader(txn, relationship);
+    return repairMember(txn, relationship);
+}
+
+// ---- Batches -------------------------------------------------------------------------------------------------------
+
+template <typename Row> ImRc GroupRepair<Row>::keepPlace(tmTxnDesc* txn) const
+{
+    const GroupCleanup row{GroupCleanup().key, pass, last->node, last->fs, firstOf(*last)};
+    int rc =
+        groupCleanups.update(txn, row, &GroupCleanup::pass, &GroupCleanup::node, &GroupCleanup::fs, &GroupCleanup::id);
+    if (rc == tbNotFound) rc = groupCleanups.insert(txn, row);
+    return imTableRc(HERE, rc, DIAG_TB_UPDATE, groupCleanups);
+}
+
+// All of a batch lie in one filespace, which is locked for it.
+template <typename Row> ImRc GroupRepair<Row>::repairBatch(std::size_t size)
+{
+    tmTxn txn(HERE);
+    std::vector<Row> rows;
+    counts = {};
+    checked = 0;
+    if (!txn) return imNoMemory;
+    if (const ImRc rc = read(txn, 1, false, rows)) return rc;
+    isAtEnd = rows.empty();
+    if (isAtEnd) return imOk;
+    if (!last || last->node != rows[0].node || last->fs != rows[0].fs) {
+        place = {rows[0].node, rows[0].fs, firstOf(rows[0])};
+        last.reset();
+    }
+    if (const ImRc rc = imLockFs(txn, rows[0].node, rows[0].fs, LockMode::exclusive)) return rc;
+    if (const ImRc rc = read(txn, size, true, rows)) return rc;
+    if (rows.empty()) return imOk; // somebody was faster
+    for (const Row& row : rows)
+        if (const ImRc rc = repair(txn, row)) return rc;
+    const std::optional<Row> before = std::exchange(last, rows.back());
+    ImRc rc = keepPlace(txn);
+    if (!rc) rc = imCommit(HERE, txn);
+    if (rc) last = before;
+    return rc;
+}
+
+// Past the first object that is left: that was the one that failed.
+template <typename Row> void GroupRepair<Row>::skip(ImRc rc)
+{
+    tmTxn txn(HERE);
+    std::vector<Row> rows;
+    isAtEnd = !txn || read(txn, 1, false, rows) || rows.empty();
+    if (isAtEnd) return;
+    status.errors++;
+    outDiagf(HERE,
+             "Error %d with the group relationships of object %s (node %u, filespace %u). They are skipped: run "
+             "CLEANUP BACKUPGROUPS again later.",
+             rc, imFormatId(firstOf(rows[0])).c_str(), rows[0].node, rows[0].fs);
+    place = {rows[0].node, rows[0].fs, firstOf(rows[0]) + 1};
+    last.reset();
+}
+
+bool endsAll(ImRc rc) { return rc == imNoMemory || rc == imNoLogSpace || rc == imNoDbSpace; }
+
+template <typename Row> ImRc GroupRepair<Row>::run(const GroupCleanup& from)
+{
+    if (from.pass == pass) place = {from.node, from.fs, from.id};
+    std::size_t size = stepsAtOnce();
+    while (!isAtEnd && !status.isCancelled()) {
+        const ImRc rc = repairBatch(size);
+        if (endsAll(rc)) return rc;
+        if (rc && size > 1) {
+            size = 1; // what the others need is still done
+            continue;
+        }
+        if (rc) {
+            skip(rc);
+            size = stepsAtOnce();
+            continue;
+        }
+        status.items += counts.examined;
+        status.errors += counts.errors;
+        status.deleted += counts.deleted;
+    }
+    return imOk;
+}
+} // namespace
+
+// ---- The process ---------------------------------------------------------------------------------------------------
+
+static ImRc readPlace(GroupCleanup& from)
+{
+    tmTxn txn(HERE);
+    if (!txn) return imNoMemory;
+    const int rc = groupCleanups.fetch(txn, from);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, groupCleanups);
+}
+
+static ImRc forgetPlace()
+{
+    tmTxn txn(HERE);
+    if (!txn) return imNoMemory;
+    const int rc = groupCleanups.remove(txn, {});
+    if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, groupCleanups);
+    return imCommit(HERE, txn);
+}
+
+static bool cleanUp(CleanupStatus& status)
+{
+    GroupCleanup from;
+    ImRc rc = readPlace(from);
+    if (!rc && from.pass == 1) rc = GroupRepair<GroupMember>(groupMembers, 1, status).run(from);
+    if (!rc) rc = GroupRepair<GroupLeader>(groupLeaders, 2, status).run(from);
+    if (!rc && !status.isCancelled()) rc = forgetPlace();
+    outMsgf(IM_CLNPBKPGRP_SUMMARY, status.items.load(), status.errors.load(), status.deleted.load(),
+            rc                     ? "has failed"
+            : status.isCancelled() ? "was cancelled"
+                                   : "has finished");
+    return !rc && !status.isCancelled();
+}
+
+bool imBeginGroupCleanup()
+{
+    return procBeginProcess("CLEANUP BACKUPGROUPS", std::make_shared<CleanupStatus>(),
+                            [](procStatus& status) { return cleanUp(static_cast<CleanupStatus&>(status)); }) == procOk;
+}

@@ -1,0 +1,211 @@
+// The deletion of what belongs to a deleted leader. Groups can lie within groups as deep as clients like, and in each
+// other, so that they are worked off from a list: each relationship is gone before the next one is looked for.
+#include "inventory/im_private.h"
+#include "inventory/imdelete.h"
+#include "inventory/imgroups.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+
+static ImRc unlessNotFound(ImRc rc) { return rc == imNotFound ? imOk : rc; }
+
+static ImRc deleteRows(tmTxnDesc* txn, std::uint64_t id, ImCopy copy, bool& hasData)
+{
+    switch (copy) {
+    case ImCopy::backup:
+        return ImDeleteBackupObject(txn, id, {.isForced = true, .isOfGroup = true}, hasData);
+    case ImCopy::archive:
+    case ImCopy::objectSet:
+        return ImDeleteArchiveObject(txn, id, true, hasData);
+    default:
+        return imInternal;
+    }
+}
+
+static ImRc deleteMember(tmTxnDesc* txn, std::uint64_t id, ImCopy copy, bool isForced)
+{
+    bool hasData = false;
+    ImRc rc = deleteRows(txn, id, copy, hasData);
+    if (rc == imNotFound && isForced) hasData = true; // perhaps that is all that is left of it
+    rc = unlessNotFound(rc);
+    if (!rc && hasData) rc = unlessNotFound(imDestroyBitfile(txn, id, isForced));
+    if (rc) outDiagf(HERE, "Error %d deleting object %s with its group.", rc, imFormatId(id).c_str());
+    return rc;
+}
+
+// ---- Backups -------------------------------------------------------------------------------------------------------
+
+namespace
+{
+class Dependents
+{
+public:
+    Dependents(tmTxnDesc* txn, const ImGroupMember& root, bool isForced, std::uint32_t& deleted)
+        : txn(txn), root(root), isForced(isForced), deleted(deleted)
+    {
+        pending.push_back({root.id, true});
+    }
+    ImRc removeUpTo(std::uint32_t limit);
+
+private:
+    struct Leader {
+        std::uint64_t id = 0;
+        bool losesDeltas = false; // else only the members of its peer and attribute groups
+    };
+    ImRc findMember(const Leader& leader, GroupMember& row) const; // imNotFound: it has none left
+    ImRc removeMember(const GroupMember& row);
+    ImRc isNeeded(const GroupMember& row, bool& is) const;
+    ImRc breakGroupsOf(std::uint64_t member);
+    ImRc remove(std::uint64_t member);
+
+    tmTxnDesc* const txn;
+    const ImGroupMember root;
+    const bool isForced;
+    std::uint32_t& deleted;
+    std::vector<Leader> pending{};
+};
+
+ImRc Dependents::findMember(const Leader& leader, GroupMember& row) const
+{
+    int rc = tbNotFound;
+    if (leader.losesDeltas) rc = groupMembers.first(txn, row, root.node, root.fs, leader.id, ImGroup::delta);
+    for (const ImGroup type : {ImGroup::peer, ImGroup::attribute})
+        if (rc == tbNotFound) rc = groupMembers.first(txn, row, root.node, root.fs, leader.id, type);
+    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
+}
+
+// By another peer group, to which it belongs from now on.
+ImRc Dependents::isNeeded(const GroupMember& row, bool& is) const
+{
+    GroupLeader other;
+    is = false;
+    if (row.type != ImGroup::peer) return imOk;
+    const int rc = groupLeaders.first(txn, other, root.node, root.fs, row.member, ImGroup::peer);
+    if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders);
+    is = true;
+    BackupObject member;
+    if (const ImRc found = ImGetBackupRow(txn, row.member, member)) return unlessNotFound(found);
+    if (member.groupId != row.leader) return imOk;
+    member.groupId = other.leader;
+    return imTableRc(HERE, backupObjects.update(txn, member, &BackupObject::groupId), DIAG_TB_UPDATE, backupObjects);
+}
+
+// A peer group that loses a member in this way is of no use any more.
+ImRc Dependents::breakGroupsOf(std::uint64_t member)
+{
+    std::vector<std::uint64_t> leaders;
+    if (const ImRc rc = ImGetPeerLeaders(txn, {root.node, root.fs, member}, leaders)) return rc;
+    for (const std::uint64_t leader : leaders) {
+        if (leader == root.id) continue;
+        if (const ImRc rc = unlessNotFound(MarkObjectExpired(txn, leader))) return rc;
+        pending.push_back({leader, true});
+    }
+    return imOk;
+}
+
+// The base of deltas that others need goes later, when it expires.
+ImRc Dependents::remove(std::uint64_t member)
+{
+    GroupMember delta;
+    const int rc = groupMembers.first(txn, delta, root.node, root.fs, member, ImGroup::delta);
+    if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
+    pending.push_back({member, false});
+    deleted++;
+    return rc ? deleteMember(txn, member, ImCopy::backup, isForced) : unlessNotFound(MarkObjectExpired(txn, member));
+}
+
+ImRc Dependents::removeMember(const GroupMember& row)
+{
+    bool stays = row.member == row.leader || row.member == root.id;
+    if (const ImRc rc = imRemoveRelationship(txn, {row.node, row.fs, row.member, row.type, row.leader})) return rc;
+    if (!stays)
+        if (const ImRc rc = isNeeded(row, stays)) return rc;
+    if (stays) {
+        TRACE(GROUP, "Object %s stays without the group of %s.", imFormatId(row.member).c_str(),
+              imFormatId(row.leader).c_str());
+        return imOk;
+    }
+    const ImRc rc = breakGroupsOf(row.member);
+    return rc ? rc : remove(row.member);
+}
+
+ImRc Dependents::removeUpTo(std::uint32_t limit)
+{
+    while (!pending.empty()) {
+        if (pending.size() == 1 && deleted >= limit) return imOk; // nothing hangs on this list alone
+        GroupMember row;
+        const ImRc found = findMember(pending.back(), row);
+        if (found && found != imNotFound) return found;
+        if (found)
+            pending.pop_back();
+        else if (const ImRc rc = removeMember(row))
+            return rc;
+    }
+    return imOk;
+}
+} // namespace
+
+ImRc ImDeleteDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForced, std::uint32_t& deleted,
+                        std::uint32_t limit)
+{
+    return Dependents(txn, leader, isForced, deleted).removeUpTo(limit);
+}
+
+// ---- Objects of different kinds ------------------------------------------------------------------------------------
+
+static ImRc removeRelationship(tmTxnDesc* txn, const MixedGroupLeader& row)
+{
+    int rc = mixedGroupLeaders.remove(txn, row);
+    if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, mixedGroupLeaders);
+    rc = mixedGroupMembers.remove(txn, {row.node, row.fs, row.leader, row.type, row.member});
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, mixedGroupMembers);
+}
+
+ImRc ImDeleteObjectGroupMember(tmTxnDesc* txn, const ImGroupMember& member)
+{
+    MixedGroupLeader row;
+    int rc;
+    ImRc result = imNotFound;
+    while (!(rc = mixedGroupLeaders.first(txn, row, member.node, member.fs, member.id)))
+        if ((result = removeRelationship(txn, row))) return result;
+    return rc == tbNotFound ? result : imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupLeaders);
+}
+
+// A filespace in an object set is none, and another set can be based on a member.
+static ImRc isDeletable(tmTxnDesc* txn, const MixedGroupMember& row, bool& is)
+{
+    MixedGroupMember based;
+    is = row.member != row.leader && row.type != ImGroup::setAndFilespace;
+    if (!is) return imOk;
+    const int rc = mixedGroupMembers.first(txn, based, row.node, row.fs, row.member, ImGroup::delta);
+    is = rc == tbNotFound;
+    return is ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupMembers);
+}
+
+ImRc ImDeleteObjectGroupDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForced, std::uint32_t& deleted)
+{
+    std::vector<std::uint64_t> withAttributes; // the members, whose attributes go with them
+    const auto find = [&](MixedGroupMember& row) {
+        return withAttributes.empty() ? mixedGroupMembers.first(txn, row, leader.node, leader.fs, leader.id)
+                                      : mixedGroupMembers.first(txn, row, leader.node, leader.fs, withAttributes.back(),
+                                                                ImGroup::attribute);
+    };
+    for (;;) {
+        MixedGroupMember row;
+        const int rc = find(row);
+        if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupMembers);
+        if (rc && withAttributes.empty()) return imOk;
+        if (rc) {
+            withAttributes.pop_back();
+            continue;
+        }
+        bool goes = false;
+        ImRc failed = removeRelationship(txn, {row.node, row.fs, row.member, row.type, row.leader});
+        if (!failed) failed = isDeletable(txn, row, goes);
+        if (!failed && goes && row.member != leader.id) {
+            withAttributes.push_back(row.member);
+            deleted++;
+            failed = deleteMember(txn, row.member, row.memberCopy, isForced);
+        }
+        if (failed) return failed;
+    }
+}

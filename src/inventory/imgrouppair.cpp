@@ -1,0 +1,119 @@
+// Backups that are stored against another one, as the difference to it, and objects whose attributes are another
+// object. The other one must be there as long as they are.
+#include "inventory/im_private.h"
+#include "inventory/imgroups.h"
+#include "inventory/imlongname.h"
+
+// ---- The base for the next difference ------------------------------------------------------------------------------
+
+static bool isExpired(const BackupObject& row) { return row.deactivated && row.deactivated->isNone(); }
+
+// The active version, then the older ones from the newest on, until the visitor has seen enough.
+template <typename Visit> static ImRc visitVersions(tmTxnDesc* txn, BackupObject& of, Visit visit)
+{
+    if (const ImRc rc = ImResolveLongName(txn, of.node, of.fs, of.high, of.low)) return rc;
+    for (const ImState state : {ImState::active, ImState::inactive}) {
+        int rc;
+        for (const BackupObject& row :
+             backupObjects.scanBackwards(txn, rc, of.node, of.fs, state, of.type, of.high, of.low, of.copyGroup))
+            if (!isExpired(row) && visit(row)) return imOk;
+        if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
+    }
+    return imOk;
+}
+
+ImRc imGetBaseObjectid(tmTxnDesc* txn, BackupObject file, const std::optional<std::string>& token, std::uint64_t& base)
+{
+    base = 0;
+    file.type = ImObject::file;
+    const auto decide = [&](const BackupObject& row) { // the newest version with a token is the only one in question
+        const bool isInQuestion = token ? row.recognitionToken.has_value() : !(imGetGroupMap(row) & imDeltaMember);
+        if (isInQuestion && (!token || *token == *row.recognitionToken)) base = row.id;
+        return isInQuestion;
+    };
+    const ImRc rc = visitVersions(txn, file, decide);
+    if (rc && rc != imNotFound) return rc;
+    return base ? imOk : imNoBase;
+}
+
+ImRc imGetImageBaseObjectId(tmTxnDesc* txn, BackupObject image, std::uint64_t& base, std::string& token)
+{
+    const std::uint64_t wanted = std::exchange(base, 0);
+    token.clear();
+    image.type = ImObject::imageBase;
+    const ImRc rc = visitVersions(txn, image, [&](const BackupObject& newest) {
+        if (wanted && newest.id != wanted) return true;
+        base = newest.id;
+        token = newest.recognitionToken.value_or("");
+        return true;
+    });
+    if (rc && rc != imNotFound) return rc;
+    return base ? imOk : imNoBase;
+}
+
+ImRc imResolveDeltaBase(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& base, std::uint64_t& delta)
+{
+    BackupObject row;
+    base = id;
+    delta = 0;
+    if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc;
+    const bool isDelta =
+        row.type == ImObject::imageDelta || (row.type == ImObject::file && imGetGroupMap(row) & imDeltaMember);
+    if (isDelta && row.groupId) {
+        base = *row.groupId;
+        delta = id;
+    }
+    return imOk;
+}
+
+ImRc ImMarkDeltaBase(tmTxnDesc* txn, std::uint64_t base, bool bypassesToken)
+{
+    BackupObject row;
+    if (const ImRc rc = ImGetBackupRow(txn, base, row)) return rc == imNotFound ? imNoBase : rc;
+    if (isExpired(row)) return imNoBase;
+    const std::uint32_t map = imGetGroupMap(row) & ~imWasGrouped;
+    if (map & imDeltaLeader) return imOk;
+    row.groupMap = map | imDeltaLeader;
+    if (bypassesToken) row.bypassesToken = std::uint8_t{1};
+    return imTableRc(HERE, backupObjects.update(txn, row, &BackupObject::groupMap, &BackupObject::bypassesToken),
+                     DIAG_TB_UPDATE, backupObjects);
+}
+
+// ---- Attributes ----------------------------------------------------------------------------------------------------
+
+ImRc ImLinkObjAttrPair(tmTxnDesc* txn, const ImGroupMember& object)
+{
+    BackupObject row;
+    if (const ImRc rc = ImGetBackupRow(txn, object.id, row)) return rc;
+    if (row.node != object.node || row.fs != object.fs) return imNotEligible;
+    row.groupMap = (imGetGroupMap(row) & ~imWasGrouped) | imAttributeLeader;
+    return imTableRc(HERE, backupObjects.update(txn, row, &BackupObject::groupMap), DIAG_TB_UPDATE, backupObjects);
+}
+
+ImRc imGetObjAttr(tmTxnDesc* txn, const ImGroupMember& object, ImObject type, std::uint64_t& attribute)
+{
+    int rc;
+    attribute = 0;
+    for (const GroupMember& row : groupMembers.scan(txn, rc, object.node, object.fs, object.id, ImGroup::attribute))
+        if (row.memberType == type) {
+            attribute = row.member;
+            return imOk;
+        }
+    return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers) : imNotFound;
+}
+
+ImRc imGetObjAttrPair(tmTxnDesc* txn, const ImGroupMember& either, ImObject type, ImAttributePair& pair)
+{
+    pair = {either.id, 0};
+    if (const ImRc rc = imGetObjAttr(txn, either, type, pair.attribute); rc != imNotFound) return rc;
+    int rc;
+    for (const GroupLeader& row : groupLeaders.scan(txn, rc, either.node, either.fs, either.id, ImGroup::attribute)) {
+        GroupMember found{row.node, row.fs, row.leader, row.type, row.member};
+        const int failed = groupMembers.fetch(txn, found);
+        if (failed && failed != tbNotFound) return imTableRc(HERE, failed, DIAG_TB_FETCH, groupMembers);
+        if (failed || found.memberType != type) continue;
+        pair = {row.leader, either.id};
+        return imOk;
+    }
+    return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders) : imNotFound;
+}

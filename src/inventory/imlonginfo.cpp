@@ -1,0 +1,55 @@
+#include "inventory/imlonginfo.h"
+
+#include "inventory/imlongtext.h"
+
+// Of the texts of a row. A table takes rows of 2000 bytes, and some texts change while the others are still the old
+// ones.
+static constexpr std::size_t mostBytes = 1500;
+
+template <typename Row> static ImTextOwner ownerOf(const Row& row)
+{
+    return {row.node, row.fs, ImLongText::objectInfo};
+}
+
+static std::size_t sizeOf(const std::optional<std::string>& text) { return text ? text->size() : 0; }
+static std::size_t otherTexts(const BackupObject& row)
+{
+    return row.high.size() + row.low.size() + row.owner.size() + sizeOf(row.externalId) +
+           row.externalToken.text().size() + sizeOf(row.recognitionToken) + sizeOf(row.clientKey);
+}
+static std::size_t otherTexts(const ArchiveObject& row)
+{
+    return row.high.size() + row.low.size() + row.owner.size() + row.description.size() + sizeOf(row.clientKey);
+}
+static std::size_t otherTexts(const SpaceManagedObject& row) { return row.externalId.size() + row.name.size(); }
+
+template <typename Row> ImRc imStoreInfo(tmTxnDesc* txn, Row& row)
+{
+    const bool isLong = row.info.size() > imLongestReference && row.info.size() + otherTexts(row) > mostBytes;
+    if (!isLong && !imLooksLikeLongObject(row.info)) return imOk;
+    const std::string info = std::move(row.info);
+    return imInsertLongObject(txn, ownerOf(row), info, row.info, row.id);
+}
+
+template <typename Row> ImRc imFetchInfo(tmTxnDesc* txn, Row& row)
+{
+    return ImFetchLongObject(txn, ownerOf(row), row.info);
+}
+
+template <typename Row> ImRc imTakeInfo(tmTxnDesc* txn, Row& row)
+{
+    if (!imIsLongObject(row.info)) return imOk;
+    const std::string reference = row.info;
+    const ImRc rc = imFetchInfo(txn, row);
+    return rc ? rc : DeleteLongObject(txn, ownerOf(row), reference);
+}
+
+template ImRc imStoreInfo(tmTxnDesc*, BackupObject&);
+template ImRc imStoreInfo(tmTxnDesc*, ArchiveObject&);
+template ImRc imStoreInfo(tmTxnDesc*, SpaceManagedObject&);
+template ImRc imFetchInfo(tmTxnDesc*, BackupObject&);
+template ImRc imFetchInfo(tmTxnDesc*, ArchiveObject&);
+template ImRc imFetchInfo(tmTxnDesc*, SpaceManagedObject&);
+template ImRc imTakeInfo(tmTxnDesc*, BackupObject&);
+template ImRc imTakeInfo(tmTxnDesc*, ArchiveObject&);
+template ImRc imTakeInfo(tmTxnDesc*, SpaceManagedObject&);

@@ -1,0 +1,184 @@
+// Each object of a set has the rows of an archive, an entry under its description, and its place in groups: with the
+// container that its volumes belong to, with the set that it is based on, and with the filespaces that it holds.
+#include "inventory/imobjectset.h"
+
+#include <algorithm>
+
+#include "db/icvolhist.h"
+#include "inventory/im_private.h"
+#include "inventory/imdescription.h"
+#include "inventory/imfs.h"
+#include "kernel/bytes.h"
+#include "messages/inventory.h"
+#include "output/outmsg.h"
+
+static constexpr std::size_t longestTexts = 1800; // all together, so that the rows have room for them
+
+// ---- Groups --------------------------------------------------------------------------------------------------------
+
+static ImRc link(tmTxnDesc* txn, const MixedGroupMember& row)
+{
+    if (const int rc = mixedGroupMembers.insert(txn, row))
+        return imTableRc(HERE, rc, DIAG_TB_INSERT, mixedGroupMembers);
+    const int rc = mixedGroupLeaders.insert(
+        txn, {row.node, row.fs, row.member, row.type, row.leader, row.leaderCopy, row.memberCopy});
+    return imTableRc(HERE, rc, DIAG_TB_INSERT, mixedGroupLeaders);
+}
+
+static ImRc linkFilespaces(tmTxnDesc* txn, const ImSetOfNode& part)
+{
+    constexpr std::uint64_t isFilespace = std::uint64_t{UINT32_MAX} << 32;
+    for (const std::string& name : part.filespaces) {
+        std::uint32_t fs;
+        const ImRc found = imGetFsId(txn, part.node, name, fs);
+        if (found == imNoFs) continue; // it was deleted while the set was made
+        if (found) return found;
+        if (const ImRc rc = link(txn, {part.node, imObjectSetFs, part.id, ImGroup::setAndFilespace, isFilespace | fs,
+                                       ImObject::filespace, ImCopy::objectSet, ImCopy::any}))
+            return rc;
+        if (const int rc = objectSetFilespaces.insert(txn, {part.id, name}))
+            return imTableRc(HERE, rc, DIAG_TB_INSERT, objectSetFilespaces);
+    }
+    return imOk;
+}
+
+static ImRc linkAll(tmTxnDesc* txn, const ImObjectSet& set, const ImSetOfNode& part)
+{
+    constexpr ImCopy copy = ImCopy::objectSet;
+    ImRc rc = link(txn, {0, imObjectSetFs, set.container, ImGroup::setAndContainer, part.id, set.type, copy, copy});
+    if (!rc && set.type == ImObject::objectSetDifference)
+        rc = link(txn, {part.node, imObjectSetFs, part.base, ImGroup::delta, part.id, set.type, copy, copy});
+    return rc ? rc : linkFilespaces(txn, part);
+}
+
+// ---- Sets ----------------------------------------------------------------------------------------------------------
+
+static std::uint32_t daysFromDate(const ImObjectSet& set)
+{
+    constexpr std::uint32_t most = 30000;
+    if (set.days == imKeepSetForever) return imKeepSetForever;
+    const Date now = LocalDate();
+    const int age = now < set.date ? 0 : DaysBetween(now, set.date);
+    return std::min(most, set.days + static_cast<std::uint32_t>(age));
+}
+
+static ArchiveObject rowOf(const ImObjectSet& set, const ImSetOfNode& part)
+{
+    ArchiveObject row{part.node, imObjectSetFs, set.type, set.name, part.filespace, set.copyGroup, part.id, set.date};
+    row.info = set.info;
+    row.owner = set.owner;
+    row.description = set.description;
+    row.managementClass = set.managementClass;
+    if (set.hasContents) row.attribute = 1;
+    row.setDays = daysFromDate(set);
+    row.setData = part.data;
+    row.setTime = static_cast<std::uint32_t>(DateToTime(set.volumeDate));
+    row.retention = set.container;
+    row.setStream = part.stream;
+    row.setStreamPlace = part.streamPlace;
+    return row;
+}
+
+// The filespace is there only to be seen, and gives way.
+static ImRc fit(ArchiveObject& row)
+{
+    const std::size_t others = row.high.size() + row.info.size() + row.owner.size() + row.description.size();
+    if (others > longestTexts) {
+        outMsgf(IM_MAXLEN_EXCEEDED, HERE, "object set info", others, longestTexts);
+        return imNameTooLong;
+    }
+    row.low.resize(std::min({row.low.size(), imLongestLowName, longestTexts - others}));
+    return imOk;
+}
+
+static ImRc StoreObjectSet(tmTxnDesc* txn, const ImObjectSet& set, const ImSetOfNode& part)
+{
+    if (imLockNodeOrFs(txn, part.node, 0, true, LockMode::exclusiveIntentExclusive)) return imLockConflict;
+    ArchiveObject row = rowOf(set, part);
+    if (const ImRc rc = fit(row)) return rc;
+    int rc = archiveObjects.insert(txn, row);
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, archiveObjects);
+    if (const ImRc failed = imUpdateArchDescription(txn, row, set.volumeDate)) return failed;
+    StoredObject object{row.id, ImCopy::objectSet, row.node, row.fs, row.type, row.high, row.low, row.copyGroup};
+    object.headerSize = 0;
+    rc = storedObjects.insert(txn, object);
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, storedObjects);
+    rc = expiringObjects.insert(
+        txn, {row.node, row.fs, ImCopy::objectSet, row.copyGroup, row.managementClass, row.inserted, row.id});
+    return rc ? imTableRc(HERE, rc, DIAG_TB_INSERT, expiringObjects) : linkAll(txn, set, part);
+}
+
+ImRc imInsertObjectSet(tmTxnDesc* txn, const ImObjectSet& set)
+{
+    for (const ImSetOfNode& part : set.nodes)
+        if (const ImRc rc = StoreObjectSet(txn, set, part)) return rc;
+    return imOk;
+}
+
+ImRc imUpdateObjectSet(tmTxnDesc* txn, std::uint64_t id, std::uint32_t days)
+{
+    ArchiveObject set;
+    if (const ImRc rc = ImGetArchiveRow(txn, id, set)) return rc;
+    if (imLockNodeOrFs(txn, set.node, 0, true, LockMode::exclusiveIntentExclusive)) return imLockConflict;
+    set.setDays = days;
+    const int rc = archiveObjects.update(txn, set, &ArchiveObject::setDays);
+    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveObjects);
+}
+
+// ---- What is known of them -----------------------------------------------------------------------------------------
+
+ImRc imGetObjectSetAttrs(tmTxnDesc* txn, std::uint32_t node, ImObject type, const std::string& name,
+                         std::optional<std::uint8_t> data, ArchiveObject& set)
+{
+    const ImNodeLocked locked(txn, node, LockMode::shared);
+    if (!locked) return imLockConflict;
+    int rc;
+    for (const ArchiveObject& row : archiveObjects.scan(txn, rc, node, imObjectSetFs, type, name))
+        if (!data || row.setData.value_or(1) == *data) {
+            set = row;
+            return imOk;
+        }
+    return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects) : imNotFound;
+}
+
+ImRc imGetObjectSetFilespaceNames(tmTxnDesc* txn, std::uint64_t id, std::vector<std::string>& names)
+{
+    int rc;
+    for (const ObjectSetFilespace& row : objectSetFilespaces.scan(txn, rc, id)) names.push_back(row.name);
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, objectSetFilespaces);
+}
+
+static std::uint64_t containerOf(const ArchiveObject& set)
+{
+    const std::uint64_t container = set.retention.isNull() ? 0 : set.retention.number();
+    return container ? container : set.id;
+}
+
+ImRc imGetObjectSetVolumes(tmTxnDesc* txn, const ArchiveObject& set, ImSetVolumes& volumes)
+{
+    const std::uint64_t id = containerOf(set);
+    const auto time = static_cast<std::uint32_t>(DateToTime(set.inserted));
+    int rc;
+    for (const VolHistRow& entry :
+         volumeHistory.scan(txn, rc, set.setTime.value_or(time), VolHistType::backupSet,
+                            static_cast<std::uint32_t>(id >> 32), static_cast<std::uint32_t>(id))) {
+        volumes.deviceClass = entry.deviceClass;
+        volumes.names.push_back(entry.volume);
+    }
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
+}
+
+std::string imStreamPlace(const ImSetStream& stream)
+{
+    std::string place(16, '\0');
+    putBe64(place.data(), stream.set);
+    putBe64(place.data() + 8, stream.part);
+    return place;
+}
+
+ImSetStream imStreamOf(const ArchiveObject& set)
+{
+    const std::string place = set.setStreamPlace.value_or("");
+    if (place.size() != 16) return {containerOf(set), set.id};
+    return {be64(place.data()), be64(place.data() + 8)};
+}

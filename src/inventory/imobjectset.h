@@ -1,0 +1,54 @@
+// Object sets: backups of nodes that were put together once, on volumes of their own. A set has an object for each node
+// whose data it holds, all of the same name.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "inventory/im.h"
+
+inline constexpr std::uint32_t imKeepSetForever = 32767; // days
+
+struct ImSetOfNode {
+    std::uint32_t node = 0;
+    std::uint64_t id = 0;
+    std::uint64_t base = 0;  // of a differential set: the one that it is based on
+    std::string filespace{}; // as people see it
+    std::vector<std::string> filespaces{};
+    std::uint8_t data = 1; // see ArchiveObject::setData
+    std::optional<std::uint32_t> stream{};
+    std::optional<std::string> streamPlace{};
+};
+struct ImObjectSet {
+    std::string name{}, description{}, owner{}, info{};
+    ImObject type = ImObject::objectSet;
+    Date date{}, volumeDate{};
+    std::uint32_t days = imKeepSetForever; // from now on
+    std::uint64_t container = 0;           // under this id the volumes are known
+    std::uint32_t copyGroup = 0, managementClass = 0;
+    bool hasContents = false; // a table of them
+    std::vector<ImSetOfNode> nodes{};
+};
+// imNameTooLong: the texts are, all together; ...
+[[nodiscard]] ImRc imInsertObjectSet(tmTxnDesc* txn, const ImObjectSet& set);
+
+// The first one with that name, and with data of that kind. imNotFound.
+[[nodiscard]] ImRc imGetObjectSetAttrs(tmTxnDesc* txn, std::uint32_t node, ImObject type, const std::string& name,
+                                       std::optional<std::uint8_t> data, ArchiveObject& set);
+[[nodiscard]] ImRc imGetObjectSetFilespaceNames(tmTxnDesc* txn, std::uint64_t id, std::vector<std::string>& names);
+
+[[nodiscard]] ImRc imUpdateObjectSet(tmTxnDesc* txn, std::uint64_t id, std::uint32_t days); // how long it is kept
+
+struct ImSetVolumes { // in their order
+    std::string deviceClass{};
+    std::vector<std::string> names{};
+};
+// None: the volume history does not know them any more.
+[[nodiscard]] ImRc imGetObjectSetVolumes(tmTxnDesc* txn, const ArchiveObject& set, ImSetVolumes& volumes);
+
+struct ImSetStream { // the numbers that a set and a node's part of it have on the volumes
+    std::uint64_t set = 0, part = 0;
+};
+ImSetStream imStreamOf(const ArchiveObject& set);
+std::string imStreamPlace(const ImSetStream& stream); // for ImSetOfNode, when they are those of another server

@@ -1,0 +1,209 @@
+// What is stored of restores. All changes are made under the lock of all restores, but for a restore's own progress.
+#include "inventory/imrestorerows.h"
+
+#include "inventory/im_private.h"
+#include "inventory/imlongtext.h"
+#include "inventory/imrestorelist.h"
+#include "kernel/options.h"
+#include "kernel/pattern.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+
+// ---- Locks ---------------------------------------------------------------------------------------------------------
+
+static ImRc lock(tmTxnDesc* txn, std::uint32_t type, std::string_view key, LockMode mode)
+{
+    if (tmLock(HERE, txn, type, 0, key, mode) == lockGranted) return imOk;
+    TRACE(IMLOCK, "Lock acquisition (%s) failed for restores.\n", std::string(key).c_str());
+    return imLockConflict;
+}
+
+ImRc LockRestoreSession(tmTxnDesc* txn, LockMode mode) { return lock(txn, 19011, {}, mode); }
+ImRc LockObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode)
+{
+    if (const ImRc rc = LockRestoreSession(txn, LockMode::intentExclusive)) return rc;
+    return lock(txn, 19012, std::to_string(node) + "." + std::to_string(fs), mode);
+}
+
+// ---- Long texts ----------------------------------------------------------------------------------------------------
+
+static ImTextOwner ownerOf(const RestoreSession& row, ImLongText kind) { return {row.node, row.fs, kind}; }
+
+// Restores of the same path have the same text.
+static ImRc storeName(tmTxnDesc* txn, const ImTextOwner& owner, std::size_t longest, std::string& name)
+{
+    if (name.size() <= longest && !imLooksLikeLongObject(name)) return imOk;
+    std::string reference;
+    ImRc rc = imFindMatchingLongObject(txn, owner, name, reference);
+    if (rc == imNotFound) rc = imInsertLongObject(txn, owner, name, reference);
+    if (!rc) name = std::move(reference);
+    return rc;
+}
+
+static ImRc storeNames(tmTxnDesc* txn, RestoreSession& row)
+{
+    const ImRc rc = storeName(txn, ownerOf(row, ImLongText::restoreHigh), imLongestHighName, row.high);
+    return rc ? rc : storeName(txn, ownerOf(row, ImLongText::restoreLow), imLongestLowName, row.low);
+}
+
+ImRc imFetchRestoreTexts(tmTxnDesc* txn, RestoreSession& row)
+{
+    ImRc rc = ImFetchLongObject(txn, ownerOf(row, ImLongText::restoreHigh), row.high);
+    if (!rc) rc = ImFetchLongObject(txn, ownerOf(row, ImLongText::restoreLow), row.low);
+    return rc ? rc : ImFetchLongObject(txn, ownerOf(row, ImLongText::restoreOptions), row.options);
+}
+
+static ImRc removeName(tmTxnDesc* txn, const RestoreSession& removed, ImLongText kind,
+                       std::string RestoreSession::*name)
+{
+    if (!imIsLongObject(removed.*name)) return imOk;
+    int rc;
+    for (const RestoreSession& row : restoreSessions.scan(txn, rc, removed.node, removed.fs))
+        if (row.*name == removed.*name) return imOk; // another one needs it
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
+    return DeleteLongObject(txn, ownerOf(removed, kind), removed.*name);
+}
+
+// ---- One row -------------------------------------------------------------------------------------------------------
+
+ImRc DelRestoreObjects(tmTxnDesc* txn, const RestoreSession& row)
+{
+    RestoreSession stored = row;
+    const int rc = restoreSessions.fetch(txn, stored);
+    if (rc == tbNotFound) return imOk;
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
+    ImRc failed = ImRestoreList(stored.stamp).clear(txn);
+    if (!failed) failed = imTableRc(HERE, restoreSessions.remove(txn, stored), DIAG_TB_DELETE, restoreSessions);
+    if (!failed && imIsLongObject(stored.options))
+        failed = DeleteLongObject(txn, ownerOf(stored, ImLongText::restoreOptions), stored.options);
+    if (!failed) failed = removeName(txn, stored, ImLongText::restoreHigh, &RestoreSession::high);
+    return failed ? failed : removeName(txn, stored, ImLongText::restoreLow, &RestoreSession::low);
+}
+
+static ImRc freeNumber(tmTxnDesc* txn, std::int32_t& number)
+{
+    int rc;
+    number = 0;
+    for (const RestoreSession& row : restoreSessions.scan(txn, rc)) number = std::min(number, row.number);
+    number--;
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
+}
+
+ImRc imLeaveRestore(tmTxnDesc* txn, RestoreSession row)
+{
+    if (const ImRc rc = freeNumber(txn, row.number)) return rc;
+    row.fromActive = row.sinkCount = 0;
+    const int rc = restoreSessions.update(txn, row, &RestoreSession::number, &RestoreSession::fromActive,
+                                          &RestoreSession::sinkCount);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_UPDATE, restoreSessions);
+}
+
+// Clients know a restore by the second in which it began.
+static ImRc findFreeStamp(tmTxnDesc* txn, Date& stamp)
+{
+    std::set<Date> taken;
+    int rc;
+    for (const RestoreSession& row : restoreSessions.scan(txn, rc)) taken.insert(row.stamp);
+    for (stamp = LocalDate(); taken.count(stamp);) stamp = AddSeconds(stamp, 1);
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
+}
+
+static ImRc insertRestore(tmTxnDesc* txn, RestoreSession& row)
+{
+    if (const ImRc rc = findFreeStamp(txn, row.stamp)) return rc;
+    std::string reference;
+    if (const ImRc rc = imInsertLongObject(txn, ownerOf(row, ImLongText::restoreOptions), row.options, reference))
+        return rc;
+    row.options = std::move(reference);
+    return imTableRc(HERE, restoreSessions.insert(txn, row), DIAG_TB_INSERT, restoreSessions);
+}
+
+ImRc imEnterRestore(tmTxnDesc* txn, RestoreSession& row, bool goesOn)
+{
+    row.fromActive = row.sinkCount = 1;
+    const RestoreSession wanted = row; // with its texts in full
+    if (const ImRc rc = storeNames(txn, row)) return rc;
+    RestoreSession stored = row;
+    const int rc = restoreSessions.fetch(txn, stored);
+    if (rc == tbNotFound) return insertRestore(txn, row);
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
+    if (stored.number > 0) {
+        row = stored;
+        return imExists;
+    }
+    if (!goesOn) {
+        if (const ImRc failed = DelRestoreObjects(txn, stored)) return failed;
+        row = wanted;
+        if (const ImRc failed = storeNames(txn, row)) return failed; // the same texts may have gone with it
+        return insertRestore(txn, row);
+    }
+    stored.number = row.number;
+    stored.fromActive = stored.sinkCount = 1;
+    row = stored;
+    return imTableRc(HERE,
+                     restoreSessions.update(txn, row, &RestoreSession::number, &RestoreSession::fromActive,
+                                            &RestoreSession::sinkCount),
+                     DIAG_TB_UPDATE, restoreSessions);
+}
+
+// ---- All of them ---------------------------------------------------------------------------------------------------
+
+ImRc imResetRestoreSessions(tmTxnDesc* txn)
+{
+    int rc;
+    std::vector<RestoreSession> running;
+    for (const RestoreSession& row : restoreSessions.scan(txn, rc))
+        if (imIsRestoreRunning(row)) running.push_back(row);
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
+    for (const RestoreSession& row : running)
+        if (const ImRc failed = imLeaveRestore(txn, row)) return failed;
+    return imOk;
+}
+
+static bool isExpired(const RestoreSession& row)
+{
+    return !imIsRestoreRunning(row) && SecondsBetween(LocalDate(), row.stamp) / 60 >= options.restoreIntervalMinutes;
+}
+
+void imPurgeExpiredRestores()
+{
+    tmTxn txn(HERE);
+    if (!txn || LockRestoreSession(txn, LockMode::exclusive)) return;
+    int rc;
+    std::vector<RestoreSession> expired;
+    for (const RestoreSession& row : restoreSessions.scan(txn, rc))
+        if (isExpired(row)) expired.push_back(row);
+    if (imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions) || expired.empty()) return;
+    for (const RestoreSession& row : expired)
+        if (DelRestoreObjects(txn, row)) return;
+    static_cast<void>(imCommit(HERE, txn)); // says so when it fails
+}
+
+static ImRc forget(const std::vector<RestoreSession>& rows)
+{
+    tmTxn txn(HERE);
+    if (!txn) return imNoMemory;
+    if (const ImRc rc = LockRestoreSession(txn, LockMode::exclusive)) return rc;
+    for (const RestoreSession& row : rows)
+        if (const ImRc rc = DelRestoreObjects(txn, row)) return rc;
+    return imCommit(HERE, txn);
+}
+
+// Asked for each backup: mostly one look tells that there is none. The caller's transaction goes on to lock filespaces,
+// so that it must not lock the restores itself.
+ImRc imDeleteRestartableRestores(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const StoredNames* names)
+{
+    RestoreSession any;
+    int rc = restoreSessions.first(txn, any, node, fs);
+    if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
+    std::vector<RestoreSession> expired;
+    for (const RestoreSession& row : restoreSessions.scan(txn, rc, node, fs)) {
+        RestoreSession full = row;
+        if (const ImRc failed = imFetchRestoreTexts(txn, full)) return failed;
+        if (names && !(MatchPattern(names->high, full.high) && MatchPattern(names->low, full.low))) continue;
+        if (!isExpired(row)) return imLockConflict;
+        expired.push_back(row);
+    }
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
+    return expired.empty() ? imOk : forget(expired);
+}

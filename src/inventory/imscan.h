@@ -1,0 +1,41 @@
+// A scan that is read row by row, over many calls. Whoever lets others change the table in between finds the next row
+// behind the last one all the same.
+#pragma once
+
+#include <optional>
+
+#include "inventory/im_private.h"
+
+template <typename Row> class ImScan
+{
+public:
+    ImScan(tmTxnDesc* txn, const Table<Row>& table) : txn(txn), table(table) {}
+    ImScan(const ImScan&) = delete;
+    ImScan& operator=(const ImScan&) = delete;
+
+    void begin(const tbBounds& bounds)
+    {
+        at.reset();
+        if (rows)
+            rows->restart(bounds);
+        else
+            rows.emplace(table.scanBetween(txn, rc, bounds));
+    }
+    [[nodiscard]] ImRc next(Row& row) // imEnd
+    {
+        if (!at)
+            at = rows->begin();
+        else if (*at != rows->end())
+            ++*at;
+        if (!(*at != rows->end())) return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, table) : imEnd;
+        row = **at;
+        return imOk;
+    }
+
+private:
+    tmTxnDesc* const txn;
+    const Table<Row>& table;
+    int rc = tbOk;
+    std::optional<TableScan<Row>> rows;
+    std::optional<typename TableScan<Row>::Iterator> at;
+};

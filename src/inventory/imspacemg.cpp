@@ -1,0 +1,87 @@
+// Files that have migrated from their clients. Their clients know them by external ids, which are unique on the whole
+// server: one alone tells whose file it is and where it lies.
+#include "command/admsettings.h"
+#include "inventory/im_private.h"
+#include "inventory/imchange.h"
+#include "inventory/imdelete.h"
+#include "inventory/imlonginfo.h"
+#include "output/outmsg.h"
+#include "policy/policy.h"
+
+static ImRc lockFs(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgKey& file, std::uint64_t id = 0)
+{
+    ImTxn* part;
+    if (requester.node && requester.node != file.node) return imWrongOwner;
+    return imPrepareUpdate(txn, part, ImCopy::spaceManaged, file.node, file.fs, id, LockMode::exclusiveIntentExclusive);
+}
+
+static bool takesFiles(std::uint32_t node, std::uint32_t managementClass)
+{
+    const PolicyPointer policy = pmOpenDomain(node);
+    const PolicyClass* const found = policy ? policy->findClass(managementClass) : nullptr;
+    return found && found->technique != SpaceTechnique::none;
+}
+
+static ImRc insertRow(const TableBase& table, int rc) // a second one of the same name is the client's fault
+{
+    return rc == tbExists ? imFileExists : imTableRc(HERE, rc, DIAG_TB_INSERT, table);
+}
+
+ImRc imInsertSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgInsert& file)
+{
+    if (admIsArchRetProt()) return imNoBackups;
+    if (!file.size) {
+        outDiagf(HERE, "A migrated file has no data.");
+        return imInternal;
+    }
+    const ImSpaceMgKey& key = file.file;
+    if (const ImRc rc = lockFs(txn, requester, key, file.id)) return rc;
+    if (!takesFiles(key.node, file.managementClass)) return imNoRetention;
+
+    SpaceManagedObject row{key.node,       key.fs, ImState::active, key.externalId, file.id,
+                           requester.date, {},     file.info,       file.name,      file.managementClass};
+    StoredObject object{file.id, ImCopy::spaceManaged, key.node, key.fs, ImObject::file, key.externalId, file.name};
+    object.size = file.size;
+    object.headerSize = file.headerSize;
+    if (const ImRc rc = imStoreInfo(txn, row)) return rc;
+    if (const ImRc rc = insertRow(spaceManagedObjects, spaceManagedObjects.insert(txn, row))) return rc;
+    if (const ImRc rc = insertRow(externalIds, externalIds.insert(txn, {key.externalId, key.node, key.fs}))) return rc;
+    return imTableRc(HERE, storedObjects.insert(txn, object), DIAG_TB_INSERT, storedObjects);
+}
+
+static ImRc lockFile(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgKey& key, SpaceManagedObject& file)
+{
+    if (const ImRc rc = lockFs(txn, requester, key)) return rc;
+    file = {key.node, key.fs, ImState::active, key.externalId};
+    const int rc = spaceManagedObjects.fetch(txn, file);
+    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, spaceManagedObjects);
+}
+
+ImRc imUpdateSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgUpdate& change)
+{
+    SpaceManagedObject file;
+    if (const ImRc rc = lockFile(txn, requester, change.file, file)) return rc;
+    if (change.managementClass && !takesFiles(file.node, *change.managementClass)) return imNoRetention;
+    if (const ImRc rc = imTakeInfo(txn, file)) return rc;
+    file.managementClass = change.managementClass.value_or(file.managementClass);
+    file.info = change.info.value_or(file.info);
+    file.name = change.name.value_or(file.name);
+    if (const ImRc rc = imStoreInfo(txn, file)) return rc;
+    if (const int rc = spaceManagedObjects.remove(txn, file)) // both texts change at once, or they may have no room
+        return imTableRc(HERE, rc, DIAG_TB_DELETE, spaceManagedObjects);
+    const int rc = spaceManagedObjects.insert(txn, file);
+    if (rc || !change.name) return imTableRc(HERE, rc, DIAG_TB_INSERT, spaceManagedObjects);
+
+    StoredObject object{file.id};
+    object.low = file.name;
+    return imTableRc(HERE, storedObjects.update(txn, object, &StoredObject::low), DIAG_TB_UPDATE, storedObjects);
+}
+
+ImRc imDeleteSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgKey& key)
+{
+    SpaceManagedObject file;
+    if (const ImRc rc = lockFile(txn, requester, key, file)) return rc;
+    bool hasData = false;
+    const ImRc rc = ImDeleteSpaceMgObject(txn, file.id, false, hasData);
+    return rc || !hasData ? rc : imDestroyBitfile(txn, file.id, false);
+}

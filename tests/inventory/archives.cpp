@@ -1,0 +1,459 @@
+// Archives: what their owners do with them, who finds them, and their descriptions.
+#include <random>
+
+#include "inventory/imaccess.h"
+#include "inventory/imarchive.h"
+#include "inventory/imarchiveclean.h"
+#include "inventory/imarchivequery.h"
+#include "inventory/imchange.h"
+#include "inventory/imconversion.h"
+#include "inventory/imdelete.h"
+#include "inventory/imdescription.h"
+#include "inventory/imdescriptionquery.h"
+#include "inventory/imids.h"
+#include "inventory/imobjectset.h"
+#include "inventory/imretention.h"
+#include "inventory/inventoryfixture.h"
+#include "kernel/pattern.h"
+#include "kernel/process.h"
+#include "policy/pm_private.h"
+#include "policy/pmset.h"
+#include "support/objects.h"
+#include "support/server.h"
+
+static const std::string any(1, anyCharacters);
+
+class ArchiveTest : public Inventory
+{
+protected:
+    ImRequester as(const std::string& owner = {}) const { return {.node = node, .owner = owner, .date = LocalDate()}; }
+
+    std::uint64_t insert(const ImObjectDesc& object, const std::string& owner = "JOE",
+                         const std::string& description = "first") const
+    {
+        ImArchiveInsert archive{object};
+        archive.owner = owner;
+        archive.description = description;
+        archive.info = info;
+        archive.managementClass = pmDefaultClass;
+        EXPECT_EQ(imAssignObjId(archive.id), imOk);
+        EXPECT_EQ(done([&](tmTxnDesc* txn) { return imInsertArchive(txn, as(), archive); }), imOk);
+        return archive.id;
+    }
+    std::uint64_t insert(const std::string& low = "a") const { return insert(file("/dir/", low)); }
+    ImObjectDesc file(const std::string& high, const std::string& low) const
+    {
+        return {node, fs, ImObject::file, high, low, 1};
+    }
+
+    ImArchiveWanted wanted(const std::string& high = any, const std::string& low = any) const
+    {
+        ImArchiveWanted all{.node = node, .fs = fs, .high = high, .low = low, .owner = any, .description = any};
+        return all;
+    }
+    static std::vector<ImFoundArchive> find(const ImReader& reader, const ImArchiveWanted& wanted)
+    {
+        tmTxn txn(HERE);
+        ImArchiveQuery query(txn, reader, wanted);
+        std::vector<ImFoundArchive> found;
+        ImFoundArchive archive;
+        ImRc rc;
+        while (!(rc = query.next(archive))) found.push_back(archive);
+        EXPECT_EQ(rc, imEnd);
+        return found;
+    }
+
+    const std::uint32_t fs = add("/home");
+    const std::string info = std::string(1480, 'i'); // with some names it has room in the row
+};
+
+// ---- Changes -------------------------------------------------------------------------------------------------------
+
+TEST_F(ArchiveTest, OnlyItsOwnerChangesAnArchive)
+{
+    const std::uint64_t id = insert();
+    const ImRequester requesters[] = {
+        {.node = node + 1}, {.node = node, .owner = "JO"}, {.node = node, .owner = "JOEY"}};
+    for (const ImRequester& other : requesters)
+        EXPECT_EQ(done([&](tmTxnDesc* txn) {
+                      EXPECT_EQ(imRenameArchive(txn, other, {id, file("/dir/", "b")}), imWrongOwner);
+                      EXPECT_EQ(imUpdateArchive(txn, other, {.id = id, .owner = "EVE"}), imWrongOwner);
+                      EXPECT_EQ(imUpdateArchiveRetInit(txn, other, id), imWrongOwner);
+                      return imDeleteArchive(txn, other, id);
+                  }),
+                  imWrongOwner);
+    const auto refuses = [&](const ImObjectDesc& to) {
+        return done([&](tmTxnDesc* txn) { return imRenameArchive(txn, as(), {id, to}); });
+    };
+    ImObjectDesc to = file("/dir/", "b");
+    to.type = ImObject::directory;
+    EXPECT_EQ(refuses(to), imFixedName);
+    to = file("/dir/", "b");
+    to.fs++;
+    EXPECT_EQ(refuses(to), imFixedName);
+    EXPECT_EQ(find({node, "JOE"}, wanted("/dir/", "a")).size(), 1u);
+}
+
+TEST_F(ArchiveTest, ADeletedArchiveIsGoneForItsClient)
+{
+    const std::uint64_t id = insert(), held = insert("held");
+    const auto remove = [this](std::uint64_t archive) {
+        return done([&](tmTxnDesc* txn) { return imDeleteArchive(txn, as("JOE"), archive); });
+    };
+    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imSetArchiveHold(txn, held, true, {}); }), imOk);
+    EXPECT_EQ(remove(held), imRetained);
+    EXPECT_EQ(remove(id), imOk);
+    EXPECT_EQ(remove(id), imOk); // its client had no answer
+    EXPECT_EQ(find({node}, wanted()).size(), 1u);
+    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imUpdateArchiveRetInit(txn, as(), id); }), imNotFound);
+    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imUpdateArchive(txn, as(), {.id = id, .owner = "X"}); }), imNotFound);
+
+    tmTxn txn(HERE);
+    ImFoundArchive archive;
+    EXPECT_EQ(imTestArchiveObject(txn, {node}, id, archive), imNotFound);
+    EXPECT_EQ(imTestArchiveObject(txn, {node}, held, archive), imOk);
+    ArchiveObject row;
+    ExpiringObject entry;
+    EXPECT_EQ(ImGetArchiveRow(txn, id, row), imOk); // until expiration meets it
+    EXPECT_EQ(ImGetArchExpObjRow(txn, row, entry), imOk);
+    EXPECT_TRUE(entry.since.isNone());
+}
+
+TEST_F(ArchiveTest, RetentionBeginsWithTheStoringOrWithAnEvent)
+{
+    const Date today = LocalDate();
+    const auto expires = [this] { return find({node}, wanted()).at(0).expires; };
+    keepArchives(10, false);
+    const std::uint64_t id = insert();
+    EXPECT_EQ(DaysBetween(expires(), today), 10);
+    keepArchives(pmKeepForever, false);
+    EXPECT_TRUE(expires().isForever());
+    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imDeleteArchive(txn, as(), id); }), imOk);
+
+    keepArchives(10, true, 30);
+    const std::uint64_t waits = insert();
+    EXPECT_EQ(count(expiringObjects), 1u);
+    EXPECT_TRUE(expires().isForever());
+    EXPECT_FALSE(find({node}, wanted()).at(0).hasBegun);
+    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imUpdateArchiveRetInit(txn, as(), waits); }), imOk);
+    EXPECT_EQ(count(expiringObjects), 2u);
+    EXPECT_TRUE(find({node}, wanted()).at(0).hasBegun);
+    EXPECT_EQ(DaysBetween(expires(), today), 30);
+
+    keepArchives(0, false);
+    ImArchiveWanted later = wanted();
+    later.expiresFrom = AddDays(today, 1);
+    EXPECT_EQ(find({node}, later).size(), 0u);
+    set(&ServerSettings::archiveRetentionProtection, true);
+    EXPECT_EQ(find({node}, wanted()).size(), 0u); // it is about to expire
+    tmTxn txn(HERE);
+    ImFoundArchive archive;
+    EXPECT_EQ(imTestArchiveObject(txn, {node}, waits, archive), imOk); // but it is still there for who knows it
+}
+
+// ---- Queries -------------------------------------------------------------------------------------------------------
+
+TEST_F(ArchiveTest, OthersFindWhatARuleLetsThemRead)
+{
+    EXPECT_EQ(commit([](tmTxnDesc* txn) { return admRegisterNode(txn, {"BOB", "secret"}); }), admOk);
+    const std::uint32_t bob = admGetNodeId("BOB").value_or(0);
+    insert("a");
+    insert("b");
+    EXPECT_EQ(find({bob}, wanted()).size(), 0u);
+    EXPECT_EQ(find({node, "BOB"}, wanted()).size(), 0u);
+    AccessRule rule{
+        .node = node, .copy = ImCopy::archive, .high = any, .low = "b", .accessNode = "BOB", .accessOwner = any};
+    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imAddAuthRule(txn, rule); }), imOk);
+    const auto found = find({bob, "TOM"}, wanted());
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_EQ(found[0].low, "b");
+}
+
+// ---- Directories ---------------------------------------------------------------------------------------------------
+
+TEST_F(ArchiveTest, DirectoriesAreNeededByTheFilesBelowThem)
+{
+    const std::string longName = "/" + std::string(1200, 'x');
+    const auto needs = [this](const ImObjectDesc& directory, const ImObjectDesc& below, const char* owner,
+                              const char* description, bool anyDescription) {
+        ArchiveObject row;
+        bool is = false;
+        const std::uint64_t id = insert(directory), user = insert(below, owner, description);
+        EXPECT_EQ(done([&](tmTxnDesc* txn) {
+                      EXPECT_EQ(ImGetArchiveRow(txn, id, row), imOk);
+                      EXPECT_EQ(imIsArchDirReferenced(txn, row, anyDescription, is), imOk);
+                      return imDeleteArchive(txn, as(), user); // from now on it needs nothing
+                  }),
+                  imOk);
+        return is;
+    };
+    ImObjectDesc directory = file("/", "a"), longOne = file(longName + "/", "a");
+    directory.type = longOne.type = ImObject::directory;
+    EXPECT_TRUE(needs(directory, file("/a/", "f"), "JOE", "first", false));
+    EXPECT_TRUE(needs(directory, file("/a/b/", "f"), "JOE", "second", true));
+    EXPECT_TRUE(needs(directory, file("/a" + longName, "f"), "JOE", "first", false));
+    EXPECT_TRUE(needs(longOne, file(longName + "/a/b/", "f"), "JOE", "first", false));
+    EXPECT_FALSE(needs(directory, file("/a/", "f"), "JOE", "second", false));
+    EXPECT_FALSE(needs(directory, file("/a/", "f"), "TOM", "first", true));
+    EXPECT_FALSE(needs(directory, file("/ab/", "f"), "JOE", "first", false));
+    EXPECT_FALSE(needs(longOne, file(longName + "/ab/", "f"), "JOE", "first", false));
+}
+
+TEST_F(ArchiveTest, CleaningUpLeavesOneOfEachDirectory)
+{
+    const auto fill = [this] {
+        ImObjectDesc directory = file("/", "a");
+        directory.type = ImObject::directory;
+        for (const char* const description : {"first", "first", "second", "second"})
+            insert(directory, "JOE", description);
+        insert(directory, "TOM", "second");
+        const std::uint64_t held = insert(directory);
+        EXPECT_EQ(done([&](tmTxnDesc* txn) { return imSetArchiveHold(txn, held, true, {}); }), imOk);
+        for (int i = 0; i < 300; i++) insert(file("/", std::to_string(i)), "JOE", "second");
+    };
+    const auto left = [this](ImCleanup action) { // "owner description" of the directories, and of all files
+        bool isDone = false;
+        EXPECT_TRUE(imBeginArchiveCleanup({node, "ANN", "CLEAN UP", action}, nullptr, false, isDone));
+        EXPECT_TRUE(untilTrue([] { return !procIsRunning("CLEAN UP"); }));
+        std::multiset<std::string> directories;
+        std::set<std::string> files;
+        for (const ImFoundArchive& each : find({node}, wanted())) {
+            const std::string text = each.owner + " " + each.description;
+            if (each.type == ImObject::directory)
+                directories.insert(text);
+            else
+                files.insert(text);
+            bool isSorted;
+            EXPECT_EQ(done([&](tmTxnDesc* txn) { return imIsArchConverted(txn, node, isSorted); }), imOk);
+            EXPECT_EQ(isSorted, action == ImCleanup::showStatistics);
+        }
+        std::string all;
+        for (const std::string& each : directories) all += each + ",";
+        for (const std::string& each : files) all += " " + each;
+        return all;
+    };
+    fill();
+    EXPECT_EQ(imStartArchiveConversion(node), imOk);
+    EXPECT_EQ(left(ImCleanup::showStatistics),
+              "JOE first,JOE first,JOE first,JOE second,JOE second,TOM second, JOE second");
+    EXPECT_EQ(left(ImCleanup::removeDuplicates), "JOE first,JOE second,TOM second, JOE second");
+    EXPECT_EQ(left(ImCleanup::resetDescriptions), "JOE ,TOM , JOE ");
+    EXPECT_EQ(left(ImCleanup::deleteDirectories), "JOE , JOE "); // one is held
+}
+
+// ---- Object sets ---------------------------------------------------------------------------------------------------
+
+TEST_F(ArchiveTest, ObjectSetsAreKnownByNameAndDescription)
+{
+    ImObjectSet set{.name = "WEEKLY", .description = "all", .date = AddDays(LocalDate(), -40), .days = 10};
+    set.container = 77;
+    set.nodes = {{.node = node, .id = 77, .filespace = std::string(600, 'x'), .filespaces = {"/home", "/gone"}}};
+    const auto insert = [&set] { return done([&set](tmTxnDesc* txn) { return imInsertObjectSet(txn, set); }); };
+    ASSERT_EQ(insert(), imOk);
+    ArchiveObject found;
+    std::vector<std::string> names;
+    const auto get = [&](std::optional<std::uint8_t> data) {
+        return done(
+            [&](tmTxnDesc* txn) { return imGetObjectSetAttrs(txn, node, ImObject::objectSet, "WEEKLY", data, found); });
+    };
+    EXPECT_EQ(get(2), imNotFound);
+    EXPECT_EQ(get({}), imOk);
+    EXPECT_EQ(found.setDays, 50u);
+    EXPECT_EQ(found.low.size(), imLongestLowName);
+    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imGetObjectSetFilespaceNames(txn, 77, names); }), imOk);
+    EXPECT_EQ(names, std::vector<std::string>{"/home"});
+
+    ImArchiveWanted all = wanted("WEEKLY");
+    all.fs = imObjectSetFs;
+    all.types = {ImObject::objectSet, ImObject::objectSetDifference};
+    EXPECT_EQ(find({node, "TOM"}, all).size(), 1u); // whoever may restore may restore it
+    EXPECT_EQ(find({node + 1}, all).size(), 0u);
+    all.description = "all"; // the sets of a node are always sorted by their descriptions
+    EXPECT_EQ(find({node}, all).size(), 1u);
+    tmTxn txn(HERE);
+    ImDescriptionQuery query(txn, {node}, {.node = node, .text = any, .owner = any, .types = all.types});
+    ImFoundDescription description;
+    EXPECT_EQ(query.next(description), imOk);
+    EXPECT_EQ(description.description.text, "all");
+    EXPECT_EQ(query.next(description), imEnd);
+    txn.abort();
+
+    set.nodes[0].id = 78;
+    set.name = std::string(1000, 'n');
+    set.info = std::string(800, 'i');
+    EXPECT_EQ(insert(), imNameTooLong);
+    set.info.resize(600);
+    EXPECT_EQ(insert(), imOk);
+}
+
+// ---- Everything ----------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Known {
+    std::string high, low, owner, description;
+    bool isDeleted = false;
+};
+
+class Model // the same archives in memory
+{
+public:
+    explicit Model(unsigned seed) : random(seed) {}
+    std::string one(const std::vector<std::string>& of) { return of[random() % of.size()]; }
+    Known name()
+    {
+        const std::string longName(1100, 'x');
+        return {one({"/", "/a/", "/a/b/", "$x", longName, longName + "/y"}), one({"f", "g", "fg"}), one({"JOE", "TOM"}),
+                one({"first", "second", ""})};
+    }
+    Known question()
+    {
+        const std::string longName(1100, 'x');
+        return {one({any, "/a" + any, "/a/", "$" + any, longName, longName + any, "x" + any}),
+                one({any, "f", "f" + any}), one({any, "TOM"}), one({any, "first", ""})};
+    }
+
+    std::mt19937 random;
+    std::map<std::uint64_t, Known> archives;
+};
+} // namespace
+
+class RandomArchives : public ArchiveTest
+{
+protected:
+    void change(Model& model)
+    {
+        const auto at = std::next(model.archives.begin(), model.random() % model.archives.size());
+        const std::uint64_t id = at->first;
+        Known& known = at->second;
+        const Known now = model.name();
+        const ImRc expected = known.isDeleted ? imNotFound : imOk;
+        const unsigned kind = model.random() % 4;
+        EXPECT_EQ(done([&](tmTxnDesc* txn) {
+                      if (kind == 0) return imRenameArchive(txn, as(), {id, file(now.high, now.low)});
+                      if (kind == 1) return imUpdateArchive(txn, as(), {.id = id, .owner = now.owner});
+                      if (kind == 2) return imUpdateArchive(txn, as(), {.id = id, .description = now.description});
+                      return imDeleteArchive(txn, as(), id);
+                  }),
+                  kind == 3 ? imOk : expected);
+        if (known.isDeleted) return;
+        if (kind == 0) known = {now.high, now.low, known.owner, known.description};
+        if (kind == 1) known.owner = now.owner;
+        if (kind == 2) known.description = now.description;
+        if (kind == 3) known.isDeleted = true;
+    }
+
+    void ask(Model& model) const
+    {
+        const Known question = model.question();
+        const std::string reader = model.one({"", "JOE"});
+        ImArchiveWanted asked = wanted(question.high, question.low);
+        asked.owner = question.owner;
+        asked.description = question.description;
+        std::set<std::uint64_t> expected, found;
+        for (const auto& [id, known] : model.archives)
+            if (!known.isDeleted && (reader.empty() || reader == known.owner) &&
+                MatchPattern(known.high, question.high) && MatchPattern(known.low, question.low) &&
+                MatchPattern(known.owner, question.owner) && MatchPattern(known.description, question.description))
+                expected.insert(id);
+        for (const ImFoundArchive& archive : find({node, reader}, asked)) {
+            EXPECT_TRUE(found.insert(archive.id).second);
+            EXPECT_EQ(archive.high, model.archives[archive.id].high);
+            EXPECT_EQ(archive.info, info);
+        }
+        EXPECT_EQ(found, expected);
+    }
+
+    void compareDescriptions(const Model& model) const
+    {
+        std::map<std::pair<std::string, std::string>, std::uint32_t> expected, found;
+        for (const auto& [id, known] : model.archives) expected[{known.description, known.owner}]++;
+        tmTxn txn(HERE);
+        int rc;
+        for (const ArchiveDescription& each : archiveDescriptions.scan(txn, rc, node)) {
+            found[{each.text, each.owner}] = each.objects.value_or(0);
+            std::uint32_t entries = 0;
+            int entryRc;
+            for ([[maybe_unused]] const auto& entry : describedArchives.scan(txn, entryRc, node, *each.id)) entries++;
+            for ([[maybe_unused]] const auto& entry : describedObjects.scan(txn, entryRc, node, *each.id)) entries++;
+            EXPECT_EQ(entries, each.objects);
+        }
+        EXPECT_EQ(found, expected);
+    }
+
+    void removeAll(const Model& model) const
+    {
+        for (const auto& [id, known] : model.archives)
+            EXPECT_EQ(done([id = id](tmTxnDesc* txn) {
+                          std::uint32_t deleted;
+                          return imDeleteObject(txn, {.id = id}, deleted);
+                      }),
+                      imOk);
+        EXPECT_EQ(count(archiveObjects) + count(storedObjects) + count(expiringObjects) + count(nameParts), 0u);
+        EXPECT_EQ(count(longTexts) + count(archiveDescriptions) + count(describedArchives),
+                  0u); // the node is not sorted any more
+    }
+
+    void askDescriptions(Model& model) const
+    {
+        const Known question = model.question();
+        const std::string reader = model.one({"", "JOE"});
+        std::set<std::pair<std::string, std::string>> expected, found;
+        for (const auto& [id, known] : model.archives)
+            if (!known.isDeleted && (reader.empty() || reader == known.owner) &&
+                MatchPattern(known.description, question.description) && MatchPattern(known.owner, question.owner))
+                expected.insert({known.description, known.owner});
+        tmTxn txn(HERE);
+        ImDescriptionQuery query(txn, {node, reader},
+                                 {.node = node, .text = question.description, .owner = question.owner});
+        ImFoundDescription each;
+        ImRc rc;
+        while (!(rc = query.next(each)))
+            EXPECT_TRUE(found.insert({each.description.text, each.description.owner}).second);
+        EXPECT_EQ(rc, imEnd);
+        EXPECT_EQ(found, expected);
+    }
+
+    enum class Sorted { never, later, always };
+    void run(Sorted sorted)
+    {
+        const unsigned seed = std::random_device()();
+        SCOPED_TRACE("seed " + std::to_string(seed));
+        Model model(seed);
+        for (int i = 0; i < 400; i++) {
+            if (model.archives.size() < 150 && (i < 50 || model.random() % 3 == 0)) {
+                const Known known = model.name();
+                model.archives[insert(file(known.high, known.low), known.owner, known.description)] = known;
+            } else {
+                change(model);
+            }
+            if (i % 5 == 0) ask(model);
+            if (sorted == Sorted::later && i == 200) {
+                EXPECT_EQ(imStartArchiveConversion(node), imOk);
+            }
+            if (sorted == Sorted::always || (sorted == Sorted::later && i > 200)) askDescriptions(model);
+        }
+        if (sorted != Sorted::never) compareDescriptions(model);
+        removeAll(model);
+    }
+    static void mark(auto table, auto row)
+    {
+        EXPECT_EQ(done([&](tmTxnDesc* txn) { return table->insert(txn, row) ? imInternal : imOk; }), imOk);
+    }
+};
+
+TEST_F(RandomArchives, AreFoundAsTheirClientsHaveLeftThem) { run(Sorted::never); }
+TEST_F(RandomArchives, AreFoundByTheirDescriptionsOnceTheyAreSorted)
+{
+    // Another conversion has not come to its end, and an archive has been deleted since.
+    mark(&archiveDescriptions, ArchiveDescription{node, "first", "JOE", 1, 1});
+    mark(&describedArchives, DescribedArchive{node, 1, fs, 99});
+    run(Sorted::later);
+}
+TEST_F(RandomArchives, KeepTheirNamesInTheEntriesOfOlderNodes)
+{
+    mark(&archiveDescriptions, ArchiveDescription{0 - node});
+    mark(&describedObjects, DescribedObject{0 - node});
+    run(Sorted::always);
+    EXPECT_EQ(count(describedObjects), 1u);
+}

@@ -1,0 +1,334 @@
+// An inventory in which any one row is lost or wrong: the audit finds it, puts right what other rows tell, and has
+// nothing to say when it looks again.
+#include "inventory/imaudit.h"
+
+#include <random>
+
+#include "command/admdirectory.h"
+#include "inventory/im_private.h"
+#include "inventory/imaccess.h"
+#include "inventory/imbackdates.h"
+#include "inventory/imchange.h"
+#include "inventory/imdelete.h"
+#include "inventory/imfs.h"
+#include "inventory/imgroups.h"
+#include "inventory/imids.h"
+#include "kernel/process.h"
+#include "policy/policy.h"
+#include "server/smadmin.h"
+#include "support/adminclient.h"
+#include "support/objects.h"
+#include "support/server.h"
+#include "support/storedtables.h"
+
+namespace
+{
+class InventoryAudit : public testing::Test
+{
+protected:
+    InventoryAudit();
+
+    static const std::vector<std::string> names;
+    static int audit(bool fixes) // the faults that are left; -1: it failed
+    {
+        AuditControl control{.name = "AUDITDB", .fix = fixes, .detail = true};
+        return imAudit(control) ? -1 : control.faults;
+    }
+    void inDatabase(const std::function<void(const StoredTables& before)>& work) // while the server is halted
+    {
+        server.halt();
+        server.workInDatabase([&] {
+            EXPECT_EQ(imInit(true), 0);
+            work(readTables(names));
+            imHalt();
+            return 0;
+        });
+    }
+    void expectMended(const StoredTables& before, const std::string& lossy);
+
+    ImRc change(ImChange one) const
+    {
+        tmTxn txn(HERE);
+        ImChanges changes({.node = node, .policy = pmOpenDomain(node)});
+        changes.add(std::move(one));
+        const ImRc rc = changes.apply(txn);
+        return rc ? rc : static_cast<ImRc>(txn.end());
+    }
+    std::uint64_t backUp(const std::string& high, const std::string& low, const ImMembership& group = {},
+                         ImObject type = ImObject::file) const
+    {
+        ImBackupInsert insert{{node, fs, type, high, low, 1}};
+        EXPECT_EQ(imAssignObjId(insert.id), imOk);
+        insert.size = 100;
+        insert.managementClass = pmDefaultClass;
+        insert.headerSize = 0xFFFF;
+        insert.group = group;
+        EXPECT_EQ(change(insert), imOk);
+        storeData({insert.id}, insert.size);
+        return insert.id;
+    }
+    std::uint64_t archive(const std::string& high, const std::string& low, const std::string& description) const
+    {
+        ImArchiveInsert insert{{node, fs, ImObject::file, high, low, 1}};
+        EXPECT_EQ(imAssignObjId(insert.id), imOk);
+        insert.size = 100;
+        insert.managementClass = pmDefaultClass;
+        insert.headerSize = 0xFFFF;
+        insert.description = description;
+        EXPECT_EQ(change(insert), imOk);
+        storeData({insert.id}, insert.size);
+        return insert.id;
+    }
+
+    TestServer server;
+    std::uint32_t node = 0, fs = 0;
+    const std::string longHigh = "/" + std::string(1500, 'x') + "/";
+};
+
+const std::vector<std::string> InventoryAudit::names{"Object.Ids",
+                                                     "Backup.Objects",
+                                                     "Archive.Objects",
+                                                     "SpaceMan.Objects",
+                                                     "SpaceManExt.Objects",
+                                                     "Expiring.Objects",
+                                                     "Group.Leaders",
+                                                     "Group.Members2",
+                                                     "NameTree",
+                                                     "NameTree.Inverted",
+                                                     "Filespaces",
+                                                     filespaceNames.name,
+                                                     "NodeId.Assignment",
+                                                     "Authorization.Rules",
+                                                     "Archive.Descriptions",
+                                                     "Arch.Objs.ByDescription",
+                                                     imAttributes.name};
+
+// Some of everything, and all of it in the filespace.
+InventoryAudit::InventoryAudit()
+{
+    smStartAdminSessions();
+    server.add(AdminRegistration{.name = "JOE", .password = "joes"});
+    server.add(NodeRegistration{.name = "ANN", .password = "secret"});
+    node = admGetNodeId("ANN").value_or(0);
+    Filespace space{node};
+    space.name = "/home";
+    AccessRule rule{node, "", 0, ImCopy::backup};
+    {
+        tmTxn txn(HERE);
+        Administrator joe;
+        EXPECT_EQ(admLockAdmin(txn, "JOE", joe), admOk);
+        EXPECT_EQ(systemAdmins.insert(txn, {joe.id, LocalDate(), "test"}), 0);
+        EXPECT_EQ(imAddFs(txn, space), imOk);
+        EXPECT_EQ(imAddAuthRule(txn, rule), imOk);
+        EXPECT_EQ(archiveDescriptions.insert(txn, {0 - node}), 0); // its archives are sorted by them
+        EXPECT_EQ(txn.end(), tmOk);
+    }
+    fs = space.id;
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    EXPECT_EQ(joe.run("DEFINE VOLUME BACKUPPOOL one FORMATSIZE=30 WAIT=YES").rc, RC_OK);
+    for (const char* const low : {"a", "b"})
+        for (int version = 0; version < 2; version++) {
+            backUp("/", low);
+            backUp(longHigh, low);
+        }
+    const std::uint64_t leader = backUp("/", "group", {ImGroup::peer});
+    backUp("/", "member", {ImGroup::peer, leader});
+    backUp("/", "a", {ImGroup::delta, backUp("/", "base")}, ImObject::fileDelta);
+    archive("/", "a", "first");
+    archive(longHigh, "a", "second");
+    archive("/", "b", "second");
+    const SpaceManagedObject migrated{node, fs, ImState::active, "external", 0, {}, {}, "", "/home/migrated", 1};
+    storeData({store(migrated, 100)}, 100);
+}
+
+// What can be lost for good are values that only one row had; the objects themselves never are.
+void InventoryAudit::expectMended(const StoredTables& before, const std::string& lossy)
+{
+    const StoredTables damaged = readTables(names);
+    EXPECT_GT(audit(false), 0);
+    EXPECT_EQ(differenceOf(damaged, readTables(names)), "") << "it has changed something";
+    EXPECT_EQ(audit(true), 0);
+    const StoredTables now = readTables(names);
+    EXPECT_EQ(lossy.empty() ? differenceOf(before, now) : "", "");
+    for (const auto& [name, rows] : before) EXPECT_EQ(now.at(name).size(), rows.size()) << name;
+    EXPECT_EQ(audit(false), 0);
+    restoreTables(before, names);
+}
+} // namespace
+
+TEST_F(InventoryAudit, MakesAnyRowAgainThatIsLost)
+{
+    inDatabase([this](const StoredTables& before) {
+        EXPECT_EQ(before.size(), names.size());
+        ASSERT_EQ(audit(false), 0);
+        for (const auto& [name, rows] : before)
+            for (const StoredRow& row : rows) {
+                const bool isMark = name == imAttributes.name && row[0].text != ImAttributes().key;
+                if (name == accessRules.name || isMark) continue; // nobody knows that there was one
+                SCOPED_TRACE(name + ": " + textOf(row).substr(0, 200));
+                removeRow(name, row);
+                const bool hasMore = name == imAttributes.name || name == "Backup.Objects" ||
+                                     name == "Archive.Objects" || name == "SpaceMan.Objects";
+                expectMended(before, hasMore || name == "Filespaces" ? name : "");
+            }
+    });
+}
+
+TEST_F(InventoryAudit, CorrectsAnyNumberThatOthersTell)
+{
+    const std::map<std::string, std::size_t> told{
+        // so many columns
+        {"Object.Ids", 8},        {"Backup.Objects", 8},          {"Archive.Objects", 7},
+        {"SpaceMan.Objects", 5},  {"SpaceManExt.Objects", 3},     {"Expiring.Objects", 7},
+        {"Group.Leaders", 5},     {"Group.Members2", 5},          {"NameTree", 6},
+        {"Filespaces", 2},        {"NameTree.Inverted", 5},       {filespaceNames.name, 3},
+        {"NodeId.Assignment", 1}, {"Arch.Objs.ByDescription", 4}, {"Archive.Descriptions", 6}};
+    inDatabase([&](const StoredTables& before) {
+        for (const auto& [name, columns] : told)
+            for (const StoredRow& row : {before.at(name).front(), before.at(name).back()})
+                for (std::size_t column = 0; column < columns; column++) {
+                    if (!row[column].isNumber()) continue;
+                    SCOPED_TRACE(name + ": " + textOf(row).substr(0, 200) + "column " + std::to_string(column));
+                    replaceRow(name, row, falsify(name, row, column));
+                    expectMended(before, "");
+                }
+    });
+}
+
+// An object whose data is still told by any row keeps it.
+TEST_F(InventoryAudit, DeletesOnlyWhatHasLostItsData)
+{
+    const std::vector<std::string> ofData{"DF.Bitfiles", "DF.Segments", "DF.Vol.Contents", "DS.Segments"};
+    const auto countObjects = [] { return readTables({"Object.Ids"})["Object.Ids"].size(); };
+    inDatabase([&](const StoredTables& before) {
+        const StoredTables data = readTables(ofData);
+        removeRow("DF.Bitfiles", data.at("DF.Bitfiles").front());
+        EXPECT_GT(audit(false), 0);
+        EXPECT_EQ(audit(true), 0);
+        EXPECT_EQ(countObjects(), before.at("Object.Ids").size());
+        EXPECT_EQ(differenceOf(data, readTables(ofData)), "");
+
+        for (const std::string& name : ofData) removeRow(name, readTables({name})[name].front());
+        EXPECT_EQ(audit(true), 0);
+        EXPECT_EQ(countObjects(), before.at("Object.Ids").size() - 1);
+        EXPECT_EQ(audit(false), 0);
+    });
+}
+
+TEST_F(InventoryAudit, MendsManyFaultsAtOnceWithoutLosingData)
+{
+    const unsigned seed = std::random_device()();
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    std::mt19937 random(seed);
+    std::vector<std::string> damaged = names;
+    std::erase(damaged, imAttributes.name); // what it says of ids holds for all rounds
+    inDatabase([&](const StoredTables& before) {
+        for (int round = 0; round < 100; round++) {
+            std::string damage;
+            for (const auto& [name, rows] : before) {
+                if (random() % 4 || name == accessRules.name || name == imAttributes.name) continue;
+                const StoredRow& row = rows[random() % rows.size()];
+                damage += name + ": " + textOf(row).substr(0, 60) + "\n";
+                removeRow(name, row);
+            }
+            SCOPED_TRACE(damage);
+            EXPECT_EQ(audit(true), 0);
+            if (audit(false)) { // one fault can hide another
+                EXPECT_EQ(audit(true), 0);
+            }
+            EXPECT_EQ(audit(false), 0);
+            const StoredTables now = readTables(names);
+            EXPECT_GE(now.at("Object.Ids").size() + 2, before.at("Object.Ids").size());
+            if (now.at("Object.Ids").size() < before.at("Object.Ids").size()) return; // nor does its data come back
+            restoreTables(before, damaged);
+        }
+    });
+}
+
+TEST_F(InventoryAudit, WrongDatesOfOldVersionsAreThoseOfTheNextOnes)
+{
+    const auto run = [this](const std::string& command) {
+        return AdminClient(server.connect(), asAdmin("JOE"), "joes").run("REPAIR BACKDEAC ANN WAIT=YES" + command).rc;
+    };
+    const auto readVersion = [](std::uint64_t id) {
+        tmTxn txn(HERE);
+        BackupObject row;
+        EXPECT_EQ(ImGetBackupRow(txn, id, row), imOk);
+        return row;
+    };
+    const std::uint64_t first = backUp("/", "dated"), second = backUp("/", "dated");
+    const BackupObject right = readVersion(first);
+    for (const int days : {-3, 4}) {
+        BackupObject wrong = right;
+        wrong.deactivated = AddDays(*right.deactivated, days);
+        tmTxn txn(HERE);
+        EXPECT_EQ(expiringObjects.remove(txn, imExpiringEntry(right)), 0);
+        EXPECT_EQ(expiringObjects.insert(txn, imExpiringEntry(wrong)), 0);
+        EXPECT_EQ(backupObjects.update(txn, wrong, &BackupObject::deactivated), 0);
+        EXPECT_EQ(txn.end(), tmOk);
+        EXPECT_EQ(run(""), RC_OK);
+        EXPECT_EQ(readVersion(first).deactivated, wrong.deactivated);
+        EXPECT_EQ(run(" FIX=YES"), RC_OK);
+        EXPECT_EQ(readVersion(first).deactivated, readVersion(second).inserted);
+    }
+    inDatabase([](const StoredTables&) { EXPECT_EQ(audit(false), 0); });
+}
+
+TEST_F(InventoryAudit, HasNothingToSayAfterAnyMixOfChanges)
+{
+    const unsigned seed = std::random_device()();
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    std::mt19937 random(seed);
+    const auto any = [&random](std::size_t count) { return random() % count; };
+    std::vector<std::uint64_t> leaders{backUp("/", "leader", {ImGroup::peer})}, backups, archives;
+    for (int round = 0; round < 300; round++) {
+        const std::string high = any(3) ? "/" : longHigh.substr(any(100)), low(1, static_cast<char>('a' + any(5)));
+        const ImObjectDesc name{node, fs, ImObject::file, high, low, 1};
+        const std::uint64_t backup = backups.empty() ? 0 : backups[any(backups.size())],
+                            archived = archives.empty() ? 0 : archives[any(archives.size())],
+                            leader = leaders[any(leaders.size())];
+        switch (any(12)) { // whatever is refused must change nothing
+        case 0:
+            (void)change(ImBackupDeactivate{name});
+            break;
+        case 1:
+            (void)change(ImBackupDelete{backup});
+            break;
+        case 2:
+            (void)change(ImGroupAssign{.leader = leader, .members = {backup}, .removes = any(3) == 0});
+            break;
+        case 3:
+            leaders.push_back(backUp("/", "leader" + low, {ImGroup::peer}));
+            break;
+        case 4:
+            (void)change(ImBackupRename{name, longHigh, low + low});
+            break;
+        case 5:
+            (void)change(ImBackupRebind{name, any(2) ? pmDefaultClass : pmGraceClass});
+            break;
+        case 6:
+            (void)change(ImArchiveDelete{archived});
+            break;
+        case 7:
+            (void)change(ImArchiveRename{archived, {node, fs, ImObject::file, longHigh, low, 1}});
+            break;
+        case 8:
+            archives.push_back(archive(high, low, low));
+            break;
+        case 9: {
+            tmTxn txn(HERE);
+            std::uint32_t deleted;
+            const std::uint64_t id = any(2) ? backup : archived;
+            if (!imDeleteObject(txn, {.id = id, .ignoresRetention = true, .takesDependents = true}, deleted))
+                (void)txn.end();
+            break;
+        }
+        default:
+            backups.push_back(backUp(high, low));
+        }
+    }
+    inDatabase([](const StoredTables& before) {
+        EXPECT_EQ(audit(true), 0);
+        EXPECT_EQ(differenceOf(before, readTables(names)), "");
+    });
+}

@@ -1,0 +1,518 @@
+// Expiration: what policy no longer keeps goes, with its data, and nothing else does.
+#include <random>
+
+#include "bitfile/bf.h"
+#include "bitfile/bftables.h"
+#include "inventory/imarchive.h"
+#include "inventory/imchange.h"
+#include "inventory/imexpire.h"
+#include "inventory/imids.h"
+#include "inventory/imretention.h"
+#include "inventory/inventoryfixture.h"
+#include "platform/clock.h"
+#include "policy/policy.h"
+#include "session/verbs/verb.h"
+#include "storage/ss.h"
+#include "support/objects.h"
+#include "support/server.h"
+
+namespace
+{
+constexpr std::int64_t day = 24 * 3600;
+constexpr std::uint64_t bytesOfEach = 300;
+
+struct Version {
+    std::uint64_t id = 0;
+    Date inserted{};
+    std::optional<Date> since{}; // none: its client or its number says that it goes
+    std::uint32_t classId = 0;
+    bool isActive = false, isHeld = false;
+    friend bool operator==(const Version&, const Version&) = default;
+    bool isKept() const { return !isActive && since && !since->isNone(); }
+};
+void PrintTo(const Version& version, std::ostream* out)
+{
+    *out << version.id << " of class " << version.classId << (version.isActive ? ", active" : "") << ", since "
+         << (version.since ? DateToTime(*version.since) / day : -1);
+}
+using Versions = std::map<std::uint64_t, Version>; // by id
+
+class ExpirationTest : public Inventory
+{
+protected:
+    ExpirationTest()
+    {
+        EXPECT_EQ(ssInit(), 0);
+        EXPECT_EQ(bfInitVars(), 0);
+        VolumeRequest volume{engine.makeVolume("pool", 33), "BACKUPPOOL", "ADMIN"};
+        EXPECT_EQ(commit([&](tmTxnDesc* txn) { return ssDefineVolume(txn, volume) ? admInternal : admOk; }), admOk);
+        testing::internal::CaptureStderr(); // a year of messages
+    }
+    ~ExpirationTest() override
+    {
+        testing::internal::GetCapturedStderr();
+        clockJump(-jumped);
+        imEndExpiration();
+        bfHalt();
+        ssHalt();
+    }
+    void pass(std::int64_t seconds)
+    {
+        clockJump(seconds);
+        jumped += seconds;
+    }
+
+    static void define(std::uint32_t id, const CopyGroup& backup, const CopyGroup& archive)
+    {
+        EXPECT_EQ(commit([&](tmTxnDesc* txn) {
+                      const std::string name = "CLASS" + std::to_string(id);
+                      int rc = managementClasses.insert(txn, {"STANDARD", pmActiveSet, name, id});
+                      for (CopyGroup group : {backup, archive}) {
+                          group.domain = "STANDARD";
+                          group.set = pmActiveSet;
+                          group.className = name;
+                          group.classId = id;
+                          if (!rc) rc = copyGroups.insert(txn, group);
+                      }
+                      EXPECT_EQ(rc, 0);
+                      return admOk;
+                  }),
+                  admOk);
+    }
+
+    static void waitForEnd()
+    {
+        const Locked lock(IMV->mutex);
+        while (IMV->expirationRuns) IMV->expirationChanges.wait(IMV->mutex);
+    }
+    static void expire(const ImExpiration& wanted = {.isQuiet = true})
+    {
+        ASSERT_EQ(imBeginExpiration(wanted), ImExpirationRc::ok);
+        waitForEnd();
+    }
+    static std::optional<std::string> position() // of a run that has not reached the end
+    {
+        tmTxn txn(HERE);
+        ExpirationRestart row;
+        const int rc = expirationRestarts.fetch(txn, row);
+        EXPECT_TRUE(rc == tbOk || rc == tbNotFound);
+        return row.position;
+    }
+
+    std::uint64_t backup(const std::string& name, std::uint32_t classId, std::uint64_t bytes = bytesOfEach) const
+    {
+        ImBackupInsert insert{{node, fs, ImObject::file, "/dir", name, 1}};
+        EXPECT_EQ(imAssignObjId(insert.id), imOk);
+        insert.size = bytes;
+        insert.managementClass = classId;
+        change(insert);
+        if (bytes) storeData({insert.id}, bytes);
+        return insert.id;
+    }
+    std::uint64_t archive(const std::string& high, const std::string& low, std::uint32_t classId,
+                          ImObject type = ImObject::file) const
+    {
+        ImArchiveInsert insert{{node, fs, type, high, low, 1}};
+        EXPECT_EQ(imAssignObjId(insert.id), imOk);
+        insert.managementClass = classId;
+        if (type == ImObject::file) insert.size = bytesOfEach;
+        change(insert);
+        if (insert.size) storeData({insert.id}, insert.size);
+        return insert.id;
+    }
+    void change(ImChange change) const
+    {
+        ImChanges changes({node, "", pmOpenDomain(node)});
+        changes.add(std::move(change));
+        EXPECT_EQ(done([&](tmTxnDesc* txn) { return changes.apply(txn); }), imOk);
+    }
+    void gone(const std::string& name) const
+    {
+        change(ImBackupDeactivate{{node, fs, ImObject::file, "/dir", name, 1}});
+    }
+    std::uint64_t mark(std::uint32_t in) const // a version that is one too many
+    {
+        return store(BackupObject{node, in, ImState::inactive, ImObject::file, "/dir", "/file", 1, 0, {}, noDate});
+    }
+    static bool exists(std::uint64_t id)
+    {
+        StoredObject object;
+        return done([&](tmTxnDesc* txn) { return imGetObject(txn, id, object); }) == imOk;
+    }
+    static int usedPct()
+    {
+        tmTxn txn(HERE);
+        SpaceStatus status;
+        StoragePool pool{"BACKUPPOOL"};
+        EXPECT_EQ(ssFindPool(txn, pool), ssOk);
+        EXPECT_EQ(ssGetPoolStatus(txn, pool, status), ssOk);
+        return static_cast<int>(status.usedPct);
+    }
+
+    const std::uint32_t fs = add("/home");
+
+private:
+    std::int64_t jumped = 0;
+};
+
+// ---- A year --------------------------------------------------------------------------------------------------------
+
+struct Rules { // of a class
+    std::uint16_t existing, deleted, extra, only, days;
+    std::optional<std::uint16_t> least{}; // with it the days begin with an event
+};
+const std::map<std::uint32_t, Rules> classes{{100, {3, 2, 5, 20, 10}},
+                                             {101, {pmNoLimit, pmNoLimit, 30, 7, 15, 40}},
+                                             {102, {4, 1, pmNoLimit, 25, pmKeepForever}},
+                                             {103, {2, 3, 9, pmNoLimit, 0}}};
+
+bool isOver(const Date& since, std::uint16_t days, std::uint16_t forever)
+{
+    return days != forever && AddDays(since, days) < LocalDate();
+}
+
+class YearModel // the same in memory
+{
+public:
+    void store(const std::string& name, const Version& version)
+    {
+        Versions& all = files[name];
+        const std::uint32_t before = deactivate(all, version.inserted);
+        for (auto& [id, old] : all)
+            if (old.isKept() && before && before != version.classId) old.classId = version.classId;
+        all[version.id] = version;
+        limit(all, classes.at(version.classId).existing - 1);
+    }
+    bool remove(const std::string& name, const Date& date)
+    {
+        Versions& all = files[name];
+        const std::uint32_t classId = deactivate(all, date);
+        if (classId) limit(all, classes.at(classId).deleted);
+        return classId;
+    }
+    void expire()
+    {
+        for (auto& [name, all] : files) expire(all);
+        std::erase_if(archives, [](const auto& entry) {
+            const Version& one = entry.second;
+            const Rules& rules = classes.at(one.classId);
+            if (one.isHeld || !one.since) return false;
+            return one.since->isNone() || (isOver(*one.since, rules.days, pmKeepForever) &&
+                                           (!rules.least || isOver(one.inserted, *rules.least, pmKeepForever)));
+        });
+    }
+
+    std::map<std::string, Versions> files{};
+    Versions archives{};
+
+private:
+    static std::uint32_t deactivate(Versions& all, const Date& date) // the class of the one; 0: none was active
+    {
+        for (auto& [id, version] : all)
+            if (std::exchange(version.isActive, false)) {
+                version.since = date;
+                return version.classId;
+            }
+        return 0;
+    }
+    static void limit(Versions& all, int most) // ids and dates go together
+    {
+        auto kept = std::count_if(all.begin(), all.end(), [](const auto& entry) { return entry.second.isKept(); });
+        for (auto& [id, version] : all)
+            if (version.isKept() && kept > most) {
+                version.since = noDate;
+                kept--;
+            }
+    }
+    static void expire(Versions& all)
+    {
+        std::erase_if(all, [](const auto& entry) { return entry.second.since && entry.second.since->isNone(); });
+        std::vector<Version> inOrder;
+        for (const auto& [id, version] : all)
+            if (!version.isActive) inOrder.push_back(version);
+        std::stable_sort(inOrder.begin(), inOrder.end(),
+                         [](const Version& a, const Version& b) { return a.classId < b.classId; });
+        for (const Version& version : inOrder) {
+            const Rules& rules = classes.at(version.classId);
+            const Version& newest = all.rbegin()->second;
+            const std::uint16_t days = newest.isActive || newest.id != version.id ? rules.extra
+                                       : all.size() == 1                          ? rules.only
+                                                                                  : std::max(rules.extra, rules.only);
+            if (isOver(*version.since, days, pmNoLimit)) all.erase(version.id);
+        }
+    }
+};
+
+TEST_F(ExpirationTest, LeavesExactlyWhatPolicyKeepsOnEveryDayOfAYear)
+{
+    const unsigned seed = std::random_device()();
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    std::mt19937 random(seed);
+    for (const auto& [id, rules] : classes) {
+        CopyGroup backup, archive;
+        backup.versionsExisting = rules.existing;
+        backup.versionsDeleted = rules.deleted;
+        backup.extraDays = rules.extra;
+        backup.onlyDays = rules.only;
+        archive.type = CopyType::archive;
+        archive.archiveDays = rules.days;
+        archive.beginsWithEvent = rules.least.has_value();
+        archive.leastDays = rules.least;
+        define(id, backup, archive);
+    }
+
+    YearModel model;
+    const auto changeArchive = [&](Version& one) {
+        const ImRequester who{node, "", pmOpenDomain(node)};
+        const auto apply = [&](tmTxnDesc* txn) {
+            if (random() % 3 == 0) return imSetArchiveHold(txn, one.id, one.isHeld = !one.isHeld, {});
+            if (one.isHeld || (one.since && one.since->isNone())) return imOk;
+            one.since = random() % 2 && !one.since ? LocalDate() : noDate;
+            return one.since->isNone() ? imDeleteArchive(txn, who, one.id) : imUpdateArchiveRetInit(txn, who, one.id);
+        };
+        EXPECT_EQ(done(apply), imOk);
+    };
+    const auto expectAll = [&] {
+        Versions found, wanted = model.archives;
+        tmTxn txn(HERE);
+        int rc;
+        for (const BackupObject& row : backupObjects.scan(txn, rc))
+            found[row.id] = {row.id, row.inserted, row.deactivated, row.managementClass, row.state == ImState::active};
+        for (const ArchiveObject& row : archiveObjects.scan(txn, rc)) {
+            std::optional<Date> since;
+            if (!row.retention.isNull()) since = row.retention.date();
+            found[row.id] = {row.id, row.inserted, since, row.managementClass, false, row.hold.value_or(0) != 0};
+        }
+        for (const auto& [name, all] : model.files) wanted.insert(all.begin(), all.end());
+        EXPECT_EQ(found, wanted);
+    };
+
+    const auto anyClass = [&] {
+        return std::next(classes.begin(), static_cast<long>(random() % classes.size()))->first;
+    };
+    for (int today = 0; today < 365 && !HasFailure(); today++) {
+        SCOPED_TRACE("day " + std::to_string(today));
+        const Date now = LocalDate();
+        ImChanges changes({node, "", pmOpenDomain(node), now});
+        std::vector<std::uint64_t> ids;
+        const auto store = [&](auto insert, std::uint32_t classId) {
+            EXPECT_EQ(imAssignObjId(insert.id), imOk);
+            insert.size = bytesOfEach;
+            insert.managementClass = classId;
+            ids.push_back(insert.id);
+            changes.add(insert);
+            return insert.id;
+        };
+        for (int i = 0; i < 8; i++) {
+            const std::string name = "/" + std::to_string(i);
+            const ImObjectDesc file{node, fs, ImObject::file, "/dir", name, 1};
+            const std::uint32_t classId = anyClass();
+            if (random() % 4 == 0)
+                model.store(name, {store(ImBackupInsert{file}, classId), now, {}, classId, true});
+            else if (random() % 15 == 0 && model.remove(name, now))
+                changes.add(ImBackupDeactivate{file});
+        }
+        if (random() % 2) {
+            const std::uint32_t classId = anyClass();
+            const std::uint64_t id = store(ImArchiveInsert{{node, fs, ImObject::file, "/dir", "/a", 1}}, classId);
+            Version& one = model.archives[id] = {id, now, {}, classId};
+            if (!classes.at(classId).least) one.since = now;
+        }
+        EXPECT_EQ(done([&](tmTxnDesc* txn) { return changes.apply(txn); }), imOk);
+        storeData(ids, bytesOfEach);
+        if (!model.archives.empty())
+            changeArchive(
+                std::next(model.archives.begin(), static_cast<long>(random() % model.archives.size()))->second);
+        pass(day / 2); // so that no two times are the same
+        expire();
+        model.expire();
+        expectAll();
+        EXPECT_FALSE(position());
+        pass(day / 2);
+    }
+
+    EXPECT_GT(count(diskFileSegments), 0u);
+    for (auto& [name, all] : model.files)
+        if (model.remove(name, LocalDate())) gone(name);
+    EXPECT_EQ(commit([&](tmTxnDesc* txn) {
+                  int rc;
+                  for (CopyGroup group : copyGroups.scan(txn, rc, "STANDARD", pmActiveSet)) {
+                      group.extraDays = group.onlyDays = group.archiveDays = 1;
+                      group.leastDays.reset();
+                      EXPECT_EQ(copyGroups.update(txn, group, &CopyGroup::extraDays, &CopyGroup::onlyDays,
+                                                  &CopyGroup::archiveDays, &CopyGroup::leastDays),
+                                0);
+                  }
+                  return admOk;
+              }),
+              admOk);
+    for (const auto& archive : model.archives)
+        EXPECT_EQ(done([&, id = archive.first](tmTxnDesc* txn) {
+                      const ImRc rc = imSetArchiveHold(txn, id, false, {});
+                      return rc ? rc : imInitArchiveRetention(txn, id, {});
+                  }),
+                  imOk);
+    pass(2 * day);
+    expire();
+    EXPECT_EQ(count(storedObjects) + count(backupObjects) + count(archiveObjects) + count(expiringObjects), 0u);
+    EXPECT_EQ(count(diskFileSegments), 0u);
+    EXPECT_EQ(usedPct(), 0);
+}
+
+// ---- What a run meets ----------------------------------------------------------------------------------------------
+
+TEST_F(ExpirationTest, WhatOthersNeedStaysWithThem)
+{
+    CopyGroup kept, archives;
+    archives.type = CopyType::archive;
+    archives.archiveDays = 5;
+    kept.versionsExisting = kept.versionsDeleted = 9;
+    kept.extraDays = kept.onlyDays = 5;
+    define(100, kept, archives);
+    define(101, kept, archives);
+    const std::uint64_t base = backup("/base", 100, 0), other = backup("/other", 100, 0);
+    gone("/base");
+    gone("/other");
+    EXPECT_EQ(done([&](tmTxnDesc* txn) {
+                  return imTableRc(HERE, groupMembers.insert(txn, {node, fs, base, ImGroup::delta, 999}),
+                                   DIAG_TB_INSERT, groupMembers);
+              }),
+              imOk);
+    const std::uint64_t directory = archive("/a", "/b", 100, ImObject::directory),
+                        empty = archive("/a", "/c", 100, ImObject::directory);
+    pass(3 * day);
+    const std::uint64_t file = archive("/a/b", "/file", 100), lost = archive("/a/c-", "/file", 101);
+    EXPECT_EQ(commit([](tmTxnDesc* txn) {
+                  EXPECT_EQ(managementClasses.remove(txn, {"STANDARD", pmActiveSet, "CLASS101"}), 0);
+                  return admOk;
+              }),
+              admOk);
+    pass(3 * day);
+    expire({.isQuiet = true, .skipsDirectories = true});
+    EXPECT_TRUE(exists(empty));
+    expire();
+    EXPECT_TRUE(exists(base) && exists(directory) && exists(file) && exists(lost));
+    EXPECT_FALSE(exists(other) || exists(empty));
+    pass(3 * day);
+    expire();
+    expire();
+    EXPECT_FALSE(exists(directory) || exists(file));
+    EXPECT_TRUE(exists(lost)); // by the days of the default class
+}
+
+TEST_F(ExpirationTest, EachArchiveOfATreeKeepsItsOwnDirectories)
+{
+    CopyGroup kept, archives;
+    archives.type = CopyType::archive;
+    archives.archiveDays = 5;
+    define(100, kept, archives);
+    const auto store = [&](const std::string& description) {
+        std::vector<std::uint64_t> ids;
+        const auto add = [&](ImObject type, const std::string& high, const std::string& low) {
+            ImArchiveInsert insert{{node, fs, type, high, low, 1}};
+            EXPECT_EQ(imAssignObjId(insert.id), imOk);
+            insert.managementClass = 100;
+            insert.description = description;
+            change(insert);
+            ids.push_back(insert.id);
+        };
+        add(ImObject::directory, "/a", "/b");
+        for (const char* const low : {"/c", "/d"}) add(ImObject::directory, "/a/b", low);
+        add(ImObject::file, "/a/b/d", "/file");
+        return ids;
+    };
+    const auto areThere = [](const std::vector<std::uint64_t>& ids) {
+        std::string there;
+        for (const std::uint64_t id : ids) there += exists(id) ? '1' : '0';
+        return there;
+    };
+    const auto first = store("first"), second = store("second");
+    pass(3 * day);
+    const auto third = store("third");
+    EXPECT_EQ(commit([&](tmTxnDesc* txn) {
+                  EXPECT_EQ(imSetArchiveHold(txn, second.back(), true, {}), imOk);
+                  return admOk;
+              }),
+              admOk);
+    pass(3 * day);
+    expire();
+    expire(); // the directories, which their files have kept
+    EXPECT_EQ(areThere(first), "0000");
+    EXPECT_EQ(areThere(second), "1011");
+    EXPECT_EQ(areThere(third), "1111");
+}
+
+TEST_F(ExpirationTest, OtherServersSayWhatTheyNoLongerNeed)
+{
+    EXPECT_EQ(commit([](tmTxnDesc* txn) {
+                  return admRegisterNode(txn, {.name = "SERVER2", .password = "secret", .type = NodeType::server});
+              }),
+              admOk);
+    Filespace volumes{admGetNodeId("SERVER2").value_or(0)};
+    volumes.name = "/volumes";
+    volumes.type = imServerFsType;
+    volumes.info = std::string("\x01\x00\x00\x00\x05", 5); // days of grace
+    volumes.localPolicy = 1;
+    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imAddFs(txn, volumes); }), imOk);
+    const Date now = LocalDate();
+    const auto keep = [&](const std::string& name, int markedDaysAgo) {
+        std::string info(45, '\0');
+        info[0] = 1;
+        info[10] = markedDaysAgo ? 1 : 2;
+        smDateToVerb(AddDays(now, -markedDaysAgo), std::as_writable_bytes(std::span(info)).data() + 34);
+        ArchiveObject row{volumes.node, volumes.id, ImObject::file, "FILES/", name, 1, 0, AddDays(now, -900)};
+        row.info = name == "strange" ? "?" : info;
+        row.retention = row.inserted;
+        return ::store(row);
+    };
+    const std::uint64_t needed = keep("needed", 0), fresh = keep("fresh", 3), over = keep("over", 6),
+                        strange = keep("strange", 6);
+    expire();
+    EXPECT_TRUE(exists(needed) && exists(fresh) && exists(strange));
+    EXPECT_FALSE(exists(over));
+}
+
+TEST_F(ExpirationTest, ARunThatWasCancelledGoesOnThere)
+{
+    const std::uint32_t second = add("/second"), third = add("/third");
+    const std::uint64_t done = mark(second), left = mark(third);
+    EXPECT_EQ(imCancelExpiration(), ImExpirationRc::notRunning);
+    {
+        tmTxn reader(HERE), other(HERE);
+        EXPECT_EQ(imLockFs(reader, node, third, LockMode::shared), imOk);
+        EXPECT_EQ(imBeginExpiration({.isQuiet = true}), ImExpirationRc::ok);
+        EXPECT_EQ(imBeginExpiration({}), ImExpirationRc::runsAlready);
+        EXPECT_TRUE(untilTrue([&] { return !exists(done); }));
+        EXPECT_EQ(imLockFs(other, node, third, LockMode::shared, false), imOk); // nobody stands behind the run
+        EXPECT_EQ(imCancelExpiration(), ImExpirationRc::ok);
+        waitForEnd();
+    }
+    EXPECT_TRUE(position());
+    const std::uint64_t before = mark(fs);
+    expire();
+    EXPECT_FALSE(exists(left));
+    EXPECT_TRUE(exists(before));
+    EXPECT_FALSE(position());
+    expire({.isQuiet = true, .firstNode = node + 1, .lastNode = node + 9});
+    EXPECT_TRUE(exists(before));
+    expire({.isQuiet = true, .firstNode = node, .lastNode = node});
+    EXPECT_FALSE(exists(before));
+}
+
+TEST_F(ExpirationTest, OneThatCannotBeDeletedKeepsNoOther)
+{
+    std::vector<std::uint64_t> ids;
+    for (int i = 0; i < 20; i++) ids.push_back(mark(fs));
+    EXPECT_EQ(done([&](tmTxnDesc* txn) { // their data is lost
+                  for (const std::uint64_t id : {ids[7], ids[13]}) {
+                      StoredObject object{id};
+                      object.size = 100;
+                      EXPECT_EQ(storedObjects.update(txn, object, &StoredObject::size), 0);
+                  }
+                  return imOk;
+              }),
+              imOk);
+    expire();
+    for (std::size_t i = 0; i < ids.size(); i++) EXPECT_EQ(exists(ids[i]), i == 7 || i == 13) << i;
+}
+} // namespace

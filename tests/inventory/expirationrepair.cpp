@@ -1,0 +1,147 @@
+// The entries by which expiration goes, when they no longer fit their objects: after a repair they do, and nothing that
+// is whole has gone.
+#include "inventory/imexptable.h"
+#include "inventory/inventoryfixture.h"
+#include "kernel/process.h"
+#include "policy/policy.h"
+#include "support/objects.h"
+#include "support/server.h"
+
+class ExpirationRepairTest : public Inventory
+{
+protected:
+    ExpirationRepairTest()
+    {
+        change([&](tmTxnDesc* txn) {
+            ExpiringObject entry = entryOf(wrongClass);
+            EXPECT_EQ(expiringObjects.remove(txn, entry), 0);
+            entry.managementClass++;
+            EXPECT_EQ(expiringObjects.insert(txn, entry), 0);
+
+            entry = {node, fs, ImCopy::backup, 1, pmDefaultClass, old, active};
+            EXPECT_EQ(expiringObjects.insert(txn, entry), 0);
+
+            entry = entryOf(wrongKind);
+            EXPECT_EQ(expiringObjects.remove(txn, entry), 0);
+            entry.copy = ImCopy::archive;
+            EXPECT_EQ(expiringObjects.insert(txn, entry), 0);
+
+            EXPECT_EQ(expiringObjects.insert(txn, {node, fs, ImCopy::backup, 1, pmDefaultClass, old, 9999}), 0);
+            EXPECT_EQ(backupObjects.remove(txn, rowOf(withoutRow)), 0);
+            EXPECT_EQ(storedObjects.remove(txn, {withoutId}), 0);
+
+            entry = {node, fs, ImCopy::archive, 1, pmDefaultClass, today, archive};
+            EXPECT_EQ(expiringObjects.remove(txn, entry), 0);
+            entry.since = old;
+            EXPECT_EQ(expiringObjects.insert(txn, entry), 0);
+        });
+    }
+    template <typename Work> static void change(Work work)
+    {
+        EXPECT_EQ(done([&](tmTxnDesc* txn) {
+                      work(txn);
+                      return imOk;
+                  }),
+                  imOk);
+    }
+    std::uint64_t backup(const std::string& name, ImState state = ImState::inactive) const
+    {
+        BackupObject row{node, fs, state, ImObject::file, "/dir", name, 1, 0, today};
+        row.managementClass = pmDefaultClass;
+        if (state == ImState::inactive) row.deactivated = today;
+        return store(row);
+    }
+    std::uint64_t storeArchive() const
+    {
+        ArchiveObject row{node, fs, ImObject::file, "/dir", "/archive", 1, 0, today};
+        row.managementClass = pmDefaultClass;
+        row.retention = today;
+        return store(row);
+    }
+    ExpiringObject entryOf(std::uint64_t id) const { return {node, fs, ImCopy::backup, 1, pmDefaultClass, today, id}; }
+    BackupObject rowOf(std::uint64_t id) const
+    {
+        return {node, fs, ImState::inactive, ImObject::file, "/dir", "/withoutRow", 1, id};
+    }
+
+    using Entries = std::set<std::tuple<std::uint64_t, ImCopy, std::uint32_t, Date>>;
+    static Entries entries()
+    {
+        Entries all;
+        tmTxn txn(HERE);
+        int rc;
+        for (const ExpiringObject& row : expiringObjects.scan(txn, rc))
+            all.insert({row.id, row.copy, row.managementClass, row.since});
+        EXPECT_EQ(rc, 0);
+        return all;
+    }
+    Entries right(std::initializer_list<std::uint64_t> backups) const
+    {
+        Entries all{{archive, ImCopy::archive, pmDefaultClass, today}};
+        for (const std::uint64_t id : backups) all.insert({id, ImCopy::backup, pmDefaultClass, today});
+        return all;
+    }
+    static bool exists(std::uint64_t id)
+    {
+        StoredObject object;
+        return done([&](tmTxnDesc* txn) { return imGetObject(txn, id, object); }) == imOk;
+    }
+    static void repair(const ImExpirationRepair& wanted)
+    {
+        EXPECT_TRUE(imRepairExpiration(wanted));
+        procInfo info;
+        EXPECT_TRUE(untilTrue([&info] { return !procNextInfo(1, info); }));
+    }
+
+    const std::uint32_t fs = add("/home");
+    const Date today = LocalDate(), old = AddDays(today, -999);
+    const std::uint64_t sound = backup("/sound"), wrongClass = backup("/wrongClass"), wrongKind = backup("/wrongKind"),
+                        active = backup("/active", ImState::active), withoutRow = backup("/withoutRow"),
+                        withoutId = backup("/withoutId"), archive = storeArchive();
+};
+
+TEST_F(ExpirationRepairTest, TheCleanupDeletesOnlyWhatIsLostAnyway)
+{
+    EXPECT_EQ(imVerifyExpirationTable(0, INT32_MAX), ImExpirationRc::ok);
+    {
+        const Locked lock(IMV->mutex);
+        while (IMV->expirationRuns) IMV->expirationChanges.wait(IMV->mutex);
+    }
+    EXPECT_EQ(entries(), right({sound, wrongClass, wrongKind, withoutId}));
+    EXPECT_TRUE(exists(active) && exists(archive) && exists(wrongKind));
+    EXPECT_FALSE(exists(withoutRow));
+}
+
+TEST_F(ExpirationRepairTest, TheRepairCorrectsOnlyWhatItIsAskedFor)
+{
+    const Entries before = entries();
+    repair({.isOfArchives = false});
+    repair({.isOfArchives = true});
+    repair({.fix = true, .nodes = {node + 1}});
+    EXPECT_EQ(entries(), before);
+    repair({.fix = true, .nodes = {node}});
+    EXPECT_TRUE(entries().contains({archive, ImCopy::archive, pmDefaultClass, old}));
+    repair({.isOfArchives = true, .fix = true, .events = ImEventDates::unused});
+    EXPECT_EQ(entries(), right({sound, wrongClass, wrongKind, withoutId}));
+    for (const std::uint64_t id : {active, archive, wrongKind, withoutRow}) EXPECT_TRUE(exists(id));
+}
+
+TEST_F(ExpirationRepairTest, ArchivesGetTheDateOfTheirEntry)
+{
+    const auto retention = [this] {
+        ArchiveObject row;
+        EXPECT_EQ(done([&](tmTxnDesc* txn) { return ImGetArchiveRow(txn, archive, row); }), imOk);
+        return row.retention;
+    };
+    change([&](tmTxnDesc* txn) {
+        EXPECT_EQ(archiveObjects.update(txn, {node, fs, ImObject::file, "/dir", "/archive", 1, archive},
+                                        &ArchiveObject::retention),
+                  0);
+        EXPECT_EQ(retentionVerified.remove(txn, {}), 0);
+    });
+    restart();
+    repair({.isOfArchives = true, .fix = true, .events = ImEventDates::restored});
+    EXPECT_EQ(retention().date(), old);
+    const Locked lock(IMV->mutex);
+    EXPECT_TRUE(IMV->retentionIsVerified);
+}
