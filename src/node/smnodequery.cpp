@@ -1,13 +1,19 @@
 // Answers come from memory, but for what the storage pools of a policy are like.
 #include "node/smnodequery.h"
 
-#include "command/admdirectory.h"
+#include "admin/admnames.h"
+#include "command/admadmin.h"
 #include "db/tm.h"
+#include "inventory/imrestore.h"
+#include "kernel/pattern.h"
 #include "messages/session.h"
+#include "node/smaskednode.h"
 #include "output/outmsg.h"
 #include "policy/pmencode.h"
 #include "policy/policypools.h"
 #include "session/verbs/verbs.h"
+
+// ---- The policy of a node ------------------------------------------------------------------------------------------
 
 // No pool can be reached past this server yet.
 static bool encode(const Policy& policy, std::vector<std::string>& pieces)
@@ -51,3 +57,176 @@ int SmSendPSQryResp(SESSDESC& sess, const Verb& question)
     outMsgf(SESS_TXN_FAILED_INTERNAL_ERROR, static_cast<int>(sess.sessNum), sess.id, sess.platform);
     return queryFailed;
 }
+
+static int SmDoPSQry(NodeSession& node, const Verb& verb)
+{
+    const bool isShort = verb.code() == VB_PSQry;
+    AskedNode asked;
+    if (const int reason = nodeFindAsked(node, verb[isShort ? vb::PSQry::node : vb::PSQryEnhanced::node], asked))
+        return reason;
+    if (asked.isOwn) node.policy = pmOpenDomain(asked.id); // the client binds its next files as it is told now
+    return SmSendPSQryResp(node.sess, verb);
+}
+
+// ---- Nodes ---------------------------------------------------------------------------------------------------------
+
+static std::uint8_t kindOf(NodeType type)
+{
+    enum : std::uint8_t { nas = 1, client = 2, server = 3 }; // fixed: sent
+    return type == NodeType::nas ? nas : type == NodeType::client ? client : server;
+}
+
+static std::uint32_t daysSince(const std::optional<Date>& date)
+{
+    constexpr std::int32_t never = -9999;
+    const Date now = LocalDate();
+    return static_cast<std::uint32_t>(!date ? never : now < *date ? 0 : DaysBetween(now, *date));
+}
+
+static int sendNode(NodeSession& asking, const Node& node)
+{
+    using namespace vb::QryNodesResp;
+    VerbBuilder verb(VB_QryNodesResp);
+    verb.set(version, 1)
+        .set(vb::QryNodesResp::node, node.name)
+        .set(nodeKind, kindOf(node.type))
+        .set(platform, node.platform)
+        .set(domain, node.domain)
+        .set(dayCount1, daysSince(node.lastAccess.value_or(node.registered)))
+        .set(dayCount2, daysSince(node.passwordDate))
+        .set(nodeFlag, node.isLocked);
+    return nodeSend(asking, verb);
+}
+
+// Besides those that let the session read something: the ones over which its administrator has rights.
+static bool mayKnow(const NodeSession& asking, const Node& node)
+{
+    AskedNode asked;
+    std::uint16_t authority = 0;
+    const std::string& user = asking.sess.userId;
+    if (!user.empty() && !admGetNodeAuthority(user, node.id, authority) && authority) return true;
+    return nodeFindAsked(asking, node.name, asked) == nodeOk;
+}
+
+static int SmDoQryNodes(NodeSession& node, const Verb& verb)
+{
+    const std::uint8_t kind = verb[vb::QryNodes::nodeKind];
+    const bool isAnyKind = kind < kindOf(NodeType::nas) || kind > kindOf(NodeType::server);
+    int reason = nodeNotFound;
+    admForEach(nodeDirectory, admNames(std::string(verb[vb::QryNodes::node])), [&](const Node& found) {
+        if ((!isAnyKind && kindOf(found.type) != kind) || !mayKnow(node, found)) return true;
+        reason = sendNode(node, found);
+        return reason == nodeOk;
+    });
+    return reason;
+}
+
+// For a server that keeps its data here.
+static int SmDoServerQry(NodeSession& node, const Verb& verb)
+{
+    const SESSDESC& sess = node.sess;
+    if (sess.clientType != ClientType::serverNode) return nodeRefuse(node, verb);
+    if (verb[vb::ServerQry::node] != sess.id) return nodeNotFound; // others are none of its business
+    VerbBuilder answer(VB_ServerQryResp);
+    answer.set(vb::ServerQryResp::node, sess.id).set(vb::ServerQryResp::nodeId, sess.nodeId);
+    return nodeSend(node, answer);
+}
+
+// ---- Restores that can be taken up again ---------------------------------------------------------------------------
+
+namespace
+{
+struct RestoreFields { // that both forms of the answer have, in different places
+    VerbText node;
+    VerbNumber<std::uint32_t> fs;
+    VerbNumber<std::uint8_t> type;
+    VerbText owner;
+    VerbDate restartTime, pitDate;
+    VerbNumber<std::uint8_t> describeMigrated, confirmAll, selector, mountWait;
+    VerbNumber<std::uint16_t> pathCount;
+    VerbText path; // its place stands in the last two bytes of a number, without a length
+    VerbNumber<std::uint8_t> topDirMode;
+    VerbNumber<std::uint32_t> txnByteLimit, confirmSize;
+    VerbBlock options;
+    VerbNumber<std::uint32_t> number;
+};
+} // namespace
+
+static constexpr RestoreFields shortRestore = [] {
+    using namespace vb::RestoreResp;
+    return RestoreFields{
+        node,        fsId,       objType,   owner,     restartTime,         pitDate,    describeMigrated,
+        confirmAll,  selector26, mountWait, pathCount, {pathOffset.offset}, topDirMode, txnByteLimit,
+        confirmSize, options,    sessNum};
+}();
+static constexpr RestoreFields longRestore = [] {
+    using namespace vb::RestoreEnhResp;
+    constexpr std::uint16_t path = pathOffset.offset + 2;
+    return RestoreFields{node,        fsId,       objType,   owner,     restartTime, pitDate,    describeMigrated,
+                         confirmAll,  selector26, mountWait, pathCount, {path},      topDirMode, txnByteLimit,
+                         confirmSize, options,    sessNum};
+}();
+
+static std::string pathOf(const RestoreSession& restore)
+{
+    std::string path;
+    for (const std::string* const name : {&restore.high, &restore.low}) {
+        char size[2];
+        putBe16(size, static_cast<std::uint16_t>(name->size()));
+        path.append(size, sizeof size).append(*name);
+    }
+    return path;
+}
+
+static int sendRestore(NodeSession& node, const RestoreSession& restore)
+{
+    constexpr auto takesLongForm = static_cast<Capability>(30);
+    const bool isLong = node.sess.funcMap.has(takesLongForm);
+    const RestoreFields& fields = isLong ? longRestore : shortRestore;
+    const VerbNumber<std::uint16_t> behindPath{static_cast<std::uint16_t>(fields.path.offset + 2)};
+    VerbBuilder verb(isLong ? VB_RestoreEnhResp : VB_RestoreResp);
+    verb.set(fields.node, admNodeNameForId(restore.node))
+        .set(fields.fs, restore.fs)
+        .set(fields.type, smObjTypeToWire(restore.objectClass))
+        .set(fields.owner, restore.owner)
+        .set(fields.restartTime, restore.stamp)
+        .set(fields.pitDate, restore.pointInTime)
+        .set(fields.describeMigrated, restore.parameter3)
+        .set(fields.confirmAll, restore.parameter4)
+        .set(fields.selector, restore.parameter5)
+        .set(fields.mountWait, restore.parameter6)
+        .set(fields.pathCount, 1)
+        .set(fields.path, pathOf(restore))
+        .set(behindPath, 0)
+        .set(fields.topDirMode, restore.subdirectories)
+        .set(fields.txnByteLimit, restore.parameter7)
+        .set(fields.confirmSize, restore.parameter8)
+        .set(fields.options, std::as_bytes(std::span(restore.options)))
+        .set(fields.number, static_cast<std::uint32_t>(restore.number));
+    return nodeSend(node, verb);
+}
+
+static int SmDoRestoreQry(NodeSession& node, const Verb& verb)
+{
+    const SESSDESC& sess = node.sess;
+    const std::string_view pattern = verb[vb::RestoreQry::owner];
+    std::vector<RestoreSession> found; // few at any time
+    int rc;
+    for (const RestoreSession& restore : restoreSessions.scan(*node.txn, rc)) {
+        const bool isOwn = sess.owner.empty() || restore.sessionOwner == sess.owner;
+        const bool fits = pattern.empty() || MatchPattern(restore.sessionOwner, pattern);
+        if (restore.sessionNode == sess.nodeId && isOwn && fits) found.push_back(restore);
+    }
+    if (rc) return nodeReasonOf(node, imInternal);
+    for (RestoreSession& restore : found) {
+        if (const ImRc failed = imFetchRestoreTexts(*node.txn, restore)) return nodeReasonOf(node, failed);
+        if (const int reason = sendRestore(node, restore)) return reason;
+    }
+    return found.empty() ? nodeNotFound : nodeOk;
+}
+
+static const NodeVerbs verbs{
+    {VB_PSQry, NodeRule::query, SmDoPSQry},           {VB_PSQryEnhanced, NodeRule::query, SmDoPSQry},
+    {VB_QryNodes, NodeRule::query, SmDoQryNodes},     {VB_ServerQry, NodeRule::query, SmDoServerQry},
+    {VB_RestoreQry, NodeRule::query, SmDoRestoreQry},
+};

@@ -6,7 +6,7 @@
 #include "command/admnode.h"
 #include "command/admsettings.h"
 #include "kernel/options.h"
-#include "output/trace.h"
+#include "output/outmsg.h"
 #include "platform/clock.h"
 #include "session/smaccounting.h"
 #include "session/smaffinity.h"
@@ -146,7 +146,15 @@ static bool writeRows(const SESSDESC& sess, const SessionTotals& totals)
     return isWritten;
 }
 
-// ---- The end of a session ------------------------------------------------------------------------------------------
+// ---- Begin and end of a session ------------------------------------------------------------------------------------
+
+TermReason smJoinRun(SESSDESC& sess)
+{
+    if (!options.activitySummary) return TermReason::none;
+    if (sess.affinityId || SmNewAffinityId(sess) == 0) return SmAddSessionToAffinityCluster(sess);
+    outDiagf(HERE, "Session %u: too many runs of clients are summed up now; this one is not.~", sess.sessNum);
+    return TermReason::none;
+}
 
 static bool movedClientData(const SessionTotals& totals)
 {

@@ -2,8 +2,11 @@
 // last session at the node.
 #pragma once
 
-struct SESSDESC;
+#include "session/session.h"
 
+// At the begin, so that it is summed up with the client's other sessions of the run. Another answer than none: the
+// session claims to belong to a run that is not its client's, and must be ended for this reason.
+[[nodiscard]] TermReason smJoinRun(SESSDESC& sess);
 // At the end of a client's session, on its own thread. Sessions of one run are summed up by one of them, which waits
 // for the others.
 void SmWriteSessionSummary(SESSDESC& sess);

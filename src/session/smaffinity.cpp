@@ -220,10 +220,17 @@ bool smAwaitAffinityCluster(SESSDESC& sess, bool isMaster, SessionTotals& totals
         return false;
     }
     cluster->master = sess.sessNum;
-    while (cluster->members.size() > 1) table.workersDone.wait(table.mutex); // nobody deletes one with members
-    totals = std::exchange(cluster->totals, {.started = LocalDate()});       // the client may open the next one at once
+    while (cluster->members.size() > 1 && sess.termReason != TermReason::cancelled)
+        table.workersDone.wait(table.mutex);                           // nobody deletes one with members
+    totals = std::exchange(cluster->totals, {.started = LocalDate()}); // the client may open the next one at once
     return true;
 }
+
+static const bool isWoken = (smAtAbort([](SESSDESC&) {
+                                 const Locked locked(table.mutex);
+                                 table.workersDone.broadcast();
+                             }),
+                             true);
 
 void smReturnAffinityTotals(SESSDESC& sess, const SessionTotals& totals)
 {

@@ -21,7 +21,8 @@ int SmNewAffinityId(SESSDESC& sess); // 0, or 22: all ids are taken; then the se
 [[nodiscard]] TermReason SmAddSessionToAffinityCluster(SESSDESC& sess);
 
 // Near its end a session adds what it did. Then one of them, the master, waits until it is the last one, takes what all
-// did, and writes the summary or gives it back for a later session; all others just leave.
+// did, and writes the summary or gives it back for a later session; all others just leave. When it is cancelled it
+// takes what there is by then.
 int SmAddSessionStatsToCluster(SESSDESC& sess); // 0, or -1: it is in no cluster
 // The last one is the master in any case. False: it is not, or another one is already; then it has left the cluster.
 bool smAwaitAffinityCluster(SESSDESC& sess, bool isMaster, SessionTotals& totals);

@@ -65,9 +65,9 @@ void smSetCancelNote(CancelNote note) { remoteNote = note; }
 // The client is told at its next sign-on that a person has ended its last session, so that it does not just try again.
 static void markNode(const SessionWho& who)
 {
-    if (remoteNote) return remoteNote(who.id, who.owner);
+    if (remoteNote) return remoteNote(who.client, who.owner);
     tmTxn txn(HERE);
-    if (txn && admSetNodeSessCanceled(txn, who.id, who.owner) == admOk) (void)txn.end();
+    if (txn && admSetNodeSessCanceled(txn, who.client, who.owner) == admOk) (void)txn.end();
 }
 
 static AdmRc cancelByCommand(admCmdDesc& cmd, std::uint32_t sessNum) // 0: all sessions of nodes

@@ -16,7 +16,8 @@ static std::string nameOf(const SESSDESC& sess)
 SessionWho smGetWho(const SESSDESC& sess)
 {
     const LockedUnlessHeld locked(sess.mutex);
-    return {sess.kind, sess.clientType, nameOf(sess), sess.id, sess.owner, sess.platform, sess.agentName};
+    const std::string& client = sess.signedOnAs.empty() ? sess.id : sess.signedOnAs;
+    return {sess.kind, sess.clientType, nameOf(sess), sess.id, sess.owner, sess.platform, sess.agentName, client};
 }
 
 StateWord smWordFor(ClientType type)

@@ -10,6 +10,7 @@ struct SessionWho {
     ClientType clientType{};
     std::string name; // as people know it
     std::string id, owner, platform, agentName;
+    std::string client; // the node that has signed on, be it that it works for another one
 
     bool isExport() const // ends with its process
     {

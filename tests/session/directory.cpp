@@ -5,6 +5,7 @@
 #include "kernel/options.h"
 #include "kernel/paths.h"
 #include "platform/file.h"
+#include "support/server.h"
 #include "support/testfolder.h"
 
 class DirectoryEntry : public testing::Test
@@ -57,11 +58,13 @@ TEST_F(DirectoryEntry, followsTheNodes)
     EXPECT_TRUE(entry().starts_with("[Server/" + server + "]\nComment = Third floor\nTcpIp = ")) << entry();
     EXPECT_EQ(nodesOfEntry(), "Node = ADA\n");
     setNode("BEN", 3);
-    EXPECT_EQ(psAdDefineNode("BEN"), 0);
+    psAdFollowNode("BEN", true);
     EXPECT_EQ(nodesOfEntry(), "Node = ADA\nNode = BEN\n");
     nodeDirectory.show("ADA", nullptr);
-    EXPECT_EQ(psAdDeleteNode("ADA"), 0);
+    psAdFollowNode("ADA", false);
     EXPECT_EQ(nodesOfEntry(), "Node = BEN\n");
+    psAdFollowPort(4711);
+    EXPECT_NE(entry().find(" 4711\n"), std::string::npos);
     EXPECT_EQ(psAdUnregister(), 0);
     EXPECT_EQ(entry(), "");
 }
@@ -71,12 +74,10 @@ TEST_F(DirectoryEntry, whatWasMissedComesLater)
     platformOptions.directoryController.set("shared");
     ASSERT_EQ(fileReplace(folder / "shared", "in the way"), 0);
     EXPECT_NE(psAdRegister(), 0);
-    setNode("ADA", 1);
-    EXPECT_NE(psAdDefineNode("ADA"), 0);
     ASSERT_EQ(fileRemove(folder / "shared"), 0);
     ASSERT_EQ(folderMake(folder / "shared"), 0);
     setNode("BEN", 2);
-    EXPECT_EQ(psAdDefineNode("BEN"), 0);
+    psAdFollowNode("BEN", true);
     EXPECT_TRUE(fileExists(folder / ("shared/" + server)));
 }
 
@@ -84,6 +85,15 @@ TEST_F(DirectoryEntry, isNotMadeUnlessWanted)
 {
     platformOptions.directoryRegister = false;
     EXPECT_EQ(psAdRegister(), 0);
-    EXPECT_EQ(psAdDefineNode("ADA"), 0);
+    psAdFollowNode("ADA", true);
     EXPECT_FALSE(fileExists(folder / "directory"));
+}
+
+TEST(DirectoryOfAServer, KnowsItsNewNodes)
+{
+    TestServer server("ADREGISTER YES\nADCOMMENT here\n");
+    server.add(NodeRegistration{.name = "ADA", .password = "secret"});
+    std::string text;
+    EXPECT_EQ(fileReadAll(server.folder / ("home/directory/" + admGetServerName()), text), 0);
+    EXPECT_NE(text.find("Node = ADA\n"), std::string::npos) << text;
 }

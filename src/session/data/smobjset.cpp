@@ -176,9 +176,8 @@ static ObjectSetRc countObject(SESSDESC& sess, ObjectSetSend& set)
 
 static ObjectSetRc endObject(SESSDESC& sess, ObjectSetSend& set, std::vector<std::byte>& verb)
 {
-    static constexpr std::uint8_t noData = 5;
     if (set.mode == ObjectSetMode::readOnly || smRestoreOf(sess).state == NqrState::skipped) return objectSetOk;
-    if (Verb(verb)[vb::EndFramedData::status] == noData) set.status = noData;
+    set.status = Verb(verb)[vb::EndFramedData::status]; // without data, or not whole
     if (countObject(sess, set) != objectSetOk) return objectSetFailed;
     lowerVersion(sess, verb, 1);
     verb[vb::EndFramedData::status.offset] = std::byte{set.status};

@@ -3,6 +3,7 @@
 #include "session/methods/directory.h"
 
 #include <cstdio>
+#include <set>
 #include <utility>
 
 #include "command/admdirectory.h"
@@ -19,6 +20,7 @@
 static pkMutex writing{"&directoryEntry"};         // of two writers, the later one knows more
 static std::string entryFile GUARDED_BY(writing);  // empty: the server does not register
 static std::string serverPart GUARDED_BY(writing); // of the entry
+static std::set<std::string> listed GUARDED_BY(writing); // the nodes in it
 
 static std::string line(const char* name, const std::string& value) { return std::string(name) + " = " + value + "\n"; }
 
@@ -33,10 +35,10 @@ static std::string comment()
     return text;
 }
 
-static std::string describeServer(const std::string& server)
+static std::string describeServer(const std::string& server, std::int64_t port)
 {
     std::string text = "[Server/" + server + "]\n" + line("Comment", comment()) +
-                       line("TcpIp", socketHostName() + " " + std::to_string(platformOptions.tcpPort));
+                       line("TcpIp", socketHostName() + " " + std::to_string(port));
     if (!npOpenedFile().empty()) text += line("NamedPipe", npOpenedFile());
     return text;
 }
@@ -44,9 +46,15 @@ static std::string describeServer(const std::string& server)
 static int writeEntry() REQUIRES(writing)
 {
     std::string text = serverPart;
-    for (const auto& node : nodeDirectory.all())
-        if (node->type != NodeType::server) text += line("Node", node->name);
-    return fileReplace(entryFile, text);
+    std::set<std::string> names;
+    for (const auto& node : nodeDirectory.all()) {
+        if (node->type == NodeType::server) continue;
+        text += line("Node", node->name);
+        names.insert(node->name);
+    }
+    const int error = fileReplace(entryFile, text);
+    if (!error) listed = std::move(names);
+    return error;
 }
 
 static std::string directoryFolder()
@@ -61,6 +69,7 @@ static int startEntry(const std::string& file, const std::string& description)
     const Locked locked(writing);
     entryFile = file;
     serverPart = description;
+    listed.clear();
     return writeEntry();
 }
 
@@ -70,7 +79,8 @@ int psAdRegister()
     const std::string server = admGetServerName(), folder = directoryFolder(), file = folder + "/" + server;
     const int folderError = folderMake(folder);
     if (!folderError) outMsgf(DIAG_AD_SERVER_NOERROR);
-    const int entryError = startEntry(file, describeServer(server)); // also without the folder, which may come later
+    const int entryError = startEntry(file, describeServer(server, platformOptions.tcpPort)); // also without the folder, which may come later
+    admOnNodeChange(psAdFollowNode);
     const int error = folderError ? folderError : entryError;
     if (error)
         outMsgf(DIAG_AD_SERVER_ERROR, file, fileErrorText(error));
@@ -81,6 +91,7 @@ int psAdRegister()
 
 int psAdUnregister()
 {
+    admOnNodeChange(nullptr);
     const Locked locked(writing);
     const std::string file = std::exchange(entryFile, "");
     return file.empty() || !platformOptions.directoryUnregister ? 0 : fileRemove(file);
@@ -88,23 +99,26 @@ int psAdUnregister()
 
 // ---- Nodes ---------------------------------------------------------------------------------------------------------
 
-static int update(const std::string& node, Message<Text> done, Message<Text> failed)
+void psAdFollowNode(const std::string& name, bool exists)
 {
     int error;
     {
         const Locked locked(writing);
-        if (entryFile.empty()) return 0;
+        const auto node = exists ? nodeDirectory.find(name) : nullptr;
+        const bool isWanted = node && node->type != NodeType::server;
+        if (entryFile.empty() || isWanted == (listed.count(name) > 0)) return;
         error = writeEntry();
     }
-    outMsgf(error ? failed : done, node);
-    return error;
+    if (exists)
+        outMsgf(error ? DIAG_AD_NODE_NOTDEFINED : DIAG_AD_NODE_DEFINED, name);
+    else
+        outMsgf(error ? DIAG_AD_NODE_NOTDELETED : DIAG_AD_NODE_DELETED, name);
 }
 
-int psAdDefineNode(const std::string& name) { return update(name, DIAG_AD_NODE_DEFINED, DIAG_AD_NODE_NOTDEFINED); }
-
-int psAdDeleteNode(const std::string& name) { return update(name, DIAG_AD_NODE_DELETED, DIAG_AD_NODE_NOTDELETED); }
-
-int psAdRenameNode(const std::string&, const std::string& newName)
+void psAdFollowPort(std::int64_t port)
 {
-    return update(newName, DIAG_AD_NODE_RENAMED, DIAG_AD_NODE_NOTRENAMED);
+    const Locked locked(writing);
+    if (entryFile.empty()) return;
+    serverPart = describeServer(admGetServerName(), port);
+    (void)writeEntry(); // else it comes with the next change
 }

@@ -3,12 +3,11 @@
 // Nothing that goes wrong here stops the server or a command. With ADREGISTER NO, nothing happens at all.
 #pragma once
 
+#include <cstdint>
 #include <string>
 
-int psAdRegister();   // all of these: 0 or the system's error number, after a message
-int psAdUnregister(); // the server's entry goes, too
+int psAdRegister();   // from now on the entry follows the nodes; 0 or the system's error number, after a message
+int psAdUnregister(); // the server's entry goes, too; as above
 
-// After the command has committed.
-int psAdDefineNode(const std::string& name);
-int psAdDeleteNode(const std::string& name);
-int psAdRenameNode(const std::string& oldName, const std::string& newName);
+void psAdFollowNode(const std::string& name, bool exists); // it has been registered, renamed to this, removed, ...
+void psAdFollowPort(std::int64_t port);                    // of clients

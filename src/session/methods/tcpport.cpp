@@ -4,6 +4,7 @@
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/file.h"
+#include "session/methods/directory.h"
 #include "session/methods/ssl.h"
 #include "session/methods/tcp.h"
 #include "session/methods/tcp_private.h"
@@ -129,5 +130,6 @@ int tcpSetNewPort(std::int64_t number)
     if (!port) return -1;
     const Locked locked(mutex);
     if (clientKind) std::swap(ports[clients], port); // else it was halted meanwhile
+    psAdFollowPort(number);
     return 0;
 }

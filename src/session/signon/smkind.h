@@ -21,6 +21,10 @@ struct SignOn { // what became known of the peer, for whoever goes on with its s
     ~SignOn() { smForget(password); }
 };
 
+// Whether a client that begins to work for another node is new enough for it; what is wrong has been told. From now on
+// the node's clients must be able to read what this one stores. The session has the node's name.
+[[nodiscard]] SignOnCode smAdmitClient(const SESSDESC& sess, const NodeOpen& node);
+
 using SessionRoutine = void (*)(SESSDESC& sess, SignOn& signOn);  // returns when the session is over
 void smRegisterSession(SessionKind kind, SessionRoutine routine); // again: the new one counts
 

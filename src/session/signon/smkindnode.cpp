@@ -73,6 +73,14 @@ static SignOnCode checkAbilities(const SESSDESC& sess, const NodeOpen& node)
     return isTooOld ? refuse(sess, SESS_REFU_DLCLIENT, signOnTooOld) : signOnAccepted;
 }
 
+SignOnCode smAdmitClient(const SESSDESC& sess, const NodeOpen& node)
+{
+    if (const SignOnCode code = smCheckNodeConversion(sess)) return code;
+    if (const SignOnCode code = checkAbilities(sess, node)) return code;
+    const AdmAnswer answer = smUpdateNodeConversion(sess);
+    return answer ? refuse(sess, smRefusalFor(answer).message, smRefusalFor(answer).code) : signOnAccepted;
+}
+
 static SignOnCode checkNas(const SESSDESC& sess, const NodeOpen& node)
 {
     const bool isNas = node.type == NodeType::nas;
@@ -198,6 +206,7 @@ private:
     void refusePassword(int rc);
     SignOnCode checkOrigin() const;
     bool accept();
+    void keepProvenUser();
 
     SESSDESC& sess;
     SignOn& signOn;
@@ -312,6 +321,14 @@ bool ClientSignOn::accept()
     return smSendSignOnAuthResult(sess, outcome) == 0 && !refused;
 }
 
+// Who has proved only that he is the node gets none of the administrator's rights.
+void ClientSignOn::keepProvenUser()
+{
+    if (hasUser && userAnswer.result == signOnAccepted && outcome.user == authOk) return;
+    const Locked locked(sess.mutex);
+    sess.userId.clear();
+}
+
 void ClientSignOn::run()
 {
     SignOnCode code = checkAbilities(sess, signOn.node);
@@ -323,6 +340,7 @@ void ClientSignOn::run()
     if (const int rc = authenticate()) return refusePassword(rc);
     if (!accept()) return;
     closeUser();
+    keepProvenUser();
     sess.crcMode = static_cast<CrcMode>(signOn.node.validateProtocol);
     smRunSession(sess, signOn);
 }

@@ -173,12 +173,22 @@ static std::uint8_t compressionAnswer(const SESSDESC& sess, const NodeOpen* node
     return no;
 }
 
+static std::uint8_t renameAnswer(const NodeOpen* node)
+{
+    static constexpr std::uint8_t answers[] = {2, 1, 3}; // no, yes, the client decides
+    return answers[node && node->autoFsRename < std::size(answers) ? node->autoFsRename : 0];
+}
+
+static std::uint16_t mountPointsAnswer(const NodeOpen* node)
+{
+    constexpr std::uint16_t noLimit = 0xFFFF, noLimitSent = 999;
+    const std::uint16_t mountPoints = node ? node->maxMountPoints : 0;
+    return mountPoints == noLimit ? noLimitSent : mountPoints;
+}
+
 static int sendNodeAttributes(SESSDESC& sess, const NodeOpen* node, const UserAnswer& user)
 {
-    static constexpr std::uint8_t renameAnswers[] = {2, 1, 3}; // no, yes, the client decides
-    constexpr std::uint16_t noLimit = 0xFFFF, noLimitSent = 999;
     const bool hasUser = sess.funcMap.has(canUserId) && !sess.userId.empty();
-    const std::uint16_t mountPoints = node ? node->maxMountPoints : 0;
 
     using namespace vb::SignOnEResp;
     VerbBuilder verb(VB_SignOnEResp);
@@ -188,10 +198,9 @@ static int sendNodeAttributes(SESSDESC& sess, const NodeOpen* node, const UserAn
         .set(authority, hasUser ? user.authority : std::uint16_t{0})
         .set(affinityId, sess.affinityId)
         .set(subfile, admIsSubfileOn() ? 2 : 1)
-        .set(autoFsRename,
-             renameAnswers[node && node->autoFsRename < std::size(renameAnswers) ? node->autoFsRename : 0])
+        .set(autoFsRename, renameAnswer(node))
         .set(crcProtocol, node ? node->validateProtocol : std::uint8_t{0})
-        .set(maxMountPoints, mountPoints == noLimit ? noLimitSent : mountPoints);
+        .set(maxMountPoints, mountPointsAnswer(node));
     return SmSendVerb(sess, verb);
 }
 
@@ -213,6 +222,31 @@ int smSendSignOnResp(SESSDESC& sess, SignOnCode code, const NodeOpen* node, cons
         .set(disableBackDelete, 2)
         .set(authRequired, sess.authRequired ? 1 : 0)
         .set(txnGroupMax, static_cast<std::uint16_t>(sess.txnGroupMax));
+    return SmSendVerb(sess, verb);
+}
+
+int smSendProxyResp(SESSDESC& sess, const ProxyAnswer& answer, const NodeOpen* open)
+{
+    using namespace vb::PNOpResp;
+    VerbBuilder verb(VB_PNOpResp);
+    verb.set(version, 1)
+        .set(opType, static_cast<std::uint8_t>(answer.op))
+        .set(rc, answer.result)
+        .set(node, answer.node);
+    if (open)
+        verb.set(domain, open->domain)
+            .set(compression, compressionAnswer(sess, open))
+            .set(encryption, 3)
+            .set(archiveDelete, yesOrNo(open->mayDeleteArchives))
+            .set(backupDelete, yesOrNo(open->mayDeleteBackups))
+            .set(disableBackDelete, 2)
+            .set(txnGroupMax, static_cast<std::uint16_t>(sess.txnGroupMax))
+            .set(subfile, admIsSubfileOn() ? 2 : 1)
+            .set(autoFsRename, renameAnswer(open))
+            .set(maxMountPoints, mountPointsAnswer(open))
+            .set(crcProtocol, open->validateProtocol)
+            .set(eventVector, admElClientVector(answer.node));
+    if (answer.op == ProxyOp::begin) verb.set(affinityId, sess.affinityId);
     return SmSendVerb(sess, verb);
 }
 

@@ -67,6 +67,14 @@ struct UserAnswer { // about the administrator who signs on as a node
 [[nodiscard]] int smSendSignOnResp(SESSDESC& sess, SignOnCode result, const NodeOpen* node = nullptr,
                                    const UserAnswer& user = {});
 
+enum class ProxyOp : std::uint8_t { begin = 1, end = 2 }; // fixed: sent
+struct ProxyAnswer { // to a session that wants to work for another node, or no longer
+    ProxyOp op = ProxyOp::begin;
+    std::uint16_t result = 0; // fixed: see verbs.tsv
+    std::string_view node{};
+};
+[[nodiscard]] int smSendProxyResp(SESSDESC& sess, const ProxyAnswer& answer, const NodeOpen* node = nullptr);
+
 enum class AuthVerdict : std::uint8_t { accepted = 1, refused = 2, expired = 3 }; // fixed: sent
 [[nodiscard]] int smSendAuthResult(SESSDESC& sess, AuthVerdict verdict, Date lastAccess = noDate);
 

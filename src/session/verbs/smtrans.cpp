@@ -187,7 +187,8 @@ static bool isSound(SESSDESC& sess, const VerbHeader& header)
         SmAbortSession(sess, TermReason::protocol);
         return false;
     }
-    if (header.size >= header.headerSize && header.size <= sess.longestVerb) return true;
+    const std::size_t longest = std::min(sess.longestVerb, longestVerb(header.code));
+    if (header.size >= header.headerSize && header.size <= longest) return true;
     smRefuseLength(sess);
     return false;
 }

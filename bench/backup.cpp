@@ -1,0 +1,331 @@
+// A small backup client, to try a server with and to measure it:
+//
+//     bench/backup SERVER[:PORT] NODE FOLDER        backs the folder up, but for what has not changed
+//     bench/backup SERVER[:PORT] NODE FOLDER TO     restores it into another folder
+//
+// Names, attributes, links and contents come back as they were.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <filesystem>
+#include <map>
+
+#include "kernel/pattern.h"
+#include "kernel/strings.h"
+#include "output/repository.h"
+#include "platform/clock.h"
+#include "session/data/smdata.h"
+#include "session/methods/tcp.h"
+#include "session/verbs/smtrans_private.h"
+#include "support/client.h"
+
+namespace fs = std::filesystem;
+
+namespace
+{
+[[noreturn]] void fail(const std::string& what)
+{
+    std::fprintf(stderr, "%s\n", what.c_str());
+    std::exit(1);
+}
+void need(bool works, const char* what)
+{
+    if (!works) fail(std::string("It failed to ") + what + ".");
+}
+
+// ---- Files as the client describes them ----------------------------------------------------------------------------
+
+struct Attributes { // kept with each object; the server does not look at them
+    std::uint32_t mode = 0, owner = 0, group = 0;
+    std::int64_t changedNs = 0;
+    std::uint64_t size = 0;
+    std::string link{};
+
+    std::string text() const
+    {
+        char numbers[128];
+        std::snprintf(numbers, sizeof numbers, "%o %u %u %lld %llu ", mode, owner, group,
+                      static_cast<long long>(changedNs), static_cast<unsigned long long>(size));
+        return numbers + link;
+    }
+    static Attributes of(std::string_view text)
+    {
+        Attributes read;
+        long long changed = 0;
+        unsigned long long size = 0;
+        int end = 0;
+        const std::string all(text);
+        std::sscanf(all.c_str(), "%o %u %u %lld %llu%n", &read.mode, &read.owner, &read.group, &changed, &size, &end);
+        read.changedNs = changed;
+        read.size = size;
+        read.link = all.substr(std::min<std::size_t>(static_cast<std::size_t>(end) + 1, all.size()));
+        return read;
+    }
+};
+
+Attributes attributesOf(const std::string& path)
+{
+    struct stat status {};
+    need(lstat(path.c_str(), &status) == 0, "read the attributes of a file");
+    Attributes read{status.st_mode, status.st_uid, status.st_gid,
+                    status.st_mtim.tv_sec * 1'000'000'000LL + status.st_mtim.tv_nsec};
+    if (S_ISREG(status.st_mode)) read.size = static_cast<std::uint64_t>(status.st_size);
+    if (S_ISLNK(status.st_mode)) read.link = fs::read_symlink(path).string();
+    return read;
+}
+
+struct Stored {
+    std::uint64_t id = 0;
+    std::string attributes{};
+};
+
+// ---- The client ----------------------------------------------------------------------------------------------------
+
+class BackupClient
+{
+public:
+    BackupClient(Connection connection, const std::string& node, const std::string& folder)
+        : client(std::move(connection)), node(strUpper(node)), fsName(folder)
+    {
+        const char* const password = std::getenv("KORB_PASSWORD");
+        FunctionMap functions = newClient;
+        functions.set(static_cast<Capability>(7)); // large data verbs
+        const TestSignOn as{.name = node, .functions = functions};
+        need(client.enter(as, password ? password : ""), "sign on: is the node's password in KORB_PASSWORD?");
+        client.sess.funcMap = functions;
+    }
+
+    std::map<std::string, Stored> query()
+    {
+        std::map<std::string, Stored> found;
+        if (!findFs()) return found;
+        using namespace vb::BackQry;
+        VerbBuilder question(VB_BackQry);
+        const std::string all = EncodePattern("*");
+        question.set(vb::BackQry::node, node).set(fsId, fsNumber).set(objType, 255).set(hl, all).set(ll, all);
+        question.set(owner, all).set(state, 1);
+        need(client.send(VB_BeginTxn) && client.send(std::move(question)), "ask for the backups");
+        for (;;) {
+            const Verb answer = client.receive();
+            if (answer.code() != VB_BackQryRespEnhanced3) {
+                need(answer.code() == VB_EndTxn, "read the list of backups");
+                return found;
+            }
+            namespace V = vb::BackQryRespEnhanced3;
+            const std::span<std::byte> info = answer[V::objInfo];
+            found[std::string(answer[V::hl]) + std::string(answer[V::ll])] = {
+                answer[V::objId], {reinterpret_cast<const char*>(info.data()), info.size()}};
+        }
+    }
+
+    // Names are given within the folder, with a slash in front of each part.
+    void store(const std::string& name, const Attributes& attributes)
+    {
+        beginTxn();
+        const bool isFolder = S_ISDIR(attributes.mode);
+        const std::string info = attributes.text();
+        const std::size_t end = name.rfind('/');
+        namespace V = vb::BackInsNormEnhanced;
+        VerbBuilder insert(VB_BackInsNormEnhanced);
+        insert.set(V::node, node).set(V::filespace, fsName).set(V::objType, isFolder ? 2 : 1);
+        insert.set(V::hl, name.substr(0, end)).set(V::ll, name.substr(end)).set(V::mgmtClass, "DEFAULT");
+        insert.set(V::objInfo, std::as_bytes(std::span(info))).set(V::size, attributes.size);
+        need(SmSendVerb(client.sess, insert) == 0, "send a file");
+        if (attributes.size) sendContents(fsName + name, attributes.size);
+        bytes += attributes.size;
+        if (++inTxn == most || bytes - bytesBefore > mostBytes) endTxn();
+    }
+    void forget(const std::string& name, const Attributes& attributes)
+    {
+        beginTxn();
+        const std::size_t end = name.rfind('/');
+        namespace V = vb::BackDel;
+        VerbBuilder gone(VB_BackDel);
+        gone.set(V::fsId, fsNumber).set(V::objType, S_ISDIR(attributes.mode) ? 2 : 1).set(V::copyGroupId, 1);
+        gone.set(V::hl, name.substr(0, end)).set(V::ll, name.substr(end));
+        need(SmSendVerb(client.sess, gone) == 0, "tell of a deleted file");
+        if (++inTxn == most) endTxn();
+    }
+    // The next files are on their way while the server commits these.
+    void endTxn()
+    {
+        if (!inTxn) return;
+        awaitAnswer();
+        VerbBuilder end(VB_EndTxn);
+        need(client.send(std::move(end.set(vb::EndTxn::vote, 1))), "end a transaction");
+        isAwaiting = true;
+        inTxn = 0;
+        bytesBefore = bytes;
+    }
+    void awaitAnswer()
+    {
+        if (!std::exchange(isAwaiting, false)) return;
+        const Verb answer = client.receive();
+        need(answer.code() == VB_EndTxn, "hear whether the files are stored");
+        if (const int reason = answer[vb::EndTxn::reason])
+            fail("The server refused the files, reason " + std::to_string(reason) + ".");
+    }
+
+    void restore(const std::vector<std::pair<std::string, Stored>>& files, const std::string& to)
+    {
+        std::vector<std::byte> ids;
+        for (const auto& [name, stored] : files) {
+            const std::uint64_t id = bytes::big(stored.id);
+            const auto* const from = reinterpret_cast<const std::byte*>(&id);
+            ids.insert(ids.end(), from, from + sizeof id);
+        }
+        VerbBuilder request(VB_ObjRtrv);
+        request.set(vb::ObjRtrv::repository, 11).set(vb::ObjRtrv::objIds, ids);
+        need(client.send(VB_BeginTxn) && client.send(std::move(request)), "ask for files");
+        for (const auto& [name, stored] : files) receiveFile(to + name);
+        need(client.receive().code() == VB_EndTxn, "end the restore");
+    }
+    void signOff() { client.send(VB_SignOff); }
+
+    static constexpr std::size_t mostIds = 4000;
+    std::uint64_t bytes = 0;
+
+private:
+    bool findFs()
+    {
+        VerbBuilder question(VB_FSQry);
+        question.set(vb::FSQry::node, node).set(vb::FSQry::name, EncodePattern(fsName));
+        need(client.send(VB_BeginTxn) && client.send(std::move(question)), "ask for the filespace");
+        for (Verb answer = client.receive(); answer.code() != VB_EndTxn; answer = client.receive()) {
+            need(static_cast<bool>(answer), "find the filespace");
+            fsNumber = answer[vb::FSQryResp::fsId];
+        }
+        return fsNumber != 0;
+    }
+    void beginTxn()
+    {
+        if (!fsNumber && !findFs()) {
+            VerbBuilder add(VB_FSAdd);
+            add.set(vb::FSAdd::name, fsName).set(vb::FSAdd::fsType, "FOLDER").set(vb::FSAdd::dirDelimiter, '/');
+            need(client.send(VB_BeginTxn) && client.send(std::move(add)) && client.endTxn() == 0, "add the filespace");
+            need(findFs(), "find the new filespace");
+        }
+        VerbBuilder begin(VB_BeginTxn);
+        if (!inTxn) need(SmSendVerb(client.sess, begin) == 0, "begin a transaction");
+    }
+    void sendContents(const std::string& path, std::uint64_t size)
+    {
+        const int file = open(path.c_str(), O_RDONLY);
+        need(file >= 0, "open a file");
+        for (std::uint64_t left = size; left > 0;) {
+            const auto count = static_cast<std::size_t>(std::min<std::uint64_t>(left, buffer.size()));
+            need(read(file, buffer.data(), count) == static_cast<ssize_t>(count), "read a file that is changing");
+            std::array<std::byte, longVerbHeader> header{};
+            verbWriteHeader(header.data(), VB_ExtendedData, header.size() + count);
+            need(smSendParts(client.sess, header, std::span(buffer).first(count)), "send a file's data");
+            left -= count;
+        }
+        close(file);
+    }
+    void receiveFile(const std::string& path)
+    {
+        need(client.receive().code() == VB_BeginObjData, "get a file");
+        const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600);
+        need(file >= 0 && SmBeginDataRecv(client.sess) == 0, "create a file");
+        for (std::size_t got = buffer.size(); got == buffer.size();) {
+            need(SmRecvNextData(client.sess, buffer, got) == 0, "receive a file");
+            need(write(file, buffer.data(), got) == static_cast<ssize_t>(got), "write a file");
+            bytes += got;
+        }
+        close(file);
+        const Verb end = client.receive();
+        need(end.code() == VB_EndObjData && end[vb::EndObjData::result] == 0, "get a whole file");
+    }
+
+    static constexpr unsigned most = 250;
+    static constexpr std::uint64_t mostBytes = 256 << 20;
+    TestClient client;
+    const std::string node, fsName;
+    std::uint32_t fsNumber = 0;
+    unsigned inTxn = 0;
+    bool isAwaiting = false; // the end of the transaction before
+    std::uint64_t bytesBefore = 0;
+    std::vector<std::byte> buffer = std::vector<std::byte>(512 * 1024);
+};
+
+// ---- Whole folders -------------------------------------------------------------------------------------------------
+
+std::size_t backUp(BackupClient& client, const std::string& folder)
+{
+    std::map<std::string, Stored> old = client.query();
+    std::size_t sent = 0;
+    for (const fs::directory_entry& entry : fs::recursive_directory_iterator(folder)) {
+        const std::string name = entry.path().string().substr(folder.size());
+        const Attributes attributes = attributesOf(entry.path().string());
+        const auto known = old.find(name);
+        const bool isSame = known != old.end() && known->second.attributes == attributes.text();
+        if (known != old.end()) old.erase(known);
+        if (isSame) continue;
+        client.store(name, attributes);
+        sent++;
+    }
+    for (const auto& [name, stored] : old) client.forget(name, Attributes::of(stored.attributes));
+    client.endTxn();
+    client.awaitAnswer();
+    return sent;
+}
+
+void setAttributes(const std::string& path, const Attributes& as)
+{
+    const timespec changed{as.changedNs / 1'000'000'000, as.changedNs % 1'000'000'000};
+    const timespec times[] = {changed, changed};
+    if (lchown(path.c_str(), as.owner, as.group) != 0 && geteuid() == 0) fail("The owner of a file cannot be set.");
+    if (!S_ISLNK(as.mode)) chmod(path.c_str(), as.mode & 07777);
+    utimensat(AT_FDCWD, path.c_str(), times, AT_SYMLINK_NOFOLLOW);
+}
+
+std::size_t restore(BackupClient& client, const std::string& to)
+{
+    const std::map<std::string, Stored> stored = client.query();
+    std::vector<std::pair<std::string, Stored>> files;
+    fs::create_directories(to);
+    for (const auto& [name, one] : stored) { // folders come before what is in them
+        const Attributes as = Attributes::of(one.attributes);
+        if (S_ISDIR(as.mode))
+            fs::create_directories(to + name);
+        else if (S_ISLNK(as.mode))
+            fs::create_symlink(as.link, to + name);
+        else if (as.size == 0)
+            close(open((to + name).c_str(), O_WRONLY | O_CREAT, 0600));
+        else
+            files.emplace_back(name, one);
+    }
+    std::sort(files.begin(), files.end(), [](const auto& a, const auto& b) { return a.second.id < b.second.id; });
+    for (std::size_t at = 0; at < files.size(); at += BackupClient::mostIds) {
+        const auto first = files.begin() + static_cast<std::ptrdiff_t>(at);
+        const std::size_t count = std::min(BackupClient::mostIds, files.size() - at);
+        client.restore({first, first + static_cast<std::ptrdiff_t>(count)}, to);
+    }
+    for (auto one = stored.rbegin(); one != stored.rend(); ++one) // a folder's time changes with what is put into it
+        setAttributes(to + one->first, Attributes::of(one->second.attributes));
+    return stored.size();
+}
+} // namespace
+
+int main(int argc, char** argv)
+{
+    if (argc < 4) fail("bench/backup SERVER[:PORT] NODE FOLDER [TO]");
+    if (const std::string fault = outLoadMessages(KORB_BUILD_FOLDER "/generated/qvtameng.txt"); !fault.empty()) fail(fault);
+    pkInitThreads();
+    const std::string server = argv[1], folder = fs::absolute(argv[3]).lexically_normal().string();
+    const std::size_t colon = server.find(':');
+    const std::string port = colon == std::string::npos ? "1500" : server.substr(colon + 1);
+    Connection connection = tcpOpen(server.substr(0, colon), port);
+    need(static_cast<bool>(connection), "reach the server");
+    BackupClient client(std::move(connection), argv[2], folder);
+    const std::uint64_t start = clockMonotonicNs();
+    const bool restores = argc > 4;
+    const std::size_t files = restores ? restore(client, argv[4]) : backUp(client, folder);
+    const double seconds = static_cast<double>(clockMonotonicNs() - start) / 1e9;
+    client.signOff();
+    std::printf("%s %zu files with %.1f MB in %.2f s: %.0f files/s, %.0f MB/s\n", restores ? "Restored" : "Backed up",
+                files, static_cast<double>(client.bytes) / 1e6, seconds, static_cast<double>(files) / seconds,
+                static_cast<double>(client.bytes) / 1e6 / seconds);
+}

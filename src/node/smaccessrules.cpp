@@ -1,0 +1,127 @@
+// Access rules: with these the owners of a node's objects let others read them. Who works as one user of the node has
+// his own rules; the node itself has them all.
+#include "inventory/imaccess.h"
+
+#include "kernel/strings.h"
+#include "node/node.h"
+
+static constexpr std::uint8_t archiveRule = 10, backupRule = 11; // fixed: sent
+
+namespace
+{
+struct RuleFields { // that all these verbs have, in different places
+    VerbNumber<std::uint32_t> fs;
+    VerbNumber<std::uint8_t> type;
+    VerbText node, owner, high, low;
+    VerbNumber<std::uint32_t> number{}; // of one that is there
+};
+} // namespace
+
+static ImCopy copyOf(std::uint8_t type)
+{
+    return type == archiveRule ? ImCopy::archive : type == backupRule ? ImCopy::backup : ImCopy::any;
+}
+
+// ---- New ones and their end ----------------------------------------------------------------------------------------
+
+static int addRule(NodeSession& node, AccessRule rule)
+{
+    rule.node = node.sess.nodeId;
+    rule.owner = node.sess.owner;
+    rule.accessNode = strUpper(rule.accessNode); // as all nodes are called
+    const ImRc rc = imAddAuthRule(*node.txn, rule);
+    if (rc == imRuleExists) return nodeRuleExists;
+    return rc ? nodeReasonOf(node, rc) : nodeOk;
+}
+
+static AccessRule ruleOf(const Verb& verb, const RuleFields& fields)
+{
+    AccessRule rule;
+    rule.copy = copyOf(verb[fields.type]);
+    rule.fs = verb[fields.fs];
+    rule.high = verb[fields.high];
+    rule.low = verb[fields.low];
+    rule.accessNode = verb[fields.node];
+    rule.accessOwner = verb[fields.owner];
+    return rule;
+}
+
+static int SmDoAuthDef(NodeSession& node, const Verb& verb)
+{
+    using namespace vb::AuthDef;
+    return addRule(node, ruleOf(verb, {fsId, ruleType, vb::AuthDef::node, owner, hl, ll}));
+}
+
+static int SmDoAuthDefEnhanced(NodeSession& node, const Verb& verb)
+{
+    using namespace vb::AuthDefEnhanced;
+    AccessRule rule = ruleOf(verb, {fsId, ruleType, vb::AuthDefEnhanced::node, owner, hl, ll});
+    rule.attribute = verb[ruleAttr];
+    return addRule(node, std::move(rule));
+}
+
+static int rulesOf(const NodeSession& node, std::vector<AccessRule>& rules)
+{
+    ImRuleQuery query{node.sess.nodeId};
+    if (!node.sess.owner.empty()) query.owner = node.sess.owner;
+    const ImRc rc = imGetAuthRules(*node.txn, query, rules);
+    return rc ? nodeReasonOf(node, rc) : nodeOk;
+}
+
+static int SmDoAuthDel(NodeSession& node, const Verb& verb)
+{
+    std::vector<AccessRule> rules;
+    if (const int reason = rulesOf(node, rules)) return reason;
+    for (const AccessRule& rule : rules) {
+        if (rule.number != verb[vb::AuthDel::ruleId]) continue;
+        const ImRc rc = imDeleteAuthRule(*node.txn, rule.node, rule.owner, rule.number);
+        if (rc == imNotAuthorized) break; // it has just gone
+        return rc ? nodeReasonOf(node, rc) : nodeOk;
+    }
+    return nodeNotFound;
+}
+
+// ---- Queries -------------------------------------------------------------------------------------------------------
+
+static constexpr RuleFields shortForm = [] {
+    using namespace vb::AuthQryResp;
+    return RuleFields{fsId, ruleType, node, owner, hl, ll, ruleId};
+}();
+static constexpr RuleFields longForm = [] {
+    using namespace vb::AuthQryRespEnhanced;
+    return RuleFields{fsId, ruleType, node, owner, hl, ll, ruleId};
+}();
+
+static int sendRule(NodeSession& node, const AccessRule& rule)
+{
+    const bool isLong = node.sess.funcMap.has(canLanguages);
+    const RuleFields& fields = isLong ? longForm : shortForm;
+    VerbBuilder verb(isLong ? VB_AuthQryRespEnhanced : VB_AuthQryResp);
+    if (isLong)
+        verb.set(vb::AuthQryRespEnhanced::version, 1)
+            .set(vb::AuthQryRespEnhanced::ruleAttr, rule.attribute.value_or(0));
+    verb.set(fields.fs, rule.fs)
+        .set(fields.type, rule.copy == ImCopy::archive ? archiveRule : backupRule)
+        .set(fields.node, rule.accessNode)
+        .set(fields.owner, rule.accessOwner)
+        .set(fields.number, rule.number)
+        .set(fields.high, rule.high)
+        .set(fields.low, rule.low);
+    return nodeSend(node, verb);
+}
+
+static int SmDoAuthQry(NodeSession& node, const Verb&)
+{
+    std::vector<AccessRule> rules;
+    if (const int reason = rulesOf(node, rules)) return reason;
+    for (const AccessRule& rule : rules)
+        if (const int reason = sendRule(node, rule)) return reason;
+    return rules.empty() ? nodeNotFound : nodeOk;
+}
+
+static const NodeVerbs verbs{
+    {VB_AuthDef, NodeRule::update, SmDoAuthDef},
+    {VB_AuthDefEnhanced, NodeRule::update, SmDoAuthDefEnhanced},
+    {VB_AuthDel, NodeRule::update, SmDoAuthDel},
+    {VB_AuthQry, NodeRule::query, SmDoAuthQry},
+};

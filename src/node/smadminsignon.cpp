@@ -1,0 +1,191 @@
+// A client takes the name of an administrator within its session, to do what only he may do with its node. Until he has
+// proved who he is, the session keeps the name that it had.
+#include "admin/nodes/admproxy.h"
+#include "command/admadmin.h"
+#include "command/admsettings.h"
+#include "kernel/strings.h"
+#include "kernel/token.h"
+#include "messages/admin.h"
+#include "messages/session.h"
+#include "node/node.h"
+#include "output/outmsg.h"
+#include "session/signon/smauth.h"
+#include "session/signon/smkind.h"
+#include "session/verbs/smcipher.h"
+
+static constexpr auto signOnOldToken = static_cast<SignOnCode>(22);
+
+namespace
+{
+class AdminSignOn
+{
+public:
+    AdminSignOn(NodeSession& node, std::string name) : node(node), sess(node.sess), name(std::move(name)) {}
+    ~AdminSignOn()
+    {
+        smForget(admin.password);
+        smForget(owner.password);
+    }
+    int run(std::span<const std::byte> token);
+
+private:
+    SignOnCode lookUp();
+    SignOnCode findAuthority();
+    SignOnCode checkToken(std::span<const std::byte> enciphered);
+    bool isOwnName() const { return sess.funcMap.has(canUserId) && name == ownerName; }
+    bool answer(SignOnCode code);
+    int authenticate();
+    int authenticateBoth();
+    int accept();
+    int refuse();
+    int sendResult();
+
+    NodeSession& node;
+    SESSDESC& sess;
+    const std::string name;
+    AdminOpen admin;
+    std::uint16_t authority = 0;
+    SignOnCode found = signOnAccepted;
+    bool hasUser = true;   // false: the client shows once more who its node is
+    std::string ownerName; // the node over which he needs rights; its own password proves as much as his
+    NodeOpen owner;
+    SignOnResults results{authWrong, authWrong};
+};
+} // namespace
+
+// ---- Who it is -----------------------------------------------------------------------------------------------------
+
+// While the session works for another node, the rights over one that may do so are enough.
+SignOnCode AdminSignOn::findAuthority()
+{
+    ownerName = !node.proxy ? sess.id : admGetNodeId(name) ? name : sess.signedOnAs;
+    const std::uint32_t id = admGetNodeId(ownerName).value_or(0);
+    bool mayAct = id == sess.nodeId;
+    if (!mayAct && admCheckProxyNode(*node.txn, sess.nodeId, id, mayAct)) return signOnInternal;
+    if (!mayAct) return signOnNotAuthorized;
+    if (const AdmAnswer answer = admGetNodeAuthority(name, id, authority)) return smRefusalFor(answer).code;
+    if (authority && node.proxy) authority |= authOwner | authAccess;
+    return authority ? signOnAccepted : signOnNotAuthorized;
+}
+
+SignOnCode AdminSignOn::lookUp()
+{
+    if (name == serverConsole) return signOnUnknown; // that is the person at the server
+    const SignOnCode right = findAuthority();
+    const AdmAnswer answer = admOpenAdmin(name, admin);
+    if (!answer) admCloseAdmin(name);
+    const Refusal refusal = answer ? smRefusalFor(answer) : Refusal{SESS_REFU_EXPPASSW_ADMIN, signOnExpired};
+    const bool isExpired = !answer && admin.passwordExpired && admin.managedBy.empty();
+    if (!answer && !isExpired) {
+        if (admin.passwordExpired) outMsgf(ADM_MANAGED_ADMIN_PW_EXPIRED, name, admin.managedBy); // he cannot change it
+        return right;
+    }
+    if (!isOwnName()) outMsgf(refusal.message, static_cast<int>(sess.sessNum), name, sess.platform);
+    return refusal.code;
+}
+
+// A token was made from his password, and is worth as much for a while.
+SignOnCode AdminSignOn::checkToken(std::span<const std::byte> enciphered)
+{
+    std::vector<std::byte> clear(enciphered.begin(), enciphered.end());
+    if (sess.key.size() != 0 && !smDecrypt(sess.key, enciphered, clear)) return signOnUnknown;
+    const std::string_view token(reinterpret_cast<const char*>(clear.data()), clear.size());
+    Date made;
+    if (admin.password.empty() || !secCheckToken(token, name, admin.password, made)) {
+        (void)admUpdateAdminSignOn(name, false);
+        return signOnUnknown;
+    }
+    const std::int64_t longest = admGetSettings().webAuthTimeoutMinutes * 60, age = SecondsBetween(GmtDate(), made);
+    return admIsAuthenticationOn() && longest && (age < 0 || age > longest) ? signOnOldToken : signOnAccepted;
+}
+
+bool AdminSignOn::answer(SignOnCode code)
+{
+    using namespace vb::SignAsAdminResp;
+    VerbBuilder verb(VB_SignAsAdminResp);
+    verb.set(vb::SignAsAdminResp::authority, authority).set(authOn, admIsAuthenticationOn() ? 1 : 0).set(result, code);
+    return nodeSend(node, verb) == nodeOk;
+}
+
+// ---- The proof -----------------------------------------------------------------------------------------------------
+
+int AdminSignOn::authenticateBoth()
+{
+    if (isOwnName()) {
+        if (admOpenNode(ownerName, sess.platform, sess.sessNum, owner)) return authFailed;
+        admCloseNode(ownerName, sess.sessNum);
+    }
+    const Claim user{hasUser ? std::string_view(name) : std::string_view(), admin.password};
+    return SmDualAuthenticate(sess, {ownerName, owner.password}, user, results, true);
+}
+
+// Also where the connection itself has proved who the node is: that says nothing about an administrator.
+int AdminSignOn::authenticate()
+{
+    const bool before = std::exchange(sess.authRequired, true);
+    const bool knowsBoth = sess.funcMap.has(canUserId);
+    const int rc = knowsBoth ? authenticateBoth() : SmAuthenticate(sess, name, ClientType::admin, admin.password);
+    sess.authRequired = before;
+    if (!knowsBoth) results.user = rc;
+    if (results.user == authOk && found == signOnExpired) results.user = authExpired;
+    if (results.user == authOk && found == signOnLocked) results.user = authLocked;
+    return rc;
+}
+
+int AdminSignOn::sendResult()
+{
+    const SignOnOutcome outcome{results.node, results.user, owner.lastAccess, admin.lastAccess};
+    const AuthVerdict verdict = results.user == authOk ? AuthVerdict::accepted : AuthVerdict::refused;
+    const int rc = sess.funcMap.has(canUserId) ? smSendSignOnAuthResult(sess, outcome)
+                                               : smSendAuthResult(sess, verdict, admin.lastAccess);
+    return rc ? nodeSessionLost : nodeOk;
+}
+
+int AdminSignOn::refuse()
+{
+    if (isOwnName()) (void)admUpdateNodeSignOn(ownerName, node.signOn.note, false);
+    if (hasUser) (void)admUpdateAdminSignOn(name, false);
+    outMsgf(SESS_REFU_BADPASSW_ADMIN, static_cast<int>(sess.sessNum), name, sess.platform);
+    const int lost = sendResult();
+    return lost ? lost : nodeBadPassword;
+}
+
+// Who knows only the node's password gets none of the administrator's rights.
+int AdminSignOn::accept()
+{
+    if (results.user == authOk && admUpdateAdminSignOn(name, true)) return nodeInternal;
+    const Locked locked(sess.mutex);
+    sess.userId = results.user == authOk ? name : "";
+    return nodeOk;
+}
+
+int AdminSignOn::run(std::span<const std::byte> token)
+{
+    found = lookUp();
+    if (!found && !token.empty()) found = checkToken(token);
+    const bool mayStillProve = found == signOnExpired || found == signOnLocked; // the node's password may be good
+    const bool isJustNode = found == signOnUnknown || found == signOnNotAuthorized;
+    const bool goesOn = !found || (isOwnName() && token.empty() && (mayStillProve || isJustNode));
+    hasUser = !isJustNode;
+    if (!answer(goesOn && hasUser ? signOnAccepted : found)) return nodeSessionLost;
+    if (!goesOn) return nodeBadPassword;
+    if (!token.empty() || !admIsAuthenticationOn()) {
+        results = {authOk, found ? authWrong : authOk};
+        return accept();
+    }
+    if (authenticate() == authFailed) return nodeSessionLost;
+    if (results.node != authOk && results.user != authOk) return refuse();
+    const int reason = accept();
+    const int lost = sendResult();
+    return lost ? lost : reason;
+}
+
+// ---- The verb ------------------------------------------------------------------------------------------------------
+
+static int SmDoSignOnAsAdmin(NodeSession& node, const Verb& verb)
+{
+    const std::string name = strUpper(verb[vb::SignAsAdmin::adminName]);
+    return name.empty() ? nodeNotFound : AdminSignOn(node, name).run(verb[vb::SignAsAdmin::adminToken]);
+}
+
+static const NodeVerbs verbs{{VB_SignAsAdmin, NodeRule::query, SmDoSignOnAsAdmin}};

@@ -1,0 +1,155 @@
+// Changes of stored backups, which the client makes when a file has gone, or is called or managed in another way. All
+// are made when the transaction commits.
+#include "node/node.h"
+
+#include "inventory/imlongname.h"
+
+// ---- Objects as verbs name them ------------------------------------------------------------------------------------
+
+namespace
+{
+struct ObjectFields { // all these verbs have them
+    VerbNumber<std::uint32_t> fs;
+    VerbNumber<std::uint8_t> type;
+    VerbText high, low;
+};
+} // namespace
+
+static constexpr ObjectFields usualFields{vb::BackDel::fsId, vb::BackDel::objType, vb::BackDel::hl,
+                                          vb::BackDel::ll}; // the group follows
+
+static ImObjectDesc objectOf(const NodeSession& node, const Verb& verb, const ObjectFields& fields = usualFields)
+{
+    ImObjectDesc object{node.sess.nodeId, verb[fields.fs]};
+    object.type = static_cast<ImObject>(smObjTypeFromWire(verb[fields.type]));
+    object.high = verb[fields.high];
+    object.low = verb[fields.low];
+    return object;
+}
+
+static ImObjectDesc objectInGroup(const NodeSession& node, const Verb& verb)
+{
+    ImObjectDesc object = objectOf(node, verb);
+    object.copyGroup = verb[vb::BackDel::copyGroupId];
+    return object;
+}
+
+static int change(NodeSession& node, ImChange change)
+{
+    node.changes->add(std::move(change));
+    return nodeOk;
+}
+
+// ---- Whose they are ------------------------------------------------------------------------------------------------
+
+// Of the versions of a name the newest one tells that. The inventory asks the same before it gives them another name.
+static int checkVersions(const NodeSession& node, const ImObjectDesc& object, const StoredNames& names)
+{
+    std::string newest = node.sess.owner; // without any version: they come with this transaction, or there are none
+    for (const ImState state : {ImState::inactive, ImState::active}) {
+        int rc;
+        for (const BackupObject& row :
+             backupObjects.scan(*node.txn, rc, object.node, object.fs, state, object.type, names.high, names.low))
+            newest = row.owner;
+        if (rc) return nodeReasonOf(node, imInternal);
+    }
+    return newest == node.sess.owner ? nodeOk : nodeNotAuthorized;
+}
+
+static int checkOwner(const NodeSession& node, ImObjectDesc object)
+{
+    if (node.sess.owner.empty()) return nodeOk;
+    StoredNames names{object.high, object.low};
+    const ImRc found = ImResolveLongName(*node.txn, object.node, object.fs, names.high, names.low);
+    if (found) return found == imNotFound ? nodeOk : nodeReasonOf(node, found);
+    if (object.type != ImObject::any) return checkVersions(node, object, names);
+    for (const ImObject type : {ImObject::file, ImObject::directory}) {
+        object.type = type;
+        if (const int reason = checkVersions(node, object, names)) return reason;
+    }
+    return nodeOk;
+}
+
+static int changeOwn(NodeSession& node, const ImObjectDesc& object, ImChange wanted)
+{
+    const int reason = checkOwner(node, object);
+    return reason ? reason : change(node, std::move(wanted));
+}
+
+// ---- Its end and its class -----------------------------------------------------------------------------------------
+
+static int SmDoBackDel(NodeSession& node, const Verb& verb)
+{
+    const ImObjectDesc object = objectInGroup(node, verb);
+    return changeOwn(node, object, ImBackupDeactivate{object});
+}
+
+static int SmDoBackRebind(NodeSession& node, const Verb& verb)
+{
+    const ImObjectDesc object = objectInGroup(node, verb);
+    return changeOwn(node, object, ImBackupRebind{object, verb[vb::BackRebind::mgmtClassId]});
+}
+
+// ---- Its name ------------------------------------------------------------------------------------------------------
+
+static int SmDoBackRename(NodeSession& node, const Verb& verb)
+{
+    using namespace vb::BackRename;
+    return change(node, ImBackupRename{objectOf(node, verb), std::string(verb[newHl]), std::string(verb[newLl])});
+}
+
+static int SmDoBackRenameEnhanced(NodeSession& node, const Verb& verb)
+{
+    using namespace vb::BackRenameEnhanced;
+    const ImObjectDesc from = objectOf(node, verb, {fsId, objType, hl, ll});
+    ImObjectDesc to = from;
+    to.high = verb[newHl];
+    to.low = verb[newLl];
+    const bool merges = verb[merge] == 1, isForced = verb[version] >= 1 && verb[forceMerge] == 1;
+    if (merges && isForced) return nodeInvalidVerb;
+    if (merges || isForced) return change(node, ImBackupMerge{from, to, isForced});
+    return change(node, ImBackupRename{from, to.high, to.low});
+}
+
+// ---- What is kept with it ------------------------------------------------------------------------------------------
+
+static int changeUpdate(NodeSession& node, const ImBackupUpdate& update)
+{
+    const std::string& owner = node.sess.owner;
+    if (!owner.empty() && update.owner && *update.owner != owner) return nodeNotAuthorized; // nor gives it to others
+    return changeOwn(node, update.object, update);
+}
+
+enum UpdateFlag : std::uint16_t { newOwner = 1, newInfo = 2, newAttributeSize = 4, newId = 8, newToken = 16 }; // fixed
+
+static int SmDoBackUpd(NodeSession& node, const Verb& verb)
+{
+    using namespace vb::BackUpd;
+    ImBackupUpdate update{objectInGroup(node, verb)};
+    const std::uint16_t flags = verb[updateFlags];
+    if (flags & newOwner) update.owner = verb[owner];
+    if (flags & newInfo) update.info = nodeTextOf(verb, objInfo);
+    return update.owner || update.info ? changeUpdate(node, update) : nodeOk;
+}
+
+static int SmDoBackUpdAttr(NodeSession& node, const Verb& verb)
+{
+    using namespace vb::BackUpdAttr;
+    ImBackupUpdate update{objectInGroup(node, verb)};
+    const std::uint16_t flags = verb[updateFlags];
+    if (flags & newOwner) update.owner = verb[owner];
+    if (flags & newInfo) update.info = nodeTextOf(verb, objInfo);
+    if (flags & newAttributeSize) update.attributeSize = verb[attrLength];
+    if (flags & newId) update.externalId = nodeTextOf(verb, extObjId);
+    if (flags & newToken) update.externalToken = nodeTextOf(verb, extToken);
+    return changeUpdate(node, update);
+}
+
+static const NodeVerbs verbs{
+    {VB_BackDel, NodeRule::update, SmDoBackDel},
+    {VB_BackRebind, NodeRule::update, SmDoBackRebind},
+    {VB_BackRename, NodeRule::update, SmDoBackRename},
+    {VB_BackRenameEnhanced, NodeRule::update, SmDoBackRenameEnhanced},
+    {VB_BackUpd, NodeRule::update, SmDoBackUpd},
+    {VB_BackUpdAttr, NodeRule::update, SmDoBackUpdAttr},
+};

@@ -1,0 +1,257 @@
+// Clients look for their backups: by names and many other conditions, or by the group that has them. There is one
+// answer for each, as much of it as the client knows; how many there are, it sees at the end of its transaction.
+#include "node/smbackupquery.h"
+
+#include "command/admdirectory.h"
+#include "inventory/imgroupquery.h"
+#include "messages/session.h"
+#include "node/smaskednode.h"
+#include "node/smplace.h"
+#include "node/smqueryend.h"
+#include "output/outmsg.h"
+
+static constexpr auto takesLongPaths = static_cast<Capability>(31);
+
+// ---- Whose backups -------------------------------------------------------------------------------------------------
+
+int nodeRefuseOldClient(const NodeSession& node)
+{
+    nodeTell(node, SESS_RTRV_DLCLIENT);
+    return nodeClientTooOld;
+}
+
+int nodeFindBackups(NodeSession& node, std::string_view name, std::uint32_t& id)
+{
+    AskedNode asked;
+    if (const int rc = nodeFindAsked(node, name, asked)) return rc;
+    id = asked.id;
+    const FunctionMap& functions = node.sess.funcMap;
+    if (!asked.isOwn && !functions.has(canSubfiles)) {
+        const auto other = nodeDirectory.find(name);
+        if (other && other->hasSubfiles) return nodeRefuseOldClient(node);
+    }
+    bool hasLongPaths = false;
+    if (const ImRc rc = imNodeHasLongNameFs(*node.txn, id, hasLongPaths)) return nodeEndQuery(node, rc, false);
+    return hasLongPaths && !functions.has(takesLongPaths) ? nodeRefuseOldClient(node) : nodeOk;
+}
+
+// ---- Answers -------------------------------------------------------------------------------------------------------
+
+namespace
+{
+class Answers // to one question
+{
+public:
+    Answers(NodeSession& node, bool hasOrder, bool hasAllGroups)
+        : node(node), place(hasOrder), hasAllGroups(hasAllGroups)
+    {
+    }
+    [[nodiscard]] int send(const BackupObject& backup);
+    int count = 0;
+
+private:
+    VerbBuilder begin(VerbCode code, const BackupObject& backup) const;
+    [[nodiscard]] int sendShort(const BackupObject& backup);
+    [[nodiscard]] int sendLong(const BackupObject& backup, const ImBackupGroups& groups);
+
+    NodeSession& node;
+    ObjectPlace place;
+    const bool hasAllGroups;
+    BfOrder baseOrder;
+    std::uint64_t baseWithOrder = 0;
+};
+} // namespace
+
+// What all forms have, in the same places.
+VerbBuilder Answers::begin(VerbCode code, const BackupObject& backup) const
+{
+    using namespace vb::BackQryRespEnhanced3;
+    VerbBuilder answer(code);
+    answer.set(fsId, backup.fs)
+        .set(objType, smObjTypeToWire(static_cast<std::uint8_t>(backup.type)))
+        .set(hl, backup.high)
+        .set(ll, backup.low)
+        .set(copyGroupId, backup.copyGroup)
+        .set(mgmtClassId, backup.managementClass)
+        .set(vb::BackQryRespEnhanced3::owner, backup.owner)
+        .set(objId, backup.id);
+    return answer;
+}
+
+int Answers::sendShort(const BackupObject& backup)
+{
+    using namespace vb::BackQryResp;
+    VerbBuilder answer = begin(VB_BackQryResp, backup);
+    answer.set(retrieveOrder, place.packedOrder())
+        .set(mediaClass, place.mediaClass())
+        .set(state, static_cast<std::uint8_t>(backup.state))
+        .set(insertDate, backup.inserted)
+        .set(deactivateDate, backup.deactivated.value_or(foreverDate))
+        .set(constant61, 1)
+        .set(objInfo, std::as_bytes(std::span(backup.info)));
+    return nodeSend(node, answer);
+}
+
+static std::string groupBytes(const BackupObject& backup, const ImBackupGroups& groups)
+{
+    static constexpr std::size_t groupSize = 9, mostGroups = 3200 / groupSize;
+    std::string all;
+    for (const auto& [type, leader] : groups.all) {
+        if (all.size() == mostGroups * groupSize) break;
+        const std::uint64_t shown = bytes::big(leader == backup.id ? 0 : leader);
+        all += static_cast<char>(smGroupTypeToWire(static_cast<std::uint8_t>(type)));
+        all.append(reinterpret_cast<const char*>(&shown), sizeof shown);
+    }
+    return all;
+}
+
+int Answers::sendLong(const BackupObject& backup, const ImBackupGroups& groups)
+{
+    using namespace vb::BackQryRespEnhanced3;
+    const bool hasGroups = node.sess.funcMap.has(canSubfiles);
+    VerbBuilder answer = begin(hasGroups ? VB_BackQryRespEnhanced3 : VB_BackQryRespEnhanced2, backup);
+    answer.set(retrieveOrder0, place.order.volume)
+        .set(retrieveOrder1, place.order.position)
+        .set(retrieveOrder2, place.order.offset)
+        .set(mediaClass, place.mediaClass())
+        .set(state, static_cast<std::uint8_t>(backup.state))
+        .set(insertDate, backup.inserted)
+        .set(deactivateDate, backup.deactivated.value_or(foreverDate))
+        .set(constant73, 1)
+        .set(objInfo, std::as_bytes(std::span(backup.info)));
+    if (!hasGroups || !groups.type) return nodeSend(node, answer);
+
+    if (groups.isDelta && backup.type == ImObject::file)
+        answer.set(objType, smObjTypeToWire(static_cast<std::uint8_t>(ImObject::fileDelta)));
+    answer.set(groupType, smGroupTypeToWire(static_cast<std::uint8_t>(*groups.type)))
+        .set(baseObjId, groups.base)
+        .set(baseOrder0, baseOrder.volume)
+        .set(baseOrder1, baseOrder.position)
+        .set(baseOrder2, baseOrder.offset)
+        .set(baseObjInfo, std::as_bytes(std::span(groups.baseInfo)))
+        .set(isLeader, groups.isLeader)
+        .set(tocFlags, static_cast<std::uint8_t>((groups.hasContents ? 1 : 0) | (groups.baseHasContents ? 2 : 0)));
+    const std::string all = hasAllGroups ? groupBytes(backup, groups) : "";
+    answer.set(vb::BackQryRespEnhanced3::groups, std::as_bytes(std::span(all)));
+    return nodeSend(node, answer);
+}
+
+int Answers::send(const BackupObject& backup)
+{
+    ImBackupGroups groups;
+    if (const ImRc rc = imGetBackupGroups(*node.txn, backup, groups)) return nodeReasonOf(node, rc);
+    const FunctionMap& functions = node.sess.funcMap;
+    if (groups.isDelta && !functions.has(canSubfiles)) return nodeRefuseOldClient(node);
+    if (const int failed = place.find(node, backup.id)) return failed;
+    if (place.hasOrder && groups.isDelta && groups.base != baseWithOrder) { // many deltas have one base
+        if (const ImRc rc = imGetRtrvOrder(*node.txn, groups.base, baseOrder)) return nodeReasonOf(node, rc);
+        baseWithOrder = groups.base;
+    }
+    count++;
+    return functions.has(canSubfiles) || functions.has(takesWholeOrder) ? sendLong(backup, groups) : sendShort(backup);
+}
+
+// Whatever ends the query before its end is told to the client: it must not take a part for the whole.
+template <typename Query> static int answerAll(const NodeSession& node, Query& query, Answers& answers, bool mayBeEmpty)
+{
+    ImRc rc;
+    while (!(rc = query.next()))
+        if (const int failed = answers.send(query.row())) return failed;
+    return nodeEndQuery(node, rc, answers.count || mayBeEmpty);
+}
+
+// ---- By conditions -------------------------------------------------------------------------------------------------
+
+static std::optional<ImState> stateOf(std::uint8_t state)
+{
+    if (state != 1 && state != 2) return {};
+    return static_cast<ImState>(state);
+}
+
+// No table of contents can be loaded yet.
+static int refuseContents(const NodeSession& node)
+{
+    outMsgf(SESS_TOC_SET_GONE, static_cast<int>(node.sess.sessNum), node.sess.id);
+    return nodeNoContents;
+}
+
+namespace
+{
+struct Question { // the same fields in two verbs
+    VerbText node, high, low, owner;
+    VerbNumber<std::uint32_t> fs, copyGroup, managementClass;
+    VerbNumber<std::uint8_t> type, state, wantsOrder;
+    VerbDate pointInTime;
+};
+} // namespace
+
+static int answerBackups(NodeSession& node, const Verb& verb, const Question& asked)
+{
+    const auto pattern = [&verb](VerbText field) { return std::string(verb[field]); };
+    ImBackupsWanted wanted{.fs = verb[asked.fs]};
+    if (const int rc = nodeFindBackups(node, verb[asked.node], wanted.node)) return rc;
+    wanted.types = static_cast<ImBackupTypes>(smObjTypeFromWire(verb[asked.type]));
+    wanted.high = pattern(asked.high);
+    wanted.low = pattern(asked.low);
+    wanted.copyGroup = verb[asked.copyGroup];
+    wanted.managementClass = verb[asked.managementClass];
+    wanted.state = stateOf(verb[asked.state]);
+    wanted.owner = pattern(asked.owner);
+    if (node.sess.funcMap.has(canEnhancedSignOn)) wanted.pointInTime = verb[asked.pointInTime]; // others leave it unset
+    ImBackupQuery query(*node.txn, {node.sess.nodeId, node.sess.owner}, std::move(wanted));
+    Answers answers(node, verb[asked.wantsOrder] == 1, true);
+    return answerAll(node, query, answers, true);
+}
+
+static int SmDoBackQry(NodeSession& node, const Verb& verb)
+{
+    using namespace vb::BackQry;
+    static constexpr Question asked{vb::BackQry::node, hl,      ll,    owner,     fsId,   copyGroupId,
+                                    mgmtClassId,       objType, state, wantOrder, pitDate};
+    return answerBackups(node, verb, asked);
+}
+
+// ---- By groups -----------------------------------------------------------------------------------------------------
+
+static int answerMembers(NodeSession& node, std::string_view of, std::uint8_t groupType, ImMembersWanted wanted,
+                         Answers& answers)
+{
+    if (const int rc = nodeFindBackups(node, of, wanted.node)) return rc;
+    if (smGroupTypeFromWire(groupType) != static_cast<std::uint8_t>(ImGroup::peer)) {
+        outDiagf(HERE, "Invalid group type on query.~");
+        return nodeInternal;
+    }
+    ImGroupMemberQuery query(*node.txn, {node.sess.nodeId, node.sess.owner}, std::move(wanted));
+    return answerAll(node, query, answers, false);
+}
+
+static int SmDoBackQryEnhanced3(NodeSession& node, const Verb& verb)
+{
+    using namespace vb::BackQryEnhanced3;
+    static constexpr std::uint8_t groupMembersWanted = 12;
+    if (verb[tocHandle]) return refuseContents(node);
+    if (verb[objType] == groupMembersWanted) {
+        Answers answers(node, verb[wantOrder] == 1, false);
+        return answerMembers(node, verb[vb::BackQryEnhanced3::node], verb[groupType],
+                             {.fs = verb[fsId], .leader = verb[groupLeaderId]}, answers);
+    }
+    static constexpr Question asked{
+        vb::BackQryEnhanced3::node, hl, ll, owner, fsId, copyGroupId, mgmtClassId, objType, state, wantOrder, pitDate};
+    return answerBackups(node, verb, asked);
+}
+
+static int SmDoBackQryGroups(NodeSession& node, const Verb& verb)
+{
+    using namespace vb::BackQryGroups;
+    if (verb[version] >= 2 && verb[tocHandle]) return refuseContents(node);
+    ImMembersWanted wanted{.fs = verb[fsId], .leader = verb[groupLeaderId]};
+    if (verb[objType]) wanted.types = static_cast<ImBackupTypes>(smObjTypeFromWire(verb[objType]));
+    if (!verb[hl].empty()) wanted.high = std::string(verb[hl]);
+    wanted.state = stateOf(verb[state]);
+    Answers answers(node, false, true);
+    return answerMembers(node, verb[vb::BackQryGroups::node], verb[groupType], std::move(wanted), answers);
+}
+
+static const NodeVerbs verbs{{VB_BackQry, NodeRule::query, SmDoBackQry},
+                             {VB_BackQryEnhanced3, NodeRule::query, SmDoBackQryEnhanced3},
+                             {VB_BackQryGroups, NodeRule::query, SmDoBackQryGroups}};

@@ -1,0 +1,111 @@
+// What an incremental backup compares with the files of the client, and what has changed since an image was made.
+#include "inventory/imbackupscan.h"
+#include "inventory/imgroupquery.h"
+#include "messages/session.h"
+#include "node/smbackupquery.h"
+#include "node/smqueryend.h"
+#include "output/outmsg.h"
+
+// ---- What there is now ---------------------------------------------------------------------------------------------
+
+static int sendActive(NodeSession& node, const BackupObject& backup)
+{
+    using namespace vb::BackActiveQryResp;
+    VerbBuilder answer(VB_BackActiveQryResp);
+    answer.set(hl, backup.high)
+        .set(ll, backup.low)
+        .set(copyGroupId, backup.copyGroup)
+        .set(mgmtClassId, backup.managementClass)
+        .set(owner, backup.owner)
+        .set(insertDate, backup.inserted)
+        .set(constant31, 1)
+        .set(objInfo, std::as_bytes(std::span(backup.info)));
+    return nodeSend(node, answer);
+}
+
+static int SmDoBackActiveQry(NodeSession& node, const Verb& verb)
+{
+    using namespace vb::BackActiveQry;
+    std::uint32_t own;
+    if (const int rc = nodeFindBackups(node, "", own)) return rc;
+    if (!node.sess.owner.empty()) {
+        outDiagf(HERE, "Fast-path active backup query attempted by non-superuser at node %s.~", node.sess.id.c_str());
+        return nodeInternal;
+    }
+    ImBackupsWanted wanted{.node = own, .fs = verb[fsId]};
+    wanted.types = static_cast<ImBackupTypes>(smObjTypeFromWire(verb[objType]));
+    wanted.state = ImState::active;
+    wanted.insertedTo = verb[asOfDate];
+    ImBackupQuery query(*node.txn, {own}, std::move(wanted));
+    bool isAny = false;
+    ImRc rc;
+    for (; !(rc = query.next()); isAny = true)
+        if (const int failed = sendActive(node, query.row())) return failed;
+    return nodeEndQuery(node, rc, isAny);
+}
+
+// ---- What has changed ----------------------------------------------------------------------------------------------
+
+static int fail(const NodeSession& node)
+{
+    nodeTell(node, SESS_TXN_FAILED_INTERNAL_ERROR);
+    return nodeInternal;
+}
+
+static int sendChange(NodeSession& node, const ImBackupScan& scan)
+{
+    using namespace vb::PITReconQryRespEnh; // the other form begins alike
+    enum : std::uint8_t { isRemoved = 1, isVersion = 2 };
+    const bool takesGroups = node.sess.funcMap.has(canSubfiles);
+    const BackupObject& backup = scan.row();
+    VerbBuilder answer(takesGroups ? VB_PITReconQryRespEnh : VB_PITReconQryResp);
+    answer.set(kind, scan.isRemoved() ? isRemoved : isVersion).set(hl, backup.high).set(ll, backup.low);
+    ImBackupGroups groups;
+    if (!scan.isRemoved()) {
+        if (const ImRc rc = imGetBackupGroups(*node.txn, backup, groups)) return nodeReasonOf(node, rc);
+        if (groups.isDelta && !takesGroups) return nodeRefuseOldClient(node);
+        BfOrder order;
+        if (imGetRtrvOrder(*node.txn, backup.id, order)) return fail(node);
+        answer.set(objId, backup.id)
+            .set(retrieveOrder0, order.volume)
+            .set(retrieveOrder1, order.position)
+            .set(retrieveOrder2, order.offset)
+            .set(objInfo, std::as_bytes(std::span(backup.info)));
+    }
+    if (!takesGroups) return nodeSend(node, answer);
+
+    const bool isFileDelta = groups.isDelta && backup.type == ImObject::file;
+    answer.set(objType, smObjTypeToWire(static_cast<std::uint8_t>(isFileDelta ? ImObject::fileDelta : backup.type)));
+    if (!groups.type) return nodeSend(node, answer);
+    BfOrder order;
+    if (groups.isDelta && imGetRtrvOrder(*node.txn, groups.base, order)) return fail(node);
+    answer.set(groupType, smGroupTypeToWire(static_cast<std::uint8_t>(*groups.type)))
+        .set(baseObjId, groups.base)
+        .set(baseOrder0, order.volume)
+        .set(baseOrder1, order.position)
+        .set(baseOrder2, order.offset)
+        .set(baseObjInfo, std::as_bytes(std::span(groups.baseInfo)));
+    return nodeSend(node, answer);
+}
+
+static int SmDoPITReconQry(NodeSession& node, const Verb& verb)
+{
+    using namespace vb::PITReconQry;
+    ImChangesWanted wanted{.fs = verb[fsId]};
+    if (const int rc = nodeFindBackups(node, verb[vb::PITReconQry::node], wanted.node)) return rc;
+    wanted.types = static_cast<ImBackupTypes>(smObjTypeFromWire(verb[objType]));
+    wanted.from = verb[date1];
+    wanted.to = verb[date2];
+    wanted.removed = verb[state] != 1;
+    wanted.stored = verb[state] != 2;
+    if (wanted.from >= wanted.to) return nodeNotFound;
+    ImBackupScan scan(*node.txn, {node.sess.nodeId, node.sess.owner}, std::move(wanted));
+    bool isAny = false;
+    ImRc rc;
+    for (; !(rc = scan.next()); isAny = true)
+        if (const int failed = sendChange(node, scan)) return failed;
+    return rc == imNotAuthorized ? int{nodeNotFound} : nodeEndQuery(node, rc, isAny);
+}
+
+static const NodeVerbs verbs{{VB_BackActiveQry, NodeRule::query, SmDoBackActiveQry},
+                             {VB_PITReconQry, NodeRule::query, SmDoPITReconQry}};

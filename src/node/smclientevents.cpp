@@ -1,0 +1,190 @@
+// Events of clients: what they tell people of their work. They reach the activity log and whatever else the rules for
+// the node name. The counts among them go into the session's summary.
+#include <algorithm>
+#include <charconv>
+#include <utility>
+
+#include "admin/events/eventrules.h"
+#include "kernel/convert.h"
+#include "kernel/strings.h"
+#include "messages/node.h"
+#include "node/node.h"
+#include "output/outmsg.h"
+#include "output/repository.h"
+#include "session/signon/smkind.h"
+
+static constexpr std::uint16_t firstEvent = 14000, lastEvent = 14999; // KVJ4000 to KVJ4999
+
+static std::string nameOf(std::uint16_t event) { return "KVJ" + std::to_string(event - 10000); }
+
+// ---- Reading -------------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct ClientEvent {
+    std::uint16_t number = 0;
+    char severity = ' ';
+    std::string text{}; // as the client has composed it
+    std::vector<std::string> inserts{};
+};
+} // namespace
+
+static std::string inAscii(const Verb& verb, std::string_view text)
+{
+    constexpr std::uint8_t ebcdic = 22; // fixed: sent
+    std::string result(text);
+    if (verb[vb::EventLog::charset] == ebcdic) CvtEbcdicToAscii(result);
+    return result;
+}
+
+// A length that counts itself, a type, and the data. False: it makes no sense.
+static bool takeInsert(const Verb& verb, std::string_view& from, std::string& insert)
+{
+    enum : std::uint16_t { letter = 1, number16 = 2, number32 = 3, text = 5 }; // fixed: sent
+    constexpr std::size_t headSize = 4;
+    if (from.size() < headSize) return false;
+    const std::size_t size = be16(&from[0]);
+    if (size < headSize || size > from.size()) return false;
+    const std::string_view data = from.substr(headSize, size - headSize);
+    const std::uint16_t type = be16(&from[2]);
+    from.remove_prefix(size);
+    if (type == number16 && data.size() == 2) insert = std::to_string(be16(&data[0]));
+    if (type == number32 && data.size() == 4) insert = std::to_string(static_cast<std::int32_t>(be32(&data[0])));
+    if (type == text || (type == letter && data.size() == 1)) insert = inAscii(verb, data);
+    return type == text || !insert.empty();
+}
+
+static bool read(const Verb& verb, ClientEvent& event)
+{
+    constexpr std::uint16_t mostInserts = 12;
+    using namespace vb::EventLog;
+    event.number = verb[vb::EventLog::event];
+    event.severity = static_cast<char>(verb[severity]);
+    event.text = inAscii(verb, verb[text]);
+    const std::uint16_t count = verb[insertCount];
+    if (event.number < firstEvent || event.number > lastEvent || count > mostInserts) return false;
+    if (std::string_view("IWES").find(event.severity) == std::string_view::npos)
+        event.severity = outMsgSeverity(event.number) == ' ' ? 'I' : outMsgSeverity(event.number);
+    event.inserts.resize(count);
+    std::string_view from = nodeTextOf(verb, inserts);
+    return std::all_of(event.inserts.begin(), event.inserts.end(),
+                       [&](std::string& insert) { return takeInsert(verb, from, insert); });
+}
+
+// ---- What people read ----------------------------------------------------------------------------------------------
+
+// The client's own text counts where this server does not know the event, or not with these inserts.
+static std::string composed(const ClientEvent& event)
+{
+    const std::string identifier = outMsgIdentifier(event.number, event.severity) + ' ';
+    std::size_t size = 0;
+    for (const std::string& insert : event.inserts) size += insert.size();
+    const bool isKnown = outGetMsgInsertCount(event.number) == static_cast<int>(event.inserts.size());
+    if (isKnown && (size <= event.text.size() || event.text.empty())) {
+        std::vector<Insert> inserts;
+        for (const std::string& insert : event.inserts) inserts.push_back(Text(insert));
+        return identifier + outComposeMsg(event.number, inserts);
+    }
+    const std::string_view text = event.text;
+    const bool isNumbered = text.size() > 7 && strIsNumeric(text.substr(3, 4));
+    if (isNumbered && text.starts_with("KVW")) return "KVJ" + event.text.substr(3);
+    return isNumbered && text.starts_with("KVJ") ? event.text : identifier + event.text;
+}
+
+// Nobody shall be able to write lines of his own into a log.
+static std::string inOneLine(std::string text)
+{
+    std::replace_if(
+        text.begin(), text.end(), [](unsigned char byte) { return byte < ' ' || byte == 127; }, ' ');
+    return text;
+}
+
+// Events of applications have rules of their own, by the identifier that their text begins with.
+static ReceiverSet receiversOf(const SESSDESC& sess, const ClientEvent& event)
+{
+    constexpr std::size_t identifierSize = 7;
+    const bool isOfApplication = event.number >= APPL_EVENT_SEVERE.number && event.number <= APPL_EVENT_INFO.number;
+    if (isOfApplication && event.inserts.size() > 1) {
+        const std::string identifier = event.inserts[1].substr(0, identifierSize);
+        EventSet known;
+        if (admElIsOfApplication(identifier) && admElParseEvent(identifier, known))
+            return admElReceiversOf(EventSource::node, sess.id, identifier);
+    }
+    return admElReceiversOf(EventSource::node, sess.id, nameOf(event.number));
+}
+
+static void issue(const NodeSession& node, const Verb& verb, const ClientEvent& client)
+{
+    const SESSDESC& sess = node.sess;
+    Event event;
+    event.number = client.number;
+    event.severity = client.severity;
+    event.origin = EventOrigin::client;
+    event.date = LocalDate();
+    event.session = sess.sessNum;
+    event.text = inOneLine(composed(client));
+    event.node = sess.id;
+    event.owner = sess.owner;
+    event.method = sess.methodName;
+    event.address = sess.peer.address;
+    event.port = sess.peer.port;
+    event.schedule = sess.schedule;
+    event.domain = node.signOn.node.domain;
+    event.insertCount = static_cast<std::uint16_t>(client.inserts.size());
+    event.inserts = nodeTextOf(verb, vb::EventLog::inserts);
+    admPutEvent(receiversOf(sess, client), event);
+}
+
+// ---- What the summary says -----------------------------------------------------------------------------------------
+
+namespace
+{
+struct WorkReport {
+    std::uint16_t event;
+    ObjectReport ClientReports::*report;
+    ObjectCounts SESSDESC::*counts;
+    std::uint32_t ObjectCounts::*failed;
+};
+} // namespace
+
+// Those that have failed come behind the others of the same work.
+static void count(NodeSession& node, const ClientEvent& event)
+{
+    static constexpr WorkReport kinds[] = {
+        {CLIENT_OBJECTS_ARCHIVED.number, &ClientReports::archive, &SESSDESC::archive, &ObjectCounts::failedIn},
+        {CLIENT_OBJECTS_BACKED_UP.number, &ClientReports::backup, &SESSDESC::backup, &ObjectCounts::failedIn},
+        {CLIENT_OBJECTS_RESTORED.number, &ClientReports::restore, &SESSDESC::backup, &ObjectCounts::failedOut},
+        {CLIENT_OBJECTS_RETRIEVED.number, &ClientReports::retrieve, &SESSDESC::archive, &ObjectCounts::failedOut},
+    };
+    std::uint32_t objects = 0;
+    if (event.inserts.empty()) return;
+    const std::string& digits = event.inserts[0];
+    std::from_chars(digits.data(), digits.data() + digits.size(), objects);
+    const Locked locked(node.sess.mutex);
+    if (event.number == CLIENT_OBJECTS_EXAMINED.number) node.examined += objects;
+    if (event.number == CLIENT_OBJECTS_FAILED.number && node.failed) *node.failed += objects;
+    for (const WorkReport& kind : kinds) {
+        if (event.number != kind.event) continue;
+        ObjectReport& report = node.sess.reports.*kind.report;
+        report.isGiven = true;
+        report.affected += objects;
+        report.examined += std::exchange(node.examined, 0);
+        node.failed = &(node.sess.*kind.counts.*kind.failed);
+    }
+}
+
+// One that makes no sense is left out, and the session goes on.
+int SmDoEventLog(NodeSession& node, const Verb& verb)
+{
+    ClientEvent event;
+    if (read(verb, event)) {
+        count(node, event);
+        issue(node, verb, event);
+    } else {
+        outDiagf(HERE, "Session %u: an event of node %s (number %u) cannot be read.~", node.sess.sessNum,
+                 node.sess.id.c_str(), event.number);
+    }
+    return nodeOk;
+}
+
+static const NodeVerbs verbs{{VB_EventLog, NodeRule::always, SmDoEventLog}};

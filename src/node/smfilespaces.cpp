@@ -1,0 +1,202 @@
+// A client's filespaces: one for each file system that it keeps here.
+#include "command/admdirectory.h"
+#include "inventory/imfs.h"
+#include "kernel/pattern.h"
+#include "kernel/unicode.h"
+#include "messages/inventory.h"
+#include "messages/session.h"
+#include "node/smaskednode.h"
+#include "output/displayname.h"
+#include "output/outmsg.h"
+
+// ---- New ones and changes ------------------------------------------------------------------------------------------
+
+static int SmDoFSAdd(NodeSession& node, const Verb& verb)
+{
+    using namespace vb::FSAdd;
+    Filespace fs;
+    fs.node = node.sess.nodeId;
+    fs.name = verb[name];
+    fs.type = verb[fsType];
+    fs.info = nodeTextOf(verb, fsInfo);
+    fs.delimiter = verb[dirDelimiter];
+    fs.nameCode = verb[codePage];
+    fs.occupancy = verb[occupancy];
+    fs.capacity = verb[capacity];
+    fs.localPolicy = node.sess.clientType != ClientType::serverNode; // a server deletes here what it no longer needs
+    fs.renamePrompt = !hasUnicodeTag(fs.name);
+    const ImRc rc = imAddFs(*node.txn, fs);
+    if (rc != imNoName && rc != imNameTooLong) return rc ? nodeReasonOf(node, rc) : nodeOk;
+    outMsgf(IMFS_INVALID_FSNAME, outDisplayName(fs.name), static_cast<int>(fs.name.size()), node.sess.id);
+    return nodeInvalidVerb;
+}
+
+namespace
+{
+struct Change { // of a filespace, with one of the flags
+    std::uint16_t flag;
+    ImRc (*make)(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const Verb& verb);
+};
+} // namespace
+
+// Both verbs have the same fields, of which the longer one has more.
+template <auto update> static ImRc now(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const Verb&)
+{
+    return update(txn, node, fs);
+}
+template <auto update, auto field>
+static ImRc set(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const Verb& verb)
+{
+    if constexpr (requires { verb[field].size(); })
+        return update(txn, node, fs, std::string(verb[VerbText{field.offset}]));
+    else
+        return update(txn, node, fs, verb[field]);
+}
+static ImRc setDelimiter(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const Verb& verb)
+{
+    return imUpdateFsDirDelimiter(txn, node, fs, static_cast<char>(verb[vb::FSUpd::dirDelimiter]));
+}
+static ImRc endRenamePrompt(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const Verb&)
+{
+    return imUpdateFsRenameNoPrompt(txn, node, fs, 0);
+}
+
+static constexpr std::uint16_t nameFlag = 1, firstFlagOfLongVerb = 0x800;
+static constexpr Change changes[] = {
+    // in this order
+    {nameFlag, set<imUpdateFsName, vb::FSUpd::name>},
+    {0x2, set<imUpdateFsType, vb::FSUpd::fsType>},
+    {0x4, set<imUpdateFsInfo, vb::FSUpd::fsInfo>},
+    {0x8, now<imUpdateFsBackupStart>},
+    {0x10, now<imUpdateFsBackupComplete>},
+    {0x20, set<imUpdateFsOccupancy, vb::FSUpd::occupancy>},
+    {0x40, set<imUpdateFsCapacity, vb::FSUpd::capacity>},
+    {0x80, setDelimiter},
+    {0x400, now<imSaveFsIncrImageDate>},
+    {0x100, now<imUpdateFsIncrImageDate>},
+    {0x200, endRenamePrompt},
+    {firstFlagOfLongVerb, set<imUpdateFsMaxPath, vb::FSUpdEx::maxPath>},
+    {0x1000, set<imUpdateFsObjCount, vb::FSUpdEx::objCount>},
+};
+
+static int reasonOf(const NodeSession& node, ImRc rc)
+{
+    if (rc == imNameTaken) return nodeExists;
+    if (rc == imUnicodeDiffers) nodeTell(node, SESS_FS_DOWNLEVEL);
+    if (rc == imUnicodeDiffers || rc == imNoName) return nodeFsDiffers;
+    return rc == imNoFs ? nodeNoFs : nodeReasonOf(node, rc);
+}
+
+static int SmDoFSUpd(NodeSession& node, const Verb& verb)
+{
+    std::uint16_t flags = verb[vb::FSUpd::updateFlags];
+    if (verb.code() == VB_FSUpd) flags %= firstFlagOfLongVerb;
+    if (flags & nameFlag && !node.sess.owner.empty()) return nodeNotAuthorized; // there are files of others in it
+    for (const Change& change : changes) {
+        if (!(flags & change.flag)) continue;
+        if (const ImRc rc = change.make(*node.txn, node.sess.nodeId, verb[vb::FSUpd::fsId], verb))
+            return reasonOf(node, rc);
+    }
+    return nodeOk;
+}
+
+// ---- Deletion ------------------------------------------------------------------------------------------------------
+
+static int checkDeletion(const NodeSession& node, ImFsDeletion& deletion)
+{
+    const auto attributes = nodeDirectory.find(node.sess.id);
+    tmTxnDesc* const txn = *node.txn;
+    if (!attributes) return nodeInternal;
+    std::string name;
+    bool hasBackups = false, hasArchives = false;
+    ImRc rc = imGetFsName(txn, deletion.node, deletion.ids[0], name);
+    if (!rc && deletion.backups) rc = imFsHasBackupObjects(txn, deletion.node, deletion.ids[0], hasBackups);
+    if (!rc && deletion.archives) rc = imFsHasArchiveObjects(txn, deletion.node, deletion.ids[0], hasArchives);
+    if (rc) return reasonOf(node, rc);
+    deletion.shownName = outDisplayName(name) + " (fsId=" + std::to_string(deletion.ids[0]) + ")";
+    deletion.backups = deletion.backups && attributes->mayDeleteBackups; // so nothing goes that comes only now
+    deletion.archives = deletion.archives && attributes->mayDeleteArchives;
+    const bool mayDelete = (!hasBackups || deletion.backups) && (!hasArchives || deletion.archives);
+    return mayDelete ? nodeOk : nodeMayNotDelete;
+}
+
+// Files that have migrated from the client stay: only their owner's file system knows which it still needs.
+static int SmDoFSDel(NodeSession& node, const Verb& verb)
+{
+    constexpr std::uint8_t archives = 10, backups = 11;
+    const std::uint8_t wanted = verb[vb::FSDel::repository];
+    ImFsDeletion deletion{node.sess.nodeId, node.sess.id};
+    deletion.ids = {verb[vb::FSDel::fsId]};
+    deletion.owner = node.sess.owner;
+    deletion.backups = wanted != archives;
+    deletion.archives = wanted != backups;
+    deletion.spaceManaged = false;
+    const int reason = checkDeletion(node, deletion);
+    if (!reason) node.deletions.push_back(std::move(deletion));
+    return reason;
+}
+
+// ---- Queries -------------------------------------------------------------------------------------------------------
+
+static int sendFs(NodeSession& node, const Filespace& fs)
+{
+    using namespace vb::FSQryRespEnhanced; // the other one has its first fields
+    const bool isLong = node.sess.funcMap.has(canUserId);
+    VerbBuilder verb(isLong ? VB_FSQryRespEnhanced : VB_FSQryResp);
+    verb.set(name, fs.name)
+        .set(fsId, fs.id)
+        .set(fsType, fs.type)
+        .set(fsInfo, std::as_bytes(std::span(fs.info)))
+        .set(dirDelimiter, fs.delimiter.value_or(0))
+        .set(codePage, fs.nameCode.value_or(0))
+        .set(backupStart, fs.backupStart.value_or(noDate))
+        .set(backupEnd, fs.backupEnd.value_or(noDate))
+        .set(occupancy, fs.occupancy)
+        .set(capacity, fs.capacity);
+    if (isLong)
+        verb.set(imageDate, fs.imageDate.value_or(noDate))
+            .set(renameNoPrompt, static_cast<std::uint8_t>(fs.renamePrompt.value_or(1)))
+            .set(deleteDate, fs.deletionDate.value_or(noDate))
+            .set(maxPath, fs.longestPath.value_or(0))
+            .set(objCount, fs.objectCount.value_or(0));
+    return nodeSend(node, verb);
+}
+
+// One that fits everything also fits names in Unicode.
+static ImPattern patternOf(std::string_view text)
+{
+    const bool isAll = withoutUnicodeTag(text) == std::string_view(&anyCharacters, 1);
+    return isAll ? ImPattern() : ImPattern(text);
+}
+
+static int queryFilespaces(NodeSession& node, std::string_view nodeName, std::string_view pattern)
+{
+    AskedNode asked;
+    if (const int reason = nodeFindAsked(node, nodeName, asked)) return reason;
+    int reason = nodeNotFound;
+    const ImRc rc = imForEachFs(*node.txn, asked.id, patternOf(pattern), [&](const Filespace& fs) {
+        if (!asked.shows(fs.id) || (fs.isUnicode() && !node.sess.funcMap.has(canLanguages))) return true;
+        reason = sendFs(node, fs);
+        return reason == nodeOk;
+    });
+    return rc ? nodeReasonOf(node, rc) : reason;
+}
+
+static int SmDoFSQry(NodeSession& node, const Verb& verb)
+{
+    return queryFilespaces(node, verb[vb::FSQry::node], verb[vb::FSQry::name]);
+}
+
+static int SmDoFSQryEnhanced(NodeSession& node, const Verb& verb)
+{
+    using namespace vb::FSQryEnhanced;
+    if (verb[tocHandle] == 0) return queryFilespaces(node, verb[vb::FSQryEnhanced::node], verb[name]);
+    outMsgf(SESS_TOC_SET_GONE, static_cast<int>(node.sess.sessNum), node.sess.id); // none can be loaded yet
+    return nodeNotFound;
+}
+
+static const NodeVerbs verbs{
+    {VB_FSAdd, NodeRule::filespace, SmDoFSAdd},   {VB_FSUpd, NodeRule::filespace, SmDoFSUpd},
+    {VB_FSUpdEx, NodeRule::filespace, SmDoFSUpd}, {VB_FSDel, NodeRule::filespace, SmDoFSDel},
+    {VB_FSQry, NodeRule::query, SmDoFSQry},       {VB_FSQryEnhanced, NodeRule::query, SmDoFSQryEnhanced},
+};

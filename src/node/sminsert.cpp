@@ -1,0 +1,476 @@
+// What clients store. Each object is bound to its policy and its filespace, gets an id, and goes into the storage
+// behind a header that describes it by names: the insert verb in its normalized form. Older clients send ids instead,
+// so their header is made here.
+#include "command/admsettings.h"
+#include "inventory/imfs.h"
+#include "inventory/imgroups.h"
+#include "inventory/imids.h"
+#include "inventory/imrestore.h"
+#include "messages/inventory.h"
+#include "messages/session.h"
+#include "node/node.h"
+#include "output/displayname.h"
+#include "output/outmsg.h"
+#include "session/data/smcryptkey.h"
+
+namespace
+{
+struct NewObject { // an object, whatever the verb was
+    ImObjectDesc object{};
+    CopyType type = CopyType::backup;
+    std::string_view fsName{}, className{}; // of newer clients; the older ones send ids
+    std::uint32_t classId = 0;
+    const CopyGroup* copyGroup = nullptr;
+    std::string pool{};
+    std::uint64_t id = 0, size = 0;
+    std::span<std::byte> header{}; // with an insert date
+    std::uint16_t dateOffset = 0;
+    std::string key{}; // with which the client has enciphered it
+};
+} // namespace
+
+// ---- Filespaces ----------------------------------------------------------------------------------------------------
+
+int nodeFindFs(NodeSession& node, std::string_view name, std::uint32_t& fs)
+{
+    const std::string wanted(name);
+    const ImRc rc = imGetFsId(*node.txn, node.sess.nodeId, wanted, fs);
+    if (!rc) return nodeOk;
+    if (rc == imLockConflict) return nodeFsLocked;
+    if (rc != imNoFs) return nodeReasonOf(node, rc);
+    outMsgf(IM_FS_NOT_DEFINED, outDisplayName(name), node.sess.id);
+    return nodeNoFs;
+}
+
+static int findFsName(NodeSession& node, std::uint32_t fs, std::string& name)
+{
+    const ImRc rc = imGetFsName(*node.txn, node.sess.nodeId, fs, name);
+    return rc == imNoFs ? nodeNoFs : nodeReasonOf(node, rc);
+}
+
+// ---- Policy --------------------------------------------------------------------------------------------------------
+
+static int refusePolicy(NodeSession& node)
+{
+    nodeTell(node, SESS_TXN_FAILED_BAD_POLICY);
+    return nodeNoDestination;
+}
+
+static int bind(NodeSession& node, NewObject& insert)
+{
+    if (insert.className == "DEFAULT")
+        insert.classId = pmDefaultClass;
+    else if (!insert.className.empty()) {
+        const PolicyClass* const found = node.policy->findClass(insert.className);
+        if (!found) return refusePolicy(node);
+        insert.classId = found->id;
+    }
+    insert.copyGroup = node.policy->group(insert.classId, insert.type);
+    if (!insert.copyGroup) return refusePolicy(node);
+    insert.object.copyGroup = insert.copyGroup->id;
+    insert.pool = insert.copyGroup->pool;
+    return insert.size && insert.pool.empty() ? refusePolicy(node) : nodeOk;
+}
+
+// While archives are protected, nothing else is stored here, and each of them says how long it is to be kept.
+static int admit(NodeSession& node, const Verb& verb, bool isArchive)
+{
+    if (!node.protectsArchives) node.protectsArchives = admIsArchRetProt();
+    if (isArchive || !*node.protectsArchives) return nodeOk;
+    outMsgf(SESS_ARCHRETPROT_VERB, static_cast<int>(node.sess.sessNum), node.sess.id, node.sess.platform, verb.name());
+    return nodeArchivesProtected;
+}
+
+static int admitArchive(NodeSession& node, const NewObject& insert)
+{
+    constexpr auto knowsEvents = static_cast<Capability>(22);
+    if (*node.protectsArchives && insert.classId <= pmDefaultClass) return nodeNoDestination;
+    const bool isReady = !insert.copyGroup->beginsWithEvent || node.sess.funcMap.has(knowsEvents);
+    return isReady ? nodeOk : nodeNoDestination;
+}
+
+// ---- Ids -----------------------------------------------------------------------------------------------------------
+
+static int assignId(NodeSession& node, NewObject& insert)
+{
+    ObjectGroup& group = node.group;
+    if (group.isOpen && std::exchange(group.leaderIsNew, false)) {
+        insert.id = group.leader;
+        group.fs = insert.object.fs;
+        return nodeOk;
+    }
+    if (group.isOpen && group.fs && group.fs != insert.object.fs) {
+        outDiagf(HERE, "Session %u for node %s : Invalid filespace for backup group member: %u.", node.sess.sessNum,
+                 node.sess.id.c_str(), insert.object.fs);
+        return nodeBadGroup;
+    }
+    return nodeReasonOf(node, imAssignObjId(insert.id));
+}
+
+// ---- Data ----------------------------------------------------------------------------------------------------------
+
+static int storeData(NodeSession& node, const NewObject& insert)
+{
+    constexpr std::uint32_t archives = 1 << 30; // pools keep these apart from the backups of a filespace
+    if (!insert.size) return nodeOk;
+    smDateToVerb(node.date, insert.header.data() + insert.dateOffset);
+    const std::uint32_t fs = insert.object.fs < imObjectSetFs ? insert.object.fs : 0;
+    const std::uint32_t group = fs && insert.type == CopyType::archive ? fs + archives : fs;
+    BfNewObject object{insert.id, insert.size, node.expectedSize, node.sess.nodeId, group, insert.pool};
+    if (insert.type == CopyType::backup) object.activePools = node.policy->activePools;
+    return CreateBitfile(node, object, insert.header);
+}
+
+static void useHeader(NewObject& insert, std::span<std::byte> header, VerbDate insertDate)
+{
+    insert.header = header;
+    insert.dateOffset = insertDate.offset;
+}
+
+static std::uint16_t headerSize(const NewObject& insert)
+{
+    return static_cast<std::uint16_t>(insert.size ? insert.header.size() : 0);
+}
+
+static void count(NodeSession& node, ObjectCounts SESSDESC::*counts, std::uint64_t bytesBefore)
+{
+    const Locked lock(node.sess.mutex);
+    (node.sess.*counts).in++;
+    (node.sess.*counts).bytesIn += node.sess.objectBytes - bytesBefore;
+}
+
+// While a restore can be taken up again, what it needs is not replaced.
+static int admitBackup(NodeSession& node, const ImObjectDesc& object)
+{
+    const StoredNames names{object.high, object.low};
+    const ImRc rc = imDeleteRestartableRestores(*node.txn, object.node, object.fs, &names);
+    if (rc != imLockConflict) return nodeReasonOf(node, rc);
+    std::string fsName;
+    if (const int reason = findFsName(node, object.fs, fsName)) return reason;
+    outMsgf(SESS_FS_LOCKED_BY_RESTORE, static_cast<int>(node.sess.sessNum), node.sess.id, node.sess.platform,
+            outDisplayName(fsName));
+    return nodeRestoreRuns;
+}
+
+// Bound, with an id, and stored.
+static int storeObject(NodeSession& node, NewObject& insert)
+{
+    if (insert.type == CopyType::backup)
+        if (const int rc = admitBackup(node, insert.object)) return rc;
+    if (const int rc = bind(node, insert)) return rc;
+    if (insert.type == CopyType::archive)
+        if (const int rc = admitArchive(node, insert)) return rc;
+    if (const int rc = assignId(node, insert)) return rc;
+    return storeData(node, insert);
+}
+
+// A client's key travels with the session's key around it. It must not be stored or shown with the verb.
+static int takeKey(NodeSession& node, std::span<std::byte> sent, std::string& key)
+{
+    static constexpr std::string_view mask = "**ENCRYPTED**";
+    constexpr std::size_t longest = 64;
+    if (sent.empty()) return nodeOk;
+    std::vector<std::byte> clear;
+    const bool isGood = sent.size() <= longest && SmCryptKey(node.sess, KeyWrap::decipher, sent, clear) == 0;
+    std::fill(sent.begin(), sent.end(), std::byte{0});
+    std::memcpy(sent.data(), mask.data(), std::min(sent.size(), mask.size()));
+    if (!isGood) {
+        outDiagf(HERE, "Session %u sent an encryption key that is not valid.", node.sess.sessNum);
+        return nodeInternal;
+    }
+    key.assign(reinterpret_cast<const char*>(clear.data()), clear.size());
+    verbWipe(clear);
+    return nodeOk;
+}
+
+static std::string textOf(std::span<const std::byte> bytes)
+{
+    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
+
+// ---- Backups -------------------------------------------------------------------------------------------------------
+
+namespace
+{
+enum ClientType : std::uint8_t { clientFile = 1, clientDelta = 9, clientDeltaBase = 10 }; // of objects; fixed: sent
+
+struct Backup {
+    NewObject insert{};
+    std::uint8_t clientType = 0;
+    std::string_view owner{};
+    std::span<const std::byte> info{}, token{};
+    std::uint8_t attribute = 0;
+    bool bypassesToken = false;
+    std::uint64_t base = 0; // of a delta
+};
+} // namespace
+
+static ImMembership membershipOf(const NodeSession& node, const Backup& backup)
+{
+    if (backup.clientType == clientDelta)
+        return {ImGroup::delta, backup.base, node.group.isOpen ? node.group.leader : 0};
+    if (node.group.isOpen) return {node.group.type, node.group.leader};
+    return {};
+}
+
+static int queueBackup(NodeSession& node, Backup& backup)
+{
+    NewObject& insert = backup.insert;
+    ImBackupInsert row;
+    row.group = membershipOf(node, backup);
+    if (backup.clientType == clientFile || backup.clientType == clientDeltaBase)
+        row.recognitionToken = textOf(backup.token);
+    if (backup.clientType == clientDeltaBase) insert.object.type = ImObject::file;
+    row.object = std::move(insert.object);
+    row.id = insert.id;
+    row.size = insert.size;
+    row.owner = backup.owner;
+    row.info = textOf(backup.info);
+    row.managementClass = insert.classId;
+    row.headerSize = headerSize(insert);
+    row.attribute = backup.attribute;
+    row.bypassesToken = backup.bypassesToken;
+    row.clientKey = std::move(insert.key);
+    node.changes->add(std::move(row));
+    return nodeOk;
+}
+
+static int storeBackup(NodeSession& node, Backup& backup)
+{
+    const std::uint64_t before = node.sess.objectBytes;
+    if (const int rc = storeObject(node, backup.insert)) return rc;
+    count(node, &SESSDESC::backup, before);
+    return queueBackup(node, backup);
+}
+
+// A file whose client knows it again by a token can be the base of later deltas.
+static int findBase(NodeSession& node, Backup& backup, const Verb& verb)
+{
+    const auto put = [&verb](auto field, auto value) {
+        bytes::store(verb.bytes().data() + field.offset, bytes::big(value));
+    };
+    namespace V = vb::BackInsNormEnhanced;
+    put(V::hasBase, std::uint8_t{0});
+    put(V::baseObjId, std::uint64_t{0});
+    put(V::state, std::uint8_t{0});
+    if (backup.clientType != clientDelta) return nodeOk;
+    const ImObjectDesc& file = backup.insert.object;
+    std::optional<std::string> token;
+    if (!backup.bypassesToken) token = textOf(backup.token);
+    const BackupObject name{file.node, file.fs, ImState::active, ImObject::file, file.high, file.low, file.copyGroup};
+    const ImRc rc = imGetBaseObjectid(*node.txn, name, token, backup.base);
+    if (rc) return nodeReasonOf(node, rc);
+    node.hasDelta = true;
+    put(V::hasBase, std::uint8_t{1});
+    put(V::baseObjId, backup.base);
+    return nodeOk;
+}
+
+static ImObjectDesc describe(const NodeSession& node, std::uint32_t fs, std::uint8_t type, std::string_view high,
+                             std::string_view low)
+{
+    return {node.sess.nodeId, fs, static_cast<ImObject>(smObjTypeFromWire(type)), std::string(high), std::string(low)};
+}
+
+static int SmDoBackInsNormEnhanced(NodeSession& node, const Verb& verb)
+{
+    namespace V = vb::BackInsNormEnhanced;
+    if (const int rc = admit(node, verb, false)) return rc;
+    constexpr auto knowsBypass = static_cast<Capability>(30);
+    Backup backup{{}, verb[V::objType], verb[V::owner], verb[V::objInfo], verb[V::token], verb[V::hasClientHeader]};
+    backup.bypassesToken = node.sess.funcMap.has(knowsBypass) && verb[V::bypassToken];
+    NewObject& insert = backup.insert;
+    insert.className = verb[V::mgmtClass];
+    insert.size = verb[V::size];
+    useHeader(insert, verb.bytes(), V::insertDate);
+    if (const int rc = takeKey(node, verb[V::key], insert.key)) return rc;
+    std::uint32_t fs = 0;
+    if (const int rc = nodeFindFs(node, verb[V::filespace], fs)) return rc;
+    insert.object = describe(node, fs, backup.clientType, verb[V::hl], verb[V::ll]);
+    if (const int rc = bind(node, insert)) return rc; // the base is one of its copy group
+    if (const int rc = findBase(node, backup, verb)) return rc;
+    return storeBackup(node, backup);
+}
+
+static int SmDoBackInsNorm(NodeSession& node, const Verb& verb)
+{
+    namespace V = vb::BackInsNorm;
+    if (node.group.isOpen) return nodeRefuse(node, verb);
+    if (const int rc = admit(node, verb, false)) return rc;
+    Backup backup{{}, verb[V::objType], verb[V::owner], verb[V::objInfo]};
+    NewObject& insert = backup.insert;
+    insert.className = verb[V::mgmtClass];
+    insert.size = verb[V::size];
+    useHeader(insert, verb.bytes(), V::insertDate);
+    std::uint32_t fs = 0;
+    if (const int rc = nodeFindFs(node, verb[V::filespace], fs)) return rc;
+    insert.object = describe(node, fs, backup.clientType, verb[V::hl], verb[V::ll]);
+    return storeBackup(node, backup);
+}
+
+// ---- Headers for older clients -------------------------------------------------------------------------------------
+
+// The names behind the ids that such a verb has.
+static int putNames(NodeSession& node, const NewObject& insert, VerbBuilder& header, VerbText fsField,
+                    VerbText classField)
+{
+    std::string fsName;
+    if (const int rc = findFsName(node, insert.object.fs, fsName)) return rc;
+    const PolicyClass* const found = node.policy->findClass(insert.classId);
+    if (!found) return refusePolicy(node);
+    header.set(fsField, fsName).set(classField, insert.classId == pmDefaultClass ? "DEFAULT" : found->name);
+    return nodeOk;
+}
+
+static int SmDoBackIns(NodeSession& node, const Verb& verb)
+{
+    namespace V = vb::BackIns;
+    namespace H = vb::BackInsNorm;
+    if (node.group.isOpen) return nodeRefuse(node, verb);
+    if (const int rc = admit(node, verb, false)) return rc;
+    Backup backup{{}, verb[V::objType], verb[V::owner], verb[V::objInfo]};
+    NewObject& insert = backup.insert;
+    insert.classId = verb[V::mgmtClassId];
+    insert.size = verb[V::size];
+    insert.object = describe(node, verb[V::fsId], backup.clientType, verb[V::hl], verb[V::ll]);
+    VerbBuilder header(VB_BackInsNorm);
+    header.set(H::node, node.sess.id).set(H::platform, node.sess.platform).set(H::domain, node.policy->name);
+    if (const int rc = putNames(node, insert, header, H::filespace, H::mgmtClass)) return rc;
+    header.set(H::objType, backup.clientType).set(H::hl, verb[V::hl]).set(H::ll, verb[V::ll]);
+    header.set(H::copyGroup, "STANDARD").set(H::owner, backup.owner).set(H::objInfo, backup.info);
+    header.set(H::size, insert.size).set(H::objAttr, verb[V::objAttr]).set(H::mountWait, verb[V::mountWait]);
+    useHeader(insert, header.finish(), H::insertDate);
+    return storeBackup(node, backup);
+}
+
+static int SmDoBackInsEnhanced(NodeSession& node, const Verb& verb)
+{
+    namespace V = vb::BackInsEnhanced;
+    namespace H = vb::BackInsNormEnhanced;
+    if (const int rc = admit(node, verb, false)) return rc;
+    Backup backup{{}, verb[V::objType], verb[V::owner], verb[V::objInfo], verb[V::token], verb[V::hasClientHeader]};
+    NewObject& insert = backup.insert;
+    insert.classId = verb[V::mgmtClassId];
+    insert.size = verb[V::size];
+    insert.object = describe(node, verb[V::fsId], backup.clientType, verb[V::hl], verb[V::ll]);
+    VerbBuilder header(VB_BackInsNormEnhanced);
+    header.set(H::node, node.sess.id).set(H::platform, node.sess.platform).set(H::domain, node.policy->name);
+    if (const int rc = putNames(node, insert, header, H::filespace, H::mgmtClass)) return rc;
+    header.set(H::objType, backup.clientType).set(H::hl, verb[V::hl]).set(H::ll, verb[V::ll]);
+    header.set(H::copyGroup, "STANDARD").set(H::owner, backup.owner).set(H::objInfo, backup.info);
+    header.set(H::size, insert.size).set(H::objAttr, verb[V::objAttr]).set(H::mountWait, verb[V::mountWait]);
+    header.set(H::hasClientHeader, backup.attribute).set(H::clientHeader, verb[V::clientHeader]);
+    header.set(H::token, backup.token);
+    useHeader(insert, header.finish(), H::insertDate);
+    if (const int rc = bind(node, insert)) return rc;
+    if (const int rc = findBase(node, backup, Verb(insert.header))) return rc;
+    return storeBackup(node, backup);
+}
+
+// ---- Archives ------------------------------------------------------------------------------------------------------
+
+static int storeArchive(NodeSession& node, NewObject& insert, std::string_view owner, std::string_view description,
+                        std::span<const std::byte> info, std::uint8_t attribute)
+{
+    const std::uint64_t before = node.sess.objectBytes;
+    insert.type = CopyType::archive;
+    if (const int rc = storeObject(node, insert)) return rc;
+    count(node, &SESSDESC::archive, before);
+    const std::uint16_t size = headerSize(insert);
+    node.changes->add(ImArchiveInsert{std::move(insert.object), insert.id, node.policy->id, insert.size,
+                                      std::string(owner), std::string(description), textOf(info), insert.classId, size,
+                                      attribute, std::move(insert.key)});
+    return nodeOk;
+}
+
+static int SmDoArchInsNorm(NodeSession& node, const Verb& received)
+{
+    namespace V = vb::ArchInsNorm;
+    Verb verb = received;
+    const std::uint8_t version = verb[V::version];
+    if (version != 0 && version != 2) {
+        outMsgf(SESS_PROTO_BADVERB, static_cast<int>(node.sess.sessNum), node.sess.id, node.sess.platform, "version",
+                verb.name(), 4);
+        SmAbortSession(node.sess, TermReason::protocol);
+        return nodeSessionLost;
+    }
+    if (const int rc = admit(node, verb, true)) return rc;
+    NewObject insert;
+    if (version == 2)
+        if (const int rc = takeKey(node, verb[V::key], insert.key)) return rc;
+    insert.className = verb[V::mgmtClass];
+    if (insert.className.empty()) insert.className = "DEFAULT";
+    insert.size = verb[V::size];
+    useHeader(insert, verb.bytes(), V::insertDate);
+    std::uint32_t fs = 0;
+    if (const int rc = nodeFindFs(node, verb[V::filespace], fs)) return rc;
+    insert.object = describe(node, fs, verb[V::objType], verb[V::hl], verb[V::ll]);
+    return storeArchive(node, insert, verb[V::owner], verb[V::description], verb[V::objInfo], verb[V::objAttr]);
+}
+
+static int SmDoArchIns(NodeSession& node, const Verb& verb)
+{
+    namespace V = vb::ArchIns;
+    namespace H = vb::ArchInsNorm;
+    if (node.group.isOpen) return nodeRefuse(node, verb);
+    if (const int rc = admit(node, verb, true)) return rc;
+    NewObject insert;
+    insert.classId = verb[V::mgmtClassId];
+    insert.size = verb[V::size];
+    insert.object = describe(node, verb[V::fsId], verb[V::objType], verb[V::hl], verb[V::ll]);
+    VerbBuilder header(VB_ArchInsNorm);
+    header.set(H::version, 2).set(H::node, node.sess.id).set(H::platform, node.sess.platform);
+    header.set(H::domain, node.policy->name);
+    if (const int rc = putNames(node, insert, header, H::filespace, H::mgmtClass)) return rc;
+    header.set(H::objType, verb[V::objType]).set(H::hl, verb[V::hl]).set(H::ll, verb[V::ll]);
+    header.set(H::copyGroup, "STANDARD").set(H::owner, verb[V::owner]).set(H::description, verb[V::description]);
+    header.set(H::objInfo, verb[V::objInfo]).set(H::size, insert.size);
+    header.set(H::objAttr, verb[V::objAttr]).set(H::mountWait, verb[V::mountWait]);
+    useHeader(insert, header.finish(), H::insertDate);
+    return storeArchive(node, insert, verb[V::owner], verb[V::description], verb[V::objInfo], verb[V::objAttr]);
+}
+
+// ---- Files that migrate --------------------------------------------------------------------------------------------
+
+static int SmDoMigrIns(NodeSession& node, const Verb& verb)
+{
+    namespace V = vb::MigrIns;
+    namespace H = vb::MigrInsNorm;
+    if (node.group.isOpen) return nodeRefuse(node, verb);
+    if (const int rc = admit(node, verb, false)) return rc;
+    NewObject insert;
+    insert.size = verb[V::size];
+    if (!insert.size) return nodeNoData;
+    insert.classId = verb[V::mgmtClassId];
+    insert.object.fs = verb[V::fsId];
+    const PolicyClass* const found = node.policy->findClass(insert.classId);
+    if (!found || found->technique == SpaceTechnique::none) return refusePolicy(node);
+    insert.pool = found->migrationPool;
+    VerbBuilder header(VB_MigrInsNorm);
+    header.set(H::node, node.sess.id).set(H::platform, node.sess.platform).set(H::domain, node.policy->name);
+    if (const int rc = putNames(node, insert, header, H::filespace, H::mgmtClass)) return rc;
+    header.set(H::extObjId, verb[V::extObjId]).set(H::objInfo, verb[V::objInfo]).set(H::alias, verb[V::alias]);
+    header.set(H::size, insert.size).set(H::objAttr, verb[V::objAttr]).set(H::mountWait, verb[V::mountWait]);
+    useHeader(insert, header.finish(), H::insertDate);
+    if (const int rc = assignId(node, insert)) return rc;
+    const std::uint64_t before = node.sess.objectBytes;
+    if (const int rc = storeData(node, insert)) return rc;
+    count(node, &SESSDESC::spaceManaged, before);
+    node.changes->add(ImSpaceMgInsert{{node.sess.nodeId, insert.object.fs, textOf(verb[V::extObjId])},
+                                      insert.id,
+                                      node.policy->id,
+                                      insert.size,
+                                      textOf(verb[V::objInfo]),
+                                      std::string(verb[V::alias]),
+                                      insert.classId,
+                                      headerSize(insert)});
+    return nodeOk;
+}
+
+static const NodeVerbs verbs{{VB_BackInsNormEnhanced, NodeRule::insert, SmDoBackInsNormEnhanced},
+                             {VB_BackInsEnhanced, NodeRule::insert, SmDoBackInsEnhanced},
+                             {VB_BackInsNorm, NodeRule::insert, SmDoBackInsNorm},
+                             {VB_BackIns, NodeRule::insert, SmDoBackIns},
+                             {VB_ArchInsNorm, NodeRule::insert, SmDoArchInsNorm},
+                             {VB_ArchIns, NodeRule::insert, SmDoArchIns},
+                             {VB_MigrIns, NodeRule::insert, SmDoMigrIns}};

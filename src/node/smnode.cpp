@@ -1,0 +1,325 @@
+// The loop of a client node's session: each verb is compared with what the session is doing, and goes to its handler.
+// Whatever a transaction changes, the inventory learns at its end.
+#include <map>
+
+#include "db/tmwaits.h"
+#include "messages/output.h"
+#include "messages/session.h"
+#include "node/node.h"
+#include "node/smproxynode.h"
+#include "node/smsummary.h"
+#include "output/outmsg.h"
+#include "platform/thread.h"
+#include "session/data/smdata.h"
+#include "session/signon/smkind.h"
+
+// ---- Verbs ---------------------------------------------------------------------------------------------------------
+
+static std::map<std::uint32_t, NodeVerb>& handledVerbs()
+{
+    static std::map<std::uint32_t, NodeVerb> verbs;
+    return verbs;
+}
+
+NodeVerbs::NodeVerbs(std::initializer_list<NodeVerb> verbs)
+{
+    for (const NodeVerb& verb : verbs) handledVerbs().emplace(verb.code, verb);
+}
+
+void nodeTell(const NodeSession& node, Message<Int, Text, Text> message)
+{
+    outMsgf(message, static_cast<int>(node.sess.sessNum), node.sess.id, node.sess.platform);
+}
+
+int nodeSend(NodeSession& node, VerbBuilder& verb)
+{
+    return SmSendVerb(node.sess, verb) == 0 ? nodeOk : nodeSessionLost;
+}
+
+int nodeRefuse(NodeSession& node, const Verb& verb)
+{
+    smOutOfSequence(node.sess, verb);
+    return nodeSessionLost;
+}
+
+// ---- What other components answer ----------------------------------------------------------------------------------
+
+int nodeReasonIn(const NodeSession& node, std::span<const NodeAnswer> answers, int rc,
+                 Message<Int, Text, Text> otherwise)
+{
+    for (const NodeAnswer& answer : answers) {
+        if (answer.rc != rc) continue;
+        if (answer.message.number) nodeTell(node, answer.message);
+        return answer.reason;
+    }
+    nodeTell(node, otherwise);
+    return nodeInternal;
+}
+
+int nodeReasonOf(const NodeSession& node, ImRc rc)
+{
+    static constexpr NodeAnswer answers[] = {{imOk, nodeOk},
+                                             {imNoRetention, nodeNoDestination, SESS_TXN_FAILED_BAD_POLICY},
+                                             {imNoFs, nodeNoFs, SESS_TXN_FAILED_INV_FS},
+                                             {imNotFound, nodeNotFound},
+                                             {imFileExists, nodeExists},
+                                             {imNoActive, nodeNoActive},
+                                             {imNotAuthorized, nodeNotAuthorized},
+                                             {imNoMemory, nodeNoMemory},
+                                             {imNoLogSpace, nodeNoLogSpace, SESS_TXN_FAILED_NO_LOG_SPACE},
+                                             {imNoDbSpace, nodeNoDbSpace, SESS_TXN_FAILED_NO_DB_SPACE},
+                                             {imLockConflict, nodeWriteFailed},
+                                             {imNameHasVersions, nodeDuplicate},
+                                             {imWrongOwner, nodeNotAuthorized},
+                                             {imFixedName, nodeBadRequest},
+                                             {imNameTaken, nodeExists},
+                                             {imNoBase, nodeNoBase},
+                                             {imMergeRefused, nodeNoMerge},
+                                             {imIsGrouped, nodeBadGroup},
+                                             {imStoreConflict, nodeWriteFailed},
+                                             {imRetained, nodeRetained},
+                                             {imNoBackups, nodeArchivesProtected}};
+    return nodeReasonIn(node, answers, rc, SESS_TXN_FAILED_INTERNAL_ERROR);
+}
+
+int nodeReasonOf(const NodeSession& node, AdmAnswer answer)
+{
+    switch (answer) {
+    case admOk:
+        return nodeOk;
+    case admNoLogSpace:
+        return nodeReasonOf(node, imNoLogSpace);
+    case admNoDbSpace:
+        return nodeReasonOf(node, imNoDbSpace);
+    default:
+        return nodeReasonOf(node, imInternal);
+    }
+}
+
+// ---- Transactions --------------------------------------------------------------------------------------------------
+
+static int SmDoBeginTxn(NodeSession& node, const Verb& verb)
+{
+    node.txn = std::make_unique<tmTxn>(HERE);
+    if (!*node.txn) {
+        outDiagf(HERE, "Error beginning transaction for session %u.", node.sess.sessNum);
+        SmAbortSession(node.sess, TermReason::internal);
+        return nodeSessionLost;
+    }
+    smSetSessInTxn(node.sess);
+    node.state = NodeState::begun;
+    node.reason = nodeOk;
+    node.counted = 0;
+    node.hasDelta = false;
+    node.date = LocalDate();
+    if (!node.policy) node.policy = pmOpenDomain(node.sess.nodeId);
+    if (!node.policy) node.reason = nodeNoMemory;
+    node.changes = std::make_unique<ImChanges>(ImRequester{node.sess.nodeId, node.sess.owner, node.policy, node.date});
+    if (verb.code() != VB_BeginTxnEnhanced) return nodeOk;
+    node.mode = verb[vb::BeginTxnEnhanced::txnMode];
+    if (const std::uint64_t size = verb[vb::BeginTxnEnhanced::aggregateSize]) node.expectedSize = size;
+    return nodeOk;
+}
+
+// Clients that know nothing of deltas would take one for the file.
+static int noteDelta(const NodeSession& node)
+{
+    if (!node.hasDelta || node.signOn.node.hasSubfiles) return nodeOk;
+    return nodeReasonOf(node, admSetDeltaStored(*node.txn, node.sess.id));
+}
+
+static int beginDeletions(const NodeSession& node)
+{
+    for (const ImFsDeletion& deletion : node.deletions)
+        if (!imBeginFsDeletion(deletion, nullptr, false)) return nodeNoMemory;
+    return nodeOk;
+}
+
+static int commit(NodeSession& node)
+{
+    if (node.storage) {
+        const BfRc rc = BfEndObject(*node.storage, *node.txn, node.expectedSize);
+        if (rc) return nodeStoreReason(node, rc, {});
+    }
+    if (const int reason = nodeReasonOf(node, node.changes->apply(*node.txn))) return reason;
+    if (const int reason = noteDelta(node)) return reason;
+    const std::string number = tmFormatTsn(tmGetTsn(*node.txn));
+    const bool isInTheWay = tmIsInTheWay(*node.txn);
+    const TmRc rc = node.txn->end();
+    if (rc == tmOk) {
+        node.signOn.node.hasSubfiles |= node.hasDelta;
+        return beginDeletions(node);
+    }
+    if (isInTheWay) return nodeReasonOf(node, imNoLogSpace);
+    if (rc == tmAborted)
+        outMsgf(SESS_TXN_ABORTED, HERE, number, static_cast<int>(node.sess.sessNum), node.sess.id, node.sess.platform);
+    else
+        outMsgf(DIAG_TXN_INTERNAL_ERROR, HERE, number);
+    return nodeInternal;
+}
+
+static int sendOutcome(NodeSession& node, bool isEnhanced)
+{
+    const std::uint8_t vote = node.reason ? 2 : 1;
+    if (!isEnhanced && !node.group.isReported) {
+        VerbBuilder answer(VB_EndTxn);
+        answer.set(vb::EndTxn::vote, vote).set(vb::EndTxn::reason, static_cast<std::uint8_t>(node.reason));
+        return nodeSend(node, answer);
+    }
+    VerbBuilder answer(VB_EndTxnEnhanced);
+    answer.set(vb::EndTxnEnhanced::vote, vote)
+        .set(vb::EndTxnEnhanced::reason, static_cast<std::uint16_t>(node.reason))
+        .set(vb::EndTxnEnhanced::constant7, 1)
+        .set(vb::EndTxnEnhanced::constant12, 1)
+        .set(vb::EndTxnEnhanced::groupLeaderId, node.group.leader);
+    return nodeSend(node, answer);
+}
+
+static int endTxn(NodeSession& node, bool isEnhanced)
+{
+    static constexpr std::uint8_t onceForAll = 1;
+    if (smTakeCrcFailure(node.sess) && !node.reason) {
+        if (node.toldOfCrc++ < onceForAll) outMsgf(SM_BADCRC, node.sess.id, static_cast<int>(node.sess.sessNum));
+        node.reason = nodeCrcFailed;
+    }
+    if (!node.reason) node.reason = commit(node);
+    node.txn.reset(); // undoes what has not been committed
+    node.changes.reset();
+    node.deletions.clear();
+    if (node.storage) bfEndRtrv(*node.storage);
+    smClearSessInTxn(node.sess);
+    node.state = NodeState::idle;
+    const int sent = std::exchange(node.isRestoring, false) ? nodeOk : sendOutcome(node, isEnhanced);
+    node.group = {};
+    if (node.reason != nodeNoMemory) return sent;
+    nodeTell(node, SESS_TXN_FAILED_NO_MEMORY);
+    return nodeSessionLost;
+}
+
+static int SmDoEndTxn(NodeSession& node, const Verb& verb)
+{
+    static constexpr std::uint8_t undo = 2;
+    if (node.state == NodeState::idle) return nodeRefuse(node, verb);
+    if (verb[vb::EndTxn::vote] == undo) node.reason = nodeByClient;
+    return endTxn(node, verb.code() == VB_EndTxnEnhanced);
+}
+
+// ---- Between transactions ------------------------------------------------------------------------------------------
+
+static int doPing(NodeSession& node, const Verb&)
+{
+    VerbBuilder answer(VB_Ping);
+    return nodeSend(node, answer);
+}
+
+static int doTimeQry(NodeSession& node, const Verb&)
+{
+    VerbBuilder answer(VB_TimeQryResp);
+    answer.set(vb::TimeQryResp::localDate, LocalDate()).set(vb::TimeQryResp::gmtDate, GmtDate());
+    return nodeSend(node, answer);
+}
+
+static int doSignOff(NodeSession& node, const Verb& verb)
+{
+    if (verb.code() != VB_SignOffEnhanced) return nodeSessionLost;
+    VerbBuilder answer(VB_SignOffEnhanced);
+    answer.set(vb::SignOffEnhanced::answer, 1).set(vb::SignOffEnhanced::answerReason, 2);
+    if (nodeSend(node, answer) == nodeOk && SmFlushVerb(node.sess) == 0) pkDelayThread(500); // it reads that first
+    return nodeSessionLost;
+}
+
+static const NodeVerbs verbs{
+    {VB_BeginTxn, NodeRule::idle, SmDoBeginTxn}, {VB_BeginTxnEnhanced, NodeRule::idle, SmDoBeginTxn},
+    {VB_EndTxn, NodeRule::always, SmDoEndTxn},   {VB_EndTxnEnhanced, NodeRule::always, SmDoEndTxn},
+    {VB_Ping, NodeRule::idle, doPing},           {VB_TimeQry, NodeRule::idle, doTimeQry},
+    {VB_SignOff, NodeRule::always, doSignOff},   {VB_SignOffEnhanced, NodeRule::always, doSignOff}};
+
+// ---- The loop ------------------------------------------------------------------------------------------------------
+
+static bool isInPlace(NodeState state, NodeRule rule)
+{
+    switch (rule) {
+    case NodeRule::always:
+        return true;
+    case NodeRule::idle:
+        return state == NodeState::idle;
+    case NodeRule::query:
+        return state == NodeState::begun;
+    case NodeRule::update:
+    case NodeRule::insert:
+        return state == NodeState::begun || state == NodeState::updates;
+    case NodeRule::filespace:
+        return state == NodeState::begun || state == NodeState::filespaces;
+    }
+    return false;
+}
+
+// Members of an open group do not count: it must not be torn apart.
+static bool isTooMany(NodeSession& node)
+{
+    if (node.group.isOpen || ++node.counted <= node.sess.txnGroupMax) return false;
+    nodeTell(node, SESS_PROTO_GROUPEX);
+    SmAbortSession(node.sess, TermReason::protocol);
+    return true;
+}
+
+// An object that was refused is still on its way.
+static int dropObject(NodeSession& node)
+{
+    if (node.awaitsData && SmBeginDataRecv(node.sess) != 0) return nodeSessionLost;
+    return SmAbsorbData(node.sess, 2, node.reason) == 0 ? nodeOk : nodeSessionLost;
+}
+
+// Another server that does not know the key may only be one with the same name and password as the right one. What it
+// finds here it can still read.
+static int admitChange(const NodeSession& node, const Verb& verb)
+{
+    if (node.signOn.keyState != KeyState::differs || verb.code() == VB_ServerUpdKey) return nodeOk; // that one ends it
+    nodeTell(node, SESS_REFU_OTHER_KEY);
+    return nodeNotAuthorized;
+}
+
+static int serveInTxn(NodeSession& node, const NodeVerb& row, const Verb& verb)
+{
+    if (row.rule != NodeRule::query) {
+        if (isTooMany(node)) return nodeSessionLost;
+        if (!node.reason) node.reason = admitChange(node, verb);
+        node.state = row.rule == NodeRule::filespace ? NodeState::filespaces : NodeState::updates;
+    }
+    node.awaitsData = row.rule == NodeRule::insert;
+    if (!node.reason) node.reason = row.handler(node, verb);
+    if (node.reason < 0) return nodeSessionLost;
+    if (row.rule == NodeRule::query) return endTxn(node, false);
+    return row.rule == NodeRule::insert && node.reason ? dropObject(node) : nodeOk;
+}
+
+static int serve(NodeSession& node, const Verb& verb)
+{
+    const auto found = handledVerbs().find(verb.code());
+    if (found == handledVerbs().end() || !isInPlace(node.state, found->second.rule)) return nodeRefuse(node, verb);
+    const NodeVerb& row = found->second;
+    if (row.rule == NodeRule::always || row.rule == NodeRule::idle) return row.handler(node, verb);
+    return serveInTxn(node, row, verb);
+}
+
+static void SmNodeSession(SESSDESC& sess, SignOn& signOn)
+{
+    if (const TermReason refused = smJoinRun(sess); refused != TermReason::none) {
+        SmAbortSession(sess, refused);
+        return;
+    }
+    NodeSession node(sess, signOn);
+    for (Verb verb = SmRecvVerb(sess); verb && serve(node, verb) >= 0;) verb = SmRecvVerb(sess);
+    node.txn.reset();
+    node.changes.reset();
+    node.storage.reset();
+    sess.state = SessState::end;
+    nodeEndProxy(node);
+    SmWriteSessionSummary(sess);
+}
+
+static const bool isServed = [] {
+    for (const SessionKind kind : {SessionKind::node, SessionKind::scheduledNode, SessionKind::serverNode})
+        smRegisterSession(kind, SmNodeSession);
+    return true;
+}();

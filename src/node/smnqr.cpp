@@ -1,0 +1,175 @@
+// Restores without a query. The client gets the objects in the order that suits the server. It can come back with the
+// time at which such a restore began, to go on after an interruption, to help with another session, or to end it.
+#include "node/smnqr.h"
+
+#include "inventory/imfs.h"
+#include "messages/session.h"
+#include "node/smbackupquery.h"
+#include "output/outmsg.h"
+#include "session/data/smdata.h"
+
+static constexpr auto knowsProgress = static_cast<Capability>(15);
+
+// ---- The request ---------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct RequestFields { // that both forms have, in different places
+    VerbText node;
+    VerbNumber<std::uint32_t> fs;
+    VerbNumber<std::uint8_t> type;
+    VerbText owner;
+    VerbDate pitDate;
+    VerbNumber<std::uint8_t> describeMigrated, confirmAll, selector, mountWait;
+    VerbNumber<std::uint16_t> path;
+    VerbNumber<std::uint8_t> topDirMode, restartMode;
+    VerbNumber<std::uint32_t> txnByteLimit, confirmSize;
+    VerbBlock options;
+    VerbDate restartTime;
+    std::size_t area; // where the path is counted from
+};
+} // namespace
+
+static constexpr RequestFields shortRequest = [] {
+    using namespace vb::NoQueryRestore;
+    return RequestFields{node,         fsId,        objType,   owner,       pitDate,    describeMigrated,
+                         confirmAll,   selector26,  mountWait, pathOffset,  topDirMode, restartMode,
+                         txnByteLimit, confirmSize, options,   restartTime, 58};
+}();
+static constexpr RequestFields longRequest = [] {
+    using namespace vb::NoQueryRestoreEnh;
+    return RequestFields{node,         fsId,        objType,   owner,       pitDate,    describeMigrated,
+                         confirmAll,   selector26,  mountWait, pathOffset,  topDirMode, restartMode,
+                         txnByteLimit, confirmSize, options,   restartTime, 91};
+}();
+
+// A text behind its length; false: it does not lie in the verb.
+static bool takeText(std::span<const std::byte>& from, std::string& text)
+{
+    if (from.size() < 2) return false;
+    const std::size_t size = be16(from.data());
+    from = from.subspan(2);
+    if (size > from.size()) return false;
+    text.assign(reinterpret_cast<const char*>(from.data()), size);
+    from = from.subspan(size);
+    return true;
+}
+
+static bool readPath(const Verb& verb, const RequestFields& fields, RestoreSession& restore)
+{
+    const std::size_t begin = fields.area + verb[fields.path];
+    std::span<const std::byte> path = verb.bytes();
+    if (begin > path.size()) return false;
+    path = path.subspan(begin);
+    return takeText(path, restore.high) && takeText(path, restore.low);
+}
+
+static bool readType(std::uint8_t sent, std::uint8_t& wanted)
+{
+    enum { files = 1, directories = 2, both = 5 }; // fixed: sent
+    if (sent != files && sent != directories && sent != both) return false;
+    wanted = sent == both ? 0 : smObjTypeFromWire(sent);
+    return true;
+}
+
+static int refuse(const NodeSession& node)
+{
+    nodeTell(node, SESS_TXN_FAILED_INTERNAL_ERROR);
+    return nodeInternal;
+}
+
+static int read(NodeSession& node, const Verb& verb, const RequestFields& fields, RestoreSession& restore)
+{
+    if (const int rc = nodeFindBackups(node, verb[fields.node], restore.node)) return rc;
+    if (!readType(verb[fields.type], restore.objectClass) || !readPath(verb, fields, restore)) return refuse(node);
+    restore.fs = verb[fields.fs];
+    restore.owner = verb[fields.owner];
+    restore.sessionNode = node.sess.nodeId;
+    restore.sessionOwner = node.sess.owner;
+    restore.number = static_cast<std::int32_t>(node.sess.sessNum);
+    restore.stamp = verb[fields.restartTime];
+    restore.pointInTime = verb[fields.pitDate];
+    restore.parameter3 = verb[fields.describeMigrated];
+    restore.parameter4 = verb[fields.confirmAll];
+    restore.parameter5 = verb[fields.selector];
+    restore.parameter6 = verb[fields.mountWait];
+    restore.subdirectories = verb[fields.topDirMode];
+    restore.parameter7 = verb[fields.txnByteLimit];
+    restore.parameter8 = verb[fields.confirmSize];
+    restore.options = nodeTextOf(verb, fields.options);
+    std::string fsName;
+    const ImRc rc = imGetFsName(*node.txn, restore.node, restore.fs, fsName);
+    return rc == imNoFs ? nodeNoFs : nodeReasonOf(node, rc);
+}
+
+// ---- The restore ---------------------------------------------------------------------------------------------------
+
+static int reasonOfRegistration(const NodeSession& node, ImRc rc)
+{
+    return rc == imNotFound      ? int{nodeRestoreIsOthers}
+           : rc == imRestoreRuns ? int{nodeRestoreRuns}
+                                 : nodeReasonOf(node, rc);
+}
+
+static int sendProgress(NodeSession& node, Date stamp)
+{
+    VerbBuilder info(VB_RestoreObjectInfo);
+    return nodeSend(node, info.set(vb::RestoreObjectInfo::restartTime, stamp));
+}
+
+// A client that knows when the restore began ends it itself, as soon as it has everything in place. The others could
+// never take it up again.
+static int run(NodeSession& node, const RestoreSession& restore)
+{
+    const bool isProgressKnown = node.sess.funcMap.has(knowsProgress);
+    const bool isNew = restore.stamp.isNone();
+    std::unique_ptr<ImRestoreShare> share;
+    const ImRc rc =
+        imRegisterRestore({restore, isProgressKnown, [&sess = node.sess] { return smHasEnded(sess); }}, share);
+    if (rc) return reasonOfRegistration(node, rc);
+    if (isProgressKnown && sendProgress(node, share->stamp()) < 0) return nodeSessionLost;
+    std::uint32_t objects = 0;
+    const RestoreLimits limits{restore.parameter7, restore.parameter8, restore.parameter4 == 1,
+                               restore.parameter3 == 1};
+    const int reason = nodeSendRestore(node, *share, limits, objects);
+    const bool isNothing = !reason && !objects && isNew;
+    if (isNothing || !isProgressKnown) share->forget();
+    return isNothing ? int{nodeNotFound} : reason;
+}
+
+static int end(NodeSession& node, const RestoreSession& restore)
+{
+    const ImRc rc = imCancelRestoreVerb({node.sess.nodeId, node.sess.owner}, restore.stamp);
+    return reasonOfRegistration(node, rc);
+}
+
+static int DoNoQueryRestore(NodeSession& node, const Verb& verb)
+{
+    static constexpr std::uint8_t endsRestore = 2;
+    const RequestFields& fields = verb.code() == VB_NoQueryRestore ? shortRequest : longRequest;
+    const bool isEnd = verb[fields.restartMode] == endsRestore;
+    RestoreSession restore; // the verb is gone when the client is asked something
+    int reason = SmIsPathAllowed(node, NodePath::read) ? read(node, verb, fields, restore) : int{nodePathNotAllowed};
+    if (!reason) reason = isEnd ? end(node, restore) : run(node, restore);
+    smRestoreOf(node.sess) = {};
+    if (reason < 0) return reason;
+    node.isRestoring = true;
+    VerbBuilder result(VB_EndNoQueryRestore);
+    return nodeSend(node, result.set(vb::EndNoQueryRestore::result, static_cast<std::uint8_t>(reason)));
+}
+
+// ---- Interrupted restores ------------------------------------------------------------------------------------------
+
+static int SmDoCancelRestore(NodeSession& node, const Verb& verb)
+{
+    const auto number = static_cast<std::int32_t>(verb[vb::CancelRestore::sessNum]);
+    const ImRc rc =
+        imCancelRestoreVerb({node.sess.nodeId, node.sess.owner}, verb[vb::CancelRestore::restartTime], number);
+    if (!rc) outMsgf(SESS_RESTORE_CANCELED, number);
+    return nodeReasonOf(node, rc);
+}
+
+static const bool wakesRestores = (smAtAbort([](SESSDESC&) { imWakeRestores(); }), true);
+static const NodeVerbs verbs{{VB_NoQueryRestore, NodeRule::query, DoNoQueryRestore},
+                             {VB_NoQueryRestoreEnh, NodeRule::query, DoNoQueryRestore},
+                             {VB_CancelRestore, NodeRule::query, SmDoCancelRestore}};

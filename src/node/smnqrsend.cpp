@@ -1,0 +1,321 @@
+// One object after the other. What is wrong with one of them, the client learns in its place, and it gets the others.
+// How far it is lasts only with what the client has confirmed.
+#include "inventory/imaccess.h"
+#include "inventory/imfs.h"
+#include "messages/inventory.h"
+#include "messages/session.h"
+#include "node/smnqr.h"
+#include "output/displayname.h"
+#include "output/outmsg.h"
+#include "policy/pmset.h"
+#include "session/data/smcryptkey.h"
+#include "session/data/smdata.h"
+#include "session/signon/smsignon.h"
+
+static constexpr auto canDoWithout = static_cast<Capability>(10), takesKeys = static_cast<Capability>(30),
+                      knowsKeys = static_cast<Capability>(24);
+
+// Clients report what they have done in between.
+int nodeEndRestored(NodeSession& node)
+{
+    static constexpr std::uint8_t committed = 1;
+    VerbBuilder end(VB_EndTxn);
+    if (const int rc = nodeSend(node, end.set(vb::EndTxn::vote, committed))) return rc;
+    Verb answer = SmRecvVerb(node.sess);
+    for (; answer.code() == VB_EventLog; answer = SmRecvVerb(node.sess))
+        if (SmDoEventLog(node, answer) < 0) return nodeSessionLost;
+    if (!answer) return nodeSessionLost;
+    if (answer.code() != VB_EndTxnResp) return nodeRefuse(node, answer);
+    smRestoreOf(node.sess).confirm =
+        answer[vb::EndTxnResp::confirmAll] == 1 ? ConfirmMode::everyObject : ConfirmMode::largeObjects;
+    return answer[vb::EndTxnResp::vote] == committed ? nodeOk : nodeByClient;
+}
+
+namespace
+{
+class RestoreTransfer
+{
+public:
+    RestoreTransfer(NodeSession& node, ImRestoreShare& share, const RestoreLimits& limits);
+    int run();
+
+    std::uint32_t objects = 0;
+
+private:
+    ImRc isAvailable();
+    int beginGroup();
+    int endGroup();
+    int commit();
+
+    int send();
+    int announce();
+    int sendData();
+    int endObject(int reason);
+    int passOver(int reason);
+
+    ImRc findMigrated();
+    bool isFull() const { return inGroup >= node.sess.txnGroupMax || groupBytes > limits.txnBytes; }
+    std::string className() const;
+    bool describe(ObjectNow& now) const;
+    int sendBackupVerb();
+    int sendMigratedVerb();
+
+    NodeSession& node;
+    ImRestoreShare& share;
+    const RestoreLimits& limits;
+    SmRestore& state;
+    std::optional<AccessRule> granted;
+
+    std::unique_ptr<tmTxn> group; // null: none is open with the client
+    std::uint32_t inGroup = 0;
+    std::uint64_t groupBytes = 0;
+
+    const ImRestoreObject* object = nullptr; // the present one, with its row
+    StoredObject stored;
+    std::string key;
+    std::optional<SpaceManagedObject> migrated; // its client recalls it from there
+    bool isWithoutData = false;                 // the client gets its data by other means
+};
+
+RestoreTransfer::RestoreTransfer(NodeSession& node, ImRestoreShare& share, const RestoreLimits& limits)
+    : node(node), share(share), limits(limits), state(smRestoreOf(node.sess))
+{
+    state = {};
+    state.isRunning = true;
+    state.confirm = limits.confirmsAll ? ConfirmMode::everyObject : ConfirmMode::largeObjects;
+    state.confirmSize = limits.confirmSize;
+    state.describe = [this](ObjectNow& now) { return describe(now); };
+    state.sendBackupVerb = [this] { return sendBackupVerb(); };
+    state.sendMigratedVerb = [this] { return sendMigratedVerb(); };
+}
+
+// ---- What the client learns of an object ---------------------------------------------------------------------------
+
+std::string RestoreTransfer::className() const
+{
+    const PolicyClass* const known = node.policy->findClass(object->backup.managementClass);
+    return known ? known->name : pmGetMcName(*node.txn, object->backup.managementClass);
+}
+
+bool RestoreTransfer::describe(ObjectNow& now) const
+{
+    const BackupObject& backup = object->backup;
+    now.highLevel = backup.high;
+    now.lowLevel = backup.low;
+    now.owner = backup.owner;
+    now.objInfo = backup.info;
+    now.mgmtClass = className();
+    now.copyGroup = "STANDARD";
+    now.state = static_cast<std::uint8_t>(backup.state);
+    now.type = static_cast<std::uint8_t>(backup.type);
+    now.baseObjId = object->base;
+    now.bypassToken = backup.bypassesToken.value_or(0);
+    now.isSpaceManaged = migrated.has_value();
+    return true;
+}
+
+int RestoreTransfer::sendBackupVerb()
+{
+    namespace V = vb::BackInsNormEnhanced; // the older form begins with the same fields
+    const BackupObject& backup = object->backup;
+    const bool isEnhanced = node.sess.funcMap.has(canSubfiles);
+    std::string fsName;
+    std::vector<std::byte> wrapped;
+    if (imGetFsName(*node.txn, backup.node, backup.fs, fsName)) return -1;
+    if (!key.empty() && SmCryptKey(node.sess, KeyWrap::encipher, std::as_bytes(std::span(key)), wrapped)) return -1;
+
+    VerbBuilder verb(isEnhanced ? VB_BackInsNormEnhanced : VB_BackInsNorm);
+    verb.set(V::version, wrapped.empty() ? 1 : 2)
+        .set(V::node, node.sess.id)
+        .set(V::platform, node.sess.platform)
+        .set(V::domain, node.policy->name)
+        .set(V::copyGroup, "STANDARD")
+        .set(V::mgmtClass, className())
+        .set(V::filespace, fsName)
+        .set(V::hl, backup.high)
+        .set(V::ll, backup.low)
+        .set(V::owner, backup.owner)
+        .set(V::objInfo, std::as_bytes(std::span(backup.info)))
+        .set(V::objType, smObjTypeToWire(static_cast<std::uint8_t>(backup.type)))
+        .set(V::size, stored.size)
+        .set(V::insertDate, backup.inserted)
+        .set(V::objAttr, 1);
+    if (isEnhanced)
+        verb.set(V::hasBase, object->base != 0)
+            .set(V::baseObjId, object->base)
+            .set(V::state, static_cast<std::uint8_t>(backup.state))
+            .set(V::bypassToken, backup.bypassesToken.value_or(0))
+            .set(V::key, wrapped);
+    return SmSendVerb(node.sess, verb);
+}
+
+// One that space management no longer has is an object like others.
+ImRc RestoreTransfer::findMigrated()
+{
+    const BackupObject& backup = object->backup;
+    migrated.reset();
+    if (!limits.describesMigrated || backup.externalId.value_or("").empty()) return imOk;
+    SpaceManagedObject file{backup.node, backup.fs, ImState::active, *backup.externalId};
+    const int rc = spaceManagedObjects.fetch(*node.txn, file);
+    if (rc == tbOk) migrated = file;
+    return rc && rc != tbNotFound ? imInternal : imOk;
+}
+
+int RestoreTransfer::sendMigratedVerb()
+{
+    namespace V = vb::MigrInsNorm;
+    const BackupObject& backup = object->backup;
+    const SpaceManagedObject& file = *migrated;
+    std::string fsName;
+    if (imGetFsName(*node.txn, backup.node, backup.fs, fsName)) return -1;
+    isWithoutData = true;
+    VerbBuilder verb(VB_MigrInsNorm);
+    verb.set(V::node, node.sess.id)
+        .set(V::platform, node.sess.platform)
+        .set(V::domain, node.policy->name)
+        .set(V::filespace, fsName)
+        .set(V::extObjId, std::as_bytes(std::span(file.externalId)))
+        .set(V::mgmtClass, className())
+        .set(V::objInfo, std::as_bytes(std::span(backup.info)))
+        .set(V::alias, file.name);
+    return SmSendVerb(node.sess, verb);
+}
+
+// ---- Transactions with the client ----------------------------------------------------------------------------------
+
+int RestoreTransfer::beginGroup()
+{
+    VerbBuilder begin(VB_BeginTxn);
+    if (nodeSend(node, begin) < 0) return nodeSessionLost;
+    group = std::make_unique<tmTxn>(HERE);
+    if (!*group) return nodeInternal;
+    share.recordIn(*group);
+    return nodeOk;
+}
+
+int RestoreTransfer::commit()
+{
+    const std::string number = tmFormatTsn(tmGetTsn(*group));
+    const TmRc rc = group->end();
+    if (rc == tmOk) {
+        share.hasCommitted();
+        return nodeOk;
+    }
+    outMsgf(SESS_TXN_ABORTED, HERE, number, static_cast<int>(node.sess.sessNum), node.sess.id, node.sess.platform);
+    return nodeInternal;
+}
+
+int RestoreTransfer::endGroup()
+{
+    if (!group) return nodeOk;
+    int rc = nodeEndRestored(node);
+    if (!rc) rc = commit();
+    group.reset();
+    inGroup = 0;
+    groupBytes = 0;
+    return rc;
+}
+
+// ---- One object ----------------------------------------------------------------------------------------------------
+
+// It may have expired, or the right to read it, since it was found.
+ImRc RestoreTransfer::isAvailable()
+{
+    const ImRc rc = imGetObject(*node.txn, object->backup.id, stored);
+    return rc ? rc : imTestRetrieve(*node.txn, {node.sess.nodeId, node.sess.owner}, object->backup, granted);
+}
+
+int RestoreTransfer::announce()
+{
+    const bool isAsked = state.confirm != ConfirmMode::largeObjects || stored.size >= limits.confirmSize;
+    if (!isAsked && stored.size && key.empty()) return nodeOk;
+    if ((migrated ? sendMigratedVerb() : sendBackupVerb()) != 0)
+        return smHasEnded(node.sess) ? nodeSessionLost : nodeInternal;
+    state.state = NqrState::announced;
+    if (state.confirm == ConfirmMode::nextObject) state.confirm = ConfirmMode::largeObjects;
+    if (!isAsked || SmSendConfirm(node.sess) == 0) return nodeOk;
+    return smHasEnded(node.sess) ? nodeSessionLost : int{nodeByClient};
+}
+
+int RestoreTransfer::sendData()
+{
+    if (!stored.size || isWithoutData) return nodeOk;
+    const int reason = SmRetrieveBitfile(node, {object->backup.id});
+    return reason == nodeByClient && isWithoutData ? nodeOk : reason;
+}
+
+int RestoreTransfer::endObject(int reason)
+{
+    VerbBuilder end(VB_EndObjData);
+    end.set(vb::EndObjData::objId, object->backup.id).set(vb::EndObjData::result, static_cast<std::uint8_t>(reason));
+    return nodeSend(node, end);
+}
+
+// The client learns that an object is missing, and gets all others.
+int RestoreTransfer::passOver(int reason)
+{
+    const BackupObject& backup = object->backup;
+    std::string fsName;
+    if (state.state == NqrState::begun && sendBackupVerb() != 0) return nodeSessionLost;
+    if (endObject(nodeReadFailed) < 0) return nodeSessionLost;
+    if (!node.sess.funcMap.has(canDoWithout)) return reason;
+    static_cast<void>(imGetFsName(*node.txn, backup.node, backup.fs, fsName));
+    outMsgf(IM_NQR_RETRY_FAILURE, static_cast<int>(node.sess.sessNum), node.sess.id, outDisplayName(fsName),
+            outDisplayName(backup.high), outDisplayName(backup.low));
+    return nodeOk;
+}
+
+int RestoreTransfer::send()
+{
+    key.clear();
+    isWithoutData = false;
+    state.state = NqrState::begun;
+    if (findMigrated() || imGetObjectEncryptionKey(*node.txn, object->backup.id, key)) return nodeInternal;
+    int reason = key.empty() || node.sess.funcMap.has(takesKeys) ? nodeOk
+                 : node.sess.funcMap.has(knowsKeys)              ? nodeOldKeys
+                                                                 : nodeNoKeys;
+    const std::uint64_t before = node.sess.objectBytes;
+    if (!reason) reason = announce();
+    if (!reason) reason = sendData();
+    smForget(key);
+    if (reason < 0) return reason;
+    if (state.state == NqrState::ended) return nodeByClient;
+    if (reason == nodeDataUnavailable || reason == nodeReadFailed) return passOver(reason);
+    if (state.state != NqrState::begun && endObject(reason) < 0) return nodeSessionLost;
+    if (reason == nodeByClient) return nodeOk;
+    if (!reason) SmReportObjRestored(node, object->backup.id);
+    const std::uint64_t bytes = node.sess.objectBytes - before;
+    groupBytes += bytes;
+    const Locked lock(node.sess.mutex);
+    node.sess.backup.out += !reason;
+    node.sess.backup.bytesOut += bytes;
+    return reason;
+}
+
+// A failure takes back what the client has not confirmed yet.
+int RestoreTransfer::run()
+{
+    ImRc rc;
+    while (!(rc = share.next(object))) {
+        const ImRc gone = isAvailable();
+        if (gone == imNotFound || gone == imNotAuthorized) continue;
+        int reason = nodeReasonOf(node, gone);
+        if (!reason && !group) reason = beginGroup();
+        if (!reason) reason = send();
+        objects++;
+        inGroup++;
+        if (!reason && isFull()) reason = endGroup();
+        if (reason) return reason;
+    }
+    if (rc == imEnd) return endGroup();
+    return rc == imCancelled ? nodeInternal : nodeReasonOf(node, rc);
+}
+} // namespace
+
+int nodeSendRestore(NodeSession& node, ImRestoreShare& share, const RestoreLimits& limits, std::uint32_t& objects)
+{
+    RestoreTransfer transfer(node, share, limits);
+    const int reason = transfer.run();
+    objects = transfer.objects;
+    return reason;
+}

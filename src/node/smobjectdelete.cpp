@@ -1,0 +1,80 @@
+// Deletions of stored objects by their ids. The node's definition says whether its users may delete anything at all.
+#include "command/admdirectory.h"
+#include "inventory/imdelete.h"
+#include "inventory/imgroups.h"
+#include "kernel/bytes.h"
+#include "messages/session.h"
+#include "node/node.h"
+#include "output/outmsg.h"
+
+static bool mayDelete(const NodeSession& node, bool Node::*what)
+{
+    const auto entry = nodeDirectory.find(node.sess.nodeId);
+    return entry && (*entry).*what;
+}
+
+static int deleteArchive(NodeSession& node, std::uint64_t id)
+{
+    if (!mayDelete(node, &Node::mayDeleteArchives)) return nodeMayNotDelete;
+    node.changes->add(ImArchiveDelete{id});
+    return nodeOk;
+}
+
+static int SmDoArchDel(NodeSession& node, const Verb& verb) { return deleteArchive(node, verb[vb::ArchDel::objId]); }
+
+// A group is deleted with its leader, which needs no permission: the client gives up what it was still making.
+static int deleteBackup(NodeSession& node, std::uint64_t id)
+{
+    StoredObject object;
+    if (const ImRc rc = imGetObject(*node.txn, id, object)) return nodeReasonOf(node, rc);
+    if (object.node != node.sess.nodeId) return nodeNotAuthorized;
+    const ImGroupMember leader{object.node, object.fs, id};
+    if (!mayDelete(node, &Node::mayDeleteBackups) && !imIsGroupLeader(*node.txn, leader, ImGroup::peer))
+        return nodeMayNotDelete;
+    node.changes->add(ImBackupDelete{id});
+    return nodeOk;
+}
+
+static int SmDoObjectDel(NodeSession& node, const Verb& verb)
+{
+    enum : std::uint8_t { archives = 10, backups = 11 }; // fixed: sent
+    const std::uint64_t id = verb[vb::ObjectDel::objId];
+    switch (verb[vb::ObjectDel::repository]) {
+    case archives:
+        return deleteArchive(node, id);
+    case backups:
+        return deleteBackup(node, id);
+    default:
+        nodeTell(node, SESS_TXN_FAILED_INTERNAL_ERROR);
+        return nodeInternal;
+    }
+}
+
+// ---- Volumes of another server -------------------------------------------------------------------------------------
+
+static ImRc deleteVolume(const NodeSession& node, std::uint64_t id)
+{
+    StoredObject object;
+    const ImRc rc = imGetObject(*node.txn, id, object);
+    if (rc && rc != imNotFound) return rc;
+    if (rc || object.node != node.sess.nodeId) {
+        outDiagf(HERE, "Object %u.%u is not defined.", static_cast<unsigned>(id >> 32), static_cast<unsigned>(id));
+        return imOk;
+    }
+    std::uint32_t deleted;
+    return imDeleteObject(*node.txn, {.id = id}, deleted);
+}
+
+static int SmDoVirtVolDel(NodeSession& node, const Verb& verb)
+{
+    if (node.sess.kind != SessionKind::serverNode) return nodeBadRequest;
+    if (!mayDelete(node, &Node::mayDeleteArchives)) return nodeMayNotDelete;
+    std::span<const std::byte> ids = verb[vb::VirtVolDel::objIds];
+    for (; ids.size() >= sizeof(std::uint64_t); ids = ids.subspan(sizeof(std::uint64_t)))
+        if (const ImRc rc = deleteVolume(node, be64(ids.data()))) return nodeReasonOf(node, rc);
+    return nodeOk;
+}
+
+static const NodeVerbs verbs{{VB_ArchDel, NodeRule::update, SmDoArchDel},
+                             {VB_ObjectDel, NodeRule::update, SmDoObjectDel},
+                             {VB_VirtVolDel, NodeRule::update, SmDoVirtVolDel}};

@@ -1,0 +1,22 @@
+// Where an object's data lies, as answers tell it. A client that wants many objects back sorts them by it first.
+#pragma once
+
+#include "node/node.h"
+
+inline constexpr auto takesWholeOrder = static_cast<Capability>(9); // in longer answers; else packed
+
+class ObjectPlace // of one object after the other
+{
+public:
+    explicit ObjectPlace(bool hasOrder) : hasOrder(hasOrder) {}        // false: the client asks for the media alone
+    [[nodiscard]] int find(const NodeSession& node, std::uint64_t id); // NodeReason
+    std::uint64_t packedOrder() const;                                 // for older clients
+    std::uint8_t mediaClass() const { return physical.isSequential ? 0x20 : 0x10; }
+
+    BfOrder order; // zeros where the client does not want it
+    const bool hasOrder;
+
+private:
+    std::uint64_t id = 0;
+    BfPhysical physical;
+};

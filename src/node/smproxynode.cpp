@@ -1,0 +1,172 @@
+#include "node/smproxynode.h"
+
+#include "admin/nodes/admproxy.h"
+#include "kernel/options.h"
+#include "kernel/strings.h"
+#include "messages/session.h"
+#include "node/smsummary.h"
+#include "output/outmsg.h"
+#include "session/signon/smkind.h"
+#include "session/smaffinity.h"
+#include "session/smmounts.h"
+
+struct NodeProxy { // what belongs to the session's other node: its own, or before the begin the one that it will work
+                   // for
+    std::string id{}, signedOnAs{};
+    std::uint32_t nodeId = 0, txnGroupMax = 0;
+    int maxMountPoints = 0;
+    std::uint16_t affinityId = 0;
+    ClientReports reports{};
+    ObjectCounts backup{}, archive{}, spaceManaged{};
+    std::uint64_t bytesSent = 0, bytesReceived = 0, idleWaitMs = 0, commWaitMs = 0;
+    CrcMode crcMode = CrcMode::undecided;
+    NodeOpen open{};
+};
+
+// ---- The change ----------------------------------------------------------------------------------------------------
+
+static void exchange(std::atomic<std::uint64_t>& count, std::uint64_t& other) { other = count.exchange(other); }
+
+static void changeNode(NodeSession& node)
+{
+    SESSDESC& sess = node.sess;
+    NodeProxy& other = *node.proxy;
+    std::swap(node.signOn.node, other.open);
+    std::swap(sess.nodeId, other.nodeId);
+    std::swap(sess.txnGroupMax, other.txnGroupMax);
+    std::swap(sess.maxMountPoints, other.maxMountPoints);
+    std::swap(sess.affinityId, other.affinityId);
+    std::swap(sess.reports, other.reports);
+    exchange(sess.bytesSent, other.bytesSent);
+    exchange(sess.bytesReceived, other.bytesReceived);
+    exchange(sess.idleWaitMs, other.idleWaitMs);
+    exchange(sess.commWaitMs, other.commWaitMs);
+    other.crcMode = sess.crcMode.exchange(other.crcMode);
+    const Locked locked(sess.mutex);
+    std::swap(sess.id, other.id);
+    std::swap(sess.signedOnAs, other.signedOnAs);
+    std::swap(sess.backup, other.backup);
+    std::swap(sess.archive, other.archive);
+    std::swap(sess.spaceManaged, other.spaceManaged);
+}
+
+// ---- Begin ---------------------------------------------------------------------------------------------------------
+
+enum ProxyResult : std::uint16_t { // fixed: sent
+    proxyDone = 0,
+    proxyNoMemory = 1,
+    proxyIsItself = 4,
+    proxyLocked = 9,
+    proxyFailed = 16,
+    proxyNotAllowed = 21,
+};
+
+static ProxyResult resultOf(AdmAnswer answer)
+{
+    switch (answer) {
+    case admOk:
+        return proxyDone;
+    case admNoNode:
+        return proxyNotAllowed; // as for one that is there: nobody finds out like this which nodes there are
+    case admNoMemory:
+        return proxyNoMemory;
+    case admNodeLocked:
+    case admLockConflict:
+        return proxyLocked;
+    default:
+        return proxyFailed;
+    }
+}
+
+static ProxyResult mayWorkFor(const SESSDESC& sess, const std::string& target)
+{
+    if (target == sess.id) return proxyIsItself;
+    const std::optional<std::uint32_t> id = admGetNodeId(target);
+    if (!id) return proxyNotAllowed;
+    bool mayAct = false;
+    const tmTxn txn(HERE);
+    const AdmAnswer answer = txn ? admCheckProxyNode(txn, *id, sess.nodeId, mayAct) : admNoMemory;
+    return answer || mayAct ? resultOf(answer) : proxyNotAllowed;
+}
+
+static ProxyResult begin(NodeSession& node, const std::string& target, std::uint16_t cluster)
+{
+    SESSDESC& sess = node.sess;
+    if (const ProxyResult result = mayWorkFor(sess, target)) return result;
+    const auto proxy = std::make_shared<NodeProxy>();
+    NodeOpen& open = proxy->open;
+    if (const AdmAnswer answer = admOpenNode(target, sess.platform, sess.sessNum, open)) return resultOf(answer);
+    smForget(open.password);
+    proxy->id = target;
+    proxy->signedOnAs = sess.id;
+    proxy->nodeId = open.id;
+    proxy->txnGroupMax = open.txnGroupMax ? open.txnGroupMax : static_cast<std::uint32_t>(options.txnGroupMax);
+    proxy->maxMountPoints = open.maxMountPoints;
+    proxy->affinityId = cluster;
+    proxy->crcMode = sess.crcMode;
+    const PolicyPointer policy = pmOpenDomain(open.id);
+
+    node.proxy = proxy;
+    changeNode(node);
+    if (policy && smAdmitClient(sess, node.signOn.node) == signOnAccepted) {
+        node.storage.reset();
+        node.policy = policy;
+        if (smJoinRun(sess) != TermReason::none) sess.affinityId = 0; // then the work gets no summary
+        return proxyDone;
+    }
+    changeNode(node);
+    node.proxy.reset();
+    admCloseNode(target, sess.sessNum);
+    return policy ? proxyNotAllowed : proxyFailed;
+}
+
+static int SmDoPNBegin(NodeSession& node, const Verb& verb)
+{
+    SESSDESC& sess = node.sess;
+    if (node.proxy) return nodeRefuse(node, verb);
+    const std::string target = strUpper(verb[vb::PNBegin::node]);
+    const ProxyResult result = begin(node, target, verb[vb::PNBegin::affinityId]);
+    const int number = static_cast<int>(sess.sessNum);
+    if (result)
+        outMsgf(SESS_PROXY_REFUSED, number, sess.id, target);
+    else
+        outMsgf(SESS_PROXY_STARTED, number, sess.signedOnAs, target);
+    const NodeOpen* const open = result ? nullptr : &node.signOn.node;
+    if (smSendProxyResp(sess, {ProxyOp::begin, result, target}, open) != 0) return nodeSessionLost;
+    if (open) sess.crcMode = static_cast<CrcMode>(open->validateProtocol); // the client knows it only now
+    return nodeOk;
+}
+
+// ---- End -----------------------------------------------------------------------------------------------------------
+
+// The summary waits for the client's other sessions that work for the same node.
+void nodeEndProxy(NodeSession& node)
+{
+    if (!node.proxy) return;
+    SESSDESC& sess = node.sess;
+    const std::string target = sess.id;
+    outMsgf(SESS_PROXY_ENDED, static_cast<int>(sess.sessNum), sess.signedOnAs, target);
+    node.storage.reset();
+    smRemoveSessMountCount(sess);
+    SmWriteSessionSummary(sess);
+    smLeaveAffinityCluster(sess);
+    changeNode(node);
+    node.proxy.reset();
+    admCloseNode(target, sess.sessNum);
+    node.policy = pmOpenDomain(sess.nodeId);
+}
+
+static int SmDoPNEnd(NodeSession& node, const Verb& verb)
+{
+    SESSDESC& sess = node.sess;
+    if (!node.proxy) return nodeRefuse(node, verb);
+    if (smSendProxyResp(sess, {ProxyOp::end, proxyDone, sess.id}, &node.signOn.node) != 0 || SmFlushVerb(sess) != 0)
+        return nodeSessionLost;
+    nodeEndProxy(node);
+    return nodeOk;
+}
+
+static const NodeVerbs verbs{
+    {VB_PNBegin, NodeRule::idle, SmDoPNBegin},
+    {VB_PNEnd, NodeRule::idle, SmDoPNEnd},
+};

@@ -1,0 +1,45 @@
+// Recalls: the client gets the data of a migrated file back, whole or in part, when somebody opens what is left of it.
+#include "inventory/imspacemgquery.h"
+#include "node/node.h"
+
+static int findFile(const NodeSession& node, const std::string& externalId, SpaceManagedObject& file)
+{
+    if (!node.sess.owner.empty()) return nodeNotAuthorized; // it belongs to the node itself
+    return nodeReasonOf(node, imRtrvSpaceMg(*node.txn, node.sess.nodeId, externalId, file));
+}
+
+static void countRecall(SESSDESC& sess, std::uint64_t bytes)
+{
+    const Locked lock(sess.mutex);
+    sess.spaceManaged.out++;
+    sess.spaceManaged.bytesOut += bytes;
+}
+
+static int SmDoMigrRtrv(NodeSession& node, const Verb& verb)
+{
+    const std::string externalId(nodeTextOf(verb, vb::MigrRtrv::extObjId));
+    NodeRetrieve wanted;
+    if (verb.code() == VB_MigrRtrvPartial)
+        wanted.range = {verb[vb::MigrRtrvPartial::rangeOffset], verb[vb::MigrRtrvPartial::rangeLength]};
+    wanted.isPartial = wanted.range.offset || wanted.range.length;
+
+    VerbBuilder begin(VB_MigrBeginData);
+    begin.set(vb::MigrBeginData::extObjId, std::as_bytes(std::span(externalId)));
+    if (nodeSend(node, begin)) return nodeSessionLost;
+    SpaceManagedObject file;
+    const std::uint64_t before = node.sess.objectBytes;
+    int result = findFile(node, externalId, file);
+    wanted.id = file.id;
+    if (!result) result = SmRetrieveBitfile(node, wanted);
+    if (result < 0) return result;
+
+    VerbBuilder end(VB_MigrEndData);
+    end.set(vb::MigrEndData::extObjId, std::as_bytes(std::span(externalId)));
+    end.set(vb::MigrEndData::result, static_cast<std::uint8_t>(result));
+    if (nodeSend(node, end)) return nodeSessionLost;
+    if (!result) countRecall(node.sess, node.sess.objectBytes - before);
+    return nodeOk;
+}
+
+static const NodeVerbs verbs{{VB_MigrRtrv, NodeRule::query, SmDoMigrRtrv},
+                             {VB_MigrRtrvPartial, NodeRule::query, SmDoMigrRtrv}};

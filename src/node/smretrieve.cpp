@@ -1,0 +1,179 @@
+// What clients get back. Whoever asks for an object is checked before anything of it is read or sent.
+#include "inventory/imarchivequery.h"
+#include "inventory/imbackupquery.h"
+#include "inventory/imresolve.h"
+#include "messages/session.h"
+#include "node/node.h"
+#include "output/outmsg.h"
+#include "session/data/smcryptkey.h"
+#include "session/data/smdata.h"
+#include "session/signon/smsignon.h"
+
+// ---- One object ----------------------------------------------------------------------------------------------------
+
+static int tellMissing(NodeSession& node, std::uint64_t id)
+{
+    ImObjectNames names;
+    tmTxn txn(HERE);
+    if (txn && !imResolveObject(txn, id, names))
+        outMsgf(SESS_RTRV_FAILED_OBJECT, static_cast<int>(node.sess.sessNum), node.sess.id, node.sess.platform,
+                names.filespace, names.object);
+    else
+        nodeTell(node, SESS_RTRV_FAILED_INTEGRITY);
+    return nodeDataUnavailable;
+}
+
+static int reasonOfRetrieve(NodeSession& node, BfRc rc, std::uint64_t id)
+{
+    static constexpr NodeAnswer answers[] = {
+        {bfMoved, nodeDataUnavailable, SESS_RTRV_FAILED_PREEMPTED},
+        {bfReadFailed, nodeReadFailed, SESS_RTRV_FAILED_INPUT_ERROR},
+        {bfCancelled, nodeDataUnavailable, SESS_RTRV_FAILED_INTERRUPT},
+        {bfUnavailable, nodeDataUnavailable, SESS_RTRV_FAILED_MEDIA},
+        {bfNoDrive, nodeDataUnavailable, SESS_RTRV_FAILED_MP},
+        {bfBeyondEnd, nodeBeyondEnd},
+        {bfPastEnd, nodePastEnd},
+        {bfLockConflict, nodeDataUnavailable, SESS_RTRV_FAILED_INTERRUPT},
+        {bfNoMemory, nodeNoMemory, SESS_RTRV_FAILED_NO_MEMORY},
+        {bfNoThread, nodeDataUnavailable, SESS_RTRV_FAILED_NO_THREAD},
+    };
+    if (rc == bfNotFound || rc == bfDamaged) return tellMissing(node, id);
+    return nodeReasonIn(node, answers, rc, SESS_RTRV_FAILED_INTERNAL_ERROR);
+}
+
+static int reasonOfSink(NodeSession& node, int sent)
+{
+    if (smHasEnded(node.sess)) return nodeSessionLost;
+    return sent == sendDataFailed ? nodeByClient : nodeDataUnavailable; // it wants no more, or the header is wrong
+}
+
+int SmRetrieveBitfile(NodeSession& node, const NodeRetrieve& object)
+{
+    constexpr auto canDecline = static_cast<Capability>(4);
+    if (!SmIsPathAllowed(node, NodePath::read)) return nodePathNotAllowed;
+    StoredObject row;
+    if (const ImRc rc = imGetObject(*node.txn, object.id, row)) return nodeReasonOf(node, rc);
+    const std::uint16_t headerSize = row.headerSize.value_or(0xFFFF);
+    BfRange range = object.range;
+    if (object.isPartial && headerSize != 0xFFFF) range.offset += headerSize; // clients do not count it
+    SmBeginDataSend(node.sess, {object.isPartial ? 0 : static_cast<std::int16_t>(headerSize), object.sendsHeader,
+                                object.isPartial, node.sess.funcMap.has(canDecline) ? 65528U : 0U});
+    int sent = sendDataOk;
+    const BfRc rc = bfRtrv(nodeStorage(node), object.id, range,
+                           {[&](std::span<const std::byte> piece) { return sent = SmSendData(node.sess, piece); },
+                            [&](std::uint64_t size) { return SmSetRetrieveLength(node.sess, size); }});
+    if (rc == bfOk) return nodeOk;
+    return rc == bfSinkFailed ? reasonOfSink(node, sent) : reasonOfRetrieve(node, rc, object.id);
+}
+
+// ---- Requests ------------------------------------------------------------------------------------------------------
+
+namespace
+{
+enum Repository : std::uint8_t { ofSpaceManaged = 2, ofArchives = 10, ofBackups = 11 }; // fixed: sent
+
+struct Request {
+    std::uint8_t repository = 0;
+    bool isPartial = false;
+};
+} // namespace
+
+static int check(NodeSession& node, const Request& request, std::uint64_t id)
+{
+    const ImReader reader{node.sess.nodeId, node.sess.owner};
+    switch (request.repository) {
+    case ofArchives: {
+        ImFoundArchive archive;
+        return nodeReasonOf(node, imTestArchiveObject(*node.txn, reader, id, archive));
+    }
+    case ofBackups:
+        return nodeReasonOf(node, imRtrv(*node.txn, reader, id));
+    case ofSpaceManaged: {
+        SpaceManagedObject file;
+        const ImRc rc = ImGetSpaceMgRow(*node.txn, id, file);
+        return rc ? nodeReasonOf(node, rc) : file.node == reader.node ? nodeOk : nodeNotFound;
+    }
+    default:
+        nodeTell(node, SESS_TXN_FAILED_INTERNAL_ERROR);
+        return nodeInternal;
+    }
+}
+
+// Keys of clients: only a client that knows them gets the object.
+static int findKey(NodeSession& node, const Request& request, std::uint64_t id, std::vector<std::byte>& key)
+{
+    constexpr auto takesKeys = static_cast<Capability>(24);
+    std::string clear;
+    if (imGetObjectEncryptionKey(*node.txn, id, clear)) return nodeInternal;
+    if (clear.empty()) return nodeOk;
+    if (request.isPartial || !node.sess.funcMap.has(takesKeys)) return nodeBadRequest;
+    const int rc = SmCryptKey(node.sess, KeyWrap::encipher, std::as_bytes(std::span(clear)), key);
+    smForget(clear);
+    return rc ? nodeSessionLost : nodeOk;
+}
+
+static int sendBegin(NodeSession& node, std::uint64_t id, std::span<const std::byte> key)
+{
+    if (key.empty()) {
+        VerbBuilder begin(VB_BeginObjData);
+        return nodeSend(node, begin.set(vb::BeginObjData::objId, id));
+    }
+    VerbBuilder begin(VB_BeginObjDataEnhanced);
+    begin.set(vb::BeginObjDataEnhanced::version, 1).set(vb::BeginObjDataEnhanced::objId, id);
+    return nodeSend(node, begin.set(vb::BeginObjDataEnhanced::key, key));
+}
+
+static int sendEnd(NodeSession& node, std::uint64_t id, int reason)
+{
+    VerbBuilder end(VB_EndObjData);
+    end.set(vb::EndObjData::objId, id).set(vb::EndObjData::result, static_cast<std::uint8_t>(reason));
+    return nodeSend(node, end);
+}
+
+static void count(NodeSession& node, const Request& request, std::uint64_t bytes)
+{
+    const Locked lock(node.sess.mutex);
+    ObjectCounts& counts = request.repository == ofArchives  ? node.sess.archive
+                           : request.repository == ofBackups ? node.sess.backup
+                                                             : node.sess.spaceManaged;
+    counts.out++;
+    counts.bytesOut += bytes;
+}
+
+// Files that have migrated come without anything around them.
+static int retrieve(NodeSession& node, const Request& request, std::uint64_t id, const BfRange& range)
+{
+    std::vector<std::byte> key;
+    int reason = check(node, request, id);
+    if (!reason) reason = findKey(node, request, id, key);
+    if (reason < 0) return reason;
+    const bool isFramed = request.repository != ofSpaceManaged;
+    if (isFramed && sendBegin(node, id, reason ? std::span<const std::byte>() : key) < 0) return nodeSessionLost;
+    const std::uint64_t before = node.sess.objectBytes;
+    if (!reason) reason = SmRetrieveBitfile(node, {id, range, request.isPartial && (range.offset || range.length)});
+    if (reason < 0 || (isFramed && sendEnd(node, id, reason) < 0)) return nodeSessionLost;
+    count(node, request, node.sess.objectBytes - before);
+    if (!reason) SmReportObjRestored(node, id);
+    return nodeOk;
+}
+
+static int SmDoObjRtrv(NodeSession& node, const Verb& verb)
+{
+    const Request request{verb[vb::ObjRtrv::repository], verb.code() == VB_ObjRtrvPartial};
+    const std::span<std::byte> received = verb[vb::ObjRtrv::objIds];
+    const std::vector<std::byte> list(received.begin(), received.end()); // the verb is gone when a confirmation comes
+    const std::size_t size = request.isPartial ? 24 : 8;
+    for (std::size_t at = 0; at + size <= list.size(); at += size) {
+        const std::byte* const entry = &list[at];
+        const BfRange range = request.isPartial ? BfRange{be64(entry + 8), be64(entry + 16)} : BfRange{};
+        if (const int rc = retrieve(node, request, be64(entry), range)) return rc;
+    }
+    return nodeOk;
+}
+
+static int ignore(NodeSession&, const Verb&) { return nodeOk; }
+
+static const NodeVerbs verbs{{VB_ObjRtrv, NodeRule::query, SmDoObjRtrv},
+                             {VB_ObjRtrvPartial, NodeRule::query, SmDoObjRtrv},
+                             {VB_ObjectRtrv, NodeRule::always, ignore},
+                             {VB_ObjectRtrvPartial, NodeRule::always, ignore}};

@@ -1,0 +1,207 @@
+// Restores from backup sets, and which filespaces are in one. The client names the set and patterns for what it wants;
+// the set is read once, and what fits is sent as it lies there.
+#include "bitfile/bfgenset.h"
+#include "command/admnode.h"
+#include "inventory/imarchivequery.h"
+#include "inventory/imlock.h"
+#include "inventory/imobjectset.h"
+#include "kernel/options.h"
+#include "kernel/pattern.h"
+#include "kernel/strings.h"
+#include "messages/session.h"
+#include "node/smnqr.h"
+#include "output/outmsg.h"
+#include "session/data/smdata.h"
+#include "session/data/smobjset.h"
+
+static constexpr auto knowsSets = static_cast<Capability>(13), sendsMany = static_cast<Capability>(28);
+static constexpr int noSuchSet = 42; // fixed: sent
+
+namespace
+{
+struct Wanted { // encoded patterns
+    std::string filespace{}, high{}, low{};
+};
+struct SetRestore {
+    std::string node{}, name{};
+    ImObject type = ImObject::objectSet;
+    std::uint8_t data = 1; // see ArchiveObject::setData
+    std::uint8_t objType = 0;
+    std::uint32_t txnBytes = 0;
+    std::vector<Wanted> wanted{};
+    ArchiveObject set{};
+    ImSetVolumes volumes{};
+};
+} // namespace
+
+// ---- The request ---------------------------------------------------------------------------------------------------
+
+// A client can send several requests, of which each adds patterns.
+static int read(NodeSession& node, Verb verb, SetRestore& restore)
+{
+    using namespace vb::ObjectNoQueryRestore;
+    const bool isNew = node.sess.funcMap.has(sendsMany);
+    restore.node = strUpper(verb[setNode]);
+    restore.name = verb[setName];
+    restore.objType = verb[objType];
+    restore.txnBytes = verb[txnByteLimit];
+    if (const auto type = static_cast<ImObject>(smObjTypeFromWire(verb[setType])); imIsObjectSet(type))
+        restore.type = type;
+    if (isNew) restore.data = smDataTypeFromWire(verb[dataType]);
+    SmRestore& state = smRestoreOf(node.sess);
+    state = {};
+    state.confirm = verb[confirmAll] == 1 ? ConfirmMode::everyObject : ConfirmMode::largeObjects;
+    state.confirmSize = verb[confirmSize];
+    for (;;) {
+        restore.wanted.push_back({std::string(verb[filespace]), std::string(verb[hl]), std::string(verb[ll])});
+        if (!isNew || verb[last]) return nodeOk;
+        verb = SmRecvVerb(node.sess);
+        if (!verb) return nodeSessionLost;
+        if (verb.code() != VB_ObjectNoQueryRestore) return nodeRefuse(node, verb);
+    }
+}
+
+// Until the client's transaction ends nobody deletes the set.
+static int find(NodeSession& node, SetRestore& restore)
+{
+    const auto owner = admGetNodeId(restore.node);
+    if (!owner) return nodeNoNode;
+    ImRc rc = ImLockObjSet(*node.txn, restore.name, LockMode::shared);
+    if (!rc) rc = imGetObjectSetAttrs(*node.txn, *owner, restore.type, restore.name, restore.data, restore.set);
+    ImFoundArchive seen;
+    if (!rc) rc = imTestArchiveObject(*node.txn, {node.sess.nodeId, node.sess.owner}, restore.set.id, seen);
+    if (!rc) rc = imGetObjectSetVolumes(*node.txn, restore.set, restore.volumes);
+    if (rc == imLockConflict) return nodeFsLocked;
+    if (rc != imNotFound) return nodeReasonOf(node, rc);
+    outMsgf(SESS_OBJSET_NOT_FOUND, restore.node, restore.name, static_cast<int>(node.sess.sessNum), node.sess.id,
+            imDataTypeName(restore.data));
+    return noSuchSet;
+}
+
+// ---- What fits -----------------------------------------------------------------------------------------------------
+
+static bool isOfType(const Verb& object, std::uint8_t wanted)
+{
+    enum { files = 1, directories = 2, both = 5, any = 255 }; // fixed: sent
+    const bool isDirectory = object[vb::ObjectInsNorm::objType] == directories;
+    return wanted == both || wanted == any || (wanted == directories) == isDirectory;
+}
+
+static bool isWanted(const NodeSession& node, const SetRestore& restore, const Verb& object, std::string& hlFilter)
+{
+    namespace V = vb::ObjectInsNorm;
+    const bool isOwn = node.sess.owner.empty() || object[V::owner] == node.sess.owner;
+    if (!isOwn || !isOfType(object, restore.objType)) return false;
+    for (const Wanted& one : restore.wanted) {
+        if (!MatchPattern(object[V::filespace], one.filespace) || !MatchPattern(object[V::hl], one.high) ||
+            !MatchPattern(object[V::ll], one.low))
+            continue;
+        hlFilter = one.high;
+        return true;
+    }
+    return false;
+}
+
+// ---- The restore ---------------------------------------------------------------------------------------------------
+
+static int reasonOf(SsRc rc)
+{
+    switch (rc) {
+    case ssOk:
+        return nodeOk;
+    case ssReadFailed:
+    case ssDamaged:
+    case ssPastEnd:
+        return nodeReadFailed;
+    case ssNoMemory:
+        return nodeNoMemory;
+    default:
+        return nodeDataUnavailable;
+    }
+}
+
+static int sendAll(NodeSession& node, const SetRestore& restore, BfSetInput& input, ObjectSetSend& send)
+{
+    std::vector<std::byte> verb;
+    SsRc rc = input.find(imStreamOf(restore.set).part, verb);
+    while (!rc) {
+        const int sent = SmSendObject(node.sess, send, verb);
+        if (sent == objectSetEnd) return nodeOk;
+        if (sent)
+            return smHasEnded(node.sess) ? int{nodeSessionLost} : send.status ? int{send.status} : int{nodeByClient};
+        rc = input.next(verb);
+    }
+    outMsgf(SESS_OBJSET_SEND_FAILED, static_cast<int>(rc), restore.node, restore.name,
+            static_cast<int>(node.sess.sessNum), node.sess.id, imDataTypeName(restore.data));
+    return reasonOf(rc);
+}
+
+static int run(NodeSession& node, const SetRestore& restore, ObjectSetMode mode)
+{
+    const auto session = static_cast<int>(node.sess.sessNum);
+    if (!node.sess.funcMap.has(knowsSets)) {
+        nodeTell(node, SESS_RTRV_DLCLIENT);
+        return nodeNoData;
+    }
+    const DevClassPointer devClass = pvrFindDevClass(restore.volumes.deviceClass);
+    BfSetInput input(devClass, restore.volumes.names, imStreamOf(restore.set).set);
+    if (const SsRc rc = devClass ? input.open() : ssNoClass) {
+        outMsgf(SESS_OBJSET_OPEN_FAILED, static_cast<int>(rc), restore.node, restore.name, session, node.sess.id,
+                imDataTypeName(restore.data));
+        return reasonOf(rc);
+    }
+    int ended = nodeOk;
+    ObjectSetSend send;
+    send.mode = mode;
+    send.filespacePattern = restore.wanted[0].filespace;
+    send.setNode = restore.node;
+    send.setName = restore.name;
+    send.groupObjects = node.sess.txnGroupMax;
+    send.groupBytes = restore.txnBytes;
+    send.isWanted = [&](const Verb& object, std::string& filter) { return isWanted(node, restore, object, filter); };
+    send.beginTxn = [] { return 0; };
+    send.endTxn = [&](std::uint8_t) { return ended = nodeEndRestored(node); };
+    int reason = sendAll(node, restore, input, send);
+    if (ended) return ended;
+    if (!reason && send.isInTxn) reason = nodeEndRestored(node);
+    return !reason && !send.sentObjects ? int{nodeNotFound} : reason;
+}
+
+static void report(const NodeSession& node, const SetRestore& restore)
+{
+    const auto session = static_cast<int>(node.sess.sessNum);
+    if (!options.reportRetrieve) return;
+    if (node.sess.userId.empty())
+        outMsgf(SESS_RETR_OBJSET, session, node.sess.id, restore.node, restore.name);
+    else
+        outMsgf(SESS_RETR_OBJSET_ADMIN, session, node.sess.userId, node.sess.id, restore.node, restore.name);
+}
+
+static int SmDoObjectNoQueryRestore(NodeSession& node, const Verb& verb)
+{
+    SetRestore restore;
+    int reason = read(node, verb, restore);
+    if (!reason) reason = find(node, restore);
+    if (!reason) report(node, restore);
+    if (!reason) reason = run(node, restore, ObjectSetMode::restore);
+    smRestoreOf(node.sess) = {};
+    if (reason < 0) return reason;
+    node.isRestoring = true;
+    VerbBuilder result(VB_EndObjectNoQueryRestore);
+    return nodeSend(node, result.set(vb::EndObjectNoQueryRestore::result, static_cast<std::uint8_t>(reason)));
+}
+
+static int SmDoFSObjectSetQry(NodeSession& node, const Verb& verb)
+{
+    namespace V = vb::FSObjectSetQry;
+    SetRestore restore;
+    restore.node = strUpper(verb[V::node]);
+    restore.name = verb[V::setName];
+    restore.wanted.push_back({std::string(verb[V::filespace])});
+    if (node.sess.funcMap.has(sendsMany)) restore.data = smDataTypeFromWire(verb[V::dataType]);
+    const int reason = find(node, restore);
+    return reason ? reason : run(node, restore, ObjectSetMode::filespaceQuery);
+}
+
+static const NodeVerbs verbs{{VB_FSObjectSetQry, NodeRule::query, SmDoFSObjectSetQry},
+                             {VB_ObjectNoQueryRestore, NodeRule::query, SmDoObjectNoQueryRestore}};

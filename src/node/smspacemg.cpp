@@ -1,0 +1,135 @@
+// Files that have migrated from their clients. They belong to the node itself: whoever has signed on as one of its
+// users gets at none of them.
+#include "inventory/imspacemgquery.h"
+#include "node/smplace.h"
+#include "node/smqueryend.h"
+#include "output/outmsg.h"
+
+static ImSpaceMgKey fileOf(const NodeSession& node, const Verb& verb, VerbNumber<std::uint32_t> fs,
+                           VerbBlock externalId)
+{
+    return {node.sess.nodeId, verb[fs], std::string(nodeTextOf(verb, externalId))};
+}
+
+// ---- Changes -------------------------------------------------------------------------------------------------------
+
+template <typename Change> static int change(NodeSession& node, Change change)
+{
+    if (!node.sess.owner.empty()) return nodeNotAuthorized;
+    node.changes->add(std::move(change));
+    return nodeOk;
+}
+
+static int SmDoMigrDel(NodeSession& node, const Verb& verb)
+{
+    return change(node, ImSpaceMgDelete{fileOf(node, verb, vb::MigrDel::fsId, vb::MigrDel::extObjId)});
+}
+
+static int SmDoMigrRebind(NodeSession& node, const Verb& verb)
+{
+    ImSpaceMgUpdate update;
+    update.file = fileOf(node, verb, vb::MigrRebind::fsId, vb::MigrRebind::extObjId);
+    update.managementClass = verb[vb::MigrRebind::mgmtClassId];
+    return change(node, std::move(update));
+}
+
+static int SmDoMigrUpd(NodeSession& node, const Verb& verb)
+{
+    enum : std::uint16_t { info = 1, alias = 2 }; // fixed: sent
+    const std::uint16_t flags = verb[vb::MigrUpd::updateFlags];
+    ImSpaceMgUpdate update;
+    update.file = fileOf(node, verb, vb::MigrUpd::fsId, vb::MigrUpd::extObjId);
+    if (flags & info) update.info = nodeTextOf(verb, vb::MigrUpd::objInfo);
+    if (flags & alias) update.name = verb[vb::MigrUpd::alias];
+    return update.info || update.name ? change(node, std::move(update)) : nodeOk;
+}
+
+// ---- Questions -----------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct AnswerFields { // that both forms have
+    VerbCode code;
+    VerbNumber<std::uint32_t> fs, managementClass;
+    VerbNumber<std::uint8_t> state, mediaClass;
+    VerbDate inserted;
+    VerbBlock externalId, info;
+    VerbText name;
+};
+} // namespace
+
+static std::span<const std::byte> bytesOf(const std::string& text) { return std::as_bytes(std::span(text)); }
+
+static int answer(NodeSession& node, const SpaceManagedObject& file, ObjectPlace& place)
+{
+    namespace Old = vb::MigrQryResp;
+    namespace New = vb::MigrQryRespEnhanced2;
+    static constexpr AnswerFields oldForm{VB_MigrQryResp, Old::fsId,     Old::mgmtClassId, Old::state, Old::mediaClass,
+                                          Old::migrDate,  Old::extObjId, Old::objInfo,     Old::alias};
+    static constexpr AnswerFields newForm{
+        VB_MigrQryRespEnhanced2, New::fsId,     New::mgmtClassId, New::state, New::mediaClass,
+        New::migrDate,           New::extObjId, New::objInfo,     New::alias};
+    if (const int reason = place.find(node, file.id)) return reason;
+    const bool isNew = node.sess.funcMap.has(takesWholeOrder);
+    const AnswerFields& to = isNew ? newForm : oldForm;
+    VerbBuilder answer(to.code);
+    if (isNew)
+        answer.set(New::retrieveOrder0, place.order.volume)
+            .set(New::retrieveOrder1, place.order.position)
+            .set(New::retrieveOrder2, place.order.offset);
+    else
+        answer.set(Old::retrieveOrder, place.packedOrder());
+    answer.set(to.fs, file.fs).set(to.managementClass, file.managementClass).set(to.mediaClass, place.mediaClass());
+    answer.set(to.state, file.state == ImState::active ? 1 : 2).set(to.inserted, file.inserted);
+    answer.set(to.externalId, bytesOf(file.externalId)).set(to.info, bytesOf(file.info)).set(to.name, file.name);
+    return nodeSend(node, answer);
+}
+
+static int SmDoMigrQryAll(NodeSession& node, const Verb& verb)
+{
+    if (!node.sess.owner.empty()) {
+        outDiagf(HERE, "User %s of node %s asks for all its migrated files.", node.sess.owner.c_str(),
+                 node.sess.id.c_str());
+        return nodeInternal;
+    }
+    ImSpaceMgQuery query(*node.txn, node.sess.nodeId, verb[vb::MigrQryAll::fsId]);
+    ObjectPlace place(verb[vb::MigrQryAll::wantOrder] == 1);
+    bool hasAnswered = false;
+    SpaceManagedObject file;
+    ImRc rc;
+    while (!(rc = query.next(file))) {
+        if (const int reason = answer(node, file, place)) return reason;
+        hasAnswered = true;
+    }
+    if (rc == imNoFs && !hasAnswered) return nodeNotFound;
+    return nodeEndQuery(node, rc, hasAnswered);
+}
+
+static int find(const NodeSession& node, const std::string& externalId, SpaceManagedObject& file)
+{
+    if (!node.sess.owner.empty()) return nodeNotAuthorized;
+    switch (const ImRc rc = imRtrvSpaceMg(*node.txn, node.sess.nodeId, externalId, file)) {
+    case imOk:
+        return nodeOk;
+    case imNotFound:
+        return nodeNotFound;
+    case imWrongOwner:
+        return nodeNotAuthorized;
+    default:
+        return nodeEndQuery(node, rc, false);
+    }
+}
+
+static int SmDoMigrQryItem(NodeSession& node, const Verb& verb)
+{
+    SpaceManagedObject file;
+    const int reason = find(node, std::string(nodeTextOf(verb, vb::MigrQryItem::extObjId)), file);
+    ObjectPlace place(false);
+    return reason ? reason : answer(node, file, place);
+}
+
+static const NodeVerbs verbs{{VB_MigrDel, NodeRule::update, SmDoMigrDel},
+                             {VB_MigrRebind, NodeRule::update, SmDoMigrRebind},
+                             {VB_MigrUpd, NodeRule::update, SmDoMigrUpd},
+                             {VB_MigrQryAll, NodeRule::query, SmDoMigrQryAll},
+                             {VB_MigrQryItem, NodeRule::query, SmDoMigrQryItem}};

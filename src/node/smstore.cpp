@@ -1,0 +1,101 @@
+// The data of an object on its way from the client into the storage, and what the client and people are told when that
+// fails.
+#include "messages/admin.h"
+#include "messages/node.h"
+#include "messages/session.h"
+#include "node/node.h"
+#include "output/outmsg.h"
+#include "session/data/smdata.h"
+#include "session/signon/smkind.h"
+
+// ---- Paths ---------------------------------------------------------------------------------------------------------
+
+// Only newer clients know that their node may be held to a path.
+bool SmIsPathAllowed(const NodeSession& node, NodePath path)
+{
+    constexpr auto knowsPaths = static_cast<Capability>(19);
+    constexpr std::uint8_t onlyLanFree = 2;
+    const NodeOpen& rules = node.signOn.node;
+    const std::uint8_t rule = path == NodePath::write ? rules.writePath : rules.readPath;
+    if (!node.sess.funcMap.has(knowsPaths) || rule != onlyLanFree) return true;
+    outMsgf(SESS_PATH_NOT_ALLOWED, static_cast<int>(node.sess.sessNum), node.sess.id,
+            path == NodePath::write ? RESP_WRITE_OP : RESP_READ_OP, RESP_SERVER_ROLE);
+    return false;
+}
+
+// ---- Answers -------------------------------------------------------------------------------------------------------
+
+// What can be wrong with a pool; the message names it.
+static std::optional<int> reasonOfPool(const NodeSession& node, BfRc rc, std::string_view pool)
+{
+    struct Answer {
+        BfRc rc;
+        int reason;
+        Message<Int, Text, Text, Text> message;
+    };
+    static constexpr Answer answers[] = {
+        {bfNoSpace, nodeNoSpace, SESS_TXN_FAILED_NO_STORAGE},
+        {bfTooLarge, nodeTooLarge, SESS_TXN_FAILED_EXCLUDED},
+        {bfNotWritable, nodeNotWritable, SESS_TXN_FAILED_NO_STORAGE},
+        {bfNoPool, nodeNotWritable, SESS_TXN_FAILED_NO_STGPOOL},
+        {bfCopyFailed, nodeNoCopy, SESS_TXN_FAILED_COPY_CONT_NO},
+    };
+    const auto* const answer =
+        std::find_if(std::begin(answers), std::end(answers), [rc](const Answer& one) { return one.rc == rc; });
+    if (answer == std::end(answers)) return {};
+    const std::string named(rc == bfCopyFailed ? bfFailedCopyPool(*node.storage) : pool);
+    outMsgf(answer->message, static_cast<int>(node.sess.sessNum), node.sess.id, node.sess.platform, named);
+    return answer->reason;
+}
+
+int nodeStoreReason(NodeSession& node, BfRc rc, std::string_view pool)
+{
+    static constexpr NodeAnswer answers[] = {
+        {bfOk, nodeOk},
+        {bfWriteFailed, nodeWriteFailed, SESS_TXN_FAILED_OUTPUT_ERROR},
+        {bfCancelled, nodeWriteFailed, SESS_TXN_FAILED_INTERRUPT},
+        {bfNoData, nodeNoData},
+        {bfUnavailable, nodeUnavailable, SESS_TXN_FAILED_MEDIA},
+        {bfNoDrive, nodeUnavailable, SESS_TXN_FAILED_MP_NOT_AVAILABLE},
+        {bfNoMemory, nodeNoMemory, SESS_TXN_FAILED_NO_MEMORY},
+        {bfNoThread, nodeInternal, SESS_TXN_FAILED_NO_THREAD},
+        {bfNoLogSpace, nodeNoLogSpace, SESS_TXN_FAILED_NO_LOG_SPACE},
+        {bfNoDbSpace, nodeNoDbSpace, SESS_TXN_FAILED_NO_DB_SPACE},
+        {bfAborted, nodeInternal, ADM_SESS_ABORTED},
+    };
+    if (rc == bfNoMountPoint) {
+        nodeTell(node, SESS_MP_LIMIT);
+        return node.sess.funcMap.has(canUserId) ? nodeMountLimit : nodeNoMountPoint;
+    }
+    if (const auto reason = reasonOfPool(node, rc, pool)) return *reason;
+    return nodeReasonIn(node, answers, rc, SESS_TXN_FAILED_INTERNAL_ERROR);
+}
+
+static int reasonOfSource(NodeSession& node)
+{
+    if (smHasEnded(node.sess)) return nodeSessionLost;
+    if (!smSentCompressed(node.sess)) return nodeByClient;
+    outMsgf(SESS_TXN_FAILED_INVALID_COMPRESSION, static_cast<int>(node.sess.sessNum));
+    return nodeNotWritable;
+}
+
+// ---- Data ----------------------------------------------------------------------------------------------------------
+
+BfSession& nodeStorage(NodeSession& node)
+{
+    if (!node.storage) node.storage = std::make_unique<BfSession>(BfWork::client);
+    return *node.storage;
+}
+
+int CreateBitfile(NodeSession& node, const BfNewObject& object, std::span<const std::byte> header)
+{
+    if (!SmIsPathAllowed(node, NodePath::write)) return nodePathNotAllowed;
+    if (SmBeginDataRecv(node.sess, header) != 0) return nodeSessionLost;
+    node.awaitsData = false;
+    BfNewObject whole = object;
+    whole.size += header.size(); // it is stored in front of the data
+    const BfRc rc = bfCreate(nodeStorage(node), *node.txn, whole, [&](auto buffer, std::size_t& received) {
+        return SmRecvNextData(node.sess, buffer, received);
+    });
+    return rc == bfSourceFailed ? reasonOfSource(node) : nodeStoreReason(node, rc, object.pool);
+}

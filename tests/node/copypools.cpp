@@ -1,0 +1,79 @@
+// What clients store goes to copy pools as well, and to active-data pools for as long as it is active.
+#include "bitfile/bftables.h"
+#include "node/nodefixture.h"
+#include "storage/sequential/as_private.h"
+
+namespace
+{
+struct NodeCopyPools : NodeRequests {
+    NodeCopyPools()
+    {
+        command("define devclass files devtype=file maxcapacity=4m");
+        command("define stgpool backups files maxscratch=9");
+        command("define stgpool copies files pooltype=copy maxscratch=9");
+        command("define stgpool active files pooltype=activedata maxscratch=9");
+        command("update stgpool backups copystgpools=copies activedatapools=active copycontinue=no");
+        for (const char* const type : {"backup", "archive"})
+            command("update copygroup standard standard standard type=" + std::string(type) + " destination=backups");
+        command("activate policyset standard standard");
+        EXPECT_EQ(enter({.name = "ANN"}).change(newFs("/home")), nodeOk);
+    }
+    int backUp(const std::vector<std::string>& names, std::size_t bytes = 100'000)
+    {
+        using namespace vb::BackInsNormEnhanced;
+        NodeClient ann = enter({.name = "ANN"});
+        const std::vector<std::byte> data(bytes, std::byte{7});
+        EXPECT_TRUE(ann.send(VB_BeginTxn));
+        for (const std::string& name : names) {
+            VerbBuilder insert(VB_BackInsNormEnhanced);
+            insert.set(vb::BackInsNormEnhanced::node, "ANN").set(filespace, "/home").set(objType, 1);
+            insert.set(hl, "/dir").set(ll, name).set(mgmtClass, "DEFAULT").set(size, bytes);
+            EXPECT_TRUE(ann.send(std::move(insert)) && ann.sendObject(data, VB_Data));
+        }
+        return ann.endTxn();
+    }
+    static std::string files() // in each pool
+    {
+        int rc;
+        std::string all;
+        tmTxn txn(HERE);
+        for (const SequentialCluster& row : sequentialClusters.scan(txn, rc))
+            all += ssPoolName(txn, row.pool) + " " + std::to_string(row.files) + " ";
+        return all;
+    }
+    static std::uint64_t wantedOnActive()
+    {
+        int rc;
+        std::uint64_t sum = 0;
+        tmTxn txn(HERE);
+        for (const SequentialVolume& volume : sequentialVolumes.scan(txn, rc))
+            if (poolTypeOf(volume.pool) == PoolType::activeData) sum += volume.logicalOccupancy;
+        return sum;
+    }
+};
+} // namespace
+
+TEST_F(NodeCopyPools, HaveWhatPolicyWants)
+{
+    EXPECT_EQ(backUp({"/old"}), nodeOk); // no domain wants active data yet
+    EXPECT_EQ(files(), "COPIES 1 BACKUPS 1 ");
+    command("update domain standard activedestination=active");
+    EXPECT_EQ(backUp({"/a", "/b", "/c"}), nodeOk);
+    EXPECT_EQ(files(), "ACTIVE 3 COPIES 4 BACKUPS 4 ");
+    EXPECT_NEAR(static_cast<double>(wantedOnActive()), 300'000, 3000);
+    EXPECT_EQ(backUp({"/a"}), nodeOk);
+    EXPECT_NEAR(static_cast<double>(wantedOnActive()), 300'000, 3000);
+    EXPECT_EQ(backUp({"/a"}), nodeOk); // the one before lay alone
+    EXPECT_EQ(files(), "ACTIVE 4 COPIES 6 BACKUPS 6 ");
+    EXPECT_NEAR(static_cast<double>(wantedOnActive()), 300'000, 3000);
+
+    command("update stgpool copies access=readonly");
+    EXPECT_EQ(backUp({"/d"}), nodeNoCopy);
+    EXPECT_TRUE(server.says(SESS_TXN_FAILED_COPY_CONT_NO));
+    command("update stgpool backups copycontinue=yes");
+    EXPECT_EQ(backUp({"/d"}), nodeOk);
+    EXPECT_EQ(files(), "ACTIVE 5 COPIES 6 BACKUPS 7 ");
+
+    command("delete filespace ann /home");
+    EXPECT_TRUE(untilTrue([] { return files().empty() && wantedOnActive() == 0; }));
+}

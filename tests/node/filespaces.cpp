@@ -1,0 +1,184 @@
+// What clients ask about their filespaces, and who else may know of these.
+#include "kernel/pattern.h"
+#include "kernel/unicode.h"
+#include "messages/inventory.h"
+#include "messages/kernel.h"
+#include "node/nodefixture.h"
+#include "platform/filefaults.h"
+#include "platform/pointcontrol.h"
+#include "support/objects.h"
+
+static VerbBuilder fsQuery(std::string_view node, const std::string& pattern = "*")
+{
+    return VerbBuilder(VB_FSQry).set(vb::FSQry::node, node).set(vb::FSQry::name, EncodePattern(pattern));
+}
+
+static VerbBuilder fsUpdate(std::uint32_t fs, std::uint16_t flags, std::string_view name = "")
+{
+    using namespace vb::FSUpd;
+    return VerbBuilder(VB_FSUpd).set(fsId, fs).set(updateFlags, flags).set(vb::FSUpd::name, name).set(fsType, "XFS");
+}
+
+static VerbBuilder ruleFor(std::string_view node, std::uint32_t fs)
+{
+    using namespace vb::AuthDef;
+    return VerbBuilder(VB_AuthDef)
+        .set(ruleType, 11)
+        .set(vb::AuthDef::node, node)
+        .set(owner, EncodePattern("*"))
+        .set(fsId, fs)
+        .set(hl, EncodePattern("*"))
+        .set(ll, EncodePattern("*"));
+}
+
+static const std::string unicodeName = "/caf\xC3\xA9" + std::string(unicodeTag);
+
+class NodeFilespaces : public NodeRequests
+{
+protected:
+    NodeFilespaces()
+    {
+        EXPECT_EQ(ann.change({newFs("/home"), newFs("/home"), newFs("/usr"), newFs(unicodeName, imUnicodeFs)}), nodeOk);
+    }
+    std::string names(NodeClient& client, std::string_view node)
+    {
+        const int reason = client.ask(fsQuery(node));
+        return std::to_string(reason) + ": " + client.texts(vb::FSQryResp::name);
+    }
+
+    NodeClient ann{server.connect(), {.name = "ANN"}, "secret"};
+};
+
+TEST_F(NodeFilespaces, AreEnteredOnceAndChangedAsTheFlagsSay)
+{
+    EXPECT_EQ(names(ann, "ANN"), "0: /home /usr " + unicodeName + " ");
+    EXPECT_EQ(ann.change(newFs("")), nodeInvalidVerb);
+    const struct {
+        VerbBuilder verb;
+        int reason;
+        const char* homeIs;
+    } cases[] = {
+        {fsUpdate(1, 0, "/new"), nodeOk, "/home EXT4"},
+        {fsUpdate(1, 3, "/usr"), nodeExists, "/home EXT4"},
+        {fsUpdate(1, 1, "/x" + std::string(unicodeTag)), nodeFsDiffers, "/home EXT4"},
+        {fsUpdate(99, 2), nodeNoFs, "/home EXT4"},
+        {fsUpdate(1, 2), nodeOk, "/home XFS"},
+        {fsUpdate(1, 3, "/new"), nodeOk, "/new XFS"},
+        {fsUpdate(1, 0x1801, "/home"), nodeOk, "/home XFS"}, // the last two flags are only those of the longer verb
+    };
+    for (const auto& one : cases) {
+        EXPECT_EQ(ann.change(one.verb), one.reason) << one.homeIs;
+        ASSERT_EQ(ann.ask(fsQuery("ANN")), nodeOk);
+        EXPECT_EQ(std::string(ann.answers[0][vb::FSQryResp::name]) + " " +
+                      std::string(ann.answers[0][vb::FSQryResp::fsType]),
+                  one.homeIs);
+    }
+    using namespace vb::FSUpdEx;
+    EXPECT_EQ(ann.change(VerbBuilder(VB_FSUpdEx)
+                             .set(fsId, 1)
+                             .set(updateFlags, 0x1820)
+                             .set(occupancy, 7)
+                             .set(maxPath, 88)
+                             .set(objCount, 99)),
+              nodeOk);
+    Filespace fs;
+    EXPECT_EQ(imGetFsDefinition(tmTxn(HERE), idOf("ANN"), 1, fs), imOk);
+    EXPECT_EQ(std::tuple(fs.occupancy, fs.longestPath, fs.objectCount), std::tuple(7, 88, 99));
+}
+
+TEST_F(NodeFilespaces, OthersKnowOfThoseInWhichTheyMayReadSomething)
+{
+    NodeClient bob = enter({.name = "BOB"}), lou = enter({.name = "LOU", .functions = oldClient});
+    const VerbBuilder policy = VerbBuilder(VB_PSQry).set(vb::PSQry::node, "ANN");
+    EXPECT_EQ(names(bob, "ANN"), "2: ");
+    EXPECT_EQ(names(bob, "NOBODY"), "2: ");
+    EXPECT_EQ(bob.ask(policy), nodeNotFound);
+    EXPECT_EQ(ann.change({ruleFor("bob", 2), ruleFor("LOU", 0)}), nodeOk);
+    EXPECT_EQ(names(bob, "ANN"), "0: /usr ");
+    EXPECT_EQ(names(lou, "ANN"), "0: /home /usr "); // an old client could not use the third
+    EXPECT_EQ(names(ann, "BOB"), "2: ");
+    EXPECT_EQ(bob.ask(policy), nodeOk);
+}
+
+TEST_F(NodeFilespaces, AccessRulesBelongToWhoMadeThem)
+{
+    NodeClient jane = enter({.name = "ANN", .owner = "jane"});
+    const auto without = [](std::uint32_t number) { return VerbBuilder(VB_AuthDel).set(vb::AuthDel::ruleId, number); };
+    EXPECT_EQ(ann.ask(VB_AuthQry), nodeNotFound);
+    EXPECT_EQ(ann.change(ruleFor("BOB", 1)), nodeOk);
+    EXPECT_EQ(ann.change(ruleFor("BOB", 1)), nodeRuleExists);
+    EXPECT_EQ(ann.change(ruleFor("BOB", 99)), nodeNoFs);
+    EXPECT_EQ(jane.change(ruleFor("LOU", 2)), nodeOk);
+    EXPECT_EQ(ann.ask(VB_AuthQry), nodeOk);
+    EXPECT_EQ(ann.texts(vb::AuthQryRespEnhanced::node), "BOB LOU ");
+    EXPECT_EQ(jane.ask(VB_AuthQry), nodeOk);
+    EXPECT_EQ(jane.texts(vb::AuthQryRespEnhanced::node), "LOU ");
+    EXPECT_EQ(jane.change(without(1)), nodeNotFound);
+    EXPECT_EQ(enter({.name = "BOB"}).change(without(1)), nodeNotFound);
+    EXPECT_EQ(ann.change({without(1), without(2)}), nodeOk);
+    EXPECT_EQ(ann.ask(VB_AuthQry), nodeNotFound);
+    EXPECT_EQ(jane.change(fsUpdate(1, 1, "/new")), nodeNotAuthorized);
+}
+
+static VerbBuilder fsDeletion(std::uint32_t fs, std::uint8_t what)
+{
+    return VerbBuilder(VB_FSDel).set(vb::FSDel::fsId, fs).set(vb::FSDel::repository, what);
+}
+
+TEST_F(NodeFilespaces, StayWhenTheClientTakesTheirDeletionBack)
+{
+    constexpr std::uint8_t undo = 2;
+    EXPECT_TRUE(ann.send(VB_BeginTxn) && ann.send(fsDeletion(1, 0)));
+    EXPECT_EQ(ann.endTxn(undo), nodeByClient);
+    EXPECT_EQ(ann.change(fsDeletion(2, 0)), nodeOk);
+    EXPECT_TRUE(server.says(IMFS_DEL_COMPLETE));
+    EXPECT_EQ(server.count(PROC_STARTED), 1u);
+    EXPECT_EQ(names(ann, "ANN"), "0: /home " + unicodeName + " ");
+}
+
+TEST_F(NodeFilespaces, GoOnBeingDeletedAfterAKill)
+{
+    static constexpr const char* begin = "im.fs.delete";
+    const std::string journal = server.folder / "unsynced";
+    store(BackupObject{.node = idOf("ANN"), .fs = 1, .type = ImObject::file, .high = "/", .low = "a"});
+    pointHold(begin);
+    command("delete filespace ann *");
+    ASSERT_TRUE(pointAwait(begin));
+    filesKeepUnsynced(journal);
+    filesCutPower();
+    pointRelease(begin);
+    server.halt();
+    filesLoseUnsynced(journal);
+
+    pointHold(begin);
+    server.start();
+    NodeClient again = enter({.name = "ANN"});
+    EXPECT_EQ(names(again, "ANN"), "2: "); // also those whose turn has not come
+    pointsForget();
+    EXPECT_TRUE(server.says(IMFS_DEL_COMPLETE));
+    EXPECT_TRUE(untilTrue([&] { return again.change(newFs("/home")) == nodeOk; }));
+    server.halt();
+    server.start();
+    NodeClient last = enter({.name = "ANN"});
+    EXPECT_EQ(names(last, "ANN"), "0: /home "); // it has been forgotten
+}
+
+TEST_F(NodeFilespaces, AreDeletedByWhoMayDeleteWhatTheyHold)
+{
+    const std::uint32_t node = idOf("ANN");
+    store(BackupObject{.node = node, .fs = 1, .type = ImObject::file, .high = "/", .low = "a"});
+    store(ArchiveObject{.node = node, .fs = 1, .type = ImObject::file, .high = "/", .low = "b"});
+    constexpr std::uint8_t archives = 10, backups = 11, both = 0;
+    EXPECT_EQ(ann.change(fsDeletion(99, both)), nodeNoFs);
+    EXPECT_EQ(ann.change(fsDeletion(1, both)), nodeMayNotDelete);
+    EXPECT_EQ(ann.change(fsDeletion(1, backups)), nodeMayNotDelete);
+    EXPECT_EQ(ann.change({fsUpdate(2, 1, "/new"), fsDeletion(2, both)}), nodeOk); // it is empty
+    EXPECT_TRUE(server.says(IMFS_DEL_COMPLETE));
+    EXPECT_EQ(ann.change(fsDeletion(1, archives)), nodeOk);
+    EXPECT_TRUE(server.says(IMFS_DEL_COMPLETE, 2));
+    EXPECT_EQ(names(ann, "ANN"), "0: /home " + unicodeName + " ");
+    command("update node ann backdelete=yes");
+    EXPECT_EQ(ann.change(fsDeletion(1, backups)), nodeOk);
+    EXPECT_TRUE(server.says(IMFS_DEL_COMPLETE, 3));
+    EXPECT_EQ(names(ann, "ANN"), "0: " + unicodeName + " ");
+}

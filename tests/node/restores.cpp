@@ -1,0 +1,338 @@
+// Restores without a query: the client gets everything once, whatever comes in between.
+#include "inventory/imrestore.h"
+
+#include "kernel/options.h"
+#include "kernel/pattern.h"
+#include "kernel/process.h"
+#include "messages/inventory.h"
+#include "node/nodefixture.h"
+#include "support/objects.h"
+
+static constexpr auto knowsProgress = static_cast<Capability>(15), takesLongPaths = static_cast<Capability>(31);
+static constexpr int isOthers = 37;
+
+static FunctionMap functionsOf(bool isNew)
+{
+    FunctionMap map = newClient;
+    map.set(canUserId, isNew);
+    map.set(knowsProgress, isNew);
+    map.set(takesLongPaths, isNew);
+    return map;
+}
+
+class RestoreClient : public TestClient
+{
+public:
+    explicit RestoreClient(Connection connection, bool isNew = true, const std::string& name = "ANN")
+        : TestClient(std::move(connection))
+    {
+        constexpr int onlyNode = 102;
+        EXPECT_EQ(signOn({.name = name, .functions = functionsOf(isNew)}), signOnAccepted);
+        if (isNew)
+            EXPECT_EQ(proveBoth("secret", ""), onlyNode);
+        else
+            EXPECT_EQ(prove("secret"), AuthVerdict::accepted);
+    }
+
+    // Until so many transactions are complete; the next one stays open. The server's result, or -1.
+    int restore(VerbBuilder request, unsigned transactions = UINT_MAX)
+    {
+        return send(VB_BeginTxn) && send(std::move(request)) ? goOn(transactions) : -1;
+    }
+    int goOn(unsigned transactions = UINT_MAX)
+    {
+        std::string name;
+        for (Verb verb = receive(); verb; verb = receive()) {
+            switch (verb.code()) {
+            case VB_RestoreObjectInfo:
+                stamp = verb[vb::RestoreObjectInfo::restartTime];
+                break;
+            case VB_BackInsNormEnhanced:
+                name = std::string(verb[vb::BackInsNormEnhanced::hl]) + std::string(verb[vb::BackInsNormEnhanced::ll]);
+                files[name];
+                break;
+            case VB_MigrInsNorm: {
+                const std::span<std::byte> id = verb[vb::MigrInsNorm::extObjId];
+                name.assign(reinterpret_cast<const char*>(id.data()), id.size());
+                break;
+            }
+            case VB_Confirm:
+                if (!send(VerbBuilder(VB_ConfirmRespNum).set(vb::ConfirmRespNum::status, name == declines ? 3 : 1)))
+                    return -1;
+                break;
+            case VB_Data:
+            case VB_ExtendedData:
+                files[name] += verb.bytes().size() - verbHeaderSize(verb.code());
+                break;
+            case VB_EndObjData:
+                results[name] = verb[vb::EndObjData::result];
+                order += name + " ";
+                received++;
+                break;
+            case VB_EndTxn:
+                if (!transactions--) return -1;
+                if (!send(VerbBuilder(VB_EndTxnResp).set(vb::EndTxnResp::vote, 1))) return -1;
+                break;
+            case VB_EndNoQueryRestore:
+                return verb[vb::EndNoQueryRestore::result];
+            default:
+                break;
+            }
+        }
+        return -1;
+    }
+
+    std::map<std::string, std::size_t> files; // and their bytes
+    std::map<std::string, int> results;
+    std::size_t received = 0;
+    std::string declines, order;
+    Date stamp{};
+};
+
+class NodeRestores : public NodeRequests
+{
+protected:
+    NodeRestores()
+    {
+        for (const char* const name : {"BOB", "ANN"}) fs = addHome(idOf(name)); // the same number in both
+    }
+    std::uint64_t file(const std::string& low, std::uint64_t bytes = 0, ImObject type = ImObject::file) const
+    {
+        BackupObject object{idOf("ANN"), fs, ImState::active, type, "/dir", low, 1};
+        object.managementClass = 1;
+        return store(object, bytes);
+    }
+    int backUp(const std::vector<std::string>& names, std::size_t bytes)
+    {
+        NodeClient ann = enter({.name = "ANN"});
+        const std::vector<std::byte> data(bytes, std::byte{7});
+        EXPECT_TRUE(ann.send(VB_BeginTxn));
+        for (const std::string& name : names) {
+            EXPECT_TRUE(ann.send(newBackup(name, bytes)) && (!bytes || ann.sendObject(data, VB_Data)));
+        }
+        return ann.endTxn();
+    }
+    // With these limits each object has a transaction of its own.
+    VerbBuilder request(Date stamp = {}, bool ends = false, std::uint32_t txnBytes = 0,
+                        const std::string& name = "ANN") const
+    {
+        using namespace vb::NoQueryRestore;
+        return newRestore(name, fs)
+            .set(restartTime, stamp)
+            .set(describeMigrated, 1)
+            .set(restartMode, ends ? 2 : 1)
+            .set(txnByteLimit, txnBytes);
+    }
+    static std::vector<RestoreSession> known()
+    {
+        tmTxn txn(HERE);
+        int rc;
+        std::vector<RestoreSession> rows;
+        for (const RestoreSession& row : restoreSessions.scan(txn, rc)) rows.push_back(row);
+        return rows;
+    }
+    static bool isInterrupted()
+    {
+        return untilTrue([] {
+            const std::vector<RestoreSession> rows = known();
+            return rows.size() == 1 && !imIsRestoreRunning(rows[0]);
+        });
+    }
+    static std::string answerTo(const std::string& text)
+    {
+        std::string answer;
+        static_cast<void>(
+            smExecuteCommand({serverConsole, text, 200, [&](std::string_view line) { answer.append(line) += '\n'; }}));
+        return answer;
+    }
+
+    std::uint32_t fs = 0;
+};
+
+TEST_F(NodeRestores, TheClientGetsWhatIsThere)
+{
+    command("define volume backuppool vol1 formatsize=5");
+    EXPECT_TRUE(untilTrue([] {
+        procInfo info;
+        return !procNextInfo(1, info);
+    }));
+    EXPECT_EQ(backUp({"/a", "/b", "/c"}, 100000), nodeOk);
+    file("/lost", 5);
+    for (const char* const name : {"/moved", "/recalled"}) { // space management still has the first one
+        BackupObject object{idOf("ANN"), fs, ImState::active, ImObject::file, "/dir", name, 1};
+        object.externalId = name;
+        store(object);
+    }
+    EXPECT_EQ(commit([&](tmTxnDesc* txn) {
+                  EXPECT_EQ(spaceManagedObjects.insert(txn, {idOf("ANN"), fs, ImState::active, "/moved"}), 0);
+                  return admOk;
+              }),
+              admOk);
+    file("/empty");
+    file("/sub", 0, ImObject::directory);
+    for (const bool isNew : {false, true}) {
+        RestoreClient ann(server.connect(), isNew);
+        ann.declines = "/dir/b";
+        if (!isNew) {
+            EXPECT_EQ(ann.restore(request()), nodeDataUnavailable); // it cannot do without one
+            continue;
+        }
+        options.reportRetrieve = true;
+        EXPECT_EQ(ann.restore(request({}, false, 1 << 30)), nodeOk);
+        options.reportRetrieve = false;
+        EXPECT_EQ(server.count(SESS_RETR_BACKUP), 6u); // all but the one that it declined and the lost one
+        EXPECT_EQ(ann.results, (std::map<std::string, int>{{"/dir/a", 0},
+                                                           {"/dir/b", 3},
+                                                           {"/dir/c", 0},
+                                                           {"/dir/empty", 0},
+                                                           {"/dir/lost", 40},
+                                                           {"/dir/recalled", 0},
+                                                           {"/dir/sub", 0},
+                                                           {"/moved", 0}}));
+        EXPECT_EQ(ann.files["/dir/a"], 100000u);
+        EXPECT_EQ(ann.files["/dir/b"] + ann.files["/dir/empty"], 0u);
+        EXPECT_TRUE(isInterrupted()); // until the client says that it has everything
+        EXPECT_EQ(ann.restore(request(ann.stamp, true)), nodeOk);
+        EXPECT_TRUE(known().empty());
+    }
+}
+
+TEST_F(NodeRestores, AnInterruptedOneGoesOnWhereItWas)
+{
+    for (int i = 0; i < 9; i++) file("/" + std::to_string(i));
+    std::map<std::string, int> first;
+    Date stamp;
+    {
+        RestoreClient ann(server.connect());
+        command("update node ann txngroupmax=4");
+        RestoreClient other(server.connect());
+        EXPECT_EQ(other.restore(request(), 1), -1);
+        EXPECT_EQ(other.received, 8u); // four of them are not confirmed
+        stamp = other.stamp;
+        first = other.results;
+    }
+    EXPECT_TRUE(isInterrupted());
+    EXPECT_NE(answerTo("query restore ann /home").find("Restartable"), std::string::npos);
+    EXPECT_NE(answerTo("select restore_state from restores where node_name='ANN'").find("Restartable"),
+              std::string::npos);
+    {
+        RestoreClient bob(server.connect(), true, "BOB");
+        EXPECT_EQ(bob.restore(request(stamp)), nodeNotFound); // he may read nothing of this node
+        EXPECT_EQ(bob.restore(request(stamp, true, 0, "BOB")), isOthers);
+    }
+    EXPECT_EQ(backUp({"/0"}, 0), nodeRestoreRuns); // it needs what is there
+    EXPECT_TRUE(server.says(SESS_FS_LOCKED_BY_RESTORE));
+    server.forget();
+    command("delete filespace ann /home");
+    EXPECT_TRUE(server.says(IMFS_DEL_TXNABORT_PENDING_RESTORE));
+    server.halt();
+    server.start();
+    RestoreClient ann(server.connect());
+    EXPECT_EQ(ann.restore(request(stamp)), nodeOk);
+    EXPECT_EQ(ann.stamp, stamp);
+    EXPECT_EQ(ann.received, 5u);
+    for (const auto& [name, result] : ann.results) first[name] = result;
+    EXPECT_EQ(first.size(), 9u);
+    command("cancel restore all");
+    EXPECT_TRUE(known().empty());
+    EXPECT_NE(answerTo("cancel restore -1").find("nothing to cancel"), std::string::npos);
+
+    RestoreClient cancelled(server.connect());
+    EXPECT_EQ(cancelled.restore(request(), 1), -1);
+    command("cancel restore " + std::to_string(known().at(0).number));
+    EXPECT_EQ(cancelled.goOn(), -1);
+    EXPECT_TRUE(untilTrue([] { return known().empty(); }));
+}
+
+TEST_F(NodeRestores, EachSequentialVolumeHasOneReader)
+{
+    command("update node ann txngroupmax=4");
+    std::vector<std::uint64_t> ids;
+    for (int i = 0; i < 6; i++) ids.push_back(file("/" + std::to_string(i)));
+    Date stamp;
+    {
+        RestoreClient ann(server.connect());
+        EXPECT_EQ(ann.restore(request(), 0), -1);
+        stamp = ann.stamp;
+    }
+    EXPECT_TRUE(isInterrupted());
+    RestoreSession row = known().at(0);
+    row.restartState1 = 1; // all has been found, and is listed
+    row.restartPhase = 3;
+    tmTxn txn(HERE);
+    EXPECT_EQ(restoreSessions.update(txn, row, &RestoreSession::restartState1, &RestoreSession::restartPhase), 0);
+    std::uint32_t sequence = 0;
+    for (const std::size_t i : {3, 1, 5, 0, 4, 2})
+        EXPECT_EQ(restoreObjects.insert(txn, {stamp, ++sequence, i == 2 ? 8u : 7u, 0, 0, ids[i]}), 0);
+    EXPECT_EQ(txn.end(), tmOk);
+
+    RestoreClient first(server.connect()), second(server.connect());
+    EXPECT_EQ(first.restore(request(stamp), 0), -1);
+    EXPECT_EQ(second.restore(request(stamp)), nodeOk); // the other volume
+    EXPECT_EQ(second.results, (std::map<std::string, int>{{"/dir/2", 0}}));
+    EXPECT_TRUE(first.send(VerbBuilder(VB_EndTxnResp).set(vb::EndTxnResp::vote, 1)));
+    EXPECT_EQ(first.goOn(), nodeOk);
+    EXPECT_EQ(first.order, "/dir/3 /dir/1 /dir/5 /dir/0 /dir/4 ");
+    tmTxn reader(HERE);
+    RestoreObject left;
+    EXPECT_EQ(restoreObjects.first(reader, left), tbNotFound);
+}
+
+TEST_F(NodeRestores, ASequentialVolumeIsReadFromItsBegin)
+{
+    command("define devclass files devtype=file directory=" + server.folder.path());
+    command("define stgpool filepool files maxscratch=3");
+    command("update copygroup standard standard standard destination=filepool");
+    command("activate policyset standard standard");
+    for (const char* const name : {"/c", "/a", "/b"}) EXPECT_EQ(backUp({name}, 50000), nodeOk);
+    file("/d");
+    RestoreClient ann(server.connect());
+    EXPECT_EQ(ann.restore(request()), nodeOk);
+    EXPECT_EQ(ann.order, "/dir/d /dir/c /dir/a /dir/b ");
+    EXPECT_EQ(ann.files["/dir/b"], 50000u);
+}
+
+TEST_F(NodeRestores, BringBackWhatWasThereAtSomeTime)
+{
+    constexpr int count = 1100; // more than are searched at once
+    const Date stored{124, 1, 1}, then{124, 2, 1}, replaced{124, 3, 1};
+    std::map<std::string, int> expected;
+    for (int i = 0; i < count; i++) {
+        BackupObject object{idOf("ANN"), fs, ImState::inactive, ImObject::file, "/dir", "/" + std::to_string(i), 1};
+        object.managementClass = 1;
+        object.inserted = i % 3 ? stored : replaced;
+        object.deactivated = replaced;
+        if (i % 7 == 0) object.high.append(2000, 'x');
+        if (i % 2) object.state = ImState::active;
+        if (i % 2) object.deactivated.reset();
+        store(object);
+        if (i % 3) expected[object.high + object.low] = 0;
+    }
+    command("update node ann txngroupmax=4");
+    RestoreClient first(server.connect());
+    EXPECT_EQ(first.restore(request().set(vb::NoQueryRestore::pitDate, then), 150), -1);
+    first.leave();
+    EXPECT_TRUE(isInterrupted());
+    RestoreClient second(server.connect());
+    EXPECT_EQ(second.restore(request(first.stamp)), nodeOk);
+    EXPECT_LE(first.received + second.received, expected.size() + 4);
+    first.results.merge(second.results);
+    EXPECT_EQ(first.results, expected);
+}
+
+TEST_F(NodeRestores, SessionsShareTheWork)
+{
+    constexpr std::size_t count = 1500;
+    for (std::size_t i = 0; i < count; i++) file("/" + std::to_string(i));
+    RestoreClient first(server.connect()), second(server.connect()), lost(server.connect());
+    EXPECT_EQ(first.restore(request(), 1), -1);
+    EXPECT_EQ(RestoreClient(server.connect(), true, "BOB").restore(request(first.stamp, false, 0, "BOB")), isOthers);
+    EXPECT_EQ(lost.restore(request(first.stamp), 0), -1);
+    lost.leave(); // what it has taken goes to the others
+    EXPECT_EQ(second.restore(request(first.stamp)), nodeOk);
+    EXPECT_TRUE(first.send(VerbBuilder(VB_EndTxnResp).set(vb::EndTxnResp::vote, 1)));
+    EXPECT_EQ(first.goOn(), nodeOk);
+    EXPECT_GE(second.received, 256u);
+    first.results.merge(second.results);
+    EXPECT_EQ(first.results.size(), count);
+}

@@ -1,0 +1,965 @@
+// Lets many clients work with a server that has a hard life, and looks whether it loses or invents anything:
+//
+//     korbclients [sessions] [seconds] [seed] [WORDS...]
+//
+// Each session has a plain model of what it has stored. What was committed must come back byte for byte, and nothing
+// else; a transaction whose answer never came may be there whole or not at all. Meanwhile an administrator has stored
+// data moved, copied, examined and expired. At the end the audits find nothing, all is deleted, and the volumes must be
+// empty.
+//
+//     pools             the disk pool is small: its data migrates to FILE volumes, and has copies there
+//     full              the volumes are small
+//     crowded           the database and its log are
+//     calm              nothing happens to the server, so no request may fail
+//     powercut=FILE     the power fails in place of a kill: FILE is a library that loses what was not forced
+#include <atomic>
+#include <csignal>
+#include <cstdio>
+#include <cstring>
+#include <map>
+#include <random>
+#include <sys/prctl.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "kernel/options.h"
+#include "kernel/optiontable.h"
+#include "kernel/pattern.h"
+#include "kernel/pkthread.h"
+#include "messages/admin.h"
+#include "messages/inventory.h"
+#include "node/node.h"
+#include "output/repository.h"
+#include "platform/clock.h"
+#include "platform/file.h"
+#include "platform/socket.h"
+#include "scenario/versionmodel.h"
+#include "session/methods/tcp.h"
+#include "support/adminclient.h"
+
+namespace
+{
+constexpr int volumeCount = 3, sessionsOfNode = 3;
+const std::string nodePassword = "secret", adminPassword = "admins";
+
+struct Settings {
+    int sessions = 12, seconds = 15;
+    unsigned seed = static_cast<unsigned>(getpid());
+    bool isFull = false, isCrowded = false, isCalm = false, usesPools = false;
+    std::string powercut{};
+} settings;
+
+pid_t server = 0;
+std::string folder, port;
+
+[[noreturn]] void fail(const std::string& what)
+{
+    static std::atomic<bool> hasFailed{false};
+    if (hasFailed.exchange(true)) pause(); // one is enough
+    std::fprintf(stderr, "%s\nseed %u, see %s\n", what.c_str(), settings.seed, folder.c_str());
+    if (server) kill(server, SIGKILL);
+    std::_Exit(1);
+}
+void must(bool works, const std::string& what)
+{
+    if (!works) fail("It failed to " + what + ".");
+}
+
+// ---- What happens to the server ------------------------------------------------------------------------------------
+
+// Odd while something happens. What a client was doing meanwhile may fail, but nothing else.
+std::atomic<unsigned> weather{0}, starts{0};
+std::atomic<bool> ends{false};
+
+struct Disturbance {
+    Disturbance() { weather++; }
+    ~Disturbance() { weather++; }
+};
+class Calm
+{
+public:
+    bool lasts() const { return before % 2 == 0 && before == weather; }
+
+private:
+    const unsigned before = weather;
+};
+
+// ---- What is stored -------------------------------------------------------------------------------------------------
+
+// What a version holds is a piece of the same noise, from another place for each number.
+constexpr std::size_t largest = 4 << 20;
+std::vector<std::byte> noise(32 << 20);
+std::span<const std::byte> contentOf(std::uint32_t number, std::uint64_t size)
+{
+    return std::span(noise).subspan(std::uint64_t{number} * 4099 % (noise.size() - largest), size);
+}
+
+// ---- Versions that are to go ---------------------------------------------------------------------------------------
+
+// A client only marks what it deletes; an administrator takes it away.
+pkMutex wasteMutex("waste");
+std::vector<std::uint64_t> waste GUARDED_BY(wasteMutex); // ids
+
+// ---- What neighbours look at ---------------------------------------------------------------------------------------
+
+// Sessions of a node also read what the others have, while these delete it.
+struct Seen {
+    int node = 0;
+    std::uint64_t id = 0, size = 0;
+    std::uint32_t version = 0;
+};
+pkMutex seenMutex("seen");
+std::vector<Seen> seen GUARDED_BY(seenMutex) = std::vector<Seen>(256);
+
+// ---- A client ------------------------------------------------------------------------------------------------------
+
+struct Lost {     // the session has ended
+    int line = 0; // where the client noticed it
+};
+void need(bool works, int line = __builtin_LINE())
+{
+    if (!works) throw Lost{line};
+}
+
+class Client
+{
+public:
+    explicit Client(int number)
+        : number(number), random(settings.seed * 1000 + static_cast<unsigned>(number)),
+          node("NODE" + std::to_string(number / sessionsOfNode)),
+          fsName(number % 4 == 1 ? "/own" + std::to_string(number) : "/data"),
+          path("/s" + std::to_string(number) + (number % 4 == 3 ? "/" + std::string(700, 'x') : "")) // a long one
+    {
+    }
+    void run();
+    void removeAll();
+
+    std::uint64_t bytes = 0;
+    std::map<int, unsigned> outcomes; // of transactions, by the server's reason
+
+private:
+    void attempt(const std::function<void()>& work);
+    void enter();
+    std::uint32_t findFs();
+    void addFs();
+    void dropFs();
+    void vanish();
+    void misbehave();
+
+    void transact();
+    void change();
+    void store(bool isArchive);
+    void sendContent(std::uint32_t version, std::uint64_t size);
+    void removeVersion(std::uint32_t version);
+    void takeOutcome(int reason, bool isCalm);
+    void accept(Model next);
+
+    Model query();
+    int queryBackups(Model& found);
+    int queryArchives(Model& found);
+    void note(Model& found, std::span<const std::byte> info, Version version, std::uint64_t id);
+    void compare();
+
+    void restore(bool all);
+    void restoreSome(const std::vector<std::uint32_t>& wanted, bool isArchive);
+    int receive(std::vector<std::byte>& data);
+    void receive(std::uint32_t version, std::uint64_t from, std::uint64_t size, const Calm& sinceRequest);
+    void peek();
+
+    unsigned roll(unsigned sides) { return static_cast<unsigned>(random()) % sides; }
+    std::string someName() { return "/f" + std::to_string(roll(12)); }
+
+    const int number;
+    std::mt19937 random;
+    const std::string node, fsName, path;
+    std::unique_ptr<TestClient> peer;
+    unsigned weatherAtSignOn = 0, startsAtDoubt = 0;
+    std::uint32_t fs = 0, droppedFs = 0, fewClass = 0, lastVersion = 0;
+    bool mayVanish = true, takesLongVerbs = false, hasGrown = false; // in the transaction
+
+    Model model, next;          // what is committed, and with the open transaction
+    std::optional<Model> doubt; // perhaps this is committed
+    std::uint64_t doubtSinceNs = 0;
+    std::map<std::uint32_t, std::uint64_t> ids; // by version; those that were seen
+};
+
+bool isServing() // without a word when it is not
+{
+    Socket socket;
+    return socketConnect("127.0.0.1", port, 1000, socket) == 0;
+}
+
+void Client::enter()
+{
+    weatherAtSignOn = weather;
+    Connection connection = isServing() ? tcpOpen("127.0.0.1", port) : nullptr;
+    need(static_cast<bool>(connection));
+    peer = std::make_unique<TestClient>(std::move(connection));
+    FunctionMap functions = newClient;
+    takesLongVerbs = roll(4) != 0;
+    functions.set(static_cast<Capability>(7), takesLongVerbs);
+    const int answer = peer->signOn({.name = node, .functions = functions});
+    need(answer == signOnAccepted || answer == signOnAfterCancel);
+    need(peer->prove(nodePassword) == AuthVerdict::accepted);
+    peer->sess.funcMap = functions;
+    addFs();
+}
+
+std::uint32_t Client::findFs() // 0: there is none
+{
+    VerbBuilder question(VB_FSQry);
+    question.set(vb::FSQry::node, node).set(vb::FSQry::name, EncodePattern(fsName));
+    need(peer->send(VB_BeginTxn) && peer->send(std::move(question)));
+    std::uint32_t found = 0;
+    for (Verb answer = peer->receive(); answer.code() != VB_EndTxn; answer = peer->receive()) {
+        need(static_cast<bool>(answer));
+        found = answer[vb::FSQryResp::fsId];
+    }
+    return found;
+}
+
+// Unless there is one; a name that is being deleted must be waited for.
+void Client::addFs()
+{
+    while (!(fs = findFs())) {
+        VerbBuilder add(VB_FSAdd);
+        add.set(vb::FSAdd::name, fsName).set(vb::FSAdd::fsType, "TEST").set(vb::FSAdd::dirDelimiter, '/');
+        need(peer->send(VB_BeginTxn) && peer->send(std::move(add)));
+        const int reason = peer->endTxn();
+        need(reason >= 0);
+        if (reason) pkDelayThread(20);
+    }
+}
+
+// With all that is in it. The server does that in the background, and forgets it when it ends meanwhile.
+void Client::dropFs()
+{
+    addFs();
+    if (!droppedFs) droppedFs = fs;
+    while (fs == droppedFs) {
+        VerbBuilder drop(VB_FSDel);
+        need(peer->send(VB_BeginTxn) && peer->send(std::move(drop.set(vb::FSDel::fsId, fs))));
+        need(peer->endTxn() >= 0);
+        pkDelayThread(20);
+        addFs();
+    }
+    droppedFs = 0;
+    doubt.reset();
+    model = {};
+    ids.clear();
+}
+
+void Client::vanish()
+{
+    peer.reset();
+    throw Lost{};
+}
+
+// What no client does. No other session may suffer from it.
+void Client::misbehave()
+{
+    static constexpr std::uint8_t impossible[][12] = {{0, 3, 0x18, 0xA5},
+                                                      {0xFF, 0xFF, 0x48, 0xA5},
+                                                      {0, 0, 8, 0xA5, 0, 0, 1, 0, 0xFF, 0xFF, 0xFF, 0xFF},
+                                                      {0, 12, 0x48, 0xA5, 11, 0, 0x7F, 0xFF, 0x7F, 0xFF, 0, 0}};
+    static constexpr VerbCode misplaced[] = {VB_EndTxn, VB_BackDel, VB_ObjRtrv,
+                                             VB_Data,   VB_SignOn,  VB_BackQryRespEnhanced3};
+    if (roll(2)) peer->send(VB_BeginTxn);
+    if (roll(2))
+        peer->sendBytes(std::as_bytes(std::span(impossible[roll(4)])));
+    else
+        peer->send(misplaced[roll(6)]);
+    vanish();
+}
+
+// ---- Transactions --------------------------------------------------------------------------------------------------
+
+void Client::sendContent(std::uint32_t version, std::uint64_t size)
+{
+    const std::span<const std::byte> content = contentOf(version, size);
+    const VerbCode code = takesLongVerbs ? VB_ExtendedData : VB_Data;
+    if (mayVanish && roll(200) == 0) {
+        peer->sendObject(content.first(size / 2), code);
+        vanish();
+    }
+    need(peer->sendObject(content, code));
+    bytes += size;
+}
+
+static std::uint64_t someSize(std::mt19937& random)
+{
+    static constexpr std::uint64_t limits[] = {1, 2000, 2000, 30'000, 30'000, 300'000, 300'000, largest};
+    return random() % limits[random() % std::size(limits)];
+}
+
+void Client::store(bool isArchive)
+{
+    const std::uint32_t id = static_cast<std::uint32_t>(number) * 1'000'000 + ++lastVersion;
+    const Version stored{someName(), someSize(random), isArchive, !isArchive,
+                         isArchive ? 0 : static_cast<int>(roll(2))};
+    const std::string info = std::to_string(id) + " " + std::to_string(stored.size);
+    const bool grows = stored.size > 1 && roll(8) == 0;
+    hasGrown |= grows;
+    const std::uint64_t announced = grows ? stored.size / 2 : stored.size;
+    struct Form { // of an insert verb; all other fields have the same places
+        VerbCode code;
+        VerbBlock info;
+        VerbNumber<std::uint64_t> size;
+    };
+    static constexpr Form forms[] = {
+        {VB_BackInsNormEnhanced, vb::BackInsNormEnhanced::objInfo, vb::BackInsNormEnhanced::size},
+        {VB_ArchInsNorm, vb::ArchInsNorm::objInfo, vb::ArchInsNorm::size}};
+    const Form& form = forms[isArchive];
+    namespace V = vb::ArchInsNorm;
+    VerbBuilder insert(form.code);
+    insert.set(V::version, 2).set(V::node, node).set(V::filespace, fsName).set(V::objType, 1);
+    insert.set(V::hl, path).set(V::ll, stored.name).set(V::mgmtClass, rules[stored.rule].name);
+    need(peer->send(std::move(insert.set(form.info, std::as_bytes(std::span(info))).set(form.size, announced))));
+    if (stored.size) sendContent(id, stored.size);
+    next.store(id, stored);
+}
+
+void Client::removeVersion(std::uint32_t version)
+{
+    const auto id = ids.find(version);
+    if (id == ids.end()) return; // not seen yet
+    const bool isArchive = next.versions.at(version).isArchive;
+    if (isArchive && roll(2)) {
+        need(peer->send(std::move(VerbBuilder(VB_ArchDel).set(vb::ArchDel::objId, id->second))));
+    } else {
+        VerbBuilder gone(VB_ObjectDel);
+        gone.set(vb::ObjectDel::repository, isArchive ? 10 : 11).set(vb::ObjectDel::objId, id->second);
+        need(peer->send(std::move(gone)));
+    }
+    next.remove(version);
+}
+
+void Client::change()
+{
+    const unsigned what = roll(next.versions.size() > 60 ? 60 : 20);
+    if (what < 10 || next.versions.empty()) return store(false);
+    if (what < 13) return store(true);
+    if (what >= 16) return removeVersion(std::next(next.versions.begin(), roll(next.versions.size()))->first);
+    const std::string name = someName();
+    const Version* const active = next.findActive(name);
+    if (!active) return;
+    if (what == 13 && fewClass) {
+        const int rule = static_cast<int>(roll(2));
+        VerbBuilder rebind(VB_BackRebind);
+        rebind.set(vb::BackRebind::fsId, fs).set(vb::BackRebind::objType, 1).set(vb::BackRebind::copyGroupId, 1);
+        rebind.set(vb::BackRebind::hl, path).set(vb::BackRebind::ll, name);
+        need(peer->send(std::move(rebind.set(vb::BackRebind::mgmtClassId, rule ? fewClass : pmDefaultClass))));
+        return next.rebind(name, rule);
+    }
+    VerbBuilder gone(VB_BackDel);
+    gone.set(vb::BackDel::fsId, fs).set(vb::BackDel::objType, 1).set(vb::BackDel::copyGroupId, 1);
+    need(peer->send(std::move(gone.set(vb::BackDel::hl, path).set(vb::BackDel::ll, name))));
+    next.deactivate(name);
+}
+
+void Client::accept(Model committed)
+{
+    const Locked lock(wasteMutex);
+    for (const auto& [version, id] : ids)
+        if (!committed.versions.contains(version) && model.versions.contains(version)) waste.push_back(id);
+    model = std::move(committed);
+}
+
+void Client::takeOutcome(int reason, bool isCalm)
+{
+    outcomes[reason]++;
+    if (reason == nodeOk) return accept(std::move(next));
+    const bool isFull = (settings.isFull || (settings.usesPools && hasGrown)) &&
+                        reason == nodeNoSpace, // it may be full for a moment
+        isCrowded = settings.isCrowded && (reason == nodeNoDbSpace || reason == nodeNoLogSpace);
+    if (isCalm && reason != nodeByClient && !isFull && !isCrowded)
+        fail(path + ": a transaction was refused with reason " + std::to_string(reason));
+}
+
+void Client::transact()
+{
+    const Calm calm;
+    next = model;
+    hasGrown = false;
+    need(peer->send(VB_BeginTxn));
+    for (unsigned i = roll(12) + 1; i > 0; i--) change();
+    if (mayVanish && roll(60) == 0) vanish();
+    const bool aborts = roll(15) == 0;
+    if (!aborts) {
+        doubt = next;
+        startsAtDoubt = starts;
+        doubtSinceNs = clockMonotonicNs();
+    }
+    if (mayVanish && roll(60) == 0) {
+        peer->send(std::move(VerbBuilder(VB_EndTxn).set(vb::EndTxn::vote, aborts ? 2 : 1)));
+        vanish();
+    }
+    const int reason = peer->endTxn(aborts ? 2 : 1);
+    need(reason >= 0);
+    if (aborts && reason == nodeOk) fail(path + ": a transaction was committed against its client's will");
+    doubt.reset();
+    takeOutcome(reason, calm.lasts());
+}
+
+// ---- Comparing -----------------------------------------------------------------------------------------------------
+
+void Client::note(Model& found, std::span<const std::byte> info, Version version, std::uint64_t id)
+{
+    const std::string text(reinterpret_cast<const char*>(info.data()), info.size());
+    unsigned about = 0;
+    unsigned long long size = 0;
+    if (std::sscanf(text.c_str(), "%u %llu", &about, &size) != 2) fail(path + ": what is \"" + text + "\"?");
+    version.size = size;
+    if (!found.versions.emplace(about, version).second) fail(path + ": " + text + " is there twice");
+    ids[about] = id;
+    if (version.isArchive || !size || roll(4)) return;
+    const Locked lock(seenMutex);
+    seen[roll(seen.size())] = {number / sessionsOfNode, id, size, about};
+}
+
+int Client::queryBackups(Model& found)
+{
+    using namespace vb::BackQryRespEnhanced3;
+    VerbBuilder question(VB_BackQry);
+    question.set(vb::BackQry::node, node).set(vb::BackQry::fsId, fs).set(vb::BackQry::objType, 255);
+    question.set(vb::BackQry::hl, path)
+        .set(vb::BackQry::ll, EncodePattern("*"))
+        .set(vb::BackQry::owner, EncodePattern("*"));
+    need(peer->send(VB_BeginTxn) && peer->send(std::move(question)));
+    for (;;) {
+        const Verb answer = peer->receive();
+        need(static_cast<bool>(answer));
+        if (answer.code() == VB_EndTxn) return answer[vb::EndTxn::reason];
+        const std::uint32_t managed = answer[mgmtClassId];
+        if (managed != pmDefaultClass) fewClass = managed;
+        note(found, answer[objInfo], {std::string(answer[ll]), 0, false, answer[state] == 1, managed != pmDefaultClass},
+             answer[objId]);
+    }
+}
+
+int Client::queryArchives(Model& found)
+{
+    using namespace vb::ArchQryResp;
+    const std::string all = EncodePattern("*");
+    VerbBuilder question(VB_ArchQry);
+    question.set(vb::ArchQry::node, node).set(vb::ArchQry::fsId, fs).set(vb::ArchQry::objType, 1);
+    question.set(vb::ArchQry::hl, path).set(vb::ArchQry::ll, all).set(vb::ArchQry::owner, all);
+    question.set(vb::ArchQry::description, all);
+    question.set(vb::ArchQry::insertTo, foreverDate).set(vb::ArchQry::expireTo, foreverDate);
+    need(peer->send(VB_BeginTxn) && peer->send(std::move(question)));
+    for (;;) {
+        const Verb answer = peer->receive();
+        need(static_cast<bool>(answer));
+        if (answer.code() == VB_EndTxn) return answer[vb::EndTxn::reason];
+        note(found, answer[objInfo], {std::string(answer[ll]), 0, true}, answer[objId]);
+    }
+}
+
+Model Client::query()
+{
+    for (;;) {
+        const Calm calm;
+        Model found;
+        int reason = queryBackups(found);
+        if (reason == nodeOk || reason == nodeNotFound) reason = queryArchives(found);
+        if (reason == nodeOk || reason == nodeNotFound) return found;
+        if (calm.lasts()) fail(path + ": a query ended with reason " + std::to_string(reason));
+    }
+}
+
+// A transaction whose answer never came can still be at work, unless the server has been started again since.
+void Client::compare()
+{
+    static constexpr std::uint64_t patienceNs = 10'000'000'000;
+    for (;; pkDelayThread(20)) {
+        const bool isOver = !doubt || starts != startsAtDoubt || clockMonotonicNs() > doubtSinceNs + patienceNs;
+        const Model found = query();
+        if (doubt && found == *doubt) {
+            accept(std::move(*doubt));
+            doubt.reset();
+            return;
+        }
+        if (!isOver) continue;
+        if (found != model)
+            fail(path + (doubt ? ": a transaction is there in parts\n" : ": what is there was not committed\n") +
+                 differences(found, model));
+        doubt.reset();
+        return;
+    }
+}
+
+// ---- Restoring -----------------------------------------------------------------------------------------------------
+
+int Client::receive(std::vector<std::byte>& data)
+{
+    need(peer->receive().code() == VB_BeginObjData);
+    if (mayVanish && roll(200) == 0) vanish();
+    Verb end = peer->receive();
+    for (; end && end.code() != VB_EndObjData; end = peer->receive()) {
+        const std::span<const std::byte> piece = end.bytes().subspan(verbHeaderSize(end.code()));
+        data.insert(data.end(), piece.begin(), piece.end());
+    }
+    need(static_cast<bool>(end));
+    bytes += data.size();
+    return end[vb::EndObjData::result];
+}
+
+static void compareContent(const std::vector<std::byte>& data, std::uint32_t version, std::uint64_t from,
+                           std::uint64_t size)
+{
+    const std::string what = "Version " + std::to_string(version) + " ";
+    const std::span<const std::byte> expected = contentOf(version, from + size).subspan(from);
+    if (data.size() != size) fail(what + "comes back with " + std::to_string(data.size()) + " bytes");
+    if (std::memcmp(data.data(), expected.data(), size) == 0) return;
+    const auto differs = std::mismatch(data.begin(), data.end(), expected.begin()).first;
+    fail(what + "differs from byte " + std::to_string(from + static_cast<std::uint64_t>(differs - data.begin())));
+}
+
+void Client::receive(std::uint32_t version, std::uint64_t from, std::uint64_t size, const Calm& sinceRequest)
+{
+    std::vector<std::byte> data;
+    const int result = receive(data);
+    if (result && sinceRequest.lasts())
+        fail(path + ": version " + std::to_string(version) + " does not come back: " + std::to_string(result));
+    if (!result) compareContent(data, version, from, size);
+}
+
+// It comes back whole, or not at all, since its owner has deleted it.
+void Client::peek()
+{
+    Seen other;
+    {
+        const Locked lock(seenMutex);
+        other = seen[roll(seen.size())];
+    }
+    if (!other.id || other.node != number / sessionsOfNode) return;
+    std::vector<std::byte> id(sizeof other.id), data;
+    putBe64(id.data(), other.id);
+    VerbBuilder request(VB_ObjRtrv);
+    request.set(vb::ObjRtrv::repository, 11).set(vb::ObjRtrv::objIds, id);
+    need(peer->send(VB_BeginTxn) && peer->send(std::move(request)));
+    if (!receive(data)) compareContent(data, other.version, 0, other.size);
+    need(peer->receive().code() == VB_EndTxn);
+}
+
+void Client::restoreSome(const std::vector<std::uint32_t>& wanted, bool isArchive)
+{
+    if (wanted.empty()) return;
+    struct Part {
+        std::uint64_t from, size;
+    };
+    const bool isPartial = roll(3) == 0;
+    std::vector<Part> parts;
+    std::vector<std::byte> list;
+    const auto append = [&list](std::uint64_t value) {
+        list.resize(list.size() + sizeof value);
+        putBe64(&list[list.size() - sizeof value], value);
+    };
+    for (const std::uint32_t version : wanted) {
+        Part part{0, model.versions.at(version).size};
+        append(ids.at(version));
+        if (isPartial) {
+            part.from = random() % part.size;
+            part.size = random() % (part.size - part.from) + 1;
+            append(part.from);
+            append(part.size);
+        }
+        parts.push_back(part);
+    }
+    VerbBuilder request(isPartial ? VB_ObjRtrvPartial : VB_ObjRtrv);
+    request.set(vb::ObjRtrv::repository, isArchive ? 10 : 11).set(vb::ObjRtrv::objIds, list);
+    const Calm calm;
+    need(peer->send(VB_BeginTxn) && peer->send(std::move(request)));
+    for (std::size_t i = 0; i < wanted.size(); i++) receive(wanted[i], parts[i].from, parts[i].size, calm);
+    need(peer->receive().code() == VB_EndTxn);
+}
+
+void Client::restore(bool all)
+{
+    std::vector<std::uint32_t> wanted[2];
+    for (const auto& [version, stored] : model.versions)
+        if (stored.size && (all || roll(8) == 0)) wanted[stored.isArchive].push_back(version);
+    for (const bool isArchive : {false, true}) {
+        if (roll(2)) std::shuffle(wanted[isArchive].begin(), wanted[isArchive].end(), random);
+        restoreSome(wanted[isArchive], isArchive);
+    }
+}
+
+// ---- A client's life -----------------------------------------------------------------------------------------------
+
+void Client::attempt(const std::function<void()>& work)
+{
+    try {
+        if (!peer) enter();
+        work();
+    } catch (const Lost& lost) {
+        if (peer && weather == weatherAtSignOn && weather % 2 == 0)
+            fail(path + ": the server has ended the session, line " + std::to_string(lost.line));
+        peer.reset();
+        pkDelayThread(10);
+    }
+}
+
+void Client::run()
+{
+    while (!ends)
+        attempt([&] {
+            if (droppedFs || (fsName != "/data" && roll(50) == 0)) dropFs();
+            compare();
+            restore(false);
+            for (unsigned i = roll(8); i > 0; i--) peek();
+            for (unsigned i = roll(4); i > 0; i--) transact();
+            if (mayVanish && roll(50) == 0) misbehave();
+        });
+    mayVanish = false;
+    for (bool isDone = false; !isDone;)
+        attempt([&] {
+            if (droppedFs) dropFs();
+            compare();
+            restore(true);
+            isDone = true;
+        });
+    peer.reset();
+}
+
+void Client::removeAll()
+{
+    if (settings.isCrowded) return; // even that takes room
+    attempt([&] {
+        while (!model.versions.empty()) {
+            next = model;
+            need(peer->send(VB_BeginTxn));
+            for (int i = 0; i < 100 && !next.versions.empty(); i++) removeVersion(next.versions.begin()->first);
+            takeOutcome(peer->endTxn(), true);
+        }
+        compare();
+    });
+}
+
+// ---- The server ----------------------------------------------------------------------------------------------------
+
+const std::string program = KORB_BUILD_FOLDER "/korbserver";
+
+void runMode(const std::string& words)
+{
+    const std::string command = program + " -r " + folder + "/registry " + words + " >>" + folder + "/log 2>&1";
+    must(std::system(command.c_str()) == 0, words);
+}
+
+std::string volumeName(int number) { return folder + "/volume" + std::to_string(number); }
+
+void setUp()
+{
+    std::string lines, commands;
+    port = std::to_string(30'000 + settings.seed % 2'000); // other tests and the system take others
+    for (Socket socket; socket.listen(static_cast<std::uint16_t>(std::stoi(port))) != 0;)
+        port = std::to_string(std::stoi(port) + 1);
+    runMode("INSTALL PATH=" + folder + "/home");
+    must(fileReadAll(folder + "/home/zoruzev.opt", lines) == 0, "read the options");
+    lines += "\nTCPPORT " + port + "\nSHMPORT " + port + "\nMAXSESSIONS 1000\n";
+    must(fileReplace(folder + "/home/zoruzev.opt", lines) == 0, "write the options");
+    runMode(settings.isCrowded ? "FORMAT 1 log=13 1 db=9" : "FORMAT 1 log=257 1 db=513");
+    for (int i = 0; i < volumeCount; i++) {
+        File file;
+        must(file.open(volumeName(i), fileWrite | fileCreate) == 0, "make a volume");
+        must(truncate(volumeName(i).c_str(),
+                      settings.isFull || settings.usesPools ? settings.sessions << 20 : 4LL << 30) == 0,
+             "make a volume");
+        commands += "define volume backuppool " + volumeName(i) + "\n";
+    }
+    must(mkdir((folder + "/files").c_str(), 0700) == 0, "make a folder");
+    commands += "define devclass files devtype=file directory=" + folder + "/files maxcapacity=5m mountlimit=999\n";
+    if (settings.usesPools)
+        commands += "define stgpool copies files pooltype=copy maxscratch=9999 reclaim=20 collocate=node\n"
+                    "define stgpool filepool files maxscratch=9999 reclaim=20 collocate=filespace\n"
+                    "update stgpool backuppool nextstgpool=filepool highmig=40 lowmig=10 copystgpools=copies\n";
+    commands += "update copygroup standard standard standard verexists=nolimit verdeleted=nolimit\n"
+                "update copygroup standard standard standard type=archive destination=backuppool\n"
+                "define mgmtclass standard standard few\n"
+                "define copygroup standard standard few destination=backuppool verexists=2 verdeleted=1\n"
+                "activate policyset standard standard\n"
+                "register admin joe " +
+                adminPassword + "\ngrant authority joe classes=system\n";
+    for (int i = 0; i <= settings.sessions / sessionsOfNode; i++)
+        commands += "register node node" + std::to_string(i) + " " + nodePassword +
+                    " backdelete=yes archdelete=yes maxnummp=99\n";
+    must(fileReplace(folder + "/commands", commands) == 0, "write the commands");
+    runMode("RUNFILE " + folder + "/commands");
+}
+
+void startServer(unsigned seed)
+{
+    std::fflush(stdout);
+    server = fork();
+    if (server == 0) {
+        prctl(PR_SET_PDEATHSIG, SIGKILL); // it does not outlive this program
+        int console[2];
+        if (pipe(console) != 0 || dup2(console[0], 0) < 0) std::_Exit(9); // open, and silent
+        if (!freopen((folder + "/log").c_str(), "a", stdout) || dup2(1, 2) < 0) std::_Exit(9);
+        if (!settings.powercut.empty()) {
+            setenv("LD_PRELOAD", settings.powercut.c_str(), 1);
+            setenv("POWERCUT_UNDER", folder.c_str(), 1);
+            setenv("POWERCUT_SEED", std::to_string(seed).c_str(), 1);
+            setenv("POWERCUT_LOG", (folder + "/cuts").c_str(), 1);
+        }
+        execl(program.c_str(), "korbserver", "-r", (folder + "/registry").c_str(), nullptr);
+        std::_Exit(9);
+    }
+    int status;
+    const auto takesPeople = [] {
+        return isServing() && TestClient(tcpOpen("127.0.0.1", port)).signOn(asAdmin("JOE")) == signOnAccepted;
+    };
+    while (!takesPeople()) {
+        if (waitpid(server, &status, WNOHANG) != 0) fail("The server does not start.");
+        usleep(10'000);
+    }
+    starts++;
+}
+
+void endServer(int signal)
+{
+    int status;
+    if (waitpid(server, &status, WNOHANG) != 0)
+        fail("The server has ended by itself, status " + std::to_string(status));
+    kill(server, signal);
+    waitpid(server, &status, 0);
+    server = 0;
+}
+
+// The result is -1 when the server is not there, or goes meanwhile.
+AdminReply command(const std::string& text)
+{
+    const Connection connection = isServing() ? tcpOpen("127.0.0.1", port) : nullptr;
+    return connection ? AdminClient(connection, asAdmin("JOE"), adminPassword).run(text) : AdminReply{};
+}
+void mustRun(const std::string& text)
+{
+    const AdminReply reply = command(text);
+    if (reply.rc != RC_OK) fail(text + ": " + std::to_string(reply.rc) + "\n" + reply.text);
+}
+
+// ---- What an administrator does ------------------------------------------------------------------------------------
+
+std::vector<std::string> select(const std::string& what) // one column
+{
+    std::vector<std::string> found;
+    for (const AdminReply reply = command("select " + what); const auto& row : reply.rows) found.push_back(row.front());
+    return found;
+}
+
+std::string someWork(std::mt19937& random)
+{
+    static constexpr const char* always[] = {"expire inventory wait=yes", "backup db devclass=files type=full wait=yes",
+                                             "backup db devclass=files wait=yes",
+                                             "delete volhistory type=dbbackup todate=today"};
+    static constexpr const char* ofPools[] = {
+        "migrate stgpool backuppool lowmig=0 wait=yes", "reclaim stgpool filepool threshold=5 wait=yes",
+        "reclaim stgpool copies threshold=5 wait=yes", "backup stgpool backuppool copies maxprocess=2 wait=yes",
+        "backup stgpool filepool copies maxprocess=2 wait=yes"};
+    const unsigned what = static_cast<unsigned>(random()) % 10;
+    if (what < 2) return always[random() % std::size(always)];
+    if (what < 6 && settings.usesPools) return ofPools[random() % std::size(ofPools)];
+    const std::vector<std::string> volumes = select("volume_name from volumes");
+    if (volumes.empty()) return "query process";
+    const std::string volume = volumes[random() % volumes.size()];
+    return random() % 2 ? "audit volume " + volume : "move data " + volume + " wait=yes";
+}
+
+// Others can be at work there, or there was nothing to do.
+bool isExpected(const AdminReply& reply)
+{
+    static constexpr AdmRc expected[] = {RC_OK, RC_NOTFOUND, RC_INUSE, RC_ISREFERENCED, RC_NOTAVAILABLE, RC_CANCELED};
+    return std::find(std::begin(expected), std::end(expected), reply.rc) != std::end(expected) ||
+           reply.says(ADM_DBBKUP_FULL_REQUIRED) || reply.says(IM_EXPIRE_RUNNING);
+}
+
+void administrate()
+{
+    std::mt19937 random(settings.seed + 1);
+    while (!ends) {
+        pkDelayThread(static_cast<int>(random() % 300));
+        const std::string work = someWork(random);
+        const Calm calm;
+        const AdminReply reply = command(work);
+        const bool isFull = ((settings.isFull || settings.usesPools) && reply.rc == RC_NOSTORAGE) || settings.isCrowded;
+        if (!isExpected(reply) && !isFull && calm.lasts())
+            fail(work + ": " + std::to_string(reply.rc) + "\n" + reply.text);
+    }
+}
+
+void awaitProcesses()
+{
+    while (command("query process").rc == RC_OK) pkDelayThread(50);
+}
+
+// ---- Its life ------------------------------------------------------------------------------------------------------
+
+void takeWasteAway()
+{
+    std::vector<std::uint64_t> ids;
+    {
+        const Locked lock(wasteMutex);
+        const auto some = waste.begin() + static_cast<std::ptrdiff_t>(std::min<std::size_t>(waste.size(), 10));
+        ids.assign(waste.begin(), some);
+        waste.erase(waste.begin(), some);
+    }
+    if (ids.empty()) return;
+    AdminClient admin(tcpOpen("127.0.0.1", port), asAdmin("JOE"), adminPassword);
+    for (const std::uint64_t id : ids) {
+        const AdminReply reply =
+            admin.run("delete object " + std::to_string(id >> 32) + " " + std::to_string(id & UINT32_MAX));
+        if (reply.rc != RC_OK && reply.rc != RC_NOTFOUND) // it can have gone with its filespace
+            fail("Object " + std::to_string(id) + " cannot be deleted: " + reply.text);
+    }
+}
+
+void disturb(std::mt19937& random)
+{
+    const Disturbance disturbance;
+    const std::string volume = volumeName(static_cast<int>(random() % volumeCount));
+    switch (random() % 5) {
+    case 0:
+        mustRun("vary offline " + volume + " wait=yes");
+        usleep(300'000);
+        return mustRun("vary online " + volume + " wait=yes");
+    case 1:
+        mustRun("update volume " + volume + " access=readonly");
+        usleep(300'000);
+        return mustRun("update volume " + volume + " access=readwrite");
+    case 2:
+        (void)command("cancel session all");
+        return void(usleep(300'000)); // they end by themselves
+    default:
+        endServer(settings.powercut.empty() ? SIGKILL : SIGRTMIN + 9);
+        startServer(static_cast<unsigned>(random()));
+    }
+}
+
+void live()
+{
+    std::mt19937 random(settings.seed);
+    const std::uint64_t second = 1'000'000'000,
+                        end = clockMonotonicNs() + static_cast<std::uint64_t>(settings.seconds) * second;
+    std::uint64_t next = clockMonotonicNs() + second;
+    while (clockMonotonicNs() < end) {
+        takeWasteAway();
+        usleep(50'000);
+        if (settings.isCalm || clockMonotonicNs() < next) continue;
+        disturb(random);
+        next = clockMonotonicNs() + random() % (3 * second);
+    }
+}
+
+// What all this has left behind is in order; the log tells what AUDIT VOLUME finds.
+void mustBeSound()
+{
+    const Disturbance disturbance;
+    awaitProcesses();
+    for (const std::string& pool : select("distinct stgpool_name from volumes"))
+        mustRun("audit volume stgpool=" + pool + " maxprocesses=4");
+    awaitProcesses();
+    endServer(SIGTERM);
+    runMode("AUDITDB ALL FIX=NO");
+    startServer(settings.seed);
+}
+
+void mustBeEmpty()
+{
+    takeWasteAway();
+    for (int i = 0; i <= settings.sessions / sessionsOfNode; i++)
+        (void)command("delete filespace node" + std::to_string(i) + " * wait=yes");
+    const AdminReply stored = command("select * from occupancy");
+    if (!stored.rows.empty()) fail("Something is left:\n" + stored.text);
+    std::vector<std::string> left;
+    for (int i = 0; i < 200; i++, pkDelayThread(50)) { // empty ones go in the background
+        left = select("volume_name from volumes where devclass_name<>'DISK'");
+        if (left.empty()) break;
+    }
+    if (!left.empty()) fail(left.front() + " is left, but nothing is stored.");
+    for (int i = 0; i < volumeCount; i++) mustRun("delete volume " + volumeName(i));
+}
+
+// What the server tells of itself when it meets something that cannot be, and of damaged files.
+void mustHaveNoDiagnostics()
+{
+    const std::string found = folder + "/found",
+                      numbers = "9999D|1161W|1162W|1165E|1168W|1175W|1257W|1260W|2317W|2327E|2333W|2335E|3521E";
+    if (std::system(("grep -aE 'KVQ(" + numbers + ")' " + folder + "/log >" + found).c_str()) != 0) return;
+    std::string lines;
+    must(fileReadAll(found, lines) == 0, "read what the server said");
+    fail("The server has met what cannot be:\n" + lines.substr(0, 3000));
+}
+
+void readWords(int count, char** words)
+{
+    if (count > 1) settings.sessions = std::atoi(words[1]);
+    if (count > 2) settings.seconds = std::atoi(words[2]);
+    if (count > 3) settings.seed = static_cast<unsigned>(std::atoi(words[3]));
+    for (int i = 4; i < count; i++) {
+        const std::string word = words[i];
+        settings.isFull |= word == "full";
+        settings.isCrowded |= word == "crowded";
+        settings.isCalm |= word == "calm";
+        settings.usesPools |= word == "pools";
+        if (word.starts_with("powercut=")) settings.powercut = word.substr(9);
+    }
+}
+
+void runAll(std::vector<std::unique_ptr<Client>>& clients, void (Client::*work)(),
+            const std::function<void()>& meanwhile)
+{
+    std::vector<ThreadIndex> threads(clients.size());
+    for (std::size_t i = 0; i < threads.size(); i++) {
+        const auto run = [client = clients[i].get(), work] { return (client->*work)(), 0; };
+        must(pkCreateThread("client", run, &threads[i]) == 0, "start a client");
+    }
+    meanwhile();
+    for (const ThreadIndex thread : threads) must(pkJoinThread(thread) == 0, "end a client");
+}
+} // namespace
+
+int main(int count, char** words)
+{
+    optSetDefaults();
+    readWords(count, words);
+    signal(SIGPIPE, SIG_IGN);
+    (void)outLoadMessages(KORB_BUILD_FOLDER "/generated/qvtameng.txt");
+    pkInitThreads();
+    char name[] = "/tmp/korbclientsXXXXXX";
+    must(mkdtemp(name), "make a folder");
+    folder = name;
+    std::printf("seed %u\n", settings.seed);
+    std::mt19937_64 random(1);
+    for (std::size_t at = 0; at < noise.size(); at += 8) putBe64(&noise[at], random());
+
+    setUp();
+    startServer(settings.seed);
+    std::vector<std::unique_ptr<Client>> clients;
+    for (int i = 0; i < settings.sessions; i++) clients.push_back(std::make_unique<Client>(i));
+    ThreadIndex administrator;
+    const auto work = [] { return administrate(), 0; };
+    must(pkCreateThread("administrator", work, &administrator) == 0, "start an administrator");
+    runAll(clients, &Client::run, [] {
+        live();
+        ends = true;
+    });
+    must(pkJoinThread(administrator) == 0, "end an administrator");
+    mustBeSound();
+    runAll(clients, &Client::removeAll, [] {});
+    mustBeEmpty();
+    endServer(SIGTERM);
+    mustHaveNoDiagnostics();
+
+    std::map<int, unsigned> outcomes;
+    std::uint64_t bytes = 0;
+    for (const auto& client : clients) {
+        bytes += client->bytes;
+        for (const auto& [reason, times] : client->outcomes) outcomes[reason] += times;
+    }
+    std::printf("%u starts, %.1f GB stored and restored; transactions by their outcome:", starts.load(),
+                static_cast<double>(bytes) / 1e9);
+    for (const auto& [reason, times] : outcomes) std::printf(" %d: %u", reason, times);
+    std::puts("");
+    return std::system(("rm -r " + folder).c_str());
+}
