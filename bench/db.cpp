@@ -6,7 +6,8 @@
 // disk when it is answered: in the order of the keys, and spread over 100 places of the range, as many clients at once
 // would write them. Then every row is fetched by its key, and the table is read from its beginning to its end. All of
 // it from one thread and from eight; and after a kill in the middle of the load, the time until the first fetch is
-// answered.
+// answered. With "undo" for a store: how long the database needs to start when it was killed in a single transaction with
+// all these rows, and has to take them back.
 #include <db.h>
 #include <lmdb.h>
 #include <sqlite3.h>
@@ -122,7 +123,7 @@ struct Korb final : Store {
     }
     void create() override
     {
-        must(formatEngine({volume("log", 1025)}, {volume("db", databaseMB)}) == 0, "korb: format");
+        must(formatEngine({volume("log", logMB)}, {volume("db", databaseMB)}) == 0, "korb: format");
         open();
         KorbSession session;
         tmTxn txn(HERE);
@@ -132,7 +133,7 @@ struct Korb final : Store {
     void open() override { must(startEngine() == 0, "korb: start"); }
     std::unique_ptr<Session> session() override { return std::make_unique<KorbSession>(); }
     void close() override { haltEngine(); }
-    static inline std::uint64_t databaseMB = 0;
+    static inline std::uint64_t databaseMB = 0, logMB = 1025;
 };
 
 // ---- SQLite: a table that is the b-tree of its key; write-ahead log, synced at each commit
@@ -393,20 +394,50 @@ struct Figures {
     double insert = 0, fetch = 0, scan = 0, restartMs = 0;
 };
 
-static double restartAfterKill(Store& store, const Work& work)
+// Kills a process that works with the store when it has done so many rows.
+static std::uint64_t killAt(std::uint64_t rows, Store& store,
+                            const std::function<void(Session&, volatile std::uint64_t* done)>& task)
 {
     auto* const done = static_cast<volatile std::uint64_t*>(
         mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
     const pid_t child = fork();
     if (child == 0) {
         store.open();
-        fill(*store.session(), work, 0, work.rows, done);
+        task(*store.session(), done);
         for (;;) pause();
     }
-    while (*done < work.rows / 2) usleep(200);
+    while (*done < rows && waitpid(child, nullptr, WNOHANG) == 0) usleep(200);
+    must(*done >= rows, "the process to be killed has ended by itself");
     kill(child, SIGKILL);
     waitpid(child, nullptr, 0);
-    const auto [a, b] = work.key(*done - 1);
+    return *done;
+}
+
+static double undoAfterKill(Korb& korb, const Work& work)
+{
+    korb.create();
+    killAt(work.rows, korb, [&](Session& session, auto* done) {
+        session.begin(true);
+        for (std::uint64_t i = 0; i < work.rows; i++) {
+            const auto [a, b] = work.key(i);
+            session.put(a, b, {});
+        }
+        *done = work.rows;
+    });
+    const std::uint64_t begin = clockMonotonicNs();
+    korb.open();
+    const double seconds = static_cast<double>(clockMonotonicNs() - begin) / 1e9;
+    must(korb.session()->scan() == 0, "rows are left that were never committed");
+    korb.close();
+    return seconds;
+}
+
+static double restartAfterKill(Store& store, const Work& work)
+{
+    const std::uint64_t done = killAt(work.rows / 2, store, [&](Session& session, auto* rows) {
+        fill(session, work, 0, work.rows, rows);
+    });
+    const auto [a, b] = work.key(done - 1);
     const std::uint64_t begin = clockMonotonicNs();
     store.open();
     {
@@ -466,6 +497,14 @@ int main(int argc, char** argv)
     const std::uint64_t rows = argc > 2 ? std::strtoull(argv[2], nullptr, 10) : 1'000'000;
     Korb::databaseMB = rows * 300 / 1'000'000 + 100;
     Korb korb;
+    if (argc > 3 && std::strcmp(argv[3], "undo") == 0) {
+        Korb::logMB = rows * 1000 / 1'000'000 + 101;
+        for (const bool spread : {false, true}) {
+            emptyFolder(folder);
+            std::printf("%s keys: %.1f s\n", spread ? "spread" : "ordered", undoAfterKill(korb, {spread, rows}));
+        }
+        return 0;
+    }
     Sqlite sqlite;
     Lmdb lmdb;
     Berkeley berkeley;

@@ -2,6 +2,7 @@
 // may. What it finds it tells by messages, each in two forms: as a fault, and as one that it has corrected.
 #pragma once
 
+#include <cstdint>
 #include <type_traits>
 
 #include "output/outmsg.h"
@@ -31,5 +32,17 @@ struct AuditControl {
         outMsgf(message, name, inserts...);
     }
 };
+
+// For values: whether one was wrong, and has the standard one now.
+template <typename T> bool correct(T& value, bool isGood, std::type_identity_t<T> standard)
+{
+    if (isGood) return false;
+    value = standard;
+    return true;
+}
+inline bool isIn(std::uint64_t value, std::uint64_t least, std::uint64_t most)
+{
+    return value >= least && value <= most;
+}
 
 [[nodiscard]] int dbAudit(AuditControl& control); // of the space maps; 0, or why it could not go on

@@ -5,10 +5,12 @@
 #include "db/dbshow.h"
 #include "db/dbsmp.h"
 #include "db/ic.h"
+#include "db/icvolhist.h"
 #include "db/spc.h"
 #include "db/tbnode.h"
 #include "kernel/options.h"
 #include "kernel/pkmem.h"
+#include "kernel/pkthread.h"
 #include "messages/db.h"
 #include "output/check.h"
 #include "output/outmsg.h"
@@ -28,12 +30,30 @@ static bool writeMap(std::byte* page, std::uint32_t group)
     return false;
 }
 
+// The log does not tell of new maps, and may still hold changes of those that a reduce has taken from the same place.
+// So the new ones look younger than all that is logged, and are marked as changed as all such pages are.
+static bool writeNewMap(std::byte* page, std::uint32_t group, logLsn lsn)
+{
+    dbFormatSmp(page, group);
+    putLe64(page, lsn);
+    DbSmp(page).setChanged(0, true);
+    return writeMap(page, group) && !POINT("db.extend.format");
+}
+
 static bool writeDirectoryRoot(std::byte* page)
 {
     std::memset(page, 0, lvmPageSize);
     TbNode::format(page, pageRoot, "$Object_Directory$", 0, false);
     TbNode(page).setColumns(3, 1, 0);
     return lvmWritePage(lvDb, dbDirectoryRoot, page) == lvmOk;
+}
+
+static logLsn writeFirstCheckpoint()
+{
+    const std::byte mark[4] = {std::byte{recBeginCkpt}};
+    const logLsn checkpoint = logWriteRecord(logDb, mark);
+    logForce(checkpoint);
+    return checkpoint;
 }
 
 int dbFormat()
@@ -48,13 +68,10 @@ int dbFormat()
     }
     if (icFormat() != 0 || !writeDirectoryRoot(page.get())) return -1;
 
-    const std::byte mark[4] = {std::byte{recBeginCkpt}};
-    const logLsn checkpoint = logWriteRecord(logDb, mark);
-    logForce(checkpoint);
     DbRestart record;
     record.installId = record.formatDate = record.resizeDate = now();
     record.formatCapacity = record.capacity = record.newCapacity = capacity;
-    record.checkpoint = checkpoint;
+    record.checkpoint = writeFirstCheckpoint();
     dbWriteRestart(record);
     outMsgf(DB_FORMAT_COMPLETE);
     return 0;
@@ -65,6 +82,74 @@ std::uint32_t dbGetInstallId()
     std::byte record[8];
     lvmReadRestartRecord(restartDb, record);
     return le32(record + 4);
+}
+
+// ---- Restores ------------------------------------------------------------------------------------------------------
+
+static constexpr std::uint8_t accessOfRestore = 2, accessOfLoad = 3;
+
+bool dbBeginRestore()
+{
+    DbRestart record;
+    if (!dbReadRestart(record)) return false;
+    record.access = accessOfRestore;
+    dbWriteRestart(record);
+    return true;
+}
+
+void dbFormatRestored(std::uint32_t installId, std::uint32_t pages)
+{
+    DbRestart record;
+    (void)dbReadRestart(record); // it could be read when the restore began
+    record.installId = installId;
+    record.capacity = record.newCapacity = pages;
+    record.checkpoint = writeFirstCheckpoint();
+    dbWriteRestart(record);
+}
+
+void dbEndRestore()
+{
+    bufFullFlush();
+    const Locked lock(DBV->restartMutex);
+    DBV->restart.access = 0;
+    DBV->restart.loadedDump = 0;
+    dbWriteRestart(DBV->restart);
+}
+
+std::uint32_t dbDumpBegun()
+{
+    DbRestart record;
+    return dbReadRestart(record) && record.access == accessOfLoad ? record.loadedDump : 0;
+}
+
+bool dbBeginLoad(std::uint32_t dump, std::uint32_t installId)
+{
+    DbRestart record;
+    if (!dbReadRestart(record)) return false;
+    record.access = accessOfLoad;
+    record.loadedDump = dump;
+    record.installId = installId;
+    dbWriteRestart(record);
+    return true;
+}
+
+void dbEndLoad() { dbEndRestore(); }
+
+bool dbFormatMapsFrom(std::uint32_t page)
+{
+    const PagePointer map = pkNewPage();
+    for (; page < lvmGetAllocatedPages(lvDb); page += dbSmpPages)
+        if (!writeNewMap(map.get(), page / dbSmpPages, 0)) return false;
+    return true;
+}
+
+// The pages and the log records of the backup, before the restart goes on with what this server's log has.
+static bool bringForward(const std::function<bool()>& restore)
+{
+    DBV->inRecovery = true;
+    if (!restore()) return false;
+    bufFullFlush();
+    return true;
 }
 
 // ---- Start and end -------------------------------------------------------------------------------------------------
@@ -93,15 +178,25 @@ static bool settleResize(DbRestart& record)
     return true;
 }
 
-static int open()
+static int open(const std::function<bool()>& restore)
 {
     {
         const Locked lock(DBV->restartMutex);
-        if (!dbReadRestart(DBV->restart) || !settleResize(DBV->restart)) return -1;
+        if (!dbReadRestart(DBV->restart)) return -1;
+        if (DBV->restart.access == accessOfRestore && !restore) {
+            outMsgf(DB_RESTORE_UNFINISHED);
+            return -1;
+        }
+        if (DBV->restart.access == accessOfLoad && !restore) {
+            outMsgf(DB_LOAD_UNFINISHED);
+            return -1;
+        }
+        if (!settleResize(DBV->restart)) return -1;
         DBV->capacity = DBV->restart.capacity;
     }
     if (bufInit(static_cast<std::uint32_t>(options.bufPoolSizeKB / 4)) != 0) return -1;
     if (icInit() != 0 || dbSpaceMapOpen() != 0) return -1;
+    if (restore && !bringForward(restore)) return -1;
     dbRestartRecovery();
     lvmSetReadMode(lvDb, options.databaseReadsVerified ? LvmReadMode::verify : LvmReadMode::normal);
     logEndRecovery(options.logReadsVerified ? LvmReadMode::verify : LvmReadMode::normal);
@@ -124,10 +219,10 @@ std::string dbVolumesOf(PageAddr page)
 
 void dbTellNeeded(PageAddr page) { outMsgf(DB_PAGE_NEEDED, page, dbVolumesOf(page)); }
 
-static int openWhole()
+static int openWhole(const std::function<bool()>& restore)
 {
     try {
-        return open();
+        return open(restore);
     } catch (const DbPageLost& lost) {
         dbTellNeeded(lost.page);
     } catch (const LogLost&) { // has been told
@@ -140,25 +235,28 @@ static int openWhole()
     return -1;
 }
 
-int dbStart()
+int dbStart(const std::function<bool()>& restore)
 {
     DBV = std::make_unique<DbGlobals>();
     logOnShow(logDb, dbDescribeLogRecord);
-    if (const int rc = openWhole()) {
+    if (const int rc = openWhole(restore)) {
         bufEnd();
         DBV.reset();
         return rc;
     }
     logSetUsers({dbCancelLogPinning, [] { dbShowTxnTable(nullptr); }, dbSetTxnDelay});
-    dbJoinAll();
     icStart();
     dbRequestCheckpoint();
+    dbStartJoining();
     return 0;
 }
 
 void dbEnd()
 {
     if (!DBV) return;
+    while (DBV->maintenance) pkDelayThread(10); // it has been cancelled
+    icEndHistoryFiles();
+    dbStopJoining();
     logSetUsers({});
     bufFullFlush(); // the next start then has nothing to repeat
     dbCheckpointAndWait();
@@ -202,16 +300,6 @@ static DbRc answer(LvmRc rc, const char* step)
     if (rc >= 41 && rc <= 46) return dbBusy;
     outDiagf(HERE, "Code %d from the volume manager in %s.", rc, step);
     return dbInternal;
-}
-
-// The log does not tell of new maps, and may still hold changes of those that a reduce has taken from the same place.
-// So the new ones look younger than all that is logged, and are marked as changed as all such pages are.
-static bool writeNewMap(std::byte* page, std::uint32_t group, logLsn lsn)
-{
-    dbFormatSmp(page, group);
-    putLe64(page, lsn);
-    DbSmp(page).setChanged(0, true);
-    return writeMap(page, group) && !POINT("db.extend.format");
 }
 
 // The new pages can be used as soon as the restart record says so; until then a restart gives them back. The caller has

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 
 #include "log/lvm.h"
@@ -11,9 +12,22 @@ class outStreamDesc;
 
 [[nodiscard]] int dbFormat(); // an empty database on new volumes, whose log exists already. 0, or -1 after a message
 // Opens the engine: the buffer pool, an interrupted change of size, the space maps, restart recovery, the object
-// directory, the checkpoint thread. 0, or -1 after a message.
-[[nodiscard]] int dbStart();
+// directory, the checkpoint thread. 0, or -1 after a message. A restore says here how its pages come to one state.
+[[nodiscard]] int dbStart(const std::function<bool()>& restore = {});
 void dbEnd(); // when no transaction is left: a last checkpoint. The process can start it again.
+
+// A restore of the database, over its volumes: once it has begun, nobody else can start the database before its end.
+// Broken off, it begins again.
+[[nodiscard]] bool dbBeginRestore(); // the volumes are open
+// In place of the maps from that page on, which the database has got after the backup; its log tells what is in them.
+[[nodiscard]] bool dbFormatMapsFrom(std::uint32_t page);
+void dbFormatRestored(std::uint32_t installId, std::uint32_t pages); // with a new log, which is open, too
+void dbEndRestore();                                                 // the database is open, and has all
+// The same for a new database into which a dump is loaded. The dump is known by when it was made: broken off, the load
+// goes on with the same one. The volumes of disk pools know their server by the number of the installation.
+std::uint32_t dbDumpBegun(); // 0: none; the volumes are open
+[[nodiscard]] bool dbBeginLoad(std::uint32_t dump, std::uint32_t installId);
+void dbEndLoad();
 
 enum DbRc { // of extend and reduce, as the commands expect them
     dbOk = 0,
@@ -39,6 +53,9 @@ void dbResetMaxUtilization();
 
 void dbRequestCheckpoint();
 void dbCheckpointAndWait();
+// Called after each one until the database ends, for whoever looks at the space from time to time. Must not wait for
+// one.
+void dbOnCheckpoint(void (*routine)());
 
 // One maintenance operation at a time: backup, extend, reduce, change of the log mode, dump, load.
 [[nodiscard]] bool dbBeginMaintenance(); // false: another one runs

@@ -340,6 +340,8 @@ void dbAddGroups(std::uint32_t groups);                  // at the database's en
 [[nodiscard]] bool dbExtendFor(dbTxnDesc& txn);
 // For displays: nobody writes texts while holding a latch. Null: the page cannot be read.
 PagePointer dbCopyPage(PageAddr address);
+// Taken, and yet nothing was ever written there: a lost map was replaced by one in which all are taken.
+bool dbWasNeverWritten(PageAddr address);
 void dbFormatSmp(std::byte* page, std::uint32_t group); // an empty map; of group 0 with the pages at fixed addresses
 
 // The rows of the table of actions.
@@ -366,8 +368,9 @@ void dbReturnOwed(dbTxnDesc& txn); // at the transaction's end
 // enough of them. The key leads to the leaf.
 void dbJoinLeaf(dbTxnDesc& txn, dbObjDesc& table, PageAddr leaf, std::span<const std::byte> key);
 void dbJoinLater(const std::string& table, PageAddr leaf, std::span<const std::byte> key);
-void dbJoinWaiting(); // some of them
-void dbJoinAll();     // at the start, while nobody else works: what the restart has emptied
+void dbJoinWaiting();  // some of them
+void dbStartJoining(); // what the restart has emptied
+void dbStopJoining();
 void dbForgetJoins();
 
 class DbPageReserve // 16 pages that nobody else can take, for a change of structure
@@ -453,6 +456,7 @@ struct DbRestart { // restart record 2, 72 bytes
                   resizeDate = 0;
     logLsn checkpoint = 0;
     std::uint8_t access = 0;
+    std::uint32_t loadedDump = 0; // while one is loaded: when it was made
 };
 [[nodiscard]] bool dbReadRestart(DbRestart& record); // false after a message: of another version, or none at all
 void dbWriteRestart(const DbRestart& record);        // is on all volumes when it returns
@@ -483,4 +487,3 @@ inline bool dbIsWholePage(const DbLogRecord& record)
 void dbStopCheckpoints();
 void dbNoteLogged(logLsn lsn); // asks for a checkpoint when enough was logged since the last
 logLsn dbLastCheckpoint();
-void dbOnCheckpoint(void (*routine)()); // called after each one, for whoever looks at the space from time to time

@@ -25,7 +25,21 @@ std::atomic<logLsn> nextAt{never}; // the next one is due when the log gets ther
 std::vector<void (*)()> listeners;
 } // namespace
 
-void dbOnCheckpoint(void (*routine)()) { listeners.push_back(routine); }
+void dbOnCheckpoint(void (*routine)())
+{
+    const Locked lock(checkpoints.mutex);
+    listeners.push_back(routine);
+}
+
+static void tellListeners()
+{
+    std::vector<void (*)()> all;
+    {
+        const Locked lock(checkpoints.mutex);
+        all = listeners;
+    }
+    for (void (*const listener)() : all) listener();
+}
 
 // ---- One checkpoint ------------------------------------------------------------------------------------------------
 
@@ -65,10 +79,22 @@ static std::uint64_t bytesBetween()
     return std::clamp(std::uint64_t{logQuerySpace().usablePages} * lvmPageSize / 8, least, most);
 }
 
+static logLsn oldestNeeded() { return std::min({bufMinRecLsn(), dbMinTxnLsn(), icGetLogPinLsn()}); }
+
+// It lists all changed pages, and in a full log there is no room for that again and again. So they are written first,
+// and it waits when the log would gain nothing by it.
+static bool isWorthItsRoom()
+{
+    if (logCanSpare(0)) return true;
+    bufFullFlush();
+    return logSegmentOf(oldestNeeded()) > logSegmentOf(logGetTruncLsn());
+}
+
 static void takeCheckpoint()
 {
     nextAt = logGetHeadLsn() + bytesBetween();
-    const logLsn keep = std::min({bufMinRecLsn(), dbMinTxnLsn(), icGetLogPinLsn()});
+    if (!isWorthItsRoom()) return;
+    const logLsn keep = oldestNeeded();
     const logLsn begin = writeMark(recBeginCkpt);
     bufCheckpoint();
     dbForEachTxn(writeTxn);
@@ -83,7 +109,7 @@ static void takeCheckpoint()
     logTruncate(keep);
     TRACE(DBCKPT, "Checkpoint at %s complete, the log is kept from %s.\n", logLsnToString(begin).c_str(),
           logLsnToString(keep).c_str());
-    for (void (*const listener)() : listeners) listener();
+    tellListeners();
 }
 
 static int checkpointThread()
@@ -150,6 +176,7 @@ void dbNoteLogged(logLsn lsn)
 
 static constexpr std::uint32_t mostRecordsMoved = 10'000;
 static constexpr std::uint64_t mostBytesMoved = 512 * 1024;
+static constexpr std::uint64_t bytesOfMove = 200; // its record is noted now and by the next checkpoint
 
 // Writes a transaction's records again at the head; whoever follows their chain finds them by their first places.
 static void moveRecords(dbTxnDesc& txn) REQUIRES(txn.latch)
@@ -185,6 +212,7 @@ static bool compressLog()
     dbForEachTxn([&](dbTxnDesc& txn) NO_THREAD_SAFETY_ANALYSIS {
         if (txn.minLsn != oldest || txn.lastLsn >= scanned || txn.inRollback) return;
         if (txn.logRecs > mostRecordsMoved || txn.logBytes > mostBytesMoved) return;
+        if (!logCanSpare(txn.logBytes + txn.logRecs * bytesOfMove)) return;
         outMsgf(DB_LOGCOMP_STARTED);
         moveRecords(txn);
         outMsgf(DB_LOGCOMP_ENDED);
@@ -232,6 +260,7 @@ bool dbReadRestart(DbRestart& record)
     record.resizeDate = le32(bytes + 28);
     record.checkpoint = le64(bytes + 32);
     record.access = std::uint8_t(bytes[40]);
+    record.loadedDump = le32(bytes + 44);
     if (!lvmIsRestartRecordKnown(bytes, 1)) return false;
     if (record.version == DbRestart().version) return true;
     outMsgf(DB_RESTART_UNKNOWN, record.version, DbRestart().version);
@@ -252,5 +281,6 @@ void dbWriteRestart(const DbRestart& record)
     putLe32(bytes + 28, record.resizeDate);
     putLe64(bytes + 32, record.checkpoint);
     bytes[40] = std::byte{record.access};
+    putLe32(bytes + 44, record.loadedDump);
     lvmWriteRestartRecord(restartDb, bytes);
 }

@@ -196,11 +196,21 @@ static std::atomic<int> delayMs{0};
 
 void dbSetTxnDelay(int milliseconds) { delayMs = std::clamp(milliseconds, 0, 1000); }
 
-static bool grant(std::uint64_t bytes)
+// When the log keeps all since the last backup, only a backup makes room in it, and that must log which marks it takes
+// away.
+static std::uint64_t bytesForBackup()
 {
-    const std::uint64_t forCheckpoint = bufGetStats().frames * bytesOfDirtyPage;
+    static constexpr std::uint64_t bytesOfMap = 1000;
+    if (icGetLogMode() == LogMode::normal) return 0;
+    const std::uint64_t maps = std::min(DBV->capacity / dbSmpPages, DBV->changedPages / 2);
+    return std::min(stretch + maps * bytesOfMap, std::uint64_t{logQuerySpace().usablePages} * lvmPageSize / 8);
+}
+
+static bool grant(std::uint64_t bytes, bool isForBackup = false)
+{
+    const std::uint64_t kept = bufGetStats().frames * bytesOfDirtyPage + (isForBackup ? 0 : bytesForBackup());
     const Locked lock(granting);
-    const std::uint64_t all = grantedToAll + bytes + forCheckpoint;
+    const std::uint64_t all = grantedToAll + bytes + kept;
     if (POINT("db.log.grant") || !logReserve(all / 256, all)) return false;
     grantedToAll += bytes;
     return true;
@@ -235,7 +245,7 @@ bool dbLogRoom(dbTxnDesc& txn, std::size_t bytes)
     const std::uint64_t needed = txn.undoBytes + forSplits + bytes + stretch, granted = txn.grantedBytes;
     if (needed <= granted) return true;
     const std::uint64_t more = needed + stretch - granted;
-    while (!grant(more))
+    while (!grant(more, txn.neverWaitsForLog))
         if (!dbReclaimLog(txn)) return txn.neverWaitsForLog;
     txn.grantedBytes += more;
     logCheckTxnDelay();

@@ -2,12 +2,13 @@
 // ones back then splits leaves. So free pages are owed to the open transactions: while there are no more of them than
 // that, nobody else takes a page, fills a gap in a leaf or joins leaves. Rows that are deleted in this state find their
 // gaps as they left them.
-#include <unordered_map>
+#include <map>
 
 #include "db/db.h"
 #include "db/db_private.h"
 #include "db/tbsplit.h"
 #include "db/tbtree.h"
+#include "kernel/pkthread.h"
 
 // ---- What is owed --------------------------------------------------------------------------------------------------
 
@@ -131,7 +132,8 @@ struct Join {
 } // namespace
 
 static pkMutex joinsMutex("&DBV->joinsMutex", LockRank::dbSpace);
-static std::unordered_map<PageAddr, Join> waiting GUARDED_BY(joinsMutex); // by the leaf
+static std::map<PageAddr, Join> waiting GUARDED_BY(joinsMutex); // by the leaf
+static std::size_t sinceReadAhead GUARDED_BY(joinsMutex) = 0;
 static std::atomic<bool> anyWaits{false};
 
 void dbJoinLater(const std::string& table, PageAddr leaf, std::span<const std::byte> key)
@@ -143,20 +145,24 @@ void dbJoinLater(const std::string& table, PageAddr leaf, std::span<const std::b
     anyWaits = true;
 }
 
+// Of many, those that will be needed soon.
+static void readJoinsAhead() REQUIRES(joinsMutex)
+{
+    static constexpr std::size_t step = 512;
+    if (waiting.size() < 2 * step || sinceReadAhead++ % step) return;
+    std::vector<PageAddr> pages;
+    for (auto next = std::next(waiting.begin(), step); pages.size() < step; ++next) pages.push_back(next->first);
+    bufPrefetch(pages);
+}
+
 static std::pair<PageAddr, Join> takeWaiting()
 {
     const Locked lock(joinsMutex);
     if (waiting.empty()) return {dbNullPage, {}};
+    readJoinsAhead();
     auto taken = waiting.extract(waiting.begin());
     anyWaits = !waiting.empty();
     return {taken.key(), std::move(taken.mapped())};
-}
-
-void dbForgetJoins()
-{
-    const Locked lock(joinsMutex);
-    waiting.clear();
-    anyWaits = false;
 }
 
 void dbJoinLeaf(dbTxnDesc& txn, dbObjDesc& table, PageAddr leaf, std::span<const std::byte> key)
@@ -179,7 +185,7 @@ static TbJoined joinNow(dbTxnDesc& txn, const Join& join, int& most)
 
 // Not all at once, since somebody waits for the end of his transaction. False: there are no more, or they have to wait.
 static bool joinSome()
-{
+try {
     int most = 5000; // some 20 ms
     if (!anyWaits || !dbHasUnowedPages() || !DbSpareLog(dbStructureBytes)) return false;
     tmTxn txn(HERE); // aborts: joins stay all the same, and nobody waits for the log
@@ -193,6 +199,8 @@ static bool joinSome()
         if (joined == TbJoined::noRoom) return false;
     }
     return true;
+} catch (const std::bad_alloc&) { // the trees are right as they are
+    return false;
 }
 
 void dbJoinWaiting()
@@ -200,18 +208,44 @@ void dbJoinWaiting()
     static thread_local bool isJoining = false; // the end of the transaction that joins comes here, too
     if (isJoining) return;
     isJoining = true;
-    try {
-        (void)joinSome();
-    } catch (const std::bad_alloc&) { // the trees are right as they are
-    }
+    (void)joinSome();
     isJoining = false;
 }
 
-void dbJoinAll()
+static std::atomic<bool> stopsJoining{false};
+static ThreadIndex joiningThread = -1; // of whoever starts and ends the database
+
+static void joinAll()
 {
-    while (joinSome()) continue;
-    if (!anyWaits) return;
+    while (!stopsJoining && joinSome()) continue;
+}
+
+static int joiningRoutine()
+{
+    joinAll();
+    if (!anyWaits || stopsJoining) return 0;
     bufFullFlush(); // the log is full of what the restart has repeated and taken back
     dbCheckpointAndWait();
-    while (joinSome()) continue;
+    joinAll();
+    return 0;
+}
+
+// A few are joined at once. The leaves of a large transaction are joined while others work already.
+void dbStartJoining()
+{
+    stopsJoining = false;
+    if (joinSome() || anyWaits) (void)pkCreateThread("DbJoin", joiningRoutine, &joiningThread);
+}
+
+void dbStopJoining()
+{
+    stopsJoining = true;
+    if (joiningThread >= 0) pkJoinThread(std::exchange(joiningThread, -1));
+}
+
+void dbForgetJoins()
+{
+    const Locked lock(joinsMutex);
+    waiting.clear();
+    anyWaits = false;
 }

@@ -22,6 +22,15 @@ PagePointer dbCopyPage(PageAddr address)
     return copy;
 }
 
+bool dbWasNeverWritten(PageAddr address)
+{
+    const std::vector<LvmImage> images = lvmReadImages(lvDb, address);
+    return !images.empty() && std::all_of(images.begin(), images.end(), [](const LvmImage& image) {
+        return std::all_of(image.bytes + lvmPageSize - 512, image.bytes + lvmPageSize,
+                           [](std::byte byte) { return byte == std::byte{}; });
+    });
+}
+
 static unsigned long long number(std::uint64_t value) { return value; }
 
 // ---- Objects -------------------------------------------------------------------------------------------------------

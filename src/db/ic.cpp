@@ -165,6 +165,13 @@ try {
     return 0;
 }
 
+bool icIsFullRequired()
+try {
+    return icReadHeader().fullRequired;
+} catch (const DbPageLost&) {
+    return true;
+}
+
 std::uint32_t icGetChangedPages() { return DBV->changedPages; }
 
 // The log holds the bytes 40 to 119 before and after, zero but for the field.
@@ -237,7 +244,7 @@ namespace
 struct IcState {
     pkMutex mutex{"&ICV->mutex", LockRank::database};
     std::array<std::byte, 80> record GUARDED_BY(mutex) = {};
-    bool backupRuns GUARDED_BY(mutex) = false;
+    std::optional<IcBackupType> running GUARDED_BY(mutex);
     logLsn backupTail GUARDED_BY(mutex) = 0; // what a running backup still needs
 };
 IcState state;
@@ -293,7 +300,7 @@ int icInit()
 {
     const Locked lock(state.mutex);
     lvmReadRestartRecord(restartIc, state.record);
-    state.backupRuns = false;
+    state.running.reset();
     const PagePointer page = pkNewPage();
     const bool isLost = lvmReadPage(lvDb, dbIchpPage, page.get()) != lvmOk;
     const unsigned version = isLost ? headerVersion : le16(page.get() + 40);
@@ -320,20 +327,30 @@ bool icRollForwardBackupExists()
     return LogMode(le32(&state.record[4])) == LogMode::rollForward && le64(&state.record[40]) != 0;
 }
 
-bool icIsBackupRunning()
+std::optional<IcBackupType> icGetRunningBackup()
 {
     const Locked lock(state.mutex);
-    return state.backupRuns;
+    return state.running;
 }
 
 logLsn icGetLogPinLsn()
 {
     const logLsn head = logGetHeadLsn();
     const Locked lock(state.mutex);
-    if (LogMode(le32(&state.record[4])) == LogMode::rollForward && le64(&state.record[40]) != 0)
-        return le64(&state.record[40]);
-    return state.backupRuns ? std::min(head, state.backupTail) : head;
+    const bool canRollForward = LogMode(le32(&state.record[4])) == LogMode::rollForward && le64(&state.record[40]) != 0;
+    const logLsn pin = canRollForward ? le64(&state.record[40]) : head;
+    return state.running ? std::min(pin, state.backupTail) : pin;
 }
+
+static void pinLog(std::optional<IcBackupType> running, logLsn tail)
+{
+    const Locked lock(state.mutex);
+    state.running = running;
+    state.backupTail = tail;
+}
+
+void icKeepLog(IcBackupType type, logLsn tail) { pinLog(type, tail); }
+void icLetLogGo() { pinLog({}, 0); }
 
 // ---- The mode of the log -------------------------------------------------------------------------------------------
 
@@ -365,6 +382,18 @@ IcRc icRecallBackups(const IcHeader& last)
         last, {IcField::fullRequiredUndo, IcField::copyIdUndo, IcField::backupDate, IcField::snapshotSeriesUndo});
 }
 
+IcRc icEndRestore(const IcHeader& newest)
+try {
+    IcHeader header = icReadHeader();
+    header.fullRequired = true;
+    header.series = std::max(header.series, newest.series);
+    header.snapshotSeries = std::max(header.snapshotSeries, newest.snapshotSeries);
+    if (const IcRc rc = icRecallBackups(header)) return rc;
+    return changeHeader(withoutBackup(), {IcField::dumpTailLsnUndo, IcField::volHistLsnUndo});
+} catch (const DbPageLost&) {
+    return icFailed;
+}
+
 static void setRecord(LogMode mode, bool underWay)
 {
     const Locked lock(state.mutex);
@@ -389,8 +418,33 @@ IcRc icSetLogMode(LogMode mode)
                         ? icRequireFullBackup()
                         : changeHeader(withoutBackup(), {IcField::dumpTailLsnUndo, IcField::volHistLsnUndo});
     setRecord(rc == icOk ? mode : old, false);
-    if (rc == icOk && mode == LogMode::normal) dbCheckpointAndWait(); // the log can be used again at once
+    if (rc == icOk && mode == LogMode::normal) dbCheckpointAndWait();      // the log can be used again at once
+    if (rc == icOk && mode == LogMode::rollForward) dbRequestCheckpoint(); // after which a trigger backs it up
     return rc;
+}
+
+int icCommitBackup(tmTxn& txn, bool isSnapshot)
+{
+    const LogMode mode = icGetLogMode();
+    if (isSnapshot || mode == LogMode::normal) return txn.end();
+    setRecord(mode, true);
+    const TmRc rc = txn.end();
+    icSettleLogMode();
+    return rc;
+}
+
+bool icIsRollForwardLog()
+{
+    std::array<std::byte, 80> record;
+    lvmReadRestartRecord(restartIc, record);
+    return LogMode(le32(&record[4])) == LogMode::rollForward;
+}
+
+void icBeginRestoredLog(LogMode mode)
+{
+    std::array<std::byte, 80> record = firstRecord();
+    putLe32(&record[4], static_cast<std::uint32_t>(mode));
+    writeRecord(record);
 }
 
 // The header page changed with the transaction, so it tells whether that had committed. No backup is in it and none is

@@ -4,6 +4,7 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 
@@ -20,16 +21,33 @@ void icStart();               // once tables can be read; what fails has been re
 Date icGetLastBackupDate();   // as the volume history tells it; noDate: there is none
 std::uint32_t icGetChangedPages();     // since that
 std::uint32_t icGetIncrementalCount(); // backups of changes since the last full one
+bool icIsFullRequired();
 
 enum class LogMode { normal = 1, rollForward = 2 }; // fixed: stored
 LogMode icGetLogMode();
-enum IcRc { icOk = 0, icNoLogSpace = 2, icFailed = 6, icBusy = 11 };
+enum IcRc {
+    icOk = 0,
+    icNoLogSpace = 2,
+    icFailed = 6,
+    icFullRequired = 10, // a backup of changes only is not possible
+    icBusy = 11,
+    icRecordsMoved = 13, // records of a running transaction are not where a backup looks for them
+    icOutputFailed = 31,
+};
 [[nodiscard]] IcRc icSetLogMode(LogMode mode);
 [[nodiscard]] IcRc icRequireFullBackup(); // the next one cannot be of changes only
 void icSettleLogMode();                   // at the start: a change that was interrupted is finished or given up
 bool icRollForwardBackupExists();
-bool icIsBackupRunning();
+enum class IcBackupType : std::uint32_t { full = 1, incremental = 2, snapshot = 3 }; // fixed: stored
+std::optional<IcBackupType> icGetRunningBackup();
+inline bool icIsBackupRunning() { return icGetRunningBackup().has_value(); }
 logLsn icGetLogPinLsn(); // the oldest record that a backup still needs; the log's head: none
+
+// For the backup that runs.
+void icKeepLog(IcBackupType type, logLsn tail); // records from there on; 0: all
+void icLetLogGo();
+class tmTxn;
+[[nodiscard]] int icCommitBackup(tmTxn& txn, bool isSnapshot); // as TmRc; whose header page names the log's tail
 
 // The header page. Writers log their change in the transaction; those that can be taken back say so.
 struct IcHeader {
@@ -66,6 +84,11 @@ void icUndoHeader(dbTxnDesc& txn, const DbLogRecord& record);
 std::string icDescribeHeader(const DbLogRecord& record);
 
 // ---- Restores ------------------------------------------------------------------------------------------------------
+
+bool icIsRollForwardLog();             // as the volumes say it, before the database is open
+void icBeginRestoredLog(LogMode mode); // a new one: no backup can be rolled forward with it
+// The next backups go on with these numbers or with those that the database knows, and the first one is full.
+[[nodiscard]] IcRc icEndRestore(const IcHeader& newest);
 
 // The record's change, unless the page holds it already. Other records do nothing.
 void IcRedoLogRecord(const DbLogRecord& record);

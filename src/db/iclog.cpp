@@ -10,12 +10,20 @@
 
 // ---- Repeating -----------------------------------------------------------------------------------------------------
 
+// The log does not tell of the maps that an extension has made. In their place stand new ones, whose first change tells
+// what they must look like.
+static bool isOfNewMap(const DbLogRecord& record, const bufPage& page)
+{
+    return record.page % dbSmpPages == 0 && page.lsn() == 0;
+}
+
 void IcRedoLogRecord(const DbLogRecord& record)
 {
     if (record.type > recCompensation || !(record.flags & recRedo) || record.page >= DBV->capacity) return;
     const bool isWhole = dbIsWholePage(record);
     bufPage page = bufLatchPage(record.page, isWhole ? BufMode::fresh : BufMode::exclusive);
     if (!isWhole && page.lsn() >= record.lsn) return;
+    if (isOfNewMap(record, page)) putLe64(page.data(), record.updtLsn);
     TRACE(ICLOG, "REDO: Redo of page=%u by Lsn=%s\n", record.page, logLsnToString(record.lsn).c_str());
     if (!dbRedoOnPage(record, page)) pkException("ICLOG106");
 }

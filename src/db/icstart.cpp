@@ -8,28 +8,6 @@
 #include "messages/output.h"
 #include "output/outmsg.h"
 
-const Table<VolHistRow> volumeHistory{
-    "Seq.Volume.History",
-    7,
-    {&VolHistRow::time, &VolHistRow::type, &VolHistRow::series, &VolHistRow::number, &VolHistRow::stream,
-     &VolHistRow::sequence, &VolHistRow::unique, &VolHistRow::volume, &VolHistRow::deviceClass, &VolHistRow::command,
-     &VolHistRow::location, &VolHistRow::mediaDate, &VolHistRow::mediaState, nullptr, nullptr}};
-
-int icCreateVolHistTable(tmTxnDesc* txn)
-{
-    const TbRc rc = tbCreate(txn, volumeHistory.name, volumeHistory.counts);
-    if (rc == tbOk) return 0;
-    outMsgf(DIAG_TB_CREATE, HERE, rc, volumeHistory.name);
-    return -1;
-}
-
-int icInsertVolHist(tmTxnDesc* txn, VolHistRow entry)
-{
-    int rc;
-    while ((rc = volumeHistory.insert(txn, entry)) == tbExists) entry.unique++;
-    return rc;
-}
-
 static bool commit(tmTxn& txn)
 {
     const std::string name = tmFormatTsn(tmGetTsn(txn));
@@ -44,6 +22,8 @@ static bool commit(tmTxn& txn)
 // ---- The last backup -----------------------------------------------------------------------------------------------
 
 static std::atomic<std::int64_t> lastBackup{0}; // seconds since 1970
+
+void icNoteLastBackup(std::uint32_t time) { lastBackup = time; }
 
 Date icGetLastBackupDate()
 {
@@ -186,4 +166,5 @@ void icStart()
     recallBackups();
     convertHistory();
     icSettleLogMode();
+    icStartHistoryFiles();
 }

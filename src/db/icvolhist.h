@@ -2,7 +2,12 @@
 // and which ones entered or left a storage pool.
 #pragma once
 
+#include <span>
+
 #include "db/table.h"
+
+struct IcBackupId;
+enum class IcBackupType : std::uint32_t;
 
 enum class VolHistType : std::uint16_t { // fixed: stored
     dbDump = 0,
@@ -34,9 +39,33 @@ struct VolHistRow {
     std::uint16_t mediaState = 0;
 };
 extern const Table<VolHistRow> volumeHistory;
+const char* icVolHistTypeName(VolHistType type); // "BACKUPFULL"
+VolHistType icVolHistTypeOf(IcBackupType type);
 
 [[nodiscard]] int icCreateVolHistTable(tmTxnDesc* txn);              // 0, or -1 after a message
 [[nodiscard]] int icInsertVolHist(tmTxnDesc* txn, VolHistRow entry); // as TbRc; an equal key gets the next `unique`
+
+// Whoever takes entries away, or adds those of a database backup, has this until his transaction ends; as LockRc.
+[[nodiscard]] int icLockVolHist(tmTxnDesc* txn);
+[[nodiscard]] int icAddBackup(tmTxnDesc* txn, const IcBackupId& id, const std::string& deviceClass,
+                              const std::vector<std::string>& volumes); // as TbRc
+void icNoteLastBackup(std::uint32_t time);
+// Whether something is on the volume that must not be overwritten. As TbRc; after a failure it counts as used.
+[[nodiscard]] int icIsVolumeUsed(tmTxnDesc* txn, const std::string& volume, bool& isUsed);
+
+// ---- Files ---------------------------------------------------------------------------------------------------------
+//
+// The option VOLUMEHISTORY names text files with all of it, for the day when the database is lost.
+
+void icNoteHistoryChange(tmTxnDesc* txn); // whoever changes entries himself: the files follow soon after his end
+[[nodiscard]] bool icWriteHistoryFile(tmTxnDesc* txn, const std::string& file); // false after a message
+[[nodiscard]] bool icWriteHistoryFiles(tmTxnDesc* txn);                         // all of the option
+// The first file of the option that is whole; false after a message: there is none.
+[[nodiscard]] bool icReadHistoryFiles(std::vector<VolHistRow>& entries);
+void icStartHistoryFiles(); // with the database, and ended before it
+void icEndHistoryFiles();
+
+// ---- Backup sets ---------------------------------------------------------------------------------------------------
 
 // Gives back the volumes of a backup set, by the date of its entries and the number of its object: 0; 1: no room in the
 // database, 2: in the log; 19: the device class, which it names, does not exist; 26: the set has none.

@@ -9,14 +9,11 @@
 #include "db/db_private.h"
 #include "db/ic.h"
 #include "kernel/fmtvol.h"
-#include "kernel/paths.h"
 #include "messages/admin.h"
 #include "messages/db.h"
 #include "messages/log.h"
 #include "output/outmsg.h"
-#include "output/stream.h"
 #include "output/trace.h"
-#include "platform/clock.h"
 #include "platform/file.h"
 #include "platform/point.h"
 
@@ -129,50 +126,8 @@ static bool mustGrow(const Kind& kind)
 
 // ---- Growing -------------------------------------------------------------------------------------------------------
 
-namespace
-{
-class Growth final : public procStatus // shows and cancels the volume that is being made
-{
-public:
-    std::string text() override
-    {
-        const Locked lock(mutex);
-        return file ? file->text() : std::string();
-    }
-    void cancel() override
-    {
-        const Locked lock(mutex);
-        if (file) file->cancel();
-    }
-    void show(std::shared_ptr<psVolumeFormat> next)
-    {
-        const Locked lock(mutex);
-        file = std::move(next);
-        if (isCancelled()) file->cancel();
-    }
-
-private:
-    pkMutex mutex{"&spcGrowth->mutex"};
-    std::shared_ptr<psVolumeFormat> file GUARDED_BY(mutex);
-};
-} // namespace
-
-// The prefix, the letter, the last seven digits of the time with the last one first, the suffix. A name that exists
-// gives way to that of the next second.
-static std::string newName(const std::string& prefix, const char* letter, const char* suffix)
-{
-    const std::string beginning = psInInstance(prefix) + letter;
-    for (std::int64_t seconds = clockSeconds();; seconds++) {
-        std::string name = beginning;
-        std::int64_t rest = seconds;
-        for (int digit = 0; digit < 7; digit++, rest /= 10) name += static_cast<char>('0' + rest % 10);
-        name += suffix;
-        if (!fileExists(name)) return name;
-    }
-}
-
 // Makes the file and lets `define` take it as a volume; nothing is left of one that was not taken.
-static bool makeVolume(Growth& growth, const std::string& name, std::uint32_t megabytes, auto define)
+static bool makeVolume(psVolumeGrowth& growth, const std::string& name, std::uint32_t megabytes, auto define)
 {
     const auto file = std::make_shared<psVolumeFormat>(name, megabytes + 1); // the first one is the volume manager's
     growth.show(file);
@@ -203,17 +158,17 @@ static const std::string& copyPrefix(const SpcTrigger& trigger, std::size_t copy
     return trigger.prefix;
 }
 
-static bool addVolume(const Kind& kind, const SpcTrigger& trigger, std::uint32_t megabytes, Growth& growth)
+static bool addVolume(const Kind& kind, const SpcTrigger& trigger, std::uint32_t megabytes, psVolumeGrowth& growth)
 {
     const std::size_t copies = copiesOfVolumes(kind);
-    const std::string name = newName(trigger.prefix, kind.letter, kind.suffix);
+    const std::string name = psNewVolumeName(trigger.prefix, kind.letter, kind.suffix);
     if (!makeVolume(growth, name, megabytes, [&] { return lvmAddVol(kind.volume, name); })) {
         outMsgf(kind.volumeFailed, name);
         return false;
     }
     outMsgf(kind.volumeDefined, name);
     for (std::size_t copy = 1; copy < copies; copy++) {
-        const std::string copyName = newName(copyPrefix(trigger, copy), "C", kind.suffix);
+        const std::string copyName = psNewVolumeName(copyPrefix(trigger, copy), "C", kind.suffix);
         const auto define = [&] {
             LvmNewCopy result;
             return lvmAddCopy(kind.volume, copyName, name, false, result);
@@ -223,7 +178,7 @@ static bool addVolume(const Kind& kind, const SpcTrigger& trigger, std::uint32_t
     return true;
 }
 
-static bool grow(const Kind& kind, Growth& growth)
+static bool grow(const Kind& kind, psVolumeGrowth& growth)
 {
     const SpcTrigger trigger = triggerOf(kind.volume);
     if (!isActive(trigger)) return true; // removed meanwhile
@@ -234,7 +189,7 @@ static bool grow(const Kind& kind, Growth& growth)
     return addVolume(kind, trigger, needed, growth) && kind.extend(needed);
 }
 
-static bool growAll(const std::vector<const Kind*>& due, Growth& growth)
+static bool growAll(const std::vector<const Kind*>& due, psVolumeGrowth& growth)
 {
     outMsgf(SPC_SPACE_EXPANSION_TRIGGERED);
     (void)POINT("spc.growth");
@@ -285,7 +240,7 @@ static void check()
     for (const Kind& kind : kinds)
         if (mustGrow(kind)) due.push_back(&kind);
     if (due.empty()) return;
-    const auto growth = std::make_shared<Growth>();
+    const auto growth = std::make_shared<psVolumeGrowth>();
     // The run belongs to the work, so that it ends even when no thread can be had or an exception ends that.
     const auto work = [due, growth, run = std::make_shared<GrowthRun>()](procStatus&) {
         return run->hasGrown = growAll(due, *growth);

@@ -103,6 +103,7 @@ public:
     virtual ~tmParticipant() = default; // at the transaction's end, whatever it was
     virtual TmVote prepare(tmTxnDesc*) { return TmVote::readOnly; }
     virtual void end(tmTxnDesc*, bool /*aborts*/) {}
+    virtual void beforeAbort(tmTxnDesc*) {} // nobody may work for the transaction any more: its changes go next
 };
 // tmProtocol when the component takes part already, or the transaction was found in the log at a restart.
 [[nodiscard]] TmRc tmAddParticipant(TmPart part, tmTxnDesc* txn, std::unique_ptr<tmParticipant> participant);

@@ -89,7 +89,6 @@ bool tmEvict(tmTxnDesc& txn);
 
 extern TmUsers tmUsers;
 inline constexpr std::uint32_t tmLookAgainMs = 500;
-bool tmIsUnwanted(); // whoever waits asks this now and then, without a mutex: the calling thread's work has to end
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 

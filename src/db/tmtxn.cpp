@@ -223,6 +223,8 @@ static void tellParticipants(tmTxnDesc& txn, bool aborts)
     if (aborts) TRACE(TXN, "Transaction %s is Aborting.\n", tmFormatTsn(txn.tsn).c_str());
     try {
         for (const TxnPart& part : txn.parts)
+            if (aborts && part.record) part.record.load()->beforeAbort(&txn);
+        for (const TxnPart& part : txn.parts)
             if (isTold(part, aborts)) part.record.load()->end(&txn, aborts);
     } catch (const std::exception& error) {
         outDiagf(HERE, "Transaction %s cannot be ended: %s.", tmFormatTsn(txn.tsn).c_str(), error.what());
@@ -324,6 +326,8 @@ bool tmEvict(tmTxnDesc& txn)
     tmCondemn(&txn);
     return !txn.isInTheWay.exchange(true);
 }
+
+bool tmIsInTheWay(const tmTxnDesc* txn) { return txn->isInTheWay; }
 
 std::vector<ThreadContext> tmOwnersInTheWay()
 {

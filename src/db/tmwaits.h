@@ -22,5 +22,7 @@ struct TmUsers { // said before the start; all is called without a mutex
     void (*hurryOwnersOut)() = nullptr; // there are new ones in the way
 };
 void tmSetUsers(const TmUsers& users);
+bool tmIsUnwanted(); // whoever waits asks this now and then, without a mutex: the calling thread's work has to end
 
+bool tmIsInTheWay(const tmTxnDesc* txn); // keeps the recovery log from being emptied, so that its end will abort it
 std::vector<ThreadContext> tmOwnersInTheWay(); // the sessions and processes that have such transactions open

@@ -25,8 +25,8 @@ inline constexpr std::size_t logMaxRecord = 65535;                       // byte
 // ---- Start and end -------------------------------------------------------------------------------------------------
 
 // Writes an empty log over the whole log volume, and its first restart record. 0, or -1 after a message or when the
-// server halts.
-[[nodiscard]] int logFormat();
+// server halts. It begins behind that LSN, which a page of the database may have already.
+[[nodiscard]] int logFormat(logLsn behind = 0);
 // Finds the end of the written log and gets ready to append behind it; finishes or undoes an interrupted change of
 // size. `poolPages` are kept in memory. 0, or -1 after a message.
 [[nodiscard]] int logInit(std::uint32_t poolPages, LvmWriteMode writes);
@@ -59,6 +59,7 @@ bool logIsNoLogging();
 // Whether the log can take so many records of so many bytes in all, beside what is reserved otherwise. Callers that
 // must be able to log ask for everything that rollbacks may need; each call replaces the one before.
 [[nodiscard]] bool logReserve(std::uint64_t records, std::uint64_t bytes);
+bool logCanSpare(std::uint64_t bytes); // from what is kept back, so that all promises still hold
 void logTruncate(logLsn lsn); // nobody needs older records any more
 
 struct LogSpace {

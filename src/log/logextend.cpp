@@ -141,12 +141,13 @@ LogSizeRc logExtend(std::uint32_t megabytes, ProcessNumber& process, outStreamDe
         const Locked lock(LOGV->mutex);
         if (const LogSizeRc rc = logBeginResize()) return rc;
         oldCapacity = LOGV->restart.capacity;
-        newCapacity =
-            oldCapacity + (megabytes + logPartitionSegments - 1) / logPartitionSegments * logPartitionSegments;
-        if (newCapacity == oldCapacity || newCapacity > lvmGetDefinedPages(lvLog) / logSegmentPages) {
+        const std::uint64_t partitions = (std::uint64_t{megabytes} + logPartitionSegments - 1) / logPartitionSegments;
+        const std::uint64_t wanted = oldCapacity + partitions * logPartitionSegments;
+        if (wanted == oldCapacity || wanted > lvmGetDefinedPages(lvLog) / logSegmentPages) {
             LOGV->resizing = false;
             return logSizeNoRoom;
         }
+        newCapacity = static_cast<std::uint32_t>(wanted);
     }
     if (const LogSizeRc rc = growVolume(newCapacity)) return rc;
     const auto status = std::make_shared<ExtendStatus>(oldCapacity, newCapacity);

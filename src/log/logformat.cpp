@@ -9,7 +9,6 @@
 #include "platform/point.h"
 
 static constexpr std::uint32_t fewestSegments = 4;
-static constexpr logLsn firstBase = logLsn{1} << 20; // LSN 0 means none
 static constexpr std::uint16_t firstMount = 1;
 
 int logFormatPages(std::uint32_t firstPage, std::uint32_t count)
@@ -34,7 +33,7 @@ int logFormatPages(std::uint32_t firstPage, std::uint32_t count)
 }
 
 // It holds one record without a body, so that the log never begins with nothing.
-static int writeFirstPage()
+static int writeFirstPage(logLsn firstBase)
 {
     const PagePointer buffer = pkNewPage();
     LogPage page(buffer.get());
@@ -50,7 +49,7 @@ static int writeFirstPage()
     return -1;
 }
 
-static void writeFirstRestart(std::uint32_t segments)
+static void writeFirstRestart(std::uint32_t segments, logLsn firstBase)
 {
     LogRestart record;
     record.installId = record.formatDate = record.consumedReset = static_cast<std::uint32_t>(clockSeconds());
@@ -67,7 +66,7 @@ static void tellSpeed(std::uint32_t pages, std::uint64_t startNs)
     outMsgf(LOG_FORMAT_COMPLETE);
 }
 
-int logFormat()
+int logFormat(logLsn behind)
 {
     static constexpr std::uint32_t messageEvery = 64; // segments
     const std::uint32_t segments = lvmGetAllocatedPages(lvLog) / logSegmentPages;
@@ -83,7 +82,8 @@ int logFormat()
         if (++done % messageEvery == 0 || done == segments) outMsgf(LOG_FORMAT_PROGRESS, done, segments);
     }
     tellSpeed(segments * logSegmentPages, startNs);
-    if (writeFirstPage() != 0) return -1;
-    writeFirstRestart(segments);
+    const logLsn firstBase = (logSegmentOf(behind) + 1) << 20; // LSN 0 means none
+    if (writeFirstPage(firstBase) != 0) return -1;
+    writeFirstRestart(segments, firstBase);
     return 0;
 }

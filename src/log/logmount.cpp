@@ -105,8 +105,9 @@ int Tail::salvage(std::uint64_t number)
     bool isDamaged = images.empty();
     for (LvmImage& image : images) {
         LogPage half(image.bytes);
-        // Sectors of one generation are a page that was written whole: something else has changed it.
-        isDamaged |= logPageNumber(half.pageLsn()) == number && half.markersFit();
+        // Sectors of one generation are a page that was written whole: something else has changed it. But nothing may
+        // have been logged between two writes of the page.
+        isDamaged |= logPageNumber(half.pageLsn()) == number && half.markersFit() && !image.isTornAlike;
         if (!half.salvage(base) || (best && LogPage(best.get()).pageLsn() >= half.pageLsn())) continue;
         if (!best) best = pkNewPage();
         std::copy_n(image.bytes, lvmPageSize, best.get());

@@ -38,6 +38,13 @@ bool logHasRoom(std::uint64_t pages, std::uint32_t fewerSegments)
     return pages + keptPages(LOGV->restart.capacity - fewerSegments) <= free;
 }
 
+bool logCanSpare(std::uint64_t bytes)
+{
+    const Locked lock(LOGV->mutex);
+    const std::uint64_t pages = LOGV->pagesReserved + bytes / logPageRoom + 1, kept = keptPages(LOGV->restart.capacity);
+    return logHasRoom(pages > kept ? pages - kept : 0);
+}
+
 static int percentFull() { return static_cast<int>(LOGV->pagesInUse * 100 / logUsablePages()); }
 
 // The level that people have been warned of follows the fullness in steps of 2, downwards with some distance. The level
@@ -107,7 +114,7 @@ static bool changeDelay(int milliseconds)
     return true;
 }
 
-// Many transactions come here; people hear of it once a minute.
+// Many transactions are slowed down; people hear of it once a minute.
 static bool isTimeToTell()
 {
     const Locked lock(LOGV->mutex);
@@ -118,10 +125,8 @@ static bool isTimeToTell()
 
 static void slowDown(int percent, const LogGlobals::Delay& levels)
 {
-    if (logUsers.cancelPinning && logUsers.cancelPinning()) {
-        if (isTimeToTell()) outMsgf(LOG_TXN_DELAY_CAN, percent);
-        return;
-    }
+    if (logUsers.cancelPinning && logUsers.cancelPinning())
+        return outMsgf(LOG_TXN_DELAY_CAN, percent); // whoever lost his work looks for the cause
     const int delay = levels.baseMs * (percent < levels.medium ? 1 : percent < levels.high ? 10 : 100);
     changeDelay(delay);
     if (delay > 0 && isTimeToTell()) outMsgf(LOG_TXN_DELAY_ON, percent, delay);

@@ -125,7 +125,14 @@ std::size_t lvmDiskTableFit(int* averageName = nullptr); // how many volumes the
 // volume. lvmCheckPage and lvmUnsealPage give the bytes back as they were, with the new stamp.
 void lvmSealPage(std::byte* page, std::uint32_t address);
 void lvmUnsealPage(std::byte* page);
-enum class LvmPageFault { none, torn, damaged, otherAddress, blank }; // blank: nothing was ever written there
+enum class LvmPageFault {
+    none,
+    torn,
+    tornAlike, // between two writes of the same bytes, as far as the checksum can tell
+    damaged,
+    otherAddress,
+    blank // nothing was ever written there
+};
 LvmPageFault lvmCheckPage(std::byte* page, std::uint32_t address); // puts the displaced bits back whatever it answers
 std::uint32_t lvmPhysicalPage(const lvmLPEntry& entry, std::uint32_t page);
 

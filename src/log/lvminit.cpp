@@ -7,6 +7,7 @@
 #include "messages/log.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
+#include "platform/file.h"
 
 // ---- Whose tables hold ---------------------------------------------------------------------------------------------
 
@@ -245,13 +246,32 @@ static void keepOneCopy(const lvmCopySet& set)
     if (kept) kept->state = LvmCopyState::synced;
 }
 
-static LvmRc checkCopies()
+// When all copies are lost, one gets its file again.
+static bool makeAgain(lvmDisk& disk, const Areas& areas)
+{
+    if (!LVMV->updateAllowed || fileExists(disk.name)) return false;
+    File file;
+    int error = file.open(disk.name, fileRead | fileWrite | fileCreate | fileExclusive);
+    if (!error) error = file.allocate(std::uint64_t{disk.capacity} * lvmPageSize);
+    file = File();
+    if (!error && openVolume(disk, areas, *areaOf(areas, disk.name)) == lvmOk) {
+        disk.state = LvmCopyState::synced;
+        return true;
+    }
+    if (error)
+        outDiagf(HERE, "Volume %s could not be made again: %s.", disk.name.c_str(), fileErrorText(error).c_str());
+    (void)fileRemove(disk.name);
+    return false;
+}
+
+static LvmRc checkCopies(const Areas& areas)
 {
     for (const auto& set : LVMV->copySets) {
         if (!set || LVMV->volumes[set->volume]->mode == LvmMode::unchecked) continue;
         if (isFormatted(set->volume)) keepOneCopy(*set);
         if (firstIn(*set, LvmCopyState::synced)) continue;
-        const lvmDisk* const lost = firstIn(*set, LvmCopyState::offline);
+        lvmDisk* const lost = firstIn(*set, LvmCopyState::offline);
+        if (lost && isFormatted(set->volume) && makeAgain(*lost, areas)) continue;
         outMsgf(LVM_VOLUME_NEEDED, lost ? lost->name : firstIn(*set, LvmCopyState::stale)->name);
         return lvmStartFailed;
     }
@@ -288,7 +308,7 @@ static LvmRc start(bool upgrade) REQUIRES(LVMV->mutex)
     const LvmArea* newest = nullptr;
     if (const LvmRc rc = takeNewestTables(areas, newest)) return rc;
     if (const LvmRc rc = openVolumes(areas)) return rc;
-    if (const LvmRc rc = checkCopies()) return rc;
+    if (const LvmRc rc = checkCopies(areas)) return rc;
 
     if (newest->isOld) outMsgf(LVM_RESTART64_DETECTED);
     if (LVMV->updateAllowed) {

@@ -212,11 +212,14 @@ static int readFile(const std::string& name, std::span<std::byte> contents)
     return error ? error : file.readAt(0, contents, got); // what is missing is zeros, which no whole batch has
 }
 
+// On all copies: a torn one may soon be the only one that is left.
 static bool isOnVolumes(std::uint32_t address, std::uint64_t version)
 {
     const std::vector<LvmImage> images = lvmReadImages(lvDb, address);
-    return std::any_of(images.begin(), images.end(),
-                       [=](const LvmImage& image) { return image.isGood && le64(image.bytes) >= version; });
+    const auto isThere = [=](const LvmImage& image) { return image.isGood && le64(image.bytes) >= version; };
+    const auto isNewer = [=](const LvmImage& image) { return image.isGood && le64(image.bytes) > version; };
+    return std::any_of(images.begin(), images.end(), isNewer) ||
+           (!images.empty() && std::all_of(images.begin(), images.end(), isThere));
 }
 
 // Writes the pages again that did not reach the database. This ends with the same bytes on the volumes as the

@@ -2,13 +2,27 @@
 // database. A component that fails does not keep the others from their part.
 #include "start/auditdb.h"
 
+#include "bitfile/bfauditdb.h"
 #include "command/operands.h"
 #include "db/audit.h"
+#include "inventory/im.h"
+#include "inventory/imaudit.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "policy/pmaudit.h"
 #include "start/engine.h"
 #include "start/startmode.h"
+#include "storage/ssaudit.h"
+
+// What is lost is told by its name, which the inventory knows.
+static int withInventory(AuditControl& control, int (*audit)(AuditControl&))
+{
+    const int rc = imInit(true) ? static_cast<int>(tbNotAvailable) : audit(control);
+    imHalt();
+    return rc;
+}
+static int auditFiles(AuditControl& control) { return withInventory(control, bfAudit); }
+static int auditInventory(AuditControl& control) { return withInventory(control, imAudit); }
 
 struct ComponentAudit {
     const char* group; // the word that asks for it
@@ -16,7 +30,10 @@ struct ComponentAudit {
     int (*run)(AuditControl&); // 0, or why it could not go on
 };
 static constexpr ComponentAudit audits[] = {
-    {"ALL", "the space maps", dbAudit}, // first: what the others add must not overwrite anything
+    {"ALL", "the space maps", dbAudit},    // first: what the others add must not overwrite anything
+    {"STORAGE", "storage pools", ssAudit}, // policy names them
+    {"STORAGE", "stored files", auditFiles},
+    {"INVENTORY", "the inventory", auditInventory}, // an object that has no data by now has lost it
     {"ADMIN", "policy", pmAudit}};
 
 static AdmRc readOperands(const StartRequest& request, std::string& group, AuditControl& control)
@@ -24,7 +41,8 @@ static AdmRc readOperands(const StartRequest& request, std::string& group, Audit
     admCmdDesc cmd;
     cmd.name = control.name;
     if (const AdmRc rc = readModeCommand(request, cmd)) return rc;
-    const auto aGroup = aWord<const char*>(group, {{"ALL", 3, ""}, {"ADMIN", 5, "ADMIN"}});
+    const auto aGroup = aWord<const char*>(
+        group, {{"ALL", 3, ""}, {"ADMIN", 5, "ADMIN"}, {"STORAGE", 7, "STORAGE"}, {"INVENTORY", 3, "INVENTORY"}});
     return admOperands(cmd, 0, {aGroup}, {{"FIX", 3, aYesNo(control.fix)}, {"DETAIL", 6, aYesNo(control.detail)}});
 }
 

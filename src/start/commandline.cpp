@@ -1,8 +1,10 @@
 // The command line: flags first, then a start mode with its operands, written like commands.
 #include "start/auditdb.h"
 #include "start/diagnose.h"
+#include "start/dumpdb.h"
 #include "start/engine.h"
 #include "start/instance.h"
+#include "start/restoredb.h"
 #include "start/startmode.h"
 #include "start/storageserver.h"
 #include "start/upgrade.h"
@@ -27,11 +29,18 @@ static constexpr StartMode startModes[] = {
      "makes its log and its database, each on so many volumes: file, file=megabytes or FILE:list", runFormat},
     {"EXTEND", 3, " LOG|DB volume megabytes",
      "gives its log or database more room, on a volume that it has or a new one", runExtend},
-    {"RESTORE", 3, " DB keyword=value...", "restores its database from a backup", runPending},
-    {"DUMPDB", 4, " keyword=value...", "writes its database to volumes, page by page", runPending},
-    {"UNLOADDB", 6, " keyword=value...", "writes it in the order of its keys", runPending},
-    {"LOADDB", 4, " keyword=value...", "reads what these two have written", runPending},
-    {"AUDITDB", 5, " ALL|ADMIN FIX=YES|NO DETAIL=YES|NO", "checks its database, and with FIX=YES puts it right",
+    {"RESTORE", 3,
+     " DB TODATE=date TOTIME=time SOURCE=DBBACKUP|DBSNAPSHOT PREVIEW=YES|NO | DB DEVCLASS=class VOLUMENAMES=volume,...",
+     "brings its database back from backups: to its latest state, to that of a date, or to that of these volumes",
+     runRestoreDb},
+    {"DUMPDB", 4, " DEVCLASS=class VOLUMENAMES=volume,... SCRATCH=YES|NO",
+     "saves all of its database that can still be read, however damaged that is, on volumes of a device class",
+     runDumpDb},
+    {"UNLOADDB", 6, " DEVCLASS=class VOLUMENAMES=volume,... SCRATCH=YES|NO",
+     "writes its sound database in the order of the keys, to make it compact", runUnloadDb},
+    {"LOADDB", 4, " DEVCLASS=class VOLUMENAMES=volume,...",
+     "loads what these two have written into a database that FORMAT has just made", runLoadDb},
+    {"AUDITDB", 5, " ALL|ADMIN|STORAGE|INVENTORY FIX=YES|NO DETAIL=YES|NO", "checks its database, and with FIX=YES puts it right",
      runAuditDb},
     {"DISPLAY", 4, " command", "runs one command without starting it", runPending},
     {"RUNFILE", 4, " file", "starts it for the commands of a file, and stops it again", runCommandFile},

@@ -30,16 +30,23 @@ static bool hasDatabase()
 
 // ---- Steps ---------------------------------------------------------------------------------------------------------
 
-static int openVolumes(LvmMode mode)
+static int openVolumes(LvmMode log, LvmMode database)
 {
     if (!hasDatabase()) {
         outMsgf(START_NO_DATABASE);
         return 1;
     }
-    return lvmInit(mode, mode, mode);
+    return lvmInit(log, log, database);
 }
 
-int startVolumes(const StartRequest&) { return openVolumes(LvmMode::normal); }
+int startVolumes(const StartRequest&) { return openVolumes(LvmMode::normal, LvmMode::normal); }
+
+int startVolumesToRead() { return openVolumes(LvmMode::unchecked, LvmMode::unchecked); }
+
+int startVolumesToRestore(bool keepsLog)
+{
+    return openVolumes(keepsLog ? LvmMode::normal : LvmMode::format, LvmMode::format);
+}
 
 void haltVolumes()
 {
@@ -65,15 +72,24 @@ static int setBufPoolSize(std::int64_t sizeKB)
     return bufChangeEmptyList(static_cast<std::uint32_t>(sizeKB)) == noMemory;
 }
 
-int startDatabase(const StartRequest&)
+int startDatabase(const StartRequest&) { return startRestoredDatabase({}); }
+
+int startRestoredDatabase(const std::function<bool()>& restore)
 {
     lvmSetWriteMode(lvDb, options.databaseWritesParallel ? LvmWriteMode::parallel : LvmWriteMode::sequential);
     lvmValidateDBPageShadowFile(dbGetInstallId(), logGetFormatDate());
-    if (const int rc = dbStart()) return rc;
+    if (const int rc = dbStart(restore)) return rc;
     optOnChange(options.bufPoolSizeKB, setBufPoolSize);
     tmStartDetector();
     lvmStartStaleSync();
     return 0;
+}
+
+int startUnfinishedDatabase()
+{
+    if (const int rc = startLog({})) return rc;
+    if (const int rc = startTransactions({})) return rc;
+    return startRestoredDatabase([] { return true; });
 }
 
 void haltDatabase() { dbEnd(); }
@@ -128,7 +144,7 @@ int lookAtVolumes(const StartRequest& request, const std::function<int()>& work)
 {
     if (!takeInstance(request)) return 1;
     (void)optReadFile(optFileName()); // bad options have been told, and are no reason to see nothing
-    const int rc = openVolumes(LvmMode::unchecked) ? 1 : work();
+    const int rc = startVolumesToRead() ? 1 : work();
     haltVolumes();
     leaveInstance();
     return rc;
@@ -315,7 +331,8 @@ static int extendLog(std::uint32_t megabytes)
 static int extendDatabase(std::uint32_t megabytes)
 {
     const std::uint32_t before = lvmGetAllocatedPages(lvDb);
-    if (const int rc = startFrom(1)) return rc;
+    const bool isLoading = dbDumpBegun() != 0; // it may have been too small for that
+    if (const int rc = isLoading ? startUnfinishedDatabase() : startFrom(1)) return rc;
     const std::uint32_t after = lvmGetAllocatedPages(lvDb);
     const std::uint32_t taken = after > before ? (after - before) / 256 : 0; // to undo transactions, which counts
     const DbRc rc = taken < megabytes ? dbExtend(megabytes - taken) : dbOk;

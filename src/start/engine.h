@@ -15,6 +15,16 @@ void haltTransactions();
 void haltLog();
 void haltVolumes();
 
+// Only to look at them, however damaged they are: nothing is written.
+[[nodiscard]] int startVolumesToRead();
+
+// The same for a restore, which writes all of the database anew, and the log unless it is kept; then says how the pages
+// come to one state.
+[[nodiscard]] int startVolumesToRestore(bool keepsLog);
+[[nodiscard]] int startRestoredDatabase(const std::function<bool()>& restore);
+// Log, transactions and database, into which a dump is being loaded; nobody else can start it.
+[[nodiscard]] int startUnfinishedDatabase();
+
 // All of them, for whoever needs the engine and nothing else: start modes, tests, benchmarks. What was started before a
 // failure is halted again.
 [[nodiscard]] int startEngine();

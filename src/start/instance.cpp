@@ -59,6 +59,9 @@ static constexpr const char* firstOptions =
 * MAXSESSIONS 100
 * IDLETIMEOUT 15
 * EXPINTERVAL 24
+*
+DEVCONFIG devconfig.txt
+VOLUMEHISTORY volhist.txt
 )";
 
 // Its ports are not those of a server on the same machine.

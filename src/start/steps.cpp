@@ -2,15 +2,21 @@
 // when it starts, and still runs while it halts.
 #include "start/steps.h"
 
+#include "admin/database/backuptrigger.h"
 #include "admin/database/dbcommands.h"
 #include "admin/database/spacetriggers.h"
 #include "admin/events/actlog.h"
 #include "admin/events/eventrules.h"
 #include "admin/sql/sqlcatalog.h"
+#include "admin/storage/devconfig.h"
+#include "bitfile/bf.h"
 #include "command/admdate.h"
 #include "command/admkeyring.h"
 #include "command/admsettings.h"
+#include "command/admtxn.h"
 #include "inventory/im.h"
+#include "inventory/imexpire.h"
+#include "inventory/imfsdelete.h"
 #include "inventory/imupgrade.h"
 #include "kernel/admavail.h"
 #include "kernel/optionfile.h"
@@ -23,10 +29,13 @@
 #include "messages/command.h"
 #include "messages/kernel.h"
 #include "messages/start.h"
+#include "movement/migration.h"
+#include "movement/shredding.h"
 #include "output/events.h"
 #include "output/outmsg.h"
 #include "output/output.h"
 #include "output/trace.h"
+#include "platform/thread.h"
 #include "policy/pmdomain.h"
 #include "server/smstacache.h"
 #include "session/localconsole.h"
@@ -99,6 +108,7 @@ static int startEventRules(const StartRequest&) { return admElStartRules(); }
 static int startSpaceTriggers(const StartRequest&)
 {
     admStartSpaceTriggers();
+    admStartBackupTrigger();
     return 0;
 }
 
@@ -114,7 +124,36 @@ static int removeOldGroups(const StartRequest&)
     return 0;
 }
 
+static int startExpiration(const StartRequest&) { return imStartExpiration(); }
+
 static int startStorage(const StartRequest&) { return ssInit(); }
+static int startBitfiles(const StartRequest&) { return bfInitVars(); }
+
+// A process may wait for a session, and a session for a process of its own: both have to end before anybody waits for
+// long. One that never ends keeps the database from being closed; the next start takes back what it has left undone.
+static void haltProcesses()
+{
+    static constexpr std::uint32_t momentMs = 1000, patienceMs = 5 * 60 * 1000;
+    if (procHalt(momentMs)) return;
+    for (const Session& sess : smSessions())
+        if (!sess->isPooled) SmAbortSession(*sess, TermReason::cancelled);
+    if (procHalt(patienceMs)) return;
+    outMsgf(SERVER_SEVERE_7851);
+    (void)outFlush(momentMs);
+    processLeave(1);
+}
+
+static int startFsDeletions(const StartRequest&) { return imResumeFsDeletions(); }
+
+static int startMigration(const StartRequest&) { return bfStartMigration(); }
+static int startShredding(const StartRequest&) { return bfStartShredding(); }
+static int startDeviceConfig(const StartRequest&)
+{
+    admOnDeviceChange([] { ssWriteDevConfig(); });
+    return 0;
+}
+
+static void haltDeviceConfig() { admOnDeviceChange(nullptr); }
 
 static int startSql(const StartRequest&) { return admSqlInit(); }
 
@@ -157,17 +196,23 @@ static constexpr StartStep allSteps[] = {
     {"policy", inServer, startPolicy, pmHalt},
     {"inventory", inServer, startInventory, imHalt},
     {"storage pools", inServer, startStorage, ssHalt},
+    {"bitfiles", inServer, startBitfiles, bfHalt},
+    {"device configuration", inServer, startDeviceConfig, haltDeviceConfig},
     {"SQL", inServer, startSql, admSqlHalt},
     {"old groups", inServer, removeOldGroups, nullptr}, // once data can be deleted
+    {"expiration", inServer, startExpiration, imEndExpiration},
     {"storage agents", inServer, nullptr, smAbortAllStaTxns},
     {"server's tables", inAgent, startRemoteTables, haltRemoteTables},
     {"session manager", inBoth, startSessionManager, smHalt},
     {"session monitor", inBoth, startMonitor, smMonitorStop},
-    {"processes", inBoth, nullptr, procHalt},
+    {"processes", inBoth, nullptr, haltProcesses},
+    {"migration", inServer, startMigration, bfHaltMigration}, // begins processes
+    {"shredding", inServer, startShredding, bfHaltShredding},
     {"console", inBoth, startConsole, smEndLocalConsole},
     {"communication", inBoth, startCommunication, psCommHalt},
     {"server", inAgent, connectToServer, nullptr},
     {"event rules", inAgent, startEventRules, nullptr},
+    {"deletions of filespaces", inServer, startFsDeletions, nullptr}, // a start that fails would cancel them
     {"sessions", inBoth, openSessions, closeSessions},
     {"cluster", inServer, startCluster, nullptr},
     {"holds of the database", inServer, nullptr, admEndHolds}, // whatever halts now may need it

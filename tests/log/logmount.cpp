@@ -179,6 +179,28 @@ TEST_F(LogMount, AHalfWrittenPageLosesNothingConfirmed)
     }
 }
 
+// Forces can write the same bytes twice, with another stamp.
+TEST_F(LogMount, APageIsWholeBetweenTwoWritesOfTheSame)
+{
+    format(4);
+    ASSERT_EQ(start(), 0);
+    const logLsn first = logGetHeadLsn();
+    for (std::uint64_t i = 0; i < 5; i++) logWriteRecord(logDb, logTestBody(211, i));
+    stop();
+    const std::string older = volume();
+    std::string newer = older;
+    const auto number = static_cast<std::uint32_t>(LogPageLsn(first) / lvmPageSize % logSegmentPages);
+    alignas(8) std::byte page[lvmPageSize];
+    std::memcpy(page, &older[placeOf(number)], lvmPageSize);
+    ASSERT_EQ(lvmCheckPage(page, number), LvmPageFault::none);
+    lvmSealPage(page, number);
+    std::memcpy(&newer[placeOf(number)], page, lvmPageSize);
+    setVolume(mixed(newer, older, number, 0x1C));
+    ASSERT_EQ(start(), 0);
+    EXPECT_EQ(readAll(first).size(), 5u);
+    stop();
+}
+
 // The third page reaches the volume without those before it. Later the same page is half written: it must not become a
 // mixture of records from before and after the first failure.
 TEST_F(LogMount, PagesThatCameAloneNeverReturn)

@@ -166,7 +166,7 @@ TEST_F(LogSize, growsAndShrinks)
     EXPECT_EQ(segments(), 12u) << "it has waited for the end";
     outCloseStream(out);
 
-    EXPECT_EQ(logExtend(1, process), logSizeNoRoom);
+    for (const std::uint32_t megabytes : {1U, UINT32_MAX}) EXPECT_EQ(logExtend(megabytes, process), logSizeNoRoom);
     EXPECT_EQ(logReduce(8, process), logSizeCannotReduce) << "too much is in use";
     EXPECT_EQ(logReduce(12, process), logSizeCannotReduce);
     EXPECT_EQ(segments(), 12u);

@@ -61,9 +61,11 @@ TEST_F(Server, RunsTheCommandsOfAFile)
     const Outcome outcome = shell(run + program("RUNFILE setup"));
     EXPECT_EQ(outcome.exitCode, 1); // she exists already
     EXPECT_TRUE(contains(outcome.output, "\nANN ")) << outcome.output;
-    const Outcome audit = shell(program("AUDITDB DETAIL=YES"));
-    EXPECT_EQ(audit.exitCode, 0) << audit.output;
-    EXPECT_TRUE(contains(audit.output, "KVQ4141I")) << audit.output;
+    for (const char* const words : {"AUDITDB DETAIL=YES", "AUDITDB INVENTORY FIX=YES"}) {
+        const Outcome audit = shell(program(words));
+        EXPECT_EQ(audit.exitCode, 0) << audit.output;
+        EXPECT_TRUE(contains(audit.output, "KVQ4141I")) << audit.output;
+    }
 }
 
 TEST_F(Server, SignalsEndItAtOnceWithItsLastMessages)

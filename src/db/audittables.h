@@ -1,0 +1,101 @@
+// Tables under audit. Corrections go into transactions of a moderate size; after the first failure nothing is written
+// any more, and nothing counts as missing because it could not be read.
+//
+//     AuditTables tables;
+//     tables.each(rows, [&](const Row& row) {
+//         Other other{row.id};
+//         if (!tables.find(others, other) && control.found(FAULT, FAULT_FIX)) tables.insert(others, other);
+//     });
+//     return tables.end();
+#pragma once
+
+#include "db/audit.h"
+#include "db/table.h"
+
+class AuditTables
+{
+public:
+    AuditTables() : rc(reads ? tbOk : tbNoMemory) {}
+
+    // False: there is none with this key; or it cannot be said, and then hasFailed().
+    template <typename Row> bool find(const Table<Row>& table, Row& row) { return look(table.fetch(reads, row)); }
+    template <typename Row, typename... Key> bool findFirst(const Table<Row>& table, Row& row, const Key&... key)
+    {
+        return look(table.first(reads, row, key...));
+    }
+    // The rows that begin with these key columns; without any the whole table. They may be corrected meanwhile.
+    template <typename Row, typename Work, typename... Key>
+    void each(const Table<Row>& table, Work work, const Key&... key)
+    {
+        int failed = rc;
+        if (rc) return;
+        for (const Row& row : table.scan(reads, failed, key...)) {
+            work(row);
+            if (rc) return;
+        }
+        look(failed);
+    }
+    template <typename Row, typename... Key> std::vector<Row> all(const Table<Row>& table, const Key&... key)
+    {
+        std::vector<Row> rows;
+        each(
+            table, [&](const Row& row) { rows.push_back(row); }, key...);
+        return rows;
+    }
+
+    template <typename Row> void insert(const Table<Row>& table, const Row& row)
+    {
+        write([&](tmTxnDesc* txn) { return table.insert(txn, row); });
+    }
+    template <typename Row> void remove(const Table<Row>& table, const Row& row)
+    {
+        write([&](tmTxnDesc* txn) { return gone(table.remove(txn, row)); });
+    }
+    template <typename Row> void replace(const Table<Row>& table, const Row& old, const Row& row)
+    {
+        write([&](tmTxnDesc* txn) {
+            const int failed = gone(table.remove(txn, old));
+            return failed ? failed : table.insert(txn, row);
+        });
+    }
+    template <typename Row> void replace(const Table<Row>& table, const Row& row) { replace(table, row, row); }
+
+    // Any other step of a correction.
+    template <typename Change> void write(Change change)
+    {
+        if (rc) return;
+        if (!changes) changes = std::make_unique<tmTxn>(HERE);
+        rc = *changes ? change(static_cast<tmTxnDesc*>(*changes)) : static_cast<int>(tbNoMemory);
+        static constexpr int mostChanges = 64;
+        if (!rc && ++count % mostChanges == 0) commit();
+    }
+
+    bool hasFailed() const { return rc != tbOk; }
+    void fail(int why)
+    {
+        if (!rc) rc = why;
+    }
+    int end() // 0, or why it could not go on
+    {
+        commit();
+        return rc;
+    }
+    tmTxnDesc* txn() const { return reads; } // for reading
+
+private:
+    static int gone(int removed) { return removed == tbNotFound ? tbOk : removed; }
+    bool look(int found)
+    {
+        if (found && found != tbNotFound && !rc) rc = found;
+        return found == tbOk && !rc;
+    }
+    void commit()
+    {
+        if (!rc && changes) rc = changes->end();
+        changes.reset();
+    }
+
+    const tmTxn reads{HERE};
+    std::unique_ptr<tmTxn> changes;
+    int rc, count = 0;
+};

@@ -1,0 +1,196 @@
+// Two ways through the database: page by page as the space maps tell, which needs nothing but the pages themselves, and
+// along the trees.
+#include "db/dldump.h"
+
+#include "db/db_private.h"
+#include "db/dbsmp.h"
+#include "db/tbcol.h"
+#include "messages/log.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+
+static constexpr const char* directoryName = "$Object_Directory$";
+static constexpr int anyLevel = -1;
+
+DlDump::DlDump(IcOutput& output, const char* command, bool isUpToDate)
+    : writer(output, isUpToDate), command(command), capacity(lvmGetAllocatedPages(lvDb)),
+      batch(HERE, lvmMaxBatch * lvmPageSize), node(pkNewPage()), told(clockMonotonicNs())
+{
+}
+
+void DlDump::skip(PageAddr page)
+{
+    outMsgf(DL_PAGE_SKIPPED, command, page);
+    badPages++;
+    writer.noteMissing();
+}
+
+void DlDump::tellProgress()
+{
+    static constexpr std::uint64_t quietNs = 30'000'000'000;
+    if (clockMonotonicNs() - told < quietNs) return;
+    told = clockMonotonicNs();
+    outMsgf(DL_ROWS_DUMPED, command, static_cast<std::uint32_t>(writer.counts.rows));
+}
+
+// Many at once; one that was not good is read again alone, from whatever copy there is.
+bool DlDump::visitEach(std::span<const PageAddr> pages, const Visit& visit)
+{
+    while (!pages.empty()) {
+        std::vector<lvmPage> wanted;
+        for (const PageAddr page : pages.first(std::min(pages.size(), lvmMaxBatch)))
+            wanted.push_back({page, batch.data() + wanted.size() * lvmPageSize});
+        pages = pages.subspan(wanted.size());
+        lvmReadAhead(lvDb, wanted);
+        for (std::size_t i = 0; i < wanted.size(); i++) {
+            const PageAddr address = wanted[i].page;
+            std::byte* const page = batch.data() + i * lvmPageSize;
+            if (wanted[i].buffer || lvmReadPage(lvDb, address, page) == lvmOk) {
+                pagesRead++;
+                if (!visit(address, page)) return false;
+            } else if (!dbWasNeverWritten(address)) {
+                skip(address);
+            }
+        }
+        tellProgress();
+    }
+    return true;
+}
+
+static bool isVectorPage(const std::byte* page)
+{
+    return dbObjType(page) == objBitVector && dbPageType(page) == pageBitVector && !dbObjName(page).empty();
+}
+
+bool DlDump::put(PageAddr address, std::byte* page)
+{
+    if (isVectorPage(page)) return writer.putBits(page);
+    if (dbObjType(page) != objTable || dbPageType(page) == pageInner) return true;
+    const TbNode leaf(page);
+    if (leaf.fault() || dbObjName(page).empty()) {
+        skip(address);
+        return true;
+    }
+    const bool hasRows = leaf.isLeaf() && !leaf.isTemporary() && dbObjName(page) != directoryName;
+    return !hasRows || writer.putRows(leaf);
+}
+
+// ---- Page by page --------------------------------------------------------------------------------------------------
+
+// All of the group when its map is lost.
+std::vector<PageAddr> DlDump::pagesInUse(PageAddr first)
+{
+    const DbSmp map(node.get());
+    const bool isMap = lvmReadPage(lvDb, first, node.get()) == lvmOk && dbPageType(node.get()) == pageSpaceMap &&
+                       map.group() == first / dbSmpPages;
+    if (!isMap) skip(first);
+    std::vector<PageAddr> pages;
+    for (int bit = 1; bit < static_cast<int>(dbSmpPages); bit++)
+        if (!isMap || map.isAllocated(bit)) pages.push_back(first + static_cast<PageAddr>(bit));
+    return pages;
+}
+
+bool DlDump::writePages()
+{
+    if (!writer.putHeader()) return false;
+    for (PageAddr first = 0; first < capacity; first += dbSmpPages)
+        if (!visitEach(pagesInUse(first), [this](PageAddr address, std::byte* page) { return put(address, page); }))
+            return false;
+    return writer.putEnd();
+}
+
+// ---- By key --------------------------------------------------------------------------------------------------------
+
+bool DlDump::readNode(PageAddr page, int level)
+{
+    if (page < capacity && lvmReadPage(lvDb, page, node.get()) == lvmOk) {
+        const TbNode read(node.get());
+        const bool isSound = !read.fault() && (level == anyLevel || read.level() == level);
+        if (isSound && (read.isLeaf() || read.numRecs() > 0)) {
+            pagesRead++;
+            return true;
+        }
+    }
+    skip(page);
+    return false;
+}
+
+// The nodes above the leaves tell these, so that a bad leaf does not hide those behind it.
+bool DlDump::visitLeaves(PageAddr root, const Visit& visit)
+{
+    const TbNode parent(node.get());
+    if (!readNode(root, anyLevel)) return true;
+    if (parent.isLeaf()) return visit(root, node.get());
+    while (parent.level() > 1)
+        if (!readNode(parent.child(0), parent.level() - 1)) return true;
+    std::vector<PageAddr> leaves;
+    for (std::uint32_t parents = 1;; parents++) {
+        for (int i = 0; i < parent.numRecs(); i++) leaves.push_back(parent.child(i));
+        const PageAddr next = parent.rightSib();
+        if (next == dbNullPage || parents == capacity || !readNode(next, 1)) break;
+    }
+    return visitEach(leaves, visit);
+}
+
+bool DlDump::putVector(PageAddr first, const std::string& name)
+{
+    PageAddr at = first;
+    for (std::uint32_t pages = 0; at != dbNullPage && pages < capacity; pages++) {
+        std::byte* const page = node.get();
+        const bool isRead = at < capacity && lvmReadPage(lvDb, at, page) == lvmOk;
+        if (!isRead || !isVectorPage(page) || dbObjName(page) != name) {
+            skip(at);
+            return true;
+        }
+        if (!writer.putBits(page)) return false;
+        pagesRead++;
+        at = le32(page + 40);
+    }
+    return true;
+}
+
+namespace
+{
+struct Object {
+    std::string name;
+    std::uint64_t kind;
+    PageAddr home;
+};
+} // namespace
+
+static bool readObjects(const TbNode& leaf, std::vector<Object>& objects)
+{
+    for (int i = 0; i < leaf.numRecs(); i++) {
+        std::vector<std::byte> row = leaf.fullKey(i);
+        const TbBytes data = leaf.record(i).data;
+        row.insert(row.end(), data.begin(), data.end());
+        tbColValue columns[3];
+        char texts[100];
+        if (tbDecodeCols(row, columns, texts) < 0) return false;
+        objects.push_back(
+            {std::string(columns[0].text()), columns[1].number(), static_cast<PageAddr>(columns[2].number())});
+    }
+    return true;
+}
+
+bool DlDump::writeByKey()
+{
+    std::vector<Object> objects;
+    const auto collect = [&](PageAddr address, std::byte* page) {
+        const TbNode leaf(page);
+        if (leaf.fault() || !readObjects(leaf, objects)) skip(address);
+        return true;
+    };
+    if (!writer.putHeader() || !visitLeaves(dbDirectoryRoot, collect)) return false;
+    for (const Object& object : objects) {
+        const auto putOwn = [&](PageAddr address, std::byte* page) {
+            if (dbObjType(page) == objTable && dbObjName(page) == object.name) return put(address, page);
+            skip(address);
+            return true;
+        };
+        const bool isWritten =
+            object.kind == objBitVector ? putVector(object.home, object.name) : visitLeaves(object.home, putOwn);
+        if (!isWritten) return false;
+    }
+    return writer.putEnd();
+}

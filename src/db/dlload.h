@@ -1,0 +1,42 @@
+// Loading a dump: its tables and bit vectors are made anew, row by row. What an earlier load has left of the same dump
+// is found again and kept.
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "db/dlstream.h"
+#include "db/tm.h"
+
+struct dbTxnDesc;
+struct dbObjDesc;
+
+class DlLoad
+{
+public:
+    explicit DlLoad(const char* command) : command(command) {}
+
+    // Both false after a message: the database or its log is full, or fails.
+    [[nodiscard]] bool add(const DlReader& record);
+    [[nodiscard]] bool end();
+
+    DlCounts counts;
+    std::uint32_t badRows = 0;    // of other columns than their table, or of no row's form
+    std::uint32_t badRecords = 0; // rows whose key another row has
+
+private:
+    [[nodiscard]] bool begin();
+    [[nodiscard]] bool commit();
+    [[nodiscard]] bool fail(int rc, const std::string& name);
+    [[nodiscard]] bool addRows(const DlReader& record);
+    [[nodiscard]] int addRow(dbObjDesc& table, TbBytes data);
+    [[nodiscard]] bool addBits(const DlReader& record);
+    std::shared_ptr<dbObjDesc> openTable(const DlReader& record, int& rc);
+
+    const char* const command;
+    std::optional<tmTxn> txn;
+    dbTxnDesc* participant = nullptr;
+    std::vector<std::byte> key; // of the row at hand
+};
+// The first table with rows or bit vector of the database; empty: there is none.
+std::string dlFindContent();

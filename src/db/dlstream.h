@@ -1,0 +1,88 @@
+// How a dump of the database lies in its stream: a header, then the rows of one leaf or the bits of one page of a bit
+// vector a record, and in the end how many there must be. Nothing in it depends on where the pages were. See
+// docs/volumes.md.
+#pragma once
+
+#include <array>
+#include <string>
+#include <vector>
+
+#include "db/icstream.h"
+#include "db/tbnode.h"
+#include "kernel/date.h"
+
+struct DlDumpId {              // on each of a dump's volumes
+    std::uint32_t date = 0;    // seconds since 1970
+    std::uint32_t install = 0; // of the database
+    LogMode logMode = LogMode::normal;
+    friend bool operator==(const DlDumpId&, const DlDumpId&) = default;
+};
+std::vector<std::byte> dlPutVolumeHeader(const DlDumpId& id);
+[[nodiscard]] bool dlGetVolumeHeader(std::span<const std::byte> header, DlDumpId& id);
+
+enum class DlRecordType : std::uint8_t { header = 1, trailer = 2, rows = 3, bits = 4, summary = 5 }; // fixed: stored
+
+struct DlCounts {
+    std::uint64_t rows = 0, bitPages = 0;
+    friend bool operator==(const DlCounts&, const DlCounts&) = default;
+};
+
+class DlWriter
+{
+public:
+    // Consistent: nothing is missing, and no transaction is there in part.
+    DlWriter(IcOutput& output, bool isConsistent) : output(output), isConsistent(isConsistent) {}
+
+    // False: the output has failed. The pages are sound.
+    [[nodiscard]] bool putHeader();
+    [[nodiscard]] bool putRows(const TbNode& leaf);
+    [[nodiscard]] bool putBits(const std::byte* page);
+    [[nodiscard]] bool putEnd();
+    void noteMissing() { isConsistent = false; }
+
+    DlCounts counts;
+    std::uint64_t bytes = 0;
+
+private:
+    void begin(DlRecordType type, std::size_t size);
+    bool write();
+    bool putDate(DlRecordType type);
+
+    IcOutput& output;
+    bool isConsistent;
+    std::uint32_t sequence = 0;
+    std::vector<std::byte> record;
+};
+
+class DlReader
+{
+public:
+    DlReader(IcInput& input, const char* command) : input(input), command(command) {}
+    [[nodiscard]] bool next(); // false after a message: it cannot be read, or is damaged
+
+    DlRecordType type = DlRecordType::header;
+    bool isConsistent = false;
+    Date date;       // of the header and the trailer
+    DlCounts counts; // of the summary
+    std::string name;
+    struct Rows { // of a table; they point into the record
+        std::uint8_t columns, keyColumns, partitionColumns;
+        TbBytes partitionKey;
+        std::vector<TbRecord> records;
+    } rows{};
+    struct Bits { // of a bit vector
+        std::uint32_t capacity, first, count;
+        TbBytes map;
+    } bits{};
+
+private:
+    [[nodiscard]] bool readHeader();
+    [[nodiscard]] bool take();
+    [[nodiscard]] bool takeRows();
+    [[nodiscard]] bool takeBits();
+
+    IcInput& input;
+    const char* const command;
+    std::uint32_t sequence = 0;
+    std::vector<std::byte> record;
+};

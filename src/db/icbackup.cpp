@@ -1,0 +1,323 @@
+// What is copied, and in which order, so that nothing is missing:
+//
+// From the beginning on, every page that changes is marked. Then the log is noted, the pages are chosen by the maps,
+// and the marks are taken away: a page that changes later is marked for the next backup. All changes of before are
+// written to the volumes, and the pages are read from there. Whatever has changed since the log was noted follows as
+// log records; a page that was not chosen is new, and the first of its records tells the whole of it.
+#include "db/icbackup.h"
+
+#include <algorithm>
+
+#include "db/db.h"
+#include "db/db_private.h"
+#include "db/dbsmp.h"
+#include "db/icvolhist.h"
+#include "db/tmwaits.h"
+#include "kernel/pkthread.h"
+#include "messages/log.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+#include "platform/point.h"
+
+static constexpr std::uint32_t mostIncrementals = 32;
+
+// Waits for all changes under way, and holds back those to come. A rollback is one of them, so a long one ends before.
+static void suspendChanges()
+{
+    static constexpr int patience = 6000; // hundredths of a second; one that lacks a page never ends
+    bool isRollingBack = true;
+    for (int i = 0; i < patience && isRollingBack && !tmIsUnwanted(); i++) {
+        isRollingBack = false;
+        dbForEachTxn([&](const dbTxnDesc& txn) { isRollingBack |= txn.inRollback; });
+        if (isRollingBack) pkDelayThread(10);
+    }
+    dbSuspendLogWrites();
+}
+
+// ---- Begin and end -------------------------------------------------------------------------------------------------
+
+static bool hasMovedRecords()
+{
+    bool has = false;
+    dbForEachTxn([&has](const dbTxnDesc& txn) { has |= !txn.moves.empty(); });
+    return has;
+}
+
+IcRc IcBackup::begin()
+try {
+    if (!dbBeginMaintenance()) return icBusy;
+    hasBegun = true;
+    header = icReadHeader();
+    const bool isIncremental = type == IcBackupType::incremental;
+    if (isIncremental && (header.fullRequired || header.number >= mostIncrementals)) return icFullRequired;
+    icKeepLog(type, 0); // from now on no record is moved
+    if (hasMovedRecords()) return icRecordsMoved;
+    itsId.type = type;
+    itsId.date = static_cast<std::uint32_t>(DateToTime(LocalDate()));
+    itsId.series = isIncremental ? header.series : header.series + 1;
+    itsId.number = isIncremental ? header.number + 1 : 0;
+    if (type == IcBackupType::snapshot) itsId.series = header.snapshotSeries + 1;
+    return icOk;
+} catch (const DbPageLost&) { // has been told
+    return icFailed;
+}
+
+// An abort brings the marks back.
+IcBackup::~IcBackup()
+{
+    if (!hasBegun) return;
+    txn.reset();
+    if (DBV->icbuLsn == ~logLsn{0}) DBV->icbuLsn = header.icbuLsn;
+    icLetLogGo();
+    dbRequestCheckpoint();
+    dbEndMaintenance(); // last: the end of the database waits for this
+}
+
+IcRc IcBackup::commit(const std::string& deviceClass, const std::vector<std::string>& volumes)
+try {
+    if (icLockVolHist(*txn) || icAddBackup(*txn, itsId, deviceClass, volumes)) return icFailed;
+    const bool isSnapshot = type == IcBackupType::snapshot;
+    std::vector<IcField> fields{IcField::copyIdUndo, IcField::fullRequiredUndo, IcField::backupDate};
+    if (isSnapshot) fields = {IcField::snapshotSeriesUndo};
+    if (!isSnapshot && icGetLogMode() == LogMode::rollForward) fields.push_back(IcField::dumpTailLsnUndo);
+    header.fullRequired = false;
+    header.backupDate = itsId.date;
+    header.dumpTailLsn = endLsn;
+    (isSnapshot ? header.snapshotSeries : header.series) = itsId.series;
+    if (!isSnapshot) header.number = itsId.number;
+    for (const IcField field : fields)
+        if (const IcRc rc = icUpdateHeader(*participant, field, header)) return rc;
+    if (icCommitBackup(*txn, isSnapshot) != tmOk) return icFailed;
+    if (!isSnapshot) icNoteLastBackup(itsId.date);
+    return icOk;
+} catch (const DbPageLost&) {
+    return icFailed;
+}
+
+// ---- Which pages ---------------------------------------------------------------------------------------------------
+
+// The marks of a group go as a whole; the log tells which ones, and which pages were taken.
+IcRc IcBackup::chooseGroup(std::uint32_t group)
+{
+    if (!dbLogRoom(*participant, 1024)) return icNoLogSpace;
+    const DbWork work(*participant);
+    bufPage page = dbLatchMap(*participant, group);
+    const DbSmp map(page.data());
+    const std::byte *const taken = page.data() + 72, *const marks = page.data() + 200;
+    std::array<std::byte, 128>& wanted = chosen.emplace_back();
+    const auto choose = [&] {
+        for (std::size_t i = 0; i < wanted.size(); i++)
+            wanted[i] = marks[i] | (type == IcBackupType::incremental ? std::byte{} : taken[i]);
+    };
+    choose();
+    const bool hasMarks = std::any_of(marks, marks + wanted.size(), [](std::byte byte) { return byte != std::byte{}; });
+    if (type == IcBackupType::snapshot || !hasMarks) return icOk;
+    dbMarkChanged(*participant, page); // taking the marks away is a change, too
+    choose();
+    std::array<std::byte, 384> body{};
+    std::copy_n(marks, 128, body.begin());
+    std::copy_n(taken, 128, body.begin() + 256);
+    const std::span<const std::byte> pieces[] = {body};
+    dbLogChange(*participant, page, {actSetIcbRange}, pieces);
+    DbLogRecord record;
+    record.body = body;
+    icRedoSetIcbRange(record, page.data());
+    return icOk;
+}
+
+IcRc IcBackup::choosePages()
+{
+    const std::uint32_t groups = DBV->capacity / dbSmpPages;
+    chosen.reserve(groups);
+    for (std::uint32_t group = 0; group < groups; group++)
+        if (const IcRc rc = chooseGroup(group)) return rc;
+    std::uint32_t count = 0;
+    for (const auto& wanted : chosen)
+        for (const std::byte byte : wanted) count += static_cast<std::uint32_t>(std::popcount(std::uint8_t(byte)));
+    progress.total = count;
+    if (type == IcBackupType::snapshot) {
+        DBV->icbuLsn = header.icbuLsn;
+        return icOk;
+    }
+    header.icbuLsn = logGetHeadLsn();
+    return icUpdateHeader(*participant, IcField::icbuLsn, header);
+}
+
+// ---- Pages ---------------------------------------------------------------------------------------------------------
+
+namespace
+{
+class PageCopier
+{
+public:
+    PageCopier(IcRecordWriter& writer, IcProgress& progress) : writer(writer), progress(progress) {}
+    IcRc add(PageAddr page)
+    {
+        wanted.push_back(page);
+        return wanted.size() < lvmMaxBatch ? icOk : flush();
+    }
+    IcRc flush();
+
+private:
+    bool readAgain(PageAddr page, std::byte* to) const;
+
+    IcRecordWriter& writer;
+    IcProgress& progress;
+    const CheckedBuffer buffer{HERE, lvmMaxBatch* lvmPageSize};
+    std::vector<PageAddr> wanted;
+};
+} // namespace
+
+// The page was being written at that moment, or its copy is bad.
+bool PageCopier::readAgain(PageAddr page, std::byte* to) const
+{
+    const PagePointer copy = dbCopyPage(page);
+    if (copy) std::copy_n(copy.get(), lvmPageSize, to);
+    return copy != nullptr;
+}
+
+IcRc PageCopier::flush()
+{
+    if (wanted.empty()) return icOk;
+    std::vector<lvmPage> pages;
+    for (const PageAddr page : wanted) pages.push_back({page, buffer.data() + pages.size() * lvmPageSize});
+    lvmReadAhead(lvDb, pages);
+    std::vector<PageAddr> copied;
+    for (std::size_t i = 0; i < pages.size(); i++) {
+        std::byte* const to = buffer.data() + copied.size() * lvmPageSize;
+        if (pages[i].buffer && pages[i].buffer != to) {
+            std::copy_n(pages[i].buffer, lvmPageSize, to);
+        } else if (!pages[i].buffer) {
+            if (dbWasNeverWritten(wanted[i])) continue;
+            if (!readAgain(wanted[i], to)) return icFailed;
+        }
+        copied.push_back(wanted[i]);
+    }
+    progress.done += static_cast<std::uint32_t>(wanted.size());
+    wanted.clear();
+    const auto bytes = std::span<const std::byte>(buffer.bytes()).first(copied.size() * lvmPageSize);
+    return copied.empty() || writer.putPages(copied, bytes) ? icOk : icOutputFailed;
+}
+
+IcRc IcBackup::copyPages(IcRecordWriter& writer)
+{
+    static constexpr std::uint64_t quietNs = 30'000'000'000;
+    std::uint64_t told = clockMonotonicNs();
+    PageCopier copier(writer, progress);
+    for (PageAddr page = 0; page < chosen.size() * dbSmpPages; page++) {
+        const std::byte mask{static_cast<unsigned char>(0x80 >> page % 8)};
+        if ((chosen[page / dbSmpPages][page % dbSmpPages / 8] & mask) == std::byte{}) continue;
+        if (const IcRc rc = copier.add(page)) return rc;
+        if (clockMonotonicNs() - told < quietNs) continue;
+        told = clockMonotonicNs();
+        outMsgf(IC_BACKUP_PROGRESS, progress.done.load(), progress.total.load());
+    }
+    return copier.flush();
+}
+
+// ---- Log records ---------------------------------------------------------------------------------------------------
+
+// A moment at which no change is half made, nor a transaction between its commit and the freeing of its pages.
+void IcBackup::findEnd()
+{
+    for (bool isBetween = true; isBetween;) {
+        isBetween = false;
+        openTxns.clear();
+        suspendChanges();
+        dbForEachTxn([&](const dbTxnDesc& one) {
+            isBetween |= one.commitLogged;
+            if (&one != participant) openTxns[one.tsn] = one.lastLsn;
+        });
+        endLsn = logGetHeadLsn();
+        dbResumeLogWrites();
+        if (isBetween) pkDelayThread(10);
+    }
+}
+
+IcRc IcBackup::copyRedo(IcRecordWriter& writer)
+{
+    LogScan scan(redoLsn, endLsn);
+    LogRecord logged;
+    std::vector<std::byte> converted;
+    while (scan.next(logged)) {
+        DbLogRecord record;
+        if (logged.owner != logDb || !record.parse(logged, converted) || record.type > recCompensation) continue;
+        if (!(record.flags & recRedo) || (record.flags & recMoved)) continue;
+        if (!writer.putItem(IcRecordType::redo, logged.lsn, logged.body)) return icOutputFailed;
+    }
+    return icOk;
+}
+
+// The newest change of all first, as a restart takes them back.
+IcRc IcBackup::copyUndo(IcRecordWriter& writer)
+{
+    LogRecord logged;
+    std::vector<std::byte> converted;
+    while (!openTxns.empty()) {
+        const auto newest = std::max_element(openTxns.begin(), openTxns.end(),
+                                             [](const auto& a, const auto& b) { return a.second < b.second; });
+        DbLogRecord record;
+        if (logReadRecord(newest->second, logged) != 0 || !record.parse(logged, converted)) return icFailed;
+        const bool isUndo = record.type == recUpdate && (record.flags & recUndo);
+        if (isUndo && !writer.putItem(IcRecordType::undo, logged.lsn, logged.body)) return icOutputFailed;
+        const bool isDone = record.type == recCompensation || record.type == recEndNTA;
+        newest->second = isDone ? record.undoNextLsn : record.prevLsn;
+        if (newest->second == 0) openTxns.erase(newest);
+    }
+    return icOk;
+}
+
+// ---- All of it -----------------------------------------------------------------------------------------------------
+
+static bool putEnd(IcRecordWriter& writer, IcRecordType type, logLsn lsn)
+{
+    std::array<std::byte, 16> item{};
+    putLe32(item.data(), static_cast<std::uint32_t>(DateToTime(LocalDate())));
+    putLe32(&item[4], 1);
+    putLe64(&item[8], lsn);
+    return writer.putItem(type, 0, item) && writer.flush();
+}
+
+IcRc IcBackup::write(IcRecordWriter& writer)
+{
+    IcContent content;
+    content.id = itsId;
+    content.logMode = icGetLogMode();
+    content.logEpoch = logGetFormatDate();
+    content.logPages = lvmGetAllocatedPages(lvLog);
+    content.redoLsn = redoLsn;
+    content.databasePages = DBV->capacity;
+    content.copiedPages = progress.total;
+    content.databaseVersion = DbRestart().version;
+    content.installId = dbGetInstallId();
+    if (!writer.putItem(IcRecordType::header, 0, icPutContent(content)) || !writer.flush()) return icOutputFailed;
+    if (const IcRc rc = copyPages(writer)) return rc;
+    (void)POINT("ic.backup.pages");
+    findEnd();
+    if (!putEnd(writer, IcRecordType::pagesEnd, endLsn)) return icOutputFailed;
+    if (const IcRc rc = copyRedo(writer)) return rc;
+    if (!putEnd(writer, IcRecordType::redoEnd, 0)) return icOutputFailed;
+    if (const IcRc rc = copyUndo(writer)) return rc;
+    return putEnd(writer, IcRecordType::trailer, 0) ? icOk : icOutputFailed;
+}
+
+IcRc IcBackup::write(IcOutput& output)
+try {
+    txn.emplace(HERE);
+    participant = *txn ? dbParticipate(*txn) : nullptr;
+    if (!participant) return icFailed;
+    participant->neverWaitsForLog = true; // it may be what makes room in it
+    icKeepLog(type, dbMinTxnLsn());
+    DBV->icbuLsn = ~logLsn{0}; // every page that changes is marked
+    suspendChanges();          // those whose change was under way have ended then
+    dbResumeLogWrites();
+    redoLsn = logGetHeadLsn();
+    if (const IcRc rc = choosePages()) return rc;
+    bufFullFlush();
+    IcRecordWriter writer(output);
+    return write(writer);
+} catch (const DbPageLost&) {
+    return icFailed;
+} catch (const LogLost&) {
+    return icFailed;
+}

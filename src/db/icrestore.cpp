@@ -1,0 +1,91 @@
+// Backups back to where they came from.
+#include "db/icrestore.h"
+
+#include "db/db_private.h"
+#include "kernel/pkthread.h"
+#include "messages/log.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+
+bool IcRestore::isAt(IcRecordType type)
+{
+    if (reader.type == type) return true;
+    input.tellDamaged();
+    return false;
+}
+
+bool IcRestore::readContent()
+{
+    if (!reader.next() || !isAt(IcRecordType::header)) return false;
+    if (icGetContent(reader.items[0].bytes, content) && content.databaseVersion <= DbRestart().version) return true;
+    input.tellDamaged();
+    return false;
+}
+
+static bool toVolumes(const IcRecordReader& reader, std::uint32_t capacity)
+{
+    std::vector<lvmPage> pages;
+    for (const PageAddr page : reader.pages)
+        if (page < capacity) pages.push_back({page, reader.page(pages.size())});
+    if (pages.size() == reader.pages.size() && lvmBatchWrite(lvDb, pages) == lvmOk) return true;
+    outDiagf(HERE, "Pages from %u on could not be written to the database.", reader.pages[0]);
+    return false;
+}
+
+bool IcRestore::readPages(bool toDatabase)
+{
+    static constexpr std::uint64_t quietNs = 30'000'000'000;
+    std::uint64_t told = clockMonotonicNs();
+    std::uint32_t count = 0;
+    for (;;) {
+        if (!reader.next()) return false;
+        if (reader.type != IcRecordType::pages) break;
+        if (toDatabase && !toVolumes(reader, content.databasePages)) return false;
+        count += static_cast<std::uint32_t>(reader.pages.size());
+        if (clockMonotonicNs() - told < quietNs) continue;
+        told = clockMonotonicNs();
+        outMsgf(IC_RESTORE_DB_PROGRESS, count, content.copiedPages);
+    }
+    if (!isAt(IcRecordType::pagesEnd)) return false;
+    endLsn = le64(&reader.items[0].bytes[8]);
+    if (toDatabase)
+        outMsgf(IC_RESTORE_DATA_COMPLETE, count, static_cast<int>(content.id.series),
+                static_cast<int>(content.id.number));
+    return true;
+}
+
+// Calls the routine for each log record of this kind, and stops at the end of their part.
+template <typename Use> static bool forEachRecord(IcRecordReader& reader, IcRecordType type, const Use& use)
+{
+    std::vector<std::byte> converted;
+    while (reader.next()) {
+        if (reader.type != type) return true;
+        for (const IcRecordReader::Item& item : reader.items) {
+            const LogRecord logged{item.lsn, logDb, {item.bytes.begin(), item.bytes.end()}};
+            DbLogRecord record;
+            if (!record.parse(logged, converted)) return false;
+            use(record);
+        }
+    }
+    return false;
+}
+
+bool IcRestore::repeat(Log use)
+{
+    if (use != Log::check) outMsgf(IC_SEQ_MEDIA_REDO_PASS);
+    return forEachRecord(reader, IcRecordType::redo,
+                         [use](const DbLogRecord& record) {
+                             if (use != Log::check) IcRedoLogRecord(record);
+                         }) &&
+           isAt(IcRecordType::redoEnd);
+}
+
+bool IcRestore::takeBack(Log use)
+{
+    if (use != Log::complete) return forEachRecord(reader, IcRecordType::undo, [](const DbLogRecord&) {});
+    outMsgf(IC_SEQ_MEDIA_UNDO_PASS);
+    IcRestoredTxns txns;
+    return forEachRecord(reader, IcRecordType::undo, [&txns](const DbLogRecord& record) { txns.undo(record); });
+}
+
+bool IcRestore::readLog(Log use) { return repeat(use) && takeBack(use) && isAt(IcRecordType::trailer); }

@@ -1,0 +1,104 @@
+// How a database backup lies in its stream: a header, database pages, then records of the recovery log, and a trailer
+// that tells that all is there. Each record has a checksum. See docs/volumes.md.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "db/ic.h"
+#include "db/page.h"
+#include "kernel/pkmem.h"
+
+struct IcBackupId {         // on each of a backup's volumes
+    std::uint32_t date = 0; // seconds since 1970
+    std::uint32_t series = 0, number = 0;
+    IcBackupType type = IcBackupType::full;
+    friend bool operator==(const IcBackupId&, const IcBackupId&) = default;
+};
+std::vector<std::byte> icPutVolumeHeader(const IcBackupId& id);
+[[nodiscard]] bool icGetVolumeHeader(std::span<const std::byte> header, IcBackupId& id);
+
+class IcOutput // where a backup goes
+{
+public:
+    virtual ~IcOutput() = default;
+    [[nodiscard]] virtual bool write(std::span<const std::byte> data) = 0; // false: it has failed, and knows why
+};
+class IcInput // where it comes from
+{
+public:
+    virtual ~IcInput() = default;
+    [[nodiscard]] virtual bool read(std::span<std::byte> data) = 0; // all of it; false after a message
+    virtual void noteSound() {}                                     // all that was read made sense
+    virtual void tellDamaged() {}                                   // what was read since then does not
+};
+
+enum class IcRecordType : std::uint8_t { // fixed: stored
+    header = 1,
+    pages = 2,
+    pagesEnd = 3,
+    redo = 4,
+    redoEnd = 5,
+    undo = 6,
+    trailer = 7
+};
+inline constexpr std::size_t icRecordHeader = 276, icLargestData = 262'144, icMostItems = 128;
+
+struct IcContent { // of the record at the stream's beginning
+    IcBackupId id;
+    LogMode logMode = LogMode::normal;
+    std::uint32_t logEpoch = 0, logPages = 0;
+    logLsn redoLsn = 0;
+    std::uint32_t databasePages = 0, copiedPages = 0;
+    std::uint32_t databaseVersion = 0, installId = 0;
+};
+std::array<std::byte, 88> icPutContent(const IcContent& content);
+[[nodiscard]] bool icGetContent(std::span<const std::byte> item, IcContent& content);
+
+class IcRecordWriter
+{
+public:
+    explicit IcRecordWriter(IcOutput& output) : output(output) { data.reserve(icLargestData); }
+    // Both false: the output has failed.
+    [[nodiscard]] bool putPages(std::span<const PageAddr> addresses, std::span<const std::byte> pages);
+    // Several of one type come into one record, the ends of the parts into one of their own.
+    [[nodiscard]] bool putItem(IcRecordType type, logLsn lsn, std::span<const std::byte> item);
+    [[nodiscard]] bool flush();
+
+private:
+    bool put(IcRecordType type, std::size_t count, std::span<const std::byte> bytes);
+
+    IcOutput& output;
+    std::array<std::byte, icRecordHeader> head{};
+    std::uint32_t sequence = 0;
+    IcRecordType type = IcRecordType::header; // of what is gathered
+    std::vector<std::uint16_t> lengths;
+    std::vector<std::byte> data;
+};
+
+class IcRecordReader
+{
+public:
+    explicit IcRecordReader(IcInput& input);
+    [[nodiscard]] bool next(); // false after a message: it cannot be read, or is damaged
+
+    IcRecordType type = IcRecordType::header;
+    std::vector<PageAddr> pages;                                                   // of a record of pages
+    std::byte* page(std::size_t i) const { return data.data() + i * lvmPageSize; } // aligned
+    struct Item {
+        logLsn lsn;
+        std::span<const std::byte> bytes;
+    };
+    std::vector<Item> items; // of all others
+
+private:
+    bool isSound() const;
+    void take();
+
+    IcInput& input;
+    const CheckedBuffer data;
+    std::array<std::byte, icRecordHeader> head{};
+    std::uint32_t sequence = 0;
+};

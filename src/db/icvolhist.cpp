@@ -1,0 +1,85 @@
+// The table of the volume history.
+#include "db/icvolhist.h"
+
+#include "db/db_private.h"
+#include "db/icstream.h"
+#include "messages/output.h"
+#include "output/outmsg.h"
+
+const Table<VolHistRow> volumeHistory{
+    "Seq.Volume.History",
+    7,
+    {&VolHistRow::time, &VolHistRow::type, &VolHistRow::series, &VolHistRow::number, &VolHistRow::stream,
+     &VolHistRow::sequence, &VolHistRow::unique, &VolHistRow::volume, &VolHistRow::deviceClass, &VolHistRow::command,
+     &VolHistRow::location, &VolHistRow::mediaDate, &VolHistRow::mediaState, nullptr, nullptr}};
+
+const char* icVolHistTypeName(VolHistType type)
+{
+    static constexpr const char* names[] = {"DBDUMP",     "STGNEW",      "STGREUSE",  "STGDELETE",
+                                            "BACKUPFULL", "BACKUPINCR",  "EXPORT",    "DBSNAPSHOT",
+                                            "RPFILE",     "RPFSNAPSHOT", "BACKUPSET", "REMOTE"};
+    const auto number = static_cast<std::size_t>(type);
+    return number < std::size(names) ? names[number] : "<UNKNOWN>";
+}
+
+VolHistType icVolHistTypeOf(IcBackupType type)
+{
+    return type == IcBackupType::full          ? VolHistType::backupFull
+           : type == IcBackupType::incremental ? VolHistType::backupIncr
+                                               : VolHistType::dbSnapshot;
+}
+
+int icCreateVolHistTable(tmTxnDesc* txn)
+{
+    const TbRc rc = tbCreate(txn, volumeHistory.name, volumeHistory.counts);
+    if (rc == tbOk) return 0;
+    outMsgf(DIAG_TB_CREATE, HERE, rc, volumeHistory.name);
+    return -1;
+}
+
+int icInsertVolHist(tmTxnDesc* txn, VolHistRow entry)
+{
+    int rc;
+    while ((rc = volumeHistory.insert(txn, entry)) == tbExists) entry.unique++;
+    icNoteHistoryChange(txn);
+    return rc;
+}
+
+int icLockVolHist(tmTxnDesc* txn)
+{
+    static constexpr std::uint32_t universe = 77777; // fixed
+    return tmLock(HERE, txn, universe, 0, {}, LockMode::exclusive);
+}
+
+int icAddBackup(tmTxnDesc* txn, const IcBackupId& id, const std::string& deviceClass,
+                const std::vector<std::string>& volumes)
+{
+    VolHistRow entry;
+    entry.time = id.date;
+    entry.type = icVolHistTypeOf(id.type);
+    entry.series = id.series;
+    entry.number = id.number;
+    entry.stream = 1;
+    entry.deviceClass = deviceClass;
+    for (const std::string& volume : volumes) {
+        entry.sequence++;
+        entry.volume = volume;
+        if (const int rc = icInsertVolHist(txn, entry)) return rc;
+    }
+    return tbOk;
+}
+
+// The newest entry tells; but a volume that a pool has given up may hold what it held before.
+int icIsVolumeUsed(tmTxnDesc* txn, const std::string& volume, bool& isUsed)
+{
+    isUsed = true;
+    int rc;
+    for (const VolHistRow& entry : volumeHistory.scanBackwards(txn, rc)) {
+        if (entry.volume != volume || entry.type == VolHistType::stgDelete) continue;
+        isUsed = entry.type != VolHistType::stgNew && entry.type != VolHistType::stgReuse;
+        return tbOk;
+    }
+    isUsed = rc != tbOk;
+    if (isUsed) outMsgf(DIAG_TB_FETCH, HERE, rc, volumeHistory.name);
+    return rc;
+}

@@ -1,0 +1,374 @@
+// The start mode RESTORE DB. The volume history file says which backups there are, and the device configuration file
+// where their volumes lie. All that is needed of these is read and checked before anything is overwritten.
+//
+// To the state of a date: a full backup, then the changes of the others of its series, and a new log. To the latest
+// state: the same with the newest backup, and then the log, which has all that came later.
+#include "start/restoredb.h"
+
+#include <algorithm>
+
+#include "admin/database/dbcommands.h"
+#include "command/operands.h"
+#include "db/db.h"
+#include "db/icrestore.h"
+#include "db/icvolhist.h"
+#include "kernel/optionfile.h"
+#include "kernel/options.h"
+#include "kernel/paths.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/log.h"
+#include "messages/start.h"
+#include "messages/storage.h"
+#include "output/format.h"
+#include "output/outmsg.h"
+#include "platform/file.h"
+#include "platform/point.h"
+#include "start/engine.h"
+#include "start/instance.h"
+#include "start/startmode.h"
+#include "start/volumeinput.h"
+
+namespace
+{
+struct Wanted {
+    Date until = foreverDate;
+    bool isLatest = true; // not the state of a backup
+    bool isSnapshot = false, isPreview = false;
+    std::string deviceClass{};
+    std::vector<std::string> volumes{}; // of this class; none: those that the history names
+};
+struct Backup {
+    IcBackupId id;
+    std::string deviceClass;
+    std::vector<std::string> volumes{};
+};
+struct Plan {
+    std::vector<Backup> backups; // in the order in which they are restored
+    IcHeader newest{};           // the highest numbers that were given to backups
+};
+} // namespace
+
+// ---- Which backups -------------------------------------------------------------------------------------------------
+
+static bool isIn(const VolHistRow& entry, const Wanted& wanted)
+{
+    if (wanted.isSnapshot) return entry.type == VolHistType::dbSnapshot;
+    return entry.type == VolHistType::backupFull || entry.type == VolHistType::backupIncr;
+}
+
+static void noteNumbers(const VolHistRow& entry, IcHeader& newest)
+{
+    const bool isSnapshot = entry.type == VolHistType::dbSnapshot;
+    if (!isSnapshot && entry.type != VolHistType::backupFull && entry.type != VolHistType::backupIncr) return;
+    std::uint32_t& series = isSnapshot ? newest.snapshotSeries : newest.series;
+    series = std::max(series, entry.series);
+}
+
+// Each volume of a backup, and each backup of the series, follows the one before.
+static bool add(const VolHistRow& entry, std::vector<Backup>& backups)
+{
+    IcBackupId id{entry.time, entry.series, entry.number};
+    for (const IcBackupType type : {IcBackupType::incremental, IcBackupType::snapshot})
+        if (entry.type == icVolHistTypeOf(type)) id.type = type;
+    if (backups.empty() || !(backups.back().id == id)) {
+        if (entry.number != backups.size()) return false;
+        backups.push_back({id, entry.deviceClass});
+    }
+    backups.back().volumes.push_back(entry.volume);
+    return entry.sequence == backups.back().volumes.size();
+}
+
+static bool choose(const std::vector<VolHistRow>& entries, const Wanted& wanted, Plan& plan)
+{
+    const Date until = wanted.until;
+    const VolHistRow* first = nullptr;
+    for (const VolHistRow& entry : entries) {
+        noteNumbers(entry, plan.newest);
+        const bool isFirst = isIn(entry, wanted) && entry.number == 0 && entry.sequence == 1;
+        if (isFirst && TimeToDate(entry.time) <= until && (!first || entry.time >= first->time)) first = &entry;
+    }
+    if (!first) {
+        const Date shown = until.isForever() ? LocalDate() : until;
+        outMsgf(IC_RESTORE_TODATE_NO_VOLS_FOUND, FmtDateStr(shown), FmtTimeStr(shown));
+        return false;
+    }
+    for (const VolHistRow& entry : entries) {
+        const bool isWanted = isIn(entry, wanted) && entry.series == first->series && entry.time >= first->time &&
+                              TimeToDate(entry.time) <= until;
+        if (!isWanted || add(entry, plan.backups)) continue;
+        const Date shown = TimeToDate(entry.time);
+        outMsgf(IC_RESTORE_TODATE_INCOMPLETE_VOL_LIST, FmtDateStr(shown), FmtTimeStr(shown));
+        return false;
+    }
+    return true;
+}
+
+// Each volume tells what it is, as an entry of the history would.
+static bool readVolumes(Wanted& wanted, std::vector<VolHistRow>& entries)
+{
+    if (!findDevClass(wanted.deviceClass)) return false;
+    const DevClassPointer devClass = pvrFindDevClass(wanted.deviceClass);
+    const PvrTypeRow* const type = pvrTypeOf(*devClass);
+    for (const std::string& name : wanted.volumes) {
+        VolHistRow entry;
+        entry.deviceClass = wanted.deviceClass;
+        entry.volume = type->fullName(*devClass, name);
+        std::vector<std::byte> header;
+        IcBackupId id;
+        if (asReadSdHeader(devClass, entry.volume, entry.sequence, header)) return false;
+        if (!icGetVolumeHeader(header, id)) {
+            outMsgf(SS_IMPORT_VOL_INVALID, entry.volume);
+            return false;
+        }
+        entry.time = id.date;
+        entry.type = icVolHistTypeOf(id.type);
+        entry.series = id.series;
+        entry.number = id.number;
+        wanted.isSnapshot = id.type == IcBackupType::snapshot;
+        entries.push_back(entry);
+    }
+    std::sort(entries.begin(), entries.end(), [](const VolHistRow& a, const VolHistRow& b) {
+        return std::tuple(a.time, a.number, a.sequence) < std::tuple(b.time, b.number, b.sequence);
+    });
+    return true;
+}
+
+static void tell(const Plan& plan)
+{
+    for (const Backup& backup : plan.backups) {
+        const auto series = static_cast<int>(backup.id.series);
+        if (backup.id.type == IcBackupType::snapshot)
+            outMsgf(IC_PREVIEW_DBS_SERIES_DEVCLASS, series, backup.deviceClass);
+        else
+            outMsgf(IC_PREVIEW_BACKUP_SERIES_DEVCLASS, series, static_cast<int>(backup.id.number), backup.deviceClass);
+        int position = 0;
+        for (const std::string& volume : backup.volumes) outMsgf(IC_PREVIEW_BACKUP_VOLUME_NAME, ++position, volume);
+    }
+}
+
+// ---- Reading them --------------------------------------------------------------------------------------------------
+
+// The history tells dates as they were where it was written. This machine may have another time.
+static bool isSame(const IcBackupId& told, const IcBackupId& own)
+{
+    static constexpr std::int64_t widestZones = 26 * 3600;
+    return told.series == own.series && told.number == own.number && told.type == own.type &&
+           std::abs(std::int64_t{told.date} - own.date) <= widestZones;
+}
+
+namespace
+{
+class FromVolumes final : public VolumeInput
+{
+public:
+    explicit FromVolumes(const Backup& backup) : VolumeInput(backup.deviceClass, backup.volumes) {}
+    bool open(const Backup& backup)
+    {
+        if (stream.open()) return false;
+        if (icGetVolumeHeader(stream.header(), id) && isSame(backup.id, id)) return true;
+        outMsgf(SS_IMPORT_VOL_DIFF_EXPORT, backup.volumes[0]);
+        return false;
+    }
+    IcBackupId id; // as its volumes tell it
+};
+
+struct Reading {
+    explicit Reading(const Backup& backup) : input(backup), isOpen(input.open(backup)), backup(input) {}
+    FromVolumes input;
+    const bool isOpen;
+    IcRestore backup;
+};
+} // namespace
+
+// All of each backup is there and sound, and they belong together.
+static bool check(Plan& plan, IcContent& content, logLsn& endLsn)
+{
+    for (Backup& one : plan.backups) {
+        if (!findDevClass(one.deviceClass)) return false;
+        Reading reading(one);
+        IcRestore& backup = reading.backup;
+        if (!reading.isOpen || !backup.readContent() || !backup.readPages(false) ||
+            !backup.readLog(IcRestore::Log::check))
+            return false;
+        const bool follows = one.id.number == 0 || (backup.content.logEpoch == content.logEpoch &&
+                                                    backup.content.databasePages == content.databasePages);
+        one.id = reading.input.id;
+        if (!follows || !(backup.content.id == one.id)) {
+            outMsgf(IC_RESTORE_WRONG_LOG_EPOCH, static_cast<int>(one.id.series), static_cast<int>(one.id.number));
+            return false;
+        }
+        content = backup.content;
+        endLsn = backup.endLsn;
+    }
+    return true;
+}
+
+// ---- The volumes ---------------------------------------------------------------------------------------------------
+
+static bool makeRoom(std::uint32_t pages)
+{
+    outMsgf(IC_RESTORE_REQUIRED_CAPACITY, pages / 256);
+    if (lvmGetDefinedPages(lvDb) < pages) {
+        outMsgf(IC_RESTORE_AVAILABLE_CAPACITY, lvmGetDefinedPages(lvDb) / 256);
+        return false;
+    }
+    if (lvmGetAllocatedPages(lvDb) >= pages) return true; // the start gives back what is too much
+    outMsgf(IC_RESTORE_EXTENDING_CAPACITY, pages / 256);
+    return lvmResize(lvDb, pages / lvmPartitionPages) == lvmOk && lvmCommitExtend(lvDb) == lvmOk;
+}
+
+// The log goes on where the backup ends.
+static bool openLog(const IcContent& content, logLsn endLsn)
+{
+    if (!icIsRollForwardLog()) {
+        outMsgf(IC_RESTORE_RF_LOGMODE_CONFLICT);
+        return false;
+    }
+    if (startLog({})) return false;
+    if (logGetFormatDate() == content.logEpoch && logGetTruncLsn() <= endLsn && endLsn <= logGetHeadLsn()) return true;
+    outMsgf(IC_RESTORE_RF_NO_HISTORY_AVAILABLE);
+    return false;
+}
+
+static bool makeLog(const IcContent& content, logLsn endLsn)
+{
+    if (logFormat(endLsn) || startLog({})) return false;
+    icBeginRestoredLog(content.logMode);
+    dbFormatRestored(content.installId, content.databasePages);
+    return true;
+}
+
+// ---- The end -------------------------------------------------------------------------------------------------------
+
+// The database is older than these files. Who has taken the wrong date needs them to go forward again.
+static bool keepHistoryFiles()
+{
+    const Date now = LocalDate();
+    char ending[24];
+    std::snprintf(ending, sizeof ending, ".%04d%02d%02d%02d%02d%02d", now.fullYear(), now.month, now.day, now.hour,
+                  now.minute, now.second);
+    for (const std::string& name : options.volumeHistoryFiles.get()) {
+        const std::string file = psInInstance(name);
+        std::string content;
+        if (!fileExists(file)) continue;
+        if (fileReadAll(file, content) || fileReplace(file + ending, content)) return false;
+        outMsgf(IC_RESTORE_HISTORY_KEPT, file, file + ending);
+    }
+    return true;
+}
+
+// The database was read while its own backup was not in its history yet.
+static bool noteBackup(const Plan& plan)
+{
+    const Backup& last = plan.backups.back();
+    if (!keepHistoryFiles()) return false;
+    {
+        tmTxn txn(HERE);
+        if (!txn || icAddBackup(txn, last.id, last.deviceClass, last.volumes) || txn.end() != tmOk) return false;
+    }
+    outMsgf(IC_RESTORE_FULL_BACKUP_REQUIRED);
+    return icEndRestore(plan.newest) == icOk;
+}
+
+// ---- All of it -----------------------------------------------------------------------------------------------------
+
+static bool writePages(const Backup& one, IcRestore& backup)
+{
+    outMsgf(IC_RESTORE_IN_PROGRESS, static_cast<int>(one.id.series), static_cast<int>(one.id.number));
+    return backup.readContent() && backup.readPages(true);
+}
+
+static bool restoreTo(const Plan& plan, const IcContent& content, logLsn endLsn, bool isLatest)
+{
+    if (startVolumesToRestore(isLatest) || (isLatest && !openLog(content, endLsn))) return false;
+    if (!makeRoom(content.databasePages) || !dbBeginRestore()) return false;
+    for (std::size_t i = 0; i + 1 < plan.backups.size(); i++) {
+        Reading reading(plan.backups[i]);
+        if (!reading.isOpen || !writePages(plan.backups[i], reading.backup)) return false;
+    }
+    Reading last(plan.backups.back());
+    if (!last.isOpen || !writePages(plan.backups.back(), last.backup)) return false;
+    (void)POINT("restore.pages");
+    if (isLatest ? !dbFormatMapsFrom(content.databasePages) : !makeLog(content, endLsn)) return false;
+    const auto bringForward = [&] {
+        if (!last.backup.readLog(isLatest ? IcRestore::Log::repeat : IcRestore::Log::complete)) return false;
+        if (isLatest) IcOnlineMediaRedo(endLsn);
+        (void)POINT("restore.log");
+        return true;
+    };
+    if (startTransactions({}) || startRestoredDatabase(bringForward) || (!isLatest && !noteBackup(plan))) return false;
+    dbEndRestore();
+    return true;
+}
+
+static int restore(Wanted& wanted)
+{
+    std::vector<VolHistRow> entries;
+    Plan plan;
+    IcContent content;
+    logLsn endLsn = 0;
+    if (!(wanted.volumes.empty() ? icReadHistoryFiles(entries) : readVolumes(wanted, entries))) return 1;
+    if (!choose(entries, wanted, plan)) return 1;
+    tell(plan);
+    if (wanted.isPreview) return 0;
+    const Date state = TimeToDate(plan.backups.back().id.date);
+    wanted.isLatest ? outMsgf(IC_RESTORE_ROLLFORWARD_START)
+                    : outMsgf(IC_RESTORE_TODATE_START, FmtDateStr(state), FmtTimeStr(state));
+    if (!check(plan, content, endLsn)) return 1;
+    const bool isRestored = restoreTo(plan, content, endLsn, wanted.isLatest);
+    haltEngine();
+    if (!isRestored) return 1;
+    wanted.isLatest ? outMsgf(IC_RESTORE_ROLLFORWARD_END)
+                    : outMsgf(IC_RESTORE_TODATE_END, FmtDateStr(state), FmtTimeStr(state));
+    return 0;
+}
+
+static AdmRc readOperands(const StartRequest& request, Wanted& wanted)
+{
+    admCmdDesc cmd;
+    cmd.name = "RESTORE DB";
+    if (const AdmRc rc = readModeCommand(request, cmd)) return rc;
+    if (cmd.tokens.size() < 2 || !admFits(cmd.tokens[1].text, "DB", 2)) {
+        outMsgf(START_BAD_OPERAND, "RESTORE", cmd.tokens.size() < 2 ? "" : cmd.tokens[1].text);
+        return RC_SYNTAX;
+    }
+    Date until = LocalDate();
+    until.hour = 23;
+    until.minute = until.second = 59;
+    bool hasDate = false, hasTime = false;
+    const auto noting = [](bool& given, AdmValue value) -> AdmValue {
+        return [&given, value = std::move(value)](std::string_view text) { return given = value(text); };
+    };
+    const AdmValue aSource = aWord<bool>(wanted.isSnapshot, {{"DBBACKUP", 3, false}, {"DBSNAPSHOT", 3, true}});
+    if (const AdmRc rc = admOperands(cmd, 0, {},
+                                     {{"TODATE", 3, noting(hasDate, aDate(until))},
+                                      {"TOTIME", 3, noting(hasTime, aTime(until))},
+                                      {"DEVCLASS", 3, aName(wanted.deviceClass)},
+                                      {"VOLUMENAMES", 3, admVolumeList(wanted.volumes)},
+                                      {"SOURCE", 1, aSource},
+                                      {"PREVIEW", 1, aYesNo(wanted.isPreview)}}))
+        return rc;
+    const bool hasVolumes = !wanted.volumes.empty(), hasClass = !wanted.deviceClass.empty();
+    const char* missing = nullptr;
+    if (hasVolumes && !hasClass) missing = "DEVCLASS";
+    if (hasClass && !hasVolumes) missing = "VOLUMENAMES";
+    if ((hasTime || wanted.isSnapshot) && !hasDate) missing = "TODATE";
+    if (missing) {
+        outMsgf(ADM_PARAMETER_MISSING, cmd.name, missing);
+        return RC_SYNTAX;
+    }
+    if (hasDate) wanted.until = until;
+    wanted.isLatest = !hasDate && !hasVolumes;
+    return RC_OK;
+}
+
+int runRestoreDb(StartRequest& request)
+{
+    Wanted wanted;
+    if (readOperands(request, wanted)) return 2;
+    if (!takeInstance(request)) return 1;
+    const int rc = optReadFile(optFileName()) ? 1 : restore(wanted);
+    leaveInstance();
+    return rc;
+}

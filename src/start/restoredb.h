@@ -1,0 +1,5 @@
+#pragma once
+
+struct StartRequest;
+
+int runRestoreDb(StartRequest& request); // 0: the database is there again

@@ -1,0 +1,23 @@
+// What start modes read from volumes of a device class, while there is no database that knows these.
+#pragma once
+
+#include "db/icstream.h"
+#include "storage/sequential/assdstream.h"
+
+// As the device configuration file has it; false after a message.
+[[nodiscard]] bool findDevClass(const std::string& name);
+
+class VolumeInput : public IcInput
+{
+public:
+    VolumeInput(const std::string& deviceClass, std::vector<std::string> volumes) // the class has been found
+        : stream(pvrFindDevClass(deviceClass), std::move(volumes))
+    {
+    }
+    bool read(std::span<std::byte> data) override;
+    void noteSound() override { stream.noteSound(); }
+    void tellDamaged() override { stream.tellDamaged(); }
+
+protected:
+    AsSdInput stream;
+};

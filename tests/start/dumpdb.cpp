@@ -1,0 +1,231 @@
+// The start modes DUMPDB, UNLOADDB and LOADDB: what a new database has of the one before.
+#include "start/dumpdb.h"
+
+#include <map>
+#include <set>
+
+#include "db/bv.h"
+#include "db/db.h"
+#include "db/db_private.h"
+#include "db/ic.h"
+#include "db/tb.h"
+#include "messages/log.h"
+#include "platform/file.h"
+#include "start/engine.h"
+#include "support/startmodes.h"
+
+namespace
+{
+constexpr std::uint32_t rowCount = 12'000, blocks = 100'000;
+
+using Rows = std::map<std::string, std::string>; // all columns as text, by the key
+struct Content {
+    Rows rows;
+    std::map<std::string, std::uint32_t> pages; // on which they are
+    std::uint32_t pagesInUse = 0, installId = 0;
+    std::uint32_t bitPage = 0; // the second one of the bit vector
+    std::uint32_t root = 0;    // of one table
+};
+
+std::string textOf(const tbColValue& column)
+{
+    return std::to_string(static_cast<int>(column.type())) + ":" + std::to_string(column.number()) +
+           std::string(column.text()) + "|";
+}
+
+void read(const char* name, Content& content)
+{
+    tmTxn txn(HERE);
+    tbHandle* table;
+    ASSERT_EQ(tbOpen(txn, name, table), tbOk);
+    ASSERT_EQ(tbSearchBounds(*table, {}), tbOk);
+    tbRow row;
+    TbRc rc;
+    while ((rc = tbFetchNext(*table, row)) == tbOk) {
+        std::string key = name, all;
+        for (std::size_t i = 0; i < row.size(); i++) {
+            all += textOf(row[i]);
+            if (static_cast<int>(i) < table->counts().keyColumns) key += textOf(row[i]);
+        }
+        content.rows[key] = all;
+        content.pages[key] = table->page();
+    }
+    EXPECT_EQ(rc, tbNotFound);
+}
+
+// Rows of every type of column, in no order, in a table without and one with shared key columns; and a bit vector.
+void create()
+{
+    tmTxn txn(HERE);
+    bvHandle* vector;
+    ASSERT_EQ(tbCreate(txn, "Test.Kinds", {8, 2, 0}), tbOk);
+    ASSERT_EQ(tbCreate(txn, "Test.Shared", {3, 2, 1}), tbOk);
+    ASSERT_EQ(bvCreate(txn, "Test.Bits", blocks), bvOk);
+    ASSERT_EQ(bvOpen(txn, "Test.Bits", vector), bvOk);
+    EXPECT_EQ(bvSetBits(*vector, {10, 5}), bvOk);
+    EXPECT_EQ(bvSetBits(*vector, {40'000, 20'000}), bvOk);
+    ASSERT_EQ(txn.end(), tmOk);
+}
+
+void insert(std::uint32_t first, std::uint32_t count)
+{
+    const std::string text(600, 't');
+    tmTxn txn(HERE);
+    tbHandle *kinds, *shared;
+    ASSERT_EQ(tbOpen(txn, "Test.Kinds", kinds), tbOk);
+    ASSERT_EQ(tbOpen(txn, "Test.Shared", shared), tbOk);
+    for (std::uint32_t i = first; i < first + count; i++) {
+        const std::uint32_t number = i * 7919 % rowCount;
+        const std::string name = "row " + std::to_string(number);
+        const Date date{124, 2, 29, 23, 59, static_cast<std::uint8_t>(i % 60)};
+        const auto small = static_cast<std::uint8_t>(i);
+        const auto middle = static_cast<std::uint16_t>(i);
+        const std::string_view part = std::string_view(text).substr(i % 600);
+        const tbColValue row[] = {number, name, small, middle, std::uint64_t{i} << 33, nullptr, date, part};
+        const tbColValue other[] = {number / 1000, number, name};
+        ASSERT_EQ(tbInsert(*kinds, row), tbOk);
+        ASSERT_EQ(tbInsert(*shared, other), tbOk);
+    }
+    ASSERT_EQ(txn.end(), tmOk);
+}
+
+void fill()
+{
+    create();
+    for (std::uint32_t first = 0; first < rowCount; first += 1000) insert(first, 1000);
+}
+
+Content readAll()
+{
+    Content content;
+    read("Test.Kinds", content);
+    read("Test.Shared", content);
+    content.pagesInUse = dbGetUsage().pagesInUse;
+    content.installId = dbGetInstallId();
+    content.root = dbFindObject("Test.Shared")->home;
+    content.bitPage = le32(dbCopyPage(dbFindObject("Test.Bits")->home).get() + 40);
+    return content;
+}
+
+bool areSet(BvRange range)
+{
+    tmTxn txn(HERE);
+    bvHandle* vector;
+    bool allSet = false;
+    return bvOpen(txn, "Test.Bits", vector) == bvOk && bvTestBits(*vector, range, allSet) == bvOk && allSet;
+}
+
+class DumpDb : public StartModes
+{
+protected:
+    DumpDb()
+    {
+        addNode("ANN");
+        backUp();
+        server.halt();
+        EXPECT_EQ(inDatabase(fill), 0);
+        EXPECT_EQ(inDatabase([] { EXPECT_EQ(icSetLogMode(LogMode::rollForward), icOk); }), 0);
+        EXPECT_EQ(inDatabase([this] { before = readAll(); }), 0);
+        EXPECT_EQ(before.rows.size(), 2 * rowCount);
+    }
+    void backUp()
+    {
+        server.forget();
+        run("BACKUP DB DEVCLASS=FILES TYPE=FULL");
+        EXPECT_TRUE(server.says(IC_FULL_BACKUP_COMPLETE));
+    }
+    int inDatabase(const std::function<void()>& work) const
+    {
+        return server.workInDatabase([&] {
+            work();
+            return 0;
+        });
+    }
+    std::vector<std::string> dumped() const
+    {
+        std::vector<std::string> names;
+        EXPECT_EQ(folderList(volumes, names), 0);
+        std::erase_if(names, [](const std::string& name) { return !name.ends_with(".DMP"); });
+        return names;
+    }
+    int load(const char* end = nullptr, unsigned pass = 1)
+    {
+        std::string all;
+        for (const std::string& name : dumped()) all += (all.empty() ? "VOLUMENAMES=" : ",") + name;
+        return start(runLoadDb, {"LOADDB", "DEVCLASS=FILES", all}, end, pass);
+    }
+    void spoilPage(std::uint32_t page) const { spoil(inHome("db"), (256 + std::uint64_t{page}) * 4096 + 2000); }
+
+    Content before;
+};
+} // namespace
+
+TEST_F(DumpDb, SavesAllOfADamagedDatabaseButItsBadPages)
+{
+    std::set<std::uint32_t> lost;
+    std::size_t place = 0;
+    for (const auto& [key, page] : before.pages)
+        if (place++ % 6000 == 100) lost.insert(page); // of both tables
+    ASSERT_EQ(lost.size(), 4u);
+    lost.insert(before.bitPage);
+    for (const std::uint32_t page : lost) spoilPage(page);
+    spoilPage(2); // the directory: the database does not start any more
+    EXPECT_NE(inDatabase([] {}), 0);
+    EXPECT_EQ(start(runDumpDb, {"DUMPDB", "DEVCLASS=FILES"}), 1);
+    EXPECT_TRUE(says("KVQ4014W") && says("KVQ4002E DUMPDB ended with error -15")) << told;
+    for (const std::uint32_t page : lost)
+        EXPECT_TRUE(says("damaged database page " + std::to_string(page) + " is skipped")) << told;
+
+    formatAnew();
+    EXPECT_EQ(load("load.record", 300), -1) << told;
+    EXPECT_NE(inDatabase([] {}), 0) << "half of it";
+    EXPECT_EQ(load(), 0) << told;
+    EXPECT_TRUE(says("KVQ4405W") && !says("KVQ4035W")) << told;
+
+    Content after;
+    EXPECT_EQ(inDatabase([&] {
+                  after = readAll();
+                  EXPECT_TRUE(areSet({10, 5}) && !areSet({15, 1}) && !areSet({64'256, 1}));
+                  EXPECT_TRUE(areSet({32'128, 32'128})) << "blocks of which nothing is known are not free";
+              }),
+              0);
+    std::erase_if(before.rows, [&](const auto& row) { return lost.contains(before.pages[row.first]); });
+    EXPECT_TRUE(after.rows == before.rows) << after.rows.size() << " rows of " << before.rows.size();
+    EXPECT_EQ(after.installId, before.installId) << "volumes of disk pools know it by that";
+    server.start();
+    EXPECT_TRUE(has("ANN"));
+}
+
+TEST_F(DumpDb, UnloadedAndLoadedItIsCompact)
+{
+    spoilPage(before.root);
+    EXPECT_EQ(start(runUnloadDb, {"UNLOADDB", "DEVCLASS=FILES"}), 1);
+    EXPECT_TRUE(says("KVQ4002E UNLOADDB ended with error -15") && says("KVQ4034W 1 bad pages")) << told;
+    for (const std::string& name : dumped()) EXPECT_EQ(fileRemove(volumes + "/" + name), 0);
+    spoilPage(before.root); // it is good again
+
+    ASSERT_EQ(start(runUnloadDb, {"UNLOADDB", "DEVCLASS=FILES"}), 0) << told;
+    EXPECT_EQ(load(), 1);
+    EXPECT_TRUE(says("KVQ4020E")) << told;
+    formatAnew("db=5");
+    const std::vector<std::string> names = dumped();
+    ASSERT_GE(names.size(), 2u);
+    spoil(volumes + "/" + names[1], 300'000);
+    EXPECT_EQ(load(), 1);
+    EXPECT_TRUE(says("KVQ1366E Volume " + volumes + "/" + names[1])) << told;
+    spoil(volumes + "/" + names[1], 300'000);
+    EXPECT_EQ(load(), 1);
+    EXPECT_TRUE(says("KVQ4019E")) << told;
+    EXPECT_EQ(start(runExtend, {"EXTEND", "DB", "db2=17", "16"}), 0) << told;
+    EXPECT_NE(inDatabase([] {}), 0) << "half of it";
+    EXPECT_EQ(load(), 0) << told;
+    EXPECT_TRUE(says("KVQ4404I")) << told;
+    Content after;
+    EXPECT_EQ(inDatabase([&] { after = readAll(); }), 0);
+    EXPECT_TRUE(after.rows == before.rows) << after.rows.size() << " rows of " << before.rows.size();
+    EXPECT_LT(after.pagesInUse, before.pagesInUse * 8 / 10);
+    server.start();
+    EXPECT_EQ(icGetLogMode(), LogMode::rollForward);
+    backUp();
+    EXPECT_EQ(icReadHeader().series, 2u) << "no number comes twice";
+}

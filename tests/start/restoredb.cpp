@@ -1,0 +1,170 @@
+// BACKUP DB on a server, and the start mode RESTORE DB after its database is lost.
+#include "start/restoredb.h"
+
+#include <thread>
+
+#include "command/command.h"
+#include "db/db.h"
+#include "db/ic.h"
+#include "db/icvolhist.h"
+#include "kernel/process.h"
+#include "messages/log.h"
+#include "platform/file.h"
+#include "platform/pointcontrol.h"
+#include "start/engine.h"
+#include "support/startmodes.h"
+
+namespace
+{
+class RestoreDb : public StartModes
+{
+protected:
+    template <typename... I> void backUp(const std::string& type, Message<I...> complete)
+    {
+        run("BACKUP DB DEVCLASS=FILES TYPE=" + type);
+        EXPECT_TRUE(server.says(complete));
+        server.forget();
+        EXPECT_TRUE(untilTrue([] { // its process has ended, too
+            procInfo process;
+            return !procNextInfo(1, process);
+        }));
+    }
+    int restore(std::vector<std::string> words = {}, const char* end = nullptr)
+    {
+        words.insert(words.begin(), {"RESTORE", "DB"});
+        return start(runRestoreDb, words, end);
+    }
+};
+
+void storeMuch() // more than one volume takes
+{
+    tmTxn txn(HERE);
+    VolHistRow entry;
+    entry.time = 1'000'000'000;
+    entry.type = VolHistType::stgNew;
+    entry.volume = "a volume";
+    entry.deviceClass = "FILES";
+    entry.location = std::string(1000, 'x');
+    for (entry.sequence = 0; entry.sequence < 2000; entry.sequence++) ASSERT_EQ(icInsertVolHist(txn, entry), tbOk);
+    ASSERT_EQ(txn.end(), tmOk);
+}
+
+bool isInHistory(const std::string& volume)
+{
+    tmTxn txn(HERE);
+    bool isUsed = false;
+    return icIsVolumeUsed(txn, volume, isUsed) == tbOk && isUsed;
+}
+} // namespace
+
+TEST_F(RestoreDb, BringsTheServerBackOnAnEmptyMachine)
+{
+    addNode("ANN");
+    storeMuch();
+    backUp("FULL", IC_FULL_BACKUP_COMPLETE);
+    addNode("BOB");
+    backUp("INCREMENTAL", IC_INCR_BACKUP_COMPLETE);
+    addNode("CAROL");
+    server.halt();
+    std::uint32_t installId = 0;
+    EXPECT_EQ(server.workInDatabase([&] {
+        installId = dbGetInstallId();
+        return 0;
+    }),
+              0);
+    lose({"db", "log", "zoruzev.dsk", "zoruzev.dsk.copy"});
+    EXPECT_EQ(restore({"TODATE=TODAY"}), 1);
+    EXPECT_TRUE(says("KVQ8040E")) << told;
+    ASSERT_EQ(start(runFormat, {"FORMAT", "1", "log=13", "1", "db=65"}), 0) << told;
+
+    std::vector<std::string> names;
+    ASSERT_EQ(folderList(volumes, names), 0);
+    ASSERT_GE(names.size(), 4u);
+    spoil(volumes + "/" + names[1], 300'000);
+    EXPECT_EQ(restore({"TODATE=TODAY"}), 1);
+    EXPECT_TRUE(says("KVQ1366E Volume " + volumes + "/" + names[1])) << told;
+    EXPECT_FALSE(says("KVQ1366E Volume " + volumes + "/" + names[2])) << told;
+    spoil(volumes + "/" + names[1], 300'000);
+    ASSERT_EQ(fileRename(volumes + "/" + names[1], volumes + "/away"), 0);
+    EXPECT_EQ(restore({"TODATE=TODAY"}), 1);
+    EXPECT_TRUE(says(names[1])) << told;
+    EXPECT_EQ(server.workInDatabase([] { return 0; }), 0) << "nothing was overwritten";
+    ASSERT_EQ(fileRename(volumes + "/away", volumes + "/" + names[1]), 0);
+
+    for (const char* const end : {"restore.pages", "restore.log"}) {
+        EXPECT_EQ(restore({"TODATE=TODAY"}, end), -1);
+        EXPECT_NE(server.workInDatabase([] { return 0; }), 0) << "half of it";
+    }
+    setenv("TZ", "NZST-12", 1); // on the other side of the world
+    EXPECT_EQ(restore({"TODATE=TODAY"}), 0) << told;
+    unsetenv("TZ");
+    EXPECT_EQ(server.workInDatabase([=] { return dbGetInstallId() != installId; }), 0) << "its volumes know it by that";
+    server.start();
+    EXPECT_TRUE(has("ANN") && has("BOB") && !has("CAROL"));
+    EXPECT_TRUE(isInHistory(volumes + "/" + names.back())) << "the backup that was restored";
+    EXPECT_TRUE(says("KVQ4652I")) << "the older files of the history stay";
+    backUp("FULL", IC_FULL_BACKUP_COMPLETE);
+    server.halt();
+
+    lose({"history"});
+    std::string all;
+    for (const std::string& name : names) all += (all.empty() ? "VOLUMENAMES=" : ",") + name;
+    EXPECT_EQ(restore({"DEVCLASS=FILES", all, "PREVIEW=YES"}), 0) << told;
+    EXPECT_TRUE(says("KVQ4620I") && says(names.back()) && !says("KVQ4641I")) << told;
+    EXPECT_EQ(restore({"DEVCLASS=FILES", all}), 0) << told;
+    server.start();
+    EXPECT_TRUE(has("ANN") && has("BOB") && !has("CAROL"));
+}
+
+TEST_F(RestoreDb, HasNothingOfABackupThatWasCancelled)
+{
+    pointHold("ic.backup.pages");
+    run("BACKUP DB DEVCLASS=FILES TYPE=FULL");
+    ASSERT_TRUE(pointAwait("ic.backup.pages"));
+    procInfo process;
+    ASSERT_TRUE(procNextInfo(1, process));
+    EXPECT_NE(process.text.find("Full database backup"), process.text.npos);
+    admCmdDesc second;
+    second.administrator = serverConsole;
+    second.text = "BACKUP DB DEVCLASS=FILES TYPE=FULL";
+    EXPECT_EQ(admCommand(second), RC_INUSE);
+    run("CANCEL PROCESS " + std::to_string(process.number));
+    pointsForget();
+    EXPECT_TRUE(server.says(IC_PROCESS_CANCELLED));
+    std::vector<std::string> names;
+    EXPECT_TRUE(untilTrue([&] { return !icIsBackupRunning() && folderList(volumes, names) == 0 && names.empty(); }));
+    backUp("FULL", IC_FULL_BACKUP_COMPLETE);
+
+    pointHold("ic.backup.pages"); // the halt is more patient than with other processes
+    run("BACKUP DB DEVCLASS=FILES TYPE=FULL");
+    ASSERT_TRUE(pointAwait("ic.backup.pages"));
+    std::thread later([] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+        pointsForget();
+    });
+    server.halt();
+    later.join();
+    server.start();
+    ASSERT_EQ(folderList(volumes, names), 0);
+    EXPECT_EQ(names.size(), 1u);
+}
+
+TEST_F(RestoreDb, WithItsLogNothingIsLost)
+{
+    run("SET LOGMODE ROLLFORWARD");
+    addNode("ANN");
+    backUp("FULL", IC_FULL_BACKUP_COMPLETE);
+    addNode("BOB");
+    server.halt();
+    lose({"db"});
+    EXPECT_EQ(restore({}, "restore.log"), -1) << told;
+    EXPECT_EQ(restore(), 0) << told;
+    server.start();
+    EXPECT_TRUE(has("ANN") && has("BOB"));
+    addNode("CAROL");
+    backUp("INCREMENTAL", IC_INCR_BACKUP_COMPLETE);
+    server.halt();
+    EXPECT_EQ(restore(), 0) << told;
+    server.start();
+    EXPECT_TRUE(has("ANN") && has("BOB") && has("CAROL"));
+}
