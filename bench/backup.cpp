@@ -67,7 +67,8 @@ struct Attributes { // kept with each object; the server does not look at them
 
 Attributes attributesOf(const std::string& path)
 {
-    struct stat status {};
+    struct stat status {
+    };
     need(lstat(path.c_str(), &status) == 0, "read the attributes of a file");
     Attributes read{status.st_mode, status.st_uid, status.st_gid,
                     status.st_mtim.tv_sec * 1'000'000'000LL + status.st_mtim.tv_nsec};
@@ -312,7 +313,8 @@ std::size_t restore(BackupClient& client, const std::string& to)
 int main(int argc, char** argv)
 {
     if (argc < 4) fail("bench/backup SERVER[:PORT] NODE FOLDER [TO]");
-    if (const std::string fault = outLoadMessages(KORB_BUILD_FOLDER "/generated/qvtameng.txt"); !fault.empty()) fail(fault);
+    if (const std::string fault = outLoadMessages(KORB_BUILD_FOLDER "/generated/qvtameng.txt"); !fault.empty())
+        fail(fault);
     pkInitThreads();
     const std::string server = argv[1], folder = fs::absolute(argv[3]).lexically_normal().string();
     const std::size_t colon = server.find(':');

@@ -6,8 +6,8 @@
 // disk when it is answered: in the order of the keys, and spread over 100 places of the range, as many clients at once
 // would write them. Then every row is fetched by its key, and the table is read from its beginning to its end. All of
 // it from one thread and from eight; and after a kill in the middle of the load, the time until the first fetch is
-// answered. With "undo" for a store: how long the database needs to start when it was killed in a single transaction with
-// all these rows, and has to take them back.
+// answered. With "undo" for a store: how long the database needs to start when it was killed in a single transaction
+// with all these rows, and has to take them back.
 #include <db.h>
 #include <lmdb.h>
 #include <sqlite3.h>
@@ -434,9 +434,8 @@ static double undoAfterKill(Korb& korb, const Work& work)
 
 static double restartAfterKill(Store& store, const Work& work)
 {
-    const std::uint64_t done = killAt(work.rows / 2, store, [&](Session& session, auto* rows) {
-        fill(session, work, 0, work.rows, rows);
-    });
+    const std::uint64_t done =
+        killAt(work.rows / 2, store, [&](Session& session, auto* rows) { fill(session, work, 0, work.rows, rows); });
     const auto [a, b] = work.key(done - 1);
     const std::uint64_t begin = clockMonotonicNs();
     store.open();

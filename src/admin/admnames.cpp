@@ -3,9 +3,11 @@
 
 #include <algorithm>
 
+#include "admin/admchange.h"
 #include "kernel/pattern.h"
 #include "messages/admin.h"
 #include "messages/command.h"
+#include "messages/schedule.h"
 #include "output/outmsg.h"
 
 bool AdmNames::fits(std::string_view name) const
@@ -69,6 +71,19 @@ AdmRc admFindNodes(const admCmdDesc& cmd, const std::vector<std::string>& items,
     AdmNames wanted;
     if (const AdmRc rc = admReadNodeNames(cmd, items, wanted)) return rc;
     return admFind(cmd, nodeDirectory, wanted, ADM_NODE_NOT_DEFINED, found);
+}
+
+AdmRc admFindKnownNodes(const admCmdDesc& cmd, const std::vector<std::string>& items, std::vector<std::string>& found)
+{
+    AdmNames wanted;
+    if (const AdmRc rc = admReadNodeNames(cmd, items, wanted)) return rc;
+    for (const std::string& name : wanted.names)
+        if (!nodeDirectory.find(name)) outTextf(cmd.out, ADM_NODE_NOT_PROCESSED, cmd.name, name);
+    admForEach(nodeDirectory, wanted, [&found](const Node& node) {
+        found.push_back(node.name);
+        return true;
+    });
+    return found.empty() ? admRefuse(cmd, RC_NOTFOUND, CS_NO_MATCHING_NODES) : RC_OK;
 }
 
 AdmRc admNothingFits(const admCmdDesc& cmd)

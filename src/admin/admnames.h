@@ -63,3 +63,6 @@ template <typename Entry>
 // Nodes of a list, with those of its node groups.
 [[nodiscard]] AdmRc admFindNodes(const admCmdDesc& cmd, const std::vector<std::string>& items,
                                  std::vector<std::string>& found);
+// The same, but names that are no nodes are told and passed over.
+[[nodiscard]] AdmRc admFindKnownNodes(const admCmdDesc& cmd, const std::vector<std::string>& items,
+                                      std::vector<std::string>& found);

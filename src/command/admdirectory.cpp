@@ -2,6 +2,7 @@
 // is read before the database decides, since afterwards it is too late to refuse.
 #include "command/admdirectory.h"
 
+#include <atomic>
 #include <utility>
 
 #include "command/adm_private.h"
@@ -207,11 +208,19 @@ static constexpr Kind<Node> nodeKind{nodeDirectory, readNode};
 static constexpr Kind<AdminEntry> adminKind{adminDirectory, readAdmin};
 static constexpr Kind<ServerEntry> serverKind{serverDirectory, readServer};
 
+static std::atomic<void (*)(const std::string& name, bool exists)> onNodeChange{nullptr};
+
+void admOnNodeChange(void (*routine)(const std::string& name, bool exists)) { onNodeChange = routine; }
+
 template <const auto& kind> static int refresh(tmTxnDesc* txn, const std::string& name, AdmShow& show)
 {
     decltype(kind.directory.find(name)) entry;
     const int rc = kind.read(txn, name, entry);
-    show = [name, entry](AdmOwnView* own) { kind.directory.show(name, entry, own); };
+    show = [name, entry](AdmOwnView* own) {
+        kind.directory.show(name, entry, own);
+        if constexpr (&kind.directory == static_cast<const void*>(&nodeDirectory))
+            if (const auto routine = onNodeChange.load(); routine && !own) routine(name, entry != nullptr);
+    };
     return rc;
 }
 

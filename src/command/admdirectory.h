@@ -88,6 +88,9 @@ template <typename T> std::shared_ptr<const T> admOwnValue(const void* place)
     return own.empty() ? nullptr : std::static_pointer_cast<const T>(own.begin()->second);
 }
 
+// Somebody outside wants to know which nodes there are: he is told after the commit of whatever changed a node.
+void admOnNodeChange(void (*routine)(const std::string& name, bool exists)); // null: nobody any more
+
 // For whoever removes or renames one, with its lock held: until the transaction ends nobody can begin to work with it.
 // Not free: somebody does already, and it must stay.
 [[nodiscard]] AdmAnswer admReserveNode(tmTxnDesc* txn, std::string_view name, bool& isFree);

@@ -242,6 +242,15 @@ AdmAnswer admSetNodeSessCanceled(tmTxnDesc* txn, std::string_view name, std::str
     return changeNode(txn, name, change, &Node::cancelledOwner);
 }
 
+AdmAnswer admSetDeltaStored(tmTxnDesc* txn, std::string_view name)
+{
+    const auto change = [](Node& node) {
+        node.hasSubfiles = true;
+        return admOk;
+    };
+    return changeNode(txn, name, change, &Node::hasSubfiles);
+}
+
 AdmAnswer admUpdateNodeKey(tmTxnDesc* txn, std::string_view name, std::string_view key)
 {
     const auto change = [key](Node& node) {

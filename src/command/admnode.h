@@ -74,6 +74,8 @@ struct NodeRegistration {
 [[nodiscard]] AdmAnswer admRegisterNode(tmTxnDesc* txn, const NodeRegistration& node);
 [[nodiscard]] AdmAnswer admSetNodeSessCanceled(tmTxnDesc* txn, std::string_view name,
                                                std::string_view owner); // txn may be null
+// The node has a delta from now on, which only newer clients can restore.
+[[nodiscard]] AdmAnswer admSetDeltaStored(tmTxnDesc* txn, std::string_view name);
 [[nodiscard]] AdmAnswer admUpdateNodeKey(tmTxnDesc* txn, std::string_view name,
                                          std::string_view key); // see admserver.h
 

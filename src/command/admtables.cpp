@@ -224,5 +224,6 @@ static const bool areHidden = [] {
         tbHideColumn(serverAttributes.name, column); // the keys of this server, its password
     return nodes.hide(&Node::password, &Node::key) && administrators.hide(&Administrator::password) &&
            serverConnects.hide(&ServerConnect::password, &ServerConnect::key) &&
-           serverInfos.hide(&ServerInfo::nodePassword, &ServerInfo::nodeKey);
+           serverInfos.hide(&ServerInfo::nodePassword, &ServerInfo::nodeKey) &&
+           storedCommands.hide(&StoredCommand::text);
 }();

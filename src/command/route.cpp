@@ -1,5 +1,6 @@
 // Commands for other servers begin with their names: "server:command" or "(server,group)command".
 #include "command/command.h"
+#include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "output/outmsg.h"
@@ -20,6 +21,13 @@ std::string admTakeServers(std::string& text)
     return servers;
 }
 
+// What SHOW tells is meant for whoever works at that server.
+static bool isShow(const std::string& command)
+{
+    const std::size_t begin = std::min(command.find_first_not_of(' '), command.size());
+    return strUpper(command.substr(begin, command.find(' ', begin) - begin)) == "SHOW";
+}
+
 AdmRc admRoute(admCmdDesc& cmd, const std::string& servers)
 {
     std::string command = cmd.text;
@@ -27,7 +35,7 @@ AdmRc admRoute(admCmdDesc& cmd, const std::string& servers)
         outTextf(cmd.out, ADM_INV_ROUTE_PREFIX, servers, admMaskPasswords(command));
         return RC_SYNTAX;
     }
-    if (router) return router(cmd, servers);
-    outTextf(cmd.out, ADM_UNKNOWN_CMD, servers);
+    if (router && !isShow(command)) return router(cmd, servers);
+    outTextf(cmd.out, ADM_UNKNOWN_CMD, servers + ":" + admMaskPasswords(command));
     return RC_SYNTAX;
 }

@@ -174,7 +174,8 @@ PvrRc PvrMountPoint::acquireAll(const std::vector<DevClassPointer>& classes, boo
         if (const PvrRc rc = waitForTurn(&acquired, needs)) return rc;
     }
     for (std::size_t i = 0; i < classes.size(); i++)
-        acquired[i].mount = &mountPoints[classes[i]->id].inUse.emplace_back(PvrMount{.devClass = classes[i], .user = pkGetThreadContext()});
+        acquired[i].mount = &mountPoints[classes[i]->id].inUse.emplace_back(
+            PvrMount{.devClass = classes[i], .user = pkGetThreadContext()});
     return pvrOk;
 }
 

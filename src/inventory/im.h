@@ -25,8 +25,8 @@ enum ImRc : int { // fixed: storage agents and clients get these numbers
     imNoFs = 7, // not defined, or being deleted
     imNotFound = 8,
     imRestoreRuns = 9, // and cannot be shared
-    imFileExists = 9, // one has migrated with that external id already
-    imNoActive = 11, // no active version
+    imFileExists = 9,  // one has migrated with that external id already
+    imNoActive = 11,   // no active version
     imRuleExists = 12,
     imNotAuthorized = 13, // no rule allows it
     imNoMemory = 14,

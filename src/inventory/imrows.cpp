@@ -113,7 +113,8 @@ ImRc ImDeleteBackupObject(tmTxnDesc* txn, std::uint64_t id, const ImRowDeletion&
     if (found) return removeWithoutOwnRow(txn, object, found, deletion.isForced);
 
     const bool isOld = row.state == ImState::inactive;
-    if (deletion.deactivated && !(isOld && row.deactivated.value_or(noDate) == *deletion.deactivated)) return imRetained;
+    if (deletion.deactivated && !(isOld && row.deactivated.value_or(noDate) == *deletion.deactivated))
+        return imRetained;
     if (row.state == ImState::active) {
         part->deletedFrom.insert({row.node, row.fs});
         if (const ImRc rc = imChangeActiveData(txn, id, ImState::inactive)) return rc;

@@ -5,10 +5,12 @@
 #include <cerrno>
 
 #include "kernel/admavail.h"
+#include "kernel/paths.h"
 #include "kernel/pkmem.h"
 #include "messages/admin.h"
 #include "messages/storage.h"
 #include "output/outmsg.h"
+#include "platform/clock.h"
 #include "platform/file.h"
 
 psVolumeFormat::psVolumeFormat(const std::string& path, std::uint64_t sizeMegabytes)
@@ -86,4 +88,37 @@ void psTellFormatFault(outStreamDesc* out, const std::string& path, FmtRc rc)
         return outTextLogf(out, FMT_CREATE_CANCELLED, path);
     }
     outTextLogf(out, FMT_OTHER_ERROR, path, rc);
+}
+
+// ---- Volumes that the system adds by itself ------------------------------------------------------------------------
+
+std::string psVolumeGrowth::text()
+{
+    const Locked lock(mutex);
+    return file ? file->text() : std::string();
+}
+
+void psVolumeGrowth::cancel()
+{
+    const Locked lock(mutex);
+    if (file) file->cancel();
+}
+
+void psVolumeGrowth::show(std::shared_ptr<psVolumeFormat> next)
+{
+    const Locked lock(mutex);
+    file = std::move(next);
+    if (isCancelled()) file->cancel();
+}
+
+std::string psNewVolumeName(const std::string& prefix, const char* letter, const char* suffix)
+{
+    const std::string beginning = psInInstance(prefix) + letter;
+    for (std::int64_t seconds = clockSeconds();; seconds++) {
+        std::string name = beginning;
+        std::int64_t rest = seconds;
+        for (int digit = 0; digit < 7; digit++, rest /= 10) name += static_cast<char>('0' + rest % 10);
+        name += suffix;
+        if (!fileExists(name)) return name;
+    }
 }

@@ -3,9 +3,11 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <string>
 
 #include "kernel/process.h"
+#include "platform/mutex.h"
 
 class outStreamDesc;
 
@@ -49,3 +51,21 @@ private:
 // file is left.
 [[nodiscard]] FmtRc psFormatVolumeSerially(psVolumeFormat& volume);
 void psTellFormatFault(outStreamDesc* out, const std::string& path, FmtRc rc); // to the stream and to the server's log
+
+// ---- Volumes that the system adds by itself ------------------------------------------------------------------------
+
+class psVolumeGrowth final : public procStatus // shows and cancels the one that is being made
+{
+public:
+    std::string text() override;
+    void cancel() override;
+    void show(std::shared_ptr<psVolumeFormat> next);
+
+private:
+    pkMutex mutex{"&spcGrowth->mutex"};
+    std::shared_ptr<psVolumeFormat> file GUARDED_BY(mutex);
+};
+
+// The prefix, the letter, the last seven digits of the time with the last one first, the suffix. A name that exists
+// gives way to that of the next second.
+std::string psNewVolumeName(const std::string& prefix, const char* letter, const char* suffix);

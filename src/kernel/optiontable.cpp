@@ -238,7 +238,7 @@ static const OptionRow table[] = {
     flag("IONOCOPY", options.ioNoCopy, false),
     flag("SKIPONZEROVERBBACKUPSET", options.skipOnZeroVerbBackupSet, false),
     mark("TESTSNAPLOCK", options.testSnapLock, false, 12),
-    flag("SHREDDING", options.automaticShredding, true, 0, shredding),
+    changing(flag("SHREDDING", options.automaticShredding, true, 0, shredding)),
     flag("INFLIGHTSHRED", options.automaticShredding, true),
     flag("SHREDUNFINISHED", options.shredUnfinishedStores, true), // they can hold secrets too
     flag("ONETHREADAUDITSTORAGE", options.oneThreadAuditStorage, false),

@@ -243,12 +243,25 @@ void procShowProcesses(outStreamDesc* out, ThreadIndex thread)
                       process->status->isCancelled() ? ", cancelled" : "", process->status->text().c_str());
 }
 
-void procHalt()
+static void tellWaits()
 {
-    static constexpr std::uint64_t patienceNs = 1'000'000'000;
+    for (const ProcessPointer& process : table.all())
+        outMsgf(PROC_HALT_WAITS, process->number, process->name, process->status->text());
+}
+
+bool procHalt(std::uint32_t patienceMs)
+{
+    static constexpr std::uint64_t millisecondNs = 1'000'000, quietNs = 2'000 * millisecondNs;
     for (const ProcessPointer& process : table.all()) table.cancel(*process->status);
-    const std::uint64_t limit = clockMonotonicNs() + patienceNs;
+    const std::uint64_t began = clockMonotonicNs(), limit = began + patienceMs * millisecondNs;
+    std::uint64_t tellAt = began + quietNs;
     const Locked lock(table.mutex);
-    while (!table.processes.empty() && table.processEnded.waitUntil(table.mutex, limit)) {
+    while (!table.processes.empty()) {
+        if (table.processEnded.waitUntil(table.mutex, std::min(limit, tellAt))) continue;
+        if (clockMonotonicNs() >= limit) return false;
+        tellAt += 15 * quietNs;
+        const Unlocked unlocked(table.mutex);
+        tellWaits();
     }
+    return true;
 }

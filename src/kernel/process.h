@@ -73,5 +73,6 @@ ProcRc procQueryProcesses(outStreamDesc* out, std::string_view command, ProcessN
 // For the displays: what a thread works on, such as the one that holds a transaction.
 void procShowProcesses(outStreamDesc* out, ThreadIndex thread);
 
-// Cancels all processes and waits a moment for their end. What begins while the server halts is cancelled already.
-void procHalt();
+// Cancels all processes and waits for their end; tells for which when that takes long. False: some still work when the
+// time is over. What begins while the server halts is cancelled already.
+[[nodiscard]] bool procHalt(std::uint32_t patienceMs);

@@ -60,7 +60,7 @@ bool logIsNoLogging();
 // must be able to log ask for everything that rollbacks may need; each call replaces the one before.
 [[nodiscard]] bool logReserve(std::uint64_t records, std::uint64_t bytes);
 bool logCanSpare(std::uint64_t bytes); // from what is kept back, so that all promises still hold
-void logTruncate(logLsn lsn); // nobody needs older records any more
+void logTruncate(logLsn lsn);          // nobody needs older records any more
 
 struct LogSpace {
     std::uint32_t usablePages, pagesInUse, maxPagesUsed, reduciblePages, poolPages;

@@ -197,15 +197,6 @@ void PolicyAudit::checkReferences()
 
 // ---- Values --------------------------------------------------------------------------------------------------------
 
-static bool isIn(unsigned value, unsigned least, unsigned most) { return value >= least && value <= most; }
-
-template <typename T> static bool correct(T& value, bool isGood, std::type_identity_t<T> standard)
-{
-    if (isGood) return false;
-    value = standard;
-    return true;
-}
-
 template <typename Row, typename... I>
 bool PolicyAudit::correctStamp(Row& row, Message<Text, I...> fault, Message<Text, I...> corrected,
                                const std::type_identity_t<I>&... inserts)

@@ -5,7 +5,9 @@
 #include "admin/events/actsummary.h"
 #include "admin/sql/sqlcatalog.h"
 #include "command/admdirectory.h"
+#include "db/icvolhist.h"
 #include "inventory/imfs.h"
+#include "inventory/imobjectset.h"
 #include "kernel/convert.h"
 #include "kernel/process.h"
 #include "kernel/strings.h"
@@ -14,6 +16,7 @@
 #include "server/smadmin.h"
 #include "sql/sql.h"
 #include "support/adminclient.h"
+#include "support/objects.h"
 #include "support/server.h"
 #include "support/sqlpeer.h"
 
@@ -44,11 +47,18 @@ constexpr const char* commands[] = {
     "DEFINE VIRTUALFSMAPPING FILER /home /vol/vol1 /home",
     "DEFINE VIRTUALFSMAPPING FILER /data /vol/vol1 2f64c3a4 NAMETYPE=HEXADECIMAL",
     "DEFINE VOLUME BACKUPPOOL store1.vol FORMATSIZE=1 WAIT=YES",
+    "DEFINE SPACETRIGGER STG FULLPCT=0",
+    "DEFINE DEVCLASS SAFE DEVTYPE=FILE",
+    "DEFINE DBBACKUPTRIGGER DEVCLASS=SAFE",
+    "DEFINE COLLOCGROUP DESKS",
+    "DEFINE COLLOCGROUP EMPTY",
+    "DEFINE COLLOCMEMBER DESKS ANN,BOB",
     "CREATE SQLTABLE Nodes RAW_NODES",
     "CREATE SQLTABLE Administrators RAW_ADMINS",
     "CREATE SQLTABLE Server.Connect RAW_SERVERS",
     "CREATE SQLTABLE Server.Connect.Info RAW_INFOS",
     "CREATE SQLTABLE Administrative.Attributes RAW_SETTINGS",
+    "CREATE SQLTABLE Stored.Commands RAW_SCRIPTS",
 };
 
 class SqlTables : public testing::Test
@@ -57,20 +67,28 @@ protected:
     SqlTables()
     {
         smStartAdminSessions();
-        server.add(AdminRegistration{.name = "JOE", .password = "joessecret"});
-        EXPECT_EQ(commit([](tmTxnDesc* txn) {
-                      Administrator joe;
-                      if (const AdmAnswer answer = admLockAdmin(txn, "JOE", joe)) return answer;
-                      EXPECT_EQ(systemAdmins.insert(txn, {joe.id, LocalDate(), "test"}), 0);
-                      return admOk;
-                  }),
-                  admOk);
+        server.addSystemAdmin("JOE", "joessecret");
         joe.emplace(server.connect(), asAdmin("JOE"), "joessecret");
         for (const char* const command : commands) EXPECT_EQ(joe->run(command).rc, RC_OK) << command;
         addFilespaces();
+        addBackups();
         const Date start = LocalDate();
         admInsertActivitySummary({.start = start, .end = start, .activity = "BACKUP", .commWaitSeconds = 7});
         admInsertActivitySummary({.start = start, .end = start, .activity = "MOVE DATA", .commWaitSeconds = 3});
+        addData(nodeDirectory.find("ANN")->id);
+    }
+
+    static void addData(std::uint32_t node)
+    {
+        std::uint64_t id = 1000;
+        for (const std::uint32_t fs : {1, 2, 3})
+            for (const ImCopy copy : {ImCopy::backup, ImCopy::archive}) {
+                const StoredObject object{++id, copy, node, fs, ImObject::file, "/data", "/a"};
+                tmTxn txn(HERE);
+                EXPECT_EQ(storedObjects.insert(txn, object), 0);
+                EXPECT_EQ(txn.end(), tmOk);
+                storeData({id}, 1000);
+            }
     }
 
     static void addFilespaces()
@@ -83,7 +101,59 @@ protected:
             fs.node = nodeDirectory.find("ANN")->id;
             EXPECT_EQ(imAddFs(txn, fs), imOk);
         }
+        RestoreSession restore{nodeDirectory.find("ANN")->id, 1, "", "/dir", "/a"};
+        restore.stamp = LocalDate();
+        EXPECT_EQ(restoreSessions.insert(txn, restore), 0);
         EXPECT_EQ(txn.end(), tmOk);
+        addObjects(nodeDirectory.find("ANN")->id);
+    }
+
+    static void addObjects(std::uint32_t node)
+    {
+        for (const std::uint32_t fs : {1u, 3u})
+            for (const ImObject type : {ImObject::file, ImObject::directory, ImObject::file}) {
+                ArchiveObject archive{node, fs, type, std::string(fs * 500, 'x'), "a", 1};
+                archive.managementClass = 1;
+                store(archive);
+            }
+        tmTxn txn(HERE);
+        for (const char* const externalId : {"a", "\n\xFF", "b"}) {
+            SpaceManagedObject file{node, 3, ImState::active, externalId, 99, LocalDate()};
+            file.name = *externalId == 'a' ? "" : "/home/file";
+            EXPECT_EQ(spaceManagedObjects.insert(txn, file), 0);
+        }
+        ImObjectSet set{.name = "WEEKLY", .description = "all of it", .date = {124, 1, 2}, .days = imKeepSetForever};
+        set.volumeDate = set.date;
+        set.container = 7;
+        set.nodes = {{.node = node, .id = 7, .filespace = "/home", .filespaces = {"/home", "/gone"}}};
+        EXPECT_EQ(imInsertObjectSet(txn, set), imOk);
+        set.type = ImObject::objectSetDifference;
+        set.nodes = {{.node = node, .id = 8, .base = 7, .filespace = "/home", .data = 2}};
+        EXPECT_EQ(imInsertObjectSet(txn, set), imOk);
+        VolHistRow volume;
+        volume.time = static_cast<std::uint32_t>(DateToTime(set.date));
+        volume.type = VolHistType::backupSet;
+        volume.number = 7;
+        volume.deviceClass = "TAPES";
+        EXPECT_EQ(icInsertVolHist(txn, volume), 0);
+        EXPECT_EQ(txn.end(), tmOk);
+    }
+    static void addBackups()
+    {
+        BackupObject object{nodeDirectory.find("ANN")->id, 1, ImState::active, ImObject::file, "/dir", "/a", 1};
+        object.managementClass = 1;
+        for (const ImObject type :
+             {ImObject::file, ImObject::tableOfContents, ImObject::groupList, ImObject::groupBase}) {
+            object.type = type;
+            store(object);
+        }
+        object.type = ImObject::file;
+        object.high = "/" + std::string(1024, 'x');
+        store(object);
+        object.fs = 3;
+        object.state = ImState::inactive;
+        object.high = "/dir";
+        store(object);
     }
 
     using Row = std::vector<SqlValue>;
@@ -161,7 +231,9 @@ std::vector<std::string> allSecrets() // clear and as they are stored, also in d
 
 std::string literal(const SqlValue& value, const SqlType& type)
 {
-    const std::string text = sqlText(value, type, {});
+    SqlSettings settings;
+    settings.enums = admSqlCatalog();
+    const std::string text = sqlText(value, type, settings);
     if (type.isExact()) return text;
     return (type.code == SqlTypeCode::timestamp ? "TIMESTAMP '" : "'") + text + "'";
 }
@@ -220,7 +292,7 @@ TEST_F(SqlTables, GiveAllTheirRows)
             }
         }
     }
-    EXPECT_GE(count, 28);
+    EXPECT_GE(count, 31);
     for (const char* const large : {"NODES", "ACTLOG", "SUMMARY"})
         EXPECT_EQ(db.findBaseTable("KORB", large)->seekColumns, 1u) << large;
     isDone = true;
@@ -241,11 +313,34 @@ TEST_F(SqlTables, TellWhatTheirComponentsKnow)
         {"SELECT FILESPACE_NAME FROM FILESPACES WHERE NODE_NAME = 'ANN' AND FILESPACE_NAME = '/var' AND FILESPACE_ID > "
          "-5",
          "/var|\n"},
+        {"SELECT FILESPACE_NAME, FILESPACE_ID, STATE, TYPE, LL_NAME, OWNER, CLASS_NAME FROM BACKUPS",
+         "/home|3|INACTIVE_VERSION|FILE|/a||DEFAULT|\n/var|1|ACTIVE_VERSION|FILE|/a||DEFAULT|\n"
+         "/var|1|ACTIVE_VERSION|FILE|/a||DEFAULT|\n/var|1|ACTIVE_VERSION|GROUP BASE|/a||DEFAULT|\n"
+         "/var|1|ACTIVE_VERSION|GROUP LIST|/a||DEFAULT|\n/var|1|ACTIVE_VERSION|TOC|/a||DEFAULT|\n"},
+        {"SELECT TYPE, DEACTIVATE_DATE FROM BACKUPS WHERE NODE_NAME = 'ANN' AND FILESPACE_NAME = '/var' AND STATE = "
+         "'ACTIVE_VERSION' AND TYPE >= 'GROUP LIST'",
+         "GROUP LIST||\nTOC||\n"},
+        {"SELECT COUNT(*) FROM BACKUPS WHERE HL_NAME LIKE '[KVSOBJ:%.1.%]:/xxx%xxx'", "1|\n"},
+        {"SELECT FILESPACE_NAME, TYPE, LL_NAME, CLASS_NAME, OWNER FROM ARCHIVES WHERE NODE_NAME = 'ANN' AND "
+         "FILESPACE_NAME = '/home' AND FILESPACE_ID = 3 AND TYPE > 'DIR'",
+         "/home|FILE|a|DEFAULT||\n/home|FILE|a|DEFAULT||\n"},
+        {"SELECT DISTINCT NODE_NAME, FILESPACE_NAME, FILESPACE_ID, TYPE FROM ARCHIVES WHERE TYPE = 'FILE'",
+         "ANN|/home|3|FILE|\nANN|/var|1|FILE|\n"},
+        {"SELECT COUNT(*) FROM ARCHIVES WHERE LENGTH(HL_NAME) = 1500", "3|\n"},
+        {"SELECT BACKUPSET_NAME, OBJECT_ID, RETENTION, DEVCLASS, TYPE, TOC_EXISTS, DATATYPE FROM BACKUPSETS WHERE "
+         "NODE_NAME = 'ANN'",
+         "WEEKLY|7|NOLIMIT|TAPES|BACKUPSET FULL|NO|File|\nWEEKLY|8|NOLIMIT|TAPES|BACKUPSET DIFF|NO|Image|\n"},
+        {"SELECT EXTOBJID, STATE, FILE_NAME FROM SPACEMGFILES",
+         "0AFF|ACTIVE_VERSION|/home/file|\n61|ACTIVE_VERSION||\n62|ACTIVE_VERSION|/home/file|\n"},
+        {"SELECT OBJID FROM SPACEMGFILES WHERE NODE_NAME = 'ANN' AND FILESPACE_NAME = '/home' AND STATE = "
+         "'ACTIVE_VERSION' AND EXTOBJID = '61'",
+         "99|\n"},
         {"SELECT VIRTUAL_FS_NAME, PATH, HEXADECIMAL FROM VFSMAPPINGS", "/data|2F64C3A4|YES|\n/home|/home|NO|\n"},
         {"SELECT EXPANSIONPCT, MAXIMUM_DB_SIZE FROM DBSPACETRIGGER", "30|1000|\n"},
         {"SELECT EXPANSION_PREFIX, \"MIRROR PREFIX 1\", CHG_ADMIN FROM LOGSPACETRIGGER", "/more/log||JOE|\n"},
         {"SELECT NAME, DESCRIPTION, CHG_ADMIN FROM SCRIPT_NAMES", "HELLO|greets|JOE|\nHELLO2||JOE|\n"},
         {"SELECT COUNT(*) FROM SCRIPTS WHERE NAME = 'HELLO' AND LINE > 0", "2|\n"},
+        {"SELECT COUNT(C2) FROM RAW_SCRIPTS", "0|\n"}, // there can be passwords in them
         {"SELECT PROXY_AGENT, EMAIL_ADDRESS FROM NODES WHERE NODE_NAME = 'ANN'",
          "BOB,STORE|ann@example.com,ann@home.example|\n"},
         {"SELECT PROXY_TARGET, COMPRESSION, NODETYPE, DATAREADPATH FROM NODES WHERE NODE_NAME = 'BOB'",
@@ -367,7 +462,7 @@ TEST_F(SqlTables, AnswerLikeAnotherDatabase)
 
 TEST_F(SqlTables, HoldNobodyUp)
 {
-    constexpr int first = 1000, last = 4999; // of as many digits
+    constexpr int first = 1000, last = 9999; // of as many digits, and more than connections hold
     for (int i = first; i <= last; i++) outMsgf(CS_SCHCMD_COMPLETE_SUCCESS, std::to_string(i) + std::string(1500, 'x'));
     admHaltActivityLog(); // which has all of them now
     EXPECT_EQ(admStartActivityLog(), 0);

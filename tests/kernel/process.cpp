@@ -96,17 +96,30 @@ TEST(Processes, TheHaltEndsThemAll)
 {
     for (int i = 0; i < 5; i++)
         ASSERT_EQ(procBeginProcess("TEST", std::make_shared<WaitingStatus>(), waitsInStatus), procOk);
-    procHalt();
+    EXPECT_TRUE(procHalt(10'000));
     procInfo info;
     EXPECT_FALSE(procNextInfo(0, info));
+}
+
+TEST(Processes, TheHaltKnowsOfOneThatDoesNotEnd)
+{
+    std::atomic<bool> mayEnd{false};
+    const auto work = [&](procStatus& status) {
+        while (!mayEnd) pkDelayThread(1);
+        return !status.isCancelled();
+    };
+    ASSERT_EQ(procBeginProcess("STUBBORN", std::make_shared<procStatus>(), work), procOk);
+    EXPECT_FALSE(procHalt(10));
+    mayEnd = true;
+    EXPECT_TRUE(procHalt(10'000));
 }
 
 TEST(Processes, WhatBeginsDuringTheHaltEndsToo)
 {
     ASSERT_TRUE(admBeginHalt());
-    procHalt();
+    EXPECT_TRUE(procHalt(10'000));
     ASSERT_EQ(procBeginProcess("LATE", std::make_shared<WaitingStatus>(), waitsInStatus), procOk);
     EXPECT_FALSE(procIsRunning("LATE"));
     admEndHalt();
-    procHalt(); // for the case that it runs after all
+    EXPECT_TRUE(procHalt(10'000)); // for the case that it runs after all
 }

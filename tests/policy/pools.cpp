@@ -32,14 +32,7 @@ protected:
     PolicyPools()
     {
         smStartAdminSessions();
-        server.add(AdminRegistration{.name = "JOE", .password = "joes"});
-        EXPECT_EQ(commit([](tmTxnDesc* txn) {
-                      Administrator joe;
-                      if (const AdmAnswer answer = admLockAdmin(txn, "JOE", joe)) return answer;
-                      EXPECT_EQ(systemAdmins.insert(txn, {joe.id}), 0);
-                      return admOk;
-                  }),
-                  admOk);
+        server.addSystemAdmin("JOE", "joes");
         admin.emplace(server.connect(), asAdmin("JOE"), "joes");
         define("COPYPOOL", -1);
         define("NEARBY", -1000000);

@@ -170,6 +170,7 @@ int TestClient::signOn(const TestSignOn& as)
         .set(vb::SignOn::sessType, static_cast<std::uint8_t>(as.kind))
         .set(vb::SignOn::clientType, static_cast<std::uint8_t>(as.type))
         .set(vb::SignOn::id, as.name)
+        .set(vb::SignOn::owner, as.owner)
         .set(vb::SignOn::language, as.language)
         .set(vb::SignOn::functionMap, as.functions.bytes());
     if (SmSendVerb(sess, signOn) != 0) return -1; // what follows comes with it: the server may close at once
@@ -185,6 +186,7 @@ int TestClient::signOn(const TestSignOn& as)
             .set(osLevel, "6.1")
             .set(userId, as.userId)
             .set(authority, as.authority)
+            .set(affinityId, as.affinityId)
             .set(hostName, "test.example");
         if (as.kind != SessionKind::serverRegistration && as.kind != SessionKind::agentNode) send(more);
     }

@@ -43,6 +43,8 @@ struct TestSignOn {
     std::uint16_t authority = 0;
     ClientLevel level = protocolGeneration;
     std::string language = "AMENG";
+    std::string owner{};          // as which user of the node; empty: as all of them
+    std::uint16_t affinityId = 0; // of the run that it belongs to; 0: it is the first one of a new run
 };
 
 inline TestSignOn asAdmin(const std::string& name, SessionKind kind = SessionKind::admin)

@@ -157,7 +157,7 @@ private:
     void kill();
     void leave(const std::string& node);
     static void addFilespace(const std::string& node, const std::string& name, bool isUnicode);
-    static void addObject(const std::vector<std::string>& words);
+    static void addObjects(const std::vector<std::string>& words);
     AdminClient& session();
 
     std::vector<Step> steps;
@@ -189,14 +189,7 @@ Script::Script(const std::string& file)
     EXPECT_FALSE(steps.empty()) << file;
     smStartAdminSessions();
     smRegisterSession(SessionKind::node, stay);
-    server.add(AdminRegistration{.name = "ADMIN", .password = "admin"});
-    EXPECT_EQ(commit([](tmTxnDesc* txn) {
-                  Administrator row;
-                  if (const AdmAnswer answer = admLockAdmin(txn, "ADMIN", row)) return answer;
-                  EXPECT_EQ(systemAdmins.insert(txn, {row.id, LocalDate(), "test"}), 0);
-                  return admOk;
-              }),
-              admOk);
+    server.addSystemAdmin("ADMIN", "admin");
 }
 
 void Script::run()
@@ -225,7 +218,8 @@ void Script::direct(const std::vector<std::string>& words)
     if (verb == "restart") return restart();
     if (verb == "kill") return kill();
     if (words.size() > 1 && verb == "leave") return leave(words[1]);
-    if (words.size() == 5 && (verb == "backup" || verb == "archive")) return addObject(words);
+    if (words.size() > 4 && (verb == "backup" || verb == "expired" || verb == "archive" || verb == "migrate"))
+        return addObjects(words);
     if (words.size() > 1 && verb == "days") return clockJump(std::stoll(words[1]) * 24 * 3600);
     if (words.size() != 3) {
         ADD_FAILURE() << "no such directive";
@@ -271,22 +265,40 @@ static std::string repeated(const std::string& word) // "x*3" is "xxx"
     return text;
 }
 
-void Script::addObject(const std::vector<std::string>& words)
+void Script::addObjects(const std::vector<std::string>& words)
 {
     std::uint32_t fs = 0;
     const std::uint32_t node = admGetNodeId(words[1]).value_or(0);
     {
         tmTxn txn(HERE);
-        EXPECT_EQ(imGetFsId(txn, node, words[2], fs), imOk);
+        std::string name = words[2];
+        const bool isUnicode = imGetFsId(txn, node, name, fs) == imNoFs;
+        EXPECT_EQ(isUnicode ? psConvertStr(name, TextForm::local, TextForm::unicode, name) : 0, 0);
+        EXPECT_EQ(imGetFsId(txn, node, name, fs), imOk);
     }
-    const std::string high = repeated(words[3]), low = repeated(words[4]);
-    if (words[0] == "backup") {
-        store(BackupObject{node, fs, ImState::active, ImObject::file, high, low});
-        return;
+    const std::uint64_t bytes = words.size() > 5 ? std::stoull(words[5]) << 10 : 0;
+    std::vector<std::uint64_t> ids;
+    std::string_view rest(words[4]), item;
+    while (strTokenize(rest, ",", item)) {
+        const std::string high = repeated(words[3]), low = repeated(std::string(item));
+        if (words[0] == "backup") {
+            ids.push_back(store(BackupObject{node, fs, ImState::active, ImObject::file, high, low}, bytes));
+        } else if (words[0] == "expired") {
+            BackupObject old{node, fs, ImState::inactive, ImObject::file, high, low, 1, 0, {}, noDate};
+            old.managementClass = pmDefaultClass;
+            ids.push_back(store(old, bytes));
+        } else if (words[0] == "archive") {
+            ArchiveObject archive{node, fs, ImObject::file, high, low};
+            archive.managementClass = pmDefaultClass;
+            ids.push_back(store(archive, bytes));
+        } else {
+            SpaceManagedObject migrated{node, fs};
+            EXPECT_TRUE(strFromHex(high, migrated.externalId));
+            migrated.name = low;
+            ids.push_back(store(migrated, bytes));
+        }
     }
-    ArchiveObject archive{node, fs, ImObject::file, high, low};
-    archive.managementClass = pmDefaultClass;
-    store(archive);
+    if (bytes) storeData(ids, bytes);
 }
 
 void Script::leave(const std::string& name)

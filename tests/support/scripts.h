@@ -26,6 +26,9 @@
 //     @days 40                the clock goes 40 days ahead, or with a minus sign back
 //     @filespace ANN /home    gives the node a filespace of 4 MB, a quarter of it used; "@unicode-filespace ANN /home"
 //     @backup ANN /home /dir /file   stores an object there, without data; also "@archive". "x*2000" is a long name
+//     @backup ANN /home /dir /a,/b 100   stores these together, with 100 KB of data each in the pool BACKUPPOOL
+//     @expired ANN /home /dir /a,/b 100      the same with versions that policy no longer keeps
+//     @migrate ANN /home 0AF3... /file 100   the same for a file that has migrated, with its external id
 //     @until query process    gives the command again and again until it answers as expected
 //     @restart                halts the server and starts it again
 //     @kill                   starts it again as after a sudden end: what it has not written by now is lost

@@ -3,6 +3,10 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include <iostream>
+
+#include "command/admdirectory.h"
+#include "command/admtables.h"
 #include "kernel/admavail.h"
 #include "kernel/halt.h"
 #include "kernel/optionfile.h"
@@ -51,7 +55,7 @@ TestServer::TestServer(const std::string& optionLines) : port(freePort()), tlsPo
     EXPECT_EQ(run(request, runInstall, {"INSTALL", "PATH=" + home}), 0);
     const std::string first = std::to_string(port), second = std::to_string(tlsPort);
     const std::string lines =
-        "TCPPORT " + first + "\nSSLTCPPORT " + second + "\nSHMPORT " + first + "\nBUFPOOLSIZE 4096\n";
+        "TCPPORT " + first + "\nSSLTCPPORT " + second + "\nSHMPORT " + first + "\nBUFPOOLSIZE 4096\nEXPINTERVAL 0\n";
     EXPECT_EQ(fileReplace(home + "/" + optFileBaseName(), lines + optionLines), 0);
     EXPECT_EQ(run(request, runFormat, {"FORMAT", "1", "log=13", "1", "db=65"}), 0);
     testing::internal::GetCapturedStderr();
@@ -91,6 +95,15 @@ void TestServer::halt()
     outCloseStream(stream);
 }
 
+int TestServer::workInDatabase(const std::function<int()>& work) const
+{
+    testing::internal::CaptureStderr();
+    const int rc = ::workInDatabase(request, work);
+    const std::string told = testing::internal::GetCapturedStderr();
+    if (testing::Test::HasFailure()) std::cerr << told;
+    return rc;
+}
+
 // ---- Peers ---------------------------------------------------------------------------------------------------------
 
 void TestServer::add(const NodeRegistration& node)
@@ -106,6 +119,17 @@ void TestServer::add(const AdminRegistration& admin)
 void TestServer::add(const ServerDefinition& server)
 {
     EXPECT_EQ(commit([&](tmTxnDesc* txn) { return admDefineServer(txn, server); }), admOk);
+}
+
+void TestServer::addSystemAdmin(const std::string& name, const std::string& password)
+{
+    add(AdminRegistration{.name = name, .password = password});
+    EXPECT_EQ(commit([&name](tmTxnDesc* txn) {
+                  Administrator row;
+                  if (const AdmAnswer answer = admLockAdmin(txn, name, row)) return answer;
+                  return admAnswerOfTable(systemAdmins.insert(txn, {row.id, LocalDate(), "test"}));
+              }),
+              admOk);
 }
 
 Connection TestServer::connect(Way way) const

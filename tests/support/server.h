@@ -42,10 +42,13 @@ public:
     TestServer& operator=(const TestServer&) = delete;
     void start(); // again, with all that it has stored
     void halt();  // returns when it has said its last message
+    // While it is halted: in its database, as start modes do.
+    int workInDatabase(const std::function<int()>& work) const;
 
     void add(const NodeRegistration& node);
     void add(const AdminRegistration& admin);
     void add(const ServerDefinition& server);
+    void addSystemAdmin(const std::string& name, const std::string& password);
 
     Connection connect(Way way = Way::tcp) const;
 

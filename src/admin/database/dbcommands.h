@@ -1,4 +1,17 @@
 // The database as a whole, for commands.
 #pragma once
 
+#include "command/operands.h"
+#include "db/ic.h"
+#include "device/pvrclass.h"
+#include "kernel/process.h"
+
+// Volumes without a pool: names divided by commas, or FILE: and a file with one in each line.
+AdmValue admVolumeList(std::vector<std::string>& names);
+
+// That database backups can go to; RC_OK.
+[[nodiscard]] AdmRc admFindBackupClass(const admCmdDesc& cmd, const std::string& name, DevClassPointer& devClass);
+std::optional<Message<>> admRunningBackup(); // the word for its type
+// In the background; the process then tells what becomes of it. 0: none could be begun.
+ProcessNumber admStartBackup(IcBackupType type, const DevClassPointer& devClass, void (*atEnd)());
 void admEndHolds(); // halt step: whatever halts now may need the database

@@ -2,6 +2,7 @@
 // smaller within their volumes.
 #include "admin/admchange.h"
 #include "admin/admquery.h"
+#include "admin/database/dbcommands.h"
 #include "admin/database/dbestimate.h"
 #include "db/buf.h"
 #include "db/db.h"
@@ -150,7 +151,9 @@ static constexpr AdmColumn<DbFigures> dbColumns[] = {
          return {d.buffers.waitPercent, 2};
      }},
     {{HD_BACKUP_IN_PROG, 6, alignRight, 328}, inLong, [](D) { return admYesNo(icIsBackupRunning()); }},
-    {{HD_BACKUP_TYPE, 10, alignRight, 329}, inLong, [](D) { return Cell(); }}, // there are no backups to tell apart yet
+    {{HD_BACKUP_TYPE, 10, alignRight, 329},
+     inLong,
+     [](D) { return admRunningBackup() ? Cell(*admRunningBackup()) : Cell(); }},
     {{HD_NUM_INCRS, 6, alignRight, 330}, inLong, [](D) -> Cell { return icGetIncrementalCount(); }},
     {{HD_CHANGED_MB, 6, alignRight, 326},
      inLong,

@@ -1,5 +1,15 @@
-// The triggers by which the database and the recovery log grow before they are full.
+// The triggers by which the database, the recovery log and storage pools grow before they are full.
 #pragma once
+
+#include <string>
+
+#include "command/command.h"
+
+class AdmChange;
 
 // At the start, once tables can be read: those that are defined watch from now on. What fails has been reported.
 void admStartSpaceTriggers();
+
+// The trigger of a storage pool goes by the pool's name. Without another name it ends.
+[[nodiscard]] AdmRc admMovePoolTrigger(const admCmdDesc& cmd, AdmChange& change, const std::string& from,
+                                       const std::string& to = {});

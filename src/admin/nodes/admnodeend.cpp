@@ -6,8 +6,11 @@
 #include "admin/admnames.h"
 #include "admin/events/eventrules.h"
 #include "admin/inventory/fsnames.h"
+#include "admin/nodes/admacceptor.h"
 #include "admin/nodes/admcommands.h"
 #include "admin/nodes/admemail.h"
+#include "admin/storage/storagecommands.h"
+#include "bitfile/bfcollgrp.h"
 #include "command/admlock.h"
 #include "messages/admin.h"
 #include "messages/output.h"
@@ -70,11 +73,6 @@ AdmRc AdmUnlockNodeCmd(admCmdDesc& cmd) { return setLocks(cmd, false); }
 
 namespace
 {
-struct NodeAcceptor { // where the node's client listens
-    std::uint32_t kind = 8;
-    std::string node{}, highAddress{}, lowAddress{};
-    std::uint8_t value = 0;
-};
 struct ExportedPath {
     std::string node{}, path{};
 };
@@ -85,11 +83,6 @@ struct NodeEventRule {
     std::uint32_t operation = 0;
 };
 } // namespace
-static const Table<NodeAcceptor> nodeAcceptors{"Extended.Attrs",
-                                               2,
-                                               {&NodeAcceptor::kind, &NodeAcceptor::node, &NodeAcceptor::highAddress,
-                                                &NodeAcceptor::lowAddress, &NodeAcceptor::value, nullptr, nullptr,
-                                                nullptr}};
 static const Table<ExportedPath> exportedPaths{"NFSExport", 2, {&ExportedPath::node, &ExportedPath::path}};
 static const Table<NodeEventRule> nodeEventRules{"Client.Eventrules",
                                                  2,
@@ -226,6 +219,7 @@ static AdmRc removeNode(const admCmdDesc& cmd, AdmChange& change, const std::str
     if (const AdmRc rc = reserveNode(cmd, change, name)) return rc;
     if (const AdmRc rc = endInventory(cmd, change, node)) return rc;
     if (const AdmRc rc = admReply(cmd, removeTraces(change, node))) return rc;
+    if (const AdmRc rc = bfReply(cmd, bfRemoveNodeFromCollGrp(change, node.id))) return rc;
     change.tell(ADM_NODE_REMOVED, name);
     return admReply(cmd, admAnswerOfTable(nodes.remove(change, node)));
 }

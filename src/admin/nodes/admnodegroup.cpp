@@ -92,20 +92,6 @@ AdmRc AdmDeleteNodeGroup(admCmdDesc& cmd)
 
 // ---- Members -------------------------------------------------------------------------------------------------------
 
-// Names of a list that are no nodes are told and passed over.
-static AdmRc findMembers(const admCmdDesc& cmd, const std::vector<std::string>& items, std::vector<std::string>& found)
-{
-    AdmNames wanted;
-    if (const AdmRc rc = admReadNodeNames(cmd, items, wanted)) return rc;
-    for (const std::string& name : wanted.names)
-        if (!nodeDirectory.find(name)) outTextf(cmd.out, ADM_NODE_NOT_PROCESSED, cmd.name, name);
-    admForEach(nodeDirectory, wanted, [&found](const Node& node) {
-        found.push_back(node.name);
-        return true;
-    });
-    return found.empty() ? admRefuse(cmd, RC_NOTFOUND, CS_NO_MATCHING_NODES) : RC_OK;
-}
-
 static int addMember(AdmChange& change, const NodeGroup& group, const Node& node, bool& isDone)
 {
     const int rc = nodeGroups.insert(change, {group.name, node.id, {}, group.changed, group.changedBy});
@@ -131,7 +117,7 @@ static AdmRc changeMembers(admCmdDesc& cmd, MemberWork work, AdmRc nothingDone, 
     std::vector<std::string> items, names;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(group.name), aPatternList(items)})) return rc;
     if (const AdmRc rc = admDemandPolicy(cmd)) return rc;
-    if (const AdmRc rc = findMembers(cmd, items, names)) return rc;
+    if (const AdmRc rc = admFindKnownNodes(cmd, items, names)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         bool isDone = false;
         std::set<std::string> locks(names.begin(), names.end());

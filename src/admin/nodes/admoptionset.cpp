@@ -7,6 +7,7 @@
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
 #include "admin/nodes/admcommands.h"
+#include "admin/nodes/clientoptions.h"
 #include "command/admlock.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
@@ -209,6 +210,7 @@ AdmRc AdmDefineClientOption(admCmdDesc& cmd)
             admOperands(cmd, 3, {aPattern(given.set), aName(given.name), aText(option.value, longestValue)},
                         {{"FORCE", 3, aYesNo(option.isForced)}, {"SEQNUMBER", 3, aNumber(number, 0, highestNumber)}}))
         return rc;
+    if (!admIsClientOption(given.name)) return admRefuse(cmd, RC_SYNTAX, ADM_CLIENTOPT_UNKNOWN, given.name);
     if (const AdmRc rc = admDemandPolicy(cmd)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         Found found;

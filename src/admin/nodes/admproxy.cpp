@@ -20,6 +20,14 @@ AdmAnswer admProxyPartners(tmTxnDesc* txn, ProxySide side, std::uint32_t node, s
     return admAnswerOfTable(rc);
 }
 
+AdmAnswer admCheckProxyNode(tmTxnDesc* txn, std::uint32_t target, std::uint32_t agent, bool& mayAct)
+{
+    ProxyNode pair{ProxySide::target, target, agent};
+    const int rc = proxyNodes.fetch(txn, pair);
+    mayAct = rc == tbOk;
+    return rc == tbNotFound ? admOk : admAnswerOfTable(rc);
+}
+
 // ---- GRANT PROXYNODE, REVOKE PROXYNODE -----------------------------------------------------------------------------
 
 namespace

@@ -141,6 +141,7 @@ AdmRc AdmSet(admCmdDesc& cmd)
         const bool isProtected = settings.archiveRetentionProtection;
         if (const AdmRc rc = read(cmd, setting, settings)) return rc; // into those that hold now
         if (const AdmRc rc = checkProtection(cmd, change, isProtected, settings.archiveRetentionProtection)) return rc;
+        if (nameOf(setting) == std::string_view("SERVERNAME")) change.changesDevices();
         change.tell(ADM_SETTING_CHANGED, nameOf(setting), setting.shown(settings));
         return admReply(cmd, admChangeSettings(change, settings));
     });
@@ -157,6 +158,7 @@ static AdmRc setServerPassword(admCmdDesc& cmd)
         ServerSettings settings;
         if (const AdmAnswer answer = admGetSettingsForChange(change, settings)) return admReply(cmd, answer);
         settings.serverPassword = strUpper(password.text);
+        change.changesDevices();
         change.tell(ADM_SERVERPASSWORD_CHANGED);
         return admReply(cmd, admChangeSettings(change, settings));
     });

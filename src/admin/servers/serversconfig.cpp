@@ -3,6 +3,7 @@
 
 #include "admin/admchange.h"
 #include "admin/servers/servers_private.h"
+#include "admin/storage/devconfig.h"
 #include "command/admsettings.h"
 #include "kernel/optionfile.h"
 #include "kernel/options.h"
@@ -16,10 +17,16 @@
 
 // ---- Lines ---------------------------------------------------------------------------------------------------------
 
+// Between quotes where it would not be read as it is: a dash at the end of a line joins the next one to it.
+static std::string asWord(const std::string& text)
+{
+    return text.find_first_of("\"'") == text.npos && !text.ends_with("-") ? text : admQuote(text);
+}
+
 static std::string definitionOf(const ServerDefinition& server)
 {
-    std::string line = "DEFINE SERVER " + server.name + " COMMMETHOD=TCPIP HLADDRESS=" + server.highAddress +
-                       " LLADDRESS=" + server.lowAddress;
+    std::string line = "DEFINE SERVER " + server.name + " COMMMETHOD=TCPIP HLADDRESS=" + asWord(server.highAddress) +
+                       " LLADDRESS=" + asWord(server.lowAddress);
     if (!server.nodePassword.empty()) {
         line += " NODENAME=" + (server.nodeName.empty() ? admGetServerName() : server.nodeName);
         line += " PASSWORD=" + admFilePassword(server.nodePassword, server.name);
@@ -43,7 +50,7 @@ std::string admServerConfigLines()
             wipeMemory(std::as_writable_bytes(std::span(*password)));
     }
     const ServerSettings own = admGetSettings();
-    lines += "SET SERVERNAME " + own.serverName + "\n";
+    lines += "SET SERVERNAME " + asWord(own.serverName) + "\n";
     if (!own.serverPassword.empty())
         lines += "SET SERVERPASSWORD " + admFilePassword(own.serverPassword, own.serverName) + "\n";
     return lines;
@@ -89,22 +96,6 @@ AdmRc admDefineServerFromConfig(admCmdDesc& cmd)
 
 // ---- SETSTORAGESERVER ----------------------------------------------------------------------------------------------
 
-static int append(const std::string& name, const std::string& lines)
-{
-    const std::string path = name.starts_with('/') ? name : psGetInstancePath() + name;
-    File file;
-    if (file.open(path, fileWrite | fileCreate | fileAppend | filePrivate)) {
-        outMsgf(SS_DEVCONFIG_OPEN_FAILED, path);
-        return admInternal;
-    }
-    if (file.makePrivate() || file.write(std::as_bytes(std::span(lines))) || file.close()) {
-        outMsgf(SS_DEVCONFIG_FLUSH_ERROR, path);
-        return admInternal;
-    }
-    outMsgf(SS_DEVCONFIG_FLUSH_FILE, path);
-    return admOk;
-}
-
 // For the next start: the option cannot change while the agent runs.
 static int nameServer(const std::string& name)
 {
@@ -122,18 +113,10 @@ static int nameServer(const std::string& name)
 int admWriteStorageAgentDef(const StorageServer& definition)
 {
     const ServerDefinition& server = definition.server;
-    const std::string lines = "SET STANAME " + definition.agent + "\nSET STAPASSWORD " +
+    const std::string lines = "SET STANAME " + asWord(definition.agent) + "\nSET STAPASSWORD " +
                               admFilePassword(definition.agentPassword, definition.agent) + "\nSET STAHLADDRESS " +
-                              definition.agentAddress + "\n" + definitionOf(server);
-    const std::vector<std::string> files = options.deviceConfigFiles.get();
-    if (files.empty()) {
-        outMsgf(SS_DEVCONFIG_FLUSH_NOFILES);
-        return admInternal;
-    }
-    outMsgf(SS_DEVCONFIG_FLUSH);
-    for (const std::string& file : files)
-        if (const int rc = append(file, lines)) return rc;
-    return nameServer(server.name);
+                              asWord(definition.agentAddress) + "\n" + definitionOf(server);
+    return ssAddToDevConfig(lines) == DevConfigRc::written ? nameServer(server.name) : int{admInternal};
 }
 
 static AdmRc readStorageServer(admCmdDesc& cmd, StorageServer& to)

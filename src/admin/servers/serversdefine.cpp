@@ -24,11 +24,13 @@ enum class Purpose { defines, updates };
 
 // ---- Operands ------------------------------------------------------------------------------------------------------
 
+// It becomes a word of the device configuration.
 static AdmValue address(std::string& to, std::size_t longest)
 {
     return [&to, longest](std::string_view text) {
         to = strTrim(text);
-        return !to.empty() && to.size() <= longest;
+        const auto divides = [](unsigned char one) { return one <= ' '; };
+        return !to.empty() && to.size() <= longest && std::none_of(to.begin(), to.end(), divides);
     };
 }
 

@@ -178,10 +178,14 @@ int admSqlInit()
     for (const EnumRow& row : enumRows) enums.push_back({row.name, split(row.values, '|'), row.remark});
     catalog = SqlDb::create("KORB", sqlMomentOfDate(admGetSettings().installDate), std::move(enums));
     if (!catalog) return -1;
-    for (int (*const declare)(SqlDb&) :
-         {sqlDeclareActivityLog, sqlDeclareAdmins, sqlDeclareNodes, sqlDeclareOptionSets, sqlDeclareScripts,
-          sqlDeclareServers, sqlDeclareSystem, sqlDeclareDatabase, sqlDeclareSpaceTriggers, sqlDeclareFilespaces,
-          sqlDeclarePolicy, sqlDeclareStoragePools, sqlDeclareVolumes})
+    for (int (*const declare)(SqlDb&) : {
+             sqlDeclareActivityLog, sqlDeclareAdmins,        sqlDeclareArchives,     sqlDeclareBackups,
+             sqlDeclareCollocation, sqlDeclareContents,      sqlDeclareDatabase,     sqlDeclareDeviceClasses,
+             sqlDeclareFilespaces,  sqlDeclareNodes,         sqlDeclareOccupancy,    sqlDeclareOptionSets,
+             sqlDeclarePolicy,      sqlDeclareRestores,      sqlDeclareScripts,      sqlDeclareServers,
+             sqlDeclareShredding,   sqlDeclareSpaceTriggers, sqlDeclareStoragePools, sqlDeclareSystem,
+             sqlDeclareVolumes,
+         })
         if (declare(*catalog) != sqlOk) return -1;
     return 0;
 }

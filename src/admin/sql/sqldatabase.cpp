@@ -1,10 +1,13 @@
 // The database, the recovery log and their volumes as SQL tables.
+#include "admin/database/backuptrigger.h"
+#include "admin/database/dbcommands.h"
 #include "admin/database/dbestimate.h"
 #include "admin/sql/sqlcatalog.h"
 #include "admin/sql/sqltables.h"
 #include "db/buf.h"
 #include "db/db.h"
 #include "db/ic.h"
+#include "db/icvolhist.h"
 #include "log/log.h"
 #include "log/lvm.h"
 #include "messages/admin.h"
@@ -92,7 +95,7 @@ int sqlDeclareDatabase(SqlDb& db)
          {"CACHE_HIT_PCT", [](D d) { return sqlRounded(d.buffers.hitPercent, 1); }},
          {"CACHE_WAIT_PCT", [](D d) { return sqlRounded(d.buffers.waitPercent, 1); }},
          {"BACKUP_RUNNING", [](D) { return icIsBackupRunning() ? "YES" : "NO"; }},
-         {"BACKUP_TYPE", sqlNothingYet},
+         {"BACKUP_TYPE", [](D) { return admRunningBackup(); }},
          {"NUM_BACKUP_INCR", [](D) { return icGetIncrementalCount(); }},
          {"BACKUP_CHG_MB", [](D d) { return sqlRounded(static_cast<double>(d.changed) / pagesOfMB, 1); }},
          {"BACKUP_CHG_PCT", [](D d) { return percent(d.changed, d.usage.pagesInUse); }},
@@ -120,7 +123,22 @@ int sqlDeclareDatabase(SqlDb& db)
          {"LOG_POOL_PCT_WAIT", [](L l) { return sqlRounded(l.log.poolWaitPercent, 2); }},
          {"CONSUMPTION_MB", [](L l) { return sqlRounded(l.log.consumedMB, 2); }},
          {"CONSUMPTION_DATE", [](L l) { return TimeToDate(l.log.consumptionReset); }}}};
+    using V = const VolHistRow&;
+    static const SqlRecords<VolHistRow> history{"VOLHISTORY",
+                                                volumeHistory,
+                                                {{"DATE_TIME", [](V v) { return TimeToDate(v.time); }},
+                                                 {"UNIQUE", &VolHistRow::unique},
+                                                 {"TYPE", [](V v) { return icVolHistTypeName(v.type); }},
+                                                 {"BACKUP_SERIES", &VolHistRow::series},
+                                                 {"BACKUP_OPERATION", &VolHistRow::number},
+                                                 {"VOLUME_SEQ", &VolHistRow::sequence},
+                                                 {"DEVCLASS", &VolHistRow::deviceClass},
+                                                 {"VOLUME_NAME", &VolHistRow::volume},
+                                                 {"LOCATION", &VolHistRow::location},
+                                                 {"COMMAND", &VolHistRow::command}},
+                                                [](V) { return true; }}; // their key is the date, in another form
     static const SqlRecords<LvmVolumeInfo> dbVolumes = volumeRecords("DBVOLUMES", volumesOf<lvDb>);
     static const SqlRecords<LvmVolumeInfo> logVolumes = volumeRecords("LOGVOLUMES", volumesOf<lvLog>);
-    return sqlDeclareAll(db, database, log, dbVolumes, logVolumes);
+    const int rc = sqlDeclareAll(db, database, log, dbVolumes, logVolumes, history);
+    return rc ? rc : sqlDeclareBackupTrigger(db);
 }

@@ -3,6 +3,7 @@
 #include "admin/nodes/admproxy.h"
 #include "admin/sql/sqlcatalog.h"
 #include "admin/sql/sqltables.h"
+#include "bitfile/bfcollgrp.h"
 #include "command/admdirectory.h"
 #include "command/admsettings.h"
 
@@ -61,6 +62,17 @@ static std::string emails(const Node& node, SqlMore& more)
     std::vector<std::string> addresses;
     more.hasFailed |= AdmGetEmailAddrs(more.txn, nodeEmails, node.id, addresses) != admOk;
     return sqlNameList(addresses, roomForNames);
+}
+
+static std::string collocationGroup(const Node& node, SqlMore& more)
+{
+    CollocatedNode member{node.id};
+    CollocationGroupName group;
+    int rc = collocatedNodes.fetch(more.txn, member);
+    group.id = member.group;
+    if (!rc) rc = collocationGroupNames.fetch(more.txn, group);
+    more.hasFailed |= rc && rc != tbNotFound;
+    return group.name;
 }
 
 // ---- Groups --------------------------------------------------------------------------------------------------------
@@ -168,7 +180,7 @@ int sqlDeclareNodes(SqlDb& db)
          {"SESSION_INITIATION", [](const Node& n) { return n.sessionsByServerOnly ? "SERVERONLY" : "CLIENTORSERVER"; }},
          {"CLIENT_HLA", &Node::highAddress},
          {"CLIENT_LLA", &Node::lowAddress},
-         {"COLLOCGROUP_NAME", sqlNothingYet},
+         {"COLLOCGROUP_NAME", collocationGroup},
          {"PROXY_TARGET", partners<ProxySide::agent>},
          {"PROXY_AGENT", partners<ProxySide::target>},
          {"EMAIL_ADDRESS", emails}}};

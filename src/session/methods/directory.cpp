@@ -17,9 +17,9 @@
 #include "platform/socket.h"
 #include "session/methods/np.h"
 
-static pkMutex writing{"&directoryEntry"};         // of two writers, the later one knows more
-static std::string entryFile GUARDED_BY(writing);  // empty: the server does not register
-static std::string serverPart GUARDED_BY(writing); // of the entry
+static pkMutex writing{"&directoryEntry"};               // of two writers, the later one knows more
+static std::string entryFile GUARDED_BY(writing);        // empty: the server does not register
+static std::string serverPart GUARDED_BY(writing);       // of the entry
 static std::set<std::string> listed GUARDED_BY(writing); // the nodes in it
 
 static std::string line(const char* name, const std::string& value) { return std::string(name) + " = " + value + "\n"; }
@@ -79,7 +79,8 @@ int psAdRegister()
     const std::string server = admGetServerName(), folder = directoryFolder(), file = folder + "/" + server;
     const int folderError = folderMake(folder);
     if (!folderError) outMsgf(DIAG_AD_SERVER_NOERROR);
-    const int entryError = startEntry(file, describeServer(server, platformOptions.tcpPort)); // also without the folder, which may come later
+    const int entryError = startEntry(
+        file, describeServer(server, platformOptions.tcpPort)); // also without the folder, which may come later
     admOnNodeChange(psAdFollowNode);
     const int error = folderError ? folderError : entryError;
     if (error)

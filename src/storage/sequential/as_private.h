@@ -173,7 +173,7 @@ private:
 // ---- The part of a transaction -------------------------------------------------------------------------------------
 
 struct AsWritten {
-    SequentialVolume row{};  // as it will be
+    SequentialVolume row{};               // as it will be
     std::uint64_t added = 0, flushed = 0; // bytes
     int claims = 0;
 };

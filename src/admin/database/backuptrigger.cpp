@@ -1,0 +1,233 @@
+// The commands on the trigger of database backups, and its work: after each checkpoint it looks whether a backup is
+// due.
+#include "admin/database/backuptrigger.h"
+
+#include "admin/admchange.h"
+#include "admin/admquery.h"
+#include "admin/database/dbcommands.h"
+#include "admin/sql/sqlcatalog.h"
+#include "admin/storage/storagecommands.h"
+#include "command/admlock.h"
+#include "db/db.h"
+#include "db/table.h"
+#include "kernel/admavail.h"
+#include "log/log.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/log.h"
+#include "messages/output.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+
+namespace
+{
+struct BackupTrigger {
+    std::string name{"DBBACKUP"}; // the key; other triggers have other names
+    std::uint32_t logFullPct = 50, incrementals = 6, minInterval = 0, minLogFreePct = 0; // the interval in minutes
+    std::string fullClass{}, incrementalClass{};
+    Date changed{};
+    std::string changedBy{};
+};
+const Table<BackupTrigger> backupTriggers{"Triggers",
+                                          1,
+                                          {&BackupTrigger::name, &BackupTrigger::logFullPct,
+                                           &BackupTrigger::incrementals, nullptr, nullptr, &BackupTrigger::minInterval,
+                                           &BackupTrigger::minLogFreePct, &BackupTrigger::fullClass,
+                                           &BackupTrigger::incrementalClass, nullptr, nullptr, nullptr, nullptr,
+                                           &BackupTrigger::changed, &BackupTrigger::changedBy}};
+} // namespace
+
+// ---- Its work ------------------------------------------------------------------------------------------------------
+
+static double logUsedPct()
+{
+    const LogSpace log = logQuerySpace();
+    return log.usablePages ? log.pagesInUse * 100.0 / log.usablePages : 0;
+}
+
+// Of what a backup would free. The log is kept from the last one on.
+static double logFreedPct()
+{
+    const std::uint64_t pages = (logGetHeadLsn() - std::min(logGetHeadLsn(), icGetLogPinLsn())) / lvmPageSize;
+    return static_cast<double>(pages) * 100 / std::max<std::uint32_t>(lvmGetAllocatedPages(lvLog), 1);
+}
+
+static bool isDue(const BackupTrigger& trigger)
+{
+    if (icIsFullRequired()) return true;
+    if (logUsedPct() < trigger.logFullPct) return false;
+    const std::int64_t seconds = DateToTime(LocalDate()) - DateToTime(icGetLastBackupDate());
+    return seconds < 0 || seconds >= std::int64_t{60} * trigger.minInterval || logFreedPct() >= trigger.minLogFreePct;
+}
+
+static bool readTrigger(BackupTrigger& trigger)
+{
+    tmTxn txn(HERE);
+    return txn && backupTriggers.fetch(txn, trigger) == tbOk;
+}
+
+static std::atomic<bool> runs;
+static std::atomic<std::int64_t> notBefore; // a log that stays full would ask for one backup after the other
+
+static void endBackup()
+{
+    static constexpr std::int64_t pauseSeconds = 60;
+    notBefore = clockSeconds() + pauseSeconds;
+    if (admIsHalting()) return;
+    dbCheckpointAndWait();
+    BackupTrigger trigger;
+    if (readTrigger(trigger) && logUsedPct() >= trigger.logFullPct) outMsgf(IC_WARN_NO_TRIGGER_RELIEF);
+    runs = false;
+}
+
+static void check()
+{
+    if (icGetLogMode() == LogMode::normal || icIsBackupRunning() || clockSeconds() < notBefore) return;
+    BackupTrigger trigger;
+    if (runs || !readTrigger(trigger)) return;
+    if (!isDue(trigger)) return;
+    const bool isFull = icIsFullRequired() || icGetIncrementalCount() >= trigger.incrementals;
+    const DevClassPointer devClass = pvrFindDevClass(isFull ? trigger.fullClass : trigger.incrementalClass);
+    if (!devClass) return; // at the start they come later
+    runs = true;
+    const IcBackupType type = isFull ? IcBackupType::full : IcBackupType::incremental;
+    const auto process = static_cast<int>(admStartBackup(type, devClass, endBackup));
+    if (process != 0) return outMsgf(isFull ? IC_FULL_BACKUP_TRIGGERED : IC_INCR_BACKUP_TRIGGERED, process);
+    runs = false;
+    outMsgf(IC_TRIGGER_NO_THREAD);
+}
+
+void admStartBackupTrigger()
+{
+    runs = false;
+    notBefore = 0;
+    dbOnCheckpoint(check);
+}
+
+// ---- Commands ------------------------------------------------------------------------------------------------------
+
+static AdmRc readOperands(admCmdDesc& cmd, BackupTrigger& trigger)
+{
+    return admOperands(cmd, 0, {},
+                       {{"DEVCLASS", 3, aName(trigger.fullClass, ssLongestName), ADM_INV_DEVCLASS_NAME},
+                        {"INCRDEVCLASS", 7, aName(trigger.incrementalClass, ssLongestName), ADM_INV_DEVCLASS_NAME},
+                        {"LOGFULLPCT", 4, aNumber(trigger.logFullPct, 1, 99)},
+                        {"NUMINCREMENTAL", 6, aNumber(trigger.incrementals, 0, 32)},
+                        {"MININTERVAL", 6, aNumber(trigger.minInterval, 0, 9999)},
+                        {"MINLOGFREEPCT", 10, aNumber(trigger.minLogFreePct, 0, 99)}});
+}
+
+static AdmRc put(const admCmdDesc& cmd, AdmChange& change, BackupTrigger& trigger)
+{
+    for (const std::string& name : {trigger.fullClass, trigger.incrementalClass}) {
+        DevClassPointer devClass;
+        if (const AdmRc rc = admFindBackupClass(cmd, name, devClass)) return rc;
+    }
+    trigger.changed = LocalDate();
+    trigger.changedBy = cmd.administrator;
+    const int rc = backupTriggers.insert(change, trigger);
+    if (rc == tbExists) return admRefuse(cmd, RC_EXISTS, ADM_DBBKUP_TRIGGER_ALREADY_DEFINED);
+    return admReply(cmd, admAnswerOfTable(rc));
+}
+
+static AdmRc changeTrigger(const admCmdDesc& cmd, const std::function<AdmRc(AdmChange&)>& work)
+{
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    const AdmRc rc = admChange(cmd, [&](AdmChange& change) {
+        const AdmRc locked = admReply(cmd, admLock(change, AdmLock::triggers));
+        return locked ? locked : work(change);
+    });
+    if (!rc) dbRequestCheckpoint(); // it looks at once
+    return rc;
+}
+
+static bool isOn() { return icGetLogMode() == LogMode::rollForward; }
+
+static AdmRc defineTrigger(admCmdDesc& cmd)
+{
+    BackupTrigger trigger;
+    if (const AdmRc rc = readOperands(cmd, trigger)) return rc;
+    if (trigger.incrementalClass.empty()) trigger.incrementalClass = trigger.fullClass;
+    return changeTrigger(cmd, [&](AdmChange& change) {
+        change.tell(isOn() ? ADM_DBBKUP_TRIGGER_DEFINED_ENABLED : ADM_DBBKUP_TRIGGER_DEFINED_DISABLED);
+        return put(cmd, change, trigger);
+    });
+}
+
+// Takes the row away, and tells what was in it.
+static AdmRc take(const admCmdDesc& cmd, AdmChange& change, BackupTrigger& trigger)
+{
+    int rc = backupTriggers.fetch(change, trigger);
+    if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, ADM_DBBKUP_TRIGGER_NOT_DEFINED);
+    if (!rc) rc = backupTriggers.remove(change, trigger);
+    return admReply(cmd, admAnswerOfTable(rc));
+}
+
+static AdmRc updateTrigger(admCmdDesc& cmd)
+{
+    BackupTrigger trigger;
+    if (const AdmRc rc = readOperands(cmd, trigger)) return rc;
+    if (cmd.tokens.size() < 3) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
+    return changeTrigger(cmd, [&](AdmChange& change) {
+        if (const AdmRc rc = take(cmd, change, trigger)) return rc;
+        if (const AdmRc rc = readOperands(cmd, trigger)) return rc; // now over what it had
+        change.tell(isOn() ? ADM_DBBKUP_TRIGGER_UPDATED_ENABLED : ADM_DBBKUP_TRIGGER_UPDATED_DISABLED);
+        return put(cmd, change, trigger);
+    });
+}
+
+static AdmRc deleteTrigger(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    return changeTrigger(cmd, [&](AdmChange& change) {
+        BackupTrigger trigger;
+        change.tell(ADM_DBBKUP_TRIGGER_DELETED);
+        return take(cmd, change, trigger);
+    });
+}
+
+using T = const BackupTrigger&;
+static constexpr AdmColumn<BackupTrigger> columns[] = {
+    {{HD_DBBKUP_TRIGGER_FULL_CLASS, 10, alignLeft, 973}, inAll, [](T t) -> Cell { return t.fullClass; }},
+    {{HD_DBBKUP_TRIGGER_INCR_CLASS, 10, alignLeft, 920}, inAll, [](T t) -> Cell { return t.incrementalClass; }},
+    {{HD_DBBKUP_TRIGGER_LOGFULL_PCT, 5, alignRight, 921}, inAll, [](T t) -> Cell { return t.logFullPct; }},
+    {{HD_DBBKUP_TRIGGER_MAXINCR, 5, alignRight, 922}, inAll, [](T t) -> Cell { return t.incrementals; }},
+    {{HD_DBBKUP_TRIGGER_MININTERVAL, 5, alignRight, 927}, inAll, [](T t) -> Cell { return t.minInterval; }},
+    {{HD_DBBKUP_TRIGGER_MINLOGFREE, 5, alignRight, 928}, inAll, [](T t) -> Cell { return t.minLogFreePct; }},
+    {{HD_LAST_UPDATOR, 30, alignRight, 422}, inLong, [](T t) -> Cell { return t.changedBy; }},
+    {{HD_LAST_UPDDATE, 30, alignRight, 423}, inLong, [](T t) -> Cell { return t.changed; }}};
+
+static AdmRc queryTrigger(admCmdDesc& cmd)
+{
+    AdmFormat format = AdmFormat::standard;
+    if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FORMAT", 1, aFormat(format)}})) return rc;
+    BackupTrigger trigger;
+    return admChange(cmd, [&](AdmChange& change) {
+        const int rc = backupTriggers.fetch(change, trigger);
+        if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, ADM_DBBKUP_TRIGGER_NOT_DEFINED);
+        if (!rc) AdmTable<BackupTrigger>(cmd, columns, format).put(trigger);
+        return admReply(cmd, admAnswerOfTable(rc));
+    });
+}
+
+static constexpr AdmCommandRow rows[] = {{"DEFINE DBBACKUPTRIGGER", defineTrigger},
+                                         {"UPDATE DBBACKUPTRIGGER", updateTrigger},
+                                         {"DELETE DBBACKUPTRIGGER", deleteTrigger},
+                                         {"QUERY DBBACKUPTRIGGER", queryTrigger}};
+static const bool areRegistered = (admRegisterCommands(rows), true);
+
+int sqlDeclareBackupTrigger(SqlDb& db)
+{
+    static const SqlRecords<BackupTrigger> records{"DBBACKUPTRIGGER",
+                                                   backupTriggers,
+                                                   {{"DEVCLASS", &BackupTrigger::fullClass},
+                                                    {"INCRDEVCLASS", &BackupTrigger::incrementalClass},
+                                                    {"LOGFULLPCT", &BackupTrigger::logFullPct},
+                                                    {"NUMICREMENTAL", &BackupTrigger::incrementals},
+                                                    {"CHG_TIME", &BackupTrigger::changed},
+                                                    {"CHG_ADMIN", &BackupTrigger::changedBy},
+                                                    {"MININTERVAL", &BackupTrigger::minInterval},
+                                                    {"MINLOGFREE", &BackupTrigger::minLogFreePct}},
+                                                   [](T trigger) { return trigger.name == BackupTrigger().name; }};
+    return records.declare(db);
+}

@@ -1,0 +1,289 @@
+// BACKUP DB: the database to volumes of a device class, in the background.
+#include "admin/admchange.h"
+#include "admin/admquery.h"
+#include "admin/database/dbcommands.h"
+#include "admin/storage/storagecommands.h"
+#include "db/icbackup.h"
+#include "db/icvolhist.h"
+#include "kernel/options.h"
+#include "kernel/paths.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/log.h"
+#include "platform/file.h"
+#include "storage/sequential/assdstream.h"
+
+static constexpr const char* processName = "DATABASE BACKUP";
+
+// ---- The process ---------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct BackupStatus final : procStatus {
+    explicit BackupStatus(IcBackupType type) : type(type) {}
+    std::string text() override
+    {
+        if (isCancelled()) return outGetMsgText(IC_CANCEL_PENDING);
+        const char* const kind = type == IcBackupType::incremental ? "Incremental" : "Full";
+        return outGetMsgText(IC_BACKUP_STATUS, kind, progress.done.load(), progress.total.load());
+    }
+
+    const IcBackupType type;
+    IcProgress progress;
+    std::unique_ptr<IcBackup> backup; // the work's, once the process runs
+    AdmRc result = RC_ERROR;          // and after its end the command's
+};
+
+class ToVolumes final : public IcOutput
+{
+public:
+    ToVolumes(AsSdOutput& stream, const procStatus& status) : stream(stream), status(status) {}
+    bool write(std::span<const std::byte> data) override
+    {
+        rc = status.isCancelled() ? ssCancelled : stream.write(data);
+        return rc == ssOk;
+    }
+    SsRc rc = ssOk;
+
+private:
+    AsSdOutput& stream;
+    const procStatus& status;
+};
+
+struct Failure {
+    int rc;
+    Message<> message;
+    AdmRc result;
+};
+} // namespace
+
+static AdmRc tell(outStreamDesc* out, int rc, std::initializer_list<Failure> failures)
+{
+    for (const Failure& failure : failures) {
+        if (failure.rc != rc) continue;
+        outTextLogf(out, failure.message);
+        return failure.result;
+    }
+    outTextLogf(out, IC_INTERNAL_ERROR);
+    return RC_ERROR;
+}
+
+static AdmRc tellStream(outStreamDesc* out, SsRc rc)
+{
+    return tell(out, rc,
+                {{ssCancelled, IC_PROCESS_CANCELLED, RC_CANCELED},
+                 {ssNoSpace, IC_NO_OUTPUT_SPACE, RC_NOSTORAGE},
+                 {ssNoMountPoint, IC_MP_NOT_AVAILABLE, RC_NOTAVAILABLE},
+                 {ssUnavailable, IC_MEDIA_INACCESSIBLE, RC_NOTAVAILABLE},
+                 {ssVolInUse, IC_VOLUME_IN_USE, RC_INUSE},
+                 {ssNoMemory, IC_NO_MEMORY, RC_NOMEMORY},
+                 {ssWriteFailed, IC_OUTPUT_ERROR, RC_IOERROR}});
+}
+
+static AdmRc backUp(BackupStatus& status, IcBackup& backup, const AsSdVolumes& volumes, outStreamDesc* out)
+{
+    AsSdOutput stream(volumes, icPutVolumeHeader(backup.id()));
+    if (const SsRc rc = stream.open()) return tellStream(out, rc);
+    ToVolumes output(stream, status);
+    IcRc rc = backup.write(output);
+    if (rc == icOutputFailed) return tellStream(out, output.rc);
+    if (!rc && status.isCancelled()) return tellStream(out, ssCancelled);
+    if (!rc)
+        if (const SsRc closed = stream.close()) return tellStream(out, closed);
+    if (!rc) rc = backup.commit(volumes.devClass->name, stream.volumes());
+    if (rc) return tell(out, rc, {{icNoLogSpace, IC_NO_LOG_SPACE, RC_NOLOG}});
+    stream.keep();
+    return RC_OK;
+}
+
+// The files tell of a backup before people are told that it is complete.
+static void tellEnd(const BackupStatus& status, ProcessNumber process, outStreamDesc* out)
+{
+    {
+        tmTxn txn(HERE);
+        if (!txn || !icWriteHistoryFiles(txn)) outTextLogf(out, VOLHIST_OUT_OF_SYNCH);
+    }
+    if (options.volumeHistoryFiles.get().empty()) outTextLogf(out, IC_VOLHIST_FLUSH_NOFILES);
+    const auto number = static_cast<int>(process);
+    if (status.type == IcBackupType::incremental)
+        outTextLogf(out, IC_INCR_BACKUP_COMPLETE, number, status.progress.total.load());
+    else
+        outTextLogf(out, IC_FULL_BACKUP_COMPLETE, number, status.progress.total.load());
+}
+
+static bool work(BackupStatus& status, const AsSdVolumes& volumes, outStreamDesc* out)
+{
+    const std::unique_ptr<IcBackup> backup = std::move(status.backup);
+    status.result = backUp(status, *backup, volumes, out);
+    if (status.result == RC_OK) tellEnd(status, pkGetThreadContext().process, out);
+    return status.result == RC_OK;
+}
+
+std::optional<Message<>> admRunningBackup()
+{
+    static constexpr Message<> words[] = {RESP_FULL, RESP_INCREMENTAL, RESP_ORM_DBSNAPSHOT};
+    const std::optional<IcBackupType> running = icGetRunningBackup();
+    return running ? std::optional(words[static_cast<int>(*running) - 1]) : std::nullopt;
+}
+
+ProcessNumber admStartBackup(IcBackupType type, const DevClassPointer& devClass, void (*atEnd)())
+{
+    const auto status = std::make_shared<BackupStatus>(type);
+    const auto run = [devClass, atEnd](procStatus& own) {
+        auto& mine = static_cast<BackupStatus&>(own);
+        mine.backup = std::make_unique<IcBackup>(mine.type, mine.progress);
+        const IcRc rc = mine.backup->begin();
+        if (rc)
+            tell(nullptr, rc, {{icBusy, IC_TRIGGER_DBOP_IN_PROGRESS, RC_INUSE}});
+        else
+            (void)work(mine, {devClass}, nullptr);
+        mine.backup = nullptr;
+        atEnd();
+        return !rc && mine.result == RC_OK;
+    };
+    ProcessNumber process = 0;
+    return procBeginProcess(processName, status, run, &process) == procOk ? process : 0;
+}
+
+// ---- The command ---------------------------------------------------------------------------------------------------
+
+AdmValue admVolumeList(std::vector<std::string>& names)
+{
+    return [&names](std::string_view value) {
+        std::string lines;
+        const bool isFile = strUpper(value.substr(0, 5)) == "FILE:";
+        if (isFile && fileReadAll(psInInstance(value.substr(5)), lines)) return false;
+        std::string_view rest = isFile ? std::string_view(lines) : value;
+        for (std::string_view item; isFile ? strTokenize(rest, "\n", item) : psNextListItem(rest, item);) {
+            if (isFile && (item.empty() || item.front() == '*')) continue;
+            if (item.empty() || item.size() > ssLongestVolName) return false;
+            names.emplace_back(item);
+        }
+        return !names.empty();
+    };
+}
+
+AdmRc admFindBackupClass(const admCmdDesc& cmd, const std::string& name, DevClassPointer& devClass)
+{
+    if (name.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_PARAMETER_MISSING, "DEVCLASS");
+    if (name == "DISK") return admRefuse(cmd, RC_SYNTAX, ADM_DBBKUP_CLASS_CONFLICT);
+    devClass = pvrFindDevClass(name);
+    return devClass ? RC_OK : admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_NOT_DEFINED, name);
+}
+
+static AdmRc begin(const admCmdDesc& cmd, BackupStatus& status)
+{
+    status.backup = std::make_unique<IcBackup>(status.type, status.progress);
+    switch (status.backup->begin()) {
+    case icOk:
+        return RC_OK;
+    case icFullRequired:
+        return admRefuse(cmd, static_cast<AdmRc>(18), ADM_DBBKUP_FULL_REQUIRED); // fixed; has no name
+    case icBusy:
+        return admRefuse(cmd, RC_INUSE, ADM_DBOP_IN_PROGRESS);
+    case icRecordsMoved:
+        return admRefuse(cmd, RC_ISREFERENCED, ADM_DBBKUP_LOG_RECORDS_MOVED);
+    default:
+        return admReply(cmd, admInternal);
+    }
+}
+
+static AdmRc backUpDatabase(admCmdDesc& cmd)
+{
+    IcBackupType type = IcBackupType::incremental;
+    AsSdVolumes volumes;
+    std::string className;
+    bool waits = false, isDouble = true;
+    std::uint32_t bufferSize = 0; // this and the one before change nothing: buffers are always large and two
+    const AdmValue aType = aWord<IcBackupType>(type, {{"FULL", 1, IcBackupType::full},
+                                                      {"INCREMENTAL", 1, IcBackupType::incremental},
+                                                      {"DBSNAPSHOT", 3, IcBackupType::snapshot}});
+    const AdmValue aMode = aWord<bool>(isDouble, {{"SINGLE", 1, false}, {"DOUBLE", 1, true}});
+    if (const AdmRc rc = admOperands(cmd, 0, {},
+                                     {{"TYPE", 1, aType},
+                                      {"DEVCLASS", 3, aName(className, ssLongestName), ADM_INV_DEVCLASS_NAME},
+                                      {"VOLUMENAMES", 3, admVolumeList(volumes.names), ADM_INV_VOLUME_NAME},
+                                      {"SCRATCH", 1, aYesNo(volumes.takesScratch)},
+                                      {"BUFSIZE", 4, aNumber(bufferSize, 4096, 262'144)},
+                                      {"BUFMODE", 4, aMode},
+                                      {"FOREGROUND", 5, aYesNo(waits)},
+                                      {"WAIT", 1, aYesNo(waits)}}))
+        return rc;
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    if (const AdmRc rc = admFindBackupClass(cmd, className, volumes.devClass)) return rc;
+    if (!volumes.takesScratch && volumes.names.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_NO_VOLUMES_SPECIFIED);
+    if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
+    if (type == IcBackupType::snapshot) volumes.ending = ".DBS";
+
+    const auto status = std::make_shared<BackupStatus>(type);
+    if (const AdmRc rc = begin(cmd, *status)) {
+        status->backup = nullptr;
+        return rc;
+    }
+    outStreamDesc* const out = waits ? cmd.out : nullptr;
+    const auto run = [volumes, out](procStatus& own) { return work(static_cast<BackupStatus&>(own), volumes, out); };
+    ProcessNumber process = 0;
+    if (procBeginProcess(processName, status, run, &process, out) != procOk)
+        return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
+    if (waits) return status->result;
+    static constexpr Message<Int> started[] = {ADM_DBBKUP_FULL_STARTED, ADM_DBBKUP_INCR_STARTED,
+                                               ADM_DBBKUP_DBS_STARTED};
+    outTextf(cmd.out, started[static_cast<int>(type) - 1], static_cast<int>(process));
+    return RC_OK;
+}
+
+// ---- DISPLAY DBBACKUPVOLUMES ---------------------------------------------------------------------------------------
+
+namespace
+{
+struct BackupVolume {
+    IcBackupId id;
+    std::uint32_t sequence = 0;
+    std::string deviceClass{}, name{};
+};
+} // namespace
+
+using V = const BackupVolume&;
+static constexpr AdmColumn<BackupVolume> columns[] = {
+    {{HD_IC_DATE, 20, alignLeft, 970}, inAll, [](V v) -> Cell { return TimeToDate(v.id.date); }},
+    {{HD_IC_VOLTYPE, 14, alignLeft, 971},
+     inAll,
+     [](V v) -> Cell { return icVolHistTypeName(icVolHistTypeOf(v.id.type)); }},
+    {{HD_IC_SERIES, 6, alignRight, 975}, inAll, [](V v) -> Cell { return v.id.series; }},
+    {{HD_IC_OPERATION, 6, alignRight, 976}, inAll, [](V v) -> Cell { return v.id.number; }},
+    {{HD_IC_VOLSEQ, 6, alignRight, 972}, inAll, [](V v) -> Cell { return v.sequence; }},
+    {{HD_IC_DEVCLASS, 12, alignLeft, 973}, inAll, [](V v) -> Cell { return v.deviceClass; }},
+    {{HD_IC_VOLNAME, 30, alignLeft, 974}, inAll, [](V v) -> Cell { return v.name; }}};
+
+static AdmRc displayVolumes(admCmdDesc& cmd)
+{
+    std::string className;
+    std::vector<std::string> names;
+    bool isSnapshot = false; // a volume says itself what it holds
+    const AdmValue aSource = aWord<bool>(isSnapshot, {{"DBSNAPSHOT", 3, true}, {"DBBACKUP", 3, false}});
+    if (const AdmRc rc = admOperands(cmd, 0, {},
+                                     {{"DEVCLASS", 3, aName(className, ssLongestName), ADM_INV_DEVCLASS_NAME},
+                                      {"VOLUMENAMES", 3, admVolumeList(names), ADM_INV_VOLUME_NAME},
+                                      {"SOURCE", 1, aSource}}))
+        return rc;
+    DevClassPointer devClass;
+    if (const AdmRc rc = admFindBackupClass(cmd, className, devClass)) return rc;
+    if (names.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_NO_VOLUMES_SPECIFIED);
+    const PvrTypeRow* const type = pvrTypeOf(*devClass);
+    AdmTable<BackupVolume> table(cmd, columns, AdmFormat::standard);
+    for (const std::string& name : names) {
+        BackupVolume volume;
+        volume.deviceClass = className;
+        volume.name = type->fullName(*devClass, name);
+        std::vector<std::byte> header;
+        if (asReadSdHeader(devClass, volume.name, volume.sequence, header) || !icGetVolumeHeader(header, volume.id))
+            outTextf(cmd.out, ADM_DISP_DBBACKUP_INACCESSIBLE, cmd.name, volume.name);
+        else
+            table.put(volume);
+    }
+    return RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {{"BACKUP DB", backUpDatabase}, {"DISPLAY DBBACKUPVOLUMES", displayVolumes}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,290 @@
+// The commands on the volume history: what volumes outside of the pools, and those that left one, were used for.
+#include "admin/admchange.h"
+#include "admin/admquery.h"
+#include "admin/storage/storagecommands.h"
+#include "db/icvolhist.h"
+#include "device/pvr.h"
+#include "kernel/options.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/drm.h"
+#include "messages/log.h"
+#include "messages/output.h"
+#include "messages/schedule.h"
+#include "output/format.h"
+#include "storage/sequential/assdstream.h"
+
+// ---- Types of entries ----------------------------------------------------------------------------------------------
+
+using Types = unsigned; // a bit for each VolHistType
+
+static constexpr Types bitOf(VolHistType type) { return 1U << static_cast<unsigned>(type); }
+template <typename... Type> static constexpr Types bitsOf(Type... types) { return (bitOf(types) | ...); }
+
+static constexpr Types ofPools = bitsOf(VolHistType::stgNew, VolHistType::stgReuse, VolHistType::stgDelete);
+static constexpr Types ofBackups = bitsOf(VolHistType::backupFull, VolHistType::backupIncr);
+static constexpr Types ofDatabase = ofBackups | bitOf(VolHistType::dbSnapshot);
+static constexpr Types ofPlans = bitsOf(VolHistType::rpFile, VolHistType::rpfSnapshot);
+static constexpr Types ofOthers = bitsOf(VolHistType::backupSet, VolHistType::remote); // whose owners delete them
+static constexpr Types withCommand = bitsOf(VolHistType::exported, VolHistType::backupSet);
+static constexpr Types allTypes = 0xFFF;
+
+static AdmValue aType(Types& types)
+{
+    return aWord<Types>(types, {{"DBDUMP", 3, bitOf(VolHistType::dbDump)},
+                                {"EXPORT", 3, bitOf(VolHistType::exported)},
+                                {"RPFILE", 3, bitOf(VolHistType::rpFile)},
+                                {"RPFSNAPSHOT", 4, bitOf(VolHistType::rpfSnapshot)},
+                                {"DBRPF", 3, ofBackups | bitOf(VolHistType::rpFile)},
+                                {"DBBACKUP", 3, ofBackups},
+                                {"DBSNAPSHOT", 3, bitOf(VolHistType::dbSnapshot)},
+                                {"ALL", 1, allTypes},
+                                {"BACKUPSET", 9, bitOf(VolHistType::backupSet)},
+                                {"STGREUSE", 4, bitOf(VolHistType::stgReuse)},
+                                {"STGNEW", 4, bitOf(VolHistType::stgNew)},
+                                {"STGDELETE", 4, bitOf(VolHistType::stgDelete)},
+                                {"REMOTE", 3, bitOf(VolHistType::remote)}});
+}
+
+static bool isIn(const VolHistRow& entry, Types types) { return (bitOf(entry.type) & types) != 0; }
+
+// ---- QUERY ---------------------------------------------------------------------------------------------------------
+
+static Cell only(const VolHistRow& entry, Types types, std::uint32_t number)
+{
+    return isIn(entry, types) ? Cell(number) : Cell();
+}
+
+using E = const VolHistRow&;
+static constexpr AdmColumn<VolHistRow> columns[] = {
+    {{HD_IC_DATE, 20, alignLeft, 970}, inAll, [](E e) -> Cell { return TimeToDate(e.time); }},
+    {{HD_IC_VOLTYPE, 14, alignLeft, 971}, inAll, [](E e) -> Cell { return icVolHistTypeName(e.type); }},
+    {{HD_IC_SERIES, 6, alignRight, 975}, inAll, [](E e) { return only(e, ofDatabase | ofPlans, e.series); }},
+    {{HD_IC_OPERATION, 6, alignRight, 976}, inAll, [](E e) { return only(e, ofDatabase, e.number); }},
+    {{HD_IC_VOLSEQ, 6, alignRight, 972},
+     inAll,
+     [](E e) { return only(e, ~(ofPools | bitOf(VolHistType::remote)), e.sequence); }},
+    {{HD_IC_DEVCLASS, 12, alignLeft, 973}, inAll, [](E e) -> Cell { return e.deviceClass; }},
+    {{HD_IC_VOLNAME, 30, alignLeft, 974}, inAll, [](E e) -> Cell { return e.volume; }},
+    {{HD_VOL_LOCATION, 30, alignLeft, 978}, inAll, [](E e) { return admTextOrNone(e.location.value_or("")); }},
+    {{HD_COMMAND, 30, alignLeft, 1182},
+     inAll,
+     [](E e) { return admTextOrNone(isIn(e, withCommand) ? e.command.value_or("") : ""); }},
+};
+
+static AdmRc queryHistory(admCmdDesc& cmd)
+{
+    Types types = allTypes;
+    Date begin{}, end = LocalDate();
+    if (const AdmRc rc = admOperands(cmd, 0, {},
+                                     {{"BEGINDATE", 6, aDate(begin), CS_INV_BEGINDATE},
+                                      {"BEGINTIME", 6, aTime(begin), CS_INV_BEGINTIME},
+                                      {"ENDDATE", 4, aDate(end), CS_INV_ENDDATE},
+                                      {"ENDTIME", 4, aTime(end), CS_INV_ENDTIME},
+                                      {"TYPE", 1, aType(types), ADM_IC_INV_TYPE}}))
+        return rc;
+    if (begin >= end) return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, DateTimeStr(begin), DateTimeStr(end));
+    AdmTable<VolHistRow> table(cmd, columns, AdmFormat::standard);
+    tmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admNoMemory);
+    int rc;
+    for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {
+        const Date date = TimeToDate(entry.time);
+        if (isIn(entry, types) && date >= begin && date <= end && !table.put(entry)) return RC_OK;
+    }
+    if (rc) return admReply(cmd, admInternal);
+    return table.isEmpty() ? admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH) : RC_OK;
+}
+
+// ---- BACKUP --------------------------------------------------------------------------------------------------------
+
+static AdmRc backUpHistory(admCmdDesc& cmd)
+{
+    std::vector<std::string> files;
+    if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FILENAMES", 1, aFileList(files), ADM_IC_FILE_ERROR}})) return rc;
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    tmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admNoMemory);
+    if (files.empty()) {
+        if (options.volumeHistoryFiles.get().empty()) outTextf(cmd.out, IC_VOLHIST_FLUSH_NOFILES);
+        if (!icWriteHistoryFiles(txn)) return admRefuse(cmd, RC_ERROR, ADM_IC_FILE_ERROR_INT_ALL);
+        outTextf(cmd.out, ADM_IC_ALL_WRITTEN, cmd.name);
+        return RC_OK;
+    }
+    if (const AdmRc rc = admDemandFiles(cmd)) return rc;
+    AdmRc rc = RC_OK;
+    for (const std::string& file : files)
+        if (icWriteHistoryFile(txn, file))
+            outTextf(cmd.out, ADM_IC_VOL_HIST_WRITTEN, cmd.name, file);
+        else
+            rc = admRefuse(cmd, RC_ERROR, ADM_IC_FILE_ERROR, file);
+    return rc;
+}
+
+// ---- DELETE --------------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Deletion {
+    Types types = 0;
+    Date until{};
+    std::string deviceClass{}, volume{};
+    std::optional<bool> deletesLatest{}, isForced{};
+};
+} // namespace
+
+// The newest backups and plans stay with all that came after them, so that there is always one to restore.
+class Spared
+{
+public:
+    int read(tmTxnDesc* txn)
+    {
+        int rc;
+        for (const VolHistRow& entry : volumeHistory.scan(txn, rc))
+            if (isIn(entry, ofDatabase | ofPlans) && entry.number == 0 && entry.sequence == 1)
+                newest[entry.type] = entry;
+        return rc;
+    }
+    bool holds(const VolHistRow& entry, const Deletion& wanted) const
+    {
+        if (!isIn(entry, ofDatabase | ofPlans)) return false;
+        const auto last = newest.find(entry.type == VolHistType::backupIncr ? VolHistType::backupFull : entry.type);
+        if (last == newest.end()) return !wanted.isForced.value_or(false);
+        if (isIn(entry, ofPlans)) return entry.time >= last->second.time + wanted.deletesLatest.value_or(false);
+        return !wanted.isForced.value_or(false) &&
+               (entry.series >= last->second.series || entry.time >= last->second.time);
+    }
+
+private:
+    std::map<VolHistType, VolHistRow> newest;
+};
+
+static AdmRc checkDeletion(const admCmdDesc& cmd, const Deletion& wanted)
+{
+    const bool isOfOthers = wanted.types != allTypes && (wanted.types & ofOthers) != 0;
+    if (wanted.until.isNone() || !wanted.types) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (wanted.deletesLatest && (wanted.types & ~ofPlans)) return admRefuse(cmd, RC_SYNTAX, DRM_RPF_DEL_LATEST);
+    if (isOfOthers) // which have none here yet
+        return wanted.volume.empty() || !wanted.isForced ? admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG)
+                                                         : admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH);
+    if (!wanted.volume.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "VOLUME");
+    if (!wanted.deviceClass.empty() && (wanted.types & ~ofDatabase))
+        return admRefuse(cmd, RC_SYNTAX, ADM_DEL_DBBACKUP_ENTRIES);
+    if (wanted.isForced && (wanted.types & ~ofDatabase)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "FORCE");
+    return RC_OK;
+}
+
+static int deleteEntries(tmTxnDesc* txn, const Deletion& wanted, std::uint32_t& count)
+{
+    Spared spared;
+    if (const int rc = icLockVolHist(txn)) return rc; // a backup that ends now is either there or not
+    if (const int rc = spared.read(txn)) return rc;
+    std::vector<VolHistRow> entries;
+    int rc;
+    for (const VolHistRow& entry : volumeHistory.scan(txn, rc))
+        if (isIn(entry, wanted.types & ~ofOthers) && TimeToDate(entry.time) <= wanted.until &&
+            (wanted.deviceClass.empty() || entry.deviceClass == wanted.deviceClass) && !spared.holds(entry, wanted))
+            entries.push_back(entry);
+    for (const VolHistRow& entry : entries) {
+        if (!rc) rc = volumeHistory.remove(txn, entry);
+        if (!rc && !isIn(entry, ofPools)) rc = asGiveUpSdVolume(txn, entry.deviceClass, entry.volume);
+        if (rc) return rc;
+    }
+    icNoteHistoryChange(txn);
+    count = static_cast<std::uint32_t>(entries.size());
+    return rc;
+}
+
+static AdmRc deleteHistory(admCmdDesc& cmd)
+{
+    Deletion wanted;
+    Date time{1, 1, 1, 23, 59, 59};
+    if (const AdmRc rc = admOperands(cmd, 0, {},
+                                     {{"TODATE", 3, aDate(wanted.until), CS_INV_DATE},
+                                      {"TOTIME", 3, aTime(time), CS_INV_TIME},
+                                      {"TYPE", 1, aType(wanted.types), ADM_IC_INV_TYPE},
+                                      {"DELETELATEST", 7, aYesNo(wanted.deletesLatest)},
+                                      {"DEVCLASS", 3, aName(wanted.deviceClass, ssLongestName), DRM_INVALID_DEVCL},
+                                      {"VOLUME", 3, aText(wanted.volume, ssLongestVolName), ADM_INV_VOLUME_NAME},
+                                      {"FORCE", 5, aYesNo(wanted.isForced)}}))
+        return rc;
+    if (const AdmRc rc = checkDeletion(cmd, wanted)) return rc;
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    wanted.until.hour = time.hour;
+    wanted.until.minute = time.minute;
+    wanted.until.second = time.second;
+    return admChange(cmd, [&](AdmChange& change) {
+        std::uint32_t count = 0;
+        if (deleteEntries(change, wanted, count)) return admRefuse(cmd, RC_ERROR, ADM_IC_VH_DELETE_ERROR);
+        change.tell(ADM_IC_VH_DELETED, cmd.name, count);
+        return RC_OK;
+    });
+}
+
+// ---- UPDATE --------------------------------------------------------------------------------------------------------
+
+// The newest entry of the volume that is not about a pool.
+static int findEntry(tmTxnDesc* txn, const std::string& volume, Types types, VolHistRow& found)
+{
+    int rc;
+    for (const VolHistRow& entry : volumeHistory.scanBackwards(txn, rc)) {
+        if (entry.volume != volume || !isIn(entry, types)) continue;
+        found = entry;
+        return tbOk;
+    }
+    return rc ? rc : tbNotFound;
+}
+
+static AdmRc updateHistory(admCmdDesc& cmd)
+{
+    std::string volume, className;
+    std::optional<std::string> location;
+    std::optional<std::uint16_t> state;
+    bool changesClass = false, isForced = false, hasDate = false;
+    Date date = LocalDate();
+    const auto noting = [&hasDate](AdmValue value) -> AdmValue {
+        return [&hasDate, value = std::move(value)](std::string_view text) { return hasDate = value(text); };
+    };
+    const AdmValue aState = aWord<std::uint16_t>(
+        state,
+        {{"MOUNTABLE", 2, 1}, {"NOTMOUNTABLE", 4, 2}, {"COURIER", 3, 3}, {"VAULT", 2, 4}, {"COURIERRETRIEVE", 8, 6}});
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(volume, ssLongestVolName)},
+                                     {{"LOCATION", 2, aText(location, 255)},
+                                      {"DEVCLASS", 3, aName(className, ssLongestName), ADM_INV_DEVCLASS_NAME},
+                                      {"ORMSTATE", 5, aState, DRM_INV_PARAMETER_VALUE},
+                                      {"ORMDATE", 4, noting(aDate(date)), CS_INV_DATE},
+                                      {"ORMTIME", 4, noting(aTime(date)), CS_INV_TIME},
+                                      {"UPDATEDEVCLASS", 9, aYesNo(changesClass)},
+                                      {"FORCE", 5, aYesNo(isForced)}}))
+        return rc;
+    if (className.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (!location && !state && !hasDate && !changesClass) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    const DevClassPointer devClass = pvrFindDevClass(className);
+    if (!devClass) return admRefuse(cmd, RC_NOTFOUND, ADM_INV_DEVCLASS_NAME, className);
+    if (const PvrTypeRow* const type = pvrTypeOf(*devClass)) volume = type->fullName(*devClass, volume);
+    return admChange(cmd, [&](AdmChange& change) {
+        VolHistRow entry;
+        const Types types = ~(ofPools | (isForced ? 0 : bitOf(VolHistType::remote)));
+        int rc = icLockVolHist(change) ? int{tbNotAvailable} : findEntry(change, volume, types, entry);
+        if (rc == tbNotFound) return admRefuse(cmd, RC_SYNTAX, ADM_IC_INV_VOLUME_NAME, volume);
+        if (location) entry.location = location->empty() ? std::nullopt : location;
+        if (state) entry.mediaState = *state;
+        if (state || hasDate) entry.mediaDate = date;
+        if (changesClass) entry.deviceClass = className;
+        if (!rc)
+            rc = volumeHistory.update(change, entry, &VolHistRow::location, &VolHistRow::mediaState,
+                                      &VolHistRow::mediaDate, &VolHistRow::deviceClass);
+        if (rc) return admReply(cmd, admInternal);
+        icNoteHistoryChange(change);
+        change.tell(ADM_IC_UPD_VOLHISTORY, cmd.name, volume);
+        return RC_OK;
+    });
+}
+
+static constexpr AdmCommandRow rows[] = {{"QUERY VOLHISTORY", queryHistory},
+                                         {"BACKUP VOLHISTORY", backUpHistory},
+                                         {"SAVE VOLHISTORY", backUpHistory},
+                                         {"DELETE VOLHISTORY", deleteHistory},
+                                         {"UPDATE VOLHISTORY", updateHistory}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,221 @@
+// Backups as an SQL table. They are stored by the numbers of nodes, filespaces and types, and shown by names in another
+// order; so a node is read in ranges, of which each has one filespace, state and type. Nobody is locked out meanwhile.
+#include <algorithm>
+#include <map>
+
+#include "admin/sql/sqlcatalog.h"
+#include "admin/sql/sqltables.h"
+#include "command/admdirectory.h"
+#include "inventory/imbackuprows.h"
+#include "output/displayname.h"
+#include "policy/pmset.h"
+
+// ---- Types ---------------------------------------------------------------------------------------------------------
+
+struct ShownType { // by its place among the values of OBJECT_TYPE
+    int ordinal;
+    ImObject type;
+};
+static constexpr int unknownType = 10;
+static constexpr ShownType shownTypes[] = {
+    {0, ImObject::directory},
+    {1, ImObject::file},
+    {2, ImObject::image},
+    {4, ImObject::imageBase},
+    {5, ImObject::imageDelta},
+    {6, ImObject::imageBaseExtents},
+    {7, ImObject::imageBaseData},
+    {8, ImObject::imageDeltaExtents},
+    {9, ImObject::imageDeltaData},
+    {unknownType, ImObject::fileDelta},
+    {unknownType, ImObject::fileBase},
+    {11, ImObject::groupBase},
+    {12, ImObject::groupDifference},
+    {13, ImObject::groupList},
+    {14, ImObject::tableOfContents},
+};
+static constexpr int stateOrdinal(ImState state) { return state == ImState::active ? 0 : 1; }
+
+// ---- Rows ----------------------------------------------------------------------------------------------------------
+
+namespace
+{
+class ClassNames
+{
+public:
+    explicit ClassNames(tmTxnDesc* txn) : txn(txn) {}
+    const std::string& operator[](std::uint32_t id)
+    {
+        const auto [at, isNew] = names.try_emplace(id);
+        if (isNew) at->second = pmGetMcName(txn, id);
+        return at->second;
+    }
+
+private:
+    tmTxnDesc* const txn;
+    std::map<std::uint32_t, std::string> names;
+};
+
+struct NamedFs {
+    std::string name; // as it is shown
+    std::uint32_t id;
+    auto operator<=>(const NamedFs&) const = default;
+};
+
+struct BackupRow {
+    std::string nodeName{};
+    const NamedFs* fs = nullptr;
+    int type = 0; // its ordinal
+    const BackupObject* backup = nullptr;
+    std::uint64_t longNameId = 0;
+    ClassNames* classes = nullptr;
+};
+
+class BackupReader final : public SqlReader<BackupRow>
+{
+public:
+    explicit BackupReader(tmTxnDesc* txn) : txn(txn), nodes(nodeDirectory), classes(txn) { row.classes = &classes; }
+
+    int reset(const SqlFrom& from) override
+    {
+        rows.reset();
+        ranges.clear();
+        at = 0;
+        first = {};
+        if (from.key.size() > 1) {
+            first.node = from.key[0].text();
+            first.fs = from.key[1].text();
+            for (std::size_t i = 2; i < from.key.size(); i++) first.ordinals.push_back(from.key[i].ordinal());
+            first.isInclusive = from.isInclusive;
+        }
+        return nodes.reset(
+            {from.key.first(std::min<std::size_t>(from.key.size(), 1)), from.isInclusive || from.key.size() > 1});
+    }
+
+    int next(const BackupRow*& found) override
+    {
+        for (;;) {
+            const ImRc rc = rows ? rows->next(row.backup) : imEnd;
+            if (rc && rc != imEnd) return sqlTableFailed;
+            if (!rc) break;
+            if (const int failed = openNext()) return failed;
+        }
+        row.longNameId = rows->longNameId();
+        found = &row;
+        return sqlOk;
+    }
+
+private:
+    struct Range {
+        const NamedFs* fs;
+        ImState state;
+        ShownType type;
+    };
+    struct First { // where the scan begins, when that is inside a node
+        std::string node{}, fs{};
+        std::vector<int> ordinals{};
+        bool isInclusive = true;
+    };
+
+    int openNext()
+    {
+        while (at == ranges.size()) {
+            const Node* node;
+            if (const int rc = nodes.next(node)) return rc;
+            if (const int rc = plan(*node)) return rc;
+        }
+        const Range& range = ranges[at++];
+        if (!rows || row.fs != range.fs) rows.emplace();
+        row.fs = range.fs;
+        row.type = range.type.ordinal;
+        const std::array<tbColValue, 4> key{nodeId, range.fs->id, tbfield::get(range.state),
+                                            tbfield::get(range.type.type)};
+        return rows->open(txn, {key, key}) ? int{sqlTableFailed} : int{sqlOk};
+    }
+
+    int plan(const Node& node)
+    {
+        row.nodeName = node.name;
+        nodeId = node.id;
+        row.fs = nullptr;
+        ranges.clear();
+        at = 0;
+        spaces.clear();
+        int rc;
+        for (const Filespace& fs : filespaces.scan(txn, rc, node.id))
+            spaces.push_back({outDisplayName(fs.name), fs.id});
+        if (rc) return sqlTableFault(rc, filespaces.name);
+        std::sort(spaces.begin(), spaces.end());
+        for (auto begin = spaces.begin(), end = begin; begin != spaces.end(); begin = end) {
+            end = std::find_if(begin, spaces.end(), [begin](const NamedFs& fs) { return fs.name != begin->name; });
+            planName({begin, end});
+        }
+        return sqlOk;
+    }
+
+    // Several filespaces can look alike to people: one with a name in Unicode, and one without.
+    void planName(std::span<const NamedFs> sameName)
+    {
+        for (const ImState state : {ImState::active, ImState::inactive})
+            for (const ShownType& type : shownTypes)
+                for (const NamedFs& fs : sameName)
+                    if (const Range range{&fs, state, type}; !isBeforeFirst(range)) ranges.push_back(range);
+    }
+
+    bool isBeforeFirst(const Range& range) const
+    {
+        if (row.nodeName != first.node) return false;
+        if (const int order = range.fs->name.compare(first.fs)) return order < 0;
+        const int ordinals[] = {stateOrdinal(range.state), range.type.ordinal};
+        for (std::size_t i = 0; i < first.ordinals.size(); i++)
+            if (ordinals[i] != first.ordinals[i]) return ordinals[i] < first.ordinals[i];
+        return !first.isInclusive;
+    }
+
+    tmTxnDesc* const txn;
+    SqlDirectoryReader<Node> nodes;
+    ClassNames classes;
+    First first;
+    std::uint32_t nodeId = 0;
+    std::vector<NamedFs> spaces; // of the node
+    std::vector<Range> ranges;
+    std::size_t at = 0; // the next one of them
+    std::optional<ImBackupRows> rows;
+    BackupRow row;
+};
+} // namespace
+
+// ---- The table -----------------------------------------------------------------------------------------------------
+
+static std::string shownHigh(const BackupRow& row)
+{
+    static constexpr std::size_t longestShown = 1995;
+    const BackupObject& backup = *row.backup;
+    if (!row.longNameId) return outDisplayName(backup.high);
+    const std::string prefix = "[KVSOBJ:" + std::to_string(backup.node) + "." + std::to_string(backup.fs) + "." +
+                               std::to_string(row.longNameId) + "]:";
+    std::string shown;
+    (void)SetDisplayName(nullptr, backup.node, backup.fs, {backup.high}, longestShown - prefix.size(), "", shown);
+    return prefix + outDisplayName(shown);
+}
+
+int sqlDeclareBackups(SqlDb& db)
+{
+    using B = const BackupRow&;
+    static const SqlRecords<BackupRow> backups{
+        "BACKUPS",
+        [](tmTxnDesc* txn) { return std::make_unique<BackupReader>(txn); },
+        {{"NODE_NAME", &BackupRow::nodeName},
+         {"FILESPACE_NAME", [](B row) { return row.fs->name; }},
+         {"FILESPACE_ID", [](B row) { return row.fs->id; }},
+         {"STATE", [](B row) { return SqlOrdinal{stateOrdinal(row.backup->state)}; }},
+         {"TYPE", [](B row) { return SqlOrdinal{row.type}; }},
+         {"HL_NAME", shownHigh},
+         {"LL_NAME", [](B row) { return outDisplayName(row.backup->low); }},
+         {"OBJECT_ID", [](B row) { return row.backup->id; }},
+         {"BACKUP_DATE", [](B row) { return row.backup->inserted; }},
+         {"DEACTIVATE_DATE", [](B row) { return row.backup->deactivated; }},
+         {"OWNER", [](B row) { return row.backup->owner; }},
+         {"CLASS_NAME", [](B row) { return (*row.classes)[row.backup->managementClass]; }}}};
+    return sqlDeclareAll(db, backups);
+}

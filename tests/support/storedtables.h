@@ -1,0 +1,34 @@
+// Tables as they stand, whatever their rows are: for tests that damage a database, and look what became of it.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "db/tb.h"
+
+struct StoredValue { // of a column
+    explicit StoredValue(const tbColValue& value) : type(value.type()), number(value.number()), text(value.text()) {}
+    tbColValue get() const;
+    bool isNumber() const { return type <= tbColType::u64 && type != tbColType::null; }
+    bool isDate() const { return text.size() == 6 && text[1] <= 12; } // of the last change, mostly
+    friend bool operator==(const StoredValue&, const StoredValue&) = default;
+    tbColType type;
+    std::uint64_t number;
+    std::string text;
+};
+using StoredRow = std::vector<StoredValue>;
+using StoredRows = std::vector<StoredRow>;
+using StoredTables = std::map<std::string, StoredRows>; // without those that are empty
+
+StoredTables readTables(const std::vector<std::string>& names);
+void restoreTables(const StoredTables& before, const std::vector<std::string>& names);
+// The rows that only one of them has; nothing: they are the same.
+std::string differenceOf(const StoredTables& before, const StoredTables& now);
+std::string textOf(const StoredRow& row);
+
+void removeRow(const std::string& table, const StoredRow& row);
+void replaceRow(const std::string& table, const StoredRow& row, const StoredRow& by);
+// With another number in a column; a key is one that no other row has.
+StoredRow falsify(const std::string& table, StoredRow row, std::size_t column);
