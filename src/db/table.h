@@ -270,6 +270,20 @@ public:
         return update(*handle, row, fields...);
     }
 
+    // Writes all that the row has behind its key. Others, who read without locks, find it there at any moment.
+    [[nodiscard]] int replace(tmTxnDesc* txn, const Row& row) const
+    {
+        tbHandle* handle;
+        if (const TbRc rc = tbShare(txn, name, handle)) return rc;
+        const std::vector<tbColValue> key = values(row, counts.keyColumns);
+        for (int i = counts.keyColumns; i < counts.columns; i++) {
+            const TableColumn<Row>& column = columns[static_cast<std::size_t>(i)];
+            if (!column.placeIn(row)) continue;
+            if (const TbRc rc = tbUpdate(*handle, key, i, column.get(row))) return rc;
+        }
+        return tbOk;
+    }
+
     [[nodiscard]] int remove(tmTxnDesc* txn, const Row& row) const // by its key
     {
         tbHandle* handle;

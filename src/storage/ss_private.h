@@ -77,8 +77,7 @@ template <typename Row> [[nodiscard]] SsRc ssRemove(tmTxnDesc* txn, const Table<
 }
 template <typename Row> [[nodiscard]] SsRc ssReplace(tmTxnDesc* txn, const Table<Row>& table, const Row& row)
 {
-    const SsRc rc = ssRemove(txn, table, row);
-    return rc ? rc : ssInsert(txn, table, row);
+    return ssTableRc(HERE, table.replace(txn, row), DIAG_TB_UPDATE, table);
 }
 // By its key; `missing` when there is none.
 template <typename Row> [[nodiscard]] SsRc ssFetch(tmTxnDesc* txn, const Table<Row>& table, Row& row, SsRc missing)

@@ -11,6 +11,7 @@
 #include "messages/export.h"
 #include "messages/output.h"
 #include "messages/storage.h"
+#include "movement/migration.h"
 #include "policy/pmpools.h"
 
 static constexpr auto rcContradiction = static_cast<AdmRc>(18); // fixed; has no name
@@ -236,11 +237,13 @@ static AdmRc updatePool(admCmdDesc& cmd)
     if (const AdmRc rc = checkOperands(cmd, request)) return rc;
     if (const AdmRc rc = admDemandStorage(cmd, request.pool.name)) return rc;
     if (!request.given) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
-    return admChange(cmd, [&](AdmChange& change) {
-        if (const SsRc rc = ssUpdatePool(change, cmd.administrator, request)) return reply(cmd, rc, request);
+    const AdmRc rc = admChange(cmd, [&](AdmChange& change) {
+        if (const SsRc failed = ssUpdatePool(change, cmd.administrator, request)) return reply(cmd, failed, request);
         change.tell(ADM_STGPOOL_UPDATED, request.pool.name);
         return RC_OK;
     });
+    if (!rc) bfPoolsChanged();
+    return rc;
 }
 
 // ---- RENAME and DELETE ---------------------------------------------------------------------------------------------
