@@ -142,7 +142,7 @@ public:
         verb.set(vb::NoQueryRestore::options, std::as_bytes(std::span(path))).set(pathOffset, 0);
         verb.set(node, "ANN").set(fsId, fs).set(objType, 5).set(owner, any).set(restartTime, restore);
         verb.set(restartMode, ends ? 2 : 1).set(txnByteLimit, 1 << 30).set(confirmSize, 1 << 30);
-        return send(VB_BeginTxn) && send(std::move(verb));
+        return send(std::move(verb));
     }
     // Until so many files have come; the server's result, or -1.
     int receiveFiles(std::uint32_t most = UINT32_MAX)

@@ -234,6 +234,8 @@ bool BfMarkDamaged(const BfCopy& copy);
 // With what their pools count. Those of an aggregate have its row.
 [[nodiscard]] BfRc BfAddCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate);
 [[nodiscard]] BfRc BfEraseCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate);
+BfUsage bfUsageOf(const BfCopy& copy, const Aggregate* aggregate);
+void bfAdd(BfUsage& sum, const BfUsage& more);
 
 struct BfPlaceWanted {
     std::string_view pool{}; // or the next ones after it

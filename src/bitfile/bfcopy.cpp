@@ -5,18 +5,19 @@
 #include <cstring>
 
 #include "bitfile/bf_private.h"
+#include "bitfile/bfreclaim.h"
 #include "session/assignid.h"
 
 // ---- What copies count for -----------------------------------------------------------------------------------------
 
-static BfUsage usageOf(const BfCopy& copy, const Aggregate* aggregate)
+BfUsage bfUsageOf(const BfCopy& copy, const Aggregate* aggregate)
 {
     const std::uint64_t bytes = copy.takes();
     if (!aggregate) return {1, bytes, bytes};
     return {aggregate->files, bytes, bytes - (aggregate->size - aggregate->logicalSize)};
 }
 
-static void add(BfUsage& sum, const BfUsage& more)
+void bfAdd(BfUsage& sum, const BfUsage& more)
 {
     sum.files += more.files;
     sum.bytes += more.bytes;
@@ -27,7 +28,7 @@ BfRc BfAddCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate)
 {
     const BfLayer* const layer = bfLayerOf(copy.cluster.strategy);
     if (const BfRc rc = layer ? layer->add(part.txn, copy) : bfInternal) return rc;
-    add(part.clusters[copy.cluster].more, usageOf(copy, aggregate));
+    bfAdd(part.clusters[copy.cluster].more, bfUsageOf(copy, aggregate));
     return aggregate ? layer->changeDeadPart(part.txn, copy, 0, bfDeadPart(*aggregate)) : bfOk;
 }
 
@@ -37,7 +38,7 @@ BfRc BfEraseCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate)
     if (aggregate)
         if (const BfRc rc = layer.changeDeadPart(part.txn, copy, bfDeadPart(*aggregate), 0)) return rc;
     if (const BfRc rc = layer.erase(part.txn, copy)) return rc;
-    if (!copy.isCached) add(part.clusters[copy.cluster].less, usageOf(copy, aggregate));
+    if (!copy.isCached) bfAdd(part.clusters[copy.cluster].less, bfUsageOf(copy, aggregate));
     return bfOk;
 }
 
@@ -105,8 +106,14 @@ struct BfMover::State {
     BfRc giveBack(const BfCopy& copy) const;
 };
 
+static BfMoveOrder allowed(tmTxnDesc* txn, BfMoveOrder order)
+{
+    order.rebuilds = order.rebuilds && bfMayRebuild(txn);
+    return order;
+}
+
 BfMover::BfMover(BfSession& session, tmTxnDesc* txn, const BfMoveOrder& order)
-    : state(new State{session, txn, BfParticipate(txn), order, ssPoolName(txn, order.to)})
+    : state(new State{session, txn, BfParticipate(txn), allowed(txn, order), ssPoolName(txn, order.to)})
 {
 }
 BfMover::~BfMover() = default;
@@ -258,7 +265,7 @@ BfRc BfMover::State::change(const Made& one, const std::vector<BfCopy>& copies, 
             !isOld && (copy.cluster.pool == one.to.cluster.pool || (copy.isCached && !one.files.empty()));
         if (isOld && order.oldCopy == BfOldCopy::isCached) {
             if (const BfRc rc = dfKeepCached(txn, copy)) return rc;
-            add(part->clusters[copy.cluster].less, usageOf(copy, aggregate));
+            bfAdd(part->clusters[copy.cluster].less, bfUsageOf(copy, aggregate));
         } else if (isInTheWay || (isOld && order.oldCopy == BfOldCopy::goes)) {
             if (const BfRc rc = BfEraseCopy(*part, copy, aggregate)) return rc;
             left--;
@@ -286,8 +293,14 @@ BfRc BfMover::State::takeOver(const Made& one, BfMoved& moved) const
 
     const BfRc rc = change(one, copies, found ? nullptr : &row);
     if (rc) return rc == bfNotFound || rc == bfLockConflict ? bfInternal : rc; // half of it is done
+    moved.bitfiles++;
     moved.files += found ? 1 : row.files;
     moved.bytes += one.from.takes();
+    if (one.files.empty()) return bfOk;
+    moved.rebuilt++;
+    moved.rebuiltFiles += row.files;
+    moved.bytesBefore += one.from.takes();
+    moved.bytesAfter += one.to.takes();
     return bfOk;
 }
 
@@ -306,14 +319,16 @@ BfRc BfMover::finish(BfMoved& moved)
 
 // ---- Copies in other pools -----------------------------------------------------------------------------------------
 
-static bool hasGoodCopy(const std::vector<BfCopy>& copies, std::int32_t pool)
+using IsPool = std::function<bool(std::int32_t pool)>;
+
+static bool hasGoodCopy(const std::vector<BfCopy>& copies, const IsPool& isPool)
 {
     return std::any_of(copies.begin(), copies.end(),
-                       [=](const BfCopy& copy) { return copy.cluster.pool == pool && !copy.isDamaged; });
+                       [&](const BfCopy& copy) { return isPool(copy.cluster.pool) && !copy.isDamaged; });
 }
 
 // Also when it was copied before it went into the aggregate in which it lies now.
-static BfRc hasFile(tmTxnDesc* txn, std::uint64_t file, std::int32_t pool, bool& has)
+static BfRc hasFile(tmTxnDesc* txn, std::uint64_t file, const IsPool& isPool, bool& has)
 {
     int rc;
     std::vector<BfCopy> copies;
@@ -321,22 +336,34 @@ static BfRc hasFile(tmTxnDesc* txn, std::uint64_t file, std::int32_t pool, bool&
     for (const AggregatedFile& place : aggregatedFiles.scan(txn, rc, std::uint32_t{0}, file)) {
         if (place.length == 0) continue;
         if (const BfRc failed = bfFindCopies(txn, place.aggregate, copies)) return failed;
-        has = hasGoodCopy(copies, pool);
+        has = hasGoodCopy(copies, isPool);
         if (has) return bfOk;
     }
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
 }
 
-BfRc bfHasCopy(tmTxnDesc* txn, std::uint64_t id, std::int32_t pool, bool& has)
+static BfRc hasCopy(tmTxnDesc* txn, std::uint64_t id, const IsPool& isPool, bool& has)
 {
     std::vector<BfCopy> copies;
     if (const BfRc rc = bfFindCopies(txn, id, copies)) return rc;
-    has = hasGoodCopy(copies, pool);
+    has = hasGoodCopy(copies, isPool);
     if (has) return bfOk;
     int rc;
     for (const AggregateMember& member : aggregateMembers.scan(txn, rc, std::uint32_t{0}, id)) {
-        if (const BfRc failed = hasFile(txn, member.file, pool, has)) return failed;
+        if (const BfRc failed = hasFile(txn, member.file, isPool, has)) return failed;
         if (!has) return bfOk;
     }
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
+}
+
+BfRc bfHasCopy(tmTxnDesc* txn, std::uint64_t id, std::int32_t pool, bool& has)
+{
+    return hasCopy(
+        txn, id, [pool](std::int32_t one) { return one == pool; }, has);
+}
+
+BfRc bfIsCopied(tmTxnDesc* txn, std::uint64_t id, bool& is)
+{
+    return hasCopy(
+        txn, id, [](std::int32_t pool) { return poolTypeOf(pool) == PoolType::copy; }, is);
 }

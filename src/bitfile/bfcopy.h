@@ -29,7 +29,8 @@ struct BfMoveOrder {
 };
 
 struct BfMoved {
-    std::uint64_t files = 0, bytes = 0;
+    std::uint64_t files = 0, bytes = 0, bitfiles = 0;
+    std::uint64_t rebuilt = 0, rebuiltFiles = 0, bytesBefore = 0, bytesAfter = 0; // aggregates without deleted files
     std::vector<std::uint64_t> left{}; // bitfiles that somebody has changed since they were copied, or changes now
 };
 
@@ -54,6 +55,7 @@ private:
 
 // Whether a pool has a good copy of the bitfile, or of all objects in it.
 [[nodiscard]] BfRc bfHasCopy(tmTxnDesc* txn, std::uint64_t id, std::int32_t pool, bool& has);
+[[nodiscard]] BfRc bfIsCopied(tmTxnDesc* txn, std::uint64_t id, bool& is); // to any copy pools
 
 struct BfRestorable {
     std::uint64_t size = 0;

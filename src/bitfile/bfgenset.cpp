@@ -39,6 +39,26 @@ static std::vector<std::byte> volumeHeader(std::uint64_t set)
     return header;
 }
 
+// ---- Places --------------------------------------------------------------------------------------------------------
+
+static constexpr std::size_t placeNumbers = 12;
+
+std::string bfPutSetPlace(const BfSetPlace& place)
+{
+    std::string kept(placeNumbers, '\0');
+    putBe32(kept.data(), place.at.volume);
+    putBe32(kept.data() + 4, place.at.offset);
+    putBe32(kept.data() + 8, place.crc);
+    return kept + place.at.position;
+}
+
+BfSetPlace bfTakeSetPlace(std::string_view kept)
+{
+    if (kept.size() <= placeNumbers) return {};
+    const char* const at = kept.data();
+    return {{be32(at), std::string(kept.substr(placeNumbers)), be32(at + 4)}, be32(at + 8)};
+}
+
 // ---- Writing -------------------------------------------------------------------------------------------------------
 
 BfSetOutput::BfSetOutput(AsSdVolumes volumes, std::uint64_t set) : stream(std::move(volumes), volumeHeader(set)) {}
@@ -52,7 +72,14 @@ SsRc BfSetOutput::put(std::span<std::byte> verb)
     return failed = stream.write(verb);
 }
 
-SsRc BfSetOutput::write(VerbBuilder& verb) { return put(verb.finish()); }
+SsRc BfSetOutput::write(VerbBuilder& verb, BfSetPlace* place)
+{
+    if (place) {
+        place->crc = crc;
+        stream.tellPlace(place->at);
+    }
+    return put(verb.finish());
+}
 
 SsRc BfSetOutput::endObject(std::uint64_t object, std::uint8_t status)
 {
@@ -179,9 +206,10 @@ SsRc BfSetInput::refuse()
     return ssDamaged;
 }
 
-SsRc BfSetInput::open()
+SsRc BfSetInput::open(const BfSetPlace& from)
 {
-    if (const SsRc rc = stream.open()) return rc;
+    crc = from.crc;
+    if (const SsRc rc = stream.open(from.at)) return rc;
     return std::equal(itsHeader.begin(), itsHeader.end(), stream.header().begin(), stream.header().end()) ? ssOk
                                                                                                           : refuse();
 }

@@ -15,6 +15,13 @@
 #include "session/verbs/verbs.h"
 #include "storage/sequential/assdstream.h"
 
+struct BfSetPlace { // where a verb begins; whoever knows it need not read what stands before
+    AsSdPlace at{};
+    std::uint32_t crc = 0; // of all that
+};
+std::string bfPutSetPlace(const BfSetPlace& place); // to be kept
+BfSetPlace bfTakeSetPlace(std::string_view kept);   // the set's begin when it is none
+
 inline constexpr std::uint8_t bfSetObjectWhole = 0, bfSetObjectCut = 1, bfSetNoData = 5; // fixed: stored
 
 class BfSetOutput
@@ -23,7 +30,8 @@ public:
     BfSetOutput(AsSdVolumes volumes, std::uint64_t set);
 
     [[nodiscard]] SsRc open() { return stream.open(); }
-    [[nodiscard]] SsRc write(VerbBuilder& verb);                                   // that needs no data
+    // That needs no data. Its place is known when the stream is closed.
+    [[nodiscard]] SsRc write(VerbBuilder& verb, BfSetPlace* place = nullptr);
     [[nodiscard]] SsRc writeWithoutData(VerbBuilder& entry, std::uint64_t object); // a filespace, a directory
     // Counts the object's bytes. bfSinkFailed: see failure(). After any other failure the stream is as sound as before,
     // and says of the object that it is not whole.
@@ -51,7 +59,8 @@ public:
     BfSetInput(DevClassPointer devClass, std::vector<std::string> volumes, std::uint64_t set);
 
     // As AsSdInput's; ssDamaged also for a verb that is not as it was written, after a message.
-    [[nodiscard]] SsRc open();
+    [[nodiscard]] SsRc open(const BfSetPlace& from = {});
+    BfSetPlace place() const { return {stream.place(), crc}; } // of the next verb
     [[nodiscard]] SsRc next(std::vector<std::byte>& verb);
     // Passes over what stands before the node's part, whose header it gives.
     [[nodiscard]] SsRc find(std::uint64_t part, std::vector<std::byte>& header);

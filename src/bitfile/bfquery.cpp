@@ -120,9 +120,14 @@ BfRc BfContents::look(const VolumeContent& row, BfContent& content, bool& isWant
         const auto isHere = [this](const SsSegment& segment) { return segment.volume == volume; };
         const auto first = std::find_if(segments.begin(), segments.end(), isHere) - segments.begin();
         isWanted = first == row.number;
-        content = {
-            row.id,        row.pool,      copy.stored.bytes, row.number, static_cast<std::uint32_t>(segments.size()),
-            copy.isCached, copy.isDamaged};
+        content = {row.id,
+                   row.pool,
+                   copy.stored.bytes,
+                   row.number,
+                   static_cast<std::uint32_t>(segments.size()),
+                   copy.isCached,
+                   copy.isDamaged,
+                   copy.cluster.strategy == Strategy::disk};
     }
     return bfOk;
 }

@@ -43,7 +43,7 @@ struct BfContent {
     std::int32_t pool = 0;
     std::uint64_t size = 0;                  // of all its data
     std::uint32_t segment = 0, segments = 0; // the first one on this volume, from 0, and how many there are
-    bool isCached = false, isDamaged = false;
+    bool isCached = false, isDamaged = false, isOnDisk = false;
 };
 class BfContents // the bitfiles on a volume, each once, in the order of their places
 {

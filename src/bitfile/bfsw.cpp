@@ -4,6 +4,7 @@
 #include "kernel/pkthread.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
+#include "messages/storage.h"
 #include "policy/pmpools.h"
 
 const std::string& bfFailedCopyPool(const BfSession& session) { return session.state->copyPools->failed; }
@@ -16,12 +17,19 @@ static bool isFaultOfPool(SsRc rc)
     return std::find(std::begin(faults), std::end(faults), rc) != std::end(faults);
 }
 
+static std::string classOf(tmTxnDesc* txn, const std::string& name)
+{
+    StoragePool pool{name};
+    return ssFindPool(txn, pool) ? name : ssClassName(txn, pool.classId);
+}
+
 static BfRc lose(tmTxnDesc* txn, const BfTxn::Open& open, std::int32_t pool, SsRc rc)
 {
     if (!isFaultOfPool(rc)) return bfStorageRc(rc);
     const Message<> kind = poolTypeOf(pool) == PoolType::activeData ? HD_ACTIVEDATA_POOLTYPE : HD_COPY_POOLTYPE;
     const std::string name = ssPoolName(txn, pool);
     if (rc == ssNoSpace) outMsgf(BFSW_NO_SPACE, name, kind);
+    if (rc == ssNoMountPoint) outMsgf(SSSW_MP_NOT_GRANTED, classOf(txn, name));
     if (open.needsCopies) {
         open.copyPools->failed = name;
         return bfCopyFailed;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <type_traits>
 
 #include "output/outmsg.h"
@@ -12,13 +13,14 @@ struct AuditControl {
     bool fix = false;
     bool detail = false; // values too, not only what belongs to what
     int faults = 0;      // that are left
+    int corrections = 0; // of others: what builds on them is looked at again
 
     // Tells a fault; true: the caller corrects it now.
     template <typename... I>
     bool found(Message<Text, I...> fault, Message<Text, I...> corrected, const std::type_identity_t<I>&... inserts)
     {
         outMsgf(fix ? corrected : fault, name, inserts...);
-        faults += !fix;
+        (fix ? corrections : faults)++;
         return fix;
     }
     template <typename... I> void found(Message<Text, I...> fault, const std::type_identity_t<I>&... inserts)
@@ -44,5 +46,9 @@ inline bool isIn(std::uint64_t value, std::uint64_t least, std::uint64_t most)
 {
     return value >= least && value <= most;
 }
+
+// Lets the audit begin anew for as long as it corrects something: what one part puts right can show another, which came
+// before it, that there is more to do. False: it could not go on, or faults are left.
+[[nodiscard]] bool auditUntilSound(AuditControl& control, const std::function<bool()>& audit);
 
 [[nodiscard]] int dbAudit(AuditControl& control); // of the space maps; 0, or why it could not go on

@@ -135,10 +135,11 @@ bool dbBeginLoad(std::uint32_t dump, std::uint32_t installId)
 
 void dbEndLoad() { dbEndRestore(); }
 
-bool dbFormatMapsFrom(std::uint32_t page)
+bool dbFormatMaps(std::uint32_t first, std::uint32_t last)
 {
     const PagePointer map = pkNewPage();
-    for (; page < lvmGetAllocatedPages(lvDb); page += dbSmpPages)
+    const std::uint32_t end = std::min(last, lvmGetAllocatedPages(lvDb) - 1);
+    for (std::uint32_t page = (first + dbSmpPages - 1) / dbSmpPages * dbSmpPages; page <= end; page += dbSmpPages)
         if (!writeNewMap(map.get(), page / dbSmpPages, 0)) return false;
     return true;
 }

@@ -19,8 +19,8 @@ void dbEnd(); // when no transaction is left: a last checkpoint. The process can
 // A restore of the database, over its volumes: once it has begun, nobody else can start the database before its end.
 // Broken off, it begins again.
 [[nodiscard]] bool dbBeginRestore(); // the volumes are open
-// In place of the maps from that page on, which the database has got after the backup; its log tells what is in them.
-[[nodiscard]] bool dbFormatMapsFrom(std::uint32_t page);
+// In place of the maps of these pages, which the database has got after the backup; its log tells what is in them.
+[[nodiscard]] bool dbFormatMaps(std::uint32_t first, std::uint32_t last);
 void dbFormatRestored(std::uint32_t installId, std::uint32_t pages); // with a new log, which is open, too
 void dbEndRestore();                                                 // the database is open, and has all
 // The same for a new database into which a dump is loaded. The dump is known by when it was made: broken off, the load

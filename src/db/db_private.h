@@ -252,6 +252,18 @@ private:
     dbTxnDesc& txn;
 };
 
+class DbWorkPause // within it, where the log tells all that has been done
+{
+public:
+    explicit DbWorkPause(const dbTxnDesc& txn);
+    ~DbWorkPause();
+    DbWorkPause(const DbWorkPause&) = delete;
+    DbWorkPause& operator=(const DbWorkPause&) = delete;
+
+private:
+    const bool isWorking;
+};
+
 // Work that is taken back whole unless it is released. No latch is held at its beginning and end. When a page is lost
 // that this needs, the transaction can only abort.
 class DbSavePoint

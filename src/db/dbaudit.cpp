@@ -9,6 +9,7 @@
 #include "db/tb.h"
 #include "db/tbtree.h"
 #include "messages/db.h"
+#include "output/stream.h"
 
 using Pages = std::vector<bool>; // by address
 
@@ -74,4 +75,16 @@ try {
     return 0;
 } catch (const DbPageLost&) { // has been told
     return tbNotAvailable;
+}
+
+bool auditUntilSound(AuditControl& control, const std::function<bool()>& audit)
+{
+    static constexpr int mostRounds = 6;
+    for (int round = 1;; round++) {
+        control.faults = control.corrections = 0;
+        if (!audit()) return false;
+        if (!control.corrections) return control.faults == 0;
+        if (round == mostRounds) return false;
+        outPrintf(nullptr, "%s: looking again, since faults were corrected: %d.~", control.name, control.corrections);
+    }
 }

@@ -221,7 +221,26 @@ static bool compressLog()
     return hasMoved;
 }
 
-bool dbReclaimLog(const dbTxnDesc& txn)
+// When the log keeps all since the last backup, the next one makes room: one that runs, or that the checkpoint has just
+// called for. It does not when the oldest transaction holds back the rest.
+static bool awaitBackup(const dbTxnDesc& txn)
+{
+    static constexpr int calledForMs = 500, patienceMs = 60'000, stepMs = 20;
+    const auto canHelp = [] { return logSegmentOf(dbMinTxnLsn()) > logSegmentOf(logGetTruncLsn()); };
+    if (icGetLogMode() == LogMode::normal || txn.neverWaitsForLog || !canHelp()) return false;
+    const DbWorkPause pause(txn); // the backup waits for all work
+    bool hasRun = false;
+    for (int ms = 0; ms < (hasRun ? patienceMs : calledForMs) && !tmIsCondemned(txn.tid); ms += stepMs) {
+        if (icIsBackupRunning())
+            hasRun = true;
+        else if (hasRun)
+            return true;
+        if (pkDelayThread(stepMs)) return false;
+    }
+    return false;
+}
+
+static bool reclaim(const dbTxnDesc& txn)
 {
     static pkMutex reclaiming("&DBV->reclaimMutex");
     const logLsn before = logGetTruncLsn();
@@ -238,6 +257,8 @@ bool dbReclaimLog(const dbTxnDesc& txn)
     dbCheckpointAndWait();
     return hasGained();
 }
+
+bool dbReclaimLog(const dbTxnDesc& txn) { return reclaim(txn) || (awaitBackup(txn) && reclaim(txn)); }
 
 logLsn dbLastCheckpoint()
 {

@@ -236,14 +236,14 @@ bool dbLogRoom(dbTxnDesc& txn, std::size_t bytes)
 {
     if (txn.inRollback || dbInRecovery()) return true;
     if (tmIsCondemned(txn.tid) || !dbMayChange(txn)) return false;
-    if (const int delay = delayMs; delay > 0 && !txn.neverWaitsForLog) {
+    const std::uint64_t forSplits = txn.removed.leavesWithGaps * bytesOfSplit;
+    const std::uint64_t needed = txn.undoBytes + forSplits + bytes + stretch, granted = txn.grantedBytes;
+    if (needed <= granted) return true;
+    if (const int delay = delayMs; delay > 0 && !txn.neverWaitsForLog) { // by what it writes, not for each change
         pkDelayThread(static_cast<std::uint32_t>(delay));
         logCheckTxnDelay(); // nobody else may come soon
         if (tmIsCondemned(txn.tid)) return false;
     }
-    const std::uint64_t forSplits = txn.removed.leavesWithGaps * bytesOfSplit;
-    const std::uint64_t needed = txn.undoBytes + forSplits + bytes + stretch, granted = txn.grantedBytes;
-    if (needed <= granted) return true;
     const std::uint64_t more = needed + stretch - granted;
     while (!grant(more, txn.neverWaitsForLog))
         if (!dbReclaimLog(txn)) return txn.neverWaitsForLog;

@@ -357,3 +357,21 @@ int dbPatchPage(outStreamDesc* out, PageAddr address, std::uint32_t offset, Page
               word(value).c_str());
     return 0;
 }
+
+DbRecordRc tbGetRecordInfo(PageAddr address, std::uint32_t record, std::string& table, tbRow& row)
+{
+    const PagePointer page = address < DBV->capacity ? dbCopyPage(address) : nullptr;
+    if (!page || dbObjType(page.get()) != objTable) return recordNoLeaf;
+    const TbNode leaf(page.get());
+    if (leaf.fault() || !leaf.isLeaf() || leaf.isTemporary() || dbObjName(page.get()) == directoryName)
+        return recordNoLeaf;
+    if (record >= static_cast<std::uint32_t>(leaf.numRecs())) return recordNoSuch;
+    const int index = static_cast<int>(record);
+    std::vector<std::byte> encoded = leaf.fullKey(index);
+    const TbBytes data = leaf.record(index).data;
+    encoded.insert(encoded.end(), data.begin(), data.end());
+    table = dbObjName(page.get());
+    row.columns.assign(leaf.numCols(), {});
+    row.texts.resize(tbMaxRecord);
+    return tbDecodeCols(encoded, row.columns, row.texts) < 0 ? recordNoSuch : recordFound;
+}

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "db/page.h"
+#include "db/tb.h"
 
 class outStreamDesc;
 
@@ -34,6 +35,10 @@ void dbShowSmpBit(outStreamDesc* out, PageAddr page, int bit);
 using PageWord = std::span<const std::byte, 4>;
 [[nodiscard]] int dbPatchPage(outStreamDesc* out, PageAddr page, std::uint32_t offset, PageWord expected,
                               PageWord value);
+
+// A row by the place that the displays show for it.
+enum DbRecordRc { recordFound = 0, recordNoSuch = 7, recordNoLeaf = 9 };
+[[nodiscard]] DbRecordRc tbGetRecordInfo(PageAddr page, std::uint32_t record, std::string& table, tbRow& row);
 
 // ---- Of a server that cannot start, from its volumes (dbshowstored.cpp) --------------------------------------------
 

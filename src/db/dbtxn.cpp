@@ -4,6 +4,7 @@
 
 #include "db/db.h"
 #include "db/db_private.h"
+#include "db/icbackup.h"
 #include "db/tm_private.h"
 #include "kernel/admavail.h"
 #include "kernel/pkthread.h"
@@ -23,6 +24,7 @@ static pkCondition txnsChanged("&DBV->txnsChanged");
 
 dbTxnDesc::dbTxnDesc(tmTxnDesc* tid) : tid(tid), tsn(tmGetTsn(tid)), started(LocalDate())
 {
+    neverWaitsForLog = IcLogRelief::isMine();
     const Locked lock(DBV->mutex);
     KORB_CHECK(txns.emplace(tsn, this).second, "DBTXN003");
 }
@@ -187,6 +189,16 @@ DbWork::~DbWork() NO_THREAD_SAFETY_ANALYSIS
     txn.worker = nullptr;
     txn.workDone.signal();
     DBV->works.releaseShared();
+}
+
+DbWorkPause::DbWorkPause(const dbTxnDesc& txn) NO_THREAD_SAFETY_ANALYSIS : isWorking(txn.workDepth > 0)
+{
+    if (isWorking) DBV->works.releaseShared();
+}
+
+DbWorkPause::~DbWorkPause() NO_THREAD_SAFETY_ANALYSIS
+{
+    if (isWorking) DBV->works.acquireShared();
 }
 
 // ---- Taking back ---------------------------------------------------------------------------------------------------

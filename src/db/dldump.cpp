@@ -12,29 +12,21 @@
 static constexpr const char* directoryName = "$Object_Directory$";
 static constexpr int anyLevel = -1;
 
-DlDump::DlDump(IcOutput& output, const char* command, bool isUpToDate)
-    : writer(output, isUpToDate), command(command), capacity(lvmGetAllocatedPages(lvDb)),
-      batch(HERE, lvmMaxBatch * lvmPageSize), node(pkNewPage()), told(clockMonotonicNs())
+// ---- Pages ---------------------------------------------------------------------------------------------------------
+
+DlPages::DlPages(const char* command)
+    : capacity(lvmGetAllocatedPages(lvDb)), command(command), node(pkNewPage()), batch(HERE, lvmMaxBatch * lvmPageSize)
 {
 }
 
-void DlDump::skip(PageAddr page)
+void DlPages::skip(PageAddr page)
 {
     outMsgf(DL_PAGE_SKIPPED, command, page);
     badPages++;
-    writer.noteMissing();
-}
-
-void DlDump::tellProgress()
-{
-    static constexpr std::uint64_t quietNs = 30'000'000'000;
-    if (clockMonotonicNs() - told < quietNs) return;
-    told = clockMonotonicNs();
-    outMsgf(DL_ROWS_DUMPED, command, static_cast<std::uint32_t>(writer.counts.rows));
 }
 
 // Many at once; one that was not good is read again alone, from whatever copy there is.
-bool DlDump::visitEach(std::span<const PageAddr> pages, const Visit& visit)
+bool DlPages::visitEach(std::span<const PageAddr> pages, const Visit& visit)
 {
     while (!pages.empty()) {
         std::vector<lvmPage> wanted;
@@ -52,33 +44,12 @@ bool DlDump::visitEach(std::span<const PageAddr> pages, const Visit& visit)
                 skip(address);
             }
         }
-        tellProgress();
     }
     return true;
 }
 
-static bool isVectorPage(const std::byte* page)
-{
-    return dbObjType(page) == objBitVector && dbPageType(page) == pageBitVector && !dbObjName(page).empty();
-}
-
-bool DlDump::put(PageAddr address, std::byte* page)
-{
-    if (isVectorPage(page)) return writer.putBits(page);
-    if (dbObjType(page) != objTable || dbPageType(page) == pageInner) return true;
-    const TbNode leaf(page);
-    if (leaf.fault() || dbObjName(page).empty()) {
-        skip(address);
-        return true;
-    }
-    const bool hasRows = leaf.isLeaf() && !leaf.isTemporary() && dbObjName(page) != directoryName;
-    return !hasRows || writer.putRows(leaf);
-}
-
-// ---- Page by page --------------------------------------------------------------------------------------------------
-
 // All of the group when its map is lost.
-std::vector<PageAddr> DlDump::pagesInUse(PageAddr first)
+std::vector<PageAddr> DlPages::pagesInUse(PageAddr first)
 {
     const DbSmp map(node.get());
     const bool isMap = lvmReadPage(lvDb, first, node.get()) == lvmOk && dbPageType(node.get()) == pageSpaceMap &&
@@ -90,12 +61,66 @@ std::vector<PageAddr> DlDump::pagesInUse(PageAddr first)
     return pages;
 }
 
+bool DlPages::visitGroup(PageAddr map, const Visit& visit) { return visitEach(pagesInUse(map), visit); }
+
+// ---- What is written of them ---------------------------------------------------------------------------------------
+
+DlDump::DlDump(IcOutput& output, const char* command, bool isUpToDate, std::string table)
+    : DlPages(command), writer(output, isUpToDate), table(std::move(table)), told(clockMonotonicNs())
+{
+}
+
+void DlDump::skip(PageAddr page)
+{
+    DlPages::skip(page);
+    writer.noteMissing();
+}
+
+void DlDump::tellProgress()
+{
+    static constexpr std::uint64_t quietNs = 30'000'000'000;
+    if (clockMonotonicNs() - told < quietNs) return;
+    told = clockMonotonicNs();
+    outMsgf(DL_ROWS_DUMPED, command, static_cast<std::uint32_t>(writer.counts.rows));
+}
+
+void dlReportDumpCounts(const DlDump& dump)
+{
+    const DlWriter& written = dump.written();
+    outMsgf(DL_PAGES_READ, dump.pagesRead);
+    outMsgf(DL_BV_READ, static_cast<std::uint32_t>(written.counts.bitPages));
+    if (dump.badPages > 0) outMsgf(DL_BADPAGES_READ, dump.badPages);
+    outMsgf(DL_ENTRIES_READ, static_cast<std::uint32_t>(written.counts.rows));
+    outMsgf(DL_BYTES_COPIED, std::to_string(written.bytes));
+}
+
+static bool isVectorPage(const std::byte* page)
+{
+    return dbObjType(page) == objBitVector && dbPageType(page) == pageBitVector && !dbObjName(page).empty();
+}
+
+bool DlDump::put(PageAddr address, std::byte* page)
+{
+    tellProgress();
+    if (isVectorPage(page)) return !isWanted(dbObjName(page)) || writer.putBits(page);
+    const bool mayHaveRows = dbPageType(page) == pageLeaf || dbPageType(page) == pageRoot;
+    if (dbObjType(page) != objTable || !mayHaveRows) return true;
+    const TbNode leaf(page);
+    if (leaf.fault() || dbObjName(page).empty()) {
+        skip(address);
+        return true;
+    }
+    const bool hasRows = leaf.isLeaf() && !leaf.isTemporary() && dbObjName(page) != directoryName;
+    return !hasRows || !isWanted(dbObjName(page)) || writer.putRows(leaf);
+}
+
+// ---- Page by page --------------------------------------------------------------------------------------------------
+
 bool DlDump::writePages()
 {
     if (!writer.putHeader()) return false;
     for (PageAddr first = 0; first < capacity; first += dbSmpPages)
-        if (!visitEach(pagesInUse(first), [this](PageAddr address, std::byte* page) { return put(address, page); }))
-            return false;
+        if (!visitGroup(first, [this](PageAddr address, std::byte* page) { return put(address, page); })) return false;
     return writer.putEnd();
 }
 
@@ -183,6 +208,7 @@ bool DlDump::writeByKey()
     };
     if (!writer.putHeader() || !visitLeaves(dbDirectoryRoot, collect)) return false;
     for (const Object& object : objects) {
+        if (!isWanted(object.name)) continue;
         const auto putOwn = [&](PageAddr address, std::byte* page) {
             if (dbObjType(page) == objTable && dbObjName(page) == object.name) return put(address, page);
             skip(address);

@@ -7,34 +7,63 @@
 #include "db/dlstream.h"
 #include "kernel/pkmem.h"
 
-class DlDump
+enum DumpRc { // as messages show them
+    dumpOk = 0,
+    dumpFailed = -1,
+    dumpCancelled = -9,
+    dumpStreamFailed = -10,
+    dumpIncomplete = -15 // damaged pages were left out
+};
+
+class DlPages // reads them, for one thread
 {
 public:
-    // Up to date: the database was halted in order, so that its log has nothing that its pages lack.
-    DlDump(IcOutput& output, const char* command, bool isUpToDate);
+    explicit DlPages(const char* command);
+    virtual ~DlPages() = default;
+
+    // Both false: a visit has answered that.
+    using Visit = std::function<bool(PageAddr, std::byte*)>;
+    [[nodiscard]] bool visitEach(std::span<const PageAddr> pages, const Visit& visit);
+    [[nodiscard]] bool visitGroup(PageAddr map, const Visit& visit); // every page in use that the space map tells of
+
+    virtual void skip(PageAddr page); // a damaged one
+    std::uint32_t pagesRead = 0, badPages = 0;
+    const std::uint32_t capacity; // pages
+
+protected:
+    const char* const command;
+    const PagePointer node; // one outside the batch
+
+private:
+    std::vector<PageAddr> pagesInUse(PageAddr map);
+    const CheckedBuffer batch;
+};
+
+class DlDump final : public DlPages
+{
+public:
+    // Up to date: the database was halted in order, so that its log has nothing that its pages lack. Table: only this
+    // one; empty: all of the database.
+    DlDump(IcOutput& output, const char* command, bool isUpToDate, std::string table = {});
 
     // Both false: the output has failed.
     [[nodiscard]] bool writePages(); // every page in use, whatever else is damaged
     [[nodiscard]] bool writeByKey(); // each table in the order of its keys, found from the directory
 
-    std::uint32_t pagesRead = 0, badPages = 0;
+    void skip(PageAddr page) override;
     const DlWriter& written() const { return writer; }
 
 private:
-    using Visit = std::function<bool(PageAddr, std::byte*)>; // false: the output has failed
-    void skip(PageAddr page);
-    [[nodiscard]] bool visitEach(std::span<const PageAddr> pages, const Visit& visit);
     [[nodiscard]] bool visitLeaves(PageAddr root, const Visit& visit);
     [[nodiscard]] bool readNode(PageAddr page, int level);
-    std::vector<PageAddr> pagesInUse(PageAddr map);
     [[nodiscard]] bool put(PageAddr address, std::byte* page);
     [[nodiscard]] bool putVector(PageAddr first, const std::string& name);
     void tellProgress();
 
+    bool isWanted(std::string_view name) const { return table.empty() || name == table; }
+
     DlWriter writer;
-    const char* const command;
-    const std::uint32_t capacity; // pages
-    const CheckedBuffer batch;
-    const PagePointer node; // one outside the batch
-    std::uint64_t told;     // when
+    const std::string table;
+    std::uint64_t told; // when
 };
+void dlReportDumpCounts(const DlDump& dump);

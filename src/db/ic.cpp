@@ -237,7 +237,7 @@ std::string icDescribeHeader(const DbLogRecord& record)
 // ---- The restart record --------------------------------------------------------------------------------------------
 //
 // 80 bytes: 0 version 1 (2), 2 length (2), 4 log mode (4), 28 a change of the mode is under way (4), 32 volume history
-// (8), 40 dump tail (8); the others tell of the last restore.
+// (8), 40 dump tail (8); of a restore that waits for the next backup 8 log epoch (4), 12 series (4), 16 number (4).
 
 namespace
 {
@@ -438,6 +438,23 @@ bool icIsRollForwardLog()
     std::array<std::byte, 80> record;
     lvmReadRestartRecord(restartIc, record);
     return LogMode(le32(&record[4])) == LogMode::rollForward;
+}
+
+IcRestoredBackup icGetRestoredBackup()
+{
+    std::array<std::byte, 80> record;
+    lvmReadRestartRecord(restartIc, record);
+    return {le32(&record[8]), le32(&record[12]), le32(&record[16])};
+}
+
+void icNoteRestoredBackup(const IcRestoredBackup& backup)
+{
+    std::array<std::byte, 80> record;
+    lvmReadRestartRecord(restartIc, record);
+    putLe32(&record[8], backup.logEpoch);
+    putLe32(&record[12], backup.series);
+    putLe32(&record[16], backup.number);
+    writeRecord(record);
 }
 
 void icBeginRestoredLog(LogMode mode)

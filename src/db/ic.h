@@ -90,6 +90,13 @@ void icBeginRestoredLog(LogMode mode); // a new one: no backup can be rolled for
 // The next backups go on with these numbers or with those that the database knows, and the first one is full.
 [[nodiscard]] IcRc icEndRestore(const IcHeader& newest);
 
+// The last backup whose pages a restore has written that goes on with the next one.
+struct IcRestoredBackup {
+    std::uint32_t logEpoch = 0, series = 0, number = 0;
+};
+IcRestoredBackup icGetRestoredBackup();
+void icNoteRestoredBackup(const IcRestoredBackup& backup);
+
 // The record's change, unless the page holds it already. Other records do nothing.
 void IcRedoLogRecord(const DbLogRecord& record);
 // The same for all of this server's own log from there on.

@@ -34,6 +34,11 @@ static void suspendChanges()
     dbSuspendLogWrites();
 }
 
+static thread_local bool makesLogRoom = false;
+IcLogRelief::IcLogRelief() { makesLogRoom = true; }
+IcLogRelief::~IcLogRelief() { makesLogRoom = false; }
+bool IcLogRelief::isMine() { return makesLogRoom; }
+
 // ---- Begin and end -------------------------------------------------------------------------------------------------
 
 static bool hasMovedRecords()
@@ -306,7 +311,7 @@ try {
     txn.emplace(HERE);
     participant = *txn ? dbParticipate(*txn) : nullptr;
     if (!participant) return icFailed;
-    participant->neverWaitsForLog = true; // it may be what makes room in it
+    participant->neverWaitsForLog = true;
     icKeepLog(type, dbMinTxnLsn());
     DBV->icbuLsn = ~logLsn{0}; // every page that changes is marked
     suspendChanges();          // those whose change was under way have ended then

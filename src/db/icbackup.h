@@ -23,6 +23,18 @@ struct IcProgress {
     std::atomic<std::uint32_t> done{0}, total{0}; // pages
 };
 
+// For the thread of a backup: what it changes in the database beside it must not wait until the log has room, since it
+// is the backup that makes that.
+class IcLogRelief
+{
+public:
+    IcLogRelief();
+    ~IcLogRelief();
+    IcLogRelief(const IcLogRelief&) = delete;
+    IcLogRelief& operator=(const IcLogRelief&) = delete;
+    static bool isMine(); // on the calling thread
+};
+
 class IcBackup
 {
 public:

@@ -22,12 +22,15 @@ bool IcRestore::readContent()
     return false;
 }
 
-static bool toVolumes(const IcRecordReader& reader, std::uint32_t capacity)
+bool IcRestore::toVolumes() const
 {
     std::vector<lvmPage> pages;
-    for (const PageAddr page : reader.pages)
-        if (page < capacity) pages.push_back({page, reader.page(pages.size())});
-    if (pages.size() == reader.pages.size() && lvmBatchWrite(lvDb, pages) == lvmOk) return true;
+    for (std::size_t i = 0; i < reader.pages.size(); i++) {
+        const PageAddr page = reader.pages[i];
+        if (page >= content.databasePages) return false;
+        if (page >= firstPage && page <= lastPage) pages.push_back({page, reader.page(i)});
+    }
+    if (pages.empty() || lvmBatchWrite(lvDb, pages) == lvmOk) return true;
     outDiagf(HERE, "Pages from %u on could not be written to the database.", reader.pages[0]);
     return false;
 }
@@ -40,7 +43,7 @@ bool IcRestore::readPages(bool toDatabase)
     for (;;) {
         if (!reader.next()) return false;
         if (reader.type != IcRecordType::pages) break;
-        if (toDatabase && !toVolumes(reader, content.databasePages)) return false;
+        if (toDatabase && !toVolumes()) return false;
         count += static_cast<std::uint32_t>(reader.pages.size());
         if (clockMonotonicNs() - told < quietNs) continue;
         told = clockMonotonicNs();

@@ -24,11 +24,13 @@ public:
     };
     [[nodiscard]] bool readLog(Log use);
 
+    PageAddr firstPage = 0, lastPage = dbNullPage; // only these go to the database
     IcContent content;
     logLsn endLsn = 0; // the moment whose state the database has then; known behind the pages
 
 private:
     [[nodiscard]] bool isAt(IcRecordType type);
+    [[nodiscard]] bool toVolumes() const;
     [[nodiscard]] bool repeat(Log use);
     [[nodiscard]] bool takeBack(Log use);
 

@@ -359,6 +359,7 @@ try {
 TbRc tbDeleteAllRows(std::string_view name)
 {
     static constexpr int rowsOfTxn = 2049;
+    static constexpr std::uint64_t mostLogKept = 1 << 20; // for a rollback: a small log has not much more
     TbRc rc = tbOk;
     while (rc == tbOk) {
         tmTxn txn(HERE);
@@ -366,8 +367,10 @@ TbRc tbDeleteAllRows(std::string_view name)
         tbHandle* table;
         if ((rc = tbOpen(txn, name, table)) != tbOk) return rc;
         if ((rc = tbSearchBounds(*table, {})) != tbOk) return rc;
+        const dbTxnDesc* const participant = DBV ? dbParticipate(txn) : nullptr;
+        const auto isLarge = [participant] { return participant && participant->grantedBytes > mostLogKept; };
         tbRow row;
-        for (int rows = 0; rows < rowsOfTxn && (rc = tbFetchNext(*table, row)) == tbOk; rows++) {
+        for (int rows = 0; rows < rowsOfTxn && !isLarge() && (rc = tbFetchNext(*table, row)) == tbOk; rows++) {
             rc = tbDelete(*table, tbColumns(row).first(static_cast<std::size_t>(table->counts().keyColumns)));
             if (rc != tbOk) return rc;
         }

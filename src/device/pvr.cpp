@@ -8,6 +8,7 @@
 #include "db/tmwaits.h"
 #include "kernel/options.h"
 #include "kernel/process.h"
+#include "messages/device.h"
 #include "messages/storage.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
@@ -39,6 +40,23 @@ const PvrTypeRow* pvrTypeOf(const DevClass& devClass)
     return nullptr;
 }
 
+// Who opens a volume again and again, with each of his transactions, has it mounted once.
+static void tellMounted(const PvrTypeRow& type, const std::string& volume)
+{
+    using User = std::pair<std::uint32_t, std::uint32_t>; // session and process
+    static constexpr std::size_t most = 10'000;
+    static std::map<std::string, User> lastUsers GUARDED_BY(mutex);
+    const ThreadContext context = pkGetThreadContext();
+    {
+        const Locked lock(mutex);
+        if (lastUsers.size() > most) lastUsers.clear();
+        const User user(context.session, context.process);
+        const auto [last, isFirst] = lastUsers.emplace(volume, user);
+        if (!isFirst && std::exchange(last->second, user) == user) return;
+    }
+    outMsgf(MOUNT_COMPLETE, type.name, volume);
+}
+
 PvrRc pvrOpen(PvrMountPoint mountPoint, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume)
 {
     const PvrTypeRow* const type = pvrTypeOf(mountPoint.devClass());
@@ -46,6 +64,7 @@ PvrRc pvrOpen(PvrMountPoint mountPoint, const PvrRequest& request, std::unique_p
     if (const PvrRc rc = type->open(request, volume)) return rc;
     mountPoint.tellVolume(request.name, request.mode);
     volume->mountPoint = std::move(mountPoint);
+    tellMounted(*type, request.name);
     return pvrOk;
 }
 
@@ -175,7 +194,7 @@ PvrRc PvrMountPoint::acquireAll(const std::vector<DevClassPointer>& classes, boo
     }
     for (std::size_t i = 0; i < classes.size(); i++)
         acquired[i].mount = &mountPoints[classes[i]->id].inUse.emplace_back(
-            PvrMount{.devClass = classes[i], .user = pkGetThreadContext()});
+            PvrMount{.devClass = classes[i], .user = pkGetThreadContext(), .since = clockSeconds()});
     return pvrOk;
 }
 

@@ -42,6 +42,7 @@ struct PvrMount { // a mount point in use
     std::string volume{}; // empty: not yet
     PvrMode mode = PvrMode::read;
     ThreadContext user{};
+    std::int64_t since = 0; // seconds since 1970
 };
 std::vector<PvrMount> pvrListMounts();
 
@@ -85,6 +86,7 @@ struct PvrRequest {
     std::uint32_t id = 0; // told in each block
     PvrMode mode = PvrMode::read;
     std::uint64_t capacity = 0; // bytes, when it is written
+    bool discards = false;      // what is written: a test of all else
 };
 
 class PvrVolume // one that is open, at its beginning at first; used by one thread at a time
@@ -117,8 +119,10 @@ struct PvrTypeRow { // a device type
     // A new volume, where the class has room for it; the seed makes names differ, and their ending (".BFS") tells
     // people what it is for. pvrEndOfVolume: there is none.
     PvrRc (*makeScratch)(const DevClass& devClass, std::uint32_t seed, const char* ending, std::string& name);
-    PvrRc (*measure)(const std::string& name, std::uint64_t& bytes); // one that is to be defined
-    void (*remove)(const std::string& name, bool isScratch);         // its data is given up; others can define it again
+    PvrRc (*measure)(const std::string& name, std::uint64_t& bytes); // one that is to be defined; pvrInUse
+    // So that no other server can define it, too; before anybody can write to it.
+    void (*claim)(const std::string& name, std::uint32_t id);
+    void (*remove)(const std::string& name, bool isScratch); // its data is given up; others can define it again
     std::string (*fullName)(const DevClass& devClass, const std::string& name);
     std::uint64_t (*freeBytes)(const DevClass& devClass); // for new volumes
     // The position so many blocks further, or before it; null: only the device can tell.

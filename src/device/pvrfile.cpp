@@ -1,5 +1,6 @@
 // FILE volumes: each is one file in a directory of its class. Block n begins at n times the size of a block; behind a
 // shorter one the file has a hole, which takes no room on the disk. See docs/volumes.md.
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <map>
@@ -45,6 +46,7 @@ private:
 
 int FileVolume::open()
 {
+    if (request.discards) return 0;
     static constexpr unsigned modes[] = {fileRead, fileRead | fileWrite,
                                          fileRead | fileWrite | fileCreate | filePrivate};
     if (const int error = file.open(request.name, modes[static_cast<int>(request.mode)])) return error;
@@ -60,6 +62,7 @@ static PvrRc openFile(const PvrRequest& request, std::unique_ptr<PvrVolume>& vol
         outMsgf(PVR_FILE_OPEN_FAILURE, error, request.name, request.name);
         return error == ENOENT || error == EACCES ? pvrNoVolume : pvrFailed;
     }
+    if (request.discards) outMsgf(NOT_REALLY_WRITING, request.name);
     volume = std::move(opened);
     return pvrOk;
 }
@@ -115,7 +118,7 @@ PvrRc FileVolume::write(std::span<std::byte> block)
     }
     const auto bytes = static_cast<std::uint32_t>(block.size() - pvrBlockHeader);
     pvrPutBlock(block.data(), {request.id, static_cast<std::uint32_t>(next), bytes});
-    const int error = file.writeAt(offset, block);
+    const int error = request.discards ? 0 : file.writeAt(offset, block);
     if (isDiskFull(error)) return cutAt(offset);
     if (error) {
         outMsgf(PVR_FILE_WRITE_FAILURE, request.name);
@@ -168,7 +171,7 @@ PvrRc FileVolume::readNext(std::span<std::byte> block, std::size_t& size)
 
 PvrRc FileVolume::flush()
 {
-    const int error = file.sync();
+    const int error = request.discards ? 0 : file.sync();
     if (!error) return pvrOk;
     outMsgf(PVR_FILE_FLUSH_FAILURE, request.name);
     return isDiskFull(error) ? pvrEndOfVolume : pvrIoError;
@@ -223,10 +226,8 @@ static std::uint64_t freeBytes(const DevClass& devClass)
 
 // ---- Volumes that are not open -------------------------------------------------------------------------------------
 
-static PvrRc makeScratch(const DevClass& devClass, std::uint32_t seed, const char* ending, std::string& name)
+static PvrRc makeIn(const std::string& directory, std::uint32_t seed, const char* ending, std::string& name)
 {
-    std::string directory;
-    if (const PvrRc rc = chooseDirectory(devClass, directory)) return rc;
     for (;; seed++) {
         char text[16];
         std::snprintf(text, sizeof text, "/%08X", seed);
@@ -240,25 +241,53 @@ static PvrRc makeScratch(const DevClass& devClass, std::uint32_t seed, const cha
     }
 }
 
+// Where one directory takes no file, the next one may.
+static PvrRc makeScratch(const DevClass& devClass, std::uint32_t seed, const char* ending, std::string& name)
+{
+    PvrRc rc = pvrFailed;
+    for (std::size_t tries = devClass.directories.size(); rc && tries > 0; tries--) {
+        std::string directory;
+        if (const PvrRc none = chooseDirectory(devClass, directory)) return none;
+        rc = makeIn(directory, seed, ending, name);
+    }
+    return rc;
+}
+
+// Where databases, disks and volumes of any server have their marks.
+static constexpr std::size_t markedBytes = 1 << 20;
+
+// What begins with anything but zeros is somebody's, be it a volume of another server, its database or a document.
 static PvrRc measure(const std::string& name, std::uint64_t& bytes)
 {
     File file;
-    if (file.open(name, fileRead) || file.size(bytes)) return pvrNoVolume;
+    if (file.open(name, fileRead | fileWrite) || file.size(bytes)) return pvrNoVolume;
     if (!file.lock()) return pvrInUse;
-    std::byte first[pvrBlockHeader];
+    std::vector<std::byte> first(std::min<std::uint64_t>(bytes, markedBytes));
     std::size_t got = 0;
-    PvrBlock header;
     if (file.readAt(0, first, got)) return pvrNoVolume;
-    return got == sizeof first && pvrReadBlock(first, header) ? pvrInUse : pvrOk;
+    const auto isZero = [](std::byte one) { return one == std::byte{0}; };
+    return std::all_of(first.begin(), first.end(), isZero) ? pvrOk : pvrInUse;
 }
 
-// A file that somebody else has made stays. Without its first header it can become a volume again.
+// Until something is written there its first block is an empty one.
+static void claim(const std::string& name, std::uint32_t id)
+{
+    std::byte first[pvrBlockHeader];
+    pvrPutBlock(first, {.volume = id});
+    File file;
+    int error = file.open(name, fileRead | fileWrite);
+    if (!error) error = file.writeAt(0, first);
+    if (error) outDiagf(HERE, "Error %d marking the file of volume %s.", error, name.c_str());
+}
+
+// A file that somebody else has made stays. Without its beginning it can become a volume again.
 static void removeVolume(const std::string& name, bool isScratch)
 {
-    static constexpr std::byte zeros[pvrBlockHeader] = {};
     File file;
+    std::uint64_t bytes = 0;
     int error = isScratch ? fileRemove(name) : file.open(name, fileRead | fileWrite);
-    if (!error && !isScratch) error = file.writeAt(0, zeros);
+    if (!error && !isScratch) error = file.size(bytes);
+    if (!error && bytes) error = file.writeAt(0, std::vector<std::byte>(std::min<std::uint64_t>(bytes, markedBytes)));
     if (error && error != ENOENT) outDiagf(HERE, "Error %d giving up the file of volume %s.", error, name.c_str());
 }
 
@@ -284,5 +313,5 @@ static std::string_view attributes()
     return record;
 }
 
-const PvrTypeRow pvrFileType{DeviceType::file, typeName,     attributes, openFile,  makeScratch,
-                             measure,          removeVolume, fullName,   freeBytes, move};
+const PvrTypeRow pvrFileType{DeviceType::file, typeName, attributes, openFile, makeScratch, measure, claim,
+                             removeVolume,     fullName, freeBytes,  move};

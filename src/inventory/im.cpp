@@ -156,27 +156,21 @@ static void showFlag(outStreamDesc* out, const char* name, bool flag)
 void imShowGlobalVars(outStreamDesc* out)
 {
     struct State {
-        std::uint64_t lastId, highId, compressionHigh;
-        bool expirationRuns, compressionIsKnown, retentionIsVerified;
+        std::uint64_t lastId, highId;
+        bool expirationRuns, retentionIsVerified;
         ObjectRange range;
     };
     const State state = [] {
         const Locked lock(IMV->mutex);
-        return State{IMV->lastId,
-                     IMV->highId,
-                     IMV->compressionHigh,
-                     IMV->expirationRuns,
-                     IMV->compressionIsKnown,
-                     IMV->retentionIsVerified,
-                     IMV->range};
+        return State{IMV->lastId, IMV->highId, IMV->expirationRuns, IMV->retentionIsVerified, IMV->range};
     }();
     outPrintf(out, "Inventory Global Variables:~");
     showId(out, "Last Object Id", state.lastId);
     showId(out, "HWM Object Id", state.highId);
-    showId(out, "HWM Compression Object Id", state.compressionHigh);
+    showId(out, "HWM Compression Object Id", 0); // no object is marked as not worth it
     outPrintf(out, "%25s : %d Hours~", "Expiration Interval", static_cast<int>(options.expirationIntervalHours));
     showFlag(out, "Expiration Running", state.expirationRuns);
-    showFlag(out, "Compression State Known", state.compressionIsKnown);
+    showFlag(out, "Compression State Known", false);
     outPrintf(out, "%25s : %s~", "SET OBJECTR Begin Time", DateTimeStr(state.range.begin).c_str());
     outPrintf(out, "%25s : %s~", "SET OBJECTR End Time", DateTimeStr(state.range.end).c_str());
     showId(out, "SET OBJECTR lower ObjId", state.range.low);
@@ -203,61 +197,5 @@ ImRc imGetObjectRange(outStreamDesc* out, ObjectRange& range)
                   imFormatId(range.high).c_str());
         return imNotFound;
     }
-    return imOk;
-}
-
-// ---- The mark for compression --------------------------------------------------------------------------------------
-
-static ImRc writeCompressionMark(std::optional<std::uint64_t> id)
-{
-    tmTxn txn(HERE);
-    if (!txn) {
-        outMsgf(DIAG_TXN_FAILED, HERE);
-        return imInternal;
-    }
-    if (ImLockGlobalAttributes(txn, LockMode::sharedIntentExclusive)) return imInternal;
-    ImAttributes attributes;
-    attributes.compressionHigh = id;
-    const int rc = imAttributes.update(txn, attributes, &ImAttributes::compressionHigh);
-    if (const ImRc failed = imTableRc(HERE, rc, DIAG_TB_UPDATE, imAttributes)) return failed;
-    return imCommit(HERE, txn);
-}
-
-ImRc imSetHwmCompression(std::uint64_t id)
-{
-    std::uint64_t current;
-    {
-        const Locked lock(IMV->mutex);
-        const XLatchHeld latch(IMV->idLatch, IMV->mutex, HERE);
-        current = IMV->compressionHigh;
-        if (!current) {
-            ImRc rc;
-            {
-                const Unlocked unlocked(IMV->mutex);
-                rc = writeCompressionMark(id);
-            }
-            if (rc) return rc;
-            IMV->compressionHigh = id;
-            IMV->compressionIsKnown = true;
-        }
-    }
-    if (current)
-        outDiagf(HERE, "The mark for compression stays at %s and is not set to %s.", imFormatId(current).c_str(),
-                 imFormatId(id).c_str());
-    return imOk;
-}
-
-ImRc imResetHwmCompression()
-{
-    const Locked lock(IMV->mutex);
-    const XLatchHeld latch(IMV->idLatch, IMV->mutex, HERE);
-    ImRc rc;
-    {
-        const Unlocked unlocked(IMV->mutex);
-        rc = writeCompressionMark(std::nullopt);
-    }
-    if (rc) return rc;
-    IMV->compressionHigh = 0;
-    IMV->compressionIsKnown = false;
     return imOk;
 }

@@ -75,11 +75,6 @@ void imShowGlobalVars(outStreamDesc* out);
 // The objects that SET OBJECTRANGE has chosen. imNotFound: none, or the range makes no sense, which is told.
 [[nodiscard]] ImRc imGetObjectRange(outStreamDesc* out, ObjectRange& range);
 
-// Up to which id no object can profit from compression any more. A mark stays until it is reset, which whoever stores
-// imported objects does. Both have transactions of their own.
-[[nodiscard]] ImRc imSetHwmCompression(std::uint64_t id);
-[[nodiscard]] ImRc imResetHwmCompression();
-
 // ---- Nodes ---------------------------------------------------------------------------------------------------------
 
 // With the node itself, in the same transaction. imNodeExists, imLockConflict, ...
@@ -129,23 +124,3 @@ std::string imDataTypeName(std::uint8_t setData); // of an object set
 // transaction the names are taken as they are.
 [[nodiscard]] ImRc SetDisplayName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, StoredNames names,
                                   std::size_t longest, std::string_view prefix, std::string& shown);
-
-// ---- Tables of contents --------------------------------------------------------------------------------------------
-
-struct ObjectPosition {   // where in an object set an object lies
-    std::uint64_t id = 0; // the key
-    std::uint64_t set = 0;
-    Date stamp{};
-    std::uint32_t order1 = 0;
-    std::uint64_t orders2And3 = 0, orders4And5 = 0;
-    std::uint32_t volume = 0;
-    std::string place{};
-};
-struct ImTocTables { // for one who reads a table of contents; gone with it
-    std::unique_ptr<tbHandle> backupObjects{}, storedObjects{}, filespaces{}, groupMembers{}, groupLeaders{};
-    std::unique_ptr<tbHandle> positions{}, nameParts{}, namePartsById{};
-};
-[[nodiscard]] ImRc imCreateTocTempTables(ImTocTables& tables);
-[[nodiscard]] ImRc imInsertTempFs(tbHandle& table, const Filespace& fs);                        // unless it is there
-[[nodiscard]] ImRc imInsertTempObjectPosition(tbHandle& table, const ObjectPosition& position); // in place of another
-[[nodiscard]] ImRc imGetObjectPosition(tbHandle& table, std::uint64_t id, ObjectPosition& position);

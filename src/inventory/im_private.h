@@ -40,15 +40,13 @@ struct ImVars {
     explicit ImVars(bool isUtility) : isUtility(isUtility) {}
     const bool isUtility; // the process repairs or moves the database, and serves nobody
 
-    // Who changes object ids or the mark for compression holds the latch, and the mutex only to take it and to write
-    // the result. The mutex is never held across table work.
+    // Who changes object ids holds the latch, and the mutex only to take it and to write the result. The mutex is never
+    // held across table work.
     pkMutex mutex{"&IMV->mutex", LockRank::inventory};
     XLatch idLatch;
 
     // Ids are given out from memory, up to the mark that stands in the table.
     std::uint64_t lastId GUARDED_BY(mutex) = 0, highId GUARDED_BY(mutex) = 0;
-    std::uint64_t compressionHigh GUARDED_BY(mutex) = 0; // 0: no mark is set
-    bool compressionIsKnown GUARDED_BY(mutex) = false;
     bool retentionIsVerified GUARDED_BY(mutex) = false;
     ObjectRange range GUARDED_BY(mutex);              // see imGetObjectRange
     std::multiset<FsKey> deletedFs GUARDED_BY(mutex); // once for each deletion that works on it
@@ -128,9 +126,6 @@ public:
     std::vector<ImAuthInfo> definedRules{}, deletedRules{}; // told when it has committed
 
     bool addsFs = false; // what it sees of filespaces may never be true for others
-    std::uint32_t lanFree = 0;
-    FsKey delimiterOf{}; // the last filespace whose names were taken apart
-    char delimiter = ' ';
 };
 // The inventory's part of a transaction. Null: the transaction is at its end already; that is imNoMemory.
 ImTxn* ImParticipate(tmTxnDesc* txn);
@@ -185,6 +180,9 @@ enum class ImRank { older, lastOfSeveral, only };
 [[nodiscard]] ImRc ResetDeactivationDate(tmTxnDesc* txn, BackupObject& row, Date date);
 [[nodiscard]] ImRc ExpireObject(tmTxnDesc* txn, BackupObject& row);
 [[nodiscard]] ImRc RebindVersion(tmTxnDesc* txn, BackupObject& row, std::uint32_t managementClass);
+
+// Each version takes a long name for itself, and gives it back for itself.
+[[nodiscard]] ImRc RenameBackupVersion(tmTxnDesc* txn, BackupObject row, StoredNames names);
 
 // A new version, whose texts are taken out of the insert, and its rows: as the version stands, active or not.
 BackupObject imNewVersion(struct ImBackupInsert& backup, Date date);

@@ -47,23 +47,17 @@ static ImRc insertRows(tmTxnDesc* txn, const ArchiveObject& archive, const Store
     return imTableRc(HERE, rc, DIAG_TB_INSERT, expiringObjects);
 }
 
-ImRc imInsertArchive(tmTxnDesc* txn, const ImRequester& requester, const ImArchiveInsert& archive)
+// Without a date its retention waits for an event.
+static ImRc store(tmTxnDesc* txn, const ImArchiveInsert& archive, const Date& inserted, std::optional<Date> retention)
 {
     const ImObjectDesc& name = archive.object;
-    if (imIsObjectSet(name.type)) return imInternal;
-    ImTxn* part;
-    if (const ImRc rc = imPrepareUpdate(txn, part, ImCopy::archive, name.node, name.fs, archive.id, changes)) return rc;
-    const PolicyPointer policy = pmOpenDomain(name.node);
-    const auto kept = policy ? policy->archiveDays(archive.managementClass) : std::nullopt;
-    if (!kept) return imNoRetention;
-
-    ArchiveObject row{name.node, name.fs, name.type, name.high, name.low, name.copyGroup, archive.id, requester.date};
+    ArchiveObject row{name.node, name.fs, name.type, name.high, name.low, name.copyGroup, archive.id, inserted};
     row.info = archive.info;
     row.owner = archive.owner;
     row.description = archive.description;
     row.managementClass = archive.managementClass;
     if (archive.attribute) row.attribute = archive.attribute;
-    if (!kept->beginWithEvent) row.retention = requester.date;
+    if (retention) row.retention = *retention;
     if (const ImRc rc = ImInsertLongName(txn, row.node, row.fs, row.high, row.low)) return rc;
     if (const ImRc rc = wrapKey(txn, archive, row.clientKey)) return rc;
     if (const ImRc rc = imStoreInfo(txn, row)) return rc;
@@ -72,7 +66,34 @@ ImRc imInsertArchive(tmTxnDesc* txn, const ImRequester& requester, const ImArchi
     object.headerSize = archive.headerSize;
     object.clientKey = row.clientKey;
     if (const ImRc rc = insertRows(txn, row, object)) return rc;
-    return part->isConverted ? imUpdateArchDescription(txn, row, requester.date) : imOk;
+    return isConverted(txn, row.node) ? imUpdateArchDescription(txn, row, inserted) : imOk;
+}
+
+// What policy says of it; none: it has no place for such archives.
+static ImRc admit(tmTxnDesc* txn, const ImArchiveInsert& archive, std::optional<ArchiveDays>& kept)
+{
+    const ImObjectDesc& name = archive.object;
+    if (imIsObjectSet(name.type)) return imInternal;
+    if (imIsLongNameReference(name.high)) return imNameTaken;
+    ImTxn* part;
+    if (const ImRc rc = imPrepareUpdate(txn, part, ImCopy::archive, name.node, name.fs, archive.id, changes)) return rc;
+    const PolicyPointer policy = pmOpenDomain(name.node);
+    if (policy) kept = policy->archiveDays(archive.managementClass);
+    return kept ? imOk : imNoRetention;
+}
+
+ImRc imInsertArchive(tmTxnDesc* txn, const ImRequester& requester, const ImArchiveInsert& archive)
+{
+    std::optional<ArchiveDays> kept;
+    if (const ImRc rc = admit(txn, archive, kept)) return rc;
+    return store(txn, archive, requester.date, kept->beginWithEvent ? std::nullopt : std::optional(requester.date));
+}
+
+ImRc imImportArchive(tmTxnDesc* txn, const ImRequester&, const ImArchiveImport& change)
+{
+    std::optional<ArchiveDays> kept;
+    const ImRc rc = admit(txn, change.archive, kept);
+    return rc ? rc : store(txn, change.archive, change.inserted, change.retention);
 }
 
 // ---- Changes of stored archives ------------------------------------------------------------------------------------
@@ -115,6 +136,7 @@ static ImRc rename(tmTxnDesc* txn, const ArchiveObject& before, const ArchiveObj
 ImRc imRenameArchive(tmTxnDesc* txn, const ImRequester& requester, const ImArchiveRename& change)
 {
     ArchiveObject before;
+    if (imIsLongNameReference(change.to.high)) return imNameTaken;
     if (const ImRc rc = lockVisible(txn, change.id, requester, before)) return rc;
     if (hasFixedNames(before.type) || change.to.fs != before.fs || change.to.type != before.type) return imFixedName;
     ArchiveObject after = before;

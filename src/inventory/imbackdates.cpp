@@ -13,6 +13,15 @@ static Date deactivated(const BackupObject& row)
     return row.state == ImState::active ? foreverDate : row.deactivated.value_or(noDate);
 }
 
+// Whether the version went when a newer one came. Others can lie between them, from a file that got this name later.
+static bool hasSuccessor(const Versions& newestFirst, std::size_t which)
+{
+    const Date date = deactivated(newestFirst[which]);
+    return date >= newestFirst[which].inserted &&
+           std::any_of(newestFirst.begin(), newestFirst.begin() + static_cast<std::ptrdiff_t>(which),
+                       [&date](const BackupObject& newer) { return newer.inserted == date; });
+}
+
 // Those of the right dates, newest first. What expires anyway is left alone, and so is all that is older.
 static Versions findWrong(Versions versions)
 {
@@ -23,7 +32,7 @@ static Versions findWrong(Versions versions)
         const BackupObject& next = versions[i - 1];
         const Date date = deactivated(row);
         if (date.isNone()) break;
-        if (date.isForever()) continue; // the clock was set back when it was stored
+        if (date.isForever() || hasSuccessor(versions, i)) continue; // forever: the clock was set back then
         const bool isEarly = date < row.inserted || (i + 1 < versions.size() && date < deactivated(versions[i + 1]) &&
                                                      !deactivated(versions[i + 1]).isForever());
         if (!isEarly && date <= next.inserted && date <= deactivated(next)) continue;

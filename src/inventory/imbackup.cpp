@@ -33,7 +33,7 @@ ImRc Deactivate(tmTxnDesc* txn, BackupObject& row, Date date, bool hasActive)
     row.state = ImState::inactive;
     row.deactivated = date;
     if (const ImRc rc = insertBackup(txn, row)) return rc;
-    if (const ImRc rc = imChangeActiveData(txn, row.id, row.state)) return rc;
+    if (const ImRc rc = imChangeActiveData(txn, row, row.state)) return rc;
     if (!imHasExpiringEntry(row)) return imOk;
     ExpiringObject entry = imExpiringEntry(row);
     if (hasActive) entry.hasActive = 1;
@@ -233,7 +233,7 @@ static ImRc replaceActive(tmTxnDesc* txn, BackupObject& row, std::uint32_t& rebi
     if (row.inserted < active.inserted) {
         row.state = ImState::inactive;
         row.deactivated = LocalDate();
-        return imChangeActiveData(txn, row.id, row.state);
+        return imChangeActiveData(txn, row, row.state);
     }
     active.managementClass = row.managementClass;
     return Deactivate(txn, active, row.inserted, true);

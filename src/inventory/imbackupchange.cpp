@@ -50,7 +50,7 @@ static ImRc reactivate(tmTxnDesc* txn, BackupObject& row)
     row.state = ImState::active;
     row.deactivated.reset();
     if (const int rc = backupObjects.insert(txn, row)) return imTableRc(HERE, rc, DIAG_TB_INSERT, backupObjects);
-    if (const ImRc rc = imChangeActiveData(txn, row.id, row.state)) return rc;
+    if (const ImRc rc = imChangeActiveData(txn, row, row.state)) return rc;
     if (!imHasExpiringEntry(row)) return imOk;
     return imTableRc(HERE, expiringObjects.remove(txn, entry), DIAG_TB_DELETE, expiringObjects);
 }
@@ -122,8 +122,7 @@ static bool canBeRenamed(ImObject type)
            type == ImObject::groupBase || type == ImObject::groupDifference;
 }
 
-// Each version takes a long name for itself, and will give it back for itself.
-static ImRc RenameBackupVersion(tmTxnDesc* txn, BackupObject row, StoredNames names)
+ImRc RenameBackupVersion(tmTxnDesc* txn, BackupObject row, StoredNames names)
 {
     if (const ImRc rc = ImInsertLongName(txn, row.node, row.fs, names.high, names.low)) return rc;
     if (const ImRc rc = ImDeleteLongName(txn, row.node, row.fs, row.high, row.low)) {

@@ -180,16 +180,6 @@ static bool isKnown(const ImBackupImport& change, const Chain& chain)
     return true;
 }
 
-static ImRc forgetCompressionMark()
-{
-    bool isSet;
-    {
-        const Locked lock(IMV->mutex);
-        isSet = IMV->compressionHigh;
-    }
-    return isSet ? imResetHwmCompression() : imOk;
-}
-
 ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport change)
 {
     Chain chain;
@@ -215,7 +205,6 @@ ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport
     if (const ImRc rc = imInsertVersion(txn, row, backup)) return rc;
     for (const ImImportedGroup& one : change.groups)
         if (const ImRc rc = recordGroup(txn, change.name, row, type, one)) return rc;
-    if (const ImRc rc = forgetCompressionMark()) return rc;
     if (!change.isMerged) return imOk;
     const bool hasActive = chain.active || row.state == ImState::active;
     return ProcessInactiveVersions(txn, row, imVersionLimit(*group, hasActive), row.managementClass);

@@ -41,11 +41,13 @@ static ChangePlace placeOf(const ImGroupAssign& change)
     return {.kind = ImCopy::backup, .id = change.leader, .mode = LockMode::exclusive};
 }
 static ChangePlace placeOf(const ImArchiveInsert& file) { return {ImCopy::archive, file.object.node, file.object.fs}; }
+static ChangePlace placeOf(const ImArchiveImport& change) { return placeOf(change.archive); }
 static ChangePlace placeOf(const ImArchiveRename& change) { return {.kind = ImCopy::archive, .id = change.id}; }
 static ChangePlace placeOf(const ImArchiveDelete& change) { return {.kind = ImCopy::archive, .id = change.id}; }
 static ChangePlace placeOf(const ImArchiveBeginRetention&) { return {}; }
 static ChangePlace placeOf(const ImSpaceMgKey& file) { return {ImCopy::spaceManaged, file.node, file.fs}; }
 static ChangePlace placeOf(const ImSpaceMgInsert& change) { return placeOf(change.file); }
+static ChangePlace placeOf(const ImSpaceMgImport& change) { return placeOf(change.file); }
 static ChangePlace placeOf(const ImSpaceMgUpdate& change) { return placeOf(change.file); }
 static ChangePlace placeOf(const ImSpaceMgDelete& change) { return placeOf(change.file); }
 
@@ -122,11 +124,13 @@ struct ChangeMaker {
     }
 
     ImRc operator()(ImArchiveInsert& change) const { return imInsertArchive(txn, requester, change); }
+    ImRc operator()(ImArchiveImport& change) const { return imImportArchive(txn, requester, change); }
     ImRc operator()(ImArchiveRename& change) const { return imRenameArchive(txn, requester, change); }
     ImRc operator()(ImArchiveDelete& change) const { return imDeleteArchive(txn, requester, change.id); }
     ImRc operator()(ImArchiveBeginRetention& change) const { return imUpdateArchiveRetInit(txn, requester, change.id); }
 
     ImRc operator()(ImSpaceMgInsert& change) const { return imInsertSpaceMg(txn, requester, change); }
+    ImRc operator()(ImSpaceMgImport& change) const { return imImportSpaceMg(txn, requester, change); }
     ImRc operator()(ImSpaceMgUpdate& change) const { return imUpdateSpaceMg(txn, requester, change); }
     ImRc operator()(ImSpaceMgDelete& change) const { return imDeleteSpaceMg(txn, requester, change.file); }
 
@@ -146,7 +150,8 @@ private:
 static ImRc answer(const ImChange& change, ImRc rc)
 {
     if (rc == imLockConflict && (is<ImBackupInsert>(change) || is<ImArchiveInsert>(change))) return imStoreConflict;
-    const bool tellsMore = is<ImBackupRename>(change) || is<ImBackupMerge>(change) || is<ImBackupImport>(change);
+    const bool tellsMore = is<ImBackupRename>(change) || is<ImBackupMerge>(change) || is<ImBackupImport>(change) ||
+                           is<ImArchiveImport>(change);
     return rc == imNoFs && !tellsMore ? imNotFound : rc;
 }
 

@@ -108,6 +108,11 @@ struct ImArchiveInsert {
     std::uint8_t attribute = 0;
     std::string clientKey{};
 };
+struct ImArchiveImport { // of another server
+    ImArchiveInsert archive{};
+    Date inserted{};
+    std::optional<Date> retention{}; // when it began; none: it waits for its event
+};
 struct ImArchiveRename {
     std::uint64_t id = 0;
     ImObjectDesc to{};
@@ -134,6 +139,10 @@ struct ImSpaceMgInsert {
     std::uint32_t managementClass = 0;
     std::uint16_t headerSize = 0;
 };
+struct ImSpaceMgImport { // of another server
+    ImSpaceMgInsert file{};
+    Date inserted{};
+};
 struct ImSpaceMgUpdate { // what is not given stays
     ImSpaceMgKey file{};
     std::uint32_t domain = 0;
@@ -144,10 +153,10 @@ struct ImSpaceMgDelete {
     ImSpaceMgKey file{};
 };
 
-using ImChange =
-    std::variant<ImBackupInsert, ImBackupImport, ImBackupRebind, ImBackupRename, ImBackupMerge, ImBackupDelete,
-                 ImBackupDeactivate, ImBackupUpdate, ImGroupAssign, ImArchiveInsert, ImArchiveRename, ImArchiveDelete,
-                 ImArchiveBeginRetention, ImSpaceMgInsert, ImSpaceMgUpdate, ImSpaceMgDelete>;
+using ImChange = std::variant<ImBackupInsert, ImBackupImport, ImBackupRebind, ImBackupRename, ImBackupMerge,
+                              ImBackupDelete, ImBackupDeactivate, ImBackupUpdate, ImGroupAssign, ImArchiveInsert,
+                              ImArchiveImport, ImArchiveRename, ImArchiveDelete, ImArchiveBeginRetention,
+                              ImSpaceMgInsert, ImSpaceMgImport, ImSpaceMgUpdate, ImSpaceMgDelete>;
 
 struct ImRequester { // what others own is refused: imWrongOwner
     std::uint32_t node = 0;
@@ -190,10 +199,13 @@ private:
 [[nodiscard]] ImRc imRemoveGroupMembers(tmTxnDesc* txn, const ImRequester& requester, const ImGroupAssign& change);
 
 [[nodiscard]] ImRc imInsertArchive(tmTxnDesc* txn, const ImRequester& requester, const ImArchiveInsert& archive);
+[[nodiscard]] ImRc imImportArchive(tmTxnDesc* txn, const ImRequester& requester, const ImArchiveImport& change);
 [[nodiscard]] ImRc imRenameArchive(tmTxnDesc* txn, const ImRequester& requester, const ImArchiveRename& change);
 [[nodiscard]] ImRc imDeleteArchive(tmTxnDesc* txn, const ImRequester& requester, std::uint64_t id);
 [[nodiscard]] ImRc imUpdateArchiveRetInit(tmTxnDesc* txn, const ImRequester& requester, std::uint64_t id);
 
 [[nodiscard]] ImRc imInsertSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgInsert& file);
+// imNameHasVersions: one with that external id is here, whoever has it.
+[[nodiscard]] ImRc imImportSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgImport& change);
 [[nodiscard]] ImRc imUpdateSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgUpdate& change);
 [[nodiscard]] ImRc imDeleteSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgKey& file);

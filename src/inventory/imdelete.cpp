@@ -8,6 +8,7 @@
 #include "inventory/imretention.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
+#include "storage/ss.h" // whether there are pools for active data
 
 static ImRc unlessForced(ImRc rc, bool isForced)
 {
@@ -55,9 +56,53 @@ ImRc imDestroyBitfile(tmTxnDesc* txn, std::uint64_t id, bool isForced)
     return imInternal;
 }
 
-ImRc imChangeActiveData(tmTxnDesc* txn, std::uint64_t id, ImState state)
+// ---- Active data ---------------------------------------------------------------------------------------------------
+
+// By another difference than this one. One whose row is still to come is being stored just now.
+static ImRc isBaseOfActive(tmTxnDesc* txn, const BackupObject& base, std::uint64_t except, bool& is)
 {
+    int rc = tbOk;
+    is = false;
+    if (!(imGetGroupMap(base) & imDeltaLeader)) return imOk;
+    for (const GroupMember& delta : groupMembers.scan(txn, rc, base.node, base.fs, base.id, ImGroup::delta)) {
+        BackupObject row;
+        const ImRc found = delta.member == except ? imOk : ImGetBackupRow(txn, delta.member, row);
+        if (found && found != imNotFound) return found;
+        is = delta.member != except && (found || row.state == ImState::active);
+        if (is) return imOk;
+    }
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
+}
+
+static ImRc changeUnlessNeeded(tmTxnDesc* txn, const BackupObject& backup, std::uint64_t except, ImState state)
+{
+    bool isNeeded;
+    const std::uint64_t id = backup.id;
+    const ImRc rc = isBaseOfActive(txn, backup, except, isNeeded);
+    if (rc || isNeeded) return rc;
     return answerOf(state == ImState::active ? AfIncrActiveLogOcc(txn, id) : AfDecrInactiveLogOcc(txn, id), id);
+}
+
+ImRc imChangeActiveData(tmTxnDesc* txn, const BackupObject& backup, ImState state)
+{
+    if (!ssAreActivePoolsDefined(txn)) return imOk;
+    if (const ImRc rc = changeUnlessNeeded(txn, backup, 0, state)) return rc;
+    if (!(imGetGroupMap(backup) & imDeltaMember) || !backup.groupId) return imOk;
+    BackupObject base;
+    const ImRc found = ImGetBackupRow(txn, *backup.groupId, base);
+    if (found) return found == imNotFound ? imOk : found;
+    return base.state == ImState::active ? imOk : changeUnlessNeeded(txn, base, backup.id, state);
+}
+
+ImRc imGetActiveInactiveState(tmTxnDesc* txn, std::uint64_t id, ImState& state)
+{
+    BackupObject row;
+    bool isNeeded = false;
+    state = ImState::inactive;
+    ImRc rc = ImGetBackupRow(txn, id, row);
+    if (!rc && row.state == ImState::inactive) rc = isBaseOfActive(txn, row, 0, isNeeded);
+    if (!rc && (row.state == ImState::active || isNeeded)) state = ImState::active;
+    return rc == imNotFound ? imOk : rc;
 }
 
 // ---- One object with what depends on it ----------------------------------------------------------------------------

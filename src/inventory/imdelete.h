@@ -23,8 +23,10 @@ struct ImDeletion {
 
 // Only the data. Forced: imNotFound when there is none; else that is an error.
 [[nodiscard]] ImRc imDestroyBitfile(tmTxnDesc* txn, std::uint64_t id, bool isForced);
-// For active-data pools: a backup has this state now, or is deleted while it is active.
-[[nodiscard]] ImRc imChangeActiveData(tmTxnDesc* txn, std::uint64_t id, ImState state);
+// For active-data pools, which have what active backups need: a backup has this state now, or is deleted while it is
+// active. The base of an active difference counts as active, too.
+[[nodiscard]] ImRc imChangeActiveData(tmTxnDesc* txn, const BackupObject& backup, ImState state);
+[[nodiscard]] ImRc imGetActiveInactiveState(tmTxnDesc* txn, std::uint64_t id, ImState& state);
 
 // The same answer of the other services. One that they do not have is an internal error there.
 [[nodiscard]] ImRc imRcOf(BfRc rc);

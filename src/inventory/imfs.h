@@ -88,7 +88,6 @@ using ImPattern = std::optional<std::string>; // encoded; none: all names fit, w
 // Whether one of the node's filespaces is like that; also when they cannot be read.
 [[nodiscard]] bool imNodeHasUnicodeFs(tmTxnDesc* txn, std::uint32_t node);
 [[nodiscard]] ImRc imNodeHasLongNameFs(tmTxnDesc* txn, std::uint32_t node, bool& has);
-[[nodiscard]] bool imNodeHasEncryptedFs(std::uint32_t node);
 
 // The names of all nodes' filespaces that fit a list of patterns, "/a*,/b", as typed.
 [[nodiscard]] ImRc imMatchFileSpaces(tmTxnDesc* txn, std::string_view patterns, std::set<std::string>& names);
@@ -100,4 +99,3 @@ using ImPattern = std::optional<std::string>; // encoded; none: all names fit, w
 
 [[nodiscard]] ImRc imFsHasBackupObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, bool& has);
 [[nodiscard]] ImRc imFsHasArchiveObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, bool& has);
-[[nodiscard]] ImRc imFsHasSpaceMgObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, bool& has);

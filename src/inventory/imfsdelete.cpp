@@ -9,6 +9,7 @@
 #include "inventory/im_private.h"
 #include "inventory/imfs.h"
 #include "inventory/imrestore.h"
+#include "kernel/admavail.h"
 #include "kernel/process.h"
 #include "messages/inventory.h"
 #include "messages/node.h"
@@ -218,7 +219,10 @@ static bool deleteAll(const ImFsDeletion& deletion, procStatus& status, outStrea
         isAnyKept = isAnyKept || rc == imRetained;
         if (rc == imRetained) rc = imOk; // the others can go
     }
-    if (rc || status.isCancelled()) forget(deletion, deletion.ids);
+    if (admIsHalting())
+        hide(deletion.node, deletion.ids); // the next start goes on with what is left
+    else if (rc || status.isCancelled())
+        forget(deletion, deletion.ids);
     if (rc == imNoLogSpace) outTextLogf(out, IMFS_NO_LOG_SPACE);
     if (rc == imNoDbSpace) outTextLogf(out, IMFS_NO_DB_SPACE);
     const bool isCancelled = status.isCancelled() || rc == imCancelled;

@@ -117,19 +117,6 @@ ImRc imNodeHasLongNameFs(tmTxnDesc* txn, std::uint32_t node, bool& has)
         txn, node, [](const Filespace& fs) { return fs.longNames == 1; }, has);
 }
 
-bool imNodeHasEncryptedFs(std::uint32_t node)
-{
-    tmTxn txn(HERE);
-    if (!txn) {
-        outMsgf(DIAG_TXN_FAILED, HERE);
-        return false;
-    }
-    bool has;
-    return !hasFs(
-               txn, node, [](const Filespace& fs) { return fs.encrypted == 1; }, has) &&
-           has;
-}
-
 // ---- Names that fit ------------------------------------------------------------------------------------------------
 
 static constexpr int nameColumn = 2; // of "Filespaces"
@@ -196,8 +183,4 @@ ImRc imFsHasBackupObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, 
 ImRc imFsHasArchiveObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, bool& has)
 {
     return hasRow(txn, archiveObjects, has, node, id);
-}
-ImRc imFsHasSpaceMgObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, bool& has)
-{
-    return hasRow(txn, spaceManagedObjects, has, node, id);
 }

@@ -77,6 +77,7 @@ struct ImAttributePair {
 
 // ---- Of all objects ------------------------------------------------------------------------------------------------
 
+[[nodiscard]] ImRc ImSetObjectGroupMembers(tmTxnDesc* txn, const MixedGroupMember& relationship);
 [[nodiscard]] ImRc ImDeleteObjectGroupMember(tmTxnDesc* txn, const ImGroupMember& member); // out of all; imNotFound
 // As above. The filespaces of an object set are no objects, and a set on which another one is based stays.
 [[nodiscard]] ImRc ImDeleteObjectGroupDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForced,

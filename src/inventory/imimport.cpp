@@ -81,3 +81,45 @@ ImRc imFindImportBackup(tmTxnDesc* txn, const BackupObject& like, std::uint32_t 
                                like.copyGroup);
     return rc;
 }
+
+// ---- Duplicates ----------------------------------------------------------------------------------------------------
+
+// Its names as rows have them. imNotFound: no object can have them; imNoFs: there is no such filespace.
+template <typename Row> static ImRc lockNames(tmTxnDesc* txn, const ImFsLocked& locked, Row& row)
+{
+    if (!locked) return imLockConflict;
+    if (!imIsFsDefined(txn, row.node, row.fs)) return imNoFs;
+    return ImResolveLongName(txn, row.node, row.fs, row.high, row.low);
+}
+
+ImRc imArchiveObjectExists(tmTxnDesc* txn, ArchiveObject like, bool& exists)
+{
+    exists = false;
+    const ImFsLocked locked(txn, like.node, like.fs, LockMode::shared);
+    if (const ImRc rc = lockNames(txn, locked, like)) return rc == imNotFound ? imOk : rc;
+    const auto whole = [](const ArchiveObject& row) {
+        return std::tie(row.inserted, row.owner, row.description, row.managementClass);
+    };
+    int rc;
+    for (const ArchiveObject& row :
+         archiveObjects.scan(txn, rc, like.node, like.fs, like.type, like.high, like.low, like.copyGroup)) {
+        exists = !imIsArchiveDateNone(row) && whole(row) == whole(like);
+        if (exists) break;
+    }
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
+}
+
+ImRc FindImportDuplicate(tmTxnDesc* txn, BackupObject like, ImImportDuplicate& duplicate)
+{
+    duplicate = {};
+    const ImFsLocked locked(txn, like.node, like.fs, LockMode::shared);
+    if (const ImRc rc = lockNames(txn, locked, like)) return rc == imNotFound ? imOk : rc;
+    std::vector<BackupObject> versions;
+    for (const ImState state : {ImState::active, ImState::inactive})
+        if (const ImRc rc = imReadVersions(txn, like, state, versions)) return rc;
+    for (const BackupObject& row : versions) {
+        if (duplicate.exists || row.inserted != like.inserted) continue;
+        duplicate = {true, row.state == ImState::active};
+    }
+    return imOk;
+}

@@ -11,6 +11,14 @@ std::uint32_t imSkipReservedFsIdBytes(std::uint32_t id); // itself, or the next 
 [[nodiscard]] ImRc imAssignImportFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id);
 [[nodiscard]] ImRc imImportFs(tmTxnDesc* txn, Filespace fs); // with that id, name, type and information; imExists
 
+// Whether the same object is here already, stored at the same time, so that an import leaves it out. The names are
+// whole, and of an archive all counts that its row has between the key and the class, but not its information.
+[[nodiscard]] ImRc imArchiveObjectExists(tmTxnDesc* txn, ArchiveObject like, bool& exists);
+struct ImImportDuplicate {
+    bool exists = false, isActive = false;
+};
+[[nodiscard]] ImRc FindImportDuplicate(tmTxnDesc* txn, BackupObject like, ImImportDuplicate& duplicate);
+
 // An object with the names and the rest of the key that the row holds, and with an id that ends with these 32 bits.
 [[nodiscard]] ImRc imFindImportArchive(tmTxnDesc* txn, const ArchiveObject& like, std::uint32_t lowId,
                                        std::uint64_t& id);

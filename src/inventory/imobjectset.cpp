@@ -8,6 +8,7 @@
 #include "inventory/im_private.h"
 #include "inventory/imdescription.h"
 #include "inventory/imfs.h"
+#include "inventory/imgroups.h"
 #include "kernel/bytes.h"
 #include "messages/inventory.h"
 #include "output/outmsg.h"
@@ -16,7 +17,7 @@ static constexpr std::size_t longestTexts = 1800; // all together, so that the r
 
 // ---- Groups --------------------------------------------------------------------------------------------------------
 
-static ImRc link(tmTxnDesc* txn, const MixedGroupMember& row)
+ImRc ImSetObjectGroupMembers(tmTxnDesc* txn, const MixedGroupMember& row)
 {
     if (const int rc = mixedGroupMembers.insert(txn, row))
         return imTableRc(HERE, rc, DIAG_TB_INSERT, mixedGroupMembers);
@@ -33,8 +34,9 @@ static ImRc linkFilespaces(tmTxnDesc* txn, const ImSetOfNode& part)
         const ImRc found = imGetFsId(txn, part.node, name, fs);
         if (found == imNoFs) continue; // it was deleted while the set was made
         if (found) return found;
-        if (const ImRc rc = link(txn, {part.node, imObjectSetFs, part.id, ImGroup::setAndFilespace, isFilespace | fs,
-                                       ImObject::filespace, ImCopy::objectSet, ImCopy::any}))
+        if (const ImRc rc =
+                ImSetObjectGroupMembers(txn, {part.node, imObjectSetFs, part.id, ImGroup::setAndFilespace,
+                                              isFilespace | fs, ImObject::filespace, ImCopy::objectSet, ImCopy::any}))
             return rc;
         if (const int rc = objectSetFilespaces.insert(txn, {part.id, name}))
             return imTableRc(HERE, rc, DIAG_TB_INSERT, objectSetFilespaces);
@@ -45,9 +47,11 @@ static ImRc linkFilespaces(tmTxnDesc* txn, const ImSetOfNode& part)
 static ImRc linkAll(tmTxnDesc* txn, const ImObjectSet& set, const ImSetOfNode& part)
 {
     constexpr ImCopy copy = ImCopy::objectSet;
-    ImRc rc = link(txn, {0, imObjectSetFs, set.container, ImGroup::setAndContainer, part.id, set.type, copy, copy});
-    if (!rc && set.type == ImObject::objectSetDifference)
-        rc = link(txn, {part.node, imObjectSetFs, part.base, ImGroup::delta, part.id, set.type, copy, copy});
+    ImRc rc = ImSetObjectGroupMembers(
+        txn, {0, imObjectSetFs, set.container, ImGroup::setAndContainer, part.id, set.type, copy, copy});
+    if (!rc && part.base)
+        rc = ImSetObjectGroupMembers(
+            txn, {part.node, imObjectSetFs, part.base, ImGroup::delta, part.id, set.type, copy, copy});
     return rc ? rc : linkFilespaces(txn, part);
 }
 
@@ -173,12 +177,12 @@ std::string imStreamPlace(const ImSetStream& stream)
     std::string place(16, '\0');
     putBe64(place.data(), stream.set);
     putBe64(place.data() + 8, stream.part);
-    return place;
+    return place + stream.place;
 }
 
 ImSetStream imStreamOf(const ArchiveObject& set)
 {
     const std::string place = set.setStreamPlace.value_or("");
-    if (place.size() != 16) return {containerOf(set), set.id};
-    return {be64(place.data()), be64(place.data() + 8)};
+    if (place.size() < 16) return {containerOf(set), set.id};
+    return {be64(place.data()), be64(place.data() + 8), place.substr(16)};
 }

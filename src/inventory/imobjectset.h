@@ -49,6 +49,7 @@ struct ImSetVolumes { // in their order
 
 struct ImSetStream { // the numbers that a set and a node's part of it have on the volumes
     std::uint64_t set = 0, part = 0;
+    std::string place{}; // where the part begins, in the words of whoever reads it; empty: nobody has noted it
 };
 ImSetStream imStreamOf(const ArchiveObject& set);
-std::string imStreamPlace(const ImSetStream& stream); // for ImSetOfNode, when they are those of another server
+std::string imStreamPlace(const ImSetStream& stream); // for ImSetOfNode

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 
 #include "inventory/im_private.h"
 #include "inventory/imbackupquery.h"
@@ -16,6 +17,7 @@
 #include "inventory/imrestorerows.h"
 #include "kernel/options.h"
 #include "kernel/pattern.h"
+#include "messages/bitfile.h"
 #include "output/format.h"
 #include "output/outmsg.h"
 
@@ -67,10 +69,11 @@ public:
     std::vector<Batch> unsent GUARDED_BY(mutex); // in the order in which they were found
 
 private:
-    ImBackupsWanted query() const;
+    ImRc query(tmTxnDesc* txn, ImBackupsWanted& query) const;
     ImRc findPlace(tmTxnDesc* txn);
     ImRc find(Batch& batch);
     ImRc endSearch();
+    void needVolume(tmTxnDesc* txn, std::uint32_t volume);
     ImRc readListed(const ImRestoreList::Part& part, std::vector<ImRestoreBatch::Entry>& objects) const;
     RestorePoint pointWithout(const ImRestoreShare* holder) const REQUIRES(mutex);
     ImRc writePoint(tmTxnDesc* txn, const ImRestoreShare* holder);
@@ -79,6 +82,7 @@ private:
     XLatch searching GUARDED_BY(mutex);
     std::optional<ImBackupPlace> place;
     bool hasPlace = false;
+    std::set<std::uint32_t> toldVolumes;      // which it needs
     ImRestoreList list;                       // behind the end of the search guarded by the mutex alone
     bool isListed;                            // what it had when it was stored counts
     RestorePoint point;                       // how far the search is
@@ -114,17 +118,22 @@ void imWakeRestores()
 
 enum Wanted : std::uint8_t { filesAndDirectories = 0, onlyDirectories = 1, onlyFiles = 2 }; // fixed: stored
 
-ImBackupsWanted ImRestore::query() const
+// The caller has locked the filespace. One that is being deleted has nothing for a query, and that must not be taken
+// for the end of the restore.
+ImRc ImRestore::query(tmTxnDesc* txn, ImBackupsWanted& query) const
 {
     const bool takesWay = wanted.subdirectories != 0;
-    ImBackupsWanted query{.node = wanted.node, .fs = wanted.fs, .high = wanted.high, .low = wanted.low};
+    query = {.node = wanted.node, .fs = wanted.fs, .high = wanted.high, .low = wanted.low};
+    char delimiter;
+    if (const ImRc rc = imGetFsDirDelimiter(txn, wanted.node, wanted.fs, delimiter)) return rc;
+    if (!delimiter) delimiter = wanted.high.starts_with('\\') ? '\\' : '/'; // the client has not said it
     if (wanted.objectClass == onlyDirectories) query.types = static_cast<ImBackupTypes>(ImObject::directory);
     if (wanted.objectClass == onlyFiles && !takesWay) query.types = static_cast<ImBackupTypes>(ImObject::file);
     if (wanted.pointInTime.isNone()) query.state = ImState::active;
     query.pointInTime = wanted.pointInTime;
     query.owner = wanted.owner;
-    if (takesWay) query.pathDelimiter = '/';
-    return query;
+    if (takesWay) query.pathDelimiter = delimiter;
+    return imOk;
 }
 
 // An object that is gone since has no names any more; then the search begins anew, and the client gets some objects
@@ -162,12 +171,21 @@ static ImRc addWithBase(tmTxnDesc* txn, const BackupObject& backup, std::vector<
     return imOk;
 }
 
+void ImRestore::needVolume(tmTxnDesc* txn, std::uint32_t volume)
+{
+    if (toldVolumes.insert(volume).second) IssueVolNeededMsg(txn, volume, row.number);
+}
+
 ImRc ImRestore::find(Batch& batch)
 {
     tmTxn txn(HERE);
     if (!txn) return imNoMemory;
     if (const ImRc rc = findPlace(txn)) return rc;
-    ImBackupQuery query(txn, {row.sessionNode, row.sessionOwner}, this->query());
+    const ImFsLocked locked(txn, wanted.node, wanted.fs, LockMode::shared);
+    if (!locked) return imLockConflict;
+    ImBackupsWanted backups;
+    if (const ImRc rc = this->query(txn, backups)) return rc;
+    ImBackupQuery query(txn, {row.sessionNode, row.sessionOwner}, std::move(backups));
     if (place) query.goOnAt(*place);
     std::optional<ImBackupPlace> at = place;
     const auto isAtPlace = [&at](const BackupObject& found) {
@@ -190,7 +208,10 @@ ImRc ImRestore::find(Batch& batch)
         ImRc failed = isWanted ? imGetRtrvOrder(txn, found.id, order) : imOk;
         if (!failed && isWanted && !order.volume) failed = addWithBase(txn, found, batch->objects);
         if (failed) return failed;
-        if (order.volume) sequential.push_back({found.id, order});
+        if (order.volume) {
+            sequential.push_back({found.id, order});
+            needVolume(txn, order.volume);
+        }
         last = found.id;
         if (!examined++) first = last;
     }
@@ -212,15 +233,19 @@ ImRc ImRestore::endSearch()
     if (const ImRc rc = list.store()) return rc;
     tmTxn txn(HERE);
     if (!txn) return imNoMemory;
+    bool hasObjects;
     {
         const Locked lock(mutex);
+        hasObjects = point.id != 0;
         point.phase = Phase::finished;
         isListed = true;
         beforeListed.reset();
         for (const Batch& batch : unsent) batch->isBehindListed = false;
     }
-    const ImRc rc = writePoint(txn, nullptr);
-    return rc ? rc : imCommit(HERE, txn);
+    ImRc rc = writePoint(txn, nullptr);
+    if (!rc) rc = imCommit(HERE, txn);
+    if (!rc && hasObjects) outMsgf(BF_OBJRESTOREVOLLIST_DONE, row.number);
+    return rc;
 }
 
 // Without those that have expired since.
@@ -247,7 +272,10 @@ ImRc ImRestore::readListed(const ImRestoreList::Part& part, std::vector<ImRestor
 
 ImRc ImRestore::open(tmTxnDesc* txn)
 {
-    return isListed ? list.load(txn) : list.clear(txn); // a list that is not whole is made anew
+    if (!isListed) return list.clear(txn); // a list that is not whole is made anew
+    const ImRc rc = list.load(txn);
+    for (const std::uint32_t volume : list.volumesToRead()) needVolume(txn, volume);
+    return rc;
 }
 
 ImRc ImRestore::take(const ImRestoreShare& holder, bool isFirst, const std::function<bool()>& hasSessionEnded,

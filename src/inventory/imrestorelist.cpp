@@ -5,7 +5,12 @@
 #include <algorithm>
 #include <map>
 
+#include "device/pvrclass.h"
 #include "inventory/im_private.h"
+#include "kernel/options.h"
+#include "messages/bitfile.h"
+#include "output/outmsg.h"
+#include "storage/sstables.h" // people know volumes by their names
 
 static constexpr std::size_t rowsAtOnce = 1000; // in one transaction
 
@@ -64,6 +69,30 @@ ImRc ImRestoreList::clear(tmTxnDesc* txn) const
         if (const int failed = restoreObjects.remove(txn, row))
             return imTableRc(HERE, failed, DIAG_TB_DELETE, restoreObjects);
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, restoreObjects);
+}
+
+std::vector<std::uint32_t> ImRestoreList::volumesToRead() const
+{
+    std::vector<std::uint32_t> ids;
+    for (const Volume& volume : volumes)
+        if (std::find(ids.begin(), ids.end(), volume.id) == ids.end()) ids.push_back(volume.id);
+    return ids;
+}
+
+// A volume that nobody knows any more is told when it is to be read.
+void IssueVolNeededMsg(tmTxnDesc* txn, std::uint32_t volume, std::int32_t session)
+{
+    VolumeName name{volume};
+    if (volumeNames.fetch(txn, name)) return;
+    PoolVolume stored{name.name};
+    if (poolVolumes.fetch(txn, stored)) return;
+    PoolName poolName{stored.pool};
+    if (poolNames.fetch(txn, poolName)) return;
+    StoragePool pool{poolName.name};
+    if (storagePools.fetch(txn, pool)) return;
+    const DevClassPointer devClass = pvrFindDevClass(pool.classId);
+    if (devClass && (devClass->type != DeviceType::file || options.volumeListForFile))
+        outMsgf(BF_OBJRESTOREVOL_REQUIRED, name.name, session);
 }
 
 // ---- Reading -------------------------------------------------------------------------------------------------------

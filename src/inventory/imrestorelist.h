@@ -9,6 +9,9 @@
 #include "bitfile/bf.h"
 #include "inventory/im.h"
 
+// Tells people that a volume is to be put in place; of a FILE class only when they want to know it.
+void IssueVolNeededMsg(tmTxnDesc* txn, std::uint32_t volume, std::int32_t session);
+
 class ImRestoreList
 {
 public:
@@ -26,6 +29,7 @@ public:
     [[nodiscard]] ImRc store();
     [[nodiscard]] ImRc load(tmTxnDesc* txn);
     [[nodiscard]] ImRc clear(tmTxnDesc* txn) const;
+    std::vector<std::uint32_t> volumesToRead() const;
 
     // All of these are guarded by the restore's mutex. A reader gets the next objects of a volume that nobody else
     // reads; false: there is none.

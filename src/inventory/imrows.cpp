@@ -79,7 +79,7 @@ ImRc MarkObjectExpired(tmTxnDesc* txn, std::uint64_t id)
     if (row.deactivated && row.deactivated->isNone()) return imOk;
     if (row.state == ImState::active) {
         part->deletedFrom.insert({row.node, row.fs});
-        if (const ImRc rc = imChangeActiveData(txn, id, ImState::inactive)) return rc;
+        if (const ImRc rc = imChangeActiveData(txn, row, ImState::inactive)) return rc;
     }
     if (const ImRc rc = leaveExpiration(txn, row, {.isForced = true})) return rc;
 
@@ -117,7 +117,7 @@ ImRc ImDeleteBackupObject(tmTxnDesc* txn, std::uint64_t id, const ImRowDeletion&
         return imRetained;
     if (row.state == ImState::active) {
         part->deletedFrom.insert({row.node, row.fs});
-        if (const ImRc rc = imChangeActiveData(txn, id, ImState::inactive)) return rc;
+        if (const ImRc rc = imChangeActiveData(txn, row, ImState::inactive)) return rc;
     }
     ImRc rc = removeRow(txn, storedObjects, object, id, deletion.isForced);
     if (!rc) rc = removeRow(txn, backupObjects, row, id, deletion.isForced);

@@ -27,9 +27,8 @@ static ImRc insertRow(const TableBase& table, int rc) // a second one of the sam
     return rc == tbExists ? imFileExists : imTableRc(HERE, rc, DIAG_TB_INSERT, table);
 }
 
-ImRc imInsertSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgInsert& file)
+static ImRc store(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgInsert& file, const Date& inserted)
 {
-    if (admIsArchRetProt()) return imNoBackups;
     if (!file.size) {
         outDiagf(HERE, "A migrated file has no data.");
         return imInternal;
@@ -38,8 +37,8 @@ ImRc imInsertSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpace
     if (const ImRc rc = lockFs(txn, requester, key, file.id)) return rc;
     if (!takesFiles(key.node, file.managementClass)) return imNoRetention;
 
-    SpaceManagedObject row{key.node,       key.fs, ImState::active, key.externalId, file.id,
-                           requester.date, {},     file.info,       file.name,      file.managementClass};
+    SpaceManagedObject row{key.node, key.fs, ImState::active, key.externalId, file.id,
+                           inserted, {},     file.info,       file.name,      file.managementClass};
     StoredObject object{file.id, ImCopy::spaceManaged, key.node, key.fs, ImObject::file, key.externalId, file.name};
     object.size = file.size;
     object.headerSize = file.headerSize;
@@ -47,6 +46,17 @@ ImRc imInsertSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpace
     if (const ImRc rc = insertRow(spaceManagedObjects, spaceManagedObjects.insert(txn, row))) return rc;
     if (const ImRc rc = insertRow(externalIds, externalIds.insert(txn, {key.externalId, key.node, key.fs}))) return rc;
     return imTableRc(HERE, storedObjects.insert(txn, object), DIAG_TB_INSERT, storedObjects);
+}
+
+ImRc imInsertSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgInsert& file)
+{
+    return admIsArchRetProt() ? imNoBackups : store(txn, requester, file, requester.date);
+}
+
+ImRc imImportSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgImport& change)
+{
+    const ImRc rc = store(txn, requester, change.file, change.inserted);
+    return rc == imFileExists ? imNameHasVersions : rc;
 }
 
 static ImRc lockFile(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgKey& key, SpaceManagedObject& file)

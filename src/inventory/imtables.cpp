@@ -259,8 +259,8 @@ static constexpr const char* attributes = "Inventory.Attributes";
 
 const Table<ImAttributes> imAttributes{attributes,
                                        1,
-                                       {&ImAttributes::key, &ImAttributes::highId, &ImAttributes::compressionHigh,
-                                        &ImAttributes::fsConversion, nullptr, &ImAttributes::setsConverted}};
+                                       {&ImAttributes::key, &ImAttributes::highId, nullptr, &ImAttributes::fsConversion,
+                                        nullptr, &ImAttributes::setsConverted}};
 const Table<RetentionVerified> retentionVerified{
     attributes, 1, {&RetentionVerified::key, nullptr, nullptr, nullptr, nullptr, nullptr}};
 const Table<LongNamesInPieces> longNamesInPieces{

@@ -382,7 +382,6 @@ extern const Table<FsConversion> fsConversions;
 struct ImAttributes {
     std::string key = "IMGAKEY";
     std::uint64_t highId = 1;                       // no object has an id above it
-    std::optional<std::uint64_t> compressionHigh{}; // null: no mark is set
     std::optional<std::uint32_t> fsConversion = 2;  // 1: under way, 2: done
     std::optional<std::uint16_t> setsConverted = 1; // the days for which object sets are kept
 };

@@ -1,5 +1,15 @@
-// The temporary tables into which a table of contents is read, with the same columns as the ones that they stand for.
+// The temporary tables have the same columns as the ones that they stand for.
+#include "inventory/imtoc.h"
+
+#include <array>
+
 #include "inventory/im_private.h"
+#include "inventory/imbackuprows.h"
+#include "inventory/imchange.h"
+#include "inventory/imfs.h"
+#include "inventory/imgroups.h"
+#include "inventory/imlongname.h"
+#include "output/trace.h"
 
 static const Table<ObjectPosition> positions{
     "Object.Position",
@@ -8,6 +18,33 @@ static const Table<ObjectPosition> positions{
      &ObjectPosition::orders2And3, &ObjectPosition::orders4And5, &ObjectPosition::volume, &ObjectPosition::place},
     0,
     false};
+
+static const Table<ImTocObject> tocObjects{"Backup.Objects",
+                                           8,
+                                           {&ImTocObject::node,
+                                            &ImTocObject::fs,
+                                            &ImTocObject::state,
+                                            &ImTocObject::type,
+                                            &ImTocObject::high,
+                                            &ImTocObject::low,
+                                            &ImTocObject::copyGroup,
+                                            &ImTocObject::id,
+                                            &ImTocObject::inserted,
+                                            &ImTocObject::deactivated,
+                                            &ImTocObject::info,
+                                            &ImTocObject::owner,
+                                            &ImTocObject::hasTokens,
+                                            nullptr,
+                                            &ImTocObject::place1,
+                                            &ImTocObject::place2,
+                                            nullptr,
+                                            &ImTocObject::image,
+                                            nullptr,
+                                            nullptr,
+                                            nullptr,
+                                            nullptr},
+                                           0,
+                                           false};
 
 ImRc imCreateTocTempTables(ImTocTables& tables)
 {
@@ -46,4 +83,192 @@ ImRc imGetObjectPosition(tbHandle& table, std::uint64_t id, ObjectPosition& posi
     position.id = id;
     const int rc = positions.fetch(table, position);
     return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, positions);
+}
+
+// ---- Versions ------------------------------------------------------------------------------------------------------
+
+static ImRc shortenName(ImTocTables& tables, std::uint32_t node, std::uint32_t fs, std::string& high, std::string& low)
+{
+    return ImInsertLongNameTemp({tables.nameParts.get(), tables.namePartsById.get(), node, fs}, high, low);
+}
+
+// Whether it is the active version of its name, whose place it takes then.
+template <typename Row> static ImRc chooseState(tbHandle& handle, const Table<Row>& table, Row& row, Date& activeSince)
+{
+    Row active;
+    int rc = table.first(handle, active, row.node, row.fs, ImState::active, row.type, row.high, row.low);
+    row.state = ImState::active;
+    activeSince = noDate;
+    if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, table);
+    activeSince = active.inserted;
+    if (row.inserted <= active.inserted) {
+        row.state = ImState::inactive;
+        return imOk;
+    }
+    if ((rc = table.remove(handle, active))) return imTableRc(HERE, rc, DIAG_TB_DELETE, table);
+    active.state = ImState::inactive;
+    return imTableRc(HERE, table.insert(handle, active), DIAG_TB_INSERT, table);
+}
+
+// Every inactive version can be chosen, also one that is about to expire.
+static void showDate(std::optional<Date>& deactivated)
+{
+    if (deactivated && deactivated->isForever()) deactivated.reset();
+    if (deactivated && deactivated->isNone()) deactivated = Date{1, 1, 1, 1, 1, 1};
+}
+
+// ---- Backups -------------------------------------------------------------------------------------------------------
+
+static std::optional<std::uint32_t> mapOf(const BackupObject& backup, const std::vector<ImGroupRole>& groups)
+{
+    std::uint32_t map = 0;
+    for (const ImGroupRole& group : groups) {
+        const std::uint32_t role = imMemberRole(group.type);
+        map |= group.leader == backup.id ? role << 16 : role;
+    }
+    return map ? std::optional(map) : std::nullopt;
+}
+
+static ImRc insertGroups(ImTocTables& tables, const BackupObject& backup, const std::vector<ImGroupRole>& groups)
+{
+    for (const ImGroupRole& group : groups) {
+        if (group.leader == backup.id) continue; // its members tell of it
+        int rc = groupMembers.insert(*tables.groupMembers,
+                                     {backup.node, backup.fs, group.leader, group.type, backup.id, backup.type});
+        if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, groupMembers);
+        rc = groupLeaders.insert(*tables.groupLeaders, {backup.node, backup.fs, backup.id, group.type, group.leader});
+        if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, groupLeaders);
+    }
+    return imOk;
+}
+
+ImRc InsertTempBackup(ImTocTables& tables, BackupObject backup, const std::vector<ImGroupRole>& groups,
+                      const ObjectPosition* position)
+{
+    StoredObject object{backup.id};
+    if (backup.high.empty() || !backup.id) return imInternal;
+    const int known = storedObjects.fetch(*tables.storedObjects, object);
+    if (known != tbNotFound) return imTableRc(HERE, known, DIAG_TB_FETCH, storedObjects);
+    if (const ImRc rc = shortenName(tables, backup.node, backup.fs, backup.high, backup.low)) return rc;
+    if (backup.type == ImObject::fileDelta || backup.type == ImObject::fileBase) backup.type = ImObject::file;
+    showDate(backup.deactivated);
+    backup.groupMap = mapOf(backup, groups);
+    Date activeSince;
+    if (const ImRc rc = chooseState(*tables.backupObjects, backupObjects, backup, activeSince)) return rc;
+    if (activeSince == backup.inserted) return imOk;
+
+    int rc = backupObjects.insert(*tables.backupObjects, backup);
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, backupObjects);
+    object = {backup.id,   ImCopy::backup, backup.node, backup.fs,
+              backup.type, backup.high,    backup.low,  backup.copyGroup};
+    rc = storedObjects.insert(*tables.storedObjects, object);
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, storedObjects);
+    if (const ImRc failed = insertGroups(tables, backup, groups)) return failed;
+    return position ? imInsertTempObjectPosition(*tables.positions, *position) : imOk;
+}
+
+static ImRc copyBackups(tmTxnDesc* txn, ImTocTables& tables, ImBackupRows& rows, std::uint32_t shownFs)
+{
+    ImRc rc;
+    const BackupObject* row;
+    while (!(rc = rows.next(row))) {
+        std::vector<ImGroupRole> groups;
+        if (imGetGroupMap(*row)) rc = ImGetAllGroupMemberships(txn, {row->node, row->fs, row->id}, groups);
+        if (rc) return rc;
+        BackupObject backup = *row;
+        backup.fs = shownFs;
+        if ((rc = InsertTempBackup(tables, std::move(backup), groups))) return rc;
+    }
+    return rc == imEnd ? imOk : rc;
+}
+
+ImRc imPrimeBackupTemp(tmTxnDesc* txn, ImTocTables& tables, std::uint32_t node, const std::string& fsName,
+                       std::uint32_t shownFs)
+{
+    std::uint32_t fs;
+    if (const ImRc rc = imGetFsId(txn, node, fsName, fs)) return rc == imNoFs ? imOk : rc;
+    const ImFsLocked locked(txn, node, fs, LockMode::shared);
+    if (!locked) return imLockConflict;
+    ImBackupRows rows;
+    for (const ImState state : {ImState::active, ImState::inactive}) {
+        const std::array<tbColValue, 3> key{node, fs, tbfield::get(state)};
+        if (const ImRc rc = rows.open(txn, {key, key})) return rc;
+        if (const ImRc rc = copyBackups(txn, tables, rows, shownFs)) return rc;
+    }
+    return imOk;
+}
+
+// ---- Files of images -----------------------------------------------------------------------------------------------
+
+ImRc InsertTempTocObject(ImTocTables& tables, ImTocObject file, const StoredNames& tokens, std::uint64_t& lastId)
+{
+    Date activeSince;
+    file.id = ++lastId;
+    file.hasTokens = !tokens.high.empty() && !tokens.low.empty();
+    showDate(file.deactivated);
+    if (const ImRc rc = shortenName(tables, file.node, file.fs, file.high, file.low)) return rc;
+    if (const ImRc rc = chooseState(*tables.backupObjects, tocObjects, file, activeSince)) return rc;
+    const int rc = tocObjects.insert(*tables.backupObjects, file);
+    if (rc || !file.hasTokens) return imTableRc(HERE, rc, DIAG_TB_INSERT, tocObjects);
+    StoredObject object{file.id};
+    object.high = tokens.high;
+    object.low = tokens.low;
+    return imTableRc(HERE, storedObjects.insert(*tables.storedObjects, object), DIAG_TB_INSERT, storedObjects);
+}
+
+ImRc imGetBackupObjectTemp(ImTocTables& tables, ImTocObject& file, StoredNames& tokens)
+{
+    tokens = {};
+    const StoredNames names{file.high, file.low};
+    if (const ImRc rc = shortenName(tables, file.node, file.fs, file.high, file.low)) return rc;
+    int rc = tocObjects.fetch(*tables.backupObjects, file);
+    file.high = names.high;
+    file.low = names.low;
+    if (rc) return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, tocObjects);
+    if (!file.hasTokens) return imOk;
+    StoredObject object{file.id};
+    rc = storedObjects.fetch(*tables.storedObjects, object);
+    tokens = {object.high, object.low};
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, storedObjects);
+}
+
+// ---- The table of contents itself ----------------------------------------------------------------------------------
+
+static ImRc lockPlace(tmTxnDesc* txn, const ImObjectDesc& contents)
+{
+    constexpr LockMode changes = LockMode::exclusiveIntentExclusive;
+    if (contents.fs == imObjectSetFs) return imLockNodeOrFs(txn, contents.node, 0, true, changes);
+    ImTxn* part;
+    return imPrepareUpdate(txn, part, ImCopy::backup, contents.node, contents.fs, 0, changes);
+}
+
+static ImRc replaceActive(tmTxnDesc* txn, const BackupObject& contents)
+{
+    BackupObject active = contents;
+    if (const ImRc rc = imGetActiveBackupRow(txn, active)) return rc == imNoActive ? imOk : rc;
+    active.managementClass = contents.managementClass;
+    return Deactivate(txn, active, contents.inserted, true);
+}
+
+ImRc imInsertBackupToc(tmTxnDesc* txn, const ImRequester& requester, ImBackupInsert contents, std::uint64_t entries)
+{
+    ImObjectDesc& object = contents.object;
+    const std::uint64_t leader = std::exchange(contents.group, {}).leader;
+    const bool isOfSet = object.fs == imObjectSetFs;
+    if (const ImRc rc = lockPlace(txn, object)) return rc;
+    if (!isOfSet)
+        if (const ImRc rc = ImLinkObjAttrPair(txn, {object.node, object.fs, leader})) return rc;
+    if (const ImRc rc = ImInsertLongName(txn, object.node, object.fs, object.high, object.low)) return rc;
+
+    BackupObject row = imNewVersion(contents, requester.date);
+    row.externalToken = entries;
+    if (!isOfSet) {
+        row.groupMap = imAttributeMember;
+        row.groupId = leader;
+    }
+    if (const ImRc rc = replaceActive(txn, row)) return rc;
+    if (const ImRc rc = imInsertVersion(txn, row, contents)) return rc;
+    if (!isOfSet) return ImSetGroupMembers(txn, {row.node, row.fs, row.id}, row.type, leader, ImGroup::attribute);
+    return ImSetObjectGroupMembers(
+        txn, {row.node, row.fs, leader, ImGroup::attribute, row.id, row.type, ImCopy::objectSet, ImCopy::backup});
 }

@@ -95,20 +95,20 @@ void psTellFormatFault(outStreamDesc* out, const std::string& path, FmtRc rc)
 std::string psVolumeGrowth::text()
 {
     const Locked lock(mutex);
-    return file ? file->text() : std::string();
+    return files.empty() ? std::string() : files.back()->text();
 }
 
 void psVolumeGrowth::cancel()
 {
     const Locked lock(mutex);
-    if (file) file->cancel();
+    for (const auto& file : files) file->cancel();
 }
 
 void psVolumeGrowth::show(std::shared_ptr<psVolumeFormat> next)
 {
     const Locked lock(mutex);
-    file = std::move(next);
-    if (isCancelled()) file->cancel();
+    if (isCancelled()) next->cancel();
+    files.push_back(std::move(next));
 }
 
 std::string psNewVolumeName(const std::string& prefix, const char* letter, const char* suffix)

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "kernel/process.h"
 #include "platform/mutex.h"
@@ -54,7 +55,7 @@ void psTellFormatFault(outStreamDesc* out, const std::string& path, FmtRc rc); /
 
 // ---- Volumes that the system adds by itself ------------------------------------------------------------------------
 
-class psVolumeGrowth final : public procStatus // shows and cancels the one that is being made
+class psVolumeGrowth final : public procStatus // shows the one that was begun last, and cancels all of them
 {
 public:
     std::string text() override;
@@ -63,7 +64,7 @@ public:
 
 private:
     pkMutex mutex{"&spcGrowth->mutex"};
-    std::shared_ptr<psVolumeFormat> file GUARDED_BY(mutex);
+    std::vector<std::shared_ptr<psVolumeFormat>> files GUARDED_BY(mutex);
 };
 
 // The prefix, the letter, the last seven digits of the time with the last one first, the suffix. A name that exists

@@ -13,6 +13,7 @@
 #include "kernel/bytes.h"
 #include "kernel/options.h"
 #include "log/lvm_private.h"
+#include "log/lvmbulk.h"
 #include "messages/log.h"
 #include "output/check.h"
 #include "output/outmsg.h"
@@ -76,12 +77,33 @@ struct Copy {
 using Copies = std::array<std::optional<Copy>, lvmMaxCopies>; // by the slots of their set
 using Elements = std::vector<blkDiskElement>;
 
+static std::atomic<LvId> bulkVolume{lvNone};
+LvmBulkWrite::LvmBulkWrite(LvId volume) { bulkVolume = volume; }
+LvmBulkWrite::~LvmBulkWrite() { bulkVolume = lvNone; }
+
+bool LvmBulkWrite::end()
+{
+    const LvId written = bulkVolume.exchange(lvNone);
+    const Locked lock(LVMV->mutex);
+    for (const auto& disk : LVMV->disks) {
+        if (!disk || !disk->isOpen || disk->volume != written) continue;
+        const Copy copy(*disk);
+        const Unlocked unlocked(LVMV->mutex);
+        const int error = blkDiskSync(disk->device);
+        if (!error) continue;
+        outDiagf(HERE, "Volume %s cannot be written: %s.", disk->name.c_str(), fileErrorText(error).c_str());
+        return false;
+    }
+    return true;
+}
+
 static int runTransfer(lvmDisk& disk, BlkOperation operation, const Elements& pages)
 {
     try {
         if (!disk.isOpen) return EBADF;
         const int error = blkDiskIo(disk.device, operation, pages);
-        return error || operation == BlkOperation::read ? error : blkDiskSync(disk.device);
+        const bool lasts = operation == BlkOperation::read || disk.volume == bulkVolume;
+        return error || lasts ? error : blkDiskSync(disk.device);
     } catch (const std::bad_alloc&) { // other threads may still be at the same buffers
         return ENOMEM;
     }
@@ -650,7 +672,7 @@ LvmRc lvmBatchWrite(LvId id, std::span<const lvmPage> pages)
     if (!volume || !isBatch(pages)) return lvmFailed;
     lvmWaitWhileHalting();
     const LvmUnderway underway;
-    if (id != lvDb) return writeBatch(*volume, pages);
+    if (id != lvDb || id == bulkVolume) return writeBatch(*volume, pages);
     const Unlocked unlocked(LVMV->mutex);
     return writeShadowed(*volume, pages);
 }

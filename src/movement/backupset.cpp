@@ -3,6 +3,7 @@
 #include "movement/backupset.h"
 
 #include <algorithm>
+#include <deque>
 #include <map>
 #include <tuple>
 
@@ -11,6 +12,7 @@
 #include "command/admsettings.h"
 #include "db/icvolhist.h"
 #include "inventory/imbackupquery.h"
+#include "inventory/imgroupquery.h"
 #include "inventory/imgroups.h"
 #include "inventory/imids.h"
 #include "inventory/imlonginfo.h"
@@ -25,12 +27,13 @@
 #include "policy/pmset.h"
 
 static constexpr std::uint8_t filespaceRecord = 8, formatLevel = 4; // fixed: stored
-static constexpr std::uint8_t files = 1;                            // the data of all sets so far
 
 namespace
 {
 struct Chosen {
+    enum Kind { grouped, hasGone, present }; // in this order; the first two have no other
     std::uint64_t id = 0;
+    Kind kind = present;
     BfOrder order{};
 };
 
@@ -55,11 +58,17 @@ public:
 private:
     bool writeNodes();
     bool writeNode(const BackupSetNode& node);
+    template <typename Take> ImRc forEach(tmTxnDesc* txn, ImBackupsWanted wanted, Take take) const;
     ImRc choose(const BackupSetNode& node, std::vector<Chosen>& chosen);
+    ImRc chooseImage(tmTxnDesc* txn, const BackupSetNode& node, const Filespace& fs, std::vector<Chosen>& chosen,
+                     Date& since) const;
+    ImRc chooseGroups(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& since, std::vector<Chosen>& chosen) const;
+    ImRc chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& since, std::vector<Chosen>& chosen) const;
     bool writeHeader(const BackupSetNode& node, const ImSetOfNode& part);
+    void notePlaces();
     bool writeFilespace(const BackupSetNode& node, const Filespace& fs);
 
-    bool writeObject(const BackupSetNode& node, std::uint64_t id);
+    bool writeObject(const BackupSetNode& node, const Chosen& chosen);
     bool write(const BackupSetNode& node, const BackupObject& backup, std::uint64_t size);
     ImRc read(std::uint64_t id, BackupObject& backup, std::uint64_t& size);
     bool isLeftOut(const BackupSetNode& node, const BackupObject& backup);
@@ -71,14 +80,14 @@ private:
     void tellEnd() const;
 
     const BackupSetRequest request;
-    const std::string dataType = imDataTypeName(files);
     BfSetOutput output;
     BfSession storage;
     ImObjectSet set;
     struct Figures {
         std::uint64_t items = 0, failed = 0;
     };
-    std::vector<Figures> ofNodes; // that are in the set
+    std::vector<Figures> ofNodes;  // that are in the set
+    std::deque<BfSetPlace> places; // of their headers
     std::map<std::uint32_t, std::string> classNames;
     std::vector<std::int32_t> shreddingPools; // from which nothing may be taken
     std::uint64_t numberInNode = 0;
@@ -87,8 +96,117 @@ private:
 };
 } // namespace
 
+static std::string dataTypeOf(const BackupSetNode& node)
+{
+    return imDataTypeName(static_cast<std::uint8_t>(node.data));
+}
+
 // ---- What goes into the set ----------------------------------------------------------------------------------------
 
+// Until the take answers something else than 0.
+template <typename Take> ImRc BackupSet::forEach(tmTxnDesc* txn, ImBackupsWanted wanted, Take take) const
+{
+    ImBackupQuery query(txn, {wanted.node}, std::move(wanted));
+    ImRc rc;
+    while (!(rc = query.next()) && !isCancelled())
+        if (const ImRc failure = take(query.row())) return failure;
+    return rc == imEnd || rc == imNoFs ? imOk : rc;
+}
+
+// With a date only what has changed since then: what the node had no longer, and what was new.
+ImRc BackupSet::chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& since,
+                            std::vector<Chosen>& chosen) const
+{
+    const Date until = request.pointInTime.isNone() ? foreverDate : request.pointInTime;
+    const bool isWhole = since.isNone();
+    ImBackupsWanted old = wanted;
+    old.state = ImState::inactive;
+    const ImRc rc = isWhole ? imOk : forEach(txn, std::move(old), [&](const BackupObject& row) {
+        const Date gone = row.deactivated.value_or(foreverDate);
+        if (row.inserted < since && since < gone && gone < until) chosen.push_back({row.id, Chosen::hasGone});
+        return imOk;
+    });
+    if (rc) return rc;
+    if (request.pointInTime.isNone()) wanted.state = ImState::active;
+    wanted.pointInTime = request.pointInTime;
+    return forEach(txn, std::move(wanted), [&](const BackupObject& row) {
+        if (!isWhole && row.inserted <= since) return imOk;
+        Chosen one{row.id};
+        const ImRc failure = imGetRtrvOrder(txn, one.id, one.order);
+        chosen.push_back(one);
+        return failure;
+    });
+}
+
+// An image is a group: its leader, and what describes and holds its data. imNotFound: the filespace has none.
+ImRc BackupSet::chooseImage(tmTxnDesc* txn, const BackupSetNode& node, const Filespace& fs, std::vector<Chosen>& chosen,
+                            Date& since) const
+{
+    static constexpr ImObject parts[] = {ImObject::imageBaseExtents, ImObject::imageBaseData,
+                                         ImObject::imageDeltaExtents, ImObject::imageDeltaData};
+    std::uint64_t leader = 0;
+    ImBackupsWanted wanted{.node = node.id, .fs = fs.id, .types = static_cast<ImBackupTypes>(ImObject::image)};
+    if (request.pointInTime.isNone()) wanted.state = ImState::active;
+    wanted.pointInTime = request.pointInTime;
+    ImRc rc = forEach(txn, std::move(wanted), [&](const BackupObject& row) {
+        if (leader || row.low.find("KVS_TEMP_GROUP_LEADER") != std::string::npos) return imOk;
+        leader = row.id;
+        since = row.inserted;
+        return imOk;
+    });
+    if (rc || !leader) return rc ? rc : imNotFound;
+
+    std::map<ImObject, std::uint64_t> members;
+    ImGroupMemberQuery query(txn, {node.id}, {.node = node.id, .fs = fs.id, .leader = leader});
+    while (!(rc = query.next())) members[query.row().type] = query.row().id;
+    if (rc != imEnd) return rc;
+    const auto has = [&members](ImObject part) { return members.count(part) > 0; };
+    if (!has(parts[0]) || !has(parts[1]) || has(parts[2]) != has(parts[3])) {
+        outDiagf(HERE, "The image %llu of node %s is not complete.", static_cast<unsigned long long>(leader),
+                 node.name.c_str());
+        return imInternal;
+    }
+    chosen.push_back({leader, Chosen::grouped});
+    for (const ImObject part : parts)
+        if (has(part)) chosen.push_back({members[part], Chosen::grouped});
+    return imOk;
+}
+
+// Files can belong to a group with a leader, and lists that say what is in it, such as the state of a system. Of a
+// whole one and a difference the younger counts.
+ImRc BackupSet::chooseGroups(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& since,
+                             std::vector<Chosen>& chosen) const
+{
+    std::map<std::pair<std::string, std::string>, std::pair<Date, std::uint64_t>> leaders; // by name
+    const std::uint32_t node = wanted.node, fs = wanted.fs;
+    wanted.types = ImBackupTypes::groups;
+    if (request.pointInTime.isNone()) wanted.state = ImState::active;
+    wanted.pointInTime = request.pointInTime;
+    const ImRc rc = forEach(txn, std::move(wanted), [&](const BackupObject& row) {
+        auto& [inserted, id] = leaders[{row.high, row.low}];
+        if (row.inserted > since && row.inserted >= inserted) {
+            inserted = row.inserted;
+            id = row.id;
+        }
+        return imOk;
+    });
+    if (rc) return rc;
+    for (const auto& [name, leader] : leaders) {
+        if (!leader.second) continue;
+        chosen.push_back({leader.second, Chosen::grouped});
+        ImGroupMemberQuery lists(txn, {node},
+                                 {.node = node,
+                                  .fs = fs,
+                                  .leader = leader.second,
+                                  .types = static_cast<ImBackupTypes>(ImObject::groupList)});
+        ImRc next;
+        while (!(next = lists.next())) chosen.push_back({lists.row().id, Chosen::grouped});
+        if (next != imEnd) return next;
+    }
+    return imOk;
+}
+
+// Files that have changed since an image was made go with it.
 ImRc BackupSet::choose(const BackupSetNode& node, std::vector<Chosen>& chosen)
 {
     tmTxn txn(HERE);
@@ -96,21 +214,16 @@ ImRc BackupSet::choose(const BackupSetNode& node, std::vector<Chosen>& chosen)
     if (!request.takesShreddable && shreddingPools.empty() && bfFindShreddingPools(txn, shreddingPools))
         return imInternal;
     for (const Filespace& fs : node.filespaces) {
-        ImBackupsWanted wanted{.node = node.id, .fs = fs.id};
-        if (request.pointInTime.isNone()) wanted.state = ImState::active;
-        wanted.pointInTime = request.pointInTime;
-        ImBackupQuery query(txn, {node.id}, std::move(wanted));
-        ImRc rc;
-        while (!(rc = query.next())) {
-            if (isCancelled()) return imOk;
-            Chosen one{query.row().id};
-            if (const ImRc failure = imGetRtrvOrder(txn, one.id, one.order)) return failure;
-            chosen.push_back(one);
-        }
-        if (rc != imEnd && rc != imNoFs) return rc;
+        Date since = node.since;
+        const ImBackupsWanted wanted{.node = node.id, .fs = fs.id};
+        ImRc rc = node.data == BackupSetData::images ? chooseImage(txn, node, fs, chosen, since)
+                                                     : chooseGroups(txn, wanted, since, chosen);
+        if (rc == imNotFound) continue;
+        if (!rc) rc = chooseFiles(txn, wanted, since, chosen);
+        if (rc || isCancelled()) return rc;
     }
     const auto place = [](const Chosen& one) {
-        return std::tuple(one.order.volume, one.order.position, one.order.offset);
+        return std::tuple(one.kind, one.order.volume, one.order.position, one.order.offset);
     };
     std::stable_sort(chosen.begin(), chosen.end(),
                      [&place](const Chosen& a, const Chosen& b) { return place(a) < place(b); });
@@ -134,7 +247,7 @@ bool BackupSet::isLeftOut(const BackupSetNode& node, const BackupObject& backup)
     if (rc == bfNotFound || (!rc && !is)) return false;
     ImObjectNames names;
     if (imResolveObject(txn, backup.id, names)) names.object = outDisplayName(backup.low);
-    outTextLogf(request.out, IM_OBJSET_GEN_SKIP_SHREDDABLE, node.name, request.name, dataType, fsName,
+    outTextLogf(request.out, IM_OBJSET_GEN_SKIP_SHREDDABLE, node.name, request.name, dataTypeOf(node), fsName,
                 static_cast<int>(backup.fs), names.object);
     return true;
 }
@@ -165,6 +278,35 @@ static VerbBuilder newEntry(const BackupSetNode& node, const Filespace& fs)
     return entry;
 }
 
+// With the groups the client restores together what belongs together. Nobody can restore the leader of a group alone.
+static ImRc addGroups(VerbBuilder& entry, const BackupObject& backup)
+{
+    namespace V = vb::ObjectInsNorm;
+    const std::uint32_t map = imGetGroupMap(backup);
+    const auto type = imGroupMapType(map);
+    if (!type) return imOk;
+    std::vector<ImGroupRole> roles;
+    tmTxn txn(HERE);
+    if (!txn) return imNoMemory;
+    if (const ImRc rc = ImGetAllGroupMemberships(txn, {backup.node, backup.fs, backup.id}, roles)) return rc;
+    static constexpr std::size_t entrySize = 9;
+    std::vector<std::byte> groups(roles.size() * entrySize);
+    for (std::size_t i = 0; i < roles.size(); i++) {
+        const bool leads = roles[i].leader == backup.id;
+        groups[i * entrySize] = static_cast<std::byte>(smGroupTypeToWire(static_cast<std::uint8_t>(roles[i].type)));
+        putBe64(&groups[i * entrySize + 1], leads ? 0 : roles[i].leader);
+    }
+    const bool leadsPeers = (map & imPeerLeader) != 0, isLeader = (map & imMemberRole(*type) << 16) != 0;
+    entry.set(V::groupType, smGroupTypeToWire(static_cast<std::uint8_t>(*type)))
+        .set(V::groupLeaderId, !isLeader    ? backup.groupId.value_or(0)
+                               : leadsPeers ? 0
+                                            : backup.id)
+        .set(V::isLeader, leadsPeers ? 1 : 0)
+        .set(V::groupCount, static_cast<std::uint32_t>(roles.size()))
+        .set(V::groups, std::span<const std::byte>(groups));
+    return imOk;
+}
+
 VerbBuilder BackupSet::entryOf(const BackupSetNode& node, const BackupObject& backup, std::uint64_t size)
 {
     namespace V = vb::ObjectInsNorm;
@@ -183,7 +325,8 @@ VerbBuilder BackupSet::entryOf(const BackupSetNode& node, const BackupObject& ba
         .set(V::insertDate, backup.inserted)
         .set(V::sequence, ++numberInNode)
         .set(V::objId, backup.id)
-        .set(V::state, static_cast<std::uint8_t>(ImState::active));
+        .set(V::state, static_cast<std::uint8_t>(backup.state));
+    if (addGroups(entry, backup)) outDiagf(HERE, "The groups of an object in a backup set are not known.");
     if (backup.type == ImObject::fileBase) entry.set(V::isLeader, 1);
     if (backup.type == ImObject::fileDelta)
         entry.set(V::groupType, smGroupTypeToWire(static_cast<std::uint8_t>(ImGroup::delta)))
@@ -250,12 +393,14 @@ bool BackupSet::write(const BackupSetNode& node, const BackupObject& backup, std
     return true;
 }
 
-// A difference is of use only behind the version that it was made from.
-bool BackupSet::writeObject(const BackupSetNode& node, std::uint64_t id)
+// A difference is of use only behind the version that it was made from, and of what has gone only the name.
+bool BackupSet::writeObject(const BackupSetNode& node, const Chosen& chosen)
 {
     BackupObject backup, base;
     std::uint64_t size = 0, baseSize = 0;
-    ImRc rc = read(id, backup, size);
+    ImRc rc = read(chosen.id, backup, size);
+    if (!rc && chosen.kind == Chosen::hasGone) return write(node, backup, 0);
+    backup.state = ImState::active; // in this set, whatever has become of it since
     const bool isDelta =
         !rc && backup.type == ImObject::file && imGetGroupMap(backup) & imDeltaMember && backup.groupId;
     if (isDelta) rc = read(*backup.groupId, base, baseSize);
@@ -268,6 +413,7 @@ bool BackupSet::writeObject(const BackupSetNode& node, std::uint64_t id)
     if (isDelta) {
         backup.type = ImObject::fileDelta;
         base.type = ImObject::fileBase;
+        base.state = ImState::active;
         if (!write(node, base, baseSize)) return false;
     }
     return write(node, backup, size);
@@ -296,7 +442,7 @@ bool BackupSet::writeHeader(const BackupSetNode& node, const ImSetOfNode& part)
         .set(V::platform, node.platform)
         .set(V::domain, node.domain)
         .set(V::setName, request.name)
-        .set(V::objType, smObjTypeToWire(static_cast<std::uint8_t>(ImObject::objectSet)))
+        .set(V::objType, smObjTypeToWire(static_cast<std::uint8_t>(set.type)))
         .set(V::filespaces, part.filespace)
         .set(V::description, request.description)
         .set(V::command, request.commandText)
@@ -305,9 +451,15 @@ bool BackupSet::writeHeader(const BackupSetNode& node, const ImSetOfNode& part)
         .set(V::objId, part.id)
         .set(V::serverName, admGetServerName())
         .set(V::formatLevel, formatLevel)
-        .set(V::dataType, smDataTypeToWire(files));
-    const SsRc rc = output.write(header);
+        .set(V::dataType, smDataTypeToWire(part.data));
+    const SsRc rc = output.write(header, &places.emplace_back());
     return !rc || tellOutput(rc);
+}
+
+void BackupSet::notePlaces()
+{
+    for (std::size_t i = 0; i < places.size(); i++)
+        set.nodes[i].streamPlace = imStreamPlace({request.id, set.nodes[i].id, bfPutSetPlace(places[i])});
 }
 
 bool BackupSet::writeFilespace(const BackupSetNode& node, const Filespace& fs)
@@ -325,11 +477,12 @@ bool BackupSet::writeNode(const BackupSetNode& node)
     if (const ImRc rc = choose(node, chosen)) return tellOutput(rc == imNoMemory ? ssNoMemory : ssInternal);
     if (isCancelled()) return tellOutput(ssCancelled);
     if (chosen.empty()) {
-        outTextLogf(request.out, IM_OBJSET_GEN_FAILED_NO_FS, node.name, request.name, dataType);
+        outTextLogf(request.out, IM_OBJSET_GEN_FAILED_NO_FS, node.name, request.name, dataTypeOf(node));
         return true;
     }
-    outTextLogf(request.out, IM_OBJSET_GEN_STARTED, node.name, request.name, dataType);
-    ImSetOfNode part{.node = node.id, .filespace = shownNames(node)};
+    outTextLogf(request.out, IM_OBJSET_GEN_STARTED, node.name, request.name, dataTypeOf(node));
+    ImSetOfNode part{.node = node.id, .base = node.base, .filespace = shownNames(node)};
+    part.data = static_cast<std::uint8_t>(node.data);
     if (imAssignObjId(part.id)) return tellOutput(ssInternal);
     for (const Filespace& fs : node.filespaces) part.filespaces.push_back(fs.name);
     if (!writeHeader(node, part)) return false;
@@ -339,7 +492,7 @@ bool BackupSet::writeNode(const BackupSetNode& node)
     for (const Filespace& fs : node.filespaces)
         if (!writeFilespace(node, fs)) return false;
     for (const Chosen& one : chosen)
-        if (isCancelled() ? !tellOutput(ssCancelled) : !writeObject(node, one.id)) return false;
+        if (isCancelled() ? !tellOutput(ssCancelled) : !writeObject(node, one)) return false;
     const SsRc rc = output.endNode();
     return !rc || tellOutput(rc);
 }
@@ -373,8 +526,9 @@ bool BackupSet::writeNodes()
     }
     bfEndRtrv(storage);
     if (set.nodes.empty()) return false;
-    const SsRc rc = output.close();
-    return !rc || tellOutput(rc);
+    if (const SsRc rc = output.close()) return tellOutput(rc);
+    notePlaces();
+    return true;
 }
 
 void BackupSet::tellEnd() const
@@ -383,6 +537,7 @@ void BackupSet::tellEnd() const
         outTextLogf(request.out, IM_OBJSET_VOLUME_USED, request.name, volume);
     for (std::size_t i = 0; i < ofNodes.size(); i++) {
         const std::string node = admNodeNameForId(set.nodes[i].node), count = std::to_string(ofNodes[i].items);
+        const std::string dataType = imDataTypeName(set.nodes[i].data);
         if (ofNodes[i].failed)
             outTextLogf(request.out, IM_OBJSET_GEN_COMPLETED_WARNING, node, request.name, count,
                         std::to_string(ofNodes[i].failed), dataType);
@@ -395,13 +550,15 @@ bool BackupSet::run()
 {
     set.name = request.name;
     set.description = request.description;
+    if (request.hasBase) set.type = ImObject::objectSetDifference;
     set.volumeDate = LocalDate();
     set.date = request.pointInTime.isNone() ? set.volumeDate : request.pointInTime;
     set.days = request.days;
     set.container = request.id;
     if (!writeNodes()) {
         for (const ImSetOfNode& part : set.nodes)
-            outTextLogf(request.out, IM_OBJSET_GEN_FAILED, admNodeNameForId(part.node), request.name, dataType);
+            outTextLogf(request.out, IM_OBJSET_GEN_FAILED, admNodeNameForId(part.node), request.name,
+                        imDataTypeName(part.data));
         return false;
     }
     if (!RecordBackupSet(set, request.volumes.devClass->name, output.volumes(), request.commandText)) {

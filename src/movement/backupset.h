@@ -9,10 +9,14 @@
 #include "kernel/process.h"
 #include "storage/sequential/assdstream.h"
 
-struct BackupSetNode {
+enum class BackupSetData : std::uint8_t { files = 1, images = 2, applications = 3 }; // fixed: stored
+struct BackupSetNode {                                                               // once for each kind of data
     std::uint32_t id = 0;
     std::string name{}, platform{}, domain{};
     std::vector<Filespace> filespaces{}; // at least one
+    BackupSetData data = BackupSetData::files;
+    std::uint64_t base = 0; // the node's older set, to which this one adds what has changed since; 0: it is complete
+    Date since{};           // when that was made
 };
 struct BackupSetRequest {
     std::string name{}, description{};
@@ -20,6 +24,7 @@ struct BackupSetRequest {
     std::uint64_t id = 0; // under which its volumes are known
     AsSdVolumes volumes{};
     std::vector<BackupSetNode> nodes{};
+    bool hasBase = false;
     std::uint32_t days = 365;
     Date pointInTime{}; // the versions that were the active ones then; none: those of now
     bool takesShreddable = false;

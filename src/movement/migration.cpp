@@ -40,7 +40,11 @@ public:
 private:
     PoolProcessPointer makeProcess(std::shared_ptr<PoolRun> self) override;
     Message<> processName() const override { return BF_MIGR_PROC_DESCR; }
-    void ended(BfRc result) override { BfSummarizeMove("MIGRATION", work.pool, started, first, figures(), result); }
+    void ended(BfRc result) override
+    {
+        BfSummarizeMove("MIGRATION", work.pool, started, first, figures(), result);
+        noteTransfer(Transfer::migration);
+    }
     void gone(BfRc result) override { BfMigrationEnded(pool, result); }
 
     pkMutex mutex{"&poolP->clusterMutex"};

@@ -10,6 +10,7 @@
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "platform/point.h"
+#include "storage/sequential/as.h"
 #include "storage/sstables.h"
 
 static constexpr std::uint32_t pauseMs = 50;               // until others have done what they do
@@ -58,7 +59,9 @@ BfRc MoveProcess::move(MoveBatch& batch)
     (void)POINT("movement.beforeCommit");
     BfMoved moved;
     if (const BfRc failed = mover.finish(moved)) return failed;
-    if (const TmRc ended = txn.end()) return ended == tmAborted ? bfAborted : bfInternal;
+    const TmRc ended = txn.end();
+    done.note(moved, ended == tmOk);
+    if (ended) return ended == tmAborted ? bfAborted : bfInternal;
     batch.items.erase(batch.items.begin(), next);
     items += moved.files;
     bytes += moved.bytes;
@@ -141,8 +144,29 @@ BfRc MoveProcess::moveInTime(MoveBatch& batch)
     return bfOk;
 }
 
+namespace
+{
+class WorkTime // adds what passes while it lives
+{
+public:
+    explicit WorkTime(TransferWork& to) : to(to) {}
+    ~WorkTime()
+    {
+        to.workedNs += clockMonotonicNs() - beganNs;
+        to.waitedNs += asWaitedNs() - waitedBeforeNs;
+    }
+    WorkTime(const WorkTime&) = delete;
+    WorkTime& operator=(const WorkTime&) = delete;
+
+private:
+    TransferWork& to;
+    const std::uint64_t beganNs = clockMonotonicNs(), waitedBeforeNs = asWaitedNs();
+};
+} // namespace
+
 BfRc MoveProcess::moveAll()
 {
+    const WorkTime time(done);
     refusal = bfOk;
     for (;;) {
         MoveBatch batch;

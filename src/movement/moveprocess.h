@@ -10,6 +10,7 @@
 
 #include "bitfile/bfcopy.h"
 #include "kernel/process.h"
+#include "movement/transferstats.h"
 
 struct ImObjectNames;
 struct PoolVolume;
@@ -61,6 +62,7 @@ protected:
     bool hadConflicts() { return std::exchange(isContended, false); }
 
     std::atomic<std::uint64_t> badFiles{0}, badBytes{0};
+    TransferWork done; // others read it when the process has ended
 
 private:
     [[nodiscard]] BfRc moveInTime(MoveBatch& batch);

@@ -84,6 +84,7 @@ void PoolBackup::ended(BfRc result)
     outTextLogf(listener(), BF_BACKPOOL_DONE, work.pool, copyPoolName, static_cast<unsigned>(sum.files), size,
                 static_cast<unsigned>(sum.badFiles), outFmtNumber64(sum.badBytes));
     BfSummarizeMove("STGPOOL BACKUP", work.pool + " -> " + copyPoolName, started, first, sum, result);
+    noteTransfer(Transfer::backup, copyPoolName);
 }
 
 // ---- One process ---------------------------------------------------------------------------------------------------

@@ -35,6 +35,16 @@ MoveFigures PoolRun::figures() const
     return sum;
 }
 
+void PoolRun::noteTransfer(Transfer what, const std::string& partner) const
+{
+    TransferStats stats;
+    for (const PoolProcessPointer& process : members) stats.add(process->done);
+    stats.processes = static_cast<std::uint32_t>(members.size());
+    stats.partner = partner;
+    stats.started = started;
+    BfNoteTransfer(what, pool, std::move(stats));
+}
+
 // ---- For the displays ----------------------------------------------------------------------------------------------
 
 void PoolRun::note(PoolActivity& activity) const

@@ -72,8 +72,9 @@ protected:
     virtual void ended(BfRc result) = 0;  // the last process has; others are still kept off the pool
     virtual void gone(BfRc /*result*/) {} // and now no more
 
-    MoveFigures figures() const; // of all processes together
-    ProcessNumber first = 0;     // guarded by the mutex of all runs, until the end
+    MoveFigures figures() const;                                             // of all processes together
+    void noteTransfer(Transfer what, const std::string& partner = {}) const; // when the last one has ended
+    ProcessNumber first = 0; // guarded by the mutex of all runs, until the end
 
 private:
     static BfRc join(std::shared_ptr<PoolRun>& run, std::uint32_t& processes);

@@ -131,6 +131,7 @@ BfRc VolumeRunProcess::moveVolume()
     const SsLease lease(job.volume.id, VolumeWork::move);
     if (!lease) return bfOk;
     const MoveFigures before = figures();
+    const TransferWork doneBefore = std::exchange(done, {});
     const Date started = LocalDate();
     const ProcessNumber process = pkGetThreadContext().process;
     outTextLogf(shared.listener(), job.reclaims ? BF_RCLMVOL_STARTED : BF_MIGRVOL_STARTED, job.volume.name,
@@ -139,8 +140,11 @@ BfRc VolumeRunProcess::moveVolume()
     const MoveFigures now = figures();
     const MoveFigures own{now.files - before.files, now.bytes - before.bytes, now.badFiles - before.badFiles};
     tellVolumeEnd(rc, own.badFiles == 0);
-    if (job.reclaims)
+    if (job.reclaims) {
         BfSummarizeMove("RECLAMATION", shared.work.pool + " (" + job.volume.name + ")", started, process, own, rc);
+        BfNoteTransfer(Transfer::reclamation, job.volume.pool, {std::exchange(done, {}), job.volume.name, started});
+    }
+    done.add(doneBefore);
     return rc;
 }
 
@@ -298,7 +302,11 @@ private:
     bool isDone() const override { return usedPct(work.pool) <= lowMig; }
     void tellStart() const override { BfTellMigrationStart(*this, given); }
     void tellEnd(BfRc rc) const override { BfTellMigrationEnd(*this, rc); }
-    void ended(BfRc result) override { BfSummarizeMove("MIGRATION", work.pool, started, first, figures(), result); }
+    void ended(BfRc result) override
+    {
+        BfSummarizeMove("MIGRATION", work.pool, started, first, figures(), result);
+        noteTransfer(Transfer::migration);
+    }
     void gone(BfRc result) override { BfMigrationEnded(pool, result); }
 
     const std::optional<std::uint32_t> given;

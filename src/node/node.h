@@ -48,6 +48,7 @@ enum NodeReason : int {
     nodeNoDbSpace = 17,
     nodeNoMemory = 18, // also: no policy; the session ends after its answer
     nodeNoFs = 20,
+    nodeNoSetNode = 23,     // of the name that a backup set should have
     nodeNoDestination = 24, // policy has no class, no copy group or no pool for it
     nodeMayNotDelete = 27,  // what its user wants to be deleted
     nodeNoContents = 27,    // a table of them that is loaded
@@ -112,9 +113,8 @@ struct NodeSession {
     std::uint8_t mode = 0;               // as the client has begun it
     std::uint64_t expectedSize = 0;      // of the objects that it stores together
     ObjectGroup group{};
-    bool isRestoring = false; // the restore tells the client of the end itself
-    bool awaitsData = false;  // of the object whose insert is being handled; nobody has taken any yet
-    unsigned toldOfCrc = 0;
+    bool awaitsData = false; // of the object whose insert is being handled; nobody has taken any yet
+    bool isToldOfCrc = false;
 
     std::optional<bool> protectsArchives{}; // as the session found it
     std::shared_ptr<NodeProxy> proxy;       // while it works for another node
@@ -126,8 +126,10 @@ enum class NodeRule : std::uint8_t {
     always,
     idle,      // between transactions
     query,     // alone in its transaction, which ends with the answer
+    restore,   // between transactions: the server begins them, and the client learns the result at the end of all
     update,    // as many as the client may send in one transaction
     filespace, // the same, but not together with the others
+    uncounted, // as an update, but any number of them
     insert,    // as an update; an object's data follows, which the handler takes or which is dropped after it
 };
 using NodeHandler = int (*)(NodeSession& node, const Verb& verb); // NodeReason
@@ -180,7 +182,8 @@ enum class NodePath { write, read };
 // Whether the node's data may travel through this server; a refusal is told.
 bool SmIsPathAllowed(const NodeSession& node, NodePath path);
 
-BfSession& nodeStorage(NodeSession& node); // made when it is needed first
+BfSession& nodeStorage(NodeSession& node);                                        // made when it is needed first
+inline bool nodeWaitsForMounts(std::uint8_t mountWait) { return mountWait != 2; } // as verbs have it
 // Stores the object that the client sends now, behind its header.
 [[nodiscard]] int CreateBitfile(NodeSession& node, const BfNewObject& object, std::span<const std::byte> header);
 
@@ -188,6 +191,7 @@ struct NodeRetrieve {
     std::uint64_t id = 0;
     BfRange range{};
     bool isPartial = false;
+    bool waitsForMounts = true;
     bool sendsHeader = false; // the client gets the stored header, too
 };
 // Sends an object's data, but nothing around it. Who asks has been checked.

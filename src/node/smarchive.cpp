@@ -178,7 +178,8 @@ static int SmDoArchUpd(NodeSession& node, const Verb& verb)
     }
     if (flags & (owner | info | description)) {
         const ImRequester requester{.node = node.sess.nodeId, .owner = node.sess.owner, .date = node.date};
-        if (const ImRc rc = imUpdateArchive(*node.txn, requester, change)) return nodeReasonOf(node, rc);
+        if (const ImRc rc = imUpdateArchive(*node.txn, requester, change))
+            return rc == imWrongOwner ? int{nodeMayNotDelete} : nodeReasonOf(node, rc);
     }
     if (flags & beginOfRetention) node.changes->add(ImArchiveBeginRetention{change.id});
     return nodeOk;

@@ -1,6 +1,7 @@
 // What an incremental backup compares with the files of the client, and what has changed since an image was made.
 #include "inventory/imbackupscan.h"
 #include "inventory/imgroupquery.h"
+#include "inventory/imgroups.h"
 #include "messages/session.h"
 #include "node/smbackupquery.h"
 #include "node/smqueryend.h"
@@ -76,11 +77,12 @@ static int sendChange(NodeSession& node, const ImBackupScan& scan)
 
     const bool isFileDelta = groups.isDelta && backup.type == ImObject::file;
     answer.set(objType, smObjTypeToWire(static_cast<std::uint8_t>(isFileDelta ? ImObject::fileDelta : backup.type)));
-    if (!groups.type) return nodeSend(node, answer);
+    const std::optional<ImGroup> type = imGroupMapType(imGetGroupMap(backup));
+    if (!type) return nodeSend(node, answer);
     BfOrder order;
     if (groups.isDelta && imGetRtrvOrder(*node.txn, groups.base, order)) return fail(node);
-    answer.set(groupType, smGroupTypeToWire(static_cast<std::uint8_t>(*groups.type)))
-        .set(baseObjId, groups.base)
+    answer.set(groupType, smGroupTypeToWire(static_cast<std::uint8_t>(*type)))
+        .set(baseObjId, backup.groupId.value_or(0))
         .set(baseOrder0, order.volume)
         .set(baseOrder1, order.position)
         .set(baseOrder2, order.offset)

@@ -1,6 +1,7 @@
 // A client's filespaces: one for each file system that it keeps here.
 #include "command/admdirectory.h"
 #include "inventory/imfs.h"
+#include "inventory/imrestore.h"
 #include "kernel/pattern.h"
 #include "kernel/unicode.h"
 #include "messages/inventory.h"
@@ -120,6 +121,16 @@ static int checkDeletion(const NodeSession& node, ImFsDeletion& deletion)
     return mayDelete ? nodeOk : nodeMayNotDelete;
 }
 
+// The process would find it, too, but the client has its answer by then.
+static int checkRestores(const NodeSession& node, const ImFsDeletion& deletion)
+{
+    if (!deletion.backups) return nodeOk;
+    const ImRc rc = imDeleteRestartableRestores(*node.txn, deletion.node, deletion.ids[0]);
+    if (rc != imLockConflict) return nodeReasonOf(node, rc);
+    outMsgf(IMFS_DEL_TXNABORT_PENDING_RESTORE, deletion.shownName, deletion.nodeName);
+    return nodeRestoreRuns;
+}
+
 // Files that have migrated from the client stay: only their owner's file system knows which it still needs.
 static int SmDoFSDel(NodeSession& node, const Verb& verb)
 {
@@ -131,7 +142,8 @@ static int SmDoFSDel(NodeSession& node, const Verb& verb)
     deletion.backups = wanted != archives;
     deletion.archives = wanted != backups;
     deletion.spaceManaged = false;
-    const int reason = checkDeletion(node, deletion);
+    int reason = checkDeletion(node, deletion);
+    if (!reason) reason = checkRestores(node, deletion);
     if (!reason) node.deletions.push_back(std::move(deletion));
     return reason;
 }

@@ -95,4 +95,4 @@ static int SmDoGroupHandler(NodeSession& node, const Verb& verb)
     }
 }
 
-static const NodeVerbs verbs{{VB_GroupHandler, NodeRule::update, SmDoGroupHandler}};
+static const NodeVerbs verbs{{VB_GroupHandler, NodeRule::uncounted, SmDoGroupHandler}};

@@ -12,9 +12,12 @@
 #include "output/displayname.h"
 #include "output/outmsg.h"
 #include "session/data/smcryptkey.h"
+#include "session/smmedia.h"
 
 namespace
 {
+enum ClientType : std::uint8_t { clientFile = 1, clientDelta = 9, clientDeltaBase = 10 }; // of objects; fixed: sent
+
 struct NewObject { // an object, whatever the verb was
     ImObjectDesc object{};
     CopyType type = CopyType::backup;
@@ -25,7 +28,9 @@ struct NewObject { // an object, whatever the verb was
     std::uint64_t id = 0, size = 0;
     std::span<std::byte> header{}; // with an insert date
     std::uint16_t dateOffset = 0;
-    std::string key{}; // with which the client has enciphered it
+    std::string key{};          // with which the client has enciphered it
+    bool canBecomeBase = false; // of later deltas, for which its header says so
+    bool waitsForMounts = true;
 };
 } // namespace
 
@@ -109,22 +114,41 @@ static int assignId(NodeSession& node, NewObject& insert)
 
 // ---- Data ----------------------------------------------------------------------------------------------------------
 
+template <typename T> static void put(std::span<std::byte> verb, VerbNumber<T> field, std::type_identity_t<T> value)
+{
+    bytes::store(verb.data() + field.offset, bytes::big(value));
+}
+
+static void setBase(std::span<std::byte> header, std::uint64_t base) // 0: none
+{
+    namespace V = vb::BackInsNormEnhanced;
+    put(header, V::hasBase, base != 0);
+    put(header, V::baseObjId, base);
+}
+
 static int storeData(NodeSession& node, const NewObject& insert)
 {
     constexpr std::uint32_t archives = 1 << 30; // pools keep these apart from the backups of a filespace
     if (!insert.size) return nodeOk;
     smDateToVerb(node.date, insert.header.data() + insert.dateOffset);
+    if (insert.canBecomeBase) {
+        put(insert.header, vb::BackInsNormEnhanced::objType, clientDeltaBase);
+        setBase(insert.header, insert.id);
+    }
     const std::uint32_t fs = insert.object.fs < imObjectSetFs ? insert.object.fs : 0;
     const std::uint32_t group = fs && insert.type == CopyType::archive ? fs + archives : fs;
     BfNewObject object{insert.id, insert.size, node.expectedSize, node.sess.nodeId, group, insert.pool};
     if (insert.type == CopyType::backup) object.activePools = node.policy->activePools;
+    smSetWaitsForMounts(node.sess, insert.waitsForMounts);
     return CreateBitfile(node, object, insert.header);
 }
 
-static void useHeader(NewObject& insert, std::span<std::byte> header, VerbDate insertDate)
+static void useHeader(NewObject& insert, std::span<std::byte> header, VerbDate insertDate,
+                      VerbNumber<std::uint8_t> mountWait)
 {
     insert.header = header;
     insert.dateOffset = insertDate.offset;
+    insert.waitsForMounts = nodeWaitsForMounts(Verb(header)[mountWait]);
 }
 
 static std::uint16_t headerSize(const NewObject& insert)
@@ -192,8 +216,6 @@ static std::string textOf(std::span<const std::byte> bytes)
 
 namespace
 {
-enum ClientType : std::uint8_t { clientFile = 1, clientDelta = 9, clientDeltaBase = 10 }; // of objects; fixed: sent
-
 struct Backup {
     NewObject insert{};
     std::uint8_t clientType = 0;
@@ -246,13 +268,10 @@ static int storeBackup(NodeSession& node, Backup& backup)
 // A file whose client knows it again by a token can be the base of later deltas.
 static int findBase(NodeSession& node, Backup& backup, const Verb& verb)
 {
-    const auto put = [&verb](auto field, auto value) {
-        bytes::store(verb.bytes().data() + field.offset, bytes::big(value));
-    };
     namespace V = vb::BackInsNormEnhanced;
-    put(V::hasBase, std::uint8_t{0});
-    put(V::baseObjId, std::uint64_t{0});
-    put(V::state, std::uint8_t{0});
+    setBase(verb.bytes(), 0);
+    put(verb.bytes(), V::state, 0);
+    backup.insert.canBecomeBase = backup.clientType == clientFile && !backup.token.empty();
     if (backup.clientType != clientDelta) return nodeOk;
     const ImObjectDesc& file = backup.insert.object;
     std::optional<std::string> token;
@@ -261,8 +280,8 @@ static int findBase(NodeSession& node, Backup& backup, const Verb& verb)
     const ImRc rc = imGetBaseObjectid(*node.txn, name, token, backup.base);
     if (rc) return nodeReasonOf(node, rc);
     node.hasDelta = true;
-    put(V::hasBase, std::uint8_t{1});
-    put(V::baseObjId, backup.base);
+    setBase(verb.bytes(), backup.base);
+    put(verb.bytes(), VerbNumber<std::uint32_t>{V::token.offset}, 0); // empty: it has found its base
     return nodeOk;
 }
 
@@ -282,7 +301,7 @@ static int SmDoBackInsNormEnhanced(NodeSession& node, const Verb& verb)
     NewObject& insert = backup.insert;
     insert.className = verb[V::mgmtClass];
     insert.size = verb[V::size];
-    useHeader(insert, verb.bytes(), V::insertDate);
+    useHeader(insert, verb.bytes(), V::insertDate, V::mountWait);
     if (const int rc = takeKey(node, verb[V::key], insert.key)) return rc;
     std::uint32_t fs = 0;
     if (const int rc = nodeFindFs(node, verb[V::filespace], fs)) return rc;
@@ -301,7 +320,7 @@ static int SmDoBackInsNorm(NodeSession& node, const Verb& verb)
     NewObject& insert = backup.insert;
     insert.className = verb[V::mgmtClass];
     insert.size = verb[V::size];
-    useHeader(insert, verb.bytes(), V::insertDate);
+    useHeader(insert, verb.bytes(), V::insertDate, V::mountWait);
     std::uint32_t fs = 0;
     if (const int rc = nodeFindFs(node, verb[V::filespace], fs)) return rc;
     insert.object = describe(node, fs, backup.clientType, verb[V::hl], verb[V::ll]);
@@ -339,7 +358,7 @@ static int SmDoBackIns(NodeSession& node, const Verb& verb)
     header.set(H::objType, backup.clientType).set(H::hl, verb[V::hl]).set(H::ll, verb[V::ll]);
     header.set(H::copyGroup, "STANDARD").set(H::owner, backup.owner).set(H::objInfo, backup.info);
     header.set(H::size, insert.size).set(H::objAttr, verb[V::objAttr]).set(H::mountWait, verb[V::mountWait]);
-    useHeader(insert, header.finish(), H::insertDate);
+    useHeader(insert, header.finish(), H::insertDate, H::mountWait);
     return storeBackup(node, backup);
 }
 
@@ -361,7 +380,7 @@ static int SmDoBackInsEnhanced(NodeSession& node, const Verb& verb)
     header.set(H::size, insert.size).set(H::objAttr, verb[V::objAttr]).set(H::mountWait, verb[V::mountWait]);
     header.set(H::hasClientHeader, backup.attribute).set(H::clientHeader, verb[V::clientHeader]);
     header.set(H::token, backup.token);
-    useHeader(insert, header.finish(), H::insertDate);
+    useHeader(insert, header.finish(), H::insertDate, H::mountWait);
     if (const int rc = bind(node, insert)) return rc;
     if (const int rc = findBase(node, backup, Verb(insert.header))) return rc;
     return storeBackup(node, backup);
@@ -401,7 +420,7 @@ static int SmDoArchInsNorm(NodeSession& node, const Verb& received)
     insert.className = verb[V::mgmtClass];
     if (insert.className.empty()) insert.className = "DEFAULT";
     insert.size = verb[V::size];
-    useHeader(insert, verb.bytes(), V::insertDate);
+    useHeader(insert, verb.bytes(), V::insertDate, V::mountWait);
     std::uint32_t fs = 0;
     if (const int rc = nodeFindFs(node, verb[V::filespace], fs)) return rc;
     insert.object = describe(node, fs, verb[V::objType], verb[V::hl], verb[V::ll]);
@@ -426,7 +445,7 @@ static int SmDoArchIns(NodeSession& node, const Verb& verb)
     header.set(H::copyGroup, "STANDARD").set(H::owner, verb[V::owner]).set(H::description, verb[V::description]);
     header.set(H::objInfo, verb[V::objInfo]).set(H::size, insert.size);
     header.set(H::objAttr, verb[V::objAttr]).set(H::mountWait, verb[V::mountWait]);
-    useHeader(insert, header.finish(), H::insertDate);
+    useHeader(insert, header.finish(), H::insertDate, H::mountWait);
     return storeArchive(node, insert, verb[V::owner], verb[V::description], verb[V::objInfo], verb[V::objAttr]);
 }
 
@@ -451,7 +470,7 @@ static int SmDoMigrIns(NodeSession& node, const Verb& verb)
     if (const int rc = putNames(node, insert, header, H::filespace, H::mgmtClass)) return rc;
     header.set(H::extObjId, verb[V::extObjId]).set(H::objInfo, verb[V::objInfo]).set(H::alias, verb[V::alias]);
     header.set(H::size, insert.size).set(H::objAttr, verb[V::objAttr]).set(H::mountWait, verb[V::mountWait]);
-    useHeader(insert, header.finish(), H::insertDate);
+    useHeader(insert, header.finish(), H::insertDate, H::mountWait);
     if (const int rc = assignId(node, insert)) return rc;
     const std::uint64_t before = node.sess.objectBytes;
     if (const int rc = storeData(node, insert)) return rc;

@@ -175,25 +175,39 @@ static int sendOutcome(NodeSession& node, bool isEnhanced)
     return nodeSend(node, answer);
 }
 
-static int endTxn(NodeSession& node, bool isEnhanced)
+static void closeTxn(NodeSession& node)
 {
-    static constexpr std::uint8_t onceForAll = 1;
-    if (smTakeCrcFailure(node.sess) && !node.reason) {
-        if (node.toldOfCrc++ < onceForAll) outMsgf(SM_BADCRC, node.sess.id, static_cast<int>(node.sess.sessNum));
-        node.reason = nodeCrcFailed;
-    }
-    if (!node.reason) node.reason = commit(node);
     node.txn.reset(); // undoes what has not been committed
     node.changes.reset();
     node.deletions.clear();
     if (node.storage) bfEndRtrv(*node.storage);
     smClearSessInTxn(node.sess);
     node.state = NodeState::idle;
-    const int sent = std::exchange(node.isRestoring, false) ? nodeOk : sendOutcome(node, isEnhanced);
-    node.group = {};
-    if (node.reason != nodeNoMemory) return sent;
+}
+
+static int endIfNoMemory(const NodeSession& node)
+{
+    if (node.reason != nodeNoMemory) return nodeOk;
     nodeTell(node, SESS_TXN_FAILED_NO_MEMORY);
     return nodeSessionLost;
+}
+
+// People are told once a session.
+static void noteCrcFailure(NodeSession& node)
+{
+    if (!smTakeCrcFailure(node.sess) || node.reason) return;
+    if (!std::exchange(node.isToldOfCrc, true)) outMsgf(SM_BADCRC, node.sess.id, static_cast<int>(node.sess.sessNum));
+    node.reason = nodeCrcFailed;
+}
+
+static int endTxn(NodeSession& node, bool isEnhanced)
+{
+    noteCrcFailure(node);
+    if (!node.reason) node.reason = commit(node);
+    closeTxn(node);
+    const int sent = sendOutcome(node, isEnhanced);
+    node.group = {};
+    return sent ? sent : endIfNoMemory(node);
 }
 
 static int SmDoEndTxn(NodeSession& node, const Verb& verb)
@@ -242,10 +256,12 @@ static bool isInPlace(NodeState state, NodeRule rule)
     case NodeRule::always:
         return true;
     case NodeRule::idle:
+    case NodeRule::restore:
         return state == NodeState::idle;
     case NodeRule::query:
         return state == NodeState::begun;
     case NodeRule::update:
+    case NodeRule::uncounted:
     case NodeRule::insert:
         return state == NodeState::begun || state == NodeState::updates;
     case NodeRule::filespace:
@@ -282,7 +298,7 @@ static int admitChange(const NodeSession& node, const Verb& verb)
 static int serveInTxn(NodeSession& node, const NodeVerb& row, const Verb& verb)
 {
     if (row.rule != NodeRule::query) {
-        if (isTooMany(node)) return nodeSessionLost;
+        if (row.rule != NodeRule::uncounted && isTooMany(node)) return nodeSessionLost;
         if (!node.reason) node.reason = admitChange(node, verb);
         node.state = row.rule == NodeRule::filespace ? NodeState::filespaces : NodeState::updates;
     }
@@ -293,13 +309,28 @@ static int serveInTxn(NodeSession& node, const NodeVerb& row, const Verb& verb)
     return row.rule == NodeRule::insert && node.reason ? dropObject(node) : nodeOk;
 }
 
+// What it sends has transactions of its own; this one only reads.
+static int serveRestore(NodeSession& node, const NodeVerb& row, const Verb& verb)
+{
+    const bool isFromSet = verb.code() == VB_ObjectNoQueryRestore; // the verb is gone afterwards
+    if (SmDoBeginTxn(node, verb) < 0) return nodeSessionLost;
+    noteCrcFailure(node);
+    if (!node.reason) node.reason = row.handler(node, verb);
+    if (node.reason < 0) return nodeSessionLost;
+    closeTxn(node);
+    const auto result = static_cast<std::uint8_t>(node.reason);
+    VerbBuilder end(isFromSet ? VB_EndObjectNoQueryRestore : VB_EndNoQueryRestore);
+    end.set(isFromSet ? vb::EndObjectNoQueryRestore::result : vb::EndNoQueryRestore::result, result);
+    return nodeSend(node, end) ? int{nodeSessionLost} : endIfNoMemory(node);
+}
+
 static int serve(NodeSession& node, const Verb& verb)
 {
     const auto found = handledVerbs().find(verb.code());
     if (found == handledVerbs().end() || !isInPlace(node.state, found->second.rule)) return nodeRefuse(node, verb);
     const NodeVerb& row = found->second;
     if (row.rule == NodeRule::always || row.rule == NodeRule::idle) return row.handler(node, verb);
-    return serveInTxn(node, row, verb);
+    return row.rule == NodeRule::restore ? serveRestore(node, row, verb) : serveInTxn(node, row, verb);
 }
 
 static void SmNodeSession(SESSDESC& sess, SignOn& signOn)

@@ -129,8 +129,8 @@ static int run(NodeSession& node, const RestoreSession& restore)
     if (rc) return reasonOfRegistration(node, rc);
     if (isProgressKnown && sendProgress(node, share->stamp()) < 0) return nodeSessionLost;
     std::uint32_t objects = 0;
-    const RestoreLimits limits{restore.parameter7, restore.parameter8, restore.parameter4 == 1,
-                               restore.parameter3 == 1};
+    const RestoreLimits limits{restore.parameter7, restore.parameter8, restore.parameter4 == 1, restore.parameter3 == 1,
+                               restore.parameter6};
     const int reason = nodeSendRestore(node, *share, limits, objects);
     const bool isNothing = !reason && !objects && isNew;
     if (isNothing || !isProgressKnown) share->forget();
@@ -152,10 +152,7 @@ static int DoNoQueryRestore(NodeSession& node, const Verb& verb)
     int reason = SmIsPathAllowed(node, NodePath::read) ? read(node, verb, fields, restore) : int{nodePathNotAllowed};
     if (!reason) reason = isEnd ? end(node, restore) : run(node, restore);
     smRestoreOf(node.sess) = {};
-    if (reason < 0) return reason;
-    node.isRestoring = true;
-    VerbBuilder result(VB_EndNoQueryRestore);
-    return nodeSend(node, result.set(vb::EndNoQueryRestore::result, static_cast<std::uint8_t>(reason)));
+    return reason;
 }
 
 // ---- Interrupted restores ------------------------------------------------------------------------------------------
@@ -170,6 +167,6 @@ static int SmDoCancelRestore(NodeSession& node, const Verb& verb)
 }
 
 static const bool wakesRestores = (smAtAbort([](SESSDESC&) { imWakeRestores(); }), true);
-static const NodeVerbs verbs{{VB_NoQueryRestore, NodeRule::query, DoNoQueryRestore},
-                             {VB_NoQueryRestoreEnh, NodeRule::query, DoNoQueryRestore},
+static const NodeVerbs verbs{{VB_NoQueryRestore, NodeRule::restore, DoNoQueryRestore},
+                             {VB_NoQueryRestoreEnh, NodeRule::restore, DoNoQueryRestore},
                              {VB_CancelRestore, NodeRule::query, SmDoCancelRestore}};

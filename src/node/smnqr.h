@@ -9,6 +9,7 @@ struct RestoreLimits { // as the client wants it
     std::uint32_t txnBytes = 0;
     std::uint32_t confirmSize = 0; // from which on an object is large
     bool confirmsAll = false, describesMigrated = false;
+    std::uint8_t mountWait = 0; // as verbs have it
 };
 // 0: all is sent, which the client has confirmed. Counts the objects that went out, also without data.
 [[nodiscard]] int nodeSendRestore(NodeSession& node, ImRestoreShare& share, const RestoreLimits& limits,

@@ -137,9 +137,9 @@ int RestoreTransfer::sendBackupVerb()
         .set(V::owner, backup.owner)
         .set(V::objInfo, std::as_bytes(std::span(backup.info)))
         .set(V::objType, smObjTypeToWire(static_cast<std::uint8_t>(backup.type)))
-        .set(V::size, stored.size)
         .set(V::insertDate, backup.inserted)
-        .set(V::objAttr, 1);
+        .set(V::objAttr, 1)
+        .set(V::mountWait, limits.mountWait);
     if (isEnhanced)
         verb.set(V::hasBase, object->base != 0)
             .set(V::baseObjId, object->base)
@@ -177,7 +177,10 @@ int RestoreTransfer::sendMigratedVerb()
         .set(V::extObjId, std::as_bytes(std::span(file.externalId)))
         .set(V::mgmtClass, className())
         .set(V::objInfo, std::as_bytes(std::span(backup.info)))
-        .set(V::alias, file.name);
+        .set(V::alias, file.name)
+        .set(V::insertDate, file.inserted)
+        .set(V::objAttr, 1)
+        .set(V::mountWait, limits.mountWait);
     return SmSendVerb(node.sess, verb);
 }
 
@@ -240,7 +243,8 @@ int RestoreTransfer::announce()
 int RestoreTransfer::sendData()
 {
     if (!stored.size || isWithoutData) return nodeOk;
-    const int reason = SmRetrieveBitfile(node, {object->backup.id});
+    const int reason =
+        SmRetrieveBitfile(node, {.id = object->backup.id, .waitsForMounts = nodeWaitsForMounts(limits.mountWait)});
     return reason == nodeByClient && isWithoutData ? nodeOk : reason;
 }
 

@@ -1,5 +1,6 @@
 // Recalls: the client gets the data of a migrated file back, whole or in part, when somebody opens what is left of it.
 #include "inventory/imspacemgquery.h"
+#include "messages/session.h"
 #include "node/node.h"
 
 static int findFile(const NodeSession& node, const std::string& externalId, SpaceManagedObject& file)
@@ -17,8 +18,15 @@ static void countRecall(SESSDESC& sess, std::uint64_t bytes)
 
 static int SmDoMigrRtrv(NodeSession& node, const Verb& verb)
 {
+    constexpr auto takesParts = static_cast<Capability>(20);
+    if (verb.code() == VB_MigrRtrvPartial && !node.sess.funcMap.has(takesParts)) {
+        nodeTell(node, SESS_RTRV_DLCLIENT);
+        SmAbortSession(node.sess, TermReason::protocol);
+        return nodeSessionLost;
+    }
     const std::string externalId(nodeTextOf(verb, vb::MigrRtrv::extObjId));
     NodeRetrieve wanted;
+    wanted.waitsForMounts = nodeWaitsForMounts(verb[vb::MigrRtrv::mountWait]);
     if (verb.code() == VB_MigrRtrvPartial)
         wanted.range = {verb[vb::MigrRtrvPartial::rangeOffset], verb[vb::MigrRtrvPartial::rangeLength]};
     wanted.isPartial = wanted.range.offset || wanted.range.length;

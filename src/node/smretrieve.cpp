@@ -8,6 +8,7 @@
 #include "session/data/smcryptkey.h"
 #include "session/data/smdata.h"
 #include "session/signon/smsignon.h"
+#include "session/smmedia.h"
 
 // ---- One object ----------------------------------------------------------------------------------------------------
 
@@ -58,6 +59,7 @@ int SmRetrieveBitfile(NodeSession& node, const NodeRetrieve& object)
     if (object.isPartial && headerSize != 0xFFFF) range.offset += headerSize; // clients do not count it
     SmBeginDataSend(node.sess, {object.isPartial ? 0 : static_cast<std::int16_t>(headerSize), object.sendsHeader,
                                 object.isPartial, node.sess.funcMap.has(canDecline) ? 65528U : 0U});
+    smSetWaitsForMounts(node.sess, object.waitsForMounts);
     int sent = sendDataOk;
     const BfRc rc = bfRtrv(nodeStorage(node), object.id, range,
                            {[&](std::span<const std::byte> piece) { return sent = SmSendData(node.sess, piece); },
@@ -74,7 +76,7 @@ enum Repository : std::uint8_t { ofSpaceManaged = 2, ofArchives = 10, ofBackups 
 
 struct Request {
     std::uint8_t repository = 0;
-    bool isPartial = false;
+    bool isPartial = false, waitsForMounts = true;
 };
 } // namespace
 
@@ -89,6 +91,7 @@ static int check(NodeSession& node, const Request& request, std::uint64_t id)
     case ofBackups:
         return nodeReasonOf(node, imRtrv(*node.txn, reader, id));
     case ofSpaceManaged: {
+        if (!reader.owner.empty()) return nodeNotAuthorized; // they belong to the node itself
         SpaceManagedObject file;
         const ImRc rc = ImGetSpaceMgRow(*node.txn, id, file);
         return rc ? nodeReasonOf(node, rc) : file.node == reader.node ? nodeOk : nodeNotFound;
@@ -150,7 +153,8 @@ static int retrieve(NodeSession& node, const Request& request, std::uint64_t id,
     const bool isFramed = request.repository != ofSpaceManaged;
     if (isFramed && sendBegin(node, id, reason ? std::span<const std::byte>() : key) < 0) return nodeSessionLost;
     const std::uint64_t before = node.sess.objectBytes;
-    if (!reason) reason = SmRetrieveBitfile(node, {id, range, request.isPartial && (range.offset || range.length)});
+    const bool isPart = request.isPartial && (range.offset || range.length);
+    if (!reason) reason = SmRetrieveBitfile(node, {id, range, isPart, request.waitsForMounts});
     if (reason < 0 || (isFramed && sendEnd(node, id, reason) < 0)) return nodeSessionLost;
     count(node, request, node.sess.objectBytes - before);
     if (!reason) SmReportObjRestored(node, id);
@@ -159,7 +163,8 @@ static int retrieve(NodeSession& node, const Request& request, std::uint64_t id,
 
 static int SmDoObjRtrv(NodeSession& node, const Verb& verb)
 {
-    const Request request{verb[vb::ObjRtrv::repository], verb.code() == VB_ObjRtrvPartial};
+    const Request request{verb[vb::ObjRtrv::repository], verb.code() == VB_ObjRtrvPartial,
+                          nodeWaitsForMounts(verb[vb::ObjRtrv::mountWait])};
     const std::span<std::byte> received = verb[vb::ObjRtrv::objIds];
     const std::vector<std::byte> list(received.begin(), received.end()); // the verb is gone when a confirmation comes
     const std::size_t size = request.isPartial ? 24 : 8;
@@ -171,9 +176,17 @@ static int SmDoObjRtrv(NodeSession& node, const Verb& verb)
     return nodeOk;
 }
 
+// The objects are those of a table of contents, and none can be loaded yet.
+static int SmDoObjRtrvEnhanced(NodeSession& node, const Verb&)
+{
+    outMsgf(SESS_TOC_SET_GONE, static_cast<int>(node.sess.sessNum), node.sess.id);
+    return nodeNoSet;
+}
+
 static int ignore(NodeSession&, const Verb&) { return nodeOk; }
 
 static const NodeVerbs verbs{{VB_ObjRtrv, NodeRule::query, SmDoObjRtrv},
                              {VB_ObjRtrvPartial, NodeRule::query, SmDoObjRtrv},
+                             {VB_ObjRtrvEnhanced, NodeRule::query, SmDoObjRtrvEnhanced},
                              {VB_ObjectRtrv, NodeRule::always, ignore},
                              {VB_ObjectRtrvPartial, NodeRule::always, ignore}};

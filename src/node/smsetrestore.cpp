@@ -15,7 +15,6 @@
 #include "session/data/smobjset.h"
 
 static constexpr auto knowsSets = static_cast<Capability>(13), sendsMany = static_cast<Capability>(28);
-static constexpr int noSuchSet = 42; // fixed: sent
 
 namespace
 {
@@ -65,7 +64,7 @@ static int read(NodeSession& node, Verb verb, SetRestore& restore)
 static int find(NodeSession& node, SetRestore& restore)
 {
     const auto owner = admGetNodeId(restore.node);
-    if (!owner) return nodeNoNode;
+    if (!owner) return nodeNoSetNode;
     ImRc rc = ImLockObjSet(*node.txn, restore.name, LockMode::shared);
     if (!rc) rc = imGetObjectSetAttrs(*node.txn, *owner, restore.type, restore.name, restore.data, restore.set);
     ImFoundArchive seen;
@@ -75,7 +74,7 @@ static int find(NodeSession& node, SetRestore& restore)
     if (rc != imNotFound) return nodeReasonOf(node, rc);
     outMsgf(SESS_OBJSET_NOT_FOUND, restore.node, restore.name, static_cast<int>(node.sess.sessNum), node.sess.id,
             imDataTypeName(restore.data));
-    return noSuchSet;
+    return nodeNoSet;
 }
 
 // ---- What fits -----------------------------------------------------------------------------------------------------
@@ -136,6 +135,13 @@ static int sendAll(NodeSession& node, const SetRestore& restore, BfSetInput& inp
     return reasonOf(rc);
 }
 
+static void count(SESSDESC& sess, const ObjectSetSend& sent)
+{
+    const Locked lock(sess.mutex);
+    sess.backup.out += sent.restoredObjects;
+    sess.backup.bytesOut += sent.restoredBytes;
+}
+
 static int run(NodeSession& node, const SetRestore& restore, ObjectSetMode mode)
 {
     const auto session = static_cast<int>(node.sess.sessNum);
@@ -145,7 +151,8 @@ static int run(NodeSession& node, const SetRestore& restore, ObjectSetMode mode)
     }
     const DevClassPointer devClass = pvrFindDevClass(restore.volumes.deviceClass);
     BfSetInput input(devClass, restore.volumes.names, imStreamOf(restore.set).set);
-    if (const SsRc rc = devClass ? input.open() : ssNoClass) {
+    const BfSetPlace begin = bfTakeSetPlace(imStreamOf(restore.set).place);
+    if (const SsRc rc = devClass ? input.open(begin) : ssNoClass) {
         outMsgf(SESS_OBJSET_OPEN_FAILED, static_cast<int>(rc), restore.node, restore.name, session, node.sess.id,
                 imDataTypeName(restore.data));
         return reasonOf(rc);
@@ -162,6 +169,7 @@ static int run(NodeSession& node, const SetRestore& restore, ObjectSetMode mode)
     send.beginTxn = [] { return 0; };
     send.endTxn = [&](std::uint8_t) { return ended = nodeEndRestored(node); };
     int reason = sendAll(node, restore, input, send);
+    count(node.sess, send);
     if (ended) return ended;
     if (!reason && send.isInTxn) reason = nodeEndRestored(node);
     return !reason && !send.sentObjects ? int{nodeNotFound} : reason;
@@ -185,10 +193,7 @@ static int SmDoObjectNoQueryRestore(NodeSession& node, const Verb& verb)
     if (!reason) report(node, restore);
     if (!reason) reason = run(node, restore, ObjectSetMode::restore);
     smRestoreOf(node.sess) = {};
-    if (reason < 0) return reason;
-    node.isRestoring = true;
-    VerbBuilder result(VB_EndObjectNoQueryRestore);
-    return nodeSend(node, result.set(vb::EndObjectNoQueryRestore::result, static_cast<std::uint8_t>(reason)));
+    return reason;
 }
 
 static int SmDoFSObjectSetQry(NodeSession& node, const Verb& verb)
@@ -204,4 +209,4 @@ static int SmDoFSObjectSetQry(NodeSession& node, const Verb& verb)
 }
 
 static const NodeVerbs verbs{{VB_FSObjectSetQry, NodeRule::query, SmDoFSObjectSetQry},
-                             {VB_ObjectNoQueryRestore, NodeRule::query, SmDoObjectNoQueryRestore}};
+                             {VB_ObjectNoQueryRestore, NodeRule::restore, SmDoObjectNoQueryRestore}};

@@ -1,6 +1,7 @@
 // What people have set on this server for the clients of a node, and the key that a server agrees on with it.
 #include "admin/nodes/clientoptions.h"
 #include "command/admnode.h"
+#include "kernel/strings.h"
 #include "messages/session.h"
 #include "node/node.h"
 #include "session/signon/smkind.h"
@@ -42,6 +43,14 @@ static int SmDoOptQry(NodeSession& node, const Verb&)
     return sendOptions(node, entries);
 }
 
+// ---- Schedules -----------------------------------------------------------------------------------------------------
+
+// None can be defined yet.
+static int SmDoCSQrySchedules(NodeSession& node, const Verb& verb)
+{
+    return strUpper(verb[vb::CSQrySchedules::node]) == node.sess.id ? nodeNotFound : nodeInternal;
+}
+
 // ---- The key of a server that keeps its data here ------------------------------------------------------------------
 
 // Only after a sign-on that has found that a new one is needed: whoever shows a wrong key cannot make it the right one.
@@ -55,5 +64,6 @@ static int SmDoServerUpdKey(NodeSession& node, const Verb& verb)
 
 static const NodeVerbs verbs{
     {VB_OptQry, NodeRule::query, SmDoOptQry},
-    {VB_ServerUpdKey, NodeRule::update, SmDoServerUpdKey},
+    {VB_CSQrySchedules, NodeRule::query, SmDoCSQrySchedules},
+    {VB_ServerUpdKey, NodeRule::uncounted, SmDoServerUpdKey},
 };

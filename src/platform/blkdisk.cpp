@@ -30,11 +30,15 @@ static std::size_t neighbours(std::span<const blkDiskElement> elements)
     return count;
 }
 
+// What lies side by side in memory, too, is one buffer.
 template <typename Byte> static std::vector<std::span<Byte>> buffersOf(std::span<const blkDiskElement> row)
 {
     std::vector<std::span<Byte>> buffers;
-    buffers.reserve(row.size());
-    for (const blkDiskElement& element : row) buffers.emplace_back(element.buffer, blkPageSize);
+    for (const blkDiskElement& element : row)
+        if (!buffers.empty() && buffers.back().data() + buffers.back().size() == element.buffer)
+            buffers.back() = {buffers.back().data(), buffers.back().size() + blkPageSize};
+        else
+            buffers.emplace_back(element.buffer, blkPageSize);
     return buffers;
 }
 

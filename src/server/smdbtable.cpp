@@ -245,10 +245,14 @@ static bool runBatch(SESSDESC& sess, const Verb& batch, VerbBuilder& answer)
 bool DoDatabaseBatch(SESSDESC& sess, const Verb& batch)
 {
     constexpr std::uint16_t version = 2;
+    enum : std::uint16_t { operations = 0, inventoryChanges = 1 }; // fixed: sent
     const std::uint16_t type = batch[vb::TbBatchOp::batchType];
     VerbBuilder results(VB_TbBatchOp), failure(VB_TbBatchOp);
     failure.set(vb::TbBatchOp::rc, tbNotAvailable); // none was done, as far as the agent knows
-    VerbBuilder& answer = type == 0 && runBatch(sess, batch, results) ? results : failure;
+    if (type == inventoryChanges)
+        failure.set(vb::TbBatchOp::count, batch[vb::TbBatchOp::count])
+            .set(vb::TbBatchOp::rc, DoInventoryOp(sess, batch));
+    VerbBuilder& answer = type == operations && runBatch(sess, batch, results) ? results : failure;
     answer.set(vb::TbBatchOp::version, version).set(vb::TbBatchOp::batchType, type);
     return SmSendVerb(sess, answer) == 0;
 }

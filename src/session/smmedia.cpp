@@ -138,14 +138,19 @@ std::uint64_t smMediaWaits::waitedMs(std::uint64_t nowNs) const
 
 // ---- Of a session --------------------------------------------------------------------------------------------------
 
+static smMediaWaits& waitsOf(SESSDESC& sess)
+{
+    if (!sess.mediaWaits) sess.mediaWaits = std::make_shared<smMediaWaits>();
+    return *sess.mediaWaits;
+}
+
 void SmMediaEvent(SESSDESC& sess, MediaEvent event, const MediaRecord& record)
 {
     TRACE(SESSION, "session %u: media event %d for pool %u", sess.sessNum, static_cast<int>(event), record.pool);
     const char* fault = nullptr;
     {
         const Locked locked(sess.mutex);
-        if (!sess.mediaWaits) sess.mediaWaits = std::make_shared<smMediaWaits>();
-        fault = sess.mediaWaits->note(event, record, clockMonotonicNs());
+        fault = waitsOf(sess).note(event, record, clockMonotonicNs());
     }
     if (fault) outDiagf(HERE, "Session %u, media event %d: %s.~", sess.sessNum, static_cast<int>(event), fault);
 }
@@ -154,6 +159,13 @@ smMediaWaits smGetMediaWaits(const SESSDESC& sess)
 {
     const Locked locked(sess.mutex);
     return sess.mediaWaits ? *sess.mediaWaits : smMediaWaits();
+}
+
+void smSetWaitsForMounts(SESSDESC& sess, bool waits)
+{
+    const Locked locked(sess.mutex);
+    if (waits && !sess.mediaWaits) return; // it does
+    waitsOf(sess).waitsForMounts = waits;
 }
 
 bool SmInMediaWait(const SESSDESC& sess)

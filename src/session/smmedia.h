@@ -62,6 +62,7 @@ struct smMediaWaits {
 
     std::vector<MediaWait> pools;  // by state, then by pool
     std::uint64_t waitStartNs = 0; // when the first of the present waits began; 0: there is none
+    bool waitsForMounts = true;    // false: the client wants to be told when no mount point is free
 
 private:
     MediaWait* find(std::uint32_t pool);
@@ -78,3 +79,4 @@ private:
 void SmMediaEvent(SESSDESC& sess, MediaEvent event, const MediaRecord& record);
 smMediaWaits smGetMediaWaits(const SESSDESC& sess); // a copy
 bool SmInMediaWait(const SESSDESC& sess);
+void smSetWaitsForMounts(SESSDESC& sess, bool waits); // for what the session stores or fetches from now on

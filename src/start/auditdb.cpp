@@ -25,14 +25,14 @@ static int auditFiles(AuditControl& control) { return withInventory(control, bfA
 static int auditInventory(AuditControl& control) { return withInventory(control, imAudit); }
 
 struct ComponentAudit {
-    const char* group; // the word that asks for it
+    std::string_view groups; // the words that ask for it
     const char* name;
     int (*run)(AuditControl&); // 0, or why it could not go on
 };
 static constexpr ComponentAudit audits[] = {
     {"ALL", "the space maps", dbAudit},    // first: what the others add must not overwrite anything
     {"STORAGE", "storage pools", ssAudit}, // policy names them
-    {"STORAGE", "stored files", auditFiles},
+    {"STORAGE FILES", "stored files", auditFiles},
     {"INVENTORY", "the inventory", auditInventory}, // an object that has no data by now has lost it
     {"ADMIN", "policy", pmAudit}};
 
@@ -41,23 +41,33 @@ static AdmRc readOperands(const StartRequest& request, std::string& group, Audit
     admCmdDesc cmd;
     cmd.name = control.name;
     if (const AdmRc rc = readModeCommand(request, cmd)) return rc;
-    const auto aGroup = aWord<const char*>(
-        group, {{"ALL", 3, ""}, {"ADMIN", 5, "ADMIN"}, {"STORAGE", 7, "STORAGE"}, {"INVENTORY", 3, "INVENTORY"}});
+    const auto aGroup = aWord<const char*>(group, {{"ALL", 3, ""},
+                                                   {"ADMIN", 5, "ADMIN"},
+                                                   {"STORAGE", 7, "STORAGE"},
+                                                   {"DISKSTORAGE", 4, "FILES"}, // the two kinds tell of each other, so
+                                                   {"ARCHSTORAGE", 5, "FILES"}, // both are examined
+                                                   {"ARCHD", 5, "INVENTORY"},
+                                                   {"INVENTORY", 3, "INVENTORY"}});
     return admOperands(cmd, 0, {aGroup}, {{"FIX", 3, aYesNo(control.fix)}, {"DETAIL", 6, aYesNo(control.detail)}});
 }
 
-static bool runAudits(const std::string& group, AuditControl& control)
+static bool runOnce(const std::string& group, AuditControl& control)
 {
     bool isGood = true;
-    outMsgf(AUDIT_DB_BEGIN, control.name);
     for (const ComponentAudit& audit : audits) {
-        if (!group.empty() && group != audit.group) continue;
+        if (audit.groups.find(group) == audit.groups.npos) continue;
         if (const int rc = audit.run(control)) {
             outDiagf(HERE, "The audit of %s ended with the result %d.", audit.name, rc);
             isGood = false;
         }
     }
-    isGood = isGood && control.faults == 0;
+    return isGood;
+}
+
+static bool runAudits(const std::string& group, AuditControl& control)
+{
+    outMsgf(AUDIT_DB_BEGIN, control.name);
+    const bool isGood = auditUntilSound(control, [&] { return runOnce(group, control); });
     outMsgf(isGood ? AUDIT_DB_END : AUDIT_DB_END_ERROR, control.name);
     return isGood;
 }

@@ -30,16 +30,21 @@ static constexpr StartMode startModes[] = {
     {"EXTEND", 3, " LOG|DB volume megabytes",
      "gives its log or database more room, on a volume that it has or a new one", runExtend},
     {"RESTORE", 3,
-     " DB TODATE=date TOTIME=time SOURCE=DBBACKUP|DBSNAPSHOT PREVIEW=YES|NO | DB DEVCLASS=class VOLUMENAMES=volume,...",
+     " DB TODATE=date TOTIME=time SOURCE=DBBACKUP|DBSNAPSHOT PREVIEW=YES|NO EXPANSIONPREFIX=path | DB DBVOL=volume | "
+     "DB "
+     "DEVCLASS=class VOLUMENAMES=volume,... COMMIT=YES|NO",
      "brings its database back from backups: to its latest state, to that of a date, or to that of these volumes",
      runRestoreDb},
-    {"DUMPDB", 4, " DEVCLASS=class VOLUMENAMES=volume,... SCRATCH=YES|NO",
-     "saves all of its database that can still be read, however damaged that is, on volumes of a device class",
+    {"DUMPDB", 4, " DEVCLASS=class VOLUMENAMES=volume,... SCRATCH=YES|NO TABLE=table",
+     "saves all of its database that can still be read, however damaged that is, or one table of it, on volumes of a "
+     "device class, or without one in the file VOLUMENAMES",
      runDumpDb},
-    {"UNLOADDB", 6, " DEVCLASS=class VOLUMENAMES=volume,... SCRATCH=YES|NO",
+    {"UNLOADDB", 6, " DEVCLASS=class VOLUMENAMES=volume,... SCRATCH=YES|NO TABLE=table",
      "writes its sound database in the order of the keys, to make it compact", runUnloadDb},
-    {"LOADDB", 4, " DEVCLASS=class VOLUMENAMES=volume,...",
-     "loads what these two have written into a database that FORMAT has just made", runLoadDb},
+    {"LOADDB", 4, " DEVCLASS=class VOLUMENAMES=volume,... TABLE=table",
+     "loads what these two have written into a database that FORMAT has just made, or one table in place of the one "
+     "that the database has",
+     runLoadDb},
     {"AUDITDB", 5, " ALL|ADMIN|STORAGE|INVENTORY FIX=YES|NO DETAIL=YES|NO",
      "checks its database, and with FIX=YES puts it right", runAuditDb},
     {"DISPLAY", 4, " command", "runs one command without starting it", runPending},

@@ -2,6 +2,8 @@
 //
 // A dump comes from the pages on the volumes, after a start of the database has brought all that its log has to them.
 // DUMPDB does without that start when it fails.
+//
+// Without a device class the stream is a plain file, at whose beginning stands what else each volume tells.
 #include "start/dumpdb.h"
 
 #include "admin/database/dbcommands.h"
@@ -9,30 +11,35 @@
 #include "db/db.h"
 #include "db/dldump.h"
 #include "db/dlload.h"
+#include "db/tb.h"
+#include "kernel/crc.h"
 #include "kernel/optionfile.h"
+#include "kernel/paths.h"
+#include "kernel/psio.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/log.h"
+#include "messages/output.h"
 #include "messages/storage.h"
 #include "output/check.h"
 #include "output/format.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
+#include "platform/file.h"
 #include "platform/point.h"
 #include "start/engine.h"
 #include "start/instance.h"
 #include "start/startmode.h"
 #include "start/volumeinput.h"
 
-enum DumpRc { dumpOk = 0, dumpFailed = -1, dumpStreamFailed = -10, dumpIncomplete = -15 }; // as messages show them
-
 namespace
 {
 struct Wanted {
     const char* mode;
-    std::string deviceClass{};
+    std::string deviceClass{}, table{}; // empty: a file; all tables
     std::vector<std::string> volumes{};
     bool takesScratch = true;
+    bool isFile() const { return deviceClass.empty(); }
 };
 } // namespace
 
@@ -42,16 +49,22 @@ static int run(const StartRequest& request, Wanted& wanted, bool isOutput, int (
     cmd.name = wanted.mode;
     if (readModeCommand(request, cmd)) return 2;
     std::vector<AdmKeyword> keywords{{"DEVCLASS", 3, aName(wanted.deviceClass)},
-                                     {"VOLUMENAMES", 3, admVolumeList(wanted.volumes)}};
+                                     {"VOLUMENAMES", 3, admVolumeList(wanted.volumes)},
+                                     {"TABLE", 3, aText(wanted.table, dbMaxObjectName)}};
     if (isOutput) keywords.push_back({"SCRATCH", 1, aYesNo(wanted.takesScratch)});
     if (admOperands(cmd, 0, {}, keywords)) return 2;
     const bool needsVolumes = !isOutput || !wanted.takesScratch;
-    if (wanted.deviceClass.empty() || (needsVolumes && wanted.volumes.empty())) {
-        outMsgf(ADM_PARAMETER_MISSING, cmd.name, wanted.deviceClass.empty() ? "DEVCLASS" : "VOLUMENAMES");
+    if (wanted.volumes.empty() && (needsVolumes || wanted.isFile())) {
+        outMsgf(ADM_PARAMETER_MISSING, cmd.name, needsVolumes ? "VOLUMENAMES" : "DEVCLASS");
+        return 2;
+    }
+    if (wanted.isFile() && wanted.volumes.size() > 1) {
+        outMsgf(ADM_PARAMETER_MISSING, cmd.name, "DEVCLASS");
         return 2;
     }
     if (!takeInstance(request)) return 1;
-    const int rc = optReadFile(optFileName()) || !findDevClass(wanted.deviceClass) ? 1 : work(wanted);
+    const bool isKnown = optReadFile(optFileName()) == 0 && (wanted.isFile() || findDevClass(wanted.deviceClass));
+    const int rc = isKnown ? work(wanted) : 1;
     leaveInstance();
     return rc;
 }
@@ -60,15 +73,33 @@ static int run(const StartRequest& request, Wanted& wanted, bool isOutput, int (
 
 namespace
 {
-class ToVolumes final : public IcOutput
+class DumpFile final : public IcOutput // is gone again unless it was closed
 {
 public:
-    explicit ToVolumes(AsSdOutput& stream) : stream(stream) {}
-    bool write(std::span<const std::byte> data) override { return (rc = stream.write(data)) == ssOk; }
-    SsRc rc = ssOk;
+    explicit DumpFile(std::string name) : name(std::move(name)) {}
+    ~DumpFile() override
+    {
+        if (isOpen) (void)fileRemove(name);
+    }
+    [[nodiscard]] int open() // one that exists may be of use to somebody
+    {
+        rc = fileExists(name) ? psioOpenFailed : psioOpenWrite(stream, name);
+        isOpen = rc == psioOk;
+        return rc;
+    }
+    bool write(std::span<const std::byte> data) override { return (rc = psioWrite(stream, data)) == psioOk; }
+    [[nodiscard]] int close()
+    {
+        rc = psioCloseWrite(stream);
+        isOpen = rc != psioOk;
+        return rc;
+    }
+    PsioRc rc = psioOk;
 
 private:
-    AsSdOutput& stream;
+    const std::string name;
+    psioStream stream;
+    bool isOpen = false;
 };
 
 class DatabaseVolumes // open while this lives, for whoever reads the pages themselves
@@ -100,39 +131,58 @@ private:
 };
 } // namespace
 
-static DumpRc tellStream(const Wanted& wanted, SsRc rc)
+static DumpRc tellStream(const Wanted& wanted, int rc)
 {
     outMsgf(DL_WRITE_ERROR, wanted.mode, rc);
     return dumpStreamFailed;
 }
 
-static void tell(const DlDump& dump)
+static DumpRc tellOpen(const Wanted& wanted, int rc)
 {
-    outMsgf(DL_PAGES_READ, dump.pagesRead);
-    outMsgf(DL_BV_READ, static_cast<std::uint32_t>(dump.written().counts.bitPages));
-    if (dump.badPages > 0) outMsgf(DL_BADPAGES_READ, dump.badPages);
-    outMsgf(DL_ENTRIES_READ, static_cast<std::uint32_t>(dump.written().counts.rows));
-    outMsgf(DL_BYTES_COPIED, std::to_string(dump.written().bytes));
+    outMsgf(DL_OPEN_ERROR, wanted.mode, rc);
+    return dumpStreamFailed;
+}
+
+static DumpRc writeToFile(const Wanted& wanted, std::span<const std::byte> header, DlDump& dump, DumpFile& file,
+                          bool isByKey)
+{
+    if (const int rc = file.open()) return tellOpen(wanted, rc);
+    if (!file.write(header) || !(isByKey ? dump.writeByKey() : dump.writePages()) || file.close())
+        return tellStream(wanted, file.rc);
+    return dumpOk;
+}
+
+static DumpRc writeToVolumes(const Wanted& wanted, DlDump& dump, VolumeOutput& output, bool isByKey)
+{
+    if (const SsRc rc = output.stream.open()) return tellOpen(wanted, rc);
+    if (!(isByKey ? dump.writeByKey() : dump.writePages())) return tellStream(wanted, output.rc);
+    if (const SsRc rc = output.stream.close()) return tellStream(wanted, rc);
+    output.stream.keep();
+    return dumpOk;
 }
 
 static DumpRc write(const Wanted& wanted, bool isUpToDate, bool isByKey)
 {
-    const DlDumpId id{static_cast<std::uint32_t>(DateToTime(LocalDate())), dbGetInstallId(),
-                      icIsRollForwardLog() ? LogMode::rollForward : LogMode::normal};
-    AsSdOutput stream({pvrFindDevClass(wanted.deviceClass), wanted.volumes, wanted.takesScratch, ".DMP", false},
-                      dlPutVolumeHeader(id));
-    if (const SsRc rc = stream.open()) {
-        outMsgf(DL_OPEN_ERROR, wanted.mode, rc);
-        return dumpStreamFailed;
-    }
-    ToVolumes output(stream);
-    DlDump dump(output, wanted.mode, isUpToDate);
-    if (!(isByKey ? dump.writeByKey() : dump.writePages())) return tellStream(wanted, output.rc);
-    if (const SsRc rc = stream.close()) return tellStream(wanted, rc);
-    stream.keep();
-    tell(dump);
+    const std::vector<std::byte> header =
+        dlPutVolumeHeader({static_cast<std::uint32_t>(DateToTime(LocalDate())), dbGetInstallId(),
+                           icIsRollForwardLog() ? LogMode::rollForward : LogMode::normal});
+    std::optional<DumpFile> file;
+    std::optional<VolumeOutput> volumes;
+    if (wanted.isFile())
+        file.emplace(psInInstance(wanted.volumes[0]));
+    else
+        volumes.emplace(
+            AsSdVolumes{pvrFindDevClass(wanted.deviceClass), wanted.volumes, wanted.takesScratch, ".DMP", false},
+            header);
+    IcOutput& output = file ? static_cast<IcOutput&>(*file) : *volumes;
+    DlDump dump(output, wanted.mode, isUpToDate, wanted.table);
+    if (const DumpRc rc =
+            file ? writeToFile(wanted, header, dump, *file, isByKey) : writeToVolumes(wanted, dump, *volumes, isByKey))
+        return rc;
+    dlReportDumpCounts(dump);
     int number = 0;
-    for (const std::string& volume : stream.volumes()) outMsgf(DL_DUMP_VOL_USED, wanted.mode, ++number, volume);
+    for (const std::string& volume : file ? wanted.volumes : volumes->stream.volumes())
+        outMsgf(DL_DUMP_VOL_USED, wanted.mode, ++number, volume);
     return dump.badPages > 0 ? dumpIncomplete : dumpOk;
 }
 
@@ -171,14 +221,24 @@ namespace
 class DumpInput final : public VolumeInput
 {
 public:
-    explicit DumpInput(const Wanted& wanted) : VolumeInput(wanted.deviceClass, wanted.volumes)
+    explicit DumpInput(const Wanted& wanted) : VolumeInput(wanted.deviceClass, wanted.volumes), isFile(wanted.isFile())
     {
-        if (stream.open()) return;
-        isOpen = dlGetVolumeHeader(stream.header(), id);
+        std::vector<std::byte> header(dlPutVolumeHeader({}).size());
+        if (isFile && (psioOpenRead(file, psInInstance(wanted.volumes[0])) || psioRead(file, header))) return;
+        if (!isFile && stream.open()) return;
+        isOpen = dlGetVolumeHeader(isFile ? header : stream.header(), id);
         if (!isOpen) outMsgf(SS_IMPORT_VOL_INVALID, wanted.volumes[0]);
+    }
+    bool read(std::span<std::byte> data) override
+    {
+        return isFile ? psioRead(file, data) == psioOk : VolumeInput::read(data);
     }
     bool isOpen = false;
     DlDumpId id;
+
+private:
+    const bool isFile;
+    psioStream file;
 };
 
 struct Dump {
@@ -199,15 +259,18 @@ static bool check(const Wanted& wanted, Dump& dump)
     }
     outMsgf(DL_LOAD_HDR_LIST, wanted.mode, FmtDateStr(record.date), FmtTimeStr(record.date));
     DlCounts found, told;
+    bool hasTable = wanted.table.empty();
     while (record.type != DlRecordType::trailer) {
         if (!record.next()) return false;
         if (record.type == DlRecordType::rows) found.rows += record.rows.records.size();
+        hasTable |= record.type == DlRecordType::rows && record.name == wanted.table;
         if (record.type == DlRecordType::bits) found.bitPages++;
         if (record.type == DlRecordType::summary) told = record.counts;
     }
     dump = {input.id, record.isConsistent};
     if (dump.isConsistent) outMsgf(DL_LOADING_CONSISTENT, wanted.mode);
-    if (found == told) return true;
+    if (!hasTable) outMsgf(DL_TABLE_NOT_FOUND, wanted.mode, wanted.table);
+    if (found == told) return hasTable;
     const auto shown = [](std::uint64_t count) { return static_cast<std::uint32_t>(count); };
     outMsgf(DL_DBLOAD_BADCOUNT, shown(told.rows), shown(told.bitPages), shown(found.rows), shown(found.bitPages));
     return false;
@@ -238,6 +301,30 @@ static bool startToLoad(const Wanted& wanted, const DlDumpId& dump)
     return dbBeginLoad(dump.date, dump.install) && startUnfinishedDatabase() == 0;
 }
 
+// One table of a database that has all others. Only the same load can go on with it when it was broken off; then nobody
+// knows any more whether the database was to be rolled forward, but what the dump says.
+static bool startToReplace(const Wanted& wanted, DlDumpId& dump)
+{
+    const std::uint32_t load = Crc32Update(dump.date, std::as_bytes(std::span(wanted.table)));
+    if (startVolumes({})) return false;
+    if (const std::uint32_t begun = dbDumpBegun(); begun != 0 && begun != load) {
+        outMsgf(DL_OTHER_DUMP_BEGUN, wanted.mode);
+        return false;
+    }
+    const bool isNewLoad = dbDumpBegun() == 0;
+    if (!dbBeginLoad(load, dbGetInstallId()) || startUnfinishedDatabase()) return false;
+    if (isNewLoad) dump.logMode = icGetLogMode();
+    if (icSetLogMode(LogMode::normal)) return false; // only backups would make room in the log
+    const TbRc rc = tbDeleteAllRows(wanted.table);
+    if (rc && rc != tbNoTable) outMsgf(DIAG_TB_DELETE, HERE, rc, wanted.table);
+    return !rc || rc == tbNoTable;
+}
+
+static bool isWanted(const Wanted& wanted, const DlReader& record)
+{
+    return wanted.table.empty() || (record.type == DlRecordType::rows && record.name == wanted.table);
+}
+
 static bool addAll(const Wanted& wanted, DlLoad& load)
 {
     static constexpr std::uint64_t quietNs = 30'000'000'000;
@@ -245,7 +332,7 @@ static bool addAll(const Wanted& wanted, DlLoad& load)
     DumpInput input(wanted);
     if (!input.isOpen) return false;
     for (DlReader record(input, wanted.mode); record.type != DlRecordType::trailer;) {
-        if (!record.next() || !load.add(record)) return false;
+        if (!record.next() || (isWanted(wanted, record) && !load.add(record))) return false;
         (void)POINT("load.record");
         if (clockMonotonicNs() - told < quietNs) continue;
         told = clockMonotonicNs();
@@ -264,10 +351,13 @@ static void tell(const Wanted& wanted, const DlLoad& load, bool isConsistent)
     outMsgf(isWhole ? DL_LOADED_CONSISTENT : DL_LOADED_INCONSISTENT, wanted.mode);
 }
 
-static bool loadAll(const Wanted& wanted, const Dump& dump)
+static bool loadAll(const Wanted& wanted, Dump& dump)
 {
     DlLoad load(wanted.mode);
-    if (!startToLoad(wanted, dump.id) || !addAll(wanted, load) || icSetLogMode(dump.id.logMode)) return false;
+    const bool isAll = wanted.table.empty();
+    if (!(isAll ? startToLoad(wanted, dump.id) : startToReplace(wanted, dump.id)) || !addAll(wanted, load))
+        return false;
+    if (icSetLogMode(dump.id.logMode)) return false;
     dbEndLoad();
     tell(wanted, load, dump.isConsistent);
     return true;
@@ -276,8 +366,8 @@ static bool loadAll(const Wanted& wanted, const Dump& dump)
 static int load(const Wanted& from)
 {
     Wanted wanted = from;
-    const DevClassPointer devClass = pvrFindDevClass(wanted.deviceClass);
-    for (std::string& volume : wanted.volumes) volume = pvrTypeOf(*devClass)->fullName(*devClass, volume);
+    if (const DevClassPointer devClass = pvrFindDevClass(wanted.deviceClass))
+        for (std::string& volume : wanted.volumes) volume = pvrTypeOf(*devClass)->fullName(*devClass, volume);
     outMsgf(DL_DBLOAD_STARTED, wanted.mode);
     Dump dump;
     bool isLoaded = false;

@@ -2,7 +2,8 @@
 // where their volumes lie. All that is needed of these is read and checked before anything is overwritten.
 //
 // To the state of a date: a full backup, then the changes of the others of its series, and a new log. To the latest
-// state: the same with the newest backup, and then the log, which has all that came later.
+// state: the same with the newest backup, and then the log, which has all that came later. Backups whose volumes are
+// named can also come in several runs, of which the last one makes the log.
 #include "start/restoredb.h"
 
 #include <algorithm>
@@ -12,9 +13,11 @@
 #include "db/db.h"
 #include "db/icrestore.h"
 #include "db/icvolhist.h"
+#include "kernel/fmtvol.h"
 #include "kernel/optionfile.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
+#include "log/lvmbulk.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/log.h"
@@ -22,6 +25,7 @@
 #include "messages/storage.h"
 #include "output/format.h"
 #include "output/outmsg.h"
+#include "platform/clock.h"
 #include "platform/file.h"
 #include "platform/point.h"
 #include "start/engine.h"
@@ -35,6 +39,9 @@ struct Wanted {
     Date until = foreverDate;
     bool isLatest = true; // not the state of a backup
     bool isSnapshot = false, isPreview = false;
+    bool isLast = true;            // no other run follows
+    std::string databaseVolume{};  // only this one is restored; empty: all
+    std::string expansionPrefix{}; // of a volume that the database gets when it is too small; empty: none
     std::string deviceClass{};
     std::vector<std::string> volumes{}; // of this class; none: those that the history names
 };
@@ -72,7 +79,7 @@ static bool add(const VolHistRow& entry, std::vector<Backup>& backups)
     for (const IcBackupType type : {IcBackupType::incremental, IcBackupType::snapshot})
         if (entry.type == icVolHistTypeOf(type)) id.type = type;
     if (backups.empty() || !(backups.back().id == id)) {
-        if (entry.number != backups.size()) return false;
+        if (!backups.empty() && entry.number != backups.back().id.number + 1) return false;
         backups.push_back({id, entry.deviceClass});
     }
     backups.back().volumes.push_back(entry.volume);
@@ -88,6 +95,7 @@ static bool choose(const std::vector<VolHistRow>& entries, const Wanted& wanted,
         const bool isFirst = isIn(entry, wanted) && entry.number == 0 && entry.sequence == 1;
         if (isFirst && TimeToDate(entry.time) <= until && (!first || entry.time >= first->time)) first = &entry;
     }
+    if (!first && !wanted.volumes.empty()) first = &entries.front(); // goes on with what another run has restored
     if (!first) {
         const Date shown = until.isForever() ? LocalDate() : until;
         outMsgf(IC_RESTORE_TODATE_NO_VOLS_FOUND, FmtDateStr(shown), FmtTimeStr(shown));
@@ -191,8 +199,8 @@ static bool check(Plan& plan, IcContent& content, logLsn& endLsn)
         if (!reading.isOpen || !backup.readContent() || !backup.readPages(false) ||
             !backup.readLog(IcRestore::Log::check))
             return false;
-        const bool follows = one.id.number == 0 || (backup.content.logEpoch == content.logEpoch &&
-                                                    backup.content.databasePages == content.databasePages);
+        const bool follows = &one == &plan.backups.front() || (backup.content.logEpoch == content.logEpoch &&
+                                                               backup.content.databasePages == content.databasePages);
         one.id = reading.input.id;
         if (!follows || !(backup.content.id == one.id)) {
             outMsgf(IC_RESTORE_WRONG_LOG_EPOCH, static_cast<int>(one.id.series), static_cast<int>(one.id.number));
@@ -206,16 +214,64 @@ static bool check(Plan& plan, IcContent& content, logLsn& endLsn)
 
 // ---- The volumes ---------------------------------------------------------------------------------------------------
 
-static bool makeRoom(std::uint32_t pages)
+// A volume keeps a megabyte for itself.
+static bool addVolume(const std::string& prefix, std::uint32_t pages)
+{
+    char name[16];
+    std::snprintf(name, sizeof name, "D%07X.DBV", static_cast<unsigned>(clockSeconds() & 0xFFFFFFF));
+    psVolumeFormat status(psInInstance(prefix + name), pages / 256 + 1);
+    const FmtRc made = psFormatVolumeSerially(status);
+    if (made) {
+        psTellFormatFault(nullptr, status.path, made);
+        return false;
+    }
+    const LvmRc rc = lvmAddVol(lvDb, status.path);
+    rc ? outMsgf(START_VOLUME_REFUSED, status.path, rc) : outMsgf(ADM_DBVOL_DEFINED, status.path);
+    if (rc) (void)fileRemove(status.path);
+    return !rc;
+}
+
+static bool makeRoom(const Wanted& wanted, std::uint32_t pages)
 {
     outMsgf(IC_RESTORE_REQUIRED_CAPACITY, pages / 256);
-    if (lvmGetDefinedPages(lvDb) < pages) {
-        outMsgf(IC_RESTORE_AVAILABLE_CAPACITY, lvmGetDefinedPages(lvDb) / 256);
-        return false;
+    if (const std::uint32_t defined = lvmGetDefinedPages(lvDb); defined < pages) {
+        outMsgf(IC_RESTORE_AVAILABLE_CAPACITY, defined / 256);
+        if (wanted.expansionPrefix.empty() || !addVolume(wanted.expansionPrefix, pages - defined)) return false;
     }
     if (lvmGetAllocatedPages(lvDb) >= pages) return true; // the start gives back what is too much
     outMsgf(IC_RESTORE_EXTENDING_CAPACITY, pages / 256);
     return lvmResize(lvDb, pages / lvmPartitionPages) == lvmOk && lvmCommitExtend(lvDb) == lvmOk;
+}
+
+// A full backup stands for itself; the changes of another one belong to what was restored before.
+static bool isNext(const Backup& backup, const IcContent& content)
+{
+    if (backup.id.number == 0) return true;
+    const IcRestoredBackup last = icGetRestoredBackup();
+    const auto shown = [](std::uint32_t number) { return static_cast<int>(number); };
+    if (last.series != backup.id.series || (last.number + 1 != backup.id.number && last.number != backup.id.number))
+        outMsgf(IC_RESTORE_OUT_OF_SEQUENCE, shown(backup.id.series), shown(backup.id.number), shown(last.series),
+                shown(last.number));
+    else if (last.logEpoch != content.logEpoch)
+        outMsgf(IC_RESTORE_WRONG_LOG_EPOCH, shown(backup.id.series), shown(backup.id.number));
+    else
+        return true;
+    return false;
+}
+
+struct Range { // of pages
+    PageAddr first = 0, last = dbNullPage;
+};
+static bool findVolume(const std::string& name, Range& range)
+{
+    LvId volume = lvNone;
+    int number = 0;
+    if (name.empty()) return true;
+    if (lvmDiskNumFromName(psInInstance(name), volume, number) == lvmOk && volume == lvDb &&
+        lvmPageRangeForDisk(lvDb, number, range.first, range.last) == lvmOk)
+        return true;
+    outMsgf(IC_RESTORE_RF_DBVOL_NOT_FOUND);
+    return false;
 }
 
 // The log goes on where the backup ends.
@@ -233,7 +289,8 @@ static bool openLog(const IcContent& content, logLsn endLsn)
 
 static bool makeLog(const IcContent& content, logLsn endLsn)
 {
-    if (logFormat(endLsn) || startLog({})) return false;
+    LvmBulkWrite writing(lvLog);
+    if (logFormat(endLsn) || !writing.end() || startLog({})) return false;
     icBeginRestoredLog(content.logMode);
     dbFormatRestored(content.installId, content.databasePages);
     return true;
@@ -273,24 +330,36 @@ static bool noteBackup(const Plan& plan)
 
 // ---- All of it -----------------------------------------------------------------------------------------------------
 
-static bool writePages(const Backup& one, IcRestore& backup)
+static bool writePages(const Backup& one, IcRestore& backup, const Range& range)
 {
+    backup.firstPage = range.first;
+    backup.lastPage = range.last;
     outMsgf(IC_RESTORE_IN_PROGRESS, static_cast<int>(one.id.series), static_cast<int>(one.id.number));
     return backup.readContent() && backup.readPages(true);
 }
 
-static bool restoreTo(const Plan& plan, const IcContent& content, logLsn endLsn, bool isLatest)
+static bool restoreTo(const Plan& plan, const IcContent& content, logLsn endLsn, const Wanted& wanted)
 {
+    const bool isLatest = wanted.isLatest;
+    Range range;
     if (startVolumesToRestore(isLatest) || (isLatest && !openLog(content, endLsn))) return false;
-    if (!makeRoom(content.databasePages) || !dbBeginRestore()) return false;
+    if (!isNext(plan.backups.front(), content) || !findVolume(wanted.databaseVolume, range)) return false;
+    if (!makeRoom(wanted, content.databasePages) || !dbBeginRestore()) return false;
+    LvmBulkWrite writing(lvDb);
     for (std::size_t i = 0; i + 1 < plan.backups.size(); i++) {
         Reading reading(plan.backups[i]);
-        if (!reading.isOpen || !writePages(plan.backups[i], reading.backup)) return false;
+        if (!reading.isOpen || !writePages(plan.backups[i], reading.backup, range)) return false;
     }
-    Reading last(plan.backups.back());
-    if (!last.isOpen || !writePages(plan.backups.back(), last.backup)) return false;
+    const Backup& newest = plan.backups.back();
+    Reading last(newest);
+    if (!last.isOpen || !writePages(newest, last.backup, range) || !writing.end()) return false;
+    if (!wanted.isLast) {
+        icNoteRestoredBackup({content.logEpoch, newest.id.series, newest.id.number});
+        return true;
+    }
     (void)POINT("restore.pages");
-    if (isLatest ? !dbFormatMapsFrom(content.databasePages) : !makeLog(content, endLsn)) return false;
+    if (isLatest ? !dbFormatMaps(std::max(range.first, content.databasePages), range.last) : !makeLog(content, endLsn))
+        return false;
     const auto bringForward = [&] {
         if (!last.backup.readLog(isLatest ? IcRestore::Log::repeat : IcRestore::Log::complete)) return false;
         if (isLatest) IcOnlineMediaRedo(endLsn);
@@ -300,6 +369,28 @@ static bool restoreTo(const Plan& plan, const IcContent& content, logLsn endLsn,
     if (startTransactions({}) || startRestoredDatabase(bringForward) || (!isLatest && !noteBackup(plan))) return false;
     dbEndRestore();
     return true;
+}
+
+static void tellStart(const Wanted& wanted, const Date& state)
+{
+    if (wanted.isLatest)
+        outMsgf(IC_RESTORE_ROLLFORWARD_START);
+    else if (wanted.isLast)
+        outMsgf(IC_RESTORE_TODATE_START, FmtDateStr(state), FmtTimeStr(state));
+    else
+        outMsgf(IC_RESTORE_SINGLE_NOCOMMIT_START);
+}
+
+static void tellEnd(const Wanted& wanted, const Date& state)
+{
+    if (wanted.isLatest)
+        outMsgf(IC_RESTORE_ROLLFORWARD_END);
+    else if (wanted.isLast)
+        outMsgf(IC_RESTORE_TODATE_END, FmtDateStr(state), FmtTimeStr(state));
+    else
+        outMsgf(IC_RESTORE_SINGLE_NOCOMMIT_END);
+    if (!wanted.until.isForever() && !(state == wanted.until))
+        outMsgf(IC_RESTORE_DATE_MISMATCH, FmtDateStr(state), FmtTimeStr(state));
 }
 
 static int restore(Wanted& wanted)
@@ -313,15 +404,42 @@ static int restore(Wanted& wanted)
     tell(plan);
     if (wanted.isPreview) return 0;
     const Date state = TimeToDate(plan.backups.back().id.date);
-    wanted.isLatest ? outMsgf(IC_RESTORE_ROLLFORWARD_START)
-                    : outMsgf(IC_RESTORE_TODATE_START, FmtDateStr(state), FmtTimeStr(state));
+    tellStart(wanted, state);
     if (!check(plan, content, endLsn)) return 1;
-    const bool isRestored = restoreTo(plan, content, endLsn, wanted.isLatest);
+    const bool isRestored = restoreTo(plan, content, endLsn, wanted);
     haltEngine();
     if (!isRestored) return 1;
-    wanted.isLatest ? outMsgf(IC_RESTORE_ROLLFORWARD_END)
-                    : outMsgf(IC_RESTORE_TODATE_END, FmtDateStr(state), FmtTimeStr(state));
+    tellEnd(wanted, state);
     return 0;
+}
+
+// Which restore is meant by the operands that were given; a name that is null was not.
+static AdmRc refuse(const admCmdDesc& cmd, const char* one, const char* other)
+{
+    if (!other)
+        outMsgf(ADM_PARAMETER_MISSING, cmd.name, one);
+    else
+        outMsgf(ADM_PARAMETER_CONFLICT, cmd.name, one, other);
+    return RC_SYNTAX;
+}
+
+static AdmRc checkOperands(const admCmdDesc& cmd, const Wanted& wanted, bool hasDate, bool hasTime, bool hasCommit)
+{
+    const char* const date = hasDate ? "TODATE" : hasTime ? "TOTIME" : nullptr;
+    const char* const named = !wanted.deviceClass.empty() ? "DEVCLASS"
+                              : !wanted.volumes.empty()   ? "VOLUMENAMES"
+                              : hasCommit                 ? "COMMIT"
+                                                          : nullptr;
+    const char* const single = wanted.databaseVolume.empty() ? nullptr : "DBVOL";
+    const char* const expansion = wanted.expansionPrefix.empty() ? nullptr : "EXPANSIONPREFIX";
+    const std::pair<const char*, const char*> conflicts[] = {
+        {date, named}, {single, date}, {single, named}, {single, expansion}};
+    for (const auto& [one, other] : conflicts)
+        if (one && other) return refuse(cmd, one, other);
+    if (named && wanted.deviceClass.empty()) return refuse(cmd, "DEVCLASS", nullptr);
+    if (named && wanted.volumes.empty()) return refuse(cmd, "VOLUMENAMES", nullptr);
+    if (!named && (hasTime || wanted.isSnapshot) && !hasDate) return refuse(cmd, "TODATE", nullptr);
+    return RC_OK;
 }
 
 static AdmRc readOperands(const StartRequest& request, Wanted& wanted)
@@ -336,7 +454,7 @@ static AdmRc readOperands(const StartRequest& request, Wanted& wanted)
     Date until = LocalDate();
     until.hour = 23;
     until.minute = until.second = 59;
-    bool hasDate = false, hasTime = false;
+    bool hasDate = false, hasTime = false, hasCommit = false, commits = false;
     const auto noting = [](bool& given, AdmValue value) -> AdmValue {
         return [&given, value = std::move(value)](std::string_view text) { return given = value(text); };
     };
@@ -346,20 +464,16 @@ static AdmRc readOperands(const StartRequest& request, Wanted& wanted)
                                       {"TOTIME", 3, noting(hasTime, aTime(until))},
                                       {"DEVCLASS", 3, aName(wanted.deviceClass)},
                                       {"VOLUMENAMES", 3, admVolumeList(wanted.volumes)},
+                                      {"COMMIT", 4, noting(hasCommit, aYesNo(commits))},
+                                      {"DBVOL", 3, aText(wanted.databaseVolume, 1024)},
+                                      {"EXPANSIONPREFIX", 3, aText(wanted.expansionPrefix, 250)},
                                       {"SOURCE", 1, aSource},
                                       {"PREVIEW", 1, aYesNo(wanted.isPreview)}}))
         return rc;
-    const bool hasVolumes = !wanted.volumes.empty(), hasClass = !wanted.deviceClass.empty();
-    const char* missing = nullptr;
-    if (hasVolumes && !hasClass) missing = "DEVCLASS";
-    if (hasClass && !hasVolumes) missing = "VOLUMENAMES";
-    if ((hasTime || wanted.isSnapshot) && !hasDate) missing = "TODATE";
-    if (missing) {
-        outMsgf(ADM_PARAMETER_MISSING, cmd.name, missing);
-        return RC_SYNTAX;
-    }
+    if (const AdmRc rc = checkOperands(cmd, wanted, hasDate, hasTime, hasCommit)) return rc;
     if (hasDate) wanted.until = until;
-    wanted.isLatest = !hasDate && !hasVolumes;
+    wanted.isLatest = !hasDate && wanted.volumes.empty();
+    wanted.isLast = wanted.volumes.empty() || commits;
     return RC_OK;
 }
 

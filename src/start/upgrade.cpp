@@ -3,6 +3,8 @@
 #include "start/upgrade.h"
 
 #include "admin/admchange.h"
+#include "admin/storage/devconfig.h"
+#include "command/admsettings.h"
 #include "command/admtables.h"
 #include "inventory/imtables.h"
 #include "inventory/imzpx.h"
@@ -16,7 +18,10 @@
 #include "platform/file.h"
 #include "platform/point.h"
 #include "start/engine.h"
+#include "start/extract/tbextract.h"
+#include "start/extract/tbxiserver.h"
 #include "start/startmode.h"
+#include "start/volumeinput.h"
 
 static AdmRc readCommand(const StartRequest& request, const char* name, admCmdDesc& cmd)
 {
@@ -44,20 +49,26 @@ template <typename Row> static int findRows(tmTxnDesc* txn, const Table<Row>& ta
     return rc;
 }
 
-static AdmRc checkDatabase(const admCmdDesc& cmd)
+namespace
+{
+struct Found { // of which the new server must know
+    bool archives = false, nasBackups = false;
+};
+} // namespace
+
+static AdmRc checkDatabase(const admCmdDesc& cmd, Found& has)
 {
     tmTxn txn(HERE);
     if (!txn) {
         outMsgf(DIAG_TXN_FAILED, HERE);
         return RC_ERROR;
     }
-    bool hasArchives = false, hasNasBackups = false;
     int rc = POINT("upgrade.nodes");
-    if (!rc) rc = findRows(txn, archiveObjects, NodeType::client, hasArchives);
-    if (!rc) rc = findRows(txn, backupObjects, NodeType::nas, hasNasBackups);
+    if (!rc) rc = findRows(txn, archiveObjects, NodeType::client, has.archives);
+    if (!rc) rc = findRows(txn, backupObjects, NodeType::nas, has.nasBackups);
     if (rc) return admReply(cmd, admAnswerOfTable(rc));
-    if (hasArchives) outMsgf(UPGRADE_ARCHIVES_FOUND, cmd.name);
-    if (hasNasBackups) outMsgf(UPGRADE_TOCS_FOUND, cmd.name);
+    if (has.archives) outMsgf(UPGRADE_ARCHIVES_FOUND, cmd.name);
+    if (has.nasBackups) outMsgf(UPGRADE_TOCS_FOUND, cmd.name);
     if (!imZpxConversionNeeded(txn)) return RC_OK;
     outMsgf(UPGRADE_REQUIRES_ZPX_CONVERT);
     return RC_ERROR;
@@ -69,7 +80,8 @@ int runPrepareDb(StartRequest& request)
     if (const AdmRc rc = readCommand(request, "PREPAREDB", cmd)) return rc;
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     return workInDatabase(request, [&cmd]() -> int {
-        const AdmRc rc = checkDatabase(cmd);
+        Found has;
+        const AdmRc rc = checkDatabase(cmd, has);
         if (!rc) outMsgf(ADM_PREPAREDB_DONE, RESP_NODETYPE_SERVER);
         return rc;
     });
@@ -167,6 +179,55 @@ static AdmRc readExtraction(admCmdDesc& cmd, Extraction& to)
     return isWritable ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG_VALUE, "MANIFEST", to.manifest);
 }
 
+static int resultOf(TbxiRc rc)
+{
+    if (rc == TbxiRc::failed) outMsgf(DB_UPGRD_EXTRACTDB_FAILED);
+    return rc == TbxiRc::whole ? 0 : 1;
+}
+
+// The new server finds the volumes by it, and the device classes that they need.
+static bool writeManifest(const Extraction& extraction, const std::vector<std::string>& volumes)
+{
+    AdmSecret text;
+    text.text =
+        "* Version 2 manifest file for EXTRACTDB\nDEVCLASS=" + extraction.deviceClass + "\nSTREAMS=1\nVOLUMENAMES000=";
+    for (const std::string& volume : volumes) text.text += volume + (&volume == &volumes.back() ? "\n" : ",");
+    text.text += ssMakeDevConfig();
+    if (fileReplace(extraction.manifest, text.text, filePrivate) == 0) return true;
+    outMsgf(ADM_LIST_FILE_OPEN_FAILED, extraction.manifest);
+    return false;
+}
+
+static int extractToVolumes(const admCmdDesc& cmd, const Extraction& extraction, const TbxiParms& parms)
+{
+    if (!findDevClass(extraction.deviceClass)) return RC_NOTFOUND;
+    const DevClassPointer devClass = pvrFindDevClass(extraction.deviceClass);
+    if (!pvrTypeOf(*devClass)) return admRefuse(cmd, RC_SYNTAX, ADM_DEVCLASS_BAD_DEVTYPE, extraction.deviceClass);
+    const auto streams = static_cast<std::uint32_t>(extraction.streams);
+    if (streams > devClass->mountLimit)
+        return admRefuse(cmd, RC_SYNTAX, DB_UPGRD_MOUNTLIMIT, extraction.streams, extraction.deviceClass,
+                         static_cast<int>(devClass->mountLimit));
+    VolumeOutput output({devClass, extraction.volumes, extraction.scratch.value_or(true), ".EXT", false},
+                        tbxiVolumeHeader());
+    TbxiRc rc = output.stream.open() ? TbxiRc::failed : tbExtract(parms, output);
+    if (rc != TbxiRc::failed && output.stream.close()) rc = TbxiRc::failed;
+    if (rc == TbxiRc::failed) return resultOf(rc);
+    output.stream.keep();
+    for (const std::string& volume : output.stream.volumes()) outMsgf(DB_UPGRD_EXTRACTDB_USED_VOL, cmd.name, 1, volume);
+    return writeManifest(extraction, output.stream.volumes()) ? resultOf(rc) : 1;
+}
+
+static int extractToServer(const Extraction& extraction, const TbxiParms& parms)
+{
+    TbxiServer output(parms.command);
+    TbxiRc rc = TbxiRc::failed;
+    if (output.open(extraction.highAddress, extraction.lowAddress)) {
+        rc = tbExtract(parms, output);
+        if (!output.close()) rc = TbxiRc::failed;
+    }
+    return resultOf(rc);
+}
+
 int runExtractDb(StartRequest& request)
 {
     admCmdDesc cmd;
@@ -174,7 +235,11 @@ int runExtractDb(StartRequest& request)
     if (const AdmRc rc = readCommand(request, "EXTRACTDB", cmd)) return rc;
     if (const AdmRc rc = readExtraction(cmd, extraction)) return rc;
     return workInDatabase(request, [&]() -> int {
-        const AdmRc rc = checkDatabase(cmd);
-        return rc ? rc : runPending(request);
+        Found has;
+        if (const AdmRc rc = checkDatabase(cmd, has)) return rc;
+        const TbxiParms parms{cmd.name.c_str(), extraction.processes, extraction.eventRetention == EventRetention::used,
+                              has.archives, has.nasBackups};
+        return extraction.deviceClass.empty() ? extractToServer(extraction, parms)
+                                              : extractToVolumes(cmd, extraction, parms);
     });
 }

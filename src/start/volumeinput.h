@@ -1,4 +1,4 @@
-// What start modes read from volumes of a device class, while there is no database that knows these.
+// What start modes read from volumes of a device class, and write to them, while no server knows these.
 #pragma once
 
 #include "db/icstream.h"
@@ -20,4 +20,14 @@ public:
 
 protected:
     AsSdInput stream;
+};
+
+class VolumeOutput final : public IcOutput
+{
+public:
+    VolumeOutput(AsSdVolumes volumes, std::span<const std::byte> header) : stream(std::move(volumes), header) {}
+    bool write(std::span<const std::byte> data) override { return (rc = stream.write(data)) == ssOk; }
+
+    AsSdOutput stream;
+    SsRc rc = ssOk; // of the last write
 };

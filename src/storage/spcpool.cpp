@@ -9,6 +9,7 @@
 #include "db/bv.h"
 #include "device/pvrclass.h"
 #include "kernel/fmtvol.h"
+#include "kernel/options.h"
 #include "kernel/pkthread.h"
 #include "messages/log.h"
 #include "platform/clock.h"
@@ -130,10 +131,10 @@ static SsRc define(const std::string& pool, const std::string& name)
 enum class Made { yes, no, cancelled };
 
 // Nothing is left of a file that did not become a volume.
-static Made makeVolume(psVolumeGrowth& growth, const std::string& pool, const std::string& prefix,
+static Made makeVolume(psVolumeGrowth& growth, const std::string& pool, const std::string& path,
                        std::uint64_t megabytes)
 {
-    const std::string name = psNewVolumeName(prefix, "V0", ".BFS");
+    const std::string name = psNewVolumeName(path, "", ".BFS");
     const auto file = std::make_shared<psVolumeFormat>(name, megabytes);
     growth.show(file);
     const FmtRc made = psFormatVolumeSerially(*file);
@@ -172,21 +173,90 @@ static NewVolumes planFor(std::uint64_t megabytes, const SpcPoolTrigger& trigger
     return plan;
 }
 
+namespace
+{
+class VolumeMakers // several, since the volumes can lie on several disks
+{
+public:
+    VolumeMakers(psVolumeGrowth& growth, const std::string& pool, const NewVolumes& plan)
+        : growth(growth), pool(pool), plan(plan)
+    {
+    }
+    void makeAll();
+    void tell(GrowthRun& run);
+
+private:
+    bool begin(std::uint64_t& number);
+    void end(Made made);
+    int work(std::uint64_t maker);
+
+    psVolumeGrowth& growth;
+    const std::string& pool;
+    const NewVolumes& plan;
+    pkMutex mutex{"&spcGrowth->makers"};
+    std::uint64_t begun GUARDED_BY(mutex) = 0, running GUARDED_BY(mutex) = 0;
+    std::uint64_t made GUARDED_BY(mutex) = 0, failures GUARDED_BY(mutex) = 0;
+    bool isCancelled GUARDED_BY(mutex) = false;
+};
+} // namespace
+
 // A failure can have a cause that is soon over, so there are more attempts.
+bool VolumeMakers::begin(std::uint64_t& number)
+{
+    const Locked lock(mutex);
+    if (isCancelled || made + running >= plan.count || failures > 2 * plan.count) return false;
+    number = begun++;
+    running++;
+    return true;
+}
+
+void VolumeMakers::end(Made how)
+{
+    const Locked lock(mutex);
+    running--;
+    if (how == Made::yes) made++;
+    if (how == Made::no) failures++;
+    if (how == Made::cancelled) isCancelled = true;
+}
+
+int VolumeMakers::work(std::uint64_t maker)
+{
+    const std::string letters = "V" + std::to_string(maker % 10);
+    for (std::uint64_t number = 0; begin(number);)
+        end(makeVolume(growth, pool, plan.prefixes[number % plan.prefixes.size()] + letters, plan.megabytes));
+    return 0;
+}
+
+void VolumeMakers::makeAll()
+{
+    const auto count = std::min<std::uint64_t>(plan.count, options.volumesAtOnce);
+    std::vector<ThreadIndex> others;
+    for (std::uint64_t maker = 1; maker < count; maker++) {
+        ThreadIndex thread = 0;
+        if (pkCreateThread(
+                "SpcVolumeMaker", [this, maker] { return work(maker); }, &thread))
+            break;
+        others.push_back(thread);
+    }
+    work(0);
+    for (const ThreadIndex thread : others) pkJoinThread(thread);
+}
+
+void VolumeMakers::tell(GrowthRun& run)
+{
+    const Locked lock(mutex);
+    if (isCancelled) return;
+    run.isDone = made == plan.count;
+    run.hasFailed = !run.isDone;
+    if (run.hasFailed) outMsgf(SPC_STG_EXPAND_DISABLED, pool, static_cast<int>(failures));
+}
+
 static bool grow(psVolumeGrowth& growth, GrowthRun& run, const NewVolumes& plan)
 {
-    const std::uint64_t count = plan.count;
-    std::uint64_t volumes = 0, failures = 0;
     (void)POINT("spc.pool.growth");
-    while (volumes < count && failures <= 2 * count) {
-        const std::string& prefix = plan.prefixes[(volumes + failures) % plan.prefixes.size()];
-        const Made made = makeVolume(growth, run.pool, prefix, plan.megabytes);
-        if (made == Made::cancelled) return false;
-        (made == Made::yes ? volumes : failures)++;
-    }
-    run.isDone = volumes == count;
-    run.hasFailed = !run.isDone;
-    if (run.hasFailed) outMsgf(SPC_STG_EXPAND_DISABLED, run.pool, static_cast<int>(failures));
+    VolumeMakers makers(growth, run.pool, plan);
+    makers.makeAll();
+    makers.tell(run);
     return run.isDone;
 }
 

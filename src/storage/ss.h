@@ -36,7 +36,8 @@ enum SsRc : int { // fixed: storage agents get these numbers
     ssNeedsSequential = 106,
     ssClassInHistory = 107,
     ssBadVolName = 140,
-    ssVolExists = 142,
+    ssVolAmbiguous = 141, // several volumes can be meant
+    ssVolExists = 142,    // or its file holds something that the volume history knows
     ssVolIsDb = 143,
     ssVolIsLog = 144,
     ssNoVol = 145,
@@ -126,7 +127,8 @@ struct PoolRequest {
     PoolType type = PoolType::primary;
     std::string nextPool{}, reclaimPool{}; // names; empty: none
     std::vector<std::string> copyPools{}, activePools{};
-    unsigned given = 0; // bits of PoolKeyword
+    std::vector<std::string> notShredding{}; // told: data goes there that its pool shreds, and they do not
+    unsigned given = 0;                      // bits of PoolKeyword
     bool has(PoolKeyword keyword) const { return given >> static_cast<unsigned>(keyword) & 1; }
     void give(PoolKeyword keyword) { given |= 1U << static_cast<unsigned>(keyword); }
 
@@ -176,7 +178,9 @@ struct VolumeChange {
     {
     }
     VolumeAccess access;
-    std::optional<std::string> location; // null: as it is
+    std::optional<std::string> location; // null: as it is, as with the next two
+    Date mediaDate{};                    // on its way out of the building or back
+    std::optional<std::uint16_t> mediaState{};
 };
 [[nodiscard]] SsRc ssUpdateVolume(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
                                   const VolumeChange& change);
@@ -185,7 +189,7 @@ std::string ssFullVolName(const StoragePool& pool, const std::string& name);
 // Of a volume on which no objects are known. ssVolHasData: its space is taken all the same. With `fixes` it is free
 // now; where that cannot be done yet, because somebody may be storing there, `fixes` becomes false.
 [[nodiscard]] SsRc ssAuditEmptyVolume(tmTxnDesc* txn, const PoolVolume& volume, bool& fixes);
-// As somebody names it; the full name. ssNoVol.
+// As somebody names it; the full name. ssNoVol, ssVolAmbiguous.
 [[nodiscard]] SsRc ssResolveVolName(tmTxnDesc* txn, std::string& name);
 
 // Whoever works through a whole volume has it for himself. While everything is taken off it, nothing new goes there.

@@ -52,6 +52,14 @@ static SsRc checkKeywords(PoolRequest& request, Strategy strategy)
 
 // ---- Other pools that it names -------------------------------------------------------------------------------------
 
+static SsRc poolById(tmTxnDesc* txn, std::int32_t id, StoragePool& pool)
+{
+    PoolName name{id};
+    if (const SsRc rc = ssFetch(txn, poolNames, name, ssNoPool)) return rc;
+    pool = {name.name};
+    return ssFetch(txn, storagePools, pool, ssNoPool);
+}
+
 static SsRc findNextPool(tmTxnDesc* txn, const PoolRequest& request, StoragePool& pool)
 {
     if (!request.has(K::nextPool)) return ssOk;
@@ -127,18 +135,26 @@ static SsRc findPools(tmTxnDesc* txn, PoolRequest& request, StoragePool& pool)
     return findListedPools(txn, request, pool);
 }
 
+// Data leaves a pool for these ones.
+static SsRc findNotShredding(tmTxnDesc* txn, PoolRequest& request)
+{
+    const StoragePool& pool = request.pool;
+    if (!pool.shredCount) return ssOk;
+    PoolIds others{pool.next, pool.reclaimPool};
+    for (const std::int32_t id : pmDecodePools(pool.copyPools)) others.push_back(id);
+    for (const std::int32_t id : others) {
+        StoragePool other;
+        const SsRc rc = id ? poolById(txn, id, other) : ssNoPool;
+        if (rc && rc != ssNoPool) return rc;
+        if (!rc && !other.shredCount) request.notShredding.push_back(other.name);
+    }
+    return ssOk;
+}
+
 static SsRc checkValues(const StoragePool& pool)
 {
     if (pool.highMig < pool.lowMig) return ssHighBelowLow;
     return pool.shredCount > 0 && pool.caches ? ssShredsAndCaches : ssOk;
-}
-
-static SsRc poolById(tmTxnDesc* txn, std::int32_t id, StoragePool& pool)
-{
-    PoolName name{id};
-    if (const SsRc rc = ssFetch(txn, poolNames, name, ssNoPool)) return rc;
-    pool = {name.name};
-    return ssFetch(txn, storagePools, pool, ssNoPool);
 }
 
 // Its next pool, the next one of that, and so on must not lead back.
@@ -215,6 +231,7 @@ SsRc ssDefinePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest&
     fillDefaults(request, pool);
     if (const SsRc rc = checkValues(pool)) return rc;
     if (const SsRc rc = findPools(txn, request, pool)) return rc;
+    if (const SsRc rc = findNotShredding(txn, request)) return rc;
     if (const SsRc rc = ssAssignPoolId(request.type, pool.id)) return rc;
     sign(pool, administrator);
     if (const SsRc rc = ssInsert(txn, storagePools, pool)) return rc;
@@ -273,6 +290,8 @@ SsRc ssUpdatePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest&
     merge(old, request);
     if (const SsRc rc = findPools(txn, request, request.pool)) return rc;
     if (const SsRc rc = checkValues(request.pool)) return rc;
+    if (const SsRc rc = findNotShredding(txn, request)) return rc;
+    if (old.shredCount && !request.pool.shredCount) request.notShredding.push_back(old.name);
     sign(request.pool, administrator);
     if (const SsRc rc = ssReplace(txn, storagePools, request.pool)) return rc;
     return checkChain(txn, request.pool);

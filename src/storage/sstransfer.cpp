@@ -7,6 +7,7 @@
 #include "messages/storage.h"
 #include "storage/spcpool.h"
 #include "storage/ss_private.h"
+#include "storage/ssactive.h"
 
 // ---- Storing -------------------------------------------------------------------------------------------------------
 
@@ -55,6 +56,7 @@ SsRc SsStore::open(tmTxnDesc* inTxn, std::int32_t poolId, const SsGroup& group, 
     if (const SsRc rc = strategy->store(txn, poolId, storedSize(size), output)) return tellNoSpace(poolName, rc);
     part = joined;
     part->openStores++;
+    active = std::make_unique<SsActive>(true, poolId, group.id);
     buffer = output->buffer();
     bytes = 0;
     frame = {SsFrame::checked, 1, 0, group};
@@ -82,6 +84,7 @@ SsRc SsStore::write()
 {
     const std::size_t size = ssBlockHeader + used;
     std::memset(&buffer[size], 0, ssLargestFrame - size);
+    active->count(frame.length);
     writeCopies(size);
     const SsRc rc = output->write({buffer, size});
     buffer = output->buffer();
@@ -126,6 +129,7 @@ SsRc SsStore::close(SsStored& stored)
     stored = {writtenFormat, {}, bytes};
     if (const SsRc rc = finish(stored.segments)) return rc;
     output.reset();
+    active.reset();
     part->atEnd([pool = poolName, size = bytes](bool) { BfCheckTrigger(pool, size); }); // then the pool shows it
     part->openStores--;
     return ssOk;
@@ -137,6 +141,7 @@ SsRc SsStore::drop(tmTxnDesc* txn)
     if (const SsRc rc = output->finish(segments)) return rc;
     if (const SsRc rc = ssGiveBack(txn, segments)) return rc;
     output.reset();
+    active.reset();
     part->openStores--;
     return ssOk;
 }
@@ -211,8 +216,8 @@ namespace
 class SegmentReader // the bytes of all segments as one row
 {
 public:
-    SegmentReader(std::unique_ptr<SsInput> input, const std::vector<SsSegment>& segments)
-        : input(std::move(input)), segments(segments)
+    SegmentReader(std::unique_ptr<SsInput> input, const std::vector<SsSegment>& segments, SsActive& active)
+        : input(std::move(input)), segments(segments), active(active)
     {
     }
 
@@ -220,9 +225,7 @@ public:
     SsRc skipFrames(std::uint64_t count, std::uint32_t size)
     {
         while (next < segments.size() && segments[next].size <= count * size) count -= segments[next++].size / size;
-        if (next == segments.size()) return ssDamaged;
-        if (const SsRc rc = input->open(segments[next++])) return rc;
-        isOpen = true;
+        if (const SsRc rc = openNext()) return rc;
         return count ? input->skipFrames(count, size) : ssOk;
     }
 
@@ -249,19 +252,28 @@ public:
     }
 
 private:
+    SsRc openNext()
+    {
+        if (next == segments.size()) return ssDamaged;
+        const SsSegment& segment = segments[next++];
+        if (const SsRc rc = input->open(segment)) return rc;
+        active.read(segment);
+        isOpen = true;
+        return ssOk;
+    }
+
     SsRc readPiece()
     {
         for (;;) {
             if (isOpen)
                 if (const SsRc rc = input->read(piece); rc || !piece.empty()) return rc;
-            if (next == segments.size()) return ssDamaged;
-            if (const SsRc rc = input->open(segments[next++])) return rc;
-            isOpen = true;
+            if (const SsRc rc = openNext()) return rc;
         }
     }
 
     const std::unique_ptr<SsInput> input;
     const std::vector<SsSegment>& segments;
+    SsActive& active;
     std::size_t next = 0;
     bool isOpen = false;
     std::span<const std::byte> piece; // what is left of the last one that was read
@@ -273,8 +285,9 @@ private:
 class SsFrameReader
 {
 public:
-    SsFrameReader(std::unique_ptr<SsInput> input, const SsStored& stored, const SsGroup& group)
-        : reader(std::move(input), stored.segments), group(group), size(ssGetFrameSize(stored.format))
+    SsFrameReader(std::unique_ptr<SsInput> input, const SsStored& stored, const SsGroup& group, SsActive& active)
+        : reader(std::move(input), stored.segments, active), group(group), size(ssGetFrameSize(stored.format)),
+          active(active)
     {
     }
     SsRc skip(std::uint64_t count) // before the first one is read
@@ -291,6 +304,7 @@ public:
         data = {};
         if (frame.length == 0) return ssOk;
         if (const SsRc rc = reader.take(frame.length, data)) return rc;
+        active.count(frame.length);
         if (frame.version == SsFrame::shredded) {
             outMsgf(SS_RETRIEVED_SHREDDED_DATA);
             return ssDamaged;
@@ -305,6 +319,7 @@ private:
     SegmentReader reader;
     const SsGroup& group;
     const std::uint32_t size;
+    SsActive& active;
     std::uint32_t sequence = 1;
 };
 
@@ -325,6 +340,7 @@ SsRc SsReader::open()
         return ssUnavailable;
     }
     strategy = ssStrategy(pool.strategy);
+    if (!active) active = std::make_unique<SsActive>(false, pool.id, group.id);
     return strategy ? ssOk : ssInternal;
 }
 
@@ -332,7 +348,7 @@ SsRc SsReader::moveTo(std::uint64_t wanted)
 {
     if (frames && wanted == frame) return ssOk;
     if (!frames || wanted != frame + 1) {
-        frames = std::make_unique<SsFrameReader>(strategy->retrieve(txn), stored, group);
+        frames = std::make_unique<SsFrameReader>(strategy->retrieve(txn), stored, group, *active);
         if (const SsRc rc = frames->skip(wanted)) return rc;
     }
     frame = wanted;

@@ -40,6 +40,7 @@ struct SsCopied { // the same object in another pool
 };
 
 class SsOutput;
+class SsActive;
 class SsStore // one object on its way into a pool, and into others together with it
 {
 public:
@@ -80,8 +81,9 @@ private:
         std::unique_ptr<SsOutput> output; // null: it has failed
     };
     std::vector<Copy> copyOutputs; // as `copied`
-    std::byte* buffer = nullptr;   // the output's: room for a block header, then one frame
-    std::uint32_t used = 0;        // of the frame
+    std::unique_ptr<SsActive> active;
+    std::byte* buffer = nullptr; // the output's: room for a block header, then one frame
+    std::uint32_t used = 0;      // of the frame
     SsFrame frame;
     std::uint64_t bytes = 0;
 };
@@ -108,8 +110,9 @@ private:
     const std::uint32_t frameSize;
     const std::uint64_t whole;
     const struct StrategyRow* strategy = nullptr; // null: not opened yet
-    std::unique_ptr<class SsFrameReader> frames;
-    std::uint64_t frame = 0; // of `data`
+    std::unique_ptr<SsActive> active;
+    std::unique_ptr<class SsFrameReader> frames; // this ends before
+    std::uint64_t frame = 0;                     // of `data`
     std::span<const std::byte> data;
 };
 std::uint64_t ssStoredToDataSize(const SsStored& stored); // as the segments tell it

@@ -2,6 +2,7 @@
 // how it is reached is its strategy's.
 #include <map>
 
+#include "db/icvolhist.h"
 #include "device/pvrclass.h"
 #include "kernel/paths.h"
 #include "log/lvm.h"
@@ -27,16 +28,22 @@ SsRc ssResolveVolName(tmTxnDesc* txn, std::string& name)
     PoolVolume volume{name};
     const SsRc asTyped = ssFetch(txn, poolVolumes, volume, ssNoVol);
     if (asTyped != ssNoVol) return asTyped;
+    std::vector<std::string> possible{psInInstance(name)};
     if (!pkIsQualifiedPath(name))
         for (const DevClassPointer& one : pvrAllDevClasses())
-            for (const std::string& directory : one->directories) {
-                volume.name = directory + "/" + name;
-                const SsRc found = ssFetch(txn, poolVolumes, volume, ssNoVol);
-                if (!found) name = volume.name;
-                if (found != ssNoVol) return found;
-            }
-    volume.name = name = psInInstance(name);
-    return ssFetch(txn, poolVolumes, volume, ssNoVol);
+            for (const std::string& directory : one->directories) possible.push_back(directory + "/" + name);
+    SsRc result = ssNoVol;
+    name = possible.front();
+    for (const std::string& full : possible) {
+        volume.name = full;
+        const SsRc found = ssFetch(txn, poolVolumes, volume, ssNoVol);
+        if (found == ssNoVol) continue;
+        if (found) return found;
+        if (result == ssOk && name != full) return ssVolAmbiguous;
+        name = full;
+        result = ssOk;
+    }
+    return result;
 }
 
 // ---- DEFINE --------------------------------------------------------------------------------------------------------
@@ -48,7 +55,10 @@ static SsRc checkName(tmTxnDesc* txn, const std::string& name)
     if (const SsRc rc = ssLock(txn, SsLock::volumeName, LockMode::exclusive, name)) return rc;
     PoolVolume taken{name};
     const SsRc found = ssFetch(txn, poolVolumes, taken, ssNoVol);
-    return found == ssNoVol ? ssOk : found ? found : ssVolExists;
+    if (found != ssNoVol) return found ? found : ssVolExists;
+    bool isUsed = true; // by a backup of the database, for example
+    if (icIsVolumeUsed(txn, name, isUsed)) return ssInternal;
+    return isUsed ? ssVolExists : ssOk;
 }
 
 SsRc ssAddVolume(tmTxnDesc* txn, const PoolVolume& volume)

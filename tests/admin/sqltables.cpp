@@ -8,6 +8,7 @@
 #include "db/icvolhist.h"
 #include "inventory/imfs.h"
 #include "inventory/imobjectset.h"
+#include "inventory/imreclaim.h"
 #include "kernel/convert.h"
 #include "kernel/process.h"
 #include "kernel/strings.h"
@@ -145,7 +146,7 @@ protected:
         for (const ImObject type :
              {ImObject::file, ImObject::tableOfContents, ImObject::groupList, ImObject::groupBase}) {
             object.type = type;
-            store(object);
+            EXPECT_EQ(imInsertReclaimSuspect(store(object), false, false), imOk);
         }
         object.type = ImObject::file;
         object.high = "/" + std::string(1024, 'x');

@@ -128,3 +128,41 @@ TEST_P(Bitfiles, AnAggregateOutlivesItsFirstObject)
     }
     EXPECT_EQ(retrieve(session, 2, {}, rc), 1000);
 }
+
+// Else what an older fault has left in these rows would keep files from ever being deleted.
+TEST(WrongFigures, AreCountedAgainWhenMoreGoesThanThereIs)
+{
+    PoolFixture pools;
+    BfSession session(BfWork::client);
+    const auto store = [&session](std::uint64_t id) {
+        tmTxn txn(HERE);
+        EXPECT_EQ(storeBitfile(session, txn, id, 5000, "FILEPOOL", 7, 1), bfOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    };
+    for (const std::uint64_t id : {1, 2, 3}) store(id);
+    const Occupancy three = occupancy();
+    {
+        tmTxn txn(HERE);
+        SequentialCluster cluster;
+        VolumeCluster onVolume;
+        ASSERT_EQ(sequentialClusters.first(txn, cluster), tbOk);
+        ASSERT_EQ(volumeClusters.first(txn, onVolume), tbOk);
+        cluster.files = 0;
+        cluster.bytes = onVolume.bytes = 1;
+        cluster.logicalBytes = 1;
+        ASSERT_EQ(sequentialClusters.replace(txn, cluster), tbOk);
+        ASSERT_EQ(volumeClusters.replace(txn, onVolume), tbOk);
+        ASSERT_EQ(bfDestroy(txn, 1, false), bfOk);
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+    const Occupancy two = occupancy();
+    EXPECT_EQ(two.files, 2);
+    EXPECT_EQ(two.bytes, two.segments);
+    EXPECT_EQ(two.bytes * 3, three.bytes * 2);
+    tmTxn txn(HERE);
+    VolumeCluster onVolume;
+    ASSERT_EQ(volumeClusters.first(txn, onVolume), tbOk);
+    EXPECT_EQ(onVolume.bytes, two.bytes);
+    for (const std::uint64_t id : {2, 3}) ASSERT_EQ(bfDestroy(txn, id, false), bfOk);
+    EXPECT_EQ(txn.end(), tmOk);
+}

@@ -122,6 +122,7 @@ struct ShreddingPool : PoolFixture, testing::Test {
             for (std::size_t at = 0; (at = bytes.find("<object ", at)) != std::string::npos; at += 8)
                 if (bytes.compare(at + 15, 1, ">") == 0) ids.insert(std::strtoull(bytes.c_str() + at + 8, nullptr, 10));
         }
+        ids.erase(0); // a name that the header of a frame divides
         return ids;
     }
     static std::uint32_t waiting()

@@ -146,7 +146,7 @@ void restore(std::initializer_list<Stored*> streams, bool keepsLog)
         ASSERT_TRUE(backup->readPages(true));
     }
     if (keepsLog) {
-        ASSERT_TRUE(dbFormatMapsFrom(backup->content.databasePages));
+        ASSERT_TRUE(dbFormatMaps(backup->content.databasePages, UINT32_MAX));
     } else {
         ASSERT_EQ(logFormat(backup->endLsn), 0);
         ASSERT_EQ(startLog({}), 0);

@@ -11,6 +11,7 @@
 #include "inventory/imdescription.h"
 #include "inventory/imdescriptionquery.h"
 #include "inventory/imids.h"
+#include "inventory/imimport.h"
 #include "inventory/imobjectset.h"
 #include "inventory/imretention.h"
 #include "inventory/inventoryfixture.h"
@@ -149,6 +150,47 @@ TEST_F(ArchiveTest, RetentionBeginsWithTheStoringOrWithAnEvent)
     tmTxn txn(HERE);
     ImFoundArchive archive;
     EXPECT_EQ(imTestArchiveObject(txn, {node}, waits, archive), imOk); // but it is still there for who knows it
+}
+
+TEST_F(ArchiveTest, ImportsKeepTheirDatesAndComeOnce)
+{
+    const Date stored = AddDays(LocalDate(), -20), begun = AddDays(stored, 5);
+    const std::string longName = "/" + std::string(1500, 'x');
+    const auto import = [&](const ImObjectDesc& object, std::optional<Date> retention) {
+        ImArchiveImport one{{object}, stored, retention};
+        one.archive.owner = "JOE";
+        one.archive.managementClass = pmDefaultClass;
+        EXPECT_EQ(imAssignObjId(one.archive.id), imOk);
+        ImChanges changes(as());
+        changes.add(one);
+        return done([&](tmTxnDesc* txn) { return changes.apply(txn); });
+    };
+    const auto exists = [&](const std::string& high, const Date& date, std::uint32_t of) {
+        ArchiveObject like{node, of, ImObject::file, high, "a", 1, 0, date};
+        like.owner = "JOE";
+        like.managementClass = pmDefaultClass;
+        bool is = false;
+        const ImRc rc = done([&](tmTxnDesc* txn) { return imArchiveObjectExists(txn, like, is); });
+        return rc ? -rc : int{is};
+    };
+    keepArchives(30, false);
+    for (const std::string& high : {std::string("/dir/"), longName}) {
+        EXPECT_EQ(exists(high, stored, fs), 0);
+        EXPECT_EQ(import(file(high, "a"), begun), imOk);
+        EXPECT_EQ(exists(high, stored, fs), 1);
+        EXPECT_EQ(exists(high, AddSeconds(stored, 1), fs), 0);
+    }
+    EXPECT_EQ(exists("/dir/", stored, fs + 1), -imNoFs);
+    EXPECT_EQ(import(file("/dir/", "waits"), {}), imOk);
+    EXPECT_EQ(import(file(imLongNameMark, "1"), {}), imNameTaken);
+    EXPECT_EQ(import({node, fs + 1, ImObject::file, "/dir/", "a", 1}, {}), imNoFs);
+
+    const std::vector<ImFoundArchive> found = find({node}, wanted("/dir/"));
+    ASSERT_EQ(found.size(), 2u);
+    EXPECT_EQ(found[0].inserted, stored);
+    EXPECT_EQ(found[0].expires, AddDays(begun, 30));
+    EXPECT_TRUE(found[1].expires.isForever());
+    EXPECT_EQ(count(expiringObjects), 2u);
 }
 
 // ---- Queries -------------------------------------------------------------------------------------------------------

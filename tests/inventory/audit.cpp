@@ -13,6 +13,8 @@
 #include "inventory/imfs.h"
 #include "inventory/imgroups.h"
 #include "inventory/imids.h"
+#include "inventory/imlongname.h"
+#include "kernel/convert.h"
 #include "kernel/process.h"
 #include "policy/policy.h"
 #include "server/smadmin.h"
@@ -32,7 +34,8 @@ protected:
     static int audit(bool fixes) // the faults that are left; -1: it failed
     {
         AuditControl control{.name = "AUDITDB", .fix = fixes, .detail = true};
-        return imAudit(control) ? -1 : control.faults;
+        const bool isSound = auditUntilSound(control, [&control] { return imAudit(control) == 0; });
+        return isSound ? 0 : control.faults ? control.faults : -1;
     }
     void inDatabase(const std::function<void(const StoredTables& before)>& work) // while the server is halted
     {
@@ -232,10 +235,7 @@ TEST_F(InventoryAudit, MendsManyFaultsAtOnceWithoutLosingData)
                 removeRow(name, row);
             }
             SCOPED_TRACE(damage);
-            EXPECT_EQ(audit(true), 0);
-            if (audit(false)) { // one fault can hide another
-                EXPECT_EQ(audit(true), 0);
-            }
+            EXPECT_EQ(audit(true), 0); // also where one fault hides another
             EXPECT_EQ(audit(false), 0);
             const StoredTables now = readTables(names);
             EXPECT_GE(now.at("Object.Ids").size() + 2, before.at("Object.Ids").size());
@@ -248,7 +248,9 @@ TEST_F(InventoryAudit, MendsManyFaultsAtOnceWithoutLosingData)
 TEST_F(InventoryAudit, WrongDatesOfOldVersionsAreThoseOfTheNextOnes)
 {
     const auto run = [this](const std::string& command) {
-        return AdminClient(server.connect(), asAdmin("JOE"), "joes").run("REPAIR BACKDEAC ANN WAIT=YES" + command).rc;
+        return AdminClient(server.connect(), asAdmin("JOE"), "joes")
+            .run("REPAIR BACKDEAC ANN FORCE WAIT=YES" + command)
+            .rc;
     };
     const auto readVersion = [](std::uint64_t id) {
         tmTxn txn(HERE);
@@ -271,6 +273,80 @@ TEST_F(InventoryAudit, WrongDatesOfOldVersionsAreThoseOfTheNextOnes)
         EXPECT_EQ(run(" FIX=YES"), RC_OK);
         EXPECT_EQ(readVersion(first).deactivated, readVersion(second).inserted);
     }
+    inDatabase([](const StoredTables&) { EXPECT_EQ(audit(false), 0); });
+}
+
+// Versions of both files lie between each other then, and keep the dates on which their own next ones came.
+TEST_F(InventoryAudit, DatesStayRightWhenTwoFilesBecomeOne)
+{
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    EXPECT_EQ(joe.run("UPDATE COPYGROUP STANDARD STANDARD STANDARD VEREXISTS=9").rc, RC_OK);
+    EXPECT_EQ(joe.run("ACTIVATE POLICYSET STANDARD STANDARD").rc, RC_OK);
+    const Date today = LocalDate();
+    for (const char* const name : {"joined", "other"}) {
+        const int first = name[0] == 'j' ? -40 : -30;
+        const std::uint64_t ids[] = {backUp("/", name), backUp("/", name)};
+        tmTxn txn(HERE);
+        BackupObject old, active;
+        ASSERT_EQ(ImGetBackupRow(txn, ids[0], old), imOk);
+        ASSERT_EQ(ImGetBackupRow(txn, ids[1], active), imOk);
+        EXPECT_EQ(expiringObjects.remove(txn, imExpiringEntry(old)), 0);
+        old.inserted = AddDays(today, first);
+        active.inserted = AddDays(today, first + 20);
+        old.deactivated = active.inserted;
+        EXPECT_EQ(expiringObjects.insert(txn, imExpiringEntry(old)), 0);
+        EXPECT_EQ(backupObjects.update(txn, old, &BackupObject::inserted, &BackupObject::deactivated), 0);
+        EXPECT_EQ(backupObjects.update(txn, active, &BackupObject::inserted), 0);
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+    const auto nameOf = [this](const char* low) { return ImObjectDesc{node, fs, ImObject::file, "/", low, 1}; };
+    ASSERT_EQ(change(ImBackupMerge{nameOf("other"), nameOf("joined"), true}), imOk);
+    procStatus status;
+    ImDateCounts counts;
+    EXPECT_EQ(imCheckBackupDates(node, false, status, counts), imOk);
+    EXPECT_EQ(counts.wrong, 0u);
+}
+
+TEST_F(InventoryAudit, NamesInEbcdicAreConvertedWithAllThatTellsOfThem)
+{
+    const auto inEbcdic = [](std::string name) {
+        CvtAsciiToEbcdic(name);
+        return name;
+    };
+    const std::string high = inEbcdic("/old/"), longName = inEbcdic(longHigh), low = inEbcdic("file");
+    const std::uint64_t ids[] = {backUp(high, low), backUp(high, low), backUp(longName, low),
+                                 archive(high, low, "text")};
+    {
+        tmTxn txn(HERE);
+        Node ann;
+        ASSERT_EQ(admLockNode(txn, "ANN", ann), admOk);
+        ann.platform = "ZPXOS";
+        Filespace space{node, fs};
+        space.type = "YTB";
+        AccessRule rule{node, "", 0, ImCopy::backup, fs, high, low};
+        EXPECT_EQ(admUpdateNode(txn, ann, &Node::platform), admOk);
+        EXPECT_EQ(filespaces.update(txn, space, &Filespace::type), 0);
+        EXPECT_EQ(imAddAuthRule(txn, rule), imOk);
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    EXPECT_EQ(joe.run("CONVERT ZPXFILESPACE").rc, RC_OK);
+    while (joe.run("QUERY PROCESS").rc != RC_NOTFOUND) continue;
+    EXPECT_FALSE(nodeDirectory.find("ANN")->isLocked);
+    for (const std::uint64_t id : ids) {
+        tmTxn txn(HERE);
+        StoredObject object;
+        ASSERT_EQ(imGetObject(txn, id, object), imOk);
+        EXPECT_EQ(ImFetchLongName(txn, node, fs, object.high, object.low), imOk);
+        EXPECT_EQ(object.high, id == ids[2] ? longHigh : "/old/");
+        EXPECT_EQ(object.low, "file");
+    }
+    tmTxn txn(HERE);
+    std::vector<AccessRule> rules;
+    EXPECT_EQ(imGetAuthRules(txn, {.node = node, .fs = fs}, rules), imOk);
+    ASSERT_EQ(rules.size(), 1u);
+    EXPECT_EQ(rules[0].high + rules[0].low, "/old/file");
+    txn.abort();
     inDatabase([](const StoredTables&) { EXPECT_EQ(audit(false), 0); });
 }
 

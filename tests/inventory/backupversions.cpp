@@ -8,6 +8,7 @@
 #include "inventory/imdelete.h"
 #include "inventory/imgroups.h"
 #include "inventory/imids.h"
+#include "inventory/imimport.h"
 #include "inventory/imlonginfo.h"
 #include "inventory/imlongname.h"
 #include "inventory/inventoryfixture.h"
@@ -307,6 +308,17 @@ TEST_F(BackupVersionsTest, ImportedVersionsStandAsOnTheirServer)
             EXPECT_EQ(change(noon, changes), imOk);
         }
     } while (std::next_permutation(order.begin(), order.end()));
+
+    const auto find = [&](const Date& date, bool isActive) {
+        ImImportDuplicate duplicate;
+        const BackupObject like{node, fs,  ImState::active, ImObject::file, "/0123", isActive ? "/active" : "/gone", 1,
+                                0,    date};
+        EXPECT_EQ(done([&](tmTxnDesc* txn) { return FindImportDuplicate(txn, like, duplicate); }), imOk);
+        return std::pair(duplicate.exists, duplicate.isActive);
+    };
+    EXPECT_EQ(find(dateOf(3), true), std::pair(true, true));
+    EXPECT_EQ(find(dateOf(3), false), std::pair(true, false));
+    EXPECT_EQ(find(AddSeconds(dateOf(3), 1), true), std::pair(false, false));
 
     const Files files = read();
     EXPECT_EQ(files.size(), 48u);

@@ -82,6 +82,29 @@ TEST_F(MigratedFiles, AreKnownByTheirExternalIds)
     EXPECT_EQ(insert("c"), imNoBackups);
 }
 
+TEST_F(MigratedFiles, AreImportedOnce)
+{
+    const Date stored{120, 2, 3, 4, 5, 6};
+    const auto import = [&](std::uint32_t of) {
+        ImSpaceMgImport one{{{node, of, "id"}}, stored};
+        one.file.size = 7;
+        one.file.managementClass = pmDefaultClass;
+        EXPECT_EQ(imAssignObjId(one.file.id), imOk);
+        ImChanges changes(requester());
+        changes.add(one);
+        return done([&](tmTxnDesc* txn) { return changes.apply(txn); });
+    };
+    const std::uint32_t other = add("/other");
+    set(&ServerSettings::archiveRetentionProtection, true);
+    EXPECT_EQ(import(fs), imOk);
+    EXPECT_EQ(import(fs), imNameHasVersions);
+    EXPECT_EQ(import(other), imNameHasVersions);
+    SpaceManagedObject file;
+    EXPECT_EQ(find(node, "id", file), imOk);
+    EXPECT_EQ(file.inserted, stored);
+    EXPECT_EQ(count(spaceManagedObjects), 1u);
+}
+
 TEST_F(MigratedFiles, AreListedWholeWhileOthersStoreMore)
 {
     for (int i = 0; i < 150; i++) EXPECT_EQ(insert(std::to_string(1000 + i)), imOk);

@@ -211,23 +211,6 @@ TEST_F(ObjectTest, ANodeStaysAsLongAsItHasData)
     EXPECT_EQ(accessRules.first(txn, rule, node), tbNotFound);
 }
 
-TEST_F(ObjectTest, TheMarkForCompressionStaysUntilItIsReset)
-{
-    const auto stored = [] {
-        tmTxn txn(HERE);
-        ImAttributes row;
-        EXPECT_EQ(imAttributes.fetch(txn, row), 0);
-        return row.compressionHigh.value_or(0);
-    };
-    EXPECT_EQ(imSetHwmCompression(7), imOk);
-    EXPECT_EQ(imSetHwmCompression(8), imOk);
-    EXPECT_EQ(stored(), 7u);
-    EXPECT_EQ(imResetHwmCompression(), imOk);
-    EXPECT_EQ(stored(), 0u);
-    EXPECT_EQ(imSetHwmCompression(8), imOk);
-    EXPECT_EQ(stored(), 8u);
-}
-
 TEST_F(ObjectTest, ARangeOfObjectsMustMakeSense)
 {
     const Date begin{100, 1, 1}, end{100, 1, 2};

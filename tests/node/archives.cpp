@@ -106,7 +106,7 @@ TEST_F(ArchiveRequests, ChangeOnlyWhatIsTheirs)
     };
     NodeClient bob = enter({.name = "BOB"});
     for (const VerbBuilder& verb : {remove(id), rename(id, "/dir/"), update(id)})
-        EXPECT_EQ(bob.change(verb), nodeNotAuthorized);
+        EXPECT_EQ(bob.change(verb), verb.code() == VB_ArchUpd ? nodeMayNotDelete : nodeNotAuthorized);
     EXPECT_EQ(client.change(rename(id, "$$OBJ_NMT$$")), nodeBadRequest);
     EXPECT_EQ(client.change({rename(id, "/new/"), update(id)}), nodeOk);
     EXPECT_EQ(client.ask(question("ANN", "/new/")), nodeOk);
@@ -317,12 +317,17 @@ TEST_F(ArchiveRequests, MigrateFilesAndRecallThem)
         return std::vector(data.begin() + static_cast<long>(offset), data.begin() + static_cast<long>(offset + length));
     };
     EXPECT_TRUE(recall(client, "x1", 0, 0) == std::pair(0, data));
-    EXPECT_TRUE(recall(client, "x1", 1000, 70'000) == std::pair(0, part(1000, 70'000)));
-    EXPECT_TRUE(recall(client, "x1", 299'000, 0) == std::pair(0, part(299'000, 1000)));
+    FunctionMap functions = newClient;
+    functions.set(static_cast<Capability>(20));
+    NodeClient newer = enter({.name = "ANN", .functions = functions});
+    EXPECT_TRUE(recall(newer, "x1", 1000, 70'000) == std::pair(0, part(1000, 70'000)));
+    EXPECT_TRUE(recall(newer, "x1", 299'000, 0) == std::pair(0, part(299'000, 1000)));
     EXPECT_EQ(recall(client, "x2", 0, 0).first, nodeNotFound);
     NodeClient bob = enter({.name = "BOB"});
     EXPECT_EQ(recall(bob, "x1", 0, 0).first, nodeNotAuthorized);
     EXPECT_EQ(client.change(VerbBuilder(VB_MigrDel).set(vb::MigrDel::fsId, fs).set(vb::MigrDel::extObjId, block("x1"))),
               nodeOk);
     EXPECT_EQ(recall(client, "x1", 0, 0).first, nodeNotFound);
+    EXPECT_TRUE(client.send(VB_BeginTxn) && client.send(VB_MigrRtrvPartial));
+    EXPECT_FALSE(client.receive()) << "this client knows no parts";
 }

@@ -88,21 +88,29 @@ struct NodeBackupSets : NodeRequests {
         }
     }
 
-    static FunctionMap functionsForSets()
+    static FunctionMap functionsForSets(bool sendsMany = false)
     {
         FunctionMap functions = newClient;
         functions.set(static_cast<Capability>(13), true);
+        functions.set(static_cast<Capability>(28), sendsMany);
         return functions;
     }
     // The result with which the server ends it.
     int restore(const std::string& node, const std::string& low, Files& files) const
     {
+        return restore(node, std::vector{low}, files);
+    }
+    int restore(const std::string& node, const std::vector<std::string>& wanted, Files& files) const
+    {
         namespace V = vb::ObjectNoQueryRestore;
-        NodeClient client(server.connect(), {.name = node, .functions = functionsForSets()}, "secret");
-        VerbBuilder request(VB_ObjectNoQueryRestore);
-        request.set(V::setNode, "ANN").set(V::setName, set.high).set(V::setType, 7).set(V::objType, 5);
-        request.set(V::filespace, "/home").set(V::hl, EncodePattern("*")).set(V::ll, EncodePattern(low));
-        EXPECT_TRUE(client.send(VB_BeginTxn) && client.send(std::move(request)));
+        const TestSignOn as{.name = node, .functions = functionsForSets(wanted.size() > 1)};
+        NodeClient client(server.connect(), as, "secret");
+        for (const std::string& low : wanted) {
+            VerbBuilder request(VB_ObjectNoQueryRestore);
+            request.set(V::setNode, "ANN").set(V::setName, set.high).set(V::setType, 7).set(V::objType, 5);
+            request.set(V::filespace, "/home").set(V::hl, EncodePattern("*")).set(V::ll, EncodePattern(low));
+            EXPECT_TRUE(client.send(std::move(request.set(V::last, &low == &wanted.back()))));
+        }
         std::vector<std::byte>* file = nullptr;
         for (Verb verb = client.receive(); verb; verb = client.receive()) {
             const std::span<std::byte> data = verb[vb::FramedData::data];
@@ -186,14 +194,16 @@ TEST_F(NodeBackupSets, GoBackToTheirClients)
     found.clear();
     EXPECT_EQ(restore("ANN", "/a*", found), nodeOk);
     EXPECT_EQ(found.size(), 2u);
+    found.clear();
+    EXPECT_EQ(restore("ANN", std::vector<std::string>{"/ab", "/b"}, found), nodeOk); // one by one
+    EXPECT_TRUE(found == (Files{{"/ab", files.at("/ab")}, {"/b", files.at("/b")}}));
     EXPECT_EQ(restore("ANN", "/nothing", found), nodeNotFound);
     NodeClient ann(server.connect(), {.name = "ANN", .functions = functionsForSets()}, "secret");
     VerbBuilder question(VB_FSObjectSetQry);
     question.set(vb::FSObjectSetQry::node, "ANN").set(vb::FSObjectSetQry::setName, set.high);
     EXPECT_EQ(ann.ask(question.set(vb::FSObjectSetQry::filespace, EncodePattern("*"))), nodeOk);
     EXPECT_EQ(ann.answers.at(0)[vb::FSQryRespEnhanced::name], "/home");
-    constexpr int noSuchSet = 42;
-    EXPECT_EQ(restore("BOB", "*", found), noSuchSet);
+    EXPECT_EQ(restore("BOB", "*", found), nodeNoSet);
 
     changeByte(volumes.names[0], 262'144 + 20'000);
     found.clear();
@@ -274,7 +284,65 @@ TEST_F(NodeBackupSets, DescribeObjectsAsTheirClientsNeedThem)
         const std::span<std::byte> header = verb[vb::ObjectInsNorm::clientHeader];
         const bool hasFront = std::equal(header.begin(), header.end(), front.begin(), front.end());
         EXPECT_EQ(hasFront, verb[vb::ObjectInsNorm::ll] == "/a");
-        EXPECT_EQ(verb[vb::ObjectInsNorm::groupLeaderId], verb[vb::ObjectInsNorm::objType] == 9 ? id : 0);
+        const std::uint8_t type = verb[vb::ObjectInsNorm::objType];
+        EXPECT_EQ(verb[vb::ObjectInsNorm::groupLeaderId], type == 9 || type == 10 ? id : 0);
     }
     EXPECT_EQ(types, "8 10 9 1 "); // the filespace, what the difference was made from, the difference, a file
+}
+
+TEST_F(NodeBackupSets, AreReadFromWhereTheNodesPartBegins)
+{
+    backUp({{"/a", randomBytes(5'000'000)}});
+    store(BackupObject{idOf("BOB"), addHome(idOf("BOB")), ImState::active, ImObject::file, "/dir", "/b"});
+    command("generate backupset ann,bob weekly devclass=files");
+    EXPECT_TRUE(server.says(IM_OBJSET_GEN_COMPLETED_SUCCESS, 2));
+    int rc;
+    tmTxn txn(HERE);
+    for (const ArchiveObject& row : archiveObjects.scan(txn, rc, idOf("BOB"), imObjectSetFs)) set = row;
+    ASSERT_EQ(imGetObjectSetVolumes(txn, set, volumes), imOk);
+    ASSERT_EQ(volumes.names.size(), 2u);
+    std::filesystem::remove(volumes.names[0]);
+    command("query backupsetcontents bob " + set.high);
+}
+
+TEST_F(NodeBackupSets, HoldImagesWithWhatHasChangedSince)
+{
+    const Date now = LocalDate(), then = AddDays(now, -5);
+    const BackupObject any{idOf("ANN"), 1, ImState::active, ImObject::file, "/dir", ""};
+    const auto add = [&any](ImObject type, const char* name, Date inserted, std::uint32_t groupMap = 0) {
+        BackupObject object = any;
+        object.type = type;
+        object.low = name;
+        object.inserted = inserted;
+        if (groupMap) object.groupMap = groupMap;
+        return store(object);
+    };
+    const std::uint64_t image = add(ImObject::image, "/image", then, imPeerLeader);
+    for (const ImObject part : {ImObject::imageBaseData, ImObject::imageBaseExtents}) {
+        const std::uint64_t id = add(part, "/image", then, imPeerMember);
+        tmTxn txn(HERE);
+        ASSERT_EQ(ImSetGroupMembers(txn, {any.node, any.fs, id}, part, image, ImGroup::peer), imOk);
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+    add(ImObject::file, "/older", AddDays(then, -1));
+    add(ImObject::file, "/younger", AddDays(then, 1));
+    BackupObject gone = any;
+    gone.state = ImState::inactive;
+    gone.low = "/gone";
+    gone.inserted = AddDays(then, -1);
+    gone.deactivated = AddDays(then, 2);
+    store(gone);
+    generate("datatype=image");
+
+    std::string all;
+    BfSetInput input(pvrFindDevClass("FILES"), volumes.names, set.retention.number());
+    std::vector<std::byte> bytes;
+    EXPECT_EQ(input.open(), ssOk);
+    while (!input.next(bytes)) {
+        const Verb verb(bytes);
+        if (verb.code() == VB_ObjectInsNorm)
+            all += std::to_string(verb[vb::ObjectInsNorm::objType]) + std::string(verb[vb::ObjectInsNorm::ll]) +
+                   (verb[vb::ObjectInsNorm::state] == 2 ? " (gone) " : " ");
+    }
+    EXPECT_EQ(all, "8 6/image 15/image 16/image 1/gone (gone) 1/younger ");
 }

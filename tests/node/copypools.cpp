@@ -16,9 +16,10 @@ struct NodeCopyPools : NodeRequests {
         for (const char* const type : {"backup", "archive"})
             command("update copygroup standard standard standard type=" + std::string(type) + " destination=backups");
         command("activate policyset standard standard");
+        command("update node ann maxnummp=3"); // one for each pool
         EXPECT_EQ(enter({.name = "ANN"}).change(newFs("/home")), nodeOk);
     }
-    int backUp(const std::vector<std::string>& names, std::size_t bytes = 100'000)
+    int backUp(const std::vector<std::string>& names, std::size_t bytes = 100'000, std::uint8_t type = 1)
     {
         using namespace vb::BackInsNormEnhanced;
         NodeClient ann = enter({.name = "ANN"});
@@ -26,7 +27,10 @@ struct NodeCopyPools : NodeRequests {
         EXPECT_TRUE(ann.send(VB_BeginTxn));
         for (const std::string& name : names) {
             VerbBuilder insert(VB_BackInsNormEnhanced);
-            insert.set(vb::BackInsNormEnhanced::node, "ANN").set(filespace, "/home").set(objType, 1);
+            insert.set(vb::BackInsNormEnhanced::node, "ANN")
+                .set(filespace, "/home")
+                .set(objType, type)
+                .set(token, std::as_bytes(std::span("token")));
             insert.set(hl, "/dir").set(ll, name).set(mgmtClass, "DEFAULT").set(size, bytes);
             EXPECT_TRUE(ann.send(std::move(insert)) && ann.sendObject(data, VB_Data));
         }
@@ -67,6 +71,9 @@ TEST_F(NodeCopyPools, HaveWhatPolicyWants)
     EXPECT_EQ(files(), "ACTIVE 4 COPIES 6 BACKUPS 6 ");
     EXPECT_NEAR(static_cast<double>(wantedOnActive()), 300'000, 3000);
 
+    command("update node ann maxnummp=2");
+    EXPECT_EQ(backUp({"/d"}), nodeNoMountPoint);
+    command("update node ann maxnummp=3");
     command("update stgpool copies access=readonly");
     EXPECT_EQ(backUp({"/d"}), nodeNoCopy);
     EXPECT_TRUE(server.says(SESS_TXN_FAILED_COPY_CONT_NO));
@@ -76,4 +83,17 @@ TEST_F(NodeCopyPools, HaveWhatPolicyWants)
 
     command("delete filespace ann /home");
     EXPECT_TRUE(untilTrue([] { return files().empty() && wantedOnActive() == 0; }));
+}
+
+TEST_F(NodeCopyPools, KeepTheBaseOfAnActiveDifference)
+{
+    enum : std::uint8_t { file = 1, difference = 9, base = 10 }; // as clients name them
+    command("update domain standard activedestination=active");
+    EXPECT_EQ(backUp({"/a"}, 1000, base), nodeOk);
+    EXPECT_EQ(backUp({"/a"}, 1000, difference), nodeOk);
+    EXPECT_EQ(files(), "ACTIVE 2 COPIES 2 BACKUPS 2 ");
+    EXPECT_EQ(backUp({"/a"}, 1000, difference), nodeOk); // against the same base
+    EXPECT_EQ(files(), "ACTIVE 2 COPIES 3 BACKUPS 3 ");
+    EXPECT_EQ(backUp({"/a"}, 1000, file), nodeOk);
+    EXPECT_EQ(files(), "ACTIVE 1 COPIES 4 BACKUPS 4 ");
 }

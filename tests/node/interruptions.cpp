@@ -98,7 +98,6 @@ public:
     }
     void restore(TestClient& client)
     {
-        client.send(VB_BeginTxn);
         client.send(newRestore("ANN", 1).set(vb::NoQueryRestore::confirmSize, UINT32_MAX));
         for (Verb verb = client.receive(); verb && verb.code() != VB_EndTxn;) verb = client.receive();
     }
@@ -241,7 +240,7 @@ TEST_F(Interruptions, SessionsShowWhereTheyAre)
     client.sess.id = "ANN";
     shows({"IdleW"});
     storeHalf(client);
-    shows({"RecvW", "146.8 K"});
+    shows({"RecvW", "146.8 K", "Current output volume:", "FILEPOOL,"});
     client.leave();
     NodeClient waiter(server.connect(), {.name = "ANN"}, "secret");
     waiter.sess.id = "ANN";
@@ -266,4 +265,20 @@ TEST_F(Interruptions, ANodeHasOnlySoManyMountPoints)
     EXPECT_EQ(first.endTxn(), nodeOk);
     EXPECT_EQ(store(second, "/b"), nodeOk);
     EXPECT_EQ(server.count(SESS_MP_LIMIT), 1u);
+}
+
+TEST_F(Interruptions, WhoDoesNotWaitForAMountPointIsToldThatThereIsNone)
+{
+    NodeClient first(server.connect(), {.name = "ANN"}, "secret");
+    first.sess.id = "ANN";
+    keptId = activeOnes(first).at("/kept");
+    storeOne(first);
+    NodeClient second(server.connect(), {.name = "ANN"}, "secret");
+    VerbBuilder insert = newBackup("/b", kept.size());
+    EXPECT_TRUE(second.send(VB_BeginTxn) && second.send(insert.set(vb::BackInsNormEnhanced::mountWait, 2)));
+    EXPECT_TRUE(second.sendObject(kept));
+    EXPECT_EQ(second.endTxn(), nodeUnavailable);
+    EXPECT_TRUE(second.send(VB_BeginTxn) && second.send(retrieval(keptId).set(vb::ObjRtrv::mountWait, 2)));
+    EXPECT_EQ(second.receive().code(), VB_BeginObjData);
+    EXPECT_EQ(second.receive()[vb::EndObjData::result], nodeDataUnavailable);
 }

@@ -117,11 +117,11 @@ inline VerbBuilder newBackup(std::string_view name, std::uint64_t bytes)
 }
 
 // All that a filespace has, led by the server.
-inline VerbBuilder newRestore(std::string_view node, std::uint32_t fs)
+inline VerbBuilder newRestore(std::string_view node, std::uint32_t fs, std::string_view high = "*")
 {
     using namespace vb::NoQueryRestore;
     std::string path;
-    for (const std::string& pattern : {EncodePattern("*"), EncodePattern("*")})
+    for (const std::string& pattern : {EncodePattern(high), EncodePattern("*")})
         path.append({'\0', static_cast<char>(pattern.size())}).append(pattern);
     return VerbBuilder(VB_NoQueryRestore)
         .set(vb::NoQueryRestore::options, std::as_bytes(std::span(path))) // where the path stands, too

@@ -4,6 +4,7 @@
 #include "kernel/options.h"
 #include "kernel/pattern.h"
 #include "kernel/process.h"
+#include "messages/bitfile.h"
 #include "messages/inventory.h"
 #include "node/nodefixture.h"
 #include "support/objects.h"
@@ -37,7 +38,7 @@ public:
     // Until so many transactions are complete; the next one stays open. The server's result, or -1.
     int restore(VerbBuilder request, unsigned transactions = UINT_MAX)
     {
-        return send(VB_BeginTxn) && send(std::move(request)) ? goOn(transactions) : -1;
+        return send(std::move(request)) ? goOn(transactions) : -1;
     }
     int goOn(unsigned transactions = UINT_MAX)
     {
@@ -192,8 +193,48 @@ TEST_F(NodeRestores, TheClientGetsWhatIsThere)
         EXPECT_EQ(ann.files["/dir/a"], 100000u);
         EXPECT_EQ(ann.files["/dir/b"] + ann.files["/dir/empty"], 0u);
         EXPECT_TRUE(isInterrupted()); // until the client says that it has everything
+        command("update node ann backdelete=yes");
+        EXPECT_EQ(enter({.name = "ANN"}).change(VerbBuilder(VB_FSDel).set(vb::FSDel::fsId, fs)), nodeRestoreRuns);
         EXPECT_EQ(ann.restore(request(ann.stamp, true)), nodeOk);
         EXPECT_TRUE(known().empty());
+    }
+}
+
+TEST_F(NodeRestores, AFileThatCanBecomeABaseComesBackAsAFile)
+{
+    namespace V = vb::BackInsNormEnhanced; // the older form has its type in the same place
+    enum : std::uint8_t { plainFile = 1, base = 10 };
+    command("define volume backuppool vol1 formatsize=5");
+    EXPECT_TRUE(untilTrue([] { return !procIsRunning("DEFINE VOLUME"); }));
+    const std::vector<std::byte> data(100);
+    {
+        NodeClient ann = enter({.name = "ANN"});
+        const VerbBuilder file = newBackup("/a", data.size()).set(V::token, std::as_bytes(std::span("token", 5)));
+        EXPECT_TRUE(ann.send(VB_BeginTxn) && ann.send(file) && ann.sendObject(data));
+        EXPECT_EQ(ann.endTxn(), nodeOk);
+    }
+    BackupObject row{.node = idOf("ANN"), .fs = fs};
+    EXPECT_EQ(backupObjects.first(tmTxn(HERE), row, row.node, row.fs), tbOk);
+    std::vector<std::byte> stored;
+    BfSession storage(BfWork::client);
+    EXPECT_EQ(bfRtrv(storage, row.id, {}, {[&stored](auto piece) {
+                         stored.insert(stored.end(), piece.begin(), piece.end());
+                         return 0;
+                     }}),
+              bfOk);
+    const Verb header(stored);
+    EXPECT_EQ(header[V::objType], base);
+    EXPECT_EQ(header[V::baseObjId], row.id);
+
+    for (const bool isNew : {false, true}) {
+        NodeClient ann = enter({.name = "ANN", .functions = isNew ? newClient : without(canSubfiles)});
+        EXPECT_TRUE(ann.send(request().set(vb::NoQueryRestore::confirmSize, UINT32_MAX)));
+        int type = 0;
+        for (Verb verb = ann.receive(); verb && verb.code() != VB_EndNoQueryRestore; verb = ann.receive()) {
+            if (smIsNormInsertVerb(verb.code())) type = verb[V::objType];
+            if (verb.code() == VB_EndTxn) ann.send(VerbBuilder(VB_EndTxnResp).set(vb::EndTxnResp::vote, 1));
+        }
+        EXPECT_EQ(type, plainFile);
     }
 }
 
@@ -244,6 +285,34 @@ TEST_F(NodeRestores, AnInterruptedOneGoesOnWhereItWas)
     EXPECT_TRUE(untilTrue([] { return known().empty(); }));
 }
 
+TEST_F(NodeRestores, AreNotCompleteBecauseTheirFilespaceIsToBeDeleted)
+{
+    const int objects = 600; // more than are searched at once
+    for (int i = 0; i < objects; i++) file("/" + std::to_string(i));
+    RestoreClient ann(server.connect());
+    EXPECT_EQ(ann.restore(request(), 1), -1);
+    EXPECT_EQ(ImRegisterFsDeletion(idOf("ANN"), fs), imOk); // it ends as soon as it sees the restore
+    EXPECT_TRUE(ann.send(VerbBuilder(VB_EndTxnResp).set(vb::EndTxnResp::vote, 1)));
+    EXPECT_EQ(ann.goOn(), nodeNoFs);
+    ImUnregisterFsDeletion(idOf("ANN"), fs);
+    EXPECT_EQ(ann.restore(request(ann.stamp)), nodeOk);
+    EXPECT_EQ(ann.results.size(), objects);
+}
+
+TEST_F(NodeRestores, BringTheDirectoriesAboveWhatIsWanted)
+{
+    for (const std::string delimiter : {"/", "\\"}) {
+        const std::pair<std::string, std::string> directories[] = {{delimiter, "top"}, {delimiter, "other"}};
+        const std::string top = delimiter + "top" + delimiter;
+        for (const auto& [high, low] : directories)
+            store(BackupObject{idOf("ANN"), fs, ImState::active, ImObject::directory, high, low, 1});
+        store(BackupObject{idOf("ANN"), fs, ImState::active, ImObject::file, top, "a", 1});
+        RestoreClient ann(server.connect());
+        EXPECT_EQ(ann.restore(newRestore("ANN", fs, top + "*").set(vb::NoQueryRestore::topDirMode, 2)), nodeOk);
+        EXPECT_EQ(ann.results, (std::map<std::string, int>{{delimiter + "top", 0}, {top + "a", 0}}));
+    }
+}
+
 TEST_F(NodeRestores, EachSequentialVolumeHasOneReader)
 {
     command("update node ann txngroupmax=4");
@@ -290,6 +359,12 @@ TEST_F(NodeRestores, ASequentialVolumeIsReadFromItsBegin)
     EXPECT_EQ(ann.restore(request()), nodeOk);
     EXPECT_EQ(ann.order, "/dir/d /dir/c /dir/a /dir/b ");
     EXPECT_EQ(ann.files["/dir/b"], 50000u);
+    EXPECT_EQ(server.count(BF_OBJRESTOREVOL_REQUIRED), 0u); // nobody has to put a file in place
+    options.volumeListForFile = true;
+    EXPECT_EQ(ann.restore(request()), nodeOk);
+    options.volumeListForFile = false;
+    EXPECT_EQ(server.count(BF_OBJRESTOREVOL_REQUIRED), 1u);
+    EXPECT_TRUE(server.says(BF_OBJRESTOREVOLLIST_DONE));
 }
 
 TEST_F(NodeRestores, BringBackWhatWasThereAtSomeTime)

@@ -3,13 +3,16 @@
 #include "command/admres.h"
 #include "db/table.h"
 #include "db/tm_private.h"
+#include "inventory/imids.h"
 #include "kernel/options.h"
 #include "messages/session.h"
+#include "policy/policy.h"
 #include "session/agentattr.h"
 #include "session/smcancel.h"
 #include "session/smmonitor.h"
 #include "session/tableop.h"
 #include "support/client.h"
+#include "support/objects.h"
 #include "support/server.h"
 
 namespace
@@ -93,13 +96,15 @@ public:
         send(operation(txn, TableOp::open).set(vb::TbOp::table, table));
         return receive()[vb::TbOp::handle];
     }
-    int runBatch(std::vector<VerbBuilder> verbs, std::size_t cut = 0, int more = 0) // count * 1000 + result
+    int runBatch(std::vector<VerbBuilder> verbs, std::size_t cut = 0, int more = 0,
+                 std::uint16_t type = 0) // count * 1000 + result
     {
         std::vector<std::byte> all;
         for (VerbBuilder& verb : verbs) all.insert(all.end(), verb.finish().begin(), verb.finish().end());
         all.resize(all.size() - cut);
         VerbBuilder batch(VB_TbBatchOp);
         batch.set(vb::TbBatchOp::count, static_cast<std::uint16_t>(verbs.size() + more)).set(vb::TbBatchOp::verbs, all);
+        batch.set(vb::TbBatchOp::batchType, type);
         send(batch);
         const Verb answer = receive();
         return answer[vb::TbBatchOp::count] * 1000 + static_cast<int>(answer[vb::TbBatchOp::rc]);
@@ -205,6 +210,89 @@ TEST_F(DatabaseSessions, AnswerEveryBatchAndUndoOneThatFailed)
     EXPECT_EQ(agent.end(txn), tmAborted);
     EXPECT_TRUE(hasRow(1) && hasRow(2));
     EXPECT_FALSE(hasRow(3) || hasRow(5));
+}
+
+TEST_F(DatabaseSessions, MakeTheChangesOfTheAgentsClients)
+{
+    server.add(NodeRegistration{.name = "ANN"});
+    const std::uint32_t node = *admGetNodeId("ANN"), fs = addHome(node);
+    Agent agent(server);
+    std::uint64_t txn = 0;
+    const auto entry = [&](std::uint32_t operation, std::uint8_t flags1 = 0x60, std::uint8_t flags2 = 0x20) {
+        using namespace vb::InvOpEntry;
+        std::uint64_t id;
+        EXPECT_EQ(imAssignObjId(id), imOk);
+        VerbBuilder verb(VB_InvOpEntry);
+        verb.set(version, 2).set(vb::InvOpEntry::operation, operation).set(nodeId, node).set(txnIndex, txn);
+        verb.set(vb::InvOpEntry::flags1, flags1).set(vb::InvOpEntry::flags2, flags2);
+        return verb.set(domain, "STANDARD").set(objId, id);
+    };
+    const auto backup = [&](const std::string& low, std::uint32_t managementClass = pmDefaultClass) {
+        using namespace vb::BackIns;
+        return VerbBuilder(VB_BackIns)
+            .set(fsId, fs)
+            .set(objType, smObjTypeToWire(static_cast<std::uint8_t>(ImObject::file)))
+            .set(hl, "/dir")
+            .set(ll, low)
+            .set(copyGroupId, 1)
+            .set(mgmtClassId, managementClass);
+    };
+    const auto gone = [&](const std::string& low) { // file or directory
+        return VerbBuilder(VB_BackDel)
+            .set(vb::BackDel::fsId, fs)
+            .set(vb::BackDel::objType, smObjTypeToWire(0))
+            .set(vb::BackDel::hl, "/dir")
+            .set(vb::BackDel::ll, low)
+            .set(vb::BackDel::copyGroupId, 1);
+    };
+    const auto archive = [&](const std::string& high, const std::string& low) {
+        using namespace vb::ArchIns;
+        return VerbBuilder(VB_ArchIns)
+            .set(fsId, fs)
+            .set(objType, smObjTypeToWire(static_cast<std::uint8_t>(ImObject::file)))
+            .set(hl, high)
+            .set(ll, low)
+            .set(copyGroupId, 1)
+            .set(mgmtClassId, pmDefaultClass);
+    };
+    const auto run = [&](std::vector<VerbBuilder> verbs, std::vector<VerbBuilder> entries) {
+        for (const VerbBuilder& one : entries) verbs.push_back(one);
+        return agent.runBatch(verbs, 0, 0, 1) % 1000;
+    };
+    const auto states = [&] {
+        std::string all;
+        tmTxn reader(HERE);
+        int rc;
+        for (const BackupObject& row : backupObjects.scan(reader, rc, node))
+            all += row.low + (row.state == ImState::active ? "+" : "-");
+        for (const ArchiveObject& row : archiveObjects.scan(reader, rc, node)) all += row.low;
+        return all;
+    };
+
+    txn = agent.begin();
+    EXPECT_EQ(run({backup("/a"), backup("/b"), archive("/dir", "/c")}, {entry(1), entry(1), entry(10)}), 0);
+    EXPECT_EQ(agent.end(txn), 100);
+    EXPECT_EQ(states(), "/a+/b+/c");
+
+    const auto refuse = [&](auto makeVerbs, auto makeEntries, int answer) {
+        txn = agent.begin();
+        EXPECT_EQ(run(makeVerbs(), makeEntries()), answer);
+        EXPECT_EQ(agent.end(txn), tmAborted);
+    };
+    using Verbs = std::vector<VerbBuilder>;
+    refuse([&] { return Verbs{backup("/d", 99), backup("/e")}; }, [&] { return Verbs{entry(1), entry(1)}; }, 24);
+    refuse([&] { return Verbs{backup("/d")}; }, [&] { return Verbs{entry(16)}; }, 1);      // no such change
+    refuse([&] { return Verbs{backup("/d")}; }, [&] { return Verbs{entry(10)}; }, 1);      // of another verb
+    refuse([&] { return Verbs{backup("/d")}; }, [&] { return Verbs{entry(1, 0x20)}; }, 1); // without its domain
+    refuse([&] { return Verbs{backup("/d"), entry(1)}; }, [&] { return Verbs{entry(1), entry(1)}; }, 1);
+    EXPECT_EQ(states(), "/a+/b+/c");
+
+    txn = agent.begin();
+    EXPECT_EQ(run({gone("/a"), gone("/none")}, {entry(6), entry(6)}), 0);
+    EXPECT_EQ(agent.end(txn), 100);
+    EXPECT_EQ(states(), "/b+/a-/c");
+    txn = 99; // nobody's
+    EXPECT_EQ(run({gone("/b")}, {entry(6)}), 1);
 }
 
 TEST_F(DatabaseSessions, LeaveNothingBehindWhenTheAgentIsGone)

@@ -229,3 +229,52 @@ TEST_F(DumpDb, UnloadedAndLoadedItIsCompact)
     backUp();
     EXPECT_EQ(icReadHeader().series, 2u) << "no number comes twice";
 }
+
+TEST_F(DumpDb, OneTableGoesThroughAFile)
+{
+    ASSERT_EQ(start(runDumpDb, {"DUMPDB", "TABLE=Test.Kinds", "VOLUMENAMES=kinds"}), 0) << told;
+    EXPECT_TRUE(says("KVQ4036I 12,000") || says("KVQ4036I 12000")) << told;
+    EXPECT_EQ(start(runDumpDb, {"DUMPDB", "TABLE=Test.Kinds", "VOLUMENAMES=db"}), 1) << "it never overwrites anything";
+    EXPECT_EQ(inDatabase([] {
+                  tmTxn txn(HERE);
+                  tbHandle* table;
+                  tbRow row;
+                  EXPECT_EQ(tbOpen(txn, "Test.Kinds", table), tbOk);
+                  EXPECT_EQ(tbSearchBounds(*table, {}), tbOk);
+                  for (int i = 0; i < 500 && tbFetchNext(*table, row) == tbOk; i++)
+                      EXPECT_EQ(tbDelete(*table, tbColumns(row).first(2)), tbOk);
+                  EXPECT_EQ(txn.end(), tmOk);
+              }),
+              0);
+    EXPECT_EQ(start(runLoadDb, {"LOADDB", "TABLE=Test.Shared", "VOLUMENAMES=kinds"}), 1);
+    EXPECT_TRUE(says("KVQ4008E")) << told;
+    EXPECT_EQ(start(runLoadDb, {"LOADDB", "TABLE=Test.Kinds", "VOLUMENAMES=kinds"}, "load.record", 300), -1) << told;
+    EXPECT_NE(inDatabase([] {}), 0) << "half of it";
+    EXPECT_EQ(start(runLoadDb, {"LOADDB", "VOLUMENAMES=kinds"}), 1) << "that is another load";
+    EXPECT_EQ(start(runLoadDb, {"LOADDB", "TABLE=Test.Kinds", "VOLUMENAMES=kinds"}), 0) << told;
+    Content after;
+    EXPECT_EQ(inDatabase([&] { after = readAll(); }), 0);
+    const auto isKind = [](const auto& row) { return row.first.starts_with("Test.Kinds"); };
+    std::erase_if(after.rows, [&](const auto& row) { return !isKind(row); });
+    std::erase_if(before.rows, [&](const auto& row) { return !isKind(row); });
+    EXPECT_TRUE(after.rows == before.rows) << after.rows.size() << " rows of " << before.rows.size();
+    server.start();
+    EXPECT_TRUE(has("ANN"));
+}
+
+TEST_F(DumpDb, AWorkingServerIsDumped)
+{
+    server.start();
+    run("XDUMP DB DEVCLASS=FILES");
+    EXPECT_TRUE(server.says(DL_DUMP_ENDED_PROC));
+    addNode("BOB"); // nobody is held back any more
+    server.halt();
+    formatAnew();
+    EXPECT_EQ(load(), 0) << told;
+    EXPECT_TRUE(says("KVQ4404I")) << told;
+    Content after;
+    EXPECT_EQ(inDatabase([&] { after = readAll(); }), 0);
+    EXPECT_TRUE(after.rows == before.rows) << after.rows.size() << " rows of " << before.rows.size();
+    server.start();
+    EXPECT_TRUE(has("ANN") && !has("BOB"));
+}

@@ -9,6 +9,7 @@
 #include "db/icvolhist.h"
 #include "kernel/process.h"
 #include "messages/log.h"
+#include "platform/clock.h"
 #include "platform/file.h"
 #include "platform/pointcontrol.h"
 #include "start/engine.h"
@@ -36,16 +37,16 @@ protected:
     }
 };
 
-void storeMuch() // more than one volume takes
+void storeMuch(std::uint32_t time = 1'000'000'000, std::uint32_t rows = 2000) // more than one volume takes
 {
     tmTxn txn(HERE);
     VolHistRow entry;
-    entry.time = 1'000'000'000;
+    entry.time = time;
     entry.type = VolHistType::stgNew;
     entry.volume = "a volume";
     entry.deviceClass = "FILES";
     entry.location = std::string(1000, 'x');
-    for (entry.sequence = 0; entry.sequence < 2000; entry.sequence++) ASSERT_EQ(icInsertVolHist(txn, entry), tbOk);
+    for (entry.sequence = 0; entry.sequence < rows; entry.sequence++) ASSERT_EQ(icInsertVolHist(txn, entry), tbOk);
     ASSERT_EQ(txn.end(), tmOk);
 }
 
@@ -111,9 +112,54 @@ TEST_F(RestoreDb, BringsTheServerBackOnAnEmptyMachine)
     for (const std::string& name : names) all += (all.empty() ? "VOLUMENAMES=" : ",") + name;
     EXPECT_EQ(restore({"DEVCLASS=FILES", all, "PREVIEW=YES"}), 0) << told;
     EXPECT_TRUE(says("KVQ4620I") && says(names.back()) && !says("KVQ4641I")) << told;
-    EXPECT_EQ(restore({"DEVCLASS=FILES", all}), 0) << told;
+    EXPECT_EQ(restore({"DEVCLASS=FILES", all, "COMMIT=YES"}), 0) << told;
     server.start();
     EXPECT_TRUE(has("ANN") && has("BOB") && !has("CAROL"));
+}
+
+TEST_F(RestoreDb, OneBackupAfterTheOtherInRunsOfTheirOwn)
+{
+    std::vector<std::string> names, backups;
+    const auto backUpWith = [&](const char* node, const std::string& type) {
+        addNode(node);
+        type == "FULL" ? backUp(type, IC_FULL_BACKUP_COMPLETE) : backUp(type, IC_INCR_BACKUP_COMPLETE);
+        ASSERT_EQ(folderList(volumes, names), 0);
+        std::string words = "VOLUMENAMES=";
+        for (const std::string& name : names)
+            if (std::none_of(backups.begin(), backups.end(),
+                             [&](const std::string& one) { return one.find(name) != one.npos; }))
+                words += (words.back() == '=' ? "" : ",") + name;
+        backups.push_back(words);
+    };
+    backUpWith("ANN", "FULL");
+    backUpWith("BOB", "INCREMENTAL");
+    backUpWith("CAROL", "INCREMENTAL");
+    server.halt();
+
+    EXPECT_EQ(restore({"DEVCLASS=FILES", backups[0]}), 0) << told;
+    EXPECT_TRUE(says("KVQ4633I")) << told;
+    EXPECT_NE(server.workInDatabase([] { return 0; }), 0) << "more is to follow";
+    EXPECT_EQ(restore({"DEVCLASS=FILES", backups[2], "COMMIT=YES"}), 1);
+    EXPECT_TRUE(says("KVQ4650E")) << told;
+    EXPECT_EQ(restore({"DEVCLASS=FILES", backups[1]}), 0) << told;
+    EXPECT_EQ(restore({"DEVCLASS=FILES", backups[2], "COMMIT=YES"}), 0) << told;
+    server.start();
+    EXPECT_TRUE(has("ANN") && has("BOB") && has("CAROL"));
+}
+
+TEST_F(RestoreDb, GivesASmallDatabaseTheVolumeThatItLacks)
+{
+    addNode("ANN");
+    backUp("FULL", IC_FULL_BACKUP_COMPLETE);
+    server.halt();
+    formatAnew("db=13");
+    EXPECT_EQ(restore({"TODATE=TODAY"}), 1);
+    EXPECT_TRUE(says("KVQ4647E")) << told;
+    EXPECT_EQ(server.workInDatabase([] { return 0; }), 0) << "nothing was overwritten";
+    EXPECT_EQ(restore({"TODATE=TODAY", "EXPANSIONPREFIX=" + inHome("more")}), 0) << told;
+    EXPECT_TRUE(says("KVQ2240I Database volume " + inHome("moreD"))) << told;
+    server.start();
+    EXPECT_TRUE(has("ANN"));
 }
 
 TEST_F(RestoreDb, HasNothingOfABackupThatWasCancelled)
@@ -167,4 +213,28 @@ TEST_F(RestoreDb, WithItsLogNothingIsLost)
     EXPECT_EQ(restore(), 0) << told;
     server.start();
     EXPECT_TRUE(has("ANN") && has("BOB") && has("CAROL"));
+
+    server.halt();
+    ASSERT_EQ(start(runExtend, {"EXTEND", "DB", "db2=17", "16"}), 0) << told; // after the backup
+    server.start();
+    addNode("DAVE");
+    server.halt();
+    EXPECT_EQ(restore({"DBVOL=db3"}), 1);
+    EXPECT_TRUE(says("KVQ4610E")) << told;
+    for (const char* const volume : {"db", "db2"}) {
+        lose({volume});
+        EXPECT_EQ(restore({std::string("DBVOL=") + volume}), 0) << told;
+    }
+    server.start();
+    EXPECT_TRUE(has("ANN") && has("BOB") && has("CAROL") && has("DAVE"));
+}
+
+// The log has 12 MB, in which only backups make room. Each transaction takes a quarter of it.
+TEST_F(RestoreDb, LargeTransactionsWaitForABackupWhenOnlyThatMakesRoom)
+{
+    run("SET LOGMODE ROLLFORWARD");
+    run("DEFINE DBBACKUPTRIGGER DEVCLASS=FILES LOGFULLPCT=50");
+    const std::uint64_t start = clockMonotonicNs();
+    for (std::uint32_t time = 1; time <= 20; time++) storeMuch(time, 600);
+    EXPECT_LT(clockMonotonicNs() - start, 60'000'000'000u);
 }

@@ -239,6 +239,36 @@ TEST_P(StorageAudit, MakesAnyRowAgainThatIsLost)
     EXPECT_TRUE(canReadAll());
 }
 
+// What is told nowhere any more stays a fault.
+TEST_P(StorageAudit, OneRunMendsAllThatCanBeMended)
+{
+    const unsigned seed = std::random_device()();
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    std::mt19937 random(seed);
+    server.halt();
+    inDatabase([&] {
+        const StoredTables before = readAll();
+        for (int round = 0; round < 30; round++) {
+            std::string damage;
+            for (const auto& [name, rows] : before) {
+                if (random() % 6 || name == "SS.Classes") continue;
+                const StoredRow& row = rows[random() % rows.size()];
+                damage += name + ": " + textOf(row).substr(0, 80) + "\n";
+                removeRow(name, row);
+            }
+            SCOPED_TRACE(damage);
+            AuditControl control{.name = "AUDITDB", .fix = true, .detail = true};
+            (void)auditUntilSound(control, [&] { return !ssAudit(control) && !bfAudit(control); });
+            EXPECT_EQ(control.corrections, 0);
+            const StoredTables mended = readAll();
+            EXPECT_EQ(audit(true), control.faults);
+            EXPECT_EQ(differenceOf(mended, readAll()), "");
+            restore(before);
+            EXPECT_EQ(audit(true), 0);
+        }
+    });
+}
+
 // Numbers that belong to what is stored are told by other rows as well.
 TEST_P(StorageAudit, CorrectsAnyNumberOfStoredFiles)
 {

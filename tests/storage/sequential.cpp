@@ -1,5 +1,6 @@
 // Objects on FILE volumes.
 #include "db/icvolhist.h"
+#include "device/pvr.h"
 #include "kernel/options.h"
 #include "kernel/pkthread.h"
 #include "kernel/process.h"
@@ -47,9 +48,9 @@ struct FilePool : StoredObjects {
         EXPECT_EQ(ssUpdatePool(txn, "ADMIN", request), ssOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
-    SsRc define(std::string name) const
+    SsRc define(std::string name, const char* pool = "FILEPOOL") const
     {
-        VolumeRequest volume{std::move(name), "FILEPOOL", "ADMIN"};
+        VolumeRequest volume{std::move(name), pool, "ADMIN"};
         tmTxn txn(HERE);
         const SsRc rc = ssDefineVolume(txn, volume);
         EXPECT_EQ(txn.end(), tmOk);
@@ -393,9 +394,18 @@ TEST_F(FilePool, HasVolumesThatSomebodyDefines)
     EXPECT_EQ(statusOf(volume).state, VolumeState::empty);
     ASSERT_EQ(remove(), ssOk);
     ASSERT_EQ(define(volume), ssOk); // its file can become one again
+    std::uint64_t bytes = 0;
+    EXPECT_EQ(pvrFileType.measure(volume, bytes), pvrInUse); // but not for another server
+}
+
+TEST_F(FilePool, LeavesAloneWhatIsSomebodyElses)
+{
     std::byte header[pvrBlockHeader];
     pvrPutBlock(header, {99, 0, 1000});
-    const std::string foreign = engine.makeVolume("foreign", 1);
-    overwrite(foreign, 0, header);
-    EXPECT_EQ(define(foreign), ssVolInUse);
+    for (const std::uint64_t offset : {0, 4096}) { // a volume; a database, whose first page is empty
+        const std::string foreign = engine.makeVolume("foreign" + std::to_string(offset), 1);
+        overwrite(foreign, offset, header);
+        EXPECT_EQ(define(foreign), ssVolInUse);
+        EXPECT_EQ(define(foreign, "BACKUPPOOL"), ssVolInUse);
+    }
 }

@@ -1,5 +1,6 @@
 // Objects on disk volumes: what was stored comes back byte for byte, or not at all.
 #include "platform/filefaults.h"
+#include "storage/disk/ds_private.h"
 #include "storage/objects.h"
 
 namespace
@@ -104,6 +105,27 @@ TEST_F(DiskPool, NeverGivesAWrongByte)
     overwrite(volume, placeOf(second), frame);
     EXPECT_EQ(read(2, second, 0, 0, rc), 0u);
     EXPECT_EQ(rc, ssDamaged);
+}
+
+TEST_F(DiskPool, GetsALostMapOfFreeBlocksAgain)
+{
+    define("one", 9);
+    const SsStored first = storeAlone(1, 3'000'000);
+    const std::uint32_t volume = first.segments[0].volume;
+    const double before = usedPct();
+    bool isMissing = true;
+    EXPECT_EQ(dsRecreateMap(volume, isMissing), ssOk);
+    EXPECT_FALSE(isMissing);
+    {
+        tmTxn txn(HERE);
+        ASSERT_EQ(bvDestroy(txn, dsBitVectorName(volume)), bvOk);
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+    EXPECT_EQ(dsRecreateMap(volume, isMissing), ssOk);
+    EXPECT_TRUE(isMissing);
+    EXPECT_EQ(usedPct(), before);
+    expectWhole(2, storeAlone(2, 3'000'000)); // goes elsewhere
+    expectWhole(1, first);
 }
 
 TEST_F(DiskPool, RefusesWhatDoesNotFitAndKeepsNothingOfIt)

@@ -52,10 +52,17 @@ static double logFreedPct()
     return static_cast<double>(pages) * 100 / std::max<std::uint32_t>(lvmGetAllocatedPages(lvLog), 1);
 }
 
+// Something else than the last backup can keep the log full.
+static bool isWorthwhile()
+{
+    static constexpr double worthwhilePct = 5;
+    return logFreedPct() >= worthwhilePct;
+}
+
 static bool isDue(const BackupTrigger& trigger)
 {
     if (icIsFullRequired()) return true;
-    if (logUsedPct() < trigger.logFullPct) return false;
+    if (logUsedPct() < trigger.logFullPct || !isWorthwhile()) return false;
     const std::int64_t seconds = DateToTime(LocalDate()) - DateToTime(icGetLastBackupDate());
     return seconds < 0 || seconds >= std::int64_t{60} * trigger.minInterval || logFreedPct() >= trigger.minLogFreePct;
 }
@@ -67,17 +74,22 @@ static bool readTrigger(BackupTrigger& trigger)
 }
 
 static std::atomic<bool> runs;
-static std::atomic<std::int64_t> notBefore; // a log that stays full would ask for one backup after the other
+static std::atomic<std::int64_t> notBefore;
 
+static std::atomic<logLsn> keptFrom; // the log, when the backup began
+
+// After one that has failed, the log would ask for the next one at once.
 static void endBackup()
 {
     static constexpr std::int64_t pauseSeconds = 60;
-    notBefore = clockSeconds() + pauseSeconds;
     if (admIsHalting()) return;
     dbCheckpointAndWait();
     BackupTrigger trigger;
-    if (readTrigger(trigger) && logUsedPct() >= trigger.logFullPct) outMsgf(IC_WARN_NO_TRIGGER_RELIEF);
+    const bool isFull = readTrigger(trigger) && logUsedPct() >= trigger.logFullPct;
+    if (isFull && !isWorthwhile()) outMsgf(IC_WARN_NO_TRIGGER_RELIEF);
+    if (icGetLogPinLsn() <= keptFrom) notBefore = clockSeconds() + pauseSeconds;
     runs = false;
+    if (isFull) dbRequestCheckpoint();
 }
 
 static void check()
@@ -90,6 +102,7 @@ static void check()
     const DevClassPointer devClass = pvrFindDevClass(isFull ? trigger.fullClass : trigger.incrementalClass);
     if (!devClass) return; // at the start they come later
     runs = true;
+    keptFrom = icGetLogPinLsn();
     const IcBackupType type = isFull ? IcBackupType::full : IcBackupType::incremental;
     const auto process = static_cast<int>(admStartBackup(type, devClass, endBackup));
     if (process != 0) return outMsgf(isFull ? IC_FULL_BACKUP_TRIGGERED : IC_INCR_BACKUP_TRIGGERED, process);

@@ -35,22 +35,6 @@ struct BackupStatus final : procStatus {
     AdmRc result = RC_ERROR;          // and after its end the command's
 };
 
-class ToVolumes final : public IcOutput
-{
-public:
-    ToVolumes(AsSdOutput& stream, const procStatus& status) : stream(stream), status(status) {}
-    bool write(std::span<const std::byte> data) override
-    {
-        rc = status.isCancelled() ? ssCancelled : stream.write(data);
-        return rc == ssOk;
-    }
-    SsRc rc = ssOk;
-
-private:
-    AsSdOutput& stream;
-    const procStatus& status;
-};
-
 struct Failure {
     int rc;
     Message<> message;
@@ -85,7 +69,7 @@ static AdmRc backUp(BackupStatus& status, IcBackup& backup, const AsSdVolumes& v
 {
     AsSdOutput stream(volumes, icPutVolumeHeader(backup.id()));
     if (const SsRc rc = stream.open()) return tellStream(out, rc);
-    ToVolumes output(stream, status);
+    AdmProcessOutput output(stream, status);
     IcRc rc = backup.write(output);
     if (rc == icOutputFailed) return tellStream(out, output.rc);
     if (!rc && status.isCancelled()) return tellStream(out, ssCancelled);
@@ -114,6 +98,7 @@ static void tellEnd(const BackupStatus& status, ProcessNumber process, outStream
 
 static bool work(BackupStatus& status, const AsSdVolumes& volumes, outStreamDesc* out)
 {
+    const IcLogRelief relief;
     const std::unique_ptr<IcBackup> backup = std::move(status.backup);
     status.result = backUp(status, *backup, volumes, out);
     if (status.result == RC_OK) tellEnd(status, pkGetThreadContext().process, out);

@@ -3,11 +3,29 @@
 
 #include "command/operands.h"
 #include "db/ic.h"
+#include "db/icstream.h"
 #include "device/pvrclass.h"
 #include "kernel/process.h"
+#include "storage/sequential/assdstream.h"
 
 // Volumes without a pool: names divided by commas, or FILE: and a file with one in each line.
 AdmValue admVolumeList(std::vector<std::string>& names);
+
+class AdmProcessOutput final : public IcOutput // to volumes, until the process is cancelled
+{
+public:
+    AdmProcessOutput(AsSdOutput& stream, const procStatus& status) : stream(stream), status(status) {}
+    bool write(std::span<const std::byte> data) override
+    {
+        rc = status.isCancelled() ? ssCancelled : stream.write(data);
+        return rc == ssOk;
+    }
+    SsRc rc = ssOk;
+
+private:
+    AsSdOutput& stream;
+    const procStatus& status;
+};
 
 // That database backups can go to; RC_OK.
 [[nodiscard]] AdmRc admFindBackupClass(const admCmdDesc& cmd, const std::string& name, DevClassPointer& devClass);

@@ -4,6 +4,8 @@
 #include "admin/storage/storagecommands.h"
 #include "db/icvolhist.h"
 #include "device/pvr.h"
+#include "inventory/imids.h"
+#include "inventory/imtables.h"
 #include "kernel/options.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -11,6 +13,7 @@
 #include "messages/log.h"
 #include "messages/output.h"
 #include "messages/schedule.h"
+#include "output/displayname.h"
 #include "output/format.h"
 #include "storage/sequential/assdstream.h"
 
@@ -164,9 +167,8 @@ static AdmRc checkDeletion(const admCmdDesc& cmd, const Deletion& wanted)
     const bool isOfOthers = wanted.types != allTypes && (wanted.types & ofOthers) != 0;
     if (wanted.until.isNone() || !wanted.types) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
     if (wanted.deletesLatest && (wanted.types & ~ofPlans)) return admRefuse(cmd, RC_SYNTAX, DRM_RPF_DEL_LATEST);
-    if (isOfOthers) // which have none here yet
-        return wanted.volume.empty() || !wanted.isForced ? admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG)
-                                                         : admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH);
+    if (isOfOthers)
+        return wanted.volume.empty() || !wanted.isForced ? admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG) : RC_OK;
     if (!wanted.volume.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "VOLUME");
     if (!wanted.deviceClass.empty() && (wanted.types & ~ofDatabase))
         return admRefuse(cmd, RC_SYNTAX, ADM_DEL_DBBACKUP_ENTRIES);
@@ -195,6 +197,82 @@ static int deleteEntries(tmTxnDesc* txn, const Deletion& wanted, std::uint32_t& 
     return rc;
 }
 
+// ---- Volumes that have an owner ------------------------------------------------------------------------------------
+
+// The newest entry of the volume up to then; of a backup set those of all its volumes.
+static int findOwned(tmTxnDesc* txn, const Deletion& wanted, std::vector<VolHistRow>& found)
+{
+    int rc;
+    VolHistRow one;
+    for (const VolHistRow& entry : volumeHistory.scanBackwards(txn, rc)) {
+        if (entry.volume != wanted.volume || !isIn(entry, wanted.types) || TimeToDate(entry.time) > wanted.until)
+            continue;
+        one = entry;
+        found = {one};
+        break;
+    }
+    if (rc || found.empty() || one.type != VolHistType::backupSet) return rc;
+    found.clear();
+    for (const VolHistRow& entry : volumeHistory.scan(txn, rc, one.time, one.type, one.series, one.number))
+        found.push_back(entry);
+    return rc;
+}
+
+// A set goes only by its own command. What is left of one that is not whole can go with its volume.
+static AdmRc releaseSet(const admCmdDesc& cmd, tmTxnDesc* txn, const Deletion& wanted, std::uint64_t container)
+{
+    std::vector<MixedGroupMember> members;
+    int rc;
+    for (const MixedGroupMember& member :
+         mixedGroupMembers.scan(txn, rc, std::uint32_t{0}, imObjectSetFs, container, ImGroup::setAndContainer))
+        members.push_back(member);
+    for (const MixedGroupMember& member : members) {
+        StoredObject set{member.member};
+        if (!rc) rc = storedObjects.fetch(txn, set);
+        if (!rc) {
+            outTextf(cmd.out, IC_VOLHIST_VOLUME_IS_BACKUPSET, wanted.volume, outDisplayName(set.high));
+            return RC_ISREFERENCED;
+        }
+        if (rc == tbNotFound) rc = tbOk;
+    }
+    const auto count = static_cast<int>(members.size());
+    const std::string name = imFormatId(container);
+    if (!rc && count > 0 && !wanted.isForced.value_or(false)) {
+        outTextf(cmd.out, IC_VOLHIST_INVALID_BACKUPSET, wanted.volume, count, name);
+        return RC_ISREFERENCED;
+    }
+    for (const MixedGroupMember& member : members)
+        if (!rc) rc = mixedGroupMembers.remove(txn, member);
+    if (!rc && count > 0) outTextf(cmd.out, IC_VOLHIST_INVALID_BACKUPSET_DELETED, count, name, wanted.volume);
+    return rc ? admReply(cmd, admAnswerOfTable(rc)) : RC_OK;
+}
+
+static AdmRc deleteOwned(admCmdDesc& cmd, Deletion& wanted)
+{
+    const DevClassPointer devClass = pvrFindDevClass(wanted.deviceClass);
+    const PvrTypeRow* const type = devClass ? pvrTypeOf(*devClass) : nullptr;
+    if (type) wanted.volume = type->fullName(*devClass, wanted.volume);
+    return admChange(cmd, [&](AdmChange& change) {
+        if (icLockVolHist(change)) return admReply(cmd, admInternal);
+        std::vector<VolHistRow> found;
+        int rc = findOwned(change, wanted, found);
+        if (rc) return admReply(cmd, admAnswerOfTable(rc));
+        if (found.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_VOLUME_NOT_AVAILABLE, wanted.volume);
+        const bool isSet = found[0].type == VolHistType::backupSet;
+        const std::uint64_t container = std::uint64_t{found[0].series} << 32 | found[0].number;
+        if (isSet)
+            if (const AdmRc refused = releaseSet(cmd, change, wanted, container)) return refused;
+        for (const VolHistRow& entry : found) {
+            if (!rc) rc = volumeHistory.remove(change, entry);
+            if (!rc && isSet) rc = asGiveUpSdVolume(change, entry.deviceClass, entry.volume);
+        }
+        if (rc) return admRefuse(cmd, RC_ERROR, ADM_IC_VH_DELETE_ERROR);
+        icNoteHistoryChange(change);
+        change.tell(ADM_IC_VH_DELETED, cmd.name, static_cast<std::uint32_t>(found.size()));
+        return RC_OK;
+    });
+}
+
 static AdmRc deleteHistory(admCmdDesc& cmd)
 {
     Deletion wanted;
@@ -213,6 +291,7 @@ static AdmRc deleteHistory(admCmdDesc& cmd)
     wanted.until.hour = time.hour;
     wanted.until.minute = time.minute;
     wanted.until.second = time.second;
+    if (!wanted.volume.empty()) return deleteOwned(cmd, wanted);
     return admChange(cmd, [&](AdmChange& change) {
         std::uint32_t count = 0;
         if (deleteEntries(change, wanted, count)) return admRefuse(cmd, RC_ERROR, ADM_IC_VH_DELETE_ERROR);

@@ -6,6 +6,7 @@
 #include "admin/admnames.h"
 #include "admin/inventory/fsnames.h"
 #include "command/admnode.h"
+#include "inventory/imdescription.h"
 #include "inventory/imgroups.h"
 #include "inventory/imids.h"
 #include "inventory/imlongname.h"
@@ -85,6 +86,31 @@ template <typename Row> static bool fits(const Row& row, const std::string& high
     return isLike(high, wanted.high) && isLike(row.low, wanted.low);
 }
 
+static std::string unnamedFs(std::uint32_t id)
+{
+    char text[20];
+    std::snprintf(text, sizeof text, "(fsId=%x)", id);
+    return text;
+}
+
+// Archives can lie in filespaces that have no row: object sets, and what should not be there. "3fffffff" names the
+// former alone, by four letters at least.
+static bool findUnnamed(tmTxnDesc* txn, const WantedObjects& wanted, std::uint32_t& from)
+{
+    static constexpr std::string_view ofSets = "3fffffff";
+    const std::string& text = wanted.filespaces.text;
+    from = imObjectSetFs;
+    if (text.size() >= 4 && ofSets.starts_with(text)) return true;
+    if (text != "*") return false;
+    int rc;
+    from = 1;
+    for (const Filespace& fs : filespaces.scanBackwards(txn, rc, wanted.node)) {
+        from = fs.id + 1;
+        break;
+    }
+    return !rc;
+}
+
 // Gives the display each object of the wanted filespaces with its whole names.
 template <typename Row, typename Show>
 static AdmRc showObjects(admCmdDesc& cmd, const Table<Row>& table, const WantedObjects& wanted, Show show)
@@ -94,17 +120,27 @@ static AdmRc showObjects(admCmdDesc& cmd, const Table<Row>& table, const WantedO
     bool hasFs = false, hasObject = false;
     int rc = 0;
     ImRc failed = imOk;
+    const auto showOne = [&](const std::string& fs, Row row) {
+        hasFs = true;
+        if ((failed = ImFetchLongName(txn, row.node, row.fs, row.high, row.low))) return false;
+        if (!fits(row, row.high, wanted)) return true;
+        hasObject = true;
+        show(txn, fs, row);
+        return true;
+    };
     const ImRc end = admForEachFs(txn, wanted.node, wanted.filespaces, [&](const Filespace& fs) {
         hasFs = true;
-        for (const Row& stored : table.scan(txn, rc, wanted.node, fs.id)) {
-            Row row = stored;
-            if ((failed = ImFetchLongName(txn, row.node, row.fs, row.high, row.low))) return false;
-            if (!fits(row, row.high, wanted)) continue;
-            hasObject = true;
-            show(txn, fs, row);
-        }
+        const std::string name = shownFs(fs);
+        for (const Row& row : table.scan(txn, rc, wanted.node, fs.id))
+            if (!showOne(name, row)) return false;
         return rc == 0;
     });
+    std::uint32_t from = 0;
+    if (std::is_same_v<Row, ArchiveObject> && !end && !failed && !rc && findUnnamed(txn, wanted, from)) {
+        const std::array<tbColValue, 2> low{wanted.node, from};
+        for (const Row& row : table.scanBetween(txn, rc, {low, tbColumns(low).first(1)}))
+            if (!showOne(unnamedFs(row.fs), row)) break;
+    }
     if (end || failed || rc) return admReplyIm(cmd, end ? end : failed ? failed : imInternal);
     if (!hasFs) return admRefuse(cmd, RC_NOTFOUND, ADM_NO_FS_MATCH, wanted.nodeName);
     return hasObject ? RC_OK : admNothingFits(cmd);
@@ -151,8 +187,8 @@ static AdmRc showVersions(admCmdDesc& cmd)
 {
     WantedObjects wanted;
     if (const AdmRc rc = readWanted(cmd, wanted)) return rc;
-    return showObjects(cmd, backupObjects, wanted, [&](tmTxnDesc* txn, const Filespace& fs, const BackupObject& row) {
-        showVersion(cmd, txn, shownFs(fs), row);
+    return showObjects(cmd, backupObjects, wanted, [&](tmTxnDesc* txn, const std::string& fs, const BackupObject& row) {
+        showVersion(cmd, txn, fs, row);
     });
 }
 
@@ -190,6 +226,12 @@ static void showArchive(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string
     outPrintf(cmd.out, "~");
 }
 
+static ImRc isSortedNode(std::uint32_t node, bool& is) // by the descriptions of its archives
+{
+    const tmTxn txn(HERE);
+    return txn ? imIsArchConverted(txn, node, is) : imNoMemory;
+}
+
 static AdmRc showArchives(admCmdDesc& cmd)
 {
     WantedObjects wanted;
@@ -197,9 +239,13 @@ static AdmRc showArchives(admCmdDesc& cmd)
     if (const AdmRc rc = readWanted(
             cmd, wanted, {"FORMAT", 1, aWord<bool>(isDetailed, {{"STANDARD", 1, false}, {"DETAILED", 1, true}})}))
         return rc;
-    return showObjects(cmd, archiveObjects, wanted, [&](tmTxnDesc* txn, const Filespace& fs, const ArchiveObject& row) {
-        showArchive(cmd, txn, shownFs(fs), row, isDetailed);
-    });
+    bool isSorted = false;
+    if (const ImRc rc = isSortedNode(wanted.node, isSorted)) return admReplyIm(cmd, rc);
+    outPrintf(cmd.out, "Conversion status for node %s (%s)~", wanted.nodeName.c_str(), isSorted ? "True" : "False");
+    return showObjects(cmd, archiveObjects, wanted,
+                       [&](tmTxnDesc* txn, const std::string& fs, const ArchiveObject& row) {
+                           showArchive(cmd, txn, fs, row, isDetailed);
+                       });
 }
 
 static void showMigrated(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& fs, const SpaceManagedObject& row)
@@ -346,6 +392,11 @@ static AdmRc showObject(admCmdDesc& cmd)
     fs = outDisplayName(fs);
     outPrintf(cmd.out, "OBJECT: %s (%s):~  Node: %s Filespace: %s.~", imFormatId(object.id).c_str(),
               copyName(object.copy), admNodeNameForId(object.node).c_str(), fs.c_str());
+    if (object.copy == ImCopy::spaceManaged)
+        outPrintf(cmd.out, "  ExtObjId %s, Alias %s~", hexDump(std::as_bytes(std::span(object.high)), dumpHex).c_str(),
+                  outDisplayName(object.low).c_str());
+    else
+        outPrintf(cmd.out, "  %s %s~", outDisplayName(object.high).c_str(), outDisplayName(object.low).c_str());
     outPrintf(cmd.out, "  Type: %d  CG: %u  Size: %llu  HeaderSize: %d~~", static_cast<int>(object.type),
               object.copyGroup, static_cast<unsigned long long>(object.size), object.headerSize.value_or(0));
     ExpiringObject entry;

@@ -1,4 +1,5 @@
-// REPAIR BACKDEAC: when old backup versions were deactivated, node by node. Whoever repeats it finds less to do.
+// REPAIR BACKDEAC: when old backup versions were deactivated, node by node. Marks say how far a repair has come, so
+// that one that was interrupted can go on, and nodes that are done are passed over.
 #include "admin/admchange.h"
 #include "admin/admnames.h"
 #include "command/admnode.h"
@@ -6,58 +7,159 @@
 #include "kernel/process.h"
 #include "messages/admin.h"
 #include "messages/command.h"
+#include "output/format.h"
 #include "output/stream.h"
 
 namespace
 {
-enum class RepairWay { all, showNodes };
+enum class RepairWay : std::uint8_t { start = 2, force = 3, showNodes = 4 }; // fixed: stored
+constexpr std::uint8_t fixFlag = 0x80;                                       // beside it
+
+struct RepairMark {         // of a node, or of the whole repair
+    std::uint32_t kind = 9; // fixed: tells these rows from others of the table
+    std::string name = "$REPAIRBACKDEAC$";
+    std::uint64_t place = 0; // of a node: all is done; of the repair: the last node that is
+    Date date{};
+    std::optional<std::string> nodes{}; // as they were typed
+    std::optional<std::uint8_t> way{};
+};
+const Table<RepairMark> repairMarks{"Extended.Attrs",
+                                    2,
+                                    {&RepairMark::kind, &RepairMark::name, &RepairMark::place, &RepairMark::date,
+                                     &RepairMark::nodes, &RepairMark::way, nullptr, nullptr}};
+constexpr std::uint64_t allDone = UINT64_MAX;
 
 struct DateRepair { // the process outlives the command, unless that waits
     std::string command{};
     std::vector<std::string> nodes{};
-    bool fixes = false;
+    RepairMark mark{};
     outStreamDesc* out = nullptr;
 
-    bool run(procStatus& status) const;
+    bool fixes() const { return mark.way.value_or(0) & fixFlag; }
+    RepairWay way() const { return static_cast<RepairWay>(mark.way.value_or(0) & ~fixFlag); }
+    bool run(procStatus& status);
+
+private:
+    bool isDone(const std::string& node) const;
+    bool repair(const std::string& node, procStatus& status);
 };
 } // namespace
 
-bool DateRepair::run(procStatus& status) const
+// ---- Marks ---------------------------------------------------------------------------------------------------------
+
+static int readMark(RepairMark& mark)
 {
-    bool isDone = true;
-    for (const std::string& node : nodes) {
-        ImDateCounts counts;
-        const ImRc rc = imCheckBackupDates(admGetNodeId(node).value_or(0), fixes, status, counts);
-        outPrintf(out, "%s: node %s has %u old versions. %u of them had a wrong date%s~", command.c_str(), node.c_str(),
-                  counts.versions, counts.wrong, fixes ? ", which is corrected." : ".");
-        if (rc == imCancelled) return false;
-        if (rc) outPrintf(out, "%s: node %s could not be examined to its end: %d.~", command.c_str(), node.c_str(), rc);
-        isDone = isDone && !rc;
+    const tmTxn txn(HERE);
+    return txn ? repairMarks.fetch(txn, mark) : static_cast<int>(tbNoMemory);
+}
+
+static bool changeMark(const RepairMark& mark, bool stays = true)
+{
+    tmTxn txn(HERE);
+    int rc = txn ? repairMarks.remove(txn, mark) : static_cast<int>(tbNoMemory);
+    if (rc == tbNotFound) rc = tbOk;
+    if (!rc && stays) rc = repairMarks.insert(txn, mark);
+    return !rc && txn.end() == tmOk;
+}
+
+// ---- The repair ----------------------------------------------------------------------------------------------------
+
+bool DateRepair::isDone(const std::string& node) const
+{
+    RepairMark done{.name = node};
+    if (way() != RepairWay::start || readMark(done) || done.place != allDone) return false;
+    outPrintf(out, "%s: node %s was completed on %s. FORCE examines it again.~", command.c_str(), node.c_str(),
+              DateTimeStr(done.date).c_str());
+    return true;
+}
+
+bool DateRepair::repair(const std::string& node, procStatus& status)
+{
+    ImDateCounts counts;
+    const std::uint32_t id = admGetNodeId(node).value_or(0);
+    const ImRc rc = imCheckBackupDates(id, fixes(), status, counts);
+    outPrintf(out, "%s: node %s has %u old versions. %u of them had a wrong date%s~", command.c_str(), node.c_str(),
+              counts.versions, counts.wrong, fixes() ? ", which is corrected." : ".");
+    if (rc && rc != imCancelled)
+        outPrintf(out, "%s: node %s could not be examined to its end: %d.~", command.c_str(), node.c_str(), rc);
+    if (rc) return false;
+    mark.place = id;
+    return (!fixes() || changeMark({.name = node, .place = allDone, .date = LocalDate()})) && changeMark(mark);
+}
+
+bool DateRepair::run(procStatus& status)
+{
+    const auto isLast = [this](const std::string& node) { return mark.place && admGetNodeId(node) == mark.place; };
+    auto next = std::find_if(nodes.begin(), nodes.end(), isLast);
+    next = next == nodes.end() ? nodes.begin() : next + 1;
+    bool isGood = changeMark(mark);
+    for (; next != nodes.end() && !status.isCancelled(); ++next)
+        if (!isDone(*next)) isGood = repair(*next, status) && isGood;
+    return isGood && !status.isCancelled() && changeMark(mark, false);
+}
+
+// ---- The command ---------------------------------------------------------------------------------------------------
+
+static AdmRc resume(const admCmdDesc& cmd, RepairMark& mark, std::vector<std::string>& items)
+{
+    static constexpr int mostDays = 7;
+    if (const int rc = readMark(mark)) {
+        outPrintf(cmd.out, "%s: There is no previous command to resume (error %d)~", cmd.name.c_str(),
+                  admAnswerOfTable(rc));
+        return RC_NOTFOUND;
     }
-    return isDone;
+    if (AddDays(mark.date, mostDays) < LocalDate()) {
+        outPrintf(cmd.out, "%s: The previous command was last run on %s. The command has expired~", cmd.name.c_str(),
+                  DateTimeStr(mark.date).c_str());
+        changeMark(mark, false);
+        return RC_NOTFOUND;
+    }
+    return aPatternList(items)(mark.nodes.value_or("*")) ? RC_OK : RC_ERROR;
+}
+
+static void showNodes(const admCmdDesc& cmd, const std::vector<std::string>& nodes)
+{
+    for (const std::string& node : nodes) {
+        RepairMark mark{.name = node};
+        const bool isDone = !readMark(mark) && mark.place == allDone;
+        outPrintf(cmd.out, "%s %s~", node.c_str(),
+                  isDone ? ("completed on " + DateTimeStr(mark.date)).c_str() : "has not started");
+    }
+}
+
+static std::string typed(const std::vector<std::string>& items)
+{
+    std::string text;
+    for (const std::string& item : items) text += (text.empty() ? "" : ",") + item;
+    return text;
 }
 
 static AdmRc repairDates(admCmdDesc& cmd)
 {
     DateRepair repair{.command = cmd.name};
     std::vector<std::string> items;
-    RepairWay way = RepairWay::all;
-    bool waits = false;
-    if (const AdmRc rc =
-            admOperands(cmd, 1,
-                        {aPatternList(items),
-                         aWord<RepairWay>(way, {{"FORCE", 1, RepairWay::all}, {"SHOWNODES", 2, RepairWay::showNodes}})},
-                        {{"WAIT", 1, aYesNo(waits)}, {"FIX", 3, aYesNo(repair.fixes)}}))
+    RepairWay way = RepairWay::start;
+    bool waits = false, fixes = false;
+    if (const AdmRc rc = admOperands(
+            cmd, 0,
+            {aPatternList(items),
+             aWord<RepairWay>(way, {{"FORCE", 1, RepairWay::force}, {"SHOWNODES", 2, RepairWay::showNodes}})},
+            {{"WAIT", 1, aYesNo(waits)}, {"FIX", 3, aYesNo(fixes)}}))
         return rc;
+    if (procIsRunning(cmd.name)) return admRefuse(cmd, RC_NOLOCK, ADM_CMD_LOCK_CONFLICT);
+    repair.mark.nodes = typed(items);
+    repair.mark.way = static_cast<std::uint8_t>(static_cast<int>(way) | (fixes ? fixFlag : 0));
+    if (items.empty())
+        if (const AdmRc rc = resume(cmd, repair.mark, items)) return rc;
     if (const AdmRc rc = admFindNodes(cmd, items, repair.nodes)) return rc;
     if (way == RepairWay::showNodes) {
-        for (const std::string& node : repair.nodes) outPrintf(cmd.out, "%s~", node.c_str());
+        showNodes(cmd, repair.nodes);
         return RC_OK;
     }
-    if (procIsRunning(cmd.name)) return admRefuse(cmd, RC_NOLOCK, ADM_CMD_LOCK_CONFLICT);
+    repair.mark.date = LocalDate();
     repair.out = waits ? cmd.out : nullptr;
     const auto isDone = std::make_shared<bool>(true);
-    const auto work = [repair, isDone](procStatus& status) { return *isDone = repair.run(status); };
+    const auto work = [repair, isDone](procStatus& status) mutable { return *isDone = repair.run(status); };
     if (procBeginProcess(cmd.name, std::make_shared<procStatus>(), work, nullptr, repair.out))
         return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
     return !waits || *isDone ? RC_OK : RC_ERROR;

@@ -1,16 +1,12 @@
-// Backup sets that exist: QUERY, UPDATE and DELETE BACKUPSET, and what is in them.
+// Backup sets that exist: QUERY, UPDATE and DELETE BACKUPSET.
 #include <algorithm>
 
 #include "admin/admchange.h"
 #include "admin/admquery.h"
 #include "admin/inventory/fsnames.h"
 #include "admin/inventory/setselection.h"
-#include "bitfile/bfgenset.h"
 #include "inventory/imdelete.h"
-#include "inventory/imlock.h"
-#include "kernel/options.h"
 #include "messages/admin.h"
-#include "messages/bitfile.h"
 #include "messages/command.h"
 #include "messages/inventory.h"
 #include "messages/output.h"
@@ -178,98 +174,6 @@ static AdmRc updateSets(admCmdDesc& cmd)
     });
 }
 
-// ---- QUERY BACKUPSETCONTENTS ---------------------------------------------------------------------------------------
-
-namespace
-{
-struct SetFile {
-    std::string node{}, filespace{}, name{};
-};
-} // namespace
-
-static constexpr AdmColumn<SetFile> fileColumns[] = {
-    {{HD_NODE_NAME, 24, alignLeft, 700}, inAll, [](const SetFile& f) -> Cell { return f.node; }},
-    {{HD_FILESPACE_NAME, 10, alignLeft, 200}, inAll, [](const SetFile& f) -> Cell { return f.filespace; }},
-    {{HD_CLIENTFILE_NAME, 42, alignLeft, 960}, inAll, [](const SetFile& f) -> Cell { return f.name; }}};
-
-static SetFile fileOf(const Verb& entry)
-{
-    namespace V = vb::ObjectInsNorm;
-    return {std::string(entry[V::node]), outDisplayName(entry[V::filespace]),
-            outDisplayName(entry[V::hl]) + outDisplayName(entry[V::ll])};
-}
-
-// A file is listed when all of it has been read and found as it was written.
-static SsRc listFiles(BfSetInput& input, const ArchiveObject& set, AdmTable<SetFile>& table)
-{
-    static constexpr std::uint8_t filespaceRecord = 8;
-    std::vector<std::byte> bytes;
-    if (SsRc rc = input.open()) return rc;
-    if (SsRc rc = input.find(imStreamOf(set).part, bytes)) return rc;
-    std::optional<SetFile> file;
-    for (;;) {
-        if (SsRc rc = input.next(bytes)) return rc;
-        const Verb verb(bytes);
-        if (verb.code() == VB_ObjectSetTOCIndex) return ssOk;
-        if (verb.code() == VB_ObjectInsNorm && verb[vb::ObjectInsNorm::objType] != filespaceRecord) file = fileOf(verb);
-        if (verb.code() != VB_EndFramedData) continue;
-        const bool isWhole = file && verb[vb::EndFramedData::status] != bfSetObjectCut;
-        if (isWhole && !table.put(*file)) return ssOk;
-        file.reset();
-    }
-}
-
-static AdmRc tellReading(const admCmdDesc& cmd, SsRc rc)
-{
-    switch (rc) {
-    case ssOk:
-        return RC_OK;
-    case ssPastEnd:
-        return admRefuse(cmd, RC_ERROR, BF_VOLUMES_EXHAUSTED_BITFILE);
-    case ssNoMountPoint:
-        return admRefuse(cmd, RC_NOTAVAILABLE, BF_MP_NOT_GRANTED_BITFILE);
-    case ssUnavailable:
-        return admRefuse(cmd, RC_NOTAVAILABLE, BF_MEDIA_INACCESSIBLE_BITFILE);
-    case ssVolInUse:
-        return admRefuse(cmd, RC_INUSE, BF_VOLUME_IN_USE_BITFILE);
-    default:
-        return admRefuse(cmd, RC_IOERROR, BF_INPUT_ERROR_BITFILE);
-    }
-}
-
-static AdmRc queryContents(admCmdDesc& cmd)
-{
-    std::string nodeName, name;
-    std::uint8_t data = 1;
-    const AdmValue aType = aWord<std::uint8_t>(data, {{"FILE", 4, 1}, {"IMAGE", 5, 2}, {"APPL", 4, 3}});
-    if (const AdmRc rc = admOperands(cmd, 2, {aName(nodeName), aName(name, admLongestSetName)},
-                                     {{"DATATYPE", 5, aType, ADM_INV_ARG_VALUE}}))
-        return rc;
-    const auto node = nodeDirectory.find(nodeName);
-    if (!node) return admRefuse(cmd, RC_NOTFOUND, ADM_NODE_NOT_DEFINED, nodeName);
-    if (const AdmRc rc = admDemandPolicy(cmd, node->domain)) return rc;
-
-    tmTxn txn(HERE); // until the end nobody deletes the set
-    if (!txn) return admReply(cmd, admNoMemory);
-    ArchiveObject set;
-    ImSetVolumes volumes;
-    ImRc rc = ImLockObjSet(txn, name, LockMode::shared);
-    if (!rc) rc = imGetObjectSetAttrs(txn, node->id, ImObject::objectSet, name, data, set);
-    if (!rc) rc = imGetObjectSetVolumes(txn, set, volumes);
-    if (rc) return rc == imNotFound ? admNothingFits(cmd) : admReplyIm(cmd, rc);
-    const DevClassPointer devClass = pvrFindDevClass(volumes.deviceClass);
-    if (!devClass) return admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_NOT_DEFINED, volumes.deviceClass);
-    BfSetInput input(devClass, volumes.names, imStreamOf(set).set);
-    SsRc read;
-    {
-        AdmTable<SetFile> table(cmd, fileColumns, AdmFormat::standard);
-        read = listFiles(input, set, table);
-    }
-    return tellReading(cmd, read);
-}
-
-static constexpr AdmCommandRow rows[] = {{"DELETE BACKUPSET", deleteSets},
-                                         {"QUERY BACKUPSET", querySets},
-                                         {"QUERY BACKUPSETCONTENTS", queryContents},
-                                         {"UPDATE BACKUPSET", updateSets}};
+static constexpr AdmCommandRow rows[] = {
+    {"DELETE BACKUPSET", deleteSets}, {"QUERY BACKUPSET", querySets}, {"UPDATE BACKUPSET", updateSets}};
 static const bool areRegistered = (admRegisterCommands(rows), true);

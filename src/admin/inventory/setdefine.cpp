@@ -22,6 +22,7 @@ namespace
 struct SetDefinition {
     std::string command{}, commandText{};
     std::vector<std::string> nodes{};
+    unsigned data = 7; // see aSetData
     AsSdVolumes volumes{};
     ImObjectSet set{};
 };
@@ -51,7 +52,7 @@ static SsRc addFilespace(ImSetOfNode& part, const Verb& record)
     return txn.end() == tmOk ? ssOk : ssInternal;
 }
 
-// Null: of a node that is not wanted.
+// Null: of a node that is not wanted, or data of another kind.
 static ImSetOfNode* addPart(SetDefinition& definition, const Verb& header)
 {
     namespace V = vb::ObjectSetInsNorm;
@@ -59,7 +60,10 @@ static ImSetOfNode* addPart(SetDefinition& definition, const Verb& header)
     const auto node = admGetNodeId(name);
     if (!node || !std::count(definition.nodes.begin(), definition.nodes.end(), name)) return nullptr;
     ImSetOfNode part{.node = *node, .data = smDataTypeFromWire(header[V::dataType])};
+    if (part.data < 1 || part.data > 3 || !(definition.data >> (part.data - 1) & 1)) return nullptr;
     if (imAssignObjId(part.id)) return nullptr;
+    const auto type = static_cast<ImObject>(smObjTypeFromWire(header[V::objType]));
+    if (imIsObjectSet(type)) definition.set.type = type;
     definition.set.date = header[V::date];
     definition.set.nodes.push_back(std::move(part));
     return &definition.set.nodes.back();
@@ -76,12 +80,12 @@ static SsRc readSet(const procStatus& status, SetDefinition& definition)
     ImSetOfNode* part = nullptr;
     bool isBetweenNodes = false;
     SsRc rc;
-    while (!(rc = input.next(bytes))) {
+    for (BfSetPlace place = input.place(); !(rc = input.next(bytes)); place = input.place()) {
         if (status.isCancelled()) return ssCancelled;
         const Verb verb(bytes);
         isBetweenNodes = verb.code() == VB_ObjectSetTOCIndex;
         if (verb.code() == VB_ObjectSetInsNorm && (part = addPart(definition, verb)))
-            part->streamPlace = imStreamPlace({id, verb[vb::ObjectSetInsNorm::objId]});
+            part->streamPlace = imStreamPlace({id, verb[vb::ObjectSetInsNorm::objId], bfPutSetPlace(place)});
         const bool isFilespace = verb.code() == VB_ObjectInsNorm && verb[vb::ObjectInsNorm::objType] == filespaceRecord;
         if (part && isFilespace)
             if (const SsRc failed = addFilespace(*part, verb)) return failed;
@@ -166,6 +170,8 @@ static AdmRc defineSet(admCmdDesc& cmd)
              {"RETENTION", 3, aSetRetention(set.days), ADM_INV_BACKUPSET_RETENTION},
              {"VOLUMENAMES", 3, aVolumeList, ADM_INV_VOLUME_NAME},
              {"VOLUMES", 3, aVolumeList, ADM_INV_VOLUME_NAME},
+             {"DATATYPE", 5, aSetData(definition.data), ADM_INV_ARG_VALUE},
+             {"WHEREDATATYPE", 10, aSetData(definition.data), ADM_INV_ARG_VALUE},
              {"TOC", 3, aWord<bool>(isWanted, {{"PREFERRED", 1, false}, {"NO", 1, false}}), ADM_INV_ARG_VALUE}}))
         return rc;
     if (const AdmRc rc = admDemandFiles(cmd)) return rc;

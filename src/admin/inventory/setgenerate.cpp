@@ -14,8 +14,6 @@
 #include "output/displayname.h"
 #include "output/format.h"
 
-static constexpr std::string_view applications = "API:"; // with what the names of their filespaces begin
-
 namespace
 {
 struct Operands {
@@ -23,6 +21,9 @@ struct Operands {
     AdmFsNames filespaces{};
     std::string className{};
     std::optional<Date> pointInTime{};
+    unsigned data = 1;  // see aSetData
+    std::string base{}; // the name of a series of sets
+    BackupSetData baseData = BackupSetData::files;
     bool waits = false;
 };
 } // namespace
@@ -38,8 +39,6 @@ static AdmRc readOperands(admCmdDesc& cmd, Operands& operands, BackupSetRequest&
         };
     };
     bool isWanted = false; // tables of contents are not made yet: what only prefers one does without
-    unsigned data = 1;
-    const AdmValue onlyFiles = [&data](std::string_view text) { return aSetData(data)(text) && data == 1; };
     if (const AdmRc rc = admOperands(
             cmd, 2,
             {aNameList(operands.nodes), aName(request.name, admLongestSetPrefix),
@@ -55,44 +54,100 @@ static AdmRc readOperands(admCmdDesc& cmd, Operands& operands, BackupSetRequest&
              {"WAIT", 1, aYesNo(operands.waits)},
              {"PITDATE", 4, inTime(aDate), CS_INV_BEGINDATE},
              {"PITTIME", 4, inTime(aTime), CS_INV_BEGINTIME},
+             {"BASEDATATYPE", 9,
+              aWord<BackupSetData>(operands.baseData,
+                                   {{"FILE", 4, BackupSetData::files}, {"IMAGE", 5, BackupSetData::images}}),
+              ADM_INV_ARG_VALUE},
+             {"BASE", 4, aName(operands.base, admLongestSetPrefix), ADM_INV_BACKUPSET_NAME},
              {"TOC", 3, aWord<bool>(isWanted, {{"PREFERRED", 1, false}, {"NO", 1, false}}), ADM_INV_ARG_VALUE},
-             {"DATATYPE", 5, onlyFiles, ADM_INV_ARG_VALUE},
+             {"DATATYPE", 5, aSetData(operands.data), ADM_INV_ARG_VALUE},
              {"ALLOWSHREDDABLE", 10, aYesNo(request.takesShreddable)}}))
         return rc;
     if (operands.pointInTime && *operands.pointInTime > now)
         return admRefuse(cmd, RC_SYNTAX, CS_INV_BEGINDATE, DateTimeStr(*operands.pointInTime));
     request.pointInTime = operands.pointInTime.value_or(noDate);
+    request.hasBase = !operands.base.empty();
     if (!request.volumes.takesScratch && request.volumes.names.empty())
         return admRefuse(cmd, RC_SYNTAX, ADM_NO_VOLUMES_SPECIFIED);
     return admReadFsNames(cmd, operands.filespaces);
 }
 
-static AdmRc findFilespaces(const admCmdDesc& cmd, const Operands& operands, BackupSetRequest& request)
+// ---- What each node has --------------------------------------------------------------------------------------------
+
+// Applications have filespaces of their own, and only some of them can restore from a set.
+static bool isWanted(const admCmdDesc& cmd, const BackupSetRequest& request, const BackupSetNode& one,
+                     const Filespace& fs)
 {
+    const bool isOfFiles = one.data != BackupSetData::applications;
+    const std::string name = outDisplayName(fs.name);
+    if (!name.starts_with("API:")) return isOfFiles;
+    if (!isOfFiles && (name == "API:ExcData" || name == "API:SqlData" || fs.type == "cdpfs")) return true;
+    outTextf(cmd.out, isOfFiles ? IM_OBJSET_SKIPAPIFS : IM_OBJSET_SKIPAPIFS_UNSUPP, name, static_cast<int>(fs.id),
+             one.name, request.name, imDataTypeName(static_cast<std::uint8_t>(one.data)));
+    return false;
+}
+
+// The node's last complete set of the series. imNotFound: there is none.
+static ImRc findBase(tmTxnDesc* txn, const Operands& operands, const Node& node, BackupSetNode& one)
+{
+    const BackupSetData data = one.data == BackupSetData::applications ? one.data : operands.baseData;
+    AdmSets wanted;
+    wanted.names = {operands.base + ".*"};
+    std::vector<AdmFoundSet> found;
+    if (const ImRc rc = admFindSetsOfNode(txn, node, wanted, found)) return rc;
+    for (const AdmFoundSet& candidate : found) {
+        const ArchiveObject& set = candidate.set;
+        const bool isOther = set.type != ImObject::objectSet || set.setData.value_or(1) != static_cast<int>(data);
+        if (isOther || set.inserted <= one.since) continue;
+        one.base = set.id;
+        one.since = set.inserted;
+    }
+    return one.base ? imOk : imNotFound;
+}
+
+static AdmRc addNode(const admCmdDesc& cmd, tmTxnDesc* txn, const Operands& operands, const Node& node,
+                     BackupSetData data, BackupSetRequest& request)
+{
+    BackupSetNode one{node.id, node.name, node.platform, node.domain};
+    one.data = data;
+    ImRc rc = admForEachFs(txn, node.id, operands.filespaces, [&](const Filespace& fs) {
+        if (isWanted(cmd, request, one, fs)) one.filespaces.push_back(fs);
+        return true;
+    });
+    if (rc) return admReplyIm(cmd, rc);
+    if (one.filespaces.empty()) {
+        outTextf(cmd.out, IM_OBJSET_GEN_FAILED_NO_FS, node.name, request.name,
+                 imDataTypeName(static_cast<std::uint8_t>(data)));
+        return RC_OK;
+    }
+    if (request.hasBase) rc = findBase(txn, operands, node, one);
+    if (rc == imNotFound) {
+        outTextf(cmd.out, ADM_OBJSET_BASE_NOT_FOUND, cmd.name, operands.base);
+        return RC_OK;
+    }
+    if (rc) return admReplyIm(cmd, rc);
+    request.nodes.push_back(std::move(one));
+    return RC_OK;
+}
+
+static AdmRc findNodes(const admCmdDesc& cmd, const Operands& operands, BackupSetRequest& request)
+{
+    static constexpr std::pair<unsigned, BackupSetData> kinds[] = {
+        {1, BackupSetData::files}, {2, BackupSetData::images}, {4, BackupSetData::applications}};
     tmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
-    const std::string kind = imDataTypeName(1);
     for (const std::string& name : operands.nodes) {
         const auto node = nodeDirectory.find(name);
         if (!node) continue;
         if (node->type == NodeType::nas) return admRefuse(cmd, RC_SYNTAX, ADM_BACKUPSET_NAS_NODE, name);
-        BackupSetNode one{node->id, node->name, node->platform, node->domain};
-        const ImRc rc = admForEachFs(txn, node->id, operands.filespaces, [&](const Filespace& fs) {
-            if (fs.name.starts_with(applications))
-                outTextf(cmd.out, IM_OBJSET_SKIPAPIFS, outDisplayName(fs.name), static_cast<int>(fs.id), name,
-                         request.name, kind);
-            else
-                one.filespaces.push_back(fs);
-            return true;
-        });
-        if (rc) return admReplyIm(cmd, rc);
-        if (one.filespaces.empty())
-            outTextf(cmd.out, IM_OBJSET_GEN_FAILED_NO_FS, name, request.name, kind);
-        else
-            request.nodes.push_back(std::move(one));
+        for (const auto& [bit, data] : kinds)
+            if (operands.data & bit)
+                if (const AdmRc rc = addNode(cmd, txn, operands, *node, data, request)) return rc;
     }
     return request.nodes.empty() ? admRefuse(cmd, RC_ERROR, ADM_BKSET_NOTHING_TO_DO) : RC_OK;
 }
+
+// ---- The command ---------------------------------------------------------------------------------------------------
 
 static AdmRc generate(admCmdDesc& cmd)
 {
@@ -108,7 +163,7 @@ static AdmRc generate(admCmdDesc& cmd)
     operands.nodes = std::move(nodes);
     if (const ImRc rc = imAssignObjId(request.id)) return admReplyIm(cmd, rc);
     request.name += "." + std::to_string(request.id);
-    if (const AdmRc rc = findFilespaces(cmd, operands, request)) return rc;
+    if (const AdmRc rc = findNodes(cmd, operands, request)) return rc;
 
     request.volumes.ending = ".OST";
     request.command = cmd.name;

@@ -113,9 +113,9 @@ static bool fits(const AdmSets& wanted, const AdmNames& names, const ArchiveObje
            (!wanted.hasContents || (set.attribute.value_or(0) == 1) == *wanted.hasContents);
 }
 
-static ImRc findOfNode(tmTxnDesc* txn, const Node& node, const AdmSets& wanted, const AdmNames& names,
-                       std::vector<AdmFoundSet>& found)
+ImRc admFindSetsOfNode(tmTxnDesc* txn, const Node& node, const AdmSets& wanted, std::vector<AdmFoundSet>& found)
 {
+    const AdmNames names = admNames(wanted.names);
     ImArchiveWanted sets{.node = node.id, .fs = imObjectSetFs};
     sets.types = {ImObject::objectSet, ImObject::objectSetDifference};
     sets.high = sets.low = sets.owner = EncodePattern("*");
@@ -144,11 +144,10 @@ AdmRc admFindSets(const admCmdDesc& cmd, const AdmSets& wanted, bool demandsPoli
     if (const AdmRc rc = admFindNodes(cmd, wanted.nodes, nodes)) return rc;
     if (demandsPolicy)
         if (const AdmRc rc = admDropForeignNodes(cmd, nodes)) return rc;
-    const AdmNames names = admNames(wanted.names);
     tmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     for (const std::string& name : nodes)
         if (const auto node = nodeDirectory.find(name))
-            if (const ImRc rc = findOfNode(txn, *node, wanted, names, found)) return admReplyIm(cmd, rc);
+            if (const ImRc rc = admFindSetsOfNode(txn, *node, wanted, found)) return admReplyIm(cmd, rc);
     return found.empty() ? admNothingFits(cmd) : RC_OK;
 }

@@ -30,6 +30,9 @@ inline constexpr std::size_t admLongestSetPrefix = 30, admLongestSetName = 54;
 // Says so when there is none. With `demandsPolicy` nodes over which the administrator has no rights are left out.
 [[nodiscard]] AdmRc admFindSets(const admCmdDesc& cmd, const AdmSets& wanted, bool demandsPolicy,
                                 std::vector<AdmFoundSet>& found);
+// The same of one node, without a word.
+[[nodiscard]] ImRc admFindSetsOfNode(tmTxnDesc* txn, const struct Node& node, const AdmSets& wanted,
+                                     std::vector<AdmFoundSet>& found);
 // For the volumes of a set.
 [[nodiscard]] AdmRc admFindSetClass(const admCmdDesc& cmd, const std::string& name, DevClassPointer& devClass);
 // Nodes without those over which he has none, which are told. RC_NOAUTH: he has none over any of them.

@@ -16,6 +16,7 @@ int sqlDeclareNodes(SqlDb& db);
 int sqlDeclareOccupancy(SqlDb& db);
 int sqlDeclareOptionSets(SqlDb& db);
 int sqlDeclarePolicy(SqlDb& db);
+int sqlDeclareReclaim(SqlDb& db);
 int sqlDeclareRestores(SqlDb& db);
 int sqlDeclareScripts(SqlDb& db);
 int sqlDeclareServers(SqlDb& db);

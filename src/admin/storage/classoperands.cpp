@@ -69,9 +69,10 @@ static AdmRc takeShared(const admCmdDesc& cmd, const std::string& text, ClassCha
     return RC_OK;
 }
 
-static bool hasControls(std::string_view text)
+// Names of volumes begin with it, and come into command files between quotes.
+static bool canEndAWord(std::string_view text)
 {
-    return std::any_of(text.begin(), text.end(), [](unsigned char one) { return one < ' '; });
+    return std::any_of(text.begin(), text.end(), [](unsigned char one) { return one < ' ' || one == '"'; });
 }
 
 // All of them must still fit into one line, by which the class can be defined anew.
@@ -83,7 +84,7 @@ static AdmRc takeDirectories(const admCmdDesc& cmd, const std::string& text, Cla
     std::string_view list = text;
     for (std::string_view item; strNextCommaItem(list, item);) {
         const std::string directory = item.empty() ? "" : pkFullPathName(psInInstance(item));
-        if (hasControls(item) || !pkIsDirectory(directory)) {
+        if (canEndAWord(item) || !pkIsDirectory(directory)) {
             outTextf(cmd.out, INVALID_DIRECTORY_NAME, std::string(item), cmd.name);
             return RC_SYNTAX;
         }

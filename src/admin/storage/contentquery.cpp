@@ -6,6 +6,7 @@
 #include "admin/sql/sqlcatalog.h"
 #include "admin/sql/sqltables.h"
 #include "admin/storage/storagecommands.h"
+#include "bitfile/bfcopy.h"
 #include "bitfile/bfquery.h"
 #include "inventory/imlongname.h"
 #include "inventory/imresolve.h"
@@ -19,6 +20,7 @@ namespace
 {
 struct StoredFile {
     BfContent bitfile{};
+    bool isCopied = false; // the bitfile
     StoredObject object{};
     std::size_t number = 0, count = 0; // in its aggregate, from 1; 0: in none
     // Those only that readNames has filled:
@@ -29,8 +31,8 @@ struct StoredFile {
 class FileReader // of one volume
 {
 public:
-    FileReader(tmTxnDesc* txn, std::uint32_t volume, bool backwards = false)
-        : txn(txn), backwards(backwards), bitfiles(txn, volume, backwards)
+    FileReader(tmTxnDesc* txn, std::uint32_t volume, bool looksForCopies, bool backwards = false)
+        : txn(txn), looksForCopies(looksForCopies), backwards(backwards), bitfiles(txn, volume, backwards)
     {
     }
     AdmAnswer next(StoredFile& file, bool& isEnd);
@@ -40,9 +42,10 @@ private:
     BfRc nextBitfile();
 
     tmTxnDesc* const txn;
-    const bool backwards;
+    const bool looksForCopies, backwards;
     BfContents bitfiles;
     BfContent bitfile{};
+    bool isCopied = false;
     std::vector<std::uint64_t> ids{}; // of the objects in it
     std::size_t at = 0;
     bool isAggregate = false;
@@ -52,6 +55,8 @@ private:
 BfRc FileReader::nextBitfile()
 {
     if (const BfRc rc = bitfiles.next(bitfile)) return rc;
+    if (looksForCopies)
+        if (const BfRc rc = bfIsCopied(txn, bitfile.id, isCopied)) return rc == bfNotFound ? bfInternal : rc;
     const BfRc rc = bfResolveSuperBitfile(txn, bitfile.id, ids);
     isAggregate = rc == bfOk;
     at = 0;
@@ -71,6 +76,7 @@ AdmAnswer FileReader::next(StoredFile& file, bool& isEnd)
         const ImRc rc = imGetObject(txn, ids[place], file.object);
         if (rc == imNotFound) continue;
         file.bitfile = bitfile;
+        file.isCopied = isCopied;
         file.number = isAggregate ? place + 1 : 0;
         file.count = isAggregate ? ids.size() : 0;
         return rc ? admInternal : admOk;
@@ -139,11 +145,12 @@ ImRc Filter::test(tmTxnDesc* txn, const StoredObject& object, bool& fits)
     return imOk;
 }
 
-// No copy pool can be on disks, and there are no others yet.
-static bool fits(const BfContent& bitfile, const Wanted& wanted)
+static bool fits(const StoredFile& file, const Wanted& wanted)
 {
+    const BfContent& bitfile = file.bitfile;
     if (bitfile.isCached && (bitfile.isDamaged || wanted.isCopied)) return false;
-    return wanted.isDamaged.value_or(bitfile.isDamaged) == bitfile.isDamaged && !wanted.isCopied.value_or(false);
+    return wanted.isDamaged.value_or(bitfile.isDamaged) == bitfile.isDamaged &&
+           wanted.isCopied.value_or(file.isCopied) == file.isCopied;
 }
 
 // ---- Cells ---------------------------------------------------------------------------------------------------------
@@ -182,6 +189,10 @@ static std::string placeIn(std::size_t number, std::size_t count)
 {
     return std::to_string(number) + "/" + std::to_string(count);
 }
+static Cell segment(File file)
+{
+    return file.bitfile.isOnDisk ? Cell() : Cell(placeIn(file.bitfile.segment + 1, file.bitfile.segments));
+}
 static Cell aggregated(File file) { return file.count ? Cell(placeIn(file.number, file.count)) : Cell(RESP_NO); }
 
 static Cell size(File file)
@@ -202,7 +213,7 @@ static constexpr AdmColumn<StoredFile> columns[] = {
     {{HD_CLIENTFILE_HEXNAME, 60}, inLong, [](File f) { return admTextOrNone(f.hexName); }},
     {{HD_AGGREGATED, 10, alignRight}, inLong, aggregated},
     {{HD_BFSIZE, 12, alignRight}, inLong, size},
-    {{HD_SEGNUM, 10, alignRight}, inLong, [](File) { return Cell(); }}, // of tapes and the like
+    {{HD_SEGNUM, 10, alignRight}, inLong, segment},
     {{HD_ISCACHED, 3, alignCentre}, inLong, [](File f) { return admYesNo(f.bitfile.isCached); }},
     {{HD_ISCACHED_GUI, 3, alignCentre}, inGui, [](File f) -> Cell { return f.bitfile.isCached ? 1 : 0; }},
 };
@@ -229,14 +240,14 @@ static AdmRc showFiles(const admCmdDesc& cmd, tmTxnDesc* txn, std::uint32_t volu
                        AdmFormat format)
 {
     AdmTable<StoredFile> table(cmd, columns, format);
-    FileReader files(txn, volume, wanted.count < 0);
+    FileReader files(txn, volume, wanted.isCopied.has_value(), wanted.count < 0);
     Filter filter(wanted);
     StoredFile file;
     for (std::int64_t left = wanted.count ? std::abs(wanted.count) : INT64_MAX; left > 0;) {
         bool isEnd = false, isWanted = false;
         if (const AdmAnswer answer = files.next(file, isEnd)) return admReply(cmd, answer);
         if (isEnd) break;
-        if (fits(file.bitfile, wanted))
+        if (fits(file, wanted))
             if (const ImRc rc = filter.test(txn, file.object, isWanted)) return admReplyIm(cmd, rc);
         if (!isWanted) {
             files.skipBitfile();
@@ -247,6 +258,16 @@ static AdmRc showFiles(const admCmdDesc& cmd, tmTxnDesc* txn, std::uint32_t volu
         left--;
     }
     return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
+}
+
+static AdmRc checkPool(const admCmdDesc& cmd, PoolType type, const Wanted& wanted)
+{
+    const bool isActiveData = type == PoolType::activeData;
+    if (wanted.isCopied && type != PoolType::primary)
+        return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG_COPIED, isActiveData ? HD_ACTIVEDATA_POOLTYPE : HD_COPY_POOLTYPE);
+    if (isActiveData && (wanted.copy == ImCopy::archive || wanted.copy == ImCopy::spaceManaged))
+        return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG_TYPE);
+    return RC_OK;
 }
 
 static AdmRc queryContent(admCmdDesc& cmd)
@@ -272,6 +293,7 @@ static AdmRc queryContent(admCmdDesc& cmd)
     tmTxn txn(HERE);
     PoolVolume volume;
     if (const AdmRc rc = ssFindVolume(cmd, txn, wanted.volume, volume)) return rc;
+    if (const AdmRc rc = checkPool(cmd, poolTypeOf(volume.pool), wanted)) return rc;
     return showFiles(cmd, txn, volume.id, wanted, format);
 }
 
@@ -304,7 +326,7 @@ public:
             const PoolVolume* volume = nullptr;
             if (const int rc = volumes.next(volume)) return rc;
             file.volume = volume->name;
-            files.emplace(txn, volume->id);
+            files.emplace(txn, volume->id, true);
         }
     }
 
@@ -330,14 +352,18 @@ int sqlDeclareContents(SqlDb& db)
          {"AGGREGATED",
           [](File f) { return f.count ? placeIn(f.number, f.count) : std::string(outGetMsgText(RESP_NO)); }},
          {"FILE_SIZE", [](File f) { return f.bitfile.size; }},
-         {"SEGMENT", [](File) { return nullptr; }},
+         {"SEGMENT",
+          [](File f) {
+              if (f.bitfile.isOnDisk) return std::optional<std::string>();
+              return std::optional(placeIn(f.bitfile.segment + 1, f.bitfile.segments));
+          }},
          {"CACHED", [](File f) { return yesOrNo(f.bitfile.isCached); }},
          {"FILESPACE_ID", [](File f) { return f.object.fs; }},
          {"FILESPACE_HEXNAME", [](File f) { return f.fsHexName; }},
          {"FILE_HEXNAME", &StoredFile::hexName},
          {"BITFILE_ID", [](File f) { return f.bitfile.id; }},
          {"OBJECT_ID", [](File f) { return f.object.id; }},
-         {"COPIED", [](File) { return false; }},
+         {"COPIED", &StoredFile::isCopied},
          {"DAMAGED", [](File f) { return f.bitfile.isDamaged; }}}};
     return contents.declare(db);
 }

@@ -12,6 +12,7 @@ int ssReadDevConfig(const std::string& deviceClass = {});
 enum class DevConfigRc { written, noFiles, failed }; // after a message
 DevConfigRc ssWriteDevConfig();
 bool ssWriteDevConfigFile(const std::string& file); // false after a message
+std::string ssMakeDevConfig();                      // what it writes there; has passwords
 
 // Adds lines for the next start, such as a storage agent's; all else in the files stays.
 DevConfigRc ssAddToDevConfig(const std::string& lines);

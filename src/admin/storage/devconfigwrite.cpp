@@ -14,7 +14,7 @@
 
 // ---- The text ------------------------------------------------------------------------------------------------------
 
-static std::string makeText()
+std::string ssMakeDevConfig()
 {
     std::string text = "/* " + outGetMsgText(DC_TITLE) + " */\n";
     for (const DevClassPointer& one : pvrAllDevClasses())
@@ -43,7 +43,7 @@ static bool write(const std::string& path, const std::string& text) REQUIRES(wri
 bool ssWriteDevConfigFile(const std::string& file)
 {
     const Locked locked(writing);
-    return write(psInInstance(file), makeText());
+    return write(psInInstance(file), ssMakeDevConfig());
 }
 
 static DevConfigRc forAllFiles(bool (*work)(const std::string& file, const std::string& lines),

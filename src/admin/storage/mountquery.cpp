@@ -1,11 +1,8 @@
-// QUERY MOUNT.
+// QUERY MOUNT and DISMOUNT VOLUME.
 #include "admin/admnames.h"
-#include "admin/admoperand.h"
-#include "admin/admquery.h"
+#include "admin/storage/storagecommands.h"
 #include "device/pvr.h"
-#include "kernel/pattern.h"
 #include "messages/device.h"
-#include "output/outmsg.h"
 
 static void tell(outStreamDesc* out, const PvrMount& mount)
 {
@@ -19,10 +16,10 @@ static AdmRc queryMount(admCmdDesc& cmd)
 {
     std::string name = "*";
     if (const AdmRc rc = admOperands(cmd, 0, {aText(name, SIZE_MAX)})) return rc;
-    const std::string pattern = EncodePattern(name);
+    const VolumeNames names(name);
     int count = 0;
     for (const PvrMount& mount : pvrListMounts()) {
-        if (name != "*" && !MatchPattern(mount.volume, pattern)) continue;
+        if (name != "*" && !names.fits(mount.volume)) continue;
         tell(cmd.out, mount);
         count++;
     }
@@ -31,5 +28,16 @@ static AdmRc queryMount(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"QUERY MOUNT", queryMount}};
+// No device type here keeps a volume mounted that nobody uses, so there is none that could be taken out.
+static AdmRc dismountVolume(admCmdDesc& cmd)
+{
+    std::string name;
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(name, SIZE_MAX)})) return rc;
+    const VolumeNames names(name);
+    for (const PvrMount& mount : pvrListMounts())
+        if (names.fits(mount.volume)) return admRefuse(cmd, RC_NOTFOUND, OPER_VOLUME_NOT_IDLE, mount.volume);
+    return admRefuse(cmd, RC_NOTFOUND, OPER_VOLUME_NOT_FOUND, name);
+}
+
+static constexpr AdmCommandRow rows[] = {{"QUERY MOUNT", queryMount}, {"DISMOUNT VOLUME", dismountVolume}};
 static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -4,10 +4,12 @@
 #include "admin/database/spacetriggers.h"
 #include "admin/storage/storagecommands.h"
 #include "command/admdirectory.h"
+#include "command/admsettings.h"
 #include "command/admtables.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
+#include "messages/device.h"
 #include "messages/export.h"
 #include "messages/output.h"
 #include "messages/storage.h"
@@ -204,27 +206,47 @@ static AdmRc reply(const admCmdDesc& cmd, SsRc rc, const PoolRequest& request)
 
 // ---- DEFINE and UPDATE ---------------------------------------------------------------------------------------------
 
+// Such a pool would keep its files on write-once file systems.
+static AdmRc refuseSnapLock(const admCmdDesc& cmd, const std::string& className)
+{
+    static constexpr const char* operand = "RECLAMATIONTYPE=SNAPLOCK";
+    if (admIsArchRetProt()) {
+        outTextf(cmd.out, ADM_CMD_NOT_YET, operand);
+        return RC_NOTAVAILABLE;
+    }
+    outTextLogf(cmd.out, SS_RECLAIM_SNAPLOCK_REQUIRES_DRP);
+    return admRefuse(cmd, RC_SYNTAX, ADM_LEVEL_OPTION_INV_DEVCLASS, operand, className);
+}
+
 static AdmRc definePool(admCmdDesc& cmd)
 {
     PoolRequest request;
-    std::uint16_t reclamationType = 0;
+    bool isSnapLock = false;
     std::vector<AdmKeyword> keywords = keywordsOf(request);
     keywords.push_back({"POOLTYPE", 2,
                         aWord<PoolType>(request.type, {{"PRIMARY", 2, PoolType::primary},
                                                        {"COPY", 2, PoolType::copy},
                                                        {"ACTIVEDATA", 6, PoolType::activeData}})});
     keywords.push_back(
-        {"DATAFORMAT", 5, aWord<std::uint16_t>(request.pool.format, {{"NONBLOCK", 3, 2}, {"NATIVE", 3, 0}})});
-    keywords.push_back({"RECLAMATIONTYPE", 12, aWord<std::uint16_t>(reclamationType, {{"THRESHOLD", 6, 0}})});
+        {"DATAFORMAT", 5,
+         aWord<std::uint16_t>(
+             request.pool.format,
+             {{"NONBLOCK", 3, 2}, {"NATIVE", 3, 0}, {"NETAPPDUMP", 7, 1}, {"CELERRADUMP", 8, 4}, {"NDMPDUMP", 5, 5}})});
+    keywords.push_back(
+        {"RECLAMATIONTYPE", 12, aWord<bool>(isSnapLock, {{"THRESHOLD", 6, false}, {"SNAPLOCK", 4, true}})});
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(request.pool.name), aPattern(request.className)}, keywords))
         return rc;
     if (const AdmRc rc = checkOperands(cmd, request)) return rc;
     if (!admIsObjectName(request.className, ssLongestName))
         return admRefuse(cmd, RC_SYNTAX, ADM_INV_DEVCLASS_NAME, request.className);
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    const bool isOfFileServers = request.pool.format != 0 && request.pool.format != 2;
+    if (isOfFileServers) return admRefuse(cmd, RC_NOTFOUND, ADM_CMD_FAILED_PLUGIN_NOTAVAIL, "NDMP");
+    if (isSnapLock) return refuseSnapLock(cmd, request.className);
     return admChange(cmd, [&](AdmChange& change) {
         if (const SsRc rc = ssDefinePool(change, cmd.administrator, request)) return reply(cmd, rc, request);
         change.changesDevices();
+        for (const std::string& other : request.notShredding) change.tell(SS_SUBSEQUENT_POOL_NOT_SHREDDABLE, other);
         change.tell(ADM_STGPOOL_DEFINED, request.pool.name, request.className);
         return RC_OK;
     });
@@ -239,6 +261,7 @@ static AdmRc updatePool(admCmdDesc& cmd)
     if (!request.given) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
     const AdmRc rc = admChange(cmd, [&](AdmChange& change) {
         if (const SsRc failed = ssUpdatePool(change, cmd.administrator, request)) return reply(cmd, failed, request);
+        for (const std::string& other : request.notShredding) change.tell(SS_SUBSEQUENT_POOL_NOT_SHREDDABLE, other);
         change.tell(ADM_STGPOOL_UPDATED, request.pool.name);
         return RC_OK;
     });

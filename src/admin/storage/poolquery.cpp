@@ -91,10 +91,30 @@ static Cell maxSize(Pool pool)
     return size.unit ? Cell::list({size.number, units[size.unit - 1]}) : Cell(size.number);
 }
 
+// The same for programs: the number, the step of its unit, and all bytes in two halves.
+static constexpr int noLimitCode = -11111;
+static Cell maxSizeNumber(Pool pool) { return pool.maxSize ? Cell(scaled(pool.maxSize).number) : Cell(noLimitCode); }
+static Cell maxSizeUnit(Pool pool) { return pool.maxSize ? Cell(scaled(pool.maxSize).unit) : Cell(); }
+template <unsigned shift> static Cell maxSizeHalf(Pool pool)
+{
+    return pool.maxSize ? Cell(static_cast<std::uint32_t>(pool.maxSize >> shift)) : Cell();
+}
+
+static Cell offsiteLimit(Pool pool)
+{
+    if (pool.isPrimary()) return {};
+    return pool.offsiteReclaimLimit == ssNoReclaimLimit ? Cell(RESP_NOLIMIT) : Cell(pool.offsiteReclaimLimit);
+}
+
 static Message<> collocationWord(Pool pool)
 {
     static constexpr Message<> words[] = {RESP_NO, RESP_NODE, RESP_FS, RESP_GROUP};
     return words[static_cast<std::size_t>(pool.collocation)];
+}
+
+static int collocationCode(Pool pool) // groups came later, and count as nodes
+{
+    return pool.collocation == Collocation::group ? 1 : static_cast<int>(pool.collocation);
 }
 
 static Cell days(std::uint32_t count) { return Cell::list({count, RESP_DAYS}); }
@@ -127,6 +147,10 @@ static constexpr AdmColumn<PoolView> columns[] = {
     {{HD_NEXT_STGPOOL, 11, alignLeft, 428}, inAll, [](Pool p) { return admTextOrNone(p.nextName); }},
     {{HD_RECLAIM_STGPOOL, 11, alignLeft, 465}, inLong, [](Pool p) { return admTextOrNone(p.reclaimName); }},
     {{HD_MAXSIZE, 3, alignRight, 429}, inLong, [](Pool p) { return ofPrimary(p, maxSize(p)); }},
+    {{HD_MAXSIZE_GUI, 3, alignRight, 445}, inGui, [](Pool p) { return ofPrimary(p, maxSizeNumber(p)); }},
+    {{HD_MAXSIZE_UNITS_GUI, 3, alignRight, 454}, inGui, [](Pool p) { return ofPrimary(p, maxSizeUnit(p)); }},
+    {{HD_MAXSIZE_HI_GUI, 3, alignRight, 455}, inGui, [](Pool p) { return ofPrimary(p, maxSizeHalf<32>(p)); }},
+    {{HD_MAXSIZE_LO_GUI, 3, alignRight, 456}, inGui, [](Pool p) { return ofPrimary(p, maxSizeHalf<0>(p)); }},
     {{HD_ACCESS_STATE, 11, alignCentre, 404}, inLong, [](Pool p) { return ssAccessWord(p.access); }},
     {{HD_ACCESS_STATE_GUI, 11, alignCentre, 446}, inGui, [](Pool p) -> Cell { return static_cast<int>(p.access); }},
     {{HD_DESCR, 24, alignLeft, 506}, inLong, [](Pool p) { return admTextOrNone(p.description); }},
@@ -134,29 +158,38 @@ static constexpr AdmColumn<PoolView> columns[] = {
     {{HD_CACHE_STATE, 3, alignCentre, 424}, inLong, [](Pool p) { return ofDisk(p, admYesNo(p.caches)); }},
     {{HD_CACHE_STATE_GUI, 3, alignCentre, 447}, inGui, [](Pool p) { return ofDisk(p, int{p.caches}); }},
     {{HD_COLLOCATE_STATE, 3, alignCentre, 403}, inLong, [](Pool p) { return ofSequential(p, collocationWord(p)); }},
+    {{HD_COLLOCATE_STATE_GUI, 3, alignCentre, 448}, inGui, [](Pool p) { return ofSequential(p, collocationCode(p)); }},
     {{HD_RECLAIM, 3, alignRight, 412}, inLong, [](Pool p) { return ofSequential(p, int{p.reclaimPct}); }},
+    {{HD_OFFSITERCLMLIMIT, 8, alignRight}, inLong, offsiteLimit},
     {{HD_MAXSCRVOLS, 8, alignRight, 430}, inLong, [](Pool p) { return ofSequential(p, p.maxScratch); }},
     {{HD_SCRATCH_VOLS_USED, 8, alignRight, 550},
      inLong,
      [](Pool p) { return ofSequential(p, p.space.scratchVolumes); }},
     {{HD_REUSEDELAY, 8, alignRight, 461}, inLong, [](Pool p) { return ofSequential(p, days(p.reuseDelayDays)); }},
+    {{HD_REUSEDELAY_GUI, 8, alignRight, 462}, inGui, [](Pool p) { return ofSequential(p, p.reuseDelayDays); }},
     {{HD_MIGINPROG, 3, alignCentre, 431},
      inLong,
      [](Pool p) { return ofPrimary(p, admYesNo(p.activity.isMigrating)); }},
+    {{HD_MIGINPROG_GUI, 3, alignCentre, 449}, inGui, [](Pool p) { return ofPrimary(p, int{p.activity.isMigrating}); }},
     {{HD_MIGAMOUNT, 8, alignRight, 432}, inLong, [](Pool p) { return ofPrimary(p, Cell(p.migratedMegabytes(), 2)); }},
     {{HD_MIGELAPSED, 8, alignRight, 433}, inLong, [](Pool p) { return ofPrimary(p, p.activity.migrationSeconds); }},
     {{HD_RCLMINPROG, 3, alignCentre, 434},
      inLong,
      [](Pool p) { return ofSequential(p, admYesNo(p.activity.isReclaiming)); }},
+    {{HD_RCLMINPROG_GUI, 3, alignCentre, 450},
+     inGui,
+     [](Pool p) { return ofSequential(p, int{p.activity.isReclaiming}); }},
     {{HD_LAST_UPDATOR, 12, alignLeft, 422}, inLong, [](Pool p) { return admTextOrNone(p.changedBy); }},
     {{HD_LAST_UPDDATE, 10, alignCentre, 423}, inLong, [](Pool p) -> Cell { return p.changed; }},
     {{HD_STGPOOL_DATA_FORMAT, 10, alignLeft, 467},
      inLong,
      [](Pool p) -> Cell { return p.format == 2 ? RESP_STGPOOL_DF_NATIVE_NBH : RESP_STGPOOL_DF_NATIVE; }},
+    {{HD_STGPOOL_DATAFMT_GUI, 10, alignLeft, 468}, inGui, [](Pool p) -> Cell { return int{p.format}; }},
     {{HD_STGPOOL_COPY_POOL, 11, alignLeft, 469}, inLong, [](Pool p) { return admNameList(p.copies); }},
     {{HD_STGPOOL_ACTIVEDATA_POOL, 11, alignLeft, 561}, inLong, [](Pool p) { return admNameList(p.actives); }},
     {{HD_STGPOOL_COPY_CONT, 3, alignCentre, 560}, inLong, [](Pool p) { return admYesNo(p.copyContinues); }},
     {{HD_CRCDATA, 8, alignLeft, 1264}, inLong, [](Pool p) { return admYesNo(p.hasCrc); }},
+    {{HD_CRCDATA_GUI, 8, alignLeft, 1265}, inGui, [](Pool p) -> Cell { return int{p.hasCrc}; }},
     {{HD_RECLAMATIONTYPE, 9, alignLeft, 1280}, inLong, [](Pool) -> Cell { return RESP_STGPOOL_RECLAIM_THRES; }},
     {{HD_OVERWRITESHREDCOUNT, 8, alignLeft, 489},
      inLong,

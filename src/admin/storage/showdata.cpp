@@ -2,7 +2,9 @@
 #include "admin/admnames.h"
 #include "admin/inventory/fsnames.h"
 #include "admin/storage/storagecommands.h"
+#include "bitfile/bfcollgrp.h"
 #include "bitfile/bfquery.h"
+#include "bitfile/bfshred.h"
 #include "messages/admin.h"
 #include "storage/disk/ds.h"
 
@@ -99,6 +101,70 @@ static AdmRc showDamaged(admCmdDesc& cmd)
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
+// ---- Small files ---------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Gathered { // what a node has in primary pools
+    std::uint64_t alone = 0, aggregates = 0, files = 0, bytes = 0, wantedBytes = 0;
+};
+} // namespace
+
+template <typename Bitfile>
+static int gather(tmTxnDesc* txn, const Table<Bitfile>& bitfiles, std::uint32_t node, Gathered& all)
+{
+    int rc;
+    for (const Bitfile& copy : bitfiles.scan(txn, rc)) {
+        if (copy.node != node || poolTypeOf(copy.pool) != PoolType::primary) continue;
+        Aggregate row{thisServer, copy.id};
+        const int found = aggregates.fetch(txn, row);
+        if (found && found != tbNotFound) return found;
+        if (found) {
+            all.alone++;
+            continue;
+        }
+        all.aggregates++;
+        all.files += row.files;
+        all.bytes += row.size;
+        all.wantedBytes += row.logicalSize;
+    }
+    return rc;
+}
+
+static AdmRc showGathered(admCmdDesc& cmd)
+{
+    std::string name;
+    if (const AdmRc rc = admOperands(cmd, 1, {aName(name)})) return rc;
+    const auto node = nodeDirectory.find(name);
+    if (!node) return admRefuse(cmd, RC_NOTFOUND, ADM_NODE_NOT_DEFINED, name);
+    Gathered all;
+    tmTxn txn(HERE);
+    int rc = txn ? gather(txn, diskBitfiles, node->id, all) : static_cast<int>(tbNoMemory);
+    if (!rc) rc = gather(txn, sequentialBitfiles, node->id, all);
+    if (rc) return admReply(cmd, admAnswerOfTable(rc));
+    const double each = all.aggregates ? static_cast<double>(all.files) / static_cast<double>(all.aggregates) : 0;
+    outPrintf(cmd.out, "Node %s: Aggregates=%llu, Files=%llu (%.1f each), Size=%llu, LogicalSize=%llu~", name.c_str(),
+              static_cast<Number>(all.aggregates), static_cast<Number>(all.files), each, static_cast<Number>(all.bytes),
+              static_cast<Number>(all.wantedBytes));
+    outPrintf(cmd.out, "Files that lie alone: %llu~", static_cast<Number>(all.alone));
+    return RC_OK;
+}
+
+static AdmRc showVariables(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    LastCollocationGroup last;
+    BfShredStatus shredding;
+    tmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admNoMemory);
+    const int found = lastCollocationGroups.fetch(txn, last);
+    if (found && found != tbNotFound) return admReply(cmd, admAnswerOfTable(found));
+    if (const BfRc rc = bfQueryShredStatus(txn, shredding)) return bfReply(cmd, rc);
+    outPrintf(cmd.out, "Last collocation group id: %u~Waiting to be shredded: %u files with %llu bytes~", last.id,
+              shredding.files, static_cast<Number>(shredding.bytes));
+    return RC_OK;
+}
+
 // ---- Disk volumes --------------------------------------------------------------------------------------------------
 
 template <auto display> static AdmRc showDisk(admCmdDesc& cmd)
@@ -113,6 +179,24 @@ template <auto display> static AdmRc showDisk(admCmdDesc& cmd)
     return RC_OK;
 }
 
+static AdmRc showBlocks(admCmdDesc& cmd)
+{
+    std::string name;
+    PoolVolume volume;
+    DsBlocks blocks;
+    if (const AdmRc rc = admOperands(cmd, 2,
+                                     {aText(name, ssLongestVolName), aNumber(blocks.first, 0, UINT32_MAX),
+                                      aNumber(blocks.count, 1, UINT32_MAX)}))
+        return rc;
+    tmTxn txn(HERE);
+    if (const AdmRc rc = ssFindVolume(cmd, txn, name, volume)) return rc;
+    const bool isDisk = volume.strategy == Strategy::disk;
+    return ssReply(cmd, isDisk ? dsShowBlocks(cmd.out, txn, volume.id, blocks) : ssNoVol,
+                   {{ssNoVol, ADM_VOLUME_NOT_DEFINED_DISK, RC_NOTFOUND},
+                    {ssVolNotOnline, ADM_VOLUME_NOT_AVAILABLE, RC_NOTAVAILABLE}},
+                   volume.name);
+}
+
 static AdmRc showOnline(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
@@ -120,7 +204,9 @@ static AdmRc showOnline(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"SHOW AGGREGATE", showAggregate}, {"SHOW BFOBJECT", showObject},
+static constexpr AdmCommandRow rows[] = {{"SHOW BFSTATS", showGathered},    {"SHOW BFVARS", showVariables},
+                                         {"SHOW AGGREGATE", showAggregate}, {"SHOW BFOBJECT", showObject},
                                          {"SHOW DAMAGED", showDamaged},     {"SHOW DSFREEMAP", showDisk<dsShowFreeMap>},
-                                         {"SHOW DSONLINE", showOnline},     {"SHOW DSVOL", showDisk<dsShowVolume>}};
+                                         {"SHOW DSONLINE", showOnline},     {"SHOW DSVOL", showDisk<dsShowVolume>},
+                                         {"SHOW DSBLOCK", showBlocks}};
 static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -6,6 +6,7 @@
 #include "kernel/options.h"
 #include "policy/pmpools.h"
 #include "storage/sequential/as.h"
+#include "storage/ssactive.h"
 
 template <auto display> static AdmRc show(admCmdDesc& cmd) // without operands
 {
@@ -52,6 +53,41 @@ static void showMountQueue(outStreamDesc* out)
         outPrintf(out, "Session=%u, Process=%u, ClassName=%s~", one.user.session, one.user.process,
                   one.className.c_str());
 }
+
+// Ids, which SHOW VOLINUSE and others tell. With three of them the test ends with three sessions.
+static AdmRc showDeadlocks(admCmdDesc& cmd)
+{
+    std::uint32_t volumes[4] = {};
+    const auto id = [&](std::size_t i) { return aNumber(volumes[i], 1, UINT32_MAX); };
+    if (const AdmRc rc = admOperands(cmd, 2, {id(0), id(1), id(2), id(3)})) return rc;
+    const auto end = std::find(std::begin(volumes), std::end(volumes), 0U);
+    asShowVolDeadlock(cmd.out, {std::begin(volumes), end});
+    return RC_OK;
+}
+
+// ---- Transfers -----------------------------------------------------------------------------------------------------
+
+static void showSessions(outStreamDesc* out)
+{
+    const std::vector<SsActivity> all = ssListActivities();
+    outPrintf(out, all.empty() ? "~No storage service sessions active.~~" : "~Storage Service Sessions:~~");
+    for (const SsActivity& one : all)
+        outPrintf(out,
+                  "ssSession %u(smSession %u) --> Process=%u, Operation=%s, PoolId=%d, SegGroupId=%llu, "
+                  "BytesTransferred=%llu~",
+                  one.number, one.user.session, one.user.process, one.isStored ? "Store" : "Retrieve", one.pool,
+                  static_cast<unsigned long long>(one.group), static_cast<unsigned long long>(one.bytes));
+}
+
+static void showOpenSegments(outStreamDesc* out)
+{
+    for (const SsActivity& one : ssListActivities())
+        if (one.segment)
+            outPrintf(out, "  VolId=%u, Start=%u, Offset=%u, SessId=%u~", one.segment->volume, one.segment->start,
+                      one.segment->offset, one.number);
+}
+
+// ---- Volumes -------------------------------------------------------------------------------------------------------
 
 static AdmRc readVolume(admCmdDesc& cmd, tmTxnDesc* txn, PoolVolume& volume)
 {
@@ -190,10 +226,13 @@ static void showPools(outStreamDesc* out)
 }
 
 static constexpr AdmCommandRow rows[] = {
-    {"SHOW ASACQUIRED", show<showAcquired>}, {"SHOW ASVOL", show<showAcquired>}, {"SHOW ASMOUNTED", show<showMounted>},
-    {"SHOW ASQUEUED", show<showMountQueue>}, {"SHOW SCRATCHVOLERR", showErrors}, {"SHOW SCRATCHVOLUMEERR", showErrors},
-    {"SHOW SSLEASED", show<showLeased>},     {"SHOW SSPOOL", show<showPools>},   {"SHOW SSVARS", show<showVariables>},
-    {"SHOW VOLINUSE", showVolumeInUse},      {"SHOW VOLSEGS", showContents},     {"SHOW VOLUMEINUSE", showVolumeInUse},
-    {"SHOW VOLUMESEGMENTS", showContents},
+    {"SHOW ASACQUIRED", show<showAcquired>}, {"SHOW ASVOL", show<showAcquired>},
+    {"SHOW ASMOUNTED", show<showMounted>},   {"SHOW ASQUEUED", show<showMountQueue>},
+    {"SHOW SCRATCHVOLERR", showErrors},      {"SHOW SCRATCHVOLUMEERR", showErrors},
+    {"SHOW SSLEASED", show<showLeased>},     {"SHOW SSPOOL", show<showPools>},
+    {"SHOW SSVARS", show<showVariables>},    {"SHOW VOLINUSE", showVolumeInUse},
+    {"SHOW VOLSEGS", showContents},          {"SHOW VOLUMEINUSE", showVolumeInUse},
+    {"SHOW VOLUMESEGMENTS", showContents},   {"SHOW VOLDEADLOCK", showDeadlocks},
+    {"SHOW SSSESSION", show<showSessions>},  {"SHOW SSOPENSEGS", show<showOpenSegments>},
 };
 static const bool areRegistered = (admRegisterCommands(rows), true);

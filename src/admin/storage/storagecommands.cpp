@@ -23,6 +23,8 @@ AdmRc ssReply(const admCmdDesc& cmd, SsRc rc, std::initializer_list<AdmReply> re
         return admReply(cmd, admNoDbSpace);
     case ssNoThread:
         return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
+    case ssVolAmbiguous:
+        return admRefuse(cmd, RC_NOTFOUND, ADM_VOLNAME_AMBIGUOUS, std::string(object));
     default:
         return admReply(cmd, admInternal);
     }
@@ -66,7 +68,9 @@ AdmRc ssFindVolume(const admCmdDesc& cmd, tmTxnDesc* txn, std::string name, Pool
     volume.name = name;
     if (const int found = rc ? int{tbOk} : poolVolumes.fetch(txn, volume))
         rc = found == tbNotFound ? ssNoVol : ssInternal;
-    return ssReply(cmd, rc, {{ssNoVol, ADM_VOLUME_NOT_DEFINED, RC_NOTFOUND}}, name);
+    return ssReply(
+        cmd, rc, {{ssNoVol, ADM_VOLUME_NOT_DEFINED, RC_NOTFOUND}, {ssVolAmbiguous, ADM_VOLNAME_AMBIGUOUS, RC_NOTFOUND}},
+        name);
 }
 
 AdmValue aFileList(std::vector<std::string>& to)

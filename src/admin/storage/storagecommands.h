@@ -22,6 +22,18 @@ AdmValue aFileList(std::vector<std::string>& to); // of one file at least
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
+// A pattern of volume names as somebody types it. What does not say where it begins can lie in the server's folder and
+// in each directory of a device class.
+class VolumeNames
+{
+public:
+    explicit VolumeNames(const std::string& typed);
+    bool fits(const std::string& name) const;
+
+private:
+    std::vector<std::string> patterns;
+};
+
 struct VolumeView : PoolVolume {
     std::string poolName{}, className{};
     VolumeStatus status{};

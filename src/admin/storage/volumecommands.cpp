@@ -10,6 +10,8 @@
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
+#include "messages/drm.h"
+#include "messages/schedule.h"
 #include "platform/file.h"
 
 // ---- DEFINE VOLUME -------------------------------------------------------------------------------------------------
@@ -108,6 +110,8 @@ static AdmRc makeAll(const admCmdDesc& cmd, const Definition& definition)
     return RC_OK;
 }
 
+static constexpr std::uint32_t mostDiskMegabytes = 2'008'000; // what a free map can describe
+
 static AdmRc checkNewFiles(const admCmdDesc& cmd, Definition& definition)
 {
     static constexpr int suffixLength = 3;
@@ -120,6 +124,11 @@ static AdmRc checkNewFiles(const admCmdDesc& cmd, Definition& definition)
     const DevClassPointer devClass = pvrFindDevClass(pool.classId);
     const bool isDisk = pool.strategy == Strategy::disk, isFile = devClass && devClass->type == DeviceType::file;
     if (!isDisk && !isFile) return admRefuse(cmd, RC_SYNTAX, ADM_VOLNAME_MUST_BE_FILEORDISK_STGPOOL, name);
+    if (isDisk && definition.megabytes > mostDiskMegabytes)
+        return admRefuse(cmd, RC_OVERSIZE_VOL, ADM_OVERSIZE_VOLUME, name);
+    if (isFile && definition.megabytes > devClass->capacity >> 20)
+        return admRefuse(cmd, RC_SYNTAX, ADM_BAD_FMTSIZE_DEVCLASS, std::to_string(definition.megabytes),
+                         devClass->name);
     const std::string& location = definition.volume.location;
     if (isDisk && !location.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, location);
     name = ssFullVolName(pool, name);
@@ -132,13 +141,12 @@ static constexpr int longestLocation = 255;
 
 static AdmRc defineVolume(admCmdDesc& cmd)
 {
-    static constexpr std::uint32_t mostMegabytes = 2'008'000; // what a free map can describe
     Definition definition;
     VolumeRequest& volume = definition.volume;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(volume.pool), aText(volume.name, SIZE_MAX)},
                                      {{"ACCESS", 3, anAccess(volume.access)},
                                       {"LOCATION", 2, aText(volume.location, SIZE_MAX)},
-                                      {"FORMATSIZE", 1, aNumber(definition.megabytes, 1, mostMegabytes)},
+                                      {"FORMATSIZE", 1, aNumber(definition.megabytes, 1, UINT32_MAX)},
                                       {"NUMBEROFVOLUMES", 1, aNumber(definition.count, 1, 256)},
                                       {"FOREGROUND", 2, aYesNo(definition.waits)},
                                       {"WAIT", 1, aYesNo(definition.waits)}}))
@@ -184,8 +192,35 @@ static AdmRc updateOne(const admCmdDesc& cmd, const std::string& name, const std
     return RC_OK;
 }
 
+namespace
+{
+struct Journey { // of a volume that is brought out of the building or back
+    Date since = LocalDate();
+    std::string typedState{};
+    std::optional<std::uint16_t> state{};
+    bool hasDate = false;
+    explicit operator bool() const { return state || hasDate; }
+};
+} // namespace
+
+static AdmValue aJourneyState(Journey& to)
+{
+    return [&to](std::string_view text) {
+        to.typedState = text;
+        to.state = 0;
+        return text.empty() || // these are fixed: stored
+               aWord<std::uint16_t>(to.state, {{"COURIER", 3, 3}, {"COURIERRETRIEVE", 8, 6}})(text);
+    };
+}
+
+static AdmValue aJourneyDate(Journey& to, AdmValue part)
+{
+    return [&to, part = std::move(part)](std::string_view text) { return to.hasDate = part(text); };
+}
+
 static AdmRc updateVolume(admCmdDesc& cmd)
 {
+    Journey journey;
     VolumeFilter filter;
     std::string name;
     std::optional<VolumeAccess> access;
@@ -198,6 +233,9 @@ static AdmRc updateVolume(admCmdDesc& cmd)
     };
     if (const AdmRc rc = admOperands(cmd, 1, {aText(name, SIZE_MAX)},
                                      {{"ACCESS", 3, newAccess},
+                                      {"ORMSTATE", 5, aJourneyState(journey), DRM_INV_PARAMETER_VALUE},
+                                      {"ORMDATE", 4, aJourneyDate(journey, aDate(journey.since)), CS_INV_DATE},
+                                      {"ORMTIME", 4, aJourneyDate(journey, aTime(journey.since)), CS_INV_TIME},
                                       {"LOCATION", 2, newLocation},
                                       {"WHERESTGPOOL", 8, aPattern(filter.pool)},
                                       {"WHEREDEVCLASS", 8, aPattern(filter.className)},
@@ -206,15 +244,19 @@ static AdmRc updateVolume(admCmdDesc& cmd)
                                       {"PREVIEW", 1, aYesNo(previews)}}))
         return rc;
     if (const AdmRc rc = admDemand(cmd, admAuthOperator)) return rc;
-    if (!access && !location) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
+    if (!access && !location && !journey) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
     if (location && location->size() > longestLocation)
         return admRefuse(cmd, RC_SYNTAX, ADM_LOCATION_TOO_LONG, longestLocation);
+    if (journey.state.value_or(0) && access.value_or(VolumeAccess::offsite) != VolumeAccess::offsite)
+        return admRefuse(cmd, RC_SYNTAX, DRM_ORM_INV_STATE_ACCESS, journey.typedState, ssAccessName(*access));
     std::vector<VolumeView> found;
     if (const AdmRc rc = ssFindVolumes(cmd, name, filter, found)) return rc;
     unsigned updated = 0;
     for (const VolumeView& volume : found) {
         if (!access && volume.strategy == Strategy::disk) continue; // a disk is where it is
-        const VolumeChange change(access.value_or(volume.status.access), location);
+        VolumeChange change(access.value_or(volume.status.access), location);
+        change.mediaState = journey.state;
+        if (journey) change.mediaDate = journey.since;
         if (const AdmRc rc = updateOne(cmd, volume.name, volume.poolName, change, previews, updated)) return rc;
     }
     if (!updated) outTextf(cmd.out, ADM_NO_UPDATED_VOLUMES, cmd.name);

@@ -7,6 +7,7 @@
 #include "admin/sql/sqlcatalog.h"
 #include "admin/sql/sqltables.h"
 #include "admin/storage/storagecommands.h"
+#include "device/pvrclass.h"
 #include "kernel/paths.h"
 #include "kernel/pattern.h"
 #include "kernel/strings.h"
@@ -73,6 +74,21 @@ static bool fits(const VolumeView& volume, const VolumeFilter& filter)
 
 static bool isPattern(const std::string& name) { return name.find_first_of("*?") != name.npos; }
 
+VolumeNames::VolumeNames(const std::string& typed) : patterns{EncodePattern(typed)}
+{
+    const std::string pattern = patterns.front();
+    if (pkIsQualifiedPath(typed) || typed == "*") return;
+    patterns.push_back(psInInstance(pattern));
+    for (const DevClassPointer& one : pvrAllDevClasses())
+        for (const std::string& directory : one->directories) patterns.push_back(directory + "/" + pattern);
+}
+
+bool VolumeNames::fits(const std::string& name) const
+{
+    return std::any_of(patterns.begin(), patterns.end(),
+                       [&name](const std::string& pattern) { return MatchPattern(name, pattern); });
+}
+
 AdmRc ssFindVolumes(const admCmdDesc& cmd, std::string name, const VolumeFilter& filter, std::vector<VolumeView>& found)
 {
     if (name.size() > ssLongestVolName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, name);
@@ -80,12 +96,15 @@ AdmRc ssFindVolumes(const admCmdDesc& cmd, std::string name, const VolumeFilter&
     if (!txn) return admReply(cmd, admNoMemory);
     if (!isPattern(name))
         if (const SsRc rc = ssResolveVolName(txn, name))
-            return ssReply(cmd, rc, {{ssNoVol, ADM_VOLUME_NOT_DEFINED, RC_NOTFOUND}}, name);
-    const std::string pattern = EncodePattern(name);
+            return ssReply(
+                cmd, rc,
+                {{ssNoVol, ADM_VOLUME_NOT_DEFINED, RC_NOTFOUND}, {ssVolAmbiguous, ADM_VOLNAME_AMBIGUOUS, RC_NOTFOUND}},
+                name);
+    const VolumeNames names(name);
     int rc;
     for (const PoolVolume& volume : poolVolumes.scan(txn, rc)) {
         VolumeView view;
-        if (MatchPattern(volume.name, pattern) && look(txn, volume, view) && fits(view, filter)) found.push_back(view);
+        if (names.fits(volume.name) && look(txn, volume, view) && fits(view, filter)) found.push_back(view);
     }
     return admReply(cmd, admAnswerOfTable(rc));
 }
@@ -138,12 +157,15 @@ static Cell location(Volume volume)
     return volume.status.sequential ? admTextOrNone(volume.status.sequential->location) : Cell();
 }
 static Cell sides(Volume volume) { return volume.status.sequential ? Cell(1) : Cell(); }
+static Cell agentsMayUse(Volume volume) { return volume.status.sequential ? Cell(RESP_NO) : Cell(); }
+static Cell ofOtherTypes(Volume) { return {}; } // what no volume of the device types here has
 
 static constexpr AdmColumn<VolumeView> columns[] = {
     {{HD_VOL_NAME, 24, alignLeft, 417}, inAll, [](Volume v) -> Cell { return v.name; }},
     {{HD_STGPOOL_NAME, 11, alignLeft, 400}, inAll, [](Volume v) -> Cell { return v.poolName; }},
     {{HD_DEVICE_CLASS, 10, alignLeft, 406}, inAll, [](Volume v) -> Cell { return v.className; }},
     {{HD_ESTCAP_MB, 8, alignRight, 427}, inAll, capacity},
+    {{HD_SCALEDCAP_APP, 4, alignRight, 549}, inLong, ofOtherTypes},
     {{HD_PCTUTIL_ABBREV, 5, alignRight, 1}, inAll, [](Volume v) { return Cell(v.status.usedPct, 1); }},
     {{HD_VOL_STATUS, 8, alignCentre, 419}, inAll, state},
     {{HD_VOL_STATUS_GUI, 8, alignCentre, 451}, inGui, stateCode},
@@ -165,8 +187,12 @@ static constexpr AdmColumn<VolumeView> columns[] = {
     {{HD_WRERRORS, 4, alignRight, 443}, inLong, ofSequential<&SequentialStatus::writeErrors>},
     {{HD_RDERRORS, 4, alignRight, 444}, inLong, ofSequential<&SequentialStatus::readErrors>},
     {{HD_VOL_LOCATION, 8, alignLeft, 464}, inLong, location},
+    {{HD_HLXLF_CAPABLE, 3, alignCentre, 486}, inLong, agentsMayUse},
     {{HD_LAST_UPDATOR, 12, alignLeft, 422}, inLong, [](Volume v) { return admTextOrNone(v.changedBy); }},
     {{HD_LAST_UPDDATE, 10, alignCentre, 423}, inLong, [](Volume v) -> Cell { return v.changed; }},
+    {{HD_BEGIN_RCLMDATE, 10, alignCentre, 1281}, inLong, ofOtherTypes},
+    {{HD_END_RCLMDATE, 10, alignCentre, 1282}, inLong, ofOtherTypes},
+    {{HD_VOL_EKM, 22, alignLeft, 748}, inLong, ofOtherTypes},
 };
 
 static AdmRc queryVolume(admCmdDesc& cmd)
@@ -181,7 +207,6 @@ static AdmRc queryVolume(admCmdDesc& cmd)
                                       {"ACCESS", 3, accessList(filter.accesses)},
                                       {"STATUS", 2, stateList(filter.states)}}))
         return rc;
-    if (!isPattern(name)) name = psInInstance(name); // one that does not exist is a question without an answer
     std::vector<VolumeView> found;
     if (const AdmRc rc = ssFindVolumes(cmd, name, filter, found)) return rc;
     AdmTable<VolumeView> table(cmd, columns, format);

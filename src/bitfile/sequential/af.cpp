@@ -1,6 +1,7 @@
 // The copies in sequential pools. What each volume has of a cluster is known, so that the next data of the same cluster
 // can go there, and so that a volume can be emptied.
 #include "bitfile/bf_private.h"
+#include "messages/bitfile.h"
 #include "storage/sequential/as.h"
 
 static constexpr std::uint32_t thisServer = 0;
@@ -82,6 +83,55 @@ static BfRc afSetDamaged(tmTxnDesc* txn, const BfCopy& copy, bool isDamaged)
     return places.setDamaged(txn, copy, isDamaged);
 }
 
+// ---- Wrong figures -------------------------------------------------------------------------------------------------
+
+// When more would go than there is, what is recorded was wrong before: then it is counted again, so that everything can
+// still be deleted. The rows of the files are already as they will be.
+static BfRc countCluster(tmTxnDesc* txn, const BfCluster& in, BfUsage& usage)
+{
+    int rc;
+    usage = {};
+    for (const SequentialBitfile& row : sequentialBitfiles.scan(txn, rc)) {
+        if (BfCluster{Strategy::sequential, row.pool, row.node, row.group} != in) continue;
+        BfCopy copy{row.id, in};
+        Aggregate aggregate{thisServer, row.id};
+        if (const BfRc failed = places.read(txn, row.segments, copy)) return failed;
+        const BfRc found = bfFetch(txn, aggregates, aggregate);
+        if (found && found != bfNotFound) return found;
+        bfAdd(usage, bfUsageOf(copy, found ? nullptr : &aggregate));
+    }
+    return bfTableRc(HERE, rc, DIAG_TB_FETCH, sequentialBitfiles);
+}
+
+static BfRc countVolume(tmTxnDesc* txn, VolumeCluster& cluster)
+{
+    int rc;
+    cluster.bytes = 0;
+    for (const VolumeContent& place : sequentialContents.scan(txn, rc, cluster.volume)) {
+        SequentialBitfile file{thisServer, place.id, place.pool};
+        BitfileSegment segment{place.pool, thisServer, place.id, place.number};
+        if (const BfRc failed = bfFetch(txn, sequentialBitfiles, file)) return failed;
+        if (const BfRc failed = bfFetch(txn, sequentialFileSegments, segment)) return failed;
+        if (file.node == cluster.node && file.group == cluster.group) cluster.bytes += segment.size;
+    }
+    return bfTableRc(HERE, rc, DIAG_TB_FETCH, sequentialContents);
+}
+
+static BfRc apply(tmTxnDesc* txn, const BfCluster& in, const BfTxn::Change& by, BfUsage& usage)
+{
+    const auto isWrong = [&](std::uint64_t BfUsage::*figure) {
+        return usage.*figure + by.more.*figure < by.less.*figure;
+    };
+    const std::string pool = ssPoolName(txn, in.pool);
+    const bool areFilesWrong = isWrong(&BfUsage::files), areBytesWrong = isWrong(&BfUsage::bytes),
+               isLogicalWrong = isWrong(&BfUsage::logicalBytes);
+    if (areFilesWrong) outMsgf(BF_STGPOOL_FILE_COUNT_BAD, pool);
+    if (areBytesWrong) outMsgf(BF_STGPOOL_OCCUPANCY_BAD, pool);
+    if (isLogicalWrong) outMsgf(BF_STGPOOL_LOGICAL_OCCUPANCY_BAD, pool);
+    if (areFilesWrong || areBytesWrong || isLogicalWrong) return countCluster(txn, in, usage);
+    return bfApply(by, in, usage) ? bfOk : bfInternal;
+}
+
 // ---- Clusters ------------------------------------------------------------------------------------------------------
 
 static BfRc changeVolume(tmTxnDesc* txn, const BfCluster& in, std::uint32_t volume, std::int64_t bytes)
@@ -92,11 +142,13 @@ static BfRc changeVolume(tmTxnDesc* txn, const BfCluster& in, std::uint32_t volu
     if (!found)
         if (const BfRc rc = bfRemove(txn, volumeClusters, row)) return rc;
     if (bytes < 0 && row.bytes < static_cast<std::uint64_t>(-bytes)) {
-        outDiagf(HERE, "Cluster occupancy went negative for Volid=%u, Ck1=%u, Ck2=%u, PoolId=%d.", volume, in.node,
-                 in.group, in.pool);
-        return bfInternal;
+        VolumeName name{volume};
+        if (bfFetch(txn, volumeNames, name)) name.name = "(" + std::to_string(volume) + ")";
+        outMsgf(BF_VOL_OCCUPANCY_BAD, name.name);
+        if (const BfRc rc = countVolume(txn, row)) return rc == bfNotFound ? bfInternal : rc;
+    } else {
+        row.bytes += static_cast<std::uint64_t>(bytes);
     }
-    row.bytes += static_cast<std::uint64_t>(bytes);
     return row.bytes ? bfInsert(txn, volumeClusters, row) : bfOk;
 }
 
@@ -107,7 +159,7 @@ static BfRc afChangeCluster(tmTxnDesc* txn, const BfCluster& in, const BfTxn::Ch
     const BfRc found = bfFetch(txn, sequentialClusters, row);
     if (found && found != bfNotFound) return found;
     BfUsage usage{row.files, row.bytes, row.logicalBytes.value_or(row.bytes)};
-    if (!bfApply(by, in, usage)) return bfInternal;
+    if (const BfRc rc = apply(txn, in, by, usage)) return rc;
     for (const auto& [volume, bytes] : by.bytesOnVolumes)
         if (const BfRc rc = changeVolume(txn, in, volume, bytes)) return rc;
     if (!found)

@@ -90,6 +90,7 @@ static int sendPlainHeader(SESSDESC& sess, const Verb& stored, const ObjectNow& 
     VerbBuilder verb(VB_BackInsNorm);
     takeFixedPart(verb, stored, vb::BackInsNormEnhanced::hasBase.offset); // both forms have so much in common
     verb.set(vb::BackInsNorm::version, 1);
+    if (now.type) verb.set(vb::BackInsNorm::objType, smObjTypeToWire(now.type)); // it was stored as a possible base
     setNames(verb, stored, now);
     return SmSendVerb(sess, verb);
 }

@@ -34,7 +34,7 @@ struct ServOpen {
     std::string server;
     OpenMode mode{};
     std::string connectAs{}, password{};     // modes in which a person or program signs on, not this server
-    std::string highAddress{}, lowAddress{}; // registration alone; other servers are defined
+    std::string highAddress{}, lowAddress{}; // registration and upgrade alone; other servers are defined
     outStreamDesc* out = nullptr;            // where refusals are told; none: the server's own output
 };
 

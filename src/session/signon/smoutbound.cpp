@@ -486,10 +486,10 @@ int smSignOnToServer(SmServSess& server)
 static int lookUp(SmServSess& server)
 {
     ServOpen& request = server.request;
-    if (request.mode == OpenMode::registration) {
+    if (request.mode == OpenMode::registration || request.mode == OpenMode::upgrade) {
         server.definition.highAddress = request.highAddress;
         server.definition.lowAddress = request.lowAddress;
-        request.connectAs = admGetServerName();
+        if (request.mode == OpenMode::registration) request.connectAs = admGetServerName();
         return servOk;
     }
     ServerDefinition found;

@@ -14,11 +14,19 @@ void dsHalt();
 // free, unless somebody could be storing there; then that is false afterwards.
 [[nodiscard]] SsRc dsAuditEmptyVol(tmTxnDesc* txn, std::uint32_t volume, bool& fixes);
 
+// Disk volumes whose maps of free blocks are lost cannot go online. Each gets a new one, made from what lies on it.
+// `isMissing` tells whether this volume's was.
+[[nodiscard]] SsRc dsRecreateMap(std::uint32_t volume, bool& isMissing);
+
 // ---- Displays ------------------------------------------------------------------------------------------------------
 
 void dsShowOnline(outStreamDesc* out);
 [[nodiscard]] SsRc dsShowVolume(outStreamDesc* out, tmTxnDesc* txn, std::uint32_t volume);
 [[nodiscard]] SsRc dsShowFreeMap(outStreamDesc* out, tmTxnDesc* txn, std::uint32_t volume);
+struct DsBlocks {
+    std::uint32_t first = 0, count = 1;
+};
+[[nodiscard]] SsRc dsShowBlocks(outStreamDesc* out, tmTxnDesc* txn, std::uint32_t volume, const DsBlocks& blocks);
 
 // ---- The audit of the database -------------------------------------------------------------------------------------
 

@@ -60,15 +60,14 @@ bool dsIsUsed(std::uint32_t volume);                            // somebody writ
 
 // ---- Transfers -----------------------------------------------------------------------------------------------------
 
-struct DsTransfer { // of blocks that need not lie side by side, to or from one buffer
+struct DsTransfer { // of blocks that need not lie side by side
     DsVolumePointer volume{};
     BlkOperation operation = BlkOperation::read;
-    std::vector<std::uint32_t> blocks{};
-    std::byte* data = nullptr;
+    std::vector<blkDiskElement> pages{};
+    void add(std::span<const std::uint32_t> blocks, std::byte* data); // to or from one buffer
 };
 
-// Disks do several transfers at once faster, and some more wait for them.
-inline constexpr std::size_t dsAtOnce = 3, dsFramesAtOnce = 8;
+inline constexpr std::size_t dsAtOnce = 3; // disks do several transfers at once faster
 
 class DsTransfers : public SsBackground
 {

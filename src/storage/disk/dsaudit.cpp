@@ -73,6 +73,7 @@ class VolumeAudit
 {
 public:
     VolumeAudit(AuditControl& control, AuditTables& tables) : control(control), tables(tables) {}
+    void restore(const VolumeName& name);
     void checkDisk(const DiskVolume& row);
     void checkVolume(const PoolVolume& volume);
 
@@ -88,6 +89,17 @@ private:
     AuditTables& tables;
 };
 } // namespace
+
+// Both of its own rows can be lost, and its data is still there.
+void VolumeAudit::restore(const VolumeName& name)
+{
+    DiskVolume row{name.id};
+    PoolVolume volume{name.name};
+    if (tables.find(poolVolumes, volume) || tables.find(diskVolumes, row) || !mappedBlocks(tables, name.id)) return;
+    for (const PoolContent& content : tables.all(poolContents))
+        if (content.volume == name.id && isCorrected(name.name))
+            tables.insert(poolVolumes, {name.name, name.id, content.pool, Strategy::disk, LocalDate(), serverConsole});
+}
 
 void VolumeAudit::addToCatalogue(const DiskVolume& row)
 {
@@ -162,6 +174,7 @@ void VolumeAudit::checkVolume(const PoolVolume& volume)
 void dsAuditVolumes(AuditControl& control, AuditTables& tables)
 {
     VolumeAudit audit(control, tables);
+    tables.each(volumeNames, [&](const VolumeName& name) { audit.restore(name); });
     tables.each(diskVolumes, [&](const DiskVolume& row) { audit.checkDisk(row); });
     tables.each(poolVolumes, [&](const PoolVolume& volume) { audit.checkVolume(volume); });
 }

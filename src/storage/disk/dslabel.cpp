@@ -6,6 +6,7 @@
 //   64  the names
 //
 // Labels of before the last two fields hold zeros there.
+#include <algorithm>
 #include <cstring>
 
 #include "db/db.h"
@@ -48,11 +49,26 @@ int dsWriteLabel(blkDisk& disk, const DiskVolume& volume, const std::string& adm
     return error ? error : blkDiskSync(disk);
 }
 
+// A volume of a database has its marks behind an empty page, so a label of zeros alone does not make a file free.
+static std::vector<std::byte> beginningOf(const blkDisk& disk)
+{
+    static constexpr std::uint64_t markedPages = 256;
+    return std::vector<std::byte>(std::min(disk.pages, markedPages) * blkPageSize);
+}
+
+static bool isZero(std::byte one) { return one == std::byte{}; }
+
+static DsLabel checkBlank(blkDisk& disk)
+{
+    std::vector<std::byte> bytes = beginningOf(disk);
+    std::size_t got = 0;
+    if (disk.file.readAt(0, bytes, got)) return DsLabel::unreadable;
+    return std::all_of(bytes.begin(), bytes.end(), isZero) ? DsLabel::blank : DsLabel::otherVolume;
+}
+
 int dsClearLabel(blkDisk& disk)
 {
-    const PagePointer page = pkNewPage();
-    std::memset(page.get(), 0, blkPageSize);
-    const int error = blkDiskWrite(disk, 0, page.get());
+    const int error = disk.file.writeAt(0, beginningOf(disk));
     return error ? error : blkDiskSync(disk);
 }
 
@@ -67,7 +83,7 @@ DsLabel dsCheckLabel(blkDisk& disk, const DiskVolume& volume)
     const PagePointer page = pkNewPage();
     const std::byte* const at = page.get();
     if (blkDiskRead(disk, 0, page.get())) return DsLabel::unreadable;
-    if (std::all_of(at, at + blkPageSize, [](std::byte one) { return one == std::byte{}; })) return DsLabel::blank;
+    if (std::all_of(at, at + blkPageSize, isZero)) return checkBlank(disk);
     if (std::memcmp(at, mark, sizeof mark) != 0 || le16(at + 4) != 1) return DsLabel::otherVolume;
     if (const std::uint32_t crc = le32(at + checksumAt); crc && crc != checksum(at)) return DsLabel::otherVolume;
     const std::uint32_t owner = le32(at + 32);

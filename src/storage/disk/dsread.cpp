@@ -3,6 +3,8 @@
 #include "messages/storage.h"
 #include "storage/disk/ds_private.h"
 
+static constexpr std::size_t framesAtOnce = 8; // some more than the disk reads at once
+
 namespace
 {
 class DsInput final : public SsInput
@@ -95,10 +97,12 @@ bool DsInput::readAhead()
         if (!takeBlocks(blocksFor(header + frame->length), frame->blocks)) return false;
         left -= frame->length;
         frame->by = &transfers[turn++ % dsAtOnce];
-        frame->transfer = frame->by->begin({volume, BlkOperation::read, frame->blocks, frame->buffer.bytes.get()});
+        DsTransfer transfer{volume};
+        transfer.add(frame->blocks, frame->buffer.bytes.get());
+        frame->transfer = frame->by->begin(std::move(transfer));
         ahead.push_back(std::move(frame));
     }
-    wanted = std::min(wanted * 2, dsFramesAtOnce);
+    wanted = std::min(wanted * 2, framesAtOnce);
     return true;
 }
 

@@ -1,4 +1,6 @@
 // Segments as the database knows them: their blocks, in the order of the data.
+#include <algorithm>
+
 #include "messages/storage.h"
 #include "storage/disk/ds_private.h"
 
@@ -58,4 +60,62 @@ SsRc dsDeallocSeg(tmTxnDesc* txn, const SsSegment& given)
     for (std::uint32_t number = 0; number + 1 < ranges.size(); number++)
         if (const SsRc rc = ssRemove(txn, diskRanges, {segment.volume, segment.start, number})) return rc;
     return ssOk;
+}
+
+// ---- The map -------------------------------------------------------------------------------------------------------
+
+// In pieces, since each block is told.
+static SsRc takeAll(bvHandle& map, std::uint32_t volume, std::uint32_t blocks)
+{
+    static constexpr std::uint32_t mostAtOnce = 1 << 20;
+    std::uint32_t granted = 0;
+    std::vector<std::uint32_t> taken;
+    BvRc rc = bvReserve(map, blocks, granted);
+    for (std::uint32_t left = granted; !rc && left > 0; left -= static_cast<std::uint32_t>(taken.size()))
+        rc = bvAlloc(map, std::min(left, mostAtOnce), taken);
+    return rc ? dsMapRc(HERE, rc, volume) : granted == blocks ? ssOk : ssInternal;
+}
+
+static SsRc findTaken(tmTxnDesc* txn, std::uint32_t volume, std::vector<BvRange>& taken)
+{
+    int rc;
+    for (const DiskSegment& row : diskSegments.scan(txn, rc, volume))
+        taken.push_back({row.start, static_cast<std::uint32_t>(std::abs(row.blocks))});
+    if (rc) return ssTableRc(HERE, rc, DIAG_TB_FETCH, diskSegments);
+    for (const DiskRange& row : diskRanges.scan(txn, rc, volume)) taken.push_back({row.start, row.blocks});
+    std::sort(taken.begin(), taken.end(),
+              [](const BvRange& one, const BvRange& next) { return one.start < next.start; });
+    return ssTableRc(HERE, rc, DIAG_TB_FETCH, diskRanges);
+}
+
+// All blocks are taken first, and those that belong to nothing given back, so that memory knows the same as the map.
+static SsRc fillMap(tmTxnDesc* txn, bvHandle& map, const DiskVolume& volume)
+{
+    std::vector<BvRange> taken;
+    if (const SsRc rc = findTaken(txn, volume.id, taken)) return rc;
+    if (const SsRc rc = takeAll(map, volume.id, dsBlocksOf(volume))) return rc;
+    taken.push_back({dsBlocksOf(volume), 0});
+    std::uint32_t next = 0;
+    for (const BvRange& range : taken) {
+        if (range.start > next)
+            if (const BvRc rc = bvDealloc(map, {next, range.start - next})) return dsMapRc(HERE, rc, volume.id);
+        next = std::max(next, range.start + range.count);
+    }
+    return ssOk;
+}
+
+SsRc dsRecreateMap(std::uint32_t id, bool& isMissing)
+{
+    tmTxn txn(HERE);
+    DiskVolume volume{id};
+    bvHandle* map = nullptr;
+    if (!txn) return ssNoMemory;
+    if (const SsRc rc = ssFetch(txn, diskVolumes, volume, ssNoVol)) return rc;
+    const BvRc found = bvOpen(txn, dsBitVectorName(id), map);
+    isMissing = found == bvTooFew;
+    if (!isMissing) return dsMapRc(HERE, found, id);
+    if (const SsRc rc = dsMapRc(HERE, bvCreate(txn, dsBitVectorName(id), dsBlocksOf(volume)), id)) return rc;
+    if (const SsRc rc = dsOpenMap(txn, id, map)) return rc;
+    if (const SsRc rc = fillMap(txn, *map, volume)) return rc;
+    return txn.end() == tmOk ? ssOk : ssInternal;
 }

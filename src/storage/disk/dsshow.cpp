@@ -1,4 +1,6 @@
 // Displays of disk volumes.
+#include "kernel/pkmem.h"
+#include "output/dump.h"
 #include "output/stream.h"
 #include "storage/disk/ds_private.h"
 
@@ -35,5 +37,22 @@ SsRc dsShowFreeMap(outStreamDesc* out, tmTxnDesc* txn, std::uint32_t id)
     if (const SsRc rc = dsFindFree(txn, id, {0, UINT32_MAX}, free)) return rc;
     for (const BvRange& range : free.ranges) outPrintf(out, "Free: Start=%u, Blocks=%u~", range.start, range.count);
     outPrintf(out, "%zu free ranges.~", free.ranges.size());
+    return ssOk;
+}
+
+SsRc dsShowBlocks(outStreamDesc* out, tmTxnDesc* txn, std::uint32_t id, const DsBlocks& blocks)
+{
+    DiskVolume row{id};
+    if (const SsRc rc = ssFetch(txn, diskVolumes, row, ssNoVol)) return rc;
+    const DsVolumePointer volume = dsHold(id);
+    if (!volume) return ssVolNotOnline;
+    const PagePointer page = pkNewPage();
+    const std::uint32_t end =
+        blocks.first + std::min(blocks.count, dsBlocksOf(row) - std::min(blocks.first, dsBlocksOf(row)));
+    for (std::uint32_t block = blocks.first; block < end; block++) {
+        if (blkDiskRead(volume->direct, block + std::uint64_t{1}, page.get())) return ssReadFailed;
+        outPrintf(out, "Block %u of volume %s:~", block, row.name.c_str());
+        outMemDump(out, {page.get(), blkPageSize});
+    }
     return ssOk;
 }

@@ -2,20 +2,21 @@
 #include "output/outmsg.h"
 #include "storage/disk/ds_private.h"
 
-static int move(const DsTransfer& transfer)
+void DsTransfer::add(std::span<const std::uint32_t> blocks, std::byte* data)
 {
-    std::vector<blkDiskElement> elements;
-    elements.reserve(transfer.blocks.size());
-    std::byte* data = transfer.data;
-    for (const std::uint32_t block : transfer.blocks) {
-        elements.push_back({block + std::uint64_t{1}, data});
+    for (const std::uint32_t block : blocks) {
+        pages.push_back({block + std::uint64_t{1}, data});
         data += blkPageSize;
     }
-    const int error = blkDiskIo(transfer.volume->direct, transfer.operation, elements);
+}
+
+static int move(const DsTransfer& transfer)
+{
+    const int error = blkDiskIo(transfer.volume->direct, transfer.operation, transfer.pages);
     if (error)
-        outDiagf(HERE, "Error %d %s %zu blocks of volume %s from block %u on.", error,
-                 transfer.operation == BlkOperation::write ? "writing" : "reading", transfer.blocks.size(),
-                 transfer.volume->name.c_str(), transfer.blocks.front());
+        outDiagf(HERE, "Error %d %s %zu blocks of volume %s from block %llu on.", error,
+                 transfer.operation == BlkOperation::write ? "writing" : "reading", transfer.pages.size(),
+                 transfer.volume->name.c_str(), static_cast<unsigned long long>(transfer.pages.front().page - 1));
     return error;
 }
 

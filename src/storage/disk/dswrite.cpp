@@ -1,10 +1,12 @@
 // Storing on disk volumes. Blocks are reserved for what is announced, taken frame by frame, and given back when nothing
 // comes for them. A frame never lies on two volumes. What a transaction has written is on the disks before it commits.
 #include <algorithm>
+#include <array>
 #include <set>
 
 #include "kernel/options.h"
 #include "messages/storage.h"
+#include "platform/memory.h"
 #include "storage/disk/ds_private.h"
 
 static constexpr std::uint32_t blocksOfFrame = ssLargestFrame / blkPageSize,
@@ -29,23 +31,33 @@ struct DsTxn final : SsStrategyTxn {
     }
     bool prepare() override;
     void stop() override; // its blocks may be somebody else's a moment later
-    std::byte* buffer();
-    bool write(const DsVolumePointer& volume, const std::vector<std::uint32_t>& blocks);
+    std::byte* buffer();  // for one frame
+    bool write(const DsVolumePointer& volume, const std::vector<std::uint32_t>& blocks, std::byte* frame);
     std::uint32_t shredCount = 0; // of the pools to which it writes, the highest one
 
+    std::uint32_t replenished = 0; // so often more came than was announced
+    std::uint64_t extraBlocks = 0; // reserved for that
+
 private:
-    struct Frame {
-        SsBuffer buffer{};
+    // Disks take large pieces faster, so frames gather in one piece of memory before they go there.
+    struct Run {
+        SsBuffer one{nullptr}; // for most transactions that is enough
+        MemPiece more{};
+        std::byte* at = nullptr;
+        std::size_t frames = 0, filled = 0; // it has room for so many; so many are there
+        DsTransfer next{};                  // what has not begun yet
         DsTransfers* by = nullptr;
-        std::uint64_t transfer = 0; // the last one from there
-        DsVolumePointer volume{};
+        std::vector<std::pair<DsVolumePointer, std::uint64_t>> begun{};
+        void hold(std::size_t length);
     };
-    bool isWritten(Frame& frame);
+    void beginRun();
+    void send(Run& run);
+    bool isWritten(Run& run);
     bool record(const DsVolumePointer& volume, const std::vector<std::uint32_t>& blocks);
 
     std::vector<DsVolumePointer> written; // held until the transaction ends
-    std::vector<Frame> frames;            // used in turns
-    std::size_t turn = 0;
+    std::array<Run, dsAtOnce + 1> runs;   // used in turns
+    std::size_t turn = 0, runCount = 0, frameCount = 0;
     bool hasFailed = false;
     std::vector<DsPlace> unfinished; // what is to be shredded if the transaction aborts
     std::set<DsRegion> regions;      // where that is
@@ -78,7 +90,6 @@ private:
     DsTxn& part;
     const std::int32_t pool;
     std::vector<Use> uses; // the first one takes the data
-    std::uint32_t replenished = 0;
 
     std::vector<BvRange> ranges; // of the segment that is being written
     std::uint64_t size = 0;
@@ -89,17 +100,27 @@ private:
 
 // ---- The transaction -----------------------------------------------------------------------------------------------
 
-bool DsTxn::isWritten(Frame& frame)
+void DsTxn::send(Run& run)
 {
-    if (!frame.volume) return true;
-    const DsVolumePointer volume = std::exchange(frame.volume, nullptr);
-    if (frame.by->await(frame.transfer) == 0) return true;
-    dsStopWriting(volume);
-    return false;
+    if (run.next.pages.empty()) return;
+    const DsVolumePointer volume = run.next.volume;
+    run.begun.emplace_back(volume, run.by->begin(std::exchange(run.next, {})));
+}
+
+bool DsTxn::isWritten(Run& run)
+{
+    bool isWhole = true;
+    for (const auto& [volume, transfer] : std::exchange(run.begun, {})) {
+        if (run.by->await(transfer) == 0) continue;
+        dsStopWriting(volume);
+        isWhole = false;
+    }
+    return isWhole;
 }
 
 void DsTxn::stop()
 {
+    runs[turn].next = {};
     for (DsTransfers& some : transfers) some.awaitAll();
     (void)dsOverwrite(std::exchange(unfinished, {}), shredCount);
 }
@@ -115,31 +136,69 @@ bool DsTxn::record(const DsVolumePointer& volume, const std::vector<std::uint32_
     return true;
 }
 
+void DsTxn::Run::hold(std::size_t length)
+{
+    frames = length;
+    if (length == 1) {
+        one = {};
+        at = one.bytes.get();
+    } else {
+        more = memTake(length * ssLargestFrame);
+        at = reinterpret_cast<std::byte*>(more.get());
+    }
+}
+
+// As long as all before it: whoever stores little needs little memory.
+void DsTxn::beginRun()
+{
+    static constexpr std::size_t longest = 8;
+    turn = (turn + 1) % runs.size();
+    Run& run = runs[turn];
+    if (!isWritten(run)) hasFailed = true;
+    const std::size_t length = std::clamp<std::size_t>(frameCount, 1, longest);
+    if (run.frames < length) run.hold(length);
+    run.filled = 0;
+    run.by = &transfers[runCount++ % dsAtOnce];
+}
+
 std::byte* DsTxn::buffer()
 {
-    if (turn == frames.size() && turn < dsFramesAtOnce) frames.emplace_back();
-    if (turn == frames.size()) turn = 0;
-    if (!isWritten(frames[turn])) hasFailed = true;
-    return frames[turn].buffer.bytes.get();
+    if (runs[turn].filled == runs[turn].frames) beginRun();
+    return runs[turn].at + runs[turn].filled * ssLargestFrame;
 }
 
 // What fails is told at a later call, or at the end.
-bool DsTxn::write(const DsVolumePointer& volume, const std::vector<std::uint32_t>& blocks)
+bool DsTxn::write(const DsVolumePointer& volume, const std::vector<std::uint32_t>& blocks, std::byte* frame)
 {
     if (std::find(written.begin(), written.end(), volume) == written.end()) written.push_back(volume);
     if (shredCount && options.shredUnfinishedStores && !record(volume, blocks)) return false;
-    Frame& frame = frames[turn++];
-    frame.volume = volume;
-    frame.by = &transfers[turn % dsAtOnce];
-    frame.transfer = frame.by->begin({volume, BlkOperation::write, blocks, frame.buffer.bytes.get()});
+    Run& run = runs[turn];
+    if (run.next.volume != volume) {
+        send(run);
+        run.next = {volume, BlkOperation::write};
+    }
+    run.next.add(blocks, frame);
+    frameCount++;
+    if (++run.filled == run.frames) send(run);
     return !hasFailed;
+}
+
+static void tellExtra(std::uint64_t blocks)
+{
+    static constexpr std::uint64_t blocksOfMegabyte = (1 << 20) / blkPageSize;
+    const std::uint32_t session = pkGetThreadContext().session;
+    if (session) outMsgf(SS_DS_EXTRA_RESERVE, static_cast<int>(session), std::to_string(blocks / blocksOfMegabyte));
 }
 
 bool DsTxn::prepare()
 {
-    for (Frame& frame : frames)
-        if (!isWritten(frame)) hasFailed = true;
+    static constexpr std::uint32_t fewTimes = 20;
+    for (Run& run : runs) send(run);
+    for (Run& run : runs)
+        if (!isWritten(run)) hasFailed = true;
     if (hasFailed) return false;
+    if (replenished > fewTimes) tellExtra(extraBlocks);
+    replenished = 0;
     for (const DsVolumePointer& volume : written) {
         const int error = blkDiskSync(volume->direct);
         if (error == 0) continue;
@@ -234,9 +293,10 @@ SsRc DsOutput::makeRoom(std::uint32_t needed)
     }
     if (!uses.empty()) return ssOk;
     static constexpr std::uint32_t amounts[] = {64, 640, 6400, 64'000, 640'000};
-    for (std::uint32_t step = std::min(replenished++ / 5, 4U) + 1; step-- > 0;) {
+    for (std::uint32_t step = std::min(part.replenished++ / 5, 4U) + 1; step-- > 0;) {
         std::uint32_t wanted = amounts[step];
         const SsRc rc = reserveFree(wanted);
+        part.extraBlocks += amounts[step] - wanted;
         if (rc != ssNoSpace || !uses.empty()) return rc == ssNoSpace ? ssOk : rc;
     }
     return reserve(amounts[0]);
@@ -255,7 +315,7 @@ SsRc DsOutput::write(std::span<std::byte> block)
     const auto frameBytes = static_cast<std::uint32_t>(block.size() - ssBlockHeader);
     pvrPutBlock(block.data(), {use.volume->id, blocks.front(), frameBytes});
     size += frameBytes;
-    return part.write(use.volume, blocks) ? ssOk : ssWriteFailed;
+    return part.write(use.volume, blocks, block.data()) ? ssOk : ssWriteFailed;
 }
 
 SsRc DsOutput::endSegment()

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <span>
 
 #include "kernel/pkthread.h"
 #include "storage/ss.h"
@@ -26,10 +27,17 @@ struct AsUse { // a volume that somebody uses; for writing until his transaction
     std::uint32_t volume = 0;
     std::string name{};
     std::int32_t pool = 0;
+    std::string poolName{};
     bool isOutput = false;
     ThreadContext user{};
 };
 std::vector<AsUse> asListUses();
+std::uint64_t asWaitedNs(); // how long the calling thread has waited for volumes and mount points so far
+bool asIsUsed(std::uint32_t volume);
+
+// Tests that sessions which wait for each other's volumes are found: two of them, then three and four, of which each
+// has one of the volumes and wants the next one.
+void asShowVolDeadlock(outStreamDesc* out, std::span<const std::uint32_t> volumes);
 
 struct AsErrors { // write errors of a scratch volume since the server's start
     std::uint32_t volume = 0;

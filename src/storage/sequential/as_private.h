@@ -38,6 +38,8 @@ struct SequentialVolume {
     std::optional<Date> pendingSince{};
     std::uint64_t logicalOccupancy = 0;
     std::optional<std::string> location{}; // in the words of whoever keeps it
+    std::optional<Date> mediaDate{};       // out of the building and back, with the next one
+    std::optional<std::uint16_t> mediaState{};
 };
 extern const Table<SequentialVolume> sequentialVolumes;
 
@@ -79,11 +81,11 @@ SsRc asMapRc(PvrRc rc);
 [[nodiscard]] SsRc asClaim(tmTxnDesc* txn, std::uint32_t volume, bool waits);
 void asUnclaim(tmTxnDesc* txn, std::uint32_t volume);
 
-// It stands in the list of volumes in use as long as this lives.
+// It stands in the list of volumes in use, and in what others see of the session, as long as this lives.
 class AsUsed
 {
 public:
-    AsUsed(std::uint32_t volume, std::string name, std::int32_t pool, PvrMode mode);
+    explicit AsUsed(AsUse use); // by the calling thread
     ~AsUsed();
     AsUsed(const AsUsed&) = delete;
     AsUsed& operator=(const AsUsed&) = delete;
@@ -103,7 +105,8 @@ void asCountError(std::uint32_t volume, const std::string& name); // of a scratc
                                   const std::set<std::uint32_t>& passedOver, SequentialVolume& volume,
                                   std::uint32_t& busy);
 struct SESSDESC;
-class AsMountCount // a node may use only so many mount points: one is counted for each transaction that stores
+// A node may use only so many mount points: one is counted for each pool into which a transaction stores.
+class AsMountCount
 {
 public:
     AsMountCount() = default;
@@ -148,6 +151,8 @@ enum class VolHistType : std::uint16_t;
 
 // ---- Waits ---------------------------------------------------------------------------------------------------------
 
+void asTellUse(const AsUse& use, bool begins); // to the session, for its displays
+
 // Tells the calling thread's session what it waits for while this lives: a mount point of the class, or a volume that
 // somebody else writes to.
 enum class AsAwaited { inputMountPoint, outputMountPoint, outputVolume };
@@ -165,7 +170,9 @@ private:
     const std::int32_t pool;
     const std::string poolName, name;
     const AsAwaited what;
+    const std::uint64_t beganNs;
 };
+bool asMayWait(); // clients can say that they do not wait for mount points
 // pvrNoMountPoint: there is none, and who holds one does not wait for another.
 [[nodiscard]] PvrRc asMountPoint(tmTxnDesc* txn, std::int32_t pool, const DevClassPointer& devClass, AsAwaited what,
                                  bool waits, PvrMountPoint& mountPoint);

@@ -133,6 +133,6 @@ SsRc asChooseVolume(tmTxnDesc* txn, const StoragePool& pool, const DevClass& dev
     AsChosen::Volume& one = chosen.volumes[volume.id];
     one.cluster = chosen.clusters[pool.id].id;
     if (one.use) return ssOk;
-    one.use = std::make_unique<AsUsed>(volume.id, volume.name, pool.id, PvrMode::write);
+    one.use = std::make_unique<AsUsed>(AsUse{volume.id, volume.name, pool.id, pool.name, true});
     return !volume.written && volume.timesBegun ? asNoteReuse(volume) : ssOk;
 }

@@ -6,20 +6,24 @@
 #include "kernel/options.h"
 #include "kernel/process.h"
 #include "messages/storage.h"
+#include "session/smmedia.h"
 #include "storage/sequential/as_private.h"
 
 static pkMutex mutex("&ASV->usesMutex");
 static std::list<AsUse> uses GUARDED_BY(mutex);
 static std::vector<AsErrors> errors GUARDED_BY(mutex); // in the order of their first one
 
-AsUsed::AsUsed(std::uint32_t volume, std::string name, std::int32_t pool, PvrMode mode)
+AsUsed::AsUsed(AsUse made)
 {
+    made.user = pkGetThreadContext();
+    asTellUse(made, true);
     const Locked lock(mutex);
-    use = &uses.emplace_back(AsUse{volume, std::move(name), pool, mode != PvrMode::read, pkGetThreadContext()});
+    use = &uses.emplace_back(std::move(made));
 }
 
 AsUsed::~AsUsed()
 {
+    asTellUse(*use, false);
     const Locked lock(mutex);
     uses.remove_if([this](const AsUse& one) { return &one == use; });
 }
@@ -28,6 +32,12 @@ std::vector<AsUse> asListUses()
 {
     const Locked lock(mutex);
     return {uses.begin(), uses.end()};
+}
+
+bool asIsUsed(std::uint32_t volume)
+{
+    const Locked lock(mutex);
+    return std::any_of(uses.begin(), uses.end(), [=](const AsUse& one) { return one.volume == volume; });
 }
 
 void asPreemptWriter(std::uint32_t volume)

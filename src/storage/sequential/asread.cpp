@@ -93,7 +93,7 @@ SsRc AsInput::openVolume(std::uint32_t id)
     part = reader;
     part->inputs++;
     volumeId = id;
-    use.emplace(id, row.name, row.pool, PvrMode::read);
+    use.emplace(AsUse{id, row.name, row.pool, ssPoolName(txn, row.pool)});
     noteRead(row);
     return ssOk;
 }

@@ -104,13 +104,18 @@ SsRc AsSdOutput::endVolume()
 SsRc AsSdOutput::writeBlock()
 {
     const std::span<std::byte> full = std::span(block).first(filled);
+    std::string position = volume->position();
     PvrRc rc = volume->write(full);
     if (rc == pvrEndOfVolume) {
         if (const SsRc ended = endVolume()) return ended;
         outMsgf(SS_EXPORT_VOL_CLOSE_FULL, written.back());
         if (const SsRc opened = openNext()) return opened;
+        position = volume->position();
         rc = volume->write(full);
     }
+    const auto last = static_cast<std::uint32_t>(written.size() - 1);
+    for (const auto& [place, offset] : awaited) *place = {last, position, static_cast<std::uint32_t>(offset)};
+    awaited.clear();
     filled = pvrBlockHeader;
     return !rc ? ssOk : rc == pvrEndOfVolume ? ssNoSpace : ssWriteFailed;
 }
@@ -183,6 +188,7 @@ AsSdInput::AsSdInput(DevClassPointer devClass, std::vector<std::string> names)
 SsRc AsSdInput::readBlock()
 {
     std::size_t size = 0;
+    position = volume->position();
     const PvrRc rc = volume->readNext(block, size);
     left = std::span(block).subspan(pvrBlockHeader, rc ? 0 : size - pvrBlockHeader);
     return rc == pvrEndOfVolume ? ssPastEnd : asMapRc(rc);
@@ -222,7 +228,7 @@ SsRc AsSdInput::checkHeader()
     std::uint32_t number = 0;
     std::vector<std::byte> header;
     if (const SsRc rc = readHeader(*volume, name, number, header)) return rc;
-    if (next == 1) itsHeader = header;
+    if (itsHeader.empty()) itsHeader = header;
     if (header != itsHeader) {
         outMsgf(SS_IMPORT_VOL_DIFF_EXPORT, name);
         return ssDamaged;
@@ -241,11 +247,24 @@ SsRc AsSdInput::openNext()
     return ssOk;
 }
 
-SsRc AsSdInput::open()
+SsRc AsSdInput::open(const AsSdPlace& from)
 {
     if (!pvrTypeOf(*devClass)) return ssBadForClass;
     if (const PvrRc rc = mountPoint.acquire(devClass, true)) return asMapRc(rc);
-    return openNext();
+    next = std::min<std::size_t>(from.volume, names.size());
+    if (const SsRc rc = openNext(); rc || from.position.empty()) return rc;
+    if (volume->seek(from.position)) return ssDamaged;
+    if (const SsRc rc = readBlock()) return rc == ssPastEnd ? ssDamaged : rc;
+    if (from.offset < pvrBlockHeader || from.offset - pvrBlockHeader > left.size()) return ssDamaged;
+    left = left.subspan(from.offset - pvrBlockHeader);
+    return ssOk;
+}
+
+AsSdPlace AsSdInput::place() const
+{
+    const bool isAtBegin = left.data() == nullptr;
+    if (isAtBegin) return {static_cast<std::uint32_t>(next - 1)};
+    return {static_cast<std::uint32_t>(next - 1), position, static_cast<std::uint32_t>(left.data() - block.data())};
 }
 
 SsRc AsSdInput::read(std::span<std::byte> data)

@@ -28,6 +28,12 @@ struct AsSdVolumes {
     bool hasDatabase = true;          // false: nobody can tell what counts on a volume that has nothing yet
 };
 
+struct AsSdPlace {            // in a stream
+    std::uint32_t volume = 0; // from 0
+    std::string position{};   // of a block there; empty: the stream's begin
+    std::uint32_t offset = 0; // in the block
+};
+
 class AsSdOutput
 {
 public:
@@ -39,6 +45,8 @@ public:
     // After any failure the stream is of no use. ssNoMountPoint, ssNoSpace: no volume is left.
     [[nodiscard]] SsRc open(); // can wait for a mount point
     [[nodiscard]] SsRc write(std::span<const std::byte> data);
+    // Of what is written next. It is filled in when that is on its volume: at the latest by close().
+    void tellPlace(AsSdPlace& place) { awaited.push_back({&place, filled}); }
     [[nodiscard]] SsRc close();
     const std::vector<std::string>& volumes() const { return written; }
     void keep() { isKept = true; }
@@ -58,6 +66,11 @@ private:
     std::unique_ptr<PvrVolume> volume;
     std::vector<std::byte> block;
     std::size_t filled = pvrBlockHeader;
+    struct Awaited {
+        AsSdPlace* place;
+        std::size_t offset;
+    };
+    std::vector<Awaited> awaited; // in this block
     bool isKept = false;
 };
 
@@ -67,7 +80,8 @@ public:
     AsSdInput(DevClassPointer devClass, std::vector<std::string> names);
 
     // A volume that is missing, damaged or of another stream has been named. ssPastEnd: more would have to follow.
-    [[nodiscard]] SsRc open();
+    [[nodiscard]] SsRc open(const AsSdPlace& from = {}); // volumes in front of it are not needed
+    AsSdPlace place() const;                             // of what is read next
     std::span<const std::byte> header() const { return itsHeader; }
     [[nodiscard]] SsRc read(std::span<std::byte> data); // all of it
 
@@ -88,7 +102,8 @@ private:
     PvrMountPoint mountPoint;
     std::unique_ptr<PvrVolume> volume;
     std::vector<std::byte> block;
-    std::span<const std::byte> left; // of the block
+    std::string position;            // of the block
+    std::span<const std::byte> left; // of it
 };
 
 // What one volume says of itself, whatever place it has in its stream.

@@ -27,8 +27,8 @@ const Table<SequentialVolume> sequentialVolumes{"AS.Volume.Status",
                                                  &SequentialVolume::readErrors,
                                                  &SequentialVolume::pendingSince,
                                                  &SequentialVolume::location,
-                                                 nullptr, // disaster recovery: since when, state
-                                                 nullptr,
+                                                 &SequentialVolume::mediaDate,
+                                                 &SequentialVolume::mediaState,
                                                  &SequentialVolume::logicalOccupancy,
                                                  nullptr, // write-once volumes: when they can be reclaimed
                                                  nullptr,

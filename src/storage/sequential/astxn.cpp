@@ -2,6 +2,7 @@
 // written to or freed room on.
 #include <algorithm>
 
+#include "kernel/options.h"
 #include "messages/storage.h"
 #include "storage/sequential/as_private.h"
 
@@ -105,6 +106,14 @@ void AsTxn::undo(Mark before)
     }
 }
 
+// Options can say so, to find out how fast all is but the disks.
+static bool isForTests(tmTxnDesc* txn, std::int32_t pool)
+{
+    if (options.nullFileDeviceClass) return true;
+    const std::string name = options.nullPoolName.get();
+    return !name.empty() && name == ssPoolName(txn, pool);
+}
+
 // One that this transaction has written to before goes on where it has stopped.
 SsRc AsTxn::openChosen(PvrMountPoint mountPoint, const SequentialVolume& row)
 {
@@ -115,7 +124,7 @@ SsRc AsTxn::openChosen(PvrMountPoint mountPoint, const SequentialVolume& row)
     capacity = asCapacityOf(row, mountPoint.devClass());
     const PvrMode mode = position ? PvrMode::write : PvrMode::writeEmpty;
     std::unique_ptr<PvrVolume> volume;
-    PvrRc rc = pvrOpen(std::move(mountPoint), {row.name, row.id, mode, capacity}, volume);
+    PvrRc rc = pvrOpen(std::move(mountPoint), {row.name, row.id, mode, capacity, isForTests(txn, row.pool)}, volume);
     if (!rc && position) rc = volume->seek(*position);
     if (rc) {
         passedOver.insert(row.id);
@@ -177,7 +186,7 @@ SsRc AsTxn::getMountPoints(const std::vector<std::int32_t>& pools)
     }
     std::vector<PvrMountPoint> mountPoints;
     PvrRc rc = PvrMountPoint::acquireAll(classes, false, mountPoints);
-    if (rc == pvrNoMountPoint) {
+    if (rc == pvrNoMountPoint && asMayWait()) {
         const AsWait wait(txn, pools.front(), AsAwaited::outputMountPoint, classes.front()->name);
         rc = PvrMountPoint::acquireAll(classes, true, mountPoints);
     }

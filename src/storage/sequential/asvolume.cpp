@@ -44,6 +44,12 @@ static SsRc defineVolume(tmTxnDesc* txn, const PoolVolume& volume, const VolumeR
     row.attributes = type->attributes();
     if (!request.location.empty()) row.location = request.location;
     if (const SsRc rc = asInsertVolume(txn, row)) return rc;
+    SsTxn* const part = ssGetTxnDesc(txn);
+    if (!part) return ssNoMemory;
+    part->atEnd([type, name = row.name](bool aborts) {
+        if (aborts) type->remove(name, false); // else the file could not be defined again
+    });
+    type->claim(row.name, row.id);
     return asNoteHistory(txn, VolHistType::stgNew, row);
 }
 
@@ -101,17 +107,27 @@ static bool isToGo(const SequentialVolume& old, VolumeAccess access)
     return old.access == VolumeAccess::readOnly && access == VolumeAccess::readWrite && old.hasErrors;
 }
 
+static bool isLeased(std::uint32_t volume)
+{
+    const std::vector<std::uint32_t> leased = ssListLeases();
+    return std::find(leased.begin(), leased.end(), volume) != leased.end();
+}
+
 static SsRc update(tmTxnDesc* txn, const PoolVolume& volume, const VolumeChange& change)
 {
     if (const SsRc rc = asClaim(txn, volume.id, false)) return rc;
+    if (asIsUsed(volume.id) || isLeased(volume.id)) return ssVolInUse;
     SequentialVolume row{volume.id};
     if (const SsRc rc = asLockVolume(txn, row, LockMode::exclusive)) return rc;
     const bool goes = isToGo(row, change.access);
     row.access = change.access;
     if (row.access == VolumeAccess::readWrite) row.hasErrors = 0;
     if (change.location) row.location = change.location->empty() ? std::nullopt : change.location;
+    if (!change.mediaDate.isNone()) row.mediaDate = change.mediaDate;
+    if (change.mediaState) row.mediaState = change.mediaState;
     const int updated = sequentialVolumes.update(txn, row, &SequentialVolume::access, &SequentialVolume::hasErrors,
-                                                 &SequentialVolume::location);
+                                                 &SequentialVolume::location, &SequentialVolume::mediaDate,
+                                                 &SequentialVolume::mediaState);
     if (const SsRc rc = ssTableRc(HERE, updated, DIAG_TB_UPDATE, sequentialVolumes)) return rc;
     if (goes) return ssVolDeleted;
     SsTxn* const part = ssGetTxnDesc(txn);

@@ -73,7 +73,7 @@ SsRc asStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, std::unique_
     if (!whole) return ssNoMemory;
     AsTxn& part = whole->partOf(pool);
     if (const SsRc rc = checkRoom(txn, part, pool, size)) return rc;
-    if (!whole->chosen.mountPoint.take()) return ssMountRefused;
+    if (!part.chosen.mountPoint.take()) return ssMountRefused;
     if (const SsRc rc = part.openOutput(pool, true)) return rc;
     output = std::make_unique<AsOutput>(txn, part, pool);
     return ssOk;

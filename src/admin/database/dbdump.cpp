@@ -1,0 +1,187 @@
+// XDUMP DB: a dump of the database while the server works. While it is written nobody may change the database, unless a
+// dump will do in which transactions are there in part.
+#include "admin/admchange.h"
+#include "admin/database/dbcommands.h"
+#include "admin/storage/storagecommands.h"
+#include "db/buf.h"
+#include "db/db.h"
+#include "db/dldump.h"
+#include "db/icvolhist.h"
+#include "kernel/pkthread.h"
+#include "messages/admin.h"
+#include "messages/export.h"
+#include "messages/log.h"
+
+static constexpr const char* commandName = "XDUMP DB";
+
+namespace
+{
+struct DumpStatus final : procStatus {
+    std::string text() override
+    {
+        return outGetMsgText(DL_DUMP_QUERY_STATUS, pages.load(), bitPages.load(), badPages.load(), rows.load(),
+                             std::to_string(bytes.load()));
+    }
+    void take(const DlDump& dump)
+    {
+        pages = dump.pagesRead;
+        badPages = dump.badPages;
+        bitPages = static_cast<std::uint32_t>(dump.written().counts.bitPages);
+        rows = static_cast<std::uint32_t>(dump.written().counts.rows);
+        bytes = dump.written().bytes;
+    }
+    std::atomic<std::uint32_t> pages{0}, bitPages{0}, badPages{0}, rows{0};
+};
+
+class Output final : public IcOutput // and the process's figures
+{
+public:
+    Output(AsSdOutput& stream, DumpStatus& status) : stream(stream, status), status(status) {}
+    bool write(std::span<const std::byte> data) override
+    {
+        if (dump) status.take(*dump);
+        return stream.write(data);
+    }
+    AdmProcessOutput stream;
+    const DlDump* dump = nullptr;
+
+private:
+    DumpStatus& status;
+};
+
+class Maintenance // nothing else works on the database as a whole
+{
+public:
+    explicit operator bool() const { return hasBegun; }
+    Maintenance() = default;
+    Maintenance(const Maintenance&) = delete;
+    Maintenance& operator=(const Maintenance&) = delete;
+    ~Maintenance()
+    {
+        if (hasBegun) dbEndMaintenance();
+    }
+
+private:
+    const bool hasBegun = dbBeginMaintenance();
+};
+
+struct Request {
+    AsSdVolumes volumes{};
+    bool isConsistent = true;
+};
+} // namespace
+
+// ---- The process ---------------------------------------------------------------------------------------------------
+
+static bool holdBack(std::optional<DbHold>& hold, const DumpStatus& status)
+{
+    outMsgf(DL_QUIESCE_TXN_START, commandName);
+    while (!hold.emplace()) {
+        hold.reset(); // who waits for it may be the one whom this waits for
+        if (status.isCancelled() || pkDelayThread(1000)) return false;
+        outMsgf(DL_QUIESCE_TXN_RETRY, commandName);
+    }
+    outMsgf(DL_QUIESCE_TXN_END, commandName);
+    return true;
+}
+
+static DumpRc write(const Request& wanted, DumpStatus& status, AsSdOutput& stream)
+{
+    std::optional<DbHold> hold;
+    if (wanted.isConsistent && !holdBack(hold, status)) return dumpCancelled;
+    outMsgf(DL_DB_CHECKPOINT_START, commandName);
+    bufFullFlush();
+    outMsgf(DL_DB_CHECKPOINT_END, commandName);
+    Output output(stream, status);
+    DlDump dump(output, commandName, wanted.isConsistent);
+    output.dump = &dump;
+    const bool isWritten = dump.writePages();
+    hold.reset();
+    if (wanted.isConsistent) outMsgf(DL_RESTART_TXNS, commandName);
+    dlReportDumpCounts(dump);
+    if (isWritten && !status.isCancelled()) return dump.badPages > 0 ? dumpIncomplete : dumpOk;
+    if (status.isCancelled()) return dumpCancelled;
+    outMsgf(DL_WRITE_ERROR, commandName, output.stream.rc);
+    return dumpStreamFailed;
+}
+
+// From then on they belong to the history, which also says when they can be given up.
+static void noteVolumes(const std::string& deviceClass, const std::vector<std::string>& volumes)
+{
+    tmTxn txn(HERE);
+    VolHistRow entry;
+    entry.time = static_cast<std::uint32_t>(DateToTime(LocalDate()));
+    entry.type = VolHistType::dbDump;
+    entry.deviceClass = deviceClass;
+    bool areNoted = static_cast<bool>(txn);
+    for (const std::string& volume : volumes) {
+        entry.sequence++;
+        entry.volume = volume;
+        outMsgf(DL_DUMP_VOL_USED, commandName, static_cast<int>(entry.sequence), volume);
+        areNoted = areNoted && icInsertVolHist(txn, entry) == tbOk;
+    }
+    if (!areNoted || txn.end() != tmOk) outMsgf(DL_DUMP_VOL_TXN_ERROR, commandName);
+}
+
+static DumpRc dump(const Request& wanted, DumpStatus& status)
+{
+    const DlDumpId id{static_cast<std::uint32_t>(DateToTime(LocalDate())), dbGetInstallId(), icGetLogMode()};
+    AsSdOutput stream(wanted.volumes, dlPutVolumeHeader(id));
+    if (const SsRc rc = stream.open()) {
+        outMsgf(DL_OPEN_ERROR, commandName, rc);
+        return dumpStreamFailed;
+    }
+    const DumpRc rc = write(wanted, status, stream);
+    if (rc != dumpOk && rc != dumpIncomplete) return rc;
+    if (const SsRc closed = stream.close()) {
+        outMsgf(DL_WRITE_ERROR, commandName, closed);
+        return dumpStreamFailed;
+    }
+    stream.keep();
+    noteVolumes(wanted.volumes.devClass->name, stream.volumes());
+    return rc;
+}
+
+static bool work(const Request& wanted, DumpStatus& status)
+{
+    const auto process = static_cast<int>(pkGetThreadContext().process);
+    const DumpRc rc = dump(wanted, status);
+    if (rc == dumpOk)
+        outMsgf(DL_DUMP_ENDED_PROC, commandName, process);
+    else if (rc == dumpCancelled)
+        outMsgf(DL_DUMP_CANCELLED_PROC, commandName, process);
+    else
+        outMsgf(DL_DUMP_ERROR_PROC, commandName, process, rc);
+    return rc == dumpOk;
+}
+
+// ---- The command ---------------------------------------------------------------------------------------------------
+
+static AdmRc dumpDatabase(admCmdDesc& cmd)
+{
+    Request wanted;
+    std::string className;
+    if (const AdmRc rc = admOperands(cmd, 0, {},
+                                     {{"CONSISTENT", 1, aYesNo(wanted.isConsistent)},
+                                      {"DEVCLASS", 3, aName(className, ssLongestName), ADM_INV_DEVCLASS_NAME},
+                                      {"VOLUMENAMES", 3, admVolumeList(wanted.volumes.names), ADM_INV_VOLUME_NAME},
+                                      {"SCRATCH", 1, aYesNo(wanted.volumes.takesScratch), XI_INV_SCRATCH}}))
+        return rc;
+    if (className == "DISK") return admRefuse(cmd, RC_SYNTAX, XI_DEVCLASS_DISK);
+    if (const AdmRc rc = admFindBackupClass(cmd, className, wanted.volumes.devClass)) return rc;
+    if (!wanted.volumes.takesScratch && wanted.volumes.names.empty())
+        return admRefuse(cmd, RC_SYNTAX, XI_VOLNAME_NOSCRATCH);
+    wanted.volumes.ending = ".DMP";
+    wanted.volumes.hasDatabase = !wanted.isConsistent; // nothing can be changed in it meanwhile
+    const auto reserved = std::make_shared<Maintenance>();
+    if (!*reserved) return admRefuse(cmd, RC_SYNTAX, ADM_DBOP_IN_PROGRESS);
+    const auto run = [wanted, reserved](procStatus& own) { return work(wanted, static_cast<DumpStatus&>(own)); };
+    ProcessNumber process = 0;
+    if (procBeginProcess(commandName, std::make_shared<DumpStatus>(), run, &process) != procOk)
+        return admRefuse(cmd, RC_ERROR, XI_PROCESS_NOT_STARTED);
+    outTextf(cmd.out, XI_PROCESS_STARTED, cmd.name, static_cast<int>(process));
+    return RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {{"XDUMP DB", dumpDatabase}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

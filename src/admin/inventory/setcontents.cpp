@@ -1,0 +1,176 @@
+// What is in a backup set: QUERY BACKUPSETCONTENTS reads the part of one node, SHOW VERIFYBKSET all of it.
+#include "admin/admchange.h"
+#include "admin/admquery.h"
+#include "admin/inventory/fsnames.h"
+#include "admin/inventory/setselection.h"
+#include "bitfile/bfgenset.h"
+#include "inventory/imlock.h"
+#include "messages/admin.h"
+#include "messages/bitfile.h"
+#include "messages/command.h"
+#include "messages/output.h"
+#include "output/displayname.h"
+#include "output/stream.h"
+
+// Until the transaction ends nobody deletes the set.
+static AdmRc findSet(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name, std::optional<std::uint8_t> data,
+                     AdmFoundSet& found)
+{
+    const auto node = nodeDirectory.find(found.node);
+    if (!node) return admRefuse(cmd, RC_NOTFOUND, ADM_NODE_NOT_DEFINED, found.node);
+    if (const AdmRc rc = admDemandPolicy(cmd, node->domain)) return rc;
+    if (!txn) return admReply(cmd, admNoMemory);
+    ImRc rc = ImLockObjSet(txn, name, LockMode::shared);
+    if (!rc) rc = imGetObjectSetAttrs(txn, node->id, ImObject::objectSet, name, data, found.set);
+    if (rc == imNotFound) rc = imGetObjectSetAttrs(txn, node->id, ImObject::objectSetDifference, name, data, found.set);
+    if (!rc) rc = imGetObjectSetVolumes(txn, found.set, found.volumes);
+    if (rc) return rc == imNotFound ? admNothingFits(cmd) : admReplyIm(cmd, rc);
+    const std::string& className = found.volumes.deviceClass;
+    return pvrFindDevClass(className) ? RC_OK : admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_NOT_DEFINED, className);
+}
+
+static BfSetInput inputOf(const AdmFoundSet& found)
+{
+    return {pvrFindDevClass(found.volumes.deviceClass), found.volumes.names, imStreamOf(found.set).set};
+}
+
+static AdmRc tellReading(const admCmdDesc& cmd, SsRc rc)
+{
+    switch (rc) {
+    case ssOk:
+        return RC_OK;
+    case ssPastEnd:
+        return admRefuse(cmd, RC_ERROR, BF_VOLUMES_EXHAUSTED_BITFILE);
+    case ssNoMountPoint:
+        return admRefuse(cmd, RC_NOTAVAILABLE, BF_MP_NOT_GRANTED_BITFILE);
+    case ssUnavailable:
+        return admRefuse(cmd, RC_NOTAVAILABLE, BF_MEDIA_INACCESSIBLE_BITFILE);
+    case ssVolInUse:
+        return admRefuse(cmd, RC_INUSE, BF_VOLUME_IN_USE_BITFILE);
+    default:
+        return admRefuse(cmd, RC_IOERROR, BF_INPUT_ERROR_BITFILE);
+    }
+}
+
+// ---- QUERY BACKUPSETCONTENTS ---------------------------------------------------------------------------------------
+
+namespace
+{
+struct SetFile {
+    std::string node{}, filespace{}, name{};
+};
+} // namespace
+
+static constexpr AdmColumn<SetFile> fileColumns[] = {
+    {{HD_NODE_NAME, 24, alignLeft, 700}, inAll, [](const SetFile& f) -> Cell { return f.node; }},
+    {{HD_FILESPACE_NAME, 10, alignLeft, 200}, inAll, [](const SetFile& f) -> Cell { return f.filespace; }},
+    {{HD_CLIENTFILE_NAME, 42, alignLeft, 960}, inAll, [](const SetFile& f) -> Cell { return f.name; }}};
+
+static SetFile fileOf(const Verb& entry)
+{
+    namespace V = vb::ObjectInsNorm;
+    return {std::string(entry[V::node]), outDisplayName(entry[V::filespace]),
+            outDisplayName(entry[V::hl]) + outDisplayName(entry[V::ll])};
+}
+
+static bool isFile(const Verb& entry) // and not only what is said of one that the node had no longer
+{
+    namespace V = vb::ObjectInsNorm;
+    static constexpr std::uint8_t filespaceRecord = 8;
+    return entry.code() == VB_ObjectInsNorm && entry[V::objType] != filespaceRecord &&
+           entry[V::state] != static_cast<std::uint8_t>(ImState::inactive);
+}
+
+// A file is listed when all of it has been read and found as it was written.
+static SsRc listFiles(BfSetInput& input, const ImSetStream& stream, AdmTable<SetFile>& table)
+{
+    std::vector<std::byte> bytes;
+    if (SsRc rc = input.open(bfTakeSetPlace(stream.place))) return rc;
+    if (SsRc rc = input.find(stream.part, bytes)) return rc;
+    std::optional<SetFile> file;
+    for (;;) {
+        if (SsRc rc = input.next(bytes)) return rc;
+        const Verb verb(bytes);
+        if (verb.code() == VB_ObjectSetTOCIndex) return ssOk;
+        if (isFile(verb)) file = fileOf(verb);
+        if (verb.code() != VB_EndFramedData) continue;
+        const bool isWhole = file && verb[vb::EndFramedData::status] != bfSetObjectCut;
+        if (isWhole && !table.put(*file)) return ssOk;
+        file.reset();
+    }
+}
+
+static AdmRc queryContents(admCmdDesc& cmd)
+{
+    AdmFoundSet found;
+    std::string name;
+    std::uint8_t data = 1;
+    const AdmValue aType = aWord<std::uint8_t>(data, {{"FILE", 4, 1}, {"IMAGE", 5, 2}, {"APPL", 4, 3}});
+    if (const AdmRc rc = admOperands(cmd, 2, {aName(found.node), aName(name, admLongestSetName)},
+                                     {{"DATATYPE", 5, aType, ADM_INV_ARG_VALUE}}))
+        return rc;
+    tmTxn txn(HERE);
+    if (const AdmRc rc = findSet(cmd, txn, name, data, found)) return rc;
+    BfSetInput input = inputOf(found);
+    SsRc read;
+    {
+        AdmTable<SetFile> table(cmd, fileColumns, AdmFormat::standard);
+        read = listFiles(input, imStreamOf(found.set), table);
+    }
+    return tellReading(cmd, read);
+}
+
+// ---- SHOW commands -------------------------------------------------------------------------------------------------
+
+static void showRecord(outStreamDesc* out, const AdmFoundSet& found)
+{
+    const ArchiveObject& set = found.set;
+    const ImSetStream stream = imStreamOf(set);
+    const BfSetPlace place = bfTakeSetPlace(stream.place);
+    outPrintf(out, "Node name         :  %s~", found.node.c_str());
+    outPrintf(out, "BackupSet name    :  %s~", outDisplayName(set.high).c_str());
+    outPrintf(out, "Object id         :  %llu~", static_cast<unsigned long long>(set.id));
+    outPrintf(out, "Set, part         :  %llu, %llu~", static_cast<unsigned long long>(stream.set),
+              static_cast<unsigned long long>(stream.part));
+    outPrintf(out, "Begins on volume  :  %u, offset %u~", place.at.volume + 1, place.at.offset);
+    outPrintf(out, "Device Class name :  %s~", found.volumes.deviceClass.c_str());
+    for (const std::string& volume : found.volumes.names) outPrintf(out, "Volume name       :  %s~", volume.c_str());
+}
+
+static SsRc countVerbs(BfSetInput& input, std::map<std::uint32_t, unsigned>& counts)
+{
+    std::vector<std::byte> bytes;
+    SsRc rc = input.open();
+    bool isBetweenNodes = false;
+    while (!rc && !(rc = input.next(bytes))) {
+        const std::uint32_t code = Verb(bytes).code();
+        isBetweenNodes = code == VB_ObjectSetTOCIndex;
+        counts[code]++;
+    }
+    return rc == ssPastEnd && isBetweenNodes ? ssOk : rc; // all of it
+}
+
+template <bool readsIt> static AdmRc showSet(admCmdDesc& cmd)
+{
+    AdmFoundSet found;
+    std::string name;
+    if (const AdmRc rc = admOperands(cmd, 2, {aName(found.node), aName(name, admLongestSetName)})) return rc;
+    tmTxn txn(HERE);
+    if (const AdmRc rc = findSet(cmd, txn, name, {}, found)) return rc;
+    showRecord(cmd.out, found);
+    if (!readsIt) return RC_OK;
+    BfSetInput input = inputOf(found);
+    std::map<std::uint32_t, unsigned> counts;
+    const SsRc rc = countVerbs(input, counts);
+    outPrintf(cmd.out, "Number of objSetInsNorm verbs  : %u~", counts[VB_ObjectSetInsNorm]);
+    outPrintf(cmd.out, "Number of objInsNorm verbs     : %u~", counts[VB_ObjectInsNorm]);
+    outPrintf(cmd.out, "Number of framedData verbs     : %u~", counts[VB_FramedData]);
+    outPrintf(cmd.out, "Number of endFramedData verbs  : %u~", counts[VB_EndFramedData]);
+    outPrintf(cmd.out, "Number of objSetTOCIndex verbs : %u~", counts[VB_ObjectSetTOCIndex]);
+    return tellReading(cmd, rc);
+}
+
+static constexpr AdmCommandRow rows[] = {{"QUERY BACKUPSETCONTENTS", queryContents},
+                                         {"SHOW BACKUPSET", showSet<false>},
+                                         {"SHOW VERIFYBKSET", showSet<true>}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

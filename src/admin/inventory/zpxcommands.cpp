@@ -1,0 +1,132 @@
+// CONVERT ZPXFILESPACE: the file names of mainframe nodes from EBCDIC to ASCII. The nodes are locked until that is
+// done, also when it is interrupted: their clients would not find their files, and store them anew.
+#include "admin/admchange.h"
+#include "admin/admnames.h"
+#include "admin/inventory/fsnames.h"
+#include "command/admlock.h"
+#include "command/admnode.h"
+#include "inventory/imzpx.h"
+#include "kernel/pattern.h"
+#include "kernel/process.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "output/displayname.h"
+#include "output/stream.h"
+#include "session/smcancel.h"
+#include "session/smview.h"
+
+namespace
+{
+struct ZpxConversion {
+    std::vector<Node> nodes{};
+    std::vector<std::string> patterns{}; // of filespaces
+    std::string fsType = "YTB";
+    bool continues = false;
+
+    bool run(procStatus& status) const;
+
+private:
+    bool findFilespaces(ImZpxFilespaces& found) const;
+    bool setLocks(bool locks) const;
+    void cancelSessions() const;
+};
+
+struct ConversionStatus : procStatus {
+    std::string text() override
+    {
+        return (isCancelled() ? "Conversion process canceled: " : "Conversion in progress: ") +
+               std::to_string(items.load()) + " number of objects converted.";
+    }
+};
+} // namespace
+
+bool ZpxConversion::findFilespaces(ImZpxFilespaces& found) const
+{
+    const tmTxn txn(HERE);
+    int rc = txn ? tbOk : tbNoMemory;
+    for (const Node& node : nodes) {
+        if (rc) return false;
+        for (const Filespace& fs : filespaces.scan(txn, rc, node.id)) {
+            const std::string name = outDisplayName(fs.name);
+            const bool fits = std::any_of(patterns.begin(), patterns.end(),
+                                          [&name](const auto& pattern) { return MatchPattern(name, pattern); });
+            if (fits && fs.type == fsType && !imIsFsBeingDeleted(node.id, fs.id)) found.emplace(node.id, fs.id);
+        }
+    }
+    return !rc;
+}
+
+// Only those that a conversion has locked itself are unlocked by it, which a mark tells.
+bool ZpxConversion::setLocks(bool locks) const
+{
+    tmTxn txn(HERE);
+    if (!txn) return false;
+    for (Node node : nodes) {
+        FsConversion mark{"IMCSLOCK." + node.name};
+        if (admLockNode(txn, node.name, node)) return false;
+        const int found = fsConversions.fetch(txn, mark);
+        if (found && found != tbNotFound) return false;
+        if (locks ? node.isLocked : found != tbOk) continue;
+        node.isLocked = locks;
+        if (admUpdateNode(txn, node, &Node::isLocked)) return false;
+        if (const int rc = locks ? fsConversions.insert(txn, mark) : fsConversions.remove(txn, mark); rc) return false;
+    }
+    return txn.end() == tmOk;
+}
+
+// One that ends by itself meanwhile is as good as cancelled.
+void ZpxConversion::cancelSessions() const
+{
+    for (const Session& sess : smSessions()) {
+        const std::string client = smGetWho(*sess).client;
+        if (std::any_of(nodes.begin(), nodes.end(), [&client](const Node& node) { return node.name == client; }))
+            smCancelSessionPtr(*sess);
+    }
+}
+
+bool ZpxConversion::run(procStatus& status) const
+{
+    ImZpxFilespaces found;
+    if (!setLocks(true)) return false;
+    cancelSessions();
+    const ImRc rc = findFilespaces(found) ? imConvertZpxNames(found, continues, status) : imInternal;
+    const auto count = static_cast<unsigned long long>(status.items);
+    if (rc == imCancelled) outPrintf(nullptr, "CONVERT ZPXFILESPACE canceled.~");
+    if (rc && rc != imCancelled)
+        outPrintf(nullptr,
+                  "CONVERT ZPXFILESPACE terminated before completion due to transaction failure: %llu objects "
+                  "converted.~",
+                  count);
+    return !rc && setLocks(false);
+}
+
+static AdmRc convertFilespaces(admCmdDesc& cmd)
+{
+    ZpxConversion wanted;
+    std::string nodePattern = "*", fsPatterns = "*", platform = "ZPXOS";
+    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(nodePattern), aText(fsPatterns, imLongestFsName)},
+                                     {{"PLATFORM", 4, aText(platform, SIZE_MAX)},
+                                      {"FILESPACETYPE", 5, aText(wanted.fsType, imLongestFsType)},
+                                      {"CONTINUE", 4, aYesNo(wanted.continues)}}))
+        return rc;
+    for (std::string_view rest(fsPatterns), item; strNextCommaItem(rest, item);)
+        wanted.patterns.push_back(EncodePattern(item));
+    admForEach(nodeDirectory, admNames(nodePattern), [&](const Node& node) {
+        if (node.platform == platform) wanted.nodes.push_back(node);
+        return true;
+    });
+    if (wanted.nodes.empty()) return admNothingFits(cmd);
+    if (procIsRunning(cmd.name)) {
+        outPrintf(cmd.out, "ZPX filespace conversion thread is already processing - another process cannot be started "
+                           "until the current process completes or is cancelled.~");
+        return RC_ERROR;
+    }
+    const auto status = std::make_shared<ConversionStatus>();
+    status->countsItems = true;
+    const auto work = [wanted](procStatus& own) { return wanted.run(own); };
+    return procBeginProcess(cmd.name, status, work) ? admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD) : RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {{"CONVERT ZPXFILESPACE", convertFilespaces}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

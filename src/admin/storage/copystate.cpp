@@ -1,0 +1,130 @@
+// QUERY STGPOOLNOCOPIED and RESET BACKUPOPTIMIZATION: what lies on a volume and would be lost with it, since no copy
+// pool has it, and how far the backup of its pool passes over it.
+#include "admin/storage/storagecommands.h"
+#include "bitfile/bfbackup.h"
+#include "bitfile/bfcopy.h"
+#include "bitfile/bfquery.h"
+#include "messages/admin.h"
+#include "messages/output.h"
+#include "output/stream.h"
+
+static constexpr const char* line = "+-------------------------------------------+";
+
+static Cell size(std::uint64_t bytes)
+{
+    static constexpr std::uint64_t megabyte = 1 << 20;
+    return bytes < megabyte ? Cell(bytes) : Cell::list({Cell(static_cast<double>(bytes) / megabyte, 2), RESP_MBYTES});
+}
+
+static int showSegments(tmTxnDesc* txn, const PoolVolume& volume, const BfContent& bitfile,
+                        std::optional<OutputTable>& table, outStreamDesc* out)
+{
+    static constexpr std::uint32_t thisServer = 0;
+    static constexpr Column columns[] = {{"POOLID", 6, alignRight},  {"SRVID", 6, alignRight}, {"BFID", 12, alignRight},
+                                         {"SEGNUM", 6, alignRight},  {"VOLID", 6, alignRight}, {"START", 6, alignRight},
+                                         {"SEGSIZE", 12, alignRight}};
+    const bool isDisk = volume.strategy == Strategy::disk;
+    if (!table) table.emplace(out, columns);
+    int rc;
+    for (const BitfileSegment& one :
+         (isDisk ? diskFileSegments : sequentialFileSegments).scan(txn, rc, volume.pool, thisServer, bitfile.id))
+        table->row(one.pool, one.server, one.id,
+                   isDisk ? "" : std::to_string(one.number + 1) + "/" + std::to_string(bitfile.segments), one.volume,
+                   one.start, size(one.size));
+    return rc;
+}
+
+namespace
+{
+struct Optimization { // the place on a volume before which the backup to a copy pool finds nothing to do
+    std::uint32_t volume = 0;
+    std::int32_t copyPool = 0;
+    std::uint32_t start = 0, offset = 0;
+};
+const Table<Optimization> optimizations{
+    "AF.Backup.Optimization",
+    2,
+    {&Optimization::volume, &Optimization::copyPool, &Optimization::start, &Optimization::offset},
+    0,
+    false}; // it is the backup's table
+} // namespace
+
+static AdmRc showOptimization(const admCmdDesc& cmd, tmTxnDesc* txn, std::uint32_t volume)
+{
+    static constexpr Column columns[] = {
+        {"VOLID", 6, alignRight}, {"COPYPOOLID", 6, alignRight}, {"START", 6, alignRight}, {"OFFSET", 6, alignRight}};
+    std::optional<OutputTable> table;
+    int rc;
+    for (const Optimization& row : optimizations.scan(txn, rc, volume)) {
+        if (!table) table.emplace(cmd.out, columns);
+        table->row(row.volume, row.copyPool, row.start, row.offset);
+    }
+    return admReply(cmd, admAnswerOfTable(rc));
+}
+
+static AdmRc queryNotCopied(admCmdDesc& cmd)
+{
+    std::string name;
+    PoolVolume volume;
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(name, SIZE_MAX)})) return rc;
+    tmTxn txn(HERE);
+    if (const AdmRc rc = ssFindVolume(cmd, txn, name, volume)) return rc;
+    outPrintf(cmd.out, "~%s~ AFSG for volume '%s' with COPIED=NO~%s~", line, name.c_str(), line);
+    unsigned copied = 0, notCopied = 0;
+    {
+        std::optional<OutputTable> table;
+        BfContents contents(txn, volume.id);
+        BfContent bitfile;
+        BfRc rc;
+        while (!(rc = contents.next(bitfile))) {
+            bool is = false;
+            if (const BfRc asked = bfIsCopied(txn, bitfile.id, is)) return bfReply(cmd, asked);
+            (is ? copied : notCopied)++;
+            if (is) continue;
+            if (const int shown = showSegments(txn, volume, bitfile, table, cmd.out))
+                return admReply(cmd, admAnswerOfTable(shown));
+            if (table->isCancelled()) return RC_OK;
+        }
+        if (rc != bfNotFound) return bfReply(cmd, rc);
+    }
+    if (!notCopied) {
+        outPrintf(cmd.out, "No bitfiles not in copy storage pools found for volume %s.~", name.c_str());
+        return RC_NOTFOUND;
+    }
+    outPrintf(cmd.out, "~%s~    COPIED COUNT: %u~ NOTCOPIED COUNT: %u~%s~", line, copied, notCopied, line);
+    return showOptimization(cmd, txn, volume.id);
+}
+
+// ---- RESET BACKUPOPTIMIZATION --------------------------------------------------------------------------------------
+
+static AdmRc checkVolume(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolume& volume)
+{
+    if (const AdmRc rc = admDemandStorage(cmd, ssPoolName(txn, volume.pool))) return rc;
+    if (volume.strategy != Strategy::sequential) return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, volume.name);
+    if (poolTypeOf(volume.pool) == PoolType::primary) return RC_OK;
+    return admRefuse(cmd, RC_SYNTAX, ADM_VOL_NOT_IN_PRIMARYPOOL, volume.name);
+}
+
+static AdmRc resetOptimization(admCmdDesc& cmd)
+{
+    std::string name;
+    StoragePool copyPool;
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(name, SIZE_MAX)},
+                                     {{"STGPOOL", 3, aName(copyPool.name, ssLongestName), ADM_INV_STGPOOL_NAME}}))
+        return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        PoolVolume volume;
+        if (const AdmRc rc = ssFindVolume(cmd, change, name, volume)) return rc;
+        if (const AdmRc rc = checkVolume(cmd, change, volume)) return rc;
+        if (!copyPool.name.empty()) {
+            if (const AdmRc rc = ssFindPool(cmd, change, copyPool)) return rc;
+            if (poolTypeOf(copyPool.id) != PoolType::copy)
+                return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_VALID, copyPool.name, "copy");
+        }
+        return bfReply(cmd, bfResetBackupOptimization(change, volume.id, copyPool.id));
+    });
+}
+
+static constexpr AdmCommandRow rows[] = {{"QUERY STGPOOLNOCOPIED", queryNotCopied},
+                                         {"RESET BACKUPOPTIMIZATION", resetOptimization}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

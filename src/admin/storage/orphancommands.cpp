@@ -1,0 +1,92 @@
+// REPAIR ORPHANS, a command of the service: it takes away copies that nobody needs, or only lists them.
+#include "admin/storage/storagecommands.h"
+#include "bitfile/bforphans.h"
+#include "kernel/options.h"
+#include "kernel/process.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "output/format.h"
+#include "output/stream.h"
+#include "platform/mutex.h"
+
+namespace
+{
+class OrphanRepair final : public procStatus
+{
+public:
+    explicit OrphanRepair(bool repairs)
+    {
+        search.repairs = repairs;
+        search.mustEnd = [this] { return isCancelled(); };
+    }
+    std::string text() override { return "Copies without an owner: " + std::to_string(search.removed) + "."; }
+    bool run();
+
+private:
+    BfOrphanSearch search;
+};
+} // namespace
+static constexpr const char* processName = "REPAIR ORPHANS";
+
+bool OrphanRepair::run()
+{
+    outPrintf(nullptr, "Repair Orphans began at %s.~", DateTimeStr(LocalDate()).c_str());
+    const BfRc rc = bfRepairOrphans(search);
+    const std::string now = DateTimeStr(LocalDate());
+    if (rc == bfCancelled) outPrintf(nullptr, "Repair Orphans cancelled at %s.~", now.c_str());
+    if (rc && rc != bfCancelled) outPrintf(nullptr, "Repair Orphans aborting due to error %d.~", rc);
+    outPrintf(nullptr, "Repair Orphans exit at %s, %u rows %s.~", now.c_str(), search.removed.load(),
+              search.repairs ? "deleted" : "to be deleted");
+    return rc == bfOk;
+}
+
+// ---- The command ---------------------------------------------------------------------------------------------------
+
+static AdmRc begin(const admCmdDesc& cmd, bool repairs)
+{
+    const auto repair = std::make_shared<OrphanRepair>(repairs);
+    const auto work = [repair](procStatus&) { return repair->run(); };
+    return procBeginProcess(processName, repair, work) ? admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD) : RC_OK;
+}
+
+static AdmRc end(const admCmdDesc& cmd)
+{
+    bool isRunning = false;
+    for (procInfo process; procNextInfo(process.number + 1, process);)
+        if (process.name == processName && procCancelProcess(process.number) == procOk) isRunning = true;
+    outPrintf(cmd.out, isRunning ? "Repair Orphans requested to cancel.~" : "Repair Orphans not running.~");
+    return RC_OK;
+}
+
+static AdmRc reset(const admCmdDesc& cmd)
+{
+    std::uint64_t last = 0;
+    if (const BfRc rc = bfResetOrphans(last)) return bfReply(cmd, rc);
+    outPrintf(cmd.out, "Repair Orphans: Resetting restart from %u.%u to 0.0.~", static_cast<std::uint32_t>(last >> 32),
+              static_cast<std::uint32_t>(last));
+    return RC_OK;
+}
+
+static AdmRc repairOrphans(admCmdDesc& cmd)
+{
+    enum class Action { repair, scan, reset, end } action{};
+    if (cmd.administrator != serverConsole && cmd.administrator != options.serviceAdministrator.get())
+        return admRefuse(cmd, RC_UNKNOWN, ADM_UNKNOWN_CMD);
+    if (const AdmRc rc = admOperands(cmd, 1,
+                                     {aWord<Action>(action, {{"REPAIR", 6, Action::repair},
+                                                             {"SCAN", 4, Action::scan},
+                                                             {"RESET", 5, Action::reset},
+                                                             {"END", 3, Action::end}})}))
+        return rc;
+    static pkMutex mutex("&repairOrphans->mutex"); // one at a time
+    const Locked lock(mutex);
+    if (action == Action::end) return end(cmd);
+    if (procIsRunning(processName)) {
+        outPrintf(cmd.out, "Repair Orphans already in progress.~");
+        return action == Action::reset ? RC_ERROR : RC_OK;
+    }
+    return action == Action::reset ? reset(cmd) : begin(cmd, action == Action::repair);
+}
+
+static constexpr AdmCommandRow rows[] = {{"REPAIR ORPHANS", repairOrphans}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,65 @@
+// RECREATE BITVECTORS: disk volumes whose maps of free blocks are lost get new ones. A repair like this is for servers
+// that must go on working; the start mode AUDITDB compares all maps with what lies on the volumes.
+#include "admin/storage/storagecommands.h"
+#include "kernel/process.h"
+#include "messages/admin.h"
+#include "output/outmsg.h"
+#include "storage/disk/ds.h"
+
+namespace
+{
+class MapRepair final : public procStatus
+{
+public:
+    std::string text() override
+    {
+        return "Recreate bitvectors in progress.  " + std::to_string(checked) + " bit vectors checked, " +
+               std::to_string(items) + " bit vectors fixed.";
+    }
+    bool run(const std::vector<PoolVolume>& volumes);
+
+private:
+    std::atomic<std::uint32_t> checked{0};
+};
+} // namespace
+
+bool MapRepair::run(const std::vector<PoolVolume>& volumes)
+{
+    bool isDone = true;
+    for (const PoolVolume& volume : volumes) {
+        if (isCancelled()) return false;
+        bool isMissing = false;
+        const SsRc rc = dsRecreateMap(volume.id, isMissing);
+        if (rc == ssNoVol) continue; // gone meanwhile
+        checked++;
+        if (rc) outDiagf(HERE, "The free map of volume %s is not mended, result %d.", volume.name.c_str(), rc);
+        if (rc) isDone = false;
+        if (!rc && isMissing) items++;
+    }
+    return isDone;
+}
+
+static AdmRc recreateMaps(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    std::vector<PoolVolume> volumes;
+    {
+        int rc;
+        tmTxn txn(HERE);
+        if (!txn) return admReply(cmd, admNoMemory);
+        for (const PoolVolume& volume : poolVolumes.scan(txn, rc))
+            if (volume.strategy == Strategy::disk) volumes.push_back(volume);
+        if (rc) return admReply(cmd, admAnswerOfTable(rc));
+    }
+    const auto repair = std::make_shared<MapRepair>();
+    repair->countsItems = true;
+    const auto work = [repair, volumes = std::move(volumes)](procStatus&) { return repair->run(volumes); };
+    ProcessNumber number = 0;
+    if (procBeginProcess("RECREATE BITVECTORS", repair, work, &number))
+        return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
+    outPrintf(cmd.out, "%s: Recreate Bitvectors started as process %u.~", cmd.name.c_str(), number);
+    return RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {{"RECREATE BITVECTORS", recreateMaps}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

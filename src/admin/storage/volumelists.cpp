@@ -1,0 +1,222 @@
+// GENERATE VOLUMELIST: which tapes and the like hold objects of the range that SET OBJECTRANGE has chosen. A process
+// looks for them; it lists them in the server's log, or makes a command for each out of a text.
+#include <algorithm>
+
+#include "admin/storage/storagecommands.h"
+#include "bitfile/bfquery.h"
+#include "inventory/im.h"
+#include "kernel/paths.h"
+#include "kernel/process.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/drm.h"
+#include "messages/export.h"
+#include "output/format.h"
+#include "platform/file.h"
+
+namespace
+{
+struct Wanted {
+    std::string volume = "*", pool = "*";
+    std::optional<PoolType> type = PoolType::primary; // none: any
+    bool makesCommands = false;
+    std::string command{};             // with &VOL in the place of the name
+    std::optional<std::string> file{}; // for the commands; empty: they go to the log as well
+    ObjectRange range{};
+};
+
+class VolumeSearch final : public procStatus
+{
+public:
+    VolumeSearch(const admCmdDesc& cmd, Wanted wanted) : cmd(cmd), wanted(std::move(wanted)) { countsItems = true; }
+    std::string text() override { return "Number of matching volumes found: " + std::to_string(items) + "."; }
+    bool run();
+
+private:
+    BfRc choose(const std::vector<VolumeView>& candidates, std::vector<std::string>& volumes);
+    BfRc hasObject(std::uint32_t volume, bool& has) const;
+    bool writeCommands(const std::vector<std::string>& volumes) const;
+
+    const admCmdDesc cmd; // its session may be gone
+    const Wanted wanted;
+};
+} // namespace
+
+// ---- Commands ------------------------------------------------------------------------------------------------------
+
+static constexpr std::size_t longestLine = 255, longestCommand = 1500;
+
+static std::string replaceName(std::string_view text, const std::string& volume)
+{
+    struct Variable {
+        std::string_view name;
+        std::string value;
+    };
+    const std::string name = volume.find(' ') == volume.npos ? volume : '"' + volume + '"';
+    // Only offsite media have the first and the last of them.
+    const Variable variables[] = {{"&VOLDSN", "&VOLDSN"}, {"&VOL", name}, {"&NL", "\n"}, {"&LOC", "&LOC"}};
+    std::string made;
+    while (!text.empty()) {
+        const auto fits = [text](const Variable& one) {
+            return text.starts_with(one.name) || text.starts_with(strLower(one.name));
+        };
+        const auto variable = std::find_if(std::begin(variables), std::end(variables), fits);
+        const bool isNone = variable == std::end(variables);
+        made += isNone ? std::string(1, text.front()) : variable->value;
+        text.remove_prefix(isNone ? 1 : variable->name.size());
+    }
+    return made;
+}
+
+// A line that is too long goes on in the next one, unless the text says itself where its lines end. The length that was
+// not allowed, or 0.
+static std::size_t addCommand(std::string_view text, const std::string& volume, std::string& lines)
+{
+    const std::string made = replaceName(text, volume);
+    if (made.size() > longestCommand) return longestCommand;
+    const bool hasLines = made.find('\n') != made.npos;
+    for (std::string_view rest = made; !rest.empty();) {
+        const std::size_t end = std::min(rest.find('\n'), rest.size());
+        if (hasLines && end > longestLine) return longestLine;
+        const bool goesOn = end > longestLine;
+        const std::string_view line = rest.substr(0, goesOn ? longestLine - 1 : end);
+        lines.append(line).append(goesOn ? "+\n" : "\n");
+        rest.remove_prefix(std::min(line.size() + !goesOn, rest.size()));
+    }
+    return 0;
+}
+
+// All of them or none: half a list could be taken for a whole one.
+bool VolumeSearch::writeCommands(const std::vector<std::string>& volumes) const
+{
+    std::string lines;
+    for (const std::string& volume : volumes)
+        if (const std::size_t limit = addCommand(wanted.command, volume, lines)) {
+            outMsgf(DRM_ORM_CMD_TOO_LONG, cmd.name, static_cast<int>(limit), volume);
+            return false;
+        }
+    if (wanted.file->empty()) {
+        outWriteText(nullptr, lines);
+        return true;
+    }
+    if (fileReplace(psInInstance(*wanted.file), lines)) {
+        outMsgf(DRM_CMD_FILE_OPEN_ERROR, cmd.name, *wanted.file);
+        return false;
+    }
+    outMsgf(DRM_ORM_CMD_WRITTEN, cmd.name, *wanted.file);
+    return true;
+}
+
+// ---- The search ----------------------------------------------------------------------------------------------------
+
+BfRc VolumeSearch::hasObject(std::uint32_t volume, bool& has) const
+{
+    const ObjectRange& range = wanted.range;
+    tmTxn txn(HERE);
+    if (!txn) return bfNoMemory;
+    BfContents contents(txn, volume);
+    for (BfContent bitfile; !has && !isCancelled();) {
+        std::vector<std::uint64_t> objects;
+        if (const BfRc rc = contents.next(bitfile)) return rc == bfNotFound ? bfOk : rc;
+        const BfRc rc = bfResolveSuperBitfile(txn, bitfile.id, objects);
+        if (rc && rc != bfNotFound) return rc;
+        has = std::any_of(objects.begin(), objects.end(),
+                          [&range](std::uint64_t id) { return id >= range.low && id <= range.high; });
+    }
+    return bfOk;
+}
+
+BfRc VolumeSearch::choose(const std::vector<VolumeView>& candidates, std::vector<std::string>& volumes)
+{
+    for (const VolumeView& one : candidates) {
+        const std::optional<SequentialStatus>& status = one.status.sequential;
+        if (isCancelled()) return bfCancelled;
+        if (!status || status->lastWrite.isNone() || status->lastWrite < wanted.range.begin) continue;
+        if (wanted.type && poolTypeOf(one.pool) != *wanted.type) continue;
+        bool has = false;
+        if (const BfRc rc = hasObject(one.id, has)) return rc;
+        if (!has) continue;
+        volumes.push_back(one.name);
+        items++;
+    }
+    return isCancelled() ? bfCancelled : bfOk;
+}
+
+bool VolumeSearch::run()
+{
+    std::vector<VolumeView> candidates;
+    std::vector<std::string> volumes;
+    const VolumeFilter filter{.pool = wanted.pool, .states = {VolumeState::filling, VolumeState::full}};
+    if (ssFindVolumes(cmd, wanted.volume, filter, candidates)) return false;
+    const BfRc rc = choose(candidates, volumes);
+    if (rc == bfCancelled) {
+        outPrintf(nullptr, "%s: it was cancelled before its end.~", cmd.name.c_str());
+        return true;
+    }
+    if (rc) return bfReply(cmd, rc) == RC_OK;
+    if (volumes.empty()) {
+        outPrintf(nullptr, "%s: No matching volume found.~", cmd.name.c_str());
+        return true;
+    }
+    if (wanted.makesCommands) return writeCommands(volumes);
+    outPrintf(nullptr, "The matching volumes are:~");
+    for (const std::string& volume : volumes) outWriteText(nullptr, "      " + volume);
+    return true;
+}
+
+// ---- The command ---------------------------------------------------------------------------------------------------
+
+static AdmRc checkCommandText(const admCmdDesc& cmd, const Wanted& wanted)
+{
+    if (wanted.command.size() > longestLine)
+        return admRefuse(cmd, RC_SYNTAX, DRM_ORM_CMD_STRING_TOO_LONG, static_cast<int>(longestLine));
+    const auto isBlank = [](const std::string& text) {
+        return !text.empty() && text.find_first_not_of(" \t") == text.npos;
+    };
+    if (isBlank(wanted.command)) return admRefuse(cmd, RC_SYNTAX, DRM_INV_PARAMETER_VALUE, "CMD", wanted.command);
+    if (wanted.file && isBlank(*wanted.file))
+        return admRefuse(cmd, RC_SYNTAX, DRM_INV_PARAMETER_VALUE, "CMDFILENAME", *wanted.file);
+    if (!wanted.makesCommands) return RC_OK;
+    if (wanted.command.empty()) return admRefuse(cmd, RC_SYNTAX, DRM_ORM_NO_CMD);
+    if (wanted.file) return RC_OK;
+    outPrintf(cmd.out, "%s: No command file name is specified for FORMAT=CMD.~", cmd.name.c_str());
+    return RC_SYNTAX;
+}
+
+static AdmRc generateVolumeList(admCmdDesc& cmd)
+{
+    Wanted wanted;
+    const auto aType = [&type = wanted.type](std::string_view text) {
+        type.reset();
+        return admFits(text, "ANY", 3) ||
+               aWord<PoolType>(type, {{"PRIMARY", 2, PoolType::primary}, {"COPY", 2, PoolType::copy}})(text);
+    };
+    if (const AdmRc rc =
+            admOperands(cmd, 0, {aText(wanted.volume, ssLongestVolName)},
+                        {{"STGPOOL", 3, aPattern(wanted.pool)},
+                         {"POOLTYPE", 2, aType},
+                         {"CMD", 2, aText(wanted.command, SIZE_MAX)},
+                         {"CMDFILENAME", 4, aText(wanted.file, ssLongestVolName)},
+                         {"FORMAT", 1, aWord<bool>(wanted.makesCommands, {{"STANDARD", 1, false}, {"CMD", 1, true}})}}))
+        return rc;
+    if (wanted.pool.size() > ssLongestName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_STGPOOL_NAME, wanted.pool);
+    if (const AdmRc rc = checkCommandText(cmd, wanted)) return rc;
+    if (imGetObjectRange(cmd.out, wanted.range)) {
+        outPrintf(cmd.out, "%s: No object range set by SET OBJECTRANGE.~", cmd.name.c_str());
+        return RC_NOTFOUND;
+    }
+    const std::string begin = DateTimeStr(wanted.range.begin), end = DateTimeStr(wanted.range.end);
+    admCmdDesc worker = cmd;
+    worker.out = nullptr;
+    const auto search = std::make_shared<VolumeSearch>(worker, std::move(wanted));
+    ProcessNumber process = 0;
+    if (procBeginProcess(
+            cmd.name, search, [search](procStatus&) { return search->run(); }, &process) != procOk)
+        return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
+    outTextf(cmd.out, XI_PROCESS_STARTED, cmd.name, static_cast<int>(process));
+    outPrintf(cmd.out, "%s looks for objects stored from %s to %s.~", cmd.name.c_str(), begin.c_str(), end.c_str());
+    return RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {{"GENERATE VOLUMELIST", generateVolumeList}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,299 @@
+// All bitfiles of sequential pools are looked at, some of them in one transaction. What looks wrong is looked at again
+// when it is locked, and what somebody else changes just now is needed by him.
+#include "bitfile/bforphans.h"
+
+#include <array>
+
+#include "bitfile/bf_private.h"
+#include "bitfile/bfdelvol.h"
+#include "bitfile/bfquery.h"
+#include "inventory/im.h"
+#include "output/stream.h"
+
+static constexpr std::uint32_t thisServer = 0;
+
+static std::uint32_t high(std::uint64_t id) { return static_cast<std::uint32_t>(id >> 32); }
+static std::uint32_t low(std::uint64_t id) { return static_cast<std::uint32_t>(id); }
+
+// ---- Where to begin ------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct OrphanState {
+    std::string key = "BFGAKEY"; // fixed
+    std::uint64_t last = 0;      // the bitfile that was looked at last
+};
+} // namespace
+static const Table<OrphanState> orphanStates{
+    "BF.Attributes",
+    1,
+    {&OrphanState::key, nullptr, &OrphanState::last, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr}};
+
+static BfRc readState(tmTxnDesc* txn, OrphanState& state)
+{
+    const BfRc rc = bfFetch(txn, orphanStates, state);
+    return rc == bfNotFound ? bfInsert(txn, orphanStates, state) : rc;
+}
+
+static BfRc keepState(tmTxnDesc* txn, std::uint64_t last)
+{
+    return bfTableRc(HERE, orphanStates.update(txn, {.last = last}, &OrphanState::last), DIAG_TB_UPDATE, orphanStates);
+}
+
+static BfRc begin(std::uint64_t& last)
+{
+    OrphanState state;
+    tmTxn txn(HERE);
+    if (const BfRc rc = txn ? readState(txn, state) : bfNoMemory) return rc;
+    last = state.last;
+    return txn.end() == tmOk ? bfOk : bfAborted;
+}
+
+BfRc bfResetOrphans(std::uint64_t& last)
+{
+    if (const BfRc rc = begin(last)) return rc;
+    tmTxn txn(HERE);
+    if (const BfRc rc = txn ? keepState(txn, 0) : bfNoMemory) return rc;
+    return txn.end() == tmOk ? bfOk : bfAborted;
+}
+
+// ---- One bitfile ---------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Listed { // a bitfile as the rows of its copies have it
+    std::uint64_t id = 0;
+    std::vector<SequentialBitfile> copies{};
+};
+
+class OrphanStep
+{
+public:
+    OrphanStep(tmTxnDesc* txn, bool repairs) : txn(txn), repairs(repairs) {}
+    BfRc check(const Listed& bitfile);
+    std::uint32_t removed = 0;
+
+private:
+    BfRc lockAll(const std::vector<std::uint64_t>& bitfiles) const;
+    BfRc checkCopies(std::uint64_t id, const std::vector<BfCopy>& copies);
+    BfRc findBetter(const BfCopy& copy, const std::vector<BfCopy>& copies, const BfCopy*& better) const;
+    BfRc isKnown(std::uint64_t id, bool& is) const;
+    BfRc forget(const SequentialBitfile& copy);
+    BfRc remove(const BfCopy& copy);
+
+    tmTxnDesc* const txn;
+    const bool repairs;
+};
+} // namespace
+
+template <typename Row> static BfRc removeRow(tmTxnDesc* txn, const Table<Row>& table, const Row& row)
+{
+    const BfRc rc = bfRemove(txn, table, row);
+    return rc == bfNotFound ? bfOk : rc;
+}
+
+// Of a pool that is gone, and its volumes with it, these rows are all that is left.
+BfRc OrphanStep::forget(const SequentialBitfile& copy)
+{
+    removed++;
+    if (!repairs) {
+        outPrintf(nullptr, "Repair Orphans: Pool %d for bitfile %u.%u does not exist.~", copy.pool, high(copy.id),
+                  low(copy.id));
+        return bfOk;
+    }
+    int rc;
+    std::vector<BitfileSegment> segments;
+    for (const BitfileSegment& row : sequentialFileSegments.scan(txn, rc, copy.pool, thisServer, copy.id))
+        segments.push_back(row);
+    if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, sequentialFileSegments);
+    for (const BitfileSegment& at : segments) {
+        for (const Table<VolumeContent>* const table : {&sequentialContents, &partialContents})
+            if (const BfRc failed = removeRow(txn, *table, {at.volume, at.start, at.offset})) return failed;
+        if (const BfRc failed = removeRow(txn, volumeClusters, {at.volume, thisServer, copy.node, copy.group}))
+            return failed;
+        if (const BfRc failed = removeRow(txn, sequentialFileSegments, at)) return failed;
+    }
+    if (const BfRc failed = removeRow(txn, sequentialClusters, {copy.pool, thisServer, copy.node, copy.group}))
+        return failed;
+    if (const BfRc failed = removeRow(txn, damagedSequentialCopies, {thisServer, copy.id, copy.pool})) return failed;
+    if (const BfRc failed = removeRow(txn, sequentialBitfiles, copy)) return failed;
+    outPrintf(nullptr, "Repair Orphans: Deleted bitfile %u.%u in invalid storage pool %d.~", high(copy.id),
+              low(copy.id), copy.pool);
+    return bfOk;
+}
+
+BfRc OrphanStep::remove(const BfCopy& copy)
+{
+    const std::int32_t pool = copy.cluster.pool;
+    if (repairs)
+        if (const BfRc rc = bfDeleteBitfileCopy(txn, pool, copy.id)) return rc;
+    outPrintf(nullptr,
+              repairs ? "Repair Orphans: Deleted bitfile %u.%u in pool %d.~"
+                      : "Repair Orphans: Bitfile %u.%u deleted, pool %d.~",
+              high(copy.id), low(copy.id), pool);
+    removed++;
+    return bfOk;
+}
+
+// An aggregate that was rebuilt has another id than before, and other pools can still have the old one.
+static BfRc findAliases(tmTxnDesc* txn, std::uint64_t id, std::vector<std::uint64_t>& bitfiles)
+{
+    AggregateMember member;
+    const int found = aggregateMembers.first(txn, member, thisServer, id);
+    bitfiles = {id};
+    if (found) return found == tbNotFound ? bfOk : bfTableRc(HERE, found, DIAG_TB_FETCH, aggregateMembers);
+    int rc;
+    for (const AggregatedFile& place : aggregatedFiles.scan(txn, rc, thisServer, member.file))
+        if (place.aggregate != id) bitfiles.push_back(place.aggregate);
+    return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
+}
+
+BfRc OrphanStep::lockAll(const std::vector<std::uint64_t>& bitfiles) const
+{
+    const LockMode mode = repairs ? LockMode::exclusive : LockMode::shared;
+    for (const std::uint64_t id : bitfiles)
+        if (const BfRc rc = bfLockId(txn, BfLock::bitfile, id, mode, false)) return rc;
+    return bfOk;
+}
+
+// All files of one aggregate lie in the other as well.
+static BfRc isWithin(tmTxnDesc* txn, std::uint64_t one, std::uint64_t other, bool& is)
+{
+    std::vector<AggregatedFile> files;
+    if (const BfRc rc = bfReadAggregate(txn, one, files)) return rc;
+    is = !files.empty();
+    for (AggregatedFile& file : files) {
+        if (file.length == 0) continue; // it is no longer there
+        file.aggregate = other;
+        const BfRc rc = bfFetch(txn, aggregatedFiles, file);
+        if (rc && rc != bfNotFound) return rc;
+        is = is && !rc && file.length;
+    }
+    return bfOk;
+}
+
+// One in the same copy pool that has all of its data. Of two that are alike the younger one stays.
+BfRc OrphanStep::findBetter(const BfCopy& copy, const std::vector<BfCopy>& copies, const BfCopy*& better) const
+{
+    const auto worth = [](const BfCopy& one) { return std::pair(!one.isDamaged, one.id); };
+    better = nullptr;
+    for (const BfCopy& other : copies) {
+        if (other.cluster.pool != copy.cluster.pool || worth(other) <= worth(copy)) continue;
+        bool is = false;
+        if (const BfRc rc = isWithin(txn, copy.id, other.id, is)) return rc;
+        if (is) better = &other;
+    }
+    return bfOk;
+}
+
+BfRc OrphanStep::isKnown(std::uint64_t id, bool& is) const
+{
+    std::vector<std::uint64_t> objects;
+    const BfRc found = bfResolveSuperBitfile(txn, id, objects);
+    if (found && found != bfNotFound) return found;
+    for (const std::uint64_t object : objects) {
+        StoredObject row;
+        const ImRc rc = imGetObject(txn, object, row);
+        if (rc && rc != imNotFound) return bfInternal;
+        is = is || !rc;
+    }
+    return bfOk;
+}
+
+static bool isPrimary(const BfCopy& copy)
+{
+    return poolTypeOf(copy.cluster.pool) == PoolType::primary && !copy.isCached && copy.stored.bytes;
+}
+
+// The copies are those of all aliases. What the inventory has can still be restored from a copy pool.
+BfRc OrphanStep::checkCopies(std::uint64_t id, const std::vector<BfCopy>& copies)
+{
+    bool isNeeded = std::any_of(copies.begin(), copies.end(), isPrimary);
+    if (!isNeeded)
+        if (const BfRc rc = isKnown(id, isNeeded)) return rc;
+    for (const BfCopy& copy : copies) {
+        const std::int32_t pool = copy.cluster.pool;
+        if (copy.id != id || poolTypeOf(pool) != PoolType::copy) continue;
+        const BfCopy* better = nullptr;
+        if (const BfRc rc = findBetter(copy, copies, better)) return rc;
+        if (isNeeded && !better) continue;
+        if (better)
+            outPrintf(nullptr, "Repair Orphans: Aliases %u.%u and %u.%u found in same stgpool %d.~", high(better->id),
+                      low(better->id), high(id), low(id), pool);
+        else
+            outPrintf(nullptr, "Repair Orphans: Bitfile %u.%u orphaned, pool %d.~", high(id), low(id), pool);
+        if (const BfRc rc = remove(copy)) return rc;
+    }
+    return bfOk;
+}
+
+BfRc OrphanStep::check(const Listed& bitfile)
+{
+    bool hasPrimary = false;
+    for (const SequentialBitfile& copy : bitfile.copies) {
+        PoolName pool{copy.pool};
+        const BfRc found = bfFetch(txn, poolNames, pool);
+        if (found && found != bfNotFound) return found;
+        if (found)
+            if (const BfRc rc = forget(copy)) return rc;
+        hasPrimary = hasPrimary || (!found && poolTypeOf(copy.pool) == PoolType::primary);
+    }
+    std::vector<std::uint64_t> aliases;
+    if (const BfRc rc = findAliases(txn, bitfile.id, aliases)) return rc;
+    if ((hasPrimary && aliases.size() < 2) || lockAll(aliases)) return bfOk;
+    std::vector<BfCopy> all, copies;
+    for (const std::uint64_t id : aliases) {
+        if (const BfRc rc = bfFindCopies(txn, id, copies)) return rc;
+        all.insert(all.end(), copies.begin(), copies.end());
+    }
+    return checkCopies(bitfile.id, all);
+}
+
+// ---- All of them ---------------------------------------------------------------------------------------------------
+
+static BfRc readSome(std::uint64_t after, std::vector<Listed>& some)
+{
+    static constexpr std::size_t most = 200;
+    const std::array key{tbColValue(thisServer), tbColValue(after)};
+    int rc;
+    tmTxn txn(HERE);
+    if (!txn) return bfNoMemory;
+    for (const SequentialBitfile& row : sequentialBitfiles.scanBetween(txn, rc, {key, {}, true})) {
+        if (some.empty() || some.back().id != row.id) {
+            if (some.size() == most) break;
+            some.push_back({row.id});
+        }
+        some.back().copies.push_back(row);
+    }
+    return bfTableRc(HERE, rc, DIAG_TB_FETCH, sequentialBitfiles);
+}
+
+static BfRc checkSome(BfOrphanSearch& search, const std::vector<Listed>& some)
+{
+    tmTxn txn(HERE);
+    if (!txn) return bfNoMemory;
+    OrphanStep step(txn, search.repairs);
+    for (const Listed& bitfile : some)
+        if (const BfRc rc = step.check(bitfile)) return rc;
+    if (search.repairs) {
+        if (const BfRc rc = keepState(txn, some.back().id)) return rc;
+        if (txn.end() != tmOk) return bfAborted;
+    }
+    search.removed += step.removed;
+    return bfOk;
+}
+
+BfRc bfRepairOrphans(BfOrphanSearch& search)
+{
+    std::uint64_t last = 0;
+    if (search.repairs)
+        if (const BfRc rc = begin(last)) return rc;
+    for (;;) {
+        if (search.mustEnd && search.mustEnd()) return bfCancelled;
+        std::vector<Listed> some;
+        if (const BfRc rc = readSome(last, some)) return rc;
+        if (some.empty()) return bfOk;
+        if (const BfRc rc = checkSome(search, some)) return rc;
+        last = some.back().id;
+    }
+}

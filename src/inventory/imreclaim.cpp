@@ -1,0 +1,223 @@
+// The names in the list are there to be read and chosen by; the id says which object is meant. It is read in one long
+// transaction, and each entry goes with its object in a short one.
+#include "inventory/imreclaim.h"
+
+#include "bitfile/bfreclaim.h"
+#include "command/admnode.h"
+#include "inventory/im_private.h"
+#include "inventory/imdelete.h"
+#include "inventory/imfs.h"
+#include "inventory/imlongname.h"
+#include "kernel/process.h"
+#include "kernel/unicode.h"
+#include "output/outmsg.h"
+#include "output/stream.h"
+
+// ---- Entries -------------------------------------------------------------------------------------------------------
+
+static std::string nameOr(const std::string& name, std::uint32_t id)
+{
+    return name.empty() ? "<Unresolved (" + std::to_string(id) + ")>" : name;
+}
+
+// Keeps the mark of a name in Unicode, and whole characters.
+static void cut(std::string& name, std::size_t longest)
+{
+    if (name.size() <= longest) return;
+    const std::string tag(hasUnicodeTag(name) ? unicodeTag : "");
+    std::size_t size = longest - tag.size();
+    while (!tag.empty() && size && isInsideCharacter(name[size])) size--;
+    name.resize(size);
+    name += tag;
+}
+
+static DamagedReclamation suspectOf(tmTxnDesc* txn, const StoredObject& object)
+{
+    static constexpr std::size_t longestPath = 500; // a key has 1900 bytes
+    std::string fs;
+    if (imGetFsName(txn, object.node, object.fs, fs)) fs.clear();
+    DamagedReclamation suspect{0,
+                               nameOr(admNodeNameForId(object.node), object.node),
+                               nameOr(fs, object.fs),
+                               object.copy,
+                               object.high,
+                               object.low,
+                               object.type,
+                               object.id};
+    (void)ImFetchLongName(txn, object.node, object.fs, suspect.high, suspect.low); // else it stays as it is stored
+    cut(suspect.fs, longestPath);
+    cut(suspect.high, longestPath);
+    return suspect;
+}
+
+ImRc imInsertReclaimSuspect(std::uint64_t id, bool isPossible, bool isMarked)
+{
+    tmTxn txn(HERE);
+    StoredObject object;
+    if (!txn) return imNoMemory;
+    if (const ImRc rc = imGetObject(txn, id, object)) return rc;
+    DamagedReclamation suspect = suspectOf(txn, object);
+    suspect.isPossible = isPossible;
+    suspect.isMarked = isMarked;
+    const int rc = damagedReclamations.insert(txn, suspect);
+    if (rc == tbExists) return imOk;
+    return rc ? imTableRc(HERE, rc, DIAG_TB_INSERT, damagedReclamations) : imCommit(HERE, txn);
+}
+
+ImRc imClearReclaimSuspects(const std::function<bool()>& isCancelled)
+{
+    static constexpr std::size_t mostAtOnce = 64;
+    for (std::size_t count = mostAtOnce; count == mostAtOnce;) {
+        tmTxn txn(HERE);
+        std::vector<DamagedReclamation> suspects;
+        int rc;
+        if (isCancelled()) return imCancelled;
+        if (!txn) return imNoMemory;
+        for (const DamagedReclamation& suspect : damagedReclamations.scan(txn, rc)) {
+            suspects.push_back(suspect);
+            if (suspects.size() == mostAtOnce) break;
+        }
+        if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, damagedReclamations);
+        for (const DamagedReclamation& suspect : suspects)
+            if ((rc = damagedReclamations.remove(txn, suspect)))
+                return imTableRc(HERE, rc, DIAG_TB_DELETE, damagedReclamations);
+        if (const ImRc failed = imCommit(HERE, txn)) return failed;
+        count = suspects.size();
+    }
+    return imOk;
+}
+
+ImRc imHasReclaimAnalysis(tmTxnDesc* txn, bool& has)
+{
+    int rc;
+    has = false;
+    for ([[maybe_unused]] const DamagedReclamation& suspect : damagedReclamations.scan(txn, rc)) {
+        has = true;
+        return imOk;
+    }
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, damagedReclamations);
+    ReclaimAuditState state;
+    const BfRc read = bfReadReclaimAudit(txn, state);
+    has = state.finished && (state.isNeeded.value_or(0) || state.isShortNeeded.value_or(0));
+    return imRcOf(read);
+}
+
+// ---- DELETE RECLAIM ------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct DeletionStatus : procStatus {
+    std::string text() override
+    {
+        return isCancelled() ? "Cancel in progress." : std::to_string(items.load()) + " files deleted.";
+    }
+};
+} // namespace
+
+static ImRc fitsType(tmTxnDesc* txn, const DamagedReclamation& suspect, ImReclaimType type, bool& fits)
+{
+    const bool isBackup = suspect.copy == ImCopy::backup, isArchive = suspect.copy == ImCopy::archive;
+    switch (type) {
+    case ImReclaimType::all:
+        fits = suspect.copy != ImCopy::spaceManaged;
+        return imOk;
+    case ImReclaimType::archive:
+        fits = isArchive;
+        return imOk;
+    case ImReclaimType::backup:
+        fits = isBackup;
+        return imOk;
+    case ImReclaimType::spaceManaged:
+        fits = suspect.copy == ImCopy::spaceManaged;
+        return imOk;
+    default:
+        break;
+    }
+    BackupObject backup;
+    fits = isArchive && type == ImReclaimType::allActive;
+    const ImRc rc = isBackup ? ImGetBackupRow(txn, suspect.id, backup) : imNotFound;
+    if (!rc) fits = (backup.state == ImState::active) == (type != ImReclaimType::inactiveBackup);
+    return rc == imNotFound ? imOk : rc;
+}
+
+static ImRc isWanted(tmTxnDesc* txn, const DamagedReclamation& suspect, const ImReclaimDeletion& wanted, bool& is)
+{
+    is = (!wanted.isPossible || *wanted.isPossible == (suspect.isPossible != 0)) &&
+         (!wanted.isMarked || *wanted.isMarked == (suspect.isMarked != 0)) && wanted.isNode(suspect.node) &&
+         wanted.isFs(suspect.fs);
+    return is ? fitsType(txn, suspect, wanted.type, is) : imOk;
+}
+
+// The data of one that was marked can have been restored from a copy since: then only its entry goes.
+static ImRc isStillLost(tmTxnDesc* txn, const DamagedReclamation& suspect, const ImReclaimDeletion& wanted, bool& is)
+{
+    is = true;
+    if (wanted.isMarked != true) return imOk;
+    const BfRc rc = bfIsLogicalFileDamaged(txn, suspect.id, is);
+    return rc == bfNotFound ? imOk : imRcOf(rc);
+}
+
+static ImRc removeSuspect(const DamagedReclamation& suspect, const ImReclaimDeletion& wanted)
+{
+    tmTxn txn(HERE);
+    bool isLost = true;
+    std::uint32_t deleted = 0;
+    if (!txn) return imNoMemory;
+    if (const ImRc rc = isStillLost(txn, suspect, wanted, isLost)) return rc;
+    const ImRc rc = isLost ? imDeleteObject(txn, {.id = suspect.id, .takesDependents = true}, deleted) : imOk;
+    if (rc && rc != imNotFound) return rc;
+    if (const int failed = damagedReclamations.remove(txn, suspect); failed && failed != tbNotFound)
+        return imTableRc(HERE, failed, DIAG_TB_DELETE, damagedReclamations);
+    return imCommit(HERE, txn);
+}
+
+static bool deleteSuspects(const ImReclaimDeletion& wanted, procStatus& status)
+{
+    const tmTxn txn(HERE);
+    int end = tbNoMemory;
+    ImRc rc = txn ? imOk : imNoMemory;
+    if (txn)
+        for (const DamagedReclamation& suspect : damagedReclamations.scan(txn, end)) {
+            bool is = false;
+            if (status.isCancelled()) return false;
+            rc = isWanted(txn, suspect, wanted, is);
+            if (!rc && is) rc = removeSuspect(suspect, wanted);
+            if (rc == imRetained) { // it stays, and so does its entry
+                rc = imOk;
+                continue;
+            }
+            if (rc) break;
+            status.items += is;
+        }
+    if (rc) outDiagf(HERE, "Error %d deleting object.~", rc);
+    return !rc && !imTableRc(HERE, end, DIAG_TB_FETCH, damagedReclamations);
+}
+
+bool imBeginReclaimDeletion(ImReclaimDeletion wanted)
+{
+    const auto status = std::make_shared<DeletionStatus>();
+    status->countsItems = true;
+    const auto work = [wanted = std::move(wanted)](procStatus& own) { return deleteSuspects(wanted, own); };
+    return procBeginProcess("DELETE RECLAIM", status, work) == procOk;
+}
+
+// ---- CLEANUP RECLAIM -----------------------------------------------------------------------------------------------
+
+namespace
+{
+struct CleanupStatus : procStatus {
+    std::string text() override
+    {
+        return isCancelled() ? "Cancel in progress" : "Removing reclaim analysis entries from the database.";
+    }
+};
+} // namespace
+
+bool imBeginReclaimCleanup()
+{
+    const auto work = [](procStatus& status) {
+        if (bfSetReclaimSafe()) return false;
+        return !imClearReclaimSuspects([&status] { return status.isCancelled(); });
+    };
+    return procBeginProcess("CLEANUP RECLAIM", std::make_shared<CleanupStatus>(), work) == procOk;
+}

@@ -1,0 +1,162 @@
+// Objects are converted in batches, each with the place up to which that is done, so that whatever ends the conversion
+// it can go on from there.
+#include "inventory/im_private.h"
+#include "inventory/imchange.h"
+#include "inventory/imfs.h"
+#include "inventory/imlongname.h"
+#include "inventory/imlongtext.h"
+#include "inventory/imzpx.h"
+#include "kernel/convert.h"
+#include "kernel/process.h"
+#include "output/outmsg.h"
+
+static constexpr std::size_t mostAtOnce = 65;
+
+// False: they are in ASCII already.
+static bool convert(std::string& high, std::string& low)
+{
+    if (high.empty() || high[0] == '/') return false;
+    CvtEbcdicToAscii(high);
+    CvtEbcdicToAscii(low);
+    return true;
+}
+
+// ---- Objects -------------------------------------------------------------------------------------------------------
+
+static ImRc convertBackup(tmTxnDesc* txn, std::uint64_t id)
+{
+    BackupObject row;
+    if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc;
+    StoredNames names{row.high, row.low};
+    if (const ImRc rc = ImFetchLongName(txn, row.node, row.fs, names.high, names.low)) return rc;
+    return convert(names.high, names.low) ? RenameBackupVersion(txn, row, std::move(names)) : imOk;
+}
+
+static ImRc convertArchive(tmTxnDesc* txn, std::uint64_t id)
+{
+    ArchiveObject row;
+    if (const ImRc rc = ImGetArchiveRow(txn, id, row)) return rc;
+    StoredNames names{row.high, row.low};
+    if (const ImRc rc = ImFetchLongName(txn, row.node, row.fs, names.high, names.low)) return rc;
+    if (!convert(names.high, names.low)) return imOk;
+    return imRenameArchive(
+        txn, {}, {id, {row.node, row.fs, row.type, std::move(names.high), std::move(names.low), row.copyGroup}});
+}
+
+// One that has lost its own row is for an audit.
+static ImRc convertObject(tmTxnDesc* txn, const StoredObject& object)
+{
+    if (const ImRc rc = imLockFs(txn, object.node, object.fs, LockMode::exclusive)) return rc == imNoFs ? imOk : rc;
+    const ImRc rc = object.copy == ImCopy::backup ? convertBackup(txn, object.id) : convertArchive(txn, object.id);
+    if (rc != imNotFound && rc != imFixedName) return rc;
+    outDiagf(HERE, "The names of object %s are left as they are.", imFormatId(object.id).c_str());
+    return imOk;
+}
+
+static ImRc convertBatch(const std::vector<StoredObject>& batch, FsConversion& place, procStatus& status)
+{
+    tmTxn txn(HERE);
+    if (!txn) return imNoMemory;
+    for (const StoredObject& object : batch)
+        if (const ImRc rc = convertObject(txn, object)) return rc;
+    place.restartId = batch.back().id;
+    if (const int rc = fsConversions.update(txn, place, &FsConversion::restartId))
+        return imTableRc(HERE, rc, DIAG_TB_UPDATE, fsConversions);
+    if (const ImRc rc = imCommit(HERE, txn)) return rc;
+    status.items += batch.size();
+    return imOk;
+}
+
+static ImRc convertObjects(const ImZpxFilespaces& filespaces, FsConversion& place, procStatus& status)
+{
+    const tmTxn txn(HERE);
+    const tbColValue low(place.restartId), high(*place.highId);
+    std::vector<StoredObject> batch;
+    int rc = tbNoMemory;
+    if (!txn) return imNoMemory;
+    for (const StoredObject& object : storedObjects.scanBetween(txn, rc, {{&low, 1}, {&high, 1}, true})) {
+        const bool hasNames = object.copy == ImCopy::backup || object.copy == ImCopy::archive;
+        if (status.isCancelled()) return imCancelled;
+        if (!hasNames || object.high.starts_with('/') || !filespaces.contains({object.node, object.fs})) continue;
+        batch.push_back(object);
+        if (batch.size() < mostAtOnce) continue;
+        if (const ImRc failed = convertBatch(batch, place, status)) return failed;
+        batch.clear();
+    }
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, storedObjects);
+    return batch.empty() ? imOk : convertBatch(batch, place, status);
+}
+
+// ---- Access rules --------------------------------------------------------------------------------------------------
+
+static ImRc convertRule(tmTxnDesc* txn, AccessRule& rule)
+{
+    const ImTextOwner owner{rule.node, rule.fs, ImLongText::accessPattern};
+    const std::string before = rule.high;
+    if (const ImRc rc = ImFetchLongObject(txn, owner, rule.high)) return rc;
+    if (!convert(rule.high, rule.low)) return imOk;
+    if (imIsLongObject(before)) {
+        if (const ImRc rc = DeleteLongObject(txn, owner, before)) return rc;
+        const std::string text = std::move(rule.high);
+        if (const ImRc rc = imInsertLongObject(txn, owner, text, rule.high)) return rc;
+    }
+    const int rc = accessRules.update(txn, rule, &AccessRule::high, &AccessRule::low);
+    return imTableRc(HERE, rc, DIAG_TB_UPDATE, accessRules);
+}
+
+static ImRc convertRules(const ImZpxFilespaces& filespaces)
+{
+    tmTxn txn(HERE);
+    std::vector<AccessRule> found;
+    int rc = tbNoMemory;
+    if (!txn) return imNoMemory;
+    for (const AccessRule& rule : accessRules.scan(txn, rc))
+        if (filespaces.contains({rule.node, rule.fs})) found.push_back(rule);
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, accessRules);
+    for (AccessRule& rule : found) {
+        if (const ImRc failed = convertRule(txn, rule)) return failed;
+    }
+    return imCommit(HERE, txn);
+}
+
+// ---- All of it -----------------------------------------------------------------------------------------------------
+
+enum : std::uint32_t { underWay = 1, isDone = 2 }; // fixed: stored
+
+static ImRc begin(bool continues, FsConversion& place)
+{
+    tmTxn txn(HERE);
+    ImAttributes attributes;
+    if (!txn) return imNoMemory;
+    if (const int rc = imAttributes.fetch(txn, attributes)) return imTableRc(HERE, rc, DIAG_TB_FETCH, imAttributes);
+    attributes.fsConversion = underWay;
+    if (const int rc = imAttributes.update(txn, attributes, &ImAttributes::fsConversion))
+        return imTableRc(HERE, rc, DIAG_TB_UPDATE, imAttributes);
+    const int found = fsConversions.fetch(txn, place);
+    if (found && found != tbNotFound) return imTableRc(HERE, found, DIAG_TB_FETCH, fsConversions);
+    if (!continues) place.restartId = 0;
+    place.highId = place.highId.value_or(attributes.highId);
+    const int rc = found ? fsConversions.insert(txn, place) : fsConversions.replace(txn, place);
+    return rc ? imTableRc(HERE, rc, DIAG_TB_UPDATE, fsConversions) : imCommit(HERE, txn);
+}
+
+static ImRc end(const FsConversion& place)
+{
+    tmTxn txn(HERE);
+    ImAttributes attributes;
+    attributes.fsConversion = isDone;
+    if (!txn) return imNoMemory;
+    if (const int rc = imAttributes.update(txn, attributes, &ImAttributes::fsConversion))
+        return imTableRc(HERE, rc, DIAG_TB_UPDATE, imAttributes);
+    const int rc = fsConversions.remove(txn, place);
+    return rc ? imTableRc(HERE, rc, DIAG_TB_DELETE, fsConversions) : imCommit(HERE, txn);
+}
+
+ImRc imConvertZpxNames(const ImZpxFilespaces& filespaces, bool continues, procStatus& status)
+{
+    FsConversion place;
+    if (const ImRc rc = begin(continues, place)) return rc;
+    if (const ImRc rc = convertObjects(filespaces, place, status)) return rc;
+    if (const ImRc rc = convertRules(filespaces)) return rc;
+    return end(place);
+}

@@ -1,0 +1,54 @@
+#include "movement/transferstats.h"
+
+#include <map>
+
+#include "bitfile/bfcopy.h"
+#include "platform/mutex.h"
+
+static pkMutex mutex("&poolP->statsMutex");
+static std::map<std::pair<Transfer, std::int32_t>, TransferStats> last GUARDED_BY(mutex); // by pool
+
+void TransferWork::note(const BfMoved& moved, bool hasCommitted)
+{
+    hasCommitted ? transactions++ : aborted++;
+    if (!hasCommitted) return;
+    bitfiles += moved.bitfiles;
+    files += moved.files;
+    bytes += moved.bytes;
+    rebuilt += moved.rebuilt;
+    rebuiltFiles += moved.rebuiltFiles;
+    bytesBefore += moved.bytesBefore;
+    bytesAfter += moved.bytesAfter;
+}
+
+void TransferWork::add(const TransferWork& other)
+{
+    bitfiles += other.bitfiles;
+    files += other.files;
+    bytes += other.bytes;
+    rebuilt += other.rebuilt;
+    rebuiltFiles += other.rebuiltFiles;
+    bytesBefore += other.bytesBefore;
+    bytesAfter += other.bytesAfter;
+    transactions += other.transactions;
+    aborted += other.aborted;
+    processes += other.processes;
+    workedNs += other.workedNs;
+    waitedNs += other.waitedNs;
+}
+
+void BfNoteTransfer(Transfer what, std::int32_t pool, TransferStats stats)
+{
+    stats.seconds = static_cast<std::uint32_t>(DateToTime(LocalDate()) - DateToTime(stats.started));
+    const Locked lock(mutex);
+    last[{what, pool}] = std::move(stats);
+}
+
+bool BfGetTransferStats(Transfer what, std::int32_t pool, TransferStats& stats)
+{
+    const Locked lock(mutex);
+    const auto found = last.find({what, pool});
+    if (found == last.end() || !found->second.bitfiles) return false;
+    stats = found->second;
+    return true;
+}

@@ -1,0 +1,20 @@
+// The table extract: the rows of this server's database as one stream of verbs, from which a newer server makes its own
+// database. It tells tables, columns and values, and nothing that depends on pages.
+#pragma once
+
+#include "db/icstream.h"
+
+struct TbxiParms {
+    const char* command; // for messages
+    int threads = 4;
+    bool hasEventRetention = true;                    // archives can wait for an event of their client
+    bool hasArchives = false, hasNasContents = false; // of which the reader is told
+};
+enum class TbxiRc {
+    whole,
+    incomplete, // the stream has its end, but rows are missing in it
+    failed
+};
+// The database is open, and nobody else changes it.
+[[nodiscard]] TbxiRc tbExtract(const TbxiParms& parms, IcOutput& output);
+std::vector<std::byte> tbxiVolumeHeader(); // of one extract's volumes

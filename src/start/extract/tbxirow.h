@@ -1,0 +1,52 @@
+// The rows of the extract: which columns of which tables a newer server takes over, and what it needs beside them.
+#pragma once
+
+#include <optional>
+
+#include "db/tb.h"
+#include "db/tbnode.h"
+#include "inventory/imtables.h"
+
+class TbxiRow;
+
+struct TbxiRule {
+    bool isExtracted = true;
+    std::vector<int> columns{};                // only these; none: all
+    int added = 0;                             // columns that follow them
+    bool (TbxiRow::*add)() = nullptr;          // false after a message: the row cannot be extracted
+    bool (*isWanted)(tbColumns row) = nullptr; // null: all are
+};
+const TbxiRule* tbxiFindRule(std::string_view table); // null: nobody knows the table
+
+struct TbxiTable {
+    const TbxiRule* rule;
+    tbHandle::Counts counts; // as it is stored
+};
+
+inline constexpr std::size_t tbxiLongestRow = 12'800;
+
+class TbxiRow // one after the other, for one thread
+{
+public:
+    explicit TbxiRow(bool hasEventRetention);
+
+    // As it is sent, until the next one; empty: it is not wanted. Nothing: it cannot be read, or not sent.
+    std::optional<TbBytes> encode(const TbxiTable& table, const TbNode& leaf, int index);
+
+    // What the rules add.
+    bool addFilespace();
+    bool addToArchive();
+    bool addToBackup();
+
+private:
+    bool put(tbColumns values);
+    bool putText(std::string_view text); // of any length
+
+    const bool hasEventRetention;
+    tmTxn txn;
+    Filespace filespace; // the last one that was needed
+    std::vector<tbColValue> columns;
+    std::vector<char> texts;
+    std::vector<std::byte> encoded;
+    std::size_t size = 0;
+};

@@ -1,0 +1,70 @@
+// A session to the newer server is this process's only one. After every thousand verbs the other side says whether all
+// is well with it.
+#include "start/extract/tbxiserver.h"
+
+#include "messages/db.h"
+#include "output/outmsg.h"
+#include "session/methods/tcp.h"
+#include "session/verbs/verbs.h"
+
+static constexpr const char *targetName = "$UPGRADETARGET$", *ownName = "$UPGRADESOURCE$"; // fixed: sent
+
+TbxiServer::TbxiServer(const char* command) : command(command)
+{
+    (void)smInit();
+    if (!smIsCommMethodRegistered(commTcp)) (void)smRegisterCommMethod(commTcp, tcpOpen);
+}
+
+TbxiServer::~TbxiServer()
+{
+    server = nullptr;
+    smHalt();
+}
+
+bool TbxiServer::open(const std::string& highAddress, const std::string& lowAddress)
+{
+    ServOpen request;
+    request.server = targetName;
+    request.mode = OpenMode::upgrade;
+    request.connectAs = ownName;
+    request.highAddress = highAddress;
+    request.lowAddress = lowAddress;
+    return smServOpenSession(request, server) == servOk;
+}
+
+bool TbxiServer::tell() const
+{
+    outMsgf(DB_UPGRD_S2S_PEER_ERROR, command, 1, targetName);
+    return false;
+}
+
+bool TbxiServer::confirm()
+{
+    static constexpr std::uint8_t goOn = 1;
+    VerbBuilder question(VB_Confirm);
+    if (SmFlushVerb(*server->sess) || SmSendVerb(*server->sess, question)) return false;
+    const Verb answer = SmRecvVerb(*server->sess);
+    return answer.code() == VB_ConfirmResp && answer[vb::ConfirmResp::status] == goOn;
+}
+
+bool TbxiServer::write(std::span<const std::byte> verbs)
+{
+    static constexpr std::uint32_t confirmEvery = 1000;
+    while (!verbs.empty()) {
+        const std::size_t size = verbReadHeader(verbs.data()).size;
+        verb.assign(verbs.begin(), verbs.begin() + static_cast<std::ptrdiff_t>(size));
+        verbs = verbs.subspan(size);
+        if (SmSendVerb(*server->sess, verb)) return tell();
+        const bool isAsked = sent > 0 && sent % confirmEvery == 0;
+        sent++;
+        if (isAsked && !confirm()) return tell();
+    }
+    return SmFlushVerb(*server->sess) == 0 || tell();
+}
+
+bool TbxiServer::close()
+{
+    const bool isAllSent = SmFlushVerb(*server->sess) == 0 || tell();
+    server = nullptr;
+    return isAllSent;
+}

@@ -1,0 +1,24 @@
+// The way of the extract to the newer server, which makes its database of it while it arrives.
+#pragma once
+
+#include "db/icstream.h"
+#include "session/signon/outbound.h"
+
+class TbxiServer final : public IcOutput
+{
+public:
+    explicit TbxiServer(const char* command);
+    ~TbxiServer() override;
+    [[nodiscard]] bool open(const std::string& highAddress, const std::string& lowAddress); // false after a message
+    bool write(std::span<const std::byte> verbs) override;                                  // after a message
+    [[nodiscard]] bool close(); // false after a message: it may not have got all
+
+private:
+    [[nodiscard]] bool confirm();
+    bool tell() const;
+
+    const char* const command;
+    ServerSession server;
+    std::vector<std::byte> verb;
+    std::uint32_t sent = 0;
+};

@@ -1,0 +1,35 @@
+// What is being stored and fetched at the moment, for the displays.
+#pragma once
+
+#include <atomic>
+#include <optional>
+#include <vector>
+
+#include "kernel/pkthread.h"
+#include "storage/sstransfer.h"
+
+struct SsActivity {           // of one object
+    std::uint32_t number = 0; // since the server's start
+    bool isStored = false;    // else it is fetched
+    std::int32_t pool = 0;
+    std::uint64_t group = 0, bytes = 0;
+    ThreadContext user{};
+    std::optional<SsSegment> segment{}; // that is being read
+};
+std::vector<SsActivity> ssListActivities(); // in the order in which they began
+
+class SsActive // it stands in the list as long as this lives
+{
+public:
+    SsActive(bool isStored, std::int32_t pool, std::uint64_t group);
+    ~SsActive();
+    SsActive(const SsActive&) = delete;
+    SsActive& operator=(const SsActive&) = delete;
+    void count(std::uint64_t bytes) { moved.fetch_add(bytes, std::memory_order_relaxed); }
+    void read(const SsSegment& segment);
+
+private:
+    friend std::vector<SsActivity> ssListActivities();
+    SsActivity activity; // the segment changes under the list's mutex
+    std::atomic<std::uint64_t> moved{0};
+};
