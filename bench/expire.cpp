@@ -95,6 +95,7 @@ int main(int count, char** arguments)
     TestEngine engine({.megabytes = 2000, .databaseMegabytes = 3000});
     engine.halt();
     options.bufPoolSizeKB = 1024 * 1024;
+    options.logPoolSizeKB = 16384; // as a server has it
     engine.start();
     must(admInit() == 0 && pmInit() == 0 && imInit() == 0 && ssInit() == 0 && bfInitVars() == 0, "no start");
     VolumeRequest volume{engine.makeVolume("pool", 2000), "BACKUPPOOL", "ADMIN"};

@@ -51,7 +51,8 @@ enum BfRc : int { // fixed: storage agents get these numbers
     bfNoDbSpace = 86,
     bfInternal = 87,
     bfAborted = 88,
-    bfCopyFailed = 130, // a copy pool without which the pool does not go on: see bfFailedCopyPool
+    bfMovingNodes = 120, // somebody moves data of nodes from the pool already
+    bfCopyFailed = 130,  // a copy pool without which the pool does not go on: see bfFailedCopyPool
     bfNoNextPool = 213,
     bfNotRequired = 214, // so little is in the pool
     bfTimeOver = 215,

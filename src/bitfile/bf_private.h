@@ -71,6 +71,7 @@ public:
     tmTxnDesc* const txn;
     bool hasFailed = false; // half of a change is made: it must not commit
     bool leavesToShred = false;
+    std::set<std::int32_t> lessCopiedTo{}; // pools that have lost copies which the next backup must make again
     std::string destination{};
 
     struct Open {                         // the bitfile that is being stored
@@ -208,6 +209,10 @@ struct BfLayer { // how the pools of a strategy keep their copies
     BfRc (*changeDeadPart)(tmTxnDesc* txn, const BfCopy& copy, double before, double now);
 };
 // Volumes of active-data pools want what is active. The copy comes to one, or leaves it.
+// Backups of pools into these look at all volumes again. Any active-data pool is one, too.
+inline constexpr std::int32_t bfAnyActivePool = INT32_MIN;
+[[nodiscard]] BfRc AfResetBackupOptimization(tmTxnDesc* txn, const std::set<std::int32_t>& pools);
+bool AfIsActive(tmTxnDesc* txn, std::uint64_t id); // the object is a backup, and the newest one
 [[nodiscard]] BfRc AfNoteInactive(tmTxnDesc* txn, const BfCopy& copy, bool comes);
 
 extern const BfLayer dfLayer, afLayer;
@@ -241,10 +246,12 @@ struct BfPlaceWanted {
     std::string_view pool{}; // or the next ones after it
     std::int32_t source = 0; // where it lies already: the last one that is asked. 0: nowhere
     std::uint64_t id = 0, size = 0;
+    std::uint64_t copied = 0; // the bitfile from which it is made, if any
 };
 // The cluster gets the pool that takes it. bfNoSpace, bfTooLarge: none does.
 [[nodiscard]] BfRc BfOpenStore(tmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster,
                                std::unique_ptr<SsStore>& store);
+[[nodiscard]] BfRc BfKeepCopied(tmTxnDesc* txn, std::uint64_t bitfile); // where that is for a time
 
 // ---- Restoring -----------------------------------------------------------------------------------------------------
 

@@ -94,3 +94,5 @@ template <>
 void SequentialFileAudit::correctCluster(SequentialBitfile& row, const std::vector<BitfileSegment>& segments);
 // Segments that their volumes do not have where the rows of files say, but in another place.
 void afRestoreSegments(AuditControl& control, AuditTables& tables);
+// How far volumes have copies, of volumes and pools that are gone.
+void afAuditBackupOptimization(AuditControl& control, AuditTables& tables);

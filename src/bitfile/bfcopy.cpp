@@ -54,6 +54,8 @@ BfRc BfOpenStore(tmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster
         if (const SsRc rc = ssFindPool(txn, pool)) return bfStorageRc(rc);
         cluster.strategy = pool.strategy;
         cluster.pool = pool.id;
+        if (pool.reclamationType && wanted.copied)
+            if (const BfRc rc = BfKeepCopied(txn, wanted.copied)) return rc;
         store = std::make_unique<SsStore>();
         bfCollocate(txn, pool, cluster);
         const SsRc rc = store->open(txn, pool.id, {0, wanted.id}, wanted.size);
@@ -75,7 +77,9 @@ struct Made {
     BfCopy from{}, to{};
     std::vector<BfPart> parts{};         // what is read
     std::vector<AggregatedFile> files{}; // of an aggregate that is rebuilt, as they lay in the old one
-    std::uint64_t size() const           // of the new one
+    bool isUnwanted = false;             // none of them is left to go there
+    bool isRebuilt() const { return isUnwanted || !files.empty(); }
+    std::uint64_t size() const // of the new one
     {
         std::uint64_t sum = 0;
         for (const AggregatedFile& file : files) sum += file.length;
@@ -98,11 +102,16 @@ struct BfMover::State {
     BfRc findGood(std::uint64_t id, Made& one) const;
     BfRc findLocked(std::uint64_t id, Made& one) const;
     BfRc findLost(std::uint64_t id, Made& one) const;
+    BfRc chooseFiles(std::size_t copies, Made& one) const;
+    BfRc findBehind(const Made& one, std::vector<AggregatedFile>& behind) const;
     BfRc copy(std::uint64_t id);
     BfRc transfer(const Made& one, SsStore& store, SsStored& to);
     BfRc noteUnreadable(const BfCopy& copy, BfRc why);
     BfRc takeOver(const Made& one, BfMoved& moved) const;
-    BfRc change(const Made& one, const std::vector<BfCopy>& copies, const Aggregate* aggregate) const;
+    BfRc change(const Made& one, const std::vector<BfCopy>& copies, const Aggregate* aggregate,
+                const std::vector<AggregatedFile>& behind) const;
+    BfRc replaceAggregate(const Made& one, const Aggregate& old, const std::vector<AggregatedFile>& behind,
+                          bool isLast) const;
     BfRc giveBack(const BfCopy& copy) const;
 };
 
@@ -120,6 +129,46 @@ BfMover::~BfMover() = default;
 
 bool BfMover::canGoOn() const { return !state->isBroken; }
 
+static BfRc liesElsewhere(tmTxnDesc* txn, const AggregatedFile& file, bool& does)
+{
+    int rc;
+    does = false;
+    for (const AggregatedFile& place : aggregatedFiles.scan(txn, rc, std::uint32_t{0}, file.file))
+        does = does || (place.length && place.aggregate != file.aggregate);
+    return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
+}
+
+// An active-data pool does without versions that are active no longer, which other pools have.
+static BfRc dropInactive(tmTxnDesc* txn, bool isOnlyCopy, std::vector<AggregatedFile>& files)
+{
+    std::vector<AggregatedFile> wanted;
+    for (const AggregatedFile& file : files) {
+        bool isElsewhere = !isOnlyCopy;
+        const bool isActive = AfIsActive(txn, file.file);
+        if (const BfRc rc = isActive || isElsewhere ? bfOk : liesElsewhere(txn, file, isElsewhere)) return rc;
+        if (isActive || !isElsewhere) wanted.push_back(file);
+    }
+    files = std::move(wanted);
+    return bfOk;
+}
+
+// Those of an aggregate that go on, unless it goes on as it is.
+BfRc BfMover::State::chooseFiles(std::size_t copies, Made& one) const
+{
+    const bool isForActive = poolTypeOf(order.to) == PoolType::activeData;
+    Aggregate row{0, one.from.id};
+    const BfRc rc = order.rebuilds || isForActive ? bfFetch(txn, aggregates, row) : bfNotFound;
+    if (rc || (!isForActive && row.size <= row.logicalSize)) return rc == bfNotFound ? bfOk : rc;
+    if (const BfRc failed = bfReadAggregate(txn, row.id, one.files)) return failed;
+    const std::size_t all = one.files.size();
+    if (isForActive)
+        if (const BfRc failed = dropInactive(txn, copies == 1, one.files)) return failed;
+    one.isUnwanted = one.files.empty();
+    if (one.files.size() == all && row.size <= row.logicalSize) one.files.clear();
+    for (const AggregatedFile& file : one.files) one.parts[0].ranges.push_back({file.offset, file.length});
+    return bfOk;
+}
+
 BfRc BfMover::State::findLocked(std::uint64_t id, Made& one) const
 {
     std::vector<BfCopy> copies;
@@ -129,12 +178,7 @@ BfRc BfMover::State::findLocked(std::uint64_t id, Made& one) const
     one.from = *found;
     if (found->isDamaged) return bfDamaged;
     one.parts = {{*found}};
-    Aggregate row{0, id};
-    const BfRc rc = order.rebuilds ? bfFetch(txn, aggregates, row) : bfNotFound;
-    if (rc || row.size <= row.logicalSize) return rc == bfNotFound ? bfOk : rc;
-    if (const BfRc failed = bfReadAggregate(txn, id, one.files)) return failed;
-    for (const AggregatedFile& file : one.files) one.parts[0].ranges.push_back({file.offset, file.length});
-    return bfOk;
+    return chooseFiles(copies.size(), one);
 }
 
 BfRc BfMover::State::findGood(std::uint64_t id, Made& one) const
@@ -152,7 +196,8 @@ BfRc BfMover::State::findLost(std::uint64_t id, Made& one) const
     const BfCopy* const found = BfPrimaryIn(copies, order.from);
     if (!found || !BfIsLost(*found, *order.lost)) return bfNotFound;
     one.from = *found;
-    return BfFindParts(txn, one.from, *order.lost, unreadable, one.parts, one.files);
+    const BfRc rc = BfFindParts(txn, one.from, *order.lost, unreadable, one.parts, one.files);
+    return rc || !one.files.empty() ? rc : chooseFiles(copies.size(), one);
 }
 
 BfRc BfMover::State::find(std::uint64_t id, Made& one) const
@@ -212,8 +257,12 @@ BfRc BfMover::State::copy(std::uint64_t id)
 {
     Made one;
     if (const BfRc rc = find(id, one)) return rc;
+    if (one.isUnwanted) {
+        made.push_back(std::move(one));
+        return bfOk;
+    }
     std::unique_ptr<SsStore> store;
-    const BfPlaceWanted wanted{pool, order.from, one.to.id, one.size()};
+    const BfPlaceWanted wanted{pool, order.from, one.to.id, one.size(), id};
     if (const BfRc rc = BfOpenStore(txn, wanted, one.to.cluster, store)) return rc;
     if (const BfRc rc = transfer(one, *store, one.to.stored)) return rc;
     made.push_back(std::move(one));
@@ -239,10 +288,26 @@ BfRc BfMover::copy(std::uint64_t id)
 
 BfRc BfMover::State::giveBack(const BfCopy& copy) const { return bfStorageRc(ssGiveBack(txn, copy.stored.segments)); }
 
-// The files can still lie in the old one as well, of which other pools have copies.
-static BfRc replaceAggregate(BfTxn& part, const Made& one, const Aggregate& old, bool isLast)
+// What an aggregate has that is not in the new one: nothing, but where only active versions are wanted.
+// bfNotFound: it has changed since it was copied.
+BfRc BfMover::State::findBehind(const Made& one, std::vector<AggregatedFile>& behind) const
 {
-    Aggregate row{0, one.to.id, 0, 0, old.files};
+    std::vector<AggregatedFile> now;
+    if (const BfRc rc = bfReadAggregate(txn, one.from.id, now)) return rc;
+    std::set<std::uint64_t> taken;
+    for (const AggregatedFile& file : one.files) taken.insert(file.file);
+    for (const AggregatedFile& file : now)
+        if (!taken.erase(file.file)) behind.push_back(file);
+    const bool canStay = poolTypeOf(order.to) == PoolType::activeData;
+    const auto isMissed = [&](const AggregatedFile& file) { return !canStay || AfIsActive(txn, file.file); };
+    return taken.empty() && std::none_of(behind.begin(), behind.end(), isMissed) ? bfOk : bfNotFound;
+}
+
+// The files can still lie in the old one as well, of which other pools have copies.
+BfRc BfMover::State::replaceAggregate(const Made& one, const Aggregate& old, const std::vector<AggregatedFile>& behind,
+                                      bool isLast) const
+{
+    Aggregate row{0, one.to.id, 0, 0, static_cast<std::uint32_t>(one.files.size())};
     std::vector<AggregatedFile> files = one.files;
     for (AggregatedFile& file : files) {
         file.aggregate = row.id;
@@ -250,19 +315,25 @@ static BfRc replaceAggregate(BfTxn& part, const Made& one, const Aggregate& old,
         row.size += file.length;
     }
     row.logicalSize = row.size;
-    if (const BfRc rc = bfRecordAggregate(part.txn, row, files)) return rc;
-    if (const BfRc rc = BfAddCopy(part, one.to, &row)) return rc;
-    return isLast ? bfForgetAggregate(part.txn, old, one.files) : bfOk;
+    if (!one.isUnwanted) {
+        if (const BfRc rc = bfRecordAggregate(txn, row, files)) return rc;
+        if (const BfRc rc = BfAddCopy(*part, one.to, &row)) return rc;
+    }
+    if (!isLast) return bfOk;
+    files = one.files;
+    files.insert(files.end(), behind.begin(), behind.end());
+    return bfForgetAggregate(txn, old, files);
 }
 
-BfRc BfMover::State::change(const Made& one, const std::vector<BfCopy>& copies, const Aggregate* aggregate) const
+BfRc BfMover::State::change(const Made& one, const std::vector<BfCopy>& copies, const Aggregate* aggregate,
+                            const std::vector<AggregatedFile>& behind) const
 {
     std::size_t left = copies.size();
     for (const BfCopy& copy : copies) {
         const bool isOld = copy.cluster.pool == order.from && !copy.isCached;
         // Where it goes can be a copy that was left there when it migrated, or a damaged one that it replaces.
         const bool isInTheWay =
-            !isOld && (copy.cluster.pool == one.to.cluster.pool || (copy.isCached && !one.files.empty()));
+            !isOld && (copy.cluster.pool == one.to.cluster.pool || (copy.isCached && one.isRebuilt()));
         if (isOld && order.oldCopy == BfOldCopy::isCached) {
             if (const BfRc rc = dfKeepCached(txn, copy)) return rc;
             bfAdd(part->clusters[copy.cluster].less, bfUsageOf(copy, aggregate));
@@ -271,8 +342,7 @@ BfRc BfMover::State::change(const Made& one, const std::vector<BfCopy>& copies, 
             left--;
         }
     }
-    return one.files.empty() ? BfAddCopy(*part, one.to, aggregate)
-                             : replaceAggregate(*part, one, *aggregate, left == 0);
+    return one.isRebuilt() ? replaceAggregate(one, *aggregate, behind, left == 0) : BfAddCopy(*part, one.to, aggregate);
 }
 
 // bfNotFound, bfLockConflict: nothing has changed yet.
@@ -289,16 +359,18 @@ BfRc BfMover::State::takeOver(const Made& one, BfMoved& moved) const
     Aggregate row{0, id};
     const BfRc found = bfFetch(txn, aggregates, row);
     if (found && found != bfNotFound) return found;
-    if (!one.files.empty() && (found || row.logicalSize != one.size())) return bfNotFound; // more was deleted
+    std::vector<AggregatedFile> behind;
+    if (one.isRebuilt())
+        if (const BfRc rc = found ? found : findBehind(one, behind)) return rc;
 
-    const BfRc rc = change(one, copies, found ? nullptr : &row);
+    const BfRc rc = change(one, copies, found ? nullptr : &row, behind);
     if (rc) return rc == bfNotFound || rc == bfLockConflict ? bfInternal : rc; // half of it is done
     moved.bitfiles++;
-    moved.files += found ? 1 : row.files;
+    moved.files += one.isRebuilt() ? one.files.size() : found ? 1 : row.files;
     moved.bytes += one.from.takes();
-    if (one.files.empty()) return bfOk;
+    if (!one.isRebuilt()) return bfOk;
     moved.rebuilt++;
-    moved.rebuiltFiles += row.files;
+    moved.rebuiltFiles += one.files.size();
     moved.bytesBefore += one.from.takes();
     moved.bytesAfter += one.to.takes();
     return bfOk;
@@ -310,7 +382,7 @@ BfRc BfMover::finish(BfMoved& moved)
         BfRc rc = state->takeOver(one, moved);
         if (rc == bfNotFound || rc == bfLockConflict) {
             moved.left.push_back(one.from.id);
-            rc = state->giveBack(one.to);
+            rc = one.isUnwanted ? bfOk : state->giveBack(one.to);
         }
         if (rc) return rc;
     }
@@ -342,28 +414,34 @@ static BfRc hasFile(tmTxnDesc* txn, std::uint64_t file, const IsPool& isPool, bo
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
 }
 
-static BfRc hasCopy(tmTxnDesc* txn, std::uint64_t id, const IsPool& isPool, bool& has)
+static BfRc hasCopy(tmTxnDesc* txn, std::uint64_t id, const IsPool& isPool, bool onlyActive, bool& has)
 {
     std::vector<BfCopy> copies;
     if (const BfRc rc = bfFindCopies(txn, id, copies)) return rc;
     has = hasGoodCopy(copies, isPool);
     if (has) return bfOk;
     int rc;
+    bool isAlone = true;
+    const auto isWanted = [=](std::uint64_t object) { return !onlyActive || AfIsActive(txn, object); };
     for (const AggregateMember& member : aggregateMembers.scan(txn, rc, std::uint32_t{0}, id)) {
-        if (const BfRc failed = hasFile(txn, member.file, isPool, has)) return failed;
+        isAlone = false;
+        has = !isWanted(member.file);
+        if (const BfRc failed = has ? bfOk : hasFile(txn, member.file, isPool, has)) return failed;
         if (!has) return bfOk;
     }
+    if (isAlone) has = !isWanted(id);
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
 }
 
 BfRc bfHasCopy(tmTxnDesc* txn, std::uint64_t id, std::int32_t pool, bool& has)
 {
+    const bool onlyActive = poolTypeOf(pool) == PoolType::activeData;
     return hasCopy(
-        txn, id, [pool](std::int32_t one) { return one == pool; }, has);
+        txn, id, [pool](std::int32_t one) { return one == pool; }, onlyActive, has);
 }
 
 BfRc bfIsCopied(tmTxnDesc* txn, std::uint64_t id, bool& is)
 {
     return hasCopy(
-        txn, id, [](std::int32_t pool) { return poolTypeOf(pool) == PoolType::copy; }, is);
+        txn, id, [](std::int32_t pool) { return poolTypeOf(pool) == PoolType::copy; }, false, is);
 }

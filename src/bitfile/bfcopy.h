@@ -17,14 +17,17 @@ struct BfLost {                   // what a primary pool gets back from copy poo
     BfVolumes volumes{};          // all that lies on these
     std::int32_t copyPool = 0;    // 0: any of them
     bool isInActivePools = false; // these are asked instead
+    bool isOffsite = false;       // the volumes are only away: what a copy pool has there is read from any other copy
 };
+bool bfCanReadVolume(tmTxnDesc* txn, std::uint32_t volume); // it is there, and nothing forbids it
 
 enum class BfOldCopy { goes, isCached, stays }; // cached: until its room is needed; only of disk pools
 
 struct BfMoveOrder {
     std::int32_t from = 0, to = 0; // pools; from itself: to other volumes of it. Else also a next pool takes it
     BfOldCopy oldCopy = BfOldCopy::goes;
-    bool rebuilds = false;        // aggregates from which files were deleted: the others go into a new one
+    bool rebuilds = false;        // aggregates from which files were deleted: the others go into a new one. For
+                                  // active-data pools always, and without versions that are active no longer
     const BfLost* lost = nullptr; // only that is written anew, from its copies; must outlive the order
 };
 
@@ -53,7 +56,8 @@ private:
     const std::unique_ptr<State> state;
 };
 
-// Whether a pool has a good copy of the bitfile, or of all objects in it.
+// Whether a pool has a good copy of the bitfile, or of all objects in it. An active-data pool needs active backups
+// only.
 [[nodiscard]] BfRc bfHasCopy(tmTxnDesc* txn, std::uint64_t id, std::int32_t pool, bool& has);
 [[nodiscard]] BfRc bfIsCopied(tmTxnDesc* txn, std::uint64_t id, bool& is); // to any copy pools
 

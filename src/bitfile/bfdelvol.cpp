@@ -38,6 +38,9 @@ BfRc bfDeleteBitfileCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id)
     if (poolTypeOf(pool) == PoolType::primary) return bfInternal; // the objects would be without data
     if (const BfRc rc = lockCopies(txn, id, copies)) return rc;
     for (const BfCopy& copy : copies)
-        if (copy.cluster.pool == pool) return eraseCopy(*part, copy, copies.size() == 1);
+        if (copy.cluster.pool == pool) {
+            part->lessCopiedTo.insert(pool);
+            return eraseCopy(*part, copy, copies.size() == 1);
+        }
     return bfNotFound;
 }

@@ -89,9 +89,9 @@ SsRc BfSetOutput::endObject(std::uint64_t object, std::uint8_t status)
     return write(end);
 }
 
-SsRc BfSetOutput::writeWithoutData(VerbBuilder& entry, std::uint64_t object)
+SsRc BfSetOutput::writeWithoutData(VerbBuilder& entry, std::uint64_t object, BfSetPlace* place)
 {
-    const SsRc rc = write(entry);
+    const SsRc rc = write(entry, place);
     return rc ? rc : endObject(object, bfSetNoData);
 }
 
@@ -106,8 +106,8 @@ SsRc BfSetOutput::endNode()
 class BfSetFrames
 {
 public:
-    BfSetFrames(BfSetOutput& output, VerbBuilder& entry, std::uint64_t object)
-        : output(output), entry(entry), object(object), frame(frameSize)
+    BfSetFrames(BfSetOutput& output, VerbBuilder& entry, std::uint64_t object, BfSetPlace* place)
+        : output(output), entry(entry), object(object), place(place), frame(frameSize)
     {
     }
 
@@ -144,7 +144,7 @@ private:
                 entry.set(vb::ObjectInsNorm::clientHeader, stored[V::clientHeader]);
         }
         hasBegun = true;
-        const SsRc rc = output.write(entry);
+        const SsRc rc = output.write(entry, place);
         return rc ? rc : add(std::span(start).subspan(size));
     }
 
@@ -177,15 +177,17 @@ private:
     BfSetOutput& output;
     VerbBuilder& entry;
     const std::uint64_t object;
+    BfSetPlace* const place;
     bool hasBegun = false;
     std::vector<std::byte> start; // until the stored verb is whole
     std::vector<std::byte> frame;
     std::size_t filled = frameHead;
 };
 
-BfRc BfSetOutput::writeObject(BfSession& from, VerbBuilder& entry, std::uint64_t object, std::uint64_t& bytes)
+BfRc BfSetOutput::writeObject(BfSession& from, VerbBuilder& entry, std::uint64_t object, std::uint64_t& bytes,
+                              BfSetPlace* place)
 {
-    BfSetFrames frames(*this, entry, object);
+    BfSetFrames frames(*this, entry, object, place);
     const BfRc rc = bfRtrv(from, object, {}, {[&](std::span<const std::byte> piece) { return frames.take(piece); }});
     if (rc == bfSinkFailed || rc == bfCancelled) return rc;
     if (frames.end(rc ? bfSetObjectCut : bfSetObjectWhole)) return bfSinkFailed;

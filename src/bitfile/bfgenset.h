@@ -32,10 +32,12 @@ public:
     [[nodiscard]] SsRc open() { return stream.open(); }
     // That needs no data. Its place is known when the stream is closed.
     [[nodiscard]] SsRc write(VerbBuilder& verb, BfSetPlace* place = nullptr);
-    [[nodiscard]] SsRc writeWithoutData(VerbBuilder& entry, std::uint64_t object); // a filespace, a directory
+    [[nodiscard]] SsRc writeWithoutData(VerbBuilder& entry, std::uint64_t object,
+                                        BfSetPlace* place = nullptr); // a filespace, a directory
     // Counts the object's bytes. bfSinkFailed: see failure(). After any other failure the stream is as sound as before,
     // and says of the object that it is not whole.
-    [[nodiscard]] BfRc writeObject(BfSession& from, VerbBuilder& entry, std::uint64_t object, std::uint64_t& bytes);
+    [[nodiscard]] BfRc writeObject(BfSession& from, VerbBuilder& entry, std::uint64_t object, std::uint64_t& bytes,
+                                   BfSetPlace* place = nullptr);
     [[nodiscard]] SsRc endNode();
     [[nodiscard]] SsRc close() { return stream.close(); }
 

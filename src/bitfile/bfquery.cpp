@@ -1,6 +1,8 @@
 // Answers from the rows of bitfiles. They are read without locks: what goes or comes meanwhile is there or not.
 #include "bitfile/bfquery.h"
 
+#include <array>
+
 #include "bitfile/bf_private.h"
 
 static constexpr std::uint32_t thisServer = 0;
@@ -108,6 +110,18 @@ BfContents::BfContents(tmTxnDesc* txn, std::uint32_t volume, bool backwards)
 {
 }
 
+static TableScan<VolumeContent> scanFrom(const Table<VolumeContent>& contents, tmTxnDesc* txn, int& rc,
+                                         std::uint32_t volume, const BfVolumePlace& from)
+{
+    const std::array<tbColValue, 3> low{tbfield::get(volume), tbfield::get(from.start), tbfield::get(from.offset)};
+    return contents.scanBetween(txn, rc, {low, std::span(low).first(1)});
+}
+
+BfContents::BfContents(tmTxnDesc* txn, std::uint32_t volume, const BfVolumePlace& from)
+    : txn(txn), volume(volume), contents(contentsOf(txn, volume)), scan(scanFrom(contents, txn, rc, volume, from))
+{
+}
+
 // A bitfile with several segments on the volume is there with the first one of them.
 BfRc BfContents::look(const VolumeContent& row, BfContent& content, bool& isWanted) const
 {
@@ -127,7 +141,10 @@ BfRc BfContents::look(const VolumeContent& row, BfContent& content, bool& isWant
                    static_cast<std::uint32_t>(segments.size()),
                    copy.isCached,
                    copy.isDamaged,
-                   copy.cluster.strategy == Strategy::disk};
+                   copy.cluster.strategy == Strategy::disk,
+                   copy.cluster.node,
+                   copy.cluster.group,
+                   {row.start, row.offset}};
     }
     return bfOk;
 }
@@ -153,5 +170,25 @@ BfRc bfResolveSuperBitfile(tmTxnDesc* txn, std::uint64_t id, std::vector<std::ui
     if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
     if (!objects.empty()) return bfOk;
     objects.push_back(id);
+    return bfNotFound;
+}
+
+BfRc bfGetPrimaryPool(tmTxnDesc* txn, std::uint64_t id, std::int32_t& pool, bool& isDamaged)
+{
+    std::vector<std::uint64_t> objects;
+    std::vector<AggregatedFile> places;
+    if (const BfRc rc = bfResolveSuperBitfile(txn, id, objects); rc && rc != bfNotFound) return rc;
+    if (const BfRc rc = bfGetSubBitfileInfo(txn, objects.front(), LockMode::shared, places); rc && rc != bfNotFound)
+        return rc;
+    for (const AggregatedFile& place : places) {
+        std::vector<BfCopy> copies;
+        if (const BfRc rc = bfFindCopies(txn, place.aggregate, copies)) return rc;
+        for (const BfCopy& copy : copies) {
+            if (poolTypeOf(copy.cluster.pool) != PoolType::primary || copy.isCached) continue;
+            pool = copy.cluster.pool;
+            isDamaged = copy.isDamaged;
+            return bfOk;
+        }
+    }
     return bfNotFound;
 }

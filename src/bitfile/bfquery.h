@@ -5,7 +5,7 @@
 #include <set>
 #include <vector>
 
-#include "bitfile/bf.h"
+#include "bitfile/bfbackup.h"
 #include "bitfile/bftables.h"
 #include "inventory/imtables.h"
 
@@ -44,11 +44,14 @@ struct BfContent {
     std::uint64_t size = 0;                  // of all its data
     std::uint32_t segment = 0, segments = 0; // the first one on this volume, from 0, and how many there are
     bool isCached = false, isDamaged = false, isOnDisk = false;
+    std::uint32_t node = 0, group = 0; // see BfNewObject
+    BfVolumePlace place{};
 };
 class BfContents // the bitfiles on a volume, each once, in the order of their places
 {
 public:
     BfContents(tmTxnDesc* txn, std::uint32_t volume, bool backwards = false);
+    BfContents(tmTxnDesc* txn, std::uint32_t volume, const BfVolumePlace& from);
     [[nodiscard]] BfRc next(BfContent& content); // bfNotFound: the end
 
 private:
@@ -62,5 +65,7 @@ private:
     std::optional<TableScan<VolumeContent>::Iterator> at{};
 };
 
+// The primary pool that has the first object of a bitfile, in this one or in another. bfNotFound.
+[[nodiscard]] BfRc bfGetPrimaryPool(tmTxnDesc* txn, std::uint64_t id, std::int32_t& pool, bool& isDamaged);
 // The objects in an aggregate, in the order of their ids. bfNotFound: it is none, but the object itself.
 [[nodiscard]] BfRc bfResolveSuperBitfile(tmTxnDesc* txn, std::uint64_t id, std::vector<std::uint64_t>& objects);

@@ -30,14 +30,34 @@ struct Search {
     bool isGood(const BfCopy& copy) const
     {
         const std::int32_t pool = copy.cluster.pool;
-        const PoolType type = lost.isInActivePools ? PoolType::activeData : PoolType::copy;
-        const bool isAsked = lost.copyPool ? pool == lost.copyPool : poolTypeOf(pool) == type;
-        return isAsked && !copy.isDamaged && without.count({pool, copy.id}) == 0;
+        return isAsked(copy) && !copy.isDamaged && without.count({pool, copy.id}) == 0;
     }
+    bool isAsked(const BfCopy& copy) const;
     BfRc find(const std::vector<AggregatedFile>& places, BfCandidate& good) const;
     BfRc findFile(std::uint64_t id, BfCandidate& good) const;
 };
 } // namespace
+
+bool bfCanReadVolume(tmTxnDesc* txn, std::uint32_t id)
+{
+    VolumeName name{id};
+    VolumeStatus status;
+    if (volumeNames.fetch(txn, name)) return false;
+    PoolVolume volume{name.name};
+    if (poolVolumes.fetch(txn, volume) || ssGetVolumeStatus(txn, volume, status)) return false;
+    return status.state != VolumeState::offline && status.access <= VolumeAccess::readOnly;
+}
+
+bool Search::isAsked(const BfCopy& copy) const
+{
+    const std::int32_t pool = copy.cluster.pool;
+    const std::vector<SsSegment>& segments = copy.stored.segments;
+    if (lost.isOffsite)
+        return std::all_of(segments.begin(), segments.end(),
+                           [this](const SsSegment& segment) { return bfCanReadVolume(txn, segment.volume); });
+    const PoolType type = lost.isInActivePools ? PoolType::activeData : PoolType::copy;
+    return lost.copyPool ? pool == lost.copyPool : poolTypeOf(pool) == type;
+}
 
 BfRc Search::find(const std::vector<AggregatedFile>& places, BfCandidate& good) const
 {

@@ -37,12 +37,14 @@ static BfRc finish(BfTxn& part)
     if (part.hasFailed) return bfInternal;
     if (const BfRc rc = BfCloseOpenAggr(part)) return rc;
     if (const BfRc rc = BfUpdateAggrAttributes(part)) return rc;
-    return changeClusters(part);
+    if (const BfRc rc = changeClusters(part)) return rc;
+    return AfResetBackupOptimization(part.txn, part.lessCopiedTo);
 }
 
 TmVote BfTxn::prepare(tmTxnDesc*)
 {
-    if (finish(*this) == bfOk) return clusters.empty() && !leavesToShred ? TmVote::readOnly : TmVote::commit;
+    if (finish(*this) == bfOk)
+        return clusters.empty() && !leavesToShred && lessCopiedTo.empty() ? TmVote::readOnly : TmVote::commit;
     outMsgf(BF_ABORT_TXN, HERE, tmFormatTsn(tmGetTsn(txn)));
     return TmVote::abort;
 }

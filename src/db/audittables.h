@@ -11,11 +11,12 @@
 
 #include "db/audit.h"
 #include "db/table.h"
+#include "kernel/process.h"
 
 class AuditTables
 {
 public:
-    AuditTables() : rc(reads ? tbOk : tbNoMemory) {}
+    explicit AuditTables(const procStatus* process = nullptr) : process(process), rc(reads ? tbOk : tbNoMemory) {}
 
     // False: there is none with this key; or it cannot be said, and then hasFailed().
     template <typename Row> bool find(const Table<Row>& table, Row& row) { return look(table.fetch(reads, row)); }
@@ -31,6 +32,7 @@ public:
         if (rc) return;
         for (const Row& row : table.scan(reads, failed, key...)) {
             work(row);
+            if (process && process->isCancelled()) fail(tbNotAvailable);
             if (rc) return;
         }
         look(failed);
@@ -95,6 +97,7 @@ private:
         changes.reset();
     }
 
+    const procStatus* const process; // null: nobody can cancel it
     const tmTxn reads{HERE};
     std::unique_ptr<tmTxn> changes;
     int rc, count = 0;

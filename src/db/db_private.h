@@ -194,6 +194,7 @@ struct dbTxnDesc final : tmParticipant {
         int savePoint;
         std::unique_ptr<DbOpen> object;
     };
+    std::map<std::string, std::shared_ptr<dbObjDesc>, std::less<>> shown; // in place of the stored tables
     std::vector<Open> opens;
     tbOpenTables tables; // of these
 };

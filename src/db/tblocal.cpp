@@ -5,6 +5,7 @@
 
 #include "db/db_private.h"
 #include "db/tb.h"
+#include "db/tbshow.h"
 #include "db/tbsplit.h"
 #include "output/check.h"
 #include "output/outmsg.h"
@@ -94,6 +95,21 @@ class TempTable final : public LocalTable // belongs to whoever made it
 public:
     explicit TempTable(std::shared_ptr<dbObjDesc> table) : LocalTable(nullptr, std::move(table)) {}
     std::unique_ptr<tbHandle> clone() const { return std::make_unique<TempTable>(table); }
+    const std::shared_ptr<dbObjDesc>& shared() const { return table; }
+};
+
+class ShownTable final : public LocalTable // a temporary one, which a transaction sees under this name
+{
+public:
+    ShownTable(dbTxnDesc& reader, std::string_view name, std::shared_ptr<dbObjDesc> table)
+        : LocalTable(nullptr, std::move(table)), reader(reader), name(name)
+    {
+    }
+    void close(bool) override { reader.tables.forget(name); }
+
+private:
+    dbTxnDesc& reader;
+    const std::string_view name;
 };
 } // namespace
 
@@ -242,6 +258,13 @@ static TbRc openHere(dbTxnDesc& txn, std::string_view name, TbUse use, tbHandle*
 {
     const DbWork work(txn);
     if ((handle = txn.tables.find(name, use))) return tbOk;
+    if (const auto shown = txn.shown.find(name); shown != txn.shown.end()) {
+        auto opened = std::make_unique<ShownTable>(txn, shown->first, shown->second);
+        handle = opened.get();
+        txn.tables.add(shown->first, use, *handle);
+        dbKeepOpen(txn, std::move(opened));
+        return tbOk;
+    }
     std::shared_ptr<dbObjDesc> table = dbOpenObject(txn.tsn, std::string(name));
     if (!table) return tbNoTable;
     if (const TbRc rc = checkTable(*table)) {
@@ -434,6 +457,18 @@ TbRc tbOpenTempClone(tbHandle& table, std::unique_ptr<tbHandle>& clone)
     const auto* const temporary = dynamic_cast<TempTable*>(&table);
     if (!temporary) return tbBadHandle;
     clone = temporary->clone();
+    return tbOk;
+}
+
+TbRc tbShowInstead(tmTxnDesc* txn, const char* name, tbHandle& temporary)
+{
+    const auto* const table = dynamic_cast<TempTable*>(&temporary);
+    if (!table) return tbBadHandle;
+    dbTxnDesc* const reader = dbParticipate(txn);
+    if (!reader) return tbNoMemory;
+    const DbWork work(*reader);
+    reader->tables.forget(name);
+    reader->shown[name] = table->shared();
     return tbOk;
 }
 

@@ -11,9 +11,6 @@
 
 static constexpr int changesAtOnce = 200;
 
-static bool isOfSet(const DescribedArchive& entry) { return entry.setType.has_value(); }
-static bool isOfSet(const DescribedObject& entry) { return imIsObjectSet(entry.type); }
-
 namespace
 {
 class Conversion
@@ -79,7 +76,7 @@ template <typename Entry> ImRc Conversion::forget(const Table<Entry>& table, con
 {
     int rc;
     for (const Entry& entry : table.scan(reading, rc, node, description.id.value_or(0))) {
-        if (isOfSet(entry)) continue;
+        if (imIsOfSet(entry)) continue;
         const ImRc failed =
             make([&](tmTxnDesc* txn) { return imTableRc(HERE, table.remove(txn, entry), DIAG_TB_DELETE, table); });
         if (failed) return failed;

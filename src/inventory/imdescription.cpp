@@ -18,14 +18,14 @@ ImRc imIsArchReorged(tmTxnDesc* txn, std::uint32_t node, bool& is)
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, describedObjects);
 }
 
-static DescribedArchive entryOf(const ArchiveObject& archive, std::uint32_t description)
+template <> DescribedArchive imDescribe(const ArchiveObject& archive, std::uint32_t description)
 {
     DescribedArchive entry{archive.node, description, archive.fs, archive.id};
     if (imIsObjectSet(archive.type)) entry.setType = archive.type;
     return entry;
 }
 
-static DescribedObject namedEntryOf(const ArchiveObject& archive, std::uint32_t description)
+template <> DescribedObject imDescribe(const ArchiveObject& archive, std::uint32_t description)
 {
     return {archive.node, description, archive.fs,        archive.type,
             archive.high, archive.low, archive.copyGroup, archive.id};
@@ -39,8 +39,8 @@ static ImRc changeEntry(tmTxnDesc* txn, const ArchiveObject& archive, std::uint3
         return isAdded ? imTableRc(HERE, table.insert(txn, entry), DIAG_TB_INSERT, table)
                        : imTableRc(HERE, table.remove(txn, entry), DIAG_TB_DELETE, table);
     };
-    return withNames ? change(describedObjects, namedEntryOf(archive, description))
-                     : change(describedArchives, entryOf(archive, description));
+    return withNames ? change(describedObjects, imDescribe<DescribedObject>(archive, description))
+                     : change(describedArchives, imDescribe<DescribedArchive>(archive, description));
 }
 
 // ---- Descriptions --------------------------------------------------------------------------------------------------

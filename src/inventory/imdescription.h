@@ -8,6 +8,9 @@
 // The entries of a node stand in one of two tables. Those of older nodes are in the one that also has the names of the
 // archives.
 [[nodiscard]] ImRc imIsArchReorged(tmTxnDesc* txn, std::uint32_t node, bool& is);
+template <typename Entry> Entry imDescribe(const ArchiveObject& archive, std::uint32_t description); // for either table
+inline bool imIsOfSet(const DescribedArchive& entry) { return entry.setType.has_value(); }
+inline bool imIsOfSet(const DescribedObject& entry) { return imIsObjectSet(entry.type); }
 
 // Enters an archive under the description that it has. The date is that of a new description.
 [[nodiscard]] ImRc imUpdateArchDescription(tmTxnDesc* txn, const ArchiveObject& archive, const Date& date);

@@ -33,7 +33,7 @@
 
 static constexpr std::uint64_t secondNs = 1'000'000'000;
 static constexpr std::uint64_t longestBatchNs = secondNs / 20; // for which others wait
-static constexpr std::uint32_t largestBatch = 2000;  // objects; smaller when the recovery log has no room for them
+static constexpr std::uint32_t largestBatch = 10000; // objects; smaller when the recovery log has no room for them
 static constexpr std::uint32_t membersAtOnce = 1000; // of a group
 static constexpr std::uint64_t patienceNs = 10 * secondNs; // with a filespace that is in use
 static constexpr std::uint32_t pauseMs = 10;
@@ -146,6 +146,7 @@ private:
         std::optional<ExpiringObject> done{}; // the last one that is gone
     };
     [[nodiscard]] ImRc lock(tmTxnDesc* txn, const ExpiringObject& row) const;
+    [[nodiscard]] ImRc findGroups(tmTxnDesc* txn, const ExpiringObject& in);
     [[nodiscard]] ImRc fill(tmTxnDesc* txn, const ExpiringObject& first, Batch& batch);
     [[nodiscard]] ImRc remove(tmTxnDesc* txn, const ExpiringObject& row, Batch& batch) const;
     [[nodiscard]] ImRc removeFrom(const ExpiringObject& first);
@@ -161,6 +162,7 @@ private:
     std::uint32_t largest = largestBatch, limit = largestBatch;
     std::optional<ExpiringObject> entered{}, reported{}, told{}; // the last ones of these groups and filespaces
     ImGroupRetention retention{};                                // of the group of the one entered
+    bool hasGroups = true;                                       // backups in the locked filespace
     std::vector<ImForeignFs> foreign{};
 };
 
@@ -273,6 +275,24 @@ ImRc ExpirationRun::lock(tmTxnDesc* txn, const ExpiringObject& row) const
     }
 }
 
+// Most filespaces have no groups. Then nobody need look for those of each object, as long as the filespace is locked.
+ImRc ExpirationRun::findGroups(tmTxnDesc* txn, const ExpiringObject& in)
+{
+    GroupMember byLeader;
+    GroupLeader byMember;
+    int rc = groupMembers.first(txn, byLeader, in.node, in.fs);
+    if (rc == tbNotFound) rc = groupLeaders.first(txn, byMember, in.node, in.fs);
+    hasGroups = rc != tbNotFound;
+    return hasGroups ? imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers) : imOk;
+}
+
+static ImRc removeAlone(tmTxnDesc* txn, const ExpiringObject& row)
+{
+    bool hasData = false;
+    const ImRc rc = ImDeleteBackupObject(txn, row.id, {.deactivated = row.since}, hasData);
+    return rc || !hasData ? rc : imDestroyBitfile(txn, row.id, false);
+}
+
 // The members of a group go before their leader, which stays when they were enough for one batch.
 ImRc ExpirationRun::remove(tmTxnDesc* txn, const ExpiringObject& row, Batch& batch) const
 {
@@ -280,6 +300,13 @@ ImRc ExpirationRun::remove(tmTxnDesc* txn, const ExpiringObject& row, Batch& bat
     std::uint32_t members = 0, deleted = 0;
     batch.tried++;
     batch.last = row;
+    if (row.copy == ImCopy::backup && !hasGroups) {
+        if (const ImRc rc = removeAlone(txn, row)) return rc;
+        batch.done = row;
+        batch.counts.examined++;
+        batch.counts.backups++;
+        return imOk;
+    }
     if (row.copy == ImCopy::backup) {
         deletion.deactivated = row.since;
         if (const ImRc rc = ImDeleteDependents(txn, {row.node, row.fs, row.id}, false, members, membersAtOnce))
@@ -327,7 +354,8 @@ ImRc ExpirationRun::removeFrom(const ExpiringObject& first)
         return imOk;
     }
     retention.isLocked = true;
-    ImRc rc = fill(txn, first, batch);
+    ImRc rc = findGroups(txn, first);
+    if (!rc) rc = fill(txn, first, batch);
     if (!rc && batch.done && !isPartial()) rc = keepPosition(txn, encodePosition(*batch.done));
     if (!rc) rc = imCommit(HERE, txn);
     if (rc) {

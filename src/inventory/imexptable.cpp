@@ -67,7 +67,7 @@ std::optional<ExpiringObject> entryOf(const KnownObject& object, const Date& unk
     return object.archive ? entryOf(*object.archive, unknownBegin) : std::nullopt;
 }
 
-enum class Fault { none, noId, kind, place, date, row };
+enum class Fault { none, noId, kind, place, date, row, active };
 Fault faultOf(const ExpiringObject& entry, const KnownObject& object)
 {
     if (!object.stored) return Fault::noId;
@@ -76,6 +76,17 @@ Fault faultOf(const ExpiringObject& entry, const KnownObject& object)
     if (object.stored->node != entry.node || object.stored->fs != entry.fs) return Fault::place;
     if (!IsValidDate(entry.since, true)) return Fault::date;
     return right && imIsSameGroup(*right, entry) && right->since == entry.since ? Fault::none : Fault::row;
+}
+
+// With a mark that its file is still there, the last version of a file that is gone would expire like any older one.
+ImRc findFault(tmTxnDesc* txn, const ExpiringObject& entry, const KnownObject& object, Fault& fault)
+{
+    fault = faultOf(entry, object);
+    if (fault != Fault::none || entry.hasActive != 1 || !object.backup) return imOk;
+    BackupObject active = *object.backup;
+    const ImRc rc = imGetActiveBackupRow(txn, active);
+    if (rc == imNoActive) fault = Fault::active;
+    return rc == imNoActive ? imOk : rc;
 }
 
 ImRc removeEntry(tmTxnDesc* txn, const ExpiringObject& entry)
@@ -108,7 +119,7 @@ private:
     void count(Fault fault, const ExpiringObject& entry, ImCopy copy, bool isWhole);
 
     std::uint64_t checked = 0;
-    unsigned noId = 0, noArchive = 0, noBackup = 0, wrongKind = 0, others = 0;
+    unsigned noId = 0, noArchive = 0, noBackup = 0, wrongKind = 0, wrongActive = 0, others = 0;
     unsigned entries = 0, ids = 0, bitfiles = 0, left = 0;
 
     FsKey searched{}; // the last filespace in which objects without an id row were looked for, and these
@@ -158,18 +169,20 @@ ImRc TableCleanup::removeRest(tmTxnDesc* txn, const ExpiringObject& entry, const
 void TableCleanup::count(Fault fault, const ExpiringObject& entry, ImCopy copy, bool isWhole)
 {
     const bool isBackup = copy == ImCopy::backup;
-    unsigned& number = !isWhole && isBackup   ? noBackup
-                       : !isWhole             ? noArchive
-                       : fault == Fault::noId ? noId
-                       : fault == Fault::kind ? wrongKind
-                                              : others;
+    unsigned& number = !isWhole && isBackup     ? noBackup
+                       : !isWhole               ? noArchive
+                       : fault == Fault::noId   ? noId
+                       : fault == Fault::kind   ? wrongKind
+                       : fault == Fault::active ? wrongActive
+                                                : others;
     number++;
     outPrintf(nullptr, "%s:  !!!! %s: objId=%s, nodeName=%s, fsId=%u !!!!~", cleanupName,
-              &number == &noBackup    ? "missing bkRow"
-              : &number == &noArchive ? "missing arRow"
-              : &number == &noId      ? "missing oiRow"
-              : &number == &wrongKind ? "wrong copyType"
-                                      : "wrong exRow",
+              &number == &noBackup      ? "missing bkRow"
+              : &number == &noArchive   ? "missing arRow"
+              : &number == &noId        ? "missing oiRow"
+              : &number == &wrongKind   ? "wrong copyType"
+              : &number == &wrongActive ? "wrong HasActive"
+                                        : "wrong exRow",
               imFormatId(entry.id).c_str(), admNodeNameForId(entry.node).c_str(), entry.fs);
 }
 
@@ -182,8 +195,9 @@ ImRc TableCleanup::repair(const ExpiringObject& entry)
     const int found = expiringObjects.fetch(txn, now);
     if (found) return found == tbNotFound ? imOk : imTableRc(HERE, found, DIAG_TB_FETCH, expiringObjects);
     KnownObject object;
+    Fault fault;
     if (const ImRc rc = readObject(txn, entry.id, object)) return rc;
-    const Fault fault = faultOf(entry, object);
+    if (const ImRc rc = findFault(txn, now, object, fault)) return rc;
     if (fault == Fault::none) return imOk;
     bool isWhole = object.hasRow();
     if (fault == Fault::noId)
@@ -206,12 +220,14 @@ ImRc TableCleanup::run(std::uint32_t firstNode, std::uint32_t lastNode)
     if (!txn) return imNoMemory;
     int rc;
     KnownObject object;
+    Fault fault = Fault::none;
     const auto low = bound(firstNode), high = bound(lastNode);
     for (const ExpiringObject& entry : expiringObjects.scanBetween(txn, rc, {low, high})) {
         if (admIsHalting()) return imCancelled;
         checked++;
         ImRc failed = readObject(txn, entry.id, object);
-        if (!failed && faultOf(entry, object) != Fault::none) failed = repair(entry);
+        if (!failed) failed = findFault(txn, entry, object, fault);
+        if (!failed && fault != Fault::none) failed = repair(entry);
         if (failed) left++;
         if (failed == imNoMemory || failed == imNoLogSpace || failed == imNoDbSpace) return failed;
     }
@@ -222,9 +238,9 @@ void TableCleanup::tell() const
 {
     outPrintf(nullptr,
               "%s completed after checking %llu entries~%s found:~     %u missing oiRow,~     %u missing arRow,~"
-              "     %u missing bkRow,~     %u bad copyType~     %u other wrong exRow~",
+              "     %u missing bkRow,~     %u bad copyType~     %u bad HasActive~     %u other wrong exRow~",
               cleanupName, static_cast<unsigned long long>(checked), cleanupName, noId, noArchive, noBackup, wrongKind,
-              others);
+              wrongActive, others);
     outPrintf(nullptr, "%s deleted:~     %u exRow,~     %u oiRow,~     %u bitfiles~     %u could not be repaired~",
               cleanupName, entries, ids, bitfiles, left);
 }
@@ -295,6 +311,7 @@ private:
     AuditControl& control;
     RepairStatus& status;
     KnownObject object{}; // of the last entry
+    Fault fault = Fault::none;
 };
 
 // ---- Entries -------------------------------------------------------------------------------------------------------
@@ -309,8 +326,9 @@ ImRc ExpirationRepair::isRight(tmTxnDesc* txn, const ExpiringObject& entry, bool
 {
     is = (entry.copy == ImCopy::backup) == wanted.isOfArchives; // the others are none of ours
     if (is) return imOk;
-    const ImRc rc = readObject(txn, entry.id, object);
-    is = !rc && faultOf(entry, object) == Fault::none && !lacksDate();
+    ImRc rc = readObject(txn, entry.id, object);
+    if (!rc) rc = findFault(txn, entry, object, fault);
+    is = !rc && fault == Fault::none && !lacksDate();
     return rc;
 }
 
@@ -327,6 +345,8 @@ bool ExpirationRepair::tell(Fault fault, const ExpiringObject& entry)
                              static_cast<int>(entry.fs), high, low);
     case Fault::date:
         return control.found(IM_AUDIT_EXP_DATE, IM_AUDIT_EXP_DATE_FIX, high, low);
+    case Fault::active:
+        return control.found(IM_AUDIT_HASACTIVE, IM_AUDIT_HASACTIVE_FIX, high, low);
     default:
         return wanted.isOfArchives ? control.found(IM_AUDIT_ARCHIVE_MISSING, IM_AUDIT_ARCHIVE_MISSING_FIX, high, low)
                                    : control.found(IM_AUDIT_BACKUP_MISSING, IM_AUDIT_BACKUP_MISSING_FIX, high, low);
@@ -335,8 +355,11 @@ bool ExpirationRepair::tell(Fault fault, const ExpiringObject& entry)
 
 ImRc ExpirationRepair::correct(tmTxnDesc* txn, const ExpiringObject& entry)
 {
-    const Fault fault = faultOf(entry, object);
-    if (fault != Fault::none) return tell(fault, entry) ? removeEntry(txn, entry) : imOk;
+    if (fault != Fault::none) {
+        if (!tell(fault, entry)) return imOk;
+        const ImRc rc = removeEntry(txn, entry);
+        return rc || fault != Fault::active ? rc : insertEntry(txn, imExpiringEntry(*object.backup));
+    }
     ArchiveObject archive = *object.archive;
     archive.retention = entry.since;
     return imTableRc(HERE, archiveObjects.update(txn, archive, &ArchiveObject::retention), DIAG_TB_UPDATE,

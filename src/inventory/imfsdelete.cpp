@@ -208,8 +208,15 @@ static ImRc deleteStubbornly(const ImFsDeletion& deletion, std::uint32_t id, pro
     return rc;
 }
 
+static Message<Text, Text> startMessageOf(const ImFsDeletion& deletion)
+{
+    if (deletion.backups) return deletion.archives ? IMFS_DELP_STARTED : IMFS_DELPB_STARTED;
+    return deletion.archives ? IMFS_DELPA_STARTED : IMFS_DELPS_STARTED;
+}
+
 static bool deleteAll(const ImFsDeletion& deletion, procStatus& status, outStreamDesc* out)
 {
+    outTextLogf(out, startMessageOf(deletion), deletion.shownName, deletion.nodeName);
     ImRc rc = imOk;
     bool isAnyKept = false;
     remember(deletion);

@@ -8,6 +8,7 @@
 #include "inventory/imgroups.h"
 #include "inventory/imlonginfo.h"
 #include "inventory/imlongname.h"
+#include "inventory/imtocsets.h"
 #include "messages/log.h"
 #include "output/displayname.h"
 #include "output/outmsg.h"
@@ -98,6 +99,8 @@ static ImRc leaveGroups(tmTxnDesc* txn, const BackupObject& row)
 {
     const ImGroupMember member{row.node, row.fs, row.id};
     if (const ImRc rc = unlessNotFound(ImDeleteGroupMember(txn, member))) return rc;
+    if (row.fs == imObjectSetFs && row.type == ImObject::tableOfContents)
+        if (const ImRc rc = imForgetContents(txn, row.node, row.id)) return rc;
     return unlessNotFound(ImDeleteObjectGroupMember(txn, member));
 }
 

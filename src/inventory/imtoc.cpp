@@ -8,6 +8,7 @@
 #include "inventory/imchange.h"
 #include "inventory/imfs.h"
 #include "inventory/imgroups.h"
+#include "inventory/imlonginfo.h"
 #include "inventory/imlongname.h"
 #include "output/trace.h"
 
@@ -143,13 +144,15 @@ static ImRc insertGroups(ImTocTables& tables, const BackupObject& backup, const 
 }
 
 ImRc InsertTempBackup(ImTocTables& tables, BackupObject backup, const std::vector<ImGroupRole>& groups,
-                      const ObjectPosition* position)
+                      const ObjectPosition* position, tmTxnDesc* shown)
 {
     StoredObject object{backup.id};
-    if (backup.high.empty() || !backup.id) return imInternal;
+    if (!backup.id) return imInternal; // a file at the top of its filespace has no high-level name
     const int known = storedObjects.fetch(*tables.storedObjects, object);
     if (known != tbNotFound) return imTableRc(HERE, known, DIAG_TB_FETCH, storedObjects);
     if (const ImRc rc = shortenName(tables, backup.node, backup.fs, backup.high, backup.low)) return rc;
+    if (shown)
+        if (const ImRc rc = imStoreInfo(shown, backup)) return rc;
     if (backup.type == ImObject::fileDelta || backup.type == ImObject::fileBase) backup.type = ImObject::file;
     showDate(backup.deactivated);
     backup.groupMap = mapOf(backup, groups);
@@ -167,7 +170,8 @@ ImRc InsertTempBackup(ImTocTables& tables, BackupObject backup, const std::vecto
     return position ? imInsertTempObjectPosition(*tables.positions, *position) : imOk;
 }
 
-static ImRc copyBackups(tmTxnDesc* txn, ImTocTables& tables, ImBackupRows& rows, std::uint32_t shownFs)
+static ImRc copyBackups(tmTxnDesc* txn, ImTocTables& tables, ImBackupRows& rows, std::uint32_t shownFs,
+                        tmTxnDesc* shown)
 {
     ImRc rc;
     const BackupObject* row;
@@ -177,13 +181,13 @@ static ImRc copyBackups(tmTxnDesc* txn, ImTocTables& tables, ImBackupRows& rows,
         if (rc) return rc;
         BackupObject backup = *row;
         backup.fs = shownFs;
-        if ((rc = InsertTempBackup(tables, std::move(backup), groups))) return rc;
+        if ((rc = InsertTempBackup(tables, std::move(backup), groups, nullptr, shown))) return rc;
     }
     return rc == imEnd ? imOk : rc;
 }
 
 ImRc imPrimeBackupTemp(tmTxnDesc* txn, ImTocTables& tables, std::uint32_t node, const std::string& fsName,
-                       std::uint32_t shownFs)
+                       std::uint32_t shownFs, tmTxnDesc* shown)
 {
     std::uint32_t fs;
     if (const ImRc rc = imGetFsId(txn, node, fsName, fs)) return rc == imNoFs ? imOk : rc;
@@ -193,7 +197,7 @@ ImRc imPrimeBackupTemp(tmTxnDesc* txn, ImTocTables& tables, std::uint32_t node, 
     for (const ImState state : {ImState::active, ImState::inactive}) {
         const std::array<tbColValue, 3> key{node, fs, tbfield::get(state)};
         if (const ImRc rc = rows.open(txn, {key, key})) return rc;
-        if (const ImRc rc = copyBackups(txn, tables, rows, shownFs)) return rc;
+        if (const ImRc rc = copyBackups(txn, tables, rows, shownFs, shown)) return rc;
     }
     return imOk;
 }

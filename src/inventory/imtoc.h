@@ -40,13 +40,15 @@ struct ImTocTables { // gone with it
 [[nodiscard]] ImRc imInsertTempObjectPosition(tbHandle& table, const ObjectPosition& position); // in place of another
 [[nodiscard]] ImRc imGetObjectPosition(tbHandle& table, std::uint64_t id, ObjectPosition& position);
 
+// Information that is too long for a row needs a transaction that sees these tables: see imShowTables.
+
 // All backups of a filespace, which has this number in the tables. One that does not exist has none.
 [[nodiscard]] ImRc imPrimeBackupTemp(tmTxnDesc* txn, ImTocTables& tables, std::uint32_t node, const std::string& fsName,
-                                     std::uint32_t shownFs);
+                                     std::uint32_t shownFs, tmTxnDesc* shown = nullptr);
 // One of them, with the groups that it leads and belongs to. Of the versions of a name the one that was stored last is
 // active there; of two that were stored at the same time the second is left out, and so is whatever is there already.
 [[nodiscard]] ImRc InsertTempBackup(ImTocTables& tables, BackupObject backup, const std::vector<ImGroupRole>& groups,
-                                    const ObjectPosition* position = nullptr);
+                                    const ObjectPosition* position = nullptr, tmTxnDesc* shown = nullptr);
 
 struct ImTocObject {                // a file in an image
     std::uint32_t node = 0, fs = 0; // the key, up to the id

@@ -12,6 +12,7 @@
 #include "command/admsettings.h"
 #include "db/icvolhist.h"
 #include "inventory/imbackupquery.h"
+#include "inventory/imdelete.h"
 #include "inventory/imgroupquery.h"
 #include "inventory/imgroups.h"
 #include "inventory/imids.h"
@@ -78,15 +79,20 @@ private:
 
     bool tellOutput(SsRc rc) const;
     void tellEnd() const;
+    bool storeContents();
+    void remove(const ImSetOfNode& part) const;
 
     const BackupSetRequest request;
     BfSetOutput output;
     BfSession storage;
     ImObjectSet set;
-    struct Figures {
+    struct OfNode {
         std::uint64_t items = 0, failed = 0;
+        std::optional<TocDestination> destination{}; // of the table of contents
+        bool needsContents = false;
+        TocEntries contents{};
     };
-    std::vector<Figures> ofNodes;  // that are in the set
+    std::deque<OfNode> ofNodes;    // that are in the set
     std::deque<BfSetPlace> places; // of their headers
     std::map<std::uint32_t, std::string> classNames;
     std::vector<std::int32_t> shreddingPools; // from which nothing may be taken
@@ -383,12 +389,15 @@ bool BackupSet::write(const BackupSetNode& node, const BackupObject& backup, std
 {
     VerbBuilder entry = entryOf(node, backup, size);
     std::uint64_t written = 0;
-    const BfRc rc = size                                        ? output.writeObject(storage, entry, backup.id, written)
-                    : output.writeWithoutData(entry, backup.id) ? bfSinkFailed
-                                                                : bfOk;
+    OfNode& own = ofNodes.back();
+    BfSetPlace* const place = own.destination ? &own.contents.placeOfNext() : nullptr;
+    const BfRc rc = size ? output.writeObject(storage, entry, backup.id, written, place)
+                    : output.writeWithoutData(entry, backup.id, place) ? bfSinkFailed
+                                                                       : bfOk;
     if (rc) return noteMissing(rc);
+    if (place) own.contents.add(Verb(entry.finish()));
     items++;
-    ofNodes.back().items++;
+    own.items++;
     bytes += written;
     return true;
 }
@@ -468,6 +477,7 @@ bool BackupSet::writeFilespace(const BackupSetNode& node, const Filespace& fs)
     VerbBuilder entry = newEntry(node, fs);
     entry.set(V::objType, filespaceRecord).set(V::objInfo, std::as_bytes(std::span(fs.info)));
     const SsRc rc = output.writeWithoutData(entry, 0);
+    if (!rc && ofNodes.back().destination) ofNodes.back().contents.add(Verb(entry.finish()));
     return !rc || tellOutput(rc);
 }
 
@@ -488,6 +498,8 @@ bool BackupSet::writeNode(const BackupSetNode& node)
     if (!writeHeader(node, part)) return false;
     set.nodes.push_back(std::move(part));
     ofNodes.emplace_back();
+    ofNodes.back().destination = node.contents;
+    ofNodes.back().needsContents = node.needsContents;
     numberInNode = 0;
     for (const Filespace& fs : node.filespaces)
         if (!writeFilespace(node, fs)) return false;
@@ -546,6 +558,35 @@ void BackupSet::tellEnd() const
     }
 }
 
+// ---- Tables of contents --------------------------------------------------------------------------------------------
+
+void BackupSet::remove(const ImSetOfNode& part) const
+{
+    std::uint32_t deleted = 0;
+    tmTxn txn(HERE);
+    const ImDeletion deletion{.id = part.id, .takesDependents = true, .setName = set.name};
+    if (!txn || imDeleteObject(txn, deletion, deleted) || txn.end() != tmOk)
+        outDiagf(HERE, "CleanUpObjSet failed for object set %s.~", set.name.c_str());
+}
+
+// False: a part that needs one has none, and is gone.
+bool BackupSet::storeContents()
+{
+    bool isComplete = true;
+    for (std::size_t i = 0; i < ofNodes.size(); i++) {
+        OfNode& own = ofNodes[i];
+        const ImSetOfNode& part = set.nodes[i];
+        const std::string nodeName = admNodeNameForId(part.node);
+        if (!own.destination) continue;
+        const TocRc rc = tocStore(storage, {part.id, part.node, nodeName, *own.destination}, own.contents, request.out);
+        if (!rc || !own.needsContents) continue;
+        outTextLogf(request.out, IM_OBJSET_RQD_TOC_FAILED, nodeName, request.name, imDataTypeName(part.data));
+        remove(part);
+        isComplete = false;
+    }
+    return isComplete;
+}
+
 bool BackupSet::run()
 {
     set.name = request.name;
@@ -567,7 +608,7 @@ bool BackupSet::run()
     }
     output.keep();
     tellEnd();
-    return true;
+    return storeContents();
 }
 
 bool RecordBackupSet(const ImObjectSet& set, const std::string& deviceClass, const std::vector<std::string>& volumes,

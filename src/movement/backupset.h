@@ -7,6 +7,7 @@
 
 #include "inventory/imtables.h"
 #include "kernel/process.h"
+#include "movement/toc/toc.h"
 #include "storage/sequential/assdstream.h"
 
 enum class BackupSetData : std::uint8_t { files = 1, images = 2, applications = 3 }; // fixed: stored
@@ -17,6 +18,8 @@ struct BackupSetNode {                                                          
     BackupSetData data = BackupSetData::files;
     std::uint64_t base = 0; // the node's older set, to which this one adds what has changed since; 0: it is complete
     Date since{};           // when that was made
+    std::optional<TocDestination> contents{}; // for a table of them; none: the set does without
+    bool needsContents = false;               // without them it is of no use
 };
 struct BackupSetRequest {
     std::string name{}, description{};

@@ -6,6 +6,7 @@
 #include "inventory/imresolve.h"
 #include "kernel/options.h"
 #include "messages/admin.h"
+#include "movement/restoreplan.h"
 #include "output/format.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
@@ -123,6 +124,38 @@ BfRc MoveProcess::chooseFrom(const PoolVolume& volume, MoveBatch& batch) const
     if (rc && rc != bfNotFound) return rc;
     if (const BfRc failed = deleteCached(volume.pool, cached)) return failed;
     return batch.items.empty() ? bfNotFound : bfOk;
+}
+
+// ---- Plans ---------------------------------------------------------------------------------------------------------
+
+BfRc MoveProcess::choosePlanned(MoveBatch& batch)
+{
+    for (; place < planned.size() && !batch.isFull(); place++)
+        if (!isPassedOver(planned[place].item.id)) batch.add(planned[place].item);
+    return batch.items.empty() ? bfNotFound : bfOk;
+}
+
+// Again, when others were working on some of it: what has been moved by then is no longer where it was. What cannot be
+// read on one volume does not keep it from the next one.
+BfRc MoveProcess::movePlanned(RestorePlan& plan)
+{
+    BfRc result = bfOk;
+    while ((!result || result == bfUnavailable || result == bfLockConflict) && plan.next(planned)) {
+        BfRc rc;
+        do {
+            place = 0;
+            rc = moveAll();
+        } while (!rc && hadConflicts());
+        if (rc) result = rc;
+    }
+    return result;
+}
+
+BfRc MoveProcess::moveOffsite(RestorePlan& plan)
+{
+    if (const BfRc rc = plan.make(*this)) return rc;
+    for (const MoveItem& item : plan.takeTotals().bad) noteDamaged(item);
+    return movePlanned(plan);
 }
 
 // ---- All of them ---------------------------------------------------------------------------------------------------

@@ -30,6 +30,12 @@ struct MoveBatch {
     bool isFull() const; // as the options MOVEBATCHSIZE and MOVESIZETHRESH say
 };
 
+struct PlannedItem { // in the order in which its source is read
+    BfOrder order{};
+    MoveItem item{};
+};
+class RestorePlan;
+
 struct MoveFigures {
     std::uint64_t files = 0, bytes = 0, badFiles = 0, badBytes = 0;
     std::uint32_t processes = 1;
@@ -51,8 +57,14 @@ protected:
     virtual void tellDamaged(const ImObjectNames& object, std::uint64_t bitfile) = 0;
 
     bool isPassedOver(std::uint64_t bitfile) const { return passedOver.count(bitfile) > 0; }
+    const std::set<std::uint64_t>& allPassedOver() const { return passedOver; } // that could not be moved
     // What is left on a volume, in its order. What has migrated from there lies elsewhere already and is deleted.
     [[nodiscard]] BfRc chooseFrom(const PoolVolume& volume, MoveBatch& batch) const;
+    // What the plan has, from one of its volumes after the other: `choose` takes it by choosePlanned.
+    [[nodiscard]] BfRc movePlanned(RestorePlan& plan);
+    [[nodiscard]] BfRc choosePlanned(MoveBatch& batch);
+    // The same of offsite volumes. Of what cannot be read anywhere else `tellDamaged` hears.
+    [[nodiscard]] BfRc moveOffsite(RestorePlan& plan);
     // Copies that the pool keeps only until their room is needed.
     [[nodiscard]] static BfRc deleteCached(std::int32_t pool, std::span<const std::uint64_t> bitfiles);
     std::string currentSize() const; // of what is on its way, as the displays tell it
@@ -71,6 +83,8 @@ private:
     void noteDamaged(const MoveItem& item);
 
     BfSession session;
+    std::vector<PlannedItem> planned;       // from the volume that it reads
+    std::size_t place = 0;                  // there, up to which it has chosen
     std::set<std::uint64_t> passedOver;     // bitfiles
     std::map<std::uint64_t, int> conflicts; // how often others were working on them
     bool isContended = false;

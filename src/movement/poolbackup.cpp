@@ -1,5 +1,5 @@
 // Each process takes the next volume of the pool and copies what lies there, so that it is read from its beginning to
-// its end. The data stays where it is.
+// its end. The data stays where it is. On sequential volumes it goes on behind what has copies already.
 #include "movement/poolbackup.h"
 
 #include "bitfile/bfquery.h"
@@ -8,26 +8,55 @@
 #include "movement/volumelist.h"
 #include "output/format.h"
 #include "output/outmsg.h"
+#include "policy/pmpools.h"
 
 namespace
 {
+struct BackupWords {
+    Message<> process, preview;
+    Message<Text, Text, UInt, Text, UInt, Text, Text> status;
+    Message<Text, Text, Int> started, previewStarted;
+    Message<Int, Text> ended, cancelled;
+    Message<Text, Text, UInt, Text, UInt, Text> done;
+    Message<Text, Text, UInt, Text> previewDone;
+    Message<Text> needsVolume;
+};
+constexpr BackupWords ofCopies{
+    BF_BACKPOOL_PROC_DESCR,   BF_BACKPOOL_PREV_PROC_DESCR, BF_BACKPOOL_PROC_STATUS, BF_BACKPOOL_STARTED,
+    BF_BACKPOOL_PREV_STARTED, BF_BACKPOOL_ENDED,           BF_BACKPOOL_CANCELLED,   BF_BACKPOOL_DONE,
+    BF_BACKPOOL_PREV_DONE,    BF_BACKUPVOL_REQUIRED};
+constexpr BackupWords ofActiveData{
+    BF_COPYACTIVE_PROC_DESCR,   BF_COPYACTIVE_PREV_PROC_DESCR, BF_COPYACTIVE_PROC_STATUS, BF_COPYACTIVE_STARTED,
+    BF_COPYACTIVE_PREV_STARTED, BF_COPYACTIVE_ENDED,           BF_COPYACTIVE_CANCELLED,   BF_COPYACTIVE_DONE,
+    BF_COPYACTIVE_PREV_DONE,    BF_COPYACTIVEVOL_REQUIRED};
+
 class PoolBackup final : public PoolRun
 {
 public:
     PoolBackup(const PoolBackupRequest& request, const StoragePool& pool, std::int32_t copyPool,
                std::vector<VolumeJob> volumes)
         : PoolRun(request, pool.id, bfCopying, copyPool), copyPoolName(request.copyPool), copyPool(copyPool),
-          isPreview(request.isPreview), volumes(std::move(volumes))
+          isOfActiveData(poolTypeOf(copyPool) == PoolType::activeData), words(isOfActiveData ? ofActiveData : ofCopies),
+          preview(request.preview), nodes(isOfActiveData ? pmGetActiveDataNodeList(copyPool) : PoolNodes()),
+          volumes(std::move(volumes))
     {
+    }
+    bool takes(std::uint32_t node) const
+    {
+        return !isOfActiveData || std::binary_search(nodes.begin(), nodes.end(), node);
     }
     const std::string copyPoolName;
     const std::int32_t copyPool;
-    const bool isPreview;
+    const bool isOfActiveData;
+    const BackupWords& words;
+    const BackupPreview preview;
+    using PoolNodes = std::vector<std::uint32_t>;
+    const PoolNodes nodes; // whose data an active-data pool gets
     VolumeList volumes;
 
 private:
     PoolProcessPointer makeProcess(std::shared_ptr<PoolRun> self) override;
-    Message<> processName() const override { return isPreview ? BF_BACKPOOL_PREV_PROC_DESCR : BF_BACKPOOL_PROC_DESCR; }
+    Message<> processName() const override { return preview == BackupPreview::none ? words.process : words.preview; }
     void ended(BfRc result) override;
 };
 
@@ -40,14 +69,16 @@ public:
     }
     std::string text() override
     {
-        return outGetMsgText(BF_BACKPOOL_PROC_STATUS, shared.work.pool, shared.copyPoolName,
-                             static_cast<unsigned>(items), outFmtNumber64(bytes), static_cast<unsigned>(badFiles),
-                             outFmtNumber64(badBytes), currentSize());
+        return outGetMsgText(shared.words.status, shared.work.pool, shared.copyPoolName, static_cast<unsigned>(items),
+                             outFmtNumber64(bytes), static_cast<unsigned>(badFiles), outFmtNumber64(badBytes),
+                             currentSize());
     }
     BfRc work() override;
 
 private:
     BfRc copyVolume();
+    BfRc copyFrom(const BfVolumePlace& begin);
+    void noteCopied(const BfVolumePlace& upTo) const;
     BfRc choose(MoveBatch& batch) override;
     BfRc count(); // for a preview
     void tellDamaged(const ImObjectNames& object, std::uint64_t) override
@@ -63,7 +94,9 @@ private:
         tmTxn txn{HERE};
         BfContents contents;
         bool isAtEnd = false;
-        explicit Place(std::uint32_t volume) : contents(txn, volume) {}
+        BfVolumePlace last{};
+        std::optional<BfVolumePlace> left{}; // the first of what this pool may want later
+        Place(std::uint32_t volume, const BfVolumePlace& from) : contents(txn, volume, from), last(from) {}
     };
     std::unique_ptr<Place> place{};
 };
@@ -78,10 +111,10 @@ void PoolBackup::ended(BfRc result)
 {
     const MoveFigures sum = figures();
     const std::string size = outFmtNumber64(sum.bytes);
-    if (isPreview)
-        return outTextLogf(listener(), BF_BACKPOOL_PREV_DONE, work.pool, copyPoolName, static_cast<unsigned>(sum.files),
-                           size);
-    outTextLogf(listener(), BF_BACKPOOL_DONE, work.pool, copyPoolName, static_cast<unsigned>(sum.files), size,
+    if (preview == BackupPreview::all)
+        outTextLogf(listener(), words.previewDone, work.pool, copyPoolName, static_cast<unsigned>(sum.files), size);
+    if (preview != BackupPreview::none) return;
+    outTextLogf(listener(), words.done, work.pool, copyPoolName, static_cast<unsigned>(sum.files), size,
                 static_cast<unsigned>(sum.badFiles), outFmtNumber64(sum.badBytes));
     BfSummarizeMove("STGPOOL BACKUP", work.pool + " -> " + copyPoolName, started, first, sum, result);
     noteTransfer(Transfer::backup, copyPoolName);
@@ -96,7 +129,13 @@ BfRc BackupProcess::choose(MoveBatch& batch)
     BfRc rc = !place->txn ? bfNoMemory : place->isAtEnd ? bfNotFound : bfOk;
     for (BfContent bitfile; !rc && !batch.isFull() && !isCancelled();) {
         rc = place->contents.next(bitfile);
-        if (rc || bitfile.isCached || bitfile.segment > 0 || isPassedOver(bitfile.id)) continue;
+        if (rc) continue;
+        place->last = bitfile.place;
+        if (bitfile.isCached || bitfile.segment > 0 || isPassedOver(bitfile.id)) continue;
+        if (!shared.takes(bitfile.node)) {
+            if (!place->left) place->left = bitfile.place;
+            continue;
+        }
         bool has = false;
         rc = bfHasCopy(place->txn, bitfile.id, shared.copyPool, has);
         if (!has) batch.add({bitfile.id, bitfile.size});
@@ -107,10 +146,12 @@ BfRc BackupProcess::choose(MoveBatch& batch)
 
 BfRc BackupProcess::count()
 {
-    for (;;) {
+    for (bool isFirst = true;; isFirst = false) {
         MoveBatch batch;
         if (isCancelled()) return bfCancelled;
         if (const BfRc rc = choose(batch)) return rc == bfNotFound ? bfOk : rc;
+        if (isFirst) outTextLogf(shared.listener(), shared.words.needsVolume, volume.name);
+        if (shared.preview == BackupPreview::onlyVolumes) return bfOk;
         for (const MoveItem& item : batch.items) {
             std::vector<std::uint64_t> objects;
             if (const BfRc rc = bfResolveSuperBitfile(place->txn, item.id, objects); rc && rc != bfNotFound) return rc;
@@ -120,14 +161,39 @@ BfRc BackupProcess::count()
     }
 }
 
+// The next backup begins there, or with the first that could not be copied.
+void BackupProcess::noteCopied(const BfVolumePlace& upTo) const
+{
+    BfVolumePlace end = place->left ? std::min(*place->left, upTo) : upTo;
+    for (const std::uint64_t id : allPassedOver()) {
+        int rc;
+        for (const BitfileSegment& segment :
+             sequentialFileSegments.scan(place->txn, rc, shared.pool, std::uint32_t{0}, id))
+            if (segment.volume == volume.id) end = std::min(end, BfVolumePlace{segment.start, segment.offset});
+        if (rc) return;
+    }
+    (void)AfCheckSetBackupOptimization(volume.id, shared.copyPool, end); // the next one only has more to look at
+}
+
 // Again, when others were working on some of it.
-BfRc BackupProcess::copyVolume()
+BfRc BackupProcess::copyFrom(const BfVolumePlace& begin)
 {
     BfRc rc;
     do {
-        place = std::make_unique<Place>(volume.id);
-        rc = shared.isPreview ? count() : moveAll();
+        place = std::make_unique<Place>(volume.id, begin);
+        rc = shared.preview == BackupPreview::none ? moveAll() : count();
     } while (!rc && hadConflicts());
+    return rc;
+}
+
+BfRc BackupProcess::copyVolume()
+{
+    BfVolumePlace begin;
+    const bool isNoted = shared.preview == BackupPreview::none && volume.strategy == Strategy::sequential;
+    if (isNoted)
+        if (const BfRc rc = AfGetBackupOptimization(volume.id, shared.copyPool, begin)) return rc;
+    const BfRc rc = copyFrom(begin);
+    if (isNoted && !rc) noteCopied(place->last);
     place.reset();
     return rc;
 }
@@ -145,8 +211,8 @@ void BackupProcess::tellEnd(BfRc rc) const
         {bfLockConflict, BF_BACKUP_LOCK_CONFLICT},     {bfNoMemory, BF_BACKUP_NO_MEMORY}};
     const int process = static_cast<int>(pkGetThreadContext().process);
     const std::string& command = shared.work.command;
-    if (!rc) return outTextLogf(shared.listener(), BF_BACKPOOL_ENDED, process, shared.work.pool);
-    if (rc == bfCancelled) return outTextLogf(shared.listener(), BF_BACKPOOL_CANCELLED, process, shared.work.pool);
+    if (!rc) return outTextLogf(shared.listener(), shared.words.ended, process, shared.work.pool);
+    if (rc == bfCancelled) return outTextLogf(shared.listener(), shared.words.cancelled, process, shared.work.pool);
     if (rc == bfNoSpace || rc == bfTooLarge)
         return outTextLogf(shared.listener(), BF_BACKUP_NO_SPACE, command, process, shared.copyPoolName);
     Message<Text, Int> message = BF_BACKUP_INTERNAL_ERROR;
@@ -158,7 +224,8 @@ void BackupProcess::tellEnd(BfRc rc) const
 // What cannot be read on one volume does not keep it from the next one.
 BfRc BackupProcess::work()
 {
-    outTextLogf(shared.listener(), shared.isPreview ? BF_BACKPOOL_PREV_STARTED : BF_BACKPOOL_STARTED, shared.work.pool,
+    const bool isPreview = shared.preview != BackupPreview::none;
+    outTextLogf(shared.listener(), isPreview ? shared.words.previewStarted : shared.words.started, shared.work.pool,
                 shared.copyPoolName, static_cast<int>(pkGetThreadContext().process));
     BfRc result = bfOk;
     for (VolumeJob job; shared.volumes.next(job);) {
@@ -202,5 +269,5 @@ BfRc bfBeginStgPoolBackup(const PoolBackupRequest& request)
     if (const BfRc rc = findVolumes(request, pool, copyPool, volumes)) return rc;
     const auto processes = std::min(static_cast<std::uint32_t>(volumes.size()), request.processes);
     const auto run = std::make_shared<PoolBackup>(request, pool, copyPool.id, std::move(volumes));
-    return PoolRun::begin(run, request.isPreview ? 1 : processes);
+    return PoolRun::begin(run, request.preview == BackupPreview::none ? processes : 1);
 }

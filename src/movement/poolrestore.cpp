@@ -19,9 +19,10 @@ public:
                 std::vector<PoolVolume> volumes, BfLost given)
         : PoolRun(request, pool.id, bfRestoring, pool.id), isPreview(request.isPreview),
           isOfVolumes(!request.volumes.empty()), target(target), lost(std::move(given)),
-          plan(pool.id, lost, !isOfVolumes, listener()), volumes(std::move(volumes)),
-          reuseDelayDays(pool.reuseDelayDays), way((request.copyPool.empty() ? "*" : request.copyPool) + " -> " +
-                                                   (request.newPool.empty() ? request.pool : request.newPool))
+          plan(pool.id, lost, !isOfVolumes, {BF_RESTOREVOL_REQUIRED, BF_VOL_RESTOREVOL_UNAV}, listener()),
+          volumes(std::move(volumes)), reuseDelayDays(pool.reuseDelayDays),
+          way((request.copyPool.empty() ? "*" : request.copyPool) + " -> " +
+              (request.newPool.empty() ? request.pool : request.newPool))
     {
     }
     const bool isPreview, isOfVolumes;
@@ -54,7 +55,6 @@ public:
 
 private:
     BfRc restoreAll();
-    BfRc restoreWanted();
     BfRc dropCached(const std::vector<std::uint64_t>& cached) const;
     BfRc choose(MoveBatch& batch) override;
     void tellDamaged(const ImObjectNames&, std::uint64_t) override {} // the volumes are told at the end
@@ -62,8 +62,6 @@ private:
     void tellEnd(BfRc rc) const;
 
     PoolRestore& shared;
-    std::vector<RestoreWanted> wanted{}; // from the copy volume that it reads
-    std::size_t place = 0;               // there, up to which it has chosen
 };
 } // namespace
 
@@ -92,20 +90,7 @@ BfRc RestoreProcess::choose(MoveBatch& batch)
 {
     batch.order = {shared.pool, shared.target};
     batch.order.lost = &shared.lost;
-    for (; place < wanted.size() && !batch.isFull(); place++)
-        if (!isPassedOver(wanted[place].item.id)) batch.add(wanted[place].item);
-    return batch.items.empty() ? bfNotFound : bfOk;
-}
-
-// Again, when others were working on some of it; what is restored by then is no longer lost.
-BfRc RestoreProcess::restoreWanted()
-{
-    BfRc rc;
-    do {
-        place = 0;
-        rc = moveAll();
-    } while (!rc && hadConflicts());
-    return rc;
+    return choosePlanned(batch);
 }
 
 BfRc RestoreProcess::dropCached(const std::vector<std::uint64_t>& cached) const
@@ -120,7 +105,6 @@ BfRc RestoreProcess::dropCached(const std::vector<std::uint64_t>& cached) const
     return bfOk;
 }
 
-// What cannot be read on one volume does not keep it from the next one.
 BfRc RestoreProcess::restoreAll()
 {
     if (const BfRc rc = shared.plan.make(*this)) return rc;
@@ -132,10 +116,8 @@ BfRc RestoreProcess::restoreAll()
     }
     badFiles += totals.figures.badFiles;
     badBytes += totals.figures.badBytes;
-    BfRc result = dropCached(totals.cached);
-    while ((!result || result == bfUnavailable || result == bfLockConflict) && shared.plan.next(wanted))
-        if (const BfRc rc = restoreWanted()) result = rc;
-    return result;
+    const BfRc rc = dropCached(totals.cached);
+    return rc ? rc : movePlanned(shared.plan);
 }
 
 BfRc RestoreProcess::work()
@@ -205,19 +187,12 @@ static SsRc deleteVolume(const std::string& name)
     return rc;
 }
 
-static bool isEmpty(std::uint32_t volume)
-{
-    tmTxn txn(HERE);
-    BfContent first;
-    return txn && BfContents(txn, volume).next(first) == bfNotFound;
-}
-
 // Those that still hold something.
 BfVolumes PoolRestore::removeVolumes() const
 {
     BfVolumes left;
     for (const PoolVolume& volume : volumes) {
-        if (!isEmpty(volume.id)) {
+        if (!BfIsVolumeEmpty(volume.id)) {
             left.insert(volume.id);
         } else if (volume.strategy == Strategy::sequential && reuseDelayDays) {
             outTextLogf(listener(), SS_SCRATCH_VOL_PENDING, volume.name, work.pool);

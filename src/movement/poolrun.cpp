@@ -17,6 +17,12 @@ bool PoolRun::isTimeOver() const
     return work.minutes && clockMonotonicNs() - startedNs >= work.minutes * minuteNs;
 }
 
+unsigned PoolRun::seconds() const
+{
+    static constexpr std::uint64_t secondNs = 1'000'000'000;
+    return static_cast<unsigned>((clockMonotonicNs() - startedNs) / secondNs);
+}
+
 std::string PoolRun::minutesText() const
 {
     return work.minutes ? std::to_string(work.minutes) : outGetMsgText(RESP_NO);
@@ -49,9 +55,8 @@ void PoolRun::noteTransfer(Transfer what, const std::string& partner) const
 
 void PoolRun::note(PoolActivity& activity) const
 {
-    static constexpr std::uint64_t secondNs = 1'000'000'000;
     activity.migratedBytes = figures().bytes;
-    activity.migrationSeconds = static_cast<std::uint32_t>((clockMonotonicNs() - startedNs) / secondNs);
+    activity.migrationSeconds = seconds();
 }
 
 PoolActivity BfGetPoolActivity(std::int32_t pool)

@@ -74,6 +74,7 @@ protected:
 
     MoveFigures figures() const;                                             // of all processes together
     void noteTransfer(Transfer what, const std::string& partner = {}) const; // when the last one has ended
+    unsigned seconds() const;                                                // since its begin
     ProcessNumber first = 0; // guarded by the mutex of all runs, until the end
 
 private:

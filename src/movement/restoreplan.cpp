@@ -12,14 +12,11 @@ void BfTellVolume(tmTxnDesc* txn, outStreamDesc* out, Message<Text> message, std
     if (volumeNames.fetch(txn, name) == tbOk) outTextLogf(out, message, name.name);
 }
 
-static bool isReadable(tmTxnDesc* txn, std::uint32_t id)
+bool BfIsVolumeEmpty(std::uint32_t volume)
 {
-    VolumeName name{id};
-    VolumeStatus status;
-    if (volumeNames.fetch(txn, name)) return false;
-    PoolVolume volume{name.name};
-    if (poolVolumes.fetch(txn, volume) || ssGetVolumeStatus(txn, volume, status)) return false;
-    return status.state != VolumeState::offline && status.access <= VolumeAccess::readOnly;
+    tmTxn txn(HERE);
+    BfContent first;
+    return txn && BfContents(txn, volume).next(first) == bfNotFound;
 }
 
 bool RestorePlan::canRead(tmTxnDesc* txn, const BfVolumes& volumes, Content& content) const
@@ -28,8 +25,8 @@ bool RestorePlan::canRead(tmTxnDesc* txn, const BfVolumes& volumes, Content& con
     for (const std::uint32_t volume : volumes) {
         const auto [source, isNew] = content.sources.emplace(volume, false);
         if (isNew) {
-            source->second = isReadable(txn, volume);
-            BfTellVolume(txn, out, source->second ? BF_RESTOREVOL_REQUIRED : BF_VOL_RESTOREVOL_UNAV, volume);
+            source->second = bfCanReadVolume(txn, volume);
+            BfTellVolume(txn, out, source->second ? messages.required : messages.unavailable, volume);
         }
         canAll = canAll && source->second;
     }
@@ -65,6 +62,7 @@ BfRc RestorePlan::add(tmTxnDesc* txn, std::uint64_t id, bool isDamaged, Content&
         content.unrestorable.insert(found.volumes.begin(), found.volumes.end());
         figures.badFiles += found.files;
         figures.badBytes += found.size;
+        content.totals.bad.push_back({id, found.size});
     }
     return bfOk;
 }
@@ -91,7 +89,7 @@ BfRc RestorePlan::fill(const procStatus& process, Content& content) const
         if (const BfRc rc = add(txn, id, true, content)) return rc;
     }
     for (auto& [volume, wanted] : content.jobs)
-        std::sort(wanted.begin(), wanted.end(), [](const RestoreWanted& one, const RestoreWanted& other) {
+        std::sort(wanted.begin(), wanted.end(), [](const PlannedItem& one, const PlannedItem& other) {
             return one.order.position < other.order.position;
         });
     return bfOk;
@@ -126,7 +124,7 @@ RestoreTotals RestorePlan::takeTotals()
     return std::exchange(made.totals, {});
 }
 
-bool RestorePlan::next(std::vector<RestoreWanted>& wanted)
+bool RestorePlan::next(std::vector<PlannedItem>& wanted)
 {
     const Locked lock(mutex);
     if (made.jobs.empty()) return false;

@@ -1,5 +1,5 @@
 // What a restore has to do: for each copy volume the bitfiles that are read from there, in the order in which they lie
-// on it. So each one is mounted once, by one process.
+// on it. So each one is mounted once, by one process. Offsite volumes are emptied by such a plan, too.
 #pragma once
 
 #include <map>
@@ -16,32 +16,35 @@ class outStreamDesc;
 // By its name, if it is still there.
 void BfTellVolume(tmTxnDesc* txn, outStreamDesc* out, Message<Text> message, std::uint32_t volume);
 
-struct RestoreWanted {
-    BfOrder order{};
-    MoveItem item{};
-};
+bool BfIsVolumeEmpty(std::uint32_t volume); // also when it is gone
+
 struct RestoreTotals {
     MoveFigures figures{};               // of all that can be restored; the bad ones cannot
+    std::vector<MoveItem> bad{};         // these
     std::vector<std::uint64_t> cached{}; // copies that nobody needs back
+};
+
+struct PlanMessages { // of the volumes that are read
+    Message<Text> required, unavailable;
 };
 
 class RestorePlan
 {
 public:
-    RestorePlan(std::int32_t pool, const BfLost& lost, bool takesDamaged, outStreamDesc* out)
-        : pool(pool), lost(lost), takesDamaged(takesDamaged), out(out)
+    RestorePlan(std::int32_t pool, const BfLost& lost, bool takesDamaged, PlanMessages messages, outStreamDesc* out)
+        : pool(pool), lost(lost), takesDamaged(takesDamaged), messages(messages), out(out)
     {
     }
     // The first process makes it, the others wait for that. The volumes that are needed are told.
     [[nodiscard]] BfRc make(const procStatus& process);
     bool isMade() const { return hasEnded; }
     RestoreTotals takeTotals(); // for the first one that asks
-    bool next(std::vector<RestoreWanted>& wanted);
+    bool next(std::vector<PlannedItem>& wanted);
     BfVolumes unrestorable() const; // that have something of which there is no copy
 
 private:
     struct Content { // changed by the process that makes it; afterwards guarded
-        std::map<std::uint32_t, std::vector<RestoreWanted>> jobs{}; // by copy volume; 0: it is not known yet
+        std::map<std::uint32_t, std::vector<PlannedItem>> jobs{}; // by copy volume; 0: it is not known yet
         RestoreTotals totals{};
         BfVolumes unrestorable{}, damaged{};
         std::map<std::uint32_t, bool> sources{}; // whether they can be read
@@ -54,6 +57,7 @@ private:
     const std::int32_t pool;
     const BfLost& lost;
     const bool takesDamaged; // also what is damaged on other volumes
+    const PlanMessages messages;
     outStreamDesc* const out;
 
     mutable pkMutex mutex{"&cpyCtlP->planMutex"};

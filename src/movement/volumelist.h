@@ -1,6 +1,7 @@
 // What is still to be worked through in a pool, volume by volume, for all processes that do so.
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "platform/mutex.h"
@@ -8,7 +9,8 @@
 
 struct VolumeJob {
     PoolVolume volume{};
-    bool reclaims = false; // into its own pool or that for reclamations, not into the next one
+    bool reclaims = false;                  // into its own pool or that for reclamations, not into the next one
+    std::shared_ptr<const SsLease> lease{}; // when it was taken at once
 };
 
 class VolumeList

@@ -3,7 +3,7 @@
 #include "inventory/imresolve.h"
 #include "kernel/strings.h"
 #include "messages/bitfile.h"
-#include "movement/moveprocess.h"
+#include "movement/offsite.h"
 #include "output/format.h"
 #include "output/outmsg.h"
 #include "storage/ss.h"
@@ -18,12 +18,16 @@ public:
         : MoveProcess(BfWork::moveData), request(request), volume(volume), from(from), to(to),
           lease(volume.id, VolumeWork::move)
     {
+        if (request.isOffsite)
+            offsite = std::make_unique<OffsiteVolumes>(from.id, std::vector{volume},
+                                                       PlanMessages{BF_MOVEDATA_VOL_REQUIRED, BF_VOL_OFFSITE_MOVE_UNAV},
+                                                       listener());
     }
     std::string text() override
     {
-        return outGetMsgText(BF_MOVEDATA_PROC_STATUS, volume.name, from.name, to.name, static_cast<unsigned>(items),
-                             outFmtNumber64(bytes), static_cast<unsigned>(badFiles), outFmtNumber64(badBytes),
-                             currentSize());
+        return outGetMsgText(offsite ? BF_OFFSITE_MOVEDATA_PROC_STATUS : BF_MOVEDATA_PROC_STATUS, volume.name,
+                             from.name, to.name, static_cast<unsigned>(items), outFmtNumber64(bytes),
+                             static_cast<unsigned>(badFiles), outFmtNumber64(badBytes), currentSize());
     }
     BfRc run();
 
@@ -34,13 +38,11 @@ public:
 
 private:
     BfRc choose(MoveBatch& batch) override;
-    void tellDamaged(const ImObjectNames& object, std::uint64_t) override
-    {
-        outTextLogf(listener(), BF_MOVEDATA_DAMAGED_BITFILE_SKIPPED, volume.name, object.node, object.kind,
-                    object.filespace, object.object);
-    }
+    void tellDamaged(const ImObjectNames& object, std::uint64_t bitfile) override;
     void tellEnd(BfRc rc) const;
     outStreamDesc* listener() const { return request.waits ? request.out : nullptr; }
+
+    std::unique_ptr<OffsiteVolumes> offsite{}; // the volume, when it is one
 };
 } // namespace
 
@@ -48,10 +50,22 @@ BfRc VolumeMove::choose(MoveBatch& batch)
 {
     batch.order = {from.id, to.id};
     batch.order.rebuilds = request.rebuilds && from.strategy == Strategy::sequential && to.strategy == from.strategy;
-    return chooseFrom(volume, batch);
+    if (!offsite) return chooseFrom(volume, batch);
+    batch.order.lost = &offsite->lost;
+    return choosePlanned(batch);
 }
 
 // ---- Messages ------------------------------------------------------------------------------------------------------
+
+void VolumeMove::tellDamaged(const ImObjectNames& object, std::uint64_t bitfile)
+{
+    if (!offsite)
+        return outTextLogf(listener(), BF_MOVEDATA_DAMAGED_BITFILE_SKIPPED, volume.name, object.node, object.kind,
+                           object.filespace, object.object);
+    const OffsiteLoss loss = BfExplainLoss(bitfile);
+    outTextLogf(listener(), loss.isDamaged ? BF_MOVEDATA_INTEGRITY_ERROR : BF_MOVEDATA_UNAVAIL_ERROR, loss.pool,
+                object.node, object.kind, object.filespace, object.object, static_cast<int>(object.fs));
+}
 
 void VolumeMove::tellEnd(BfRc rc) const
 {
@@ -85,7 +99,7 @@ BfRc VolumeMove::run()
 {
     const Date started = LocalDate();
     outTextLogf(listener(), BF_MOVEDATA_STARTED, volume.name, pkGetThreadContext().process);
-    const BfRc rc = moveAll();
+    const BfRc rc = offsite ? moveOffsite(offsite->plan) : moveAll();
     tellEnd(rc);
     BfSummarizeMove("MOVE DATA", volume.name + " -> " + to.name, started, pkGetThreadContext().process, figures(), rc);
     return rc || !badFiles ? rc : bfDamaged;

@@ -12,6 +12,7 @@ struct VolumeMoveRequest {
     std::string volume{}, pool{}; // the full name of a volume; where its data goes
     std::string command{};
     bool rebuilds = true;
+    bool isOffsite = false; // the data is read from other copies
     outStreamDesc* out = nullptr;
     bool waits = false; // he is told everything, and this returns at the end
 };

@@ -1,12 +1,15 @@
 // Reclamation and migration of sequential pools go volume by volume. Each process takes the next one of a list for
-// itself and moves everything off it.
+// itself and moves everything off it. Before that all of them reclaim the offsite volumes together.
 #include "inventory/imresolve.h"
+#include "messages/admin.h"
 #include "messages/bitfile.h"
 #include "messages/export.h"
 #include "messages/output.h"
 #include "movement/migration_private.h"
+#include "movement/offsite.h"
 #include "movement/reclamation.h"
 #include "movement/volumelist.h"
+#include "movement/wormvolumes.h"
 #include "output/format.h"
 #include "output/outmsg.h"
 #include "storage/ss.h"
@@ -48,6 +51,9 @@ public:
 
     const Targets targets;
     VolumeList volumes;
+    std::unique_ptr<OffsiteVolumes> offsite{}; // null: there are none
+    std::atomic<bool> isOffsiteTold{false};
+    std::atomic<unsigned> missing{0}; // files of which there is no other copy
 
 private:
     PoolProcessPointer makeProcess(std::shared_ptr<PoolRun> self) override;
@@ -66,13 +72,17 @@ public:
 private:
     const StoragePool& target() const { return job.reclaims ? shared.targets.reclaimed : shared.targets.next; }
     BfRc moveVolume();
+    BfRc moveOffsiteVolumes();
+    void setJob(const VolumeJob& next);
     BfRc choose(MoveBatch& batch) override;
     void tellDamaged(const ImObjectNames& object, std::uint64_t bitfile) override;
+    void tellLoss(const ImObjectNames& object, std::uint64_t bitfile) const;
     void tellVolumeEnd(BfRc rc, bool isWhole) const;
 
     VolumeRun& shared;
     pkMutex mutex{"&afMoveCtlP->mutex"};
     VolumeJob job; // others read it under the mutex
+    std::atomic<bool> isOffsite{false};
 };
 } // namespace
 
@@ -90,6 +100,10 @@ std::string VolumeRunProcess::text()
         const Locked lock(mutex);
         now = job;
     }
+    if (isOffsite)
+        return outGetMsgText(BF_OFFSITE_RCLMVOL_PROC_STATUS, target().name, now.volume.name, shared.work.pool,
+                             static_cast<unsigned>(items), outFmtNumber64(bytes), static_cast<unsigned>(badFiles),
+                             outFmtNumber64(bytes), currentSize());
     const auto status = now.reclaims ? BF_RCLMVOL_PROC_STATUS : BF_MIGRVOL_PROC_STATUS;
     return outGetMsgText(status, now.volume.name, shared.work.pool, static_cast<unsigned>(items), outFmtNumber64(bytes),
                          static_cast<unsigned>(badFiles), outFmtNumber64(bytes), currentSize());
@@ -98,14 +112,36 @@ std::string VolumeRunProcess::text()
 BfRc VolumeRunProcess::choose(MoveBatch& batch)
 {
     if (shared.isTimeOver()) return bfTimeOver;
-    batch.order = {job.volume.pool, target().id};
+    batch.order = {job.volume.pool, isOffsite ? job.volume.pool : target().id};
     batch.order.rebuilds = target().strategy == Strategy::sequential;
-    return chooseFrom(job.volume, batch);
+    if (!isOffsite) return chooseFrom(job.volume, batch);
+    batch.order.lost = &shared.offsite->lost;
+    return choosePlanned(batch);
 }
 
-void VolumeRunProcess::tellDamaged(const ImObjectNames& object, std::uint64_t)
+// After many of them the others would say nothing new.
+void VolumeRunProcess::tellLoss(const ImObjectNames& object, std::uint64_t bitfile) const
 {
-    if (job.reclaims)
+    static constexpr unsigned mostTold = 50;
+    const OffsiteLoss loss = BfExplainLoss(bitfile);
+    const int fs = static_cast<int>(object.fs);
+    if (loss.isDamaged)
+        return outTextLogf(shared.listener(), BF_RCLMVOL_INTEGRITY_ERROR, loss.pool, object.node, object.kind,
+                           object.filespace, object.object, fs, job.volume.name);
+    const unsigned count = ++shared.missing;
+    if (count <= mostTold)
+        outTextLogf(shared.listener(), BF_RCLMVOL_UNAVAIL_ERROR, loss.pool, object.node, object.kind, object.filespace,
+                    object.object, fs);
+    if (count == mostTold)
+        outTextLogf(shared.listener(), BF_RCLMVOL_UNAVAIL_ERROR_SUMMARY,
+                    static_cast<int>(pkGetThreadContext().process));
+}
+
+void VolumeRunProcess::tellDamaged(const ImObjectNames& object, std::uint64_t bitfile)
+{
+    if (isOffsite)
+        tellLoss(object, bitfile);
+    else if (job.reclaims)
         outTextLogf(shared.listener(), BF_RCLMVOL_DAMAGED_BITFILE_SKIPPED, job.volume.name, object.node, object.kind,
                     object.filespace, object.object);
     else
@@ -148,19 +184,37 @@ BfRc VolumeRunProcess::moveVolume()
     return rc;
 }
 
+void VolumeRunProcess::setJob(const VolumeJob& next)
+{
+    const Locked lock(mutex);
+    job = next;
+}
+
+BfRc VolumeRunProcess::moveOffsiteVolumes()
+{
+    const std::vector<PoolVolume>& volumes = shared.offsite->volumes;
+    setJob({volumes.front(), true});
+    if (!shared.isOffsiteTold.exchange(true))
+        for (const PoolVolume& volume : volumes)
+            outTextLogf(shared.listener(), BF_RCLMVOL_STARTED, volume.name, shared.work.pool,
+                        static_cast<int>(pkGetThreadContext().process));
+    isOffsite = true;
+    const BfRc rc = moveOffsite(shared.offsite->plan);
+    isOffsite = false;
+    if (rc) tellVolumeEnd(rc, true);
+    return rc;
+}
+
+static bool isOfOneVolume(BfRc rc) { return rc == bfUnavailable || rc == bfTooLarge || rc == bfLockConflict; }
+
 // What is wrong with a volume or a file alone does not keep it from the next volume.
 BfRc VolumeRunProcess::work()
 {
     shared.tellStart();
-    BfRc result = bfOk;
-    for (VolumeJob next; !shared.isDone() && shared.volumes.next(next);) {
-        {
-            const Locked lock(mutex);
-            job = next;
-        }
-        const BfRc rc = moveVolume();
-        if (rc) result = rc;
-        if (rc && rc != bfUnavailable && rc != bfTooLarge && rc != bfLockConflict) break;
+    BfRc result = shared.offsite ? moveOffsiteVolumes() : bfOk;
+    for (VolumeJob next; (!result || isOfOneVolume(result)) && !shared.isDone() && shared.volumes.next(next);) {
+        setJob(next);
+        if (const BfRc rc = moveVolume()) result = rc;
     }
     shared.tellEnd(result);
     return result;
@@ -176,28 +230,80 @@ public:
     Reclamation(const ReclamationRequest& request, const StoragePool& pool, const StoragePool& target,
                 std::vector<VolumeJob> volumes)
         : VolumeRun(request, pool, {{}, target}, bfReclaiming, std::move(volumes)),
-          threshold(request.threshold ? request.threshold : pool.reclaimPct)
+          threshold(request.threshold ? request.threshold : pool.reclaimPct),
+          offsiteLimit(offsiteLimitOf(request, pool)), isKept(pool.reclamationType != 0)
     {
+    }
+    // Volumes that somebody else works through are left out.
+    void addOffsite(std::vector<PoolVolume> found);
+
+    static std::uint32_t offsiteLimitOf(const ReclamationRequest& request, const StoragePool& pool)
+    {
+        return poolTypeOf(pool.id) == PoolType::primary ? 0 : request.offsiteLimit.value_or(pool.offsiteReclaimLimit);
     }
 
 private:
     Message<> processName() const override { return BF_RCLMVOL_PROC_DESCR; }
-    void tellStart() const override
-    {
-        outTextLogf(listener(), BF_RCLMPOOL_PRIMARY_STARTED, pkGetThreadContext().process, work.pool,
-                    outGetMsgText(isAutomatic() ? HD_AUTOMATICALLY : HD_MANUALLY), std::to_string(threshold),
-                    minutesText());
-    }
+    void tellStart() const override;
     void tellEnd(BfRc rc) const override // of what went wrong the volumes have told
     {
         if (!rc) outTextLogf(listener(), BF_RCLMPOOL_ENDED, pkGetThreadContext().process, work.pool);
     }
-    void ended(BfRc) override {}
+    void ended(BfRc result) override
+    {
+        if (offsite) tellOffsiteEnd(result);
+    }
+    void tellOffsiteEnd(BfRc result) const;
 
-    const std::uint32_t threshold;
+    std::string thresholdText() const { return isKept ? outGetMsgText(RESP_NONE) : std::to_string(threshold); }
+
+    const std::uint32_t threshold, offsiteLimit;
+    const bool isKept;                              // its volumes, under retention
+    std::vector<std::unique_ptr<SsLease>> leases{}; // of the offsite volumes
 };
-
 } // namespace
+
+void Reclamation::addOffsite(std::vector<PoolVolume> found)
+{
+    std::vector<PoolVolume> mine;
+    for (PoolVolume& volume : found) {
+        auto lease = std::make_unique<SsLease>(volume.id, VolumeWork::move);
+        if (!*lease) continue;
+        leases.push_back(std::move(lease));
+        mine.push_back(std::move(volume));
+    }
+    if (mine.empty()) return;
+    offsite = std::make_unique<OffsiteVolumes>(pool, std::move(mine),
+                                               PlanMessages{BF_RCLMVOL_REQUIRED, BF_VOL_OFFSITE_RECL_UNAV}, listener());
+}
+
+void Reclamation::tellStart() const
+{
+    const int process = static_cast<int>(pkGetThreadContext().process);
+    const std::string begin = outGetMsgText(isAutomatic() ? HD_AUTOMATICALLY : HD_MANUALLY);
+    if (poolTypeOf(pool) == PoolType::primary)
+        return outTextLogf(listener(), BF_RCLMPOOL_PRIMARY_STARTED, process, work.pool, begin, thresholdText(),
+                           minutesText());
+    const std::string limit =
+        offsiteLimit == ssNoReclaimLimit ? outGetMsgText(RESP_NOLIMIT) : std::to_string(offsiteLimit);
+    outTextLogf(listener(), BF_RCLMPOOL_COPY_STARTED, process, work.pool, begin, thresholdText(), limit, minutesText());
+}
+
+// What has become of each volume its contents tell.
+void Reclamation::tellOffsiteEnd(BfRc result) const
+{
+    int emptied = 0;
+    const MoveFigures sum = figures();
+    for (const PoolVolume& volume : offsite->volumes) {
+        const bool isEmpty = BfIsVolumeEmpty(volume.id);
+        outTextLogf(listener(), isEmpty ? BF_RCLMVOL_OFFSITE_ENDED : BF_VOL_NOT_MOVEABLE, volume.name);
+        if (isKept && !isEmpty) outTextLogf(listener(), BF_WORM_FILE_VOL_FAILED_RECLAMATION, volume.name);
+        emptied += isEmpty;
+    }
+    if (emptied == static_cast<int>(offsite->volumes.size()))
+        outTextLogf(listener(), BF_RCLM_OFFSITE_ENDED, work.pool, static_cast<int>(sum.processes), emptied, seconds());
+    BfSummarizeMove("OFFSITE RECLAMATION", work.pool, started, first, sum, result);
+}
 
 using Candidate = VolumeCandidate;
 
@@ -215,8 +321,8 @@ bool BfFindVolumes(tmTxnDesc* txn, const StoragePool& pool, std::vector<Candidat
     return rc == tbOk;
 }
 
-// Sequential ones that hold data and can be read.
-static BfRc findVolumes(tmTxnDesc* txn, const StoragePool& pool, std::vector<Candidate>& found)
+// Only sequential ones stay that hold data and can be read.
+static void dropUseless(std::vector<Candidate>& found)
 {
     const auto isUseless = [](const Candidate& one) {
         const bool hasData = one.status.state == VolumeState::full || one.status.state == VolumeState::filling;
@@ -224,9 +330,7 @@ static BfRc findVolumes(tmTxnDesc* txn, const StoragePool& pool, std::vector<Can
         return !hasData || !one.status.sequential ||
                (access != VolumeAccess::readWrite && access != VolumeAccess::readOnly);
     };
-    if (!BfFindVolumes(txn, pool, found)) return bfInternal;
     found.erase(std::remove_if(found.begin(), found.end(), isUseless), found.end());
-    return bfOk;
 }
 
 template <typename Order>
@@ -246,6 +350,8 @@ static std::vector<VolumeJob> takeReclaimable(std::vector<Candidate>& found, std
     std::vector<Candidate> reclaimable(std::make_move_iterator(first), std::make_move_iterator(found.end()));
     found.erase(first, found.end());
     return jobsOf(std::move(reclaimable), true, [](const Candidate& one, const Candidate& other) {
+        const Date end = one.status.sequential->endReclaim, otherEnd = other.status.sequential->endReclaim;
+        if (end != otherEnd) return end > otherEnd; // its time is over first
         return one.status.sequential->reclaimablePct < other.status.sequential->reclaimablePct;
     });
 }
@@ -256,23 +362,52 @@ static BfRc findTarget(tmTxnDesc* txn, const StoragePool& pool, StoragePool& tar
     return ssFindPool(txn, target) ? bfNoPool : bfOk;
 }
 
+// Those on which enough is not wanted any more, from the one with most of that on.
+static std::vector<PoolVolume> findOffsite(std::vector<Candidate> found, std::uint32_t threshold, std::uint32_t most)
+{
+    const auto isOther = [=](const Candidate& one) {
+        return one.status.access != VolumeAccess::offsite || !one.status.sequential ||
+               one.status.state == VolumeState::empty || one.status.state == VolumeState::pending ||
+               one.status.sequential->reclaimablePct < threshold;
+    };
+    found.erase(std::remove_if(found.begin(), found.end(), isOther), found.end());
+    std::stable_sort(found.begin(), found.end(), [](const Candidate& one, const Candidate& other) {
+        return one.status.sequential->reclaimablePct > other.status.sequential->reclaimablePct;
+    });
+    std::vector<PoolVolume> volumes;
+    for (Candidate& one : found)
+        if (volumes.size() < most) volumes.push_back(std::move(one.volume));
+    return volumes;
+}
+
 BfRc bfBeginStgPoolReclamation(const ReclamationRequest& request)
 {
     StoragePool pool{request.pool}, target;
-    std::vector<Candidate> found;
+    std::vector<Candidate> found, all;
+    std::uint32_t deleted = 0;
     if (procIsRunning("DELETE FILESPACE")) return bfDeleting;
+    if (const BfRc rc = BfTidyWormVolumes(request, request.threshold, deleted)) return rc;
     {
         tmTxn txn(HERE);
         if (!txn) return bfNoMemory;
         if (ssFindPool(txn, pool)) return bfNoPool;
-        if (!request.threshold && pool.reclaimPct == 100) return bfNotReclaimed;
+        if (!request.threshold && pool.reclaimPct == 100 && !pool.reclamationType) return bfNotReclaimed;
         if (const BfRc rc = findTarget(txn, pool, target)) return rc;
-        if (const BfRc rc = findVolumes(txn, pool, found)) return rc;
+        if (!BfFindVolumes(txn, pool, all)) return bfInternal;
     }
-    std::vector<VolumeJob> jobs = takeReclaimable(found, request.threshold ? request.threshold : pool.reclaimPct);
-    if (jobs.empty()) return bfNotFound;
-    const auto processes = std::min(static_cast<std::uint32_t>(jobs.size()), pool.reclaimProcesses);
-    return PoolRun::begin(std::make_shared<Reclamation>(request, pool, target, std::move(jobs)), processes);
+    found = all;
+    dropUseless(found);
+    const std::uint32_t threshold = request.threshold ? request.threshold : pool.reclaimPct;
+    std::vector<VolumeJob> jobs = takeReclaimable(found, threshold);
+    std::vector<PoolVolume> offsite =
+        findOffsite(std::move(all), threshold, Reclamation::offsiteLimitOf(request, pool));
+    if (jobs.empty() && offsite.empty()) return deleted ? bfOk : bfNotFound;
+    const bool isAway = !offsite.empty();
+    const auto processes =
+        isAway ? pool.reclaimProcesses : std::min(static_cast<std::uint32_t>(jobs.size()), pool.reclaimProcesses);
+    const auto run = std::make_shared<Reclamation>(request, pool, target, std::move(jobs));
+    run->addOffsite(std::move(offsite));
+    return PoolRun::begin(run, processes);
 }
 
 // ---- Migration -----------------------------------------------------------------------------------------------------
@@ -329,15 +464,18 @@ BfRc BfMigrateVolumes(const MigrationRequest& request, const StoragePool& pool)
 {
     VolumeRun::Targets targets;
     std::vector<Candidate> found;
+    std::uint32_t deleted = 0;
     if (usedPct(pool.name) <= request.lowMig.value_or(pool.lowMig)) return bfNotRequired;
+    if (const BfRc rc = request.reclaims ? BfTidyWormVolumes(request, 0, deleted) : bfOk) return rc;
     {
         tmTxn txn(HERE);
         if (!txn) return bfNoMemory;
         targets.next.name = ssPoolName(txn, pool.next);
         if (ssFindPool(txn, targets.next)) return bfNoNextPool;
         if (const BfRc rc = findTarget(txn, pool, targets.reclaimed)) return rc;
-        if (const BfRc rc = findVolumes(txn, pool, found)) return rc;
+        if (!BfFindVolumes(txn, pool, found)) return bfInternal;
     }
+    dropUseless(found);
     std::vector<VolumeJob> first;
     if (request.reclaims && pool.reclaimPct < 100) first = takeReclaimable(found, pool.reclaimPct);
     dropYoung(pool, found);

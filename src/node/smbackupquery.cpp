@@ -8,6 +8,7 @@
 #include "node/smaskednode.h"
 #include "node/smplace.h"
 #include "node/smqueryend.h"
+#include "node/smtoc.h"
 #include "output/outmsg.h"
 
 static constexpr auto takesLongPaths = static_cast<Capability>(31);
@@ -42,8 +43,9 @@ namespace
 class Answers // to one question
 {
 public:
-    Answers(NodeSession& node, bool hasOrder, bool hasAllGroups)
-        : node(node), place(hasOrder), hasAllGroups(hasAllGroups)
+    // A query of a loaded table of contents hands in where that has its objects.
+    Answers(NodeSession& node, bool hasOrder, bool hasAllGroups, tbHandle* inSets)
+        : node(node), place(hasOrder, inSets), hasAllGroups(hasAllGroups)
     {
     }
     [[nodiscard]] int send(const BackupObject& backup);
@@ -168,13 +170,6 @@ static std::optional<ImState> stateOf(std::uint8_t state)
     return static_cast<ImState>(state);
 }
 
-// No table of contents can be loaded yet.
-static int refuseContents(const NodeSession& node)
-{
-    outMsgf(SESS_TOC_SET_GONE, static_cast<int>(node.sess.sessNum), node.sess.id);
-    return nodeNoContents;
-}
-
 namespace
 {
 struct Question { // the same fields in two verbs
@@ -185,7 +180,7 @@ struct Question { // the same fields in two verbs
 };
 } // namespace
 
-static int answerBackups(NodeSession& node, const Verb& verb, const Question& asked)
+static int answerBackups(NodeSession& node, const Verb& verb, const Question& asked, std::uint32_t contents = 0)
 {
     const auto pattern = [&verb](VerbText field) { return std::string(verb[field]); };
     ImBackupsWanted wanted{.fs = verb[asked.fs]};
@@ -198,8 +193,11 @@ static int answerBackups(NodeSession& node, const Verb& verb, const Question& as
     wanted.state = stateOf(verb[asked.state]);
     wanted.owner = pattern(asked.owner);
     if (node.sess.funcMap.has(canEnhancedSignOn)) wanted.pointInTime = verb[asked.pointInTime]; // others leave it unset
+    std::unique_ptr<tbHandle> inSets;
+    if (contents)
+        if (const int rc = nodeShowContents(node, contents, &inSets)) return rc;
     ImBackupQuery query(*node.txn, {node.sess.nodeId, node.sess.owner}, std::move(wanted));
-    Answers answers(node, verb[asked.wantsOrder] == 1, true);
+    Answers answers(node, verb[asked.wantsOrder] == 1, true, inSets.get());
     return answerAll(node, query, answers, true);
 }
 
@@ -213,11 +211,26 @@ static int SmDoBackQry(NodeSession& node, const Verb& verb)
 
 // ---- By groups -----------------------------------------------------------------------------------------------------
 
-static int answerMembers(NodeSession& node, std::string_view of, std::uint8_t groupType, ImMembersWanted wanted,
-                         Answers& answers)
+namespace
 {
-    if (const int rc = nodeFindBackups(node, of, wanted.node)) return rc;
-    if (smGroupTypeFromWire(groupType) != static_cast<std::uint8_t>(ImGroup::peer)) {
+struct MembersQuestion {
+    std::string_view node{};
+    std::uint8_t groupType = 0;
+    ImMembersWanted wanted{};
+    std::uint32_t contents = 0;
+    bool wantsOrder = false, wantsAllGroups = false;
+};
+} // namespace
+
+static int answerMembers(NodeSession& node, MembersQuestion asked)
+{
+    ImMembersWanted& wanted = asked.wanted;
+    std::unique_ptr<tbHandle> inSets;
+    if (const int rc = nodeFindBackups(node, asked.node, wanted.node)) return rc;
+    if (asked.contents)
+        if (const int rc = nodeShowContents(node, asked.contents, &inSets)) return rc;
+    Answers answers(node, asked.wantsOrder, asked.wantsAllGroups, inSets.get());
+    if (smGroupTypeFromWire(asked.groupType) != static_cast<std::uint8_t>(ImGroup::peer)) {
         outDiagf(HERE, "Invalid group type on query.~");
         return nodeInternal;
     }
@@ -229,27 +242,27 @@ static int SmDoBackQryEnhanced3(NodeSession& node, const Verb& verb)
 {
     using namespace vb::BackQryEnhanced3;
     static constexpr std::uint8_t groupMembersWanted = 12;
-    if (verb[tocHandle]) return refuseContents(node);
-    if (verb[objType] == groupMembersWanted) {
-        Answers answers(node, verb[wantOrder] == 1, false);
-        return answerMembers(node, verb[vb::BackQryEnhanced3::node], verb[groupType],
-                             {.fs = verb[fsId], .leader = verb[groupLeaderId]}, answers);
-    }
+    if (verb[objType] == groupMembersWanted)
+        return answerMembers(node, {verb[vb::BackQryEnhanced3::node],
+                                    verb[groupType],
+                                    {.fs = verb[fsId], .leader = verb[groupLeaderId]},
+                                    verb[tocHandle],
+                                    verb[wantOrder] == 1});
     static constexpr Question asked{
         vb::BackQryEnhanced3::node, hl, ll, owner, fsId, copyGroupId, mgmtClassId, objType, state, wantOrder, pitDate};
-    return answerBackups(node, verb, asked);
+    return answerBackups(node, verb, asked, verb[tocHandle]);
 }
 
 static int SmDoBackQryGroups(NodeSession& node, const Verb& verb)
 {
     using namespace vb::BackQryGroups;
-    if (verb[version] >= 2 && verb[tocHandle]) return refuseContents(node);
     ImMembersWanted wanted{.fs = verb[fsId], .leader = verb[groupLeaderId]};
     if (verb[objType]) wanted.types = static_cast<ImBackupTypes>(smObjTypeFromWire(verb[objType]));
     if (!verb[hl].empty()) wanted.high = std::string(verb[hl]);
     wanted.state = stateOf(verb[state]);
-    Answers answers(node, false, true);
-    return answerMembers(node, verb[vb::BackQryGroups::node], verb[groupType], std::move(wanted), answers);
+    const std::uint32_t contents = verb[version] >= 2 ? verb[tocHandle] : 0;
+    return answerMembers(node,
+                         {verb[vb::BackQryGroups::node], verb[groupType], std::move(wanted), contents, false, true});
 }
 
 static const NodeVerbs verbs{{VB_BackQry, NodeRule::query, SmDoBackQry},

@@ -7,6 +7,7 @@
 #include "messages/inventory.h"
 #include "messages/session.h"
 #include "node/smaskednode.h"
+#include "node/smtoc.h"
 #include "output/displayname.h"
 #include "output/outmsg.h"
 
@@ -181,10 +182,13 @@ static ImPattern patternOf(std::string_view text)
     return isAll ? ImPattern() : ImPattern(text);
 }
 
-static int queryFilespaces(NodeSession& node, std::string_view nodeName, std::string_view pattern)
+static int queryFilespaces(NodeSession& node, std::string_view nodeName, std::string_view pattern,
+                           std::uint32_t contents = 0)
 {
     AskedNode asked;
     if (const int reason = nodeFindAsked(node, nodeName, asked)) return reason;
+    if (contents)
+        if (const int reason = nodeShowContents(node, contents)) return reason;
     int reason = nodeNotFound;
     const ImRc rc = imForEachFs(*node.txn, asked.id, patternOf(pattern), [&](const Filespace& fs) {
         if (!asked.shows(fs.id) || (fs.isUnicode() && !node.sess.funcMap.has(canLanguages))) return true;
@@ -202,9 +206,7 @@ static int SmDoFSQry(NodeSession& node, const Verb& verb)
 static int SmDoFSQryEnhanced(NodeSession& node, const Verb& verb)
 {
     using namespace vb::FSQryEnhanced;
-    if (verb[tocHandle] == 0) return queryFilespaces(node, verb[vb::FSQryEnhanced::node], verb[name]);
-    outMsgf(SESS_TOC_SET_GONE, static_cast<int>(node.sess.sessNum), node.sess.id); // none can be loaded yet
-    return nodeNotFound;
+    return queryFilespaces(node, verb[vb::FSQryEnhanced::node], verb[name], verb[tocHandle]);
 }
 
 static const NodeVerbs verbs{

@@ -13,6 +13,7 @@
 #include "output/outmsg.h"
 #include "session/data/smcryptkey.h"
 #include "session/smmedia.h"
+#include "storage/ss.h"
 
 namespace
 {
@@ -91,6 +92,8 @@ static int admitArchive(NodeSession& node, const NewObject& insert)
     constexpr auto knowsEvents = static_cast<Capability>(22);
     if (*node.protectsArchives && insert.classId <= pmDefaultClass) return nodeNoDestination;
     const bool isReady = !insert.copyGroup->beginsWithEvent || node.sess.funcMap.has(knowsEvents);
+    const std::optional<ArchiveDays> kept = node.policy->archiveDays(insert.classId);
+    if (kept && insert.size) ssKeepArchives(*node.txn, std::max(kept->days, kept->least.value_or(0)));
     return isReady ? nodeOk : nodeNoDestination;
 }
 

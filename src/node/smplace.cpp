@@ -1,11 +1,18 @@
 #include "node/smplace.h"
 
 #include "inventory/imbackupquery.h"
+#include "inventory/imtoc.h"
 #include "messages/session.h"
 
 int ObjectPlace::find(const NodeSession& node, std::uint64_t object)
 {
     id = object;
+    ObjectPosition inSet;
+    if (inSets && imGetObjectPosition(*inSets, id, inSet) == imOk) {
+        physical = {0, true};
+        order = {inSet.order1, inSet.orders2And3, inSet.orders4And5};
+        return nodeOk;
+    }
     const bool isFound = bfGetPhysicalBitfile(*node.txn, id, physical) == bfOk &&
                          (!hasOrder || imGetRtrvOrder(*node.txn, id, order) == imOk);
     if (isFound) return nodeOk;

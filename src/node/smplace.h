@@ -8,7 +8,9 @@ inline constexpr auto takesWholeOrder = static_cast<Capability>(9); // in longer
 class ObjectPlace // of one object after the other
 {
 public:
-    explicit ObjectPlace(bool hasOrder) : hasOrder(hasOrder) {}        // false: the client asks for the media alone
+    // Without the order the client asks for the media alone. With places, those of a loaded table of contents, objects
+    // can also lie in sets.
+    explicit ObjectPlace(bool hasOrder, tbHandle* inSets = nullptr) : hasOrder(hasOrder), inSets(inSets) {}
     [[nodiscard]] int find(const NodeSession& node, std::uint64_t id); // NodeReason
     std::uint64_t packedOrder() const;                                 // for older clients
     std::uint8_t mediaClass() const { return physical.isSequential ? 0x20 : 0x10; }
@@ -17,6 +19,7 @@ public:
     const bool hasOrder;
 
 private:
+    tbHandle* const inSets;
     std::uint64_t id = 0;
     BfPhysical physical;
 };

@@ -1,9 +1,10 @@
 // What clients get back. Whoever asks for an object is checked before anything of it is read or sent.
+#include "node/smretrieve.h"
+
 #include "inventory/imarchivequery.h"
 #include "inventory/imbackupquery.h"
 #include "inventory/imresolve.h"
 #include "messages/session.h"
-#include "node/node.h"
 #include "output/outmsg.h"
 #include "session/data/smcryptkey.h"
 #include "session/data/smdata.h"
@@ -161,7 +162,7 @@ static int retrieve(NodeSession& node, const Request& request, std::uint64_t id,
     return nodeOk;
 }
 
-static int SmDoObjRtrv(NodeSession& node, const Verb& verb)
+int SmDoObjRtrv(NodeSession& node, const Verb& verb)
 {
     const Request request{verb[vb::ObjRtrv::repository], verb.code() == VB_ObjRtrvPartial,
                           nodeWaitsForMounts(verb[vb::ObjRtrv::mountWait])};
@@ -176,17 +177,9 @@ static int SmDoObjRtrv(NodeSession& node, const Verb& verb)
     return nodeOk;
 }
 
-// The objects are those of a table of contents, and none can be loaded yet.
-static int SmDoObjRtrvEnhanced(NodeSession& node, const Verb&)
-{
-    outMsgf(SESS_TOC_SET_GONE, static_cast<int>(node.sess.sessNum), node.sess.id);
-    return nodeNoSet;
-}
-
 static int ignore(NodeSession&, const Verb&) { return nodeOk; }
 
 static const NodeVerbs verbs{{VB_ObjRtrv, NodeRule::query, SmDoObjRtrv},
                              {VB_ObjRtrvPartial, NodeRule::query, SmDoObjRtrv},
-                             {VB_ObjRtrvEnhanced, NodeRule::query, SmDoObjRtrvEnhanced},
                              {VB_ObjectRtrv, NodeRule::always, ignore},
                              {VB_ObjectRtrvPartial, NodeRule::always, ignore}};

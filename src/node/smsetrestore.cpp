@@ -10,6 +10,7 @@
 #include "kernel/strings.h"
 #include "messages/session.h"
 #include "node/smnqr.h"
+#include "node/smtoc.h"
 #include "output/outmsg.h"
 #include "session/data/smdata.h"
 #include "session/data/smobjset.h"
@@ -26,6 +27,8 @@ struct SetRestore {
     ImObject type = ImObject::objectSet;
     std::uint8_t data = 1; // see ArchiveObject::setData
     std::uint8_t objType = 0;
+    std::uint32_t contents =
+        0; // the set whose table of contents is loaded under this handle; 0: the one with that name
     std::uint32_t txnBytes = 0;
     std::vector<Wanted> wanted{};
     ArchiveObject set{};
@@ -46,7 +49,10 @@ static int read(NodeSession& node, Verb verb, SetRestore& restore)
     restore.txnBytes = verb[txnByteLimit];
     if (const auto type = static_cast<ImObject>(smObjTypeFromWire(verb[setType])); imIsObjectSet(type))
         restore.type = type;
-    if (isNew) restore.data = smDataTypeFromWire(verb[dataType]);
+    if (isNew) {
+        restore.data = smDataTypeFromWire(verb[dataType]);
+        restore.contents = verb[tocSetToken];
+    }
     SmRestore& state = smRestoreOf(node.sess);
     state = {};
     state.confirm = verb[confirmAll] == 1 ? ConfirmMode::everyObject : ConfirmMode::largeObjects;
@@ -58,6 +64,22 @@ static int read(NodeSession& node, Verb verb, SetRestore& restore)
         if (!verb) return nodeSessionLost;
         if (verb.code() != VB_ObjectNoQueryRestore) return nodeRefuse(node, verb);
     }
+}
+
+// Whose table of contents the client works with.
+static int findByContents(NodeSession& node, SetRestore& restore)
+{
+    std::vector<std::uint64_t> sets;
+    const TocRc rc = tocGetBaseObjIds(restore.contents, node.sess.id, sets);
+    if (rc) return rc == tocNoSession ? int{nodeNoSet} : nodeReasonOfToc(node, rc);
+    if (sets.size() != 1) return nodeInvalidVerb;
+    ArchiveObject set;
+    if (ImGetArchiveRow(*node.txn, sets[0], set)) return nodeNoSet;
+    restore.node = node.sess.id;
+    restore.name = set.high;
+    restore.type = set.type;
+    restore.data = set.setData.value_or(1);
+    return nodeOk;
 }
 
 // Until the client's transaction ends nobody deletes the set.
@@ -189,6 +211,7 @@ static int SmDoObjectNoQueryRestore(NodeSession& node, const Verb& verb)
 {
     SetRestore restore;
     int reason = read(node, verb, restore);
+    if (!reason && restore.contents) reason = findByContents(node, restore);
     if (!reason) reason = find(node, restore);
     if (!reason) report(node, restore);
     if (!reason) reason = run(node, restore, ObjectSetMode::restore);

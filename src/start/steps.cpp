@@ -31,6 +31,7 @@
 #include "messages/start.h"
 #include "movement/migration.h"
 #include "movement/shredding.h"
+#include "movement/toc/toc.h"
 #include "output/events.h"
 #include "output/outmsg.h"
 #include "output/output.h"
@@ -147,6 +148,7 @@ static int startFsDeletions(const StartRequest&) { return imResumeFsDeletions();
 
 static int startMigration(const StartRequest&) { return bfStartMigration(); }
 static int startShredding(const StartRequest&) { return bfStartShredding(); }
+static int startContents(const StartRequest&) { return tocStart(); }
 static int startDeviceConfig(const StartRequest&)
 {
     admOnDeviceChange([] { ssWriteDevConfig(); });
@@ -208,6 +210,7 @@ static constexpr StartStep allSteps[] = {
     {"processes", inBoth, nullptr, haltProcesses},
     {"migration", inServer, startMigration, bfHaltMigration}, // begins processes
     {"shredding", inServer, startShredding, bfHaltShredding},
+    {"tables of contents", inServer, startContents, tocHalt},
     {"console", inBoth, startConsole, smEndLocalConsole},
     {"communication", inBoth, startCommunication, psCommHalt},
     {"server", inAgent, connectToServer, nullptr},

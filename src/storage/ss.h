@@ -62,6 +62,7 @@ enum SsRc : int { // fixed: storage agents get these numbers
     ssInternal = 257,
     ssNoSegment = 275,
     ssVolTooLarge = 276,
+    ssPoolKeepsVolumes = 277, // under retention: it makes and deletes them itself
     ssPoolExists = 320,
     ssNoPool = 321,
     ssNoNextPool = 322,
@@ -81,6 +82,7 @@ enum SsRc : int { // fixed: storage agents get these numbers
     ssListedPoolType = 339,
     ssListsItself = 340,
     ssPoolIsListed = 341,
+    ssOtherReclamation = 345, // than that of other pools of the class
     ssNoPoolId = 346,
     ssTooManyListed = 347,
     ssShredsAndCaches = 349,
@@ -117,6 +119,8 @@ enum class PoolKeyword : unsigned {
     offsiteReclaimLimit,
     verifyData,
     shred,
+    reclamationType,
+    directory, // of its device class
     count
 };
 const char* ssKeywordName(PoolKeyword keyword);
@@ -128,6 +132,8 @@ struct PoolRequest {
     std::string nextPool{}, reclaimPool{}; // names; empty: none
     std::vector<std::string> copyPools{}, activePools{};
     std::vector<std::string> notShredding{}; // told: data goes there that its pool shreds, and they do not
+    std::vector<std::string> notKeeping{};   // the same with a pool that keeps its volumes under retention
+    std::vector<std::string> unprotected{};  // directories of such a pool where only this server keeps to the dates
     unsigned given = 0;                      // bits of PoolKeyword
     bool has(PoolKeyword keyword) const { return given >> static_cast<unsigned>(keyword) & 1; }
     void give(PoolKeyword keyword) { given |= 1U << static_cast<unsigned>(keyword); }
@@ -158,6 +164,9 @@ struct SpaceStatus {
 // of a pool when he is asked; false: there are none.
 using SsGiveWay = bool (*)(std::int32_t pool, std::uint64_t bytes);
 void ssOnNoRoom(SsGiveWay giveWay); // said before anybody stores
+
+// What the transaction stores is to be kept for so many days: volumes under retention are kept for as long.
+void ssKeepArchives(tmTxnDesc* txn, std::uint16_t days);
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
@@ -217,6 +226,7 @@ struct SequentialStatus { // what is told of sequential volumes alone
     std::uint32_t timesMounted = 0, timesBegun = 0, writeErrors = 0, readErrors = 0;
     Date lastWrite{}, lastRead{}, pendingSince{}; // or none
     std::string location{};
+    Date beginReclaim{}, endReclaim{}; // under retention: the period in which it is reclaimed, and then it goes
 };
 struct VolumeStatus : SpaceStatus {
     VolumeAccess access = VolumeAccess::readWrite;

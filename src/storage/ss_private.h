@@ -36,7 +36,8 @@ public:
     void end(tmTxnDesc* txn, bool aborts) override;
     void beforeAbort(tmTxnDesc* txn) override;
 
-    int openStores = 0; // or failed ones
+    int openStores = 0;            // or failed ones
+    std::uint16_t archiveDays = 0; // the most for which something is kept that is stored
     std::unique_ptr<SsStrategyTxn> disk, sequential;
 
 private:
@@ -85,6 +86,14 @@ template <typename Row> [[nodiscard]] SsRc ssFetch(tmTxnDesc* txn, const Table<R
     const int rc = table.fetch(txn, row);
     return rc == tbNotFound ? missing : ssTableRc(HERE, rc, DIAG_TB_FETCH, table);
 }
+
+// ---- Retention -----------------------------------------------------------------------------------------------------
+
+// Pools of a class keep their volumes under retention, or none does.
+[[nodiscard]] SsRc ssCheckReclaimType(tmTxnDesc* txn, PoolRequest& request); // ssOtherReclamation, ssBadForClass
+struct ClassDefinition;
+// Tells which directories only this server protects, if the class has such pools. ssBadForClass
+[[nodiscard]] SsRc ssCheckKeptDirectories(tmTxnDesc* txn, const ClassDefinition& devClass);
 
 // ---- Ids -----------------------------------------------------------------------------------------------------------
 

@@ -9,6 +9,7 @@
 #include "messages/storage.h"
 #include "storage/disk/ds_private.h"
 #include "storage/sequential/as_private.h"
+#include "storage/sequential/asretention.h"
 #include "storage/ssrepair.h"
 
 namespace
@@ -339,6 +340,7 @@ SsRc ssRepairVolume(const PoolVolume& volume, const SsIsOwned& isOwned, std::uin
 
 int ssAuditSpace(AuditControl& control, const SsIsOwned& isOwned)
 {
-    const int rc = dsAuditSpace(control, isOwned);
-    return rc ? rc : asAuditSpace(control, isOwned);
+    if (const int rc = dsAuditSpace(control, isOwned)) return rc;
+    const int rc = asAuditSpace(control, isOwned);
+    return rc ? rc : asAuditRetention(control);
 }

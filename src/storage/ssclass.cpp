@@ -124,6 +124,8 @@ SsRc ssUpdateClass(tmTxnDesc* txn, const std::string& administrator, const std::
     if (const SsRc rc = ssRemove<DeviceClass>(txn, deviceClasses, one)) return rc;
     if (const SsRc rc = removeDirectories(txn, one.id)) return rc;
     changes.apply(one);
+    if (changes.directories)
+        if (const SsRc rc = ssCheckKeptDirectories(txn, one)) return rc;
     return store(txn, administrator, one);
 }
 

@@ -12,7 +12,8 @@ const char* ssKeywordName(PoolKeyword keyword)
         "ACCESS",         "DESCRIPTION",         "MAXSIZE",      "CACHE",       "COLLOCATE",
         "COPYSTGPOOLS",   "ACTIVEDATAPOOLS",     "COPYCONTINUE", "RECLAIM",     "MAXSCRATCH",
         "REUSEDELAY",     "OVFLOCATION",         "MIGDELAY",     "MIGCONTINUE", "CRCDATA",
-        "RECLAIMPROCESS", "OFFSITERECLAIMLIMIT", "VERIFYDATA",   "SHRED"};
+        "RECLAIMPROCESS", "OFFSITERECLAIMLIMIT", "VERIFYDATA",   "SHRED",       "RECLAMATIONTYPE=SNAPLOCK",
+        "DIRECTORY"};
     static_assert(std::size(names) == static_cast<std::size_t>(PoolKeyword::count));
     return keyword < PoolKeyword::count ? names[static_cast<std::size_t>(keyword)] : "?";
 }
@@ -26,8 +27,8 @@ using K = PoolKeyword;
 constexpr K notForCopies[] = {K::nextPool,    K::reclaimPool,  K::highMig,  K::lowMig,      K::migProcess,
                               K::maxSize,     K::cache,        K::migDelay, K::migContinue, K::copyPools,
                               K::activePools, K::copyContinue, K::shred};
-constexpr K notForDisks[] = {K::collocate,   K::reclaim,        K::maxScratch,         K::reuseDelay,
-                             K::reclaimPool, K::reclaimProcess, K::offsiteReclaimLimit};
+constexpr K notForDisks[] = {K::collocate,   K::reclaim,        K::maxScratch,          K::reuseDelay,
+                             K::reclaimPool, K::reclaimProcess, K::offsiteReclaimLimit, K::reclamationType};
 constexpr K notForSequential[] = {K::cache, K::shred};
 constexpr K onlyForCopies[] = {K::offsiteReclaimLimit};
 } // namespace
@@ -136,17 +137,18 @@ static SsRc findPools(tmTxnDesc* txn, PoolRequest& request, StoragePool& pool)
 }
 
 // Data leaves a pool for these ones.
-static SsRc findNotShredding(tmTxnDesc* txn, PoolRequest& request)
+static SsRc findLessSafe(tmTxnDesc* txn, PoolRequest& request)
 {
     const StoragePool& pool = request.pool;
-    if (!pool.shredCount) return ssOk;
+    if (!pool.shredCount && !pool.reclamationType) return ssOk;
     PoolIds others{pool.next, pool.reclaimPool};
     for (const std::int32_t id : pmDecodePools(pool.copyPools)) others.push_back(id);
     for (const std::int32_t id : others) {
         StoragePool other;
         const SsRc rc = id ? poolById(txn, id, other) : ssNoPool;
         if (rc && rc != ssNoPool) return rc;
-        if (!rc && !other.shredCount) request.notShredding.push_back(other.name);
+        if (!rc && pool.shredCount && !other.shredCount) request.notShredding.push_back(other.name);
+        if (!rc && pool.reclamationType && !other.reclamationType) request.notKeeping.push_back(other.name);
     }
     return ssOk;
 }
@@ -230,8 +232,9 @@ SsRc ssDefinePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest&
     pool.classId = one.id;
     fillDefaults(request, pool);
     if (const SsRc rc = checkValues(pool)) return rc;
+    if (const SsRc rc = ssCheckReclaimType(txn, request)) return rc;
     if (const SsRc rc = findPools(txn, request, pool)) return rc;
-    if (const SsRc rc = findNotShredding(txn, request)) return rc;
+    if (const SsRc rc = findLessSafe(txn, request)) return rc;
     if (const SsRc rc = ssAssignPoolId(request.type, pool.id)) return rc;
     sign(pool, administrator);
     if (const SsRc rc = ssInsert(txn, storagePools, pool)) return rc;
@@ -290,7 +293,7 @@ SsRc ssUpdatePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest&
     merge(old, request);
     if (const SsRc rc = findPools(txn, request, request.pool)) return rc;
     if (const SsRc rc = checkValues(request.pool)) return rc;
-    if (const SsRc rc = findNotShredding(txn, request)) return rc;
+    if (const SsRc rc = findLessSafe(txn, request)) return rc;
     if (old.shredCount && !request.pool.shredCount) request.notShredding.push_back(old.name);
     sign(request.pool, administrator);
     if (const SsRc rc = ssReplace(txn, storagePools, request.pool)) return rc;

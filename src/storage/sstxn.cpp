@@ -30,6 +30,11 @@ SsTxn* ssGetTxnDesc(tmTxnDesc* txn)
     return tmAddParticipant(tmPartSs, txn, std::move(part)) == tmOk ? joined : nullptr;
 }
 
+void ssKeepArchives(tmTxnDesc* txn, std::uint16_t days)
+{
+    if (SsTxn* const part = ssGetTxnDesc(txn)) part->archiveDays = std::max(part->archiveDays, days);
+}
+
 SsRc ssLock(tmTxnDesc* txn, SsLock lock, LockMode mode, std::string_view name)
 {
     return tmLock(HERE, txn, static_cast<std::uint32_t>(lock), 0, name, mode) ? ssLockConflict : ssOk;

@@ -7,6 +7,7 @@
 #include "kernel/paths.h"
 #include "log/lvm.h"
 #include "storage/disk/ds.h"
+#include "storage/sequential/asretention.h"
 #include "storage/ss_private.h"
 
 static const StrategyRow* strategyOf(const PoolVolume& volume) { return ssStrategy(volume.strategy); }
@@ -74,6 +75,7 @@ SsRc ssDefineVolume(tmTxnDesc* txn, VolumeRequest& request)
     StoragePool pool{request.pool};
     if (const SsRc rc = ssFetch(txn, storagePools, pool, ssNoPool)) return rc;
     request.className = ssClassName(txn, pool.classId);
+    if (pool.reclamationType) return ssPoolKeepsVolumes;
     if (request.access == VolumeAccess::offsite && poolTypeOf(pool.id) == PoolType::primary) return ssOffsiteNeedsCopy;
     const StrategyRow* const strategy = ssStrategy(pool.strategy);
     if (!strategy) return ssBadVolName;
@@ -125,7 +127,8 @@ SsRc ssGetVolumeStatus(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatus& s
 
 SsRc ssAuditEmptyVolume(tmTxnDesc* txn, const PoolVolume& volume, bool& fixes)
 {
-    return volume.strategy == Strategy::disk ? dsAuditEmptyVol(txn, volume.id, fixes) : ssOk;
+    return volume.strategy == Strategy::disk ? dsAuditEmptyVol(txn, volume.id, fixes)
+                                             : AsAuditVol(txn, volume.id, fixes);
 }
 
 // ---- Leases --------------------------------------------------------------------------------------------------------

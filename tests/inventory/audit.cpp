@@ -124,6 +124,7 @@ InventoryAudit::InventoryAudit()
         EXPECT_EQ(imAddFs(txn, space), imOk);
         EXPECT_EQ(imAddAuthRule(txn, rule), imOk);
         EXPECT_EQ(archiveDescriptions.insert(txn, {0 - node}), 0); // its archives are sorted by them
+        EXPECT_EQ(admSetDeltaStored(txn, "ANN"), admOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
     fs = space.id;
@@ -216,6 +217,69 @@ TEST_F(InventoryAudit, DeletesOnlyWhatHasLostItsData)
         EXPECT_EQ(countObjects(), before.at("Object.Ids").size() - 1);
         EXPECT_EQ(audit(false), 0);
     });
+}
+
+TEST_F(InventoryAudit, DeletesWhatAnImportHasLeftUnfinished)
+{
+    const std::uint64_t left = backUp("/", "imported");
+    inDatabase([&](const StoredTables& before) {
+        {
+            tmTxn txn(HERE);
+            BackupObject row;
+            ASSERT_EQ(ImGetBackupRow(txn, left, row), imOk);
+            row.groupMap = imWasGrouped;
+            EXPECT_EQ(backupObjects.update(txn, row, &BackupObject::groupMap), 0);
+            EXPECT_EQ(txn.end(), tmOk);
+        }
+        EXPECT_EQ(audit(false), 1);
+        EXPECT_EQ(audit(true), 0);
+        const StoredTables now = readTables(names);
+        EXPECT_EQ(now.at("Object.Ids").size(), before.at("Object.Ids").size() - 1);
+        EXPECT_EQ(now.at("Backup.Objects").size(), before.at("Backup.Objects").size() - 1);
+    });
+}
+
+TEST_F(InventoryAudit, MarksNodesThatStoreDifferences)
+{
+    inDatabase([](const StoredTables&) {
+        {
+            tmTxn txn(HERE);
+            Node ann;
+            ASSERT_EQ(admLockNode(txn, "ANN", ann), admOk);
+            ann.hasSubfiles = false;
+            EXPECT_EQ(admUpdateNode(txn, ann, &Node::hasSubfiles), admOk);
+            EXPECT_EQ(txn.end(), tmOk);
+        }
+        EXPECT_EQ(audit(false), 1);
+        EXPECT_EQ(audit(true), 0);
+        EXPECT_TRUE(nodeDirectory.find("ANN")->hasSubfiles);
+    });
+}
+
+TEST_F(InventoryAudit, MendsDescriptionsWhileOthersWork)
+{
+    const std::string entries = "Arch.Description.Objects", descriptions = "Archive.Descriptions";
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    const auto mend = [&joe](const std::string& fix) {
+        EXPECT_EQ(joe.run("AUDIT ARCHDESCRIPTIONS ANN FIX=" + fix).rc, RC_OK);
+        while (joe.run("QUERY PROCESS").rc != RC_NOTFOUND) continue;
+    };
+    ASSERT_EQ(joe.run("CONVERT ARCHIVE ANN REORG=YES WAIT=YES").rc, RC_OK);
+    const StoredTables before = readTables({entries, descriptions});
+    ASSERT_EQ(before.at(entries).size(), 4u); // with the node's mark
+    for (const auto& [name, rows] : before)
+        for (const StoredRow& row : rows) {
+            SCOPED_TRACE(name + ": " + textOf(row).substr(0, 200));
+            removeRow(name, row);
+            const StoredTables damaged = readTables({entries, descriptions});
+            mend("NO");
+            EXPECT_EQ(differenceOf(damaged, readTables({entries, descriptions})), "");
+            mend("YES");
+            const StoredTables now = readTables({entries, descriptions});
+            EXPECT_EQ(differenceOf({*before.find(entries)}, {*now.find(entries)}), "");
+            EXPECT_EQ(now.at(descriptions).size(), before.at(descriptions).size());
+        }
+    inDatabase([](const StoredTables&) { EXPECT_EQ(audit(false), 0); });
 }
 
 TEST_F(InventoryAudit, MendsManyFaultsAtOnceWithoutLosingData)

@@ -34,6 +34,9 @@ protected:
             EXPECT_EQ(expiringObjects.remove(txn, entry), 0);
             entry.since = old;
             EXPECT_EQ(expiringObjects.insert(txn, entry), 0);
+
+            // All have the mark of a newer version, which only one of them has.
+            EXPECT_EQ(expiringObjects.update(txn, entryOf(withoutId), &ExpiringObject::hasActive), 0);
         });
     }
     template <typename Work> static void change(Work work)
@@ -64,21 +67,22 @@ protected:
         return {node, fs, ImState::inactive, ImObject::file, "/dir", "/withoutRow", 1, id};
     }
 
-    using Entries = std::set<std::tuple<std::uint64_t, ImCopy, std::uint32_t, Date>>;
+    using Entries = std::set<std::tuple<std::uint64_t, ImCopy, std::uint32_t, Date, bool>>; // the last: hasActive
     static Entries entries()
     {
         Entries all;
         tmTxn txn(HERE);
         int rc;
         for (const ExpiringObject& row : expiringObjects.scan(txn, rc))
-            all.insert({row.id, row.copy, row.managementClass, row.since});
+            all.insert({row.id, row.copy, row.managementClass, row.since, row.hasActive == 1});
         EXPECT_EQ(rc, 0);
         return all;
     }
     Entries right(std::initializer_list<std::uint64_t> backups) const
     {
-        Entries all{{archive, ImCopy::archive, pmDefaultClass, today}};
-        for (const std::uint64_t id : backups) all.insert({id, ImCopy::backup, pmDefaultClass, today});
+        Entries all{{archive, ImCopy::archive, pmDefaultClass, today, false},
+                    {older, ImCopy::backup, pmDefaultClass, today, true}};
+        for (const std::uint64_t id : backups) all.insert({id, ImCopy::backup, pmDefaultClass, today, false});
         return all;
     }
     static bool exists(std::uint64_t id)
@@ -96,8 +100,8 @@ protected:
     const std::uint32_t fs = add("/home");
     const Date today = LocalDate(), old = AddDays(today, -999);
     const std::uint64_t sound = backup("/sound"), wrongClass = backup("/wrongClass"), wrongKind = backup("/wrongKind"),
-                        active = backup("/active", ImState::active), withoutRow = backup("/withoutRow"),
-                        withoutId = backup("/withoutId"), archive = storeArchive();
+                        active = backup("/active", ImState::active), older = backup("/active"),
+                        withoutRow = backup("/withoutRow"), withoutId = backup("/withoutId"), archive = storeArchive();
 };
 
 TEST_F(ExpirationRepairTest, TheCleanupDeletesOnlyWhatIsLostAnyway)
@@ -120,7 +124,7 @@ TEST_F(ExpirationRepairTest, TheRepairCorrectsOnlyWhatItIsAskedFor)
     repair({.fix = true, .nodes = {node + 1}});
     EXPECT_EQ(entries(), before);
     repair({.fix = true, .nodes = {node}});
-    EXPECT_TRUE(entries().contains({archive, ImCopy::archive, pmDefaultClass, old}));
+    EXPECT_TRUE(entries().contains({archive, ImCopy::archive, pmDefaultClass, old, false}));
     repair({.isOfArchives = true, .fix = true, .events = ImEventDates::unused});
     EXPECT_EQ(entries(), right({sound, wrongClass, wrongKind, withoutId}));
     for (const std::uint64_t id : {active, archive, wrongKind, withoutRow}) EXPECT_TRUE(exists(id));

@@ -5,6 +5,7 @@
 #include "kernel/process.h"
 #include "node/nodefixture.h"
 #include "policy/policy.h"
+#include "storage/ss.h"
 #include "support/objects.h"
 
 static const std::string any(1, anyCharacters);
@@ -330,4 +331,33 @@ TEST_F(ArchiveRequests, MigrateFilesAndRecallThem)
     EXPECT_EQ(recall(client, "x1", 0, 0).first, nodeNotFound);
     EXPECT_TRUE(client.send(VB_BeginTxn) && client.send(VB_MigrRtrvPartial));
     EXPECT_FALSE(client.receive()) << "this client knows no parts";
+}
+
+// A pool that keeps its volumes under retention learns for how long.
+TEST_F(ArchiveRequests, KeepTheirVolumeAsLongAsThemselves)
+{
+    command("set archiveretentionprotection on");
+    command("define devclass files devtype=file directory=" + server.folder.path());
+    command("define stgpool worm files maxscratch=1 reclamationtype=snaplock");
+    command("update copygroup standard standard standard type=archive destination=worm retver=500");
+    command("activate policyset standard standard");
+    FunctionMap functions = newClient;
+    functions.set(canRetention);
+    NodeClient newer = enter({.name = "ANN", .functions = functions});
+    const std::vector<std::byte> data(5000, std::byte{1});
+    namespace V = vb::ArchInsNorm;
+    VerbBuilder archive(VB_ArchInsNorm);
+    archive.set(V::version, 2).set(V::filespace, "/home").set(V::objType, 1).set(V::ll, "a");
+    archive.set(V::mgmtClass, "STANDARD").set(V::size, data.size());
+    EXPECT_TRUE(newer.send(VB_BeginTxn) && newer.send(archive) && newer.sendObject(data));
+    EXPECT_EQ(newer.endTxn(), nodeOk);
+
+    int rc, days = 0;
+    tmTxn txn(HERE);
+    for (const PoolVolume& volume : poolVolumes.scan(txn, rc)) {
+        VolumeStatus status;
+        if (!ssGetVolumeStatus(txn, volume, status) && status.sequential)
+            days = DaysBetween(status.sequential->beginReclaim, LocalDate());
+    }
+    EXPECT_EQ(days, 500);
 }

@@ -8,11 +8,14 @@
 #include "inventory/imgroups.h"
 #include "inventory/imlock.h"
 #include "inventory/imobjectset.h"
+#include "inventory/imtocsets.h"
 #include "kernel/process.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
 #include "messages/inventory.h"
+#include "messages/nas.h"
 #include "node/nodefixture.h"
+#include "platform/clock.h"
 #include "platform/file.h"
 #include "support/objects.h"
 
@@ -96,18 +99,20 @@ struct NodeBackupSets : NodeRequests {
         return functions;
     }
     // The result with which the server ends it.
-    int restore(const std::string& node, const std::string& low, Files& files) const
+    int restore(const std::string& node, const std::string& low, Files& files, std::uint32_t contents = 0) const
     {
-        return restore(node, std::vector{low}, files);
+        return restore(node, std::vector{low}, files, contents);
     }
-    int restore(const std::string& node, const std::vector<std::string>& wanted, Files& files) const
+    int restore(const std::string& node, const std::vector<std::string>& wanted, Files& files,
+                std::uint32_t contents = 0) const
     {
         namespace V = vb::ObjectNoQueryRestore;
-        const TestSignOn as{.name = node, .functions = functionsForSets(wanted.size() > 1)};
+        const TestSignOn as{.name = node, .functions = functionsForSets(contents || wanted.size() > 1)};
         NodeClient client(server.connect(), as, "secret");
         for (const std::string& low : wanted) {
             VerbBuilder request(VB_ObjectNoQueryRestore);
-            request.set(V::setNode, "ANN").set(V::setName, set.high).set(V::setType, 7).set(V::objType, 5);
+            if (!contents) request.set(V::setNode, "ANN").set(V::setName, set.high).set(V::setType, 7);
+            request.set(V::tocSetToken, contents).set(V::objType, 5);
             request.set(V::filespace, "/home").set(V::hl, EncodePattern("*")).set(V::ll, EncodePattern(low));
             EXPECT_TRUE(client.send(std::move(request.set(V::last, &low == &wanted.back()))));
         }
@@ -130,9 +135,86 @@ struct NodeBackupSets : NodeRequests {
         return -1;
     }
 
+    // Sets get tables of contents from now on.
+    void keepContents()
+    {
+        command("update copygroup standard standard standard tocdestination=backups");
+        command("activate policyset standard standard");
+    }
+    void generateWithContents(const std::string& operands = {})
+    {
+        generate("toc=yes " + operands);
+        EXPECT_TRUE(untilTrue([] { return !procIsRunning("GENERATE BACKUPSET"); }));
+        findSet();
+        EXPECT_EQ(set.attribute, 1);
+    }
+    // 0: the client has been refused.
+    std::uint32_t load(NodeClient& client, std::uint8_t merges = 0, std::uint64_t otherSet = 0)
+    {
+        namespace V = vb::LoadToc;
+        std::byte ids[16];
+        putBe64(ids, set.id);
+        putBe64(ids + 8, otherSet ? otherSet : set.id);
+        VerbBuilder request(VB_LoadToc);
+        request.set(V::action, 5).set(V::objIds, std::span<const std::byte>(ids)).set(V::setParm, merges);
+        for (;;) {
+            if (!client.send(request)) return 0;
+            const Verb answer = client.receive();
+            const std::uint32_t handle = answer[vb::LoadTocResp::tocSetToken];
+            loadStatus = answer[vb::LoadTocResp::status];
+            if (loadStatus != 1) return loadStatus == 2 ? handle : 0;
+            request.set(V::action, 2).set(V::tocSetToken, handle);
+        }
+    }
+    std::uint8_t loadStatus = 0;
+
     ArchiveObject set;
     ImSetVolumes volumes;
 };
+
+int cancel(NodeClient& client, std::uint32_t contents)
+{
+    VerbBuilder request(VB_LoadToc);
+    EXPECT_TRUE(client.send(request.set(vb::LoadToc::action, 3).set(vb::LoadToc::tocSetToken, contents)));
+    return client.receive()[vb::LoadTocResp::rc];
+}
+VerbBuilder queryOf(std::uint32_t contents, std::uint32_t fs, const std::string& low = "*")
+{
+    namespace V = vb::BackQryEnhanced3;
+    return VerbBuilder(VB_BackQryEnhanced3)
+        .set(V::fsId, fs)
+        .set(V::hl, EncodePattern("*"))
+        .set(V::ll, EncodePattern(low))
+        .set(V::owner, EncodePattern("*"))
+        .set(V::tocHandle, contents)
+        .set(V::wantOrder, 1);
+}
+std::uint32_t findFs(NodeClient& client, std::uint32_t contents)
+{
+    namespace V = vb::FSQryEnhanced;
+    VerbBuilder question(VB_FSQryEnhanced);
+    EXPECT_EQ(client.ask(question.set(V::name, EncodePattern("*")).set(V::tocHandle, contents)), nodeOk);
+    return client.answers.empty() ? 0 : client.answers[0][vb::FSQryRespEnhanced::fsId];
+}
+Files retrieve(NodeClient& client, std::uint32_t contents, const std::vector<std::uint64_t>& ids, int& reason)
+{
+    namespace V = vb::ObjRtrvEnhanced;
+    std::vector<std::byte> list(ids.size() * 8);
+    for (std::size_t i = 0; i < ids.size(); i++) putBe64(&list[i * 8], ids[i]);
+    VerbBuilder request(VB_ObjRtrvEnhanced);
+    request.set(V::repository, 11).set(V::tocHandle, contents).set(V::objIds, std::span<const std::byte>(list));
+    reason = client.ask(request);
+    Files files;
+    std::vector<std::byte>* file = nullptr;
+    for (const Verb& verb : client.answers) {
+        if (verb.code() == VB_ObjectInsNorm) file = &files[std::string(verb[vb::ObjectInsNorm::ll])];
+        if (verb.code() == VB_BeginObjData) file = &files["from a pool"];
+        const std::span<std::byte> data =
+            verb.code() == VB_FramedData ? verb[vb::FramedData::data] : std::span<std::byte>();
+        if (file) file->insert(file->end(), data.begin(), data.end());
+    }
+    return files;
+}
 
 void changeByte(const std::string& file, std::size_t at) // a second time changes it back
 {
@@ -226,12 +308,20 @@ TEST_F(NodeBackupSets, CanBeDefinedWhereTheyAreNotKnown)
     command("define backupset ann found devclass=files volumenames=" + first);
     EXPECT_TRUE(server.says(BF_VOLUMES_EXHAUSTED_BITFILE));
     deleteAll();
+    keepContents();
     command("define backupset ann found devclass=files volumenames=" + copies);
-    EXPECT_TRUE(server.says(ADM_BACKUPSET_DEFINED));
+    EXPECT_TRUE(server.says(ADM_BKSET_TOC_GENERATED));
     findSet();
     Files found;
     EXPECT_EQ(restore("ANN", "*", found), nodeOk);
     EXPECT_TRUE(found == files);
+
+    NodeClient ann = enter({.name = "ANN"});
+    const std::uint32_t contents = load(ann);
+    EXPECT_EQ(ann.ask(queryOf(contents, findFs(ann, contents), "/b")), nodeOk);
+    int reason;
+    const std::uint64_t id = ann.answers.at(0)[vb::BackQryRespEnhanced3::objId];
+    EXPECT_TRUE(retrieve(ann, contents, {id}, reason) == (Files{{"/b", files.at("/b")}}));
 }
 
 TEST_F(NodeBackupSets, SayWhatTheyCouldNotGet)
@@ -266,12 +356,23 @@ TEST_F(NodeBackupSets, DescribeObjectsAsTheirClientsNeedThem)
     EXPECT_EQ(ann.endTxn(), nodeOk);
     BackupObject base{idOf("ANN"), 1, ImState::inactive, ImObject::file, "/dir", "/b"}, delta = base;
     base.groupMap = imDeltaLeader;
+    base.inserted = AddDays(LocalDate(), -1);
     const std::uint64_t id = store(base);
     delta.state = ImState::active;
     delta.groupMap = imDeltaMember;
     delta.groupId = id;
-    store(delta);
-    generate();
+    delta.inserted = LocalDate();
+    const std::uint64_t difference = store(delta);
+    {
+        tmTxn txn(HERE);
+        EXPECT_EQ(ImSetGroupMembers(txn, {delta.node, delta.fs, difference}, delta.type, id, ImGroup::delta), imOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    }
+    keepContents();
+    generateWithContents();
+    const std::uint32_t contents = load(ann);
+    EXPECT_EQ(ann.ask(queryOf(contents, findFs(ann, contents), "/b")), nodeOk);
+    EXPECT_EQ(ann.texts(vb::BackQryRespEnhanced3::baseObjId), std::to_string(id) + " 0 ");
 
     std::string types;
     BfSetInput input(pvrFindDevClass("FILES"), volumes.names, set.retention.number());
@@ -305,8 +406,153 @@ TEST_F(NodeBackupSets, AreReadFromWhereTheNodesPartBegins)
     command("query backupsetcontents bob " + set.high);
 }
 
+TEST_F(NodeBackupSets, GiveBackSingleFilesByTheirTableOfContents)
+{
+    const Files files{{"/a", randomBytes(40'000)}, {"/b", randomBytes(5'000'000)}, {"/c", randomBytes(7)}};
+    backUp(files);
+    keepContents();
+    generateWithContents();
+    deleteAll();
+    NodeClient ann = enter({.name = "ANN"}), bob = enter({.name = "BOB"});
+    const std::uint32_t contents = load(ann), fs = findFs(ann, contents);
+    ASSERT_NE(contents, 0u);
+    EXPECT_EQ(load(ann), contents); // it is shared
+    EXPECT_EQ(ann.ask(queryOf(contents, fs)), nodeOk);
+    EXPECT_EQ(ann.texts(vb::BackQryRespEnhanced3::ll), "/a /b /c ");
+    std::vector<std::uint64_t> ids;
+    for (const Verb& answer : ann.answers) ids.push_back(answer[vb::BackQryRespEnhanced3::objId]);
+
+    int reason;
+    const Files found = retrieve(ann, contents, {ids.at(2), ids.at(1)}, reason); // not in the order of the set
+    EXPECT_EQ(reason, nodeOk);
+    EXPECT_TRUE(found == (Files{{"/b", files.at("/b")}, {"/c", files.at("/c")}}));
+    Files all; // of the set that it belongs to
+    EXPECT_EQ(restore("ANN", "*", all, contents), nodeOk);
+    EXPECT_TRUE(all == files);
+
+    EXPECT_EQ(load(bob), 0u);
+    EXPECT_EQ(cancel(bob, contents), nodeNotFound);
+    EXPECT_EQ(bob.ask(queryOf(contents, fs)), nodeNoContents);
+    (void)retrieve(bob, contents, ids, reason);
+    EXPECT_EQ(reason, nodeNoContents);
+    NodeClient user = enter({.name = "ANN", .owner = "carl"}); // the files are others'
+    EXPECT_TRUE(retrieve(user, contents, ids, reason).empty());
+    EXPECT_NE(reason, nodeOk);
+
+    for (int users = 0; users < 2; users++) {
+        EXPECT_EQ(ann.ask(queryOf(contents, fs)), nodeOk);
+        EXPECT_EQ(cancel(ann, contents), nodeOk);
+    }
+    EXPECT_EQ(ann.ask(queryOf(contents, fs)), nodeNoContents);
+}
+
+TEST_F(NodeBackupSets, ListWhatIsTooLongForARow)
+{
+    namespace V = vb::BackInsNormEnhanced;
+    namespace A = vb::BackQryRespEnhanced3;
+    const std::string high = "/" + std::string(1500, 'x');
+    const std::vector<std::byte> data = randomBytes(9), info = randomBytes(1400);
+    for (const std::string& name : {high, std::string("/") + std::string(900, 'y'), std::string()}) {
+        NodeClient ann = enter({.name = "ANN"});
+        VerbBuilder file = newBackup("/a", data.size());
+        file.set(V::hl, name).set(V::objInfo, info);
+        EXPECT_TRUE(ann.send(VB_BeginTxn) && ann.send(std::move(file)) && ann.sendObject(data, VB_Data));
+        EXPECT_EQ(ann.endTxn(), nodeOk);
+    }
+    keepContents();
+    generateWithContents();
+    FunctionMap functions = newClient;
+    functions.set(static_cast<Capability>(31)); // for long paths
+    NodeClient ann = enter({.name = "ANN", .functions = functions});
+    for (const std::uint8_t merges : {0, 1}) {
+        const std::uint32_t contents = load(ann, merges), fs = findFs(ann, contents);
+        ASSERT_NE(contents, 0u);
+        EXPECT_EQ(ann.ask(queryOf(contents, fs)), nodeOk);
+        ASSERT_EQ(ann.answers.size(), 3u) << int{merges};
+        EXPECT_EQ(ann.answers[1][A::hl], high);
+        for (const Verb& answer : ann.answers) {
+            const std::span<std::byte> found = answer[A::objInfo];
+            EXPECT_TRUE(std::equal(found.begin(), found.end(), info.begin(), info.end()));
+        }
+    }
+}
+
+TEST_F(NodeBackupSets, AreSearchedBesideWhatTheNodeHasNow)
+{
+    backUp({{"/a", randomBytes(10)}, {"/b", randomBytes(10)}});
+    keepContents();
+    generateWithContents();
+    clockJump(1); // the file gets another version
+    backUp({{"/a", randomBytes(10)}, {"/new", randomBytes(10)}});
+    NodeClient ann = enter({.name = "ANN"});
+    const std::uint32_t contents = load(ann, 1), fs = findFs(ann, contents);
+    ASSERT_NE(contents, 0u);
+    EXPECT_EQ(ann.ask(queryOf(contents, fs)), nodeOk);
+    EXPECT_EQ(ann.texts(vb::BackQryRespEnhanced3::ll), "/a /b /new /a ");
+    int reason;
+    const Files found = retrieve(ann, contents, {ann.answers.at(2)[vb::BackQryRespEnhanced3::objId]}, reason);
+    EXPECT_EQ(reason, nodeOk);
+    EXPECT_EQ(found.count("from a pool"), 1u);
+}
+
+TEST_F(NodeBackupSets, AreSearchedTogetherWithTheirBase)
+{
+    backUp({{"/a", randomBytes(10)}, {"/b", randomBytes(10)}});
+    keepContents();
+    clockJump(1);
+    generateWithContents();
+    const std::uint64_t base = set.id;
+    clockJump(1);
+    namespace V = vb::BackDel;
+    NodeClient ann = enter({.name = "ANN"});
+    VerbBuilder gone(VB_BackDel);
+    gone.set(V::fsId, 1).set(V::objType, 1).set(V::hl, "/dir").set(V::ll, "/a").set(V::copyGroupId, 1);
+    EXPECT_EQ(ann.change(gone), nodeOk);
+    backUp({{"/c", randomBytes(10)}});
+    clockJump(1);
+    generateWithContents("base=weekly");
+    ASSERT_NE(set.id, base);
+    const std::uint32_t contents = load(ann, 0, base);
+    EXPECT_EQ(ann.ask(queryOf(contents, findFs(ann, contents))), nodeOk);
+    EXPECT_EQ(ann.texts(vb::BackQryRespEnhanced3::ll), "/b /c /a ");
+    EXPECT_EQ(ann.texts(vb::BackQryRespEnhanced3::state), "1 1 2 ");
+}
+
+TEST_F(NodeBackupSets, GetAnotherTableOfContentsWhenTheirsIsDamaged)
+{
+    const auto contentsOfSet = [this] {
+        tmTxn txn(HERE);
+        std::uint64_t id = 0;
+        return imGetSetContents(txn, set.node, set.id, id) ? 0 : id;
+    };
+    backUp({{"/a", randomBytes(10)}});
+    keepContents();
+    generateWithContents();
+    deleteAll();
+    for (const auto& entry : std::filesystem::directory_iterator(server.folder / "home")) {
+        std::string bytes;
+        if (entry.path().extension() != ".BFS" || fileReadAll(entry.path(), bytes)) continue;
+        if (const std::size_t at = bytes.find("KVSNAS"); at != bytes.npos) changeByte(entry.path(), at);
+    }
+    const std::uint64_t damaged = contentsOfSet();
+    NodeClient ann = enter({.name = "ANN"});
+    EXPECT_EQ(load(ann), 0u);
+    EXPECT_TRUE(server.says(TOC_READ_FAILED_INTEGRITY));
+    command("generate backupsettoc ann " + set.high);
+    EXPECT_NE(contentsOfSet(), damaged);
+    EXPECT_NE(load(ann), 0u);
+    EXPECT_EQ(smExecuteCommand({serverConsole, "generate backupsettoc ann " + set.high, 200, [](std::string_view) {}}),
+              RC_SYNTAX); // it has one
+
+    command("delete backupset ann *");
+    tmTxn txn(HERE);
+    int rc;
+    for (const BackupObject& row : backupObjects.scan(txn, rc, idOf("ANN"))) ADD_FAILURE() << row.low;
+}
+
 TEST_F(NodeBackupSets, HoldImagesWithWhatHasChangedSince)
 {
+    keepContents(); // images need that
     const Date now = LocalDate(), then = AddDays(now, -5);
     const BackupObject any{idOf("ANN"), 1, ImState::active, ImObject::file, "/dir", ""};
     const auto add = [&any](ImObject type, const char* name, Date inserted, std::uint32_t groupMap = 0) {

@@ -12,6 +12,8 @@
 //     crowded           the database and its log are
 //     calm              nothing happens to the server, so no request may fail
 //     powercut=FILE     the power fails in place of a kill: FILE is a library that loses what was not forced
+//     rounds=COUNT      with pools: afterwards the server is killed so often in the midst of each kind of process that
+//                       moves data, and its database is examined each time
 #include <atomic>
 #include <csignal>
 #include <cstdio>
@@ -47,6 +49,7 @@ struct Settings {
     int sessions = 12, seconds = 15;
     unsigned seed = static_cast<unsigned>(getpid());
     bool isFull = false, isCrowded = false, isCalm = false, usesPools = false;
+    int rounds = 0;
     std::string powercut{};
 } settings;
 
@@ -652,7 +655,7 @@ std::string volumeName(int number) { return folder + "/volume" + std::to_string(
 void setUp()
 {
     std::string lines, commands;
-    port = std::to_string(30'000 + settings.seed % 2'000); // other tests and the system take others
+    port = std::to_string(30'000 + getpid() % 2'000); // other tests and the system take others
     for (Socket socket; socket.listen(static_cast<std::uint16_t>(std::stoi(port))) != 0;)
         port = std::to_string(std::stoi(port) + 1);
     runMode("INSTALL PATH=" + folder + "/home");
@@ -672,6 +675,8 @@ void setUp()
     commands += "define devclass files devtype=file directory=" + folder + "/files maxcapacity=5m mountlimit=999\n";
     if (settings.usesPools)
         commands += "define stgpool copies files pooltype=copy maxscratch=9999 reclaim=20 collocate=node\n"
+                    "define stgpool active files pooltype=activedata maxscratch=9999 reclaim=20\n"
+                    "update domain standard activedestination=active\n"
                     "define stgpool filepool files maxscratch=9999 reclaim=20 collocate=filespace\n"
                     "update stgpool backuppool nextstgpool=filepool highmig=40 lowmig=10 copystgpools=copies\n";
     commands += "update copygroup standard standard standard verexists=nolimit verdeleted=nolimit\n"
@@ -851,6 +856,68 @@ void live()
     }
 }
 
+// ---- Processes that do not come to their end -----------------------------------------------------------------------
+
+struct Interrupted { // "$" stands for a volume of the pool whose name follows, the same one in all three
+    const char *name, *before, *work, *after;
+};
+constexpr Interrupted processes[] = {
+    {"migration", "move data $FILEPOOL stgpool=backuppool wait=yes", "migrate stgpool backuppool lowmig=0", ""},
+    {"move data", "", "move data $FILEPOOL stgpool=backuppool", ""},
+    {"move data on disks", "", "move data $BACKUPPOOL", ""},
+    {"reclamation", "", "reclaim stgpool filepool threshold=1", ""},
+    {"move nodedata", "", "move nodedata * fromstgpool=filepool maxprocess=2", ""},
+    {"backup", "delete volume $COPIES discarddata=yes wait=yes", "backup stgpool filepool copies maxprocess=2", ""},
+    {"copy activedata", "delete volume $ACTIVE discarddata=yes wait=yes", "copy activedata filepool active", ""},
+    {"reclamation of active data", "copy activedata filepool active wait=yes", "reclaim stgpool active threshold=1",
+     ""},
+    {"offsite move", "update volume $COPIES access=offsite", "move data $COPIES",
+     "update volume * access=readwrite whereaccess=offsite wherestgpool=copies"},
+    {"offsite reclamation", "update volume $COPIES access=offsite", "reclaim stgpool copies threshold=1",
+     "update volume * access=readwrite whereaccess=offsite wherestgpool=copies"},
+    {"restore", "backup stgpool filepool copies wait=yes", "restore volume $FILEPOOL",
+     "restore stgpool filepool wait=yes"}};
+
+std::string someVolume(std::mt19937& random, const std::string& pool)
+{
+    const std::vector<std::string> volumes =
+        select("volume_name from volumes where stgpool_name='" + pool + "' and pct_utilized>0");
+    return volumes.empty() ? "none" : volumes[random() % volumes.size()];
+}
+
+void interrupt(std::mt19937& random, const Interrupted& process)
+{
+    std::map<std::string, std::string> chosen; // volumes by pool
+    const auto give = [&](std::string text) {
+        if (const std::size_t at = text.find('$'); at != std::string::npos) {
+            const std::string pool = text.substr(at + 1, text.find(' ', at) - at - 1);
+            std::string& volume = chosen[pool];
+            if (volume.empty()) volume = someVolume(random, pool);
+            text.replace(at, pool.size() + 1, volume);
+        }
+        return text.empty() ? AdminReply{} : command(text);
+    };
+    give(process.before);
+    const bool hasBegun = give(process.work).rc == RC_OK;
+    usleep(static_cast<unsigned>(random() % 300'000));
+    const bool isInside = command("query process").rc == RC_OK;
+    endServer(SIGKILL);
+    runMode("AUDITDB ALL FIX=NO");
+    startServer(static_cast<unsigned>(random()));
+    give(process.after);
+    if (!hasBegun || !isInside) return;
+    static std::map<std::string, int> counts;
+    std::printf("%s: killed inside, %d\n", process.name, ++counts[process.name]);
+}
+
+void interruptProcesses()
+{
+    std::mt19937 random(settings.seed + 2);
+    if (settings.rounds) mustRun("update stgpool backuppool highmig=100"); // nothing moves by itself
+    for (int round = 0; round < settings.rounds; round++)
+        for (const Interrupted& process : processes) interrupt(random, process);
+}
+
 // What all this has left behind is in order; the log tells what AUDIT VOLUME finds.
 void mustBeSound()
 {
@@ -903,6 +970,7 @@ void readWords(int count, char** words)
         settings.isCalm |= word == "calm";
         settings.usesPools |= word == "pools";
         if (word.starts_with("powercut=")) settings.powercut = word.substr(9);
+        if (word.starts_with("rounds=")) settings.rounds = std::atoi(word.c_str() + 7);
     }
 }
 
@@ -945,6 +1013,11 @@ int main(int count, char** words)
         ends = true;
     });
     must(pkJoinThread(administrator) == 0, "end an administrator");
+    if (settings.rounds) {
+        const Disturbance disturbance;
+        interruptProcesses();
+    }
+    if (settings.rounds) runAll(clients, &Client::run, [] {}); // everything is still there
     mustBeSound();
     runAll(clients, &Client::removeAll, [] {});
     mustBeEmpty();

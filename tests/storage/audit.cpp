@@ -346,6 +346,13 @@ TEST_P(DiskAudit, CorrectsPoolsIdsAndMaps)
              for (bool isSet = true; isSet && !rc;) rc = bvTestBits(*mapOf(txn), {++block, 1}, isSet);
              return rc ? rc : bvSetBits(*mapOf(txn), {block, 1});
          }},
+        {"copies of a volume that is gone",
+         [](tmTxnDesc* txn) {
+             tbHandle* handle = nullptr;
+             const int rc = tbOpen(txn, "AF.Backup.Optimization", handle);
+             const std::array<tbColValue, 4> row{99U, -1U, 1U, 0U};
+             return rc ? rc : int{tbInsert(*handle, row)};
+         }},
     };
     server.halt();
     inDatabase([&] {

@@ -218,7 +218,8 @@ void Script::direct(const std::vector<std::string>& words)
     if (verb == "restart") return restart();
     if (verb == "kill") return kill();
     if (words.size() > 1 && verb == "leave") return leave(words[1]);
-    if (words.size() > 4 && (verb == "backup" || verb == "expired" || verb == "archive" || verb == "migrate"))
+    if (words.size() > 4 &&
+        (verb == "backup" || verb == "expired" || verb == "archive" || verb == "retained" || verb == "migrate"))
         return addObjects(words);
     if (words.size() > 1 && verb == "days") return clockJump(std::stoll(words[1]) * 24 * 3600);
     if (words.size() != 3) {
@@ -287,8 +288,9 @@ void Script::addObjects(const std::vector<std::string>& words)
             BackupObject old{node, fs, ImState::inactive, ImObject::file, high, low, 1, 0, {}, noDate};
             old.managementClass = pmDefaultClass;
             ids.push_back(store(old, bytes));
-        } else if (words[0] == "archive") {
+        } else if (words[0] == "archive" || words[0] == "retained") {
             ArchiveObject archive{node, fs, ImObject::file, high, low};
+            if (words[0] == "retained") archive.retention = LocalDate();
             archive.managementClass = pmDefaultClass;
             ids.push_back(store(archive, bytes));
         } else {

@@ -3,6 +3,7 @@
 #include "admin/inventory/fsnames.h"
 #include "command/admdirectory.h"
 #include "inventory/imarchiveclean.h"
+#include "inventory/imaudit.h"
 #include "inventory/imconversion.h"
 #include "inventory/imdescription.h"
 #include "kernel/process.h"
@@ -106,7 +107,20 @@ static AdmRc updateArchive(admCmdDesc& cmd)
     return isDone ? RC_OK : RC_ERROR;
 }
 
+// ---- AUDIT ARCHDESCRIPTIONS ----------------------------------------------------------------------------------------
+
+static AdmRc auditDescriptions(admCmdDesc& cmd)
+{
+    std::string name;
+    bool fixes = false;
+    std::uint32_t node = 0;
+    if (const AdmRc rc = admOperands(cmd, 1, {aName(name)}, {{"FIX", 3, aYesNo(fixes)}})) return rc;
+    if (const AdmRc rc = findNode(cmd, name, node)) return rc;
+    return imAuditArchConverted(node, fixes) ? RC_OK : admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
+}
+
 static constexpr AdmCommandRow rows[] = {
+    {"AUDIT ARCHDESCRIPTIONS", auditDescriptions},
     {"CONVERT ARCHIVE", convertArchive},
     {"UNDO ARCHCONVERSION", undoConversion},
     {"UPDATE ARCHIVE", updateArchive},

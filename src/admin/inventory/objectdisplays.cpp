@@ -5,6 +5,7 @@
 #include "admin/admchange.h"
 #include "admin/admnames.h"
 #include "admin/inventory/fsnames.h"
+#include "admin/inventory/setselection.h"
 #include "command/admnode.h"
 #include "inventory/imdescription.h"
 #include "inventory/imgroups.h"
@@ -58,6 +59,7 @@ struct WantedObjects {
     std::uint32_t node = 0;
     AdmFsNames filespaces{};
     std::optional<std::string> high{}, low{};
+    std::uint32_t contents = 0; // loaded tables of contents, in place of the inventory
 };
 } // namespace
 
@@ -117,6 +119,8 @@ static AdmRc showObjects(admCmdDesc& cmd, const Table<Row>& table, const WantedO
 {
     tmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
+    if (wanted.contents)
+        if (const AdmRc rc = admShowTocSet(cmd, wanted.contents, wanted.nodeName, txn)) return rc;
     bool hasFs = false, hasObject = false;
     int rc = 0;
     ImRc failed = imOk;
@@ -165,12 +169,15 @@ static void showGroups(const admCmdDesc& cmd, tmTxnDesc* txn, const BackupObject
                   group.leader == row.id ? "Leader" : "Member", imFormatId(group.leader).c_str());
 }
 
-static void showVersion(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& fs, const BackupObject& row)
+// A loaded table of contents does not know all of it.
+static void showVersion(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& fs, const BackupObject& row,
+                        bool isLoaded = false)
 {
     outPrintf(cmd.out, "%s : %s %s (MC: %s)~", fs.c_str(), outDisplayName(row.high).c_str(),
-              outDisplayName(row.low).c_str(), className(txn, row.managementClass).c_str());
-    if (row.state == ImState::active)
-        outPrintf(cmd.out, "Active, Inserted %s~", DateTimeStr(row.inserted).c_str());
+              outDisplayName(row.low).c_str(), isLoaded ? "N/A" : className(txn, row.managementClass).c_str());
+    if (row.state == ImState::active || isLoaded)
+        outPrintf(cmd.out, "%s, Inserted %s~", row.state == ImState::active ? "Active" : "Inactive",
+                  DateTimeStr(row.inserted).c_str());
     else
         outPrintf(cmd.out, "Inactive, Inserted %s, Deactivated %s~", DateTimeStr(row.inserted).c_str(),
                   shownDate(row.deactivated.value_or(noDate)).c_str());
@@ -186,9 +193,9 @@ static void showVersion(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string
 static AdmRc showVersions(admCmdDesc& cmd)
 {
     WantedObjects wanted;
-    if (const AdmRc rc = readWanted(cmd, wanted)) return rc;
+    if (const AdmRc rc = readWanted(cmd, wanted, {"TOCSET", 3, aNumber(wanted.contents, 1, UINT32_MAX)})) return rc;
     return showObjects(cmd, backupObjects, wanted, [&](tmTxnDesc* txn, const std::string& fs, const BackupObject& row) {
-        showVersion(cmd, txn, fs, row);
+        showVersion(cmd, txn, fs, row, wanted.contents != 0);
     });
 }
 

@@ -34,7 +34,7 @@ static BfSetInput inputOf(const AdmFoundSet& found)
     return {pvrFindDevClass(found.volumes.deviceClass), found.volumes.names, imStreamOf(found.set).set};
 }
 
-static AdmRc tellReading(const admCmdDesc& cmd, SsRc rc)
+AdmRc admTellSetReading(const admCmdDesc& cmd, SsRc rc)
 {
     switch (rc) {
     case ssOk:
@@ -117,7 +117,7 @@ static AdmRc queryContents(admCmdDesc& cmd)
         AdmTable<SetFile> table(cmd, fileColumns, AdmFormat::standard);
         read = listFiles(input, imStreamOf(found.set), table);
     }
-    return tellReading(cmd, read);
+    return admTellSetReading(cmd, read);
 }
 
 // ---- SHOW commands -------------------------------------------------------------------------------------------------
@@ -167,7 +167,7 @@ template <bool readsIt> static AdmRc showSet(admCmdDesc& cmd)
     outPrintf(cmd.out, "Number of framedData verbs     : %u~", counts[VB_FramedData]);
     outPrintf(cmd.out, "Number of endFramedData verbs  : %u~", counts[VB_EndFramedData]);
     outPrintf(cmd.out, "Number of objSetTOCIndex verbs : %u~", counts[VB_ObjectSetTOCIndex]);
-    return tellReading(cmd, rc);
+    return admTellSetReading(cmd, rc);
 }
 
 static constexpr AdmCommandRow rows[] = {{"QUERY BACKUPSETCONTENTS", queryContents},

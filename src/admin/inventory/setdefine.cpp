@@ -14,8 +14,10 @@
 #include "messages/admin.h"
 #include "messages/bitfile.h"
 #include "messages/command.h"
+#include "messages/policy.h"
 #include "movement/backupset.h"
 #include "output/displayname.h"
+#include "policy/pmtables.h"
 
 namespace
 {
@@ -25,6 +27,9 @@ struct SetDefinition {
     unsigned data = 7; // see aSetData
     AsSdVolumes volumes{};
     ImObjectSet set{};
+    AdmToc toc = AdmToc::preferred;
+    std::string tocClass{};
+    std::vector<std::shared_ptr<TocEntries>> contents{}; // of each node's part
 };
 } // namespace
 
@@ -69,6 +74,12 @@ static ImSetOfNode* addPart(SetDefinition& definition, const Verb& header)
     return &definition.set.nodes.back();
 }
 
+// Files alone can do without a table of contents.
+static bool hasContents(const SetDefinition& definition, const ImSetOfNode& part)
+{
+    return definition.toc != AdmToc::no || part.data != static_cast<std::uint8_t>(BackupSetData::files);
+}
+
 static SsRc readSet(const procStatus& status, SetDefinition& definition)
 {
     static constexpr std::uint8_t filespaceRecord = 8;
@@ -85,6 +96,9 @@ static SsRc readSet(const procStatus& status, SetDefinition& definition)
         const Verb verb(bytes);
         isBetweenNodes = verb.code() == VB_ObjectSetTOCIndex;
         if (verb.code() == VB_ObjectSetInsNorm && (part = addPart(definition, verb)))
+            definition.contents.push_back(std::make_shared<TocEntries>());
+        if (part && hasContents(definition, *part)) definition.contents.back()->take(verb, place);
+        if (verb.code() == VB_ObjectSetInsNorm && part)
             part->streamPlace = imStreamPlace({id, verb[vb::ObjectSetInsNorm::objId], bfPutSetPlace(place)});
         const bool isFilespace = verb.code() == VB_ObjectInsNorm && verb[vb::ObjectInsNorm::objType] == filespaceRecord;
         if (part && isFilespace)
@@ -113,6 +127,22 @@ static Message<Text> failureOf(SsRc rc)
     }
 }
 
+// The set is known already, and stays so without.
+static bool storeContents(const SetDefinition& definition, const ImSetOfNode& part, TocEntries& entries)
+{
+    const std::string nodeName = admNodeNameForId(part.node), type = imDataTypeName(part.data);
+    const bool isNeeded = definition.toc == AdmToc::yes || part.data != static_cast<std::uint8_t>(BackupSetData::files);
+    TocOfSet of{part.id, part.node, nodeName};
+    if (tocFindDestination(part.node, definition.tocClass, of.destination) != TocPolicy::found) {
+        outMsgf(isNeeded ? ADM_BKSET_NO_TOCDEST_FAIL : ADM_BKSET_NO_TOCDEST_WARN, definition.command, nodeName, type);
+        return !isNeeded;
+    }
+    BfSession storage(BfWork::backupSet);
+    if (tocStore(storage, of, entries, nullptr)) return false;
+    outMsgf(ADM_BKSET_TOC_GENERATED, definition.command, nodeName, definition.set.name);
+    return true;
+}
+
 static bool define(const procStatus& status, SetDefinition& definition)
 {
     const std::string& command = definition.command;
@@ -131,7 +161,11 @@ static bool define(const procStatus& status, SetDefinition& definition)
     }
     for (const ImSetOfNode& part : set.nodes)
         outMsgf(ADM_BACKUPSET_DEFINED, set.name, admNodeNameForId(part.node), imDataTypeName(part.data));
-    return true;
+    bool isDone = true;
+    for (std::size_t i = 0; i < set.nodes.size() && !status.isCancelled(); i++)
+        if (hasContents(definition, set.nodes[i]))
+            isDone = storeContents(definition, set.nodes[i], *definition.contents[i]) && isDone;
+    return isDone;
 }
 
 // ---- The command ---------------------------------------------------------------------------------------------------
@@ -161,18 +195,17 @@ static AdmRc defineSet(admCmdDesc& cmd)
     set.days = 365;
     std::vector<std::string> nodes;
     std::string className;
-    bool isWanted = false; // tables of contents are not made yet
     const AdmValue aVolumeList = admVolumeList(definition.volumes.names);
-    if (const AdmRc rc = admOperands(
-            cmd, 2, {aNameList(nodes), aName(set.name, admLongestSetPrefix)},
-            {{"DESCRIPTION", 4, aText(set.description, 255)},
-             {"DEVCLASS", 3, aName(className, ssLongestName), ADM_INV_DEVCLASS_NAME},
-             {"RETENTION", 3, aSetRetention(set.days), ADM_INV_BACKUPSET_RETENTION},
-             {"VOLUMENAMES", 3, aVolumeList, ADM_INV_VOLUME_NAME},
-             {"VOLUMES", 3, aVolumeList, ADM_INV_VOLUME_NAME},
-             {"DATATYPE", 5, aSetData(definition.data), ADM_INV_ARG_VALUE},
-             {"WHEREDATATYPE", 10, aSetData(definition.data), ADM_INV_ARG_VALUE},
-             {"TOC", 3, aWord<bool>(isWanted, {{"PREFERRED", 1, false}, {"NO", 1, false}}), ADM_INV_ARG_VALUE}}))
+    if (const AdmRc rc = admOperands(cmd, 2, {aNameList(nodes), aName(set.name, admLongestSetPrefix)},
+                                     {{"DESCRIPTION", 4, aText(set.description, 255)},
+                                      {"DEVCLASS", 3, aName(className, ssLongestName), ADM_INV_DEVCLASS_NAME},
+                                      {"RETENTION", 3, aSetRetention(set.days), ADM_INV_BACKUPSET_RETENTION},
+                                      {"VOLUMENAMES", 3, aVolumeList, ADM_INV_VOLUME_NAME},
+                                      {"VOLUMES", 3, aVolumeList, ADM_INV_VOLUME_NAME},
+                                      {"DATATYPE", 5, aSetData(definition.data), ADM_INV_ARG_VALUE},
+                                      {"WHEREDATATYPE", 10, aSetData(definition.data), ADM_INV_ARG_VALUE},
+                                      {"TOC", 3, aToc(definition.toc), ADM_INV_ARG_VALUE},
+                                      {"TOCMGMTCLASS", 5, aName(definition.tocClass, pmLongestName), PM_INV_MC_NAME}}))
         return rc;
     if (const AdmRc rc = admDemandFiles(cmd)) return rc;
     if (const AdmRc rc = admFindNodes(cmd, nodes, definition.nodes)) return rc;

@@ -9,10 +9,12 @@
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/inventory.h"
+#include "messages/policy.h"
 #include "messages/schedule.h"
 #include "movement/backupset.h"
 #include "output/displayname.h"
 #include "output/format.h"
+#include "policy/pmtables.h"
 
 namespace
 {
@@ -24,6 +26,8 @@ struct Operands {
     unsigned data = 1;  // see aSetData
     std::string base{}; // the name of a series of sets
     BackupSetData baseData = BackupSetData::files;
+    AdmToc toc = AdmToc::preferred;
+    std::string tocClass{};
     bool waits = false;
 };
 } // namespace
@@ -38,30 +42,29 @@ static AdmRc readOperands(admCmdDesc& cmd, Operands& operands, BackupSetRequest&
             return value(*operands.pointInTime)(text);
         };
     };
-    bool isWanted = false; // tables of contents are not made yet: what only prefers one does without
-    if (const AdmRc rc = admOperands(
-            cmd, 2,
-            {aNameList(operands.nodes), aName(request.name, admLongestSetPrefix),
-             aText(operands.filespaces.text, SIZE_MAX)},
-            {{"DESCRIPTION", 4, aText(request.description, 255)},
-             {"DEVCLASS", 3, aName(operands.className, ssLongestName), ADM_INV_DEVCLASS_NAME},
-             {"CODETYPE", 5, aFsCodeType(operands.filespaces)},
-             {"NAMETYPE", 5, aFsNameType(operands.filespaces)},
-             {"RETENTION", 3, aSetRetention(request.days), ADM_INV_BACKUPSET_RETENTION},
-             {"SCRATCH", 3, aYesNo(request.volumes.takesScratch)},
-             {"VOLUMENAMES", 3, admVolumeList(request.volumes.names), ADM_INV_VOLUME_NAME},
-             {"VOLUMES", 3, admVolumeList(request.volumes.names), ADM_INV_VOLUME_NAME},
-             {"WAIT", 1, aYesNo(operands.waits)},
-             {"PITDATE", 4, inTime(aDate), CS_INV_BEGINDATE},
-             {"PITTIME", 4, inTime(aTime), CS_INV_BEGINTIME},
-             {"BASEDATATYPE", 9,
-              aWord<BackupSetData>(operands.baseData,
-                                   {{"FILE", 4, BackupSetData::files}, {"IMAGE", 5, BackupSetData::images}}),
-              ADM_INV_ARG_VALUE},
-             {"BASE", 4, aName(operands.base, admLongestSetPrefix), ADM_INV_BACKUPSET_NAME},
-             {"TOC", 3, aWord<bool>(isWanted, {{"PREFERRED", 1, false}, {"NO", 1, false}}), ADM_INV_ARG_VALUE},
-             {"DATATYPE", 5, aSetData(operands.data), ADM_INV_ARG_VALUE},
-             {"ALLOWSHREDDABLE", 10, aYesNo(request.takesShreddable)}}))
+    if (const AdmRc rc = admOperands(cmd, 2,
+                                     {aNameList(operands.nodes), aName(request.name, admLongestSetPrefix),
+                                      aText(operands.filespaces.text, SIZE_MAX)},
+                                     {{"DESCRIPTION", 4, aText(request.description, 255)},
+                                      {"DEVCLASS", 3, aName(operands.className, ssLongestName), ADM_INV_DEVCLASS_NAME},
+                                      {"CODETYPE", 5, aFsCodeType(operands.filespaces)},
+                                      {"NAMETYPE", 5, aFsNameType(operands.filespaces)},
+                                      {"RETENTION", 3, aSetRetention(request.days), ADM_INV_BACKUPSET_RETENTION},
+                                      {"SCRATCH", 3, aYesNo(request.volumes.takesScratch)},
+                                      {"VOLUMENAMES", 3, admVolumeList(request.volumes.names), ADM_INV_VOLUME_NAME},
+                                      {"VOLUMES", 3, admVolumeList(request.volumes.names), ADM_INV_VOLUME_NAME},
+                                      {"WAIT", 1, aYesNo(operands.waits)},
+                                      {"PITDATE", 4, inTime(aDate), CS_INV_BEGINDATE},
+                                      {"PITTIME", 4, inTime(aTime), CS_INV_BEGINTIME},
+                                      {"BASEDATATYPE", 9,
+                                       aWord<BackupSetData>(operands.baseData, {{"FILE", 4, BackupSetData::files},
+                                                                                {"IMAGE", 5, BackupSetData::images}}),
+                                       ADM_INV_ARG_VALUE},
+                                      {"BASE", 4, aName(operands.base, admLongestSetPrefix), ADM_INV_BACKUPSET_NAME},
+                                      {"TOC", 3, aToc(operands.toc), ADM_INV_ARG_VALUE},
+                                      {"TOCMGMTCLASS", 5, aName(operands.tocClass, pmLongestName), PM_INV_MC_NAME},
+                                      {"DATATYPE", 5, aSetData(operands.data), ADM_INV_ARG_VALUE},
+                                      {"ALLOWSHREDDABLE", 10, aYesNo(request.takesShreddable)}}))
         return rc;
     if (operands.pointInTime && *operands.pointInTime > now)
         return admRefuse(cmd, RC_SYNTAX, CS_INV_BEGINDATE, DateTimeStr(*operands.pointInTime));
@@ -126,6 +129,11 @@ static AdmRc addNode(const admCmdDesc& cmd, tmTxnDesc* txn, const Operands& oper
         return RC_OK;
     }
     if (rc) return admReplyIm(cmd, rc);
+    AdmToc toc = operands.toc;
+    if (admFindTocDestination(cmd, node, request.name, static_cast<std::uint8_t>(data), toc, operands.tocClass,
+                              one.contents))
+        return RC_OK; // the others go on
+    one.needsContents = toc == AdmToc::yes;
     request.nodes.push_back(std::move(one));
     return RC_OK;
 }

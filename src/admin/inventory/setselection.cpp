@@ -7,6 +7,8 @@
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
+#include "messages/inventory.h"
+#include "messages/policy.h"
 #include "messages/schedule.h"
 #include "output/format.h"
 
@@ -82,6 +84,41 @@ AdmRc admFindSetClass(const admCmdDesc& cmd, const std::string& name, DevClassPo
     if (name == "DISK") return admRefuse(cmd, RC_SYNTAX, ADM_BACKUPSET_DEVC_NOT_SEQ);
     devClass = pvrFindDevClass(name);
     return devClass ? RC_OK : admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_NOT_DEFINED, name);
+}
+
+// ---- Tables of contents --------------------------------------------------------------------------------------------
+
+AdmValue aToc(AdmToc& toc)
+{
+    return aWord<AdmToc>(toc, {{"YES", 1, AdmToc::yes}, {"PREFERRED", 1, AdmToc::preferred}, {"NO", 1, AdmToc::no}});
+}
+
+AdmRc admFindTocDestination(const admCmdDesc& cmd, const Node& node, const std::string& setName, std::uint8_t data,
+                            AdmToc& toc, const std::string& className, std::optional<TocDestination>& found)
+{
+    static constexpr std::uint8_t files = 1;
+    const std::string type = imDataTypeName(data);
+    if (data != files && toc != AdmToc::yes) {
+        outTextf(cmd.out, IM_OBJSET_TOC_RQD, node.name, setName, type);
+        toc = AdmToc::yes;
+    }
+    if (toc == AdmToc::no) return RC_OK;
+    TocDestination to;
+    const TocPolicy policy = tocFindDestination(node.id, className, to);
+    if (policy == TocPolicy::noPolicy) return admRefuse(cmd, RC_NOTFOUND, ADM_CMD_FAILED);
+    if (policy == TocPolicy::noClass)
+        return admRefuse(cmd, RC_NOTFOUND, PM_MGMTCLASS_NOT_DEFINED, to.className, to.domain, to.set);
+    if (policy == TocPolicy::found) {
+        found = std::move(to);
+        return RC_OK;
+    }
+    if (toc == AdmToc::preferred) {
+        toc = AdmToc::no;
+        outTextf(cmd.out, ADM_BKSET_NO_TOCDEST_WARN, cmd.name, node.name, type);
+        return RC_OK;
+    }
+    if (policy == TocPolicy::noPool) return admRefuse(cmd, RC_INVDEST, ADM_BKSET_NO_TOCDEST_FAIL, node.name, type);
+    return admRefuse(cmd, RC_NOTFOUND, PM_BACKUP_COPYGROUP_NOT_DEFINED, "STANDARD", to.domain, to.set, to.className);
 }
 
 // ---- Nodes ---------------------------------------------------------------------------------------------------------

@@ -4,6 +4,7 @@
 #include "admin/admnames.h"
 #include "device/pvrclass.h"
 #include "inventory/imobjectset.h"
+#include "movement/toc/toc.h"
 
 struct AdmSets {
     std::vector<std::string> nodes{"*"}, names{"*"};
@@ -35,5 +36,19 @@ inline constexpr std::size_t admLongestSetPrefix = 30, admLongestSetName = 54;
                                      std::vector<AdmFoundSet>& found);
 // For the volumes of a set.
 [[nodiscard]] AdmRc admFindSetClass(const admCmdDesc& cmd, const std::string& name, DevClassPointer& devClass);
+// Says what has gone wrong.
+AdmRc admTellSetReading(const admCmdDesc& cmd, SsRc rc);
+
+enum class AdmToc : std::uint8_t { no, yes, preferred };
+AdmValue aToc(AdmToc& toc);
+// Where policy keeps the table of contents of such data of a node. None, with RC_OK: the set is made without one. Only
+// files can do without: for images and what applications have stored it is made whatever was wanted.
+[[nodiscard]] AdmRc admFindTocDestination(const admCmdDesc& cmd, const Node& node, const std::string& setName,
+                                          std::uint8_t data, AdmToc& toc, const std::string& className,
+                                          std::optional<TocDestination>& found);
+// The transaction sees what is loaded there, if it is of that node. Says what is wrong.
+[[nodiscard]] AdmRc admShowTocSet(const admCmdDesc& cmd, std::uint32_t handle, const std::string& nodeName,
+                                  tmTxnDesc* txn);
+
 // Nodes without those over which he has none, which are told. RC_NOAUTH: he has none over any of them.
 [[nodiscard]] AdmRc admDropForeignNodes(const admCmdDesc& cmd, std::vector<std::string>& nodes);

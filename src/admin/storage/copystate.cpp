@@ -34,30 +34,15 @@ static int showSegments(tmTxnDesc* txn, const PoolVolume& volume, const BfConten
     return rc;
 }
 
-namespace
-{
-struct Optimization { // the place on a volume before which the backup to a copy pool finds nothing to do
-    std::uint32_t volume = 0;
-    std::int32_t copyPool = 0;
-    std::uint32_t start = 0, offset = 0;
-};
-const Table<Optimization> optimizations{
-    "AF.Backup.Optimization",
-    2,
-    {&Optimization::volume, &Optimization::copyPool, &Optimization::start, &Optimization::offset},
-    0,
-    false}; // it is the backup's table
-} // namespace
-
 static AdmRc showOptimization(const admCmdDesc& cmd, tmTxnDesc* txn, std::uint32_t volume)
 {
     static constexpr Column columns[] = {
         {"VOLID", 6, alignRight}, {"COPYPOOLID", 6, alignRight}, {"START", 6, alignRight}, {"OFFSET", 6, alignRight}};
     std::optional<OutputTable> table;
     int rc;
-    for (const Optimization& row : optimizations.scan(txn, rc, volume)) {
+    for (const BackupOptimization& row : backupOptimizations.scan(txn, rc, volume)) {
         if (!table) table.emplace(cmd.out, columns);
-        table->row(row.volume, row.copyPool, row.start, row.offset);
+        table->row(row.volume, row.pool, row.start, row.offset);
     }
     return admReply(cmd, admAnswerOfTable(rc));
 }

@@ -10,6 +10,7 @@
 #include "movement/poolbackup.h"
 #include "movement/reclamation.h"
 #include "movement/volumemove.h"
+#include "policy/pmpools.h"
 
 // ---- Rights --------------------------------------------------------------------------------------------------------
 
@@ -104,14 +105,18 @@ static AdmRc tellReclamation(const admCmdDesc& cmd, BfRc rc, const std::string& 
 
 static AdmRc reclaimPool(admCmdDesc& cmd)
 {
+    static constexpr const char* limitWord = "OFFSITERECLAIMLIMIT";
     StoragePool pool;
     ReclamationRequest request;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(pool.name, ssLongestName)},
                                      {{"THRESHOLD", 2, aNumber(request.threshold, 1, 99)},
                                       {"DURATION", 2, aNumber(request.minutes, 1, 9999), CS_INV_DURATION},
+                                      {limitWord, 15, aNumber(request.offsiteLimit, 0, 99999)},
                                       {"WAIT", 1, aYesNo(request.waits)}}))
         return rc;
     if (const AdmRc rc = findSequential(cmd, pool)) return rc;
+    if (request.offsiteLimit && poolTypeOf(pool.id) == PoolType::primary)
+        return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_OPTION_INV_PRIMARY, limitWord);
     if (const AdmRc rc = admMayWait(cmd, request.waits)) return rc;
     request.pool = pool.name;
     request.command = cmd.name;
@@ -119,9 +124,9 @@ static AdmRc reclaimPool(admCmdDesc& cmd)
     return tellReclamation(cmd, bfBeginStgPoolReclamation(request), pool.name);
 }
 
-// ---- BACKUP STGPOOL ------------------------------------------------------------------------------------------------
+// ---- BACKUP STGPOOL and COPY ACTIVEDATA ----------------------------------------------------------------------------
 
-static AdmRc findPools(const admCmdDesc& cmd, PoolBackupRequest& request, bool mayStayUnshredded)
+static AdmRc findPools(const admCmdDesc& cmd, PoolType type, PoolBackupRequest& request, bool mayStayUnshredded)
 {
     StoragePool pool{request.pool}, copyPool{request.copyPool};
     tmTxn txn(HERE);
@@ -131,26 +136,37 @@ static AdmRc findPools(const admCmdDesc& cmd, PoolBackupRequest& request, bool m
         if (const AdmRc rc = ssFindPool(cmd, txn, *one)) return rc;
     if (poolTypeOf(pool.id) != PoolType::primary)
         return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_PRIMARYPOOL, pool.name);
-    if (poolTypeOf(copyPool.id) != PoolType::copy)
-        return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_VALID, copyPool.name, outGetMsgText(HD_COPY_POOLTYPE));
+    if (poolTypeOf(copyPool.id) != type)
+        return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_VALID, copyPool.name,
+                         outGetMsgText(type == PoolType::copy ? HD_COPY_POOLTYPE : HD_ACTIVEDATA_POOLTYPE));
+    if (const AdmRc rc = ssCheckFormats(cmd, pool, copyPool)) return rc;
+    if (type == PoolType::activeData && !pmTestActiveDataPool(copyPool.id)) {
+        outTextf(cmd.out, ADM_ADP_NOT_IN_ANY_DOMAIN, pool.name, copyPool.name);
+        return RC_SYNTAX;
+    }
+    if (request.preview == BackupPreview::onlyVolumes && pool.strategy == Strategy::disk)
+        return admRefuse(cmd, RC_SYNTAX, ADM_LEVEL_OPTION_INV_DEVCLASS, "VOLUMESONLY", "DISK");
     if (pool.shredCount && !mayStayUnshredded)
         return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_SHREDDABLE, copyPool.name);
     return RC_OK;
 }
 
-static AdmRc backupPool(admCmdDesc& cmd)
+static AdmRc copyPool(admCmdDesc& cmd, PoolType type)
 {
     PoolBackupRequest request;
     bool mayStayUnshredded = false;
     if (const AdmRc rc =
             admOperands(cmd, 2, {aName(request.pool, ssLongestName), aName(request.copyPool, ssLongestName)},
                         {{"MAXPROCESS", 5, aNumber(request.processes, 1, 999)},
-                         {"PREVIEW", 1, aYesNo(request.isPreview)},
+                         {"PREVIEW", 1,
+                          aWord<BackupPreview>(request.preview, {{"NO", 1, BackupPreview::none},
+                                                                 {"YES", 1, BackupPreview::all},
+                                                                 {"VOLUMESONLY", 3, BackupPreview::onlyVolumes}})},
                          {"FOREGROUND", 2, aYesNo(request.waits)},
                          {"WAIT", 1, aYesNo(request.waits)},
                          {"SHREDTONOSHRED", 9, aYesNo(mayStayUnshredded)}}))
         return rc;
-    if (const AdmRc rc = findPools(cmd, request, mayStayUnshredded)) return rc;
+    if (const AdmRc rc = findPools(cmd, type, request, mayStayUnshredded)) return rc;
     if (const AdmRc rc = admMayWait(cmd, request.waits)) return rc;
     request.command = cmd.name;
     request.out = cmd.out;
@@ -158,6 +174,37 @@ static AdmRc backupPool(admCmdDesc& cmd)
     if (rc == bfCopying)
         return admRefuse(cmd, RC_NOTAVAILABLE, ADM_STGPOOL_BACKUP_INPROG, request.pool, request.copyPool);
     return tellRun(cmd, rc, request.pool);
+}
+
+static AdmRc backupPool(admCmdDesc& cmd) { return copyPool(cmd, PoolType::copy); }
+static AdmRc copyActiveData(admCmdDesc& cmd) { return copyPool(cmd, PoolType::activeData); }
+
+// ---- RESET BACKUPOPTIMIZATION --------------------------------------------------------------------------------------
+
+static AdmRc findCopyPool(const admCmdDesc& cmd, tmTxnDesc* txn, StoragePool& pool)
+{
+    if (const AdmRc rc = pool.name.empty() ? RC_OK : ssFindPool(cmd, txn, pool)) return rc;
+    if (pool.name.empty() || poolTypeOf(pool.id) == PoolType::copy) return RC_OK;
+    return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_VALID, pool.name, outGetMsgText(HD_COPY_POOLTYPE));
+}
+
+static AdmRc resetOptimization(admCmdDesc& cmd)
+{
+    std::string name;
+    StoragePool copies;
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(name, SIZE_MAX)},
+                                     {{"STGPOOL", 3, aName(copies.name, ssLongestName), ADM_INV_STGPOOL_NAME}}))
+        return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        PoolVolume volume;
+        if (const AdmRc rc = ssFindVolume(cmd, change, name, volume)) return rc;
+        if (volume.strategy != Strategy::sequential) return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, name);
+        if (poolTypeOf(volume.pool) != PoolType::primary)
+            return admRefuse(cmd, RC_SYNTAX, ADM_VOL_NOT_IN_PRIMARYPOOL, name);
+        if (const AdmRc rc = admDemandStorage(cmd, ssPoolName(change, volume.pool))) return rc;
+        if (const AdmRc rc = findCopyPool(cmd, change, copies)) return rc;
+        return bfReply(cmd, bfResetBackupOptimization(change, volume.id, copies.id));
+    });
 }
 
 // ---- MOVE DATA -----------------------------------------------------------------------------------------------------
@@ -168,7 +215,7 @@ static bool canMoveTo(const StoragePool& from, const StoragePool& to)
     return from.id == to.id || (poolTypeOf(from.id) == PoolType::primary && poolTypeOf(to.id) == PoolType::primary);
 }
 
-static AdmRc checkState(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolume& volume)
+static AdmRc checkState(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolume& volume, bool& isOffsite)
 {
     VolumeStatus status;
     BfContent first;
@@ -179,11 +226,10 @@ static AdmRc checkState(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolume&
         return admRefuse(cmd, RC_NOTAVAILABLE, ADM_VOLUME_ACCESS_UNAV, volume.name);
     case VolumeAccess::destroyed:
         return admRefuse(cmd, RC_NOTAVAILABLE, ADM_VOLUME_ACCESS_DESTROYED, volume.name);
-    case VolumeAccess::offsite:
-        return admRefuse(cmd, RC_NOTAVAILABLE, ADM_VOLUME_ACCESS_OFFSITE, volume.name);
     default:
         break;
     }
+    isOffsite = status.access == VolumeAccess::offsite;
     if (status.state == VolumeState::offline)
         return admRefuse(cmd, RC_ISREFERENCED, ADM_VOLUME_NOT_ONLINE, volume.name);
     if (BfContents(txn, volume.id).next(first) != bfNotFound) return RC_OK;
@@ -195,6 +241,7 @@ static AdmRc checkTarget(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolume
                          StoragePool& to, bool mayStayUnshredded)
 {
     if (const AdmRc rc = ssFindPool(cmd, txn, to)) return rc;
+    if (const AdmRc rc = ssCheckFormats(cmd, from, to)) return rc;
     if (from.shredCount && !to.shredCount && !mayStayUnshredded)
         return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_SHREDDABLE, to.name);
     if (canMoveTo(from, to)) return RC_OK;
@@ -250,7 +297,7 @@ static AdmRc moveData(admCmdDesc& cmd)
         const AdmRc confirmed = from.id == to.id ? admConfirm(cmd, ADM_MOVEDATA_CONF_SAMEPOOL, volume.name)
                                                  : admConfirm(cmd, ADM_MOVEDATA_CONF_INTERPOOL, volume.name, to.name);
         if (confirmed) return confirmed;
-        if (const AdmRc rc = checkState(cmd, txn, volume)) return rc;
+        if (const AdmRc rc = checkState(cmd, txn, volume, request.isOffsite)) return rc;
         request.volume = volume.name;
     }
     request.pool = to.name;
@@ -261,7 +308,9 @@ static AdmRc moveData(admCmdDesc& cmd)
 }
 
 static constexpr AdmCommandRow rows[] = {{"BACKUP STGPOOL", backupPool},
+                                         {"COPY ACTIVEDATA", copyActiveData},
                                          {"MIGRATE STGPOOL", migratePool},
                                          {"RECLAIM STGPOOL", reclaimPool},
+                                         {"RESET BACKUPOPTIMIZATION", resetOptimization},
                                          {"MOVE DATA", moveData}};
 static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -41,7 +41,7 @@ static AdmRc checkPool(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string&
     return admRefuse(cmd, RC_NOTFOUND, ADM_STGPOOL_NOT_SEQUENTIALPOOL, name);
 }
 
-static AdmRc findMembers(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name,
+AdmRc ssFindGroupMembers(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name,
                          std::vector<std::string>& found)
 {
     CollocationGroup group{name};
@@ -86,7 +86,7 @@ static AdmRc queryNodeData(admCmdDesc& cmd)
     std::vector<VolumeView> volumes;
     if (const AdmRc rc = checkPool(cmd, txn, wanted.pool)) return rc;
     if (const AdmRc rc = wanted.group.empty() ? admFindKnownNodes(cmd, wanted.nodes, names)
-                                              : findMembers(cmd, txn, wanted.group, names))
+                                              : ssFindGroupMembers(cmd, txn, wanted.group, names))
         return rc;
     VolumeFilter filter;
     filter.pool = wanted.pool;

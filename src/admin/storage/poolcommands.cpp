@@ -138,6 +138,8 @@ static AdmRc checkOperands(const admCmdDesc& cmd, const PoolRequest& request)
 static AdmRc refuseKeyword(const admCmdDesc& cmd, SsRc rc, const PoolRequest& request)
 {
     const char* const keyword = ssKeywordName(request.fault);
+    if (request.fault == PoolKeyword::reclamationType && !admIsArchRetProt())
+        outTextLogf(cmd.out, SS_RECLAIM_SNAPLOCK_REQUIRES_DRP);
     if (rc == ssBadForClass)
         return admRefuse(cmd, RC_SYNTAX, ADM_LEVEL_OPTION_INV_DEVCLASS, keyword, request.className);
     if (request.type == PoolType::primary) return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_OPTION_INV_PRIMARY, keyword);
@@ -183,6 +185,8 @@ static AdmRc reply(const admCmdDesc& cmd, SsRc rc, const PoolRequest& request)
                        request.reclaimPool);
     case ssNoClass:
         return admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_NOT_DEFINED, request.className);
+    case ssOtherReclamation:
+        return admRefuse(cmd, RC_SYNTAX, ADM_UNIQUE_CLASS_RECLAMATIONTYPE);
     case ssNoPool:
     case ssPoolExists:
     case ssShredsAndCaches:
@@ -206,22 +210,17 @@ static AdmRc reply(const admCmdDesc& cmd, SsRc rc, const PoolRequest& request)
 
 // ---- DEFINE and UPDATE ---------------------------------------------------------------------------------------------
 
-// Such a pool would keep its files on write-once file systems.
-static AdmRc refuseSnapLock(const admCmdDesc& cmd, const std::string& className)
+static void tellLessSafe(AdmChange& change, const PoolRequest& request)
 {
-    static constexpr const char* operand = "RECLAMATIONTYPE=SNAPLOCK";
-    if (admIsArchRetProt()) {
-        outTextf(cmd.out, ADM_CMD_NOT_YET, operand);
-        return RC_NOTAVAILABLE;
-    }
-    outTextLogf(cmd.out, SS_RECLAIM_SNAPLOCK_REQUIRES_DRP);
-    return admRefuse(cmd, RC_SYNTAX, ADM_LEVEL_OPTION_INV_DEVCLASS, operand, className);
+    for (const std::string& other : request.notShredding) change.tell(SS_SUBSEQUENT_POOL_NOT_SHREDDABLE, other);
+    for (const std::string& other : request.notKeeping) change.tell(SS_SUBSEQUENT_POOL_NOT_SNAPLOCK, other);
+    for (const std::string& directory : request.unprotected)
+        change.tell(DEVCLASS_INVALID_SNAPLOCK_DEVCLASS_DIR, request.className, directory);
 }
 
 static AdmRc definePool(admCmdDesc& cmd)
 {
     PoolRequest request;
-    bool isSnapLock = false;
     std::vector<AdmKeyword> keywords = keywordsOf(request);
     keywords.push_back({"POOLTYPE", 2,
                         aWord<PoolType>(request.type, {{"PRIMARY", 2, PoolType::primary},
@@ -232,8 +231,8 @@ static AdmRc definePool(admCmdDesc& cmd)
          aWord<std::uint16_t>(
              request.pool.format,
              {{"NONBLOCK", 3, 2}, {"NATIVE", 3, 0}, {"NETAPPDUMP", 7, 1}, {"CELERRADUMP", 8, 4}, {"NDMPDUMP", 5, 5}})});
-    keywords.push_back(
-        {"RECLAMATIONTYPE", 12, aWord<bool>(isSnapLock, {{"THRESHOLD", 6, false}, {"SNAPLOCK", 4, true}})});
+    keywords.push_back({"RECLAMATIONTYPE", 12,
+                        aWord<std::uint16_t>(request.pool.reclamationType, {{"THRESHOLD", 6, 0}, {"SNAPLOCK", 4, 1}})});
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(request.pool.name), aPattern(request.className)}, keywords))
         return rc;
     if (const AdmRc rc = checkOperands(cmd, request)) return rc;
@@ -242,11 +241,11 @@ static AdmRc definePool(admCmdDesc& cmd)
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     const bool isOfFileServers = request.pool.format != 0 && request.pool.format != 2;
     if (isOfFileServers) return admRefuse(cmd, RC_NOTFOUND, ADM_CMD_FAILED_PLUGIN_NOTAVAIL, "NDMP");
-    if (isSnapLock) return refuseSnapLock(cmd, request.className);
+    if (request.pool.reclamationType) request.give(PoolKeyword::reclamationType);
     return admChange(cmd, [&](AdmChange& change) {
         if (const SsRc rc = ssDefinePool(change, cmd.administrator, request)) return reply(cmd, rc, request);
         change.changesDevices();
-        for (const std::string& other : request.notShredding) change.tell(SS_SUBSEQUENT_POOL_NOT_SHREDDABLE, other);
+        tellLessSafe(change, request);
         change.tell(ADM_STGPOOL_DEFINED, request.pool.name, request.className);
         return RC_OK;
     });
@@ -261,7 +260,7 @@ static AdmRc updatePool(admCmdDesc& cmd)
     if (!request.given) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
     const AdmRc rc = admChange(cmd, [&](AdmChange& change) {
         if (const SsRc failed = ssUpdatePool(change, cmd.administrator, request)) return reply(cmd, failed, request);
-        for (const std::string& other : request.notShredding) change.tell(SS_SUBSEQUENT_POOL_NOT_SHREDDABLE, other);
+        tellLessSafe(change, request);
         change.tell(ADM_STGPOOL_UPDATED, request.pool.name);
         return RC_OK;
     });

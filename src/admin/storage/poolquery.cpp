@@ -117,6 +117,11 @@ static int collocationCode(Pool pool) // groups came later, and count as nodes
     return pool.collocation == Collocation::group ? 1 : static_cast<int>(pool.collocation);
 }
 
+static Cell reclamationType(Pool pool)
+{
+    return pool.reclamationType ? RESP_STGPOOL_RECLAIM_SNAPLOCK : RESP_STGPOOL_RECLAIM_THRES;
+}
+
 static Cell days(std::uint32_t count) { return Cell::list({count, RESP_DAYS}); }
 
 // For pools of one kind only; else an empty cell.
@@ -190,7 +195,7 @@ static constexpr AdmColumn<PoolView> columns[] = {
     {{HD_STGPOOL_COPY_CONT, 3, alignCentre, 560}, inLong, [](Pool p) { return admYesNo(p.copyContinues); }},
     {{HD_CRCDATA, 8, alignLeft, 1264}, inLong, [](Pool p) { return admYesNo(p.hasCrc); }},
     {{HD_CRCDATA_GUI, 8, alignLeft, 1265}, inGui, [](Pool p) -> Cell { return int{p.hasCrc}; }},
-    {{HD_RECLAMATIONTYPE, 9, alignLeft, 1280}, inLong, [](Pool) -> Cell { return RESP_STGPOOL_RECLAIM_THRES; }},
+    {{HD_RECLAMATIONTYPE, 9, alignLeft, 1280}, inLong, reclamationType},
     {{HD_OVERWRITESHREDCOUNT, 8, alignLeft, 489},
      inLong,
      [](Pool p) {
@@ -325,7 +330,7 @@ int sqlDeclareStoragePools(SqlDb& db)
                      : p.offsiteReclaimLimit == ssNoReclaimLimit ? std::string("NOLIMIT")
                                                                  : std::to_string(p.offsiteReclaimLimit);
           }},
-         {"RECLAMATIONTYPE", [](Pool) { return "THRESHOLD"; }},
+         {"RECLAMATIONTYPE", [](Pool p) { return p.reclamationType ? "SNAPLOCK" : "THRESHOLD"; }},
          {"SHRED_COUNT", [](Pool p) { return onlyIf(p.shredCount != 0, p.shredCount); }}}};
     return pools.declare(db);
 }

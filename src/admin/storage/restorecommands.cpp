@@ -33,17 +33,16 @@ static AdmRc findPool(const admCmdDesc& cmd, tmTxnDesc* txn, StoragePool& pool)
     return ssReply(cmd, found, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, pool.name);
 }
 
-static AdmRc checkPrimary(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name)
+static AdmRc findPrimary(const admCmdDesc& cmd, tmTxnDesc* txn, StoragePool& pool)
 {
-    StoragePool pool{name};
-    if (const AdmRc rc = admDemandStorage(cmd, name)) return rc;
+    if (const AdmRc rc = admDemandStorage(cmd, pool.name)) return rc;
     if (const AdmRc rc = findPool(cmd, txn, pool)) return rc;
     return poolTypeOf(pool.id) == PoolType::primary ? RC_OK
-                                                    : admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_PRIMARYPOOL, name);
+                                                    : admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_PRIMARYPOOL, pool.name);
 }
 
 // The one whose copies are read, when one is named.
-static AdmRc checkSource(const admCmdDesc& cmd, tmTxnDesc* txn, RestoreOperands& request)
+static AdmRc checkSource(const admCmdDesc& cmd, tmTxnDesc* txn, const StoragePool& primary, RestoreOperands& request)
 {
     const std::string& other = request.isInActivePools ? request.copyPool : request.activePool;
     if (!other.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_MISSING_ARG);
@@ -57,15 +56,20 @@ static AdmRc checkSource(const admCmdDesc& cmd, tmTxnDesc* txn, RestoreOperands&
                          outGetMsgText(HD_ACTIVEDATA_POOLTYPE));
     if (!request.isInActivePools && type != PoolType::copy)
         return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_VALID, pool.name, outGetMsgText(HD_COPY_POOLTYPE));
-    return RC_OK;
+    if (request.isInActivePools && !ssIsNative(primary))
+        return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_NATIVE, pool.name);
+    return ssCheckFormats(cmd, primary, pool);
 }
 
 static AdmRc checkPools(const admCmdDesc& cmd, tmTxnDesc* txn, RestoreOperands& request)
 {
-    if (const AdmRc rc = checkPrimary(cmd, txn, request.pool)) return rc;
-    if (!request.newPool.empty())
-        if (const AdmRc rc = checkPrimary(cmd, txn, request.newPool)) return rc;
-    return checkSource(cmd, txn, request);
+    StoragePool pool{request.pool}, target{request.newPool};
+    if (const AdmRc rc = findPrimary(cmd, txn, pool)) return rc;
+    if (!target.name.empty()) {
+        if (const AdmRc rc = findPrimary(cmd, txn, target)) return rc;
+        if (const AdmRc rc = ssCheckFormats(cmd, pool, target)) return rc;
+    }
+    return checkSource(cmd, txn, pool, request);
 }
 
 // ---- Both ----------------------------------------------------------------------------------------------------------

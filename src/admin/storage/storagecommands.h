@@ -19,6 +19,9 @@ const char* ssAccessName(VolumeAccess access);    // for SELECT
 AdmValue aFileList(std::vector<std::string>& to); // of one file at least
 // By its name; says so when there is none.
 [[nodiscard]] AdmRc ssFindPool(const admCmdDesc& cmd, tmTxnDesc* txn, StoragePool& pool);
+// Files cannot change their format on the way from one to the other; says so when they would have to.
+[[nodiscard]] AdmRc ssCheckFormats(const admCmdDesc& cmd, const StoragePool& from, const StoragePool& to);
+inline bool ssIsNative(const StoragePool& pool) { return pool.format == 0 || pool.format == 2; } // not of NAS servers
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
@@ -50,6 +53,10 @@ AdmValue stateList(std::vector<VolumeState>& to);
 // Those whose name fits, in the order of their names. A whole name that is no volume is told, as that nothing fits.
 [[nodiscard]] AdmRc ssFindVolumes(const admCmdDesc& cmd, std::string name, const VolumeFilter& filter,
                                   std::vector<VolumeView>& found);
+
+// The nodes of a collocation group, by name; says so when there is no such group.
+[[nodiscard]] AdmRc ssFindGroupMembers(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name,
+                                       std::vector<std::string>& found);
 
 // Somebody else works through the volume.
 [[nodiscard]] AdmRc ssRefuseLeased(const admCmdDesc& cmd, const SsLease& lease, const std::string& volume);

@@ -17,6 +17,7 @@
 #include "output/format.h"
 #include "output/stream.h"
 #include "platform/point.h"
+#include "storage/sequential/asretention.h"
 
 namespace
 {
@@ -262,6 +263,11 @@ std::string VolumeAudit::text()
 bool VolumeAudit::run()
 {
     (void)POINT("adm.auditvol");
+    const bool hasDates = volume.strategy == Strategy::sequential;
+    if (hasDates && asAuditVolRetention("AUDIT VOLUME", volume.id, options.fix == Fix::yes)) {
+        outMsgf(messageOf(bfInternal), volume.name);
+        return false;
+    }
     BfContents contents(txn, volume.id);
     BfContent bitfile;
     BfRc rc = txn ? bfOk : bfNoMemory;
@@ -422,6 +428,8 @@ static AdmRc checkDates(const admCmdDesc& cmd, Selection& wanted)
     today.hour = today.minute = today.second = 0;
     if (wanted.from.isNone()) wanted.from = today;
     if (wanted.to.isNone()) wanted.to = today;
+    wanted.to.hour = 23; // all of that day
+    wanted.to.minute = wanted.to.second = 59;
     if (wanted.from <= wanted.to) return RC_OK;
     outPrintf(cmd.out, "%s: FROMDATE must not be later than TODATE.~", cmd.name.c_str());
     return RC_SYNTAX;
@@ -437,8 +445,16 @@ static AdmRc findOne(const admCmdDesc& cmd, const std::string& name, std::vector
 }
 
 // Disk volumes are always being written, so dates say nothing of them.
-static AdmRc findByPool(const admCmdDesc& cmd, const std::string& name, std::vector<std::string>& volumes)
+static bool isWanted(const VolumeStatus& status, const Selection& wanted)
 {
+    if (status.state == VolumeState::offline) return false;
+    if (!wanted.hasDates() || !status.sequential) return true;
+    return wanted.from <= status.sequential->lastWrite && status.sequential->lastWrite <= wanted.to;
+}
+
+static AdmRc findByPool(const admCmdDesc& cmd, const Selection& wanted, std::vector<std::string>& volumes)
+{
+    const std::string& name = wanted.pool;
     StoragePool pool{name};
     {
         tmTxn txn(HERE);
@@ -447,7 +463,7 @@ static AdmRc findByPool(const admCmdDesc& cmd, const std::string& name, std::vec
     std::vector<VolumeView> found;
     if (const AdmRc rc = ssFindVolumes(cmd, "*", {.pool = name.empty() ? "*" : name}, found)) return rc;
     for (const VolumeView& volume : found) {
-        if (volume.status.state == VolumeState::offline) continue;
+        if (!isWanted(volume.status, wanted)) continue;
         if (const AdmRc rc = admDemandStorage(cmd, volume.poolName)) return rc;
         volumes.push_back(volume.name);
     }
@@ -460,7 +476,7 @@ static AdmRc findVolumes(const admCmdDesc& cmd, Selection& wanted, std::vector<s
     if (wanted.isByVolume() && selects) return admRefuse(cmd, RC_SYNTAX, ADM_EXTRA_ARG, wanted.volume);
     if (!wanted.isByVolume() && !selects) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
     if (const AdmRc rc = checkDates(cmd, wanted)) return rc;
-    return wanted.isByVolume() ? findOne(cmd, wanted.volume, volumes) : findByPool(cmd, wanted.pool, volumes);
+    return wanted.isByVolume() ? findOne(cmd, wanted.volume, volumes) : findByPool(cmd, wanted, volumes);
 }
 
 static AdmRc confirm(const admCmdDesc& cmd, const AuditOptions& options, const std::vector<std::string>& volumes)

@@ -40,6 +40,7 @@ static AdmRc define(const admCmdDesc& cmd, VolumeRequest volume)
     tmTxn txn(HERE);
     const SsRc rc = txn ? ssDefineVolume(txn, volume) : ssNoMemory;
     if (rc == ssNoPool) return admRefuse(cmd, RC_NOTFOUND, ADM_STGPOOL_NOT_DEFINED, volume.pool);
+    if (rc == ssPoolKeepsVolumes) return admRefuse(cmd, RC_DEFVOL_FAIL, ADM_DEFVOL_FAIL_SNAPLOCK);
     if (rc == ssOffsiteNeedsCopy) return admRefuse(cmd, RC_SYNTAX, ADM_OPTION_INV_PRIMARYVOL, "OFFSITE");
     if (rc == ssBadVolName) return admRefuse(cmd, RC_SYNTAX, ADM_VOLNAME_INVALID_FOR_DEVCLASS, typed, volume.className);
     if (rc)
@@ -121,6 +122,7 @@ static AdmRc checkNewFiles(const admCmdDesc& cmd, Definition& definition)
         tmTxn txn(HERE);
         if (const AdmRc rc = ssFindPool(cmd, txn, pool)) return rc;
     }
+    if (pool.reclamationType) return admRefuse(cmd, RC_DEFVOL_FAIL, ADM_DEFVOL_FAIL_SNAPLOCK);
     const DevClassPointer devClass = pvrFindDevClass(pool.classId);
     const bool isDisk = pool.strategy == Strategy::disk, isFile = devClass && devClass->type == DeviceType::file;
     if (!isDisk && !isFile) return admRefuse(cmd, RC_SYNTAX, ADM_VOLNAME_MUST_BE_FILEORDISK_STGPOOL, name);

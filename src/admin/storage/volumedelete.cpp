@@ -239,7 +239,8 @@ static AdmRc deleteEmpty(const admCmdDesc& cmd, const PoolVolume& volume, const 
 static AdmRc deleteVolume(admCmdDesc& cmd)
 {
     PoolVolume volume;
-    std::string name, pool;
+    StoragePool pool;
+    std::string name;
     bool discards = false, waits = false, hasData = false;
     if (const AdmRc rc = admOperands(
             cmd, 1, {aText(name, SIZE_MAX)},
@@ -249,13 +250,16 @@ static AdmRc deleteVolume(admCmdDesc& cmd)
         tmTxn txn(HERE);
         BfContent first;
         if (const AdmRc rc = ssFindVolume(cmd, txn, name, volume)) return rc;
-        pool = ssPoolName(txn, volume.pool);
+        pool.name = ssPoolName(txn, volume.pool);
+        if (const AdmRc rc = ssFindPool(cmd, txn, pool)) return rc;
         hasData = BfContents(txn, volume.id).next(first) != bfNotFound;
     }
-    if (const AdmRc rc = admDemandStorage(cmd, pool)) return rc;
+    if (const AdmRc rc = admDemandStorage(cmd, pool.name)) return rc;
+    if (pool.reclamationType) return admRefuse(cmd, RC_DELVOL_FAIL, ADM_DELVOL_FAIL_SNAPLOCK);
     if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
     if (const AdmRc rc = admConfirm(cmd, discards ? ADM_DELVOL_CONF_DISCARD : ADM_DELVOL_CONF, volume.name)) return rc;
-    return discards && hasData ? beginDeletion(cmd, volume, pool, waits) : deleteEmpty(cmd, volume, pool, discards);
+    return discards && hasData ? beginDeletion(cmd, volume, pool.name, waits)
+                               : deleteEmpty(cmd, volume, pool.name, discards);
 }
 
 static constexpr AdmCommandRow rows[] = {{"DELETE VOLUME", deleteVolume}};

@@ -148,6 +148,10 @@ template <bool SequentialStatus::*field> static Cell codeOf(Volume volume)
 {
     return volume.status.sequential ? Cell(*volume.status.sequential.*field ? 1 : 0) : Cell();
 }
+template <Date SequentialStatus::*field> static Cell dayOf(Volume volume)
+{
+    return volume.status.sequential ? Cell::dateOnly(*volume.status.sequential.*field) : Cell();
+}
 static Cell reclaimable(Volume volume)
 {
     return volume.status.sequential ? Cell(volume.status.sequential->reclaimablePct, 1) : Cell();
@@ -190,8 +194,8 @@ static constexpr AdmColumn<VolumeView> columns[] = {
     {{HD_HLXLF_CAPABLE, 3, alignCentre, 486}, inLong, agentsMayUse},
     {{HD_LAST_UPDATOR, 12, alignLeft, 422}, inLong, [](Volume v) { return admTextOrNone(v.changedBy); }},
     {{HD_LAST_UPDDATE, 10, alignCentre, 423}, inLong, [](Volume v) -> Cell { return v.changed; }},
-    {{HD_BEGIN_RCLMDATE, 10, alignCentre, 1281}, inLong, ofOtherTypes},
-    {{HD_END_RCLMDATE, 10, alignCentre, 1282}, inLong, ofOtherTypes},
+    {{HD_BEGIN_RCLMDATE, 10, alignCentre, 1281}, inLong, dayOf<&SequentialStatus::beginReclaim>},
+    {{HD_END_RCLMDATE, 10, alignCentre, 1282}, inLong, dayOf<&SequentialStatus::endReclaim>},
     {{HD_VOL_EKM, 22, alignLeft, 748}, inLong, ofOtherTypes},
 };
 
@@ -297,8 +301,8 @@ int sqlDeclareVolumes(SqlDb& db)
          {"HLXLF_CAPABLE", [](Volume) { return "No"; }},
          {"CHG_TIME", [](Volume v) { return v.changed; }},
          {"CHG_ADMIN", [](Volume v) { return v.changedBy; }},
-         {"BEGIN_RCLM_DATE", sqlNothingYet},
-         {"END_RCLM_DATE", sqlNothingYet},
+         {"BEGIN_RCLM_DATE", fieldOf<&SequentialStatus::beginReclaim>},
+         {"END_RCLM_DATE", fieldOf<&SequentialStatus::endReclaim>},
          {"VOL_ENCR_KEYMGR", sqlNothingYet}}};
     return volumes.declare(db);
 }

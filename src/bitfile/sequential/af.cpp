@@ -1,6 +1,7 @@
 // The copies in sequential pools. What each volume has of a cluster is known, so that the next data of the same cluster
 // can go there, and so that a volume can be emptied.
 #include "bitfile/bf_private.h"
+#include "bitfile/bfbackup.h"
 #include "messages/bitfile.h"
 #include "storage/sequential/as.h"
 
@@ -80,6 +81,9 @@ static BfRc afEraseByForce(tmTxnDesc* txn, std::uint64_t id)
 
 static BfRc afSetDamaged(tmTxnDesc* txn, const BfCopy& copy, bool isDamaged)
 {
+    BfTxn* const part = BfParticipate(txn);
+    if (!part) return bfNoMemory;
+    if (isDamaged && poolTypeOf(copy.cluster.pool) != PoolType::primary) part->lessCopiedTo.insert(copy.cluster.pool);
     return places.setDamaged(txn, copy, isDamaged);
 }
 
@@ -134,6 +138,16 @@ static BfRc apply(tmTxnDesc* txn, const BfCluster& in, const BfTxn::Change& by, 
 
 // ---- Clusters ------------------------------------------------------------------------------------------------------
 
+// When nothing is left on it, it is written from its beginning, where backups have been already.
+static BfRc leaveVolume(tmTxnDesc* txn, const BfCluster& in, std::uint32_t volume)
+{
+    VolumeCluster other;
+    if (poolTypeOf(in.pool) != PoolType::primary) return bfOk;
+    const int rc = volumeClusters.first(txn, other, volume);
+    if (rc != tbNotFound) return bfTableRc(HERE, rc, DIAG_TB_FETCH, volumeClusters);
+    return bfResetBackupOptimization(txn, volume, 0);
+}
+
 static BfRc changeVolume(tmTxnDesc* txn, const BfCluster& in, std::uint32_t volume, std::int64_t bytes)
 {
     VolumeCluster row{volume, thisServer, in.node, in.group, in.pool};
@@ -149,7 +163,7 @@ static BfRc changeVolume(tmTxnDesc* txn, const BfCluster& in, std::uint32_t volu
     } else {
         row.bytes += static_cast<std::uint64_t>(bytes);
     }
-    return row.bytes ? bfInsert(txn, volumeClusters, row) : bfOk;
+    return row.bytes ? bfInsert(txn, volumeClusters, row) : leaveVolume(txn, in, volume);
 }
 
 static BfRc afChangeCluster(tmTxnDesc* txn, const BfCluster& in, const BfTxn::Change& by)

@@ -19,7 +19,7 @@ static BfRc changeWanted(tmTxnDesc* txn, const BfCopy& copy, double part) // by 
 
 // ---- Whole copies --------------------------------------------------------------------------------------------------
 
-static bool isActive(tmTxnDesc* txn, std::uint64_t id)
+bool AfIsActive(tmTxnDesc* txn, std::uint64_t id)
 {
     ImState state;
     return imGetActiveInactiveState(txn, id, state) == imOk && state == ImState::active;
@@ -36,7 +36,7 @@ static BfRc findInactivePart(tmTxnDesc* txn, std::uint64_t id, double& part)
     for (const AggregateMember& member : aggregateMembers.scan(txn, rc, thisServer, id)) {
         AggregatedFile file{thisServer, member.file, id};
         if (const BfRc failed = bfFetch(txn, aggregatedFiles, file)) return failed;
-        if (isActive(txn, file.file)) active += file.length;
+        if (AfIsActive(txn, file.file)) active += file.length;
     }
     part = 1 - static_cast<double>(active) / static_cast<double>(row.size);
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
@@ -89,4 +89,10 @@ static BfRc changeLogOcc(tmTxnDesc* txn, std::uint64_t id, int sign)
 }
 
 BfRc AfDecrInactiveLogOcc(tmTxnDesc* txn, std::uint64_t id) { return changeLogOcc(txn, id, -1); }
-BfRc AfIncrActiveLogOcc(tmTxnDesc* txn, std::uint64_t id) { return changeLogOcc(txn, id, 1); }
+BfRc AfIncrActiveLogOcc(tmTxnDesc* txn, std::uint64_t id)
+{
+    BfTxn* const part = BfParticipate(txn);
+    if (!part) return bfNoMemory;
+    if (ssAreActivePoolsDefined(txn)) part->lessCopiedTo.insert(bfAnyActivePool); // it may have left them meanwhile
+    return changeLogOcc(txn, id, 1);
+}

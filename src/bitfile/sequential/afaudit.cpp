@@ -117,6 +117,7 @@ template <> void SequentialFileAudit::checkReferences()
         SequentialBitfile file{row.server, row.id, row.pool};
         if (!tables.find(sequentialBitfiles, file) && isExtra()) tables.remove(damagedSequentialCopies, row);
     });
+    afAuditBackupOptimization(control, tables);
 }
 
 void afRestoreSegments(AuditControl& control, AuditTables& tables)

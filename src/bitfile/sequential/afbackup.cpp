@@ -1,36 +1,101 @@
-// How far the volumes of sequential pools have copies in other pools.
+// How far the volumes of sequential pools have copies in other pools, so that the next backup of a pool goes on there.
+// While a volume is looked through its row is there, whatever it says: a copy that is lost meanwhile takes it away, and
+// then nobody writes it again. The next backup begins at the volume's beginning.
 #include "bitfile/bfbackup.h"
 
 #include "bitfile/bf_private.h"
+#include "bitfile/bfauditdb_private.h"
+#include "messages/storage.h"
 
-namespace
-{
-struct BackupOptimization {
-    std::uint32_t volume = 0;
-    std::int32_t pool = 0; // that has the copies
-    std::uint32_t start = 1, offset = 0;
-};
 const Table<BackupOptimization> backupOptimizations{
     "AF.Backup.Optimization",
     2,
     {&BackupOptimization::volume, &BackupOptimization::pool, &BackupOptimization::start, &BackupOptimization::offset}};
-} // namespace
 
 static BfRc AfLockBackupOptimization(tmTxnDesc* txn)
 {
     static constexpr std::uint32_t lock = 48060; // fixed
+    static constexpr LockType names[] = {{lock, "af backup optimization"}};
+    [[maybe_unused]] static const bool areNamed = (tmRegisterLockTypes(names), true);
     return tmLock(HERE, txn, lock, 0, {}, LockMode::exclusive) ? bfLockConflict : bfOk;
+}
+
+// ---- For the backup ------------------------------------------------------------------------------------------------
+
+static BfRc commit(tmTxn& txn) { return txn.end() == tmOk ? bfOk : bfAborted; }
+
+BfRc AfGetBackupOptimization(std::uint32_t volume, std::int32_t pool, BfVolumePlace& place)
+{
+    tmTxn txn(HERE);
+    if (!txn) return bfNoMemory;
+    if (const BfRc rc = AfLockBackupOptimization(txn)) return rc;
+    BackupOptimization row{volume, pool};
+    const BfRc found = bfFetch(txn, backupOptimizations, row);
+    if (found && found != bfNotFound) return found;
+    place = {row.start, row.offset};
+    if (!found) return bfOk;
+    VolumeCluster any; // nobody would take away the row of a volume that is empty now, or gone
+    if (const int rc = volumeClusters.first(txn, any, volume))
+        return rc == tbNotFound ? bfOk : bfTableRc(HERE, rc, DIAG_TB_FETCH, volumeClusters);
+    const BfRc rc = bfInsert(txn, backupOptimizations, row);
+    return rc ? rc : commit(txn);
+}
+
+BfRc AfCheckSetBackupOptimization(std::uint32_t volume, std::int32_t pool, const BfVolumePlace& place)
+{
+    tmTxn txn(HERE);
+    if (!txn) return bfNoMemory;
+    if (const BfRc rc = AfLockBackupOptimization(txn)) return rc;
+    BackupOptimization row{volume, pool};
+    if (const BfRc rc = bfFetch(txn, backupOptimizations, row)) return rc == bfNotFound ? bfOk : rc;
+    if (BfVolumePlace{row.start, row.offset} == place) return bfOk;
+    row.start = place.start;
+    row.offset = place.offset;
+    const int rc = backupOptimizations.update(txn, row, &BackupOptimization::start, &BackupOptimization::offset);
+    return rc ? bfTableRc(HERE, rc, DIAG_TB_UPDATE, backupOptimizations) : commit(txn);
+}
+
+// ---- When copies are lost ------------------------------------------------------------------------------------------
+
+template <typename Wanted>
+static BfRc reset(tmTxnDesc* txn, TableScan<BackupOptimization> scan, const int& rc, const Wanted& isWanted)
+{
+    std::vector<BackupOptimization> rows;
+    for (const BackupOptimization& row : scan)
+        if (isWanted(row)) rows.push_back(row);
+    if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, backupOptimizations);
+    for (const BackupOptimization& row : rows)
+        if (const BfRc failed = bfRemove(txn, backupOptimizations, row); failed && failed != bfNotFound) return failed;
+    return bfOk;
 }
 
 BfRc bfResetBackupOptimization(tmTxnDesc* txn, std::uint32_t volume, std::int32_t pool)
 {
-    if (const BfRc refused = AfLockBackupOptimization(txn)) return refused;
     int rc;
-    std::vector<BackupOptimization> rows;
-    for (const BackupOptimization& row : backupOptimizations.scan(txn, rc, volume))
-        if (!pool || row.pool == pool) rows.push_back(row);
-    if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, backupOptimizations);
-    for (const BackupOptimization& row : rows)
-        if (const BfRc failed = bfRemove(txn, backupOptimizations, row)) return failed;
-    return bfOk;
+    if (const BfRc refused = AfLockBackupOptimization(txn)) return refused;
+    return reset(txn, backupOptimizations.scan(txn, rc, volume), rc,
+                 [pool](const BackupOptimization& row) { return !pool || row.pool == pool; });
+}
+
+BfRc AfResetBackupOptimization(tmTxnDesc* txn, const std::set<std::int32_t>& pools)
+{
+    int rc;
+    if (pools.empty()) return bfOk;
+    if (const BfRc refused = AfLockBackupOptimization(txn)) return refused;
+    return reset(txn, backupOptimizations.scan(txn, rc), rc, [&pools](const BackupOptimization& row) {
+        const bool isActive = poolTypeOf(row.pool) == PoolType::activeData;
+        return pools.count(row.pool) > 0 || (isActive && pools.count(bfAnyActivePool) > 0);
+    });
+}
+
+void afAuditBackupOptimization(AuditControl& control, AuditTables& tables)
+{
+    tables.each(backupOptimizations, [&](const BackupOptimization& row) {
+        VolumeName volume{row.volume};
+        PoolName pool{row.pool};
+        const bool isGood = poolTypeOf(row.pool) != PoolType::primary && tables.find(volumeNames, volume) &&
+                            tables.find(poolNames, pool);
+        if (!isGood && control.found(SS_AUDIT_EXTRA_REFERENCE, SS_AUDIT_EXTRA_REFERENCE_FIX))
+            tables.remove(backupOptimizations, row);
+    });
 }

@@ -5,8 +5,11 @@
 
 #include "bitfile/bfauditdb.h"
 #include "bitfile/bftables.h"
+#include "command/admdirectory.h"
+#include "command/admnode.h"
 #include "inventory/audit/imaudit_private.h"
 #include "inventory/imdelete.h"
+#include "inventory/imgroups.h"
 #include "inventory/imresolve.h"
 #include "messages/inventory.h"
 #include "output/outmsg.h"
@@ -92,6 +95,34 @@ static void auditData(AuditControl& control, AuditTables& tables, AuditedObjects
     }
 }
 
+// Backups that wait for their groups, which nobody brings any more.
+static void removeUnfinished(AuditControl& control, AuditTables& tables, AuditedObjects& objects)
+{
+    for (auto& [id, object] : objects) {
+        const bool isUnfinished =
+            !object.backups.empty() && imGetGroupMap(object.backups.front()) == imWasGrouped && !tables.hasFailed();
+        if (!isUnfinished || !control.found(IM_AUDIT_UNRESOLVED, IM_AUDIT_UNRESOLVED_FIX, highOf(id), lowOf(id)))
+            continue;
+        removeObject(tables, id);
+        object = {.leads = object.leads};
+    }
+}
+
+// ---- Nodes ---------------------------------------------------------------------------------------------------------
+
+// Clients that know nothing of differences would take one for the file, so they must not sign on as such a node.
+static void auditNodes(AuditControl& control, AuditTables& tables, const std::set<std::uint32_t>& withDeltas)
+{
+    for (const std::uint32_t id : withDeltas) {
+        const auto node = nodeDirectory.find(id);
+        if (!node || node->hasSubfiles || node->type == NodeType::nas) continue;
+        outDiagf(HERE, "Delta-stored flag %s for node %s.", control.fix ? "has been set" : "not set",
+                 node->name.c_str());
+        (control.fix ? control.corrections : control.faults)++;
+        if (control.fix) tables.write([&node](tmTxnDesc* txn) { return admSetDeltaStored(txn, node->name); });
+    }
+}
+
 // ---- Ids -----------------------------------------------------------------------------------------------------------
 
 static std::uint64_t findHighId(AuditTables& tables)
@@ -128,6 +159,7 @@ static void auditObjects(AuditControl& control, AuditTables& tables, AuditFindin
         comparison.read(round, objects);
         if (tables.hasFailed()) return;
         imAuditRows(control, tables, objects);
+        removeUnfinished(control, tables, objects);
         auditData(control, tables, objects);
         imAuditGroups(control, tables, objects);
         imAuditEntries(control, tables, objects);
@@ -142,6 +174,7 @@ int imAudit(AuditControl& control)
     AuditFindings findings;
     control.tell(IM_AUDIT_BEGIN);
     auditObjects(control, tables, findings);
+    auditNodes(control, tables, findings.withDeltas);
     imAuditDescriptions(control, tables);
     if (!tables.hasFailed()) imAuditFilespaces(control, tables, findings.used);
     auditHighId(control, tables, findings.highNameId);

@@ -69,8 +69,9 @@ struct AuditedObject { // all rows that have its id
 using AuditedObjects = std::map<std::uint64_t, AuditedObject>;
 
 struct AuditFindings {
-    std::set<FsKey> used{};        // filespaces that have objects
-    std::set<FsKey> namesDiffer{}; // whose long names do not fit together
+    std::set<FsKey> used{};               // filespaces that have objects
+    std::set<std::uint32_t> withDeltas{}; // nodes that store differences to files
+    std::set<FsKey> namesDiffer{};        // whose long names do not fit together
     std::uint64_t highNameId = 0;
     std::vector<ExternalId> externalIds{}; // that do not fit to the migrated files, nor do these to them:
     std::vector<SpaceManagedObject> migrated{};

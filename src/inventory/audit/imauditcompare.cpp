@@ -7,7 +7,21 @@
 
 namespace
 {
-enum Told { aName, aKey, anEntry, aRelation, aRole, aBase, anAttribute, anExternalId, noData, aPart, aUse, aParent };
+enum Told {
+    aName,
+    aKey,
+    anEntry,
+    aRelation,
+    aRole,
+    aBase,
+    anAttribute,
+    anImport,
+    anExternalId,
+    noData,
+    aPart,
+    aUse,
+    aParent
+};
 
 std::uint64_t idOf(const AggregatedFile& row) { return row.file; }
 std::uint64_t idOf(const DiskBitfile& row) { return row.id; }
@@ -83,10 +97,12 @@ void AuditComparison::count(const BackupObject& row)
 {
     countOwn(row);
     countKey(sums, -1, row.id, row.clientKey);
-    if (control.detail) checkDates(row);
+    checkDates(row);
     if (const auto entry = imEntryOf(row)) countEntry(sums, -1, *entry);
     const std::uint32_t map = imGetGroupMap(row);
     if (!map) return;
+    if (map == imWasGrouped) return sums.add(-1, row.id, anImport);
+    if (map & imDeltaMember && row.type == ImObject::file) findings.withDeltas.insert(row.node);
     for (const std::uint32_t role :
          {imDeltaMember, imPeerMember, imAttributeMember, imDeltaLeader, imPeerLeader, imAttributeLeader})
         if (map & role) sums.add(-1, row.id, aRole, role);
@@ -98,7 +114,7 @@ void AuditComparison::count(const ArchiveObject& row)
 {
     countOwn(row);
     countKey(sums, -1, row.id, row.clientKey);
-    if (control.detail) checkDates(row);
+    checkDates(row);
     if (const auto entry = imEntryOf(row)) countEntry(sums, -1, *entry);
 }
 

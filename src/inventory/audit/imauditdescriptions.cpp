@@ -2,9 +2,18 @@
 // that differs is entered anew, with the ids that its descriptions have.
 #include "command/admdirectory.h"
 #include "inventory/audit/imaudit_private.h"
+#include "inventory/imaudit.h"
+#include "inventory/imdescription.h"
+#include "kernel/process.h"
+#include "messages/command.h"
 #include "messages/inventory.h"
 
 static constexpr std::uint16_t notLookedUp = 0xF0F0;
+
+static bool isWrong(AuditControl& control, std::uint64_t archive)
+{
+    return control.found(IM_AUDIT_FIELDS_ARCHIVE, IM_AUDIT_FIELDS_ARCHIVE_FIX, highOf(archive), lowOf(archive));
+}
 
 namespace
 {
@@ -17,11 +26,11 @@ struct Described {
 };
 using Descriptions = std::map<DescriptionKey, Described>;
 
-class DescriptionAudit // of one node
+template <typename Entry> class DescriptionAudit // of one node
 {
 public:
-    DescriptionAudit(AuditControl& control, AuditTables& tables, std::uint32_t node)
-        : control(control), tables(tables), node(node)
+    DescriptionAudit(AuditControl& control, AuditTables& tables, const Table<Entry>& table, std::uint32_t node)
+        : control(control), tables(tables), table(table), node(node)
     {
     }
     void run();
@@ -33,37 +42,39 @@ private:
     void chooseIds();
     void correctEntry(const ArchiveObject& archive);
     void correctDescriptions();
-    bool isWrong(std::uint64_t archive)
-    {
-        return control.found(IM_AUDIT_FIELDS_ARCHIVE, IM_AUDIT_FIELDS_ARCHIVE_FIX, highOf(archive), lowOf(archive));
-    }
+    bool isWrong(std::uint64_t archive) { return ::isWrong(control, archive); }
 
     AuditControl& control;
     AuditTables& tables;
+    const Table<Entry>& table; // which the node uses
     const std::uint32_t node;
     bool hasAll = false; // not only object sets
     Descriptions descriptions{};
-    std::multimap<std::uint64_t, DescribedArchive> entries{}; // by archive
+    std::multimap<std::uint64_t, Entry> entries{}; // by archive
 };
 } // namespace
 
 static DescriptionKey keyOf(const ArchiveObject& archive) { return {archive.description, archive.owner}; }
 
-static DescribedArchive entryOf(const ArchiveObject& archive, std::uint32_t description)
+// Of the same archive.
+static bool hasSameKey(const DescribedArchive& a, const DescribedArchive& b)
 {
-    DescribedArchive entry{archive.node, description, archive.fs, archive.id};
-    if (imIsObjectSet(archive.type)) entry.setType = archive.type;
-    return entry;
+    return a.description == b.description && a.fs == b.fs;
 }
-
+static bool hasSameKey(const DescribedObject& a, const DescribedObject& b)
+{
+    return std::tie(a.description, a.fs, a.type, a.high, a.low, a.copyGroup) ==
+           std::tie(b.description, b.fs, b.type, b.high, b.low, b.copyGroup);
+}
 static bool isSame(const DescribedArchive& a, const DescribedArchive& b)
 {
-    return a.description == b.description && a.fs == b.fs && a.setType == b.setType;
+    return hasSameKey(a, b) && a.setType == b.setType;
 }
+static bool isSame(const DescribedObject& a, const DescribedObject& b) { return hasSameKey(a, b); }
 
 // ---- What should be there ------------------------------------------------------------------------------------------
 
-template <typename Work> void DescriptionAudit::eachArchive(Work work)
+template <typename Entry> template <typename Work> void DescriptionAudit<Entry>::eachArchive(Work work)
 {
     if (hasAll)
         tables.each(archiveObjects, work, node);
@@ -79,7 +90,7 @@ static void add(ArchiveDescription& row, const ArchiveObject& archive)
     if (!row.first || archive.inserted < *row.first) row.first = archive.inserted;
 }
 
-void DescriptionAudit::count()
+template <typename Entry> void DescriptionAudit<Entry>::count()
 {
     eachArchive([this](const ArchiveObject& archive) {
         Described& description = descriptions[keyOf(archive)];
@@ -94,7 +105,7 @@ void DescriptionAudit::count()
 
 // The mark tells that a node is sorted; without it, that all its archives have entries. Some have them when a
 // conversion did not come to its end, and the next one begins anew.
-bool DescriptionAudit::isSorted()
+template <typename Entry> bool DescriptionAudit<Entry>::isSorted()
 {
     ArchiveDescription mark{0 - node};
     if (tables.find(archiveDescriptions, mark)) return true;
@@ -115,7 +126,7 @@ bool DescriptionAudit::isSorted()
 // ---- Ids of descriptions -------------------------------------------------------------------------------------------
 
 // That of its row, unless the entries of its archives agree on another one.
-void DescriptionAudit::chooseIds()
+template <typename Entry> void DescriptionAudit<Entry>::chooseIds()
 {
     std::map<DescriptionKey, std::map<std::uint32_t, std::size_t>> told;
     eachArchive([&](const ArchiveObject& archive) {
@@ -145,19 +156,18 @@ void DescriptionAudit::chooseIds()
 
 // ---- The rows ------------------------------------------------------------------------------------------------------
 
-void DescriptionAudit::correctEntry(const ArchiveObject& archive)
+template <typename Entry> void DescriptionAudit<Entry>::correctEntry(const ArchiveObject& archive)
 {
-    const DescribedArchive right = entryOf(archive, descriptions[keyOf(archive)].row.id.value_or(0));
+    const Entry right = imDescribe<Entry>(archive, descriptions[keyOf(archive)].row.id.value_or(0));
     const auto [begin, end] = entries.equal_range(archive.id);
     const auto same = std::find_if(begin, end, [&right](const auto& entry) { return isSame(entry.second, right); });
     if (same != end)
         entries.erase(same);
     else if (isWrong(archive.id))
-        tables.replace(describedArchives, right);
+        tables.replace(table, right);
     if (same != end || !control.fix) return;
-    DescribedArchive other = right; // of which only a value was wrong
-    std::erase_if(entries, [&other](const auto& entry) {
-        return entry.first == other.id && entry.second.description == other.description && entry.second.fs == other.fs;
+    std::erase_if(entries, [&right](const auto& entry) { // only a value of it was wrong
+        return entry.first == right.id && hasSameKey(entry.second, right);
     });
 }
 
@@ -167,7 +177,7 @@ static bool hasSameCounts(const ArchiveDescription& a, const ArchiveDescription&
            a.objectsWithoutAttribute.value_or(0) == b.objectsWithoutAttribute.value_or(0);
 }
 
-void DescriptionAudit::correctDescriptions()
+template <typename Entry> void DescriptionAudit<Entry>::correctDescriptions()
 {
     for (const ArchiveDescription& row : tables.all(archiveDescriptions, node)) {
         const auto at = descriptions.find({row.text, row.owner});
@@ -189,31 +199,36 @@ void DescriptionAudit::correctDescriptions()
     }
 }
 
-void DescriptionAudit::run()
+template <typename Entry> void DescriptionAudit<Entry>::run()
 {
     tables.each(
-        describedArchives, [this](const DescribedArchive& entry) { entries.emplace(entry.id, entry); }, node);
+        table, [this](const Entry& entry) { entries.emplace(entry.id, entry); }, node);
     hasAll = isSorted();
-    const bool isUnfinished =
-        !hasAll && std::any_of(entries.begin(), entries.end(), [](const auto& entry) { return !entry.second.setType; });
+    const bool isUnfinished = !hasAll && std::any_of(entries.begin(), entries.end(),
+                                                     [](const auto& entry) { return !imIsOfSet(entry.second); });
     if (isUnfinished || tables.hasFailed()) return;
     count();
     chooseIds();
     eachArchive([this](const ArchiveObject& archive) { correctEntry(archive); });
     for (const auto& [archive, entry] : entries)
-        if (isWrong(archive)) tables.remove(describedArchives, entry);
+        if (isWrong(archive)) tables.remove(table, entry);
     correctDescriptions();
 }
 
-// ---- All nodes -----------------------------------------------------------------------------------------------------
+// ---- One node ------------------------------------------------------------------------------------------------------
 
 static std::uint64_t printOf(const DescribedArchive& entry)
 {
     return AuditSums::printOf(entry.id, entry.description, entry.fs, entry.setType.value_or(ImObject::any));
 }
+static std::uint64_t printOf(const DescribedObject& entry)
+{
+    return AuditSums::printOf(entry.id, entry.description, entry.fs, entry.type, entry.high, entry.low,
+                              entry.copyGroup);
+}
 
 // Whether the node's entries must be looked at one by one.
-static bool differs(AuditTables& tables, std::uint32_t node)
+template <typename Entry> static bool differs(AuditTables& tables, const Table<Entry>& table, std::uint32_t node)
 {
     std::uint64_t sum = 0;
     std::map<DescriptionKey, ArchiveDescription> rows, counted;
@@ -223,14 +238,14 @@ static bool differs(AuditTables& tables, std::uint32_t node)
     const auto count = [&](const ArchiveObject& archive) {
         ArchiveDescription& description = counted[keyOf(archive)];
         add(description, archive);
-        sum += printOf(entryOf(archive, rows[keyOf(archive)].id.value_or(0)));
+        sum += printOf(imDescribe<Entry>(archive, rows[keyOf(archive)].id.value_or(0)));
     };
     if (hasAll)
         tables.each(archiveObjects, count, node);
     else
         tables.each(archiveObjects, count, node, imObjectSetFs);
     tables.each(
-        describedArchives, [&sum](const DescribedArchive& entry) { sum -= printOf(entry); }, node);
+        table, [&sum](const Entry& entry) { sum -= printOf(entry); }, node);
     for (auto& [key, row] : rows) {
         counted[key].id = row.id;
         if (!hasSameCounts(row, counted[key])) return true;
@@ -238,38 +253,97 @@ static bool differs(AuditTables& tables, std::uint32_t node)
     return sum != 0;
 }
 
-void imAuditDescriptions(AuditControl& control, AuditTables& tables)
+// A mark tells which of the two tables the node uses. When it is lost, its entries do.
+static bool hasNames(AuditControl& control, AuditTables& tables, std::uint32_t node)
 {
-    std::set<std::uint32_t> nodes; // that have any
-    for (const auto& node : nodeDirectory.all()) {
-        ArchiveDescription description, mark{0 - node->id};
-        DescribedArchive entry;
-        ArchiveObject ofSet;
-        DescribedObject older{0 - node->id}; // they have them in another table
-        if (tables.find(describedObjects, older)) continue;
-        if (tables.findFirst(archiveDescriptions, description, node->id) || tables.find(archiveDescriptions, mark) ||
-            tables.findFirst(describedArchives, entry, node->id) ||
-            tables.findFirst(archiveObjects, ofSet, node->id, imObjectSetFs))
-            nodes.insert(node->id);
-    }
-    for (const std::uint32_t node : nodes)
-        if (!tables.hasFailed() && differs(tables, node)) DescriptionAudit(control, tables, node).run();
+    DescribedObject mark{0 - node}, named;
+    DescribedArchive entry;
+    if (tables.find(describedObjects, mark)) return true;
+    if (!tables.findFirst(describedObjects, named, node) || tables.findFirst(describedArchives, entry, node))
+        return false;
+    if (isWrong(control, named.id)) tables.insert(describedObjects, mark);
+    return true;
+}
+
+static void checkNextId(AuditControl& control, AuditTables& tables, std::uint32_t node)
+{
+    std::uint32_t highest = 0;
+    const auto compare = [&](const ArchiveDescription& row) { highest = std::max(highest, row.id.value_or(0)); };
+    tables.each(archiveDescriptions, compare, node);
+    NodeCounters counters{node};
+    if (!tables.find(nodeCounters, counters) || counters.nextDescription.value_or(1) > highest) return;
+    if (!control.found(IM_AUDIT_FS_HWM, IM_AUDIT_FS_HWM_FIX, static_cast<int>(node))) return;
+    counters.nextDescription = highest + 1;
+    tables.write([&](tmTxnDesc* txn) { return nodeCounters.update(txn, counters, &NodeCounters::nextDescription); });
+}
+
+template <typename Entry, typename Other>
+static void auditNode(AuditControl& control, AuditTables& tables, std::uint32_t node, const Table<Entry>& table,
+                      const Table<Other>& unused)
+{
+    const auto remove = [&](const Other& entry) {
+        if (isWrong(control, entry.id)) tables.remove(unused, entry);
+    };
+    tables.each(unused, remove, node);
+    if (differs(tables, table, node)) DescriptionAudit<Entry>(control, tables, table, node).run();
+    checkNextId(control, tables, node);
+}
+
+static void auditNode(AuditControl& control, AuditTables& tables, std::uint32_t node)
+{
+    if (hasNames(control, tables, node))
+        auditNode(control, tables, node, describedObjects, describedArchives);
+    else
+        auditNode(control, tables, node, describedArchives, describedObjects);
+}
+
+// While others work: the node is held for as long as that takes.
+static bool auditHeld(std::uint32_t node, bool fixes, const procStatus& status)
+{
+    AuditControl control{.name = "AUDITARCHD", .fix = fixes};
+    tmTxn holder(HERE);
+    outMsgf(AUDIT_DB_BEGIN, control.name);
+    const LockMode mode = fixes ? LockMode::exclusive : LockMode::shared;
+    const bool isHeld = holder && !imLockNodeOrFs(holder, node, 0, true, mode);
+    const bool isGood = isHeld && auditUntilSound(control, [&] {
+                            AuditTables tables(&status);
+                            auditNode(control, tables, node);
+                            return tables.end() == 0;
+                        });
+    outMsgf(isGood ? AUDIT_DB_END : AUDIT_DB_END_ERROR, control.name);
+    return isGood;
+}
+
+bool imAuditArchConverted(std::uint32_t node, bool fixes)
+{
+    const auto work = [node, fixes](const procStatus& status) { return auditHeld(node, fixes, status); };
+    return procBeginProcess("AUDIT ARCHDESCRIPTIONS", std::make_shared<procStatus>(), work) == procOk;
+}
+
+// ---- All nodes -----------------------------------------------------------------------------------------------------
+
+// The rows of a node that is gone, and its mark.
+template <typename Row> static void removeOfNobody(AuditControl& control, AuditTables& tables, const Table<Row>& table)
+{
     const auto isOfNobody = [&](std::uint32_t node) {
         ArchiveObject archive;
         return !nodeDirectory.find(node) && !tables.findFirst(archiveObjects, archive, node);
     };
-    const auto isExtra = [&](std::uint32_t node) {
-        return control.found(IM_AUDIT_NODE, IM_AUDIT_NODE_FIX, static_cast<int>(node));
-    };
-    tables.each(archiveDescriptions, [&](const ArchiveDescription& row) {
-        if (isOfNobody(row.node) && isOfNobody(0 - row.node) && isExtra(row.node))
-            tables.remove(archiveDescriptions, row);
-    });
     std::uint32_t last = 0;
-    bool isExtraNode = false;
-    tables.each(describedArchives, [&](const DescribedArchive& row) {
-        if (row.node != last) isExtraNode = isOfNobody(row.node);
+    bool isExtra = false;
+    tables.each(table, [&](const Row& row) {
+        if (row.node != last) isExtra = isOfNobody(row.node) && isOfNobody(0 - row.node);
         last = row.node;
-        if (isExtraNode && isExtra(row.node)) tables.remove(describedArchives, row);
+        if (isExtra && control.found(IM_AUDIT_NODE, IM_AUDIT_NODE_FIX, static_cast<int>(row.node)))
+            tables.remove(table, row);
     });
+}
+
+void imAuditDescriptions(AuditControl& control, AuditTables& tables)
+{
+    for (const auto& node : nodeDirectory.all())
+        if (!tables.hasFailed()) auditNode(control, tables, node->id);
+    removeOfNobody(control, tables, archiveDescriptions);
+    removeOfNobody(control, tables, describedArchives);
+    removeOfNobody(control, tables, describedObjects);
 }

@@ -139,14 +139,11 @@ void FilespaceAudit::checkCounters()
             continue;
         }
         const NodeCounters before = row;
-        const bool isLow = row.nextFs < right.nextFs || row.nextDescription.value_or(1) < right.nextDescription;
-        if (isLow && control.found(IM_AUDIT_FS_HWM, IM_AUDIT_FS_HWM_FIX, id)) {
-            row.nextFs = std::max(row.nextFs, right.nextFs);
-            row.nextDescription = std::max(row.nextDescription, right.nextDescription);
-        }
+        if (row.nextFs < right.nextFs && control.found(IM_AUDIT_FS_HWM, IM_AUDIT_FS_HWM_FIX, id))
+            row.nextFs = right.nextFs;
         if (row.nextRule < right.nextRule && control.found(IM_AUDIT_AUTH_HWM, IM_AUDIT_AUTH_HWM_FIX, id))
             row.nextRule = right.nextRule;
-        const auto values = [](const NodeCounters& of) { return std::tie(of.nextFs, of.nextRule, of.nextDescription); };
+        const auto values = [](const NodeCounters& of) { return std::tie(of.nextFs, of.nextRule); };
         if (values(row) != values(before)) tables.replace(nodeCounters, row);
     }
 }

@@ -4,6 +4,7 @@
 #include "bitfile/bfquery.h"
 #include "command/admdirectory.h"
 #include "inventory/audit/imaudit_private.h"
+#include "inventory/imdescription.h"
 #include "inventory/imobjectset.h"
 #include "messages/inventory.h"
 #include "policy/policy.h"
@@ -299,8 +300,10 @@ void RowAudit::describe(ArchiveObject& row)
     tables.each(
         archiveDescriptions,
         [&](const ArchiveDescription& description) {
-            DescribedArchive entry{row.node, description.id.value_or(0), row.fs, row.id};
-            if (!tables.find(describedArchives, entry)) return;
+            const std::uint32_t id = description.id.value_or(0);
+            DescribedArchive entry{row.node, id, row.fs, row.id};
+            DescribedObject named = imDescribe<DescribedObject>(row, id);
+            if (!tables.find(describedArchives, entry) && !tables.find(describedObjects, named)) return;
             row.description = description.text;
             row.owner = description.owner;
         },

@@ -40,6 +40,7 @@ struct SequentialVolume {
     std::optional<std::string> location{}; // in the words of whoever keeps it
     std::optional<Date> mediaDate{};       // out of the building and back, with the next one
     std::optional<std::uint16_t> mediaState{};
+    std::optional<Date> beginReclaim{}, endReclaim{}; // of a volume under retention, with the next one: its last day
 };
 extern const Table<SequentialVolume> sequentialVolumes;
 
@@ -68,6 +69,39 @@ extern const Table<SequentialSegment> sequentialSegments;
 std::uint64_t asCapacityOf(const SequentialVolume& volume, const DevClass& devClass);
 SsRc asMapRc(PvrRc rc);
 [[nodiscard]] SsRc asFindPool(tmTxnDesc* txn, std::int32_t id, StoragePool& pool);
+
+// ---- Retention -----------------------------------------------------------------------------------------------------
+
+// Volumes under retention by the dates that their rows tell.
+struct ReclaimPeriod { // the first three are the key, as in the next one
+    std::int32_t pool = 0;
+    Date begin{};
+    std::uint32_t volume = 0;
+    Date end{};
+};
+struct ReclaimDelete {
+    std::int32_t pool = 0;
+    Date end{};
+    std::uint32_t volume = 0;
+    Date begin{};
+    std::uint16_t isEmpty = 0;
+};
+extern const Table<ReclaimPeriod> reclaimPeriods;
+extern const Table<ReclaimDelete> reclaimDeletes;
+
+bool asHasDates(const SequentialVolume& volume);
+ReclaimPeriod asPeriodOf(const SequentialVolume& volume);
+ReclaimDelete asDeleteOf(const SequentialVolume& volume);
+[[nodiscard]] SsRc asInsertDates(tmTxnDesc* txn, const SequentialVolume& volume); // if it has any
+[[nodiscard]] SsRc asRemoveDates(tmTxnDesc* txn, const SequentialVolume& volume);
+
+void asKeepVolume(SequentialVolume& volume, int days); // at least so long, and its period of reclamation after that
+bool asIsKept(const SequentialVolume& volume);         // it must not go
+bool asCanReclaim(const SequentialVolume& volume);     // nothing speaks against it, or its period has come
+void asProtectVolume(const SequentialVolume& volume);  // the file of one that is full, if it is under retention
+[[nodiscard]] SsRc asEmptyVolume(tmTxnDesc* txn, SequentialVolume& volume); // its row, of which nothing is left
+// After an error nothing more goes there, so it counts as full.
+[[nodiscard]] SsRc asEndWormVolume(tmTxnDesc* txn, SequentialVolume& volume);
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 

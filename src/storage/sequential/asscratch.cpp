@@ -65,6 +65,7 @@ static SsRc make(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devCla
     volume.classId = devClass.id;
     volume.isScratch = 1;
     volume.attributes = type->attributes();
+    if (pool.reclamationType) asKeepVolume(volume, 0);
     const SsRc rc = insert(pool, volume);
     if (rc) type->remove(volume.name, true);
     return rc;
@@ -100,6 +101,7 @@ static SsRc isToGo(tmTxnDesc* txn, SequentialVolume& row, bool& goes)
     if (const SsRc rc = asReadVolume(txn, row)) return rc;
     const bool isPending = row.status == AsStatus::pending;
     if (row.written || !(isPending || row.isScratch) || row.access == VolumeAccess::offsite) return ssOk;
+    if (row.endReclaim && row.timesBegun) return ssOk; // the reclamation of its pool sees to it when its time is over
     StoragePool pool;
     if (const SsRc rc = asFindPool(txn, row.pool, pool)) return rc;
     const int days = static_cast<int>(pool.reuseDelayDays);
@@ -140,6 +142,7 @@ static SsRc findEmpty(std::set<std::uint32_t>& found, std::map<std::int32_t, std
     for (const SequentialVolume& row : sequentialVolumes.scan(txn, rc)) {
         if (row.status == AsStatus::pending || (row.isScratch && !row.written)) found.insert(row.id);
         if (row.isScratch) counts[row.pool]++;
+        asProtectVolume(row); // if the server has ended before it could
     }
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, sequentialVolumes);
 }

@@ -30,8 +30,8 @@ const Table<SequentialVolume> sequentialVolumes{"AS.Volume.Status",
                                                  &SequentialVolume::mediaDate,
                                                  &SequentialVolume::mediaState,
                                                  &SequentialVolume::logicalOccupancy,
-                                                 nullptr, // write-once volumes: when they can be reclaimed
-                                                 nullptr,
+                                                 &SequentialVolume::beginReclaim,
+                                                 &SequentialVolume::endReclaim,
                                                  nullptr, // formatted by an agent
                                                  nullptr, // encryption
                                                  nullptr,
@@ -59,24 +59,28 @@ static VolumeAssignment assignmentOf(const SequentialVolume& volume)
 
 SsRc asInsertVolume(tmTxnDesc* txn, const SequentialVolume& volume)
 {
-    const SsRc rc = ssInsert(txn, sequentialVolumes, volume);
+    if (const SsRc rc = ssInsert(txn, sequentialVolumes, volume)) return rc;
+    const SsRc rc = asInsertDates(txn, volume);
     return rc ? rc : ssInsert(txn, volumeAssignments, assignmentOf(volume));
 }
 
 SsRc asRemoveVolume(tmTxnDesc* txn, const SequentialVolume& volume)
 {
-    const SsRc rc = ssRemove(txn, sequentialVolumes, volume);
+    if (const SsRc rc = ssRemove(txn, sequentialVolumes, volume)) return rc;
+    const SsRc rc = asRemoveDates(txn, volume);
     return rc ? rc : ssRemove(txn, volumeAssignments, assignmentOf(volume));
 }
 
 SsRc asReplaceVolume(tmTxnDesc* txn, const SequentialVolume& old, const SequentialVolume& changed)
 {
     using V = SequentialVolume;
-    const int updated =
-        sequentialVolumes.update(txn, changed, &V::written, &V::occupancy, &V::logicalOccupancy, &V::status,
-                                 &V::position, &V::nextSegment, &V::lastOfSideA, &V::attributes, &V::timesBegun,
-                                 &V::timesMounted, &V::pendingSince, &V::lastWrite, &V::lastRead);
+    const int updated = sequentialVolumes.update(txn, changed, &V::written, &V::occupancy, &V::logicalOccupancy,
+                                                 &V::status, &V::position, &V::nextSegment, &V::lastOfSideA,
+                                                 &V::attributes, &V::timesBegun, &V::timesMounted, &V::pendingSince,
+                                                 &V::lastWrite, &V::lastRead, &V::beginReclaim, &V::endReclaim);
     if (const SsRc rc = ssTableRc(HERE, updated, DIAG_TB_UPDATE, sequentialVolumes)) return rc;
+    if (const SsRc rc = asRemoveDates(txn, old)) return rc;
+    if (const SsRc rc = asInsertDates(txn, changed)) return rc;
     const SsRc rc = ssRemove(txn, volumeAssignments, assignmentOf(old));
     return rc ? rc : ssInsert(txn, volumeAssignments, assignmentOf(changed));
 }

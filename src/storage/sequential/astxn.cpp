@@ -2,6 +2,7 @@
 // written to or freed room on.
 #include <algorithm>
 
+#include "device/pvrretention.h"
 #include "kernel/options.h"
 #include "messages/storage.h"
 #include "storage/sequential/as_private.h"
@@ -122,6 +123,11 @@ SsRc AsTxn::openChosen(PvrMountPoint mountPoint, const SequentialVolume& row)
     one.claims++;
     const std::optional<std::string>& position = one.row.position;
     capacity = asCapacityOf(row, mountPoint.devClass());
+    if (row.endReclaim && pvrIsCommittedWORM(row.name)) { // the database is an older one, of before it was full
+        passedOver.insert(row.id);
+        asNoteError(row.id, VolumeAccess::readOnly);
+        return ssUnavailable;
+    }
     const PvrMode mode = position ? PvrMode::write : PvrMode::writeEmpty;
     std::unique_ptr<PvrVolume> volume;
     PvrRc rc = pvrOpen(std::move(mountPoint), {row.name, row.id, mode, capacity, isForTests(txn, row.pool)}, volume);
@@ -231,7 +237,7 @@ void AsTxn::release()
 
 // Nothing is left on it. Others may still read what it held, or a database of yesterday may be restored: a pool can say
 // how long it is to be kept as it is.
-static SsRc empty(tmTxnDesc* txn, SequentialVolume& row)
+SsRc asEmptyVolume(tmTxnDesc* txn, SequentialVolume& row)
 {
     StoragePool pool;
     if (const SsRc rc = asFindPool(txn, row.pool, pool)) return rc;
@@ -280,7 +286,8 @@ SsRc AsTxn::apply(std::uint32_t id)
     if (volume && volume->added)
         add(*volume, row);
     else if (volume && row.written)
-        row.status = volume->row.status;                         // it had no room left
+        row.status = volume->row.status; // it had no room left
+    if (volume && volume->added && row.endReclaim) asKeepVolume(row, ssGetTxnDesc(txn)->archiveDays);
     if (const auto less = freed.find(id); less != freed.end()) { // perhaps of what it has just written
         const auto& [bytes, wanted] = less->second;
         const std::int64_t left = static_cast<std::int64_t>(row.logicalOccupancy - bytes) + wanted;
@@ -288,8 +295,12 @@ SsRc AsTxn::apply(std::uint32_t id)
         row.logicalOccupancy = std::min(static_cast<std::uint64_t>(std::max<std::int64_t>(left, 0)), row.occupancy);
     }
     if (row.written && !row.occupancy)
-        if (const SsRc rc = empty(txn, row)) return rc;
+        if (const SsRc rc = asEmptyVolume(txn, row)) return rc;
     if (row.status == AsStatus::pending) ssGetTxnDesc(txn)->atEnd([id](bool) { asCheckEmpty(id); });
+    if (row.endReclaim && row.status != AsStatus::filling)
+        ssGetTxnDesc(txn)->atEnd([row](bool aborts) {
+            if (!aborts) asProtectVolume(row);
+        });
     return asReplaceVolume(txn, old, row);
 }
 

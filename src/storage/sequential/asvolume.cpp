@@ -80,6 +80,7 @@ static SsRc deleteVolume(tmTxnDesc* txn, const PoolVolume& volume)
     SequentialVolume row{volume.id};
     if (const SsRc rc = asLockVolume(txn, row, LockMode::exclusive)) return rc == ssNoVol ? ssInternal : rc;
     if (row.occupancy) return ssVolHasData;
+    if (asIsKept(row)) return ssPoolKeepsVolumes;
     if (row.isScratch && row.access == VolumeAccess::offsite) return ssVolOffsite;
     if (const SsRc rc = checkEmpty(txn, volume.id)) return rc;
     SsTxn* const part = ssGetTxnDesc(txn);
@@ -100,7 +101,7 @@ static SsRc deleteVolume(tmTxnDesc* txn, const PoolVolume& volume)
 // Whether it was kept only because of what its access was, or would be kept for nothing now.
 static bool isToGo(const SequentialVolume& old, VolumeAccess access)
 {
-    if (old.written) return false;
+    if (old.written || asIsKept(old)) return false;
     if (access == VolumeAccess::destroyed) return true;
     if (!old.isScratch || old.status != AsStatus::filling) return false;
     if (old.access == VolumeAccess::offsite) return access != VolumeAccess::offsite;
@@ -145,6 +146,7 @@ void asNoteError(std::uint32_t volume, VolumeAccess access)
     row.access = std::max(row.access, access);
     row.hasErrors = 1;
     row.writeErrors++;
+    if (asEndWormVolume(txn, row)) return;
     const int updated = sequentialVolumes.update(txn, row, &SequentialVolume::access, &SequentialVolume::hasErrors,
                                                  &SequentialVolume::writeErrors);
     if (updated || txn.end() != tmOk) return outDiagf(HERE, "That %s has errors could not be kept.", row.name.c_str());
@@ -203,10 +205,12 @@ static std::uint64_t capacityOf(const SequentialVolume& row)
     return std::max(row.written, devClass ? asCapacityOf(row, *devClass) : row.capacity);
 }
 
-// On an offsite volume that is not full the room that was never written counts, too: it will not be.
+// On an offsite volume that is not full the room that was never written counts, too: it will not be. That holds as well
+// for one under retention, of which nothing can be reclaimed before its period.
 static double reclaimablePct(const SequentialVolume& row, double capacity)
 {
-    const bool isLost = row.status == AsStatus::filling && row.access == VolumeAccess::offsite;
+    if (!asCanReclaim(row)) return 0;
+    const bool isLost = row.status == AsStatus::filling && (row.access == VolumeAccess::offsite || row.endReclaim);
     const double used = static_cast<double>(std::min(row.logicalOccupancy, row.occupancy));
     return percent((isLost ? capacity : static_cast<double>(row.written)) - used, capacity);
 }
@@ -230,7 +234,9 @@ static SsRc describeVolume(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatu
                          row.lastWrite.value_or(noDate),
                          row.lastRead.value_or(noDate),
                          row.pendingSince.value_or(noDate),
-                         row.location.value_or("")};
+                         row.location.value_or(""),
+                         row.beginReclaim.value_or(noDate),
+                         row.endReclaim.value_or(noDate)};
     return ssOk;
 }
 

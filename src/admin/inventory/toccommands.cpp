@@ -1,0 +1,270 @@
+// Tables of contents of backup sets: GENERATE BACKUPSETTOC makes a missing one, LOAD TOC loads some for queries, and
+// the SHOW commands tell what is loaded.
+#include "admin/admchange.h"
+#include "admin/admquery.h"
+#include "admin/inventory/fsnames.h"
+#include "admin/inventory/setselection.h"
+#include "inventory/imbackupquery.h"
+#include "inventory/imlock.h"
+#include "inventory/imtocsets.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/output.h"
+#include "messages/policy.h"
+#include "output/displayname.h"
+#include "output/stream.h"
+#include "policy/pmtables.h"
+
+static AdmRc answerOf(TocRc rc)
+{
+    switch (rc) {
+    case tocOk:
+        return RC_OK;
+    case tocNoMemory:
+        return RC_NOMEMORY;
+    case tocAborted:
+        return RC_NOTXN;
+    case tocNoLogSpace:
+        return RC_NOLOG;
+    case tocNoDbSpace:
+        return RC_NODB;
+    case tocLockConflict:
+        return RC_NOLOCK;
+    case tocInUse:
+        return RC_INUSE;
+    case tocWriteFailed:
+    case tocReadFailed:
+    case tocDamaged:
+        return RC_IOERROR;
+    case tocNoThread:
+        return RC_NOTHREAD;
+    case tocNotFound:
+        return RC_NOTFOUND;
+    case tocUnavailable:
+        return RC_NOTAVAILABLE;
+    case tocCancelled:
+        return RC_CANCELED;
+    case tocNoSpace:
+        return RC_NOSTORAGE;
+    default:
+        return RC_ERROR;
+    }
+}
+
+// ---- GENERATE BACKUPSETTOC -----------------------------------------------------------------------------------------
+
+// One that cannot be read any more is as good as none.
+static ImRc isMissing(const admCmdDesc& cmd, tmTxnDesc* txn, const AdmFoundSet& found, bool& is)
+{
+    std::uint64_t contents = 0;
+    const ImRc rc = imGetSetContents(txn, found.set.node, found.set.id, contents);
+    const TocRc read = rc ? tocOk : tocTest(contents, found.node, cmd.out);
+    is = rc == imNotFound || read == tocNotFound || read == tocDamaged || read == tocReadFailed;
+    return rc == imNotFound ? imOk : rc;
+}
+
+static AdmRc readEntries(const admCmdDesc& cmd, const AdmFoundSet& found, TocEntries& entries)
+{
+    const ImSetStream stream = imStreamOf(found.set);
+    BfSetInput input(pvrFindDevClass(found.volumes.deviceClass), found.volumes.names, stream.set);
+    std::vector<std::byte> bytes;
+    SsRc rc = input.open(bfTakeSetPlace(stream.place));
+    if (!rc) rc = input.find(stream.part, bytes);
+    while (!rc) {
+        const BfSetPlace place = input.place();
+        if ((rc = input.next(bytes))) break;
+        const Verb verb(bytes);
+        if (verb.code() == VB_ObjectSetTOCIndex) break;
+        entries.take(verb, place);
+    }
+    return admTellSetReading(cmd, rc);
+}
+
+static AdmRc makeContents(const admCmdDesc& cmd, const AdmFoundSet& found, const std::string& className)
+{
+    const auto node = nodeDirectory.find(found.node);
+    std::optional<TocDestination> destination;
+    AdmToc toc = AdmToc::yes;
+    if (const AdmRc rc = admFindTocDestination(cmd, *node, found.set.high, found.set.setData.value_or(1), toc,
+                                               className, destination))
+        return rc;
+    TocEntries entries;
+    if (const AdmRc rc = readEntries(cmd, found, entries)) return rc;
+    BfSession storage(BfWork::backupSet);
+    const TocRc rc = tocStore(storage, {found.set.id, node->id, node->name, *destination}, entries, cmd.out);
+    return rc ? admRefuse(cmd, answerOf(rc), ADM_CMD_FAILED_SEE_PREV) : RC_OK;
+}
+
+static AdmRc makeMissing(const admCmdDesc& cmd, tmTxnDesc* txn, const AdmFoundSet& found, const std::string& className,
+                         bool& isMade)
+{
+    bool is = false;
+    if (const ImRc rc = isMissing(cmd, txn, found, is)) return admReplyIm(cmd, rc);
+    if (!is) {
+        outTextf(cmd.out, ADM_BKSET_TOC_ALREADY_EXISTS, cmd.name, found.node, found.set.high,
+                 imDataTypeName(found.set.setData.value_or(1)));
+        return RC_OK;
+    }
+    isMade = true;
+    return makeContents(cmd, found, className);
+}
+
+static AdmRc generateContents(admCmdDesc& cmd)
+{
+    std::string nodeName, className;
+    AdmSets wanted;
+    if (const AdmRc rc = admOperands(cmd, 2, {aName(nodeName), aName(wanted.names[0], admLongestSetName)},
+                                     {{"DATATYPE", 5, aSetData(wanted.data), ADM_INV_ARG_VALUE},
+                                      {"TOCMGMTCLASS", 5, aName(className, pmLongestName), PM_INV_MC_NAME}}))
+        return rc;
+    const auto node = nodeDirectory.find(nodeName);
+    if (!node) return admRefuse(cmd, RC_NOTFOUND, ADM_NODE_NOT_DEFINED, nodeName);
+    if (const AdmRc rc = admDemandPolicy(cmd, node->domain)) return rc;
+    tmTxn txn(HERE);
+    std::vector<AdmFoundSet> found;
+    ImRc rc = txn ? ImLockObjSet(txn, wanted.names[0], LockMode::shared) : imNoMemory; // nobody deletes it meanwhile
+    if (!rc) rc = admFindSetsOfNode(txn, *node, wanted, found);
+    if (rc) return admReplyIm(cmd, rc);
+    if (found.empty()) return admNothingFits(cmd);
+    bool isMade = false;
+    for (const AdmFoundSet& one : found)
+        if (const AdmRc failed = makeMissing(cmd, txn, one, className, isMade)) return failed;
+    if (!isMade) return RC_SYNTAX; // there was nothing to do
+    outTextf(cmd.out, ADM_BKSET_TOC_GENERATED, cmd.name, nodeName, wanted.names[0]);
+    return RC_OK;
+}
+
+// ---- LOAD TOC ------------------------------------------------------------------------------------------------------
+
+// "17,18", or with the high half in front: "0.17".
+static AdmValue aListOfIds(std::vector<std::uint64_t>& ids)
+{
+    return [&ids](std::string_view text) {
+        static constexpr std::size_t most = 50;
+        for (std::string_view item; strNextCommaItem(text, item);) {
+            const std::size_t point = item.find('.');
+            std::uint64_t high = 0, low = 0;
+            if (point != item.npos && !admTakeNumber(item.substr(0, point), 0, UINT32_MAX, high)) return false;
+            if (!admTakeNumber(item.substr(point == item.npos ? 0 : point + 1), 0, UINT32_MAX, low)) return false;
+            ids.push_back(high << 32 | low);
+        }
+        return !ids.empty() && ids.size() <= most;
+    };
+}
+
+static AdmRc loadContents(admCmdDesc& cmd)
+{
+    TocRequest request;
+    request.type = ImObject::tableOfContents;
+    std::string filespace;
+    if (const AdmRc rc = admOperands(cmd, 2, {aName(request.nodeName), aListOfIds(request.objects)},
+                                     {{"OBJTYPE", 4,
+                                       aWord<ImObject>(request.type, {{"TOC", 3, ImObject::tableOfContents},
+                                                                      {"IMAGE", 2, ImObject::image},
+                                                                      {"OBJECTSET", 3, ImObject::objectSet}})},
+                                      {"FSNAME", 3, aText(filespace, imLongestFsName)},
+                                      {"MERGE", 3, aYesNo(request.merges)}}))
+        return rc;
+    const auto node = nodeDirectory.find(request.nodeName);
+    if (!node) return admRefuse(cmd, RC_SYNTAX, ADM_NODE_NOT_DEFINED, request.nodeName);
+    if (!filespace.empty() && node->type != NodeType::nas)
+        return admRefuse(cmd, RC_SYNTAX, ADM_NODE_BAD_TYPE, request.nodeName);
+    if (filespace.empty() && !imIsObjectSet(request.type)) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    request.node = node->id;
+    std::uint32_t handle = 0;
+    return answerOf(tocLoadTocSet(request, cmd.out, handle));
+}
+
+// ---- SHOW commands -------------------------------------------------------------------------------------------------
+
+static AdmRc showVars(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    tocShowVars(cmd.out);
+    return RC_OK;
+}
+
+static AdmRc showSets(admCmdDesc& cmd)
+{
+    std::uint32_t expired = 0, touched = 0;
+    if (const AdmRc rc = admOperands(
+            cmd, 0, {},
+            {{"DELETE", 6, aNumber(expired, 1, UINT32_MAX)}, {"TOUCH", 5, aNumber(touched, 1, UINT32_MAX)}}))
+        return rc;
+    const TocChange change = expired ? TocChange::expire : touched ? TocChange::touch : TocChange::none;
+    tocShowSets(cmd.out, change, std::max(expired, touched));
+    return RC_OK;
+}
+
+namespace
+{
+struct LoadedFile {
+    std::string node{}, filespace{}, name{};
+    ImState state = ImState::active;
+};
+} // namespace
+
+static constexpr AdmColumn<LoadedFile> fileColumns[] = {
+    {{HD_NODE_NAME, 24, alignLeft, 700}, inAll, [](const LoadedFile& f) -> Cell { return f.node; }},
+    {{HD_FILESPACE_NAME, 10, alignLeft, 200}, inAll, [](const LoadedFile& f) -> Cell { return f.filespace; }},
+    {{HD_CLIENTFILE_NAME, 36, alignLeft, 960}, inAll, [](const LoadedFile& f) -> Cell { return f.name; }},
+    {{HD_STATUS, 6, alignLeft, 818}, inAll, [](const LoadedFile& f) -> Cell {
+         return f.state == ImState::active ? "A" : "I";
+     }}};
+
+static AdmRc tellLoaded(const admCmdDesc& cmd, std::uint32_t handle, TocRc rc)
+{
+    switch (rc) {
+    case tocOk:
+        return RC_OK;
+    case tocNoSession:
+        outPrintf(cmd.out, "TOC session not found for TOC set handle %u.~", handle);
+        return RC_NOTFOUND;
+    case tocWrongState:
+        outPrintf(cmd.out, "Invalid state for TOC set %u.  TOC load may be incomplete.~", handle);
+        return RC_NOTAVAILABLE;
+    default:
+        outPrintf(cmd.out, "Error code %d getting bkHandle for TOC set %u.~", rc, handle);
+        return RC_ERROR;
+    }
+}
+
+AdmRc admShowTocSet(const admCmdDesc& cmd, std::uint32_t handle, const std::string& nodeName, tmTxnDesc* txn)
+{
+    return tellLoaded(cmd, handle, tocShowSet(handle, nodeName, txn));
+}
+
+static AdmRc showContents(admCmdDesc& cmd)
+{
+    std::uint32_t handle = 0;
+    if (const AdmRc rc = admOperands(cmd, 1, {aNumber(handle, 1, UINT32_MAX)})) return rc;
+    TocOwner owner;
+    tmTxn txn(HERE);
+    if (const TocRc rc = tocLoadGetNodeInfo(handle, owner)) return tellLoaded(cmd, handle, rc);
+    if (const AdmRc rc = admShowTocSet(cmd, handle, owner.name, txn)) return rc;
+    AdmTable<LoadedFile> table(cmd, fileColumns, AdmFormat::standard);
+    std::vector<Filespace> filespaces;
+    ImRc rc = imForEachFs(txn, owner.id, {}, [&filespaces](const Filespace& fs) {
+        filespaces.push_back(fs);
+        return true;
+    });
+    for (std::size_t i = 0; i < filespaces.size() && (!rc || rc == imEnd); i++) {
+        ImBackupQuery query(txn, {owner.id}, {.node = owner.id, .fs = filespaces[i].id, .types = ImBackupTypes::all});
+        while (!(rc = query.next())) {
+            const BackupObject& row = query.row();
+            if (!table.put({owner.name, outDisplayName(filespaces[i].name),
+                            outDisplayName(row.high) + outDisplayName(row.low), row.state}))
+                return RC_OK;
+        }
+    }
+    if (rc && rc != imEnd) return admReplyIm(cmd, rc);
+    return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {{"GENERATE BACKUPSETTOC", generateContents},
+                                         {"LOAD TOC", loadContents},
+                                         {"SHOW TOCSETCONTENTS", showContents},
+                                         {"SHOW TOCSETS", showSets},
+                                         {"SHOW TOCVARS", showVars}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

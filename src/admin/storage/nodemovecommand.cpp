@@ -1,0 +1,176 @@
+// MOVE NODEDATA: whose data is to move, from where to where.
+#include "admin/admnames.h"
+#include "admin/inventory/fsnames.h"
+#include "admin/storage/storagecommands.h"
+#include "bitfile/bfquery.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "movement/nodemove.h"
+#include "output/displayname.h"
+
+namespace
+{
+struct MoveOperands {
+    std::vector<std::string> nodes{};
+    std::string group{};
+    std::string filespaces{}, unicodeFilespaces{}, ids{};
+    ImCopy copy = ImCopy::any;
+    std::optional<bool> rebuilds{};
+    bool hasFilespaces() const { return !filespaces.empty() || !unicodeFilespaces.empty() || !ids.empty(); }
+};
+} // namespace
+
+// ---- Whose data ----------------------------------------------------------------------------------------------------
+
+static AdmRc addFilespaces(const admCmdDesc& cmd, tmTxnDesc* txn, const Node& node, AdmFsNames names, ImCopy wanted,
+                           std::set<std::uint32_t>& groups)
+{
+    if (const AdmRc rc = admReadFsNames(cmd, names)) return rc;
+    const ImRc rc = admForEachFs(txn, node.id, names, [&](const Filespace& fs) {
+        for (const ImCopy copy : {ImCopy::backup, ImCopy::archive, ImCopy::spaceManaged})
+            if (wanted == ImCopy::any || wanted == copy) groups.insert(bfGroupOf(copy, fs.id));
+        outMsgf(ADM_MOVENODE_FILESPACE, cmd.name, node.name, outDisplayName(fs.name), static_cast<int>(fs.id));
+        return true;
+    });
+    return admReplyIm(cmd, rc);
+}
+
+// The groups of those that are named; none for the whole node.
+static AdmRc addNode(const admCmdDesc& cmd, tmTxnDesc* txn, const Node& node, const MoveOperands& operands,
+                     NodeMoveRequest& request)
+{
+    if (!operands.hasFilespaces() && operands.copy == ImCopy::any) {
+        outMsgf(ADM_MOVENODE_ALL_FILESPACE, cmd.name, node.name);
+        request.nodes[node.id];
+        return RC_OK;
+    }
+    std::set<std::uint32_t> groups;
+    const auto add = [&](const std::string& list, FsNameType type) -> AdmRc {
+        if (type == FsNameType::id)
+            return list.empty() ? RC_OK : addFilespaces(cmd, txn, node, {list, type}, operands.copy, groups);
+        std::string_view rest(list);
+        for (std::string_view item; psNextListItem(rest, item);)
+            if (const AdmRc rc = addFilespaces(cmd, txn, node, {std::string(item), type}, operands.copy, groups))
+                return rc;
+        return RC_OK;
+    };
+    if (const AdmRc rc = add(operands.hasFilespaces() ? operands.filespaces : "*", FsNameType::server)) return rc;
+    if (const AdmRc rc = add(operands.unicodeFilespaces, FsNameType::unicode)) return rc;
+    if (const AdmRc rc = add(operands.ids, FsNameType::id)) return rc;
+    if (!groups.empty()) request.nodes[node.id] = std::move(groups);
+    return RC_OK;
+}
+
+static AdmRc addNodes(const admCmdDesc& cmd, tmTxnDesc* txn, const MoveOperands& operands, NodeMoveRequest& request)
+{
+    std::vector<std::string> names;
+    if (const AdmRc rc = operands.group.empty() ? admFindNodes(cmd, operands.nodes, names)
+                                                : ssFindGroupMembers(cmd, txn, operands.group, names))
+        return rc;
+    if (operands.hasFilespaces() && (names.size() > 1 || !operands.group.empty()))
+        return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "FILESPACE");
+    for (const std::string& name : names)
+        if (const auto node = nodeDirectory.find(name))
+            if (const AdmRc rc = addNode(cmd, txn, *node, operands, request)) return rc;
+    return request.nodes.empty() ? admNothingFits(cmd) : RC_OK;
+}
+
+// ---- Pools ---------------------------------------------------------------------------------------------------------
+
+static AdmRc checkPools(const admCmdDesc& cmd, const StoragePool& from, const StoragePool& to, ImCopy copy)
+{
+    const PoolType type = poolTypeOf(from.id);
+    if (from.strategy != Strategy::sequential)
+        return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_SEQUENTIALPOOL, from.name);
+    for (const StoragePool* const pool : {&from, &to})
+        if (!ssIsNative(*pool)) return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_NATIVE, pool->name);
+    if (type == PoolType::primary && poolTypeOf(to.id) != type)
+        return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_PRIMARYPOOL, to.name);
+    if (type != PoolType::primary && from.id != to.id) {
+        outTextf(cmd.out, ADM_TARGET_STGPOOL_INVALID_2, to.name);
+        return RC_SYNTAX;
+    }
+    const bool isOfBackups = copy == ImCopy::any || copy == ImCopy::backup;
+    return type == PoolType::activeData && !isOfBackups ? admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG_TYPE) : RC_OK;
+}
+
+static AdmRc readPools(const admCmdDesc& cmd, tmTxnDesc* txn, const MoveOperands& operands, NodeMoveRequest& request)
+{
+    StoragePool from{request.pool}, to{request.target};
+    for (const StoragePool* const pool : {&from, &to})
+        if (const AdmRc rc = admDemandStorage(cmd, pool->name)) return rc;
+    for (StoragePool* const pool : {&from, &to})
+        if (const AdmRc rc = ssFindPool(cmd, txn, *pool)) return rc;
+    if (const AdmRc rc = checkPools(cmd, from, to, operands.copy)) return rc;
+    if (operands.rebuilds == true && to.strategy == Strategy::disk)
+        return admRefuse(cmd, RC_SYNTAX, ADM_INV_RECONSTRUCT);
+    request.rebuilds = operands.rebuilds.value_or(true);
+    return RC_OK;
+}
+
+// ---- The command ---------------------------------------------------------------------------------------------------
+
+static AdmRc answer(const admCmdDesc& cmd, BfRc rc, const std::string& pool)
+{
+    switch (rc) {
+    case bfOk:
+        return RC_OK;
+    case bfNotFound:
+        return admRefuse(cmd, RC_NOTFOUND, ADM_NO_DATA, pool);
+    case bfMovingNodes:
+        return admRefuse(cmd, RC_NOTAVAILABLE, ADM_MOVENODE_INPROG, pool);
+    case bfRestoring:
+        return admRefuse(cmd, RC_NOTAVAILABLE, ADM_STGPOOL_RESTORE_INPROG, pool);
+    case bfNoMemory:
+    case bfInternal:
+        return bfReply(cmd, rc);
+    default: // of a process that has told it
+        return RC_ERROR;
+    }
+}
+
+static AdmRc moveNodeData(admCmdDesc& cmd)
+{
+    MoveOperands operands;
+    NodeMoveRequest request;
+    if (const AdmRc rc = admOperands(cmd, 0, {aPatternList(operands.nodes)},
+                                     {{"COLLOCGROUP", 7, aName(operands.group, ssLongestName), ADM_INV_COLLOCGRP_NAME},
+                                      {"FROMSTGPOOL", 4, aName(request.pool, ssLongestName), ADM_INV_STGPOOL_NAME},
+                                      {"TOSTGPOOL", 2, aName(request.target, ssLongestName), ADM_INV_STGPOOL_NAME},
+                                      {"FILESPACE", 2, aText(operands.filespaces, 1024)},
+                                      {"UNIFILESPACE", 8, aText(operands.unicodeFilespaces, 1024)},
+                                      {"FSID", 4, aText(operands.ids, SIZE_MAX)},
+                                      {"TYPE", 1,
+                                       aWord<ImCopy>(operands.copy, {{"ANY", 3, ImCopy::any},
+                                                                     {"BACKUP", 1, ImCopy::backup},
+                                                                     {"ARCHIVE", 2, ImCopy::archive},
+                                                                     {"SPACEMANAGED", 2, ImCopy::spaceManaged}})},
+                                      {"MAXPROCESS", 5, aNumber(request.processes, 1, 999)},
+                                      {"WAIT", 1, aYesNo(request.waits)},
+                                      {"RECONSTRUCT", 6, aYesNo(operands.rebuilds)}}))
+        return rc;
+    if (!operands.nodes.empty() && !operands.group.empty())
+        return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "COLLOCGROUP");
+    if ((operands.nodes.empty() && operands.group.empty()) || request.pool.empty())
+        return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (request.target.empty()) request.target = request.pool;
+    if (const AdmRc rc = admMayWait(cmd, request.waits)) return rc;
+    {
+        tmTxn txn(HERE);
+        if (!txn) return admReply(cmd, admNoMemory);
+        if (const AdmRc rc = readPools(cmd, txn, operands, request)) return rc;
+        const AdmRc confirmed =
+            request.pool == request.target
+                ? admConfirm(cmd, ADM_MOVENODE_CONF_SAMEPOOL, cmd.name, request.pool)
+                : admConfirm(cmd, ADM_MOVENODE_CONF_INTERPOOL, cmd.name, request.pool, request.target);
+        if (confirmed) return confirmed;
+        if (const AdmRc rc = addNodes(cmd, txn, operands, request)) return rc;
+    }
+    request.command = cmd.name;
+    request.out = cmd.out;
+    return answer(cmd, bfBeginMoveNodeData(request), request.pool);
+}
+
+static constexpr AdmCommandRow rows[] = {{"MOVE NODEDATA", moveNodeData}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,19 @@
+// What is copied into a pool that keeps its volumes under retention takes along for how long it is to be kept.
+#include "bitfile/bf_private.h"
+#include "inventory/imretention.h"
+#include "kernel/options.h"
+
+// Archives whose policy is gone are kept as long as a volume gets when its time is extended: nothing is for less.
+BfRc BfKeepCopied(tmTxnDesc* txn, std::uint64_t bitfile)
+{
+    std::vector<AggregatedFile> files;
+    std::vector<std::uint64_t> ids;
+    if (const BfRc rc = bfReadAggregate(txn, bitfile, files); rc && rc != bfNotFound) return rc;
+    for (const AggregatedFile& file : files) ids.push_back(file.file);
+    if (ids.empty()) ids.push_back(bitfile);
+    std::uint16_t days = 0;
+    const ImRc rc = imGetRemainingArchiveRetention(txn, ids, days);
+    if (rc && rc != imNoRetention) return rc == imLockConflict ? bfLockConflict : bfInternal;
+    ssKeepArchives(txn, std::max(days, static_cast<std::uint16_t>(options.retentionExtensionDays)));
+    return bfOk;
+}

@@ -1,0 +1,44 @@
+#include "device/pvrretention.h"
+
+#include "output/outmsg.h"
+#include "platform/retention.h"
+
+static bool fail(const std::string& volume, int error, const char* what)
+{
+    outDiagf(HERE, "Error %d %s the file of volume %s.", error, what, volume.c_str());
+    return false;
+}
+
+static Date dayOf(Date date)
+{
+    date.hour = date.minute = date.second = 0;
+    return date;
+}
+
+bool pvrGetArchiveRetention(const std::string& volume, Date& held)
+{
+    std::int64_t seconds = 0;
+    if (const int error = psFileGetLAT(volume, seconds)) return fail(volume, error, "reading the retention of");
+    held = dayOf(TimeToDate(seconds));
+    return true;
+}
+
+bool pvrSetArchiveRetention(const std::string& volume, const Date& until, Date& held)
+{
+    if (until < dayOf(LocalDate())) {
+        outDiagf(HERE, "The file of volume %s cannot be kept until a day that is over.", volume.c_str());
+        return false;
+    }
+    if (!pvrGetArchiveRetention(volume, held)) return false;
+    if (held >= until) return true;
+    if (const int error = psFileSetLAT(volume, DateToTime(until))) return fail(volume, error, "keeping");
+    return pvrGetArchiveRetention(volume, held);
+}
+
+bool pvrCommitWORM(const std::string& volume)
+{
+    const int error = psFileSetRO(volume);
+    return !error || fail(volume, error, "protecting");
+}
+
+bool pvrIsCommittedWORM(const std::string& volume) { return psFileIsRO(volume); }

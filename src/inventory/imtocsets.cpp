@@ -1,0 +1,78 @@
+#include "inventory/imtocsets.h"
+
+#include "db/tbshow.h"
+#include "inventory/im_private.h"
+#include "inventory/imdescription.h"
+
+ImRc imGetSetContents(tmTxnDesc* txn, std::uint32_t node, std::uint64_t set, std::uint64_t& contents)
+{
+    int rc;
+    for (const MixedGroupMember& row : mixedGroupMembers.scan(txn, rc, node, imObjectSetFs, set, ImGroup::attribute)) {
+        if (row.memberType != ImObject::tableOfContents) continue;
+        contents = row.member;
+        return imOk;
+    }
+    return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupMembers) : imNotFound;
+}
+
+ImRc imGetDescribedSet(tmTxnDesc* txn, std::uint32_t node, std::uint64_t contents, std::uint64_t& set)
+{
+    MixedGroupLeader row;
+    const int rc = mixedGroupLeaders.first(txn, row, node, imObjectSetFs, contents, ImGroup::attribute);
+    set = row.leader;
+    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupLeaders);
+}
+
+ImRc imSetHasContents(tmTxnDesc* txn, std::uint64_t set, bool has)
+{
+    ArchiveObject row;
+    if (const ImRc rc = ImGetArchiveRow(txn, set, row)) return rc;
+    const ArchiveObject before = row;
+    row.attribute = has ? std::optional<std::uint8_t>(1) : std::nullopt;
+    if (row.attribute == before.attribute) return imOk;
+    const int rc = archiveObjects.update(txn, row, &ArchiveObject::attribute);
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveObjects);
+    return imMoveDescribed(txn, before, row, row.inserted); // descriptions count the others
+}
+
+ImRc imForgetContents(tmTxnDesc* txn, std::uint32_t node, std::uint64_t contents)
+{
+    std::uint64_t set;
+    if (imLockNodeOrFs(txn, node, 0, true, LockMode::exclusiveIntentExclusive)) return imLockConflict;
+    ImRc rc = imGetDescribedSet(txn, node, contents, set);
+    if (!rc) rc = imSetHasContents(txn, set, false);
+    return rc == imNotFound ? imOk : rc; // the set goes with them
+}
+
+ImRc imCreateShownTables(ImShownTables& tables)
+{
+    if (const ImRc rc = imCreateTocTempTables(tables)) return rc;
+    const int rc = longTexts.createTemporary(tables.longTexts);
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_CREATE, longTexts);
+    return imTableRc(HERE, filespaceNames.createTemporary(tables.filespaceNames), DIAG_TB_CREATE, filespaceNames);
+}
+
+ImRc imAddShownFs(ImShownTables& tables, const Filespace& fs)
+{
+    if (const ImRc rc = imInsertTempFs(*tables.filespaces, fs)) return rc;
+    const int rc = filespaceNames.insert(*tables.filespaceNames, {fs.node, fs.name, fs.id});
+    return imTableRc(HERE, rc, DIAG_TB_INSERT, filespaceNames);
+}
+
+ImRc imShowTables(tmTxnDesc* txn, const ImShownTables& tables)
+{
+    ImRc result = imOk;
+    const auto show = [&](const auto& like, const std::unique_ptr<tbHandle>& table) {
+        if (!result) result = imTableRc(HERE, tbShowInstead(txn, like.name, *table), DIAG_TB_OPEN, like);
+    };
+    show(backupObjects, tables.backupObjects);
+    show(storedObjects, tables.storedObjects);
+    show(filespaces, tables.filespaces);
+    show(filespaceNames, tables.filespaceNames);
+    show(groupMembers, tables.groupMembers);
+    show(groupLeaders, tables.groupLeaders);
+    show(nameParts, tables.nameParts);
+    show(namePartsById, tables.namePartsById);
+    show(longTexts, tables.longTexts);
+    return result;
+}

@@ -1,0 +1,214 @@
+// All volumes are taken from the beginning, so that what moves within the pool does not go where it must leave again;
+// each process then goes through the next one, which is free as soon as it is done.
+#include "movement/nodemove.h"
+
+#include "command/admnode.h"
+#include "inventory/imresolve.h"
+#include "messages/bitfile.h"
+#include "movement/volumelist.h"
+#include "output/format.h"
+#include "output/outmsg.h"
+
+static constexpr std::int32_t nodeMoves = INT32_MIN; // in place of another pool
+
+namespace
+{
+class NodeMove final : public PoolRun
+{
+public:
+    NodeMove(const NodeMoveRequest& request, const StoragePool& pool, const StoragePool& target,
+             std::vector<VolumeJob> volumes)
+        : PoolRun(request, pool.id, bfMovingNodes, nodeMoves), target(target), nodes(request.nodes),
+          rebuilds(request.rebuilds && target.strategy == Strategy::sequential), volumes(std::move(volumes))
+    {
+    }
+    bool isWanted(const BfContent& bitfile) const
+    {
+        const auto node = nodes.find(bitfile.node);
+        return node != nodes.end() && (node->second.empty() || node->second.count(bitfile.group));
+    }
+    const StoragePool target;
+    const std::map<std::uint32_t, std::set<std::uint32_t>> nodes;
+    const bool rebuilds;
+    VolumeList volumes;
+
+private:
+    PoolProcessPointer makeProcess(std::shared_ptr<PoolRun> self) override;
+    Message<> processName() const override { return BF_MOVENODE_PROC_DESCR; }
+    void ended(BfRc result) override;
+};
+
+class NodeMoveProcess final : public PoolProcess
+{
+public:
+    explicit NodeMoveProcess(std::shared_ptr<PoolRun> run)
+        : PoolProcess(BfWork::moveNodeData, std::move(run)), shared(static_cast<NodeMove&>(*this->run))
+    {
+    }
+    std::string text() override
+    {
+        return outGetMsgText(BF_MOVENODE_PROC_STATUS, shared.work.pool, shared.target.name,
+                             static_cast<unsigned>(items), outFmtNumber64(bytes), static_cast<unsigned>(badFiles),
+                             outFmtNumber64(badBytes), currentSize());
+    }
+    BfRc work() override;
+
+private:
+    BfRc moveVolume();
+    BfRc choose(MoveBatch& batch) override;
+    void tellDamaged(const ImObjectNames& object, std::uint64_t) override
+    {
+        outTextLogf(shared.listener(), BF_MOVEDATA_DAMAGED_BITFILE_SKIPPED, job.volume.name, object.node, object.kind,
+                    object.filespace, object.object);
+    }
+    void tellEnd(BfRc rc) const;
+
+    NodeMove& shared;
+    VolumeJob job;
+    BfVolumePlace place; // on the volume, up to which it has chosen
+};
+} // namespace
+
+PoolProcessPointer NodeMove::makeProcess(std::shared_ptr<PoolRun> self)
+{
+    return std::make_shared<NodeMoveProcess>(std::move(self));
+}
+
+// The names of the nodes, as far as they fit.
+static std::string describe(const std::string& way, const std::map<std::uint32_t, std::set<std::uint32_t>>& nodes)
+{
+    static constexpr std::size_t longest = 64;
+    std::string text = way + " for Node(s):";
+    for (const auto& [id, groups] : nodes) {
+        const std::string name = admNodeNameForId(id);
+        if (text.size() + name.size() + 5 > longest) return text + "...";
+        text += " " + name;
+    }
+    return text;
+}
+
+void NodeMove::ended(BfRc result)
+{
+    const MoveFigures sum = figures();
+    outTextLogf(listener(), BF_MOVENODE_DONE, work.pool, target.name, static_cast<unsigned>(sum.files),
+                outFmtNumber64(sum.bytes), static_cast<unsigned>(sum.badFiles), outFmtNumber64(sum.badBytes));
+    BfSummarizeMove("MOVE NODEDATA", describe(work.pool + " -> " + target.name, nodes), started, first, sum, result);
+}
+
+// ---- One process ---------------------------------------------------------------------------------------------------
+
+BfRc NodeMoveProcess::choose(MoveBatch& batch)
+{
+    batch.order = {shared.pool, shared.target.id};
+    batch.order.rebuilds = shared.rebuilds;
+    tmTxn txn(HERE);
+    if (!txn) return bfNoMemory;
+    BfContents contents(txn, job.volume.id, place);
+    BfRc rc = bfOk;
+    for (BfContent bitfile; !batch.isFull() && !isCancelled() && !(rc = contents.next(bitfile));) {
+        place = bitfile.place;
+        if (shared.isWanted(bitfile) && !isPassedOver(bitfile.id)) batch.add({bitfile.id, bitfile.size});
+    }
+    return rc == bfNotFound && !batch.items.empty() ? bfOk : rc;
+}
+
+// Again, when others were working on some of it.
+BfRc NodeMoveProcess::moveVolume()
+{
+    BfRc rc;
+    do {
+        place = {};
+        rc = moveAll();
+    } while (!rc && hadConflicts());
+    job.lease.reset();
+    return rc;
+}
+
+void NodeMoveProcess::tellEnd(BfRc rc) const
+{
+    struct End {
+        BfRc rc;
+        Message<Text> message;
+    };
+    static constexpr End ends[] = {{bfUnavailable, BF_MOVEDATA_MEDIA_INACCESSIBLE},
+                                   {bfNoMountPoint, BF_MOVEDATA_MP_NOT_AVAILABLE},
+                                   {bfReadFailed, BF_MOVEDATA_INPUT},
+                                   {bfWriteFailed, BF_MOVEDATA_OUTPUT},
+                                   {bfNoSpace, BF_MOVEDATA_NO_SPACE},
+                                   {bfTooLarge, BF_MOVEDATA_EXCLUDED},
+                                   {bfNoLogSpace, BF_MOVEDATA_NO_LOG_SPACE},
+                                   {bfNoDbSpace, BF_MOVEDATA_NO_DB_SPACE},
+                                   {bfLockConflict, BF_MOVEDATA_LOCK_CONFLICT},
+                                   {bfNoMemory, BF_MOVEDATA_NO_MEMORY},
+                                   {bfAborted, BF_VOL_TXN_ABORTED}};
+    const int process = static_cast<int>(pkGetThreadContext().process);
+    if (!rc || rc == bfCancelled)
+        return outTextLogf(shared.listener(), rc ? BF_MOVENODE_CANCELLED : BF_MOVENODE_ENDED, process,
+                           shared.work.pool);
+    Message<Text> message = BF_MOVEDATA_INTERNAL_ERROR;
+    for (const End& end : ends)
+        if (end.rc == rc) message = end.message;
+    outTextLogf(shared.listener(), message, job.volume.name);
+}
+
+// What is wrong with a volume or a file alone does not keep it from the next volume.
+BfRc NodeMoveProcess::work()
+{
+    const int process = static_cast<int>(pkGetThreadContext().process);
+    outTextLogf(shared.listener(), BF_MOVENODE_STARTED, process);
+    BfRc result = bfOk;
+    while ((!result || result == bfUnavailable || result == bfLockConflict) && shared.volumes.next(job)) {
+        if (!*job.lease)
+            outTextLogf(shared.listener(), ADM_VOLUME_SKIPPED, shared.work.command, process, job.volume.name,
+                        shared.work.pool);
+        else if (const BfRc rc = moveVolume())
+            result = rc;
+    }
+    tellEnd(result);
+    return result;
+}
+
+// ---- The begin -----------------------------------------------------------------------------------------------------
+
+static BfRc hasDataOf(tmTxnDesc* txn, std::uint32_t volume, const NodeMoveRequest& request, bool& has)
+{
+    has = false;
+    for (const auto& [node, groups] : request.nodes) {
+        int rc;
+        for (const VolumeCluster& row : volumeClusters.scan(txn, rc, volume, std::uint32_t{0}, node))
+            has = has || groups.empty() || groups.count(row.group);
+        if (rc) return bfInternal;
+    }
+    return bfOk;
+}
+
+// Volumes that cannot be read are told.
+static BfRc findVolumes(const NodeMoveRequest& request, StoragePool& pool, StoragePool& target,
+                        std::vector<VolumeJob>& volumes)
+{
+    tmTxn txn(HERE);
+    if (!txn) return bfNoMemory;
+    if (ssFindPool(txn, pool) || ssFindPool(txn, target)) return bfNoPool;
+    std::vector<VolumeCandidate> found;
+    if (!BfFindVolumes(txn, pool, found)) return bfInternal;
+    for (VolumeCandidate& one : found) {
+        bool has = false;
+        if (const BfRc rc = hasDataOf(txn, one.volume.id, request, has)) return rc;
+        if (!has) continue;
+        if (one.status.access > VolumeAccess::readOnly)
+            outMsgf(BF_VOL_OFFSITE_MOVE_UNAV, one.volume.name);
+        else
+            volumes.push_back({one.volume, false, std::make_shared<const SsLease>(one.volume.id, VolumeWork::move)});
+    }
+    return volumes.empty() ? bfNotFound : bfOk;
+}
+
+BfRc bfBeginMoveNodeData(const NodeMoveRequest& request)
+{
+    StoragePool pool{request.pool}, target{request.target};
+    std::vector<VolumeJob> volumes;
+    if (const BfRc rc = findVolumes(request, pool, target, volumes)) return rc;
+    if (BfGetPoolActivity(pool.id).isRestoring) return bfRestoring;
+    const auto processes = std::min(static_cast<std::uint32_t>(volumes.size()), request.processes);
+    return PoolRun::begin(std::make_shared<NodeMove>(request, pool, target, std::move(volumes)), processes);
+}

@@ -1,0 +1,17 @@
+// The data of some nodes moves off the volumes of a sequential pool: to another pool, or to other volumes of its own.
+#pragma once
+
+#include <map>
+#include <set>
+
+#include "movement/poolrun.h"
+
+struct NodeMoveRequest : PoolWork {
+    std::string target{};
+    std::map<std::uint32_t, std::set<std::uint32_t>> nodes{}; // with their groups, see bfGroupOf; none: all of a node
+    std::uint32_t processes = 1;                              // at most
+    bool rebuilds = true;
+};
+// bfMovingNodes, bfRestoring, bfNotFound: the pool has nothing of them. With `waits` any other result tells why not all
+// was moved, after a message.
+[[nodiscard]] BfRc bfBeginMoveNodeData(const NodeMoveRequest& request);

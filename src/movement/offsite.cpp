@@ -1,0 +1,24 @@
+#include "movement/offsite.h"
+
+static BfLost lostOn(const std::vector<PoolVolume>& volumes)
+{
+    BfLost lost;
+    lost.isOffsite = true;
+    for (const PoolVolume& volume : volumes) lost.volumes.insert(volume.id);
+    return lost;
+}
+
+OffsiteVolumes::OffsiteVolumes(std::int32_t pool, std::vector<PoolVolume> given, PlanMessages messages,
+                               outStreamDesc* out)
+    : volumes(std::move(given)), lost(lostOn(volumes)), plan(pool, lost, false, messages, out)
+{
+}
+
+OffsiteLoss BfExplainLoss(std::uint64_t bitfile)
+{
+    OffsiteLoss loss;
+    std::int32_t pool = 0;
+    const tmTxn txn(HERE);
+    if (txn && !bfGetPrimaryPool(txn, bitfile, pool, loss.isDamaged)) loss.pool = ssPoolName(txn, pool);
+    return loss;
+}

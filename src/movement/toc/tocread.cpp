@@ -1,0 +1,221 @@
+// Stored tables of contents are read from their pool and become rows of temporary tables. These hold what the inventory
+// holds of backups, so that its queries find the objects of a set as they find the others.
+#include "inventory/imfs.h"
+#include "inventory/imtoc.h"
+#include "messages/nas.h"
+#include "movement/toc/toc_private.h"
+#include "movement/toc/tocformat.h"
+#include "output/displayname.h"
+#include "output/format.h"
+#include "output/outmsg.h"
+#include "policy/policy.h"
+
+// No node has filespaces with such numbers, so that nobody who deletes or locks one gets in the way.
+static constexpr std::uint32_t firstFs = 0x30000001;
+static constexpr std::uint32_t copyGroupOfSets = 17; // no other objects have this one
+
+// ---- Failures ------------------------------------------------------------------------------------------------------
+
+TocRc tocTell(outStreamDesc* out, const std::string& nodeName, std::span<const TocFailure> failures, int rc,
+              Message<Text, Text> otherwise)
+{
+    TocFailure found{rc, tocInternal, otherwise};
+    for (const TocFailure& failure : failures)
+        if (failure.rc == rc) found = failure;
+    outTextLogf(out, found.message, nodeName, tocFilespaceOfSets);
+    return found.answer;
+}
+
+static TocRc tellReading(outStreamDesc* out, const std::string& nodeName, BfRc rc)
+{
+    static constexpr TocFailure failures[] = {{bfNotFound, tocNotFound, TOC_LOAD_OBJ_NOT_FOUND},
+                                              {bfMoved, tocUnavailable, TOC_READ_FAILED_PREEMPTED},
+                                              {bfReadFailed, tocReadFailed, TOC_READ_FAILED_INPUT_ERROR},
+                                              {bfCancelled, tocCancelled, TOC_LOAD_TOC_SET_CANCELLED},
+                                              {bfDamaged, tocDamaged, TOC_READ_FAILED_INTEGRITY},
+                                              {bfNoMountPoint, tocUnavailable, TOC_READ_FAILED_MP_NOT_AVAILABLE},
+                                              {bfUnavailable, tocUnavailable, TOC_READ_FAILED_MEDIA_INACCESSIBLE},
+                                              {bfNoDrive, tocUnavailable, TOC_READ_FAILED_MP_NOT_AVAILABLE},
+                                              {bfInUse, tocInUse, TOC_READ_FAILED_VOL_IN_USE},
+                                              {bfLockConflict, tocLockConflict, TOC_LOAD_FAILED_LOCK_CONFLICT},
+                                              {bfNoMemory, tocNoMemory, TOC_LOAD_FAILED_NO_MEMORY},
+                                              {bfNoThread, tocNoThread, TOC_LOAD_FAILED_NO_THREAD},
+                                              {bfAborted, tocAborted, TOC_READ_FAILED_TXN_ABORTED}};
+    return rc ? tocTell(out, nodeName, failures, rc, TOC_LOAD_FAILED_INTERNAL_ERROR) : tocOk;
+}
+
+TocRc tocTellInventory(outStreamDesc* out, const std::string& nodeName, ImRc rc)
+{
+    static constexpr TocFailure failures[] = {{imNotFound, tocNotFound, TOC_LOAD_OBJ_NOT_FOUND},
+                                              {imNoMemory, tocNoMemory, TOC_LOAD_FAILED_NO_MEMORY},
+                                              {imLockConflict, tocLockConflict, TOC_LOAD_FAILED_LOCK_CONFLICT}};
+    if (rc != imNoDbSpace) return rc ? tocTell(out, nodeName, failures, rc, TOC_LOAD_FAILED_INTERNAL_ERROR) : tocOk;
+    outTextLogf(out, TOC_NO_TEMP_DB_SPACE, "Backup.Objects(TEMP)", nodeName, tocFilespaceOfSets);
+    return tocNoDbSpace;
+}
+
+// ---- One stored table ----------------------------------------------------------------------------------------------
+
+// All of it must have come, or nobody may rely on it.
+static TocRc read(BfSession& storage, std::uint64_t contents, const std::string& nodeName, outStreamDesc* out,
+                  TocRecords& records)
+{
+    std::uint64_t entries = 0;
+    {
+        tmTxn txn(HERE);
+        const ImRc rc = txn ? imGetTocObjectInfo(txn, contents, entries) : imNoMemory;
+        if (rc) return tocTellInventory(out, nodeName, rc);
+    }
+    TocRc taken = tocOk;
+    const BfRc rc =
+        bfRtrv(storage, contents, {}, {[&](std::span<const std::byte> piece) { return taken = records.take(piece); }});
+    if (rc == bfSinkFailed && taken != tocDamaged) return taken; // told
+    const bool isWhole = !rc && records.isComplete() && records.objects == entries;
+    return isWhole ? tocOk : tellReading(out, nodeName, rc && rc != bfSinkFailed ? rc : bfDamaged);
+}
+
+TocRc tocTest(std::uint64_t contents, const std::string& nodeName, outStreamDesc* out)
+{
+    BfSession storage(BfWork::client);
+    TocRecords records;
+    records.takeFilespace = [](const Filespace&) { return tocOk; };
+    records.takeObject = [](TocObject&) { return tocOk; };
+    return read(storage, contents, nodeName, out, records);
+}
+
+// ---- Into the temporary tables -------------------------------------------------------------------------------------
+
+namespace
+{
+class Loader
+{
+public:
+    explicit Loader(TocSession& session) : session(session), node(session.request.node) {}
+    [[nodiscard]] TocRc run();
+
+private:
+    [[nodiscard]] ImRc begin();
+    [[nodiscard]] ImRc addFilespace(Filespace fs);
+    [[nodiscard]] ImRc addApplications();
+    [[nodiscard]] ImRc add(TocObject& object);
+    [[nodiscard]] ImRc deactivateGone();
+    [[nodiscard]] TocRc readAll();
+    TocRc tell(ImRc rc) const { return tocTellInventory(nullptr, session.request.nodeName, rc); }
+
+    TocSession& session;
+    const std::uint32_t node;
+    std::map<std::string, std::uint32_t> filespaces; // with their numbers here
+    std::uint64_t set = 0;                           // whose table is being read
+    Date dateOfSet;
+    std::map<std::uint64_t, Date> gone; // objects of older sets that the node had no longer at this date
+    tmTxn txn{HERE}, loaded{HERE};      // the second one sees what is loaded
+};
+} // namespace
+
+ImRc Loader::begin()
+{
+    if (!txn || !loaded) return imNoMemory;
+    if (const ImRc rc = imCreateShownTables(session.tables)) return rc;
+    return imShowTables(loaded, session.tables);
+}
+
+ImRc Loader::addFilespace(Filespace fs)
+{
+    const auto [known, isNew] = filespaces.try_emplace(fs.name, firstFs + filespaces.size());
+    if (!isNew) return imOk;
+    fs.node = node;
+    fs.id = known->second;
+    if (const ImRc rc = imAddShownFs(session.tables, fs)) return rc;
+    return session.request.merges ? imPrimeBackupTemp(txn, session.tables, node, fs.name, fs.id, loaded) : imOk;
+}
+
+// What applications have stored in filespaces of their own has its place beside what a set has.
+ImRc Loader::addApplications()
+{
+    std::vector<Filespace> found;
+    ImRc rc = imForEachFs(txn, node, {}, [&](const Filespace& fs) {
+        if (fs.type.starts_with("API:")) found.push_back(fs);
+        return true;
+    });
+    for (std::size_t i = 0; i < found.size() && !rc; i++) rc = addFilespace(found[i]);
+    return rc;
+}
+
+ImRc Loader::add(TocObject& object)
+{
+    BackupObject& backup = object.backup;
+    session.entries++;
+    if (object.hasGone) {
+        gone[backup.id] = dateOfSet;
+        return imOk;
+    }
+    const auto fs = filespaces.find(object.filespace);
+    if (fs == filespaces.end()) {
+        outDiagf(HERE, "new fsName(%s) does not exist in the list~", outDisplayName(object.filespace).c_str());
+        return imInternal;
+    }
+    backup.node = node;
+    backup.fs = fs->second;
+    backup.copyGroup = copyGroupOfSets;
+    backup.managementClass = pmDefaultClass;
+    const ObjectPosition position{backup.id,     set, dateOfSet,     static_cast<std::uint32_t>(set),
+                                  object.number, 0,   object.volume, object.place};
+    return InsertTempBackup(session.tables, backup, object.groups, &position, loaded);
+}
+
+// Whichever of the tables was read first.
+ImRc Loader::deactivateGone()
+{
+    for (const auto& [id, date] : gone) {
+        BackupObject row;
+        const ImRc found = ImGetBackupRow(loaded, id, row);
+        if (found == imNotFound || (!found && row.state == ImState::inactive)) continue;
+        if (found) return found;
+        int rc = backupObjects.remove(*session.tables.backupObjects, row);
+        row.state = ImState::inactive;
+        row.deactivated = date;
+        if (!rc) rc = backupObjects.insert(*session.tables.backupObjects, row);
+        if (rc) return imInternal;
+    }
+    return imOk;
+}
+
+TocRc Loader::readAll()
+{
+    for (const std::uint64_t contents : session.contents) {
+        ArchiveObject described;
+        ImRc rc = imGetDescribedSet(txn, node, contents, set);
+        if (!rc) rc = ImGetArchiveRow(txn, set, described);
+        if (rc) return tell(rc);
+        dateOfSet = described.inserted;
+        TocRecords records;
+        const auto told = [this](ImRc failure) { return tell(failure); };
+        records.takeFilespace = [&](const Filespace& fs) { return told(addFilespace(fs)); };
+        records.takeObject = [&](TocObject& object) { return told(add(object)); };
+        if (const TocRc failed = read(session.storage, contents, session.request.nodeName, nullptr, records))
+            return failed;
+    }
+    bfEndRtrv(session.storage);
+    const ImRc rc = deactivateGone();
+    return rc ? tell(rc) : tocOk;
+}
+
+TocRc Loader::run()
+{
+    if (const ImRc rc = begin()) return tell(rc);
+    if (session.request.merges)
+        if (const ImRc rc = addApplications()) return tell(rc);
+    return readAll();
+}
+
+TocRc tocLoad(TocSession& session)
+{
+    const std::string& nodeName = session.request.nodeName;
+    outMsgf(TOC_LOAD_TOC_SET_STARTING, nodeName, tocFilespaceOfSets);
+    const TocRc rc = Loader(session).run();
+    if (rc)
+        outMsgf(TOC_LOAD_TOC_SET_FAILED, nodeName, tocFilespaceOfSets);
+    else
+        outMsgf(TOC_LOAD_TOC_SET_SUCCESSFUL, nodeName, tocFilespaceOfSets, outFmtNumber64(session.entries));
+    return rc;
+}

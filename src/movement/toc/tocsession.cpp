@@ -1,0 +1,367 @@
+// Who asks for the same tables of contents gets the same loaded set. It stays for the time that SET TOCLOADRETENTION
+// says after it was used last.
+#include <algorithm>
+
+#include "command/admsettings.h"
+#include "inventory/imtoc.h"
+#include "kernel/pkthread.h"
+#include "messages/nas.h"
+#include "movement/toc/toc_private.h"
+#include "output/outmsg.h"
+#include "output/stream.h"
+#include "session/smmonitor.h"
+
+pkMutex tocMutex("&TOCV->mutex");
+
+static std::vector<TocSessionPointer> sessions GUARDED_BY(tocMutex); // the newest one first
+static std::uint32_t lastHandle GUARDED_BY(tocMutex) = 0;
+static unsigned loading GUARDED_BY(tocMutex) = 0; // threads
+static bool halts GUARDED_BY(tocMutex) = false;
+static pkCondition hasLoaded("&TOCV->hasLoaded");
+
+// ---- The list ------------------------------------------------------------------------------------------------------
+
+static void enter(const TocSessionPointer& session) REQUIRES(tocMutex)
+{
+    if (!++lastHandle) lastHandle = 1;
+    session->handle = lastHandle;
+    sessions.insert(sessions.begin(), session);
+}
+
+void tocEnter(const TocSessionPointer& session)
+{
+    const Locked lock(tocMutex);
+    enter(session);
+}
+
+void tocLeave(const TocSession& session)
+{
+    const Locked lock(tocMutex);
+    std::erase_if(sessions, [&session](const TocSessionPointer& one) { return one.get() == &session; });
+}
+
+static TocSessionPointer find(std::uint32_t handle) REQUIRES(tocMutex)
+{
+    const auto found = std::find_if(sessions.begin(), sessions.end(), [handle](const TocSessionPointer& one) {
+        return one->handle == handle && one->type == TocType::load;
+    });
+    return found == sessions.end() ? nullptr : *found;
+}
+static TocSessionPointer findOf(const std::string& node, std::uint32_t handle) REQUIRES(tocMutex)
+{
+    const TocSessionPointer session = find(handle);
+    return session && session->request.nodeName == node ? session : nullptr;
+}
+
+// Whoever reads one just now keeps its tables until he is done.
+static void expireSessions()
+{
+    std::vector<TocSessionPointer> expired; // gone when the mutex is free
+    const std::int64_t keptSeconds = std::int64_t{admGetSettings().tocLoadRetentionMinutes} * 60;
+    const std::int64_t now = DateToTime(LocalDate());
+    const Locked lock(tocMutex);
+    const auto isOld = [&](const TocSessionPointer& session) REQUIRES(tocMutex) {
+        return session->lastUsed.isNone() ||
+               (!session->lastUsed.isForever() && now - DateToTime(session->lastUsed) > keptSeconds);
+    };
+    for (const TocSessionPointer& session : sessions)
+        if (isOld(session)) expired.push_back(session);
+    std::erase_if(sessions, [&](const TocSessionPointer& session) {
+        return std::count(expired.begin(), expired.end(), session) != 0;
+    });
+}
+
+// ---- Start and halt ------------------------------------------------------------------------------------------------
+
+int tocStart()
+{
+    smAtMonitorPass(expireSessions);
+    const Locked lock(tocMutex);
+    halts = false;
+    return 0;
+}
+
+void tocHalt()
+{
+    std::vector<TocSessionPointer> gone;
+    const Locked lock(tocMutex);
+    halts = true;
+    for (const TocSessionPointer& session : sessions) session->storage.cancel();
+    while (loading) hasLoaded.wait(tocMutex);
+    gone.swap(sessions);
+}
+
+// ---- Loading -------------------------------------------------------------------------------------------------------
+
+namespace
+{
+class Load // the halt waits for its end, whatever that is
+{
+public:
+    explicit Load(TocSession& session) : session(session) {}
+    ~Load()
+    {
+        if (result) session.tables = {};
+        const Locked lock(tocMutex);
+        session.failure = !result && session.state == TocState::cancelling ? tocCancelled : result;
+        if (session.state == TocState::loading) session.state = TocState::loaded;
+        session.lastUsed = LocalDate(); // also of one that has failed: its users still ask why
+        loading--;
+        hasLoaded.broadcast();
+    }
+    Load(const Load&) = delete;
+    Load& operator=(const Load&) = delete;
+    TocRc result = tocInternal;
+
+private:
+    TocSession& session;
+};
+} // namespace
+
+static int load(const TocSessionPointer& session)
+{
+    Load running(*session);
+    return running.result = tocLoad(*session);
+}
+
+static TocRc begin(const TocSessionPointer& session, outStreamDesc* out)
+{
+    {
+        const Locked lock(tocMutex);
+        if (halts) return tocCancelled;
+        session->state = TocState::loading;
+        loading++;
+        enter(session);
+    }
+    if (pkCreateThread("TocLoadTocSetThread", [session] { return load(session); }) == 0) return tocOk;
+    outTextLogf(out, TOC_LOAD_FAILED_NO_THREAD, session->request.nodeName, tocFilespaceOfSets);
+    tocLeave(*session);
+    const Locked lock(tocMutex);
+    loading--;
+    return tocNoThread;
+}
+
+// By the ids of their tables, each once.
+static TocRc resolve(tmTxnDesc* txn, const TocRequest& request, outStreamDesc* out,
+                     std::vector<std::uint64_t>& contents)
+{
+    for (const std::uint64_t object : request.objects) {
+        std::uint64_t found = object, set;
+        ImRc rc = imNotFound;
+        if (imIsObjectSet(request.type)) rc = imGetSetContents(txn, request.node, object, found);
+        if (request.type == ImObject::tableOfContents) rc = imGetDescribedSet(txn, request.node, object, set);
+        if (rc == imNotFound) {
+            outTextLogf(out, TOC_LOAD_INV_OBJECT_TYPE, request.nodeName, tocFilespaceOfSets);
+            return tocWrongType;
+        }
+        if (rc) return tocTellInventory(out, request.nodeName, rc);
+        contents.push_back(found);
+    }
+    std::sort(contents.begin(), contents.end());
+    contents.erase(std::unique(contents.begin(), contents.end()), contents.end());
+    return tocOk;
+}
+
+static bool share(const TocRequest& request, const std::vector<std::uint64_t>& contents, std::uint32_t& handle)
+    REQUIRES(tocMutex)
+{
+    for (const TocSessionPointer& session : sessions) {
+        const bool isSame = session->type == TocType::load && session->state != TocState::cancelling &&
+                            !session->failure && !session->lastUsed.isNone() && session->contents == contents &&
+                            session->request.merges == request.merges;
+        if (!isSame) continue;
+        session->users++;
+        if (session->state == TocState::loaded) session->lastUsed = LocalDate();
+        handle = session->handle;
+        return true;
+    }
+    return false;
+}
+
+static void giveUp(std::uint32_t handle) REQUIRES(tocMutex)
+{
+    const TocSessionPointer session = find(handle);
+    if (session && session->users) session->users--;
+}
+
+TocRc tocLoadTocSet(const TocRequest& request, outStreamDesc* out, std::uint32_t& handle)
+{
+    const std::uint32_t before = handle;
+    const auto session = std::make_shared<TocSession>();
+    session->request = request;
+    {
+        tmTxn txn(HERE);
+        if (!txn) return tocTellInventory(out, request.nodeName, imNoMemory);
+        if (const TocRc rc = resolve(txn, request, out, session->contents)) return rc;
+        for (const std::uint64_t contents : session->contents) {
+            std::uint64_t entries;
+            if (const ImRc rc = imGetTocObjectInfo(txn, contents, entries))
+                return tocTellInventory(out, request.nodeName, rc);
+            session->totalEntries += entries;
+        }
+    }
+    bool isShared;
+    {
+        const Locked lock(tocMutex);
+        isShared = share(request, session->contents, handle);
+    }
+    if (!isShared) {
+        if (const TocRc rc = begin(session, out)) return rc;
+        handle = session->handle;
+    }
+    const Locked lock(tocMutex);
+    giveUp(before);
+    return tocOk;
+}
+
+TocRc tocLoadGetStatus(std::uint32_t handle, const std::string& node, TocStatus& status)
+{
+    const Locked lock(tocMutex);
+    const TocSessionPointer session = findOf(node, handle);
+    if (!session) return tocNoSession;
+    const std::uint64_t total = session->totalEntries;
+    status.percent =
+        static_cast<std::uint8_t>(total ? std::min<std::uint64_t>(100, session->entries * 100 / total) : 0);
+    status.load = session->failure == tocCancelled         ? TocStatus::cancelled
+                  : session->failure                       ? TocStatus::failed
+                  : session->state == TocState::cancelling ? TocStatus::cancelling
+                  : session->state == TocState::loaded     ? TocStatus::loaded
+                                                           : TocStatus::loading;
+    return session->failure;
+}
+
+TocRc tocLoadCancel(std::uint32_t handle, const std::string& node)
+{
+    const Locked lock(tocMutex);
+    const TocSessionPointer session = findOf(node, handle);
+    if (!session) return tocNoSession;
+    if (session->state == TocState::cancelling) return tocWrongState;
+    giveUp(handle);
+    if (session->users) return tocOk;
+    if (session->state == TocState::loaded) session->lastUsed = noDate;
+    session->state = TocState::cancelling;
+    session->storage.cancel();
+    return tocOk;
+}
+
+void tocUnloadNodeSets(const std::string& node)
+{
+    {
+        const Locked lock(tocMutex);
+        for (const TocSessionPointer& session : sessions)
+            if (session->type == TocType::load && session->request.merges && session->request.nodeName == node)
+                session->lastUsed = noDate;
+    }
+    expireSessions();
+}
+
+// ---- Looking -------------------------------------------------------------------------------------------------------
+
+static TocRc use(std::uint32_t handle, const std::string* node, TocSessionPointer& session)
+{
+    const Locked lock(tocMutex);
+    session = find(handle);
+    if (!session || session->lastUsed.isNone()) return tocNoSession;
+    if (node && session->request.nodeName != *node) return tocOfOtherNode;
+    if (session->state != TocState::loaded || session->failure) return tocWrongState;
+    session->lastUsed = LocalDate();
+    return tocOk;
+}
+
+TocRc tocShowSet(std::uint32_t handle, const std::string& node, tmTxnDesc* txn)
+{
+    TocSessionPointer session;
+    if (const TocRc rc = use(handle, &node, session)) return rc;
+    return imShowTables(txn, session->tables) ? tocInternal : tocOk;
+}
+
+TocRc tocOpenPosQuery(std::uint32_t handle, const std::string& node, std::unique_ptr<tbHandle>& positions)
+{
+    TocSessionPointer session;
+    if (const TocRc rc = use(handle, &node, session)) return rc;
+    return tbOpenTempClone(*session->tables.positions, positions) ? tocInternal : tocOk;
+}
+
+TocRc tocGetBaseObjIds(std::uint32_t handle, const std::string& node, std::vector<std::uint64_t>& sets)
+{
+    TocSessionPointer session;
+    if (const TocRc rc = use(handle, &node, session)) return rc;
+    tmTxn txn(HERE);
+    if (!txn) return tocNoMemory;
+    for (const std::uint64_t contents : session->contents)
+        if (imGetDescribedSet(txn, session->request.node, contents, sets.emplace_back())) return tocInternal;
+    return tocOk;
+}
+
+TocRc tocLoadGetNodeInfo(std::uint32_t handle, TocOwner& node)
+{
+    TocSessionPointer session;
+    if (const TocRc rc = use(handle, nullptr, session)) return rc;
+    node = {session->request.node, session->request.nodeName};
+    return tocOk;
+}
+
+// ---- Displays ------------------------------------------------------------------------------------------------------
+
+void tocShowVars(outStreamDesc* out)
+{
+    const int minutes = admGetSettings().tocLoadRetentionMinutes;
+    std::uint32_t last;
+    std::size_t active;
+    {
+        const Locked lock(tocMutex);
+        last = lastHandle;
+        active = sessions.size();
+    }
+    outPrintf(out, "Table of Contents global variables:~");
+    outPrintf(out, "  active=%zu,  seqNum=%u~", active, last);
+    outPrintf(out, "  retention=%d min~", minutes);
+}
+
+static const char* nameOf(TocState state)
+{
+    static constexpr const char* names[] = {"TocSessWriting", "TocSessLoading", "TocSessLoadComplete",
+                                            "TocSessCancelling"};
+    return names[static_cast<std::size_t>(state)];
+}
+
+namespace
+{
+struct ShownSession {
+    TocSessionPointer session;
+    TocState state;
+    unsigned users;
+    Date lastUsed;
+};
+} // namespace
+
+static void show(outStreamDesc* out, const ShownSession& shown)
+{
+    const TocSession& session = *shown.session;
+    const Date& used = shown.lastUsed;
+    outPrintf(out, "---------------------------------------~");
+    outPrintf(out, "  seqNum=%u, type=%s state=%s~", session.handle, session.type == TocType::build ? "build" : "load",
+              nameOf(shown.state));
+    if (!session.contents.empty()) outPrintf(out, "  tocObjCount=%zu, object ids:~", session.contents.size());
+    for (const std::uint64_t id : session.contents)
+        outPrintf(out, "    %u:%u~", static_cast<unsigned>(id >> 32), static_cast<unsigned>(id));
+    outPrintf(out, "  node=%s, users=%u~", session.request.nodeName.c_str(), shown.users);
+    outPrintf(out, "  totalEntries=%llu, procEntries=%llu~", static_cast<unsigned long long>(session.totalEntries),
+              static_cast<unsigned long long>(session.entries.load()));
+    outPrintf(out, "lastUsed=%.2d-%.2d-%.4d %.2d:%.2d:%.2d~", used.month, used.day, used.year + 1900, used.hour,
+              used.minute, used.second);
+}
+
+void tocShowSets(outStreamDesc* out, TocChange change, std::uint32_t handle)
+{
+    std::vector<ShownSession> all;
+    {
+        const Locked lock(tocMutex);
+        if (const TocSessionPointer changed = find(handle); changed && change != TocChange::none)
+            changed->lastUsed = change == TocChange::expire ? noDate : LocalDate();
+        for (const TocSessionPointer& session : sessions)
+            all.push_back({session, session->state, session->users, session->lastUsed});
+    }
+    outPrintf(out, all.empty() ? "There are no active toc sets.~" : "Active toc sets:~");
+    for (const ShownSession& one : all) show(out, one);
+}

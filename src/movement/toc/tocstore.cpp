@@ -1,0 +1,258 @@
+// Tables of contents are stored as they were staged, record by record; the set itself is not needed any more.
+#include <algorithm>
+
+#include "command/admsettings.h"
+#include "inventory/imchange.h"
+#include "inventory/imdelete.h"
+#include "inventory/imids.h"
+#include "inventory/imobjectset.h"
+#include "inventory/imtoc.h"
+#include "inventory/imtocsets.h"
+#include "messages/nas.h"
+#include "movement/toc/toc_private.h"
+#include "movement/toc/tocformat.h"
+#include "output/outmsg.h"
+#include "policy/policy.h"
+#include "session/verbs/verbs.h"
+
+// ---- Where to ------------------------------------------------------------------------------------------------------
+
+TocPolicy tocFindDestination(std::uint32_t node, const std::string& className, TocDestination& destination)
+{
+    const PolicyPointer policy = pmOpenDomain(node);
+    if (!policy || !policy->isActivated()) return TocPolicy::noPolicy;
+    const PolicyClass* const itsClass =
+        className.empty() ? policy->findClass(pmDefaultClass) : policy->findClass(className);
+    destination = {policy->name, policy->activatedSet, className};
+    if (!itsClass) return TocPolicy::noClass;
+    destination.className = itsClass->name;
+    destination.managementClass = itsClass->id;
+    if (!itsClass->backup) return TocPolicy::noCopyGroup;
+    destination.copyGroup = itsClass->backup->id;
+    destination.pool = itsClass->backup->tocPool;
+    return destination.pool.empty() ? TocPolicy::noPool : TocPolicy::found;
+}
+
+// ---- Entries -------------------------------------------------------------------------------------------------------
+
+static constexpr std::size_t pieceSize = 1800;         // that fits into a row
+static constexpr std::uint32_t placePiece = INT32_MAX; // behind those of the record; larger ones count as negative
+
+void TocEntries::put(std::uint64_t number, std::uint32_t piece, std::string_view bytes)
+{
+    if (!table && !failure && tbCreateTempTable({3, 2, 0}, {}, table)) failure = tocNoDbSpace;
+    if (failure) return;
+    const tbColValue row[] = {number, piece, bytes};
+    if (const TbRc rc = tbInsert(*table, row)) failure = rc == tbNoDbSpace ? tocNoDbSpace : tocInternal;
+    allBytes += bytes.size();
+}
+
+BfSetPlace& TocEntries::placeOfNext()
+{
+    putPlaces();
+    return awaited.emplace_back().place; // stays there: it can be filled in although nothing is added for it
+}
+
+void TocEntries::putPlaces()
+{
+    for (; !awaited.empty() && !awaited.front().place.at.position.empty(); awaited.pop_front())
+        if (const Awaited& one = awaited.front(); one.number) {
+            std::string volume(4, '\0');
+            putBe32(volume.data(), one.place.at.volume);
+            put(one.number, placePiece, volume + bfPutSetPlace(one.place));
+            allBytes += tocPlaceSize - volume.size();
+        }
+}
+
+void TocEntries::add(const Verb& entry)
+{
+    static constexpr std::uint8_t filespaceRecord = 8;
+    const std::vector<std::byte> record = tocRecordOf(entry);
+    std::string_view rest(reinterpret_cast<const char*>(record.data()), record.size());
+    records++;
+    for (std::uint32_t piece = 0; !rest.empty(); rest.remove_prefix(std::min(rest.size(), pieceSize)))
+        put(records, piece++, rest.substr(0, pieceSize));
+    if (entry[vb::ObjectInsNorm::objType] == filespaceRecord) return;
+    objects++;
+    awaited.back().number = records;
+}
+
+void TocEntries::take(const Verb& verb, const BfSetPlace& place)
+{
+    namespace V = vb::ObjectInsNorm;
+    static constexpr std::uint8_t filespaceRecord = 8;
+    if (verb.code() == VB_ObjectInsNorm) {
+        object.clear();
+        if (verb[V::objType] == filespaceRecord) return add(verb);
+        object.assign(verb.bytes().begin(), verb.bytes().end());
+        itsPlace = place;
+    }
+    if (verb.code() != VB_EndFramedData || object.empty()) return;
+    if (verb[vb::EndFramedData::status] != bfSetObjectCut) {
+        placeOfNext() = itsPlace;
+        add(Verb(object));
+    }
+    object.clear();
+}
+
+TocRc TocEntries::finish()
+{
+    putPlaces();
+    if (!failure && table && tbSearchBounds(*table, {})) failure = tocInternal;
+    hasRow = !failure && table && !tbFetchNext(*table, row);
+    return failure;
+}
+
+TocRc TocEntries::next(std::vector<std::byte>& record)
+{
+    if (!hasRow) return tocNotFound;
+    const std::uint64_t number = row[0].number();
+    record.clear();
+    int rc = tbOk;
+    for (; !rc && row[0].number() == number; rc = tbFetchNext(*table, row)) {
+        const std::span<const std::byte> piece = std::as_bytes(std::span(row[2].text()));
+        if (row[1].number() == placePiece)
+            tocAddPlace(record, number, be32(piece.data()), row[2].text().substr(4));
+        else
+            record.insert(record.end(), piece.begin(), piece.end());
+    }
+    hasRow = rc == tbOk;
+    return rc && rc != tbNotFound ? tocInternal : tocOk;
+}
+
+// ---- The stored table ----------------------------------------------------------------------------------------------
+
+namespace
+{
+class Source // of the stored bytes
+{
+public:
+    Source(std::vector<std::byte> begin, TocEntries& entries) : entries(entries), record(std::move(begin)) {}
+
+    int operator()(std::span<std::byte> buffer, std::size_t& received)
+    {
+        received = 0;
+        while (received < buffer.size()) {
+            if (read == record.size()) {
+                if (isAtEnd) return 0;
+                read = 0;
+                const TocRc rc = entries.next(record);
+                if (rc && rc != tocNotFound) return rc;
+                isAtEnd = rc == tocNotFound;
+                if (isAtEnd) record = tocEnd();
+            }
+            const std::size_t part = std::min(record.size() - read, buffer.size() - received);
+            std::copy_n(&record[read], part, &buffer[received]);
+            read += part;
+            received += part;
+        }
+        return 0;
+    }
+
+private:
+    TocEntries& entries;
+    std::vector<std::byte> record;
+    std::size_t read = 0;
+    bool isAtEnd = false;
+};
+} // namespace
+
+static TocRc tellStorage(outStreamDesc* out, const TocOfSet& of, BfRc rc)
+{
+    static constexpr TocFailure failures[] = {{bfWriteFailed, tocWriteFailed, TOC_WRITE_FAILED_OUTPUT_ERROR},
+                                              {bfCancelled, tocCancelled, TOC_WRITE_FAILED_CANCELLED},
+                                              {bfNoMountPoint, tocWriteFailed, TOC_WRITE_FAILED_MP_NOT_AVAILABLE},
+                                              {bfUnavailable, tocWriteFailed, TOC_WRITE_FAILED_MEDIA},
+                                              {bfNoDrive, tocWriteFailed, TOC_WRITE_FAILED_MP_NOT_AVAILABLE},
+                                              {bfCopyFailed, tocWriteFailed, TOC_WRITE_FAILED_SEE_PREV},
+                                              {bfNoMemory, tocNoMemory, TOC_WRITE_FAILED_NO_MEMORY},
+                                              {bfNoThread, tocNoMemory, TOC_WRITE_FAILED_NO_THREAD},
+                                              {bfNoLogSpace, tocNoLogSpace, TOC_WRITE_FAILED_NO_LOG_SPACE},
+                                              {bfNoDbSpace, tocNoDbSpace, TOC_WRITE_FAILED_NO_DB_SPACE},
+                                              {bfAborted, tocAborted, TOC_WRITE_FAILED_TXN_ABORTED}};
+    if (rc == bfTooLarge) {
+        outTextLogf(out, TOC_WRITE_FAILED_EXCLUDED, of.nodeName, tocFilespaceOfSets, of.destination.pool);
+        return tocWriteFailed;
+    }
+    if (rc == bfNoSpace || rc == bfNotWritable || rc == bfNoPool) {
+        outTextLogf(out, TOC_WRITE_FAILED_NO_STORAGE, of.nodeName, tocFilespaceOfSets, of.destination.pool);
+        return tocNoSpace;
+    }
+    return tocTell(out, of.nodeName, failures, rc, TOC_WRITE_FAILED_INTERNAL_ERROR);
+}
+
+static TocRc tellInventory(outStreamDesc* out, const TocOfSet& of, ImRc rc)
+{
+    static constexpr TocFailure failures[] = {{imNoMemory, tocNoMemory, TOC_WRITE_FAILED_NO_MEMORY},
+                                              {imNoLogSpace, tocNoLogSpace, TOC_WRITE_FAILED_NO_LOG_SPACE},
+                                              {imNoDbSpace, tocNoDbSpace, TOC_WRITE_FAILED_NO_DB_SPACE},
+                                              {imNotFound, tocNotFound, TOC_WRITE_FAILED_SEE_PREV},
+                                              {imAborted, tocAborted, TOC_WRITE_FAILED_TXN_ABORTED}};
+    return tocTell(out, of.nodeName, failures, rc, TOC_WRITE_FAILED_INTERNAL_ERROR);
+}
+
+namespace
+{
+class Shown // as long as the table is being stored
+{
+public:
+    Shown(const TocOfSet& of, std::uint64_t entries)
+    {
+        session->type = TocType::build;
+        session->request = {.node = of.node, .nodeName = of.nodeName, .objects = {of.set}};
+        session->totalEntries = entries;
+        tocEnter(session);
+    }
+    ~Shown() { tocLeave(*session); }
+    Shown(const Shown&) = delete;
+    Shown& operator=(const Shown&) = delete;
+
+private:
+    const TocSessionPointer session = std::make_shared<TocSession>();
+};
+} // namespace
+
+static ImRc removeOld(tmTxnDesc* txn, const TocOfSet& of)
+{
+    std::uint64_t old;
+    std::uint32_t deleted;
+    const ImRc rc = imGetSetContents(txn, of.node, of.set, old);
+    return rc == imNotFound ? imOk : rc ? rc : imDeleteObject(txn, {.id = old, .isForced = true}, deleted);
+}
+
+static ImRc insert(tmTxnDesc* txn, const TocOfSet& of, std::uint64_t id, std::uint64_t bytes, TocBegin begin,
+                   std::uint64_t entries)
+{
+    ImBackupInsert contents{{of.node, imObjectSetFs, ImObject::tableOfContents, "/KVS/",
+                             "TOC." + std::to_string(of.set), of.destination.copyGroup}};
+    contents.id = id;
+    contents.size = bytes;
+    contents.info = std::move(begin.info);
+    contents.managementClass = of.destination.managementClass;
+    contents.headerSize = begin.headerSize;
+    contents.group.leader = of.set;
+    if (const ImRc rc = imInsertBackupToc(txn, {.node = of.node, .date = LocalDate()}, std::move(contents), entries))
+        return rc;
+    return imSetHasContents(txn, of.set, true);
+}
+
+TocRc tocStore(BfSession& storage, const TocOfSet& of, TocEntries& entries, outStreamDesc* out)
+{
+    const Shown shown(of, entries.count());
+    if (const TocRc failed = entries.finish())
+        return tellInventory(out, of, failed == tocNoDbSpace ? imNoDbSpace : imInternal);
+    std::uint64_t id = 0, expectedSize = 0;
+    tmTxn txn(HERE);
+    ImRc rc = txn ? imAssignObjId(id) : imNoMemory;
+    if (!rc) rc = removeOld(txn, of);
+    if (rc) return tellInventory(out, of, rc);
+    TocBegin begin = tocBegin(of, entries.count(), entries.bytes());
+    const std::uint64_t size = begin.bytes.size() + entries.bytes() + tocEndSize;
+    static constexpr std::uint32_t noFilespace = 0;
+    const BfNewObject object{id, size, 0, of.node, noFilespace, of.destination.pool};
+    BfRc stored = bfCreate(storage, txn, object, Source(begin.bytes, entries));
+    if (!stored) stored = BfEndObject(storage, txn, expectedSize);
+    if (stored) return tellStorage(out, of, stored);
+    if ((rc = insert(txn, of, id, size, std::move(begin), entries.count()))) return tellInventory(out, of, rc);
+    return txn.end() == tmOk ? tocOk : tellInventory(out, of, imAborted);
+}

@@ -1,0 +1,38 @@
+#include "movement/wormvolumes.h"
+
+#include "messages/bitfile.h"
+#include "output/outmsg.h"
+#include "storage/sequential/asretention.h"
+
+static BfRc rcOf(SsRc rc)
+{
+    switch (rc) {
+    case ssOk:
+        return bfOk;
+    case ssLockConflict:
+        return bfLockConflict;
+    case ssNoMemory:
+        return bfNoMemory;
+    case ssNoLogSpace:
+        return bfNoLogSpace;
+    case ssNoDbSpace:
+        return bfNoDbSpace;
+    default:
+        return bfInternal;
+    }
+}
+
+BfRc BfTidyWormVolumes(const PoolWork& work, std::uint32_t threshold, std::uint32_t& deleted)
+{
+    StoragePool pool{work.pool};
+    {
+        tmTxn txn(HERE);
+        if (!txn) return bfNoMemory;
+        if (ssFindPool(txn, pool)) return bfNoPool;
+    }
+    if (!pool.reclamationType) return bfOk;
+    SsRc rc = asDeleteEmptyWormVols(pool, work.out, deleted);
+    if (deleted) outTextLogf(work.out, BF_RCLMPOOL_WORM_FILE_VOLS_DELETED, deleted, pool.name);
+    if (!rc) rc = asExtendWormVols(pool.id, threshold ? threshold : pool.reclaimPct);
+    return rcOf(rc);
+}

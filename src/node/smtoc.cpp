@@ -1,0 +1,266 @@
+// A client loads the tables of contents of its backup sets, looks there as it looks among its backups, and asks for the
+// objects that it has chosen. What still is in a pool as well comes from there.
+#include "node/smtoc.h"
+
+#include "bitfile/bfgenset.h"
+#include "inventory/imbackupquery.h"
+#include "inventory/imlock.h"
+#include "inventory/imobjectset.h"
+#include "inventory/imtoc.h"
+#include "messages/session.h"
+#include "node/smretrieve.h"
+#include "output/outmsg.h"
+#include "session/data/smdata.h"
+#include "session/data/smobjset.h"
+
+int nodeReasonOfToc(const NodeSession& node, TocRc rc)
+{
+    static constexpr int aborted = 244, inUse = 232; // fixed: sent
+    static constexpr NodeAnswer answers[] = {{tocNoMemory, nodeNoMemory, SESS_TXN_FAILED_NO_MEMORY},
+                                             {tocAborted, aborted, SESS_OP_FAILED_SEE_PREV},
+                                             {tocWrongType, aborted, SESS_OP_FAILED_SEE_PREV},
+                                             {tocCancelled, aborted, SESS_OP_FAILED_SEE_PREV},
+                                             {tocNoSession, nodeNotFound, SESS_OP_FAILED_SEE_PREV},
+                                             {tocNotFound, nodeNotFound, SESS_OP_FAILED_SEE_PREV},
+                                             {tocNoLogSpace, nodeNoLogSpace, SESS_OP_FAILED_SEE_PREV},
+                                             {tocNoDbSpace, nodeNoDbSpace, SESS_OP_FAILED_SEE_PREV},
+                                             {tocLockConflict, nodeFsLocked, SESS_OP_LOCK_CONFLICT},
+                                             {tocInUse, inUse, SESS_OP_FAILED_SEE_PREV},
+                                             {tocNoThread, nodeInternal, SESS_TXN_FAILED_NO_THREAD},
+                                             {tocUnavailable, nodeDataUnavailable, SESS_OP_FAILED_SEE_PREV}};
+    if (rc == tocOk) return nodeOk;
+    if (rc != tocOfOtherNode) return nodeReasonIn(node, answers, rc, SESS_TXN_FAILED_INTERNAL_ERROR);
+    outMsgf(SESS_TOC_SET_GONE, static_cast<int>(node.sess.sessNum), node.sess.id);
+    return nodeNoContents;
+}
+
+int nodeShowContents(NodeSession& node, std::uint32_t handle, std::unique_ptr<tbHandle>* places)
+{
+    TocRc rc = places ? tocOpenPosQuery(handle, node.sess.id, *places) : tocOk;
+    if (!rc) rc = tocShowSet(handle, node.sess.id, *node.txn);
+    return nodeReasonOfToc(node, rc == tocNoSession ? tocOfOtherNode : rc);
+}
+
+// ---- Loading -------------------------------------------------------------------------------------------------------
+
+namespace
+{
+enum Action : std::uint8_t {
+    loadContents = 0,
+    loadImages = 1,
+    askStatus = 2,
+    cancelLoad = 3,
+    loadSets = 5,
+    unload = 6
+};
+struct LoadAnswer {
+    std::uint32_t handle = 0;
+    int reason = nodeOk;
+    TocStatus status{};
+};
+} // namespace
+
+// A node loads only what is its own.
+static int find(const NodeSession& node, tmTxnDesc* txn, std::uint64_t id, TocRequest& request)
+{
+    StoredObject object;
+    const ImRc rc = txn ? imGetObject(txn, id, object) : imNoMemory;
+    if (rc) return nodeReasonOf(node, rc);
+    const bool isOwn = object.node == node.sess.nodeId && object.fs == imObjectSetFs;
+    if (!isOwn) return nodeNotFound;
+    request.objects.push_back(id);
+    return nodeOk;
+}
+
+static int begin(NodeSession& node, const Verb& verb, LoadAnswer& answer)
+{
+    const std::span<std::byte> ids = verb[vb::LoadToc::objIds];
+    const std::uint8_t action = verb[vb::LoadToc::action];
+    TocRequest request{node.sess.nodeId, node.sess.id};
+    request.merges = action == loadSets && verb[vb::LoadToc::setParm] != 0;
+    request.type = action == loadSets     ? ImObject::objectSet
+                   : action == loadImages ? ImObject::image
+                                          : ImObject::tableOfContents;
+    answer.status.load = TocStatus::failed;
+    if (ids.size() % 8) return nodeBadRequest;
+    if (ids.empty()) return nodeNoData;
+    {
+        tmTxn txn(HERE); // the client can have none
+        for (std::size_t at = 0; at < ids.size(); at += 8)
+            if (const int reason = find(node, txn, be64(&ids[at]), request)) return reason;
+    }
+    TocRc rc = tocLoadTocSet(request, nullptr, answer.handle);
+    if (!rc) rc = tocLoadGetStatus(answer.handle, node.sess.id, answer.status);
+    return nodeReasonOfToc(node, rc);
+}
+
+static int act(NodeSession& node, const Verb& verb, LoadAnswer& answer)
+{
+    answer.handle = verb[vb::LoadToc::tocSetToken];
+    switch (verb[vb::LoadToc::action]) {
+    case loadContents:
+    case loadImages:
+    case loadSets:
+        return begin(node, verb, answer);
+    case askStatus:
+        if (!answer.handle) return nodeNoData;
+        return nodeReasonOfToc(node, tocLoadGetStatus(answer.handle, node.sess.id, answer.status));
+    case cancelLoad: {
+        if (!answer.handle) return nodeNoData;
+        const TocRc rc = tocLoadCancel(answer.handle, node.sess.id);
+        if (!rc) answer.status.load = TocStatus::cancelling;
+        return nodeReasonOfToc(node, rc);
+    }
+    case unload:
+        tocUnloadNodeSets(node.sess.id);
+        answer.status = {TocStatus::loaded, 100};
+        return nodeOk;
+    default:
+        return nodeInvalidVerb;
+    }
+}
+
+static int SmDoLoadToc(NodeSession& node, const Verb& verb)
+{
+    using namespace vb::LoadTocResp;
+    LoadAnswer answer;
+    const int reason = act(node, verb, answer);
+    VerbBuilder response(VB_LoadTocResp);
+    response.set(version, 1)
+        .set(tocSetToken, answer.handle)
+        .set(status, answer.status.load)
+        .set(rc, static_cast<std::uint16_t>(reason))
+        .set(percent, answer.status.percent)
+        .set(progress, tocAskAfterSeconds);
+    return nodeSend(node, response);
+}
+
+// ---- Single objects ------------------------------------------------------------------------------------------------
+
+namespace
+{
+class ChosenObjects // of a loaded table of contents, in the client's order
+{
+public:
+    ChosenObjects(NodeSession& node, std::uint8_t repository, std::uint8_t mountWait)
+        : node(node), repository(repository), mountWait(mountWait)
+    {
+    }
+    [[nodiscard]] int open(std::uint32_t handle);
+    [[nodiscard]] int send(std::uint64_t id);
+
+private:
+    [[nodiscard]] int sendFromPool(std::uint64_t id);
+    [[nodiscard]] int sendFromSet(const ObjectPosition& at);
+    [[nodiscard]] int openSet(const ObjectPosition& at);
+    [[nodiscard]] int tell(SsRc rc) const;
+
+    NodeSession& node;
+    const std::uint8_t repository, mountWait;
+    std::unique_ptr<tbHandle> places;
+    tmTxn loaded{HERE}; // sees only what is loaded
+    ArchiveObject set;  // the open one
+    std::optional<BfSetInput> input;
+};
+} // namespace
+
+int ChosenObjects::open(std::uint32_t handle)
+{
+    TocRc rc = loaded ? tocOpenPosQuery(handle, node.sess.id, places) : tocNoMemory;
+    if (!rc) rc = tocShowSet(handle, node.sess.id, loaded);
+    if (rc == tocWrongState) return nodeDataUnavailable;
+    if (rc != tocNoSession) return nodeReasonOfToc(node, rc);
+    nodeTell(node, SESS_RTRV_FAILED_INTERNAL_ERROR);
+    return nodeNoSet;
+}
+
+int ChosenObjects::sendFromPool(std::uint64_t id)
+{
+    VerbBuilder request(VB_ObjRtrv);
+    std::byte list[8];
+    putBe64(list, id);
+    request.set(vb::ObjRtrv::repository, repository)
+        .set(vb::ObjRtrv::mountWait, mountWait)
+        .set(vb::ObjRtrv::objIds, std::span<const std::byte>(list));
+    return SmDoObjRtrv(node, Verb(request.finish()));
+}
+
+int ChosenObjects::tell(SsRc rc) const
+{
+    outMsgf(SESS_OBJSET_SEND_FAILED, static_cast<int>(rc), node.sess.id, set.high, static_cast<int>(node.sess.sessNum),
+            node.sess.id, imDataTypeName(set.setData.value_or(1)));
+    return rc == ssReadFailed || rc == ssDamaged || rc == ssPastEnd ? nodeReadFailed : nodeDataUnavailable;
+}
+
+static bool isSame(const AsSdPlace& a, const AsSdPlace& b)
+{
+    return a.volume == b.volume && a.position == b.position && a.offset == b.offset;
+}
+
+// Objects that lie one behind the other are read in one go. Until the client's transaction ends nobody deletes the set.
+int ChosenObjects::openSet(const ObjectPosition& at)
+{
+    const BfSetPlace place = bfTakeSetPlace(at.place);
+    if (input && set.id == at.set && isSame(input->place().at, place.at)) return nodeOk;
+    input.reset();
+    ImSetVolumes volumes;
+    ImRc rc = set.id == at.set ? imOk : ImGetArchiveRow(*node.txn, at.set, set);
+    if (!rc) rc = ImLockObjSet(*node.txn, set.high, LockMode::shared);
+    if (!rc) rc = imGetObjectSetVolumes(*node.txn, set, volumes);
+    if (rc) return rc == imNotFound ? int{nodeNoSet} : nodeReasonOf(node, rc);
+    const DevClassPointer devClass = pvrFindDevClass(volumes.deviceClass);
+    if (!devClass) return tell(ssNoClass);
+    const SsRc opened = input.emplace(devClass, volumes.names, imStreamOf(set).set).open(place);
+    if (opened) input.reset();
+    return opened ? tell(opened) : int{nodeOk};
+}
+
+int ChosenObjects::sendFromSet(const ObjectPosition& at)
+{
+    if (const ImRc rc = imRtrv(loaded, {node.sess.nodeId, node.sess.owner}, at.id)) return nodeReasonOf(node, rc);
+    if (const int reason = openSet(at)) return reason;
+    ObjectSetSend send;
+    send.setNode = node.sess.id;
+    send.setName = set.high;
+    send.onlyObject = at.id;
+    std::vector<std::byte> verb;
+    const std::uint64_t before = node.sess.objectBytes;
+    for (;;) {
+        if (const SsRc rc = input->next(verb)) return tell(rc);
+        const int sent = SmSendObject(node.sess, send, verb);
+        if (sent == objectSetEnd) break;
+        if (sent == objectSetOk) continue;
+        input.reset();
+        return smHasEnded(node.sess) ? int{nodeSessionLost} : send.status ? int{send.status} : int{nodeByClient};
+    }
+    const Locked lock(node.sess.mutex);
+    node.sess.backup.out++;
+    node.sess.backup.bytesOut += node.sess.objectBytes - before;
+    return nodeOk;
+}
+
+int ChosenObjects::send(std::uint64_t id)
+{
+    ObjectPosition at;
+    const ImRc rc = imGetObjectPosition(*places, id, at);
+    if (rc == imNotFound) return sendFromPool(id);
+    return rc ? nodeReasonOf(node, rc) : sendFromSet(at);
+}
+
+static int SmDoObjRtrvEnhanced(NodeSession& node, const Verb& verb)
+{
+    using namespace vb::ObjRtrvEnhanced;
+    ChosenObjects chosen(node, verb[repository], verb[mountWait]);
+    if (const int reason = chosen.open(verb[tocHandle])) return reason;
+    const std::span<std::byte> received = verb[objIds];
+    const std::vector<std::byte> list(received.begin(), received.end()); // the verb is gone when the client answers
+    if (list.empty()) return nodeNoData;
+    if (list.size() % 8) return nodeBadRequest;
+    smRestoreOf(node.sess) = {};
+    for (std::size_t at = 0; at < list.size(); at += 8)
+        if (const int reason = chosen.send(be64(&list[at]))) return reason;
+    return nodeOk;
+}
+
+static const NodeVerbs verbs{{VB_LoadToc, NodeRule::always, SmDoLoadToc},
+                             {VB_ObjRtrvEnhanced, NodeRule::query, SmDoObjRtrvEnhanced}};

@@ -1,0 +1,56 @@
+// The marks of files under retention, over the system's calls.
+#include "platform/retention.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+
+static int resultOf(int answer) { return answer < 0 ? errno : 0; }
+
+int psFileGetLAT(const std::string& path, std::int64_t& seconds)
+{
+    struct stat status;
+    if (stat(path.c_str(), &status) != 0) return errno;
+    seconds = status.st_atim.tv_sec;
+    return 0;
+}
+
+int psFileSetLAT(const std::string& path, std::int64_t seconds)
+{
+    const timespec times[] = {{seconds, 0}, {0, UTIME_OMIT}};
+    return resultOf(utimensat(AT_FDCWD, path.c_str(), times, 0));
+}
+
+static constexpr mode_t writing = 0222;
+
+bool psFileIsRO(const std::string& path)
+{
+    struct stat status;
+    return stat(path.c_str(), &status) == 0 && !(status.st_mode & writing);
+}
+
+int psFileSetRO(const std::string& path)
+{
+    static constexpr mode_t permissions = 07777;
+    struct stat status;
+    if (stat(path.c_str(), &status) != 0) return errno;
+    if (!(status.st_mode & writing)) return 0;
+    return resultOf(chmod(path.c_str(), status.st_mode & permissions & ~writing));
+}
+
+// It lets nobody rename a folder.
+int psIsSLDir(const std::string& folder, bool& isWriteOnce)
+{
+    isWriteOnce = false;
+    std::string made = folder + "/korbXXXXXX";
+    if (!mkdtemp(made.data())) return errno;
+    const std::string renamed = made + "R";
+    const int error = resultOf(std::rename(made.c_str(), renamed.c_str()));
+    isWriteOnce = error == EACCES;
+    const int left = resultOf(rmdir(error ? made.c_str() : renamed.c_str()));
+    return error && !isWriteOnce ? error : left;
+}

@@ -1,0 +1,156 @@
+// What is wrong with the dates of volumes under retention. They stand in three tables, and each file has a date of its
+// own. An audit never makes a date an earlier one.
+#include "db/audittables.h"
+#include "device/pvrretention.h"
+#include "kernel/options.h"
+#include "messages/storage.h"
+#include "storage/sequential/as_private.h"
+#include "storage/sequential/asretention.h"
+
+// ---- The audit of the database -------------------------------------------------------------------------------------
+
+namespace
+{
+class RetentionAudit
+{
+public:
+    RetentionAudit(AuditControl& control, AuditTables& tables) : control(control), tables(tables) {}
+    void checkVolume(const SequentialVolume& row);
+    template <typename Row> void checkEntry(const Table<Row>& table, Row right, const std::string& volume);
+    template <typename Row>
+    void checkLeftOver(const Table<Row>& table, const Row& row, Row (*of)(const SequentialVolume&));
+
+private:
+    bool isKept(std::int32_t pool);
+
+    AuditControl& control;
+    AuditTables& tables;
+};
+} // namespace
+
+static auto valuesOf(const ReclaimPeriod& row) { return std::tie(row.pool, row.begin, row.volume, row.end); }
+static auto valuesOf(const ReclaimDelete& row)
+{
+    return std::tie(row.pool, row.end, row.volume, row.begin, row.isEmpty);
+}
+
+bool RetentionAudit::isKept(std::int32_t id)
+{
+    PoolName name{id};
+    if (!tables.find(poolNames, name)) return false;
+    StoragePool pool{name.name};
+    return tables.find(storagePools, pool) && pool.reclamationType;
+}
+
+// Where a volume has lost its dates, those tell that lead to it.
+void RetentionAudit::checkVolume(const SequentialVolume& row)
+{
+    SequentialVolume right = row;
+    const bool hasDates = asHasDates(row) && *row.beginReclaim <= *row.endReclaim, isWanted = isKept(row.pool);
+    if (isWanted ? hasDates : !row.beginReclaim && !row.endReclaim) return;
+    right.beginReclaim.reset();
+    right.endReclaim.reset();
+    if (isWanted)
+        tables.each(
+            reclaimPeriods,
+            [&](const ReclaimPeriod& entry) {
+                if (entry.volume != row.id || entry.end < entry.begin) return;
+                right.beginReclaim = entry.begin;
+                right.endReclaim = entry.end;
+            },
+            row.pool);
+    if (isWanted && !right.endReclaim) return control.found(SS_AUDIT_BAD_WORMFILE_RCLMDATE, row.name);
+    if (isWanted ? control.found(SS_AUDIT_BAD_WORMFILE_RCLMDATE, SS_AUDIT_BAD_WORMFILE_RCLMDATE_FIX, row.name)
+                 : control.found(SS_AUDIT_BAD_VOLINFO, SS_AUDIT_BAD_VOLINFO_FIX, row.name))
+        tables.replace(sequentialVolumes, right);
+}
+
+template <typename Row> void RetentionAudit::checkEntry(const Table<Row>& table, Row right, const std::string& volume)
+{
+    Row found = right;
+    if (tables.find(table, found) && valuesOf(found) == valuesOf(right)) return;
+    if (control.found(SS_AUDIT_BAD_VOLINFO, SS_AUDIT_BAD_VOLINFO_FIX, volume)) tables.replace(table, right);
+}
+
+template <typename Row>
+void RetentionAudit::checkLeftOver(const Table<Row>& table, const Row& row, Row (*of)(const SequentialVolume&))
+{
+    SequentialVolume volume{row.volume};
+    const bool isRight =
+        tables.find(sequentialVolumes, volume) && asHasDates(volume) && valuesOf(of(volume)) == valuesOf(row);
+    if (!isRight && control.found(SS_AUDIT_EXTRA_REFERENCE, SS_AUDIT_EXTRA_REFERENCE_FIX)) tables.remove(table, row);
+}
+
+int asAuditRetention(AuditControl& control)
+{
+    {
+        AuditTables tables;
+        RetentionAudit audit(control, tables);
+        tables.each(sequentialVolumes, [&](const SequentialVolume& row) { audit.checkVolume(row); });
+        if (const int rc = tables.end()) return rc;
+    }
+    {
+        AuditTables tables;
+        RetentionAudit audit(control, tables);
+        tables.each(sequentialVolumes, [&](const SequentialVolume& row) {
+            if (!asHasDates(row)) return;
+            audit.checkEntry(reclaimPeriods, asPeriodOf(row), row.name);
+            audit.checkEntry(reclaimDeletes, asDeleteOf(row), row.name);
+        });
+        if (const int rc = tables.end()) return rc;
+    }
+    AuditTables tables;
+    RetentionAudit audit(control, tables);
+    tables.each(reclaimPeriods,
+                [&](const ReclaimPeriod& row) { audit.checkLeftOver(reclaimPeriods, row, asPeriodOf); });
+    tables.each(reclaimDeletes,
+                [&](const ReclaimDelete& row) { audit.checkLeftOver(reclaimDeletes, row, asDeleteOf); });
+    return tables.end();
+}
+
+// ---- One volume and its file ---------------------------------------------------------------------------------------
+
+static bool isProtected(const SequentialVolume& volume)
+{
+    return volume.endReclaim && volume.status != AsStatus::filling && asIsKept(volume);
+}
+
+SsRc asAuditVolRetention(const std::string& command, std::uint32_t id, bool fixes)
+{
+    tmTxn txn(HERE);
+    SequentialVolume row{id};
+    Date held;
+    if (!txn) return ssNoMemory;
+    if (const SsRc rc = asReadVolume(txn, row); rc || !isProtected(row)) return rc;
+    if (const SsRc rc = asLockVolume(txn, row, fixes ? LockMode::exclusive : LockMode::shared)) return rc;
+    if (!pvrGetArchiveRetention(row.name, held)) return ssUnavailable;
+    if (held == *row.endReclaim) return ssOk;
+    outMsgf(fixes ? SS_AUDIT_BAD_WORMFILE_RCLMDATE_FIX : SS_AUDIT_BAD_WORMFILE_RCLMDATE, command, row.name);
+    if (!fixes) return ssOk;
+    if (held < *row.endReclaim) {
+        asProtectVolume(row);
+        return ssOk;
+    }
+    SequentialVolume right = row;
+    right.endReclaim = held;
+    right.beginReclaim = AddDays(held, -static_cast<int>(options.reclaimPeriodDays));
+    const SsRc rc = asReplaceVolume(txn, row, right);
+    return rc || txn.end() == tmOk ? rc : ssInternal;
+}
+
+// Whoever writes there at the moment knows more than the rows that are committed.
+SsRc AsAuditVol(tmTxnDesc* txn, std::uint32_t id, bool& fixes)
+{
+    SequentialVolume row{id};
+    SequentialSegment segment;
+    if (asClaim(txn, id, false)) return ssOk;
+    if (const SsRc rc = asLockVolume(txn, row, fixes ? LockMode::exclusive : LockMode::shared)) return rc;
+    const int found = sequentialSegments.first(txn, segment, id);
+    if (found != tbNotFound) return ssTableRc(HERE, found, DIAG_TB_FETCH, sequentialSegments);
+    const bool isEmpty = !row.written && !row.occupancy && row.nextSegment == 1 && row.status != AsStatus::full;
+    if (isEmpty || !fixes) return isEmpty ? ssOk : ssVolHasData;
+    const SequentialVolume old = row;
+    if (const SsRc rc = asEmptyVolume(txn, row)) return rc;
+    const SsRc rc = asReplaceVolume(txn, old, row);
+    return rc ? rc : ssVolHasData;
+}
