@@ -5,33 +5,14 @@
 //
 // The restore reads and checks all of the backup before it begins to write. The clients store ten files in each
 // transaction, as many as their server can take.
-#include <cstdio>
 #include <filesystem>
 
-#include "bench.h"
-#include "command/rc.h"
+#include "commands.h"
 #include "db/db.h"
 #include "inventory/imtables.h"
 #include "kernel/pkthread.h"
 #include "platform/file.h"
-#include "session/smruncommand.h"
 #include "support/server.h"
-
-static void must(bool holds, const std::string& what)
-{
-    if (holds) return;
-    std::fprintf(stderr, "failed: %s\n", what.c_str());
-    std::_Exit(1);
-}
-
-static void command(const std::string& text)
-{
-    std::string answer;
-    const int rc = smExecuteCommand({"JOE", text, 200, [&](std::string_view line) { answer += line; }});
-    must(rc == RC_OK, text + "\n" + answer);
-}
-
-static void run(const std::string& line) { must(std::system((line + " >/dev/null 2>&1").c_str()) == 0, line); }
 
 static void store(std::uint64_t first, int count)
 {
@@ -66,12 +47,6 @@ static double storeForSeconds(int seconds)
     for (int i = 0; i < clients; i++) must(pkCreateThread("client", work, &threads.emplace_back()) == 0, "thread");
     for (const ThreadIndex thread : threads) pkJoinThread(thread);
     return done * 1e9 / static_cast<double>(clockMonotonicNs() - start);
-}
-
-static void print(const char* what, double megabytes, double korb, double dd)
-{
-    std::printf("%-8s korb %6.0f MB/s   dd %6.0f MB/s   %3.0f %%\n", what, megabytes / korb, megabytes / dd,
-                dd / korb * 100);
 }
 
 int main(int count, char** arguments)
@@ -115,13 +90,13 @@ int main(int count, char** arguments)
     const double ddWritten = medianSeconds(3, [&] {
         run("rm -f '" + volumes + "/dd'; dd if='" + home + "db2' of='" + volumes + "/dd' conv=fdatasync" + blocks);
     });
-    print("backup", copied, written, ddWritten);
+    printBesideDd("backup", copied, written, ddWritten);
     server.halt();
     const std::string restore = "'" KORB_BUILD_FOLDER "/korbserver' -r '" + (server.folder / "registry") +
                                 "' RESTORE DB DEVCLASS=FILES VOLUMENAMES=backup COMMIT=YES";
     const double restored = medianSeconds(3, [&] { run(restore); });
     const double ddRestored = medianSeconds(
         3, [&] { run("dd if='" + backup + "' of='" + volumes + "/dd' conv=notrunc,fdatasync" + blocks); });
-    print("restore", copied, restored, ddRestored);
+    printBesideDd("restore", copied, restored, ddRestored);
     return 0;
 }

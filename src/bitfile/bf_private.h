@@ -261,8 +261,8 @@ struct BfPart { // of what a bitfile is written from
 };
 using BfUnreadable = std::set<std::pair<std::int32_t, std::uint64_t>>; // a pool, and the bitfile that it has
 // Good copies of a lost one in other pools. If none is left of the bitfile itself, there are `files`: those that it
-// still has, in their order, each of which another aggregate has, too. bfDamaged: not all of it can be read. Nothing
-// waits here: bfLockConflict.
+// still has, in their order, each of which another aggregate has, too; from active-data pools without inactive versions
+// that are not there. bfDamaged: not all of it can be read. Nothing waits here: bfLockConflict.
 [[nodiscard]] BfRc BfFindParts(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const BfUnreadable& without,
                                std::vector<BfPart>& parts, std::vector<AggregatedFile>& files);
 bool BfIsLost(const BfCopy& copy, const BfLost& lost);

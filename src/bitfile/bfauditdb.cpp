@@ -415,12 +415,20 @@ int bfAudit(AuditControl& control)
     onSequential.checkClusters();
     onDisk.checkReferences();
     onSequential.checkReferences();
+    dfAuditShredList(control, tables);
     if (const int rc = tables.end()) return rc;
 
-    AuditTables reads;
-    const int rc = ssAuditSpace(control, [&](std::uint32_t volume, std::uint32_t start, std::uint32_t offset) {
+    AuditTables places;
+    const auto isOwned = [&](std::uint32_t volume, std::uint32_t start, std::uint32_t offset) {
         VolumeContent row{volume, start, offset};
-        return reads.find(diskContents, row) || reads.find(sequentialContents, row) || reads.hasFailed();
-    });
-    return rc ? rc : reads.end();
+        return places.find(diskContents, row) || places.find(sequentialContents, row) || places.hasFailed();
+    };
+    const auto forget = [&](std::uint32_t volume, std::uint32_t start, std::uint32_t offset) {
+        VolumeContent row{volume, start, offset};
+        if (!places.find(diskContents, row)) return;
+        places.remove(diskFileSegments, {row.pool, row.server, row.id, row.number});
+        places.remove(diskContents, row);
+    };
+    const int rc = ssAuditSpace(control, isOwned, forget);
+    return rc ? rc : places.end();
 }

@@ -32,6 +32,7 @@ using RemoveCopies = std::function<void(std::uint64_t id)>; // of a bitfile, in 
 void bfAuditAggregates(AuditControl& control, AuditTables& tables, AuditOwners& owners,
                        const RemoveCopies& removeCopies);
 void bfAuditCollocation(AuditControl& control, AuditTables& tables);
+void dfAuditShredList(AuditControl& control, AuditTables& tables); // whether all that waits for it is on the list
 
 template <typename Row> struct FileTables { // of the pools of one strategy
     Strategy strategy;

@@ -6,6 +6,7 @@
 
 #include "bitfile/bf_private.h"
 #include "bitfile/bfreclaim.h"
+#include "inventory/imdelete.h"
 #include "session/assignid.h"
 
 // ---- What copies count for -----------------------------------------------------------------------------------------
@@ -112,6 +113,7 @@ struct BfMover::State {
                 const std::vector<AggregatedFile>& behind) const;
     BfRc replaceAggregate(const Made& one, const Aggregate& old, const std::vector<AggregatedFile>& behind,
                           bool isLast) const;
+    BfRc leaveBehind(const std::vector<AggregatedFile>& behind, std::vector<AggregatedFile>& leaving) const;
     BfRc giveBack(const BfCopy& copy) const;
 };
 
@@ -162,7 +164,8 @@ BfRc BfMover::State::chooseFiles(std::size_t copies, Made& one) const
     if (const BfRc failed = bfReadAggregate(txn, row.id, one.files)) return failed;
     const std::size_t all = one.files.size();
     if (isForActive)
-        if (const BfRc failed = dropInactive(txn, copies == 1, one.files)) return failed;
+        if (const BfRc failed = dropInactive(txn, copies == 1 && order.oldCopy != BfOldCopy::stays, one.files))
+            return failed;
     one.isUnwanted = one.files.empty();
     if (one.files.size() == all && row.size <= row.logicalSize) one.files.clear();
     for (const AggregatedFile& file : one.files) one.parts[0].ranges.push_back({file.offset, file.length});
@@ -288,7 +291,7 @@ BfRc BfMover::copy(std::uint64_t id)
 
 BfRc BfMover::State::giveBack(const BfCopy& copy) const { return bfStorageRc(ssGiveBack(txn, copy.stored.segments)); }
 
-// What an aggregate has that is not in the new one: nothing, but where only active versions are wanted.
+// What an aggregate has that is not in the new one: nothing, but where only active versions are wanted, or to be had.
 // bfNotFound: it has changed since it was copied.
 BfRc BfMover::State::findBehind(const Made& one, std::vector<AggregatedFile>& behind) const
 {
@@ -298,7 +301,7 @@ BfRc BfMover::State::findBehind(const Made& one, std::vector<AggregatedFile>& be
     for (const AggregatedFile& file : one.files) taken.insert(file.file);
     for (const AggregatedFile& file : now)
         if (!taken.erase(file.file)) behind.push_back(file);
-    const bool canStay = poolTypeOf(order.to) == PoolType::activeData;
+    const bool canStay = poolTypeOf(order.to) == PoolType::activeData || (order.lost && order.lost->isInActivePools);
     const auto isMissed = [&](const AggregatedFile& file) { return !canStay || AfIsActive(txn, file.file); };
     return taken.empty() && std::none_of(behind.begin(), behind.end(), isMissed) ? bfOk : bfNotFound;
 }
@@ -321,8 +324,27 @@ BfRc BfMover::State::replaceAggregate(const Made& one, const Aggregate& old, con
     }
     if (!isLast) return bfOk;
     files = one.files;
-    files.insert(files.end(), behind.begin(), behind.end());
+    if (const BfRc rc = leaveBehind(behind, files)) return rc;
+    part->deletedFrom.erase(old.id);
     return bfForgetAggregate(txn, old, files);
+}
+
+// Versions of which nothing is left anywhere are deleted; the others only leave the aggregate.
+BfRc BfMover::State::leaveBehind(const std::vector<AggregatedFile>& behind, std::vector<AggregatedFile>& leaving) const
+{
+    const bool isRestore = order.lost && order.lost->isInActivePools;
+    for (const AggregatedFile& file : behind) {
+        bool isElsewhere = false;
+        std::uint32_t deleted = 0;
+        if (const BfRc rc = liesElsewhere(txn, file, isElsewhere)) return rc;
+        if (!isElsewhere && !isRestore) return bfAborted; // its other copy has gone meanwhile
+        const ImRc gone = isElsewhere ? imNotFound : imDeleteObject(txn, {.id = file.file}, deleted);
+        if (gone == imNotFound)
+            leaving.push_back(file);
+        else if (gone)
+            return gone == imLockConflict ? bfAborted : imBfRcOf(gone); // all of it can be tried again
+    }
+    return bfOk;
 }
 
 BfRc BfMover::State::change(const Made& one, const std::vector<BfCopy>& copies, const Aggregate* aggregate,

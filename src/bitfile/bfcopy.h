@@ -13,11 +13,12 @@
 
 #include "bitfile/bfquery.h"
 
-struct BfLost {                   // what a primary pool gets back from copy pools: its damaged copies, and
-    BfVolumes volumes{};          // all that lies on these
-    std::int32_t copyPool = 0;    // 0: any of them
-    bool isInActivePools = false; // these are asked instead
-    bool isOffsite = false;       // the volumes are only away: what a copy pool has there is read from any other copy
+struct BfLost {                            // what a primary pool gets back from copy pools: its damaged copies, and
+    BfVolumes volumes{};                   // all that lies on these
+    std::int32_t copyPool = 0;             // 0: any of them
+    bool isInActivePools = false;          // these are asked instead
+    std::set<std::int32_t> otherFormats{}; // pools whose data does not fit there
+    bool isOffsite = false; // the volumes are only away: what a copy pool has there is read from any other copy
 };
 bool bfCanReadVolume(tmTxnDesc* txn, std::uint32_t volume); // it is there, and nothing forbids it
 

@@ -40,6 +40,7 @@ BfRc BfPlaces::forget(tmTxnDesc* txn, const BfCopy& copy) const
     if (const BfRc rc = setDamaged(txn, copy, false)) return rc;
     std::uint32_t number = 0;
     for (const SsSegment& at : copy.stored.segments) {
+        if (const SsRc rc = ssKeepSegment(txn, at)) return bfStorageRc(rc);
         if (const BfRc rc = bfRemove(txn, segments, {copy.cluster.pool, thisServer, copy.id, number++})) return rc;
         if (const BfRc rc = bfRemove(txn, contents, {at.volume, at.start, at.offset})) return rc;
     }

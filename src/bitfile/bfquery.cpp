@@ -50,6 +50,19 @@ double bfQueryLogicalPct(tmTxnDesc* txn, std::int32_t pool)
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
+BfRc AfGetSpanningVolumes(tmTxnDesc* txn, std::uint32_t volume, BfVolumes& found)
+{
+    int rc;
+    for (const VolumeContent& part : partialContents.scan(txn, rc, volume)) {
+        int failed;
+        for (const BitfileSegment& segment : sequentialFileSegments.scan(txn, failed, part.pool, thisServer, part.id))
+            found.insert(segment.volume);
+        if (failed) return bfTableRc(HERE, failed, DIAG_TB_FETCH, sequentialFileSegments);
+    }
+    found.erase(volume);
+    return bfTableRc(HERE, rc, DIAG_TB_FETCH, partialContents);
+}
+
 static void addVolumes(const BfCopy& copy, BfVolumes& found)
 {
     for (const SsSegment& segment : copy.stored.segments) found.insert(segment.volume);

@@ -33,6 +33,8 @@ double bfQueryLogicalPct(tmTxnDesc* txn, std::int32_t pool);
 using BfVolumes = std::set<std::uint32_t>; // ids
 [[nodiscard]] BfRc bfQueryGroupVolumes(tmTxnDesc* txn, std::int32_t pool, std::uint32_t node, std::uint32_t group,
                                        BfVolumes& found);
+// The other volumes that have parts of what lies on this one.
+[[nodiscard]] BfRc AfGetSpanningVolumes(tmTxnDesc* txn, std::uint32_t volume, BfVolumes& found);
 // All of an object's copies; also when it lies in aggregates.
 [[nodiscard]] BfRc bfQueryObjectVolumes(tmTxnDesc* txn, std::uint64_t id, BfVolumes& found);
 

@@ -3,13 +3,14 @@
 #include "bitfile/bf_private.h"
 #include "bitfile/bfcopy.h"
 
-bool BfIsLost(const BfCopy& copy, const BfLost& lost)
+static bool liesOn(const BfVolumes& volumes, const BfCopy& copy)
 {
     const std::vector<SsSegment>& segments = copy.stored.segments;
-    return copy.isDamaged || std::any_of(segments.begin(), segments.end(), [&lost](const SsSegment& segment) {
-               return lost.volumes.count(segment.volume) > 0;
-           });
+    return std::any_of(segments.begin(), segments.end(),
+                       [&volumes](const SsSegment& segment) { return volumes.count(segment.volume) > 0; });
 }
+
+bool BfIsLost(const BfCopy& copy, const BfLost& lost) { return copy.isDamaged || liesOn(lost.volumes, copy); }
 
 const BfCopy* BfPrimaryIn(const std::vector<BfCopy>& copies, std::int32_t pool)
 {
@@ -33,6 +34,7 @@ struct Search {
         return isAsked(copy) && !copy.isDamaged && without.count({pool, copy.id}) == 0;
     }
     bool isAsked(const BfCopy& copy) const;
+    // bfNotFound: there is none; bfDamaged: none of them can be read.
     BfRc find(const std::vector<AggregatedFile>& places, BfCandidate& good) const;
     BfRc findFile(std::uint64_t id, BfCandidate& good) const;
 };
@@ -56,19 +58,22 @@ bool Search::isAsked(const BfCopy& copy) const
         return std::all_of(segments.begin(), segments.end(),
                            [this](const SsSegment& segment) { return bfCanReadVolume(txn, segment.volume); });
     const PoolType type = lost.isInActivePools ? PoolType::activeData : PoolType::copy;
+    if (lost.otherFormats.count(pool)) return false;
     return lost.copyPool ? pool == lost.copyPool : poolTypeOf(pool) == type;
 }
 
 BfRc Search::find(const std::vector<AggregatedFile>& places, BfCandidate& good) const
 {
     std::vector<BfCandidate> found;
+    BfRc answer = bfNotFound;
     if (const BfRc rc = bfFindCandidates(txn, places, found, false)) return rc;
     for (BfCandidate& one : found) {
+        if (isAsked(one.copy)) answer = bfDamaged;
         if (!isGood(one.copy)) continue;
         good = std::move(one);
         return bfOk;
     }
-    return bfDamaged;
+    return answer;
 }
 
 BfRc Search::findFile(std::uint64_t id, BfCandidate& good) const
@@ -80,6 +85,12 @@ BfRc Search::findFile(std::uint64_t id, BfCandidate& good) const
     return rc ? bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles) : find(places, good);
 }
 
+// An active-data pool gives back what it is for. Older versions stay behind when their volume is lost.
+static bool mayStayBehind(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const AggregatedFile& file)
+{
+    return lost.isInActivePools && liesOn(lost.volumes, copy) && !AfIsActive(txn, file.file);
+}
+
 BfRc BfFindParts(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const BfUnreadable& without,
                  std::vector<BfPart>& parts, std::vector<AggregatedFile>& files)
 {
@@ -87,10 +98,14 @@ BfRc BfFindParts(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const B
     const Search search{txn, lost, without};
     const BfRc whole = search.find({{0, copy.id, copy.id}}, good);
     if (!whole) parts.push_back({std::move(good.copy)});
-    if (whole != bfDamaged) return whole;
-    if (const BfRc rc = bfReadAggregate(txn, copy.id, files)) return rc == bfNotFound ? bfDamaged : rc;
-    for (const AggregatedFile& file : files) {
-        if (const BfRc rc = search.findFile(file.file, good)) return rc;
+    if (whole != bfDamaged && whole != bfNotFound) return whole;
+    std::vector<AggregatedFile> all;
+    if (const BfRc rc = bfReadAggregate(txn, copy.id, all)) return rc;
+    for (const AggregatedFile& file : all) {
+        const BfRc rc = search.findFile(file.file, good);
+        if (rc == bfNotFound && mayStayBehind(txn, copy, lost, file)) continue;
+        if (rc) return rc == bfNotFound ? bfDamaged : rc;
+        files.push_back(file);
         const bool isSame = !parts.empty() && parts.back().copy.id == good.copy.id &&
                             parts.back().copy.cluster.pool == good.copy.cluster.pool;
         if (!isSame) parts.push_back({std::move(good.copy)});
@@ -107,6 +122,7 @@ static BfRc describeSources(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lo
     std::vector<AggregatedFile> files;
     const BfRc rc = BfFindParts(txn, copy, lost, {}, parts, files);
     if (rc) return rc == bfDamaged ? bfOk : rc;
+    if (!files.empty()) found.files = static_cast<std::uint32_t>(files.size());
     for (const BfPart& part : parts)
         for (const SsSegment& segment : part.copy.stored.segments) found.sources.insert(segment.volume);
     const std::vector<SsSegment>& segments = parts.front().copy.stored.segments;

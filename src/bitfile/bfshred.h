@@ -24,7 +24,7 @@ extern const Table<ShredEntry> shredList;
 struct PoolVolume;
 
 struct BfShredding {                         // one pass over the list; others may read the figures meanwhile
-    bool ignoresErrors = false;              // what a disk refuses to overwrite becomes free all the same
+    bool ignoresErrors = false;              // what no disk can overwrite any more becomes free all the same
     std::function<bool()> mustEnd = nullptr; // asked between two steps
     std::atomic<std::uint64_t> files{0}, bytes{0};
     std::atomic<std::uint64_t> skippedFiles{0}, skippedBytes{0}; // they wait for the next pass

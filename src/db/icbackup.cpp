@@ -14,6 +14,7 @@
 #include "db/icvolhist.h"
 #include "db/tmwaits.h"
 #include "kernel/pkthread.h"
+#include "kernel/workline.h"
 #include "messages/log.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
@@ -152,55 +153,82 @@ IcRc IcBackup::choosePages()
 
 namespace
 {
-class PageCopier
+struct Batch {
+    const CheckedBuffer buffer{HERE, lvmMaxBatch* lvmPageSize};
+    std::vector<PageAddr> wanted;
+    std::vector<lvmPage> pages; // the same; those that are not good have no buffer
+};
+
+class PageCopier // a disk reads several batches at once, and goes on while one is written
 {
 public:
     PageCopier(IcRecordWriter& writer, IcProgress& progress) : writer(writer), progress(progress) {}
     IcRc add(PageAddr page)
     {
-        wanted.push_back(page);
-        return wanted.size() < lvmMaxBatch ? icOk : flush();
+        batch->wanted.push_back(page);
+        return batch->wanted.size() < lvmMaxBatch ? icOk : turn();
     }
-    IcRc flush();
+    IcRc end()
+    {
+        line.give();
+        while (Batch* const last = line.left())
+            if (const IcRc rc = write(*last)) return rc;
+        return icOk;
+    }
 
 private:
-    bool readAgain(PageAddr page, std::byte* to) const;
+    static void read(Batch& batch);
+    IcRc turn();
+    IcRc write(const Batch& from);
 
     IcRecordWriter& writer;
     IcProgress& progress;
-    const CheckedBuffer buffer{HERE, lvmMaxBatch* lvmPageSize};
-    std::vector<PageAddr> wanted;
+    WorkLine<Batch> line{"IcPageReader", 6, 12, read};
+    Batch* batch = &line.next();
 };
 } // namespace
 
+void PageCopier::read(Batch& batch)
+{
+    batch.pages.clear();
+    for (const PageAddr page : batch.wanted)
+        batch.pages.push_back({page, batch.buffer.data() + batch.pages.size() * lvmPageSize});
+    if (!batch.pages.empty()) lvmReadAhead(lvDb, batch.pages);
+}
+
+// Gives the batch to the readers, and writes the one that they have had for the longest time.
+IcRc PageCopier::turn()
+{
+    line.give();
+    batch = &line.next();
+    const IcRc rc = write(*batch);
+    batch->wanted.clear();
+    return rc;
+}
+
 // The page was being written at that moment, or its copy is bad.
-bool PageCopier::readAgain(PageAddr page, std::byte* to) const
+static bool readAgain(PageAddr page, std::byte* to)
 {
     const PagePointer copy = dbCopyPage(page);
     if (copy) std::copy_n(copy.get(), lvmPageSize, to);
     return copy != nullptr;
 }
 
-IcRc PageCopier::flush()
+IcRc PageCopier::write(const Batch& from)
 {
-    if (wanted.empty()) return icOk;
-    std::vector<lvmPage> pages;
-    for (const PageAddr page : wanted) pages.push_back({page, buffer.data() + pages.size() * lvmPageSize});
-    lvmReadAhead(lvDb, pages);
     std::vector<PageAddr> copied;
-    for (std::size_t i = 0; i < pages.size(); i++) {
-        std::byte* const to = buffer.data() + copied.size() * lvmPageSize;
-        if (pages[i].buffer && pages[i].buffer != to) {
-            std::copy_n(pages[i].buffer, lvmPageSize, to);
-        } else if (!pages[i].buffer) {
-            if (dbWasNeverWritten(wanted[i])) continue;
-            if (!readAgain(wanted[i], to)) return icFailed;
+    for (const lvmPage& page : from.pages) {
+        std::byte* const to = from.buffer.data() + copied.size() * lvmPageSize;
+        if (page.buffer && page.buffer != to) {
+            std::copy_n(page.buffer, lvmPageSize, to);
+        } else if (!page.buffer) {
+            if (dbWasNeverWritten(page.page)) continue;
+            if (!readAgain(page.page, to)) return icFailed;
         }
-        copied.push_back(wanted[i]);
+        copied.push_back(page.page);
     }
-    progress.done += static_cast<std::uint32_t>(wanted.size());
-    wanted.clear();
-    const auto bytes = std::span<const std::byte>(buffer.bytes()).first(copied.size() * lvmPageSize);
+    progress.done += static_cast<std::uint32_t>(from.pages.size());
+    const auto bytes = std::span<const std::byte>(from.buffer.bytes()).first(copied.size() * lvmPageSize);
     return copied.empty() || writer.putPages(copied, bytes) ? icOk : icOutputFailed;
 }
 
@@ -217,7 +245,7 @@ IcRc IcBackup::copyPages(IcRecordWriter& writer)
         told = clockMonotonicNs();
         outMsgf(IC_BACKUP_PROGRESS, progress.done.load(), progress.total.load());
     }
-    return copier.flush();
+    return copier.end();
 }
 
 // ---- Log records ---------------------------------------------------------------------------------------------------

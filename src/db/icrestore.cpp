@@ -3,6 +3,7 @@
 
 #include "db/db_private.h"
 #include "kernel/pkthread.h"
+#include "kernel/workline.h"
 #include "messages/log.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
@@ -22,17 +23,53 @@ bool IcRestore::readContent()
     return false;
 }
 
-bool IcRestore::toVolumes() const
+namespace
 {
+struct Batch {
+    CheckedBuffer buffer{HERE, icLargestData};
     std::vector<lvmPage> pages;
+    bool isWritten = true;
+};
+
+class PageWriter // a disk writes several batches at once, while the next ones are read
+{
+public:
+    bool add(std::vector<lvmPage> pages, IcRecordReader& reader) // false after a message: one could not be written
+    {
+        Batch& batch = line.next();
+        if (!batch.isWritten) return false;
+        batch.pages = std::move(pages);
+        reader.exchangeBuffer(batch.buffer);
+        line.give();
+        return true;
+    }
+    bool end()
+    {
+        bool areWritten = true;
+        while (const Batch* const batch = line.left()) areWritten &= batch->isWritten;
+        return areWritten;
+    }
+
+private:
+    static void write(Batch& batch)
+    {
+        batch.isWritten = lvmBatchWrite(lvDb, batch.pages) == lvmOk;
+        if (!batch.isWritten)
+            outDiagf(HERE, "Pages from %u on could not be written to the database.", batch.pages[0].page);
+    }
+    WorkLine<Batch> line{"IcPageWriter", 4, 12, write};
+};
+} // namespace
+
+// Those of the record that are wanted; false: the database has no such page.
+bool IcRestore::takePages(std::vector<lvmPage>& pages) const
+{
     for (std::size_t i = 0; i < reader.pages.size(); i++) {
         const PageAddr page = reader.pages[i];
         if (page >= content.databasePages) return false;
         if (page >= firstPage && page <= lastPage) pages.push_back({page, reader.page(i)});
     }
-    if (pages.empty() || lvmBatchWrite(lvDb, pages) == lvmOk) return true;
-    outDiagf(HERE, "Pages from %u on could not be written to the database.", reader.pages[0]);
-    return false;
+    return true;
 }
 
 bool IcRestore::readPages(bool toDatabase)
@@ -40,16 +77,20 @@ bool IcRestore::readPages(bool toDatabase)
     static constexpr std::uint64_t quietNs = 30'000'000'000;
     std::uint64_t told = clockMonotonicNs();
     std::uint32_t count = 0;
+    std::optional<PageWriter> writer;
+    if (toDatabase) writer.emplace();
     for (;;) {
         if (!reader.next()) return false;
         if (reader.type != IcRecordType::pages) break;
-        if (toDatabase && !toVolumes()) return false;
+        std::vector<lvmPage> pages;
+        if (writer && !takePages(pages)) return false;
+        if (!pages.empty() && !writer->add(std::move(pages), reader)) return false;
         count += static_cast<std::uint32_t>(reader.pages.size());
         if (clockMonotonicNs() - told < quietNs) continue;
         told = clockMonotonicNs();
         outMsgf(IC_RESTORE_DB_PROGRESS, count, content.copiedPages);
     }
-    if (!isAt(IcRecordType::pagesEnd)) return false;
+    if (!isAt(IcRecordType::pagesEnd) || (writer && !writer->end())) return false;
     endLsn = le64(&reader.items[0].bytes[8]);
     if (toDatabase)
         outMsgf(IC_RESTORE_DATA_COMPLETE, count, static_cast<int>(content.id.series),

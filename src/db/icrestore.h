@@ -30,7 +30,7 @@ public:
 
 private:
     [[nodiscard]] bool isAt(IcRecordType type);
-    [[nodiscard]] bool toVolumes() const;
+    [[nodiscard]] bool takePages(std::vector<lvmPage>& pages) const;
     [[nodiscard]] bool repeat(Log use);
     [[nodiscard]] bool takeBack(Log use);
 

@@ -87,6 +87,8 @@ public:
     IcRecordType type = IcRecordType::header;
     std::vector<PageAddr> pages;                                                   // of a record of pages
     std::byte* page(std::size_t i) const { return data.data() + i * lvmPageSize; } // aligned
+    // Whoever needs the pages for longer takes their buffer, and gives another one of icLargestData bytes for it.
+    void exchangeBuffer(CheckedBuffer& other) { std::swap(data, other); }
     struct Item {
         logLsn lsn;
         std::span<const std::byte> bytes;
@@ -98,7 +100,7 @@ private:
     void take();
 
     IcInput& input;
-    const CheckedBuffer data;
+    CheckedBuffer data;
     std::array<std::byte, icRecordHeader> head{};
     std::uint32_t sequence = 0;
 };

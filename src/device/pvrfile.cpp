@@ -124,7 +124,8 @@ PvrRc FileVolume::write(std::span<std::byte> block)
         outMsgf(PVR_FILE_WRITE_FAILURE, request.name);
         return pvrIoError;
     }
-    next++;
+    static constexpr std::uint64_t blocksAtOnce = 16;
+    if (++next % blocksAtOnce == 0 && !request.discards) file.beginSync();
     return pvrOk;
 }
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "kernel/admavail.h"
+#include "kernel/workline.h"
 #include "log/log_private.h"
 #include "messages/log.h"
 #include "output/outmsg.h"
@@ -66,9 +67,32 @@ static void tellSpeed(std::uint32_t pages, std::uint64_t startNs)
     outMsgf(LOG_FORMAT_COMPLETE);
 }
 
+// A disk writes several at once.
+static int formatSegments(std::uint32_t segments)
+{
+    static constexpr std::uint32_t messageEvery = 64;
+    struct Segment {
+        std::uint32_t number = 0;
+        bool isFormatted = true;
+    };
+    WorkLine<Segment> line("LogFormat", 4, 8, [](Segment& segment) {
+        segment.isFormatted = logFormatPages(segment.number * logSegmentPages, logSegmentPages) == 0;
+    });
+    for (std::uint32_t number = 0; number < segments; number++) {
+        Segment& segment = line.next();
+        if (!segment.isFormatted || admIsHalting()) return -1;
+        segment.number = number;
+        line.give();
+        if (number > 0 && number % messageEvery == 0) outMsgf(LOG_FORMAT_PROGRESS, number, segments);
+    }
+    while (const Segment* const segment = line.left())
+        if (!segment->isFormatted) return -1;
+    outMsgf(LOG_FORMAT_PROGRESS, segments, segments);
+    return 0;
+}
+
 int logFormat(logLsn behind)
 {
-    static constexpr std::uint32_t messageEvery = 64; // segments
     const std::uint32_t segments = lvmGetAllocatedPages(lvLog) / logSegmentPages;
     if (segments < fewestSegments) {
         outDiagf(HERE, "Too few segments for the recovery log: %u, at least %u.", segments, fewestSegments);
@@ -76,11 +100,7 @@ int logFormat(logLsn behind)
     }
     const std::uint64_t startNs = clockMonotonicNs();
     outMsgf(LOG_FORMAT_STARTED, segments);
-    for (std::uint32_t done = 0; done < segments;) {
-        if (logFormatPages(done * logSegmentPages, logSegmentPages) != 0) return -1;
-        if (admIsHalting()) return -1;
-        if (++done % messageEvery == 0 || done == segments) outMsgf(LOG_FORMAT_PROGRESS, done, segments);
-    }
+    if (formatSegments(segments) != 0) return -1;
     tellSpeed(segments * logSegmentPages, startNs);
     const logLsn firstBase = (logSegmentOf(behind) + 1) << 20; // LSN 0 means none
     if (writeFirstPage(firstBase) != 0) return -1;

@@ -3,6 +3,7 @@
 // a slot is given to anybody else.
 #include <algorithm>
 
+#include "kernel/workline.h"
 #include "log/log_private.h"
 #include "output/check.h"
 #include "output/outmsg.h"
@@ -96,24 +97,50 @@ static logLsn baseOfDamaged(std::uint32_t slot)
     return 0;
 }
 
-// The segments to which the first pages of these slots belong; 0: none.
+namespace
+{
+struct Slots { // whose first pages are read together
+    const std::vector<PagePointer> buffers = logNewPages(8);
+    std::uint32_t from = 0, end = 0;
+    std::vector<logLsn> bases;
+    std::vector<bool> damaged;
+};
+} // namespace
+
+static void readFirstPages(Slots& slots)
+{
+    std::vector<lvmPage> pages;
+    for (std::uint32_t slot = slots.from; slot < slots.end; slot++)
+        pages.push_back({slot * logSegmentPages, slots.buffers[pages.size()].get()});
+    const bool areGood = lvmBatchRead(lvLog, pages) == lvmOk;
+    slots.bases.clear();
+    slots.damaged.clear();
+    for (const lvmPage& page : pages) {
+        const bool isGood = areGood || lvmReadPage(lvLog, page.page, page.buffer) == lvmOk;
+        slots.bases.push_back(isGood ? logSegBaseLsn(LogPage(page.buffer).pageLsn())
+                                     : baseOfDamaged(page.page / logSegmentPages));
+        slots.damaged.push_back(!isGood);
+    }
+}
+
+// The segments to which the first pages of these slots belong; 0: none. Those lie far apart on the volumes, so several
+// are read at once.
 static std::vector<logLsn> readBases(std::uint32_t firstSlot, std::uint32_t endSlot, std::vector<bool>* damaged)
 {
     std::vector<logLsn> bases;
-    const std::vector<PagePointer> buffers = logNewPages(lvmMaxBatch);
-    while (firstSlot + bases.size() < endSlot) {
-        const auto from = static_cast<std::uint32_t>(firstSlot + bases.size());
-        std::vector<lvmPage> pages;
-        for (std::uint32_t slot = from; slot < endSlot && pages.size() < lvmMaxBatch; slot++)
-            pages.push_back({slot * logSegmentPages, buffers[pages.size()].get()});
-        const bool areGood = lvmBatchRead(lvLog, pages) == lvmOk;
-        for (const lvmPage& page : pages) {
-            const bool isGood = areGood || lvmReadPage(lvLog, page.page, page.buffer) == lvmOk;
-            bases.push_back(isGood ? logSegBaseLsn(LogPage(page.buffer).pageLsn())
-                                   : baseOfDamaged(page.page / logSegmentPages));
-            if (damaged) damaged->push_back(!isGood);
-        }
+    const auto take = [&](const Slots& slots) {
+        bases.insert(bases.end(), slots.bases.begin(), slots.bases.end());
+        if (damaged) damaged->insert(damaged->end(), slots.damaged.begin(), slots.damaged.end());
+    };
+    WorkLine<Slots> line("LogReadSlots", 8, 16, readFirstPages);
+    while (firstSlot < endSlot) {
+        Slots& slots = line.next();
+        take(slots);
+        slots.from = firstSlot;
+        slots.end = firstSlot = std::min(endSlot, firstSlot + static_cast<std::uint32_t>(slots.buffers.size()));
+        line.give();
     }
+    while (const Slots* const slots = line.left()) take(*slots);
     return bases;
 }
 

@@ -78,12 +78,33 @@ using Copies = std::array<std::optional<Copy>, lvmMaxCopies>; // by the slots of
 using Elements = std::vector<blkDiskElement>;
 
 static std::atomic<LvId> bulkVolume{lvNone};
-LvmBulkWrite::LvmBulkWrite(LvId volume) { bulkVolume = volume; }
-LvmBulkWrite::~LvmBulkWrite() { bulkVolume = lvNone; }
+static std::atomic<std::size_t> bulkPages{0};
+
+// What does not have to last by itself goes through the machine's memory, which writes it in larger pieces.
+static void passCache(LvId volume, bool passes)
+{
+    if (!platformOptions.directIo) return;
+    const Locked lock(LVMV->mutex);
+    for (const auto& disk : LVMV->disks)
+        if (disk && disk->isOpen && disk->volume == volume) disk->device.file.setDirect(passes);
+}
+
+LvmBulkWrite::LvmBulkWrite(LvId volume)
+{
+    passCache(volume, false);
+    bulkVolume = volume;
+}
+
+LvmBulkWrite::~LvmBulkWrite()
+{
+    const LvId written = bulkVolume.exchange(lvNone);
+    if (written != lvNone) passCache(written, true);
+}
 
 bool LvmBulkWrite::end()
 {
     const LvId written = bulkVolume.exchange(lvNone);
+    passCache(written, true);
     const Locked lock(LVMV->mutex);
     for (const auto& disk : LVMV->disks) {
         if (!disk || !disk->isOpen || disk->volume != written) continue;
@@ -97,13 +118,27 @@ bool LvmBulkWrite::end()
     return true;
 }
 
+// The volume area is never written in bulk: its pages must last in their order.
+static bool isBulk(const lvmDisk& disk, const Elements& pages)
+{
+    return disk.volume == bulkVolume && pages[0].page >= lvmAreaPages;
+}
+
+static int write(lvmDisk& disk, const Elements& pages)
+{
+    static constexpr std::size_t pagesAtOnce = 1024;
+    if (const int error = blkDiskIo(disk.device, BlkOperation::write, pages)) return error;
+    if (!isBulk(disk, pages)) return blkDiskSync(disk.device);
+    const std::size_t before = bulkPages.fetch_add(pages.size());
+    if ((before + pages.size()) / pagesAtOnce > before / pagesAtOnce) disk.device.file.beginSync();
+    return 0;
+}
+
 static int runTransfer(lvmDisk& disk, BlkOperation operation, const Elements& pages)
 {
     try {
         if (!disk.isOpen) return EBADF;
-        const int error = blkDiskIo(disk.device, operation, pages);
-        const bool lasts = operation == BlkOperation::read || disk.volume == bulkVolume;
-        return error || lasts ? error : blkDiskSync(disk.device);
+        return operation == BlkOperation::write ? write(disk, pages) : blkDiskIo(disk.device, operation, pages);
     } catch (const std::bad_alloc&) { // other threads may still be at the same buffers
         return ENOMEM;
     }

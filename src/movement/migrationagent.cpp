@@ -92,11 +92,17 @@ static bool isDue(tmTxnDesc* txn, const StoragePool& pool)
 {
     const bool canMigrate = pool.next && pool.highMig < 100;
     const std::uint64_t left = canMigrate ? leftUntil(txn, pool) : UINT64_MAX;
-    const Locked lock(mutex);
-    Watch& watch = watches[pool.id];
-    const bool lacksRoom = std::exchange(watch.lacksRoom, false);
-    watch.left = left ? left : UINT64_MAX;
-    return canMigrate && (left == 0 || lacksRoom) && clockMonotonicNs() >= watch.restsUntil;
+    bool hasRested = false;
+    {
+        const Locked lock(mutex);
+        Watch& watch = watches[pool.id];
+        const bool lacksRoom = std::exchange(watch.lacksRoom, false);
+        watch.left = left ? left : UINT64_MAX;
+        if (!canMigrate || (left && !lacksRoom) || clockMonotonicNs() < watch.restsUntil) return false;
+        hasRested = std::exchange(watch.restsUntil, 0) != 0;
+    }
+    if (hasRested) outMsgf(BF_MIGRPOOL_DELAY_END, pool.name);
+    return true;
 }
 
 static void migrate(const std::string& pool)

@@ -3,16 +3,21 @@
 #include "admin/events/actsummary.h" // everything that has ended leaves its row there
 #include "bitfile/bfdelvol.h"
 #include "bitfile/bfquery.h"
+#include "command/admnode.h"
+#include "inventory/imfs.h"
 #include "inventory/imresolve.h"
+#include "inventory/imrestore.h"
 #include "kernel/options.h"
 #include "messages/admin.h"
+#include "messages/bitfile.h"
 #include "movement/restoreplan.h"
+#include "output/displayname.h"
 #include "output/format.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "platform/point.h"
 #include "storage/sequential/as.h"
-#include "storage/sstables.h"
+#include "storage/ss.h"
 
 static constexpr std::uint32_t pauseMs = 50;               // until others have done what they do
 static constexpr std::uint64_t longestNs = 30'000'000'000; // the recovery log keeps all since a transaction's begin
@@ -66,6 +71,7 @@ BfRc MoveProcess::move(MoveBatch& batch)
     batch.items.erase(batch.items.begin(), next);
     items += moved.files;
     bytes += moved.bytes;
+    rebuilt += moved.rebuilt;
     for (const std::uint64_t id : moved.left) noteRefusal(id, bfLockConflict);
     for (const MoveItem& item : damaged) noteDamaged(item);
     if (!rc && moved.files == 0 && pkDelayThread(pauseMs)) return bfCancelled;
@@ -94,6 +100,29 @@ void MoveProcess::noteDamaged(const MoveItem& item)
     }
 }
 
+// ---- Restores of clients -------------------------------------------------------------------------------------------
+
+void RestoredFilespaces::begin(const std::string& newVolume)
+{
+    volume = newVolume;
+    known.clear();
+    hasSome = false;
+}
+
+bool RestoredFilespaces::has(tmTxnDesc* txn, const BfContent& bitfile)
+{
+    const auto [filespace, isNew] = known.emplace(std::pair(bitfile.node, bitfile.group), false);
+    if (!isNew) return filespace->second;
+    filespace->second = imDeleteRestartableRestores(txn, bitfile.node, bitfile.group) == imLockConflict;
+    if (!filespace->second) return false;
+    hasSome = true;
+    std::string name;
+    (void)imGetFsName(txn, bitfile.node, bitfile.group, name);
+    outTextLogf(out, BF_RESTORE_IN_PROGRESS, admNodeNameForId(bitfile.node), outDisplayName(name), volume,
+                static_cast<int>(bitfile.group));
+    return true;
+}
+
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
 BfRc MoveProcess::deleteCached(std::int32_t pool, std::span<const std::uint64_t> bitfiles)
@@ -106,7 +135,7 @@ BfRc MoveProcess::deleteCached(std::int32_t pool, std::span<const std::uint64_t>
     return txn.end() == tmOk ? bfOk : bfAborted;
 }
 
-BfRc MoveProcess::chooseFrom(const PoolVolume& volume, MoveBatch& batch) const
+BfRc MoveProcess::chooseFrom(const PoolVolume& volume, MoveBatch& batch)
 {
     std::vector<std::uint64_t> cached;
     BfRc rc = bfOk;
@@ -118,8 +147,8 @@ BfRc MoveProcess::chooseFrom(const PoolVolume& volume, MoveBatch& batch) const
         while (!batch.isFull() && !(rc = contents.next(bitfile)))
             if (bitfile.isCached)
                 cached.push_back(bitfile.id);
-            else if (!isPassedOver(bitfile.id))
-                batch.add({bitfile.id, bitfile.size});
+            else if (!isPassedOver(bitfile.id) && mayMove(txn, bitfile))
+                batch.add(MoveItem::of(bitfile));
     }
     if (rc && rc != bfNotFound) return rc;
     if (const BfRc failed = deleteCached(volume.pool, cached)) return failed;
@@ -166,9 +195,20 @@ static bool canPass(BfRc rc)
     return rc == bfAborted || rc == bfLockConflict || rc == bfWriteFailed || rc == bfNoMountPoint;
 }
 
+// Else each bitfile could go to another volume than the one before.
+static void sortFor(std::int32_t target, std::vector<MoveItem>& items)
+{
+    const tmTxn txn(HERE);
+    StoragePool pool{txn ? ssPoolName(txn, target) : ""};
+    if (txn && !ssFindPool(txn, pool) && pool.collocation != Collocation::none)
+        std::stable_sort(items.begin(), items.end(),
+                         [](const MoveItem& one, const MoveItem& other) { return one.cluster < other.cluster; });
+}
+
 BfRc MoveProcess::moveInTime(MoveBatch& batch)
 {
     static constexpr int mostAttempts = 5;
+    sortFor(batch.order.to, batch.items);
     for (int attempt = 0; !batch.items.empty();) {
         const BfRc rc = move(batch);
         if (rc && (!canPass(rc) || attempt == mostAttempts)) return rc;
@@ -222,6 +262,7 @@ void BfSummarizeMove(const char* activity, const std::string& entity, const Date
     row.failed = figures.badFiles;
     row.bytes = figures.bytes;
     row.processes = figures.processes;
+    row.commWaitSeconds = figures.offsiteVolumes; // shares its column
     row.hasFailed = (result && result != bfTimeOver) || figures.badFiles ? 1 : 0;
     admInsertActivitySummary(std::move(row));
 }

@@ -14,9 +14,12 @@
 
 struct ImObjectNames;
 struct PoolVolume;
+class outStreamDesc;
 
 struct MoveItem { // a bitfile
     std::uint64_t id = 0, size = 0;
+    std::pair<std::uint32_t, std::uint32_t> cluster{}; // node and group, where what is read lies in no order of these
+    static MoveItem of(const BfContent& bitfile) { return {bitfile.id, bitfile.size, {bitfile.node, bitfile.group}}; }
 };
 struct MoveBatch {
     BfMoveOrder order{};
@@ -39,10 +42,29 @@ class RestorePlan;
 struct MoveFigures {
     std::uint64_t files = 0, bytes = 0, badFiles = 0, badBytes = 0;
     std::uint32_t processes = 1;
+    std::uint32_t offsiteVolumes = 0;
+    std::uint64_t rebuilt = 0; // aggregates, without deleted files
 };
 // What the activity summary keeps.
 void BfSummarizeMove(const char* activity, const std::string& entity, const Date& started, ProcessNumber process,
                      const MoveFigures& figures, BfRc result);
+
+// Data that somebody has moved stays on its volume while a client restores its filespace, or may still go on with that.
+// Asked once for each filespace on the volume; the first time that is told.
+class RestoredFilespaces
+{
+public:
+    explicit RestoredFilespaces(outStreamDesc* out) : out(out) {}
+    void begin(const std::string& newVolume);
+    bool has(tmTxnDesc* txn, const BfContent& bitfile);
+    BfRc resultOf(BfRc rc) const { return rc || !hasSome ? rc : bfLockConflict; } // of a move that has left them out
+
+private:
+    outStreamDesc* const out;
+    std::string volume{};
+    std::map<std::pair<std::uint32_t, std::uint32_t>, bool> known{}; // by node and group
+    bool hasSome = false;
+};
 
 class MoveProcess : public procStatus
 {
@@ -59,7 +81,8 @@ protected:
     bool isPassedOver(std::uint64_t bitfile) const { return passedOver.count(bitfile) > 0; }
     const std::set<std::uint64_t>& allPassedOver() const { return passedOver; } // that could not be moved
     // What is left on a volume, in its order. What has migrated from there lies elsewhere already and is deleted.
-    [[nodiscard]] BfRc chooseFrom(const PoolVolume& volume, MoveBatch& batch) const;
+    [[nodiscard]] BfRc chooseFrom(const PoolVolume& volume, MoveBatch& batch);
+    virtual bool mayMove(tmTxnDesc* /*txn*/, const BfContent& /*bitfile*/) { return true; }
     // What the plan has, from one of its volumes after the other: `choose` takes it by choosePlanned.
     [[nodiscard]] BfRc movePlanned(RestorePlan& plan);
     [[nodiscard]] BfRc choosePlanned(MoveBatch& batch);
@@ -73,7 +96,7 @@ protected:
     // Since it was asked before, others were working on something that was chosen. It can be chosen again.
     bool hadConflicts() { return std::exchange(isContended, false); }
 
-    std::atomic<std::uint64_t> badFiles{0}, badBytes{0};
+    std::atomic<std::uint64_t> badFiles{0}, badBytes{0}, rebuilt{0};
     TransferWork done; // others read it when the process has ended
 
 private:

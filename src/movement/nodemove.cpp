@@ -42,7 +42,8 @@ class NodeMoveProcess final : public PoolProcess
 {
 public:
     explicit NodeMoveProcess(std::shared_ptr<PoolRun> run)
-        : PoolProcess(BfWork::moveNodeData, std::move(run)), shared(static_cast<NodeMove&>(*this->run))
+        : PoolProcess(BfWork::moveNodeData, std::move(run)), shared(static_cast<NodeMove&>(*this->run)),
+          restored(shared.listener())
     {
     }
     std::string text() override
@@ -66,6 +67,7 @@ private:
     NodeMove& shared;
     VolumeJob job;
     BfVolumePlace place; // on the volume, up to which it has chosen
+    RestoredFilespaces restored;
 };
 } // namespace
 
@@ -107,7 +109,8 @@ BfRc NodeMoveProcess::choose(MoveBatch& batch)
     BfRc rc = bfOk;
     for (BfContent bitfile; !batch.isFull() && !isCancelled() && !(rc = contents.next(bitfile));) {
         place = bitfile.place;
-        if (shared.isWanted(bitfile) && !isPassedOver(bitfile.id)) batch.add({bitfile.id, bitfile.size});
+        if (shared.isWanted(bitfile) && !isPassedOver(bitfile.id) && !restored.has(txn, bitfile))
+            batch.add(MoveItem::of(bitfile));
     }
     return rc == bfNotFound && !batch.items.empty() ? bfOk : rc;
 }
@@ -116,12 +119,13 @@ BfRc NodeMoveProcess::choose(MoveBatch& batch)
 BfRc NodeMoveProcess::moveVolume()
 {
     BfRc rc;
+    restored.begin(job.volume.name);
     do {
         place = {};
         rc = moveAll();
     } while (!rc && hadConflicts());
     job.lease.reset();
-    return rc;
+    return restored.resultOf(rc);
 }
 
 void NodeMoveProcess::tellEnd(BfRc rc) const
@@ -198,7 +202,8 @@ static BfRc findVolumes(const NodeMoveRequest& request, StoragePool& pool, Stora
         if (one.status.access > VolumeAccess::readOnly)
             outMsgf(BF_VOL_OFFSITE_MOVE_UNAV, one.volume.name);
         else
-            volumes.push_back({one.volume, false, std::make_shared<const SsLease>(one.volume.id, VolumeWork::move)});
+            volumes.push_back(
+                {one.volume, false, false, std::make_shared<const SsLease>(one.volume.id, VolumeWork::move)});
     }
     return volumes.empty() ? bfNotFound : bfOk;
 }

@@ -80,7 +80,8 @@ private:
     BfRc copyFrom(const BfVolumePlace& begin);
     void noteCopied(const BfVolumePlace& upTo) const;
     BfRc choose(MoveBatch& batch) override;
-    BfRc count(); // for a preview
+    BfRc count(std::atomic<std::uint64_t>& files, std::atomic<std::uint64_t>& size); // copies nothing
+    BfRc countMissing();
     void tellDamaged(const ImObjectNames& object, std::uint64_t) override
     {
         outTextLogf(shared.listener(), BF_BACKUP_DAMAGED_BITFILE_SKIPPED, volume.name, object.node, object.kind,
@@ -138,13 +139,13 @@ BfRc BackupProcess::choose(MoveBatch& batch)
         }
         bool has = false;
         rc = bfHasCopy(place->txn, bitfile.id, shared.copyPool, has);
-        if (!has) batch.add({bitfile.id, bitfile.size});
+        if (!has) batch.add(MoveItem::of(bitfile));
     }
     place->isAtEnd = rc == bfNotFound;
     return place->isAtEnd && !batch.items.empty() ? bfOk : rc;
 }
 
-BfRc BackupProcess::count()
+BfRc BackupProcess::count(std::atomic<std::uint64_t>& files, std::atomic<std::uint64_t>& size)
 {
     for (bool isFirst = true;; isFirst = false) {
         MoveBatch batch;
@@ -155,10 +156,20 @@ BfRc BackupProcess::count()
         for (const MoveItem& item : batch.items) {
             std::vector<std::uint64_t> objects;
             if (const BfRc rc = bfResolveSuperBitfile(place->txn, item.id, objects); rc && rc != bfNotFound) return rc;
-            items += objects.size();
+            files += objects.size();
         }
-        bytes += batch.bytes;
+        size += batch.bytes;
     }
+}
+
+// What has no copy yet on a volume that cannot be read gets none.
+BfRc BackupProcess::countMissing()
+{
+    const std::uint64_t before = badFiles;
+    place = std::make_unique<Place>(volume.id, BfVolumePlace{});
+    const BfRc rc = count(badFiles, badBytes);
+    place.reset();
+    return rc || badFiles == before ? rc : bfUnavailable;
 }
 
 // The next backup begins there, or with the first that could not be copied.
@@ -181,7 +192,7 @@ BfRc BackupProcess::copyFrom(const BfVolumePlace& begin)
     BfRc rc;
     do {
         place = std::make_unique<Place>(volume.id, begin);
-        rc = shared.preview == BackupPreview::none ? moveAll() : count();
+        rc = shared.preview == BackupPreview::none ? moveAll() : count(items, bytes);
     } while (!rc && hadConflicts());
     return rc;
 }
@@ -204,11 +215,15 @@ void BackupProcess::tellEnd(BfRc rc) const
         BfRc rc;
         Message<Text, Int> message;
     };
-    static constexpr End ends[] = {
-        {bfUnavailable, BF_BACKUP_MEDIA_INACCESSIBLE}, {bfNoMountPoint, BF_BACKUP_MP_NOT_AVAILABLE},
-        {bfReadFailed, BF_BACKUP_INPUT_ERROR},         {bfWriteFailed, BF_BACKUP_OUTPUT_ERROR},
-        {bfNoLogSpace, BF_BACKUP_NO_LOG_SPACE},        {bfNoDbSpace, BF_BACKUP_NO_DB_SPACE},
-        {bfLockConflict, BF_BACKUP_LOCK_CONFLICT},     {bfNoMemory, BF_BACKUP_NO_MEMORY}};
+    static constexpr End ends[] = {{bfUnavailable, BF_BACKUP_MEDIA_INACCESSIBLE},
+                                   {bfNoMountPoint, BF_BACKUP_MP_NOT_AVAILABLE},
+                                   {bfReadFailed, BF_BACKUP_INPUT_ERROR},
+                                   {bfWriteFailed, BF_BACKUP_OUTPUT_ERROR},
+                                   {bfNoLogSpace, BF_BACKUP_NO_LOG_SPACE},
+                                   {bfNoDbSpace, BF_BACKUP_NO_DB_SPACE},
+                                   {bfLockConflict, BF_BACKUP_LOCK_CONFLICT},
+                                   {bfNoMemory, BF_BACKUP_NO_MEMORY},
+                                   {bfAborted, BF_BACKUP_TXN_ABORTED}};
     const int process = static_cast<int>(pkGetThreadContext().process);
     const std::string& command = shared.work.command;
     if (!rc) return outTextLogf(shared.listener(), shared.words.ended, process, shared.work.pool);
@@ -230,7 +245,7 @@ BfRc BackupProcess::work()
     BfRc result = bfOk;
     for (VolumeJob job; shared.volumes.next(job);) {
         volume = job.volume;
-        const BfRc rc = copyVolume();
+        const BfRc rc = job.isOut ? countMissing() : copyVolume();
         if (rc) result = rc;
         if (rc && rc != bfUnavailable && rc != bfLockConflict) break;
     }
@@ -254,10 +269,8 @@ static BfRc findVolumes(const PoolBackupRequest& request, StoragePool& pool, Sto
     for (VolumeCandidate& one : found) {
         const bool isOut = one.status.state == VolumeState::offline || one.status.access == VolumeAccess::unavailable ||
                            one.status.access == VolumeAccess::destroyed;
-        if (isOut)
-            outMsgf(BF_VOL_BACKUPVOL_UNAV, one.volume.name);
-        else
-            volumes.push_back({std::move(one.volume)});
+        if (isOut) outMsgf(BF_VOL_BACKUPVOL_UNAV, one.volume.name);
+        if (!isOut || request.preview == BackupPreview::none) volumes.push_back({std::move(one.volume), false, isOut});
     }
     return volumes.empty() ? bfNotFound : bfOk;
 }

@@ -9,6 +9,7 @@
 #include "movement/volumelist.h"
 #include "output/format.h"
 #include "output/outmsg.h"
+#include "storage/ssformat.h"
 
 namespace
 {
@@ -196,11 +197,11 @@ BfVolumes PoolRestore::removeVolumes() const
             left.insert(volume.id);
         } else if (volume.strategy == Strategy::sequential && reuseDelayDays) {
             outTextLogf(listener(), SS_SCRATCH_VOL_PENDING, volume.name, work.pool);
-        } else if (const SsRc rc = deleteVolume(volume.name); !rc) {
+        } else if (const SsRc rc = deleteVolume(volume.name); !rc || rc == ssNoVol) { // it went when it became empty
             outTextLogf(listener(), ADM_VOL_STORAGE_DELETED, volume.name, work.pool);
         } else if (rc == ssVolHasData) {
             left.insert(volume.id);
-        } else if (rc != ssNoVol) {
+        } else {
             outDiagf(HERE, "Error %d deleting the restored volume %s.", rc, volume.name.c_str());
         }
     }
@@ -266,6 +267,10 @@ BfRc bfBeginStgPoolRestore(const PoolRestoreRequest& request)
         if (!request.copyPool.empty() && ssFindPool(txn, copyPool)) return bfNoPool;
         if (volumes.empty())
             if (const BfRc rc = findDestroyed(txn, pool, volumes)) return rc;
+        int rc;
+        for (const StoragePool& other : storagePools.scan(txn, rc))
+            if (!ssHaveSameFormat(other, target)) lost.otherFormats.insert(other.id);
+        if (rc) return bfInternal;
     }
     lost.copyPool = copyPool.id;
     lost.isInActivePools = request.isInActivePools;

@@ -36,6 +36,7 @@ MoveFigures PoolRun::figures() const
         sum.bytes += process->bytes;
         sum.badFiles += process->badFiles;
         sum.badBytes += process->badBytes;
+        sum.rebuilt += process->rebuilt;
         sum.processes++;
     }
     return sum;

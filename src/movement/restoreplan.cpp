@@ -12,6 +12,14 @@ void BfTellVolume(tmTxnDesc* txn, outStreamDesc* out, Message<Text> message, std
     if (volumeNames.fetch(txn, name) == tbOk) outTextLogf(out, message, name.name);
 }
 
+void BfTellSpanningVolumes(outStreamDesc* out, Message<Text> message, std::uint32_t volume)
+{
+    BfVolumes others;
+    tmTxn txn(HERE);
+    if (!txn || AfGetSpanningVolumes(txn, volume, others)) return; // they are read all the same
+    for (const std::uint32_t other : others) BfTellVolume(txn, out, message, other);
+}
+
 bool BfIsVolumeEmpty(std::uint32_t volume)
 {
     tmTxn txn(HERE);

@@ -15,6 +15,8 @@ class outStreamDesc;
 
 // By its name, if it is still there.
 void BfTellVolume(tmTxnDesc* txn, outStreamDesc* out, Message<Text> message, std::uint32_t volume);
+// Those that must be read for what lies on this one.
+void BfTellSpanningVolumes(outStreamDesc* out, Message<Text> message, std::uint32_t volume);
 
 bool BfIsVolumeEmpty(std::uint32_t volume); // also when it is gone
 

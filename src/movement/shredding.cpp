@@ -59,9 +59,10 @@ static void shredAll()
     BfSession session(BfWork::shredding);
     BfShredding pass;
     pass.mustEnd = mustEnd;
-    (void)runPass(session, pass);
-    outMsgf(BF_SHRED_AUTO_ENDING, outFmtNumber64(pass.bytes), outFmtNumber64(pass.skippedBytes));
-    if (pass.hadConflicts) look();
+    const bool isCancelled = runPass(session, pass) == bfCancelled;
+    outMsgf(isCancelled ? BF_SHRED_CANCELLED : BF_SHRED_AUTO_ENDING, outFmtNumber64(pass.bytes),
+            outFmtNumber64(pass.skippedBytes));
+    if (isCancelled || pass.hadConflicts) look();
 }
 
 // What could not be shredded is tried again every hour.
@@ -145,11 +146,24 @@ bool ShredProcess::run()
     return rc == bfOk || rc == bfCancelled;
 }
 
-static ProcessNumber runningProcess()
+static bool isProcessRunning(outStreamDesc* out)
 {
     for (procInfo info; procNextInfo(info.number + 1, info);)
-        if (info.name == processName) return info.number;
-    return 0;
+        if (info.name == processName) {
+            outTextf(out, BF_SHREDDING_PROCESS_ACTIVE, static_cast<int>(info.number));
+            return true;
+        }
+    return false;
+}
+
+BfRc bfCheckShredMode(outStreamDesc* out, bool isAutomatic)
+{
+    if (isAutomatic == options.automaticShredding) {
+        outTextf(out, BF_SHREDDING_MODE_ALREADY_SET,
+                 outGetMsgText(isAutomatic ? RESP_SHREDAUTO_ON : RESP_SHREDAUTO_OFF));
+        return bfNotRequired;
+    }
+    return isAutomatic && isProcessRunning(out) ? bfInUse : bfOk;
 }
 
 BfRc bfShredData(const ShredRequest& request)
@@ -158,10 +172,7 @@ BfRc bfShredData(const ShredRequest& request)
         outTextf(request.out, BF_MANUAL_SHRED_IN_AUTO_MODE);
         return bfOk;
     }
-    if (const ProcessNumber running = runningProcess()) {
-        outTextf(request.out, BF_SHREDDING_PROCESS_ACTIVE, static_cast<int>(running));
-        return bfOk;
-    }
+    if (isProcessRunning(request.out)) return bfOk;
     const auto process = std::make_shared<ShredProcess>(request);
     const auto work = [process](procStatus&) { return process->run(); };
     return procBeginProcess(processName, process, work, nullptr, request.waits ? request.out : nullptr) ? bfNoThread

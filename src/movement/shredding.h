@@ -10,6 +10,10 @@ int bfStartShredding(); // start step; 0, or not after a message
 void bfHaltShredding();
 bool bfIsShredding(); // at the moment
 
+// Whether the option can change to this now. After a message: bfNotRequired, it is so already; bfInUse, somebody shreds
+// by the command.
+[[nodiscard]] BfRc bfCheckShredMode(outStreamDesc* out, bool isAutomatic);
+
 struct ShredRequest {
     std::uint32_t minutes = 0;  // 0: as long as it takes
     bool ignoresErrors = false; // see BfShredding

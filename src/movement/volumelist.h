@@ -10,6 +10,7 @@
 struct VolumeJob {
     PoolVolume volume{};
     bool reclaims = false;                  // into its own pool or that for reclamations, not into the next one
+    bool isOut = false;                     // it cannot be read
     std::shared_ptr<const SsLease> lease{}; // when it was taken at once
 };
 

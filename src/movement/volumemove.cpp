@@ -16,8 +16,9 @@ public:
     VolumeMove(const VolumeMoveRequest& request, const PoolVolume& volume, const StoragePool& from,
                const StoragePool& to)
         : MoveProcess(BfWork::moveData), request(request), volume(volume), from(from), to(to),
-          lease(volume.id, VolumeWork::move)
+          lease(volume.id, VolumeWork::move), restored(listener())
     {
+        restored.begin(volume.name);
         if (request.isOffsite)
             offsite = std::make_unique<OffsiteVolumes>(from.id, std::vector{volume},
                                                        PlanMessages{BF_MOVEDATA_VOL_REQUIRED, BF_VOL_OFFSITE_MOVE_UNAV},
@@ -38,11 +39,16 @@ public:
 
 private:
     BfRc choose(MoveBatch& batch) override;
+    bool mayMove(tmTxnDesc* txn, const BfContent& bitfile) override
+    {
+        return bitfile.isOnDisk || !restored.has(txn, bitfile);
+    }
     void tellDamaged(const ImObjectNames& object, std::uint64_t bitfile) override;
     void tellEnd(BfRc rc) const;
     outStreamDesc* listener() const { return request.waits ? request.out : nullptr; }
 
     std::unique_ptr<OffsiteVolumes> offsite{}; // the volume, when it is one
+    RestoredFilespaces restored;
 };
 } // namespace
 
@@ -89,6 +95,7 @@ void VolumeMove::tellEnd(BfRc rc) const
     Message<Text> message = BF_MOVEDATA_INTERNAL_ERROR;
     for (const End& end : ends)
         if (end.rc == rc) message = end.message;
+    if (offsite && rc == bfNoSpace) outTextLogf(listener(), BF_MOVEDATA_OFFSITE_NO_SPACE, to.name);
     outTextLogf(listener(), message, volume.name);
     if (!rc && badFiles) outTextLogf(listener(), BF_VOL_NOT_MOVEABLE, volume.name);
 }
@@ -98,8 +105,9 @@ void VolumeMove::tellEnd(BfRc rc) const
 BfRc VolumeMove::run()
 {
     const Date started = LocalDate();
+    if (!offsite) BfTellSpanningVolumes(listener(), BF_MOVEDATA_VOL_REQUIRED, volume.id);
     outTextLogf(listener(), BF_MOVEDATA_STARTED, volume.name, pkGetThreadContext().process);
-    const BfRc rc = offsite ? moveOffsite(offsite->plan) : moveAll();
+    const BfRc rc = restored.resultOf(offsite ? moveOffsite(offsite->plan) : moveAll());
     tellEnd(rc);
     BfSummarizeMove("MOVE DATA", volume.name + " -> " + to.name, started, pkGetThreadContext().process, figures(), rc);
     return rc || !badFiles ? rc : bfDamaged;

@@ -1,5 +1,6 @@
 // Reclamation and migration of sequential pools go volume by volume. Each process takes the next one of a list for
 // itself and moves everything off it. Before that all of them reclaim the offsite volumes together.
+#include "command/admadmin.h"
 #include "inventory/imresolve.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
@@ -77,6 +78,7 @@ private:
     BfRc choose(MoveBatch& batch) override;
     void tellDamaged(const ImObjectNames& object, std::uint64_t bitfile) override;
     void tellLoss(const ImObjectNames& object, std::uint64_t bitfile) const;
+    void tellNeeded() const;
     void tellVolumeEnd(BfRc rc, bool isWhole) const;
 
     VolumeRun& shared;
@@ -149,6 +151,15 @@ void VolumeRunProcess::tellDamaged(const ImObjectNames& object, std::uint64_t bi
                     object.filespace, object.object, static_cast<int>(object.fs));
 }
 
+// What is left there cannot be read. Otherwise it would be reclaimed again and again.
+static void makeUnavailable(const std::string& volume)
+{
+    tmTxn txn(HERE);
+    const SsRc rc = txn ? ssUpdateVolume(txn, serverConsole, volume, {VolumeAccess::unavailable}) : ssNoMemory;
+    if (rc == ssVolDeleted || rc == ssNoVol) return;
+    if (rc || txn.end() != tmOk) outDiagf(HERE, "Volume %s could not be made unavailable: %d.", volume.c_str(), rc);
+}
+
 void VolumeRunProcess::tellVolumeEnd(BfRc rc, bool isWhole) const
 {
     if (rc == bfTooLarge && job.reclaims)
@@ -158,7 +169,17 @@ void VolumeRunProcess::tellVolumeEnd(BfRc rc, bool isWhole) const
     for (const VolumeEnd& end : ends)
         if (end.rc == rc) message = job.reclaims ? end.reclaimed : end.migrated;
     outTextLogf(shared.listener(), message, job.volume.name);
-    if (!rc && !isWhole) outTextLogf(shared.listener(), BF_VOL_NOT_MOVEABLE, job.volume.name);
+    if (rc || isWhole) return;
+    if (!job.reclaims) return outTextLogf(shared.listener(), BF_VOL_NOT_MOVEABLE, job.volume.name);
+    outTextLogf(shared.listener(), BF_VOL_NOT_RECLAIMED, job.volume.name);
+    makeUnavailable(job.volume.name);
+}
+
+void VolumeRunProcess::tellNeeded() const
+{
+    const Message<Text> message = job.reclaims ? BF_RCLMVOL_REQUIRED : BF_MIGRVOL_REQUIRED;
+    outTextLogf(shared.listener(), message, job.volume.name);
+    BfTellSpanningVolumes(shared.listener(), message, job.volume.id);
 }
 
 // One that somebody else works through is passed over.
@@ -172,6 +193,7 @@ BfRc VolumeRunProcess::moveVolume()
     const ProcessNumber process = pkGetThreadContext().process;
     outTextLogf(shared.listener(), job.reclaims ? BF_RCLMVOL_STARTED : BF_MIGRVOL_STARTED, job.volume.name,
                 shared.work.pool, static_cast<int>(process));
+    tellNeeded();
     const BfRc rc = moveAll();
     const MoveFigures now = figures();
     const MoveFigures own{now.files - before.files, now.bytes - before.bytes, now.badFiles - before.badFiles};
@@ -249,10 +271,7 @@ private:
     {
         if (!rc) outTextLogf(listener(), BF_RCLMPOOL_ENDED, pkGetThreadContext().process, work.pool);
     }
-    void ended(BfRc result) override
-    {
-        if (offsite) tellOffsiteEnd(result);
-    }
+    void ended(BfRc result) override;
     void tellOffsiteEnd(BfRc result) const;
 
     std::string thresholdText() const { return isKept ? outGetMsgText(RESP_NONE) : std::to_string(threshold); }
@@ -289,20 +308,33 @@ void Reclamation::tellStart() const
     outTextLogf(listener(), BF_RCLMPOOL_COPY_STARTED, process, work.pool, begin, thresholdText(), limit, minutesText());
 }
 
+void Reclamation::ended(BfRc result)
+{
+    if (offsite) tellOffsiteEnd(result);
+    const MoveFigures sum = figures();
+    outTextLogf(listener(), BF_RCLMPOOL_DONE, work.pool, static_cast<unsigned>(sum.files), std::to_string(sum.bytes),
+                static_cast<unsigned>(sum.rebuilt), static_cast<unsigned>(sum.badFiles));
+}
+
 // What has become of each volume its contents tell.
 void Reclamation::tellOffsiteEnd(BfRc result) const
 {
     int emptied = 0;
-    const MoveFigures sum = figures();
+    MoveFigures sum = figures();
+    const auto summarize = [this](const std::string& entity, const MoveFigures& of, BfRc rc) {
+        BfSummarizeMove("OFFSITE RECLAMATION", entity, started, first, of, rc);
+    };
     for (const PoolVolume& volume : offsite->volumes) {
         const bool isEmpty = BfIsVolumeEmpty(volume.id);
         outTextLogf(listener(), isEmpty ? BF_RCLMVOL_OFFSITE_ENDED : BF_VOL_NOT_MOVEABLE, volume.name);
         if (isKept && !isEmpty) outTextLogf(listener(), BF_WORM_FILE_VOL_FAILED_RECLAMATION, volume.name);
         emptied += isEmpty;
+        if (isEmpty) summarize(work.pool + " (" + volume.name + ")", {0, 0, 0, 0, sum.processes, 1}, result);
     }
     if (emptied == static_cast<int>(offsite->volumes.size()))
         outTextLogf(listener(), BF_RCLM_OFFSITE_ENDED, work.pool, static_cast<int>(sum.processes), emptied, seconds());
-    BfSummarizeMove("OFFSITE RECLAMATION", work.pool, started, first, sum, result);
+    sum.offsiteVolumes = static_cast<std::uint32_t>(offsite->volumes.size());
+    summarize(work.pool, sum, result);
 }
 
 using Candidate = VolumeCandidate;
@@ -439,7 +471,10 @@ private:
     void tellEnd(BfRc rc) const override { BfTellMigrationEnd(*this, rc); }
     void ended(BfRc result) override
     {
-        BfSummarizeMove("MIGRATION", work.pool, started, first, figures(), result);
+        const MoveFigures sum = figures();
+        outTextLogf(listener(), BF_MIGRPOOL_DONE, work.pool, static_cast<unsigned>(sum.files),
+                    std::to_string(sum.bytes), static_cast<unsigned>(sum.badFiles));
+        BfSummarizeMove("MIGRATION", work.pool, started, first, sum, result);
         noteTransfer(Transfer::migration);
     }
     void gone(BfRc result) override { BfMigrationEnded(pool, result); }

@@ -83,11 +83,17 @@ int File::open(const std::string& path, unsigned mode)
     } while (handle < 0 && errno == EINTR);
     if (handle < 0) return errno;
     // Set afterwards: a file system without direct transfers would refuse the open, yet leave a new file behind.
-    if (mode & fileDirect) (void)fcntl(handle, F_SETFL, fcntl(handle, F_GETFL) | O_DIRECT);
+    if (mode & fileDirect) setDirect(true);
     itsPath = path;
     syncError = 0;
     nameUnsynced = mode & fileCreate;
     return 0;
+}
+
+void File::setDirect(bool isDirect)
+{
+    const int flags = fcntl(handle, F_GETFL);
+    (void)fcntl(handle, F_SETFL, isDirect ? flags | O_DIRECT : flags & ~O_DIRECT);
 }
 
 int File::close() { return resultOf(::close(std::exchange(handle, -1))); }
@@ -206,6 +212,11 @@ int File::allocate(std::uint64_t bytes)
     do error = fileCalls().allocate(handle, 0, static_cast<off_t>(bytes));
     while (error == EINTR);
     return error;
+}
+
+void File::beginSync()
+{
+    (void)sync_file_range(handle, 0, 0, SYNC_FILE_RANGE_WRITE); // all of it; what fails now, sync() tells
 }
 
 int File::sync()

@@ -46,6 +46,8 @@ public:
     [[nodiscard]] int readAt(std::uint64_t offset, std::span<const std::span<std::byte>> buffers, std::size_t& got);
     [[nodiscard]] int writeAt(std::uint64_t offset, std::span<const std::span<const std::byte>> data);
 
+    void setDirect(bool isDirect); // from now on as with fileDirect, or not
+
     // Takes the file for this process until it is closed; false: another one has it.
     [[nodiscard]] bool lock();
 
@@ -53,6 +55,8 @@ public:
     [[nodiscard]] int resize(std::uint64_t bytes);      // cuts, or extends with a hole
     [[nodiscard]] int allocate(std::uint64_t bytes); // extends with real space: a later write cannot find the disk full
     [[nodiscard]] int makePrivate();                 // one that existed: only the owner may read it from now on
+    // Whoever writes much calls this after every few megabytes, so that the disk does not begin with sync() only.
+    void beginSync();
     [[nodiscard]] int sync(); // data, size and name are on the disk when this returns 0; once failed, it always fails
 
 private:

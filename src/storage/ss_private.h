@@ -56,10 +56,12 @@ enum class SsLock : std::uint32_t { // fixed
 };
 // Until the transaction ends; ssLockConflict.
 [[nodiscard]] SsRc ssLock(tmTxnDesc* txn, SsLock lock, LockMode mode, std::string_view name = {});
-// For whoever stores one. Repairs take no segment for forgotten whose lock somebody holds: the object's own rows
-// follow.
+// For whoever stores or frees one. Repairs take no segment for forgotten whose lock somebody holds: the object's own
+// rows follow, or come back.
 [[nodiscard]] SsRc ssLockSegment(tmTxnDesc* txn, std::uint32_t volume, std::uint32_t start, std::uint32_t offset,
                                  bool waits = true);
+// For whoever judges a volume as a whole. False: somebody has just stored or freed something there, and may undo it.
+[[nodiscard]] bool ssLockAllSegments(tmTxnDesc* txn, std::uint32_t volume);
 
 bool ssIsLeased(std::uint32_t volume); // by somebody who takes everything off it
 

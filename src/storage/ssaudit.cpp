@@ -334,13 +334,17 @@ void ssAdoptSegments(AuditControl& control, AuditTables& tables, const std::vect
 
 SsRc ssRepairVolume(const PoolVolume& volume, const SsIsOwned& isOwned, std::uint32_t& removed)
 {
-    return volume.strategy == Strategy::disk ? ssRepairSegments(diskSegments, volume, isOwned, removed)
-                                             : ssRepairSegments(sequentialSegments, volume, isOwned, removed);
+    if (volume.strategy == Strategy::disk) return ssRepairSegments(diskSegments, volume, isOwned, removed);
+    if (const SsRc rc = ssRepairSegments(sequentialSegments, volume, isOwned, removed)) return rc;
+    bool isRepaired = false;
+    const SsRc rc = asCheckVolTables(volume, isRepaired);
+    removed += isRepaired;
+    return rc;
 }
 
-int ssAuditSpace(AuditControl& control, const SsIsOwned& isOwned)
+int ssAuditSpace(AuditControl& control, const SsIsOwned& isOwned, const SsForget& forget)
 {
-    if (const int rc = dsAuditSpace(control, isOwned)) return rc;
+    if (const int rc = dsAuditSpace(control, isOwned, forget)) return rc;
     const int rc = asAuditSpace(control, isOwned);
     return rc ? rc : asAuditRetention(control);
 }

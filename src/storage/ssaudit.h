@@ -31,4 +31,6 @@ void ssAdoptSegments(AuditControl& control, AuditTables& tables, const std::vect
 
 // Of the space on volumes, when the rows of files are in order: they say whether a segment belongs to one.
 [[nodiscard]] SsRc ssRepairVolume(const PoolVolume& volume, const SsIsOwned& isOwned, std::uint32_t& removed);
-[[nodiscard]] int ssAuditSpace(AuditControl& control, const SsIsOwned& isOwned);
+// One whose data is lost its file must forget.
+using SsForget = std::function<void(std::uint32_t volume, std::uint32_t start, std::uint32_t offset)>;
+[[nodiscard]] int ssAuditSpace(AuditControl& control, const SsIsOwned& isOwned, const SsForget& forget);

@@ -63,18 +63,32 @@ static void tellDamaged(const SsFrame& found, std::uint32_t foundMark, int heade
     outMsgf(SS_EXPECTED_FRAME, mark, sequence, group.server, std::to_string(group.id));
 }
 
-bool ssReadFrame(const std::byte* at, const SsGroup& group, std::uint32_t sequence, std::uint32_t frameSize,
-                 SsFrame& frame)
+static bool readHeader(const std::byte* at, SsFrame& frame, std::uint32_t& foundMark, std::uint16_t& headerSize)
 {
     const bool isSwapped = be32(at) == mark || be32(at) == olderMark;
     const auto read16 = [=](std::size_t offset) { return isSwapped ? be16(at + offset) : le16(at + offset); };
     const auto read32 = [=](std::size_t offset) { return isSwapped ? be32(at + offset) : le32(at + offset); };
     const std::uint64_t id = isSwapped ? be64(at + 20) : le64(at + 20);
     frame = {read16(4), read32(8), read32(12), {read32(16), id}, read32(28)};
-    const std::uint32_t foundMark = read32(0);
-    const std::uint16_t headerSize = read16(6);
-    if ((foundMark == mark || foundMark == olderMark) && headerSize == ssFrameHeader &&
-        frame.version >= SsFrame::unchecked && frame.version <= SsFrame::shredded && frame.sequence == sequence &&
+    foundMark = read32(0);
+    headerSize = read16(6);
+    return (foundMark == mark || foundMark == olderMark) && headerSize == ssFrameHeader &&
+           frame.version >= SsFrame::unchecked && frame.version <= SsFrame::shredded;
+}
+
+bool ssIdentifyFrame(const std::byte* at, SsFrame& frame)
+{
+    std::uint32_t foundMark = 0;
+    std::uint16_t headerSize = 0;
+    return readHeader(at, frame, foundMark, headerSize);
+}
+
+bool ssReadFrame(const std::byte* at, const SsGroup& group, std::uint32_t sequence, std::uint32_t frameSize,
+                 SsFrame& frame)
+{
+    std::uint32_t foundMark = 0;
+    std::uint16_t headerSize = 0;
+    if (readHeader(at, frame, foundMark, headerSize) && frame.sequence == sequence &&
         frame.length <= ssDataOfFrame(frameSize) && frame.group == group)
         return true;
     tellDamaged(frame, foundMark, headerSize, group, sequence);

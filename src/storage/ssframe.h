@@ -40,6 +40,7 @@ struct SsFrame {
 };
 void ssPutFrame(std::byte* at, const SsFrame& frame);
 void ssMarkShredded(std::byte* at); // whoever reads this frame later learns what has become of its data
+[[nodiscard]] bool ssIdentifyFrame(const std::byte* at, SsFrame& frame); // whosever it is; false: there is none
 // False after messages: no header of this group's next frame.
 [[nodiscard]] bool ssReadFrame(const std::byte* at, const SsGroup& group, std::uint32_t sequence,
                                std::uint32_t frameSize, SsFrame& frame);

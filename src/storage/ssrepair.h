@@ -5,6 +5,16 @@
 #include "storage/ss_private.h"
 #include "storage/ssaudit.h"
 
+template <typename Row> SsRc ssRemoveAll(tmTxnDesc* txn, const Table<Row>& table, std::uint32_t volume)
+{
+    for (;;) {
+        Row row;
+        const int rc = table.first(txn, row, volume);
+        if (rc) return rc == tbNotFound ? ssOk : ssTableRc(HERE, rc, DIAG_TB_FETCH, table);
+        if (const SsRc failed = ssRemove(txn, table, row)) return failed;
+    }
+}
+
 template <typename Row>
 SsRc ssRemoveUnowned(const Table<Row>& segments, const Row& found, const PoolVolume& volume, const SsIsOwned& isOwned,
                      std::uint32_t& removed)

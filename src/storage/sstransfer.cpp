@@ -385,6 +385,11 @@ SsRc SsReader::read(std::uint64_t from, std::uint64_t length, const SsSink& sink
     return end == whole ? readEnd() : ssOk;
 }
 
+SsRc ssKeepSegment(tmTxnDesc* txn, const SsSegment& segment)
+{
+    return ssLockSegment(txn, segment.volume, segment.start, segment.offset);
+}
+
 SsRc ssDealloc(tmTxnDesc* txn, const SsSegment& segment)
 {
     StoragePool pool{ssPoolName(txn, segment.pool)};

@@ -117,12 +117,14 @@ private:
 };
 std::uint64_t ssStoredToDataSize(const SsStored& stored); // as the segments tell it
 
+// Before an object's rows let go of a segment: no repair takes it for forgotten until the transaction ends.
+[[nodiscard]] SsRc ssKeepSegment(tmTxnDesc* txn, const SsSegment& segment);
 // Gives the space back when the transaction commits. ssNoSegment.
 [[nodiscard]] SsRc ssDealloc(tmTxnDesc* txn, const SsSegment& segment);
 // The same for what the transaction itself has stored. It is shredded first where its pool shreds.
 [[nodiscard]] SsRc ssGiveBack(tmTxnDesc* txn, std::span<const SsSegment> segments);
 
 // Overwrites them so many times with random bytes; they stay where they are. Only of disks. ssUnavailable: a volume is
-// offline; ssWriteFailed, unless errors do not matter.
+// offline; ssWriteFailed. Where errors do not matter only the first one is given, and not for destroyed volumes.
 [[nodiscard]] SsRc ssShred(tmTxnDesc* txn, std::span<const SsSegment> segments, std::uint32_t times,
                            bool ignoresErrors);

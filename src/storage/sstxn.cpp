@@ -40,11 +40,18 @@ SsRc ssLock(tmTxnDesc* txn, SsLock lock, LockMode mode, std::string_view name)
     return tmLock(HERE, txn, static_cast<std::uint32_t>(lock), 0, name, mode) ? ssLockConflict : ssOk;
 }
 
+static constexpr auto segmentLock = static_cast<std::uint32_t>(SsLock::segment); // without a key: of a whole volume
+
 SsRc ssLockSegment(tmTxnDesc* txn, std::uint32_t volume, std::uint32_t start, std::uint32_t offset, bool waits)
 {
     const std::string key = std::to_string(start) + "." + std::to_string(offset);
-    const auto type = static_cast<std::uint32_t>(SsLock::segment);
-    return tmLock(HERE, txn, type, volume, key, LockMode::exclusive, waits) ? ssLockConflict : ssOk;
+    if (tmLock(HERE, txn, segmentLock, volume, {}, LockMode::shared, waits)) return ssLockConflict;
+    return tmLock(HERE, txn, segmentLock, volume, key, LockMode::exclusive, waits) ? ssLockConflict : ssOk;
+}
+
+bool ssLockAllSegments(tmTxnDesc* txn, std::uint32_t volume)
+{
+    return tmLock(HERE, txn, segmentLock, volume, {}, LockMode::exclusive, false) == 0;
 }
 
 SsRc ssTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table)

@@ -7,6 +7,7 @@
 #include "kernel/paths.h"
 #include "log/lvm.h"
 #include "storage/disk/ds.h"
+#include "storage/sequential/as.h"
 #include "storage/sequential/asretention.h"
 #include "storage/ss_private.h"
 

@@ -103,6 +103,13 @@ protected:
         object.managementClass = 1;
         return store(object, bytes);
     }
+    void useFilePool()
+    {
+        command("define devclass files devtype=file directory=" + server.folder.path());
+        command("define stgpool filepool files maxscratch=3");
+        command("update copygroup standard standard standard destination=filepool");
+        command("activate policyset standard standard");
+    }
     int backUp(const std::vector<std::string>& names, std::size_t bytes)
     {
         NodeClient ann = enter({.name = "ANN"});
@@ -347,12 +354,23 @@ TEST_F(NodeRestores, EachSequentialVolumeHasOneReader)
     EXPECT_EQ(restoreObjects.first(reader, left), tbNotFound);
 }
 
+TEST_F(NodeRestores, KeepTheirFilesOnTheirVolumes)
+{
+    useFilePool();
+    EXPECT_EQ(backUp({"/a", "/b"}, 50000), nodeOk);
+    {
+        RestoreClient ann(server.connect());
+        EXPECT_EQ(ann.restore(request(), 0), -1);
+    }
+    EXPECT_TRUE(isInterrupted());
+    answerTo("move nodedata ann fromstgpool=filepool");
+    EXPECT_TRUE(server.says(BF_RESTORE_IN_PROGRESS));
+    EXPECT_TRUE(server.says(BF_MOVEDATA_LOCK_CONFLICT));
+}
+
 TEST_F(NodeRestores, ASequentialVolumeIsReadFromItsBegin)
 {
-    command("define devclass files devtype=file directory=" + server.folder.path());
-    command("define stgpool filepool files maxscratch=3");
-    command("update copygroup standard standard standard destination=filepool");
-    command("activate policyset standard standard");
+    useFilePool();
     for (const char* const name : {"/c", "/a", "/b"}) EXPECT_EQ(backUp({name}, 50000), nodeOk);
     file("/d");
     RestoreClient ann(server.connect());

@@ -2,12 +2,14 @@
 //
 //     korbclients [sessions] [seconds] [seed] [WORDS...]
 //
+// All of it lies in a new folder in /tmp, or where TMPDIR says.
 // Each session has a plain model of what it has stored. What was committed must come back byte for byte, and nothing
 // else; a transaction whose answer never came may be there whole or not at all. Meanwhile an administrator has stored
 // data moved, copied, examined and expired. At the end the audits find nothing, all is deleted, and the volumes must be
 // empty.
 //
 //     pools             the disk pool is small: its data migrates to FILE volumes, and has copies there
+//     shred             it overwrites what is deleted there
 //     full              the volumes are small
 //     crowded           the database and its log are
 //     calm              nothing happens to the server, so no request may fail
@@ -48,7 +50,7 @@ const std::string nodePassword = "secret", adminPassword = "admins";
 struct Settings {
     int sessions = 12, seconds = 15;
     unsigned seed = static_cast<unsigned>(getpid());
-    bool isFull = false, isCrowded = false, isCalm = false, usesPools = false;
+    bool isFull = false, isCrowded = false, isCalm = false, usesPools = false, shreds = false;
     int rounds = 0;
     std::string powercut{};
 } settings;
@@ -661,6 +663,7 @@ void setUp()
     runMode("INSTALL PATH=" + folder + "/home");
     must(fileReadAll(folder + "/home/zoruzev.opt", lines) == 0, "read the options");
     lines += "\nTCPPORT " + port + "\nSHMPORT " + port + "\nMAXSESSIONS 1000\n";
+    if (settings.rounds) lines += "MOVEBATCHSIZE 3\n"; // many transactions, in each of which it can end
     must(fileReplace(folder + "/home/zoruzev.opt", lines) == 0, "write the options");
     runMode(settings.isCrowded ? "FORMAT 1 log=13 1 db=9" : "FORMAT 1 log=257 1 db=513");
     for (int i = 0; i < volumeCount; i++) {
@@ -679,6 +682,7 @@ void setUp()
                     "update domain standard activedestination=active\n"
                     "define stgpool filepool files maxscratch=9999 reclaim=20 collocate=filespace\n"
                     "update stgpool backuppool nextstgpool=filepool highmig=40 lowmig=10 copystgpools=copies\n";
+    if (settings.shreds) commands += "update stgpool backuppool shred=1\n";
     commands += "update copygroup standard standard standard verexists=nolimit verdeleted=nolimit\n"
                 "update copygroup standard standard standard type=archive destination=backuppool\n"
                 "define mgmtclass standard standard few\n"
@@ -760,7 +764,8 @@ std::string someWork(std::mt19937& random)
                                              "delete volhistory type=dbbackup todate=today"};
     static constexpr const char* ofPools[] = {
         "migrate stgpool backuppool lowmig=0 wait=yes", "reclaim stgpool filepool threshold=5 wait=yes",
-        "reclaim stgpool copies threshold=5 wait=yes", "backup stgpool backuppool copies maxprocess=2 wait=yes",
+        "reclaim stgpool copies threshold=5 wait=yes",
+        "backup stgpool backuppool copies maxprocess=2 shredtonoshred=yes wait=yes",
         "backup stgpool filepool copies maxprocess=2 wait=yes"};
     const unsigned what = static_cast<unsigned>(random()) % 10;
     if (what < 2) return always[random() % std::size(always)];
@@ -768,7 +773,14 @@ std::string someWork(std::mt19937& random)
     const std::vector<std::string> volumes = select("volume_name from volumes");
     if (volumes.empty()) return "query process";
     const std::string volume = volumes[random() % volumes.size()];
-    return random() % 2 ? "audit volume " + volume : "move data " + volume + " wait=yes";
+    switch (random() % 4) {
+    case 0:
+        return "audit volume " + volume + " fix=yes";
+    case 1:
+        return "repair stgvols volname=" + volume;
+    default:
+        return "move data " + volume + " wait=yes";
+    }
 }
 
 // Others can be at work there, or there was nothing to do.
@@ -897,10 +909,14 @@ void interrupt(std::mt19937& random, const Interrupted& process)
         }
         return text.empty() ? AdminReply{} : command(text);
     };
+    static constexpr unsigned longestUs = 300'000;
+    static std::map<std::string, unsigned> lives; // how long the last ones have lived, about
+    unsigned& life = lives.emplace(process.name, longestUs).first->second;
     give(process.before);
     const bool hasBegun = give(process.work).rc == RC_OK;
-    usleep(static_cast<unsigned>(random() % 300'000));
+    usleep(static_cast<unsigned>(random() % life));
     const bool isInside = command("query process").rc == RC_OK;
+    if (hasBegun) life = isInside ? std::min(life * 3 / 2, longestUs) : std::max(life / 2, 2u);
     endServer(SIGKILL);
     runMode("AUDITDB ALL FIX=NO");
     startServer(static_cast<unsigned>(random()));
@@ -908,6 +924,7 @@ void interrupt(std::mt19937& random, const Interrupted& process)
     if (!hasBegun || !isInside) return;
     static std::map<std::string, int> counts;
     std::printf("%s: killed inside, %d\n", process.name, ++counts[process.name]);
+    std::fflush(stdout);
 }
 
 void interruptProcesses()
@@ -944,6 +961,8 @@ void mustBeEmpty()
         if (left.empty()) break;
     }
     if (!left.empty()) fail(left.front() + " is left, but nothing is stored.");
+    while (settings.shreds && select("objects_waiting from shredstatus") != std::vector<std::string>{"0"})
+        pkDelayThread(200);
     for (int i = 0; i < volumeCount; i++) mustRun("delete volume " + volumeName(i));
 }
 
@@ -969,6 +988,7 @@ void readWords(int count, char** words)
         settings.isCrowded |= word == "crowded";
         settings.isCalm |= word == "calm";
         settings.usesPools |= word == "pools";
+        settings.shreds |= word == "shred";
         if (word.starts_with("powercut=")) settings.powercut = word.substr(9);
         if (word.starts_with("rounds=")) settings.rounds = std::atoi(word.c_str() + 7);
     }
@@ -994,9 +1014,9 @@ int main(int count, char** words)
     signal(SIGPIPE, SIG_IGN);
     (void)outLoadMessages(KORB_BUILD_FOLDER "/generated/qvtameng.txt");
     pkInitThreads();
-    char name[] = "/tmp/korbclientsXXXXXX";
-    must(mkdtemp(name), "make a folder");
-    folder = name;
+    const char* const parent = std::getenv("TMPDIR");
+    folder = std::string(parent ? parent : "/tmp") + "/korbclientsXXXXXX";
+    must(mkdtemp(folder.data()), "make a folder");
     std::printf("seed %u\n", settings.seed);
     std::mt19937_64 random(1);
     for (std::size_t at = 0; at < noise.size(); at += 8) putBe64(&noise[at], random());

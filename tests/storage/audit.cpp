@@ -7,8 +7,10 @@
 #include "command/admdirectory.h"
 #include "db/bv.h"
 #include "inventory/imdelete.h"
+#include "messages/admin.h"
+#include "platform/file.h"
 #include "server/smadmin.h"
-#include "storage/ss.h"
+#include "storage/disk/ds_private.h"
 #include "storage/ssaudit.h"
 #include "support/adminclient.h"
 #include "support/objects.h"
@@ -53,12 +55,12 @@ protected:
             return 0;
         });
     }
-    bool canReadAll() const
+    static bool canRead(std::uint64_t id)
     {
         BfSession session(BfWork::client);
-        return std::all_of(files.begin(), files.end(),
-                           [&](std::uint64_t id) { return bfRtrv(session, id, {}, {[](auto) { return 0; }}) == bfOk; });
+        return bfRtrv(session, id, {}, {[](auto) { return 0; }}) == bfOk;
     }
+    bool canReadAll() const { return std::all_of(files.begin(), files.end(), canRead); }
 
     TestServer server;
     std::vector<std::uint64_t> files;
@@ -298,6 +300,31 @@ TEST_P(StorageAudit, CorrectsAnyNumberOfStoredFiles)
     EXPECT_TRUE(canReadAll());
 }
 
+// Whoever deletes can still take it back.
+TEST_P(StorageAudit, RepairsLeaveWhatIsJustBeingDeleted)
+{
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    const auto repair = [&joe] {
+        EXPECT_EQ(joe.run("AUDIT VOLUME STGPOOL=BACKUPPOOL FIX=YES").rc, RC_OK);
+        EXPECT_EQ(joe.run("REPAIR STGVOLS").rc, RC_OK);
+        EXPECT_TRUE(untilTrue([&joe] { return joe.run("QUERY PROCESS").rc == RC_NOTFOUND; }));
+    };
+    if (isOnDisk()) (void)joe.run("UPDATE VOLUME one ACCESS=READONLY");
+    {
+        tmTxn txn(HERE);
+        for (const std::uint64_t file : files) {
+            std::uint32_t deleted = 0;
+            ASSERT_EQ(imDeleteObject(txn, {.id = file}, deleted), imOk);
+        }
+        repair();
+    }
+    repair();
+    EXPECT_TRUE(canReadAll());
+    server.halt();
+    inDatabase([] { EXPECT_EQ(audit(false), 0); });
+    server.start();
+}
+
 INSTANTIATE_TEST_SUITE_P(Pools, StorageAudit, testing::Values(Strategy::disk, Strategy::sequential));
 
 class DiskAudit : public StorageAudit
@@ -386,10 +413,109 @@ TEST_P(DiskAudit, LeavesWhatWaitsForItsShredding)
     files.erase(files.end() - 2);
     files.erase(files.begin());
     server.halt();
-    inDatabase([] {
+    inDatabase([this] {
         const StoredTables before = readAll();
         EXPECT_EQ(audit(true), 0);
         EXPECT_EQ(differenceOf(before, readAll()), "");
+
+        const std::string list = "BF.Shred.Bitfiles";
+        const StoredRows rows = readTables({list})[list];
+        const auto ofFile = std::find_if(rows.begin(), rows.end(), [](const StoredRow& row) { return !row[2].number; });
+        ASSERT_NE(ofFile, rows.end());
+        removeRow(list, *ofFile);
+        EXPECT_GT(audit(false), 0);
+        EXPECT_EQ(audit(true), 0);
+        EXPECT_EQ(readTables({list})[list].size(), rows.size());
+
+        StoredRow wrong = *ofFile; // names a file that nobody has deleted
+        wrong[3].number = files.front();
+        restoreTables({{list, {wrong}}}, {list});
+        EXPECT_EQ(audit(true), 0);
+    });
+    server.start();
+    EXPECT_EQ(AdminClient(server.connect(), asAdmin("JOE"), "joes").run("SHRED DATA WAIT=YES").rc, RC_OK);
+    EXPECT_TRUE(readTables({"BF.Shred.Bitfiles"}).empty());
+    EXPECT_TRUE(canReadAll());
+}
+
+// Its space was free by mistake, and somebody else has got it.
+TEST_P(DiskAudit, GivesUpWhatWasWrittenOver)
+{
+    const auto victims = files.end() - 4; // three in an aggregate
+    const std::uint64_t victim = *victims;
+    files.erase(victims, victims + 3);
+    server.halt();
+    inDatabase([] {
+        int rc;
+        tmTxn txn(HERE);
+        bvHandle* map = nullptr;
+        ASSERT_EQ(bvOpen(txn, "DSKV0000000002", map), bvOk);
+        for (const DiskSegment& segment : diskSegments.scan(txn, rc, 2U)) {
+            if (segment.size < 900'000) continue;
+            for (const DiskRange& range : diskRanges.scan(txn, rc, 2U, segment.start))
+                EXPECT_EQ(bvResetBits(*map, {range.start, range.blocks}), bvOk);
+        }
+        ASSERT_EQ(txn.end(), tmOk);
+    });
+    server.start();
+    const std::uint32_t node = admGetNodeId("ANN").value_or(0);
+    for (int i = 0; i < 20 && canRead(victim); i++) {
+        files.push_back(
+            store(BackupObject{node, 1, ImState::active, ImObject::file, "/", "new" + std::to_string(i)}, 100));
+        storeData({files.back()}, 100);
+    }
+    EXPECT_FALSE(canRead(victim));
+    EXPECT_TRUE(canReadAll());
+    server.halt();
+    inDatabase([] {
+        EXPECT_GT(audit(false), 0);
+        AuditControl control{.name = "AUDITDB", .fix = true};
+        EXPECT_TRUE(auditUntilSound(control, [&] { return !ssAudit(control) && !bfAudit(control); }));
+    });
+    server.start();
+    EXPECT_TRUE(canReadAll());
+    EXPECT_FALSE(canRead(victim));
+}
+
+class SequentialAudit : public StorageAudit
+{
+};
+INSTANTIATE_TEST_SUITE_P(Files, SequentialAudit, testing::Values(Strategy::sequential));
+TEST_P(SequentialAudit, MakesVolumesFitToWhatLiesThere)
+{
+    const std::string table = "AS.Volume.Status", assignments = "AS.Volume.Assignment";
+    const std::string volume = server.folder / "empty";
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    EXPECT_EQ(fileReplace(volume, std::string(1 << 20, '\0')), 0);
+    ASSERT_EQ(joe.run("DEFINE VOLUME BACKUPPOOL " + volume).rc, RC_OK);
+    const StoredTables before = readTables({table, assignments});
+    const StoredRow& empty = before.at(table).back();
+    ASSERT_EQ(empty[1].text, volume);
+    const auto damage = [&](std::size_t column, std::uint64_t number) {
+        StoredRow wrong = empty;
+        wrong[column].number = number;
+        replaceRow(table, empty, wrong);
+    };
+    const std::pair<std::size_t, std::uint64_t> wrongValues[] = {{4, 4096}, {5, 100}, {6, 1}, {10, 7}};
+    for (const auto& [column, number] : wrongValues) {
+        SCOPED_TRACE(column);
+        damage(column, number);
+        EXPECT_TRUE(joe.run("AUDIT VOLUME " + volume).says(ADM_AUDITVOL_BAD_VOLINFO_NOFIX));
+        EXPECT_TRUE(joe.run("AUDIT VOLUME " + volume + " FIX=YES").says(ADM_AUDITVOL_BAD_VOLINFO_FIX));
+        EXPECT_TRUE(joe.run("AUDIT VOLUME " + volume).says(ADM_VOL_EMPTY));
+        restoreTables(before, {table, assignments});
+    }
+    removeRow(table, before.at(table).front()); // of one with data
+    removeRow(assignments, before.at(assignments).back());
+    EXPECT_EQ(joe.run("REPAIR STGVOLS").rc, RC_OK);
+    EXPECT_TRUE(untilTrue([&joe] { return joe.run("QUERY PROCESS").rc == RC_NOTFOUND; }));
+    EXPECT_TRUE(canReadAll());
+    damage(4, 4096);
+    server.halt();
+    inDatabase([] {
+        EXPECT_GT(audit(false), 0);
+        EXPECT_EQ(audit(true), 0);
+        EXPECT_EQ(audit(false), 0);
     });
     server.start();
     EXPECT_TRUE(canReadAll());

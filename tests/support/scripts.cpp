@@ -281,9 +281,11 @@ void Script::addObjects(const std::vector<std::string>& words)
     std::vector<std::uint64_t> ids;
     std::string_view rest(words[4]), item;
     while (strTokenize(rest, ",", item)) {
+        const ImState state = item[0] == '-' ? ImState::inactive : ImState::active;
+        if (state == ImState::inactive) item.remove_prefix(1);
         const std::string high = repeated(words[3]), low = repeated(std::string(item));
         if (words[0] == "backup") {
-            ids.push_back(store(BackupObject{node, fs, ImState::active, ImObject::file, high, low}, bytes));
+            ids.push_back(store(BackupObject{node, fs, state, ImObject::file, high, low}, bytes));
         } else if (words[0] == "expired") {
             BackupObject old{node, fs, ImState::inactive, ImObject::file, high, low, 1, 0, {}, noDate};
             old.managementClass = pmDefaultClass;

@@ -27,6 +27,7 @@
 //     @filespace ANN /home    gives the node a filespace of 4 MB, a quarter of it used; "@unicode-filespace ANN /home"
 //     @backup ANN /home /dir /file   stores an object there, without data; also "@archive". "x*2000" is a long name
 //     @backup ANN /home /dir /a,/b 100   stores these together, with 100 KB of data each in the pool BACKUPPOOL
+//     @backup ANN /home /dir /a,-/b 100  the same, of which /b is an old version
 //     @expired ANN /home /dir /a,/b 100      the same with versions that policy no longer keeps
 //     @retained ANN /home /dir /a,/b 100     the same with archives whose retention has begun
 //     @migrate ANN /home 0AF3... /file 100   the same for a file that has migrated, with its external id

@@ -4,6 +4,7 @@
 #include "kernel/optionfile.h"
 #include "kernel/optiontable.h"
 #include "messages/command.h"
+#include "movement/shredding.h"
 
 // ---- SETOPT --------------------------------------------------------------------------------------------------------
 
@@ -47,12 +48,22 @@ static std::string fullName(const std::string& typed)
     return row ? std::string(row->keyword) : typed;
 }
 
+// An answer when the option stays as it is.
+static std::optional<AdmRc> keepsShredding(const admCmdDesc& cmd, std::string_view option, std::string_view value)
+{
+    if (option != "SHREDDING") return {};
+    const BfRc rc = bfCheckShredMode(cmd.out, optParseNumber(*optFindRow(option), value) == 1);
+    if (!rc) return {};
+    return rc == bfNotRequired ? RC_OK : RC_INUSE;
+}
+
 static AdmRc setOption(admCmdDesc& cmd)
 {
     std::string option, value;
     if (const AdmRc rc = admOperands(cmd, 2, {aText(option, 64), aText(value, 1024)})) return rc;
     option = fullName(option);
     if (const AdmRc rc = explain(cmd, optCheckValue(option, value), option, value)) return rc;
+    if (const auto answer = keepsShredding(cmd, option, value)) return *answer;
     if (const AdmRc rc = admConfirm(cmd, ADM_OPT_CONF, option, value)) return rc;
     const OptChange result = optSetInFile(option, value);
     if (const AdmRc rc = explain(cmd, result, option, value)) return rc;

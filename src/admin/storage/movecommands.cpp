@@ -215,6 +215,26 @@ static bool canMoveTo(const StoragePool& from, const StoragePool& to)
     return from.id == to.id || (poolTypeOf(from.id) == PoolType::primary && poolTypeOf(to.id) == PoolType::primary);
 }
 
+// Parts of what lies on the volume can be on others, which are read as well.
+static AdmRc checkSpanning(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolume& volume, bool& isOffsite)
+{
+    BfVolumes others;
+    if (const BfRc rc = AfGetSpanningVolumes(txn, volume.id, others)) return bfReply(cmd, rc);
+    for (const std::uint32_t id : others) {
+        VolumeName name{id};
+        VolumeStatus status;
+        if (volumeNames.fetch(txn, name)) continue; // gone meanwhile
+        PoolVolume other{name.name};
+        if (poolVolumes.fetch(txn, other) || ssGetVolumeStatus(txn, other, status)) continue;
+        if (status.access == VolumeAccess::unavailable)
+            return admRefuse(cmd, RC_NOTAVAILABLE, ADM_ASSOCVOL_ACCESS_UNAV, other.name);
+        if (status.access == VolumeAccess::destroyed)
+            return admRefuse(cmd, RC_NOTAVAILABLE, ADM_ASSOCVOL_ACCESS_DESTROYED, other.name);
+        isOffsite = isOffsite || status.access == VolumeAccess::offsite;
+    }
+    return RC_OK;
+}
+
 static AdmRc checkState(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolume& volume, bool& isOffsite)
 {
     VolumeStatus status;
@@ -232,7 +252,8 @@ static AdmRc checkState(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolume&
     isOffsite = status.access == VolumeAccess::offsite;
     if (status.state == VolumeState::offline)
         return admRefuse(cmd, RC_ISREFERENCED, ADM_VOLUME_NOT_ONLINE, volume.name);
-    if (BfContents(txn, volume.id).next(first) != bfNotFound) return RC_OK;
+    if (BfContents(txn, volume.id).next(first) != bfNotFound)
+        return isOffsite ? RC_OK : checkSpanning(cmd, txn, volume, isOffsite);
     outTextf(cmd.out, ADM_VOL_EMPTY, volume.name);
     return RC_NOTFOUND;
 }
@@ -249,16 +270,27 @@ static AdmRc checkTarget(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolume
     return RC_INVDEST;
 }
 
-static AdmRc tellMove(const admCmdDesc& cmd, BfRc rc, const std::string& volume)
+static AdmRc tellInUse(const admCmdDesc& cmd, const PoolVolume& volume)
+{
+    const SsLease lease(volume.id, VolumeWork::move);
+    return lease ? admRefuse(cmd, RC_ISREFERENCED, ADM_VOLUME_IN_USE, volume.name) // until now
+                 : ssRefuseLeased(cmd, lease, volume.name);
+}
+
+static AdmRc tellMove(const admCmdDesc& cmd, BfRc rc, const PoolVolume& volume)
 {
     switch (rc) {
     case bfOk:
     case bfCancelled:
         return RC_OK;
     case bfInUse:
-        return admRefuse(cmd, RC_ISREFERENCED, ADM_VOLUME_IN_USE, volume);
+        return tellInUse(cmd, volume);
+    case bfLockConflict:
+    case bfNoLogSpace:
+    case bfNoDbSpace:
+        return bfReply(cmd, rc);
     case bfNotFound:
-        return admRefuse(cmd, RC_NOTFOUND, ADM_VOLUME_NOT_DEFINED, volume);
+        return admRefuse(cmd, RC_NOTFOUND, ADM_VOLUME_NOT_DEFINED, volume.name);
     case bfNoThread:
         return bfReply(cmd, rc);
     default:
@@ -274,6 +306,7 @@ static AdmRc moveData(admCmdDesc& cmd)
     StoragePool from, to;
     std::optional<bool> rebuilds;
     bool mayStayUnshredded = false;
+    PoolVolume volume;
     if (const AdmRc rc = admOperands(cmd, 1, {aText(name, SIZE_MAX)},
                                      {{"STGPOOL", 3, aName(to.name, ssLongestName), ADM_INV_STGPOOL_NAME},
                                       {"RECONSTRUCT", 6, aYesNo(rebuilds)},
@@ -283,7 +316,6 @@ static AdmRc moveData(admCmdDesc& cmd)
         return rc;
     {
         tmTxn txn(HERE);
-        PoolVolume volume;
         if (const AdmRc rc = ssFindVolume(cmd, txn, name, volume)) return rc;
         from.name = ssPoolName(txn, volume.pool);
         if (to.name.empty()) to.name = from.name;
@@ -304,7 +336,7 @@ static AdmRc moveData(admCmdDesc& cmd)
     request.command = cmd.name;
     request.rebuilds = rebuilds.value_or(true);
     request.out = cmd.out;
-    return tellMove(cmd, bfMoveData(request), request.volume);
+    return tellMove(cmd, bfMoveData(request), volume);
 }
 
 static constexpr AdmCommandRow rows[] = {{"BACKUP STGPOOL", backupPool},

@@ -75,12 +75,15 @@ static void showList(outStreamDesc* out)
     for (const ShredEntry& entry : shredList.scan(txn, rc)) {
         count++;
         if (entry.volume) {
-            outPrintf(out, "Pending deletion of volume: %u~", entry.volume);
+            VolumeName volume{entry.volume, "(" + std::to_string(entry.volume) + ")"};
+            (void)volumeNames.fetch(txn, volume);
+            outPrintf(out, "Pending deletion of volume: %s~", volume.name.c_str());
             continue;
         }
-        outPrintf(out, "Entry Time: %u, SuperBfId: %llu, bfId: %llu~   poolId: %d, shredCount %u, length: %llu~",
+        outPrintf(out,
+                  "Entry Time: %u, SuperBfId: %llu, bfId: %llu~   poolId: %d, shredCount %u, length: %llu, action: %u~",
                   entry.seconds, static_cast<unsigned long long>(entry.id), static_cast<unsigned long long>(entry.file),
-                  entry.pool, entry.times, static_cast<unsigned long long>(entry.length));
+                  entry.pool, entry.times, static_cast<unsigned long long>(entry.length), entry.action);
     }
     outPrintf(out, "%u entries found in the shred list.~", count);
 }

@@ -53,8 +53,8 @@ AdmRc ssFindPool(const admCmdDesc& cmd, tmTxnDesc* txn, StoragePool& pool)
 
 AdmRc ssCheckFormats(const admCmdDesc& cmd, const StoragePool& from, const StoragePool& to)
 {
-    const bool fits = ssIsNative(from) ? ssIsNative(to) : from.format == to.format;
-    return fits ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_DATAFORMAT_NOT_MATCH, from.name, to.name);
+    return ssHaveSameFormat(from, to) ? RC_OK
+                                      : admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_DATAFORMAT_NOT_MATCH, from.name, to.name);
 }
 
 AdmRc ssRefuseLeased(const admCmdDesc& cmd, const SsLease& lease, const std::string& volume)

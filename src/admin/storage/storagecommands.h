@@ -5,6 +5,7 @@
 #include "bitfile/bf.h"
 #include "output/table.h"
 #include "storage/ss.h"
+#include "storage/ssformat.h"
 
 inline constexpr std::size_t ssLongestName = 30, ssLongestVolName = 1024;
 
@@ -21,7 +22,6 @@ AdmValue aFileList(std::vector<std::string>& to); // of one file at least
 [[nodiscard]] AdmRc ssFindPool(const admCmdDesc& cmd, tmTxnDesc* txn, StoragePool& pool);
 // Files cannot change their format on the way from one to the other; says so when they would have to.
 [[nodiscard]] AdmRc ssCheckFormats(const admCmdDesc& cmd, const StoragePool& from, const StoragePool& to);
-inline bool ssIsNative(const StoragePool& pool) { return pool.format == 0 || pool.format == 2; } // not of NAS servers
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 

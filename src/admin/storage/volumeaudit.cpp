@@ -307,6 +307,13 @@ struct AuditRun { // so many processes as are wanted take the volumes, one after
 using AuditRunPointer = std::shared_ptr<AuditRun>;
 } // namespace
 
+// When nobody can take back any more what he has done there.
+static bool isEmpty(tmTxnDesc* txn, std::uint32_t volume)
+{
+    BfContent first;
+    return BfContents(txn, volume).next(first) == bfNotFound && !bfAwaitsShredding(txn, volume);
+}
+
 static AdmRc auditEmpty(const admCmdDesc& cmd, const AuditOptions& options, const PoolVolume& volume)
 {
     const bool wantsFix = options.fix == Fix::yes;
@@ -315,6 +322,7 @@ static AdmRc auditEmpty(const admCmdDesc& cmd, const AuditOptions& options, cons
     const bool isShredded = !txn || !bfAwaitsShredding(txn, volume.id);
     const SsRc rc = !txn ? ssNoMemory : isShredded ? ssAuditEmptyVolume(txn, volume, fixes) : ssOk;
     if (rc && rc != ssVolHasData) return ssReply(cmd, rc);
+    if (rc && !isEmpty(txn, volume.id)) return ssReply(cmd, ssLockConflict); // somebody has just stored there
     if (txn.end() != tmOk) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
     outTextf(cmd.out,
              !rc     ? ADM_VOL_EMPTY

@@ -137,7 +137,10 @@ static AdmRc repairVolumes(admCmdDesc& cmd)
     if (const AdmRc rc =
             admOperands(cmd, 0, {}, {{"VOLNAME", 4, aText(name, ssLongestVolName)}, {"RESET", 5, aYesNo(resets)}}))
         return rc;
-    if (procIsRunning(process)) return admReply(cmd, admInternal);
+    if (procIsRunning(process)) {
+        outPrintf(cmd.out, "%s: storage volumes are already being repaired.~", cmd.name.c_str());
+        return RC_INUSE;
+    }
     if (resets) return reset(cmd);
     if (name.empty()) {
         volumes.clear();

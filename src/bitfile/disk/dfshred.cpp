@@ -1,10 +1,11 @@
 // What was deleted from disk pools that shred. A whole copy waits with its rows until it has been overwritten. An
 // aggregate from which only some files were deleted is rebuilt without them, and then the old one waits: nothing is
 // ever written into data that somebody still needs.
-#include "bitfile/bf_private.h"
+#include "bitfile/bfauditdb_private.h"
 #include "bitfile/bfcopy.h"
 #include "bitfile/bfshred.h"
 #include "messages/admin.h"
+#include "messages/bitfile.h"
 #include "platform/clock.h"
 #include "session/assignid.h"
 
@@ -40,13 +41,23 @@ BfRc dfGetShredCount(tmTxnDesc* txn, std::int32_t id, std::uint32_t& times)
     return bfOk;
 }
 
+static void stamp(ShredEntry& entry)
+{
+    entry.seconds = static_cast<std::uint32_t>(clockSeconds());
+    entry.strategy = static_cast<std::uint32_t>(Strategy::disk);
+}
+
+static ShredEntry entryOf(const DiskBitfile& row, std::uint32_t times)
+{
+    return {.id = row.id, .pool = row.pool, .times = times, .action = deletesCopy, .segments = row.segments};
+}
+
 static BfRc enlist(tmTxnDesc* txn, ShredEntry entry)
 {
     BfTxn* const part = BfParticipate(txn);
     if (!part) return bfNoMemory;
     part->leavesToShred = true;
-    entry.seconds = static_cast<std::uint32_t>(clockSeconds());
-    entry.strategy = static_cast<std::uint32_t>(Strategy::disk);
+    stamp(entry);
     const int rc = shredList.insert(txn, entry);
     return rc == tbExists ? bfOk : bfTableRc(HERE, rc, DIAG_TB_INSERT, shredList);
 }
@@ -61,9 +72,7 @@ BfRc dfLeaveToShred(tmTxnDesc* txn, BfCopy copy, std::uint32_t times)
     row.deleted = 1;
     if (const BfRc rc = bfInsert(txn, diskBitfiles, row)) return rc;
     if (const BfRc rc = dfPlaces.add(txn, copy)) return rc;
-    return enlist(
-        txn,
-        {.id = copy.id, .pool = copy.cluster.pool, .times = times, .action = deletesCopy, .segments = row.segments});
+    return enlist(txn, entryOf(row, times));
 }
 
 BfRc dfChangeDeadPart(tmTxnDesc* txn, const BfCopy& copy, double before, double now)
@@ -113,6 +122,24 @@ BfRc bfQueryShredStatus(tmTxnDesc* txn, BfShredStatus& status)
         status.bytesToWrite += bytes * entry.times;
     }
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, shredList);
+}
+
+// Else nobody would ever overwrite it, nor use its room again.
+void dfAuditShredList(AuditControl& control, AuditTables& tables)
+{
+    std::set<std::pair<std::int32_t, std::uint64_t>> listed; // pool and bitfile
+    tables.each(shredList, [&](const ShredEntry& entry) {
+        if (kindOf(entry) == Kind::bitfile) listed.emplace(entry.pool, entry.id);
+    });
+    tables.each(diskBitfiles, [&](const DiskBitfile& row) {
+        if (row.deleted != 1 || listed.contains({row.pool, row.id})) return;
+        if (!control.found(BF_AUDIT_INTEG, BF_AUDIT_INTEG_FIX)) return;
+        std::uint32_t times = 0;
+        (void)dfGetShredCount(tables.txn(), row.pool, times);
+        ShredEntry entry = entryOf(row, std::max(times, 1U));
+        stamp(entry);
+        tables.insert(shredList, entry);
+    });
 }
 
 // ---- Overwriting ---------------------------------------------------------------------------------------------------
@@ -172,7 +199,8 @@ BfRc Pass::readSome(Kind wanted, Step& step)
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, shredList);
 }
 
-// An entry whose transaction has been undone since is no longer there; one whose transaction still runs is locked.
+// An entry whose transaction has been undone since is no longer there; one whose transaction still runs is locked. What
+// bears no mark is not deleted, whatever the list says.
 BfRc Pass::find(tmTxnDesc* txn, const ShredEntry& listed, std::vector<Waiting>& found) const
 {
     Waiting one{listed};
@@ -181,6 +209,12 @@ BfRc Pass::find(tmTxnDesc* txn, const ShredEntry& listed, std::vector<Waiting>& 
     DiskBitfile row{thisServer, listed.id, listed.pool};
     const BfRc rc = bfFetch(txn, diskBitfiles, row);
     if (rc && rc != bfNotFound) return rc;
+    if (!rc && row.deleted != 1) {
+        outDiagf(HERE, "File %llu is to be shredded, but it is not deleted. It stays.",
+                 static_cast<unsigned long long>(row.id));
+        found.push_back(std::move(one));
+        return bfOk;
+    }
     one.copy = {row.id, {Strategy::disk, row.pool, row.node, row.group}};
     if (!rc)
         if (const BfRc failed = dfPlaces.read(txn, row.segments, one.copy)) return failed;

@@ -38,4 +38,4 @@ void dsRestoreRanges(AuditControl& control, AuditTables& tables);
 // A segment in which so much of a file should lie. False: it has lost some of its blocks.
 bool dsAuditSegment(AuditControl& control, AuditTables& tables, const SsSegment& segment, SsFormat format);
 bool dsFindSegment(AuditTables& tables, const SsSegment& place, SsKnownSegment& known);
-[[nodiscard]] int dsAuditSpace(AuditControl& control, const SsIsOwned& isOwned);
+[[nodiscard]] int dsAuditSpace(AuditControl& control, const SsIsOwned& isOwned, const SsForget& forget);

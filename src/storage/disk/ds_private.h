@@ -92,6 +92,11 @@ struct DiskRange {
 };
 extern const Table<DiskRange> diskRanges;
 
+class AuditTables;
+// Of the segments that have shared blocks, those whose data has been written over. None when the volume cannot be read.
+std::vector<DiskSegment> dsFindOverwritten(AuditTables& tables, const DiskVolume& volume,
+                                           const std::vector<bool>& shared); // by block
+
 SsRc dsMapRc(SourceLine place, BvRc rc, std::uint32_t volume); // after a diagnostic when it is no usual one
 std::uint64_t dsBlocksFor(std::uint64_t size, std::optional<std::uint32_t> frameSize); // of so many bytes of frames
 [[nodiscard]] SsRc dsInsertSegment(tmTxnDesc* txn, DiskSegment segment, std::span<const BvRange> ranges);

@@ -3,18 +3,9 @@
 #include "db/audittables.h"
 #include "messages/storage.h"
 #include "storage/disk/ds_private.h"
+#include "storage/ssrepair.h"
 
 // ---- A volume without objects --------------------------------------------------------------------------------------
-
-template <typename Row> static SsRc removeAll(tmTxnDesc* txn, const Table<Row>& table, std::uint32_t volume)
-{
-    for (;;) {
-        Row row;
-        const int rc = table.first(txn, row, volume);
-        if (rc) return rc == tbNotFound ? ssOk : ssTableRc(HERE, rc, DIAG_TB_FETCH, table);
-        if (const SsRc failed = ssRemove(txn, table, row)) return failed;
-    }
-}
 
 template <typename Row> static SsRc hasRows(tmTxnDesc* txn, const Table<Row>& table, std::uint32_t volume, bool& has)
 {
@@ -28,6 +19,7 @@ SsRc dsAuditEmptyVol(tmTxnDesc* txn, std::uint32_t volume, bool& fixes)
 {
     DiskVolume row{volume};
     bvHandle* map = nullptr;
+    if (dsIsUsed(volume) || !ssLockAllSegments(txn, volume)) return ssOk;
     if (const SsRc rc = ssFetch(txn, diskVolumes, row, ssNoVol)) return rc;
     if (const SsRc rc = dsOpenMap(txn, volume, map)) return rc;
     const BvStatus blocks = bvGetStatus(*map);
@@ -36,10 +28,10 @@ SsRc dsAuditEmptyVol(tmTxnDesc* txn, std::uint32_t volume, bool& fixes)
     if (const SsRc rc = hasRows(txn, diskRanges, volume, isTaken)) return rc;
     if (!isTaken) return ssOk;
 
-    fixes = fixes && row.access == VolumeAccess::readOnly && !dsIsUsed(volume);
+    fixes = fixes && row.access == VolumeAccess::readOnly;
     if (!fixes) return ssVolHasData;
-    if (const SsRc rc = removeAll(txn, diskSegments, volume)) return rc;
-    if (const SsRc rc = removeAll(txn, diskRanges, volume)) return rc;
+    if (const SsRc rc = ssRemoveAll(txn, diskSegments, volume)) return rc;
+    if (const SsRc rc = ssRemoveAll(txn, diskRanges, volume)) return rc;
     const SsRc rc = dsMapRc(HERE, bvDeallocAll(*map), volume);
     return rc ? rc : ssVolHasData;
 }

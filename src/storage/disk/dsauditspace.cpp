@@ -81,33 +81,34 @@ namespace
 class SpaceAudit // of one volume
 {
 public:
-    SpaceAudit(AuditControl& control, AuditTables& tables, const DiskVolume& volume)
-        : control(control), tables(tables), volume(volume), taken(dsBlocksOf(volume))
+    SpaceAudit(AuditControl& control, AuditTables& tables, const SsForget& forget, const DiskVolume& volume)
+        : control(control), tables(tables), forget(forget), volume(volume), taken(dsBlocksOf(volume))
     {
     }
     void run();
 
 private:
     void take(const BvRange& range);
+    void settleShared();
     SsRc open(tmTxnDesc* txn, bvHandle*& map);
     SsRc checkMap();
     template <typename IsWrong> std::vector<BvRange> findRuns(IsWrong isWrong) const;
 
     AuditControl& control;
     AuditTables& tables;
+    const SsForget& forget;
     const DiskVolume& volume;
-    std::vector<bool> taken; // by block
-    bool isShared = false;
+    std::vector<bool> taken;  // by block
+    std::vector<bool> shared; // the same; empty: none is
 };
 } // namespace
 
 void SpaceAudit::take(const BvRange& range)
 {
     for (std::uint64_t block = range.start; block < std::uint64_t{range.start} + range.count; block++) {
-        if (block >= taken.size() || taken[block]) {
-            isShared = true;
-            continue;
-        }
+        if (shared.empty() && (block >= taken.size() || taken[block])) shared.resize(taken.size());
+        if (block >= taken.size()) return;
+        if (taken[block]) shared[block] = true;
         taken[block] = true;
     }
 }
@@ -160,6 +161,21 @@ SsRc SpaceAudit::checkMap()
     return txn.end() == tmOk ? ssOk : ssInternal;
 }
 
+// What is left over of the space of those that go is free when the audit looks again.
+void SpaceAudit::settleShared()
+{
+    const std::vector<DiskSegment> damaged =
+        control.fix ? dsFindOverwritten(tables, volume, shared) : std::vector<DiskSegment>();
+    if (damaged.empty()) return control.found(SS_AUDIT_MULT_BLOCK_ALLOC_ERROR, volume.name);
+    control.found(SS_AUDIT_MULT_BLOCK_ALLOC_ERROR, SS_AUDIT_MULT_BLOCK_ALLOC_ERROR_FIX, volume.name);
+    for (const DiskSegment& segment : damaged) {
+        forget(segment.volume, segment.start, segment.offset);
+        for (const DiskRange& range : tables.all(diskRanges, segment.volume, segment.start))
+            tables.remove(diskRanges, range);
+        tables.remove(diskSegments, segment);
+    }
+}
+
 void SpaceAudit::run()
 {
     tables.each(
@@ -174,12 +190,12 @@ void SpaceAudit::run()
             take({range.start, range.blocks});
         },
         volume.id);
-    if (isShared) control.found(SS_AUDIT_MULT_BLOCK_ALLOC_ERROR, volume.name);
+    if (!shared.empty()) settleShared();
     if (tables.hasFailed()) return;
     if (const SsRc rc = checkMap()) tables.fail(rc);
 }
 
-int dsAuditSpace(AuditControl& control, const SsIsOwned& isOwned)
+int dsAuditSpace(AuditControl& control, const SsIsOwned& isOwned, const SsForget& forget)
 {
     AuditTables tables;
     control.tell(SS_AUDIT_DISK_BEGIN);
@@ -194,6 +210,6 @@ int dsAuditSpace(AuditControl& control, const SsIsOwned& isOwned)
             control.found(SS_AUDIT_EXTRA_REFERENCE, SS_AUDIT_EXTRA_REFERENCE_FIX))
             tables.remove(diskRanges, row);
     });
-    tables.each(diskVolumes, [&](const DiskVolume& volume) { SpaceAudit(control, tables, volume).run(); });
+    tables.each(diskVolumes, [&](const DiskVolume& volume) { SpaceAudit(control, tables, forget, volume).run(); });
     return tables.end();
 }

@@ -87,11 +87,20 @@ static SsRc findPlace(tmTxnDesc* txn, const SsSegment& segment, DsPlace& place)
     return ssUnavailable;
 }
 
+// Nobody will ever overwrite what is there, nor read it.
+static bool isDestroyed(tmTxnDesc* txn, std::uint32_t volume)
+{
+    DiskVolume row{volume};
+    const SsRc rc = ssFetch(txn, diskVolumes, row, ssNoVol);
+    return rc == ssNoVol || (!rc && row.access == VolumeAccess::destroyed);
+}
+
 SsRc ssShred(tmTxnDesc* txn, std::span<const SsSegment> segments, std::uint32_t times, bool ignoresErrors)
 {
     std::vector<DsPlace> places;
     for (const SsSegment& segment : segments) {
         DsPlace place;
+        if (ignoresErrors && isDestroyed(txn, segment.volume)) continue;
         const SsRc rc = findPlace(txn, segment, place);
         if (rc && rc != ssNoSegment) return rc;
         if (!rc) places.push_back(std::move(place));

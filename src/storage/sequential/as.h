@@ -51,6 +51,11 @@ bool asForgetErrors(std::uint32_t volume); // false: there were none
 [[nodiscard]] SsRc asChangeVolLogOcc(tmTxnDesc* txn, std::uint32_t volume, std::int64_t bytes);
 VolumeAccess asGetVolAccess(tmTxnDesc* txn, std::uint32_t volume); // of one that is gone: destroyed
 
+// Of a volume without objects. ssVolHasData: its rows say something else. With `fixes` they are right now.
+[[nodiscard]] SsRc AsAuditVol(tmTxnDesc* txn, std::uint32_t volume, bool& fixes);
+// Makes the rows of a volume fit to its segments, when nobody uses it.
+[[nodiscard]] SsRc asCheckVolTables(const PoolVolume& volume, bool& isRepaired);
+
 // ---- The audit of the database -------------------------------------------------------------------------------------
 
 // Volumes as the catalogue and the sequential pools know them: each is made from the other where it is lost.

@@ -65,6 +65,7 @@ extern const Table<SequentialSegment> sequentialSegments;
 [[nodiscard]] SsRc asRemoveVolume(tmTxnDesc* txn, const SequentialVolume& volume);
 // What using a volume changes. Its own row is there all the time, for those who read it without a lock.
 [[nodiscard]] SsRc asReplaceVolume(tmTxnDesc* txn, const SequentialVolume& old, const SequentialVolume& changed);
+[[nodiscard]] SsRc asEmptyVolume(tmTxnDesc* txn, SequentialVolume& volume); // its row, of which nothing is left
 
 std::uint64_t asCapacityOf(const SequentialVolume& volume, const DevClass& devClass);
 SsRc asMapRc(PvrRc rc);
@@ -99,7 +100,6 @@ void asKeepVolume(SequentialVolume& volume, int days); // at least so long, and 
 bool asIsKept(const SequentialVolume& volume);         // it must not go
 bool asCanReclaim(const SequentialVolume& volume);     // nothing speaks against it, or its period has come
 void asProtectVolume(const SequentialVolume& volume);  // the file of one that is full, if it is under retention
-[[nodiscard]] SsRc asEmptyVolume(tmTxnDesc* txn, SequentialVolume& volume); // its row, of which nothing is left
 // After an error nothing more goes there, so it counts as full.
 [[nodiscard]] SsRc asEndWormVolume(tmTxnDesc* txn, SequentialVolume& volume);
 

@@ -4,10 +4,62 @@
 #include "db/audittables.h"
 #include "messages/storage.h"
 #include "storage/sequential/as_private.h"
+#include "storage/ssrepair.h"
 
 static VolumeAssignment assignmentOf(const SequentialVolume& volume)
 {
     return {volume.pool, volume.status, volume.written, volume.name, volume.id};
+}
+
+// ---- A row and what lies on its volume -----------------------------------------------------------------------------
+
+namespace
+{
+struct OnVolume {
+    std::uint64_t bytes = 0;
+    std::uint32_t nextSegment = 1; // also that of an empty volume
+    void add(const SequentialSegment& segment)
+    {
+        bytes += segment.size;
+        nextSegment = segment.start + 1;
+    }
+};
+} // namespace
+
+// It can only be read until an administrator has looked at it.
+static SequentialVolume makeLostRow(const PoolVolume& volume, const StoragePool& pool, const OnVolume& found)
+{
+    SequentialVolume row{volume.id, volume.name, volume.pool, pool.classId, found.bytes, found.bytes, AsStatus::full};
+    row.access = VolumeAccess::readOnly;
+    row.logicalOccupancy = found.bytes;
+    row.nextSegment = found.nextSegment;
+    return row;
+}
+
+static auto stateOf(const SequentialVolume& row)
+{
+    return std::tie(row.occupancy, row.written, row.logicalOccupancy, row.nextSegment, row.lastOfSideA, row.status,
+                    row.position);
+}
+
+static bool isEmpty(const SequentialVolume& row)
+{
+    SequentialVolume empty;
+    empty.status = row.status;
+    return row.status != AsStatus::full && stateOf(row) == stateOf(empty);
+}
+
+// As the row should be. One that has nothing on its volume any more can be written from its beginning, after the
+// pool's delay of reuse.
+static SequentialVolume correctRow(tmTxnDesc* txn, const SequentialVolume& row, const OnVolume& found)
+{
+    SequentialVolume right = row;
+    if (!found.bytes) return isEmpty(row) || asEmptyVolume(txn, right) ? row : right;
+    right.occupancy = found.bytes;
+    right.written = std::max(row.written, found.bytes);
+    right.logicalOccupancy = std::min(row.logicalOccupancy, found.bytes);
+    right.nextSegment = std::max(row.nextSegment, found.nextSegment);
+    return right;
 }
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
@@ -136,21 +188,15 @@ void VolumeAudit::checkRow(const SequentialVolume& found)
     if (changed) tables.replace(sequentialVolumes, row);
 }
 
-// It can only be read until an administrator has looked at it.
 void VolumeAudit::checkVolume(const PoolVolume& volume)
 {
-    SequentialVolume row{volume.id, volume.name, volume.pool};
+    SequentialVolume row{volume.id};
     if (volume.strategy != Strategy::sequential || tables.find(sequentialVolumes, row)) return;
     StoragePool pool;
     if (!findPool(volume.pool, pool)) return;
-    row.classId = pool.classId;
-    for (const SequentialSegment& segment : tables.all(sequentialSegments, volume.id)) {
-        row.occupancy += segment.size;
-        row.nextSegment = segment.start + 1;
-    }
-    row.written = row.logicalOccupancy = row.occupancy;
-    row.status = AsStatus::full;
-    row.access = VolumeAccess::readOnly;
+    OnVolume found;
+    for (const SequentialSegment& segment : tables.all(sequentialSegments, volume.id)) found.add(segment);
+    row = makeLostRow(volume, pool, found);
     if (control.found(SS_AUDIT_BAD_VOLINFO, SS_AUDIT_VOL_ERROR, volume.name)) tables.insert(sequentialVolumes, row);
 }
 
@@ -274,25 +320,10 @@ void asAdoptSegments(AuditControl& control, AuditTables& tables, const std::vect
 
 // ---- Space ---------------------------------------------------------------------------------------------------------
 
-namespace
-{
-struct OnVolume {
-    std::uint64_t bytes = 0;
-    std::uint32_t nextSegment = 1;
-};
-} // namespace
-
 static void checkSpace(AuditControl& control, AuditTables& tables, const SequentialVolume& row, const OnVolume& found)
 {
-    SequentialVolume right = row;
-    right.occupancy = found.bytes;
-    right.written = std::max(row.written, found.bytes);
-    right.logicalOccupancy = std::min(row.logicalOccupancy, found.bytes);
-    right.nextSegment = std::max(row.nextSegment, found.nextSegment);
-    const auto values = [](const SequentialVolume& of) {
-        return std::tie(of.occupancy, of.written, of.logicalOccupancy, of.nextSegment);
-    };
-    if (values(right) == values(row) || !control.found(SS_AUDIT_BAD_VOLINFO, SS_AUDIT_BAD_VOLINFO_FIX, row.name))
+    const SequentialVolume right = correctRow(tables.txn(), row, found);
+    if (stateOf(right) == stateOf(row) || !control.found(SS_AUDIT_BAD_VOLINFO, SS_AUDIT_BAD_VOLINFO_FIX, row.name))
         return;
     tables.remove(volumeAssignments, assignmentOf(row));
     tables.insert(volumeAssignments, assignmentOf(right));
@@ -305,11 +336,88 @@ int asAuditSpace(AuditControl& control, const SsIsOwned& isOwned)
     std::map<std::uint32_t, OnVolume> volumes;
     tables.each(sequentialSegments, [&](const SequentialSegment& row) {
         if (isOwned(row.volume, row.start, row.offset))
-            volumes[row.volume] = {volumes[row.volume].bytes + row.size, row.start + 1};
+            volumes[row.volume].add(row);
         else if (control.found(SS_AUDIT_EXTRA_REFERENCE, SS_AUDIT_EXTRA_REFERENCE_FIX))
             tables.remove(sequentialSegments, row);
     });
     tables.each(sequentialVolumes,
                 [&](const SequentialVolume& row) { checkSpace(control, tables, row, volumes[row.id]); });
     return tables.end();
+}
+
+// ---- One volume, while others work ---------------------------------------------------------------------------------
+
+static SsRc dropAssignment(tmTxnDesc* txn, const SequentialVolume& row)
+{
+    const int rc = volumeAssignments.remove(txn, assignmentOf(row));
+    return rc == tbNotFound ? ssOk : ssTableRc(HERE, rc, DIAG_TB_DELETE, volumeAssignments);
+}
+
+static SsRc findSegments(tmTxnDesc* txn, std::uint32_t volume, OnVolume& found)
+{
+    int rc;
+    for (const SequentialSegment& segment : sequentialSegments.scan(txn, rc, volume)) found.add(segment);
+    return ssTableRc(HERE, rc, DIAG_TB_FETCH, sequentialSegments);
+}
+
+// Nobody writes to it, and nobody can take back what he has done there.
+static bool isAtRest(tmTxnDesc* txn, std::uint32_t volume)
+{
+    return !asClaim(txn, volume, false) && ssLockAllSegments(txn, volume);
+}
+
+static SsRc replaceRows(tmTxnDesc* txn, const SequentialVolume& row, const SequentialVolume& right)
+{
+    SsTxn* const part = ssGetTxnDesc(txn);
+    if (!part) return ssNoMemory;
+    part->atEnd([id = row.id](bool) { asCheckEmpty(id); });
+    for (const SequentialVolume* const one : {&row, &right})
+        if (const SsRc rc = dropAssignment(txn, *one)) return rc;
+    const SsRc rc = ssInsert(txn, volumeAssignments, assignmentOf(row));
+    return rc ? rc : asReplaceVolume(txn, row, right);
+}
+
+static SsRc correctRows(tmTxnDesc* txn, const SequentialVolume& row, const OnVolume& found, bool fixes, bool& isWrong)
+{
+    VolumeAssignment assignment = assignmentOf(row);
+    const SsRc missing = ssFetch(txn, volumeAssignments, assignment, ssNoVol);
+    if (missing && missing != ssNoVol) return missing;
+    const SequentialVolume right = correctRow(txn, row, found);
+    isWrong = isWrong || missing || stateOf(right) != stateOf(row);
+    return isWrong && fixes ? replaceRows(txn, row, right) : ssOk;
+}
+
+SsRc AsAuditVol(tmTxnDesc* txn, std::uint32_t volume, bool& fixes)
+{
+    SequentialVolume row{volume};
+    OnVolume lost;
+    if (!isAtRest(txn, volume)) return ssOk;
+    if (const SsRc rc = asLockVolume(txn, row, LockMode::exclusive)) return rc;
+    if (const SsRc rc = findSegments(txn, volume, lost)) return rc;
+    bool isWrong = lost.bytes > 0;
+    if (isWrong && fixes)
+        if (const SsRc rc = ssRemoveAll(txn, sequentialSegments, volume)) return rc;
+    const SsRc rc = correctRows(txn, row, {}, fixes, isWrong);
+    return rc || !isWrong ? rc : ssVolHasData;
+}
+
+SsRc asCheckVolTables(const PoolVolume& volume, bool& isRepaired)
+{
+    tmTxn txn(HERE);
+    if (!txn) return ssNoMemory;
+    if (!isAtRest(txn, volume.id)) return ssOk; // whoever writes there has found its rows in order
+    SequentialVolume row{volume.id};
+    OnVolume found;
+    const SsRc missing = asLockVolume(txn, row, LockMode::exclusive);
+    if (missing && missing != ssNoVol) return missing;
+    if (const SsRc rc = findSegments(txn, volume.id, found)) return rc;
+    isRepaired = missing;
+    if (missing) {
+        StoragePool pool;
+        if (const SsRc rc = asFindPool(txn, volume.pool, pool)) return rc;
+        row = makeLostRow(volume, pool, found);
+        if (const SsRc rc = ssInsert(txn, sequentialVolumes, row)) return rc;
+    }
+    if (const SsRc rc = correctRows(txn, row, found, true, isRepaired)) return rc;
+    return txn.end() == tmOk ? ssOk : ssInternal;
 }

@@ -137,20 +137,3 @@ SsRc asAuditVolRetention(const std::string& command, std::uint32_t id, bool fixe
     const SsRc rc = asReplaceVolume(txn, row, right);
     return rc || txn.end() == tmOk ? rc : ssInternal;
 }
-
-// Whoever writes there at the moment knows more than the rows that are committed.
-SsRc AsAuditVol(tmTxnDesc* txn, std::uint32_t id, bool& fixes)
-{
-    SequentialVolume row{id};
-    SequentialSegment segment;
-    if (asClaim(txn, id, false)) return ssOk;
-    if (const SsRc rc = asLockVolume(txn, row, fixes ? LockMode::exclusive : LockMode::shared)) return rc;
-    const int found = sequentialSegments.first(txn, segment, id);
-    if (found != tbNotFound) return ssTableRc(HERE, found, DIAG_TB_FETCH, sequentialSegments);
-    const bool isEmpty = !row.written && !row.occupancy && row.nextSegment == 1 && row.status != AsStatus::full;
-    if (isEmpty || !fixes) return isEmpty ? ssOk : ssVolHasData;
-    const SequentialVolume old = row;
-    if (const SsRc rc = asEmptyVolume(txn, row)) return rc;
-    const SsRc rc = asReplaceVolume(txn, old, row);
-    return rc ? rc : ssVolHasData;
-}

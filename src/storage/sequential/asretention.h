@@ -16,4 +16,3 @@ struct AuditControl;
 [[nodiscard]] int asAuditRetention(AuditControl& control); // of the database; 0, or why it could not go on
 // Whether the file of a volume is kept to the date that the server knows; the later one of the two is right.
 [[nodiscard]] SsRc asAuditVolRetention(const std::string& command, std::uint32_t volume, bool fixes);
-[[nodiscard]] SsRc AsAuditVol(tmTxnDesc* txn, std::uint32_t volume, bool& fixes); // see ssAuditEmptyVolume

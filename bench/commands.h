@@ -1,0 +1,35 @@
+// What benchmarks share that give commands to a whole server in their own process.
+#pragma once
+
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+
+#include "bench.h"
+#include "command/rc.h"
+#include "session/smruncommand.h"
+
+inline void must(bool holds, const std::string& what)
+{
+    if (holds) return;
+    std::fprintf(stderr, "failed: %s\n", what.c_str());
+    std::_Exit(1);
+}
+
+inline void command(const std::string& text)
+{
+    std::string answer;
+    const int rc = smExecuteCommand({"JOE", text, 200, [&](std::string_view line) { answer += line; }});
+    must(rc == RC_OK, text + "\n" + answer);
+}
+
+inline void run(const std::string& line) // of the shell
+{
+    must(std::system((line + " >/dev/null 2>&1").c_str()) == 0, line);
+}
+
+inline void printBesideDd(const char* what, double megabytes, double korbSeconds, double ddSeconds)
+{
+    std::printf("%-12s korb %6.0f MB/s   dd %6.0f MB/s   %3.0f %%\n", what, megabytes / korbSeconds,
+                megabytes / ddSeconds, ddSeconds / korbSeconds * 100);
+}

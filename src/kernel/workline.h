@@ -1,0 +1,120 @@
+// Pieces of work that other threads do while the caller prepares the next ones. He gets them back in the order in which
+// he gave them away, as often as he likes:
+//
+//     WorkLine<Batch> line("Reader", 4, 8, [](Batch& batch) { ... }); // 4 threads, 8 pieces
+//     Batch& batch = line.next();                                     // new, or done: here he sees how it went
+//     ... fill it ...
+//     line.give();                                                    // that one
+//     while (Batch* batch = line.left()) ...                          // at the end
+//
+// What the work throws comes out of these.
+#pragma once
+
+#include <exception>
+#include <functional>
+#include <utility>
+#include <vector>
+
+#include "kernel/pkthread.h"
+#include "platform/mutex.h"
+
+template <typename Piece> class WorkLine
+{
+public:
+    // Without any thread the caller does the work himself as he gives it.
+    WorkLine(const char* name, int threadCount, std::size_t pieceCount, std::function<void(Piece&)> work)
+        : work(std::move(work)), slots(pieceCount)
+    {
+        const auto run = [this, context = pkGetThreadContext()] {
+            pkSetThreadSession(context.session);
+            pkSetThreadProcess(context.process);
+            serve();
+            return 0;
+        };
+        for (int i = 0; i < threadCount; i++)
+            if (ThreadIndex thread; pkCreateThread(name, run, &thread) == 0) threads.push_back(thread);
+    }
+    ~WorkLine() // all that was given has been done then
+    {
+        {
+            const Locked lock(mutex);
+            ends = true;
+            wanted.broadcast();
+        }
+        for (const ThreadIndex thread : threads) pkJoinThread(thread);
+    }
+    WorkLine(const WorkLine&) = delete;
+    WorkLine& operator=(const WorkLine&) = delete;
+
+    Piece& next() // the one that was given longest ago; waits for it
+    {
+        const Locked lock(mutex);
+        if (given - seen == slots.size()) seen++;
+        return await(given);
+    }
+    Piece* left() // the same, without those that next() has returned; null: there is none
+    {
+        const Locked lock(mutex);
+        return seen == given ? nullptr : &await(seen++);
+    }
+    void give()
+    {
+        const Locked lock(mutex);
+        slots[given++ % slots.size()].isUnderway = true;
+        if (threads.empty())
+            doNext();
+        else
+            wanted.signal();
+    }
+
+private:
+    struct Slot {
+        Piece piece;
+        bool isUnderway = false; // this and the next are guarded by the mutex
+        std::exception_ptr thrown;
+    };
+
+    Piece& await(std::size_t number) REQUIRES(mutex)
+    {
+        Slot& slot = slots[number % slots.size()];
+        while (slot.isUnderway) done.wait(mutex);
+        if (slot.thrown) std::rethrow_exception(std::exchange(slot.thrown, nullptr));
+        return slot.piece;
+    }
+    void doNext() REQUIRES(mutex)
+    {
+        Slot& slot = slots[begun++ % slots.size()];
+        std::exception_ptr thrown;
+        {
+            const Unlocked unlocked(mutex);
+            try {
+                work(slot.piece);
+            } catch (...) {
+                thrown = std::current_exception();
+            }
+        }
+        slot.thrown = thrown;
+        slot.isUnderway = false;
+        done.signal();
+    }
+    void serve()
+    {
+        const Locked lock(mutex);
+        for (;;) {
+            if (begun < given)
+                doNext();
+            else if (ends)
+                return;
+            else
+                wanted.wait(mutex);
+        }
+    }
+
+    const std::function<void(Piece&)> work;
+    std::vector<Slot> slots; // a piece belongs to the caller, or to the thread that works on it
+    std::vector<ThreadIndex> threads;
+    pkMutex mutex{"&lineP->mutex"};
+    pkCondition wanted{"&lineP->wanted"}, done{"&lineP->done"};
+    std::size_t given GUARDED_BY(mutex) = 0, begun GUARDED_BY(mutex) = 0, seen GUARDED_BY(mutex) = 0;
+    bool ends GUARDED_BY(mutex) = false;
+};
