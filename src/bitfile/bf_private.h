@@ -147,6 +147,9 @@ template <typename Row> [[nodiscard]] BfRc bfFetch(tmTxnDesc* txn, const Table<R
 // an exclusive lock they all stay locked, else none.
 [[nodiscard]] BfRc bfGetSubBitfileInfo(tmTxnDesc* txn, std::uint64_t id, LockMode mode,
                                        std::vector<AggregatedFile>& places);
+// Of an object that lies in none. bfNotFound: it is gone, for the bitfile of that id is an aggregate, which has the id
+// of its first object and outlives it.
+[[nodiscard]] BfRc BfCheckAlone(tmTxnDesc* txn, std::uint64_t id);
 bool bfAreSamePlaces(const std::vector<AggregatedFile>& some, const std::vector<AggregatedFile>& others);
 // Those that an aggregate still has, in the order of their places.
 [[nodiscard]] BfRc bfReadAggregate(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& files);

@@ -42,6 +42,14 @@ BfRc bfGetSubBitfileInfo(tmTxnDesc* txn, std::uint64_t id, LockMode mode, std::v
     return bfNotFound;
 }
 
+BfRc BfCheckAlone(tmTxnDesc* txn, std::uint64_t id)
+{
+    AggregateMember other;
+    const int rc = aggregateMembers.first(txn, other, std::uint32_t{0}, id);
+    if (rc == tbOk) return bfNotFound;
+    return rc == tbNotFound ? bfOk : bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
+}
+
 BfRc bfReadAggregate(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& files)
 {
     int rc;

@@ -34,13 +34,10 @@ static BfRc leaveAggregate(BfTxn& part, const AggregatedFile& place)
     return bfOk;
 }
 
-// An aggregate has the id of its first object, and outlives it.
 static BfRc destroyAlone(BfTxn& part, std::uint64_t id)
 {
-    AggregateMember other;
-    const int rc = aggregateMembers.first(part.txn, other, std::uint32_t{0}, id);
-    if (rc == tbOk) return bfNotFound;
-    return rc == tbNotFound ? eraseBitfile(part, id, nullptr) : bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
+    const BfRc rc = BfCheckAlone(part.txn, id);
+    return rc ? rc : eraseBitfile(part, id, nullptr);
 }
 
 static BfRc destroy(BfTxn& part, std::uint64_t id)

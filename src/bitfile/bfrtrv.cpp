@@ -158,6 +158,9 @@ static BfRc read(BfReads& reads, std::uint64_t id, Delivery& delivery)
     std::vector<AggregatedFile> places, later;
     const BfRc found = findPlaces(reads, id, places);
     if (found && found != bfNotFound) return found;
+    if (found)
+        if (const BfRc rc = BfCheckAlone(reads.txn, id))
+            return rc == bfNotFound && !findPlaces(reads, id, later) ? bfMoved : rc;
     for (const AggregatedFile& place : places) {
         if (!reads.open || reads.open->copy.id != place.aggregate) continue;
         const BfRc rc = readFrom(reads, id, place, delivery);

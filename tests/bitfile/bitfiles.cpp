@@ -127,6 +127,8 @@ TEST_P(Bitfiles, AnAggregateOutlivesItsFirstObject)
         EXPECT_EQ(txn.end(), tmOk);
     }
     EXPECT_EQ(retrieve(session, 2, {}, rc), 1000);
+    EXPECT_EQ(retrieve(session, 1, {}, rc), 0); // it would be the other one's data
+    EXPECT_EQ(rc, bfNotFound);
 }
 
 // Else what an older fault has left in these rows would keep files from ever being deleted.

@@ -204,9 +204,8 @@ static AdmRc showOnline(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"SHOW BFSTATS", showGathered},    {"SHOW BFVARS", showVariables},
-                                         {"SHOW AGGREGATE", showAggregate}, {"SHOW BFOBJECT", showObject},
-                                         {"SHOW DAMAGED", showDamaged},     {"SHOW DSFREEMAP", showDisk<dsShowFreeMap>},
-                                         {"SHOW DSONLINE", showOnline},     {"SHOW DSVOL", showDisk<dsShowVolume>},
-                                         {"SHOW DSBLOCK", showBlocks}};
+static constexpr AdmCommandRow rows[] = {
+    {"SHOW BFSTATS", showGathered}, {"SHOW BFVARS", showVariables},         {"SHOW AGGREGATE", showAggregate},
+    {"SHOW BFOBJECT", showObject},  {"SHOW DAMAGED", showDamaged},          {"SHOW DSFREEMAP", showDisk<dsShowFreeMap>},
+    {"SHOW DSONLINE", showOnline},  {"SHOW DSVOL", showDisk<dsShowVolume>}, {"SHOW DSBLOCK", showBlocks}};
 static const bool areRegistered = (admRegisterCommands(rows), true);
