@@ -53,7 +53,7 @@ int main(int count, char** arguments)
 {
     const std::uint32_t megabytes = count > 1 ? static_cast<std::uint32_t>(std::atoi(arguments[1])) : 1024;
     static constexpr int seconds = 10;
-    const std::string size = std::to_string((megabytes + 512) / 4 * 4);
+    const std::string size = std::to_string((megabytes + 1536) / 4 * 4);
     TestServer server("DEVCONFIG config\nVOLUMEHISTORY history\nBUFPOOLSIZE 65536\n");
     server.addSystemAdmin("JOE", "joes");
     const std::string home = server.folder / "home/", volumes = server.folder / "volumes", backup = volumes + "/backup";

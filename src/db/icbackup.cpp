@@ -181,8 +181,12 @@ private:
     IcRc turn();
     IcRc write(const Batch& from);
 
+    void giveWay();
+
     IcRecordWriter& writer;
     IcProgress& progress;
+    logLsn logged = logGetHeadLsn();
+    std::uint64_t loggedNs = 0, begunNs = clockMonotonicNs(), owedNs = 0;
     WorkLine<Batch> line{"IcPageReader", 6, 12, read};
     Batch* batch = &line.next();
 };
@@ -203,7 +207,26 @@ IcRc PageCopier::turn()
     batch = &line.next();
     const IcRc rc = write(*batch);
     batch->wanted.clear();
+    giveWay();
     return rc;
+}
+
+// Those who commit wait for the same disks. While anybody does, the backup takes a tenth of their time; but not when it
+// is the backup that gives the log its room back.
+void PageCopier::giveWay()
+{
+    static constexpr std::uint64_t activeNs = 50'000'000, millisecondNs = 1'000'000, shortestMs = 5;
+    const std::uint64_t now = clockMonotonicNs();
+    const logLsn head = logGetHeadLsn();
+    if (head != logged) loggedNs = now;
+    logged = head;
+    const LogSpace log = logQuerySpace();
+    owedNs = now - loggedNs < activeNs && log.pagesInUse < log.usablePages / 10 * 8 ? owedNs + (now - begunNs) * 9 : 0;
+    if (const std::uint64_t owedMs = owedNs / millisecondNs; owedMs >= shortestMs) {
+        pkDelayThread(static_cast<std::uint32_t>(owedMs));
+        owedNs = 0;
+    }
+    begunNs = clockMonotonicNs();
 }
 
 // The page was being written at that moment, or its copy is bad.
