@@ -1,4 +1,5 @@
 // DELETE VOLUME and AUDIT VOLUME beside others that store, and on damaged volumes.
+#include <algorithm>
 #include <fstream>
 
 #include "bitfile/bfquery.h"
@@ -424,8 +425,13 @@ TEST_F(PoolRestores, FindsTheCopiesOfRebuiltAggregates)
         run("DELETE OBJECT " + std::to_string(files[static_cast<std::size_t>(i) * 2 + 1]));
         files.erase(files.begin() + i * 2 + 1);
     }
-    for (const std::string& volume : volumesOf("TAPES")) run("MOVE DATA " + volume + " WAIT=YES");
-    const std::vector<std::string> volumes = volumesOf("TAPES");
+    const std::vector<std::string> old = volumesOf("TAPES");
+    for (const std::string& volume : old) run("MOVE DATA " + volume + " WAIT=YES");
+    std::vector<std::string> volumes;
+    EXPECT_TRUE(untilTrue([&] { // empty ones go in the background
+        volumes = volumesOf("TAPES");
+        return std::find_first_of(volumes.begin(), volumes.end(), old.begin(), old.end()) == volumes.end();
+    }));
     ASSERT_GT(volumes.size(), 1u);
     ASSERT_EQ(fileRemove(volumes[0]), 0);
     run("RESTORE VOLUME " + volumes[0] + " WAIT=YES");
