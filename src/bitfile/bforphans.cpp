@@ -8,12 +8,10 @@
 #include "bitfile/bfdelvol.h"
 #include "bitfile/bfquery.h"
 #include "inventory/im.h"
+#include "inventory/imids.h"
 #include "output/stream.h"
 
 static constexpr std::uint32_t thisServer = 0;
-
-static std::uint32_t high(std::uint64_t id) { return static_cast<std::uint32_t>(id >> 32); }
-static std::uint32_t low(std::uint64_t id) { return static_cast<std::uint32_t>(id); }
 
 // ---- Where to begin ------------------------------------------------------------------------------------------------
 
@@ -97,8 +95,8 @@ BfRc OrphanStep::forget(const SequentialBitfile& copy)
 {
     removed++;
     if (!repairs) {
-        outPrintf(nullptr, "Repair Orphans: Pool %d for bitfile %u.%u does not exist.~", copy.pool, high(copy.id),
-                  low(copy.id));
+        outPrintf(nullptr, "Repair Orphans: Pool %d for bitfile %s does not exist.~", copy.pool,
+                  imFormatId(copy.id).c_str());
         return bfOk;
     }
     int rc;
@@ -117,8 +115,8 @@ BfRc OrphanStep::forget(const SequentialBitfile& copy)
         return failed;
     if (const BfRc failed = removeRow(txn, damagedSequentialCopies, {thisServer, copy.id, copy.pool})) return failed;
     if (const BfRc failed = removeRow(txn, sequentialBitfiles, copy)) return failed;
-    outPrintf(nullptr, "Repair Orphans: Deleted bitfile %u.%u in invalid storage pool %d.~", high(copy.id),
-              low(copy.id), copy.pool);
+    outPrintf(nullptr, "Repair Orphans: Deleted bitfile %s in invalid storage pool %d.~", imFormatId(copy.id).c_str(),
+              copy.pool);
     return bfOk;
 }
 
@@ -128,9 +126,9 @@ BfRc OrphanStep::remove(const BfCopy& copy)
     if (repairs)
         if (const BfRc rc = bfDeleteBitfileCopy(txn, pool, copy.id)) return rc;
     outPrintf(nullptr,
-              repairs ? "Repair Orphans: Deleted bitfile %u.%u in pool %d.~"
-                      : "Repair Orphans: Bitfile %u.%u deleted, pool %d.~",
-              high(copy.id), low(copy.id), pool);
+              repairs ? "Repair Orphans: Deleted bitfile %s in pool %d.~"
+                      : "Repair Orphans: Bitfile %s deleted, pool %d.~",
+              imFormatId(copy.id).c_str(), pool);
     removed++;
     return bfOk;
 }
@@ -218,10 +216,10 @@ BfRc OrphanStep::checkCopies(std::uint64_t id, const std::vector<BfCopy>& copies
         if (const BfRc rc = findBetter(copy, copies, better)) return rc;
         if (isNeeded && !better) continue;
         if (better)
-            outPrintf(nullptr, "Repair Orphans: Aliases %u.%u and %u.%u found in same stgpool %d.~", high(better->id),
-                      low(better->id), high(id), low(id), pool);
+            outPrintf(nullptr, "Repair Orphans: Aliases %s and %s found in same stgpool %d.~",
+                      imFormatId(better->id).c_str(), imFormatId(id).c_str(), pool);
         else
-            outPrintf(nullptr, "Repair Orphans: Bitfile %u.%u orphaned, pool %d.~", high(id), low(id), pool);
+            outPrintf(nullptr, "Repair Orphans: Bitfile %s orphaned, pool %d.~", imFormatId(id).c_str(), pool);
         if (const BfRc rc = remove(copy)) return rc;
     }
     return bfOk;

@@ -284,6 +284,11 @@ AdmRc admCheckCommand(admCmdDesc& cmd, bool& maySchedule)
 
 // ---- For handlers --------------------------------------------------------------------------------------------------
 
+bool admIsService(const admCmdDesc& cmd)
+{
+    return cmd.administrator == serverConsole || cmd.administrator == options.serviceAdministrator.get();
+}
+
 AdmRc admDemand(const admCmdDesc& cmd, AdmAnswer (*right)(std::string_view))
 {
     if (cmd.administrator == serverConsole) return RC_OK;

@@ -79,6 +79,8 @@ std::string admTakeServers(std::string& text); // takes their names off the comm
 // Whether the command's administrator has a right, such as admAuthOperator: RC_OK, or he has been told that he does
 // not. The person at the server's own console has all of them.
 [[nodiscard]] AdmRc admDemand(const admCmdDesc& cmd, AdmAnswer (*right)(std::string_view administrator));
+// The server's console, or the administrator whom SERVICEADMIN names: for all others some commands do not exist.
+bool admIsService(const admCmdDesc& cmd);
 
 // A command line as others may read it, without the passwords in it.
 std::string admMaskPasswords(std::string_view text);

@@ -180,7 +180,6 @@ private:
     static void read(Batch& batch);
     IcRc turn();
     IcRc write(const Batch& from);
-
     void giveWay();
 
     IcRecordWriter& writer;

@@ -198,28 +198,22 @@ void MigrationProcess::tellDamaged(const ImObjectNames& object, std::uint64_t bi
 
 void BfTellMigrationEnd(const PoolRun& run, BfRc rc)
 {
-    struct End {
-        BfRc rc;
-        Message<Int, Text> message;
-    };
-    static constexpr End ends[] = {{bfOk, BF_MIGRPOOL_ENDED},
-                                   {bfTimeOver, BF_MIGRPOOL_DURATION_EXCEEDED},
-                                   {bfCancelled, BF_MIGRPOOL_CANCELLED},
-                                   {bfUnavailable, BF_MIGRPOOL_MEDIA_INACCESSIBLE},
-                                   {bfReadFailed, BF_MIGRPOOL_INPUT_ERROR},
-                                   {bfWriteFailed, BF_MIGRPOOL_OUTPUT_ERROR},
-                                   {bfNoSpace, BF_MIGRPOOL_NO_SPACE},
-                                   {bfTooLarge, BF_MIGRPOOL_EXCLUDED},
-                                   {bfNoLogSpace, BF_MIGRPOOL_NO_LOG_SPACE},
-                                   {bfNoDbSpace, BF_MIGRPOOL_NO_DB_SPACE},
-                                   {bfLockConflict, BF_MIGRPOOL_LOCK_CONFLICT},
-                                   {bfNoThread, BF_MIGRPOOL_NO_THREAD},
-                                   {bfNoMemory, BF_MIGRPOOL_NO_MEMORY},
-                                   {bfAborted, BF_MIGRPOOL_TXN_ABORTED}};
+    static constexpr MoveEnd<Int, Text> ends[] = {{bfOk, BF_MIGRPOOL_ENDED},
+                                                  {bfTimeOver, BF_MIGRPOOL_DURATION_EXCEEDED},
+                                                  {bfCancelled, BF_MIGRPOOL_CANCELLED},
+                                                  {bfUnavailable, BF_MIGRPOOL_MEDIA_INACCESSIBLE},
+                                                  {bfReadFailed, BF_MIGRPOOL_INPUT_ERROR},
+                                                  {bfWriteFailed, BF_MIGRPOOL_OUTPUT_ERROR},
+                                                  {bfNoSpace, BF_MIGRPOOL_NO_SPACE},
+                                                  {bfTooLarge, BF_MIGRPOOL_EXCLUDED},
+                                                  {bfNoLogSpace, BF_MIGRPOOL_NO_LOG_SPACE},
+                                                  {bfNoDbSpace, BF_MIGRPOOL_NO_DB_SPACE},
+                                                  {bfLockConflict, BF_MIGRPOOL_LOCK_CONFLICT},
+                                                  {bfNoThread, BF_MIGRPOOL_NO_THREAD},
+                                                  {bfNoMemory, BF_MIGRPOOL_NO_MEMORY},
+                                                  {bfAborted, BF_MIGRPOOL_TXN_ABORTED}};
     if (rc == bfNoMountPoint) return outTextLogf(run.listener(), BF_MIGRPOOL_MP_NOT_AVAILABLE, run.work.pool);
-    Message<Int, Text> message = BF_MIGRPOOL_INTERNAL_ERROR;
-    for (const End& end : ends)
-        if (end.rc == rc) message = end.message;
+    const Message<Int, Text> message = BfMessageOf(rc, ends, BF_MIGRPOOL_INTERNAL_ERROR);
     outTextLogf(run.listener(), message, pkGetThreadContext().process, run.work.pool);
 }
 

@@ -249,6 +249,23 @@ BfRc MoveProcess::moveAll()
     }
 }
 
+Message<Text> BfMessageOfMove(BfRc rc)
+{
+    static constexpr MoveEnd<Text> ends[] = {{bfCancelled, BF_MOVEDATA_CANCELLED},
+                                             {bfUnavailable, BF_MOVEDATA_MEDIA_INACCESSIBLE},
+                                             {bfNoMountPoint, BF_MOVEDATA_MP_NOT_AVAILABLE},
+                                             {bfReadFailed, BF_MOVEDATA_INPUT},
+                                             {bfWriteFailed, BF_MOVEDATA_OUTPUT},
+                                             {bfNoSpace, BF_MOVEDATA_NO_SPACE},
+                                             {bfTooLarge, BF_MOVEDATA_EXCLUDED},
+                                             {bfNoLogSpace, BF_MOVEDATA_NO_LOG_SPACE},
+                                             {bfNoDbSpace, BF_MOVEDATA_NO_DB_SPACE},
+                                             {bfLockConflict, BF_MOVEDATA_LOCK_CONFLICT},
+                                             {bfNoMemory, BF_MOVEDATA_NO_MEMORY},
+                                             {bfAborted, BF_VOL_TXN_ABORTED}};
+    return BfMessageOf(rc, ends, BF_MOVEDATA_INTERNAL_ERROR);
+}
+
 void BfSummarizeMove(const char* activity, const std::string& entity, const Date& started, ProcessNumber process,
                      const MoveFigures& figures, BfRc result)
 {

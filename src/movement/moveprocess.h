@@ -11,6 +11,7 @@
 #include "bitfile/bfcopy.h"
 #include "kernel/process.h"
 #include "movement/transferstats.h"
+#include "output/message.h"
 
 struct ImObjectNames;
 struct PoolVolume;
@@ -45,6 +46,20 @@ struct MoveFigures {
     std::uint32_t offsiteVolumes = 0;
     std::uint64_t rebuilt = 0; // aggregates, without deleted files
 };
+// How a process or a volume has ended, in words.
+template <typename... Inserts> struct MoveEnd {
+    BfRc rc;
+    Message<Inserts...> message;
+};
+template <typename... Inserts, std::size_t count>
+Message<Inserts...> BfMessageOf(BfRc rc, const MoveEnd<Inserts...> (&ends)[count], Message<Inserts...> otherwise)
+{
+    for (const MoveEnd<Inserts...>& end : ends)
+        if (end.rc == rc) return end.message;
+    return otherwise;
+}
+Message<Text> BfMessageOfMove(BfRc rc); // with the volume from which something was to move, and has not
+
 // What the activity summary keeps.
 void BfSummarizeMove(const char* activity, const std::string& entity, const Date& started, ProcessNumber process,
                      const MoveFigures& figures, BfRc result);

@@ -130,29 +130,11 @@ BfRc NodeMoveProcess::moveVolume()
 
 void NodeMoveProcess::tellEnd(BfRc rc) const
 {
-    struct End {
-        BfRc rc;
-        Message<Text> message;
-    };
-    static constexpr End ends[] = {{bfUnavailable, BF_MOVEDATA_MEDIA_INACCESSIBLE},
-                                   {bfNoMountPoint, BF_MOVEDATA_MP_NOT_AVAILABLE},
-                                   {bfReadFailed, BF_MOVEDATA_INPUT},
-                                   {bfWriteFailed, BF_MOVEDATA_OUTPUT},
-                                   {bfNoSpace, BF_MOVEDATA_NO_SPACE},
-                                   {bfTooLarge, BF_MOVEDATA_EXCLUDED},
-                                   {bfNoLogSpace, BF_MOVEDATA_NO_LOG_SPACE},
-                                   {bfNoDbSpace, BF_MOVEDATA_NO_DB_SPACE},
-                                   {bfLockConflict, BF_MOVEDATA_LOCK_CONFLICT},
-                                   {bfNoMemory, BF_MOVEDATA_NO_MEMORY},
-                                   {bfAborted, BF_VOL_TXN_ABORTED}};
     const int process = static_cast<int>(pkGetThreadContext().process);
     if (!rc || rc == bfCancelled)
         return outTextLogf(shared.listener(), rc ? BF_MOVENODE_CANCELLED : BF_MOVENODE_ENDED, process,
                            shared.work.pool);
-    Message<Text> message = BF_MOVEDATA_INTERNAL_ERROR;
-    for (const End& end : ends)
-        if (end.rc == rc) message = end.message;
-    outTextLogf(shared.listener(), message, job.volume.name);
+    outTextLogf(shared.listener(), BfMessageOfMove(rc), job.volume.name);
 }
 
 // What is wrong with a volume or a file alone does not keep it from the next volume.

@@ -211,28 +211,22 @@ BfRc BackupProcess::copyVolume()
 
 void BackupProcess::tellEnd(BfRc rc) const
 {
-    struct End {
-        BfRc rc;
-        Message<Text, Int> message;
-    };
-    static constexpr End ends[] = {{bfUnavailable, BF_BACKUP_MEDIA_INACCESSIBLE},
-                                   {bfNoMountPoint, BF_BACKUP_MP_NOT_AVAILABLE},
-                                   {bfReadFailed, BF_BACKUP_INPUT_ERROR},
-                                   {bfWriteFailed, BF_BACKUP_OUTPUT_ERROR},
-                                   {bfNoLogSpace, BF_BACKUP_NO_LOG_SPACE},
-                                   {bfNoDbSpace, BF_BACKUP_NO_DB_SPACE},
-                                   {bfLockConflict, BF_BACKUP_LOCK_CONFLICT},
-                                   {bfNoMemory, BF_BACKUP_NO_MEMORY},
-                                   {bfAborted, BF_BACKUP_TXN_ABORTED}};
+    static constexpr MoveEnd<Text, Int> ends[] = {{bfUnavailable, BF_BACKUP_MEDIA_INACCESSIBLE},
+                                                  {bfNoMountPoint, BF_BACKUP_MP_NOT_AVAILABLE},
+                                                  {bfReadFailed, BF_BACKUP_INPUT_ERROR},
+                                                  {bfWriteFailed, BF_BACKUP_OUTPUT_ERROR},
+                                                  {bfNoLogSpace, BF_BACKUP_NO_LOG_SPACE},
+                                                  {bfNoDbSpace, BF_BACKUP_NO_DB_SPACE},
+                                                  {bfLockConflict, BF_BACKUP_LOCK_CONFLICT},
+                                                  {bfNoMemory, BF_BACKUP_NO_MEMORY},
+                                                  {bfAborted, BF_BACKUP_TXN_ABORTED}};
     const int process = static_cast<int>(pkGetThreadContext().process);
     const std::string& command = shared.work.command;
     if (!rc) return outTextLogf(shared.listener(), shared.words.ended, process, shared.work.pool);
     if (rc == bfCancelled) return outTextLogf(shared.listener(), shared.words.cancelled, process, shared.work.pool);
     if (rc == bfNoSpace || rc == bfTooLarge)
         return outTextLogf(shared.listener(), BF_BACKUP_NO_SPACE, command, process, shared.copyPoolName);
-    Message<Text, Int> message = BF_BACKUP_INTERNAL_ERROR;
-    for (const End& end : ends)
-        if (end.rc == rc) message = end.message;
+    const Message<Text, Int> message = BfMessageOf(rc, ends, BF_BACKUP_INTERNAL_ERROR);
     outTextLogf(shared.listener(), message, command, process);
 }
 

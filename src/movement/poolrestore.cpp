@@ -139,30 +139,24 @@ void RestoreProcess::tellStart() const
 
 void RestoreProcess::tellEnd(BfRc rc) const
 {
-    struct End {
-        BfRc rc;
-        Message<Text, Int> message;
-    };
-    static constexpr End ends[] = {{bfUnavailable, BF_RESTORE_MEDIA_INACCESSIBLE},
-                                   {bfNoMountPoint, BF_RESTORE_MP_NOT_AVAILABLE},
-                                   {bfReadFailed, BF_RESTORE_INPUT_ERROR},
-                                   {bfWriteFailed, BF_RESTORE_OUTPUT_ERROR},
-                                   {bfNoSpace, BF_RESTORE_NO_SPACE},
-                                   {bfTooLarge, BF_RESTORE_NO_SPACE},
-                                   {bfNoLogSpace, BF_RESTORE_NO_LOG_SPACE},
-                                   {bfNoDbSpace, BF_RESTORE_NO_DB_SPACE},
-                                   {bfLockConflict, BF_RESTORE_LOCK_CONFLICT},
-                                   {bfNoMemory, BF_RESTORE_NO_MEMORY},
-                                   {bfAborted, BF_RESTORE_TXN_ABORTED}};
+    static constexpr MoveEnd<Text, Int> ends[] = {{bfUnavailable, BF_RESTORE_MEDIA_INACCESSIBLE},
+                                                  {bfNoMountPoint, BF_RESTORE_MP_NOT_AVAILABLE},
+                                                  {bfReadFailed, BF_RESTORE_INPUT_ERROR},
+                                                  {bfWriteFailed, BF_RESTORE_OUTPUT_ERROR},
+                                                  {bfNoSpace, BF_RESTORE_NO_SPACE},
+                                                  {bfTooLarge, BF_RESTORE_NO_SPACE},
+                                                  {bfNoLogSpace, BF_RESTORE_NO_LOG_SPACE},
+                                                  {bfNoDbSpace, BF_RESTORE_NO_DB_SPACE},
+                                                  {bfLockConflict, BF_RESTORE_LOCK_CONFLICT},
+                                                  {bfNoMemory, BF_RESTORE_NO_MEMORY},
+                                                  {bfAborted, BF_RESTORE_TXN_ABORTED}};
     const int process = static_cast<int>(pkGetThreadContext().process);
     if (!rc || rc == bfCancelled) {
         const Message<Int, Text> message = rc ? (shared.isOfVolumes ? BF_RESTVOL_CANCELLED : BF_RESTPOOL_CANCELLED)
                                               : (shared.isOfVolumes ? BF_RESTVOL_ENDED : BF_RESTPOOL_ENDED);
         return outTextLogf(shared.listener(), message, process, shared.work.pool);
     }
-    Message<Text, Int> message = BF_RESTORE_INTERNAL_ERROR;
-    for (const End& end : ends)
-        if (end.rc == rc) message = end.message;
+    const Message<Text, Int> message = BfMessageOf(rc, ends, BF_RESTORE_INTERNAL_ERROR);
     outTextLogf(shared.listener(), message, shared.work.command, process);
 }
 

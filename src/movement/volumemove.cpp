@@ -75,28 +75,8 @@ void VolumeMove::tellDamaged(const ImObjectNames& object, std::uint64_t bitfile)
 
 void VolumeMove::tellEnd(BfRc rc) const
 {
-    struct End {
-        BfRc rc;
-        Message<Text> message;
-    };
-    static constexpr End ends[] = {{bfOk, BF_MOVEDATA_ENDED},
-                                   {bfCancelled, BF_MOVEDATA_CANCELLED},
-                                   {bfUnavailable, BF_MOVEDATA_MEDIA_INACCESSIBLE},
-                                   {bfNoMountPoint, BF_MOVEDATA_MP_NOT_AVAILABLE},
-                                   {bfReadFailed, BF_MOVEDATA_INPUT},
-                                   {bfWriteFailed, BF_MOVEDATA_OUTPUT},
-                                   {bfNoSpace, BF_MOVEDATA_NO_SPACE},
-                                   {bfTooLarge, BF_MOVEDATA_EXCLUDED},
-                                   {bfNoLogSpace, BF_MOVEDATA_NO_LOG_SPACE},
-                                   {bfNoDbSpace, BF_MOVEDATA_NO_DB_SPACE},
-                                   {bfLockConflict, BF_MOVEDATA_LOCK_CONFLICT},
-                                   {bfNoMemory, BF_MOVEDATA_NO_MEMORY},
-                                   {bfAborted, BF_VOL_TXN_ABORTED}};
-    Message<Text> message = BF_MOVEDATA_INTERNAL_ERROR;
-    for (const End& end : ends)
-        if (end.rc == rc) message = end.message;
     if (offsite && rc == bfNoSpace) outTextLogf(listener(), BF_MOVEDATA_OFFSITE_NO_SPACE, to.name);
-    outTextLogf(listener(), message, volume.name);
+    outTextLogf(listener(), rc ? BfMessageOfMove(rc) : BF_MOVEDATA_ENDED, volume.name);
     if (!rc && badFiles) outTextLogf(listener(), BF_VOL_NOT_MOVEABLE, volume.name);
 }
 

@@ -178,8 +178,10 @@ TEST_F(RestoreDb, HasNothingOfABackupThatWasCancelled)
     pointsForget();
     EXPECT_TRUE(server.says(IC_PROCESS_CANCELLED));
     std::vector<std::string> names;
-    EXPECT_TRUE(untilTrue([&] { return !icIsBackupRunning() && folderList(volumes, names) == 0 && names.empty(); }));
+    EXPECT_TRUE(
+        untilTrue([&] { return !procNextInfo(1, process) && folderList(volumes, names) == 0 && names.empty(); }));
     backUp("FULL", IC_FULL_BACKUP_COMPLETE);
+    EXPECT_TRUE(untilTrue([&] { return !procNextInfo(1, process); })); // it says so a little earlier
 
     pointHold("ic.backup.pages"); // the halt is more patient than with other processes
     run("BACKUP DB DEVCLASS=FILES TYPE=FULL");

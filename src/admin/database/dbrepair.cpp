@@ -5,37 +5,25 @@
 #include "admin/admchange.h"
 #include "db/dbshow.h"
 #include "db/tb.h"
+#include "kernel/convert.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/output.h"
 #include "output/stream.h"
 
-static constexpr const char* serviceAdministrator = "ZIV_OPSDESK";
-
 // RC_OK; else the command ends with that.
 static AdmRc admit(const admCmdDesc& cmd, const char* caution)
 {
-    if (cmd.administrator != serverConsole && cmd.administrator != serviceAdministrator)
-        return admRefuse(cmd, RC_SYNTAX, ADM_UNKNOWN_CMD);
+    if (!admIsService(cmd)) return admRefuse(cmd, RC_SYNTAX, ADM_UNKNOWN_CMD);
     if (!cmd.confirms) return RC_OK;
     outPrintf(cmd.out, "CAUTION: A DATABASE %s!~", caution);
     return RC_CONFIRM;
 }
 
-static bool readHex(std::string_view text, std::span<std::byte> bytes)
-{
-    if (text.size() != 2 * bytes.size()) return false;
-    for (std::size_t i = 0; i < bytes.size(); i++) {
-        const char* const at = text.data() + 2 * i;
-        std::uint8_t value = 0;
-        if (std::from_chars(at, at + 2, value, 16).ptr != at + 2) return false;
-        bytes[i] = std::byte{value};
-    }
-    return true;
-}
-
 // ---- Pages ---------------------------------------------------------------------------------------------------------
+
+static PageWord wordOf(const std::string& bytes) { return std::as_bytes(std::span(bytes)).first<4>(); }
 
 static AdmRc setRawNode(admCmdDesc& cmd)
 {
@@ -54,14 +42,14 @@ static AdmRc setRawNode(admCmdDesc& cmd)
         outPrintf(cmd.out, "Invalid hex offset - %s. Not a word in 0-FFC.~", place.c_str());
         return RC_SYNTAX;
     }
-    std::byte before[4], after[4];
-    for (const auto& [text, bytes] : {std::pair(&expected, before), std::pair(&wanted, after)}) {
-        if (readHex(*text, {bytes, 4})) continue;
+    std::string before, after;
+    for (const auto& [text, bytes] : {std::pair(&expected, &before), std::pair(&wanted, &after)}) {
+        if (strFromHex(*text, *bytes) && bytes->size() == 4) continue;
         outPrintf(cmd.out, "Invalid hex value - %s. Not 8 hex characters.~", text->c_str());
         return RC_SYNTAX;
     }
     if (const AdmRc rc = admit(cmd, "PAGE WILL BE MODIFIED")) return rc;
-    return dbPatchPage(cmd.out, page, offset, before, after) ? RC_SYNTAX : RC_OK;
+    return dbPatchPage(cmd.out, page, offset, wordOf(before), wordOf(after)) ? RC_SYNTAX : RC_OK;
 }
 
 // ---- Rows ----------------------------------------------------------------------------------------------------------
@@ -208,10 +196,7 @@ static bool readText(NewValue& value)
         value.bytes = value.text;
         return true;
     }
-    if (value.form == Form::hex) {
-        value.bytes.resize(value.text.size() / 2);
-        return readHex(value.text, std::as_writable_bytes(std::span(value.bytes)));
-    }
+    if (value.form == Form::hex) return strFromHex(value.text, value.bytes);
     int month = 0, day = 0, year = 0, end = 0;
     if (std::sscanf(value.text.c_str(), "%d/%d/%d%n", &month, &day, &year, &end) != 3 ||
         value.text[static_cast<std::size_t>(end)])
@@ -244,17 +229,6 @@ static bool convert(tbColType type, NewValue& value, tbColValue& field)
     return true;
 }
 
-static std::string hexOf(std::string_view text)
-{
-    std::string digits;
-    for (const char byte : text) {
-        char pair[4];
-        std::snprintf(pair, sizeof pair, "%02x", static_cast<unsigned char>(byte));
-        digits += pair;
-    }
-    return digits;
-}
-
 static std::string shown(const tbColValue& value, Form form)
 {
     const auto number = [form](std::int64_t part, std::uint64_t mask) {
@@ -282,7 +256,7 @@ static std::string shown(const tbColValue& value, Form form)
     default:
         return "Null";
     }
-    if (form == Form::hex) return hexOf(value.text());
+    if (form == Form::hex) return strLower(strToHex(value.text()));
     if (form == Form::plain || value.text().size() != sizeof(Date)) return std::string(value.text());
     const Date date = value.date();
     return std::to_string(date.fullYear()) + "." + std::to_string(date.month) + "." + std::to_string(date.day);

@@ -12,7 +12,6 @@
 #include "inventory/imids.h"
 #include "inventory/imlongname.h"
 #include "kernel/convert.h"
-#include "kernel/options.h"
 #include "kernel/unicode.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -413,8 +412,7 @@ static AdmRc showObject(admCmdDesc& cmd)
 
 static AdmRc showEncryption(admCmdDesc& cmd)
 {
-    if (cmd.administrator != serverConsole && cmd.administrator != options.serviceAdministrator.get())
-        return admRefuse(cmd, RC_UNKNOWN, ADM_UNKNOWN_CMD);
+    if (!admIsService(cmd)) return admRefuse(cmd, RC_UNKNOWN, ADM_UNKNOWN_CMD);
     tmTxn txn(HERE);
     StoredObject object;
     if (const AdmRc rc = readObject(cmd, txn, object)) return rc;

@@ -35,7 +35,7 @@ static AdmRc findPrimary(const admCmdDesc& cmd, StoragePool& pool)
     return demandPool(cmd, ssPoolName(txn, pool.next), ADM_NOT_AUTHORIZED_TARGET_POOL);
 }
 
-static AdmRc tellRun(const admCmdDesc& cmd, BfRc rc, const std::string& pool)
+AdmRc bfReplyToRun(const admCmdDesc& cmd, BfRc rc, const std::string& pool)
 {
     switch (rc) {
     case bfOk:
@@ -76,7 +76,7 @@ static AdmRc migratePool(admCmdDesc& cmd)
     request.pool = pool.name;
     request.command = cmd.name;
     request.out = cmd.out;
-    return tellRun(cmd, bfBeginStgPoolMigration(request), pool.name);
+    return bfReplyToRun(cmd, bfBeginStgPoolMigration(request), pool.name);
 }
 
 // ---- RECLAIM STGPOOL -----------------------------------------------------------------------------------------------
@@ -99,7 +99,7 @@ static AdmRc tellReclamation(const admCmdDesc& cmd, BfRc rc, const std::string& 
     case bfDeleting:
         return admRefuse(cmd, RC_NOTAVAILABLE, ADM_STGPOOL_DELFS_INPROG);
     default:
-        return tellRun(cmd, rc, pool);
+        return bfReplyToRun(cmd, rc, pool);
     }
 }
 
@@ -173,7 +173,7 @@ static AdmRc copyPool(admCmdDesc& cmd, PoolType type)
     const BfRc rc = bfBeginStgPoolBackup(request);
     if (rc == bfCopying)
         return admRefuse(cmd, RC_NOTAVAILABLE, ADM_STGPOOL_BACKUP_INPROG, request.pool, request.copyPool);
-    return tellRun(cmd, rc, request.pool);
+    return bfReplyToRun(cmd, rc, request.pool);
 }
 
 static AdmRc backupPool(admCmdDesc& cmd) { return copyPool(cmd, PoolType::copy); }

@@ -114,19 +114,12 @@ static AdmRc readPools(const admCmdDesc& cmd, tmTxnDesc* txn, const MoveOperands
 static AdmRc answer(const admCmdDesc& cmd, BfRc rc, const std::string& pool)
 {
     switch (rc) {
-    case bfOk:
-        return RC_OK;
-    case bfNotFound:
-        return admRefuse(cmd, RC_NOTFOUND, ADM_NO_DATA, pool);
     case bfMovingNodes:
         return admRefuse(cmd, RC_NOTAVAILABLE, ADM_MOVENODE_INPROG, pool);
     case bfRestoring:
         return admRefuse(cmd, RC_NOTAVAILABLE, ADM_STGPOOL_RESTORE_INPROG, pool);
-    case bfNoMemory:
-    case bfInternal:
-        return bfReply(cmd, rc);
-    default: // of a process that has told it
-        return RC_ERROR;
+    default:
+        return bfReplyToRun(cmd, rc, pool);
     }
 }
 

@@ -1,7 +1,7 @@
 // REPAIR ORPHANS, a command of the service: it takes away copies that nobody needs, or only lists them.
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bforphans.h"
-#include "kernel/options.h"
+#include "inventory/imids.h"
 #include "kernel/process.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -62,16 +62,14 @@ static AdmRc reset(const admCmdDesc& cmd)
 {
     std::uint64_t last = 0;
     if (const BfRc rc = bfResetOrphans(last)) return bfReply(cmd, rc);
-    outPrintf(cmd.out, "Repair Orphans: Resetting restart from %u.%u to 0.0.~", static_cast<std::uint32_t>(last >> 32),
-              static_cast<std::uint32_t>(last));
+    outPrintf(cmd.out, "Repair Orphans: Resetting restart from %s to 0.0.~", imFormatId(last).c_str());
     return RC_OK;
 }
 
 static AdmRc repairOrphans(admCmdDesc& cmd)
 {
     enum class Action { repair, scan, reset, end } action{};
-    if (cmd.administrator != serverConsole && cmd.administrator != options.serviceAdministrator.get())
-        return admRefuse(cmd, RC_UNKNOWN, ADM_UNKNOWN_CMD);
+    if (!admIsService(cmd)) return admRefuse(cmd, RC_UNKNOWN, ADM_UNKNOWN_CMD);
     if (const AdmRc rc = admOperands(cmd, 1,
                                      {aWord<Action>(action, {{"REPAIR", 6, Action::repair},
                                                              {"SCAN", 4, Action::scan},

@@ -14,6 +14,8 @@ inline constexpr std::size_t ssLongestName = 30, ssLongestVolName = 1024;
                             std::string_view object = {});
 // The same for answers of the bitfile services.
 [[nodiscard]] AdmRc bfReply(const admCmdDesc& cmd, BfRc rc);
+// How the processes of a pool have begun or, if the command has waited for them, ended.
+[[nodiscard]] AdmRc bfReplyToRun(const admCmdDesc& cmd, BfRc rc, const std::string& pool);
 AdmValue anAccess(VolumeAccess& to); // any; a command that takes fewer says so itself
 Cell ssAccessWord(VolumeAccess access);
 const char* ssAccessName(VolumeAccess access);    // for SELECT

@@ -123,16 +123,20 @@ static BfRc countVolume(tmTxnDesc* txn, VolumeCluster& cluster)
 
 static BfRc apply(tmTxnDesc* txn, const BfCluster& in, const BfTxn::Change& by, BfUsage& usage)
 {
-    const auto isWrong = [&](std::uint64_t BfUsage::*figure) {
-        return usage.*figure + by.more.*figure < by.less.*figure;
+    struct Figure {
+        std::uint64_t BfUsage::*value;
+        Message<Text> whenWrong;
     };
-    const std::string pool = ssPoolName(txn, in.pool);
-    const bool areFilesWrong = isWrong(&BfUsage::files), areBytesWrong = isWrong(&BfUsage::bytes),
-               isLogicalWrong = isWrong(&BfUsage::logicalBytes);
-    if (areFilesWrong) outMsgf(BF_STGPOOL_FILE_COUNT_BAD, pool);
-    if (areBytesWrong) outMsgf(BF_STGPOOL_OCCUPANCY_BAD, pool);
-    if (isLogicalWrong) outMsgf(BF_STGPOOL_LOGICAL_OCCUPANCY_BAD, pool);
-    if (areFilesWrong || areBytesWrong || isLogicalWrong) return countCluster(txn, in, usage);
+    static constexpr Figure figures[] = {{&BfUsage::files, BF_STGPOOL_FILE_COUNT_BAD},
+                                         {&BfUsage::bytes, BF_STGPOOL_OCCUPANCY_BAD},
+                                         {&BfUsage::logicalBytes, BF_STGPOOL_LOGICAL_OCCUPANCY_BAD}};
+    bool isWrong = false;
+    for (const auto& [value, whenWrong] : figures) {
+        if (usage.*value + by.more.*value >= by.less.*value) continue;
+        outMsgf(whenWrong, ssPoolName(txn, in.pool));
+        isWrong = true;
+    }
+    if (isWrong) return countCluster(txn, in, usage);
     return bfApply(by, in, usage) ? bfOk : bfInternal;
 }
 

@@ -138,6 +138,7 @@ static TocRc begin(const TocSessionPointer& session, outStreamDesc* out)
     tocLeave(*session);
     const Locked lock(tocMutex);
     loading--;
+    hasLoaded.broadcast();
     return tocNoThread;
 }
 
