@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "bench.h"
+#include "buildfolder.h"
 #include "output/repository.h"
 #include "server/smadmin.h"
 #include "support/adminclient.h"

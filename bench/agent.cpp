@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "bench.h"
+#include "buildfolder.h"
 #include "db/table.h"
 #include "lanfree/dbsession.h"
 #include "output/repository.h"

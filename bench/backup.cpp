@@ -12,6 +12,7 @@
 #include <filesystem>
 #include <map>
 
+#include "buildfolder.h"
 #include "kernel/pattern.h"
 #include "kernel/strings.h"
 #include "output/repository.h"

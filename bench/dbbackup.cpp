@@ -7,6 +7,7 @@
 // transaction, as many as their server can take.
 #include <filesystem>
 
+#include "buildfolder.h"
 #include "commands.h"
 #include "db/db.h"
 #include "inventory/imtables.h"

@@ -9,6 +9,7 @@
 #include <filesystem>
 
 #include "bitfile/bf.h"
+#include "buildfolder.h"
 #include "commands.h"
 #include "db/tm.h"
 #include "output/repository.h"

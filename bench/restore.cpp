@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "bench.h"
+#include "buildfolder.h"
 #include "command/rc.h"
 #include "inventory/im_private.h"
 #include "inventory/imfs.h"

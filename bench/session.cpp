@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstdio>
 
+#include "buildfolder.h"
 #include "kernel/crc.h"
 #include "kernel/options.h"
 #include "output/repository.h"

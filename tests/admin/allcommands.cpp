@@ -3,6 +3,7 @@
 #include <fstream>
 #include <set>
 
+#include "buildfolder.h"
 #include "command/admserver.h"
 #include "command/admsettings.h"
 #include "command/command.h"

@@ -1,6 +1,7 @@
 // A recovery log on a volume of its own, which a test can stop by a power failure and start again.
 #pragma once
 
+#include "buildfolder.h"
 #include "kernel/paths.h"
 #include "log/log_private.h"
 #include "log/lvm_private.h"

@@ -6,6 +6,7 @@
 #include <random>
 #include <thread>
 
+#include "buildfolder.h"
 #include "kernel/admavail.h"
 #include "kernel/bytes.h"
 #include "kernel/paths.h"

@@ -3,6 +3,7 @@
 #include <thread>
 #include <unistd.h>
 
+#include "buildfolder.h"
 #include "kernel/bytes.h"
 #include "log/lvm_private.h"
 #include "output/repository.h"

@@ -1,4 +1,5 @@
 // What is told about volumes, to other components and to service people.
+#include "buildfolder.h"
 #include "kernel/bytes.h"
 #include "kernel/paths.h"
 #include "log/log.h"

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <thread>
 
+#include "buildfolder.h"
 #include "kernel/bytes.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"

@@ -5,6 +5,7 @@
 #include <random>
 #include <thread>
 
+#include "buildfolder.h"
 #include "kernel/bytes.h"
 #include "kernel/paths.h"
 #include "log/lvm_private.h"

@@ -7,6 +7,7 @@
 #include <sstream>
 #include <thread>
 
+#include "buildfolder.h"
 #include "kernel/options.h"
 #include "kernel/pkthread.h"
 #include "messages/kernel.h"

@@ -2,6 +2,7 @@
 
 #include <sstream>
 
+#include "buildfolder.h"
 #include "messages/admin.h"
 #include "messages/drm.h"
 #include "messages/kernel.h"

@@ -27,6 +27,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "buildfolder.h"
 #include "kernel/options.h"
 #include "kernel/optiontable.h"
 #include "kernel/pattern.h"

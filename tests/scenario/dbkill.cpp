@@ -14,6 +14,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "buildfolder.h"
 #include "db/db.h"
 #include "db/db_private.h"
 #include "db/tb.h"

@@ -1,6 +1,7 @@
 // A server with a few nodes and administrators, to which peers sign on.
 #pragma once
 
+#include "buildfolder.h"
 #include "command/admadmin.h"
 #include "command/admdirectory.h"
 #include "command/admfixture.h"

@@ -1,6 +1,7 @@
 // A storage agent and its server as two processes, set up as a person does it.
 #include <sys/stat.h>
 
+#include "buildfolder.h"
 #include "platform/file.h"
 #include "support/testfolder.h"
 

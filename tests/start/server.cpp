@@ -1,4 +1,5 @@
 // The server as a process of its own, as a person or a service manager uses it.
+#include "buildfolder.h"
 #include "platform/clock.h"
 #include "platform/file.h"
 #include "start/korbmain.h"

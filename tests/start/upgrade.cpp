@@ -2,6 +2,7 @@
 #include <set>
 #include <thread>
 
+#include "buildfolder.h"
 #include "command/admtables.h"
 #include "command/command.h"
 #include "db/page.h"

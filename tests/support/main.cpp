@@ -1,4 +1,5 @@
 // All tests run in a process that has the texts of the messages and a thread table, like the server's own.
+#include "buildfolder.h"
 #include "kernel/pkthread.h"
 #include "output/repository.h"
 #include "support/agent.h"

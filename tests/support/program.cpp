@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "buildfolder.h"
 #include "messages/start.h"
 #include "platform/file.h"
 #include "session/methods/tcp.h"

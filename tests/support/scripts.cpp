@@ -6,6 +6,7 @@
 #include <regex>
 #include <sstream>
 
+#include "buildfolder.h"
 #include "command/admdirectory.h"
 #include "inventory/imfs.h"
 #include "kernel/convert.h"
