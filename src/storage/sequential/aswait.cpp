@@ -63,6 +63,7 @@ static void tellBegin(const AsUse& use)
     const auto [session, process] = use.user;
     {
         const Locked lock(mutex);
+        if (told.size() > 10'000) told.clear(); // volumes come and go: some are told once more
         const std::pair user(process ? 0 : session, process);
         if (std::exchange(told[{use.volume, use.isOutput}], user) == user) return;
     }
