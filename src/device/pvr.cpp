@@ -6,6 +6,7 @@
 #include <map>
 
 #include "db/tmwaits.h"
+#include "device/mms/mms.h"
 #include "kernel/options.h"
 #include "kernel/process.h"
 #include "messages/device.h"
@@ -40,8 +41,13 @@ const PvrTypeRow* pvrTypeOf(const DevClass& devClass)
     return nullptr;
 }
 
+static bool usesLibrary(const DevClass& devClass)
+{
+    return !devClass.library.empty() && (devClass.type != DeviceType::file || devClass.isShared);
+}
+
 // Who opens a volume again and again, with each of his transactions, has it mounted once.
-static void tellMounted(const PvrTypeRow& type, const std::string& volume)
+static void tellMounted(const PvrTypeRow& type, const std::string& volume, const MmsDrive* drive)
 {
     using User = std::pair<std::uint32_t, std::uint32_t>; // session and process
     static constexpr std::size_t most = 10'000;
@@ -54,17 +60,38 @@ static void tellMounted(const PvrTypeRow& type, const std::string& volume)
         const auto [last, isFirst] = lastUsers.emplace(volume, user);
         if (!isFirst && std::exchange(last->second, user) == user) return;
     }
-    outMsgf(MOUNT_COMPLETE, type.name, volume);
+    if (drive)
+        outMsgf(FILE_VOLUME_MOUNTED, type.name, volume, drive->definition().name, drive->definition().library);
+    else
+        outMsgf(MOUNT_COMPLETE, type.name, volume);
+}
+
+// Brings the volume into a drive of the library that the class has.
+static PvrRc mountInLibrary(const DevClassPointer& devClass, PvrRequest& request, std::shared_ptr<MmsDrive>& drive)
+{
+    MmsMount mount{.devClass = devClass, .volume = request.name};
+    mount.writes = request.mode != PvrMode::read;
+    mount.isEmpty = request.mode == PvrMode::writeEmpty;
+    drive = std::make_shared<MmsDrive>();
+    const MmsRc rc = MmsMountVolume(mount, *drive);
+    if (rc) return rc == mmsCancelled ? pvrCancelled : rc == mmsNoFreeDrive ? pvrNoMountPoint : pvrFailed;
+    request.device = drive->device();
+    return pvrOk;
 }
 
 PvrRc pvrOpen(PvrMountPoint mountPoint, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume)
 {
     const PvrTypeRow* const type = pvrTypeOf(mountPoint.devClass());
     if (!type) return pvrFailed;
-    if (const PvrRc rc = type->open(request, volume)) return rc;
+    PvrRequest mounted = request;
+    std::shared_ptr<MmsDrive> drive;
+    if (usesLibrary(mountPoint.devClass()))
+        if (const PvrRc rc = mountInLibrary(mountPoint.devClassPointer(), mounted, drive)) return rc;
+    if (const PvrRc rc = type->open(mounted, volume)) return rc;
     mountPoint.tellVolume(request.name, request.mode);
     volume->mountPoint = std::move(mountPoint);
-    tellMounted(*type, request.name);
+    tellMounted(*type, request.name, drive.get());
+    volume->drive = std::move(drive);
     return pvrOk;
 }
 
@@ -78,18 +105,49 @@ static std::uint32_t limitOf(const DevClass& devClass)
     return limit == pvrAllDrives ? UINT32_MAX : limit;
 }
 
-static bool isUnwanted() REQUIRES(mutex)
+bool pvrIsUnwanted()
 {
-    const Unlocked unlocked(mutex);
     const ProcessNumber process = pkGetThreadContext().process;
     return tmIsUnwanted() || (process && !procIsActive(process));
 }
 
-static bool canEverHave(const Needs& needs)
+static bool isUnwanted() REQUIRES(mutex)
+{
+    const Unlocked unlocked(mutex);
+    return pvrIsUnwanted();
+}
+
+// Several classes can have the same library.
+static bool hasDrives(const Needs& needs, bool areFree) REQUIRES(mutex)
+{
+    std::map<std::pair<std::string, DeviceType>, std::size_t> wanted;
+    for (const auto& [id, need] : needs)
+        if (usesLibrary(*need.devClass)) wanted[{need.devClass->library, need.devClass->type}] += need.count;
+    if (wanted.empty()) return true;
+    if (areFree)
+        for (const auto& [id, points] : mountPoints)
+            for (const PvrMount& one : points.inUse)
+                if (const auto at = wanted.find({one.devClass->library, one.devClass->type}); at != wanted.end())
+                    at->second++;
+    return std::all_of(wanted.begin(), wanted.end(), [](const auto& one) {
+        return one.second <= MmsCountAvailableDrives(one.first.first, one.first.second);
+    });
+}
+
+static bool canEverHave(const Needs& needs) REQUIRES(mutex)
 {
     for (const auto& [id, need] : needs)
         if (need.count > limitOf(*need.devClass)) return false;
-    return true;
+    return hasDrives(needs, false);
+}
+
+static void tellMissingDrives(const Needs& needs) REQUIRES(mutex)
+{
+    if (hasDrives(needs, false)) return;
+    const Unlocked unlocked(mutex);
+    for (const auto& [id, need] : needs)
+        if (const PvrTypeRow* const type = pvrTypeOf(*need.devClass); type && usesLibrary(*need.devClass))
+            outMsgf(MMS_NO_PROPER_DRIVES_AVAILABLE_FORMAT, "R/W", type->name, need.devClass->library);
 }
 
 // ---- Clients first -------------------------------------------------------------------------------------------------
@@ -144,7 +202,7 @@ static bool isTurnOf(const void* me, const Needs& needs) REQUIRES(mutex)
         MountPoints& points = mountPoints[id];
         if (!isFirst(me, points) || points.inUse.size() + need.count > limitOf(*need.devClass)) return false;
     }
-    return true;
+    return hasDrives(needs, true);
 }
 
 // It ends at last: who holds a mount point may wait for a lock of this one's transaction. Who wants several classes
@@ -189,7 +247,11 @@ PvrRc PvrMountPoint::acquireAll(const std::vector<DevClassPointer>& classes, boo
     acquired.resize(classes.size());
     const Locked lock(mutex);
     if (!isTurnOf(&acquired, needs)) {
-        if (!waits || !canEverHave(needs)) return pvrNoMountPoint;
+        if (!waits) return pvrNoMountPoint;
+        if (!canEverHave(needs)) {
+            tellMissingDrives(needs);
+            return pvrNoMountPoint;
+        }
         if (const PvrRc rc = waitForTurn(&acquired, needs)) return rc;
     }
     for (std::size_t i = 0; i < classes.size(); i++)

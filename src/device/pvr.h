@@ -23,6 +23,8 @@
 #include "device/pvrclass.h"
 #include "kernel/pkthread.h"
 
+class MmsDrive;
+
 enum PvrRc : int {
     pvrOk = 0,
     pvrCancelled = 2,
@@ -55,6 +57,8 @@ std::vector<PvrWaiter> pvrListWaiters(); // in the order in which they are serve
 // Clients go before processes. Whether the calling thread works for a client, and may cancel a process that has what he
 // needs: one that is not cancelled yet.
 bool pvrMayPreempt(const ThreadContext& holder);
+// Whoever waits asks this now and then, without a mutex: nobody wants the calling thread's work any more.
+bool pvrIsUnwanted();
 
 class PvrMountPoint // the right to have one volume of a class open
 {
@@ -71,6 +75,7 @@ public:
     void release();
     explicit operator bool() const { return mount != nullptr; }
     const DevClass& devClass() const { return *mount->devClass; }
+    const DevClassPointer& devClassPointer() const { return mount->devClass; }
     void tellVolume(const std::string& volume, PvrMode mode); // for the displays
 
     // For volumes that are used together: all of them at once, and none while it waits.
@@ -87,6 +92,7 @@ struct PvrRequest {
     PvrMode mode = PvrMode::read;
     std::uint64_t capacity = 0; // bytes, when it is written
     bool discards = false;      // what is written: a test of all else
+    std::string device{};       // by which its drive is reached; empty: the class has no library
 };
 
 class PvrVolume // one that is open, at its beginning at first; used by one thread at a time
@@ -106,7 +112,8 @@ public:
     [[nodiscard]] virtual PvrRc readNext(std::span<std::byte> block, std::size_t& size) = 0;
     [[nodiscard]] virtual PvrRc flush() = 0; // what was written will be there after a power failure
 
-    PvrMountPoint mountPoint; // from pvrOpen
+    PvrMountPoint mountPoint;          // from pvrOpen
+    std::shared_ptr<MmsDrive> drive{}; // the same; null: the class has no library
 };
 // After a message when it fails.
 [[nodiscard]] PvrRc pvrOpen(PvrMountPoint mountPoint, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume);

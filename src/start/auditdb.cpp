@@ -5,6 +5,7 @@
 #include "bitfile/bfauditdb.h"
 #include "command/operands.h"
 #include "db/audit.h"
+#include "device/mms/mmsaudit.h"
 #include "inventory/im.h"
 #include "inventory/imaudit.h"
 #include "messages/admin.h"
@@ -32,6 +33,7 @@ struct ComponentAudit {
 static constexpr ComponentAudit audits[] = {
     {"ALL", "the space maps", dbAudit},    // first: what the others add must not overwrite anything
     {"STORAGE", "storage pools", ssAudit}, // policy names them
+    {"STORAGE", "libraries", pvrAudit},
     {"STORAGE FILES", "stored files", auditFiles},
     {"INVENTORY", "the inventory", auditInventory}, // an object that has no data by now has lost it
     {"ADMIN", "policy", pmAudit}};

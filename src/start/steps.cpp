@@ -14,6 +14,7 @@
 #include "command/admkeyring.h"
 #include "command/admsettings.h"
 #include "command/admtxn.h"
+#include "device/mms/mms.h"
 #include "inventory/im.h"
 #include "inventory/imexpire.h"
 #include "inventory/imfsdelete.h"
@@ -128,6 +129,7 @@ static int removeOldGroups(const StartRequest&)
 static int startExpiration(const StartRequest&) { return imStartExpiration(); }
 
 static int startStorage(const StartRequest&) { return ssInit(); }
+static int startLibraries(const StartRequest&) { return MmsInit(); }
 static int startBitfiles(const StartRequest&) { return bfInitVars(); }
 
 // A process may wait for a session, and a session for a process of its own: both have to end before anybody waits for
@@ -198,6 +200,7 @@ static constexpr StartStep allSteps[] = {
     {"policy", inServer, startPolicy, pmHalt},
     {"inventory", inServer, startInventory, imHalt},
     {"storage pools", inServer, startStorage, ssHalt},
+    {"libraries", inServer, startLibraries, MmsHalt},
     {"bitfiles", inServer, startBitfiles, bfHalt},
     {"device configuration", inServer, startDeviceConfig, haltDeviceConfig},
     {"SQL", inServer, startSql, admSqlHalt},

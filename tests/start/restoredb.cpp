@@ -119,6 +119,7 @@ TEST_F(RestoreDb, BringsTheServerBackOnAnEmptyMachine)
 
 TEST_F(RestoreDb, OneBackupAfterTheOtherInRunsOfTheirOwn)
 {
+    run("UPDATE DEVCLASS FILES SHARED=YES"); // the device configuration has its library and drives
     std::vector<std::string> names, backups;
     const auto backUpWith = [&](const char* node, const std::string& type) {
         addNode(node);

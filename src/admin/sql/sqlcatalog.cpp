@@ -184,7 +184,7 @@ int admSqlInit()
              sqlDeclareFilespaces,  sqlDeclareNodes,         sqlDeclareOccupancy,    sqlDeclareOptionSets,
              sqlDeclarePolicy,      sqlDeclareRestores,      sqlDeclareScripts,      sqlDeclareServers,
              sqlDeclareShredding,   sqlDeclareSpaceTriggers, sqlDeclareStoragePools, sqlDeclareSystem,
-             sqlDeclareVolumes,     sqlDeclareReclaim,
+             sqlDeclareVolumes,     sqlDeclareReclaim,       sqlDeclareLibraries,
          })
         if (declare(*catalog) != sqlOk) return -1;
     return 0;

@@ -12,6 +12,7 @@ int sqlDeclareContents(SqlDb& db);
 int sqlDeclareDatabase(SqlDb& db);
 int sqlDeclareDeviceClasses(SqlDb& db);
 int sqlDeclareFilespaces(SqlDb& db);
+int sqlDeclareLibraries(SqlDb& db);
 int sqlDeclareNodes(SqlDb& db);
 int sqlDeclareOccupancy(SqlDb& db);
 int sqlDeclareOptionSets(SqlDb& db);

@@ -1,4 +1,5 @@
 // DEFINE, UPDATE and DELETE DEVCLASS.
+#include "admin/devices/filelibraries.h"
 #include "admin/storage/classoperands.h"
 #include "admin/storage/storagecommands.h"
 #include "messages/admin.h"
@@ -31,12 +32,13 @@ static AdmRc defineClass(admCmdDesc& cmd)
     if (const AdmRc rc = checkName(cmd, operands.name)) return rc;
     if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     if (const AdmRc rc = admDescribeNewClass(cmd, operands, attributes)) return rc;
+    if (const AdmRc rc = admCompleteFileClass(cmd, {{operands.name}}, attributes)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         if (const SsRc rc = ssDefineClass(change, cmd.administrator, operands.name, attributes))
             return reply(cmd, rc, operands.name);
         change.changesDevices();
         change.tell(ADM_DEVCLASS_DEFINED, operands.name);
-        return RC_OK;
+        return pvrDoAdditionalDefines(cmd, change, operands.name);
     });
 }
 
@@ -56,11 +58,12 @@ static AdmRc updateClass(admCmdDesc& cmd)
         if (rc) return reply(cmd, rc, operands.name);
         ClassChanges changes;
         if (const AdmRc bad = admDescribeChanges(cmd, operands, old, changes)) return bad;
+        if (const AdmRc bad = admCompleteFileClass(cmd, old, changes)) return bad;
         if ((rc = ssUpdateClass(change, cmd.administrator, operands.name, changes)))
             return reply(cmd, rc, operands.name);
         change.changesDevices();
         change.tell(ADM_DEVCLASS_UPDATED, operands.name);
-        return RC_OK;
+        return pvrDoAdditionalDefines(cmd, change, operands.name);
     });
 }
 

@@ -25,12 +25,11 @@ static AdmRc takeFileFormat(const admCmdDesc& cmd, const std::string& text, Clas
     return RC_OK;
 }
 
-// DRIVES needs a library that has some.
 static AdmRc takeMountLimit(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     static constexpr std::uint32_t most = 4096;
-    std::uint32_t limit = 0;
-    if (!aNumber(limit, 0, most)(text)) return isBad(cmd, "MOUNTLIMIT");
+    std::uint32_t limit = pvrAllDrives;
+    if (!admFits(text, "DRIVES", 6) && !aNumber(limit, 0, most)(text)) return isBad(cmd, "MOUNTLIMIT");
     to.set(&DeviceClass::mountLimit, ssClassNumber(limit));
     return RC_OK;
 }
@@ -52,20 +51,19 @@ static AdmRc takeMaxCapacity(const admCmdDesc& cmd, const std::string& text, Cla
     return RC_OK;
 }
 
-static AdmRc takeLibrary(const admCmdDesc& cmd, const std::string& text, ClassChanges&)
+static AdmRc takeLibrary(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
-    return text.empty() ? RC_OK : admRefuse(cmd, RC_NOTFOUND, MMS_LIB_NOT_DEFINED, strUpper(text));
+    const std::string name = strUpper(text);
+    if (!name.empty() && !admIsObjectName(name, ssLongestName)) return isBad(cmd, "LIBRARY");
+    to.set(&DeviceClass::library, name);
+    return RC_OK;
 }
 
 static AdmRc takeShared(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     bool isShared = false;
     if (!aYesNo(isShared)(text)) return isBad(cmd, "SHARED");
-    if (isShared) { // needs a library
-        outTextf(cmd.out, ADM_CMD_NOT_YET, "SHARED=YES");
-        return RC_NOTAVAILABLE;
-    }
-    to.set(&DeviceClass::isShared, ssClassNumber(0U));
+    to.set(&DeviceClass::isShared, ssClassNumber(std::uint32_t{isShared}));
     return RC_OK;
 }
 
@@ -109,8 +107,10 @@ static std::string describeFile(const DevClass& one)
 {
     std::string directories;
     for (const std::string& directory : one.directories) directories += (directories.empty() ? "" : ",") + directory;
-    return "FORMAT=DRIVE MAXCAP=" + std::to_string(one.capacity >> 10) + "K MOUNTL=" + std::to_string(one.mountLimit) +
-           " DIR=" + admQuote(directories);
+    const std::string limit = one.mountLimit == pvrAllDrives ? "DRIVES" : std::to_string(one.mountLimit);
+    const std::string library = one.library.empty() ? "" : " LIBRARY=" + one.library;
+    return "FORMAT=DRIVE MAXCAP=" + std::to_string(one.capacity >> 10) + "K MOUNTL=" + limit + library +
+           " DIR=" + admQuote(directories) + (one.isShared ? " SHARE=YES" : "");
 }
 
 static constexpr ClassKeyword fileKeywords[] = {{"FORMAT", takeFileFormat},       {"MOUNTLIMIT", takeMountLimit},

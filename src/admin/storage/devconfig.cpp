@@ -3,6 +3,7 @@
 // tell their line and not their text.
 #include "admin/storage/devconfig.h"
 
+#include "admin/devices/librarycommands.h"
 #include "admin/servers/serversconfig.h"
 #include "admin/storage/classoperands.h"
 #include "command/admsettings.h"
@@ -75,9 +76,9 @@ static constexpr auto setHighAddress = setAddress<&ServerIdentity::highAddress, 
 static constexpr auto setLowAddress = setAddress<&ServerIdentity::lowAddress, 32>;
 static constexpr ConfigStatement statements[] = {
     {"DEVCLASS", 3, defineClass},
-    {"LIBRARY", 4, nullptr},
+    {"LIBRARY", 4, admDefineLibraryFromConfig},
     {"PATH", 2, nullptr},
-    {"DRIVE", 2, nullptr},
+    {"DRIVE", 2, admDefineDriveFromConfig},
     {"SERVERNAME", 7, setName},
     {"STANAME", 4, setName},
     {"SERVERPASSWORD", 7, setPassword},

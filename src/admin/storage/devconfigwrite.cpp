@@ -1,5 +1,6 @@
 // A file is always written as a whole, and one after the other, so that the last one tells the latest. Memory holds all
 // that stands in it: nobody waits here for an open transaction.
+#include "admin/devices/librarycommands.h"
 #include "admin/servers/serversconfig.h"
 #include "admin/storage/classoperands.h"
 #include "admin/storage/devconfig.h"
@@ -20,7 +21,7 @@ std::string ssMakeDevConfig()
     for (const DevClassPointer& one : pvrAllDevClasses())
         if (const DeviceTypeRow* const type = admDeviceType(one->type))
             text += "DEFINE DEVCLASS " + one->name + " DEVT=" + type->device.name + " " + type->describe(*one) + "\n";
-    return text + admServerConfigLines();
+    return text + admServerConfigLines() + admLibraryConfigLines();
 }
 
 // ---- Files ---------------------------------------------------------------------------------------------------------

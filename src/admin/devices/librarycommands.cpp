@@ -1,0 +1,186 @@
+// DEFINE, UPDATE and DELETE of libraries and drives, and the switch for what tape drives warn of.
+#include "admin/devices/librarycommands.h"
+
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/device.h"
+#include "messages/drm.h"
+#include "messages/output.h"
+
+// ---- Libraries -----------------------------------------------------------------------------------------------------
+
+static AdmRc defineLibrary(admCmdDesc& cmd)
+{
+    MmsObject object;
+    LibraryChanges changes;
+    if (const AdmRc rc = MmsParseLibAttrs(cmd, object.library, changes)) return rc;
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    if (const AdmRc rc = admCheckLibraryType(cmd, changes, object.libraryType)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        const char* keyword = "";
+        const MmsRc rc = MmsDefineLibrary(change, cmd.administrator, object.library, changes, keyword);
+        object.keyword = keyword;
+        if (rc) return pvrCmdReportRc(cmd, rc, object);
+        change.changesDevices();
+        change.tell(MMS_LIB_DEFINED, object.library);
+        return RC_OK;
+    });
+}
+
+static AdmRc updateLibrary(admCmdDesc& cmd)
+{
+    MmsObject object;
+    LibraryChanges changes;
+    if (const AdmRc rc = MmsParseLibAttrs(cmd, object.library, changes)) return rc;
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    if (changes.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    return admChange(cmd, [&](AdmChange& change) {
+        const char* keyword = "";
+        const MmsRc rc = MmsUpdateLibrary(change, cmd.administrator, object.library, changes, keyword);
+        object.keyword = keyword;
+        if (rc) return pvrCmdReportRc(cmd, rc, object);
+        change.changesDevices();
+        change.tell(MMS_LIB_UPDATED, object.library);
+        return RC_OK;
+    });
+}
+
+static AdmRc deleteLibrary(admCmdDesc& cmd)
+{
+    MmsObject object;
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(object.library)})) return rc;
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        if (const MmsRc rc = MmsDeleteLibrary(change, object.library)) return pvrCmdReportRc(cmd, rc, object);
+        change.changesDevices();
+        change.tell(MMS_LIB_DELETED, object.library);
+        return RC_OK;
+    });
+}
+
+// ---- Drives --------------------------------------------------------------------------------------------------------
+
+template <auto work, auto done> static AdmRc changeDrive(admCmdDesc& cmd)
+{
+    MmsObject object;
+    DriveChanges changes;
+    if (const AdmRc rc = MmsParseDriveParms(cmd, object.library, object.drive, changes)) return rc;
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    if (work == MmsUpdateDrive && changes.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    return admChange(cmd, [&](AdmChange& change) {
+        const char* keyword = "";
+        const MmsRc rc = work(change, cmd.administrator, object.library, object.drive, changes, keyword);
+        object.keyword = keyword;
+        if (rc) return pvrCmdReportRc(cmd, rc, object);
+        change.changesDevices();
+        change.tell(done, object.drive, object.library);
+        return RC_OK;
+    });
+}
+
+static AdmRc deleteDrive(admCmdDesc& cmd)
+{
+    MmsObject object;
+    if (const AdmRc rc = admOperands(cmd, 2, {aPattern(object.library), aPattern(object.drive)})) return rc;
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        if (const MmsRc rc = MmsDeleteDrive(change, object.library, object.drive))
+            return pvrCmdReportRc(cmd, rc, object);
+        change.changesDevices();
+        change.tell(MMS_DRIVE_DELETED, object.drive, object.library);
+        return RC_OK;
+    });
+}
+
+// ---- Changers ------------------------------------------------------------------------------------------------------
+
+// Only libraries with a changer know these, and no type that this server can work with has one.
+static AdmRc needsChanger(const admCmdDesc& cmd, const MmsObject& object)
+{
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    DriveView view;
+    const bool hasDrive = object.drive.empty() || MmsFindDriveDesc(object.library, object.drive, view);
+    return pvrCmdReportRc(cmd,
+                          !MmsFindLibDesc(object.library) ? mmsNoLibrary
+                          : hasDrive                      ? mmsNotForType
+                                                          : mmsNoDrive,
+                          object);
+}
+
+static AdmRc scanLibrary(admCmdDesc& cmd)
+{
+    MmsObject object;
+    const AdmRc rc = admOperands(cmd, 1, {aPattern(object.library)});
+    return rc ? rc : needsChanger(cmd, object);
+}
+
+static AdmRc queryLibraryConfig(admCmdDesc& cmd)
+{
+    MmsObject object;
+    std::optional<int> kind;
+    const auto aKind = aWord<int>(kind, {{"EE", 2, 1}, {"SLOT", 4, 2}, {"DRIVE", 5, 3}, {"CHGR", 4, 4}});
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(object.library)}, {{"TYPE", 4, aKind, DRM_INV_PARAMETER_VALUE}}))
+        return rc;
+    if (!kind) {
+        outTextf(cmd.out, ADM_MISSING_VALUE, "TYPE");
+        return RC_SYNTAX;
+    }
+    return needsChanger(cmd, object);
+}
+
+static AdmRc cleanDrive(admCmdDesc& cmd)
+{
+    MmsObject object;
+    const AdmRc rc = admOperands(cmd, 2, {aPattern(object.library), aPattern(object.drive)});
+    return rc ? rc : needsChanger(cmd, object);
+}
+
+// ---- What tape drives warn of --------------------------------------------------------------------------------------
+
+static AdmRc readAlerts(const admCmdDesc& cmd, tmTxnDesc* txn, MmsGlobals& globals)
+{
+    const int rc = mmsGlobals.fetch(txn, globals);
+    return rc == tbNotFound ? RC_OK : admReply(cmd, admAnswerOfTable(rc));
+}
+
+static AdmRc queryAlerts(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        MmsGlobals globals;
+        if (const AdmRc rc = readAlerts(cmd, change, globals)) return rc;
+        outTextf(cmd.out, MMS_TAPEALERT_STATUS, cmd.name, globals.tellsAlerts ? RESP_ENABLED : RESP_DISABLED);
+        return RC_OK;
+    });
+}
+
+static AdmRc setAlerts(admCmdDesc& cmd)
+{
+    std::string word;
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(word)})) return rc;
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    if (word != "ON" && word != "OFF") return admRefuse(cmd, RC_SYNTAX, ATTRIB_BAD_VALUE, "ON or OFF");
+    return admChange(cmd, [&](AdmChange& change) {
+        if (const MmsRc rc = MmsLockUniverse(change, LockMode::exclusive)) return pvrCmdReportRc(cmd, rc, {});
+        const MmsGlobals globals{.tellsAlerts = word == "ON"};
+        const int removed = mmsGlobals.remove(change, globals);
+        if (removed && removed != tbNotFound) return admReply(cmd, admAnswerOfTable(removed));
+        if (const int rc = mmsGlobals.insert(change, globals)) return admReply(cmd, admAnswerOfTable(rc));
+        change.tell(MMS_TAPEALERT_STATUS, cmd.name, globals.tellsAlerts ? RESP_ENABLED : RESP_DISABLED);
+        return RC_OK;
+    });
+}
+
+static constexpr AdmCommandRow rows[] = {{"DEFINE LIBRARY", defineLibrary},
+                                         {"UPDATE LIBRARY", updateLibrary},
+                                         {"DELETE LIBRARY", deleteLibrary},
+                                         {"DEFINE DRIVE", changeDrive<MmsDefineDrive, MMS_DRIVE_DEFINED>},
+                                         {"UPDATE DRIVE", changeDrive<MmsUpdateDrive, MMS_DRIVE_UPDATED>},
+                                         {"DELETE DRIVE", deleteDrive},
+                                         {"SCAN LIBRARY", scanLibrary},
+                                         {"QUERY LIBCONFIG", queryLibraryConfig},
+                                         {"CLEAN DRIVE", cleanDrive},
+                                         {"QUERY TAPEALERTMSG", queryAlerts},
+                                         {"SET TAPEALERTMSG", setAlerts}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,28 @@
+// What the commands on libraries, their drives and their volumes share.
+#pragma once
+
+#include "admin/admchange.h"
+#include "device/mms/mms.h"
+
+struct MmsObject { // what a command is about, as far as it has that
+    std::string library{}, drive{}, volume{};
+    std::string keyword{};     // whose value is wrong
+    std::string libraryType{}; // empty: that which the library has
+};
+// How an answer of the libraries is told. 0: RC_OK, without a message.
+AdmRc pvrCmdReportRc(const admCmdDesc& cmd, MmsRc rc, MmsObject object);
+
+// ---- Attributes ----------------------------------------------------------------------------------------------------
+
+// The operands of DEFINE and UPDATE, also as the device configuration files have them; says what is wrong.
+[[nodiscard]] AdmRc MmsParseLibAttrs(admCmdDesc& cmd, std::string& library, LibraryChanges& changes);
+[[nodiscard]] AdmRc MmsParseDriveParms(admCmdDesc& cmd, std::string& library, std::string& drive,
+                                       DriveChanges& changes);
+// Of a new library: its type is one that this server can work with.
+[[nodiscard]] AdmRc admCheckLibraryType(const admCmdDesc& cmd, const LibraryChanges& changes, std::string& type);
+
+// ---- Device configuration files ------------------------------------------------------------------------------------
+
+std::string admLibraryConfigLines(); // libraries and drives, by commands that define them anew
+AdmRc admDefineLibraryFromConfig(admCmdDesc& cmd);
+AdmRc admDefineDriveFromConfig(admCmdDesc& cmd);

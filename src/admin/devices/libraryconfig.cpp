@@ -1,0 +1,105 @@
+// Libraries and drives in the device configuration files. Who reads them there has no database; he gets them in memory.
+#include "admin/devices/librarycommands.h"
+
+namespace
+{
+template <typename Row> struct Written { // an attribute that is set
+    const char* keyword;
+    std::string (*value)(const Row& row); // empty: it is not
+};
+} // namespace
+
+static std::string yesNo(const std::optional<std::uint32_t>& value) { return !value ? "" : *value ? "YES" : "NO"; }
+
+template <auto field, typename Row> static std::string flag(const Row& row) { return yesNo(row.*field); }
+template <auto field, typename Row> static std::string number(const Row& row)
+{
+    return row.*field ? std::to_string(*(row.*field)) : "";
+}
+template <auto field, typename Row> static std::string text(const Row& row)
+{
+    const std::string value = (row.*field).value_or("");
+    return value.empty() ? value : admQuote(value);
+}
+
+static std::string labels(const Library& library)
+{
+    if (!library.autoLabel) return {};
+    return *library.autoLabel == AutoLabel::overwrite ? "OVERWRITE"
+           : *library.autoLabel == AutoLabel::yes     ? "YES"
+                                                      : "NO";
+}
+
+static constexpr Written<Library> libraryAttributes[] = {
+    {"ACSID", number<&Library::acsId, Library>},
+    {"PRIVATECATEGORY", number<&Library::privateCategory, Library>},
+    {"SCRATCHCATEGORY", number<&Library::scratchCategory, Library>},
+    {"WORMSCRATCHCATEGORY", number<&Library::wormScratchCategory, Library>},
+    {"EXTERNALMANAGER", text<&Library::externalManager, Library>},
+    {"MEDIATYPE", text<&Library::mediaType, Library>},
+    {"PRIMARYLIBMANAGER", text<&Library::primaryManager, Library>},
+    {"SECONDARYLIBMANAGER", text<&Library::secondaryManager, Library>},
+    {"WWN", text<&Library::wwn, Library>},
+    {"SERIAL", text<&Library::serial, Library>},
+    {"SHARED", flag<&Library::isShared, Library>},
+    {"LANFREE", flag<&Library::isLanFree, Library>},
+    {"OBEYMOUNTRETENTION", flag<&Library::obeysMountRetention, Library>},
+    {"AUTOLABEL", labels},
+    {"RESETDRIVES", flag<&Library::resetsDrives, Library>},
+    {"RELABELSCRATCH", flag<&Library::relabelsScratch, Library>}};
+
+static constexpr Written<Drive> driveAttributes[] = {
+    {"ELEMENT", number<&Drive::element, Drive>},
+    {"ACSDRVID", text<&Drive::acsDriveId, Drive>},
+    {"ONLINE", [](const Drive& drive) { return yesNo(drive.isOnline); }},
+    {"WWN", text<&Drive::wwn, Drive>},
+    {"SERIAL", text<&Drive::serial, Drive>}};
+
+template <typename Row> static std::string describe(std::span<const Written<Row>> attributes, const Row& row)
+{
+    std::string line;
+    for (const Written<Row>& one : attributes)
+        if (const std::string value = one.value(row); !value.empty())
+            line += std::string(" ") + one.keyword + "=" + value;
+    return line + "\n";
+}
+
+std::string admLibraryConfigLines()
+{
+    std::string lines, driveLines;
+    for (const LibraryPointer& library : MmsAllLibraries()) {
+        lines += "DEFINE LIBRARY " + library->name + " LIBTYPE=" + MmsTypeOf(library->type).name +
+                 describe<Library>(libraryAttributes, *library);
+        for (const DriveView& view : MmsListDrives(library->name))
+            driveLines += "DEFINE DRIVE " + library->name + " " + view.drive->name +
+                          describe<Drive>(driveAttributes, *view.drive);
+    }
+    return lines + driveLines;
+}
+
+// ---- Reading -------------------------------------------------------------------------------------------------------
+
+AdmRc admDefineLibraryFromConfig(admCmdDesc& cmd)
+{
+    Library library;
+    LibraryChanges changes;
+    const char* keyword = "";
+    if (const AdmRc rc = MmsParseLibAttrs(cmd, library.name, changes)) return rc;
+    const MmsRc rc = MmsDescribeLibrary(library, changes, keyword);
+    if (rc) return pvrCmdReportRc(cmd, rc, {.library = library.name, .keyword = keyword});
+    MmsPutLibrary(library);
+    return RC_OK;
+}
+
+AdmRc admDefineDriveFromConfig(admCmdDesc& cmd)
+{
+    Drive drive;
+    DriveChanges changes;
+    const char* keyword = "";
+    if (const AdmRc rc = MmsParseDriveParms(cmd, drive.library, drive.name, changes)) return rc;
+    const LibraryPointer library = MmsFindLibDesc(drive.library);
+    const MmsRc rc = library ? MmsDescribeDrive(library->type, drive, changes, keyword) : mmsNoLibrary;
+    if (rc) return pvrCmdReportRc(cmd, rc, {.library = drive.library, .drive = drive.name, .keyword = keyword});
+    MmsPutDrive(drive);
+    return RC_OK;
+}

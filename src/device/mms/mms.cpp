@@ -1,0 +1,262 @@
+// The libraries and drives in memory. Their rows come from the tables, when a change of those has committed; how a
+// drive is used stays when its row changes.
+#include "device/mms/mms.h"
+
+#include <atomic>
+
+#include "command/admdirectory.h"
+#include "device/mms/mms_private.h"
+#include "kernel/admavail.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+
+pkMutex mmsMutex("&MMSV->mutex");
+pkCondition mmsChanged("&MMSV->freeDriveCond");
+std::map<std::string, MmsLibrarySlot, std::less<>> mmsSlots;
+
+// ---- Library types -------------------------------------------------------------------------------------------------
+
+static constexpr MmsTypeRow scsiType{LibraryType::scsi, "SCSI", 4}, l8txType{LibraryType::l8tx, "L8TX", 4},
+    externalType{LibraryType::external, "EXTERNAL", 3}, acslsType{LibraryType::acsls, "ACSLS", 5},
+    rsmType{LibraryType::rsm, "RSM", 3}, sharedType{LibraryType::shared, "SHARED", 5};
+
+std::span<const MmsTypeRow* const> MmsAllTypes()
+{
+    static constexpr const MmsTypeRow* rows[] = {&mmsManualType, &scsiType, &l8txType,    &externalType,
+                                                 &acslsType,     &rsmType,  &mmsFileType, &sharedType};
+    return rows;
+}
+
+const MmsTypeRow& MmsTypeOf(LibraryType type)
+{
+    for (const MmsTypeRow* const row : MmsAllTypes())
+        if (row->type == type) return *row;
+    return mmsManualType;
+}
+
+// ---- Reading -------------------------------------------------------------------------------------------------------
+
+MmsLibrarySlot* mmsFindSlot(std::string_view library)
+{
+    const auto at = mmsSlots.find(library);
+    return at == mmsSlots.end() || !at->second.library ? nullptr : &at->second;
+}
+
+MmsDriveSlot* mmsFindSlot(std::string_view library, std::string_view drive)
+{
+    const auto at = mmsSlots.find(library);
+    if (at == mmsSlots.end()) return nullptr;
+    const auto found = at->second.drives.find(drive);
+    return found == at->second.drives.end() ? nullptr : &found->second;
+}
+
+LibraryPointer MmsFindLibDesc(std::string_view name)
+{
+    const Locked locked(mmsMutex);
+    const MmsLibrarySlot* const slot = mmsFindSlot(name);
+    return slot ? slot->library : nullptr;
+}
+
+std::vector<LibraryPointer> MmsAllLibraries()
+{
+    const Locked locked(mmsMutex);
+    std::vector<LibraryPointer> all;
+    for (const auto& [name, slot] : mmsSlots)
+        if (slot.library) all.push_back(slot.library);
+    return all;
+}
+
+const char* MmsGetDriveStateName(DriveState state)
+{
+    static constexpr const char* names[] = {"UNKNOWN", "LOADED", "UNLOADED", "EMPTY", "RESERVED", "UNAVAILABLE"};
+    const auto index = static_cast<std::size_t>(state);
+    return names[index < std::size(names) ? index : 0];
+}
+
+std::vector<DriveView> MmsListDrives(std::string_view library)
+{
+    const Locked locked(mmsMutex);
+    std::vector<DriveView> all;
+    if (const MmsLibrarySlot* const slot = mmsFindSlot(library))
+        for (const auto& [name, drive] : slot->drives) all.push_back(drive);
+    return all;
+}
+
+bool MmsFindDriveDesc(std::string_view library, std::string_view drive, DriveView& view)
+{
+    const Locked locked(mmsMutex);
+    const MmsDriveSlot* const slot = mmsFindSlot(library, drive);
+    if (slot) view = *slot;
+    return slot != nullptr;
+}
+
+std::string MmsGetDriveName(const Drive& drive)
+{
+    std::string device;
+    const MmsPaths* const paths = mmsPaths();
+    if (mmsIsFile(drive))
+        device = mmsFileType.name;
+    else if (!paths || paths->find(drive.library, drive.name, device))
+        device.clear();
+    return drive.name + " (" + device + ")";
+}
+
+// ---- Uses of libraries ---------------------------------------------------------------------------------------------
+
+MmsRc MmsLibraryUse::take(std::string_view library)
+{
+    release();
+    const Locked locked(mmsMutex);
+    MmsLibrarySlot* const slot = mmsFindSlot(library);
+    if (!slot) return mmsNoLibrary;
+    if (slot->isBeingDeleted) return mmsLibraryIsDeleted;
+    slot->uses++;
+    name = library;
+    return mmsOk;
+}
+
+void MmsLibraryUse::release()
+{
+    if (name.empty()) return;
+    const Locked locked(mmsMutex);
+    const auto at = mmsSlots.find(std::exchange(name, {}));
+    if (at != mmsSlots.end()) at->second.uses--;
+}
+
+MmsLibraryUse& MmsLibraryUse::operator=(MmsLibraryUse&& other) noexcept
+{
+    if (this == &other) return *this;
+    release();
+    name = std::exchange(other.name, {});
+    return *this;
+}
+
+// ---- Following the tables ------------------------------------------------------------------------------------------
+
+static void dropIfUnused(const std::string& library) REQUIRES(mmsMutex)
+{
+    const auto at = mmsSlots.find(library);
+    if (at != mmsSlots.end() && !at->second.library && at->second.drives.empty() && !at->second.uses)
+        mmsSlots.erase(at);
+}
+
+static void show(const std::string& name, LibraryPointer library)
+{
+    const Locked locked(mmsMutex);
+    mmsSlots[name].library = std::move(library);
+    dropIfUnused(name);
+    mmsChanged.broadcast();
+}
+
+static void show(const std::string& library, const std::string& name, DrivePointer drive)
+{
+    const Locked locked(mmsMutex);
+    auto& all = mmsSlots[library].drives;
+    if (!drive) {
+        all.erase(name);
+        return dropIfUnused(library);
+    }
+    MmsDriveSlot& slot = all[name];
+    const bool wasOnline = !slot.drive || slot.drive->isOnline;
+    if (wasOnline && !drive->isOnline) slot.offlineSince = LocalDate();
+    if (!wasOnline && drive->isOnline && !slot.isInUse) slot.state = DriveState::unknown;
+    slot.drive = std::move(drive);
+    mmsChanged.broadcast();
+}
+
+static int refreshLibrary(tmTxnDesc* txn, const std::string& name, AdmShow& shows)
+{
+    auto row = std::make_shared<Library>();
+    row->name = name;
+    const int rc = libraries.fetch(txn, *row);
+    shows = [name, library = rc ? nullptr : LibraryPointer(row)](const AdmOwnView* own) {
+        if (!own) show(name, library); // the transaction's own commands read the table
+    };
+    return rc == tbNotFound ? tbOk : rc;
+}
+
+static constexpr char between = ' '; // names have none
+
+static int refreshDrive(tmTxnDesc* txn, const std::string& both, AdmShow& shows)
+{
+    const std::size_t end = both.find(between);
+    auto row = std::make_shared<Drive>();
+    row->library = both.substr(0, end);
+    row->name = both.substr(end + 1);
+    const int rc = drives.fetch(txn, *row);
+    shows = [row, isThere = rc == tbOk](const AdmOwnView* own) {
+        if (!own) show(row->library, row->name, isThere ? DrivePointer(row) : nullptr);
+    };
+    return rc == tbNotFound ? tbOk : rc;
+}
+
+static std::string keyOf(std::string_view library, std::string_view drive)
+{
+    return std::string(library) + between + std::string(drive);
+}
+
+static void followTables()
+{
+    tbFollow(libraries.name,
+             [](tmTxnDesc* txn, tbColumns key, int) { admRefreshAtCommit(txn, refreshLibrary, key[0].text()); });
+    tbFollow(drives.name, [](tmTxnDesc* txn, tbColumns key, int) {
+        admRefreshAtCommit(txn, refreshDrive, keyOf(key[0].text(), key[1].text()));
+    });
+}
+
+// ---- The start -----------------------------------------------------------------------------------------------------
+
+static std::atomic<const MmsPaths*> pathSource{nullptr};
+const MmsPaths* mmsPaths() { return pathSource; }
+void MmsSetPaths(const MmsPaths* paths)
+{
+    pathSource = paths;
+    if (paths && !isStorageAgent()) mmsConvertDevices(*paths);
+}
+
+static int load(tmTxnDesc* txn)
+{
+    int rc;
+    for (const Library& row : libraries.scan(txn, rc)) show(row.name, std::make_shared<Library>(row));
+    if (rc) return rc;
+    for (const Drive& row : drives.scan(txn, rc)) {
+        show(row.library, row.name, std::make_shared<Drive>(row));
+        if (!row.isOnline) outMsgf(MMS_DRIVE_MADE_OFFLINE, row.name, row.library);
+    }
+    return rc;
+}
+
+int MmsInit()
+{
+    static constexpr LockType locks[] = {{23000, "mms universe"}};
+    tmRegisterLockTypes(locks);
+    followTables();
+    const tmTxn txn(HERE);
+    const int rc = txn ? load(txn) : static_cast<int>(tbNoMemory);
+    if (rc) outDiagf(HERE, "The libraries and drives cannot be read, result %d.", rc);
+    return rc;
+}
+
+void MmsHalt()
+{
+    MmsSetPaths(nullptr);
+    MmsDropAll();
+}
+
+void MmsPutLibrary(Library library)
+{
+    const std::string name = library.name;
+    show(name, std::make_shared<Library>(std::move(library)));
+}
+
+void MmsPutDrive(Drive drive)
+{
+    const std::string library = drive.library, name = drive.name;
+    show(library, name, std::make_shared<Drive>(std::move(drive)));
+}
+
+void MmsDropAll()
+{
+    const Locked locked(mmsMutex);
+    mmsSlots.clear();
+}

@@ -1,0 +1,259 @@
+// Libraries and their drives: the layer between device classes and devices. A volume of a class with a library is used
+// in a drive of it:
+//
+//     MmsDrive drive;
+//     MmsMount mount{.devClass = devClass, .volume = name, .writes = true};
+//     if (MmsRc rc = MmsMountVolume(mount, drive)) return rc;      // mount.volume: the one that was chosen
+//     ... drive.device() ...                                       // the volume leaves it when the lease ends
+//
+// What differs from one library type to the other stands in a table with a row for each. Memory follows the tables of
+// libraries and drives; what it knows besides is how the drives are used now.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "device/mms/mmstables.h"
+#include "device/pvrclass.h"
+#include "kernel/pkthread.h"
+#include "output/message.h"
+
+enum MmsRc : int { // fixed: shown by traces
+    mmsOk = 0,
+    mmsCancelled = 2,
+    mmsTold = 3,     // a message has told what is wrong with the command
+    mmsFailed = 4,   // after a message
+    mmsNoMount = 21, // the library type mounts nothing
+    mmsNoMemory = 131,
+    mmsInternal = 132,
+    mmsNoLogSpace = 140,
+    mmsNoDbSpace = 141,
+    mmsLockConflict = 142,
+    mmsLibraryExists = 143,
+    mmsDriveExists = 144,
+    mmsNoLibrary = 145,
+    mmsNoDrive = 146,
+    mmsNothingFits = 147,
+    mmsHasDrives = 148,
+    mmsDriveInUse = 149,
+    mmsNotForType = 150, // the library type does not know the operation
+    mmsLibraryIoError = 153,
+    mmsDriveIoError = 154,
+    mmsNoFreeDrive = 155,
+    mmsBadOption = 158,
+    mmsMissesAttribute = 160,
+    mmsBadAttribute = 161,
+    mmsNotOfLibrary = 162, // such a library has no such attribute
+    mmsFixedAttribute = 163,
+    mmsNotOfDrive = 167,
+    mmsFixedDriveAttribute = 168,
+    mmsLibraryInUse = 172,
+    mmsLibraryOffline = 173,
+    mmsNoDrives = 174,
+    mmsNoThread = 177,
+    mmsVolumeIsThere = 178,
+    mmsVolumeIsNotThere = 179,
+    mmsVolumeInUse = 180,
+    mmsWrongStatus = 181,
+    mmsWrongDeviceType = 182,
+    mmsVolumeMoves = 198, // it is being checked in or out
+    mmsDriveAway = 208,
+    mmsNoLabelSource = 210,
+    mmsVolumeIsKnown = 211, // a pool or the history has it
+    mmsBadOwner = 231,
+    mmsHasPaths = 235, // the drive
+    mmsDriveIsDeleted = 238,
+    mmsDriveIsUpdated = 239,
+    mmsLibraryIsDeleted = 242,
+    mmsLibraryIsUpdated = 243,
+    mmsOwnerRefused = 244, // after a message
+    mmsNoPath = 251,
+    mmsLibraryHasPaths = 254,
+    mmsSerialExists = 269,
+};
+
+// ---- Libraries and drives ------------------------------------------------------------------------------------------
+
+using LibraryPointer = std::shared_ptr<const Library>;
+using DrivePointer = std::shared_ptr<const Drive>;
+
+LibraryPointer MmsFindLibDesc(std::string_view name); // null: there is none
+std::vector<LibraryPointer> MmsAllLibraries();        // by their names
+
+enum class DriveState { unknown = 0, loaded = 1, unloaded = 2, empty = 3, reserved = 4, unavailable = 5 };
+const char* MmsGetDriveStateName(DriveState state);          // "LOADED"
+enum class DriveChange { none = 0, update = 1, remove = 2 }; // by a transaction that has not ended
+
+struct DriveView { // a drive as it is now
+    DrivePointer drive{};
+    DriveState state = DriveState::unknown;
+    DriveChange change = DriveChange::none;
+    std::string volume{}; // in it
+    bool isInUse = false;
+    ThreadContext user{};
+    Date offlineSince{};
+};
+std::vector<DriveView> MmsListDrives(std::string_view library); // by their names
+bool MmsFindDriveDesc(std::string_view library, std::string_view drive, DriveView& view);
+std::string MmsGetDriveName(const Drive& drive); // as messages name it, with its device: "D1 (/mnt/one)"
+
+class MmsLibraryUse // while somebody has it, the library is neither changed nor deleted
+{
+public:
+    MmsLibraryUse() = default;
+    ~MmsLibraryUse() { release(); }
+    MmsLibraryUse(MmsLibraryUse&& other) noexcept : name(std::exchange(other.name, {})) {}
+    MmsLibraryUse& operator=(MmsLibraryUse&& other) noexcept;
+    [[nodiscard]] MmsRc take(std::string_view library); // mmsNoLibrary, mmsLibraryIsDeleted, mmsLibraryIsUpdated
+    void release();
+
+private:
+    std::string name{};
+};
+
+// ---- Using drives --------------------------------------------------------------------------------------------------
+
+struct MmsMount {               // what somebody wants to have in a drive
+    DevClassPointer devClass{}; // its library, its device type, and how long he waits
+    std::string volume{};       // empty: any scratch one
+    std::string pool{};         // for people; empty: of none
+    bool writes = false;
+    bool isEmpty = false;    // nothing on the volume counts
+    const char* ending = ""; // of a scratch volume's name: tells people what it is for
+};
+
+class MmsDrive // the right to use a drive, with its path from this server
+{
+public:
+    MmsDrive();
+    ~MmsDrive();
+    MmsDrive(MmsDrive&& other) noexcept;
+    MmsDrive& operator=(MmsDrive&& other) noexcept;
+
+    // A free one of the class's library that fits, if need be after the class's mount wait. mmsNoFreeDrive and
+    // mmsNoLibrary after a message; mmsCancelled.
+    [[nodiscard]] MmsRc acquire(const MmsMount& mount);
+    [[nodiscard]] MmsRc acquire(const std::string& library, const std::string& drive); // this one, at once
+    void release(); // what is mounted in it is dismounted first
+    explicit operator bool() const { return lease != nullptr; }
+
+    const Drive& definition() const;
+    const std::string& device() const;                      // by its path; "FILE" of a drive that needs none
+    void tell(DriveState state, const std::string& volume); // what is in it now
+
+private:
+    friend MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive);
+    struct Lease;
+    std::unique_ptr<Lease> lease;
+};
+// Through the library type. The drive is in use, and the library too, until the lease ends.
+[[nodiscard]] MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive);
+void MmsDeleteVolume(const std::string& library, const std::string& volume); // the server needs it no more
+
+// How many volumes of this type the library's drives can hold at once.
+std::size_t MmsCountAvailableDrives(std::string_view library, DeviceType type);
+
+// ---- Library types -------------------------------------------------------------------------------------------------
+
+struct MmsCheckin; // these are of the commands on the volumes of libraries
+struct MmsCheckout;
+struct MmsLabel;
+struct MmsAudit;
+
+struct MmsTypeRow { // a library type. Null: there is nothing to do, or it does not know the operation
+    LibraryType type;
+    const char* name;
+    unsigned least;       // the shortest abbreviation of its name
+    bool isBuilt = false; // else it cannot be defined
+    // The keywords of DEFINE and UPDATE that say something of such a library (besides LIBTYPE) and its drives.
+    std::span<const char*const> libraryKeywords{}, driveKeywords{};
+    // What a command has left open, and what is wrong with it: then `keyword` names it.
+    MmsRc (*completeLibrary)(Library& library, const char*& keyword) = nullptr;
+    MmsRc (*completeDrive)(Drive& drive, const char*& keyword) = nullptr;
+
+    // Chooses a drive (MmsDrive::acquire) and brings the volume there; writes the name of a scratch one into the mount.
+    MmsRc (*mount)(const Library& library, MmsMount& mount, MmsDrive& drive) = nullptr;
+    void (*dismount)(MmsDrive& drive, const std::string& volume) = nullptr;
+    void (*deleteVolume)(const std::string& library, const std::string& volume) = nullptr;
+
+    MmsRc (*checkIn)(MmsCheckin& request) = nullptr;
+    MmsRc (*checkOut)(MmsCheckout& request) = nullptr;
+    MmsRc (*label)(MmsLabel& request) = nullptr;
+    MmsRc (*audit)(MmsAudit& request) = nullptr;
+};
+const MmsTypeRow& MmsTypeOf(LibraryType type); // MANUAL for what nobody knows
+std::span<const MmsTypeRow* const> MmsAllTypes();
+extern const MmsTypeRow mmsManualType, mmsFileType;
+
+// ---- Paths ---------------------------------------------------------------------------------------------------------
+
+// What the component with the paths answers. An empty drive stands for the library itself.
+struct MmsPaths {
+    // From this server, if it is online: its device, and something that holds the path while it exists.
+    MmsRc (*take)(const std::string& library, const std::string& drive, std::string& device,
+                  std::shared_ptr<void>& held); // mmsNoPath
+    // The same without holding it, for displays.
+    MmsRc (*find)(const std::string& library, const std::string& drive, std::string& device);
+    MmsRc (*exists)(tmTxnDesc* txn, const std::string& library, const std::string& drive,
+                    bool& exists); // from anywhere
+    MmsRc (*removeAll)(tmTxnDesc* txn, const std::string& library, const std::string& drive);
+    MmsRc (*define)(tmTxnDesc* txn, const std::string& administrator, const std::string& library,
+                    const std::string& drive,
+                    const std::string& device); // from this server; that it exists is no failure
+};
+void MmsSetPaths(const MmsPaths* paths); // at its start; null: it has ended
+
+// ---- Changes -------------------------------------------------------------------------------------------------------
+
+// What a command says of a library or a drive, keyword by keyword; all else stays.
+template <typename Row> struct MmsChange {
+    const char* keyword;
+    std::function<void(Row&)> apply;
+};
+using LibraryChanges = std::vector<MmsChange<Library>>;
+using DriveChanges = std::vector<MmsChange<Drive>>;
+
+// In the caller's transaction, which then holds the catalogue; memory follows when it has committed. Where the answer
+// is about a keyword, `keyword` names it.
+[[nodiscard]] MmsRc MmsDefineLibrary(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
+                                     const LibraryChanges& changes, const char*& keyword);
+[[nodiscard]] MmsRc MmsUpdateLibrary(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
+                                     const LibraryChanges& changes, const char*& keyword);
+[[nodiscard]] MmsRc MmsDeleteLibrary(tmTxnDesc* txn, const std::string& name);
+[[nodiscard]] MmsRc MmsDefineDrive(tmTxnDesc* txn, const std::string& administrator, const std::string& library,
+                                   const std::string& name, const DriveChanges& changes, const char*& keyword);
+[[nodiscard]] MmsRc MmsUpdateDrive(tmTxnDesc* txn, const std::string& administrator, const std::string& library,
+                                   const std::string& name, const DriveChanges& changes, const char*& keyword);
+[[nodiscard]] MmsRc MmsDeleteDrive(tmTxnDesc* txn, const std::string& library, const std::string& name,
+                                   bool withPaths = false);
+// For whoever finds out by a path what the drive is.
+[[nodiscard]] MmsRc MmsSetDriveType(tmTxnDesc* txn, const std::string& library, const std::string& name,
+                                    DeviceType type);
+// The same rules for a row that goes into no table.
+[[nodiscard]] MmsRc MmsDescribeLibrary(Library& library, const LibraryChanges& changes, const char*& keyword);
+[[nodiscard]] MmsRc MmsDescribeDrive(LibraryType type, Drive& drive, const DriveChanges& changes, const char*& keyword);
+
+// Rows as the transaction sees them.
+[[nodiscard]] MmsRc MmsFetchLibrary(tmTxnDesc* txn, Library& library); // by its name; mmsNoLibrary
+[[nodiscard]] MmsRc MmsFetchDrive(tmTxnDesc* txn, Drive& drive);       // by both names; mmsNoDrive
+
+// The lock under which all tables of libraries, drives and their volumes are changed (exclusive) or read (shared).
+[[nodiscard]] MmsRc MmsLockUniverse(tmTxnDesc* txn, LockMode mode);
+// Work for the time when the outcome of the transaction is known. False: it takes no more.
+[[nodiscard]] bool MmsAtEnd(tmTxnDesc* txn, std::function<void(bool aborts)> work);
+// The answer for a failed table operation, which is reported; 0 for 0.
+[[nodiscard]] MmsRc MmsTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table);
+
+// ---- Start ---------------------------------------------------------------------------------------------------------
+
+[[nodiscard]] int MmsInit(); // after the device classes are known; 0, or after a message
+void MmsHalt();
+// In memory only, from the device configuration file: for a server without its database, and for a storage agent.
+void MmsPutLibrary(Library library);
+void MmsPutDrive(Drive drive);
+void MmsDropAll();

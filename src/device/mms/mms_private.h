@@ -1,0 +1,34 @@
+// What memory knows of libraries and drives: their rows, and how the drives are used now.
+#pragma once
+
+#include <map>
+
+#include "device/mms/mms.h"
+#include "platform/mutex.h"
+
+struct MmsDriveSlot : DriveView {
+    std::uint64_t lastTurn = 0; // so that the drives are used in turn
+};
+struct MmsLibrarySlot {
+    LibraryPointer library{}; // null: its row is not there, but somebody uses it, or a drive is left
+    std::map<std::string, MmsDriveSlot, std::less<>> drives{};
+    int uses = 0;
+    bool isBeingDeleted = false; // by a transaction that has not ended
+};
+extern pkMutex mmsMutex;
+extern pkCondition mmsChanged; // a drive may have become usable
+extern std::map<std::string, MmsLibrarySlot, std::less<>> mmsSlots GUARDED_BY(mmsMutex);
+
+MmsLibrarySlot* mmsFindSlot(std::string_view library) REQUIRES(mmsMutex); // null: there is none
+MmsDriveSlot* mmsFindSlot(std::string_view library, std::string_view drive) REQUIRES(mmsMutex);
+
+inline bool mmsIsFile(const Drive& drive) // needs no path
+{
+    return drive.deviceType == static_cast<std::uint32_t>(DeviceType::file);
+}
+const MmsPaths* mmsPaths(); // null: nothing has a path yet
+void mmsConvertDevices(const MmsPaths& paths);
+
+// For a transaction that changes or removes the row: the drive gets no new work until it has ended.
+[[nodiscard]] MmsRc mmsReserveDrive(tmTxnDesc* txn, const Drive& drive, DriveChange change, bool isFreeOnly);
+[[nodiscard]] MmsRc mmsReserveLibrary(tmTxnDesc* txn, const std::string& name, bool removes);

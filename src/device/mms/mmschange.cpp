@@ -1,0 +1,321 @@
+// Definitions of libraries and drives. Whoever changes one holds the universe lock until his transaction ends, so that
+// changes reach memory in their order, and a reservation that he finds is his own.
+#include "device/mms/mms_private.h"
+#include "kernel/options.h"
+#include "messages/device.h"
+#include "messages/output.h"
+#include "output/outmsg.h"
+
+// ---- Taking part in transactions -----------------------------------------------------------------------------------
+
+namespace
+{
+class MmsTxn final : public tmParticipant
+{
+public:
+    void atEnd(std::function<void(bool aborts)> work) { works.push_back(std::move(work)); }
+    TmVote prepare(tmTxnDesc*) override { return works.empty() ? TmVote::readOnly : TmVote::commit; }
+    void end(tmTxnDesc*, bool aborts) override
+    {
+        if (aborts) std::reverse(works.begin(), works.end());
+        for (const auto& work : works) work(aborts);
+    }
+
+private:
+    std::vector<std::function<void(bool aborts)>> works;
+};
+} // namespace
+
+bool MmsAtEnd(tmTxnDesc* txn, std::function<void(bool aborts)> work)
+{
+    if (!tmGetAnchor(tmPartMms, txn) && tmAddParticipant(tmPartMms, txn, std::make_unique<MmsTxn>()) != tmOk)
+        return false;
+    static_cast<MmsTxn*>(tmGetAnchor(tmPartMms, txn))->atEnd(std::move(work));
+    return true;
+}
+
+MmsRc MmsLockUniverse(tmTxnDesc* txn, LockMode mode)
+{
+    static constexpr std::uint32_t universe = 23000; // fixed
+    return tmLock(HERE, txn, universe, 0, {}, mode) ? mmsLockConflict : mmsOk;
+}
+
+MmsRc MmsTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table)
+{
+    switch (tbRc) {
+    case tbOk:
+        return mmsOk;
+    case tbNoMemory:
+        return mmsNoMemory;
+    case tbNoDbSpace:
+        return mmsNoDbSpace;
+    case tbNoLogSpace:
+        return mmsNoLogSpace;
+    default:
+        outMsgf(message, place, tbRc, table.name);
+        return mmsInternal;
+    }
+}
+
+template <typename Row> static MmsRc fetch(tmTxnDesc* txn, const Table<Row>& table, Row& row, MmsRc missing)
+{
+    const int rc = table.fetch(txn, row);
+    return rc == tbNotFound ? missing : MmsTableRc(HERE, rc, DIAG_TB_FETCH, table);
+}
+template <typename Row> static MmsRc insert(tmTxnDesc* txn, const Table<Row>& table, const Row& row)
+{
+    return MmsTableRc(HERE, table.insert(txn, row), DIAG_TB_INSERT, table);
+}
+template <typename Row> static MmsRc remove(tmTxnDesc* txn, const Table<Row>& table, const Row& row)
+{
+    return MmsTableRc(HERE, table.remove(txn, row), DIAG_TB_DELETE, table);
+}
+template <typename Row> static MmsRc replace(tmTxnDesc* txn, const Table<Row>& table, const Row& row)
+{
+    return MmsTableRc(HERE, table.replace(txn, row), DIAG_TB_UPDATE, table);
+}
+
+MmsRc MmsFetchLibrary(tmTxnDesc* txn, Library& library) { return fetch(txn, libraries, library, mmsNoLibrary); }
+MmsRc MmsFetchDrive(tmTxnDesc* txn, Drive& drive) { return fetch(txn, drives, drive, mmsNoDrive); }
+
+// ---- Reservations --------------------------------------------------------------------------------------------------
+
+MmsRc mmsReserveLibrary(tmTxnDesc* txn, const std::string& name, bool removes)
+{
+    if (!removes) {
+        const Locked locked(mmsMutex);
+        const MmsLibrarySlot* const slot = mmsFindSlot(name);
+        return slot && slot->uses ? mmsLibraryInUse : mmsOk;
+    }
+    const auto mark = [name](bool isBeingDeleted) {
+        const Locked locked(mmsMutex);
+        MmsLibrarySlot* const slot = mmsFindSlot(name);
+        if (!slot) return true; // only this transaction knows it
+        if (isBeingDeleted && slot->uses) return false;
+        slot->isBeingDeleted = isBeingDeleted;
+        return true;
+    };
+    if (!mark(true)) return mmsLibraryInUse;
+    if (MmsAtEnd(txn, [mark](bool) { mark(false); })) return mmsOk;
+    mark(false);
+    return mmsInternal;
+}
+
+MmsRc mmsReserveDrive(tmTxnDesc* txn, const Drive& drive, DriveChange change, bool isFreeOnly)
+{
+    const auto mark = [library = drive.library, name = drive.name, isFreeOnly](DriveChange next) {
+        const Locked locked(mmsMutex);
+        MmsDriveSlot* const slot = mmsFindSlot(library, name);
+        if (!slot) return true;
+        if (next != DriveChange::none && isFreeOnly && slot->isInUse) return false;
+        slot->change = next;
+        mmsChanged.broadcast();
+        return true;
+    };
+    if (!mark(change)) return mmsDriveInUse;
+    if (MmsAtEnd(txn, [mark](bool) { mark(DriveChange::none); })) return mmsOk;
+    mark(DriveChange::none);
+    return mmsInternal;
+}
+
+// ---- What can be said of them --------------------------------------------------------------------------------------
+
+static constexpr std::string_view typeKeyword = "LIBTYPE";
+
+template <typename Row>
+static bool knowsAll(const std::vector<MmsChange<Row>>& changes, std::span<const char* const> known,
+                     const char*& keyword)
+{
+    for (const MmsChange<Row>& change : changes) {
+        const auto isIt = [&](std::string_view one) { return one == change.keyword; };
+        if (isIt(typeKeyword) || std::any_of(known.begin(), known.end(), isIt)) continue;
+        keyword = change.keyword;
+        return false;
+    }
+    return true;
+}
+
+MmsRc MmsDescribeLibrary(Library& library, const LibraryChanges& changes, const char*& keyword)
+{
+    for (const MmsChange<Library>& change : changes) change.apply(library);
+    const MmsTypeRow& type = MmsTypeOf(library.type);
+    if (!knowsAll(changes, type.libraryKeywords, keyword)) return mmsNotOfLibrary;
+    if (!library.serial) library.serial = "";
+    return type.completeLibrary ? type.completeLibrary(library, keyword) : mmsOk;
+}
+
+MmsRc MmsDescribeDrive(LibraryType libraryType, Drive& drive, const DriveChanges& changes, const char*& keyword)
+{
+    for (const MmsChange<Drive>& change : changes) change.apply(drive);
+    const MmsTypeRow& type = MmsTypeOf(libraryType);
+    if (!knowsAll(changes, type.driveKeywords, keyword)) return mmsNotOfDrive;
+    if (!drive.cleanFrequency) drive.cleanFrequency = mmsNeverCleaned;
+    if (!drive.serial) drive.serial = "";
+    return type.completeDrive ? type.completeDrive(drive, keyword) : mmsOk;
+}
+
+template <typename Row> static void sign(Row& row, const std::string& administrator)
+{
+    row.changed = LocalDate();
+    row.changedBy = administrator;
+}
+
+// ---- Libraries -----------------------------------------------------------------------------------------------------
+
+MmsRc MmsDefineLibrary(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
+                       const LibraryChanges& changes, const char*& keyword)
+{
+    if (const MmsRc rc = MmsLockUniverse(txn, LockMode::exclusive)) return rc;
+    Library library{name};
+    const MmsRc found = MmsFetchLibrary(txn, library);
+    if (found != mmsNoLibrary) return found ? found : mmsLibraryExists;
+    if (const MmsRc rc = MmsDescribeLibrary(library, changes, keyword)) return rc;
+    sign(library, administrator);
+    return insert(txn, libraries, library);
+}
+
+MmsRc MmsUpdateLibrary(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
+                       const LibraryChanges& changes, const char*& keyword)
+{
+    if (const MmsRc rc = MmsLockUniverse(txn, LockMode::exclusive)) return rc;
+    Library library{name};
+    if (const MmsRc rc = MmsFetchLibrary(txn, library)) return rc;
+    if (const MmsRc rc = mmsReserveLibrary(txn, name, false)) return rc;
+    const Library old = library;
+    if (const MmsRc rc = MmsDescribeLibrary(library, changes, keyword)) return rc;
+    const bool isKept = old.isShared.value_or(0) <= library.isShared.value_or(0); // else others may be using it
+    if (library.type != old.type || !isKept) {
+        keyword = isKept ? typeKeyword.data() : "SHARED";
+        return mmsFixedAttribute;
+    }
+    sign(library, administrator);
+    return replace(txn, libraries, library);
+}
+
+static MmsRc removeVolumes(tmTxnDesc* txn, const std::string& library)
+{
+    std::vector<LibVolume> rows;
+    int rc;
+    for (const LibVolume& row : libVolumes.scan(txn, rc, library)) rows.push_back(row);
+    if (rc) return MmsTableRc(HERE, rc, DIAG_TB_FETCH, libVolumes);
+    for (const LibVolume& row : rows)
+        if (const MmsRc failed = remove(txn, libVolumes, row)) return failed;
+    return mmsOk;
+}
+
+static MmsRc hasPaths(tmTxnDesc* txn, const std::string& library, const std::string& drive, bool& exists)
+{
+    const MmsPaths* const paths = mmsPaths();
+    exists = false;
+    return paths ? paths->exists(txn, library, drive, exists) : mmsOk;
+}
+
+MmsRc MmsDeleteLibrary(tmTxnDesc* txn, const std::string& name)
+{
+    if (const MmsRc rc = MmsLockUniverse(txn, LockMode::exclusive)) return rc;
+    Library library{name};
+    if (const MmsRc rc = MmsFetchLibrary(txn, library)) return rc;
+    Drive any;
+    const int found = drives.first(txn, any, name);
+    if (found != tbNotFound) return found ? MmsTableRc(HERE, found, DIAG_TB_FETCH, drives) : mmsHasDrives;
+    bool isReachable = false;
+    if (const MmsRc rc = hasPaths(txn, name, {}, isReachable)) return rc;
+    if (isReachable) return mmsLibraryHasPaths;
+    if (const MmsRc rc = mmsReserveLibrary(txn, name, true)) return rc;
+    if (const MmsRc rc = removeVolumes(txn, name)) return rc;
+    return remove(txn, libraries, library);
+}
+
+// ---- Drives --------------------------------------------------------------------------------------------------------
+
+static MmsRc checkSerial(tmTxnDesc* txn, const Drive& drive)
+{
+    if (drive.serial.value_or("").empty()) return mmsOk;
+    int rc;
+    for (const Drive& other : drives.scan(txn, rc, drive.library))
+        if (other.name != drive.name && other.serial == drive.serial) return mmsSerialExists;
+    return MmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
+}
+
+MmsRc MmsDefineDrive(tmTxnDesc* txn, const std::string& administrator, const std::string& libraryName,
+                     const std::string& name, const DriveChanges& changes, const char*& keyword)
+{
+    if (const MmsRc rc = MmsLockUniverse(txn, LockMode::exclusive)) return rc;
+    Library library{libraryName};
+    Drive drive{libraryName, name};
+    if (const MmsRc rc = MmsFetchLibrary(txn, library)) return rc;
+    const MmsRc found = MmsFetchDrive(txn, drive);
+    if (found != mmsNoDrive) return found ? found : mmsDriveExists;
+    if (library.type == LibraryType::file && !options.enableFileLibraries) {
+        outMsgf(FILE_LIBRARIES_ARE_NOT_ALLOWED);
+        return mmsWrongDeviceType;
+    }
+    if (const MmsRc rc = MmsDescribeDrive(library.type, drive, changes, keyword)) return rc;
+    if (const MmsRc rc = checkSerial(txn, drive)) return rc;
+    sign(drive, administrator);
+    return insert(txn, drives, drive);
+}
+
+// Somebody who uses the drive is not disturbed by these.
+static bool needsFreeDrive(const DriveChanges& changes)
+{
+    return std::any_of(changes.begin(), changes.end(), [](const MmsChange<Drive>& change) {
+        return change.keyword != std::string_view("ONLINE") && change.keyword != std::string_view("CLEANFREQUENCY");
+    });
+}
+
+static MmsRc tellIfBusy(tmTxnDesc* txn, const Drive& drive)
+{
+    DriveView now;
+    if (drive.isOnline || !MmsFindDriveDesc(drive.library, drive.name, now) || !now.isInUse) return mmsOk;
+    return MmsAtEnd(txn,
+                    [name = drive.name](bool aborts) {
+                        if (!aborts) outMsgf(MMS_DRIVE_BUSY_DRIVE_OFFLINE, name);
+                    })
+               ? mmsOk
+               : mmsInternal;
+}
+
+MmsRc MmsUpdateDrive(tmTxnDesc* txn, const std::string& administrator, const std::string& libraryName,
+                     const std::string& name, const DriveChanges& changes, const char*& keyword)
+{
+    if (const MmsRc rc = MmsLockUniverse(txn, LockMode::exclusive)) return rc;
+    Library library{libraryName};
+    Drive drive{libraryName, name};
+    if (const MmsRc rc = MmsFetchLibrary(txn, library)) return rc;
+    if (const MmsRc rc = MmsFetchDrive(txn, drive)) return rc;
+    if (const MmsRc rc = MmsDescribeDrive(library.type, drive, changes, keyword)) return rc;
+    if (const MmsRc rc = checkSerial(txn, drive)) return rc;
+    if (const MmsRc rc = mmsReserveDrive(txn, drive, DriveChange::update, needsFreeDrive(changes))) return rc;
+    if (const MmsRc rc = tellIfBusy(txn, drive)) return rc;
+    sign(drive, administrator);
+    return replace(txn, drives, drive);
+}
+
+static MmsRc removePaths(tmTxnDesc* txn, const Drive& drive)
+{
+    const MmsPaths* const paths = mmsPaths();
+    return paths ? paths->removeAll(txn, drive.library, drive.name) : mmsOk;
+}
+
+MmsRc MmsDeleteDrive(tmTxnDesc* txn, const std::string& libraryName, const std::string& name, bool withPaths)
+{
+    if (const MmsRc rc = MmsLockUniverse(txn, LockMode::exclusive)) return rc;
+    Library library{libraryName};
+    Drive drive{libraryName, name};
+    if (const MmsRc rc = MmsFetchLibrary(txn, library)) return rc;
+    if (const MmsRc rc = MmsFetchDrive(txn, drive)) return rc;
+    if (const MmsRc rc = mmsReserveDrive(txn, drive, DriveChange::remove, true)) return rc;
+    bool isReachable = false;
+    if (const MmsRc rc = withPaths ? removePaths(txn, drive) : hasPaths(txn, libraryName, name, isReachable)) return rc;
+    return isReachable ? mmsHasPaths : remove(txn, drives, drive);
+}
+
+MmsRc MmsSetDriveType(tmTxnDesc* txn, const std::string& library, const std::string& name, DeviceType type)
+{
+    if (const MmsRc rc = MmsLockUniverse(txn, LockMode::exclusive)) return rc;
+    Drive drive{library, name};
+    if (const MmsRc rc = MmsFetchDrive(txn, drive)) return rc;
+    drive.deviceType = static_cast<std::uint32_t>(type);
+    return MmsTableRc(HERE, drives.update(txn, drive, &Drive::deviceType), DIAG_TB_UPDATE, drives);
+}

@@ -1,0 +1,48 @@
+// Databases of older servers have the devices of libraries and drives in their own rows. Once paths are known, each
+// becomes a path from this server; what fails is tried again at the next start.
+#include "device/mms/mms_private.h"
+#include "messages/device.h"
+#include "messages/output.h"
+#include "output/outmsg.h"
+
+static constexpr const char* byServer = "SERVER_CONSOLE";
+
+template <typename Row>
+static std::vector<Row> findOld(tmTxnDesc* txn, const Table<Row>& table, int& rc,
+                                std::optional<std::string> Row::*device)
+{
+    std::vector<Row> found;
+    for (const Row& row : table.scan(txn, rc))
+        if (!(row.*device).value_or("").empty()) found.push_back(row);
+    return found;
+}
+
+static MmsRc convert(tmTxnDesc* txn, const MmsPaths& paths)
+{
+    int rc;
+    const std::vector<Library> oldLibraries = findOld(txn, libraries, rc, &Library::oldDevices);
+    if (rc) return MmsTableRc(HERE, rc, DIAG_TB_FETCH, libraries);
+    const std::vector<Drive> oldDrives = findOld(txn, drives, rc, &Drive::oldDevice);
+    if (rc) return MmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
+    if (oldLibraries.empty() && oldDrives.empty()) return mmsOk;
+    if (const MmsRc locked = MmsLockUniverse(txn, LockMode::exclusive)) return locked;
+    for (Library row : oldLibraries) {
+        if (const MmsRc failed = paths.define(txn, byServer, row.name, {}, *row.oldDevices)) return failed;
+        row.oldDevices.reset();
+        if ((rc = libraries.update(txn, row, &Library::oldDevices)))
+            return MmsTableRc(HERE, rc, DIAG_TB_UPDATE, libraries);
+    }
+    for (Drive row : oldDrives) {
+        if (const MmsRc failed = paths.define(txn, byServer, row.library, row.name, *row.oldDevice)) return failed;
+        row.oldDevice.reset();
+        if ((rc = drives.update(txn, row, &Drive::oldDevice))) return MmsTableRc(HERE, rc, DIAG_TB_UPDATE, drives);
+    }
+    return mmsOk;
+}
+
+void mmsConvertDevices(const MmsPaths& paths)
+{
+    tmTxn txn(HERE);
+    const MmsRc rc = txn ? convert(txn, paths) : mmsNoMemory;
+    if (rc || txn.end()) outDiagf(HERE, "The devices of old libraries and drives cannot be made paths, result %d.", rc);
+}

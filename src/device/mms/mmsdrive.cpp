@@ -1,0 +1,233 @@
+// Drives in use. Who gets one has its path, too, so that nobody changes or deletes either meanwhile.
+#include <set>
+
+#include "admin/events/actsummary.h" // one table for what everybody has done
+#include "device/mms/mms_private.h"
+#include "device/pvr.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+
+// ---- Choosing ------------------------------------------------------------------------------------------------------
+
+static bool fits(const MmsDriveSlot& slot, DeviceType type)
+{
+    return slot.drive->isOnline && slot.drive->deviceType == static_cast<std::uint32_t>(type);
+}
+
+namespace
+{
+struct Choice {
+    MmsDriveSlot* drive = nullptr; // null: none is free
+    bool mayComeFree = false;
+};
+} // namespace
+
+// The one that has not been used for the longest time.
+static Choice choose(MmsLibrarySlot& library, DeviceType type, const std::set<std::string>& unreachable)
+    REQUIRES(mmsMutex)
+{
+    Choice choice;
+    for (auto& [name, slot] : library.drives) {
+        if (unreachable.contains(name)) continue;
+        if (slot.change == DriveChange::none && !fits(slot, type)) continue;
+        if (slot.isInUse || slot.change != DriveChange::none) // the change may be taken back
+            choice.mayComeFree = true;
+        else if (!choice.drive || slot.lastTurn < choice.drive->lastTurn)
+            choice.drive = &slot;
+    }
+    return choice;
+}
+
+static DrivePointer reserve(MmsDriveSlot& slot) REQUIRES(mmsMutex)
+{
+    static std::uint64_t turn GUARDED_BY(mmsMutex) = 0;
+    slot.isInUse = true;
+    slot.lastTurn = ++turn;
+    slot.user = pkGetThreadContext();
+    slot.state = DriveState::reserved;
+    return slot.drive;
+}
+
+std::size_t MmsCountAvailableDrives(std::string_view library, DeviceType type)
+{
+    const Locked locked(mmsMutex);
+    std::size_t count = 0;
+    if (const MmsLibrarySlot* const slot = mmsFindSlot(library))
+        for (const auto& [name, drive] : slot->drives)
+            if (fits(drive, type)) count++;
+    return count;
+}
+
+// ---- Leases --------------------------------------------------------------------------------------------------------
+
+struct MmsDrive::Lease {
+    ~Lease()
+    {
+        path.reset(); // before somebody else can get the drive
+        const Locked locked(mmsMutex);
+        MmsDriveSlot* const slot = mmsFindSlot(drive->library, drive->name);
+        if (!slot) return;
+        if (slot->state == DriveState::reserved) slot->state = DriveState::empty;
+        slot->isInUse = false;
+        mmsChanged.broadcast();
+    }
+
+    DrivePointer drive;
+    MmsLibraryUse use{};
+    std::string device{};
+    std::shared_ptr<void> path{};
+    const MmsTypeRow* type = nullptr; // of the library by which the volume was mounted
+    std::string mounted{};
+    Date since{};
+};
+
+MmsDrive::MmsDrive() = default;
+MmsDrive::~MmsDrive() { release(); }
+MmsDrive::MmsDrive(MmsDrive&& other) noexcept = default;
+MmsDrive& MmsDrive::operator=(MmsDrive&& other) noexcept
+{
+    if (this == &other) return *this;
+    release();
+    lease = std::move(other.lease);
+    return *this;
+}
+
+const Drive& MmsDrive::definition() const { return *lease->drive; }
+const std::string& MmsDrive::device() const { return lease->device; }
+
+void MmsDrive::tell(DriveState state, const std::string& volume)
+{
+    const Locked locked(mmsMutex);
+    MmsDriveSlot* const slot = mmsFindSlot(lease->drive->library, lease->drive->name);
+    if (!slot) return;
+    slot->state = state;
+    slot->volume = volume;
+}
+
+static void summarize(const Drive& drive, const std::string& volume, const Date& since)
+{
+    ActivitySummary row;
+    row.start = since;
+    row.end = LocalDate();
+    row.activity = "TAPE MOUNT";
+    row.volume = volume;
+    row.library = drive.library;
+    row.drive = MmsGetDriveName(drive);
+    row.lastUse = "Data";
+    admInsertActivitySummary(std::move(row));
+}
+
+void MmsDrive::release()
+{
+    if (lease && !lease->mounted.empty()) {
+        const std::string volume = std::exchange(lease->mounted, {});
+        if (lease->type->dismount) lease->type->dismount(*this, volume);
+        // A file is opened again for each transaction of its user.
+        if (!mmsIsFile(*lease->drive)) summarize(*lease->drive, volume, lease->since);
+    }
+    lease.reset();
+}
+
+// ---- Acquiring -----------------------------------------------------------------------------------------------------
+
+static MmsRc takePath(const Drive& drive, std::string& device, std::shared_ptr<void>& path)
+{
+    if (mmsIsFile(drive)) {
+        device = mmsFileType.name;
+        return mmsOk;
+    }
+    const MmsPaths* const paths = mmsPaths();
+    return paths ? paths->take(drive.library, drive.name, device, path) : mmsNoPath;
+}
+
+static MmsRc reserveFree(const MmsMount& mount, const std::set<std::string>& unreachable, std::uint64_t end,
+                         DrivePointer& drive)
+{
+    static constexpr std::uint32_t lookAgainMs = 500;
+    for (;;) {
+        {
+            const Locked locked(mmsMutex);
+            MmsLibrarySlot* const library = mmsFindSlot(mount.devClass->library);
+            if (!library) return mmsNoLibrary;
+            const Choice choice = choose(*library, mount.devClass->type, unreachable);
+            if (choice.drive) {
+                drive = reserve(*choice.drive);
+                return mmsOk;
+            }
+            if (!choice.mayComeFree || clockMonotonicNs() > end) return mmsNoFreeDrive;
+            (void)mmsChanged.waitFor(mmsMutex, lookAgainMs);
+        }
+        if (pvrIsUnwanted()) return mmsCancelled;
+    }
+}
+
+static MmsRc tellFailure(const MmsMount& mount, MmsRc rc)
+{
+    const PvrTypeRow* const type = pvrTypeOf(*mount.devClass);
+    if (rc == mmsNoLibrary) outMsgf(MMS_MOUNT_NO_LIB, mount.devClass->library);
+    if (rc == mmsNoFreeDrive)
+        outMsgf(MMS_NO_PROPER_DRIVES_AVAILABLE_FORMAT, mount.writes ? "R/W" : "R/O", type ? type->name : "?",
+                mount.devClass->library);
+    return rc;
+}
+
+MmsRc MmsDrive::acquire(const MmsMount& mount)
+{
+    static constexpr std::uint64_t minuteNs = 60'000'000'000;
+    release();
+    const std::uint64_t end = clockMonotonicNs() + mount.devClass->mountWaitMinutes * minuteNs;
+    for (std::set<std::string> unreachable;;) {
+        DrivePointer drive;
+        if (const MmsRc rc = reserveFree(mount, unreachable, end, drive)) return tellFailure(mount, rc);
+        lease.reset(new Lease{drive});
+        if (!takePath(*drive, lease->device, lease->path)) return mmsOk;
+        lease.reset();
+        unreachable.insert(drive->name);
+    }
+}
+
+MmsRc MmsDrive::acquire(const std::string& library, const std::string& name)
+{
+    release();
+    {
+        const Locked locked(mmsMutex);
+        MmsDriveSlot* const slot = mmsFindSlot(library, name);
+        if (!slot) return mmsNoDrive;
+        if (slot->change != DriveChange::none) return mmsDriveIsUpdated;
+        if (slot->isInUse) return mmsDriveInUse;
+        lease.reset(new Lease{reserve(*slot)});
+    }
+    const MmsRc rc = takePath(*lease->drive, lease->device, lease->path);
+    if (rc) lease.reset();
+    return rc;
+}
+
+// ---- Volumes -------------------------------------------------------------------------------------------------------
+
+MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive)
+{
+    drive.release();
+    MmsLibraryUse use;
+    const LibraryPointer library = MmsFindLibDesc(mount.devClass->library);
+    if (!library || use.take(library->name)) {
+        outMsgf(MMS_INVALID_LIB_NAME, mount.devClass->library);
+        return mmsFailed;
+    }
+    const MmsTypeRow& type = MmsTypeOf(library->type);
+    if (!type.mount) return mmsNoMount;
+    if (const MmsRc rc = type.mount(*library, mount, drive)) return rc;
+    drive.tell(DriveState::loaded, mount.volume);
+    drive.lease->use = std::move(use);
+    drive.lease->type = &type;
+    drive.lease->mounted = mount.volume;
+    drive.lease->since = LocalDate();
+    return mmsOk;
+}
+
+void MmsDeleteVolume(const std::string& library, const std::string& volume)
+{
+    const LibraryPointer found = MmsFindLibDesc(library);
+    const auto work = found ? MmsTypeOf(found->type).deleteVolume : nullptr;
+    if (work) work(library, volume);
+}

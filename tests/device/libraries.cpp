@@ -1,0 +1,154 @@
+// Drives of libraries in use, and what the audit of the database does with rows that belong to no library.
+#include <atomic>
+#include <thread>
+
+#include "device/mms/mms.h"
+#include "device/mms/mmsaudit.h"
+#include "server/smadmin.h"
+#include "support/adminclient.h"
+#include "support/server.h"
+
+namespace
+{
+class Libraries : public testing::Test
+{
+protected:
+    Libraries()
+    {
+        smStartAdminSessions();
+        server.addSystemAdmin("JOE", "joessecret");
+        joe.emplace(server.connect(), asAdmin("JOE"), "joessecret");
+        run("DEFINE DEVCLASS FILES DEVTYPE=FILE SHARED=YES MOUNTLIMIT=1");
+    }
+    void run(const std::string& command, AdmRc rc = RC_OK) { EXPECT_EQ(joe->run(command).rc, rc) << command; }
+    static MmsMount mount() { return {.devClass = pvrFindDevClass("FILES")}; }
+
+    TestServer server;
+    std::optional<AdminClient> joe;
+};
+} // namespace
+
+TEST_F(Libraries, GiveADriveToOneUserAtATime)
+{
+    MmsDrive drive;
+    ASSERT_EQ(drive.acquire(mount()), mmsOk);
+    EXPECT_EQ(drive.definition().name, "FILES1");
+    MmsDrive second;
+    EXPECT_EQ(second.acquire("FILES", "FILES1"), mmsDriveInUse);
+
+    run("DELETE DRIVE FILES FILES1", RC_INUSE);
+    run("UPDATE DRIVE FILES FILES1 SERIAL=17", RC_INUSE);
+    run("UPDATE DEVCLASS FILES MOUNTLIMIT=0"); // its drive stays
+    EXPECT_EQ(MmsListDrives("FILES").size(), 1u);
+
+    std::atomic<MmsRc> rc{mmsInternal};
+    std::thread waiter([&] { rc = second.acquire(mount()); });
+    drive.release();
+    waiter.join();
+    EXPECT_EQ(rc, mmsOk);
+
+    { // a change that is not decided yet costs nobody his drive
+        tmTxn txn(HERE);
+        second.release();
+        ASSERT_EQ(MmsDeleteDrive(txn, "FILES", "FILES1"), mmsOk);
+        EXPECT_EQ(MmsCountAvailableDrives("FILES", DeviceType::file), 1u);
+        waiter = std::thread([&] { rc = second.acquire(mount()); });
+    }
+    waiter.join();
+    EXPECT_EQ(rc, mmsOk);
+
+    run("UPDATE DRIVE FILES FILES1 ONLINE=NO"); // for whoever comes next
+    second.release();
+    EXPECT_EQ(second.acquire(mount()), mmsNoFreeDrive);
+    run("DELETE DRIVE FILES FILES1");
+    run("DELETE LIBRARY FILES");
+    EXPECT_EQ(second.acquire(mount()), mmsNoLibrary);
+}
+
+// ---- Paths ---------------------------------------------------------------------------------------------------------
+
+static std::map<std::string, std::string> devices; // by drive, as the floor above tells them
+static std::weak_ptr<void> heldPath;
+
+static MmsRc findDevice(const std::string&, const std::string& drive, std::string& device)
+{
+    device = devices.contains(drive) ? devices[drive] : "";
+    return device.empty() ? mmsNoPath : mmsOk;
+}
+
+static constexpr MmsPaths somePaths{
+    .take =
+        [](const std::string& library, const std::string& drive, std::string& device, std::shared_ptr<void>& held) {
+            heldPath = held = std::make_shared<int>();
+            return findDevice(library, drive, device);
+        },
+    .find = findDevice,
+    .exists =
+        [](tmTxnDesc*, const std::string&, const std::string& drive, bool& exists) {
+            exists = devices.contains(drive);
+            return mmsOk;
+        },
+    .removeAll = [](tmTxnDesc*, const std::string&, const std::string&) { return mmsOk; },
+    .define =
+        [](tmTxnDesc*, const std::string&, const std::string&, const std::string& drive, const std::string& device) {
+            devices[drive] = device;
+            return mmsOk;
+        }};
+
+TEST_F(Libraries, ReachDrivesByTheirPaths)
+{
+    run("DEFINE LIBRARY DESK");
+    run("DEFINE DRIVE DESK LEFT");
+    run("DEFINE DRIVE DESK RIGHT");
+    {
+        tmTxn txn(HERE); // as an older server has left it
+        Drive old{"DESK", "LEFT"};
+        EXPECT_EQ(drives.fetch(txn, old), tbOk);
+        old.oldDevice = "/dev/left";
+        EXPECT_EQ(drives.replace(txn, old), tbOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    }
+    MmsDrive drive;
+    EXPECT_EQ(drive.acquire("DESK", "LEFT"), mmsNoPath);
+    MmsSetPaths(&somePaths);
+    EXPECT_EQ(drive.acquire("DESK", "RIGHT"), mmsNoPath);
+    ASSERT_EQ(drive.acquire("DESK", "LEFT"), mmsOk);
+    EXPECT_EQ(drive.device(), "/dev/left");
+    EXPECT_EQ(MmsGetDriveName(drive.definition()), "LEFT (/dev/left)");
+    EXPECT_FALSE(drive.definition().oldDevice);
+    EXPECT_FALSE(heldPath.expired());
+    drive.release();
+    EXPECT_TRUE(heldPath.expired());
+    run("DELETE DRIVE DESK LEFT", RC_ISREFERENCED);
+    run("DELETE DRIVE DESK RIGHT");
+    MmsSetPaths(nullptr);
+}
+
+TEST_F(Libraries, AreAudited)
+{
+    joe.reset();
+    server.halt();
+    server.workInDatabase([] {
+        {
+            tmTxn txn(HERE);
+            EXPECT_EQ(drives.insert(txn, {.library = "GONE", .name = "ONE"}), tbOk);
+            EXPECT_EQ(libVolumes.insert(txn, {.library = "GONE", .name = "VOL1"}), tbOk);
+            EXPECT_EQ(libraries.insert(txn, {.name = "ODD", .type = static_cast<LibraryType>(50)}), tbOk);
+            EXPECT_EQ(txn.end(), tmOk);
+        }
+        AuditControl looks{.name = "AUDITDB"}, fixes{.name = "AUDITDB", .fix = true}, again{.name = "AUDITDB"};
+        EXPECT_EQ(pvrAudit(looks), 0);
+        EXPECT_EQ(looks.faults, 3);
+        EXPECT_EQ(pvrAudit(fixes), 0);
+        EXPECT_EQ(fixes.corrections, 3);
+        EXPECT_EQ(pvrAudit(again), 0);
+        EXPECT_EQ(again.faults, 0);
+        const tmTxn txn(HERE);
+        Library odd{"ODD"};
+        Drive kept{"FILES", "FILES1"};
+        EXPECT_EQ(libraries.fetch(txn, odd), tbOk);
+        EXPECT_EQ(odd.type, LibraryType::manual);
+        EXPECT_EQ(drives.fetch(txn, kept), tbOk);
+        return 0;
+    });
+}
