@@ -212,7 +212,7 @@ void BfTellMigrationEnd(const PoolRun& run, BfRc rc)
                                                   {bfNoThread, BF_MIGRPOOL_NO_THREAD},
                                                   {bfNoMemory, BF_MIGRPOOL_NO_MEMORY},
                                                   {bfAborted, BF_MIGRPOOL_TXN_ABORTED}};
-    if (rc == bfNoMountPoint) return outTextLogf(run.listener(), BF_MIGRPOOL_MP_NOT_AVAILABLE, run.work.pool);
+    if (rc == bfNoDrive) return outTextLogf(run.listener(), BF_MIGRPOOL_MP_NOT_AVAILABLE, run.work.pool);
     const Message<Int, Text> message = BfMessageOf(rc, ends, BF_MIGRPOOL_INTERNAL_ERROR);
     outTextLogf(run.listener(), message, pkGetThreadContext().process, run.work.pool);
 }

@@ -192,7 +192,7 @@ BfRc MoveProcess::moveOffsite(RestorePlan& plan)
 // Others can have been in the way, or a volume that nobody writes to any more by now.
 static bool canPass(BfRc rc)
 {
-    return rc == bfAborted || rc == bfLockConflict || rc == bfWriteFailed || rc == bfNoMountPoint;
+    return rc == bfAborted || rc == bfLockConflict || rc == bfWriteFailed || rc == bfNoDrive;
 }
 
 // Else each bitfile could go to another volume than the one before.
@@ -251,18 +251,13 @@ BfRc MoveProcess::moveAll()
 
 Message<Text> BfMessageOfMove(BfRc rc)
 {
-    static constexpr MoveEnd<Text> ends[] = {{bfCancelled, BF_MOVEDATA_CANCELLED},
-                                             {bfUnavailable, BF_MOVEDATA_MEDIA_INACCESSIBLE},
-                                             {bfNoMountPoint, BF_MOVEDATA_MP_NOT_AVAILABLE},
-                                             {bfReadFailed, BF_MOVEDATA_INPUT},
-                                             {bfWriteFailed, BF_MOVEDATA_OUTPUT},
-                                             {bfNoSpace, BF_MOVEDATA_NO_SPACE},
-                                             {bfTooLarge, BF_MOVEDATA_EXCLUDED},
-                                             {bfNoLogSpace, BF_MOVEDATA_NO_LOG_SPACE},
-                                             {bfNoDbSpace, BF_MOVEDATA_NO_DB_SPACE},
-                                             {bfLockConflict, BF_MOVEDATA_LOCK_CONFLICT},
-                                             {bfNoMemory, BF_MOVEDATA_NO_MEMORY},
-                                             {bfAborted, BF_VOL_TXN_ABORTED}};
+    static constexpr MoveEnd<Text> ends[] = {
+        {bfCancelled, BF_MOVEDATA_CANCELLED},      {bfUnavailable, BF_MOVEDATA_MEDIA_INACCESSIBLE},
+        {bfNoDrive, BF_MOVEDATA_MP_NOT_AVAILABLE}, {bfReadFailed, BF_MOVEDATA_INPUT},
+        {bfWriteFailed, BF_MOVEDATA_OUTPUT},       {bfNoSpace, BF_MOVEDATA_NO_SPACE},
+        {bfTooLarge, BF_MOVEDATA_EXCLUDED},        {bfNoLogSpace, BF_MOVEDATA_NO_LOG_SPACE},
+        {bfNoDbSpace, BF_MOVEDATA_NO_DB_SPACE},    {bfLockConflict, BF_MOVEDATA_LOCK_CONFLICT},
+        {bfNoMemory, BF_MOVEDATA_NO_MEMORY},       {bfAborted, BF_VOL_TXN_ABORTED}};
     return BfMessageOf(rc, ends, BF_MOVEDATA_INTERNAL_ERROR);
 }
 

@@ -212,7 +212,7 @@ BfRc BackupProcess::copyVolume()
 void BackupProcess::tellEnd(BfRc rc) const
 {
     static constexpr MoveEnd<Text, Int> ends[] = {{bfUnavailable, BF_BACKUP_MEDIA_INACCESSIBLE},
-                                                  {bfNoMountPoint, BF_BACKUP_MP_NOT_AVAILABLE},
+                                                  {bfNoDrive, BF_BACKUP_MP_NOT_AVAILABLE},
                                                   {bfReadFailed, BF_BACKUP_INPUT_ERROR},
                                                   {bfWriteFailed, BF_BACKUP_OUTPUT_ERROR},
                                                   {bfNoLogSpace, BF_BACKUP_NO_LOG_SPACE},

@@ -140,7 +140,7 @@ void RestoreProcess::tellStart() const
 void RestoreProcess::tellEnd(BfRc rc) const
 {
     static constexpr MoveEnd<Text, Int> ends[] = {{bfUnavailable, BF_RESTORE_MEDIA_INACCESSIBLE},
-                                                  {bfNoMountPoint, BF_RESTORE_MP_NOT_AVAILABLE},
+                                                  {bfNoDrive, BF_RESTORE_MP_NOT_AVAILABLE},
                                                   {bfReadFailed, BF_RESTORE_INPUT_ERROR},
                                                   {bfWriteFailed, BF_RESTORE_OUTPUT_ERROR},
                                                   {bfNoSpace, BF_RESTORE_NO_SPACE},

@@ -295,7 +295,7 @@ static AdmRc tellMove(const admCmdDesc& cmd, BfRc rc, const PoolVolume& volume)
         return bfReply(cmd, rc);
     default:
         outTextf(cmd.out, ADM_CMD_FAILED_SEE_PREV, cmd.name);
-        return rc == bfNoSpace ? RC_NOSTORAGE : rc == bfNoMountPoint ? RC_NOTAVAILABLE : RC_ERROR;
+        return rc == bfNoSpace ? RC_NOSTORAGE : rc == bfNoDrive ? RC_NOTAVAILABLE : RC_ERROR;
     }
 }
 
