@@ -15,6 +15,8 @@
 #include "output/outmsg.h"
 #include "storage/sstransfer.h"
 
+class AsAgentStore;
+class BfAgent;
 struct BfLost;
 struct BfReads;      // what is open for reading
 struct BfCopyPools { // how a session gets on with the pools into which it stores copies
@@ -74,8 +76,11 @@ public:
     std::set<std::int32_t> lessCopiedTo{}; // pools that have lost copies which the next backup must make again
     std::string destination{};
 
-    struct Open {                         // the bitfile that is being stored
-        std::unique_ptr<SsStore> store{}; // null: there is none
+    struct Open {                                // the bitfile that is being stored
+        std::unique_ptr<SsStore> store{};        // null: there is none,
+        std::shared_ptr<AsAgentStore> byAgent{}; // or a storage agent writes it
+        BfAgent* agent = nullptr;
+        explicit operator bool() const { return store || byAgent; }
         std::uint64_t id = 0, size = 0;
         BfCluster cluster{};
         bool takesMore = false;

@@ -1,23 +1,33 @@
 // Storing. The data goes straight from its source into the storage's frames. An aggregate is a bitfile to which the
 // next objects are added as long as they belong to the same cluster and it has not grown too large.
 #include "bitfile/bf_private.h"
+#include "bitfile/bfagent.h"
+#include "device/pvrlanfree.h"
+#include "storage/sequential/aslfstore.h"
 
 static constexpr std::uint64_t largestAggregate = 50 << 20;
 
 // ---- The open bitfile ----------------------------------------------------------------------------------------------
 
+static BfRc closeData(tmTxnDesc* txn, BfTxn::Open& open, SsStored& stored)
+{
+    if (open.byAgent) return open.agent->close(*open.byAgent, open.size, stored);
+    if (const SsRc rc = open.store->close(stored)) return bfStorageRc(rc);
+    return RemoveFailedCopyPools(txn, open);
+}
+
 BfRc BfCloseOpenAggr(BfTxn& part)
 {
-    if (!part.open.store) return bfOk;
+    if (!part.open) return bfOk;
     BfTxn::Open open = std::exchange(part.open, {});
     part.hasFailed = true; // until all is done
     BfCopy copy{open.id, open.cluster};
-    if (const SsRc rc = open.store->close(copy.stored)) return bfStorageRc(rc);
-    if (const BfRc rc = RemoveFailedCopyPools(part.txn, open)) return rc;
+    if (const BfRc rc = closeData(part.txn, open, copy.stored)) return rc;
     const Aggregate aggregate{0, open.id, open.size, open.size, static_cast<std::uint32_t>(open.files.size())};
     const Aggregate* const row = aggregate.files > 1 ? &aggregate : nullptr; // an object alone is none
     if (const BfRc rc = BfAddCopy(part, copy, row)) return rc;
-    for (const SsCopied& copied : open.store->copies()) {
+    const std::span<const SsCopied> copies = open.store ? open.store->copies() : std::span<const SsCopied>();
+    for (const SsCopied& copied : copies) {
         if (copied.rc) continue;
         copy.cluster.strategy = Strategy::sequential;
         copy.cluster.pool = copied.pool;
@@ -30,15 +40,20 @@ BfRc BfCloseOpenAggr(BfTxn& part)
     return bfOk;
 }
 
-static BfRc openBitfile(BfSession& session, BfTxn& part, const BfNewObject& object)
+static BfRc beginBitfile(BfTxn& part, const BfNewObject& object, BfTxn::Open& open)
 {
     if (const BfRc rc = BfCloseOpenAggr(part)) return rc;
-    if (const BfRc rc = bfLockId(part.txn, BfLock::bitfile, object.id, LockMode::exclusive)) return rc;
-    BfTxn::Open open;
     open.id = object.id;
     open.takesMore = object.joinsOthers && object.size < largestAggregate;
     open.cluster.node = object.node;
     open.cluster.group = object.group;
+    return bfLockId(part.txn, BfLock::bitfile, object.id, LockMode::exclusive);
+}
+
+static BfRc openBitfile(BfSession& session, BfTxn& part, const BfNewObject& object)
+{
+    BfTxn::Open open;
+    if (const BfRc rc = beginBitfile(part, object, open)) return rc;
     const BfPlaceWanted wanted{object.pool, 0, object.id, std::max(object.size, object.expectedSize)};
     if (const BfRc rc = BfOpenStore(part.txn, wanted, open.cluster, open.store)) return rc;
     open.copyPools = session.state->copyPools;
@@ -47,11 +62,16 @@ static BfRc openBitfile(BfSession& session, BfTxn& part, const BfNewObject& obje
     return bfOk;
 }
 
-static bool fits(const BfTxn::Open& open, const BfNewObject& object)
+static bool hasRoom(const BfTxn::Open& open, std::uint64_t size)
 {
-    return open.store && open.takesMore && object.joinsOthers && open.cluster.node == object.node &&
+    return (open.byAgent ? open.byAgent->expect(size) : open.store->expect(size)) == ssOk;
+}
+
+static bool fits(const BfTxn::Open& open, const BfNewObject& object, const BfAgent* agent)
+{
+    return open && open.agent == agent && open.takesMore && object.joinsOthers && open.cluster.node == object.node &&
            open.cluster.group == object.group && open.isActive == !object.activePools.empty() &&
-           open.size + object.size <= largestAggregate && open.store->expect(object.size) == ssOk;
+           open.size + object.size <= largestAggregate && hasRoom(open, object.size);
 }
 
 // ---- The data ------------------------------------------------------------------------------------------------------
@@ -72,27 +92,88 @@ static BfRc receive(BfSession& session, BfTxn& part, const BfSource& source, std
     }
 }
 
-BfRc bfCreate(BfSession& session, tmTxnDesc* txn, const BfNewObject& object, const BfSource& source)
+static BfRc join(tmTxnDesc* txn, BfTxn*& part)
 {
-    BfTxn* const part = BfParticipate(txn);
+    part = BfParticipate(txn);
     if (!part) return bfNoMemory;
-    if (part->hasFailed) {
-        outDiagf(HERE, "Bitfile creation prohibited - transaction failed.");
-        return bfInternal;
-    }
-    if (!fits(part->open, object))
-        if (const BfRc rc = openBitfile(session, *part, object)) return rc;
-    BfTxn::Open& open = part->open;
-    std::uint64_t length = 0;
-    const BfRc rc = receive(session, *part, source, length);
+    if (!part->hasFailed) return bfOk;
+    outDiagf(HERE, "Bitfile creation prohibited - transaction failed.");
+    return bfInternal;
+}
+
+// What came of the data of an object that is the next one in the open bitfile.
+static BfRc addFile(BfTxn& part, const BfNewObject& object, BfRc rc, std::uint64_t length)
+{
+    BfTxn::Open& open = part.open;
     if (rc && (rc != bfNoData || open.files.empty())) { // an aggregate that got nothing is as it was
-        part->hasFailed = true;
-        part->open = {};
+        part.hasFailed = true;
+        open = {};
     }
     if (rc) return rc;
     open.files.push_back({0, object.id, open.id, open.size, length});
     open.size += length;
     return bfOk;
+}
+
+BfRc bfCreate(BfSession& session, tmTxnDesc* txn, const BfNewObject& object, const BfSource& source)
+{
+    BfTxn* part;
+    if (const BfRc rc = join(txn, part)) return rc;
+    if (!fits(part->open, object, nullptr))
+        if (const BfRc rc = openBitfile(session, *part, object)) return rc;
+    std::uint64_t length = 0;
+    const BfRc rc = receive(session, *part, source, length);
+    return addFile(*part, object, rc, length);
+}
+
+// ---- Storage agents ------------------------------------------------------------------------------------------------
+
+// Only the pool that policy names, and only if nobody but the agent has to write: all else goes through the server.
+static bool canWrite(tmTxnDesc* txn, const BfNewObject& object, const BfAgent& agent, StoragePool& pool)
+{
+    pool = {std::string(object.pool)};
+    if (ssFindPool(txn, pool) || pool.strategy != Strategy::sequential || pool.reclamationType) return false;
+    if (!pool.copyPools.empty() || !object.activePools.empty() || !agent.canWrite()) return false;
+    const DevClassPointer devClass = pvrFindDevClass(pool.classId);
+    return devClass && pvrTestLanFreePath(agent.name(), *devClass);
+}
+
+// None: it has no room for the object, say.
+static std::optional<BfRc> openAtAgent(BfTxn& part, const BfNewObject& object, const StoragePool& pool, BfAgent& agent)
+{
+    BfTxn::Open open;
+    if (const BfRc rc = beginBitfile(part, object, open)) return rc;
+    open.cluster.strategy = pool.strategy;
+    open.cluster.pool = pool.id;
+    bfCollocate(part.txn, pool, open.cluster);
+    std::unique_ptr<AsAgentStore> store;
+    if (AsAgentStore::open(part.txn, pool.id, object.id, std::max(object.size, object.expectedSize), store)) return {};
+    open.byAgent = std::move(store);
+    open.agent = &agent;
+    part.open = std::move(open);
+    return bfOk;
+}
+
+std::optional<BfRc> bfCreateByAgent(BfSession& session, tmTxnDesc* txn, const BfNewObject& object,
+                                    std::span<const std::byte> header, BfAgent& agent, bool& isTaken)
+{
+    isTaken = false;
+    if (session.state->isCancelled) return bfCancelled;
+    BfTxn* part;
+    if (const BfRc rc = join(txn, part)) return rc;
+    StoragePool pool;
+    if (!canWrite(txn, object, agent, pool)) {
+        const BfRc rc = part->open.byAgent ? BfCloseOpenAggr(*part) : bfOk;
+        return rc ? std::optional(rc) : std::nullopt;
+    }
+    if (!fits(part->open, object, &agent))
+        if (const std::optional<BfRc> rc = openAtAgent(*part, object, pool, agent); rc != bfOk) return rc;
+    BfTxn::Open& open = part->open;
+    const BfAgentObject next{open.id, open.files.empty(), !open.takesMore, object.node, object.group, header};
+    std::uint64_t length = 0;
+    isTaken = true;
+    const BfRc rc = agent.store(*open.byAgent, next, length);
+    return addFile(*part, object, rc, length);
 }
 
 // ---- The end of what belongs together ------------------------------------------------------------------------------

@@ -2,6 +2,7 @@
 // Whatever a transaction changes, the inventory learns at its end.
 #include <map>
 
+#include "command/admres.h"
 #include "db/tmwaits.h"
 #include "messages/output.h"
 #include "messages/session.h"
@@ -10,6 +11,7 @@
 #include "node/smsummary.h"
 #include "output/outmsg.h"
 #include "platform/thread.h"
+#include "server/smagent.h"
 #include "session/data/smdata.h"
 #include "session/signon/smkind.h"
 
@@ -279,9 +281,11 @@ static bool isTooMany(NodeSession& node)
     return true;
 }
 
-// An object that was refused is still on its way.
+// An object that was refused is still on its way, or waits at the storage agent.
 static int dropObject(NodeSession& node)
 {
+    if (node.awaitsData && node.signOn.agent)
+        return smReportAgentOperation(node.sess, AgentOp::refused, node.reason) ? nodeSessionLost : nodeOk;
     if (node.awaitsData && SmBeginDataRecv(node.sess) != 0) return nodeSessionLost;
     return SmAbsorbData(node.sess, 2, node.reason) == 0 ? nodeOk : nodeSessionLost;
 }
@@ -302,7 +306,7 @@ static int serveInTxn(NodeSession& node, const NodeVerb& row, const Verb& verb)
         if (!node.reason) node.reason = admitChange(node, verb);
         node.state = row.rule == NodeRule::filespace ? NodeState::filespaces : NodeState::updates;
     }
-    node.awaitsData = row.rule == NodeRule::insert;
+    node.awaitsData = row.rule == NodeRule::insert && (!node.signOn.agent || smAwaitsAgentOp(verb));
     if (!node.reason) node.reason = row.handler(node, verb);
     if (node.reason < 0) return nodeSessionLost;
     if (row.rule == NodeRule::query) return endTxn(node, false);
@@ -324,13 +328,22 @@ static int serveRestore(NodeSession& node, const NodeVerb& row, const Verb& verb
     return nodeSend(node, end) ? int{nodeSessionLost} : endIfNoMemory(node);
 }
 
+// What a storage agent says while it stores the object would take the verb's place.
+static int serveAtAgent(NodeSession& node, const NodeVerb& row, const Verb& verb)
+{
+    std::vector<std::byte> kept(verb.bytes().begin(), verb.bytes().end());
+    return serveInTxn(node, row, Verb(kept));
+}
+
 static int serve(NodeSession& node, const Verb& verb)
 {
     const auto found = handledVerbs().find(verb.code());
     if (found == handledVerbs().end() || !isInPlace(node.state, found->second.rule)) return nodeRefuse(node, verb);
     const NodeVerb& row = found->second;
     if (row.rule == NodeRule::always || row.rule == NodeRule::idle) return row.handler(node, verb);
-    return row.rule == NodeRule::restore ? serveRestore(node, row, verb) : serveInTxn(node, row, verb);
+    if (row.rule == NodeRule::restore) return serveRestore(node, row, verb);
+    return row.rule == NodeRule::insert && node.signOn.agent ? serveAtAgent(node, row, verb)
+                                                             : serveInTxn(node, row, verb);
 }
 
 static void SmNodeSession(SESSDESC& sess, SignOn& signOn)
@@ -340,7 +353,10 @@ static void SmNodeSession(SESSDESC& sess, SignOn& signOn)
         return;
     }
     NodeSession node(sess, signOn);
-    for (Verb verb = SmRecvVerb(sess); verb && serve(node, verb) >= 0;) verb = SmRecvVerb(sess);
+    for (Verb verb = SmRecvVerb(sess); verb && serve(node, verb) >= 0;) {
+        if (!sess.agentName.empty()) admResUpdateSess(sess.sessNum);
+        verb = SmRecvVerb(sess);
+    }
     node.txn.reset();
     node.changes.reset();
     node.storage.reset();

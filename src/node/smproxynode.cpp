@@ -133,7 +133,8 @@ static int SmDoPNBegin(NodeSession& node, const Verb& verb)
         outMsgf(SESS_PROXY_STARTED, number, sess.signedOnAs, target);
     const NodeOpen* const open = result ? nullptr : &node.signOn.node;
     if (smSendProxyResp(sess, {ProxyOp::begin, result, target}, open) != 0) return nodeSessionLost;
-    if (open) sess.crcMode = static_cast<CrcMode>(open->validateProtocol); // the client knows it only now
+    if (open && sess.agentName.empty())
+        sess.crcMode = static_cast<CrcMode>(open->validateProtocol); // the client knows it only now
     return nodeOk;
 }
 

@@ -1,10 +1,12 @@
 // The data of an object on its way from the client into the storage, and what the client and people are told when that
 // fails.
+#include "bitfile/bfagent.h"
 #include "messages/admin.h"
 #include "messages/node.h"
 #include "messages/session.h"
 #include "node/node.h"
 #include "output/outmsg.h"
+#include "server/smagent.h"
 #include "session/data/smdata.h"
 #include "session/signon/smkind.h"
 
@@ -87,13 +89,28 @@ BfSession& nodeStorage(NodeSession& node)
     return *node.storage;
 }
 
+// None: the data comes to the server.
+static std::optional<int> storeByAgent(NodeSession& node, const BfNewObject& object, std::span<const std::byte> header)
+{
+    constexpr std::uint8_t onlyLan = 1;
+    BfAgent* const agent = node.signOn.agent.get();
+    if (!agent || node.signOn.node.writePath == onlyLan) return {};
+    bool isTaken;
+    const std::optional<BfRc> rc = bfCreateByAgent(nodeStorage(node), *node.txn, object, header, *agent, isTaken);
+    node.awaitsData = !isTaken;
+    if (!rc) return {};
+    return *rc == bfSourceFailed ? int{nodeSessionLost} : nodeStoreReason(node, *rc, object.pool);
+}
+
 int CreateBitfile(NodeSession& node, const BfNewObject& object, std::span<const std::byte> header)
 {
-    if (!SmIsPathAllowed(node, NodePath::write)) return nodePathNotAllowed;
-    if (SmBeginDataRecv(node.sess, header) != 0) return nodeSessionLost;
-    node.awaitsData = false;
     BfNewObject whole = object;
     whole.size += header.size(); // it is stored in front of the data
+    if (const std::optional<int> reason = storeByAgent(node, whole, header)) return *reason;
+    if (!SmIsPathAllowed(node, NodePath::write)) return nodePathNotAllowed;
+    if (node.signOn.agent && smReportAgentOperation(node.sess, AgentOp::byServer)) return nodeSessionLost;
+    if (SmBeginDataRecv(node.sess, header) != 0) return nodeSessionLost;
+    node.awaitsData = false;
     const BfRc rc = bfCreate(nodeStorage(node), *node.txn, whole, [&](auto buffer, std::size_t& received) {
         return SmRecvNextData(node.sess, buffer, received);
     });

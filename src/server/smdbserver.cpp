@@ -67,6 +67,7 @@ static constexpr AgentVerb agentVerbs[] = {
     {VB_QueryServerOption, DoGetServerOption},
     {VB_AssignIDRequest, SmDoAssignIds},
     {VB_LFAttrMgr, smServerGetLFAttrs},
+    {VB_LFConfigMgr, DoSendConfigInfo},
     {VB_PmLoadDomain, DoLoadDomain},
     {VB_PmUnLoadDomain, DoUnLoadDomain},
 };

@@ -17,5 +17,6 @@ std::uint32_t DoInventoryOp(SESSDESC& sess, const Verb& batch); // a batch of th
 bool DoGetServerOption(SESSDESC& sess, const Verb& verb);
 bool SmDoAssignIds(SESSDESC& sess, const Verb& verb);
 bool smServerGetLFAttrs(SESSDESC& sess, const Verb& verb);
+bool DoSendConfigInfo(SESSDESC& sess, const Verb& verb);
 
 void smEndAgentUses(const std::string& agent); // of nodes and administrators; the agent is gone

@@ -141,6 +141,7 @@ struct SESSDESC {
     SecretKey secondaryKey; // of a further sign-on within the session
     std::string password;   // that proved who the peer is; wiped at the end
     bool passwordIsUserIds = false;
+    std::size_t agentKeySize = 0; // of the key that its client has with the storage agent; 0: none
 
     // Read by everybody.
     std::atomic<TermReason> termReason{TermReason::none};

@@ -236,6 +236,34 @@ static void signOnPeer(SESSDESC& sess, const Verb& verb)
         signOnAsKind(sess, signOn, isAuthorized);
 }
 
+// ---- Clients of storage agents -------------------------------------------------------------------------------------
+
+static SignOnCode checkRelayed(SESSDESC& sess, const SignOn& signOn)
+{
+    SignOnCode code = checkName(sess);
+    if (!code) code = checkRetention(sess);
+    for (const auto check : {checkUnicode, checkLevel, checkOffers, checkEnabled})
+        if (!code) code = check(sess, signOn);
+    return code ? code : checkRoom(sess);
+}
+
+void smRunRelayed(SESSDESC& sess, const Verb& verb, const RelayedClient& client, SignOn& signOn)
+{
+    const auto kind = static_cast<SessionKind>(verb[vb::SignOn::sessType]);
+    if (!verb) return;
+    if (verb.code() != VB_SignOn || (kind != SessionKind::node && kind != SessionKind::scheduledNode))
+        return refuseVerb(sess, verb);
+    {
+        const Locked locked(sess.mutex);
+        sess.agentName = sess.id;
+        sess.agentSessNum = client.sessNum;
+    }
+    sess.agentKeySize = client.keySize;
+    takeSignOn(sess, verb, signOn);
+    TrSetThreadNode(sess.id);
+    if (!checkRelayed(sess, signOn)) smRelayedNodeSetup(sess, signOn, client);
+}
+
 // ---- The session ---------------------------------------------------------------------------------------------------
 
 // Most who leave before they sign on just try the port. Whoever is sent away is told of.

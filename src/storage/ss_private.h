@@ -144,6 +144,9 @@ public:
     [[nodiscard]] virtual SsRc read(std::span<const std::byte>& data) = 0;
 };
 
+std::uint64_t ssStoredSize(std::uint64_t size); // of so much data, in frames
+[[nodiscard]] SsRc ssFindWritablePool(tmTxnDesc* txn, std::int32_t id, std::uint64_t size, StoragePool& pool);
+
 // ---- Strategies ----------------------------------------------------------------------------------------------------
 
 struct StrategyRow {

@@ -18,12 +18,9 @@ SsStore::SsStore() = default;
 SsStore::~SsStore() = default;
 
 // With the headers that stand in front of the data.
-static std::uint64_t storedSize(std::uint64_t size)
-{
-    return size + (size / ssDataOfFrame(frameSize) + 2) * ssFrameHeader;
-}
+std::uint64_t ssStoredSize(std::uint64_t size) { return size + (size / ssDataOfFrame(frameSize) + 2) * ssFrameHeader; }
 
-static SsRc findWritablePool(tmTxnDesc* txn, std::int32_t id, std::uint64_t size, StoragePool& pool)
+SsRc ssFindWritablePool(tmTxnDesc* txn, std::int32_t id, std::uint64_t size, StoragePool& pool)
 {
     PoolName name{id};
     if (const SsRc rc = ssFetch(txn, poolNames, name, ssNoPool)) return rc;
@@ -49,11 +46,11 @@ SsRc SsStore::open(tmTxnDesc* inTxn, std::int32_t poolId, const SsGroup& group, 
         return ssInternal;
     }
     StoragePool pool;
-    if (const SsRc rc = findWritablePool(txn, poolId, storedSize(size), pool)) return rc;
+    if (const SsRc rc = ssFindWritablePool(txn, poolId, ssStoredSize(size), pool)) return rc;
     const StrategyRow* const strategy = ssStrategy(pool.strategy);
     if (!strategy) return ssInternal;
     poolName = pool.name;
-    if (const SsRc rc = strategy->store(txn, poolId, storedSize(size), output)) return tellNoSpace(poolName, rc);
+    if (const SsRc rc = strategy->store(txn, poolId, ssStoredSize(size), output)) return tellNoSpace(poolName, rc);
     part = joined;
     part->openStores++;
     active = std::make_unique<SsActive>(true, poolId, group.id);
@@ -64,7 +61,7 @@ SsRc SsStore::open(tmTxnDesc* inTxn, std::int32_t poolId, const SsGroup& group, 
     return ssOk;
 }
 
-SsRc SsStore::expect(std::uint64_t size) { return output->expect(used + storedSize(size)); }
+SsRc SsStore::expect(std::uint64_t size) { return output->expect(used + ssStoredSize(size)); }
 
 void SsStore::beginFrame()
 {
@@ -151,11 +148,11 @@ SsRc SsStore::drop(tmTxnDesc* txn)
 SsRc SsStore::addCopy(std::int32_t poolId, std::uint64_t size)
 {
     StoragePool pool;
-    if (const SsRc rc = findWritablePool(txn, poolId, storedSize(size), pool)) return rc;
+    if (const SsRc rc = ssFindWritablePool(txn, poolId, ssStoredSize(size), pool)) return rc;
     const StrategyRow* const strategy = ssStrategy(pool.strategy);
     if (!strategy) return ssInternal;
     std::unique_ptr<SsOutput> copy;
-    if (const SsRc rc = strategy->store(txn, poolId, storedSize(size), copy)) return tellNoSpace(pool.name, rc);
+    if (const SsRc rc = strategy->store(txn, poolId, ssStoredSize(size), copy)) return tellNoSpace(pool.name, rc);
     copied.push_back({poolId});
     copyOutputs.push_back({pool.name, std::move(copy)});
     return ssOk;

@@ -10,13 +10,15 @@ enum class KeyState : std::uint8_t { // of the verification key that two servers
     isNew = 2, // the other server sends one now
 };
 
+class BfAgent;
 struct SignOn { // what became known of the peer, for whoever goes on with its session
     std::uint8_t protocolLevel = 0;
     ClientType statedType = ClientType::none; // as it says; the session's own type follows from the kind
     SignOnNote note;
     NodeOpen node; // of a session that works for one; its password stands below
     KeyState keyState = KeyState::verified;
-    std::string password; // while it is needed
+    std::string password;             // while it is needed
+    std::shared_ptr<BfAgent> agent{}; // that writes and reads volumes for its client; null: the server does
 
     ~SignOn() { smForget(password); }
 };
@@ -24,6 +26,15 @@ struct SignOn { // what became known of the peer, for whoever goes on with its s
 // Whether a client that begins to work for another node is new enough for it; what is wrong has been told. From now on
 // the node's clients must be able to read what this one stores. The session has the node's name.
 [[nodiscard]] SignOnCode smAdmitClient(const SESSDESC& sess, const NodeOpen& node);
+
+// A storage agent's session becomes that of a client who has proved at the agent who he is, by the SignOn that he sent
+// there. Returns when the session is over, or when he may not come in, which has been told.
+struct RelayedClient {
+    std::string administrator{}; // who signed on in place of the node; empty: the node itself
+    std::uint32_t sessNum = 0;   // at the agent
+    std::size_t keySize = 0;
+};
+void smRunRelayed(SESSDESC& sess, const Verb& verb, const RelayedClient& client, SignOn& signOn);
 
 using SessionRoutine = void (*)(SESSDESC& sess, SignOn& signOn);  // returns when the session is over
 void smRegisterSession(SessionKind kind, SessionRoutine routine); // again: the new one counts

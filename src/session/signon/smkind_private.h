@@ -46,6 +46,7 @@ void smOpenRegistration(SESSDESC& sess, SignOn& signOn);
 void smNodePasswordSetup(SESSDESC& sess, SignOn& signOn);
 void HandleNodeSession(SESSDESC& sess, SignOn& signOn);
 void smServerNodeSetup(SESSDESC& sess, SignOn& signOn);
+void smRelayedNodeSetup(SESSDESC& sess, SignOn& signOn, const RelayedClient& client);
 void smAdminSetup(SESSDESC& sess, SignOn& signOn);
 void smServerSetup(SESSDESC& sess, SignOn& signOn);
 void smServerRegistration(SESSDESC& sess, SignOn& signOn);

@@ -366,6 +366,55 @@ void HandleNodeSession(SESSDESC& sess, SignOn& signOn)
     openNodeAnd(sess, signOn, serveClient);
 }
 
+// ---- Clients of storage agents -------------------------------------------------------------------------------------
+
+// They have proved there who they are. Whether they may come in is asked again here; the agent gets no other answer
+// than the end of the session.
+
+static SignOnCode checkRelayed(const SESSDESC& sess, const NodeOpen& node)
+{
+    SignOnCode code = smAdmitClient(sess, node);
+    if (!code) code = checkNas(sess, node);
+    if (!code) code = checkType(sess, node);
+    if (!code && node.sessionsByServerOnly) code = refuse(sess, SESS_REFU_NO_SESSINIT, signOnByServerOnly);
+    return code;
+}
+
+static bool useAdministrator(SESSDESC& sess, SignOn& signOn, const std::string& name)
+{
+    AdminOpen user;
+    std::uint16_t authority = 0;
+    AdmAnswer answer = admGetNodeAuthority(name, sess.nodeId, authority);
+    if (!answer && !authority) answer = admNotAuthorized;
+    if (!answer) answer = admOpenAdmin(name, user);
+    if (answer) {
+        smTell(smRefusalFor(answer).message, static_cast<int>(sess.sessNum), name, sess.platform);
+        return false;
+    }
+    admCloseAdmin(name);
+    signOn.password.swap(user.password);
+    smForget(user.password);
+    const Locked locked(sess.mutex);
+    sess.userId = name;
+    return true;
+}
+
+void smRelayedNodeSetup(SESSDESC& sess, SignOn& signOn, const RelayedClient& client)
+{
+    const std::string name = sess.id;
+    const AdmAnswer answer = admOpenNode(name, sess.platform, sess.sessNum, signOn.node);
+    if (answer) return smTellRefusal(sess, smRefusalFor(answer).message);
+    const AtEnd close([&] { admCloseNode(name, sess.sessNum); });
+    useNode(sess, signOn);
+    if (checkRelayed(sess, signOn.node)) return;
+    if (!client.administrator.empty() && !useAdministrator(sess, signOn, client.administrator)) return;
+    smForget(sess.password);
+    sess.password.swap(signOn.password); // with it the client wraps its keys
+    sess.crcMode = CrcMode::off;         // its checksums end at the agent
+    smTell(SESS_PROXY_BY_AGENT, static_cast<int>(sess.sessNum), sess.agentName, name);
+    smRunSession(sess, signOn);
+}
+
 // ---- Registration --------------------------------------------------------------------------------------------------
 
 void smOpenRegistration(SESSDESC& sess, SignOn& signOn)

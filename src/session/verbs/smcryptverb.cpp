@@ -48,9 +48,10 @@ static bool hasMark(std::span<const std::byte> key)
 int SmCryptKey(const SESSDESC& sess, KeyWrap operation, std::span<const std::byte> key, std::vector<std::byte>& result)
 {
     result.assign(key.begin(), key.end());
-    if (sess.key.size() == 0) return 0;
+    const std::size_t keySize = sess.agentName.empty() ? sess.key.size() : sess.agentKeySize;
+    if (keySize == 0) return 0;
     SecretKey secret;
-    if (!smPasswordKey(sess.password, sess.key.size() == aesKeySize, secret)) return cryptKeyFailed;
+    if (!smPasswordKey(sess.password, keySize == aesKeySize, secret)) return cryptKeyFailed;
     if (operation == KeyWrap::encipher) return smEncrypt(secret, key, result) ? 0 : cryptKeyFailed;
     if (smDecrypt(secret, key, result) && hasMark(result)) return 0;
     outDiagf(HERE, "Session %u: the key of an object cannot be deciphered.", sess.sessNum);

@@ -129,6 +129,8 @@ private:
 };
 // Clients do not wait for a process that writes to the volume: it is cancelled.
 void asPreemptWriter(std::uint32_t volume);
+// Claims it as soon as its writer is done.
+[[nodiscard]] SsRc asAwaitVolume(tmTxnDesc* txn, std::int32_t pool, std::uint32_t volume);
 void asCountError(std::uint32_t volume, const std::string& name); // of a scratch volume
 
 // ---- Volumes to write to -------------------------------------------------------------------------------------------
@@ -241,6 +243,13 @@ public:
     using Mark = std::map<std::uint32_t, AsWritten>;
     Mark mark();
     void undo(Mark before);
+
+    // What a storage agent writes for the transaction is a part of its own. It gets one volume after the other.
+    AsTxn& atAgent();
+    [[nodiscard]] SsRc lendOutput(const StoragePool& pool, bool waits);
+    AsWritten* findLent(std::uint32_t volume); // null: it has not got that one
+    const AsWritten* lentNow() const { return written; }
+    void endLent(); // it writes no more to the one that it got last
 
     void noteFreed(std::uint32_t volume, std::uint64_t bytes) { freed[volume].bytes += bytes; }
     void noteWanted(std::uint32_t volume, std::int64_t bytes) { freed[volume].wanted += bytes; }

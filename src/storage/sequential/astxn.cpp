@@ -142,7 +142,7 @@ SsRc AsTxn::openChosen(PvrMountPoint mountPoint, const SequentialVolume& row)
     return ssOk;
 }
 
-static SsRc awaitVolume(tmTxnDesc* txn, std::int32_t pool, std::uint32_t volume)
+SsRc asAwaitVolume(tmTxnDesc* txn, std::int32_t pool, std::uint32_t volume)
 {
     VolumeName name{volume};
     if (const SsRc rc = ssFetch(txn, volumeNames, name, ssNoVol); rc && rc != ssNoVol) return rc;
@@ -208,7 +208,7 @@ SsRc AsTxn::openTogether(std::int32_t wanted)
     std::int32_t busyPool = 0;
     for (std::uint32_t busy = 0;;) {
         if (const SsRc rc = closeAll(pools)) return rc;
-        if (const SsRc rc = busy ? awaitVolume(txn, busyPool, busy) : ssOk) return rc;
+        if (const SsRc rc = busy ? asAwaitVolume(txn, busyPool, busy) : ssOk) return rc;
         const std::uint32_t awaited = std::exchange(busy, 0);
         SsRc result = getMountPoints(pools);
         for (std::size_t i = 0; !result && !busy && i < pools.size(); i++) {

@@ -1,0 +1,57 @@
+// Sessions in which a storage agent speaks for one of its clients. The agent has proved who it is; then it tells once
+// whose session this is, and from then on it is that client's. Whatever else only agents say is answered here.
+#include "command/admres.h"
+#include "messages/lanfree.h"
+#include "node/node.h"
+#include "output/outmsg.h"
+#include "server/smagent.h"
+#include "session/signon/smkind.h"
+#include "session/smstranger.h"
+#include "session/verbs/smcipher.h"
+#include "session/verbs/verbs.h"
+
+// ---- The client signs on -------------------------------------------------------------------------------------------
+
+static std::size_t keySizeOf(std::uint8_t cipher)
+{
+    enum : std::uint8_t { des = 1, aes = 2 }; // fixed: sent
+    return cipher == aes ? aesKeySize : cipher == des ? desKeySize : 0;
+}
+
+static void DoSignOnByAgent(SESSDESC& sess, const Verb& verb, SignOn& signOn)
+{
+    using namespace vb::SignOnByStgAgent;
+    constexpr ClientLevel oldest{5, 2, 0, 0};
+    if (ClientLevel{verb[version], verb[release], verb[level], verb[sublevel]} < oldest)
+        return smTell(SM_STA_DOWNLEVEL, sess.id);
+    const RelayedClient client{verb[isAdmin] ? std::string(verb[userId]) : std::string(), verb[sessNum],
+                               keySizeOf(verb[encKeyType])};
+    const bool moves = verb[osLevel] == "LANFREE"; // the client's data, where it reaches the volumes
+    if (moves) signOn.agent = smMakeAgent(sess);
+    smRunRelayed(sess, SmRecvVerb(sess), client, signOn);
+}
+
+static void serveAgent(SESSDESC& sess, SignOn& signOn)
+{
+    const Verb verb = SmRecvVerb(sess);
+    if (!verb || verb.code() == VB_SignOff || verb.code() == VB_SignOffEnhanced) return;
+    if (verb.code() != VB_SignOnByStgAgent) return smOutOfSequence(sess, verb);
+    DoSignOnByAgent(sess, verb, signOn);
+}
+
+// It belongs to the program, so that no start step is needed.
+static const bool isServed = [] {
+    for (const SessionKind kind : {SessionKind::agentNode, SessionKind::agentProxy})
+        smRegisterSession(kind, serveAgent);
+    return true;
+}();
+
+// ---- What the agent tells of itself --------------------------------------------------------------------------------
+
+static int DoLFPing(NodeSession& node, const Verb& verb)
+{
+    if (node.sess.agentName.empty()) return nodeRefuse(node, verb);
+    return smAnswerPing(node.sess) ? nodeSessionLost : nodeOk;
+}
+
+static const NodeVerbs verbs{{VB_LFPing, NodeRule::always, DoLFPing}};

@@ -1,0 +1,195 @@
+// What a storage agent must know of the devices and pools that it can use itself. It asks for all of it at once, and
+// gets a verb for each library, device class and pool, then one that ends the answer.
+#include <set>
+
+#include "command/admsettings.h"
+#include "device/pvrlanfree.h"
+#include "node/node.h"
+#include "output/outmsg.h"
+#include "server/smdbserver_private.h"
+#include "session/agentattr.h"
+#include "storage/ss.h"
+
+using namespace vb::LFConfigMgr;
+using Record = std::vector<std::byte>;
+
+enum class ConfigPart : std::uint16_t { question = 1, devClass = 2, pool = 3, library = 4, end = 5 }; // fixed: sent
+
+static VerbBuilder part(ConfigPart what)
+{
+    VerbBuilder verb(VB_LFConfigMgr);
+    verb.set(version, 1).set(kind, static_cast<std::uint16_t>(what));
+    return verb;
+}
+
+static void putNumbers(Record& record, std::initializer_list<std::pair<std::size_t, std::uint32_t>> numbers)
+{
+    for (const auto& [field, number] : numbers) putBe32(&record[field], number);
+}
+
+static const std::string& agentOf(const SESSDESC& sess) { return sess.agentName.empty() ? sess.id : sess.agentName; }
+
+// ---- Devices -------------------------------------------------------------------------------------------------------
+
+static bool reaches(const SESSDESC& sess, const DevClass& devClass)
+{
+    return pvrTestLanFreePath(agentOf(sess), devClass);
+}
+
+// The agent sees every library as one that this server shares with it.
+static bool sendLibrary(SESSDESC& sess, const std::string& name)
+{
+    constexpr std::uint32_t shared = 8, isKnown = 1, isShared = 0x100;
+    constexpr std::size_t fixedSize = 49;
+    Record record(fixedSize);
+    record[0] = std::byte{1};
+    putNumbers(record, {{5, isKnown | isShared}, {9, shared}});
+    agentPutText(record, 1, fixedSize, name);
+    agentPutText(record, 33, fixedSize, admGetServerName());
+    VerbBuilder verb = part(ConfigPart::library);
+    return SmSendVerb(sess, verb.set(libCount, 1).set(library, record)) == 0;
+}
+
+static bool DoSendLibraryInfo(SESSDESC& sess)
+{
+    std::set<std::string> names;
+    for (const DevClassPointer& one : pvrAllDevClasses())
+        if (!one->library.empty() && reaches(sess, *one)) names.insert(one->library);
+    return std::all_of(names.begin(), names.end(),
+                       [&sess](const std::string& name) { return sendLibrary(sess, name); });
+}
+
+static std::string joined(const std::vector<std::string>& directories)
+{
+    std::string all;
+    for (const std::string& one : directories) all += (all.empty() ? "" : ",") + one;
+    return all;
+}
+
+static bool sendDevClass(SESSDESC& sess, const DevClass& one)
+{
+    enum : std::uint32_t { // which fields count
+        mountWait = 0x8,
+        mountLimit = 0x10,
+        mountRetention = 0x20,
+        estimatedCapacity = 0x40,
+        greatestCapacity = 0x80,
+        prefix = 0x100,
+        ofLibrary = 0x400,
+        directory = 0x800,
+        isShared = 0x10000,
+        scaleCapacity = 0x40000,
+    };
+    constexpr std::size_t fixedSize = 81, extension = 25;
+    const bool isFile = one.type == DeviceType::file;
+    Record record(fixedSize + extension);
+    record[0] = std::byte{2};
+    record[fixedSize] = std::byte{3};
+    putNumbers(record, {{1, one.id},
+                        {9, mountWait | mountLimit | mountRetention | prefix | ofLibrary | directory | isShared |
+                                scaleCapacity | (isFile ? greatestCapacity : estimatedCapacity)},
+                        {13, static_cast<std::uint32_t>(one.type)},
+                        {17, one.mountLimit},
+                        {21, one.mountWaitMinutes},
+                        {25, one.mountRetentionMinutes},
+                        {61, one.isShared},
+                        {fixedSize + 5, 100}}); // of its scaled capacity all
+    putBe64(&record[isFile ? 41 : 49], one.capacity);
+    agentPutText(record, 5, fixedSize, one.name);
+    agentPutText(record, 65, fixedSize, one.prefix);
+    agentPutText(record, 69, fixedSize, one.library);
+    agentPutText(record, 73, fixedSize, joined(one.directories));
+    VerbBuilder verb = part(ConfigPart::devClass);
+    return SmSendVerb(sess, verb.set(devClassCount, 1).set(vb::LFConfigMgr::devClass, record)) == 0;
+}
+
+static bool DoSendDevClassInfo(SESSDESC& sess)
+{
+    const std::vector<DevClassPointer> all = pvrAllDevClasses();
+    return std::all_of(all.begin(), all.end(), [&sess](const DevClassPointer& one) {
+        return one->type == DeviceType::none || sendDevClass(sess, *one);
+    });
+}
+
+// ---- Pools ---------------------------------------------------------------------------------------------------------
+
+// Peers of 5.2 count the places of texts from another byte.
+static std::size_t textsFrom(const SESSDESC& sess)
+{
+    constexpr std::size_t fixedSize = 123;
+    const bool isOld = sess.clientLevel.version == 5 && sess.clientLevel.release == 2;
+    return isOld ? fixedSize - 2 : fixedSize;
+}
+
+static bool sendPool(SESSDESC& sess, tmTxnDesc* txn, const StoragePool& one, const DevClass& devClass)
+{
+    constexpr std::uint32_t usualFields = 0x47FFB9E, hasNext = 1;
+    const std::size_t base = textsFrom(sess);
+    const auto number = [](auto value) { return static_cast<std::uint32_t>(value); };
+    Record record(123);
+    record[0] = std::byte{1};
+    putNumbers(record, {{5, number(one.id)},
+                        {9, usualFields | (one.next ? hasNext : 0)},
+                        {13, number(one.strategy)},
+                        {17, one.classId},
+                        {25, one.format},
+                        {29, number(one.next)},
+                        {33, number(one.reclaimPool)},
+                        {45, one.highMig},
+                        {49, one.lowMig},
+                        {73, number(one.collocation)},
+                        {77, one.reclaimPct},
+                        {81, one.maxScratch},
+                        {85, one.reuseDelayDays},
+                        {93, one.migrationDelayDays},
+                        {97, one.migrationContinues},
+                        {105, one.copyContinues},
+                        {109, number(one.access)},
+                        {113, 1}}); // its volumes can be written again
+    putBe64(&record[61], one.maxSize);
+    putBe16(&record[117], one.hasCrc);
+    putBe16(&record[121], one.reclamationType);
+    agentPutText(record, 1, base, one.name);
+    agentPutText(record, 21, base, devClass.name);
+    agentPutText(record, 37, base, one.next ? ssPoolName(txn, one.next) : std::string());
+    agentPutText(record, 41, base, one.reclaimPool ? ssPoolName(txn, one.reclaimPool) : std::string());
+    agentPutText(record, 89, base, one.overflowLocation);
+    VerbBuilder verb = part(ConfigPart::pool);
+    return SmSendVerb(sess, verb.set(poolCount, 1).set(pool, record)) == 0;
+}
+
+enum ConfigRc : std::uint16_t { configSent = 0, configFailed = 2, configNoTxn = 257 }; // fixed: sent
+
+static ConfigRc DoSendStgPoolInfo(SESSDESC& sess)
+{
+    const tmTxn txn(HERE);
+    if (!txn) return configNoTxn;
+    int rc;
+    for (const StoragePool& one : storagePools.scan(txn, rc)) {
+        const DevClassPointer devClass = pvrFindDevClass(one.classId);
+        if (one.strategy != Strategy::sequential || !devClass || !reaches(sess, *devClass)) continue;
+        if (!sendPool(sess, txn, one, *devClass)) return configFailed;
+    }
+    return rc ? configFailed : configSent;
+}
+
+// ---- The question --------------------------------------------------------------------------------------------------
+
+bool DoSendConfigInfo(SESSDESC& sess, const Verb& verb)
+{
+    if (verb[version] > 1 || verb[kind] != static_cast<std::uint16_t>(ConfigPart::question)) {
+        smOutOfSequence(sess, verb);
+        return false;
+    }
+    if (!DoSendLibraryInfo(sess) || !DoSendDevClassInfo(sess)) return false;
+    VerbBuilder end = part(ConfigPart::end);
+    end.set(rc, DoSendStgPoolInfo(sess));
+    return SmSendVerb(sess, end) == 0 && SmFlushVerb(sess) == 0;
+}
+
+static int configure(NodeSession& node, const Verb& verb)
+{
+    if (node.sess.agentName.empty()) return nodeRefuse(node, verb);
+    return DoSendConfigInfo(node.sess, verb) ? nodeOk : nodeSessionLost;
+}
+static const NodeVerbs verbs{{VB_LFConfigMgr, NodeRule::always, configure}};

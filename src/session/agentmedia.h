@@ -1,0 +1,52 @@
+// What a storage agent and its server tell each other about volumes and data that the agent reads or writes itself: the
+// records within LFStoreMgr. Both sides make and read them here.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "session/verbs/verb.h"
+
+enum class AgentMedia : std::uint16_t { // LFStoreMgr's actions; fixed: sent
+    mounted = 1,
+    needVolume = 2,
+    useVolume = 3,
+    endOfData = 4,
+    mountNoted = 5,
+    volumeFull = 7,
+    sendData = 12, // to the client, in place of the server
+};
+VerbBuilder agentMediaVerb(AgentMedia action, int rc = 0);
+
+struct AgentVolume {
+    std::uint32_t id = 0;
+    std::string name{};
+    std::uint32_t pool = 0;
+    std::string poolName{};
+    std::uint32_t classId = 0;
+    std::string className{};
+    std::string position{}; // of the next block, at most 48 bytes; empty: the beginning
+    std::uint32_t nextSegment = 1;
+    bool isEmpty = false; // nothing that is there counts
+    std::uint64_t capacity = 0;
+};
+void agentPutVolume(VerbBuilder& verb, const AgentVolume& volume);
+[[nodiscard]] bool agentReadVolume(const Verb& verb, AgentVolume& volume); // false: there is none, or it makes no sense
+
+struct AgentSegment { // a part of a bitfile, as the rows of its volume have it
+    std::uint32_t volume = 0, start = 0, offset = 0;
+    std::uint64_t size = 0; // with frame headers, without block headers
+    std::string position{}; // of its first block
+};
+void agentPutSegments(VerbBuilder& verb, const std::vector<AgentSegment>& segments);
+[[nodiscard]] bool agentReadSegments(const Verb& verb, std::vector<AgentSegment>& segments);
+
+struct AgentAmounts { // what they mean depends on the action
+    std::uint8_t kind = 0;
+    std::uint64_t first = 0, second = 0; // endOfData: bytes of the bitfile so far, and of this object
+    std::uint32_t count = 0, format = 0; // objects so far
+};
+void agentPutAmounts(VerbBuilder& verb, const AgentAmounts& amounts);
+[[nodiscard]] bool agentReadAmounts(const Verb& verb, AgentAmounts& amounts);

@@ -1,0 +1,218 @@
+// What an agent has written counts only with its report at the end of a bitfile. Each part must then lie right behind
+// what was on its volume before, so that nothing committed is overwritten, and nothing is taken for written that is
+// not.
+#include "storage/sequential/aslfstore.h"
+
+#include "storage/sequential/as_private.h"
+#include "storage/spcpool.h"
+
+// ---- Volumes -------------------------------------------------------------------------------------------------------
+
+AsTxn& AsTxn::atAgent()
+{
+    static constexpr std::int32_t noPool = 0;
+    std::unique_ptr<AsTxn>& part = copies[noPool];
+    if (!part) part.reset(new AsTxn(txn, this));
+    return *part;
+}
+
+// The agent and this server never write to the same volume for one transaction: neither knows how far the other has
+// come.
+SsRc AsTxn::lendOutput(const StoragePool& pool, bool waits)
+{
+    written = nullptr;
+    const DevClassPointer devClass = pvrFindDevClass(pool.classId);
+    if (!devClass) return ssInternal;
+    for (const auto& [id, one] : whole->volumes) passedOver.insert(id);
+    SequentialVolume row;
+    std::uint32_t busy = 0, awaited = 0;
+    SsRc rc;
+    while ((rc = asChooseVolume(txn, pool, *devClass, passedOver, row, busy)) == ssVolInUse && waits) {
+        if (awaited) asUnclaim(txn, awaited);
+        awaited = busy;
+        if (const SsRc failed = asAwaitVolume(txn, pool.id, busy)) return failed;
+    }
+    if (awaited) asUnclaim(txn, awaited); // when it was chosen, it is claimed once more
+    if (rc) return rc == ssVolInUse ? ssUnavailable : rc;
+    if (volumes.empty()) ssGetTxnDesc(txn)->atEnd([this](bool) { release(); });
+    written = &volumes.try_emplace(row.id, AsWritten{row}).first->second;
+    written->claims++;
+    whole->passedOver.insert(row.id);
+    return ssOk;
+}
+
+AsWritten* AsTxn::findLent(std::uint32_t volume)
+{
+    const auto at = volumes.find(volume);
+    return at == volumes.end() ? nullptr : &at->second;
+}
+
+void AsTxn::endLent()
+{
+    passedOver.insert(written->row.id);
+    written = nullptr;
+}
+
+// ---- Begin ---------------------------------------------------------------------------------------------------------
+
+AsAgentStore::AsAgentStore(tmTxnDesc* txn, const StoragePool& pool, std::uint64_t id)
+    : txn(txn), pool(pool), part(asGetTxn(txn)->atAgent()), active(true, pool.id, id)
+{
+    ssGetTxnDesc(txn)->openStores++;
+}
+AsAgentStore::~AsAgentStore() = default;
+
+// To look at all volumes of the pool for each small object would take too long.
+static SsRc findRoom(tmTxnDesc* txn, const StoragePool& pool, std::uint64_t size, std::uint64_t& room)
+{
+    static constexpr std::uint64_t plenty = 64 << 20;
+    const DevClassPointer devClass = pvrFindDevClass(pool.classId);
+    if (!devClass) return ssInternal;
+    room = std::max(size, plenty);
+    if (asCheckRoom(txn, pool, *devClass, room) == ssOk) return ssOk;
+    room = size;
+    return asCheckRoom(txn, pool, *devClass, room);
+}
+
+SsRc AsAgentStore::open(tmTxnDesc* txn, std::int32_t id, std::uint64_t bitfile, std::uint64_t size,
+                        std::unique_ptr<AsAgentStore>& store)
+{
+    AsTxn* const whole = asGetTxn(txn);
+    if (!whole) return ssNoMemory;
+    StoragePool pool;
+    std::uint64_t room = 0;
+    if (const SsRc rc = ssFindWritablePool(txn, id, ssStoredSize(size), pool)) return rc;
+    if (const SsRc rc = findRoom(txn, pool, ssStoredSize(size), room)) return rc;
+    if (!whole->chosen.mountPoint.take()) return ssMountRefused; // one is enough, even if the server stores, too
+    store.reset(new AsAgentStore(txn, pool, bitfile));
+    store->room = room - ssStoredSize(size);
+    return ssOk;
+}
+
+SsRc AsAgentStore::expect(std::uint64_t size)
+{
+    const std::uint64_t wanted = ssStoredSize(size);
+    if (wanted > room)
+        if (const SsRc rc = findRoom(txn, pool, wanted, room)) return rc;
+    room -= wanted;
+    return ssOk;
+}
+
+// ---- What the agent asks and tells while it writes -----------------------------------------------------------------
+
+static AgentVolume describe(const SequentialVolume& row, const StoragePool& pool)
+{
+    const DevClassPointer devClass = pvrFindDevClass(row.classId);
+    return {.id = row.id,
+            .name = row.name,
+            .pool = static_cast<std::uint32_t>(row.pool),
+            .poolName = pool.name,
+            .classId = row.classId,
+            .className = devClass ? devClass->name : std::string(),
+            .position = row.position.value_or(""),
+            .nextSegment = row.nextSegment,
+            .isEmpty = !row.position,
+            .capacity = devClass ? asCapacityOf(row, *devClass) : row.capacity};
+}
+
+std::uint32_t AsAgentStore::current() const
+{
+    const AsWritten* const now = part.lentNow();
+    return now && now->row.pool == pool.id && asGoesOn(txn, now->row) ? now->row.id : 0;
+}
+
+SsRc AsAgentStore::lend(bool waits, AgentVolume& volume)
+{
+    if (const SsRc rc = part.lendOutput(pool, waits)) return rc;
+    volume = describe(part.lentNow()->row, pool);
+    return ssOk;
+}
+
+SsRc AsAgentStore::noteOpened(std::uint32_t volume, bool isOpen)
+{
+    const AsWritten* const now = part.lentNow();
+    if (!now || now->row.id != volume) return ssVolInUse;
+    if (!isOpen) part.endLent();
+    return ssOk;
+}
+
+static bool canBePosition(std::string_view position)
+{
+    constexpr std::size_t longest = 48; // fixed: stored
+    return !position.empty() && position.size() <= longest;
+}
+
+static const PvrTypeRow* typeOf(const SequentialVolume& row)
+{
+    const DevClassPointer devClass = pvrFindDevClass(row.classId);
+    return devClass ? pvrTypeOf(*devClass) : nullptr;
+}
+
+// Where the next block belongs, the agent tells only of devices of which nobody else can know it.
+static bool takePosition(SequentialVolume& row, std::string_view position)
+{
+    const PvrTypeRow* const type = typeOf(row);
+    if (!type) return false;
+    if (type->move) return true;
+    if (!canBePosition(position)) return false;
+    row.position = position;
+    return true;
+}
+
+SsRc AsAgentStore::noteFull(std::uint32_t volume, std::string_view position)
+{
+    const AsWritten* const now = part.lentNow();
+    if (!now || now->row.id != volume) return ssVolInUse;
+    SequentialVolume& row = part.findLent(volume)->row;
+    row.status = AsStatus::full;
+    part.endLent();
+    return takePosition(row, position) ? ssOk : ssInternal;
+}
+
+// ---- The end -------------------------------------------------------------------------------------------------------
+
+// It must lie right behind what was on the volume before. How much fits there, only some devices know before.
+static bool fits(const AgentSegment& told, SequentialVolume& row)
+{
+    static const std::uint32_t frameSize = ssGetFrameSize(SsFormat::blocks256K);
+    const PvrTypeRow* const type = typeOf(row);
+    if (!type || told.start != row.nextSegment || told.offset || !told.size || !canBePosition(told.position))
+        return false;
+    if (!type->move) return true;
+    const std::uint64_t capacity = asCapacityOf(row, *pvrFindDevClass(row.classId));
+    if (told.size > capacity - std::min(capacity, row.written)) return false;
+    const std::string begin = type->move(row.position.value_or(""), 0);
+    const std::uint64_t blocks = (told.size - 1) / frameSize + 1;
+    row.position = type->move(begin, static_cast<std::int64_t>(blocks));
+    return told.position == begin;
+}
+
+SsRc AsAgentStore::take(const AgentSegment& told, SsStored& stored)
+{
+    AsWritten* const volume = part.findLent(told.volume);
+    if (!volume || volume->row.pool != pool.id || !fits(told, volume->row)) return ssInternal;
+    volume->row.nextSegment++;
+    volume->row.written += told.size;
+    volume->added += told.size;
+    volume->flushed = volume->added;
+    if (const SsRc rc = ssLockSegment(txn, told.volume, told.start, told.offset)) return rc;
+    const SequentialSegment segment{told.volume, told.start, told.offset, told.position, told.size};
+    if (const SsRc rc = ssInsert(txn, sequentialSegments, segment)) return rc;
+    stored.segments.push_back({pool.id, told.volume, told.start, told.offset, told.size});
+    return ssOk;
+}
+
+SsRc AsAgentStore::close(std::span<const AgentSegment> parts, std::string_view position, std::uint64_t bytes,
+                         SsStored& stored)
+{
+    stored = {SsFormat::blocks256K, {}, bytes};
+    for (const AgentSegment& told : parts)
+        if (const SsRc rc = take(told, stored)) return rc;
+    const AsWritten* const last = parts.empty() ? nullptr : part.findLent(parts.back().volume);
+    if (!last || ssStoredToDataSize(stored) != bytes) return ssInternal;
+    if (!takePosition(part.findLent(last->row.id)->row, position)) return ssInternal;
+    SsTxn* const joined = ssGetTxnDesc(txn);
+    joined->atEnd([name = pool.name, bytes](bool) { BfCheckTrigger(name, bytes); }); // then the pool shows it
+    joined->openStores--;
+    return ssOk;
+}
