@@ -214,7 +214,7 @@ const Table<StoredCommand> storedCommands{"Stored.Commands",
 static const TableBase others[] = {
     {"Server.Eventvectors", {2, 1, 0}}, {"Server.Information", {8, 1, 0}},
     {"Server.Group", {7, 1, 0}},        {"Server.Group.Assocation", {7, 2, 0}}, // spelled so in every database
-    {"NFSExport", {2, 2, 0}},
+    {"NFSExport", {2, 2, 0}},           {"NA.Disk", {9, 2, 0}},
 };
 
 // ---- What nobody may see -------------------------------------------------------------------------------------------

@@ -258,7 +258,13 @@ static bool reclaim(const dbTxnDesc& txn)
     return hasGained();
 }
 
-bool dbReclaimLog(const dbTxnDesc& txn) { return reclaim(txn) || (awaitBackup(txn) && reclaim(txn)); }
+bool dbReclaimLog(const dbTxnDesc& txn)
+{
+    const logLsn before = logGetTruncLsn();
+    const auto hasGained = [before] { return logSegmentOf(logGetTruncLsn()) > logSegmentOf(before); };
+    if (reclaim(txn)) return true;
+    return awaitBackup(txn) && (hasGained() || reclaim(txn)); // the backup may have made a checkpoint by itself
+}
 
 logLsn dbLastCheckpoint()
 {

@@ -33,12 +33,20 @@ static pkCondition changed("&PVRV->changed");
 static std::map<std::uint32_t, MountPoints> mountPoints GUARDED_BY(mutex); // by class id
 static std::map<const void*, ThreadContext> waiters GUARDED_BY(mutex);     // for whom they wait
 
+static constexpr const PvrTypeRow* types[] = {&pvrFileType};
+
 const PvrTypeRow* pvrTypeOf(const DevClass& devClass)
 {
-    static constexpr const PvrTypeRow* rows[] = {&pvrFileType};
-    for (const PvrTypeRow* const row : rows)
+    for (const PvrTypeRow* const row : types)
         if (row->type == devClass.type) return row;
     return nullptr;
+}
+
+DeviceType pvrFindDeviceType(const std::string& device)
+{
+    for (const PvrTypeRow* const row : types)
+        if (row->knowsDevice && row->knowsDevice(device)) return row->type;
+    return DeviceType::none;
 }
 
 static bool usesLibrary(const DevClass& devClass)

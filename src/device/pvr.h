@@ -134,6 +134,8 @@ struct PvrTypeRow { // a device type
     std::uint64_t (*freeBytes)(const DevClass& devClass); // for new volumes
     // The position so many blocks further, or before it; null: only the device can tell.
     std::string (*move)(std::string_view position, std::int64_t blocks) = nullptr;
+    bool (*knowsDevice)(const std::string& device) = nullptr; // as one of its drives
 };
-const PvrTypeRow* pvrTypeOf(const DevClass& devClass); // null: not built into this server
+const PvrTypeRow* pvrTypeOf(const DevClass& devClass);   // null: not built into this server
+DeviceType pvrFindDeviceType(const std::string& device); // none: nothing that a volume could be in
 extern const PvrTypeRow pvrFileType;

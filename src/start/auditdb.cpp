@@ -6,10 +6,12 @@
 #include "command/operands.h"
 #include "db/audit.h"
 #include "device/mms/mmsaudit.h"
+#include "drm/drmaudit.h"
 #include "inventory/im.h"
 #include "inventory/imaudit.h"
 #include "messages/admin.h"
 #include "messages/command.h"
+#include "nas/naaudit.h"
 #include "policy/pmaudit.h"
 #include "start/engine.h"
 #include "start/startmode.h"
@@ -36,7 +38,9 @@ static constexpr ComponentAudit audits[] = {
     {"STORAGE", "libraries", pvrAudit},
     {"STORAGE FILES", "stored files", auditFiles},
     {"INVENTORY", "the inventory", auditInventory}, // an object that has no data by now has lost it
-    {"ADMIN", "policy", pmAudit}};
+    {"ADMIN", "policy", pmAudit},
+    {"ADMIN", "disaster recovery", drmAudit},
+    {"ALL", "paths and data movers", naAudit}};
 
 static AdmRc readOperands(const StartRequest& request, std::string& group, AuditControl& control)
 {

@@ -33,6 +33,7 @@
 #include "movement/migration.h"
 #include "movement/shredding.h"
 #include "movement/toc/toc.h"
+#include "nas/nacatalogue.h"
 #include "output/events.h"
 #include "output/outmsg.h"
 #include "output/output.h"
@@ -130,6 +131,7 @@ static int startExpiration(const StartRequest&) { return imStartExpiration(); }
 
 static int startStorage(const StartRequest&) { return ssInit(); }
 static int startLibraries(const StartRequest&) { return MmsInit(); }
+static int startPaths(const StartRequest&) { return naInit(); }
 static int startBitfiles(const StartRequest&) { return bfInitVars(); }
 
 // A process may wait for a session, and a session for a process of its own: both have to end before anybody waits for
@@ -201,6 +203,7 @@ static constexpr StartStep allSteps[] = {
     {"inventory", inServer, startInventory, imHalt},
     {"storage pools", inServer, startStorage, ssHalt},
     {"libraries", inServer, startLibraries, MmsHalt},
+    {"paths", inServer, startPaths, naHalt},
     {"bitfiles", inServer, startBitfiles, bfHalt},
     {"device configuration", inServer, startDeviceConfig, haltDeviceConfig},
     {"SQL", inServer, startSql, admSqlHalt},

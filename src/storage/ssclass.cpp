@@ -54,12 +54,15 @@ SsRc ssFindClass(tmTxnDesc* txn, ClassDefinition& one)
     return rc ? rc : ssReadClassDirectories(txn, one);
 }
 
-static SsRc removeDirectories(tmTxnDesc* txn, std::uint32_t classId)
+enum class Whose { ofThisServer, ofAll }; // other servers find the directories in places of their own
+
+static SsRc removeDirectories(tmTxnDesc* txn, std::uint32_t classId, Whose whose)
 {
     static constexpr std::uint32_t thisServer = 0;
     std::vector<ClassDirectory> rows;
     int rc;
-    for (const ClassDirectory& row : classDirectories.scan(txn, rc, classId, thisServer)) rows.push_back(row);
+    for (const ClassDirectory& row : classDirectories.scan(txn, rc, classId))
+        if (whose == Whose::ofAll || row.server == thisServer) rows.push_back(row);
     if (rc) return ssTableRc(HERE, rc, DIAG_TB_FETCH, classDirectories);
     for (const ClassDirectory& row : rows)
         if (const SsRc failed = ssRemove(txn, classDirectories, row)) return failed;
@@ -122,7 +125,7 @@ SsRc ssUpdateClass(tmTxnDesc* txn, const std::string& administrator, const std::
     if (const SsRc rc = fetchToChange(txn, one)) return rc;
     if (!one.canBeChanged) return ssClassIsFixed;
     if (const SsRc rc = ssRemove<DeviceClass>(txn, deviceClasses, one)) return rc;
-    if (const SsRc rc = removeDirectories(txn, one.id)) return rc;
+    if (const SsRc rc = removeDirectories(txn, one.id, Whose::ofThisServer)) return rc;
     changes.apply(one);
     if (changes.directories)
         if (const SsRc rc = ssCheckKeptDirectories(txn, one)) return rc;
@@ -156,7 +159,7 @@ SsRc ssDeleteClass(tmTxnDesc* txn, const std::string& name)
         if (!aborts) pvrDropDevClass(id);
     });
     const SsRc rc = ssRemove<DeviceClass>(txn, deviceClasses, one);
-    return rc ? rc : removeDirectories(txn, one.id);
+    return rc ? rc : removeDirectories(txn, one.id, Whose::ofAll);
 }
 
 // ---- The start -----------------------------------------------------------------------------------------------------

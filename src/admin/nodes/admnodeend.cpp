@@ -12,8 +12,10 @@
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfcollgrp.h"
 #include "command/admlock.h"
+#include "drm/drm.h"
 #include "messages/admin.h"
 #include "messages/output.h"
+#include "nas/nacatalogue.h"
 #include "policy/pmdomain.h"
 
 // Locks the node of a command for a change and asks for the right to it.
@@ -128,7 +130,10 @@ static AdmAnswer followName(tmTxnDesc* txn, const std::string& name, const std::
     int rc = followAll(txn, nodeAddresses, name, newName, ExtendedKind::nodeAddress, name);
     if (!rc) rc = followAll(txn, nodeAcceptors, name, newName, NodeAcceptor().kind, name);
     if (!rc) rc = followAll(txn, exportedPaths, name, newName, name);
-    return rc ? admAnswerOfTable(rc) : followInRules(txn, name, newName);
+    if (rc) return admAnswerOfTable(rc);
+    if (const NaRc failed = naFollowNode(txn, name, newName))
+        return failed == naLockConflict ? admLockConflict : admInternal;
+    return followInRules(txn, name, newName);
 }
 
 // ---- RENAME NODE ---------------------------------------------------------------------------------------------------
@@ -198,8 +203,9 @@ static AdmAnswer removeTraces(tmTxnDesc* txn, const Node& node)
     if (const AdmAnswer answer = removeOwners(txn, node.id)) return answer;
     const AdmAnswer answer = pmRemoveNodeDomain(txn, node.id);
     if (answer && answer != admNoNode) return answer; // it can be in none
-    const int rc = removeFromProxies(txn, node.id);
-    return admAnswerOfTable(rc ? rc : removeFromGroups(txn, node.id));
+    int rc = removeFromProxies(txn, node.id);
+    if (!rc) rc = removeFromGroups(txn, node.id);
+    return rc ? admAnswerOfTable(rc) : drmDeleteNodeMachAssoc(txn, node.id);
 }
 
 static AdmRc endInventory(const admCmdDesc& cmd, tmTxnDesc* txn, const Node& node)

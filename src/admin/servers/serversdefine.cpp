@@ -10,6 +10,7 @@
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
+#include "nas/na.h"
 #include "session/signon/outbound.h"
 
 namespace
@@ -264,6 +265,16 @@ AdmRc AdmUpdateServer(admCmdDesc& cmd)
 
 // ---- DELETE SERVER -------------------------------------------------------------------------------------------------
 
+// Another server of that name would get its paths.
+static AdmRc refusePaths(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name)
+{
+    std::vector<PathPointer> paths;
+    NaRc rc = naLockCatalogue(txn);
+    if (!rc) rc = naListPathsFrom({name}, paths);
+    if (rc) return admReply(cmd, rc == naLockConflict ? admLockConflict : admInternal);
+    return paths.empty() ? RC_OK : admRefuse(cmd, RC_INUSE, ADM_FILEPATH_SERVER_IN_USE, name);
+}
+
 static AdmRc refuseUsed(const admCmdDesc& cmd, const std::string& name)
 {
     if (admGetSettings().eventServer == name) {
@@ -283,6 +294,7 @@ AdmRc AdmDeleteServer(admCmdDesc& cmd)
         if (const AdmRc rc = refuseGroup(cmd, change, name, RC_ERROR)) return rc;
         if (const AdmRc rc = lockServer(cmd, change, name, server)) return rc;
         if (const AdmRc rc = refuseUsed(cmd, name)) return rc;
+        if (const AdmRc rc = refusePaths(cmd, change, name)) return rc;
         if (const AdmRc rc = admLeaveServerGroups(cmd, change, name)) return rc;
         int rc = serverConnects.remove(change, server);
         if (!rc) rc = serverInfos.remove(change, server.info);

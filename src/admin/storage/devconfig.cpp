@@ -4,6 +4,7 @@
 #include "admin/storage/devconfig.h"
 
 #include "admin/devices/librarycommands.h"
+#include "admin/devices/pathconfig.h"
 #include "admin/servers/serversconfig.h"
 #include "admin/storage/classoperands.h"
 #include "command/admsettings.h"
@@ -77,7 +78,7 @@ static constexpr auto setLowAddress = setAddress<&ServerIdentity::lowAddress, 32
 static constexpr ConfigStatement statements[] = {
     {"DEVCLASS", 3, defineClass},
     {"LIBRARY", 4, admDefineLibraryFromConfig},
-    {"PATH", 2, nullptr},
+    {"PATH", 2, admDefinePathFromConfig},
     {"DRIVE", 2, admDefineDriveFromConfig},
     {"SERVERNAME", 7, setName},
     {"STANAME", 4, setName},

@@ -10,6 +10,7 @@
 #include "messages/admin.h"
 #include "messages/output.h"
 #include "messages/storage.h"
+#include "nas/nacatalogue.h"
 #include "platform/file.h"
 #include "platform/mutex.h"
 
@@ -21,7 +22,7 @@ std::string ssMakeDevConfig()
     for (const DevClassPointer& one : pvrAllDevClasses())
         if (const DeviceTypeRow* const type = admDeviceType(one->type))
             text += "DEFINE DEVCLASS " + one->name + " DEVT=" + type->device.name + " " + type->describe(*one) + "\n";
-    return text + admServerConfigLines() + admLibraryConfigLines();
+    return text + admServerConfigLines() + admLibraryConfigLines() + naConfigLines();
 }
 
 // ---- Files ---------------------------------------------------------------------------------------------------------

@@ -207,11 +207,12 @@ static void followTables()
 // ---- The start -----------------------------------------------------------------------------------------------------
 
 static std::atomic<const MmsPaths*> pathSource{nullptr};
+static std::atomic<bool> hasTables{false}; // else all comes from the device configuration
 const MmsPaths* mmsPaths() { return pathSource; }
 void MmsSetPaths(const MmsPaths* paths)
 {
     pathSource = paths;
-    if (paths && !isStorageAgent()) mmsConvertDevices(*paths);
+    if (paths && hasTables) mmsConvertDevices(*paths);
 }
 
 static int load(tmTxnDesc* txn)
@@ -234,11 +235,13 @@ int MmsInit()
     const tmTxn txn(HERE);
     const int rc = txn ? load(txn) : static_cast<int>(tbNoMemory);
     if (rc) outDiagf(HERE, "The libraries and drives cannot be read, result %d.", rc);
+    hasTables = !rc;
     return rc;
 }
 
 void MmsHalt()
 {
+    hasTables = false;
     MmsSetPaths(nullptr);
     MmsDropAll();
 }

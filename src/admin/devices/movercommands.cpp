@@ -1,0 +1,226 @@
+// Commands on data movers. Whether one answers is not tested yet.
+#include "admin/admnames.h"
+#include "admin/admquery.h"
+#include "admin/devices/devicecommands.h"
+#include "admin/sql/sqlcatalog.h"
+#include "admin/sql/sqltables.h"
+#include "command/admsettings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/device.h"
+#include "messages/output.h"
+#include "messages/session.h"
+#include "nas/nacatalogue.h"
+#include "output/stream.h"
+
+static AdmRc reply(const admCmdDesc& cmd, NaRc rc, const std::string& name)
+{
+    struct Row {
+        NaRc answer;
+        Message<Text> message;
+        AdmRc rc;
+    };
+    static constexpr Row rows[] = {{naMoverExists, ADM_DM_ALREADY_DEFINED, RC_EXISTS},
+                                   {naNoMover, ADM_DM_NOT_DEFINED, RC_NOTFOUND},
+                                   {naMoverInUse, ADM_MOVER_IN_USE, RC_INUSE},
+                                   {naPathExists, ADM_DM_PATH_EXISTS, RC_INUSE}};
+    for (const Row& row : rows) {
+        if (row.answer != rc) continue;
+        outTextf(cmd.out, row.message, name);
+        return row.rc;
+    }
+    if (rc == naNoNode) return admRefuse(cmd, RC_NOTFOUND, ADM_NODE_NOT_DEFINED, name);
+    if (rc == naNoNasNode) return admRefuse(cmd, RC_INVALIDUSE, ADM_NODE_BAD_TYPE, name);
+    return naReply(cmd, rc);
+}
+
+// ---- DEFINE, UPDATE and DELETE -------------------------------------------------------------------------------------
+
+// The password stands apart: the record has it enciphered.
+static std::vector<AdmKeyword> commonKeywords(DataMover& mover, AdmSecret& password)
+{
+    static constexpr AdmRefusal isTooLong{ADM_ARG_LEN_INV};
+    return {{"HLADDRESS", 3, aText(mover.highAddress, 1024), isTooLong},
+            {"LLADDRESS", 3, aNumber(mover.port, 0, 65535)},
+            {"USERID", 4, aText(mover.user, 64), isTooLong},
+            {"PASSWORD", 3, aText(password.text, SIZE_MAX)},
+            {"ONLINE", 3, aYesNo(mover.isOnline)}};
+}
+
+static AdmRc checkPassword(const admCmdDesc& cmd, const AdmSecret& password) // which no message may show
+{
+    static constexpr std::size_t longest = 64;
+    return password.text.size() <= longest ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_ARG_LEN_INV, "PASSWORD");
+}
+
+static AdmRc defineMover(admCmdDesc& cmd)
+{
+    DataMover mover;
+    AdmSecret password;
+    bool isTyped = false;
+    std::vector<AdmKeyword> keywords = commonKeywords(mover, password);
+    keywords.push_back({"TYPE", 1, aWord<bool>(isTyped, {{"NAS", 3, true}})});
+    keywords.push_back({"DATAFORMAT", 5,
+                        aWord<MoverFormat>(mover.format, {{"NETAPPDUMP", 7, MoverFormat::netappDump},
+                                                          {"CELERRADUMP", 8, MoverFormat::celerraDump},
+                                                          {"NDMPDUMP", 5, MoverFormat::ndmpDump}})});
+    if (const AdmRc rc = admOperands(cmd, 1, {aName(mover.name)}, keywords)) return rc;
+    if (!isTyped || mover.highAddress.empty() || mover.user.empty() || password.text.empty() ||
+        mover.format == MoverFormat::native)
+        return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (const AdmRc rc = checkPassword(cmd, password)) return rc;
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    if (const NaRc rc = naPutPassword(mover, password.text)) return reply(cmd, rc, mover.name);
+    return admChange(cmd, [&](AdmChange& change) {
+        if (const NaRc rc = naDefineDataMover(change, cmd.administrator, mover)) return reply(cmd, rc, mover.name);
+        change.tell(ADM_MOVER_DEFINED, mover.name);
+        return RC_OK;
+    });
+}
+
+static AdmRc refuseUsed(const admCmdDesc& cmd, const std::string& name)
+{
+    std::vector<PathPointer> paths;
+    if (const NaRc rc = naListPathsFrom({name, PathSource::dataMover}, paths)) return naReply(cmd, rc);
+    const bool isUsed = std::any_of(paths.begin(), paths.end(), [](const auto& path) { return naIsPathInUse(*path); });
+    return isUsed ? reply(cmd, naMoverInUse, name) : RC_OK;
+}
+
+// What is given is read twice: first to find out whether it is right, and then into the data mover as it is.
+static AdmRc updateMover(admCmdDesc& cmd)
+{
+    DataMover mover;
+    AdmSecret password;
+    const auto readOperands = [&] { return admOperands(cmd, 1, {aName(mover.name)}, commonKeywords(mover, password)); };
+    if (const AdmRc rc = readOperands()) return rc;
+    if (const AdmRc rc = checkPassword(cmd, password)) return rc;
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    if (!cmd.tokens.back().isKeyword) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
+    return admChange(cmd, [&](AdmChange& change) {
+        if (const NaRc rc = naLockMover(change, mover.name, mover)) return reply(cmd, rc, mover.name);
+        if (const AdmRc rc = refuseUsed(cmd, mover.name)) return rc;
+        if (const AdmRc rc = readOperands()) return rc;
+        NaRc rc = password.text.empty() ? naOk : naPutPassword(mover, password.text);
+        if (!rc) rc = naReplace(change, cmd.administrator, mover);
+        if (rc) return reply(cmd, rc, mover.name);
+        change.tell(ADM_MOVER_UPDATED, mover.name);
+        return RC_OK;
+    });
+}
+
+static AdmRc deleteMover(admCmdDesc& cmd)
+{
+    DataMover mover;
+    if (const AdmRc rc = admOperands(cmd, 1, {aName(mover.name)})) return rc;
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        NaRc rc = naLockMover(change, mover.name, mover);
+        if (!rc) rc = naDeleteDataMover(change, mover);
+        if (rc) return reply(cmd, rc, mover.name);
+        change.tell(ADM_MOVER_DELETED, mover.name);
+        return RC_OK;
+    });
+}
+
+// ---- QUERY and SHOW ------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct FormatRow {
+    MoverFormat format;
+    const char* name;
+    Message<> word;
+};
+constexpr FormatRow formats[] = {{MoverFormat::native, "NATIVE", RESP_STGPOOL_DF_NATIVE},
+                                 {MoverFormat::netappDump, "NETAPPDUMP", RESP_STGPOOL_DF_NETAPP},
+                                 {MoverFormat::nonblock, "NONBLOCK", RESP_STGPOOL_DF_NATIVE_NBH},
+                                 {MoverFormat::quenbyDump, "QUENBYDUMP", RESP_STGPOOL_DF_QUENBY},
+                                 {MoverFormat::celerraDump, "CELERRADUMP", RESP_STGPOOL_DF_CELERRA_DUMP},
+                                 {MoverFormat::ndmpDump, "NDMPDUMP", RESP_STGPOOL_DF_GENERIC_DUMP}};
+using Mover = const DataMover&;
+} // namespace
+
+static const FormatRow* formatOf(Mover mover)
+{
+    for (const FormatRow& row : formats)
+        if (row.format == mover.format) return &row;
+    return nullptr;
+}
+
+static constexpr AdmColumn<DataMover> columns[] = {
+    {{HD_MOVER_NAME, 31, alignLeft, 1258}, inAll, [](Mover m) -> Cell { return m.name; }},
+    {{HD_MOVER_TYPE, 15, alignLeft, 1259}, inAll, [](Mover) -> Cell { return RESP_DMTYPE_NAS; }},
+    {{HD_NAS_IP_ADDRESS, 31, alignLeft, 98}, inLong, [](Mover m) -> Cell { return m.highAddress; }},
+    {{HD_NAS_PORT, 11, alignLeft, 99}, inLong, [](Mover m) -> Cell { return m.port; }},
+    {{HD_USER_NAME, 31, alignLeft, 739}, inLong, [](Mover m) -> Cell { return m.user; }},
+    {{HD_STGPOOL_DATA_FORMAT, 10, alignLeft, 467},
+     inLong,
+     [](Mover m) {
+         const FormatRow* const format = formatOf(m);
+         return format ? Cell(format->word) : Cell();
+     }},
+    {{HD_ONLINE, 4, alignLeft, 1253}, inAll, [](Mover m) { return admYesNo(m.isOnline); }},
+    {{HD_LAST_UPDATOR, 31, alignLeft, 422}, inLong, [](Mover m) -> Cell { return m.changedBy; }},
+    {{HD_LAST_UPDDATE, 31, alignCentre, 423}, inLong, [](Mover m) -> Cell { return m.changed; }},
+};
+
+static AdmRc queryMover(admCmdDesc& cmd)
+{
+    std::string pattern = "*";
+    bool isTyped = false;
+    AdmFormat format = AdmFormat::standard;
+    if (const AdmRc rc =
+            admOperands(cmd, 0, {aPattern(pattern)},
+                        {{"TYPE", 1, aWord<bool>(isTyped, {{"NAS", 3, true}})}, {"FORMAT", 1, aFormat(format)}}))
+        return rc;
+    AdmTable<DataMover> table(cmd, columns, format);
+    admForEach(moverDirectory, admNames(pattern), [&](Mover mover) { return table.put(mover); });
+    return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
+}
+
+static AdmRc showMovers(admCmdDesc& cmd)
+{
+    std::string name = "*";
+    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(name)})) return rc;
+    bool isEmpty = true;
+    admForEach(moverDirectory, admNames(name), [&](Mover mover) {
+        isEmpty = false;
+        outPrintf(cmd.out,
+                  "~Data Mover(%s): Type=%u, handle=%08X, HLAddress=%s, LLAddress=%u, user=%s, dataFormat=%u, "
+                  "online=%s~~",
+                  mover.name.c_str(), mover.type, mover.id, mover.highAddress.c_str(), mover.port, mover.user.c_str(),
+                  static_cast<unsigned>(mover.format), mover.isOnline ? "YES" : "NO");
+        return true;
+    });
+    if (isEmpty) outPrintf(cmd.out, "~No data mover have been defined.~~");
+    return RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {{"DEFINE DATAMOVER", defineMover},
+                                         {"UPDATE DATAMOVER", updateMover},
+                                         {"DELETE DATAMOVER", deleteMover},
+                                         {"QUERY DATAMOVER", queryMover},
+                                         {"SHOW DATAMOVER", showMovers}};
+static const bool areRegistered = (admRegisterCommands(rows), true);
+
+// ---- DATAMOVERS ----------------------------------------------------------------------------------------------------
+
+int sqlDeclareDataMovers(SqlDb& db)
+{
+    static const SqlRecords<DataMover> movers{"DATAMOVERS",
+                                              moverDirectory,
+                                              {{"MOVER_NAME", &DataMover::name},
+                                               {"TYPE", [](Mover) { return "NAS"; }},
+                                               {"HL_ADDRESS", &DataMover::highAddress},
+                                               {"LL_ADDRESS", [](Mover m) { return std::to_string(m.port); }},
+                                               {"USER_NAME", &DataMover::user},
+                                               {"DATA_FORMAT",
+                                                [](Mover m) {
+                                                    const FormatRow* const format = formatOf(m);
+                                                    return format ? format->name : "UNKNOWN";
+                                                }},
+                                               {"ONLINE", [](Mover m) { return m.isOnline ? "YES" : "NO"; }},
+                                               {"LAST_UPDATE_BY", &DataMover::changedBy},
+                                               {"LAST_UPDATE", &DataMover::changed}}};
+    return movers.declare(db);
+}

@@ -1,0 +1,337 @@
+// DEFINE, UPDATE and DELETE PATH.
+#include "admin/devices/devicecommands.h"
+#include "admin/devices/pathconfig.h"
+#include "command/admsettings.h"
+#include "device/mms/mms.h"
+#include "device/pvr.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/device.h"
+#include "messages/nas.h"
+#include "nas/nacatalogue.h"
+#include "nas/nadirectories.h"
+#include "platform/file.h"
+
+AdmRc naReply(const admCmdDesc& cmd, NaRc rc)
+{
+    switch (rc) {
+    case naOk:
+        return RC_OK;
+    case naLockConflict:
+        return admReply(cmd, admLockConflict);
+    case naNoLogSpace:
+        return admReply(cmd, admNoLogSpace);
+    case naNoDbSpace:
+        return admReply(cmd, admNoDbSpace);
+    case naNoMemory:
+        return admReply(cmd, admNoMemory);
+    default:
+        outTextf(cmd.out, NA_INTERNAL_ERROR, int{rc});
+        return RC_ERROR;
+    }
+}
+
+// ---- Operands ------------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct PathOperands {
+    std::string source{}, destination{};
+    std::optional<PathSource> sourceType{};
+    std::optional<PathDestination> destinationType{};
+    std::string library{}, node{};
+    std::string device{}, externalManager{}, lun{};
+    std::optional<std::uint32_t> initiator{};
+    std::vector<std::string> directories{};
+    std::optional<bool> isOnline{}, detects{};
+
+    bool isOfServer() const { return sourceType == PathSource::server; }
+    bool isToDrive() const { return destinationType == PathDestination::drive; }
+    PathFrom from() const { return {source, *sourceType}; }
+    PathTo to() const { return isToDrive() ? PathTo{library, destination} : PathTo{destination}; }
+    std::string shownDestination() const { return isToDrive() ? library + " " + destination : destination; }
+};
+} // namespace
+
+static AdmValue aDevice(std::string& to)
+{
+    return [&to](std::string_view text) {
+        to = strUpper(text) == fileDevice ? fileDevice : std::string(text);
+        return !text.empty() && text.size() <= 64;
+    };
+}
+
+static AdmValue aDirectoryList(std::vector<std::string>& to)
+{
+    return [&to](std::string_view list) {
+        static constexpr std::size_t longest = 128;
+        to.clear();
+        for (std::string_view item; strNextCommaItem(list, item);) {
+            if (item.empty() || item.size() > longest) return false;
+            to.emplace_back(item);
+        }
+        return !to.empty();
+    };
+}
+
+static AdmRc readOperands(admCmdDesc& cmd, PathOperands& to)
+{
+    static constexpr AdmRefusal isTooLong{ADM_ARG_LEN_INV};
+    const AdmKeyword keywords[] = {
+        {"SRCTYPE", 4,
+         aWord<PathSource>(to.sourceType,
+                           {{"SERVER", 4, PathSource::server}, {"DATAMOVER", 5, PathSource::dataMover}})},
+        {"DESTTYPE", 5,
+         aWord<PathDestination>(to.destinationType,
+                                {{"DRIVE", 2, PathDestination::drive}, {"LIBRARY", 4, PathDestination::library}})},
+        {"LIBRARY", 4, aName(to.library, mmsLongestName)},
+        {"NODE", 4, aName(to.node)},
+        {"DEVICE", 4, aDevice(to.device), isTooLong},
+        {"LUN", 3, aText(to.lun, 24), isTooLong},
+        {"INIT", 4, aNumber(to.initiator, 0, 65535)},
+        {"DIRECTORY", 3, aDirectoryList(to.directories)},
+        {"EXTERNALMANAGER", 9, aText(to.externalManager, 1024), isTooLong},
+        {"ONLINE", 3, aYesNo(to.isOnline)},
+        {"AUTODETECT", 5, aYesNo(to.detects)}};
+    const std::size_t namingOnly = 4; // they say which path is meant
+    const bool isDeletion = cmd.name.starts_with("DELETE");
+    return admOperands(cmd, 2, {aName(to.source), aName(to.destination)},
+                       std::span(keywords).first(isDeletion ? namingOnly : std::size(keywords)));
+}
+
+// ---- What goes together --------------------------------------------------------------------------------------------
+
+struct Conflict {
+    bool isThere;
+    const char* keyword;
+};
+static AdmRc refuse(const admCmdDesc& cmd, std::initializer_list<Conflict> conflicts)
+{
+    for (const Conflict& conflict : conflicts)
+        if (conflict.isThere) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, conflict.keyword);
+    return RC_OK;
+}
+
+static AdmRc checkNames(const admCmdDesc& cmd, const PathOperands& given)
+{
+    if (!given.sourceType || !given.destinationType || (given.isToDrive() && given.library.empty()))
+        return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    return refuse(cmd, {{!given.isToDrive() && !given.library.empty(), "LIBRARY"}, {!given.node.empty(), "NODE"}});
+}
+
+static AdmRc checkAttributes(const admCmdDesc& cmd, const PathOperands& given)
+{
+    if (const AdmRc rc = checkNames(cmd, given)) return rc;
+    const bool hasDevice = !given.device.empty(), hasLun = !given.lun.empty(), isForMover = !given.isOfServer();
+    const bool hasDirectories = !given.directories.empty(), hasManager = !given.externalManager.empty();
+    if (!hasDevice && !hasLun && !given.initiator && !hasDirectories && !hasManager && !given.isOnline &&
+        !given.detects)
+        return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    return refuse(cmd, {{hasLun && (!isForMover || !given.isToDrive() || hasDevice), "LUN"},
+                        {given.initiator && (!isForMover || !given.isToDrive() || hasDevice), "INIT"},
+                        {hasManager && (given.isToDrive() || hasDevice), "EXTERNALMANAGER"},
+                        {hasDirectories && (isForMover || !given.isToDrive()), "DIRECTORY"},
+                        {given.device == fileDevice && (isForMover || !given.isToDrive()), "DEVICE"}});
+}
+
+static AdmRc checkNewPath(const admCmdDesc& cmd, const PathOperands& given)
+{
+    const bool isReached = !given.device.empty() || !given.externalManager.empty();
+    const bool lacksDevice = given.isOfServer() && !isReached, lacksLun = given.initiator && given.lun.empty();
+    if (lacksDevice || lacksLun || (given.device == fileDevice && given.directories.empty()))
+        return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    return RC_OK;
+}
+
+// ---- The destination -----------------------------------------------------------------------------------------------
+
+static AdmRc isMissing(const admCmdDesc& cmd, const std::string& name)
+{
+    outTextf(cmd.out, ADM_PATH_RESOURCE_NOT_DEFINED, name);
+    return RC_NOTFOUND;
+}
+
+// Only some libraries let a file server move their cartridges.
+static AdmRc findDestination(const admCmdDesc& cmd, const PathOperands& given)
+{
+    const PathTo to = given.to();
+    const LibraryPointer library = MmsFindLibDesc(to.library);
+    DriveView drive;
+    if (!library || (given.isToDrive() && !MmsFindDriveDesc(to.library, to.drive, drive)))
+        return isMissing(cmd, given.shownDestination());
+    if (!given.isOfServer() && library->type != LibraryType::scsi &&
+        (!given.isToDrive() || (library->type != LibraryType::acsls && library->type != LibraryType::l8tx))) {
+        outTextf(cmd.out, ADM_PATH_LIB_NOT_SCSI, to.library);
+        return RC_INVALIDUSE;
+    }
+    if (!given.lun.empty() && drive.drive->wwn.value_or("").empty()) { // it is found by both together
+        outTextf(cmd.out, ADM_PATH_INV_WWN);
+        return RC_SYNTAX;
+    }
+    return RC_OK;
+}
+
+// What this server reaches must be there, unless it is to be used later. A library can have several devices.
+static AdmRc findDevices(const admCmdDesc& cmd, const PathOperands& given)
+{
+    if (given.from().name != admGetServerName() || given.isOnline == false) return RC_OK;
+    std::string_view list = given.device;
+    for (std::string_view item; strNextCommaItem(list, item);)
+        if (const std::string device(item); !fileExists(device) && !folderExists(device))
+            return admRefuse(cmd, RC_SYNTAX, ADM_PATH_INVALID_DEVICE, std::string(item));
+    return RC_OK;
+}
+
+// Each device class on the library has as many directories. This server uses those.
+static AdmRc checkDirectories(const admCmdDesc& cmd, const PathOperands& given, const NaPath& path)
+{
+    if (given.directories.empty()) return RC_OK;
+    if (path.device != fileDevice || given.source == admGetServerName()) return refuse(cmd, {{true, "DIRECTORY"}});
+    for (const DevClassPointer& one : naClassesOf(given.library)) {
+        if (one->directories.size() == given.directories.size()) continue;
+        outTextf(cmd.out, DIRS_MISMATCH_COUNT, one->name, given.source, static_cast<int>(one->directories.size()),
+                 static_cast<int>(given.directories.size()));
+        return refuse(cmd, {{true, "DIRECTORY"}});
+    }
+    return RC_OK;
+}
+
+// ---- Commands ------------------------------------------------------------------------------------------------------
+
+static AdmRc reply(const admCmdDesc& cmd, NaRc rc, const PathOperands& given)
+{
+    struct Row {
+        NaRc answer;
+        Message<Text, Text> message;
+        AdmRc rc;
+    };
+    static constexpr Row rows[] = {{naNoPath, ADM_NO_PATH_EXIST, RC_NOTFOUND},
+                                   {naPathExists, ADM_PATH_EXISTS, RC_EXISTS},
+                                   {naPathInUse, ADM_PATH_IN_USE, RC_INUSE}};
+    for (const Row& row : rows) {
+        if (row.answer != rc) continue;
+        outTextf(cmd.out, row.message, given.source, given.shownDestination());
+        return row.rc;
+    }
+    return rc == naNoSource ? isMissing(cmd, given.source) : naReply(cmd, rc);
+}
+
+// A device, an external manager and a LUN stand in each other's place.
+static void apply(const PathOperands& given, NaPath& path)
+{
+    if (!given.device.empty() || !given.externalManager.empty() || !given.lun.empty()) {
+        path.device = given.device;
+        path.externalManager = given.externalManager;
+        path.lun = given.lun;
+        path.initiator = 0;
+    }
+    if (given.initiator) path.initiator = *given.initiator;
+    if (!given.directories.empty()) path.directory = given.directories.size() == 1 ? given.directories.front() : "";
+    if (given.isOnline) path.isOnline = *given.isOnline;
+    path.isUnchecked = 0;
+}
+
+// Libraries come first, as everywhere, so that they stay as they are when the path is locked.
+static AdmRc lockLibraries(const admCmdDesc& cmd, tmTxnDesc* txn)
+{
+    return MmsLockUniverse(txn, LockMode::exclusive) ? admReply(cmd, admLockConflict) : RC_OK;
+}
+
+static AdmRc tell(AdmChange& change, Message<Text, Text> message, const PathOperands& given)
+{
+    change.changesDevices();
+    change.tell(message, given.source, given.shownDestination());
+    return RC_OK;
+}
+
+// By its device the server knows what a drive is.
+static AdmRc tellDriveType(const admCmdDesc& cmd, tmTxnDesc* txn, const PathOperands& given)
+{
+    const bool isOurs = given.isToDrive() && given.from().name == admGetServerName();
+    const DeviceType type = isOurs ? pvrFindDeviceType(given.device) : DeviceType::none;
+    if (type == DeviceType::none || !MmsSetDriveType(txn, given.library, given.destination, type)) return RC_OK;
+    return admReply(cmd, admInternal);
+}
+
+static AdmRc definePath(admCmdDesc& cmd)
+{
+    PathOperands given;
+    if (const AdmRc rc = readOperands(cmd, given)) return rc;
+    if (const AdmRc rc = checkAttributes(cmd, given)) return rc;
+    if (const AdmRc rc = checkNewPath(cmd, given)) return rc;
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        NaPath path;
+        apply(given, path);
+        if (const AdmRc rc = lockLibraries(cmd, change)) return rc;
+        if (const AdmRc rc = findDestination(cmd, given)) return rc;
+        if (const AdmRc rc = checkDirectories(cmd, given, path)) return rc;
+        if (const AdmRc rc = findDevices(cmd, given)) return rc;
+        NaRc rc = naDefinePath(change, cmd.administrator, given.to(), given.from(), path);
+        if (!rc && !given.directories.empty()) rc = naPutDirectories(change, path, given.directories);
+        if (rc) return reply(cmd, rc, given);
+        if (const AdmRc failed = tellDriveType(cmd, change, given)) return failed;
+        return tell(change, ADM_PATH_DEFINED, given);
+    });
+}
+
+static NaRc lockPath(tmTxnDesc* txn, const PathOperands& given, NaPath& path)
+{
+    const NaRc rc = naLockPath(txn, given.to(), given.from(), path);
+    return rc || !naIsPathInUse(path) ? rc : naPathInUse;
+}
+
+static AdmRc updatePath(admCmdDesc& cmd)
+{
+    PathOperands given;
+    if (const AdmRc rc = readOperands(cmd, given)) return rc;
+    if (const AdmRc rc = checkAttributes(cmd, given)) return rc;
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        NaPath path;
+        if (const AdmRc rc = lockLibraries(cmd, change)) return rc;
+        if (const NaRc rc = lockPath(change, given, path)) return reply(cmd, rc, given);
+        if (const AdmRc rc = findDestination(cmd, given)) return rc;
+        apply(given, path);
+        if (const AdmRc rc = checkDirectories(cmd, given, path)) return rc;
+        if (const AdmRc rc = findDevices(cmd, given)) return rc;
+        NaRc rc = naReplace(change, cmd.administrator, path);
+        if (!rc && (path.device != fileDevice || !given.directories.empty()))
+            rc = naPutDirectories(change, path, given.directories);
+        if (rc) return reply(cmd, rc, given);
+        if (const AdmRc failed = tellDriveType(cmd, change, given)) return failed;
+        return tell(change, ADM_PATH_UPDATED, given);
+    });
+}
+
+static AdmRc deletePath(admCmdDesc& cmd)
+{
+    PathOperands given;
+    if (const AdmRc rc = readOperands(cmd, given)) return rc;
+    if (const AdmRc rc = checkNames(cmd, given)) return rc;
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        NaPath path;
+        NaRc rc = lockPath(change, given, path);
+        if (!rc) rc = naDeletePath(change, path);
+        return rc ? reply(cmd, rc, given) : tell(change, ADM_PATH_DELETED, given);
+    });
+}
+
+// Into memory only. The libraries are defined before.
+AdmRc admDefinePathFromConfig(admCmdDesc& cmd)
+{
+    PathOperands given;
+    NaPath path;
+    if (const AdmRc rc = readOperands(cmd, given)) return rc;
+    if (const AdmRc rc = checkAttributes(cmd, given)) return rc;
+    apply(given, path);
+    naTakePath(given.to(), given.from(), path);
+    naServeLibraries(); // also without a database
+    return RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {
+    {"DEFINE PATH", definePath}, {"UPDATE PATH", updatePath}, {"DELETE PATH", deletePath}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,6 @@
+// Paths in the device configuration files.
+#pragma once
+
+#include "command/command.h"
+
+AdmRc admDefinePathFromConfig(admCmdDesc& cmd); // a statement of a file

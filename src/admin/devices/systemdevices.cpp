@@ -1,0 +1,146 @@
+// The devices that the operating system knows: QUERY OSDEVICES, and QUERY SAN and SHOW SAN for those in a storage
+// network. In which library a drive stands, and where, is not known yet.
+#include "admin/admnames.h"
+#include "admin/admquery.h"
+#include "admin/devices/devicecommands.h"
+#include "kernel/options.h"
+#include "messages/admin.h"
+#include "messages/device.h"
+#include "messages/nas.h"
+#include "messages/output.h"
+#include "output/stream.h"
+#include "platform/scsidevices.h"
+
+using Device = const ScsiDevice&;
+
+static bool isDrive(Device device) { return device.type == scsiTape; }
+static bool isLibrary(Device device) { return device.type == scsiChanger; }
+static Cell number(unsigned value) { return value; }
+
+static AdmRc show(const admCmdDesc& cmd, std::span<const AdmColumn<ScsiDevice>> columns, AdmFormat format,
+                  const std::vector<ScsiDevice>& devices)
+{
+    AdmTable<ScsiDevice> table(cmd, columns, format);
+    for (Device device : devices)
+        if (!table.put(device)) return RC_OK;
+    return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
+}
+
+static AdmValue aShortFormat(AdmFormat& to)
+{
+    return aWord<AdmFormat>(to, {{"STANDARD", 1, AdmFormat::standard}, {"DETAILED", 1, AdmFormat::detailed}});
+}
+
+// ---- QUERY OSDEVICES -----------------------------------------------------------------------------------------------
+
+static constexpr AdmColumn<ScsiDevice> systemColumns[] = {
+    {{HD_DEVTYPE, 7, alignLeft, 1032},
+     inAll,
+     [](Device d) -> Cell { return isLibrary(d) ? "CHANGER"
+                                   : isDrive(d) ? "DRIVE"
+                                                : "UNKNOWN"; }},
+    {{HD_VENDOR, 8, alignLeft, 1032}, inAll, [](Device d) { return admTextOrNone(d.vendor); }},
+    {{HD_PRODUCT, 16, alignLeft, 1033}, inAll, [](Device d) { return admTextOrNone(d.product); }},
+    {{HD_SERIAL, 16, alignLeft, 1261}, inAll, [](Device d) { return admTextOrNone(d.serial); }},
+    {{HD_DEVICE_NAME, 12, alignLeft, 1254}, inAll, [](Device d) { return admTextOrNone(d.name); }},
+    {{HD_DRIVER, 6, alignLeft, 1032}, inAll, [](Device d) { return d.hasDriver ? Cell("NATIVE") : Cell(); }},
+    {{HD_SCSI_PORT, 4, alignRight, 1037}, inLong, [](Device d) { return number(d.port); }},
+    {{HD_SCSI_BUS, 4, alignRight, 1038}, inLong, [](Device d) { return number(d.bus); }},
+    {{HD_SCSI_TARGET, 6, alignRight, 1039}, inLong, [](Device d) { return number(d.target); }},
+    {{HD_LUN_NAME, 4, alignRight, 1256}, inLong, [](Device d) { return number(d.lun); }},
+    {{HD_OWNED_LIBRARY, 12, alignLeft, 1254}, inLong, [](Device d) -> Cell { return isDrive(d) ? "UNKNOWN" : "N/A"; }},
+    {{HD_ELEMENT, 7, alignRight, 1256}, inAll, [](Device) { return Cell(); }},
+    {{HD_DRIVER_CHANGE_NEEDED, 6, alignLeft, 1032}, inLong, [](Device d) { return admYesNo(!d.hasDriver); }},
+};
+
+static AdmRc querySystemDevices(admCmdDesc& cmd)
+{
+    enum class Driver { any, native, none, other }; // the other ones are not made for this system
+    int type = 0;
+    Driver driver = Driver::any;
+    AdmFormat format = AdmFormat::standard;
+    if (const AdmRc rc = admOperands(
+            cmd, 0, {},
+            {{"TYPE", 1, aWord<int>(type, {{"ANY", 3, 0}, {"TAPE", 4, scsiTape}, {"CHANGER", 7, scsiChanger}})},
+             {"DRIVER", 2,
+              aWord<Driver>(driver, {{"ANY", 3, Driver::any},
+                                     {"QUENBYDD", 3, Driver::other},
+                                     {"KVSDD", 3, Driver::other},
+                                     {"NATIVEDD", 6, Driver::native},
+                                     {"NONE", 4, Driver::none}})},
+             {"FORMAT", 1, aShortFormat(format)}}))
+        return rc;
+    std::vector<ScsiDevice> devices = scsiListDevices();
+    std::erase_if(devices, [&](Device device) {
+        const Driver itsOwn = device.hasDriver ? Driver::native : Driver::none;
+        const bool isOfTape = isDrive(device) || isLibrary(device);
+        return !isOfTape || (type && type != device.type) || (driver != Driver::any && driver != itsOwn);
+    });
+    return show(cmd, systemColumns, format, devices);
+}
+
+// ---- Devices in the storage network --------------------------------------------------------------------------------
+
+static std::vector<ScsiDevice> listNetwork()
+{
+    if (platformOptions.sanDiscovery != sanOn) return {};
+    std::vector<ScsiDevice> devices = scsiListDevices();
+    std::erase_if(devices, [](Device device) { return device.portWwn.empty(); });
+    return devices;
+}
+
+static constexpr AdmColumn<ScsiDevice> networkColumns[] = {
+    {{HD_DEVTYPE, 8, alignLeft, 490},
+     inAll,
+     [](Device d) -> Cell { return isDrive(d) ? RESP_DRIVE_CAP : RESP_LIBRARY_CAP; }},
+    {{HD_VENDOR, 8, alignLeft, 1032}, inAll, [](Device d) { return admTextOrNone(d.vendor); }},
+    {{HD_PRODUCT, 16, alignLeft, 1033}, inAll, [](Device d) { return admTextOrNone(d.product); }},
+    {{HD_SERIAL, 16, alignLeft, 1261}, inAll, [](Device d) { return admTextOrNone(d.serial); }},
+    {{HD_DEVICE_NAME, 18, alignLeft, 1254}, inAll, [](Device d) { return admTextOrNone(d.name); }},
+    {{HD_DATAMOVER, 5, alignRight, 1034}, inLong, [](Device) { return admYesNo(false); }},
+    {{HD_NODE_WWN, 16, alignLeft, 1035}, inLong, [](Device d) -> Cell { return d.nodeWwn; }},
+    {{HD_PORT_WWN, 16, alignLeft, 1036}, inLong, [](Device d) -> Cell { return d.portWwn; }},
+    {{HD_LUN_NAME, 4, alignRight, 1256}, inLong, [](Device d) { return number(d.lun); }},
+    {{HD_SCSI_PORT, 4, alignRight, 1037}, inLong, [](Device d) { return number(d.port); }},
+    {{HD_SCSI_BUS, 4, alignRight, 1038}, inLong, [](Device d) { return number(d.bus); }},
+    {{HD_SCSI_TARGET, 6, alignRight, 1039}, inLong, [](Device d) { return number(d.target); }},
+};
+
+static AdmRc queryNetwork(admCmdDesc& cmd)
+{
+    static constexpr int others = 99; // none of them is ever shown
+    int type = 0;
+    AdmFormat format = AdmFormat::standard;
+    if (const AdmRc rc = admOperands(
+            cmd, 0, {},
+            {{"TYPE", 1,
+              aWord<int>(type,
+                         {{"ANY", 1, 0}, {"DRIVE", 2, scsiTape}, {"LIBRARY", 4, scsiChanger}, {"OTHER", 5, others}})},
+             {"FORMAT", 1, aShortFormat(format)}}))
+        return rc;
+    std::vector<ScsiDevice> devices = listNetwork();
+    std::erase_if(devices, [type](Device device) {
+        return (!isDrive(device) && !isLibrary(device)) || (type && type != device.type);
+    });
+    return show(cmd, networkColumns, format, devices);
+}
+
+static AdmRc showNetwork(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    const std::vector<ScsiDevice> devices = listNetwork();
+    if (devices.empty()) outPrintf(cmd.out, "~No SAN devices found~");
+    for (Device device : devices) {
+        outPrintf(cmd.out, "~Device Type=%d, vendor=%s, product=%s, serial=%s, device=%s~", device.type,
+                  device.vendor.c_str(), device.product.c_str(), device.serial.c_str(), device.name.c_str());
+        outPrintf(cmd.out, "  FC ID=%08X, Node WWN=%s, Port WWN=%s~", device.portId, device.nodeWwn.c_str(),
+                  device.portWwn.c_str());
+        outPrintf(cmd.out, "  SCSI Port=%u, SCSI Bus=%u, SCSI Target=%u, SCSI Lun=%u~", device.port, device.bus,
+                  device.target, device.lun);
+    }
+    return RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {
+    {"QUERY OSDEVICES", querySystemDevices}, {"QUERY SAN", queryNetwork}, {"SHOW SAN", showNetwork}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

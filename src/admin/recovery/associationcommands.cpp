@@ -1,0 +1,124 @@
+// Which nodes run on a machine, and which machines recovery media rebuild.
+#include "admin/admnames.h"
+#include "admin/recovery/recoverycommands.h"
+#include "messages/drm.h"
+
+// ---- Nodes of a machine --------------------------------------------------------------------------------------------
+
+// Another machine has the node: it stays there.
+static int addNode(const admCmdDesc& cmd, AdmChange& change, const Machine& machine, const Node& node, int& count)
+{
+    int rc;
+    std::optional<std::uint32_t> owner;
+    for (const MachineNode& row : machineNodes.scan(change, rc))
+        if (row.node == node.id) owner = row.machine;
+    if (rc || owner == machine.id) return rc;
+    if (!owner) {
+        count++;
+        change.tell(DRM_NODE_ASSOC, node.name, machine.name);
+        return machineNodes.insert(change, {machine.id, node.id});
+    }
+    for (const MachineName& row : machineNames.scan(change, rc))
+        if (row.id == *owner) outTextf(cmd.out, DRM_NODE_ASSOC_ANOTHER_MACH, node.name, row.name);
+    return rc;
+}
+
+static int takeNode(const admCmdDesc&, AdmChange& change, const Machine& machine, const Node& node, int& count)
+{
+    const int rc = machineNodes.remove(change, {machine.id, node.id});
+    if (rc) return rc == tbNotFound ? tbOk : rc;
+    count++;
+    change.tell(DRM_NODE_DISASSOC, node.name, machine.name);
+    return tbOk;
+}
+
+template <typename Owner, typename Member> struct Change {
+    int (*work)(const admCmdDesc&, AdmChange&, const Owner&, const Member&, int& count);
+    Message<Text, Text> nothingDone;
+    AdmRc nothingRc;
+};
+
+static AdmRc changeNodes(admCmdDesc& cmd, const Change<Machine, Node>& given)
+{
+    Machine machine;
+    std::vector<std::string> items, names;
+    if (const AdmRc rc = admOperands(cmd, 2, {aPattern(machine.name), aPatternList(items)})) return rc;
+    if (const AdmRc rc = admFindKnownNodes(cmd, items, names)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        int count = 0;
+        if (const AdmRc rc = drmLockMachine(cmd, change, machine)) return rc;
+        for (const std::string& name : names)
+            if (const auto node = nodeDirectory.find(name))
+                if (const int rc = given.work(cmd, change, machine, *node, count)) return drmReply(cmd, rc);
+        return count ? RC_OK : admRefuse(cmd, given.nothingRc, given.nothingDone, machine.name);
+    });
+}
+
+static AdmRc defineNodes(admCmdDesc& cmd) { return changeNodes(cmd, {addNode, DRM_NO_NODE_ASSOC, RC_EXISTS}); }
+static AdmRc deleteNodes(admCmdDesc& cmd) { return changeNodes(cmd, {takeNode, DRM_NO_NODE_DISASSOC, RC_NOTFOUND}); }
+
+// ---- Machines of recovery media ------------------------------------------------------------------------------------
+
+static int addMachine(const admCmdDesc&, AdmChange& change, const RecoveryMedia& media, const MachineName& machine,
+                      int& count)
+{
+    const int rc = machineMedia.insert(change, {machine.id, media.id});
+    if (rc) return rc == tbExists ? tbOk : rc;
+    count++;
+    change.tell(DRM_MACHINE_ASSOC, machine.name, media.name);
+    return tbOk;
+}
+
+static int takeMachine(const admCmdDesc&, AdmChange& change, const RecoveryMedia& media, const MachineName& machine,
+                       int& count)
+{
+    const int rc = machineMedia.remove(change, {machine.id, media.id});
+    if (rc) return rc == tbNotFound ? tbOk : rc;
+    count++;
+    change.tell(DRM_MACHINE_DISASSOC, machine.name, media.name);
+    return tbOk;
+}
+
+static AdmRc findMachines(const admCmdDesc& cmd, tmTxnDesc* txn, const std::vector<std::string>& items,
+                          std::vector<MachineName>& found)
+{
+    int rc;
+    AdmNames wanted = admNames(items);
+    for (const MachineName& row : machineNames.scan(txn, rc))
+        if (wanted.fits(row.name)) found.push_back(row);
+    if (rc) return drmReply(cmd, rc);
+    for (const MachineName& row : found) wanted.names.erase(row.name);
+    for (const std::string& name : wanted.names) outTextf(cmd.out, DRM_MACHINE_NOT_PROCESSED, cmd.name, name);
+    return found.empty() ? admRefuse(cmd, RC_NOTFOUND, DRM_NO_MATCHING_MACHINE) : RC_OK;
+}
+
+static AdmRc changeMachines(admCmdDesc& cmd, const Change<RecoveryMedia, MachineName>& given)
+{
+    RecoveryMedia media;
+    std::vector<std::string> items;
+    if (const AdmRc rc = admOperands(cmd, 2, {aPattern(media.name), aPatternList(items)})) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        int count = 0;
+        std::vector<MachineName> found;
+        if (const AdmRc rc = drmLockMedia(cmd, change, media)) return rc;
+        if (const AdmRc rc = findMachines(cmd, change, items, found)) return rc;
+        for (const MachineName& machine : found)
+            if (const int rc = given.work(cmd, change, media, machine, count)) return drmReply(cmd, rc);
+        return count ? RC_OK : admRefuse(cmd, given.nothingRc, given.nothingDone, media.name);
+    });
+}
+
+static AdmRc defineMachines(admCmdDesc& cmd)
+{
+    return changeMachines(cmd, {addMachine, DRM_NO_MACHINE_ASSOC, RC_EXISTS});
+}
+static AdmRc deleteMachines(admCmdDesc& cmd)
+{
+    return changeMachines(cmd, {takeMachine, DRM_NO_MACHINE_DISASSOC, RC_NOTFOUND});
+}
+
+static constexpr AdmCommandRow rows[] = {{"DEFINE MACHNODEASSOCIATION", defineNodes},
+                                         {"DELETE MACHNODEASSOCIATION", deleteNodes},
+                                         {"DEFINE RECMEDMACHASSOCIATION", defineMachines},
+                                         {"DELETE RECMEDMACHASSOCIATION", deleteMachines}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

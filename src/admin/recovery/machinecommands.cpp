@@ -1,0 +1,266 @@
+// DEFINE, UPDATE, DELETE and INSERT MACHINE, and what all commands here share.
+#include "admin/recovery/recoverycommands.h"
+#include "command/admdirectory.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/drm.h"
+#include "messages/schedule.h"
+
+// ---- What is shared ------------------------------------------------------------------------------------------------
+
+AdmRc drmReply(const admCmdDesc& cmd, int tbRc) { return admReply(cmd, admAnswerOfTable(tbRc)); }
+
+AdmRc drmLock(const admCmdDesc& cmd, tmTxnDesc* txn, LockMode mode)
+{
+    return drmLockUniverse(txn, mode) ? admReply(cmd, admLockConflict) : RC_OK;
+}
+
+AdmRc drmCheckLimits(const admCmdDesc& cmd, std::initializer_list<DrmLimit> limits)
+{
+    for (const DrmLimit& limit : limits)
+        if (limit.text.size() > limit.most)
+            return admRefuse(cmd, RC_SYNTAX, limit.isTooLong, static_cast<int>(limit.most));
+    return RC_OK;
+}
+
+AdmRc drmLockMachine(const admCmdDesc& cmd, tmTxnDesc* txn, Machine& machine)
+{
+    if (const AdmRc rc = drmLock(cmd, txn)) return rc;
+    const int rc = drmFindMachine(txn, machine.name, machine);
+    return rc == tbNotFound ? admRefuse(cmd, RC_NOTFOUND, DRM_MACHINE_NOT_DEFINED, machine.name) : drmReply(cmd, rc);
+}
+
+int drmNodesOf(tmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names)
+{
+    int rc;
+    for (const MachineNode& row : machineNodes.scan(txn, rc, machine))
+        if (const auto node = nodeDirectory.find(row.node)) names.push_back(node->name);
+    std::sort(names.begin(), names.end());
+    return rc;
+}
+
+int drmMediaOf(tmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names)
+{
+    int rc;
+    std::vector<std::uint32_t> ids;
+    for (const MachineMedia& row : machineMedia.scan(txn, rc, machine)) ids.push_back(row.media);
+    if (rc) return rc;
+    for (const RecoveryMedia& row : recoveryMedia.scan(txn, rc))
+        if (std::find(ids.begin(), ids.end(), row.id) != ids.end()) names.push_back(row.name);
+    return rc;
+}
+
+int drmMachinesOf(tmTxnDesc* txn, std::uint32_t media, std::vector<std::string>& names)
+{
+    int rc;
+    std::vector<std::uint32_t> ids;
+    for (const MachineMedia& row : machineMedia.scan(txn, rc))
+        if (row.media == media) ids.push_back(row.machine);
+    if (rc) return rc;
+    for (const MachineName& row : machineNames.scan(txn, rc))
+        if (std::find(ids.begin(), ids.end(), row.id) != ids.end()) names.push_back(row.name);
+    return rc;
+}
+
+// ---- DEFINE and UPDATE ---------------------------------------------------------------------------------------------
+
+static AdmValue aPlace(std::string& to)
+{
+    return [&to](std::string_view text) {
+        to = text.empty() ? "NONE" : strUpper(text);
+        return true;
+    };
+}
+
+// Without the name of its file a text is gone, too.
+static AdmValue aFile(std::string& to, bool& isCleared)
+{
+    return [&](std::string_view text) {
+        to = text;
+        isCleared = text.empty();
+        return true;
+    };
+}
+
+namespace
+{
+struct ClearedTexts {
+    bool instructions = false, characteristics = false;
+};
+} // namespace
+
+static AdmRc readOperands(admCmdDesc& cmd, Machine& machine, ClearedTexts& cleared)
+{
+    if (const AdmRc rc =
+            admOperands(cmd, 1, {aPattern(machine.name)},
+                        {{"DESCRIPTION", 4, aText(machine.description, SIZE_MAX)},
+                         {"RECOVERYINSTRUCTIONS", 9, aFile(machine.instructionsFile, cleared.instructions)},
+                         {"CHARACTERISTICS", 2, aFile(machine.characteristicsFile, cleared.characteristics)},
+                         {"PRIORITY", 3, aNumber(machine.priority, 1, 99), CS_INV_PRIORITY},
+                         {"BUILDING", 2, aPlace(machine.building)},
+                         {"FLOOR", 2, aPlace(machine.floor)},
+                         {"ROOM", 2, aPlace(machine.room)},
+                         {"KORBSERVER", 5, aYesNo(machine.holdsServer), DRM_INV_PARAMETER_VALUE}}))
+        return rc;
+    if (!admIsObjectName(machine.name, drmLongestMachine))
+        return admRefuse(cmd, RC_SYNTAX, DRM_INV_MACHINE_NAME, machine.name);
+    return drmCheckLimits(cmd, {{machine.description, 255, DRM_DESCRIPTION_TOO_LONG},
+                                {machine.instructionsFile, 512, DRM_RECOV_INSTFN_TOO_LONG},
+                                {machine.characteristicsFile, 512, DRM_CHARFN_TOO_LONG},
+                                {machine.building, 16, DRM_BUILDING_TOO_LONG},
+                                {machine.floor, 16, DRM_FLOOR_TOO_LONG},
+                                {machine.room, 16, DRM_ROOM_TOO_LONG}});
+}
+
+static AdmRc refuseSecondServer(const admCmdDesc& cmd, tmTxnDesc* txn, const Machine& machine)
+{
+    if (!machine.holdsServer) return RC_OK;
+    int rc;
+    for (const Machine& other : machines.scan(txn, rc))
+        if (other.holdsServer && other.name != machine.name)
+            return admRefuse(cmd, RC_EXISTS, DRM_KORBSERVER_ALREADY_DEFINED, machine.name);
+    return drmReply(cmd, rc);
+}
+
+static AdmRc defineMachine(admCmdDesc& cmd)
+{
+    Machine machine;
+    ClearedTexts cleared;
+    if (const AdmRc rc = readOperands(cmd, machine, cleared)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        MachineName name{machine.name};
+        if (const AdmRc rc = drmLock(cmd, change)) return rc;
+        int rc = machineNames.fetch(change, name);
+        if (rc == tbOk) return admRefuse(cmd, RC_EXISTS, DRM_MACHINE_ALREADY_DEFINED, machine.name);
+        if (rc != tbNotFound) return drmReply(cmd, rc);
+        if (const AdmRc refused = refuseSecondServer(cmd, change, machine)) return refused;
+        rc = drmNextMachineId(change, machine.id);
+        if (!rc) rc = machines.insert(change, machine);
+        if (!rc) rc = machineNames.insert(change, {machine.name, machine.id});
+        change.tell(DRM_MACHINE_DEFINED, machine.name);
+        return drmReply(cmd, rc);
+    });
+}
+
+static int removeLines(tmTxnDesc* txn, const Table<MachineLine>& table, std::uint32_t machine, bool& hadSome)
+{
+    hadSome = false;
+    return drmRemoveIf(txn, table, [&](const MachineLine& line) {
+        const bool isItsOwn = line.machine == machine;
+        hadSome |= isItsOwn;
+        return isItsOwn;
+    });
+}
+
+// The operands are read twice: first to see whether they are right, and then into the machine as it is.
+static AdmRc updateMachine(admCmdDesc& cmd)
+{
+    Machine machine;
+    ClearedTexts cleared;
+    if (const AdmRc rc = readOperands(cmd, machine, cleared)) return rc;
+    if (!cmd.tokens.back().isKeyword) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
+    return admChange(cmd, [&](AdmChange& change) {
+        if (const AdmRc rc = drmLockMachine(cmd, change, machine)) return rc;
+        const Machine old = machine;
+        if (const AdmRc rc = readOperands(cmd, machine, cleared)) return rc;
+        if (const AdmRc rc = refuseSecondServer(cmd, change, machine)) return rc;
+        int rc = machines.remove(change, old); // its place among the others can be another one now
+        if (!rc) rc = machines.insert(change, machine);
+        bool hadSome;
+        if (!rc && cleared.instructions) rc = removeLines(change, machineInstructions, machine.id, hadSome);
+        if (!rc && cleared.characteristics) rc = removeLines(change, machineCharacteristics, machine.id, hadSome);
+        change.tell(DRM_MACHINE_UPDATED, machine.name);
+        return drmReply(cmd, rc);
+    });
+}
+
+// ---- INSERT --------------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct TextRow { // one of the two texts that a machine can have
+    const Table<MachineLine>& lines;
+    Message<Text, Text, Int> lineIsTooLong;
+    Message<Text, Text> lineExists;
+    Message<Text> isDeleted;
+    Message<Text, Text> hasNone;
+};
+const TextRow characteristics{machineCharacteristics, DRM_MACH_CHAR_LINE_TOO_LONG, DRM_MACH_CHAR_ALREADY_DEFINED,
+                              DRM_MACHINE_CHAR_DELETED, DRM_MACHINE_CHAR_NOT_DEFINED};
+const TextRow instructions{machineInstructions, DRM_MACH_INST_LINE_TOO_LONG, DRM_MACH_INST_ALREADY_DEFINED,
+                           DRM_MACHINE_RECOV_INST_DELETED, DRM_MACHINE_RECOV_INST_NOT_DEFINED};
+} // namespace
+
+static AdmRc insertLine(admCmdDesc& cmd)
+{
+    static constexpr std::size_t longest = 1024;
+    Machine machine;
+    MachineLine line;
+    std::string number;
+    std::optional<std::string> characteristic, instruction;
+    if (const AdmRc rc = admOperands(cmd, 2, {aPattern(machine.name), aText(number, SIZE_MAX)},
+                                     {{"CHARACTERISTICS", 2, aText(characteristic, SIZE_MAX)},
+                                      {"RECOVERYINSTRUCTIONS", 9, aText(instruction, SIZE_MAX)}}))
+        return rc;
+    if (!aNumber(line.number, 0, UINT32_MAX)(number)) return admRefuse(cmd, RC_SYNTAX, DRM_INV_SEQUENCE, number);
+    if (!characteristic && !instruction) return admRefuse(cmd, RC_SYNTAX, DRM_NO_INSERT_STRING);
+    if (characteristic && instruction) return admRefuse(cmd, RC_SYNTAX, DRM_BOTH_INSERT_STRINGS);
+    const TextRow& text = characteristic ? characteristics : instructions;
+    line.text = characteristic ? *characteristic : *instruction;
+    if (line.text.size() > longest)
+        return admRefuse(cmd, RC_SYNTAX, text.lineIsTooLong, machine.name, static_cast<int>(longest));
+    return admChange(cmd, [&](AdmChange& change) {
+        if (const AdmRc rc = drmLockMachine(cmd, change, machine)) return rc;
+        line.machine = machine.id;
+        const int rc = text.lines.insert(change, line);
+        return rc == tbExists ? admRefuse(cmd, RC_EXISTS, text.lineExists, machine.name) : drmReply(cmd, rc);
+    });
+}
+
+// ---- DELETE --------------------------------------------------------------------------------------------------------
+
+static AdmRc deleteText(const admCmdDesc& cmd, AdmChange& change, const Machine& machine, const TextRow& text)
+{
+    bool hadSome;
+    const int rc = removeLines(change, text.lines, machine.id, hadSome);
+    if (hadSome)
+        change.tell(text.isDeleted, machine.name);
+    else
+        change.tell(text.hasNone, cmd.name, machine.name);
+    return drmReply(cmd, rc);
+}
+
+static AdmRc deleteAll(const admCmdDesc& cmd, AdmChange& change, const Machine& machine)
+{
+    const auto isItsOwn = [&](const auto& row) { return row.machine == machine.id; };
+    int rc = drmRemoveIf(change, machineCharacteristics, isItsOwn);
+    if (!rc) rc = drmRemoveIf(change, machineInstructions, isItsOwn);
+    if (!rc) rc = drmRemoveIf(change, machineNodes, isItsOwn);
+    if (!rc) rc = drmRemoveIf(change, machineMedia, isItsOwn);
+    if (!rc) rc = machineNames.remove(change, {machine.name});
+    if (!rc) rc = machines.remove(change, machine);
+    change.tell(DRM_MACHINE_DELETED, machine.name);
+    return drmReply(cmd, rc);
+}
+
+static AdmRc deleteMachine(admCmdDesc& cmd)
+{
+    Machine machine;
+    const TextRow* text = nullptr;
+    const auto aPart = aWord<const TextRow*>(
+        text,
+        {{"ALL", 1, nullptr}, {"RECOVERYINSTRUCTIONS", 9, &instructions}, {"CHARACTERISTICS", 2, &characteristics}});
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(machine.name)}, {{"TYPE", 1, aPart, DRM_INV_PARAMETER_VALUE}}))
+        return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        if (const AdmRc rc = drmLockMachine(cmd, change, machine)) return rc;
+        return text ? deleteText(cmd, change, machine, *text) : deleteAll(cmd, change, machine);
+    });
+}
+
+static constexpr AdmCommandRow rows[] = {{"DEFINE MACHINE", defineMachine},
+                                         {"UPDATE MACHINE", updateMachine},
+                                         {"DELETE MACHINE", deleteMachine},
+                                         {"INSERT MACHINE", insertLine}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

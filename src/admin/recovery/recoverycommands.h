@@ -1,0 +1,25 @@
+// What the commands on machines and recovery media share.
+#pragma once
+
+#include "admin/admchange.h"
+#include "drm/drm.h"
+
+inline constexpr std::size_t drmLongestMachine = 64, drmLongestMedia = 30;
+
+struct DrmLimit { // of a text, which a message tells when it is exceeded
+    const std::string& text;
+    std::size_t most;
+    Message<Text, Int> isTooLong;
+};
+[[nodiscard]] AdmRc drmCheckLimits(const admCmdDesc& cmd, std::initializer_list<DrmLimit> limits);
+
+// Says so when there is none.
+[[nodiscard]] AdmRc drmLockMachine(const admCmdDesc& cmd, tmTxnDesc* txn, Machine& machine); // by its name
+[[nodiscard]] AdmRc drmLockMedia(const admCmdDesc& cmd, tmTxnDesc* txn, RecoveryMedia& media);
+[[nodiscard]] AdmRc drmReply(const admCmdDesc& cmd, int tbRc);
+[[nodiscard]] AdmRc drmLock(const admCmdDesc& cmd, tmTxnDesc* txn, LockMode mode = LockMode::exclusive);
+
+// Names of what belongs together, in their order. TbRc
+[[nodiscard]] int drmNodesOf(tmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names);
+[[nodiscard]] int drmMediaOf(tmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names);
+[[nodiscard]] int drmMachinesOf(tmTxnDesc* txn, std::uint32_t media, std::vector<std::string>& names);

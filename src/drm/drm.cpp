@@ -1,0 +1,65 @@
+#include "drm/drm.h"
+
+const Table<Machine> machines{"DRM.Machine.Definition",
+                              5,
+                              {&Machine::priority, &Machine::building, &Machine::floor, &Machine::room, &Machine::name,
+                               &Machine::id, &Machine::holdsServer, &Machine::description, &Machine::instructionsFile,
+                               &Machine::characteristicsFile, nullptr, nullptr, nullptr, nullptr}};
+const Table<MachineName> machineNames{
+    "DRM.MachName.MachId", 1, {&MachineName::name, &MachineName::id, nullptr, nullptr}};
+const Table<MachineLine> machineCharacteristics{
+    "DRM.Mach.Char", 2, {&MachineLine::machine, &MachineLine::number, &MachineLine::text, nullptr, nullptr}};
+const Table<MachineLine> machineInstructions{
+    "DRM.Rec.Inst", 2, {&MachineLine::machine, &MachineLine::number, &MachineLine::text, nullptr, nullptr}};
+const Table<RecoveryMedia> recoveryMedia{
+    "DRM.Recov.Media",
+    1,
+    {&RecoveryMedia::name, &RecoveryMedia::id, &RecoveryMedia::isBoot, &RecoveryMedia::volumes,
+     &RecoveryMedia::location, &RecoveryMedia::description, &RecoveryMedia::product, &RecoveryMedia::productInformation,
+     &RecoveryMedia::isOnsite, nullptr, nullptr, nullptr, nullptr}};
+const Table<MachineNode> machineNodes{
+    "DRM.Mach.Node", 2, {&MachineNode::machine, &MachineNode::node, nullptr, nullptr}};
+const Table<MachineMedia> machineMedia{
+    "DRM.Rm.Mach.Association", 2, {&MachineMedia::machine, &MachineMedia::media, nullptr, nullptr}};
+const Table<DrmAttribute> drmAttributes{
+    "DRM.Attributes",
+    2,
+    {&DrmAttribute::name, &DrmAttribute::number, &DrmAttribute::value, nullptr, nullptr, nullptr, nullptr}};
+
+LockRc drmLockUniverse(tmTxnDesc* txn, LockMode mode)
+{
+    static constexpr std::uint32_t universe = 73001; // fixed
+    return tmLock(HERE, txn, universe, 0, {}, mode);
+}
+
+int drmFindMachine(tmTxnDesc* txn, const std::string& name, Machine& machine)
+{
+    int rc;
+    for (const Machine& row : machines.scan(txn, rc)) {
+        if (row.name != name) continue;
+        machine = row;
+        return tbOk;
+    }
+    return rc ? rc : int{tbNotFound};
+}
+
+// The row has the next one to be given.
+static int nextId(tmTxnDesc* txn, const char* name, std::uint32_t& id)
+{
+    DrmAttribute next{name};
+    const int found = drmAttributes.fetch(txn, next);
+    if (found && found != tbNotFound) return found;
+    id = found ? 1 : static_cast<std::uint32_t>(next.value.number());
+    next.value = std::uint64_t{id} + 1;
+    return found ? drmAttributes.insert(txn, next) : drmAttributes.replace(txn, next);
+}
+
+int drmNextMachineId(tmTxnDesc* txn, std::uint32_t& id) { return nextId(txn, drmNextMachine, id); }
+int drmNextMediaId(tmTxnDesc* txn, std::uint32_t& id) { return nextId(txn, drmNextMedia, id); }
+
+AdmAnswer drmDeleteNodeMachAssoc(tmTxnDesc* txn, std::uint32_t node)
+{
+    if (drmLockUniverse(txn, LockMode::exclusive)) return admLockConflict;
+    return admAnswerOfTable(
+        drmRemoveIf(txn, machineNodes, [node](const MachineNode& row) { return row.node == node; }));
+}

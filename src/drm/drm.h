@@ -1,0 +1,78 @@
+// What the server knows for the time after a disaster: the machines that have to be rebuilt, which client nodes run on
+// them, and the media that help to rebuild them. Whoever changes any of that locks all of it; it is little, and seldom
+// changed.
+#pragma once
+
+#include "command/admanswer.h"
+#include "db/table.h"
+
+struct Machine {
+    std::uint16_t priority = 50; // the key goes up to the name, so that machines come in the order of their recovery
+    std::string building = "NONE", floor = "NONE", room = "NONE";
+    std::string name{};
+    std::uint32_t id = 0;
+    std::uint16_t holdsServer = 0; // this one
+    std::string description{};
+    std::string instructionsFile{}, characteristicsFile{}; // where somebody keeps these texts
+};
+extern const Table<Machine> machines;
+
+struct MachineName {
+    std::string name{}; // the key
+    std::uint32_t id = 0;
+};
+extern const Table<MachineName> machineNames;
+
+struct MachineLine { // of a text, in the order of the numbers
+    std::uint32_t machine = 0, number = 0;
+    std::string text{};
+};
+extern const Table<MachineLine> machineCharacteristics, machineInstructions;
+
+struct RecoveryMedia {
+    std::string name{}; // the key
+    std::uint32_t id = 0;
+    std::uint16_t isBoot = 0;
+    std::string volumes{}, location{}, description{}, product{}, productInformation{};
+    std::uint16_t isOnsite = 1;
+};
+extern const Table<RecoveryMedia> recoveryMedia;
+
+struct MachineNode { // a node runs on one machine
+    std::uint32_t machine = 0, node = 0;
+};
+extern const Table<MachineNode> machineNodes;
+
+struct MachineMedia {
+    std::uint32_t machine = 0, media = 0;
+};
+extern const Table<MachineMedia> machineMedia;
+
+struct DrmAttribute { // a setting; a list has a row for each item
+    std::string name{};
+    std::uint32_t number = 1;
+    TableValue value{};
+};
+extern const Table<DrmAttribute> drmAttributes;
+inline constexpr const char *drmNextMachine = "DRM.HWM.MACH.ID", *drmNextMedia = "DRM.HWM.RECOV.MEDIA.ID"; // ids
+
+[[nodiscard]] LockRc drmLockUniverse(tmTxnDesc* txn, LockMode mode); // shared: what is read fits together
+
+// All of these are TbRc, for whoever holds the lock.
+[[nodiscard]] int drmFindMachine(tmTxnDesc* txn, const std::string& name, Machine& machine); // tbNotFound
+[[nodiscard]] int drmNextMachineId(tmTxnDesc* txn, std::uint32_t& id);
+[[nodiscard]] int drmNextMediaId(tmTxnDesc* txn, std::uint32_t& id);
+
+[[nodiscard]] AdmAnswer drmDeleteNodeMachAssoc(tmTxnDesc* txn, std::uint32_t node); // that ends
+
+// Removes all rows that fit. TbRc
+template <typename Row, typename Fits> [[nodiscard]] int drmRemoveIf(tmTxnDesc* txn, const Table<Row>& table, Fits fits)
+{
+    int rc;
+    std::vector<Row> found;
+    for (const Row& row : table.scan(txn, rc))
+        if (fits(row)) found.push_back(row);
+    for (const Row& row : found)
+        if (!rc) rc = table.remove(txn, row);
+    return rc;
+}

@@ -1,0 +1,156 @@
+// Paths and data movers. A path says under which device name a source, which is a server, a storage agent or a data
+// mover, reaches a drive or a library:
+//
+//     std::string device;
+//     if (NaRc rc = naGetPathDeviceName({"LIB", "DRIVE1"}, device)) return rc;    // naNoPath, naPathOffline
+//
+// The server answers from memory, which follows the tables; nobody waits for an open transaction. A storage agent asks
+// its server each time, so that these questions can fail there (naInternal).
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "kernel/date.h"
+
+class tmTxnDesc;
+
+enum NaRc : int { // fixed: shown by messages
+    naOk = 0,
+    naInternal = 2,
+    naLockConflict = 3,
+    naNoLogSpace = 4,
+    naNoDbSpace = 5,
+    naNoPath = 6,
+    naPathExists = 7, // also of a data mover that is to go: it has paths
+    naMoverExists = 9,
+    naNoMover = 10,
+    naNoMemory = 11,
+    naNoSource = 14,
+    naMoverInUse = 17,
+    naPathInUse = 18,
+    naNoNode = 23,
+    naNoDevice = 27, // neither a device nor an external manager
+    naNoNasNode = 28,
+    naPathOffline = 39,
+};
+
+// ---- Paths ---------------------------------------------------------------------------------------------------------
+
+enum class PathSource : std::uint16_t { server = 2, dataMover = 3 };   // fixed: stored
+enum class PathDestination : std::uint16_t { drive = 1, library = 3 }; // fixed: stored
+
+struct PathTo { // names in capitals
+    std::string library{};
+    std::string drive{}; // empty: the library itself
+};
+struct PathFrom {
+    std::string name{}; // empty: this server, on a storage agent the agent
+    PathSource type = PathSource::server;
+};
+
+struct NaPath {
+    std::string source{}; // as it is stored; see from()
+    PathSource sourceType = PathSource::server;
+    std::string destination{}; // as it is stored; see to()
+    PathDestination destinationType = PathDestination::drive;
+    std::uint32_t id = 0; // given out once
+    std::string library{};
+    std::string
+        device{}; // "FILE": its directories are those of a device class; of a library several, divided by commas
+    std::string externalManager{}; // a program that controls the library, in place of a device
+    std::string lun{};
+    std::uint32_t initiator = 0;
+    std::string directory{}; // the only one
+    std::uint16_t isOnline = 1;
+    std::string changedBy{};
+    Date changed{};
+    std::uint16_t isUnchecked = 0; // the server has written it by itself
+
+    std::string name{};                     // of the path among all; made from the other fields
+    std::vector<std::string> directories{}; // where another server finds those of a FILE class, in the same order
+
+    bool isOfThisServer() const;
+    PathFrom from() const; // with the name that this server has now
+    PathTo to() const;
+    const std::string& reachedBy() const { return device.empty() ? externalManager : device; }
+};
+using PathPointer = std::shared_ptr<const NaPath>;
+
+[[nodiscard]] NaRc naObtainPathAttr(const PathTo& to, const PathFrom& from, PathPointer& path); // naNoPath
+// The device, or the external manager's program. naNoPath, naPathOffline, naNoDevice
+[[nodiscard]] NaRc naGetPathDeviceName(const PathTo& to, std::string& device, const PathFrom& from = {});
+// From anywhere. An empty list is a good answer.
+[[nodiscard]] NaRc naListPathsTo(const PathTo& to, std::vector<PathPointer>& paths);
+[[nodiscard]] NaRc naListPathsFrom(const PathFrom& from, std::vector<PathPointer>& paths);
+// Whether the source reaches any drive of the library by a path that is online.
+[[nodiscard]] NaRc naTestAnyDrivePath(const std::string& library, const PathFrom& from, bool& exists);
+
+// Nobody else changes paths or data movers until the transaction ends. For whoever deletes what has none: first this,
+// then the question, and whoever defines a path asks in the same order whether its destination is there. naLockConflict
+[[nodiscard]] NaRc naLockCatalogue(tmTxnDesc* txn);
+
+// Each takes the transaction of its caller, or without one makes its own. Others see what changes when it has
+// committed.
+[[nodiscard]] NaRc naMarkPathOnline(tmTxnDesc* txn, const PathTo& to, const PathFrom& from, bool isOnline); // naNoPath
+[[nodiscard]] NaRc naDeleteAllPaths(tmTxnDesc* txn, const PathTo& to); // naPathInUse; that there are none is no failure
+// From this server; naPathExists. The device may be several of a library.
+[[nodiscard]] NaRc naDefineServerPath(tmTxnDesc* txn, const std::string& administrator, const PathTo& to,
+                                      const std::string& device, const std::string& externalManager = {});
+// A device answers at a new address; the path becomes online. naNoPath
+[[nodiscard]] NaRc naUpdateDevicePath(tmTxnDesc* txn, const PathTo& to, const PathFrom& from,
+                                      const std::string& device);
+
+class PathUse // while somebody has it, commands cannot change the path, and nobody else uses it
+{
+public:
+    PathUse() = default;
+    ~PathUse() { release(); }
+    PathUse(PathUse&& other) noexcept : path(std::exchange(other.path, {})) {}
+    PathUse& operator=(PathUse&& other) noexcept
+    {
+        release();
+        path = std::exchange(other.path, {});
+        return *this;
+    }
+
+    [[nodiscard]] NaRc take(const NaPath& wanted); // naPathInUse
+    void release();
+
+private:
+    std::string path{}; // its name; empty: none
+};
+bool naIsPathInUse(const NaPath& path);
+
+// ---- Data movers ---------------------------------------------------------------------------------------------------
+
+enum class MoverFormat : std::uint32_t { // fixed: stored; as the data formats of storage pools
+    native = 0,
+    netappDump = 1,
+    nonblock = 2,
+    quenbyDump = 3,
+    celerraDump = 4,
+    ndmpDump = 5
+};
+
+struct DataMover { // a file server that moves its own data; the node with its name owns that
+    std::string name{};
+    std::uint32_t type = 1; // fixed: NAS
+    std::string highAddress{};
+    std::uint32_t port = 10000;
+    std::string user{};
+    std::string clearPassword{}; // of older databases
+    MoverFormat format = MoverFormat::native;
+    std::uint16_t isOnline = 1;
+    std::uint32_t id = 0; // given out once
+    std::string changedBy{};
+    Date changed{};
+    std::string password{}; // enciphered
+};
+using MoverPointer = std::shared_ptr<const DataMover>;
+
+[[nodiscard]] NaRc naObtainDmAttr(const std::string& name, MoverPointer& mover);    // naNoMover
+[[nodiscard]] NaRc naReadDmPassword(const DataMover& mover, std::string& password); // the caller wipes it

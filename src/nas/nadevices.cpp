@@ -1,0 +1,91 @@
+// The start of paths and data movers, and what libraries and drives ask of them from then on.
+#include "device/mms/mms.h"
+#include "nas/nacatalogue.h"
+#include "output/outmsg.h"
+
+static MmsRc mmsRcOf(NaRc rc)
+{
+    switch (rc) {
+    case naOk:
+        return mmsOk;
+    case naLockConflict:
+        return mmsLockConflict;
+    case naNoLogSpace:
+        return mmsNoLogSpace;
+    case naNoDbSpace:
+        return mmsNoDbSpace;
+    case naNoMemory:
+        return mmsNoMemory;
+    case naNoPath:
+    case naPathOffline:
+    case naNoDevice:
+        return mmsNoPath;
+    case naPathInUse:
+        return mmsDriveInUse;
+    default:
+        return mmsInternal;
+    }
+}
+
+static MmsRc find(const std::string& library, const std::string& drive, std::string& device)
+{
+    return mmsRcOf(naGetPathDeviceName({library, drive}, device));
+}
+
+static MmsRc take(const std::string& library, const std::string& drive, std::string& device,
+                  std::shared_ptr<void>& held)
+{
+    const auto use = std::make_shared<PathUse>();
+    PathPointer path;
+    NaRc rc = naGetPathDeviceName({library, drive}, device);
+    if (!rc) rc = naObtainPathAttr({library, drive}, {}, path);
+    if (!rc) rc = use->take(*path);
+    if (!rc) held = use;
+    return mmsRcOf(rc);
+}
+
+// Whoever asks in a transaction deletes what has no path: none may come until he has.
+static MmsRc exists(tmTxnDesc* txn, const std::string& library, const std::string& drive, bool& exists)
+{
+    std::vector<PathPointer> paths;
+    NaRc rc = txn ? naLockCatalogue(txn) : naOk;
+    if (!rc) rc = naListPathsTo({library, drive}, paths);
+    exists = !paths.empty();
+    return mmsRcOf(rc);
+}
+
+static MmsRc removeAll(tmTxnDesc* txn, const std::string& library, const std::string& drive)
+{
+    return mmsRcOf(naDeleteAllPaths(txn, {library, drive}));
+}
+
+static MmsRc define(tmTxnDesc* txn, const std::string& administrator, const std::string& library,
+                    const std::string& drive, const std::string& device)
+{
+    const NaRc rc = naDefineServerPath(txn, administrator, {library, drive}, device);
+    return rc == naPathExists ? mmsOk : mmsRcOf(rc);
+}
+
+static constexpr MmsPaths paths{.take = take, .find = find, .exists = exists, .removeAll = removeAll, .define = define};
+
+void naServeLibraries() { MmsSetPaths(&paths); }
+
+int naInit()
+{
+    static constexpr LockType locks[] = {{naCatalogueLock, "na universe"}};
+    tmRegisterLockTypes(locks);
+    tmTxn txn(HERE);
+    int rc = txn ? naLoadPaths(txn) : int{tbNoMemory};
+    if (!rc) rc = naLoadMovers(txn);
+    if (!rc) rc = txn.end();
+    if (rc) outDiagf(HERE, "The paths and data movers cannot be read, result %d.", rc);
+    if (!rc) naServeLibraries();
+    return rc ? -1 : 0;
+}
+
+void naHalt()
+{
+    MmsSetPaths(nullptr);
+    pathDirectory.clear();
+    moverDirectory.clear();
+}

@@ -1,0 +1,71 @@
+#include "nas/nadirectories.h"
+
+#include "messages/output.h"
+#include "nas/nacatalogue.h"
+#include "storage/sstables.h"
+
+std::vector<DevClassPointer> naClassesOf(const std::string& library)
+{
+    std::vector<DevClassPointer> classes = pvrAllDevClasses();
+    std::erase_if(classes, [&](const DevClassPointer& one) { return one->library != library; });
+    return classes;
+}
+
+// This server has no such paths: it uses the directories as its classes name them.
+static std::uint32_t serverIdOf(const NaPath& path)
+{
+    const auto server = serverDirectory.find(path.source);
+    return server ? server->id : 0;
+}
+
+// The rows of the path, for a class.
+static int readRows(tmTxnDesc* txn, const NaPath& path, const DevClass& one, std::vector<ClassDirectory>& rows)
+{
+    const PathTo to = path.to();
+    const std::uint32_t server = serverIdOf(path);
+    int rc = tbOk;
+    if (server)
+        for (const ClassDirectory& row : classDirectories.scan(txn, rc, one.id, server, to.library, to.drive))
+            rows.push_back(row);
+    return rc;
+}
+
+NaRc naRemoveDirectories(tmTxnDesc* txn, const NaPath& path)
+{
+    std::vector<ClassDirectory> rows;
+    for (const DevClassPointer& one : naClassesOf(path.to().library))
+        if (const int rc = readRows(txn, path, *one, rows)) return naTableRc(HERE, rc, DIAG_TB_FETCH, classDirectories);
+    for (const ClassDirectory& row : rows)
+        if (const int rc = classDirectories.remove(txn, row))
+            return naTableRc(HERE, rc, DIAG_TB_DELETE, classDirectories);
+    return naOk;
+}
+
+NaRc naPutDirectories(tmTxnDesc* txn, const NaPath& path, const std::vector<std::string>& directories)
+{
+    const PathTo to = path.to();
+    if (const NaRc rc = naRemoveDirectories(txn, path)) return rc;
+    for (const DevClassPointer& one : naClassesOf(to.library)) {
+        ClassDirectory row{one->id, serverIdOf(path), to.library, to.drive};
+        row.source = path.source;
+        for (const std::string& directory : directories) {
+            row.directory = one->directories[row.number++];
+            row.sourceDirectory = directory;
+            if (const int rc = classDirectories.insert(txn, row))
+                return naTableRc(HERE, rc, DIAG_TB_INSERT, classDirectories);
+        }
+    }
+    return naOk;
+}
+
+int naReadDirectories(tmTxnDesc* txn, const NaPath& path, std::vector<std::string>& directories)
+{
+    directories.clear();
+    for (const DevClassPointer& one : naClassesOf(path.to().library)) {
+        std::vector<ClassDirectory> rows;
+        if (const int rc = readRows(txn, path, *one, rows)) return rc;
+        for (const ClassDirectory& row : rows) directories.push_back(row.sourceDirectory);
+        if (!rows.empty()) break; // those of the other classes are the same
+    }
+    return tbOk;
+}

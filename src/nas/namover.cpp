@@ -1,0 +1,190 @@
+// Data movers, and what the whole catalogue has in common.
+#include "command/admsettings.h"
+#include "db/tm.h"
+#include "kernel/admavail.h"
+#include "messages/output.h"
+#include "nas/nacatalogue.h"
+#include "output/outmsg.h"
+
+const Table<DataMover> dataMovers{"NA.DataMover",
+                                  1,
+                                  {&DataMover::name, &DataMover::type, &DataMover::highAddress, &DataMover::port,
+                                   &DataMover::user, &DataMover::clearPassword, nullptr, nullptr, &DataMover::format,
+                                   &DataMover::isOnline, &DataMover::id, &DataMover::changedBy, &DataMover::changed,
+                                   &DataMover::password}};
+static const bool isHidden = dataMovers.hide(&DataMover::clearPassword, &DataMover::password);
+
+Directory<DataMover> moverDirectory;
+
+// ---- The catalogue -------------------------------------------------------------------------------------------------
+
+NaRc naLockCatalogue(tmTxnDesc* txn)
+{
+    return tmLock(HERE, txn, naCatalogueLock, 0, {}, LockMode::sharedIntentExclusive) ? naLockConflict : naOk;
+}
+
+NaRc naTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table)
+{
+    switch (tbRc) {
+    case tbOk:
+        return naOk;
+    case tbNoMemory:
+        return naNoMemory;
+    case tbNoDbSpace:
+        return naNoDbSpace;
+    case tbNoLogSpace:
+        return naNoLogSpace;
+    default:
+        outMsgf(message, place, tbRc, table.name);
+        return naInternal;
+    }
+}
+
+// ---- Passwords -----------------------------------------------------------------------------------------------------
+
+enum Cipher : std::uint8_t { byDes = 1, byAes = 2 }; // the row does not tell which
+
+NaRc naPutPassword(DataMover& mover, const std::string& password)
+{
+    StoredPassword stored;
+    if (AdmEncryptPassword(password, admNameSum(mover.name), stored, true)) return naInternal;
+    mover.password = stored.bytes;
+    mover.clearPassword.clear();
+    return naOk;
+}
+
+NaRc naReadDmPassword(const DataMover& mover, std::string& password)
+{
+    const std::uint32_t seed = admNameSum(mover.name);
+    const bool isRead = !AdmDecryptPassword({mover.password, byAes}, seed, password) ||
+                        !AdmDecryptPassword({mover.password, byDes}, seed, password);
+    return isRead ? naOk : naInternal;
+}
+
+// ---- Memory --------------------------------------------------------------------------------------------------------
+
+static std::atomic<std::uint32_t> lastId;
+
+static int refresh(tmTxnDesc* txn, const std::string& name, AdmShow& show)
+{
+    const auto row = std::make_shared<DataMover>();
+    row->name = name;
+    const int rc = dataMovers.fetch(txn, *row);
+    const MoverPointer mover = rc ? nullptr : row;
+    show = [name, mover](AdmOwnView* own) { moverDirectory.show(name, mover, own); };
+    return rc == tbNotFound ? tbOk : rc;
+}
+
+int naLoadMovers(tmTxnDesc* txn)
+{
+    tbFollow(dataMovers.name,
+             [](tmTxnDesc* in, tbColumns key, int) { admRefreshAtCommit(in, refresh, key[0].text()); });
+    moverDirectory.clear();
+    std::vector<DataMover> old; // whose passwords nobody has enciphered yet
+    int rc;
+    for (const DataMover& row : dataMovers.scan(txn, rc)) {
+        if (!row.clearPassword.empty()) old.push_back(row);
+        moverDirectory.show(row.name, std::make_shared<DataMover>(row));
+        lastId = std::max(lastId.load(), row.id);
+    }
+    for (DataMover& row : old) {
+        if (!rc && naPutPassword(row, row.clearPassword)) rc = tbNotAvailable;
+        if (!rc) rc = dataMovers.replace(txn, row);
+    }
+    return rc;
+}
+
+NaRc naObtainDmAttr(const std::string& name, MoverPointer& mover)
+{
+    if (!isStorageAgent()) {
+        mover = moverDirectory.find(name);
+        return mover ? naOk : naNoMover;
+    }
+    const auto row = std::make_shared<DataMover>();
+    row->name = name;
+    tmTxn txn(HERE);
+    const int rc = txn ? dataMovers.fetch(txn, *row) : int{tbNoMemory};
+    mover = row;
+    return rc == tbNotFound ? naNoMover : naTableRc(HERE, rc, DIAG_TB_FETCH, dataMovers);
+}
+
+// ---- Changes -------------------------------------------------------------------------------------------------------
+
+NaRc naLockMover(tmTxnDesc* txn, const std::string& name, DataMover& mover)
+{
+    if (const NaRc rc = naLockCatalogue(txn)) return rc;
+    mover.name = name;
+    const int rc = dataMovers.fetch(txn, mover);
+    return rc == tbNotFound ? naNoMover : naTableRc(HERE, rc, DIAG_TB_FETCH, dataMovers);
+}
+
+// The node must stay while the data mover is being defined.
+static NaRc checkNode(tmTxnDesc* txn, const std::string& name)
+{
+    Node node;
+    const AdmAnswer answer = admLockNode(txn, name, node);
+    if (answer == admNoNode) return naNoNode;
+    if (answer) return answer == admLockConflict ? naLockConflict : naInternal;
+    return node.type == NodeType::nas ? naOk : naNoNasNode;
+}
+
+static void stamp(DataMover& mover, const std::string& administrator)
+{
+    mover.changedBy = administrator;
+    mover.changed = LocalDate();
+}
+
+NaRc naDefineDataMover(tmTxnDesc* txn, const std::string& administrator, DataMover mover)
+{
+    DataMover old;
+    if (const NaRc rc = checkNode(txn, mover.name)) return rc;
+    const NaRc found = naLockMover(txn, mover.name, old);
+    if (found != naNoMover) return found ? found : naMoverExists;
+    mover.id = ++lastId;
+    stamp(mover, administrator);
+    return naTableRc(HERE, dataMovers.insert(txn, mover), DIAG_TB_INSERT, dataMovers);
+}
+
+NaRc naReplace(tmTxnDesc* txn, const std::string& administrator, DataMover mover)
+{
+    stamp(mover, administrator);
+    return naTableRc(HERE, dataMovers.replace(txn, mover), DIAG_TB_UPDATE, dataMovers);
+}
+
+NaRc naDeleteDataMover(tmTxnDesc* txn, const DataMover& mover)
+{
+    NaPath path;
+    const int rc = naPaths.first(txn, path, mover.name, PathSource::dataMover);
+    if (rc != tbNotFound) return rc ? naTableRc(HERE, rc, DIAG_TB_FETCH, naPaths) : naPathExists;
+    return naTableRc(HERE, dataMovers.remove(txn, mover), DIAG_TB_DELETE, dataMovers);
+}
+
+// ---- The node of a data mover --------------------------------------------------------------------------------------
+
+// The name is a part of how the password is enciphered.
+static NaRc rename(tmTxnDesc* txn, DataMover mover, const std::string& newName)
+{
+    AdmSecret password;
+    if (const NaRc rc = naReadDmPassword(mover, password.text)) return rc;
+    mover.name = newName;
+    if (const NaRc rc = naPutPassword(mover, password.text)) return rc;
+    return naTableRc(HERE, dataMovers.insert(txn, mover), DIAG_TB_INSERT, dataMovers);
+}
+
+NaRc naFollowNode(tmTxnDesc* txn, const std::string& name, const std::string& newName)
+{
+    DataMover mover{name};
+    if (dataMovers.fetch(txn, mover) == tbNotFound) return naOk;
+    if (const NaRc rc = naLockMover(txn, name, mover)) return rc;
+    std::vector<NaPath> paths;
+    int rc;
+    for (const NaPath& path : naPaths.scan(txn, rc, name, PathSource::dataMover)) paths.push_back(path);
+    for (NaPath& path : paths) {
+        if (!rc) rc = naPaths.remove(txn, path);
+        path.source = newName;
+        if (!rc && !newName.empty()) rc = naPaths.insert(txn, path);
+    }
+    if (rc) return naTableRc(HERE, rc, DIAG_TB_UPDATE, naPaths);
+    if (const int failed = dataMovers.remove(txn, mover)) return naTableRc(HERE, failed, DIAG_TB_DELETE, dataMovers);
+    return newName.empty() ? naOk : rename(txn, mover, newName);
+}

@@ -1,0 +1,395 @@
+// Paths: finding them, and changing them by their rows. Memory follows the table, whoever changes it.
+#include <set>
+
+#include "command/admadmin.h"
+#include "command/admsettings.h"
+#include "command/command.h"
+#include "kernel/admavail.h"
+#include "kernel/options.h"
+#include "kernel/strings.h"
+#include "messages/output.h"
+#include "nas/nacatalogue.h"
+#include "nas/nadirectories.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "platform/mutex.h"
+
+const Table<NaPath> naPaths{"NA.Path",
+                            5,
+                            {&NaPath::source, &NaPath::sourceType, &NaPath::destination, &NaPath::destinationType,
+                             &NaPath::id, &NaPath::library, &NaPath::device, &NaPath::externalManager, &NaPath::lun,
+                             &NaPath::initiator, &NaPath::directory, &NaPath::isOnline, &NaPath::changedBy,
+                             &NaPath::changed, &NaPath::isUnchecked, nullptr},
+                            1};
+
+Directory<NaPath> pathDirectory;
+
+// ---- Names ---------------------------------------------------------------------------------------------------------
+
+// A server keeps its paths when it gets another name.
+static constexpr const char* thisServer = "$$LOCALSERVER$$"; // fixed: stored
+
+static std::string serverName() { return isStorageAgent() ? options.agentServerName.get() : admGetServerName(); }
+
+static void setSource(NaPath& path, const PathFrom& from)
+{
+    path.sourceType = from.type;
+    path.source = from.name.empty() ? admGetServerName() : from.name;
+    if (from.type == PathSource::server && path.source == serverName()) path.source = thisServer;
+}
+
+static void setDestination(NaPath& path, const PathTo& to)
+{
+    path.destinationType = to.drive.empty() ? PathDestination::library : PathDestination::drive;
+    path.destination = to.drive.empty() ? to.library : to.library + ":" + to.drive;
+}
+
+// In the order of the table's key. No name has a line end.
+static void setName(NaPath& path)
+{
+    const auto digit = [](auto type) { return static_cast<char>('0' + static_cast<int>(type)); };
+    path.name = path.source + '\n' + digit(path.sourceType) + path.destination + '\n' + digit(path.destinationType);
+}
+
+static NaPath keyOf(const std::string& name)
+{
+    const std::size_t first = name.find('\n'), last = name.rfind('\n');
+    NaPath path;
+    path.source = name.substr(0, first);
+    path.sourceType = static_cast<PathSource>(name[first + 1] - '0');
+    path.destination = name.substr(first + 2, last - first - 2);
+    path.destinationType = static_cast<PathDestination>(name[last + 1] - '0');
+    return path;
+}
+
+static NaPath describe(const PathTo& to, const PathFrom& from)
+{
+    NaPath path;
+    setSource(path, from);
+    setDestination(path, to);
+    setName(path);
+    return path;
+}
+
+bool NaPath::isOfThisServer() const { return source == thisServer; }
+
+PathFrom NaPath::from() const { return {isOfThisServer() ? serverName() : source, sourceType}; }
+
+PathTo NaPath::to() const
+{
+    const std::size_t colon = destinationType == PathDestination::drive ? destination.find(':') : destination.npos;
+    if (colon == destination.npos) return {destination};
+    return {destination.substr(0, colon), destination.substr(colon + 1)};
+}
+
+// ---- Memory --------------------------------------------------------------------------------------------------------
+
+// What the row does not hold itself.
+static int complete(tmTxnDesc* txn, NaPath& path) // TbRc
+{
+    setName(path);
+    path.directories.clear();
+    if (path.device != fileDevice) return tbOk;
+    const int rc = naReadDirectories(txn, path, path.directories);
+    if (path.directories.empty() && !path.directory.empty()) path.directories = {path.directory};
+    return rc;
+}
+
+static int read(tmTxnDesc* txn, NaPath& path) // TbRc
+{
+    const int rc = naPaths.first(txn, path, path.source, path.sourceType, path.destination, path.destinationType);
+    return rc ? rc : complete(txn, path);
+}
+
+static int readAll(tmTxnDesc* txn, std::vector<PathPointer>& paths) // TbRc
+{
+    int rc;
+    std::vector<NaPath> rows;
+    for (const NaPath& row : naPaths.scan(txn, rc)) rows.push_back(row);
+    for (NaPath& row : rows) {
+        if (!rc) rc = complete(txn, row);
+        paths.push_back(std::make_shared<NaPath>(std::move(row)));
+    }
+    return rc;
+}
+
+static int refresh(tmTxnDesc* txn, const std::string& name, AdmShow& show)
+{
+    const auto row = std::make_shared<NaPath>(keyOf(name));
+    const int rc = read(txn, *row);
+    const PathPointer path = rc ? nullptr : row;
+    show = [name, path](AdmOwnView* own) { pathDirectory.show(name, path, own); };
+    return rc == tbNotFound ? tbOk : rc;
+}
+
+static void follow(tmTxnDesc* txn, tbColumns key, int)
+{
+    NaPath path;
+    path.source = key[0].text();
+    path.sourceType = static_cast<PathSource>(key[1].number());
+    path.destination = key[2].text();
+    path.destinationType = static_cast<PathDestination>(key[3].number());
+    setName(path);
+    admRefreshAtCommit(txn, refresh, path.name);
+}
+
+static std::atomic<std::uint32_t> lastId;
+
+int naLoadPaths(tmTxnDesc* txn)
+{
+    std::vector<PathPointer> paths;
+    tbFollow(naPaths.name, follow);
+    pathDirectory.clear();
+    const int rc = readAll(txn, paths);
+    for (const PathPointer& path : paths) {
+        pathDirectory.show(path->name, path);
+        lastId = std::max(lastId.load(), path->id);
+    }
+    return rc;
+}
+
+void naTakePath(const PathTo& to, const PathFrom& from, NaPath path)
+{
+    setSource(path, from);
+    setDestination(path, to);
+    setName(path);
+    path.id = ++lastId;
+    pathDirectory.show(path.name, std::make_shared<NaPath>(path));
+}
+
+// ---- Finding them --------------------------------------------------------------------------------------------------
+
+NaRc naObtainPathAttr(const PathTo& to, const PathFrom& from, PathPointer& path)
+{
+    NaPath wanted = describe(to, from);
+    if (!isStorageAgent()) {
+        path = pathDirectory.find(wanted.name);
+        return path ? naOk : naNoPath;
+    }
+    tmTxn txn(HERE);
+    const int rc = txn ? read(txn, wanted) : int{tbNoMemory};
+    if (rc == tbNotFound) return naNoPath;
+    path = std::make_shared<NaPath>(wanted);
+    return naTableRc(HERE, rc, DIAG_TB_FETCH, naPaths);
+}
+
+NaRc naGetPathDeviceName(const PathTo& to, std::string& device, const PathFrom& from)
+{
+    PathPointer path;
+    if (const NaRc rc = naObtainPathAttr(to, from, path)) return rc;
+    device = path->reachedBy();
+    TRACE(NAPATH, "%s reaches %s as %s, online=%d", path->source.c_str(), path->destination.c_str(), device.c_str(),
+          path->isOnline);
+    return !path->isOnline ? naPathOffline : device.empty() ? naNoDevice : naOk;
+}
+
+static NaRc listAll(std::vector<PathPointer>& paths)
+{
+    paths.clear();
+    if (!isStorageAgent()) {
+        paths = pathDirectory.all();
+        return naOk;
+    }
+    tmTxn txn(HERE);
+    if (!txn) return naNoMemory;
+    return naTableRc(HERE, readAll(txn, paths), DIAG_TB_FETCH, naPaths);
+}
+
+NaRc naListPathsTo(const PathTo& to, std::vector<PathPointer>& paths)
+{
+    NaPath wanted;
+    setDestination(wanted, to);
+    const NaRc rc = listAll(paths);
+    std::erase_if(paths, [&](const PathPointer& path) {
+        return path->destination != wanted.destination || path->destinationType != wanted.destinationType;
+    });
+    return rc;
+}
+
+NaRc naListPathsFrom(const PathFrom& from, std::vector<PathPointer>& paths)
+{
+    NaPath wanted;
+    setSource(wanted, from);
+    const NaRc rc = listAll(paths);
+    std::erase_if(paths, [&](const PathPointer& path) {
+        return path->source != wanted.source || path->sourceType != wanted.sourceType;
+    });
+    return rc;
+}
+
+NaRc naTestAnyDrivePath(const std::string& library, const PathFrom& from, bool& exists)
+{
+    std::vector<PathPointer> paths;
+    const NaRc rc = naListPathsFrom(from, paths);
+    exists = std::any_of(paths.begin(), paths.end(), [&](const PathPointer& path) {
+        const PathTo to = path->to();
+        return path->isOnline && !to.drive.empty() && to.library == library;
+    });
+    return rc;
+}
+
+// ---- Changes -------------------------------------------------------------------------------------------------------
+
+NaRc naLockPath(tmTxnDesc* txn, const PathTo& to, const PathFrom& from, NaPath& path)
+{
+    if (const NaRc rc = naLockCatalogue(txn)) return rc;
+    path = describe(to, from);
+    const int rc = read(txn, path);
+    return rc == tbNotFound ? naNoPath : naTableRc(HERE, rc, DIAG_TB_FETCH, naPaths);
+}
+
+static bool exists(tmTxnDesc* txn, const PathFrom& source)
+{
+    if (source.type == PathSource::server) return serverDirectory.find(source.name) != nullptr;
+    DataMover mover{source.name};
+    return dataMovers.fetch(txn, mover) == tbOk;
+}
+
+static void stamp(NaPath& path, const std::string& administrator)
+{
+    path.changedBy = administrator;
+    path.changed = LocalDate();
+}
+
+NaRc naDefinePath(tmTxnDesc* txn, const std::string& administrator, const PathTo& to, const PathFrom& from,
+                  NaPath& path)
+{
+    NaPath old;
+    const NaRc found = naLockPath(txn, to, from, old);
+    if (found != naNoPath) return found ? found : naPathExists;
+    setSource(path, from);
+    setDestination(path, to);
+    if (!path.isOfThisServer() && !exists(txn, path.from())) return naNoSource;
+    if (path.destinationType == PathDestination::drive) path.library = to.library;
+    path.id = ++lastId;
+    stamp(path, administrator);
+    return naTableRc(HERE, naPaths.insert(txn, path), DIAG_TB_INSERT, naPaths);
+}
+
+NaRc naReplace(tmTxnDesc* txn, const std::string& administrator, NaPath path)
+{
+    stamp(path, administrator);
+    return naTableRc(HERE, naPaths.replace(txn, path), DIAG_TB_UPDATE, naPaths);
+}
+
+NaRc naDeletePath(tmTxnDesc* txn, const NaPath& path)
+{
+    if (path.device == fileDevice)
+        if (const NaRc rc = naRemoveDirectories(txn, path)) return rc;
+    return naTableRc(HERE, naPaths.remove(txn, path), DIAG_TB_DELETE, naPaths);
+}
+
+// ---- Changes by the server itself ----------------------------------------------------------------------------------
+
+template <typename Work> static NaRc inTxn(tmTxnDesc* txn, Work work)
+{
+    if (txn) return work(txn);
+    tmTxn own(HERE);
+    if (!own) return naNoMemory;
+    if (const NaRc rc = work(own)) return rc;
+    return own.end() ? naInternal : naOk;
+}
+
+NaRc naMarkPathOnline(tmTxnDesc* txn, const PathTo& to, const PathFrom& from, bool isOnline)
+{
+    return inTxn(txn, [&](tmTxnDesc* in) {
+        NaPath path;
+        if (const NaRc rc = naLockPath(in, to, from, path)) return rc;
+        path.isOnline = isOnline;
+        return naReplace(in, serverConsole, path);
+    });
+}
+
+NaRc naUpdateDevicePath(tmTxnDesc* txn, const PathTo& to, const PathFrom& from, const std::string& device)
+{
+    return inTxn(txn, [&](tmTxnDesc* in) {
+        NaPath path;
+        if (const NaRc rc = naLockPath(in, to, from, path)) return rc;
+        path.device = device;
+        path.isOnline = path.isUnchecked = 1;
+        return naReplace(in, serverConsole, path);
+    });
+}
+
+NaRc naDefineServerPath(tmTxnDesc* txn, const std::string& administrator, const PathTo& to, const std::string& device,
+                        const std::string& externalManager)
+{
+    return inTxn(txn, [&](tmTxnDesc* in) {
+        NaPath path;
+        path.device = device;
+        path.externalManager = externalManager;
+        path.isUnchecked = 1;
+        return naDefinePath(in, administrator, to, {}, path);
+    });
+}
+
+NaRc naDeleteAllPaths(tmTxnDesc* txn, const PathTo& to)
+{
+    NaPath wanted;
+    setDestination(wanted, to);
+    return inTxn(txn, [&](tmTxnDesc* in) {
+        if (const NaRc rc = naLockCatalogue(in)) return rc;
+        std::vector<NaPath> found;
+        int rc;
+        for (const NaPath& path : naPaths.scan(in, rc))
+            if (path.destination == wanted.destination && path.destinationType == wanted.destinationType)
+                found.push_back(path);
+        if (rc) return naTableRc(HERE, rc, DIAG_TB_FETCH, naPaths);
+        for (NaPath& path : found) {
+            setName(path);
+            if (naIsPathInUse(path)) return naPathInUse;
+            if (const NaRc failed = naDeletePath(in, path)) return failed;
+        }
+        return naOk;
+    });
+}
+
+// ---- Uses ----------------------------------------------------------------------------------------------------------
+
+static pkMutex usesMutex{"naPathUses"};
+static std::set<std::string, std::less<>> uses GUARDED_BY(usesMutex); // by the names of the paths
+
+NaRc PathUse::take(const NaPath& wanted)
+{
+    release();
+    const Locked locked(usesMutex);
+    if (!uses.insert(wanted.name).second) return naPathInUse;
+    path = wanted.name;
+    return naOk;
+}
+
+void PathUse::release()
+{
+    if (path.empty()) return;
+    const Locked locked(usesMutex);
+    uses.erase(path);
+    path.clear();
+}
+
+bool naIsPathInUse(const NaPath& path)
+{
+    const Locked locked(usesMutex);
+    return uses.contains(path.name);
+}
+
+// ---- The device configuration --------------------------------------------------------------------------------------
+
+// Of what is offline or belongs to a data mover, nothing is needed without a database.
+std::string naConfigLines()
+{
+    std::string lines;
+    for (const PathPointer& path : pathDirectory.all()) {
+        if (path->sourceType != PathSource::server || !path->isOnline) continue;
+        const PathTo to = path->to();
+        lines += "DEFINE PATH " + path->from().name + " ";
+        lines += to.drive.empty() ? to.library + " SRCTYPE=SERVER DESTTYPE=LIBRARY"
+                                  : to.drive + " SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=" + to.library;
+        if (!path->device.empty()) lines += " DEVICE=" + admQuote(path->device);
+        if (!path->externalManager.empty()) lines += " EXTERNALMANAGER=" + admQuote(path->externalManager);
+        std::string directories;
+        for (const std::string& one : path->directories) directories += (directories.empty() ? "" : ",") + one;
+        if (!directories.empty()) lines += " DIRECTORY=" + admQuote(directories);
+        lines += " ONLINE=YES\n";
+    }
+    return lines;
+}

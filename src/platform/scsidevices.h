@@ -1,0 +1,19 @@
+// The SCSI devices that the operating system knows: tape drives, medium changers and others, and how they are attached.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+enum ScsiDeviceType { scsiTape = 1, scsiChanger = 8, scsiGateway = 12 }; // fixed: as devices tell it
+
+struct ScsiDevice {
+    int type = 31; // not known
+    std::string vendor{}, product{}, serial{};
+    std::string name{};     // under which programs open it; empty: it has no driver
+    bool hasDriver = false; // of its own kind
+    unsigned port = 0, bus = 0, target = 0, lun = 0;
+    std::string nodeWwn{}, portWwn{}; // 16 hexadecimal digits; empty: it is not in a storage network
+    std::uint32_t portId = 0;
+};
+std::vector<ScsiDevice> scsiListDevices(const std::string& systemFolder = "/sys/class"); // by their addresses

@@ -1,0 +1,115 @@
+// What the device layers ask of paths, with a database and without one.
+#include "nas/nacatalogue.h"
+
+#include "admin/storage/devconfig.h"
+#include "command/admsettings.h"
+#include "command/command.h"
+#include "device/mms/mms.h"
+#include "support/server.h"
+
+namespace
+{
+class DevicePaths : public testing::Test
+{
+protected:
+    DevicePaths()
+    {
+        EXPECT_EQ(run("SET SERVERNAME SOUTH"), RC_OK);
+        EXPECT_EQ(run("DEFINE LIBRARY SHELF LIBTYPE=MANUAL"), RC_OK);
+        EXPECT_EQ(run("DEFINE DRIVE SHELF ONE"), RC_OK);
+        EXPECT_EQ(run("DEFINE PATH SOUTH ONE" + key + " DEVICE=/tmp"), RC_OK);
+    }
+    static AdmRc run(const std::string& command)
+    {
+        admCmdDesc cmd;
+        cmd.administrator = "SERVER_CONSOLE";
+        cmd.text = command;
+        return admCommand(cmd);
+    }
+    template <typename Work> static int inTxn(Work work)
+    {
+        tmTxn txn(HERE);
+        const int rc = work(static_cast<tmTxnDesc*>(txn));
+        return rc ? rc : txn.end();
+    }
+    static std::string device() // or why there is none
+    {
+        std::string name;
+        const NaRc rc = naGetPathDeviceName(drive, name);
+        return rc ? std::to_string(rc) : name;
+    }
+
+    inline static const std::string key = " SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=SHELF";
+    inline static const PathTo drive{"SHELF", "ONE"};
+    TestServer server{"DEVCONFIG config\n"};
+};
+} // namespace
+
+TEST_F(DevicePaths, AreKnownAtOnceWhenTheyChange)
+{
+    EXPECT_EQ(device(), "/tmp");
+    EXPECT_EQ(naMarkPathOnline(nullptr, drive, {}, false), naOk);
+    EXPECT_EQ(device(), std::to_string(naPathOffline));
+    EXPECT_EQ(naUpdateDevicePath(nullptr, drive, {"SOUTH"}, "/usr"), naOk);
+    EXPECT_EQ(device(), "/usr");
+    {
+        tmTxn txn(HERE); // taken back
+        EXPECT_EQ(naUpdateDevicePath(txn, drive, {}, "/var"), naOk);
+    }
+    EXPECT_EQ(device(), "/usr");
+    EXPECT_EQ(naMarkPathOnline(nullptr, {"SHELF"}, {}, true), naNoPath);
+    EXPECT_EQ(naDeleteAllPaths(nullptr, drive), naOk);
+    EXPECT_EQ(device(), std::to_string(naNoPath));
+}
+
+TEST_F(DevicePaths, StayAsTheyAreWhileSomebodyUsesThem)
+{
+    PathPointer path;
+    PathUse use, other;
+    ASSERT_EQ(naObtainPathAttr(drive, {}, path), naOk);
+    EXPECT_EQ(use.take(*path), naOk);
+    EXPECT_EQ(other.take(*path), naPathInUse);
+    EXPECT_EQ(run("UPDATE PATH SOUTH ONE" + key + " ONLINE=NO"), RC_INUSE);
+    EXPECT_EQ(run("DELETE PATH SOUTH ONE" + key), RC_INUSE);
+    EXPECT_EQ(naDeleteAllPaths(nullptr, drive), naPathInUse);
+    use.release();
+    EXPECT_EQ(other.take(*path), naOk);
+    other.release();
+    EXPECT_EQ(run("DELETE PATH SOUTH ONE" + key), RC_OK);
+}
+
+TEST_F(DevicePaths, OfADataMoverGoWithItsNode)
+{
+    EXPECT_EQ(run("REGISTER NODE FILER TYPE=NAS"), RC_OK);
+    EXPECT_EQ(run("DEFINE DATAMOVER FILER TYPE=NAS HLADDRESS=nas USERID=root PASSWORD=Secret DATAFORMAT=NDMPDUMP"),
+              RC_OK);
+    NaPath path;
+    path.device = "nst0";
+    EXPECT_EQ(inTxn([&](tmTxnDesc* txn) {
+                  return naDefinePath(txn, "JOE", drive, {"FILER", PathSource::dataMover}, path);
+              }),
+              naOk);
+    EXPECT_EQ(run("RENAME NODE FILER STORE"), RC_OK);
+    MoverPointer mover;
+    std::string password, name;
+    EXPECT_EQ(naObtainDmAttr("FILER", mover), naNoMover);
+    ASSERT_EQ(naObtainDmAttr("STORE", mover), naOk);
+    EXPECT_EQ(naReadDmPassword(*mover, password), naOk);
+    EXPECT_EQ(password, "Secret");
+    EXPECT_EQ(naGetPathDeviceName(drive, name, {"STORE", PathSource::dataMover}), naOk);
+    EXPECT_EQ(run("DELETE DATAMOVER STORE"), RC_INUSE);
+    EXPECT_EQ(run("REMOVE NODE STORE"), RC_OK);
+    EXPECT_EQ(naGetPathDeviceName(drive, name, {"STORE", PathSource::dataMover}), naNoPath);
+}
+
+TEST_F(DevicePaths, AreKnownWithoutTheDatabase)
+{
+    server.halt();
+    EXPECT_EQ(device(), std::to_string(naNoPath));
+    admInitAgent();
+    EXPECT_EQ(ssReadDevConfig(), 0);
+    EXPECT_EQ(device(), "/tmp");
+    pvrDropAllDevClasses();
+    MmsDropAll();
+    admHaltSettings();
+}
