@@ -1,5 +1,8 @@
 // The start of paths and data movers, and what libraries and drives ask of them from then on.
+#include <algorithm>
+
 #include "device/mms/mms.h"
+#include "device/pvrlanfree.h"
 #include "nas/nacatalogue.h"
 #include "output/outmsg.h"
 
@@ -68,6 +71,19 @@ static MmsRc define(tmTxnDesc* txn, const std::string& administrator, const std:
 
 static constexpr MmsPaths paths{.take = take, .find = find, .exists = exists, .removeAll = removeAll, .define = define};
 
+// Storage agents open the volumes of shared FILE classes; they do not mount anything in drives yet.
+static bool reaches(const std::string& agent, const DevClass& devClass, PvrAgentPath& path)
+{
+    if (devClass.type != DeviceType::file || !devClass.isShared) return false;
+    std::vector<PathPointer> paths;
+    if (naListPathsFrom({agent}, paths)) return false;
+    const auto leadsThere = [&](const PathPointer& one) { return one->library == devClass.library && one->isOnline; };
+    const auto found = std::find_if(paths.begin(), paths.end(), leadsThere);
+    if (found == paths.end()) return false;
+    path.directories = (*found)->directories;
+    return true;
+}
+
 void naServeLibraries() { MmsSetPaths(&paths); }
 
 int naInit()
@@ -79,12 +95,16 @@ int naInit()
     if (!rc) rc = naLoadMovers(txn);
     if (!rc) rc = txn.end();
     if (rc) outDiagf(HERE, "The paths and data movers cannot be read, result %d.", rc);
-    if (!rc) naServeLibraries();
+    if (!rc) {
+        naServeLibraries();
+        pvrSetAgentPaths(reaches);
+    }
     return rc ? -1 : 0;
 }
 
 void naHalt()
 {
+    pvrSetAgentPaths(nullptr);
     MmsSetPaths(nullptr);
     pathDirectory.clear();
     moverDirectory.clear();
