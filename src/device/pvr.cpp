@@ -6,7 +6,7 @@
 #include <map>
 
 #include "db/tmwaits.h"
-#include "device/mms/mms.h"
+#include "device/mms/mmsmounted.h"
 #include "kernel/options.h"
 #include "kernel/process.h"
 #include "messages/device.h"
@@ -33,7 +33,7 @@ static pkCondition changed("&PVRV->changed");
 static std::map<std::uint32_t, MountPoints> mountPoints GUARDED_BY(mutex); // by class id
 static std::map<const void*, ThreadContext> waiters GUARDED_BY(mutex);     // for whom they wait
 
-static constexpr const PvrTypeRow* types[] = {&pvrFileType};
+static constexpr const PvrTypeRow* types[] = {&pvrFileType, &pvrRemovableFileType};
 
 const PvrTypeRow* pvrTypeOf(const DevClass& devClass)
 {
@@ -74,15 +74,46 @@ static void tellMounted(const PvrTypeRow& type, const std::string& volume, const
         outMsgf(MOUNT_COMPLETE, type.name, volume);
 }
 
-// Brings the volume into a drive of the library that the class has.
+static PvrRc tellDenied(const std::string& volume, MmsRc rc)
+{
+    struct Denial {
+        PvrRc rc;
+        Message<Text> message;
+        Message<> ofScratch;
+    };
+    const Denial denial = rc == mmsCancelled
+                              ? Denial{pvrCancelled, SS_MOUNT_DENIED_CANCELLED, SS_SCRATCH_DENIED_CANCELLED}
+                          : rc == mmsTold ? Denial{pvrNoVolume, SS_MOUNT_DENIED_VOL_UNAV, SS_SCRATCH_DENIED_VOL_UNAV}
+                                          : Denial{pvrFailed, SS_MOUNT_DENIED_FAILED, SS_SCRATCH_DENIED_FAILED};
+    if (volume.empty())
+        outMsgf(denial.ofScratch);
+    else
+        outMsgf(denial.message, volume);
+    return denial.rc;
+}
+
+PvrRc pvrMount(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive>& drive)
+{
+    const PvrTypeRow* const type = pvrTypeOf(*mount.devClass);
+    MmsRc rc = mmsOk;
+    if (type && type->readLabel) {
+        rc = MmsUseVolume(mount, staysAfterUse, drive);
+    } else {
+        drive = std::make_shared<MmsDrive>();
+        rc = MmsMountVolume(mount, *drive);
+    }
+    if (!rc) return pvrOk;
+    drive = nullptr;
+    return rc == mmsNoFreeDrive ? pvrNoMountPoint : tellDenied(mount.volume, rc);
+}
+
 static PvrRc mountInLibrary(const DevClassPointer& devClass, PvrRequest& request, std::shared_ptr<MmsDrive>& drive)
 {
     MmsMount mount{.devClass = devClass, .volume = request.name};
     mount.writes = request.mode != PvrMode::read;
     mount.isEmpty = request.mode == PvrMode::writeEmpty;
-    drive = std::make_shared<MmsDrive>();
-    const MmsRc rc = MmsMountVolume(mount, *drive);
-    if (rc) return rc == mmsCancelled ? pvrCancelled : rc == mmsNoFreeDrive ? pvrNoMountPoint : pvrFailed;
+    const bool isOfPool = request.use == PvrRequest().use;
+    if (const PvrRc rc = pvrMount(mount, isOfPool, drive)) return rc;
     request.device = drive->device();
     return pvrOk;
 }
@@ -95,7 +126,7 @@ PvrRc pvrOpen(PvrMountPoint mountPoint, const PvrRequest& request, std::unique_p
     std::shared_ptr<MmsDrive> drive;
     if (usesLibrary(mountPoint.devClass()))
         if (const PvrRc rc = mountInLibrary(mountPoint.devClassPointer(), mounted, drive)) return rc;
-    if (const PvrRc rc = type->open(mounted, volume)) return rc;
+    if (const PvrRc rc = type->open(mountPoint.devClass(), mounted, volume)) return rc;
     mountPoint.tellVolume(request.name, request.mode);
     volume->mountPoint = std::move(mountPoint);
     tellMounted(*type, request.name, drive.get());

@@ -24,6 +24,7 @@
 #include "kernel/pkthread.h"
 
 class MmsDrive;
+struct MmsMount;
 
 enum PvrRc : int {
     pvrOk = 0,
@@ -93,6 +94,7 @@ struct PvrRequest {
     std::uint64_t capacity = 0; // bytes, when it is written
     bool discards = false;      // what is written: a test of all else
     std::string device{};       // by which its drive is reached; empty: the class has no library
+    std::string use = "BFS";    // what it is for, as the names of new ones end; empty: not known
 };
 
 class PvrVolume // one that is open, at its beginning at first; used by one thread at a time
@@ -122,20 +124,29 @@ struct PvrTypeRow { // a device type
     DeviceType type;
     const char* name;
     std::string_view (*attributes)(); // how its volumes are written, to be kept with each
-    PvrRc (*open)(const PvrRequest& request, std::unique_ptr<PvrVolume>& volume);
+    PvrRc (*open)(const DevClass& devClass, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume);
     // A new volume, where the class has room for it; the seed makes names differ, and their ending (".BFS") tells
     // people what it is for. pvrEndOfVolume: there is none.
     PvrRc (*makeScratch)(const DevClass& devClass, std::uint32_t seed, const char* ending, std::string& name);
-    PvrRc (*measure)(const std::string& name, std::uint64_t& bytes); // one that is to be defined; pvrInUse
+    // One that is to be defined; pvrInUse, pvrNoVolume.
+    PvrRc (*measure)(const DevClass& devClass, const std::string& name, std::uint64_t& bytes);
     // So that no other server can define it, too; before anybody can write to it.
     void (*claim)(const std::string& name, std::uint32_t id);
-    void (*remove)(const std::string& name, bool isScratch); // its data is given up; others can define it again
+    // Its data is given up; others can define it again. Called while a transaction ends: it does not wait for others.
+    void (*remove)(const DevClass& devClass, const std::string& name, bool isScratch);
     std::string (*fullName)(const DevClass& devClass, const std::string& name);
     std::uint64_t (*freeBytes)(const DevClass& devClass); // for new volumes
     // The position so many blocks further, or before it; null: only the device can tell.
     std::string (*move)(std::string_view position, std::int64_t blocks) = nullptr;
+    bool isMadeByWriting = false; // a volume that does not exist yet can be defined
+    // Of the volume in a drive, in capitals. pvrNoVolume: there is none; pvrWrongBlock: it has no label. Volumes of
+    // types that have this stay in their drives after use.
+    PvrRc (*readLabel)(const std::string& device, std::string& label) = nullptr;
     bool (*knowsDevice)(const std::string& device) = nullptr; // as one of its drives
 };
 const PvrTypeRow* pvrTypeOf(const DevClass& devClass);   // null: not built into this server
 DeviceType pvrFindDeviceType(const std::string& device); // none: nothing that a volume could be in
-extern const PvrTypeRow pvrFileType;
+extern const PvrTypeRow pvrFileType, pvrRemovableFileType;
+
+// Brings a volume of a class with a library into a drive; after a message when it fails.
+[[nodiscard]] PvrRc pvrMount(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive>& drive);

@@ -8,7 +8,11 @@
 #include <string_view>
 #include <vector>
 
-enum class DeviceType : std::uint32_t { none = 0xFFFFFFFF, file = 2 }; // fixed: stored; none: of the class DISK
+enum class DeviceType : std::uint32_t {
+    none = 0xFFFFFFFF,
+    file = 2,
+    removableFile = 12
+}; // fixed: stored; none: of the class DISK
 
 inline constexpr std::uint32_t pvrAllDrives = 9999; // a mount limit: as many as there are drives
 
@@ -23,6 +27,7 @@ struct DevClass {
     std::string library{};
     std::vector<std::string> directories{}; // of a FILE class, absolute; new volumes go to each in turn
     bool isShared = false;
+    bool isTwoSided = false; // its media are turned over by people
 };
 using DevClassPointer = std::shared_ptr<const DevClass>;
 

@@ -1,11 +1,12 @@
 // FILE volumes: each is one file in a directory of its class. Block n begins at n times the size of a block; behind a
 // shorter one the file has a hole, which takes no room on the disk. See docs/volumes.md.
+#include "device/pvrfile.h"
+
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <map>
 
-#include "device/pvr.h"
 #include "kernel/bytes.h"
 #include "kernel/paths.h"
 #include "messages/device.h"
@@ -23,8 +24,8 @@ namespace
 class FileVolume final : public PvrVolume
 {
 public:
-    explicit FileVolume(const PvrRequest& request) : request(request) {}
-    int open();
+    FileVolume(const PvrRequest& request, const PvrFilePlace& place) : request(request), place(place) {}
+    PvrRc open();
     std::string position() const override;
     PvrRc seek(std::string_view position) override;
     PvrRc skip(std::uint64_t blocks) override;
@@ -34,37 +35,50 @@ public:
     PvrRc flush() override;
 
 private:
+    int openFile();
     PvrRc cutAt(std::uint64_t offset);
     PvrRc load(std::span<std::byte> block, PvrBlock& header); // what is there: it can be less
 
     PvrRequest request;
+    const PvrFilePlace place;
     File file;
     std::uint64_t next = 0; // block
     std::uint64_t size = 0; // of the file when it was opened
 };
 } // namespace
 
-int FileVolume::open()
+int FileVolume::openFile()
 {
     if (request.discards) return 0;
     static constexpr unsigned modes[] = {fileRead, fileRead | fileWrite,
                                          fileRead | fileWrite | fileCreate | filePrivate};
-    if (const int error = file.open(request.name, modes[static_cast<int>(request.mode)])) return error;
+    if (const int error = file.open(place.path, modes[static_cast<int>(request.mode)])) return error;
     if (request.mode != PvrMode::read && !file.lock()) return EBUSY;
+    if (request.mode == PvrMode::writeEmpty && place.isCutWhenEmpty)
+        if (const int error = file.resize(0)) return error;
     return file.size(size);
 }
 
-static PvrRc openFile(const PvrRequest& request, std::unique_ptr<PvrVolume>& volume)
+PvrRc FileVolume::open()
 {
-    auto opened = std::make_unique<FileVolume>(request);
-    const int error = opened->open();
-    if (error) {
-        outMsgf(PVR_FILE_OPEN_FAILURE, error, request.name, request.name);
-        return error == ENOENT || error == EACCES ? pvrNoVolume : pvrFailed;
-    }
+    const int error = openFile();
+    if (!error) return pvrOk;
+    outMsgf(PVR_FILE_OPEN_FAILURE, error, request.name, place.path);
+    return error == ENOENT || error == EACCES ? pvrNoVolume : pvrFailed;
+}
+
+PvrRc pvrOpenFile(const PvrRequest& request, const PvrFilePlace& place, std::unique_ptr<PvrVolume>& volume)
+{
+    auto opened = std::make_unique<FileVolume>(request, place);
+    if (const PvrRc rc = opened->open()) return rc;
     if (request.discards) outMsgf(NOT_REALLY_WRITING, request.name);
     volume = std::move(opened);
     return pvrOk;
+}
+
+static PvrRc openFile(const DevClass&, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume)
+{
+    return pvrOpenFile(request, {request.name, typeName}, volume);
 }
 
 // A position names the next byte of data, so it counts the header in front of it.
@@ -75,7 +89,7 @@ static std::string positionOf(std::uint64_t block)
     return text;
 }
 
-static std::string move(std::string_view position, std::int64_t blocks)
+std::string pvrMoveInFile(std::string_view position, std::int64_t blocks)
 {
     const std::uint64_t block = position.size() == sizeof block ? be64(position.data()) / pvrBlockSize : 0;
     return positionOf(block + static_cast<std::uint64_t>(blocks));
@@ -104,7 +118,7 @@ static bool isDiskFull(int error) { return error == ENOSPC || error == EDQUOT ||
 // Half a block is of no use to anybody, and the disk needs its room.
 PvrRc FileVolume::cutAt(std::uint64_t offset)
 {
-    outMsgf(PVR_FILESYS_OUT_OF_SPACE, typeName, request.name);
+    outMsgf(PVR_FILESYS_OUT_OF_SPACE, place.deviceType, request.name);
     if (offset >= size) (void)file.resize(offset); // else all of it was there before
     return pvrEndOfVolume;
 }
@@ -113,7 +127,7 @@ PvrRc FileVolume::write(std::span<std::byte> block)
 {
     const std::uint64_t offset = next * pvrBlockSize;
     if (offset + block.size() > request.capacity) {
-        outMsgf(END_OF_VOLUME, typeName, request.name);
+        outMsgf(END_OF_VOLUME, place.deviceType, request.name);
         return pvrEndOfVolume;
     }
     const auto bytes = static_cast<std::uint32_t>(block.size() - pvrBlockHeader);
@@ -258,7 +272,7 @@ static PvrRc makeScratch(const DevClass& devClass, std::uint32_t seed, const cha
 static constexpr std::size_t markedBytes = 1 << 20;
 
 // What begins with anything but zeros is somebody's, be it a volume of another server, its database or a document.
-static PvrRc measure(const std::string& name, std::uint64_t& bytes)
+static PvrRc measure(const DevClass&, const std::string& name, std::uint64_t& bytes)
 {
     File file;
     if (file.open(name, fileRead | fileWrite) || file.size(bytes)) return pvrNoVolume;
@@ -282,7 +296,7 @@ static void claim(const std::string& name, std::uint32_t id)
 }
 
 // A file that somebody else has made stays. Without its beginning it can become a volume again.
-static void removeVolume(const std::string& name, bool isScratch)
+static void removeVolume(const DevClass&, const std::string& name, bool isScratch)
 {
     File file;
     std::uint64_t bytes = 0;
@@ -301,7 +315,7 @@ static std::string fullName(const DevClass& devClass, const std::string& name)
 }
 
 // Fourteen numbers, big-endian: the record's version, the size of blocks, that they have headers, and the platform.
-static std::string_view attributes()
+std::string_view pvrFileAttributes()
 {
     static const std::string record = [] {
         std::string made(56, '\0');
@@ -314,5 +328,5 @@ static std::string_view attributes()
     return record;
 }
 
-const PvrTypeRow pvrFileType{DeviceType::file, typeName, attributes, openFile, makeScratch, measure, claim,
-                             removeVolume,     fullName, freeBytes,  move};
+const PvrTypeRow pvrFileType{DeviceType::file, typeName, pvrFileAttributes, openFile,     makeScratch, measure, claim,
+                             removeVolume,     fullName, freeBytes,         pvrMoveInFile};

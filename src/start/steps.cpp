@@ -15,6 +15,7 @@
 #include "command/admsettings.h"
 #include "command/admtxn.h"
 #include "device/mms/mms.h"
+#include "device/mms/mmsmounted.h"
 #include "inventory/im.h"
 #include "inventory/imexpire.h"
 #include "inventory/imfsdelete.h"
@@ -131,6 +132,7 @@ static int startExpiration(const StartRequest&) { return imStartExpiration(); }
 
 static int startStorage(const StartRequest&) { return ssInit(); }
 static int startLibraries(const StartRequest&) { return MmsInit(); }
+static int startMountedVolumes(const StartRequest&) { return MmsStartMounted(); }
 static int startPaths(const StartRequest&) { return naInit(); }
 static int startBitfiles(const StartRequest&) { return bfInitVars(); }
 
@@ -204,6 +206,7 @@ static constexpr StartStep allSteps[] = {
     {"storage pools", inServer, startStorage, ssHalt},
     {"libraries", inServer, startLibraries, MmsHalt},
     {"paths", inServer, startPaths, naHalt},
+    {"mounted volumes", inServer, startMountedVolumes, MmsHaltMounted},
     {"bitfiles", inServer, startBitfiles, bfHalt},
     {"device configuration", inServer, startDeviceConfig, haltDeviceConfig},
     {"SQL", inServer, startSql, admSqlHalt},

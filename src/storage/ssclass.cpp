@@ -32,6 +32,7 @@ DevClass ssToDevClass(const ClassDefinition& one)
     take(made.mountRetentionMinutes, one.mountRetentionMinutes);
     take(made.capacity, one.expectedCapacity ? one.expectedCapacity : one.maxCapacity);
     take(made.isShared, one.isShared);
+    take(made.isTwoSided, one.isTwoSided);
     if (one.prefix) made.prefix = *one.prefix;
     if (one.library) made.library = *one.library;
     made.directories = one.directories;

@@ -5,6 +5,7 @@
 #include "db/icvolhist.h"
 #include "device/pvrclass.h"
 #include "kernel/paths.h"
+#include "kernel/strings.h"
 #include "log/lvm.h"
 #include "storage/disk/ds.h"
 #include "storage/sequential/as.h"
@@ -30,7 +31,7 @@ SsRc ssResolveVolName(tmTxnDesc* txn, std::string& name)
     PoolVolume volume{name};
     const SsRc asTyped = ssFetch(txn, poolVolumes, volume, ssNoVol);
     if (asTyped != ssNoVol) return asTyped;
-    std::vector<std::string> possible{psInInstance(name)};
+    std::vector<std::string> possible{psInInstance(name), strUpper(name)};
     if (!pkIsQualifiedPath(name))
         for (const DevClassPointer& one : pvrAllDevClasses())
             for (const std::string& directory : one->directories) possible.push_back(directory + "/" + name);

@@ -71,6 +71,8 @@ constexpr const char* commands[] = {
     "CREATE SQLTABLE Nodes RAW_NODES",
     "CREATE SQLTABLE Administrators RAW_ADMINS",
     "CREATE SQLTABLE Server.Connect RAW_SERVERS",
+    "DEFINE LIBRARY DESK",
+    "DEFINE DRIVE DESK LEFT SERIAL=17",
     "CREATE SQLTABLE Server.Connect.Info RAW_INFOS",
     "CREATE SQLTABLE Administrative.Attributes RAW_SETTINGS",
     "CREATE SQLTABLE Stored.Commands RAW_SCRIPTS",

@@ -395,7 +395,7 @@ TEST_F(FilePool, HasVolumesThatSomebodyDefines)
     ASSERT_EQ(remove(), ssOk);
     ASSERT_EQ(define(volume), ssOk); // its file can become one again
     std::uint64_t bytes = 0;
-    EXPECT_EQ(pvrFileType.measure(volume, bytes), pvrInUse); // but not for another server
+    EXPECT_EQ(pvrFileType.measure(files, volume, bytes), pvrInUse); // but not for another server
 }
 
 TEST_F(FilePool, LeavesAloneWhatIsSomebodyElses)

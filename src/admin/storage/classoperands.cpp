@@ -2,6 +2,7 @@
 #include "admin/storage/classoperands.h"
 
 #include "admin/storage/storagecommands.h"
+#include "device/mms/mms.h"
 #include "kernel/paths.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
@@ -117,9 +118,93 @@ static constexpr ClassKeyword fileKeywords[] = {{"FORMAT", takeFileFormat},     
                                                 {"MAXCAPACITY", takeMaxCapacity}, {"LIBRARY", takeLibrary},
                                                 {"SHARED", takeShared},           {"DIRECTORY", takeDirectories}};
 
+// ---- REMOVABLEFILE -------------------------------------------------------------------------------------------------
+
+template <ClassAttribute DeviceClass::*attribute, std::uint32_t least>
+static AdmRc takeNumber(const admCmdDesc& cmd, const char* keyword, const std::string& text, ClassChanges& to)
+{
+    static constexpr std::uint32_t most = 9999;
+    std::uint32_t number = 0;
+    if (!aNumber(number, least, most)(text)) return isBad(cmd, keyword);
+    to.set(attribute, ssClassNumber(number));
+    return RC_OK;
+}
+
+static AdmRc takeMountRetention(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+{
+    return takeNumber<&DeviceClass::mountRetentionMinutes, 0>(cmd, "MOUNTRETENTION", text, to);
+}
+static AdmRc takeMountWait(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+{
+    return takeNumber<&DeviceClass::mountWaitMinutes, 0>(cmd, "MOUNTWAIT", text, to);
+}
+
+static AdmRc takeDriveLimit(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+{
+    if (!admFits(text, "DRIVES", 6)) return takeMountLimit(cmd, text, to);
+    to.set(&DeviceClass::mountLimit, ssClassNumber(pvrAllDrives));
+    return RC_OK;
+}
+
+// In the device configuration the libraries stand behind the classes that need them.
+static AdmRc takeMediaLibrary(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+{
+    const std::string name = strUpper(text);
+    const LibraryPointer library = MmsFindLibDesc(name);
+    const bool isFromFile = cmd.administrator.empty() && admIsObjectName(name, mmsLongestName);
+    if (!library && !isFromFile) return admRefuse(cmd, RC_NOTFOUND, MMS_LIB_NOT_DEFINED, name);
+    if (library && library->type != LibraryType::manual) return isBad(cmd, "LIBRARY");
+    to.set(&DeviceClass::library, name);
+    return RC_OK;
+}
+
+static AdmRc takeTwoSided(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+{
+    bool isTwoSided = false;
+    if (!aYesNo(isTwoSided)(text)) return isBad(cmd, "TWOSIDED");
+    to.set(&DeviceClass::isTwoSided, ssClassNumber(isTwoSided ? 1U : 0U));
+    return RC_OK;
+}
+
+static void setRemovableDefaults(ClassChanges& to)
+{
+    static constexpr std::uint64_t capacity = 100'000ULL << 20;
+    to.set(&DeviceClass::format, ssClassNumber(0U));
+    to.set(&DeviceClass::mountLimit, ssClassNumber(pvrAllDrives));
+    to.set(&DeviceClass::mountWaitMinutes, ssClassNumber(60U));
+    to.set(&DeviceClass::mountRetentionMinutes, ssClassNumber(60U));
+    to.set(&DeviceClass::maxCapacity, ssClassNumber(capacity));
+    to.set(&DeviceClass::isTwoSided, ssClassNumber(0U));
+}
+
+static AdmRc checkRemovableClass(const admCmdDesc& cmd, const ClassChanges& to)
+{
+    const bool hasLibrary = std::any_of(to.attributes.begin(), to.attributes.end(),
+                                        [](const auto& one) { return one.first == &DeviceClass::library; });
+    return hasLibrary ? RC_OK
+                      : admRefuse(cmd, RC_SYNTAX, DEVCLASS_ATTRIB_MISSING, "LIBRARY", pvrRemovableFileType.name);
+}
+
+static std::string describeRemovableClass(const DevClass& one)
+{
+    const std::string limit = one.mountLimit == pvrAllDrives ? "DRIVES" : std::to_string(one.mountLimit);
+    return "MAXCAP=" + std::to_string(one.capacity >> 10) + "K MOUNTL=" + limit +
+           " MOUNTWAIT=" + std::to_string(one.mountWaitMinutes) +
+           " MOUNTRETENTION=" + std::to_string(one.mountRetentionMinutes) + " LIBRARY=" + one.library +
+           " TWOSIDED=" + (one.isTwoSided ? "YES" : "NO");
+}
+
+static constexpr ClassKeyword removableKeywords[] = {
+    {"FORMAT", takeFileFormat},       {"MOUNTLIMIT", takeDriveLimit},
+    {"MOUNTWAIT", takeMountWait},     {"MOUNTRETENTION", takeMountRetention},
+    {"MAXCAPACITY", takeMaxCapacity}, {"LIBRARY", takeMediaLibrary},
+    {"TWOSIDED", takeTwoSided}};
+
 // ---- Device types --------------------------------------------------------------------------------------------------
 
-static constexpr DeviceTypeRow types[] = {{pvrFileType, 4, 4, fileKeywords, setFileDefaults, describeFile}};
+static constexpr DeviceTypeRow types[] = {{pvrFileType, 4, 4, fileKeywords, setFileDefaults, describeFile},
+                                          {pvrRemovableFileType, 9, 15, removableKeywords, setRemovableDefaults,
+                                           describeRemovableClass, checkRemovableClass}};
 
 const DeviceTypeRow* admDeviceType(DeviceType type)
 {
@@ -197,7 +282,8 @@ AdmRc admDescribeNewClass(const admCmdDesc& cmd, const ClassOperands& operands, 
     }
     to.set(&DeviceClass::deviceType, ssClassNumber(static_cast<std::uint32_t>(type->device.type)));
     type->setDefaults(to);
-    return takeAll(cmd, operands, *type, to);
+    if (const AdmRc rc = takeAll(cmd, operands, *type, to)) return rc;
+    return type->check ? type->check(cmd, to) : RC_OK;
 }
 
 AdmRc admDescribeChanges(const admCmdDesc& cmd, const ClassOperands& operands, const DeviceClass& one, ClassChanges& to)

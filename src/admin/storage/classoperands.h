@@ -18,7 +18,8 @@ struct DeviceTypeRow {
     int code;       // for programs that read listings; fixed
     std::span<const ClassKeyword> keywords;
     void (*setDefaults)(ClassChanges& to);
-    std::string (*describe)(const DevClass& one); // as operands that define it anew
+    std::string (*describe)(const DevClass& one);                            // as operands that define it anew
+    AdmRc (*check)(const admCmdDesc& cmd, const ClassChanges& to) = nullptr; // of a new class
 };
 const DeviceTypeRow* admDeviceType(DeviceType type); // null: none, as of the class DISK
 

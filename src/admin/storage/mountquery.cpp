@@ -1,15 +1,15 @@
 // QUERY MOUNT and DISMOUNT VOLUME.
 #include "admin/admnames.h"
 #include "admin/storage/storagecommands.h"
+#include "device/mms/mmsmounted.h"
 #include "device/pvr.h"
 #include "messages/device.h"
 
-static void tell(outStreamDesc* out, const PvrMount& mount)
+static void tell(outStreamDesc* out, Message<Text, Text, Text> state, const DevClass& devClass,
+                 const std::string& volume, bool writes)
 {
-    if (mount.volume.empty()) return outTextf(out, OPER_MP_RESERVED, mount.devClass->name);
-    const PvrTypeRow* const type = pvrTypeOf(*mount.devClass);
-    outTextf(out, OPER_MOUNTED_IN_USE, type ? type->name : "?", mount.volume,
-             mount.mode == PvrMode::read ? "R/O" : "R/W");
+    const PvrTypeRow* const type = pvrTypeOf(devClass);
+    outTextf(out, state, type ? type->name : "?", volume, writes ? "R/W" : "R/O");
 }
 
 static AdmRc queryMount(admCmdDesc& cmd)
@@ -18,22 +18,37 @@ static AdmRc queryMount(admCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 0, {aText(name, SIZE_MAX)})) return rc;
     const VolumeNames names(name);
     int count = 0;
+    const auto isWanted = [&](const std::string& volume) {
+        const bool isOne = name == "*" || names.fits(volume);
+        if (isOne) count++;
+        return isOne;
+    };
     for (const PvrMount& mount : pvrListMounts()) {
-        if (name != "*" && !names.fits(mount.volume)) continue;
-        tell(cmd.out, mount);
-        count++;
+        if (!isWanted(mount.volume)) continue;
+        if (mount.volume.empty())
+            outTextf(cmd.out, OPER_MP_RESERVED, mount.devClass->name);
+        else
+            tell(cmd.out, OPER_MOUNTED_IN_USE, *mount.devClass, mount.volume, mount.mode != PvrMode::read);
     }
+    for (const MmsMounted& one : MmsListMounted())
+        if (one.isIdle && isWanted(one.volume)) tell(cmd.out, OPER_MOUNTED_IDLE, *one.devClass, one.volume, one.writes);
     if (count == 0) return admNothingFits(cmd);
     outTextf(cmd.out, OPER_NUM_VOLS_MOUNTED, count);
     return RC_OK;
 }
 
-// No device type here keeps a volume mounted that nobody uses, so there is none that could be taken out.
 static AdmRc dismountVolume(admCmdDesc& cmd)
 {
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 1, {aText(name, SIZE_MAX)})) return rc;
+    if (const AdmRc rc = admDemand(cmd, admAuthOperator)) return rc;
     const VolumeNames names(name);
+    for (const MmsMounted& one : MmsListMounted()) {
+        if (!one.isIdle || !names.fits(one.volume) || MmsDismountIdleVolume(one.devClass->library, one.volume))
+            continue;
+        outTextf(cmd.out, OPER_CMD_ACCEPTED);
+        return RC_OK;
+    }
     for (const PvrMount& mount : pvrListMounts())
         if (names.fits(mount.volume)) return admRefuse(cmd, RC_NOTFOUND, OPER_VOLUME_NOT_IDLE, mount.volume);
     return admRefuse(cmd, RC_NOTFOUND, OPER_VOLUME_NOT_FOUND, name);

@@ -78,7 +78,7 @@ VolumeNames::VolumeNames(const std::string& typed) : patterns{EncodePattern(type
 {
     const std::string pattern = patterns.front();
     if (pkIsQualifiedPath(typed) || typed == "*") return;
-    patterns.push_back(psInInstance(pattern));
+    patterns.insert(patterns.end(), {psInInstance(pattern), strUpper(pattern)});
     for (const DevClassPointer& one : pvrAllDevClasses())
         for (const std::string& directory : one->directories) patterns.push_back(directory + "/" + pattern);
 }

@@ -3,6 +3,7 @@
 
 #include "admin/events/actsummary.h" // one table for what everybody has done
 #include "device/mms/mms_private.h"
+#include "device/mms/mmsmounted.h"
 #include "device/pvr.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
@@ -12,7 +13,8 @@
 
 static bool fits(const MmsDriveSlot& slot, DeviceType type)
 {
-    return slot.drive->isOnline && slot.drive->deviceType == static_cast<std::uint32_t>(type);
+    const std::uint32_t known = slot.drive->deviceType; // else its device tells
+    return slot.drive->isOnline && (known == static_cast<std::uint32_t>(type) || known == mmsUnknownDevice);
 }
 
 namespace
@@ -141,6 +143,11 @@ static MmsRc takePath(const Drive& drive, std::string& device, std::shared_ptr<v
     return paths ? paths->take(drive.library, drive.name, device, path) : mmsNoPath;
 }
 
+static bool isOfType(const MmsMount& mount, const Drive& drive, const std::string& device)
+{
+    return drive.deviceType != mmsUnknownDevice || pvrFindDeviceType(device) == mount.devClass->type;
+}
+
 static MmsRc reserveFree(const MmsMount& mount, const std::set<std::string>& unreachable, std::uint64_t end,
                          DrivePointer& drive)
 {
@@ -156,6 +163,10 @@ static MmsRc reserveFree(const MmsMount& mount, const std::set<std::string>& unr
                 return mmsOk;
             }
             if (!choice.mayComeFree || clockMonotonicNs() > end) return mmsNoFreeDrive;
+        }
+        if (MmsFreeIdleDrive(mount.devClass->library, mount.devClass->type)) continue;
+        {
+            const Locked locked(mmsMutex);
             (void)mmsChanged.waitFor(mmsMutex, lookAgainMs);
         }
         if (pvrIsUnwanted()) return mmsCancelled;
@@ -181,7 +192,7 @@ MmsRc MmsDrive::acquire(const MmsMount& mount)
         DrivePointer drive;
         if (const MmsRc rc = reserveFree(mount, unreachable, end, drive)) return tellFailure(mount, rc);
         lease.reset(new Lease{drive});
-        if (!takePath(*drive, lease->device, lease->path)) return mmsOk;
+        if (!takePath(*drive, lease->device, lease->path) && isOfType(mount, *drive, lease->device)) return mmsOk;
         lease.reset();
         unreachable.insert(drive->name);
     }

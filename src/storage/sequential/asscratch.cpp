@@ -67,7 +67,7 @@ static SsRc make(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devCla
     volume.attributes = type->attributes();
     if (pool.reclamationType) asKeepVolume(volume, 0);
     const SsRc rc = insert(pool, volume);
-    if (rc) type->remove(volume.name, true);
+    if (rc) type->remove(devClass, volume.name, true);
     return rc;
 }
 

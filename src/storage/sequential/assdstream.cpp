@@ -24,15 +24,15 @@ AsSdOutput::~AsSdOutput()
     volume = nullptr;
     if (isKept) return;
     const PvrTypeRow* const type = pvrTypeOf(*wanted.devClass);
-    for (const std::string& name : written) type->remove(name, true);
+    for (const std::string& name : written) type->remove(*wanted.devClass, name, true);
 }
 
 // What is on a volume is never overwritten here: its file must be new, or empty. One that cannot be found now may still
 // hold something that the server counts on.
-static SsRc checkFree(const PvrTypeRow& type, const std::string& name, bool hasDatabase)
+static SsRc checkFree(const DevClass& devClass, const std::string& name, bool hasDatabase)
 {
     std::uint64_t bytes = 0;
-    const PvrRc measured = type.measure(name, bytes);
+    const PvrRc measured = pvrTypeOf(devClass)->measure(devClass, name, bytes);
     if (measured != pvrNoVolume && (measured != pvrOk || bytes > 0)) return ssVolInUse;
     if (!hasDatabase) return ssOk;
     tmTxn txn(HERE);
@@ -57,7 +57,8 @@ SsRc AsSdOutput::openVolume(const std::string& name)
     std::uint32_t id = 0;
     if (const SsRc rc = assignId(id)) return rc;
     written.push_back(name);
-    const PvrRequest request{name, id, PvrMode::writeEmpty, wanted.devClass->capacity};
+    PvrRequest request{name, id, PvrMode::writeEmpty, wanted.devClass->capacity};
+    request.use = wanted.ending + 1;
     if (const PvrRc rc = pvrOpen(std::move(mountPoint), request, volume)) return asMapRc(rc);
     std::vector<std::byte> first(pvrBlockHeader + numbers);
     putLe32(&first[pvrBlockHeader], static_cast<std::uint32_t>(written.size()));
@@ -73,7 +74,7 @@ SsRc AsSdOutput::openNext()
     const PvrTypeRow* const type = pvrTypeOf(*wanted.devClass);
     while (nextName < wanted.names.size()) {
         const std::string name = type->fullName(*wanted.devClass, wanted.names[nextName++]);
-        const SsRc rc = checkFree(*type, name, wanted.hasDatabase);
+        const SsRc rc = checkFree(*wanted.devClass, name, wanted.hasDatabase);
         if (!rc) return openVolume(name);
         if (rc != ssVolInUse) return rc;
         outMsgf(SS_VOL_IN_USE_SKIPPED, name);
@@ -149,7 +150,8 @@ SsRc asGiveUpSdVolume(tmTxnDesc* txn, const std::string& className, const std::s
     if (!part) return ssNoMemory;
     part->atEnd([className, volume](bool aborts) {
         const DevClassPointer devClass = aborts ? nullptr : pvrFindDevClass(className);
-        if (const PvrTypeRow* const type = devClass ? pvrTypeOf(*devClass) : nullptr) type->remove(volume, true);
+        if (const PvrTypeRow* const type = devClass ? pvrTypeOf(*devClass) : nullptr)
+            type->remove(*devClass, volume, true);
     });
     return ssOk;
 }
@@ -212,13 +214,20 @@ static SsRc readHeader(PvrVolume& volume, const std::string& name, std::uint32_t
     return ssOk;
 }
 
+static PvrRequest toRead(const std::string& name)
+{
+    PvrRequest request{name};
+    request.use.clear();
+    return request;
+}
+
 SsRc asReadSdHeader(const DevClassPointer& devClass, const std::string& name, std::uint32_t& number,
                     std::vector<std::byte>& header)
 {
     PvrMountPoint mountPoint;
     std::unique_ptr<PvrVolume> volume;
     if (const PvrRc rc = mountPoint.acquire(devClass, true)) return asMapRc(rc);
-    if (const PvrRc rc = pvrOpen(std::move(mountPoint), {name}, volume)) return asMapRc(rc);
+    if (const PvrRc rc = pvrOpen(std::move(mountPoint), toRead(name), volume)) return asMapRc(rc);
     return readHeader(*volume, name, number, header);
 }
 
@@ -241,7 +250,7 @@ SsRc AsSdInput::checkHeader()
 SsRc AsSdInput::openNext()
 {
     if (next == names.size()) return ssPastEnd;
-    if (const PvrRc rc = pvrOpen(std::move(mountPoint), {names[next++]}, volume)) return asMapRc(rc);
+    if (const PvrRc rc = pvrOpen(std::move(mountPoint), toRead(names[next++]), volume)) return asMapRc(rc);
     if (const SsRc rc = checkHeader()) return rc;
     outMsgf(SS_IMPORT_VOL_OPEN, names[next - 1], static_cast<int>(next));
     return ssOk;

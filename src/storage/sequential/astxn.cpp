@@ -161,7 +161,8 @@ SsRc AsTxn::openNext(const StoragePool& pool, std::uint32_t& busy)
             if (const PvrRc rc = mountPoint.acquire(devClass, false)) return asMapRc(rc);
         SequentialVolume row;
         if (const SsRc rc = asChooseVolume(txn, pool, *devClass, passedOver, row, busy)) return rc;
-        if (openChosen(std::move(mountPoint), row) == ssOk) return ssOk; // else the next one
+        const SsRc rc = openChosen(std::move(mountPoint), row);
+        if (!rc || rc == ssCancelled) return rc; // else the next one
     }
 }
 

@@ -37,17 +37,18 @@ static SsRc defineVolume(tmTxnDesc* txn, const PoolVolume& volume, const VolumeR
     const PvrTypeRow* const type = typeOf(pool.classId, devClass);
     if (!type) return ssBadVolName;
     SequentialVolume row{volume.id, volume.name, pool.id, pool.classId};
-    if (const PvrRc rc = type->measure(volume.name, row.capacity))
-        return rc == pvrNoVolume ? ssVolNotAvailable : asMapRc(rc);
-    if (row.capacity < pvrBlockSize) return ssVolNoRoom;
+    const PvrRc rc = type->measure(*devClass, volume.name, row.capacity);
+    const bool isNew = rc == pvrNoVolume && type->isMadeByWriting;
+    if (rc && !isNew) return rc == pvrNoVolume ? ssVolNotAvailable : asMapRc(rc);
+    if (row.capacity < pvrBlockSize && !isNew) return ssVolNoRoom;
     row.access = request.access;
     row.attributes = type->attributes();
     if (!request.location.empty()) row.location = request.location;
-    if (const SsRc rc = asInsertVolume(txn, row)) return rc;
+    if (const SsRc failed = asInsertVolume(txn, row)) return failed;
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssNoMemory;
-    part->atEnd([type, name = row.name](bool aborts) {
-        if (aborts) type->remove(name, false); // else the file could not be defined again
+    part->atEnd([type, devClass, name = row.name](bool aborts) {
+        if (aborts) type->remove(*devClass, name, false); // else the file could not be defined again
     });
     type->claim(row.name, row.id);
     return asNoteHistory(txn, VolHistType::stgNew, row);
@@ -56,7 +57,7 @@ static SsRc defineVolume(tmTxnDesc* txn, const PoolVolume& volume, const VolumeR
 static void giveUpData(const SequentialVolume& row)
 {
     DevClassPointer devClass;
-    if (const PvrTypeRow* const type = typeOf(row.classId, devClass)) type->remove(row.name, row.isScratch);
+    if (const PvrTypeRow* const type = typeOf(row.classId, devClass)) type->remove(*devClass, row.name, row.isScratch);
 }
 
 static void forget(const SequentialVolume& row, const std::string& pool)

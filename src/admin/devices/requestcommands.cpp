@@ -1,0 +1,83 @@
+// QUERY REQUEST, REPLY and CANCEL REQUEST: what the server asks of its operators.
+#include "admin/admchange.h"
+#include "command/admadmin.h"
+#include "device/mms/mmsrequest.h"
+#include "kernel/strings.h"
+#include "messages/device.h"
+
+static AdmRc takeNumber(const admCmdDesc& cmd, const std::string& text, int& number)
+{
+    static constexpr std::uint64_t highest = 999;
+    std::uint64_t taken = 0;
+    if (!admTakeNumber(text, 1, highest, taken)) return admRefuse(cmd, RC_SYNTAX, OPER_INV_REQ_NUM, text);
+    number = static_cast<int>(taken);
+    return RC_OK;
+}
+
+static AdmRc isMissing(const admCmdDesc& cmd)
+{
+    return MmsHasOpRequests() ? admRefuse(cmd, RC_NOTFOUND, OPER_REQ_NOT_FOUND)
+                              : admRefuse(cmd, RC_NOTFOUND, OPER_NO_MOUNT_REQS);
+}
+
+static AdmRc queryRequest(admCmdDesc& cmd)
+{
+    std::string text;
+    int number = 0;
+    if (const AdmRc rc = admOperands(cmd, 0, {aText(text, SIZE_MAX)})) return rc;
+    if (!text.empty())
+        if (const AdmRc rc = takeNumber(cmd, text, number)) return rc;
+    return MmsQueryOpRequests(cmd.out, number) ? RC_OK : isMissing(cmd);
+}
+
+static AdmRc reply(admCmdDesc& cmd)
+{
+    static constexpr std::size_t longest = 1024;
+    std::string text;
+    std::optional<std::string> label;
+    int number = 0;
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(text, SIZE_MAX)}, {{"LABEL", 1, aText(label, SIZE_MAX)}}))
+        return rc;
+    if (const AdmRc rc = takeNumber(cmd, text, number)) return rc;
+    const std::string name = strUpper(label.value_or(""));
+    if (label && !admIsObjectName(name, longest)) {
+        outTextf(cmd.out, PVR_BAD_VOLUME_NAME, *label);
+        return RC_SYNTAX;
+    }
+    if (const AdmRc rc = admDemand(cmd, admAuthOperator)) return rc;
+    if (!MmsReplyOpRequest(number, name)) return admRefuse(cmd, RC_NOTFOUND, OPER_REQ_NOT_FOUND);
+    outTextf(cmd.out, OPER_CMD_ACCEPTED);
+    return RC_OK;
+}
+
+static AdmRc cancelRequest(admCmdDesc& cmd)
+{
+    std::string text;
+    bool isPermanent = false;
+    int number = 0;
+    if (const AdmRc rc =
+            admOperands(cmd, 1, {aText(text, SIZE_MAX), aWord<bool>(isPermanent, {{"PERMANENT", 4, true}})}))
+        return rc;
+    if (!admFits(text, "ALL", 2))
+        if (const AdmRc rc = takeNumber(cmd, text, number)) return rc;
+    if (const AdmRc rc = admDemand(cmd, admAuthOperator)) return rc;
+    const std::vector<OpCancelled> cancelled = MmsCancelOpRequest(number, isPermanent);
+    if (cancelled.empty()) return isMissing(cmd);
+    AdmRc rc = RC_ERROR;
+    for (const OpCancelled& one : cancelled) {
+        if (one.isRefused) {
+            outTextf(cmd.out, OPER_CANNOT_CANCEL, cmd.name, one.number);
+            continue;
+        }
+        const auto message = isPermanent ? OPER_CANCEL_PERM : OPER_CANCEL_NORM;
+        outMsgf(message, one.number, one.volume, cmd.administrator);
+        if (cmd.administrator != serverConsole) // which shows it already
+            outTextf(cmd.out, message, one.number, one.volume, cmd.administrator);
+        rc = RC_OK;
+    }
+    return rc;
+}
+
+static constexpr AdmCommandRow rows[] = {
+    {"QUERY REQUEST", queryRequest}, {"REPLY", reply}, {"CANCEL REQUEST", cancelRequest}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,249 @@
+// The volumes in drives, and the thread that dismounts those that nobody has used for a while.
+#include "device/mms/mmsmounted.h"
+
+#include <list>
+
+#include "device/pvr.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+#include "platform/mutex.h"
+
+static constexpr std::uint64_t minuteNs = 60'000'000'000;
+
+namespace
+{
+struct Mounted {
+    std::string volume{}; // empty: a scratch one that is not chosen yet
+    DevClassPointer devClass{};
+    MmsDrive drive{};
+    bool writes = false, staysAfterUse = true;
+    bool isMoving = true; // being mounted, for its first user, or dismounted, when it has none
+    int users = 1;
+    std::uint64_t idleSinceNs = 0;
+    std::uint64_t neededUntilNs = 0; // who has just chosen a scratch volume opens it next
+};
+using MountedPointer = std::shared_ptr<Mounted>;
+} // namespace
+
+static pkMutex mutex("&MMSV->mounted");
+static pkCondition changed("&MMSV->idleMp");
+static std::list<MountedPointer> mounted GUARDED_BY(mutex);
+static bool halts GUARDED_BY(mutex);
+static ThreadIndex thread = -1;
+
+// ---- Dismounting ---------------------------------------------------------------------------------------------------
+
+static void dismount(const MountedPointer& one) REQUIRES(mutex)
+{
+    one->isMoving = true;
+    {
+        const Unlocked unlocked(mutex);
+        one->drive.release();
+    }
+    mounted.remove(one);
+    changed.broadcast();
+}
+
+static bool isIdle(const Mounted& one) { return !one.isMoving && !one.users; }
+
+// The class and the drive may have been changed since.
+static std::uint32_t retentionOf(const Mounted& one)
+{
+    const DevClassPointer devClass = pvrFindDevClass(one.devClass->id);
+    DriveView view;
+    const Drive& drive = one.drive.definition();
+    const bool isOnline = MmsFindDriveDesc(drive.library, drive.name, view) && view.drive->isOnline;
+    return one.staysAfterUse && isOnline && devClass ? devClass->mountRetentionMinutes : 0;
+}
+
+static std::uint64_t leavesAtNs(const Mounted& one)
+{
+    return std::max(one.idleSinceNs + retentionOf(one) * minuteNs, one.neededUntilNs);
+}
+
+// Returns with the time of the next one. Their classes may be changed before that.
+static std::uint64_t dismountUnused() REQUIRES(mutex)
+{
+    const std::uint64_t now = clockMonotonicNs();
+    std::uint64_t next = now + minuteNs;
+    for (const MountedPointer& one : std::list(mounted)) {
+        if (!isIdle(*one)) continue;
+        const std::uint64_t leavesAt = leavesAtNs(*one);
+        if (leavesAt > now) {
+            next = std::min(next, leavesAt);
+            continue;
+        }
+        if (const std::uint32_t minutes = retentionOf(*one)) {
+            const Unlocked unlocked(mutex);
+            outMsgf(OPER_IDLE_DISMOUNT, one->volume, static_cast<int>(minutes));
+        }
+        if (isIdle(*one)) dismount(one);
+    }
+    return next;
+}
+
+static int watchIdle()
+{
+    const Locked lock(mutex);
+    while (!halts) {
+        const std::uint64_t next = dismountUnused();
+        if (!halts) (void)changed.waitUntil(mutex, next);
+    }
+    return 0;
+}
+
+MmsRc MmsDismountIdleVolume(const std::string& library, const std::string& volume)
+{
+    const Locked lock(mutex);
+    for (const MountedPointer& one : mounted) {
+        if (one->volume != volume || one->devClass->library != library) continue;
+        if (one->users) return mmsVolumeInUse;
+        if (!one->isMoving) dismount(MountedPointer(one));
+        return mmsOk;
+    }
+    return mmsVolumeIsNotThere;
+}
+
+bool MmsFreeIdleDrive(const std::string& library, DeviceType type)
+{
+    const Locked lock(mutex);
+    const std::uint64_t now = clockMonotonicNs();
+    MountedPointer oldest;
+    for (const MountedPointer& one : mounted)
+        if (isIdle(*one) && one->neededUntilNs < now && one->devClass->library == library &&
+            one->devClass->type == type && (!oldest || one->idleSinceNs < oldest->idleSinceNs))
+            oldest = one;
+    if (oldest) dismount(oldest);
+    return oldest != nullptr;
+}
+
+// ---- Using ---------------------------------------------------------------------------------------------------------
+
+static void leave(Mounted& one)
+{
+    const Locked lock(mutex);
+    if (--one.users) return;
+    one.idleSinceNs = clockMonotonicNs();
+    changed.broadcast();
+}
+
+// People can take a volume out at any time.
+static bool isStillThere(const Mounted& one)
+{
+    const PvrTypeRow& type = *pvrTypeOf(*one.devClass);
+    std::string label;
+    if (!type.readLabel(one.drive.device(), label) && label == one.volume) return true;
+    if (!label.empty()) outMsgf(VOLUME_SWITCHED, type.name, one.volume, MmsGetDriveName(one.drive.definition()), label);
+    return false;
+}
+
+// The volume, when it is in a drive, for one more user; else a place for it that is being filled. Null: nobody wants it
+// any more.
+static MountedPointer findOrAdd(const MmsMount& mount) REQUIRES(mutex)
+{
+    static constexpr std::uint32_t lookAgainMs = 500;
+    const auto isIt = [&](const MountedPointer& one) {
+        return !mount.volume.empty() && one->volume == mount.volume &&
+               one->devClass->library == mount.devClass->library;
+    };
+    for (;;) {
+        const auto found = std::find_if(mounted.begin(), mounted.end(), isIt);
+        if (found == mounted.end()) break;
+        if (!(*found)->isMoving) {
+            (*found)->users++;
+            return *found;
+        }
+        (void)changed.waitFor(mutex, lookAgainMs);
+        const Unlocked unlocked(mutex);
+        if (pvrIsUnwanted()) return nullptr;
+    }
+    mounted.push_back(std::make_shared<Mounted>(Mounted{.volume = mount.volume, .devClass = mount.devClass}));
+    return mounted.back();
+}
+
+static MmsRc fill(MmsMount& mount, const MountedPointer& place)
+{
+    static constexpr std::uint64_t openedWithinNs = minuteNs;
+    const bool isScratch = mount.volume.empty();
+    const MmsRc rc = MmsMountVolume(mount, place->drive);
+    const Locked lock(mutex);
+    if (rc) {
+        mounted.remove(place);
+    } else {
+        place->volume = mount.volume;
+        place->isMoving = false;
+        if (isScratch) place->neededUntilNs = clockMonotonicNs() + openedWithinNs;
+    }
+    changed.broadcast();
+    return rc;
+}
+
+MmsRc MmsUseVolume(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive>& drive)
+{
+    for (;;) {
+        MountedPointer one;
+        bool isNew = false;
+        {
+            const Locked lock(mutex);
+            one = findOrAdd(mount);
+            if (!one) return mmsCancelled;
+            isNew = one->isMoving;
+        }
+        if (isNew)
+            if (const MmsRc rc = fill(mount, one)) return rc;
+        drive = std::shared_ptr<MmsDrive>(&one->drive, [one](MmsDrive*) { leave(*one); });
+        if (isNew || isStillThere(*one)) {
+            const Locked lock(mutex);
+            one->writes |= mount.writes;
+            one->staysAfterUse = staysAfterUse;
+            if (!isNew) one->neededUntilNs = 0;
+            return mmsOk;
+        }
+        drive.reset();
+        if (MmsDismountIdleVolume(mount.devClass->library, mount.volume) == mmsVolumeInUse) return mmsFailed;
+    }
+}
+
+// ---- Displays ------------------------------------------------------------------------------------------------------
+
+std::vector<MmsMounted> MmsListMounted()
+{
+    std::vector<MmsMounted> all;
+    const Locked lock(mutex);
+    for (const MountedPointer& one : mounted)
+        if (!one->volume.empty()) all.push_back({one->devClass, one->volume, one->writes, isIdle(*one)});
+    return all;
+}
+
+std::string MmsDeviceOf(const std::string& library, const std::string& volume)
+{
+    const Locked lock(mutex);
+    for (const MountedPointer& one : mounted)
+        if (!one->isMoving && one->volume == volume && one->devClass->library == library) return one->drive.device();
+    return {};
+}
+
+// ---- Start and halt ------------------------------------------------------------------------------------------------
+
+int MmsStartMounted()
+{
+    {
+        const Locked lock(mutex);
+        halts = false;
+    }
+    return pkCreateThread("PvrIdleThread", watchIdle, &thread);
+}
+
+void MmsHaltMounted()
+{
+    {
+        const Locked lock(mutex);
+        halts = true;
+        changed.broadcast();
+    }
+    if (thread >= 0) (void)pkJoinThread(std::exchange(thread, -1));
+    const Locked lock(mutex);
+    for (const MountedPointer& one : std::list(mounted))
+        if (isIdle(*one)) dismount(one);
+}

@@ -1,0 +1,198 @@
+// Requests to the operator. Whoever waits for one sees to its reminders and its time limit himself.
+#include "device/mms/mmsrequest.h"
+
+#include <list>
+
+#include "device/pvr.h"
+#include "kernel/options.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+#include "platform/mutex.h"
+
+static constexpr std::uint64_t minuteNs = 60'000'000'000;
+
+static pkMutex mutex("&MMSV->opReqMutex");
+static pkCondition answered("&MMSV->opReqAnswered");
+static std::list<OpRequest*> requests GUARDED_BY(mutex); // in the order in which they began
+
+// ---- What they say -------------------------------------------------------------------------------------------------
+
+// Without a stream to all operators.
+template <typename... I>
+static void say(outStreamDesc* out, Message<I...> message, const std::type_identity_t<I>&... inserts)
+{
+    if (out)
+        outTextf(out, message, inserts...);
+    else
+        outMountMsgf(message, inserts...);
+}
+
+static void ask(outStreamDesc* out, int number, const OpQuestion& of, int minutes)
+{
+    const char* const mode = of.writes ? "R/W" : "R/O";
+    const int slot = static_cast<int>(of.slot);
+    switch (of.what) {
+    case OpAsk::mount:
+        return say(out, OPER_MOUNT_VOLUME, number, of.deviceType, of.volume, mode, of.drive, of.library, minutes);
+    case OpAsk::mountSide:
+        return say(out, OPER_MOUNT_VOLUME_SIDE, number, of.isSideB ? "B" : "A", of.deviceType, of.volume, mode,
+                   of.drive, of.library, minutes);
+    case OpAsk::insertIntoSlot:
+        return say(out, OPER_INSERT_VOLUME_INTO_SLOT, number, of.deviceType, of.volume, mode, slot, of.library,
+                   minutes);
+    case OpAsk::removeFromSlot:
+        return say(out, OPER_REMOVE_VOLUME_FROM_SLOT, number, of.deviceType, of.volume, slot, of.library);
+    case OpAsk::removeFromDrive:
+        return say(out, OPER_REMOVE_VOLUME_FROM_DRIVE, number, of.deviceType, of.volume, of.drive, of.library);
+    case OpAsk::insertIntoPort:
+        return say(out, OPER_INSERT_VOLUME_INTO_PORT, number, of.deviceType, of.volume, mode, of.library, minutes);
+    case OpAsk::removeFromPort:
+        return say(out, OPER_REMOVE_VOLUME_FROM_PORT, number, of.deviceType, of.volume, of.library);
+    case OpAsk::insertIntoLibrary:
+        return say(out, OPER_INSERT_VOLUME_INTO_LIB, number, of.deviceType, of.volume, mode, of.library, minutes);
+    case OpAsk::fetch:
+        if (of.location.empty())
+            return say(out, OPER_FETCH_LIBVOLUME, number, of.deviceType, of.volume, of.library, minutes);
+        return say(out, OPER_FETCH_LIBVOLUME_LOC, number, of.deviceType, of.volume, of.location, of.library, minutes);
+    case OpAsk::exchangeInPort:
+        return say(out, OPER_REMOVE_AND_INSERT_PORT, number, of.deviceType, of.volume, mode, of.library, minutes);
+    case OpAsk::nameVolume:
+        if (of.drive.empty()) return say(out, OPER_PROMPT_LABEL, number, slot, of.library, minutes);
+        return say(out, OPER_PROMPT_LABEL2, number, of.drive, of.library, minutes);
+    case OpAsk::fillPorts:
+        return say(out, OPER_INSERT_VOLS_INTO_BULK, number, of.library, of.deviceType, minutes);
+    case OpAsk::emptyPorts:
+        return say(out, OPER_EE_PORT_FULL, number, of.library);
+    }
+}
+
+// ---- Waiting -------------------------------------------------------------------------------------------------------
+
+static int nextNumber()
+{
+    static constexpr int most = 999;
+    static int last GUARDED_BY(mutex) = 0;
+    const Locked lock(mutex);
+    last = last % most + 1;
+    return last;
+}
+
+OpRequest::OpRequest(OpQuestion question)
+    : question(std::move(question)), number(nextNumber()), beganNs(clockMonotonicNs())
+{
+    const Locked lock(mutex);
+    requests.push_back(this);
+}
+
+OpRequest::~OpRequest()
+{
+    const Locked lock(mutex);
+    requests.remove(this);
+}
+
+int OpRequest::minutesLeft() const
+{
+    if (question.minutes == mmsNoTimeLimit) return 0;
+    return static_cast<int>(question.minutes) - static_cast<int>((clockMonotonicNs() - beganNs) / minuteNs);
+}
+
+// Reminds the operators, or ends the waiting.
+MmsRc OpRequest::lookAfter()
+{
+    if (pvrIsUnwanted()) return mmsCancelled;
+    const std::uint64_t now = clockMonotonicNs();
+    if (now - beganNs >= question.minutes * minuteNs) {
+        outMountMsgf(OPER_TIMED_OUT, number, question.volume);
+        return mmsTold;
+    }
+    const auto interval = static_cast<std::uint64_t>(platformOptions.messageIntervalMinutes);
+    if (!isReminderDue && now - remindedNs < interval * minuteNs) return mmsOk;
+    isReminderDue = false;
+    remindedNs = now;
+    ask(nullptr, number, question, minutesLeft());
+    return mmsOk;
+}
+
+// True: there is an answer, or it is time to look.
+bool OpRequest::sleepUntil(std::uint64_t lookAgainNs)
+{
+    static constexpr std::uint32_t shortMs = 500;
+    const Locked lock(mutex);
+    if (!given && !ended) (void)answered.waitFor(mutex, shortMs);
+    if (!given && !ended && clockMonotonicNs() < lookAgainNs) return false;
+    isWaiting = false;
+    itsReply = std::exchange(given, std::nullopt);
+    return true;
+}
+
+MmsRc OpRequest::await()
+{
+    static constexpr std::uint64_t intervalNs = 8'000'000'000;
+    const std::uint64_t lookAgainNs = clockMonotonicNs() + intervalNs;
+    {
+        const Locked lock(mutex);
+        isWaiting = true;
+    }
+    do {
+        if (const MmsRc rc = lookAfter()) return rc;
+    } while (!sleepUntil(lookAgainNs));
+    const Locked lock(mutex);
+    return ended;
+}
+
+// ---- What operators do ---------------------------------------------------------------------------------------------
+
+bool MmsHasOpRequests()
+{
+    const Locked lock(mutex);
+    return !requests.empty();
+}
+
+int MmsQueryOpRequests(outStreamDesc* out, int number)
+{
+    struct Open {
+        int number, minutes;
+        OpQuestion question;
+    };
+    std::vector<Open> all;
+    {
+        const Locked lock(mutex);
+        for (const OpRequest* const one : requests)
+            if (one->isWaiting && !one->ended && (!number || one->number == number))
+                all.push_back({one->number, one->minutesLeft(), one->question});
+    }
+    if (!all.empty()) outTextf(out, OPER_REQ_HEADING);
+    for (const Open& one : all) ask(out, one.number, one.question, one.minutes);
+    return static_cast<int>(all.size());
+}
+
+bool MmsReplyOpRequest(int number, const std::string& label)
+{
+    const Locked lock(mutex);
+    for (OpRequest* const one : requests) {
+        if (one->number != number) continue;
+        one->given = label;
+        answered.broadcast();
+        return true;
+    }
+    return false;
+}
+
+bool OpRequest::canBeCancelled() const
+{
+    return question.minutes != mmsNoTimeLimit || question.what == OpAsk::emptyPorts;
+}
+
+std::vector<OpCancelled> MmsCancelOpRequest(int number, bool isPermanent)
+{
+    std::vector<OpCancelled> all;
+    const Locked lock(mutex);
+    for (OpRequest* const one : requests) {
+        if (one->ended || (number && one->number != number)) continue;
+        all.push_back({one->number, one->question.volume, !one->canBeCancelled()});
+        if (!all.back().isRefused) one->ended = isPermanent ? mmsTold : mmsCancelled;
+    }
+    answered.broadcast();
+    return all;
+}

@@ -1,0 +1,98 @@
+// Requests to the operator, for what only a person can do, such as to put a volume into a drive:
+//
+//     OpRequest request({.what = OpAsk::mount, .volume = name, .drive = MmsGetDriveName(drive), .minutes = 60});
+//     while (!isInDrive())                                 // nobody is asked for what is done already
+//         if (MmsRc rc = request.await()) return rc;       // cancelled, or its time is over
+//
+// While somebody waits, all operators are told again and again, and QUERY REQUEST shows it.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "device/mms/mms.h"
+
+class outStreamDesc;
+
+enum class OpAsk { // what they are to do
+    mount,
+    mountSide,
+    insertIntoSlot,
+    removeFromSlot,
+    removeFromDrive,
+    insertIntoPort,
+    removeFromPort,
+    insertIntoLibrary,
+    fetch, // and check it in
+    exchangeInPort,
+    nameVolume, // by REPLY LABEL=
+    fillPorts,
+    emptyPorts,
+};
+
+inline constexpr std::uint32_t mmsNoTimeLimit = 10'000; // minutes; what has none cannot be cancelled, but emptyPorts
+
+struct OpQuestion {
+    OpAsk what = OpAsk::mount;
+    std::string deviceType = "ANY";
+    std::string volume{};
+    bool writes = false;
+    bool isSideB = false;
+    std::string drive{}; // as messages name it; of nameVolume: empty for a volume in a slot
+    std::string library{};
+    std::string location{}; // where the volume is, if somebody knows
+    unsigned slot = 0;
+    std::uint32_t minutes = 60; // until it is given up
+};
+
+class OpRequest
+{
+public:
+    explicit OpRequest(OpQuestion question);
+    ~OpRequest();
+    OpRequest(const OpRequest&) = delete;
+    OpRequest& operator=(const OpRequest&) = delete;
+
+    // Until it is time to look again whether it is met: after a reply, and every few seconds. mmsCancelled; mmsTold:
+    // for good, or its time is over. The caller holds no mutex.
+    [[nodiscard]] MmsRc await();
+    // The reply since the last look; null: there was none. Empty: without a label.
+    const std::string* reply() const { return itsReply ? &*itsReply : nullptr; }
+    void remindNow() { isReminderDue = true; } // something else was done than what it asks for
+
+    const OpQuestion question;
+    const int number;
+
+private:
+    friend int MmsQueryOpRequests(outStreamDesc*, int);
+    friend bool MmsReplyOpRequest(int, const std::string&);
+    friend std::vector<struct OpCancelled> MmsCancelOpRequest(int, bool);
+    int minutesLeft() const;
+    bool canBeCancelled() const;
+    MmsRc lookAfter();
+    bool sleepUntil(std::uint64_t lookAgainNs);
+
+    // Of the thread that waits.
+    std::optional<std::string> itsReply{};
+    bool isReminderDue = true;
+    const std::uint64_t beganNs;
+    std::uint64_t remindedNs = 0;
+
+    // Under the mutex of all requests.
+    std::optional<std::string> given{}; // a reply that nobody has seen yet
+    MmsRc ended = mmsOk;
+    bool isWaiting = false; // else somebody looks whether it is met just now
+};
+
+// For the commands of operators; a number of 0 stands for all requests.
+bool MmsHasOpRequests();
+int MmsQueryOpRequests(outStreamDesc* out, int number); // how many it has shown
+bool MmsReplyOpRequest(int number, const std::string& label);
+struct OpCancelled {
+    int number;
+    std::string volume;
+    bool isRefused; // it has to be met
+};
+std::vector<OpCancelled> MmsCancelOpRequest(int number, bool isPermanent);

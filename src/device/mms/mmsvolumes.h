@@ -1,0 +1,8 @@
+// What libraries must know of volumes before they touch them.
+#pragma once
+
+#include "device/mms/mms.h"
+
+// Whether somebody may count on what is on it: a storage pool or the volume history knows it, or that cannot be found
+// out now.
+bool MmsIsVolumeUsed(const std::string& volume);

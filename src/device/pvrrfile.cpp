@@ -1,0 +1,78 @@
+// REMOVABLEFILE volumes: each is a file on a removable medium with a file system. Both have the name that the label of
+// the medium says, so that nothing is ever written on a medium that is another volume.
+#include "device/mms/mmsmounted.h"
+#include "device/pvrfile.h"
+#include "kernel/strings.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+#include "platform/file.h"
+#include "platform/medium.h"
+
+static constexpr const char* typeName = "REMOVABLEFILE";
+
+static std::string pathOf(const std::string& device, const std::string& volume) { return device + "/" + volume; }
+
+static PvrRc openVolume(const DevClass&, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume)
+{
+    const PvrFilePlace place{pathOf(request.device, request.name), typeName, true};
+    if (request.mode == PvrMode::writeEmpty || request.discards || fileExists(place.path))
+        return pvrOpenFile(request, place, volume);
+    outMsgf(PVR_UNABLE_TO_FIND_REMOVABLE_FILE, request.device, place.path);
+    return pvrNoVolume;
+}
+
+// Whoever makes a new volume opens it next, so that it stays in its drive until then.
+static PvrRc makeScratch(const DevClass& devClass, std::uint32_t, const char* ending, std::string& name)
+{
+    MmsMount mount{.devClass = std::make_shared<const DevClass>(devClass), .ending = ending};
+    mount.writes = mount.isEmpty = true;
+    std::shared_ptr<MmsDrive> drive;
+    const PvrRc rc = pvrMount(mount, true, drive);
+    name = mount.volume;
+    return rc;
+}
+
+// The medium is needed only when somebody writes to it.
+static PvrRc measure(const DevClass& devClass, const std::string&, std::uint64_t& bytes)
+{
+    bytes = devClass.capacity;
+    return pvrNoVolume;
+}
+
+static void claim(const std::string&, std::uint32_t) {}
+
+static PvrRc readLabel(const std::string& device, std::string& label)
+{
+    const int error = mediumLabel(device, label);
+    label = strUpper(label);
+    return !error ? pvrOk : error == ENODATA ? pvrWrongBlock : pvrNoVolume;
+}
+
+// On a medium that is not in a drive the file stays until the next one who writes there cuts it.
+static void removeVolume(const DevClass& devClass, const std::string& name, bool isScratch)
+{
+    const std::string device = isScratch ? MmsDeviceOf(devClass.library, name) : std::string();
+    std::string label;
+    const bool isThere = !device.empty() && !readLabel(device, label) && label == name;
+    const int error = isThere ? fileRemove(pathOf(device, name)) : 0;
+    if (error && error != ENOENT) outDiagf(HERE, "Error %d deleting the file of volume %s.", error, name.c_str());
+    MmsDeleteVolume(devClass.library, name);
+}
+
+static std::string fullName(const DevClass&, const std::string& name) { return strUpper(name); }
+static std::uint64_t freeBytes(const DevClass&) { return UINT64_MAX; } // people can always fetch another medium
+
+const PvrTypeRow pvrRemovableFileType{.type = DeviceType::removableFile,
+                                      .name = typeName,
+                                      .attributes = pvrFileAttributes,
+                                      .open = openVolume,
+                                      .makeScratch = makeScratch,
+                                      .measure = measure,
+                                      .claim = claim,
+                                      .remove = removeVolume,
+                                      .fullName = fullName,
+                                      .freeBytes = freeBytes,
+                                      .move = pvrMoveInFile,
+                                      .isMadeByWriting = true,
+                                      .readLabel = readLabel,
+                                      .knowsDevice = folderExists};

@@ -1,0 +1,179 @@
+// Volumes on removable media in drives that people load: what the server asks of them, and what it does with the wrong
+// medium.
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+
+#include "command/admdirectory.h"
+#include "kernel/process.h"
+#include "messages/admin.h"
+#include "messages/device.h"
+#include "messages/storage.h"
+#include "server/smadmin.h"
+#include "support/adminclient.h"
+#include "support/objects.h"
+#include "support/server.h"
+
+namespace
+{
+struct RemovableMedia : testing::Test {
+    TestServer server;
+    const TestFolder place;
+    const std::string drive = place / "drive";
+    std::optional<AdminClient> joe;
+    std::uint32_t node = 0, fs = 0;
+
+    RemovableMedia()
+    {
+        smStartAdminSessions();
+        server.addSystemAdmin("JOE", "joes");
+        server.add(NodeRegistration{.name = "ANN", .password = "secret"});
+        joe.emplace(server.connect(), asAdmin("JOE"), "joes");
+        node = admGetNodeId("ANN").value_or(0);
+        fs = addHome(node);
+        std::filesystem::create_directory(drive);
+        run("DEFINE VOLUME BACKUPPOOL disk FORMATSIZE=5 WAIT=YES");
+        run("DEFINE LIBRARY HAND");
+        run("DEFINE DRIVE HAND D1");
+        run("DEFINE PATH SERVER1 D1 SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=HAND DEVICE=" + drive);
+        run("DEFINE DEVCLASS CARTS DEVTYPE=REMOVABLEFILE LIBRARY=HAND");
+        run("DEFINE STGPOOL COPIES CARTS POOLTYPE=COPY MAXSCRATCH=5");
+        storeFile(1);
+        server.forget();
+    }
+    ~RemovableMedia() override { joe.reset(); }
+
+    AdminReply run(const std::string& command)
+    {
+        const AdminReply reply = joe->run(command);
+        EXPECT_EQ(reply.rc, RC_OK) << command << "\n" << reply.text;
+        return reply;
+    }
+    void storeFile(int number) const
+    {
+        storeData({store(BackupObject{node, fs, ImState::active, ImObject::file, "/", std::to_string(number)}, 1000)},
+                  1000);
+    }
+    void takeOut(const std::string& label) const { std::filesystem::rename(drive, place / label); }
+    void putIn(const std::string& label) const
+    {
+        std::filesystem::remove(drive); // only when it is empty
+        if (std::filesystem::exists(place / label)) return std::filesystem::rename(place / label, drive);
+        std::filesystem::create_directory(drive);
+        std::ofstream(drive + "/korb.label") << label << "\n";
+    }
+    bool endsProcess()
+    {
+        return untilTrue([] {
+            procInfo process;
+            return !procNextInfo(1, process);
+        });
+    }
+    bool isWritten() const // but for its label
+    {
+        return std::distance(std::filesystem::directory_iterator(drive), {}) > 1;
+    }
+};
+} // namespace
+
+TEST_F(RemovableMedia, AreAskedForAndNeverMixedUp)
+{
+    run("BACKUP STGPOOL BACKUPPOOL COPIES");
+    EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
+    EXPECT_TRUE(run("QUERY REQUEST").says(OPER_MOUNT_VOLUME));
+    putIn("no name");
+    run("REPLY 1");
+    EXPECT_TRUE(server.says(PVR_BAD_LABEL_ON_DRIVE));
+    EXPECT_FALSE(isWritten());
+    takeOut("no name");
+    putIn("cart1");
+    run("REPLY 1");
+    EXPECT_TRUE(endsProcess());
+    EXPECT_TRUE(isWritten());
+    EXPECT_TRUE(run("QUERY MOUNT cart1").says(OPER_MOUNTED_IDLE));
+    EXPECT_TRUE(joe->run("QUERY REQUEST").says(OPER_NO_MOUNT_REQS));
+
+    // Somebody takes it out without a word and puts in a medium that is no volume of the server.
+    takeOut("cart1");
+    putIn("cart2");
+    storeFile(2);
+    server.forget();
+    run("BACKUP STGPOOL BACKUPPOOL COPIES");
+    EXPECT_TRUE(server.says(VOLUME_SWITCHED));
+    EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
+    run("REPLY 2");
+    EXPECT_TRUE(server.says(OPER_WRONG_VOLUME));
+    EXPECT_FALSE(isWritten());
+    takeOut("cart2");
+    putIn("cart1");
+    run("REPLY 2");
+    EXPECT_TRUE(endsProcess());
+    EXPECT_EQ(run("QUERY CONTENT cart1").rows.size(), 2u);
+
+    // A drive has room for one volume: the idle one goes, and its medium is no scratch one.
+    run("UPDATE VOLUME cart1 ACCESS=READONLY");
+    storeFile(3);
+    server.forget();
+    run("BACKUP STGPOOL BACKUPPOOL COPIES");
+    EXPECT_TRUE(server.says(MMS_VOLUME_DISMOUNTED));
+    EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
+    run("REPLY 3");
+    EXPECT_TRUE(server.says(SCRATCH_REJECT));
+    takeOut("cart1");
+    putIn("cart2");
+    run("REPLY 3");
+    EXPECT_TRUE(endsProcess());
+
+    // What was written can be read, also when its volume has to be fetched for that.
+    run("DISMOUNT VOLUME cart2");
+    run("UPDATE DEVCLASS CARTS MOUNTRETENTION=0");
+    server.forget();
+    run("AUDIT VOLUME cart1");
+    EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
+    takeOut("cart2");
+    putIn("cart1");
+    run("REPLY 4");
+    EXPECT_TRUE(endsProcess());
+    EXPECT_EQ(server.troubles(), "");
+    EXPECT_TRUE(server.says(MMS_VOLUME_DISMOUNTED));
+    EXPECT_TRUE(joe->run("DISMOUNT VOLUME cart1").says(OPER_VOLUME_NOT_FOUND));
+
+    // Once the server needs nothing of it any more, it is a scratch one again.
+    run("UPDATE VOLUME cart2 ACCESS=READONLY");
+    run("DELETE VOLUME cart1 DISCARDDATA=YES WAIT=YES");
+    run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES");
+    EXPECT_EQ(run("QUERY CONTENT cart1").rows.size(), 2u);
+}
+
+TEST_F(RemovableMedia, AreNotAwaitedLongerThanSomebodyWantsThem)
+{
+    const auto ask = [this] {
+        server.forget();
+        run("BACKUP STGPOOL BACKUPPOOL COPIES");
+        EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
+    };
+    ask();
+    EXPECT_TRUE(joe->run("CANCEL REQUEST 2").says(OPER_REQ_NOT_FOUND));
+    EXPECT_TRUE(joe->run("CANCEL REQUEST 1000").says(OPER_INV_REQ_NUM));
+    EXPECT_TRUE(run("CANCEL REQUEST ALL").says(OPER_CANCEL_NORM));
+    EXPECT_TRUE(server.says(SS_SCRATCH_DENIED_CANCELLED));
+    EXPECT_TRUE(endsProcess());
+
+    ask();
+    procInfo process;
+    ASSERT_TRUE(procNextInfo(1, process));
+    run("CANCEL PROCESS " + std::to_string(process.number));
+    EXPECT_TRUE(endsProcess());
+    EXPECT_TRUE(joe->run("QUERY REQUEST").says(OPER_NO_MOUNT_REQS));
+
+    // Of a volume that nobody has, the next ones do not ask again.
+    run("DEFINE VOLUME COPIES cart7");
+    run("UPDATE STGPOOL COPIES MAXSCRATCH=0");
+    run("UPDATE DEVCLASS CARTS MOUNTWAIT=0");
+    server.forget();
+    run("BACKUP STGPOOL BACKUPPOOL COPIES");
+    EXPECT_TRUE(server.says(OPER_TIMED_OUT));
+    EXPECT_TRUE(endsProcess());
+    EXPECT_EQ(run("SELECT ACCESS FROM VOLUMES WHERE VOLUME_NAME='CART7'").rows,
+              (std::vector<std::vector<std::string>>{{"UNAVAILABLE"}}));
+}
