@@ -11,6 +11,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -123,9 +124,20 @@ const std::string& bfFailedCopyPool(const BfSession& session); // its name
 struct BfRange {
     std::uint64_t offset = 0, length = 0; // 0: up to the end
 };
+struct SsStored;
+struct BfPlace { // of data that is wanted, in one copy of the bitfile that has it
+    tmTxnDesc* txn = nullptr;
+    std::uint64_t bitfile = 0;
+    const SsStored& stored;
+    std::uint64_t offset = 0, length = 0;
+};
 struct BfSink {
     std::function<int(std::span<const std::byte> piece)> take; // another answer than 0 ends it: bfSinkFailed
     std::function<int(std::uint64_t size)> begin = nullptr;    // before the first piece: so many bytes will come
+    // Who can read volumes by himself gets all behind the first bytes from there. He counts how many he got; no answer:
+    // he wants these here, too.
+    std::function<std::optional<BfRc>(const BfPlace& place, std::uint64_t& taken)> fetch = nullptr;
+    std::uint64_t fetchesFrom = 0;
 };
 // Every byte once and tested, from as many copies as it takes. In a transaction of its own. What was read last stays
 // open, and its volume online, for the objects that lie beside it; until bfEndRtrv.

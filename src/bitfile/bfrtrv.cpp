@@ -35,22 +35,33 @@ public:
     {
     }
     // The rest of what is wanted, from a copy in which the object has so many bytes from there on.
-    BfRc take(SsReader& reader, std::uint64_t start, std::uint64_t size)
+    BfRc take(tmTxnDesc* txn, OpenCopy& open, std::uint64_t start, std::uint64_t size)
     {
         if (range.offset >= size) return size ? bfBeyondEnd : bfDamaged;
         if (range.length > size - range.offset) return bfPastEnd;
         const std::uint64_t wanted = range.length ? range.length : size - range.offset;
         if (!std::exchange(hasBegun, true) && sink.begin && sink.begin(wanted)) return bfSinkFailed;
-        const SsRc rc =
-            reader.read(start + range.offset + done, wanted - done, [this](std::span<const std::byte> piece) {
-                if (isCancelled) return -1;
-                done += piece.size();
-                return sink.take(piece);
-            });
-        return rc == ssSinkFailed && isCancelled ? bfCancelled : bfStorageRc(rc);
+        start += range.offset;
+        if (sink.fetch && wanted > sink.fetchesFrom) {
+            if (done < sink.fetchesFrom)
+                if (const BfRc rc = read(open.reader, start, sink.fetchesFrom)) return rc;
+            const BfPlace place{txn, open.copy.id, open.copy.stored, start + done, wanted - done};
+            if (const std::optional<BfRc> rc = sink.fetch(place, done)) return *rc;
+        }
+        return read(open.reader, start, wanted);
     }
 
 private:
+    BfRc read(SsReader& reader, std::uint64_t start, std::uint64_t end)
+    {
+        const SsRc rc = reader.read(start + done, end - done, [this](std::span<const std::byte> piece) {
+            if (isCancelled) return -1;
+            done += piece.size();
+            return sink.take(piece);
+        });
+        return rc == ssSinkFailed && isCancelled ? bfCancelled : bfStorageRc(rc);
+    }
+
     const BfRange& range;
     const BfSink& sink;
     const std::atomic<bool>& isCancelled;
@@ -117,7 +128,7 @@ static BfRc readFrom(BfReads& reads, std::uint64_t id, const AggregatedFile& pla
     const BfCopy& copy = reads.open->copy;
     const bool isAlone = place.length == 0;
     const std::uint64_t size = isAlone ? ssStoredToDataSize(copy.stored) : place.length;
-    const auto take = [&] { return delivery.take(reads.open->reader, place.offset, size); };
+    const auto take = [&] { return delivery.take(reads.txn, *reads.open, place.offset, size); };
     BfRc rc = take();
     if (rc == bfMoved && isThere(copy)) rc = take(); // whoever was moving it has given up
     if (BfMeansDamage(rc)) {

@@ -208,6 +208,11 @@ static void followSettings(tmTxnDesc* txn, tbColumns key, int)
 AdmAnswer admReadSettings()
 {
     tbFollow(serverAttributes.name, followSettings);
+    return admReadSettingsAgain();
+}
+
+AdmAnswer admReadSettingsAgain()
+{
     return admInTxn(HERE, [](tmTxnDesc* txn) {
         AdmShow show;
         const int rc = refreshSettings(txn, {}, show);

@@ -43,6 +43,7 @@ void admHaltSettings();
 void admInitAgent();
 void admTakeIdentity(const ServerIdentity& identity);
 [[nodiscard]] AdmAnswer admReadSettings();
+[[nodiscard]] AdmAnswer admReadSettingsAgain();     // of a storage agent's server, which does not tell it of changes
 [[nodiscard]] AdmAnswer admInstall(tmTxnDesc* txn); // the first rows of a new server: settings, built-in administrators
 
 ServerSettings admGetSettings(); // a copy

@@ -128,6 +128,7 @@ void ImUnregisterFsDeletion(std::uint32_t node, std::uint32_t id)
 
 bool imIsFsBeingDeleted(std::uint32_t node, std::uint32_t id)
 {
+    if (!IMV) return false; // only the server knows it, not its storage agents
     const Locked lock(IMV->mutex);
     return IMV->deletedFs.contains({node, id});
 }

@@ -1,6 +1,7 @@
 // Transactions and locks of the server. What the server has done when its answer is lost nobody knows, so that such a
 // transaction counts as undone.
 #include "command/admres.h"
+#include "lanfree/agentclient.h"
 #include "lanfree/dbsession.h"
 #include "lanfree/smattrs.h"
 #include "lanfree/smids.h"
@@ -116,11 +117,13 @@ int smStartRemoteTables()
     smUseServersIds();
     smUseServersPolicy(true);
     smUseServersAccounts(true);
+    smServeClients(true);
     return 0;
 }
 
 void smEndRemoteTables()
 {
+    smServeClients(false);
     tmEndService();
     smUseRemoteTables(false);
     smUseServersPolicy(false);

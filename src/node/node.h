@@ -144,6 +144,9 @@ class NodeVerbs // enters the handlers of a file; they live as long as the proce
 public:
     NodeVerbs(std::initializer_list<NodeVerb> verbs);
 };
+std::optional<NodeRule>
+nodeRuleOf(std::uint32_t verb); // for those who pass the verbs on; none: no node's session has it
+void SmNodeSession(SESSDESC& sess, SignOn& signOn);
 
 // ---- What handlers share -------------------------------------------------------------------------------------------
 

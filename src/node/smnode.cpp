@@ -28,6 +28,12 @@ NodeVerbs::NodeVerbs(std::initializer_list<NodeVerb> verbs)
     for (const NodeVerb& verb : verbs) handledVerbs().emplace(verb.code, verb);
 }
 
+std::optional<NodeRule> nodeRuleOf(std::uint32_t verb)
+{
+    const auto found = handledVerbs().find(verb);
+    return found == handledVerbs().end() ? std::nullopt : std::optional(found->second.rule);
+}
+
 void nodeTell(const NodeSession& node, Message<Int, Text, Text> message)
 {
     outMsgf(message, static_cast<int>(node.sess.sessNum), node.sess.id, node.sess.platform);
@@ -346,7 +352,7 @@ static int serve(NodeSession& node, const Verb& verb)
                                                              : serveInTxn(node, row, verb);
 }
 
-static void SmNodeSession(SESSDESC& sess, SignOn& signOn)
+void SmNodeSession(SESSDESC& sess, SignOn& signOn)
 {
     if (const TermReason refused = smJoinRun(sess); refused != TermReason::none) {
         SmAbortSession(sess, refused);

@@ -6,9 +6,10 @@
 #include "inventory/imresolve.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
+#include "server/smagentsend.h"
 #include "session/data/smcryptkey.h"
 #include "session/data/smdata.h"
-#include "session/signon/smsignon.h"
+#include "session/signon/smkind.h"
 #include "session/smmedia.h"
 
 // ---- One object ----------------------------------------------------------------------------------------------------
@@ -58,13 +59,22 @@ int SmRetrieveBitfile(NodeSession& node, const NodeRetrieve& object)
     const std::uint16_t headerSize = row.headerSize.value_or(0xFFFF);
     BfRange range = object.range;
     if (object.isPartial && headerSize != 0xFFFF) range.offset += headerSize; // clients do not count it
+    const std::uint32_t confirmAt = node.sess.funcMap.has(canDecline) && !smRestoreOf(node.sess).isRunning ? 65528 : 0;
     SmBeginDataSend(node.sess, {object.isPartial ? 0 : static_cast<std::int16_t>(headerSize), object.sendsHeader,
-                                object.isPartial, node.sess.funcMap.has(canDecline) ? 65528U : 0U});
+                                object.isPartial, confirmAt});
     smSetWaitsForMounts(node.sess, object.waitsForMounts);
     int sent = sendDataOk;
-    const BfRc rc = bfRtrv(nodeStorage(node), object.id, range,
-                           {[&](std::span<const std::byte> piece) { return sent = SmSendData(node.sess, piece); },
-                            [&](std::uint64_t size) { return SmSetRetrieveLength(node.sess, size); }});
+    BfSink sink{[&](std::span<const std::byte> piece) { return sent = SmSendData(node.sess, piece); },
+                [&](std::uint64_t size) { return SmSetRetrieveLength(node.sess, size); }};
+    const bool knowsHeader = object.isPartial || (headerSize != 0 && headerSize != 0xFFFF);
+    if (knowsHeader && node.signOn.agent && !smRestoreOf(node.sess).confirmInterval) {
+        const AgentSend how{object.isPartial, confirmAt};
+        sink.fetchesFrom = object.isPartial ? 0 : headerSize;
+        sink.fetch = [&node, how](const BfPlace& place, std::uint64_t& taken) {
+            return smSendByAgent(node.sess, how, place, taken);
+        };
+    }
+    const BfRc rc = bfRtrv(nodeStorage(node), object.id, range, sink);
     if (rc == bfOk) return nodeOk;
     return rc == bfSinkFailed ? reasonOfSink(node, sent) : reasonOfRetrieve(node, rc, object.id);
 }

@@ -200,6 +200,7 @@ static void signOnAsKind(SESSDESC& sess, SignOn& signOn, std::optional<bool> isA
         (void)smSendAuthResult(sess, AuthVerdict::refused);
         return;
     }
+    if (isStorageAgent() && admReadSettingsAgain()) return smRefuse(sess, {SESS_REFU_INTERNAL_ERROR, signOnNotNow});
     const bool isProven = isAuthorized && (sess.userId.empty() || sess.userId == sess.id);
     sess.authRequired = admIsAuthenticationOn() && !isProven;
     smFindKind(sess.kind)->signOn(sess, signOn);

@@ -32,7 +32,7 @@ SsRc ssFindWritablePool(tmTxnDesc* txn, std::int32_t id, std::uint64_t size, Sto
 
 static SsRc tellNoSpace(const std::string& pool, SsRc rc)
 {
-    if (rc == ssNoSpace) BfCheckTrigger(pool, spcNoRoom);
+    if (rc == ssNoSpace && !pool.empty()) BfCheckTrigger(pool, spcNoRoom);
     return rc;
 }
 
@@ -53,12 +53,23 @@ SsRc SsStore::open(tmTxnDesc* inTxn, std::int32_t poolId, const SsGroup& group, 
     if (const SsRc rc = strategy->store(txn, poolId, ssStoredSize(size), output)) return tellNoSpace(poolName, rc);
     part = joined;
     part->openStores++;
-    active = std::make_unique<SsActive>(true, poolId, group.id);
+    begin(poolId, group);
+    return ssOk;
+}
+
+void SsStore::openOn(std::unique_ptr<SsOutput> made, std::int32_t pool, const SsGroup& group)
+{
+    output = std::move(made);
+    begin(pool, group);
+}
+
+void SsStore::begin(std::int32_t pool, const SsGroup& group)
+{
+    active = std::make_unique<SsActive>(true, pool, group.id);
     buffer = output->buffer();
     bytes = 0;
     frame = {SsFrame::checked, 1, 0, group};
     beginFrame();
-    return ssOk;
 }
 
 SsRc SsStore::expect(std::uint64_t size) { return output->expect(used + ssStoredSize(size)); }
@@ -127,6 +138,7 @@ SsRc SsStore::close(SsStored& stored)
     if (const SsRc rc = finish(stored.segments)) return rc;
     output.reset();
     active.reset();
+    if (!part) return ssOk;
     part->atEnd([pool = poolName, size = bytes](bool) { BfCheckTrigger(pool, size); }); // then the pool shows it
     part->openStores--;
     return ssOk;
@@ -325,6 +337,13 @@ SsReader::SsReader(tmTxnDesc* txn, const SsGroup& group, SsStored stored)
       whole(ssStoredToDataSize(this->stored))
 {
 }
+SsReader::SsReader(MakeInput makeInput, const SsGroup& group, SsStored stored)
+    : SsReader(nullptr, group, std::move(stored))
+{
+    this->makeInput = std::move(makeInput);
+    const std::int32_t pool = this->stored.segments.empty() ? 0 : this->stored.segments.front().pool;
+    active = std::make_unique<SsActive>(false, pool, group.id);
+}
 SsReader::~SsReader() = default;
 
 SsRc SsReader::open()
@@ -336,16 +355,18 @@ SsRc SsReader::open()
         outMsgf(SS_RTRV_DENIED_UNAV, pool.name);
         return ssUnavailable;
     }
-    strategy = ssStrategy(pool.strategy);
+    const StrategyRow* const strategy = ssStrategy(pool.strategy);
     if (!active) active = std::make_unique<SsActive>(false, pool.id, group.id);
-    return strategy ? ssOk : ssInternal;
+    if (!strategy) return ssInternal;
+    makeInput = [strategy, txn = txn] { return strategy->retrieve(txn); };
+    return ssOk;
 }
 
 SsRc SsReader::moveTo(std::uint64_t wanted)
 {
     if (frames && wanted == frame) return ssOk;
     if (!frames || wanted != frame + 1) {
-        frames = std::make_unique<SsFrameReader>(strategy->retrieve(txn), stored, group, *active);
+        frames = std::make_unique<SsFrameReader>(makeInput(), stored, group, *active);
         if (const SsRc rc = frames->skip(wanted)) return rc;
     }
     frame = wanted;
@@ -362,7 +383,7 @@ SsRc SsReader::readEnd()
 
 SsRc SsReader::read(std::uint64_t from, std::uint64_t length, const SsSink& sink)
 {
-    if (!strategy)
+    if (!makeInput)
         if (const SsRc rc = open()) return rc;
     if (from >= whole) return ssBeyondEnd;
     if (length > whole - from) return ssPastEnd;

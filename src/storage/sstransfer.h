@@ -51,6 +51,8 @@ public:
 
     // A refusal leaves the transaction as it was. The size is what the client announces; 0: it does not know.
     [[nodiscard]] SsRc open(tmTxnDesc* txn, std::int32_t pool, const SsGroup& group, std::uint64_t size);
+    // Into an output that the caller has made, and whose volumes somebody else accounts for.
+    void openOn(std::unique_ptr<SsOutput> made, std::int32_t pool, const SsGroup& group);
     // Before the first data: it goes to this copy pool, too. Each pool is written by itself, and the object comes as
     // fast as the slowest one takes it. A refusal leaves the transaction as it was.
     [[nodiscard]] SsRc addCopy(std::int32_t pool, std::uint64_t size);
@@ -64,6 +66,7 @@ public:
     [[nodiscard]] SsRc drop(tmTxnDesc* txn); // gives back what has come; the transaction goes on without it
 
 private:
+    void begin(std::int32_t pool, const SsGroup& group);
     void beginFrame();
     void endFrame();
     [[nodiscard]] SsRc write();
@@ -72,7 +75,7 @@ private:
     void noteCopy(std::size_t which, SsRc rc);
 
     tmTxnDesc* txn = nullptr;
-    class SsTxn* part = nullptr; // while it is open
+    class SsTxn* part = nullptr; // while it is open; null: openOn
     std::string poolName;
     std::unique_ptr<SsOutput> output;
     std::vector<SsCopied> copied;
@@ -96,6 +99,9 @@ class SsReader // a stored object, read in parts; what lies side by side is read
 public:
     // The transaction keeps the volume online, until the reader's end.
     SsReader(tmTxnDesc* txn, const SsGroup& group, SsStored stored);
+    // From volumes that somebody else looks after, and has found to be the right ones.
+    using MakeInput = std::function<std::unique_ptr<class SsInput>()>;
+    SsReader(MakeInput makeInput, const SsGroup& group, SsStored stored);
     ~SsReader();
     [[nodiscard]] SsRc read(std::uint64_t from, std::uint64_t length, const SsSink& sink); // a length of 0: to the end
 
@@ -109,7 +115,7 @@ private:
     const SsStored stored;
     const std::uint32_t frameSize;
     const std::uint64_t whole;
-    const struct StrategyRow* strategy = nullptr; // null: not opened yet
+    MakeInput makeInput; // none: not opened yet
     std::unique_ptr<SsActive> active;
     std::unique_ptr<class SsFrameReader> frames; // this ends before
     std::uint64_t frame = 0;                     // of `data`

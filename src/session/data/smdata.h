@@ -42,6 +42,7 @@ struct ObjectSend {
     bool sendsHeader = false;    // the client gets it, too, as it was stored
     bool isPartial = false;      // a part of the data, for PartialObjData; there is no header in front
     std::uint64_t confirmAt = 0; // after so many bytes the client is asked whether it wants more; 0: never
+    bool isBegun = false;        // what stands in front of the data has passed already
 };
 
 // Before the first piece of each object; the storage then tells how long it is there, header included.

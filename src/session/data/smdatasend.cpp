@@ -18,7 +18,7 @@ void SmBeginDataSend(SESSDESC& sess, const ObjectSend& object)
     smTransport& transport = smTransportOf(sess);
     transport.object = object;
     transport.storedSize = 0;
-    transport.isAtStart = !object.isPartial;
+    transport.isAtStart = !object.isPartial && !object.isBegun;
     transport.objectStart.clear();
     transport.restore.objectBytes = 0;
 }

@@ -1,0 +1,32 @@
+// A client's session on its storage agent, and the session by which the agent stands in for it on the server.
+#pragma once
+
+#include <memory>
+
+#include "session/agentmedia.h"
+#include "session/signon/outbound.h"
+
+struct SignOn;
+class AgentRetrieve;
+class AgentStore;
+
+struct SmStgAgentCtl {
+    explicit SmStgAgentCtl(SESSDESC& client);
+    ~SmStgAgentCtl();
+
+    SESSDESC& client;
+    ServerSession server;              // null: it could not be opened
+    int txnAbortRc = 0;                // NodeReason: why the client's transaction must not commit, whatever it wants
+    std::unique_ptr<AgentStore> store; // while the client's transaction stores here
+    std::unique_ptr<AgentRetrieve> retrieve; // while one reads here
+    std::uint64_t lastWordNs = 0;            // to the server
+
+    SESSDESC& proxy() const { return *server->sess; }
+    // About volumes. None: the server is lost, or has answered something else.
+    [[nodiscard]] Verb ask(VerbBuilder& question, AgentMedia expected);
+};
+
+// Between both all that a client's session is: from its sign-on to its end.
+void SmStgAgentSession(SESSDESC& sess, SignOn& signOn);
+
+void smServeClients(bool areServed); // start step of a storage agent

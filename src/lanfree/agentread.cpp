@@ -1,0 +1,83 @@
+// Reading from volumes of the server, for a client that waits for the data. Each frame is tested here.
+#include "bitfile/bf.h"
+#include "lanfree/agentdata.h"
+#include "session/data/smdata.h"
+#include "session/verbs/verbs.h"
+
+bool AgentRetrieve::noteVolume(const Verb& verb)
+{
+    AgentVolume row;
+    if (!agentReadVolume(verb, row)) return false;
+    Volume& known = volumes[row.id];
+    if (known.row.name != row.name) known.open.reset();
+    known.row = std::move(row);
+    return true;
+}
+
+SsRc AgentRetrieve::find(std::uint32_t id, PvrVolume*& volume)
+{
+    const auto known = volumes.find(id);
+    if (known == volumes.end()) return ssInternal;
+    auto& [row, open] = known->second;
+    for (auto& [other, one] : volumes)
+        if (other != id) one.open.reset(); // as everywhere, who reads has one mount point
+    if (!open) {
+        const auto devClass = std::make_shared<const DevClass>(
+            DevClass{.id = row.classId, .name = row.className, .type = DeviceType::file});
+        PvrMountPoint mountPoint;
+        if (mountPoint.acquire(devClass, true)) return ssUnavailable;
+        if (pvrOpen(std::move(mountPoint), {row.name, id}, open)) return ssUnavailable;
+    }
+    volume = open.get();
+    return ssOk;
+}
+
+SsRc AgentRetrieve::openBitfile(const Verb& order, SsFormat format)
+{
+    const std::uint64_t id = order[vb::LFStoreMgr::bfId];
+    const std::span<const std::byte> place = order[vb::LFStoreMgr::segments];
+    if (reader && id == openId && std::equal(place.begin(), place.end(), openPlace.begin(), openPlace.end()))
+        return ssOk;
+    std::vector<AgentSegment> segments;
+    reader.reset();
+    if (!agentReadSegments(order, segments) || segments.empty()) return ssInternal;
+    const auto findVolume = [this](std::uint32_t volume, PvrVolume*& open) { return find(volume, open); };
+    reader = asReadShared(findVolume, std::move(segments), format, {0, id});
+    openId = id;
+    openPlace.assign(place.begin(), place.end());
+    return ssOk;
+}
+
+static BfRc reasonOf(SsRc rc)
+{
+    switch (rc) {
+    case ssOk:
+        return bfOk;
+    case ssSinkFailed:
+        return bfSinkFailed;
+    case ssUnavailable:
+        return bfUnavailable;
+    case ssDamaged:
+        return bfDamaged;
+    default:
+        return bfReadFailed;
+    }
+}
+
+bool AgentRetrieve::sendData(const Verb& order)
+{
+    AgentAmounts wanted;
+    SsRc rc = agentReadAmounts(order, wanted) ? ssOk : ssInternal;
+    const std::uint64_t before = ctl.client.objectBytes;
+    if (!rc) rc = openBitfile(order, static_cast<SsFormat>(wanted.format));
+    const bool isPartial = wanted.kind == VB_PartialObjData;
+    SmBeginDataSend(ctl.client, {.isPartial = isPartial, .confirmAt = wanted.count, .isBegun = true});
+    if (!rc)
+        rc = reader->read(wanted.first, wanted.second,
+                          [this](std::span<const std::byte> piece) { return SmSendData(ctl.client, piece); });
+    if (smHasEnded(ctl.client) || smHasEnded(ctl.proxy())) return false;
+    if (rc) reader.reset();
+    VerbBuilder report = agentMediaVerb(AgentMedia::endOfData, reasonOf(rc));
+    agentPutAmounts(report, {.first = ctl.client.objectBytes - before});
+    return ctl.server->send(report) && SmFlushVerb(ctl.proxy()) == 0;
+}

@@ -1,0 +1,498 @@
+// What a client says to its storage agent goes on to the server, verb for verb, and the answers come back as if there
+// were no agent in between. One speaks at a time, and the verbs tell whose turn it is.
+#include <map>
+
+#include "command/admsettings.h"
+#include "kernel/options.h"
+#include "lanfree/agentdata.h"
+#include "messages/lanfree.h"
+#include "messages/session.h"
+#include "node/node.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+#include "server/smagent.h"
+#include "session/data/smdata.h"
+#include "session/signon/smkind.h"
+#include "session/smmonitor.h"
+#include "session/smview.h"
+#include "session/verbs/smcipher.h"
+
+// ---- Whose turn it is ----------------------------------------------------------------------------------------------
+
+namespace
+{
+struct AnswerEnd { // the verb that ends the server's answer, or another one in its place
+    VerbCode usual{}, other{};
+    bool endsWork = false;                                         // and what the client has begun
+    explicit operator bool() const { return usual != VerbCode{}; } // false: there is no answer
+    bool isIt(VerbCode code) const { return code != VerbCode{} && (code == usual || code == other); }
+};
+} // namespace
+
+static AnswerEnd endOfAnswer(const SESSDESC& client, const Verb& verb)
+{
+    constexpr auto sendsMany = static_cast<Capability>(28);
+    static constexpr AnswerEnd txnEnd{VB_EndTxn, VB_EndTxnEnhanced, true};
+    switch (verb.code()) {
+    case VB_EndTxn:
+    case VB_EndTxnEnhanced:
+        return txnEnd;
+    case VB_Ping:
+    case VB_SignOffEnhanced:
+        return {verb.code()};
+    case VB_Confirm:
+        return {VB_ConfirmResp};
+    case VB_TimeQry:
+        return {VB_TimeQryResp};
+    case VB_LoadToc:
+        return {VB_LoadTocResp};
+    case VB_PNBegin:
+    case VB_PNEnd:
+        return {VB_PNOpResp};
+    case VB_ObjectNoQueryRestore:
+        if (client.funcMap.has(sendsMany) && !verb[vb::ObjectNoQueryRestore::last]) return {};
+        return {VB_EndObjectNoQueryRestore, {}, true};
+    default:
+        break;
+    }
+    const std::optional<NodeRule> rule = nodeRuleOf(verb.code());
+    if (rule == NodeRule::query) return txnEnd;
+    return rule == NodeRule::restore ? AnswerEnd{VB_EndNoQueryRestore, {}, true} : AnswerEnd{};
+}
+
+// In the middle of its answer the server wants to know something of the client.
+static bool asksClient(const Verb& verb, bool hasToken)
+{
+    switch (verb.code()) {
+    case VB_Confirm:
+    case VB_EndTxn: // of a group of restored objects
+    case VB_SignOnAuth:
+    case VB_SignOnAuthEx:
+        return true;
+    case VB_SignAsAdminResp:
+        return !hasToken && verb[vb::SignAsAdminResp::result] == signOnAccepted && verb[vb::SignAsAdminResp::authOn];
+    default:
+        return false;
+    }
+}
+
+static bool isSignOff(VerbCode code) { return code == VB_SignOff || code == VB_SignOffEnhanced; }
+
+static bool isOfAgents(VerbCode code) { return code >= VB_LFAgentOp && code <= VB_LFPing; }
+
+// ---- The relay -----------------------------------------------------------------------------------------------------
+
+namespace
+{
+class Relay
+{
+public:
+    explicit Relay(SmStgAgentCtl& ctl) : ctl(ctl), client(ctl.client) {}
+    void run();
+
+private:
+    // Each answers false when the session is over.
+    bool DoAgentSession();
+    bool pass(Verb verb);
+    bool DoServerResp(const AnswerEnd& end);
+    bool askClient();
+    bool DoStoreData();
+    bool drop(int reason);
+    bool moveData(const Verb& order);
+    bool toServer(const Verb& verb);
+    bool toClient(const Verb& verb);
+    Verb fromClient();
+    Verb fromServer();
+    bool refuse(const AnswerEnd& end);
+    void endWork();
+    void tellWhyUndone(const Verb& end);
+    void HandlePNOpResp(const Verb& verb);
+    bool passAuthResult(const Verb& verb);
+    Verb checkEnd(const Verb& verb, VerbBuilder& abort);
+    Verb wrapToken(const Verb& verb, VerbBuilder& signOn);
+
+    SmStgAgentCtl& ctl;
+    SESSDESC& client;
+    bool isServerLost = false;
+    bool hasToken = false;             // the administrator who signs on now, in place of a password
+    CrcMode ownCrcMode = CrcMode::off; // while the client works for another node
+};
+} // namespace
+
+// What was changed on its way must not be stored, and no question be answered that was not asked. Nor may a client
+// speak for the agent: the server believes that one.
+Verb Relay::fromClient()
+{
+    const Verb verb = SmRecvVerb(client);
+    if (verb && isOfAgents(verb.code())) {
+        smOutOfSequence(client, verb);
+        return {};
+    }
+    if (!verb || !smTakeCrcFailure(client) || ctl.txnAbortRc) return verb;
+    outMsgf(SM_BADCRC, client.id, static_cast<int>(client.sessNum));
+    ctl.txnAbortRc = nodeCrcFailed;
+    return verb;
+}
+
+Verb Relay::fromServer()
+{
+    const Verb verb = SmRecvVerb(ctl.proxy());
+    isServerLost = !verb;
+    return verb;
+}
+
+bool Relay::toServer(const Verb& verb)
+{
+    ctl.lastWordNs = clockMonotonicNs();
+    isServerLost = SmSendVerb(ctl.proxy(), verb.bytes()) != 0;
+    return !isServerLost;
+}
+
+bool Relay::toClient(const Verb& verb)
+{
+    return verb.code() == VB_AuthResultEx ? passAuthResult(verb) : SmSendVerb(client, verb.bytes()) == 0;
+}
+
+// What is enciphered within a verb has the key of a session, and both sessions have their own. Empty: it is damaged.
+static std::vector<std::byte> rewrap(const SecretKey& from, const SecretKey& to, std::span<const std::byte> data)
+{
+    std::vector<std::byte> clear(data.begin(), data.end()), wrapped;
+    const bool isClear = from.size() == 0 || smDecrypt(from, data, clear);
+    if (isClear && to.size() == 0) return clear;
+    const bool isDone = isClear && smEncrypt(to, clear, wrapped);
+    wipeMemory(clear);
+    return isDone ? wrapped : std::vector<std::byte>();
+}
+
+bool Relay::passAuthResult(const Verb& verb)
+{
+    using namespace vb::AuthResultEx;
+    VerbBuilder result(VB_AuthResultEx);
+    result.set(nodeResult, verb[nodeResult]).set(userResult, verb[userResult]);
+    result.set(nodeDate, verb[nodeDate]).set(userDate, verb[userDate]);
+    if (client.key.size()) result.set(sessionKey, rewrap(ctl.proxy().key, client.key, verb[sessionKey]));
+    return SmSendVerb(client, result) == 0;
+}
+
+// The client works for another node from now on, or for its own again. It learns that with this verb, and so it sends
+// checksums as that node wants them only afterwards.
+void Relay::HandlePNOpResp(const Verb& verb)
+{
+    using namespace vb::PNOpResp;
+    if (verb[rc] != 0) return;
+    const bool begins = verb[opType] == static_cast<std::uint8_t>(ProxyOp::begin);
+    if (begins) ownCrcMode = client.crcMode;
+    client.crcMode = begins ? static_cast<CrcMode>(verb[crcProtocol]) : ownCrcMode;
+    const Locked lock(client.mutex);
+    if (begins)
+        client.signedOnAs = std::exchange(client.id, std::string(verb[node]));
+    else if (!client.signedOnAs.empty())
+        client.id = std::exchange(client.signedOnAs, {});
+}
+
+void Relay::endWork()
+{
+    smClearSessInTxn(client);
+    ctl.store.reset();
+    ctl.retrieve.reset();
+}
+
+// The server has undone the transaction because the agent wanted that; the client learns the reason.
+void Relay::tellWhyUndone(const Verb& verb)
+{
+    constexpr std::byte undone{2};
+    const int reason = std::exchange(ctl.txnAbortRc, 0);
+    if (!reason) return;
+    const std::span<std::byte> bytes = verb.bytes();
+    bytes[vb::EndTxn::vote.offset] = undone;
+    if (verb.code() == VB_EndTxn)
+        bytes[vb::EndTxn::reason.offset] = static_cast<std::byte>(reason);
+    else
+        putBe16(&bytes[vb::EndTxnEnhanced::reason.offset], static_cast<std::uint16_t>(reason));
+}
+
+// Clients report what they have done before they answer.
+bool Relay::askClient()
+{
+    for (;;) {
+        const Verb answer = fromClient();
+        if (!answer) return false;
+        const VerbCode code = answer.code();
+        if (!toServer(answer) || isSignOff(code)) return false;
+        if (code != VB_EventLog) return true;
+    }
+}
+
+bool Relay::DoServerResp(const AnswerEnd& end)
+{
+    for (;;) {
+        const Verb verb = fromServer();
+        if (!verb) return false;
+        if (isOfAgents(verb.code())) {
+            if (!moveData(verb)) return false;
+            continue;
+        }
+        const bool isEnd = end.isIt(verb.code()), asks = !isEnd && asksClient(verb, hasToken);
+        if (isEnd && end.endsWork) endWork();
+        if (isEnd && end.isIt(VB_EndTxn)) tellWhyUndone(verb);
+        if (!toClient(verb)) return false;
+        if (verb.code() == VB_PNOpResp) HandlePNOpResp(verb);
+        if (isEnd) return SmFlushVerb(client) == 0;
+        if (asks && !askClient()) return false;
+    }
+}
+
+// ---- Data that does not travel to the server -----------------------------------------------------------------------
+
+// What the server wants of the agent while it works for the client.
+bool Relay::moveData(const Verb& order)
+{
+    constexpr std::uint16_t closes = 4;
+    const auto action = static_cast<AgentMedia>(order[vb::LFStoreMgr::action]);
+    const bool isRead = order.code() == VB_LFStoreMgr;
+    if (isRead && !ctl.retrieve) ctl.retrieve = std::make_unique<AgentRetrieve>(ctl);
+    if (isRead && action == AgentMedia::useVolume && ctl.retrieve->noteVolume(order)) return true;
+    if (isRead && action == AgentMedia::sendData) return ctl.retrieve->sendData(order);
+    if (order.code() == VB_LFAgentOp && order[vb::LFAgentOp::storeAction] == closes && ctl.store)
+        return ctl.store->close();
+    outMsgf(DBCLIENT_UNEXPECTED_VERB, static_cast<int>(order.code()));
+    isServerLost = true;
+    return false;
+}
+
+bool Relay::drop(int reason) { return SmBeginDataRecv(client) == 0 && SmAbsorbData(client, 2, reason) == 0; }
+
+// Where the object goes that the client sends now.
+bool Relay::DoStoreData()
+{
+    enum : std::uint16_t { agentStores = 1, serverStores = 2, nobodyStores = 3, closes = 4 }; // fixed: sent
+    using namespace vb::LFAgentOp;
+    for (;;) {
+        const Verb decision = fromServer();
+        if (!decision) return false;
+        const bool isDecision = decision.code() == VB_LFAgentOp && decision[storeAction] != closes;
+        if (!isDecision) {
+            if (!moveData(decision)) return false;
+            continue;
+        }
+        if (decision[operation] == serverStores) return true;
+        if (decision[operation] != agentStores) return drop(static_cast<int>(decision[rc]));
+        if (!ctl.store) ctl.store = std::make_unique<AgentStore>(ctl);
+        return ctl.store->CreateBitfile(decision);
+    }
+}
+
+// In place of a question that the server must not get.
+bool Relay::refuse(const AnswerEnd& end)
+{
+    const bool isFromSet = end.isIt(VB_EndObjectNoQueryRestore);
+    const auto reason = static_cast<std::uint8_t>(std::exchange(ctl.txnAbortRc, 0));
+    VerbBuilder answer(end.usual);
+    answer.set(isFromSet ? vb::EndObjectNoQueryRestore::result : vb::EndNoQueryRestore::result, reason);
+    return SmSendVerb(client, answer) == 0 && SmFlushVerb(client) == 0;
+}
+
+// Of what was damaged on its way the server undoes all, whatever the client wants.
+Verb Relay::checkEnd(const Verb& verb, VerbBuilder& abort)
+{
+    constexpr std::uint8_t undo = 2;
+    const bool isTxnEnd = verb.code() == VB_EndTxn || verb.code() == VB_EndTxnEnhanced;
+    if (isTxnEnd && ctl.store) ctl.store->endTxn();
+    if (isTxnEnd && verb[vb::EndTxn::vote] == undo) ctl.txnAbortRc = 0;
+    if (!ctl.txnAbortRc) return verb;
+    if (!isTxnEnd) return Verb(abort.set(vb::EndTxn::vote, undo).finish());
+    verb.bytes()[vb::EndTxn::vote.offset] = std::byte{undo};
+    return verb;
+}
+
+Verb Relay::wrapToken(const Verb& verb, VerbBuilder& signOn)
+{
+    using namespace vb::SignAsAdmin;
+    hasToken = verb.code() == VB_SignAsAdmin && !verb[adminToken].empty();
+    if (!hasToken) return verb;
+    const std::vector<std::byte> token = rewrap(client.key, ctl.proxy().key, verb[adminToken]);
+    return Verb(signOn.set(adminName, verb[adminName]).set(adminToken, token).finish());
+}
+
+bool Relay::pass(Verb verb)
+{
+    const AnswerEnd end = endOfAnswer(client, verb);
+    const bool isRestore = nodeRuleOf(verb.code()) == NodeRule::restore;
+    const bool begins = verb.code() == VB_BeginTxn || verb.code() == VB_BeginTxnEnhanced;
+    if (isRestore && ctl.txnAbortRc) return !end || refuse(end);
+    if (isRestore || begins) smSetSessInTxn(client);
+
+    VerbBuilder abort(VB_EndTxn), signOn(VB_SignAsAdmin); // in place of the verb
+    if (end.isIt(VB_EndTxn)) verb = checkEnd(verb, abort);
+    verb = wrapToken(verb, signOn);
+    const bool hasData = smAwaitsAgentOp(verb);
+    if (!toServer(verb)) return false;
+    if (hasData) return DoStoreData();
+    if (begins) return SmFlushVerb(ctl.proxy()) == 0; // its date is that of the client's objects
+    return !end || DoServerResp(end);
+}
+
+bool Relay::DoAgentSession()
+{
+    for (;;) {
+        const Verb verb = fromClient();
+        if (!verb) return false;
+        const bool isLast = isSignOff(verb.code());
+        if (!pass(verb)) return false;
+        if (isLast) return true;
+    }
+}
+
+void Relay::run()
+{
+    if (DoAgentSession() || smHasEnded(client)) return;
+    if (!isServerLost && !ctl.server->isLost && !smHasEnded(ctl.proxy())) return; // the client has signed off
+    outMsgf(AGENT_CLIENT_CUT_OFF, static_cast<int>(client.sessNum), client.id, options.agentServerName.get());
+    SmAbortSession(client, TermReason::severed);
+}
+
+// ---- The server waits ----------------------------------------------------------------------------------------------
+
+static thread_local SmStgAgentCtl* served = nullptr; // the client of this thread
+
+// While the agent moves data, the server hears nothing of it, and would take it for lost after RESOURCETIMEOUT.
+static std::uint64_t pingAfterNs()
+{
+    constexpr std::uint64_t minuteNs = 60'000'000'000;
+    const std::int64_t minutes = std::min<std::int64_t>(options.resourceTimeoutMinutes, options.idleTimeoutMinutes);
+    return static_cast<std::uint64_t>(std::max<std::int64_t>(1, minutes / 4)) * minuteNs;
+}
+
+static bool SmDoLFPing(SESSDESC&)
+{
+    constexpr std::uint16_t question = 1, isWrong = 3;
+    const std::uint64_t nowNs = clockMonotonicNs();
+    if (!served || nowNs - served->lastWordNs < pingAfterNs()) return true;
+    served->lastWordNs = nowNs;
+    VerbBuilder ping(VB_LFPing);
+    ping.set(vb::LFPing::version, question);
+    const Verb answer = served->server->send(ping) ? served->server->receive(VB_LFPing) : Verb();
+    return answer && answer[vb::LFPing::version] != isWrong;
+}
+
+// ---- The session on the server -------------------------------------------------------------------------------------
+
+static pkMutex mutex{"&SMV->agentProxies"};
+static std::map<std::uint32_t, Session> proxies GUARDED_BY(mutex); // by the number of the client's session
+
+// Whoever ends the client's session ends what it waits for on the server.
+static void endProxy(SESSDESC& client)
+{
+    Session proxy;
+    {
+        const Locked lock(mutex);
+        if (const auto at = proxies.find(client.sessNum); at != proxies.end()) proxy = at->second;
+    }
+    if (proxy) SmAbortSession(*proxy, TermReason::cancelled);
+}
+
+// A client that says nothing for a while must not find out by its next verb that the server has ended its session.
+static void endLostClients()
+{
+    std::vector<std::uint32_t> lost;
+    {
+        const Locked lock(mutex);
+        for (const auto& [number, proxy] : proxies)
+            if (!proxy->connection->hasPeer()) lost.push_back(number);
+    }
+    for (const std::uint32_t number : lost)
+        if (const Session client = smFindSession(number); client && !smHasEnded(*client)) {
+            outMsgf(AGENT_CLIENT_CUT_OFF, static_cast<int>(number), smGetWho(*client).name,
+                    options.agentServerName.get());
+            SmAbortSession(*client, TermReason::severed);
+        }
+}
+
+SmStgAgentCtl::SmStgAgentCtl(SESSDESC& client) : client(client) {}
+
+Verb SmStgAgentCtl::ask(VerbBuilder& question, AgentMedia expected)
+{
+    if (!server->send(question)) return {};
+    const Verb answer = server->receive(VB_LFStoreMgr);
+    const bool isGood = answer && answer[vb::LFStoreMgr::action] == static_cast<std::uint16_t>(expected);
+    if (answer && !isGood) outMsgf(DBCLIENT_PROTOCOL_FAILURE, server->request.server);
+    return isGood ? answer : Verb();
+}
+
+// The client has signed off by itself, or the server is to see that it has gone.
+SmStgAgentCtl::~SmStgAgentCtl()
+{
+    served = nullptr;
+    if (!server) return;
+    server->isLost = true;
+    const Locked lock(mutex);
+    proxies.erase(client.sessNum);
+}
+
+// ---- The sign-on there ---------------------------------------------------------------------------------------------
+
+static std::uint8_t keyTypeOf(const SESSDESC& client)
+{
+    enum : std::uint8_t { none = 0, des = 1, aes = 2 }; // fixed: sent
+    return client.key.size() == aesKeySize ? aes : client.key.size() ? des : none;
+}
+
+static bool signOnByAgent(SmStgAgentCtl& ctl)
+{
+    constexpr std::uint8_t ascii = 21;
+    const SESSDESC& client = ctl.client;
+    VerbBuilder verb(VB_SignOnByStgAgent);
+    using namespace vb::SignOnByStgAgent;
+    verb.set(version, protocolGeneration.version)
+        .set(release, protocolGeneration.release)
+        .set(level, protocolGeneration.level)
+        .set(sublevel, protocolGeneration.sublevel)
+        .set(osLevel, "LANFREE")
+        .set(node, client.id)
+        .set(sessNum, client.sessNum)
+        .set(charset, ascii)
+        .set(userId, client.userId.empty() ? client.id : client.userId)
+        .set(isAdmin, !client.userId.empty())
+        .set(encKeyType, keyTypeOf(client));
+    return ctl.server->send(verb) && SmSendVerb(ctl.proxy(), ctl.client.signOnVerb) == 0 &&
+           SmFlushVerb(ctl.proxy()) == 0;
+}
+
+static bool SetupProxySession(SmStgAgentCtl& ctl)
+{
+    const std::string name = options.agentServerName.get();
+    if (smServOpenSession({.server = name, .mode = OpenMode::agentProxy}, ctl.server) != servOk) return false;
+    SESSDESC& proxy = ctl.proxy();
+    proxy.funcMap = ctl.client.funcMap; // from now on its verbs are those of the client
+    {
+        const Locked lock(proxy.mutex);
+        proxy.agentName = admGetServerName();
+    }
+    {
+        const Locked lock(mutex);
+        proxies[ctl.client.sessNum] = ctl.server->sess;
+    }
+    return signOnByAgent(ctl) && !smHasEnded(ctl.client);
+}
+
+void SmStgAgentSession(SESSDESC& sess, SignOn&)
+{
+    SmStgAgentCtl ctl(sess);
+    served = &ctl;
+    if (SetupProxySession(ctl)) return Relay(ctl).run();
+    if (smHasEnded(sess)) return;
+    outMsgf(AGENT_CLIENT_CUT_OFF, static_cast<int>(sess.sessNum), sess.id, options.agentServerName.get());
+    SmAbortSession(sess, TermReason::severed);
+}
+
+// ---- The start -----------------------------------------------------------------------------------------------------
+
+static const bool isWatching = (smAtAbort(endProxy), smAtMonitorPass(endLostClients), true);
+
+void smServeClients(bool areServed)
+{
+    for (const SessionKind kind : {SessionKind::node, SessionKind::scheduledNode})
+        smRegisterSession(kind, areServed ? SmStgAgentSession : SmNodeSession);
+    smRegisterSession(SessionKind::serverNode, areServed ? nullptr : SmNodeSession); // they go to the server itself
+    smAgentDataSteps.keepServerAwake = areServed ? SmDoLFPing : nullptr;
+}

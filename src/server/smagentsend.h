@@ -1,0 +1,16 @@
+// A client whose session a storage agent runs gets data from volumes that the agent reaches by itself: the agent sends
+// it, in its place between this server's verbs.
+#pragma once
+
+#include <optional>
+
+#include "bitfile/bf.h"
+
+struct SESSDESC;
+
+struct AgentSend {
+    bool isPartial = false;
+    std::uint32_t confirmAt = 0; // see ObjectSend
+};
+// Counts the bytes that the client got. None: this server has to send them.
+std::optional<BfRc> smSendByAgent(SESSDESC& sess, const AgentSend& how, const BfPlace& place, std::uint64_t& sent);

@@ -1,0 +1,204 @@
+// Clients that sign on at a storage agent, which is a program of its own. Its server is in this process.
+#include "device/pvrlanfree.h"
+#include "messages/admin.h"
+#include "messages/lanfree.h"
+#include "node/nodefixture.h"
+#include "session/smview.h"
+#include "support/program.h"
+
+namespace
+{
+class AgentRelay : public NodeRequests
+{
+protected:
+    AgentRelay()
+    {
+        server.add(
+            ServerDefinition{.name = "AGENT1", .highAddress = "127.0.0.1", .lowAddress = "1", .password = "MINE"});
+        set(&ServerSettings::serverPassword, std::string("THEIRS"));
+        agent.prepare("SETSTORAGESERVER myname=agent1 mypassword=mine myhladdress=127.0.0.1 servername=server1 "
+                      "serverpassword=theirs hladdress=127.0.0.1 lladdress=" +
+                      std::to_string(server.port));
+        agent.start();
+        command("define volume backuppool " + server.folder / "disk1" + " formatsize=20");
+        EXPECT_TRUE(server.says(ADM_VOL_STORAGE_DEFINED));
+        EXPECT_EQ(enter().change(newFs("/home")), nodeOk);
+    }
+    NodeClient enter() { return NodeClient(agent.connect(), {.name = "ANN"}, "secret"); }
+    // The agent reaches the files of the pool's volumes.
+    static void useSharedPool(int volumes = 9)
+    {
+        command("define devclass files devtype=file maxcapacity=3m");
+        command("define stgpool filepool files maxscratch=" + std::to_string(volumes));
+        command("update copygroup standard standard standard destination=filepool");
+        command("activate policyset standard standard");
+        pvrSetAgentPaths([](const std::string& name, const DevClass& devClass, PvrAgentPath&) {
+            return name == "AGENT1" && devClass.name == "FILES";
+        });
+    }
+    ~AgentRelay() override { pvrSetAgentPaths(nullptr); }
+
+    TestProgram agent{"korbagent", server.port + 2};
+};
+} // namespace
+
+static std::vector<std::byte> contents(std::size_t bytes, int seed)
+{
+    std::vector<std::byte> data(bytes);
+    for (std::size_t i = 0; i < bytes; i++)
+        data[i] = static_cast<std::byte>((i * 7 + i / 251) ^ static_cast<unsigned>(seed));
+    return data;
+}
+
+static bool store(TestClient& client, std::string_view name, std::span<const std::byte> data)
+{
+    return client.send(newBackup(name, data.size())) && (data.empty() || client.sendObject(data));
+}
+
+static std::vector<std::byte> fetch(TestClient& client, std::uint64_t id)
+{
+    std::byte list[8];
+    putBe64(list, id);
+    VerbBuilder request(VB_ObjRtrv);
+    request.set(vb::ObjRtrv::repository, 11).set(vb::ObjRtrv::objIds, std::span<const std::byte>(list));
+    EXPECT_TRUE(client.send(VB_BeginTxn) && client.send(std::move(request)));
+    EXPECT_EQ(client.receive().code(), VB_BeginObjData);
+    std::vector<std::byte> data = client.receiveObject();
+    const Verb end = client.receive();
+    EXPECT_EQ(end.code(), VB_EndObjData);
+    EXPECT_EQ(end[vb::EndObjData::result], 0);
+    EXPECT_EQ(client.receive().code(), VB_EndTxn);
+    return data;
+}
+
+static std::uint64_t objectIdOf(NodeClient& client, std::string_view name)
+{
+    const std::string all = EncodePattern("*");
+    VerbBuilder question(VB_BackQry);
+    using namespace vb::BackQry;
+    question.set(node, "ANN").set(fsId, 1).set(objType, 255).set(hl, all).set(ll, EncodePattern(name));
+    EXPECT_EQ(client.ask(question.set(owner, all).set(state, 1)), nodeOk);
+    return client.answers.empty() ? 0 : client.answers[0][vb::BackQryRespEnhanced3::objId];
+}
+
+static Session sessionOf(const char* node) // on the server
+{
+    for (const Session& sess : smSessions())
+        if (smGetWho(*sess).id == node) return sess;
+    return nullptr;
+}
+
+TEST_F(AgentRelay, WorkAsWithTheServerItself)
+{
+    NodeClient ann = enter();
+    const std::vector<std::byte> large = contents(700'000, 1), small = contents(10, 2);
+    ASSERT_TRUE(ann.send(VB_BeginTxn) && store(ann, "/large", large) && store(ann, "/none", {}));
+    ASSERT_TRUE(store(ann, "/small", small));
+    EXPECT_EQ(ann.endTxn(), nodeOk);
+    NodeClient direct(server.connect(), {.name = "ANN"}, "secret");
+    for (NodeClient* const client : {&ann, &direct}) {
+        EXPECT_EQ(fetch(*client, objectIdOf(*client, "/large")), large);
+        EXPECT_EQ(fetch(*client, objectIdOf(*client, "/small")), small);
+    }
+    ASSERT_TRUE(ann.send(VB_BeginTxn) && store(ann, "/undone", small));
+    EXPECT_EQ(ann.endTxn(2), nodeByClient);
+    EXPECT_EQ(ann.endTxn(), -1); // there is none: the server ends the session, and so does the agent
+    EXPECT_TRUE(agent.says(AGENT_CLIENT_CUT_OFF));
+
+    NodeClient other = enter();
+    EXPECT_TRUE(other.isServed() && other.send(VB_SignOffEnhanced));
+    EXPECT_EQ(other.receive().code(), VB_SignOffEnhanced);
+}
+
+TEST_F(AgentRelay, LeaveNothingBehind)
+{
+    NodeClient gone = enter();
+    ASSERT_TRUE(gone.send(VB_BeginTxn) && store(gone, "/half", contents(100'000, 3)));
+    EXPECT_TRUE(untilTrue([] { return sessionOf("ANN") != nullptr; }));
+    gone.leave();
+    EXPECT_TRUE(untilTrue([] { return !sessionOf("ANN") && tmGetOldestTsn() == Tsn{}; }));
+
+    NodeClient cancelled = enter();
+    ASSERT_TRUE(cancelled.send(VB_BeginTxn) && store(cancelled, "/half", contents(100'000, 3)));
+    EXPECT_TRUE(untilTrue([] { return sessionOf("ANN") != nullptr; }));
+    agent.type("cancel session all");
+    EXPECT_FALSE(cancelled.receive());
+    EXPECT_TRUE(untilTrue([] { return !sessionOf("ANN") && tmGetOldestTsn() == Tsn{}; }));
+    TestClient told(agent.connect());
+    EXPECT_EQ(told.signOn({.name = "ANN"}), signOnAfterCancel);
+    EXPECT_EQ(told.prove("secret"), AuthVerdict::accepted);
+    NodeClient ann = enter();
+    EXPECT_EQ(objectIdOf(ann, "/half"), 0u);
+}
+
+TEST_F(AgentRelay, LearnThatTheServerIsAway)
+{
+    NodeClient ann = enter();
+    EXPECT_TRUE(ann.isServed());
+    server.halt();
+    EXPECT_FALSE(ann.isServed());
+    EXPECT_TRUE(agent.says(AGENT_CLIENT_CUT_OFF));
+    server.start();
+    EXPECT_TRUE(enter().isServed());
+}
+
+TEST_F(AgentRelay, CannotSpeakForTheAgent)
+{
+    for (const VerbCode code : {VB_SignOnByStgAgent, VB_LFAttrMgr, VB_LFStoreMgr}) {
+        NodeClient ann = enter();
+        EXPECT_FALSE(ann.send(code) && ann.receive());
+    }
+}
+
+// ---- Data that does not pass the server ----------------------------------------------------------------------------
+
+TEST_F(AgentRelay, MovesDataOfClientsWhereItReachesTheVolumes)
+{
+    constexpr std::uint64_t little = 100'000; // for verbs alone
+    useSharedPool();
+    const std::vector<std::byte> large = contents(7'000'000, 4), small = contents(3000, 5),
+                                 middle = contents(300'000, 6);
+    NodeClient ann = enter();
+    for (int round = 0; round < 2; round++) {
+        ASSERT_TRUE(ann.send(VB_BeginTxn) && store(ann, "/small", small) && store(ann, "/large", large));
+        ASSERT_TRUE(store(ann, "/middle", middle));
+        EXPECT_EQ(ann.endTxn(), nodeOk);
+    }
+    const Session atServer = sessionOf("ANN");
+    ASSERT_TRUE(atServer);
+    EXPECT_LT(atServer->bytesReceived, little);
+    EXPECT_GT(atServer->backup.bytesIn, 14'000'000u);
+    EXPECT_EQ(fetch(ann, objectIdOf(ann, "/large")), large);
+    EXPECT_EQ(fetch(ann, objectIdOf(ann, "/small")), small);
+    EXPECT_EQ(fetch(ann, objectIdOf(ann, "/middle")), middle);
+    EXPECT_LT(atServer->bytesSent, little);
+    EXPECT_GT(atServer->backup.bytesOut, 7'300'000u);
+
+    NodeClient direct(server.connect(), {.name = "ANN"}, "secret");
+    EXPECT_EQ(fetch(direct, objectIdOf(direct, "/large")), large);
+    EXPECT_EQ(fetch(direct, objectIdOf(direct, "/middle")), middle);
+    ASSERT_TRUE(direct.send(VB_BeginTxn) && store(direct, "/direct", middle)); // behind what the agent has written
+    EXPECT_EQ(direct.endTxn(), nodeOk);
+    EXPECT_EQ(fetch(ann, objectIdOf(ann, "/direct")), middle);
+}
+
+TEST_F(AgentRelay, GivesVolumesBackWhateverHappens)
+{
+    useSharedPool(1);
+    const std::vector<std::byte> data = contents(400'000, 7);
+    {
+        NodeClient gone = enter();
+        ASSERT_TRUE(gone.send(VB_BeginTxn) && store(gone, "/gone", data) && store(gone, "/gone2", data));
+        EXPECT_TRUE(untilTrue([] { return sessionOf("ANN") != nullptr; }));
+    }
+    EXPECT_TRUE(untilTrue([] { return !sessionOf("ANN"); }));
+    NodeClient ann = enter();
+    for (const char* const name : {"/a", "/b", "/c"}) {
+        ASSERT_TRUE(ann.send(VB_BeginTxn) && store(ann, name, data));
+        EXPECT_EQ(ann.endTxn(), nodeOk) << name;
+    }
+    ASSERT_TRUE(ann.send(VB_BeginTxn) && store(ann, "/large", contents(4'000'000, 8)));
+    EXPECT_EQ(ann.endTxn(), nodeNoSpace);
+    for (const char* const name : {"/a", "/b", "/c"}) EXPECT_EQ(fetch(ann, objectIdOf(ann, name)), data);
+    EXPECT_EQ(objectIdOf(ann, "/gone"), 0u);
+}
