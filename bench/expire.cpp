@@ -1,9 +1,10 @@
-// How many objects a second expiration deletes, on its one thread:
+// How many objects a second expiration deletes:
 //
 //     bench-expire [thousands of files]
 //
-// A node stores each of its files four times, in transactions of 200 as its client would. Policy keeps two versions, so
-// that two of each are to go; a hundred days later another one. Then the same with 100 bytes of data in each.
+// Nodes store each of their files four times, in transactions of 200 as their clients would. Policy keeps two versions,
+// so that two of each are to go; a hundred days later another one. Then the same with 100 bytes of data in each. One
+// node has all files first, then four of them have as many together: each filespace can have a thread of its own.
 #include <cstdlib>
 
 #include "inventory.h"
@@ -71,21 +72,30 @@ static void expire(const char* what)
     std::fflush(stdout);
 }
 
-static void measure(const char* name, std::uint32_t files, std::uint64_t bytes)
+static std::uint32_t addNode(const std::string& name)
 {
-    must(commit([name](tmTxnDesc* txn) { return admRegisterNode(txn, {name, "secret"}); }) == admOk, "no node");
+    must(commit([&](tmTxnDesc* txn) { return admRegisterNode(txn, {name, "secret"}); }) == admOk, "no node");
     Filespace fs{admGetNodeId(name).value_or(0)};
     fs.name = "/home";
     must(commit([&](tmTxnDesc* txn) { return imAddFs(txn, fs) ? admInternal : admOk; }) == admOk, "no filespace");
+    return fs.node;
+}
+
+static void measure(std::uint32_t count, std::uint32_t files, std::uint64_t bytes)
+{
+    std::vector<std::uint32_t> nodes;
+    for (std::uint32_t i = 0; i < count; i++)
+        nodes.push_back(addNode("N" + std::to_string(bytes) + "." + std::to_string(count) + "." + std::to_string(i)));
     for (int day = 0; day < 4; day++) {
-        store(fs.node, files, bytes);
+        for (const std::uint32_t node : nodes) store(node, files / count, bytes);
         clockJump(24 * 3600);
     }
-    expire(bytes ? "versions that are too many, with data" : "versions that are too many");
+    std::printf("%u node%s, files %s data\n", count, count > 1 ? "s" : "", bytes ? "with" : "without");
+    expire("versions that are too many");
     clockJump(20 * 24 * 3600);
     expire("nothing");
     clockJump(20 * 24 * 3600);
-    expire(bytes ? "versions that are too old, with data" : "versions that are too old");
+    expire("versions that are too old");
 }
 
 int main(int count, char** arguments)
@@ -100,8 +110,8 @@ int main(int count, char** arguments)
     must(admInit() == 0 && pmInit() == 0 && imInit() == 0 && ssInit() == 0 && bfInitVars() == 0, "no start");
     VolumeRequest volume{engine.makeVolume("pool", 2000), "BACKUPPOOL", "ADMIN"};
     must(commit([&](tmTxnDesc* txn) { return ssDefineVolume(txn, volume) ? admInternal : admOk; }) == admOk, "no pool");
-    measure("NAMES", files, 0);
-    measure("DATA", files, 100);
+    for (const std::uint64_t bytes : {0, 100})
+        for (const std::uint32_t nodes : {1, 4}) measure(nodes, files, bytes);
     bfHalt();
     ssHalt();
     imHalt();

@@ -382,7 +382,9 @@ BfRc BfMover::State::takeOver(const Made& one, BfMoved& moved) const
     const BfRc found = bfFetch(txn, aggregates, row);
     if (found && found != bfNotFound) return found;
     std::vector<AggregatedFile> behind;
-    if (one.isRebuilt())
+    const bool takesAll = !order.lost && poolTypeOf(order.to) != PoolType::activeData;
+    const bool hasAll = takesAll && row.files == one.files.size(); // files only ever leave an aggregate
+    if (one.isRebuilt() && (found || !hasAll))
         if (const BfRc rc = found ? found : findBehind(one, behind)) return rc;
 
     const BfRc rc = change(one, copies, found ? nullptr : &row, behind);
@@ -400,6 +402,7 @@ BfRc BfMover::State::takeOver(const Made& one, BfMoved& moved) const
 
 BfRc BfMover::finish(BfMoved& moved)
 {
+    ssBeginForce(state->txn);
     for (const Made& one : state->made) {
         BfRc rc = state->takeOver(one, moved);
         if (rc == bfNotFound || rc == bfLockConflict) {

@@ -189,5 +189,7 @@ BfRc BfEndObject(BfSession&, tmTxnDesc* txn, std::uint64_t& expectedSize)
         expectedSize = 0;
     else if (size > expectedSize)
         expectedSize = size > large ? middle : size;
-    return BfCloseOpenAggr(*part);
+    if (const BfRc rc = BfCloseOpenAggr(*part)) return rc;
+    ssBeginForce(txn);
+    return bfOk;
 }

@@ -112,7 +112,8 @@ public:
     // For who does not know the sizes, nor the volume's id: then all blocks must have that of the first one.
     // pvrEndOfVolume: none follows.
     [[nodiscard]] virtual PvrRc readNext(std::span<std::byte> block, std::size_t& size) = 0;
-    [[nodiscard]] virtual PvrRc flush() = 0; // what was written will be there after a power failure
+    [[nodiscard]] virtual PvrRc flush() = 0;                // what was written will be there after a power failure
+    virtual bool flushesUnmounted() const { return false; } // also when another volume has its mount point by then
 
     PvrMountPoint mountPoint;          // from pvrOpen
     std::shared_ptr<MmsDrive> drive{}; // the same; null: the class has no library

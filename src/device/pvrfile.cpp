@@ -13,6 +13,7 @@
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "platform/file.h"
+#include "platform/filesystem.h"
 #include "platform/mutex.h"
 
 static constexpr const char* typeName = "FILE";
@@ -33,6 +34,7 @@ public:
     PvrRc read(std::span<std::byte> block) override;
     PvrRc readNext(std::span<std::byte> block, std::size_t& size) override;
     PvrRc flush() override;
+    bool flushesUnmounted() const override { return true; }
 
 private:
     int openFile();
@@ -300,7 +302,7 @@ static void removeVolume(const DevClass&, const std::string& name, bool isScratc
 {
     File file;
     std::uint64_t bytes = 0;
-    int error = isScratch ? fileRemove(name) : file.open(name, fileRead | fileWrite);
+    int error = isScratch ? fileRemoveInPieces(name) : file.open(name, fileRead | fileWrite);
     if (!error && !isScratch) error = file.size(bytes);
     if (!error && bytes) error = file.writeAt(0, std::vector<std::byte>(std::min<std::uint64_t>(bytes, markedBytes)));
     if (error && error != ENOENT) outDiagf(HERE, "Error %d giving up the file of volume %s.", error, name.c_str());

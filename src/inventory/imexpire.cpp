@@ -1,6 +1,8 @@
 // Expiration reads the entries of what can expire, without a lock, up to the next one that has expired. Then it locks
-// that filespace for a moment, and deletes in one transaction what has expired from there on. With each such batch the
-// place is stored up to which all is done, so that the next run goes on there when this one is interrupted.
+// that filespace for a moment, and deletes in one transaction what has expired from there on. Several threads do so at
+// once, each with a filespace of its own, which they take in the order of the entries. With the batches of the first
+// one that is not done yet the place is stored up to which all is done, so that the next run goes on there when this
+// one is interrupted.
 #include "inventory/imexpire.h"
 
 #include <array>
@@ -115,25 +117,85 @@ ImRc keepPosition(tmTxnDesc* txn, const std::optional<std::string>& position)
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_UPDATE, expirationRestarts);
 }
 
-// ---- A run ---------------------------------------------------------------------------------------------------------
+// Gives the work all entries behind the place that begin with these columns. It answers behind what to go on, or
+// nothing: then it ends before this entry.
+template <typename Work> [[nodiscard]] ImRc forEach(tmTxnDesc* txn, Place& place, tbColumns within, Work work)
+{
+    int rc;
+    Key key = keyOf(place.last);
+    const auto rest = [&] {
+        const bool isInside = place.columns > 0;
+        return tbBounds{isInside ? tbColumns(key).first(place.columns) : within, within, isInside};
+    };
+    TableScan<ExpiringObject> scan = expiringObjects.scanBetween(txn, rc, rest());
+    for (auto at = scan.begin(); at != scan.end();) {
+        const std::size_t columns = work(*at);
+        if (!columns) break;
+        place = {*at, columns};
+        if (columns == Behind::entry) {
+            ++at;
+            continue;
+        }
+        key = keyOf(place.last);
+        scan.restart(rest());
+        at = scan.begin();
+    }
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, expiringObjects);
+}
+
+// ---- What the threads of a run share -------------------------------------------------------------------------------
 
 class ExpirationRun
 {
 public:
-    ExpirationRun(const ImExpiration& wanted, ExpirationStatus& status) : wanted(wanted), status(status)
-    {
-        retention.skipsDirectories = wanted.skipsDirectories;
-    }
+    ExpirationRun(const ImExpiration& wanted, ExpirationStatus& status) : wanted(wanted), status(status) {}
     [[nodiscard]] ImRc run();
+
+    struct Turn { // at a filespace
+        std::size_t number = 0;
+        FsKey fs{};
+        Place place{}; // behind which it is not done yet
+    };
+    bool next(Turn& turn); // false: none is left
+    void leave(const Turn& turn);
+    bool keepsPosition(const Turn& turn); // nothing before it is left
+    bool mustEnd();
+    void note(const ImForeignFs& fs);
+
+    const ImExpiration& wanted;
+    ExpirationStatus& status;
 
 private:
     bool isPartial() const { return wanted.lastNode != 0; }
-    bool mustEnd();
     [[nodiscard]] ImRc readPosition();
+    [[nodiscard]] ImRc findFilespaces();
+    [[nodiscard]] ImRc removeForeign();
+    int work();
+    void workTogether();
 
-    // Gives the work all entries behind the place that begin with these columns. It answers behind what to go on, or
-    // nothing: then it ends before this entry.
-    template <typename Work> [[nodiscard]] ImRc forEach(tmTxnDesc* txn, tbColumns within, Work work);
+    const std::uint64_t startedNs = clockMonotonicNs();
+    Place place{}; // where it begins
+    std::vector<FsKey> filespaces{};
+
+    pkMutex mutex{"&expRec->mutex"};
+    std::size_t begun GUARDED_BY(mutex) = 0;
+    std::set<std::size_t> open GUARDED_BY(mutex); // of those that have begun
+    std::vector<ImForeignFs> foreign GUARDED_BY(mutex);
+    std::atomic<ImRc> result{imOk}; // a failure, after which nobody goes on
+};
+
+// ---- One filespace after the other ---------------------------------------------------------------------------------
+
+class ExpirationThread
+{
+public:
+    explicit ExpirationThread(ExpirationRun& run) : run(run), wanted(run.wanted), status(run.status)
+    {
+        retention.skipsDirectories = wanted.skipsDirectories;
+    }
+    [[nodiscard]] ImRc expire(const ExpirationRun::Turn& next);
+
+private:
     [[nodiscard]] ImRc find(std::optional<ExpiringObject>& found);
     std::size_t enter(tmTxnDesc* txn, const ExpiringObject& row);
     std::size_t examine(tmTxnDesc* txn, const ExpiringObject& row, Counts& counts);
@@ -153,49 +215,21 @@ private:
     [[nodiscard]] ImRc repair(ImRc failed, const Batch& batch);
     void passOver(const ExpiringObject& row);
     void makeLogRoom();
-    [[nodiscard]] ImRc removeForeign();
 
+    ExpirationRun& run;
     const ImExpiration& wanted;
     ExpirationStatus& status;
-    const std::uint64_t startedNs = clockMonotonicNs();
+    ExpirationRun::Turn turn{};
     Place place{};
     std::uint32_t largest = largestBatch, limit = largestBatch;
     std::optional<ExpiringObject> entered{}, reported{}, told{}; // the last ones of these groups and filespaces
     ImGroupRetention retention{};                                // of the group of the one entered
     bool hasGroups = true;                                       // backups in the locked filespace
-    std::vector<ImForeignFs> foreign{};
 };
-
-bool ExpirationRun::mustEnd()
-{
-    if (wanted.minutes && clockMonotonicNs() - startedNs > *wanted.minutes * 60 * secondNs) status.isOver = true;
-    return status.isOver || status.isCancelled();
-}
-
-template <typename Work> ImRc ExpirationRun::forEach(tmTxnDesc* txn, tbColumns within, Work work)
-{
-    int rc;
-    Key key = keyOf(place.last);
-    const auto rest = [&] { return tbBounds{tbColumns(key).first(place.columns), within, place.columns > 0}; };
-    TableScan<ExpiringObject> scan = expiringObjects.scanBetween(txn, rc, rest());
-    for (auto at = scan.begin(); at != scan.end();) {
-        const std::size_t columns = work(*at);
-        if (!columns) break;
-        place = {*at, columns};
-        if (columns == Behind::entry) {
-            ++at;
-            continue;
-        }
-        key = keyOf(place.last);
-        scan.restart(rest());
-        at = scan.begin();
-    }
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, expiringObjects);
-}
 
 // ---- Looking for the next one --------------------------------------------------------------------------------------
 
-void ExpirationRun::report(tmTxnDesc* txn, const ExpiringObject& row)
+void ExpirationThread::report(tmTxnDesc* txn, const ExpiringObject& row)
 {
     const bool isKnown = reported && reported->node == row.node && reported->fs == row.fs && reported->copy == row.copy;
     if (wanted.isQuiet || isKnown) return;
@@ -207,7 +241,7 @@ void ExpirationRun::report(tmTxnDesc* txn, const ExpiringObject& row)
 }
 
 // A new group. What other servers keep here comes at the end, and goes by what they say.
-std::size_t ExpirationRun::enter(tmTxnDesc* txn, const ExpiringObject& row)
+std::size_t ExpirationThread::enter(tmTxnDesc* txn, const ExpiringObject& row)
 {
     if (imIsFsBeingDeleted(row.node, row.fs)) return Behind::filespace;
     ImFsPolicy policy;
@@ -216,7 +250,7 @@ std::size_t ExpirationRun::enter(tmTxnDesc* txn, const ExpiringObject& row)
         return Behind::filespace;
     }
     if (!policy.isLocal) {
-        foreign.push_back({row.node, row.fs, policy.graceDays});
+        run.note({row.node, row.fs, policy.graceDays});
         return Behind::filespace;
     }
     report(txn, row);
@@ -229,7 +263,7 @@ std::size_t ExpirationRun::enter(tmTxnDesc* txn, const ExpiringObject& row)
     return Behind::nothing;
 }
 
-std::size_t ExpirationRun::examine(tmTxnDesc* txn, const ExpiringObject& row, Counts& counts)
+std::size_t ExpirationThread::examine(tmTxnDesc* txn, const ExpiringObject& row, Counts& counts)
 {
     ImVerdict verdict;
     const ImRc rc = retention.QualifiesForExpiration(txn, row, verdict);
@@ -242,16 +276,16 @@ std::size_t ExpirationRun::examine(tmTxnDesc* txn, const ExpiringObject& row, Co
     return Behind::entry;
 }
 
-ImRc ExpirationRun::find(std::optional<ExpiringObject>& found)
+ImRc ExpirationThread::find(std::optional<ExpiringObject>& found)
 {
     found.reset();
     entered.reset(); // policy may have changed
     retention.isLocked = false;
     tmTxn txn(HERE);
     if (!txn) return imNoMemory;
-    const std::array last{tbColValue(wanted.lastNode)};
-    return forEach(txn, tbColumns(last).first(isPartial()), [&](const ExpiringObject& row) -> std::size_t {
-        if (mustEnd()) return Behind::nothing;
+    const std::array within{tbColValue(turn.fs.node), tbColValue(turn.fs.fs)};
+    return forEach(txn, place, within, [&](const ExpiringObject& row) -> std::size_t {
+        if (run.mustEnd()) return Behind::nothing;
         if (!entered || !imIsSameGroup(*entered, row))
             if (const std::size_t columns = enter(txn, row)) return columns;
         Counts counts;
@@ -265,7 +299,7 @@ ImRc ExpirationRun::find(std::optional<ExpiringObject>& found)
 // ---- Deleting ------------------------------------------------------------------------------------------------------
 
 // Whoever uses the filespace comes first: nobody has to wait behind one who waits for it.
-ImRc ExpirationRun::lock(tmTxnDesc* txn, const ExpiringObject& row) const
+ImRc ExpirationThread::lock(tmTxnDesc* txn, const ExpiringObject& row) const
 {
     const std::uint64_t until = clockMonotonicNs() + patienceNs;
     for (;;) {
@@ -276,7 +310,7 @@ ImRc ExpirationRun::lock(tmTxnDesc* txn, const ExpiringObject& row) const
 }
 
 // Most filespaces have no groups. Then nobody need look for those of each object, as long as the filespace is locked.
-ImRc ExpirationRun::findGroups(tmTxnDesc* txn, const ExpiringObject& in)
+ImRc ExpirationThread::findGroups(tmTxnDesc* txn, const ExpiringObject& in)
 {
     GroupMember byLeader;
     GroupLeader byMember;
@@ -294,7 +328,7 @@ static ImRc removeAlone(tmTxnDesc* txn, const ExpiringObject& row)
 }
 
 // The members of a group go before their leader, which stays when they were enough for one batch.
-ImRc ExpirationRun::remove(tmTxnDesc* txn, const ExpiringObject& row, Batch& batch) const
+ImRc ExpirationThread::remove(tmTxnDesc* txn, const ExpiringObject& row, Batch& batch) const
 {
     ImDeletion deletion{.id = row.id, .ignoresRetention = true, .takesDependents = true};
     std::uint32_t members = 0, deleted = 0;
@@ -324,23 +358,24 @@ ImRc ExpirationRun::remove(tmTxnDesc* txn, const ExpiringObject& row, Batch& bat
 }
 
 // From the first one on, as much of its group as can go in a moment.
-ImRc ExpirationRun::fill(tmTxnDesc* txn, const ExpiringObject& first, Batch& batch)
+ImRc ExpirationThread::fill(tmTxnDesc* txn, const ExpiringObject& first, Batch& batch)
 {
     const Key group = keyOf(first);
     const std::uint64_t until = clockMonotonicNs() + longestBatchNs;
     ImRc failed = imOk;
-    const ImRc rc = forEach(txn, tbColumns(group).first(Behind::group), [&](const ExpiringObject& row) -> std::size_t {
-        const bool isOver = batch.tried == limit || clockMonotonicNs() > until || status.isCancelled();
-        if (isOver && batch.counts.examined + batch.tried) return Behind::nothing;
-        if (const std::size_t columns = examine(txn, row, batch.counts)) return columns;
-        failed = remove(txn, row, batch);
-        const bool isGone = batch.done && batch.done->id == row.id;
-        return isGone ? Behind::entry : Behind::nothing;
-    });
+    const ImRc rc =
+        forEach(txn, place, tbColumns(group).first(Behind::group), [&](const ExpiringObject& row) -> std::size_t {
+            const bool isOver = batch.tried == limit || clockMonotonicNs() > until || status.isCancelled();
+            if (isOver && batch.counts.examined + batch.tried) return Behind::nothing;
+            if (const std::size_t columns = examine(txn, row, batch.counts)) return columns;
+            failed = remove(txn, row, batch);
+            const bool isGone = batch.done && batch.done->id == row.id;
+            return isGone ? Behind::entry : Behind::nothing;
+        });
     return rc ? rc : failed;
 }
 
-ImRc ExpirationRun::removeFrom(const ExpiringObject& first)
+ImRc ExpirationThread::removeFrom(const ExpiringObject& first)
 {
     const Place before = place;
     Batch batch;
@@ -356,7 +391,7 @@ ImRc ExpirationRun::removeFrom(const ExpiringObject& first)
     retention.isLocked = true;
     ImRc rc = findGroups(txn, first);
     if (!rc) rc = fill(txn, first, batch);
-    if (!rc && batch.done && !isPartial()) rc = keepPosition(txn, encodePosition(*batch.done));
+    if (!rc && batch.done && run.keepsPosition(turn)) rc = keepPosition(txn, encodePosition(*batch.done));
     if (!rc) rc = imCommit(HERE, txn);
     if (rc) {
         txn.abort();
@@ -370,7 +405,7 @@ ImRc ExpirationRun::removeFrom(const ExpiringObject& first)
 }
 
 // Smaller batches, until the one that fails stands alone.
-ImRc ExpirationRun::repair(ImRc failed, const Batch& batch)
+ImRc ExpirationThread::repair(ImRc failed, const Batch& batch)
 {
     TRACE(IMEXP, "Error %d deleting object %s, the last one of %u.", failed, imFormatId(batch.last.id).c_str(),
           batch.tried);
@@ -384,7 +419,7 @@ ImRc ExpirationRun::repair(ImRc failed, const Batch& batch)
     return imOk;
 }
 
-void ExpirationRun::passOver(const ExpiringObject& row)
+void ExpirationThread::passOver(const ExpiringObject& row)
 {
     place = {row, Behind::entry};
     status.add({.examined = 1, .errors = 1});
@@ -397,7 +432,40 @@ void ExpirationRun::passOver(const ExpiringObject& row)
                 outDisplayName(object.low));
 }
 
-// ---- From the place of the last run to the end ---------------------------------------------------------------------
+// While the recovery log is nearly full, every change takes longer, also those of clients. A checkpoint has the pages
+// written that keep the log from becoming free.
+void ExpirationThread::makeLogRoom()
+{
+    static constexpr std::uint64_t mostPercent = 70;
+    const std::uint64_t until = clockMonotonicNs() + patienceNs;
+    const auto isFull = [] {
+        const LogSpace space = logQuerySpace();
+        return std::uint64_t{space.pagesInUse} * 100 > space.usablePages * mostPercent;
+    };
+    while (isFull() && clockMonotonicNs() < until && !run.mustEnd()) dbCheckpointAndWait();
+}
+
+ImRc ExpirationThread::expire(const ExpirationRun::Turn& next)
+{
+    turn = next;
+    place = next.place;
+    std::optional<ExpiringObject> first;
+    ImRc rc = find(first);
+    while (!rc && first) {
+        makeLogRoom();
+        rc = removeFrom(*first);
+        if (!rc) rc = find(first);
+    }
+    return rc;
+}
+
+// ---- The filespaces, from the place of the last run to the end -----------------------------------------------------
+
+bool ExpirationRun::mustEnd()
+{
+    if (wanted.minutes && clockMonotonicNs() - startedNs > *wanted.minutes * 60 * secondNs) status.isOver = true;
+    return status.isOver || status.isCancelled() || result != imOk;
+}
 
 ImRc ExpirationRun::readPosition()
 {
@@ -421,22 +489,85 @@ ImRc forgetPosition()
     return rc ? rc : imCommit(HERE, txn);
 }
 
-// While the recovery log is nearly full, every change takes longer, also those of clients. A checkpoint has the pages
-// written that keep the log from becoming free.
-void ExpirationRun::makeLogRoom()
+ImRc ExpirationRun::findFilespaces()
 {
-    static constexpr std::uint64_t mostPercent = 70;
-    const std::uint64_t until = clockMonotonicNs() + patienceNs;
-    const auto isFull = [] {
-        const LogSpace space = logQuerySpace();
-        return std::uint64_t{space.pagesInUse} * 100 > space.usablePages * mostPercent;
+    tmTxn txn(HERE);
+    if (!txn) return imNoMemory;
+    Place at = place;
+    if (at.columns == Behind::entry) filespaces.push_back({at.last.node, at.last.fs}); // it has been begun
+    const std::array last{tbColValue(wanted.lastNode)};
+    return forEach(txn, at, tbColumns(last).first(isPartial()), [&](const ExpiringObject& row) -> std::size_t {
+        const FsKey fs{row.node, row.fs};
+        if (filespaces.empty() || filespaces.back() != fs) filespaces.push_back(fs);
+        return mustEnd() ? Behind::nothing : Behind::filespace;
+    });
+}
+
+bool ExpirationRun::next(Turn& turn)
+{
+    const Locked lock(mutex);
+    if (begun == filespaces.size()) return false;
+    turn = {begun, filespaces[begun]};
+    if (begun == 0 && place.columns == Behind::entry) turn.place = place;
+    open.insert(begun++);
+    return true;
+}
+
+void ExpirationRun::leave(const Turn& turn)
+{
+    const Locked lock(mutex);
+    open.erase(turn.number);
+}
+
+bool ExpirationRun::keepsPosition(const Turn& turn)
+{
+    const Locked lock(mutex);
+    return !isPartial() && *open.begin() == turn.number;
+}
+
+void ExpirationRun::note(const ImForeignFs& fs)
+{
+    const Locked lock(mutex);
+    foreign.push_back(fs);
+}
+
+// What ends early has not left its filespace, so that nobody stores a place behind it.
+int ExpirationRun::work()
+{
+    ExpirationThread thread(*this);
+    for (Turn turn; next(turn);) {
+        if (const ImRc rc = thread.expire(turn)) result = rc;
+        if (mustEnd()) return 0;
+        leave(turn);
+    }
+    return 0;
+}
+
+void ExpirationRun::workTogether()
+{
+    static constexpr std::size_t most = 4;
+    const std::size_t count = std::min(filespaces.size(), most);
+    std::vector<ThreadIndex> threads;
+    threads.reserve(count);
+    const auto help = [this, process = pkGetThreadContext().process] {
+        pkSetThreadProcess(process);
+        return work();
     };
-    while (isFull() && clockMonotonicNs() < until && !mustEnd()) dbCheckpointAndWait();
+    for (ThreadIndex thread = -1; count > 1 && threads.size() < count; threads.push_back(thread))
+        if (pkCreateThread("DeleteFilesThread", help, &thread)) break;
+    if (threads.empty()) (void)work();
+    for (const ThreadIndex thread : threads)
+        if (pkJoinThread(thread)) result = imInternal;
 }
 
 ImRc ExpirationRun::removeForeign()
 {
-    for (const ImForeignFs& fs : foreign) {
+    std::vector<ImForeignFs> all;
+    {
+        const Locked lock(mutex);
+        all = foreign;
+    }
+    for (const ImForeignFs& fs : all) {
         ImForeignCounts counts;
         const ImRc rc = ExpireVirtualVolumeData(fs, status, counts);
         status.add({counts.examined, 0, counts.deleted, counts.errors});
@@ -447,14 +578,10 @@ ImRc ExpirationRun::removeForeign()
 
 ImRc ExpirationRun::run()
 {
-    std::optional<ExpiringObject> next;
     ImRc rc = readPosition();
-    if (!rc) rc = find(next);
-    while (!rc && next) {
-        makeLogRoom();
-        rc = removeFrom(*next);
-        if (!rc) rc = find(next);
-    }
+    if (!rc) rc = findFilespaces();
+    if (!rc) workTogether();
+    if (!rc) rc = result;
     const bool isAtEnd = !rc && !mustEnd();
     if (!rc && (isAtEnd || wanted.removesForeign)) rc = removeForeign();
     return isAtEnd && !rc ? forgetPosition() : rc;

@@ -108,6 +108,8 @@ struct NodeSession {
     std::unique_ptr<ImChanges> changes;  // made when it commits
     std::vector<ImFsDeletion> deletions; // begun when it has committed
     Date date{};                         // when it began: that of its objects
+    std::string fsName{};                // of the filespace that it has asked for last; empty: for none
+    std::uint32_t fs = 0;                // its id
     std::uint32_t counted = 0;           // verbs that change something
     bool hasDelta = false;               // among what it stores
     std::uint8_t mode = 0;               // as the client has begun it

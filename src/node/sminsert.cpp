@@ -37,11 +37,18 @@ struct NewObject { // an object, whatever the verb was
 
 // ---- Filespaces ----------------------------------------------------------------------------------------------------
 
+// Most transactions have files of one filespace. Whether it is still there they see again at their end.
 int nodeFindFs(NodeSession& node, std::string_view name, std::uint32_t& fs)
 {
+    fs = node.fs;
+    if (!name.empty() && name == node.fsName) return nodeOk;
     const std::string wanted(name);
     const ImRc rc = imGetFsId(*node.txn, node.sess.nodeId, wanted, fs);
-    if (!rc) return nodeOk;
+    if (!rc) {
+        node.fsName = wanted;
+        node.fs = fs;
+        return nodeOk;
+    }
     if (rc == imLockConflict) return nodeFsLocked;
     if (rc != imNoFs) return nodeReasonOf(node, rc);
     outMsgf(IM_FS_NOT_DEFINED, outDisplayName(name), node.sess.id);

@@ -120,6 +120,7 @@ static int SmDoBeginTxn(NodeSession& node, const Verb& verb)
     node.counted = 0;
     node.hasDelta = false;
     node.date = LocalDate();
+    node.fsName.clear();
     if (!node.policy) node.policy = pmOpenDomain(node.sess.nodeId);
     if (!node.policy) node.reason = nodeNoMemory;
     node.changes = std::make_unique<ImChanges>(ImRequester{node.sess.nodeId, node.sess.owner, node.policy, node.date});

@@ -1,7 +1,9 @@
 #include "platform/filesystem.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <unistd.h>
 
 #include <cerrno>
 
@@ -28,4 +30,24 @@ int fileSystemOf(const std::string& folder, FileSystem& system)
     system.freeBytes = static_cast<std::uint64_t>(space.f_bavail) * space.f_frsize;
     system.name = beginOf(folder);
     return 0;
+}
+
+// It has no other name, and nobody else has it open: only then a lease can be had.
+static bool isForgotten(int handle)
+{
+    struct stat status;
+    if (fstat(handle, &status) != 0 || status.st_nlink > 0 || fcntl(handle, F_SETLEASE, F_WRLCK) != 0) return false;
+    return fcntl(handle, F_SETLEASE, F_UNLCK) == 0;
+}
+
+int fileRemoveInPieces(const std::string& path)
+{
+    static constexpr off_t piece = 16 << 20;
+    const int handle = open(path.c_str(), O_RDWR | O_CLOEXEC);
+    const int error = fileRemove(path);
+    if (handle < 0) return error;
+    if (!error && isForgotten(handle))
+        for (off_t left = lseek(handle, 0, SEEK_END) - piece; left > 0 && ftruncate(handle, left) == 0;) left -= piece;
+    close(handle);
+    return error;
 }

@@ -1,4 +1,4 @@
-// The file systems in which folders lie.
+// The file systems in which folders lie, and how to be easy on them. Results are 0 or the system's error number.
 #pragma once
 
 #include <cstdint>
@@ -8,4 +8,8 @@ struct FileSystem {
     std::uint64_t totalBytes = 0, freeBytes = 0;
     std::string name{}; // the folder where it begins
 };
-[[nodiscard]] int fileSystemOf(const std::string& folder, FileSystem& system); // 0 or the system's error number
+[[nodiscard]] int fileSystemOf(const std::string& folder, FileSystem& system);
+
+// Removes a large file. While a file system frees the room of one, it often keeps everybody from forcing anything to
+// the disk; so this happens in pieces, unless somebody else still has the file.
+[[nodiscard]] int fileRemoveInPieces(const std::string& path);

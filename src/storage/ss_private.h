@@ -20,8 +20,9 @@
 
 struct SsStrategyTxn { // what a strategy keeps for a transaction
     virtual ~SsStrategyTxn() = default;
-    virtual bool prepare() = 0; // all data is on its disk; false: the transaction must not commit
-    virtual void stop() {}      // nothing more is written for it
+    virtual void beginForce() {} // all that is there
+    virtual bool prepare() = 0;  // all data is on its disk; false: the transaction must not commit
+    virtual void stop() {}       // nothing more is written for it
 };
 
 // What memory knows of volumes changes when the transaction that changed their rows has committed, and not before.
@@ -108,10 +109,13 @@ struct ClassDefinition;
 
 struct SsBuffer { // for one frame with its block header, as disks take it without a copy
     struct Free {
-        void operator()(std::byte* at) const { ::operator delete[](at, std::align_val_t{4096}); }
+        void operator()(std::byte* at) const { giveBack(at); }
     };
-    std::unique_ptr<std::byte[], Free> bytes{
-        static_cast<std::byte*>(::operator new[](ssLargestFrame, std::align_val_t{4096}))};
+    std::unique_ptr<std::byte[], Free> bytes{take()};
+
+private:
+    static std::byte* take();
+    static void giveBack(std::byte* at);
 };
 
 class SsOutput // writes frames into a pool
@@ -123,7 +127,8 @@ public:
         if (!own) own.emplace();
         return own->bytes.get();
     }
-    // A frame of the format blocks256K, behind the room for its block header; zeros follow it up to the buffer's end.
+    // A frame of the format blocks256K, behind the room for its block header; zeros follow it up to the end of the
+    // page.
     [[nodiscard]] virtual SsRc write(std::span<std::byte> block) = 0;
     // What was written begins to go to its disk, so that several outputs do that at the same time.
     [[nodiscard]] virtual SsRc flush() { return ssOk; }
@@ -142,6 +147,16 @@ public:
     [[nodiscard]] virtual SsRc skipFrames(std::uint64_t count, std::uint32_t frameSize) = 0;
     // The next bytes, valid until the next call; none at the segment's end.
     [[nodiscard]] virtual SsRc read(std::span<const std::byte>& data) = 0;
+
+    // The checksum of the first so many bytes behind the frame header with which these begin, made by the thread that
+    // has read them; 0 bytes: it is not known.
+    struct Sum {
+        std::uint32_t bytes = 0, crc = 0;
+    };
+    Sum sum{};
+
+protected:
+    static Sum sumOf(std::span<const std::byte> data);
 };
 
 std::uint64_t ssStoredSize(std::uint64_t size); // of so much data, in frames

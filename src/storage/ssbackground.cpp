@@ -1,23 +1,71 @@
 #include "storage/ssbackground.h"
 
-SsBackground::~SsBackground()
+#include <utility>
+#include <vector>
+
+#include "platform/clock.h"
+
+// ---- Threads -------------------------------------------------------------------------------------------------------
+
+struct SsHelper { // one of them
+    SsBackground* owner = nullptr;
+    bool isOver = false;
+    pkCondition called{"&SSV->helperCalled"};
+
+    void rest(); // now it can be called
+    SsBackground* next();
+};
+
+static pkMutex helpersMutex("&SSV->helpersMutex");
+static std::vector<SsHelper*> resting GUARDED_BY(helpersMutex);
+
+void SsHelper::rest()
 {
-    if (thread < 0) return;
-    {
-        const Locked lock(mutex);
-        isEnding = true;
-        changed.broadcast();
-    }
-    pkJoinThread(thread);
+    const Locked lock(helpersMutex);
+    owner = nullptr;
+    resting.push_back(this);
 }
 
-// Those that are waiting are still done when it ends: whoever wants that has waited for them.
-int SsBackground::run()
+SsBackground* SsHelper::next()
 {
+    static constexpr std::uint64_t patienceNs = 1'000'000'000;
+    const std::uint64_t until = clockMonotonicNs() + patienceNs;
+    const Locked lock(helpersMutex);
+    while (!owner && !isOver && called.waitUntil(helpersMutex, until)) {
+    }
+    if (!owner) std::erase(resting, this);
+    return owner;
+}
+
+static bool callHelper(SsBackground* owner)
+{
+    const Locked lock(helpersMutex);
+    if (resting.empty()) return false;
+    SsHelper* const last = resting.back(); // the processor may still know what it uses
+    resting.pop_back();
+    last->owner = owner;
+    last->called.signal();
+    return true;
+}
+
+void SsBackground::halt()
+{
+    const Locked lock(helpersMutex);
+    for (SsHelper* const one : std::exchange(resting, {})) {
+        one->isOver = true;
+        one->called.signal();
+    }
+}
+
+// Transfers that are waiting are still done when it ends: whoever wants that has waited for them.
+void SsBackground::serve(SsHelper& helper)
+{
+    pkSetThreadSession(user.session);
+    pkSetThreadProcess(user.process);
     const Locked lock(mutex);
     for (;;) {
         while (waiting.empty() && !isEnding) changed.wait(mutex);
-        if (waiting.empty()) return 0;
+        if (waiting.empty()) break;
         const Work& work = waiting.front(); // stays where it is until it is taken off
         int answer;
         {
@@ -27,6 +75,35 @@ int SsBackground::run()
         waiting.pop_front();
         note(answer);
     }
+    helper.rest();
+    isServed = false;
+    changed.broadcast();
+}
+
+bool SsBackground::findHelper()
+{
+    const auto help = [this] {
+        SsHelper helper;
+        for (SsBackground* owner = this; owner; owner = helper.next()) owner->serve(helper);
+        return 0;
+    };
+    {
+        const Locked lock(mutex);
+        isServed = true;
+    }
+    if (callHelper(this) || pkCreateThread("StorageTransfer", help) == 0) return true;
+    const Locked lock(mutex);
+    return isServed = false;
+}
+
+// ---- Transfers -----------------------------------------------------------------------------------------------------
+
+SsBackground::~SsBackground()
+{
+    const Locked lock(mutex);
+    isEnding = true;
+    changed.broadcast();
+    while (isServed) changed.wait(mutex);
 }
 
 void SsBackground::note(int answer)
@@ -38,12 +115,9 @@ void SsBackground::note(int answer)
 
 std::uint64_t SsBackground::begin(Work work)
 {
-    const bool isFirst = begun++ == 0 && !mayBeLeft;
-    if (!isFirst && thread < 0 &&
-        pkCreateThread(
-            "StorageTransfer", [this] { return run(); }, &thread) != 0)
-        thread = -1;
-    if (thread < 0) {
+    begun++;
+    if (!hasHelper) hasHelper = findHelper();
+    if (!hasHelper) {
         const int answer = work();
         const Locked lock(mutex);
         note(answer);

@@ -6,6 +6,7 @@
 #include "storage/sequential/as.h"
 #include "storage/spcpool.h"
 #include "storage/ss_private.h"
+#include "storage/ssbackground.h"
 #include "storage/ssclass.h"
 
 static constexpr const char* diskClass = "DISK";
@@ -85,6 +86,7 @@ void ssHalt()
     spcStgHalt();
     asHalt();
     dsHalt();
+    SsBackground::halt();
     pvrDropAllDevClasses();
 }
 

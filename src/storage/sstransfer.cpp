@@ -17,6 +17,13 @@ static const std::uint32_t frameSize = ssGetFrameSize(writtenFormat);
 SsStore::SsStore() = default;
 SsStore::~SsStore() = default;
 
+// Disks take whole pages.
+static std::size_t wholePages(std::size_t size)
+{
+    constexpr std::size_t page = 4096;
+    return (size + page - 1) / page * page;
+}
+
 // With the headers that stand in front of the data.
 std::uint64_t ssStoredSize(std::uint64_t size) { return size + (size / ssDataOfFrame(frameSize) + 2) * ssFrameHeader; }
 
@@ -91,7 +98,7 @@ std::span<std::byte> SsStore::room() { return {&buffer[ssBlockHeader + used], fr
 SsRc SsStore::write()
 {
     const std::size_t size = ssBlockHeader + used;
-    std::memset(&buffer[size], 0, ssLargestFrame - size);
+    std::memset(&buffer[size], 0, wholePages(size) - size);
     active->count(frame.length);
     writeCopies(size);
     const SsRc rc = output->write({buffer, size});
@@ -189,7 +196,7 @@ void SsStore::writeCopies(std::size_t size)
         SsOutput* const copy = copyOutputs[i].output.get();
         if (!copy) continue;
         std::byte* const block = copy->buffer();
-        std::memcpy(block, buffer, ssLargestFrame);
+        std::memcpy(block, buffer, wholePages(size));
         noteCopy(i, copy->write({block, size}));
     }
 }
@@ -218,6 +225,14 @@ std::uint64_t ssStoredToDataSize(const SsStored& stored)
     if (size == 0 || whole < 2 * ssFrameHeader) return 0;
     const std::uint64_t frames = whole / size + (whole % size > ssFrameHeader);
     return whole - (frames + 1) * ssFrameHeader;
+}
+
+SsInput::Sum SsInput::sumOf(std::span<const std::byte> data)
+{
+    SsFrame frame;
+    if (data.size() <= ssFrameHeader || !ssIdentifyFrame(data.data(), frame)) return {};
+    data = data.subspan(ssFrameHeader);
+    return frame.length > data.size() ? Sum{} : Sum{frame.length, Crc32Update(0, data.first(frame.length))};
 }
 
 namespace
@@ -260,6 +275,12 @@ public:
         return ssOk;
     }
 
+    std::uint32_t sumOf(std::span<const std::byte> data) const // of what was taken last
+    {
+        const bool isKnown = data.data() == whole + ssFrameHeader && data.size() == input->sum.bytes;
+        return isKnown ? input->sum.crc : Crc32Update(0, data);
+    }
+
 private:
     SsRc openNext()
     {
@@ -274,8 +295,11 @@ private:
     SsRc readPiece()
     {
         for (;;) {
-            if (isOpen)
-                if (const SsRc rc = input->read(piece); rc || !piece.empty()) return rc;
+            if (isOpen) {
+                const SsRc rc = input->read(piece);
+                whole = piece.data();
+                if (rc || !piece.empty()) return rc;
+            }
             if (const SsRc rc = openNext()) return rc;
         }
     }
@@ -286,6 +310,7 @@ private:
     std::size_t next = 0;
     bool isOpen = false;
     std::span<const std::byte> piece; // what is left of the last one that was read
+    const std::byte* whole = nullptr; // where that began
     std::vector<std::byte> gathered;
 };
 
@@ -318,7 +343,7 @@ public:
             outMsgf(SS_RETRIEVED_SHREDDED_DATA);
             return ssDamaged;
         }
-        if (frame.version != SsFrame::checked || Crc32Update(0, data) == frame.crc) return ssOk;
+        if (frame.version != SsFrame::checked || reader.sumOf(data) == frame.crc) return ssOk;
         outDiagf(HERE, "Frame %u of object %llu does not have its checksum.", frame.sequence,
                  static_cast<unsigned long long>(group.id));
         return ssDamaged;

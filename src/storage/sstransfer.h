@@ -39,6 +39,10 @@ struct SsCopied { // the same object in another pool
     std::vector<SsSegment> segments{};
 };
 
+// Probably nothing more comes: what the transaction has stored begins to be forced to its disks, so that the caller can
+// do something else meanwhile.
+void ssBeginForce(tmTxnDesc* txn);
+
 class SsOutput;
 class SsActive;
 class SsStore // one object on its way into a pool, and into others together with it

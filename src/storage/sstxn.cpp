@@ -22,6 +22,13 @@ void SsTxn::end(tmTxnDesc*, bool aborts)
     for (const AtEnd& work : works) work(aborts);
 }
 
+void ssBeginForce(tmTxnDesc* txn)
+{
+    auto* const part = static_cast<SsTxn*>(tmGetAnchor(tmPartSs, txn));
+    if (part && part->disk) part->disk->beginForce();
+    if (part && part->sequential) part->sequential->beginForce();
+}
+
 SsTxn* ssGetTxnDesc(tmTxnDesc* txn)
 {
     if (tmParticipant* const anchor = tmGetAnchor(tmPartSs, txn)) return static_cast<SsTxn*>(anchor);

@@ -499,6 +499,23 @@ TEST_F(ExpirationTest, ARunThatWasCancelledGoesOnThere)
     EXPECT_FALSE(exists(before));
 }
 
+TEST_F(ExpirationTest, AFilespaceThatIsDoneBeforeOthersDoesNotMakeTheNextRunForgetThem)
+{
+    const std::uint32_t second = add("/second"), third = add("/third");
+    const std::uint64_t left = mark(second), done = mark(third);
+    {
+        tmTxn reader(HERE);
+        EXPECT_EQ(imLockFs(reader, node, second, LockMode::shared), imOk);
+        EXPECT_EQ(imBeginExpiration({.isQuiet = true}), ImExpirationRc::ok);
+        EXPECT_TRUE(untilTrue([&] { return !exists(done); }));
+        EXPECT_EQ(imCancelExpiration(), ImExpirationRc::ok);
+        waitForEnd();
+    }
+    EXPECT_TRUE(exists(left));
+    expire();
+    EXPECT_FALSE(exists(left));
+}
+
 TEST_F(ExpirationTest, OneThatCannotBeDeletedKeepsNoOther)
 {
     std::vector<std::uint64_t> ids;

@@ -9,6 +9,7 @@
 #include <random>
 
 #include "platform/filefaults.h"
+#include "platform/filesystem.h"
 #include "support/testfolder.h"
 
 static std::span<const std::byte> bytesOf(std::string_view text) { return std::as_bytes(std::span(text)); }
@@ -66,6 +67,31 @@ TEST_F(Files, moveManyBuffersWholeThroughShortCalls)
     ASSERT_EQ(file.readAt(5, buffers, got), 0);
     EXPECT_EQ(got, 3000u) << "the file ends there";
     EXPECT_EQ(begin + end.substr(0, got - begin.size()), text);
+}
+
+TEST_F(Files, whichAreRemovedInPiecesStayWholeForAllWhoHaveThem)
+{
+    static constexpr std::uint64_t size = 40 << 20, end = size - 4;
+    std::byte read[4];
+    std::size_t got = 0;
+    for (const bool isOpen : {true, false}) { // by a reader; else it has another name
+        File file;
+        ASSERT_EQ(file.open(path, fileRead | fileWrite | fileCreate), 0);
+        ASSERT_EQ(file.writeAt(end, bytesOf("tail")), 0);
+        const std::string other = folder / "other";
+        if (!isOpen) {
+            ASSERT_EQ(link(path.c_str(), other.c_str()), 0);
+            file = {};
+        }
+        EXPECT_EQ(fileRemoveInPieces(path), 0);
+        EXPECT_FALSE(fileExists(path));
+        if (!isOpen) {
+            ASSERT_EQ(file.open(other, fileRead), 0);
+        }
+        EXPECT_EQ(file.readAt(end, read, got), 0);
+        EXPECT_EQ(got, sizeof read);
+    }
+    EXPECT_EQ(fileRemoveInPieces(path), ENOENT);
 }
 
 TEST_F(Files, tellWhenTheDiskIsFull)

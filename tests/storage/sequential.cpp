@@ -177,7 +177,12 @@ TEST_F(FilePool, KeepsWhatHasCommittedWhenThePowerFails)
             const std::uint64_t size = next * 7'654'321 % 900'000 + 1;
             tmTxn txn(HERE);
             SsStored stored;
+            if (i % 2) {
+                ASSERT_EQ(store(txn, 0, size, stored, size), ssOk);
+                ssBeginForce(txn); // though more comes
+            }
             ASSERT_EQ(store(txn, next, size, stored, size), ssOk);
+            if (i % 2 == 0) ssBeginForce(txn);
             if (i % 3 == 1) continue; // is aborted
             if (i == 5) {             // so does one object that has been kept
                 for (const SsSegment& segment : kept.begin()->second.segments) ASSERT_EQ(ssDealloc(txn, segment), ssOk);

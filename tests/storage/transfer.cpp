@@ -76,10 +76,18 @@ TEST_F(DiskPool, KeepsWhatHasCommittedWhenThePowerFails)
     const std::string journal = engine.folder / "journal";
     define("one", 9);
     restart([&] { filesKeepUnsynced(journal); });
-    const SsStored stored = storeAlone(1, 1'000'000);
+    SsStored stored[3];
+    {
+        tmTxn txn(HERE);
+        for (std::uint64_t id = 0; id < std::size(stored); id++) {
+            ASSERT_EQ(store(txn, id, 1'000'000, stored[id], 1'000'000), ssOk);
+            if (id == 1) ssBeginForce(txn); // and more comes all the same
+        }
+        ASSERT_EQ(txn.end(), tmOk);
+    }
     filesCutPower();
     restart([&] { filesLoseUnsynced(journal); });
-    expectWhole(1, stored);
+    for (std::uint64_t id = 0; id < std::size(stored); id++) expectWhole(id, stored[id]);
 }
 
 TEST_F(DiskPool, NeverGivesAWrongByte)

@@ -65,6 +65,7 @@ struct DsTransfer { // of blocks that need not lie side by side
     BlkOperation operation = BlkOperation::read;
     std::vector<blkDiskElement> pages{};
     void add(std::span<const std::uint32_t> blocks, std::byte* data); // to or from one buffer
+    int run() const;                                                  // the system's error, which has been told
 };
 
 inline constexpr std::size_t dsAtOnce = 3; // disks do several transfers at once faster
@@ -72,7 +73,7 @@ inline constexpr std::size_t dsAtOnce = 3; // disks do several transfers at once
 class DsTransfers : public SsBackground
 {
 public:
-    // Its number; the volume stays online until its end. The answer is the system's error, which has been told.
+    // Its number; the volume stays online until its end. The answer is that of `run`.
     std::uint64_t begin(DsTransfer transfer);
 };
 

@@ -19,9 +19,13 @@ private:
     struct Frame {
         SsBuffer buffer{};
         std::vector<std::uint32_t> blocks{};
-        std::uint32_t length = 0; // without the block header
-        DsTransfers* by = nullptr;
+        std::uint32_t length = 0;   // without the block header
+        SsBackground* by = nullptr; // null: it has been read
         std::uint64_t transfer = 0;
+        int error = 0;
+        Sum sum{};
+
+        std::span<const std::byte> data(std::uint32_t header) const { return {buffer.bytes.get() + header, length}; }
     };
     bool takeBlocks(std::size_t count, std::vector<std::uint32_t>& blocks);
     bool readAhead();
@@ -38,7 +42,7 @@ private:
     std::unique_ptr<Frame> current;           // whose data the caller has
     std::size_t wanted = 1;                   // at once: more, when one frame after the other is read
     std::size_t turn = 0;
-    DsTransfers transfers[dsAtOnce]; // these end before the buffers do
+    SsBackground transfers[dsAtOnce]; // these end before the buffers do
 };
 } // namespace
 
@@ -96,10 +100,18 @@ bool DsInput::readAhead()
         const std::uint32_t header = frameSize ? ssBlockHeader : 0;
         if (!takeBlocks(blocksFor(header + frame->length), frame->blocks)) return false;
         left -= frame->length;
-        frame->by = &transfers[turn++ % dsAtOnce];
         DsTransfer transfer{volume};
         transfer.add(frame->blocks, frame->buffer.bytes.get());
-        frame->transfer = frame->by->begin(std::move(transfer));
+        auto get = [transfer = std::move(transfer), &to = *frame, header] {
+            const int error = transfer.run();
+            to.sum = error ? Sum{} : sumOf(to.data(header));
+            return error;
+        };
+        frame->by = wanted == 1 ? nullptr : &transfers[turn++ % dsAtOnce]; // small objects need no other thread
+        if (frame->by)
+            frame->transfer = frame->by->begin(std::move(get));
+        else
+            frame->error = get();
         ahead.push_back(std::move(frame));
     }
     wanted = std::min(wanted * 2, framesAtOnce);
@@ -124,9 +136,11 @@ SsRc DsInput::read(std::span<const std::byte>& data)
     if (ahead.empty()) return ssOk;
     current = std::move(ahead.front());
     ahead.pop_front();
-    if (current->by->await(current->transfer) != 0) return ssReadFailed;
+    if (current->by) current->error = current->by->await(current->transfer);
+    if (current->error) return ssReadFailed;
     if (frameSize)
         if (const SsRc rc = checkHeader(*current)) return rc;
-    data = {current->buffer.bytes.get() + (frameSize ? ssBlockHeader : 0), current->length};
+    sum = current->sum;
+    data = current->data(frameSize ? ssBlockHeader : 0);
     return ssOk;
 }

@@ -10,17 +10,17 @@ void DsTransfer::add(std::span<const std::uint32_t> blocks, std::byte* data)
     }
 }
 
-static int move(const DsTransfer& transfer)
+int DsTransfer::run() const
 {
-    const int error = blkDiskIo(transfer.volume->direct, transfer.operation, transfer.pages);
+    const int error = blkDiskIo(volume->direct, operation, pages);
     if (error)
         outDiagf(HERE, "Error %d %s %zu blocks of volume %s from block %llu on.", error,
-                 transfer.operation == BlkOperation::write ? "writing" : "reading", transfer.pages.size(),
-                 transfer.volume->name.c_str(), static_cast<unsigned long long>(transfer.pages.front().page - 1));
+                 operation == BlkOperation::write ? "writing" : "reading", pages.size(), volume->name.c_str(),
+                 static_cast<unsigned long long>(pages.front().page - 1));
     return error;
 }
 
 std::uint64_t DsTransfers::begin(DsTransfer transfer)
 {
-    return SsBackground::begin([transfer = std::move(transfer)] { return move(transfer); });
+    return SsBackground::begin([transfer = std::move(transfer)] { return transfer.run(); });
 }

@@ -29,6 +29,7 @@ struct DsTxn final : SsStrategyTxn {
     {
         for (const DsRegion& region : regions) dsLeaveRegion(region);
     }
+    void beginForce() override;
     bool prepare() override;
     void stop() override; // its blocks may be somebody else's a moment later
     std::byte* buffer();  // for one frame
@@ -39,20 +40,19 @@ struct DsTxn final : SsStrategyTxn {
     std::uint64_t extraBlocks = 0; // reserved for that
 
 private:
-    // Disks take large pieces faster, so frames gather in one piece of memory before they go there.
+    // Disks take large pieces faster, so frames gather before they go there.
     struct Run {
-        SsBuffer one{nullptr}; // for most transactions that is enough
-        MemPiece more{};
-        std::byte* at = nullptr;
-        std::size_t frames = 0, filled = 0; // it has room for so many; so many are there
+        std::vector<SsBuffer> frames{};
+        MemPiece whole{}; // instead of these for the longest ones, which go to the disk faster from large pages
+        std::size_t length = 0, filled = 0; // it takes so many; so many are there
         DsTransfer next{};                  // what has not begun yet
         DsTransfers* by = nullptr;
         std::vector<std::pair<DsVolumePointer, std::uint64_t>> begun{};
-        void hold(std::size_t length);
     };
     void beginRun();
     void send(Run& run);
     bool isWritten(Run& run);
+    bool isForced();
     bool record(const DsVolumePointer& volume, const std::vector<std::uint32_t>& blocks);
 
     std::vector<DsVolumePointer> written; // held until the transaction ends
@@ -62,6 +62,8 @@ private:
     std::vector<DsPlace> unfinished; // what is to be shredded if the transaction aborts
     std::set<DsRegion> regions;      // where that is
     DsTransfers transfers[dsAtOnce];
+    SsBackground forcing;
+    std::size_t framesForced = 0; // so many were there when it began
 };
 
 class DsOutput final : public SsOutput
@@ -122,6 +124,7 @@ void DsTxn::stop()
 {
     runs[turn].next = {};
     for (DsTransfers& some : transfers) some.awaitAll();
+    forcing.awaitAll();
     (void)dsOverwrite(std::exchange(unfinished, {}), shredCount);
 }
 
@@ -136,18 +139,6 @@ bool DsTxn::record(const DsVolumePointer& volume, const std::vector<std::uint32_
     return true;
 }
 
-void DsTxn::Run::hold(std::size_t length)
-{
-    frames = length;
-    if (length == 1) {
-        one = {};
-        at = one.bytes.get();
-    } else {
-        more = memTake(length * ssLargestFrame);
-        at = reinterpret_cast<std::byte*>(more.get());
-    }
-}
-
 // As long as all before it: whoever stores little needs little memory.
 void DsTxn::beginRun()
 {
@@ -155,16 +146,19 @@ void DsTxn::beginRun()
     turn = (turn + 1) % runs.size();
     Run& run = runs[turn];
     if (!isWritten(run)) hasFailed = true;
-    const std::size_t length = std::clamp<std::size_t>(frameCount, 1, longest);
-    if (run.frames < length) run.hold(length);
+    run.length = std::clamp<std::size_t>(frameCount, 1, longest);
+    if (run.length == longest && !run.whole) run.whole = memTake(longest * ssLargestFrame);
     run.filled = 0;
     run.by = &transfers[runCount++ % dsAtOnce];
 }
 
 std::byte* DsTxn::buffer()
 {
-    if (runs[turn].filled == runs[turn].frames) beginRun();
-    return runs[turn].at + runs[turn].filled * ssLargestFrame;
+    if (runs[turn].filled == runs[turn].length) beginRun();
+    Run& run = runs[turn];
+    if (run.whole) return reinterpret_cast<std::byte*>(run.whole.get()) + run.filled * ssLargestFrame;
+    if (run.filled == run.frames.size()) run.frames.emplace_back();
+    return run.frames[run.filled].bytes.get();
 }
 
 // What fails is told at a later call, or at the end.
@@ -179,7 +173,7 @@ bool DsTxn::write(const DsVolumePointer& volume, const std::vector<std::uint32_t
     }
     run.next.add(blocks, frame);
     frameCount++;
-    if (++run.filled == run.frames) send(run);
+    if (++run.filled == run.length) send(run);
     return !hasFailed;
 }
 
@@ -190,6 +184,25 @@ static void tellExtra(std::uint64_t blocks)
     if (session) outMsgf(SS_DS_EXTRA_RESERVE, static_cast<int>(session), std::to_string(blocks / blocksOfMegabyte));
 }
 
+void DsTxn::beginForce()
+{
+    if (frameCount == framesForced) return;
+    for (Run& run : runs) send(run);
+    std::array<std::uint64_t, dsAtOnce> last{};
+    for (std::size_t i = 0; i < dsAtOnce; i++) last[i] = transfers[i].last();
+    framesForced = frameCount;
+    (void)forcing.begin([this, last, volumes = written] {
+        int error = 0;
+        for (std::size_t i = 0; i < dsAtOnce; i++) (void)transfers[i].await(last[i]);
+        for (const DsVolumePointer& volume : volumes)
+            if (!error) error = blkDiskSync(volume->direct);
+        return error;
+    });
+}
+
+// Nothing has come since then, and all went well.
+bool DsTxn::isForced() { return forcing.last() && forcing.await(forcing.last()) == 0 && framesForced == frameCount; }
+
 bool DsTxn::prepare()
 {
     static constexpr std::uint32_t fewTimes = 20;
@@ -199,6 +212,7 @@ bool DsTxn::prepare()
     if (hasFailed) return false;
     if (replenished > fewTimes) tellExtra(extraBlocks);
     replenished = 0;
+    if (isForced()) return true;
     for (const DsVolumePointer& volume : written) {
         const int error = blkDiskSync(volume->direct);
         if (error == 0) continue;

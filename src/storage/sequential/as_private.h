@@ -12,6 +12,7 @@
 #include "device/pvr.h"
 #include "storage/sequential/as.h"
 #include "storage/ss_private.h"
+#include "storage/ssbackground.h"
 
 // ---- Tables --------------------------------------------------------------------------------------------------------
 
@@ -226,6 +227,7 @@ class AsTxn final : public SsStrategyTxn
 {
 public:
     explicit AsTxn(tmTxnDesc* txn) : txn(txn), whole(this) {}
+    void beginForce() override;
     bool prepare() override;
     AsTxn& partOf(std::int32_t pool);
 
@@ -261,6 +263,9 @@ private:
     AsTxn(tmTxnDesc* txn, AsTxn* whole) : txn(txn), whole(whole) {}
     SsRc flushOutput();
     SsRc closeOutput();
+    void awaitForce();
+    void flushLater();
+    bool isFlushed();
     void release();
     SsRc openNext(const StoragePool& pool, std::uint32_t& busy);
     SsRc openChosen(PvrMountPoint mountPoint, const SequentialVolume& row);
@@ -278,8 +283,11 @@ private:
     PvrMountPoint kept;           // for the next volume
     AsWritten* written = nullptr; // what is open
     std::uint64_t capacity = 0;
-    std::map<std::uint32_t, AsWritten> volumes; // all that it has written to
-    std::set<std::uint32_t> passedOver;         // no longer for this transaction
+    std::map<std::uint32_t, AsWritten> volumes;     // all that it has written to
+    std::set<std::uint32_t> passedOver;             // no longer for this transaction
+    std::map<std::uint32_t, std::uint64_t> flushes; // of full volumes, by their ids
+    std::uint64_t forced = 0;                       // what is open, by this flush; 0: by none
+    SsBackground flushing;
     struct Freed {
         std::uint64_t bytes = 0;
         std::int64_t wanted = 0; // more of what stays there, or less

@@ -1,7 +1,12 @@
 // Reading from sequential volumes. Several transactions can read one at the same time, also while another one writes
-// behind what they read.
+// behind what they read. While somebody uses a block, the next ones of its segment are being read.
+#include <deque>
+
 #include "messages/storage.h"
 #include "storage/sequential/as_private.h"
+#include "storage/ssbackground.h"
+
+static constexpr std::size_t blocksAtOnce = 4;
 
 namespace
 {
@@ -15,16 +20,30 @@ public:
     SsRc read(std::span<const std::byte>& data) override;
 
 private:
+    struct Block {
+        SsBuffer buffer{};
+        std::size_t size = 0;       // with its header
+        std::uint64_t transfer = 0; // 0: it has been read
+        int rc = pvrOk;
+        Sum sum{};
+
+        std::span<const std::byte> data() const { return {buffer.bytes.get() + pvrBlockHeader, size - pvrBlockHeader}; }
+    };
     SsRc openVolume(std::uint32_t id);
     void close();
+    void readAhead();
 
     tmTxnDesc* const txn;
     AsTxn* part = nullptr; // while a volume is open
     std::unique_ptr<PvrVolume> volume;
     std::uint32_t volumeId = 0;
     std::optional<AsUsed> use;
-    std::uint64_t left = 0; // bytes of frames
-    const std::unique_ptr<std::byte[]> buffer = std::make_unique<std::byte[]>(pvrBlockSize);
+    std::uint64_t left = 0; // bytes of frames that are not being read yet
+
+    std::deque<Block> ahead;  // in their order
+    Block current{{nullptr}}; // whose data the caller has
+    std::size_t wanted = 1;   // at once: more, when one block after the other is read
+    SsBackground transfers;   // ends before the buffers do
 };
 } // namespace
 
@@ -32,6 +51,8 @@ std::unique_ptr<SsInput> asRetrieve(tmTxnDesc* txn) { return std::make_unique<As
 
 void AsInput::close()
 {
+    transfers.awaitAll();
+    ahead.clear();
     if (!volume) return;
     volume.reset();
     use.reset();
@@ -115,16 +136,40 @@ SsRc AsInput::skipFrames(std::uint64_t count, std::uint32_t size)
     return asMapRc(volume->skip(count));
 }
 
+// Only the volume itself is used behind the back of the transaction's thread.
+void AsInput::readAhead()
+{
+    while (left > 0 && ahead.size() < wanted) {
+        Block block = current.buffer.bytes ? std::move(current) : Block{};
+        const std::size_t length = std::min<std::uint64_t>(pvrBlockSize - pvrBlockHeader, left);
+        block.size = pvrBlockHeader + length;
+        left -= length;
+        ahead.push_back(std::move(block));
+        const auto get = [&from = *volume, &to = ahead.back()] {
+            const PvrRc rc = from.read({to.buffer.bytes.get(), to.size});
+            to.sum = rc ? Sum{} : sumOf(to.data());
+            return rc;
+        };
+        const bool isFirst = wanted == 1; // small objects need no other thread
+        ahead.back().transfer = isFirst ? 0 : transfers.begin(get);
+        ahead.back().rc = isFirst ? get() : pvrOk;
+    }
+    wanted = std::min(wanted * 2, blocksAtOnce);
+}
+
 SsRc AsInput::read(std::span<const std::byte>& data)
 {
-    const std::size_t length = std::min<std::uint64_t>(pvrBlockSize - pvrBlockHeader, left);
     data = {};
-    if (length == 0) return ssOk;
-    if (const PvrRc rc = volume->read({buffer.get(), pvrBlockHeader + length})) {
+    readAhead();
+    if (ahead.empty()) return ssOk;
+    if (const std::uint64_t transfer = ahead.front().transfer) ahead.front().rc = transfers.await(transfer);
+    current = std::move(ahead.front());
+    ahead.pop_front();
+    if (current.rc) {
         asNoteReadError(volumeId);
-        return asMapRc(rc);
+        return asMapRc(static_cast<PvrRc>(current.rc));
     }
-    left -= length;
-    data = {buffer.get() + pvrBlockHeader, length};
+    sum = current.sum;
+    data = current.data();
     return ssOk;
 }

@@ -43,8 +43,22 @@ SsRc AsTxn::closeOutput()
     return rc;
 }
 
+void AsTxn::beginForce()
+{
+    const bool isNeeded = open && !forced && written->flushed < written->added;
+    if (isNeeded) forced = flushing.begin([&volume = *open] { return volume.flush(); });
+    for (const auto& [pool, copy] : copies) copy->beginForce();
+}
+
+// Nobody else uses the volume meanwhile. What fails is told by the next flush.
+void AsTxn::awaitForce()
+{
+    if (forced && flushing.await(std::exchange(forced, 0)) == pvrOk) written->flushed = written->added;
+}
+
 SsRc AsTxn::flushOutput()
 {
+    awaitForce();
     if (!open || !written->added) return ssOk;
     written->row.position = open->position();
     const PvrRc rc = written->flushed < written->added ? open->flush() : pvrOk;
@@ -54,10 +68,34 @@ SsRc AsTxn::flushOutput()
     return rc == pvrEndOfVolume ? ssNoSpace : ssWriteFailed;
 }
 
+// The next volume is being written while this one goes to its disk. When that fails, so does the transaction: a copy
+// that it can do without has to fail before.
+void AsTxn::flushLater()
+{
+    written->row.position = open->position();
+    kept = std::move(open->mountPoint);
+    const auto flush = [volume = std::shared_ptr<PvrVolume>(std::move(open))] { return volume->flush(); };
+    flushes[written->row.id] = flushing.begin(flush);
+}
+
+bool AsTxn::isFlushed()
+{
+    for (const auto& [volume, transfer] : std::exchange(flushes, {})) {
+        const int rc = flushing.await(transfer);
+        if (rc && rc != pvrEndOfVolume) asNoteError(volume, VolumeAccess::readOnly);
+        if (rc) return false;
+    }
+    return true;
+}
+
 SsRc AsTxn::endOutput()
 {
     written->row.status = AsStatus::full;
     passedOver.insert(written->row.id);
+    if (whole == this && written->flushed < written->added && open->flushesUnmounted()) {
+        flushLater();
+        return ssOk;
+    }
     const SsRc rc = flushOutput();
     if (!rc) kept = std::move(open->mountPoint);
     open.reset();
@@ -75,6 +113,7 @@ static bool isBusy(SsRc rc) { return rc == ssVolInUse || rc == ssNoMountPoint; }
 
 SsRc AsTxn::openOutput(std::int32_t id, bool othersCanClose)
 {
+    awaitForce();
     if (open && written->row.pool == id && asGoesOn(txn, written->row)) return ssOk;
     if (const SsRc rc = closeOutput()) return rc;
     StoragePool pool;
@@ -96,6 +135,7 @@ AsTxn::Mark AsTxn::mark()
 
 void AsTxn::undo(Mark before)
 {
+    awaitForce();
     open.reset();
     hasFailed = false;
     for (auto& [id, one] : volumes) {
@@ -230,6 +270,7 @@ SsRc AsTxn::openTogether(std::int32_t wanted)
 // Whoever waits for the volume finds it closed, and whoever waits for the mount point finds the volume free.
 void AsTxn::release()
 {
+    flushing.awaitAll();
     const PvrMountPoint mountPoint = open ? std::move(open->mountPoint) : PvrMountPoint();
     open.reset();
     for (const auto& [id, one] : volumes)
@@ -315,7 +356,7 @@ void AsTxn::addChanged(std::set<std::uint32_t>& changed) const
 
 bool AsTxn::prepare()
 {
-    if (hasFailed || flushOutput()) return false;
+    if (hasFailed || flushOutput() || !isFlushed()) return false;
     for (const auto& [pool, copy] : copies)
         if (copy->hasFailed || copy->flushOutput()) return false;
     std::set<std::uint32_t> changed;

@@ -28,8 +28,8 @@ private:
         std::size_t size = 0; // 0: what was written before is to be on its disk
         std::uint64_t transfer = 0;
     };
-    struct Way { // to a volume; its thread uses it to the end, though the output may have left it
-        explicit Way(bool mayBeLeft) : transfers(mayBeLeft) {}
+    // To a volume. Its thread uses it to the end, though the output may have left it.
+    struct Way {
         std::deque<Block> blocks{}; // in their order
         int stopped = pvrOk;        // why those that are left were not written
         std::unique_ptr<PvrVolume> volume{};
@@ -53,7 +53,7 @@ private:
     SsBuffer next;
     std::vector<SsBuffer> unused;
     const bool mayBeLeft = poolTypeOf(pool) != PoolType::primary;
-    std::shared_ptr<Way> way = std::make_shared<Way>(mayBeLeft);
+    std::shared_ptr<Way> way = std::make_shared<Way>();
 };
 } // namespace
 
@@ -106,7 +106,7 @@ void AsOutput::leave()
         return 0;
     };
     if (pkCreateThread("AsSlowVolume", rest)) outDiagf(HERE, "A slow volume of pool %d has to be awaited.", pool);
-    way = std::make_shared<Way>(mayBeLeft);
+    way = std::make_shared<Way>();
 }
 
 // Only the volume itself is used behind the back of the transaction's thread.
