@@ -71,3 +71,9 @@ private:
 [[nodiscard]] BfRc bfGetPrimaryPool(tmTxnDesc* txn, std::uint64_t id, std::int32_t& pool, bool& isDamaged);
 // The objects in an aggregate, in the order of their ids. bfNotFound: it is none, but the object itself.
 [[nodiscard]] BfRc bfResolveSuperBitfile(tmTxnDesc* txn, std::uint64_t id, std::vector<std::uint64_t>& objects);
+
+struct BfObjectState {
+    std::uint64_t size = 0; // as it is stored, with its header
+    bool isDamaged = false; // in all its copies
+};
+[[nodiscard]] BfRc bfGetObjectState(tmTxnDesc* txn, std::uint64_t id, BfObjectState& state); // bfNotFound

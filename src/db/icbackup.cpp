@@ -79,9 +79,10 @@ IcBackup::~IcBackup()
     dbEndMaintenance(); // last: the end of the database waits for this
 }
 
-IcRc IcBackup::commit(const std::string& deviceClass, const std::vector<std::string>& volumes)
+IcRc IcBackup::commit(const std::string& deviceClass, const std::vector<std::string>& volumes,
+                      const std::string& location)
 try {
-    if (icLockVolHist(*txn) || icAddBackup(*txn, itsId, deviceClass, volumes)) return icFailed;
+    if (icLockVolHist(*txn) || icAddBackup(*txn, itsId, deviceClass, volumes, location)) return icFailed;
     const bool isSnapshot = type == IcBackupType::snapshot;
     std::vector<IcField> fields{IcField::copyIdUndo, IcField::fullRequiredUndo, IcField::backupDate};
     if (isSnapshot) fields = {IcField::snapshotSeriesUndo};

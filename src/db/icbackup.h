@@ -47,7 +47,8 @@ public:
     [[nodiscard]] IcRc begin();
     const IcBackupId& id() const { return itsId; }
     [[nodiscard]] IcRc write(IcOutput& output); // icOutputFailed, icNoLogSpace
-    [[nodiscard]] IcRc commit(const std::string& deviceClass, const std::vector<std::string>& volumes);
+    [[nodiscard]] IcRc commit(const std::string& deviceClass, const std::vector<std::string>& volumes,
+                              const std::string& location = {}); // location: of volumes that are elsewhere
 
 private:
     [[nodiscard]] IcRc chooseGroup(std::uint32_t group);

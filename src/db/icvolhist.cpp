@@ -52,9 +52,10 @@ int icLockVolHist(tmTxnDesc* txn)
 }
 
 int icAddBackup(tmTxnDesc* txn, const IcBackupId& id, const std::string& deviceClass,
-                const std::vector<std::string>& volumes)
+                const std::vector<std::string>& volumes, const std::string& location)
 {
     VolHistRow entry;
+    if (!location.empty()) entry.location = location;
     entry.time = id.date;
     entry.type = icVolHistTypeOf(id.type);
     entry.series = id.series;

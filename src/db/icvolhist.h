@@ -48,7 +48,7 @@ VolHistType icVolHistTypeOf(IcBackupType type);
 // Whoever takes entries away, or adds those of a database backup, has this until his transaction ends; as LockRc.
 [[nodiscard]] int icLockVolHist(tmTxnDesc* txn);
 [[nodiscard]] int icAddBackup(tmTxnDesc* txn, const IcBackupId& id, const std::string& deviceClass,
-                              const std::vector<std::string>& volumes); // as TbRc
+                              const std::vector<std::string>& volumes, const std::string& location = {}); // as TbRc
 void icNoteLastBackup(std::uint32_t time);
 // Whether something is on the volume that must not be overwritten. As TbRc; after a failure it counts as used.
 [[nodiscard]] int icIsVolumeUsed(tmTxnDesc* txn, const std::string& volume, bool& isUsed);

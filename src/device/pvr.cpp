@@ -33,7 +33,7 @@ static pkCondition changed("&PVRV->changed");
 static std::map<std::uint32_t, MountPoints> mountPoints GUARDED_BY(mutex); // by class id
 static std::map<const void*, ThreadContext> waiters GUARDED_BY(mutex);     // for whom they wait
 
-static constexpr const PvrTypeRow* types[] = {&pvrFileType, &pvrRemovableFileType};
+static constexpr const PvrTypeRow* types[] = {&pvrFileType, &pvrRemovableFileType, &pvrServerType};
 
 const PvrTypeRow* pvrTypeOf(const DevClass& devClass)
 {

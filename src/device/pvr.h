@@ -33,8 +33,9 @@ enum PvrRc : int {
     pvrFailed = 4,
     pvrNoMountPoint = 14,
     pvrIoError = 30,
-    pvrWrongBlock = 33, // not what was written there
-    pvrInUse = 53,      // it holds somebody's data
+    pvrUnreachable = 32, // for now: nothing is wrong with the volume
+    pvrWrongBlock = 33,  // not what was written there
+    pvrInUse = 53,       // it holds somebody's data
     pvrEndOfVolume = 95,
 };
 
@@ -94,6 +95,7 @@ struct PvrRequest {
     std::uint64_t capacity = 0; // bytes, when it is written
     bool discards = false;      // what is written: a test of all else
     std::string device{};       // by which its drive is reached; empty: the class has no library
+    std::uint64_t written = 0;  // bytes that are there already, when it is written
     std::string use = "BFS";    // what it is for, as the names of new ones end; empty: not known
 };
 
@@ -147,7 +149,10 @@ struct PvrTypeRow { // a device type
 };
 const PvrTypeRow* pvrTypeOf(const DevClass& devClass);   // null: not built into this server
 DeviceType pvrFindDeviceType(const std::string& device); // none: nothing that a volume could be in
-extern const PvrTypeRow pvrFileType, pvrRemovableFileType;
+extern const PvrTypeRow pvrFileType, pvrRemovableFileType, pvrServerType;
 
 // Brings a volume of a class with a library into a drive; after a message when it fails.
 [[nodiscard]] PvrRc pvrMount(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive>& drive);
+
+// How many objects the other server must have of a SERVER volume that is written up to here.
+std::uint64_t pvrServerObjects(std::string_view position);

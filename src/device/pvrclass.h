@@ -8,11 +8,8 @@
 #include <string_view>
 #include <vector>
 
-enum class DeviceType : std::uint32_t {
-    none = 0xFFFFFFFF,
-    file = 2,
-    removableFile = 12
-}; // fixed: stored; none: of the class DISK
+// Fixed: stored. None: of the class DISK.
+enum class DeviceType : std::uint32_t { none = 0xFFFFFFFF, file = 2, removableFile = 12, server = 17 };
 
 inline constexpr std::uint32_t pvrAllDrives = 9999; // a mount limit: as many as there are drives
 
@@ -27,7 +24,9 @@ struct DevClass {
     std::string library{};
     std::vector<std::string> directories{}; // of a FILE class, absolute; new volumes go to each in turn
     bool isShared = false;
-    bool isTwoSided = false; // its media are turned over by people
+    bool isTwoSided = false;                            // its media are turned over by people
+    std::string server{};                               // that keeps the volumes of a SERVER class
+    std::uint32_t retryMinutes = 10, retrySeconds = 30; // it is tried to reach it for so long, and so often
 };
 using DevClassPointer = std::shared_ptr<const DevClass>;
 

@@ -190,10 +190,7 @@ BfRc MoveProcess::moveOffsite(RestorePlan& plan)
 // ---- All of them ---------------------------------------------------------------------------------------------------
 
 // Others can have been in the way, or a volume that nobody writes to any more by now.
-static bool canPass(BfRc rc)
-{
-    return rc == bfAborted || rc == bfLockConflict || rc == bfWriteFailed || rc == bfNoDrive;
-}
+static bool canPass(BfRc rc) { return rc == bfAborted || rc == bfLockConflict || rc == bfWriteFailed; }
 
 // Else each bitfile could go to another volume than the one before.
 static void sortFor(std::int32_t target, std::vector<MoveItem>& items)

@@ -1,5 +1,8 @@
 // Clients look for their archives, and change them. Other servers keep their volumes here as archives; of these they
 // want to know the size, and they mark what they will delete later.
+#include <algorithm>
+
+#include "bitfile/bfquery.h"
 #include "inventory/imarchive.h"
 #include "inventory/imarchivequery.h"
 #include "inventory/imlongname.h"
@@ -13,17 +16,21 @@ static bool isServer(const SESSDESC& sess) { return sess.kind == SessionKind::se
 // ---- What another server tells of a volume -------------------------------------------------------------------------
 
 // Offsets in the information of its archive; fixed: stored.
-enum VolumeInfo : std::size_t { volumeSize = 1, volumeHeaderSize = 9, volumeIsMarked = 10, volumeMarkDate = 34 };
+enum VolumeInfo : std::size_t { volumeSize = 1, volumeIsDamaged = 9, volumeIsMarked = 10, volumeMarkDate = 34 };
 
 static bool isMarked(std::string_view info) { return info.size() > volumeIsMarked && info[volumeIsMarked] == 1; }
 
+// As much as the other server can read of it. One without data has nothing stored.
 static ImRc describeVolume(tmTxnDesc* txn, std::uint64_t id, std::string& info)
 {
     StoredObject object;
+    BfObjectState state;
     if (const ImRc rc = imGetObject(txn, id, object)) return rc;
-    if (info.size() <= volumeHeaderSize) return imOk;
-    putBe64(info.data() + volumeSize, object.size);
-    info[volumeHeaderSize] = static_cast<char>(object.headerSize.value_or(0));
+    if (info.size() <= volumeIsDamaged) return imOk;
+    if (const BfRc rc = bfGetObjectState(txn, id, state); rc && rc != bfNotFound) return imInternal;
+    const std::uint64_t header = object.headerSize.value_or(0);
+    putBe64(info.data() + volumeSize, state.size - std::min(state.size, header));
+    info[volumeIsDamaged] = state.isDamaged;
     return imOk;
 }
 

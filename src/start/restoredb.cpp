@@ -322,7 +322,10 @@ static bool noteBackup(const Plan& plan)
     if (!keepHistoryFiles()) return false;
     {
         tmTxn txn(HERE);
-        if (!txn || icAddBackup(txn, last.id, last.deviceClass, last.volumes) || txn.end() != tmOk) return false;
+        const DevClassPointer devClass = pvrFindDevClass(last.deviceClass);
+        const std::string location = devClass ? devClass->server : "";
+        if (!txn || icAddBackup(txn, last.id, last.deviceClass, last.volumes, location) || txn.end() != tmOk)
+            return false;
     }
     outMsgf(IC_RESTORE_FULL_BACKUP_REQUIRED);
     return icEndRestore(plan.newest) == icOk;

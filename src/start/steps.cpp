@@ -47,6 +47,7 @@
 #include "session/methods/ssl.h"
 #include "session/session.h"
 #include "session/smmonitor.h"
+#include "session/volumes/virtualvolume.h"
 #include "start/engine.h"
 #include "start/instance.h"
 #include "storage/ss.h"
@@ -214,6 +215,7 @@ static constexpr StartStep allSteps[] = {
     {"expiration", inServer, startExpiration, imEndExpiration},
     {"storage agents", inServer, nullptr, smAbortAllStaTxns},
     {"server's tables", inAgent, startRemoteTables, haltRemoteTables},
+    {"volumes on other servers", inServer, nullptr, smEndVolumeDeletions},
     {"session manager", inBoth, startSessionManager, smHalt},
     {"session monitor", inBoth, startMonitor, smMonitorStop},
     {"processes", inBoth, nullptr, haltProcesses},

@@ -1,15 +1,30 @@
 // Device classes and streams without a database, for the start modes that make one.
 #include "start/volumeinput.h"
 
+#include <utility>
+
 #include "admin/storage/devconfig.h"
 #include "messages/log.h"
 #include "output/outmsg.h"
+#include "session/methods/tcp.h"
+#include "session/session.h"
+
+// Volumes on other servers need sessions.
+static bool prepare(const DevClassPointer& devClass)
+{
+    static bool hasSessions = false;
+    if (devClass && devClass->type == DeviceType::server && !std::exchange(hasSessions, true)) {
+        (void)smInit(true);
+        if (!smIsCommMethodRegistered(commTcp)) (void)smRegisterCommMethod(commTcp, tcpOpen);
+    }
+    return devClass != nullptr;
+}
 
 bool findDevClass(const std::string& name)
 {
-    if (pvrFindDevClass(name)) return true;
+    if (prepare(pvrFindDevClass(name))) return true;
     if (ssReadDevConfig(name)) return false;
-    if (pvrFindDevClass(name)) return true;
+    if (prepare(pvrFindDevClass(name))) return true;
     outMsgf(IC_DEVCLASS_NOT_DEFINED);
     return false;
 }

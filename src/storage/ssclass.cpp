@@ -35,6 +35,9 @@ DevClass ssToDevClass(const ClassDefinition& one)
     take(made.isTwoSided, one.isTwoSided);
     if (one.prefix) made.prefix = *one.prefix;
     if (one.library) made.library = *one.library;
+    take(made.retryMinutes, one.retryPeriod);
+    take(made.retrySeconds, one.retryInterval);
+    if (one.serverName) made.server = *one.serverName;
     made.directories = one.directories;
     return made;
 }

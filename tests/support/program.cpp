@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <utility>
+
 #include "buildfolder.h"
 #include "messages/start.h"
 #include "platform/file.h"
@@ -19,11 +21,15 @@ TestProgram::TestProgram(const std::string& name, int port)
     EXPECT_EQ(fileReplace(options, installed + "\n" + lines), 0);
 }
 
+void TestProgram::stop()
+{
+    type("halt");
+    EXPECT_EQ(pclose(std::exchange(console, nullptr)), 0) << told();
+}
+
 TestProgram::~TestProgram()
 {
-    if (!console) return;
-    type("halt");
-    EXPECT_EQ(pclose(console), 0) << told();
+    if (console) stop();
 }
 
 void TestProgram::prepare(const std::string& words)

@@ -24,6 +24,7 @@ public:
 
     void prepare(const std::string& words); // another start mode
     void start();
+    void stop();
     void type(const std::string& command);
     template <typename... I> bool says(Message<I...> message) { return awaits(message.number); }
     Connection connect() const;

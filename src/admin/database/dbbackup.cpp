@@ -75,7 +75,7 @@ static AdmRc backUp(BackupStatus& status, IcBackup& backup, const AsSdVolumes& v
     if (!rc && status.isCancelled()) return tellStream(out, ssCancelled);
     if (!rc)
         if (const SsRc closed = stream.close()) return tellStream(out, closed);
-    if (!rc) rc = backup.commit(volumes.devClass->name, stream.volumes());
+    if (!rc) rc = backup.commit(volumes.devClass->name, stream.volumes(), volumes.devClass->server);
     if (rc) return tell(out, rc, {{icNoLogSpace, IC_NO_LOG_SPACE, RC_NOLOG}});
     stream.keep();
     return RC_OK;

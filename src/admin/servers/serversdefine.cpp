@@ -6,6 +6,7 @@
 #include "admin/servers/serversconfig.h"
 #include "command/admlock.h"
 #include "command/admsettings.h"
+#include "device/pvrclass.h"
 #include "kernel/options.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
@@ -281,7 +282,10 @@ static AdmRc refuseUsed(const admCmdDesc& cmd, const std::string& name)
         outTextf(cmd.out, ADM_VVOLS_DELETE_NOT_ALLOWED, cmd.name, name);
         return RC_ISREFERENCED;
     }
-    return serverDirectory.usesOf(name) ? admRefuse(cmd, RC_INUSE, ADM_VVOLS_SERVER_IN_USE, name) : RC_OK;
+    bool keepsVolumes = false;
+    for (const DevClassPointer& one : pvrAllDevClasses()) keepsVolumes |= one->server == name;
+    return keepsVolumes || serverDirectory.usesOf(name) ? admRefuse(cmd, RC_INUSE, ADM_VVOLS_SERVER_IN_USE, name)
+                                                        : RC_OK;
 }
 
 AdmRc AdmDeleteServer(admCmdDesc& cmd)

@@ -2,6 +2,8 @@
 #include "admin/storage/classoperands.h"
 
 #include "admin/storage/storagecommands.h"
+#include "command/admdirectory.h"
+#include "command/admsettings.h"
 #include "device/mms/mms.h"
 #include "kernel/paths.h"
 #include "kernel/strings.h"
@@ -177,12 +179,17 @@ static void setRemovableDefaults(ClassChanges& to)
     to.set(&DeviceClass::isTwoSided, ssClassNumber(0U));
 }
 
+static AdmRc mustHave(const admCmdDesc& cmd, const ClassChanges& to, ClassAttribute DeviceClass::*attribute,
+                      const char* keyword, const PvrTypeRow& type)
+{
+    const bool has = std::any_of(to.attributes.begin(), to.attributes.end(),
+                                 [attribute](const auto& one) { return one.first == attribute; });
+    return has ? RC_OK : admRefuse(cmd, RC_SYNTAX, DEVCLASS_ATTRIB_MISSING, keyword, type.name);
+}
+
 static AdmRc checkRemovableClass(const admCmdDesc& cmd, const ClassChanges& to)
 {
-    const bool hasLibrary = std::any_of(to.attributes.begin(), to.attributes.end(),
-                                        [](const auto& one) { return one.first == &DeviceClass::library; });
-    return hasLibrary ? RC_OK
-                      : admRefuse(cmd, RC_SYNTAX, DEVCLASS_ATTRIB_MISSING, "LIBRARY", pvrRemovableFileType.name);
+    return mustHave(cmd, to, &DeviceClass::library, "LIBRARY", pvrRemovableFileType);
 }
 
 static std::string describeRemovableClass(const DevClass& one)
@@ -200,11 +207,85 @@ static constexpr ClassKeyword removableKeywords[] = {
     {"MAXCAPACITY", takeMaxCapacity}, {"LIBRARY", takeMediaLibrary},
     {"TWOSIDED", takeTwoSided}};
 
+// ---- SERVER --------------------------------------------------------------------------------------------------------
+
+static AdmRc takeRetryPeriod(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+{
+    return takeNumber<&DeviceClass::retryPeriod, 0>(cmd, "RETRYPERIOD", text, to);
+}
+static AdmRc takeRetryInterval(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+{
+    return takeNumber<&DeviceClass::retryInterval, 1>(cmd, "RETRYINTERVAL", text, to);
+}
+
+// One or two short words, as names of data sets have them: ABC.DEF
+static bool isPrefix(std::string_view text)
+{
+    static constexpr std::size_t longest = 8;
+    static constexpr std::string_view first = "ABCDEFGHIJKLMNOPQRSTUVWXYZ#@$", others = "0123456789-";
+    bool begins = true;
+    for (const char one : text) {
+        if (first.find(one) == first.npos && (begins || (one != '.' && others.find(one) == others.npos))) return false;
+        begins = one == '.';
+    }
+    return !begins && text.size() <= longest;
+}
+
+static AdmRc takePrefix(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+{
+    const std::string prefix = strUpper(text);
+    if (!isPrefix(prefix)) return isBad(cmd, "PREFIX");
+    to.set(&DeviceClass::prefix, prefix);
+    return RC_OK;
+}
+
+// In the device configuration the servers stand behind the classes that need them.
+static AdmRc takeServerName(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+{
+    const std::string name = strUpper(text);
+    const bool isFromFile = cmd.administrator.empty(), isName = strIsValidName(name) && name.size() <= 64;
+    if (!isName || (!isFromFile && !serverDirectory.find(name))) return isBad(cmd, "SERVERNAME");
+    to.set(&DeviceClass::serverName, name);
+    return RC_OK;
+}
+
+static void setServerDefaults(ClassChanges& to)
+{
+    to.set(&DeviceClass::mountLimit, ssClassNumber(1U));
+    to.set(&DeviceClass::mountRetentionMinutes, ssClassNumber(2U));
+    to.set(&DeviceClass::maxCapacity, ssClassNumber(std::uint64_t{500} << 20));
+    to.set(&DeviceClass::prefix, "KORB");
+    to.set(&DeviceClass::retryPeriod, ssClassNumber(10U));
+    to.set(&DeviceClass::retryInterval, ssClassNumber(30U));
+}
+
+// What another server deletes is out of the reach of this one's protection.
+static AdmRc checkServerClass(const admCmdDesc& cmd, const ClassChanges& to)
+{
+    if (admIsArchRetProt()) return admRefuse(cmd, RC_SYNTAX, PVR_ARCHRETPROT_DEV_NOT_ALLOWED);
+    return mustHave(cmd, to, &DeviceClass::serverName, "SERVERNAME", pvrServerType);
+}
+
+static std::string describeServerClass(const DevClass& one)
+{
+    return "MAXCAP=" + std::to_string(one.capacity >> 10) + "K MOUNTL=" + std::to_string(one.mountLimit) +
+           " MOUNTRETENTION=" + std::to_string(one.mountRetentionMinutes) + " PREFIX=" + one.prefix +
+           " SERVERNAME=" + one.server + " RETRYPERIOD=" + std::to_string(one.retryMinutes) +
+           " RETRYINTERVAL=" + std::to_string(one.retrySeconds);
+}
+
+static constexpr ClassKeyword serverKeywords[] = {
+    {"MOUNTLIMIT", takeMountLimit},      {"MOUNTRETENTION", takeMountRetention},
+    {"MAXCAPACITY", takeMaxCapacity},    {"PREFIX", takePrefix},
+    {"SERVERNAME", takeServerName},      {"RETRYPERIOD", takeRetryPeriod},
+    {"RETRYINTERVAL", takeRetryInterval}};
+
 // ---- Device types --------------------------------------------------------------------------------------------------
 
-static constexpr DeviceTypeRow types[] = {{pvrFileType, 4, 4, fileKeywords, setFileDefaults, describeFile},
-                                          {pvrRemovableFileType, 9, 15, removableKeywords, setRemovableDefaults,
-                                           describeRemovableClass, checkRemovableClass}};
+static constexpr DeviceTypeRow types[] = {
+    {pvrFileType, 4, 4, fileKeywords, setFileDefaults, describeFile},
+    {pvrRemovableFileType, 9, 15, removableKeywords, setRemovableDefaults, describeRemovableClass, checkRemovableClass},
+    {pvrServerType, 6, 19, serverKeywords, setServerDefaults, describeServerClass, checkServerClass}};
 
 const DeviceTypeRow* admDeviceType(DeviceType type)
 {

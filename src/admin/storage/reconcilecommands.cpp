@@ -1,29 +1,376 @@
 // RECONCILE VOLUMES: compares the volumes that device classes of the type SERVER keep on other servers with what those
-// servers have.
+// servers have. What the other server has is read first; a volume that was written since then is left for the next run.
+#include <map>
+#include <set>
+
 #include "admin/admnames.h"
 #include "admin/storage/storagecommands.h"
-#include "device/pvrclass.h"
+#include "db/icvolhist.h"
+#include "device/pvr.h"
+#include "inventory/imids.h"
+#include "kernel/pattern.h"
+#include "kernel/process.h"
+#include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
+#include "messages/output.h"
+#include "messages/storage.h"
+#include "output/format.h"
 #include "output/stream.h"
+#include "platform/mutex.h"
+#include "session/volumes/reconcile.h"
+#include "storage/sequential/as.h"
+#include "storage/sequential/assdstream.h"
+
+namespace
+{
+struct LocalVolume {
+    bool isInPool = false;
+    std::uint64_t bytes = 0, objects = 0; // that the other server must have at least
+    bool isChanging = false;
+    Date date{};
+    bool isNeeded() const { return !isInPool || bytes; }
+};
+using LocalVolumes = std::map<std::string, LocalVolume>;
+
+class Reconciling final : public procStatus
+{
+public:
+    Reconciling(std::string command, std::string administrator, AdmNames wanted, bool fixes)
+        : command(std::move(command)), administrator(std::move(administrator)), wanted(std::move(wanted)), fixes(fixes)
+    {
+    }
+    std::string text() override;
+    void cancel() override;
+    bool run();
+
+private:
+    enum class Result { ok, serverFailed, failed };
+    Result fail(int rc);
+    Result reconcileServer(const std::string& name, const std::vector<DevClassPointer>& classes);
+    Result AdmReconcileClass(const DevClass& devClass);
+    Result compare(const DevClass& devClass, const ReconcileVolume& remote, LocalVolumes& locals);
+    Result treatMissing(const DevClass& devClass, const std::string& name, const LocalVolume& local);
+    Result removeRemote(const ReconcileVolume& remote);
+    Result AdmMarkVolumeUnavailable(const std::string& name);
+    bool readHistory(const DevClass& devClass, LocalVolumes& locals) const;
+    bool readPools(const DevClass& devClass, LocalVolumes& locals) const;
+    std::optional<Message<Text, Text>> AdmCompareVirtualVolume(const ReconcileVolume& remote,
+                                                               const LocalVolume& local) const;
+    void show(const std::string& name);
+
+    const std::string command, administrator;
+    const AdmNames wanted;
+    const bool fixes;
+    Date began{};                         // when the other server was asked
+    std::vector<std::string> beingMade{}; // volumes of streams then
+    unsigned processed = 0, bad = 0, fixed = 0;
+
+    pkMutex mutex{"&ctlP->mutex"};
+    std::shared_ptr<VolumeReconciliation> there GUARDED_BY(mutex);
+    std::string server GUARDED_BY(mutex), className GUARDED_BY(mutex), volume GUARDED_BY(mutex);
+    VolumeReconciliation* remotes = nullptr; // the same, for the process itself
+};
+} // namespace
+
+// ---- The process as others see it ----------------------------------------------------------------------------------
+
+std::string Reconciling::text()
+{
+    if (isCancelled()) return outGetMsgText(ADM_RECONCILE_PROC_STATUS_CANCEL);
+    const Locked lock(mutex);
+    const std::string now = volume.empty() ? outGetMsgText(RESP_NONE) : volume;
+    if (server.empty()) return outGetMsgText(ADM_RECONCILE_PROC_STATUS_INIT);
+    if (className.empty()) return outGetMsgText(ADM_RECONCILE_PROC_STATUS_CONNECT, server);
+    return fixes ? outGetMsgText(ADM_RECONCILE_PROC_STATUS_FIX, className, server, now, processed, bad, fixed)
+                 : outGetMsgText(ADM_RECONCILE_PROC_STATUS_NOFIX, className, server, now, processed, bad);
+}
+
+void Reconciling::cancel()
+{
+    std::shared_ptr<VolumeReconciliation> waiting;
+    {
+        const Locked lock(mutex);
+        waiting = there;
+    }
+    if (waiting) waiting->cancel();
+}
+
+void Reconciling::show(const std::string& name)
+{
+    const Locked lock(mutex);
+    volume = name;
+    items = ++processed;
+}
+
+// ---- What is known here --------------------------------------------------------------------------------------------
+
+bool Reconciling::readHistory(const DevClass& devClass, LocalVolumes& locals) const
+{
+    tmTxn txn(HERE);
+    if (!txn) return false;
+    int rc;
+    for (const VolHistRow& row : volumeHistory.scan(txn, rc)) {
+        const bool isOfPool =
+            row.type == VolHistType::stgNew || row.type == VolHistType::stgReuse || row.type == VolHistType::stgDelete;
+        if (row.deviceClass == devClass.name && !isOfPool) locals[row.volume].date = TimeToDate(row.time);
+    }
+    return rc == tbOk;
+}
+
+bool Reconciling::readPools(const DevClass& devClass, LocalVolumes& locals) const
+{
+    std::vector<AsVolumeContent> volumes;
+    if (asListContents(devClass.id, volumes)) return false;
+    for (const AsVolumeContent& one : volumes)
+        locals[one.name] = {true, one.written, pvrServerObjects(one.position), one.isUsed, one.lastWrite};
+    return true;
+}
+
+// ---- One volume ----------------------------------------------------------------------------------------------------
+
+std::optional<Message<Text, Text>> Reconciling::AdmCompareVirtualVolume(const ReconcileVolume& remote,
+                                                                        const LocalVolume& local) const
+{
+    if (remote.isDamaged) return ADM_RECONCILE_VOLUME_DAMAGED;
+    if (!remote.isWhole) return ADM_RECONCILE_VOLUME_ATTR;
+    if (local.isInPool != (remote.use == "BFS")) return ADM_RECONCILE_VOLUME_TYPE;
+    if (remote.size < local.bytes) return ADM_RECONCILE_VOLUME_SIZE;
+    if (remote.objects.size() < local.objects) return ADM_RECONCILE_VOLUME_ATTR;
+    return {};
+}
+
+Reconciling::Result Reconciling::fail(int rc)
+{
+    if (isCancelled()) return Result::failed;
+    if (rc == servUnreachable) {
+        const Locked lock(mutex);
+        outMsgf(ADM_RECONCILE_COMM_ERROR, command, server);
+        return Result::serverFailed;
+    }
+    outMsgf(ADM_RECONCILE_INTERNAL_ERROR, command);
+    return Result::failed;
+}
+
+Reconciling::Result Reconciling::removeRemote(const ReconcileVolume& remote)
+{
+    if (!fixes) return Result::ok;
+    if (const int rc = remotes->MarkReconcileVolume(remote)) return fail(rc);
+    fixed++;
+    const Locked lock(mutex);
+    outMsgf(ADM_RECONCILE_VOLUME_DEL, command, remote.name, server, remote.deviceClass);
+    return Result::ok;
+}
+
+Reconciling::Result Reconciling::compare(const DevClass& devClass, const ReconcileVolume& remote, LocalVolumes& locals)
+{
+    const auto found = locals.find(remote.name);
+    const LocalVolume local = found == locals.end() ? LocalVolume{true} : found->second;
+    const bool isBeingMade = std::find(beingMade.begin(), beingMade.end(), remote.name) != beingMade.end();
+    if (found != locals.end()) locals.erase(found);
+    if (isBeingMade || local.isChanging || local.date >= began) return Result::ok;
+    if (!local.isNeeded()) {
+        bad++;
+        outMsgf(ADM_RECONCILE_VOLUME_NOLOCAL, command, remote.name);
+        return removeRemote(remote);
+    }
+    if (const auto difference = AdmCompareVirtualVolume(remote, local)) {
+        bad++;
+        outMsgf(*difference, command, remote.name);
+        return Result::ok;
+    }
+    if (remote.prefix == devClass.prefix) return Result::ok;
+    if (!fixes) {
+        bad++;
+        outMsgf(ADM_RECONCILE_VOLUME_PREFIX, command, remote.name);
+        return Result::ok;
+    }
+    if (const int rc = remotes->RenameReconcileVolume(remote, devClass.prefix)) return fail(rc);
+    outMsgf(ADM_RECONCILE_VOLUME_RENAME, command, remote.name);
+    return Result::ok;
+}
+
+Reconciling::Result Reconciling::AdmMarkVolumeUnavailable(const std::string& name)
+{
+    tmTxn txn(HERE);
+    SsRc rc = txn ? ssUpdateVolume(txn, administrator, name, {VolumeAccess::unavailable}) : ssNoMemory;
+    if (!rc && txn.end() != tmOk) rc = ssInternal;
+    static const std::map<SsRc, Message<Text>> reasons{{ssLockConflict, ADM_RECONCILE_LOCK_CONFLICT},
+                                                       {ssNoMemory, ADM_RECONCILE_NO_MEMORY},
+                                                       {ssNoLogSpace, ADM_RECONCILE_NO_LOG_SPACE},
+                                                       {ssNoDbSpace, ADM_RECONCILE_NO_DB_LOG_SPACE}};
+    const auto reason = reasons.find(rc);
+    if (!rc)
+        outMsgf(ADM_RECONCILE_VOLUME_UPD, command, name, outGetMsgText(RESP_UNAVAILABLE));
+    else
+        outMsgf(reason == reasons.end() ? ADM_RECONCILE_INTERNAL_ERROR : reason->second, command);
+    return rc ? Result::failed : Result::ok;
+}
+
+// What is still needed can have been deleted there: it comes back as long as it has only got the mark.
+Reconciling::Result Reconciling::treatMissing(const DevClass& devClass, const std::string& name,
+                                              const LocalVolume& local)
+{
+    if (!local.isNeeded() || local.isChanging || local.date >= began) return Result::ok;
+    bad++;
+    outMsgf(ADM_RECONCILE_VOLUME_NOREMOTE, command, name);
+    if (!fixes) return Result::ok;
+    Result result = Result::ok;
+    for (const ReconcileVolume& remote : remotes->volumes) {
+        if (!remote.isMarked || remote.name != name || remote.deviceClass != devClass.name) continue;
+        if (AdmCompareVirtualVolume(remote, local)) continue;
+        if (const int rc = remotes->UnmarkReconcileVolume(remote)) result = fail(rc);
+        break;
+    }
+    const Result changed = local.isInPool ? AdmMarkVolumeUnavailable(name) : Result::ok;
+    return result == Result::ok ? changed : result;
+}
+
+// ---- Classes and servers -------------------------------------------------------------------------------------------
+
+Reconciling::Result Reconciling::AdmReconcileClass(const DevClass& devClass)
+{
+    const auto process = static_cast<int>(pkGetThreadContext().process);
+    {
+        const Locked lock(mutex);
+        className = devClass.name;
+        volume.clear();
+    }
+    processed = bad = fixed = 0;
+    outMsgf(ADM_RECONCILE_START_CLASS, command, devClass.name, process);
+    LocalVolumes locals;
+    if (!readHistory(devClass, locals) || !readPools(devClass, locals)) return fail(servFailed);
+    Result result = Result::ok;
+    for (const ReconcileVolume& remote : remotes->volumes) {
+        if (remote.isMarked || remote.deviceClass != devClass.name) continue;
+        if (isCancelled()) return Result::failed;
+        show(remote.name);
+        if ((result = compare(devClass, remote, locals)) != Result::ok) return result;
+    }
+    for (const auto& [name, local] : locals) {
+        if (isCancelled()) return Result::failed;
+        show(name);
+        if ((result = treatMissing(devClass, name, local)) != Result::ok) return result;
+    }
+    if (fixes)
+        outMsgf(ADM_RECONCILE_END_CLASS_FIX, command, devClass.name, process, processed, bad, fixed);
+    else
+        outMsgf(ADM_RECONCILE_END_CLASS_NOFIX, command, devClass.name, process, processed, bad);
+    return Result::ok;
+}
+
+Reconciling::Result Reconciling::reconcileServer(const std::string& name, const std::vector<DevClassPointer>& classes)
+{
+    const auto opened = std::make_shared<VolumeReconciliation>();
+    {
+        const Locked lock(mutex);
+        server = name;
+        className.clear();
+        there = opened;
+    }
+    remotes = opened.get();
+    began = LocalDate();
+    if (const int rc = opened->BeginReconcile(name)) {
+        if (rc != servRefused) return fail(rc == servFailed ? int{servUnreachable} : rc);
+        outMsgf(ADM_RECONCILE_NOT_AUTHORIZED, command, name);
+        return Result::serverFailed;
+    }
+    beingMade = asListSdVolumes();
+    std::set<std::string> known;
+    for (const DevClassPointer& one : classes) {
+        known.insert(one->name);
+        if (const Result result = AdmReconcileClass(*one); result != Result::ok) return result;
+    }
+    for (const ReconcileVolume& remote : opened->volumes) {
+        if (remote.isMarked || known.count(remote.deviceClass) || !wanted.fits(remote.deviceClass)) continue;
+        if (isCancelled()) return Result::failed;
+        outMsgf(ADM_RECONCILE_VOLUME_NOCLASS, command, remote.name, remote.deviceClass);
+        if (const Result result = removeRemote(remote); result != Result::ok) return result;
+    }
+    return Result::ok;
+}
+
+bool Reconciling::run()
+{
+    std::map<std::string, std::vector<DevClassPointer>> servers;
+    for (const DevClassPointer& one : pvrAllDevClasses())
+        if (one->type == DeviceType::server && wanted.fits(one->name)) servers[one->server].push_back(one);
+    bool isWhole = true;
+    for (const auto& [name, classes] : servers) {
+        const Result result = isCancelled() ? Result::failed : reconcileServer(name, classes);
+        isWhole = isWhole && result == Result::ok;
+        {
+            const Locked lock(mutex);
+            there.reset();
+        }
+        if (result == Result::failed) break;
+    }
+    if (isCancelled())
+        outMsgf(ADM_RECONCILE_CANCELLED, command);
+    else
+        outMsgf(ADM_RECONCILE_ENDED, command, static_cast<int>(pkGetThreadContext().process));
+    return isWhole;
+}
+
+// ---- The command ---------------------------------------------------------------------------------------------------
 
 static AdmRc reconcileVolumes(admCmdDesc& cmd)
 {
-    static constexpr std::uint32_t onServers = 17; // fixed: stored
     std::string pattern = "*";
     bool fixes = false;
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)}, {{"FIX", 1, aYesNo(fixes)}})) return rc;
     if (pattern.size() > ssLongestName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_DEVCLASS_NAME, pattern);
     const AdmNames wanted = admNames(pattern);
-    for (const DevClassPointer& one : pvrAllDevClasses()) {
-        if (static_cast<std::uint32_t>(one->type) != onServers || !wanted.fits(one->name)) continue;
-        outPrintf(cmd.out, "%s: this server cannot use volumes on other servers, as device class %s needs them.~",
-                  cmd.name.c_str(), one->name.c_str());
-        return RC_NOTAVAILABLE;
-    }
-    outTextf(cmd.out, ADM_RECONCILE_NO_DEVCLASS_MATCH, cmd.name);
-    return RC_NOTFOUND;
+    const std::vector<DevClassPointer> classes = pvrAllDevClasses();
+    if (std::none_of(classes.begin(), classes.end(), [&](const DevClassPointer& one) {
+            return one->type == DeviceType::server && wanted.fits(one->name);
+        }))
+        return admRefuse(cmd, RC_NOTFOUND, ADM_RECONCILE_NO_DEVCLASS_MATCH);
+    const AdmRc confirmed = admConfirm(cmd, fixes ? ADM_RECONCILE_CONF_FIX : ADM_RECONCILE_CONF_NOFIX);
+    if (confirmed) return confirmed;
+
+    const auto work = std::make_shared<Reconciling>(cmd.name, cmd.administrator, wanted, fixes);
+    const std::string title = outGetMsgText(fixes ? ADM_RECONCILE_PROC_DESCR_FIX : ADM_RECONCILE_PROC_DESCR_NOFIX);
+    ProcessNumber process = 0;
+    if (procBeginProcess(
+            strUpper(title), work, [work](procStatus&) { return work->run(); }, &process) != procOk)
+        return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
+    outTextf(cmd.out, fixes ? ADM_RECONCILE_STARTED_FIX : ADM_RECONCILE_STARTED_NOFIX, cmd.name,
+             static_cast<int>(process));
+    return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"RECONCILE VOLUMES", reconcileVolumes}};
+// ---- SHOW VIRTVOL --------------------------------------------------------------------------------------------------
+
+static void showObject(outStreamDesc* out, const VolumeObject& one)
+{
+    outPrintf(out, "  HL=%s,  LL=%s,  objId=%s,  firstObjId=%s~", one.high.c_str(), one.low.c_str(),
+              imFormatId(one.id).c_str(), imFormatId(one.info.first).c_str());
+    outPrintf(out, "  objSize=%llu,  numObjects=%llu,  when: %s~", static_cast<unsigned long long>(one.info.size),
+              static_cast<unsigned long long>(one.info.count), DateTimeStr(one.info.written).c_str());
+    const std::string marked = one.info.isMarked ? ", when: " + DateTimeStr(one.info.marked) : "";
+    outPrintf(out, "  Marked For Delete: %s%s~", one.info.isMarked ? "TRUE" : "FALSE", marked.c_str());
+}
+
+static AdmRc showVirtualVolumes(admCmdDesc& cmd)
+{
+    std::string server, pattern = "*";
+    VolumeReconciliation there;
+    int number = 0;
+    if (const AdmRc rc = admOperands(cmd, 1, {aName(server), aPattern(pattern)})) return rc;
+    if (there.BeginReconcile(server)) {
+        outPrintf(cmd.out, "ERROR getting virtual volumes.~");
+        return RC_ERROR;
+    }
+    for (const ReconcileVolume& one : there.volumes) {
+        if (!MatchPattern(one.name, EncodePattern(strUpper(pattern)))) continue;
+        if (!number) outPrintf(cmd.out, "Virtual volumes on server: %s.~", server.c_str());
+        outPrintf(cmd.out, "VIRTUAL VOLUME: %d~", ++number);
+        for (const VolumeObject& object : one.objects) showObject(cmd.out, object);
+    }
+    if (!number) outPrintf(cmd.out, "NO virtual volumes found.~");
+    return RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {{"RECONCILE VOLUMES", reconcileVolumes}, {"SHOW VIRTVOL", showVirtualVolumes}};
 static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -75,6 +75,8 @@ public:
     // A transaction on the other server. The reason is why it aborted.
     int beginTxn();
     int endTxn(bool commit, std::uint8_t& reason);
+    // What the other side says of a transaction that it ends itself, after a question: servNotFound, too.
+    int takeEnd(const Verb& answer, std::uint8_t& reason);
 };
 using ServerSession = std::unique_ptr<SmServSess>;
 
@@ -82,6 +84,7 @@ enum ServRc {
     servOk = 0,
     servRefused = 1, // by the other server, or it is the wrong one; told on the stream
     servFailed = 2,
+    servNotFound = 4,
     servPasswordExpired = 5,
     servBadCredentials = 6, // of the administrator who signs on; told like all the others
     servUnreachable = 8,

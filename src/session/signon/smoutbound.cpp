@@ -21,7 +21,7 @@
 
 static constexpr OpenModeRow modes[] = {
     // mode, session kind, level, signs on as, both sides prove themselves, keys are compared, purpose
-    {OpenMode::virtualVolumes, SessionKind::serverNode, 102, ClientType::serverNode, false, true, HD_SERVER_REG},
+    {OpenMode::virtualVolumes, SessionKind::serverNode, 102, ClientType::serverNode, false, true, HD_SERVER_VOLUMES},
     {OpenMode::passwordRenewal, SessionKind::nodePassword, 102, ClientType::serverNode, false, false, HD_SERVER_REG},
     {OpenMode::routedCommand, SessionKind::admin, 103, ClientType::admin, false, false, HD_ROUTED_COMMANDS},
     {OpenMode::eventServer, SessionKind::eventServer, 104, ClientType::server, true, false, HD_EVENT_LOG},

@@ -49,8 +49,18 @@ int SmServSess::endTxn(bool commit, std::uint8_t& reason)
     if (!send(verb)) return servFailed;
     const Verb answer = receive(VB_EndTxn);
     if (!answer) return servFailed;
+    const int rc = takeEnd(answer, reason);
+    if (rc != servNotFound) return rc;
+    outMsgf(SESS_VVOL_TXN_ERROR, request.server, txnReasonText(reason));
+    return servFailed;
+}
+
+int SmServSess::takeEnd(const Verb& answer, std::uint8_t& reason)
+{
+    constexpr std::uint8_t notFound = 2;
     reason = answer[vb::EndTxn::reason];
     if (answer[vb::EndTxn::vote] != voteAbort) return servOk;
+    if (reason == notFound) return servNotFound;
     outMsgf(SESS_VVOL_TXN_ERROR, request.server, txnReasonText(reason));
     return servFailed;
 }
@@ -92,9 +102,11 @@ int smVerifyServerKey(SmServSess& server, KeyVerdict& verdict)
     return servFailed;
 }
 
+// Without its database this server has no key, and reads its data without one.
 int smAgreeOnKey(SmServSess& server, KeyVerdict verdict)
 {
-    if (wantsNewKey(server) || verdict == KeyVerdict::noKeyThere) {
+    const bool hasKey = !isForNode(server) || !admGetDefaultServerKey().empty();
+    if (hasKey && (wantsNewKey(server) || verdict == KeyVerdict::noKeyThere)) {
         if (const int rc = smRefreshServerKey(server)) return rc;
         verdict = KeyVerdict::verified;
     }

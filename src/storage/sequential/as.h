@@ -39,6 +39,15 @@ bool asIsUsed(std::uint32_t volume);
 // has one of the volumes and wants the next one.
 void asShowVolDeadlock(outStreamDesc* out, std::span<const std::uint32_t> volumes);
 
+struct AsVolumeContent { // what the volume must have
+    std::uint32_t id = 0;
+    std::string name{}, position{}; // where the next block goes
+    std::uint64_t written = 0;      // bytes
+    bool isUsed = false;            // somebody writes there: all this is about to change
+    Date lastWrite{};
+};
+[[nodiscard]] SsRc asListContents(std::uint32_t classId, std::vector<AsVolumeContent>& volumes);
+
 struct AsErrors { // write errors of a scratch volume since the server's start
     std::uint32_t volume = 0;
     std::string name{};

@@ -235,7 +235,8 @@ public:
     // the other pools are closed, if that can be now.
     [[nodiscard]] SsRc openOutput(std::int32_t pool, bool othersCanClose = false);
     [[nodiscard]] SsRc endOutput(); // it is full
-    void failOutput();              // nothing more goes there, and the transaction will not commit
+    // The transaction will not commit. Nothing more goes there, if it was the volume's fault.
+    void failOutput(bool isVolumesFault);
     PvrVolume& output() { return *open; }
     std::unique_ptr<PvrVolume> takeOutput() { return std::move(open); }
     AsWritten& current() { return *written; }
@@ -262,6 +263,7 @@ public:
 private:
     AsTxn(tmTxnDesc* txn, AsTxn* whole) : txn(txn), whole(whole) {}
     SsRc flushOutput();
+    bool keepWritten(const Mark& before);
     SsRc closeOutput();
     void awaitForce();
     void flushLater();

@@ -166,7 +166,7 @@ SsRc AsInput::read(std::span<const std::byte>& data)
     current = std::move(ahead.front());
     ahead.pop_front();
     if (current.rc) {
-        asNoteReadError(volumeId);
+        if (current.rc != pvrUnreachable) asNoteReadError(volumeId);
         return asMapRc(static_cast<PvrRc>(current.rc));
     }
     sum = current.sum;

@@ -8,9 +8,34 @@
 #include "kernel/bytes.h"
 #include "messages/storage.h"
 #include "platform/clock.h"
+#include "platform/mutex.h"
 #include "storage/sequential/as_private.h"
 
 static constexpr std::size_t numbers = 8, longestHeader = 32'768;
+
+static pkMutex mutex("&ASV->streams");
+static std::vector<std::string> beingWritten GUARDED_BY(mutex);
+
+std::vector<std::string> asListSdVolumes()
+{
+    const Locked lock(mutex);
+    return beingWritten;
+}
+
+static void note(const std::string& volume)
+{
+    const Locked lock(mutex);
+    beingWritten.push_back(volume);
+}
+
+static void forget(const std::vector<std::string>& volumes)
+{
+    const Locked lock(mutex);
+    for (const std::string& one : volumes) {
+        const auto found = std::find(beingWritten.begin(), beingWritten.end(), one);
+        if (found != beingWritten.end()) beingWritten.erase(found);
+    }
+}
 
 // ---- Writing -------------------------------------------------------------------------------------------------------
 
@@ -22,6 +47,7 @@ AsSdOutput::AsSdOutput(AsSdVolumes wanted, std::span<const std::byte> header)
 AsSdOutput::~AsSdOutput()
 {
     volume = nullptr;
+    forget(written);
     if (isKept) return;
     const PvrTypeRow* const type = pvrTypeOf(*wanted.devClass);
     for (const std::string& name : written) type->remove(*wanted.devClass, name, true);
@@ -33,6 +59,7 @@ static SsRc checkFree(const DevClass& devClass, const std::string& name, bool ha
 {
     std::uint64_t bytes = 0;
     const PvrRc measured = pvrTypeOf(devClass)->measure(devClass, name, bytes);
+    if (measured == pvrUnreachable) return asMapRc(measured);
     if (measured != pvrNoVolume && (measured != pvrOk || bytes > 0)) return ssVolInUse;
     if (!hasDatabase) return ssOk;
     tmTxn txn(HERE);
@@ -57,6 +84,7 @@ SsRc AsSdOutput::openVolume(const std::string& name)
     std::uint32_t id = 0;
     if (const SsRc rc = assignId(id)) return rc;
     written.push_back(name);
+    note(name);
     PvrRequest request{name, id, PvrMode::writeEmpty, wanted.devClass->capacity};
     request.use = wanted.ending + 1;
     if (const PvrRc rc = pvrOpen(std::move(mountPoint), request, volume)) return asMapRc(rc);

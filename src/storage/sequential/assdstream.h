@@ -28,6 +28,9 @@ struct AsSdVolumes {
     bool hasDatabase = true;          // false: nobody can tell what counts on a volume that has nothing yet
 };
 
+// The volumes of streams that are being written: the volume history knows them only when they are kept.
+std::vector<std::string> asListSdVolumes();
+
 struct AsSdPlace {            // in a stream
     std::uint32_t volume = 0; // from 0
     std::string position{};   // of a block there; empty: the stream's begin

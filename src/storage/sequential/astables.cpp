@@ -109,6 +109,7 @@ SsRc asMapRc(PvrRc rc)
         return ssNoMountPoint;
     case pvrNoVolume:
     case pvrFailed:
+    case pvrUnreachable:
         return ssUnavailable;
     case pvrIoError:
         return ssReadFailed;

@@ -62,9 +62,10 @@ SsRc AsTxn::flushOutput()
     if (!open || !written->added) return ssOk;
     written->row.position = open->position();
     const PvrRc rc = written->flushed < written->added ? open->flush() : pvrOk;
+    if (!rc) written->flushed = written->added;
     if (!rc) return ssOk;
     hasFailed = true;
-    if (rc != pvrEndOfVolume) asNoteError(written->row.id, VolumeAccess::readOnly);
+    if (rc != pvrEndOfVolume && rc != pvrUnreachable) asNoteError(written->row.id, VolumeAccess::readOnly);
     return rc == pvrEndOfVolume ? ssNoSpace : ssWriteFailed;
 }
 
@@ -102,11 +103,11 @@ SsRc AsTxn::endOutput()
     return rc;
 }
 
-void AsTxn::failOutput()
+void AsTxn::failOutput(bool isVolumesFault)
 {
     hasFailed = true;
     open.reset();
-    asNoteError(written->row.id, VolumeAccess::readOnly);
+    if (isVolumesFault) asNoteError(written->row.id, VolumeAccess::readOnly);
 }
 
 static bool isBusy(SsRc rc) { return rc == ssVolInUse || rc == ssNoMountPoint; }
@@ -133,11 +134,22 @@ AsTxn::Mark AsTxn::mark()
     return volumes;
 }
 
+// What stood there before the mark has to be safe all the same, and nobody comes back to the volume.
+bool AsTxn::keepWritten(const Mark& before)
+{
+    for (const auto& [id, one] : before) {
+        const bool isSafe = volumes.at(id).flushed >= one.added || flushes.contains(id);
+        const bool isOpen = open && written->row.id == id;
+        if (!isSafe && (!isOpen || open->flush())) return false;
+    }
+    return true;
+}
+
 void AsTxn::undo(Mark before)
 {
     awaitForce();
+    hasFailed = !keepWritten(before);
     open.reset();
-    hasFailed = false;
     for (auto& [id, one] : volumes) {
         passedOver.insert(id);
         const int claims = one.claims;
@@ -170,7 +182,8 @@ SsRc AsTxn::openChosen(PvrMountPoint mountPoint, const SequentialVolume& row)
     }
     const PvrMode mode = position ? PvrMode::write : PvrMode::writeEmpty;
     std::unique_ptr<PvrVolume> volume;
-    PvrRc rc = pvrOpen(std::move(mountPoint), {row.name, row.id, mode, capacity, isForTests(txn, row.pool)}, volume);
+    const PvrRequest request{row.name, row.id, mode, capacity, isForTests(txn, row.pool), one.row.written};
+    PvrRc rc = pvrOpen(std::move(mountPoint), request, volume);
     if (!rc && position) rc = volume->seek(*position);
     if (rc) {
         passedOver.insert(row.id);

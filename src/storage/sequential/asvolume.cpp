@@ -39,7 +39,7 @@ static SsRc defineVolume(tmTxnDesc* txn, const PoolVolume& volume, const VolumeR
     SequentialVolume row{volume.id, volume.name, pool.id, pool.classId};
     const PvrRc rc = type->measure(*devClass, volume.name, row.capacity);
     const bool isNew = rc == pvrNoVolume && type->isMadeByWriting;
-    if (rc && !isNew) return rc == pvrNoVolume ? ssVolNotAvailable : asMapRc(rc);
+    if (rc && !isNew) return rc == pvrNoVolume || rc == pvrUnreachable ? ssVolNotAvailable : asMapRc(rc);
     if (row.capacity < pvrBlockSize && !isNew) return ssVolNoRoom;
     row.access = request.access;
     row.attributes = type->attributes();
@@ -121,6 +121,9 @@ static SsRc update(tmTxnDesc* txn, const PoolVolume& volume, const VolumeChange&
     if (asIsUsed(volume.id) || isLeased(volume.id)) return ssVolInUse;
     SequentialVolume row{volume.id};
     if (const SsRc rc = asLockVolume(txn, row, LockMode::exclusive)) return rc;
+    const DevClassPointer devClass = pvrFindDevClass(row.classId);
+    const bool isElsewhere = devClass && devClass->type == DeviceType::server; // nobody carries it anywhere
+    if (change.access == VolumeAccess::offsite && isElsewhere) return ssOffsiteNeedsCopy;
     const bool goes = isToGo(row, change.access);
     row.access = change.access;
     if (row.access == VolumeAccess::readWrite) row.hasErrors = 0;
@@ -179,6 +182,22 @@ VolumeAccess asGetVolAccess(tmTxnDesc* txn, std::uint32_t volume)
 {
     SequentialVolume row{volume};
     return ssFetch(txn, sequentialVolumes, row, ssNoVol) ? VolumeAccess::destroyed : row.access;
+}
+
+// Who uses a volume is asked first: what he has written by then stands in its row.
+SsRc asListContents(std::uint32_t classId, std::vector<AsVolumeContent>& volumes)
+{
+    std::set<std::uint32_t> used;
+    for (const AsUse& one : asListUses())
+        if (one.isOutput) used.insert(one.volume);
+    tmTxn txn(HERE);
+    if (!txn) return ssNoMemory;
+    int rc;
+    for (const SequentialVolume& row : sequentialVolumes.scan(txn, rc))
+        if (row.classId == classId)
+            volumes.push_back({row.id, row.name, row.position.value_or(""), row.written, used.count(row.id) != 0,
+                               row.lastWrite.value_or(noDate)});
+    return ssTableRc(HERE, rc, DIAG_TB_FETCH, sequentialVolumes);
 }
 
 static constexpr double bytesInMegabyte = 1 << 20;

@@ -135,7 +135,7 @@ SsRc AsOutput::settle()
         way->transfers.awaitAll();
         way->stopped = pvrOk;
         if (rc == pvrEndOfVolume) return changeVolume();
-        part.failOutput();
+        part.failOutput(rc != pvrUnreachable);
         return ssWriteFailed;
     }
     if (oldest.size) {

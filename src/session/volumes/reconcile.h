@@ -1,0 +1,41 @@
+// All volumes that another server keeps for this one, for whoever compares them with what is known here:
+//
+//     VolumeReconciliation there;
+//     if (int rc = there.BeginReconcile("FAR")) return rc;
+//     for (const ReconcileVolume& volume : there.volumes) ...
+#pragma once
+
+#include "session/volumes/volumesession.h"
+
+struct ReconcileVolume {
+    std::string prefix{}, name{}, use{}, deviceClass{};
+    std::uint64_t size = 0;
+    Date written{}, marked{};
+    bool isMarked = false;               // for deletion
+    bool isDamaged = false;              // one of its objects
+    bool isWhole = false;                // else its objects are not those that it should have
+    std::vector<VolumeObject> objects{}; // the first one at the beginning, if it is there
+};
+std::vector<ReconcileVolume> smGroupVolumes(std::vector<VolumeObject> objects); // in any order
+
+class VolumeReconciliation // its answers are ServRc
+{
+public:
+    ~VolumeReconciliation();
+    [[nodiscard]] int BeginReconcile(const std::string& server); // servRefused: the servers do not know each other
+    [[nodiscard]] int MarkReconcileVolume(const ReconcileVolume& volume);   // it goes when the days of grace are over
+    [[nodiscard]] int UnmarkReconcileVolume(const ReconcileVolume& volume); // it stays
+    [[nodiscard]] int RenameReconcileVolume(const ReconcileVolume& volume, const std::string& prefix);
+    void cancel(); // from any thread: what is being waited for fails
+
+    std::vector<ReconcileVolume> volumes;
+
+private:
+    int provideSession();
+    int end(int rc);
+
+    std::string server;
+    VolumeSessionPointer session;
+    pkMutex mutex{"&reconcileP->mutex"};
+    Session conversation GUARDED_BY(mutex);
+};

@@ -1,0 +1,460 @@
+// An object is sent as a whole when it is full or ended, so that it can be sent once more when the session was lost on
+// the way. Whether the other server had it then is not known: what it has from there on gets the mark of deletion
+// first.
+#include "session/volumes/virtualvolume.h"
+
+#include <algorithm>
+
+#include "kernel/bytes.h"
+#include "kernel/pattern.h"
+#include "messages/session.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "platform/clock.h"
+#include "platform/mutex.h"
+#include "platform/point.h"
+#include "session/verbs/verbs.h"
+#include "session/volumes/volumesession.h"
+
+static constexpr std::size_t largestObject = 16 << 20;
+static constexpr std::uint64_t secondNs = 1'000'000'000;
+
+// ---- What is known of volumes --------------------------------------------------------------------------------------
+
+// Only this server writes there, so that it need not ask again.
+struct VirtualVolume::Known {
+    std::string use{};
+    VolumeObject first{};                            // its id is 0: not known yet
+    std::uint64_t free = 0;                          // from this object on there is none; 0: not known
+    std::map<std::uint64_t, VolumeObject> objects{}; // that were asked for, by their numbers
+};
+
+namespace
+{
+struct Written {
+    std::string use{};
+    VolumeObject first{};
+    std::uint64_t free = 0;
+};
+} // namespace
+
+static pkMutex mutex("&SMV->virtualVolumes");
+static std::map<std::string, Written> written GUARDED_BY(mutex); // by server and name there
+
+static std::string keyOf(const VirtualVolumeName& name) { return name.server + ":" + name.prefix + "/" + name.name; }
+
+static void remember(const VirtualVolumeName& name, const Written& what)
+{
+    static constexpr std::size_t most = 10'000;
+    const Locked lock(mutex);
+    if (written.size() >= most) written.clear();
+    written[keyOf(name)] = what;
+}
+
+static Written recall(const VirtualVolumeName& name)
+{
+    const Locked lock(mutex);
+    const auto found = written.find(keyOf(name));
+    return found == written.end() ? Written() : found->second;
+}
+
+static void forget(const VirtualVolumeName& name)
+{
+    const Locked lock(mutex);
+    written.erase(keyOf(name));
+}
+
+// ---- Names ---------------------------------------------------------------------------------------------------------
+
+static std::string highNameOf(const VirtualVolumeName& name) { return name.prefix + "/" + name.name; }
+
+std::string VirtualVolume::highName() const { return highNameOf(name); }
+
+std::string VirtualVolume::lowName(std::uint64_t object) const { return known->use + ".OBJ." + std::to_string(object); }
+
+VirtualVolume::VirtualVolume(VirtualVolumeName name) : name(std::move(name)), known(std::make_unique<Known>()) {}
+
+VirtualVolume::~VirtualVolume()
+{
+    if (session && !session->isLost() && !drain()) smRestVolumeSession(std::move(session), name.restMinutes);
+}
+
+// ---- Lost sessions -------------------------------------------------------------------------------------------------
+
+static bool pause(const ThreadContext& user, std::uint32_t seconds)
+{
+    static constexpr std::uint32_t lookMs = 250;
+    const std::uint64_t until = clockMonotonicNs() + seconds * secondNs;
+    while (clockMonotonicNs() < until) {
+        if (smIsVolumeWorkUnwanted(user)) return false;
+        pkDelayThread(lookMs);
+    }
+    return true;
+}
+
+int VirtualVolume::RestartVolumeSession(std::uint64_t lostNs, bool isFirst)
+{
+    const std::uint64_t until = lostNs + std::uint64_t{name.retryMinutes} * 60 * secondNs;
+    for (bool waits = !isFirst;; waits = true) {
+        if (waits && clockMonotonicNs() > until) {
+            outMsgf(SESS_VVOL_TIMEOUT, name.deviceClass, name.server);
+            return servUnreachable;
+        }
+        if (smIsVolumeWorkUnwanted(user) || (waits && !pause(user, name.retrySeconds))) return servUnreachable;
+        if (smTakeVolumeSession(name.server, user, session) != servOk) continue;
+        outMsgf(SESS_VVOL_RETRY_SUCCESS, name.server);
+        return servOk;
+    }
+}
+
+// The work can be done any number of times, and leaves the place as it was when it fails.
+template <typename Work> int VirtualVolume::persist(const Work& work)
+{
+    std::uint64_t lostNs = 0;
+    if (!session) return servUnreachable;
+    for (bool isFirst = true;; isFirst = false) {
+        const int rc = work();
+        if (!rc || !session->isLost()) return rc;
+        session.reset();
+        isSending = false;
+        piece = {};
+        if (isFirst) {
+            lostNs = clockMonotonicNs();
+            outMsgf(SESS_VVOL_RETRY_PROGRESS, name.server);
+        }
+        if (const int failed = RestartVolumeSession(lostNs, isFirst)) return failed;
+    }
+}
+
+// ---- Opening -------------------------------------------------------------------------------------------------------
+
+// Of several the newest one counts: the others are of transactions that were undone.
+int VirtualVolume::SpecificArchiveQuery(std::uint64_t object, VolumeObject& found)
+{
+    std::vector<VolumeObject> all;
+    if (const int rc = session->SendArchQry(highName(), lowName(object), false, all)) return rc;
+    found = *std::max_element(all.begin(), all.end(),
+                              [](const VolumeObject& a, const VolumeObject& b) { return a.id < b.id; });
+    return servOk;
+}
+
+int VirtualVolume::findFirst()
+{
+    const Written before = recall(name);
+    known->use = before.use.empty() ? name.use : before.use;
+    known->first = before.first;
+    known->free = before.free;
+    if (known->first.id) return servOk;
+    if (known->use.empty()) known->use = anyCharacters;
+    if (const int rc = SpecificArchiveQuery(1, known->first)) return rc;
+    known->use = known->first.low.substr(0, known->first.low.find('.'));
+    if (!known->first.info.first) known->first.info.first = known->first.id;
+    known->objects[1] = known->first;
+    remember(name, {known->use, known->first, known->free});
+    return servOk;
+}
+
+int VirtualVolume::MarkVolumeForDeletion()
+{
+    std::vector<VolumeObject> objects;
+    known->use = name.use;
+    forget(name);
+    const int rc = session->SendArchQry(highName(), std::string(1, anyCharacters), false, objects);
+    known->free = 1;
+    if (rc) return rc == servNotFound ? servOk : rc;
+    TRACE(SESSION, "the volume that had the name of the new volume %s goes", name.name.c_str());
+    return session->SetObjectsDeletionMark(std::move(objects), true);
+}
+
+// Whoever had a session a moment ago waits for the other server, all others learn at once that it is not there.
+int VirtualVolume::connect()
+{
+    const int rc = smTakeVolumeSession(name.server, user, session, false);
+    if (rc != servLost) return rc;
+    outMsgf(SESS_VVOL_RETRY_PROGRESS, name.server);
+    return RestartVolumeSession(clockMonotonicNs(), false);
+}
+
+int VirtualVolume::isNew(bool& is)
+{
+    std::vector<VolumeObject> objects;
+    if (const int rc = connect()) return rc;
+    const int rc =
+        persist([&] { return session->SendArchQry(highName(), std::string(1, anyCharacters), true, objects); });
+    is = rc == servNotFound;
+    return is ? servOk : rc;
+}
+
+int VirtualVolume::open(Mode how)
+{
+    mode = how;
+    at = {};
+    if (const int rc = connect()) return rc;
+    if (mode != Mode::read && !session->mayChange()) {
+        outMsgf(SESS_VVOL_NOT_AUTHORIZED, name.server);
+        return servRefused;
+    }
+    const int rc = persist([this] { return mode == Mode::create ? MarkVolumeForDeletion() : findFirst(); });
+    if (rc == servNotFound) outMsgf(SESS_VVOL_INVALID_VOLUME, name.server);
+    return rc;
+}
+
+// ---- Writing -------------------------------------------------------------------------------------------------------
+
+int VirtualVolume::write(std::span<const std::byte> data)
+{
+    if (mode == Mode::read || !session) return mode == Mode::read ? servFailed : servUnreachable;
+    if (!held.empty() && held.size() + data.size() > largestObject)
+        if (const int rc = EndVirtualVolumeObject()) return rc;
+    held.insert(held.end(), data.begin(), data.end());
+    at.offset = held.size();
+    return servOk;
+}
+
+int VirtualVolume::giveUpLeftovers()
+{
+    std::vector<VolumeObject> leftovers;
+    for (std::uint64_t object = at.object; !known->free || object < known->free; object++) {
+        std::vector<VolumeObject> found;
+        const int rc = session->SendArchQry(highName(), lowName(object), false, found);
+        if (rc && rc != servNotFound) return rc;
+        if (rc) break;
+        leftovers.insert(leftovers.end(), found.begin(), found.end());
+    }
+    return session->SetObjectsDeletionMark(std::move(leftovers), true);
+}
+
+// The others name it, which it can do itself only when it is there.
+int VirtualVolume::RecordFirstObject()
+{
+    if (const int rc = SpecificArchiveQuery(1, known->first)) return rc;
+    known->first.info.first = known->first.id;
+    known->first.info.count = 1;
+    if (session->server->beginTxn()) return servFailed;
+    if (const int rc = session->SendArchUpd(known->first)) return rc;
+    return session->commit();
+}
+
+int VirtualVolume::storeObject()
+{
+    VolumeObject object{.high = highName(), .low = lowName(at.object)};
+    object.info = {.first = at.object == 1 ? 0 : known->first.id, .written = LocalDate()};
+    object.info.deviceClass = name.deviceClass;
+    if (const int rc = session->provideFilespace()) return rc;
+    if (const int rc = giveUpLeftovers()) return rc;
+    known->free = 0;
+    known->first.info.count = at.object;
+    if (session->server->beginTxn()) return servFailed;
+    if (const int rc = session->SendArchInsNorm(object, held.size())) return rc;
+    if (const int rc = session->sendData(held)) return rc;
+    if (POINT("volume.sent")) SmAbortSession(*session->server->sess, TermReason::severed);
+    if (const int rc = at.object == 1 ? servOk : session->SendArchUpd(known->first)) return rc;
+    if (const int rc = session->commit()) return rc;
+    if (POINT("volume.committed")) SmAbortSession(*session->server->sess, TermReason::severed);
+    if (session->isLost()) return servFailed; // as if the answer had not come
+    return at.object == 1 ? RecordFirstObject() : servOk;
+}
+
+int VirtualVolume::EndVirtualVolumeObject()
+{
+    if (held.empty()) return servOk;
+    if (const int rc = persist([this] { return storeObject(); })) return rc;
+    held.clear();
+    at = {at.object + 1, 0};
+    known->free = at.object;
+    remember(name, {known->use, known->first, known->free});
+    return servOk;
+}
+
+// ---- Reading -------------------------------------------------------------------------------------------------------
+
+int VirtualVolume::locate(std::uint64_t& size)
+{
+    auto found = known->objects.find(at.object);
+    if (found == known->objects.end()) {
+        VolumeObject object;
+        if (const int rc = SpecificArchiveQuery(at.object, object)) return rc;
+        found = known->objects.emplace(at.object, std::move(object)).first;
+    }
+    size = found->second.info.size;
+    return servOk;
+}
+
+int VirtualVolume::receive()
+{
+    constexpr int readFailed = 40;
+    SmServSess& server = *session->server;
+    std::uint8_t reason = 0;
+    const Verb verb = server.receiveAny();
+    if (!verb) return servFailed;
+    switch (verb.code()) {
+    case VB_PartialObjData:
+        piece = verb[vb::PartialObjData::data];
+        return servOk;
+    case VB_EndObjData:
+        sendFailure = verb[vb::EndObjData::result];
+        return servOk;
+    case VB_EndTxn:
+        isSending = false;
+        if (const int rc = server.takeEnd(verb, reason)) return rc == servNotFound ? servFailed : rc;
+        if (!sendFailure) return servOk;
+        TRACE(SESSION, "server %s has ended an object with reason %d", name.server.c_str(), sendFailure);
+        return sendFailure == readFailed ? servFailed : servRefused;
+    default:
+        outMsgf(SESS_PROTO_OUTOFSEQ, static_cast<int>(server.sess->sessNum), server.sess->id, server.sess->platform,
+                verb.name());
+        server.isLost = true;
+        return servFailed;
+    }
+}
+
+int VirtualVolume::drain()
+{
+    while (isSending)
+        if (const int rc = receive(); rc && session->isLost()) return rc;
+    piece = {};
+    return servOk;
+}
+
+// More and more at once, as long as one reads on.
+int VirtualVolume::startRetrieve(std::uint64_t needed)
+{
+    static constexpr std::uint64_t most = 8 << 20;
+    constexpr std::uint8_t archives = 10, waitsForMounts = 1;
+    std::uint64_t size = 0;
+    if (const int rc = drain()) return rc;
+    for (int rc = locate(size); rc || at.offset >= size; rc = locate(size)) {
+        if (rc) return rc;
+        at = {at.object + 1, at.offset - size};
+    }
+    ahead = std::min(std::max(2 * ahead, needed), most);
+    std::byte range[24];
+    putBe64(range, known->objects[at.object].id);
+    putBe64(range + 8, at.offset);
+    putBe64(range + 16, std::min(size - at.offset, std::max(ahead, needed)));
+    VerbBuilder question(VB_ObjRtrvPartial);
+    question.set(vb::ObjRtrvPartial::repository, archives)
+        .set(vb::ObjRtrvPartial::mountWait, waitsForMounts)
+        .set(vb::ObjRtrvPartial::ranges, range);
+    SmServSess& server = *session->server;
+    if (server.beginTxn() || !server.send(question) || !server.receive(VB_BeginObjData)) return servFailed;
+    isSending = true;
+    sendFailure = 0;
+    coming = at;
+    return servOk;
+}
+
+int VirtualVolume::readNow(std::span<std::byte> data)
+{
+    const bool isComing = coming == at && (isSending || !piece.empty());
+    if (const int rc = isComing ? servOk : startRetrieve(data.size())) return rc;
+    VirtualPlace from = at;
+    while (!data.empty()) {
+        if (piece.empty() && isSending) {
+            if (const int rc = receive()) return rc;
+            continue;
+        }
+        if (piece.empty()) {
+            std::swap(at, from);
+            const int rc = startRetrieve(data.size());
+            std::swap(at, from);
+            if (rc) return rc;
+            continue;
+        }
+        const std::size_t part = std::min(data.size(), piece.size());
+        std::copy_n(piece.begin(), part, data.begin());
+        piece = piece.subspan(part);
+        data = data.subspan(part);
+        from.offset += part;
+        coming = from;
+    }
+    at = from;
+    return servOk;
+}
+
+int VirtualVolume::read(std::span<std::byte> data)
+{
+    return persist([this, data] { return readNow(data); });
+}
+
+// For writing it is the place behind what counts. An object that has been begun there was ended.
+int VirtualVolume::smServSetPos(VirtualPlace place, std::uint64_t skip)
+{
+    if (mode != Mode::read) {
+        held.clear();
+        at = {place.object + (place.offset > 0), 0};
+        return servOk;
+    }
+    place.offset += skip;
+    if (!(place == at)) ahead = 0;
+    at = place;
+    return servOk;
+}
+
+// ---- Volumes that nobody has open ----------------------------------------------------------------------------------
+
+int DeleteVirtualVolume(const VirtualVolumeName& name)
+{
+    VolumeSessionPointer session;
+    std::vector<VolumeObject> objects;
+    forget(name);
+    if (const int rc = smTakeVolumeSession(name.server, pkGetThreadContext(), session)) return rc;
+    if (!session->mayChange()) {
+        outMsgf(SESS_VVOL_NOT_AUTHORIZED, name.server);
+        return servRefused;
+    }
+    int rc = session->SendArchQry(highNameOf(name), std::string(1, anyCharacters), false, objects);
+    if (!rc) rc = session->SetObjectsDeletionMark(std::move(objects), true);
+    if (!session->isLost()) smRestVolumeSession(std::move(session), name.restMinutes);
+    return rc == servNotFound ? servOk : rc;
+}
+
+namespace
+{
+struct Deletion {
+    VirtualVolumeName name;
+    std::uint64_t untilNs = 0;
+};
+} // namespace
+
+static std::vector<Deletion> deletions GUARDED_BY(mutex);
+static bool isDeleting GUARDED_BY(mutex);
+static pkCondition deleted("&SMV->volumesDeleted");
+
+// One that cannot be deleted now waits at the end of the list.
+static int deleteVolumes()
+{
+    const Locked lock(mutex);
+    while (!deletions.empty()) {
+        Deletion one = std::move(deletions.front());
+        deletions.erase(deletions.begin());
+        bool isOver = true;
+        {
+            const Unlocked unlocked(mutex);
+            if (DeleteVirtualVolume(one.name) == servOk) continue;
+            isOver = clockMonotonicNs() > one.untilNs || !pause({}, one.name.retrySeconds);
+            if (isOver) outMsgf(SESS_VVOL_NOT_DELETED, one.name.name, one.name.server);
+        }
+        if (!isOver) deletions.push_back(std::move(one));
+    }
+    isDeleting = false;
+    deleted.broadcast();
+    return 0;
+}
+
+void smDeleteVirtualVolumeSoon(const VirtualVolumeName& name)
+{
+    const Locked lock(mutex);
+    deletions.push_back({name, clockMonotonicNs() + std::uint64_t{name.retryMinutes} * 60 * secondNs});
+    if (isDeleting) return;
+    isDeleting = pkCreateThread("SmVolumeDeletion", deleteVolumes) == 0;
+    if (isDeleting) return;
+    deletions.clear();
+    outMsgf(SESS_VVOL_NOT_DELETED, name.name, name.server);
+}
+
+void smEndVolumeDeletions()
+{
+    const Locked lock(mutex);
+    while (isDeleting) deleted.wait(mutex);
+}

@@ -1,0 +1,184 @@
+// Sessions for volumes cost several exchanges to begin, and the next volume is mostly needed soon. So they rest for a
+// while, and each serves one volume after the other.
+#include <algorithm>
+#include <map>
+
+#include "db/tmwaits.h"
+#include "kernel/admavail.h"
+#include "kernel/options.h"
+#include "kernel/process.h"
+#include "platform/clock.h"
+#include "platform/mutex.h"
+#include "session/smmonitor.h"
+#include "session/smview.h"
+#include "session/volumes/volumesession.h"
+
+static constexpr std::uint64_t secondNs = 1'000'000'000;
+
+namespace
+{
+struct Resting {
+    VolumeSessionPointer session;
+    std::uint64_t untilNs = 0;
+};
+struct Used {
+    Session session;
+    ThreadContext user{}; // for whom
+};
+} // namespace
+
+static pkMutex mutex("&SMV->volumeSessions");
+static std::vector<Resting>& resting GUARDED_BY(mutex) = *new std::vector<Resting>; // start modes end with some
+static std::vector<Used> inUse GUARDED_BY(mutex);
+static std::map<std::string, std::uint64_t> refusedUntilNs GUARDED_BY(mutex); // by server
+
+// ---- Their end -----------------------------------------------------------------------------------------------------
+
+template <typename Condition> static std::vector<Resting> takeOut(const Condition& goes) REQUIRES(mutex)
+{
+    const auto first =
+        std::stable_partition(resting.begin(), resting.end(), [&](const Resting& one) { return !goes(one); });
+    std::vector<Resting> out(std::make_move_iterator(first), std::make_move_iterator(resting.end()));
+    resting.erase(first, resting.end());
+    return out;
+}
+
+// Those that are still signing on stand in no list here.
+static std::vector<Session> beginning()
+{
+    std::vector<Session> found;
+    for (const Session& one : smSessions())
+        if (one->isOutbound && !one->isSignedOn && smGetWho(*one).kind == SessionKind::serverNode) found.push_back(one);
+    return found;
+}
+
+// They sign off when the lists are free again.
+static void endWith(SESSDESC& ended)
+{
+    std::vector<Resting> over;
+    std::vector<Session> users;
+    if (!ended.isOutbound)
+        for (const Session& one : beginning())
+            if (one->threadIndex == ended.threadIndex) users.push_back(one);
+    {
+        const Locked lock(mutex);
+        over = takeOut([&](const Resting& one) { return one.session->server->sess.get() == &ended; });
+        for (const Used& one : inUse)
+            if (one.user.session == ended.sessNum && one.session.get() != &ended) users.push_back(one.session);
+    }
+    for (const Session& one : users) SmAbortSession(*one, TermReason::cancelled);
+}
+
+static void endOld()
+{
+    const std::uint64_t now = clockMonotonicNs();
+    std::vector<Resting> over;
+    const Locked lock(mutex);
+    over = takeOut([now](const Resting& one) { return now > one.untilNs; });
+    const Unlocked unlocked(mutex);
+    over.clear();
+}
+
+// The other server can take its time when it has to mount a volume, but not to sign on, nor for a process that is to
+// end.
+static void endSilent()
+{
+    const std::uint64_t patienceNs = static_cast<std::uint64_t>(options.commTimeoutSeconds) * secondNs;
+    std::vector<Session> impatient = beginning();
+    {
+        const Locked lock(mutex);
+        for (const Used& one : inUse)
+            if (one.user.process && !procIsActive(one.user.process)) impatient.push_back(one.session);
+    }
+    for (const Session& one : impatient) {
+        const std::uint64_t sinceNs = one->stateNs; // before its state, which then is that of this time or a later one
+        const bool waits = one->state == SessState::idleWait || one->state == SessState::sendWait;
+        if (waits && clockMonotonicNs() > sinceNs + patienceNs) SmAbortSession(*one, TermReason::commTimeout);
+    }
+}
+
+static const bool isWatched = (smAtAbort(endWith), smAtMonitorPass(endOld), smAtMonitorPass(endSilent), true);
+
+bool smIsVolumeWorkUnwanted(const ThreadContext& user)
+{
+    const Session sess = user.session ? smFindSession(user.session) : nullptr;
+    return admIsHalting() || tmIsUnwanted() || (sess && smHasEnded(*sess)) ||
+           (user.process && !procIsActive(user.process));
+}
+
+// ---- Taking one ----------------------------------------------------------------------------------------------------
+
+static void forget(const SESSDESC& session) REQUIRES(mutex)
+{
+    std::erase_if(inUse, [&](const Used& one) { return one.session.get() == &session; });
+}
+
+static VolumeSessionPointer takeResting(const std::string& server, const ThreadContext& user)
+{
+    const Locked lock(mutex);
+    const auto found = std::find_if(resting.rbegin(), resting.rend(),
+                                    [&](const Resting& one) { return one.session->name() == server; });
+    if (found == resting.rend()) return nullptr;
+    VolumeSessionPointer session = std::move(found->session);
+    resting.erase(std::next(found).base());
+    inUse.push_back({session->server->sess, user});
+    return session;
+}
+
+static int openNew(const std::string& name, const ThreadContext& user, VolumeSessionPointer& session)
+{
+    ServerSession server;
+    if (const int rc = smServOpenSession({.server = name, .mode = OpenMode::virtualVolumes}, server)) return rc;
+    {
+        const Locked lock(mutex);
+        std::erase_if(inUse, [](const Used& one) { return one.session.use_count() == 1; }); // those that were lost
+        inUse.push_back({server->sess, user});
+    }
+    session = std::make_unique<VolumeSession>(std::move(server));
+    const int rc = session->start();
+    if (rc) session.reset();
+    return rc;
+}
+
+// Whoever tries one volume after the other would wait for a server that does not answer again and again.
+static bool isRefused(const std::string& server)
+{
+    const Locked lock(mutex);
+    const auto refused = refusedUntilNs.find(server);
+    return refused != refusedUntilNs.end() && clockMonotonicNs() < refused->second;
+}
+
+static void note(const std::string& server, int rc)
+{
+    static constexpr std::uint64_t quietNs = 5 * secondNs;
+    const Locked lock(mutex);
+    if (rc)
+        refusedUntilNs[server] = clockMonotonicNs() + quietNs;
+    else
+        refusedUntilNs.erase(server);
+}
+
+int smTakeVolumeSession(const std::string& server, const ThreadContext& user, VolumeSessionPointer& session, bool waits)
+{
+    bool hasRested = false;
+    while ((session = takeResting(server, user))) {
+        if (session->server->ping() == servOk) return servOk;
+        hasRested = true; // but has ended meanwhile
+    }
+    if (smIsVolumeWorkUnwanted(user) || (!waits && !hasRested && isRefused(server))) return servUnreachable;
+    const int rc = openNew(server, user, session);
+    note(server, rc);
+    return rc && hasRested ? servLost : rc;
+}
+
+void smRestVolumeSession(VolumeSessionPointer session, std::uint32_t minutes)
+{
+    const Locked lock(mutex);
+    forget(*session->server->sess);
+    if (minutes && !smHasEnded(*session->server->sess)) {
+        resting.push_back({std::move(session), clockMonotonicNs() + std::uint64_t{minutes} * 60 * secondNs});
+        return;
+    }
+    const Unlocked unlocked(mutex);
+    session.reset();
+}

@@ -1,0 +1,97 @@
+// Volumes that another server keeps for this one. Each is written from its beginning to its end, in any number of
+// steps, and read from any place:
+//
+//     VirtualVolume volume({.server = "FAR", .prefix = "KORB", .name = name, .deviceClass = "REMOTE"});
+//     if (int rc = volume.open(VirtualVolume::Mode::create)) return rc;
+//     if (int rc = volume.write(data)) return rc;
+//     if (int rc = volume.EndVirtualVolumeObject()) return rc; // now the other server has all of it
+//
+// A session that is lost in the middle begins again where it was, for as long as the device class allows: whoever works
+// with the volume only has to wait. All routines answer with a ServRc.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "kernel/pkthread.h"
+
+class VolumeSession;
+struct VolumeObject;
+
+struct VirtualVolumeName {
+    std::string server{}, prefix{}, name{};
+    std::string deviceClass{};
+    std::string use = "BFS"; // what it holds; empty: not known
+    std::uint32_t retryMinutes = 10, retrySeconds = 30;
+    std::uint32_t restMinutes = 2; // of a session that nobody uses
+};
+
+struct VirtualPlace { // on a volume: in which object, from 1, and where there
+    std::uint64_t object = 1, offset = 0;
+    friend bool operator==(const VirtualPlace&, const VirtualPlace&) = default;
+};
+
+class VirtualVolume
+{
+public:
+    enum class Mode { create, append, read }; // create: what was there under that name is given up
+    explicit VirtualVolume(VirtualVolumeName name);
+    ~VirtualVolume(); // what has not been ended is not there
+    VirtualVolume(const VirtualVolume&) = delete;
+    VirtualVolume& operator=(const VirtualVolume&) = delete;
+
+    [[nodiscard]] int open(Mode mode); // after a message; servNotFound: it does not exist
+    [[nodiscard]] int isNew(bool& is); // instead: nothing has the name there, be it deleted
+    VirtualPlace place() const { return at; }
+    [[nodiscard]] int smServSetPos(VirtualPlace place, std::uint64_t skip = 0);
+
+    // What is written at once is read at once, too, or in parts: never more than it.
+    [[nodiscard]] int write(std::span<const std::byte> data);
+    [[nodiscard]] int EndVirtualVolumeObject();
+    [[nodiscard]] int read(std::span<std::byte> data); // all of it; servNotFound: the volume has ended
+    bool isUnreachable() const { return !session; }    // why something failed: nothing is wrong with the volume
+
+private:
+    struct Known;
+    template <typename Work> int persist(const Work& work);
+    int connect();
+    int RestartVolumeSession(std::uint64_t lostNs, bool isFirst);
+    std::string highName() const;
+    std::string lowName(std::uint64_t object) const;
+    int SpecificArchiveQuery(std::uint64_t object, VolumeObject& found);
+    int findFirst();
+    int MarkVolumeForDeletion();
+    int giveUpLeftovers();
+    int storeObject();
+    int RecordFirstObject();
+    int locate(std::uint64_t& size);
+    int startRetrieve(std::uint64_t needed);
+    int receive();
+    int drain();
+    int readNow(std::span<std::byte> data);
+
+    const VirtualVolumeName name;
+    const ThreadContext user = pkGetThreadContext(); // other threads can work for it
+    Mode mode = Mode::read;
+    std::unique_ptr<VolumeSession> session; // none: it is lost
+    VirtualPlace at;                        // of what comes next
+    std::unique_ptr<Known> known;
+
+    std::vector<std::byte> held; // of the object that is being written
+
+    bool isSending = false; // the other server is
+    int sendFailure = 0;
+    std::span<const std::byte> piece; // of what has come, in the session's buffer
+    std::uint64_t ahead = 0;          // bytes to be asked for at once
+    VirtualPlace coming;              // where the next piece belongs
+};
+
+// Its data goes when the days of grace are over. It waits for the other server; the second form lets a thread do so.
+[[nodiscard]] int DeleteVirtualVolume(const VirtualVolumeName& name);
+void smDeleteVirtualVolumeSoon(const VirtualVolumeName& name);
+void smEndVolumeDeletions(); // halt step

@@ -1,0 +1,249 @@
+// Device classes of the type SERVER: one server in this process, and another one that keeps its volumes.
+#include <thread>
+
+#include "bitfile/bf.h"
+#include "command/command.h"
+#include "device/pvr.h"
+#include "kernel/process.h"
+#include "messages/admin.h"
+#include "messages/device.h"
+#include "messages/log.h"
+#include "messages/session.h"
+#include "messages/storage.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+#include "platform/pointcontrol.h"
+#include "server/smadmin.h"
+#include "session/volumes/reconcile.h"
+#include "support/adminclient.h"
+#include "support/program.h"
+#include "support/server.h"
+
+namespace
+{
+std::byte byteAt(std::uint64_t object, std::uint64_t place)
+{
+    return static_cast<std::byte>((place * 2'654'435'761U + object * 97) >> 13);
+}
+
+class ServerVolumes : public testing::Test
+{
+protected:
+    ServerVolumes()
+    {
+        smStartAdminSessions();
+        far.prepare("FORMAT 1 log=33 1 db=33");
+        far.start();
+        for (const char* command :
+             {"register node alpha alphas type=server", "define volume archivepool keep formatsize=80",
+              "register admin joe joes", "grant authority joe classes=system"})
+            far.type(command);
+        EXPECT_TRUE(far.says(ADM_VOL_STORAGE_DEFINED) && far.says(ADM_AUTH_GRANTED));
+        joe = std::make_unique<AdminClient>(far.connect(), asAdmin("JOE"), "joes");
+        alpha.addSystemAdmin("ADMIN", "admin");
+        admin = std::make_unique<AdminClient>(alpha.connect(), asAdmin("ADMIN"), "admin");
+        run("set servername alpha");
+        run("define server far nodename=alpha password=alphas hladdress=127.0.0.1 delgraceperiod=0 lladdress=" +
+            std::to_string(far.port));
+        run("define devclass remote devtype=server servername=far maxcapacity=30m mountlimit=2 retryinterval=1");
+        run("define stgpool farpool remote maxscratch=9");
+    }
+    ~ServerVolumes() override { pointsForget(); }
+
+    AdminReply run(const std::string& command, int rc = RC_OK)
+    {
+        AdminReply reply = admin->run(command);
+        EXPECT_EQ(reply.rc, rc) << command << "\n" << reply.text;
+        return reply;
+    }
+    std::string select(const std::string& what) { return run("select " + what).rows.at(0).at(0); }
+
+    static BfRc store(std::uint64_t id, std::uint64_t size, bool isKept = true)
+    {
+        BfSession session(BfWork::client);
+        tmTxn txn(HERE);
+        std::uint64_t at = 0;
+        const BfSource source = [&](std::span<std::byte> buffer, std::size_t& received) {
+            received = std::min<std::uint64_t>(buffer.size(), size - at);
+            for (std::size_t i = 0; i < received; i++) buffer[i] = byteAt(id, at++);
+            return 0;
+        };
+        std::uint64_t expected = 0;
+        BfRc rc = bfCreate(session, txn, {id, size, 0, 1, 1, "FARPOOL", false}, source);
+        if (!rc) rc = BfEndObject(session, txn, expected);
+        if (!isKept) return rc;
+        return rc || txn.end() == tmOk ? rc : bfInternal;
+    }
+    static std::uint64_t countSound(std::uint64_t id, BfRange range = {}) // bytes up to the first wrong one
+    {
+        BfSession session(BfWork::client);
+        std::uint64_t at = range.offset;
+        const BfRc rc = bfRtrv(session, id, range, {[&](std::span<const std::byte> data) {
+                                   for (const std::byte one : data)
+                                       if (one != byteAt(id, at++)) return 1;
+                                   return 0;
+                               }});
+        EXPECT_EQ(rc, bfOk);
+        return at - range.offset;
+    }
+    static void awaitProcesses()
+    {
+        EXPECT_TRUE(untilTrue([] {
+            procInfo process;
+            return !procNextInfo(1, process);
+        }));
+    }
+    void reconcile(const std::string& operands = "")
+    {
+        alpha.forget();
+        run("reconcile volumes " + operands);
+        EXPECT_TRUE(alpha.says(ADM_RECONCILE_ENDED));
+        awaitProcesses();
+    }
+    std::string countThere(const std::string& condition = "")
+    {
+        return joe->run("select count(*) from archives where node_name='ALPHA'" + condition).rows.at(0).at(0);
+    }
+
+    TestServer alpha;
+    TestProgram far{"korbserver", alpha.port + 2};
+    std::unique_ptr<AdminClient> joe, admin;
+};
+} // namespace
+
+TEST(VolumesThere, AreFoundFromTheirObjectsInAnyOrder)
+{
+    const auto object = [](std::uint64_t id, int number, std::uint64_t first, std::uint64_t count = 0) {
+        VolumeObject one{id, 1, 1, "KORB/V" + std::to_string(first), "BFS.OBJ." + std::to_string(number)};
+        one.info = {.size = 10, .first = first, .count = count};
+        return one;
+    };
+    VolumeObject undone = object(9, 2, 1);
+    undone.info.isMarked = true;
+    const std::vector<ReconcileVolume> volumes =
+        smGroupVolumes({object(3, 3, 1), undone, object(5, 2, 4), object(1, 1, 1, 3), object(2, 2, 1),
+                        object(7, 1, 7, 2), object(4, 1, 4, 2), object(12, 2, 11)});
+    std::string found;
+    for (const ReconcileVolume& one : volumes)
+        found += one.name + (one.isMarked ? "-" : "") + (one.isWhole ? "+" : "?") + std::to_string(one.size) + " ";
+    EXPECT_EQ(found, "V1+30 V1-?10 V4+20 V7?10 V11?10 ");
+}
+
+TEST_F(ServerVolumes, GiveBackWhatTheyWereGiven)
+{
+    static constexpr std::uint64_t large = 20 << 20;
+    ASSERT_EQ(store(1, 1000), bfOk);
+    ASSERT_EQ(store(2, large), bfOk); // more than one object there
+    EXPECT_EQ(store(3, 400'000, false), bfOk);
+    ASSERT_EQ(store(4, 300'000), bfOk); // in the place of the last one, which was undone
+    EXPECT_EQ(countSound(1), 1000u);
+    EXPECT_EQ(countSound(2), large);
+    EXPECT_EQ(countSound(2, {17 << 20, 5000}), 5000u);
+    EXPECT_EQ(countSound(4), 300'000u);
+    EXPECT_EQ(alpha.count(SS_SCRATCH_VOL_DEFINED), 1u);
+
+    ASSERT_EQ(store(5, large), bfOk); // goes on on a second volume
+    EXPECT_EQ(alpha.count(SS_SCRATCH_VOL_DEFINED), 2u);
+    EXPECT_EQ(countSound(5), large);
+    alpha.halt();
+    alpha.start();
+    admin = std::make_unique<AdminClient>(alpha.connect(), asAdmin("ADMIN"), "admin");
+    EXPECT_EQ(countSound(5), large);
+    ASSERT_EQ(store(6, 1000), bfOk);
+    EXPECT_EQ(countSound(6), 1000u);
+    reconcile();
+    EXPECT_EQ(alpha.troubles(), "");
+    EXPECT_TRUE(run("show virtvol far").text.find("BFS.OBJ.2") != std::string::npos);
+}
+
+TEST_F(ServerVolumes, AreDeletedThereToo)
+{
+    ASSERT_EQ(store(1, 300'000), bfOk);
+    const std::string volume = select("volume_name from volumes where devclass_name='REMOTE'");
+    EXPECT_EQ(volume.substr(0, 8), "FAR.BFS.");
+    EXPECT_EQ(countThere(), "1");
+    {
+        tmTxn txn(HERE);
+        EXPECT_EQ(bfDestroy(txn, 1, false), bfOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    }
+    EXPECT_TRUE(alpha.says(SS_SCRATCH_VOL_DELETED));
+    EXPECT_TRUE(untilTrue([this] { return run("show virtvol far").text.find("TRUE") != std::string::npos; }));
+    joe->run("expire inventory wait=yes");
+    EXPECT_EQ(countThere(), "0");
+    run("delete server far", RC_INUSE);
+}
+
+TEST_F(ServerVolumes, OutliveTheSessionsThatWriteAndReadThem)
+{
+    ASSERT_EQ(store(1, 300'000), bfOk);
+    for (const char* const place : {"volume.sent", "volume.committed"}) {
+        pointFail(place, 1);
+        alpha.forget();
+        ASSERT_EQ(store(place[8] + 0U, 500'000), bfOk) << place; // the session breaks, and another one goes on
+        EXPECT_EQ(alpha.count(SESS_VVOL_RETRY_SUCCESS), 1u);
+        EXPECT_EQ(countSound(place[8] + 0U), 500'000u);
+    }
+    joe->run("expire inventory wait=yes");
+    EXPECT_EQ(countThere(), "3"); // nothing is there twice
+
+    // The other server goes away, and comes back while somebody waits for it.
+    joe.reset();
+    far.stop();
+    std::thread other([this] { far.start(); });
+    EXPECT_EQ(store(5, 1000), bfOk);
+    other.join();
+    run("update devclass remote retryperiod=0");
+    far.stop();
+    EXPECT_EQ(store(6, 1000), bfUnavailable);
+    far.start();
+    EXPECT_TRUE(untilTrue([] { return store(7, 1000) == bfOk; }));
+    EXPECT_EQ(countSound(1), 300'000u);
+    EXPECT_EQ(select("access from volumes where devclass_name='REMOTE'"), "READWRITE");
+}
+
+TEST_F(ServerVolumes, AreReconciledOnBothSides)
+{
+    ASSERT_EQ(store(1, 300'000), bfOk);
+    run("backup db devclass=remote type=full");
+    EXPECT_TRUE(alpha.says(IC_FULL_BACKUP_COMPLETE));
+    awaitProcesses();
+    const std::string volume = select("volume_name from volumes where devclass_name='REMOTE'");
+    EXPECT_EQ(select("location from volhistory where type='BACKUPFULL'"), "FAR");
+    clockJump(5);
+
+    // One that is only there, one that is only here, and another prefix.
+    run("update devclass remote prefix=other");
+    reconcile();
+    EXPECT_EQ(alpha.count(ADM_RECONCILE_VOLUME_PREFIX), 2u);
+    reconcile("fix=yes");
+    EXPECT_EQ(alpha.count(ADM_RECONCILE_VOLUME_RENAME), 2u);
+    EXPECT_EQ(countSound(1), 300'000u);
+    joe->run("delete filespace alpha KORB.SERVER type=server");
+    EXPECT_TRUE(untilTrue([this] { return joe->run("query filespace alpha").rc == RC_NOTFOUND; }));
+    reconcile("fix=yes");
+    EXPECT_EQ(alpha.count(ADM_RECONCILE_VOLUME_NOREMOTE), 2u);
+    EXPECT_EQ(select("access from volumes where volume_name='" + volume + "'"), "UNAVAILABLE");
+    ASSERT_EQ(store(2, 1000), bfOk); // on a new volume, in a new filespace
+    EXPECT_EQ(countSound(2), 1000u);
+}
+
+TEST_F(ServerVolumes, BringADatabaseBack)
+{
+    TestProgram near("korbserver", alpha.port + 4);
+    near.prepare("FORMAT 1 log=13 1 db=13");
+    near.start();
+    near.type("define server far nodename=alpha password=alphas hladdress=127.0.0.1 lladdress=" +
+              std::to_string(far.port));
+    for (const char* command : {"define devclass remote devtype=server servername=far", "register admin sue sues",
+                                "grant authority sue classes=system", "backup db devclass=remote type=full"})
+        near.type(command);
+    EXPECT_TRUE(near.says(IC_FULL_BACKUP_COMPLETE));
+    near.type("register node later secret");
+    near.stop();
+    near.prepare("RESTORE DB TODATE=TODAY");
+    near.start();
+    AdminClient sue(near.connect(), asAdmin("SUE"), "sues");
+    EXPECT_EQ(sue.run("query node later").rc, RC_NOTFOUND);
+    EXPECT_EQ(sue.run("backup db devclass=remote type=full wait=yes").rc, RC_OK); // both still know each other
+}
