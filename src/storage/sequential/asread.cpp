@@ -3,10 +3,12 @@
 #include <deque>
 
 #include "messages/storage.h"
+#include "platform/clock.h"
 #include "storage/sequential/as_private.h"
 #include "storage/ssbackground.h"
 
 static constexpr std::size_t blocksAtOnce = 4;
+static constexpr std::uint64_t quickNs = 100'000; // a block from the system's memory: another thread only costs time
 
 namespace
 {
@@ -43,6 +45,7 @@ private:
     std::deque<Block> ahead;  // in their order
     Block current{{nullptr}}; // whose data the caller has
     std::size_t wanted = 1;   // at once: more, when one block after the other is read
+    bool isQuick = false;     // the last one was
     SsBackground transfers;   // ends before the buffers do
 };
 } // namespace
@@ -150,11 +153,15 @@ void AsInput::readAhead()
             to.sum = rc ? Sum{} : sumOf(to.data());
             return rc;
         };
-        const bool isFirst = wanted == 1; // small objects need no other thread
-        ahead.back().transfer = isFirst ? 0 : transfers.begin(get);
-        ahead.back().rc = isFirst ? get() : pvrOk;
+        if (wanted > 1) {
+            ahead.back().transfer = transfers.begin(get);
+            continue;
+        }
+        const std::uint64_t since = clockMonotonicNs(); // small objects need no other thread
+        ahead.back().rc = get();
+        isQuick = clockMonotonicNs() - since < quickNs;
     }
-    wanted = std::min(wanted * 2, blocksAtOnce);
+    if (!isQuick) wanted = std::min(wanted * 2, blocksAtOnce);
 }
 
 SsRc AsInput::read(std::span<const std::byte>& data)
