@@ -195,7 +195,7 @@ AdmRc admReply(const admCmdDesc& cmd, int answer, std::initializer_list<AdmReply
 
 AdmRc admMayWait(const admCmdDesc& cmd, bool waits)
 {
-    if (!waits || cmd.administrator != serverConsole) return RC_OK;
+    if (!waits || cmd.administrator != serverConsole || cmd.session->mayWait) return RC_OK;
     outTextf(cmd.out, ADM_FOREGROUND_NOT_ALLOWED, cmd.name);
     return RC_SYNTAX;
 }

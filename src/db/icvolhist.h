@@ -58,6 +58,7 @@ void icNoteLastBackup(std::uint32_t time);
 // The option VOLUMEHISTORY names text files with all of it, for the day when the database is lost.
 
 void icNoteHistoryChange(tmTxnDesc* txn); // whoever changes entries himself: the files follow soon after his end
+[[nodiscard]] int icMakeHistory(tmTxnDesc* txn, std::string& text);             // what it holds; as TbRc
 [[nodiscard]] bool icWriteHistoryFile(tmTxnDesc* txn, const std::string& file); // false after a message
 [[nodiscard]] bool icWriteHistoryFiles(tmTxnDesc* txn);                         // all of the option
 // The first file of the option that is whole; false after a message: there is none.

@@ -69,6 +69,14 @@ static std::string lineOf(const VolHistRow& entry)
            (isQuoted ? psQuoteString(entry.volume) : entry.volume) + "\n";
 }
 
+int icMakeHistory(tmTxnDesc* txn, std::string& text)
+{
+    text = makeHead();
+    int rc;
+    for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) text += lineOf(entry);
+    return rc;
+}
+
 // One after the other, so that the last one tells the latest.
 static pkMutex writing("&ICV->writing");
 
@@ -76,9 +84,8 @@ bool icWriteHistoryFile(tmTxnDesc* txn, const std::string& file)
 {
     static std::set<std::string> failing; // so that each is told once, until it can be written
     const Locked lock(writing);
-    std::string text = makeHead();
-    int rc;
-    for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) text += lineOf(entry);
+    std::string text;
+    const int rc = icMakeHistory(txn, text);
     if (rc) outMsgf(DIAG_TB_FETCH, HERE, rc, volumeHistory.name);
     if (!rc && fileReplace(psInInstance(file), text) == 0) {
         failing.erase(file);

@@ -11,9 +11,15 @@
 #include "platform/registry.h"
 
 static Registry registry;
-static std::string instanceKind, instanceName;
+static std::string registryFile, instanceKind, instanceName;
 
-int psOpenRegistry(const std::string& path) { return registry.open(path); }
+int psOpenRegistry(const std::string& path)
+{
+    registryFile = pkFullPathName(path);
+    return registry.open(path);
+}
+
+std::string psRegFileName() { return registryFile; }
 
 static std::string instanceKey() { return instanceKind + "/" + instanceName; }
 

@@ -10,6 +10,7 @@ enum class InstanceKind { server, storageAgent };
 [[nodiscard]] int psOpenRegistry(const std::string& path);      // 0 or the system's error number; none: an empty one
 bool psSetInstance(InstanceKind kind, const std::string& name); // false: the registry does not know it
 
+std::string psRegFileName();                                                       // of the registry
 std::string psRegGetKeyName();                                                     // the name of this instance
 std::string psRegGetValue(std::string_view name, std::string_view otherwise = {}); // of this instance
 std::string psGetInstancePath(); // the folder of this instance; the current folder when the registry knows none

@@ -51,3 +51,9 @@ int fileRemoveInPieces(const std::string& path)
     close(handle);
     return error;
 }
+
+bool fileIsSpecial(const std::string& path)
+{
+    struct stat status;
+    return ::stat(path.c_str(), &status) == 0 && !S_ISREG(status.st_mode);
+}

@@ -13,3 +13,4 @@ struct FileSystem {
 // Removes a large file. While a file system frees the room of one, it often keeps everybody from forcing anything to
 // the disk; so this happens in pieces, unless somebody else still has the file.
 [[nodiscard]] int fileRemoveInPieces(const std::string& path);
+bool fileIsSpecial(const std::string& path); // it exists and is no ordinary file: a device, a pipe, a folder

@@ -28,6 +28,7 @@ static bool readCommands(const std::string& name, std::vector<ScriptCommand>& co
 static bool giveCommands(const std::vector<ScriptCommand>& commands)
 {
     const auto session = std::make_shared<AdmSessionState>();
+    session->mayWait = true;
     bool isGood = true;
     for (const ScriptCommand& command : commands) {
         if (admIsHalting()) return false;

@@ -1,0 +1,104 @@
+// PREPARE: the recovery plan, made in the background.
+#include <atomic>
+
+#include "admin/admchange.h"
+#include "admin/storage/storagecommands.h"
+#include "device/pvrclass.h"
+#include "drm/drmplan.h"
+#include "drm/drmprepare.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/drm.h"
+
+static constexpr std::size_t longestPrefix = 200;
+
+static std::atomic<bool> isRunning{false}; // at most one
+
+namespace
+{
+struct Running { // for the scope of the work
+    ~Running() { isRunning = false; }
+};
+} // namespace
+
+static AdmRc takePrefix(const admCmdDesc& cmd, const char* keyword, const std::optional<std::string>& given,
+                        std::string& prefix)
+{
+    if (!given) return RC_OK;
+    if (given->size() > longestPrefix) return admRefuse(cmd, RC_SYNTAX, DRM_PREFIX_TOO_LONG, keyword, longestPrefix);
+    prefix = *given;
+    return RC_OK;
+}
+
+static AdmValue aPoolList(std::vector<std::string>& to) // of names and patterns
+{
+    return [&to, take = aPatternList(to)](std::string_view text) {
+        return take(text) &&
+               std::all_of(to.begin(), to.end(), [](const std::string& name) { return name.size() <= ssLongestName; });
+    };
+}
+
+// A plan can go to another server by a class that leads there.
+static AdmRc checkDevClass(const admCmdDesc& cmd, const std::string& name)
+{
+    if (name.empty()) return RC_OK;
+    if (name.size() > ssLongestName)
+        return admRefuse(cmd, RC_SYNTAX, DRM_DEVCL_TOO_LONG, name, static_cast<int>(ssLongestName));
+    return name == "DISK" || pvrFindDevClass(name) ? admRefuse(cmd, RC_SYNTAX, DRM_INVALID_DEVCL, name)
+                                                   : admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_NOT_DEFINED, name);
+}
+
+static AdmRc readSettings(const admCmdDesc& cmd, DrmSettings& settings)
+{
+    tmTxn txn(HERE);
+    return !txn || drmReadSettings(txn, settings) ? admRefuse(cmd, RC_ERROR, ADM_CMD_FAILED) : RC_OK;
+}
+
+static AdmRc prepare(admCmdDesc& cmd)
+{
+    const auto parms = std::make_shared<DrmPrParms>();
+    std::optional<std::string> planPrefix, instructionsPrefix;
+    std::vector<std::string> primaryPools, copyPools;
+    std::string className;
+    bool waits = false;
+    const auto ofOtherServers = [](std::string_view) { return true; }; // it says something about plans there
+    const AdmValue aSource = aWord<bool>(parms->isSnapshot, {{"DBBACKUP", 3, false}, {"DBSNAPSHOT", 3, true}});
+    if (const AdmRc rc = admOperands(cmd, 0, {},
+                                     {{"COPYSTGPOOL", 4, aPoolList(copyPools), ADM_INV_STGPOOL_NAME},
+                                      {"PRIMSTGPOOL", 4, aPoolList(primaryPools), ADM_INV_STGPOOL_NAME},
+                                      {"PLANPREFIX", 5, aText(planPrefix, SIZE_MAX)},
+                                      {"INSTRPREFIX", 6, aText(instructionsPrefix, SIZE_MAX)},
+                                      {"DEVCLASS", 3, aPattern(className)},
+                                      {"SAVERPF", 2, ofOtherServers},
+                                      {"RESTORERPF", 1, ofOtherServers},
+                                      {"FOREGROUND", 2, aYesNo(waits)},
+                                      {"WAIT", 1, aYesNo(waits)},
+                                      {"SOURCE", 1, aSource}}))
+        return rc;
+    if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
+    if (const AdmRc rc = checkDevClass(cmd, className)) return rc;
+    if (const AdmRc rc = readSettings(cmd, parms->settings)) return rc;
+    if (const AdmRc rc = takePrefix(cmd, "PLANPREFIX", planPrefix, parms->settings.planPrefix)) return rc;
+    if (const AdmRc rc = takePrefix(cmd, "INSTRPREFIX", instructionsPrefix, parms->settings.instructionsPrefix))
+        return rc;
+    if (!primaryPools.empty()) parms->settings.primaryPools = primaryPools;
+    if (!copyPools.empty()) parms->settings.copyPools = copyPools;
+    parms->command = cmd.name;
+    parms->out = waits ? cmd.out : nullptr;
+
+    if (isRunning.exchange(true)) return admRefuse(cmd, RC_INUSE, DRM_PREPARE_ALREADY_RUNNING);
+    const auto isMade = std::make_shared<std::atomic<bool>>(false);
+    const auto work = [isMade](procStatus& status) {
+        const Running running;
+        return *isMade = drmPrCreatePlanFile(static_cast<DrmPrParms&>(status));
+    };
+    if (procBeginProcess(cmd.name, parms, work, nullptr, parms->out) != procOk) {
+        isRunning = false;
+        return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
+    }
+    return waits && !*isMade ? RC_ERROR : RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {{"PREPARE", prepare}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

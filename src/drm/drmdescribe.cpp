@@ -1,0 +1,248 @@
+// The stanzas that people read: what the plan is, what the recovery needs, and the machine that holds the server.
+#include "admin/recovery/recoverycommands.h"
+#include "admin/storage/classoperands.h"
+#include "command/admsettings.h"
+#include "db/db.h"
+#include "db/icvolhist.h"
+#include "drm/drmplan.h"
+#include "kernel/paths.h"
+#include "kernel/product.h"
+#include "kernel/strings.h"
+#include "log/log.h"
+#include "log/lvm.h"
+#include "messages/admin.h"
+#include "messages/drm.h"
+#include "messages/kernel.h"
+#include "messages/output.h"
+#include "output/format.h"
+
+std::string drmPrLabelled(std::initializer_list<DrmPrLabel> labels)
+{
+    std::size_t width = 0;
+    for (const DrmPrLabel& label : labels) width = std::max(width, outGetMsgText(label.head).size());
+    std::string text;
+    for (const DrmPrLabel& label : labels) {
+        text += PadString(outGetMsgText(label.head), width, Pad::right) + ": ";
+        for (std::size_t i = 0; i < label.values.size(); i++)
+            text += (i ? "\n" + std::string(width + 2, ' ') : "") + label.values[i];
+        text += "\n";
+    }
+    return text;
+}
+
+// ---- The plan and what it needs ------------------------------------------------------------------------------------
+
+DrmPrRc drmPrDescription(DrmPlan& plan, tmTxnDesc*, std::string& body)
+{
+    body = outGetMsgText(DRM_PLAN_DESC_001, admGetSettings().serverName) + "\n" +
+           outGetMsgText(DRM_PLAN_DESC_002, FmtDateStr(plan.date), FmtTimeStr(plan.date)) + "\n" + "DRM PLANPREFIX " +
+           plan.prefix + "\n" +
+           outGetMsgText(SERVER_PLATFORM_AND_VERSION, product.platform, product.version, product.release, product.level,
+                         product.sublevel);
+    return drmPrOk;
+}
+
+static std::string spaceOf(LvId volume, std::uint32_t used, std::uint32_t mostUsed, std::uint32_t usable)
+{
+    const auto percent = [usable](std::uint32_t pages) {
+        return std::vector{outFmtFloat(usable ? pages * 100.0 / usable : 0, 1)};
+    };
+    return drmPrLabelled({{HD_AVAIL_SPACE_MB, {outFmtNumber(lvmGetDefinedPages(volume) / 256)}},
+                          {HD_ASSIGNED_CAPACITY_MB, {outFmtNumber(lvmGetAllocatedPages(volume) / 256)}},
+                          {HD_PCTUTIL, percent(used)},
+                          {HD_MAX_PCTUTIL, percent(mostUsed)},
+                          {HD_TOTAL_VOLUMES, {std::to_string(lvmQueryVolumes(volume).size())}}});
+}
+
+DrmPrRc drmPrRequirements(DrmPlan&, tmTxnDesc*, std::string& body)
+{
+    const DbUsage database = dbGetUsage();
+    const LogSpace log = logQuerySpace();
+    body = outGetMsgText(DRM_SVREQ_001) + "\n\n" +
+           spaceOf(lvDb, database.pagesInUse, database.maxPagesInUse, lvmGetAllocatedPages(lvDb)) + "\n" +
+           outGetMsgText(DRM_SVREQ_002) + "\n\n" + spaceOf(lvLog, log.pagesInUse, log.maxPagesUsed, log.usablePages) +
+           "\n" + outGetMsgText(DRM_SVREQ_004, psGetInstallPath());
+    return drmPrOk;
+}
+
+// ---- Volumes -------------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Place {
+    std::string location, pool, className; // no pool: of database backups
+    friend auto operator<=>(const Place&, const Place&) = default;
+};
+using Places = std::map<Place, std::set<std::string>>; // with the names of the volumes there
+} // namespace
+
+static std::string describe(const Places& places)
+{
+    std::string text;
+    const std::string* last = nullptr;
+    for (const auto& [place, volumes] : places) {
+        if (!last || *last != place.location)
+            text += (last ? "\n" : "") + outGetMsgText(DRM_REC_VOLS_REQ_003, place.location) + "\n";
+        last = &place.location;
+        if (!place.pool.empty()) text += outGetMsgText(DRM_REC_VOLS_REQ_004, place.pool) + "\n";
+        text +=
+            outGetMsgText(DRM_REC_VOLS_REQ_005, place.className) + "\n" + outGetMsgText(DRM_REC_VOLS_REQ_006) + "\n";
+        for (const std::string& volume : volumes) text += "   " + volume + "\n";
+    }
+    return text;
+}
+
+// The newest full backup with all that follow it, or the newest snapshot.
+static DrmPrRc drmPrQueryDbBackupVolumes(DrmPlan& plan, tmTxnDesc* txn, Places& places)
+{
+    const VolHistType first = plan.parms.isSnapshot ? VolHistType::dbSnapshot : VolHistType::backupFull;
+    const VolHistType next = plan.parms.isSnapshot ? VolHistType::dbSnapshot : VolHistType::backupIncr;
+    std::vector<VolHistRow> series;
+    int rc;
+    for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) { // by their time
+        if (entry.type != first && entry.type != next) continue;
+        if (entry.number == 0 && entry.sequence == 1) series.clear();
+        series.push_back(entry);
+    }
+    if (rc) {
+        plan.parms.tell(DRM_QUERY_VOLHIST_FAILED);
+        return drmPrTold;
+    }
+    if (series.empty()) plan.parms.tell(DRM_DB_NO_BACKEDUP);
+    for (const VolHistRow& entry : series) {
+        places[{entry.location.value_or(""), "", entry.deviceClass}].insert(entry.volume);
+        plan.classes.insert(entry.deviceClass);
+        plan.backupDate = TimeToDate(entry.time);
+    }
+    return drmPrOk;
+}
+
+static Places collectCopies(DrmPlan& plan)
+{
+    Places places;
+    for (const DrmPrPool& pool : plan.copyPools) {
+        if (!pool.isForRecovery) continue;
+        const auto need = [&](const DrmPrVolume& volume) {
+            places[{volume.location, pool.name, pool.className}].insert(volume.name);
+            plan.classes.insert(pool.className);
+        };
+        for (const DrmPrVolume& volume : pool.offsite) need(volume);
+        for (const DrmPrVolume& volume : pool.onsite)
+            if (!volume.isEmpty) need(volume);
+    }
+    return places;
+}
+
+DrmPrRc drmPrRequiredVolumes(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
+{
+    Places backups;
+    if (const DrmPrRc rc = drmPrCollectStgPools(plan, txn, PoolType::copy)) return rc;
+    if (const DrmPrRc rc = drmPrQueryDbBackupVolumes(plan, txn, backups)) return rc;
+    const Places copies = collectCopies(plan);
+    body = outGetMsgText(DRM_REC_VOLS_REQ_001) + "\n\n" +
+           (backups.empty() ? outGetMsgText(DRM_REC_VOLS_REQ_007) + "\n" : describe(backups)) + "\n" +
+           outGetMsgText(DRM_REC_VOLS_REQ_002) + "\n\n" +
+           (copies.empty() ? outGetMsgText(DRM_REC_VOLS_REQ_008) + "\n" : describe(copies));
+    return drmPrOk;
+}
+
+// As the device configuration file has them.
+DrmPrRc drmPrRequiredDevices(DrmPlan& plan, tmTxnDesc*, std::string& body)
+{
+    body = outGetMsgText(DRM_REC_DEVS_REQ_001);
+    for (const std::string& name : plan.classes) {
+        const DevClassPointer devClass = pvrFindDevClass(name);
+        const DeviceTypeRow* const type = devClass ? admDeviceType(devClass->type) : nullptr;
+        if (!type) {
+            plan.parms.tell(DRM_QUERY_DEVCLASS_FAILED);
+            return drmPrTold;
+        }
+        body += "  " + name + " DEVTYPE=" + type->device.name + " " + type->describe(*devClass) + "\n";
+    }
+    return drmPrOk;
+}
+
+// ---- The machine ---------------------------------------------------------------------------------------------------
+
+static DrmPrRc answerOf(const DrmPlan& plan, int tbRc)
+{
+    if (tbRc) plan.parms.tell(DRM_QUERY_MACHINE_FAILED);
+    return tbRc ? drmPrTold : drmPrOk;
+}
+
+static std::string placeOf(const std::string& stored) { return stored == "NONE" ? "" : stored; }
+
+DrmPrRc drmPrMachine(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
+{
+    if (!plan.machine) {
+        plan.parms.tell(DRM_MACH_NOT_DEFINED, admGetSettings().serverName);
+        return drmPrNothing;
+    }
+    const Machine& machine = *plan.machine;
+    std::vector<std::string> nodes, media;
+    int rc = drmNodesOf(txn, machine.id, nodes);
+    if (!rc) rc = drmMediaOf(txn, machine.id, media);
+    body = outGetMsgText(DRM_MACHINE_GEN_INFO_000, machine.name) +
+           drmPrLabelled({{HD_MACH_NAME, {machine.name}},
+                          {HD_MACH_PRIORITY, {std::to_string(machine.priority)}},
+                          {HD_BUILDING, {placeOf(machine.building)}},
+                          {HD_FLOOR, {placeOf(machine.floor)}},
+                          {HD_ROOM, {placeOf(machine.room)}},
+                          {HD_MACH_DESCRIPTION, {machine.description}},
+                          {HD_NODE_NAME, nodes},
+                          {HD_RECOV_MEDIA_NAME, media}});
+    return answerOf(plan, rc);
+}
+
+// Machine texts are there in the order of their lines.
+static DrmPrRc writeMachineText(const DrmPlan& plan, tmTxnDesc* txn, const Table<MachineLine>& table,
+                                Message<Text> title, Message<Text, Text> missing, std::string& body)
+{
+    if (!plan.machine) return drmPrNothing;
+    std::string text;
+    int rc;
+    for (const MachineLine& line : table.scan(txn, rc, plan.machine->id)) text += line.text + "\n";
+    if (rc) return answerOf(plan, rc);
+    if (text.empty()) {
+        plan.parms.tell(missing, plan.machine->name);
+        return drmPrNothing;
+    }
+    body = outGetMsgText(title, plan.machine->name) + text;
+    return drmPrOk;
+}
+
+DrmPrRc drmPrMachineInstructions(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
+{
+    return writeMachineText(plan, txn, machineInstructions, DRM_MACHINE_REC_INTR_000, DRM_MACH_RECINST_NOT_DEFINED,
+                            body);
+}
+
+DrmPrRc drmPrMachineCharacteristics(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
+{
+    return writeMachineText(plan, txn, machineCharacteristics, DRM_MACHINE_CHARS_000, DRM_MACH_CHAR_NOT_DEFINED, body);
+}
+
+DrmPrRc drmPrMachineMedia(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
+{
+    if (!plan.machine) return drmPrNothing;
+    std::vector<std::string> names;
+    int rc = drmMediaOf(txn, plan.machine->id, names);
+    if (!rc && names.empty()) {
+        plan.parms.tell(DRM_RECMEDIA_NOT_DEFINED, plan.machine->name);
+        return drmPrNothing;
+    }
+    body = outGetMsgText(DRM_MACHINE_REC_MEDIA_REQ_000, plan.machine->name);
+    for (const std::string& name : names) {
+        RecoveryMedia media{name};
+        if (!rc) rc = recoveryMedia.fetch(txn, media);
+        body += drmPrLabelled({{HD_RECOV_MEDIA_NAME, {media.name}},
+                               {HD_RECOV_MEDIA_TYPE, {outGetMsgText(media.isBoot ? RESP_DRM_BOOT : RESP_DRM_OTHER)}},
+                               {HD_RECOV_MEDIA_VOLUMES, {media.volumes}},
+                               {HD_RECOV_MEDIA_LOCATION, {media.location}},
+                               {HD_RECOV_MEDIA_DESCRIPTION, {media.description}},
+                               {HD_RECOV_MEDIA_PRODUCT, {media.product}},
+                               {HD_RECOV_MEDIA_PRODUCT_INFO, {media.productInformation}}}) +
+                "\n";
+    }
+    return answerOf(plan, rc);
+}

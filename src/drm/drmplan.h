@@ -1,0 +1,96 @@
+// The recovery plan: a text file that tells people how to bring this server back on an empty machine, with the scripts
+// and commands for it. It is a row of stanzas, each between a line "begin NAME" and a line "end NAME", so that each can
+// become a file of its own. What these tell is read once and kept here while the plan is made.
+#pragma once
+
+#include <map>
+#include <set>
+
+#include "drm/drmsettings.h"
+#include "kernel/process.h"
+#include "output/outmsg.h"
+#include "platform/mutex.h"
+#include "storage/sstables.h"
+
+enum DrmPrRc : int {
+    drmPrOk = 0,
+    drmPrLockConflict = 5,
+    drmPrNothing = 12, // of a stanza: it is left out
+    drmPrOpenFailed = 51,
+    drmPrWriteFailed = 52,
+    drmPrFailed = 53,
+    drmPrCancelled = 58,
+    drmPrTold = 61, // it has said what is wrong
+};
+
+// One PREPARE: what it was asked for, and how far it is.
+class DrmPrParms final : public procStatus
+{
+public:
+    std::string command{};
+    DrmSettings settings{}; // with what the command has said in their place
+    bool isSnapshot = false;
+    outStreamDesc* out = nullptr; // of who waits
+
+    std::string text() override;
+    bool setStanza(const std::string& name); // false: cancelled
+
+    template <typename... I> void tell(Message<Text, I...> message, const std::type_identity_t<I>&... inserts) const
+    {
+        outTextLogf(out, message, command, inserts...);
+    }
+
+private:
+    pkMutex mutex{"&drmPrParms->mutex"};
+    int stanzaCount GUARDED_BY(mutex) = 0;
+    std::string stanza GUARDED_BY(mutex);
+};
+
+struct DrmPrVolume {
+    std::string name, location;
+    double megabytes = 0;
+    bool isScratch = false, isEmpty = false;
+};
+struct DrmPrPool {
+    std::string name, className;
+    std::int32_t id = 0;
+    std::uint32_t classId = 0, maxScratch = 0; // 0: the class DISK
+    bool isForRecovery = false;                // a copy pool from which others are restored
+    std::vector<DrmPrVolume> onsite{}, offsite{};
+};
+
+struct DrmPlan {
+    DrmPrParms& parms;
+    std::string prefix, instructionsPrefix; // absolute
+    Date date = LocalDate();
+    std::optional<Machine> machine{}; // that holds the server
+    std::vector<DrmPrPool> copyPools{}, primaryPools{};
+    std::set<std::string> classes{}; // whose volumes are needed
+    Date backupDate{};               // of the newest database backup; or none
+
+    // How a stanza is named that became a file, without the folder.
+    std::string fileBase() const { return prefix.substr(prefix.rfind('/') + 1) + (prefix.ends_with('/') ? "" : "."); }
+};
+std::string drmPrJoin(const std::string& prefix, const std::string& name); // of a file
+
+// What the stanzas hold between their first and last line. drmPrNothing: this plan has none.
+using DrmStanzaWriter = DrmPrRc(DrmPlan& plan, tmTxnDesc* txn, std::string& body);
+DrmStanzaWriter drmPrDescription, drmPrRequirements, drmPrRequiredVolumes, drmPrRequiredDevices;
+DrmStanzaWriter drmPrDisasterScript, drmPrNormalScript, drmPrLogVolumes, drmPrDbVolumes, drmPrInstallScript;
+DrmStanzaWriter drmPrCopiesAvailable, drmPrCopiesDestroyed, drmPrPrimaryDestroyed, drmPrReplacementFiles,
+    drmPrReplacements, drmPrRestorePools;
+DrmStanzaWriter drmPrVolHistory, drmPrDevConfig, drmPrOptions;
+DrmStanzaWriter drmPrMachine, drmPrMachineInstructions, drmPrMachineCharacteristics, drmPrMachineMedia;
+
+// ---- For the writers -----------------------------------------------------------------------------------------------
+
+// Both kinds of pools with their volumes, into the plan.
+[[nodiscard]] DrmPrRc drmPrCollectStgPools(DrmPlan& plan, tmTxnDesc* txn, PoolType type);
+
+std::string drmPrQuote(std::string_view text); // so that the shell takes it as one word, whatever it holds
+
+struct DrmPrLabel {
+    Message<> head;
+    std::vector<std::string> values;
+};
+std::string drmPrLabelled(std::initializer_list<DrmPrLabel> labels); // a line each, and one for each further value

@@ -1,0 +1,245 @@
+// The storage pools and their volumes, and the stanzas that bring them back: administrative commands, and a script that
+// makes the files of disk volumes.
+#include "command/command.h"
+#include "device/pvrclass.h"
+#include "drm/drmplan.h"
+#include "kernel/pattern.h"
+#include "kernel/strings.h"
+#include "messages/drm.h"
+#include "platform/file.h"
+#include "platform/filesystem.h"
+#include "storage/ss.h"
+
+static constexpr std::size_t longestName = 1023;
+
+// ---- Which ones ----------------------------------------------------------------------------------------------------
+
+static bool addPools(tmTxnDesc* txn, PoolType type, std::vector<DrmPrPool>& pools)
+{
+    int rc;
+    for (const StoragePool& row : storagePools.scan(txn, rc)) {
+        if (poolTypeOf(row.id) != type) continue;
+        DrmPrPool pool{row.name, ssClassName(txn, row.classId), row.id, row.classId, row.maxScratch};
+        pools.push_back(std::move(pool));
+    }
+    return !rc;
+}
+
+// Those that the patterns name; without any, all of them.
+static std::set<std::string> choose(const std::vector<DrmPrPool>& pools, const std::vector<std::string>& patterns,
+                                    const std::function<void(const std::string&)>& tellUnused)
+{
+    std::set<std::string> chosen;
+    if (patterns.empty())
+        for (const DrmPrPool& pool : pools) chosen.insert(pool.name);
+    for (const std::string& typed : patterns) {
+        const std::string pattern = EncodePattern(strUpper(typed));
+        bool isUsed = false;
+        for (const DrmPrPool& pool : pools) {
+            if (!MatchPattern(pool.name, pattern)) continue;
+            isUsed = true;
+            chosen.insert(pool.name);
+        }
+        if (!isUsed) tellUnused(typed);
+    }
+    return chosen;
+}
+
+static void addVolume(const PoolVolume& row, const VolumeStatus& status, PoolType type, DrmPrPool& pool)
+{
+    const bool isEmpty = status.state == VolumeState::empty, isOut = status.access == VolumeAccess::offsite;
+    if (status.access == VolumeAccess::destroyed || (isOut && (isEmpty || type != PoolType::copy))) return;
+    DrmPrVolume volume{row.name, "", status.megabytes, false, isEmpty};
+    if (status.sequential) {
+        volume.location = status.sequential->location;
+        volume.isScratch = status.sequential->isScratch;
+    }
+    (isOut ? pool.offsite : pool.onsite).push_back(std::move(volume));
+}
+
+static bool addVolumes(tmTxnDesc* txn, PoolType type, std::vector<DrmPrPool>& pools)
+{
+    std::map<std::int32_t, DrmPrPool*> byId;
+    for (DrmPrPool& pool : pools) byId[pool.id] = &pool;
+    int rc;
+    for (const PoolVolume& row : poolVolumes.scan(txn, rc)) { // by their names
+        const auto found = byId.find(row.pool);
+        VolumeStatus status;
+        if (found == byId.end()) continue;
+        if (const SsRc failed = ssGetVolumeStatus(txn, row, status)) {
+            if (failed == ssNoVol) continue; // deleted meanwhile
+            return false;
+        }
+        addVolume(row, status, type, *found->second);
+    }
+    return !rc;
+}
+
+static void choosePrimary(DrmPlan& plan)
+{
+    const DrmPrParms& parms = plan.parms;
+    std::vector<DrmPrPool>& pools = plan.primaryPools;
+    const std::set<std::string> chosen = choose(pools, parms.settings.primaryPools, [&](const std::string& pattern) {
+        parms.tell(DRM_NO_ELIGIBLE_SP_MATCH, pattern);
+    });
+    std::erase_if(pools, [&](const DrmPrPool& pool) { return !chosen.contains(pool.name); });
+    if (pools.empty() && parms.settings.primaryPools.empty()) parms.tell(DRM_NO_ELIGIBLE_PRIM_SP_DEFINED);
+}
+
+static void chooseCopies(DrmPlan& plan)
+{
+    const DrmPrParms& parms = plan.parms;
+    if (plan.copyPools.empty()) return parms.tell(DRM_NO_CPY_STGPOOLS_DEFINED);
+    const std::set<std::string> chosen =
+        choose(plan.copyPools, parms.settings.copyPools,
+               [&](const std::string& pattern) { parms.tell(DRM_STGPOOL_NOT_DEFINED, pattern, "POOLTYPE=Copy"); });
+    for (DrmPrPool& pool : plan.copyPools) pool.isForRecovery = chosen.contains(pool.name);
+}
+
+DrmPrRc drmPrCollectStgPools(DrmPlan& plan, tmTxnDesc* txn, PoolType type)
+{
+    std::vector<DrmPrPool>& pools = type == PoolType::copy ? plan.copyPools : plan.primaryPools;
+    if (!addPools(txn, type, pools)) {
+        plan.parms.tell(DRM_QUERY_STGPOOL_FAILED);
+        return drmPrTold;
+    }
+    type == PoolType::copy ? chooseCopies(plan) : choosePrimary(plan);
+    if (!addVolumes(txn, type, pools)) {
+        plan.parms.tell(DRM_QUERY_VOL_FAILED);
+        return drmPrTold;
+    }
+    for (const DrmPrPool& pool : pools) {
+        const auto isEmpty = [](const DrmPrVolume& volume) { return volume.isEmpty; };
+        if (pool.isForRecovery && pool.offsite.empty() && std::all_of(pool.onsite.begin(), pool.onsite.end(), isEmpty))
+            plan.parms.tell(DRM_NO_CPYSTGPOOL_VOLS_AVAL, pool.name);
+    }
+    return drmPrOk;
+}
+
+// ---- Commands ------------------------------------------------------------------------------------------------------
+
+// A "-" at its end would join the next line to the command.
+static std::string update(const DrmPrPool& pool, const DrmPrVolume& volume, const char* access)
+{
+    return " upd vol " + admQuote(volume.name) + " acc=" + access +
+           " wherestg=" + (pool.name.ends_with('-') ? admQuote(pool.name) : pool.name) + "\n";
+}
+
+// What would end the comment could be followed by a command that nobody has asked for.
+static std::string inComment(std::string name)
+{
+    for (std::size_t at = 0; (at = name.find("*/", at)) != name.npos;) name.insert(++at, " ");
+    return name;
+}
+
+DrmPrRc drmPrCopiesAvailable(DrmPlan& plan, tmTxnDesc*, std::string& body)
+{
+    body = outGetMsgText(DRM_CPY_STGPOOL_002) + outGetMsgText(DRM_CPY_STGPOOL_003);
+    for (const DrmPrPool& pool : plan.copyPools)
+        if (pool.isForRecovery)
+            for (const DrmPrVolume& volume : pool.offsite) body += update(pool, volume, "READO");
+    return drmPrOk;
+}
+
+DrmPrRc drmPrCopiesDestroyed(DrmPlan& plan, tmTxnDesc*, std::string& body)
+{
+    body = outGetMsgText(DRM_CPY_STGPOOL_004);
+    for (const DrmPrPool& pool : plan.copyPools)
+        for (const DrmPrVolume& volume : pool.onsite)
+            body += update(pool, volume, "UNAVAIL") + " /* del vol " + admQuote(inComment(volume.name)) + " */\n";
+    return drmPrOk;
+}
+
+DrmPrRc drmPrPrimaryDestroyed(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
+{
+    if (const DrmPrRc rc = drmPrCollectStgPools(plan, txn, PoolType::primary)) return rc;
+    body = outGetMsgText(DRM_PRVOLS_DEST_001) + outGetMsgText(DRM_PRVOLS_DEST_002);
+    for (const DrmPrPool& pool : plan.primaryPools)
+        for (const DrmPrVolume& volume : pool.onsite) {
+            if (pool.classId == 0) body += " vary offline " + admQuote(volume.name) + " wait=yes\n";
+            body += update(pool, volume, "DESTROYED") + "\n";
+        }
+    return drmPrOk;
+}
+
+DrmPrRc drmPrRestorePools(DrmPlan& plan, tmTxnDesc*, std::string& body)
+{
+    body = outGetMsgText(DRM_STGPOOL_REST_001);
+    for (const DrmPrPool& pool : plan.primaryPools) body += " restore stgp " + pool.name + " wait=yes\n";
+    return drmPrOk;
+}
+
+// ---- Replacements --------------------------------------------------------------------------------------------------
+
+static std::string newName(const DrmPlan& plan, const DrmPrVolume& volume)
+{
+    return volume.name + plan.parms.settings.replacementMark;
+}
+
+// A device has no neighbour of such a name.
+static bool isReplaceable(const DrmPlan& plan, const DrmPrVolume& volume)
+{
+    return newName(plan, volume).size() <= longestName && !fileIsSpecial(volume.name);
+}
+
+static std::string megabytesOf(const DrmPrVolume& volume)
+{
+    return std::to_string(std::max<std::uint64_t>(1, static_cast<std::uint64_t>(volume.megabytes)));
+}
+
+static std::string titleOf(Message<Text, Text, Text, Text> title, const DrmPrPool& pool, const DrmPrVolume& volume)
+{
+    char capacity[32];
+    std::snprintf(capacity, sizeof capacity, "%.1f", volume.megabytes);
+    return outGetMsgText(title, inComment(volume.name), pool.className, capacity, pool.name);
+}
+
+static bool isThere(const DrmPlan& plan, const DrmPrVolume& volume, Message<> stanza)
+{
+    if (fileExists(volume.name)) return true;
+    plan.parms.tell(DRM_FILE_NOT_FOUND, volume.name, stanza);
+    return false;
+}
+
+DrmPrRc drmPrReplacementFiles(DrmPlan& plan, tmTxnDesc*, std::string& body)
+{
+    body = outGetMsgText(DRM_PRVOLS_REPL_006) + outGetMsgText(DRM_PRVOLS_REPL_007) +
+           "\numask 077\n"
+           "set -C # a file that exists is never written\n"
+           "rc=0\n"
+           "create() { mkdir -p \"$(dirname \"$1\")\" && head -c \"$2M\" /dev/zero >\"$1\"; }\n";
+    for (const DrmPrPool& pool : plan.primaryPools) {
+        if (pool.classId != 0) continue;
+        for (const DrmPrVolume& volume : pool.onsite) {
+            if (!isThere(plan, volume, DRM_PRVOLS_REPL_001)) continue;
+            const bool isGood = isReplaceable(plan, volume);
+            if (!isGood)
+                plan.parms.tell(DRM_REPVOLNAME_INV_FOR_DEVCLASS, newName(plan, volume), pool.className, volume.name,
+                                DRM_PRVOLS_REPL_001);
+            body += titleOf(DRM_PRVOLS_REPL_004, pool, volume) + (isGood ? "" : "# ") + "create " +
+                    drmPrQuote(newName(plan, volume)) + " " + megabytesOf(volume) + " || rc=1\n";
+        }
+    }
+    body += "exit $rc\n";
+    return drmPrOk;
+}
+
+DrmPrRc drmPrReplacements(DrmPlan& plan, tmTxnDesc*, std::string& body)
+{
+    body = outGetMsgText(DRM_PRVOLS_REPL_002) + outGetMsgText(DRM_PRVOLS_REPL_003);
+    for (const DrmPrPool& pool : plan.primaryPools) {
+        bool isTold = false;
+        for (const DrmPrVolume& volume : pool.onsite) {
+            if (volume.isScratch && pool.classId != 0 && pool.maxScratch != 0) continue; // the pool takes new ones
+            if (pool.classId == 0 && !isThere(plan, volume, DRM_PRVOLS_REPL_000)) continue;
+            if (!isReplaceable(plan, volume) && !std::exchange(isTold, true))
+                plan.parms.tell(DRM_REPVOLNAME_INVALID, pool.name, pool.className, DRM_PRVOLS_REPL_000);
+            const DevClassPointer devClass = pvrFindDevClass(pool.classId);
+            const bool isFile = devClass && devClass->type == DeviceType::file;
+            body += titleOf(DRM_PRVOLS_REPL_008, pool, volume) + " def vol " + pool.name + " " +
+                    admQuote(newName(plan, volume)) + " acc=READW" +
+                    (isFile ? " f=" + megabytesOf(volume) + " wait=yes" : "") + "\n";
+        }
+    }
+    return drmPrOk;
+}

@@ -1,0 +1,234 @@
+// PREPARE as a whole: the stanzas in their order, and the file. The file is written at once when all of the plan is
+// there, so nobody ever relies on a part of one.
+#include "drm/drmprepare.h"
+
+#include <cerrno>
+
+#include "drm/drmplan.h"
+#include "kernel/paths.h"
+#include "messages/command.h"
+#include "messages/drm.h"
+#include "messages/export.h"
+#include "platform/file.h"
+
+// ---- How far it is -------------------------------------------------------------------------------------------------
+
+std::string DrmPrParms::text()
+{
+    if (isCancelled()) return outGetMsgText(DRM_CANCEL_IN_PROGRESS);
+    const Locked lock(mutex);
+    if (stanzaCount == 0) return outGetMsgText(DRM_PREPARE_PROC_STATUS1, 0);
+    if (stanza.empty()) return outGetMsgText(DRM_PREPARE_PROC_STATUS3);
+    return outGetMsgText(DRM_PREPARE_PROC_STATUS2, stanzaCount, stanza);
+}
+
+bool DrmPrParms::setStanza(const std::string& name)
+{
+    const Locked lock(mutex);
+    stanza = name;
+    stanzaCount++;
+    return !isCancelled();
+}
+
+// ---- Names ---------------------------------------------------------------------------------------------------------
+
+std::string drmPrJoin(const std::string& prefix, const std::string& name)
+{
+    return prefix + (prefix.ends_with('/') ? "" : ".") + name;
+}
+
+// What does not say where it begins lies in the server's folder, and an empty one means that folder.
+static std::string qualify(const std::string& prefix)
+{
+    const bool isFolder = prefix.empty() || prefix == "." || prefix.ends_with('/');
+    const bool isQualified = prefix == "." || pkIsQualifiedPath(prefix);
+    const std::string path = pkFullPathName(isQualified ? prefix : psGetInstancePath() + prefix);
+    return path + (isFolder && !path.ends_with('/') ? "/" : "");
+}
+
+static std::string nameOfFile(const DrmPlan& plan)
+{
+    char stamp[24];
+    std::snprintf(stamp, sizeof stamp, "%04d%02d%02d.%02d%02d%02d", plan.date.fullYear(), plan.date.month,
+                  plan.date.day, plan.date.hour, plan.date.minute, plan.date.second);
+    return drmPrJoin(plan.prefix, stamp);
+}
+
+// ---- Stanzas -------------------------------------------------------------------------------------------------------
+
+// The installation keeps these texts beside the plans.
+template <const Message<>& name> static DrmPrRc copyInstructions(DrmPlan& plan, tmTxnDesc*, std::string& body)
+{
+    const std::string file = drmPrJoin(plan.instructionsPrefix, outGetMsgText(name));
+    if (fileReadAll(file, body) == 0) return drmPrOk;
+    plan.parms.tell(DRM_INSTR_FILE_NOT_FOUND, file);
+    return drmPrNothing;
+}
+
+namespace
+{
+enum class StanzaKind { text, macro, script };
+enum Frame : unsigned { tight = 0, gapBefore = 1, gapAfter = 2, gaps = 3 }; // empty lines around the body
+
+struct StanzaRow {
+    Message<> name;
+    StanzaKind kind;
+    Frame frame;
+    DrmStanzaWriter* write; // null: the table of contents, which needs the others
+};
+// The order of the plan.
+constexpr StanzaRow stanzas[] = {
+    {DRM_PLAN_DESC_000, StanzaKind::text, gapBefore, drmPrDescription},
+    {DRM_TABLE_CONT_000, StanzaKind::text, gaps, nullptr},
+    {DRM_SVREQ_000, StanzaKind::text, gapBefore, drmPrRequirements},
+    {DRM_REC_INST_000, StanzaKind::text, gaps, copyInstructions<DRM_REC_INST_000>},
+    {DRM_REC_INST_001, StanzaKind::text, gaps, copyInstructions<DRM_REC_INST_001>},
+    {DRM_REC_INST_002, StanzaKind::text, gaps, copyInstructions<DRM_REC_INST_002>},
+    {DRM_REC_INST_003, StanzaKind::text, gaps, copyInstructions<DRM_REC_INST_003>},
+    {DRM_REC_INST_004, StanzaKind::text, gaps, copyInstructions<DRM_REC_INST_004>},
+    {DRM_REC_VOLS_REQ_000, StanzaKind::text, gapBefore, drmPrRequiredVolumes},
+    {DRM_REC_DEVS_REQ_000, StanzaKind::text, gapBefore, drmPrRequiredDevices},
+    {DRM_SCR_DISASTER_MODE_000, StanzaKind::script, gapBefore, drmPrDisasterScript},
+    {DRM_SCR_NORMAL_MODE_000, StanzaKind::script, gapBefore, drmPrNormalScript},
+    {DRM_LOG_VOLS_000, StanzaKind::text, tight, drmPrLogVolumes},
+    {DRM_DB_VOLS_000, StanzaKind::text, tight, drmPrDbVolumes},
+    {DRM_LOG_DB_VOLS_001, StanzaKind::script, gaps, drmPrInstallScript},
+    {DRM_CPY_STGPOOL_000, StanzaKind::macro, gaps, drmPrCopiesAvailable},
+    {DRM_CPY_STGPOOL_001, StanzaKind::macro, gaps, drmPrCopiesDestroyed},
+    {DRM_PRVOLS_DEST_000, StanzaKind::macro, gapBefore, drmPrPrimaryDestroyed},
+    {DRM_PRVOLS_REPL_001, StanzaKind::script, gaps, drmPrReplacementFiles},
+    {DRM_PRVOLS_REPL_000, StanzaKind::macro, gaps, drmPrReplacements},
+    {DRM_STGPOOL_REST_000, StanzaKind::macro, gaps, drmPrRestorePools},
+    {DRM_VOLHIST_FILE_000, StanzaKind::text, gaps, drmPrVolHistory},
+    {DRM_DEVCONF_FILE_000, StanzaKind::text, gaps, drmPrDevConfig},
+    {DRM_ZORUZEV_OPT_000, StanzaKind::text, gapBefore, drmPrOptions},
+    {DRM_MACH_GEN_INFO_000, StanzaKind::text, gaps, drmPrMachine},
+    {DRM_MACH_REC_INST_000, StanzaKind::text, gaps, drmPrMachineInstructions},
+    {DRM_MACH_CHAR_000, StanzaKind::text, gaps, drmPrMachineCharacteristics},
+    {DRM_MACH_REC_MEDIA_000, StanzaKind::text, gapBefore, drmPrMachineMedia},
+};
+
+struct Stanza {
+    const StanzaRow* row;
+    std::string body{};
+};
+} // namespace
+
+static std::string nameOf(const StanzaRow& row)
+{
+    std::string name = outGetMsgText(row.name);
+    if (row.kind == StanzaKind::macro) name += outGetMsgText(DRM_PlStType_000);
+    if (row.kind == StanzaKind::script) name += outGetMsgText(DRM_PlStType_001);
+    return name;
+}
+
+static std::string framed(const Stanza& stanza)
+{
+    static const std::string separator = [] {
+        std::string line;
+        while (line.size() < 72) line += "*-";
+        return line + "*\n\n";
+    }();
+    const std::string name = nameOf(*stanza.row);
+    std::string text = outGetMsgText(DRM_Start_Stanza, name) + "\n";
+    if (stanza.row->frame & gapBefore) text += "\n";
+    text += stanza.body;
+    if (!text.ends_with('\n')) text += "\n"; // else the last line would take the end of the stanza with it
+    if (stanza.row->frame & gapAfter) text += "\n";
+    return text + outGetMsgText(DRM_End_Stanza, name) + "\n\n" + separator;
+}
+
+// Makes a file of each stanza, named as the scripts look for them. They hold passwords of servers.
+static std::string takingApart(const DrmPlan& plan, const std::string& file)
+{
+    return "umask 077; awk -v p=" + drmPrQuote(plan.fileBase()) +
+           R"( '!f && $1 == "begin" {n = $2; f = p n ($3 == "macro" ? ".MAC" : $3 == "script" ? ".CMD" : ""); next} )"
+           R"($1 == "end" && $2 == n {f = ""} f {print >f}' )" +
+           drmPrQuote(file.substr(file.rfind('/') + 1));
+}
+
+static void psDrmWriteTableOfContents(const DrmPlan& plan, std::vector<Stanza>& all, const std::string& file)
+{
+    std::string text = nameOf(*all[0].row) + "\n" + nameOf(*all[1].row) + "\n\n" +
+                       outGetMsgText(DRM_TABLE_CONT_001, takingApart(plan, file)) + "\n";
+    for (std::size_t i = 2; i < all.size(); i++) {
+        if (all[i].row->write == drmPrMachine) text += "\n" + outGetMsgText(DRM_TABLE_CONT_002) + "\n";
+        text += "  " + nameOf(*all[i].row) + "\n";
+    }
+    all[1].body = text;
+}
+
+// ---- The run -------------------------------------------------------------------------------------------------------
+
+static DrmPrRc findMachine(DrmPlan& plan)
+{
+    tmTxn txn(HERE);
+    if (!txn || drmLockUniverse(txn, LockMode::shared)) return drmPrLockConflict;
+    int rc;
+    for (const Machine& machine : machines.scan(txn, rc)) {
+        if (!machine.holdsServer) continue;
+        if (plan.machine) {
+            outDiagf(HERE, "Only one machine can be defined as containing this server.~");
+            return drmPrFailed;
+        }
+        plan.machine = machine;
+    }
+    if (!rc) return drmPrOk;
+    plan.parms.tell(DRM_QUERY_MACHINE_FAILED);
+    return drmPrTold;
+}
+
+static DrmPrRc writeStanzas(DrmPlan& plan, const std::string& file, std::string& text)
+{
+    std::vector<Stanza> all;
+    for (const StanzaRow& row : stanzas) {
+        if (!plan.parms.setStanza(outGetMsgText(row.name))) return drmPrCancelled;
+        Stanza stanza{&row};
+        tmTxn txn(HERE);
+        const DrmPrRc rc = !txn ? drmPrFailed : row.write ? row.write(plan, txn, stanza.body) : drmPrOk;
+        if (rc == drmPrNothing) continue;
+        if (rc) return rc;
+        all.push_back(std::move(stanza));
+    }
+    psDrmWriteTableOfContents(plan, all, file);
+    for (const Stanza& stanza : all) text += framed(stanza);
+    return plan.parms.setStanza("") ? drmPrOk : drmPrCancelled;
+}
+
+static DrmPrRc write(const DrmPrParms& parms, const std::string& file, const std::string& text)
+{
+    if (fileExists(file)) {
+        parms.tell(DRM_FILE_NAME_ALREADY_EXISTS, file);
+        return drmPrTold;
+    }
+    const int error = fileReplace(file, text, filePrivate);
+    if (!error) return drmPrOk;
+    return error == ENOSPC || error == EDQUOT || error == EIO || error == EFBIG ? drmPrWriteFailed : drmPrOpenFailed;
+}
+
+static void tellFailure(const DrmPrParms& parms, DrmPrRc rc, const std::string& file)
+{
+    static constexpr std::pair<DrmPrRc, Message<Text>> messages[] = {{drmPrLockConflict, ADM_CMD_LOCK_CONFLICT},
+                                                                     {drmPrOpenFailed, DRM_FILE_OPEN_ERROR},
+                                                                     {drmPrWriteFailed, DRM_FILE_WRITE_ERROR},
+                                                                     {drmPrFailed, ADM_CMD_FAILED},
+                                                                     {drmPrCancelled, XI_OP_CANCELLED}};
+    for (const auto& [code, message] : messages)
+        if (code == rc) parms.tell(message);
+    parms.tell(DRM_PLAN_FILE_CANNOT_BE_CREATED, file);
+}
+
+bool drmPrCreatePlanFile(DrmPrParms& parms)
+{
+    DrmPlan plan{parms, qualify(parms.settings.planPrefix), qualify(parms.settings.instructionsPrefix)};
+    const std::string file = nameOfFile(plan);
+    std::string text;
+    DrmPrRc rc = findMachine(plan);
+    if (!rc) rc = writeStanzas(plan, file, text);
+    if (!rc) rc = write(parms, file, text);
+    if (rc)
+        tellFailure(parms, rc, file);
+    else
+        parms.tell(DRM_PLANFILE_CREATED, file);
+    return !rc;
+}

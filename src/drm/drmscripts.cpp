@@ -1,0 +1,224 @@
+// The stanzas that bring the server itself back: the files that it starts with, its log and database, and the scripts
+// that do it all. The scripts are for the shell. They find the other files of the plan beside themselves, wherever
+// these are now, and lose nothing that they find on the machine.
+#include "admin/storage/devconfig.h"
+#include "db/icvolhist.h"
+#include "device/pvrclass.h"
+#include "drm/drmplan.h"
+#include "kernel/optionfile.h"
+#include "kernel/options.h"
+#include "kernel/paths.h"
+#include "kernel/strings.h"
+#include "log/lvm.h"
+#include "messages/admin.h"
+#include "messages/drm.h"
+#include "messages/output.h"
+#include "platform/file.h"
+#include "platform/filesystem.h"
+
+std::string drmPrQuote(std::string_view text)
+{
+    std::string word = "'";
+    for (const char one : text) word += one == '\'' ? std::string("'\\''") : std::string(1, one);
+    return word + "'";
+}
+
+static std::string echo(std::string_view text) { return "echo " + drmPrQuote(strTrim(text)); }
+
+// ---- Files ---------------------------------------------------------------------------------------------------------
+
+// The first one that the options name, or one that they get.
+static std::string firstOf(const std::vector<std::string>& files, const char* otherwise)
+{
+    return psInInstance(files.empty() ? otherwise : files.front());
+}
+static std::string historyFile() { return firstOf(options.volumeHistoryFiles.get(), "drmvolh.txt"); }
+static std::string deviceFile() { return firstOf(options.deviceConfigFiles.get(), "drmdevc.txt"); }
+
+DrmPrRc drmPrVolHistory(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
+{
+    if (!icMakeHistory(txn, body)) return drmPrOk;
+    plan.parms.tell(DRM_QUERY_VOLHIST_FAILED);
+    return drmPrTold;
+}
+
+DrmPrRc drmPrDevConfig(DrmPlan&, tmTxnDesc*, std::string& body)
+{
+    body = ssMakeDevConfig();
+    return drmPrOk;
+}
+
+DrmPrRc drmPrOptions(DrmPlan& plan, tmTxnDesc*, std::string& body)
+{
+    if (fileReadAll(optFileName(), body)) plan.parms.tell(DRM_SERVOPT_FILE_NOT_FOUND, optFileName());
+    if (!body.empty() && !body.ends_with('\n')) body += "\n";
+    const std::string title = outGetMsgText(DRM_QVTERV_OPT_FILE_002);
+    if (options.volumeHistoryFiles.get().empty()) body += title + "VOLHIST \"" + historyFile() + "\"\n";
+    if (options.deviceConfigFiles.get().empty()) body += title + "DEVCONF \"" + deviceFile() + "\"\n";
+    if (!options.disableSchedules) body += title + "DISABLESCHEDS YES\n";
+    return drmPrOk;
+}
+
+// ---- Log and database ----------------------------------------------------------------------------------------------
+
+// With the megabyte that each keeps for itself. A device is there, and as large as it is.
+static std::map<std::string, std::uint32_t> volumesOf(LvId logical)
+{
+    std::map<std::string, std::uint32_t> volumes;
+    for (const LvmVolumeInfo& volume : lvmQueryVolumes(logical))
+        for (const LvmVolumeInfo::Copy& copy : volume.copies) {
+            if (copy.state != LvmCopyState::synced) continue;
+            volumes[copy.name] = fileIsSpecial(copy.name) ? 0 : volume.definedPages / 256 + 1;
+            break;
+        }
+    return volumes;
+}
+
+static std::string listOf(LvId logical)
+{
+    std::string text;
+    for (const auto& [name, megabytes] : volumesOf(logical))
+        text += "\"" + name + "\"" + (megabytes ? " " + std::to_string(megabytes) : "") + "\n";
+    return text;
+}
+
+DrmPrRc drmPrLogVolumes(DrmPlan&, tmTxnDesc*, std::string& body)
+{
+    body = listOf(lvLog);
+    return drmPrOk;
+}
+
+DrmPrRc drmPrDbVolumes(DrmPlan&, tmTxnDesc*, std::string& body)
+{
+    body = listOf(lvDb);
+    return drmPrOk;
+}
+
+// ---- Scripts -------------------------------------------------------------------------------------------------------
+
+static std::string serverCommand()
+{
+    return drmPrQuote(psGetInstallPath() + "korbserver") + " -r " + drmPrQuote(psRegFileName()) + " -k " +
+           drmPrQuote(psRegGetKeyName());
+}
+
+static std::string fileOf(Message<> stanza, const char* ending = "")
+{
+    return "\"$plan\"" + outGetMsgText(stanza) + ending;
+}
+
+// What all of them begin with. The files that they make are for the user of the server alone.
+static std::string makeHead(const DrmPlan& plan)
+{
+    return "umask 077\n"
+           "plan=$(cd \"$(dirname \"$0\")\" && pwd)/" +
+           drmPrQuote(plan.fileBase()) +
+           "\n"
+           "home=" +
+           drmPrQuote(psGetInstancePath()) +
+           "\n"
+           "korb() { " +
+           serverCommand() + " \"$@\"; }\n";
+}
+
+// Somebody who works with the server's files now must be finished first.
+static std::string checkIdle()
+{
+    return "if [ -e \"$home\"korb.lock ] && ! flock -n \"$home\"korb.lock true; then\n    " +
+           echo(outGetMsgText(DRM_SCR_DISASTER_MODE_016)) + "\n    exit 1\nfi\n\n";
+}
+
+// Other stanzas as steps; what they say also stays beside them.
+static constexpr const char* steps =
+    "rc=0\n"
+    "run() { korb RUNFILE \"$plan$1.MAC\" >\"$plan$1.LOG\" 2>&1 || rc=1; cat \"$plan$1.LOG\"; }\n"
+    "call() { sh \"$plan$1.CMD\" >\"$plan$1.LOG\" 2>&1; called=$?; cat \"$plan$1.LOG\"; return $called; }\n";
+
+static std::string run(Message<> title, Message<> macro)
+{
+    return outGetMsgText(title) + "run " + outGetMsgText(macro) + "\n\n";
+}
+
+static std::string end(const std::string& success)
+{
+    return "[ $rc = 0 ] || " + echo(outGetMsgText(DRM_SCR_DISASTER_MODE_009)) + "\n" + success + "exit $rc\n";
+}
+
+DrmPrRc drmPrInstallScript(DrmPlan& plan, tmTxnDesc*, std::string& body)
+{
+    body = outGetMsgText(DRM_LOG_DB_VOLS_006) + makeHead(plan) + checkIdle() + outGetMsgText(DRM_LOG_DB_VOLS_007) +
+           "aside() { [ ! -e \"$1\" ] || mv --backup=numbered \"$1\" \"$1.old\"; }\n"
+           "aside \"$home\"zoruzev.dsk\n"
+           "aside \"$home\"zoruzev.dsk.copy\n";
+    std::string counts[2];
+    for (const LvId logical : {lvLog, lvDb}) {
+        const auto volumes = volumesOf(logical);
+        counts[logical == lvDb] = std::to_string(volumes.size());
+        for (const auto& [name, megabytes] : volumes) {
+            if (megabytes) body += "aside " + drmPrQuote(name) + "\n";
+            if (!fileExists(name)) plan.parms.tell(DRM_FILE_NOT_FOUND, name, DRM_LOG_DB_VOLS_001);
+        }
+    }
+    body += outGetMsgText(DRM_LOG_DB_VOLS_008) + "korb FORMAT " + counts[0] + " FILE:" + fileOf(DRM_LOG_VOLS_000) +
+            " " + counts[1] + " FILE:" + fileOf(DRM_DB_VOLS_000) + "\n";
+    return drmPrOk;
+}
+
+static std::string putFiles()
+{
+    const auto put = [](Message<> stanza, const std::string& file) {
+        return "put " + fileOf(stanza) + " " + drmPrQuote(file) + "\n";
+    };
+    return outGetMsgText(DRM_SCR_DISASTER_MODE_004) +
+           "put() { mkdir -p \"$(dirname \"$2\")\" && cp --backup=numbered \"$1\" \"$2\" || exit 1; }\n" +
+           put(DRM_ZORUZEV_OPT_000, optFileName()) + put(DRM_VOLHIST_FILE_000, historyFile()) +
+           put(DRM_DEVCONF_FILE_000, deviceFile()) + "\n";
+}
+
+static std::string makeDirectories()
+{
+    std::string text = outGetMsgText(DRM_SCR_DISASTER_MODE_019);
+    for (const DevClassPointer& one : pvrAllDevClasses())
+        for (const std::string& directory : one->directories) text += "mkdir -p " + drmPrQuote(directory) + "\n";
+    return text + "\n";
+}
+
+// Dates are written as every server reads them, whatever its options say.
+static std::string restoreDatabase(const DrmPlan& plan)
+{
+    const Date date = plan.backupDate;
+    const bool isBackedUp = !date.isNone();
+    char operands[80];
+    std::snprintf(operands, sizeof operands, "TODATE=%04d-%02d-%02d TOTIME=%02d:%02d:%02d SOURCE=%s",
+                  isBackedUp ? date.fullYear() : 0, date.month, date.day, date.hour, date.minute, date.second,
+                  plan.parms.isSnapshot ? "DBSNAPSHOT" : "DBBACKUP");
+    const std::string command = std::string("korb RESTORE DB ") + operands;
+    if (isBackedUp) return command + " || exit 1\n";
+    return "# " + command + "\n" + echo(outGetMsgText(DRM_REC_VOLS_REQ_007)) + "\nexit 1\n";
+}
+
+DrmPrRc drmPrDisasterScript(DrmPlan& plan, tmTxnDesc*, std::string& body)
+{
+    const std::string key = drmPrQuote("[Server/" + psRegGetKeyName() + "]"), registry = drmPrQuote(psRegFileName());
+    body = outGetMsgText(DRM_SCR_DISASTER_MODE_001) + outGetMsgText(DRM_SCR_DISASTER_MODE_002) +
+           outGetMsgText(DRM_SCR_DISASTER_MODE_003) + makeHead(plan) + steps + checkIdle() +
+           outGetMsgText(DRM_SCR_DISASTER_MODE_020) + "grep -qsxF " + key + " " + registry +
+           " || korb INSTALL PATH=\"$home\" || exit 1\n\n" + putFiles() + makeDirectories() +
+           outGetMsgText(DRM_SCR_DISASTER_MODE_006) + "if [ ! -e \"$home\"recovery.begun ]; then\n    call " +
+           outGetMsgText(DRM_LOG_DB_VOLS_001) + " || exit 1\n    touch \"$home\"recovery.begun\nfi\n\n" +
+           outGetMsgText(DRM_SCR_DISASTER_MODE_007) + restoreDatabase(plan) + "rm -f \"$home\"recovery.begun\n\n" +
+           run(DRM_SCR_DISASTER_MODE_010, DRM_CPY_STGPOOL_000) + run(DRM_SCR_DISASTER_MODE_011, DRM_CPY_STGPOOL_001) +
+           run(DRM_SCR_DISASTER_MODE_012, DRM_PRVOLS_DEST_000) +
+           end(echo(outGetMsgText(DRM_SCR_DISASTER_MODE_008, serverCommand())) + "\n");
+    return drmPrOk;
+}
+
+DrmPrRc drmPrNormalScript(DrmPlan& plan, tmTxnDesc*, std::string& body)
+{
+    body = outGetMsgText(DRM_SCR_NORMAL_MODE_001) + outGetMsgText(DRM_SCR_NORMAL_MODE_002) +
+           outGetMsgText(DRM_SCR_NORMAL_MODE_003) + makeHead(plan) + steps + checkIdle() +
+           outGetMsgText(DRM_SCR_NORMAL_MODE_004) + "call " + outGetMsgText(DRM_PRVOLS_REPL_001) + " || rc=1\n\n" +
+           run(DRM_SCR_NORMAL_MODE_005, DRM_PRVOLS_REPL_000) + run(DRM_SCR_NORMAL_MODE_006, DRM_STGPOOL_REST_000) +
+           end("");
+    return drmPrOk;
+}

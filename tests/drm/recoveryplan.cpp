@@ -1,0 +1,190 @@
+// PREPARE, and what its plan is for: the stanzas are taken out of it as it says itself, and bring the server back.
+#include <sys/wait.h>
+
+#include "bitfile/bf.h"
+#include "bitfile/pools.h"
+#include "kernel/paths.h"
+#include "messages/admin.h"
+#include "messages/drm.h"
+#include "server/smadmin.h"
+#include "support/adminclient.h"
+#include "support/objects.h"
+#include "support/startmodes.h"
+
+namespace
+{
+struct RecoveryPlan : StartModes {
+    std::optional<AdminClient> joe;
+    std::vector<std::uint64_t> files{};
+    const std::string prefix = server.folder / "the plans/site's";
+    std::string plan;
+
+    RecoveryPlan()
+    {
+        server.addSystemAdmin("JOE", "joes");
+        addNode("ANN");
+        enter();
+    }
+    void enter()
+    {
+        smStartAdminSessions();
+        joe.emplace(server.connect(), asAdmin("JOE"), "joes");
+    }
+    AdminReply run(const std::string& command)
+    {
+        const AdminReply reply = joe->run(command);
+        EXPECT_EQ(reply.rc, RC_OK) << command << "\n" << reply.text;
+        return reply;
+    }
+    std::vector<std::string> volumesOf(const std::string& pool)
+    {
+        std::vector<std::string> names;
+        for (const auto& row : run("SELECT VOLUME_NAME FROM VOLUMES WHERE STGPOOL_NAME='" + pool + "'").rows)
+            names.push_back(row.at(0));
+        return names;
+    }
+    void storeFiles(std::uint32_t home)
+    {
+        const std::uint32_t node = admGetNodeId("ANN").value_or(0);
+        for (int i = 0; i < 20; i++) {
+            const std::string name = std::to_string(files.size());
+            files.push_back(store(BackupObject{node, home, ImState::active, ImObject::file, "/", name}, 100'000));
+            storeData({files.back()}, 100'000);
+        }
+    }
+    void prepare(const std::string& operands = "")
+    {
+        for (const std::string& file : plans()) EXPECT_EQ(fileRemove(file), 0);
+        run("PREPARE PLANPREFIX=\"" + prefix + "\" WAIT=YES " + operands);
+        ASSERT_EQ(plans().size(), 1u);
+        EXPECT_EQ(fileReadAll(plans()[0], plan), 0);
+    }
+    std::vector<std::string> plans() const
+    {
+        std::vector<std::string> names;
+        (void)folderList(folderOf(prefix), names);
+        for (std::string& name : names) name = folderOf(prefix) + "/" + name;
+        return names;
+    }
+    std::string stanza(const std::string& name) const // empty: there is none
+    {
+        const std::size_t begin = plan.find("begin " + name + "\n"), end = plan.find("end " + name + "\n");
+        return begin == plan.npos ? "" : plan.substr(begin, end - begin);
+    }
+    // Where the plan lies.
+    int shell(const std::string& command)
+    {
+        const std::string output = server.folder / "output";
+        const int rc = std::system(
+            ("cd '" + folderOf(prefix) + "' && { " + command + "\n} >" + output + " 2>&1 </dev/null").c_str());
+        EXPECT_EQ(fileReadAll(output, told), 0);
+        return WIFEXITED(rc) ? WEXITSTATUS(rc) : -1;
+    }
+    int script(const std::string& name) { return shell("sh \"site's.\"" + name + ".CMD"); }
+    void takeApart()
+    {
+        const std::size_t command = plan.find("umask 077; awk");
+        ASSERT_NE(command, plan.npos);
+        EXPECT_EQ(shell(plan.substr(command, plan.find('\n', command) - command)), 0) << told;
+    }
+    std::size_t countReadable() const
+    {
+        BfSession session(BfWork::client);
+        return static_cast<std::size_t>(std::count_if(files.begin(), files.end(), [&](std::uint64_t id) {
+            return bfRtrv(session, id, {}, {[](auto) { return 0; }}) == bfOk;
+        }));
+    }
+};
+} // namespace
+
+TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
+{
+    run("DEFINE VOLUME BACKUPPOOL \"a disk\" FORMATSIZE=9 WAIT=YES");
+    run("DEFINE STGPOOL COPIES FILES POOLTYPE=COPY MAXSCRATCH=50");
+    run("DEFINE STGPOOL TAPES FILES MAXSCRATCH=50");
+    run("DEFINE VOLUME TAPES own FORMATSIZE=1 WAIT=YES");
+    const std::uint32_t home = addHome(admGetNodeId("ANN").value_or(0));
+    storeFiles(home);
+    run("MOVE DATA \"" + inHome("a disk") + "\" STGPOOL=TAPES WAIT=YES");
+    storeFiles(home);
+    for (const char* const pool : {"BACKUPPOOL", "TAPES"})
+        run(std::string("BACKUP STGPOOL ") + pool + " COPIES WAIT=YES");
+    run("UPDATE VOLUME * ACCESS=OFFSITE LOCATION='the vault' WHERESTGPOOL=COPIES");
+    run("BACKUP DB DEVCLASS=FILES TYPE=FULL WAIT=YES");
+    addNode("BOB");
+    run("BACKUP DB DEVCLASS=FILES WAIT=YES");
+    ASSERT_EQ(folderMake(folderOf(prefix)), 0);
+    prepare();
+    addNode("CAROL"); // after the last backup
+    const std::vector<std::string> tapes = volumesOf("TAPES");
+    EXPECT_GT(tapes.size(), 2u);
+    joe.reset();
+    server.halt();
+
+    for (const std::string& volume : tapes) EXPECT_EQ(fileRemove(volume), 0);
+    ASSERT_EQ(shell("rm -r '" + inHome("") + "' ../registry"), 0) << told;
+    takeApart();
+    ASSERT_EQ(script("RECOVERY.SCRIPT.DISASTER.RECOVERY.MODE"), 0) << told;
+    ASSERT_EQ(script("RECOVERY.SCRIPT.NORMAL.MODE"), 0) << told;
+
+    server.start();
+    enter();
+    EXPECT_TRUE(has("BOB"));
+    EXPECT_FALSE(has("CAROL"));
+    EXPECT_EQ(volumesOf("BACKUPPOOL"), std::vector{inHome("a disk@")});
+    for (const std::string& volume : volumesOf("COPIES")) run("DELETE VOLUME " + volume + " DISCARDDATA=YES WAIT=YES");
+    EXPECT_EQ(countReadable(), files.size());
+}
+
+// Whoever starts the script on the wrong machine must be able to go back.
+TEST_F(RecoveryPlan, ItsScriptsLoseNothingOfAServerThatIsThere)
+{
+    run("BACKUP DB DEVCLASS=FILES TYPE=FULL WAIT=YES");
+    ASSERT_EQ(folderMake(folderOf(prefix)), 0);
+    prepare();
+    takeApart();
+    EXPECT_EQ(script("RECOVERY.SCRIPT.DISASTER.RECOVERY.MODE"), 1);
+    EXPECT_TRUE(says("The server runs")) << told;
+    addNode("BOB");
+    joe.reset();
+    server.halt();
+
+    ASSERT_EQ(script("RECOVERY.SCRIPT.DISASTER.RECOVERY.MODE"), 0) << told;
+    for (const char* const name : {"db", "log", "zoruzev.dsk", "zoruzev.dsk.copy"})
+        EXPECT_EQ(fileRename(inHome(name) + ".old", inHome(name)), 0);
+    server.start();
+    EXPECT_TRUE(has("BOB"));
+}
+
+TEST_F(RecoveryPlan, TellsOfTheMachineAndOfTheInstructionsThatExist)
+{
+    run("DEFINE RECOVERYMEDIA DISC VOLUMENAMES=cd1 LOCATION=safe");
+    run("DEFINE MACHINE MAIN KORBSERVER=YES BUILDING=B7 DESCRIPTION='all of it'");
+    run("DEFINE MACHNODEASSOCIATION MAIN ANN");
+    run("DEFINE RECMEDMACHASSOCIATION DISC MAIN");
+    run("INSERT MACHINE MAIN 1 CHARACTERISTICS='two disks'");
+    ASSERT_EQ(folderMake(folderOf(prefix)), 0);
+    const std::string instructions = server.folder / "instr";
+    ASSERT_EQ(fileReplace(instructions + ".RECOVERY.INSTRUCTIONS.OFFSITE", "Ask the courier."), 0);
+    run("BACKUP DB DEVCLASS=FILES TYPE=DBSNAPSHOT WAIT=YES");
+    prepare("SOURCE=DBSNAPSHOT INSTRPREFIX=" + instructions);
+
+    const std::pair<const char*, const char*> parts[] = {
+        {"PLANFILE.DESCRIPTION", "\n\nRecovery plan for server SERVER1\n"},
+        {"RECOVERY.INSTRUCTIONS.OFFSITE", "\n\nAsk the courier.\n\n"},
+        {"RECOVERY.VOLUMES.REQUIRED", ".DBS\n"},
+        {"RECOVERY.DEVICES.REQUIRED", "  FILES DEVTYPE=FILE "},
+        {"RECOVERY.SCRIPT.DISASTER.RECOVERY.MODE script", " SOURCE=DBSNAPSHOT "},
+        {"LOG.VOLUMES", "/home/log\" 13\n"},
+        {"DB.VOLUMES", "/home/db\" 65\n"},
+        {"STGPOOLS.RESTORE macro", "\n restore stgp BACKUPPOOL wait=yes\n"},
+        {"DEVICE.CONFIGURATION.FILE", "DEFINE DEVCLASS FILES "},
+        {"ZORUZEV.OPT.FILE", "VOLUMEHISTORY history\n* Added by PREPARE:\nDISABLESCHEDS YES\n"},
+        {"MACHINE.GENERAL.INFORMATION", "\n     Node name: ANN\nRecovery media: DISC\n"},
+        {"MACHINE.CHARACTERISTICS", "\n\ntwo disks\n"},
+        {"MACHINE.RECOVERY.MEDIA.REQUIRED", "       Volume names: cd1\n"}};
+    for (const auto& [name, part] : parts)
+        EXPECT_NE(stanza(name).find(part), std::string::npos) << name << "\n" << stanza(name);
+    EXPECT_EQ(stanza("RECOVERY.INSTRUCTIONS.GENERAL") + stanza("MACHINE.RECOVERY.INSTRUCTIONS"), "");
+    EXPECT_EQ(stanza("PLANFILE.TABLE.OF.CONTENTS").find("MACHINE.RECOVERY.INSTRUCTIONS"), std::string::npos);
+}
