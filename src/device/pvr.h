@@ -94,8 +94,8 @@ struct PvrRequest {
     PvrMode mode = PvrMode::read;
     std::uint64_t capacity = 0; // bytes, when it is written
     bool discards = false;      // what is written: a test of all else
-    std::string device{};       // by which its drive is reached; empty: the class has no library
     std::uint64_t written = 0;  // bytes that are there already, when it is written
+    std::string device{};       // by which its drive is reached; empty: the class has no library
     std::string use = "BFS";    // what it is for, as the names of new ones end; empty: not known
 };
 

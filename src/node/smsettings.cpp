@@ -43,14 +43,6 @@ static int SmDoOptQry(NodeSession& node, const Verb&)
     return sendOptions(node, entries);
 }
 
-// ---- Schedules -----------------------------------------------------------------------------------------------------
-
-// None can be defined yet.
-static int SmDoCSQrySchedules(NodeSession& node, const Verb& verb)
-{
-    return strUpper(verb[vb::CSQrySchedules::node]) == node.sess.id ? nodeNotFound : nodeInternal;
-}
-
 // ---- The key of a server that keeps its data here ------------------------------------------------------------------
 
 // Only after a sign-on that has found that a new one is needed: whoever shows a wrong key cannot make it the right one.
@@ -64,6 +56,5 @@ static int SmDoServerUpdKey(NodeSession& node, const Verb& verb)
 
 static const NodeVerbs verbs{
     {VB_OptQry, NodeRule::query, SmDoOptQry},
-    {VB_CSQrySchedules, NodeRule::query, SmDoCSQrySchedules},
     {VB_ServerUpdKey, NodeRule::uncounted, SmDoServerUpdKey},
 };

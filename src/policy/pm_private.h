@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "command/admdirectory.h"
+#include "policy/pmdomain.h"
 #include "policy/policy.h"
 
 enum class PmLock : std::uint32_t { domain = 15001, className = 15010, attributes = 15020 };
@@ -14,3 +15,5 @@ extern Directory<Policy> policyDirectory;       // all domains, also those witho
 [[nodiscard]] int pmLoadPolicy(tmTxnDesc* txn); // TbRc
 
 [[nodiscard]] int pmInstall(tmTxnDesc* txn); // the default policy of a new server; TbRc
+
+extern const PmBelongings* pmBelongings; // null: there are none

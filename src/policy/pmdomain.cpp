@@ -14,6 +14,9 @@ AdmAnswer pmLock(tmTxnDesc* txn, PmLock lock, std::string_view name)
     return tmLock(HERE, txn, type, 0, name, LockMode::exclusive) == lockGranted ? admOk : admLockConflict;
 }
 
+const PmBelongings* pmBelongings;
+void pmSetBelongings(const PmBelongings* belongings) { pmBelongings = belongings; }
+
 // ---- The domains of nodes ------------------------------------------------------------------------------------------
 
 AdmAnswer pmAssignNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId, std::string_view name)
@@ -40,6 +43,8 @@ static AdmAnswer removeMember(tmTxnDesc* txn, const DomainMember& member)
         outDiagf(HERE, "Domain %s has more nodes than it has counted.", domain.name.c_str());
         return admInternal;
     }
+    if (pmBelongings)
+        if (const AdmAnswer answer = pmBelongings->removeOfMember(txn, member.node, domain.name)) return answer;
     domain.nodeCount--;
     const int rc = domainMembers.remove(txn, member);
     return admAnswerOfTable(rc ? rc : policyDomains.update(txn, domain, &PolicyDomain::nodeCount));
@@ -56,6 +61,7 @@ AdmAnswer pmChangeNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId, std::string_v
 {
     DomainMember member{nodeId};
     if (const AdmAnswer answer = findMember(txn, member)) return answer;
+    if (member.domain == name) return admOk; // and keeps its schedules
     PolicyDomain domain;
     for (const std::string& next : std::set<std::string>{member.domain, std::string(name)}) // in their order
         if (const AdmAnswer answer = pmLockDomain(txn, next, domain)) return answer;

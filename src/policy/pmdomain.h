@@ -26,6 +26,13 @@ void pmHalt();
 
 std::string pmDomainNameForNode(std::uint32_t nodeId); // empty: there is no such node
 
+// What lies above policy and belongs to a domain, or to a node as its member, goes in the same transaction.
+struct PmBelongings {
+    AdmAnswer (*removeOfMember)(tmTxnDesc* txn, std::uint32_t nodeId, const std::string& domain);
+    AdmAnswer (*removeOfDomain)(tmTxnDesc* txn, const std::string& domain);
+};
+void pmSetBelongings(const PmBelongings* belongings); // at the start
+
 // ---- Domains -------------------------------------------------------------------------------------------------------
 
 bool pmDomainExists(std::string_view domain);

@@ -150,6 +150,8 @@ static AdmAnswer revokeRights(tmTxnDesc* txn, const std::string& domain)
 AdmAnswer pmDelete(tmTxnDesc* txn, const PolicyDomain& domain)
 {
     if (const AdmAnswer answer = revokeRights(txn, domain.name)) return answer;
+    if (pmBelongings)
+        if (const AdmAnswer answer = pmBelongings->removeOfDomain(txn, domain.name)) return answer;
     int rc = removeInside(txn, domain.name);
     if (!rc) rc = removeAll(txn, policySets, domain.name);
     if (!rc) rc = policyDomains.remove(txn, domain);

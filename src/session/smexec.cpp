@@ -12,6 +12,7 @@
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "session/signon/smkind_private.h"
+#include "session/smcall.h"
 #include "session/smstranger.h"
 #include "session/verbs/verbs.h"
 
@@ -310,9 +311,10 @@ static void runSession(SESSDESC& sess)
     refuseVerb(sess, first);
 }
 
-static void runSafely(SESSDESC& sess)
+static void runSafely(SESSDESC& sess, const SessionGreeting& greet)
 {
     try {
+        if (greet && !greet(sess)) return endUnsigned(sess);
         return runSession(sess);
     } catch (const LogicError&) { // has been reported where it was found
         SmAbortSession(sess, TermReason::internal);
@@ -325,18 +327,21 @@ static void runSafely(SESSDESC& sess)
     smEndMessage(sess);
 }
 
-int smExecuteSession(const Connection& connection)
+int smExecuteSession(const Connection& connection) { return smCallClient(connection, {}); }
+
+int smCallClient(const Connection& connection, const SessionGreeting& greet)
 {
     constexpr std::size_t longestSignOn = 442; // with the largest platform, name, owner and language
     const Session sess = smBeginSession(connection);
     if (!sess) return 3;
     sess->longestVerb = longestSignOn;
+    sess->isServerInitiated = static_cast<bool>(greet);
     smMeetStranger(sess->peer.address);
     {
         const Locked locked(sess->mutex);
         sess->platform = sess->peer.address; // messages show it until the peer says what it is
     }
-    runSafely(*sess);
+    runSafely(*sess, greet);
     EndSession(*sess);
     TrSetThreadNode({});
     return 0;

@@ -41,6 +41,8 @@
 #include "output/trace.h"
 #include "platform/thread.h"
 #include "policy/pmdomain.h"
+#include "schedule/csmanager.h"
+#include "schedule/cssettings.h"
 #include "server/smstacache.h"
 #include "session/localconsole.h"
 #include "session/methods/comminit.h"
@@ -120,6 +122,10 @@ static int startSpaceTriggers(const StartRequest&)
 static int startActivityLog(const StartRequest&) { return admStartActivityLog(); }
 
 static int startPolicy(const StartRequest&) { return pmInit(); }
+
+static int startSchedules(const StartRequest&) { return csInit(); }
+
+static int startScheduler(const StartRequest&) { return csStartManager(); }
 
 static int startInventory(const StartRequest&) { return imInit(); }
 
@@ -218,6 +224,7 @@ static constexpr StartStep allSteps[] = {
     {"volumes on other servers", inServer, nullptr, smEndVolumeDeletions},
     {"session manager", inBoth, startSessionManager, smHalt},
     {"session monitor", inBoth, startMonitor, smMonitorStop},
+    {"schedules", inServer, startSchedules, csHalt}, // whose commands may wait for processes
     {"processes", inBoth, nullptr, haltProcesses},
     {"migration", inServer, startMigration, bfHaltMigration}, // begins processes
     {"shredding", inServer, startShredding, bfHaltShredding},
@@ -228,6 +235,7 @@ static constexpr StartStep allSteps[] = {
     {"event rules", inAgent, startEventRules, nullptr},
     {"deletions of filespaces", inServer, startFsDeletions, nullptr}, // a start that fails would cancel them
     {"sessions", inBoth, openSessions, closeSessions},
+    {"scheduler", inServer, startScheduler, nullptr},
     {"cluster", inServer, startCluster, nullptr},
     {"holds of the database", inServer, nullptr, admEndHolds}, // whatever halts now may need it
     {"server's answers", inAgent, nullptr, smHurryTbSessPool},

@@ -73,6 +73,9 @@ constexpr const char* commands[] = {
     "CREATE SQLTABLE Server.Connect RAW_SERVERS",
     "DEFINE LIBRARY DESK",
     "DEFINE DRIVE DESK LEFT SERIAL=17",
+    "DEFINE SCHEDULE STANDARD NIGHTLY",
+    "DEFINE SCHEDULE NEWCOMER CMD='REGISTER NODE ZED zedssecret'",
+    "DEFINE ASSOCIATION STANDARD NIGHTLY *",
     "CREATE SQLTABLE Server.Connect.Info RAW_INFOS",
     "CREATE SQLTABLE Administrative.Attributes RAW_SETTINGS",
     "CREATE SQLTABLE Stored.Commands RAW_SCRIPTS",
@@ -212,6 +215,10 @@ bool suits(const SqlValue& value, const SqlType& type)
         return type.isReal();
     case SqlContent::boolean:
         return type.code == SqlTypeCode::boolean;
+    case SqlContent::date:
+        return type.code == SqlTypeCode::date;
+    case SqlContent::time:
+        return type.code == SqlTypeCode::time;
     case SqlContent::timestamp:
         return type.code == SqlTypeCode::timestamp;
     case SqlContent::enumerated:

@@ -10,6 +10,7 @@
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
+#include "schedule/csplan.h"
 
 static bool isBuiltIn(std::string_view name)
 {
@@ -188,6 +189,7 @@ AdmRc AdmRenameAdmin(admCmdDesc& cmd)
             if (const AdmAnswer answer = admLock(change, AdmLock::admin, each)) return admReply(cmd, answer);
         if (const AdmRc rc = takeAdmin(cmd, change, name, admin)) return rc;
         if (const AdmRc rc = explain(cmd, admMoveAdmin(change, admin, newName), newName)) return rc;
+        if (const AdmAnswer answer = csRenameOwner(change, name, newName)) return admReply(cmd, answer);
         change.tell(ADM_ADMIN_RENAMED, name, newName);
         const int rc = adminPasswordDays.fetch(change, days);
         if (rc) return rc == tbNotFound ? RC_OK : admReply(cmd, admAnswerOfTable(rc));

@@ -16,6 +16,8 @@
 #include "messages/policy.h"
 #include "messages/session.h"
 #include "platform/mutex.h"
+#include "schedule/csmanager.h"
+#include "schedule/cssettings.h"
 
 // ---- ENABLE SESSIONS, DISABLE SESSIONS -----------------------------------------------------------------------------
 
@@ -55,6 +57,11 @@ AdmRc AdmDisableSessions(admCmdDesc& cmd) { return changeSessions(cmd, false); }
 
 static Cell onOff(bool value) { return value ? RESP_ON : RESP_OFF; }
 
+static Cell orClient(std::uint16_t number)
+{
+    return number == csAsClientLikes ? Cell(RESP_CLIENT_CHOICE) : Cell(int{number});
+}
+
 static Cell logRetention(const ServerSettings& settings)
 {
     return Cell::list({int{settings.activityLogRetention}, settings.activityLogBySize ? RESP_MBYTES : RESP_DAYS});
@@ -82,6 +89,15 @@ static constexpr AdmColumn<ServerSettings> statusColumns[] = {
     {{HD_ACTLOGRETENTION, 20}, inAll, logRetention},
     {{HD_SUMMARYRETENTION, 20}, inAll, [](S s) -> Cell { return int{s.summaryRetentionDays}; }},
     {{HD_MAXSESSIONS, 20}, inAll, [](S) -> Cell { return options.maxSessions.load(); }},
+    {{HD_SCHEDULER, 20}, inAll, [](S) { return onOff(csIsManagerActive()); }},
+    {{HD_MAXSCHEDSESSIONS, 20}, inAll, [](S) -> Cell { return csMostSessions(); }},
+    {{HD_EVENTRETENTION, 20}, inAll, [](S) -> Cell { return int{csGetSettings().eventDays}; }},
+    {{HD_CLIENTACTDURATION, 20}, inAll, [](S) -> Cell { return int{csGetSettings().clientActionDays}; }},
+    {{HD_RANDOMIZE, 20}, inAll, [](S) -> Cell { return int{csGetSettings().randomizePercent}; }},
+    {{HD_QUERYSCHEDPERIOD, 20}, inAll, [](S) { return orClient(csGetSettings().queryHours); }},
+    {{HD_MAXCMDRETRIES, 20}, inAll, [](S) { return orClient(csGetSettings().retries); }},
+    {{HD_RETRYPERIOD, 20}, inAll, [](S) { return orClient(csGetSettings().retryMinutes); }},
+    {{HD_SCHEDMODE, 20}, inAll, [](S) -> Cell { return csModeText(csGetSettings().mode); }},
     {{HD_LOGMODE, 20},
      inAll,
      [](S) { return isStorageAgent()                    ? Cell()

@@ -179,13 +179,14 @@ int admSqlInit()
     catalog = SqlDb::create("KORB", sqlMomentOfDate(admGetSettings().installDate), std::move(enums));
     if (!catalog) return -1;
     for (int (*const declare)(SqlDb&) : {
-             sqlDeclareActivityLog,   sqlDeclareAdmins,       sqlDeclareArchives,   sqlDeclareBackups,
-             sqlDeclareCollocation,   sqlDeclareContents,     sqlDeclareDataMovers, sqlDeclareDatabase,
-             sqlDeclareDeviceClasses, sqlDeclareDrmSettings,  sqlDeclareFilespaces, sqlDeclareLibraries,
-             sqlDeclareMachines,      sqlDeclareNodes,        sqlDeclareOccupancy,  sqlDeclareOptionSets,
-             sqlDeclarePaths,         sqlDeclarePolicy,       sqlDeclareReclaim,    sqlDeclareRecoveryMedia,
-             sqlDeclareRestores,      sqlDeclareScripts,      sqlDeclareServers,    sqlDeclareShredding,
-             sqlDeclareSpaceTriggers, sqlDeclareStoragePools, sqlDeclareSystem,     sqlDeclareVolumes,
+             sqlDeclareActivityLog,   sqlDeclareAdmins,        sqlDeclareArchives,     sqlDeclareBackups,
+             sqlDeclareCollocation,   sqlDeclareContents,      sqlDeclareDataMovers,   sqlDeclareDatabase,
+             sqlDeclareDeviceClasses, sqlDeclareDrmSettings,   sqlDeclareFilespaces,   sqlDeclareLibraries,
+             sqlDeclareMachines,      sqlDeclareNodes,         sqlDeclareOccupancy,    sqlDeclareOptionSets,
+             sqlDeclarePaths,         sqlDeclarePolicy,        sqlDeclareReclaim,      sqlDeclareRecoveryMedia,
+             sqlDeclareRestores,      sqlDeclareSchedules,     sqlDeclareScripts,      sqlDeclareServers,
+             sqlDeclareShredding,     sqlDeclareSpaceTriggers, sqlDeclareStoragePools, sqlDeclareSystem,
+             sqlDeclareVolumes,
          })
         if (declare(*catalog) != sqlOk) return -1;
     return 0;

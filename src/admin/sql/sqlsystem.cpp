@@ -13,6 +13,8 @@
 #include "messages/output.h"
 #include "messages/policy.h"
 #include "output/events.h"
+#include "schedule/csmanager.h"
+#include "schedule/cssettings.h"
 #include "session/smquery.h"
 
 // ---- Values --------------------------------------------------------------------------------------------------------
@@ -20,6 +22,13 @@
 template <bool ServerSettings::*field> static Message<> onOff(const ServerSettings& settings)
 {
     return settings.*field ? RESP_ON : RESP_OFF;
+}
+
+// None: that is left to the clients.
+template <std::uint16_t SchedulerSettings::*field> static std::optional<std::uint16_t> orClient(const ServerSettings&)
+{
+    const std::uint16_t number = csGetSettings().*field;
+    return number == csAsClientLikes ? std::nullopt : std::optional(number);
 }
 
 static std::string activeReceivers(const ServerSettings&)
@@ -70,16 +79,16 @@ int sqlDeclareSystem(SqlDb& db)
          {"ACCOUNTING", onOff<&ServerSettings::accounting>},
          {"ACTLOGRETENTION", &ServerSettings::activityLogRetention},
          {"SUMMARYRETENTION", &ServerSettings::summaryRetentionDays},
-         {"SCHEDULER", sqlNothingYet},
+         {"SCHEDULER", [](S) { return csIsManagerActive() ? RESP_ON : RESP_OFF; }},
          {"MAXSESSIONS", [](S) { return options.maxSessions.load(); }},
-         {"MAXSCHEDSESSIONS", sqlNothingYet},
-         {"EVENTRETENTION", sqlNothingYet},
-         {"CLIENTACTDURATION", sqlNothingYet},
-         {"RANDOMIZE", sqlNothingYet},
-         {"QUERYSCHEDPERIOD", sqlNothingYet},
-         {"MAXCMDRETRIES", sqlNothingYet},
-         {"RETRYPERIOD", sqlNothingYet},
-         {"SCHEDMODE", sqlNothingYet},
+         {"MAXSCHEDSESSIONS", [](S) { return csMostSessions(); }},
+         {"EVENTRETENTION", [](S) { return csGetSettings().eventDays; }},
+         {"CLIENTACTDURATION", [](S) { return csGetSettings().clientActionDays; }},
+         {"RANDOMIZE", [](S) { return csGetSettings().randomizePercent; }},
+         {"QUERYSCHEDPERIOD", orClient<&SchedulerSettings::queryHours>},
+         {"MAXCMDRETRIES", orClient<&SchedulerSettings::retries>},
+         {"RETRYPERIOD", orClient<&SchedulerSettings::retryMinutes>},
+         {"SCHEDMODE", [](S) { return csModeText(csGetSettings().mode); }},
          {"LOGMODE", [](S) { return icGetLogMode() == LogMode::rollForward; }},
          {"DBBACKTRIGGER", sqlNothingYet},
          {"ACTIVERECEIVERS", activeReceivers},

@@ -24,6 +24,7 @@ int sqlDeclarePolicy(SqlDb& db);
 int sqlDeclareReclaim(SqlDb& db);
 int sqlDeclareRecoveryMedia(SqlDb& db);
 int sqlDeclareRestores(SqlDb& db);
+int sqlDeclareSchedules(SqlDb& db);
 int sqlDeclareScripts(SqlDb& db);
 int sqlDeclareServers(SqlDb& db);
 int sqlDeclareShredding(SqlDb& db);

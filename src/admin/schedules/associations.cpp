@@ -1,0 +1,112 @@
+// DEFINE, DELETE and QUERY ASSOCIATION: which nodes of a domain run its schedules.
+#include <algorithm>
+
+#include "admin/admnames.h"
+#include "admin/admquery.h"
+#include "admin/schedules/schedulecommands.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/output.h"
+#include "messages/policy.h"
+#include "messages/schedule.h"
+
+// ---- DEFINE and DELETE ---------------------------------------------------------------------------------------------
+
+static std::string nodeName(std::uint32_t id)
+{
+    const auto node = nodeDirectory.find(id);
+    return node ? node->name : "?";
+}
+
+// Names that mean no node of the domain are told and passed over. NAS nodes have no client that could do anything.
+static AdmRc findNodes(const admCmdDesc& cmd, const std::vector<std::string>& items, const std::string& domain,
+                       bool isNew, std::vector<std::uint32_t>& found)
+{
+    AdmNames wanted;
+    if (const AdmRc rc = admReadNodeNames(cmd, items, wanted)) return rc;
+    for (const std::string& name : wanted.names) {
+        const auto node = nodeDirectory.find(name);
+        if (!node || node->domain != domain) outTextf(cmd.out, CS_NODE_NOT_PROCESSED, cmd.name, name);
+        if (isNew && node && node->type == NodeType::nas) return admRefuse(cmd, RC_SYNTAX, ADM_NODE_BAD_TYPE, name);
+    }
+    admForEach(nodeDirectory, wanted, [&](const Node& node) {
+        if (node.domain == domain && !(isNew && node.type == NodeType::nas)) found.push_back(node.id);
+        return true;
+    });
+    if (!found.empty()) return RC_OK;
+    outTextf(cmd.out, CS_NO_MATCHING_NODES_IN_DOMAIN, domain);
+    return RC_NOTFOUND;
+}
+
+static AdmRc change(admCmdDesc& cmd, bool isNew)
+{
+    ScheduleNames names;
+    Schedule schedule;
+    std::vector<std::string> items;
+    if (const AdmRc rc = admOperands(cmd, 3, {aPattern(names.first), aPattern(names.second), aPatternList(items)}))
+        return rc;
+    if (const AdmRc rc = csTakeNames(cmd, false, names, schedule)) return rc;
+    if (const AdmRc rc = csDemand(cmd, schedule)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        std::vector<std::uint32_t> nodes, changed;
+        if (const AdmRc rc = csLockForChange(cmd, change, schedule)) return rc;
+        if (const AdmRc rc = csFind(cmd, change, schedule)) return rc;
+        if (const AdmRc rc = findNodes(cmd, items, schedule.domain, isNew, nodes)) return rc;
+        const int rc = isNew ? csAddAssociations(change, schedule, nodes, cmd.administrator, changed)
+                             : csRemoveAssociations(change, schedule, nodes, changed);
+        if (rc) return admReply(cmd, admAnswerOfTable(rc));
+        for (const std::uint32_t node : changed)
+            change.tell(isNew ? CS_NODE_ASSOC : CS_NODE_DISASSOC, nodeName(node), schedule.name, schedule.domain);
+        if (!changed.empty()) return RC_OK;
+        return isNew ? admRefuse(cmd, RC_EXISTS, CS_NO_NODE_ASSOC) : admRefuse(cmd, RC_NOTFOUND, CS_NO_NODE_DISASSOC);
+    });
+}
+
+AdmRc csDefineAssoc(admCmdDesc& cmd) { return change(cmd, true); }
+AdmRc csDeleteAssoc(admCmdDesc& cmd) { return change(cmd, false); }
+
+// ---- QUERY ---------------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Assigned {
+    std::string domain{}, schedule{};
+    std::vector<std::string> nodes{};
+};
+} // namespace
+
+static constexpr AdmColumn<Assigned> columns[] = {
+    {{HD_DOMAIN_NAME, 30}, inAll, [](const Assigned& a) -> Cell { return a.domain; }},
+    {{HD_SCHEDULE_NAME, 30}, inAll, [](const Assigned& a) -> Cell { return a.schedule; }},
+    {{HD_ASSOC_NODES, 64}, inAll, [](const Assigned& a) { return admNameList(a.nodes); }},
+};
+
+static int readAssigned(const std::string& domain, const std::string& schedule, std::vector<Assigned>& found)
+{
+    const AdmNames domains = admNames(domain), names = admNames(schedule);
+    tmTxn txn(HERE);
+    if (!txn) return tbNoMemory;
+    int rc;
+    for (const Schedule& one : schedules.scan(txn, rc))
+        if (!one.isServerCommand() && domains.fits(one.domain) && names.fits(one.name))
+            found.push_back({one.domain, one.name});
+    for (Assigned& one : found) {
+        if (rc) break;
+        for (const Association& row : associations.scan(txn, rc, one.domain, one.schedule))
+            one.nodes.push_back(nodeName(row.node));
+        std::sort(one.nodes.begin(), one.nodes.end());
+    }
+    return rc;
+}
+
+AdmRc csQueryAssoc(admCmdDesc& cmd)
+{
+    std::string domain = "*", schedule = "*";
+    std::vector<Assigned> found;
+    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(domain), aPattern(schedule)})) return rc;
+    if (const int rc = readAssigned(domain, schedule, found)) return admReply(cmd, admAnswerOfTable(rc));
+    AdmTable<Assigned> table(cmd, columns, AdmFormat::standard);
+    for (const Assigned& one : found)
+        if (!table.put(one)) return RC_OK;
+    return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
+}

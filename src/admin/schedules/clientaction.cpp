@@ -1,0 +1,85 @@
+// DEFINE CLIENTACTION: one schedule for each domain that has some of the nodes, and all of them or none.
+#include "admin/admnames.h"
+#include "admin/schedules/schedulecommands.h"
+#include "messages/policy.h"
+#include "messages/schedule.h"
+#include "schedule/csactions.h"
+
+namespace
+{
+struct ClientAction {
+    std::string nodes = "*", domains = "*";
+    std::optional<ScheduleAction> action{};
+    std::string options{}, objects{};
+    bool waits = false;
+};
+} // namespace
+
+static AdmRc read(admCmdDesc& cmd, ClientAction& wanted)
+{
+    static constexpr std::size_t longest = 512;
+    return admOperands(cmd, 0, {aPattern(wanted.nodes)},
+                       {{"DOMAIN", 2, aPattern(wanted.domains)},
+                        {"ACTION", 3, csActionValue(wanted.action), CS_INV_ACTION},
+                        {"OPTIONS", 3, aText(wanted.options, longest)},
+                        {"OBJECTS", 3, aText(wanted.objects, longest)},
+                        {"WAIT", 1, aYesNo(wanted.waits)}});
+}
+
+static std::vector<std::uint32_t> nodesOf(const AdmNames& names, const std::string& domain)
+{
+    std::vector<std::uint32_t> nodes;
+    admForEach(nodeDirectory, names, [&](const Node& node) {
+        if (node.domain == domain && node.type != NodeType::nas) nodes.push_back(node.id);
+        return true;
+    });
+    return nodes;
+}
+
+static AdmRc defineIn(const admCmdDesc& cmd, AdmChange& change, const ClientAction& wanted, AwaitedEvent& event)
+{
+    Schedule schedule = csMakeAction(event.domain);
+    if (const AdmAnswer answer = csNextActionName(schedule.name)) return admReply(cmd, answer);
+    schedule.action = wanted.action.value_or(ScheduleAction::incremental);
+    schedule.options = wanted.options;
+    schedule.objects = wanted.objects;
+    schedule.changedBy = cmd.administrator;
+    event.schedule = schedule.name;
+    event.start = schedule.start;
+    std::vector<std::uint32_t> added;
+    if (const AdmRc rc = csLockForChange(cmd, change, schedule)) return rc;
+    int rc = schedules.insert(change, schedule);
+    if (!rc) rc = csAddAssociations(change, schedule, event.nodes, cmd.administrator, added);
+    change.tell(CS_SCHED_DEFINED, schedule.name, schedule.domain);
+    return admReply(cmd, admAnswerOfTable(rc));
+}
+
+static AdmRc csDefineAction(admCmdDesc& cmd)
+{
+    ClientAction wanted;
+    std::vector<AwaitedEvent> events;
+    if (const AdmRc rc = read(cmd, wanted)) return rc;
+    if (const AdmRc rc = admMayWait(cmd, wanted.waits)) return rc;
+    AdmNames nodes;
+    if (const AdmRc rc = admReadNodeNames(cmd, {wanted.nodes}, nodes)) return rc;
+    const AdmNames domains = admNames(wanted.domains);
+    for (const std::string& domain : admAllDomains()) {
+        if (!domains.fits(domain)) continue;
+        AwaitedEvent event{domain};
+        event.nodes = nodesOf(nodes, domain);
+        if (!event.nodes.empty() && admDemandPolicy(cmd, domain) == RC_OK) events.push_back(event);
+    }
+    if (events.empty()) return admRefuse(cmd, RC_OK, CS_NODE_NOT_PROCESSED, wanted.nodes);
+    const AdmRc rc = admChange(cmd, [&](AdmChange& change) {
+        for (AwaitedEvent& event : events)
+            if (const AdmRc failed = defineIn(cmd, change, wanted, event)) return failed;
+        return RC_OK;
+    });
+    if (rc) return rc;
+    outTextf(cmd.out, CS_NUM_NEWSCHEDS, static_cast<unsigned>(events.size()), cmd.name);
+    const bool hasLasted = !cmd.session->txn; // before that no client can begin
+    return wanted.waits && hasLasted ? static_cast<AdmRc>(csWaitForScheduleEvents(events, cmd.out)) : RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {{"DEFINE CLIENTACTION", csDefineAction}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

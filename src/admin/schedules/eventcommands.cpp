@@ -1,0 +1,194 @@
+// QUERY EVENT and DELETE EVENT: what became of the windows of schedules.
+#include "admin/admnames.h"
+#include "admin/admquery.h"
+#include "admin/schedules/schedulecommands.h"
+#include "kernel/pattern.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/output.h"
+#include "messages/policy.h"
+#include "messages/schedule.h"
+#include "output/format.h"
+#include "schedule/csevents.h"
+
+// ---- QUERY EVENT ---------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct EventView : ShownEvent {
+    bool hidesResult = false;
+};
+} // namespace
+using View = const EventView&;
+
+static Cell statusCell(View event)
+{
+    const Message<> word = csStatusWord(event.status);
+    if (event.status != EventStatus::failed || event.hidesResult) return word;
+    return outGetMsgText(word) + " " + std::to_string(event.result);
+}
+
+static Cell completedCell(View event)
+{
+    if (event.completed && !event.completed->isNone()) return *event.completed;
+    return event.status == EventStatus::missed ? Cell(event.deadline) : Cell();
+}
+
+static Cell begunCell(View event) { return event.begun ? Cell(*event.begun) : Cell(); }
+
+using C = AdmColumn<EventView>;
+static constexpr C columns[] = {
+    {{HD_SCHEDULED_START, 20}, inStandard, [](View e) -> Cell { return e.start; }},
+    {{HD_ACTUAL_START, 20}, inStandard, begunCell},
+    {{HD_SCHEDULE_NAME, 13}, inStandard, [](View e) -> Cell { return e.schedule; }},
+    {{HD_NODE_NAME, 13}, inStandard, [](View e) -> Cell { return e.nodeName; }},
+    {{HD_STATUS, 9}, inStandard, statusCell},
+
+    {{HD_DOMAIN_NAME, 30}, inLong, [](View e) -> Cell { return e.domain; }},
+    {{HD_SCHEDULE_NAME, 30}, inLong, [](View e) -> Cell { return e.schedule; }},
+    {{HD_NODE_NAME, 20}, inLong, [](View e) -> Cell { return e.nodeName; }},
+    {{HD_SCHEDULED_START, 20}, inLong, [](View e) -> Cell { return e.start; }},
+    {{HD_ACTUAL_START, 20}, inLong, begunCell},
+    {{HD_COMPLETED, 20}, inLong, completedCell},
+    {{HD_STATUS, 15}, inLong, [](View e) -> Cell { return csStatusWord(e.status); }},
+    {{HD_EVENT_STATUS_GUI, 15}, inGui, [](View e) -> Cell { return csStatusRow(e.status).code; }},
+    {{HD_RESULT, 15}, inLong, [](View e) { return e.hasEnded() ? Cell(e.result) : Cell(); }},
+    {{HD_REASON, 21}, inLong, [](View e) { return e.hasEnded() ? Cell(csReason(e)) : Cell(); }},
+};
+
+// Commands of the server have neither a domain nor a node.
+static std::vector<C> columnsFor(bool isOfServer)
+{
+    std::vector<C> shown;
+    for (const C& column : columns) {
+        const auto number = column.column.heading.number;
+        if (!isOfServer || (number != HD_DOMAIN_NAME.number && number != HD_NODE_NAME.number)) shown.push_back(column);
+    }
+    return shown;
+}
+
+namespace
+{
+struct EventOperands {
+    ScheduleNames names{};
+    std::optional<ScheduleType> type{};
+    std::vector<std::string> nodes{};
+    std::optional<Date> beginDate{}, beginTime{}, endDate{}, endTime{};
+    bool onlyExceptions = false, hidesResult = false;
+    AdmFormat format = AdmFormat::standard;
+};
+} // namespace
+
+template <typename Parse> static AdmValue moment(std::optional<Date>& to, Parse parse)
+{
+    return [&to, parse](std::string_view text) { return parse(text, to.emplace(LocalDate())) == 0; };
+}
+
+static AdmValue anEnd(std::optional<Date>& to) // a time without seconds is the whole minute
+{
+    return [&to](std::string_view text) {
+        static constexpr std::size_t withSeconds = 8;
+        const bool isTime = ParseTime(text, to.emplace(LocalDate())) == 0;
+        if (text.size() < withSeconds) to->second = 59;
+        return isTime;
+    };
+}
+
+static AdmRc readOperands(admCmdDesc& cmd, EventOperands& given)
+{
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(given.names.first), aPattern(given.names.second)},
+                                     {csTypeKeyword(given.type),
+                                      {"NODES", 1, aPatternList(given.nodes)},
+                                      {"BEGINDATE", 6, moment(given.beginDate, ParseDate), CS_INV_BEGINDATE},
+                                      {"BEGINTIME", 6, moment(given.beginTime, ParseTime), CS_INV_BEGINTIME},
+                                      {"ENDDATE", 4, moment(given.endDate, ParseDate), CS_INV_ENDDATE},
+                                      {"ENDTIME", 4, anEnd(given.endTime), CS_INV_ENDTIME},
+                                      {"EXCEPTIONSONLY", 2, aYesNo(given.onlyExceptions), CS_INV_EXCEPTIONSONLY},
+                                      {"FORMAT", 1, aFormat(given.format), CS_INV_FORMAT},
+                                      {"DISABLERC", 9, aYesNo(given.hidesResult)}}))
+        return rc;
+    const bool isOfServer = given.type == ScheduleType::server;
+    if (isOfServer && !given.names.second.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_EXTRA_ARG, given.names.second);
+    if (!isOfServer && given.names.second.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    return isOfServer && !given.nodes.empty() ? admRefuse(cmd, RC_SYNTAX, CS_INV_ADMIN_EVENT_PARM_NODES) : RC_OK;
+}
+
+static Date dayOf(Date date, const std::optional<Date>& time, Date usual)
+{
+    const Date from = time.value_or(usual);
+    return {date.year, date.month, date.day, from.hour, from.minute, from.second};
+}
+
+static AdmRc makeQuestion(const admCmdDesc& cmd, const EventOperands& given, EventQuestion& question)
+{
+    static constexpr Date dayBegin{}, dayEnd{0, 0, 0, 23, 59, 59};
+    const Date beginDay = given.beginDate.value_or(LocalDate());
+    question.begin = dayOf(beginDay, given.beginTime, dayBegin);
+    question.end = dayOf(given.endDate.value_or(beginDay), given.endTime, dayEnd);
+    if (question.begin > question.end)
+        return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, DateTimeStr(question.begin), DateTimeStr(question.end));
+    question.ofServer = given.type == ScheduleType::server;
+    question.ofClients = !question.ofServer;
+    question.domains = question.ofServer ? csServerDomain : EncodePattern(given.names.first);
+    question.schedules = EncodePattern(question.ofServer ? given.names.first : given.names.second);
+    std::vector<std::string> nodes;
+    if (given.nodes.empty()) return RC_OK;
+    if (const AdmRc rc = admFindKnownNodes(cmd, given.nodes, nodes)) return rc;
+    for (const std::string& name : nodes)
+        if (const auto node = nodeDirectory.find(name)) question.nodes.insert(node->id);
+    return RC_OK;
+}
+
+// What was begun and has not gone wrong, or is still to come, is none.
+static bool isException(const ShownEvent& event)
+{
+    static constexpr EventStatus wrong[] = {EventStatus::missed, EventStatus::severed, EventStatus::failed,
+                                            EventStatus::failedForGood};
+    return std::find(std::begin(wrong), std::end(wrong), event.status) != std::end(wrong);
+}
+
+AdmRc csQueryEvent(admCmdDesc& cmd)
+{
+    EventOperands given;
+    EventQuestion question;
+    if (const AdmRc rc = readOperands(cmd, given)) return rc;
+    if (const AdmRc rc = makeQuestion(cmd, given, question)) return rc;
+    const std::vector<C> shown = columnsFor(question.ofServer);
+    AdmTable<EventView> table(cmd, shown, given.format);
+    tmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admNoMemory);
+    CsEventWalk walk(txn, question);
+    int rc;
+    for (EventView view{{}, given.hidesResult}; (rc = walk.next(view)) == tbOk;)
+        if ((!given.onlyExceptions || isException(view)) && !table.put(view)) return RC_OK;
+    if (rc != tbNotFound) return admReply(cmd, admAnswerOfTable(rc));
+    return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
+}
+
+// ---- DELETE EVENT --------------------------------------------------------------------------------------------------
+
+AdmRc csDeleteEvent(admCmdDesc& cmd)
+{
+    Date before{};
+    unsigned kinds = csClientEvents;
+    std::string date, time;
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(date, SIZE_MAX), aText(time, SIZE_MAX)},
+                                     {{"TYPE", 4,
+                                       aWord<unsigned>(kinds, {{"ADMINISTRATIVE", 2, csServerEvents},
+                                                               {"CLIENT", 1, csClientEvents},
+                                                               {"ALL", 2, csAllEvents}}),
+                                       CS_INV_TYPE}}))
+        return rc;
+    if (ParseDate(date, before)) return admRefuse(cmd, RC_SYNTAX, CS_INV_DATE, date);
+    before.hour = before.minute = before.second = 0;
+    if (!time.empty() && ParseTime(time, before)) return admRefuse(cmd, RC_SYNTAX, CS_INV_TIME, time);
+    if (const AdmRc rc = admDemandPolicy(cmd)) return rc;
+    if (csIsDeletingEvents()) {
+        outTextf(cmd.out, CS_EVENT_DEL_ACTIVE);
+        return RC_OK;
+    }
+    std::uint32_t count = 0;
+    const AdmAnswer answer = CsDelEventRecords(std::min(before, LocalDate()), kinds, count);
+    if (!answer) outTextf(cmd.out, CS_EVENT_RECORDS_DELETED, count);
+    return admReply(cmd, answer);
+}

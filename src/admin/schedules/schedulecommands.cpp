@@ -1,0 +1,245 @@
+// DEFINE, UPDATE, COPY and DELETE SCHEDULE. A command of the server runs with the rights of whoever has changed its
+// schedule last, so only system authority may do that.
+#include "admin/schedules/schedulecommands.h"
+
+#include "admin/admnames.h"
+#include "command/admadmin.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/policy.h"
+#include "messages/schedule.h"
+#include "policy/pmset.h"
+
+static constexpr AdmCommandRow rows[] = {
+    {"DEFINE SCHEDULE", csDefineSchedule}, {"UPDATE SCHEDULE", csUpdateSchedule}, {"COPY SCHEDULE", csCopySchedule},
+    {"DELETE SCHEDULE", csDeleteSchedule}, {"QUERY SCHEDULE", csQuerySchedule},   {"DEFINE ASSOCIATION", csDefineAssoc},
+    {"DELETE ASSOCIATION", csDeleteAssoc}, {"QUERY ASSOCIATION", csQueryAssoc},   {"QUERY EVENT", csQueryEvent},
+    {"DELETE EVENT", csDeleteEvent},
+};
+static const bool areRegistered = (admRegisterCommands(rows), true);
+
+// ---- Steps ---------------------------------------------------------------------------------------------------------
+
+AdmRc csCheckName(const admCmdDesc& cmd, const std::string& name)
+{
+    return admIsObjectName(name, csLongestName) ? RC_OK : admRefuse(cmd, RC_SYNTAX, CS_INV_SCHED_NAME, name);
+}
+
+AdmRc csTakeNames(const admCmdDesc& cmd, bool isOfServer, const ScheduleNames& names, Schedule& schedule)
+{
+    if (isOfServer && !names.second.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_EXTRA_ARG, names.second);
+    if (!isOfServer && names.second.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    schedule.domain = isOfServer ? csServerDomain : names.first;
+    schedule.name = isOfServer ? names.first : names.second;
+    if (!isOfServer && !admIsObjectName(schedule.domain, pmLongestName))
+        return admRefuse(cmd, RC_SYNTAX, PM_INV_DOMAIN_NAME, schedule.domain);
+    return RC_OK;
+}
+
+AdmRc csDemand(const admCmdDesc& cmd, const Schedule& schedule)
+{
+    return schedule.isServerCommand() ? admDemand(cmd, admAuthSystem) : admDemandPolicy(cmd, schedule.domain);
+}
+
+AdmRc csLockForChange(const admCmdDesc& cmd, tmTxnDesc* txn, const Schedule& schedule)
+{
+    PolicyDomain domain;
+    if (!schedule.isServerCommand())
+        if (const AdmRc rc = admReply(cmd, pmLockDomain(txn, schedule.domain, domain),
+                                      {{admNoDomain, PM_DOMAIN_NOT_DEFINED, RC_NOTFOUND}}, schedule.domain))
+            return rc;
+    return admReply(cmd, csLockSchedule(txn, schedule.domain, schedule.name));
+}
+
+AdmRc csFind(const admCmdDesc& cmd, tmTxnDesc* txn, Schedule& schedule)
+{
+    const int rc = schedules.fetch(txn, schedule);
+    if (rc == tbNotFound && schedule.isServerCommand())
+        return admRefuse(cmd, RC_NOTFOUND, CS_SCHED_CMD_NOT_DEFINED, schedule.name);
+    if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, CS_SCHED_NOT_DEFINED, schedule.name, schedule.domain);
+    return admReply(cmd, admAnswerOfTable(rc));
+}
+
+static AdmRc insertSchedule(const admCmdDesc& cmd, tmTxnDesc* txn, const Schedule& schedule)
+{
+    const int rc = schedules.insert(txn, schedule);
+    if (rc == tbExists && schedule.isServerCommand())
+        return admRefuse(cmd, RC_EXISTS, CS_SCHED_CMD_ALREADY_DEFINED, schedule.name);
+    if (rc == tbExists) return admRefuse(cmd, RC_EXISTS, CS_SCHED_ALREADY_DEFINED, schedule.name, schedule.domain);
+    return admReply(cmd, admAnswerOfTable(rc));
+}
+
+static AdmRc setActive(const admCmdDesc& cmd, tmTxnDesc* txn, const Schedule& schedule, bool isActive)
+{
+    std::vector<std::uint32_t> changed;
+    return admReply(
+        cmd, admAnswerOfTable(isActive ? csAddAssociations(txn, schedule, {csServerNode}, cmd.administrator, changed)
+                                       : csRemoveAssociations(txn, schedule, {csServerNode}, changed)));
+}
+
+// That there is such a command, and that a schedule may give it.
+static AdmRc checkServerCommand(const admCmdDesc& cmd, const std::string& text)
+{
+    admCmdDesc later;
+    later.out = cmd.out;
+    later.administrator = cmd.administrator;
+    later.text = text;
+    bool maySchedule = false;
+    const AdmRc rc = admCheckCommand(later, maySchedule);
+    if (rc == RC_UNKNOWN) outTextf(cmd.out, CS_UNKNOWN_CMD, admMaskPasswords(text));
+    if (rc == RC_OK && !maySchedule) outTextf(cmd.out, CS_INVALID_CMD, admMaskPasswords(text));
+    if (rc == RC_UNKNOWN || (rc == RC_OK && !maySchedule)) return RC_SYNTAX;
+    return rc;
+}
+
+// ---- DEFINE and UPDATE ---------------------------------------------------------------------------------------------
+
+AdmRc csDefineSchedule(admCmdDesc& cmd)
+{
+    ScheduleNames names;
+    ScheduleOperands given;
+    Schedule schedule;
+    if (const AdmRc rc = given.read(cmd, names)) return rc;
+    if (const AdmRc rc = csTakeNames(cmd, given.isOfServer(), names, schedule)) return rc;
+    if (const AdmRc rc = csCheckName(cmd, schedule.name)) return rc;
+    if (given.isOfServer() && !given.command) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (const AdmRc rc = csDemand(cmd, schedule)) return rc;
+    if (given.command)
+        if (const AdmRc rc = checkServerCommand(cmd, *given.command)) return rc;
+    if (schedule.isServerCommand()) schedule.action = ScheduleAction::serverCommand;
+    if (const AdmRc rc = csApply(cmd, given, schedule, true)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        if (const AdmRc rc = csLockForChange(cmd, change, schedule)) return rc;
+        if (const AdmRc rc = insertSchedule(cmd, change, schedule)) return rc;
+        if (schedule.isServerCommand())
+            change.tell(CS_SCHED_CMD_DEFINED, schedule.name);
+        else
+            change.tell(CS_SCHED_DEFINED, schedule.name, schedule.domain);
+        return given.isActive.value_or(false) ? setActive(cmd, change, schedule, true) : RC_OK;
+    });
+}
+
+AdmRc csUpdateSchedule(admCmdDesc& cmd)
+{
+    ScheduleNames names;
+    ScheduleOperands given;
+    Schedule schedule;
+    if (const AdmRc rc = given.read(cmd, names)) return rc;
+    if (const AdmRc rc = csTakeNames(cmd, given.isOfServer(), names, schedule)) return rc;
+    const auto keywords =
+        std::count_if(cmd.tokens.begin(), cmd.tokens.end(), [](const auto& t) { return t.isKeyword; });
+    if (keywords <= (given.type ? 1 : 0)) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
+    if (const AdmRc rc = csDemand(cmd, schedule)) return rc;
+    if (given.command)
+        if (const AdmRc rc = checkServerCommand(cmd, *given.command)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        if (const AdmRc rc = csLockForChange(cmd, change, schedule)) return rc;
+        if (const AdmRc rc = csFind(cmd, change, schedule)) return rc;
+        if (const AdmRc rc = csApply(cmd, given, schedule, false)) return rc;
+        int rc = schedules.replace(change, schedule);
+        if (!rc) rc = csPlanAnew(change, schedule);
+        if (rc) return admReply(cmd, admAnswerOfTable(rc));
+        if (schedule.isServerCommand())
+            change.tell(CS_SCHED_CMD_UPDATED, schedule.name);
+        else
+            change.tell(CS_SCHED_UPDATED, schedule.name, schedule.domain);
+        return given.isActive ? setActive(cmd, change, schedule, *given.isActive) : RC_OK;
+    });
+}
+
+// ---- COPY ----------------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct CopyOperands {
+    Schedule from{}, to{};
+    bool replaces = false;
+};
+} // namespace
+
+// domain schedule domain [schedule], or of the server's commands: schedule schedule.
+static AdmRc readCopy(admCmdDesc& cmd, CopyOperands& copy)
+{
+    std::string words[4];
+    std::optional<ScheduleType> type;
+    if (const AdmRc rc = admOperands(
+            cmd, 2, {aPattern(words[0]), aPattern(words[1]), aPattern(words[2]), aPattern(words[3])},
+            {{"TYPE", 1, aWord<ScheduleType>(type, {{"ADMINISTRATIVE", 1, ScheduleType::server}}), CS_INV_TYPE},
+             {"REPLACE", 3, aYesNo(copy.replaces), CS_INV_REPLACE}}))
+        return rc;
+    const bool isOfServer = type.has_value();
+    if (isOfServer && !words[2].empty()) return admRefuse(cmd, RC_SYNTAX, ADM_EXTRA_ARG, words[2]);
+    if (!isOfServer && words[2].empty()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    const std::string newName = words[3].empty() ? words[1] : words[3];
+    const ScheduleNames from = isOfServer ? ScheduleNames{words[0]} : ScheduleNames{words[0], words[1]};
+    const ScheduleNames to = isOfServer ? ScheduleNames{words[1]} : ScheduleNames{words[2], newName};
+    if (const AdmRc rc = csTakeNames(cmd, isOfServer, from, copy.from)) return rc;
+    if (const AdmRc rc = csTakeNames(cmd, isOfServer, to, copy.to)) return rc;
+    return csCheckName(cmd, copy.to.name);
+}
+
+// The nodes of one that is replaced stay, and follow the new times.
+static AdmRc putCopy(const admCmdDesc& cmd, AdmChange& change, const CopyOperands& copy)
+{
+    Schedule schedule = copy.from;
+    schedule.domain = copy.to.domain;
+    schedule.name = copy.to.name;
+    schedule.changed = LocalDate();
+    schedule.changedBy = cmd.administrator;
+    int rc = copy.replaces ? schedules.remove(change, schedule) : int{tbNotFound};
+    if (rc && rc != tbNotFound) return admReply(cmd, admAnswerOfTable(rc));
+    if (const AdmRc refused = insertSchedule(cmd, change, schedule)) return refused;
+    rc = csPlanAnew(change, schedule);
+    return admReply(cmd, admAnswerOfTable(rc));
+}
+
+AdmRc csCopySchedule(admCmdDesc& cmd)
+{
+    CopyOperands copy;
+    if (const AdmRc rc = readCopy(cmd, copy)) return rc;
+    if (const AdmRc rc = csDemand(cmd, copy.to)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        if (const AdmRc rc = csLockForChange(cmd, change, copy.to)) return rc;
+        if (const AdmRc rc = csFind(cmd, change, copy.from)) return rc;
+        if (copy.from.isServerCommand())
+            change.tell(CS_CMDSCHED_COPIED, copy.from.name, copy.to.name);
+        else
+            change.tell(CS_SCHED_COPIED, copy.from.name, copy.from.domain, copy.to.name, copy.to.domain);
+        return putCopy(cmd, change, copy);
+    });
+}
+
+// ---- DELETE --------------------------------------------------------------------------------------------------------
+
+static AdmRc deleteOne(const admCmdDesc& cmd, AdmChange& change, const Schedule& schedule)
+{
+    if (const AdmAnswer answer = csLockSchedule(change, schedule.domain, schedule.name)) return admReply(cmd, answer);
+    if (schedule.isServerCommand())
+        change.tell(CS_SCHED_CMD_DELETED, schedule.name);
+    else
+        change.tell(CS_SCHED_DELETED, schedule.name, schedule.domain);
+    return admReply(cmd, admAnswerOfTable(csDeleteSchedule(change, schedule)));
+}
+
+AdmRc csDeleteSchedule(admCmdDesc& cmd)
+{
+    ScheduleNames names;
+    std::optional<ScheduleType> type;
+    Schedule wanted;
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(names.first), aPattern(names.second)}, {csTypeKeyword(type)}))
+        return rc;
+    if (const AdmRc rc = csTakeNames(cmd, type == ScheduleType::server, names, wanted)) return rc;
+    if (const AdmRc rc = csDemand(cmd, wanted)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        if (const AdmRc rc = csLockForChange(cmd, change, wanted)) return rc;
+        std::vector<Schedule> found;
+        int rc;
+        const AdmNames fitting = admNames(wanted.name);
+        for (const Schedule& schedule : schedules.scan(change, rc, wanted.domain))
+            if (fitting.fits(schedule.name)) found.push_back(schedule);
+        if (rc) return admReply(cmd, admAnswerOfTable(rc));
+        for (const Schedule& schedule : found)
+            if (const AdmRc failed = deleteOne(cmd, change, schedule)) return failed;
+        return found.empty() ? admRefuse(cmd, RC_NOTFOUND, CS_NO_MATCHING_SCHEDULES) : RC_OK;
+    });
+}

@@ -1,0 +1,107 @@
+// A number is noted as given out before anybody uses it, in a transaction of its own.
+#include "schedule/csactions.h"
+
+#include "command/admdirectory.h"
+#include "kernel/pkthread.h"
+#include "messages/schedule.h"
+#include "output/outmsg.h"
+#include "schedule/csevents.h"
+#include "schedule/csplan.h"
+#include "schedule/cssettings.h"
+
+AdmAnswer csNextActionName(std::string& name)
+{
+    tmTxn txn(HERE);
+    SchedulerSettings settings;
+    if (!txn) return admNoMemory;
+    if (const AdmAnswer answer = csGetSettingsForChange(txn, settings)) return answer;
+    name = "@" + std::to_string(settings.nextActionNumber++);
+    const int rc = schedulerSettings.update(txn, settings, &SchedulerSettings::nextActionNumber);
+    return rc ? admAnswerOfTable(rc) : admAnswerOfTxn(txn.end());
+}
+
+Schedule csMakeAction(const std::string& domain)
+{
+    const std::uint16_t days = csGetSettings().clientActionDays;
+    Schedule action{domain};
+    action.priority = 1;
+    action.start = action.changed = LocalDate();
+    action.period = 0;
+    action.periodUnits = TimeUnit::once;
+    action.duration = days;
+    action.durationUnits = days ? TimeUnit::days : TimeUnit::indefinite;
+    return action;
+}
+
+// ---- Results -------------------------------------------------------------------------------------------------------
+
+// None: it has none yet. A schedule that somebody has deleted will never have one.
+static std::optional<std::int32_t> resultOf(const AwaitedEvent& awaited, std::uint32_t node)
+{
+    tmTxn txn(HERE);
+    ScheduleEvent event{node, awaited.domain, awaited.schedule, awaited.start};
+    Association association{awaited.domain, awaited.schedule, node};
+    if (!txn) return {};
+    const int rc = scheduleEvents.fetch(txn, event);
+    if (rc == tbOk && (event.hasEnded() || event.status == EventStatus::missed)) return event.result;
+    if (associations.fetch(txn, association) == tbNotFound) return csMissed;
+    return {};
+}
+
+static void tell(outStreamDesc* out, const AwaitedEvent& awaited, std::uint32_t id, std::int32_t result)
+{
+    const auto node = nodeDirectory.find(id);
+    const std::string name = node ? node->name : "?";
+    if (result == csMissed)
+        outTextf(out, CS_SCHED_MISSED, awaited.schedule, awaited.domain, name);
+    else
+        outTextf(out, CS_WAITSCHED_PROCESSED, name, awaited.domain, awaited.schedule, result);
+}
+
+int csWaitForScheduleEvents(const std::vector<AwaitedEvent>& events, outStreamDesc* out)
+{
+    static constexpr std::uint32_t oftenMs = 1000;
+    std::int32_t highest = 0;
+    for (const AwaitedEvent& awaited : events)
+        for (const std::uint32_t node : awaited.nodes) {
+            std::optional<std::int32_t> result;
+            while (!(result = resultOf(awaited, node)))
+                if (pkDelayThread(oftenMs)) return highest;
+            tell(out, awaited, node, *result);
+            highest = std::max(highest, *result);
+        }
+    return highest;
+}
+
+// ---- Deletion ------------------------------------------------------------------------------------------------------
+
+static AdmAnswer deleteAction(const Schedule& schedule)
+{
+    tmTxn txn(HERE);
+    if (!txn) return admNoMemory;
+    if (const AdmAnswer answer = csLockSchedule(txn, schedule.domain, schedule.name)) return answer;
+    const int rc = csDeleteSchedule(txn, schedule);
+    const AdmAnswer answer = rc ? admAnswerOfTable(rc) : admAnswerOfTxn(txn.end());
+    if (!answer) outMsgf(CS_SCHED_DELETED, schedule.name, schedule.domain);
+    return answer;
+}
+
+AdmAnswer CsDelGenSchedules(std::uint32_t& count)
+{
+    const int days = csGetSettings().clientActionDays;
+    std::vector<Schedule> old;
+    if (!days) return admOk;
+    {
+        tmTxn txn(HERE);
+        int rc;
+        if (!txn) return admNoMemory;
+        for (const Schedule& schedule : schedules.scan(txn, rc))
+            if (schedule.isGenerated() && AddDays(schedule.start, days) < LocalDate()) old.push_back(schedule);
+        if (rc) return admAnswerOfTable(rc);
+    }
+    for (const Schedule& schedule : old) {
+        if (const AdmAnswer answer = deleteAction(schedule)) return answer;
+        count++;
+    }
+    return admOk;
+}

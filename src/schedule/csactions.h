@@ -1,0 +1,21 @@
+// Schedules that DEFINE CLIENTACTION makes: client nodes do something once, soon. Their names are numbers, which nobody
+// else can give.
+#pragma once
+
+#include <vector>
+
+#include "command/admanswer.h"
+#include "schedule/cstables.h"
+
+[[nodiscard]] AdmAnswer csNextActionName(std::string& name); // never given out before
+Schedule csMakeAction(const std::string& domain);            // with the times that such schedules have
+
+// Waits until each node has used its window or missed it, or the server halts. The highest return code that one told.
+struct AwaitedEvent {
+    std::string domain{}, schedule{};
+    Date start{};
+    std::vector<std::uint32_t> nodes{};
+};
+int csWaitForScheduleEvents(const std::vector<AwaitedEvent>& events, class outStreamDesc* out);
+
+[[nodiscard]] AdmAnswer CsDelGenSchedules(std::uint32_t& count); // those that are old enough

@@ -1,0 +1,72 @@
+// What became of the windows of schedules. Only windows in which something happened have a row; what the others are
+// follows from the clock.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <set>
+#include <tuple>
+#include <vector>
+
+#include "command/admanswer.h"
+#include "output/message.h"
+#include "schedule/cstables.h"
+
+inline constexpr std::int32_t csMissed = -99; // as the result of an event
+
+struct EventStatusRow {
+    EventStatus status;
+    const char* text; // of the SQL table
+    Message<> word;
+    int code; // that programs know
+};
+const EventStatusRow& csStatusRow(EventStatus status); // one that nobody knows has a row, too
+inline Message<> csStatusWord(EventStatus status) { return csStatusRow(status).word; }
+Message<> csReason(const ScheduleEvent& event); // of its result
+
+// ---- Questions -----------------------------------------------------------------------------------------------------
+
+struct EventQuestion {
+    std::string domains = "*", schedules = "*"; // patterns, encoded
+    Date begin{}, end{};                        // between which a window must start
+    std::set<std::uint32_t> nodes{};            // none: all
+    bool ofClients = true, ofServer = true;
+};
+struct ShownEvent : ScheduleEvent { // with its status of now
+    bool hasRow = false;
+    bool isAssociated = true; // the node still has the schedule
+    std::string nodeName{};
+};
+
+// Gives the events one after another: first those of nodes that no longer have the schedule, then all others by their
+// start. It holds little of them at a time.
+class CsEventWalk
+{
+public:
+    CsEventWalk(tmTxnDesc* txn, EventQuestion question);
+    [[nodiscard]] int next(ShownEvent& event); // TbRc; tbNotFound: that was all
+
+private:
+    int readGroup();
+    int readSchedules();
+    int readWindow();
+    void plan(const Schedule& schedule, Date after);
+    bool fits(const std::string& domain, const std::string& schedule, std::uint32_t node) const;
+    void take(ShownEvent event);
+
+    tmTxnDesc* const txn;
+    const EventQuestion question;
+    const Date now, deletedBefore;
+    enum { others, all, over } phase = others;
+    ScheduleEvent group{};                                                // the last one of the others
+    std::map<std::tuple<Date, std::string, std::string>, Schedule> plans; // by their next window
+    std::vector<ShownEvent> ready;                                        // the last one comes first
+};
+
+// ---- Deletion ------------------------------------------------------------------------------------------------------
+
+enum CsEventKinds : unsigned { csClientEvents = 1, csServerEvents = 2, csAllEvents = 3 };
+// Those of windows that began before the date and are over. Has transactions of its own. admInternal: another deletion
+// runs.
+[[nodiscard]] AdmAnswer CsDelEventRecords(Date before, unsigned kinds, std::uint32_t& count);
+bool csIsDeletingEvents();

@@ -1,0 +1,395 @@
+// The manager reads the plan without locks, and looks again at each entry that is due with its locks held. What
+// somebody else works with is left for a second.
+#include "schedule/csmanager.h"
+
+#include <memory>
+#include <set>
+
+#include "command/admadmin.h"
+#include "command/admdate.h"
+#include "command/admdirectory.h"
+#include "command/rc.h"
+#include "kernel/admavail.h"
+#include "kernel/options.h"
+#include "kernel/pkthread.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/schedule.h"
+#include "output/format.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "platform/mutex.h"
+#include "schedule/cs_private.h"
+#include "schedule/csactions.h"
+#include "schedule/csevents.h"
+#include "schedule/csplan.h"
+#include "schedule/csprompter.h"
+#include "schedule/cssettings.h"
+#include "session/smruncommand.h"
+
+static pkMutex mutex("csManager");
+static pkCondition changes("csManager");
+static bool isActive GUARDED_BY(mutex), halts GUARDED_BY(mutex);
+static std::uint64_t changeCount GUARDED_BY(mutex);     // of what the manager and the prompter look at
+static int threads GUARDED_BY(mutex);                   // the manager and those that it has begun
+static std::set<std::string> running GUARDED_BY(mutex); // schedules whose commands run
+
+bool csIsManagerActive()
+{
+    const Locked locked(mutex);
+    return isActive && !halts;
+}
+
+bool csIsCommandRunning(const std::string& schedule)
+{
+    const Locked locked(mutex);
+    return running.contains(schedule);
+}
+
+static void lookAgain()
+{
+    const Locked locked(mutex);
+    changeCount++;
+    changes.broadcast();
+}
+static const bool isTold = (csAtChange(lookAgain), true);
+
+namespace
+{
+struct ThreadPlace { // goes with the thread's routine, also when that fails or never begins
+    ThreadPlace()
+    {
+        const Locked locked(mutex);
+        threads++;
+    }
+    ~ThreadPlace()
+    {
+        const Locked locked(mutex);
+        threads--;
+        changes.broadcast();
+    }
+};
+struct RunningCommand {
+    explicit RunningCommand(std::string schedule) : schedule(std::move(schedule)) {}
+    ~RunningCommand()
+    {
+        {
+            const Locked locked(mutex);
+            running.erase(schedule);
+        }
+        lookAgain();
+    }
+    const std::string schedule;
+};
+} // namespace
+
+bool csBeginThread(const char* name, std::function<void()> work)
+{
+    const auto place = std::make_shared<ThreadPlace>();
+    return pkCreateThread(name, [place, work = std::move(work)] { return work(), 0; }) == 0;
+}
+
+// ---- Commands of the server ----------------------------------------------------------------------------------------
+
+static void tellFailure(const PendingEntry& entry, int rc)
+{
+    if (rc == tbNoLogSpace)
+        outMsgf(CS_NO_LOG_SPACE);
+    else if (rc == tbNoDbSpace)
+        outMsgf(CS_NO_DB_SPACE);
+    else if (rc)
+        outDiagf(HERE, "Schedule %s cannot be planned, result %d.", entry.schedule.c_str(), rc);
+}
+
+static int readSchedule(tmTxnDesc* txn, const PendingEntry& entry, Schedule& schedule)
+{
+    schedule.domain = entry.domain;
+    schedule.name = entry.schedule;
+    return schedules.fetch(txn, schedule);
+}
+
+static int rollForward(tmTxnDesc* txn, const PendingEntry& entry)
+{
+    Schedule schedule;
+    int rc = pendingEntries.remove(txn, entry);
+    if (!rc) rc = readSchedule(txn, entry, schedule);
+    return rc ? rc : csAddPendingEntry(txn, schedule, entry.node, entry.start);
+}
+
+// Notes that the command begins, so that no window can start two. False: it shall not, or somebody has changed the
+// schedule meanwhile.
+static bool beginCommand(const PendingEntry& entry, Schedule& schedule)
+{
+    tmTxn txn(HERE);
+    PendingEntry still = entry;
+    if (!txn || csLockWindow(txn, entry.domain, entry.schedule, entry.node)) return false;
+    if (pendingEntries.fetch(txn, still) || readSchedule(txn, entry, schedule)) return false;
+    ScheduleEvent event{entry.node, entry.domain, entry.schedule, entry.start, LocalDate()};
+    event.deadline = entry.deadline;
+    int rc = scheduleEvents.insert(txn, event);
+    const bool hasRun = rc == tbExists; // the clock has gone back since
+    if (hasRun) rc = rollForward(txn, entry);
+    tellFailure(entry, rc);
+    return rc == tbOk && txn.end() == tmOk && !hasRun;
+}
+
+static int endCommand(const PendingEntry& entry, int result)
+{
+    tmTxn txn(HERE);
+    if (!txn || csLockWindow(txn, entry.domain, entry.schedule, entry.node)) return tbNoMemory;
+    ScheduleEvent event{entry.node, entry.domain, entry.schedule, entry.start};
+    event.completed = LocalDate();
+    event.result = result;
+    event.status = result == RC_OK || result == RC_NOTFOUND ? EventStatus::completed : EventStatus::failed;
+    int rc =
+        scheduleEvents.update(txn, event, &ScheduleEvent::completed, &ScheduleEvent::result, &ScheduleEvent::status);
+    if (rc == tbOk || rc == tbNotFound) rc = csRemovePendingEntry(txn, entry.domain, entry.schedule, entry.node);
+    Schedule schedule;
+    if (!rc && csIsActive(txn, entry.schedule) && readSchedule(txn, entry, schedule) == tbOk)
+        rc = csAddPendingEntry(txn, schedule, entry.node);
+    return rc ? rc : txn.end() == tmOk ? int{tbOk} : int{tbInUse};
+}
+
+static bool isRegistered(const std::string& administrator)
+{
+    return administrator == serverConsole || adminDirectory.find(administrator);
+}
+
+static void CsRunCmdThread(const PendingEntry& entry)
+{
+    const RunningCommand runs(entry.schedule);
+    Schedule schedule;
+    if (!beginCommand(entry, schedule)) return;
+    int result = RC_INVADMIN;
+    if (isRegistered(schedule.changedBy))
+        result = SmRunSchedCommand({schedule.name, schedule.changedBy, schedule.objects});
+    else
+        outMsgf(ADM_ADMIN_NOT_REGISTERED, schedule.changedBy);
+    tellFailure(entry, endCommand(entry, result));
+}
+
+static bool startCommand(const PendingEntry& entry)
+{
+    {
+        const Locked locked(mutex);
+        if (halts || admIsHalting() || !running.insert(entry.schedule).second) return true;
+    }
+    if (csBeginThread("CsRunCmdThread", [entry] { CsRunCmdThread(entry); })) return true;
+    outDiagf(HERE, "Scheduled command thread not started.~");
+    const Locked locked(mutex);
+    running.erase(entry.schedule);
+    return false;
+}
+
+// ---- Windows that have closed --------------------------------------------------------------------------------------
+
+static std::string nodeName(std::uint32_t id)
+{
+    const auto node = nodeDirectory.find(id);
+    return node ? node->name : "?";
+}
+
+static void tellMissed(const PendingEntry& entry)
+{
+    if (entry.node == csServerNode)
+        outMsgf(CS_SCHED_ADMINCMD_MISSED, entry.schedule);
+    else
+        outMsgf(CS_SCHED_MISSED, entry.schedule, entry.domain, nodeName(entry.node));
+}
+
+static int noteMissed(tmTxnDesc* txn, const PendingEntry& entry, bool& isMissed)
+{
+    ScheduleEvent event{entry.node, entry.domain, entry.schedule, entry.start};
+    event.deadline = entry.deadline;
+    event.status = EventStatus::missed;
+    event.result = csMissed;
+    const int rc = scheduleEvents.insert(txn, event);
+    isMissed = rc == tbOk;
+    return rc == tbExists ? int{tbOk} : rc;
+}
+
+static void CsReportNoResult(const PendingEntry& entry, const ScheduleEvent& event)
+{
+    const std::string before = FmtDateStr(event.start), now = FmtDateStr(entry.start);
+    const std::string status = outGetMsgText(csStatusWord(event.status));
+    if (entry.node == csServerNode)
+        outMsgf(CS_SCHED_ADMINCMD_NOREPORT, entry.schedule, before, status, now);
+    else
+        outMsgf(CS_SCHED_NOREPORT, nodeName(entry.node), entry.domain, entry.schedule, before, status, now);
+}
+
+// The window before was begun and has not told its end, though the next one opens. That is said once.
+static int CsCheckEventIssue(tmTxnDesc* txn, PendingEntry& entry)
+{
+    ScheduleEvent event{entry.node, entry.domain, entry.schedule, *entry.unreported};
+    int rc = scheduleEvents.fetch(txn, event);
+    if (rc == tbOk && event.isOpen()) {
+        CsReportNoResult(entry, event);
+        event.isNoted = 1;
+        rc = scheduleEvents.update(txn, event, &ScheduleEvent::isNoted);
+    }
+    entry.unreported.reset();
+    return rc && rc != tbNotFound ? rc : pendingEntries.update(txn, entry, &PendingEntry::unreported);
+}
+
+// ---- The plan ------------------------------------------------------------------------------------------------------
+
+static Date nextStep(const PendingEntry& entry)
+{
+    return entry.node == csServerNode || entry.unreported ? entry.start : entry.deadline;
+}
+
+// False: somebody else works with it, or it cannot be done now.
+static bool treat(PendingEntry entry, Date now)
+{
+    if (entry.node == csServerNode && csIsCommandRunning(entry.schedule)) return true; // its end goes on with the plan
+    if (entry.node == csServerNode && !entry.unreported && now < entry.deadline) return startCommand(entry);
+    tmTxn txn(HERE);
+    if (!txn || csLockWindow(txn, entry.domain, entry.schedule, entry.node, false)) return false;
+    int rc = pendingEntries.fetch(txn, entry);
+    if (rc == tbNotFound) return true;
+    if (!rc && entry.unreported) rc = CsCheckEventIssue(txn, entry);
+    bool isMissed = false;
+    if (!rc && entry.deadline <= now) {
+        rc = noteMissed(txn, entry, isMissed);
+        if (!rc) rc = rollForward(txn, entry);
+    }
+    tellFailure(entry, rc);
+    if (rc || txn.end() != tmOk) return false;
+    if (isMissed) tellMissed(entry);
+    return true;
+}
+
+// When it has to look next.
+static Date lookAtPlan()
+{
+    static constexpr int oftenSeconds = 600, soonSeconds = 1;
+    const Date now = LocalDate();
+    Date next = AddSeconds(now, oftenSeconds);
+    std::vector<PendingEntry> due;
+    {
+        tmTxn txn(HERE);
+        int rc = tbOk;
+        if (!txn) return AddSeconds(now, soonSeconds);
+        for (const PendingEntry& entry : pendingEntries.scan(txn, rc))
+            if (const Date step = nextStep(entry); step > now)
+                next = std::min(next, step);
+            else
+                due.push_back(entry);
+        if (rc) outDiagf(HERE, "The plan of the schedules cannot be read, result %d.", rc);
+    }
+    for (const PendingEntry& entry : due)
+        if (!treat(entry, now)) next = AddSeconds(now, soonSeconds);
+    return next;
+}
+
+CsPace::~CsPace()
+{
+    static constexpr std::uint64_t share = 10, nsInMs = 1'000'000, longestMs = 10'000;
+    const std::uint64_t restMs = share * (clockMonotonicNs() - beganNs) / nsInMs;
+    if (restMs) pkDelayThread(static_cast<std::uint32_t>(std::min(restMs, longestMs)));
+}
+
+// The clock can be set meanwhile, so no rest is long.
+bool csWaitUntil(Date next, std::uint64_t& lastChange)
+{
+    static constexpr std::int64_t longestSeconds = 30;
+    const Locked locked(mutex);
+    while (!halts && changeCount == lastChange) {
+        const Date now = LocalDate();
+        if (now >= next) break;
+        const std::int64_t seconds =
+            next.isForever() ? longestSeconds : std::min(SecondsBetween(next, now), longestSeconds);
+        (void)changes.waitFor(mutex, static_cast<std::uint32_t>(seconds * 1000));
+    }
+    lastChange = changeCount;
+    return !halts;
+}
+
+// ---- Old events ----------------------------------------------------------------------------------------------------
+
+static void CsEventDeletionThread(Date before)
+{
+    std::uint32_t count = 0;
+    if (!admCheckServerDate()) return outMsgf(ADM_BAD_DATE);
+    outMsgf(CS_DELEVENT_STARTED);
+    if (CsDelGenSchedules(count))
+        outMsgf(CS_DELGENSCHED_FAILED);
+    else if (count)
+        outMsgf(CS_DELGENSCHED_ENDED, count);
+    count = 0;
+    outMsgf(CS_DELEVENT_DATE, FmtDateStr(before));
+    if (const AdmAnswer answer = CsDelEventRecords(before, csAllEvents, count))
+        outDiagf(HERE, "CsDelEventRecords failed, rc=%d~", answer);
+    else
+        outMsgf(CS_DELEVENT_ENDED, count);
+}
+
+static void deleteOldEvents(Date& lastTry)
+{
+    const SchedulerSettings settings = csGetSettings();
+    Date before = AddDays(LocalDate(), -int{settings.eventDays});
+    before.hour = before.minute = before.second = 0;
+    if (before <= lastTry || before <= settings.eventsDeletedBefore) return;
+    lastTry = before;
+    if (!csBeginThread("CsEventDeletionThread", [before] { CsEventDeletionThread(before); }))
+        outMsgf(CS_DELEVENT_THREAD);
+}
+
+// ---- The thread ----------------------------------------------------------------------------------------------------
+
+// The server's clock may have been wrong, or the windows may be long over.
+static void CsGeneratePendingTable()
+{
+    std::vector<Schedule> all;
+    {
+        tmTxn txn(HERE);
+        int rc = tbOk;
+        if (!txn) return;
+        for (const Schedule& schedule : schedules.scan(txn, rc)) all.push_back(schedule);
+    }
+    for (Schedule& schedule : all) {
+        tmTxn txn(HERE);
+        if (!txn || csLockSchedule(txn, schedule.domain, schedule.name) || schedules.fetch(txn, schedule)) continue;
+        const int rc = csPlanAnew(txn, schedule);
+        if (rc || txn.end() != tmOk)
+            outDiagf(HERE, "Schedule %s cannot be planned, result %d.", schedule.name.c_str(), rc);
+    }
+}
+
+static void CsScheduleManagerThread()
+{
+    outMsgf(CS_MGR_STARTING);
+    CsGeneratePendingTable();
+    if (csStartPrompter()) outMsgf(CS_PROMPT_NOT_STARTED, -1);
+    Date lastDeletion{};
+    std::uint64_t lastChange = 0;
+    Date next;
+    do {
+        const CsPace pace;
+        deleteOldEvents(lastDeletion);
+        next = lookAtPlan();
+    } while (csWaitUntil(next, lastChange));
+}
+
+int csStartManager()
+{
+    {
+        const Locked locked(mutex);
+        halts = false;
+        isActive = !options.disableSchedules;
+    }
+    if (options.disableSchedules) {
+        outMsgf(CS_MGR_DISABLED);
+        return 0;
+    }
+    return csBeginThread("CsScheduleManagerThread", CsScheduleManagerThread) ? 0 : -1;
+}
+
+void csHalt()
+{
+    const Locked locked(mutex);
+    halts = true;
+    changes.broadcast();
+    while (threads) changes.wait(mutex);
+}

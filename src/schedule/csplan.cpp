@@ -1,0 +1,173 @@
+// The rows that hang on a schedule. Each node has at most one entry of it in the plan.
+#include "schedule/csplan.h"
+
+#include "schedule/cs_private.h"
+#include "schedule/cswindow.h"
+
+AdmAnswer csLock(tmTxnDesc* txn, CsLock lock, std::string_view name, LockMode mode, bool waits)
+{
+    const auto type = static_cast<std::uint32_t>(lock);
+    return tmLock(HERE, txn, type, 0, name, mode, waits) == lockGranted ? admOk : admLockConflict;
+}
+
+AdmAnswer csLockSchedule(tmTxnDesc* txn, const std::string& domain, const std::string& schedule)
+{
+    return csLock(txn, CsLock::schedule, domain + "." + schedule);
+}
+
+AdmAnswer csLockWindow(tmTxnDesc* txn, const std::string& domain, const std::string& schedule, std::uint32_t node,
+                       bool waits)
+{
+    const LockMode mode = node == csServerNode ? LockMode::exclusive : LockMode::shared; // it has no other node
+    if (const AdmAnswer answer = csLock(txn, CsLock::schedule, domain + "." + schedule, mode, waits)) return answer;
+    return node == csServerNode ? admOk : csLock(txn, CsLock::node, std::to_string(node), LockMode::exclusive, waits);
+}
+
+// ---- The plan ------------------------------------------------------------------------------------------------------
+
+// A client whose session broke can begin again. Nobody does that for a command of the server.
+static bool isUsed(const ScheduleEvent& event) { return event.hasEnded() || event.node == csServerNode; }
+
+// The window before, if its work has begun and nobody knows how it ended.
+static int findUnreported(tmTxnDesc* txn, const ScheduleEvent& before, std::optional<Date>& unreported)
+{
+    ScheduleEvent event = before;
+    const int rc = scheduleEvents.fetch(txn, event);
+    if (rc == tbOk && event.isOpen() && !event.isNoted) unreported = event.start;
+    return rc == tbNotFound ? int{tbOk} : rc;
+}
+
+int csAddPendingEntry(tmTxnDesc* txn, const Schedule& schedule, std::uint32_t node, Date last)
+{
+    const Date now = LocalDate();
+    ScheduleEvent event{node, schedule.domain, schedule.name};
+    ScheduleWindow window = now > schedule.expiration ? ScheduleWindow{} : CsComputeNextExecution(schedule, now);
+    for (; !window.isNone(); window = CsComputeNextExecution(schedule, window.deadline)) {
+        event.start = window.start;
+        const int rc = scheduleEvents.fetch(txn, event);
+        if (rc == tbNotFound || (!rc && !isUsed(event))) break;
+        if (rc) return rc;
+        last = window.start;
+    }
+    if (window.isNone()) return tbOk;
+    PendingEntry entry{node, window.start, schedule.domain, schedule.name, schedule.priority, window.deadline};
+    event.start = last;
+    const int rc = last.isNone() ? int{tbOk} : findUnreported(txn, event, entry.unreported);
+    return rc ? rc : pendingEntries.insert(txn, entry);
+}
+
+int csRemovePendingEntry(tmTxnDesc* txn, const std::string& domain, const std::string& schedule, std::uint32_t node)
+{
+    std::vector<PendingEntry> found;
+    int rc;
+    for (const PendingEntry& entry : pendingEntries.scan(txn, rc, node))
+        if (entry.domain == domain && entry.schedule == schedule) found.push_back(entry);
+    for (const PendingEntry& entry : found)
+        if (!rc) rc = pendingEntries.remove(txn, entry);
+    return rc;
+}
+
+static int planAnew(tmTxnDesc* txn, const Schedule& schedule, std::uint32_t node)
+{
+    const int rc = csRemovePendingEntry(txn, schedule.domain, schedule.name, node);
+    return rc ? rc : csAddPendingEntry(txn, schedule, node);
+}
+
+static int readNodes(tmTxnDesc* txn, const Schedule& schedule, std::vector<std::uint32_t>& nodes)
+{
+    int rc;
+    for (const Association& one : associations.scan(txn, rc, schedule.domain, schedule.name)) nodes.push_back(one.node);
+    return rc;
+}
+
+int csPlanAnew(tmTxnDesc* txn, const Schedule& schedule)
+{
+    std::vector<std::uint32_t> nodes;
+    int rc = readNodes(txn, schedule, nodes);
+    for (const std::uint32_t node : nodes)
+        if (!rc) rc = planAnew(txn, schedule, node);
+    return rc;
+}
+
+// ---- Nodes ---------------------------------------------------------------------------------------------------------
+
+int csAddAssociations(tmTxnDesc* txn, const Schedule& schedule, const std::vector<std::uint32_t>& nodes,
+                      const std::string& by, std::vector<std::uint32_t>& added)
+{
+    const Date now = LocalDate();
+    for (const std::uint32_t node : nodes) {
+        int rc = associations.insert(txn, {schedule.domain, schedule.name, node, now, by});
+        if (rc == tbOk) added.push_back(node);
+        if (rc == tbOk || rc == tbExists) rc = planAnew(txn, schedule, node);
+        if (rc) return rc;
+    }
+    return tbOk;
+}
+
+int csRemoveAssociations(tmTxnDesc* txn, const Schedule& schedule, const std::vector<std::uint32_t>& nodes,
+                         std::vector<std::uint32_t>& removed)
+{
+    for (const std::uint32_t node : nodes) {
+        int rc = associations.remove(txn, {schedule.domain, schedule.name, node});
+        if (rc == tbNotFound) continue;
+        if (!rc) rc = csRemovePendingEntry(txn, schedule.domain, schedule.name, node);
+        if (rc) return rc;
+        removed.push_back(node);
+    }
+    return tbOk;
+}
+
+bool csIsActive(tmTxnDesc* txn, const std::string& schedule)
+{
+    Association active{csServerDomain, schedule, csServerNode};
+    return associations.fetch(txn, active) == tbOk;
+}
+
+AdmAnswer csDeleteNodeAssocs(tmTxnDesc* txn, std::uint32_t node, const std::string& domain)
+{
+    if (const AdmAnswer answer = csLock(txn, CsLock::node, std::to_string(node))) return answer;
+    std::vector<Schedule> all;
+    std::vector<std::uint32_t> removed;
+    int rc;
+    for (const Schedule& schedule : schedules.scan(txn, rc, domain)) all.push_back(schedule);
+    for (const Schedule& schedule : all)
+        if (!rc) rc = csRemoveAssociations(txn, schedule, {node}, removed);
+    if (!rc) rc = promptAddresses.remove(txn, {node});
+    return rc == tbNotFound ? admOk : admAnswerOfTable(rc);
+}
+
+// ---- Schedules -----------------------------------------------------------------------------------------------------
+
+int csDeleteSchedule(tmTxnDesc* txn, const Schedule& schedule)
+{
+    std::vector<std::uint32_t> nodes, removed;
+    int rc = readNodes(txn, schedule, nodes);
+    if (!rc) rc = csRemoveAssociations(txn, schedule, nodes, removed);
+    return rc ? rc : schedules.remove(txn, schedule);
+}
+
+AdmAnswer csDeleteDomainSchedules(tmTxnDesc* txn, const std::string& domain)
+{
+    std::vector<Schedule> all;
+    int rc;
+    for (const Schedule& schedule : schedules.scan(txn, rc, domain)) all.push_back(schedule);
+    for (const Schedule& schedule : all) {
+        if (const AdmAnswer answer = csLockSchedule(txn, domain, schedule.name)) return answer;
+        if (!rc) rc = csDeleteSchedule(txn, schedule);
+    }
+    return admAnswerOfTable(rc);
+}
+
+AdmAnswer csRenameOwner(tmTxnDesc* txn, const std::string& name, const std::string& newName)
+{
+    std::vector<Schedule> owned;
+    int rc;
+    for (const Schedule& schedule : schedules.scan(txn, rc, csServerDomain))
+        if (schedule.changedBy == name) owned.push_back(schedule);
+    for (Schedule& schedule : owned) {
+        if (const AdmAnswer answer = csLockSchedule(txn, schedule.domain, schedule.name)) return answer;
+        schedule.changedBy = newName;
+        if (!rc) rc = schedules.update(txn, schedule, &Schedule::changedBy);
+    }
+    return admAnswerOfTable(rc);
+}

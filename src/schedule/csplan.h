@@ -1,0 +1,38 @@
+// Which nodes have a schedule, and which window of it each has to use next. Both change in the transaction that changes
+// the schedule, so that a plan never stands for a schedule that is gone or runs otherwise.
+#pragma once
+
+#include <vector>
+
+#include "command/admanswer.h"
+#include "schedule/cstables.h"
+
+// Keeps everybody else from it until the transaction ends: see the locks. For a change of the schedule, or of which
+// nodes have it; and for work with one node's window. admLockConflict.
+[[nodiscard]] AdmAnswer csLockSchedule(tmTxnDesc* txn, const std::string& domain, const std::string& schedule);
+[[nodiscard]] AdmAnswer csLockWindow(tmTxnDesc* txn, const std::string& domain, const std::string& schedule,
+                                     std::uint32_t node, bool waits = true);
+
+// All of these answer a TbRc.
+
+// The next window that the node has not used yet, if there is one. The last one, when it has passed.
+[[nodiscard]] int csAddPendingEntry(tmTxnDesc* txn, const Schedule& schedule, std::uint32_t node, Date last = {});
+[[nodiscard]] int csRemovePendingEntry(tmTxnDesc* txn, const std::string& domain, const std::string& schedule,
+                                       std::uint32_t node);
+[[nodiscard]] int csPlanAnew(tmTxnDesc* txn, const Schedule& schedule); // for all its nodes, after a change of it
+
+// Those that have it already only get a new plan, and are not among the added ones.
+[[nodiscard]] int csAddAssociations(tmTxnDesc* txn, const Schedule& schedule, const std::vector<std::uint32_t>& nodes,
+                                    const std::string& by, std::vector<std::uint32_t>& added);
+[[nodiscard]] int csRemoveAssociations(tmTxnDesc* txn, const Schedule& schedule,
+                                       const std::vector<std::uint32_t>& nodes, std::vector<std::uint32_t>& removed);
+bool csIsActive(tmTxnDesc* txn, const std::string& schedule); // of a command of the server
+
+[[nodiscard]] int csDeleteSchedule(tmTxnDesc* txn, const Schedule& schedule); // with all that belongs to it
+
+// Commands of the server follow the administrator with whose rights they run to his new name.
+[[nodiscard]] AdmAnswer csRenameOwner(tmTxnDesc* txn, const std::string& name, const std::string& newName);
+
+// For policy, which has locked the domain.
+[[nodiscard]] AdmAnswer csDeleteNodeAssocs(tmTxnDesc* txn, std::uint32_t node, const std::string& domain);
+[[nodiscard]] AdmAnswer csDeleteDomainSchedules(tmTxnDesc* txn, const std::string& domain);

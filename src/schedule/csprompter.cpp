@@ -1,0 +1,218 @@
+// Each call has a thread of its own, since a client may be slow to answer or gone. The client signs on over the
+// connection, keeps it open, and asks there for as many further ones as it needs.
+#include "schedule/csprompter.h"
+
+#include <algorithm>
+#include <set>
+
+#include "command/admdirectory.h"
+#include "kernel/admavail.h"
+#include "kernel/pkthread.h"
+#include "messages/schedule.h"
+#include "node/node.h"
+#include "output/outmsg.h"
+#include "platform/mutex.h"
+#include "schedule/cs_private.h"
+#include "schedule/cssession.h"
+#include "schedule/cssettings.h"
+#include "session/methods/tcp.h"
+#include "session/smcall.h"
+
+// ---- Addresses -----------------------------------------------------------------------------------------------------
+
+AdmAnswer csRegisterNodeAddress(const PromptAddress& address)
+{
+    tmTxn txn(HERE);
+    if (!txn) return admNoMemory;
+    if (const AdmAnswer answer = csLock(txn, CsLock::node, std::to_string(address.node))) return answer;
+    PromptAddress known{address.node};
+    int rc = promptAddresses.fetch(txn, known);
+    const bool isKnown = rc == tbOk, isWanted = address.method && !address.address.empty() && !address.port.empty();
+    if (rc && rc != tbNotFound) return admAnswerOfTable(rc);
+    if (isKnown == isWanted && known.address == address.address && known.port == address.port) return admOk;
+    rc = isKnown ? promptAddresses.remove(txn, known) : int{tbOk};
+    if (!rc && isWanted) rc = promptAddresses.insert(txn, address);
+    return rc ? admAnswerOfTable(rc) : admAnswerOfTxn(txn.end());
+}
+
+// ---- Calls ---------------------------------------------------------------------------------------------------------
+
+static pkMutex mutex("csPrompter");
+static std::set<std::uint32_t> called GUARDED_BY(mutex); // nodes, until their calls end
+static std::set<std::uint32_t> failed GUARDED_BY(mutex); // the last call of which reached nobody
+
+static void call(const PromptAddress& to, const std::string& name)
+{
+    const Connection connection = tcpOpen(to.address, to.port);
+    bool isNews;
+    {
+        const Locked locked(mutex);
+        isNews = connection ? failed.erase(to.node) : failed.insert(to.node).second;
+    }
+    if (!connection) {
+        if (isNews) outMsgf(CS_PROMPT_PING_FAILED, name, "TCP/IP", to.address, to.port);
+        return;
+    }
+    (void)smCallClient(connection, [&name](SESSDESC& sess) {
+        VerbBuilder ping(VB_CSSchedPing);
+        ping.set(vb::CSSchedPing::node, name);
+        outMsgf(CS_PROMPT_PING_NODE, name, static_cast<int>(sess.sessNum));
+        return SmSendVerb(sess, ping) == 0 && SmFlushVerb(sess) == 0;
+    });
+}
+
+static void CsPromptNode(const PromptAddress& to, const std::string& name)
+{
+    {
+        const Locked locked(mutex);
+        if (!called.insert(to.node).second) return;
+    }
+    const auto run = [to, name] {
+        call(to, name);
+        const Locked locked(mutex);
+        called.erase(to.node);
+        return 0;
+    };
+    if (pkCreateThread("SchedulerAcceptorThread", run) == 0) return;
+    const Locked locked(mutex);
+    called.erase(to.node);
+}
+
+// ---- Who is called -------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct DueNode {
+    bool hasFailed = false; // then it comes after the others
+    std::uint16_t priority = 0;
+    PromptAddress address{};
+    bool operator<(const DueNode& other) const
+    {
+        return hasFailed != other.hasFailed ? other.hasFailed : priority < other.priority;
+    }
+};
+} // namespace
+
+static bool isBusy(std::uint32_t node) // with a session of its own for schedules, or a call
+{
+    {
+        const Locked locked(mutex);
+        if (called.contains(node)) return true;
+    }
+    for (const Session& sess : smSessions()) {
+        const Locked locked(sess->mutex);
+        if (sess->nodeId == node && sess->kind == SessionKind::scheduledNode) return true;
+    }
+    return false;
+}
+
+// Whether one of its windows is open in which nothing has happened; else when the next one opens.
+static int lookAtNode(tmTxnDesc* txn, const PromptAddress& address, Date& next, std::vector<DueNode>& due)
+{
+    const Date now = LocalDate();
+    int rc;
+    for (const PendingEntry& entry : pendingEntries.scan(txn, rc, address.node)) {
+        if (entry.start > now) {
+            next = std::min(next, entry.start);
+            break; // they come in this order
+        }
+        ScheduleEvent event{entry.node, entry.domain, entry.schedule, entry.start};
+        if (entry.deadline <= now || scheduleEvents.fetch(txn, event) != tbNotFound) continue;
+        const Locked locked(mutex);
+        due.push_back({failed.contains(address.node), entry.priority, address});
+        break;
+    }
+    return rc;
+}
+
+// Those that have said it, and those that may not come by themselves: where they listen stands with the node.
+static int readAddresses(tmTxnDesc* txn, std::vector<PromptAddress>& addresses)
+{
+    static constexpr std::uint32_t tcpIp = 1;
+    int rc;
+    for (const PromptAddress& address : promptAddresses.scan(txn, rc)) addresses.push_back(address);
+    for (const auto& node : nodeDirectory.all())
+        if (node->sessionsByServerOnly && !node->highAddress.empty() && !node->lowAddress.empty())
+            addresses.push_back({node->id, tcpIp, node->highAddress, node->lowAddress});
+    return rc;
+}
+
+static bool isLocked(const Node& node) // which is said once
+{
+    if (!node.isLocked) return false;
+    const Locked locked(mutex);
+    if (failed.insert(node.id).second) outMsgf(CS_PROMPT_SKIP_PING_NODE, node.name);
+    return true;
+}
+
+static Date callDueNodes() // when it has to look again
+{
+    static constexpr int oftenSeconds = 30, idleSeconds = 300;
+    const Date now = LocalDate();
+    Date next = AddSeconds(now, idleSeconds);
+    std::vector<DueNode> due;
+    {
+        tmTxn txn(HERE);
+        std::vector<PromptAddress> addresses;
+        if (!txn) return AddSeconds(now, oftenSeconds);
+        int rc = readAddresses(txn, addresses);
+        for (const PromptAddress& address : addresses)
+            if (!rc) rc = lookAtNode(txn, address, next, due);
+        if (rc) outDiagf(HERE, "The plan of the nodes cannot be read, result %d.", rc);
+    }
+    std::sort(due.begin(), due.end());
+    int room = csFreeSessions();
+    for (const DueNode& one : due) {
+        const auto node = nodeDirectory.find(one.address.node);
+        if (room <= 0 || !(admGetSessionsEnabled() & clientSessions)) break;
+        if (!node || isLocked(*node) || isBusy(node->id)) continue;
+        CsPromptNode(one.address, node->name);
+        room--;
+    }
+    return due.empty() ? next : std::min(next, AddSeconds(now, oftenSeconds));
+}
+
+static void CsSchedulePrompter()
+{
+    std::uint64_t lastChange = 0;
+    Date next;
+    do next = csGetSettings().mode == SchedulingMode::polling ? foreverDate : callDueNodes();
+    while (csWaitUntil(next, lastChange));
+}
+
+int csStartPrompter() { return csBeginThread("CsSchedulePrompter", CsSchedulePrompter) ? 0 : -1; }
+
+// ---- What a called client asks for ---------------------------------------------------------------------------------
+
+static bool findAddress(PromptAddress& of)
+{
+    std::vector<PromptAddress> addresses;
+    tmTxn txn(HERE);
+    if (!txn || readAddresses(txn, addresses)) return false;
+    for (const PromptAddress& address : addresses) {
+        if (address.node != of.node) continue;
+        of = address;
+        return true;
+    }
+    return false;
+}
+
+static int openClientSession(NodeSession& node, const Verb&)
+{
+    PromptAddress to{node.sess.nodeId};
+    if (!node.sess.isServerInitiated || !findAddress(to)) return nodeSessionLost;
+    const auto run = [to] {
+        const Connection connection = tcpOpen(to.address, to.port);
+        if (!connection) return -1;
+        return smCallClient(connection, [](SESSDESC& further) {
+            VerbBuilder greeting(VB_NewClientSession);
+            return SmSendVerb(further, greeting) == 0 && SmFlushVerb(further) == 0;
+        });
+    };
+    return pkCreateThread("SchedulerSessionThread", run) ? int{nodeSessionLost} : int{nodeOk};
+}
+
+static int endCall(NodeSession&, const Verb&) { return nodeSessionLost; }
+
+static const NodeVerbs verbs{{VB_OpenClientSession, NodeRule::idle, openClientSession},
+                             {VB_CSEndSchedPing, NodeRule::idle, endCall}};

@@ -1,0 +1,185 @@
+// The client's side of a window. The manager may plan the next window while a client still works for this one, so each
+// report names the window by its start.
+#include "schedule/cssession.h"
+
+#include <atomic>
+
+#include "command/admdirectory.h"
+#include "kernel/admavail.h"
+#include "kernel/numbers.h"
+#include "messages/schedule.h"
+#include "output/outmsg.h"
+#include "policy/pmdomain.h"
+#include "schedule/csevents.h"
+#include "schedule/csmanager.h"
+#include "schedule/csplan.h"
+#include "schedule/cssettings.h"
+#include "schedule/cswindow.h"
+#include "session/signon/smkind.h"
+
+// ---- How many there may be -----------------------------------------------------------------------------------------
+
+static std::atomic<int> sessionsInUse;
+
+static int csStartSession()
+{
+    static constexpr int tooMany = -1, notNow = 13;
+    if (isStorageAgent()) return 0; // which only moves the data of a session that the server has admitted
+    if (!csIsManagerActive()) {
+        outMsgf(CS_SESS_DENIED_INACTIVE);
+        return notNow;
+    }
+    if (sessionsInUse.fetch_add(1) < csMostSessions()) return 0;
+    sessionsInUse--;
+    return tooMany;
+}
+static void csEndSession()
+{
+    if (!isStorageAgent()) sessionsInUse--;
+}
+
+int csFreeSessions() { return csMostSessions() - sessionsInUse; }
+
+bool smIsSchedOpRunning(const ScheduleEvent& event)
+{
+    for (const Session& sess : smSessions()) {
+        const Locked locked(sess->mutex);
+        if (sess->nodeId == event.node && sess->schedule == event.schedule && sess->scheduleDate == event.start)
+            return true;
+    }
+    return false;
+}
+
+// ---- What comes next -----------------------------------------------------------------------------------------------
+
+std::uint32_t csRandomStartDelay(Date now, const PendingEntry& entry, std::uint16_t percent)
+{
+    static constexpr std::int64_t dayMinutes = 1440;
+    static std::atomic<std::int32_t> seed{static_cast<std::int32_t>(DateToTime(LocalDate()))};
+    const std::int64_t toStart = now < entry.start ? SecondsBetween(entry.start, now) : 0;
+    const std::int64_t toEnd = entry.deadline.isForever() ? INT64_MAX : SecondsBetween(entry.deadline, now);
+    const std::int64_t window = entry.deadline.isForever() ? dayMinutes : (toEnd - toStart) / 60;
+    std::int32_t random = seed;
+    const std::int64_t spread = RandInt(random) % (percent * window / 100 + 1);
+    seed = random;
+    const std::int64_t delay = (toStart + 59) / 60 + spread;
+    return static_cast<std::uint32_t>(delay && delay * 60 >= toEnd ? delay - 1 : delay);
+}
+
+int csGetPendingSchedule(std::uint32_t node, PendingSchedule& next)
+{
+    const Date now = LocalDate();
+    tmTxn txn(HERE);
+    if (!txn) return tbNoMemory;
+    PendingEntry first;
+    int rc;
+    for (const PendingEntry& entry : pendingEntries.scan(txn, rc, node)) {
+        if (entry.deadline <= now) continue; // the manager will plan its next window
+        first = entry;
+        break;
+    }
+    if (rc) return rc;
+    if (first.schedule.empty()) return tbNotFound;
+    next.schedule.domain = first.domain;
+    next.schedule.name = first.schedule;
+    next.token = first.start;
+    next.minutesToStart = csRandomStartDelay(now, first, csGetSettings().randomizePercent);
+    next.minutesToEnd = first.deadline.isForever()
+                            ? csWithoutEnd
+                            : static_cast<std::uint32_t>(SecondsBetween(first.deadline, now) / 60);
+    return schedules.fetch(txn, next.schedule);
+}
+
+// ---- Begin and end -------------------------------------------------------------------------------------------------
+
+static int begin(tmTxnDesc* txn, PendingEntry& entry, std::uint16_t affinity)
+{
+    int rc = pendingEntries.fetch(txn, entry);
+    if (rc) return rc;
+    ScheduleEvent event{entry.node, entry.domain, entry.schedule, entry.start, LocalDate()};
+    event.deadline = entry.deadline;
+    rc = scheduleEvents.insert(txn, event);
+    if (rc == tbExists) {
+        if ((rc = scheduleEvents.fetch(txn, event))) return rc;
+        if (event.hasEnded()) return tbExists;
+        event.status = EventStatus::restarted;
+        rc = scheduleEvents.update(txn, event, &ScheduleEvent::status);
+    }
+    entry.affinity = affinity;
+    return rc ? rc : pendingEntries.update(txn, entry, &PendingEntry::affinity);
+}
+
+int csStartScheduledOp(const SESSDESC& sess, const std::string& schedule, Date token)
+{
+    const std::string domain = pmDomainNameForNode(sess.nodeId);
+    PendingEntry entry{sess.nodeId, token, domain, schedule};
+    tmTxn txn(HERE);
+    if (!txn || csLockWindow(txn, domain, schedule, sess.nodeId)) return tbNoMemory;
+    const int rc = begin(txn, entry, sess.affinityId);
+    if (rc == tbExists) outMsgf(CS_PROCESSING_ALREADY_DONE, schedule);
+    return rc ? rc : txn.end() == tmOk ? int{tbOk} : int{tbInUse};
+}
+
+// Its next window, unless the manager has planned that already.
+static int planNext(tmTxnDesc* txn, const ScheduleEvent& event)
+{
+    PendingEntry entry{event.node, event.start, event.domain, event.schedule};
+    int rc = pendingEntries.remove(txn, entry);
+    if (rc) return rc == tbNotFound ? int{tbOk} : rc;
+    Schedule schedule{event.domain, event.schedule};
+    rc = schedules.fetch(txn, schedule);
+    return rc ? rc : csAddPendingEntry(txn, schedule, event.node, event.start);
+}
+
+static int end(tmTxnDesc* txn, ScheduleEvent& event, const ScheduleResult& result)
+{
+    if (const int rc = scheduleEvents.fetch(txn, event)) return rc;
+    if (event.hasEnded()) return tbExists;
+    event.completed = LocalDate();
+    event.status = result.isSuccess ? EventStatus::completed : EventStatus::failed;
+    event.result = result.rc;
+    const int rc =
+        scheduleEvents.update(txn, event, &ScheduleEvent::completed, &ScheduleEvent::status, &ScheduleEvent::result);
+    return rc ? rc : planNext(txn, event);
+}
+
+int csReportResults(const ScheduleResult& result)
+{
+    const auto node = nodeDirectory.find(result.node);
+    if (!node) return tbNotFound;
+    ScheduleEvent event{result.node, node->domain, result.schedule, result.token};
+    tmTxn txn(HERE);
+    if (!txn || csLockWindow(txn, event.domain, event.schedule, event.node)) return tbNoMemory;
+    const int rc = end(txn, event, result);
+    if (rc == tbExists) {
+        outMsgf(CS_PROCESSING_ALREADY_DONE, event.schedule);
+        return tbOk;
+    }
+    if (rc) return rc;
+    if (txn.end() != tmOk) return tbInUse;
+    if (result.isSuccess)
+        outMsgf(CS_SCHED_SUCCESS, event.schedule, event.domain, node->name);
+    else
+        outMsgf(CS_SCHED_FAILED, event.schedule, event.domain, node->name, result.rc);
+    return tbOk;
+}
+
+// The client can still tell its result in another session, or begin again.
+static void csRecordEventResult(SESSDESC& sess)
+{
+    if (isStorageAgent() || !smHasEnded(sess) || sess.schedule.empty()) return;
+    ScheduleEvent event{sess.nodeId, pmDomainNameForNode(sess.nodeId), sess.schedule, sess.scheduleDate};
+    tmTxn txn(HERE);
+    if (!txn || csLockWindow(txn, event.domain, event.schedule, event.node)) return;
+    if (scheduleEvents.fetch(txn, event) || !event.isOpen()) return;
+    event.status = EventStatus::severed;
+    event.result = csMissed;
+    const int rc = scheduleEvents.update(txn, event, &ScheduleEvent::status, &ScheduleEvent::result);
+    if (rc || txn.end() != tmOk) outDiagf(HERE, "Error %d occurred reporting an abnormal termination code.~", rc);
+}
+
+static const bool isServed = [] {
+    smScheduledSessions = {csStartSession, csEndSession};
+    smAtSessionEnd(csRecordEventResult);
+    return true;
+}();

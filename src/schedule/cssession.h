@@ -1,0 +1,33 @@
+// What client nodes ask and tell the scheduler: what they have to do next, that they begin it, and how it ended.
+#pragma once
+
+#include "schedule/cstables.h"
+#include "session/session.h"
+
+struct PendingSchedule {
+    Schedule schedule{};
+    Date token{}; // the window's start, by which the client names this run
+    std::uint32_t minutesToStart = 0, minutesToEnd = 0;
+};
+inline constexpr std::uint32_t csWithoutEnd = 0xFFFFFFFF;
+
+// All of these answer a TbRc. tbNotFound: there is nothing that this would be about.
+[[nodiscard]] int csGetPendingSchedule(std::uint32_t node, PendingSchedule& next);
+// tbExists: it has told its end already, which people have been told.
+[[nodiscard]] int csStartScheduledOp(const SESSDESC& sess, const std::string& schedule, Date token);
+struct ScheduleResult {
+    std::uint32_t node = 0;
+    std::string schedule{};
+    Date token{};
+    bool isSuccess = false;
+    std::int32_t rc = 0;
+};
+[[nodiscard]] int csReportResults(const ScheduleResult& result);
+
+int csFreeSessions(); // that may still begin to work for schedules
+
+// Whether a session of the node works for this window now.
+bool smIsSchedOpRunning(const ScheduleEvent& event);
+
+// Minutes until one of many clients begins: so long that they are spread over a part of the window.
+std::uint32_t csRandomStartDelay(Date now, const PendingEntry& entry, std::uint16_t percent);

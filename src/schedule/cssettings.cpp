@@ -1,0 +1,100 @@
+// The settings stand in one row, and in memory for whoever asks. What a transaction changes is seen when it commits.
+#include "schedule/cssettings.h"
+
+#include "command/admdirectory.h"
+#include "kernel/options.h"
+#include "output/outmsg.h"
+#include "platform/mutex.h"
+#include "policy/pmdomain.h"
+#include "schedule/cs_private.h"
+#include "schedule/csplan.h"
+
+static pkMutex mutex("csSettings");
+static SchedulerSettings current GUARDED_BY(mutex);
+
+SchedulerSettings csGetSettings()
+{
+    const Locked locked(mutex);
+    return current;
+}
+
+const char* csModeText(SchedulingMode mode)
+{
+    static constexpr const char* words[] = {"ANY", "POLLING", "PROMPTED"};
+    const auto index = static_cast<std::size_t>(mode);
+    return index < std::size(words) ? words[index] : "?";
+}
+
+int csMostSessions() { return static_cast<int>(options.maxSessions * csGetSettings().sessionsPercent / 100); }
+
+AdmAnswer csGetSettingsForChange(tmTxnDesc* txn, SchedulerSettings& settings)
+{
+    if (const AdmAnswer answer = csLock(txn, CsLock::settings, {})) return answer;
+    return admAnswerOfTable(schedulerSettings.fetch(txn, settings));
+}
+
+// ---- Changes -------------------------------------------------------------------------------------------------------
+
+static std::vector<void (*)()>& changeRoutines()
+{
+    static std::vector<void (*)()> routines; // filled before the main begins
+    return routines;
+}
+void csAtChange(void (*routine)()) { changeRoutines().push_back(routine); }
+
+static void tellChange(AdmOwnView* own)
+{
+    if (own) return; // it has not lasted yet
+    for (void (*const routine)() : changeRoutines()) routine();
+}
+
+static int showSettings(tmTxnDesc* txn, const std::string&, AdmShow& show)
+{
+    SchedulerSettings changed;
+    const int rc = schedulerSettings.fetch(txn, changed);
+    show = [changed](AdmOwnView* own) {
+        if (!own) {
+            const Locked locked(mutex);
+            current = changed;
+        }
+        tellChange(own);
+    };
+    return rc;
+}
+
+static int showPlan(tmTxnDesc*, const std::string&, AdmShow& show)
+{
+    show = tellChange;
+    return tbOk;
+}
+
+// ---- Start ---------------------------------------------------------------------------------------------------------
+
+static int load(tmTxnDesc* txn)
+{
+    SchedulerSettings stored;
+    int rc = schedulerSettings.fetch(txn, stored);
+    if (rc == tbNotFound) {
+        stored.eventsDeletedBefore = LocalDate();
+        rc = schedulerSettings.insert(txn, stored);
+    }
+    const Locked locked(mutex);
+    current = stored;
+    return rc;
+}
+
+int csInit()
+{
+    static constexpr LockType locks[] = {
+        {53000, "cs global attributes table"}, {53002, "cs node"}, {53003, "cs schedule"}};
+    static constexpr PmBelongings belongings{csDeleteNodeAssocs, csDeleteDomainSchedules};
+    tmRegisterLockTypes(locks);
+    tbFollow(schedulerSettings.name, [](tmTxnDesc* txn, tbColumns, int) { admRefreshAtCommit(txn, showSettings, ""); });
+    tbFollow(pendingEntries.name, [](tmTxnDesc* txn, tbColumns, int) { admRefreshAtCommit(txn, showPlan, ""); });
+    pmSetBelongings(&belongings);
+    tmTxn txn(HERE);
+    int rc = txn ? load(txn) : static_cast<int>(tbNoMemory);
+    if (!rc) rc = txn.end();
+    if (rc) outDiagf(HERE, "The settings of the scheduler cannot be read, result %d.", rc);
+    return rc;
+}

@@ -1,0 +1,156 @@
+// The rows of the scheduler. A schedule stands in a policy domain and says what the domain's nodes do and when; a
+// command of the server's own stands in a domain that no policy can have. Its start, period and day give it windows:
+// work begins only within one.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "db/table.h"
+#include "kernel/date.h"
+
+inline constexpr const char* csServerDomain = "@ServerCmd@"; // of schedules of server commands
+inline constexpr std::uint32_t csServerNode = 0;             // stands for the server among the nodes
+inline constexpr const char* csServerNodeName = "@ServerAdmin@";
+inline constexpr std::size_t csLongestName = 30;
+
+enum class TimeUnit : std::uint32_t { // these are fixed: stored and sent
+    seconds = 0,
+    minutes = 1,
+    hours = 2,
+    days = 3,
+    weeks = 4,
+    months = 5,
+    years = 6,
+    indefinite = 7, // the window never closes
+    once = 8,
+    bySets = 9, // no period: the sets of the enhanced style say which days
+};
+enum ScheduleDay : std::uint32_t { csSunday = 0, csSaturday = 6, csAnyDay = 99, csWeekday, csWeekend, csDaysBySets };
+enum class ScheduleAction : std::uint32_t {
+    incremental = 0,
+    selective = 1,
+    archive = 2,
+    restore = 3,
+    retrieve = 4,
+    macro = 5,
+    command = 6,
+    serverCommand = 7,
+    imageBackup = 8,
+    imageRestore = 9,
+};
+
+// Sets of the enhanced style, as they are stored and sent: bit 0 is the highest one of the first byte.
+using DaySet = std::string;
+inline constexpr unsigned csAny = 0;                                     // in all of them
+inline constexpr unsigned csLastDay = 31;                                // and before it those that count from the end
+inline constexpr unsigned csFirstWeek = 1, csLastWeek = 5;               // of the month
+inline constexpr unsigned csOnWeekdays = 1, csOnWeekends = 2, csSun = 3; // and the days that follow
+inline bool csHas(const DaySet& set, unsigned bit) { return bit / 8 < set.size() && set[bit / 8] & (0x80 >> bit % 8); }
+void csAdd(DaySet& set, unsigned bit); // which it has room for
+bool csAllowsAny(const DaySet& set);   // also an empty one
+
+struct Schedule {
+    std::string domain{}, name{}; // the key
+    std::string description{};
+    std::uint16_t priority = 5;
+    Date start{};
+    std::uint32_t dayOfWeek = csAnyDay;
+    Date expiration = foreverDate;
+    std::uint32_t duration = 1; // of a window
+    TimeUnit durationUnits = TimeUnit::hours;
+    std::uint32_t period = 1; // from window to window
+    TimeUnit periodUnits = TimeUnit::days;
+    ScheduleAction action = ScheduleAction::incremental;
+    std::string options{}, objects{}; // objects: or the command of the server
+    Date changed{};
+    std::string changedBy{}; // with whose rights a command of the server runs
+    DaySet months{}, daysOfMonth{}, weeksOfMonth{}, daysOfWeek{};
+
+    bool isEnhanced() const { return periodUnits == TimeUnit::bySets && dayOfWeek == csDaysBySets; }
+    bool isServerCommand() const { return domain == csServerDomain; }
+    bool isGenerated() const { return name.starts_with('@'); } // by DEFINE CLIENTACTION
+};
+extern const Table<Schedule> schedules;
+
+struct Association { // a node that runs a schedule; of a command of the server: that it is active
+    std::string domain{}, schedule{};
+    std::uint32_t node = 0; // the key, with the two before
+    Date since{};
+    std::string changedBy{};
+};
+extern const Table<Association> associations;
+
+struct PendingEntry { // the window that a node has to use next
+    std::uint32_t node = 0;
+    Date start{};
+    std::string domain{}, schedule{}; // the key
+    std::uint16_t priority = 0;
+    Date deadline{};
+    std::optional<Date> unreported{};        // the window before, whose work has begun and not told its end
+    std::optional<std::uint32_t> affinity{}; // of the sessions that work for it
+};
+extern const Table<PendingEntry> pendingEntries;
+
+enum class EventStatus : std::uint32_t { // fixed: stored
+    started = 1,
+    restarted = 2,
+    missed = 4,
+    severed = 8,
+    failed = 16,
+    completed = 32,
+    failedForGood = 64,
+    inProgress = 128,
+    future = 4096, // these three are never stored
+    pending = 8192,
+    uncertain = 16384,
+};
+struct ScheduleEvent { // what became of a window
+    std::uint32_t node = 0;
+    std::string domain{}, schedule{};
+    Date start{}; // the key
+    std::optional<Date> begun{}, completed{};
+    Date deadline{};
+    EventStatus status = EventStatus::started;
+    std::int32_t result = 0;
+    std::optional<std::uint32_t> isNoted{}; // that it has never told its end
+
+    bool isOpen() const // its work has begun, and not told its end
+    {
+        return status == EventStatus::started || status == EventStatus::restarted || status == EventStatus::inProgress;
+    }
+    bool hasEnded() const
+    {
+        return status == EventStatus::completed || status == EventStatus::failed ||
+               status == EventStatus::failedForGood;
+    }
+};
+extern const Table<ScheduleEvent> scheduleEvents;
+
+inline constexpr std::uint16_t csAsClientLikes = 65535;
+enum class SchedulingMode : std::uint32_t {
+    any = 0,
+    polling = 1,
+    prompted = 2,
+    promptedElsewhere = 3, // only sent: this client cannot be called
+};
+struct SchedulerSettings { // one row
+    std::string key = "CSGAKEY";
+    std::uint16_t sessionsPercent = 50; // of all sessions, for scheduled ones
+    std::uint16_t eventDays = 10;
+    std::uint16_t randomizePercent = 25; // of a window, over which the begins are spread
+    std::uint16_t queryHours = csAsClientLikes, retries = csAsClientLikes, retryMinutes = csAsClientLikes;
+    SchedulingMode mode = SchedulingMode::any;
+    Date eventsDeletedBefore{};
+    std::uint32_t nextActionNumber = 1; // none from here on was given out
+    std::uint16_t clientActionDays = 5; // 0: without end
+};
+extern const Table<SchedulerSettings> schedulerSettings;
+
+struct PromptAddress { // where a client wants to be called
+    std::uint32_t node = 0;
+    std::uint32_t method = 0;
+    std::string address{}, port{};
+};
+extern const Table<PromptAddress> promptAddresses;

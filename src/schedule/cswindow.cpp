@@ -1,0 +1,142 @@
+// Windows follow from the schedule alone. How far its start lies back costs nothing, except where months are counted.
+#include "schedule/cswindow.h"
+
+#include "output/check.h"
+
+// ---- Sums ----------------------------------------------------------------------------------------------------------
+
+static constexpr std::int64_t daySeconds = 24 * 3600;
+
+static std::int64_t secondsOf(TimeUnit unit) // 0: it has no fixed length
+{
+    static constexpr std::int64_t lengths[] = {1, 60, 3600, daySeconds, 7 * daySeconds};
+    const auto index = static_cast<std::size_t>(unit);
+    return index < std::size(lengths) ? lengths[index] : 0;
+}
+
+Date csAddTime(Date date, std::uint32_t count, TimeUnit unit)
+{
+    if (const std::int64_t seconds = secondsOf(unit)) return AddSeconds(date, seconds * count);
+    KORB_CHECK(unit == TimeUnit::months || unit == TimeUnit::years, "CSDT002");
+    return AddMonths(date, static_cast<int>(unit == TimeUnit::years ? 12 * count : count));
+}
+
+std::uint32_t csDayOfWeek(Date date)
+{
+    static constexpr Date sunday{60, 5, 1};
+    const int days = date >= sunday ? DaysBetween(date, sunday) : 7 - DaysBetween(sunday, date) % 7;
+    return static_cast<std::uint32_t>(days % 7);
+}
+
+static bool isOn(Date date, std::uint32_t wanted)
+{
+    const std::uint32_t day = csDayOfWeek(date);
+    const bool isWeekend = day == csSunday || day == csSaturday;
+    return wanted == csAnyDay || (wanted == csWeekend && isWeekend) || (wanted == csWeekday && !isWeekend) ||
+           wanted == day;
+}
+
+// ---- Windows -------------------------------------------------------------------------------------------------------
+
+// Not later than when the next window can begin; at once, if a minute between them would leave nothing of the window.
+static ScheduleWindow windowUntil(const Schedule& schedule, Date start, Date following)
+{
+    ScheduleWindow window{start, csAddTime(start, schedule.duration, schedule.durationUnits)};
+    if (window.deadline <= following) return window;
+    window.deadline = SecondsBetween(following, start) > 60 ? AddSeconds(following, -60) : following;
+    return window;
+}
+
+// Goes over so many whole steps as have surely passed, with their windows.
+static Date passElapsed(const Schedule& schedule, Date start, std::int64_t stepSeconds, Date now)
+{
+    if (!stepSeconds || now <= start || now.isForever()) return start;
+    const bool isAligned = schedule.dayOfWeek != csAnyDay; // else no window is longer than a step
+    const std::int64_t alignedSeconds = secondsOf(schedule.durationUnits) * schedule.duration + 8 * daySeconds;
+    const std::int64_t windowSeconds = isAligned ? alignedSeconds : stepSeconds;
+    const std::int64_t elapsed = SecondsBetween(now, start) - windowSeconds;
+    return elapsed > 0 ? AddSeconds(start, elapsed / stepSeconds * stepSeconds) : start;
+}
+
+// ---- The classic style: a period and a day of the week -------------------------------------------------------------
+
+static Date aligned(Date date, std::uint32_t dayOfWeek)
+{
+    for (int days = 0; days < 7 && !isOn(date, dayOfWeek); days++) date = AddDays(date, 1);
+    return date;
+}
+
+static ScheduleWindow classicWindow(const Schedule& schedule, Date now)
+{
+    const Date first = aligned(schedule.start, schedule.dayOfWeek);
+    if (schedule.durationUnits == TimeUnit::indefinite) return {first, foreverDate};
+    if (schedule.periodUnits == TimeUnit::once) return windowUntil(schedule, first, foreverDate);
+    const std::uint32_t period = std::max(schedule.period, 1u);
+    const auto next = [&](Date date) { return csAddTime(date, period, schedule.periodUnits); };
+    Date base = passElapsed(schedule, schedule.start, secondsOf(schedule.periodUnits) * period, now);
+    for (;; base = next(base)) { // which stays as it is: only the window moves to the wanted day
+        const Date start = aligned(base, schedule.dayOfWeek);
+        const ScheduleWindow window = windowUntil(schedule, start, aligned(next(start), schedule.dayOfWeek));
+        if (window.deadline > now || next(base) == base) return window; // the calendar ends there
+    }
+}
+
+// ---- The enhanced style: sets of days ------------------------------------------------------------------------------
+
+// Whether no other such day of its month comes before it, or with the step 1 after it.
+static bool isOutermost(Date date, std::uint32_t wanted, int step)
+{
+    if (!isOn(date, wanted)) return false;
+    const int others = step < 0 ? date.day - 1 : DaysInMonth(date.fullYear(), date.month) - date.day;
+    for (int i = 1; i <= others; i++)
+        if (isOn(AddDays(date, i * step), wanted)) return false;
+    return true;
+}
+
+static bool fitsWeek(const Schedule& schedule, Date date)
+{
+    const DaySet& days = schedule.daysOfWeek;
+    if (csAllowsAny(days)) return true;
+    const int step = csHas(schedule.weeksOfMonth, csFirstWeek) ? -1 : 1;
+    if (csHas(days, csOnWeekdays) && isOutermost(date, csWeekday, step)) return true;
+    if (csHas(days, csOnWeekends) && isOutermost(date, csWeekend, step)) return true;
+    return !csHas(days, csOnWeekdays) && !csHas(days, csOnWeekends) && csHas(days, csSun + csDayOfWeek(date));
+}
+
+static bool fits(const Schedule& schedule, Date date)
+{
+    const unsigned day = date.day, left = static_cast<unsigned>(DaysInMonth(date.fullYear(), date.month)) - day;
+    const DaySet &months = schedule.months, &days = schedule.daysOfMonth, &weeks = schedule.weeksOfMonth;
+    if (!csAllowsAny(months) && !csHas(months, date.month)) return false;
+    if (!csAllowsAny(days) && !csHas(days, csLastDay + day) && !csHas(days, csLastDay - left)) return false;
+    const bool isInLastWeek = left < 7 && csHas(weeks, csLastWeek);
+    if (!csAllowsAny(weeks) && !isInLastWeek && !csHas(weeks, (day + 6) / 7)) return false;
+    return fitsWeek(schedule, date);
+}
+
+static Date CsFindEnhancedDate(const Schedule& schedule, Date date) // forever: there is none
+{
+    static constexpr int farthest = 49 * 31;
+    for (int days = 0; days < farthest; days++, date = AddDays(date, 1))
+        if (fits(schedule, date)) return date;
+    return foreverDate;
+}
+
+static ScheduleWindow CsComputeEnhancedExecution(const Schedule& schedule, Date now)
+{
+    Date start = CsFindEnhancedDate(schedule, passElapsed(schedule, schedule.start, daySeconds, now));
+    while (!start.isForever()) {
+        const Date following = CsFindEnhancedDate(schedule, AddDays(start, 1));
+        const ScheduleWindow window = windowUntil(schedule, start, following);
+        if (window.deadline > now) return window;
+        start = following;
+    }
+    return {};
+}
+
+ScheduleWindow CsComputeNextExecution(const Schedule& schedule, Date now)
+{
+    const ScheduleWindow window =
+        schedule.isEnhanced() ? CsComputeEnhancedExecution(schedule, now) : classicWindow(schedule, now);
+    return window.deadline > now && window.start <= schedule.expiration ? window : ScheduleWindow{};
+}

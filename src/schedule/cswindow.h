@@ -1,0 +1,16 @@
+// When schedules run. Times are those of the place, and each part of a period is added to the last one: a monthly
+// schedule of the 31st runs on the 28th from February on.
+#pragma once
+
+#include "schedule/cstables.h"
+
+Date csAddTime(Date date, std::uint32_t count, TimeUnit unit);
+std::uint32_t csDayOfWeek(Date date); // 0: Sunday
+
+struct ScheduleWindow {
+    Date start{}, deadline{}; // forever: it never closes
+    bool isNone() const { return start.isNone(); }
+};
+// The window that is open then, or the next one. None: the schedule has run for the last time, has expired by the
+// window's start, or names no day that comes within four years. Windows of one schedule never overlap.
+ScheduleWindow CsComputeNextExecution(const Schedule& schedule, Date now);

@@ -1,0 +1,10 @@
+// Sessions that this server begins with a client, which then signs on as if it had come by itself.
+#pragma once
+
+#include <functional>
+
+#include "session/session.h"
+
+// Runs the session to its end. The first verb is this server's: `greet` sends it, or answers false.
+using SessionGreeting = std::function<bool(SESSDESC& sess)>;
+int smCallClient(const Connection& connection, const SessionGreeting& greet);
