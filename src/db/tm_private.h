@@ -35,7 +35,7 @@ struct TxnPart {
     std::atomic<TmVote> vote{TmVote::readOnly}; // once it was asked
 };
 
-struct VirtualVolume {
+struct tmVirtualVolume {
     std::uint32_t session = 0, sessionToCancel = 0;
     std::string name;
     std::uint64_t hangsSinceNs = 0; // 0: does not seem to
@@ -71,7 +71,7 @@ public:
     pkCondition processBatchCon{"&txnP->processBatchCon"};
     std::unordered_set<tmLockDesc*> locks GUARDED_BY(tmMutex); // that it holds
     std::vector<LockWait*> waits GUARDED_BY(tmMutex);          // several when several threads work for it
-    std::optional<VirtualVolume> virtualVolume GUARDED_BY(tmMutex);
+    std::optional<tmVirtualVolume> virtualVolume GUARDED_BY(tmMutex);
     tmTxnDesc* outer GUARDED_BY(tmMutex) = nullptr;    // that waits for this one's end
     std::vector<tmTxnDesc*> inner GUARDED_BY(tmMutex); // for whose end it waits
 

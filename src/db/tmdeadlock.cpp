@@ -133,7 +133,7 @@ static Tsn findLongHang()
     const Locked lock(tmMutex);
     const LockWait* const wait = findHang();
     if (!wait) return {};
-    VirtualVolume& volume = *wait->txn->virtualVolume;
+    tmVirtualVolume& volume = *wait->txn->virtualVolume;
     const std::uint64_t now = clockMonotonicNs();
     if (volume.hangsSinceNs == 0) volume.hangsSinceNs = now;
     const bool isLong = now - volume.hangsSinceNs >= TMV->times.hang * std::uint64_t{1'000'000};

@@ -125,6 +125,8 @@ static std::string layOutRow(const std::vector<ScreenColumn>& columns, std::size
     return row;
 }
 
+namespace
+{
 // Without its rows, as its head tells.
 struct Table {
     std::string title;
@@ -144,6 +146,7 @@ struct TableReader {
     std::string takeList();
     bool takeRow(std::vector<std::string>& values, std::size_t columns);
 };
+} // namespace
 
 template <std::size_t size> std::array<std::uint8_t, size> TableReader::take()
 {

@@ -141,13 +141,6 @@ static AdmRc takeMountWait(const admCmdDesc& cmd, const std::string& text, Class
     return takeNumber<&DeviceClass::mountWaitMinutes, 0>(cmd, "MOUNTWAIT", text, to);
 }
 
-static AdmRc takeDriveLimit(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
-{
-    if (!admFits(text, "DRIVES", 6)) return takeMountLimit(cmd, text, to);
-    to.set(&DeviceClass::mountLimit, ssClassNumber(pvrAllDrives));
-    return RC_OK;
-}
-
 // In the device configuration the libraries stand behind the classes that need them.
 static AdmRc takeMediaLibrary(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
@@ -202,13 +195,18 @@ static std::string describeRemovableClass(const DevClass& one)
 }
 
 static constexpr ClassKeyword removableKeywords[] = {
-    {"FORMAT", takeFileFormat},       {"MOUNTLIMIT", takeDriveLimit},
+    {"FORMAT", takeFileFormat},       {"MOUNTLIMIT", takeMountLimit},
     {"MOUNTWAIT", takeMountWait},     {"MOUNTRETENTION", takeMountRetention},
     {"MAXCAPACITY", takeMaxCapacity}, {"LIBRARY", takeMediaLibrary},
     {"TWOSIDED", takeTwoSided}};
 
 // ---- SERVER --------------------------------------------------------------------------------------------------------
 
+// Such a class has sessions, no drives.
+static AdmRc takeSessionLimit(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+{
+    return admFits(text, "DRIVES", 6) ? isBad(cmd, "MOUNTLIMIT") : takeMountLimit(cmd, text, to);
+}
 static AdmRc takeRetryPeriod(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     return takeNumber<&DeviceClass::retryPeriod, 0>(cmd, "RETRYPERIOD", text, to);
@@ -275,7 +273,7 @@ static std::string describeServerClass(const DevClass& one)
 }
 
 static constexpr ClassKeyword serverKeywords[] = {
-    {"MOUNTLIMIT", takeMountLimit},      {"MOUNTRETENTION", takeMountRetention},
+    {"MOUNTLIMIT", takeSessionLimit},    {"MOUNTRETENTION", takeMountRetention},
     {"MAXCAPACITY", takeMaxCapacity},    {"PREFIX", takePrefix},
     {"SERVERNAME", takeServerName},      {"RETRYPERIOD", takeRetryPeriod},
     {"RETRYINTERVAL", takeRetryInterval}};
