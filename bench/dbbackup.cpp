@@ -1,10 +1,11 @@
 // Backup and restore of the database next to dd, which copies as much between the same files, with the same blocks; and
-// what clients lose while a backup runs:
+// what clients lose while a backup runs, and while dd does:
 //
 //     bench-dbbackup [megabytes]
 //
 // The restore reads and checks all of the backup before it begins to write. The clients store ten files in each
-// transaction, as many as their server can take.
+// transaction, as many as their server can take. The log is large enough for what they log during a backup, since a
+// backup must hurry when it is not.
 #include <filesystem>
 
 #include "buildfolder.h"
@@ -34,13 +35,13 @@ static void fill(std::uint32_t megabytes)
 }
 
 // Transactions a second, of several clients at once.
-static double storeForSeconds(int seconds)
+static double storeForSeconds(double seconds)
 {
     static std::atomic<std::uint64_t> next{std::uint64_t{1} << 40};
     static constexpr int clients = 4, together = 10;
     std::atomic<int> done{0};
     std::vector<ThreadIndex> threads;
-    const std::uint64_t start = clockMonotonicNs(), end = start + static_cast<std::uint64_t>(seconds) * 1'000'000'000;
+    const std::uint64_t start = clockMonotonicNs(), end = start + static_cast<std::uint64_t>(seconds * 1e9);
     const auto work = [&] {
         for (; clockMonotonicNs() < end; done++) store(next.fetch_add(together), together);
         return 0;
@@ -48,6 +49,22 @@ static double storeForSeconds(int seconds)
     for (int i = 0; i < clients; i++) must(pkCreateThread("client", work, &threads.emplace_back()) == 0, "thread");
     for (const ThreadIndex thread : threads) pkJoinThread(thread);
     return done * 1e9 / static_cast<double>(clockMonotonicNs() - start);
+}
+
+// The same while this is done again and again.
+static double storeBeside(double seconds, const std::function<void()>& work)
+{
+    std::atomic<bool> ends{false};
+    ThreadIndex thread;
+    const auto repeat = [&] {
+        while (!ends) work();
+        return 0;
+    };
+    must(pkCreateThread("beside", repeat, &thread) == 0, "thread");
+    const double stored = storeForSeconds(seconds);
+    ends = true;
+    pkJoinThread(thread);
+    return stored;
 }
 
 int main(int count, char** arguments)
@@ -59,8 +76,8 @@ int main(int count, char** arguments)
     server.addSystemAdmin("JOE", "joes");
     const std::string home = server.folder / "home/", volumes = server.folder / "volumes", backup = volumes + "/backup";
     must(folderMake(volumes) == 0, "folder");
-    command("DEFINE LOGVOLUME log2 FORMATSIZE=257 WAIT=YES");
-    command("EXTEND LOG 256 WAIT=YES");
+    command("DEFINE LOGVOLUME log2 FORMATSIZE=4097 WAIT=YES");
+    command("EXTEND LOG 4096 WAIT=YES");
     command("DEFINE DBVOLUME db2 FORMATSIZE=" + std::to_string(std::stoi(size) + 1) + " WAIT=YES");
     command("EXTEND DB " + size);
     command("DEFINE DEVCLASS FILES DEVTYPE=FILE MAXCAPACITY=100G DIRECTORY=" + volumes);
@@ -70,18 +87,11 @@ int main(int count, char** arguments)
         command("DELETE VOLHISTORY TYPE=DBSNAPSHOT TODATE=TODAY FORCE=YES");
         command("BACKUP DB DEVCLASS=FILES TYPE=DBSNAPSHOT WAIT=YES");
     };
-    const double alone = storeForSeconds(seconds);
-    std::atomic<bool> ends{false};
-    ThreadIndex backups;
-    const auto backUpAgain = [&] {
-        while (!ends) backUp();
-        return 0;
-    };
-    must(pkCreateThread("backups", backUpAgain, &backups) == 0, "thread");
-    const double beside = storeForSeconds(seconds);
-    ends = true;
-    pkJoinThread(backups);
-    std::printf("clients  alone %5.0f /s   beside a backup %5.0f /s   %3.0f %%\n", alone, beside, beside / alone * 100);
+    const auto copy = [&] { run("dd if='" + home + "db2' of='" + volumes + "/dd' bs=256k count=4000 conv=fdatasync"); };
+    const double before = storeForSeconds(seconds / 2.0), besideBackup = storeBeside(seconds, backUp);
+    const double alone = (before + storeForSeconds(seconds / 2.0)) / 2, besideDd = storeBeside(seconds / 2.0, copy);
+    std::printf("clients  alone %5.0f /s   beside a backup %5.0f /s   %3.0f %%   beside dd %5.0f /s   %3.0f %%\n",
+                alone, besideBackup, besideBackup / alone * 100, besideDd, besideDd / alone * 100);
 
     command("BACKUP DB DEVCLASS=FILES TYPE=FULL VOLUMENAMES=backup WAIT=YES");
     const std::uint64_t bytes = std::filesystem::file_size(backup);

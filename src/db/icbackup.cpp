@@ -150,6 +150,59 @@ IcRc IcBackup::choosePages()
     return icUpdateHeader(*participant, IcField::icbuLsn, header);
 }
 
+// ---- Its pace ------------------------------------------------------------------------------------------------------
+
+// Those who commit wait for the same disks. While anybody does, the backup takes less than a tenth of their time,
+// unless that is too slow for the log: it is kept until the backup has ended, and all wait when it is full.
+class IcPace
+{
+public:
+    explicit IcPace(const IcProgress& progress) : pages(progress.total) {}
+    void rest(std::uint64_t pagesCopied, std::uint64_t diskNs); // which has taken so long
+
+private:
+    bool isAnybodyActive();
+    bool isAheadOfLog() const;
+
+    const std::uint64_t pages;
+    const logLsn begunAt = logGetHeadLsn();
+    const std::uint32_t usedBefore = logQuerySpace().pagesInUse;
+    logLsn logged = begunAt;
+    std::uint64_t loggedNs = 0, done = 0, owedNs = 0;
+};
+
+bool IcPace::isAnybodyActive()
+{
+    static constexpr std::uint64_t activeNs = 50'000'000;
+    const std::uint64_t now = clockMonotonicNs();
+    const logLsn head = logGetHeadLsn();
+    if (head != logged) loggedNs = now;
+    logged = head;
+    return now - loggedNs < activeNs;
+}
+
+// As much is done as of the log's room is used; at the beginning it may be a little less. What was logged meanwhile
+// must be copied, too.
+bool IcPace::isAheadOfLog() const
+{
+    const LogSpace log = logQuerySpace();
+    const std::uint32_t enough = log.usablePages / 10 * 6; // where it fills up, transactions are slowed down
+    if (log.pagesInUse >= enough || usedBefore >= enough) return false;
+    const std::uint64_t room = enough - usedBefore, used = (logged - begunAt) / lvmPageSize, total = pages + used;
+    return (done + total / 16) * room >= used * total;
+}
+
+void IcPace::rest(std::uint64_t pagesCopied, std::uint64_t diskNs)
+{
+    static constexpr std::uint64_t millisecondNs = 1'000'000, longestMs = 100, timesAsLong = 11;
+    done += pagesCopied;
+    owedNs = isAnybodyActive() && isAheadOfLog() ? owedNs + diskNs * timesAsLong : 0;
+    const std::uint64_t owedMs = std::min(owedNs / millisecondNs, longestMs);
+    if (owedMs == 0) return;
+    pkDelayThread(static_cast<std::uint32_t>(owedMs));
+    owedNs = 0;
+}
+
 // ---- Pages ---------------------------------------------------------------------------------------------------------
 
 namespace
@@ -158,12 +211,16 @@ struct Batch {
     const CheckedBuffer buffer{HERE, lvmMaxBatch* lvmPageSize};
     std::vector<PageAddr> wanted;
     std::vector<lvmPage> pages; // the same; those that are not good have no buffer
+    std::uint64_t readNs = 0;
 };
 
 class PageCopier // a disk reads several batches at once, and goes on while one is written
 {
 public:
-    PageCopier(IcRecordWriter& writer, IcProgress& progress) : writer(writer), progress(progress) {}
+    PageCopier(IcRecordWriter& writer, IcProgress& progress, IcPace& pace)
+        : writer(writer), progress(progress), pace(pace)
+    {
+    }
     IcRc add(PageAddr page)
     {
         batch->wanted.push_back(page);
@@ -181,12 +238,10 @@ private:
     static void read(Batch& batch);
     IcRc turn();
     IcRc write(const Batch& from);
-    void giveWay();
 
     IcRecordWriter& writer;
     IcProgress& progress;
-    logLsn logged = logGetHeadLsn();
-    std::uint64_t loggedNs = 0, begunNs = clockMonotonicNs(), owedNs = 0;
+    IcPace& pace;
     WorkLine<Batch> line{"IcPageReader", 6, 12, read};
     Batch* batch = &line.next();
 };
@@ -197,7 +252,9 @@ void PageCopier::read(Batch& batch)
     batch.pages.clear();
     for (const PageAddr page : batch.wanted)
         batch.pages.push_back({page, batch.buffer.data() + batch.pages.size() * lvmPageSize});
+    const std::uint64_t startNs = clockMonotonicNs();
     if (!batch.pages.empty()) lvmReadAhead(lvDb, batch.pages);
+    batch.readNs = clockMonotonicNs() - startNs;
 }
 
 // Gives the batch to the readers, and writes the one that they have had for the longest time.
@@ -207,26 +264,8 @@ IcRc PageCopier::turn()
     batch = &line.next();
     const IcRc rc = write(*batch);
     batch->wanted.clear();
-    giveWay();
+    pace.rest(batch->pages.size(), batch->readNs);
     return rc;
-}
-
-// Those who commit wait for the same disks. While anybody does, the backup takes a tenth of their time; but not when it
-// is the backup that gives the log its room back.
-void PageCopier::giveWay()
-{
-    static constexpr std::uint64_t activeNs = 50'000'000, millisecondNs = 1'000'000, shortestMs = 5;
-    const std::uint64_t now = clockMonotonicNs();
-    const logLsn head = logGetHeadLsn();
-    if (head != logged) loggedNs = now;
-    logged = head;
-    const LogSpace log = logQuerySpace();
-    owedNs = now - loggedNs < activeNs && log.pagesInUse < log.usablePages / 10 * 8 ? owedNs + (now - begunNs) * 9 : 0;
-    if (const std::uint64_t owedMs = owedNs / millisecondNs; owedMs >= shortestMs) {
-        pkDelayThread(static_cast<std::uint32_t>(owedMs));
-        owedNs = 0;
-    }
-    begunNs = clockMonotonicNs();
 }
 
 // The page was being written at that moment, or its copy is bad.
@@ -255,11 +294,11 @@ IcRc PageCopier::write(const Batch& from)
     return copied.empty() || writer.putPages(copied, bytes) ? icOk : icOutputFailed;
 }
 
-IcRc IcBackup::copyPages(IcRecordWriter& writer)
+IcRc IcBackup::copyPages(IcRecordWriter& writer, IcPace& pace)
 {
     static constexpr std::uint64_t quietNs = 30'000'000'000;
     std::uint64_t told = clockMonotonicNs();
-    PageCopier copier(writer, progress);
+    PageCopier copier(writer, progress, pace);
     for (PageAddr page = 0; page < chosen.size() * dbSmpPages; page++) {
         const std::byte mask{static_cast<unsigned char>(0x80 >> page % 8)};
         if ((chosen[page / dbSmpPages][page % dbSmpPages / 8] & mask) == std::byte{}) continue;
@@ -290,12 +329,20 @@ void IcBackup::findEnd()
     }
 }
 
-IcRc IcBackup::copyRedo(IcRecordWriter& writer)
+IcRc IcBackup::copyRedo(IcRecordWriter& writer, IcPace& pace)
 {
+    static constexpr std::uint64_t pagesAtOnce = 64;
+    logLsn restedAt = redoLsn;
+    std::uint64_t restedNs = clockMonotonicNs();
     LogScan scan(redoLsn, endLsn);
     LogRecord logged;
     std::vector<std::byte> converted;
     while (scan.next(logged)) {
+        if (logged.lsn - restedAt >= pagesAtOnce * lvmPageSize) {
+            pace.rest(pagesAtOnce, clockMonotonicNs() - restedNs);
+            restedAt = logged.lsn;
+            restedNs = clockMonotonicNs();
+        }
         DbLogRecord record;
         if (logged.owner != logDb || !record.parse(logged, converted) || record.type > recCompensation) continue;
         if (!(record.flags & recRedo) || (record.flags & recMoved)) continue;
@@ -347,11 +394,12 @@ IcRc IcBackup::write(IcRecordWriter& writer)
     content.databaseVersion = DbRestart().version;
     content.installId = dbGetInstallId();
     if (!writer.putItem(IcRecordType::header, 0, icPutContent(content)) || !writer.flush()) return icOutputFailed;
-    if (const IcRc rc = copyPages(writer)) return rc;
+    IcPace pace(progress);
+    if (const IcRc rc = copyPages(writer, pace)) return rc;
     (void)POINT("ic.backup.pages");
     findEnd();
     if (!putEnd(writer, IcRecordType::pagesEnd, endLsn)) return icOutputFailed;
-    if (const IcRc rc = copyRedo(writer)) return rc;
+    if (const IcRc rc = copyRedo(writer, pace)) return rc;
     if (!putEnd(writer, IcRecordType::redoEnd, 0)) return icOutputFailed;
     if (const IcRc rc = copyUndo(writer)) return rc;
     return putEnd(writer, IcRecordType::trailer, 0) ? icOk : icOutputFailed;

@@ -35,6 +35,8 @@ public:
     static bool isMine(); // on the calling thread
 };
 
+class IcPace;
+
 class IcBackup
 {
 public:
@@ -53,9 +55,9 @@ public:
 private:
     [[nodiscard]] IcRc chooseGroup(std::uint32_t group);
     [[nodiscard]] IcRc choosePages();
-    [[nodiscard]] IcRc copyPages(IcRecordWriter& writer);
+    [[nodiscard]] IcRc copyPages(IcRecordWriter& writer, IcPace& pace);
     void findEnd();
-    [[nodiscard]] IcRc copyRedo(IcRecordWriter& writer);
+    [[nodiscard]] IcRc copyRedo(IcRecordWriter& writer, IcPace& pace);
     [[nodiscard]] IcRc copyUndo(IcRecordWriter& writer);
     [[nodiscard]] IcRc write(IcRecordWriter& writer);
 
@@ -67,6 +69,6 @@ private:
     std::optional<tmTxn> txn;
     dbTxnDesc* participant = nullptr;
     std::vector<std::array<std::byte, 128>> chosen; // by group: a bit for each page, as in its map
-    logLsn redoLsn = 0, endLsn = 0;
-    std::map<Tsn, logLsn> openTxns; // at the end, with the last record of each
+    logLsn redoLsn = 0, endLsn = 0, undoLsn = 0;    // the last: where the oldest open transaction has begun
+    std::map<Tsn, logLsn> openTxns;                 // at the end, with the last record of each
 };

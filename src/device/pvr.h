@@ -116,6 +116,9 @@ public:
     [[nodiscard]] virtual PvrRc readNext(std::span<std::byte> block, std::size_t& size) = 0;
     [[nodiscard]] virtual PvrRc flush() = 0;                // what was written will be there after a power failure
     virtual bool flushesUnmounted() const { return false; } // also when another volume has its mount point by then
+    // As readNext, of the block so many behind the next one, which stays the next; for any number of threads at once.
+    [[nodiscard]] virtual PvrRc readAhead(std::uint64_t, std::span<std::byte>, std::size_t&) { return pvrFailed; }
+    virtual bool canReadAhead() const { return false; }
 
     PvrMountPoint mountPoint;          // from pvrOpen
     std::shared_ptr<MmsDrive> drive{}; // the same; null: the class has no library

@@ -33,13 +33,15 @@ public:
     PvrRc write(std::span<std::byte> block) override;
     PvrRc read(std::span<std::byte> block) override;
     PvrRc readNext(std::span<std::byte> block, std::size_t& size) override;
+    PvrRc readAhead(std::uint64_t blocks, std::span<std::byte> block, std::size_t& size) override;
+    bool canReadAhead() const override { return true; }
     PvrRc flush() override;
     bool flushesUnmounted() const override { return true; }
 
 private:
     int openFile();
     PvrRc cutAt(std::uint64_t offset);
-    PvrRc load(std::span<std::byte> block, PvrBlock& header); // what is there: it can be less
+    PvrRc load(std::uint64_t number, std::span<std::byte> block, PvrBlock& header); // what is there: it can be less
 
     PvrRequest request;
     const PvrFilePlace place;
@@ -141,22 +143,22 @@ PvrRc FileVolume::write(std::span<std::byte> block)
         return pvrIoError;
     }
     static constexpr std::uint64_t blocksAtOnce = 16;
-    if (++next % blocksAtOnce == 0 && !request.discards) file.beginSync();
+    if (++next % blocksAtOnce == 0 && !request.discards) file.beginSync(true);
     return pvrOk;
 }
 
-PvrRc FileVolume::load(std::span<std::byte> block, PvrBlock& header)
+PvrRc FileVolume::load(std::uint64_t number, std::span<std::byte> block, PvrBlock& header)
 {
     std::size_t got = 0;
-    if (const int error = file.readAt(next * pvrBlockSize, block, got)) {
-        outDiagf(HERE, "Error %d reading block %llu of volume %s.", error, static_cast<unsigned long long>(next),
+    if (const int error = file.readAt(number * pvrBlockSize, block, got)) {
+        outDiagf(HERE, "Error %d reading block %llu of volume %s.", error, static_cast<unsigned long long>(number),
                  request.name.c_str());
         return pvrIoError;
     }
-    if (got < pvrBlockHeader || !pvrReadBlock(block.data(), header) || header.number != next ||
+    if (got < pvrBlockHeader || !pvrReadBlock(block.data(), header) || header.number != number ||
         header.bytes > got - pvrBlockHeader || (header.volume && request.id && header.volume != request.id)) {
         outDiagf(HERE, "Block %llu of volume %s does not hold what was written there.",
-                 static_cast<unsigned long long>(next), request.name.c_str());
+                 static_cast<unsigned long long>(number), request.name.c_str());
         return pvrWrongBlock;
     }
     return pvrOk;
@@ -165,7 +167,7 @@ PvrRc FileVolume::load(std::span<std::byte> block, PvrBlock& header)
 PvrRc FileVolume::read(std::span<std::byte> block)
 {
     PvrBlock header;
-    if (const PvrRc rc = load(block, header)) return rc;
+    if (const PvrRc rc = load(next, block, header)) return rc;
     if (header.bytes != block.size() - pvrBlockHeader) {
         outDiagf(HERE, "Block %llu of volume %s has %u bytes.", static_cast<unsigned long long>(next),
                  request.name.c_str(), header.bytes);
@@ -177,12 +179,20 @@ PvrRc FileVolume::read(std::span<std::byte> block)
 
 PvrRc FileVolume::readNext(std::span<std::byte> block, std::size_t& size)
 {
+    if (const PvrRc rc = readAhead(0, block, size)) return rc;
     PvrBlock header;
-    if (next * pvrBlockSize >= this->size) return pvrEndOfVolume;
-    if (const PvrRc rc = load(block, header)) return rc;
+    (void)pvrReadBlock(block.data(), header);
     request.id = header.volume;
-    size = pvrBlockHeader + header.bytes;
     next++;
+    return pvrOk;
+}
+
+PvrRc FileVolume::readAhead(std::uint64_t blocks, std::span<std::byte> block, std::size_t& size)
+{
+    PvrBlock header;
+    if ((next + blocks) * pvrBlockSize >= this->size) return pvrEndOfVolume;
+    if (const PvrRc rc = load(next + blocks, block, header)) return rc;
+    size = pvrBlockHeader + header.bytes;
     return pvrOk;
 }
 

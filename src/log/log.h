@@ -24,8 +24,8 @@ inline constexpr std::size_t logMaxRecord = 65535;                       // byte
 
 // ---- Start and end -------------------------------------------------------------------------------------------------
 
-// Writes an empty log over the whole log volume, and its first restart record. 0, or -1 after a message or when the
-// server halts. It begins behind that LSN, which a page of the database may have already.
+// Makes the whole log volume an empty log, with its first restart record. 0, or -1 after a message or when the server
+// halts. It begins behind that LSN, which a page of the database may have already, and behind the log that was there.
 [[nodiscard]] int logFormat(logLsn behind = 0);
 // Finds the end of the written log and gets ready to append behind it; finishes or undoes an interrupted change of
 // size. `poolPages` are kept in memory. 0, or -1 after a message.

@@ -1,9 +1,11 @@
 // Formatting: an empty log, and empty pages for slots that are new to it. A slot is empty when its first page is.
 #include <algorithm>
+#include <optional>
 
 #include "kernel/admavail.h"
 #include "kernel/workline.h"
 #include "log/log_private.h"
+#include "log/lvmbulk.h"
 #include "messages/log.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
@@ -91,6 +93,64 @@ static int formatSegments(std::uint32_t segments)
     return 0;
 }
 
+namespace
+{
+struct FirstPages { // of some slots
+    const std::vector<PagePointer> buffers = logNewPages(16);
+    std::uint32_t slot = 0, endSlot = 0;
+    bool areGood = true;
+    logLsn newest = 0;
+};
+} // namespace
+
+static void look(FirstPages& first)
+{
+    std::vector<lvmPage> pages;
+    for (std::uint32_t slot = first.slot; slot < first.endSlot; slot++)
+        pages.push_back({slot * logSegmentPages, first.buffers[pages.size()].get()});
+    lvmReadAhead(lvLog, pages);
+    for (const lvmPage& page : pages) {
+        first.areGood &= page.buffer != nullptr;
+        if (page.buffer) first.newest = std::max(first.newest, LogPage(page.buffer).pageLsn());
+    }
+}
+
+// The newest segment that a slot holds; none: the log was not whole, or one of its slots cannot be read.
+static std::optional<std::uint64_t> findNewestSegment(std::uint32_t segments)
+{
+    LogRestart record;
+    if (logReadRestart(record) != 0 || record.capacity != segments || record.newCapacity != segments) return {};
+    bool areGood = true;
+    logLsn newest = 0;
+    const auto take = [&](const FirstPages& first) {
+        areGood &= first.areGood;
+        newest = std::max(newest, first.newest);
+    };
+    WorkLine<FirstPages> line("LogReadSlots", 8, 16, look);
+    for (std::uint32_t slot = 0; slot < segments;) {
+        FirstPages& first = line.next();
+        take(first);
+        first.slot = slot;
+        first.endSlot = slot =
+            std::min<std::uint32_t>(segments, slot + static_cast<std::uint32_t>(first.buffers.size()));
+        line.give();
+    }
+    while (const FirstPages* const first = line.left()) take(*first);
+    return areGood ? std::optional(logSegmentOf(newest)) : std::nullopt;
+}
+
+static int formatAll(std::uint32_t segments)
+{
+    const std::uint64_t startNs = clockMonotonicNs();
+    outMsgf(LOG_FORMAT_STARTED, segments);
+    LvmBulkWrite writing(lvLog);
+    if (formatSegments(segments) != 0 || !writing.end()) return -1;
+    tellSpeed(segments * logSegmentPages, startNs);
+    return 0;
+}
+
+// A log that begins behind all that its slots hold finds them empty, as when they were used up. The last batch before a
+// power failure may have reached the segment behind the newest one.
 int logFormat(logLsn behind)
 {
     const std::uint32_t segments = lvmGetAllocatedPages(lvLog) / logSegmentPages;
@@ -98,11 +158,10 @@ int logFormat(logLsn behind)
         outDiagf(HERE, "Too few segments for the recovery log: %u, at least %u.", segments, fewestSegments);
         return -1;
     }
-    const std::uint64_t startNs = clockMonotonicNs();
-    outMsgf(LOG_FORMAT_STARTED, segments);
-    if (formatSegments(segments) != 0) return -1;
-    tellSpeed(segments * logSegmentPages, startNs);
-    const logLsn firstBase = (logSegmentOf(behind) + 1) << 20; // LSN 0 means none
+    const std::optional<std::uint64_t> newest = behind ? findNewestSegment(segments) : std::nullopt;
+    if (!newest && formatAll(segments) != 0) return -1;
+    const std::uint64_t lastUsed = std::max(logSegmentOf(behind), newest ? *newest + 1 : 0);
+    const logLsn firstBase = (lastUsed + 1) << 20; // LSN 0 means none
     if (writeFirstPage(firstBase) != 0) return -1;
     writeFirstRestart(segments, firstBase);
     return 0;

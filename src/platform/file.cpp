@@ -214,9 +214,10 @@ int File::allocate(std::uint64_t bytes)
     return error;
 }
 
-void File::beginSync()
+void File::beginSync(bool waitsForLast)
 {
-    (void)sync_file_range(handle, 0, 0, SYNC_FILE_RANGE_WRITE); // all of it; what fails now, sync() tells
+    const unsigned before = waitsForLast ? SYNC_FILE_RANGE_WAIT_BEFORE : 0u;
+    (void)sync_file_range(handle, 0, 0, before | SYNC_FILE_RANGE_WRITE); // all of it; what fails now, sync() tells
 }
 
 int File::sync()

@@ -289,8 +289,7 @@ static bool openLog(const IcContent& content, logLsn endLsn)
 
 static bool makeLog(const IcContent& content, logLsn endLsn)
 {
-    LvmBulkWrite writing(lvLog);
-    if (logFormat(endLsn) || !writing.end() || startLog({})) return false;
+    if (logFormat(endLsn) || startLog({})) return false;
     icBeginRestoredLog(content.logMode);
     dbFormatRestored(content.installId, content.databasePages);
     return true;

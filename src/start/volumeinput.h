@@ -11,7 +11,7 @@ class VolumeInput : public IcInput
 {
 public:
     VolumeInput(const std::string& deviceClass, std::vector<std::string> volumes) // the class has been found
-        : stream(pvrFindDevClass(deviceClass), std::move(volumes))
+        : stream(pvrFindDevClass(deviceClass), std::move(volumes), true)
     {
     }
     bool read(std::span<std::byte> data) override;

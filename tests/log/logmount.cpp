@@ -262,3 +262,39 @@ TEST_F(LogMount, DamageIsNotTheEnd)
     ASSERT_EQ(start(), 0);
     EXPECT_EQ(logGetHeadLsn(), LogPageLsn(first) + (301 << 12) + 16);
 }
+
+// As a restore makes it: the old records stay where they are, and nobody takes them for new ones.
+TEST_F(LogMount, ANewLogBeginsBehindTheOneThatWasThere)
+{
+    format(4);
+    const auto fill = [] {
+        for (int i = 0; i < 300; i++) {
+            const logLsn lsn = logWriteRecord(logDb, logTestBody(30'000, 1));
+            logForce(lsn);
+            logTruncate(lsn);
+        }
+    };
+    const auto replace = [](logLsn behind) {
+        ASSERT_EQ(lvmInit(LvmMode::format, LvmMode::format, LvmMode::normal), lvmOk);
+        ASSERT_EQ(logFormat(behind), 0);
+        lvmEnd();
+    };
+    ASSERT_EQ(start(), 0);
+    for (const bool isDamaged : {false, true}) {
+        fill();
+        const logLsn oldHead = logGetHeadLsn();
+        stop();
+        std::string before = volume();
+        if (isDamaged) before.replace(placeOf(logSegmentPages), lvmPageSize, lvmPageSize, 'x');
+        setVolume(before);
+        replace(1 << 20);
+        const std::string after = volume();
+        EXPECT_EQ(after.substr(placeOf(5)) == before.substr(placeOf(5)), !isDamaged); // that takes time in a large log
+        ASSERT_EQ(start(), 0);
+        EXPECT_GT(logGetHeadLsn(), isDamaged ? 1 << 20 : oldHead);
+        const logLsn first = logWriteRecord(logDb, logTestBody(100, 2));
+        logForce(first);
+        restart();
+        EXPECT_EQ(readAll(first).size(), 1u);
+    }
+}

@@ -210,18 +210,39 @@ int icDelObjectSetVols(tmTxnDesc* txn, Date date, std::uint64_t object, std::str
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
-AsSdInput::AsSdInput(DevClassPointer devClass, std::vector<std::string> names)
-    : devClass(std::move(devClass)), names(std::move(names)), block(pvrBlockSize)
+AsSdInput::AsSdInput(DevClassPointer devClass, std::vector<std::string> names, bool readsAhead)
+    : devClass(std::move(devClass)), names(std::move(names)), block(pvrBlockSize), readsAhead(readsAhead)
 {
+}
+
+// All but one piece are given away, so that the one that was used last is always the next to give.
+void AsSdInput::startAhead()
+{
+    static constexpr std::size_t pieces = 8;
+    ahead = std::make_unique<WorkLine<Ahead>>("AsReadAhead", 4, pieces, [this](Ahead& piece) {
+        piece.rc = volume->readAhead(piece.number, piece.block, piece.size);
+    });
+    for (nextAhead = 0; nextAhead + 1 < pieces; ahead->give()) ahead->next().number = nextAhead++;
+}
+
+SsRc AsSdInput::take(PvrRc rc, std::span<const std::byte> from, std::size_t size)
+{
+    left = from.subspan(pvrBlockHeader, rc ? 0 : size - pvrBlockHeader);
+    return rc == pvrEndOfVolume ? ssPastEnd : asMapRc(rc);
 }
 
 SsRc AsSdInput::readBlock()
 {
+    if (ahead) {
+        ahead->next().number = nextAhead++;
+        ahead->give();
+        const Ahead& piece = ahead->next();
+        return take(piece.rc, piece.block, piece.size);
+    }
     std::size_t size = 0;
     position = volume->position();
     const PvrRc rc = volume->readNext(block, size);
-    left = std::span(block).subspan(pvrBlockHeader, rc ? 0 : size - pvrBlockHeader);
-    return rc == pvrEndOfVolume ? ssPastEnd : asMapRc(rc);
+    return take(rc, block, size);
 }
 
 static SsRc readHeader(PvrVolume& volume, const std::string& name, std::uint32_t& number,
@@ -281,6 +302,7 @@ SsRc AsSdInput::openNext()
     if (const PvrRc rc = pvrOpen(std::move(mountPoint), toRead(names[next++]), volume)) return asMapRc(rc);
     if (const SsRc rc = checkHeader()) return rc;
     outMsgf(SS_IMPORT_VOL_OPEN, names[next - 1], static_cast<int>(next));
+    if (readsAhead && volume->canReadAhead()) startAhead();
     return ssOk;
 }
 
@@ -311,6 +333,7 @@ SsRc AsSdInput::read(std::span<std::byte> data)
             SsRc rc = readBlock();
             if (rc == ssPastEnd) {
                 outMsgf(SS_IMPORT_VOL_CLOSE_END, names[next - 1]);
+                ahead = nullptr;
                 mountPoint = std::move(volume->mountPoint);
                 volume = nullptr;
                 rc = openNext();

@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "device/pvr.h"
+#include "kernel/workline.h"
 #include "storage/ss.h"
 
 struct AsSdVolumes {
@@ -80,7 +81,8 @@ private:
 class AsSdInput // works without the database, too
 {
 public:
-    AsSdInput(DevClassPointer devClass, std::vector<std::string> names);
+    // Who will read all of it has the next blocks read by threads.
+    AsSdInput(DevClassPointer devClass, std::vector<std::string> names, bool readsAhead = false);
 
     // A volume that is missing, damaged or of another stream has been named. ssPastEnd: more would have to follow.
     [[nodiscard]] SsRc open(const AsSdPlace& from = {}); // volumes in front of it are not needed
@@ -95,6 +97,8 @@ public:
 private:
     SsRc openNext();
     SsRc checkHeader();
+    void startAhead();
+    SsRc take(PvrRc rc, std::span<const std::byte> from, std::size_t size);
     SsRc readBlock();
 
     const DevClassPointer devClass;
@@ -107,6 +111,16 @@ private:
     std::vector<std::byte> block;
     std::string position;            // of the block
     std::span<const std::byte> left; // of it
+
+    struct Ahead {
+        std::vector<std::byte> block = std::vector<std::byte>(pvrBlockSize);
+        std::uint64_t number = 0; // from the first one on
+        std::size_t size = 0;
+        PvrRc rc = pvrOk;
+    };
+    const bool readsAhead; // then nobody asks for places
+    std::uint64_t nextAhead = 0;
+    std::unique_ptr<WorkLine<Ahead>> ahead; // of the open volume
 };
 
 // What one volume says of itself, whatever place it has in its stream.
