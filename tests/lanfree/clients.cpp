@@ -1,4 +1,5 @@
 // Clients that sign on at a storage agent, which is a program of its own. Its server is in this process.
+#include "command/admdirectory.h"
 #include "device/pvrlanfree.h"
 #include "messages/admin.h"
 #include "messages/lanfree.h"
@@ -124,6 +125,7 @@ TEST_F(AgentRelay, LeaveNothingBehind)
     agent.type("cancel session all");
     EXPECT_FALSE(cancelled.receive());
     EXPECT_TRUE(untilTrue([] { return !sessionOf("ANN") && tmGetOldestTsn() == Tsn{}; }));
+    EXPECT_TRUE(untilTrue([] { return nodeDirectory.find("ANN")->cancelledOwner.has_value(); }));
     TestClient told(agent.connect());
     EXPECT_EQ(told.signOn({.name = "ANN"}), signOnAfterCancel);
     EXPECT_EQ(told.prove("secret"), AuthVerdict::accepted);
