@@ -1,6 +1,6 @@
 // Data that moves by itself next to dd, which copies as much between the same file systems, with the same blocks:
 //
-//     bench-move [megabytes] [folder] [folder]
+//     bench-move [megabytes] [folder] [folder] [megabytes of a volume]
 //
 // A disk pool in the first folder migrates to FILE volumes in the second one, of which the first one gets copies. Then
 // half of the files are deleted, and the volumes reclaimed. All this by one process and by four, with files of 32 MB
@@ -28,7 +28,10 @@ struct Timed { // seconds of each run
 class Bench
 {
 public:
-    Bench(int megabytes, const std::string& from, const std::string& to) : megabytes(megabytes), from(from), to(to) {}
+    Bench(int megabytes, int volumeMegabytes, const std::string& from, const std::string& to)
+        : megabytes(megabytes), volumeMegabytes(volumeMegabytes), from(from), to(to)
+    {
+    }
     void setUp() const;
     void measure(const char* files, std::uint64_t size, int processes);
 
@@ -37,7 +40,7 @@ private:
     void remove(std::size_t each);
     void copy(const std::string& source, const std::string& target, int count, Timed& timed) const;
 
-    const int megabytes;
+    const int megabytes, volumeMegabytes;
     const std::string from, to;
     std::vector<std::uint64_t> stored{}; // ids
 };
@@ -55,7 +58,7 @@ void Bench::setUp() const
         run("yes korb | dd iflag=fullblock bs=1M count=" + std::to_string(megabytes) + " of='" + folder + "/source'");
     }
     command("DEFINE VOLUME BACKUPPOOL " + from + "/disk FORMATSIZE=" + std::to_string(megabytes + 129) + " WAIT=YES");
-    const std::string capacity = " DEVTYPE=FILE MOUNTLIMIT=50 MAXCAPACITY=" + std::to_string(megabytes / 8 + 1) + "M";
+    const std::string capacity = " DEVTYPE=FILE MOUNTLIMIT=50 MAXCAPACITY=" + std::to_string(volumeMegabytes) + "M";
     command("DEFINE DEVCLASS NEAR DIRECTORY=" + from + "/volumes" + capacity);
     command("DEFINE DEVCLASS FAR DIRECTORY=" + to + "/volumes" + capacity);
     command("DEFINE STGPOOL FILES FAR MAXSCRATCH=99 RECLAIM=100");
@@ -128,7 +131,7 @@ void Bench::measure(const char* files, std::uint64_t size, int processes)
         time(backup, "BACKUP STGPOOL FILES COPIES MAXPROCESS=" + number + " WAIT=YES");
         copy(to, from, megabytes, backup);
         remove(2);
-        time(reclamation, "RECLAIM STGPOOL FILES THRESHOLD=20 WAIT=YES");
+        time(reclamation, "RECLAIM STGPOOL FILES THRESHOLD=1 WAIT=YES");
         copy(to, to, megabytes / 2, reclamation);
         remove(1);
     }
@@ -146,11 +149,12 @@ int main(int count, char** arguments)
     const int megabytes = count > 1 ? std::atoi(arguments[1]) : 1024;
     const std::string here = std::filesystem::absolute("bench-move").string();
     const std::string from = count > 2 ? arguments[2] : "/dev/shm/bench-move", to = count > 3 ? arguments[3] : here;
+    const int volumeMegabytes = count > 4 ? std::atoi(arguments[4]) : megabytes / 8 + 1;
     must(outLoadMessages(KORB_BUILD_FOLDER "/generated/qvtameng.txt").empty(), "load the messages");
     {
         TestServer server("BUFPOOLSIZE 65536\n");
         server.addSystemAdmin("JOE", "joes");
-        Bench bench(megabytes, from, to);
+        Bench bench(megabytes, volumeMegabytes, from, to);
         for (const std::string& folder : {from, to}) must(folderMake(folder) == 0, "make " + folder);
         bench.setUp();
         for (const int processes : {1, 4}) {

@@ -69,6 +69,6 @@ private:
     std::optional<tmTxn> txn;
     dbTxnDesc* participant = nullptr;
     std::vector<std::array<std::byte, 128>> chosen; // by group: a bit for each page, as in its map
-    logLsn redoLsn = 0, endLsn = 0, undoLsn = 0;    // the last: where the oldest open transaction has begun
-    std::map<Tsn, logLsn> openTxns;                 // at the end, with the last record of each
+    logLsn redoLsn = 0, endLsn = 0;
+    std::map<Tsn, logLsn> openTxns; // at the end, with the last record of each
 };
