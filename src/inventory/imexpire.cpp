@@ -11,6 +11,7 @@
 #include "command/admdate.h"
 #include "command/admnode.h"
 #include "db/db.h"
+#include "drm/drmexpire.h"
 #include "inventory/im_private.h"
 #include "inventory/imdelete.h"
 #include "inventory/imexpirevolumes.h"
@@ -621,11 +622,11 @@ static void showProcess() // to those who want to cancel it
     IMV->expirationProcess = pkGetThreadContext().process;
 }
 
-static void tellEnd(outStreamDesc* out, const ExpirationStatus& status, ImRc rc)
+static void tellEnd(outStreamDesc* out, const ExpirationStatus& status, std::uint32_t dbBackups, ImRc rc)
 {
     const auto message = rc ? IMEXP_TERMINATED : status.isCancelled() ? IMEXP_CANCELED : IMEXP_COMPLETED;
     outTextLogf(out, message, pkGetThreadContext().process, outFmtNumber64(status.examined), status.backups.load(),
-                status.archives.load(), 0u, 0u, status.errors.load());
+                status.archives.load(), dbBackups, 0u, status.errors.load());
 }
 
 static void summarize(const ImExpiration& wanted, const ExpirationStatus& status, Date started, bool hasFailed)
@@ -653,8 +654,10 @@ static bool expire(const ImExpiration& wanted, ExpirationStatus& status, outStre
     }
     imPurgeExpiredRestores();
     const ImRc rc = ExpirationRun(wanted, status).run();
+    std::uint32_t dbBackups = 0;
+    if (!rc && !status.isCancelled() && ExpireVolumeHistory(out, dbBackups)) status.errors++;
     if (status.isOver) outTextLogf(out, IMEXP_DURATION_EXPIRED, *wanted.minutes);
-    tellEnd(out, status, rc);
+    tellEnd(out, status, dbBackups, rc);
     const bool isDone = !rc && !status.isCancelled() && !status.errors;
     summarize(wanted, status, started, !isDone);
     return isDone;

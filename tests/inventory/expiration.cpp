@@ -3,6 +3,8 @@
 
 #include "bitfile/bf.h"
 #include "bitfile/bftables.h"
+#include "db/icvolhist.h"
+#include "device/pvrclass.h"
 #include "inventory/imarchive.h"
 #include "inventory/imchange.h"
 #include "inventory/imexpire.h"
@@ -12,6 +14,7 @@
 #include "platform/clock.h"
 #include "policy/policy.h"
 #include "session/verbs/verb.h"
+#include "session/volumes/virtualvolume.h"
 #include "storage/ss.h"
 #include "support/objects.h"
 #include "support/server.h"
@@ -470,6 +473,45 @@ TEST_F(ExpirationTest, OtherServersSayWhatTheyNoLongerNeed)
     expire();
     EXPECT_TRUE(exists(needed) && exists(fresh) && exists(strange));
     EXPECT_FALSE(exists(over));
+}
+
+TEST_F(ExpirationTest, OldDatabaseBackupsOnOtherServersGoButForTheNewest)
+{
+    pvrPutDevClass({.id = 70, .name = "FAR", .type = DeviceType::server, .server = "NOBODY", .retryMinutes = 0});
+    pvrPutDevClass({.id = 71, .name = "HERE", .type = DeviceType::file});
+    const auto now = static_cast<std::uint32_t>(clockSeconds());
+    const auto add = [now](const char* volume, VolHistType type, std::uint32_t series, int daysAgo, const char* on) {
+        VolHistRow entry;
+        entry.time = now - static_cast<std::uint32_t>(daysAgo * day);
+        entry.type = type;
+        entry.series = series;
+        entry.sequence = 1;
+        entry.volume = volume;
+        entry.deviceClass = on;
+        EXPECT_EQ(commit([&](tmTxnDesc* txn) { return icInsertVolHist(txn, entry) ? admInternal : admOk; }), admOk);
+    };
+    add("old", VolHistType::backupFull, 1, 90, "FAR");
+    add("old+", VolHistType::backupIncr, 1, 80, "FAR");
+    add("mine", VolHistType::backupFull, 2, 75, "HERE");
+    add("long", VolHistType::backupFull, 3, 70, "FAR");
+    add("long+", VolHistType::backupIncr, 3, 20, "FAR");
+    add("last", VolHistType::backupFull, 4, 10, "FAR");
+    add("picture", VolHistType::dbSnapshot, 1, 90, "FAR");
+    const auto left = [] {
+        std::set<std::string> names;
+        tmTxn txn(HERE);
+        int rc;
+        for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) names.insert(entry.volume);
+        return names;
+    };
+    expire();
+    EXPECT_EQ(left(), (std::set<std::string>{"mine", "long", "long+", "last", "picture"}));
+    for (int month = 0; month < 4; month++) { // longer jumps of the clock look like a mistake
+        pass(28 * day);
+        expire();
+    }
+    EXPECT_EQ(left(), (std::set<std::string>{"mine", "last", "picture"}));
+    smEndVolumeDeletions();
 }
 
 TEST_F(ExpirationTest, ARunThatWasCancelledGoesOnThere)
