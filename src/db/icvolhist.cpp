@@ -84,3 +84,28 @@ int icIsVolumeUsed(tmTxnDesc* txn, const std::string& volume, bool& isUsed)
     if (isUsed) outMsgf(DIAG_TB_FETCH, HERE, rc, volumeHistory.name);
     return rc;
 }
+
+bool icIsDatabaseBackup(VolHistType type)
+{
+    return type == VolHistType::backupFull || type == VolHistType::backupIncr || type == VolHistType::dbSnapshot;
+}
+
+static bool isPlan(VolHistType type) { return type == VolHistType::rpFile || type == VolHistType::rpfSnapshot; }
+
+int IcNewestBackups::read(tmTxnDesc* txn)
+{
+    int rc;
+    for (const VolHistRow& entry : volumeHistory.scan(txn, rc))
+        if ((icIsDatabaseBackup(entry.type) || isPlan(entry.type)) && entry.number == 0 && entry.sequence == 1)
+            newest[entry.type] = entry;
+    return rc;
+}
+
+bool IcNewestBackups::hold(const VolHistRow& entry, bool isForced, bool deletesLatestPlan) const
+{
+    if (!icIsDatabaseBackup(entry.type) && !isPlan(entry.type)) return false;
+    const auto last = newest.find(entry.type == VolHistType::backupIncr ? VolHistType::backupFull : entry.type);
+    if (last == newest.end()) return !isForced;
+    if (isPlan(entry.type)) return entry.time >= last->second.time + deletesLatestPlan;
+    return !isForced && (entry.series >= last->second.series || entry.time >= last->second.time);
+}

@@ -2,6 +2,7 @@
 // and which ones entered or left a storage pool.
 #pragma once
 
+#include <map>
 #include <span>
 
 #include "db/table.h"
@@ -52,6 +53,20 @@ VolHistType icVolHistTypeOf(IcBackupType type);
 void icNoteLastBackup(std::uint32_t time);
 // Whether something is on the volume that must not be overwritten. As TbRc; after a failure it counts as used.
 [[nodiscard]] int icIsVolumeUsed(tmTxnDesc* txn, const std::string& volume, bool& isUsed);
+
+bool icIsDatabaseBackup(VolHistType type); // a snapshot, too
+
+// The newest backups and plans stay with all that came after them, so that there is always one to restore.
+class IcNewestBackups
+{
+public:
+    [[nodiscard]] int read(tmTxnDesc* txn); // as TbRc
+    // Forced: of database backups nothing stays. Of the plans the newest one goes only when somebody wants it.
+    bool hold(const VolHistRow& entry, bool isForced = false, bool deletesLatestPlan = false) const;
+
+private:
+    std::map<VolHistType, VolHistRow> newest;
+};
 
 // ---- Files ---------------------------------------------------------------------------------------------------------
 //

@@ -11,9 +11,9 @@
 #include "command/admdate.h"
 #include "command/admnode.h"
 #include "db/db.h"
-#include "drm/drmexpire.h"
 #include "inventory/im_private.h"
 #include "inventory/imdelete.h"
+#include "inventory/imexpirehistory.h"
 #include "inventory/imexpirevolumes.h"
 #include "inventory/imfs.h"
 #include "inventory/imgroups.h"
@@ -45,7 +45,7 @@ namespace
 {
 struct Counts {
     std::uint64_t examined = 0, backups = 0, archives = 0;
-    std::uint32_t errors = 0;
+    std::uint32_t errors = 0, dbBackups = 0;
 };
 
 struct ExpirationStatus : procStatus {
@@ -53,7 +53,7 @@ struct ExpirationStatus : procStatus {
     std::string text() override
     {
         const std::string text = outGetMsgText(IMEXP_STATUS, outFmtNumber64(examined), backups.load(), archives.load(),
-                                               0u, 0u, errors.load());
+                                               dbBackups.load(), 0u, errors.load());
         return isOver ? text + " " + outGetMsgText(IMEXP_END_IN_PROGRESS) : text;
     }
     void add(const Counts& counts)
@@ -62,10 +62,11 @@ struct ExpirationStatus : procStatus {
         backups += counts.backups;
         archives += counts.archives;
         errors += counts.errors;
-        items += counts.backups + counts.archives;
+        dbBackups += counts.dbBackups;
+        items += counts.backups + counts.archives + counts.dbBackups;
     }
     std::atomic<std::uint64_t> examined{0}, backups{0}, archives{0};
-    std::atomic<std::uint32_t> errors{0};
+    std::atomic<std::uint32_t> errors{0}, dbBackups{0};
     std::atomic<bool> isOver{false}; // its time
 };
 
@@ -622,11 +623,11 @@ static void showProcess() // to those who want to cancel it
     IMV->expirationProcess = pkGetThreadContext().process;
 }
 
-static void tellEnd(outStreamDesc* out, const ExpirationStatus& status, std::uint32_t dbBackups, ImRc rc)
+static void tellEnd(outStreamDesc* out, const ExpirationStatus& status, ImRc rc)
 {
     const auto message = rc ? IMEXP_TERMINATED : status.isCancelled() ? IMEXP_CANCELED : IMEXP_COMPLETED;
     outTextLogf(out, message, pkGetThreadContext().process, outFmtNumber64(status.examined), status.backups.load(),
-                status.archives.load(), dbBackups, 0u, status.errors.load());
+                status.archives.load(), status.dbBackups.load(), 0u, status.errors.load());
 }
 
 static void summarize(const ImExpiration& wanted, const ExpirationStatus& status, Date started, bool hasFailed)
@@ -653,11 +654,13 @@ static bool expire(const ImExpiration& wanted, ExpirationStatus& status, outStre
         return false;
     }
     imPurgeExpiredRestores();
-    const ImRc rc = ExpirationRun(wanted, status).run();
-    std::uint32_t dbBackups = 0;
-    if (!rc && !status.isCancelled() && ExpireVolumeHistory(out, dbBackups)) status.errors++;
+    ImRc rc = ExpirationRun(wanted, status).run();
+    ImHistoryCounts history;
+    const ImRc ofHistory = ExpireVolumeHistory(status, out, history);
+    status.add({.examined = history.examined, .errors = history.errors, .dbBackups = history.deleted});
+    if (!rc) rc = ofHistory;
     if (status.isOver) outTextLogf(out, IMEXP_DURATION_EXPIRED, *wanted.minutes);
-    tellEnd(out, status, dbBackups, rc);
+    tellEnd(out, status, rc);
     const bool isDone = !rc && !status.isCancelled() && !status.errors;
     summarize(wanted, status, started, !isDone);
     return isDone;

@@ -228,6 +228,45 @@ TEST_F(ServerVolumes, AreReconciledOnBothSides)
     EXPECT_EQ(countSound(2), 1000u);
 }
 
+// A series goes when its last backup is old and there is a newer series; on other kinds of volumes it stays.
+TEST_F(ServerVolumes, LeaveTheHistoryWhenTheirBackupsAreOld)
+{
+    static constexpr int day = 86400;
+    const auto backUp = [this](const std::string& operands) { run("backup db wait=yes devclass=" + operands); };
+    const auto history = [this] {
+        run("expire inventory wait=yes");
+        std::string all;
+        for (const auto& row : run("select backup_series, type, devclass from volhistory "
+                                   "where type like 'BACKUP%' or type='DBSNAPSHOT'")
+                                   .rows)
+            all += row.at(0) + " " + row.at(1) + " " + row.at(2) + "\n";
+        return all;
+    };
+    run("define devclass here devtype=file directory=" + alpha.folder.path());
+    run("set drmdbbackupexpiredays 10");
+    backUp("here type=full");
+    backUp("remote type=full");
+    backUp("remote type=dbsnapshot");
+    clockJump(8 * day);
+    backUp("remote type=incremental");
+    clockJump(1 * day);
+    backUp("remote type=full");
+    clockJump(3 * day);
+    EXPECT_EQ(history(), "1 BACKUPFULL HERE\n2 BACKUPFULL REMOTE\n1 DBSNAPSHOT REMOTE\n2 BACKUPINCR REMOTE\n"
+                         "3 BACKUPFULL REMOTE\n");
+    EXPECT_EQ(countThere(), "4");
+
+    clockJump(8 * day);
+    EXPECT_EQ(history(), "1 BACKUPFULL HERE\n1 DBSNAPSHOT REMOTE\n3 BACKUPFULL REMOTE\n");
+    EXPECT_TRUE(untilTrue([this] {
+        joe->run("expire inventory wait=yes");
+        return countThere() == "2";
+    }));
+    reconcile();
+    EXPECT_EQ(alpha.troubles(), ""); // the two are those of the history
+    clockJump(-20 * day);
+}
+
 TEST_F(ServerVolumes, BringADatabaseBack)
 {
     TestProgram near("korbserver", alpha.port + 4);

@@ -136,32 +136,6 @@ struct Deletion {
 };
 } // namespace
 
-// The newest backups and plans stay with all that came after them, so that there is always one to restore.
-class Spared
-{
-public:
-    int read(tmTxnDesc* txn)
-    {
-        int rc;
-        for (const VolHistRow& entry : volumeHistory.scan(txn, rc))
-            if (isIn(entry, ofDatabase | ofPlans) && entry.number == 0 && entry.sequence == 1)
-                newest[entry.type] = entry;
-        return rc;
-    }
-    bool holds(const VolHistRow& entry, const Deletion& wanted) const
-    {
-        if (!isIn(entry, ofDatabase | ofPlans)) return false;
-        const auto last = newest.find(entry.type == VolHistType::backupIncr ? VolHistType::backupFull : entry.type);
-        if (last == newest.end()) return !wanted.isForced.value_or(false);
-        if (isIn(entry, ofPlans)) return entry.time >= last->second.time + wanted.deletesLatest.value_or(false);
-        return !wanted.isForced.value_or(false) &&
-               (entry.series >= last->second.series || entry.time >= last->second.time);
-    }
-
-private:
-    std::map<VolHistType, VolHistRow> newest;
-};
-
 static AdmRc checkDeletion(const admCmdDesc& cmd, const Deletion& wanted)
 {
     const bool isOfOthers = wanted.types != allTypes && (wanted.types & ofOthers) != 0;
@@ -178,14 +152,15 @@ static AdmRc checkDeletion(const admCmdDesc& cmd, const Deletion& wanted)
 
 static int deleteEntries(tmTxnDesc* txn, const Deletion& wanted, std::uint32_t& count)
 {
-    Spared spared;
+    IcNewestBackups newest;
     if (const int rc = icLockVolHist(txn)) return rc; // a backup that ends now is either there or not
-    if (const int rc = spared.read(txn)) return rc;
+    if (const int rc = newest.read(txn)) return rc;
     std::vector<VolHistRow> entries;
     int rc;
     for (const VolHistRow& entry : volumeHistory.scan(txn, rc))
         if (isIn(entry, wanted.types & ~ofOthers) && TimeToDate(entry.time) <= wanted.until &&
-            (wanted.deviceClass.empty() || entry.deviceClass == wanted.deviceClass) && !spared.holds(entry, wanted))
+            (wanted.deviceClass.empty() || entry.deviceClass == wanted.deviceClass) &&
+            !newest.hold(entry, wanted.isForced.value_or(false), wanted.deletesLatest.value_or(false)))
             entries.push_back(entry);
     for (const VolHistRow& entry : entries) {
         if (!rc) rc = volumeHistory.remove(txn, entry);

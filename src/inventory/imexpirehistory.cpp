@@ -1,0 +1,77 @@
+// One transaction takes all entries away; the other servers hear of it when that has committed.
+#include "inventory/imexpirehistory.h"
+
+#include <set>
+
+#include "db/icvolhist.h"
+#include "device/pvrclass.h"
+#include "drm/drmsettings.h" // how long backups are kept is a setting for disaster recovery
+#include "inventory/im_private.h"
+#include "kernel/pkthread.h"
+#include "kernel/process.h"
+#include "messages/drm.h"
+#include "messages/inventory.h"
+#include "output/outmsg.h"
+#include "storage/sequential/assdstream.h" // gives the volumes back
+
+// Snapshots have numbers of their own.
+static std::pair<bool, std::uint32_t> seriesOf(const VolHistRow& entry)
+{
+    return {entry.type == VolHistType::dbSnapshot, entry.series};
+}
+
+// A series is as old as its last backup.
+static int findOld(tmTxnDesc* txn, std::uint32_t days, std::vector<VolHistRow>& found, std::uint32_t& examined)
+{
+    IcNewestBackups newest;
+    if (const int rc = newest.read(txn)) return rc;
+    const Date now = LocalDate();
+    std::set<std::pair<bool, std::uint32_t>> kept;
+    int rc;
+    for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {
+        if (!icIsDatabaseBackup(entry.type)) continue;
+        found.push_back(entry);
+        if (newest.hold(entry) || AddDays(TimeToDate(entry.time), static_cast<int>(days)) >= now)
+            kept.insert(seriesOf(entry));
+    }
+    examined = static_cast<std::uint32_t>(found.size());
+    found.erase(std::remove_if(found.begin(), found.end(),
+                               [&](const VolHistRow& entry) { return kept.count(seriesOf(entry)) != 0; }),
+                found.end());
+    return rc;
+}
+
+static bool isOnServer(const VolHistRow& entry, outStreamDesc* out, std::uint32_t& errors)
+{
+    const DevClassPointer devClass = pvrFindDevClass(entry.deviceClass);
+    if (devClass) return devClass->type == DeviceType::server;
+    outTextLogf(out, DRM_ORM_CLASSNAME_NOT_DEFINED, "EXPIRE INVENTORY", entry.deviceClass, entry.volume);
+    errors++;
+    return false;
+}
+
+ImRc ExpireVolumeHistory(const procStatus& status, outStreamDesc* out, ImHistoryCounts& counts)
+{
+    outTextLogf(out, IMEXP_DB_EXP_STARTED, pkGetThreadContext().process);
+    tmTxn txn(HERE);
+    if (!txn) return imNoMemory;
+    DrmSettings settings;
+    if (const int rc = drmReadSettings(txn, settings)) return imTableRc(HERE, rc, DIAG_TB_FETCH, drmAttributes);
+    if (icLockVolHist(txn)) return imLockConflict; // a backup that ends now is either there or not
+    std::vector<VolHistRow> old;
+    if (const int rc = findOld(txn, settings.dbBackupDays, old, counts.examined))
+        return imTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
+    std::uint32_t deleted = 0;
+    for (const VolHistRow& entry : old) {
+        if (status.isCancelled()) return imOk;
+        if (!isOnServer(entry, out, counts.errors)) continue;
+        if (const int rc = volumeHistory.remove(txn, entry)) return imTableRc(HERE, rc, DIAG_TB_DELETE, volumeHistory);
+        if (asGiveUpSdVolume(txn, entry.deviceClass, entry.volume)) return imNoMemory;
+        deleted++;
+    }
+    if (!deleted) return imOk;
+    icNoteHistoryChange(txn);
+    if (const ImRc rc = imCommit(HERE, txn)) return rc;
+    counts.deleted = deleted;
+    return imOk;
+}

@@ -1,0 +1,14 @@
+// Database backups on other servers, which nobody takes out of a library and puts back: they go by themselves when they
+// are old. A series goes as a whole or stays as a whole, and the newest one always stays.
+#pragma once
+
+#include "inventory/im.h"
+
+class outStreamDesc;
+class procStatus;
+
+struct ImHistoryCounts {
+    std::uint32_t examined = 0, deleted = 0, errors = 0; // volumes
+};
+// Deletes nothing when the process is cancelled, or after a failure, which has been told.
+[[nodiscard]] ImRc ExpireVolumeHistory(const procStatus& status, outStreamDesc* out, ImHistoryCounts& counts);
