@@ -22,9 +22,9 @@ static PvrRc openVolume(const DevClass&, const PvrRequest& request, std::unique_
 }
 
 // Whoever makes a new volume opens it next, so that it stays in its drive until then.
-static PvrRc makeScratch(const DevClass& devClass, std::uint32_t, const char* ending, std::string& name)
+static PvrRc makeScratch(const DevClass& devClass, std::uint32_t, const char*, std::string& name)
 {
-    MmsMount mount{.devClass = std::make_shared<const DevClass>(devClass), .ending = ending};
+    MmsMount mount{.devClass = std::make_shared<const DevClass>(devClass)};
     mount.writes = mount.isEmpty = true;
     std::shared_ptr<MmsDrive> drive;
     const PvrRc rc = pvrMount(mount, true, drive);

@@ -121,10 +121,8 @@ private:
 struct MmsMount {               // what somebody wants to have in a drive
     DevClassPointer devClass{}; // its library, its device type, and how long he waits
     std::string volume{};       // empty: any scratch one
-    std::string pool{};         // for people; empty: of none
     bool writes = false;
-    bool isEmpty = false;    // nothing on the volume counts
-    const char* ending = ""; // of a scratch volume's name: tells people what it is for
+    bool isEmpty = false; // nothing on the volume counts
 };
 
 class MmsDrive // the right to use a drive, with its path from this server
@@ -160,11 +158,6 @@ std::size_t MmsCountAvailableDrives(std::string_view library, DeviceType type);
 
 // ---- Library types -------------------------------------------------------------------------------------------------
 
-struct MmsCheckin; // these are of the commands on the volumes of libraries
-struct MmsCheckout;
-struct MmsLabel;
-struct MmsAudit;
-
 struct MmsTypeRow { // a library type. Null: there is nothing to do, or it does not know the operation
     LibraryType type;
     const char* name;
@@ -180,11 +173,6 @@ struct MmsTypeRow { // a library type. Null: there is nothing to do, or it does 
     MmsRc (*mount)(const Library& library, MmsMount& mount, MmsDrive& drive) = nullptr;
     void (*dismount)(MmsDrive& drive, const std::string& volume) = nullptr;
     void (*deleteVolume)(const std::string& library, const std::string& volume) = nullptr;
-
-    MmsRc (*checkIn)(MmsCheckin& request) = nullptr;
-    MmsRc (*checkOut)(MmsCheckout& request) = nullptr;
-    MmsRc (*label)(MmsLabel& request) = nullptr;
-    MmsRc (*audit)(MmsAudit& request) = nullptr;
 };
 const MmsTypeRow& MmsTypeOf(LibraryType type); // MANUAL for what nobody knows
 std::span<const MmsTypeRow* const> MmsAllTypes();
