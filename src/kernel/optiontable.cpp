@@ -5,11 +5,13 @@
 #include <algorithm>
 #include <charconv>
 
+#include "kernel/secretoptions.h"
 #include "kernel/strings.h"
 #include "platform/mutex.h"
 
 optionsBlock options;
 psOptBlock platformOptions;
+SecretOptions secretOptions;
 
 static pkMutex textMutex("&optionsBlock->textMutex", LockRank::options); // of all texts and lists
 
@@ -90,6 +92,12 @@ static OptionRow list(std::string_view keyword, ListOption& field, unsigned leas
 static OptionRow listOfWords(std::string_view keyword, ListOption& field, std::span<const OptionWord> words)
 {
     return {.keyword = keyword, .field = &field, .minimum = 1, .words = words};
+}
+
+static OptionRow secret(OptionRow row)
+{
+    row.isSecret = true;
+    return row;
 }
 
 static OptionRow changing(OptionRow row)
@@ -208,6 +216,7 @@ static const OptionRow table[] = {
     mark("NOSELFDESCRIBE", options.noSelfDescribe, false, 7),
     flag("QW770EE", options.retentionAppliance, false),
     flag("QW770EEDOLOCKING", options.retentionApplianceLocking, false),
+    secret(text("EXPORTKEY", secretOptions.exportKey, 64, "Korb export")),
     flag("DISABLESCHEDS", options.disableSchedules, false),
     flag("PITALLVERSIONS", options.pointInTimeSearchesAllVersions, false), // slower; for imported files
     flag("REFRESHSKIPFIRST", options.configRefreshSkipsFirst, false),
@@ -456,6 +465,7 @@ static std::string shownNumber(const OptionRow& row, std::int64_t number)
 
 std::string optShown(const OptionRow& row)
 {
+    if (row.isSecret) return "********";
     if (NumberOption* const* field = std::get_if<NumberOption*>(&row.field)) return shownNumber(row, **field);
     if (FlagOption* const* field = std::get_if<FlagOption*>(&row.field)) {
         const bool isOn = **field;

@@ -27,6 +27,7 @@ struct OptionRow {
     std::span<const OptionWord> words{};   // that a number or flag can be given as; of a list: all that it takes
     bool canChange = false;                // while the server runs
     bool zeroStays = false;                // but neither from 0 nor to it
+    bool isSecret = false;                 // queries show stars
     OptionValue takes = OptionValue::one;
     const FlagOption* loosens = nullptr; // while it is on, the minimum is this one:
     std::int64_t loosenedMinimum = 0;

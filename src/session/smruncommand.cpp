@@ -46,6 +46,7 @@ static int runCommand(const CommandRun& run, outStreamDesc& out)
     cmd.out = &out;
     cmd.administrator = run.administrator;
     cmd.text = run.text;
+    cmd.impliedCommit = run.impliedCommit;
     if (run.session) cmd.session = run.session;
     return admCommand(cmd);
 }

@@ -9,10 +9,11 @@
 struct AdmSessionState;
 
 struct CommandRun {
-    std::string administrator, text;
-    int width;                                  // of the lines in which tables are shown
-    ShowLines show;                             // gets the output while the command still runs
+    std::string administrator{}, text{};
+    int width = 80;                             // of the lines in which tables are shown
+    ShowLines show{};                           // gets the output while the command still runs
     std::shared_ptr<AdmSessionState> session{}; // null: no other command belongs to it
+    bool impliedCommit = true;                  // false: what it changes lasts with the session's next command
 };
 // The command's return code, and the number of the process that it has left running; 0: none.
 int smExecuteCommand(const CommandRun& run, std::uint32_t* process = nullptr);

@@ -16,6 +16,7 @@
 #include "command/admtxn.h"
 #include "device/mms/mms.h"
 #include "device/mms/mmsmounted.h"
+#include "export/xisessions.h"
 #include "inventory/im.h"
 #include "inventory/imexpire.h"
 #include "inventory/imfsdelete.h"
@@ -161,6 +162,7 @@ static int startFsDeletions(const StartRequest&) { return imResumeFsDeletions();
 
 static int startMigration(const StartRequest&) { return bfStartMigration(); }
 static int startShredding(const StartRequest&) { return bfStartShredding(); }
+static int startExports(const StartRequest&) { return xiInit(); }
 static int startContents(const StartRequest&) { return tocStart(); }
 static int startDeviceConfig(const StartRequest&)
 {
@@ -229,6 +231,7 @@ static constexpr StartStep allSteps[] = {
     {"migration", inServer, startMigration, bfHaltMigration}, // begins processes
     {"shredding", inServer, startShredding, bfHaltShredding},
     {"tables of contents", inServer, startContents, tocHalt},
+    {"exports", inServer, startExports, nullptr},
     {"console", inBoth, startConsole, smEndLocalConsole},
     {"communication", inBoth, startCommunication, psCommHalt},
     {"server", inAgent, connectToServer, nullptr},

@@ -41,7 +41,8 @@ AdmRc pmCheckNames(const admCmdDesc& cmd, const PolicyNames& names)
 {
     const auto isWrong = [](const std::string& name) { return !name.empty() && !admIsObjectName(name, pmLongestName); };
     if (isWrong(names.domain)) return admRefuse(cmd, RC_SYNTAX, PM_INV_DOMAIN_NAME, names.domain);
-    if (isWrong(names.set)) return admRefuse(cmd, RC_SYNTAX, PM_INV_POLICYSET_NAME, names.set);
+    if (isWrong(names.set) && names.set != pmImportedSet)
+        return admRefuse(cmd, RC_SYNTAX, PM_INV_POLICYSET_NAME, names.set);
     if (names.set == pmActiveSet) return admRefuse(cmd, RC_SYNTAX, PM_ACTIVE_SET_UNCHANGEABLE);
     if (isWrong(names.className)) return admRefuse(cmd, RC_SYNTAX, PM_INV_MC_NAME, names.className);
     return RC_OK;

@@ -9,6 +9,8 @@
 struct PolicyNames {
     std::string domain{}, set{}, className{};
 };
+// An import puts what is to become the active set into this one first.
+inline constexpr const char* pmImportedSet = "$$ACTIVE$$";
 // Names that can be given to something new. ACTIVE is no set that a command could change.
 [[nodiscard]] AdmRc pmCheckNames(const admCmdDesc& cmd, const PolicyNames& names);
 [[nodiscard]] AdmRc pmCheckDescription(const admCmdDesc& cmd, Message<Text, Int> refusal, const std::string& text);

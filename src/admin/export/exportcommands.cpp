@@ -1,0 +1,228 @@
+// EXPORT SERVER, POLICY, NODE and ADMIN: to volumes of a device class, or with TOSERVER straight to another server.
+#include "admin/admnames.h"
+#include "admin/database/dbcommands.h"
+#include "admin/export/exportoperands.h"
+#include "admin/nodes/admrights.h"
+#include "command/admadmin.h"
+#include "export/xisessions.h"
+#include "kernel/crypt.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/export.h"
+#include "messages/schedule.h"
+#include "output/format.h"
+
+namespace
+{
+struct Operands {
+    std::string className{};
+    std::vector<std::string> classes{}, filespaces{}, uniFilespaces{}, fsIds{};
+    Date from{}, to{};
+};
+struct Keyword {
+    const char* name;
+    unsigned least;
+};
+} // namespace
+
+// ---- Operands ------------------------------------------------------------------------------------------------------
+
+static AdmValue aPatternAsTyped(std::vector<std::string>& to)
+{
+    return [&to](std::string_view text) {
+        to.clear();
+        for (std::string_view item; psNextListItem(text, item);) to.emplace_back(item);
+        return !to.empty();
+    };
+}
+
+static AdmValue aCipher(XiCipher& to)
+{
+    return [&to](std::string_view text) {
+        const bool isKnown = aWord<XiCipher>(to, {{"AES", 3, XiCipher::aes}, {"DES", 3, XiCipher::des}})(text);
+        if (!IsAesAvailable()) to = XiCipher::des;
+        return isKnown;
+    };
+}
+
+// What a command does not have is not in its list.
+static std::vector<AdmKeyword> keywordsOf(XiParms& parms, Operands& given)
+{
+    const bool hasNodes = parms.kind == XiKind::server || parms.kind == XiKind::node;
+    std::vector<AdmKeyword> all{
+        {"DEVCLASS", 3, aName(given.className, ssLongestName), ADM_INV_DEVCLASS_NAME},
+        {"VOLUMENAMES", 3, admVolumeList(parms.volumes.names), ADM_INV_VOLUME_NAME},
+        {"USEDVOLUMELIST", parms.kind == XiKind::server ? 5U : 3U, aText(parms.usedVolumesFile, ssLongestVolName)},
+        {"SCRATCH", 1, aYesNo(parms.volumes.takesScratch), XI_INV_SCRATCH},
+        {"PREVIEW", 1, aYesNo(parms.preview), XI_INV_PREVIEW},
+        {"TOSERVER", 3, aName(parms.server), ADM_INV_SERVER_NAME},
+        {"REPLACEDEFS", 1, aYesNo(parms.replaceDefs), XI_INV_REPLACEDEFS},
+        {"PREVIEWIMPORT", 8, aYesNo(parms.previewImport), ADM_INV_ARG_VALUE}};
+    const auto add = [&all](std::initializer_list<AdmKeyword> more) { all.insert(all.end(), more); };
+    if (parms.kind != XiKind::policy) add({{"ENCRYPTIONSTRENGTH", 3, aCipher(parms.cipher), ADM_INV_ARG_VALUE}});
+    if (parms.kind == XiKind::admin) add({{"CLASSES", 2, aPatternList(given.classes)}});
+    if (parms.kind == XiKind::node)
+        add({{"DOMAINS", 2, aPatternList(parms.domains)},
+             {"FILESPACE", 5, aPatternAsTyped(given.filespaces)},
+             {"UNIFILESPACE", 5, aPatternAsTyped(given.uniFilespaces)},
+             {"FSID", 4, aPatternList(given.fsIds)},
+             {"FILELIST", 5, aText(parms.fileList, SIZE_MAX)},
+             {"TOC", 3, aYesNo(parms.toc), XI_INV_TOC},
+             {"NOSPAN", 4, aYesNo(parms.noSpan), XI_INV_NOSPAN}});
+    if (hasNodes)
+        add({xiFileDataKeyword(parms.fileData),
+             {"EXPORTIDENTIFIER", 8, aName(parms.identifier), ADM_INV_EXPORTSESS_NAME},
+             {"MERGEFILESPACES", 5, aYesNo(parms.mergeFilespaces), ADM_INV_ARG_VALUE},
+             {"FROMDATE", 5, aDate(given.from), CS_INV_DATE},
+             {"FROMTIME", 5, aTime(given.from), CS_INV_TIME},
+             {"TODATE", 3, aDate(given.to), CS_INV_DATE},
+             {"TOTIME", 3, aTime(given.to), CS_INV_TIME},
+             {"PROXYNODEASSOC", 4, aYesNo(parms.proxyNodeAssoc), ADM_INV_ARG_VALUE},
+             {"ALLOWSHREDDABLE", 10, aYesNo(parms.allowShreddable), ADM_INV_ARG_VALUE}});
+    return all;
+}
+
+static AdmRc readOperands(admCmdDesc& cmd, XiParms& parms, Operands& given)
+{
+    given.to = {0, 0, 0, 23, 59, 59};
+    const std::vector<AdmKeyword> keywords = keywordsOf(parms, given);
+    std::vector<std::string>& names = parms.kind == XiKind::policy  ? parms.domains
+                                      : parms.kind == XiKind::admin ? parms.admins
+                                                                    : parms.nodes;
+    if (cmd.tokens.size() < 3) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (parms.kind == XiKind::server) return admOperands(cmd, 0, {}, keywords);
+    return admOperands(cmd, 0, {aPatternList(names)}, keywords);
+}
+
+// ---- Checks --------------------------------------------------------------------------------------------------------
+
+static AdmRc refuseAny(const admCmdDesc& cmd, std::initializer_list<Keyword> keywords, Message<Text, Text> message)
+{
+    for (const Keyword& one : keywords)
+        if (xiHasKeyword(cmd, one.name, one.least)) return admRefuse(cmd, RC_SYNTAX, message, one.name);
+    return RC_OK;
+}
+
+static AdmRc checkServer(const admCmdDesc& cmd, XiParms& parms)
+{
+    if (const AdmRc rc = refuseAny(cmd,
+                                   {{"DEVCLASS", 3},
+                                    {"VOLUMENAMES", 3},
+                                    {"SCRATCH", 1},
+                                    {"USEDVOLUMELIST", 3},
+                                    {"TOC", 3},
+                                    {"NOSPAN", 4},
+                                    {"PREVIEW", 1}},
+                                   XI_PARM_NOT_WITH_TOSERVER))
+        return rc;
+    if (!serverDirectory.find(parms.server)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_SERVER_NAME, parms.server);
+    if (cmd.administrator == serverConsole) return admRefuse(cmd, RC_SYNTAX, XI_TOSERVER_NO_CONSOLE);
+    const bool hasFiles = parms.fileData != XiFileData::none;
+    parms.isRestartable = hasFiles && !parms.previewImport;
+    if (parms.isRestartable || parms.identifier.empty()) return RC_OK;
+    parms.identifier.clear();
+    outTextf(cmd.out, hasFiles ? XI_IDENTIFIER_PREVIEW : XI_IDENTIFIER_NO_FILEDATA, cmd.name);
+    return RC_OK;
+}
+
+static AdmRc checkVolumes(const admCmdDesc& cmd, XiParms& parms, const Operands& given)
+{
+    if (const AdmRc rc = refuseAny(cmd,
+                                   {{"EXPORTIDENTIFIER", 8},
+                                    {"REPLACEDEFS", 1},
+                                    {"MERGEFILESPACES", 5},
+                                    {"PREVIEWIMPORT", 8},
+                                    {"PROXYNODEASSOC", 4}},
+                                   XI_MEDIA_PARM_WITH_TOSERVER))
+        return rc;
+    if (parms.toc) return admRefuse(cmd, RC_SYNTAX, XI_DEVCLASS_NO_TOC); // none can
+    if (!parms.usedVolumesFile.empty())
+        if (const AdmRc rc = admDemandFiles(cmd)) return rc;
+    if (parms.preview) return RC_OK;
+    if (!parms.volumes.takesScratch && parms.volumes.names.empty())
+        return admRefuse(cmd, RC_SYNTAX, XI_VOLNAME_NOSCRATCH);
+    if (given.className.empty()) return admRefuse(cmd, RC_SYNTAX, XI_NO_DEVCLASS);
+    parms.volumes.ending = ".EXP";
+    return xiFindClass(cmd, given.className, parms.volumes);
+}
+
+static AdmRc checkDates(const admCmdDesc& cmd, XiParms& parms, const Operands& given)
+{
+    const bool hasFrom = xiHasKeyword(cmd, "FROMDATE", 5), hasTo = xiHasKeyword(cmd, "TODATE", 3);
+    if (!hasFrom && xiHasKeyword(cmd, "FROMTIME", 5)) return admRefuse(cmd, RC_SYNTAX, XI_FROMTIME_WITHOUT_FROMDATE);
+    if (!hasTo && xiHasKeyword(cmd, "TOTIME", 3)) return admRefuse(cmd, RC_SYNTAX, XI_TOTIME_WITHOUT_TODATE);
+    if (hasFrom) parms.from = given.from;
+    if (hasTo) parms.to = given.to;
+    if (parms.from < parms.to) return RC_OK;
+    return admRefuse(cmd, RC_SYNTAX, XI_FROMDATE_AFTER_TODATE, FmtDateStr(parms.from), FmtTimeStr(parms.from),
+                     FmtDateStr(parms.to), FmtTimeStr(parms.to));
+}
+
+static AdmRc checkFilespaces(const admCmdDesc& cmd, XiParms& parms, const Operands& given)
+{
+    parms.filespaces = given.filespaces;
+    parms.uniFilespaces = given.uniFilespaces;
+    for (const std::string& id : given.fsIds) {
+        std::uint64_t number = 0;
+        if (!admTakeNumber(id, 1, UINT32_MAX, number)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, id);
+        parms.fsIds.push_back(static_cast<std::uint32_t>(number));
+    }
+    const bool areGiven = !parms.filespaces.empty() || !parms.uniFilespaces.empty() || !parms.fsIds.empty();
+    return areGiven && parms.fileData == XiFileData::none ? admRefuse(cmd, RC_SYNTAX, XI_FS_NO_FILEDATA) : RC_OK;
+}
+
+static AdmRc check(const admCmdDesc& cmd, XiParms& parms, const Operands& given)
+{
+    if (const AdmRc rc = parms.server.empty() ? checkVolumes(cmd, parms, given) : checkServer(cmd, parms)) return rc;
+    if (const AdmRc rc = checkDates(cmd, parms, given)) return rc;
+    if (!given.classes.empty())
+        if (const AdmRc rc = admReadClasses(cmd, given.classes, parms.classes)) return rc;
+    return checkFilespaces(cmd, parms, given);
+}
+
+// ---- The commands --------------------------------------------------------------------------------------------------
+
+static AdmRc begin(const admCmdDesc& cmd, const std::shared_ptr<XiParms>& parms)
+{
+    AdmRc registered = RC_OK;
+    ProcessNumber process = 0;
+    const auto prepare = [&](ProcessNumber number) {
+        if (parms->isRestartable) registered = xiRegisterExportSession(*parms, number);
+        return registered == RC_OK;
+    };
+    if (XiBeginExport(parms, process, prepare) != procOk) return admRefuse(cmd, RC_ERROR, XI_PROCESS_NOT_STARTED);
+    if (registered == RC_EXISTS) return admRefuse(cmd, registered, XI_IDENTIFIER_EXISTS, parms->identifier);
+    if (registered) return admRefuse(cmd, registered, ADM_CMD_FAILED);
+    if (parms->isRestartable)
+        outTextf(cmd.out, XI_RESTARTABLE_PROCESS_STARTED, parms->identifier, static_cast<int>(process));
+    else
+        outTextf(cmd.out, XI_PROCESS_STARTED, cmd.name, static_cast<int>(process));
+    return RC_OK;
+}
+
+AdmRc xiReadExport(admCmdDesc& cmd, XiParms& parms)
+{
+    Operands given;
+    parms.administrator = cmd.administrator;
+    parms.command = cmd.name;
+    parms.commandText = cmd.text;
+    if (!IsAesAvailable()) parms.cipher = XiCipher::des;
+    if (const AdmRc rc = readOperands(cmd, parms, given)) return rc;
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    return check(cmd, parms, given);
+}
+
+template <XiKind kind> static AdmRc exportAny(admCmdDesc& cmd)
+{
+    const auto parms = std::make_shared<XiParms>();
+    parms->kind = kind;
+    const AdmRc rc = xiReadExport(cmd, *parms);
+    return rc ? rc : begin(cmd, parms);
+}
+
+static constexpr AdmCommandRow rows[] = {
+    {"EXPORT SERVER", exportAny<XiKind::server>}, {"EXPORT POLICY", exportAny<XiKind::policy>},
+    {"EXPORT NODE", exportAny<XiKind::node>},     {"EXPORT ADMIN", exportAny<XiKind::admin>},
+    {"EXPORT USERID", exportAny<XiKind::admin>},
+};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,36 @@
+#include "admin/export/exportoperands.h"
+
+#include "device/pvrclass.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/export.h"
+
+AdmKeyword xiFileDataKeyword(XiFileData& to)
+{
+    return {"FILEDATA", 5,
+            aWord<XiFileData>(to, {{"ALL", 2, XiFileData::all},
+                                   {"NONE", 1, XiFileData::none},
+                                   {"ARCHIVE", 2, XiFileData::archive},
+                                   {"BACKUP", 1, XiFileData::backup},
+                                   {"SPACEMANAGED", 2, XiFileData::spaceManaged},
+                                   {"BACKUPACTIVE", 7, XiFileData::activeBackup},
+                                   {"ALLACTIVE", 4, XiFileData::allActive}}),
+            XI_INV_FILEDATA};
+}
+
+bool xiHasKeyword(const admCmdDesc& cmd, const char* name, unsigned least)
+{
+    return std::any_of(cmd.tokens.begin(), cmd.tokens.end(),
+                       [=](const admToken& token) { return token.isKeyword && admFits(token.text, name, least); });
+}
+
+AdmRc xiFindClass(const admCmdDesc& cmd, const std::string& name, AsSdVolumes& volumes)
+{
+    if (name == "DISK") return admRefuse(cmd, RC_SYNTAX, XI_DEVCLASS_DISK);
+    volumes.devClass = pvrFindDevClass(name);
+    if (!volumes.devClass) return admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_NOT_DEFINED, name);
+    const PvrTypeRow* const type = pvrTypeOf(*volumes.devClass);
+    if (!type) return admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_BAD_DEVTYPE, name);
+    for (std::string& volume : volumes.names) volume = type->fullName(*volumes.devClass, volume);
+    return RC_OK;
+}

@@ -1,0 +1,100 @@
+// IMPORT SERVER, POLICY, NODE and ADMIN: what an export has put on volumes.
+#include "admin/database/dbcommands.h"
+#include "admin/export/exportoperands.h"
+#include "command/admadmin.h"
+#include "command/admsettings.h"
+#include "kernel/convert.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/export.h"
+
+namespace
+{
+struct Operands {
+    std::string className{}, hexFilespace{};
+    bool toc = false;
+};
+} // namespace
+
+static AdmValue aFsList(std::vector<std::string>& to, bool isUnicode)
+{
+    return [&to, isUnicode](std::string_view text) {
+        for (std::string_view item; psNextListItem(text, item);) {
+            std::string& name = to.emplace_back(item);
+            if (isUnicode && name != "*" && psConvertStr(item, TextForm::local, TextForm::utf8, name)) return false;
+        }
+        return !to.empty();
+    };
+}
+
+static AdmValue aHexFilespace(std::vector<std::string>& to)
+{
+    return [&to](std::string_view text) { return strFromHex(text, to.emplace_back()); };
+}
+
+static AdmRc readOperands(admCmdDesc& cmd, XiParms& parms, Operands& given)
+{
+    std::vector<std::string>& names = parms.kind == XiKind::policy  ? parms.domains
+                                      : parms.kind == XiKind::admin ? parms.admins
+                                                                    : parms.nodes;
+    std::vector<AdmKeyword> all{{"DEVCLASS", 3, aName(given.className, ssLongestName), ADM_INV_DEVCLASS_NAME},
+                                {"VOLUMENAMES", 3, admVolumeList(parms.volumes.names), ADM_INV_VOLUME_NAME},
+                                {"REPLACEDEFS", 1, aYesNo(parms.replaceDefs), XI_INV_REPLACEDEFS},
+                                {"PREVIEW", 1, aYesNo(parms.preview), XI_INV_PREVIEW}};
+    const auto add = [&all](std::initializer_list<AdmKeyword> more) { all.insert(all.end(), more); };
+    if (parms.kind == XiKind::server || parms.kind == XiKind::node)
+        add({xiFileDataKeyword(parms.fileData),
+             {"DATES", 1, aWord<bool>(parms.datesRelative, {{"ABSOLUTE", 1, false}, {"RELATIVE", 1, true}}),
+              XI_INV_DATES},
+             {"MERGEFILESPACES", 5, aYesNo(parms.mergeFilespaces), ADM_INV_ARG_VALUE},
+             {"PROXYNODEASSOC", 4, aYesNo(parms.proxyNodeAssoc), ADM_INV_ARG_VALUE}});
+    if (parms.kind == XiKind::node)
+        add({{"DOMAINS", 2, aPatternList(parms.domains)},
+             {"FILESPACE", 5, aFsList(parms.filespaces, false)},
+             {"UNIFILESPACE", 5, aFsList(parms.uniFilespaces, true)},
+             {"HEXFILESPACE", 8, aHexFilespace(parms.uniFilespaces), XI_INV_HEXFILESPACE},
+             {"FILELIST", 5, aText(parms.fileList, SIZE_MAX)},
+             {"TOC", 3, aYesNo(parms.toc), XI_INV_TOC}});
+    if (cmd.tokens.size() < 3) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (parms.kind == XiKind::server) return admOperands(cmd, 0, {}, all);
+    return admOperands(cmd, 0, {aPatternList(names)}, all);
+}
+
+static AdmRc check(const admCmdDesc& cmd, XiParms& parms, const Operands& given)
+{
+    const bool areGiven = !parms.filespaces.empty() || !parms.uniFilespaces.empty();
+    if (given.className.empty()) return admRefuse(cmd, RC_SYNTAX, XI_NO_PARMS);
+    if (areGiven && parms.fileData == XiFileData::none) return admRefuse(cmd, RC_SYNTAX, XI_IMP_FS_NO_FILEDATA);
+    if (parms.mergeFilespaces && parms.datesRelative) return admRefuse(cmd, RC_SYNTAX, XI_MERGE_RELATIVE);
+    if (const AdmRc rc = xiFindClass(cmd, given.className, parms.volumes)) return rc;
+    return parms.volumes.names.empty() ? admRefuse(cmd, RC_SYNTAX, ADM_NO_VOLUMES_SPECIFIED) : RC_OK;
+}
+
+template <XiKind kind> static AdmRc importAny(admCmdDesc& cmd)
+{
+    const auto parms = std::make_shared<XiParms>();
+    Operands given;
+    parms->isImport = true;
+    parms->kind = kind;
+    parms->administrator = cmd.administrator;
+    parms->command = cmd.name;
+    parms->commandText = cmd.text;
+    if (kind != XiKind::admin && admIsArchRetProt()) return admRefuse(cmd, RC_SYNTAX, ADM_ARCHRETPROT_CMD_NOT_ALLOWED);
+    if (const AdmRc rc = readOperands(cmd, *parms, given)) return rc;
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    if (const AdmRc rc = check(cmd, *parms, given)) return rc;
+    ProcessNumber process = 0;
+    const auto run = [](procStatus& status) { return XiImportVolumes(static_cast<XiParms&>(status)); };
+    if (procBeginProcess(cmd.name, parms, run, &process) != procOk)
+        return admRefuse(cmd, RC_ERROR, XI_PROCESS_NOT_STARTED);
+    outTextf(cmd.out, XI_PROCESS_STARTED, cmd.name, static_cast<int>(process));
+    return RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {
+    {"IMPORT SERVER", importAny<XiKind::server>}, {"IMPORT POLICY", importAny<XiKind::policy>},
+    {"IMPORT NODE", importAny<XiKind::node>},     {"IMPORT ADMIN", importAny<XiKind::admin>},
+    {"IMPORT USERID", importAny<XiKind::admin>},
+};
+static const bool areRegistered = (admRegisterCommands(rows), true);

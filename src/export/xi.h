@@ -1,0 +1,270 @@
+// Exports and imports: what one of them was asked for and has done, where its records go to or come from, and the rows
+// by which each type of record finds who reads it.
+//
+//     export command -> XiParms -> XiExport: header, definitions, file data, trailer -> XiOutput (volumes, a server)
+//     import command -> XiParms -> XiImport: reads XiInput record by record          -> the handler of each type
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "export/xirecord.h"
+#include "inventory/imtables.h"
+#include "kernel/process.h"
+#include "platform/mutex.h"
+#include "storage/sequential/assdstream.h"
+
+enum XiRc : int { // fixed: trailers and the activity summary have them
+    xiOk = 0,
+    xiSuspended = 3,
+    xiShreddable = 13, // the data may not leave its pool
+    xiRefused = -2,    // after a message
+    xiNoMemory = -3,
+    xiProtocol = -5, // the other side does not make sense
+    xiStreamFailed = -6,
+    xiInternal = -7,
+    xiSessionLost = -8,
+    xiCancelled = -9,
+    xiNotAuthorized = -10,
+    xiTxnFailed = -12,
+    xiTooNew = -14
+};
+
+enum class XiKind : std::uint8_t { admin = 0, node = 1, policy = 2, server = 3 }; // fixed: sent and stored
+enum class XiFileData : std::uint8_t {                                            // fixed: sent
+    none = 0,
+    all = 1,
+    archive = 2,
+    backup = 3,
+    spaceManaged = 4,
+    activeBackup = 5,
+    allActive = 6
+};
+
+// What is counted. The first ones and all failures are also columns of the table of exports.
+enum XiCount {
+    xiDomains,
+    xiPolicySets,
+    xiSchedules,
+    xiMgmtClasses,
+    xiCopyGroups,
+    xiAdmins,
+    xiOptionSets,
+    xiNodes,
+    xiFilespaces,
+    xiArchives,
+    xiBackups,
+    xiSpaceManaged,
+    xiFailedArchives,
+    xiFailedBackups,
+    xiFailedSpaceManaged,
+    xiErrors, // definitions
+    xiCountOf
+};
+
+struct XiRestartFs { // that an earlier run of the export has begun
+    std::string node{}, name{}, nameOnTarget{};
+    std::uint8_t state = 0;
+};
+
+// One export or import. The process shows it, and its threads share it: what the command has set does not change any
+// more, the rest is atomic.
+class XiParms : public procStatus
+{
+public:
+    XiParms() { countsItems = countsBytes = true; }
+    std::string text() override;
+    void cancel() override;
+    bool canCancel() const override { return !isSuspending(); }
+    bool suspend(); // false: it is being cancelled already
+    bool isSuspending() const { return suspending.load(std::memory_order_relaxed); }
+    XiRc whyStop() const { return isSuspending() ? xiSuspended : isCancelled() ? xiCancelled : xiOk; } // xiOk: go on
+
+    // What a cancel or a suspension has to wake, from another thread, such as a session that reads; empty: nothing.
+    void setWake(std::function<void()> routine);
+
+    void count(XiCount what, std::uint32_t by = 1)
+    {
+        counts[what] += by;
+        if (what < xiFailedArchives) items += by;
+    }
+
+    // What was asked for. Patterns have their wildcards as they were typed; an empty list: all.
+    bool isImport = false;
+    XiKind kind = XiKind::server;
+    std::string administrator{};
+    std::string command{};     // as messages call it: "EXPORT NODE"
+    std::string commandText{}; // the whole line
+    std::vector<std::string> nodes{}, domains{}, admins{};
+    unsigned classes = 0;                                   // that the administrators hold, as bits; 0: any
+    std::vector<std::string> filespaces{}, uniFilespaces{}; // names in this code page, and in UTF-8 without the tag
+    std::vector<std::uint32_t> fsIds{};
+    std::string fileList{};
+    XiFileData fileData = XiFileData::none;
+    Date from{}, to = foreverDate; // files stored meanwhile
+    XiCipher cipher = XiCipher::aes;
+    bool preview = false, replaceDefs = false, datesRelative = false, mergeFilespaces = false, proxyNodeAssoc = false;
+    bool previewImport = false, allowShreddable = false, toc = false, noSpan = false;
+    AsSdVolumes volumes{};         // without a server
+    std::string usedVolumesFile{}; // gets their names; empty: none
+    std::string server{};          // to which it goes, or from which it comes; empty: volumes
+
+    // Of exports to a server.
+    std::string identifier{};
+    bool isRestartable = false; // with a server: files go over in transactions, and it can be suspended
+    bool isRestarted = false;
+    std::vector<XiRestartFs> restartFilespaces{};
+
+    std::atomic<ProcessNumber> process{0}; // that it is
+
+    // What became of it.
+    std::array<std::atomic<std::uint32_t>, xiCountOf> counts{};
+    int streamVersion = xiVersion;
+    Date started = LocalDate(), streamDate{}; // of the export, for an import too
+    std::vector<std::string> usedVolumes{};
+
+private:
+    pkMutex mutex{"&(parms->mutex)"};
+    std::function<void()> wake GUARDED_BY(mutex);
+    std::atomic<bool> suspending{false};
+};
+
+// ---- Exports -------------------------------------------------------------------------------------------------------
+
+class XiOutput // where the records go
+{
+public:
+    virtual ~XiOutput() = default;
+    [[nodiscard]] virtual XiRc open() = 0; // these all after a message
+    [[nodiscard]] virtual XiRc write(std::span<const std::byte> record) = 0;
+    // A server answers under which name it keeps the filespace.
+    [[nodiscard]] virtual XiRc writeFilespace(std::span<const std::byte> record, const std::string& /*node*/,
+                                              const std::string& /*name*/)
+    {
+        return write(record);
+    }
+    // What another server gets between these lasts there together or not at all: xiTxnFailed.
+    [[nodiscard]] virtual XiRc beginTxn() { return xiOk; }
+    [[nodiscard]] virtual XiRc endTxn() { return xiOk; }
+    std::uint32_t mostFiles = 0; // in one of these; 0: as many as usual, as with the next one
+    std::uint64_t mostBytes = 0;
+
+    // After a success all has arrived. What was written is given up else.
+    [[nodiscard]] virtual XiRc close(XiRc result) = 0;
+};
+
+struct XiExportedNode { // with the filespaces that were asked for
+    std::uint32_t id = 0;
+    std::string name{};
+    std::vector<Filespace> filespaces{};
+};
+
+struct XiExport {
+    XiParms& parms;
+    XiOutput* output = nullptr; // null: a preview, which counts all the same
+    std::vector<XiExportedNode> nodes{};
+    bool isRepeated = false; // what is written now has been counted by an earlier run
+
+    [[nodiscard]] XiRc write(std::span<const std::byte> record);
+};
+
+// Built with the definitions: domains and what is in them, administrators, nodes, filespaces, access rules.
+[[nodiscard]] XiRc XiExportDefinitions(XiExport& run);
+
+// Built with the file data: the objects of these nodes, each with its data. Called when FILEDATA is not NONE.
+[[nodiscard]] XiRc XiExportFileData(XiExport& run);
+// Built with the export to servers: signs on at parms.server. Null after a message.
+[[nodiscard]] std::unique_ptr<XiOutput> XiConnectTarget(XiParms& parms);
+
+// Runs an export as a process: what its command, and a restart, call. It begins to work when `prepare` has done what
+// needs the process's number, and not at all when that answers false, after a message.
+[[nodiscard]] ProcRc XiBeginExport(const std::shared_ptr<XiParms>& parms, ProcessNumber& process,
+                                   const std::function<bool(ProcessNumber)>& prepare = {});
+
+// ---- Imports -------------------------------------------------------------------------------------------------------
+
+class XiInput // where the records come from
+{
+public:
+    virtual ~XiInput() = default;
+    [[nodiscard]] virtual XiRc open() = 0;                          // these after a message
+    [[nodiscard]] virtual XiRc read(std::span<std::byte> data) = 0; // all of it
+    // Definitions can be read to their end before the first one is taken, so that a stream without an end changes
+    // nothing. Who waits for answers to his records does not send them so.
+    virtual bool sendsAhead() const { return false; }
+    [[nodiscard]] virtual XiRc reply(std::span<const std::byte> /*record*/) { return xiOk; } // to a server that sends
+};
+
+class XiRecords // read one by one
+{
+public:
+    XiRecords(XiInput& input, const XiParms& parms) : input(input), parms(parms) {}
+
+    // The next one; the data of an object that nobody has taken is passed over. Valid until the next call.
+    [[nodiscard]] XiRc next();
+    XiType type() const { return static_cast<XiType>(bytes[2]); }
+    std::span<const std::byte> record() const { return bytes; }
+
+    // After an object's record: its data, piece by piece, valid until the next call. An empty piece: that was all.
+    [[nodiscard]] XiRc nextData(std::span<const std::byte>& piece);
+
+    [[nodiscard]] XiRc readDefinitions(); // all that stands before the first object, for next() to give
+
+private:
+    [[nodiscard]] XiRc readHeader();
+    [[nodiscard]] XiRc readRest();
+    [[nodiscard]] XiRc readNext();
+
+    XiInput& input;
+    const XiParms& parms;
+    std::vector<std::byte> bytes;
+    std::array<std::byte, xiRecordHeader> header{}; // of the next record, when it was read already
+    bool hasHeader = false;
+    std::deque<std::vector<std::byte>> ahead;
+};
+
+class XiImportPart // what a family of handlers keeps for the length of an import
+{
+public:
+    virtual ~XiImportPart() = default;
+    // After the last record, or the first failure: what is open lasts, or is undone. Gives the code that counts then.
+    virtual XiRc end(XiRc result) = 0;
+};
+
+struct XiImport {
+    XiParms& parms;
+    XiRecords& records;
+    XiInput& input;
+    std::unique_ptr<XiImportPart> definitions{}, files{}; // made by the first handler that needs them
+
+    // With a restartable export from a server: the first failure with a file of the open transaction. Until it ends,
+    // files are passed over; it is then answered that it failed.
+    XiRc receiveFailure = xiOk;
+};
+
+// How the records of a type are read. Whoever has no business with a kind of import is not asked.
+struct XiRecordRow {
+    XiType type;
+    const char* name;               // for the trace
+    unsigned kinds;                 // see xiIn
+    XiRc (*read)(XiImport& import); // import.records.record(); the data behind it is passed over unless it is taken
+    bool isFileData = false;        // only when FILEDATA is not NONE
+};
+template <typename... Kind> constexpr unsigned xiIn(Kind... kinds)
+{
+    return (... | (1U << static_cast<unsigned>(kinds)));
+}
+inline constexpr unsigned xiInAll = xiIn(XiKind::admin, XiKind::node, XiKind::policy, XiKind::server);
+void xiRegisterRecords(std::span<const XiRecordRow> rows); // when the program starts; the rows stay where they are
+
+// Whether files of this node are to be taken. Not when it fits none of the patterns, or could not be registered.
+[[nodiscard]] bool XiTakesNode(XiImport& import, const std::string& node);
+
+// Reads a stream to its end, tells what came of it and notes it in the activity summary.
+[[nodiscard]] XiRc XiImportStream(XiParms& parms, XiInput& input);
+[[nodiscard]] bool XiImportVolumes(XiParms& parms); // the work of a process

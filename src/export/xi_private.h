@@ -1,0 +1,34 @@
+// What the files of exports and imports share.
+#pragma once
+
+#include "export/xi.h"
+#include "output/outmsg.h"
+
+// ---- Begin and end of a stream -------------------------------------------------------------------------------------
+
+struct XiHeader {
+    Date made{};
+    std::uint16_t version = xiVersion;
+    std::uint8_t kind = 0; // see xiStreamKinds
+    std::string server{};
+    std::uint8_t isProtected = 0; // under archive retention protection
+};
+extern const XiLayout<XiHeader> xiHeaderLayout;
+inline constexpr XiKind xiStreamKinds[] = {XiKind::server, XiKind::policy, XiKind::admin, XiKind::node}; // fixed
+
+struct XiTrailer {
+    Date made{};
+    std::uint16_t result = 0; // as XiRc
+};
+extern const XiLayout<XiTrailer> xiTrailerLayout;
+
+// ---- Volumes -------------------------------------------------------------------------------------------------------
+
+[[nodiscard]] std::unique_ptr<XiOutput> xiNewVolumes(XiParms& parms); // of its device class
+[[nodiscard]] std::unique_ptr<XiInput> xiOpenVolumes(XiParms& parms);
+
+// ---- The end -------------------------------------------------------------------------------------------------------
+
+void xiTellSummary(const XiParms& parms, XiRc rc);
+void xiTellTotals(const XiParms& parms, XiRc rc, const struct ExportSession& totals); // of an export with several runs
+void xiNoteActivity(const XiParms& parms, XiRc rc);

@@ -1,0 +1,172 @@
+// The process of an export. Its stream has a header, the definitions, the file data if that is wanted, and a last
+// record that says how it went: without it a stream is not complete.
+#include "command/admsettings.h"
+#include "export/xiexportdefs.h"
+#include "export/xisessions.h"
+#include "kernel/pkthread.h"
+#include "messages/export.h"
+#include "platform/mutex.h"
+
+const XiLayout<XiHeader> xiHeaderLayout{XiType::header,
+                                        19,
+                                        {{4, &XiHeader::made},
+                                         {11, &XiHeader::version},
+                                         {13, &XiHeader::kind},
+                                         {14, &XiHeader::server},
+                                         {18, &XiHeader::isProtected}},
+                                        {{18, 1}}};
+const XiLayout<XiTrailer> xiTrailerLayout{XiType::trailer, 13, {{4, &XiTrailer::made}, {11, &XiTrailer::result}}};
+
+// ---- The stream ----------------------------------------------------------------------------------------------------
+
+XiRc XiExport::write(std::span<const std::byte> record)
+{
+    if (const XiRc rc = output ? output->write(record) : xiOk) return rc;
+    if (!isRepeated) parms.bytes += record.size();
+    return xiOk;
+}
+
+static XiRc writeHeader(XiExport& run)
+{
+    XiHeader header;
+    header.made = run.parms.streamDate = LocalDate();
+    while (xiStreamKinds[header.kind] != run.parms.kind) header.kind++;
+    header.server = admGetServerName();
+    header.isProtected = admIsArchRetProt();
+    return run.write(xiHeaderLayout.put(header));
+}
+
+// An export that goes on later keeps its place; one that failed has no end that a reader could take for a whole one.
+static XiRc writeTrailer(XiExport& run, XiRc rc)
+{
+    const bool isWritten = !rc || (rc == xiSuspended && run.parms.isRestartable);
+    const XiRc written =
+        isWritten ? run.write(xiTrailerLayout.put({run.parms.streamDate, static_cast<std::uint16_t>(rc)})) : xiOk;
+    return rc ? rc : written;
+}
+
+static XiRc writeAll(XiExport& run)
+{
+    XiParms& parms = run.parms;
+    XiRc rc = writeHeader(run);
+    if (!rc) rc = XiExportDefinitions(run);
+    if (!rc && parms.isRestartable) rc = xiNotePhase(parms, XiPhase::identify);
+    if (!rc) rc = parms.whyStop();
+    if (!rc && parms.fileData != XiFileData::none) rc = XiExportFileData(run);
+    if (!rc) rc = parms.whyStop();
+    return writeTrailer(run, rc);
+}
+
+static XiRc exportTo(XiParms& parms, XiOutput* output)
+{
+    XiExport run{parms, output};
+    if (!output) return writeAll(run);
+    if (const XiRc rc = output->open()) return rc;
+    const XiRc rc = writeAll(run);
+    const XiRc closed = output->close(rc);
+    return rc ? rc : closed;
+}
+
+// ---- Definitions ---------------------------------------------------------------------------------------------------
+
+// In an order in which an import can use each of them at once.
+XiRc XiExportDefinitions(XiExport& run)
+{
+    const XiKind kind = run.parms.kind;
+    const bool isServer = kind == XiKind::server;
+    const bool hasNodes = isServer || kind == XiKind::node, hasPolicy = isServer || kind == XiKind::policy;
+    const std::vector<Node> wanted = hasNodes ? xiFindNodes(run.parms) : std::vector<Node>();
+    std::set<std::string> setsOfNodes;
+    for (const Node& node : wanted) setsOfNodes.insert(node.optionSet);
+
+    run.isRepeated = run.parms.isRestarted;
+    XiRc rc = hasPolicy ? xiExportPolicy(run) : xiOk;
+    if (!rc && hasNodes) rc = xiExportOptionSets(run, isServer ? nullptr : &setsOfNodes);
+    if (!rc && (isServer || kind == XiKind::admin)) rc = xiExportAdmins(run);
+    if (!rc && hasNodes) rc = xiExportNodes(run, wanted);
+    if (!rc && hasPolicy) rc = xiExportSchedules(run);
+    if (!rc && isServer) rc = xiExportServerSchedules(run);
+    run.isRepeated = false;
+    return rc;
+}
+
+// ---- The process ---------------------------------------------------------------------------------------------------
+
+static bool work(XiParms& parms)
+{
+    const auto process = static_cast<int>(parms.process = pkGetThreadContext().process);
+    outMsgf(XI_PROCESS_STARTED_CONSOLE, parms.command, parms.administrator, process);
+    XiRc rc = xiNotAuthorized;
+    const bool needsOutput = !parms.server.empty() || !parms.preview;
+    const std::unique_ptr<XiOutput> output = !needsOutput           ? nullptr
+                                             : parms.server.empty() ? xiNewVolumes(parms)
+                                                                    : XiConnectTarget(parms);
+    if (output || !needsOutput) rc = exportTo(parms, output.get());
+    const ExportSession totals = parms.isRestartable ? xiNoteEnd(parms, rc) : ExportSession();
+    xiTellSummary(parms, rc);
+    if (parms.isRestarted) xiTellTotals(parms, rc, totals);
+    outMsgf(rc == xiSuspended ? XI_PROCESS_SUSPENDED_CONSOLE : XI_PROCESS_ENDED_CONSOLE, parms.command,
+            parms.administrator, process);
+    xiNoteActivity(parms, rc);
+    return !rc || rc == xiSuspended;
+}
+
+static pkMutex mutex("&XIV->mutex");
+static std::vector<std::weak_ptr<XiParms>> begun GUARDED_BY(mutex); // exports that can be interrupted
+
+static void note(const std::shared_ptr<XiParms>& parms)
+{
+    const Locked lock(mutex);
+    std::erase_if(begun, [](const std::weak_ptr<XiParms>& one) { return one.expired(); });
+    begun.push_back(parms);
+}
+
+bool XiSuspendExport(const std::string& identifier)
+{
+    std::vector<std::weak_ptr<XiParms>> all;
+    {
+        const Locked lock(mutex);
+        all = begun;
+    }
+    for (const std::weak_ptr<XiParms>& one : all)
+        if (const std::shared_ptr<XiParms> parms = one.lock(); parms && parms->identifier == identifier)
+            return parms->suspend();
+    return false;
+}
+
+namespace
+{
+class Gate // the work waits until its number is known where it must be
+{
+public:
+    void open(bool isOpen)
+    {
+        const Locked lock(mutex);
+        opened = isOpen;
+        changed.broadcast();
+    }
+    bool pass()
+    {
+        const Locked lock(mutex);
+        while (!opened) changed.wait(mutex);
+        return *opened;
+    }
+
+private:
+    pkMutex mutex{"&(parms->mutex)"};
+    pkCondition changed{"&(parms->begins)"};
+    std::optional<bool> opened GUARDED_BY(mutex);
+};
+} // namespace
+
+ProcRc XiBeginExport(const std::shared_ptr<XiParms>& parms, ProcessNumber& process,
+                     const std::function<bool(ProcessNumber)>& prepare)
+{
+    const auto gate = std::make_shared<Gate>();
+    const auto run = [gate](procStatus& status) { return gate->pass() && work(static_cast<XiParms&>(status)); };
+    if (const ProcRc rc = procBeginProcess(parms->command, parms, run, &process)) return rc;
+    const bool isReady = !prepare || prepare(process);
+    if (parms->isRestartable) note(parms);
+    gate->open(isReady);
+    return procOk;
+}

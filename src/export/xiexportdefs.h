@@ -1,0 +1,57 @@
+// What the files that write definitions share.
+#pragma once
+
+#include <set>
+
+#include "command/admtables.h"
+#include "export/xi_private.h"
+#include "export/xidefinitions.h"
+#include "messages/export.h"
+#include "messages/output.h"
+
+// A definition that no record can hold is told, counted and left out.
+template <typename Row>
+[[nodiscard]] XiRc xiPut(XiExport& run, const XiLayout<Row>& layout, const std::type_identity_t<Row>& row,
+                         const std::string& name, std::optional<XiCount> count = std::nullopt)
+{
+    XiParms& parms = run.parms;
+    if (const XiRc stop = parms.whyStop()) return stop;
+    const std::vector<std::byte> record = layout.put(row);
+    if (record.empty()) {
+        outMsgf(XI_DEFINITION_TOO_LONG, parms.command, name);
+        parms.count(xiErrors);
+        return xiOk;
+    }
+    if (const XiRc rc = run.write(record)) return rc;
+    if (count && !run.isRepeated) parms.count(*count);
+    return xiOk;
+}
+
+// Runs over the rows of a table that begin with this key. What they write can take long, so they are read first.
+template <typename Row, typename Work, typename... Key>
+[[nodiscard]] XiRc xiForEach(const Table<Row>& table, Work work, const Key&... key)
+{
+    std::vector<Row> rows;
+    {
+        int rc;
+        tmTxn txn(HERE);
+        if (!txn) return xiNoMemory;
+        for (const Row& row : table.scan(txn, rc, key...)) rows.push_back(row);
+        if (rc) {
+            outMsgf(DIAG_TB_FETCH, HERE, rc, table.name);
+            return xiInternal;
+        }
+    }
+    for (const Row& row : rows)
+        if (const XiRc rc = work(row)) return rc;
+    return xiOk;
+}
+
+[[nodiscard]] XiRc xiExportPolicy(XiExport& run);
+[[nodiscard]] XiRc xiExportSchedules(XiExport& run); // of clients, with the nodes that run them
+[[nodiscard]] XiRc xiExportServerSchedules(XiExport& run);
+
+[[nodiscard]] XiRc xiExportOptionSets(XiExport& run, const std::set<std::string>* wanted); // null: all
+[[nodiscard]] XiRc xiExportAdmins(XiExport& run);
+std::vector<Node> xiFindNodes(const XiParms& parms);
+[[nodiscard]] XiRc xiExportNodes(XiExport& run, const std::vector<Node>& wanted); // notes them in the run

@@ -1,0 +1,203 @@
+// The loop of an import. Each record goes to whoever has registered its type; a stream that has no proper end has
+// failed, whatever was taken from it.
+#include <algorithm>
+
+#include "export/xi_private.h"
+#include "kernel/bytes.h"
+#include "kernel/pkthread.h"
+#include "messages/export.h"
+#include "output/format.h"
+#include "output/trace.h"
+
+// ---- Records -------------------------------------------------------------------------------------------------------
+
+XiRc XiRecords::readHeader()
+{
+    if (hasHeader) return xiOk;
+    if (const XiRc rc = input.read(header)) return rc;
+    if (header[3] != xiMagic || be16(&header[0]) < header.size() || be16(&header[0]) > xiLongestRecord) {
+        outMsgf(XI_NO_MAGIC, parms.command, static_cast<int>(header[3]));
+        return xiInternal;
+    }
+    hasHeader = true;
+    return xiOk;
+}
+
+XiRc XiRecords::readRest()
+{
+    hasHeader = false;
+    bytes.resize(be16(&header[0]));
+    std::copy(header.begin(), header.end(), bytes.begin());
+    return input.read(std::span(bytes).subspan(header.size()));
+}
+
+XiRc XiRecords::readNext()
+{
+    do {
+        if (const XiRc rc = readHeader()) return rc;
+        if (const XiRc rc = readRest()) return rc;
+    } while (type() == XiType::data);
+    return xiOk;
+}
+
+static bool isObject(XiType type)
+{
+    return type == XiType::archive || type == XiType::backup || type == XiType::spaceManaged;
+}
+
+XiRc XiRecords::readDefinitions()
+{
+    do {
+        if (const XiRc stop = parms.whyStop()) return stop;
+        if (const XiRc rc = readNext()) return rc;
+        ahead.push_back(bytes);
+    } while (!isObject(type()) && type() != XiType::trailer);
+    return xiOk;
+}
+
+XiRc XiRecords::next()
+{
+    if (ahead.empty()) return readNext();
+    bytes = std::move(ahead.front());
+    ahead.pop_front();
+    return xiOk;
+}
+
+XiRc XiRecords::nextData(std::span<const std::byte>& piece)
+{
+    piece = {};
+    if (const XiRc rc = readHeader()) return rc;
+    if (static_cast<XiType>(header[2]) != XiType::data) return xiOk;
+    if (const XiRc rc = readRest()) return rc;
+    piece = std::span(bytes).subspan(xiRecordHeader);
+    if (!piece.empty()) return xiOk;
+    outMsgf(XI_NO_MAGIC, parms.command, static_cast<int>(XiType::data));
+    return xiInternal;
+}
+
+// ---- Who reads them ------------------------------------------------------------------------------------------------
+
+static std::vector<const XiRecordRow*>& allRows()
+{
+    static std::vector<const XiRecordRow*> rows;
+    return rows;
+}
+
+void xiRegisterRecords(std::span<const XiRecordRow> rows)
+{
+    for (const XiRecordRow& row : rows) allRows().push_back(&row);
+}
+
+static const XiRecordRow* findRow(XiType type)
+{
+    for (const XiRecordRow* const row : allRows())
+        if (row->type == type) return row;
+    return nullptr;
+}
+
+static XiRc readStreamHeader(XiImport& import)
+{
+    static constexpr Message<Text, Text, Text, Text> told[] = {XI_IMPORT_SERVER_HEADER, XI_IMPORT_POLICY_HEADER,
+                                                               XI_IMPORT_ADMIN_HEADER, XI_IMPORT_NODE_HEADER};
+    XiParms& parms = import.parms;
+    XiHeader header;
+    if (!xiHeaderLayout.get(import.records.record(), xiVersion, header)) return xiInternal;
+    if (header.version > xiVersion) {
+        outMsgf(XI_VERSION_TOO_NEW, header.version);
+        return xiTooNew;
+    }
+    if (header.version < xiOldestVersion) {
+        outMsgf(XI_VERSION_TOO_OLD, header.version);
+        return xiInternal;
+    }
+    if (header.kind >= std::size(told)) {
+        outMsgf(XI_INV_EXPORT_KIND);
+        return xiInternal;
+    }
+    parms.streamVersion = header.version;
+    parms.streamDate = header.made;
+    outMsgf(told[header.kind], parms.command, header.server, FmtDateStr(header.made), FmtTimeStr(header.made));
+    return xiOk;
+}
+
+static XiRc readTrailer(XiImport& import)
+{
+    XiTrailer trailer;
+    if (!xiTrailerLayout.get(import.records.record(), import.parms.streamVersion, trailer)) return xiInternal;
+    TRACE(XI, "Completion code in trailer record is %d.\n", trailer.result);
+    return trailer.result == xiSuspended && import.parms.isRestartable ? xiSuspended : xiOk;
+}
+
+// ---- The loop ------------------------------------------------------------------------------------------------------
+
+// A file of a transaction that the other server will take back anyhow is passed over.
+static XiRc readFile(XiImport& import, const XiRecordRow& row)
+{
+    if (import.receiveFailure) return xiOk;
+    const XiRc rc = row.read(import);
+    if (!rc || !import.parms.isRestartable || !isObject(row.type)) return rc;
+    TRACE(XI, "IMPORT: Data receive error %d\n", rc);
+    import.receiveFailure = rc;
+    return xiOk;
+}
+
+static XiRc readRecord(XiImport& import, bool& isOver)
+{
+    const XiParms& parms = import.parms;
+    const XiType type = import.records.type();
+    const XiRecordRow* const row = findRow(type);
+    const bool isWanted =
+        row && row->kinds & xiIn(parms.kind) && (!row->isFileData || parms.fileData != XiFileData::none);
+    isOver = type == XiType::trailer || (isObject(type) && !isWanted); // behind the first object stand only others
+    if (type == XiType::trailer) return readTrailer(import);
+    if (isWanted) {
+        TRACE(XI, "IMPORT: %s\n", row->name);
+        return row->isFileData ? readFile(import, *row) : row->read(import);
+    }
+    if (row || isOver) return xiOk;
+    outMsgf(XI_INV_RECORD_TYPE, static_cast<int>(type));
+    return xiInternal;
+}
+
+static XiRc readAll(XiImport& import)
+{
+    XiParms& parms = import.parms;
+    if (const XiRc rc = import.input.open()) return rc;
+    if (import.input.sendsAhead())
+        if (const XiRc rc = import.records.readDefinitions()) return rc;
+    if (const XiRc rc = import.records.next()) return rc;
+    if (import.records.type() != XiType::header) {
+        outMsgf(XI_INV_RECORD_TYPE, static_cast<int>(import.records.type()));
+        return xiInternal;
+    }
+    if (const XiRc rc = readStreamHeader(import)) return rc;
+    parms.bytes += import.records.record().size();
+    for (bool isOver = false; !isOver;) {
+        if (const XiRc stop = parms.whyStop(); stop && !parms.isRestartable) return stop;
+        if (parms.isCancelled() && !import.receiveFailure) import.receiveFailure = xiCancelled;
+        if (const XiRc rc = import.records.next()) return rc;
+        if (const XiRc rc = readRecord(import, isOver)) return rc;
+    }
+    return xiOk;
+}
+
+XiRc XiImportStream(XiParms& parms, XiInput& input)
+{
+    const auto process = static_cast<int>(parms.process = pkGetThreadContext().process);
+    outMsgf(XI_PROCESS_STARTED_CONSOLE, parms.command, parms.administrator, process);
+    XiRecords records(input, parms);
+    XiImport import{parms, records, input};
+    XiRc rc = readAll(import);
+    if (import.files) rc = import.files->end(rc);
+    if (import.definitions) rc = import.definitions->end(rc);
+    xiTellSummary(parms, rc);
+    outMsgf(XI_PROCESS_ENDED_CONSOLE, parms.command, parms.administrator, process);
+    xiNoteActivity(parms, rc);
+    return rc;
+}
+
+bool XiImportVolumes(XiParms& parms)
+{
+    const std::unique_ptr<XiInput> input = xiOpenVolumes(parms);
+    return XiImportStream(parms, *input) == xiOk;
+}

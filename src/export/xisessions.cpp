@@ -1,0 +1,230 @@
+#include "export/xisessions.h"
+
+#include "kernel/date.h"
+#include "messages/export.h"
+#include "messages/output.h"
+#include "output/outmsg.h"
+
+const Table<ExportSession> exportSessions{
+    "Export.Sessions", 1, {&ExportSession::identifier,    &ExportSession::state,
+                           &ExportSession::process,       &ExportSession::started,
+                           &ExportSession::phase,         &ExportSession::command,
+                           &ExportSession::totalMinutes,  &ExportSession::lastMinutes,
+                           &ExportSession::restarts,      &ExportSession::lastStart,
+                           &ExportSession::lastSuspend,   &ExportSession::domains,
+                           &ExportSession::policySets,    &ExportSession::schedules,
+                           &ExportSession::mgmtClasses,   &ExportSession::copyGroups,
+                           &ExportSession::admins,        &ExportSession::optionSets,
+                           &ExportSession::nodes,         &ExportSession::filespaces,
+                           &ExportSession::archives,      &ExportSession::backups,
+                           &ExportSession::spaceManaged,  &ExportSession::failedArchives,
+                           &ExportSession::failedBackups, &ExportSession::failedSpaceManaged,
+                           &ExportSession::unused,        &ExportSession::bytes,
+                           &ExportSession::files,         &ExportSession::errors,
+                           &ExportSession::filespaceMark}};
+const Table<ExportFilespace> exportFilespaces{"Export.Filespaces",
+                                              3,
+                                              {&ExportFilespace::identifier, &ExportFilespace::node,
+                                               &ExportFilespace::name, &ExportFilespace::nameOnTarget,
+                                               &ExportFilespace::state}};
+const Table<ExportObject> exportObjects{"Export.Objects",
+                                        4,
+                                        {&ExportObject::identifier, &ExportObject::volume, &ExportObject::position,
+                                         &ExportObject::id, &ExportObject::isExported, &ExportObject::copyType,
+                                         &ExportObject::size, &ExportObject::isGrouped, &ExportObject::isSkipped}};
+const Table<ExportObjectId> exportObjectIds{"Export.ObjectIds",
+                                            2,
+                                            {&ExportObjectId::identifier, &ExportObjectId::id, &ExportObjectId::volume,
+                                             &ExportObjectId::position, &ExportObjectId::isExported,
+                                             &ExportObjectId::isSkipped}};
+
+// ---- Changes -------------------------------------------------------------------------------------------------------
+
+static constexpr std::uint32_t identifierLock = 80020; // fixed: displays show it
+
+bool XiLockExport(tmTxnDesc* txn, const std::string& identifier, bool waits)
+{
+    return tmLock(HERE, txn, identifierLock, 0, identifier, LockMode::exclusive, waits) == lockGranted;
+}
+
+int xiUpdateExportSession(const std::string& identifier, const std::function<void(ExportSession&)>& change)
+{
+    tmTxn txn(HERE);
+    ExportSession session;
+    session.identifier = identifier;
+    if (!txn || !XiLockExport(txn, identifier)) return tbInUse;
+    if (const int rc = exportSessions.fetch(txn, session)) return rc;
+    change(session);
+    if (const int rc = exportSessions.replace(txn, session)) return rc;
+    return txn.end() ? tbNotAvailable : tbOk;
+}
+
+int imDelExportObjects(const std::string& identifier, XiWhichObjects which, std::uint64_t& count)
+{
+    constexpr std::size_t piece = 8192;
+    count = 0;
+    for (std::size_t found = piece; found == piece;) {
+        int rc;
+        std::vector<ExportObject> rows;
+        tmTxn txn(HERE);
+        if (!txn) return tbNotAvailable;
+        for (const ExportObject& row : exportObjects.scan(txn, rc, identifier)) {
+            if (which == XiWhichObjects::all || (row.isExported && !row.isGrouped)) rows.push_back(row);
+            if (rows.size() == piece) break;
+        }
+        found = rows.size();
+        for (const ExportObject& row : rows) {
+            if (!rc) rc = exportObjects.remove(txn, row);
+            const int other = rc ? tbOk : exportObjectIds.remove(txn, {row.identifier, row.id});
+            if (other != tbNotFound && !rc) rc = other;
+        }
+        if (rc) return rc;
+        if (txn.end()) return tbNotAvailable;
+        count += found;
+    }
+    return tbOk;
+}
+
+int xiDeleteExport(const std::string& identifier)
+{
+    std::uint64_t count = 0;
+    if (const int rc = imDelExportObjects(identifier, XiWhichObjects::all, count)) return rc;
+    int rc;
+    std::vector<ExportFilespace> rows;
+    tmTxn txn(HERE);
+    if (!txn || !XiLockExport(txn, identifier)) return tbInUse;
+    for (const ExportFilespace& row : exportFilespaces.scan(txn, rc, identifier)) rows.push_back(row);
+    for (const ExportFilespace& row : rows)
+        if (!rc) rc = exportFilespaces.remove(txn, row);
+    if (!rc) rc = exportSessions.remove(txn, {identifier});
+    if (rc) return rc;
+    return txn.end() ? tbNotAvailable : tbOk;
+}
+
+// ---- The life of an export -----------------------------------------------------------------------------------------
+
+static int insertSession(const XiParms& parms, const std::string& identifier, ProcessNumber process)
+{
+    ExportSession session;
+    session.identifier = identifier;
+    session.state = XiState::running;
+    session.process = process;
+    session.started = session.lastStart = parms.started;
+    session.command = parms.commandText;
+    tmTxn txn(HERE);
+    if (!txn || !XiLockExport(txn, identifier)) return tbInUse;
+    if (const int rc = exportSessions.insert(txn, session)) return rc;
+    return txn.end() ? tbNotAvailable : tbOk;
+}
+
+// Numbers of processes begin anew with each start of the server, while older exports are still there.
+AdmRc xiRegisterExportSession(XiParms& parms, ProcessNumber process)
+{
+    static constexpr std::string_view endings = "ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789";
+    const bool isGiven = !parms.identifier.empty();
+    const std::string base =
+        isGiven ? parms.identifier
+                : (parms.kind == XiKind::server ? "EXPORT_SERVER_" : "EXPORT_NODE_") + std::to_string(process);
+    parms.identifier = base;
+    int rc = insertSession(parms, base, process);
+    for (std::size_t i = 0; rc == tbExists && !isGiven && i < endings.size(); i++) {
+        parms.identifier = base + '_' + endings[i];
+        rc = insertSession(parms, parms.identifier, process);
+    }
+    return rc == tbOk ? RC_OK : rc == tbExists ? RC_EXISTS : RC_ERROR;
+}
+
+static void tellFailure(const char* place, const XiParms& parms, int rc)
+{
+    if (rc) outDiagf(HERE, "%s for export %s failed: %d.~", place, parms.identifier.c_str(), rc);
+}
+
+static void addTo(ExportSession& session, const XiParms& parms)
+{
+    const std::pair<std::uint32_t ExportSession::*, XiCount> columns[] = {
+        {&ExportSession::domains, xiDomains},       {&ExportSession::policySets, xiPolicySets},
+        {&ExportSession::schedules, xiSchedules},   {&ExportSession::mgmtClasses, xiMgmtClasses},
+        {&ExportSession::copyGroups, xiCopyGroups}, {&ExportSession::admins, xiAdmins},
+        {&ExportSession::optionSets, xiOptionSets}, {&ExportSession::nodes, xiNodes},
+        {&ExportSession::filespaces, xiFilespaces},
+    };
+    if (!parms.isRestarted) // else they have gone over before
+        for (const auto& [column, what] : columns) session.*column = parms.counts[what];
+    session.errors = std::max(session.errors, parms.counts[xiErrors].load());
+    session.lastMinutes = static_cast<std::uint32_t>(SecondsBetween(LocalDate(), parms.started) / 60);
+}
+
+XiRc xiNotePhase(const XiParms& parms, XiPhase phase)
+{
+    const int rc = xiUpdateExportSession(parms.identifier, [&](ExportSession& session) {
+        session.phase = std::max(session.phase, phase); // a restart has chosen its files already
+        addTo(session, parms);
+    });
+    tellFailure("Noting the phase", parms, rc);
+    return rc ? xiTxnFailed : xiOk;
+}
+
+// What has not begun to send files has nothing to go on with.
+ExportSession xiNoteEnd(const XiParms& parms, XiRc rc)
+{
+    bool goesOn = false;
+    ExportSession totals;
+    const int noted = xiUpdateExportSession(parms.identifier, [&](ExportSession& session) {
+        goesOn = rc && rc != xiCancelled && session.phase != XiPhase::definitions;
+        session.state = goesOn ? XiState::suspended : XiState::deleted;
+        session.process = 0;
+        session.lastSuspend = LocalDate();
+        addTo(session, parms);
+        session.totalMinutes += session.lastMinutes;
+        totals = session;
+    });
+    tellFailure("Noting the end", parms, noted);
+    if (!noted && !goesOn) tellFailure("Deleting the rest", parms, xiDeleteExport(parms.identifier));
+    return totals;
+}
+
+// ---- The start -----------------------------------------------------------------------------------------------------
+
+static bool deleteRests(const std::vector<std::string>& identifiers)
+{
+    for (const std::string& identifier : identifiers)
+        if (const int rc = xiDeleteExport(identifier)) {
+            outMsgf(XI_CLEANUP_FAILED, rc, 0);
+            return false;
+        }
+    return true;
+}
+
+int xiInit()
+{
+    static constexpr LockType locks[] = {{identifierLock, "xi Export Identifier"}};
+    tmRegisterLockTypes(locks);
+    int rc;
+    std::vector<ExportSession> interrupted;
+    std::vector<std::string> rests;
+    {
+        tmTxn txn(HERE);
+        if (!txn) return -1;
+        for (const ExportSession& row : exportSessions.scan(txn, rc))
+            if (row.state == XiState::running || row.state == XiState::suspending)
+                interrupted.push_back(row);
+            else if (row.state != XiState::suspended)
+                rests.push_back(row.identifier);
+        if (rc) {
+            outMsgf(DIAG_TB_FETCH, HERE, rc, exportSessions.name);
+            return -1;
+        }
+    }
+    for (const ExportSession& row : interrupted) {
+        const bool goesOn = row.phase != XiPhase::definitions;
+        const auto suspend = [](ExportSession& session) {
+            session.state = XiState::suspended;
+            session.process = 0;
+        };
+        if (!goesOn) rests.push_back(row.identifier);
+        if (goesOn && xiUpdateExportSession(row.identifier, suspend)) return -1;
+    }
+    if (rests.empty()) return 0;
+    const auto work = [rests](procStatus&) { return deleteRests(rests); };
+    return procBeginProcess("DELETE EXPORT", std::make_shared<procStatus>(), work) ? -1 : 0;
+}

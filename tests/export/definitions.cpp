@@ -1,0 +1,158 @@
+// Exports whose volumes are not as they were written, and what a halt leaves of exports to other servers.
+#include "command/admdirectory.h"
+#include "export/xisessions.h"
+#include "kernel/bytes.h"
+#include "kernel/convert.h"
+#include "kernel/secretoptions.h"
+#include "messages/export.h"
+#include "messages/storage.h"
+#include "platform/file.h"
+#include "server/smadmin.h"
+#include "support/adminclient.h"
+#include "support/server.h"
+
+namespace
+{
+class Exports : public testing::Test
+{
+protected:
+    Exports()
+    {
+        smStartAdminSessions();
+        server.addSystemAdmin("ADMIN", "admin");
+        server.add(NodeRegistration{.name = "ANN", .password = "annsword"});
+        server.add(NodeRegistration{.name = "BOB", .password = "bobsword"});
+        connect();
+        run("define devclass f devtype=file maxcapacity=2m directory=" + server.folder.path());
+    }
+    void connect() { admin = std::make_unique<AdminClient>(server.connect(), asAdmin("ADMIN"), "admin"); }
+    void run(const std::string& command) { EXPECT_EQ(admin->run(command).rc, RC_OK) << command; }
+    void finish(const std::string& command) // which begins a process
+    {
+        run(command);
+        EXPECT_TRUE(untilTrue([this] { return admin->run("query process").rc == RC_NOTFOUND; }));
+    }
+    std::string read(const std::string& volume)
+    {
+        std::string content;
+        EXPECT_EQ(fileReadAll(server.folder / volume, content), 0);
+        return content;
+    }
+    void write(const std::string& volume, std::string_view content)
+    {
+        EXPECT_EQ(fileReplace(server.folder / volume, content), 0);
+    }
+
+    TestServer server;
+    std::unique_ptr<AdminClient> admin;
+};
+} // namespace
+
+// Whatever is wrong, wherever: nothing is changed then, though the first node stands in front of the damage.
+TEST_F(Exports, ADamagedVolumeChangesNothing)
+{
+    finish("export node devclass=f volumenames=good scratch=no");
+    finish("backup db devclass=f volumenames=backup scratch=no type=full");
+    run("remove node ann");
+    run("remove node bob");
+    const std::string good = read("good");
+    constexpr std::size_t firstBlock = 262144, pieceHeader = 8;
+    std::size_t last = 0; // the trailer's piece
+    for (std::size_t at = firstBlock + 48; at + pieceHeader <= good.size(); at += pieceHeader + le32(&good[at]))
+        last = at;
+    ASSERT_EQ(le32(&good[last]), 13U);
+
+    const auto changed = [&good](std::size_t at) {
+        std::string bad = good;
+        bad[at] = static_cast<char>(bad[at] ^ 1);
+        return bad;
+    };
+    const struct {
+        const char* what;
+        std::string content;
+    } cases[] = {{"a byte of the last record", changed(good.size() - 1)},
+                 {"a byte of a length", changed(last)},
+                 {"the end is missing", good.substr(0, last)},
+                 {"something else", std::string(600'000, 'x')},
+                 {"a database backup", read("backup")},
+                 {"nothing", ""}};
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.what);
+        write("bad", one.content);
+        server.forget();
+        finish("import node devclass=f volumenames=bad");
+        EXPECT_TRUE(server.says(XI_OP_BITFILE_FAILURE));
+        EXPECT_EQ(nodeDirectory.find("ANN"), nullptr);
+    }
+    finish("import node devclass=f volumenames=good");
+    EXPECT_NE(nodeDirectory.find("ANN"), nullptr);
+    EXPECT_NE(nodeDirectory.find("BOB"), nullptr);
+}
+
+// No password can be read on the volume, nor with another key than the one that it was written with.
+TEST_F(Exports, PasswordsAreEnciphered)
+{
+    for (const char* const cipher : {"aes", "des"}) {
+        SCOPED_TRACE(cipher);
+        const std::string volume = cipher;
+        finish("export node ann devclass=f scratch=no encryptionstrength=" + volume + " volumenames=" + volume);
+        const std::string content = read(volume);
+        std::string ebcdic = "ANNSWORD";
+        CvtAsciiToEbcdicAll(ebcdic);
+        for (const std::string& clear : {std::string("ANNSWORD"), std::string("annsword"), ebcdic})
+            EXPECT_EQ(content.find(clear), std::string::npos);
+        run("update node ann otherword");
+        finish("import node devclass=f replacedefs=yes volumenames=" + volume);
+        EXPECT_TRUE(TestClient(server.connect()).enter({.name = "ANN"}, "annsword"));
+
+        const std::string before = secretOptions.exportKey.get();
+        secretOptions.exportKey.set("another one");
+        server.forget();
+        finish("import node devclass=f replacedefs=yes volumenames=" + volume);
+        secretOptions.exportKey.set(before);
+        EXPECT_TRUE(server.says(XI_SECRET_UNREADABLE));
+    }
+}
+
+// An export that has begun to send files can go on after a halt; what others leave goes.
+TEST_F(Exports, AHaltSuspendsExportsToServers)
+{
+    const auto add = [](const char* name, XiState state, XiPhase phase) {
+        ExportSession session;
+        session.identifier = name;
+        session.state = state;
+        session.phase = phase;
+        session.process = 4;
+        tmTxn txn(HERE);
+        EXPECT_EQ(exportSessions.insert(txn, session), tbOk);
+        EXPECT_EQ(exportFilespaces.insert(txn, {name, "ANN", "/home"}), tbOk);
+        EXPECT_EQ(exportObjects.insert(txn, {name, 1, 2, 77}), tbOk);
+        EXPECT_EQ(exportObjectIds.insert(txn, {name, 77, 1, 2}), tbOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    };
+    const auto countOf = [](const auto& table) {
+        int rc, count = 0;
+        tmTxn txn(HERE);
+        for ([[maybe_unused]] const auto& row : table.scan(txn, rc)) count++;
+        return count;
+    };
+    add("EARLY", XiState::running, XiPhase::definitions);
+    add("HALF", XiState::running, XiPhase::files);
+    add("OLD", XiState::suspended, XiPhase::files);
+    add("OVER", XiState::deleted, XiPhase::files);
+    EXPECT_EQ(admin->run("cancel export half").rc, RC_INVALIDUSE);
+    admin = nullptr;
+    server.halt();
+    server.start();
+    connect();
+    EXPECT_TRUE(untilTrue([&] { return countOf(exportSessions) == 2; }));
+    EXPECT_EQ(countOf(exportObjects), 2);
+    const AdminReply reply = admin->run("query export state=suspended");
+    ASSERT_EQ(reply.rows.size(), 2U);
+    EXPECT_EQ(reply.rows[0][0], "HALF");
+    EXPECT_EQ(reply.rows[0][3], "");
+    EXPECT_TRUE(admin->run("suspend export half").says(XI_EXPORT_NOT_RUNNING));
+    run("cancel export *");
+    EXPECT_EQ(countOf(exportSessions) + countOf(exportFilespaces) + countOf(exportObjects) + countOf(exportObjectIds),
+              0);
+}
