@@ -4,6 +4,7 @@
 #include "inventory/imchange.h"
 #include "inventory/imdelete.h"
 #include "inventory/imgroups.h"
+#include "inventory/imimport.h"
 #include "inventory/imlongname.h"
 #include "output/displayname.h"
 #include "output/outmsg.h"
@@ -130,7 +131,7 @@ static ImRc joinWaiting(tmTxnDesc* txn, std::uint64_t id, const ImImportedGroup&
     return ImSetGroupMembers(txn, {row.node, row.fs, row.id}, row.type, group.leader, group.type);
 }
 
-static ImRc joinAllWaiting(tmTxnDesc* txn, const std::string& import, const ImImportedGroup& group)
+ImRc imJoinWaiting(tmTxnDesc* txn, const std::string& import, const ImImportedGroup& group)
 {
     UnresolvedObject waiting;
     int found;
@@ -145,7 +146,7 @@ static ImRc joinAllWaiting(tmTxnDesc* txn, const std::string& import, const ImIm
 static ImRc recordGroup(tmTxnDesc* txn, const std::string& import, const BackupObject& row, ImObject type,
                         const ImImportedGroup& group)
 {
-    if (group.leader == row.id) return group.hasWaitingMembers ? joinAllWaiting(txn, import, group) : imOk;
+    if (group.leader == row.id) return group.hasWaitingMembers ? imJoinWaiting(txn, import, group) : imOk;
     if (group.leader) return joinLeader(txn, row, type, group);
     const int rc = unresolvedObjects.insert(txn, {import, group.sourceLeader, row.id});
     return imTableRc(HERE, rc, DIAG_TB_INSERT, unresolvedObjects);

@@ -119,7 +119,7 @@ ImRc FindImportDuplicate(tmTxnDesc* txn, BackupObject like, ImImportDuplicate& d
         if (const ImRc rc = imReadVersions(txn, like, state, versions)) return rc;
     for (const BackupObject& row : versions) {
         if (duplicate.exists || row.inserted != like.inserted) continue;
-        duplicate = {true, row.state == ImState::active};
+        duplicate = {true, row.state == ImState::active, row.id};
     }
     return imOk;
 }

@@ -3,6 +3,10 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
+#include <string>
+#include <utility>
+#include <vector>
 
 #include "inventory/im.h"
 
@@ -16,6 +20,7 @@ std::uint32_t imSkipReservedFsIdBytes(std::uint32_t id); // itself, or the next 
 [[nodiscard]] ImRc imArchiveObjectExists(tmTxnDesc* txn, ArchiveObject like, bool& exists);
 struct ImImportDuplicate {
     bool exists = false, isActive = false;
+    std::uint64_t id = 0;
 };
 [[nodiscard]] ImRc FindImportDuplicate(tmTxnDesc* txn, BackupObject like, ImImportDuplicate& duplicate);
 
@@ -23,3 +28,46 @@ struct ImImportDuplicate {
 [[nodiscard]] ImRc imFindImportArchive(tmTxnDesc* txn, const ArchiveObject& like, std::uint32_t lowId,
                                        std::uint64_t& id);
 [[nodiscard]] ImRc imFindImportBackup(tmTxnDesc* txn, const BackupObject& like, std::uint32_t lowId, std::uint64_t& id);
+
+// ---- Groups --------------------------------------------------------------------------------------------------------
+
+struct ImSourceGroup { // as the exporting server knows a group that a backup leads or belongs to
+    ImGroup type = ImGroup::peer;
+    std::uint64_t leader = 0;
+    std::uint32_t members = 0; // of the one that it leads, itself included
+};
+struct ImImportedGroup;
+
+// The groups of one import. Their members come in any order, and all have other ids here. What such a group cannot do
+// without is deleted in the end when it has not come.
+class ImImportGroups
+{
+public:
+    ImImportGroups();
+    ~ImImportGroups(); // without end(): as after a crash
+    ImImportGroups(const ImImportGroups&) = delete;
+    ImImportGroups& operator=(const ImImportGroups&) = delete;
+
+    const std::string& name() const { return import; }
+    // What the import of the backup has to know of its groups. `isNew`: it is being stored in this transaction; else it
+    // was here before, and members that have waited for it are joined at once.
+    [[nodiscard]] ImRc resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64_t id, bool isNew,
+                               const std::vector<ImSourceGroup>& groups, std::vector<ImImportedGroup>& resolved);
+    void end(); // after the last transaction
+
+private:
+    struct Group {
+        std::uint64_t leader = 0; // here; 0: it has not come
+        std::uint32_t members = 0, arrived = 0;
+        bool isNoted = false, hasWaiting = false;
+    };
+    [[nodiscard]] ImRc noteLeader(tmTxnDesc* txn, const ImSourceGroup& source, Group& group);
+    const std::string import;
+    std::map<std::pair<std::uint64_t, ImGroup>, Group> groups;
+};
+
+// The members that have waited for the leader of this group, in the import's transaction.
+[[nodiscard]] ImRc imJoinWaiting(tmTxnDesc* txn, const std::string& import, const ImImportedGroup& group);
+
+// The same for all imports that a crash has ended; when the server starts.
+void imCleanUpImports();

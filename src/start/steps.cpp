@@ -20,6 +20,7 @@
 #include "inventory/im.h"
 #include "inventory/imexpire.h"
 #include "inventory/imfsdelete.h"
+#include "inventory/imimport.h"
 #include "inventory/imupgrade.h"
 #include "kernel/admavail.h"
 #include "kernel/optionfile.h"
@@ -162,7 +163,11 @@ static int startFsDeletions(const StartRequest&) { return imResumeFsDeletions();
 
 static int startMigration(const StartRequest&) { return bfStartMigration(); }
 static int startShredding(const StartRequest&) { return bfStartShredding(); }
-static int startExports(const StartRequest&) { return xiInit(); }
+static int startExports(const StartRequest&)
+{
+    imCleanUpImports();
+    return xiInit();
+}
 static int startContents(const StartRequest&) { return tocStart(); }
 static int startDeviceConfig(const StartRequest&)
 {

@@ -10,6 +10,7 @@
 #include "output/check.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
+#include "session/data/smstream.h"
 #include "session/smstranger.h"
 #include "session/verbs/smcipher.h"
 #include "session/verbs/verbcheck.h"
@@ -102,6 +103,9 @@ int SmFlushVerb(SESSDESC& sess)
 {
     return transfer(sess, SessState::sendWait, [](smConnection& to) { return to.flush(); }) ? 0 : -1;
 }
+
+int SmSendStream(SESSDESC& sess, std::span<const std::byte> bytes) { return smSendBytes(sess, bytes) ? 0 : -1; }
+int SmRecvStream(SESSDESC& sess, std::span<std::byte> bytes) { return smReceiveBytes(sess, bytes) ? 0 : -1; }
 
 // ---- Sending -------------------------------------------------------------------------------------------------------
 

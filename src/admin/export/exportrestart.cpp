@@ -1,0 +1,109 @@
+// RESTART EXPORT: the command that began the export is read again, as it was meant on that day, and the export goes on
+// with the nodes and filespaces that it had then.
+#include "admin/export/exportoperands.h"
+#include "export/xisessions.h"
+#include "kernel/crypt.h"
+#include "kernel/strings.h"
+#include "kernel/unicode.h"
+#include "messages/export.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+
+// ---- Dates ---------------------------------------------------------------------------------------------------------
+
+// "TODAY-2" and the like were counted from the day on which the export began.
+static bool isRelative(const admCmdDesc& saved, const char* keyword, unsigned least)
+{
+    for (const admToken& token : saved.tokens) {
+        if (!token.isKeyword || !admFits(token.text, keyword, least)) continue;
+        const std::string value = strUpper(strTrim(token.value));
+        for (const char* const word : {"+", "-", "TODAY", "NOW", "EOLM", "BOTM"})
+            if (value.starts_with(word)) return true;
+    }
+    return false;
+}
+
+static std::int64_t secondsOfDay(const Date& date) { return (date.hour * 60 + date.minute) * 60 + date.second; }
+
+static void moveBack(const admCmdDesc& saved, const char* dateWord, const char* timeWord, unsigned least,
+                     const Date& began, Date& date)
+{
+    const Date now = LocalDate();
+    std::int64_t seconds = 0;
+    if (now > began && isRelative(saved, dateWord, least)) seconds += std::int64_t{DaysBetween(now, began)} * 24 * 3600;
+    if (isRelative(saved, timeWord, least)) seconds += secondsOfDay(now) - secondsOfDay(began);
+    date = AddSeconds(date, -seconds);
+}
+
+// ---- The command as it was -----------------------------------------------------------------------------------------
+
+static AdmRc readAgain(const admCmdDesc& cmd, const ExportSession& session, XiParms& parms)
+{
+    admCmdDesc saved;
+    saved.out = cmd.out;
+    saved.administrator = cmd.administrator;
+    saved.text = session.command;
+    saved.name = admNameOfLine(session.command);
+    if (admTokenizeCommand(saved.text, saved.tokens) != TokenRc::ok) {
+        outDiagf(HERE, "Internal command parser error detected on Restarted Export.~");
+        return RC_ERROR;
+    }
+    parms.kind = saved.name == "EXPORT SERVER" ? XiKind::server : XiKind::node; // the others have no files
+    if (const AdmRc rc = xiReadExport(saved, parms)) return rc;
+    moveBack(saved, "FROMDATE", "FROMTIME", 5, session.started, parms.from);
+    moveBack(saved, "TODATE", "TOTIME", 3, session.started, parms.to);
+    parms.identifier = session.identifier;
+    parms.isRestartable = parms.isRestarted = true;
+    parms.replaceDefs = parms.previewImport = parms.proxyNodeAssoc = false;
+    parms.mergeFilespaces = true; // they are there by now
+    return RC_OK;
+}
+
+static void addOnce(std::vector<std::string>& names, const std::string& name)
+{
+    if (std::find(names.begin(), names.end(), name) == names.end()) names.push_back(name);
+}
+
+// What the earlier runs have reached. Without anything of that the command says what goes.
+static int ReloadFslist(tmTxnDesc* txn, XiParms& parms)
+{
+    int rc;
+    for (const ExportFilespace& row : exportFilespaces.scan(txn, rc, parms.identifier))
+        parms.restartFilespaces.push_back({row.node, row.name, row.nameOnTarget, row.state});
+    if (rc || parms.restartFilespaces.empty()) return rc;
+    parms.nodes.clear();
+    parms.domains.clear();
+    parms.filespaces.clear();
+    parms.uniFilespaces.clear();
+    parms.fsIds.clear();
+    for (const XiRestartFs& fs : parms.restartFilespaces) {
+        addOnce(parms.nodes, fs.node);
+        addOnce(hasUnicodeTag(fs.name) ? parms.uniFilespaces : parms.filespaces,
+                std::string(withoutUnicodeTag(fs.name)));
+    }
+    return tbOk;
+}
+
+// ---- The restart ---------------------------------------------------------------------------------------------------
+
+AdmRc XiRestartOperation(admCmdDesc& cmd, tmTxn& txn, const ExportSession& session)
+{
+    const auto parms = std::make_shared<XiParms>();
+    ProcessNumber process = 0;
+    if (const AdmRc rc = readAgain(cmd, session, *parms)) return rc;
+    if (const int rc = ReloadFslist(txn, *parms)) return admReply(cmd, admAnswerOfTable(rc));
+    bool isNoted = false;
+    const auto prepare = [&](ProcessNumber number) {
+        ExportSession row = session;
+        row.state = XiState::running;
+        row.process = number;
+        row.restarts++;
+        row.lastStart = parms->started;
+        return isNoted = !exportSessions.replace(txn, row) && txn.end() == tmOk;
+    };
+    if (XiBeginExport(parms, process, prepare) != procOk || !isNoted)
+        return admRefuse(cmd, RC_ERROR, XI_PROCESS_NOT_STARTED);
+    TRACE(XI, "Restarting export operation %s", session.identifier.c_str());
+    outTextf(cmd.out, XI_RESTARTABLE_PROCESS_STARTED, session.identifier, static_cast<int>(process));
+    return RC_OK;
+}

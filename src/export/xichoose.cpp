@@ -1,0 +1,335 @@
+#include "export/xichoose.h"
+
+#include <deque>
+#include <map>
+#include <tuple>
+#include <unordered_set>
+
+#include "bitfile/bforders.h"
+#include "export/xiobjects.h"
+#include "inventory/imbackupquery.h"
+#include "inventory/imgroups.h"
+#include "messages/inventory.h"
+#include "messages/output.h"
+#include "output/outmsg.h"
+
+// ---- The list ------------------------------------------------------------------------------------------------------
+
+static XiRc tellTable(SourceLine place, int rc, Message<Here, Int, Text> message)
+{
+    if (rc == tbOk) return xiOk;
+    if (rc == tbNoDbSpace)
+        outMsgf(DIAG_NO_DB_SPACE, place);
+    else if (rc == tbNoLogSpace)
+        outMsgf(DIAG_NO_LOG_SPACE, place);
+    else
+        outMsgf(message, place, rc, exportObjects.name);
+    return xiInternal;
+}
+
+XiChosenFiles::XiChosenFiles(const XiParms& parms) : identifier(parms.identifier), lasts(parms.isRestartable) {}
+XiChosenFiles::~XiChosenFiles() = default;
+
+XiRc XiChosenFiles::open(bool isChosen)
+{
+    last.identifier = identifier;
+    if (!lasts) return tellTable(HERE, exportObjects.createTemporary(temporary), DIAG_TB_CREATE);
+    std::uint64_t deleted = 0;
+    return isChosen ? xiOk
+                    : tellTable(HERE, imDelExportObjects(identifier, XiWhichObjects::all, deleted), DIAG_TB_DELETE);
+}
+
+XiRc XiChosenFiles::beginTxn()
+{
+    inTxn = 0;
+    txn = std::make_unique<tmTxn>(HERE);
+    if (*txn) return xiOk;
+    outMsgf(DIAG_TXN_FAILED, HERE);
+    return xiTxnFailed;
+}
+
+XiRc XiChosenFiles::endOfChoice()
+{
+    const TmRc rc = txn ? txn->end() : tmOk;
+    txn.reset();
+    return rc ? xiTxnFailed : xiOk;
+}
+
+XiRc XiChosenFiles::add(const ExportObject& file)
+{
+    static constexpr std::uint32_t mostInTxn = 4000;
+    ExportObject row = file;
+    row.identifier = identifier;
+    if (lasts && inTxn == mostInTxn)
+        if (const XiRc rc = endOfChoice()) return rc;
+    if (lasts && !txn)
+        if (const XiRc rc = beginTxn()) return rc;
+    const int rc = lasts ? exportObjects.insert(*txn, row) : exportObjects.insert(*temporary, row);
+    if (rc == tbExists) return xiOk;
+    inTxn++;
+    count++;
+    return tellTable(HERE, rc, DIAG_TB_INSERT);
+}
+
+XiRc XiChosenFiles::readPiece()
+{
+    static constexpr std::size_t pieceSize = 1000;
+    const std::array low{tbfield::get(last.identifier), tbfield::get(last.volume), tbfield::get(last.position),
+                         tbfield::get(last.id)};
+    const std::array high{tbfield::get(identifier)};
+    const tbBounds bounds{low, high, true};
+    std::vector<ExportObject> found;
+    int rc = tbOk;
+    const auto take = [&](TableScan<ExportObject>&& rows) {
+        for (const ExportObject& row : rows) {
+            found.push_back(row);
+            if (found.size() == pieceSize) return;
+        }
+        isAtEnd = rc == tbOk;
+    };
+    if (lasts) {
+        const tmTxn reads(HERE);
+        if (!reads) return xiTxnFailed;
+        take(exportObjects.scanBetween(reads, rc, bounds));
+    } else
+        take(exportObjects.scanBetween(*temporary, rc, bounds));
+    piece = std::move(found);
+    given = 0;
+    if (!piece.empty()) last = piece.back();
+    return tellTable(HERE, rc, DIAG_TB_FETCH);
+}
+
+bool XiChosenFiles::next(ExportObject& file, XiRc& failure)
+{
+    failure = xiOk;
+    for (;;) {
+        while (given < piece.size()) {
+            file = piece[given++];
+            if (!file.isExported && !file.isSkipped) return true;
+        }
+        if (isAtEnd || (failure = readPiece())) return false;
+    }
+}
+
+XiRc XiChosenFiles::noteExported(const std::vector<ExportObject>& files)
+{
+    if (!lasts) return xiOk;
+    tmTxn marks(HERE);
+    if (!marks) return xiTxnFailed;
+    for (ExportObject file : files) {
+        if (file.isGrouped) continue;
+        file.isExported = true;
+        const int rc = exportObjects.update(marks, file, &ExportObject::isExported);
+        if (rc && rc != tbNotFound) return tellTable(HERE, rc, DIAG_TB_UPDATE);
+    }
+    return marks.end() ? xiTxnFailed : xiOk;
+}
+
+// ---- The choice ----------------------------------------------------------------------------------------------------
+
+namespace
+{
+class Choice
+{
+public:
+    Choice(const XiExport& run, XiChosenFiles& files) : parms(run.parms), files(files) {}
+    XiRc from(const XiExportedNode& node, const Filespace& fs);
+
+private:
+    XiRc chooseBackups(tmTxnDesc* txn);
+    XiRc chooseArchives(tmTxnDesc* txn);
+    XiRc chooseSpaceManaged(tmTxnDesc* txn);
+    template <typename Row, typename Take> XiRc forEach(const Table<Row>& table, TableScan<Row>&& rows, Take take);
+    XiRc takeBackup(tmTxnDesc* txn, const BackupObject& row);
+    XiRc isInRange(tmTxnDesc* txn, const BackupObject& row, bool& is) const;
+    XiRc takeGroups(tmTxnDesc* txn, const BackupObject& row);
+    XiRc add(tmTxnDesc* txn, std::uint64_t id, ImCopy copy, std::uint32_t managementClass, bool isGrouped = false);
+
+    const XiParms& parms;
+    XiChosenFiles& files;
+    std::uint32_t node = 0, fs = 0; // where it looks
+    int tableRc = tbOk;
+    BfOrders orders;
+    std::unordered_set<std::uint64_t> grouped; // of this filespace, that have been added
+    // What lies on disk can be read in any order. It goes by what the importing server stores together.
+    std::map<std::tuple<std::uint32_t, std::uint32_t, ImCopy, std::uint32_t>, std::uint32_t> kinds;
+};
+} // namespace
+
+static XiRc answerOf(ImRc rc)
+{
+    switch (rc) {
+    case imOk:
+    case imNotFound:
+    case imNoFs: // deleted meanwhile
+        return xiOk;
+    case imNoMemory:
+        return xiNoMemory;
+    case imLockConflict:
+        return xiTxnFailed;
+    default:
+        return xiInternal;
+    }
+}
+
+XiRc Choice::add(tmTxnDesc* txn, std::uint64_t id, ImCopy copy, std::uint32_t managementClass, bool isGrouped)
+{
+    StoredObject stored;
+    if (const ImRc rc = imGetObject(txn, id, stored)) return answerOf(rc);
+    BfOrder order;
+    const BfRc found = stored.size ? orders.find(txn, id, order) : bfOk;
+    if (found && found != bfNotFound) return xiInternal;
+    ExportObject file{.volume = order.volume,
+                      .position = static_cast<std::uint32_t>(order.position >> 32),
+                      .id = id,
+                      .copyType = static_cast<std::uint16_t>(copy),
+                      .size = stored.size,
+                      .isGrouped = isGrouped};
+    if (!file.volume)
+        file.position =
+            kinds.try_emplace({node, fs, copy, managementClass}, static_cast<std::uint32_t>(kinds.size()) + 1)
+                .first->second;
+    return files.add(file);
+}
+
+// Until the take fails or the export stops.
+template <typename Row, typename Take> XiRc Choice::forEach(const Table<Row>& table, TableScan<Row>&& rows, Take take)
+{
+    for (const Row& row : rows) {
+        if (const XiRc rc = parms.whyStop()) return rc;
+        if (const XiRc rc = take(row)) return rc;
+    }
+    if (tableRc) outMsgf(DIAG_TB_FETCH, HERE, tableRc, table.name);
+    return tableRc ? xiInternal : xiOk;
+}
+
+// ---- Backups -------------------------------------------------------------------------------------------------------
+
+static bool isMarked(const BackupObject& row) // it expires with the next expiration, or waits for its group
+{
+    return imGetGroupMap(row) == imWasGrouped || (row.deactivated && row.deactivated->isNone());
+}
+
+bool xiOnlyDeactivates(const XiParms& parms, const BackupObject& backup)
+{
+    return backup.inserted < parms.from && backup.type != ImObject::directory && !imGetGroupMap(backup);
+}
+
+// Directories always go: files need them. Of what is older than the first date, the last version of a file that has
+// gone since then does.
+XiRc Choice::isInRange(tmTxnDesc* txn, const BackupObject& row, bool& is) const
+{
+    is = true;
+    if (row.type == ImObject::directory) return xiOk;
+    if (!parms.to.isForever() && row.inserted >= parms.to) is = false;
+    if (!is || row.inserted >= parms.from) return xiOk;
+    is = row.deactivated && *row.deactivated >= parms.from;
+    if (!is || imGetGroupMap(row)) return xiOk;
+    BackupObject active = row;
+    const ImRc rc = imGetActiveBackupRow(txn, active);
+    is = rc == imNoActive;
+    return is ? xiOk : answerOf(rc);
+}
+
+// A file goes together with those without which it cannot be restored.
+XiRc Choice::takeGroups(tmTxnDesc* txn, const BackupObject& row)
+{
+    std::deque<std::uint64_t> pending{row.id};
+    for (; !pending.empty(); pending.pop_front()) {
+        BackupObject one;
+        if (!grouped.insert(pending.front()).second) continue;
+        const ImRc found = ImGetBackupRow(txn, pending.front(), one);
+        if (found == imNotFound || (!found && isMarked(one))) continue;
+        if (found) return answerOf(found);
+        if (const XiRc rc = add(txn, one.id, ImCopy::backup, one.managementClass, true)) return rc;
+
+        int rc;
+        for (const GroupMember& member : groupMembers.scan(txn, rc, node, fs, one.id))
+            if (member.type != ImGroup::delta) pending.push_back(member.member);
+        if (!rc)
+            for (const GroupLeader& leader : groupLeaders.scan(txn, rc, node, fs, one.id, ImGroup::delta))
+                pending.push_back(leader.leader);
+        if (rc) {
+            outMsgf(DIAG_TB_FETCH, HERE, rc, groupMembers.name);
+            return xiInternal;
+        }
+    }
+    return xiOk;
+}
+
+XiRc Choice::takeBackup(tmTxnDesc* txn, const BackupObject& row)
+{
+    bool isWanted = false;
+    if (isMarked(row)) return xiOk;
+    if (const XiRc rc = isInRange(txn, row, isWanted); rc || !isWanted) return rc;
+    const std::uint32_t map = imGetGroupMap(row);
+    if (!map) return add(txn, row.id, ImCopy::backup, row.managementClass);
+    return map & (imPeerMember | imAttributeMember) ? xiOk : takeGroups(txn, row); // the members come with their leader
+}
+
+XiRc Choice::chooseBackups(tmTxnDesc* txn)
+{
+    const bool onlyActive = parms.fileData == XiFileData::activeBackup || parms.fileData == XiFileData::allActive;
+    return forEach(backupObjects,
+                   onlyActive ? backupObjects.scan(txn, tableRc, node, fs, ImState::active)
+                              : backupObjects.scan(txn, tableRc, node, fs),
+                   [&](const BackupObject& row) { return takeBackup(txn, row); });
+}
+
+// ---- Other files ---------------------------------------------------------------------------------------------------
+
+static bool isBetween(const XiParms& parms, const Date& inserted)
+{
+    return inserted >= parms.from && (parms.to.isForever() || inserted < parms.to);
+}
+
+static bool isDeleted(const ArchiveObject& archive) // by its client
+{
+    return imIsArchiveDateNone(archive) || (!archive.retention.isNull() && archive.retention.date().isNone());
+}
+
+XiRc Choice::chooseArchives(tmTxnDesc* txn)
+{
+    return forEach(archiveObjects, archiveObjects.scan(txn, tableRc, node, fs), [&](const ArchiveObject& row) {
+        if (isDeleted(row) || imIsObjectSet(row.type) || !isBetween(parms, row.inserted)) return xiOk;
+        return add(txn, row.id, ImCopy::archive, row.managementClass);
+    });
+}
+
+XiRc Choice::chooseSpaceManaged(tmTxnDesc* txn)
+{
+    return forEach(spaceManagedObjects, spaceManagedObjects.scan(txn, tableRc, node, fs, ImState::active),
+                   [&](const SpaceManagedObject& row) {
+                       if (row.inserted.isNone() || !isBetween(parms, row.inserted)) return xiOk;
+                       return add(txn, row.id, ImCopy::spaceManaged, row.managementClass);
+                   });
+}
+
+// ---- All of it -----------------------------------------------------------------------------------------------------
+
+XiRc Choice::from(const XiExportedNode& owner, const Filespace& filespace)
+{
+    node = owner.id;
+    fs = filespace.id;
+    grouped.clear();
+    const tmTxn txn(HERE);
+    const ImFsLocked locked(txn, node, fs);
+    if (!txn || !locked) {
+        outMsgf(IM_OP_LOCK_CONFLICT, parms.command, owner.name);
+        return xiTxnFailed;
+    }
+    XiRc rc = xiOk;
+    if (xiTakes(parms.fileData, ImCopy::backup)) rc = chooseBackups(txn);
+    if (!rc && xiTakes(parms.fileData, ImCopy::archive)) rc = chooseArchives(txn);
+    if (!rc && xiTakes(parms.fileData, ImCopy::spaceManaged)) rc = chooseSpaceManaged(txn);
+    return rc;
+}
+
+XiRc XiChooseFiles(const XiExport& run, XiChosenFiles& files)
+{
+    Choice choice(run, files);
+    for (const XiExportedNode& node : run.nodes)
+        for (const Filespace& fs : node.filespaces)
+            if (const XiRc rc = choice.from(node, fs)) return rc;
+    return files.endOfChoice();
+}

@@ -1,0 +1,535 @@
+// The files of an export. Each is read as a client would get it, without the header that it is stored with, and what
+// cannot be read is left out and told. To another server they go in transactions: those that have lasted there need not
+// go again when the export is taken up again.
+#include <array>
+
+#include "bitfile/bfgenset.h"
+#include "command/admnode.h"
+#include "export/xichoose.h"
+#include "export/xiobjects.h"
+#include "inventory/imfs.h"
+#include "inventory/imgroups.h"
+#include "inventory/imlonginfo.h"
+#include "inventory/imlongname.h"
+#include "inventory/imresolve.h"
+#include "kernel/options.h"
+#include "messages/export.h"
+#include "output/displayname.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "platform/clock.h"
+#include "platform/crypto.h"
+#include "platform/point.h"
+#include "policy/policy.h"
+#include "session/data/smdata.h"
+#include "session/verbs/verbs.h"
+
+// ---- One object's data ---------------------------------------------------------------------------------------------
+
+namespace
+{
+// Its record has to wait until the header is there, which tells some of it.
+class ObjectWriter
+{
+public:
+    using MakeRecord = std::function<std::vector<std::byte>(const Verb& header, std::uint64_t size)>;
+    ObjectWriter(XiExport& run, std::span<std::byte> frame, MakeRecord makeRecord)
+        : run(run), frame(frame), makeRecord(std::move(makeRecord))
+    {
+    }
+    XiRc write(BfSession& storage, std::uint64_t id, BfRc& read);
+    bool hasBegun = false;
+
+private:
+    int take(std::span<const std::byte> piece);
+    std::size_t findHeader() const;
+    XiRc begin(std::size_t headerSize);
+    XiRc add(std::span<const std::byte> data);
+    XiRc flush();
+
+    XiExport& run;
+    const std::span<std::byte> frame; // a record of data
+    const MakeRecord makeRecord;
+    std::vector<std::byte> start; // until the header is whole
+    std::uint64_t storedSize = 0;
+    std::size_t filled = xiRecordHeader;
+    XiRc failure = xiOk;
+    bool isShredded = false;
+};
+} // namespace
+
+XiRc ObjectWriter::flush()
+{
+    if (filled == xiRecordHeader) return xiOk;
+    putBe16(frame.data(), static_cast<std::uint16_t>(filled));
+    frame[2] = static_cast<std::byte>(XiType::data);
+    frame[3] = xiMagic;
+    return run.write(frame.first(std::exchange(filled, xiRecordHeader)));
+}
+
+XiRc ObjectWriter::add(std::span<const std::byte> data)
+{
+    while (!data.empty()) {
+        const std::size_t part = std::min(data.size(), frame.size() - filled);
+        std::copy_n(data.begin(), part, &frame[filled]);
+        filled += part;
+        data = data.subspan(part);
+        if (filled == frame.size())
+            if (const XiRc rc = flush()) return rc;
+    }
+    return xiOk;
+}
+
+XiRc ObjectWriter::begin(std::size_t headerSize)
+{
+    hasBegun = true;
+    const std::span<std::byte> all(start);
+    const Verb header = headerSize ? Verb(all.first(headerSize)) : Verb();
+    if (const XiRc rc = run.write(makeRecord(header, storedSize - headerSize))) return rc;
+    return add(all.subspan(headerSize));
+}
+
+std::size_t ObjectWriter::findHeader() const // 0: there is none
+{
+    if (start.size() < shortVerbHeader || start[2] == std::byte{8}) return 0; // a long verb is none
+    const VerbHeader header = verbReadHeader(start.data());
+    const bool isHeader = header.hasMagic && smIsNormInsertVerb(header.code) && header.size <= storedSize;
+    return isHeader ? header.size : 0;
+}
+
+int ObjectWriter::take(std::span<const std::byte> piece)
+{
+    failure = run.parms.whyStop();
+    if (!failure && hasBegun) failure = add(piece);
+    if (failure || hasBegun) return failure;
+    start.insert(start.end(), piece.begin(), piece.end());
+    if (start.size() < shortVerbHeader && start.size() < storedSize) return 0;
+    const std::span<const std::byte> shredded = smGetDummyShredVerb();
+    isShredded = start.size() >= shredded.size() && std::equal(shredded.begin(), shredded.end(), start.begin());
+    if (isShredded) return -1;
+    const std::size_t headerSize = findHeader();
+    return start.size() < headerSize ? 0 : failure = begin(headerSize);
+}
+
+// `read` tells what is wrong with the object, the answer with the export.
+XiRc ObjectWriter::write(BfSession& storage, std::uint64_t id, BfRc& read)
+{
+    read = bfRtrv(storage, id, {},
+                  {[this](std::span<const std::byte> piece) { return take(piece); },
+                   [this](std::uint64_t size) {
+                       storedSize = size;
+                       return 0;
+                   }});
+    if (read == bfSinkFailed && isShredded) read = bfNotFound;
+    if (read == bfCancelled) failure = run.parms.whyStop() ? run.parms.whyStop() : xiCancelled;
+    if (!failure) failure = flush();
+    return failure;
+}
+
+// ---- The export ----------------------------------------------------------------------------------------------------
+
+namespace
+{
+class FileExport
+{
+public:
+    explicit FileExport(XiExport& run) : run(run), parms(run.parms), files(run.parms)
+    {
+        parms.setWake([this] { storage.cancel(); });
+    }
+    ~FileExport() { parms.setWake({}); }
+    FileExport(const FileExport&) = delete;
+    FileExport& operator=(const FileExport&) = delete;
+    XiRc work();
+
+private:
+    XiRc choose();
+    XiRc exportOne(const ExportObject& file);
+    template <typename Row>
+    XiRc readRow(const ExportObject& file, ImRc (*read)(tmTxnDesc*, std::uint64_t, Row&, StoredObject*));
+    XiRc exportRow(const BackupObject& row);
+    XiRc exportRow(const ArchiveObject& row);
+    XiRc exportRow(const SpaceManagedObject& row);
+    XiRc describeGroups(const BackupObject& row, XiBackupRecord& record);
+
+    template <typename Row, typename Record> bool describe(const Row& row, Record& record);
+    template <typename Record> XiRc send(const XiLayout<Record>& layout, Record& record);
+    XiRc skip(BfRc why);
+    XiRc skipShreddable();
+    bool isShreddable();
+
+    struct Batch { // what goes over in one transaction
+        std::tuple<std::uint32_t, std::uint32_t, std::uint16_t, std::uint32_t> kind{}; // of all files in it
+        std::uint64_t bytes = 0;
+        std::vector<ExportObject> files{};
+        std::array<std::uint32_t, xiCountOf> counts{};
+    };
+    bool fits(const Batch& next) const;
+    XiRc beginBatch(const Batch& next);
+    XiRc endBatch();
+    void noteProgress(bool isAtEnd);
+
+    XiExport& run;
+    XiParms& parms;
+    XiChosenFiles files;
+    BfSession storage{BfWork::exchange};
+    std::vector<std::byte> frame = std::vector<std::byte>(xiLongestRecord);
+    std::vector<std::int32_t> shreddingPools;
+
+    std::unique_ptr<tmTxn> txn; // in which rows are read
+    Batch batch;
+    bool isInBatch = false;
+    ExportSession before{}; // as earlier runs have left it
+    std::uint64_t notedNs = 0;
+
+    // Of the file at hand.
+    StoredObject stored;
+    StoredNames shown;
+    std::string nodeName, fsName; // of the last one, too
+    std::uint32_t nameOfNode = 0, nameOfFs = 0;
+    PolicyPointer policy;
+};
+} // namespace
+
+// ---- Files that are left out ---------------------------------------------------------------------------------------
+
+namespace
+{
+struct Kind {
+    ImCopy copy;
+    XiCount exported, failed;
+    Message<> name;
+};
+} // namespace
+static const Kind& kindOf(ImCopy copy)
+{
+    static constexpr Kind kinds[] = {{ImCopy::backup, xiBackups, xiFailedBackups, RESP_BACKUP_CG},
+                                     {ImCopy::archive, xiArchives, xiFailedArchives, RESP_ARCHIVE_CG},
+                                     {ImCopy::spaceManaged, xiSpaceManaged, xiFailedSpaceManaged, RESP_SPACEMG}};
+    for (const Kind& kind : kinds)
+        if (kind.copy == copy) return kind;
+    return kinds[0];
+}
+
+// One that is damaged is no reason to end the export; a volume that cannot be used is one, as more will lie on it.
+XiRc FileExport::skip(BfRc why)
+{
+    struct Row {
+        BfRc why;
+        Message<Text> message;
+        XiRc rc = xiStreamFailed;
+    };
+    static constexpr Row rows[] = {{bfNotFound, XI_BITFILE_DAMAGED, xiOk},
+                                   {bfDamaged, XI_BITFILE_DAMAGED, xiOk},
+                                   {bfMoved, XI_BITFILE_DAMAGED, xiOk},
+                                   {bfReadFailed, XI_BITFILE_INPUT_ERROR, xiOk},
+                                   {bfNoMemory, XI_NO_MEMORY_BITFILE, xiNoMemory},
+                                   {bfUnavailable, XI_STORE_MEDIA},
+                                   {bfNoMountPoint, XI_STORE_MEDIA},
+                                   {bfNoDrive, XI_STORE_MEDIA}};
+    const Row* found = nullptr;
+    for (const Row& row : rows)
+        if (row.why == why) found = &row;
+    outMsgf(found ? found->message : XI_INTERNAL_ERROR_BITFILE, parms.command);
+    const Kind& kind = kindOf(stored.copy);
+    outMsgf(XI_OBJECT_SKIPPED, nodeName, kind.name, outDisplayName(fsName),
+            imBuildDisplayName(*txn, stored.node, stored.fs, shown));
+    parms.count(kind.failed);
+    return found ? found->rc : xiStreamFailed;
+}
+
+bool FileExport::isShreddable()
+{
+    bool is = false;
+    if (parms.allowShreddable || shreddingPools.empty() || !stored.size) return false;
+    return bfIsInPools(*txn, stored.id, shreddingPools, is) != bfOk || is;
+}
+
+// Clients rely on migrated files, so that an export without these would not be one.
+XiRc FileExport::skipShreddable()
+{
+    const Kind& kind = kindOf(stored.copy);
+    outMsgf(XI_OBJECT_SHREDDABLE, nodeName, kind.name, outDisplayName(fsName),
+            imBuildDisplayName(*txn, stored.node, stored.fs, shown));
+    parms.count(kind.failed);
+    return stored.copy == ImCopy::spaceManaged ? xiShreddable : xiOk;
+}
+
+// ---- One file ------------------------------------------------------------------------------------------------------
+
+static std::string className(const PolicyPointer& policy, std::uint32_t id)
+{
+    if (id == pmDefaultClass) return "DEFAULT";
+    const PolicyClass* const found = policy ? policy->findClass(id) : nullptr;
+    return found ? found->name : ""; // the importing server has a default, too
+}
+
+// What the client has put in front of its data belongs to it.
+static void takeHeader(const Verb& header, XiBackupRecord& record)
+{
+    namespace V = vb::BackInsNormEnhanced;
+    if (header.code() != VB_BackInsNormEnhanced) return;
+    const std::span<const std::byte> front = header[V::clientHeader];
+    record.platform = header[V::platform];
+    record.attribute = header[V::objAttr];
+    record.mountWait = header[V::mountWait];
+    record.hasClientHeader = header[V::hasClientHeader] && !front.empty();
+    if (record.hasClientHeader) record.clientHeader.assign(reinterpret_cast<const char*>(front.data()), front.size());
+}
+static void takeHeader(const Verb&, const XiObjectRecord&) {}
+
+template <typename Record> XiRc FileExport::send(const XiLayout<Record>& layout, Record& record)
+{
+    const Kind& kind = kindOf(stored.copy);
+    BfRc read = bfOk;
+    if (!record.size || (parms.preview && !run.output)) {
+        if (const XiRc rc = run.write(layout.put(record))) return rc;
+        parms.bytes += record.size;
+    } else {
+        const auto makeRecord = [&](const Verb& header, std::uint64_t size) {
+            record.size = size;
+            takeHeader(header, record);
+            return layout.put(record);
+        };
+        ObjectWriter writer(run, frame, makeRecord);
+        if (const XiRc rc = writer.write(storage, stored.id, read)) return rc;
+    }
+    if (read) return skip(read);
+    batch.counts[kind.exported]++;
+    return xiOk;
+}
+
+template <typename Row, typename Record> bool FileExport::describe(const Row& row, Record& record)
+{
+    record.node = nodeName;
+    record.filespace = fsName;
+    record.managementClass = className(policy, row.managementClass);
+    record.info = row.info;
+    record.size = stored.size;
+    record.id = row.id;
+    record.inserted = row.inserted;
+    if constexpr (!std::is_same_v<Row, SpaceManagedObject>) {
+        record.high = row.high;
+        record.low = row.low;
+        record.owner = row.owner;
+        const bool isArchive = std::is_same_v<Row, ArchiveObject>;
+        const CopyGroup* const group =
+            policy ? policy->group(row.managementClass, isArchive ? CopyType::archive : CopyType::backup) : nullptr;
+        if (group) record.copyGroup = group->name;
+        std::string key;
+        if (!row.clientKey) return true;
+        record.cipher = static_cast<std::uint8_t>(parms.cipher);
+        const bool isTaken =
+            !imGetObjectEncryptionKey(*txn, row.id, key) && xiProtect(nodeName, parms.cipher, key, record.key);
+        record.key.insert(record.key.begin(), static_cast<char>(key.size()));
+        wipeMemory(std::as_writable_bytes(std::span(key)));
+        return isTaken;
+    }
+    return true;
+}
+
+// So many are exported with it: of an incomplete group nothing stays on the importing server.
+static ImRc countMembers(tmTxnDesc* txn, const BackupObject& leader, std::uint32_t& count)
+{
+    int rc;
+    count = 1;
+    for (const GroupMember& row : groupMembers.scan(txn, rc, leader.node, leader.fs, leader.id, ImGroup::peer)) {
+        BackupObject member;
+        const ImRc found = ImGetBackupRow(txn, row.member, member);
+        if (found && found != imNotFound) return found;
+        if (!found && member.id != leader.id && !(member.deactivated && member.deactivated->isNone())) count++;
+    }
+    return rc ? imInternal : imOk;
+}
+
+XiRc FileExport::describeGroups(const BackupObject& row, XiBackupRecord& record)
+{
+    const std::uint32_t map = imGetGroupMap(row);
+    if (!map) return xiOk;
+    std::vector<ImGroupRole> roles;
+    std::vector<XiGroupDesc> groups;
+    if (ImGetAllGroupMemberships(*txn, {row.node, row.fs, row.id}, roles)) return xiInternal;
+    for (const ImGroupRole& role : roles) {
+        XiGroupDesc group{role.type, role.leader};
+        if (role.type == ImGroup::peer && role.leader == row.id)
+            if (countMembers(*txn, row, group.members)) return xiInternal;
+        groups.push_back(group);
+    }
+    record.groups = xiPutGroups(groups);
+    record.groupCount = static_cast<std::uint32_t>(groups.size());
+    if (row.type == ImObject::file && map & (imDeltaMember | imDeltaLeader))
+        record.type = xiObjTypeToStream(map & imDeltaMember ? ImObject::fileDelta : ImObject::fileBase);
+    return xiOk;
+}
+
+XiRc FileExport::exportRow(const BackupObject& row)
+{
+    XiBackupRecord record;
+    if (!describe(row, record)) return skip(bfDamaged);
+    record.type = xiObjTypeToStream(row.type);
+    if (row.state == ImState::inactive) record.deactivated = row.deactivated.value_or(foreverDate);
+    if (const XiRc rc = describeGroups(row, record)) return rc;
+    if (xiOnlyDeactivates(parms, row)) {
+        record.onlyDeactivates = 1;
+        record.size = 0;
+    }
+    return send(xiBackupRecords, record);
+}
+
+XiRc FileExport::exportRow(const ArchiveObject& row)
+{
+    XiArchiveRecord record;
+    if (!describe(row, record)) return skip(bfDamaged);
+    record.type = xiObjTypeToStream(row.type);
+    record.description = row.description;
+    record.attribute = row.attribute.value_or(0);
+    record.retention = row.retention.date();
+    return send(xiArchiveRecords, record);
+}
+
+XiRc FileExport::exportRow(const SpaceManagedObject& row)
+{
+    XiSpaceMgRecord record;
+    (void)describe(row, record); // it has no key
+    record.externalId = row.externalId;
+    record.alias = row.name;
+    return send(xiSpaceMgRecords, record);
+}
+
+// What was deleted since it was chosen is missing without a word.
+template <typename Row>
+XiRc FileExport::readRow(const ExportObject& file, ImRc (*read)(tmTxnDesc*, std::uint64_t, Row&, StoredObject*))
+{
+    Row row;
+    if (const ImRc rc = read(*txn, file.id, row, &stored)) return rc == imNotFound ? xiOk : xiInternal;
+    Batch next{{row.node, row.fs, file.copyType, row.managementClass}, file.size};
+    if (isInBatch && !fits(next))
+        if (const XiRc rc = endBatch()) return rc;
+    if (!isInBatch)
+        if (const XiRc rc = beginBatch(next)) return rc;
+
+    if (row.node != nameOfNode || row.fs != nameOfFs) {
+        if (row.node != nameOfNode) policy = pmOpenDomain(row.node);
+        nodeName = admNodeNameForId(row.node);
+        if (imGetFsName(*txn, row.node, row.fs, fsName)) return xiOk; // it is being deleted
+        nameOfNode = row.node;
+        nameOfFs = row.fs;
+    }
+    ImRc rc = imFetchInfo(*txn, row);
+    if constexpr (std::is_same_v<Row, SpaceManagedObject>)
+        shown = {row.name};
+    else {
+        if (!rc) rc = ImFetchLongName(*txn, row.node, row.fs, row.high, row.low);
+        shown = {row.high, row.low};
+    }
+    if (rc) return skip(bfDamaged);
+    const XiRc result = isShreddable() ? skipShreddable() : exportRow(row);
+    batch.bytes += file.size;
+    batch.files.push_back(file);
+    return result;
+}
+
+XiRc FileExport::exportOne(const ExportObject& file)
+{
+    if (const XiRc rc = parms.whyStop()) return rc;
+    if (!txn) txn = std::make_unique<tmTxn>(HERE);
+    if (!*txn) return xiTxnFailed;
+    switch (static_cast<ImCopy>(file.copyType)) {
+    case ImCopy::backup:
+        return readRow<BackupObject>(file, ImGetBackupRow);
+    case ImCopy::archive:
+        return readRow<ArchiveObject>(file, ImGetArchiveRow);
+    default:
+        return readRow<SpaceManagedObject>(file, ImGetSpaceMgRow);
+    }
+}
+
+// ---- Transactions --------------------------------------------------------------------------------------------------
+
+bool FileExport::fits(const Batch& next) const
+{
+    static constexpr std::uint64_t usualBytes = 25 << 20;
+    const std::uint64_t mostBytes = run.output && run.output->mostBytes ? run.output->mostBytes : usualBytes;
+    const std::size_t mostFiles =
+        run.output && run.output->mostFiles ? run.output->mostFiles : static_cast<std::size_t>(options.txnGroupMax);
+    return batch.kind == next.kind && batch.files.size() < mostFiles && batch.bytes + next.bytes <= mostBytes;
+}
+
+XiRc FileExport::beginBatch(const Batch& next)
+{
+    batch = {next.kind};
+    isInBatch = true;
+    if (!txn) txn = std::make_unique<tmTxn>(HERE);
+    if (!*txn) return xiTxnFailed;
+    return run.output ? run.output->beginTxn() : xiOk;
+}
+
+XiRc FileExport::endBatch()
+{
+    if (!std::exchange(isInBatch, false)) return xiOk;
+    txn.reset(); // it would see old rows, and keep the log
+    if (POINT("xi.endBatch")) return xiSessionLost;
+    if (const XiRc rc = run.output ? run.output->endTxn() : xiOk) return rc;
+    for (std::size_t i = 0; i < batch.counts.size(); i++)
+        if (batch.counts[i]) parms.count(static_cast<XiCount>(i), batch.counts[i]);
+    const XiRc rc = files.noteExported(batch.files);
+    noteProgress(false);
+    return rc;
+}
+
+// ---- Exports that can be taken up again ----------------------------------------------------------------------------
+
+void FileExport::noteProgress(bool isAtEnd)
+{
+    static constexpr std::uint64_t interval = 10'000'000'000;
+    const std::uint64_t now = clockMonotonicNs();
+    if (!parms.isRestartable || (!isAtEnd && now - notedNs < interval)) return;
+    notedNs = now;
+    const int rc = xiUpdateExportSession(parms.identifier, [&](ExportSession& row) {
+        const auto& counts = parms.counts;
+        row.archives = before.archives + counts[xiArchives];
+        row.backups = before.backups + counts[xiBackups];
+        row.spaceManaged = before.spaceManaged + counts[xiSpaceManaged];
+        row.failedArchives = before.failedArchives + counts[xiFailedArchives];
+        row.failedBackups = before.failedBackups + counts[xiFailedBackups];
+        row.failedSpaceManaged = before.failedSpaceManaged + counts[xiFailedSpaceManaged];
+        row.bytes = before.bytes + parms.bytes;
+    });
+    if (rc) TRACE(XI, "Export session %s: its progress cannot be noted: %d.", parms.identifier.c_str(), rc);
+}
+
+// Nothing has gone over before all files were chosen, so that an interrupted choice can begin anew.
+XiRc FileExport::choose()
+{
+    if (parms.isRestartable) {
+        const int rc = xiUpdateExportSession(parms.identifier, [&](const ExportSession& row) { before = row; });
+        if (rc) return xiInternal;
+    }
+    const bool isChosen = parms.isRestarted && before.phase == XiPhase::files;
+    if (const XiRc rc = files.open(isChosen)) return rc;
+    if (isChosen) return xiOk;
+    if (const XiRc rc = XiChooseFiles(run, files)) return rc;
+    if (!parms.isRestartable) return xiOk;
+    const int rc = xiUpdateExportSession(parms.identifier, [&](ExportSession& row) {
+        row.phase = XiPhase::files;
+        row.files = files.size();
+    });
+    return rc ? xiInternal : xiOk;
+}
+
+XiRc FileExport::work()
+{
+    if (const XiRc rc = choose()) return rc;
+    {
+        const tmTxn reads(HERE);
+        if (!reads || bfFindShreddingPools(reads, shreddingPools)) return xiTxnFailed;
+    }
+    XiRc rc = xiOk;
+    for (ExportObject file; !rc && files.next(file, rc);) rc = exportOne(file);
+    if (!rc) rc = endBatch();
+    bfEndRtrv(storage);
+    noteProgress(true);
+    return rc;
+}
+
+XiRc XiExportFileData(XiExport& run) { return FileExport(run).work(); }

@@ -1,0 +1,356 @@
+// The objects of an import. Each is bound to the policy of its node here, gets an id of its own and is stored like a
+// file that its client sends, behind a header of its own.
+#include "export/xiimportfiles.h"
+
+#include <algorithm>
+
+#include "bitfile/bfquery.h"
+#include "command/admnode.h"
+#include "inventory/imfs.h"
+#include "inventory/imids.h"
+#include "inventory/imlongname.h"
+#include "inventory/imspacemgquery.h"
+#include "kernel/bytes.h"
+#include "messages/admin.h"
+#include "messages/export.h"
+#include "output/displayname.h"
+#include "output/outmsg.h"
+#include "session/verbs/verbs.h"
+#include "storage/ss.h"
+
+static constexpr XiFileKind ofBackups{xiBackups, xiFailedBackups, RESP_BACKUP_CG},
+    ofArchives{xiArchives, xiFailedArchives, RESP_ARCHIVE_CG},
+    ofSpaceManaged{xiSpaceManaged, xiFailedSpaceManaged, RESP_SPACEMG};
+
+XiFileImport::XiFileImport(XiImport& import) : import(import), parms(import.parms)
+{
+    parms.setWake([this] { storage.cancel(); });
+}
+
+XiRc XiFileImport::refuseRecord()
+{
+    outDiagf(HERE, "%s: a record of type %d is damaged.", parms.command.c_str(),
+             static_cast<int>(import.records.type()));
+    return xiProtocol;
+}
+
+// ---- Archives ------------------------------------------------------------------------------------------------------
+
+static std::string shownNames(const std::string& high, const std::string& low)
+{
+    return outDisplayName(high) + " " + outDisplayName(low);
+}
+
+// Nothing that a damaged export says may reach the tables.
+template <typename Record> static bool canHaveNames(const Record& record)
+{
+    return !imIsLongNameReference(record.high) && record.low.size() <= imLongestLowName;
+}
+
+static std::uint8_t wireType(ImObject type) { return smObjTypeToWire(static_cast<std::uint8_t>(type)); }
+
+// A client's key, under which it has enciphered the data.
+bool XiFileImport::takeKey(const XiObjectRecord& record, std::uint8_t cipher, const std::string& content,
+                           std::string& key) const
+{
+    if (content.empty()) return true;
+    const auto size = static_cast<std::uint8_t>(content[0]);
+    if (xiRecover(record.node, static_cast<XiCipher>(cipher), content.substr(1), size, key)) return true;
+    outMsgf(XI_DECRYPTION_ERROR, parms.command);
+    return false;
+}
+
+// What all new files need. False: the file is left out, or the answer tells that the import cannot go on.
+bool XiFileImport::admit(XiNewFile& file, XiRc& rc)
+{
+    rc = openPlace(file.record);
+    if (rc) return false;
+    if (!place.fs) {
+        rc = skip(file, false); // it has been told once for all of them
+        return false;
+    }
+    moveDates(file.record.inserted);
+    return true;
+}
+
+XiRc XiFileImport::assignId(XiNewFile& file)
+{
+    if (const XiRc rc = prepare(file)) return rc;
+    return imAssignObjId(file.id) ? giveUp(xiInternal) : xiOk;
+}
+
+ImRc XiFileImport::isHere(const XiArchiveRecord& record, ImObject type, const XiBinding& binding, bool& is) const
+{
+    ArchiveObject like{place.nodeId, place.fs, type, record.high, record.low, binding.copyGroup};
+    like.inserted = record.inserted;
+    like.owner = record.owner;
+    like.description = record.description;
+    like.managementClass = binding.classId;
+    const tmTxn reads(HERE);
+    return reads ? imArchiveObjectExists(reads, like, is) : imNoMemory;
+}
+
+VerbBuilder XiFileImport::headerOf(const XiArchiveRecord& record, ImObject type) const
+{
+    namespace V = vb::ArchInsNorm;
+    VerbBuilder header(VB_ArchInsNorm);
+    header.set(V::version, 2).set(V::node, place.node).set(V::domain, place.policy->name);
+    header.set(V::filespace, place.name).set(V::objType, wireType(type)).set(V::copyGroup, record.copyGroup);
+    header.set(V::mgmtClass, record.managementClass).set(V::hl, record.high).set(V::ll, record.low);
+    header.set(V::owner, record.owner).set(V::objInfo, xiBytesOf(record.info)).set(V::size, record.size);
+    header.set(V::description, record.description).set(V::insertDate, record.inserted);
+    header.set(V::objAttr, record.attribute);
+    return header;
+}
+
+XiRc XiFileImport::importArchive(XiArchiveRecord& record, XiNewFile& file)
+{
+    static constexpr int firstWithRetention = 14;
+    ImArchiveImport change;
+    ImArchiveInsert& archive = change.archive;
+    const ImObject type = xiStreamToObjType(record.type);
+    if (!bind(record, CopyType::archive, file.binding)) return skip(file, false);
+    if (!canHaveNames(record) || !takeKey(record, record.cipher, record.key, archive.clientKey)) return skip(file);
+    if (parms.streamVersion < firstWithRetention)
+        record.retention = record.inserted;
+    else
+        moveDates(record.retention);
+    bool isStored = false;
+    if (parms.mergeFilespaces && isHere(record, type, file.binding, isStored)) return giveUp(xiInternal);
+    if (isStored) return skipKnown(file);
+    VerbBuilder header = headerOf(record, type);
+    file.group = bfGroupOf(ImCopy::archive, place.fs);
+    if (const XiRc rc = assignId(file)) return rc;
+    if (const std::optional<ArchiveDays> kept = place.policy->archiveDays(file.binding.classId); kept && file.size)
+        ssKeepArchives(*txn, std::max(kept->days, kept->least.value_or(0)));
+    if (const XiRc rc = store(file, header, isStored); rc || !isStored) return rc;
+    archive.object = {place.nodeId, place.fs, type, record.high, record.low, file.binding.copyGroup};
+    archive.id = file.id;
+    archive.size = file.size;
+    archive.owner = record.owner;
+    archive.description = record.description;
+    archive.info = record.info;
+    archive.managementClass = file.binding.classId;
+    archive.headerSize = file.headerSize;
+    archive.attribute = record.attribute;
+    change.inserted = record.inserted;
+    if (!record.retention.isNone()) change.retention = record.retention;
+    return done(file, std::move(change));
+}
+
+XiRc XiFileImport::readArchive()
+{
+    XiRc rc;
+    XiArchiveRecord record;
+    if (!xiArchiveRecords.get(import.records.record(), parms.streamVersion, record)) return refuseRecord();
+    if (!xiTakes(parms.fileData, ImCopy::archive) || !isWanted(record)) return xiOk;
+    XiNewFile file{ofArchives, record, shownNames(record.high, record.low), import.records.record().size(),
+                   record.size};
+    if (parms.preview) return countPreview(file);
+    return admit(file, rc) ? importArchive(record, file) : rc;
+}
+
+// ---- Backups -------------------------------------------------------------------------------------------------------
+
+static std::vector<ImSourceGroup> groupsOf(const XiBackupRecord& record, int version)
+{
+    static constexpr int firstWithList = 13, firstThatCountsItself = 9;
+    std::vector<ImSourceGroup> groups;
+    std::string content = record.groups;
+    if (version < firstWithList && record.oldGroupType) {
+        const std::uint32_t tooMany = version >= firstThatCountsItself && record.oldMembers ? 1 : 0;
+        content.assign(13, static_cast<char>(record.oldGroupType));
+        putBe64(&content[1], record.oldLeader);
+        putBe32(&content[9], record.oldMembers - tooMany);
+    }
+    for (const XiGroupDesc& group : xiTakeGroups(content)) groups.push_back({group.type, group.leader, group.members});
+    return groups;
+}
+
+// Active ones cannot always do without inactive ones.
+static bool takesBackup(const XiParms& parms, const XiBackupRecord& record, const std::vector<ImSourceGroup>& groups)
+{
+    static constexpr int firstWithGroups = 7;
+    if (!xiTakes(parms.fileData, ImCopy::backup)) return false;
+    const bool onlyActive = parms.fileData == XiFileData::activeBackup || parms.fileData == XiFileData::allActive;
+    if (!onlyActive || record.deactivated.isForever() || parms.streamVersion < firstWithGroups) return true;
+    return xiStreamToObjType(record.type) == ImObject::fileBase ||
+           std::any_of(groups.begin(), groups.end(), [&record](const ImSourceGroup& group) {
+               return group.type == ImGroup::peer && group.leader != record.id;
+           });
+}
+
+// The version that is here already may have been replaced on the other server since.
+XiRc XiFileImport::mergeKnown(const XiBackupRecord& record, const XiNewFile& file, const ImImportDuplicate& known,
+                              ImBackupImport change, const std::vector<ImSourceGroup>& sources)
+{
+    if (const XiRc rc = prepare(file)) return rc;
+    change.onlyDeactivates = true;
+    if (known.isActive && !record.deactivated.isForever()) changes->add(std::move(change));
+    std::vector<ImImportedGroup> resolved;
+    if (groups.resolve(*txn, record.id, known.id, false, sources, resolved)) return giveUp(xiTxnFailed);
+    return skipKnown(file);
+}
+
+ImRc XiFileImport::findKnown(const ImBackupImport& change, ImImportDuplicate& known) const
+{
+    const ImObjectDesc& object = change.backup.object;
+    BackupObject like{object.node, object.fs, ImState::active, object.type, object.high, object.low, object.copyGroup};
+    if (like.type == ImObject::fileDelta) like.type = ImObject::file;
+    like.inserted = change.inserted;
+    const tmTxn reads(HERE);
+    return reads ? FindImportDuplicate(reads, like, known) : imNoMemory;
+}
+
+VerbBuilder XiFileImport::headerOf(const XiBackupRecord& record, ImObject type) const
+{
+    namespace V = vb::BackInsNormEnhanced;
+    VerbBuilder header(VB_BackInsNormEnhanced);
+    header.set(V::version, 1).set(V::node, place.node).set(V::platform, record.platform);
+    header.set(V::domain, place.policy->name).set(V::filespace, place.name).set(V::objType, wireType(type));
+    header.set(V::copyGroup, record.copyGroup).set(V::mgmtClass, record.managementClass);
+    header.set(V::hl, record.high).set(V::ll, record.low).set(V::owner, record.owner);
+    header.set(V::objInfo, xiBytesOf(record.info)).set(V::size, record.size).set(V::insertDate, record.inserted);
+    header.set(V::objAttr, record.attribute).set(V::mountWait, record.mountWait);
+    header.set(V::hasClientHeader, record.hasClientHeader).set(V::clientHeader, xiBytesOf(record.clientHeader));
+    return header;
+}
+
+XiRc XiFileImport::importBackup(XiBackupRecord& record, XiNewFile& file, const std::vector<ImSourceGroup>& sources)
+{
+    ImBackupImport change;
+    ImBackupInsert& backup = change.backup;
+    ImObject type = xiStreamToObjType(record.type);
+    if (type == ImObject::fileBase) type = ImObject::file; // its groups tell that
+    if (!bind(record, CopyType::backup, file.binding)) return skip(file, false);
+    if (!canHaveNames(record) || !takeKey(record, record.cipher, record.key, backup.clientKey)) return skip(file);
+    moveDates(record.deactivated);
+    backup.object = {place.nodeId, place.fs, type, record.high, record.low, file.binding.copyGroup};
+    backup.managementClass = file.binding.classId;
+    change.inserted = record.inserted;
+    change.deactivated = record.deactivated;
+    change.name = groups.name();
+    change.isMerged = parms.mergeFilespaces;
+    ImImportDuplicate known;
+    if (parms.mergeFilespaces || record.onlyDeactivates) {
+        if (findKnown(change, known)) return giveUp(xiInternal);
+        if (known.exists) return mergeKnown(record, file, known, std::move(change), sources);
+        if (record.onlyDeactivates) return xiOk;
+    }
+
+    VerbBuilder header = headerOf(record, type);
+    bool isStored = false;
+    file.group = bfGroupOf(ImCopy::backup, place.fs);
+    if (record.deactivated.isForever() && !parms.mergeFilespaces) file.activePools = place.policy->activePools;
+    if (const XiRc rc = assignId(file)) return rc;
+    if (const XiRc rc = store(file, header, isStored); rc || !isStored) return rc;
+    if (groups.resolve(*txn, record.id, file.id, true, sources, change.groups)) return giveUp(xiTxnFailed);
+    if (type == ImObject::fileDelta && !std::exchange(place.hasSubfiles, true))
+        if (admSetDeltaStored(*txn, place.node) != admOk) return giveUp(xiTxnFailed);
+    backup.id = file.id;
+    backup.size = file.size;
+    backup.owner = record.owner;
+    backup.info = record.info;
+    backup.headerSize = file.headerSize;
+    backup.attribute = record.hasClientHeader;
+    return done(file, std::move(change));
+}
+
+XiRc XiFileImport::readBackup()
+{
+    XiRc rc;
+    XiBackupRecord record;
+    if (!xiBackupRecords.get(import.records.record(), parms.streamVersion, record)) return refuseRecord();
+    const std::vector<ImSourceGroup> sources = groupsOf(record, parms.streamVersion);
+    if (!takesBackup(parms, record, sources) || !isWanted(record)) return xiOk;
+    XiNewFile file{ofBackups, record, shownNames(record.high, record.low), import.records.record().size(), record.size};
+    if (record.hasClientHeader && record.clientHeader.empty()) {
+        const std::string version = std::to_string(parms.streamVersion);
+        outMsgf(XI_INVALID_IMPORT_OBJECT, parms.command, version, file.kind.name, std::to_string(record.type));
+        return skip(file);
+    }
+    if (parms.preview) return countPreview(file);
+    return admit(file, rc) ? importBackup(record, file, sources) : rc;
+}
+
+// ---- Files that have migrated from their clients -------------------------------------------------------------------
+
+VerbBuilder XiFileImport::headerOf(const XiSpaceMgRecord& record) const
+{
+    namespace V = vb::MigrInsNorm;
+    VerbBuilder header(VB_MigrInsNorm);
+    header.set(V::node, place.node).set(V::domain, place.policy->name).set(V::filespace, place.name);
+    header.set(V::extObjId, xiBytesOf(record.externalId)).set(V::mgmtClass, record.managementClass);
+    header.set(V::alias, record.alias).set(V::objInfo, xiBytesOf(record.info)).set(V::size, record.size);
+    header.set(V::insertDate, record.inserted);
+    return header;
+}
+
+XiRc XiFileImport::importSpaceManaged(const XiSpaceMgRecord& record, XiNewFile& file)
+{
+    SpaceManagedObject known;
+    {
+        const tmTxn reads(HERE);
+        const ImRc found = reads ? imRtrvSpaceMg(reads, place.nodeId, record.externalId, known) : imInternal;
+        if (found == imOk || found == imWrongOwner) {
+            outMsgf(XI_IMP_SM_EXISTS, outDisplayName(record.alias), record.node, outDisplayName(record.filespace));
+            return skip(file, false);
+        }
+        if (found != imNotFound) return giveUp(xiInternal);
+    }
+    if (!bindMigrated(record, file.binding)) return skip(file, false);
+    VerbBuilder header = headerOf(record);
+    bool isStored = false;
+    file.group = bfGroupOf(ImCopy::spaceManaged, place.fs);
+    if (!file.size) return skip(file); // such a file is nothing but its data
+    if (const XiRc rc = assignId(file)) return rc;
+    if (const XiRc rc = store(file, header, isStored); rc || !isStored) return rc;
+    ImSpaceMgImport change{{{place.nodeId, place.fs, record.externalId}, file.id}, record.inserted};
+    change.file.size = file.size;
+    change.file.info = record.info;
+    change.file.name = record.alias;
+    change.file.managementClass = file.binding.classId;
+    change.file.headerSize = file.headerSize;
+    return done(file, std::move(change));
+}
+
+XiRc XiFileImport::readSpaceManaged()
+{
+    XiRc rc;
+    XiSpaceMgRecord record;
+    if (!xiSpaceMgRecords.get(import.records.record(), parms.streamVersion, record)) return refuseRecord();
+    if (!xiTakes(parms.fileData, ImCopy::spaceManaged) || !isWanted(record)) return xiOk;
+    XiNewFile file{ofSpaceManaged, record, outDisplayName(record.alias), import.records.record().size(), record.size};
+    if (parms.preview) return countPreview(file);
+    return admit(file, rc) ? importSpaceManaged(record, file) : rc;
+}
+
+// ---- Who reads what ------------------------------------------------------------------------------------------------
+
+template <XiRc (XiFileImport::*read)()> static XiRc by(XiImport& import)
+{
+    if (!import.files) import.files = std::make_unique<XiFileImport>(import);
+    return (static_cast<XiFileImport&>(*import.files).*read)();
+}
+
+static XiRc stop(XiImport& import)
+{
+    const bool isCancelled = import.records.type() == XiType::cancel;
+    if (!import.parms.isRestartable) return xiProtocol;
+    if (isCancelled) outMsgf(XI_SOURCE_CANCELLED, static_cast<int>(pkGetThreadContext().process), import.parms.command);
+    return isCancelled ? xiCancelled : xiSuspended;
+}
+
+static constexpr unsigned withNodes = xiIn(XiKind::node, XiKind::server);
+static constexpr XiRecordRow rows[] = {
+    {XiType::filespace, "File System", withNodes, by<&XiFileImport::readFilespace>, true},
+    {XiType::accessRule, "FS Auth", withNodes, by<&XiFileImport::readAccessRule>, true},
+    {XiType::archive, "Archive File", withNodes, by<&XiFileImport::readArchive>, true},
+    {XiType::backup, "Backup File", withNodes, by<&XiFileImport::readBackup>, true},
+    {XiType::spaceManaged, "SM File", withNodes, by<&XiFileImport::readSpaceManaged>, true},
+    {XiType::beginTxn, "XI BeginTxn", withNodes, by<&XiFileImport::beginTxn>},
+    {XiType::endTxn, "XI EndTxn", withNodes, by<&XiFileImport::endTxn>},
+    {XiType::suspend, "XI Suspend", withNodes, stop},
+    {XiType::cancel, "XI Cancel", withNodes, stop},
+};
+static const bool areRead = (xiRegisterRecords(rows), true);

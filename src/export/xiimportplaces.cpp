@@ -1,0 +1,258 @@
+// Where the files of an import go: the filespaces that it brings along, who may read them, and the policy of their
+// nodes.
+#include <algorithm>
+
+#include "command/admtables.h"
+#include "export/xiimportfiles.h"
+#include "inventory/imaccess.h"
+#include "inventory/imfs.h"
+#include "kernel/pattern.h"
+#include "kernel/unicode.h"
+#include "messages/export.h"
+#include "output/displayname.h"
+#include "output/outmsg.h"
+
+// ---- What is wanted ------------------------------------------------------------------------------------------------
+
+static bool matchesAny(const std::vector<std::string>& patterns, std::string_view name)
+{
+    return std::any_of(patterns.begin(), patterns.end(),
+                       [name](const std::string& pattern) { return MatchPattern(name, EncodePattern(pattern)); });
+}
+
+bool XiFileImport::takesFilespace(const std::string& name) const
+{
+    if (parms.filespaces.empty() && parms.uniFilespaces.empty()) return true;
+    return matchesAny(hasUnicodeTag(name) ? parms.uniFilespaces : parms.filespaces, withoutUnicodeTag(name));
+}
+
+// ---- Filespaces ----------------------------------------------------------------------------------------------------
+
+// "/home" becomes "/hom1", and "/ho10" after nine others.
+static std::string numbered(const std::string& name, unsigned number)
+{
+    const std::string digits = std::to_string(number);
+    std::string_view front = withoutUnicodeTag(name);
+    std::size_t size =
+        front.size() > digits.size() ? front.size() - digits.size() : std::min<std::size_t>(1, front.size());
+    if (hasUnicodeTag(name))
+        while (size > 1 && size < front.size() && isInsideCharacter(front[size])) size--;
+    return std::string(front.substr(0, size)) + digits + (hasUnicodeTag(name) ? std::string(unicodeTag) : "");
+}
+
+bool XiFileImport::findFreeName(std::uint32_t node, const std::string& wanted, std::string& name) const
+{
+    static constexpr unsigned mostTries = 99999;
+    bool exists = true;
+    name = wanted;
+    for (unsigned number = 1; number <= mostTries; number++) {
+        if (imFsExists(node, name, exists)) return false;
+        if (!exists) return true;
+        name = numbered(wanted, number);
+    }
+    return false;
+}
+
+static ImRc updateFilespace(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const XiFilespace& record)
+{
+    Filespace fs;
+    ImRc rc = imGetFsDefinition(txn, node, id, fs);
+    if (!rc && fs.info != record.info) rc = imUpdateFsInfo(txn, node, id, record.info);
+    if (!rc && fs.delimiter.value_or(0) != record.delimiter)
+        rc = imUpdateFsDirDelimiter(txn, node, id, static_cast<char>(record.delimiter));
+    if (!rc && fs.capacity != record.capacity) rc = imUpdateFsCapacity(txn, node, id, record.capacity);
+    if (!rc && fs.occupancy != record.occupancy) rc = imUpdateFsOccupancy(txn, node, id, record.occupancy);
+    return rc;
+}
+
+static ImRc addFilespace(tmTxnDesc* txn, std::uint32_t node, const XiFilespace& record, const std::string& name)
+{
+    static constexpr std::uint16_t converted = 1; // its clients name filespaces by numbers with bytes of their own
+    Filespace fs;
+    fs.node = node;
+    fs.name = name;
+    fs.type = record.type;
+    fs.info = record.info;
+    fs.delimiter = record.delimiter;
+    fs.capacity = record.capacity;
+    fs.occupancy = record.occupancy;
+    Node row{record.node};
+    if (nodes.fetch(txn, row)) return imNoNode;
+    if (row.conversionState == converted) {
+        const ImRc rc = imAssignImportFsId(txn, node, fs.id);
+        return rc ? rc : imImportFs(txn, fs);
+    }
+    fs.nameCode = hasUnicodeTag(name) ? imUnicodeFs : record.nameCode;
+    fs.renamePrompt = !hasUnicodeTag(name);
+    fs.localPolicy = row.type != NodeType::server;
+    return imAddFs(txn, fs);
+}
+
+XiRc XiFileImport::defineFilespace(std::uint32_t node, const XiFilespace& record, const std::string& name)
+{
+    tmTxn own(HERE);
+    std::uint32_t id = 0;
+    ImRc rc = own ? imGetFsId(own, node, name, id) : imNoMemory;
+    if (rc == imNoFs)
+        rc = addFilespace(own, node, record, name);
+    else if (!rc)
+        rc = updateFilespace(own, node, id, record);
+    if (!rc && own.end() != tmOk) rc = imAborted;
+    if (!rc) return xiOk;
+    outMsgf(XI_IMP_FS_ABORT, parms.command, outDisplayName(name), record.node, static_cast<int>(rc));
+    return xiInternal;
+}
+
+// The exporting server waits for the name, whatever became of the filespace: it takes it along when it has to go on
+// later.
+XiRc XiFileImport::answerFilespace(const XiFilespace& record, const std::string& name)
+{
+    if (!parms.isRestartable || parms.isRestarted || parms.preview) return xiOk;
+    return import.input.reply(xiFilespaceAnswers.put({1, record.node, record.name, name}));
+}
+
+XiRc XiFileImport::readFilespace()
+{
+    XiFilespace record;
+    if (!xiFilespaceLayout.get(import.records.record(), parms.streamVersion, record)) return refuseRecord();
+    if (const XiRc rc = isFramed ? xiOk : commit()) return rc;
+    const bool isPlaced = parms.isRestarted && !record.nameOnTarget.empty();
+    const std::optional<std::uint32_t> node = admGetNodeId(record.node);
+    std::string name = isPlaced ? record.nameOnTarget : record.name;
+    if (!node || !XiTakesNode(import, record.node) || (!isPlaced && !takesFilespace(record.name)))
+        return answerFilespace(record, record.name);
+    if (!parms.mergeFilespaces && !isPlaced && !findFreeName(*node, record.name, name)) return xiInternal;
+    outMsgf(XI_OP_PROC_FS_AS_FS, parms.command, outDisplayName(record.name), record.node, outDisplayName(name));
+    if (!parms.preview) {
+        if (const XiRc rc = defineFilespace(*node, record, name)) return rc;
+        renamed[{record.node, record.name}] = name;
+        place = {};
+    }
+    parms.count(xiFilespaces);
+    parms.bytes += import.records.record().size();
+    return answerFilespace(record, name);
+}
+
+const std::string& XiFileImport::nameHere(const std::string& node, const std::string& filespace) const
+{
+    const auto found = renamed.find({node, filespace});
+    return found == renamed.end() ? filespace : found->second;
+}
+
+// ---- Access rules --------------------------------------------------------------------------------------------------
+
+XiRc XiFileImport::addRule(const XiAccessRule& record, std::uint32_t node, const std::string& filespace)
+{
+    for (const ImCopy copy : {ImCopy::backup, ImCopy::archive}) {
+        if (!xiTakes(parms.fileData, copy) || (record.copy && record.copy != static_cast<std::uint8_t>(copy))) continue;
+        tmTxn own(HERE);
+        AccessRule rule{.node = node, .owner = record.owner, .copy = copy};
+        rule.high = record.high;
+        rule.low = record.low;
+        rule.accessNode = record.accessNode;
+        rule.accessOwner = record.accessOwner;
+        ImRc rc = own ? imGetFsId(own, node, filespace, rule.fs) : imNoMemory;
+        if (!rc) rc = imAddAuthRule(own, rule);
+        if (rc == imRuleExists || rc == imNoFs) continue;
+        if (rc || own.end() != tmOk) return xiTxnFailed;
+    }
+    return xiOk;
+}
+
+// A rule for all filespaces holds for all that come with this import, and for no others.
+XiRc XiFileImport::readAccessRule()
+{
+    XiAccessRule record;
+    if (!xiAccessRuleLayout.get(import.records.record(), parms.streamVersion, record)) return refuseRecord();
+    const std::optional<std::uint32_t> node = admGetNodeId(record.node);
+    if (!XiTakesNode(import, record.node)) return xiOk;
+    if (!record.filespace.empty() && !takesFilespace(record.filespace)) return xiOk;
+    parms.bytes += import.records.record().size();
+    if (parms.preview || !node) return xiOk;
+    if (const XiRc rc = isFramed ? xiOk : commit()) return rc;
+    if (!record.filespace.empty()) return addRule(record, *node, nameHere(record.node, record.filespace));
+    for (const auto& [there, here] : renamed)
+        if (there.first == record.node)
+            if (const XiRc rc = addRule(record, *node, here)) return rc;
+    return xiOk;
+}
+
+// ---- Where a file goes ---------------------------------------------------------------------------------------------
+
+// Most files come from the filespace of the one before.
+XiRc XiFileImport::openPlace(const XiObjectRecord& record)
+{
+    if (place.node == record.node && place.filespace == record.filespace) return xiOk;
+    if (const XiRc rc = isFramed ? xiOk : commit()) return rc;
+    const tmTxn reads(HERE);
+    if (!reads) return xiTxnFailed;
+    place = {record.node, record.filespace, nameHere(record.node, record.filespace)};
+    Node node{record.node};
+    if (nodes.fetch(reads, node) || imGetFsId(reads, node.id, place.name, place.fs)) {
+        place.fs = 0;
+        outMsgf(XI_TXN_FAILED_INV_FS, outDisplayName(place.name), record.node);
+        return xiOk;
+    }
+    place.nodeId = node.id;
+    place.aggregates = node.aggregates;
+    place.hasSubfiles = node.hasSubfiles;
+    place.policy = pmOpenDomain(node.id);
+    if (!place.policy) place.fs = 0;
+    return xiOk;
+}
+
+void XiFileImport::moveDates(Date& date) const
+{
+    if (parms.datesRelative) date = AddSeconds(date, DateToTime(parms.started) - DateToTime(parms.streamDate));
+}
+
+void XiFileImport::warnOnce(Message<Text, Text, Text> message, const std::string& group, const std::string& className)
+{
+    if (warned.insert({std::to_string(message.number), className, place.policy->name}).second)
+        outMsgf(message, group, className, place.policy->name);
+}
+
+// One whose class is not known here, or has no place for such files, goes where the default class says. False: that has
+// no place either.
+bool XiFileImport::bind(const XiObjectRecord& record, CopyType type, XiBinding& binding)
+{
+    const bool isBackup = type == CopyType::backup;
+    const PolicyClass* const found =
+        record.managementClass == "DEFAULT" ? nullptr : place.policy->findClass(record.managementClass);
+    const CopyGroup* group = found ? place.policy->group(found->id, type) : nullptr;
+    if (group && !group->pool.empty()) {
+        binding = {found->id, group->id, group->pool};
+        return true;
+    }
+    if (found)
+        warnOnce(isBackup ? XI_INV_BACKUP_CGMC : XI_INV_ARCHIVE_CGMC, group ? group->name : "STANDARD", found->name);
+    group = place.policy->group(pmDefaultClass, type);
+    if (group && !group->pool.empty()) {
+        binding = {pmDefaultClass, group->id, group->pool};
+        return true;
+    }
+    if (warned.insert({isBackup ? "B" : "A", record.managementClass, place.policy->name}).second)
+        outMsgf(isBackup ? XI_NONE_BACKUP_CGMC : XI_NONE_ARCHIVE_CGMC, place.policy->name, record.managementClass);
+    return false;
+}
+
+bool XiFileImport::bindMigrated(const XiObjectRecord& record, XiBinding& binding)
+{
+    const auto canTake = [](const PolicyClass* one) {
+        return one && one->technique != SpaceTechnique::none && !one->migrationPool.empty();
+    };
+    const PolicyClass* const found =
+        record.managementClass == "DEFAULT" ? nullptr : place.policy->findClass(record.managementClass);
+    const PolicyClass* const usual = place.policy->findClass(pmDefaultClass);
+    const auto isFirst = [&](const char* what) {
+        return warned.insert({what, record.managementClass, place.policy->name}).second;
+    };
+    if (canTake(found))
+        binding = {found->id, 0, found->migrationPool};
+    else if (found && isFirst("M"))
+        outMsgf(XI_INV_SPACEMG_ATTR, found->name, place.policy->name);
+    if (canTake(found)) return true;
+    if (canTake(usual)) binding = {pmDefaultClass, 0, usual->migrationPool};
+    if (!canTake(usual) && isFirst("N")) outMsgf(XI_NONE_SPACEMG_ATTR, place.policy->name, record.managementClass);
+    return canTake(usual);
+}

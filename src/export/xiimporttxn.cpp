@@ -1,0 +1,225 @@
+// The transactions of an import. The rows of many files last together with their data; one whose data has not come
+// whole leaves nothing behind.
+#include "bitfile/bfquery.h"
+#include "export/xiimportfiles.h"
+#include "inventory/imdelete.h"
+#include "kernel/options.h"
+#include "messages/export.h"
+#include "output/displayname.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+
+// ---- Transactions --------------------------------------------------------------------------------------------------
+
+XiRc XiFileImport::begin()
+{
+    txn = std::make_unique<tmTxn>(HERE);
+    changes.reset();
+    spoiled.clear();
+    pool.clear();
+    files = 0;
+    bytes = 0;
+    counts = {};
+    if (*txn) return xiOk;
+    txn.reset();
+    outMsgf(XI_TXN_START_FAILED, parms.command);
+    return xiTxnFailed;
+}
+
+XiRc XiFileImport::giveUp(XiRc rc)
+{
+    txn.reset();
+    changes.reset();
+    return rc;
+}
+
+// Not earlier: an export that stops also breaks off in the middle of a file.
+void XiFileImport::tellSpoiled() const
+{
+    for (const Spoiled& file : spoiled) {
+        outMsgf(XI_BITFILE_DAMAGED, parms.command);
+        outMsgf(XI_OBJECT_SKIPPED, file.node, file.kind.name, outDisplayName(file.filespace), file.shown);
+        parms.count(file.kind.failed);
+    }
+}
+
+XiRc XiFileImport::commit()
+{
+    if (!txn) return xiOk;
+    ImRc rc = imRcOf(BfEndObject(storage, *txn, expectedSize));
+    for (const Spoiled& file : spoiled)
+        if (!rc) rc = imDestroyBitfile(*txn, file.id, true);
+    if (!rc && changes) rc = changes->apply(*txn);
+    if (!rc && txn->end() != tmOk) rc = imAborted;
+    giveUp(xiOk);
+    if (rc) {
+        outDiagf(HERE, "%s: the files of a transaction cannot be stored: %d.", parms.command.c_str(), rc);
+        outMsgf(XI_TXN_COMMIT_FAILED, parms.command);
+        return xiTxnFailed;
+    }
+    for (std::size_t i = 0; i < counts.size(); i++)
+        if (counts[i]) parms.count(static_cast<XiCount>(i), counts[i]);
+    parms.bytes += bytes;
+    tellSpoiled();
+    return xiOk;
+}
+
+XiRc XiFileImport::beginTxn()
+{
+    if (!parms.isRestartable || txn) return refuseRecord();
+    isFramed = true;
+    return begin();
+}
+
+// The other server waits for the answer: what it sends next stands behind these files.
+XiRc XiFileImport::endTxn()
+{
+    if (!isFramed) return refuseRecord();
+    XiRc rc = std::exchange(import.receiveFailure, xiOk);
+    rc = rc ? giveUp(rc) : commit();
+    XiRecordBuilder answer(XiType::endTxnAnswer, 26);
+    answer.put(5, std::uint8_t{static_cast<std::uint8_t>(rc ? 2 : 1)});
+    const XiRc sent = import.input.reply(answer.finish());
+    return rc ? rc : sent;
+}
+
+XiRc XiFileImport::end(XiRc result)
+{
+    if (result || isFramed)
+        giveUp(result); // the other server has not ended it
+    else
+        result = commit();
+    groups.end();
+    return result;
+}
+
+// The transaction in which the file is stored, with room for it.
+XiRc XiFileImport::prepare(const XiNewFile& file)
+{
+    static constexpr std::uint64_t mostBytes = 25 << 20;
+    const std::uint64_t limit = std::min(static_cast<std::uint64_t>(options.moveSizeThresholdMB) << 20, mostBytes);
+    const bool isFull = files >= static_cast<std::uint32_t>(options.txnGroupMax) || bytes + file.size > limit;
+    if (txn && files && isFull && !isFramed)
+        if (const XiRc rc = commit()) return rc;
+    if (!txn)
+        if (const XiRc rc = begin()) return rc;
+    if (!changes) changes = std::make_unique<ImChanges>(ImRequester{.node = place.nodeId, .policy = place.policy});
+    if (!file.size || pool == file.binding.pool) return xiOk;
+    if (!pool.empty() && BfEndObject(storage, *txn, expectedSize)) return giveUp(xiTxnFailed); // others go elsewhere
+    pool = file.binding.pool;
+    return xiOk;
+}
+
+// ---- Data ----------------------------------------------------------------------------------------------------------
+
+int XiFileImport::fill(std::span<std::byte> buffer, std::size_t& filled)
+{
+    filled = 0;
+    while (filled < buffer.size() && !hasEnded) {
+        std::span<const std::byte>& from = front.empty() ? piece : front;
+        if (from.empty()) {
+            sourceRc = import.records.nextData(piece);
+            if (sourceRc) return -1;
+            hasEnded = piece.empty();
+            received += piece.size();
+            continue;
+        }
+        const std::size_t part = std::min(buffer.size() - filled, from.size());
+        std::copy_n(from.begin(), part, &buffer[filled]);
+        filled += part;
+        from = from.subspan(part);
+    }
+    return 0;
+}
+
+// Of a refusal before the first byte the transaction knows nothing.
+XiRc XiFileImport::tellStore(BfRc rc, const XiNewFile& file, bool& isStored)
+{
+    isStored = false;
+    switch (rc) {
+    case bfSourceFailed:
+        return giveUp(sourceRc ? sourceRc : xiStreamFailed);
+    case bfTooLarge:
+        outMsgf(XI_STGPOOL_EXCLUDED_BITFILE, parms.command, file.binding.pool);
+        return skip(file);
+    case bfNoSpace:
+        outMsgf(XI_STGPOOL_NO_SPACE_BITFILE, parms.command, file.binding.pool);
+        break;
+    case bfNoPool:
+        outMsgf(XI_STGPOOL_NOT_DEFINED_BITFILE, parms.command, file.binding.pool);
+        break;
+    case bfCancelled:
+        outMsgf(XI_STORE_INTERRUPTED, parms.command);
+        return giveUp(parms.whyStop() ? parms.whyStop() : xiCancelled);
+    case bfUnavailable:
+    case bfNoMountPoint:
+    case bfNoDrive:
+        outMsgf(XI_STORE_MEDIA, parms.command);
+        break;
+    case bfNoLogSpace:
+        outMsgf(XI_STORE_NO_LOG_SPACE, parms.command);
+        break;
+    case bfNoDbSpace:
+        outMsgf(XI_STORE_NO_DB_SPACE, parms.command);
+        break;
+    default:
+        outMsgf(XI_STORE_OUTPUT_ERROR, parms.command);
+    }
+    return giveUp(xiStreamFailed);
+}
+
+XiRc XiFileImport::store(XiNewFile& file, VerbBuilder& header, bool& isStored)
+{
+    isStored = true;
+    if (!file.size) return xiOk;
+    if (const XiRc rc = import.records.nextData(piece)) return giveUp(rc);
+    received = piece.size();
+    hasEnded = piece.empty();
+    isStored = !hasEnded;
+    if (!isStored) return skip(file);
+    front = header.finish();
+    file.headerSize = static_cast<std::uint16_t>(front.size());
+    BfNewObject object{file.id, file.size + front.size(), expectedSize, place.nodeId, file.group, file.binding.pool};
+    object.joinsOthers = place.aggregates;
+    object.activePools = file.activePools;
+    const BfRc rc = bfCreate(storage, *txn, object,
+                             [this](std::span<std::byte> buffer, std::size_t& filled) { return fill(buffer, filled); });
+    if (rc) return tellStore(rc, file, isStored);
+    isStored = received == file.size;
+    if (isStored) return xiOk;
+    spoiled.push_back({file.id, file.kind, file.record.node, file.record.filespace, file.shown});
+    return xiOk;
+}
+
+// ---- Any file ------------------------------------------------------------------------------------------------------
+
+XiRc XiFileImport::skip(const XiNewFile& file, bool isTold)
+{
+    if (isTold)
+        outMsgf(XI_OBJECT_SKIPPED, file.record.node, file.kind.name, outDisplayName(file.record.filespace), file.shown);
+    parms.count(file.kind.failed);
+    return xiOk;
+}
+
+// An export that goes on sends some files again.
+XiRc XiFileImport::skipKnown(const XiNewFile& file)
+{
+    TRACE(XI, "%s is here already.", file.shown.c_str());
+    return parms.isRestarted ? xiOk : skip(file, false);
+}
+
+XiRc XiFileImport::countPreview(const XiNewFile& file)
+{
+    parms.count(file.kind.imported);
+    parms.bytes += file.recordSize + file.size;
+    return xiOk;
+}
+
+XiRc XiFileImport::done(const XiNewFile& file, ImChange change)
+{
+    changes->add(std::move(change));
+    files++;
+    bytes += file.recordSize + file.size;
+    counts[file.kind.imported]++;
+    return xiOk;
+}

@@ -1,0 +1,323 @@
+// Exports that go straight to another server. Its administrator of the same name must have system authority there. Then
+// the stream of records follows, and after some of them this side waits for an answer: when files are to last, and when
+// it has to know under which name a filespace is kept.
+#include "command/admadmin.h"
+#include "command/admsettings.h"
+#include "export/xiobjects.h"
+#include "export/xisessions.h"
+#include "kernel/options.h"
+#include "kernel/product.h"
+#include "messages/export.h"
+#include "messages/output.h"
+#include "messages/schedule.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "session/data/smstream.h"
+#include "session/signon/outbound.h"
+#include "session/signon/smkind.h"
+#include "session/verbs/verbs.h"
+
+static constexpr std::uint64_t mostBytesInTxn = 25 << 20;
+
+// ---- The exporting side --------------------------------------------------------------------------------------------
+
+namespace
+{
+class TargetServer final : public XiOutput
+{
+public:
+    TargetServer(XiParms& parms, ServerSession session) : parms(parms), server(std::move(session)) {}
+    XiRc open() override { return xiOk; }
+    XiRc write(std::span<const std::byte> record) override;
+    XiRc writeFilespace(std::span<const std::byte> record, const std::string& node, const std::string& name) override;
+    XiRc beginTxn() override;
+    XiRc endTxn() override;
+    XiRc close(XiRc result) override;
+
+private:
+    XiRc send(XiType type, std::size_t size, std::uint8_t version = 0);
+    XiRc receive(XiType type, std::vector<std::byte>& record);
+    XiRc lose();
+
+    XiParms& parms;
+    ServerSession server;
+};
+} // namespace
+
+XiRc TargetServer::lose()
+{
+    if (!std::exchange(server->isLost, true)) outMsgf(CC_COMM_ERROR, parms.server);
+    return parms.whyStop() ? parms.whyStop() : xiSessionLost;
+}
+
+XiRc TargetServer::write(std::span<const std::byte> record)
+{
+    return server->isLost || SmSendStream(*server->sess, record) ? lose() : xiOk;
+}
+
+XiRc TargetServer::send(XiType type, std::size_t size, std::uint8_t version)
+{
+    XiRecordBuilder record(type, size);
+    if (version) record.put(4, version);
+    return write(record.finish());
+}
+
+XiRc TargetServer::receive(XiType type, std::vector<std::byte>& record)
+{
+    record.resize(xiRecordHeader);
+    if (SmFlushVerb(*server->sess) || SmRecvStream(*server->sess, record)) return lose();
+    const std::size_t size = be16(record.data());
+    if (record[3] != xiMagic || record[2] != static_cast<std::byte>(type) || size < xiRecordHeader ||
+        size > xiLongestRecord) {
+        outMsgf(XI_NO_MAGIC, parms.command, static_cast<int>(record[3]));
+        server->isLost = true; // nobody knows where the next record begins
+        return xiProtocol;
+    }
+    record.resize(size);
+    return SmRecvStream(*server->sess, std::span(record).subspan(xiRecordHeader)) ? lose() : xiOk;
+}
+
+// An export that goes on later must find its filespaces again.
+XiRc TargetServer::writeFilespace(std::span<const std::byte> record, const std::string& node, const std::string& name)
+{
+    if (const XiRc rc = write(record)) return rc;
+    if (!parms.isRestartable || parms.isRestarted || parms.previewImport) return xiOk;
+    std::vector<std::byte> received;
+    XiFilespaceAnswer answer;
+    if (const XiRc rc = receive(XiType::filespaceAnswer, received)) return rc;
+    if (!xiFilespaceAnswers.get(received, xiVersion, answer)) return xiProtocol;
+    tmTxn txn(HERE);
+    const int rc = txn ? exportFilespaces.insert(txn, {parms.identifier, node, name, answer.nameOnTarget}) : tbNoMemory;
+    if (rc && rc != tbExists) outMsgf(DIAG_TB_INSERT, HERE, rc, exportFilespaces.name);
+    return (rc && rc != tbExists) || txn.end() != tmOk ? xiTxnFailed : xiOk;
+}
+
+XiRc TargetServer::beginTxn() { return parms.isRestartable ? send(XiType::beginTxn, 12) : xiOk; }
+
+XiRc TargetServer::endTxn()
+{
+    static constexpr std::size_t vote = 5;
+    std::vector<std::byte> answer;
+    if (!parms.isRestartable) return xiOk;
+    if (const XiRc rc = send(XiType::endTxn, 22, 1)) return rc;
+    if (const XiRc rc = receive(XiType::endTxnAnswer, answer)) return rc;
+    const bool hasLasted = answer.size() > vote && answer[vote] == std::byte{1};
+    TRACE(XISESS, "Received EndTxnResp from target %s, vote = %s", parms.server.c_str(),
+          hasLasted ? "TXN_OK" : "TXN_ABORT");
+    return hasLasted ? xiOk : xiTxnFailed;
+}
+
+// A suspended export has said so in its last record; one that has failed can go on later, too.
+XiRc TargetServer::close(XiRc result)
+{
+    XiRc rc = xiOk;
+    if (result && result != xiSuspended && parms.isRestartable && !server->isLost)
+        rc = send(result == xiCancelled ? XiType::cancel : XiType::suspend, xiRecordHeader);
+    if (!rc && !server->isLost && SmFlushVerb(*server->sess)) rc = lose();
+    server.reset(); // signs off
+    return rc;
+}
+
+// ---- Signing on there ----------------------------------------------------------------------------------------------
+
+static int openSession(const XiParms& parms, ServerSession& server)
+{
+    AdminOpen admin;
+    if (admOpenAdmin(parms.administrator, admin) != admOk) {
+        outDiagf(HERE, "Could not open administrator %s.~", parms.administrator.c_str());
+        return servFailed;
+    }
+    const int rc = smServOpenSession({.server = parms.server,
+                                      .mode = OpenMode::serverExport,
+                                      .connectAs = parms.administrator,
+                                      .password = admin.password},
+                                     server);
+    wipeMemory(std::as_writable_bytes(std::span(admin.password)));
+    admCloseAdmin(parms.administrator);
+    return rc;
+}
+
+static std::string versionOf(const ClientLevel& level)
+{
+    return std::to_string(level.version) + "." + std::to_string(level.release) + "." + std::to_string(level.level) +
+           "." + std::to_string(level.sublevel);
+}
+
+static bool isOlder(const ClientLevel& there)
+{
+    const ClientLevel& here = protocolGeneration;
+    return there.version < here.version || (there.version == here.version && there.release < here.release);
+}
+
+static bool tellRefusal(const XiParms& parms, std::uint32_t why)
+{
+    enum : std::uint32_t { accepted = 0, failed = 1, notAuthorized = 2, isProtected = 3 }; // fixed: sent
+    if (why == accepted) return true;
+    if (why == notAuthorized)
+        outMsgf(XI_TARGET_NOT_AUTHORIZED, parms.server, parms.administrator);
+    else if (why == isProtected)
+        outMsgf(XI_ARCHRETPROT_NOT_ALLOWED, "EXPORT");
+    else
+        outDiagf(HERE, "Error occurred on target server for Import.~");
+    return false;
+}
+
+// Whether the other side will read the stream that comes next.
+static bool request(const XiParms& parms, SmServSess& server, XiOutput& limits)
+{
+    namespace V = vb::ImportServerVerb;
+    namespace R = vb::ImportServerRespVerb;
+    VerbBuilder verb(VB_ImportServerVerb);
+    verb.set(V::datesRelative, parms.datesRelative)
+        .set(V::replaceDefs, parms.replaceDefs)
+        .set(V::mergeFilespaces, parms.mergeFilespaces)
+        .set(V::previewImport, parms.previewImport)
+        .set(V::sourceServer, admGetServerName())
+        .set(V::processId, pkGetThreadContext().process)
+        .set(V::proxyNodeAssoc, parms.proxyNodeAssoc)
+        .set(V::wantLimits, parms.isRestartable)
+        .set(V::exportFlag, parms.isRestarted)
+        .set(V::archRetProt, admIsArchRetProt());
+    if (!server.send(verb)) {
+        outMsgf(CC_COMM_ERROR, parms.server);
+        return false;
+    }
+    const Verb answer = server.receive(VB_ImportServerRespVerb);
+    if (!answer) {
+        outMsgf(CC_COMM_ERROR, parms.server);
+        return false;
+    }
+    std::uint32_t why = answer[R::rc];
+    if (!why && answer[R::refused]) why = 1;
+    if (!why && answer[R::authorized] != 1) why = 2;
+    limits.mostFiles = answer[R::txnGroupMax];
+    limits.mostBytes = answer[R::moveSize];
+    return tellRefusal(parms, why);
+}
+
+std::unique_ptr<XiOutput> XiConnectTarget(XiParms& parms)
+{
+    ServerSession session;
+    const int rc = openSession(parms, session);
+    if (!rc && isOlder(session->targetLevel)) {
+        outMsgf(XI_TARGET_DOWNLEVEL, parms.server, versionOf(protocolGeneration), versionOf(session->targetLevel));
+        return nullptr;
+    }
+    if (!rc) {
+        SmServSess& server = *session;
+        auto target = std::make_unique<TargetServer>(parms, std::move(session));
+        if (request(parms, server, *target)) return target;
+    }
+    outMsgf(XI_SIGNON_TOSERVER_FAILURE, parms.command, parms.server);
+    return nullptr;
+}
+
+// ---- The importing side --------------------------------------------------------------------------------------------
+
+namespace
+{
+class SourceServer final : public XiInput
+{
+public:
+    SourceServer(SESSDESC& sess, const XiParms& parms) : sess(sess), parms(parms) {}
+    XiRc open() override { return xiOk; }
+    XiRc read(std::span<std::byte> data) override { return SmRecvStream(sess, data) ? lose() : xiOk; }
+    XiRc reply(std::span<const std::byte> record) override
+    {
+        return SmSendStream(sess, record) || SmFlushVerb(sess) ? lose() : xiOk;
+    }
+
+private:
+    XiRc lose()
+    {
+        if (!std::exchange(isLost, true)) outMsgf(CC_COMM_ERROR, parms.server);
+        return xiSessionLost;
+    }
+    SESSDESC& sess;
+    const XiParms& parms;
+    bool isLost = false;
+};
+} // namespace
+
+static std::shared_ptr<XiParms> parmsOf(const SESSDESC& sess, const Verb& verb)
+{
+    namespace V = vb::ImportServerVerb;
+    static constexpr std::size_t longestName = 64;
+    const auto parms = std::make_shared<XiParms>();
+    parms->isImport = true;
+    parms->administrator = sess.id;
+    parms->server = verb[V::sourceServer];
+    parms->command = ("IMPORT (from Server " + parms->server + ")").substr(0, longestName);
+    parms->commandText = "IMPORT";
+    parms->fileData = XiFileData::all;
+    parms->datesRelative = verb[V::datesRelative];
+    parms->replaceDefs = verb[V::replaceDefs];
+    parms->mergeFilespaces = verb[V::mergeFilespaces];
+    parms->preview = verb[V::previewImport];
+    parms->proxyNodeAssoc = verb[V::proxyNodeAssoc] == 1;
+    parms->isRestartable = verb[V::wantLimits] == 1;
+    parms->isRestarted = verb[V::exportFlag] == 1;
+    return parms;
+}
+
+// On the session's own thread. With a reason the session ends: the other side cannot know where the next verb would
+// begin.
+static TermReason runImport(SESSDESC& sess, const std::shared_ptr<XiParms>& parms, std::uint32_t processThere)
+{
+    XiRc rc = xiInternal;
+    const auto import = [&](procStatus&) {
+        const auto yesNo = [](bool is) { return is ? "YES" : "NO"; };
+        outMsgf(XI_IMPORT_FROM_SERVER, parms->datesRelative ? "RELATIVE" : "ABSOLUTE", yesNo(parms->replaceDefs),
+                yesNo(parms->mergeFilespaces), yesNo(parms->preview), parms->administrator, parms->server,
+                static_cast<int>(processThere), static_cast<int>(pkGetThreadContext().process));
+        SourceServer source(sess, *parms);
+        rc = XiImportStream(*parms, source);
+        return !rc || rc == xiSuspended;
+    };
+    const OutStream nobody = outOpenStream(sess.language, catchNothing, StreamType::command);
+    outCancelStream(*nobody); // what is told stands in the activity log
+    smSetSessInTxn(sess);
+    const ProcRc begun = procBeginProcess(parms->command, parms, import, nullptr, nobody.get());
+    smClearSessInTxn(sess);
+    outCloseStream(nobody);
+    if (!begun && (!rc || rc == xiSuspended)) return TermReason::none;
+    return rc == xiCancelled ? TermReason::cancelled : TermReason::internal;
+}
+
+static TermReason smXiHandleImportServer(SESSDESC& sess, const Verb& verb)
+{
+    namespace R = vb::ImportServerRespVerb;
+    enum : std::uint32_t { accepted = 0, failed = 1, notAuthorized = 2, isProtected = 3 }; // fixed: sent
+    const AdmAnswer authority = admAuthSystem(sess.id);
+    std::uint32_t rc = authority == admOk ? accepted : authority == admNotAuthorized ? notAuthorized : failed;
+    if (admIsArchRetProt()) rc = isProtected;
+    const std::shared_ptr<XiParms> parms = parmsOf(sess, verb);
+    const std::uint32_t processThere = verb[vb::ImportServerVerb::processId];
+    VerbBuilder answer(VB_ImportServerRespVerb);
+    answer.set(R::authorized, authority != admNotAuthorized).set(R::refused, rc == failed || rc == isProtected);
+    answer.set(R::rc, rc);
+    if (!rc && parms->isRestartable)
+        answer
+            .set(R::txnGroupMax, sess.txnGroupMax ? sess.txnGroupMax : static_cast<std::uint32_t>(options.txnGroupMax))
+            .set(R::moveSize, std::min(static_cast<std::uint64_t>(options.moveSizeThresholdMB) << 20, mostBytesInTxn));
+    if (SmSendVerb(sess, answer) || SmFlushVerb(sess)) return TermReason::severed;
+    if (rc) return rc == failed ? TermReason::internal : TermReason::none;
+    return runImport(sess, parms, processThere);
+}
+
+static void smXiImportSession(SESSDESC& sess, SignOn&)
+{
+    for (;;) {
+        const Verb verb = SmRecvVerb(sess);
+        if (!verb) outMsgf(CC_COMM_ERROR, sess.id);
+        if (!verb || verb.code() == VB_SignOff) return;
+        if (verb.code() != VB_ImportServerVerb)
+            outDiagf(HERE, "Server Export/Import protocol error. unknown verbType=%d.~", static_cast<int>(verb.code()));
+        else if (const TermReason reason = smXiHandleImportServer(sess, verb); reason != TermReason::none) {
+            SmAbortSession(sess, reason);
+            return;
+        }
+    }
+}
+
+static const bool isServed = (smRegisterSession(SessionKind::serverExport, smXiImportSession), true);

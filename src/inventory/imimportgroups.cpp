@@ -1,0 +1,155 @@
+// Groups that come from another server. A member whose leader has not come yet waits for it, and clients do not see it.
+// A peer group of which something is missing could not be restored, so that nothing of it stays.
+#include "inventory/im_private.h"
+#include "inventory/imchange.h"
+#include "inventory/imdelete.h"
+#include "inventory/imgroups.h"
+#include "inventory/imimport.h"
+#include "kernel/process.h"
+#include "messages/export.h"
+#include "output/outmsg.h"
+
+// ---- Imports that run ----------------------------------------------------------------------------------------------
+
+static pkMutex mutex{"&importGroups"};
+static std::set<std::string> running GUARDED_BY(mutex); // their names
+
+static std::string newImport()
+{
+    std::uint64_t id = 0;
+    (void)imAssignObjId(id); // without a number of its own nothing can be stored, either
+    std::string name = std::to_string(id);
+    const Locked lock(mutex);
+    running.insert(name);
+    return name;
+}
+
+static bool isRunning(const std::string& import)
+{
+    const Locked lock(mutex);
+    return running.count(import) > 0;
+}
+
+ImImportGroups::ImImportGroups() : import(newImport()) {}
+ImImportGroups::~ImImportGroups()
+{
+    const Locked lock(mutex);
+    running.erase(import);
+}
+
+// ---- What belongs together -----------------------------------------------------------------------------------------
+
+// So that also a crash leaves no group that is not complete.
+ImRc ImImportGroups::noteLeader(tmTxnDesc* txn, const ImSourceGroup& source, Group& group)
+{
+    const bool isIncomplete = group.arrived < group.members;
+    if (source.type != ImGroup::peer || !group.leader || isIncomplete == group.isNoted) return imOk;
+    group.isNoted = isIncomplete;
+    const UnresolvedLeader row{import, group.leader, source.type, source.leader};
+    if (isIncomplete) return imTableRc(HERE, unresolvedLeaders.insert(txn, row), DIAG_TB_INSERT, unresolvedLeaders);
+    return imTableRc(HERE, unresolvedLeaders.remove(txn, row), DIAG_TB_DELETE, unresolvedLeaders);
+}
+
+ImRc ImImportGroups::resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64_t id, bool isNew,
+                             const std::vector<ImSourceGroup>& sources, std::vector<ImImportedGroup>& resolved)
+{
+    for (const ImSourceGroup& source : sources) {
+        const bool leads = source.leader == sourceId;
+        Group& group = groups[{source.leader, source.type}];
+        group.arrived++;
+        if (leads) {
+            group.leader = id;
+            group.members = isNew ? source.members : 0; // nobody deletes what was here before
+        }
+        const ImImportedGroup one{source.type, group.leader, source.leader, leads && group.hasWaiting};
+        if (!group.leader) group.hasWaiting = true;
+        if (const ImRc rc = noteLeader(txn, source, group)) return rc;
+        if (isNew)
+            resolved.push_back(one);
+        else if (one.hasWaitingMembers)
+            if (const ImRc rc = imJoinWaiting(txn, import, one)) return rc;
+    }
+    return imOk;
+}
+
+// ---- What is left in the end ---------------------------------------------------------------------------------------
+
+static ImRc remove(std::uint64_t id, std::uint32_t& deleted)
+{
+    tmTxn txn(HERE);
+    std::uint32_t count = 0;
+    if (!txn) return imNoMemory;
+    const ImRc rc = imDeleteObject(txn, {.id = id, .isForced = true, .takesDependents = true}, count);
+    if (rc) return rc == imNotFound ? imOk : rc;
+    if (txn.end() != tmOk) return imAborted;
+    deleted += count;
+    return imOk;
+}
+
+// A file whose leader was not exported can do without it; a difference cannot do without its base.
+static ImRc release(std::uint64_t id)
+{
+    tmTxn txn(HERE);
+    BackupObject row;
+    if (!txn) return imNoMemory;
+    if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc == imNotFound ? imOk : rc;
+    if (imGetGroupMap(row) != imWasGrouped) return imOk;
+    const ImRc rc = imSetGroupMap(txn, row, 0);
+    return rc ? rc : txn.end() == tmOk ? imOk : imAborted;
+}
+
+template <typename Row> static ImRc forget(const Table<Row>& table, const Row& row)
+{
+    tmTxn txn(HERE);
+    const int rc = txn ? table.remove(txn, row) : int{tbNoMemory};
+    if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, table);
+    return txn.end() == tmOk ? imOk : imAborted;
+}
+
+// The rows of one import, or of all that run no more.
+template <typename Row> static std::vector<Row> leftOf(const Table<Row>& table, const std::string& import)
+{
+    std::vector<Row> rows;
+    const tmTxn txn(HERE);
+    int rc = txn ? tbOk : tbNoMemory;
+    if (!rc)
+        for (const Row& row : table.scan(txn, rc))
+            if (import.empty() ? !isRunning(row.import) : row.import == import) rows.push_back(row);
+    if (rc) outMsgf(DIAG_TB_FETCH, HERE, rc, table.name);
+    return rows;
+}
+
+// `canStay`: whether what waits for this leader can do without it.
+static void cleanUp(const std::string& import, const std::function<bool(std::uint64_t sourceLeader)>& canStay)
+{
+    std::uint32_t deleted = 0;
+    ImRc rc = imOk;
+    for (const UnresolvedLeader& row : leftOf(unresolvedLeaders, import)) {
+        if (!rc) rc = remove(row.leader, deleted);
+        if (!rc) rc = forget(unresolvedLeaders, row);
+    }
+    for (const UnresolvedObject& row : leftOf(unresolvedObjects, import)) {
+        if (!rc) rc = canStay(row.sourceLeader) ? release(row.id) : remove(row.id, deleted);
+        if (!rc) rc = forget(unresolvedObjects, row);
+    }
+    if (rc) outDiagf(HERE, "Error %d deleting unresolved objects; the next start of the server tries again.", rc);
+    if (deleted) outMsgf(XI_IM_DELETED_UNRESOLVED, deleted);
+}
+
+void ImImportGroups::end()
+{
+    if (groups.empty()) return;
+    cleanUp(import, [this](std::uint64_t leader) { return !groups.count({leader, ImGroup::delta}); });
+    groups.clear();
+}
+
+// Clients wait for nobody: what is left is hidden, or can be restored as far as it has come.
+void imCleanUpImports()
+{
+    if (leftOf(unresolvedLeaders, {}).empty() && leftOf(unresolvedObjects, {}).empty()) return;
+    const auto work = [](procStatus&) {
+        cleanUp({}, [](std::uint64_t) { return false; });
+        return true;
+    };
+    (void)procBeginProcess("DELETE UNRESOLVED", std::make_shared<procStatus>(), work); // the next start tries again
+}

@@ -1,0 +1,276 @@
+// Files on their way to another server, which here is the same one: what it has already gets another name.
+#include <fstream>
+
+#include "bitfile/bftables.h"
+#include "command/admdirectory.h"
+#include "inventory/imaccess.h"
+#include "inventory/imchange.h"
+#include "inventory/imfs.h"
+#include "inventory/imgroups.h"
+#include "inventory/imids.h"
+#include "kernel/paths.h"
+#include "kernel/pattern.h"
+#include "messages/export.h"
+#include "platform/clock.h"
+#include "platform/pointcontrol.h"
+#include "policy/policy.h"
+#include "server/smadmin.h"
+#include "support/adminclient.h"
+#include "support/objects.h"
+#include "support/server.h"
+
+namespace
+{
+using Rows = std::vector<std::vector<std::string>>;
+
+class ExportedFiles : public testing::Test
+{
+protected:
+    ExportedFiles()
+    {
+        smStartAdminSessions();
+        server.addSystemAdmin("JOE", "joes");
+        server.add(NodeRegistration{.name = "ANN", .password = "annsword"});
+        server.add(ServerDefinition{.name = "THERE",
+                                    .highAddress = "localhost",
+                                    .lowAddress = std::to_string(server.port),
+                                    .password = "theirs"});
+        node = admGetNodeId("ANN").value_or(0);
+        fs = addHome(node);
+        joe = std::make_unique<AdminClient>(server.connect(), asAdmin("JOE"), "joes");
+        run("define volume backuppool one formatsize=13 wait=yes");
+    }
+    AdminReply run(const std::string& command)
+    {
+        AdminReply reply = joe->run(command);
+        EXPECT_EQ(reply.rc, RC_OK) << command << reply.text;
+        return reply;
+    }
+    void finish(const std::string& command) // and all that it begins
+    {
+        run(command);
+        EXPECT_TRUE(untilTrue([this] { return joe->run("query process").rc == RC_NOTFOUND; }));
+    }
+
+    std::uint64_t add(const std::string& name, std::uint32_t map, std::uint64_t leader = 0, bool hasData = true) const
+    {
+        BackupObject row{node, fs, ImState::active, ImObject::file, "/dir", name, 1};
+        if (map) row.groupMap = map;
+        if (leader) row.groupId = leader;
+        row.managementClass = pmDefaultClass;
+        const std::uint64_t id = store(row, 5000);
+        if (hasData) storeData({id}, 5000);
+        return id;
+    }
+    void join(std::uint64_t member, std::uint64_t leader, ImGroup type) const
+    {
+        tmTxn txn(HERE);
+        EXPECT_EQ(ImSetGroupMembers(txn, {node, fs, member}, ImObject::file, leader, type), imOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    }
+    // The files that came to a filespace, by name: what they are in their groups, and how many of these they have.
+    std::map<std::string, std::pair<std::uint32_t, std::size_t>> read(const std::string& filespace) const
+    {
+        int rc;
+        std::uint32_t id = 0;
+        std::map<std::string, std::pair<std::uint32_t, std::size_t>> found;
+        tmTxn txn(HERE);
+        EXPECT_EQ(imGetFsId(txn, node, filespace, id), imOk);
+        for (const BackupObject& row : backupObjects.scan(txn, rc, node, id)) {
+            std::vector<ImGroupRole> roles;
+            EXPECT_EQ(ImGetAllGroupMemberships(txn, {node, id, row.id}, roles), imOk);
+            found[row.low] = {imGetGroupMap(row), roles.size()};
+        }
+        return found;
+    }
+
+    TestServer server;
+    std::unique_ptr<AdminClient> joe;
+    std::uint32_t node = 0, fs = 0;
+};
+} // namespace
+
+// They come in the order in which they lie on the volumes, not leaders first.
+TEST_F(ExportedFiles, GroupsStayTogether)
+{
+    const std::uint64_t delta = add("/delta", imDeltaMember), base = add("/base", imDeltaLeader);
+    join(delta, base, ImGroup::delta);
+    const std::uint64_t member = add("/member", imPeerMember), leader = add("/leader", imPeerLeader);
+    join(member, leader, ImGroup::peer);
+    join(add("/late", imPeerMember, leader), leader, ImGroup::peer);
+    add("/alone", 0);
+    const auto before = read("/home");
+    finish("export node ann filedata=backup toserver=there");
+    EXPECT_EQ(server.troubles(), "");
+    EXPECT_EQ(read("/hom1"), before);
+
+    // What has lost a part could not be restored, so that nothing of it stays there.
+    join(add("/lost", imPeerMember, leader, false), leader, ImGroup::peer);
+    finish("export node ann filedata=backup toserver=there");
+    EXPECT_TRUE(server.says(XI_IM_DELETED_UNRESOLVED));
+    const auto after = read("/hom2");
+    EXPECT_EQ(after.size(), 3u);
+    EXPECT_EQ(after.count("/leader") + after.count("/member"), 0u);
+}
+
+// The damage is far behind the beginning, which has gone over when it is found.
+TEST_F(ExportedFiles, ADamagedFileIsNoFileThere)
+{
+    static constexpr std::uint64_t large = 3'000'000;
+    const std::uint64_t bad = store(BackupObject{node, fs, ImState::active, ImObject::file, "/dir", "/bad"}, large);
+    storeData({bad}, large);
+    add("/good", 0);
+    {
+        int rc;
+        tmTxn txn(HERE);
+        std::uint64_t longest = 0;
+        std::streamoff at = 0;
+        for (const BitfileSegment& segment : diskFileSegments.scan(txn, rc)) {
+            if (segment.size <= longest) continue;
+            longest = segment.size;
+            at = static_cast<std::streamoff>((segment.start + std::uint64_t{1}) * 4096 + large / 2);
+        }
+        std::fstream file(psInInstance("one"), std::ios::in | std::ios::out | std::ios::binary);
+        const int byte = file.seekg(at).get();
+        file.seekp(at).put(static_cast<char>(byte ^ 1));
+        ASSERT_TRUE(file.flush().good());
+    }
+    run("define devclass f devtype=file directory=.");
+    finish("export node ann filedata=all devclass=f volumenames=all scratch=no");
+    EXPECT_EQ(server.count(XI_OBJECT_SKIPPED), 1u);
+    finish("import node ann filedata=all devclass=f volumenames=all");
+    EXPECT_EQ(server.count(XI_OBJECT_SKIPPED), 2u);
+    EXPECT_EQ(read("/hom1"), (decltype(read(""))({{"/good", {0, 0}}})));
+    finish("export node ann filedata=all toserver=there");
+    EXPECT_EQ(read("/hom2").size(), 1u);
+    EXPECT_EQ(run("select count(*) from contents where filespace_name='/hom1'").rows, (Rows{{"1"}}));
+}
+
+// Whether a person stops it or the server ends: what has lasted does not go again, and nothing is missing.
+TEST_F(ExportedFiles, AnInterruptedExportGoesOn)
+{
+    static constexpr std::size_t files = 30;
+    for (std::size_t i = 0; i < files; i++) add("/" + std::to_string(i), 0);
+    const auto awaitState = [this](const std::string& state) {
+        return untilTrue([&] { return joe->run("query export state=" + state).rc == RC_OK; });
+    };
+    run("setopt txngroupmax 4");
+    pointFail("xi.endBatch", 1, 4);
+    run("export node ann filedata=all toserver=there exportidentifier=move");
+    ASSERT_TRUE(awaitState("suspended"));
+    EXPECT_EQ(read("/hom1").size(), 12u);
+
+    pointHold("xi.endBatch");
+    run("restart export move");
+    ASSERT_TRUE(pointAwait("xi.endBatch", 5));
+    run("suspend export move");
+    pointRelease("xi.endBatch");
+    ASSERT_TRUE(awaitState("suspended"));
+    EXPECT_GE(read("/hom1").size(), 12u);
+    EXPECT_LE(read("/hom1").size(), 16u);
+
+    run("restart export move");
+    joe.reset();
+    server.halt();
+    server.start();
+    joe = std::make_unique<AdminClient>(server.connect(), asAdmin("JOE"), "joes");
+    if (joe->run("query export").rc == RC_OK) finish("restart export move");
+    EXPECT_EQ(joe->run("query export").rc, RC_NOTFOUND);
+    EXPECT_EQ(read("/hom1").size(), files);
+    EXPECT_EQ(run("select count(*) from backups where filespace_name='/hom1'").rows, (Rows{{std::to_string(files)}}));
+    EXPECT_EQ(run("query filespace ann").rows.size(), 2u);
+}
+
+TEST_F(ExportedFiles, ACrashLeavesNoHalfGroups)
+{
+    const std::uint64_t member = add("/member", imPeerMember), leader = add("/leader", imPeerLeader);
+    join(member, leader, ImGroup::peer);
+    const std::uint64_t waiting = add("/waiting", imWasGrouped);
+    {
+        tmTxn txn(HERE);
+        EXPECT_EQ(unresolvedLeaders.insert(txn, {"1", leader, ImGroup::peer, 1}), tbOk);
+        EXPECT_EQ(unresolvedObjects.insert(txn, {"1", 2, waiting}), tbOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    }
+    add("/alone", 0);
+    joe.reset();
+    server.halt();
+    server.start();
+    EXPECT_TRUE(server.says(XI_IM_DELETED_UNRESOLVED));
+    EXPECT_EQ(read("/home").size(), 1u);
+}
+
+TEST_F(ExportedFiles, ALaterExportBringsOnlyWhatHasChanged)
+{
+    static constexpr int days = 3 * 24 * 3600;
+    add("/gone", 0);
+    add("/same", 0);
+    run("define devclass f devtype=file directory=.");
+    finish("export node ann filedata=all devclass=f volumenames=first scratch=no");
+    clockJump(days);
+    add("/new", 0);
+    {
+        ImChanges changes({.node = node, .policy = pmOpenDomain(node)});
+        changes.add(ImBackupDeactivate{{node, fs, ImObject::file, "/dir", "/gone", 1}});
+        tmTxn txn(HERE);
+        EXPECT_EQ(changes.apply(txn), imOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    }
+    server.forget();
+    finish("export node ann filedata=all fromdate=today-1 devclass=f volumenames=later scratch=no");
+    run("delete filespace ann * wait=yes");
+    finish("import node ann filedata=all devclass=f volumenames=first");
+    finish("import node ann filedata=all mergefilespaces=yes devclass=f volumenames=later");
+    EXPECT_EQ(run("select ll_name, state from backups order by ll_name").rows,
+              (Rows{{"/gone", "INACTIVE_VERSION"}, {"/new", "ACTIVE_VERSION"}, {"/same", "ACTIVE_VERSION"}}));
+    clockJump(-days);
+}
+
+TEST_F(ExportedFiles, KeysOfClientsGoAlong)
+{
+    const std::string key = "sixteen bytes of";
+    ImChanges changes({.node = node, .policy = pmOpenDomain(node)});
+    ImBackupInsert backup{{node, fs, ImObject::file, "/dir", "/secret", 1}};
+    EXPECT_EQ(imAssignObjId(backup.id), imOk);
+    backup.managementClass = pmDefaultClass;
+    backup.clientKey = key;
+    changes.add(backup);
+    {
+        tmTxn txn(HERE);
+        EXPECT_EQ(changes.apply(txn), imOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    }
+    EXPECT_EQ(SetNodeConv("ANN", 1), admOk); // its filespaces get ids of their own kind
+    finish("export node ann filedata=all toserver=there");
+    EXPECT_EQ(read("/hom1").size(), 1u);
+    int rc;
+    tmTxn txn(HERE);
+    for (const BackupObject& row : backupObjects.scan(txn, rc, node)) {
+        std::string found;
+        EXPECT_EQ(imGetObjectEncryptionKey(txn, row.id, found), imOk);
+        EXPECT_EQ(found, key);
+    }
+}
+
+// A rule for all filespaces opens none there that did not come with it.
+TEST_F(ExportedFiles, WhoMayReadThemMayDoSoThere)
+{
+    const std::string all(1, anyCharacters);
+    AccessRule rule{.node = node, .copy = ImCopy::backup, .high = all, .low = all, .accessNode = "BOB"};
+    rule.accessOwner = all;
+    {
+        tmTxn txn(HERE);
+        EXPECT_EQ(imAddAuthRule(txn, rule), imOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    }
+    add("/file", 0);
+    finish("export node ann filedata=all toserver=there");
+    std::vector<AccessRule> rules;
+    std::uint32_t came = 0;
+    tmTxn txn(HERE);
+    EXPECT_EQ(imGetFsId(txn, node, "/hom1", came), imOk);
+    EXPECT_EQ(imGetAuthRules(txn, {node}, rules), imOk);
+    ASSERT_EQ(rules.size(), 2u);
+    EXPECT_EQ(rules[0].fs + rules[1].fs, came);
+    EXPECT_EQ(rules[1].high + rules[1].low + rules[1].accessNode, rule.high + rule.low + rule.accessNode);
+}
