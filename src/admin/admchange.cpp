@@ -1,6 +1,7 @@
 // The one place where these commands begin and end transactions of their own.
 #include "admin/admchange.h"
 
+#include "admin/admwatch.h"
 #include "command/admdirectory.h"
 #include "kernel/options.h"
 #include "messages/command.h"
@@ -19,11 +20,17 @@ AdmRc AdmChange::end()
     return RC_OK;
 }
 
+static AdmWatch watcher{[](const admCmdDesc&, tmTxnDesc*) { return RC_OK; },
+                        [](const admCmdDesc&, tmTxnDesc*) { return RC_OK; }};
+void admWatchChanges(const AdmWatch& watch) { watcher = watch; }
+
 AdmRc admChange(const admCmdDesc& cmd, const std::function<AdmRc(AdmChange&)>& work)
 {
     AdmChange change(cmd);
     if (!change) return admReply(cmd, admServerAway);
-    const AdmRc rc = work(change);
+    if (const AdmRc rc = watcher.mayChange(cmd, change)) return rc;
+    if (const AdmRc rc = work(change)) return rc;
+    const AdmRc rc = watcher.note(cmd, change);
     return rc ? rc : change.end();
 }
 

@@ -90,22 +90,23 @@ bool icIsDatabaseBackup(VolHistType type)
     return type == VolHistType::backupFull || type == VolHistType::backupIncr || type == VolHistType::dbSnapshot;
 }
 
-static bool isPlan(VolHistType type) { return type == VolHistType::rpFile || type == VolHistType::rpfSnapshot; }
+bool icIsRecoveryPlan(VolHistType type) { return type == VolHistType::rpFile || type == VolHistType::rpfSnapshot; }
 
 int IcNewestBackups::read(tmTxnDesc* txn)
 {
     int rc;
     for (const VolHistRow& entry : volumeHistory.scan(txn, rc))
-        if ((icIsDatabaseBackup(entry.type) || isPlan(entry.type)) && entry.number == 0 && entry.sequence == 1)
+        if ((icIsDatabaseBackup(entry.type) || icIsRecoveryPlan(entry.type)) && entry.number == 0 &&
+            entry.sequence == 1)
             newest[entry.type] = entry;
     return rc;
 }
 
 bool IcNewestBackups::hold(const VolHistRow& entry, bool isForced, bool deletesLatestPlan) const
 {
-    if (!icIsDatabaseBackup(entry.type) && !isPlan(entry.type)) return false;
+    if (!icIsDatabaseBackup(entry.type) && !icIsRecoveryPlan(entry.type)) return false;
     const auto last = newest.find(entry.type == VolHistType::backupIncr ? VolHistType::backupFull : entry.type);
     if (last == newest.end()) return !isForced;
-    if (isPlan(entry.type)) return entry.time >= last->second.time + deletesLatestPlan;
+    if (icIsRecoveryPlan(entry.type)) return entry.time >= last->second.time + deletesLatestPlan;
     return !isForced && (entry.series >= last->second.series || entry.time >= last->second.time);
 }

@@ -55,6 +55,7 @@ void icNoteLastBackup(std::uint32_t time);
 [[nodiscard]] int icIsVolumeUsed(tmTxnDesc* txn, const std::string& volume, bool& isUsed);
 
 bool icIsDatabaseBackup(VolHistType type); // a snapshot, too
+bool icIsRecoveryPlan(VolHistType type);
 
 // The newest backups and plans stay with all that came after them, so that there is always one to restore.
 class IcNewestBackups

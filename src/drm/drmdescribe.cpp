@@ -113,6 +113,7 @@ static DrmPrRc drmPrQueryDbBackupVolumes(DrmPlan& plan, tmTxnDesc* txn, Places& 
         places[{entry.location.value_or(""), "", entry.deviceClass}].insert(entry.volume);
         plan.classes.insert(entry.deviceClass);
         plan.backupDate = TimeToDate(entry.time);
+        plan.backupSeries = entry.series;
     }
     return drmPrOk;
 }
@@ -127,6 +128,7 @@ static Places collectCopies(DrmPlan& plan)
             plan.classes.insert(pool.className);
         };
         for (const DrmPrVolume& volume : pool.offsite) need(volume);
+        for (const DrmPrVolume& volume : pool.remote) need(volume);
         for (const DrmPrVolume& volume : pool.onsite)
             if (!volume.isEmpty) need(volume);
     }

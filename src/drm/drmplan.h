@@ -6,6 +6,7 @@
 #include <map>
 #include <set>
 
+#include "device/pvrclass.h"
 #include "drm/drmsettings.h"
 #include "kernel/process.h"
 #include "output/outmsg.h"
@@ -30,6 +31,9 @@ public:
     std::string command{};
     DrmSettings settings{}; // with what the command has said in their place
     bool isSnapshot = false;
+    DevClassPointer devClass{};   // by which the plan goes to another server; null: it stays here
+    bool keepsFile = false;       // here, too
+    bool isTested = false;        // it is read again, into a file
     outStreamDesc* out = nullptr; // of who waits
 
     std::string text() override;
@@ -56,7 +60,8 @@ struct DrmPrPool {
     std::int32_t id = 0;
     std::uint32_t classId = 0, maxScratch = 0; // 0: the class DISK
     bool isForRecovery = false;                // a copy pool from which others are restored
-    std::vector<DrmPrVolume> onsite{}, offsite{};
+    bool isRemote = false;                     // its volumes lie on another server, which is not lost
+    std::vector<DrmPrVolume> onsite{}, offsite{}, remote{};
 };
 
 struct DrmPlan {
@@ -67,11 +72,13 @@ struct DrmPlan {
     std::vector<DrmPrPool> copyPools{}, primaryPools{};
     std::set<std::string> classes{}; // whose volumes are needed
     Date backupDate{};               // of the newest database backup; or none
+    std::uint32_t backupSeries = 0;  // its number
 
     // How a stanza is named that became a file, without the folder.
     std::string fileBase() const { return prefix.substr(prefix.rfind('/') + 1) + (prefix.ends_with('/') ? "" : "."); }
 };
 std::string drmPrJoin(const std::string& prefix, const std::string& name); // of a file
+std::string drmPrStamp(const Date& date);                                  // by which the names of plans differ
 
 // What the stanzas hold between their first and last line. drmPrNothing: this plan has none.
 using DrmStanzaWriter = DrmPrRc(DrmPlan& plan, tmTxnDesc* txn, std::string& body);

@@ -20,6 +20,8 @@ static bool addPools(tmTxnDesc* txn, PoolType type, std::vector<DrmPrPool>& pool
     for (const StoragePool& row : storagePools.scan(txn, rc)) {
         if (poolTypeOf(row.id) != type) continue;
         DrmPrPool pool{row.name, ssClassName(txn, row.classId), row.id, row.classId, row.maxScratch};
+        const DevClassPointer devClass = pvrFindDevClass(row.classId);
+        pool.isRemote = devClass && devClass->type == DeviceType::server;
         pools.push_back(std::move(pool));
     }
     return !rc;
@@ -54,7 +56,10 @@ static void addVolume(const PoolVolume& row, const VolumeStatus& status, PoolTyp
         volume.location = status.sequential->location;
         volume.isScratch = status.sequential->isScratch;
     }
-    (isOut ? pool.offsite : pool.onsite).push_back(std::move(volume));
+    if (pool.isRemote && isEmpty) return; // nobody has to do anything with it
+    if (const DevClassPointer devClass = pool.isRemote ? pvrFindDevClass(pool.classId) : nullptr)
+        volume.location = devClass->server;
+    (pool.isRemote ? pool.remote : isOut ? pool.offsite : pool.onsite).push_back(std::move(volume));
 }
 
 static bool addVolumes(tmTxnDesc* txn, PoolType type, std::vector<DrmPrPool>& pools)
@@ -110,7 +115,8 @@ DrmPrRc drmPrCollectStgPools(DrmPlan& plan, tmTxnDesc* txn, PoolType type)
     }
     for (const DrmPrPool& pool : pools) {
         const auto isEmpty = [](const DrmPrVolume& volume) { return volume.isEmpty; };
-        if (pool.isForRecovery && pool.offsite.empty() && std::all_of(pool.onsite.begin(), pool.onsite.end(), isEmpty))
+        if (pool.isForRecovery && pool.offsite.empty() && pool.remote.empty() &&
+            std::all_of(pool.onsite.begin(), pool.onsite.end(), isEmpty))
             plan.parms.tell(DRM_NO_CPYSTGPOOL_VOLS_AVAL, pool.name);
     }
     return drmPrOk;
@@ -165,7 +171,8 @@ DrmPrRc drmPrPrimaryDestroyed(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
 DrmPrRc drmPrRestorePools(DrmPlan& plan, tmTxnDesc*, std::string& body)
 {
     body = outGetMsgText(DRM_STGPOOL_REST_001);
-    for (const DrmPrPool& pool : plan.primaryPools) body += " restore stgp " + pool.name + " wait=yes\n";
+    for (const DrmPrPool& pool : plan.primaryPools)
+        if (!pool.isRemote) body += " restore stgp " + pool.name + " wait=yes\n";
     return drmPrOk;
 }
 

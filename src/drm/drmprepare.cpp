@@ -5,6 +5,7 @@
 #include <cerrno>
 
 #include "drm/drmplan.h"
+#include "drm/drmremote.h"
 #include "kernel/paths.h"
 #include "messages/command.h"
 #include "messages/drm.h"
@@ -46,12 +47,12 @@ static std::string qualify(const std::string& prefix)
     return path + (isFolder && !path.ends_with('/') ? "/" : "");
 }
 
-static std::string nameOfFile(const DrmPlan& plan)
+std::string drmPrStamp(const Date& date)
 {
     char stamp[24];
-    std::snprintf(stamp, sizeof stamp, "%04d%02d%02d.%02d%02d%02d", plan.date.fullYear(), plan.date.month,
-                  plan.date.day, plan.date.hour, plan.date.minute, plan.date.second);
-    return drmPrJoin(plan.prefix, stamp);
+    std::snprintf(stamp, sizeof stamp, "%04d%02d%02d.%02d%02d%02d", date.fullYear(), date.month, date.day, date.hour,
+                  date.minute, date.second);
+    return stamp;
 }
 
 // ---- Stanzas -------------------------------------------------------------------------------------------------------
@@ -124,18 +125,13 @@ static std::string nameOf(const StanzaRow& row)
 
 static std::string framed(const Stanza& stanza)
 {
-    static const std::string separator = [] {
-        std::string line;
-        while (line.size() < 72) line += "*-";
-        return line + "*\n\n";
-    }();
     const std::string name = nameOf(*stanza.row);
     std::string text = outGetMsgText(DRM_Start_Stanza, name) + "\n";
     if (stanza.row->frame & gapBefore) text += "\n";
     text += stanza.body;
     if (!text.ends_with('\n')) text += "\n"; // else the last line would take the end of the stanza with it
     if (stanza.row->frame & gapAfter) text += "\n";
-    return text + outGetMsgText(DRM_End_Stanza, name) + "\n\n" + separator;
+    return text + outGetMsgText(DRM_End_Stanza, name) + "\n\n" + drmSeparator() + "\n\n";
 }
 
 // Makes a file of each stanza, named as the scripts look for them. They hold passwords of servers.
@@ -215,20 +211,47 @@ static void tellFailure(const DrmPrParms& parms, DrmPrRc rc, const std::string& 
                                                                      {drmPrCancelled, XI_OP_CANCELLED}};
     for (const auto& [code, message] : messages)
         if (code == rc) parms.tell(message);
-    parms.tell(DRM_PLAN_FILE_CANNOT_BE_CREATED, file);
+    if (parms.devClass)
+        parms.tell(DRM_RPF_VV_CANNOT_BE_CREATED, parms.devClass->name);
+    else
+        parms.tell(DRM_PLAN_FILE_CANNOT_BE_CREATED, file);
+}
+
+// How that ends is told, and changes nothing.
+static void test(const DrmPrParms& parms, const std::string& name)
+{
+    std::string text;
+    DrmPlanText plan([&text](std::string_view lines) { text += lines; }, {});
+    SsRc rc = drmReadPlanThere(parms.devClass, name, plan);
+    plan.end();
+    if (!rc && fileReplace(psInInstance("testrest"), text, filePrivate)) rc = ssWriteFailed;
+    if (rc) outDiagf(HERE, "Recovery plan %s could not be read again (%d).~", name.c_str(), rc);
+}
+
+// It holds passwords, so a plan for another server lies here only when somebody wants that.
+static DrmPrRc keep(const DrmPlan& plan, const std::string& file, const std::string& text)
+{
+    const DrmPrParms& parms = plan.parms;
+    if (!parms.devClass || parms.keepsFile) {
+        if (const DrmPrRc rc = write(parms, file, text)) return rc;
+        parms.tell(DRM_PLANFILE_CREATED, file);
+    }
+    if (!parms.devClass) return drmPrOk;
+    std::string name;
+    if (const DrmPrRc rc = DrmPrStoreRPFInVirtualVol(plan, text, name)) return rc;
+    parms.tell(DRM_RPF_CREATED_ON_TARGET, name, parms.devClass->name);
+    if (parms.isTested) test(parms, name);
+    return drmPrOk;
 }
 
 bool drmPrCreatePlanFile(DrmPrParms& parms)
 {
     DrmPlan plan{parms, qualify(parms.settings.planPrefix), qualify(parms.settings.instructionsPrefix)};
-    const std::string file = nameOfFile(plan);
+    const std::string file = drmPrJoin(plan.prefix, drmPrStamp(plan.date));
     std::string text;
     DrmPrRc rc = findMachine(plan);
     if (!rc) rc = writeStanzas(plan, file, text);
-    if (!rc) rc = write(parms, file, text);
-    if (rc)
-        tellFailure(parms, rc, file);
-    else
-        parms.tell(DRM_PLANFILE_CREATED, file);
+    if (!rc) rc = keep(plan, file, text);
+    if (rc) tellFailure(parms, rc, file);
     return !rc;
 }

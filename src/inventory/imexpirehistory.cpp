@@ -14,22 +14,25 @@
 #include "output/outmsg.h"
 #include "storage/sequential/assdstream.h" // gives the volumes back
 
-// Snapshots have numbers of their own.
-static std::pair<bool, std::uint32_t> seriesOf(const VolHistRow& entry)
+// What goes or stays together. Snapshots have numbers of their own, and each plan is for itself.
+static std::pair<VolHistType, std::uint32_t> seriesOf(const VolHistRow& entry)
 {
-    return {entry.type == VolHistType::dbSnapshot, entry.series};
+    if (icIsRecoveryPlan(entry.type)) return {entry.type, entry.time};
+    return {entry.type == VolHistType::dbSnapshot ? entry.type : VolHistType::backupFull, entry.series};
 }
 
 // A series is as old as its last backup.
-static int findOld(tmTxnDesc* txn, std::uint32_t days, std::vector<VolHistRow>& found, std::uint32_t& examined)
+static int findOld(tmTxnDesc* txn, const DrmSettings& settings, std::vector<VolHistRow>& found, std::uint32_t& examined)
 {
     IcNewestBackups newest;
     if (const int rc = newest.read(txn)) return rc;
     const Date now = LocalDate();
-    std::set<std::pair<bool, std::uint32_t>> kept;
+    std::set<std::pair<VolHistType, std::uint32_t>> kept;
     int rc;
     for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {
-        if (!icIsDatabaseBackup(entry.type)) continue;
+        const bool isPlan = icIsRecoveryPlan(entry.type);
+        if (!icIsDatabaseBackup(entry.type) && !isPlan) continue;
+        const std::uint32_t days = isPlan ? settings.planDays : settings.dbBackupDays;
         found.push_back(entry);
         if (newest.hold(entry) || AddDays(TimeToDate(entry.time), static_cast<int>(days)) >= now)
             kept.insert(seriesOf(entry));
@@ -59,7 +62,7 @@ ImRc ExpireVolumeHistory(const procStatus& status, outStreamDesc* out, ImHistory
     if (const int rc = drmReadSettings(txn, settings)) return imTableRc(HERE, rc, DIAG_TB_FETCH, drmAttributes);
     if (icLockVolHist(txn)) return imLockConflict; // a backup that ends now is either there or not
     std::vector<VolHistRow> old;
-    if (const int rc = findOld(txn, settings.dbBackupDays, old, counts.examined))
+    if (const int rc = findOld(txn, settings, old, counts.examined))
         return imTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
     std::uint32_t deleted = 0;
     for (const VolHistRow& entry : old) {

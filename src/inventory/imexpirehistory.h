@@ -1,5 +1,6 @@
-// Database backups on other servers, which nobody takes out of a library and puts back: they go by themselves when they
-// are old. A series goes as a whole or stays as a whole, and the newest one always stays.
+// Database backups and recovery plans on other servers, which nobody takes out of a library and puts back: they go by
+// themselves when they are old. A series of backups goes as a whole or stays as a whole, and the newest one always
+// stays, as does the newest plan.
 #pragma once
 
 #include "inventory/im.h"

@@ -4,6 +4,7 @@
 
 #include "bitfile/bfauditdb.h"
 #include "command/operands.h"
+#include "config/ccaudit.h"
 #include "db/audit.h"
 #include "device/mms/mmsaudit.h"
 #include "drm/drmaudit.h"
@@ -13,6 +14,7 @@
 #include "messages/command.h"
 #include "nas/naaudit.h"
 #include "policy/pmaudit.h"
+#include "schedule/csaudit.h"
 #include "start/engine.h"
 #include "start/startmode.h"
 #include "storage/ssaudit.h"
@@ -39,6 +41,8 @@ static constexpr ComponentAudit audits[] = {
     {"STORAGE FILES", "stored files", auditFiles},
     {"INVENTORY", "the inventory", auditInventory}, // an object that has no data by now has lost it
     {"ADMIN", "policy", pmAudit},
+    {"ADMIN", "schedules", csAudit}, // of the domains that are left
+    {"ADMIN", "configuration profiles", ccAudit},
     {"ADMIN", "disaster recovery", drmAudit},
     {"ALL", "paths and data movers", naAudit}};
 

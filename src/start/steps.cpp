@@ -14,6 +14,7 @@
 #include "command/admkeyring.h"
 #include "command/admsettings.h"
 #include "command/admtxn.h"
+#include "config/ccrefresh.h"
 #include "device/mms/mms.h"
 #include "device/mms/mmsmounted.h"
 #include "export/xisessions.h"
@@ -129,6 +130,8 @@ static int startSchedules(const StartRequest&) { return csInit(); }
 
 static int startScheduler(const StartRequest&) { return csStartManager(); }
 
+static int startConfigRefresh(const StartRequest&) { return ccStartRefresh(); }
+
 static int startInventory(const StartRequest&) { return imInit(); }
 
 static int removeOldGroups(const StartRequest&)
@@ -229,6 +232,7 @@ static constexpr StartStep allSteps[] = {
     {"storage agents", inServer, nullptr, smAbortAllStaTxns},
     {"server's tables", inAgent, startRemoteTables, haltRemoteTables},
     {"volumes on other servers", inServer, nullptr, smEndVolumeDeletions},
+    {"refresh of the configuration", inServer, nullptr, ccHaltRefresh}, // its session has ended by then
     {"session manager", inBoth, startSessionManager, smHalt},
     {"session monitor", inBoth, startMonitor, smMonitorStop},
     {"schedules", inServer, startSchedules, csHalt}, // whose commands may wait for processes
@@ -244,6 +248,7 @@ static constexpr StartStep allSteps[] = {
     {"deletions of filespaces", inServer, startFsDeletions, nullptr}, // a start that fails would cancel them
     {"sessions", inBoth, openSessions, closeSessions},
     {"scheduler", inServer, startScheduler, nullptr},
+    {"configuration refresh", inServer, startConfigRefresh, nullptr},
     {"cluster", inServer, startCluster, nullptr},
     {"holds of the database", inServer, nullptr, admEndHolds}, // whatever halts now may need it
     {"server's answers", inAgent, nullptr, smHurryTbSessPool},

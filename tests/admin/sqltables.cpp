@@ -5,6 +5,7 @@
 #include "admin/events/actsummary.h"
 #include "admin/sql/sqlcatalog.h"
 #include "command/admdirectory.h"
+#include "config/cctables.h"
 #include "db/icvolhist.h"
 #include "inventory/imfs.h"
 #include "inventory/imobjectset.h"
@@ -79,6 +80,8 @@ constexpr const char* commands[] = {
     "CREATE SQLTABLE Server.Connect.Info RAW_INFOS",
     "CREATE SQLTABLE Administrative.Attributes RAW_SETTINGS",
     "CREATE SQLTABLE Stored.Commands RAW_SCRIPTS",
+    "SET DRMFILEPROCESS YES",
+    "SET CONFIGMANAGER ON",
 };
 
 class SqlTables : public testing::Test
@@ -156,6 +159,10 @@ protected:
         volume.number = 7;
         volume.deviceClass = "TAPES";
         EXPECT_EQ(icInsertVolHist(txn, volume), 0);
+        volume.type = VolHistType::backupFull;
+        volume.deviceClass = "SAFE";
+        EXPECT_EQ(icInsertVolHist(txn, volume), 0);
+        EXPECT_EQ(subscriptions.insert(txn, {ccLocalServer, "NORTH", ccDefaultProfile, 1, set.date}), 0);
         EXPECT_EQ(txn.end(), tmOk);
     }
     static void addBackups()
@@ -278,7 +285,9 @@ TEST_F(SqlTables, GiveAllTheirRows)
         const std::string name = table->schema + "." + table->name;
         SCOPED_TRACE(name);
         const Answer all = ask("SELECT * FROM " + name);
-        EXPECT_FALSE(all.rows.empty());
+        // These show what lies on other servers, or in libraries with a robot.
+        const bool isOfOthers = table->name == "DRMSRPF" || table->name == "DRMTRPF" || table->name == "MEDIA";
+        EXPECT_EQ(all.rows.empty(), isOfOthers);
         const Row* before = nullptr;
         for (const Row& row : all.rows) {
             for (std::size_t i = 0; i < row.size(); i++) {

@@ -5,6 +5,7 @@
 #include "admin/admoperand.h"
 #include "admin/nodes/admcommands.h"
 #include "admin/nodes/admemail.h"
+#include "admin/nodes/admtraces.h"
 #include "command/admlock.h"
 #include "command/admserver.h"
 #include "kernel/strings.h"
@@ -206,7 +207,7 @@ template <typename Row> static int removeRights(tmTxnDesc* txn, const Table<Row>
     return rc;
 }
 
-static AdmAnswer removeTraces(tmTxnDesc* txn, const Administrator& admin)
+AdmAnswer admRemoveAdminTraces(tmTxnDesc* txn, const Administrator& admin)
 {
     int rc = tbOk;
     for (const auto* const table : {&systemAdmins, &analystAdmins, &operatorAdmins})
@@ -230,7 +231,7 @@ AdmRc AdmRemoveAdmin(admCmdDesc& cmd)
         Administrator admin;
         if (const AdmRc rc = takeAdmin(cmd, change, name, admin)) return rc;
         if (const AdmRc rc = keepOneSystemAdmin(cmd, change, {name})) return rc;
-        if (const AdmRc rc = admReply(cmd, removeTraces(change, admin))) return rc;
+        if (const AdmRc rc = admReply(cmd, admRemoveAdminTraces(change, admin))) return rc;
         change.tell(ADM_ADMIN_REMOVED, name);
         return admReply(cmd, admAnswerOfTable(administrators.remove(change, admin)));
     });

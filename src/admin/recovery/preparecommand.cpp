@@ -40,13 +40,15 @@ static AdmValue aPoolList(std::vector<std::string>& to) // of names and patterns
 }
 
 // A plan can go to another server by a class that leads there.
-static AdmRc checkDevClass(const admCmdDesc& cmd, const std::string& name)
+static AdmRc findDevClass(const admCmdDesc& cmd, const std::string& name, DevClassPointer& devClass)
 {
     if (name.empty()) return RC_OK;
     if (name.size() > ssLongestName)
         return admRefuse(cmd, RC_SYNTAX, DRM_DEVCL_TOO_LONG, name, static_cast<int>(ssLongestName));
-    return name == "DISK" || pvrFindDevClass(name) ? admRefuse(cmd, RC_SYNTAX, DRM_INVALID_DEVCL, name)
-                                                   : admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_NOT_DEFINED, name);
+    devClass = pvrFindDevClass(name);
+    if (!devClass && name != "DISK") return admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_NOT_DEFINED, name);
+    const bool leadsAway = devClass && devClass->type == DeviceType::server;
+    return leadsAway ? RC_OK : admRefuse(cmd, RC_SYNTAX, DRM_INVALID_DEVCL, name);
 }
 
 static AdmRc readSettings(const admCmdDesc& cmd, DrmSettings& settings)
@@ -62,7 +64,10 @@ static AdmRc prepare(admCmdDesc& cmd)
     std::vector<std::string> primaryPools, copyPools;
     std::string className;
     bool waits = false;
-    const auto ofOtherServers = [](std::string_view) { return true; }; // it says something about plans there
+    // What these two do not understand has never been an error.
+    const auto orNothing = [](AdmValue take) -> AdmValue {
+        return [take = std::move(take)](std::string_view text) { return take(text) || true; };
+    };
     const AdmValue aSource = aWord<bool>(parms->isSnapshot, {{"DBBACKUP", 3, false}, {"DBSNAPSHOT", 3, true}});
     if (const AdmRc rc = admOperands(cmd, 0, {},
                                      {{"COPYSTGPOOL", 4, aPoolList(copyPools), ADM_INV_STGPOOL_NAME},
@@ -70,14 +75,14 @@ static AdmRc prepare(admCmdDesc& cmd)
                                       {"PLANPREFIX", 5, aText(planPrefix, SIZE_MAX)},
                                       {"INSTRPREFIX", 6, aText(instructionsPrefix, SIZE_MAX)},
                                       {"DEVCLASS", 3, aPattern(className)},
-                                      {"SAVERPF", 2, ofOtherServers},
-                                      {"RESTORERPF", 1, ofOtherServers},
+                                      {"SAVERPF", 2, orNothing(aYesNo(parms->keepsFile))},
+                                      {"RESTORERPF", 1, orNothing(aYesNo(parms->isTested))},
                                       {"FOREGROUND", 2, aYesNo(waits)},
                                       {"WAIT", 1, aYesNo(waits)},
                                       {"SOURCE", 1, aSource}}))
         return rc;
     if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
-    if (const AdmRc rc = checkDevClass(cmd, className)) return rc;
+    if (const AdmRc rc = findDevClass(cmd, className, parms->devClass)) return rc;
     if (const AdmRc rc = readSettings(cmd, parms->settings)) return rc;
     if (const AdmRc rc = takePrefix(cmd, "PLANPREFIX", planPrefix, parms->settings.planPrefix)) return rc;
     if (const AdmRc rc = takePrefix(cmd, "INSTRPREFIX", instructionsPrefix, parms->settings.instructionsPrefix))

@@ -3,6 +3,7 @@
 
 #include "admin/nodes/admemail.h"
 #include "admin/sql/sqlcatalog.h"
+#include "admin/sql/sqlmanaged.h"
 #include "admin/sql/sqltables.h"
 #include "command/admdirectory.h"
 #include "command/admsettings.h"
@@ -61,7 +62,7 @@ int sqlDeclareAdmins(SqlDb& db)
          {"CLIENT_OWNER", nodesOf<true>},
          {"REG_TIME", &AdminEntry::registered},
          {"REG_ADMIN", &AdminEntry::registeredBy},
-         {"PROFILE", sqlNothingYet},
+         {"PROFILE", sqlProfilesOf<AdminEntry>(CcType::administrator, &AdminEntry::name)},
          {"PASSEXP", [](const AdminEntry& a) { return a.passwordDays.value_or(admGetSettings().passwordDays); }},
          {"EMAIL_ADDRESS", emails}}};
     return admins.declare(db);

@@ -186,7 +186,8 @@ int admSqlInit()
              sqlDeclarePaths,         sqlDeclarePolicy,        sqlDeclareReclaim,      sqlDeclareRecoveryMedia,
              sqlDeclareRestores,      sqlDeclareSchedules,     sqlDeclareScripts,      sqlDeclareServers,
              sqlDeclareShredding,     sqlDeclareSpaceTriggers, sqlDeclareStoragePools, sqlDeclareSystem,
-             sqlDeclareVolumes,
+             sqlDeclareVolumes,       sqlDeclareRecoveryPlans, sqlDeclareOffsiteMedia, sqlDeclareProfiles,
+             sqlDeclareMedia,
          })
         if (declare(*catalog) != sqlOk) return -1;
     return 0;

@@ -1,17 +1,19 @@
 // Client option sets and the options in them as SQL tables.
 #include "admin/sql/sqlcatalog.h"
+#include "admin/sql/sqlmanaged.h"
 #include "admin/sql/sqltables.h"
 #include "command/admtables.h"
 #include "messages/output.h"
 
 int sqlDeclareOptionSets(SqlDb& db)
 {
-    static const SqlRecords<OptionSet> sets{"CLOPTSETS",
-                                            optionSets,
-                                            {{"OPTIONSET_NAME", &OptionSet::name},
-                                             {"DESCRIPTION", &OptionSet::description},
-                                             {"LAST_UPDATE_BY", &OptionSet::changedBy},
-                                             {"PROFILE", sqlNothingYet}}};
+    static const SqlRecords<OptionSet> sets{
+        "CLOPTSETS",
+        optionSets,
+        {{"OPTIONSET_NAME", &OptionSet::name},
+         {"DESCRIPTION", &OptionSet::description},
+         {"LAST_UPDATE_BY", &OptionSet::changedBy},
+         {"PROFILE", sqlProfilesOf<OptionSet>(CcType::optionSet, &OptionSet::name)}}};
     static const SqlRecords<ClientOption> options{
         "CLIENTOPTS",
         clientOptions,

@@ -1,5 +1,6 @@
 // Command scripts as SQL tables: their lines, and the scripts themselves.
 #include "admin/sql/sqlcatalog.h"
+#include "admin/sql/sqlmanaged.h"
 #include "admin/sql/sqltables.h"
 #include "command/admadmin.h"
 #include "command/admtables.h"
@@ -71,12 +72,13 @@ int sqlDeclareScripts(SqlDb& db)
                                                   {"CHG_ADMIN", &StoredCommand::changedBy}},
                                                  nullptr,
                                                  mayReadLines};
-    static const SqlRecords<ScriptRow> scripts{"SCRIPT_NAMES",
-                                               [](tmTxnDesc* txn) { return std::make_unique<ScriptReader>(txn); },
-                                               {{"NAME", &ScriptRow::name},
-                                                {"DESCRIPTION", &ScriptRow::description},
-                                                {"CHG_TIME", &ScriptRow::changed},
-                                                {"CHG_ADMIN", &ScriptRow::changedBy},
-                                                {"PROFILE", sqlNothingYet}}};
+    static const SqlRecords<ScriptRow> scripts{
+        "SCRIPT_NAMES",
+        [](tmTxnDesc* txn) { return std::make_unique<ScriptReader>(txn); },
+        {{"NAME", &ScriptRow::name},
+         {"DESCRIPTION", &ScriptRow::description},
+         {"CHG_TIME", &ScriptRow::changed},
+         {"CHG_ADMIN", &ScriptRow::changedBy},
+         {"PROFILE", sqlProfilesOf<ScriptRow>(CcType::script, &ScriptRow::name)}}};
     return sqlDeclareAll(db, lines, scripts);
 }

@@ -1,6 +1,7 @@
 // Other servers and their groups as SQL tables.
 #include "admin/servers/servers_private.h"
 #include "admin/sql/sqlcatalog.h"
+#include "admin/sql/sqlmanaged.h"
 #include "admin/sql/sqltables.h"
 #include "messages/admin.h"
 #include "messages/output.h"
@@ -37,7 +38,7 @@ int sqlDeclareServers(SqlDb& db)
          {"LASTSESS_COMMWAIT", [](Server s) { return s.info.lastCommMs; }},
          {"LASTSESS_MEDIAWAIT", [](Server s) { return s.info.lastMediaMs; }},
          {"GRACE_DEL_PERIOD", [](Server s) { return s.info.graceDays; }},
-         {"PROFILE", sqlNothingYet},
+         {"PROFILE", sqlProfilesOf<ServerEntry>(CcType::server, &ServerEntry::name)},
          {"SERVER_PWD_SET", [](Server s) { return yesNo(!s.password.empty()); }},
          {"SERVER_PWSET_TIME", &ServerEntry::passwordDate},
          {"SERVER_INVALID_PWC", &ServerEntry::badPasswords},
@@ -45,13 +46,14 @@ int sqlDeclareServers(SqlDb& db)
          {"VVNODE_PWSET_TIME", [](Server s) { return s.info.passwordDate; }},
          {"VVNODE_INVALID_PWC", [](Server s) { return s.info.badPasswords; }},
          {"VALIDATEPROTOCOL", [](Server s) { return s.validateProtocol == admValidatesAll ? RESP_ALL : RESP_NO; }}}};
-    static const SqlRecords<ServerGroup> groups{"SERVER_GROUP",
-                                                serverGroups,
-                                                {{"GROUP_NAME", &ServerGroup::name},
-                                                 {"DESCRIPTION", &ServerGroup::description},
-                                                 {"CHG_TIME", &ServerGroup::changed},
-                                                 {"CHG_ADMIN", &ServerGroup::changedBy},
-                                                 {"PROFILE", sqlNothingYet}}};
+    static const SqlRecords<ServerGroup> groups{
+        "SERVER_GROUP",
+        serverGroups,
+        {{"GROUP_NAME", &ServerGroup::name},
+         {"DESCRIPTION", &ServerGroup::description},
+         {"CHG_TIME", &ServerGroup::changed},
+         {"CHG_ADMIN", &ServerGroup::changedBy},
+         {"PROFILE", sqlProfilesOf<ServerGroup>(CcType::serverGroup, &ServerGroup::name)}}};
     static const SqlRecords<ServerGroupMember> members{"GROUP_MEMBER",
                                                        serverGroupMembers,
                                                        {{"GROUP_NAME", &ServerGroupMember::group},

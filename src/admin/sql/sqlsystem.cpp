@@ -3,6 +3,7 @@
 #include "admin/sql/sqlcatalog.h"
 #include "admin/sql/sqltables.h"
 #include "command/admsettings.h"
+#include "config/cc.h"
 #include "db/ic.h"
 #include "kernel/admavail.h"
 #include "kernel/optiontable.h"
@@ -56,6 +57,13 @@ template <std::size_t place> static std::optional<std::string> media(const Sessi
 
 // ---- The tables ----------------------------------------------------------------------------------------------------
 
+static CcRole roleOf(SqlMore& more)
+{
+    CcRole role;
+    more.hasFailed = more.hasFailed || ccReadRole(more.txn, role) != tbOk;
+    return role;
+}
+
 int sqlDeclareSystem(SqlDb& db)
 {
     using S = const ServerSettings&;
@@ -92,9 +100,9 @@ int sqlDeclareSystem(SqlDb& db)
          {"LOGMODE", [](S) { return icGetLogMode() == LogMode::rollForward; }},
          {"DBBACKTRIGGER", sqlNothingYet},
          {"ACTIVERECEIVERS", activeReceivers},
-         {"CONFIG_MANAGER", sqlNothingYet},
-         {"REFRESH_INTERVAL", sqlNothingYet},
-         {"LAST_REFRESH", sqlNothingYet},
+         {"CONFIG_MANAGER", [](S, SqlMore& more) { return roleOf(more).isManager ? RESP_ON : RESP_OFF; }},
+         {"REFRESH_INTERVAL", [](S, SqlMore& more) { return roleOf(more).refreshMinutes; }},
+         {"LAST_REFRESH", [](S, SqlMore& more) { return roleOf(more).lastRefresh; }},
          {"CROSSDEFINE", onOff<&ServerSettings::crossDefine>},
          {"SUBFILE", [](S s) { return s.subfile ? RESP_CLIENT_CHOICE : RESP_NO; }},
          {"CONTEXT_MESSAGING", onOff<&ServerSettings::contextMessaging>},

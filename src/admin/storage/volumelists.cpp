@@ -2,6 +2,7 @@
 // looks for them; it lists them in the server's log, or makes a command for each out of a text.
 #include <algorithm>
 
+#include "admin/storage/commandfile.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfquery.h"
 #include "inventory/im.h"
@@ -44,57 +45,12 @@ private:
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
 
-static constexpr std::size_t longestLine = 255, longestCommand = 1500;
-
-static std::string replaceName(std::string_view text, const std::string& volume)
-{
-    struct Variable {
-        std::string_view name;
-        std::string value;
-    };
-    const std::string name = volume.find(' ') == volume.npos ? volume : '"' + volume + '"';
-    // Only offsite media have the first and the last of them.
-    const Variable variables[] = {{"&VOLDSN", "&VOLDSN"}, {"&VOL", name}, {"&NL", "\n"}, {"&LOC", "&LOC"}};
-    std::string made;
-    while (!text.empty()) {
-        const auto fits = [text](const Variable& one) {
-            return text.starts_with(one.name) || text.starts_with(strLower(one.name));
-        };
-        const auto variable = std::find_if(std::begin(variables), std::end(variables), fits);
-        const bool isNone = variable == std::end(variables);
-        made += isNone ? std::string(1, text.front()) : variable->value;
-        text.remove_prefix(isNone ? 1 : variable->name.size());
-    }
-    return made;
-}
-
-// A line that is too long goes on in the next one, unless the text says itself where its lines end. The length that was
-// not allowed, or 0.
-static std::size_t addCommand(std::string_view text, const std::string& volume, std::string& lines)
-{
-    const std::string made = replaceName(text, volume);
-    if (made.size() > longestCommand) return longestCommand;
-    const bool hasLines = made.find('\n') != made.npos;
-    for (std::string_view rest = made; !rest.empty();) {
-        const std::size_t end = std::min(rest.find('\n'), rest.size());
-        if (hasLines && end > longestLine) return longestLine;
-        const bool goesOn = end > longestLine;
-        const std::string_view line = rest.substr(0, goesOn ? longestLine - 1 : end);
-        lines.append(line).append(goesOn ? "+\n" : "\n");
-        rest.remove_prefix(std::min(line.size() + !goesOn, rest.size()));
-    }
-    return 0;
-}
-
 // All of them or none: half a list could be taken for a whole one.
 bool VolumeSearch::writeCommands(const std::vector<std::string>& volumes) const
 {
     std::string lines;
     for (const std::string& volume : volumes)
-        if (const std::size_t limit = addCommand(wanted.command, volume, lines)) {
-            outMsgf(DRM_ORM_CMD_TOO_LONG, cmd.name, static_cast<int>(limit), volume);
-            return false;
-        }
+        if (admAddCommand(cmd, wanted.command, {volume}, lines)) return false;
     if (wanted.file->empty()) {
         outWriteText(nullptr, lines);
         return true;
@@ -168,14 +124,7 @@ bool VolumeSearch::run()
 
 static AdmRc checkCommandText(const admCmdDesc& cmd, const Wanted& wanted)
 {
-    if (wanted.command.size() > longestLine)
-        return admRefuse(cmd, RC_SYNTAX, DRM_ORM_CMD_STRING_TOO_LONG, static_cast<int>(longestLine));
-    const auto isBlank = [](const std::string& text) {
-        return !text.empty() && text.find_first_not_of(" \t") == text.npos;
-    };
-    if (isBlank(wanted.command)) return admRefuse(cmd, RC_SYNTAX, DRM_INV_PARAMETER_VALUE, "CMD", wanted.command);
-    if (wanted.file && isBlank(*wanted.file))
-        return admRefuse(cmd, RC_SYNTAX, DRM_INV_PARAMETER_VALUE, "CMDFILENAME", *wanted.file);
+    if (const AdmRc rc = admCheckCommandText(cmd, wanted.command, wanted.file)) return rc;
     if (!wanted.makesCommands) return RC_OK;
     if (wanted.command.empty()) return admRefuse(cmd, RC_SYNTAX, DRM_ORM_NO_CMD);
     if (wanted.file) return RC_OK;

@@ -14,7 +14,6 @@
 #include "session/verbs/verbs.h"
 #include "session/volumes/volumesession.h"
 
-static constexpr const char* filespaceName = "KORB.SERVER";
 static constexpr std::uint8_t noFilespace = 20; // somebody has deleted it there
 
 // ---- What stands with an archive -----------------------------------------------------------------------------------
@@ -144,7 +143,7 @@ int VolumeSession::SendArchInsNorm(const VolumeObject& object, std::uint64_t dat
         .set(node, there(self))
         .set(platform, there(product.platform))
         .set(vb::ArchInsNorm::domain, there(domain))
-        .set(filespace, there(filespaceName))
+        .set(filespace, there(smVolumeFilespace))
         .set(vb::ArchInsNorm::copyGroup, there(copyGroup))
         .set(mgmtClass, there(managementClass))
         .set(owner, there(self))
@@ -290,7 +289,7 @@ int VolumeSession::GetVolumeFilespace(std::string& info)
 {
     VerbBuilder question(VB_FSQry);
     question.set(vb::FSQry::node, server->toTarget(server->request.connectAs))
-        .set(vb::FSQry::name, server->toTarget(filespaceName));
+        .set(vb::FSQry::name, server->toTarget(smVolumeFilespace));
     const int rc = ask(question, [&](const Verb& answer) { // the longer form has these in the same places
         fs = answer[vb::FSQryResp::fsId];
         info = answer[VerbText{vb::FSQryResp::fsInfo.offset}];
@@ -325,7 +324,7 @@ int VolumeSession::provideFilespace()
     if (fs) return servOk;
     using namespace vb::FSAdd;
     VerbBuilder verb(VB_FSAdd);
-    verb.set(vb::FSAdd::name, server->toTarget(filespaceName))
+    verb.set(vb::FSAdd::name, server->toTarget(smVolumeFilespace))
         .set(fsType, server->toTarget(imServerFsType))
         .set(fsInfo, bytesOf(BuildFsInfo(server->definition.graceDays)))
         .set(dirDelimiter, '/');

@@ -12,6 +12,8 @@
 
 #include "session/signon/outbound.h"
 
+inline constexpr const char* smVolumeFilespace = "KORB.SERVER";
+
 // ---- What stands with an archive -----------------------------------------------------------------------------------
 
 struct VolumeObjInfo {        // of one object of a volume

@@ -3,6 +3,7 @@
 #include "kernel/paths.h"
 #include "messages/storage.h"
 #include "storage/sequential/as_private.h"
+#include "storage/ssmedia.h"
 
 SsRc asNoteHistory(tmTxnDesc* txn, VolHistType type, const SequentialVolume& volume)
 {
@@ -258,6 +259,14 @@ static SsRc describeVolume(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatu
                          row.beginReclaim.value_or(noDate),
                          row.endReclaim.value_or(noDate)};
     return ssOk;
+}
+
+SsRc ssGetMedia(tmTxnDesc* txn, std::uint32_t volume, SsMedia& media)
+{
+    SequentialVolume row{volume};
+    const SsRc rc = ssFetch(txn, sequentialVolumes, row, ssNoVol);
+    media = {row.mediaState.value_or(0), row.mediaDate.value_or(noDate)};
+    return rc;
 }
 
 namespace

@@ -1,0 +1,13 @@
+// Some commands change what belongs to a configuration profile. Whoever looks after profiles says so at its start, and
+// is asked before each change, and told of it in its transaction.
+#pragma once
+
+#include "command/command.h"
+
+class tmTxnDesc;
+
+struct AdmWatch {
+    AdmRc (*mayChange)(const admCmdDesc& cmd, tmTxnDesc* txn); // RC_OK, or after a message
+    AdmRc (*note)(const admCmdDesc& cmd, tmTxnDesc* txn);      // the change is there, and lasts when this answers RC_OK
+};
+void admWatchChanges(const AdmWatch& watch);

@@ -1,0 +1,389 @@
+// Who is a configuration manager, which servers subscribe to its profiles, and to which ones this server does.
+#include "admin/admnames.h"
+#include "admin/admquery.h"
+#include "admin/profiles/profiles.h"
+#include "admin/sql/sqlcatalog.h"
+#include "admin/sql/sqltables.h"
+#include "command/admsettings.h"
+#include "config/ccobjects.h"
+#include "config/ccrefresh.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/output.h"
+#include "messages/schedule.h"
+
+static constexpr std::size_t longestServer = 64;
+
+// ---- Settings ------------------------------------------------------------------------------------------------------
+
+// The profile that every managed server gets has all servers and their groups.
+static int makeDefaultProfile(tmTxnDesc* txn)
+{
+    Profile profile{.name = ccDefaultProfile};
+    int rc = profiles.insert(txn, profile);
+    for (const CcType type : {CcType::server, CcType::serverGroup}) {
+        std::vector<std::string> names{ccAllObjects};
+        if (!rc) rc = ccListExisting(txn, type, names);
+        for (const std::string& name : names) {
+            ProfileObject object{ccLocalServer, profile.name, type, name};
+            if (!rc) rc = ccBumpProfileVersion(txn, profile.name, object.version);
+            if (!rc) rc = ccAddObject(txn, object);
+        }
+    }
+    return rc;
+}
+
+static AdmRc endManager(const admCmdDesc& cmd, tmTxnDesc* txn)
+{
+    std::vector<Profile> all;
+    std::vector<Subscription> rows;
+    if (const int rc = ccListProfiles(txn, ccLocalServer, all)) return admReply(cmd, admAnswerOfTable(rc));
+    if (!all.empty()) return admRefuse(cmd, RC_INVALIDUSE, CC_SET_CONFIGMAN_PROFILES_EXISTS);
+    int rc;
+    for (const Subscription& row : subscriptions.scan(txn, rc, std::string(ccLocalServer))) rows.push_back(row);
+    for (const Subscription& row : rows)
+        if (!rc) rc = subscriptions.remove(txn, row);
+    return admReply(cmd, admAnswerOfTable(rc));
+}
+
+static AdmRc setManager(admCmdDesc& cmd)
+{
+    bool isOn = false;
+    if (const AdmRc rc = admOperands(cmd, 1, {aWord<bool>(isOn, {{"ON", 2, true}, {"OFF", 2, false}})})) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        CcRole role;
+        const char* const word = isOn ? "ON" : "OFF";
+        if (ccLockUniverse(change, LockMode::exclusive)) return admReply(cmd, admLockConflict);
+        if (const int rc = ccReadRole(change, role)) return admReply(cmd, admAnswerOfTable(rc));
+        if (role.isManager == isOn) return admRefuse(cmd, RC_EXISTS, CC_SET_CONFIGMAN_ALREADY, word);
+        if (!role.manager.empty()) return admRefuse(cmd, RC_INVALIDUSE, CC_SET_CONFIGMAN_SUBSCRIPTION_EXISTS);
+        if (!isOn)
+            if (const AdmRc rc = endManager(cmd, change)) return rc;
+        int rc = ccWriteSettings(change, [isOn](CcSettings& row) { row.isManager = isOn; });
+        if (!rc && isOn) rc = makeDefaultProfile(change);
+        change.tell(CC_SET_CONFIGMAN, cmd.name, word);
+        return admReply(cmd, admAnswerOfTable(rc));
+    });
+}
+
+static AdmRc setRefresh(admCmdDesc& cmd)
+{
+    static constexpr int most = 10'000;
+    std::string typed;
+    std::uint64_t minutes = 0;
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(typed, SIZE_MAX)})) return rc;
+    if (typed.size() > 5 || !admTakeNumber(typed, 0, most, minutes))
+        return admRefuse(cmd, RC_SYNTAX, CC_INV_REFRESH, 0, most);
+    const AdmRc rc = admChange(cmd, [&](AdmChange& change) {
+        if (ccLockUniverse(change, LockMode::exclusive)) return admReply(cmd, admLockConflict);
+        change.tell(CC_SET_CONFIGREF, cmd.name, typed);
+        return admReply(cmd, admAnswerOfTable(ccWriteSettings(change, [minutes](CcSettings& row) {
+                            row.refreshMinutes = static_cast<std::uint32_t>(minutes);
+                        })));
+    });
+    if (!rc) ccDoRefresh(); // the new interval begins with it
+    return rc;
+}
+
+// ---- Subscriptions of this server ----------------------------------------------------------------------------------
+
+static AdmRc chooseManager(const admCmdDesc& cmd, const CcRole& role, std::string& server)
+{
+    if (role.isManager) return admRefuse(cmd, RC_INVALIDUSE, CC_NOT_MANAGED);
+    if (server.empty()) server = role.manager;
+    if (server.empty()) return admRefuse(cmd, RC_NOTFOUND, CC_SERVER_NOT_SPECIFIED);
+    if (server == admGetServerName()) return admRefuse(cmd, RC_INVALIDUSE, CC_SERVER_INVALID, server);
+    if (role.manager.empty() || server == role.manager) return RC_OK;
+    return admRefuse(cmd, RC_INVALIDUSE, CC_SERVER_WRONG, server);
+}
+
+// What the configuration manager offers. One that does not answer is known from before, unless it is the first time.
+static AdmRc listOffers(const admCmdDesc& cmd, const CcRole& role, const std::string& server,
+                        std::vector<std::string>& names)
+{
+    std::vector<CcRemoteProfile> offers;
+    const int rc = ccQueryRemote(server, "", false, offers);
+    for (const CcRemoteProfile& one : offers) names.push_back(one.name);
+    if (!rc) return RC_OK;
+    if (rc == ccNoManager) return admRefuse(cmd, RC_INVALIDUSE, CC_SERVER_NOT_CONFIGMGR, server);
+    if (role.manager.empty()) return admRefuse(cmd, RC_NOTAVAILABLE, CC_SERVER_TO_SERVER_COMM_ERROR, server);
+    tmTxn txn(HERE);
+    std::vector<Profile> known;
+    if (!txn || ccListProfiles(txn, server, known)) return admReply(cmd, admInternal);
+    for (const Profile& one : known) names.push_back(one.name);
+    return RC_OK;
+}
+
+static AdmRc defineSubscription(admCmdDesc& cmd)
+{
+    std::string profile, server;
+    std::vector<std::string> offers;
+    CcRole role;
+    if (const AdmRc rc = admOperands(cmd, 1, {aProfile(profile)}, {{"SERVER", 4, aPattern(server)}})) return rc;
+    if (const AdmRc rc = ccCheckProfile(cmd, profile)) return rc;
+    if (server.size() > longestServer)
+        return admRefuse(cmd, RC_SYNTAX, CC_MAX_SERVERNAME_EXCEEDED, static_cast<int>(longestServer));
+    {
+        tmTxn txn(HERE);
+        if (!txn || ccReadRole(txn, role)) return admReply(cmd, admInternal);
+    }
+    if (const AdmRc rc = chooseManager(cmd, role, server)) return rc;
+    if (const AdmRc rc = listOffers(cmd, role, server, offers)) return rc; // holds no lock while it waits
+    const auto isOffered = [&offers](const std::string& name) {
+        return std::find(offers.begin(), offers.end(), name) != offers.end();
+    };
+    if (!isOffered(profile)) return admRefuse(cmd, RC_NOTFOUND, CC_PROFILE_NOT_FOUND, profile);
+    const AdmRc rc = ccChange(cmd, false, [&](AdmChange& change, const CcRole& now) {
+        if (const AdmRc wrong = chooseManager(cmd, now, server)) return wrong;
+        int failed = subscriptions.insert(change, {server, ccLocalServer, profile});
+        if (failed == tbExists) return admRefuse(cmd, RC_EXISTS, CC_SUBSCRIPTION_EXISTS, profile);
+        if (!failed && now.manager.empty() && profile != ccDefaultProfile && isOffered(ccDefaultProfile))
+            failed = subscriptions.insert(change, {server, ccLocalServer, ccDefaultProfile});
+        change.tell(CC_SUBSCRIPTION_DEFINED, cmd.name, profile);
+        return ccReply(cmd, failed, profile);
+    });
+    if (!rc) ccDoRefresh();
+    return rc;
+}
+
+// Objects that another profile has as well stay. False: some are still needed here, and stay, too.
+static bool discard(const std::vector<ProfileObject>& objects)
+{
+    bool areAllGone = true;
+    for (const ProfileObject& object : objects) {
+        bool isKept = false;
+        std::vector<std::string> managing;
+        tmTxn txn(HERE);
+        if (object.name == ccAllObjects) continue;
+        if (!txn || ccManagingProfiles(txn, object.type, object.name, managing)) return false;
+        if (!managing.empty()) continue;
+        const bool isGone = !ccObjectKind(object.type).remove(txn, object.name, isKept) && !isKept && txn.end() == tmOk;
+        areAllGone = areAllGone && isGone;
+    }
+    return areAllGone;
+}
+
+static AdmRc deleteSubscription(admCmdDesc& cmd)
+{
+    std::string profile;
+    bool discards = false;
+    std::vector<ProfileObject> objects;
+    if (const AdmRc rc = admOperands(cmd, 1, {aProfile(profile)}, {{"DISCARDOBJECTS", 7, aYesNo(discards)}})) return rc;
+    const AdmRc rc = ccChange(cmd, false, [&](AdmChange& change, const CcRole& role) {
+        const int removed = subscriptions.remove(change, {role.manager, ccLocalServer, profile});
+        if (removed == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, CC_SUBSCRIPTION_NOT_FOUND, profile);
+        int failed = removed ? removed : ccListObjects(change, role.manager, profile, objects);
+        CcRole now;
+        if (!failed) failed = ccReadRole(change, now);
+        std::vector<Profile> known;
+        if (!failed && now.manager.empty()) failed = ccListProfiles(change, role.manager, known);
+        for (const Profile& one : known) // of a server that is managed no longer
+            if (!failed) failed = ccDeleteProfile(change, role.manager, one.name);
+        if (!failed && now.manager.empty())
+            failed = ccWriteSettings(change, [](CcSettings& row) { row.lastRefresh = {}; });
+        change.tell(CC_SUBSCRIPTION_DELETED, cmd.name, profile);
+        return ccReply(cmd, failed, profile);
+    });
+    if (rc) return rc;
+    const bool areGone = !discards || discard(objects);
+    ccDoRefresh(); // the configuration manager learns of it
+    return areGone ? RC_OK : admRefuse(cmd, RC_INUSE, CC_SUBSCR_DISCARD_FAILED, profile);
+}
+
+// ---- Subscribers of this server ------------------------------------------------------------------------------------
+
+static AdmRc deleteSubscriber(admCmdDesc& cmd)
+{
+    std::string server;
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(server)})) return rc;
+    if (!admIsObjectName(server, longestServer)) return admRefuse(cmd, RC_SYNTAX, ADM_VVOLS_INV_SERVER_NAME, server);
+    return ccChange(cmd, true, [&](AdmChange& change, const CcRole&) {
+        std::vector<Subscription> rows;
+        int rc;
+        for (const Subscription& row : subscriptions.scan(change, rc, std::string(ccLocalServer), server))
+            rows.push_back(row);
+        if (!rc && rows.empty()) return admRefuse(cmd, RC_NOTFOUND, CC_SUBSCRIBER_NOT_FOUND, server);
+        for (const Subscription& row : rows)
+            if (!rc) rc = subscriptions.remove(change, row);
+        change.tell(CC_SUBSCRIBER_DELETED, cmd.name, server);
+        return admReply(cmd, admAnswerOfTable(rc));
+    });
+}
+
+static int listSubscriptions(tmTxnDesc* txn, const std::string& manager, std::vector<Subscription>& found)
+{
+    int rc;
+    for (const Subscription& row : subscriptions.scan(txn, rc, manager)) found.push_back(row);
+    return rc;
+}
+
+static AdmRc notifySubscribers(admCmdDesc& cmd)
+{
+    std::string profile;
+    std::vector<std::string> servers;
+    if (const AdmRc rc = admOperands(cmd, 0, {}, {{"PROFILE", 5, aProfile(profile)}})) return rc;
+    if (const AdmRc rc = ccCheckProfile(cmd, profile)) return rc;
+    const AdmRc rc = ccChange(cmd, true, [&](AdmChange& change, const CcRole&) {
+        std::vector<Subscription> rows;
+        const AdmNames wanted = admNames(profile.empty() ? "*" : profile);
+        if (const int failed = listSubscriptions(change, ccLocalServer, rows)) return ccReply(cmd, failed, profile);
+        for (const Subscription& row : rows)
+            if (wanted.fits(row.profile) && (servers.empty() || servers.back() != row.subscriber))
+                servers.push_back(row.subscriber);
+        return servers.empty() ? admRefuse(cmd, RC_NOTFOUND, CC_NO_SUBSCRIPTION) : RC_OK;
+    });
+    if (rc) return rc;
+    CcDoNotify(servers);
+    outTextf(cmd.out, CC_START_NOTIFY, cmd.name);
+    return RC_OK;
+}
+
+// ---- Queries -------------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Shown : Subscription {
+    std::optional<std::uint64_t> offered{}; // the version of the profile, on its configuration manager
+};
+using S = const Shown&;
+} // namespace
+
+static std::string nameOf(const std::string& stored) { return stored == ccLocalServer ? admGetServerName() : stored; }
+
+static Cell isCurrent(S row)
+{
+    if (!row.offered) return Cell();
+    return row.version == *row.offered ? RESP_YES : row.version < *row.offered ? RESP_NO : RESP_UNCERTAIN;
+}
+
+static Cell updated(S row) { return row.updated.isNone() ? Cell() : Cell(row.updated); }
+
+static constexpr AdmColumn<Shown> ownColumns[] = {
+    {{HD_CONFIGMGR_NAME, 15}, inAll, [](S s) -> Cell { return s.manager; }},
+    {{HD_PROFILE_NAME, 15}, inAll, [](S s) -> Cell { return s.profile; }},
+    {{HD_SQL_LAST_UPDDATE, 20}, inAll, updated}};
+static constexpr AdmColumn<Shown> subscriberColumns[] = {
+    {{HD_SUBSCRIBER, 15}, inAll, [](S s) -> Cell { return s.subscriber; }},
+    {{HD_PROFILE_NAME, 15}, inAll, [](S s) -> Cell { return s.profile; }},
+    {{HD_ISCURRENT, 12}, inAll, isCurrent},
+    {{HD_SQL_LAST_UPDDATE, 20}, inAll, updated}};
+
+static int listShown(tmTxnDesc* txn, std::vector<Shown>& found)
+{
+    std::vector<Subscription> rows;
+    CcRole role;
+    int rc = ccReadRole(txn, role);
+    if (!rc) rc = listSubscriptions(txn, role.isManager ? ccLocalServer : role.manager, rows);
+    for (const Subscription& row : rows) {
+        Profile profile{.name = row.profile};
+        const int missing = role.isManager ? profiles.fetch(txn, profile) : int{tbNotFound};
+        found.push_back({row, missing ? std::nullopt : std::optional(profile.version)});
+    }
+    return rc;
+}
+
+static AdmRc show(const admCmdDesc& cmd, bool asManager, const AdmNames& servers, const AdmNames& names)
+{
+    std::vector<Shown> found;
+    CcRole role;
+    tmTxn txn(HERE);
+    if (!txn || ccReadRole(txn, role)) return admReply(cmd, admInternal);
+    if (asManager && !role.isManager) return admRefuse(cmd, RC_INVALIDUSE, CC_NOT_CONFIGMGR);
+    if (!asManager && role.isManager) return admRefuse(cmd, RC_INVALIDUSE, CC_NOT_MANAGED);
+    if (listShown(txn, found)) return admReply(cmd, admInternal);
+    AdmTable<Shown> table(cmd, asManager ? std::span<const AdmColumn<Shown>>(subscriberColumns) : ownColumns,
+                          AdmFormat::standard);
+    for (S row : found)
+        if ((!asManager || servers.fits(row.subscriber)) && names.fits(row.profile) && !table.put(row)) break;
+    return table.isEmpty() ? admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH) : RC_OK;
+}
+
+static AdmRc querySubscription(admCmdDesc& cmd)
+{
+    std::string pattern = "*";
+    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)})) return rc;
+    if (const AdmRc rc = ccCheckProfile(cmd, pattern)) return rc;
+    return show(cmd, false, {}, admNames(pattern));
+}
+
+static AdmRc querySubscriber(admCmdDesc& cmd)
+{
+    std::string server = "*", pattern = "*";
+    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(server)}, {{"PROFILE", 5, aPattern(pattern)}})) return rc;
+    if (const AdmRc rc = ccCheckProfile(cmd, pattern)) return rc;
+    if (server.size() > longestServer)
+        return admRefuse(cmd, RC_SYNTAX, CC_MAX_SERVERNAME_EXCEEDED, static_cast<int>(longestServer));
+    return show(cmd, true, admNames(server), admNames(pattern));
+}
+
+static constexpr AdmCommandRow rows[] = {
+    {"SET CONFIGMANAGER", setManager},           {"SET CONFIGREFRESH", setRefresh},
+    {"DEFINE SUBSCRIPTION", defineSubscription}, {"DELETE SUBSCRIPTION", deleteSubscription},
+    {"DELETE SUBSCRIBER", deleteSubscriber},     {"NOTIFY SUBSCRIBERS", notifySubscribers},
+    {"QUERY SUBSCRIPTION", querySubscription},   {"QUERY SUBSCRIBER", querySubscriber}};
+static const bool areRegistered = (admRegisterCommands(rows), true);
+
+// ---- SQL -----------------------------------------------------------------------------------------------------------
+
+template <typename Row, int (*read)(tmTxnDesc*, std::vector<Row>&)> static std::vector<Row> listAll()
+{
+    std::vector<Row> rows;
+    tmTxn txn(HERE);
+    if (const int rc = txn ? read(txn, rows) : int{tbNoMemory}) (void)sqlTableFault(rc, "Profiles");
+    return rows;
+}
+
+static int listProfiles(tmTxnDesc* txn, std::vector<Profile>& found)
+{
+    int rc;
+    for (const Profile& row : profiles.scan(txn, rc)) found.push_back(row);
+    return rc;
+}
+
+static int listObjects(tmTxnDesc* txn, std::vector<ProfileObject>& found) // all of a type stand for each of them
+{
+    int rc;
+    for (const ProfileObject& row : profileObjects.scan(txn, rc)) {
+        const bool isMeant = !found.empty() && found.back().name == ccAllObjects && found.back().type == row.type &&
+                             found.back().profile == row.profile && found.back().manager == row.manager;
+        if (!isMeant) found.push_back(row);
+    }
+    return rc;
+}
+
+int sqlDeclareProfiles(SqlDb& db)
+{
+    using P = const Profile&;
+    using O = const ProfileObject&;
+    static const SqlRecords<Profile> all{"PROFILES",
+                                         listAll<Profile, listProfiles>,
+                                         {{"CONFIG_MANAGER", [](P p) { return nameOf(p.manager); }},
+                                          {"PROFILE_NAME", &Profile::name},
+                                          {"LOCKED", [](P p) { return p.isLocked(); }},
+                                          {"DESCRIPTION", &Profile::description}}};
+    static const SqlRecords<ProfileObject> objects{
+        "PROF_ASSOCIATIONS",
+        listAll<ProfileObject, listObjects>,
+        {{"CONFIG_MANAGER", [](O o) { return nameOf(o.manager); }},
+         {"PROFILE_NAME", &ProfileObject::profile},
+         {"ASSOC_OBJECT", [](O o) { return SqlOrdinal{static_cast<int>(o.type) - 1}; }},
+         {"OBJECT_NAME",
+          [](O o) { return o.name == ccAllObjects ? strUpper(outGetMsgText(RESP_ALL_OBJECTS)) : o.name; }}}};
+    static const SqlRecords<Shown> subscribed{
+        "SUBSCRIPTIONS",
+        listAll<Shown, listShown>,
+        {{"CONFIG_MANAGER", [](S s) { return nameOf(s.manager); }},
+         {"PROFILE_NAME", &Subscription::profile},
+         {"SUBSCRIBER", [](S s) { return nameOf(s.subscriber); }},
+         {"IS_CURRENT",
+          [](S s) {
+              enum { no, yes, uncertain };
+              return !s.offered ? std::nullopt
+                                : std::optional(SqlOrdinal{s.version == *s.offered  ? yes
+                                                           : s.version < *s.offered ? no
+                                                                                    : uncertain});
+          }},
+         {"LAST_UPDATE", &Subscription::updated}}};
+    return sqlDeclareAll(db, all, objects, subscribed);
+}

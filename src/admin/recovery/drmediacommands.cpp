@@ -1,0 +1,442 @@
+// MOVE DRMEDIA and QUERY DRMEDIA: backups on their way to the vault and back, and the table DRMEDIA.
+#include "admin/admquery.h"
+#include "admin/recovery/recoverysql.h"
+#include "admin/sql/sqltables.h"
+#include "admin/storage/commandfile.h"
+#include "admin/storage/storagecommands.h"
+#include "device/pvr.h"
+#include "drm/drmmedia.h"
+#include "kernel/pattern.h"
+#include "kernel/process.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/device.h"
+#include "messages/drm.h"
+#include "messages/export.h"
+#include "messages/schedule.h"
+#include "output/format.h"
+#include "platform/mutex.h"
+
+using State = DrmMediaState;
+using M = const DrmMedia&;
+
+// ---- Operands ------------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Request { // what both commands take
+    DrmMediaWanted wanted{.until = endOfToday()};
+    std::string text{}; // of the commands that are to be made
+    std::optional<std::string> file{};
+    bool appends = false;
+
+    static Date endOfToday()
+    {
+        Date end = LocalDate();
+        end.hour = 23;
+        end.minute = end.second = 59;
+        return end;
+    }
+    std::vector<AdmKeyword> keywords();
+    AdmRc check(const admCmdDesc& cmd) const;
+    bool namesOne() const { return !PatternHasWildcards(EncodePattern(wanted.volume)); }
+};
+} // namespace
+
+static constexpr std::size_t longestLocation = 255;
+
+std::vector<AdmKeyword> Request::keywords()
+{
+    using Kind = std::optional<DrmMediaKind>;
+    const AdmValue aSource = aWord<Kind>(wanted.backups, {{"DBBACKUP", 3, DrmMediaKind::dbBackup},
+                                                          {"DBSNAPSHOT", 3, DrmMediaKind::dbSnapshot},
+                                                          {"DBNONE", 3, std::nullopt}});
+    const AdmValue withBackups =
+        aWord<Kind>(wanted.backups, {{"YES", 1, DrmMediaKind::dbBackup}, {"NO", 1, std::nullopt}});
+    const auto aPool = [this](std::string_view text) { return aPattern(wanted.copyPool.emplace())(text); };
+    return {{"COPYSTGPOOL", 4, aPool, ADM_INV_STGPOOL_NAME},
+            {"BEGINDATE", 6, aDate(wanted.from), CS_INV_BEGINDATE},
+            {"BEGINTIME", 6, aTime(wanted.from), CS_INV_BEGINTIME},
+            {"ENDDATE", 4, aDate(wanted.until), CS_INV_ENDDATE},
+            {"ENDTIME", 4, aTime(wanted.until), CS_INV_ENDTIME},
+            {"SOURCE", 1, aSource, DRM_INV_PARAMETER_VALUE},
+            {"DBBACKUP", 3, withBackups, DRM_INV_PARAMETER_VALUE},
+            {"WHERELOCATION", 7, aText(wanted.location, SIZE_MAX)},
+            {"CMD", 2, aText(text, SIZE_MAX)},
+            {"CMDFILENAME", 4, aText(file, SIZE_MAX)},
+            {"APPEND", 3, aYesNo(appends), DRM_INV_PARAMETER_VALUE}};
+}
+
+AdmRc Request::check(const admCmdDesc& cmd) const
+{
+    if (wanted.volume.size() > ssLongestVolName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, wanted.volume);
+    if (wanted.copyPool && wanted.copyPool->size() > ssLongestName)
+        return admRefuse(cmd, RC_SYNTAX, ADM_INV_STGPOOL_NAME, *wanted.copyPool);
+    if (wanted.location && wanted.location->size() > longestLocation)
+        return admRefuse(cmd, RC_SYNTAX, DRM_LOCATION_TOO_LONG, static_cast<int>(longestLocation));
+    if (const AdmRc rc = admCheckCommandText(cmd, text, file)) return rc;
+    if (wanted.from < wanted.until) return RC_OK;
+    return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, DateTimeStr(wanted.from), DateTimeStr(wanted.until));
+}
+
+static AdmCommandVolume describe(M media, const std::string& location)
+{
+    static constexpr const char* endings[] = {".DBB", ".BFS", ".DBS"};
+    const DevClassPointer devClass = pvrFindDevClass(media.deviceClass);
+    const std::string prefix = devClass ? devClass->prefix : "KORB";
+    return {media.name, location, prefix + endings[static_cast<int>(media.kind)]};
+}
+
+static int readSettings(DrmSettings& settings)
+{
+    tmTxn txn(HERE);
+    return txn ? drmReadSettings(txn, settings) : int{tbNoMemory};
+}
+
+static std::string fileOf(const Request& request, const DrmSettings& settings)
+{
+    if (request.file && !request.file->empty()) return *request.file;
+    return settings.commandFile.empty() ? "exec.cmd" : settings.commandFile;
+}
+
+// ---- MOVE ----------------------------------------------------------------------------------------------------------
+
+namespace
+{
+class MediaMove final : public procStatus
+{
+public:
+    MediaMove(const admCmdDesc& cmd, outStreamDesc* out) : cmd(cmd)
+    {
+        this->cmd.out = out;
+        countsItems = true;
+    }
+    std::string text() override
+    {
+        if (isCancelled()) return outGetMsgText(DRM_ORM_MOVE_CANCEL_IN_PROGRESS);
+        const Locked lock(mutex);
+        const auto count = static_cast<int>(items.load());
+        return leaving.empty() ? outGetMsgText(DRM_ORM_MOVE_PROCESS_STATUS1, count)
+                               : outGetMsgText(DRM_ORM_MOVE_PROCESS_STATUS2, count, leaving, library);
+    }
+    bool run();
+
+    Request request;
+    std::optional<State> to{};
+    std::optional<std::string> place{};
+
+private:
+    bool move(M listed);
+    bool commit(M media, State next, const std::string& newPlace);
+    bool lookAgain(tmTxnDesc* txn, M listed, DrmMedia& media) const;
+    bool report(M media, SsRc rc, State next);
+
+    admCmdDesc cmd; // its session may be gone
+    DrmSettings settings;
+    AdmCommandFile file;
+    bool hasFailed = false;
+
+    pkMutex mutex{"&(ormDescP->mutex)"};
+    std::string leaving GUARDED_BY(mutex), library GUARDED_BY(mutex);
+};
+} // namespace
+
+// It can have changed since it was listed. False: it is not wanted any more.
+bool MediaMove::lookAgain(tmTxnDesc* txn, M listed, DrmMedia& media) const
+{
+    DrmMediaWanted same = request.wanted;
+    std::vector<DrmMedia> found;
+    same.volume = listed.name;
+    if (drmListMedia(txn, same, found)) return false;
+    for (DrmMedia& one : found) {
+        if (one.name != listed.name || one.kind != listed.kind || one.state != listed.state) continue;
+        media = std::move(one);
+        return true;
+    }
+    return false;
+}
+
+// False: it makes no sense to go on.
+bool MediaMove::report(M media, SsRc rc, State next)
+{
+    const std::string &name = cmd.name, &volume = media.name;
+    switch (rc) {
+    case ssOk:
+        outTextLogf(cmd.out, DRM_ORM_VOL_MOVED, name, volume, drmMediaStateName(media.state), drmMediaStateName(next));
+        items++;
+        return true;
+    case ssVolDeleted:
+        outTextLogf(cmd.out, DRM_ORM_VOL_DELETED, name, volume);
+        items++;
+        return true;
+    case ssNoVol:
+        outTextLogf(cmd.out, DRM_ORM_VOL_NOT_DEFINED, name, volume);
+        return true;
+    case ssVolInUse:
+        outTextLogf(cmd.out, DRM_ORM_SPVOL_IN_USE, name, volume);
+        return true;
+    default:
+        hasFailed = true;
+        (void)ssReply(cmd, rc);
+        return false;
+    }
+}
+
+// The command for a volume is there when its new state lasts, or neither is.
+bool MediaMove::commit(M media, State next, const std::string& newPlace)
+{
+    tmTxn txn(HERE);
+    const SsRc rc = txn ? drmMoveMedia(txn, cmd.administrator, media, next, newPlace) : ssNoMemory;
+    if (rc && rc != ssVolDeleted) return report(media, rc, next);
+    if (!request.text.empty()) {
+        hasFailed = (!file.isOpen() && file.open(cmd, fileOf(request, settings), request.appends)) ||
+                    file.write(cmd, request.text, describe(media, newPlace));
+        if (hasFailed) return false;
+    }
+    return report(media, txn.end() == tmOk ? rc : ssInternal, next);
+}
+
+bool MediaMove::move(M listed)
+{
+    DrmMedia media;
+    {
+        tmTxn txn(HERE);
+        if (!txn || !lookAgain(txn, listed, media)) return true;
+    }
+    const State next = drmNextMediaState(media.state, to);
+    if (next == State::none) {
+        if (!to || !request.namesOne()) return true;
+        outTextLogf(cmd.out, DRM_ORM_INV_TOSTATE, cmd.name, drmMediaStateName(*to), media.name,
+                    drmMediaStateName(media.state));
+        hasFailed = true;
+        return true;
+    }
+    if (media.state == State::mountable && !media.library.empty() &&
+        !drmCheckOut(cmd.out, cmd.name, media.library, media.name)) {
+        hasFailed = true;
+        return true;
+    }
+    return commit(media, next, place.value_or(drmMediaPlace(settings, next)));
+}
+
+bool MediaMove::run()
+{
+    std::vector<DrmMedia> found;
+    request.wanted.withRemote = false;
+    {
+        tmTxn txn(HERE);
+        if (!txn || drmReadSettings(txn, settings) || drmListMedia(txn, request.wanted, found)) {
+            outTextLogf(cmd.out, ADM_CMD_FAILED, cmd.name);
+            return false;
+        }
+    }
+    // A name can stand for a volume of a pool and, from an earlier time, for one of a backup.
+    if (request.namesOne() && found.size() > 1) found.resize(1);
+    for (M media : found)
+        if (isCancelled() || !move(media)) break;
+    outTextLogf(cmd.out, DRM_ORM_VOLUMES_PROCESSED, cmd.name, static_cast<int>(items.load()));
+    file.tellWritten(cmd);
+    if (isCancelled())
+        outTextLogf(cmd.out, DRM_ORM_MOVE_CANCELLED, cmd.name, static_cast<int>(pkGetThreadContext().process));
+    else if (found.empty())
+        outTextLogf(cmd.out, DRM_ORM_NO_MATCHING_VOL, cmd.name);
+    return !hasFailed;
+}
+
+static AdmRc checkWay(const admCmdDesc& cmd, const Request& request, std::optional<State> to)
+{
+    const std::optional<State> from = request.wanted.state;
+    if (!from && !to) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (!from && !request.namesOne()) return admRefuse(cmd, RC_SYNTAX, DRM_ORM_WHERESTATE_NOT_SPEC);
+    if (!from || !to || drmNextMediaState(*from, to) != State::none) return RC_OK;
+    return admRefuse(cmd, RC_SYNTAX, DRM_ORM_INV_TOSTATE_SPEC, drmMediaStateName(*from), drmMediaStateName(*to));
+}
+
+static AdmRc moveMedia(admCmdDesc& cmd)
+{
+    Request request;
+    std::optional<State> to;
+    std::optional<std::string> place;
+    bool waits = false;
+    std::string removal, port; // of libraries with ports
+    const AdmValue aState = aWord<State>(request.wanted.state, {{"MOUNTABLE", 2, State::mountable},
+                                                                {"CHECKEDIN", 8, State::mountable},
+                                                                {"NOTMOUNTABLE", 5, State::notMountable},
+                                                                {"CHECKEDOUT", 8, State::notMountable},
+                                                                {"COURIERRETRIEVE", 8, State::courierRetrieve},
+                                                                {"COURIER", 3, State::courier},
+                                                                {"VAULTRETRIEVE", 6, State::vaultRetrieve}});
+    const AdmValue aTarget = aWord<State>(to, {{"NOTMOUNTABLE", 5, State::notMountable},
+                                               {"COURIERRETRIEVE", 8, State::courierRetrieve},
+                                               {"COURIER", 3, State::courier},
+                                               {"VAULT", 2, State::vault},
+                                               {"ONSITERETRIEVE", 7, State::onsiteRetrieve}});
+    std::vector<AdmKeyword> keywords = request.keywords();
+    keywords.insert(keywords.end(), {{"WHERESTATE", 7, aState, DRM_INV_PARAMETER_VALUE},
+                                     {"TOSTATE", 4, aTarget, DRM_INV_PARAMETER_VALUE},
+                                     {"TOLOCATION", 4, aText(place, SIZE_MAX)},
+                                     {"FOREGROUND", 2, aYesNo(waits)},
+                                     {"WAIT", 1, aYesNo(waits)}});
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(request.wanted.volume, SIZE_MAX)}, keywords)) return rc;
+    if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
+    if (const AdmRc rc = request.check(cmd)) return rc;
+    if (place && place->size() > longestLocation)
+        return admRefuse(cmd, RC_SYNTAX, DRM_LOCATION_TOO_LONG, static_cast<int>(longestLocation));
+    if (const AdmRc rc = checkWay(cmd, request, to)) return rc;
+    if (const AdmRc rc = request.text.empty() ? RC_OK : admDemandFiles(cmd)) return rc;
+
+    const auto work = std::make_shared<MediaMove>(cmd, waits ? cmd.out : nullptr);
+    const auto isDone = std::make_shared<std::atomic<bool>>(false);
+    work->request = std::move(request);
+    work->to = to;
+    work->place = place;
+    const auto run = [work, isDone](procStatus&) { return *isDone = work->run(); };
+    if (procBeginProcess(cmd.name, work, run, nullptr, waits ? cmd.out : nullptr) != procOk)
+        return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
+    return waits && !*isDone ? RC_ERROR : RC_OK;
+}
+
+// ---- QUERY ---------------------------------------------------------------------------------------------------------
+
+static Cell stateWord(M media)
+{
+    static constexpr std::pair<State, Message<>> words[] = {{State::mountable, RESP_ORM_MOUNTABLE},
+                                                            {State::notMountable, RESP_ORM_NOTMOUNTABLE},
+                                                            {State::courier, RESP_ORM_WITH_COURIER},
+                                                            {State::vault, RESP_ORM_AT_VAULT},
+                                                            {State::vaultRetrieve, RESP_ORM_VAULT_RET},
+                                                            {State::courierRetrieve, RESP_ORM_COURIER_RET},
+                                                            {State::remote, RESP_ORM_REMOTE}};
+    for (const auto& [state, word] : words)
+        if (state == media.state) return word;
+    return Cell();
+}
+
+static Message<> kindWord(M media)
+{
+    static constexpr Message<> words[] = {RESP_ORM_DBBACKUP, RESP_ORM_CSTGPOOL, RESP_ORM_DBSNAPSHOT};
+    return words[static_cast<int>(media.kind)];
+}
+
+// Of one that is in a library the place outside does not count, and the other way round.
+static bool isInside(M media) { return media.state == State::mountable && !media.library.empty(); }
+static std::string placeOf(M media) { return isInside(media) ? "" : media.location; }
+static std::string libraryOf(M media) { return isInside(media) ? media.library : ""; }
+static Cell since(M media) { return media.since.isNone() ? Cell() : Cell(media.since); }
+
+static constexpr AdmColumn<DrmMedia> columns[] = {
+    {{HD_ORM_VOLNAME, 16}, inAll, [](M m) -> Cell { return m.name; }},
+    {{HD_ORM_STATE, 17}, inAll, stateWord},
+    {{HD_ORM_STATE_GUI, 30}, inGui, [](M m) -> Cell { return static_cast<int>(m.state); }},
+    {{HD_ORM_DATE, 19}, inAll, since},
+    {{HD_ORM_LOCATION, 30}, inLong, [](M m) { return admTextOrNone(placeOf(m)); }},
+    {{HD_ORM_VOLTYPE, 12}, inLong, [](M m) -> Cell { return kindWord(m); }},
+    {{HD_ORM_VOLTYPE_GUI, 12}, inGui, [](M m) -> Cell { return static_cast<int>(m.kind); }},
+    {{HD_ORM_CSTGP_NAME, 30}, inLong, [](M m) { return admTextOrNone(m.pool); }},
+    {{HD_ORM_LIBNAME, 16}, inAll, [](M m) { return admTextOrNone(libraryOf(m)); }}};
+
+using Media = std::vector<DrmMedia>;
+
+static AdmRc showTable(const admCmdDesc& cmd, const Media& found, AdmFormat format)
+{
+    AdmTable<DrmMedia> table(cmd, columns, format);
+    for (M media : found)
+        if (!table.put(media)) break;
+    return RC_OK;
+}
+
+// The commands that would send them on; what is in the vault to stay has none.
+static AdmRc showMacros(const admCmdDesc& cmd, const Media& found)
+{
+    std::string lines;
+    for (M media : found)
+        if (media.state != State::vault && media.state != State::remote)
+            lines += " move drmedia " + admQuote(media.name) +
+                     " \\\n     wherestate=" + drmMediaStateName(media.state) + "\n";
+    if (lines.empty()) return admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH);
+    outWriteText(cmd.out, lines);
+    return RC_OK;
+}
+
+static AdmRc writeCommands(const admCmdDesc& cmd, const Media& found, const Request& request)
+{
+    std::string lines;
+    DrmSettings settings;
+    AdmCommandFile file;
+    const bool isShown = request.file && request.file->empty();
+    if (const int rc = readSettings(settings)) return admReply(cmd, admAnswerOfTable(rc));
+    if (!isShown)
+        if (const AdmRc rc = file.open(cmd, fileOf(request, settings), request.appends)) return rc;
+    for (M media : found) {
+        const AdmCommandVolume volume = describe(media, placeOf(media));
+        if (const AdmRc rc =
+                isShown ? admAddCommand(cmd, request.text, volume, lines) : file.write(cmd, request.text, volume))
+            return rc;
+    }
+    if (isShown) outWriteText(cmd.out, lines);
+    file.tellWritten(cmd);
+    return RC_OK;
+}
+
+static AdmRc queryMedia(admCmdDesc& cmd)
+{
+    enum class Form { standard, detailed, gui, macro, commands } form = Form::standard;
+    Request request;
+    const AdmValue aState =
+        aWord<std::optional<State>>(request.wanted.state, {{"ALL", 1, std::nullopt},
+                                                           {"MOUNTABLE", 2, State::mountable},
+                                                           {"CHECKEDIN", 8, State::mountable},
+                                                           {"NOTMOUNTABLE", 5, State::notMountable},
+                                                           {"CHECKEDOUT", 8, State::notMountable},
+                                                           {"COURIERRETRIEVE", 8, State::courierRetrieve},
+                                                           {"COURIER", 3, State::courier},
+                                                           {"VAULTRETRIEVE", 6, State::vaultRetrieve},
+                                                           {"VAULT", 2, State::vault},
+                                                           {"REMOTE", 2, State::remote}});
+    const AdmValue aForm = aWord<Form>(form, {{"STANDARD", 1, Form::standard},
+                                              {"DETAILED", 1, Form::detailed},
+                                              {"GUI", 1, Form::gui},
+                                              {"MACRO", 1, Form::macro},
+                                              {"CMD", 1, Form::commands}});
+    std::vector<AdmKeyword> keywords = request.keywords();
+    keywords.insert(keywords.end(), {{"WHERESTATE", 7, aState, DRM_INV_PARAMETER_VALUE},
+                                     {"FORMAT", 1, aForm, DRM_INV_PARAMETER_VALUE}});
+    if (const AdmRc rc = admOperands(cmd, 0, {aText(request.wanted.volume, SIZE_MAX)}, keywords)) return rc;
+    if (const AdmRc rc = request.check(cmd)) return rc;
+    if (form == Form::commands) {
+        if (request.text.empty()) return admRefuse(cmd, RC_SYNTAX, DRM_ORM_NO_CMD);
+        if (const AdmRc rc = admDemandCommandFile(cmd)) return rc;
+    }
+    Media found;
+    {
+        tmTxn txn(HERE);
+        const int rc = txn ? drmListMedia(txn, request.wanted, found) : int{tbNoMemory};
+        if (rc) return admReply(cmd, admAnswerOfTable(rc));
+    }
+    if (found.empty()) return admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH);
+    if (form == Form::macro) return showMacros(cmd, found);
+    if (form == Form::commands) return writeCommands(cmd, found, request);
+    return showTable(cmd, found, static_cast<AdmFormat>(form));
+}
+
+static constexpr AdmCommandRow rows[] = {{"MOVE DRMEDIA", moveMedia}, {"QUERY DRMEDIA", queryMedia}};
+static const bool areRegistered = (admRegisterCommands(rows), true);
+
+// ---- SQL -----------------------------------------------------------------------------------------------------------
+
+static int listMedia(tmTxnDesc* txn, Media& media) { return drmListMedia(txn, {.withAllBackups = true}, media); }
+
+int sqlDeclareOffsiteMedia(SqlDb& db)
+{
+    static const SqlRecords<DrmMedia> all{"DRMEDIA",
+                                          sqlReadAtOnce<DrmMedia, listMedia>,
+                                          {{"VOLUME_NAME", &DrmMedia::name},
+                                           {"STATE", [](M m) { return drmMediaStateName(m.state); }},
+                                           {"UPD_DATE", &DrmMedia::since},
+                                           {"LOCATION", placeOf},
+                                           {"STGPOOL_NAME", &DrmMedia::pool},
+                                           {"LIB_NAME", libraryOf},
+                                           {"VOLTYPE", kindWord}}};
+    return all.declare(db);
+}

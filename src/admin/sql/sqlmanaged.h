@@ -1,0 +1,15 @@
+// The column PROFILE: by which profiles an object has come to this managed server.
+#pragma once
+
+#include "admin/sql/sqlcatalog.h"
+#include "config/cc.h"
+
+template <typename Row> auto sqlProfilesOf(CcType type, std::string Row::*name)
+{
+    return [type, name](const Row& row, SqlMore& more) {
+        static constexpr std::size_t room = 500;
+        std::vector<std::string> profiles;
+        more.hasFailed = more.hasFailed || ccManagingProfiles(more.txn, type, row.*name, profiles) != tbOk;
+        return sqlNameList(profiles, room);
+    };
+}

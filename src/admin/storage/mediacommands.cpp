@@ -1,0 +1,429 @@
+// MOVE MEDIA and QUERY MEDIA: volumes of pools that leave a library when it is full, wait outside until somebody needs
+// them, and come back. Files and volumes on other servers do not lie in libraries.
+#include <algorithm>
+#include <atomic>
+
+#include "admin/admnames.h"
+#include "admin/admquery.h"
+#include "admin/recovery/recoverysql.h"
+#include "admin/sql/sqltables.h"
+#include "admin/storage/commandfile.h"
+#include "admin/storage/storagecommands.h"
+#include "device/mms/mms.h"
+#include "drm/drmmedia.h"
+#include "kernel/pattern.h"
+#include "kernel/process.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/device.h"
+#include "messages/drm.h"
+#include "messages/output.h"
+#include "storage/ssmedia.h"
+
+enum class MediaState : std::uint16_t { inLibrary = 8, outside = 9, checkin = 11 }; // fixed: stored and shown
+
+static const char* nameOf(MediaState state)
+{
+    return state == MediaState::inLibrary ? "MOUNTABLEINLIB"
+           : state == MediaState::outside ? "MOUNTABLENOTINLIB"
+                                          : "CHECKIN";
+}
+
+namespace
+{
+struct Medium : VolumeView {
+    MediaState state = MediaState::inLibrary;
+    Date since{}, referenced{};
+    std::string library{}, location{};
+};
+using M = const Medium&;
+
+struct Request {
+    std::string volume = "*", pool{};
+    std::optional<MediaState> state{};
+    std::vector<VolumeState> statuses{}; // none: any
+    std::optional<VolumeAccess> access{};
+    std::optional<std::string> location{};
+    unsigned days = 0;
+    std::string text{};
+    std::optional<std::string> file{};
+    bool appends = false;
+
+    std::vector<AdmKeyword> keywords();
+    AdmRc check(const admCmdDesc& cmd) const;
+    bool fits(M medium) const;
+};
+} // namespace
+
+// ---- Operands ------------------------------------------------------------------------------------------------------
+
+static AdmValue aReadableAccess(std::optional<VolumeAccess>& to)
+{
+    return aWord<VolumeAccess>(to,
+                               {{"READWRITE", 5, VolumeAccess::readWrite}, {"READONLY", 5, VolumeAccess::readOnly}});
+}
+
+std::vector<AdmKeyword> Request::keywords()
+{
+    const auto isFull = [this](std::string_view typed) {
+        bool only = false;
+        if (!aYesNo(only)(typed)) return false;
+        statuses = only ? std::vector{VolumeState::full} : std::vector{VolumeState::filling, VolumeState::full};
+        return true;
+    };
+    const auto aStatus = [this](std::string_view typed) {
+        return stateList(statuses)(typed) && std::all_of(statuses.begin(), statuses.end(), [](VolumeState one) {
+                   return one == VolumeState::empty || one == VolumeState::filling || one == VolumeState::full;
+               });
+    };
+    const auto aDay = [this](std::string_view typed) { return typed.size() <= 4 && aNumber(days, 0, 9999)(typed); };
+    return {{"STGPOOL", 3, aPattern(pool)},
+            {"PRIMSTGPOOL", 4, aPattern(pool)},
+            {"FULL", 3, isFull, DRM_INV_PARAMETER_VALUE},
+            {"WHERESTATUS", 10, aStatus, DRM_INV_PARAMETER_VALUE},
+            {"DAYS", 1, aDay, DRM_INV_PARAMETER_VALUE},
+            {"CMD", 2, aText(text, SIZE_MAX)},
+            {"CMDFILENAME", 4, aText(file, SIZE_MAX)},
+            {"APPEND", 3, aYesNo(appends), DRM_INV_PARAMETER_VALUE}};
+}
+
+AdmRc Request::check(const admCmdDesc& cmd) const
+{
+    static constexpr std::size_t longestLocation = 255;
+    if (volume.size() > ssLongestVolName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, volume);
+    if (pool.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (pool.size() > ssLongestName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_STGPOOL_NAME, pool);
+    if (location && location->size() > longestLocation)
+        return admRefuse(cmd, RC_SYNTAX, DRM_LOCATION_TOO_LONG, static_cast<int>(longestLocation));
+    return admCheckCommandText(cmd, text, file);
+}
+
+// ---- Which ones ----------------------------------------------------------------------------------------------------
+
+bool Request::fits(M medium) const
+{
+    const auto isWanted = [](const auto& wanted, const auto& its) { return !wanted || *wanted == its; };
+    if (!isWanted(state, medium.state) || !isWanted(access, medium.status.access)) return false;
+    if (!statuses.empty() && std::find(statuses.begin(), statuses.end(), medium.status.state) == statuses.end())
+        return false;
+    if (location && !MatchPattern(strUpper(medium.location), EncodePattern(strUpper(*location)))) return false;
+    return !days || (!medium.referenced.isNone() && AddDays(medium.referenced, static_cast<int>(days)) < LocalDate());
+}
+
+// False: it is of no kind that lies in libraries, or is on its way to the vault or back.
+static bool look(tmTxnDesc* txn, Medium& medium)
+{
+    SsMedia journey;
+    const DevClassPointer devClass = pvrFindDevClass(medium.className);
+    const LibraryPointer library = devClass ? MmsFindLibDesc(devClass->library) : nullptr;
+    if (!library || !medium.status.sequential || library->type == LibraryType::manual ||
+        library->type == LibraryType::file)
+        return false;
+    if (ssGetMedia(txn, medium.id, journey) || drmLibraryWith(txn, *devClass, medium.name, medium.library))
+        return false;
+    const auto isOnJourney = static_cast<DrmMediaState>(journey.state) >= DrmMediaState::notMountable &&
+                             static_cast<DrmMediaState>(journey.state) <= DrmMediaState::courierRetrieve;
+    const bool isInside = !medium.library.empty();
+    if (!isInside && (isOnJourney || static_cast<MediaState>(journey.state) == MediaState::checkin)) return false;
+    const SequentialStatus& status = *medium.status.sequential;
+    medium.state = isInside ? MediaState::inLibrary : MediaState::outside;
+    medium.referenced = std::max(status.lastWrite, status.lastRead);
+    medium.since = journey.since.isNone() ? medium.referenced : journey.since;
+    medium.location = isInside ? "" : status.location;
+    return true;
+}
+
+static AdmRc findMedia(const admCmdDesc& cmd, const Request& request, std::vector<Medium>& found)
+{
+    std::vector<VolumeView> volumes;
+    if (const AdmRc rc = ssFindVolumes(cmd, request.volume, {.pool = request.pool}, volumes)) return rc;
+    tmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admNoMemory);
+    for (VolumeView& volume : volumes) {
+        Medium medium{std::move(volume)};
+        if (look(txn, medium) && request.fits(medium)) found.push_back(std::move(medium));
+    }
+    return RC_OK;
+}
+
+static std::string fileOf(const Request& request)
+{
+    return request.file && !request.file->empty() ? *request.file : "exec.cmds.media";
+}
+
+static AdmCommandVolume describe(M medium, const std::string& location)
+{
+    const DevClassPointer devClass = pvrFindDevClass(medium.className);
+    return {medium.name, location, (devClass ? devClass->prefix : "KORB") + ".BFS"};
+}
+
+// ---- MOVE ----------------------------------------------------------------------------------------------------------
+
+namespace
+{
+class MediaMove final : public procStatus
+{
+public:
+    explicit MediaMove(const admCmdDesc& cmd) : cmd(cmd)
+    {
+        this->cmd.out = nullptr;
+        countsItems = true;
+    }
+    std::string text() override
+    {
+        return isCancelled() ? outGetMsgText(MMS_MOVE_MEDIA_CANCEL_IN_PROGRESS)
+                             : outGetMsgText(MMS_MOVE_MEDIA_PROCESS_STATUS1, static_cast<int>(items.load()));
+    }
+    bool run();
+
+    Request request;
+    VolumeAccess access = VolumeAccess::readOnly;
+    std::optional<std::string> place{};
+
+private:
+    bool move(M medium);
+    bool fail(M medium, SsRc rc);
+    std::string placeFor(M medium) const;
+
+    admCmdDesc cmd; // its session may be gone
+    AdmCommandFile file;
+    bool hasFailed = false;
+};
+} // namespace
+
+std::string MediaMove::placeFor(M medium) const
+{
+    if (medium.state != MediaState::inLibrary) return "";
+    if (place) return *place;
+    tmTxn txn(HERE);
+    StoragePool pool{medium.poolName};
+    return txn && !ssFindPool(txn, pool) ? pool.overflowLocation : "";
+}
+
+// False: it makes no sense to go on.
+bool MediaMove::fail(M medium, SsRc rc)
+{
+    hasFailed = true;
+    if (rc == ssVolInUse)
+        outMsgf(DRM_ORM_VOL_IN_USE, cmd.name, medium.name);
+    else if (rc == ssNoVol)
+        outMsgf(DRM_ORM_VOL_NOT_DEFINED, cmd.name, medium.name);
+    else
+        return ssReply(cmd, rc) == RC_OK;
+    return true;
+}
+
+bool MediaMove::move(M medium)
+{
+    const bool leaves = medium.state == MediaState::inLibrary;
+    const std::string newPlace = placeFor(medium);
+    const MediaState next = leaves ? MediaState::outside : MediaState::checkin;
+    if (leaves && !drmCheckOut(cmd.out, cmd.name, medium.library, medium.name)) {
+        hasFailed = true;
+        return true;
+    }
+    VolumeChange change(access, newPlace);
+    change.mediaDate = LocalDate();
+    change.mediaState = static_cast<std::uint16_t>(next);
+    tmTxn txn(HERE);
+    const SsRc rc = txn ? ssUpdateVolume(txn, cmd.administrator, medium.name, change) : ssNoMemory;
+    if (rc && rc != ssVolDeleted) return fail(medium, rc);
+    if (!request.text.empty()) {
+        hasFailed = (!file.isOpen() && file.open(cmd, fileOf(request), request.appends)) ||
+                    file.write(cmd, request.text, describe(medium, newPlace));
+        if (hasFailed) return false;
+    }
+    if (txn.end() != tmOk) return fail(medium, ssInternal);
+    items++;
+    if (rc == ssVolDeleted)
+        outMsgf(DRM_ORM_VOL_DELETED, cmd.name, medium.name);
+    else
+        outMsgf(DRM_ORM_VOL_MOVED, cmd.name, medium.name, nameOf(medium.state), nameOf(next));
+    return true;
+}
+
+bool MediaMove::run()
+{
+    std::vector<Medium> found;
+    if (findMedia(cmd, request, found)) return false;
+    for (M medium : found)
+        if (isCancelled() || !move(medium)) break;
+    outMsgf(DRM_ORM_VOLUMES_PROCESSED, cmd.name, static_cast<int>(items.load()));
+    file.tellWritten(cmd);
+    if (isCancelled())
+        outMsgf(DRM_ORM_MOVE_CANCELLED, cmd.name, static_cast<int>(pkGetThreadContext().process));
+    else if (found.empty())
+        outMsgf(DRM_ORM_NO_MATCHING_VOL, cmd.name);
+    return !hasFailed;
+}
+
+// Full ones leave, and empty ones come back, unless somebody says otherwise.
+static AdmRc moveMedia(admCmdDesc& cmd)
+{
+    Request request{.state = MediaState::inLibrary};
+    std::optional<VolumeAccess> access;
+    std::optional<std::string> place;
+    bool checksLabel = true;
+    std::string removal, port; // of libraries with ports
+    const AdmValue aState = aWord<MediaState>(
+        request.state, {{"MOUNTABLEINLIB", 10, MediaState::inLibrary}, {"MOUNTABLENOTINLIB", 10, MediaState::outside}});
+    std::vector<AdmKeyword> keywords = request.keywords();
+    keywords.insert(keywords.end(), {{"WHERESTATE", 7, aState, DRM_INV_PARAMETER_VALUE},
+                                     {"ACCESS", 3, aReadableAccess(access), DRM_INV_PARAMETER_VALUE},
+                                     {"CHECKLABEL", 6, aYesNo(checksLabel), DRM_INV_PARAMETER_VALUE},
+                                     {"TOLOCATION", 4, aText(place, 255)},
+                                     {"OVFLOCATION", 5, aText(place, 255)}});
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(request.volume, SIZE_MAX)}, keywords)) return rc;
+    if (const AdmRc rc = request.check(cmd)) return rc;
+    if (const AdmRc rc = request.text.empty() ? RC_OK : admDemandFiles(cmd)) return rc;
+    const bool leaves = request.state == MediaState::inLibrary;
+    if (request.statuses.empty()) request.statuses = {leaves ? VolumeState::full : VolumeState::empty};
+    const auto work = std::make_shared<MediaMove>(cmd);
+    work->request = std::move(request);
+    work->access = access.value_or(leaves ? VolumeAccess::readOnly : VolumeAccess::readWrite);
+    work->place = place;
+    return procBeginProcess(cmd.name, work, [work](procStatus&) { return work->run(); }) == procOk
+               ? RC_OK
+               : admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
+}
+
+// ---- QUERY ---------------------------------------------------------------------------------------------------------
+
+static Cell stateWord(M m)
+{
+    return m.state == MediaState::inLibrary ? RESP_ORM_MOUNTABLEINLIB : RESP_ORM_MOUNTABLENOTINLIB;
+}
+static Cell placeOf(M m)
+{
+    return !m.location.empty() ? Cell(m.location) : m.state == MediaState::outside ? Cell("?") : Cell();
+}
+static Cell dateOf(const Date& date) { return date.isNone() ? Cell() : Cell(date); }
+
+namespace
+{
+struct StatusRow {
+    VolumeState state;
+    Message<> word;
+    const char* name;
+    int code; // fixed: shown
+};
+} // namespace
+static constexpr StatusRow statusRows[] = {{VolumeState::empty, RESP_EMPTY, "EMPTY", 4},
+                                           {VolumeState::filling, RESP_FILLING, "FILLING", 3},
+                                           {VolumeState::full, RESP_FULL, "FULL", 2},
+                                           {VolumeState::pending, RESP_PENDING, "PENDING", 5}};
+static const StatusRow& statusOf(M medium)
+{
+    for (const StatusRow& row : statusRows)
+        if (row.state == medium.status.state) return row;
+    return statusRows[0];
+}
+
+static constexpr AdmColumn<Medium> columns[] = {
+    {{HD_ORM_VOLNAME, 30}, inAll, [](M m) -> Cell { return m.name; }},
+    {{HD_ORM_STATE, 30}, inAll, stateWord},
+    {{HD_ORM_STATE_GUI, 30}, inGui, [](M m) -> Cell { return static_cast<int>(m.state); }},
+    {{HD_ORM_DATE, 19}, inLong, [](M m) { return dateOf(m.since); }},
+    {{HD_ORM_LOCATION, 30}, inAll, placeOf},
+    {{HD_ORM_STGP_NAME, 30}, inLong, [](M m) -> Cell { return m.poolName; }},
+    {{HD_ORM_LIBNAME, 30}, inAll, [](M m) { return admTextOrNone(m.library); }},
+    {{HD_VOL_STATUS, 8}, inLong, [](M m) -> Cell { return statusOf(m).word; }},
+    {{HD_VOL_STATUS_GUI, 8}, inGui, [](M m) -> Cell { return statusOf(m).code; }},
+    {{HD_ACCESS_STATE, 11}, inLong, [](M m) { return ssAccessWord(m.status.access); }},
+    {{HD_ACCESS_STATE_GUI, 11}, inGui, [](M m) -> Cell { return static_cast<int>(m.status.access); }},
+    {{HD_LRD, 19}, inLong, [](M m) { return dateOf(m.referenced); }}};
+
+static AdmRc writeCommands(const admCmdDesc& cmd, const std::vector<Medium>& found, const Request& request)
+{
+    std::string lines;
+    AdmCommandFile file;
+    const bool isShown = request.file && request.file->empty();
+    if (!isShown)
+        if (const AdmRc rc = file.open(cmd, fileOf(request), request.appends)) return rc;
+    for (M medium : found) {
+        const AdmCommandVolume volume = describe(medium, medium.location);
+        if (const AdmRc rc =
+                isShown ? admAddCommand(cmd, request.text, volume, lines) : file.write(cmd, request.text, volume))
+            return rc;
+    }
+    if (isShown) outWriteText(cmd.out, lines);
+    file.tellWritten(cmd);
+    return RC_OK;
+}
+
+static AdmRc queryMedia(admCmdDesc& cmd)
+{
+    enum class Form { standard, detailed, gui, macro, commands } form = Form::standard;
+    Request request;
+    const AdmValue aState =
+        aWord<std::optional<MediaState>>(request.state, {{"ALL", 1, std::nullopt},
+                                                         {"MOUNTABLEINLIB", 10, MediaState::inLibrary},
+                                                         {"MOUNTABLENOTINLIB", 10, MediaState::outside}});
+    const AdmValue aForm = aWord<Form>(form, {{"STANDARD", 1, Form::standard},
+                                              {"DETAILED", 1, Form::detailed},
+                                              {"GUI", 1, Form::gui},
+                                              {"MACRO", 1, Form::macro},
+                                              {"CMD", 1, Form::commands}});
+    std::vector<AdmKeyword> keywords = request.keywords();
+    keywords.insert(keywords.end(), {{"WHERESTATE", 7, aState, DRM_INV_PARAMETER_VALUE},
+                                     {"WHEREACCESS", 8, aReadableAccess(request.access), DRM_INV_PARAMETER_VALUE},
+                                     {"WHERELOCATION", 7, aText(request.location, SIZE_MAX)},
+                                     {"WHEREOVFLOCATION", 10, aText(request.location, SIZE_MAX)},
+                                     {"FORMAT", 1, aForm, DRM_INV_PARAMETER_VALUE}});
+    if (const AdmRc rc = admOperands(cmd, 0, {aText(request.volume, SIZE_MAX)}, keywords)) return rc;
+    if (const AdmRc rc = request.check(cmd)) return rc;
+    if (form == Form::commands) {
+        if (request.text.empty()) return admRefuse(cmd, RC_SYNTAX, DRM_ORM_NO_CMD);
+        if (const AdmRc rc = admDemandCommandFile(cmd)) return rc;
+    }
+    std::vector<Medium> found;
+    if (const AdmRc rc = findMedia(cmd, request, found)) return rc;
+    if (found.empty()) return admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH);
+    if (form == Form::commands) return writeCommands(cmd, found, request);
+    if (form == Form::macro) {
+        for (M medium : found)
+            outWriteText(cmd.out, " move media " + admQuote(medium.name) + " \\\n     primstgpool=" + medium.poolName);
+        return RC_OK;
+    }
+    AdmTable<Medium> table(cmd, columns, static_cast<AdmFormat>(form));
+    for (M medium : found)
+        if (!table.put(medium)) break;
+    return RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {{"MOVE MEDIA", moveMedia}, {"QUERY MEDIA", queryMedia}};
+static const bool areRegistered = (admRegisterCommands(rows), true);
+
+// ---- SQL -----------------------------------------------------------------------------------------------------------
+
+static int listMedia(tmTxnDesc* txn, std::vector<Medium>& found)
+{
+    int rc;
+    for (const PoolVolume& row : poolVolumes.scan(txn, rc)) {
+        Medium medium;
+        static_cast<PoolVolume&>(medium) = row;
+        medium.poolName = ssPoolName(txn, row.pool);
+        StoragePool pool{medium.poolName};
+        if (row.strategy != Strategy::sequential || ssFindPool(txn, pool)) continue;
+        medium.className = ssClassName(txn, pool.classId);
+        if (!ssGetVolumeStatus(txn, row, medium.status) && look(txn, medium)) found.push_back(std::move(medium));
+    }
+    return rc;
+}
+
+int sqlDeclareMedia(SqlDb& db)
+{
+    static const SqlRecords<Medium> media{"MEDIA",
+                                          sqlReadAtOnce<Medium, listMedia>,
+                                          {{"VOLUME_NAME", &PoolVolume::name},
+                                           {"STATE", [](M m) { return nameOf(m.state); }},
+                                           {"UPD_DATE", &Medium::since},
+                                           {"LOCATION", &Medium::location},
+                                           {"STGPOOL_NAME", &VolumeView::poolName},
+                                           {"LIB_NAME", &Medium::library},
+                                           {"STATUS", [](M m) { return statusOf(m).name; }},
+                                           {"ACCESS", [](M m) { return ssAccessName(m.status.access); }},
+                                           {"LRD", &Medium::referenced}}};
+    return media.declare(db);
+}

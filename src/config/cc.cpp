@@ -1,0 +1,126 @@
+#include "config/cc.h"
+
+#include "config/ccobjects.h"
+
+LockRc ccLockUniverse(tmTxnDesc* txn, LockMode mode)
+{
+    static constexpr std::uint32_t universe = 300000; // fixed
+    return tmLock(HERE, txn, universe, 0, {}, mode);
+}
+
+// A server that is managed has subscriptions to profiles of another one.
+int ccReadRole(tmTxnDesc* txn, CcRole& role)
+{
+    CcSettings row;
+    const int found = ccSettings.fetch(txn, row);
+    if (found && found != tbNotFound) return found;
+    role = {row.isManager != 0, "", row.refreshMinutes, row.lastRefresh};
+    int rc;
+    for (const Subscription& one : subscriptions.scan(txn, rc)) {
+        if (one.manager == ccLocalServer || one.subscriber != ccLocalServer) continue;
+        role.manager = one.manager;
+        break;
+    }
+    return rc;
+}
+
+int ccWriteSettings(tmTxnDesc* txn, const std::function<void(CcSettings&)>& change)
+{
+    CcSettings row;
+    const int found = ccSettings.fetch(txn, row);
+    if (found && found != tbNotFound) return found;
+    change(row);
+    return found ? ccSettings.insert(txn, row) : ccSettings.replace(txn, row);
+}
+
+// ---- Profiles ------------------------------------------------------------------------------------------------------
+
+int ccListProfiles(tmTxnDesc* txn, const std::string& manager, std::vector<Profile>& found)
+{
+    int rc;
+    for (const Profile& profile : profiles.scan(txn, rc, manager)) found.push_back(profile);
+    return rc;
+}
+
+int ccBumpProfileVersion(tmTxnDesc* txn, const std::string& name, std::uint64_t& version)
+{
+    Profile profile{.name = name};
+    if (const int rc = profiles.fetch(txn, profile)) return rc;
+    version = ++profile.version;
+    return profiles.update(txn, profile, &Profile::version);
+}
+
+int ccListObjects(tmTxnDesc* txn, const std::string& manager, const std::string& profile,
+                  std::vector<ProfileObject>& found)
+{
+    int rc;
+    for (const ProfileObject& object : profileObjects.scan(txn, rc, manager, profile)) found.push_back(object);
+    return rc;
+}
+
+int ccAddObject(tmTxnDesc* txn, const ProfileObject& object)
+{
+    const int rc = profileObjects.insert(txn, object);
+    return rc ? rc : objectProfiles.insert(txn, {object.manager, object.name, object.type, object.profile});
+}
+
+int ccRemoveObject(tmTxnDesc* txn, const ProfileObject& object)
+{
+    const int rc = profileObjects.remove(txn, object);
+    return rc ? rc : objectProfiles.remove(txn, {object.manager, object.name, object.type, object.profile});
+}
+
+int ccDeleteProfile(tmTxnDesc* txn, const std::string& manager, const std::string& profile)
+{
+    std::vector<ProfileObject> objects;
+    int rc = ccListObjects(txn, manager, profile, objects);
+    for (const ProfileObject& object : objects)
+        if (!rc) rc = ccRemoveObject(txn, object);
+    return rc ? rc : profiles.remove(txn, {.manager = manager, .name = profile});
+}
+
+// ---- Objects -------------------------------------------------------------------------------------------------------
+
+static int profilesWith(tmTxnDesc* txn, const std::string& manager, CcType type, const std::string& name,
+                        std::vector<std::string>& found)
+{
+    int rc;
+    for (const ObjectProfile& row : objectProfiles.scan(txn, rc, manager, name, type)) found.push_back(row.profile);
+    return rc;
+}
+
+int ccManagingProfiles(tmTxnDesc* txn, CcType type, const std::string& name, std::vector<std::string>& found)
+{
+    CcRole role;
+    std::vector<std::string> all;
+    if (const int rc = ccReadRole(txn, role); rc || role.manager.empty()) return rc;
+    if (const int rc = profilesWith(txn, role.manager, type, name, all)) return rc;
+    for (const std::string& profile : all) {
+        Subscription subscription{role.manager, ccLocalServer, profile};
+        const int rc = subscriptions.fetch(txn, subscription);
+        if (rc && rc != tbNotFound) return rc;
+        if (!rc && subscription.version) found.push_back(profile);
+    }
+    return tbOk;
+}
+
+int ccChangeObject(tmTxnDesc* txn, CcType type, const std::string& name, CcChange change)
+{
+    std::vector<std::string> holding;
+    const bool isNew = change == CcChange::defined;
+    if (const int rc = profilesWith(txn, ccLocalServer, type, isNew ? ccAllObjects : name, holding)) return rc;
+    for (const std::string& profile : holding) {
+        ProfileObject object{ccLocalServer, profile, type, name};
+        int rc = ccBumpProfileVersion(txn, profile, object.version);
+        if (!rc && isNew && (rc = ccAddObject(txn, object)) == tbExists) rc = tbOk;
+        if (!rc && change == CcChange::updated) rc = profileObjects.replace(txn, object);
+        if (!rc && change == CcChange::deleted) rc = ccRemoveObject(txn, object);
+        if (rc) return rc;
+    }
+    return tbOk;
+}
+
+int ccListExisting(tmTxnDesc* txn, CcType type, std::vector<std::string>& names)
+{
+    return ccObjectKind(type).list(txn, names);
+}

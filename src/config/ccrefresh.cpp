@@ -1,0 +1,139 @@
+#include "config/ccrefresh.h"
+
+#include <map>
+
+#include "config/ccexchange.h"
+#include "kernel/pkthread.h"
+#include "messages/schedule.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+#include "platform/mutex.h"
+
+static constexpr std::uint64_t minuteNs = 60'000'000'000;
+static constexpr int retryMinutes = 15, mostRetries = 3;
+
+namespace
+{
+struct Call { // to another server, that has to be made
+    std::uint64_t atNs = 0;
+    int retries = 0;
+};
+} // namespace
+
+static pkMutex mutex("&CCV->mutex");
+static pkCondition wanted("&CCV->refreshAttn"), ended("&CCV->threadEnded");
+static bool isRunning GUARDED_BY(mutex), isHalting GUARDED_BY(mutex), isDue GUARDED_BY(mutex);
+static int retries GUARDED_BY(mutex);
+static std::uint64_t refreshAtNs GUARDED_BY(mutex); // 0: not by itself
+static std::map<std::string, Call> calls GUARDED_BY(mutex);
+
+static CcRole roleNow()
+{
+    CcRole role;
+    tmTxn txn(HERE);
+    if (!txn || ccReadRole(txn, role)) return {};
+    return role;
+}
+
+static int refresh(const std::string& manager)
+{
+    ServerSession server;
+    if (const int rc = ccOpenSession(manager, server)) return rc;
+    outMsgf(CC_REFRESH_STARTED, manager);
+    const int rc = smRefreshConfig(*server, manager);
+    if (!rc) outMsgf(CC_REFRESH_ENDED, manager);
+    return rc;
+}
+
+static void refreshNow() REQUIRES(mutex)
+{
+    isDue = false;
+    CcRole role;
+    int rc = servOk;
+    {
+        const Unlocked unlocked(mutex);
+        role = roleNow();
+        if (!role.manager.empty()) rc = refresh(role.manager);
+        if (rc == servUnreachable) role.refreshMinutes = retryMinutes;
+    }
+    const bool triesAgain = rc == servUnreachable && retries++ < mostRetries;
+    if (triesAgain) outMsgf(CC_REFRESH_FAILED_RETRY, role.manager, retryMinutes);
+    if (rc && !triesAgain) outMsgf(CC_REFRESH_FAILED, role.manager);
+    if (!triesAgain) retries = 0;
+    refreshAtNs =
+        role.manager.empty() || !role.refreshMinutes ? 0 : clockMonotonicNs() + role.refreshMinutes * minuteNs;
+}
+
+static void call(const std::string& name) REQUIRES(mutex)
+{
+    int rc = servOk;
+    {
+        const Unlocked unlocked(mutex);
+        rc = ccNotifyServer(name);
+    }
+    Call& one = calls[name];
+    if (rc == servUnreachable && one.retries++ < mostRetries) {
+        one.atNs = clockMonotonicNs() + retryMinutes * minuteNs;
+        return outMsgf(CC_NOTIFY_FAILED_RETRY, name, retryMinutes);
+    }
+    if (rc) outMsgf(CC_NOTIFY_FAILED, name);
+    calls.erase(name);
+}
+
+// The name of a server that is to be called now; empty: none.
+static std::string nextCall() REQUIRES(mutex)
+{
+    for (const auto& [name, one] : calls)
+        if (one.atNs <= clockMonotonicNs()) return name;
+    return {};
+}
+
+static int CcRefreshThread()
+{
+    static constexpr std::uint32_t lookMs = 1000;
+    const Locked lock(mutex);
+    while (!isHalting) {
+        if (const std::string name = nextCall(); !name.empty())
+            call(name);
+        else if (isDue || (refreshAtNs && clockMonotonicNs() >= refreshAtNs))
+            refreshNow();
+        else
+            (void)wanted.waitFor(mutex, lookMs);
+    }
+    isRunning = false;
+    ended.broadcast();
+    return 0;
+}
+
+int ccStartRefresh()
+{
+    const CcRole role = roleNow();
+    const Locked lock(mutex);
+    isHalting = false;
+    isDue = !role.manager.empty() && role.refreshMinutes;
+    isRunning = pkCreateThread("CcRefreshThread", CcRefreshThread) == 0;
+    return isRunning ? 0 : -1;
+}
+
+void ccHaltRefresh()
+{
+    const Locked lock(mutex);
+    isHalting = true;
+    wanted.broadcast();
+    while (isRunning) ended.wait(mutex);
+}
+
+void ccDoRefresh()
+{
+    const Locked lock(mutex);
+    isDue = true;
+    retries = 0;
+    wanted.broadcast();
+}
+
+void CcDoNotify(const std::vector<std::string>& servers)
+{
+    const Locked lock(mutex);
+    for (const std::string& name : servers) calls[name] = {};
+    wanted.broadcast();
+}

@@ -1,0 +1,227 @@
+// The side of the configuration manager, and the answer of a managed server to its call.
+#include <map>
+
+#include "config/ccexchange.h"
+#include "config/ccobjects.h"
+#include "config/ccrefresh.h"
+#include "messages/schedule.h"
+#include "output/outmsg.h"
+#include "session/signon/smkind.h"
+#include "session/verbs/verbs.h"
+
+enum CcAbort : std::uint16_t { ccWell = 0, ccFailed = 2, ccBusy = 3, ccSkipped = 6 }; // fixed: sent
+
+static int loseSession(const SESSDESC& sess)
+{
+    outMsgf(CC_COMM_ERROR, sess.id);
+    return servUnreachable;
+}
+
+static int end(SESSDESC& sess, VerbCode code, VerbNumber<std::uint16_t> field, std::uint16_t status)
+{
+    VerbBuilder verb(code);
+    return SmSendVerb(sess, verb.set(field, status)) ? loseSession(sess) : int{servOk};
+}
+
+// ---- What the other server has -------------------------------------------------------------------------------------
+
+static int noteSubscription(tmTxnDesc* txn, const std::string& subscriber, const std::string& profile,
+                            std::uint64_t version)
+{
+    const Subscription row{ccLocalServer, subscriber, profile, version, LocalDate()};
+    const int rc = subscriptions.replace(txn, row);
+    return rc == tbNotFound ? subscriptions.insert(txn, row) : rc;
+}
+
+// Those that it does not name any more are forgotten.
+static int takeSubscriptions(SESSDESC& sess, bool& hasAny)
+{
+    std::map<std::string, std::uint64_t> wanted;
+    Verb verb = SmRecvVerb(sess);
+    for (; verb && verb.code() == VB_ProfileObject; verb = SmRecvVerb(sess))
+        wanted[std::string(verb[vb::ProfileObject::profile])] = verb[vb::ProfileObject::profileVersion];
+    if (!verb) return loseSession(sess);
+    if (verb.code() != VB_EndRefConfig || verb[vb::EndRefConfig::abortCode]) return servFailed;
+    hasAny = !wanted.empty();
+    tmTxn txn(HERE);
+    if (!txn || ccLockUniverse(txn, LockMode::exclusive)) return servFailed;
+    int rc;
+    std::vector<Subscription> gone;
+    for (const Subscription& row : subscriptions.scan(txn, rc, std::string(ccLocalServer), sess.id))
+        if (!wanted.contains(row.profile)) gone.push_back(row);
+    for (const Subscription& row : gone)
+        if (!rc) rc = subscriptions.remove(txn, row);
+    for (const auto& [profile, version] : wanted)
+        if (!rc) rc = noteSubscription(txn, sess.id, profile, version);
+    return rc || txn.end() != tmOk ? servFailed : servOk;
+}
+
+// ---- Profiles ------------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Offer { // a profile for one subscriber
+    Profile profile{};
+    bool isWanted = false, isNewer = false, isTooOld = false; // than what the subscriber has
+    std::vector<ProfileObject> objects{};
+};
+} // namespace
+
+static int makeOffers(const std::string& subscriber, const std::string& only, std::vector<Offer>& offers)
+{
+    std::vector<Profile> all;
+    tmTxn txn(HERE);
+    if (!txn || ccLockUniverse(txn, LockMode::shared)) return servFailed;
+    int rc = ccListProfiles(txn, ccLocalServer, all);
+    for (Profile& profile : all) {
+        Subscription subscription{ccLocalServer, subscriber, profile.name};
+        Offer offer{std::move(profile)};
+        const int found = rc ? rc : subscriptions.fetch(txn, subscription);
+        if (found && found != tbNotFound) return servFailed;
+        if (!only.empty() && offer.profile.name != only) continue;
+        offer.isWanted = !found;
+        offer.isNewer = offer.isWanted && subscription.version < offer.profile.version;
+        offer.isTooOld = offer.isWanted && subscription.version > offer.profile.version;
+        if ((rc = ccListObjects(txn, ccLocalServer, offer.profile.name, offer.objects))) return servFailed;
+        offers.push_back(std::move(offer));
+    }
+    return rc ? servFailed : servOk;
+}
+
+static int sendObject(SESSDESC& sess, const ProfileObject& object, bool withDefinition)
+{
+    const auto type = static_cast<std::uint16_t>(static_cast<int>(object.type) - 1);
+    const auto frame = [&](VerbCode code) { // both have the same fields
+        VerbBuilder verb(code);
+        verb.set(vb::AssocObject::profile, object.profile).set(vb::AssocObject::object, object.name);
+        return SmSendVerb(sess, verb.set(vb::AssocObject::objectType, type));
+    };
+    if (frame(VB_AssocObject)) return loseSession(sess);
+    if (withDefinition && object.name != ccAllObjects) {
+        tmTxn txn(HERE);
+        if (!txn || ccObjectKind(object.type).send(txn, sess, object.name))
+            return smHasEnded(sess) ? loseSession(sess) : int{servFailed};
+    }
+    return frame(VB_EndAssocObject) ? loseSession(sess) : int{servOk};
+}
+
+static int sendOffer(SESSDESC& sess, const Offer& offer, bool withObjects, bool withDefinitions)
+{
+    using namespace vb::ProfileObject;
+    const bool isLocked = offer.profile.isLocked(), isWhole = !isLocked && !offer.isTooOld;
+    VerbBuilder verb(VB_ProfileObject), last(VB_EndProfileObject);
+    verb.set(profile, offer.profile.name).set(description, isWhole ? offer.profile.description : "");
+    verb.set(locked, isLocked).set(profileVersion, offer.profile.version).set(subscribed, offer.isWanted);
+    if (SmSendVerb(sess, verb)) return loseSession(sess);
+    for (const ProfileObject& object : offer.objects)
+        if (withObjects && isWhole)
+            if (const int rc = sendObject(sess, object, withDefinitions && offer.isNewer)) return rc;
+    return SmSendVerb(sess, last.set(vb::EndProfileObject::profile, offer.profile.name)) ? loseSession(sess)
+                                                                                         : int{servOk};
+}
+
+static int takeConfirmation(SESSDESC& sess, bool& isApplied)
+{
+    using namespace vb::RefConfigConfirm;
+    const Verb verb = SmRecvVerb(sess);
+    if (!verb) return loseSession(sess);
+    if (verb.code() != VB_RefConfigConfirm) {
+        outMsgf(CC_CONFIG_REFRESH_ENDED_PREMATURE, sess.id);
+        return servFailed;
+    }
+    isApplied = verb[status] == 0;
+    if (!isApplied || verb[subscribed] != 1) return servOk;
+    tmTxn txn(HERE);
+    const bool isNoted = txn && !ccLockUniverse(txn, LockMode::exclusive) &&
+                         !noteSubscription(txn, sess.id, std::string(verb[profile]), verb[profileVersion]);
+    return isNoted && txn.end() == tmOk ? servOk : servFailed;
+}
+
+static int sendProfiles(SESSDESC& sess, bool hasSubscriptions, bool& isWhole)
+{
+    std::vector<Offer> offers;
+    VerbBuilder begin(VB_RefConfigResp);
+    if (SmSendVerb(sess, begin)) return loseSession(sess);
+    if (hasSubscriptions)
+        if (const int rc = makeOffers(sess.id, "", offers)) return rc;
+    for (const Offer& offer : offers) {
+        bool isApplied = false;
+        if (offer.isTooOld) outMsgf(CC_CONFIG_UPLEVEL, sess.id, offer.profile.name);
+        if (offer.profile.isLocked()) outMsgf(CC_CONFIG_PROFILE_IS_LOCKED, offer.profile.name, sess.id);
+        if (const int rc = sendOffer(sess, offer, true, true)) return rc;
+        if (const int rc = takeConfirmation(sess, isApplied)) return rc;
+        isWhole = isWhole && isApplied;
+    }
+    return servOk;
+}
+
+static int HandleRefConfig(SESSDESC& sess)
+{
+    bool hasSubscriptions = false, isWhole = true;
+    int rc = takeSubscriptions(sess, hasSubscriptions);
+    if (!rc) rc = sendProfiles(sess, hasSubscriptions, isWhole);
+    if (rc == servUnreachable) return rc;
+    const int ended = end(sess, VB_EndRefConfigResp, vb::EndRefConfigResp::abortCode,
+                          rc        ? ccFailed
+                          : isWhole ? ccWell
+                                    : ccSkipped);
+    return rc ? rc : ended ? ended : isWhole ? servOk : servFailed;
+}
+
+// ---- Other requests ------------------------------------------------------------------------------------------------
+
+static void HandleQryProfile(SESSDESC& sess, const Verb& question)
+{
+    enum : std::uint16_t { done = 0, managesNobody = 7 };
+    const std::string only(question[vb::QryProfile::profile]);
+    const bool withObjects = question[vb::QryProfile::detail] == 1;
+    std::vector<Offer> offers;
+    CcRole role;
+    {
+        tmTxn txn(HERE);
+        if (!txn || ccReadRole(txn, role)) return;
+    }
+    VerbBuilder begin(VB_QryProfileResp);
+    if (SmSendVerb(sess, begin)) return;
+    if (role.isManager && makeOffers(sess.id, only, offers)) return;
+    for (const Offer& offer : offers)
+        if (sendOffer(sess, offer, withObjects, false)) return;
+    (void)end(sess, VB_EndQryProfileResp, vb::EndQryProfileResp::status, role.isManager ? done : managesNobody);
+}
+
+static void HandlePingSubscriber(SESSDESC& sess, const Verb& call)
+{
+    CcRole role;
+    {
+        tmTxn txn(HERE);
+        if (!txn || ccReadRole(txn, role)) return;
+    }
+    const bool isOurs = role.manager == sess.id;
+    if (isOurs && call[vb::PingSubscriber::refresh] == 1) ccDoRefresh();
+    (void)end(sess, VB_PingSubscriberAck, vb::PingSubscriberAck::status, isOurs ? 0 : 65535);
+}
+
+static void SmConfigSession(SESSDESC& sess, SignOn&)
+{
+    const Verb verb = SmRecvVerb(sess);
+    if (!verb) return void(loseSession(sess));
+    switch (verb.code()) {
+    case VB_RefConfig:
+        outMsgf(CC_CONFIG_REFRESH_STARTED, sess.id);
+        if (HandleRefConfig(sess))
+            outMsgf(CC_CONFIG_REFRESH_FAILED, sess.id);
+        else
+            outMsgf(CC_CONFIG_REFRESH_ENDED, sess.id);
+        return;
+    case VB_QryProfile:
+        return HandleQryProfile(sess, verb);
+    case VB_PingSubscriber:
+        return HandlePingSubscriber(sess, verb);
+    case VB_SignOff:
+        return;
+    default:
+        outDiagf(HERE, "Server-to-Server protocol error. unknown verbType=%d.", static_cast<int>(verb.code()));
+    }
+}
+
+static const bool isServed = (smRegisterSession(SessionKind::configManager, SmConfigSession), true);

@@ -1,0 +1,289 @@
+// The side of the managed server. Each object lasts for itself, and the version of a profile only when all of its
+// objects have come: else the next refresh gets it again.
+#include <set>
+
+#include "command/admsettings.h"
+#include "config/ccexchange.h"
+#include "config/ccobjects.h"
+#include "messages/schedule.h"
+#include "output/outmsg.h"
+#include "session/verbs/verbs.h"
+
+int ccOpenSession(const std::string& server, ServerSession& session)
+{
+    return smServOpenSession({.server = server, .mode = OpenMode::configManager, .connectAs = admGetServerName()},
+                             session);
+}
+
+// ---- One refresh ---------------------------------------------------------------------------------------------------
+
+namespace
+{
+class Refresh
+{
+public:
+    Refresh(SmServSess& server, std::string manager) : server(server), manager(std::move(manager)) {}
+    int run();
+
+private:
+    int askFor();
+    int takeProfile(const Verb& offer);
+    int takeObject(const Verb& head, bool& isTaken);
+    int apply(const Profile& profile, bool isWanted);
+    int dropGone(tmTxnDesc* txn, const Profile& profile, bool isWanted);
+    int confirm(const Profile& profile, bool isWanted, bool isApplied);
+    int finish(const Verb& end);
+    Verb next();
+
+    SmServSess& server;
+    const std::string manager;
+    std::set<std::string> offered;
+    std::set<std::pair<CcType, std::string>> objects; // of the profile that is coming
+    std::vector<ProfileObject> gone;                  // those that it has no longer
+    bool isLocked = false;
+};
+} // namespace
+
+Verb Refresh::next()
+{
+    const Verb verb = server.receiveAny();
+    if (!verb) outMsgf(CC_RECEIVE_ERROR, manager);
+    return verb;
+}
+
+static int breakOff(const Verb& verb)
+{
+    if (!verb) return servUnreachable;
+    outDiagf(HERE, "Protocol Error, server-to-server, verbType=%d.", static_cast<int>(verb.code()));
+    return servFailed;
+}
+
+int Refresh::askFor()
+{
+    std::vector<Subscription> wanted;
+    {
+        tmTxn txn(HERE);
+        int rc = txn ? tbOk : tbNoMemory;
+        if (txn)
+            for (const Subscription& row : subscriptions.scan(txn, rc, manager, std::string(ccLocalServer)))
+                wanted.push_back(row);
+        if (rc) return servFailed;
+    }
+    VerbBuilder begin(VB_RefConfig), end(VB_EndRefConfig);
+    if (!server.send(begin)) return servUnreachable;
+    for (const Subscription& row : wanted) {
+        using namespace vb::ProfileObject;
+        VerbBuilder verb(VB_ProfileObject);
+        verb.set(profile, server.toTarget(row.profile)).set(profileVersion, row.version).set(subscribed, 1);
+        if (!server.send(verb)) return servUnreachable;
+    }
+    return server.send(end) ? servOk : servUnreachable;
+}
+
+// ---- Objects -------------------------------------------------------------------------------------------------------
+
+// All up to the end of the object is read, whatever becomes of it.
+int Refresh::takeObject(const Verb& head, bool& isTaken)
+{
+    const std::uint16_t sent = head[vb::AssocObject::objectType];
+    const std::string name = server.fromTarget(head[vb::AssocObject::object]);
+    const bool isKnown = sent < std::size(ccAllTypes);
+    const CcType type = isKnown ? ccAllTypes[sent] : CcType::administrator;
+    if (isKnown) objects.emplace(type, name);
+    isTaken = isKnown;
+    if (!isKnown) outMsgf(CC_OBJECT_NOT_SUPPORTED);
+    tmTxn txn(HERE);
+    CcReceived object{txn, server, name};
+    std::vector<std::string> managing;
+    if (!txn || ccLockUniverse(txn, LockMode::shared) || ccManagingProfiles(txn, type, name, managing))
+        return servFailed;
+    object.isManaged = !managing.empty();
+    for (Verb verb = next();; verb = next()) {
+        if (!verb) return servUnreachable;
+        if (verb.code() == VB_EndRefConfigResp) return breakOff(verb);
+        if (verb.code() == VB_EndAssocObject) break;
+        if (!isTaken || object.isKept) continue;
+        const AdmAnswer answer = ccObjectKind(type).take(object, verb);
+        if (answer == admNoRow) return breakOff(verb);
+        if (answer) return servFailed;
+        object.isFirst = false;
+    }
+    isTaken = isTaken && !object.isKept;
+    if (!isTaken || object.isFirst) return servOk;
+    const auto end = ccObjectKind(type).end;
+    if ((end && end(object)) || txn.end() != tmOk) return servFailed;
+    for (const auto& tell : object.news) tell();
+    return servOk;
+}
+
+// What the profile has lost goes, unless another one has it as well.
+int Refresh::dropGone(tmTxnDesc* txn, const Profile& profile, bool isWanted)
+{
+    std::vector<ProfileObject> known;
+    int rc = ccListObjects(txn, manager, profile.name, known);
+    for (const ProfileObject& object : known) {
+        if (rc || objects.contains({object.type, object.name})) continue;
+        rc = ccRemoveObject(txn, object);
+        if (isWanted && object.name != ccAllObjects) gone.push_back(object);
+    }
+    return rc;
+}
+
+static void removeObject(const ProfileObject& object)
+{
+    bool isKept = false;
+    std::vector<std::string> managing;
+    tmTxn txn(HERE);
+    if (!txn || ccLockUniverse(txn, LockMode::shared)) return;
+    if (ccManagingProfiles(txn, object.type, object.name, managing) || !managing.empty()) return;
+    if (!ccObjectKind(object.type).remove(txn, object.name, isKept) && !isKept) (void)txn.end();
+}
+
+// ---- Profiles ------------------------------------------------------------------------------------------------------
+
+int Refresh::apply(const Profile& profile, bool isWanted)
+{
+    gone.clear();
+    {
+        tmTxn txn(HERE);
+        if (!txn || ccLockUniverse(txn, LockMode::exclusive)) return servFailed;
+        int rc = profiles.replace(txn, profile);
+        if (rc == tbNotFound) rc = profiles.insert(txn, profile);
+        for (const auto& [type, name] : objects)
+            if (!rc && (rc = ccAddObject(txn, {manager, profile.name, type, name})) == tbExists) rc = tbOk;
+        if (!rc) rc = dropGone(txn, profile, isWanted);
+        if (!rc && isWanted)
+            rc = subscriptions.replace(txn, {manager, ccLocalServer, profile.name, profile.version, LocalDate()});
+        if (rc || txn.end() != tmOk) return servFailed;
+    }
+    for (const ProfileObject& object : gone) removeObject(object);
+    return servOk;
+}
+
+int Refresh::confirm(const Profile& profile, bool isWanted, bool isApplied)
+{
+    using namespace vb::RefConfigConfirm;
+    VerbBuilder verb(VB_RefConfigConfirm);
+    verb.set(vb::RefConfigConfirm::profile, server.toTarget(profile.name)).set(subscribed, isWanted);
+    return server.send(verb.set(profileVersion, profile.version).set(status, !isApplied)) ? servOk : servUnreachable;
+}
+
+int Refresh::takeProfile(const Verb& offer)
+{
+    Profile profile{manager, server.fromTarget(offer[vb::ProfileObject::profile]),
+                    server.fromTarget(offer[vb::ProfileObject::description]), offer[vb::ProfileObject::profileVersion]};
+    bool isApplied = offer[vb::ProfileObject::locked] != 1, isWanted = offer[vb::ProfileObject::subscribed] == 1;
+    offered.insert(profile.name);
+    objects.clear();
+    if (!isApplied) {
+        isLocked = true;
+        outMsgf(CC_REF_PROFILE_IS_LOCKED, profile.name, manager);
+    }
+    if (isWanted) {
+        tmTxn txn(HERE);
+        Subscription mine{manager, ccLocalServer, profile.name};
+        const int rc = txn ? subscriptions.fetch(txn, mine) : int{tbNoMemory};
+        if (rc && rc != tbNotFound) return servFailed;
+        isWanted = !rc;
+        if (isWanted && mine.version > profile.version) {
+            outMsgf(CC_UPLEVEL, profile.name, manager);
+            isApplied = false;
+        }
+    }
+    Verb verb = next();
+    for (; verb && verb.code() == VB_AssocObject; verb = next()) {
+        bool isTaken = false;
+        if (const int rc = takeObject(verb, isTaken)) return rc;
+        isApplied = isApplied && isTaken;
+    }
+    if (!verb || verb.code() != VB_EndProfileObject) return breakOff(verb);
+    if (isApplied)
+        if (const int rc = apply(profile, isWanted)) return rc;
+    return confirm(profile, isWanted, isApplied);
+}
+
+int Refresh::finish(const Verb& end)
+{
+    static constexpr std::pair<std::uint16_t, Message<Text>> reasons[] = {{1, CC_NO_MEMORY},
+                                                                          {2, CC_INTERNAL_ERROR},
+                                                                          {3, CC_LOCK_CONFLICT},
+                                                                          {5, CC_PROTOCOL_ERROR},
+                                                                          {6, CC_OBJECTS_SKIPPED}};
+    const std::uint16_t reason = end[vb::EndRefConfigResp::abortCode];
+    for (const auto& [code, message] : reasons)
+        if (code == reason) outMsgf(message, manager);
+    if (reason) return servFailed;
+    std::vector<Profile> all;
+    tmTxn txn(HERE);
+    if (!txn || ccLockUniverse(txn, LockMode::exclusive)) return servFailed;
+    int rc = ccListProfiles(txn, manager, all);
+    for (const Profile& profile : all) {
+        if (rc || offered.contains(profile.name)) continue;
+        Subscription mine{manager, ccLocalServer, profile.name};
+        const int found = subscriptions.fetch(txn, mine);
+        if (!found)
+            outMsgf(CC_SUB_EXISTS, profile.name);
+        else
+            rc = ccDeleteProfile(txn, manager, profile.name);
+    }
+    if (!rc && !isLocked) rc = ccWriteSettings(txn, [](CcSettings& row) { row.lastRefresh = LocalDate(); });
+    return rc || txn.end() != tmOk ? servFailed : servOk;
+}
+
+int Refresh::run()
+{
+    if (const int rc = askFor()) return rc;
+    Verb verb = next();
+    if (!verb || verb.code() != VB_RefConfigResp) return breakOff(verb);
+    for (verb = next(); verb && verb.code() == VB_ProfileObject; verb = next())
+        if (const int rc = takeProfile(verb)) return rc;
+    return verb && verb.code() == VB_EndRefConfigResp ? finish(verb) : breakOff(verb);
+}
+
+int smRefreshConfig(SmServSess& server, const std::string& manager) { return Refresh(server, manager).run(); }
+
+// ---- Questions -----------------------------------------------------------------------------------------------------
+
+int ccQueryRemote(const std::string& manager, const std::string& profile, bool withObjects,
+                  std::vector<CcRemoteProfile>& found)
+{
+    constexpr std::uint16_t managesNobody = 7;
+    ServerSession server;
+    VerbBuilder question(VB_QryProfile);
+    if (const int rc = ccOpenSession(manager, server)) return rc == servFailed ? int{servUnreachable} : rc;
+    question.set(vb::QryProfile::profile, server->toTarget(profile)).set(vb::QryProfile::detail, withObjects);
+    if (!server->send(question)) return servUnreachable;
+    for (;;) {
+        const Verb verb = server->receiveAny();
+        if (!verb) return servUnreachable;
+        if (verb.code() == VB_EndQryProfileResp)
+            return verb[vb::EndQryProfileResp::status] == managesNobody ? ccNoManager : int{servOk};
+        if (verb.code() == VB_ProfileObject)
+            found.push_back({server->fromTarget(verb[vb::ProfileObject::profile]),
+                             server->fromTarget(verb[vb::ProfileObject::description]),
+                             verb[vb::ProfileObject::locked] == 1});
+        const std::uint16_t type = verb.code() == VB_AssocObject ? verb[vb::AssocObject::objectType] : 0xFFFF;
+        if (type < std::size(ccAllTypes) && !found.empty())
+            found.back().objects.emplace_back(ccAllTypes[type], server->fromTarget(verb[vb::AssocObject::object]));
+    }
+}
+
+int ccNotifyServer(const std::string& name)
+{
+    constexpr std::uint16_t isNoSubscriber = 65535;
+    ServerSession server;
+    VerbBuilder call(VB_PingSubscriber);
+    if (const int rc = ccOpenSession(name, server)) return rc;
+    if (!server->send(call.set(vb::PingSubscriber::refresh, 1))) return servUnreachable;
+    const Verb answer = server->receive(VB_PingSubscriberAck);
+    if (!answer) return servUnreachable;
+    if (answer[vb::PingSubscriberAck::status] != isNoSubscriber) return servOk;
+    tmTxn txn(HERE);
+    if (!txn || ccLockUniverse(txn, LockMode::exclusive)) return servFailed;
+    int rc;
+    std::vector<Subscription> rows;
+    for (const Subscription& row : subscriptions.scan(txn, rc, std::string(ccLocalServer), name)) rows.push_back(row);
+    for (const Subscription& row : rows)
+        if (!rc) rc = subscriptions.remove(txn, row);
+    return rc || txn.end() != tmOk ? servFailed : servOk;
+}

@@ -1,0 +1,305 @@
+#include "drm/drmmedia.h"
+
+#include <algorithm>
+
+#include "admin/admnames.h" // how names are given
+#include "device/mms/mms.h"
+#include "kernel/strings.h"
+#include "messages/drm.h"
+#include "output/outmsg.h"
+#include "storage/sequential/assdstream.h"
+#include "storage/ssmedia.h"
+
+const char* drmMediaStateName(DrmMediaState state)
+{
+    static constexpr const char* names[] = {"",      "MOUNTABLE",     "NOTMOUNTABLE",    "COURIER",
+                                            "VAULT", "VAULTRETRIEVE", "COURIERRETRIEVE", "ONSITERETRIEVE"};
+    if (state == DrmMediaState::remote) return "REMOTE";
+    const auto number = static_cast<std::size_t>(state);
+    return number < std::size(names) ? names[number] : "";
+}
+
+int drmLibraryWith(tmTxnDesc* txn, const DevClass& devClass, const std::string& volume, std::string& library)
+{
+    library.clear();
+    const LibraryPointer its = devClass.library.empty() ? nullptr : MmsFindLibDesc(devClass.library);
+    if (!its || its->type == LibraryType::manual || its->type == LibraryType::file) return tbOk;
+    LibVolume row{its->name, volume};
+    const int rc = libVolumes.fetch(txn, row);
+    if (!rc) library = its->name;
+    return rc == tbNotFound ? int{tbOk} : rc;
+}
+
+// The library types that can be defined here are loaded by people, or hold files: none of them has volumes of its own.
+bool drmCheckOut(outStreamDesc* out, const std::string& command, const std::string& library, const std::string& volume)
+{
+    outTextLogf(out, DRM_ORM_CHECKOUT_LIBVOL_FAILED, command, "CHECKOUT LIBVOLUME", volume, library);
+    return false;
+}
+
+// ---- States --------------------------------------------------------------------------------------------------------
+
+using State = DrmMediaState;
+
+// Out there nothing can be reused, so a volume stays pending until it is back.
+static bool isEmpty(const VolumeStatus& status, std::uint32_t reuseDelayDays)
+{
+    if (status.state != VolumeState::pending) return status.state == VolumeState::empty;
+    return AddDays(status.sequential->pendingSince, static_cast<int>(reuseDelayDays)) <= LocalDate();
+}
+
+static State stateOfPool(const VolumeStatus& status, State stored, bool isEmpty, bool isInLibrary)
+{
+    switch (status.access) {
+    case VolumeAccess::readWrite:
+    case VolumeAccess::readOnly:
+        return isEmpty ? State::none : State::mountable;
+    case VolumeAccess::unavailable:
+        if (stored != State::notMountable) return State::none;
+        return !isInLibrary ? stored : isEmpty ? State::none : State::mountable;
+    case VolumeAccess::offsite:
+        if (stored == State::courier || (isEmpty && stored == State::courierRetrieve)) return stored;
+        return isEmpty ? State::vaultRetrieve : State::vault;
+    default:
+        return State::none;
+    }
+}
+
+namespace
+{
+class Series // of database backups of one kind, whose volumes come newest first
+{
+public:
+    explicit Series(std::uint32_t days) : days(days) {}
+    void follow(const VolHistRow& entry)
+    {
+        if (number == entry.series) return;
+        isNewest = !number;
+        number = entry.series;
+        last = TimeToDate(entry.time);
+        const auto stored = static_cast<State>(entry.mediaState);
+        isAway = stored == State::vault || stored == State::courierRetrieve;
+    }
+    // It comes back as a whole, and the newest one never does.
+    bool isOver() const { return !isNewest && isAway && AddDays(last, static_cast<int>(days)) < LocalDate(); }
+
+private:
+    const std::uint32_t days;
+    std::optional<std::uint32_t> number{};
+    bool isNewest = false, isAway = false;
+    Date last{};
+};
+} // namespace
+
+static State stateOfBackup(const VolHistRow& entry, const Series& series, bool isInLibrary)
+{
+    switch (const auto stored = static_cast<State>(entry.mediaState)) {
+    case State::none:
+    case State::mountable:
+        return State::mountable;
+    case State::notMountable:
+        return isInLibrary ? State::mountable : stored;
+    case State::vault:
+        return series.isOver() ? State::vaultRetrieve : stored;
+    case State::courier:
+    case State::courierRetrieve:
+        return stored;
+    default:
+        return State::none;
+    }
+}
+
+// ---- Which ones ----------------------------------------------------------------------------------------------------
+
+namespace
+{
+class Search
+{
+public:
+    Search(tmTxnDesc* txn, const DrmMediaWanted& wanted, std::vector<DrmMedia>& found)
+        : txn(txn), wanted(wanted), found(found), volumes(admNames(strUpper(wanted.volume))), asTyped(wanted.volume),
+          pools(admNames(wanted.copyPool.value_or("*")))
+    {
+    }
+    int run();
+
+private:
+    int addPool(const StoragePool& pool);
+    int addVolume(const StoragePool& pool, const DevClass& devClass, const PoolVolume& volume);
+    int addBackups();
+    void add(DrmMedia media);
+    bool isForMedia(const DevClass* devClass) const;
+    bool isNamed(const std::string& name) const { return name == asTyped || volumes.fits(strUpper(name)); }
+
+    tmTxnDesc* const txn;
+    const DrmMediaWanted& wanted;
+    std::vector<DrmMedia>& found;
+    const AdmNames volumes;
+    const std::string asTyped;
+    const AdmNames pools;
+    DrmSettings settings;
+};
+} // namespace
+
+// People cannot carry files, unless somebody has them do so; and no half of a two-sided medium.
+bool Search::isForMedia(const DevClass* devClass) const
+{
+    if (!devClass || devClass->isTwoSided) return false;
+    if (devClass->type == DeviceType::server) return wanted.withRemote;
+    return devClass->type != DeviceType::file || settings.movesFileVolumes;
+}
+
+void Search::add(DrmMedia media)
+{
+    if (media.state == State::none || (wanted.state && media.state != *wanted.state)) return;
+    if (wanted.location && strUpper(media.location) != strUpper(*wanted.location)) return;
+    if (media.since < wanted.from || (!wanted.until.isNone() && media.since > wanted.until)) return;
+    found.push_back(std::move(media));
+}
+
+int Search::addVolume(const StoragePool& pool, const DevClass& devClass, const PoolVolume& volume)
+{
+    VolumeStatus status;
+    DrmMedia media{.name = volume.name, .pool = pool.name, .deviceClass = devClass.name};
+    if (const SsRc rc = ssGetVolumeStatus(txn, volume, status)) return rc == ssNoVol ? tbOk : tbNotAvailable;
+    if (const int rc = drmLibraryWith(txn, devClass, volume.name, media.library)) return rc;
+    SsMedia journey;
+    if (const SsRc rc = ssGetMedia(txn, volume.id, journey)) return rc == ssNoVol ? tbOk : tbNotAvailable;
+    const SequentialStatus& stored = *status.sequential;
+    const bool isRemote = devClass.type == DeviceType::server, empty = isEmpty(status, pool.reuseDelayDays);
+    media.location = stored.location;
+    media.state = isRemote ? (empty ? State::none : State::remote)
+                           : stateOfPool(status, static_cast<State>(journey.state), empty, !media.library.empty());
+    const bool isHome = media.state == State::mountable;
+    media.since = isHome || journey.since.isNone() ? stored.lastWrite : journey.since;
+    const AdmNames chosen = admNames(settings.copyPools);
+    if (isHome && !wanted.copyPool && !chosen.fits(pool.name)) return tbOk;
+    add(std::move(media));
+    return tbOk;
+}
+
+int Search::addPool(const StoragePool& pool)
+{
+    const DevClassPointer devClass = pvrFindDevClass(pool.classId);
+    if (poolTypeOf(pool.id) != PoolType::copy || !pools.fits(pool.name) || !isForMedia(devClass.get())) return tbOk;
+    std::vector<PoolVolume> all;
+    int rc;
+    for (const PoolContent& row : poolContents.scan(txn, rc, pool.id)) all.push_back({.id = row.volume});
+    for (PoolVolume& volume : all) {
+        VolumeName name{volume.id};
+        if (!rc) rc = volumeNames.fetch(txn, name);
+        if (rc) return rc;
+        volume.name = name.name;
+        if (!isNamed(volume.name)) continue;
+        if ((rc = poolVolumes.fetch(txn, volume)) || (rc = addVolume(pool, *devClass, volume))) return rc;
+    }
+    return rc;
+}
+
+int Search::addBackups()
+{
+    Series full(settings.dbBackupDays), snapshots(settings.dbBackupDays);
+    int rc;
+    for (const VolHistRow& entry : volumeHistory.scanBackwards(txn, rc)) {
+        const bool isSnapshot = entry.type == VolHistType::dbSnapshot;
+        const DrmMediaKind kind = isSnapshot ? DrmMediaKind::dbSnapshot : DrmMediaKind::dbBackup;
+        if (!icIsDatabaseBackup(entry.type)) continue;
+        Series& series = isSnapshot ? snapshots : full;
+        series.follow(entry); // whether it is wanted or not
+        const DevClassPointer devClass = pvrFindDevClass(entry.deviceClass);
+        if (!wanted.withAllBackups && wanted.backups != kind) continue;
+        if (!isNamed(entry.volume) || !isForMedia(devClass.get())) continue;
+        DrmMedia media{kind, entry.volume, "", entry.deviceClass, entry.location.value_or("")};
+        if (const int failed = drmLibraryWith(txn, *devClass, entry.volume, media.library)) return failed;
+        media.state =
+            devClass->type == DeviceType::server ? State::remote : stateOfBackup(entry, series, !media.library.empty());
+        const bool isHome = media.state == State::mountable || media.state == State::remote;
+        media.since = isHome ? TimeToDate(entry.time) : entry.mediaDate.value_or(TimeToDate(entry.time));
+        media.entry = entry;
+        add(std::move(media));
+    }
+    return rc;
+}
+
+int Search::run()
+{
+    int rc;
+    if (const int failed = drmReadSettings(txn, settings)) return failed;
+    std::vector<StoragePool> all;
+    for (const StoragePool& pool : storagePools.scan(txn, rc)) all.push_back(pool);
+    for (const StoragePool& pool : all)
+        if (!rc) rc = addPool(pool);
+    return rc ? rc : addBackups();
+}
+
+int drmListMedia(tmTxnDesc* txn, const DrmMediaWanted& wanted, std::vector<DrmMedia>& found)
+{
+    return Search(txn, wanted, found).run();
+}
+
+// ---- Moving --------------------------------------------------------------------------------------------------------
+
+State drmNextMediaState(State now, std::optional<State> to)
+{
+    static constexpr struct {
+        State from, to;
+    } ways[] = {{State::mountable, State::notMountable}, // the first one of each is the usual one
+                {State::mountable, State::courier},
+                {State::mountable, State::vault},
+                {State::notMountable, State::courier},
+                {State::notMountable, State::vault},
+                {State::courier, State::vault},
+                {State::vaultRetrieve, State::courierRetrieve},
+                {State::vaultRetrieve, State::onsiteRetrieve},
+                {State::courierRetrieve, State::onsiteRetrieve}};
+    for (const auto& way : ways)
+        if (way.from == now && way.to == to.value_or(way.to)) return way.to;
+    return State::none;
+}
+
+std::string drmMediaPlace(const DrmSettings& settings, State state)
+{
+    switch (state) {
+    case State::notMountable:
+        return settings.notMountableName;
+    case State::courier:
+    case State::courierRetrieve:
+        return settings.courierName;
+    case State::vault:
+        return settings.vaultName;
+    default:
+        return "";
+    }
+}
+
+static SsRc moveBackup(tmTxnDesc* txn, const DrmMedia& media, State to, const std::string& place)
+{
+    VolHistRow entry = media.entry;
+    if (icLockVolHist(txn)) return ssLockConflict;
+    icNoteHistoryChange(txn);
+    if (to == State::onsiteRetrieve) {
+        if (const int rc = volumeHistory.remove(txn, entry)) return rc == tbNotFound ? ssNoVol : ssInternal;
+        const SsRc rc = asGiveUpSdVolume(txn, entry.deviceClass, entry.volume);
+        return rc ? rc : ssVolDeleted;
+    }
+    entry.mediaState = static_cast<std::uint16_t>(to);
+    entry.mediaDate = LocalDate();
+    entry.location = place.empty() ? std::nullopt : std::optional(place);
+    const int rc =
+        volumeHistory.update(txn, entry, &VolHistRow::mediaState, &VolHistRow::mediaDate, &VolHistRow::location);
+    return rc == tbNotFound ? ssNoVol : rc ? ssInternal : ssOk;
+}
+
+SsRc drmMoveMedia(tmTxnDesc* txn, const std::string& administrator, const DrmMedia& media, State to,
+                  const std::string& place)
+{
+    if (media.kind != DrmMediaKind::copyPool) return moveBackup(txn, media, to, place);
+    const bool isBack = to == State::onsiteRetrieve;
+    VolumeChange change(isBack                      ? VolumeAccess::readWrite
+                        : to == State::notMountable ? VolumeAccess::unavailable
+                                                    : VolumeAccess::offsite,
+                        place);
+    change.mediaState = isBack ? 0 : static_cast<std::uint16_t>(to);
+    change.mediaDate = LocalDate();
+    return ssUpdateVolume(txn, administrator, media.name, change);
+}

@@ -1,0 +1,64 @@
+// Media that are carried out of the building and back: the volumes of copy pools, and those of database backups. What
+// lies in the vault comes back when nothing on it is needed any more.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "db/icvolhist.h"
+#include "device/pvrclass.h"
+#include "drm/drmsettings.h"
+#include "storage/ss.h"
+
+enum class DrmMediaState : std::uint16_t { // fixed: stored and shown
+    none = 0,
+    mountable = 1,
+    notMountable = 2,
+    courier = 3,
+    vault = 4,
+    vaultRetrieve = 5, // nothing on it is needed; this one is never stored
+    courierRetrieve = 6,
+    onsiteRetrieve = 7, // where a journey ends
+    remote = 10,        // another server has it, and nobody carries it anywhere
+};
+const char* drmMediaStateName(DrmMediaState state); // "MOUNTABLE"; empty: none
+
+enum class DrmMediaKind { dbBackup = 0, copyPool = 1, dbSnapshot = 2 }; // fixed: shown
+
+struct DrmMedia {
+    DrmMediaKind kind = DrmMediaKind::copyPool;
+    std::string name{}, pool{}, deviceClass{}, location{};
+    std::string library{}; // that has it now
+    DrmMediaState state = DrmMediaState::none;
+    Date since{};
+    VolHistRow entry{}; // of a database backup
+};
+
+struct DrmMediaWanted {
+    std::string volume = "*";
+    std::optional<std::string> copyPool{}; // a pattern; null: those of SET DRMCOPYSTGPOOL, and all that is away
+    std::optional<std::string> location{};
+    Date from{}, until{}; // its state began then
+    std::optional<DrmMediaState> state{};
+    std::optional<DrmMediaKind> backups = DrmMediaKind::dbBackup; // null: none
+    bool withAllBackups = false;                                  // of both kinds, whatever stands there
+    bool withRemote = true;
+};
+// Those of copy pools first, then the backups, the newest ones first. As TbRc.
+[[nodiscard]] int drmListMedia(tmTxnDesc* txn, const DrmMediaWanted& wanted, std::vector<DrmMedia>& found);
+
+// One step further, or to the given state; none: it does not lead there.
+DrmMediaState drmNextMediaState(DrmMediaState now, std::optional<DrmMediaState> to);
+// Where media are that have this state, unless somebody says otherwise.
+std::string drmMediaPlace(const DrmSettings& settings, DrmMediaState state);
+// In the name of the administrator. A backup that is back is forgotten. ssVolDeleted: it is not there any more.
+[[nodiscard]] SsRc drmMoveMedia(tmTxnDesc* txn, const std::string& administrator, const DrmMedia& media,
+                                DrmMediaState to, const std::string& place);
+
+// Takes a volume out of a library that moves it by itself; false after a message: it is still there.
+[[nodiscard]] bool drmCheckOut(class outStreamDesc* out, const std::string& command, const std::string& library,
+                               const std::string& volume);
+// The library that has the volume now; empty: none has it, or people have to bring it.
+[[nodiscard]] int drmLibraryWith(tmTxnDesc* txn, const DevClass& devClass, const std::string& volume,
+                                 std::string& library);

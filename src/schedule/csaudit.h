@@ -1,0 +1,6 @@
+// The part of the scheduler in the audit of the database.
+#pragma once
+
+#include "db/audit.h"
+
+[[nodiscard]] int csAudit(AuditControl& control); // 0, or a TbRc: why it could not go on

@@ -1,0 +1,115 @@
+// A configuration manager as a program of its own, and the server in this process, which it manages.
+#include "command/command.h"
+#include "messages/admin.h"
+#include "messages/schedule.h"
+#include "server/smadmin.h"
+#include "support/adminclient.h"
+#include "support/program.h"
+#include "support/server.h"
+
+namespace
+{
+class ManagedServer : public testing::Test
+{
+protected:
+    ManagedServer()
+    {
+        smStartAdminSessions();
+        boss.prepare("FORMAT 1 log=33 1 db=33");
+        boss.start();
+        for (const char* command : {"register admin joe joes", "grant authority joe classes=system"})
+            boss.type(command);
+        EXPECT_TRUE(boss.says(ADM_AUTH_GRANTED));
+        joe = std::make_unique<AdminClient>(boss.connect(), asAdmin("JOE"), "joes");
+        alpha.addSystemAdmin("ADMIN", "admin");
+        admin = std::make_unique<AdminClient>(alpha.connect(), asAdmin("ADMIN"), "admin");
+        introduce(*admin, "alpha", "boss", boss.port);
+        introduce(*joe, "boss", "alpha", alpha.port);
+        there("set configmanager on");
+        there("define script hello \"query status\"");
+        there("define domain sales");
+        there("define policyset sales plan");
+        there("define schedule sales nightly starttime=22:00");
+        there("define schedule tidy type=administrative cmd=\"expire inventory\" active=yes");
+        there("define cloptset laptops");
+        there("define clientopt laptops compression yes");
+        there("register admin eve everyone");
+        there("grant authority eve classes=operator");
+        there("define profile all");
+        there("define profassociation all scripts=* domains=sales adscheds=tidy cloptsets=laptops admins=eve");
+    }
+    static void introduce(AdminClient& client, const std::string& self, const std::string& other, int port)
+    {
+        give(client, "set servername " + self, RC_OK);
+        give(client, "set serverpassword " + self + "secret", RC_OK);
+        give(client,
+             "define server " + other + " serverpassword=" + other +
+                 "secret hladdress=127.0.0.1 lladdress=" + std::to_string(port),
+             RC_OK);
+    }
+    static AdminReply give(AdminClient& client, const std::string& command, int rc)
+    {
+        AdminReply reply = client.run(command);
+        EXPECT_EQ(reply.rc, rc) << command << "\n" << reply.text;
+        return reply;
+    }
+    AdminReply here(const std::string& command, int rc = RC_OK) { return give(*admin, command, rc); }
+    AdminReply there(const std::string& command, int rc = RC_OK) { return give(*joe, command, rc); }
+    std::string select(const std::string& what) { return here("select " + what).rows.at(0).at(0); }
+    void subscribe()
+    {
+        here("define subscription all server=boss");
+        EXPECT_TRUE(alpha.says(CC_REFRESH_ENDED));
+        alpha.forget();
+    }
+
+    TestServer alpha;
+    TestProgram boss{"korbserver", alpha.port + 2};
+    std::unique_ptr<AdminClient> joe, admin;
+};
+} // namespace
+
+TEST_F(ManagedServer, GetsTheObjectsOfItsProfilesAndTheirChanges)
+{
+    subscribe();
+    EXPECT_EQ(select("count(*) from scripts where name='HELLO'"), "1");
+    EXPECT_EQ(select("count(*) from policysets where domain_name='SALES' and set_name='PLAN'"), "1");
+    EXPECT_EQ(select("count(*) from client_schedules where domain_name='SALES'"), "1");
+    EXPECT_EQ(select("active from admin_schedules where schedule_name='TIDY'"), "YES");
+    EXPECT_EQ(select("option_value from clientopts where optionset_name='LAPTOPS'"), "yes");
+    for (const char* const table : {"script_names", "domains", "client_schedules", "cloptsets"})
+        EXPECT_EQ(select(std::string("count(*) from ") + table + " where profile='ALL'"), "1") << table;
+    const AdminClient eve(alpha.connect(), asAdmin("EVE"), "everyone"); // with the password from there
+    EXPECT_EQ(there("select is_current from subscriptions where profile_name='ALL'").rows.at(0).at(0), "YES");
+
+    EXPECT_TRUE(here("update script hello \"query node\"", RC_INUSE).says(CC_UPD_MANAGED_SCRIPT));
+    here("define script own \"query node\"");
+
+    there("update script hello \"query node\"");
+    there("define script second \"query node\""); // the profile has all of them
+    EXPECT_EQ(there("select is_current from subscriptions where profile_name='ALL'").rows.at(0).at(0), "NO");
+    there("delete profassociation all domains=sales");
+    there("notify subscribers");
+    EXPECT_TRUE(alpha.says(CC_REFRESH_ENDED));
+    EXPECT_EQ(select("count(*) from scripts where name='HELLO'"), "2");
+    EXPECT_EQ(select("count(*) from scripts where name='SECOND'"), "1");
+    EXPECT_EQ(select("count(*) from domains where domain_name='SALES'"), "0");
+}
+
+TEST_F(ManagedServer, IsItsOwnAgainWithoutSubscriptions)
+{
+    subscribe();
+    EXPECT_EQ(here("query subscription").rows.size(), 2u); // with that to the default profile
+    here("delete subscription all");
+    here("update script hello \"query node\"");                 // it stays, and is the server's own
+    here("update schedule tidy type=administrative active=no"); // else it would not be replaced
+    here("define subscription all");
+    EXPECT_TRUE(untilTrue([this] { // it has come again
+        return here("select profile_name from subscriptions where last_update is not null").rows.size() == 2;
+    }));
+    here("delete subscription all discardobjects=yes", RC_INUSE); // the schedule is active
+    EXPECT_EQ(select("count(*) from scripts where name='HELLO'"), "0");
+    here("delete subscription default_profile");
+    EXPECT_EQ(select("count(*) from profiles"), "0");
+    EXPECT_TRUE(here("define subscription all", RC_NOTFOUND).says(CC_SERVER_NOT_SPECIFIED));
+}

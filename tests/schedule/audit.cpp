@@ -1,0 +1,104 @@
+// Damaged tables of the scheduler and of the configuration manager: what the audits find, and that nothing is left when
+// they have corrected that.
+#include "command/admfixture.h"
+#include "config/cc.h"
+#include "config/ccaudit.h"
+#include "schedule/csaudit.h"
+#include "schedule/cstables.h"
+
+namespace
+{
+using Damage = std::function<int(tmTxnDesc*)>;
+struct Case {
+    const char* name;
+    int faults;
+    Damage damage;
+};
+
+class ScheduleAuditTest : public Administration
+{
+protected:
+    static void change(const Damage& work)
+    {
+        tmTxn txn(HERE);
+        ASSERT_EQ(work(txn), 0);
+        ASSERT_EQ(txn.end(), 0);
+    }
+    static int audit(int (*run)(AuditControl&), bool fix) // the faults that are left; -1: it failed
+    {
+        AuditControl control{.name = "AUDIT", .fix = fix, .detail = true};
+        return run(control) ? -1 : control.faults;
+    }
+    static void check(int (*run)(AuditControl&), std::span<const Case> cases)
+    {
+        ASSERT_EQ(audit(run, true), 0); // the fixture has no settings
+        for (const Case& one : cases) {
+            SCOPED_TRACE(one.name);
+            change(one.damage);
+            EXPECT_EQ(audit(run, false), one.faults);
+            EXPECT_EQ(audit(run, true), 0);
+            EXPECT_EQ(audit(run, false), 0);
+        }
+    }
+};
+} // namespace
+
+TEST_F(ScheduleAuditTest, FindsAndCorrectsSchedules)
+{
+    const Date now = LocalDate();
+    const Schedule good{.domain = csServerDomain, .name = "GOOD", .start = now, .changed = now, .changedBy = "ANN"};
+    const Case cases[] = {{"nothing", 0, [&](tmTxnDesc* txn) { return schedules.insert(txn, good); }},
+                          {"a schedule without its domain, which a node has", 1,
+                           [&](tmTxnDesc* txn) {
+                               Schedule lost = good;
+                               lost.domain = "GONE";
+                               return schedules.insert(txn, lost);
+                           }},
+                          {"values that no command takes", 1,
+                           [&](tmTxnDesc* txn) {
+                               Schedule odd = good;
+                               odd.name = "ODD";
+                               odd.priority = 11;
+                               odd.dayOfWeek = 55;
+                               odd.periodUnits = static_cast<TimeUnit>(77);
+                               return schedules.insert(txn, odd);
+                           }},
+                          {"associations of nothing, and of a node with the server's command", 2,
+                           [&](tmTxnDesc* txn) {
+                               const int rc = associations.insert(txn, {"GONE", "LOST", 1, now, "ANN"});
+                               return rc ? rc : associations.insert(txn, {csServerDomain, "GOOD", 5, now, "ANN"});
+                           }},
+                          {"an event and an address of no node", 2,
+                           [&](tmTxnDesc* txn) {
+                               const int rc = scheduleEvents.insert(
+                                   txn, {.node = 99, .domain = "D", .schedule = "S", .start = now});
+                               return rc ? rc : promptAddresses.insert(txn, {99});
+                           }},
+                          {"a setting out of its range", 1, [](tmTxnDesc* txn) {
+                               SchedulerSettings row;
+                               row.queryHours = 0;
+                               return schedulerSettings.replace(txn, row);
+                           }}};
+    check(csAudit, cases);
+}
+
+TEST_F(ScheduleAuditTest, FindsAndCorrectsProfiles)
+{
+    const Case cases[] = {{"a profile of a server that manages none, and has no settings", 2,
+                           [](tmTxnDesc* txn) { return profiles.insert(txn, {}); }},
+                          {"a profile with an object that does not exist", 1,
+                           [](tmTxnDesc* txn) {
+                               int rc = ccWriteSettings(txn, [](CcSettings& row) { row.isManager = 1; });
+                               if (!rc) rc = profiles.insert(txn, {.name = "P", .version = 3});
+                               return rc ? rc : ccAddObject(txn, {ccLocalServer, "P", CcType::script, "GONE", 2});
+                           }},
+                          {"an object that only one of the two tables has", 1,
+                           [](tmTxnDesc* txn) {
+                               return objectProfiles.insert(txn, {ccLocalServer, "X", CcType::script, "P"});
+                           }},
+                          {"a subscription that is newer than its profile", 1, [](tmTxnDesc* txn) {
+                               const int rc = profiles.insert(txn, {.manager = "BOSS", .name = "P", .version = 3});
+                               return rc ? rc : subscriptions.insert(txn, {"BOSS", ccLocalServer, "P", 4});
+                           }}};
+    check(ccAudit, cases);
+}
