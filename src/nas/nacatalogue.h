@@ -45,6 +45,10 @@ void naServeLibraries();                       // from now on they reach their d
 
 NaRc naTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table);
 
+// Whether the device of this server's path is the drive that it was when the path was defined. If not, the drive is
+// looked for under other names where SANDISCOVERY allows it, and the path follows it. naNoPath after messages.
+[[nodiscard]] NaRc MmsCheckTapeId(const PathTo& to, std::string& device);
+
 // ---- The device configuration --------------------------------------------------------------------------------------
 
 std::string naConfigLines();                                          // that define the servers' paths anew

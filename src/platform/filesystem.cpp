@@ -57,3 +57,11 @@ bool fileIsSpecial(const std::string& path)
     struct stat status;
     return ::stat(path.c_str(), &status) == 0 && !S_ISREG(status.st_mode);
 }
+
+std::uint64_t folderChangedAt(const std::string& path)
+{
+    struct stat status;
+    if (::stat(path.c_str(), &status) != 0) return 0;
+    return static_cast<std::uint64_t>(status.st_mtim.tv_sec) * 1000000000 +
+           static_cast<std::uint64_t>(status.st_mtim.tv_nsec);
+}

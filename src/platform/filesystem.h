@@ -13,4 +13,5 @@ struct FileSystem {
 // Removes a large file. While a file system frees the room of one, it often keeps everybody from forcing anything to
 // the disk; so this happens in pieces, unless somebody else still has the file.
 [[nodiscard]] int fileRemoveInPieces(const std::string& path);
-bool fileIsSpecial(const std::string& path); // it exists and is no ordinary file: a device, a pipe, a folder
+bool fileIsSpecial(const std::string& path);            // it exists and is no ordinary file: a device, a pipe, a folder
+std::uint64_t folderChangedAt(const std::string& path); // when a file in it got or lost its name; 0: no such folder

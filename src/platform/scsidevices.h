@@ -15,5 +15,7 @@ struct ScsiDevice {
     unsigned port = 0, bus = 0, target = 0, lun = 0;
     std::string nodeWwn{}, portWwn{}; // 16 hexadecimal digits; empty: it is not in a storage network
     std::uint32_t portId = 0;
+    std::string library{}; // the name of the changer that has this drive; empty: not known
+    std::uint16_t element = 0;
 };
 std::vector<ScsiDevice> scsiListDevices(const std::string& systemFolder = "/sys/class"); // by their addresses

@@ -1,8 +1,9 @@
 // The devices that the operating system knows: QUERY OSDEVICES, and QUERY SAN and SHOW SAN for those in a storage
-// network. In which library a drive stands, and where, is not known yet.
+// network.
 #include "admin/admnames.h"
 #include "admin/admquery.h"
 #include "admin/devices/devicecommands.h"
+#include "device/scsi/changer.h"
 #include "kernel/options.h"
 #include "messages/admin.h"
 #include "messages/device.h"
@@ -48,8 +49,12 @@ static constexpr AdmColumn<ScsiDevice> systemColumns[] = {
     {{HD_SCSI_BUS, 4, alignRight, 1038}, inLong, [](Device d) { return number(d.bus); }},
     {{HD_SCSI_TARGET, 6, alignRight, 1039}, inLong, [](Device d) { return number(d.target); }},
     {{HD_LUN_NAME, 4, alignRight, 1256}, inLong, [](Device d) { return number(d.lun); }},
-    {{HD_OWNED_LIBRARY, 12, alignLeft, 1254}, inLong, [](Device d) -> Cell { return isDrive(d) ? "UNKNOWN" : "N/A"; }},
-    {{HD_ELEMENT, 7, alignRight, 1256}, inAll, [](Device) { return Cell(); }},
+    {{HD_OWNED_LIBRARY, 12, alignLeft, 1254},
+     inLong,
+     [](Device d) -> Cell { return !isDrive(d)         ? "N/A"
+                                   : d.library.empty() ? "UNKNOWN"
+                                                       : d.library; }},
+    {{HD_ELEMENT, 7, alignRight, 1256}, inAll, [](Device d) { return d.element ? number(d.element) : Cell(); }},
     {{HD_DRIVER_CHANGE_NEEDED, 6, alignLeft, 1032}, inLong, [](Device d) { return admYesNo(!d.hasDriver); }},
 };
 
@@ -71,6 +76,7 @@ static AdmRc querySystemDevices(admCmdDesc& cmd)
              {"FORMAT", 1, aShortFormat(format)}}))
         return rc;
     std::vector<ScsiDevice> devices = scsiListDevices();
+    scsiFindLibraries(devices);
     std::erase_if(devices, [&](Device device) {
         const Driver itsOwn = device.hasDriver ? Driver::native : Driver::none;
         const bool isOfTape = isDrive(device) || isLibrary(device);

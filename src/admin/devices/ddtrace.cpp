@@ -1,0 +1,98 @@
+// DDTRACE: what the drivers of tape drives and changers do, kept in memory until it is asked for.
+#include "admin/admchange.h"
+#include "command/admsettings.h"
+#include "device/mms/mms.h"
+#include "device/scsi/devicetrace.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/device.h"
+#include "messages/nas.h"
+#include "messages/output.h"
+#include "nas/na.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "output/tracecontrol.h"
+
+static std::string driverKind(std::string_view name) // empty: it is none
+{
+    for (const char* kind : {"LIBRARYDD", "TAPEDD", "OPTICALDD"})
+        if (strAbbrevMatch(name, kind, std::string_view(kind) == "TAPEDD" ? 6 : 9)) return kind;
+    return {};
+}
+
+// The device behind a library, or behind a drive of it.
+static AdmRc findDevice(const admCmdDesc& cmd, const std::string& library, const std::string& drive,
+                        std::string& device)
+{
+    DriveView view;
+    const LibraryPointer found = MmsFindLibDesc(library);
+    if (!found || (drive.empty() && found->type != LibraryType::scsi))
+        return admRefuse(cmd, RC_ERROR, ATTRIB_BAD_VALUE, "library name");
+    if (!drive.empty() && !MmsFindDriveDesc(library, drive, view))
+        return admRefuse(cmd, RC_ERROR, ATTRIB_BAD_VALUE, "drive name");
+    if (!naGetPathDeviceName({library, drive}, device)) return RC_OK;
+    outTextf(cmd.out, ADM_NO_PATH_EXIST, admGetServerName(), drive.empty() ? library : drive);
+    return RC_ERROR;
+}
+
+enum class DdtAction { start, end, get };
+
+static AdmRc PvrDdt(const admCmdDesc& cmd, DdtAction action, const std::string& target, unsigned flags)
+{
+    if (action == DdtAction::start) deviceTraceStart(target, flags);
+    if (action == DdtAction::end) deviceTraceEnd(target);
+    if (action != DdtAction::get) return RC_OK;
+    if (!TrIsActive()) {
+        outTextf(cmd.out, TRACE_NOT_ACTIVE);
+        return RC_ERROR;
+    }
+    TrPrintf(HERE, "Device driver trace for %s", target.c_str());
+    for (const std::string& line : deviceTraceGet(target)) TrPrintf(HERE, "%s", line.c_str());
+    TrPrintf(HERE, "device driver trace complete");
+    return RC_OK;
+}
+
+static AdmRc traceDrivers(admCmdDesc& cmd, DdtAction action, const std::string& first, const std::string& second,
+                          unsigned flags)
+{
+    const std::string kind = driverKind(first), other = driverKind(second);
+    std::string device;
+    if (!kind.empty() && !other.empty()) {
+        if (const AdmRc rc = PvrDdt(cmd, action, kind, flags)) return rc;
+        return PvrDdt(cmd, action, other, flags);
+    }
+    if (!kind.empty()) return PvrDdt(cmd, action, kind, flags);
+    if (const AdmRc rc = findDevice(cmd, first, second, device)) return rc;
+    return PvrDdt(cmd, action, device, flags);
+}
+
+static AdmValue aFlagList(unsigned& flags)
+{
+    return [&flags](std::string_view list) {
+        static constexpr std::pair<std::string_view, unsigned> words[] = {
+            {"FULL", deviceTraceFull}, {"EE", deviceTraceCalls}, {"SYSLOG", deviceTraceSyslog}};
+        if (strUpper(list) == "BASE") return true;
+        for (std::string_view item; strNextCommaItem(list, item);) {
+            const auto found = std::find_if(std::begin(words), std::end(words),
+                                            [word = strUpper(item)](const auto& one) { return one.first == word; });
+            if (found == std::end(words)) return false;
+            flags |= found->second;
+        }
+        return true;
+    };
+}
+
+template <DdtAction action> static AdmRc traceCommand(admCmdDesc& cmd)
+{
+    std::string first, second;
+    unsigned flags = deviceTraceBase;
+    std::vector<AdmKeyword> keywords;
+    if (action == DdtAction::start) keywords.push_back({"FLAGS", 5, aFlagList(flags), ATTRIB_BAD_VALUE});
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(first), aPattern(second)}, keywords)) return rc;
+    return traceDrivers(cmd, action, first, second, flags);
+}
+
+static constexpr AdmCommandRow rows[] = {{"DDTRACE START", traceCommand<DdtAction::start>},
+                                         {"DDTRACE END", traceCommand<DdtAction::end>},
+                                         {"DDTRACE GET", traceCommand<DdtAction::get>}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,13 @@
+// The alerts of tape drives: each of the 64 flags in their log page 0x2E stands for one, which becomes a message where
+// SET TAPEALERTMSG asks for them.
+#pragma once
+
+#include <cstddef>
+#include <span>
+#include <string>
+
+bool pvrTellsAlerts(); // SET TAPEALERTMSG is on
+
+// Empty: the device or its medium is not known by name. True: the drive wants to be cleaned, whether that is told or
+// not.
+bool pvrReportTapeAlerts(const std::string& device, const std::string& volume, std::span<const std::byte> page);

@@ -1,0 +1,309 @@
+// What a changer tells of its elements comes in pages, one for each kind, with a row for each element.
+#include "device/scsi/changer.h"
+
+#include <algorithm>
+#include <array>
+
+#include "device/scsi/scsimodels.h"
+#include "device/scsi/scsirequest.h"
+#include "kernel/bytes.h"
+#include "kernel/strings.h"
+
+namespace
+{
+constexpr unsigned quick = 120; // seconds, for what the changer answers by itself
+constexpr std::size_t largestAnswer = 262144;
+
+struct ElementRange {
+    std::uint16_t first = 0, count = 0;
+};
+
+class ScsiChanger final : public Changer
+{
+public:
+    int open(const std::string& device, bool waits);
+
+    const DeviceIdentity& identity() const override { return device.identity(); }
+    const DeviceError& error() const override { return device.error(); }
+
+    int elements(std::vector<Element>& elements) override;
+    int elements(ElementKind kind, std::vector<Element>& elements) override;
+    int audit() override { return send({7, 0, 0, 0, 0, 0}, seconds->initialise); }
+    int auditPorts() override;
+    int move(std::uint16_t from, std::uint16_t to, bool turns) override;
+    int logPage(unsigned page, std::vector<std::byte>& data) override;
+
+private:
+    // What a reset or an opened door kept it from doing is done now: no command here depends on what was before.
+    int send(std::initializer_list<unsigned> cdb, unsigned timeout, std::span<std::byte> in = {});
+    int findRanges();
+    int countElements();
+    ElementRange& range(ElementKind kind) { return ranges[static_cast<std::size_t>(kind) - 1]; }
+    int readStatus(std::optional<ElementKind> kind, unsigned first, unsigned count, std::vector<Element>& elements);
+    bool readPages(std::span<const std::byte> data, std::vector<Element>& elements) const;
+    Element readRow(ElementKind kind, std::span<const std::byte> row, bool hasBarcode, bool hasSecondBarcode) const;
+    unsigned robot() const;
+
+    ScsiUnit device;
+    const ScsiTimeouts* seconds = &scsiTimeoutsOf(-1);
+    std::array<ElementRange, 4> ranges{};
+    bool hasRanges = false;
+    bool tellsSerials = true;
+};
+
+constexpr unsigned high(unsigned number) { return number >> 8 & 255; }
+constexpr unsigned low(unsigned number) { return number & 255; }
+} // namespace
+
+int Changer::open(const std::string& device, std::unique_ptr<Changer>& changer, bool waits)
+{
+    auto opened = std::make_unique<ScsiChanger>();
+    const int error = opened->open(device, waits);
+    if (!error) changer = std::move(opened);
+    return error;
+}
+
+void scsiFindLibraries(std::vector<ScsiDevice>& devices)
+{
+    for (const ScsiDevice& library : devices) {
+        std::unique_ptr<Changer> changer;
+        std::vector<Element> drives;
+        if (library.type != scsiChanger || library.name.empty() || Changer::open(library.name, changer, false))
+            continue;
+        if (changer->elements(ElementKind::drive, drives)) continue;
+        for (const Element& drive : drives)
+            for (ScsiDevice& one : devices)
+                if (one.type == scsiTape && !one.serial.empty() && one.serial == drive.serial)
+                    one.library = library.name, one.element = drive.address;
+    }
+}
+
+int ScsiChanger::open(const std::string& name, bool waits)
+{
+    if (const int error = device.open(name, scsiChanger, waits)) return error;
+    seconds = &scsiTimeoutsOf(device.identity().model);
+    return 0;
+}
+
+int ScsiChanger::send(std::initializer_list<unsigned> cdb, unsigned timeout, std::span<std::byte> in)
+{
+    static constexpr int mostTries = 5;
+    int code = compOk;
+    for (int tries = 0; tries < mostTries; tries++)
+        if (code = device.send(cdb, timeout, in); code != compUnitAttention) break;
+    return code;
+}
+
+// ---- What is where -------------------------------------------------------------------------------------------------
+
+int ScsiChanger::findRanges()
+{
+    if (hasRanges) return compOk;
+    std::array<std::byte, 24> page{};
+    const int code = send({0x1A, 8, 0x1D, 0, page.size(), 0}, quick, page);
+    if (code == compIllegalRequest || (!code && page[0] == std::byte{0})) return countElements();
+    if (code) return code;
+    for (std::size_t kind = 0; kind < ranges.size(); kind++)
+        ranges[kind] = {be16(&page[6 + 4 * kind]), be16(&page[8 + 4 * kind])};
+    hasRanges = true;
+    return compOk;
+}
+
+// For changers that do not tell their numbers.
+int ScsiChanger::countElements()
+{
+    std::vector<Element> all;
+    if (const int code = readStatus({}, 0, UINT16_MAX, all)) return code;
+    ranges = {};
+    for (const Element& one : all) {
+        ElementRange& its = range(one.kind);
+        its.first = its.count ? std::min(its.first, one.address) : one.address;
+        its.count++;
+    }
+    hasRanges = true;
+    return compOk;
+}
+
+int ScsiChanger::elements(std::vector<Element>& elements)
+{
+    elements.clear();
+    for (const ElementKind kind : {ElementKind::robot, ElementKind::slot, ElementKind::port, ElementKind::drive}) {
+        std::vector<Element> some;
+        if (const int code = this->elements(kind, some)) return code;
+        elements.insert(elements.end(), some.begin(), some.end());
+    }
+    return compOk;
+}
+
+int ScsiChanger::elements(ElementKind kind, std::vector<Element>& elements)
+{
+    static constexpr std::size_t longestRow = 128;
+    static constexpr unsigned atOnce = largestAnswer / longestRow - 1;
+    elements.clear();
+    if (const int code = findRanges()) return code;
+    const ElementRange all = range(kind);
+    for (unsigned done = 0; done < all.count;) {
+        const std::size_t before = elements.size();
+        const unsigned first = before ? elements.back().address + 1U : all.first;
+        if (const int code = readStatus(kind, first, std::min(all.count - done, atOnce), elements)) return code;
+        if (elements.size() == before) break; // it has fewer than it said
+        done += static_cast<unsigned>(elements.size() - before);
+    }
+    return compOk;
+}
+
+int ScsiChanger::readStatus(std::optional<ElementKind> kind, unsigned first, unsigned count,
+                            std::vector<Element>& elements)
+{
+    std::vector<std::byte> data(largestAnswer);
+    const auto ask = [&](bool withSerials) {
+        return send({0xB8, 0x10U | static_cast<unsigned>(kind.value_or(ElementKind{})), high(first), low(first),
+                     high(count), low(count), withSerials, largestAnswer >> 16, high(largestAnswer), low(largestAnswer),
+                     0, 0},
+                    seconds->elementStatus, data);
+    };
+    int code = ask(kind == ElementKind::drive && tellsSerials);
+    if (code == compIllegalRequest && kind == ElementKind::drive && tellsSerials) {
+        tellsSerials = false;
+        code = ask(false);
+    }
+    if (code) return code;
+    return readPages(data, elements) ? compOk : compBadElementStatus;
+}
+
+static std::size_t be24(const std::byte* from) { return be32(from) & 0xFFFFFF; }
+
+bool ScsiChanger::readPages(std::span<const std::byte> data, std::vector<Element>& elements) const
+{
+    static constexpr std::size_t header = 8, shortestRow = 12;
+    static constexpr std::byte barcode{0x80}, secondBarcode{0x40};
+    const std::size_t end = header + be24(&data[4]);
+    if (end > data.size()) return false;
+    for (std::size_t at = header; at + header <= end;) {
+        const std::byte* page = &data[at];
+        const std::size_t size = be16(page + 2), pageEnd = at + header + be24(page + 4);
+        const auto kind = static_cast<ElementKind>(page[0]);
+        if (size < shortestRow || pageEnd > end || kind < ElementKind::robot || kind > ElementKind::drive) return false;
+        for (at += header; at + size <= pageEnd; at += size)
+            elements.push_back(readRow(kind, data.subspan(at, size), (page[1] & barcode) != std::byte{0},
+                                       (page[1] & secondBarcode) != std::byte{0}));
+        at = pageEnd;
+    }
+    return true;
+}
+
+// Up to the first blank; empty when there is anything else than printable characters.
+static std::string textOf(std::span<const std::byte> field)
+{
+    std::string text;
+    for (const std::byte one : field) {
+        const char character = static_cast<char>(one);
+        if (character == ' ' || character == '\0') break;
+        if (character <= ' ' || character > '~') return {};
+        text += character;
+    }
+    return text;
+}
+
+// By two characters, which end the barcodes of most media and which some changers tell by themselves.
+static int mediumTypeOf(char family, char kind)
+{
+    struct Row {
+        char family;
+        std::string_view kinds;
+        int type;
+    };
+    static constexpr Row rows[] = {
+        {'L', "1ABC", 387}, {'L', "2", 394},  {'L', "3T", 417}, {'L', "4U", 427}, {'L', "5V", 430}, {'C', "1", 396},
+        {'C', "2", 397},    {'C', "3", 398},  {'C', "U", 395},  {'C', "C", 434},  {'C', "L", 435},  {'C', "T", 422},
+        {'S', "12", 390},   {'S', "3", 410},  {'S', "4", 425},  {'T', "1S", 421}, {'T', "2T", 433}, {'\0', "A", 381},
+        {'\0', "B", 382},   {'\0', "C", 383}, {'\0', "D", 401}, {'\0', "P", 392}, {'\0', "R", 384}, {'\0', "U", 399},
+        {'\0', "W", 400},   {'\1', "2", 410}, {'\1', "4", 425}, {'\1', "C", 356}, {'\1', "D", 358}, {'\1', "E", 357},
+        {'\1', "S", 390}};
+    for (const Row& row : rows)
+        if (row.family == family && row.kinds.find(kind) != row.kinds.npos) return row.type;
+    return -1;
+}
+
+static int mediumTypeOf(std::string_view barcode)
+{
+    static constexpr int cleaner = 395;
+    if (barcode.starts_with("CLN")) return cleaner;
+    return barcode.size() >= 8 && barcode[6] == 'L' ? mediumTypeOf('L', barcode[7]) : -1;
+}
+
+static bool tellsMediumTypes(int model) // behind the barcode
+{
+    static constexpr int models[] = {131, 132, 220, 221, 222, 224, 225, 226, 228};
+    return std::count(std::begin(models), std::end(models), model) > 0;
+}
+
+Element ScsiChanger::readRow(ElementKind kind, std::span<const std::byte> row, bool hasBarcode,
+                             bool hasSecondBarcode) const
+{
+    static constexpr std::size_t barcodeSize = 36, nameHeader = 4, vendorAndProduct = 24;
+    const auto at = [row](std::size_t index) { return index < row.size() ? std::to_integer<unsigned>(row[index]) : 0; };
+    Element element{.kind = kind, .address = be16(row.data())};
+    element.isFull = at(2) & 1;
+    element.wasPutByOperator = kind == ElementKind::port && at(2) & 2;
+    element.isAccessible = at(2) & 8 || kind == ElementKind::robot;
+    if (at(2) & 4) element.abnormal = abnormalUnknown;
+    if (at(9) & 0x80) element.source = be16(&row[10]);
+    std::size_t next = 12;
+    if (hasBarcode && row.size() >= next + barcodeSize) {
+        if (element.isFull) element.barcode = textOf(row.subspan(next, barcodeSize));
+        next += barcodeSize;
+    }
+    if (hasSecondBarcode) next += barcodeSize;
+    const bool isStored = kind == ElementKind::slot || kind == ElementKind::port;
+    const bool isTold =
+        element.isFull && isStored && hasBarcode && row.size() >= 54 && tellsMediumTypes(device.identity().model);
+    element.mediaType =
+        isTold ? mediumTypeOf(static_cast<char>(at(52)), static_cast<char>(at(53))) : mediumTypeOf(element.barcode);
+    if (isStored && element.isAccessible && element.barcode.starts_with("CLN")) element.abnormal = abnormalCleaner;
+    // The drive's name can begin with its maker and its product.
+    std::size_t size = at(next + 3), begin = next + nameHeader;
+    if (kind != ElementKind::drive || begin + size > row.size()) return element;
+    if ((at(next + 1) & 15) == 1 && size > vendorAndProduct) begin += vendorAndProduct, size -= vendorAndProduct;
+    element.serial = textOf(row.subspan(begin, size));
+    return element;
+}
+
+// ---- Moving --------------------------------------------------------------------------------------------------------
+
+unsigned ScsiChanger::robot() const
+{
+    // These have one that has no address.
+    static constexpr int without[] = {112, 115, 122, 143, 146, 147, 152, 155, 157};
+    const bool isWithout = std::count(std::begin(without), std::end(without), device.identity().model) > 0;
+    return isWithout ? 0 : ranges[0].first;
+}
+
+int ScsiChanger::move(std::uint16_t from, std::uint16_t to, bool turns)
+{
+    if (const int code = findRanges()) return code;
+    return send({0xA5, 0, high(robot()), low(robot()), high(from), low(from), high(to), low(to), 0, 0, turns, 0},
+                seconds->move);
+}
+
+// ---- Taking stock --------------------------------------------------------------------------------------------------
+
+int ScsiChanger::auditPorts()
+{
+    static constexpr int standard[] = {94, 106, 107, 130, 131, 156}; // the others have a command of their own for it
+    if (const int code = findRanges()) return code;
+    const ElementRange ports = range(ElementKind::port);
+    if (ports.count == 0) return compIllegalRequest;
+    const bool isStandard = std::count(std::begin(standard), std::end(standard), device.identity().model) > 0;
+    return send({isStandard ? 0x37U : 0xE7U, 1, high(ports.first), low(ports.first), 0, 0, high(ports.count),
+                 low(ports.count), 0, 0},
+                seconds->elementStatus);
+}
+
+int ScsiChanger::logPage(unsigned page, std::vector<std::byte>& data)
+{
+    data.assign(1024, {});
+    const int code = send({0x4D, 0, 0x40 | (page & 0x3F), 0, 0, 0, 0, 4, 0, 0}, quick, data);
+    data.resize(code ? 0 : std::min<std::size_t>(data.size(), 4U + be16(&data[2])));
+    return code;
+}

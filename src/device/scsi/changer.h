@@ -1,0 +1,42 @@
+// A medium changer, by its path: slots, drives, ports and the robot between them, each with its element address. One
+// thread at a time. Every request returns a completion code (device/scsi/scsidevice.h).
+#pragma once
+
+#include "device/scsi/scsidevice.h"
+#include "platform/scsidevices.h"
+
+enum class ElementKind : std::uint8_t { robot = 1, slot = 2, port = 3, drive = 4 }; // fixed: as changers tell it
+struct Element {
+    ElementKind kind = ElementKind::slot;
+    std::uint16_t address = 0;
+    std::uint32_t abnormal = 0; // conditions, a bit each: abnormalCleaner, ...
+    bool isFull = false, isAccessible = true;
+    bool wasPutByOperator = false; // ports
+    std::uint16_t source = 0;      // the element from which its cartridge came; 0: not told
+    std::string barcode{};         // empty: none, or not read
+    std::string serial{};          // of a drive, where the library tells it
+    int mediaType = -1;            // medium type code, where it can be told from outside; -1
+};
+enum : std::uint32_t { abnormalCleaner = 0x200, abnormalUnknown = 0x80000000 };
+
+class Changer
+{
+public:
+    virtual ~Changer() = default;
+    // 0 or the system's error number: ENOENT, EBUSY, ENODEV when it is no changer.
+    [[nodiscard]] static int open(const std::string& device, std::unique_ptr<Changer>& changer, bool waits = true);
+    virtual const DeviceIdentity& identity() const = 0;
+    virtual const DeviceError& error() const = 0; // of the last request that failed
+
+    [[nodiscard]] virtual int elements(std::vector<Element>& elements) = 0; // by their kinds and addresses
+    [[nodiscard]] virtual int elements(ElementKind kind, std::vector<Element>& elements) = 0;
+    [[nodiscard]] virtual int audit() = 0; // looks into every element again
+    [[nodiscard]] virtual int auditPorts() = 0;
+    // Turned: the other side up. compSourceEmpty, compDestinationFull, compNotEjected, ...
+    [[nodiscard]] virtual int move(std::uint16_t from, std::uint16_t to, bool turns = false) = 0;
+    [[nodiscard]] virtual int logPage(unsigned page, std::vector<std::byte>& data) = 0; // 0x2E: its alerts
+};
+
+// Asks the changers among the devices which drives they have: those are known by their serial numbers. A changer that
+// somebody uses is not waited for.
+void scsiFindLibraries(std::vector<ScsiDevice>& devices);

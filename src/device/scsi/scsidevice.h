@@ -1,0 +1,101 @@
+// What tape drives and medium changers have in common: requests that end in a completion code. Behind them stand the
+// commands of the device's model, the meaning of its sense data and what is tried before a request counts as failed.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "platform/scsi.h"
+
+enum CompCode : int { // fixed: shown by messages; pvrGetDevErrorText tells what each means
+    compOk = 0,
+    compUnknown = -1,        // nothing is known of what it said
+    compNoSense = 200,       // it gave no reason
+    compDriverFailure = 201, // or an answer that makes no sense
+    compEepromFailure = 202,
+    compManualIntervention = 203,
+    compRecovered = 204,
+    compAdapterFailure = 205,
+    compReserved = 206, // by somebody else
+    compIllegalRequest = 207,
+    compAborted = 208,
+    compHardwareFailure = 209,
+    compUnitAttention = 210, // it was reset, or its medium changed: the request was not carried out
+    compBusy = 211,
+
+    compPortAccessed = 300, // changers
+    compLoadFailure = 301,
+    compInFailedDrive = 302,
+    compNoCarousel = 303,
+    compChangerFailure = 304,
+    compDriveFailure = 305,
+    compDriveOrMediumFailure = 306,
+    compPortFailure = 307,
+    compNoPort = 308,
+    compAuditNeeded = 309,
+    compLibraryFull = 310,
+    compMediumExported = 311,
+    compSlotFailure = 312,
+    compSlotOrMediumFailure = 313,
+    compSourceEmpty = 314,
+    compDestinationFull = 315,
+    compCleanerInDrive = 316,
+    compNotEjected = 317, // the cartridge is still held by its drive
+    compPortNotConfigured = 318,
+    compFirstDestinationEmpty = 319,
+    compPortAuditFailed = 320,
+    compBadElementStatus = 321,
+    compRangeAuditFailed = 322,
+
+    compEndOfMedium = 400, // drives
+    compEndOfData = 401,
+    compMediumCorrupted = 402,
+    compMediumFailure = 403,
+    compWrongMedium = 404, // it does not fit the drive
+    compOutOfRange = 406,
+    compWriteProtected = 407,
+    compCleaner = 408,  // it is a cleaning cartridge
+    compTapemark = 409, // instead of a block
+    compCleaned = 410,
+    compNearEnd = 411,
+    compNoMedium = 412,
+    compBeginningOfMedium = 413,
+    compEraseFailure = 414,
+    compWormIsWritten = 415, // a write-once medium, here
+    compWrongLength = 416,
+    compReadOnly = 417,
+    compWriteOnly = 418,
+    compFenced = 419,
+    compLogicallyProtected = 420,
+    compAlertPending = 421,
+    compCleaningRequired = 422,
+    compOpticalFailure = 423,
+    compEncryptionFailure = 424,
+    compDecryptionFailure = 425, // no key, or a wrong one
+    compKeyManagerFailure = 426,
+};
+std::string pvrGetDevErrorText(int code);
+
+struct DeviceError { // of the last request that failed
+    int code = compOk;
+    int systemError = 0;            // the device could not be asked
+    std::vector<std::byte> sense{}; // empty: it sent none
+    unsigned key() const { return at(2) & 15; }
+    unsigned asc() const { return at(12); }
+    unsigned ascq() const { return at(13); }
+    unsigned at(std::size_t index) const { return index < sense.size() ? std::to_integer<unsigned>(sense[index]) : 0; }
+};
+
+struct DeviceIdentity {
+    int type = 31;  // as in platform/scsidevices.h
+    int model = -1; // by which its commands are chosen; -1: not known, and treated by the standard
+    std::string vendor{}, product{}, revision{}, serial{}, wwn{}; // without blanks around; empty: not told
+};
+// What answers under a name, whatever it is. 0 or the system's error number.
+[[nodiscard]] int scsiIdentify(const std::string& device, DeviceIdentity& identity);
+// Where the device with this serial number is now: among all that the system knows, and those beside the old one when
+// that is virtual. ENODEV: nowhere.
+[[nodiscard]] int PvrCheckNewDevicePath(const std::string& serial, int type, const std::string& before,
+                                        std::string& device);

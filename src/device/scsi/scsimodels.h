@@ -1,0 +1,27 @@
+// The models of devices: what a device says of itself leads to a number, and that to all in which the models differ.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+int dd_find_model(std::span<const std::byte> inquiry); // -1: not known
+
+enum class DeviceFamily : std::uint8_t { // fixed: shown by displays
+    none = 0,
+    tape8mm = 1,
+    tape4mm = 2,
+    qic = 3,
+    dlt = 4,
+    changer = 6,
+    dtf = 11,
+    ecartridge = 14,
+    lto = 15,
+};
+DeviceFamily scsiFamilyOf(int model);
+
+struct ScsiTimeouts { // seconds
+    unsigned move = 300, elementStatus = 300, initialise = 300;
+    unsigned load = 900, writeFilemark = 900, readWrite = 900, rewind = 900, locate = 900;
+};
+const ScsiTimeouts& scsiTimeoutsOf(int model);

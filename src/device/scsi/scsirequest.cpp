@@ -1,0 +1,255 @@
+// One command can take minutes: a device that is not ready yet is waited for, and a busy one tried again.
+#include "device/scsi/scsirequest.h"
+
+#include <cerrno>
+
+#include "device/pvr.h"
+#include "device/scsi/devicetrace.h"
+#include "device/scsi/scsimodels.h"
+#include "device/scsi/scsisense.h"
+#include "device/virtual/virtuallibrary.h"
+#include "kernel/bytes.h"
+#include "kernel/options.h"
+#include "kernel/strings.h"
+#include "output/trace.h"
+#include "platform/clock.h"
+#include "platform/eventlog.h"
+#include "platform/file.h"
+#include "platform/thread.h"
+
+static constexpr unsigned recoveredError = 1, unitAttention = 6; // sense keys
+
+// ---- Opening -------------------------------------------------------------------------------------------------------
+
+static std::string textAt(std::span<const std::byte> data, std::size_t offset, std::size_t size)
+{
+    const char* text = reinterpret_cast<const char*>(data.data());
+    if (offset >= data.size()) return {};
+    std::string_view found = std::string_view(text, data.size()).substr(offset, size);
+    return std::string(strTrim(found.substr(0, found.find('\0'))));
+}
+
+// The world-wide name is a number of 8 bytes, in one of the identifiers that the device tells.
+static std::string wwnOf(std::span<const std::byte> page)
+{
+    enum : unsigned { binary = 1, eui64 = 2, naa = 3 };
+    const std::size_t end = std::min<std::size_t>(page.size(), 4U + be16(&page[2]));
+    for (std::size_t at = 4; at + 12 <= end; at += 4 + std::to_integer<std::size_t>(page[at + 3])) {
+        const unsigned codeSet = std::to_integer<unsigned>(page[at]) & 15;
+        const unsigned kind = std::to_integer<unsigned>(page[at + 1]) & 63; // of the device itself, not of a port
+        if (codeSet != binary || (kind != eui64 && kind != naa) || page[at + 3] != std::byte{8}) continue;
+        char digits[17];
+        std::snprintf(digits, sizeof digits, "%016llX", static_cast<unsigned long long>(be64(&page[at + 4])));
+        return digits;
+    }
+    return {};
+}
+
+ScsiUnit::~ScsiUnit()
+{
+    static constexpr std::array<std::byte, 6> release{std::byte{0x17}};
+    if (isReserved) (void)attempt({release});
+}
+
+int ScsiUnit::reserve()
+{
+    static constexpr std::array<std::byte, 6> reserveAll{std::byte{0x16}};
+    const int code = attempt({reserveAll});
+    isReserved = code == compOk; // some cannot be reserved
+    return code == compReserved ? EBUSY : 0;
+}
+
+int ScsiUnit::openOnce(int type)
+{
+    int error = 0;
+    link.reset();
+    if (!virtualOpen(name, link, error)) error = scsiOpen(name, link);
+    if (error) return error;
+    std::array<std::byte, 56> inquiry{};
+    if (send({0x12, 0, 0, 0, inquiry.size(), 0}, 120, inquiry))
+        return itsError.systemError ? itsError.systemError : EIO;
+    itsIdentity = {.type = std::to_integer<int>(inquiry[0]) & 31,
+                   .model = dd_find_model(inquiry),
+                   .vendor = textAt(inquiry, 8, 8),
+                   .product = textAt(inquiry, 16, 16),
+                   .revision = textAt(inquiry, 32, 4)};
+    if (type >= 0 && itsIdentity.type != type) return ENODEV;
+    // Whoever opens it knows nothing of it yet, so it is no news what has happened before.
+    static constexpr std::array<std::byte, 6> testReady{};
+    for (int tries = 0; tries < 4 && !execute({testReady}) && (senseByte(2) & 15) == unitAttention;) tries++;
+    return type == scsiTape ? reserve() : 0;
+}
+
+int ScsiUnit::open(const std::string& device, int type, bool waits)
+{
+    static constexpr std::uint32_t pauseMs = 500;
+    name = device;
+    const std::int64_t end = clockSeconds() + options.busyOpenTimeoutSeconds;
+    for (int tries = 1;; tries++) {
+        const int error = openOnce(type);
+        TRACE(PVRVOL, "Attempted to open device %s, %d time(s), rc = %d.", name.c_str(), tries, error);
+        if (!error) break;
+        if (error != EBUSY || !waits || clockSeconds() > end || pvrIsUnwanted()) return error;
+        threadSleep(pauseMs);
+    }
+    std::array<std::byte, 255> page{};
+    if (!send({0x12, 1, 0x80, 0, 255, 0}, 120, page))
+        itsIdentity.serial = textAt(page, 4, std::to_integer<std::size_t>(page[3]));
+    page = {};
+    if (!send({0x12, 1, 0x83, 0, 255, 0}, 120, page)) itsIdentity.wwn = wwnOf(page);
+    itsError = {};
+    return 0;
+}
+
+// ---- Sending -------------------------------------------------------------------------------------------------------
+
+unsigned ScsiUnit::senseByte(std::size_t index) const
+{
+    return index < itsReply.sense.size() ? std::to_integer<unsigned>(itsReply.sense[index]) : 0;
+}
+
+std::int32_t ScsiUnit::left() const
+{
+    const bool isTold = senseByte(0) & 0x80 && itsReply.sense.size() >= 7;
+    return isTold ? static_cast<std::int32_t>(be32(&itsReply.sense[3])) : 0;
+}
+
+static bool waitFor(unsigned seconds) // false: nobody waits for the result any more
+{
+    for (; seconds > 0 && !pvrIsUnwanted(); seconds--) threadSleep(1000);
+    return seconds == 0;
+}
+
+static std::string hexadecimal(std::span<const std::byte> bytes)
+{
+    std::string text;
+    for (const std::byte one : bytes) {
+        char digits[4];
+        std::snprintf(digits, sizeof digits, " %02X", std::to_integer<unsigned>(one));
+        text += digits;
+    }
+    return text;
+}
+
+int ScsiUnit::execute(const ScsiCommand& command)
+{
+    const unsigned flags = deviceTraceFlags(itsIdentity.type, name);
+    const auto tell = [&](const std::string& text) {
+        deviceTraceAdd(itsIdentity.type, name, text);
+        if (flags & deviceTraceSyslog) eventReportInformation(name + ": " + text);
+    };
+    const std::string operation =
+        flags ? hexadecimal(command.cdb.first(flags & deviceTraceFull ? command.cdb.size() : 1)) : "";
+    if (flags & deviceTraceCalls) tell("command" + operation + " begins");
+    const int error = link->execute(command, itsReply);
+    const std::size_t senseBytes = flags & deviceTraceFull ? itsReply.sense.size() : 0;
+    if (flags)
+        tell("command" + operation + ": error " + std::to_string(error) + ", status " +
+             std::to_string(itsReply.status) + ", sense" +
+             hexadecimal(std::array{std::byte(senseByte(2)), std::byte(senseByte(12)), std::byte(senseByte(13))}) +
+             (senseBytes ? " in" + hexadecimal(itsReply.sense) : ""));
+    return error;
+}
+
+// 0 when it has succeeded, 1 when the reply says why not, else the completion code.
+int ScsiUnit::attempt(const ScsiCommand& command)
+{
+    static constexpr unsigned busyTries = 60, busySeconds = 10;
+    for (unsigned tries = 1;; tries++) {
+        systemError = execute(command);
+        if (systemError) return compAdapterFailure;
+        const bool wasFine = isDeferred() && (senseByte(2) & 15) <= recoveredError;
+        if (wasFine && tries < busyTries) continue;
+        if (itsReply.status != scsiBusy) break;
+        if (tries == busyTries || !waitFor(busySeconds)) return compBusy;
+    }
+    if (itsReply.status == scsiReservationConflict) return compReserved;
+    if (itsReply.status == scsiCheckCondition) return itsReply.sense.empty() ? compNoSense : 1;
+    return itsReply.status == scsiGood ? compOk : compUnknown;
+}
+
+bool ScsiUnit::isPassing() const
+{
+    return itsReply.status == scsiCheckCondition &&
+           ((senseByte(2) & 15) == unitAttention || scsiActionFor(itsIdentity.type, itsReply.sense).attempts > 0);
+}
+
+// The tape does not stand any more where the command was meant for, or is another one.
+bool ScsiUnit::isMoved() const { return itsIdentity.type == scsiTape && (senseByte(2) & 15) == unitAttention; }
+
+// Whether the device answers the command as it would have without the trouble.
+bool ScsiUnit::recover(const ScsiCommand& command, const RecoveryAction& action)
+{
+    static constexpr std::array<std::byte, 6> testReady{};
+    const auto tryAgain = [&](const ScsiCommand& again, unsigned attempts) {
+        for (unsigned tries = 1;; tries++) {
+            if (const int code = attempt(again); code == compOk || (code == 1 && !isPassing())) return true;
+            if (isMoved()) return false;
+            if (tries >= attempts || !waitFor(action.waitSeconds)) return false;
+        }
+    };
+    bool isFine = true;
+    for (const RecoveryStep step : action.steps) {
+        if (step == RecoveryStep::end || (step == RecoveryStep::settle && isFine)) break;
+        if (step == RecoveryStep::settle) {
+            isFine = true; // the next step may do it
+            continue;
+        }
+        if (!isFine) break;
+        switch (step) {
+        case RecoveryStep::retry:
+            isFine = tryAgain(command, 1);
+            break;
+        case RecoveryStep::retryLoop:
+            isFine = tryAgain(command, action.attempts);
+            break;
+        case RecoveryStep::testReady:
+            isFine = tryAgain({testReady}, action.attempts);
+            break;
+        case RecoveryStep::delay:
+            isFine = waitFor(2);
+            break;
+        case RecoveryStep::setModes: {
+            const bool isNewMedium = senseByte(12) == 0x28;
+            if (isReserved && reserve()) return false; // somebody else has taken the drive
+            if (whenReset) whenReset(isNewMedium);
+            break;
+        }
+        default:
+            isFine = false;
+        }
+    }
+    return isFine;
+}
+
+int ScsiUnit::fail(int code)
+{
+    itsError = {code, systemError, itsReply.sense};
+    return code;
+}
+
+int ScsiUnit::send(const ScsiCommand& command)
+{
+    int code = attempt(command);
+    if (code != 1) return code == compOk ? code : fail(code);
+    if (isRecovering) return fail(scsiActionFor(itsIdentity.type, itsReply.sense).failed); // by whoever recovers
+    isRecovering = true;
+    ScsiReply told = itsReply;
+    bool isRecovered = recover(command, scsiActionFor(itsIdentity.type, told.sense));
+    if (!isRecovered && isMoved() && itsReply.sense != told.sense) {
+        told = itsReply;
+        isRecovered = recover(command, scsiActionFor(itsIdentity.type, told.sense));
+    }
+    isRecovering = false;
+    if (!isRecovered) itsReply = told;
+    if (itsReply.status == scsiGood) return compOk;
+    return fail(scsiActionFor(itsIdentity.type, itsReply.sense).failed);
+}
+
+int ScsiUnit::send(std::initializer_list<unsigned> cdb, unsigned seconds, std::span<std::byte> in,
+                   std::span<const std::byte> out)
+{
+    std::array<std::byte, 16> bytes{};
+    std::transform(cdb.begin(), cdb.end(), bytes.begin(), [](unsigned one) { return static_cast<std::byte>(one); });
+    return send({.cdb = std::span(bytes).first(cdb.size()), .in = in, .out = out, .seconds = seconds});
+}

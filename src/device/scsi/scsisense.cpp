@@ -1,0 +1,189 @@
+// Sense data are looked up from the first row to the last; the first that fits counts.
+#include "device/scsi/scsisense.h"
+
+#include "device/scsi/scsidevice.h"
+
+using enum RecoveryStep;
+
+namespace
+{
+struct SenseRow {
+    int key = -1, asc = -1;               // -1: any
+    int ascLast = -1, ascq = 0, last = 0; // ranges of additional codes and their qualifiers
+    unsigned flags = 0;                   // of the byte with the key: all of them are set
+    const RecoveryAction* action = nullptr;
+
+    bool fits(unsigned byte2, int itsAsc, int itsAscq) const
+    {
+        if (key >= 0 && static_cast<int>(byte2 & 15) != key) return false;
+        if ((byte2 & flags) != flags) return false;
+        return asc < 0 || (itsAsc >= asc && itsAsc <= ascLast && itsAscq >= ascq && itsAscq <= last);
+    }
+};
+constexpr unsigned markFlag = 0x80, endFlag = 0x40, lengthFlag = 0x20;
+
+constexpr SenseRow flagged(unsigned flag, const RecoveryAction& action)
+{
+    return {.key = 0, .flags = flag, .action = &action};
+}
+constexpr SenseRow code(int asc, int ascq, const RecoveryAction& action)
+{
+    return {.asc = asc, .ascLast = asc, .ascq = ascq, .last = ascq, .action = &action};
+}
+constexpr SenseRow codes(int asc, int ascq, int last, const RecoveryAction& action)
+{
+    return {.asc = asc, .ascLast = asc, .ascq = ascq, .last = last, .action = &action};
+}
+constexpr SenseRow codesOf0(int asc, int last, const RecoveryAction& action) // with the qualifier 0
+{
+    return {.asc = asc, .ascLast = last, .action = &action};
+}
+constexpr SenseRow key(int number, const RecoveryAction& action) { return {.key = number, .action = &action}; }
+} // namespace
+
+static constexpr RecoveryAction nothing{compOk}, illegal{compIllegalRequest}, writeProtected{compWriteProtected},
+    tapemark{compTapemark}, aborted{compAborted}, mediumFailure{compMediumFailure}, driveFailure{compDriveFailure},
+    wrongMedium{compWrongMedium}, driveOrMedium{compDriveOrMediumFailure}, nearEnd{compNearEnd},
+    endOfData{compEndOfData}, endOfMedium{compEndOfMedium}, noMedium{compNoMedium}, beginning{compBeginningOfMedium},
+    wrongLength{compWrongLength}, byHand{compManualIntervention}, unknown{compUnknown},
+    wormIsWritten{compWormIsWritten}, cleaner{compCleaner}, undecipherable{compDecryptionFailure},
+    // The command was not carried out, and the tape can stand elsewhere now.
+    wasReset{compUnitAttention, {setModes, fail}}, mediumChanged{compUnitAttention, {setModes, fail}},
+    tapeNotReady{compDriveOrMediumFailure, {testReady, retryLoop}, 10, 30};
+
+static constexpr SenseRow tapeRows[] = {
+    key(1, nothing), // the command has succeeded in the end
+    flagged(markFlag, tapemark),
+    flagged(lengthFlag, wrongLength),
+    {.key = 0, .asc = 0, .ascLast = 0, .action = &nearEnd},
+    code(0x00, 1, tapemark),
+    code(0x00, 2, endOfMedium),
+    code(0x00, 3, tapemark),
+    code(0x00, 4, beginning),
+    code(0x00, 5, endOfData),
+    code(0x00, 6, driveFailure),
+    flagged(endFlag, nearEnd),
+    codes(0x03, 0, 1, driveFailure),
+    code(0x03, 2, driveOrMedium),
+    codes(0x04, 0, 1, tapeNotReady),
+    codes(0x04, 2, 3, byHand),
+    code(0x04, 4, tapeNotReady),
+    code(0x05, 0, driveFailure),
+    code(0x07, 0, driveFailure),
+    codes(0x08, 0, 2, driveFailure),
+    codesOf0(0x09, 0x0A, driveOrMedium),
+    code(0x0C, 0, driveOrMedium),
+    codes(0x11, 0, 3, driveOrMedium),
+    codes(0x11, 8, 0x0A, driveOrMedium),
+    codes(0x14, 0, 4, mediumFailure),
+    codes(0x15, 0, 2, endOfData),
+    code(0x1A, 0, illegal),
+    code(0x1B, 0, driveFailure),
+    codesOf0(0x20, 0x21, illegal),
+    codesOf0(0x24, 0x25, illegal),
+    codes(0x26, 0, 3, illegal),
+    code(0x27, 0, writeProtected),
+    code(0x28, 0, mediumChanged),
+    code(0x29, 0, wasReset),
+    codes(0x2A, 0, 2, wasReset),
+    codesOf0(0x2B, 0x2D, driveFailure),
+    code(0x2F, 0, wasReset),
+    codes(0x30, 0, 2, wrongMedium),
+    code(0x30, 3, cleaner),
+    code(0x30, 0x0C, wormIsWritten),
+    code(0x31, 0, driveOrMedium),
+    code(0x33, 0, endOfMedium),
+    code(0x37, 0, driveFailure),
+    code(0x39, 0, illegal),
+    code(0x3A, 0, noMedium),
+    codes(0x3B, 0, 1, driveFailure),
+    code(0x3B, 2, endOfMedium),
+    code(0x3B, 8, driveFailure),
+    codesOf0(0x3D, 0x3E, driveFailure),
+    codes(0x3F, 0, 3, wasReset),
+    codesOf0(0x43, 0x4C, driveFailure),
+    code(0x4E, 0, illegal),
+    code(0x50, 0, mediumFailure),
+    code(0x50, 1, illegal),
+    code(0x50, 2, mediumFailure),
+    codesOf0(0x51, 0x52, driveFailure),
+    codes(0x53, 0, 1, byHand),
+    code(0x53, 2, illegal),
+    codes(0x5A, 0, 3, wasReset),
+    codes(0x5B, 0, 1, driveFailure),
+    code(0x5B, 3, driveFailure),
+    codes(0x74, 0, 5, undecipherable),
+    key(0, driveFailure),
+    key(2, tapeNotReady),
+    key(3, driveOrMedium),
+    key(4, driveFailure),
+    key(5, illegal),
+    key(6, wasReset),
+    key(7, writeProtected),
+    key(8, endOfData),
+    key(9, mediumFailure),
+    key(11, aborted),
+    key(13, driveFailure),
+    {.action = &unknown},
+};
+
+static constexpr RecoveryAction changerNotReady{compChangerFailure, {testReady, retryLoop}, 2, 60},
+    auditNeeded{compAuditNeeded}, changerFailure{compChangerFailure}, changerReset{compUnitAttention},
+    changerAborted{compAborted, {retryLoop}, 0, 3}, sourceEmpty{compSourceEmpty}, destinationFull{compDestinationFull},
+    isHeld{compNotEjected}, portAccessed{compPortAccessed, {retry, settle, fail}}, loadFailure{compLoadFailure},
+    changerUnsure{compChangerFailure, {delay, retry, settle, fail}};
+
+static constexpr SenseRow changerRows[] = {
+    key(1, nothing),
+    codes(0x04, 0, 1, changerNotReady),
+    code(0x04, 2, auditNeeded),
+    code(0x04, 3, byHand),
+    codesOf0(0x05, 0x07, changerFailure),
+    codes(0x08, 0, 2, changerFailure),
+    code(0x0A, 0, changerFailure),
+    codes(0x15, 0, 1, changerFailure),
+    codesOf0(0x1A, 0x1B, illegal),
+    code(0x20, 0, illegal),
+    codes(0x21, 0, 1, illegal),
+    codesOf0(0x24, 0x25, illegal),
+    codes(0x26, 0, 3, illegal),
+    code(0x28, 0, changerNotReady),
+    code(0x28, 1, portAccessed),
+    code(0x29, 0, changerReset),
+    codes(0x2A, 0, 2, changerReset),
+    code(0x2C, 0, illegal),
+    code(0x2F, 0, changerAborted),
+    code(0x30, 0, loadFailure),
+    codesOf0(0x39, 0x3A, illegal),
+    code(0x3B, 0x0D, destinationFull),
+    code(0x3B, 0x0E, sourceEmpty),
+    codesOf0(0x3D, 0x3E, changerFailure),
+    codes(0x3F, 0, 3, changerReset),
+    code(0x3F, 0x0E, changerUnsure),
+    codesOf0(0x43, 0x4C, changerFailure),
+    code(0x4E, 0, illegal),
+    code(0x53, 0, loadFailure),
+    code(0x53, 2, isHeld),
+    codes(0x5A, 0, 1, changerReset),
+    codes(0x5B, 0, 1, changerFailure),
+    code(0x5B, 3, changerFailure),
+    key(0, nothing),
+    key(2, byHand),
+    key(3, unknown),
+    key(4, changerFailure),
+    key(5, changerFailure),
+    key(6, changerReset),
+    key(11, changerAborted),
+    {.action = &unknown},
+};
+
+const RecoveryAction& scsiActionFor(int deviceType, std::span<const std::byte> sense)
+{
+    const auto at = [sense](std::size_t index) {
+        return index < sense.size() ? std::to_integer<int>(sense[index]) : 0;
+    };
+    const std::span<const SenseRow> rows = deviceType == 8 ? std::span<const SenseRow>(changerRows) : tapeRows;
+    for (const SenseRow& row : rows)
+        if (row.fits(static_cast<unsigned>(at(2)), at(12), at(13))) return *row.action;
+    return unknown;
+}

@@ -1,0 +1,179 @@
+// Formats of one family from the lowest to the highest density.
+#include "device/scsi/tapeformats.h"
+
+#include <algorithm>
+#include <span>
+
+using enum DeviceFamily;
+
+static constexpr TapeFormat formats[] = {
+    {lto, 0x001, 0x002, 0x40, 387},
+    {lto, 0x004, 0x008, 0x42, 394},
+    {lto, 0x010, 0x020, 0x44, 417},
+    {lto, 0x040, 0x080, 0x46, 427},
+    {lto, 0x100, 0x200, 0x58, 430},
+    {tape4mm, 0x001, 0x002, 0x13},
+    {tape4mm, 0x004, 0x008, 0x24},
+    {tape4mm, 0x010, 0x020, 0x25},
+    {tape4mm, 0x040, 0x080, 0x26},
+    {tape4mm, 0x100, 0x200, 0x47},
+    {tape4mm, 0x400, 0x800, 0x48},
+    {tape8mm, 0x2000, 0x4000, 0x28},
+    {tape8mm, 0x100000, 0x200000, 0x30},
+    {tape8mm, 0x4000000, 0x8000000, 0x40},
+    {dlt, 0x1000000, 0x2000000, 0x19, 356},
+    {dlt, 0x4000000, 0x8000000, 0x1A, 358},
+    {dlt, 0x40000000, 0x80000000, 0x1B, 358},
+    {dlt, 0x100000, 0x200000, 0x41, 358},
+    {dlt, 0x40000, 0x80000, 0x40, 358},
+    {dlt, 0x400000, 0x800000, 0x48, 390},
+    {dlt, 0x10000, 0x20000, 0x49, 390},
+    {dlt, 0x4000, 0x8000, 0x4A, 410},
+    {dlt, 0x400, 0x800, 0x4B, 425},
+    {dlt, 0x1000, 0x2000, 0x50, 407},
+    {dlt, 0x100, 0x200, 0x51, 407},
+    {ecartridge, 0x80000000, 0x1000000, 0x09, 379},
+    {ecartridge, 0x2000000, 0x4000000, 0x28, 380},
+    {ecartridge, 0x1000, 0x2000, 0x42, 384},
+    {ecartridge, 0x4000, 0x8000, 0x43, 392},
+    {ecartridge, 0x100, 0x200, 0x44, 392},
+    {ecartridge, 0x10, 0x20, 0x45, 384},
+    {ecartridge, 0x10000000, 0x20000000, 0x46, 384},
+    {ecartridge, 0x400, 0x800, 0x4A, 421},
+    {ecartridge, 0x40, 0x80, 0x4B, 421},
+    {ecartridge, 0x1, 0x2, 0x4C, 433},
+};
+
+const TapeFormat* tapeFormatOf(DeviceFamily family, std::uint32_t format)
+{
+    for (const TapeFormat& one : formats)
+        if (one.family == family && format && (one.plain == format || one.compressed == format)) return &one;
+    return nullptr;
+}
+
+const TapeFormat* tapeFormatBy(DeviceFamily family, std::uint8_t density)
+{
+    for (const TapeFormat& one : formats)
+        if (one.family == family && one.density == density) return &one;
+    return nullptr;
+}
+
+// ---- Drives --------------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct ModelRow {
+    int model;
+    TapeModel can;
+};
+} // namespace
+
+static constexpr std::uint32_t type8mm = 0, type4mm = 6, typeDlt = 9, typeEcartridge = 19, typeLto = 21;
+
+static constexpr ModelRow models[] = {
+    {62, {typeLto, 0x003, 0x003}},
+    {63, {typeLto, 0x003, 0x003}},
+    {64, {typeLto, 0x00F, 0x00F}},
+    {70, {typeLto, 0x00F, 0x00F}},
+    {65, {typeLto, 0x03F, 0x03C}},
+    {71, {typeLto, 0x03F, 0x03C}},
+    {66, {typeLto, 0x0FC, 0x0F0}},
+    {68, {typeLto, 0x0FC, 0x0F0}},
+    {67, {typeLto, 0x3F0, 0x3C0}},
+    {69, {typeLto, 0x3F0, 0x3C0}},
+    {0, {type4mm, 0x001, 0x001}},
+    {1, {type4mm, 0x003, 0x003}},
+    {9, {type4mm, 0x00F, 0x00F}},
+    {10, {type4mm, 0x00F, 0x00F}},
+    {17, {type4mm, 0x00F, 0x00F}},
+    {11, {type4mm, 0x03F, 0x03F}},
+    {12, {type4mm, 0x03F, 0x03F}},
+    {18, {type4mm, 0x03F, 0x03F}},
+    {13, {type4mm, 0x0FC, 0x0FC}},
+    {19, {type4mm, 0x0FC, 0x0FC}},
+    {20, {type4mm, 0x0FC, 0x0FC}},
+    {14, {type4mm, 0x3F0, 0x3F0}},
+    {21, {type4mm, 0x3F0, 0x3F0}},
+    {15, {type4mm, 0xFC0, 0xFC0}},
+    {32, {type8mm, 0x00007000, 0x00006000}},
+    {34, {type8mm, 0x00300000, 0x00300000}},
+    {35, {type8mm, 0x00300000, 0x00300000}},
+    {36, {type8mm, 0x0C000000, 0x0C000000}},
+    {49, {typeDlt, 0x03000000, 0x03000000}},
+    {50, {typeDlt, 0x3F000000, 0x3F000000}},
+    {51, {typeDlt, 0xFF000000, 0xFF000000}},
+    {52, {typeDlt, 0xFF300000, 0xFF300000}},
+    {53, {typeDlt, 0xCCF00000, 0x00C00000}},
+    {54, {typeDlt, 0xCCF30000, 0x00C30000}},
+    {55, {typeDlt, 0x00C3C000, 0x0000C000}},
+    {56, {typeDlt, 0x000C0000, 0x000C0000}},
+    {57, {typeDlt, 0x000C3000, 0x00003000}},
+    {58, {typeDlt, 0x00003300, 0x00000300}},
+    {59, {typeDlt, 0x0003CC00, 0x00000C00}},
+    {79, {typeEcartridge, 0x00003000, 0x00003000}},
+    {80, {typeEcartridge, 0x00003030, 0x00000030}},
+    {81, {typeEcartridge, 0x30003030, 0x30000000}},
+    {82, {typeEcartridge, 0x0000C000, 0x0000C000}},
+    {83, {typeEcartridge, 0x0000C300, 0x00000300}},
+    {85, {typeEcartridge, 0x00000C00, 0x00000C00}},
+    {86, {typeEcartridge, 0x00000CC0, 0x000000C0}},
+    {87, {typeEcartridge, 0x00000CC3, 0x00000003}},
+    {93, {typeEcartridge, 0x00030000, 0x00030000}},
+};
+
+TapeModel tapeModelOf(int model)
+{
+    const auto found =
+        std::find_if(std::begin(models), std::end(models), [model](auto& row) { return row.model == model; });
+    return found == std::end(models) ? TapeModel{} : found->can;
+}
+
+// ---- Media ---------------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct MediumRow {
+    std::uint32_t deviceType;
+    int mediumType;
+    std::uint32_t formats;
+};
+} // namespace
+
+static constexpr std::uint32_t typeK7x6 = 25;
+
+static constexpr MediumRow media[] = {
+    {typeLto, 387, 0x003},
+    {typeLto, 394, 0x00C},
+    {typeLto, 417, 0x030},
+    {typeLto, 427, 0x0C0},
+    {typeLto, 430, 0x300},
+    {typeDlt, 356, 0x03000000},
+    {typeDlt, 357, 0x30000000},
+    {typeDlt, 358, 0xCC3C0000},
+    {typeDlt, 390, 0x00C30000},
+    {typeDlt, 407, 0x00003300},
+    {typeDlt, 410, 0x0000C000},
+    {typeDlt, 425, 0x00000C00},
+    {typeEcartridge, 379, 0x81000000},
+    {typeEcartridge, 380, 0x06000000},
+    {typeEcartridge, 381, 0x00C00000},
+    {typeEcartridge, 382, 0x00300000},
+    {typeEcartridge, 383, 0x000C0000},
+    {typeEcartridge, 384, 0x30003030},
+    {typeEcartridge, 392, 0x0000C300},
+    {typeEcartridge, 421, 0x00000CC0},
+    {typeEcartridge, 433, 0x00000003},
+    {typeK7x6, 411, 0x000C000F},
+    {typeK7x6, 412, 0x000C000F},
+    {typeK7x6, 419, 0x003C000F},
+    {typeK7x6, 420, 0x003C000F},
+    {typeK7x6, 431, 0x00300000},
+    {typeK7x6, 432, 0x00300000},
+};
+
+std::uint32_t MmsFindDstEntry(std::uint32_t deviceType, int mediumType)
+{
+    for (const MediumRow& row : media)
+        if (row.deviceType == deviceType && row.mediumType == mediumType) return row.formats;
+    return UINT32_MAX;
+}

@@ -1,0 +1,89 @@
+// The tape in a virtual cartridge: a file with blocks and tapemarks behind each other. What was written before a flush
+// is there after a power failure; what was written since then can be there, damaged or missing.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+
+#include "platform/crypto.h"
+#include "platform/file.h"
+
+struct CartridgeBlock {                // or a tapemark: what stands in front of its data
+    std::uint64_t offset = 0, end = 0; // in the file
+    std::uint64_t number = 0;          // counted from 0, tapemarks too
+    std::uint64_t previous = 0;        // where the block before it begins
+    std::uint64_t ancestor = 0;        // and the one whose number lacks the lowest bit of this one's: by these two, any
+                                       // block is found from any later one in a few steps
+    std::uint64_t lastMark = 0;        // where the last tapemark before it begins; 0: there is none
+    std::uint32_t marks = 0;           // before it
+    std::uint32_t bytes = 0;           // of data
+    bool isMark = false, isEncrypted = false;
+    std::uint64_t salt = 0, keyMark = 0; // of an encrypted one: makes equal blocks differ, and tells a wrong key
+};
+
+class Cartridge
+{
+public:
+    enum Result {
+        done,
+        mark,
+        endOfData,
+        beginning,
+        full,
+        isProtected,
+        isWritten,
+        noKey,
+        wrongKey,
+        notEncrypted,
+        failed
+    };
+
+    // A file that no drive has had yet is a new cartridge; its text can tell more of it: "megabytes 20", "worm".
+    struct Kind {
+        std::uint32_t generation = 0;
+        std::uint64_t megabytes = 0;
+        bool isWorm = false;
+    };
+    [[nodiscard]] int open(const std::string& path, const Kind& ofNew);
+    void close();
+    bool isOpen() const { return file.isOpen(); }
+
+    const Kind& kind() const { return itsKind; }
+    bool isReadOnly = false;
+    SecretKey key{}; // for what is written and read from now on
+
+    std::uint64_t position() const { return before.number + 1; } // of the next block
+    bool isNearEnd() const;                                      // little more can be written here
+
+    Result read(std::span<std::byte> buffer, std::size_t& size); // its size; the buffer has as much as fits
+    Result write(std::span<const std::byte> data);
+    Result writeMarks(std::uint32_t count);
+    Result flush();
+    Result makeWorm();
+
+    void rewind() { before = {}, before.end = firstOffset, before.number = ~0ULL; }
+    Result locate(std::uint64_t number);
+    Result spaceBlocks(std::int64_t count, std::uint64_t& left); // left: how many were not passed
+    void spaceToEnd() { before = last; }
+
+private:
+    static constexpr std::uint64_t firstOffset = 4096;
+
+    bool load(std::uint64_t offset, CartridgeBlock& block);
+    bool find(std::uint64_t number, CartridgeBlock& block); // that exists; so do those of the next two
+    bool findMark(std::uint64_t index, CartridgeBlock& mark);
+    bool stepBefore(const CartridgeBlock& block); // stands in front of it then
+    void findEnd(std::uint64_t knownOffset);
+    [[nodiscard]] int writeHeader();
+    Result cut(); // what lies behind the next block's place is gone
+    Result append(CartridgeBlock block, std::span<const std::byte> data);
+    static std::uint32_t marksUpTo(const CartridgeBlock& block) { return block.marks + block.isMark; }
+
+    Kind itsKind{};
+    File file;
+    std::uint64_t fileSize = 0;
+    bool isFlushed = true;
+    CartridgeBlock before{}; // the block behind which the tape stands; its number is -1 at the beginning
+    CartridgeBlock last{};   // the same for the end of the data
+};

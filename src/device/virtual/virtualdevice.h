@@ -1,0 +1,63 @@
+// What virtual drives and changers share: each command is a row of a table, and ends well or with sense data.
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "device/virtual/virtualfolder.h"
+#include "kernel/bytes.h"
+#include "platform/scsi.h"
+
+struct VirtualSense {
+    enum : std::uint8_t { filemark = 0x80, endOfMedium = 0x40, wrongLength = 0x20 };
+
+    std::uint8_t key = 0, asc = 0, ascq = 0, flags = 0;
+    std::optional<std::uint32_t> information{};
+    std::uint8_t status = scsiCheckCondition; // others come without sense data
+    bool isDeferred = false;
+    bool isGood() const { return !key && !asc && !ascq && !flags && status == scsiCheckCondition; }
+};
+inline constexpr VirtualSense senseBadField{5, 0x24, 0}, senseHardware{4, 0x44, 0}, senseMediumChanged{6, 0x28, 0};
+
+class VirtualDevice : public ScsiLink
+{
+public:
+    int execute(const ScsiCommand& command, ScsiReply& reply) final;
+
+protected:
+    VirtualDevice(VirtualFolder opened, const VirtualElement& which) : folder(std::move(opened)), element(which) {}
+
+    virtual VirtualSense run(const ScsiCommand& command) = 0;      // {5, 0x20, 0}: it does not know it
+    virtual std::optional<VirtualSense> attention() { return {}; } // since the last command, for the next one
+    virtual const char* product() const = 0;
+    virtual std::string serial() const = 0;
+    virtual bool knowsWorm() const { return false; }
+
+    void answer(const ScsiCommand& command, std::span<const std::byte> data); // as much as the other side takes
+    const VirtualFolder folder;
+    const VirtualElement element;
+    std::size_t moved = 0; // bytes of data
+
+private:
+    VirtualSense common(const ScsiCommand& command);
+    VirtualSense inquiry(const ScsiCommand& command);
+    VirtualSense logSense(const ScsiCommand& command);
+    std::optional<VirtualSense> fault(std::uint8_t operation);
+    VirtualSense last{}; // for REQUEST SENSE
+};
+
+inline unsigned cdbByte(const ScsiCommand& command, std::size_t index)
+{
+    return index < command.cdb.size() ? std::to_integer<unsigned>(command.cdb[index]) : 0;
+}
+inline std::uint32_t cdbNumber(const ScsiCommand& command, std::size_t index, std::size_t bytes)
+{
+    std::uint32_t number = 0;
+    for (std::size_t i = 0; i < bytes; i++) number = number << 8 | cdbByte(command, index + i);
+    return number;
+}
+std::vector<std::byte> virtualBytes(std::initializer_list<unsigned> values, std::size_t size = 0); // zeros behind them
+void virtualPutText(std::span<std::byte> field, std::string_view text);                            // and blanks
+
+std::unique_ptr<ScsiLink> virtualChanger(VirtualFolder folder, const VirtualElement& element);
+int virtualDrive(VirtualFolder folder, const VirtualElement& element, std::unique_ptr<ScsiLink>& link); // EBUSY

@@ -1,0 +1,54 @@
+// The folder of a virtual library: what belongs to it, where its cartridges are, and what is remembered of them.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "platform/file.h"
+
+struct VirtualElement {
+    int kind = 2;              // as changers tell it: robot, slot, port, drive
+    std::uint16_t address = 0; // its element address
+    std::string name{};        // of its folder: "slot3"
+    std::string serial{};      // of a drive, as all that follows
+    unsigned generation = 0;
+    std::string wwn{}; // empty: made from the serial number
+};
+
+struct VirtualNote { // on the cartridge in an element, as long as nobody has moved one there by hand
+    std::uint64_t since = 0;
+    std::uint16_t source = 0; // the element from which the robot brought it
+    bool isEjected = false;   // by its drive
+};
+
+class VirtualFolder
+{
+public:
+    // Makes the folders that are missing. ENOENT: it is no virtual library.
+    [[nodiscard]] int open(const std::string& path);
+    const std::string& path() const { return itsPath; }
+    const std::string& serial() const { return itsSerial; }
+    const std::vector<VirtualElement>& elements() const { return all; }
+    const VirtualElement* find(const std::string& name) const; // null: there is none
+    const VirtualElement* find(std::uint16_t address) const;
+    std::string pathOf(const VirtualElement& element) const { return itsPath + "/" + element.name; }
+    std::string cartridgeIn(const VirtualElement& element) const; // its barcode; empty: it has none
+
+    // The rest is for who has the folder to himself: while this exists, others wait.
+    std::unique_ptr<File> lock() const; // null: it cannot be had
+    using Notes = std::map<std::string, VirtualNote, std::less<>>;
+    Notes notes() const; // by the names of the elements, also those that do not count any more
+    VirtualNote noteOn(const VirtualElement& element, const Notes& notes) const; // since = 0: it was put there by hand
+    VirtualNote noteOn(const VirtualElement& element) const { return noteOn(element, notes()); }
+    [[nodiscard]] int note(const VirtualElement& element, std::uint16_t source, bool isEjected,
+                           const VirtualElement* emptied = nullptr) const; // the robot has taken something out there
+    // Takes a line for the device out of the file of faults: what follows its name and the word; false: there is none.
+    bool takeFault(const std::string& device, const std::string& word, std::string& text) const;
+
+private:
+    std::string itsPath{}, itsSerial{};
+    std::vector<VirtualElement> all{};
+};

@@ -1,0 +1,32 @@
+// A library of virtual cartridges: a folder that answers like a tape library. It needs one file to begin with,
+// `library`:
+//
+//     serial VL1               of the library
+//     slots 10
+//     ports 2
+//     drive LTO5 VD1           a line for each drive: its generation, LTO1 to LTO5, and its serial number
+//     drive LTO5 VD2 3000000000000002     and its world-wide name, if it is to keep that with another serial number
+//
+// The server is given the folder's `changer`, `drive0`, `drive1`... as devices. These, `slot0`... and `port0`... are
+// folders with a cartridge each: a file that has its barcode as its name. People move cartridges by renaming the files,
+// and make a new one by an empty file, or one with a text: "megabytes 20", "worm". A barcode may end in its medium
+// type, as on real ones (L5; LV: write-once), and cleaning cartridges begin with CLN. A file without write permission
+// is write-protected. A cartridge that is put into a drive by hand is loaded, and can be taken out when it is ejected.
+//
+// For tests, lines in the file `faults` spoil the next command of a device:
+//
+//     drive0 0A 3/0C/00        the next WRITE (operation code; *: any command) ends with this sense key and code
+//     drive0 0A 3/0C/00 deferred    the same for blocks that it has taken before
+//     drive0 16 reserved       somebody else has it; "busy": it has no time
+//     drive0 alert 20          is one of the alerts that the drive reports when it is asked next
+//
+// Several processes may use a library, but only one a drive. State that must last lies in the folder, too.
+#pragma once
+
+#include "platform/scsi.h"
+#include "platform/scsidevices.h"
+
+// Whether the name is that of such a device; then `error` is as of scsiOpen.
+bool virtualOpen(const std::string& name, std::unique_ptr<ScsiLink>& link, int& error);
+// The changer and the drives of the folder that has this device; none when it is no virtual one.
+std::vector<ScsiDevice> virtualList(const std::string& name);

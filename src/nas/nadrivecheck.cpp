@@ -1,0 +1,86 @@
+// Devices get other names when a storage network changes. What answers under the name of a drive's path can be another
+// drive then, with somebody else's volume in it.
+#include <cerrno>
+
+#include "command/admsettings.h"
+#include "device/mms/mms.h"
+#include "device/scsi/scsidevice.h"
+#include "kernel/options.h"
+#include "messages/device.h"
+#include "nas/nacatalogue.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "platform/scsidevices.h"
+
+static void takeOffline(const PathTo& to)
+{
+    const std::string server = admGetServerName();
+    if (naMarkPathOnline(nullptr, to, {}, false))
+        outMountMsgf(CAN_NOT_UPDATE_PATH_INFO_IN_DB, server, to.library);
+    else
+        outMountMsgf(MMS_PATH_TAKEN_OFFLINE, server);
+}
+
+static NaRc DiscoverNewPath(const PathTo& to, const std::string& serial, std::string& device)
+{
+    std::string found;
+    DeviceIdentity identity;
+    if (platformOptions.sanDiscovery == sanUnscannedPathOff) takeOffline(to);
+    if (platformOptions.sanDiscovery != sanOn) return naNoPath;
+    if (PvrCheckNewDevicePath(serial, scsiTape, device, found)) {
+        outMountMsgf(PATH_CAN_NOT_BE_DISCOVERED, to.library);
+        takeOffline(to);
+        return naNoPath;
+    }
+    TRACE(MMSDRIVE, "SAN discovery found path %s of drive %s; it was %s.", found.c_str(), to.drive.c_str(),
+          device.c_str());
+    if (found == device || scsiIdentify(found, identity) || identity.serial != serial) return naNoPath;
+    if (naUpdateDevicePath(nullptr, to, {}, found))
+        outMountMsgf(CAN_NOT_UPDATE_PATH_INFO_IN_DB, admGetServerName(), to.library); // the drive is there all the same
+    else
+        outMountMsgf(UPDATE_WITH_NEW_SAN_DISCOVERED_PATH, admGetServerName(), to.drive, device, found);
+    device = found;
+    return naOk;
+}
+
+// Some libraries give the world-wide name of a drive to whatever stands in its place.
+static bool isReplacement(const Drive& drive, const std::string& device, const DeviceIdentity& found)
+{
+    std::string elsewhere;
+    const std::string name = drive.wwn.value_or("");
+    const LibraryPointer library = MmsFindLibDesc(drive.library);
+    return !name.empty() && name == found.wwn && library && name != library->wwn.value_or("") &&
+           PvrCheckNewDevicePath(*drive.serial, scsiTape, device, elsewhere);
+}
+
+// Whoever asks has the drive, so that nobody else changes it.
+static NaRc acceptReplacement(const PathTo& to, const std::string& serial)
+{
+    tmTxn txn(HERE);
+    Drive drive{to.library, to.drive};
+    if (MmsLockUniverse(txn, LockMode::exclusive) || MmsFetchDrive(txn, drive)) return naLockConflict;
+    drive.serial = serial;
+    const int rc = drives.update(txn, drive, &Drive::serial);
+    TRACE(MMSDRIVE, "Drive %s was replaced; its serial number is %s now: %d.", to.drive.c_str(), serial.c_str(), rc);
+    return rc || txn.end() ? naInternal : naOk;
+}
+
+static bool isElsewhere(int error) // or whatever uses its name keeps everybody out
+{
+    return error == ENOENT || error == ENXIO || error == ENODEV || error == EBUSY || error == EIO;
+}
+
+NaRc MmsCheckTapeId(const PathTo& to, std::string& device)
+{
+    DriveView view;
+    DeviceIdentity identity;
+    if (!MmsFindDriveDesc(to.library, to.drive, view)) return naOk;
+    const std::string serial = view.drive->serial.value_or("");
+    if (serial.empty() || view.drive->deviceType == static_cast<std::uint32_t>(DeviceType::removableFile)) return naOk;
+    const int error = scsiIdentify(device, identity);
+    if (!error && identity.serial == serial) return naOk;
+    if (error && (!isElsewhere(error) || platformOptions.sanDiscovery == sanOff)) return naOk; // its user will tell
+    if (!error && isReplacement(*view.drive, device, identity)) return acceptReplacement(to, identity.serial);
+    if (!error) outMountMsgf(CAN_NOT_FIND_DRIVE_PATH, to.library, to.drive, identity.serial);
+    return DiscoverNewPath(to, serial, device);
+}

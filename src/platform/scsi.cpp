@@ -1,0 +1,79 @@
+// The system hands SCSI commands through to a device by one call for all its drivers.
+#include "platform/scsi.h"
+
+#include <fcntl.h>
+#include <scsi/sg.h>
+#include <sys/file.h>
+#include <sys/ioctl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+
+namespace
+{
+class SystemLink final : public ScsiLink
+{
+public:
+    explicit SystemLink(int opened) : handle(opened) {}
+    ~SystemLink() override { close(handle); }
+    int execute(const ScsiCommand& command, ScsiReply& reply) override;
+
+private:
+    const int handle;
+};
+} // namespace
+
+// What went wrong between the system and the device, by the numbers of its drivers.
+static int errorOfHost(unsigned status)
+{
+    static constexpr std::array errors = {0, /* not connected */ ENXIO, EBUSY, ETIMEDOUT, /* no such device */ ENXIO};
+    return status < errors.size() ? errors[status] : EIO;
+}
+
+int SystemLink::execute(const ScsiCommand& command, ScsiReply& reply)
+{
+    std::array<unsigned char, 252> sense{};
+    std::vector<unsigned char> cdb(command.cdb.size());
+    std::transform(command.cdb.begin(), command.cdb.end(), cdb.begin(),
+                   [](std::byte one) { return std::to_integer<unsigned char>(one); });
+    const bool isIn = !command.in.empty(), isOut = !command.out.empty();
+    sg_io_hdr request{};
+    request.interface_id = 'S';
+    request.dxfer_direction = isIn ? SG_DXFER_FROM_DEV : isOut ? SG_DXFER_TO_DEV : SG_DXFER_NONE;
+    request.cmd_len = static_cast<unsigned char>(cdb.size());
+    request.cmdp = cdb.data();
+    request.mx_sb_len = static_cast<unsigned char>(sense.size());
+    request.sbp = sense.data();
+    request.dxfer_len = static_cast<unsigned>(isIn ? command.in.size() : command.out.size());
+    request.dxferp = isIn ? command.in.data() : const_cast<std::byte*>(command.out.data()); // it is only read
+    request.timeout = command.seconds * 1000;
+    reply = {};
+    if (ioctl(handle, SG_IO, &request) < 0) return errno;
+    if (const int error = errorOfHost(request.host_status)) return error;
+    reply.status = request.status & 0x3E;
+    const unsigned left = request.resid > 0 ? static_cast<unsigned>(request.resid) : 0;
+    reply.bytes = request.dxfer_len - std::min(left, request.dxfer_len);
+    reply.sense.resize(request.sb_len_wr);
+    std::transform(sense.begin(), sense.begin() + request.sb_len_wr, reply.sense.begin(),
+                   [](unsigned char one) { return std::byte{one}; });
+    return 0;
+}
+
+// The tape driver lets only one program have a drive. Other drivers let everybody in, so that programs of this system
+// keep each other out.
+int scsiOpen(const std::string& name, std::unique_ptr<ScsiLink>& link)
+{
+    constexpr int flags = O_NONBLOCK | O_CLOEXEC; // also while there is no cartridge in the drive
+    int handle = open(name.c_str(), O_RDWR | flags);
+    if (handle < 0 && errno == EROFS) handle = open(name.c_str(), O_RDONLY | flags); // or a write-protected one
+    if (handle < 0) return errno;
+    int version = 0, error = ioctl(handle, SG_GET_VERSION_NUM, &version) < 0 ? ENOTTY : 0;
+    if (!error && flock(handle, LOCK_EX | LOCK_NB) != 0) error = EBUSY;
+    if (error)
+        close(handle);
+    else
+        link = std::make_unique<SystemLink>(handle);
+    return error;
+}

@@ -1,0 +1,97 @@
+// Drives whose device names have changed, and the trace of their drivers.
+#include <fstream>
+
+#include "device/mms/mms.h"
+#include "device/scsi/devicetrace.h"
+#include "device/scsi/scsidevice.h"
+#include "kernel/options.h"
+#include "messages/admin.h"
+#include "messages/device.h"
+#include "nas/na.h"
+#include "server/smadmin.h"
+#include "support/adminclient.h"
+#include "support/server.h"
+#include "support/virtuallibrary.h"
+
+namespace
+{
+struct DrivePaths : testing::Test {
+    TestServer server;
+    const TestLibrary library{{.drives = {"LTO5", "LTO5"}}};
+    std::optional<AdminClient> joe;
+
+    DrivePaths()
+    {
+        smStartAdminSessions();
+        server.addSystemAdmin("JOE", "joes");
+        joe.emplace(server.connect(), asAdmin("JOE"), "joes");
+        run("DEFINE LIBRARY HAND");
+        run("DEFINE DRIVE HAND D1 SERIAL=VD1");
+        EXPECT_EQ(naDefineServerPath(nullptr, "JOE", {"HAND", "D1"}, library.drive(0)), naOk);
+        server.forget();
+    }
+    ~DrivePaths() override
+    {
+        joe.reset();
+        platformOptions.sanDiscovery = sanOff;
+    }
+    AdminReply run(const std::string& command)
+    {
+        const AdminReply reply = joe->run(command);
+        EXPECT_EQ(reply.rc, RC_OK) << command << "\n" << reply.text;
+        return reply;
+    }
+    std::string path()
+    {
+        PathPointer found;
+        EXPECT_EQ(naObtainPathAttr({"HAND", "D1"}, {}, found), naOk);
+        return found ? found->device + (found->isOnline ? "" : " offline") : "";
+    }
+};
+} // namespace
+
+TEST_F(DrivePaths, APathFollowsItsDrive)
+{
+    MmsDrive drive;
+    EXPECT_EQ(drive.acquire("HAND", "D1"), mmsNoPath); // another drive answers there
+    EXPECT_TRUE(server.says(CAN_NOT_FIND_DRIVE_PATH));
+    EXPECT_EQ(path(), library.drive(0));
+    platformOptions.sanDiscovery = sanOn;
+    EXPECT_EQ(drive.acquire("HAND", "D1"), mmsOk);
+    EXPECT_EQ(drive.device(), library.drive(1));
+    EXPECT_EQ(path(), library.drive(1));
+    EXPECT_TRUE(server.says(UPDATE_WITH_NEW_SAN_DISCOVERED_PATH));
+    drive.release();
+    run("UPDATE DRIVE HAND D1 SERIAL=GONE");
+    EXPECT_EQ(drive.acquire("HAND", "D1"), mmsNoPath);
+    EXPECT_EQ(path(), library.drive(1) + " offline");
+    EXPECT_TRUE(server.says(MMS_PATH_TAKEN_OFFLINE));
+}
+
+TEST_F(DrivePaths, AReplacedDriveKeepsItsPath)
+{
+    std::ofstream(library.folder / "library") << "drive LTO5 NEW 3000000000000007\n";
+    run("UPDATE DRIVE HAND D1 WWN=3000000000000007");
+    MmsDrive drive;
+    ASSERT_EQ(drive.acquire("HAND", "D1"), mmsOk);
+    EXPECT_EQ(drive.device(), library.drive(0));
+    DriveView view;
+    EXPECT_TRUE(MmsFindDriveDesc("HAND", "D1", view));
+    EXPECT_EQ(view.drive->serial, "NEW");
+}
+
+TEST_F(DrivePaths, TheDriversTraceIsKeptUntilItIsAskedFor)
+{
+    DeviceIdentity identity;
+    run("DDTRACE START TAPEDD LIBRARYDD FLAGS=FULL,EE");
+    EXPECT_EQ(scsiIdentify(library.drive(0), identity), 0);
+    EXPECT_EQ(scsiIdentify(library.changer(), identity), 0);
+    run("DDTRACE END LIBRARYDD");
+    EXPECT_EQ(scsiIdentify(library.changer(), identity), 0);
+    run("DDTRACE END TAPEDD");
+    EXPECT_GE(deviceTraceGet("TAPEDD").size(), 6U);
+    EXPECT_EQ(deviceTraceGet("LIBRARYDD").size(), deviceTraceGet(library.changer()).size());
+    EXPECT_EQ(joe->run("DDTRACE START TAPEDD FLAGS=BASE,FULL").rc, RC_SYNTAX);
+    EXPECT_TRUE(joe->run("DDTRACE GET TAPEDD").says(TRACE_NOT_ACTIVE));
+    EXPECT_TRUE(joe->run("DDTRACE GET HAND").says(ATTRIB_BAD_VALUE));
+}

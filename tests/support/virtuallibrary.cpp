@@ -1,0 +1,33 @@
+#include "support/virtuallibrary.h"
+
+#include <filesystem>
+#include <fstream>
+
+TestLibrary::TestLibrary(const Size& size)
+{
+    std::ofstream file(folder / "library");
+    file << "serial VL1\nslots " << size.slots << "\nports " << size.ports << "\n";
+    for (std::size_t i = 0; i < size.drives.size(); i++) file << "drive " << size.drives[i] << " VD" << i << "\n";
+}
+
+void TestLibrary::add(const std::string& place, const std::string& barcode, const std::string& text) const
+{
+    std::filesystem::create_directories(folder / place);
+    std::ofstream(folder / place + "/" + barcode) << text;
+}
+
+void TestLibrary::carry(const std::string& barcode, const std::string& from, const std::string& to) const
+{
+    std::filesystem::rename(folder / from + "/" + barcode, folder / to + "/" + barcode);
+}
+
+std::string TestLibrary::barcodeIn(const std::string& place) const
+{
+    for (const auto& entry : std::filesystem::directory_iterator(folder / place)) return entry.path().filename();
+    return {};
+}
+
+void TestLibrary::spoil(const std::string& fault) const
+{
+    std::ofstream(folder / "faults", std::ios::app) << fault << "\n";
+}
