@@ -7,6 +7,7 @@
 
 #include "db/tmwaits.h"
 #include "device/mms/mmsmounted.h"
+#include "device/tape/pvrtape.h"
 #include "kernel/options.h"
 #include "kernel/process.h"
 #include "messages/device.h"
@@ -33,19 +34,29 @@ static pkCondition changed("&PVRV->changed");
 static std::map<std::uint32_t, MountPoints> mountPoints GUARDED_BY(mutex); // by class id
 static std::map<const void*, ThreadContext> waiters GUARDED_BY(mutex);     // for whom they wait
 
-static constexpr const PvrTypeRow* types[] = {&pvrFileType, &pvrRemovableFileType, &pvrServerType};
+static std::span<const PvrTypeRow* const> types()
+{
+    static const std::vector<const PvrTypeRow*> rows = [] {
+        std::vector<const PvrTypeRow*> made = {&pvrFileType, &pvrServerType};
+        for (const PvrTypeRow& row : pvrTapeTypes()) made.push_back(&row);
+        made.push_back(&pvrRemovableFileType); // whose drives are folders, as virtual ones of others can be
+        return made;
+    }();
+    return rows;
+}
 
 const PvrTypeRow* pvrTypeOf(const DevClass& devClass)
 {
-    for (const PvrTypeRow* const row : types)
+    for (const PvrTypeRow* const row : types())
         if (row->type == devClass.type) return row;
     return nullptr;
 }
 
 DeviceType pvrFindDeviceType(const std::string& device)
 {
-    for (const PvrTypeRow* const row : types)
-        if (row->knowsDevice && row->knowsDevice(device)) return row->type;
+    for (const PvrTypeRow* const row : types())
+        if (const DeviceType type = row->identify ? row->identify(device) : DeviceType::none; type != DeviceType::none)
+            return type;
     return DeviceType::none;
 }
 
@@ -105,6 +116,16 @@ PvrRc pvrMount(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive>& d
     if (!rc) return pvrOk;
     drive = nullptr;
     return rc == mmsNoFreeDrive ? pvrNoMountPoint : tellDenied(mount.volume, rc);
+}
+
+PvrRc pvrMountScratch(const DevClass& devClass, std::uint32_t, const char*, std::string& name)
+{
+    MmsMount mount{.devClass = std::make_shared<const DevClass>(devClass)};
+    mount.writes = mount.isEmpty = true;
+    std::shared_ptr<MmsDrive> drive;
+    const PvrRc rc = pvrMount(mount, true, drive);
+    name = mount.volume;
+    return rc;
 }
 
 static PvrRc mountInLibrary(const DevClassPointer& devClass, PvrRequest& request, std::shared_ptr<MmsDrive>& drive)

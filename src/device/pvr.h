@@ -36,6 +36,7 @@ enum PvrRc : int {
     pvrUnreachable = 32, // for now: nothing is wrong with the volume
     pvrWrongBlock = 33,  // not what was written there
     pvrInUse = 53,       // it holds somebody's data
+    pvrBlank = 77,       // nothing was ever written there
     pvrEndOfVolume = 95,
 };
 
@@ -97,6 +98,7 @@ struct PvrRequest {
     std::uint64_t written = 0;  // bytes that are there already, when it is written
     std::string device{};       // by which its drive is reached; empty: the class has no library
     std::string use = "BFS";    // what it is for, as the names of new ones end; empty: not known
+    std::string attributes{};   // that are kept with it, if somebody keeps them
 };
 
 class PvrVolume // one that is open, at its beginning at first; used by one thread at a time
@@ -119,6 +121,10 @@ public:
     // As readNext, of the block so many behind the next one, which stays the next; for any number of threads at once.
     [[nodiscard]] virtual PvrRc readAhead(std::uint64_t, std::span<std::byte>, std::size_t&) { return pvrFailed; }
     virtual bool canReadAhead() const { return false; }
+    // Of one that is to be written from its beginning: bytes that fit on it, 0 when only its class tells that, and what
+    // is to be kept with it from then on, if that is something else than for all.
+    virtual std::uint64_t capacity() const { return 0; }
+    virtual std::string attributes() const { return {}; }
 
     PvrMountPoint mountPoint;          // from pvrOpen
     std::shared_ptr<MmsDrive> drive{}; // the same; null: the class has no library
@@ -145,15 +151,31 @@ struct PvrTypeRow { // a device type
     // The position so many blocks further, or before it; null: only the device can tell.
     std::string (*move)(std::string_view position, std::int64_t blocks) = nullptr;
     bool isMadeByWriting = false; // a volume that does not exist yet can be defined
-    // Of the volume in a drive, in capitals. pvrNoVolume: there is none; pvrWrongBlock: it has no label. Volumes of
-    // types that have this stay in their drives after use.
+    // Of the volume in a drive, in capitals. pvrNoVolume: there is none; pvrBlank; pvrWrongBlock: it has no label.
+    // Volumes of types that have this stay in their drives after use.
     PvrRc (*readLabel)(const std::string& device, std::string& label) = nullptr;
-    bool (*knowsDevice)(const std::string& device) = nullptr; // as one of its drives
+    DeviceType (*identify)(const std::string& device) = nullptr; // what it is, as a drive of this type or its family
+
+    // The following ones are for media that the server labels.
+    //
+    // In the place of all that the medium holds; who asks for it knows that nobody needs that. pvrInUse: it is
+    // write-protected.
+    PvrRc (*writeLabel)(const std::string& device, const std::string& label) = nullptr;
+    // Whether the medium in the drive can be taken as a new one: nothing is on it but its label, or data that this
+    // server has written and that can be overwritten.
+    bool (*isForScratch)(const std::string& device) = nullptr;
+    bool (*fits)(const DevClass& devClass, const std::string& device) = nullptr; // the medium in the drive
+    // What was begun by reading the label ends: the device is closed. `ejects`: its volume is complete first, and
+    // unloaded.
+    void (*endUse)(const std::string& device, bool ejects) = nullptr;
 };
 const PvrTypeRow* pvrTypeOf(const DevClass& devClass);   // null: not built into this server
 DeviceType pvrFindDeviceType(const std::string& device); // none: nothing that a volume could be in
 extern const PvrTypeRow pvrFileType, pvrRemovableFileType, pvrServerType;
 
+// A new volume of a class with a library: a scratch one in a drive, where it stays until whoever makes it opens it.
+[[nodiscard]] PvrRc pvrMountScratch(const DevClass& devClass, std::uint32_t seed, const char* ending,
+                                    std::string& name);
 // Brings a volume of a class with a library into a drive; after a message when it fails.
 [[nodiscard]] PvrRc pvrMount(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive>& drive);
 

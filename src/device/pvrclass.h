@@ -9,7 +9,26 @@
 #include <vector>
 
 // Fixed: stored. None: of the class DISK.
-enum class DeviceType : std::uint32_t { none = 0xFFFFFFFF, file = 2, removableFile = 12, server = 17 };
+enum class DeviceType : std::uint32_t {
+    none = 0xFFFFFFFF,
+    file = 2,
+    removableFile = 12,
+    server = 17,
+
+    eightMm = 0, // tapes
+    fourMm = 6,
+    qic = 7,
+    k7x4 = 8,
+    dlt = 9,
+    genericTape = 13,
+    dtf = 14,
+    k5x2 = 16,
+    ecartridge = 19,
+    lto = 21,
+    volsafe = 24,
+    k7x6 = 25,
+};
+enum class DriveEncryption : std::uint32_t { allow = 0, off = 1, on = 2, external = 3 }; // fixed: stored
 
 inline constexpr std::uint32_t pvrAllDrives = 9999; // a mount limit: as many as there are drives
 
@@ -20,6 +39,7 @@ struct DevClass {
     std::uint32_t mountLimit = pvrAllDrives; // volumes that are open at once
     std::uint32_t mountWaitMinutes = 60, mountRetentionMinutes = 60;
     std::uint64_t capacity = 0; // bytes of a volume: what it can hold, or what is expected to fit on it
+    bool hasOwnCapacity = true; // else it is that of a format
     std::string prefix = "KORB";
     std::string library{};
     std::vector<std::string> directories{}; // of a FILE class, absolute; new volumes go to each in turn
@@ -27,6 +47,9 @@ struct DevClass {
     bool isTwoSided = false;                            // its media are turned over by people
     std::string server{};                               // that keeps the volumes of a SERVER class
     std::uint32_t retryMinutes = 10, retrySeconds = 30; // it is tried to reach it for so long, and so often
+    std::uint32_t format = 0;                           // of tapes; 0: the drive's own
+    bool isWorm = false;                                // its media can be written only once
+    DriveEncryption encryption = DriveEncryption::allow;
 };
 using DevClassPointer = std::shared_ptr<const DevClass>;
 

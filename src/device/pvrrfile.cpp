@@ -21,17 +21,6 @@ static PvrRc openVolume(const DevClass&, const PvrRequest& request, std::unique_
     return pvrNoVolume;
 }
 
-// Whoever makes a new volume opens it next, so that it stays in its drive until then.
-static PvrRc makeScratch(const DevClass& devClass, std::uint32_t, const char*, std::string& name)
-{
-    MmsMount mount{.devClass = std::make_shared<const DevClass>(devClass)};
-    mount.writes = mount.isEmpty = true;
-    std::shared_ptr<MmsDrive> drive;
-    const PvrRc rc = pvrMount(mount, true, drive);
-    name = mount.volume;
-    return rc;
-}
-
 // The medium is needed only when somebody writes to it.
 static PvrRc measure(const DevClass& devClass, const std::string&, std::uint64_t& bytes)
 {
@@ -62,11 +51,16 @@ static void removeVolume(const DevClass& devClass, const std::string& name, bool
 static std::string fullName(const DevClass&, const std::string& name) { return strUpper(name); }
 static std::uint64_t freeBytes(const DevClass&) { return UINT64_MAX; } // people can always fetch another medium
 
+static DeviceType identify(const std::string& device)
+{
+    return folderExists(device) ? DeviceType::removableFile : DeviceType::none;
+}
+
 const PvrTypeRow pvrRemovableFileType{.type = DeviceType::removableFile,
                                       .name = typeName,
                                       .attributes = pvrFileAttributes,
                                       .open = openVolume,
-                                      .makeScratch = makeScratch,
+                                      .makeScratch = pvrMountScratch,
                                       .measure = measure,
                                       .claim = claim,
                                       .remove = removeVolume,
@@ -75,4 +69,4 @@ const PvrTypeRow pvrRemovableFileType{.type = DeviceType::removableFile,
                                       .move = pvrMoveInFile,
                                       .isMadeByWriting = true,
                                       .readLabel = readLabel,
-                                      .knowsDevice = folderExists};
+                                      .identify = identify};

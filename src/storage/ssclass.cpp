@@ -2,6 +2,7 @@
 #include "storage/ssclass.h"
 
 #include "db/icvolhist.h"
+#include "device/tape/tapetypes.h"
 #include "storage/ss_private.h"
 
 // ---- Rows ----------------------------------------------------------------------------------------------------------
@@ -39,6 +40,12 @@ DevClass ssToDevClass(const ClassDefinition& one)
     take(made.retrySeconds, one.retryInterval);
     if (one.serverName) made.server = *one.serverName;
     made.directories = one.directories;
+    take(made.format, one.format);
+    take(made.isWorm, one.isWorm);
+    take(made.encryption, one.driveEncryption);
+    const TapeType* const tape = made.capacity ? nullptr : tapeTypeOf(made.type);
+    made.hasOwnCapacity = !tape;
+    if (tape) made.capacity = tapeCapacity(*tape, made.format);
     return made;
 }
 

@@ -12,7 +12,8 @@ struct ClassDefinition : DeviceClass {
     std::vector<std::string> directories{};
 };
 
-struct ClassChanges { // what a command says of a class; all else stays
+struct ClassChanges {                   // what a command says of a class; all else stays
+    DeviceType type = DeviceType::none; // of the class
     std::vector<std::pair<ClassAttribute DeviceClass::*, ClassAttribute>> attributes{};
     std::optional<std::vector<std::string>> directories{};
     void set(ClassAttribute DeviceClass::*attribute, ClassAttribute value)

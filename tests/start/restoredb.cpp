@@ -14,15 +14,17 @@
 #include "platform/pointcontrol.h"
 #include "start/engine.h"
 #include "support/startmodes.h"
+#include "support/virtuallibrary.h"
 
 namespace
 {
 class RestoreDb : public StartModes
 {
 protected:
-    template <typename... I> void backUp(const std::string& type, Message<I...> complete)
+    template <typename... I>
+    void backUp(const std::string& type, Message<I...> complete, const std::string& devClass = "FILES")
     {
-        run("BACKUP DB DEVCLASS=FILES TYPE=" + type);
+        run("BACKUP DB DEVCLASS=" + devClass + " TYPE=" + type);
         EXPECT_TRUE(server.says(complete));
         server.forget();
         EXPECT_TRUE(untilTrue([] { // its process has ended, too
@@ -57,6 +59,26 @@ bool isInHistory(const std::string& volume)
     return icIsVolumeUsed(txn, volume, isUsed) == tbOk && isUsed;
 }
 } // namespace
+
+TEST_F(RestoreDb, ReadsTapesOfWhichOnlyTheConfigurationFileTells)
+{
+    const TestLibrary library{{.slots = 0, .ports = 0}};
+    library.add("drive0", "A");
+    run("DEFINE LIBRARY HAND");
+    run("DEFINE DRIVE HAND D1");
+    run("DEFINE PATH SERVER1 D1 SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=HAND DEVICE=" + library.drive(0));
+    run("DEFINE DEVCLASS TAPES DEVTYPE=LTO LIBRARY=HAND MOUNTWAIT=1");
+    addNode("ANN");
+    storeMuch();
+    backUp("FULL VOLUMENAMES=DBTAPE", IC_FULL_BACKUP_COMPLETE, "TAPES");
+    server.halt();
+    library.carry("A", "drive0", ""); // the drive has ejected it
+    library.carry("A", "", "drive0");
+    formatAnew();
+    EXPECT_EQ(restore({"TODATE=TODAY"}), 0) << told;
+    server.start();
+    EXPECT_TRUE(has("ANN"));
+}
 
 TEST_F(RestoreDb, BringsTheServerBackOnAnEmptyMachine)
 {

@@ -1,5 +1,5 @@
 // The keywords of all device types are known here, so that one that does not go with a type is told as that.
-#include "admin/storage/classoperands.h"
+#include "admin/storage/classkeywords.h"
 
 #include "admin/storage/storagecommands.h"
 #include "command/admdirectory.h"
@@ -14,7 +14,7 @@
 
 static constexpr const char* deviceType = "DEVTYPE";
 
-static AdmRc isBad(const admCmdDesc& cmd, const char* keyword)
+AdmRc admIsBadForClass(const admCmdDesc& cmd, const char* keyword)
 {
     return admRefuse(cmd, RC_SYNTAX, ATTRIB_BAD_VALUE, keyword);
 }
@@ -23,41 +23,46 @@ static AdmRc isBad(const admCmdDesc& cmd, const char* keyword)
 
 static AdmRc takeFileFormat(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
-    if (!admFits(text, "DRIVE", 5)) return isBad(cmd, "FORMAT");
+    if (!admFits(text, "DRIVE", 5)) return admIsBadForClass(cmd, "FORMAT");
     to.set(&DeviceClass::format, ssClassNumber(0U));
     return RC_OK;
 }
 
-static AdmRc takeMountLimit(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+AdmRc admTakeMountLimit(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     static constexpr std::uint32_t most = 4096;
     std::uint32_t limit = pvrAllDrives;
-    if (!admFits(text, "DRIVES", 6) && !aNumber(limit, 0, most)(text)) return isBad(cmd, "MOUNTLIMIT");
+    if (!admFits(text, "DRIVES", 6) && !aNumber(limit, 0, most)(text)) return admIsBadForClass(cmd, "MOUNTLIMIT");
     to.set(&DeviceClass::mountLimit, ssClassNumber(limit));
     return RC_OK;
 }
 
 // A number with its unit: 500K, 20M, 3G.
-static AdmRc takeMaxCapacity(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+AdmRc admTakeCapacity(const admCmdDesc& cmd, const char* keyword, const std::string& text,
+                      ClassAttribute DeviceClass::*attribute, ClassChanges& to)
 {
     static constexpr std::string_view units = "KMG";
     static constexpr std::uint64_t least = 100 << 10;
     const std::string typed = strUpper(text);
     const std::size_t unit = typed.empty() ? units.npos : units.find(typed.back());
-    if (unit == units.npos) return isBad(cmd, "MAXCAPACITY");
+    if (unit == units.npos) return admIsBadForClass(cmd, keyword);
     const std::size_t shift = 10 * (unit + 1);
     std::uint64_t number = 0;
     const std::string_view digits = std::string_view(typed).substr(0, typed.size() - 1);
     if (!admTakeNumber(digits, 1, UINT64_MAX >> shift, number) || number << shift < least)
-        return isBad(cmd, "MAXCAPACITY");
-    to.set(&DeviceClass::maxCapacity, ssClassNumber(number << shift));
+        return admIsBadForClass(cmd, keyword);
+    to.set(attribute, ssClassNumber(number << shift));
     return RC_OK;
+}
+static AdmRc takeMaxCapacity(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+{
+    return admTakeCapacity(cmd, "MAXCAPACITY", text, &DeviceClass::maxCapacity, to);
 }
 
 static AdmRc takeLibrary(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     const std::string name = strUpper(text);
-    if (!name.empty() && !admIsObjectName(name, ssLongestName)) return isBad(cmd, "LIBRARY");
+    if (!name.empty() && !admIsObjectName(name, ssLongestName)) return admIsBadForClass(cmd, "LIBRARY");
     to.set(&DeviceClass::library, name);
     return RC_OK;
 }
@@ -65,7 +70,7 @@ static AdmRc takeLibrary(const admCmdDesc& cmd, const std::string& text, ClassCh
 static AdmRc takeShared(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     bool isShared = false;
-    if (!aYesNo(isShared)(text)) return isBad(cmd, "SHARED");
+    if (!aYesNo(isShared)(text)) return admIsBadForClass(cmd, "SHARED");
     to.set(&DeviceClass::isShared, ssClassNumber(std::uint32_t{isShared}));
     return RC_OK;
 }
@@ -92,7 +97,7 @@ static AdmRc takeDirectories(const admCmdDesc& cmd, const std::string& text, Cla
         length += directory.size() + 1;
         directories.push_back(directory);
     }
-    if (directories.empty()) return isBad(cmd, "DIRECTORY");
+    if (directories.empty()) return admIsBadForClass(cmd, "DIRECTORY");
     if (length > longest) return admRefuse(cmd, RC_SYNTAX, DEVCLASS_FILE_DIRECTORY_TOO_LONG);
     to.directories = directories;
     return RC_OK;
@@ -116,7 +121,7 @@ static std::string describeFile(const DevClass& one)
            " DIR=" + admQuote(directories) + (one.isShared ? " SHARE=YES" : "");
 }
 
-static constexpr ClassKeyword fileKeywords[] = {{"FORMAT", takeFileFormat},       {"MOUNTLIMIT", takeMountLimit},
+static constexpr ClassKeyword fileKeywords[] = {{"FORMAT", takeFileFormat},       {"MOUNTLIMIT", admTakeMountLimit},
                                                 {"MAXCAPACITY", takeMaxCapacity}, {"LIBRARY", takeLibrary},
                                                 {"SHARED", takeShared},           {"DIRECTORY", takeDirectories}};
 
@@ -127,28 +132,29 @@ static AdmRc takeNumber(const admCmdDesc& cmd, const char* keyword, const std::s
 {
     static constexpr std::uint32_t most = 9999;
     std::uint32_t number = 0;
-    if (!aNumber(number, least, most)(text)) return isBad(cmd, keyword);
+    if (!aNumber(number, least, most)(text)) return admIsBadForClass(cmd, keyword);
     to.set(attribute, ssClassNumber(number));
     return RC_OK;
 }
 
-static AdmRc takeMountRetention(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+AdmRc admTakeMountRetention(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     return takeNumber<&DeviceClass::mountRetentionMinutes, 0>(cmd, "MOUNTRETENTION", text, to);
 }
-static AdmRc takeMountWait(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+AdmRc admTakeMountWait(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     return takeNumber<&DeviceClass::mountWaitMinutes, 0>(cmd, "MOUNTWAIT", text, to);
 }
 
 // In the device configuration the libraries stand behind the classes that need them.
-static AdmRc takeMediaLibrary(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+AdmRc admTakeMediaLibrary(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     const std::string name = strUpper(text);
     const LibraryPointer library = MmsFindLibDesc(name);
     const bool isFromFile = cmd.administrator.empty() && admIsObjectName(name, mmsLongestName);
     if (!library && !isFromFile) return admRefuse(cmd, RC_NOTFOUND, MMS_LIB_NOT_DEFINED, name);
-    if (library && library->type != LibraryType::manual) return isBad(cmd, "LIBRARY");
+    if (library && (!MmsTypeOf(library->type).mount || library->type == LibraryType::file))
+        return admIsBadForClass(cmd, "LIBRARY");
     to.set(&DeviceClass::library, name);
     return RC_OK;
 }
@@ -156,7 +162,7 @@ static AdmRc takeMediaLibrary(const admCmdDesc& cmd, const std::string& text, Cl
 static AdmRc takeTwoSided(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     bool isTwoSided = false;
-    if (!aYesNo(isTwoSided)(text)) return isBad(cmd, "TWOSIDED");
+    if (!aYesNo(isTwoSided)(text)) return admIsBadForClass(cmd, "TWOSIDED");
     to.set(&DeviceClass::isTwoSided, ssClassNumber(isTwoSided ? 1U : 0U));
     return RC_OK;
 }
@@ -172,8 +178,8 @@ static void setRemovableDefaults(ClassChanges& to)
     to.set(&DeviceClass::isTwoSided, ssClassNumber(0U));
 }
 
-static AdmRc mustHave(const admCmdDesc& cmd, const ClassChanges& to, ClassAttribute DeviceClass::*attribute,
-                      const char* keyword, const PvrTypeRow& type)
+AdmRc admClassMustHave(const admCmdDesc& cmd, const ClassChanges& to, ClassAttribute DeviceClass::*attribute,
+                       const char* keyword, const PvrTypeRow& type)
 {
     const bool has = std::any_of(to.attributes.begin(), to.attributes.end(),
                                  [attribute](const auto& one) { return one.first == attribute; });
@@ -182,7 +188,7 @@ static AdmRc mustHave(const admCmdDesc& cmd, const ClassChanges& to, ClassAttrib
 
 static AdmRc checkRemovableClass(const admCmdDesc& cmd, const ClassChanges& to)
 {
-    return mustHave(cmd, to, &DeviceClass::library, "LIBRARY", pvrRemovableFileType);
+    return admClassMustHave(cmd, to, &DeviceClass::library, "LIBRARY", pvrRemovableFileType);
 }
 
 static std::string describeRemovableClass(const DevClass& one)
@@ -195,9 +201,9 @@ static std::string describeRemovableClass(const DevClass& one)
 }
 
 static constexpr ClassKeyword removableKeywords[] = {
-    {"FORMAT", takeFileFormat},       {"MOUNTLIMIT", takeMountLimit},
-    {"MOUNTWAIT", takeMountWait},     {"MOUNTRETENTION", takeMountRetention},
-    {"MAXCAPACITY", takeMaxCapacity}, {"LIBRARY", takeMediaLibrary},
+    {"FORMAT", takeFileFormat},       {"MOUNTLIMIT", admTakeMountLimit},
+    {"MOUNTWAIT", admTakeMountWait},  {"MOUNTRETENTION", admTakeMountRetention},
+    {"MAXCAPACITY", takeMaxCapacity}, {"LIBRARY", admTakeMediaLibrary},
     {"TWOSIDED", takeTwoSided}};
 
 // ---- SERVER --------------------------------------------------------------------------------------------------------
@@ -205,7 +211,7 @@ static constexpr ClassKeyword removableKeywords[] = {
 // Such a class has sessions, no drives.
 static AdmRc takeSessionLimit(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
-    return admFits(text, "DRIVES", 6) ? isBad(cmd, "MOUNTLIMIT") : takeMountLimit(cmd, text, to);
+    return admFits(text, "DRIVES", 6) ? admIsBadForClass(cmd, "MOUNTLIMIT") : admTakeMountLimit(cmd, text, to);
 }
 static AdmRc takeRetryPeriod(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
@@ -229,10 +235,10 @@ static bool isPrefix(std::string_view text)
     return !begins && text.size() <= longest;
 }
 
-static AdmRc takePrefix(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+AdmRc admTakePrefix(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     const std::string prefix = strUpper(text);
-    if (!isPrefix(prefix)) return isBad(cmd, "PREFIX");
+    if (!isPrefix(prefix)) return admIsBadForClass(cmd, "PREFIX");
     to.set(&DeviceClass::prefix, prefix);
     return RC_OK;
 }
@@ -242,7 +248,7 @@ static AdmRc takeServerName(const admCmdDesc& cmd, const std::string& text, Clas
 {
     const std::string name = strUpper(text);
     const bool isFromFile = cmd.administrator.empty(), isName = strIsValidName(name) && name.size() <= 64;
-    if (!isName || (!isFromFile && !serverDirectory.find(name))) return isBad(cmd, "SERVERNAME");
+    if (!isName || (!isFromFile && !serverDirectory.find(name))) return admIsBadForClass(cmd, "SERVERNAME");
     to.set(&DeviceClass::serverName, name);
     return RC_OK;
 }
@@ -261,7 +267,7 @@ static void setServerDefaults(ClassChanges& to)
 static AdmRc checkServerClass(const admCmdDesc& cmd, const ClassChanges& to)
 {
     if (admIsArchRetProt()) return admRefuse(cmd, RC_SYNTAX, PVR_ARCHRETPROT_DEV_NOT_ALLOWED);
-    return mustHave(cmd, to, &DeviceClass::serverName, "SERVERNAME", pvrServerType);
+    return admClassMustHave(cmd, to, &DeviceClass::serverName, "SERVERNAME", pvrServerType);
 }
 
 static std::string describeServerClass(const DevClass& one)
@@ -273,28 +279,37 @@ static std::string describeServerClass(const DevClass& one)
 }
 
 static constexpr ClassKeyword serverKeywords[] = {
-    {"MOUNTLIMIT", takeSessionLimit},    {"MOUNTRETENTION", takeMountRetention},
-    {"MAXCAPACITY", takeMaxCapacity},    {"PREFIX", takePrefix},
+    {"MOUNTLIMIT", takeSessionLimit},    {"MOUNTRETENTION", admTakeMountRetention},
+    {"MAXCAPACITY", takeMaxCapacity},    {"PREFIX", admTakePrefix},
     {"SERVERNAME", takeServerName},      {"RETRYPERIOD", takeRetryPeriod},
     {"RETRYINTERVAL", takeRetryInterval}};
 
 // ---- Device types --------------------------------------------------------------------------------------------------
 
-static constexpr DeviceTypeRow types[] = {
-    {pvrFileType, 4, 4, fileKeywords, setFileDefaults, describeFile},
-    {pvrRemovableFileType, 9, 15, removableKeywords, setRemovableDefaults, describeRemovableClass, checkRemovableClass},
-    {pvrServerType, 6, 19, serverKeywords, setServerDefaults, describeServerClass, checkServerClass}};
+static std::span<const DeviceTypeRow> types()
+{
+    static const std::vector<DeviceTypeRow> rows = [] {
+        std::vector<DeviceTypeRow> made{
+            {pvrFileType, 4, 4, fileKeywords, setFileDefaults, describeFile},
+            {pvrRemovableFileType, 9, 15, removableKeywords, setRemovableDefaults, describeRemovableClass,
+             checkRemovableClass},
+            {pvrServerType, 6, 19, serverKeywords, setServerDefaults, describeServerClass, checkServerClass}};
+        for (const DeviceTypeRow& row : admTapeClasses()) made.push_back(row);
+        return made;
+    }();
+    return rows;
+}
 
 const DeviceTypeRow* admDeviceType(DeviceType type)
 {
-    for (const DeviceTypeRow& row : types)
+    for (const DeviceTypeRow& row : types())
         if (row.device.type == type) return &row;
     return nullptr;
 }
 
 static const DeviceTypeRow* typeByName(const std::string& typed)
 {
-    for (const DeviceTypeRow& row : types)
+    for (const DeviceTypeRow& row : types())
         if (admFits(typed, row.device.name, row.least)) return &row;
     return nullptr;
 }
@@ -337,6 +352,7 @@ static AdmRc takeOne(const admCmdDesc& cmd, const ClassOperands::Given& given, c
 
 static AdmRc takeAll(const admCmdDesc& cmd, const ClassOperands& operands, const DeviceTypeRow& type, ClassChanges& to)
 {
+    to.type = type.device.type;
     for (const ClassOperands::Given& given : operands.given)
         if (given.keyword != deviceType)
             if (const AdmRc rc = takeOne(cmd, given, type, to)) return rc;
@@ -350,6 +366,12 @@ static const std::string* givenType(const ClassOperands& operands)
     return nullptr;
 }
 
+static AdmRc checkWhole(const admCmdDesc& cmd, const DeviceTypeRow& type, ClassDefinition one, const ClassChanges& to)
+{
+    to.apply(one);
+    return type.checkWhole ? type.checkWhole(cmd, one) : RC_OK;
+}
+
 AdmRc admDescribeNewClass(const admCmdDesc& cmd, const ClassOperands& operands, ClassChanges& to)
 {
     const std::string* const typed = givenType(operands);
@@ -360,16 +382,34 @@ AdmRc admDescribeNewClass(const admCmdDesc& cmd, const ClassOperands& operands, 
         return RC_SYNTAX;
     }
     to.set(&DeviceClass::deviceType, ssClassNumber(static_cast<std::uint32_t>(type->device.type)));
+    to.type = type->device.type;
     type->setDefaults(to);
     if (const AdmRc rc = takeAll(cmd, operands, *type, to)) return rc;
-    return type->check ? type->check(cmd, to) : RC_OK;
+    if (const AdmRc rc = type->check ? type->check(cmd, to) : RC_OK) return rc;
+    return checkWhole(cmd, *type, {}, to);
+}
+
+// What was a tape of an unknown kind can turn out to be one that the server knows.
+static AdmRc changeType(const admCmdDesc& cmd, const std::string& typed, const DeviceTypeRow*& type, ClassChanges& to)
+{
+    const DeviceTypeRow* const wanted = typeByName(typed);
+    if (wanted == type) return RC_OK;
+    if (!wanted || type->device.type != DeviceType::genericTape || !wanted->device.writeLabel)
+        return admRefuse(cmd, RC_SYNTAX, ATTRIB_CANT_UPDATE, deviceType);
+    type = wanted;
+    to.set(&DeviceClass::deviceType, ssClassNumber(static_cast<std::uint32_t>(type->device.type)));
+    return RC_OK;
 }
 
 AdmRc admDescribeChanges(const admCmdDesc& cmd, const ClassOperands& operands, const DeviceClass& one, ClassChanges& to)
 {
-    const DeviceTypeRow* const type = admDeviceType(ssDeviceTypeOf(one));
+    const DeviceTypeRow* type = admDeviceType(ssDeviceTypeOf(one));
     if (!type) return admReply(cmd, admInternal);
     const std::string* const typed = givenType(operands);
-    if (typed && typeByName(*typed) != type) return admRefuse(cmd, RC_SYNTAX, ATTRIB_CANT_UPDATE, deviceType);
-    return takeAll(cmd, operands, *type, to);
+    if (const AdmRc rc = typed ? changeType(cmd, *typed, type, to) : RC_OK) return rc;
+    if (const AdmRc rc = takeAll(cmd, operands, *type, to)) return rc;
+    for (const auto& [attribute, value] : to.attributes)
+        if (attribute == &DeviceClass::isWorm && value != one.isWorm)
+            return admRefuse(cmd, RC_SYNTAX, ATTRIB_CANT_UPDATE, "WORM"); // its volumes are what they are
+    return checkWhole(cmd, *type, {one}, to);
 }

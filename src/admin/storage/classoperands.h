@@ -18,8 +18,9 @@ struct DeviceTypeRow {
     int code;       // for programs that read listings; fixed
     std::span<const ClassKeyword> keywords;
     void (*setDefaults)(ClassChanges& to);
-    std::string (*describe)(const DevClass& one);                            // as operands that define it anew
-    AdmRc (*check)(const admCmdDesc& cmd, const ClassChanges& to) = nullptr; // of a new class
+    std::string (*describe)(const DevClass& one);                                 // as operands that define it anew
+    AdmRc (*check)(const admCmdDesc& cmd, const ClassChanges& to) = nullptr;      // of a new class
+    AdmRc (*checkWhole)(const admCmdDesc& cmd, const DeviceClass& one) = nullptr; // whether all of it goes together
 };
 const DeviceTypeRow* admDeviceType(DeviceType type); // null: none, as of the class DISK
 

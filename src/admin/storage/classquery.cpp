@@ -6,6 +6,7 @@
 #include "admin/sql/sqltables.h"
 #include "admin/storage/classoperands.h"
 #include "admin/storage/storagecommands.h"
+#include "device/tape/tapetypes.h"
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/drm.h"
@@ -47,6 +48,14 @@ static const char* typeName(const DeviceClass& one)
     return type ? type->device.name : "";
 }
 
+static std::string formatName(const DeviceClass& one)
+{
+    const TapeType* const tape = tapeTypeOf(ssDeviceTypeOf(one));
+    const auto code = static_cast<std::uint32_t>(ssNumberOf(one.format).value_or(0));
+    const TapeFormatRow* const format = tape ? tapeFindFormat(*tape, code) : nullptr;
+    return !one.format ? "" : format ? format->name : "DRIVE";
+}
+
 static Cell typeCode(Class one)
 {
     const DeviceTypeRow* const type = admDeviceType(ssDeviceTypeOf(one));
@@ -65,7 +74,7 @@ static constexpr AdmColumn<ClassDefinition> columns[] = {
     {{HD_STRATEGY, 10}, inAll, [](Class c) -> Cell { return c.id ? RESP_SEQUENTIAL : RESP_RANDOM; }},
     {{HD_STGPOOL_COUNT, 7, alignRight}, inAll, [](Class c) -> Cell { return c.poolCount; }},
     {{HD_PVR_DEVTYPE, 9}, inAll, [](Class c) { return admTextOrNone(typeName(c)); }},
-    {{HD_PVR_FORMAT, 6}, inAll, [](Class c) { return c.format ? Cell("DRIVE") : Cell(); }},
+    {{HD_PVR_FORMAT, 6}, inAll, [](Class c) { return admTextOrNone(formatName(c)); }},
     {{HD_PVR_CAP_MB, 10, alignRight}, inAll, [](Class c) { return megabytes(capacityOf(c), 1); }},
     {{HD_PVR_MOUNT_LIMIT, 6, alignRight}, inAll, mountLimit},
     {{HD_PVR_MOUNT_WAIT, 6, alignRight}, inLong, [](Class c) { return number(c.mountWaitMinutes); }},
@@ -218,7 +227,7 @@ int sqlDeclareDeviceClasses(SqlDb& db)
          {"ACCESS_STRATEGY", [](Row c) { return c.id ? "Sequential" : "Random"; }},
          {"STGPOOL_COUNT", &DeviceClass::poolCount},
          {"DEVTYPE", typeName},
-         {"FORMAT", [](Row c) { return c.format ? "DRIVE" : ""; }},
+         {"FORMAT", formatName},
          {"CAPACITY", [](Row c) { return rounded(capacityOf(c)); }},
          {"MOUNTLIMIT", limitText},
          {"MOUNTWAIT", [](Row c) { return ssNumberOf(c.mountWaitMinutes); }},

@@ -125,6 +125,7 @@ struct MmsMount {               // what somebody wants to have in a drive
     bool isEmpty = false; // nothing on the volume counts
 };
 
+struct PvrTypeRow;
 class MmsDrive // the right to use a drive, with its path from this server
 {
 public:
@@ -142,6 +143,7 @@ public:
 
     const Drive& definition() const;
     const std::string& device() const;                      // by its path; "FILE" of a drive that needs none
+    const PvrTypeRow* type() const;                         // null: nobody knows what it is
     void tell(DriveState state, const std::string& volume); // what is in it now
 
 private:

@@ -77,6 +77,7 @@ struct MmsDrive::Lease {
 
     DrivePointer drive;
     MmsLibraryUse use{};
+    DeviceType deviceType = static_cast<DeviceType>(drive->deviceType);
     std::string device{};
     std::shared_ptr<void> path{};
     const MmsTypeRow* type = nullptr; // of the library by which the volume was mounted
@@ -97,6 +98,7 @@ MmsDrive& MmsDrive::operator=(MmsDrive&& other) noexcept
 
 const Drive& MmsDrive::definition() const { return *lease->drive; }
 const std::string& MmsDrive::device() const { return lease->device; }
+const PvrTypeRow* MmsDrive::type() const { return pvrTypeOf({.type = lease->deviceType}); }
 
 void MmsDrive::tell(DriveState state, const std::string& volume)
 {
@@ -122,6 +124,8 @@ static void summarize(const Drive& drive, const std::string& volume, const Date&
 
 void MmsDrive::release()
 {
+    const PvrTypeRow* const deviceType = lease ? type() : nullptr;
+    if (deviceType && deviceType->endUse) deviceType->endUse(lease->device, !lease->mounted.empty());
     if (lease && !lease->mounted.empty()) {
         const std::string volume = std::exchange(lease->mounted, {});
         if (lease->type->dismount) lease->type->dismount(*this, volume);
@@ -192,6 +196,7 @@ MmsRc MmsDrive::acquire(const MmsMount& mount)
         DrivePointer drive;
         if (const MmsRc rc = reserveFree(mount, unreachable, end, drive)) return tellFailure(mount, rc);
         lease.reset(new Lease{drive});
+        lease->deviceType = mount.devClass->type;
         if (!takePath(*drive, lease->device, lease->path) && isOfType(mount, *drive, lease->device)) return mmsOk;
         lease.reset();
         unreachable.insert(drive->name);

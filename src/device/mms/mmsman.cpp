@@ -16,7 +16,7 @@ static MmsRc completeLibrary(Library& library, const char*&)
     return mmsOk;
 }
 
-// ---- Mounting ------------------------------------------------------------------------------------------------------
+// ---- What is in the drive ------------------------------------------------------------------------------------------
 
 namespace
 {
@@ -34,25 +34,56 @@ static Found look(const PvrTypeRow& type, const MmsDrive& drive)
     return found;
 }
 
-static bool isWanted(const Found& found, const MmsMount& mount)
+static bool isWanted(const Found& found, const MmsMount& mount, const PvrTypeRow& type, const std::string& device)
 {
-    if (found.rc) return false;
+    if (found.rc || (type.fits && !type.fits(*mount.devClass, device))) return false;
     if (!mount.volume.empty()) return found.label == mount.volume;
-    return strIsValidName(found.label) && !MmsIsVolumeUsed(found.label);
+    return strIsValidName(found.label) && !MmsIsVolumeUsed(found.label) &&
+           (!type.isForScratch || type.isForScratch(device));
 }
 
 static void tellWrong(const OpRequest& request, const Found& found, const MmsMount& mount)
 {
     const std::string& drive = request.question.drive;
-    if (found.rc == pvrNoVolume) return;
+    if (found.rc == pvrNoVolume || found.rc == pvrUnreachable) return;
     if (found.rc) return outMountMsgf(OPER_LABEL_IO_ERROR, request.number, drive);
     if (!mount.volume.empty()) return outMountMsgf(OPER_WRONG_VOLUME, request.number, found.label, drive);
     if (!strIsValidName(found.label)) return outMountMsgf(PVR_BAD_LABEL_ON_DRIVE, drive, found.label);
     outMountMsgf(SCRATCH_REJECT, found.label);
 }
 
+// ---- Labels --------------------------------------------------------------------------------------------------------
+
+// Empty: nobody has given one.
+static std::string askForName(const MmsDrive& drive)
+{
+    OpRequest request({.what = OpAsk::nameVolume,
+                       .drive = MmsGetDriveName(drive.definition()),
+                       .library = drive.definition().library});
+    while (!request.await()) {
+        const std::string name = request.reply() ? strUpper(*request.reply()) : "";
+        if (strIsValidName(name) && !MmsIsVolumeUsed(name)) return name;
+        if (!name.empty()) outMountMsgf(PVR_BAD_VOLUME_NAME, name);
+    }
+    return {};
+}
+
+// A medium without a label gets one when it is to be written from its beginning.
+static bool labelNew(const Library& library, const Found& found, const MmsMount& mount, const PvrTypeRow& type,
+                     const MmsDrive& drive)
+{
+    const AutoLabel autoLabel = library.autoLabel.value_or(AutoLabel::yes);
+    const bool isFree = found.rc == pvrBlank || (found.rc == pvrWrongBlock && autoLabel == AutoLabel::overwrite);
+    if (!type.writeLabel || !isFree || autoLabel == AutoLabel::no || !mount.isEmpty) return false;
+    if (!type.fits(*mount.devClass, drive.device())) return false;
+    const std::string name = mount.volume.empty() ? askForName(drive) : mount.volume;
+    return !name.empty() && !type.writeLabel(drive.device(), name);
+}
+
+// ---- Mounting ------------------------------------------------------------------------------------------------------
+
 // What was in the drive before anybody was asked is no mistake of his.
-static MmsRc awaitVolume(MmsMount& mount, const PvrTypeRow& type, const MmsDrive& drive)
+static MmsRc awaitVolume(const Library& library, MmsMount& mount, const PvrTypeRow& type, const MmsDrive& drive)
 {
     OpRequest request({.what = OpAsk::mount,
                        .deviceType = type.name,
@@ -61,11 +92,22 @@ static MmsRc awaitVolume(MmsMount& mount, const PvrTypeRow& type, const MmsDrive
                        .drive = MmsGetDriveName(drive.definition()),
                        .library = drive.definition().library,
                        .minutes = mount.devClass->mountWaitMinutes});
-    Found found = look(type, drive);
-    while (!isWanted(found, mount)) {
+    const std::string& device = drive.device();
+    const auto lookAndLabel = [&] {
+        const Found found = look(type, drive);
+        return labelNew(library, found, mount, type, drive) ? look(type, drive) : found;
+    };
+    Found found = lookAndLabel();
+    const auto isIt = [&] { // else it is ejected, before anybody is told to take it out
+        const bool fits = isWanted(found, mount, type, device);
+        if (!fits && type.endUse && found.rc != pvrNoVolume) type.endUse(device, true);
+        return fits;
+    };
+    for (bool isThere = isIt(); !isThere;) {
         if (const MmsRc rc = request.await()) return rc;
-        const Found before = std::exchange(found, look(type, drive));
-        if (isWanted(found, mount) || (found == before && !request.reply())) continue;
+        const Found before = std::exchange(found, lookAndLabel());
+        isThere = isIt();
+        if (isThere || (found == before && !request.reply())) continue;
         tellWrong(request, found, mount);
         request.remindNow();
     }
@@ -74,12 +116,12 @@ static MmsRc awaitVolume(MmsMount& mount, const PvrTypeRow& type, const MmsDrive
     return mmsOk;
 }
 
-static MmsRc mountVolume(const Library&, MmsMount& mount, MmsDrive& drive)
+static MmsRc mountVolume(const Library& library, MmsMount& mount, MmsDrive& drive)
 {
     const PvrTypeRow* const type = pvrTypeOf(*mount.devClass);
     if (!type || !type->readLabel) return mmsNoMount;
     if (const MmsRc rc = drive.acquire(mount)) return rc;
-    const MmsRc rc = awaitVolume(mount, *type, drive);
+    const MmsRc rc = awaitVolume(library, mount, *type, drive);
     if (rc) drive.release();
     return rc;
 }
@@ -88,10 +130,11 @@ static void dismountVolume(MmsDrive& drive, const std::string& volume)
 {
     const Drive& definition = drive.definition();
     const std::string name = MmsGetDriveName(definition);
-    const PvrTypeRow* const type = pvrTypeOf({.type = pvrFindDeviceType(drive.device())});
+    const PvrTypeRow* const type = drive.type();
     drive.tell(DriveState::empty, {});
     outMountMsgf(MMS_VOLUME_DISMOUNTED, type ? type->name : "?", volume, name, definition.library);
-    if (type && look(*type, drive).label == volume) outMountMsgf(MMS_EJECT_VOLUME, type->name, name);
+    const bool isEjected = !type || type->endUse;
+    if (!isEjected && look(*type, drive).label == volume) outMountMsgf(MMS_EJECT_VOLUME, type->name, name);
 }
 
 static void deleteVolume(const std::string& library, const std::string& volume)

@@ -271,6 +271,7 @@ private:
     void release();
     SsRc openNext(const StoragePool& pool, std::uint32_t& busy);
     SsRc openChosen(PvrMountPoint mountPoint, const SequentialVolume& row);
+    void noteNew(const PvrVolume& volume, SequentialVolume& row);
     SsRc closeAll(std::vector<std::int32_t>& pools);
     SsRc getMountPoints(const std::vector<std::int32_t>& pools);
     SsRc openTogether(std::int32_t pool);

@@ -110,7 +110,9 @@ SsRc AsInput::openVolume(std::uint32_t id)
     const bool waits = !reader->hasMountPoint();
     if (const PvrRc rc = asMountPoint(txn, row.pool, devClass, AsAwaited::inputMountPoint, waits, mountPoint))
         return asMapRc(rc);
-    if (const PvrRc rc = pvrOpen(std::move(mountPoint), {row.name, id}, volume)) {
+    PvrRequest request{row.name, id};
+    request.attributes = row.attributes.value_or("");
+    if (const PvrRc rc = pvrOpen(std::move(mountPoint), request, volume)) {
         if (rc == pvrNoVolume) asNoteError(id, VolumeAccess::unavailable);
         return asMapRc(rc);
     }

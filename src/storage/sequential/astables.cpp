@@ -74,10 +74,10 @@ SsRc asRemoveVolume(tmTxnDesc* txn, const SequentialVolume& volume)
 SsRc asReplaceVolume(tmTxnDesc* txn, const SequentialVolume& old, const SequentialVolume& changed)
 {
     using V = SequentialVolume;
-    const int updated = sequentialVolumes.update(txn, changed, &V::written, &V::occupancy, &V::logicalOccupancy,
-                                                 &V::status, &V::position, &V::nextSegment, &V::lastOfSideA,
-                                                 &V::attributes, &V::timesBegun, &V::timesMounted, &V::pendingSince,
-                                                 &V::lastWrite, &V::lastRead, &V::beginReclaim, &V::endReclaim);
+    const int updated = sequentialVolumes.update(
+        txn, changed, &V::written, &V::occupancy, &V::logicalOccupancy, &V::status, &V::position, &V::nextSegment,
+        &V::lastOfSideA, &V::attributes, &V::capacity, &V::timesBegun, &V::timesMounted, &V::pendingSince,
+        &V::lastWrite, &V::lastRead, &V::beginReclaim, &V::endReclaim);
     if (const SsRc rc = ssTableRc(HERE, updated, DIAG_TB_UPDATE, sequentialVolumes)) return rc;
     if (const SsRc rc = asRemoveDates(txn, old)) return rc;
     if (const SsRc rc = asInsertDates(txn, changed)) return rc;
@@ -110,6 +110,7 @@ SsRc asMapRc(PvrRc rc)
     case pvrNoVolume:
     case pvrFailed:
     case pvrUnreachable:
+    case pvrBlank:
         return ssUnavailable;
     case pvrIoError:
         return ssReadFailed;

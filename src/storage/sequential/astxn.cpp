@@ -167,6 +167,13 @@ static bool isForTests(tmTxnDesc* txn, std::int32_t pool)
     return !name.empty() && name == ssPoolName(txn, pool);
 }
 
+// What is known of a volume only when it is in a drive.
+void AsTxn::noteNew(const PvrVolume& volume, SequentialVolume& row)
+{
+    if (const std::uint64_t bytes = volume.capacity()) row.capacity = capacity = bytes;
+    if (std::string kept = volume.attributes(); !kept.empty()) row.attributes = std::move(kept);
+}
+
 // One that this transaction has written to before goes on where it has stopped.
 SsRc AsTxn::openChosen(PvrMountPoint mountPoint, const SequentialVolume& row)
 {
@@ -182,14 +189,17 @@ SsRc AsTxn::openChosen(PvrMountPoint mountPoint, const SequentialVolume& row)
     }
     const PvrMode mode = position ? PvrMode::write : PvrMode::writeEmpty;
     std::unique_ptr<PvrVolume> volume;
-    const PvrRequest request{row.name, row.id, mode, capacity, isForTests(txn, row.pool), one.row.written};
+    PvrRequest request{row.name, row.id, mode, capacity, isForTests(txn, row.pool), one.row.written};
+    request.attributes = one.row.attributes.value_or("");
     PvrRc rc = pvrOpen(std::move(mountPoint), request, volume);
     if (!rc && position) rc = volume->seek(*position);
     if (rc) {
         passedOver.insert(row.id);
         if (rc == pvrNoVolume) asNoteError(row.id, VolumeAccess::unavailable);
+        if (rc == pvrIoError) asNoteError(row.id, VolumeAccess::readOnly);
         return asMapRc(rc);
     }
+    if (!position) noteNew(*volume, one.row);
     written = &one;
     open = std::move(volume);
     return ssOk;
@@ -318,6 +328,7 @@ static void add(const AsWritten& written, SequentialVolume& row)
     row.position = made.position;
     row.nextSegment = made.nextSegment;
     row.attributes = made.attributes;
+    row.capacity = made.capacity;
     row.timesMounted++;
     row.pendingSince.reset();
     row.lastWrite = now;

@@ -40,6 +40,7 @@ static SsRc defineVolume(tmTxnDesc* txn, const PoolVolume& volume, const VolumeR
     SequentialVolume row{volume.id, volume.name, pool.id, pool.classId};
     const PvrRc rc = type->measure(*devClass, volume.name, row.capacity);
     const bool isNew = rc == pvrNoVolume && type->isMadeByWriting;
+    if (rc == pvrFailed) return ssBadVolName; // not on volumes of this type
     if (rc && !isNew) return rc == pvrNoVolume || rc == pvrUnreachable ? ssVolNotAvailable : asMapRc(rc);
     if (row.capacity < pvrBlockSize && !isNew) return ssVolNoRoom;
     row.access = request.access;

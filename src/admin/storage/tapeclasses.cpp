@@ -1,0 +1,117 @@
+// Device classes of tapes: what DEFINE and UPDATE DEVCLASS can say of them. The types differ by their formats alone.
+#include "admin/storage/classkeywords.h"
+#include "admin/storage/storagecommands.h"
+#include "device/tape/pvrtape.h"
+#include "device/tape/tapetypes.h"
+#include "kernel/strings.h"
+#include "messages/device.h"
+
+static AdmRc takeFormat(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+{
+    const std::string name = strUpper(text);
+    const TapeFormatRow* const format = tapeFindFormat(*tapeTypeOf(to.type), name);
+    if (!format && name != "DRIVE") return admIsBadForClass(cmd, "FORMAT");
+    to.set(&DeviceClass::format, ssClassNumber(format ? format->code : 0U));
+    return RC_OK;
+}
+
+static AdmRc takeExpectedCapacity(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+{
+    return admTakeCapacity(cmd, "ESTCAPACITY", text, &DeviceClass::expectedCapacity, to);
+}
+
+// VOLSAFE media are all of this kind.
+static AdmRc takeWorm(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+{
+    bool isWorm = false;
+    if (!aYesNo(isWorm)(text) || (to.type == DeviceType::volsafe && !isWorm)) return admIsBadForClass(cmd, "WORM");
+    to.set(&DeviceClass::isWorm, ssClassNumber(isWorm ? 1U : 0U));
+    return RC_OK;
+}
+
+static constexpr const char* encryptions[] = {"ALLOW", "OFF", "ON", "EXTERNAL"}; // as DriveEncryption numbers them
+
+static AdmRc takeEncryption(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+{
+    static constexpr unsigned least[] = {5, 3, 2, 3};
+    for (std::uint32_t i = 0; i < std::size(encryptions); i++) {
+        if (!admFits(text, encryptions[i], least[i])) continue;
+        to.set(&DeviceClass::driveEncryption, ssClassNumber(i));
+        return RC_OK;
+    }
+    return admIsBadForClass(cmd, "DRIVEENCRYPTION");
+}
+
+// ---- What a class has ----------------------------------------------------------------------------------------------
+
+static void setDefaults(ClassChanges& to)
+{
+    const TapeType& tape = *tapeTypeOf(to.type);
+    to.set(&DeviceClass::format, ssClassNumber(0U));
+    to.set(&DeviceClass::mountLimit, ssClassNumber(pvrAllDrives));
+    to.set(&DeviceClass::mountWaitMinutes, ssClassNumber(60U));
+    to.set(&DeviceClass::mountRetentionMinutes, ssClassNumber(60U));
+    to.set(&DeviceClass::prefix, "KORB");
+    if (tape.canBeWorm) to.set(&DeviceClass::isWorm, ssClassNumber(tape.type == DeviceType::volsafe ? 1U : 0U));
+    if (tape.canEncrypt) to.set(&DeviceClass::driveEncryption, ssClassNumber(0U));
+}
+
+static AdmRc check(const admCmdDesc& cmd, const ClassChanges& to)
+{
+    return admClassMustHave(cmd, to, &DeviceClass::library, "LIBRARY", *pvrTypeOf({.type = to.type}));
+}
+
+// Only drives of the fourth generation on encrypt, and they do not on write-once tapes.
+static AdmRc checkEncryption(const admCmdDesc& cmd, const DeviceClass& one)
+{
+    static constexpr std::uint64_t canEncrypt = 0x3C0;
+    const std::uint64_t format = ssNumberOf(one.format).value_or(0);
+    const bool isOn = ssNumberOf(one.driveEncryption) == static_cast<std::uint64_t>(DriveEncryption::on);
+    if (!isOn || ssDeviceTypeOf(one) != DeviceType::lto) return RC_OK;
+    if (format && !(format & canEncrypt)) return admIsBadForClass(cmd, "FORMAT");
+    return ssNumberOf(one.isWorm) == 1 ? admRefuse(cmd, RC_SYNTAX, DEVCLASS_ATTRIB_INVALID, "WORM", "LTO") : RC_OK;
+}
+
+static std::string describe(const DevClass& one)
+{
+    const TapeType& tape = *tapeTypeOf(one.type);
+    const TapeFormatRow* const format = tapeFindFormat(tape, one.format);
+    const std::string limit = one.mountLimit == pvrAllDrives ? "DRIVES" : std::to_string(one.mountLimit);
+    std::string text = std::string("FORMAT=") + (format ? format->name : "DRIVE");
+    if (one.hasOwnCapacity) text += " ESTCAPACITY=" + std::to_string(one.capacity >> 10) + "K";
+    text += " MOUNTL=" + limit + " MOUNTWAIT=" + std::to_string(one.mountWaitMinutes) +
+            " MOUNTRETENTION=" + std::to_string(one.mountRetentionMinutes) + " PREFIX=" + one.prefix +
+            " LIBRARY=" + one.library;
+    if (tape.canBeWorm) text += std::string(" WORM=") + (one.isWorm ? "YES" : "NO");
+    if (tape.canEncrypt)
+        text += std::string(" DRIVEENCRYPTION=") + encryptions[static_cast<std::size_t>(one.encryption)];
+    return text;
+}
+
+// ---- The rows ------------------------------------------------------------------------------------------------------
+
+// Those that only some types have stand last.
+static constexpr ClassKeyword keywords[] = {{"FORMAT", takeFormat},
+                                            {"MOUNTLIMIT", admTakeMountLimit},
+                                            {"MOUNTWAIT", admTakeMountWait},
+                                            {"MOUNTRETENTION", admTakeMountRetention},
+                                            {"ESTCAPACITY", takeExpectedCapacity},
+                                            {"PREFIX", admTakePrefix},
+                                            {"LIBRARY", admTakeMediaLibrary},
+                                            {"WORM", takeWorm},
+                                            {"DRIVEENCRYPTION", takeEncryption}};
+
+std::span<const DeviceTypeRow> admTapeClasses()
+{
+    static const std::vector<DeviceTypeRow> rows = [] {
+        std::vector<DeviceTypeRow> made;
+        for (const PvrTypeRow& device : pvrTapeTypes()) {
+            const TapeType& tape = *tapeTypeOf(device.type);
+            const std::size_t count = std::size(keywords) - (tape.canEncrypt ? 0 : tape.canBeWorm ? 1 : 2);
+            made.push_back({device, tape.least, tape.code, std::span(keywords).first(count), setDefaults, describe,
+                            check, checkEncryption});
+        }
+        return made;
+    }();
+    return rows;
+}

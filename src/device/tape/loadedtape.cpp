@@ -1,0 +1,395 @@
+#include "device/tape/loadedtape.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <map>
+
+#include "device/pvralerts.h"
+#include "kernel/options.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+
+static constexpr int mostAttentions = 4; // before a drive that is reset again and again is given up
+
+// ---- The tapes of all drives ---------------------------------------------------------------------------------------
+
+static pkMutex listMutex("&PVRV->tapes");
+static std::map<std::string, std::shared_ptr<LoadedTape>> tapes GUARDED_BY(listMutex); // by device
+
+std::shared_ptr<LoadedTape> LoadedTape::in(const std::string& device)
+{
+    const Locked lock(listMutex);
+    std::shared_ptr<LoadedTape>& tape = tapes[device];
+    if (!tape) tape = std::make_shared<LoadedTape>(device);
+    return tape;
+}
+
+bool LoadedTape::isOpen(const std::string& device)
+{
+    const Locked lock(listMutex);
+    return tapes.contains(device);
+}
+
+void LoadedTape::forget(const std::string& device)
+{
+    const Locked lock(listMutex);
+    tapes.erase(device);
+}
+
+// ---- Failures ------------------------------------------------------------------------------------------------------
+
+static std::string hexadecimal(const std::vector<std::byte>& bytes)
+{
+    std::string text;
+    for (const std::byte one : bytes) {
+        char digits[8];
+        std::snprintf(digits, sizeof digits, "%s%02X", text.empty() ? "" : ".", std::to_integer<unsigned>(one));
+        text += digits;
+    }
+    return text.empty() ? "**NONE**" : text;
+}
+
+void LoadedTape::report(const char* operation, int code)
+{
+    static constexpr unsigned mediumError = 3, hardwareError = 4;
+    const DeviceError& error = drive->error();
+    const std::string volume = itsLabels.name();
+    if (error.sense.empty()) return outMountMsgf(MMS_DRIVE_IO_FAILED, device, operation, error.systemError, code);
+    const auto number = [](unsigned value) {
+        char text[8];
+        std::snprintf(text, sizeof text, "%02X", value);
+        return std::string(text);
+    };
+    const std::string completion = std::to_string(code), key = number(error.key()), asc = number(error.asc()),
+                      ascq = number(error.ascq()), sense = hexadecimal(error.sense), text = pvrGetDevErrorText(code);
+    if (error.key() == mediumError || error.key() == hardwareError)
+        return outMountMsgf(PVR_SCSI_HW_ERROR, device, volume, operation, completion, key, asc, ascq, sense, text,
+                            error.systemError);
+    outMountMsgf(PVR_SCSI_ERROR, device, volume, operation, completion, key, asc, ascq, sense, text, error.systemError,
+                 code);
+}
+
+// Where the tape stands after a failure nobody knows.
+PvrRc LoadedTape::fail(const char* operation, int code)
+{
+    static constexpr int ofMedium[] = {
+        compEndOfMedium,       compEndOfData, compMediumCorrupted,     compMediumFailure, compWrongMedium,
+        compOutOfRange,        compTapemark,  compEraseFailure,        compWrongLength,   compWormIsWritten,
+        compDecryptionFailure, compNearEnd,   compDriveOrMediumFailure};
+    static constexpr int ofProtection[] = {compWriteProtected, compReadOnly, compLogicallyProtected};
+    const auto isOneOf = [code](const auto& codes) {
+        return std::find(std::begin(codes), std::end(codes), code) != std::end(codes);
+    };
+    place.reset();
+    if (!dataKey.size() && (code == compEncryptionFailure || code == compDecryptionFailure)) return pvrFailed;
+    if (isOneOf(ofProtection)) {
+        outMsgf(PVR_WRITE_PROTECT_ERROR, type().name, itsLabels.name());
+        return pvrIoError;
+    }
+    report(operation, code);
+    if (code == compCleaner || code == compCleaningRequired) outMsgf(PVR_DRIVE_WANTS_CLEANING, device);
+    return isOneOf(ofMedium) ? pvrIoError : pvrUnreachable;
+}
+
+// A drive that was reset stands at the beginning of its tape, and that can be another one.
+template <typename Work> PvrRc LoadedTape::perform(const char* operation, Work&& work)
+{
+    for (int tries = 0; tries < mostAttentions; tries++) {
+        if (!drive) return pvrUnreachable;
+        const int code = work();
+        if (!code) return pvrOk;
+        if (code != compUnitAttention) return fail(operation, code);
+        if (const PvrRc rc = verify()) return rc;
+    }
+    outMsgf(PVR_MAX_UNIT_ATTNS, device);
+    return pvrUnreachable;
+}
+
+PvrRc LoadedTape::verify()
+{
+    const std::string name = itsLabels.name(), typeName = type().name;
+    const bool loses = std::exchange(isUnforced, false);
+    if (loses) {
+        itsLosses++;
+        written.reset();
+    }
+    outMsgf(VERIFYING_LABEL, typeName, name, device);
+    if (const PvrRc rc = readLabels()) return rc == pvrIoError || rc == pvrUnreachable ? rc : pvrNoVolume;
+    if (itsLabels.name() == name) return loses ? pvrUnreachable : pvrOk;
+    outMsgf(VOLUME_SWITCHED, typeName, name, device, itsLabels.name());
+    return pvrNoVolume;
+}
+
+// ---- What is in the drive ------------------------------------------------------------------------------------------
+
+const TapeType& LoadedTape::type() const
+{
+    const TapeType* const found = drive ? tapeTypeOf(static_cast<DeviceType>(drive->info().deviceType)) : nullptr;
+    return found ? *found : *tapeTypeOf(DeviceType::genericTape);
+}
+
+// A cartridge that somebody has put in stands at its beginning.
+bool LoadedTape::isSame()
+{
+    std::uint32_t now = 0;
+    return drive && place && !drive->testReady() && !drive->position(now) && now == *place;
+}
+
+PvrRc LoadedTape::open()
+{
+    if (!drive) {
+        const int error = TapeDrive::open(device, drive);
+        if (error && error != std::exchange(openError, error)) outMsgf(PVR_UNABLE_TO_OPEN_DRIVE, device, error);
+        if (error) return pvrUnreachable;
+        openError = 0;
+    }
+    int code = compUnitAttention;
+    for (int tries = 0; code == compUnitAttention && tries < mostAttentions; tries++) code = drive->testReady();
+    if (!code) return pvrOk; // one that was ejected is not loaded again: somebody is about to take it out
+    drive.reset();
+    return pvrNoVolume;
+}
+
+bool LoadedTape::canEncrypt()
+{
+    bool isCapable = false, isOn = false;
+    return drive && drive->info().knowsEncryption && !drive->encryption(isCapable, isOn) && isCapable;
+}
+
+// Somebody may have left the drive with a key. Where others see to the keys, that is no business of this server.
+void LoadedTape::endEncryption()
+{
+    bool isCapable = false, isOn = false;
+    if (options.externalEncryption || !drive->info().knowsEncryption || drive->encryption(isCapable, isOn) || !isOn)
+        return;
+    const int code = drive->setEncryption({});
+    if (code && code != compKeyManagerFailure) report("Set Encryption Status", code);
+}
+
+PvrRc LoadedTape::readLabels()
+{
+    itsLabels = {};
+    itsMedium = {};
+    place.reset();
+    int code = compUnitAttention;
+    for (int tries = 0; code == compUnitAttention && tries < mostAttentions; tries++) {
+        key = SecretKey();
+        endEncryption();
+        code = drive->setMode(0, 0);
+        if (!code) code = drive->medium(itsMedium);
+        if (!code) code = tapeReadLabels(*drive, itsLabels);
+    }
+    if (code == compEndOfData) return pvrBlank;
+    if (code) return fail("RDLABEL", code);
+    if (itsLabels.volume.empty()) return pvrWrongBlock;
+    place = itsLabels.blocks;
+    return pvrOk;
+}
+
+PvrRc LoadedTape::look()
+{
+    if (isSame()) return pvrOk;
+    if (std::exchange(isUnforced, false)) itsLosses++;
+    const std::string before = itsLabels.name();
+    PvrRc rc = open();
+    if (!rc) rc = readLabels();
+    if (rc || itsLabels.name() != before) written.reset();
+    return rc;
+}
+
+std::uint64_t LoadedTape::capacity(std::uint32_t format)
+{
+    std::uint64_t megabytes = 0;
+    const TapeFormatRow* const found = tapeFindFormat(type(), format);
+    if (drive && !drive->capacity(format, megabytes) && megabytes)
+        return (megabytes << 20) * (found ? found->factor : 1);
+    return tapeCapacity(type(), format, itsMedium.type);
+}
+
+// ---- Its blocks ----------------------------------------------------------------------------------------------------
+
+int LoadedTape::setKey(const SecretKey& wanted)
+{
+    if (equalSecrets(key.bytes(), wanted.bytes())) return compOk;
+    const int code = drive->setEncryption(wanted.bytes());
+    if (!code) key = wanted;
+    return code;
+}
+
+// A short way is quicker without a new start, as an option says.
+bool LoadedTape::isNear(std::uint32_t block) const
+{
+    const auto kilobytes = static_cast<std::uint64_t>(options.ltoLocateThresholdKB);
+    return type().type == DeviceType::lto && place && block > *place &&
+           std::uint64_t{block - *place} * (pvrBlockSize >> 10) <= kilobytes;
+}
+
+// What was not forced yet goes first: else the drive would tell now, and to somebody else, that it has failed.
+int LoadedTape::moveTo(std::uint32_t block)
+{
+    if (place == block) return compOk;
+    if (force() == pvrNoVolume) return compNoMedium;
+    std::uint32_t now = 0;
+    const int moved = isNear(block) ? drive->spaceRecords(static_cast<int>(block - *place)) : drive->locate(block);
+    place.reset();
+    if (moved) return moved;
+    if (const int code = drive->position(now)) return code;
+    if (now == block) place = block;
+    return place ? compOk : compDriverFailure;
+}
+
+PvrRc LoadedTape::read(std::uint32_t block, std::span<std::byte> data, std::size_t& size)
+{
+    bool isEnd = false;
+    const PvrRc rc = perform("READ", [&]() REQUIRES(mutex) {
+        if (const int code = setKey(dataKey)) return code;
+        if (const int code = moveTo(block)) return code;
+        place.reset();
+        const int code = drive->read(data, size);
+        isEnd = code == compTapemark || code == compEndOfData;
+        return isEnd ? compOk : code;
+    });
+    if (std::uint32_t now = 0; isEnd && !drive->position(now)) place = now;
+    if (rc || isEnd) return rc ? rc : pvrEndOfVolume;
+    place = block + 1;
+    return pvrOk;
+}
+
+int LoadedTape::checkBefore(std::uint32_t block, std::uint32_t volume)
+{
+    std::vector<std::byte> before(pvrBlockSize);
+    std::size_t size = 0;
+    PvrBlock header;
+    if (const int code = moveTo(block - 1)) return code;
+    place.reset();
+    if (const int code = drive->read(before, size)) return code;
+    if (size < pvrBlockHeader || !pvrReadBlock(before.data(), header) || header.number != block - 1 - firstNumber() ||
+        (header.volume && header.volume != volume)) {
+        outDiagf(HERE, "In front of block %u volume %s does not hold what was written there last.", block,
+                 itsLabels.name().c_str());
+        return compMediumCorrupted;
+    }
+    place = block;
+    return compOk;
+}
+
+// What has been written once on a write-once tape is safe; new data go behind all that is there.
+int LoadedTape::moveToWrite(std::uint32_t block, std::uint32_t volume)
+{
+    if (place == block) return compOk;
+    if (!itsMedium.isWorm) return checkBefore(block, volume);
+    std::uint32_t end = 0;
+    place.reset();
+    if (const int code = drive->spaceToEnd()) return code;
+    if (const int code = drive->position(end)) return code;
+    if (end == block) place = end;
+    return place ? compOk : compOutOfRange;
+}
+
+PvrRc LoadedTape::write(std::uint32_t block, std::span<const std::byte> data, std::uint32_t volume, bool& isNearEnd)
+{
+    bool isFull = false;
+    const PvrRc rc = perform("WRITE", [&]() REQUIRES(mutex) {
+        if (const int code = setKey(dataKey)) return code;
+        if (const int code = moveToWrite(block, volume)) return code;
+        const int code = drive->write(data, isNearEnd);
+        isFull = code == compEndOfMedium;
+        return isFull ? compOk : code;
+    });
+    if (rc || isFull) return rc ? rc : pvrEndOfVolume;
+    place = block + 1;
+    isUnforced = true;
+    written = {block + 1, volume};
+    return pvrOk;
+}
+
+// The drive's own count tells whether all blocks are where they are thought to be.
+PvrRc LoadedTape::force()
+{
+    if (!isUnforced) return pvrOk;
+    std::uint32_t now = 0;
+    const bool checks = options.tapePositionCheck == tapeCheckBoth || options.tapePositionCheck == tapeCheckServer;
+    const PvrRc rc = perform("FLUSH", [&]() REQUIRES(mutex) {
+        if (const int code = drive->writeTapemarks(0)) return code;
+        return checks ? drive->position(now) : int{compOk};
+    });
+    const bool isThere = !rc && (!checks || now == place);
+    if (std::exchange(isUnforced, false) && !isThere) itsLosses++;
+    if (rc || isThere) return rc;
+    outDiagf(HERE, "Volume %s in drive %s stands at block %u instead of %u.", itsLabels.name().c_str(), device.c_str(),
+             now, place.value_or(0));
+    place.reset();
+    return pvrIoError;
+}
+
+PvrRc LoadedTape::findEnd(std::uint32_t& block)
+{
+    return perform("LOCATE", [&]() REQUIRES(mutex) {
+        place.reset();
+        if (const int code = drive->spaceToEnd()) return code;
+        if (const int code = drive->position(block)) return code;
+        place = block;
+        return int{compOk};
+    });
+}
+
+// ---- Labels --------------------------------------------------------------------------------------------------------
+
+PvrRc LoadedTape::label(const TapeLabels& labels, std::uint32_t format)
+{
+    std::uint32_t now = 0;
+    written.reset();
+    const PvrRc rc = perform("WRITE", [&]() REQUIRES(mutex) {
+        place.reset();
+        if (const int code = setKey({})) return code;
+        if (const int code = drive->rewind()) return code;
+        if (const int code = drive->setMode(format, 0)) return code;
+        if (const int code = tapeWriteLabels(*drive, labels)) return code;
+        return drive->position(now);
+    });
+    if (rc) return rc;
+    if (now != labels.blocks) return fail("WRITE", compDriverFailure);
+    itsLabels = labels;
+    place = now;
+    return pvrOk;
+}
+
+// The data are whole without it: it is for those who read the tape elsewhere.
+void LoadedTape::writeTrailer()
+{
+    static constexpr DeviceType withoutTrailer[] = {DeviceType::qic, DeviceType::genericTape, DeviceType::dtf,
+                                                    DeviceType::volsafe};
+    const bool isLast = std::count(std::begin(withoutTrailer), std::end(withoutTrailer), type().type) > 0;
+    if (!written || itsMedium.isWorm || isLast) return;
+    const PvrRc rc = perform("WRITE", [&]() REQUIRES(mutex) {
+        if (const int code = setKey(dataKey)) return code;
+        if (const int code = moveToWrite(written->end, written->volume)) return code;
+        place.reset();
+        if (const int code = setKey({})) return code;
+        return tapeWriteTrailer(*drive, itsLabels, written->end);
+    });
+    if (rc) outDiagf(HERE, "Volume %s has no trailer.", itsLabels.name().c_str());
+}
+
+void LoadedTape::tellAlerts()
+{
+    static constexpr unsigned alertPage = 0x2E;
+    std::vector<std::byte> page;
+    if (!drive->logPage(alertPage, page) && pvrReportTapeAlerts(device, itsLabels.name(), page))
+        outMsgf(PVR_DRIVE_WANTS_CLEANING, device);
+}
+
+void LoadedTape::close(bool ejects)
+{
+    if (!drive) return;
+    if (ejects) {
+        writeTrailer();
+        tellAlerts();
+        if (const int code = drive->unload(); code && code != compNoMedium) report("OFFL", code);
+    }
+    key = dataKey = SecretKey();
+    itsLabels = {};
+    place.reset();
+    written.reset();
+    drive.reset();
+}

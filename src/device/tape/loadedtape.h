@@ -1,0 +1,85 @@
+// A tape in a drive, for all who use it. From the reading of its label until its drive is given up it stays open here
+// and keeps its place, so that one use goes on where the last one has stopped. Before anything is written, the tape is
+// known to be the same as when its label was read, and the block in front to be of the same volume.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "device/pvr.h"
+#include "device/tape/tapelabel.h"
+#include "device/tape/tapetypes.h"
+#include "platform/crypto.h"
+#include "platform/mutex.h"
+
+class LoadedTape
+{
+public:
+    explicit LoadedTape(std::string device) : device(std::move(device)) {}
+    static std::shared_ptr<LoadedTape> in(const std::string& device); // the one of this drive
+    static bool isOpen(const std::string& device);
+    static void forget(const std::string& device);
+
+    const std::string device;
+    pkMutex mutex{"&loadedTape->mutex"};
+
+    // What is in the drive now: its labels are read when it may be another tape than before. pvrNoVolume: nothing;
+    // pvrBlank: nothing was ever written on it; pvrWrongBlock: something else than a volume.
+    [[nodiscard]] PvrRc look() REQUIRES(mutex);
+    const TapeLabels& labels() const REQUIRES(mutex) { return itsLabels; }
+    const TapeMedium& medium() const REQUIRES(mutex) { return itsMedium; }
+    const TapeType& type() const REQUIRES(mutex);                 // when it has been opened
+    std::uint64_t capacity(std::uint32_t format) REQUIRES(mutex); // bytes, as far as the drive or its type can tell
+
+    // Blocks go by the drive's numbers. All after a message when they fail; pvrUnreachable: it was not the tape's
+    // fault.
+    [[nodiscard]] PvrRc read(std::uint32_t block, std::span<std::byte> data, std::size_t& size) REQUIRES(mutex);
+    // pvrEndOfVolume: nothing of it is there. The volume's id stands in all of its blocks. isNearEnd: little more fits.
+    [[nodiscard]] PvrRc write(std::uint32_t block, std::span<const std::byte> data, std::uint32_t volume,
+                              bool& isNearEnd) REQUIRES(mutex);
+    [[nodiscard]] PvrRc force() REQUIRES(mutex); // what was written is on the tape
+    // A new volume, in the place of all that was there.
+    [[nodiscard]] PvrRc label(const TapeLabels& labels, std::uint32_t format) REQUIRES(mutex);
+    [[nodiscard]] PvrRc findEnd(std::uint32_t& block) REQUIRES(mutex); // of the data
+    bool canEncrypt() REQUIRES(mutex);
+    // For the data that are read and written from now on; none: in the clear, as labels always are.
+    void useKey(const SecretKey& wanted) REQUIRES(mutex) { dataKey = wanted; }
+    void close(bool ejects) REQUIRES(mutex); // with a trailer, if it needs one
+
+    // The number that stands in a block is its own less this one.
+    std::uint32_t firstNumber() const REQUIRES(mutex) { return type().countsLabels ? 0 : itsLabels.blocks; }
+
+    // Since the tape was loaded: how often something may have been lost that had been written and not forced.
+    unsigned losses() const REQUIRES(mutex) { return itsLosses; }
+
+private:
+    [[nodiscard]] PvrRc open() REQUIRES(mutex);
+    bool isSame() REQUIRES(mutex);
+    [[nodiscard]] PvrRc readLabels() REQUIRES(mutex);
+    [[nodiscard]] PvrRc verify() REQUIRES(mutex);
+    void endEncryption() REQUIRES(mutex);
+    int setKey(const SecretKey& wanted) REQUIRES(mutex);
+    bool isNear(std::uint32_t block) const REQUIRES(mutex);
+    int moveTo(std::uint32_t block) REQUIRES(mutex);
+    int checkBefore(std::uint32_t block, std::uint32_t volume) REQUIRES(mutex);
+    int moveToWrite(std::uint32_t block, std::uint32_t volume) REQUIRES(mutex);
+    template <typename Work> PvrRc perform(const char* operation, Work&& work) REQUIRES(mutex);
+    PvrRc fail(const char* operation, int code) REQUIRES(mutex);
+    void report(const char* operation, int code) REQUIRES(mutex);
+    void writeTrailer() REQUIRES(mutex);
+    void tellAlerts() REQUIRES(mutex);
+
+    std::unique_ptr<TapeDrive> drive GUARDED_BY(mutex); // null: it is not open
+    int openError GUARDED_BY(mutex) = 0;                // that was told
+    TapeLabels itsLabels GUARDED_BY(mutex);
+    TapeMedium itsMedium GUARDED_BY(mutex);
+    std::optional<std::uint32_t> place GUARDED_BY(mutex);       // the next block; none: not known
+    SecretKey key GUARDED_BY(mutex), dataKey GUARDED_BY(mutex); // that the drive has, and that of the data
+    bool isUnforced GUARDED_BY(mutex) = false;
+    unsigned itsLosses GUARDED_BY(mutex) = 0;
+    struct Written { // up to here, without a trailer
+        std::uint32_t end, volume;
+    };
+    std::optional<Written> written GUARDED_BY(mutex);
+};

@@ -1,0 +1,453 @@
+// Tape volumes: labels, and behind them one block after the other. A block's number is its place on the tape, by which
+// it is found again and known to be the right one. See docs/volumes.md.
+#include "device/tape/pvrtape.h"
+
+#include <array>
+#include <cstdio>
+
+#include "db/db.h"
+#include "db/icvolhist.h"
+#include "device/mms/mms.h"
+#include "device/tape/loadedtape.h"
+#include "device/tape/tapekey.h"
+#include "kernel/bytes.h"
+#include "kernel/options.h"
+#include "kernel/strings.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+
+// ---- Positions and attributes --------------------------------------------------------------------------------------
+
+// Version 5 (4), nothing (4), the block's number (4), the place of its data behind the header (4), zeros; big-endian.
+static constexpr std::size_t positionSize = 48;
+
+static std::string positionOf(std::uint32_t number)
+{
+    std::string text(positionSize, '\0');
+    putBe32(text.data(), 5);
+    putBe32(text.data() + 8, number);
+    putBe32(text.data() + 12, pvrBlockHeader);
+    return text;
+}
+
+static std::string movePosition(std::string_view position, std::int64_t blocks)
+{
+    const std::int64_t number = position.size() == positionSize ? be32(position.data() + 8) : 0;
+    return positionOf(static_cast<std::uint32_t>(number + blocks));
+}
+
+static constexpr std::size_t attributesSize = 56;
+
+// Fourteen numbers, big-endian: the record's version, the format, the size of blocks, that they have headers, and the
+// platform. The key of an encrypted volume follows.
+static std::string attributesOf(std::uint32_t format)
+{
+    std::string record(attributesSize, '\0');
+    putBe32(record.data(), 5);
+    putBe32(record.data() + 4, format);
+    putBe32(record.data() + 8, pvrBlockSize);
+    putBe32(record.data() + 24, 2);
+    putBe32(record.data() + 32, 3);
+    putBe32(record.data() + 36, 100);
+    return record;
+}
+
+static std::string_view newAttributes()
+{
+    static const std::string record = attributesOf(0);
+    return record;
+}
+
+// ---- What a tape holds ---------------------------------------------------------------------------------------------
+
+// Blocks on tapes tell more than others: the number of the first one, and the installation id of who has written them.
+static constexpr std::size_t homeAt = 22, serverAt = 32;
+
+namespace
+{
+enum class Holds { nothing, ownData, othersData, encryptedData, unknown };
+} // namespace
+
+static Holds whatIsOn(LoadedTape& tape) REQUIRES(tape.mutex)
+{
+    tape.useKey({});
+    std::vector<std::byte> first(pvrBlockSize);
+    std::size_t size = 0;
+    PvrBlock header;
+    const PvrRc rc = tape.read(tape.labels().blocks, first, size);
+    if (rc == pvrEndOfVolume) return Holds::nothing;
+    if (rc == pvrFailed) return Holds::encryptedData;
+    const bool isBlock = !rc && size >= pvrBlockHeader && pvrReadBlock(first.data(), header);
+    const std::uint32_t server = isBlock ? be32(&first[serverAt]) : 0;
+    return !server ? Holds::unknown : server == dbGetInstallId() ? Holds::ownData : Holds::othersData;
+}
+
+// By the volume history.
+static bool wasOurs(const std::string& volume)
+{
+    const tmTxn txn(HERE);
+    int rc = 0;
+    bool wasOurs = false;
+    if (txn)
+        for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) wasOurs = wasOurs || entry.volume == volume;
+    return !rc && wasOurs;
+}
+
+// Whose encrypted data are, nobody can tell by the tape.
+static bool isForScratch(const std::string& device)
+{
+    const std::shared_ptr<LoadedTape> tape = LoadedTape::in(device);
+    const Locked lock(tape->mutex);
+    if (tape->look()) return false;
+    const Holds holds = whatIsOn(*tape);
+    const bool isOurs = holds == Holds::ownData || (holds == Holds::encryptedData && wasOurs(tape->labels().name()));
+    return holds == Holds::nothing || (isOurs && !tape->medium().isWorm);
+}
+
+static bool fits(const DevClass& devClass, const std::string& device)
+{
+    const std::shared_ptr<LoadedTape> tape = LoadedTape::in(device);
+    const Locked lock(tape->mutex);
+    const PvrRc rc = tape->look();
+    const bool isThere = !rc || rc == pvrBlank || rc == pvrWrongBlock;
+    return isThere && tape->medium().isWorm == devClass.isWorm;
+}
+
+// ---- Reading and writing -------------------------------------------------------------------------------------------
+
+namespace
+{
+class TapeVolume final : public PvrVolume
+{
+public:
+    TapeVolume(const DevClass& devClass, const PvrRequest& request)
+        : devClass(devClass), request(request), tape(LoadedTape::in(request.device))
+    {
+    }
+    PvrRc open();
+    std::string position() const override;
+    PvrRc seek(std::string_view position) override;
+    PvrRc skip(std::uint64_t blocks) override;
+    PvrRc write(std::span<std::byte> block) override;
+    PvrRc read(std::span<std::byte> block) override;
+    PvrRc readNext(std::span<std::byte> block, std::size_t& size) override;
+    PvrRc flush() override;
+    std::uint64_t capacity() const override { return itsCapacity; }
+    std::string attributes() const override { return itsAttributes; }
+
+private:
+    PvrRc take() REQUIRES(tape->mutex);
+    PvrRc checkMedium() REQUIRES(tape->mutex);
+    PvrRc prepare() REQUIRES(tape->mutex);
+    PvrRc writeLabels() REQUIRES(tape->mutex);
+    PvrRc findKey() REQUIRES(tape->mutex);
+    std::uint32_t chooseFormat() const REQUIRES(tape->mutex);
+    PvrRc endVolume();
+    PvrRc load(std::span<std::byte> block, PvrBlock& header);
+
+    const DevClass devClass;
+    PvrRequest request;
+    const std::shared_ptr<LoadedTape> tape;
+    std::uint32_t next = 0;        // block, by the drive's number
+    std::uint32_t firstNumber = 0; // that the drive's number is more than the block's own
+    std::uint32_t home = 0;        // the first block of data
+    std::uint64_t itsCapacity = 0;
+    std::string itsAttributes{};
+    SecretKey key{}; // of its data; none: they are in the clear
+    unsigned lossesBefore = 0;
+    bool needsLabels = false; // before the first block
+    bool isFull = false;
+};
+} // namespace
+
+// The one that was asked for is in the drive, still.
+PvrRc TapeVolume::take()
+{
+    const std::string label = tape->labels().name();
+    tape->useKey(key);
+    if (label == request.name) return pvrOk;
+    outMsgf(VOLUME_SWITCHED, tape->type().name, request.name, request.device, label);
+    return pvrNoVolume;
+}
+
+PvrRc TapeVolume::checkMedium()
+{
+    if (request.mode == PvrMode::read) return pvrOk;
+    if (tape->medium().isWorm != devClass.isWorm) {
+        outMsgf(PVR_MEDIA_DEVTYPE_INCOMPATIBLE, request.name, devClass.name, devClass.library);
+        return pvrNoVolume;
+    }
+    if (!tape->medium().isProtected) return pvrOk;
+    outMsgf(PVR_WRITE_PROTECT_ERROR, tape->type().name, request.name);
+    return pvrIoError;
+}
+
+// The class says whether data are compressed, and the cartridge the generation.
+std::uint32_t TapeVolume::chooseFormat() const
+{
+    static constexpr std::uint32_t plainOnes = 0x55555555;
+    const std::uint32_t wanted = devClass.format, ofMedium = tape->medium().format;
+    if (devClass.type != DeviceType::lto || !wanted || !ofMedium) return wanted;
+    const std::uint32_t plain = ofMedium & plainOnes ? ofMedium : ofMedium >> 1;
+    return wanted & plainOnes ? plain : plain << 1;
+}
+
+// A new volume follows its class, all others are as they were written. Only what pools keep can be encrypted: nobody
+// else has a place for the key.
+PvrRc TapeVolume::findKey()
+{
+    if (request.mode != PvrMode::writeEmpty) {
+        const std::string_view kept = request.attributes;
+        if (tapeReadKey(request.name, kept.substr(std::min(kept.size(), attributesSize)), key)) return pvrOk;
+        outDiagf(HERE, "The encryption key of volume %s cannot be used.", request.name.c_str());
+        return pvrFailed;
+    }
+    itsAttributes = attributesOf(chooseFormat());
+    if (devClass.encryption != DriveEncryption::on || options.externalEncryption) return pvrOk;
+    if (request.use != PvrRequest().use) {
+        outMsgf(MMS_ENCRYPT_NON_BITFILE, request.name);
+        return pvrOk;
+    }
+    std::string record;
+    if (!tape->canEncrypt()) {
+        outMsgf(MMS_ENCRYPT_INCAPABLE, request.device);
+        return pvrUnreachable;
+    }
+    if (!tapeMakeKey(request.name, key, record)) {
+        outMsgf(MMS_ENCRYPT_UNSUPPORTED);
+        return pvrUnreachable;
+    }
+    itsAttributes += record;
+    return pvrOk;
+}
+
+// Nothing is written before there is a block: whoever opens a volume may have nothing for it.
+PvrRc TapeVolume::prepare()
+{
+    home = next = tape->labels().blocks;
+    firstNumber = tape->type().countsLabels ? 0 : home;
+    lossesBefore = tape->losses();
+    if (request.mode != PvrMode::writeEmpty) return pvrOk;
+    itsCapacity = devClass.hasOwnCapacity ? devClass.capacity : tape->capacity(chooseFormat());
+    if (tape->medium().isWorm) return tape->findEnd(next);
+    if (whatIsOn(*tape) == Holds::othersData) {
+        outMsgf(PVR_OTHERS_DATA, tape->type().name, request.name);
+        return pvrNoVolume;
+    }
+    needsLabels = true;
+    home = next = tapeMakeLabels(request.name, "", 0).blocks;
+    firstNumber = tape->type().countsLabels ? 0 : home;
+    return pvrOk;
+}
+
+PvrRc TapeVolume::open()
+{
+    const Locked lock(tape->mutex);
+    if (const PvrRc rc = tape->look()) {
+        if (rc != pvrUnreachable) outMsgf(LABEL_IO_ERROR, request.name, request.device);
+        return rc == pvrUnreachable ? rc : pvrNoVolume;
+    }
+    if (const PvrRc rc = take()) return rc;
+    if (const PvrRc rc = checkMedium()) return rc;
+    if (const PvrRc rc = findKey()) return rc;
+    return prepare();
+}
+
+std::string TapeVolume::position() const { return positionOf(next - firstNumber); }
+
+PvrRc TapeVolume::seek(std::string_view position)
+{
+    if (position.size() != positionSize || be32(position.data()) != 5) {
+        outDiagf(HERE, "A position on volume %s is none.", request.name.c_str());
+        return pvrWrongBlock;
+    }
+    const Locked lock(tape->mutex);
+    next = be32(position.data() + 8) + firstNumber;
+    needsLabels = false;
+    isFull = false;
+    return request.mode == PvrMode::write && tape->medium().isWorm ? tape->findEnd(next) : pvrOk;
+}
+
+PvrRc TapeVolume::skip(std::uint64_t blocks)
+{
+    next += static_cast<std::uint32_t>(blocks);
+    return pvrOk;
+}
+
+static std::string dataSetOf(const DevClass& devClass, const PvrRequest& request)
+{
+    char number[16];
+    std::snprintf(number, sizeof number, ".V%07X", request.id & 0xFFFFFFF);
+    return devClass.prefix + "." + request.use + (request.use == "EXP" || request.use == "OST" ? "" : number);
+}
+
+PvrRc TapeVolume::writeLabels()
+{
+    const TapeLabels labels = tapeMakeLabels(request.name, dataSetOf(devClass, request), pvrBlockSize);
+    const PvrRc rc = tape->label(labels, chooseFormat());
+    needsLabels = rc != pvrOk;
+    return rc;
+}
+
+PvrRc TapeVolume::endVolume()
+{
+    isFull = true;
+    outMsgf(END_OF_VOLUME, tapeTypeOf(devClass.type)->name, request.name);
+    return pvrEndOfVolume;
+}
+
+PvrRc TapeVolume::write(std::span<std::byte> block)
+{
+    const auto lastBlock = static_cast<std::uint64_t>(platformOptions.endOfTapeBlock);
+    if (isFull || (lastBlock && next >= lastBlock)) return endVolume();
+    pvrPutBlock(block.data(),
+                {request.id, next - firstNumber, static_cast<std::uint32_t>(block.size() - pvrBlockHeader)});
+    putBe16(&block[homeAt], static_cast<std::uint16_t>(firstNumber ? 0 : home));
+    putBe32(&block[serverAt], dbGetInstallId());
+    const Locked lock(tape->mutex);
+    if (const PvrRc rc = take()) return rc;
+    if (needsLabels)
+        if (const PvrRc rc = writeLabels()) return rc;
+    const PvrRc rc = tape->write(next, block, request.id, isFull);
+    if (!rc) next++;
+    return rc == pvrEndOfVolume ? endVolume() : rc;
+}
+
+PvrRc TapeVolume::load(std::span<std::byte> block, PvrBlock& header)
+{
+    std::size_t size = 0;
+    {
+        const Locked lock(tape->mutex);
+        if (const PvrRc rc = take()) return rc;
+        if (const PvrRc rc = tape->read(next, block, size)) return rc;
+    }
+    if (size < pvrBlockHeader || !pvrReadBlock(block.data(), header) || header.number != next - firstNumber ||
+        header.bytes > size - pvrBlockHeader || (header.volume && request.id && header.volume != request.id)) {
+        outDiagf(HERE, "Block %u of volume %s does not hold what was written there.", next, request.name.c_str());
+        return pvrWrongBlock;
+    }
+    next++;
+    return pvrOk;
+}
+
+PvrRc TapeVolume::read(std::span<std::byte> block)
+{
+    PvrBlock header;
+    const PvrRc rc = load(block, header);
+    if (!rc && header.bytes == block.size() - pvrBlockHeader) return pvrOk;
+    if (!rc || rc == pvrEndOfVolume) outDiagf(HERE, "Volume %s lacks a part of block %u.", request.name.c_str(), next);
+    return !rc || rc == pvrEndOfVolume ? pvrWrongBlock : rc;
+}
+
+PvrRc TapeVolume::readNext(std::span<std::byte> block, std::size_t& size)
+{
+    PvrBlock header;
+    if (const PvrRc rc = load(block, header)) return rc;
+    request.id = header.volume;
+    size = pvrBlockHeader + header.bytes;
+    return pvrOk;
+}
+
+PvrRc TapeVolume::flush()
+{
+    const Locked lock(tape->mutex);
+    const PvrRc rc = tape->force();
+    return rc || tape->losses() == lossesBefore ? rc : pvrUnreachable;
+}
+
+static PvrRc openVolume(const DevClass& devClass, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume)
+{
+    auto opened = std::make_unique<TapeVolume>(devClass, request);
+    if (const PvrRc rc = opened->open()) return rc;
+    volume = std::move(opened);
+    return pvrOk;
+}
+
+// ---- Volumes that are not open -------------------------------------------------------------------------------------
+
+// The cartridge is needed only when somebody writes to it.
+static PvrRc measure(const DevClass&, const std::string& name, std::uint64_t& bytes)
+{
+    bytes = 0;
+    return name.size() <= tapeLongestName ? pvrNoVolume : pvrFailed;
+}
+
+static void claim(const std::string&, std::uint32_t) {}
+
+// What is on the tape stays until somebody writes there.
+static void removeVolume(const DevClass& devClass, const std::string& name, bool)
+{
+    MmsDeleteVolume(devClass.library, name);
+}
+
+static std::string fullName(const DevClass&, const std::string& name) { return strUpper(name); }
+static std::uint64_t freeBytes(const DevClass&) { return UINT64_MAX; } // people can always fetch another cartridge
+
+// ---- Labels --------------------------------------------------------------------------------------------------------
+
+static PvrRc readLabel(const std::string& device, std::string& label)
+{
+    const std::shared_ptr<LoadedTape> tape = LoadedTape::in(device);
+    const Locked lock(tape->mutex);
+    const PvrRc rc = tape->look();
+    label = rc ? "" : strUpper(tape->labels().name());
+    return rc;
+}
+
+static PvrRc writeLabel(const std::string& device, const std::string& label)
+{
+    if (label.empty() || label.size() > tapeLongestName) {
+        outMsgf(PVR_VOLNAME_TOO_LONG, label, static_cast<int>(tapeLongestName));
+        return pvrIoError;
+    }
+    const std::shared_ptr<LoadedTape> tape = LoadedTape::in(device);
+    const Locked lock(tape->mutex);
+    const PvrRc rc = tape->look();
+    if (rc && rc != pvrBlank && rc != pvrWrongBlock) return rc;
+    if (tape->medium().isProtected) return pvrInUse;
+    return tape->label(tapeMakeLabels(label, " ", pvrBlockSize), 0);
+}
+
+static void endUse(const std::string& device, bool ejects)
+{
+    if (!LoadedTape::isOpen(device)) return;
+    const std::shared_ptr<LoadedTape> tape = LoadedTape::in(device);
+    {
+        const Locked lock(tape->mutex);
+        tape->close(ejects);
+    }
+    LoadedTape::forget(device);
+}
+
+static DeviceType identify(const std::string& device)
+{
+    std::unique_ptr<TapeDrive> drive;
+    if (TapeDrive::open(device, drive)) return DeviceType::none;
+    const auto type = static_cast<DeviceType>(drive->info().deviceType);
+    return tapeTypeOf(type) ? type : DeviceType::genericTape;
+}
+
+// ---- The rows ------------------------------------------------------------------------------------------------------
+
+std::span<const PvrTypeRow> pvrTapeTypes()
+{
+    static const std::vector<PvrTypeRow> rows = [] {
+        std::vector<PvrTypeRow> made;
+        for (const TapeType& type : tapeTypes()) {
+            PvrTypeRow row{type.type,       type.name,
+                           newAttributes,   openVolume,
+                           pvrMountScratch, measure,
+                           claim,           removeVolume,
+                           fullName,        freeBytes,
+                           movePosition,    true,
+                           readLabel,       made.empty() ? identify : nullptr};
+            row.writeLabel = writeLabel;
+            row.isForScratch = isForScratch;
+            row.fits = fits;
+            row.endUse = endUse;
+            made.push_back(row);
+        }
+        return made;
+    }();
+    return rows;
+}

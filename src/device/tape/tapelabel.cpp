@@ -1,0 +1,123 @@
+#include "device/tape/tapelabel.h"
+
+#include <algorithm>
+#include <cstdio>
+
+#include "kernel/convert.h"
+#include "kernel/date.h"
+
+static constexpr std::size_t recordSize = 80;
+static constexpr const char* hasUserLabel = "*UHL1*"; // in the place of a name that is too long for it
+
+static std::string record(const char* mark) { return mark + std::string(recordSize - 4, ' '); }
+
+static void put(std::string& record, std::size_t at, std::string_view text)
+{
+    std::copy(text.begin(), text.end(), record.begin() + static_cast<std::ptrdiff_t>(at));
+}
+
+// ---- What they say -------------------------------------------------------------------------------------------------
+
+std::string TapeLabels::name() const
+{
+    const auto textAt = [](const std::string& from, std::size_t at, std::size_t size) {
+        const std::string text = from.substr(at, size);
+        return text.substr(0, std::min(text.find(' '), text.find('\0')));
+    };
+    if (volume.empty()) return {};
+    const std::string shortName = textAt(volume, 4, 6);
+    return shortName == hasUserLabel && !user.empty() ? textAt(user, 4, tapeLongestName) : shortName;
+}
+
+static std::string today()
+{
+    const Date now = LocalDate();
+    const Date newYear{now.year, 1, 1};
+    char text[32];
+    std::snprintf(text, sizeof text, "%03d%03d", now.fullYear() - 2000, DaysBetween(now, newYear) + 1);
+    return text;
+}
+
+TapeLabels tapeMakeLabels(const std::string& name, const std::string& dataSet, std::uint32_t blockSize)
+{
+    static constexpr std::size_t longestShortName = 6, longestDataSet = 17;
+    const bool isLong = name.size() > longestShortName;
+    TapeLabels labels{record("VOL1"), record("HDR1"), record("HDR2"), isLong ? record("UHL1") : "", isLong ? 5U : 4U};
+    put(labels.volume, 4, isLong ? hasUserLabel : name);
+    if (isLong) put(labels.user, 4, name);
+
+    put(labels.first, 4, std::string_view(dataSet).substr(0, longestDataSet));
+    put(labels.first, 27, "00010001");
+    put(labels.first, 41, today() + " 99365" + "0" + "000000" + "KORB");
+
+    char size[16];
+    std::snprintf(size, sizeof size, "U%05u", blockSize % 100'000);
+    put(labels.second, 4, size);
+    put(labels.second, 10, "00000 0");
+    return labels;
+}
+
+// ---- On the tape ---------------------------------------------------------------------------------------------------
+
+static int write(TapeDrive& drive, std::string record)
+{
+    if (record.empty()) return compOk;
+    CvtAsciiToEbcdicAll(record);
+    bool isNearEnd = false;
+    return drive.write(std::as_bytes(std::span(record)), isNearEnd);
+}
+
+int tapeWriteLabels(TapeDrive& drive, const TapeLabels& labels)
+{
+    if (const int rc = drive.rewind()) return rc;
+    for (const std::string& one : {labels.volume, labels.first, labels.second, labels.user})
+        if (const int rc = write(drive, one)) return rc;
+    return drive.writeTapemarks(1);
+}
+
+static int read(TapeDrive& drive, std::string& record)
+{
+    record.assign(recordSize, ' ');
+    std::size_t size = 0;
+    const int rc = drive.read(std::as_writable_bytes(std::span(record)), size);
+    record.resize(size);
+    CvtEbcdicToAscii(record);
+    return rc;
+}
+
+// A group can end behind any of its records. What does not look like one is somebody else's.
+int tapeReadLabels(TapeDrive& drive, TapeLabels& labels)
+{
+    static constexpr const char* marks[] = {"VOL1", "HDR1", "HDR2", "UHL1"};
+    labels = {};
+    std::vector<std::string> records;
+    if (const int rc = drive.rewind()) return rc;
+    for (std::string record;; records.push_back(record)) {
+        const int rc = read(drive, record);
+        if (!records.empty() && (rc == compTapemark || rc == compEndOfData)) break;
+        if (rc) return rc == compTapemark || rc == compWrongLength ? compOk : rc;
+        const bool isRecord = record.size() == recordSize && records.size() < std::size(marks);
+        if (!isRecord || !record.starts_with(marks[records.size()])) return compOk;
+    }
+    records.resize(std::size(marks));
+    labels = {records[0], records[1], records[2], records[3]};
+    return drive.position(labels.blocks);
+}
+
+static std::string closing(std::string record, const char* mark)
+{
+    if (!record.empty()) put(record, 0, mark);
+    return record;
+}
+
+int tapeWriteTrailer(TapeDrive& drive, const TapeLabels& labels, std::uint32_t endBlock)
+{
+    char number[16];
+    std::snprintf(number, sizeof number, "%05u", endBlock);
+    std::string first = closing(labels.first, "EOF");
+    if (!first.empty()) put(first, 54, std::string_view(number).substr(0, 5));
+    if (const int rc = drive.writeTapemarks(1)) return rc;
+    for (const std::string& one : {first, closing(labels.second, "EOF"), closing(labels.user, "UTL")})
+        if (const int rc = write(drive, one)) return rc;
+    return drive.writeTapemarks(1);
+}

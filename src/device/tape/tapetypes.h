@@ -1,0 +1,37 @@
+// What tape drives can record: the device types, their formats, and how much fits on a cartridge.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string_view>
+
+#include "device/pvrclass.h"
+
+struct TapeFormatRow {
+    const char* name;
+    std::uint32_t code;      // one bit; fixed: stored
+    std::uint32_t megabytes; // without compression; 0: the medium tells
+    std::uint32_t factor;    // that the drive's compression is expected to gain; 1: it is off
+};
+struct TapeMediumSize { // of the types whose formats do not tell it
+    int medium;         // type code
+    std::uint32_t megabytes;
+};
+struct TapeType {
+    DeviceType type;
+    const char* name;
+    unsigned least; // the shortest abbreviation of the name
+    int code;       // for programs that read listings; fixed
+    std::span<const TapeFormatRow> formats;
+    bool canBeWorm = false, canEncrypt = false;
+    bool countsLabels = false;   // numbers of blocks are those of the drive, for which labels are blocks, too
+    std::uint32_t megabytes = 0; // where nothing else tells it
+    std::span<const TapeMediumSize> media{};
+};
+std::span<const TapeType> tapeTypes();
+const TapeType* tapeTypeOf(DeviceType type); // null: no tape
+const TapeFormatRow* tapeFindFormat(const TapeType& type, std::uint32_t code);
+const TapeFormatRow* tapeFindFormat(const TapeType& type, std::string_view name);
+
+// Bytes on a cartridge. The format of 0 stands for the best one of the drive; the medium is -1 when it is not known.
+std::uint64_t tapeCapacity(const TapeType& type, std::uint32_t format, int medium = -1);

@@ -1,0 +1,313 @@
+// Volumes on tape, in a drive that people load: what stands on the tape, and what happens with the wrong one, a full
+// one and one with errors.
+#include <filesystem>
+
+#include "command/admdirectory.h"
+#include "device/pvrblock.h"
+#include "device/tape/tapelabel.h"
+#include "kernel/bytes.h"
+#include "kernel/process.h"
+#include "messages/admin.h"
+#include "messages/device.h"
+#include "messages/storage.h"
+#include "server/smadmin.h"
+#include "support/adminclient.h"
+#include "support/objects.h"
+#include "support/server.h"
+#include "support/virtuallibrary.h"
+
+namespace
+{
+struct Tapes : testing::Test {
+    TestServer server;
+    const TestLibrary library{{.slots = 0, .ports = 0}};
+    const std::string drive = library.drive(0);
+    std::optional<AdminClient> joe;
+    std::uint32_t node = 0, fs = 0;
+    int stored = 0;
+
+    Tapes()
+    {
+        smStartAdminSessions();
+        server.addSystemAdmin("JOE", "joes");
+        server.add(NodeRegistration{.name = "ANN", .password = "secret"});
+        joe.emplace(server.connect(), asAdmin("JOE"), "joes");
+        node = admGetNodeId("ANN").value_or(0);
+        fs = addHome(node);
+        std::filesystem::create_directory(drive);
+        run("DEFINE VOLUME BACKUPPOOL disk FORMATSIZE=30 WAIT=YES");
+        run("DEFINE LIBRARY HAND");
+        run("DEFINE DRIVE HAND D1");
+        run("DEFINE PATH SERVER1 D1 SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=HAND DEVICE=" + drive);
+        run("DEFINE DEVCLASS TAPES DEVTYPE=LTO LIBRARY=HAND");
+        run("DEFINE STGPOOL COPIES TAPES POOLTYPE=COPY MAXSCRATCH=5");
+    }
+    ~Tapes() override { joe.reset(); }
+
+    AdminReply run(const std::string& command)
+    {
+        const AdminReply reply = joe->run(command);
+        EXPECT_EQ(reply.rc, RC_OK) << command << "\n" << reply.text;
+        return reply;
+    }
+    void backUp(std::uint64_t bytes) // a new file, to the tapes
+    {
+        const std::uint64_t id =
+            store(BackupObject{node, fs, ImState::active, ImObject::file, "/", std::to_string(++stored)}, bytes);
+        storeData({id}, bytes);
+        server.forget();
+        run("BACKUP STGPOOL BACKUPPOOL COPIES");
+    }
+    void reply(const std::string& how = "") // to the request that is open
+    {
+        AdminReply open; // not while the server looks whether it is met
+        EXPECT_TRUE(untilTrue([&] { return (open = joe->run("QUERY REQUEST")).rc == RC_OK; }));
+        const std::string& text = open.text;
+        const std::size_t at = text.rfind("KVQ") + 9;
+        run("REPLY " + text.substr(at, text.find(':', at) - at) + how);
+    }
+    static bool endsProcess()
+    {
+        return untilTrue([] {
+            procInfo process;
+            return !procNextInfo(1, process);
+        });
+    }
+    void putIn(const std::string& name, const std::string& kind = "megabytes 20") const // a new cartridge
+    {
+        library.add("drive0", name, kind);
+    }
+    void takeOut(const std::string& name) const { library.carry(name, "drive0", ""); }
+    void putBack(const std::string& name) const { library.carry(name, "", "drive0"); }
+    void putInAgain(const std::string& name) const // the drive has ejected it
+    {
+        takeOut(name);
+        putBack(name);
+    }
+
+    std::string valueOf(const std::string& query)
+    {
+        const AdminReply reply = run(query);
+        return reply.rows.empty() ? "" : reply.rows.front().front();
+    }
+    void audit(const std::string& volume)
+    {
+        server.forget();
+        run("AUDIT VOLUME " + volume);
+        EXPECT_TRUE(endsProcess());
+        EXPECT_EQ(server.troubles(), "");
+    }
+};
+
+std::vector<std::byte> nextBlock(TapeDrive& drive, int& code)
+{
+    std::vector<std::byte> block(pvrBlockSize);
+    std::size_t size = 0;
+    code = drive.read(block, size);
+    block.resize(size);
+    return block;
+}
+} // namespace
+
+TEST_F(Tapes, AreLabelledAndGoOnWhereTheyStopped)
+{
+    putIn("NEW");
+    backUp(1000);
+    EXPECT_TRUE(server.says(OPER_PROMPT_LABEL2)); // it has no label yet
+    reply(" LABEL=tape001");
+    EXPECT_TRUE(endsProcess());
+    backUp(700'000);
+    EXPECT_TRUE(endsProcess());
+    EXPECT_EQ(server.troubles(), "");
+    EXPECT_EQ(server.count(OPER_MOUNT_VOLUME), 0u);
+    EXPECT_EQ(run("QUERY CONTENT TAPE001").rows.size(), 2u);
+    audit("TAPE001");
+
+    server.halt();
+    server.start();
+    joe.emplace(server.connect(), asAdmin("JOE"), "joes");
+    putInAgain("NEW");
+    backUp(5);
+    EXPECT_TRUE(endsProcess());
+    audit("TAPE001");
+
+    // The next cartridge is another one. Nothing happens to it.
+    run("DISMOUNT VOLUME TAPE001");
+    takeOut("NEW");
+    putIn("OTHER");
+    backUp(6);
+    EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
+    putInAgain("OTHER");
+    reply();
+    EXPECT_TRUE(server.says(OPER_LABEL_IO_ERROR));
+    takeOut("OTHER");
+    putBack("NEW");
+    reply();
+    EXPECT_TRUE(endsProcess());
+    run("DISMOUNT VOLUME TAPE001");
+
+    // What others find there.
+    std::unique_ptr<TapeDrive> tape;
+    ASSERT_EQ(TapeDrive::open(drive, tape), 0);
+    ASSERT_EQ(tape->load(), compOk);
+    TapeLabels labels;
+    ASSERT_EQ(tapeReadLabels(*tape, labels), compOk);
+    EXPECT_EQ(labels.name(), "TAPE001");
+    EXPECT_EQ(labels.blocks, 5u);
+    EXPECT_EQ(labels.volume, "VOL1*UHL1*" + std::string(70, ' '));
+    EXPECT_TRUE(labels.first.starts_with("HDR1KORB.BFS.V"));
+    EXPECT_EQ(labels.first.substr(27, 8), "00010001");
+    EXPECT_EQ(labels.first.substr(47), " 993650000000KORB" + std::string(16, ' '));
+    EXPECT_EQ(labels.second, "HDR2U6214400000 0" + std::string(63, ' '));
+    int code = 0;
+    std::uint32_t number = 5;
+    for (std::vector<std::byte> block; block = nextBlock(*tape, code), !code; number++) {
+        PvrBlock header;
+        ASSERT_TRUE(pvrReadBlock(block.data(), header));
+        EXPECT_EQ(header.number, number);
+        EXPECT_EQ(be16(&block[22]), 5u);
+        EXPECT_EQ(header.bytes + pvrBlockHeader, block.size());
+    }
+    EXPECT_EQ(code, compTapemark);
+    EXPECT_GE(number, 5u + 6);
+    EXPECT_EQ(nextBlock(*tape, code).size(), 80u); // EOF1
+}
+
+TEST_F(Tapes, AreFollowedByTheNextOneWhenTheyAreFull)
+{
+    putIn("A", "megabytes 2");
+    run("DEFINE VOLUME COPIES TAPEA");
+    backUp(3'000'000);
+    EXPECT_TRUE(server.says(END_OF_VOLUME));
+    EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
+    takeOut("A");
+    putIn("B");
+    reply();
+    EXPECT_TRUE(server.says(OPER_PROMPT_LABEL2));
+    reply(" LABEL=TAPEB");
+    EXPECT_TRUE(endsProcess());
+    EXPECT_EQ(valueOf("SELECT STATUS FROM VOLUMES WHERE VOLUME_NAME='TAPEA'"), "FULL");
+
+    server.forget();
+    run("AUDIT VOLUME TAPEB"); // of a file that begins on the other one
+    for (const auto& [last, next] : {std::pair("B", "A"), std::pair("A", "B")}) {
+        EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
+        server.forget();
+        takeOut(last);
+        putBack(next);
+        reply();
+    }
+    EXPECT_TRUE(endsProcess());
+    EXPECT_EQ(server.troubles(), "");
+}
+
+TEST_F(Tapes, AreNotTakenFromOthers)
+{
+    putIn("A");
+    std::unique_ptr<TapeDrive> tape;
+    bool isNearEnd = false;
+    ASSERT_EQ(TapeDrive::open(drive, tape), 0);
+    ASSERT_EQ(tapeWriteLabels(*tape, tapeMakeLabels("TAPEA", "KORB.BFS", pvrBlockSize)), compOk);
+    std::vector<std::byte> block(1000);
+    pvrPutBlock(block.data(), {.number = 4, .bytes = 952});
+    putBe32(&block[32], 1); // another server's
+    ASSERT_EQ(tape->write(block, isNearEnd), compOk);
+    tape = nullptr;
+
+    backUp(1000); // as a scratch one
+    EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
+    putInAgain("A");
+    reply();
+    EXPECT_TRUE(server.says(SCRATCH_REJECT));
+    run("CANCEL REQUEST ALL");
+    EXPECT_TRUE(endsProcess());
+
+    run("DEFINE VOLUME COPIES TAPEA");
+    run("UPDATE STGPOOL COPIES MAXSCRATCH=0");
+    putInAgain("A");
+    server.forget();
+    run("BACKUP STGPOOL BACKUPPOOL COPIES");
+    EXPECT_TRUE(server.says(PVR_OTHERS_DATA));
+    EXPECT_TRUE(endsProcess());
+    EXPECT_EQ(valueOf("SELECT ACCESS FROM VOLUMES WHERE VOLUME_NAME='TAPEA'"), "UNAVAILABLE");
+    run("DISMOUNT VOLUME TAPEA");
+
+    ASSERT_EQ(TapeDrive::open(drive, tape), 0);
+    ASSERT_EQ(tape->load(), compOk);
+    ASSERT_EQ(tape->locate(4), compOk);
+    int code = 0;
+    EXPECT_EQ(nextBlock(*tape, code), block);
+}
+
+TEST_F(Tapes, KeepWhatTheyHaveWhenTheirDriveFails)
+{
+    putIn("A");
+    run("DEFINE VOLUME COPIES TAPEA");
+    backUp(1000);
+    EXPECT_TRUE(endsProcess());
+
+    // A reset before anything was written does no harm; later, what was not forced yet is written anew.
+    for (const char* const operation : {"drive0 0A 6/29/00", "drive0 10 6/29/00"}) {
+        library.spoil(operation);
+        backUp(1000);
+        EXPECT_TRUE(server.says(VERIFYING_LABEL));
+        EXPECT_TRUE(endsProcess());
+    }
+    backUp(1000);
+    EXPECT_TRUE(endsProcess());
+    audit("TAPEA");
+    EXPECT_EQ(run("QUERY CONTENT TAPEA").rows.size(), 4u);
+
+    // A tape that takes nothing more is only read from then on.
+    library.spoil("drive0 0A 3/0C/00");
+    backUp(1000);
+    EXPECT_TRUE(server.says(SS_VOL_NOW_READO_ERR));
+    EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
+    run("CANCEL REQUEST ALL");
+    EXPECT_TRUE(endsProcess());
+    putInAgain("A"); // it had to make room for another one
+    audit("TAPEA");
+}
+
+TEST_F(Tapes, CanBeEncrypted)
+{
+    putIn("A");
+    run("UPDATE DEVCLASS TAPES DRIVEENCRYPTION=ON");
+    run("DEFINE VOLUME COPIES TAPEA");
+    backUp(1000);
+    EXPECT_TRUE(endsProcess());
+    run("UPDATE DEVCLASS TAPES DRIVEENCRYPTION=OFF"); // it stays what it is
+    backUp(1000);
+    EXPECT_TRUE(endsProcess());
+    audit("TAPEA");
+    run("DISMOUNT VOLUME TAPEA");
+
+    std::unique_ptr<TapeDrive> tape;
+    ASSERT_EQ(TapeDrive::open(drive, tape), 0);
+    ASSERT_EQ(tape->load(), compOk);
+    for (const unsigned number : {4, 5}) {
+        int code = 0;
+        ASSERT_EQ(tape->locate(number), compOk);
+        (void)nextBlock(*tape, code);
+        EXPECT_EQ(code, compDecryptionFailure);
+    }
+}
+
+TEST_F(Tapes, CanBeWrittenOnceOnly)
+{
+    run("DEFINE DEVCLASS ONCE DEVTYPE=LTO WORM=YES LIBRARY=HAND");
+    run("DEFINE STGPOOL SAFE ONCE POOLTYPE=COPY MAXSCRATCH=0");
+    run("DEFINE VOLUME SAFE TAPEA");
+    run("UPDATE DEVCLASS TAPES MOUNTWAIT=0");
+    putIn("A", "worm");
+    backUp(1000); // the pool COPIES takes no such cartridge
+    EXPECT_TRUE(endsProcess());
+    EXPECT_EQ(joe->run("SELECT VOLUME_NAME FROM VOLUMES WHERE STGPOOL_NAME='COPIES'").rc, RC_NOTFOUND);
+    putInAgain("A");
+    run("BACKUP STGPOOL BACKUPPOOL SAFE WAIT=YES");
+    backUp(1000);
+    EXPECT_TRUE(endsProcess());
+    run("BACKUP STGPOOL BACKUPPOOL SAFE WAIT=YES");
+    audit("TAPEA");
+    EXPECT_EQ(run("QUERY CONTENT TAPEA").rows.size(), 2u);
+}
