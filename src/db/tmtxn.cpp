@@ -86,6 +86,7 @@ static void enter(std::unique_ptr<tmTxnDesc> txn) REQUIRES(tmMutex)
 
 TmRc tmBegin(SourceLine creator, tmTxnDesc*& txn, std::uint64_t serverIndex)
 {
+    if (!TMV) return tmNoTxn; // a start mode without a database
     auto begun = std::make_unique<tmTxnDesc>(creator);
     begun->joined = serverIndex != 0;
     begun->tmidx = serverIndex;

@@ -118,10 +118,11 @@ PvrRc pvrMount(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive>& d
     return rc == mmsNoFreeDrive ? pvrNoMountPoint : tellDenied(mount.volume, rc);
 }
 
-PvrRc pvrMountScratch(const DevClass& devClass, std::uint32_t, const char*, std::string& name)
+PvrRc pvrMountScratch(const DevClass& devClass, std::uint32_t, const char* ending, std::string& name)
 {
     MmsMount mount{.devClass = std::make_shared<const DevClass>(devClass)};
     mount.writes = mount.isEmpty = true;
+    mount.lastUse = MmsLastUseOf(ending);
     std::shared_ptr<MmsDrive> drive;
     const PvrRc rc = pvrMount(mount, true, drive);
     name = mount.volume;
@@ -133,6 +134,7 @@ static PvrRc mountInLibrary(const DevClassPointer& devClass, PvrRequest& request
     MmsMount mount{.devClass = devClass, .volume = request.name};
     mount.writes = request.mode != PvrMode::read;
     mount.isEmpty = request.mode == PvrMode::writeEmpty;
+    mount.lastUse = MmsLastUseOf(request.use);
     const bool isOfPool = request.use == PvrRequest().use;
     if (const PvrRc rc = pvrMount(mount, isOfPool, drive)) return rc;
     request.device = drive->device();

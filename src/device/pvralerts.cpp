@@ -14,7 +14,7 @@ bool pvrTellsAlerts()
 {
     tmTxn txn(HERE);
     MmsGlobals globals;
-    return !mmsGlobals.fetch(txn, globals) && globals.tellsAlerts;
+    return txn && !mmsGlobals.fetch(txn, globals) && globals.tellsAlerts;
 }
 
 static std::string textOf(unsigned alert) // their numbers follow each other, but for a gap

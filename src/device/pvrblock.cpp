@@ -12,10 +12,12 @@ void pvrPutBlock(std::byte* at, const PvrBlock& block)
     putBe32(at + 8, block.volume);
     putBe32(at + 12, block.number);
     putBe32(at + 16, block.bytes);
+    putBe16(at + 22, block.home);
+    putBe32(at + 32, block.server);
 }
 
 bool pvrReadBlock(const std::byte* at, PvrBlock& block)
 {
-    block = {be32(at + 8), be32(at + 12), be32(at + 16)};
+    block = {be32(at + 8), be32(at + 12), be32(at + 16), be16(at + 22), be32(at + 32)};
     return be32(at) == mark && be32(at + 4) == version;
 }

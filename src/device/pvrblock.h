@@ -2,6 +2,7 @@
 // found when it is read. Big-endian:
 //
 //    0  the mark; 4 version 5 (4); 8 volume id (4); 12 number of the block (4); 16 bytes of the frame (4)
+//   22  number of the first block (2); 32 installation id of the server (4); both on tapes only
 //
 // The rest of the 48 bytes is zeros. Older ones have zeros at 8, too.
 #pragma once
@@ -14,7 +15,9 @@ inline constexpr std::uint32_t pvrBlockSize = 262'144; // of volumes that are wr
 
 struct PvrBlock {
     std::uint32_t volume = 0, number = 0;
-    std::uint32_t bytes = 0; // that follow the header
+    std::uint32_t bytes = 0;  // that follow the header
+    std::uint16_t home = 0;   // number of the first block, on tapes
+    std::uint32_t server = 0; // installation id of who has written it, on tapes
 };
 void pvrPutBlock(std::byte* at, const PvrBlock& block);
 [[nodiscard]] bool pvrReadBlock(const std::byte* at, PvrBlock& block); // false: there is none

@@ -12,6 +12,7 @@
 #include "db/dldump.h"
 #include "db/dlload.h"
 #include "db/tb.h"
+#include "device/mms/mmsmounted.h"
 #include "kernel/crc.h"
 #include "kernel/optionfile.h"
 #include "kernel/paths.h"
@@ -65,6 +66,7 @@ static int run(const StartRequest& request, Wanted& wanted, bool isOutput, int (
     if (!takeInstance(request)) return 1;
     const bool isKnown = optReadFile(optFileName()) == 0 && (wanted.isFile() || findDevClass(wanted.deviceClass));
     const int rc = isKnown ? work(wanted) : 1;
+    MmsHaltMounted();
     leaveInstance();
     return rc;
 }

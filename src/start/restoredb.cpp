@@ -13,6 +13,7 @@
 #include "db/db.h"
 #include "db/icrestore.h"
 #include "db/icvolhist.h"
+#include "device/mms/mmsmounted.h"
 #include "kernel/fmtvol.h"
 #include "kernel/optionfile.h"
 #include "kernel/options.h"
@@ -485,6 +486,7 @@ int runRestoreDb(StartRequest& request)
     if (readOperands(request, wanted)) return 2;
     if (!takeInstance(request)) return 1;
     const int rc = optReadFile(optFileName()) ? 1 : restore(wanted);
+    MmsHaltMounted();
     leaveInstance();
     return rc;
 }

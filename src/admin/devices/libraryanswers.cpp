@@ -33,6 +33,7 @@ constexpr Row rows[] = {
     {mmsHasDrives, RC_ISREFERENCED, tell<MMS_DRIVES_EXIST, library>},
     {mmsDriveInUse, RC_INUSE, tell<MMS_DRIVE_BUSY, drive>},
     {mmsNotForType, RC_SYNTAX, tell<MMS_OPERATION_NOT_ALLOWED, libraryType>},
+    {mmsElementInUse, RC_ERROR, tell<MMS_ELEMENT_CONFLICT, library>},
     {mmsLibraryIoError, RC_SYNTAX, tell<MMS_LIB_IO_ERROR, library>},
     {mmsDriveIoError, RC_SYNTAX, tell<MMS_DRIVE_IO_ERROR, drive>},
     {mmsBadOption, RC_SYNTAX, tell<MMS_OPTION_NOT_VALID, libraryType>},
@@ -40,8 +41,12 @@ constexpr Row rows[] = {
     {mmsBadAttribute, RC_SYNTAX, tell<ATTRIB_BAD_VALUE, keyword>},
     {mmsNotOfLibrary, RC_SYNTAX, tell<MMS_LIB_ATTRIB_INVALID, keyword, libraryType>},
     {mmsFixedAttribute, RC_SYNTAX, tell<ATTRIB_CANT_UPDATE, keyword>},
+    {mmsOtherLibrary, RC_SYNTAX, tell<LIB_SERIAL_NUM_BAD>},
+    {mmsBadDriveAttribute, RC_SYNTAX, tell<ATTRIB_BAD_VALUE, keyword>},
     {mmsNotOfDrive, RC_SYNTAX, tell<MMS_DRIVE_ATTRIB_INVALID, keyword, libraryType>},
     {mmsFixedDriveAttribute, RC_SYNTAX, tell<ATTRIB_CANT_UPDATE, keyword>},
+    {mmsOtherDrive, RC_SYNTAX, tell<DRIVE_SERIAL_NUM_BAD>},
+    {mmsOtherElement, RC_SYNTAX, tell<MMS_ELEMENT_CONFLICT, library>},
     {mmsLibraryInUse, RC_INUSE, tell<MMS_LIB_BUSY, library>},
     {mmsLibraryOffline, RC_NOTAVAILABLE, tell<MMS_LIB_OFFLINE, library>},
     {mmsNoDrives, RC_ERROR, tell<MMS_NO_DRIVES_DEFINED, library>},
@@ -62,6 +67,7 @@ constexpr Row rows[] = {
     {mmsLibraryIsUpdated, RC_INUSE, tell<MMS_LIBRARY_UPDATE_INPROGRESS, library>},
     {mmsOwnerRefused, RC_INVALIDUSE, nullptr},
     {mmsLibraryHasPaths, RC_ISREFERENCED, tell<MMS_PATHS_EXIST, library>},
+    {mmsNoElement, RC_ERROR, tell<MMS_LIB_CANNOT_FIND_ELTNUM, drive, library>},
     {mmsSerialExists, RC_SYNTAX, tell<MMS_SERIAL_CONFLICT, library>},
 };
 } // namespace

@@ -92,49 +92,6 @@ static AdmRc deleteDrive(admCmdDesc& cmd)
     });
 }
 
-// ---- Changers ------------------------------------------------------------------------------------------------------
-
-// Only libraries with a changer know these, and no type that this server can work with has one.
-static AdmRc needsChanger(const admCmdDesc& cmd, const MmsObject& object)
-{
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
-    DriveView view;
-    const bool hasDrive = object.drive.empty() || MmsFindDriveDesc(object.library, object.drive, view);
-    return pvrCmdReportRc(cmd,
-                          !MmsFindLibDesc(object.library) ? mmsNoLibrary
-                          : hasDrive                      ? mmsNotForType
-                                                          : mmsNoDrive,
-                          object);
-}
-
-static AdmRc scanLibrary(admCmdDesc& cmd)
-{
-    MmsObject object;
-    const AdmRc rc = admOperands(cmd, 1, {aPattern(object.library)});
-    return rc ? rc : needsChanger(cmd, object);
-}
-
-static AdmRc queryLibraryConfig(admCmdDesc& cmd)
-{
-    MmsObject object;
-    std::optional<int> kind;
-    const auto aKind = aWord<int>(kind, {{"EE", 2, 1}, {"SLOT", 4, 2}, {"DRIVE", 5, 3}, {"CHGR", 4, 4}});
-    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(object.library)}, {{"TYPE", 4, aKind, DRM_INV_PARAMETER_VALUE}}))
-        return rc;
-    if (!kind) {
-        outTextf(cmd.out, ADM_MISSING_VALUE, "TYPE");
-        return RC_SYNTAX;
-    }
-    return needsChanger(cmd, object);
-}
-
-static AdmRc cleanDrive(admCmdDesc& cmd)
-{
-    MmsObject object;
-    const AdmRc rc = admOperands(cmd, 2, {aPattern(object.library), aPattern(object.drive)});
-    return rc ? rc : needsChanger(cmd, object);
-}
-
 // ---- What tape drives warn of --------------------------------------------------------------------------------------
 
 static AdmRc readAlerts(const admCmdDesc& cmd, tmTxnDesc* txn, MmsGlobals& globals)
@@ -178,9 +135,6 @@ static constexpr AdmCommandRow rows[] = {{"DEFINE LIBRARY", defineLibrary},
                                          {"DEFINE DRIVE", changeDrive<MmsDefineDrive, MMS_DRIVE_DEFINED>},
                                          {"UPDATE DRIVE", changeDrive<MmsUpdateDrive, MMS_DRIVE_UPDATED>},
                                          {"DELETE DRIVE", deleteDrive},
-                                         {"SCAN LIBRARY", scanLibrary},
-                                         {"QUERY LIBCONFIG", queryLibraryConfig},
-                                         {"CLEAN DRIVE", cleanDrive},
                                          {"QUERY TAPEALERTMSG", queryAlerts},
                                          {"SET TAPEALERTMSG", setAlerts}};
 static const bool areRegistered = (admRegisterCommands(rows), true);

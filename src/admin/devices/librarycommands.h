@@ -26,3 +26,4 @@ AdmRc pvrCmdReportRc(const admCmdDesc& cmd, MmsRc rc, MmsObject object);
 std::string admLibraryConfigLines(); // libraries and drives, by commands that define them anew
 AdmRc admDefineLibraryFromConfig(admCmdDesc& cmd);
 AdmRc admDefineDriveFromConfig(admCmdDesc& cmd);
+void admTakeLibVolumeLine(std::string_view line); // a comment for all else; other lines are passed over

@@ -1,5 +1,10 @@
 // Libraries and drives in the device configuration files. Who reads them there has no database; he gets them in memory.
 #include "admin/devices/librarycommands.h"
+#include "device/mms/mmsinventory.h"
+#include "kernel/bytes.h"
+#include "kernel/strings.h"
+
+static constexpr std::string_view inventoryKeyword = "LIBRARYINVENTORY";
 
 namespace
 {
@@ -64,17 +69,37 @@ template <typename Row> static std::string describe(std::span<const Written<Row>
     return line + "\n";
 }
 
+// Where volumes are, for a server that has lost its database. To all else these lines are comments. Nobody waits for an
+// open transaction here: what it changes is written when it has ended.
+static std::string describeVolumes(const std::string& library, const char* type)
+{
+    static constexpr int noCode = 100;
+    std::string lines;
+    int rc;
+    const tmTxn txn(HERE);
+    if (!txn) return lines;
+    for (const LibVolume& row : libVolumes.scan(txn, rc, library)) {
+        if (row.libraryData.size() < 2) continue;
+        const int home = le16(row.libraryData.data()), code = row.mediaCode ? *row.mediaCode : noCode;
+        lines += "/* " + std::string(inventoryKeyword) + " " + type + " " + library + " " + row.name + " " +
+                 std::to_string(home) + " " + std::to_string(code) + "*/\n";
+    }
+    return lines;
+}
+
 std::string admLibraryConfigLines()
 {
-    std::string lines, driveLines;
+    std::string lines, driveLines, volumeLines;
     for (const LibraryPointer& library : MmsAllLibraries()) {
         lines += "DEFINE LIBRARY " + library->name + " LIBTYPE=" + MmsTypeOf(library->type).name +
                  describe<Library>(libraryAttributes, *library);
         for (const DriveView& view : MmsListDrives(library->name))
             driveLines += "DEFINE DRIVE " + library->name + " " + view.drive->name +
                           describe<Drive>(driveAttributes, *view.drive);
+        if (library->type == LibraryType::scsi)
+            volumeLines += describeVolumes(library->name, MmsTypeOf(library->type).name);
     }
-    return lines + driveLines;
+    return lines + driveLines + volumeLines;
 }
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
@@ -102,4 +127,16 @@ AdmRc admDefineDriveFromConfig(admCmdDesc& cmd)
     if (rc) return pvrCmdReportRc(cmd, rc, {.library = drive.library, .drive = drive.name, .keyword = keyword});
     MmsPutDrive(drive);
     return RC_OK;
+}
+
+void admTakeLibVolumeLine(std::string_view line)
+{
+    static constexpr std::uint64_t most = UINT16_MAX;
+    if (strNextWord(line) != "/*" || strNextWord(line) != inventoryKeyword || strNextWord(line).empty()) return;
+    LibVolume row{std::string(strNextWord(line)), std::string(strNextWord(line)), LibVolumeStatus::inPrivate};
+    const std::string_view home = strNextWord(line);
+    if (!strIsNumeric(home) || AToInt64(home) > most) return;
+    row.libraryData.assign(8, '\0');
+    putLe16(row.libraryData.data(), static_cast<std::uint16_t>(AToInt64(home)));
+    MmsPutLibVolume(std::move(row));
 }

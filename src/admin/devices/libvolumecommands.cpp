@@ -1,10 +1,13 @@
-// The volumes that libraries hold: QUERY and UPDATE LIBVOLUME. Moving them in and out, labelling and counting them
-// needs a library that does it by itself, which none of the types here is.
+// The volumes that libraries hold: QUERY and UPDATE LIBVOLUME, and the table LIBVOLUMES.
 #include "admin/admnames.h"
 #include "admin/admquery.h"
 #include "admin/devices/librarycommands.h"
+#include "admin/sql/sqlcatalog.h"
+#include "admin/sql/sqltables.h"
 #include "command/admdirectory.h"
 #include "command/admsettings.h"
+#include "device/mms/mmsinventory.h"
+#include "device/mms/mmslibrarywork.h"
 #include "device/mms/mmsvolumes.h"
 #include "device/pvr.h"
 #include "kernel/bytes.h"
@@ -29,18 +32,19 @@ static Cell status(const LibVolume& volume)
 }
 
 // Volumes of a shared library belong to one of its servers.
-static Cell owner(const LibVolume& volume)
+static std::optional<std::string> owner(const LibVolume& volume)
 {
     const LibraryPointer library = MmsFindLibDesc(volume.library);
     if (!library || !library->isShared.value_or(0) || volume.status != LibVolumeStatus::inPrivate) return {};
     return volume.owner.value_or(admGetServerName());
 }
 
-static Cell lastUse(const LibVolume& volume)
+// Null: none.
+static const char* lastUse(const LibVolume& volume)
 {
     switch (volume.lastUse) {
     case 0:
-        return {};
+        return nullptr;
     case 2:
     case 8:
         return "DbBackup";
@@ -55,31 +59,51 @@ static Cell lastUse(const LibVolume& volume)
     }
 }
 
-static Cell homeElement(const LibVolume& volume)
+static std::optional<std::uint32_t> homeElement(const LibVolume& volume)
 {
-    return volume.libraryData.size() < 2 ? Cell() : Cell(be16(volume.libraryData.data()));
+    if (volume.libraryData.size() < 2) return {};
+    return le16(volume.libraryData.data());
 }
 
-static Cell cleaningsLeft(const LibVolume& volume)
+static std::optional<std::uint32_t> cleaningsLeft(const LibVolume& volume)
 {
-    return volume.useData.size() < 8 ? Cell() : Cell(be32(volume.useData.data() + 4));
+    if (volume.useData.size() < 8) return {};
+    return le32(volume.useData.data() + 4);
 }
 
-static Cell deviceType(const LibVolume& volume)
+static const char* deviceType(const LibVolume& volume)
 {
     const PvrTypeRow* const type = pvrTypeOf({.type = static_cast<DeviceType>(volume.deviceType.value_or(0))});
-    return type ? Cell(type->name) : Cell();
+    return volume.deviceType && type ? type->name : nullptr;
+}
+
+static std::optional<std::string> mediaType(const LibVolume& volume)
+{
+    if (!volume.mediaType) return {};
+    return MmsGetMediaTypeName(*volume.mediaType);
+}
+
+template <auto get> static Cell cell(const LibVolume& volume)
+{
+    const auto value = get(volume);
+    return value ? Cell(*value) : Cell();
+}
+template <auto get> static Cell text(const LibVolume& volume)
+{
+    const char* const value = get(volume);
+    return value ? Cell(value) : Cell();
 }
 
 static constexpr AdmColumn<LibVolume> columns[] = {
     {{HD_LIBRARY, 12}, inAll, [](const LibVolume& v) -> Cell { return v.library; }},
     {{HD_LIBVOL_NAME, 12}, inAll, [](const LibVolume& v) -> Cell { return v.name; }},
     {{HD_LIBVOL_STATUS, 16}, inAll, status},
-    {{HD_OWNER, 10}, inAll, owner},
-    {{HD_LIBVOL_LASTUSE, 9}, inAll, lastUse},
-    {{HD_LIBVOL_HOMEELEM, 7, alignRight}, inAll, homeElement},
-    {{HD_PVR_DEVTYPE, 9}, inAll, deviceType},
-    {{HD_CLEANINGS_LEFT, 9, alignRight}, inLong, cleaningsLeft}};
+    {{HD_OWNER, 10}, inAll, cell<owner>},
+    {{HD_LIBVOL_LASTUSE, 9}, inAll, text<lastUse>},
+    {{HD_LIBVOL_HOMEELEM, 7, alignRight}, inAll, cell<homeElement>},
+    {{HD_PVR_DEVTYPE, 9}, inAll, text<deviceType>},
+    {{HD_CLEANINGS_LEFT, 9, alignRight}, inLong, cell<cleaningsLeft>},
+    {{HD_KVS_MEDIATYPE, 16}, inLong, cell<mediaType>}};
 
 static AdmRc queryLibVolume(admCmdDesc& cmd)
 {
@@ -142,12 +166,16 @@ static MmsRc update(tmTxnDesc* txn, const Update& to)
     const int found = libVolumes.fetch(txn, row);
     if (found == tbNotFound) return mmsVolumeIsNotThere;
     if (found) return MmsTableRc(HERE, found, DIAG_TB_FETCH, libVolumes);
+    const auto reservation = std::make_shared<MmsVolReservation>(); // nobody moves it meanwhile
+    if (const MmsRc rc = reservation->obtain(to.library, to.volume, MmsVolumeUse::update)) return rc;
+    if (!MmsAtEnd(txn, [reservation](bool) { reservation->release(); })) return mmsInternal;
     if ((row.status == LibVolumeStatus::cleaner) != (to.status == LibVolumeStatus::cleaner)) return mmsNotForType;
     row.status = *to.status;
     row.lastUse = 0;
     row.owner.reset();
+    row.statusBefore.reset();
     if (!to.owner.empty() && to.owner != admGetServerName()) row.owner = to.owner;
-    if (to.cleanings && row.useData.size() >= 8) putBe32(row.useData.data() + 4, *to.cleanings);
+    if (to.cleanings && row.useData.size() >= 8) putLe32(row.useData.data() + 4, *to.cleanings);
     return MmsTableRc(HERE, libVolumes.replace(txn, row), DIAG_TB_UPDATE, libVolumes);
 }
 
@@ -164,18 +192,38 @@ static AdmRc updateLibVolume(admCmdDesc& cmd)
     });
 }
 
-// ---- What people do here -------------------------------------------------------------------------------------------
+static constexpr AdmCommandRow rows[] = {{"QUERY LIBVOLUME", queryLibVolume}, {"UPDATE LIBVOLUME", updateLibVolume}};
+static const bool areRegistered = (admRegisterCommands(rows), true);
 
-static AdmRc refuse(admCmdDesc& cmd)
+// ---- LIBVOLUMES ----------------------------------------------------------------------------------------------------
+
+static std::string statusWord(const LibVolume& volume)
 {
-    static constexpr std::size_t nameAt = 2;
-    if (cmd.tokens.size() <= nameAt || cmd.tokens[nameAt].isKeyword) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
-    const std::string library = strUpper(cmd.tokens[nameAt].text);
-    return pvrCmdReportRc(cmd, MmsFindLibDesc(library) ? mmsNotForType : mmsNoLibrary, {.library = library});
+    static constexpr std::uint16_t optical = 102, worm = 103;
+    const char* const word = volume.status == LibVolumeStatus::scratch ? "Scratch" : "Private";
+    if (volume.mediaCode == optical) return word + std::string("(Optical)");
+    if (volume.mediaCode == worm) return word + std::string("(Worm)");
+    return volume.status == LibVolumeStatus::cleaner ? "Cleaner" : word;
 }
 
-static constexpr AdmCommandRow rows[] = {{"QUERY LIBVOLUME", queryLibVolume}, {"UPDATE LIBVOLUME", updateLibVolume},
-                                         {"CHECKIN LIBVOLUME", refuse},       {"CHECKOUT LIBVOLUME", refuse},
-                                         {"LABEL LIBVOLUME", refuse},         {"AUDIT LIBRARY", refuse}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+template <const char* (*get)(const LibVolume&)> static std::optional<std::string> orNull(const LibVolume& volume)
+{
+    const char* const value = get(volume);
+    return value ? std::optional<std::string>(value) : std::nullopt;
+}
+
+int sqlDeclareLibVolumes(SqlDb& db)
+{
+    static const SqlRecords<LibVolume> all{"LIBVOLUMES",
+                                           libVolumes,
+                                           {{"LIBRARY_NAME", &LibVolume::library},
+                                            {"VOLUME_NAME", &LibVolume::name},
+                                            {"STATUS", statusWord},
+                                            {"OWNER", owner},
+                                            {"LAST_USE", orNull<lastUse>},
+                                            {"HOME_ELEMENT", homeElement},
+                                            {"CLEANINGS_LEFT", cleaningsLeft},
+                                            {"DEVTYPE", orNull<deviceType>},
+                                            {"MEDIATYPE", mediaType}}};
+    return all.declare(db);
+}

@@ -1,9 +1,11 @@
 // DEFINE, UPDATE and DELETE PATH.
 #include "admin/devices/devicecommands.h"
+#include "admin/devices/librarycommands.h"
 #include "admin/devices/pathconfig.h"
 #include "command/admsettings.h"
 #include "device/mms/mms.h"
 #include "device/pvr.h"
+#include "device/scsi/scsidevice.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -172,14 +174,19 @@ static AdmRc findDestination(const admCmdDesc& cmd, const PathOperands& given)
     return RC_OK;
 }
 
+static bool isThere(const std::string& device)
+{
+    DeviceIdentity identity;
+    return fileExists(device) || folderExists(device) || !scsiIdentify(device, identity);
+}
+
 // What this server reaches must be there, unless it is to be used later. A library can have several devices.
 static AdmRc findDevices(const admCmdDesc& cmd, const PathOperands& given)
 {
     if (given.from().name != admGetServerName() || given.isOnline == false) return RC_OK;
     std::string_view list = given.device;
     for (std::string_view item; strNextCommaItem(list, item);)
-        if (const std::string device(item); !fileExists(device) && !folderExists(device))
-            return admRefuse(cmd, RC_SYNTAX, ADM_PATH_INVALID_DEVICE, std::string(item));
+        if (!isThere(std::string(item))) return admRefuse(cmd, RC_SYNTAX, ADM_PATH_INVALID_DEVICE, std::string(item));
     return RC_OK;
 }
 
@@ -245,13 +252,13 @@ static AdmRc tell(AdmChange& change, Message<Text, Text> message, const PathOper
     return RC_OK;
 }
 
-// By its device the server knows what a drive is.
-static AdmRc tellDriveType(const admCmdDesc& cmd, tmTxnDesc* txn, const PathOperands& given)
+// By its device the server knows what a drive is, and whether it is the library that was defined.
+static AdmRc identify(const admCmdDesc& cmd, tmTxnDesc* txn, const PathOperands& given)
 {
-    const bool isOurs = given.isToDrive() && given.from().name == admGetServerName();
-    const DeviceType type = isOurs ? pvrFindDeviceType(given.device) : DeviceType::none;
-    if (type == DeviceType::none || !MmsSetDriveType(txn, given.library, given.destination, type)) return RC_OK;
-    return admReply(cmd, admInternal);
+    if (given.from().name != admGetServerName() || given.device.empty() || given.isOnline == false) return RC_OK;
+    const PathTo to = given.to();
+    return pvrCmdReportRc(cmd, MmsIdentify(txn, to.library, to.drive, given.device),
+                          {.library = to.library, .drive = to.drive});
 }
 
 static AdmRc definePath(admCmdDesc& cmd)
@@ -271,7 +278,7 @@ static AdmRc definePath(admCmdDesc& cmd)
         NaRc rc = naDefinePath(change, cmd.administrator, given.to(), given.from(), path);
         if (!rc && !given.directories.empty()) rc = naPutDirectories(change, path, given.directories);
         if (rc) return reply(cmd, rc, given);
-        if (const AdmRc failed = tellDriveType(cmd, change, given)) return failed;
+        if (const AdmRc failed = identify(cmd, change, given)) return failed;
         return tell(change, ADM_PATH_DEFINED, given);
     });
 }
@@ -300,7 +307,7 @@ static AdmRc updatePath(admCmdDesc& cmd)
         if (!rc && (path.device != fileDevice || !given.directories.empty()))
             rc = naPutDirectories(change, path, given.directories);
         if (rc) return reply(cmd, rc, given);
-        if (const AdmRc failed = tellDriveType(cmd, change, given)) return failed;
+        if (const AdmRc failed = identify(cmd, change, given)) return failed;
         return tell(change, ADM_PATH_UPDATED, given);
     });
 }

@@ -15,6 +15,7 @@ int sqlDeclareDeviceClasses(SqlDb& db);
 int sqlDeclareDrmSettings(SqlDb& db);
 int sqlDeclareFilespaces(SqlDb& db);
 int sqlDeclareLibraries(SqlDb& db);
+int sqlDeclareLibVolumes(SqlDb& db);
 int sqlDeclareMachines(SqlDb& db);
 int sqlDeclareMedia(SqlDb& db);
 int sqlDeclareNodes(SqlDb& db);

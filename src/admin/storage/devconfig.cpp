@@ -135,6 +135,7 @@ static bool readFile(const std::string& file, const std::string& deviceClass)
         const std::size_t end = std::min(content.text.find('\n', at), content.text.size());
         if (end > at && content.text[end - 1] == '\\') content.text[end - 1] = '-'; // both join the next line
         reader.take(++number, std::string_view(content.text).substr(at, end - at));
+        admTakeLibVolumeLine(std::string_view(content.text).substr(at, end - at));
         at = end + 1;
     }
     for (const ScriptCommand& line : reader.end())

@@ -16,14 +16,14 @@ std::map<std::string, MmsLibrarySlot, std::less<>> mmsSlots;
 
 // ---- Library types -------------------------------------------------------------------------------------------------
 
-static constexpr MmsTypeRow scsiType{LibraryType::scsi, "SCSI", 4}, l8txType{LibraryType::l8tx, "L8TX", 4},
-    externalType{LibraryType::external, "EXTERNAL", 3}, acslsType{LibraryType::acsls, "ACSLS", 5},
-    rsmType{LibraryType::rsm, "RSM", 3}, sharedType{LibraryType::shared, "SHARED", 5};
+static constexpr MmsTypeRow l8txType{LibraryType::l8tx, "L8TX", 4}, externalType{LibraryType::external, "EXTERNAL", 3},
+    acslsType{LibraryType::acsls, "ACSLS", 5}, rsmType{LibraryType::rsm, "RSM", 3},
+    sharedType{LibraryType::shared, "SHARED", 5};
 
 std::span<const MmsTypeRow* const> MmsAllTypes()
 {
-    static constexpr const MmsTypeRow* rows[] = {&mmsManualType, &scsiType, &l8txType,    &externalType,
-                                                 &acslsType,     &rsmType,  &mmsFileType, &sharedType};
+    static constexpr const MmsTypeRow* rows[] = {&mmsManualType, &mmsScsiType, &l8txType,    &externalType,
+                                                 &acslsType,     &rsmType,     &mmsFileType, &sharedType};
     return rows;
 }
 
@@ -160,6 +160,7 @@ static void show(const std::string& library, const std::string& name, DrivePoint
     const bool wasOnline = !slot.drive || slot.drive->isOnline;
     if (wasOnline && !drive->isOnline) slot.offlineSince = LocalDate();
     if (!wasOnline && drive->isOnline && !slot.isInUse) slot.state = DriveState::unknown;
+    if (!wasOnline && drive->isOnline) slot.restsUntilNs = 0;
     slot.drive = std::move(drive);
     mmsChanged.broadcast();
 }
@@ -208,7 +209,10 @@ static void followTables()
 
 static std::atomic<const MmsPaths*> pathSource{nullptr};
 static std::atomic<bool> hasTables{false}; // else all comes from the device configuration
+static std::atomic<unsigned> run{1};
 const MmsPaths* mmsPaths() { return pathSource; }
+bool mmsHasTables() { return hasTables; }
+unsigned mmsRun() { return run; }
 void MmsSetPaths(const MmsPaths* paths)
 {
     pathSource = paths;
@@ -236,6 +240,7 @@ int MmsInit()
     const int rc = txn ? load(txn) : static_cast<int>(tbNoMemory);
     if (rc) outDiagf(HERE, "The libraries and drives cannot be read, result %d.", rc);
     hasTables = !rc;
+    run++;
     return rc;
 }
 

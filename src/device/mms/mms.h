@@ -42,6 +42,7 @@ enum MmsRc : int { // fixed: shown by traces
     mmsHasDrives = 148,
     mmsDriveInUse = 149,
     mmsNotForType = 150, // the library type does not know the operation
+    mmsElementInUse = 152,
     mmsLibraryIoError = 153,
     mmsDriveIoError = 154,
     mmsNoFreeDrive = 155,
@@ -50,8 +51,13 @@ enum MmsRc : int { // fixed: shown by traces
     mmsBadAttribute = 161,
     mmsNotOfLibrary = 162, // such a library has no such attribute
     mmsFixedAttribute = 163,
+    mmsOtherLibrary = 164, // its serial number is another one
+    mmsBadDriveAttribute = 166,
     mmsNotOfDrive = 167,
     mmsFixedDriveAttribute = 168,
+    mmsOtherDrive = 169, // its serial number is another one
+    mmsOtherElement = 170,
+    mmsLibraryFull = 171,
     mmsLibraryInUse = 172,
     mmsLibraryOffline = 173,
     mmsNoDrives = 174,
@@ -66,6 +72,7 @@ enum MmsRc : int { // fixed: shown by traces
     mmsNoLabelSource = 210,
     mmsVolumeIsKnown = 211, // a pool or the history has it
     mmsBadOwner = 231,
+    mmsPortsFull = 240,
     mmsHasPaths = 235, // the drive
     mmsDriveIsDeleted = 238,
     mmsDriveIsUpdated = 239,
@@ -74,6 +81,7 @@ enum MmsRc : int { // fixed: shown by traces
     mmsOwnerRefused = 244, // after a message
     mmsNoPath = 251,
     mmsLibraryHasPaths = 254,
+    mmsNoElement = 266, // the library does not know the drive
     mmsSerialExists = 269,
 };
 
@@ -122,8 +130,11 @@ struct MmsMount {               // what somebody wants to have in a drive
     DevClassPointer devClass{}; // its library, its device type, and how long he waits
     std::string volume{};       // empty: any scratch one
     bool writes = false;
-    bool isEmpty = false; // nothing on the volume counts
+    bool isEmpty = false;      // nothing on the volume counts
+    std::uint32_t lastUse = 1; // what for, as the volume's row tells it
 };
+
+std::uint32_t MmsLastUseOf(std::string_view ending); // for which volumes get such a name: ".BFS", "DBB"
 
 struct PvrTypeRow;
 class MmsDrive // the right to use a drive, with its path from this server
@@ -138,7 +149,10 @@ public:
     // mmsNoLibrary after a message; mmsCancelled.
     [[nodiscard]] MmsRc acquire(const MmsMount& mount);
     [[nodiscard]] MmsRc acquire(const std::string& library, const std::string& drive); // this one, at once
+    // Any free one, for work of the library itself; volumes that are idle in drives make room. mmsNoFreeDrive.
+    [[nodiscard]] MmsRc borrow(const std::string& library);
     void release(); // what is mounted in it is dismounted first
+    void giveUp();  // the same; it does not work, and is left alone for a while
     explicit operator bool() const { return lease != nullptr; }
 
     const Drive& definition() const;
@@ -155,10 +169,26 @@ private:
 [[nodiscard]] MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive);
 void MmsDeleteVolume(const std::string& library, const std::string& volume); // the server needs it no more
 
+// ---- Cleaning ------------------------------------------------------------------------------------------------------
+
+// For whoever uses a drive, by its device: what it has processed since its last volume was mounted, and that it says
+// itself that it is dirty.
+void MmsLogBytesProcessed(const std::string& device, std::uint64_t kilobytes);
+void MmsDriveWantsCleaning(const std::string& device);
+void MmsAskForCleaning(const Drive& drive); // before its next volume, whatever it was defined for
+bool MmsNeedsCleaning(const Drive& drive, bool& isAsked);
+void MmsClearBytesProcessed(const Drive& drive); // it is clean, or cannot be cleaned
+
 // How many volumes of this type the library's drives can hold at once.
 std::size_t MmsCountAvailableDrives(std::string_view library, DeviceType type);
 
 // ---- Library types -------------------------------------------------------------------------------------------------
+
+struct MmsCheckin;
+struct MmsCheckout;
+struct MmsLabel;
+struct MmsAudit;
+struct MmsElement;
 
 struct MmsTypeRow { // a library type. Null: there is nothing to do, or it does not know the operation
     LibraryType type;
@@ -170,15 +200,32 @@ struct MmsTypeRow { // a library type. Null: there is nothing to do, or it does 
     // What a command has left open, and what is wrong with it: then `keyword` names it.
     MmsRc (*completeLibrary)(Library& library, const char*& keyword) = nullptr;
     MmsRc (*completeDrive)(Drive& drive, const char*& keyword) = nullptr;
+    // The same of a drive that is defined or updated now, when the library itself can be asked.
+    MmsRc (*checkDrive)(Drive& drive, const char*& keyword) = nullptr;
+    // A path leads there by this device.
+    MmsRc (*identifyDrive)(Drive& drive, const std::string& device) = nullptr;
+    MmsRc (*identifyLibrary)(Library& library, const std::string& device) = nullptr;
 
     // Chooses a drive (MmsDrive::acquire) and brings the volume there; writes the name of a scratch one into the mount.
     MmsRc (*mount)(const Library& library, MmsMount& mount, MmsDrive& drive) = nullptr;
     void (*dismount)(MmsDrive& drive, const std::string& volume) = nullptr;
     void (*deleteVolume)(const std::string& library, const std::string& volume) = nullptr;
+    bool isRobotic = false; // nobody takes volumes out of its drives by hand
+
+    // What commands ask for, as processes; after messages when it fails.
+    MmsRc (*checkIn)(MmsCheckin& request) = nullptr;
+    MmsRc (*checkOut)(MmsCheckout& request) = nullptr;
+    MmsRc (*label)(MmsLabel& request) = nullptr;
+    MmsRc (*audit)(MmsAudit& request) = nullptr;
+    MmsRc (*scan)(MmsAudit& request) = nullptr; // looks into all slots and ports again
+    MmsRc (*listElements)(const std::string& library, std::vector<MmsElement>& elements) = nullptr;
+    MmsRc (*clean)(const std::string& library, const std::string& drive) = nullptr;
+    // When the server starts, on a thread of its own.
+    void (*start)(const std::string& library) = nullptr;
 };
 const MmsTypeRow& MmsTypeOf(LibraryType type); // MANUAL for what nobody knows
 std::span<const MmsTypeRow* const> MmsAllTypes();
-extern const MmsTypeRow mmsManualType, mmsFileType;
+extern const MmsTypeRow mmsManualType, mmsScsiType, mmsFileType;
 
 // ---- Paths ---------------------------------------------------------------------------------------------------------
 
@@ -221,9 +268,9 @@ using DriveChanges = std::vector<MmsChange<Drive>>;
                                    const std::string& name, const DriveChanges& changes, const char*& keyword);
 [[nodiscard]] MmsRc MmsDeleteDrive(tmTxnDesc* txn, const std::string& library, const std::string& name,
                                    bool withPaths = false);
-// For whoever finds out by a path what the drive is.
-[[nodiscard]] MmsRc MmsSetDriveType(tmTxnDesc* txn, const std::string& library, const std::string& name,
-                                    DeviceType type);
+// For whoever defines a path: what the device is that it leads to. An empty drive stands for the library.
+[[nodiscard]] MmsRc MmsIdentify(tmTxnDesc* txn, const std::string& library, const std::string& drive,
+                                const std::string& device);
 // The same rules for a row that goes into no table.
 [[nodiscard]] MmsRc MmsDescribeLibrary(Library& library, const LibraryChanges& changes, const char*& keyword);
 [[nodiscard]] MmsRc MmsDescribeDrive(LibraryType type, Drive& drive, const DriveChanges& changes, const char*& keyword);

@@ -7,7 +7,9 @@
 #include "platform/mutex.h"
 
 struct MmsDriveSlot : DriveView {
-    std::uint64_t lastTurn = 0; // so that the drives are used in turn
+    std::uint64_t lastTurn = 0;     // so that the drives are used in turn
+    std::uint64_t restsUntilNs = 0; // it did not work
+    bool needsCleaning = false, isCleaningAsked = false;
 };
 struct MmsLibrarySlot {
     LibraryPointer library{}; // null: its row is not there, but somebody uses it, or a drive is left
@@ -26,6 +28,8 @@ inline bool mmsIsFile(const Drive& drive) // needs no path
 {
     return drive.deviceType == static_cast<std::uint32_t>(DeviceType::file);
 }
+bool mmsHasTables();        // else all comes from the device configuration
+unsigned mmsRun();          // counts the starts of the server in this process
 const MmsPaths* mmsPaths(); // null: nothing has a path yet
 void mmsConvertDevices(const MmsPaths& paths);
 

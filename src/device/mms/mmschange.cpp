@@ -1,6 +1,7 @@
 // Definitions of libraries and drives. Whoever changes one holds the universe lock until his transaction ends, so that
 // changes reach memory in their order, and a reservation that he finds is his own.
 #include "device/mms/mms_private.h"
+#include "device/pvr.h"
 #include "kernel/options.h"
 #include "messages/device.h"
 #include "messages/output.h"
@@ -237,6 +238,23 @@ static MmsRc checkSerial(tmTxnDesc* txn, const Drive& drive)
     return MmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
 }
 
+static MmsRc checkElement(tmTxnDesc* txn, const Drive& drive)
+{
+    if (!drive.element) return mmsOk;
+    int rc;
+    for (const Drive& other : drives.scan(txn, rc, drive.library))
+        if (other.name != drive.name && other.element == drive.element) return mmsElementInUse;
+    return MmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
+}
+
+static MmsRc check(tmTxnDesc* txn, LibraryType type, Drive& drive, const char*& keyword)
+{
+    const auto checkDrive = MmsTypeOf(type).checkDrive;
+    if (const MmsRc rc = checkDrive ? checkDrive(drive, keyword) : mmsOk) return rc;
+    if (const MmsRc rc = checkSerial(txn, drive)) return rc;
+    return checkElement(txn, drive);
+}
+
 MmsRc MmsDefineDrive(tmTxnDesc* txn, const std::string& administrator, const std::string& libraryName,
                      const std::string& name, const DriveChanges& changes, const char*& keyword)
 {
@@ -251,7 +269,7 @@ MmsRc MmsDefineDrive(tmTxnDesc* txn, const std::string& administrator, const std
         return mmsWrongDeviceType;
     }
     if (const MmsRc rc = MmsDescribeDrive(library.type, drive, changes, keyword)) return rc;
-    if (const MmsRc rc = checkSerial(txn, drive)) return rc;
+    if (const MmsRc rc = check(txn, library.type, drive, keyword)) return rc;
     sign(drive, administrator);
     return insert(txn, drives, drive);
 }
@@ -285,7 +303,7 @@ MmsRc MmsUpdateDrive(tmTxnDesc* txn, const std::string& administrator, const std
     if (const MmsRc rc = MmsFetchLibrary(txn, library)) return rc;
     if (const MmsRc rc = MmsFetchDrive(txn, drive)) return rc;
     if (const MmsRc rc = MmsDescribeDrive(library.type, drive, changes, keyword)) return rc;
-    if (const MmsRc rc = checkSerial(txn, drive)) return rc;
+    if (const MmsRc rc = needsFreeDrive(changes) ? check(txn, library.type, drive, keyword) : mmsOk) return rc;
     if (const MmsRc rc = mmsReserveDrive(txn, drive, DriveChange::update, needsFreeDrive(changes))) return rc;
     if (const MmsRc rc = tellIfBusy(txn, drive)) return rc;
     sign(drive, administrator);
@@ -311,11 +329,28 @@ MmsRc MmsDeleteDrive(tmTxnDesc* txn, const std::string& libraryName, const std::
     return isReachable ? mmsHasPaths : remove(txn, drives, drive);
 }
 
-MmsRc MmsSetDriveType(tmTxnDesc* txn, const std::string& library, const std::string& name, DeviceType type)
+// ---- What paths lead to --------------------------------------------------------------------------------------------
+
+static MmsRc identifyLibrary(tmTxnDesc* txn, Library& library, const std::string& device)
+{
+    const auto identify = MmsTypeOf(library.type).identifyLibrary;
+    if (const MmsRc rc = identify ? identify(library, device) : mmsOk) return rc;
+    return identify ? replace(txn, libraries, library) : mmsOk;
+}
+
+MmsRc MmsIdentify(tmTxnDesc* txn, const std::string& libraryName, const std::string& name, const std::string& device)
 {
     if (const MmsRc rc = MmsLockUniverse(txn, LockMode::exclusive)) return rc;
-    Drive drive{library, name};
+    Library library{libraryName};
+    Drive drive{libraryName, name};
+    if (const MmsRc rc = MmsFetchLibrary(txn, library)) return rc;
+    if (name.empty()) return identifyLibrary(txn, library, device);
     if (const MmsRc rc = MmsFetchDrive(txn, drive)) return rc;
-    drive.deviceType = static_cast<std::uint32_t>(type);
-    return MmsTableRc(HERE, drives.update(txn, drive, &Drive::deviceType), DIAG_TB_UPDATE, drives);
+    const DeviceType type = pvrFindDeviceType(device);
+    if (type != DeviceType::none) drive.deviceType = static_cast<std::uint32_t>(type);
+    const auto identify = MmsTypeOf(library.type).identifyDrive;
+    if (const MmsRc rc = identify ? identify(drive, device) : mmsOk) return rc;
+    if (const MmsRc rc = checkSerial(txn, drive)) return rc;
+    if (const MmsRc rc = checkElement(txn, drive)) return rc;
+    return replace(txn, drives, drive);
 }

@@ -11,10 +11,13 @@
 
 // ---- Choosing ------------------------------------------------------------------------------------------------------
 
+// Any type: none.
 static bool fits(const MmsDriveSlot& slot, DeviceType type)
 {
     const std::uint32_t known = slot.drive->deviceType; // else its device tells
-    return slot.drive->isOnline && (known == static_cast<std::uint32_t>(type) || known == mmsUnknownDevice);
+    const bool isOfType =
+        type == DeviceType::none || known == static_cast<std::uint32_t>(type) || known == mmsUnknownDevice;
+    return isOfType && slot.drive->isOnline && slot.restsUntilNs < clockMonotonicNs();
 }
 
 namespace
@@ -122,6 +125,20 @@ static void summarize(const Drive& drive, const std::string& volume, const Date&
     admInsertActivitySummary(std::move(row));
 }
 
+void MmsDrive::giveUp()
+{
+    static constexpr std::uint64_t restNs = 300'000'000'000;
+    if (!lease) return;
+    const DrivePointer drive = lease->drive;
+    release();
+    outMsgf(MMS_DRIVE_UNAVAILABLE, MmsGetDriveName(*drive));
+    const Locked locked(mmsMutex);
+    MmsDriveSlot* const slot = mmsFindSlot(drive->library, drive->name);
+    if (!slot) return;
+    slot->state = DriveState::unavailable;
+    slot->restsUntilNs = clockMonotonicNs() + restNs;
+}
+
 void MmsDrive::release()
 {
     const PvrTypeRow* const deviceType = lease ? type() : nullptr;
@@ -130,7 +147,7 @@ void MmsDrive::release()
         const std::string volume = std::exchange(lease->mounted, {});
         if (lease->type->dismount) lease->type->dismount(*this, volume);
         // A file is opened again for each transaction of its user.
-        if (!mmsIsFile(*lease->drive)) summarize(*lease->drive, volume, lease->since);
+        if (!mmsIsFile(*lease->drive) && mmsHasTables()) summarize(*lease->drive, volume, lease->since);
     }
     lease.reset();
 }
@@ -152,23 +169,31 @@ static bool isOfType(const MmsMount& mount, const Drive& drive, const std::strin
     return drive.deviceType != mmsUnknownDevice || pvrFindDeviceType(device) == mount.devClass->type;
 }
 
-static MmsRc reserveFree(const MmsMount& mount, const std::set<std::string>& unreachable, std::uint64_t end,
+namespace
+{
+struct Wanted {
+    std::string library;
+    DeviceType type = DeviceType::none; // any
+};
+} // namespace
+
+static MmsRc reserveFree(const Wanted& wanted, const std::set<std::string>& unreachable, std::uint64_t end,
                          DrivePointer& drive)
 {
     static constexpr std::uint32_t lookAgainMs = 500;
     for (;;) {
         {
             const Locked locked(mmsMutex);
-            MmsLibrarySlot* const library = mmsFindSlot(mount.devClass->library);
+            MmsLibrarySlot* const library = mmsFindSlot(wanted.library);
             if (!library) return mmsNoLibrary;
-            const Choice choice = choose(*library, mount.devClass->type, unreachable);
+            const Choice choice = choose(*library, wanted.type, unreachable);
             if (choice.drive) {
                 drive = reserve(*choice.drive);
                 return mmsOk;
             }
             if (!choice.mayComeFree || clockMonotonicNs() > end) return mmsNoFreeDrive;
         }
-        if (MmsFreeIdleDrive(mount.devClass->library, mount.devClass->type)) continue;
+        if (MmsFreeIdleDrive(wanted.library, wanted.type)) continue;
         {
             const Locked locked(mmsMutex);
             (void)mmsChanged.waitFor(mmsMutex, lookAgainMs);
@@ -194,10 +219,29 @@ MmsRc MmsDrive::acquire(const MmsMount& mount)
     const std::uint64_t end = clockMonotonicNs() + mount.devClass->mountWaitMinutes * minuteNs;
     for (std::set<std::string> unreachable;;) {
         DrivePointer drive;
-        if (const MmsRc rc = reserveFree(mount, unreachable, end, drive)) return tellFailure(mount, rc);
+        if (const MmsRc rc = reserveFree({mount.devClass->library, mount.devClass->type}, unreachable, end, drive))
+            return tellFailure(mount, rc);
         lease.reset(new Lease{drive});
         lease->deviceType = mount.devClass->type;
         if (!takePath(*drive, lease->device, lease->path) && isOfType(mount, *drive, lease->device)) return mmsOk;
+        lease.reset();
+        unreachable.insert(drive->name);
+    }
+}
+
+MmsRc MmsDrive::borrow(const std::string& library)
+{
+    static constexpr std::uint64_t longestNs = 10'000'000'000; // who has one may be about to give it back
+    release();
+    const std::uint64_t end = clockMonotonicNs() + longestNs;
+    for (std::set<std::string> unreachable;;) {
+        DrivePointer drive;
+        if (const MmsRc rc = reserveFree({library}, unreachable, end, drive)) return rc;
+        lease.reset(new Lease{drive});
+        if (!takePath(*drive, lease->device, lease->path)) {
+            if (drive->deviceType == mmsUnknownDevice) lease->deviceType = pvrFindDeviceType(lease->device);
+            return mmsOk;
+        }
         lease.reset();
         unreachable.insert(drive->name);
     }
@@ -246,4 +290,17 @@ void MmsDeleteVolume(const std::string& library, const std::string& volume)
     const LibraryPointer found = MmsFindLibDesc(library);
     const auto work = found ? MmsTypeOf(found->type).deleteVolume : nullptr;
     if (work) work(library, volume);
+}
+
+std::uint32_t MmsLastUseOf(std::string_view ending)
+{
+    struct Use {
+        std::string_view ending;
+        std::uint32_t code;
+    };
+    static constexpr Use uses[] = {{"DBB", 2}, {"DBS", 8}, {"EXP", 4}, {"DMP", 5}, {"OST", 10}};
+    static constexpr std::uint32_t data = 1;
+    for (const Use& use : uses)
+        if (ending.ends_with(use.ending)) return use.code;
+    return data;
 }

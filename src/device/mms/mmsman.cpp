@@ -1,4 +1,5 @@
 // MANUAL libraries: drives that people load by hand. Nothing is done with a volume before its label has been read.
+#include "device/mms/mmslibrarywork.h"
 #include "device/mms/mmsrequest.h"
 #include "device/mms/mmsvolumes.h"
 #include "device/pvr.h"
@@ -151,4 +152,5 @@ const MmsTypeRow mmsManualType{.type = LibraryType::manual,
                                .completeLibrary = completeLibrary,
                                .mount = mountVolume,
                                .dismount = dismountVolume,
-                               .deleteVolume = deleteVolume};
+                               .deleteVolume = deleteVolume,
+                               .label = MmsLabelByHand};

@@ -3,6 +3,7 @@
 
 #include <list>
 
+#include "device/mms/mmsinventory.h"
 #include "device/pvr.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
@@ -29,8 +30,10 @@ using MountedPointer = std::shared_ptr<Mounted>;
 static pkMutex mutex("&MMSV->mounted");
 static pkCondition changed("&MMSV->idleMp");
 static std::list<MountedPointer> mounted GUARDED_BY(mutex);
+static std::list<std::function<void()>> later GUARDED_BY(mutex);
 static bool halts GUARDED_BY(mutex);
 static ThreadIndex thread = -1;
+static std::vector<ThreadIndex> starting; // libraries
 
 // ---- Dismounting ---------------------------------------------------------------------------------------------------
 
@@ -83,12 +86,36 @@ static std::uint64_t dismountUnused() REQUIRES(mutex)
     return next;
 }
 
-static int watchIdle()
+static void workLater() REQUIRES(mutex)
+{
+    while (!later.empty()) {
+        const std::function<void()> work = std::move(later.front());
+        later.pop_front();
+        const Unlocked unlocked(mutex);
+        work();
+    }
+}
+
+void MmsDoLater(std::function<void()> work)
 {
     const Locked lock(mutex);
+    later.push_back(std::move(work));
+    changed.broadcast();
+}
+
+static int watchIdle()
+{
+    static constexpr std::uint64_t dayNs = 24 * 60 * minuteNs;
+    std::uint64_t agesAtNs = clockMonotonicNs() + dayNs;
+    const Locked lock(mutex);
     while (!halts) {
+        if (clockMonotonicNs() > agesAtNs) {
+            agesAtNs += dayNs;
+            later.push_back(MmsAgeSwapPriorities);
+        }
+        workLater();
         const std::uint64_t next = dismountUnused();
-        if (!halts) (void)changed.waitUntil(mutex, next);
+        if (!halts && later.empty()) (void)changed.waitUntil(mutex, next);
     }
     return 0;
 }
@@ -112,7 +139,8 @@ bool MmsFreeIdleDrive(const std::string& library, DeviceType type)
     MountedPointer oldest;
     for (const MountedPointer& one : mounted)
         if (isIdle(*one) && one->neededUntilNs < now && one->devClass->library == library &&
-            one->devClass->type == type && (!oldest || one->idleSinceNs < oldest->idleSinceNs))
+            (type == DeviceType::none || one->devClass->type == type) &&
+            (!oldest || one->idleSinceNs < oldest->idleSinceNs))
             oldest = one;
     if (oldest) dismount(oldest);
     return oldest != nullptr;
@@ -131,6 +159,8 @@ static void leave(Mounted& one)
 // People can take a volume out at any time.
 static bool isStillThere(const Mounted& one)
 {
+    const LibraryPointer library = MmsFindLibDesc(one.drive.definition().library);
+    if (library && MmsTypeOf(library->type).isRobotic) return true;
     const PvrTypeRow& type = *pvrTypeOf(*one.devClass);
     std::string label;
     if (!type.readLabel(one.drive.device(), label) && label == one.volume) return true;
@@ -226,12 +256,26 @@ std::string MmsDeviceOf(const std::string& library, const std::string& volume)
 
 // ---- Start and halt ------------------------------------------------------------------------------------------------
 
+static void startLibraries()
+{
+    for (const LibraryPointer& library : MmsAllLibraries()) {
+        const auto start = MmsTypeOf(library->type).start;
+        ThreadIndex one = -1;
+        const auto work = [start, name = library->name] {
+            start(name);
+            return 0;
+        };
+        if (start && !pkCreateThread("InitThread", work, &one)) starting.push_back(one);
+    }
+}
+
 int MmsStartMounted()
 {
     {
         const Locked lock(mutex);
         halts = false;
     }
+    startLibraries();
     return pkCreateThread("PvrIdleThread", watchIdle, &thread);
 }
 
@@ -242,8 +286,10 @@ void MmsHaltMounted()
         halts = true;
         changed.broadcast();
     }
+    for (const ThreadIndex one : std::exchange(starting, {})) (void)pkJoinThread(one);
     if (thread >= 0) (void)pkJoinThread(std::exchange(thread, -1));
     const Locked lock(mutex);
+    workLater();
     for (const MountedPointer& one : std::list(mounted))
         if (isIdle(*one)) dismount(one);
 }

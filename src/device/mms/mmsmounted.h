@@ -2,6 +2,7 @@
 // next one who wants it need not wait for it. Whoever needs the drive for another volume gets it before that.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -24,8 +25,12 @@ std::string MmsDeviceOf(const std::string& library, const std::string& volume);
 
 // Takes an idle volume out. mmsVolumeIsNotThere, mmsVolumeInUse.
 [[nodiscard]] MmsRc MmsDismountIdleVolume(const std::string& library, const std::string& volume);
-// The one that has been idle for the longest time, so that a drive of the library comes free; false: there is none.
+// The one that has been idle for the longest time, so that a drive of the library comes free, of any
+// type if that is none; false: there is none.
 bool MmsFreeIdleDrive(const std::string& library, DeviceType type);
+
+// For whoever must not wait, on the thread that dismounts volumes; at the latest while the server halts.
+void MmsDoLater(std::function<void()> work);
 
 [[nodiscard]] int MmsStartMounted(); // 0, or not after a message
 void MmsHaltMounted();               // takes out all that nobody uses

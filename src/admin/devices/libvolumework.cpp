@@ -1,0 +1,478 @@
+// CHECKIN, CHECKOUT and LABEL LIBVOLUME, AUDIT and SCAN LIBRARY, CLEAN DRIVE: what libraries do as background
+// processes.
+#include "admin/devices/librarycommands.h"
+#include "admin/devices/volumeselection.h"
+#include "admin/storage/devconfig.h"
+#include "command/admdirectory.h"
+#include "command/admsettings.h"
+#include "device/mms/mmsinventory.h"
+#include "device/mms/mmslibrarywork.h"
+#include "device/mms/mmsvolumes.h"
+#include "kernel/process.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/device.h"
+
+static constexpr std::size_t longestName = 1024;
+static constexpr std::uint32_t longestWait = 9999;
+
+// ---- Processes -----------------------------------------------------------------------------------------------------
+
+namespace
+{
+template <typename Request> struct LibraryWork : procStatus { // the library stays as it is while it lives
+    Request request{};
+    MmsLibraryUse use{};
+    std::function<std::string(const LibraryWork&)> tells{};
+    std::string text() override { return tells(*this); }
+};
+template <typename Request> using WorkPointer = std::shared_ptr<LibraryWork<Request>>;
+} // namespace
+
+// What every type must know, and have: a drive.
+static MmsRc check(const std::string& library, bool isKnown, bool needsDrives = true)
+{
+    if (!MmsFindLibDesc(library)) return mmsNoLibrary;
+    if (!isKnown) return mmsNotForType;
+    return needsDrives && MmsListDrives(library).empty() ? mmsNoDrives : mmsOk;
+}
+
+static const MmsTypeRow& typeOf(const std::string& library)
+{
+    const LibraryPointer found = MmsFindLibDesc(library);
+    return MmsTypeOf(found ? found->type : LibraryType::manual);
+}
+
+template <typename Request>
+static AdmRc begin(const admCmdDesc& cmd, const WorkPointer<Request>& work, const std::function<bool()>& run,
+                   ProcessNumber& process)
+{
+    const std::string& library = work->request.library;
+    if (const MmsRc rc = work->use.take(library)) return pvrCmdReportRc(cmd, rc, {.library = library});
+    work->request.isUnwanted = [raw = work.get()] { return raw->isCancelled(); };
+    const auto whole = [run](procStatus&) {
+        const bool isDone = run();
+        (void)ssWriteDevConfig(); // it tells which volumes are where
+        return isDone;
+    };
+    if (procBeginProcess(cmd.name, work, whole, &process))
+        return pvrCmdReportRc(cmd, mmsNoThread, {.library = library});
+    return RC_OK;
+}
+
+static AdmRc tellStart(const admCmdDesc& cmd, AdmRc rc, Message<Text, Text, Int> message, const std::string& library,
+                       ProcessNumber process)
+{
+    if (!rc) outTextf(cmd.out, message, cmd.name, library, static_cast<int>(process));
+    return rc;
+}
+
+// ---- CHECKIN LIBVOLUME ---------------------------------------------------------------------------------------------
+
+enum class Search { no, slots, ports };
+
+template <typename To> static AdmValue aSearch(To& to)
+{
+    return aWord<Search>(to, {{"YES", 1, Search::slots}, {"NO", 1, Search::no}, {"BULK", 1, Search::ports}});
+}
+
+static AdmValue aStatus(std::optional<LibVolumeStatus>& to, bool withCleaners)
+{
+    using Status = LibVolumeStatus;
+    if (!withCleaners) return aWord<Status>(to, {{"PRIVATE", 3, Status::inPrivate}, {"SCRATCH", 3, Status::scratch}});
+    return aWord<Status>(
+        to, {{"PRIVATE", 3, Status::inPrivate}, {"SCRATCH", 3, Status::scratch}, {"CLEANER", 3, Status::cleaner}});
+}
+
+// Whoever writes for a device type names it; the library knows what its drives are.
+static AdmValue aDeviceType(std::string& to) { return aName(to); }
+
+namespace
+{
+struct CheckinOperands {
+    Search search = Search::no;
+    std::optional<LibVolumeStatus> status{};
+    std::optional<MmsIdentity> identity{};
+    std::optional<std::uint32_t> cleanings{};
+    VolumeOperands volumes{};
+};
+} // namespace
+
+static AdmRc checkOperands(const admCmdDesc& cmd, const MmsCheckin& request, const CheckinOperands& given)
+{
+    const bool isSearch = given.search != Search::no;
+    if (isSearch && !request.volume.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "SEARCH");
+    if (isSearch && request.swaps) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "SWAP");
+    if (!isSearch && request.volume.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (!given.status) return admRefuse(cmd, RC_SYNTAX, MMS_MISSING_STATUS);
+    const bool isCleaner = given.status == LibVolumeStatus::cleaner;
+    if (isCleaner && given.identity == MmsIdentity::label) return admRefuse(cmd, RC_SYNTAX, MMS_READLABEL_CLEANER);
+    if (isCleaner && !given.cleanings) return admRefuse(cmd, RC_SYNTAX, MMS_MISSING_CLEANINGS);
+    if (!isCleaner && given.cleanings) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "CLEANINGS");
+    if (given.status == LibVolumeStatus::scratch && !request.owner.empty())
+        return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "OWNER");
+    if (isSearch && given.identity == MmsIdentity::none) return admRefuse(cmd, RC_SYNTAX, MMS_SCSI_INCOMPAT_OPTS);
+    return RC_OK;
+}
+
+static AdmRc readCheckin(admCmdDesc& cmd, MmsCheckin& request)
+{
+    CheckinOperands given;
+    std::string deviceType;
+    std::vector<AdmKeyword> keywords = {{"STATUS", 4, aStatus(given.status, true)},
+                                        {"CLEANINGS", 3, aNumber(given.cleanings, 1, 1000)},
+                                        {"MOUNTWAIT", 6, aNumber(request.waitMinutes, 0, longestWait)},
+                                        {"WAITTIME", 5, aNumber(request.waitMinutes, 0, longestWait)},
+                                        {"SEARCH", 2, aSearch(given.search)},
+                                        {"DEVTYPE", 4, aDeviceType(deviceType)},
+                                        {"SWAP", 4, aYesNo(request.swaps)},
+                                        {"CHECKLABEL", 6,
+                                         aWord<MmsIdentity>(given.identity, {{"YES", 1, MmsIdentity::label},
+                                                                             {"NO", 1, MmsIdentity::none},
+                                                                             {"BARCODE", 1, MmsIdentity::barcode}})},
+                                        {"OWNER", 3, aName(request.owner)}};
+    for (const AdmKeyword& one : given.volumes.keywords()) keywords.push_back(one);
+    if (const AdmRc rc =
+            admOperands(cmd, 1, {aName(request.library, mmsLongestName), aName(request.volume, longestName)}, keywords))
+        return rc;
+    if (const AdmRc rc = checkOperands(cmd, request, given)) return rc;
+    VolumeSelection selection;
+    if (const AdmRc rc = given.volumes.read(cmd, request.volume, selection)) return rc;
+    if (given.search == Search::no && selection.isGiven()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    const bool isCleaner = given.status == LibVolumeStatus::cleaner;
+    const MmsIdentity usual = !isCleaner                   ? MmsIdentity::label
+                              : given.search == Search::no ? MmsIdentity::none
+                                                           : MmsIdentity::barcode;
+    request.identifiedBy = given.identity.value_or(usual);
+    request.status = *given.status;
+    request.cleanings = given.cleanings.value_or(0);
+    request.fromPorts = given.search == Search::ports;
+    if (selection.isGiven())
+        request.isWanted = [selection](const std::string& name) { return selection.contains(name); };
+    return RC_OK;
+}
+
+static bool isKnownServer(const std::string& name)
+{
+    return name.empty() || name == admGetServerName() || serverDirectory.find(name);
+}
+
+static MmsRc checkNew(const MmsCheckin& request)
+{
+    if (const MmsRc rc = check(request.library, typeOf(request.library).checkIn)) return rc;
+    if (!isKnownServer(request.owner)) return mmsBadOwner;
+    if (request.volume.empty()) return mmsOk;
+    if (request.status == LibVolumeStatus::scratch && MmsIsVolumeUsed(request.volume)) return mmsWrongStatus;
+    LibVolume row{request.library, request.volume};
+    const MmsRc found = MmsFindLibVolume(row);
+    return found == mmsVolumeIsNotThere ? mmsOk : found ? found : mmsVolumeIsThere;
+}
+
+static std::string textOf(const LibraryWork<MmsCheckin>& work)
+{
+    const MmsCheckin& of = work.request;
+    if (of.volume.empty())
+        return outGetMsgText(work.isCancelled() ? MMS_AUTO_CHECKIN_CANCELLED : MMS_AUTO_CHECKIN_WORKING, of.library);
+    return outGetMsgText(work.isCancelled() ? MMS_MANUAL_CHECKIN_CANCELLED : MMS_MANUAL_CHECKIN_WORKING, of.volume,
+                         of.library);
+}
+
+static bool runCheckin(LibraryWork<MmsCheckin>& work)
+{
+    MmsCheckin& request = work.request;
+    const MmsRc rc = typeOf(request.library).checkIn(request);
+    const bool isCancelled = work.isCancelled() || rc == mmsCancelled;
+    if (isCancelled)
+        outMsgf(MMS_CHECKIN_CANCELLED, request.library);
+    else if (request.volume.empty() && rc)
+        outMsgf(MMS_AUTO_CHECKIN_FAILED, request.library);
+    else if (request.volume.empty())
+        outMsgf(MMS_AUTO_CHECKIN_COMPLETED, request.library, static_cast<int>(request.count));
+    else if (rc)
+        outMsgf(MMS_MANUAL_CHECKIN_FAILED, request.volume, request.library);
+    else
+        outMsgf(MMS_MANUAL_CHECKIN_COMPLETED, request.volume, request.library);
+    return !rc && !isCancelled;
+}
+
+static AdmRc checkIn(admCmdDesc& cmd)
+{
+    const auto work = std::make_shared<LibraryWork<MmsCheckin>>();
+    MmsCheckin& request = work->request;
+    if (const AdmRc rc = readCheckin(cmd, request)) return rc;
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    if (const MmsRc rc = checkNew(request))
+        return pvrCmdReportRc(cmd, rc, {.library = request.library, .volume = request.volume});
+    work->tells = textOf;
+    ProcessNumber process = 0;
+    const AdmRc rc = begin(
+        cmd, work, [raw = work.get()] { return runCheckin(*raw); }, process);
+    return tellStart(cmd, rc, MMS_CHECKIN_STARTED, request.library, process);
+}
+
+// ---- CHECKOUT LIBVOLUME --------------------------------------------------------------------------------------------
+
+namespace
+{
+struct ManyCheckouts : MmsRequest {
+    MmsCheckout each{}; // with the volume that is checked out now
+    std::vector<std::string> volumes{};
+    bool isOne = false;
+};
+} // namespace
+
+static bool checkOutEach(LibraryWork<ManyCheckouts>& work)
+{
+    ManyCheckouts& all = work.request;
+    bool isDone = true;
+    for (const std::string& volume : all.volumes) {
+        if (work.isCancelled()) break;
+        MmsCheckout one = all.each;
+        one.volume = volume;
+        one.isUnwanted = all.isUnwanted;
+        if (!all.isOne) outMsgf(MMS_COMMAND_PROCESS_VOLUME, volume, "CHECKOUT");
+        const MmsRc rc = MmsCheckOut(one);
+        if (rc == mmsVolumeInUse) outMsgf(MMS_LIBVOL_IN_USE, "CHECKOUT LIBVOLUME", volume, one.library);
+        if (!rc)
+            outMsgf(MMS_CHECKOUT_COMPLETED, volume, one.library);
+        else if (!work.isCancelled())
+            outMsgf(MMS_CHECKOUT_FAILED, volume, one.library);
+        isDone &= !rc;
+    }
+    if (work.isCancelled()) outMsgf(MMS_CHECKOUT_CANCELLED, all.isOne ? all.volumes.front() : "*", all.library);
+    return isDone && !work.isCancelled();
+}
+
+static AdmRc readCheckout(admCmdDesc& cmd, ManyCheckouts& request, VolumeSelection& selection)
+{
+    enum class Removal { yes, no, bulk };
+    Removal removal = Removal::bulk;
+    MmsCheckout& each = request.each;
+    VolumeOperands volumes;
+    std::string port;
+    std::vector<AdmKeyword> keywords = {
+        {"FORCE", 5, aYesNo(each.forces)},
+        {"CHECKLABEL", 6, aYesNo(each.checksLabel)},
+        {"REMOVE", 3,
+         aWord<Removal>(removal, {{"YES", 1, Removal::yes}, {"NO", 1, Removal::no}, {"BULK", 1, Removal::bulk}})}};
+    for (const AdmKeyword& one : volumes.keywords()) keywords.push_back(one);
+    if (const AdmRc rc =
+            admOperands(cmd, 1, {aName(each.library, mmsLongestName), aName(each.volume, longestName)}, keywords))
+        return rc;
+    if (const AdmRc rc = volumes.read(cmd, each.volume, selection)) return rc;
+    each.removes = removal != Removal::no;
+    each.waitsForPort = removal == Removal::bulk;
+    request.library = each.library;
+    request.isOne = !each.volume.empty();
+    if (request.isOne || selection.isGiven()) return RC_OK;
+    outTextf(cmd.out, ADM_MISSING_ARG, "VOLUME specification");
+    return RC_SYNTAX;
+}
+
+static MmsRc findVolumes(ManyCheckouts& request, const VolumeSelection& selection)
+{
+    if (const MmsRc rc = check(request.library, typeOf(request.library).checkOut, false)) return rc;
+    if (request.isOne) {
+        request.volumes = {request.each.volume};
+        LibVolume row{request.library, request.each.volume};
+        return MmsFindLibVolume(row);
+    }
+    std::vector<LibVolume> all;
+    if (const MmsRc rc = MmsListLibVolumes(request.library, all)) return rc;
+    for (const LibVolume& row : all)
+        if (selection.contains(row.name)) request.volumes.push_back(row.name);
+    return request.volumes.empty() ? mmsNothingFits : mmsOk;
+}
+
+static AdmRc checkOut(admCmdDesc& cmd)
+{
+    const auto work = std::make_shared<LibraryWork<ManyCheckouts>>();
+    ManyCheckouts& request = work->request;
+    VolumeSelection selection;
+    if (const AdmRc rc = readCheckout(cmd, request, selection)) return rc;
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    const std::string volume = request.each.volume;
+    if (const MmsRc rc = findVolumes(request, selection))
+        return pvrCmdReportRc(cmd, rc, {.library = request.library, .volume = volume});
+    work->tells = [](const LibraryWork<ManyCheckouts>& of) {
+        return of.isCancelled() ? outGetMsgText(MMS_CANCEL_PENDING, "CHECKOUT LIBVOLUME", of.request.library)
+                                : outGetMsgText(MMS_CHECKOUT_WORKING, of.request.each.volume, of.request.library);
+    };
+    ProcessNumber process = 0;
+    const AdmRc rc = begin(
+        cmd, work, [raw = work.get()] { return checkOutEach(*raw); }, process);
+    if (!rc && request.isOne)
+        outTextf(cmd.out, MMS_CHECKOUT_STARTED, cmd.name, volume, request.library, static_cast<int>(process));
+    return rc;
+}
+
+// ---- LABEL LIBVOLUME -----------------------------------------------------------------------------------------------
+
+static AdmRc readLabel(admCmdDesc& cmd, MmsLabel& request)
+{
+    Search search = Search::no;
+    std::optional<MmsLabelSource> source;
+    VolumeOperands volumes;
+    std::string deviceType;
+    std::vector<AdmKeyword> keywords = {{"SEARCH", 6, aSearch(search)},
+                                        {"LABELSOURCE", 6,
+                                         aWord<MmsLabelSource>(source, {{"BARCODE", 1, MmsLabelSource::barcode},
+                                                                        {"PROMPT", 1, MmsLabelSource::prompt},
+                                                                        {"VOLLIST", 1, MmsLabelSource::list}})},
+                                        {"OVERWRITE", 9, aYesNo(request.overwrites)},
+                                        {"CHECKIN", 7, aStatus(request.checksInAs, false)},
+                                        {"DEVTYPE", 4, aDeviceType(deviceType)},
+                                        {"WAITTIME", 5, aNumber(request.waitMinutes, 0, longestWait)}};
+    for (const AdmKeyword& one : volumes.keywords()) keywords.push_back(one);
+    if (const AdmRc rc =
+            admOperands(cmd, 1, {aName(request.library, mmsLongestName), aName(request.volume, longestName)}, keywords))
+        return rc;
+    VolumeSelection selection;
+    if (const AdmRc rc = volumes.read(cmd, request.volume, selection)) return rc;
+    const bool isSearch = search != Search::no;
+    if (isSearch && !request.volume.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "SEARCH");
+    if (!isSearch && (request.volume.empty() || selection.isGiven())) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (!isSearch && source) return admRefuse(cmd, RC_SYNTAX, MMS_MISSING_SEARCH);
+    if (source == MmsLabelSource::list && !selection.isGiven()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    const bool isKnown = typeOf(request.library).checkIn; // without a changer there is nothing to search
+    if (isSearch && isKnown && !source) return pvrCmdReportRc(cmd, mmsNoLabelSource, {.library = request.library});
+    if (!isKnown && (isSearch || source || request.checksInAs))
+        return pvrCmdReportRc(cmd, mmsBadOption, {.library = request.library});
+    request.source = source.value_or(MmsLabelSource::prompt);
+    request.fromPorts = search == Search::ports;
+    request.names = selection.names;
+    for (std::uint64_t i = selection.low; selection.length && source == MmsLabelSource::list && i <= selection.high;
+         i++)
+        request.names.push_back(selection.nameOf(i));
+    if (selection.isGiven())
+        request.isWanted = [selection](const std::string& name) { return selection.contains(name); };
+    return RC_OK;
+}
+
+static bool runLabel(LibraryWork<MmsLabel>& work)
+{
+    MmsLabel& request = work.request;
+    const int process = static_cast<int>(pkGetThreadContext().process);
+    const MmsRc rc = typeOf(request.library).label(request);
+    const auto count = [](const std::atomic<std::uint32_t>& of) { return static_cast<int>(of); };
+    if (work.isCancelled() || rc == mmsCancelled)
+        outMsgf(MMS_LABEL_CANCELLED, process, request.library, count(request.labelled), count(request.checkedIn));
+    else if (rc)
+        outMsgf(MMS_LABEL_FAILED, process, request.library);
+    else if (request.volume.empty())
+        outMsgf(MMS_AUTO_LABEL_COMPLETED, process, request.library, count(request.labelled), count(request.checkedIn));
+    else
+        outMsgf(MMS_MANUAL_LABEL_COMPLETED, request.volume, request.library);
+    return !rc && !work.isCancelled();
+}
+
+static AdmRc label(admCmdDesc& cmd)
+{
+    const auto work = std::make_shared<LibraryWork<MmsLabel>>();
+    MmsLabel& request = work->request;
+    if (const AdmRc rc = readLabel(cmd, request)) return rc;
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    MmsRc wrong = check(request.library, typeOf(request.library).label);
+    if (!wrong && !request.volume.empty() && MmsIsVolumeUsed(request.volume)) wrong = mmsVolumeIsKnown;
+    if (wrong) return pvrCmdReportRc(cmd, wrong, {.library = request.library, .volume = request.volume});
+    work->tells = [](const LibraryWork<MmsLabel>& of) {
+        return of.request.volume.empty()
+                   ? outGetMsgText(MMS_AUTO_LABEL_WORKING, of.request.library, static_cast<int>(of.request.labelled))
+                   : outGetMsgText(MMS_MANUAL_LABEL_WORKING, of.request.volume, of.request.library);
+    };
+    ProcessNumber process = 0;
+    const AdmRc rc = begin(
+        cmd, work, [raw = work.get()] { return runLabel(*raw); }, process);
+    return tellStart(cmd, rc, MMS_LABEL_STARTED, request.library, process);
+}
+
+// ---- AUDIT and SCAN LIBRARY ----------------------------------------------------------------------------------------
+
+namespace
+{
+struct AuditMessages {
+    Message<Text> cancelled, failed, completed;
+};
+} // namespace
+
+static AdmRc beginAudit(const admCmdDesc& cmd, const WorkPointer<MmsAudit>& work, MmsRc (*run)(MmsAudit& request),
+                        Message<Text, Text, Int> started, Message<Text> working, AuditMessages messages)
+{
+    const std::string library = work->request.library;
+    work->tells = [working, name = cmd.name](const LibraryWork<MmsAudit>& of) {
+        return of.isCancelled() ? outGetMsgText(MMS_CANCEL_PENDING, name, of.request.library)
+                                : outGetMsgText(working, of.request.library);
+    };
+    const auto whole = [raw = work.get(), run, messages] {
+        const MmsRc rc = run(raw->request);
+        const bool isCancelled = raw->isCancelled() || rc == mmsCancelled;
+        outMsgf(isCancelled ? messages.cancelled : rc ? messages.failed : messages.completed, raw->request.library);
+        return !rc || isCancelled;
+    };
+    ProcessNumber process = 0;
+    return tellStart(cmd, begin(cmd, work, whole, process), started, library, process);
+}
+
+static AdmRc auditLibrary(admCmdDesc& cmd)
+{
+    const auto work = std::make_shared<LibraryWork<MmsAudit>>();
+    MmsAudit& request = work->request;
+    request.checksLabels = true;
+    bool forces = false; // for libraries that others manage
+    if (const AdmRc rc = admOperands(
+            cmd, 1, {aName(request.library, mmsLongestName)},
+            {{"CHECKLABEL", 6, aWord<bool>(request.checksLabels, {{"YES", 1, true}, {"BARCODE", 1, false}})},
+             {"FORCE", 5, aYesNo(forces)}}))
+        return rc;
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    const auto run = typeOf(request.library).audit;
+    if (const MmsRc rc = check(request.library, run, false))
+        return pvrCmdReportRc(cmd, rc, {.library = request.library});
+    return beginAudit(cmd, work, run, MMS_AUDIT_STARTED, MMS_AUDIT_WORKING,
+                      {MMS_AUDIT_CANCELLED, MMS_AUDIT_FAILED, MMS_AUDIT_COMPLETED});
+}
+
+static AdmRc scanLibrary(admCmdDesc& cmd)
+{
+    const auto work = std::make_shared<LibraryWork<MmsAudit>>();
+    const std::string& library = work->request.library;
+    if (const AdmRc rc = admOperands(cmd, 1, {aName(work->request.library, mmsLongestName)})) return rc;
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    const auto run = typeOf(library).scan;
+    if (const MmsRc rc = check(library, run, false)) return pvrCmdReportRc(cmd, rc, {.library = library});
+    return beginAudit(cmd, work, run, MMS_SCANLIB_STARTED, MMS_SCANLIB_WORKING,
+                      {MMS_SCANLIB_CANCELLED, MMS_SCANLIB_FAILED, MMS_SCANLIB_COMPLETED});
+}
+
+// ---- CLEAN DRIVE ---------------------------------------------------------------------------------------------------
+
+static AdmRc cleanDrive(admCmdDesc& cmd)
+{
+    const auto work = std::make_shared<LibraryWork<MmsRequest>>();
+    std::string& library = work->request.library;
+    std::string drive;
+    if (const AdmRc rc = admOperands(cmd, 2, {aName(library, mmsLongestName), aName(drive, mmsLongestName)})) return rc;
+    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    const auto clean = typeOf(library).clean;
+    MmsRc wrong = check(library, clean, false);
+    if (DriveView view; !wrong && !MmsFindDriveDesc(library, drive, view)) wrong = mmsNoDrive;
+    if (wrong) return pvrCmdReportRc(cmd, wrong, {.library = library, .drive = drive});
+    work->tells = [drive](const LibraryWork<MmsRequest>& of) {
+        return outGetMsgText(of.isCancelled() ? Message<Text, Text>(MMS_CLEANING_CANCELLED_STATUS)
+                                              : MMS_CLEANING_WORKING,
+                             drive, of.request.library);
+    };
+    ProcessNumber process = 0;
+    const auto run = [raw = work.get(), clean, drive] {
+        return !clean(raw->request.library, drive) || raw->isCancelled();
+    };
+    const AdmRc rc = begin(cmd, work, run, process);
+    if (!rc) outTextf(cmd.out, MMS_CLEANING_STARTED, cmd.name, drive, library, static_cast<int>(process));
+    return rc;
+}
+
+static constexpr AdmCommandRow rows[] = {{"CHECKIN LIBVOLUME", checkIn}, {"CHECKOUT LIBVOLUME", checkOut},
+                                         {"LABEL LIBVOLUME", label},     {"AUDIT LIBRARY", auditLibrary},
+                                         {"SCAN LIBRARY", scanLibrary},  {"CLEAN DRIVE", cleanDrive}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,74 @@
+#include "admin/devices/volumeselection.h"
+
+#include <algorithm>
+
+#include "admin/database/dbcommands.h" // lists of volumes are given to all commands in the same way
+#include "kernel/strings.h"
+#include "messages/command.h"
+#include "messages/device.h"
+
+static bool isDigit(char one) { return one >= '0' && one <= '9'; }
+static bool isLetterOrDigit(char one) { return isDigit(one) || (one >= 'A' && one <= 'Z'); }
+
+bool VolumeSelection::contains(const std::string& name) const
+{
+    if (!names.empty()) return std::find(names.begin(), names.end(), name) != names.end();
+    if (!length) return true;
+    if (name.size() != length || !name.starts_with(prefix) || !name.ends_with(suffix)) return false;
+    const std::string number = name.substr(prefix.size(), length - prefix.size() - suffix.size());
+    return strIsNumeric(number) && AToInt64(number) >= low && AToInt64(number) <= high;
+}
+
+std::string VolumeSelection::nameOf(std::uint64_t number) const
+{
+    const std::string digits = std::to_string(number);
+    const std::size_t zeros = length - prefix.size() - suffix.size() - digits.size();
+    return prefix + std::string(zeros, '0') + digits + suffix;
+}
+
+// Two names that differ in one number only.
+static bool readRange(std::string_view first, std::string_view last, VolumeSelection& to)
+{
+    static constexpr std::size_t mostDigits = 18;
+    if (first.empty() || first.size() != last.size()) return false;
+    const auto areEqual = [&](std::size_t at) { return first[at] == last[at] && isLetterOrDigit(first[at]); };
+    std::size_t begin = 0;
+    while (begin < first.size() && areEqual(begin)) begin++;
+    std::size_t end = begin;
+    while (end < first.size() && isDigit(first[end]) && isDigit(last[end])) end++;
+    for (std::size_t at = end; at < first.size(); at++)
+        if (!areEqual(at)) return false;
+    if (end - begin > mostDigits) return false;
+    to.prefix = first.substr(0, begin);
+    to.suffix = first.substr(end);
+    to.low = AToInt64(first.substr(begin, end - begin));
+    to.high = AToInt64(last.substr(begin, end - begin));
+    to.length = first.size();
+    return to.low <= to.high;
+}
+
+std::vector<AdmKeyword> VolumeOperands::keywords()
+{
+    return {{"VOLRANGE", 4, aText(range, 2049)}, {"VOLLIST", 4, admVolumeList(list)}};
+}
+
+AdmRc VolumeOperands::read(const admCmdDesc& cmd, const std::string& volume, VolumeSelection& selection) const
+{
+    if (!list.empty() && (!volume.empty() || !range.empty())) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "VOLLIST");
+    if (!range.empty() && !volume.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "VOLRANGE");
+    for (const std::string& name : list)
+        if (const std::string upper = strUpper(name); !selection.contains(upper) || selection.names.empty())
+            selection.names.push_back(upper);
+    if (range.empty()) return RC_OK;
+    const std::string text = strUpper(strTrim(range));
+    const std::size_t comma = text.find(',');
+    const std::string first = text.substr(0, comma), last = comma == std::string::npos ? "" : text.substr(comma + 1);
+    for (const std::string& name : {first, last})
+        if (!name.empty() && !strIsValidName(name)) {
+            outTextf(cmd.out, PVR_BAD_VOLUME_NAME, name);
+            return RC_SYNTAX;
+        }
+    if (readRange(first, last, selection)) return RC_OK;
+    outTextf(cmd.out, PVR_BAD_VOLUME_RANGE, text);
+    return RC_SYNTAX;
+}

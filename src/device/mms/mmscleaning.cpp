@@ -1,0 +1,93 @@
+// When drives have to be cleaned: after so many gigabytes, as their rows count them, or when somebody asks for it.
+#include "device/mms/mms_private.h"
+#include "messages/device.h"
+#include "messages/output.h"
+#include "output/outmsg.h"
+
+static constexpr std::uint64_t perGigabyte = 1'048'576; // kilobytes
+
+static bool hasFrequency(const Drive& drive)
+{
+    return drive.cleanFrequency.value_or(mmsNeverCleaned) != mmsNeverCleaned && *drive.cleanFrequency;
+}
+
+static MmsRc addToRow(tmTxnDesc* txn, const Drive& drive, std::uint64_t kilobytes, std::uint64_t& total)
+{
+    if (const MmsRc rc = MmsLockUniverse(txn, LockMode::exclusive)) return rc;
+    Drive row{drive.library, drive.name};
+    if (const MmsRc rc = MmsFetchDrive(txn, row)) return rc;
+    const std::uint64_t before = std::uint64_t{row.kilobytesHigh.value_or(0)} << 32 | row.kilobytesLow.value_or(0);
+    total = kilobytes ? before + kilobytes : 0;
+    row.kilobytesLow = static_cast<std::uint32_t>(total);
+    row.kilobytesHigh = static_cast<std::uint32_t>(total >> 32);
+    return MmsTableRc(HERE, drives.update(txn, row, &Drive::kilobytesLow, &Drive::kilobytesHigh), DIAG_TB_UPDATE,
+                      drives);
+}
+
+// 0 kilobytes: the count begins anew.
+static std::uint64_t count(const Drive& drive, std::uint64_t kilobytes)
+{
+    if (!hasFrequency(drive) || !mmsHasTables()) return 0;
+    std::uint64_t total = 0;
+    tmTxn txn(HERE);
+    const MmsRc rc = txn ? addToRow(txn, drive, kilobytes, total) : mmsNoMemory;
+    if (rc || txn.end()) outDiagf(HERE, "What drive %s has processed cannot be counted.", drive.name.c_str());
+    return total;
+}
+
+static DrivePointer findDrive(const std::string& device)
+{
+    const MmsPaths* const paths = mmsPaths();
+    std::string found;
+    for (const LibraryPointer& library : MmsAllLibraries())
+        for (const DriveView& view : MmsListDrives(library->name))
+            if (paths && !paths->find(library->name, view.drive->name, found) && found == device) return view.drive;
+    return nullptr;
+}
+
+static void noteDirty(const Drive& drive)
+{
+    {
+        const Locked locked(mmsMutex);
+        MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
+        if (!slot || std::exchange(slot->needsCleaning, true)) return;
+    }
+    outMsgf(PVR_DRIVE_WANTS_CLEANING, MmsGetDriveName(drive));
+}
+
+void MmsDriveWantsCleaning(const std::string& device)
+{
+    if (const DrivePointer drive = findDrive(device)) noteDirty(*drive);
+}
+
+void MmsLogBytesProcessed(const std::string& device, std::uint64_t kilobytes)
+{
+    const DrivePointer drive = findDrive(device);
+    if (!drive || !kilobytes || !hasFrequency(*drive)) return;
+    if (count(*drive, kilobytes) / perGigabyte >= *drive->cleanFrequency) noteDirty(*drive);
+}
+
+void MmsAskForCleaning(const Drive& drive)
+{
+    const Locked locked(mmsMutex);
+    if (MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name))
+        slot->needsCleaning = slot->isCleaningAsked = true;
+}
+
+bool MmsNeedsCleaning(const Drive& drive, bool& isAsked)
+{
+    const Locked locked(mmsMutex);
+    const MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
+    isAsked = slot && slot->isCleaningAsked;
+    return slot && slot->needsCleaning;
+}
+
+void MmsClearBytesProcessed(const Drive& drive)
+{
+    {
+        const Locked locked(mmsMutex);
+        if (MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name))
+            slot->needsCleaning = slot->isCleaningAsked = false;
+    }
+    (void)count(drive, 0);
+}

@@ -1,0 +1,185 @@
+// The volumes in libraries. A server without its database knows them from the device configuration file.
+#include "device/mms/mmsinventory.h"
+
+#include <map>
+#include <set>
+
+#include "device/mms/mms_private.h"
+#include "device/mms/mmsmounted.h"
+#include "messages/device.h"
+#include "messages/output.h"
+#include "output/outmsg.h"
+
+// ---- Rows ----------------------------------------------------------------------------------------------------------
+
+using Key = std::pair<std::string, std::string>; // library and volume
+static pkMutex mutex("&MMSV->activities");
+static std::map<Key, LibVolume> fromConfig GUARDED_BY(mutex);
+
+static MmsRc answerOf(SourceLine place, int tbRc, Message<Here, Int, Text> message)
+{
+    if (tbRc == tbNotFound) return mmsVolumeIsNotThere;
+    return tbRc == tbExists ? mmsVolumeIsThere : MmsTableRc(place, tbRc, message, libVolumes);
+}
+
+template <typename Work> static MmsRc inTxn(LockMode mode, Work work)
+{
+    tmTxn txn(HERE);
+    if (!txn) return mmsNoMemory;
+    if (const MmsRc rc = MmsLockUniverse(txn, mode)) return rc;
+    if (const MmsRc rc = work(txn)) return rc;
+    return mode == LockMode::shared || txn.end() == tmOk ? mmsOk : mmsInternal;
+}
+
+MmsRc MmsFetchLibVolume(tmTxnDesc* txn, LibVolume& row)
+{
+    return answerOf(HERE, libVolumes.fetch(txn, row), DIAG_TB_FETCH);
+}
+
+MmsRc MmsFindLibVolume(LibVolume& row)
+{
+    if (mmsHasTables()) return inTxn(LockMode::shared, [&](tmTxnDesc* txn) { return MmsFetchLibVolume(txn, row); });
+    const Locked lock(mutex);
+    const auto at = fromConfig.find({row.library, row.name});
+    if (at == fromConfig.end()) return mmsVolumeIsNotThere;
+    row = at->second;
+    return mmsOk;
+}
+
+MmsRc MmsListLibVolumes(const std::string& library, std::vector<LibVolume>& all)
+{
+    all.clear();
+    if (mmsHasTables())
+        return inTxn(LockMode::shared, [&](tmTxnDesc* txn) {
+            int rc;
+            for (const LibVolume& row : libVolumes.scan(txn, rc, library)) all.push_back(row);
+            return answerOf(HERE, rc, DIAG_TB_FETCH);
+        });
+    const Locked lock(mutex);
+    for (const auto& [key, row] : fromConfig)
+        if (row.library == library) all.push_back(row);
+    return mmsOk;
+}
+
+MmsRc MmsInsertInvEntry(const LibVolume& row)
+{
+    return inTxn(LockMode::exclusive,
+                 [&](tmTxnDesc* txn) { return answerOf(HERE, libVolumes.insert(txn, row), DIAG_TB_INSERT); });
+}
+
+MmsRc MmsUpdateInvEntry(const std::string& library, const std::string& volume,
+                        const std::function<void(LibVolume&)>& change)
+{
+    if (!mmsHasTables()) {
+        const Locked lock(mutex);
+        const auto at = fromConfig.find({library, volume});
+        if (at != fromConfig.end()) change(at->second);
+        return mmsOk;
+    }
+    return inTxn(LockMode::exclusive, [&](tmTxnDesc* txn) {
+        LibVolume row{library, volume};
+        if (const MmsRc rc = MmsFetchLibVolume(txn, row)) return rc;
+        change(row);
+        return answerOf(HERE, libVolumes.replace(txn, row), DIAG_TB_UPDATE);
+    });
+}
+
+MmsRc MmsDeleteInvEntry(const std::string& library, const std::string& volume)
+{
+    return inTxn(LockMode::exclusive, [&](tmTxnDesc* txn) {
+        return answerOf(HERE, libVolumes.remove(txn, LibVolume{library, volume}), DIAG_TB_DELETE);
+    });
+}
+
+// Each mount adds to a volume's priority, and each day takes a fifth of it.
+void MmsAgeSwapPriorities()
+{
+    std::vector<LibVolume> all;
+    for (const LibraryPointer& library : MmsAllLibraries()) {
+        if (MmsListLibVolumes(library->name, all)) continue;
+        for (const LibVolume& one : all)
+            if (one.swapPriority.value_or(0))
+                (void)MmsUpdateInvEntry(one.library, one.name, [](LibVolume& row) {
+                    row.swapPriority = row.swapPriority.value_or(0) * 8 / 10;
+                });
+    }
+}
+
+void MmsPutLibVolume(LibVolume row)
+{
+    const Locked lock(mutex);
+    fromConfig[{row.library, row.name}] = std::move(row);
+}
+
+// ---- Reservations --------------------------------------------------------------------------------------------------
+
+static std::map<Key, MmsVolumeUse> reserved GUARDED_BY(mutex);
+
+static MmsRc take(const Key& key, MmsVolumeUse use, bool& isMounted)
+{
+    const Locked lock(mutex);
+    const auto [at, isFree] = reserved.emplace(key, use);
+    isMounted = !isFree && at->second == MmsVolumeUse::mount;
+    if (isFree) return mmsOk;
+    const bool moves = at->second == MmsVolumeUse::checkin || at->second == MmsVolumeUse::checkout;
+    return moves ? mmsVolumeMoves : mmsVolumeInUse;
+}
+
+MmsRc MmsVolReservation::obtain(const std::string& ofLibrary, const std::string& name, MmsVolumeUse use)
+{
+    static constexpr int mostDismounts = 3;
+    release();
+    bool isMounted = false;
+    MmsRc rc = take({ofLibrary, name}, use, isMounted);
+    for (int i = 0; rc && isMounted && use == MmsVolumeUse::checkout && i < mostDismounts; i++) {
+        if (MmsDismountIdleVolume(ofLibrary, name)) break;
+        rc = take({ofLibrary, name}, use, isMounted);
+    }
+    if (rc) return rc;
+    library = ofLibrary;
+    volume = name;
+    return mmsOk;
+}
+
+bool MmsVolReservation::obtainFor(const char* operation, const std::string& ofLibrary, const std::string& name,
+                                  MmsVolumeUse use)
+{
+    const MmsRc rc = obtain(ofLibrary, name, use);
+    if (rc == mmsVolumeMoves) outMountMsgf(MMS_LIBVOL_CHECKING, operation, name, ofLibrary);
+    if (rc == mmsVolumeInUse) outMountMsgf(MMS_LIBVOL_IN_USE, operation, name, ofLibrary);
+    return !rc;
+}
+
+void MmsVolReservation::release()
+{
+    if (!volume.empty()) endKept(library, volume);
+    keep();
+}
+
+void MmsVolReservation::keep()
+{
+    library.clear();
+    volume.clear();
+}
+
+void MmsVolReservation::endKept(const std::string& library, const std::string& volume)
+{
+    const Locked lock(mutex);
+    reserved.erase({library, volume});
+}
+
+MmsVolReservation& MmsVolReservation::operator=(MmsVolReservation&& other) noexcept
+{
+    if (this == &other) return *this;
+    release();
+    library = std::exchange(other.library, {});
+    volume = std::exchange(other.volume, {});
+    return *this;
+}
+
+bool MmsIsVolumeCheckingInOut(const std::string& library, const std::string& volume)
+{
+    const Locked lock(mutex);
+    const auto at = reserved.find({library, volume});
+    return at != reserved.end() && (at->second == MmsVolumeUse::checkin || at->second == MmsVolumeUse::checkout);
+}

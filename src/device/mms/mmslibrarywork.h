@@ -1,0 +1,81 @@
+// What can be done with the volumes of a library: taking them in and out, labelling and counting them. Each is a
+// request that the library's type carries out; the commands run it as a process, others may do so within their own.
+//
+//     MmsCheckout request{{.library = "ROBOT", .isUnwanted = ...}, "VOL001"};
+//     if (MmsRc rc = MmsCheckOut(request)) ...                // 0: the library has it no more
+//     request.port                                            // where it can be taken out; 0: it is still in its slot
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "device/mms/mms.h"
+
+struct MmsRequest {
+    std::string library{};
+    std::function<bool()> isUnwanted = [] { return false; }; // somebody has cancelled it
+};
+
+struct MmsCheckout : MmsRequest {
+    std::string volume{};
+    bool checksLabel = true;    // in a drive, before it leaves
+    bool forces = false;        // also when its label cannot be read
+    bool removes = true;        // to a port, if the library has any
+    bool waitsForPort = true;   // people empty the ports when all are full; else the volume stays in its slot
+    bool failsWhenFull = false; // instead of both: mmsPortsFull, and nothing has changed
+    std::uint16_t port = 0;     // where it lies now
+};
+// The volume must not be reserved by the caller. After messages about it, but for mmsVolumeIsNotThere, mmsVolumeInUse,
+// mmsVolumeMoves, mmsNoLibrary and mmsNotForType.
+[[nodiscard]] MmsRc MmsCheckOut(MmsCheckout& request);
+
+enum class MmsIdentity { label, barcode, none }; // how a cartridge tells which volume it is; none: it is not asked
+
+struct MmsCheckin : MmsRequest {
+    std::string volume{}; // one that somebody puts in; empty: those that are found
+    LibVolumeStatus status = LibVolumeStatus::scratch;
+    MmsIdentity identifiedBy = MmsIdentity::label;
+    bool fromPorts = false; // those that are found there, else in the slots
+    bool swaps = false;     // another one makes room when the library is full
+    std::uint32_t waitMinutes = 60, cleanings = 0;
+    std::string owner{};
+    std::function<bool(const std::string& name)> isWanted{}; // null: all that are found
+    std::atomic<std::uint32_t> count{0};                     // that were taken in
+};
+
+enum class MmsLabelSource { prompt, barcode, list };
+
+struct MmsLabel : MmsRequest {
+    std::string volume{}; // one that somebody puts in; empty: those that are found
+    MmsLabelSource source = MmsLabelSource::prompt;
+    bool overwrites = false, fromPorts = false;
+    std::optional<LibVolumeStatus> checksInAs{};
+    std::uint32_t waitMinutes = 60;
+    std::vector<std::string> names{}; // for the source `list`
+    std::function<bool(const std::string& name)> isWanted{};
+    std::atomic<std::uint32_t> labelled{0}, checkedIn{0};
+};
+
+[[nodiscard]] MmsRc MmsLabelByHand(MmsLabel& request); // in a MANUAL library
+
+struct MmsAudit : MmsRequest {
+    bool checksLabels = false; // reads all of them; else only of cartridges without a barcode
+};
+
+// ---- What a library consists of ------------------------------------------------------------------------------------
+
+enum class MmsElementKind { port = 1, slot = 2, drive = 3, robot = 4 }; // as QUERY LIBCONFIG names them
+
+struct MmsElement {
+    MmsElementKind kind = MmsElementKind::slot;
+    std::uint16_t address = 0;
+    const char* use = "EMPTY"; // FULL, UNAVBL, UNKNWN, ALLOCD: the home of a volume, CLEANR
+    std::string barcode{}, serial{};
+    bool wasPutByOperator = false, isAccessible = true;
+    std::optional<std::uint32_t> mediaType{};
+};
+
+std::string MmsGetMediaTypeName(std::uint32_t mediaType); // "LTO-5"

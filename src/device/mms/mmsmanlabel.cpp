@@ -1,0 +1,73 @@
+// LABEL LIBVOLUME for libraries that people load: they are asked to put the cartridge in, and it is labelled in its
+// drive.
+#include "device/mms/mmslibrarywork.h"
+#include "device/mms/mmsrequest.h"
+#include "device/mms/mmsvolumes.h"
+#include "device/pvr.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+
+namespace
+{
+struct InDrive {
+    const MmsLabel& wanted;
+    const PvrTypeRow& type;
+    const std::string &device, name; // of the drive
+};
+} // namespace
+
+// What is on it is lost then.
+static MmsRc mayOverwrite(const InDrive& drive, const std::string& old)
+{
+    const MmsLabel& wanted = drive.wanted;
+    if (!wanted.overwrites) {
+        outMsgf(MMS_LABEL_ALREADY_EXISTS, wanted.volume, drive.name, wanted.library, old.empty() ? "?" : old);
+        return mmsTold;
+    }
+    if (old.empty() || !MmsIsVolumeUsed(old)) return mmsOk;
+    outMsgf(MMS_VOLUME_STILL_DEFINED, wanted.volume, drive.name, wanted.library, old);
+    return mmsTold;
+}
+
+// pvrNoVolume: nobody has put one in yet.
+static PvrRc labelOne(const InDrive& drive, MmsRc& outcome)
+{
+    std::string old;
+    const std::string& volume = drive.wanted.volume;
+    PvrRc rc = drive.type.readLabel(drive.device, old);
+    if (rc == pvrNoVolume || rc == pvrUnreachable) return pvrNoVolume;
+    outcome = rc == pvrBlank ? mmsOk : mayOverwrite(drive, old);
+    if (outcome) return pvrOk;
+    if ((rc = drive.type.writeLabel(drive.device, volume))) outcome = mmsTold;
+    if (rc == pvrInUse) outMsgf(PVR_WRITE_PROTECT_ERROR, drive.type.name, volume);
+    return pvrOk;
+}
+
+MmsRc MmsLabelByHand(MmsLabel& label)
+{
+    MmsDrive drive;
+    if (drive.borrow(label.library)) {
+        outMsgf(MMS_NO_DRIVES_AVAILABLE, label.library);
+        return mmsTold;
+    }
+    const PvrTypeRow* const type = drive.type();
+    if (!type || !type->writeLabel) return mmsNotForType;
+    OpRequest request({.what = OpAsk::mount,
+                       .deviceType = type->name,
+                       .volume = label.volume,
+                       .writes = true,
+                       .drive = MmsGetDriveName(drive.definition()),
+                       .library = label.library,
+                       .minutes = label.waitMinutes});
+    const InDrive place{label, *type, drive.device(), request.question.drive};
+    MmsRc outcome = mmsOk;
+    do {
+        if (label.isUnwanted()) return mmsCancelled;
+        if (const MmsRc rc = request.await()) return rc;
+    } while (labelOne(place, outcome) == pvrNoVolume);
+    type->endUse(drive.device(), true);
+    if (outcome) return outcome;
+    label.labelled++;
+    outMountMsgf(OPER_LABEL_WRITTEN, request.number, type->name, label.volume, place.name);
+    return mmsOk;
+}

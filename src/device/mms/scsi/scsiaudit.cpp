@@ -1,0 +1,192 @@
+// AUDIT LIBRARY: the rows of a SCSI library follow what its slots hold. Cartridges without a barcode are read, in all
+// drives at once. Nothing changes before every slot is known.
+#include <map>
+
+#include "device/mms/mmsmounted.h"
+#include "device/mms/scsi/scsilibrary.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+#include "platform/mutex.h"
+
+namespace
+{
+struct Found { // in a slot
+    Element at{};
+    std::string name{}; // empty: it has no label
+    bool isRead = false;
+};
+} // namespace
+
+// ---- Reading labels ------------------------------------------------------------------------------------------------
+
+namespace
+{
+class Readers
+{
+public:
+    Readers(MmsAudit& request, std::vector<Found*> toRead) : request(request), toRead(std::move(toRead)) {}
+    MmsRc run();
+
+private:
+    Found* next();
+    MmsRc read(ScsiVisit& visit, Found& one);
+    int work();
+
+    MmsAudit& request;
+    pkMutex mutex{"&extP->mutex"};
+    std::vector<Found*> toRead GUARDED_BY(mutex);
+    MmsRc failure GUARDED_BY(mutex) = mmsOk;
+};
+} // namespace
+
+Found* Readers::next()
+{
+    const bool isCancelled = request.isUnwanted();
+    const Locked lock(mutex);
+    if (isCancelled && !failure) failure = mmsCancelled;
+    if (failure || toRead.empty()) return nullptr;
+    Found* const one = toRead.back();
+    toRead.pop_back();
+    return one;
+}
+
+// A cartridge without a label is no failure: it is no volume.
+MmsRc Readers::read(ScsiVisit& visit, Found& one)
+{
+    if (!request.checksLabels) outMsgf(MMS_SCSI_NO_BARCODE_READ, int{one.at.address}, request.library);
+    const MmsRc begun = visit.begin(one.at.address);
+    if (begun == mmsVolumeIsNotThere) {
+        one.at.isFull = false;
+        return mmsOk;
+    }
+    if (begun) return begun;
+    const PvrRc rc = visit.readLabel(one.name);
+    const std::string drive = visit.driveName();
+    if (rc == pvrBlank) outMsgf(MMS_BLANK_LABEL, int{one.at.address}, request.library, drive);
+    if (rc && rc != pvrBlank && rc != pvrWrongBlock)
+        outMsgf(MMS_CANT_READ_LABEL, int{one.at.address}, request.library, drive);
+    if (const MmsRc ended = visit.end()) return ended;
+    one.isRead = !rc;
+    return !rc || rc == pvrBlank || rc == pvrWrongBlock ? mmsOk : mmsDriveIoError;
+}
+
+int Readers::work()
+{
+    ScsiVisit visit(request.library);
+    while (Found* const one = next())
+        if (const MmsRc rc = read(visit, *one)) {
+            const Locked lock(mutex);
+            if (!failure) failure = rc;
+        }
+    return 0;
+}
+
+MmsRc Readers::run()
+{
+    std::size_t drives = 0, slots = 0;
+    for (const DriveView& view : MmsListDrives(request.library)) drives += view.drive->isOnline ? 1 : 0;
+    {
+        const Locked lock(mutex);
+        slots = toRead.size();
+    }
+    std::vector<ThreadIndex> threads;
+    for (std::size_t i = 1; i < std::min(drives, slots); i++) {
+        ThreadIndex thread = -1;
+        if (!pkCreateThread(
+                "AuditWorkerThread", [this] { return work(); }, &thread))
+            threads.push_back(thread);
+    }
+    (void)work();
+    for (const ThreadIndex thread : threads) (void)pkJoinThread(thread);
+    const Locked lock(mutex);
+    return failure;
+}
+
+// ---- The rows ------------------------------------------------------------------------------------------------------
+
+static void correct(const LibVolume& row, const Element& at)
+{
+    const ScsiPlace place = ScsiPlaceOf(row);
+    const bool hasOtherType = at.mediaType >= 0 && row.mediaType != static_cast<std::uint32_t>(at.mediaType);
+    if (place.home == at.address && !place.isInDrive && !hasOtherType) return;
+    (void)MmsUpdateInvEntry(row.library, row.name, [&](LibVolume& changed) {
+        ScsiPutPlace(changed, {at.address, 0, false});
+        if (at.mediaType >= 0) changed.mediaType = static_cast<std::uint32_t>(at.mediaType);
+    });
+}
+
+static MmsRc reconcile(const std::string& library, const std::vector<LibVolume>& rows, const std::vector<Found>& slots)
+{
+    std::map<std::string, const Found*> byName;
+    std::map<std::uint16_t, const Found*> byAddress;
+    for (const Found& one : slots) {
+        byAddress[one.at.address] = &one;
+        if (!one.name.empty()) byName[one.name] = &one;
+    }
+    for (const LibVolume& row : rows) {
+        const auto named = byName.find(row.name);
+        const auto home = byAddress.find(ScsiPlaceOf(row).home);
+        const bool isCleanerAtHome = row.status == LibVolumeStatus::cleaner && home != byAddress.end() &&
+                                     home->second->at.isFull && home->second->name.empty();
+        if (named != byName.end()) {
+            correct(row, named->second->at);
+            byName.erase(named);
+        } else if (!isCleanerAtHome) {
+            outMsgf(MMS_AUDIT_MISSING_VOL, row.name, library);
+            if (const MmsRc rc = MmsDeleteInvEntry(library, row.name)) return rc;
+        }
+    }
+    for (const auto& [name, one] : byName)
+        if (one->isRead) outMsgf(MMS_VOLUME_NOT_IN_INVENTORY_DB, name, int{one->at.address}, library);
+    return mmsOk;
+}
+
+// ---- The audit -----------------------------------------------------------------------------------------------------
+
+static MmsRc checkDrives(const std::string& library, const ScsiElements& elements)
+{
+    for (const DriveView& view : MmsListDrives(library)) {
+        const Element* const element = elements.of(*view.drive);
+        if (!element || !element->isFull) continue;
+        outMsgf(MMS_LIBVOL_STILL_MOUNTED, view.volume.empty() ? "**UNKNOWN**" : view.volume, library, view.drive->name);
+        return mmsFailed;
+    }
+    return mmsOk;
+}
+
+static bool isCleaner(const std::vector<LibVolume>& rows, std::uint16_t home)
+{
+    return std::any_of(rows.begin(), rows.end(), [&](const LibVolume& row) {
+        return row.status == LibVolumeStatus::cleaner && ScsiPlaceOf(row).home == home;
+    });
+}
+
+// Volumes that are idle in drives go home; the audit waits for those in use.
+static bool isUnwanted(const MmsAudit& request)
+{
+    while (MmsFreeIdleDrive(request.library, DeviceType::none)) {
+    }
+    return request.isUnwanted();
+}
+
+MmsRc ScsiAuditLibrary(MmsAudit& request)
+{
+    (void)isUnwanted(request);
+    ScsiActivity activity;
+    if (const MmsRc rc = activity.begin(request.library, ScsiWork::audit, [&] { return isUnwanted(request); }))
+        return rc;
+    if (const MmsRc rc = ScsiPrepareLibrary(request.library)) return rc;
+    std::vector<LibVolume> rows;
+    if (const MmsRc rc = MmsListLibVolumes(request.library, rows); rc || rows.empty()) return rc;
+    ScsiElements elements;
+    if (const MmsRc rc = elements.read(request.library, true)) return rc;
+    if (const MmsRc rc = checkDrives(request.library, elements)) return rc;
+    std::vector<Found> slots;
+    std::vector<Found*> toRead;
+    for (const Element& at : elements.of(ElementKind::slot))
+        if (at.isFull) slots.push_back({at, request.checksLabels ? "" : at.barcode});
+    for (Found& one : slots)
+        if (one.name.empty() && !ScsiIsCleaner(one.at) && !isCleaner(rows, one.at.address)) toRead.push_back(&one);
+    if (const MmsRc rc = Readers(request, toRead).run()) return rc;
+    return reconcile(request.library, rows, slots);
+}

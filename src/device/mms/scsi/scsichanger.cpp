@@ -1,0 +1,283 @@
+// The changers of SCSI libraries: one request at a time, with what is tried before it counts as failed.
+#include <set>
+
+#include "device/mms/mms_private.h"
+#include "device/mms/scsi/scsilibrary.h"
+#include "kernel/strings.h"
+#include "messages/device.h"
+#include "messages/output.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+
+static pkMutex mutex("&MMSV->autochangers");
+static pkCondition changed("&libP->freeAutoCond");
+static std::set<std::string> changersInUse GUARDED_BY(mutex); // by their libraries
+static std::set<std::pair<std::string, std::uint16_t>> slotsToFill GUARDED_BY(mutex);
+
+// ---- Having the changer --------------------------------------------------------------------------------------------
+
+namespace
+{
+class ScsiChanger // for one at a time
+{
+public:
+    explicit ScsiChanger(std::string library) : library(std::move(library))
+    {
+        const Locked lock(mutex);
+        while (!changersInUse.insert(this->library).second) changed.wait(mutex);
+    }
+    ~ScsiChanger()
+    {
+        changer.reset();
+        path.reset();
+        const Locked lock(mutex);
+        changersInUse.erase(library);
+        changed.broadcast();
+    }
+    ScsiChanger(const ScsiChanger&) = delete;
+    ScsiChanger& operator=(const ScsiChanger&) = delete;
+
+    MmsRc open(); // after a message when it fails
+    // Until it succeeds or nothing more can be tried; the completion code.
+    template <typename Request> int run(Request request);
+    void report(const char* request, int code) const;
+    void tellAlerts() { ScsiReportTapeAlerts(*changer, device); }
+
+    const std::string library;
+
+private:
+    MmsRc openDevice();
+    bool isDefinedOne() const;
+    bool callsOperator(std::uint64_t& toldNs, std::uint64_t beganNs) const;
+    std::shared_ptr<void> path{};
+    std::string device{};
+    std::unique_ptr<Changer> changer{};
+};
+} // namespace
+
+MmsRc ScsiChanger::open()
+{
+    const MmsPaths* const paths = mmsPaths();
+    if (!paths || paths->take(library, {}, device, path)) {
+        outMountMsgf(MMS_LIB_PATH_UNAVAILABLE, library);
+        return mmsLibraryOffline;
+    }
+    device = device.substr(0, device.find(','));
+    return openDevice();
+}
+
+MmsRc ScsiChanger::openDevice()
+{
+    static constexpr int most = 4;
+    static constexpr std::uint32_t pauseMs = 5000;
+    int error = Changer::open(device, changer);
+    for (int i = 1; error == EBUSY && i < most && !pkDelayThread(pauseMs); i++) error = Changer::open(device, changer);
+    if (error) outMountMsgf(MMS_LIB_OPEN_ERR, device, error);
+    if (error) return mmsLibraryIoError;
+    if (isDefinedOne()) return mmsOk;
+    outMountMsgf(CAN_NOT_FIND_LIB_PATH, library);
+    return mmsLibraryIoError;
+}
+
+// Another library behind the same device has other cartridges.
+bool ScsiChanger::isDefinedOne() const
+{
+    const LibraryPointer defined = MmsFindLibDesc(library);
+    const std::string serial = defined ? defined->serial.value_or("") : "", found = changer->identity().serial;
+    return serial.empty() || found.empty() || serial == found;
+}
+
+// ---- Requests ------------------------------------------------------------------------------------------------------
+
+// Somebody has to do something at the library, such as to close its door. He is told every ten minutes, for a day.
+bool ScsiChanger::callsOperator(std::uint64_t& toldNs, std::uint64_t beganNs) const
+{
+    static constexpr std::uint64_t second = 1'000'000'000, again = 600 * second, longest = 86'400 * second;
+    static constexpr std::uint32_t pauseMs = 1000, pauses = 15;
+    const std::uint64_t now = clockMonotonicNs();
+    if (now - beganNs > longest) return false;
+    if (!toldNs || now - toldNs >= again) {
+        toldNs = now;
+        outMountMsgf(MMS_LIB_INTERVENTION, library);
+    }
+    for (std::uint32_t i = 0; i < pauses; i++)
+        if (pkDelayThread(pauseMs) || pvrIsUnwanted()) return false;
+    return true;
+}
+
+template <typename Request> int ScsiChanger::run(Request request)
+{
+    static constexpr int mostRetries = 20;
+    const std::uint64_t beganNs = clockMonotonicNs();
+    std::uint64_t toldNs = 0;
+    for (int retries = 0;;) {
+        const int code = request(*changer);
+        switch (code) {
+        case compManualIntervention:
+            if (!callsOperator(toldNs, beganNs)) return code;
+            break;
+        case compUnitAttention:
+        case compPortAccessed:
+        case compAuditNeeded:
+            if (++retries > mostRetries) return code;
+            break;
+        default:
+            return code;
+        }
+    }
+}
+
+static std::string hex(unsigned value)
+{
+    char text[16];
+    std::snprintf(text, sizeof text, "%02X", value);
+    return text;
+}
+
+void ScsiChanger::report(const char* request, int code) const
+{
+    static constexpr unsigned mediumError = 3, hardwareError = 4, unknown = 0xFF;
+    const DeviceError& error = changer->error();
+    if (error.sense.empty() && error.systemError) return outMountMsgf(MMS_LIB_IO_FAILED, library);
+    std::string sense;
+    for (const std::byte one : error.sense) sense += hex(std::to_integer<unsigned>(one)) + ".";
+    const bool hasKey = error.sense.size() > 2, hasCode = error.sense.size() > 13;
+    const bool isBroken = hasKey && (error.key() == mediumError || error.key() == hardwareError);
+    outMountMsgf(isBroken ? MMS_SCSI_HW_ERROR : MMS_SCSI_ERROR, library, request, std::to_string(code),
+                 hex(hasKey ? error.key() : unknown), hex(hasCode ? error.asc() : unknown),
+                 hex(hasCode ? error.ascq() : unknown), sense.empty() ? "**NONE**" : sense, pvrGetDevErrorText(code));
+}
+
+// ---- Elements ------------------------------------------------------------------------------------------------------
+
+MmsRc ScsiElements::read(const std::string& library, bool withBarcodes)
+{
+    ScsiChanger changer(library);
+    if (const MmsRc rc = changer.open()) return rc;
+    int code = withBarcodes ? changer.run([](Changer& one) { return one.audit(); }) : compOk;
+    if (code) changer.report("AUDIT", code); // what it knows without that may do
+    code = changer.run([this](Changer& one) { return one.elements(all); });
+    if (code) changer.report("INVENTORY", code);
+    if (code) return mmsLibraryIoError;
+    const std::size_t slots = of(ElementKind::slot).size(), drives = of(ElementKind::drive).size();
+    if (slots && drives) return mmsOk;
+    outMountMsgf(MMS_LIB_CONFIG_WRONG, library, static_cast<int>(drives), static_cast<int>(slots));
+    return mmsLibraryIoError;
+}
+
+const Element* ScsiElements::at(std::uint16_t address) const
+{
+    for (const Element& one : all)
+        if (one.address == address) return &one;
+    return nullptr;
+}
+
+std::vector<Element> ScsiElements::of(ElementKind kind) const
+{
+    std::vector<Element> found;
+    for (const Element& one : all)
+        if (one.kind == kind) found.push_back(one);
+    return found;
+}
+
+const Element* ScsiElements::of(const Drive& drive) const
+{
+    const std::string serial = drive.serial.value_or("");
+    for (const Element& one : all) {
+        if (one.kind != ElementKind::drive) continue;
+        if (drive.element ? one.address == *drive.element
+                          : !serial.empty() && one.serial.find(serial) != std::string::npos)
+            return &one;
+    }
+    return nullptr;
+}
+
+bool ScsiIsCleaner(const Element& element)
+{
+    static const std::set<int> types{393, 395, 396, 397, 398, 399, 400, 401, 422, 434, 435};
+    return (element.abnormal & abnormalCleaner) || types.contains(element.mediaType);
+}
+
+bool ScsiIsWorm(const Element& element)
+{
+    static const std::set<int> types{412, 420, 432};
+    return types.contains(element.mediaType);
+}
+
+// ---- Moves ---------------------------------------------------------------------------------------------------------
+
+static bool isDrive(const ScsiElements& elements, std::uint16_t address)
+{
+    const Element* const found = elements.at(address);
+    return found && found->kind == ElementKind::drive;
+}
+
+static void unload(const std::string& device)
+{
+    std::unique_ptr<TapeDrive> drive;
+    if (!TapeDrive::open(device, drive)) (void)drive->unload();
+}
+
+// A cartridge that did not get into a drive properly goes back: else nobody would look for it there.
+static int retrieve(ScsiChanger& changer, std::uint16_t from, std::uint16_t to, const std::string& device, int code)
+{
+    ScsiElements now;
+    if (changer.run([&](Changer& one) { return one.elements(now.all); }) || !isDrive(now, to) || !now.at(to)->isFull)
+        return code;
+    unload(device);
+    return changer.run([&](Changer& one) { return one.move(to, from); }) ? compNotEjected : code;
+}
+
+int ScsiMoveMedium(const std::string& library, std::uint16_t from, std::uint16_t to, const MmsDrive* drive,
+                   bool isQuiet)
+{
+    ScsiChanger changer(library);
+    if (changer.open()) return compNoSense;
+    const auto move = [&](Changer& one) { return one.move(from, to); };
+    int code = changer.run(move);
+    if (code == compNotEjected && drive) {
+        unload(drive->device());
+        code = changer.run(move);
+    }
+    changer.tellAlerts();
+    if (!code) return compOk;
+    if (!isQuiet) changer.report("MOVE MEDIUM", code);
+    if (code == compWrongMedium) outMountMsgf(MMS_MEDIA_MOVE_INCOMPATIBILITY, int{from}, library, int{to});
+    if (code == compSourceEmpty || code == compDestinationFull || !drive) return code;
+    return retrieve(changer, from, to, drive->device(), code);
+}
+
+void ScsiReportStuckVolume(const std::string& volume, std::uint16_t from, std::uint16_t to)
+{
+    outMountMsgf(MMS_COULD_NOT_MOVE_VOLUME, volume.empty() ? "NOT KNOWN" : volume, int{from}, int{to});
+}
+
+// ---- Free slots ----------------------------------------------------------------------------------------------------
+
+MmsRc ScsiSlot::allocate(const std::string& ofLibrary)
+{
+    release();
+    ScsiElements elements;
+    if (const MmsRc rc = elements.read(ofLibrary)) return rc;
+    std::vector<LibVolume> volumes;
+    if (const MmsRc rc = MmsListLibVolumes(ofLibrary, volumes)) return rc;
+    std::set<std::uint16_t> homes; // of volumes that may be in drives now
+    for (const LibVolume& volume : volumes) homes.insert(ScsiPlaceOf(volume).home);
+    const Locked lock(mutex);
+    for (const Element& one : elements.all) {
+        const bool isFree = one.kind == ElementKind::slot && one.isAccessible && !one.isFull && !one.abnormal;
+        if (!isFree || homes.contains(one.address) || !slotsToFill.emplace(ofLibrary, one.address).second) continue;
+        library = ofLibrary;
+        address = one.address;
+        return mmsOk;
+    }
+    outMountMsgf(MMS_LIB_FULL, ofLibrary);
+    return mmsLibraryFull;
+}
+
+void ScsiSlot::release()
+{
+    if (library.empty()) return;
+    const Locked lock(mutex);
+    slotsToFill.erase({std::exchange(library, {}), address});
+}

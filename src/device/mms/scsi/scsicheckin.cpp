@@ -1,0 +1,224 @@
+// Check-in: cartridges that nobody knows yet become volumes of the library. One that comes from a port is in its slot
+// before it has a row, so that a row never names a place where nothing is.
+#include "device/mms/scsi/scsilibrary.h"
+#include "kernel/bytes.h"
+#include "kernel/strings.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+
+static constexpr const char* operation = "CHECKIN LIBVOLUME";
+
+namespace
+{
+struct Checkin {
+    explicit Checkin(MmsCheckin& request) : request(request), visit(request.library) {}
+
+    MmsCheckin& request;
+    ScsiVisit visit;
+    bool toldNoBarcodes = false;
+
+    bool isManual() const { return !request.volume.empty(); }
+    bool isForCleaners() const { return request.status == LibVolumeStatus::cleaner; }
+};
+} // namespace
+
+// ---- Whether a volume is taken -------------------------------------------------------------------------------------
+
+static bool isRightKind(const Checkin& work, const Element& at)
+{
+    if (work.isForCleaners()) return ScsiIsCleaner(at) || at.mediaType < 0; // then the administrator knows it
+    if (ScsiIsCleaner(at)) outMountMsgf(MMS_ILLEGAL_CLEANER_STATUS, int{at.address}, work.request.library);
+    return !ScsiIsCleaner(at);
+}
+
+static bool isWanted(const Checkin& work, const std::string& name)
+{
+    const MmsCheckin& request = work.request;
+    if (work.isManual() && name != request.volume) {
+        outMountMsgf(WRONG_VOLUME_IN_LIBRARY, name, request.volume, request.library);
+        return false;
+    }
+    if (request.isWanted && !request.isWanted(name)) return false;
+    if (!strIsValidName(name)) {
+        outMountMsgf(PVR_BAD_VOLUME_NAME, name);
+        return false;
+    }
+    if (request.status != LibVolumeStatus::scratch || !MmsIsVolumeUsed(name)) return true;
+    outMountMsgf(MMS_ILLEGAL_VOLSTAT, operation, name, request.library);
+    return false;
+}
+
+// ---- Taking one in -------------------------------------------------------------------------------------------------
+
+static LibVolume rowOf(const Checkin& work, const std::string& name)
+{
+    const MmsCheckin& request = work.request;
+    LibVolume row{request.library, name, request.status};
+    row.useData.assign(8, '\0');
+    putLe32(row.useData.data() + 4, request.cleanings);
+    if (!request.owner.empty()) row.owner = request.owner;
+    row.deviceType = ScsiDeviceTypeOf(request.library);
+    return row;
+}
+
+// The cartridge is in its slot. What has no row there goes back to the port from which it came.
+static MmsRc add(Checkin& work, const std::string& name, const Element& from, std::uint16_t home)
+{
+    const std::string& library = work.request.library;
+    if (ScsiAddLibVolume(operation, rowOf(work, name), from, home)) {
+        work.request.count++;
+        if (!work.isManual()) outMountMsgf(MMS_AUTO_CHECKIN_FOUND_VOLUME, name, library);
+        return mmsOk;
+    }
+    if (home != from.address && ScsiMoveMedium(library, home, from.address)) {
+        ScsiReportStuckVolume(name, home, from.address);
+        return mmsLibraryIoError;
+    }
+    if (home != from.address) outMountMsgf(MMS_REMOVE_VOLS_AT_CONVENIENCE, int{from.address}, library);
+    return mmsFailed;
+}
+
+static MmsRc takeByName(Checkin& work, const std::string& name, const Element& at, std::uint16_t home)
+{
+    MmsVolReservation reservation;
+    if (!isWanted(work, name) || !reservation.obtainFor(operation, work.request.library, name, MmsVolumeUse::checkin))
+        return mmsFailed;
+    if (home != at.address && ScsiMoveMedium(work.request.library, at.address, home)) {
+        ScsiReportStuckVolume(name, at.address, home);
+        return mmsLibraryIoError;
+    }
+    return add(work, name, at, home);
+}
+
+static MmsRc takeByLabel(Checkin& work, const Element& at, std::uint16_t home)
+{
+    const std::string& library = work.request.library;
+    if (const MmsRc rc = work.visit.begin(at.address, work.request.volume))
+        return rc == mmsVolumeIsNotThere || rc == mmsDriveIoError ? mmsFailed : rc;
+    std::string label;
+    const PvrRc read = work.visit.readLabel(label);
+    if (read) outMountMsgf(MMS_CHECKIN_NO_LABEL, int{at.address}, library, work.visit.driveName());
+    MmsVolReservation reservation;
+    const bool isTaken =
+        !read && isWanted(work, label) && reservation.obtainFor(operation, library, label, MmsVolumeUse::checkin);
+    if (const MmsRc rc = work.visit.end(isTaken ? home : at.address)) return rc;
+    return isTaken ? add(work, label, at, home) : mmsFailed;
+}
+
+// mmsFailed: this one is not taken, after a message; the next one may be.
+static MmsRc take(Checkin& work, const Element& at, std::uint16_t home)
+{
+    const std::string& library = work.request.library;
+    if (!isRightKind(work, at)) return mmsFailed;
+    switch (work.request.identifiedBy) {
+    case MmsIdentity::none:
+        return takeByName(work, work.request.volume, at, home);
+    case MmsIdentity::barcode:
+        if (!at.barcode.empty()) return takeByName(work, at.barcode, at, home);
+        if (work.isForCleaners()) {
+            outMountMsgf(MMS_SCSI_NO_BARCODE_ON_CLEANER, int{at.address}, library);
+            return mmsFailed;
+        }
+        outMountMsgf(MMS_SCSI_NO_BARCODE_READ, int{at.address}, library);
+        [[fallthrough]];
+    case MmsIdentity::label:
+        return takeByLabel(work, at, home);
+    }
+    return mmsInternal;
+}
+
+static MmsRc takeFromPort(Checkin& work, const Element& port)
+{
+    ScsiSlot slot;
+    if (const MmsRc rc = slot.allocate(work.request.library)) return rc;
+    const MmsRc rc = take(work, port, slot.address);
+    if (rc == mmsFailed) outMountMsgf(MMS_REMOVE_VOLS_AT_CONVENIENCE, int{port.address}, work.request.library);
+    return rc;
+}
+
+// ---- The three ways ------------------------------------------------------------------------------------------------
+
+static bool isToGoOn(MmsRc rc) { return !rc || rc == mmsFailed; }
+
+static MmsRc searchSlots(Checkin& work)
+{
+    const std::string& library = work.request.library;
+    ScsiElements elements;
+    std::set<std::uint16_t> homes;
+    if (const MmsRc rc = elements.read(library, work.request.identifiedBy == MmsIdentity::barcode)) return rc;
+    if (const MmsRc rc = ScsiListHomes(library, homes)) return rc;
+    for (const Element& slot : elements.of(ElementKind::slot)) {
+        if (work.request.isUnwanted()) return mmsCancelled;
+        if (!slot.isFull || !slot.isAccessible || homes.contains(slot.address)) continue;
+        if (const MmsRc rc = take(work, slot, slot.address); !isToGoOn(rc)) return rc;
+    }
+    return mmsOk;
+}
+
+static MmsRc emptyPorts(Checkin& work)
+{
+    const std::string& library = work.request.library;
+    if (const MmsRc rc = ScsiRequestPorts(work.request, work.request.waitMinutes)) return rc;
+    ScsiElements elements;
+    if (const MmsRc rc = elements.read(library, true)) return rc;
+    bool isAnyFull = false;
+    for (const Element& port : elements.of(ElementKind::port)) {
+        if (work.request.isUnwanted()) return mmsCancelled;
+        if (!port.isAccessible) outMountMsgf(MMS_WARN_SLOT_INACCESSIBLE, int{port.address}, library);
+        if (!port.isFull || !port.isAccessible) continue;
+        isAnyFull = true;
+        const MmsRc rc = takeFromPort(work, port);
+        if (rc == mmsLibraryFull && work.request.count) {
+            outMountMsgf(MMS_EE_FILLED_LIB, library);
+            return mmsOk;
+        }
+        if (!isToGoOn(rc)) return rc;
+    }
+    if (!isAnyFull) outMountMsgf(LBLMSG_NO_VOLUMES_FOUND);
+    return mmsOk;
+}
+
+// Another volume leaves a full library: a scratch one, or the one that was used least.
+static MmsRc swapOut(const MmsCheckin& request)
+{
+    std::vector<LibVolume> all;
+    if (const MmsRc rc = MmsListLibVolumes(request.library, all)) return rc;
+    std::erase_if(all, [](const LibVolume& row) { return row.status == LibVolumeStatus::cleaner; });
+    const auto rank = [](const LibVolume& row) {
+        return std::pair(row.status != LibVolumeStatus::scratch, row.swapPriority.value_or(0));
+    };
+    const auto found = std::min_element(all.begin(), all.end(), [&](const LibVolume& left, const LibVolume& right) {
+        return rank(left) < rank(right);
+    });
+    if (found == all.end()) return mmsLibraryFull;
+    outMountMsgf(MMS_WILL_TRY_SWAP, request.library);
+    MmsCheckout checkout{{request.library, request.isUnwanted}, found->name};
+    checkout.checksLabel = request.identifiedBy == MmsIdentity::label;
+    return MmsCheckOut(checkout);
+}
+
+static MmsRc awaitOne(Checkin& work)
+{
+    ScsiSlot slot; // where people put it in libraries without a port
+    if (const MmsRc rc = slot.allocate(work.request.library)) return rc;
+    Element found;
+    if (const MmsRc rc =
+            ScsiRequestUserAction(work.request, work.request.volume, work.request.waitMinutes, slot.address, found))
+        return rc;
+    return take(work, found, slot.address);
+}
+
+MmsRc ScsiCheckinVolumes(MmsCheckin& request)
+{
+    Checkin work(request);
+    const ScsiWork kind = work.isManual() || request.fromPorts ? ScsiWork::checkin : ScsiWork::search;
+    ScsiActivity activity;
+    if (const MmsRc rc = activity.begin(request.library, kind, request.isUnwanted)) return rc;
+    if (!work.isManual()) return request.fromPorts ? emptyPorts(work) : searchSlots(work);
+    const MmsRc rc = awaitOne(work);
+    if (rc != mmsLibraryFull || !request.swaps) return rc;
+    activity.end(); // a check-out begins only then
+    if (const MmsRc failed = swapOut(request)) return failed;
+    if (const MmsRc failed = activity.begin(request.library, kind, request.isUnwanted)) return failed;
+    return awaitOne(work);
+}

@@ -1,0 +1,117 @@
+// Check-out: a volume leaves the library. Its row goes when its cartridge lies where it can be taken out, and comes
+// back when that could not be told to the database.
+#include "device/mms/mmsrequest.h"
+#include "device/mms/scsi/scsilibrary.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+
+namespace
+{
+struct Checkout {
+    MmsCheckout& request;
+    std::uint16_t home = 0;
+    bool isCleaner = false;
+};
+} // namespace
+
+// ---- Its label -----------------------------------------------------------------------------------------------------
+
+// A volume whose label is another one's never leaves under a wrong name.
+static MmsRc verify(const Checkout& work)
+{
+    const MmsCheckout& request = work.request;
+    if (!request.checksLabel || work.isCleaner) return mmsOk;
+    ScsiVisit visit(request.library);
+    const MmsRc begun = visit.begin(work.home, request.volume);
+    if (begun == mmsVolumeIsNotThere) {
+        outMountMsgf(MMS_LIBVOL_MISSING, request.volume, request.library);
+        outMountMsgf(MMS_LIB_AUDIT_NEEDED, request.library);
+        return mmsFailed;
+    }
+    if (begun) return begun;
+    std::string label;
+    const PvrRc rc = visit.readLabel(label);
+    if (rc) outMountMsgf(LABEL_IO_ERROR, request.volume, visit.driveName());
+    if (!rc && label != request.volume) outMountMsgf(WRONG_VOLUME_IN_LIBRARY, label, request.volume, request.library);
+    if (const MmsRc ended = visit.end()) return ended;
+    return (rc && request.forces) || (!rc && label == request.volume) ? mmsOk : mmsFailed;
+}
+
+// ---- Its way out ---------------------------------------------------------------------------------------------------
+
+// mmsPortsFull: it is still in its slot.
+static MmsRc moveToPort(Checkout& work, const std::vector<Element>& ports)
+{
+    const std::string& library = work.request.library;
+    for (const Element& port : ports) {
+        if (port.isFull || !port.isAccessible) continue;
+        const int code = ScsiMoveMedium(library, work.home, port.address, nullptr, true);
+        if (!code) {
+            work.request.port = port.address;
+            return mmsOk;
+        }
+        if (code == compDestinationFull) continue;
+        ScsiReportStuckVolume(work.request.volume, work.home, port.address);
+        return mmsLibraryIoError;
+    }
+    return mmsPortsFull;
+}
+
+static MmsRc awaitPort(Checkout& work)
+{
+    OpRequest asked({.what = OpAsk::emptyPorts,
+                     .volume = work.request.volume,
+                     .library = work.request.library,
+                     .minutes = mmsNoTimeLimit});
+    for (;;) {
+        ScsiElements elements;
+        if (const MmsRc rc = elements.read(work.request.library)) return rc;
+        const MmsRc rc = moveToPort(work, elements.of(ElementKind::port));
+        if (rc != mmsPortsFull) return rc;
+        if (work.request.isUnwanted()) return mmsCancelled;
+        if (const MmsRc ended = asked.await()) return ended;
+    }
+}
+
+static MmsRc moveOut(Checkout& work)
+{
+    const MmsCheckout& request = work.request;
+    if (!request.removes) return mmsOk;
+    ScsiElements elements;
+    if (const MmsRc rc = elements.read(request.library)) return rc;
+    const std::vector<Element> ports = elements.of(ElementKind::port);
+    if (ports.empty()) return mmsOk;
+    const MmsRc rc = moveToPort(work, ports);
+    if (rc != mmsPortsFull || request.failsWhenFull) return rc;
+    if (request.waitsForPort) return awaitPort(work);
+    outMountMsgf(MMS_CHECKOUT_EE_FULL, request.library);
+    return mmsOk;
+}
+
+static MmsRc forget(Checkout& work)
+{
+    const MmsCheckout& request = work.request;
+    const MmsRc rc = MmsDeleteInvEntry(request.library, request.volume);
+    if (!rc || !request.port) return rc;
+    if (ScsiMoveMedium(request.library, request.port, work.home))
+        ScsiReportStuckVolume(request.volume, request.port, work.home);
+    work.request.port = 0;
+    return rc;
+}
+
+MmsRc ScsiCheckoutVolume(MmsCheckout& request)
+{
+    ScsiActivity activity;
+    if (const MmsRc rc = activity.begin(request.library, ScsiWork::checkout, request.isUnwanted)) return rc;
+    LibVolume row{request.library, request.volume};
+    if (const MmsRc rc = MmsFindLibVolume(row)) return rc;
+    Checkout work{request, ScsiPlaceOf(row).home, row.status == LibVolumeStatus::cleaner};
+    MmsRc rc = verify(work);
+    if (!rc && request.isUnwanted()) rc = mmsCancelled;
+    if (!rc) rc = moveOut(work);
+    if (!rc) rc = forget(work);
+    if (rc) return rc;
+    const int at = request.port ? request.port : work.home;
+    outMountMsgf(MMS_REMOVE_VOL_AT_CONVENIENCE, request.volume, at, request.library);
+    return mmsOk;
+}

@@ -1,0 +1,122 @@
+// Cleaning the drives of SCSI libraries by cartridges that the library holds for that.
+#include "device/mms/scsi/scsilibrary.h"
+#include "kernel/bytes.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+
+static constexpr std::size_t leftAt = 4; // in the use data
+
+static std::uint32_t cleaningsLeft(const LibVolume& row)
+{
+    return row.useData.size() < leftAt + 4 ? 0 : le32(row.useData.data() + leftAt);
+}
+
+// The one with the fewest cleanings left.
+static bool findCleaner(const std::string& library, LibVolume& cleaner, MmsVolReservation& reservation)
+{
+    static constexpr std::uint32_t isNearEnd = 6;
+    std::vector<LibVolume> all;
+    if (MmsListLibVolumes(library, all)) return false;
+    std::erase_if(all,
+                  [](const LibVolume& row) { return row.status != LibVolumeStatus::cleaner || !cleaningsLeft(row); });
+    std::stable_sort(all.begin(), all.end(), [](const LibVolume& left, const LibVolume& right) {
+        return cleaningsLeft(left) < cleaningsLeft(right);
+    });
+    for (const LibVolume& row : all) {
+        if (reservation.obtain(library, row.name, MmsVolumeUse::cleaning)) continue;
+        cleaner = row;
+        const std::uint32_t left = cleaningsLeft(row);
+        if (left < isNearEnd) outMsgf(MMS_CLEANER_NEAR_EOL, row.name, library, static_cast<int>(left));
+        return true;
+    }
+    outMsgf(MMS_NO_CLEANER_AVAIL, library);
+    return false;
+}
+
+static bool isReady(const std::string& device)
+{
+    std::unique_ptr<TapeDrive> drive;
+    return !TapeDrive::open(device, drive) && !drive->testReady();
+}
+
+// The drive gives the cartridge back when it is clean. One that it can read is none for cleaning.
+static MmsRc awaitEnd(const MmsDrive& drive, std::uint16_t element, std::uint16_t home)
+{
+    static constexpr std::uint64_t longestNs = 300'000'000'000;
+    static constexpr std::uint32_t shortestMs = 500, longestMs = 10'000;
+    const std::uint64_t end = clockMonotonicNs() + longestNs;
+    const std::string& library = drive.definition().library;
+    for (std::uint32_t pauseMs = shortestMs;; pauseMs = std::min(2 * pauseMs, longestMs)) {
+        (void)pkDelayThread(pauseMs);
+        if (isReady(drive.device())) return mmsWrongStatus;
+        const int code = ScsiMoveMedium(library, element, home, nullptr, true);
+        if (!code || code == compSourceEmpty) return mmsOk;
+        if (clockMonotonicNs() > end) return mmsDriveIoError;
+    }
+}
+
+static void tellNoCleaner(MmsDrive& drive, const LibVolume& cleaner, std::uint16_t element, std::uint16_t home)
+{
+    const std::string& library = drive.definition().library;
+    outMsgf(MMS_NOT_A_CLEANER, int{home}, library);
+    if (ScsiMoveMedium(library, element, home, &drive)) ScsiReportStuckVolume(cleaner.name, element, home);
+    // Whoever wants it as something else can say so; until then nobody writes on it.
+    ScsiEndVolumeUse(library, cleaner.name, [](LibVolume& row) { row.status = LibVolumeStatus::inPrivate; });
+    outMsgf(MMS_LIB_AUDIT_NEEDED, library);
+}
+
+static MmsRc clean(MmsDrive& drive)
+{
+    const std::string& library = drive.definition().library;
+    std::uint16_t element = 0;
+    LibVolume cleaner;
+    MmsVolReservation reservation;
+    if (!ScsiFindDrive(drive, element) || !findCleaner(library, cleaner, reservation)) return mmsFailed;
+    outMsgf(MMS_CLEANING_WORKING, drive.definition().name, library);
+    const std::uint16_t home = ScsiPlaceOf(cleaner).home;
+    if (ScsiBeginVolumeUse(library, cleaner.name, element)) return mmsFailed;
+    if (ScsiMoveMedium(library, home, element, &drive)) {
+        ScsiEndVolumeUse(library, cleaner.name);
+        return mmsFailed;
+    }
+    const MmsRc rc = awaitEnd(drive, element, home);
+    if (rc == mmsWrongStatus) tellNoCleaner(drive, cleaner, element, home);
+    if (rc == mmsDriveIoError)
+        outMsgf(MMS_DISMOUNT_FAILED, "CLEANER", cleaner.name, MmsGetDriveName(drive.definition()), library);
+    if (rc) return mmsFailed;
+    ScsiEndVolumeUse(library, cleaner.name, [](LibVolume& row) {
+        putLe32(row.useData.data() + leftAt, cleaningsLeft(row) - (cleaningsLeft(row) ? 1 : 0));
+    });
+    return mmsOk;
+}
+
+MmsRc ScsiCleanDrive(MmsDrive& drive, bool isAsked)
+{
+    const Drive definition = drive.definition();
+    bool wasAsked = false;
+    const bool isNeeded = MmsNeedsCleaning(definition, wasAsked);
+    const bool isNever = definition.cleanFrequency.value_or(mmsNeverCleaned) == mmsNeverCleaned;
+    if (!isAsked && (!isNeeded || (isNever && !wasAsked))) return mmsOk;
+    const MmsRc rc = clean(drive);
+    if (rc)
+        outMsgf(MMS_CLEANING_FAILED, definition.name, definition.library);
+    else
+        outMsgf(MMS_CLEANING_COMPLETED, definition.name, definition.library);
+    MmsClearBytesProcessed(definition);
+    return rc;
+}
+
+// At once, or before its next volume when somebody has it now.
+MmsRc ScsiCleanDriveRequest(const std::string& library, const std::string& name)
+{
+    ScsiActivity activity;
+    if (const MmsRc rc = activity.begin(library, ScsiWork::dismount)) return rc;
+    MmsDrive drive;
+    const MmsRc rc = drive.acquire(library, name);
+    if (!rc) return ScsiEmptyDrive(drive) ? mmsFailed : ScsiCleanDrive(drive, true);
+    if (rc != mmsDriveInUse) return rc;
+    MmsAskForCleaning({library, name});
+    outMsgf(MMS_CLEANING_SCHEDULED, name, library);
+    return mmsOk;
+}

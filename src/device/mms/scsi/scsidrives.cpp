@@ -1,0 +1,294 @@
+// The drives of SCSI libraries, and which volume is in one. Before a cartridge leaves its slot, the volume's row says
+// where it goes; so what a crash has left in a drive is known when the library is used again.
+#include "device/mms/scsi/scsilibrary.h"
+#include "kernel/bytes.h"
+#include "kernel/strings.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+
+// ---- What rows say -------------------------------------------------------------------------------------------------
+
+static constexpr std::size_t placeBytes = 8, useBytes = 36; // fixed: stored
+
+ScsiPlace ScsiPlaceOf(const LibVolume& volume)
+{
+    const std::string& data = volume.libraryData;
+    if (data.size() < placeBytes) return {};
+    return {le16(data.data()), le16(data.data() + 2), le32(data.data() + 4) != 0};
+}
+
+void ScsiPutPlace(LibVolume& volume, const ScsiPlace& place)
+{
+    volume.libraryData.assign(placeBytes, '\0');
+    putLe16(volume.libraryData.data(), place.home);
+    putLe16(volume.libraryData.data() + 2, place.drive);
+    putLe32(volume.libraryData.data() + 4, place.isInDrive);
+    volume.useData.resize(useBytes, '\0');
+}
+
+MmsRc ScsiBeginVolumeUse(const std::string& library, const std::string& volume, std::uint16_t drive,
+                         const std::function<void(LibVolume&)>& change)
+{
+    return MmsUpdateInvEntry(library, volume, [&](LibVolume& row) {
+        ScsiPutPlace(row, {ScsiPlaceOf(row).home, drive, true});
+        if (change) change(row);
+    });
+}
+
+void ScsiEndVolumeUse(const std::string& library, const std::string& volume,
+                      const std::function<void(LibVolume&)>& change)
+{
+    (void)MmsUpdateInvEntry(library, volume, [&](LibVolume& row) {
+        const ScsiPlace place = ScsiPlaceOf(row);
+        ScsiPutPlace(row, {place.home, place.drive, false});
+        if (change) change(row);
+    });
+}
+
+bool ScsiAddLibVolume(const char* operation, LibVolume volume, const Element& at, std::uint16_t home)
+{
+    static constexpr std::uint16_t ordinary = 101, worm = 103;
+    const std::uint32_t cleanings = volume.useData.size() < placeBytes ? 0 : le32(volume.useData.data() + 4);
+    ScsiPutPlace(volume, {home, 0, false});
+    putLe32(volume.useData.data() + 4, cleanings);
+    volume.mediaCode = ScsiIsWorm(at) ? worm : ordinary;
+    if (at.mediaType >= 0) volume.mediaType = static_cast<std::uint32_t>(at.mediaType);
+    const MmsRc rc = MmsInsertInvEntry(volume);
+    if (rc == mmsVolumeIsThere) outMountMsgf(MMS_LIBVOL_ALREADY_PRESENT, operation, volume.name, volume.library);
+    return !rc;
+}
+
+// ---- Drives --------------------------------------------------------------------------------------------------------
+
+// Who reads labels keeps the drive open until this.
+static void endUse(const MmsDrive& drive, bool ejects)
+{
+    const PvrTypeRow* const type = drive.type();
+    if (type && type->endUse) type->endUse(drive.device(), ejects);
+}
+
+static PvrRc readLabel(const MmsDrive& drive, std::string& label)
+{
+    const PvrTypeRow* const type = drive.type();
+    return type && type->readLabel ? type->readLabel(drive.device(), label) : pvrFailed;
+}
+
+bool ScsiFindDrive(const MmsDrive& drive, std::uint16_t& element)
+{
+    const Drive& definition = drive.definition();
+    if (definition.element) {
+        element = *definition.element;
+        return true;
+    }
+    ScsiElements elements;
+    const Element* const found = elements.read(definition.library) ? nullptr : elements.of(definition);
+    if (!found) outMountMsgf(MMS_DRIVE_UNINITIALIZED, definition.name, definition.library);
+    if (found) element = found->address;
+    return found != nullptr;
+}
+
+MmsRc ScsiWaitDriveReady(MmsDrive& drive)
+{
+    static constexpr std::uint64_t longestNs = 360'000'000'000;
+    static constexpr std::uint32_t pauseMs = 200;
+    const std::uint64_t end = clockMonotonicNs() + longestNs;
+    std::unique_ptr<TapeDrive> device;
+    int error = 0;
+    do {
+        if (!device) error = TapeDrive::open(drive.device(), device);
+        if (device && !device->testReady()) return mmsOk;
+        if (device && device->error().code == compCleaner) break;
+    } while (clockMonotonicNs() < end && !pvrIsUnwanted() && !pkDelayThread(pauseMs));
+    const Drive& definition = drive.definition();
+    if (device)
+        outMountMsgf(MMS_DRIVE_TIME_OUT, definition.name, definition.library);
+    else
+        outMountMsgf(PVR_UNABLE_TO_OPEN_DRIVE, drive.device(), error);
+    return mmsDriveIoError;
+}
+
+// ---- Drives that hold what they should not -------------------------------------------------------------------------
+
+// Which volume it is: by its barcode, by the row of one that went there, or by its label.
+static bool identify(const MmsDrive& drive, const Element& element, LibVolume& volume)
+{
+    const std::string& library = drive.definition().library;
+    volume = {library, element.barcode};
+    if (!element.barcode.empty() && !MmsFindLibVolume(volume)) return true;
+    std::vector<LibVolume> all;
+    if (MmsListLibVolumes(library, all)) return false;
+    for (const LibVolume& one : all) {
+        const ScsiPlace place = ScsiPlaceOf(one);
+        if (!element.barcode.empty() || !place.isInDrive || place.drive != element.address) continue;
+        volume = one;
+        return true;
+    }
+    volume = {library};
+    const bool isRead = !readLabel(drive, volume.name) && !MmsFindLibVolume(volume);
+    endUse(drive, true);
+    return isRead;
+}
+
+// To its home, or to another free slot when something else is there.
+static bool putAway(const MmsDrive& drive, const Element& from, const std::string& name, std::uint16_t& home)
+{
+    const std::string& library = drive.definition().library;
+    if (home) {
+        const int code = ScsiMoveMedium(library, from.address, home, &drive, true);
+        if (!code || code == compSourceEmpty) return true;
+    }
+    ScsiSlot slot;
+    if (slot.allocate(library)) return false;
+    if (ScsiMoveMedium(library, from.address, slot.address, &drive)) {
+        ScsiReportStuckVolume(name, from.address, slot.address);
+        return false;
+    }
+    home = slot.address;
+    return true;
+}
+
+static void noteHome(const LibVolume& volume, std::uint16_t home)
+{
+    ScsiEndVolumeUse(volume.library, volume.name, [home](LibVolume& row) { ScsiPutPlace(row, {home, 0, false}); });
+}
+
+MmsRc ScsiEmptyDrive(MmsDrive& drive)
+{
+    const Drive& definition = drive.definition();
+    ScsiElements elements;
+    if (const MmsRc rc = elements.read(definition.library)) return rc;
+    const Element* const element = elements.of(definition);
+    if (!element) outMountMsgf(MMS_DRIVE_UNINITIALIZED, definition.name, definition.library);
+    if (!element) return mmsNoElement;
+    if (element->isFull) {
+        LibVolume volume;
+        const bool isKnown = identify(drive, *element, volume);
+        std::uint16_t home = isKnown ? ScsiPlaceOf(volume).home : 0;
+        if (home) outMsgf(MMS_MOVING_VOL, volume.name, definition.name, int{home}, definition.library);
+        if (!putAway(drive, *element, volume.name, home)) return mmsDriveIoError;
+        if (isKnown)
+            noteHome(volume, home);
+        else
+            outMsgf(MMS_LIB_AUDIT_NEEDED, definition.library);
+    }
+    drive.tell(DriveState::reserved, {});
+    return mmsOk;
+}
+
+// ---- Borrowing -----------------------------------------------------------------------------------------------------
+
+MmsRc ScsiBorrowDrive(const std::string& library, MmsDrive& drive)
+{
+    while (!drive.borrow(library)) {
+        if (ScsiEmptyDrive(drive))
+            drive.giveUp();
+        else if (!ScsiCleanDrive(drive, false))
+            return mmsOk; // else it is tried only once
+    }
+    outMsgf(MMS_NO_DRIVES_AVAILABLE, library);
+    return mmsNoFreeDrive;
+}
+
+ScsiVisit::~ScsiVisit()
+{
+    if (isLoaded) (void)end();
+}
+
+MmsRc ScsiVisit::begin(std::uint16_t from, const std::string& name)
+{
+    if (!drive || !ScsiFindDrive(drive, element)) {
+        if (const MmsRc rc = ScsiBorrowDrive(library, drive)) return rc;
+        if (!ScsiFindDrive(drive, element)) return mmsNoElement;
+    }
+    source = from;
+    volume = name;
+    const int code = ScsiMoveMedium(library, from, element, &drive);
+    if (code == compSourceEmpty) return mmsVolumeIsNotThere;
+    if (code) ScsiReportStuckVolume(volume, from, element);
+    if (code) return mmsLibraryIoError;
+    isLoaded = true;
+    drive.tell(DriveState::loaded, volume);
+    if (const MmsRc rc = ScsiWaitDriveReady(drive)) return end() ? mmsLibraryIoError : rc;
+    return mmsOk;
+}
+
+PvrRc ScsiVisit::readLabel(std::string& label) { return ::readLabel(drive, label); }
+
+PvrRc ScsiVisit::writeLabel(const std::string& label)
+{
+    const PvrTypeRow* const type = drive.type();
+    return type && type->writeLabel ? type->writeLabel(drive.device(), label) : pvrFailed;
+}
+
+MmsRc ScsiVisit::end(std::uint16_t to)
+{
+    isLoaded = false;
+    endUse(drive, true);
+    if (ScsiMoveMedium(library, element, to, &drive)) {
+        ScsiReportStuckVolume(volume, element, to);
+        drive.giveUp();
+        return mmsLibraryIoError;
+    }
+    drive.tell(DriveState::reserved, {});
+    return mmsOk;
+}
+
+// ---- The start of a library ----------------------------------------------------------------------------------------
+
+// Rows that still name a drive after that have lost their cartridge to somebody who took it out.
+static MmsRc endOldUses(const std::string& library)
+{
+    ScsiElements elements;
+    if (const MmsRc rc = elements.read(library)) return rc;
+    std::vector<LibVolume> all;
+    if (const MmsRc rc = MmsListLibVolumes(library, all)) return rc;
+    for (const LibVolume& volume : all) {
+        const ScsiPlace place = ScsiPlaceOf(volume);
+        const Element* const drive = elements.at(place.drive);
+        const Element* const home = elements.at(place.home);
+        if (!place.isInDrive || (drive && drive->isFull)) continue;
+        noteHome(volume, place.home);
+        if (!home || !home->isFull) outMsgf(MMS_LIB_AUDIT_NEEDED, library);
+    }
+    return mmsOk;
+}
+
+// A scratch volume that was taken, or given up, just before the server stopped is one still. Only now: later it may be
+// one of several volumes that somebody writes, and tells of at the end. Dumps nobody tells of.
+MmsRc ScsiFindScratch(const std::string& library)
+{
+    static constexpr std::uint32_t dump = 5;
+    std::vector<LibVolume> all;
+    if (const MmsRc rc = MmsListLibVolumes(library, all)) return rc;
+    for (const LibVolume& volume : all) {
+        const bool wasScratch = volume.statusBefore == static_cast<std::uint32_t>(LibVolumeStatus::scratch);
+        if (!wasScratch || volume.status != LibVolumeStatus::inPrivate || volume.lastUse == dump) continue;
+        if (!MmsIsVolumeUsed(volume.name)) (void)MmsUpdateInvEntry(library, volume.name, ScsiMakeScratch);
+    }
+    return mmsOk;
+}
+
+void ScsiMakeScratch(LibVolume& row)
+{
+    row.status = LibVolumeStatus::scratch;
+    row.lastUse = 0;
+    row.owner.reset();
+    row.statusBefore.reset();
+}
+
+MmsRc ScsiPrepareLibrary(const std::string& library)
+{
+    ScsiElements elements;
+    if (const MmsRc rc = elements.read(library)) return rc;
+    for (const DriveView& view : MmsListDrives(library)) {
+        const Element* const element = elements.of(*view.drive);
+        if (!view.drive->isOnline || !element || !element->isFull) continue;
+        MmsDrive drive;
+        if (drive.acquire(library, view.drive->name))
+            outMsgf(MMS_DRIVE_UNINITIALIZED, view.drive->name, library);
+        else if (ScsiEmptyDrive(drive))
+            drive.giveUp();
+    }
+    return endOldUses(library);
+}

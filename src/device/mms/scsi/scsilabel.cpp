@@ -1,0 +1,260 @@
+// LABEL LIBVOLUME: cartridges get their labels, and become volumes of the library if that is wanted. What the server
+// has written is never overwritten.
+#include "device/mms/mmsrequest.h"
+#include "device/mms/scsi/scsilibrary.h"
+#include "kernel/process.h"
+#include "kernel/strings.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+
+static constexpr const char* operation = "LABEL LIBVOLUME";
+
+namespace
+{
+struct Labelling {
+    explicit Labelling(MmsLabel& request) : request(request), visit(request.library) {}
+
+    MmsLabel& request;
+    ScsiVisit visit;
+    std::size_t nextName = 0; // of the list
+    std::size_t withoutName = 0;
+    bool hasFailed = false;
+    bool hasBarcodes = false; // some cartridge
+};
+} // namespace
+
+// ---- Names ---------------------------------------------------------------------------------------------------------
+
+static MmsRc askName(const Labelling& work, std::uint16_t address, std::string& name)
+{
+    OpRequest asked({.what = OpAsk::nameVolume, .library = work.request.library, .slot = address});
+    for (;;) {
+        if (work.request.isUnwanted()) return mmsCancelled;
+        if (const MmsRc rc = asked.await()) return rc == mmsTold ? mmsCancelled : rc;
+        if (!asked.reply()) continue;
+        if (!asked.reply()->empty()) break;
+        asked.remindNow();
+    }
+    name = *asked.reply();
+    return mmsOk;
+}
+
+static bool isFree(const Labelling& work, const std::string& name)
+{
+    const MmsLabel& request = work.request;
+    LibVolume row{request.library, name};
+    if (MmsIsVolumeUsed(name)) {
+        outMountMsgf(MMS_VOLUME_EXISTS, operation, name, request.library);
+        return false;
+    }
+    if (!request.checksInAs || MmsFindLibVolume(row)) return true;
+    outMountMsgf(MMS_LIBVOL_ALREADY_PRESENT, operation, name, request.library);
+    return false;
+}
+
+// mmsFailed: it has none, and the next one may.
+static MmsRc findName(Labelling& work, const Element& at, std::string& name)
+{
+    MmsLabel& request = work.request;
+    if (!request.volume.empty()) {
+        name = request.volume;
+        return mmsOk;
+    }
+    switch (request.source) {
+    case MmsLabelSource::prompt:
+        return askName(work, at.address, name);
+    case MmsLabelSource::list:
+        while (work.nextName < request.names.size() && !isFree(work, request.names[work.nextName])) work.nextName++;
+        if (work.nextName == request.names.size()) {
+            work.withoutName++;
+            return mmsFailed;
+        }
+        name = request.names[work.nextName];
+        return mmsOk;
+    case MmsLabelSource::barcode:
+        name = at.barcode;
+        if (!name.empty()) return strIsValidName(name) ? mmsOk : mmsFailed;
+        if (work.hasBarcodes) {
+            outMountMsgf(MMS_NO_BARCODE_READ, int{at.address}, request.library);
+            return mmsFailed;
+        }
+        outMountMsgf(MMS_SCSI_LABEL_NO_BARCODES, request.library);
+        return mmsNoLabelSource;
+    }
+    return mmsInternal;
+}
+
+// ---- Writing one ---------------------------------------------------------------------------------------------------
+
+static bool mayWrite(Labelling& work, const std::string& name, const Element& at)
+{
+    const MmsLabel& request = work.request;
+    const std::string drive = work.visit.driveName();
+    std::string found;
+    const PvrRc rc = work.visit.readLabel(found);
+    if (rc == pvrBlank) return true;
+    if (rc && rc != pvrWrongBlock) {
+        outMountMsgf(MMS_CANT_READ_LABEL, int{at.address}, request.library, drive);
+        return false;
+    }
+    if (!request.overwrites) {
+        outMountMsgf(MMS_LABEL_ALREADY_EXISTS, name, drive, request.library, rc ? "?" : found);
+        return false;
+    }
+    if (found.empty() || !MmsIsVolumeUsed(found)) return true;
+    outMountMsgf(MMS_VOLUME_STILL_DEFINED, name, drive, request.library, found);
+    return false;
+}
+
+static bool write(Labelling& work, const std::string& name, const Element& at)
+{
+    MmsLabel& request = work.request;
+    if (!mayWrite(work, name, at)) return false;
+    const PvrRc rc = work.visit.writeLabel(name);
+    const PvrTypeRow* const type =
+        pvrTypeOf({.type = static_cast<DeviceType>(ScsiDeviceTypeOf(request.library).value_or(mmsUnknownDevice))});
+    if (rc == pvrInUse) outMountMsgf(PVR_WRITE_PROTECT_ERROR, type ? type->name : "?", name);
+    if (rc) outMountMsgf(MMS_WRITE_LABEL_FAILED, name, request.library);
+    if (rc) return false;
+    outMountMsgf(MMS_LABEL_FOUND_VOLUME, name, request.library);
+    request.labelled++;
+    return true;
+}
+
+static MmsRc add(Labelling& work, const std::string& name, const Element& from, std::uint16_t home)
+{
+    MmsLabel& request = work.request;
+    LibVolume row{request.library, name, *request.checksInAs};
+    row.deviceType = ScsiDeviceTypeOf(request.library);
+    if (ScsiAddLibVolume(operation, row, from, home)) {
+        request.checkedIn++;
+        return mmsOk;
+    }
+    if (home != from.address && ScsiMoveMedium(request.library, home, from.address)) {
+        ScsiReportStuckVolume(name, home, from.address);
+        return mmsLibraryIoError;
+    }
+    return mmsFailed;
+}
+
+static void tellToRemove(const Labelling& work, const std::string& name, const Element& at)
+{
+    if (at.kind == ElementKind::port)
+        outMountMsgf(MMS_REMOVE_VOLS_AT_CONVENIENCE, int{at.address}, work.request.library);
+    else if (!work.request.volume.empty())
+        outMountMsgf(OPER_REMOVE_VOLUME_FROM_SLOT_NOWAIT, name, int{at.address}, work.request.library);
+}
+
+// `home`: where it goes when it is checked in.
+static MmsRc label(Labelling& work, const Element& at, std::uint16_t home)
+{
+    const MmsLabel& request = work.request;
+    if (ScsiIsCleaner(at)) {
+        outMountMsgf(MMS_ILLEGAL_CLEANER_STATUS, int{at.address}, request.library);
+        return mmsFailed;
+    }
+    std::string name;
+    if (const MmsRc rc = findName(work, at, name)) return rc;
+    MmsVolReservation reservation;
+    if ((request.isWanted && !request.isWanted(name)) || !isFree(work, name) ||
+        !reservation.obtainFor(operation, request.library, name, MmsVolumeUse::label))
+        return mmsFailed;
+    if (const MmsRc rc = work.visit.begin(at.address, name)) {
+        work.hasFailed |= rc == mmsDriveIoError;
+        return rc == mmsVolumeIsNotThere || rc == mmsDriveIoError ? mmsFailed : rc;
+    }
+    const bool isWritten = write(work, name, at), isChecked = isWritten && request.checksInAs;
+    if (const MmsRc rc = work.visit.end(isChecked ? home : at.address)) return rc;
+    work.hasFailed |= !isWritten;
+    if (isWritten && request.source == MmsLabelSource::list) work.nextName++;
+    if (isChecked) return add(work, name, at, home);
+    tellToRemove(work, name, at);
+    return isWritten ? mmsOk : mmsFailed;
+}
+
+// ---- The three ways ------------------------------------------------------------------------------------------------
+
+static bool isToGoOn(MmsRc rc) { return !rc || rc == mmsFailed; }
+
+static MmsRc labelAll(Labelling& work)
+{
+    MmsLabel& request = work.request;
+    const bool byBarcode = request.source == MmsLabelSource::barcode;
+    ScsiElements elements;
+    std::set<std::uint16_t> homes;
+    if (const MmsRc rc = elements.read(request.library, byBarcode || request.fromPorts)) return rc;
+    if (const MmsRc rc = ScsiListHomes(request.library, homes)) return rc;
+    for (const Element& one : elements.all) work.hasBarcodes |= !one.barcode.empty();
+    for (const Element& at : elements.of(request.fromPorts ? ElementKind::port : ElementKind::slot)) {
+        if (request.isUnwanted()) return mmsCancelled;
+        if (!at.isFull || !at.isAccessible || homes.contains(at.address)) continue;
+        ScsiSlot slot;
+        if (request.fromPorts && request.checksInAs)
+            if (const MmsRc rc = slot.allocate(request.library)) return rc;
+        if (const MmsRc rc = label(work, at, request.fromPorts ? slot.address : at.address); !isToGoOn(rc)) return rc;
+    }
+    return mmsOk;
+}
+
+static void tellNames(const Labelling& work)
+{
+    if (work.request.source != MmsLabelSource::list) return;
+    if (work.nextName < work.request.names.size()) outMsgf(MMS_VOLLIST_UNDERFLOW);
+    if (work.withoutName) outMsgf(MMS_VOLLIST_OVERFLOW);
+}
+
+static MmsRc labelOne(Labelling& work)
+{
+    ScsiSlot slot;
+    if (const MmsRc rc = slot.allocate(work.request.library)) return rc;
+    Element found;
+    if (const MmsRc rc =
+            ScsiRequestUserAction(work.request, work.request.volume, work.request.waitMinutes, slot.address, found))
+        return rc;
+    return label(work, found, slot.address);
+}
+
+MmsRc ScsiLabelVolume(MmsLabel& request)
+{
+    Labelling work(request);
+    const bool isOne = !request.volume.empty();
+    ScsiActivity activity;
+    if (const MmsRc rc = activity.begin(
+            request.library, isOne || request.fromPorts ? ScsiWork::checkin : ScsiWork::search, request.isUnwanted))
+        return rc;
+    if (isOne) return labelOne(work);
+    if (request.fromPorts)
+        if (const MmsRc rc = ScsiRequestPorts(request, request.waitMinutes)) return rc;
+    const MmsRc rc = labelAll(work);
+    tellNames(work);
+    return rc || !work.hasFailed ? rc : mmsFailed;
+}
+
+// ---- RELABELSCRATCH ------------------------------------------------------------------------------------------------
+
+// A volume that was given up gets a new label, so that nothing of it can be read any more.
+static MmsRc relabel(const std::string& library, const std::string& volume)
+{
+    MmsVolReservation reservation;
+    if (const MmsRc rc = reservation.obtain(library, volume, MmsVolumeUse::checkout)) return rc; // also when it is idle
+    ScsiActivity activity;
+    if (const MmsRc rc = activity.begin(library, ScsiWork::search)) return rc;
+    LibVolume row{library, volume};
+    if (const MmsRc rc = MmsFindLibVolume(row)) return rc;
+    if (row.status != LibVolumeStatus::scratch || MmsIsVolumeUsed(volume)) return mmsOk; // somebody has taken it
+    ScsiVisit visit(library);
+    std::string label;
+    if (const MmsRc rc = visit.begin(ScsiPlaceOf(row).home, volume)) return rc;
+    const bool isWritten = !visit.readLabel(label) && label == volume && !visit.writeLabel(volume);
+    const MmsRc rc = visit.end();
+    return isWritten ? rc : mmsFailed;
+}
+
+void ScsiRelabelScratch(const std::string& library, const std::string& volume)
+{
+    (void)procBeginProcess("RELABEL", std::make_shared<procStatus>(), [library, volume](procStatus&) {
+        const MmsRc rc = relabel(library, volume);
+        if (rc) outMsgf(MMS_RELABEL_FAILIURE, library, volume);
+        return !rc;
+    });
+}

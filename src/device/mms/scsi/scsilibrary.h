@@ -1,0 +1,156 @@
+// Libraries of the type SCSI: a changer moves cartridges between slots, ports and drives. What an element holds, only
+// the changer knows, and it is asked each time; where a volume belongs, its row says. So a cartridge that somebody has
+// left in a drive, be it by a crash, is found there and put away.
+#pragma once
+
+#include <set>
+
+#include "device/mms/mmsinventory.h"
+#include "device/mms/mmslibrarywork.h"
+#include "device/mms/mmsvolumes.h"
+#include "device/pvr.h"
+#include "device/scsi/changer.h"
+#include "device/scsi/tapedrive.h"
+
+// ---- Who may work in the library -----------------------------------------------------------------------------------
+
+enum class ScsiWork { start, audit, checkin, search, checkout, mount, dismount };
+
+// Some kinds of work exclude each other. Who comes first goes first. The first one in a library puts away what is left
+// in its drives.
+class ScsiActivity
+{
+public:
+    ScsiActivity() = default;
+    ~ScsiActivity() { end(); }
+    ScsiActivity(const ScsiActivity&) = delete;
+    ScsiActivity& operator=(const ScsiActivity&) = delete;
+    // mmsCancelled; mmsLibraryOffline, after a message.
+    [[nodiscard]] MmsRc begin(const std::string& library, ScsiWork work,
+                              const std::function<bool()>& isUnwanted = pvrIsUnwanted);
+    void end();
+
+private:
+    std::string library{};
+    ScsiWork work{};
+};
+void ScsiCountMounted(const std::string& library, int more);        // no audit begins while there are any
+[[nodiscard]] MmsRc ScsiPrepareLibrary(const std::string& library); // puts away what is in drives that nobody uses
+[[nodiscard]] MmsRc ScsiFindScratch(const std::string& library);    // before anything is mounted
+
+// ---- The changer ---------------------------------------------------------------------------------------------------
+
+class ScsiElements // as the changer has told them
+{
+public:
+    // After a message when it fails. With barcodes: it reads them again.
+    [[nodiscard]] MmsRc read(const std::string& library, bool withBarcodes = false);
+    const Element* at(std::uint16_t address) const; // null: there is none
+    std::vector<Element> of(ElementKind kind) const;
+    // Of a drive, by its address, or its serial number when it has none; null: neither is known.
+    const Element* of(const Drive& drive) const;
+
+    std::vector<Element> all{};
+};
+bool ScsiIsCleaner(const Element& element);
+bool ScsiIsWorm(const Element& element);
+
+// Unloads the drive when the cartridge comes from there. The answer is a completion code: compSourceEmpty,
+// compDestinationFull, compNotEjected, ... After a message when it fails, unless it is quiet.
+[[nodiscard]] int ScsiMoveMedium(const std::string& library, std::uint16_t from, std::uint16_t to,
+                                 const MmsDrive* drive = nullptr, bool isQuiet = false);
+void ScsiReportStuckVolume(const std::string& volume, std::uint16_t from, std::uint16_t to);
+
+void ScsiReportTapeAlerts(Changer& changer, const std::string& device);
+
+class ScsiSlot // a free one, for a cartridge that is on its way
+{
+public:
+    ScsiSlot() = default;
+    ~ScsiSlot() { release(); }
+    ScsiSlot(const ScsiSlot&) = delete;
+    ScsiSlot& operator=(const ScsiSlot&) = delete;
+    [[nodiscard]] MmsRc allocate(const std::string& library); // mmsLibraryFull after a message
+    void release();
+    std::uint16_t address = 0;
+
+private:
+    std::string library{};
+};
+
+// ---- Volumes -------------------------------------------------------------------------------------------------------
+
+struct ScsiPlace { // what a volume's row says: little-endian, 8 bytes
+    std::uint16_t home = 0, drive = 0;
+    bool isInDrive = false;
+};
+ScsiPlace ScsiPlaceOf(const LibVolume& volume);
+void ScsiPutPlace(LibVolume& volume, const ScsiPlace& place);
+
+// With a row, and no other place than the drive in which it is, or its home.
+[[nodiscard]] MmsRc ScsiBeginVolumeUse(const std::string& library, const std::string& volume, std::uint16_t drive,
+                                       const std::function<void(LibVolume&)>& change = {});
+void ScsiEndVolumeUse(const std::string& library, const std::string& volume,
+                      const std::function<void(LibVolume&)>& change = {});
+void ScsiMakeScratch(LibVolume& row);
+// False after a message: the library has it already.
+[[nodiscard]] bool ScsiAddLibVolume(const char* operation, LibVolume volume, const Element& at, std::uint16_t home);
+
+// ---- Drives --------------------------------------------------------------------------------------------------------
+
+// The address of the drive; false after a message.
+[[nodiscard]] bool ScsiFindDrive(const MmsDrive& drive, std::uint16_t& element);
+// Puts away what is in it. When it fails, the drive is not used for a while.
+[[nodiscard]] MmsRc ScsiEmptyDrive(MmsDrive& drive);
+[[nodiscard]] MmsRc ScsiWaitDriveReady(MmsDrive& drive); // after a message when it fails
+// Empty, clean, and for work of the library; mmsNoFreeDrive after a message.
+[[nodiscard]] MmsRc ScsiBorrowDrive(const std::string& library, MmsDrive& drive);
+[[nodiscard]] MmsRc ScsiCleanDrive(MmsDrive& drive, bool isAsked); // when it has to be; else nothing happens
+
+class ScsiVisit // a cartridge in a borrowed drive, for a look at it
+{
+public:
+    explicit ScsiVisit(std::string library) : library(std::move(library)) {}
+    ~ScsiVisit();
+    ScsiVisit(const ScsiVisit&) = delete;
+    ScsiVisit& operator=(const ScsiVisit&) = delete;
+    // The drive stays for the next cartridge. mmsVolumeIsNotThere: the element is empty; else after a message.
+    [[nodiscard]] MmsRc begin(std::uint16_t from, const std::string& volume = {});
+    PvrRc readLabel(std::string& label);
+    PvrRc writeLabel(const std::string& label);
+    [[nodiscard]] MmsRc end(std::uint16_t to); // after a message when it cannot be moved there
+    MmsRc end() { return end(source); }
+    std::string driveName() const { return MmsGetDriveName(drive.definition()); }
+
+private:
+    const std::string library;
+    MmsDrive drive{};
+    std::uint16_t source = 0, element = 0;
+    bool isLoaded = false;
+    std::string volume{};
+};
+
+// ---- What the library type does ------------------------------------------------------------------------------------
+
+[[nodiscard]] MmsRc ScsiMountVolume(const Library& library, MmsMount& mount, MmsDrive& drive);
+void ScsiDismountVolume(MmsDrive& drive, const std::string& volume);
+void ScsiDeleteVolume(const std::string& library, const std::string& volume);
+[[nodiscard]] MmsRc ScsiCheckinVolumes(MmsCheckin& request);
+[[nodiscard]] MmsRc ScsiCheckoutVolume(MmsCheckout& request);
+[[nodiscard]] MmsRc ScsiLabelVolume(MmsLabel& request);
+void ScsiRelabelScratch(const std::string& library, const std::string& volume); // as a process
+[[nodiscard]] MmsRc ScsiAuditLibrary(MmsAudit& request);
+[[nodiscard]] MmsRc ScsiCleanDriveRequest(const std::string& library, const std::string& drive);
+
+// ---- What check-in and labelling share -----------------------------------------------------------------------------
+
+// The homes of the library's volumes: what lies elsewhere, nobody knows yet.
+[[nodiscard]] MmsRc ScsiListHomes(const std::string& library, std::set<std::uint16_t>& homes);
+// Of all its drives; null: they are not of one type, or nobody knows it.
+std::optional<std::uint32_t> ScsiDeviceTypeOf(const std::string& library);
+// A volume that somebody puts into the library when he is asked for it: into a port, or if there are none into `slot`.
+// mmsCancelled; mmsVolumeIsNotThere after a message.
+[[nodiscard]] MmsRc ScsiRequestUserAction(const MmsRequest& request, const std::string& volume, std::uint32_t minutes,
+                                          std::uint16_t slot, Element& found);
+// The same for all ports at once.
+[[nodiscard]] MmsRc ScsiRequestPorts(const MmsRequest& request, std::uint32_t minutes);

@@ -1,0 +1,106 @@
+// What people put into SCSI libraries when they are asked for it.
+#include "device/mms/mmsrequest.h"
+#include "device/mms/scsi/scsilibrary.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+
+MmsRc ScsiListHomes(const std::string& library, std::set<std::uint16_t>& homes)
+{
+    std::vector<LibVolume> volumes;
+    if (const MmsRc rc = MmsListLibVolumes(library, volumes)) return rc;
+    for (const LibVolume& volume : volumes) homes.insert(ScsiPlaceOf(volume).home);
+    return mmsOk;
+}
+
+std::optional<std::uint32_t> ScsiDeviceTypeOf(const std::string& library)
+{
+    std::optional<std::uint32_t> type;
+    for (const DriveView& view : MmsListDrives(library)) {
+        const std::uint32_t one = view.drive->deviceType;
+        if (one == mmsUnknownDevice || (type && *type != one)) return {};
+        type = one;
+    }
+    return type;
+}
+
+// ---- One volume ----------------------------------------------------------------------------------------------------
+
+// False: nothing is there.
+static bool findPutIn(const std::string& library, std::uint16_t slot, Element& found)
+{
+    ScsiElements elements;
+    if (elements.read(library, true)) return false;
+    const std::vector<Element> ports = elements.of(ElementKind::port);
+    for (const Element& port : ports) {
+        if (!port.isAccessible) outMountMsgf(MMS_WARN_SLOT_INACCESSIBLE, int{port.address}, library);
+        if (port.isAccessible && port.isFull) {
+            found = port;
+            return true;
+        }
+    }
+    const Element* const at = ports.empty() ? elements.at(slot) : nullptr;
+    if (!at || !at->isFull) return false;
+    found = *at;
+    return true;
+}
+
+static bool hasPorts(const std::string& library)
+{
+    ScsiElements elements;
+    return !elements.read(library) && !elements.of(ElementKind::port).empty();
+}
+
+static std::string typeName(const std::string& library)
+{
+    const PvrTypeRow* const type =
+        pvrTypeOf({.type = static_cast<DeviceType>(ScsiDeviceTypeOf(library).value_or(mmsUnknownDevice))});
+    return type ? type->name : "ANY";
+}
+
+static MmsRc await(OpRequest& request, const MmsRequest& of)
+{
+    if (of.isUnwanted()) return mmsCancelled;
+    const MmsRc rc = request.await();
+    return rc == mmsTold ? mmsVolumeIsNotThere : rc;
+}
+
+MmsRc ScsiRequestUserAction(const MmsRequest& request, const std::string& volume, std::uint32_t minutes,
+                            std::uint16_t slot, Element& found)
+{
+    if (findPutIn(request.library, slot, found)) return mmsOk;
+    const bool intoPort = hasPorts(request.library);
+    if (!minutes) {
+        outMountMsgf(MMS_EE_PORT_EMPTY, request.library);
+        return mmsVolumeIsNotThere;
+    }
+    OpRequest asked({.what = intoPort ? OpAsk::insertIntoPort : OpAsk::insertIntoSlot,
+                     .deviceType = typeName(request.library),
+                     .volume = volume,
+                     .writes = true,
+                     .library = request.library,
+                     .slot = slot,
+                     .minutes = minutes});
+    do {
+        if (const MmsRc rc = await(asked, request)) return rc;
+    } while (!findPutIn(request.library, slot, found));
+    return mmsOk;
+}
+
+// ---- All ports -----------------------------------------------------------------------------------------------------
+
+// Only whoever fills them knows when he is done, and tells it by a reply.
+MmsRc ScsiRequestPorts(const MmsRequest& request, std::uint32_t minutes)
+{
+    if (!hasPorts(request.library)) {
+        outMountMsgf(MMS_AUTO_CHECKIN_NOEE, request.library);
+        return mmsFailed;
+    }
+    if (!minutes) return mmsOk;
+    OpRequest asked({.what = OpAsk::fillPorts,
+                     .deviceType = typeName(request.library),
+                     .library = request.library,
+                     .minutes = minutes});
+    while (!asked.reply())
+        if (const MmsRc rc = await(asked, request)) return rc;
+    return mmsOk;
+}

@@ -1,0 +1,219 @@
+// Libraries with a changer: volumes find their way between slots, drives and ports, and none is lost or mixed up,
+// whatever people or crashes have done.
+#include <filesystem>
+
+#include "command/admdirectory.h"
+#include "kernel/process.h"
+#include "messages/admin.h"
+#include "messages/device.h"
+#include "messages/storage.h"
+#include "server/smadmin.h"
+#include "support/adminclient.h"
+#include "support/objects.h"
+#include "support/server.h"
+#include "support/virtuallibrary.h"
+
+using Rows = std::vector<std::vector<std::string>>;
+
+namespace
+{
+struct Robots : testing::Test {
+    const TestLibrary library{{.slots = 5, .ports = 1, .drives = {"LTO5", "LTO5"}}};
+    TestServer server{"DEVCONFIG devconfig.txt\n"};
+    std::optional<AdminClient> joe;
+    std::uint32_t node = 0, fs = 0;
+
+    Robots()
+    {
+        smStartAdminSessions();
+        server.addSystemAdmin("JOE", "joes");
+        server.add(NodeRegistration{.name = "ANN", .password = "secret"});
+        joe.emplace(server.connect(), asAdmin("JOE"), "joes");
+        node = admGetNodeId("ANN").value_or(0);
+        fs = addHome(node);
+        run("DEFINE VOLUME BACKUPPOOL disk FORMATSIZE=5 WAIT=YES");
+        run("DEFINE LIBRARY ROBOT LIBTYPE=SCSI");
+        run("DEFINE PATH SERVER1 ROBOT SRCTYPE=SERVER DESTTYPE=LIBRARY DEVICE=" + library.changer());
+        for (const int drive : {0, 1}) {
+            const std::string name = "D" + std::to_string(drive);
+            run("DEFINE DRIVE ROBOT " + name);
+            run("DEFINE PATH SERVER1 " + name +
+                " SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ROBOT DEVICE=" + library.drive(drive));
+        }
+        run("DEFINE DEVCLASS TAPES DEVTYPE=LTO LIBRARY=ROBOT MOUNTWAIT=1");
+        run("DEFINE STGPOOL COPIES TAPES POOLTYPE=COPY MAXSCRATCH=5");
+        storeFile(1);
+        server.forget();
+    }
+    ~Robots() override { joe.reset(); }
+
+    AdminReply run(const std::string& command)
+    {
+        const AdminReply reply = joe->run(command);
+        EXPECT_EQ(reply.rc, RC_OK) << command << "\n" << reply.text;
+        return reply;
+    }
+    template <typename... I> void runUntil(const std::string& command, Message<I...> end)
+    {
+        server.forget();
+        run(command);
+        EXPECT_TRUE(server.says(end)) << command;
+        EXPECT_TRUE(untilTrue([] {
+            procInfo process;
+            return !procNextInfo(1, process);
+        }));
+    }
+    void storeFile(int number) const
+    {
+        storeData({store(BackupObject{node, fs, ImState::active, ImObject::file, "/", std::to_string(number)}, 1000)},
+                  1000);
+    }
+    void copyAll() { run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES"); }
+    Rows volumes() { return run("SELECT VOLUME_NAME, STATUS, LAST_USE FROM LIBVOLUMES ORDER BY VOLUME_NAME").rows; }
+    void labelAll(const std::string& status)
+    {
+        runUntil("LABEL LIBVOLUME ROBOT SEARCH=YES LABELSOURCE=BARCODE CHECKIN=" + status, MMS_AUTO_LABEL_COMPLETED);
+    }
+};
+} // namespace
+
+TEST_F(Robots, LabelTakeInUseAndPutAwayTheirVolumes)
+{
+    EXPECT_EQ(run("SELECT DRIVE_NAME, DEVICE_TYPE, ELEMENT, DRIVE_SERIAL FROM DRIVES").rows,
+              (Rows{{"D0", "LTO", "256", "VD0"}, {"D1", "LTO", "257", "VD1"}}));
+    library.add("slot1", "VOL001L5");
+    library.add("slot3", "VOL002L5");
+    labelAll("SCRATCH");
+    EXPECT_EQ(volumes(), (Rows{{"VOL001L5", "Scratch", ""}, {"VOL002L5", "Scratch", ""}}));
+    EXPECT_EQ(library.barcodeIn("slot1"), "VOL001L5");
+
+    copyAll();
+    EXPECT_EQ(volumes(), (Rows{{"VOL001L5", "Private", "Data"}, {"VOL002L5", "Scratch", ""}}));
+    EXPECT_TRUE(run("QUERY MOUNT").says(OPER_MOUNTED_IDLE));
+    EXPECT_EQ(library.barcodeIn("slot1"), "");
+    EXPECT_EQ(run("QUERY CONTENT VOL001L5").rows.size(), 1u);
+    run("DISMOUNT VOLUME VOL001L5");
+    EXPECT_EQ(library.barcodeIn("slot1"), "VOL001L5");
+
+    // Once the server needs nothing of it any more, it can be used again, and nobody can read what was there.
+    const auto size = [this] { // the largest number while it is somewhere else
+        std::error_code isElsewhere;
+        return std::filesystem::file_size(library.folder / "slot1/VOL001L5", isElsewhere);
+    };
+    const auto before = size();
+    run("UPDATE LIBRARY ROBOT RELABELSCRATCH=YES");
+    run("DELETE VOLUME VOL001L5 DISCARDDATA=YES WAIT=YES");
+    EXPECT_TRUE(untilTrue([&] { return volumes()[0][1] == "Scratch"; }));
+    EXPECT_TRUE(untilTrue([&] { return size() < before; }));
+    EXPECT_EQ(server.troubles(), "");
+}
+
+TEST_F(Robots, LeaveNoVolumeInADriveForGood)
+{
+    library.add("slot0", "VOL001L5");
+    labelAll("SCRATCH");
+    copyAll();
+    run("DISMOUNT VOLUME VOL001L5");
+    joe.reset();
+    server.halt();
+    library.carry("VOL001L5", "slot0", "drive1");
+    library.add("slot0", "OTHERSL5");
+    server.start();
+    smStartAdminSessions();
+    joe.emplace(server.connect(), asAdmin("JOE"), "joes");
+    EXPECT_TRUE(server.says(MMS_SCSI_INIT_DONE));
+    EXPECT_EQ(library.barcodeIn("drive1"), "");
+    storeFile(2);
+    copyAll();
+    EXPECT_EQ(run("QUERY CONTENT VOL001L5").rows.size(), 2u);
+    run("DISMOUNT VOLUME VOL001L5");
+    EXPECT_EQ(library.barcodeIn("slot0"), "OTHERSL5");
+    EXPECT_EQ(library.barcodeIn("slot1"), "VOL001L5");
+}
+
+TEST_F(Robots, NeverGiveOutAVolumeForAnother)
+{
+    library.add("slot0", "VOL001L5");
+    library.add("slot1", "VOL002L5");
+    labelAll("SCRATCH");
+    copyAll();
+    run("DISMOUNT VOLUME VOL001L5");
+
+    // The label counts, not the barcode.
+    std::filesystem::rename(library.folder / "slot0/VOL001L5", library.folder / "kept");
+    std::filesystem::rename(library.folder / "slot1/VOL002L5", library.folder / "slot0/VOL001L5");
+    runUntil("AUDIT VOLUME VOL001L5", WRONG_VOLUME_IN_LIBRARY);
+    EXPECT_EQ(library.barcodeIn("slot0"), "VOL001L5");
+
+    // What the server has written is no scratch volume, and gets no other label, whatever its barcode says.
+    std::filesystem::rename(library.folder / "kept", library.folder / "slot2/NEW001L5");
+    server.forget();
+    run("LABEL LIBVOLUME ROBOT SEARCH=YES LABELSOURCE=BARCODE OVERWRITE=YES VOLLIST=NEW001L5");
+    EXPECT_TRUE(server.says(MMS_VOLUME_STILL_DEFINED));
+    EXPECT_TRUE(server.says(MMS_LABEL_FAILED));
+    runUntil("CHECKOUT LIBVOLUME ROBOT VOL001L5 REMOVE=NO CHECKLABEL=NO", MMS_CHECKOUT_COMPLETED);
+    server.forget();
+    runUntil("CHECKIN LIBVOLUME ROBOT SEARCH=YES STATUS=SCRATCH CHECKLABEL=YES", MMS_AUTO_CHECKIN_COMPLETED);
+    EXPECT_TRUE(server.says(MMS_ILLEGAL_VOLSTAT));
+    runUntil("CHECKIN LIBVOLUME ROBOT SEARCH=YES STATUS=PRIVATE CHECKLABEL=YES", MMS_AUTO_CHECKIN_COMPLETED);
+    run("UPDATE VOLUME VOL001L5 ACCESS=READWRITE");
+    runUntil("AUDIT VOLUME VOL001L5", MOUNT_COMPLETE_DRIVE);
+    EXPECT_EQ(run("QUERY CONTENT VOL001L5 DAMAGED=NO").rows.size(), 1u);
+}
+
+TEST_F(Robots, TakeVolumesInAndOutByTheirPorts)
+{
+    library.add("slot0", "VOL001L5");
+    library.add("slot1", "VOL002L5");
+    labelAll("PRIVATE");
+    runUntil("CHECKOUT LIBVOLUME ROBOT VOL001L5", MMS_CHECKOUT_COMPLETED);
+    EXPECT_EQ(library.barcodeIn("port0"), "VOL001L5");
+    server.forget();
+    run("CHECKOUT LIBVOLUME ROBOT VOL002L5");
+    EXPECT_TRUE(server.says(OPER_EE_PORT_FULL));
+    EXPECT_EQ(volumes(), (Rows{{"VOL002L5", "Private", ""}}));
+    library.carry("VOL001L5", "port0", "");
+    run("REPLY 1");
+    EXPECT_TRUE(server.says(MMS_CHECKOUT_COMPLETED));
+    EXPECT_EQ(library.barcodeIn("port0"), "VOL002L5");
+
+    runUntil("CHECKIN LIBVOLUME ROBOT SEARCH=BULK STATUS=SCRATCH CHECKLABEL=BARCODE WAITTIME=0",
+             MMS_AUTO_CHECKIN_COMPLETED);
+    EXPECT_EQ(library.barcodeIn("slot0"), "VOL002L5");
+    server.forget();
+    run("CHECKIN LIBVOLUME ROBOT VOL001L5 STATUS=SCRATCH");
+    EXPECT_TRUE(server.says(OPER_INSERT_VOLUME_INTO_PORT));
+    library.carry("VOL001L5", "", "port0");
+    run("REPLY 2");
+    EXPECT_TRUE(server.says(MMS_MANUAL_CHECKIN_COMPLETED));
+    EXPECT_EQ(volumes(), (Rows{{"VOL001L5", "Scratch", ""}, {"VOL002L5", "Scratch", ""}}));
+    EXPECT_EQ(library.barcodeIn("slot1"), "VOL001L5");
+}
+
+TEST_F(Robots, AreAuditedAfterPeopleWereInside)
+{
+    for (const std::string one : {"0", "1", "2"}) library.add("slot" + one, "VOL00" + one + "L5");
+    labelAll("SCRATCH");
+    const auto homes = [this] { return run("SELECT VOLUME_NAME, HOME_ELEMENT FROM LIBVOLUMES").rows; };
+    const std::string first = homes()[0][1];
+    copyAll(); // its volume stays in the drive until the audit needs it out
+    library.carry("VOL001L5", "slot1", "slot4");
+    library.carry("VOL002L5", "slot2", "");
+    library.add("slot1", "OTHERSL5");
+    runUntil("AUDIT LIBRARY ROBOT CHECKLABEL=YES", MMS_AUDIT_COMPLETED);
+    EXPECT_TRUE(server.says(MMS_AUDIT_MISSING_VOL));
+    EXPECT_TRUE(server.says(MMS_BLANK_LABEL));
+    EXPECT_EQ(homes(), (Rows{{"VOL000L5", first}, {"VOL001L5", std::to_string(std::stoi(first) + 4)}}));
+}
+
+TEST_F(Robots, CleanTheirDrives)
+{
+    library.add("slot0", "CLN001L1");
+    library.add("slot1", "VOL001L5");
+    runUntil("CHECKIN LIBVOLUME ROBOT SEARCH=YES STATUS=CLEANER CLEANINGS=2 CHECKLABEL=BARCODE",
+             MMS_AUTO_CHECKIN_COMPLETED);
+    EXPECT_EQ(volumes(), (Rows{{"CLN001L1", "Cleaner", ""}}));
+    runUntil("CLEAN DRIVE ROBOT D1", MMS_CLEANING_COMPLETED);
+    EXPECT_EQ(run("SELECT CLEANINGS_LEFT FROM LIBVOLUMES").rows, (Rows{{"1"}}));
+    EXPECT_EQ(library.barcodeIn("slot0"), "CLN001L1");
+}
