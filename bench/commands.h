@@ -23,9 +23,13 @@ inline void command(const std::string& text)
     must(rc == RC_OK, text + "\n" + answer);
 }
 
-inline void run(const std::string& line) // of the shell
+inline void run(const std::string& line) // of the shell; what it says is shown when it fails
 {
-    must(std::system((line + " >/dev/null 2>&1").c_str()) == 0, line);
+    std::string said;
+    FILE* const shell = popen((line + " 2>&1").c_str(), "r");
+    must(shell, line);
+    for (int next = std::fgetc(shell); next != EOF; next = std::fgetc(shell)) said += static_cast<char>(next);
+    must(pclose(shell) == 0, line + "\n" + said);
 }
 
 inline void printBesideDd(const char* what, double megabytes, double korbSeconds, double ddSeconds)

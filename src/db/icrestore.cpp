@@ -36,6 +36,7 @@ class PageWriter // a disk writes several batches at once, while the next ones a
 public:
     bool add(std::vector<lvmPage> pages, IcRecordReader& reader) // false after a message: one could not be written
     {
+        if (pages.empty()) return true;
         Batch& batch = line.next();
         if (!batch.isWritten) return false;
         batch.pages = std::move(pages);
@@ -61,15 +62,24 @@ private:
 };
 } // namespace
 
-// Those of the record that are wanted; false: the database has no such page.
-bool IcRestore::takePages(std::vector<lvmPage>& pages) const
+// Those of the record that are wanted.
+std::vector<lvmPage> IcRestore::wantedPages() const
 {
-    for (std::size_t i = 0; i < reader.pages.size(); i++) {
-        const PageAddr page = reader.pages[i];
-        if (page >= content.databasePages) return false;
-        if (page >= firstPage && page <= lastPage) pages.push_back({page, reader.page(i)});
-    }
-    return true;
+    std::vector<lvmPage> pages;
+    for (std::size_t i = 0; i < reader.pages.size(); i++)
+        if (const PageAddr page = reader.pages[i]; page >= firstPage && page <= lastPage)
+            pages.push_back({page, reader.page(i)});
+    return pages;
+}
+
+bool IcRestore::nextPages(bool areWanted)
+{
+    if (!reader.next(areWanted)) return false;
+    const auto exists = [this](PageAddr page) { return page < content.databasePages; };
+    if (reader.type != IcRecordType::pages || std::all_of(reader.pages.begin(), reader.pages.end(), exists))
+        return true;
+    input.tellDamaged();
+    return false;
 }
 
 bool IcRestore::readPages(bool toDatabase)
@@ -80,11 +90,9 @@ bool IcRestore::readPages(bool toDatabase)
     std::optional<PageWriter> writer;
     if (toDatabase) writer.emplace();
     for (;;) {
-        if (!reader.next()) return false;
+        if (!nextPages(toDatabase)) return false;
         if (reader.type != IcRecordType::pages) break;
-        std::vector<lvmPage> pages;
-        if (writer && !takePages(pages)) return false;
-        if (!pages.empty() && !writer->add(std::move(pages), reader)) return false;
+        if (writer && !writer->add(wantedPages(), reader)) return false;
         count += static_cast<std::uint32_t>(reader.pages.size());
         if (clockMonotonicNs() - told < quietNs) continue;
         told = clockMonotonicNs();
@@ -99,7 +107,8 @@ bool IcRestore::readPages(bool toDatabase)
 }
 
 // Calls the routine for each log record of this kind, and stops at the end of their part.
-template <typename Use> static bool forEachRecord(IcRecordReader& reader, IcRecordType type, const Use& use)
+template <typename Use>
+static bool forEachRecord(IcInput& input, IcRecordReader& reader, IcRecordType type, const Use& use)
 {
     std::vector<std::byte> converted;
     while (reader.next()) {
@@ -107,7 +116,10 @@ template <typename Use> static bool forEachRecord(IcRecordReader& reader, IcReco
         for (const IcRecordReader::Item& item : reader.items) {
             const LogRecord logged{item.lsn, logDb, {item.bytes.begin(), item.bytes.end()}};
             DbLogRecord record;
-            if (!record.parse(logged, converted)) return false;
+            if (!record.parse(logged, converted)) {
+                input.tellDamaged();
+                return false;
+            }
             use(record);
         }
     }
@@ -117,7 +129,7 @@ template <typename Use> static bool forEachRecord(IcRecordReader& reader, IcReco
 bool IcRestore::repeat(Log use)
 {
     if (use != Log::check) outMsgf(IC_SEQ_MEDIA_REDO_PASS);
-    return forEachRecord(reader, IcRecordType::redo,
+    return forEachRecord(input, reader, IcRecordType::redo,
                          [use](const DbLogRecord& record) {
                              if (use != Log::check) IcRedoLogRecord(record);
                          }) &&
@@ -126,10 +138,10 @@ bool IcRestore::repeat(Log use)
 
 bool IcRestore::takeBack(Log use)
 {
-    if (use != Log::complete) return forEachRecord(reader, IcRecordType::undo, [](const DbLogRecord&) {});
+    if (use != Log::complete) return forEachRecord(input, reader, IcRecordType::undo, [](const DbLogRecord&) {});
     outMsgf(IC_SEQ_MEDIA_UNDO_PASS);
     IcRestoredTxns txns;
-    return forEachRecord(reader, IcRecordType::undo, [&txns](const DbLogRecord& record) { txns.undo(record); });
+    return forEachRecord(input, reader, IcRecordType::undo, [&txns](const DbLogRecord& record) { txns.undo(record); });
 }
 
 bool IcRestore::readLog(Log use) { return repeat(use) && takeBack(use) && isAt(IcRecordType::trailer); }

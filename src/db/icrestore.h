@@ -30,7 +30,8 @@ public:
 
 private:
     [[nodiscard]] bool isAt(IcRecordType type);
-    [[nodiscard]] bool takePages(std::vector<lvmPage>& pages) const;
+    [[nodiscard]] bool nextPages(bool areWanted);
+    std::vector<lvmPage> wantedPages() const;
     [[nodiscard]] bool repeat(Log use);
     [[nodiscard]] bool takeBack(Log use);
 

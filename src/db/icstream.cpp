@@ -118,6 +118,14 @@ bool IcRecordWriter::flush()
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
+bool IcInput::look(std::size_t size, const Use& use)
+{
+    std::vector<std::byte> copy(size);
+    if (!read(copy)) return false;
+    use(copy);
+    return true;
+}
+
 IcRecordReader::IcRecordReader(IcInput& input) : input(input), data(HERE, icLargestData) {}
 
 // Whether the header can be true, so that nothing is read that it does not cover.
@@ -152,16 +160,28 @@ void IcRecordReader::take()
     }
 }
 
-bool IcRecordReader::next()
+bool IcRecordReader::readData(std::size_t size, bool isWanted, std::uint32_t& checksum)
+{
+    checksum = Crc32Update(0, head);
+    const auto add = [&checksum](std::span<const std::byte> part) { checksum = Crc32Update(checksum, part); };
+    if (!isWanted) return input.look(size, add);
+    const std::span<std::byte> bytes = data.bytes().first(size);
+    if (!input.read(bytes)) return false;
+    add(bytes);
+    return true;
+}
+
+bool IcRecordReader::next(bool wantsPages)
 {
     if (!input.read(head)) return false;
     if (isSound()) {
-        const std::span<std::byte> bytes = data.bytes().first(le32(&head[8]));
-        std::byte checksum[4];
-        if (!input.read(bytes)) return false;
+        const bool isWanted = wantsPages || IcRecordType(head[7]) != IcRecordType::pages;
+        std::uint32_t checksum = 0;
+        std::byte stored[4];
+        if (!readData(le32(&head[8]), isWanted, checksum)) return false;
         const bool hasChecksum = le16(&head[4]) > 1;
-        if (hasChecksum && !input.read(checksum)) return false;
-        if (!hasChecksum || le32(checksum) == Crc32Update(Crc32Update(0, head), bytes)) {
+        if (hasChecksum && !input.read(stored)) return false;
+        if (!hasChecksum || le32(stored) == checksum) {
             sequence++;
             take();
             input.noteSound();

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -31,8 +32,11 @@ class IcInput // where it comes from
 public:
     virtual ~IcInput() = default;
     [[nodiscard]] virtual bool read(std::span<std::byte> data) = 0; // all of it; false after a message
-    virtual void noteSound() {}                                     // all that was read made sense
-    virtual void tellDamaged() {}                                   // what was read since then does not
+    // The same for who needs no copy: piece by piece, perhaps where it lies.
+    using Use = std::function<void(std::span<const std::byte>)>;
+    [[nodiscard]] virtual bool look(std::size_t size, const Use& use);
+    virtual void noteSound() {}   // all that was read made sense
+    virtual void tellDamaged() {} // what was read since then does not
 };
 
 enum class IcRecordType : std::uint8_t { // fixed: stored
@@ -82,7 +86,8 @@ class IcRecordReader
 {
 public:
     explicit IcRecordReader(IcInput& input);
-    [[nodiscard]] bool next(); // false after a message: it cannot be read, or is damaged
+    // False after a message: it cannot be read, or is damaged. Whoever does not want pages gets their addresses only.
+    [[nodiscard]] bool next(bool wantsPages = true);
 
     IcRecordType type = IcRecordType::header;
     std::vector<PageAddr> pages;                                                   // of a record of pages
@@ -97,6 +102,7 @@ public:
 
 private:
     bool isSound() const;
+    bool readData(std::size_t size, bool isWanted, std::uint32_t& checksum);
     void take();
 
     IcInput& input;

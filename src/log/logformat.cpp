@@ -115,11 +115,11 @@ static void look(FirstPages& first)
     }
 }
 
-// The newest segment that a slot holds; none: the log was not whole, or one of its slots cannot be read.
+static std::uint32_t segmentsOfVolume() { return lvmGetAllocatedPages(lvLog) / logSegmentPages; }
+
+// The newest segment that a slot holds; none: one of them cannot be read.
 static std::optional<std::uint64_t> findNewestSegment(std::uint32_t segments)
 {
-    LogRestart record;
-    if (logReadRestart(record) != 0 || record.capacity != segments || record.newCapacity != segments) return {};
     bool areGood = true;
     logLsn newest = 0;
     const auto take = [&](const FirstPages& first) {
@@ -139,6 +139,14 @@ static std::optional<std::uint64_t> findNewestSegment(std::uint32_t segments)
     return areGood ? std::optional(logSegmentOf(newest)) : std::nullopt;
 }
 
+void logReadAhead() { (void)findNewestSegment(segmentsOfVolume()); }
+
+static bool isWhole(std::uint32_t segments)
+{
+    LogRestart record;
+    return logReadRestart(record) == 0 && record.capacity == segments && record.newCapacity == segments;
+}
+
 static int formatAll(std::uint32_t segments)
 {
     const std::uint64_t startNs = clockMonotonicNs();
@@ -153,12 +161,13 @@ static int formatAll(std::uint32_t segments)
 // power failure may have reached the segment behind the newest one.
 int logFormat(logLsn behind)
 {
-    const std::uint32_t segments = lvmGetAllocatedPages(lvLog) / logSegmentPages;
+    const std::uint32_t segments = segmentsOfVolume();
     if (segments < fewestSegments) {
         outDiagf(HERE, "Too few segments for the recovery log: %u, at least %u.", segments, fewestSegments);
         return -1;
     }
-    const std::optional<std::uint64_t> newest = behind ? findNewestSegment(segments) : std::nullopt;
+    const std::optional<std::uint64_t> newest =
+        behind && isWhole(segments) ? findNewestSegment(segments) : std::nullopt;
     if (!newest && formatAll(segments) != 0) return -1;
     const std::uint64_t lastUsed = std::max(logSegmentOf(behind), newest ? *newest + 1 : 0);
     const logLsn firstBase = (lastUsed + 1) << 20; // LSN 0 means none

@@ -77,10 +77,9 @@ struct Copy {
 using Copies = std::array<std::optional<Copy>, lvmMaxCopies>; // by the slots of their set
 using Elements = std::vector<blkDiskElement>;
 
-static std::atomic<LvId> bulkVolume{lvNone};
+static std::array<std::atomic<bool>, 4> areBulk; // by LvId
 static std::atomic<std::size_t> bulkPages{0};
 
-// What does not have to last by itself goes through the machine's memory, which writes it in larger pieces.
 static void passCache(LvId volume, bool passes)
 {
     if (!platformOptions.directIo) return;
@@ -89,25 +88,19 @@ static void passCache(LvId volume, bool passes)
         if (disk && disk->isOpen && disk->volume == volume) disk->device.file.setDirect(passes);
 }
 
-LvmBulkWrite::LvmBulkWrite(LvId volume)
-{
-    passCache(volume, false);
-    bulkVolume = volume;
-}
+LvmCached::LvmCached(LvId volume) : volume(volume) { passCache(volume, false); }
+LvmCached::~LvmCached() { passCache(volume, true); }
 
-LvmBulkWrite::~LvmBulkWrite()
-{
-    const LvId written = bulkVolume.exchange(lvNone);
-    if (written != lvNone) passCache(written, true);
-}
+// What does not have to last by itself goes through the machine's memory, which writes it in larger pieces.
+LvmBulkWrite::LvmBulkWrite(LvId volume) : volume(volume) { areBulk[volume] = true; }
+LvmBulkWrite::~LvmBulkWrite() { areBulk[volume] = false; }
 
 bool LvmBulkWrite::end()
 {
-    const LvId written = bulkVolume.exchange(lvNone);
-    passCache(written, true);
+    areBulk[volume] = false;
     const Locked lock(LVMV->mutex);
     for (const auto& disk : LVMV->disks) {
-        if (!disk || !disk->isOpen || disk->volume != written) continue;
+        if (!disk || !disk->isOpen || disk->volume != volume) continue;
         const Copy copy(*disk);
         const Unlocked unlocked(LVMV->mutex);
         const int error = blkDiskSync(disk->device);
@@ -121,7 +114,7 @@ bool LvmBulkWrite::end()
 // The volume area is never written in bulk: its pages must last in their order.
 static bool isBulk(const lvmDisk& disk, const Elements& pages)
 {
-    return disk.volume == bulkVolume && pages[0].page >= lvmAreaPages;
+    return areBulk[disk.volume] && pages[0].page >= lvmAreaPages;
 }
 
 static int write(lvmDisk& disk, const Elements& pages)
@@ -707,7 +700,7 @@ LvmRc lvmBatchWrite(LvId id, std::span<const lvmPage> pages)
     if (!volume || !isBatch(pages)) return lvmFailed;
     lvmWaitWhileHalting();
     const LvmUnderway underway;
-    if (id != lvDb || id == bulkVolume) return writeBatch(*volume, pages);
+    if (id != lvDb || areBulk[id]) return writeBatch(*volume, pages);
     const Unlocked unlocked(LVMV->mutex);
     return writeShadowed(*volume, pages);
 }

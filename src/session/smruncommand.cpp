@@ -89,8 +89,10 @@ int SmRunSchedCommand(const SchedCommand& command)
         for (const std::string& line : FormatWrapText(lines, width)) outMsgf(CS_SCHCMD_OUTPUT, command.schedule, line);
     };
     outMsgf(CS_SCHCMD_STARTING, command.schedule, admMaskPasswords(command.text));
+    const auto session = std::make_shared<AdmSessionState>();
+    session->mayWait = true;
     std::uint32_t process = 0;
-    const int rc = smExecuteCommand({command.administrator, command.text, width, log}, &process);
+    const int rc = smExecuteCommand({command.administrator, command.text, width, log, session}, &process);
     if (rc == RC_OK && process)
         outMsgf(CS_SCHCMD_STARTED_SUCCESS, command.schedule);
     else if (rc == RC_OK || rc == RC_NOTFOUND)

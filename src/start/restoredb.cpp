@@ -18,9 +18,11 @@
 #include "kernel/optionfile.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
+#include "kernel/workline.h"
 #include "log/lvmbulk.h"
 #include "messages/admin.h"
 #include "messages/command.h"
+#include "messages/db.h"
 #include "messages/log.h"
 #include "messages/start.h"
 #include "messages/storage.h"
@@ -241,7 +243,10 @@ static bool makeRoom(const Wanted& wanted, std::uint32_t pages)
     }
     if (lvmGetAllocatedPages(lvDb) >= pages) return true; // the start gives back what is too much
     outMsgf(IC_RESTORE_EXTENDING_CAPACITY, pages / 256);
-    return lvmResize(lvDb, pages / lvmPartitionPages) == lvmOk && lvmCommitExtend(lvDb) == lvmOk;
+    LvmRc rc = lvmResize(lvDb, pages / lvmPartitionPages);
+    if (!rc) rc = lvmCommitExtend(lvDb);
+    if (rc) outDiagf(HERE, "Error %d extending the database to %u MB.", rc, pages / 256);
+    return !rc;
 }
 
 // A full backup stands for itself; the changes of another one belong to what was restored before.
@@ -275,6 +280,28 @@ static bool findVolume(const std::string& name, Range& range)
     return false;
 }
 
+// The database will be older than these files. Who has taken the wrong date needs them to go forward again.
+static bool keepHistoryFiles()
+{
+    const Date now = LocalDate();
+    char ending[24];
+    std::snprintf(ending, sizeof ending, ".%04d%02d%02d%02d%02d%02d", now.fullYear(), now.month, now.day, now.hour,
+                  now.minute, now.second);
+    for (const std::string& name : options.volumeHistoryFiles.get()) {
+        const std::string file = psInInstance(name);
+        std::string content;
+        if (!fileExists(file)) continue;
+        int error = fileReadAll(file, content);
+        if (!error) error = fileReplace(file + ending, content);
+        if (error) {
+            outMsgf(IC_RESTORE_HISTORY_NOT_KEPT, file, file + ending, fileErrorText(error));
+            return false;
+        }
+        outMsgf(IC_RESTORE_HISTORY_KEPT, file, file + ending);
+    }
+    return true;
+}
+
 // The log goes on where the backup ends.
 static bool openLog(const IcContent& content, logLsn endLsn)
 {
@@ -288,6 +315,23 @@ static bool openLog(const IcContent& content, logLsn endLsn)
     return false;
 }
 
+namespace
+{
+class OldLog // is looked at while the pages are written: the new one begins behind all that it holds
+{
+public:
+    OldLog()
+    {
+        (void)line.next();
+        line.give();
+    }
+
+private:
+    const LvmCached cached{lvLog};
+    WorkLine<int> line{"LogReadAhead", 1, 1, [](int&) { logReadAhead(); }};
+};
+} // namespace
+
 static bool makeLog(const IcContent& content, logLsn endLsn)
 {
     if (logFormat(endLsn) || startLog({})) return false;
@@ -298,37 +342,25 @@ static bool makeLog(const IcContent& content, logLsn endLsn)
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// The database is older than these files. Who has taken the wrong date needs them to go forward again.
-static bool keepHistoryFiles()
+// The database was read while its own backup was not in its history yet.
+static int noteBackup(const Backup& backup)
 {
-    const Date now = LocalDate();
-    char ending[24];
-    std::snprintf(ending, sizeof ending, ".%04d%02d%02d%02d%02d%02d", now.fullYear(), now.month, now.day, now.hour,
-                  now.minute, now.second);
-    for (const std::string& name : options.volumeHistoryFiles.get()) {
-        const std::string file = psInInstance(name);
-        std::string content;
-        if (!fileExists(file)) continue;
-        if (fileReadAll(file, content) || fileReplace(file + ending, content)) return false;
-        outMsgf(IC_RESTORE_HISTORY_KEPT, file, file + ending);
-    }
-    return true;
+    tmTxn txn(HERE);
+    const DevClassPointer devClass = pvrFindDevClass(backup.deviceClass);
+    const std::string location = devClass ? devClass->server : "";
+    const int rc = txn ? icAddBackup(txn, backup.id, backup.deviceClass, backup.volumes, location) : tbNoMemory;
+    return rc ? rc : txn.end();
 }
 
-// The database was read while its own backup was not in its history yet.
-static bool noteBackup(const Plan& plan)
+static bool endHistory(const Plan& plan)
 {
-    const Backup& last = plan.backups.back();
-    if (!keepHistoryFiles()) return false;
-    {
-        tmTxn txn(HERE);
-        const DevClassPointer devClass = pvrFindDevClass(last.deviceClass);
-        const std::string location = devClass ? devClass->server : "";
-        if (!txn || icAddBackup(txn, last.id, last.deviceClass, last.volumes, location) || txn.end() != tmOk)
-            return false;
-    }
-    outMsgf(IC_RESTORE_FULL_BACKUP_REQUIRED);
-    return icEndRestore(plan.newest) == icOk;
+    int rc = noteBackup(plan.backups.back());
+    if (!rc) rc = icEndRestore(plan.newest);
+    if (rc)
+        outDiagf(HERE, "The restored backup could not be entered in the volume history: result %d.", rc);
+    else
+        outMsgf(IC_RESTORE_FULL_BACKUP_REQUIRED);
+    return !rc;
 }
 
 // ---- All of it -----------------------------------------------------------------------------------------------------
@@ -341,14 +373,22 @@ static bool writePages(const Backup& one, IcRestore& backup, const Range& range)
     return backup.readContent() && backup.readPages(true);
 }
 
-static bool restoreTo(const Plan& plan, const IcContent& content, logLsn endLsn, const Wanted& wanted)
+// Nothing is overwritten yet.
+static bool prepare(const Plan& plan, const IcContent& content, logLsn endLsn, const Wanted& wanted, Range& range)
 {
     const bool isLatest = wanted.isLatest;
-    Range range;
     if (startVolumesToRestore(isLatest) || (isLatest && !openLog(content, endLsn))) return false;
     if (!isNext(plan.backups.front(), content) || !findVolume(wanted.databaseVolume, range)) return false;
-    if (!makeRoom(wanted, content.databasePages) || !dbBeginRestore()) return false;
+    return makeRoom(wanted, content.databasePages) && (isLatest || !wanted.isLast || keepHistoryFiles());
+}
+
+static bool overwrite(const Plan& plan, const IcContent& content, logLsn endLsn, const Wanted& wanted,
+                      const Range& range)
+{
+    const bool isLatest = wanted.isLatest;
     LvmBulkWrite writing(lvDb);
+    std::optional<OldLog> log;
+    if (wanted.isLast && !isLatest) log.emplace();
     for (std::size_t i = 0; i + 1 < plan.backups.size(); i++) {
         Reading reading(plan.backups[i]);
         if (!reading.isOpen || !writePages(plan.backups[i], reading.backup, range)) return false;
@@ -369,9 +409,18 @@ static bool restoreTo(const Plan& plan, const IcContent& content, logLsn endLsn,
         (void)POINT("restore.log");
         return true;
     };
-    if (startTransactions({}) || startRestoredDatabase(bringForward) || (!isLatest && !noteBackup(plan))) return false;
+    if (startTransactions({}) || startRestoredDatabase(bringForward) || (!isLatest && !endHistory(plan))) return false;
     dbEndRestore();
     return true;
+}
+
+static bool restoreTo(const Plan& plan, const IcContent& content, logLsn endLsn, const Wanted& wanted)
+{
+    Range range;
+    if (!prepare(plan, content, endLsn, wanted, range) || !dbBeginRestore()) return false;
+    if (overwrite(plan, content, endLsn, wanted, range)) return true;
+    outMsgf(DB_RESTORE_UNFINISHED);
+    return false;
 }
 
 static void tellStart(const Wanted& wanted, const Date& state)

@@ -29,9 +29,12 @@ bool findDevClass(const std::string& name)
     return false;
 }
 
-bool VolumeInput::read(std::span<std::byte> data)
+static bool tell(SsRc rc)
 {
-    const SsRc rc = stream.read(data);
     if (rc == ssPastEnd) outMsgf(IC_OUT_OF_REQ_VOLUMES);
     return rc == ssOk;
 }
+
+bool VolumeInput::read(std::span<std::byte> data) { return tell(stream.read(data)); }
+
+bool VolumeInput::look(std::size_t size, const Use& use) { return tell(stream.look(size, use)); }

@@ -15,6 +15,7 @@ public:
     {
     }
     bool read(std::span<std::byte> data) override;
+    bool look(std::size_t size, const Use& use) override;
     void noteSound() override { stream.noteSound(); }
     void tellDamaged() override { stream.tellDamaged(); }
 

@@ -166,3 +166,10 @@ TEST_F(ClientSchedules, AnActionIsAScheduleOfItsOwn)
     EXPECT_EQ(done, (std::set<std::string>{"@1", "BACKUP"}));
     EXPECT_EQ(ask(ann).schedule, "NIGHTLY");
 }
+
+// At the console itself nobody may: it must stay free.
+TEST_F(ClientSchedules, CommandsThatWereScheduledAtTheConsoleMayWait)
+{
+    command("define schedule expire cmd='expire inventory wait=yes' active=yes perunits=onetime");
+    EXPECT_TRUE(server.says(CS_SCHCMD_COMPLETE_SUCCESS));
+}

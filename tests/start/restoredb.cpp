@@ -11,6 +11,7 @@
 #include "messages/log.h"
 #include "platform/clock.h"
 #include "platform/file.h"
+#include "platform/filefaults.h"
 #include "platform/pointcontrol.h"
 #include "start/engine.h"
 #include "support/startmodes.h"
@@ -183,6 +184,18 @@ TEST_F(RestoreDb, GivesASmallDatabaseTheVolumeThatItLacks)
     EXPECT_TRUE(says("KVQ2240I Database volume " + inHome("moreD"))) << told;
     server.start();
     EXPECT_TRUE(has("ANN"));
+}
+
+TEST_F(RestoreDb, BeginsOnlyWithACopyOfTheHistory)
+{
+    addNode("ANN");
+    backUp("FULL", IC_FULL_BACKUP_COMPLETE);
+    server.halt();
+    fileFail({FileOperation::write, "home/history.", ENOSPC});
+    EXPECT_EQ(restore({"TODATE=TODAY"}), 1);
+    filesForgetFaults();
+    EXPECT_TRUE(says("KVQ4653E") && says(fileErrorText(ENOSPC))) << told;
+    EXPECT_EQ(server.workInDatabase([] { return 0; }), 0) << "nothing was overwritten";
 }
 
 TEST_F(RestoreDb, HasNothingOfABackupThatWasCancelled)

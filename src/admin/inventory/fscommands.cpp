@@ -191,9 +191,14 @@ static ImFsDeletion deletionOf(const Node& node, const Deletion& given)
 static AdmRc findDeletions(const admCmdDesc& cmd, const Deletion& given, std::vector<ImFsDeletion>& deletions)
 {
     AdmRc rc = RC_OK;
+    bool leavesServersOut = false;
     const AdmNames wanted = admNames(given.nodePattern);
     admForEach(nodeDirectory, wanted, [&](const Node& node) {
-        if ((node.type == NodeType::server) != (given.kind == Kind::server)) return true;
+        const bool isServer = node.type == NodeType::server;
+        if (isServer != (given.kind == Kind::server)) {
+            leavesServersOut |= isServer;
+            return true;
+        }
         ImFsDeletion deletion = deletionOf(node, given);
         rc = admDemandNode(cmd, node);
         if (!rc) rc = admReplyIm(cmd, findFilespaces(node, given, deletion));
@@ -201,7 +206,7 @@ static AdmRc findDeletions(const admCmdDesc& cmd, const Deletion& given, std::ve
         return rc == RC_OK;
     });
     if (rc || !deletions.empty()) return rc;
-    return admRefuse(cmd, RC_NOTFOUND, ADM_NO_FS_MATCH, given.nodePattern);
+    return admRefuse(cmd, RC_NOTFOUND, leavesServersOut ? ADM_FS_OF_SERVER : ADM_NO_FS_MATCH, given.nodePattern);
 }
 
 static AdmRc deleteFilespace(admCmdDesc& cmd)

@@ -326,29 +326,41 @@ AsSdPlace AsSdInput::place() const
     return {static_cast<std::uint32_t>(next - 1), position, static_cast<std::uint32_t>(left.data() - block.data())};
 }
 
-SsRc AsSdInput::read(std::span<std::byte> data)
+// The next block, be it on the next volume.
+SsRc AsSdInput::goOn()
 {
-    while (!data.empty()) {
+    SsRc rc = readBlock();
+    if (rc == ssPastEnd) {
+        outMsgf(SS_IMPORT_VOL_CLOSE_END, names[next - 1]);
+        ahead = nullptr;
+        mountPoint = std::move(volume->mountPoint);
+        volume = nullptr;
+        rc = openNext();
+    } else if (rc) {
+        outMsgf(SS_IMPORT_VOL_INVALID, names[next - 1]);
+    }
+    return rc;
+}
+
+SsRc AsSdInput::look(std::size_t size, const std::function<void(std::span<const std::byte>)>& use)
+{
+    while (size > 0) {
         if (left.empty()) {
-            SsRc rc = readBlock();
-            if (rc == ssPastEnd) {
-                outMsgf(SS_IMPORT_VOL_CLOSE_END, names[next - 1]);
-                ahead = nullptr;
-                mountPoint = std::move(volume->mountPoint);
-                volume = nullptr;
-                rc = openNext();
-            } else if (rc) {
-                outMsgf(SS_IMPORT_VOL_INVALID, names[next - 1]);
-            }
-            if (rc) return rc;
+            if (const SsRc rc = goOn()) return rc;
             continue;
         }
-        const std::size_t part = std::min(data.size(), left.size());
-        std::copy_n(left.begin(), part, data.begin());
-        data = data.subspan(part);
+        const std::size_t part = std::min(size, left.size());
+        use(left.first(part));
+        size -= part;
         left = left.subspan(part);
     }
     return ssOk;
+}
+
+SsRc AsSdInput::read(std::span<std::byte> data)
+{
+    std::byte* to = data.data();
+    return look(data.size(), [&to](std::span<const std::byte> part) { to = std::copy(part.begin(), part.end(), to); });
 }
 
 void AsSdInput::noteSound() { soundUpTo = next; }

@@ -12,6 +12,7 @@
 // other: number (4), length of the header (4), both little-endian, then the header.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <span>
 #include <string>
@@ -89,6 +90,8 @@ public:
     AsSdPlace place() const;                             // of what is read next
     std::span<const std::byte> header() const { return itsHeader; }
     [[nodiscard]] SsRc read(std::span<std::byte> data); // all of it
+    // The same, piece by piece where it lies, for who needs no copy.
+    [[nodiscard]] SsRc look(std::size_t size, const std::function<void(std::span<const std::byte>)>& use);
 
     // Who understands the stream says up to where it makes sense, and then that it does not.
     void noteSound();
@@ -100,6 +103,7 @@ private:
     void startAhead();
     SsRc take(PvrRc rc, std::span<const std::byte> from, std::size_t size);
     SsRc readBlock();
+    SsRc goOn();
 
     const DevClassPointer devClass;
     const std::vector<std::string> names;
