@@ -157,7 +157,7 @@ static const OptionRow table[] = {
     text("ALIASHALT", options.haltAlias, 64),
     choice("QUERYAUTH", options.queryAuthority, authorities, queryByAnybody),
     flag("REQSYSAUTHOUTFILE", options.systemAuthorityForFiles, true), // who may write files may write over any
-    flag("SHOWWEBPANEL", options.showWebPanel, true, 7),
+    flag("SHOWWEBPANEL", options.showWebPanel, false, 7),
     flag("WEBINTERFACE", options.webInterface, false), // a way in that few need
     text("SERVICEADMIN", options.serviceAdministrator, 64, "ZIV_OPSDESK"),
 

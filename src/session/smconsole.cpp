@@ -62,8 +62,9 @@ static std::string_view partOf(const std::vector<std::byte>& event, std::size_t 
     return {reinterpret_cast<const char*>(event.data()) + offset, size};
 }
 
-// The event as a message that tells where it comes from.
-static StreamRecord messageOf(const std::vector<std::byte>& event)
+bool smIsOwnEvent(const std::vector<std::byte>& event) { return event[3] == static_cast<std::byte>(EventOrigin::own); }
+
+StreamRecord smEventMessage(const std::vector<std::byte>& event)
 {
     enum { server = 0, node = 1, text = 8 };
     constexpr std::size_t identifierSize = 8;
@@ -95,10 +96,8 @@ static bool relay(SESSDESC& sess, outStreamDesc& stream, const StreamRecord& rec
         return sendText(sess, record.text + '\n');
     case RecordKind::message:
         return sendMessage(sess, record, lineEnd);
-    case RecordKind::event: {
-        const bool isOwn = record.bytes[3] == static_cast<std::byte>(EventOrigin::own); // came as a message, too
-        return isOwn || sendMessage(sess, messageOf(record.bytes), lineEnd);
-    }
+    case RecordKind::event:
+        return smIsOwnEvent(record.bytes) || sendMessage(sess, smEventMessage(record.bytes), lineEnd);
     case RecordKind::table: {
         constexpr int width = 80;
         showTable(stream, width, [&sess](std::string_view lines) { (void)sendText(sess, lines); });

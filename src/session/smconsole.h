@@ -2,7 +2,15 @@
 // asks of operators. Both run until their peer leaves or the session is ended.
 #pragma once
 
+#include <cstddef>
+#include <vector>
+
 struct SESSDESC;
+struct StreamRecord;
 
 void SmRemoteConsoleSession(SESSDESC& sess);
 void SmMountConsoleSession(SESSDESC& sess);
+
+// What a client or another server has reported, as a message that tells where it comes from.
+StreamRecord smEventMessage(const std::vector<std::byte>& event);
+bool smIsOwnEvent(const std::vector<std::byte>& event); // this server's message came as one, too

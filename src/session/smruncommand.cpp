@@ -12,6 +12,7 @@
 #include "output/console.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
+#include "session/session.h"
 
 // Gives the value of the end record.
 static std::uint32_t showOutput(outStreamDesc& out, const CommandRun& run)
@@ -59,10 +60,20 @@ struct CommandEnd {
     int rc = RC_ERROR;
 };
 
+static void giveStream(SESSDESC* peer, const OutStream& out)
+{
+    if (!peer) return;
+    const Locked locked(peer->mutex);
+    peer->adminStream = out;
+}
+
 int smExecuteCommand(const CommandRun& run, std::uint32_t* process)
 {
     const OutStream out = outOpenStream(options.language.get(), catchNothing, StreamType::command);
+    giveStream(run.peer, out);
+    if (run.peer && smHasEnded(*run.peer)) outCancelStream(*out); // just before this
     const auto execute = [out, run] {
+        if (run.peer) pkSetThreadSession(run.peer->sessNum);
         CommandEnd end(*out);
         return end.rc = runCommand(run, *out);
     };
@@ -75,6 +86,7 @@ int smExecuteCommand(const CommandRun& run, std::uint32_t* process)
     } else {
         outDiagf(HERE, "Command \"%s\" discarded.~", admMaskPasswords(run.text).c_str());
     }
+    giveStream(run.peer, nullptr);
     outCloseStream(out);
     return rc;
 }

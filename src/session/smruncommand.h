@@ -7,13 +7,15 @@
 #include "output/tableformat.h"
 
 struct AdmSessionState;
+struct SESSDESC;
 
 struct CommandRun {
     std::string administrator{}, text{};
     int width = 80;                             // of the lines in which tables are shown
     ShowLines show{};                           // gets the output while the command still runs
     std::shared_ptr<AdmSessionState> session{}; // null: no other command belongs to it
-    bool impliedCommit = true;                  // false: what it changes lasts with the session's next command
+    bool impliedCommit = true;                  // false: its transaction stays open for the next command of the session
+    SESSDESC* peer = nullptr;                   // who reads the output: with his session the command ends, too
 };
 // The command's return code, and the number of the process that it has left running; 0: none.
 int smExecuteCommand(const CommandRun& run, std::uint32_t* process = nullptr);

@@ -56,6 +56,7 @@
 #include "start/engine.h"
 #include "start/instance.h"
 #include "storage/ss.h"
+#include "web/id.h"
 
 static int startInstance(const StartRequest& request) { return takeInstance(request) ? 0 : 1; }
 
@@ -191,6 +192,8 @@ static int startCluster(const StartRequest& request)
     return psCheckClusterStart(request.clusterBase, !request.console);
 }
 
+static int startWebInterface(const StartRequest&) { return idInit(); }
+
 static int startCommunication(const StartRequest&) { return psCommInit(); }
 
 static int startConsole(const StartRequest& request) { return request.console ? smStartLocalConsole() : 0; }
@@ -242,6 +245,7 @@ static constexpr StartStep allSteps[] = {
     {"tables of contents", inServer, startContents, tocHalt},
     {"exports", inServer, startExports, nullptr},
     {"console", inBoth, startConsole, smEndLocalConsole},
+    {"web interface", inServer, startWebInterface, nullptr},
     {"communication", inBoth, startCommunication, psCommHalt},
     {"server", inAgent, connectToServer, nullptr},
     {"event rules", inAgent, startEventRules, nullptr},

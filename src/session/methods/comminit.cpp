@@ -33,6 +33,10 @@ int psCommInit()
     if (isNamed("NONE")) return 0;
     tcpInit();
     sslTcpInit();
+    if (options.webInterface && !isStorageAgent()) {
+        if (isWanted("HTTP")) httpInit();
+        if (isWanted("HTTPS")) httpsInit();
+    }
     if (isWanted("NAMEDPIPE")) npInit();
     if (isWanted("SHAREDMEMORY")) shmInit();
     (void)psAdRegister(); // has told what went wrong; the server works without

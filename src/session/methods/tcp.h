@@ -10,7 +10,9 @@
 // Open the ports that the options name. What cannot be opened is reported; the rest works.
 void tcpInit(); // and the way to other servers
 void sslTcpInit();
-void tcpHalt(); // closes the ports of both; the sessions go on
+void httpInit(); // for web browsers
+void httpsInit();
+void tcpHalt(); // closes all ports; the sessions go on
 
 // Takes another port for clients, then lets go of the present one. 0, or -1 after a message: nothing has changed.
 int tcpSetNewPort(std::int64_t port);

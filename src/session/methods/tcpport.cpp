@@ -41,7 +41,8 @@ std::unique_ptr<TcpPort> TcpPort::open(const TcpPortKind& kind, std::int64_t num
          TCP_THREAD_CREATION});
     if (!acceptor) return nullptr;
     outMsgf(kind.ready, number);
-    if (acceptor->listening().hasVersion6()) outMsgf(kind.readyVersion6, number);
+    const bool isSaid = kind.readyVersion6.number == kind.ready.number;
+    if (!isSaid && acceptor->listening().hasVersion6()) outMsgf(kind.readyVersion6, number);
     return std::unique_ptr<TcpPort>(new TcpPort(std::move(acceptor)));
 }
 
@@ -53,7 +54,7 @@ std::shared_ptr<TcpConnection> tcpMakeConnection(const TcpPortKind& kind, Socket
 
 // ---- All of them ---------------------------------------------------------------------------------------------------
 
-enum PortSlot { clients, admins, sslClients, sslAdmins, portCount };
+enum PortSlot { clients, admins, sslClients, sslAdmins, browsers, sslBrowsers, portCount };
 
 static pkMutex mutex{"&tcpPorts"};
 static std::array<std::unique_ptr<TcpPort>, portCount> ports GUARDED_BY(mutex);
@@ -106,6 +107,21 @@ void sslTcpInit()
         sslMethodName,         false, smExecuteSession, SSLTCPADMIN_DRIVER_READY, SSLTCPADMIN_V6_DRIVER_READY,
         TCP_ADMININIT_BINDERR, tls};
     openPorts(sslClients, port, adminPort, forClients, forAdmins);
+}
+
+static void openBrowserPort(PortSlot slot, const char* name, std::int64_t port, std::shared_ptr<const TlsContext> tls)
+{
+    const TcpPortKind kind{
+        name, false, smExecuteSession, HTTP_DRIVER_READY, HTTP_DRIVER_READY, HTTP_INIT_BINDERR, std::move(tls)};
+    put(slot, TcpPort::open(kind, port));
+}
+
+void httpInit() { openBrowserPort(browsers, "HTTP", platformOptions.httpPort, nullptr); }
+
+void httpsInit()
+{
+    if (const std::shared_ptr<const TlsContext> tls = sslEnviroOpen())
+        openBrowserPort(sslBrowsers, "HTTPS", platformOptions.httpsPort, tls);
 }
 
 void tcpHalt()

@@ -1,0 +1,260 @@
+// Sign-ons of browsers. The table knows cookies only by their checksums, and passwords only by what they make of a
+// cookie, so that nothing of it helps anybody who sees it.
+#include "web/htauth.h"
+
+#include <map>
+
+#include "command/admsettings.h"
+#include "db/tm.h"
+#include "kernel/admavail.h"
+#include "kernel/strings.h"
+#include "kernel/token.h"
+#include "messages/admin.h"
+#include "messages/session.h"
+#include "output/dump.h"
+#include "output/outmsg.h"
+#include "platform/crypto.h"
+#include "platform/mutex.h"
+#include "session/smstranger.h"
+
+static constexpr std::string_view prefixBegin = "/ADMIN/";
+static constexpr std::size_t longestName = 64;
+
+// ---- The table -----------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct SignedOn {
+    std::string administrator, formKey;
+    Date since, lastRequest; // GMT
+    Sha256 passwordMark{};
+};
+} // namespace
+static pkMutex mutex{"&HTV->mutex"};
+static std::map<Sha256, SignedOn> signedOn GUARDED_BY(mutex);
+static std::map<std::string, Date, std::less<>> loggedOff GUARDED_BY(mutex); // tokens from before that are over
+
+static std::span<const std::byte> bytesOf(std::string_view text) { return std::as_bytes(std::span(text)); }
+
+static std::string randomText()
+{
+    std::array<std::byte, 32> bytes;
+    return randomBytes(bytes) ? hexDump(bytes, dumpHex) : std::string();
+}
+
+static Sha256 placeOf(std::string_view cookie)
+{
+    Sha256 place{};
+    return sha256(bytesOf(cookie), place) ? place : Sha256{};
+}
+
+static Date oldestGood() // sign-on; none: they never end
+{
+    const int minutes = admIsAuthenticationOn() ? admGetSettings().webAuthTimeoutMinutes : 0;
+    return minutes ? AddSeconds(GmtDate(), -60 * minutes) : noDate;
+}
+
+static bool isOver(Date since) { return since < oldestGood(); }
+
+static bool isLoggedOff(const std::string& administrator, Date since) REQUIRES(mutex)
+{
+    const auto off = loggedOff.find(administrator);
+    return off != loggedOff.end() && since <= off->second;
+}
+
+static void forgetOld(Date oldest) REQUIRES(mutex)
+{
+    constexpr std::size_t most = 10000; // also where they never end
+    std::erase_if(signedOn, [oldest](const auto& entry) { return entry.second.since < oldest; });
+    while (signedOn.size() >= most) {
+        const auto isOlder = [](const auto& a, const auto& b) { return a.second.since < b.second.since; };
+        signedOn.erase(std::min_element(signedOn.begin(), signedOn.end(), isOlder));
+    }
+}
+
+// ---- Administrators ------------------------------------------------------------------------------------------------
+
+static HtRc rcOf(AdmAnswer answer)
+{
+    switch (answer) {
+    case admOk:
+        return htOk;
+    case admNoAdmin:
+    case admBadName:
+        return htRefused;
+    case admAdminLocked:
+        return htLocked;
+    case admNoLogSpace:
+        return htNoLogSpace;
+    case admNoDbSpace:
+        return htNoDbSpace;
+    default:
+        return htInternal;
+    }
+}
+
+HtVisitor::~HtVisitor()
+{
+    close();
+    admWipe(secret);
+}
+
+void HtVisitor::close()
+{
+    if (std::exchange(isOpen, false)) admCloseAdmin(name);
+    name.clear();
+}
+
+// Nobody signs on as the person at the server. He who has no password cannot sign on at all.
+HtRc HtVisitor::open(std::string_view administrator, AdminOpen& admin)
+{
+    close();
+    if (administrator.empty() || administrator == serverConsole) return htRefused;
+    if (const AdmAnswer answer = admOpenAdmin(administrator, admin)) return rcOf(answer);
+    name = administrator;
+    isOpen = true;
+    manager = admin.managedBy;
+    isExpired = admin.passwordExpired && admIsAuthenticationOn() && manager.empty();
+    if (admin.password.empty()) {
+        close();
+        return htRefused;
+    }
+    return htOk;
+}
+
+HtRc HtVisitor::signOn(std::string_view administrator, std::string_view password)
+{
+    const std::string wanted = strUpper(administrator);
+    if (!(admGetSessionsEnabled() & adminSessions)) return htNotNow; // who is in stays, and can change that
+    AdminOpen admin;
+    const HtRc rc = open(wanted, admin);
+    const AdmSecret known{std::move(admin.password)}, given{strUpper(password)};
+    const bool isRight = rc == htOk && equalSecrets(bytesOf(known.text), bytesOf(given.text));
+    if (rc == htRefused || (rc == htOk && !isRight && admIsAuthenticationOn())) {
+        smTell(SESS_REFU_BADPASSW_WEB, wanted.substr(0, longestName));
+        close();
+        if (rc == htOk) (void)admUpdateAdminSignOn(wanted, false);
+        return htRefused;
+    }
+    if (rc != htOk) return rc;
+    (void)admUpdateAdminSignOn(wanted, true);
+    if (admin.passwordExpired && !manager.empty()) outMsgf(ADM_MANAGED_ADMIN_PW_EXPIRED, name, manager);
+    return htOk;
+}
+
+static AdmSecret passwordOf(const std::string& name) // empty: it cannot be had
+{
+    AdminOpen admin;
+    if (admOpenAdmin(name, admin)) return {};
+    admCloseAdmin(name);
+    return {std::move(admin.password)};
+}
+
+bool HtVisitor::makeToken()
+{
+    const AdmSecret password = passwordOf(name);
+    formKey = password.text.empty() ? "" : secMakeToken(name, GmtDate(), password.text);
+    prefix = std::string(prefixBegin) + name + "/" + formKey;
+    return !formKey.empty();
+}
+
+std::string HtVisitor::makeCookie()
+{
+    const AdmSecret password = passwordOf(name);
+    SignedOn entry{name, randomText(), GmtDate(), {}};
+    secret = randomText();
+    if (password.text.empty() || secret.empty() || entry.formKey.empty() ||
+        !hmacSha256(bytesOf(secret), bytesOf(password.text), entry.passwordMark))
+        return {};
+    formKey = entry.formKey;
+    const Date oldest = oldestGood();
+    const Locked locked(mutex);
+    forgetOld(oldest);
+    signedOn[placeOf(secret)] = entry;
+    return secret;
+}
+
+HtRc HtVisitor::admitCookie(std::string_view cookie)
+{
+    constexpr std::int64_t quietSeconds = 60;
+    SignedOn entry;
+    const Sha256 place = placeOf(cookie);
+    {
+        const Locked locked(mutex);
+        const auto found = signedOn.find(place);
+        if (cookie.empty() || found == signedOn.end()) return htSignedOff;
+        entry = found->second;
+        found->second.lastRequest = GmtDate();
+    }
+    AdminOpen admin;
+    Sha256 mark{};
+    HtRc rc = isOver(entry.since) ? htTimedOut : open(entry.administrator, admin);
+    const AdmSecret password{std::move(admin.password)};
+    if (rc == htOk && (!hmacSha256(bytesOf(cookie), bytesOf(password.text), mark) || mark != entry.passwordMark))
+        rc = htSignedOff; // it was changed since
+    secret = cookie;
+    formKey = entry.formKey;
+    since = entry.since;
+    isAnnounced = entry.lastRequest.isNone() || SecondsBetween(GmtDate(), entry.lastRequest) > quietSeconds;
+    if (rc != htOk) logOff();
+    return rc;
+}
+
+HtRc HtVisitor::admitToken(std::string& url)
+{
+    if (!url.starts_with(prefixBegin)) return htSignedOff;
+    const std::size_t nameEnd = std::min(url.find('/', prefixBegin.size()), url.size());
+    const std::size_t end = std::min(url.find('/', std::min(nameEnd + 1, url.size())), url.size());
+    const std::string administrator = strUpper(url.substr(prefixBegin.size(), nameEnd - prefixBegin.size()));
+    const std::string shown = url.substr(0, end), token = shown.substr(std::min(nameEnd + 1, end));
+    url = end < url.size() ? url.substr(end) : "/";
+
+    AdminOpen admin;
+    Date made;
+    HtRc rc = open(administrator, admin);
+    const AdmSecret password{std::move(admin.password)};
+    if (rc == htOk && !secCheckToken(token, administrator, password.text, made)) {
+        (void)admUpdateAdminSignOn(administrator, false);
+        rc = htSignedOff;
+    }
+    if (rc == htOk && isOver(made)) rc = htTimedOut;
+    if (rc == htOk) {
+        const Locked locked(mutex);
+        if (isLoggedOff(administrator, made)) rc = htSignedOff;
+    }
+    if (rc != htOk) {
+        close();
+        return rc == htRefused ? htSignedOff : rc;
+    }
+    since = made;
+    prefix = shown;
+    formKey = token; // nobody else can know it
+    return htOk;
+}
+
+bool HtVisitor::isCurrent() const
+{
+    if (isOver(since)) return false;
+    const Locked locked(mutex);
+    return prefix.empty() ? signedOn.contains(placeOf(secret)) : !isLoggedOff(name, since);
+}
+
+void HtVisitor::logOff()
+{
+    {
+        const Locked locked(mutex);
+        signedOn.erase(placeOf(secret));
+        if (!prefix.empty()) loggedOff[name] = GmtDate();
+    }
+    close();
+}
+
+HtRc HtVisitor::changePassword(std::string_view password)
+{
+    if (!admCheckPassword(strUpper(password)).empty()) return htRefused;
+    tmTxn txn(HERE);
+    if (!txn) return htInternal;
+    const AdmAnswer answer = admSetAdminPassword(txn, name, strUpper(password));
+    if (answer == admBadPassword) return htRefused;
+    return answer || txn.end() ? htInternal : htOk;
+}

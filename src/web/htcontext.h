@@ -1,0 +1,37 @@
+// Where an administrator stands is told by the path of the URL, the oldest element first:
+//
+//     /group/CLIENTS/class/NODE/object/N1/operation/UPDATE
+//
+// Behind a web proxy, which knows no cookies, "/ADMIN/name/token" stands before it and proves who asks.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+enum class HtType { group, ofClass, object, task, operation };
+struct HtElement {
+    HtType type;
+    std::string name;
+};
+
+struct HtContext {
+    std::vector<HtElement> path{};
+    std::string fixed{};  // the name of a page that is none of these: "/COMMAND"
+    std::size_t skip = 0; // "?skip=500": so many objects of a long list stand on the pages before
+
+    const HtElement* last(std::size_t back = 0) const
+    {
+        return back < path.size() ? &path[path.size() - 1 - back] : nullptr;
+    }
+    bool endsIn(HtType type, std::size_t back = 0) const { return last(back) && last(back)->type == type; }
+    HtContext with(HtType type, std::string name) const;
+    HtContext without(std::size_t count) const; // the last ones
+};
+
+[[nodiscard]] bool HtUrlToContext(std::string_view url, HtContext& context); // false: it has no page
+std::string HtContextToUrl(const HtContext& context);
+
+// The names of the objects above the last class, the oldest first; and the node among them, if there is one.
+std::vector<std::string> HtContext2ParentList(const HtContext& context);
+std::string HtFindNodeName(const HtContext& context);

@@ -1,0 +1,247 @@
+// Forms of operations and tasks, and the commands that come of them. What somebody puts into a field becomes one word
+// of a command, or the value of one keyword, whatever he types.
+//
+//     $PP1, $PP2, ...     words of the command, in this order
+//     $COMMAND0, ...      ends a command; the next one begins
+//     $TEXTLINES          one command for each line of it, which is the last word there
+//     $RETURN             the page to go on with
+//     any other name      a keyword
+#include <algorithm>
+
+#include "command/command.h"
+#include "kernel/strings.h"
+#include "messages/output.h"
+#include "messages/web.h"
+#include "output/outmsg.h"
+#include "web/htpages.h"
+
+// ---- Writing them --------------------------------------------------------------------------------------------------
+
+namespace
+{
+class FormWriter
+{
+public:
+    explicit FormWriter(HtPage& page) : html(page.html) {}
+    void write(const IdField& field);
+
+private:
+    void hidden(const IdField& field);
+    void input(const IdField& field);
+    void text(const IdField& field, bool isPassword);
+    void list(const IdField& field, bool takesMany);
+    void radio(const IdField& field);
+    void lines(const IdField& field);
+
+    Html& html;
+    int words = 0, commands = 0;
+    std::string name; // of the field that is being written
+};
+} // namespace
+
+static std::string firstChoice(const IdField& field) { return field.choices.empty() ? "" : field.choices.front(); }
+
+void FormWriter::hidden(const IdField& field)
+{
+    const std::string value = firstChoice(field);
+    const bool isWord = field.parm.input == IdInput::literal && field.parm.format == IdFormat::positional;
+    html << "<input type=\"hidden\" name=\"" << name << "\" value=\""
+         << (isWord && field.parm.value.empty() ? field.parm.name : value) << "\">";
+}
+
+void FormWriter::text(const IdField& field, bool isPassword)
+{
+    constexpr std::uint32_t widest = 50;
+    const std::uint32_t length = std::max<std::uint32_t>(field.parm.length, 1);
+    html << "<input name=\"" << name << "\" size=\"" << static_cast<int>(std::min(length, widest)) << "\" maxlength=\""
+         << static_cast<int>(length) << "\" value=\"" << field.usual << "\"";
+    if (isPassword) html << " type=\"password\" autocomplete=\"new-password\"";
+    if (field.parm.format == IdFormat::positional) html << " required";
+    html << ">";
+}
+
+// A keyword that need not be given has an empty choice.
+void FormWriter::list(const IdField& field, bool takesMany)
+{
+    constexpr std::size_t mostRows = 6;
+    html << "<select name=\"" << name << "\"";
+    if (takesMany) html << " multiple size=\"" << static_cast<int>(std::min(field.choices.size(), mostRows)) << "\"";
+    html << ">";
+    if (!takesMany && field.usual.empty() && field.parm.format == IdFormat::keyword)
+        html << "<option value=\"\"></option>";
+    std::vector<std::string> choices = field.choices;
+    if (!field.usual.empty() && std::find(choices.begin(), choices.end(), field.usual) == choices.end())
+        choices.insert(choices.begin(), field.usual);
+    for (const std::string& choice : choices) {
+        html << "<option value=\"" << choice << "\"";
+        if (choice == field.usual) html << " selected";
+        html << ">" << choice << "</option>";
+    }
+    html << "</select>";
+}
+
+void FormWriter::radio(const IdField& field)
+{
+    for (const std::string& choice : field.choices) {
+        html << "<label><input type=\"radio\" name=\"" << name << "\" value=\"" << choice << "\"";
+        if (choice == field.usual) html << " checked";
+        html << "> " << choice << "</label> ";
+    }
+}
+
+void FormWriter::lines(const IdField& field)
+{
+    html << "<textarea name=\"" << name << "\" cols=\"60\" rows=\"10\">\n";
+    for (const std::string& line : field.choices) html << line << "\n";
+    html << "</textarea>";
+}
+
+void FormWriter::input(const IdField& field)
+{
+    switch (field.parm.input) {
+    case IdInput::list:
+    case IdInput::multiList:
+        return list(field, field.parm.input == IdInput::multiList);
+    case IdInput::radio:
+        return radio(field);
+    case IdInput::onOff: {
+        IdField choice = field;
+        choice.choices = {"YES", "NO"};
+        return list(choice, false);
+    }
+    case IdInput::textLines:
+        return lines(field);
+    default:
+        return text(field, field.parm.input == IdInput::password);
+    }
+}
+
+void FormWriter::write(const IdField& field)
+{
+    const IdInput kind = field.parm.input;
+    name = kind == IdInput::textLines                  ? "$TEXTLINES"
+           : kind == IdInput::command                  ? "$COMMAND" + std::to_string(commands++)
+           : kind == IdInput::information              ? ""
+           : field.parm.format == IdFormat::positional ? "$PP" + std::to_string(++words)
+                                                       : field.parm.name;
+    if (kind == IdInput::literal || kind == IdInput::command) return hidden(field);
+    html << "<tr><th>" << idTitle(field.parm.title, field.parm.name) << "</th><td>";
+    if (kind != IdInput::information) input(field);
+    html << "</td></tr>\n";
+}
+
+static bool isShown(const IdField& field)
+{
+    return field.parm.input != IdInput::literal && field.parm.input != IdInput::command;
+}
+
+void GenerateForm(HtPage& page, const std::vector<IdField>& fields, const HtContext& returnTo)
+{
+    if (std::none_of(fields.begin(), fields.end(), isShown)) page.paragraph(HT_CONFIRM_ACTION);
+    page.beginForm("/COMMANDPOST");
+    page.html << "<input type=\"hidden\" name=\"$RETURN\" value=\"" << HtContextToUrl(returnTo) << "\"><table>";
+    FormWriter writer(page);
+    for (const IdField& field : fields) writer.write(field);
+    page.html << "</table><p><button>" << HT_FINISH_TEXT
+              << "</button><button class=\"other\" name=\"COMMANDCANCEL\" value=\"1\" formnovalidate>" << HT_CANCEL_TEXT
+              << "</button></p></form>";
+}
+
+// ---- Reading them --------------------------------------------------------------------------------------------------
+
+// Characters of which a command line thinks something of its own. A quoted word is always one word.
+static std::string asWord(std::string_view value)
+{
+    static constexpr std::string_view plain = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_.-+*?,/";
+    std::string text;
+    for (const char character : strTrim(value)) text += static_cast<unsigned char>(character) < ' ' ? ' ' : character;
+    return text.empty() || text.find_first_not_of(plain) != std::string::npos ? admQuote(text) : text;
+}
+
+static bool isKeyword(std::string_view name) // what else would be a piece of a command
+{
+    return !name.empty() && name.find_first_not_of("ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_") == std::string_view::npos;
+}
+
+namespace
+{
+class CommandBuilder
+{
+public:
+    void take(const HtField& field);
+    void end();
+    std::vector<std::string> commands;
+
+private:
+    std::vector<HtField> words, keywords;
+    std::string lines, servers;
+    bool hasLines = false;
+};
+} // namespace
+
+// The choices of one list come as fields of one name.
+static void add(std::vector<HtField>& fields, const HtField& field)
+{
+    for (HtField& other : fields)
+        if (other.name == field.name) {
+            other.value += "," + field.value;
+            return;
+        }
+    fields.push_back(field);
+}
+
+static bool isEmpty(const HtField& field) { return strTrim(field.value).empty(); }
+
+void CommandBuilder::take(const HtField& field)
+{
+    if (field.name.starts_with("$COMMAND"))
+        end();
+    else if (field.name.starts_with("$PP"))
+        add(words, field);
+    else if (field.name == "$TEXTLINES") {
+        hasLines = true;
+        lines = field.value;
+    } else if (field.name == "$SERVERS$" || field.name == "$SERVERGROUPS$")
+        servers += (servers.empty() || isEmpty(field) ? "" : ",") + field.value;
+    else if (field.name == "$ROUTECOMMAND$") {
+        if (!isEmpty(field)) commands.push_back((servers.empty() ? "" : servers + ": ") + field.value);
+        servers.clear();
+    } else if (isKeyword(field.name) && !isEmpty(field))
+        add(keywords, field);
+}
+
+// A word alone is a whole command, as somebody has typed it.
+void CommandBuilder::end()
+{
+    while (!words.empty() && isEmpty(words.back())) words.pop_back();
+    std::string begin, rest;
+    for (const HtField& word : words) begin += (begin.empty() ? "" : " ") + asWord(word.value);
+    for (const HtField& keyword : keywords) rest += " " + keyword.name + "=" + asWord(keyword.value);
+    if (hasLines) {
+        std::string_view left = lines;
+        for (std::string_view line; strTokenize(left, "\r\n", line);)
+            if (!line.empty()) commands.push_back(begin + " " + admQuote(line) + rest);
+    } else if (words.size() == 1 && keywords.empty())
+        commands.emplace_back(strTrim(words.front().value));
+    else if (!words.empty())
+        commands.push_back(begin + rest);
+    words.clear();
+    keywords.clear();
+    hasLines = false;
+}
+
+HtCommands HtBuildCommands(const HtForm& form)
+{
+    HtCommands built;
+    built.returnTo = form.get("$RETURN");
+    built.isCancelled = !form.get("COMMANDCANCEL").empty();
+    CommandBuilder builder;
+    for (const HtField& field : form.fields())
+        if (field.name == "$KEY")
+            builder = {}; // what stands before it is for a proxy
+        else
+            builder.take(field);
+    builder.end();
+    built.lines = std::move(builder.commands);
+    return built;
+}

@@ -1,0 +1,142 @@
+// What a browser asks for, and what it sends: the page for a path, and the commands of a form.
+#include <algorithm>
+
+#include "command/admsettings.h"
+#include "command/command.h"
+#include "kernel/options.h"
+#include "kernel/product.h"
+#include "kernel/strings.h"
+#include "messages/output.h"
+#include "messages/web.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "session/smruncommand.h"
+#include "web/htpages.h"
+
+// ---- Commands ------------------------------------------------------------------------------------------------------
+
+bool HtRunCommands(HtPage& page, const std::vector<std::string>& commands)
+{
+    constexpr int width = 110;
+    const auto show = [&page](std::string_view lines) {
+        page.html << lines;
+        if (!lines.ends_with('\n')) page.html << "\n";
+        page.html.flush();
+        page.output.flush(); // a command can last
+    };
+    CommandRun run{page.visitor.administrator(), {}, width, show, std::make_shared<AdmSessionState>()};
+    run.peer = page.output.session();
+    run.impliedCommit = commands.size() == 1;
+    page.html << "<pre>";
+    int rc = RC_OK;
+    for (const std::string& command : commands) {
+        run.text = command;
+        rc = smExecuteCommand(run);
+        if (rc != RC_OK) break;
+    }
+    run.text = rc == RC_OK ? "COMMIT" : "ROLLBACK";
+    if (!run.impliedCommit && smExecuteCommand(run) != RC_OK) rc = RC_NOTXN;
+    page.html << "</pre>";
+    return rc == RC_OK || (rc == RC_NOTFOUND && run.impliedCommit); // a query has found nothing
+}
+
+// ---- Pages with a name ---------------------------------------------------------------------------------------------
+
+static void HtAboutPage(HtPage& page)
+{
+    page.begin(ID_MAIN_GROUP);
+    page.html << "<p>"
+              << outGetMsgText(CLIENT_VERSION, product.version, product.release, product.level, product.sublevel)
+              << "</p>";
+    page.paragraph(ABOUT_LEGAL_NOTICE);
+}
+
+// What a command says appears below its line, so that the line stays; above, the server tells what happens.
+static void HtCommandPage(HtPage& page)
+{
+    page.begin(HT_COMMAND);
+    if (page.visitor.proxy.empty())
+        page.html << "<iframe src=\"" << page.url("/EVENTFRAME") << "\" style=\"height:14em\"></iframe>";
+    page.html << "<h2>" << HT_SERVER_COMMAND << "</h2>";
+    if (page.visitor.proxy.empty())
+        page.beginForm("/COMMANDFRAME", "output");
+    else
+        page.beginForm("/COMMANDPOST");
+    page.html << "<p class=\"line\"><input name=\"$PP1\" maxlength=\"1500\" autofocus required><button>" << HT_SUBMIT
+              << "</button></p></form>";
+    if (page.visitor.proxy.empty()) page.html << "<iframe name=\"output\" style=\"height:28em\"></iframe>";
+}
+
+namespace
+{
+struct Named {
+    std::string_view path; // in any letters
+    void (*write)(HtPage& page);
+};
+} // namespace
+static constexpr Named namedPages[] = {{"/ABOUT", HtAboutPage}, {"/COMMAND", HtCommandPage}};
+
+void htProcessGetUrl(HtOutput& output, const HtVisitor& visitor, const std::string& path)
+{
+    HtContext context;
+    const bool isKnown = HtUrlToContext(path, context);
+    HtPage page(output, visitor, context);
+    if (visitor.mustChangePassword() || strUpper(context.fixed) == "/PWCHANGEFORM")
+        return HtNewPasswordForm(output, visitor);
+    if (isKnown && context.fixed.empty()) return HtElementPage(page);
+    for (const Named& named : namedPages)
+        if (isKnown && strUpper(context.fixed) == named.path) return named.write(page);
+    Ht404Page(page);
+}
+
+// ---- Forms ---------------------------------------------------------------------------------------------------------
+
+static void HtNewPasswordResult(HtOutput& output, HtVisitor& visitor, const HtForm& form)
+{
+    const std::string_view password = form.get("NEWPW");
+    if (password.empty() || password != form.get("NEWPW1"))
+        return HtNewPasswordForm(output, visitor, outGetMsgText(HT_PASS_NO_MATCH));
+    const HtRc rc = visitor.changePassword(password);
+    if (rc == htRefused)
+        return HtNewPasswordForm(output, visitor,
+                                 outGetMsgText(HT_PASSWORD_INVALID) + " " + admCheckPassword(strUpper(password)));
+    if (rc != htOk) return HtNewPasswordForm(output, visitor, outGetMsgText(HT_ERROR_INFO));
+    visitor.logOff(); // whoever else uses his name does not know the new one
+    const HtVisitor nobody;
+    HtPage page(output, nobody);
+    HtMessagePage(page, HT_PASSWORD, HT_PASSWORD_CHG_SUCCESS);
+}
+
+// Only a path of this server: nobody shall be led elsewhere.
+static HtContext returnPage(const std::string& path)
+{
+    HtContext context;
+    const bool isKnown = path.starts_with("/") && HtUrlToContext(path, context);
+    return isKnown ? context : HtContext{};
+}
+
+static void runForm(HtOutput& output, const HtVisitor& visitor, const HtForm& form)
+{
+    const HtCommands commands = HtBuildCommands(form);
+    const HtContext returnTo = returnPage(commands.returnTo);
+    if (commands.isCancelled) return htProcessGetUrl(output, visitor, HtContextToUrl(returnTo));
+    HtPage page(output, visitor, returnTo);
+    if (commands.lines.empty()) return HtMessagePage(page, HT_SERVER_NOCMD, HT_NO_CMD_SPEC);
+    page.begin(HT_OUTPUT);
+    if (!HtRunCommands(page, commands.lines)) page.html << "<p class=\"failed\">" << HT_STEP_FAILED_MSG << "</p>";
+    page.html << "<p><a class=\"button\" href=\"" << page.url(returnTo) << "\">" << HT_RETURN << "</a></p>";
+}
+
+void htProcessPost(HtOutput& output, HtVisitor& visitor, const std::string& path, const HtForm& form)
+{
+    if (form.get("$KEY") != visitor.formKey || visitor.formKey.empty()) {
+        HtPage page(output, visitor);
+        return HtMessagePage(page, HT_NO_AUTH, HT_FOREIGN_FORM, "403 Forbidden");
+    }
+    if (path == "/NEWPASSWORD") return HtNewPasswordResult(output, visitor, form);
+    if (visitor.mustChangePassword()) return HtNewPasswordForm(output, visitor);
+    if (path != "/COMMANDFRAME") return runForm(output, visitor, form);
+    HtPage page(output, visitor);
+    page.beginBare();
+    HtRunCommands(page, HtBuildCommands(form).lines);
+}

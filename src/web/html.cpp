@@ -1,0 +1,97 @@
+// Nothing that is shown can become markup: the five characters that could are written as what they stand for.
+#include "web/html.h"
+
+#include "kernel/strings.h"
+#include "output/outmsg.h"
+
+Html& Html::put(std::string_view markup)
+{
+    waiting += markup;
+    return *this;
+}
+
+void Html::flush()
+{
+    if (!waiting.empty()) send(waiting);
+    waiting.clear();
+}
+
+Html& Html::operator<<(std::string_view text)
+{
+    static constexpr std::pair<char, std::string_view> signs[] = {
+        {'&', "&amp;"}, {'<', "&lt;"}, {'>', "&gt;"}, {'"', "&quot;"}, {'\'', "&#39;"}};
+    std::string written;
+    for (const char character : text) {
+        std::string_view meant(&character, 1);
+        for (const auto& [sign, name] : signs)
+            if (character == sign) meant = name;
+        written += meant;
+    }
+    return put(written);
+}
+
+Html& Html::operator<<(Message<> word) { return *this << outGetMsgText(word); }
+
+// ---- URLs ----------------------------------------------------------------------------------------------------------
+
+std::string HtConvertToURLFormat(std::string_view text)
+{
+    static constexpr char digits[] = "0123456789ABCDEF";
+    std::string written;
+    for (const char character : text) {
+        const auto byte = static_cast<unsigned char>(character);
+        const bool isPlain = (byte | 32) >= 'a' && (byte | 32) <= 'z';
+        if (isPlain || (byte >= '0' && byte <= '9') || byte == '_' || byte == '-' || byte == '.')
+            written += character;
+        else
+            written.append({'%', digits[byte >> 4], digits[byte & 15]});
+    }
+    return written;
+}
+
+static int hexValue(char digit)
+{
+    if (digit >= '0' && digit <= '9') return digit - '0';
+    const char letter = static_cast<char>(digit | 32);
+    return letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : -1;
+}
+
+// What is no number stays as it stands; a zero byte would end the text for whoever reads it next.
+std::string HtRemoveURLFormat(std::string_view text)
+{
+    std::string plain;
+    for (std::size_t i = 0; i < text.size(); i++) {
+        const int high = text[i] == '%' && i + 2 < text.size() ? hexValue(text[i + 1]) : -1;
+        const int low = high < 0 ? -1 : hexValue(text[i + 2]);
+        const bool isCode = low >= 0 && high + low > 0;
+        plain += isCode ? static_cast<char>(high << 4 | low) : text[i];
+        if (isCode) i += 2;
+    }
+    return plain;
+}
+
+// ---- Forms ---------------------------------------------------------------------------------------------------------
+
+HtForm::HtForm(std::string_view sent)
+{
+    const auto plain = [](std::string_view text) {
+        std::string spaced(text);
+        for (char& character : spaced)
+            if (character == '+') character = ' ';
+        return HtRemoveURLFormat(spaced);
+    };
+    while (!sent.empty()) {
+        const std::string_view field = sent.substr(0, sent.find('&'));
+        sent.remove_prefix(std::min(field.size() + 1, sent.size()));
+        const std::size_t name = std::min(field.find('='), field.size());
+        if (name > 0)
+            all.push_back({plain(field.substr(0, name)), plain(field.substr(std::min(name + 1, field.size())))});
+    }
+}
+
+std::string_view HtForm::get(std::string_view name) const
+{
+    for (const HtField& field : all)
+        if (field.name == name) return field.value;
+    return {};
+}

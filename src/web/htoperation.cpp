@@ -1,0 +1,141 @@
+// Pages with the forms of operations, and of tasks: several operations that are done together.
+#include "messages/web.h"
+#include "output/outmsg.h"
+#include "web/htpages.h"
+
+static void answerFor(HtPage& page, int rc) { return rc == tbNotFound ? Ht404Page(page) : HtErrorPage(page); }
+
+static std::string titleFor(const std::string& title, const std::string& object)
+{
+    return object.empty() ? title : title + ": " + object;
+}
+
+// ---- Operations ----------------------------------------------------------------------------------------------------
+
+// An object that has another name afterwards, or is gone, has no page to return to.
+static bool endsObject(const std::vector<IdField>& fields)
+{
+    if (fields.empty()) return false;
+    const std::string& verb = fields.front().parm.name;
+    return verb == "RENAME" || verb == "REMOVE" || verb == "DELETE" || verb == "CANCEL";
+}
+
+void HtOperationPage(HtPage& page, tmTxnDesc* txn)
+{
+    const bool isForObject = page.at.endsIn(HtType::object, 1);
+    const HtElement* const ofClass = page.at.last(isForObject ? 2 : 1);
+    if (!ofClass || ofClass->type != HtType::ofClass) return Ht404Page(page);
+    const std::string object = isForObject ? page.at.last(1)->name : "";
+    IdClassOp operation;
+    std::vector<IdField> fields;
+    if (const int rc = idGetOp(txn, ofClass->name, page.at.last()->name, operation)) return answerFor(page, rc);
+    const IdPlace place{page.visitor.administrator(), object, HtContext2ParentList(page.at)};
+    if (idOpQueryParms(txn, operation, place, fields) != IdRc::ok) return HtErrorPage(page);
+    page.begin(titleFor(idTitle(operation.title, operation.name), object));
+    GenerateForm(page, fields, page.at.without(isForObject && endsObject(fields) ? 2 : 1));
+}
+
+// ---- Tasks ---------------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Task {
+    IdTask task;
+    std::vector<IdTaskMember> members;
+    std::vector<IdClassOp> operations; // of its members that are none themselves
+};
+} // namespace
+
+static int readTask(tmTxnDesc* txn, std::string_view name, Task& task)
+{
+    if (const int rc = idTaskQuery(txn, name, task.task)) return rc;
+    int rc;
+    for (const IdTaskMember& member : idTaskMembers.scan(txn, rc, task.task.name)) {
+        task.members.push_back(member);
+        if (member.type == IdTaskStep::task) continue;
+        IdClassOp operation;
+        if (const int failed = idGetOp(txn, task.task.ofClass, member.name, operation)) {
+            outDiagf(HERE, "Invalid task member %s for task %s.~", member.name.c_str(), task.task.name.c_str());
+            return failed == tbNotFound ? int{tbNoTable} : failed;
+        }
+        task.operations.push_back(operation);
+    }
+    return rc;
+}
+
+static void listTasks(HtPage& page, tmTxnDesc* txn, const Task& task)
+{
+    page.begin(idTitle(task.task.title, task.task.name));
+    if (task.task.intro) page.paragraph(Message<>{static_cast<std::uint16_t>(task.task.intro)});
+    page.html << "<ul>";
+    for (const IdTaskMember& member : task.members) {
+        IdTask step;
+        if (member.type != IdTaskStep::task || idTaskQuery(txn, member.name, step)) continue;
+        page.html << "<li>";
+        page.link(page.at.with(HtType::task, step.name), idTitle(step.title, step.name));
+        page.html << "</li>";
+    }
+    page.html << "</ul>";
+}
+
+// Those of an object are all done with the same one, which is chosen first.
+static void chooseObject(HtPage& page, tmTxnDesc* txn, const Task& task, const IdClass& ofClass)
+{
+    IdObjects objects;
+    if (idClassQueryObjects(txn, ofClass, {page.visitor.administrator(), {}, {}}, objects) != IdRc::ok)
+        return HtErrorPage(page);
+    page.begin(idTitle(task.task.title, task.task.name));
+    if (task.task.intro) page.paragraph(Message<>{static_cast<std::uint16_t>(task.task.intro)});
+    if (objects.rows.empty()) return page.paragraph(HT_NO_OBJECTS_FOUND);
+    page.html << "<ul>";
+    for (const IdObject& object : objects.rows) {
+        HtContext context;
+        for (std::size_t i = 0; i < object.parents.size() && i < objects.parentClasses.size(); i++)
+            context = context.with(HtType::ofClass, objects.parentClasses[i])
+                          .with(HtType::object, idJoinName({object.parents[i]}));
+        context = context.with(HtType::ofClass, ofClass.name).with(HtType::object, object.name);
+        page.html << "<li>";
+        page.link(context.with(HtType::task, task.task.name), object.name);
+        page.html << "</li>";
+    }
+    page.html << "</ul>";
+}
+
+static void writeSteps(HtPage& page, tmTxnDesc* txn, const Task& task)
+{
+    const bool hasObject = page.at.endsIn(HtType::object, 1);
+    const std::string object = hasObject ? page.at.last(1)->name : "";
+    const IdPlace place{page.visitor.administrator(), object, HtContext2ParentList(page.at)};
+    std::vector<IdField> fields;
+    for (const IdClassOp& operation : task.operations) {
+        if (!fields.empty()) fields.push_back({IdOpParm{.name = "$COMMAND", .input = IdInput::command}, {}, {}});
+        if (idOpQueryParms(txn, operation, place, fields) != IdRc::ok) return HtErrorPage(page);
+    }
+    page.begin(titleFor(idTitle(task.task.title, task.task.name), object));
+    if (task.task.intro) page.paragraph(Message<>{static_cast<std::uint16_t>(task.task.intro)});
+    GenerateForm(page, fields, page.at.without(1));
+}
+
+void HtTaskPage(HtPage& page, tmTxnDesc* txn)
+{
+    Task task;
+    if (const int rc = readTask(txn, page.at.last()->name, task)) return answerFor(page, rc);
+    IdClass ofClass;
+    if (!task.task.ofClass.empty())
+        if (const int rc = idClassQuery(txn, task.task.ofClass, ofClass)) return answerFor(page, rc);
+    if (task.members.empty()) {
+        if (ofClass.name.empty()) return Ht404Page(page);
+        HtPage objects(page.output, page.visitor, page.at.without(1).with(HtType::ofClass, ofClass.name));
+        return HtElementPage(objects);
+    }
+    if (task.operations.size() < task.members.size()) return listTasks(page, txn, task);
+    const bool isForObject = idIsObjectOp(task.operations.front().kind);
+    for (const IdClassOp& operation : task.operations)
+        if (idIsObjectOp(operation.kind) != isForObject) {
+            outDiagf(HERE, "Task members for task %s have inconsistent object/class types.~", task.task.name.c_str());
+            return HtErrorPage(page);
+        }
+    if (isForObject && !ofClass.singleObject && !page.at.endsIn(HtType::object, 1))
+        return chooseObject(page, txn, task, ofClass);
+    writeSteps(page, txn, task);
+}

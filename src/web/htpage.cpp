@@ -1,0 +1,228 @@
+// What all pages look like.
+#include "web/htpage.h"
+
+#include "command/admsettings.h"
+#include "kernel/product.h"
+#include "messages/web.h"
+#include "output/outmsg.h"
+#include "web/id.h"
+
+static constexpr char style[] =
+    "<style>"
+    "body{margin:0;font:15px/1.45 system-ui,Segoe UI,Helvetica,Arial,sans-serif;color:#1d2733;background:#f5f6f8}"
+    "a{color:#0b5394;text-decoration:none}a:hover{text-decoration:underline}"
+    "header{background:#1f3a55;color:#fff;padding:.6em 1.2em;display:flex;flex-wrap:wrap;gap:.2em 1.6em;"
+    "align-items:baseline}"
+    "header a{color:#fff}header .name{font-size:1.2em;font-weight:600}header .who{flex:1;color:#c9d6e3}"
+    ".columns{display:flex;align-items:flex-start}"
+    ".tree{flex:0 0 15em;padding:1em;box-sizing:border-box}.tree ul{list-style:none;margin:0;padding:0 0 0 1em}"
+    ".tree>ul{padding:0}.tree li{margin:.3em 0}.tree summary{cursor:pointer;font-weight:600}"
+    ".tree .here{font-weight:600;color:#1d2733}"
+    "main{flex:1;min-width:0;background:#fff;border:1px solid #dde2e8;border-radius:6px;margin:1em 1em 1em 0;"
+    "padding:.6em 1.4em 1.4em}"
+    "main.alone{max-width:34em;margin:3em auto}"
+    "h1{font-size:1.35em;margin:.5em 0 .7em}h2{font-size:1.05em;margin:1.6em 0 .5em}"
+    ".wide{overflow-x:auto}table{border-collapse:collapse}"
+    "th,td{text-align:left;vertical-align:top;padding:.35em 1.2em .35em 0;border-bottom:1px solid #e8ebef}"
+    "th{font-weight:600;color:#4a5a6a}form th{border:0;padding-top:.6em}form td{border:0}"
+    "input,select,textarea{font:inherit;padding:.3em .5em;border:1px solid #b4bfca;border-radius:4px;"
+    "max-width:100%;box-sizing:border-box}"
+    "button,.button{font:inherit;display:inline-block;padding:.35em 1em;border:1px solid #1f3a55;border-radius:4px;"
+    "background:#1f3a55;color:#fff;cursor:pointer;margin:0 .5em .5em 0}"
+    "button.other,.button{background:#fff;color:#1f3a55}"
+    "pre{background:#f5f6f8;border:1px solid #e1e5ea;border-radius:4px;padding:.8em;overflow-x:auto;"
+    "font:13px/1.4 ui-monospace,Consolas,monospace;white-space:pre-wrap;min-height:1.4em}"
+    "iframe{width:100%;border:1px solid #e1e5ea;border-radius:4px;background:#f5f6f8;box-sizing:border-box}"
+    ".failed{color:#a11;font-weight:600}.line{display:flex;gap:.6em}.line input{flex:1}"
+    ".tail{height:100vh;overflow-y:auto;display:flex;flex-direction:column-reverse}.tail pre{flex:none}" // its end
+                                                                                                         // stays in
+                                                                                                         // sight
+    "body.bare{background:#f5f6f8}body.bare pre{border:0;margin:0}"
+    "@media(max-width:45em){.columns{display:block}.tree{padding-bottom:0}main{margin:1em}}"
+    "</style>";
+
+std::string idTitle(std::uint32_t message, std::string_view otherwise)
+{
+    if (message == 0 || message == idNoTitle) return std::string(otherwise);
+    return outGetMsgText(Message<>{static_cast<std::uint16_t>(message)});
+}
+
+std::string HtPage::outTextOf(Message<> message) { return outGetMsgText(message); }
+
+HtPage::HtPage(HtOutput& output, const HtVisitor& visitor, HtContext at)
+    : html([&output](std::string_view text) { output.send(text); }), output(output), visitor(visitor), at(std::move(at))
+{
+}
+
+HtPage::~HtPage()
+{
+    if (!isBegun) return;
+    if (!isBare) html << "</main></div>";
+    html << "</body></html>\n";
+    html.flush();
+    output.flush();
+}
+
+std::string HtPage::url(const std::string& path) const
+{
+    const std::string full = visitor.prefix + path;
+    if (visitor.proxy.empty()) return full;
+    const ServerIdentity server = admGetIdentity();
+    return visitor.proxy + "?SERVER=" + server.highAddress + ":" + server.lowAddress + "&URL=" + full;
+}
+
+void HtPage::link(const std::string& to, const std::string& text)
+{
+    html << "<a href=\"" << to << "\">" << text << "</a>";
+}
+
+// A proxy finds in the form where it has to go.
+void HtPage::beginForm(const std::string& path, const std::string& frame)
+{
+    const std::string to = visitor.prefix + path;
+    html << "<form method=\"post\" action=\"" << (visitor.proxy.empty() ? to : visitor.proxy) << "\" target=\"" << frame
+         << "\">";
+    if (!visitor.proxy.empty()) {
+        const ServerIdentity server = admGetIdentity();
+        html << "<input type=\"hidden\" name=\"SERVER\" value=\"" << server.highAddress + ":" + server.lowAddress
+             << "\"><input type=\"hidden\" name=\"URL\" value=\"" << to << "\">";
+    }
+    if (!visitor.formKey.empty()) html << "<input type=\"hidden\" name=\"$KEY\" value=\"" << visitor.formKey << "\">";
+}
+
+// ---- The frame -----------------------------------------------------------------------------------------------------
+
+void HtPage::head(const std::string& title)
+{
+    html << "<!DOCTYPE html>\n<html><head><meta charset=\"utf-8\">"
+            "<meta name=\"viewport\" content=\"width=device-width,initial-scale=1\"><title>"
+         << title << "</title>" << style << "</head>";
+}
+
+void HtPage::beginBare(const HtAnswer& answer)
+{
+    isBegun = isBare = true;
+    output.begin(answer);
+    head(outGetMsgText(ID_MAIN_GROUP));
+    html << "<body class=\"bare\">";
+}
+
+void HtPage::begin(const std::string& title, const HtAnswer& answer)
+{
+    isBegun = true;
+    output.begin(answer);
+    head(title + " - " + admGetServerName());
+    html << "<body>";
+    banner();
+    const bool isAlone = visitor.administrator().empty() || visitor.mustChangePassword();
+    html << "<div class=\"columns\">";
+    if (isAlone)
+        html << "<main class=\"alone\">";
+    else {
+        tree();
+        html << "<main>";
+    }
+    html << "<h1>" << title << "</h1>";
+}
+
+void HtPage::banner()
+{
+    html << "<header><a class=\"name\" href=\"" << url("/") << "\">" << ID_MAIN_GROUP << "</a><span class=\"who\">";
+    if (visitor.administrator().empty()) {
+        html << admGetServerName() << "</span></header>";
+        return;
+    }
+    html << outGetMsgText(HT_BANNER_MESSAGE, admGetServerName(), visitor.administrator()) << "</span>";
+    if (!visitor.mustChangePassword()) {
+        link(url("/COMMAND"), outGetMsgText(HT_COMMAND));
+        link(url("/PWCHANGEFORM"), outGetMsgText(HT_PASSWORD));
+        link(url("/about"), outGetMsgText(HT_ABOUT));
+    }
+    link(url("/LOGOFF"), outGetMsgText(HT_LOGOFF));
+    html << "</header>";
+}
+
+// ---- The navigation tree -------------------------------------------------------------------------------------------
+
+namespace
+{
+class Tree
+{
+public:
+    Tree(HtPage& page, tmTxnDesc* txn) : page(page), txn(txn) {}
+    void write(const HtContext& above, std::string_view group, std::size_t depth);
+
+private:
+    bool isOnPath(const HtContext& place) const;
+    void writeEntry(const HtContext& above, const IdEntry& entry, std::size_t depth);
+
+    HtPage& page;
+    tmTxnDesc* const txn;
+};
+} // namespace
+
+bool Tree::isOnPath(const HtContext& place) const
+{
+    const std::string here = HtContextToUrl(page.at) + "/";
+    return here.starts_with(HtContextToUrl(place) + "/");
+}
+
+void Tree::writeEntry(const HtContext& above, const IdEntry& entry, std::size_t depth)
+{
+    static constexpr HtType types[] = {HtType::group, HtType::ofClass, HtType::task};
+    const HtContext place = above.with(types[static_cast<int>(entry.type)], entry.name);
+    const std::string title = idTitle(entry.title, entry.name);
+    page.html << "<li>";
+    if (entry.type == IdMember::group) {
+        if (isOnPath(place))
+            page.html << "<details open><summary>";
+        else
+            page.html << "<details><summary>";
+        page.html << title << "</summary>";
+        write(place, entry.name, depth + 1);
+        page.html << "</details>";
+    } else if (isOnPath(place))
+        page.html << "<a class=\"here\" href=\"" << page.url(place) << "\">" << title << "</a>";
+    else
+        page.link(place, title);
+    page.html << "</li>";
+}
+
+// Whoever defines a group that contains itself sees the first levels of it.
+void Tree::write(const HtContext& above, std::string_view group, std::size_t depth)
+{
+    constexpr std::size_t deepest = 5;
+    std::vector<IdEntry> members;
+    if (depth > deepest || idGetGroupMembers(txn, group, members)) return;
+    page.html << "<ul>";
+    for (const IdEntry& member : members) writeEntry(above, member, depth);
+    page.html << "</ul>";
+}
+
+void HtPage::tree()
+{
+    tmTxn txn(HERE);
+    html << "<nav class=\"tree\">";
+    if (txn) Tree(*this, txn).write({}, idMainGroup, 0);
+    html << "</nav>";
+}
+
+// ---- Pages with a few words ----------------------------------------------------------------------------------------
+
+void HtMessagePage(HtPage& page, Message<> title, Message<> text, const char* status)
+{
+    page.begin(outGetMsgText(title), {status});
+    page.paragraph(text);
+    page.html << "<p><a class=\"button\" href=\"" << page.url("/") << "\">"
+              << (page.visitor.administrator().empty() ? HT_SIGNON_HEADER : HT_MAIN) << "</a></p>";
+}
+
+void Ht404Page(HtPage& page) { HtMessagePage(page, HT_NOT_FOUND, HT_NOT_FOUND_INFO, "404 Not Found"); }
+
+void HtErrorPage(HtPage& page)
+{
+    if (page.hasBegun())
+        page.html << "<p class=\"failed\">" << HT_ERROR_INFO << "</p>";
+    else
+        HtMessagePage(page, HT_SERVER_ERROR, HT_ERROR_INFO, "500 Internal Server Error");
+}

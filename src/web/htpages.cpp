@@ -1,0 +1,227 @@
+// Pages of groups, classes and objects.
+#include <algorithm>
+
+#include "messages/output.h"
+#include "messages/web.h"
+#include "output/outmsg.h"
+#include "web/htpages.h"
+
+static IdPlace placeOf(const HtPage& page, const std::string& object = {})
+{
+    return {page.visitor.administrator(), object, HtContext2ParentList(page.at), page.at.skip};
+}
+
+// ---- Parts of pages ------------------------------------------------------------------------------------------------
+
+static void writeHelp(HtPage& page, std::string file)
+{
+    if (file.empty()) return;
+    if (file.find('.') == std::string::npos) file += ".html";
+    page.html << "<p>";
+    page.link(page.url("/file/" + HtConvertToURLFormat(file)), outGetMsgText(HT_HELP));
+    page.html << "</p>";
+}
+
+static void writeEntries(HtPage& page, const HtContext& above, const std::vector<IdEntry>& entries)
+{
+    static constexpr HtType types[] = {HtType::group, HtType::ofClass, HtType::task};
+    page.html << "<ul>";
+    for (const IdEntry& entry : entries) {
+        page.html << "<li>";
+        page.link(above.with(types[static_cast<int>(entry.type)], entry.name), idTitle(entry.title, entry.name));
+        page.html << "</li>";
+    }
+    page.html << "</ul>";
+}
+
+static bool writeOperations(HtPage& page, tmTxnDesc* txn, const std::string& ofClass, const std::string& object)
+{
+    std::vector<IdClassOp> operations;
+    const IdWho who{page.visitor.administrator(), object, HtFindNodeName(page.at)};
+    if (idClassQueryOps(txn, ofClass, who, operations)) return false;
+    std::erase_if(operations, [&](const IdClassOp& one) {
+        return idIsObjectOp(one.kind) == object.empty() || one.kind == IdOpKind::forManaged; // nothing is managed here
+    });
+    if (operations.empty()) return true;
+    page.html << "<p>";
+    for (const IdClassOp& operation : operations)
+        page.html << "<a class=\"button\" href=\"" << page.url(page.at.with(HtType::operation, operation.name)) << "\">"
+                  << idTitle(operation.title, operation.name) << "</a>";
+    page.html << "</p>";
+    return true;
+}
+
+// ---- Groups --------------------------------------------------------------------------------------------------------
+
+static void HtGroupPage(HtPage& page, tmTxnDesc* txn)
+{
+    const std::string name = page.at.path.empty() ? idMainGroup : page.at.last()->name;
+    IdGroup group;
+    std::vector<IdEntry> members;
+    if (const int rc = idGetGroup(txn, name, group)) {
+        if (rc != tbNotFound) return HtErrorPage(page);
+        if (!page.at.path.empty()) return Ht404Page(page);
+        return HtMessagePage(page, ID_MAIN_GROUP, HT_RUN_IDL);
+    }
+    if (idGetGroupMembers(txn, name, members)) return HtErrorPage(page);
+    page.begin(idTitle(group.title, name));
+    writeHelp(page, group.help);
+    writeEntries(page, page.at, members);
+}
+
+// ---- Classes -------------------------------------------------------------------------------------------------------
+
+// The path to an object leads through its parents. Those that this one does not name yet stand in the row.
+static HtContext contextOf(const HtPage& page, const IdObjects& objects, const IdObject& object)
+{
+    const std::string& ofClass = page.at.last()->name;
+    HtContext context = page.at;
+    if (!object.parents.empty()) context = context.without(1);
+    for (std::size_t i = 0; i < object.parents.size() && i < objects.parentClasses.size(); i++)
+        context = context.with(HtType::ofClass, objects.parentClasses[i])
+                      .with(HtType::object, idJoinName({object.parents[i]}));
+    if (!object.parents.empty()) context = context.with(HtType::ofClass, ofClass);
+    return context.with(HtType::object, object.name);
+}
+
+// Clients and servers say themselves where their pages are.
+static bool isWebAddress(std::string_view text) { return text.starts_with("http://") || text.starts_with("https://"); }
+
+static void writeObjects(HtPage& page, const IdObjects& objects)
+{
+    const bool hasLinks = std::any_of(objects.rows.begin(), objects.rows.end(),
+                                      [](const IdObject& object) { return isWebAddress(object.link); });
+    page.html << "<div class=\"wide\"><table><tr>";
+    for (const std::string& heading : objects.headings) page.html << "<th>" << heading << "</th>";
+    if (hasLinks) page.html << "<th>" << HT_LINK_TO << "</th>";
+    page.html << "</tr>\n";
+    for (const IdObject& object : objects.rows) {
+        const HtContext context = contextOf(page, objects, object);
+        page.html << "<tr>";
+        for (const IdNames* const names : {&object.parents, &object.keys})
+            for (const std::string& name : *names) {
+                page.html << "<td>";
+                page.link(context, name.empty() ? "-" : name);
+                page.html << "</td>";
+            }
+        for (const std::optional<std::string>& value : object.descriptions)
+            page.html << "<td>" << value.value_or("") << "</td>";
+        if (hasLinks) page.html << "<td>";
+        if (isWebAddress(object.link)) page.link(object.link, object.link);
+        if (hasLinks) page.html << "</td>";
+        page.html << "</tr>\n";
+    }
+    page.html << "</table></div>";
+}
+
+static void writeTurns(HtPage& page, bool hasMore) // of a list with several pages
+{
+    const std::string url = HtContextToUrl(page.at) + "?skip=";
+    const std::size_t here = page.at.skip, before = here - std::min(here, idMostObjects);
+    page.html << "<p>";
+    if (here > 0) page.link(page.url(url + std::to_string(before)), outGetMsgText(HT_PREV_STEP));
+    page.html << " ";
+    if (hasMore) page.link(page.url(url + std::to_string(here + idMostObjects)), outGetMsgText(HT_NEXT_STEP));
+    page.html << "</p>";
+}
+
+static void HtObjectPage(HtPage& page, tmTxnDesc* txn, const IdClass& ofClass, const std::string& object);
+
+static void openOperation(HtPage& page, tmTxnDesc* txn, const std::string& ofClass)
+{
+    std::vector<IdClassOp> operations;
+    if (idClassQueryOps(txn, ofClass, {page.visitor.administrator(), {}, {}}, operations)) return HtErrorPage(page);
+    if (operations.empty()) return HtMessagePage(page, HT_NO_AUTH, HT_NO_AUTH_INFO);
+    HtPage form(page.output, page.visitor, page.at.with(HtType::operation, operations.front().name));
+    HtOperationPage(form, txn);
+}
+
+static void HtClassPage(HtPage& page, tmTxn& txn)
+{
+    IdClass ofClass;
+    IdObjects objects;
+    if (const int rc = idClassQuery(txn, page.at.last()->name, ofClass))
+        return rc == tbNotFound ? Ht404Page(page) : HtErrorPage(page);
+    if (ofClass.singleOperation) return openOperation(page, txn, ofClass.name);
+    if (ofClass.singleObject) return HtObjectPage(page, txn, ofClass, {});
+    const bool hasObjects = ofClass.openAction.empty();
+    if (hasObjects && idClassQueryObjects(txn, ofClass, placeOf(page), objects) != IdRc::ok) return HtErrorPage(page);
+
+    std::string title = idTitle(ofClass.title, ofClass.name);
+    for (const std::string& parent : HtContext2ParentList(page.at)) title += ": " + parent;
+    page.begin(title);
+    writeHelp(page, ofClass.classHelp);
+    if (!writeOperations(page, txn, ofClass.name, {})) return HtErrorPage(page);
+    if (hasObjects && objects.rows.empty()) page.paragraph(HT_NO_OBJECTS_FOUND);
+    if (!objects.rows.empty()) writeObjects(page, objects);
+    if (objects.hasMore || page.at.skip > 0) writeTurns(page, objects.hasMore);
+    txn.abort(); // the command may last, and change what this has read
+    if (!hasObjects) HtRunCommands(page, {ofClass.openAction});
+}
+
+// ---- Objects -------------------------------------------------------------------------------------------------------
+
+static void writeAttributes(HtPage& page, const IdAttributes& attributes)
+{
+    page.html << "<div class=\"wide\"><table>";
+    for (const IdAttributes::Value& one : attributes.values) {
+        const std::string value = one.value.value_or("-");
+        page.html << "<tr><th>" << one.heading << "</th><td>";
+        if (one.column == "URL" && isWebAddress(value))
+            page.link(value, value);
+        else
+            page.html << value;
+        page.html << "</td></tr>\n";
+    }
+    page.html << "</table></div>";
+    if (attributes.lines.empty()) return;
+    page.html << "<h2>" << HT_LINES << "</h2><pre>";
+    for (const std::string& line : attributes.lines) page.html << line << "\n";
+    page.html << "</pre>";
+}
+
+// Without a name it is the only one of its class.
+static void HtObjectPage(HtPage& page, tmTxnDesc* txn, const IdClass& ofClass, const std::string& object)
+{
+    IdAttributes attributes;
+    std::vector<IdEntry> contents;
+    const IdRc rc = idObjectQueryAttrs(txn, ofClass, placeOf(page, object), attributes);
+    if (rc != IdRc::ok) return rc == IdRc::notFound ? Ht404Page(page) : HtErrorPage(page);
+    if (ofClass.isComplex && idClassQueryContents(txn, ofClass.name, contents)) return HtErrorPage(page);
+
+    std::string title = idTitle(ofClass.title, ofClass.name);
+    for (const std::string& parent : HtContext2ParentList(page.at)) title += ": " + parent;
+    page.begin(object.empty() ? title : title + ": " + object);
+    writeHelp(page, ofClass.objectHelp);
+    if (!contents.empty()) writeEntries(page, object.empty() ? page.at.without(1) : page.at, contents);
+    if (!writeOperations(page, txn, ofClass.name, object)) return HtErrorPage(page);
+    writeAttributes(page, attributes);
+}
+
+static void openObject(HtPage& page, tmTxnDesc* txn)
+{
+    IdClass ofClass;
+    if (!page.at.endsIn(HtType::ofClass, 1)) return Ht404Page(page);
+    if (const int rc = idClassQuery(txn, page.at.last(1)->name, ofClass))
+        return rc == tbNotFound ? Ht404Page(page) : HtErrorPage(page);
+    HtObjectPage(page, txn, ofClass, page.at.last()->name);
+}
+
+void HtElementPage(HtPage& page)
+{
+    tmTxn txn(HERE);
+    if (!txn) return HtErrorPage(page);
+    if (page.at.path.empty()) return HtGroupPage(page, txn);
+    switch (page.at.last()->type) {
+    case HtType::group:
+        return HtGroupPage(page, txn);
+    case HtType::ofClass:
+        return HtClassPage(page, txn);
+    case HtType::object:
+        return openObject(page, txn);
+    case HtType::operation:
+        return HtOperationPage(page, txn);
+    case HtType::task:
+        return HtTaskPage(page, txn);
+    }
+}

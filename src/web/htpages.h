@@ -1,0 +1,31 @@
+// The pages of the web interface. Each writes itself, also when it fails.
+#pragma once
+
+#include "web/htpage.h"
+#include "web/id.h"
+
+// What the path names last: a group, a class, an object, an operation or a task.
+void HtElementPage(HtPage& page);
+void HtOperationPage(HtPage& page, tmTxnDesc* txn);
+void HtTaskPage(HtPage& page, tmTxnDesc* txn);
+
+// The form of one or several commands. Its fields are what HtBuildCommands makes them of.
+void GenerateForm(HtPage& page, const std::vector<IdField>& fields, const HtContext& returnTo);
+
+struct HtCommands {
+    std::vector<std::string> lines;
+    std::string returnTo; // the path of a page
+    bool isCancelled = false;
+};
+HtCommands HtBuildCommands(const HtForm& form);
+// What they say comes into the page while they run. Several are one change: all of them count, or none. False: failed.
+bool HtRunCommands(HtPage& page, const std::vector<std::string>& commands);
+
+// What a browser asks for once it is known who asks. The path has lost the proof of that.
+void htProcessGetUrl(HtOutput& output, const HtVisitor& visitor, const std::string& path);
+void htProcessPost(HtOutput& output, HtVisitor& visitor, const std::string& path, const HtForm& form);
+
+// Before that.
+void HtSignOnPage(HtOutput& output, const HtVisitor& visitor, HtRc reason, const std::string& returnTo);
+void HtSignOnForProxy(HtOutput& output, HtVisitor& visitor, const HtForm& form); // what the first page has sent
+void HtNewPasswordForm(HtOutput& output, const HtVisitor& visitor, const std::string& fault = {});

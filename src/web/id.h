@@ -1,0 +1,238 @@
+// What the web interface shows, as its own tables describe it: groups of things, classes of objects and where SELECT
+// finds them, the commands that can be given for them, and tasks of several commands. Names are in capitals. Titles are
+// numbers of messages.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "db/table.h"
+
+// ---- The tables ----------------------------------------------------------------------------------------------------
+
+inline constexpr const char* idMainGroup = "MAIN";
+inline constexpr std::uint32_t idNoTitle = 23400;
+
+enum class IdMember : std::uint8_t { group = 0, ofClass = 1, task = 2 }; // fixed: stored
+enum class IdTaskStep : std::uint8_t { operation = 0, task = 1 };        // fixed: stored
+enum class IdFormat : std::uint8_t { keyword = 0, positional = 1 };      // fixed: stored
+enum class IdOpKind : std::uint8_t {                                     // fixed: stored
+    forClass = 0,
+    forObject = 1,
+    constructor = 2,
+    forManaged = 10,
+    forUnmanaged = 11,
+};
+constexpr bool idIsObjectOp(IdOpKind kind) { return kind != IdOpKind::forClass && kind != IdOpKind::constructor; }
+enum class IdInput : std::uint8_t { // fixed: stored
+    literal = 0,
+    text = 1,
+    list = 2,
+    radio = 3,
+    onOff = 4,
+    password = 5,
+    multiList = 6,
+    command = 7, // ends one and begins the next
+    textLines = 8,
+    information = 9,
+};
+enum IdRight : std::uint8_t { // fixed: stored; one of them is enough
+    idSystem = 1,
+    idPolicy = 2,
+    idStorage = 4,
+    idAnalyst = 8,
+    idOperator = 16,
+    idSelf = 32, // for the administrator himself
+    idOwner = 64,
+    idAnybody = 255,
+};
+
+struct IdGroup {
+    std::string name{};
+    std::uint32_t title = idNoTitle;
+    std::string icon{}, help{};
+};
+struct IdGroupMember {
+    std::string group{};
+    std::uint32_t sequence = 0;
+    std::string name{};
+    IdMember type = IdMember::group;
+};
+struct IdClass {
+    std::string name{};
+    bool isComplex = false; // contains other classes
+    std::uint32_t title = idNoTitle;
+    std::string table{};                                                // of the SELECT language; empty: none
+    std::string keys{}, parentClasses{}, parentColumns{}, attributes{}; // lists with commas
+    std::string where{};
+    std::string classIcon{}, objectIcon{};
+    bool singleObject = false, singleOperation = false;
+    std::string openAction{}; // a command whose output is the page
+    std::string textLines{};
+    std::string descriptions{}; // columns that the list of objects shows besides their names
+    std::string classHelp{}, objectHelp{}, link{};
+};
+struct IdClassContent {
+    std::string container{};
+    std::uint32_t sequence = 0;
+    std::string name{};
+};
+struct IdClassOp {
+    std::string ofClass{};
+    std::uint32_t sequence = 0;
+    std::string name{};
+    IdOpKind kind = IdOpKind::forObject;
+    std::uint32_t title = idNoTitle;
+    std::uint8_t rights = idAnybody; // IdRight
+    std::string icon{}, help{};
+};
+struct IdOpParm {
+    std::string ofClass{}, operation{};
+    std::uint32_t sequence = 0;
+    std::string name{};
+    IdInput input = IdInput::literal;
+    std::string value{}; // a text, a list in parentheses, or a SELECT that finds the choices
+    std::uint32_t length = 0;
+    std::string usual{}; // what the field holds at first: a text or a SELECT
+    IdFormat format = IdFormat::keyword;
+    std::uint32_t title = idNoTitle;
+};
+struct IdTask {
+    std::string name{};
+    std::uint32_t title = 0;
+    std::string ofClass{}, icon{};
+    std::uint32_t intro = 0; // 0: none
+    std::string help{};
+};
+struct IdTaskMember {
+    std::string task{};
+    std::uint32_t sequence = 0;
+    std::string name{};
+    IdTaskStep type = IdTaskStep::operation;
+};
+
+extern const Table<IdGroup> idGroups;
+extern const Table<IdGroupMember> idGroupMembers;
+extern const Table<IdClass> idClasses;
+extern const Table<IdClassContent> idClassContents;
+extern const Table<IdClassOp> idClassOps;
+extern const Table<IdOpParm> idOpParms;
+extern const Table<IdTask> idTasks;
+extern const Table<IdTaskMember> idTaskMembers;
+
+// Start step, when the options want browsers served: a server without definitions gets those that come with it. 0, or
+// -1 after a message.
+int idInit();
+[[nodiscard]] int idDefineAll(tmTxnDesc* txn); // these; TbRc
+
+// One more than the highest; the first one gets 0. A list can be of one key column or two.
+template <typename Row, typename... Key>
+[[nodiscard]] int idNextSequence(tmTxnDesc* txn, const Table<Row>& table, std::uint32_t& sequence, const Key&... key)
+{
+    int rc;
+    sequence = 0;
+    for (const Row& last : table.scanBackwards(txn, rc, key...)) {
+        sequence = last.sequence + 1;
+        break;
+    }
+    return rc;
+}
+
+std::vector<std::string> idList(std::string_view list); // of a column with commas
+
+// Some things are only for a configuration manager, some for all others, and some for nobody: their names say so.
+bool idIsShown(std::string_view name);
+
+// ---- Finding them --------------------------------------------------------------------------------------------------
+
+// Results are TbRc; tbNotFound: there is none of this name.
+[[nodiscard]] int idGetGroup(tmTxnDesc* txn, std::string_view name, IdGroup& group);
+[[nodiscard]] int idClassQuery(tmTxnDesc* txn, std::string_view name, IdClass& found);
+[[nodiscard]] int idTaskQuery(tmTxnDesc* txn, std::string_view name, IdTask& task);
+[[nodiscard]] int idGetOp(tmTxnDesc* txn, std::string_view ofClass, std::string_view name, IdClassOp& operation);
+
+struct IdEntry { // of a group, a class or a task, as a page lists it
+    IdMember type{};
+    std::string name{};
+    std::uint32_t title = idNoTitle;
+    std::string icon{};
+};
+// Those that are shown and still exist.
+[[nodiscard]] int idGetGroupMembers(tmTxnDesc* txn, std::string_view group, std::vector<IdEntry>& members);
+[[nodiscard]] int idClassQueryContents(tmTxnDesc* txn, std::string_view container, std::vector<IdEntry>& classes);
+
+struct IdWho { // for whom operations are listed
+    std::string administrator;
+    std::string object; // the one whose page it is; empty: none
+    std::string node;   // to which it belongs; empty: none
+};
+[[nodiscard]] int idClassQueryOps(tmTxnDesc* txn, std::string_view ofClass, const IdWho& who,
+                                  std::vector<IdClassOp>& operations);
+
+// ---- Objects -------------------------------------------------------------------------------------------------------
+
+using IdNames = std::vector<std::string>;
+// The name of an object is that of its keys, divided by commas. One within a key stands behind a backslash.
+std::string idJoinName(const IdNames& keys);
+IdNames idSplitName(std::string_view name);
+
+// Rows of a SELECT with the rights of this administrator; null: an empty value. The routine answers false when it wants
+// no more. False: it failed, which has been told.
+using IdRow = std::vector<std::optional<std::string>>;
+[[nodiscard]] bool IdExecSQL(tmTxnDesc* txn, const std::string& administrator, const std::string& statement,
+                             const std::function<bool(const IdRow&)>& take);
+
+inline constexpr std::size_t idMostObjects = 500; // on one page
+struct IdPlace {                                  // an object, or a whole class, as the path to it names it
+    std::string administrator;
+    std::string object;   // empty: the class
+    IdNames parents;      // the objects above it, the oldest first
+    std::size_t skip = 0; // objects of a long list
+};
+// The text with $OBJECTNAME, $OBJECTNAME2 and $PARENT1 filled in. In a SELECT they stay values, whatever is in them.
+// Nothing: it needs an object that is not given.
+std::optional<std::string> idSubstituteNames(std::string_view text, const IdPlace& place);
+
+struct IdObject {
+    IdNames parents; // that the path does not name yet
+    std::string name;
+    IdNames keys;
+    IdRow descriptions;
+    std::string link;
+};
+struct IdObjects {
+    IdNames parentClasses;      // for the parents of the objects
+    IdNames headings;           // of parents, keys and descriptions
+    std::vector<IdObject> rows; // as many as a page takes
+    bool hasMore = false;
+};
+enum class IdRc { ok, notFound, failed }; // a failure has been told
+[[nodiscard]] IdRc idClassQueryObjects(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& place,
+                                       IdObjects& objects);
+
+struct IdAttributes {
+    struct Value {
+        std::string column, heading;
+        std::optional<std::string> value;
+    };
+    std::vector<Value> values;
+    std::vector<std::string> lines;
+};
+[[nodiscard]] IdRc idObjectQueryAttrs(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& place,
+                                      IdAttributes& attributes);
+
+struct IdField { // of the form of an operation
+    IdOpParm parm;
+    std::vector<std::string> choices{};
+    std::string usual{}; // empty: none
+};
+[[nodiscard]] IdRc idOpQueryParms(tmTxnDesc* txn, const IdClassOp& operation, const IdPlace& place,
+                                  std::vector<IdField>& fields);
+
+// What a class says of its table is checked when it is defined: "KORB.NODES" or "NODES".
+bool idTableExists(std::string_view table);
+bool idColumnsExist(std::string_view table, const IdNames& columns);
+bool idIsSelect(std::string_view text);

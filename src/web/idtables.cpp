@@ -1,0 +1,165 @@
+// The tables of the web interface, and what they say of groups, classes, operations and tasks.
+#include "command/admadmin.h"
+#include "kernel/strings.h"
+#include "web/id.h"
+
+const Table<IdGroup> idGroups{
+    "Interface.Groups",
+    1,
+    {&IdGroup::name, &IdGroup::title, &IdGroup::icon, &IdGroup::help, nullptr, nullptr, nullptr}};
+const Table<IdGroupMember> idGroupMembers{"Interface.GroupMembers",
+                                          2,
+                                          {&IdGroupMember::group, &IdGroupMember::sequence, &IdGroupMember::name,
+                                           &IdGroupMember::type, nullptr, nullptr, nullptr, nullptr}};
+const Table<IdClass> idClasses{"Interface.Classes",
+                               1,
+                               {&IdClass::name, &IdClass::isComplex, &IdClass::title, &IdClass::table, &IdClass::keys,
+                                &IdClass::parentClasses, &IdClass::parentColumns, &IdClass::attributes, &IdClass::where,
+                                &IdClass::classIcon, &IdClass::objectIcon, &IdClass::singleObject,
+                                &IdClass::singleOperation, &IdClass::openAction, &IdClass::textLines,
+                                &IdClass::descriptions, &IdClass::classHelp, &IdClass::objectHelp, &IdClass::link}};
+const Table<IdClassContent> idClassContents{
+    "Interface.ClassContents",
+    3,
+    {&IdClassContent::container, &IdClassContent::sequence, &IdClassContent::name, nullptr, nullptr, nullptr, nullptr}};
+const Table<IdClassOp> idClassOps{"Interface.ClassOps",
+                                  2,
+                                  {&IdClassOp::ofClass, &IdClassOp::sequence, &IdClassOp::name, &IdClassOp::kind,
+                                   &IdClassOp::title, &IdClassOp::rights, &IdClassOp::icon, &IdClassOp::help, nullptr,
+                                   nullptr, nullptr}};
+const Table<IdOpParm> idOpParms{"Interface.ClassOpParms",
+                                3,
+                                {&IdOpParm::ofClass, &IdOpParm::operation, &IdOpParm::sequence, &IdOpParm::name,
+                                 &IdOpParm::input, &IdOpParm::value, &IdOpParm::length, &IdOpParm::usual,
+                                 &IdOpParm::format, &IdOpParm::title, nullptr, nullptr, nullptr, nullptr}};
+const Table<IdTask> idTasks{"Interface.Tasks",
+                            1,
+                            {&IdTask::name, &IdTask::title, &IdTask::ofClass, &IdTask::icon, &IdTask::intro,
+                             &IdTask::help, nullptr, nullptr, nullptr, nullptr}};
+const Table<IdTaskMember> idTaskMembers{"Interface.TaskMembers",
+                                        2,
+                                        {&IdTaskMember::task, &IdTaskMember::sequence, &IdTaskMember::name,
+                                         &IdTaskMember::type, nullptr, nullptr, nullptr, nullptr}};
+
+std::vector<std::string> idList(std::string_view list)
+{
+    std::vector<std::string> items;
+    for (std::string_view item; strNextCommaItem(list, item);)
+        if (!item.empty()) items.emplace_back(item);
+    return items;
+}
+
+// This server is no configuration manager.
+bool idIsShown(std::string_view name)
+{
+    return name.find("_CM") == std::string_view::npos && name.find("-$HIDE") == std::string_view::npos;
+}
+
+// ---- One of them ---------------------------------------------------------------------------------------------------
+
+template <typename Row> static int fetch(tmTxnDesc* txn, const Table<Row>& table, std::string_view name, Row& row)
+{
+    row = {};
+    row.name = strUpper(name);
+    return table.fetch(txn, row);
+}
+
+int idGetGroup(tmTxnDesc* txn, std::string_view name, IdGroup& group) { return fetch(txn, idGroups, name, group); }
+int idClassQuery(tmTxnDesc* txn, std::string_view name, IdClass& found) { return fetch(txn, idClasses, name, found); }
+int idTaskQuery(tmTxnDesc* txn, std::string_view name, IdTask& task) { return fetch(txn, idTasks, name, task); }
+
+int idGetOp(tmTxnDesc* txn, std::string_view ofClass, std::string_view name, IdClassOp& operation)
+{
+    int rc;
+    for (const IdClassOp& found : idClassOps.scan(txn, rc, strUpper(ofClass))) {
+        if (found.name != strUpper(name)) continue;
+        operation = found;
+        return tbOk;
+    }
+    return rc ? rc : tbNotFound;
+}
+
+// ---- What belongs to them ------------------------------------------------------------------------------------------
+
+static int fetchEntry(tmTxnDesc* txn, IdEntry& entry)
+{
+    const auto take = [&entry](int rc, std::uint32_t title, const std::string& icon) {
+        entry.title = title;
+        entry.icon = icon;
+        return rc;
+    };
+    if (entry.type == IdMember::group) {
+        IdGroup group;
+        const int rc = idGetGroup(txn, entry.name, group);
+        return take(rc, group.title, group.icon);
+    }
+    if (entry.type == IdMember::ofClass) {
+        IdClass found;
+        const int rc = idClassQuery(txn, entry.name, found);
+        return take(rc, found.title, found.classIcon);
+    }
+    IdTask task;
+    const int rc = idTaskQuery(txn, entry.name, task);
+    return take(rc, task.title, task.icon);
+}
+
+// One that nobody has defined yet does not keep the others from being seen; the audit finds it.
+static int addEntry(tmTxnDesc* txn, IdMember type, const std::string& name, std::vector<IdEntry>& entries)
+{
+    if (!idIsShown(name)) return tbOk;
+    IdEntry entry{type, name};
+    const int rc = fetchEntry(txn, entry);
+    if (rc == tbOk) entries.push_back(entry);
+    return rc == tbNotFound ? int{tbOk} : rc;
+}
+
+int idGetGroupMembers(tmTxnDesc* txn, std::string_view group, std::vector<IdEntry>& members)
+{
+    int rc;
+    for (const IdGroupMember& member : idGroupMembers.scan(txn, rc, strUpper(group)))
+        if (const int failed = addEntry(txn, member.type, member.name, members)) return failed;
+    return rc;
+}
+
+int idClassQueryContents(tmTxnDesc* txn, std::string_view container, std::vector<IdEntry>& classes)
+{
+    int rc;
+    for (const IdClassContent& content : idClassContents.scan(txn, rc, strUpper(container)))
+        if (const int failed = addEntry(txn, IdMember::ofClass, content.name, classes)) return failed;
+    return rc;
+}
+
+// ---- Operations ----------------------------------------------------------------------------------------------------
+
+// The command itself checks what exactly he may do: this only spares him forms that cannot work.
+static std::uint8_t rightsOf(const IdWho& who)
+{
+    const std::string& name = who.administrator;
+    if (name == serverConsole || admAuthSystem(name) == admOk) return idAnybody;
+    std::uint8_t rights = 0;
+    if (admAuthAnyPolicy(name) == admOk) rights |= idPolicy;
+    if (admAuthAnyStorage(name) == admOk) rights |= idStorage;
+    if (admAuthAnalyst(name) == admOk) rights |= idAnalyst;
+    if (admAuthOperator(name) == admOk) rights |= idOperator;
+    if (!who.node.empty() && admAuthOwner(name, who.node) == admOk) rights |= idOwner;
+    if (who.object == name) rights |= idSelf;
+    return rights;
+}
+
+// The highest of the classes that an operation names is the one that counts.
+static bool mayUse(std::uint8_t needed, std::uint8_t held)
+{
+    if (needed == idAnybody) return true;
+    for (const IdRight right : {idSystem, idPolicy, idStorage, idAnalyst, idOperator, idOwner})
+        if (needed & right) return held & right || needed & held & idSelf;
+    return true;
+}
+
+int idClassQueryOps(tmTxnDesc* txn, std::string_view ofClass, const IdWho& who, std::vector<IdClassOp>& operations)
+{
+    const std::uint8_t rights = rightsOf(who);
+    int rc;
+    for (const IdClassOp& operation : idClassOps.scan(txn, rc, strUpper(ofClass)))
+        if (idIsShown(operation.name) && mayUse(operation.rights, rights)) operations.push_back(operation);
+    return rc;
+}

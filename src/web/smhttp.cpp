@@ -1,0 +1,322 @@
+// Sessions of browsers. What a browser may do follows from its cookie alone; forms must come from a page of this
+// server.
+#include "web/smhttp.h"
+
+#include "command/admsettings.h"
+#include "kernel/options.h"
+#include "kernel/pkfile.h"
+#include "kernel/product.h"
+#include "kernel/strings.h"
+#include "messages/kernel.h"
+#include "messages/output.h"
+#include "messages/server.h"
+#include "messages/session.h"
+#include "messages/web.h"
+#include "output/outmsg.h"
+#include "output/tableformat.h"
+#include "platform/clock.h"
+#include "session/session.h"
+#include "session/signon/smkind.h"
+#include "session/smconsole.h"
+#include "session/smstranger.h"
+#include "session/verbs/verbs.h"
+#include "web/htpages.h"
+
+// ---- Answers -------------------------------------------------------------------------------------------------------
+
+static bool isEnciphered(const SESSDESC& sess) { return sess.methodName == "HTTPS"; }
+
+// Browsers do not tell cookies of two servers on one machine apart.
+static std::string cookieName(const SESSDESC& sess)
+{
+    return "korb" + std::to_string(isEnciphered(sess) ? platformOptions.httpsPort : platformOptions.httpPort);
+}
+
+namespace
+{
+class BrowserOutput final : public HtOutput
+{
+public:
+    explicit BrowserOutput(SESSDESC& sess) : sess(sess) {}
+    void begin(const HtAnswer& answer) override { begin(answer, "text/html; charset=utf-8"); }
+    void begin(const HtAnswer& answer, std::string_view type);
+    void send(std::string_view text) override;
+    void flush() override;
+    SESSDESC* session() override { return &sess; }
+
+private:
+    template <typename Call> void transfer(Call call);
+    SESSDESC& sess;
+};
+} // namespace
+
+template <typename Call> void BrowserOutput::transfer(Call call)
+{
+    if (smHasEnded(sess)) return;
+    sess.stateNs = clockMonotonicNs();
+    sess.state = SessState::sendWait;
+    const bool isDone = call();
+    sess.stateNs = clockMonotonicNs();
+    sess.state = SessState::run;
+    if (!isDone) SmAbortSession(sess, TermReason::severed);
+}
+
+void BrowserOutput::send(std::string_view text)
+{
+    transfer([&] { return sess.connection->send(std::as_bytes(std::span(text))); });
+    sess.bytesSent += text.size();
+}
+
+void BrowserOutput::flush()
+{
+    transfer([&] { return sess.connection->flush(); });
+}
+
+// Nothing of a page may run in the browser, come from elsewhere, or be shown within a page of somebody else.
+void BrowserOutput::begin(const HtAnswer& answer, std::string_view type)
+{
+    std::string head = std::string("HTTP/1.0 ") + answer.status + "\r\nServer: KORB_HTTP/0.1\r\nContent-type: ";
+    head.append(type).append("\r\nCache-Control: no-store\r\nX-Content-Type-Options: nosniff\r\n"
+                             "Referrer-Policy: same-origin\r\nX-Frame-Options: SAMEORIGIN\r\n"
+                             "Content-Security-Policy: default-src 'none'; style-src 'unsafe-inline'; img-src 'self'; "
+                             "frame-src 'self'; form-action 'self'; frame-ancestors 'self'; base-uri 'none'\r\n");
+    if (!answer.location.empty()) head += "Location: " + answer.location + "\r\n";
+    if (!answer.cookie.empty())
+        head += "Set-Cookie: " + cookieName(sess) + "=" + answer.cookie + "; Path=/; HttpOnly; SameSite=Lax" +
+                (isEnciphered(sess) ? "; Secure" : "") + "\r\n";
+    send(head + "\r\n");
+}
+
+// ---- Files ---------------------------------------------------------------------------------------------------------
+
+static void HttpSendFile(SESSDESC& sess, BrowserOutput& output, const std::string& name)
+{
+    static constexpr std::pair<std::string_view, std::string_view> types[] = {
+        {".gif", "image/gif"}, {".jpg", "image/jpeg"}, {".htm", "text/html"}, {".html", "text/html"}};
+    constexpr std::size_t blockSize = 8192;
+    std::string_view type;
+    for (const auto& [end, named] : types)
+        if (strLower(name).ends_with(end)) type = named;
+    pkFile file;
+    constexpr std::size_t longestName = 255;
+    const bool isName = !type.empty() && name.size() <= longestName;
+    if (!isName || pkFopenWebFile(file, options.language.get(), name)) {
+        if (isName) smTell(SM_FILE_NOT_FOUND, name, static_cast<int>(sess.sessNum));
+        const HtVisitor nobody;
+        HtPage page(output, nobody);
+        return Ht404Page(page);
+    }
+    output.begin({}, type);
+    std::string block(blockSize, 0);
+    while (const std::size_t size = file.read(std::as_writable_bytes(std::span(block))))
+        output.send(std::string_view(block).substr(0, size));
+    (void)file.close();
+}
+
+// ---- What the server says ------------------------------------------------------------------------------------------
+
+void smWatchServer(SESSDESC& sess, const std::function<bool(const std::string&)>& take)
+{
+    const OutStream stream = outOpenStream(options.language.get(), catchConsole | catchPeerEvents, StreamType::console);
+    {
+        const Locked locked(sess.mutex);
+        sess.kind = SessionKind::remoteConsole; // only sends: others see when its peer has gone
+        sess.adminStream = stream;
+    }
+    for (StreamRecord record; !smHasEnded(sess) && outReadRecord(*stream, record) == 0;) {
+        if (record.kind == RecordKind::table) showTable(*stream, 80, [](std::string_view) {});
+        if (record.kind == RecordKind::event && !smIsOwnEvent(record.bytes)) {
+            record = smEventMessage(record.bytes);
+            record.kind = RecordKind::message;
+        }
+        if ((record.kind == RecordKind::text || record.kind == RecordKind::message) && !take(record.text)) break;
+    }
+    outCloseStream(stream);
+}
+
+static void writeRecent(HtPage& page)
+{
+    tmTxn txn(HERE);
+    const auto take = [&page](const IdRow& row) {
+        page.html << row[0].value_or("") << "\n";
+        return true;
+    };
+    if (txn)
+        (void)IdExecSQL(txn, page.visitor.administrator(),
+                        "SELECT MESSAGE FROM ACTLOG WHERE DATE_TIME>=CURRENT_TIMESTAMP - 10 MINUTES", take);
+}
+
+// The page stays open while messages come. When it ends, the browser asks for it again.
+static void sendMessages(SESSDESC& sess, BrowserOutput& output, const HtVisitor& visitor)
+{
+    HtPage page(output, visitor);
+    page.beginBare();
+    page.html << "<meta http-equiv=\"refresh\" content=\"5\"><div class=\"tail\"><pre>";
+    writeRecent(page);
+    page.html.flush();
+    output.flush();
+    smWatchServer(sess, [&](const std::string& line) {
+        page.html << line << "\n";
+        page.html.flush();
+        output.flush();
+        return visitor.isCurrent();
+    });
+}
+
+// ---- Signing on ----------------------------------------------------------------------------------------------------
+
+static void redirect(BrowserOutput& output, const std::string& path, const std::string& cookie)
+{
+    const bool isOwn =
+        path.starts_with('/') && !path.starts_with("//") && path.find_first_of("\\\r\n") == std::string::npos;
+    output.begin({"303 See Other", isOwn ? path : "/", cookie});
+}
+
+static void greet(SESSDESC& sess, const HtVisitor& visitor)
+{
+    {
+        const Locked locked(sess.mutex);
+        sess.id = visitor.administrator();
+    }
+    sess.isSignedOn = true;
+    smWelcomeStranger();
+}
+
+static void answerSignOn(SESSDESC& sess, BrowserOutput& output, const HttpRequest& request)
+{
+    const HtForm form(request.body);
+    HtVisitor visitor;
+    HtRc rc = visitor.signOn(form.get("USERID"), form.get("PASSWORD"));
+    const std::string cookie = rc == htOk ? visitor.makeCookie() : "";
+    if (rc == htOk && cookie.empty()) rc = htInternal;
+    const std::string returnTo(form.get("$RETURN"));
+    if (rc != htOk) return HtSignOnPage(output, HtVisitor(), rc, returnTo);
+    greet(sess, visitor);
+    redirect(output, returnTo, cookie);
+}
+
+// ---- Requests ------------------------------------------------------------------------------------------------------
+
+// Browsers say from which site a form comes.
+static bool isForeign(const HttpRequest& request)
+{
+    const std::string origin = request.header("origin");
+    return !origin.empty() && origin != "http://" + request.header("host") &&
+           origin != "https://" + request.header("host");
+}
+
+static void announce(const SESSDESC& sess)
+{
+    const std::string address = sess.peer.address + (sess.peer.port.empty() ? "" : "(" + sess.peer.port + ")");
+    outMsgf(SESS_STARTED_ADMIN_ADDR, static_cast<int>(sess.sessNum), sess.id, sess.platform, sess.methodName, address);
+}
+
+static void answerVisitor(SESSDESC& sess, BrowserOutput& output, HtVisitor& visitor, const HttpRequest& request)
+{
+    const std::string path = request.url.substr(0, request.url.find('?'));
+    if (strUpper(path) == "/LOGOFF") {
+        visitor.logOff();
+        HtPage page(output, visitor);
+        return HtMessagePage(page, HT_LOGOFF, HT_LOGOFF_MESSAGE);
+    }
+    if (path == "/EVENTFRAME" && !visitor.mustChangePassword()) return sendMessages(sess, output, visitor);
+    if (request.method == "POST") return htProcessPost(output, visitor, path, HtForm(request.body));
+    htProcessGetUrl(output, visitor, request.url);
+}
+
+// Who follows a link of another server brings his token in the URL, where it does not stay.
+static bool takeToken(SESSDESC& sess, BrowserOutput& output, const HttpRequest& request)
+{
+    std::string url = request.url;
+    HtVisitor visitor;
+    if (!url.starts_with("/ADMIN/") || visitor.admitToken(url) != htOk) return false;
+    greet(sess, visitor);
+    redirect(output, url, visitor.makeCookie());
+    return true;
+}
+
+static void answer(SESSDESC& sess, const HttpRequest& request)
+{
+    static constexpr std::string_view files = "/file/";
+    BrowserOutput output(sess);
+    HtVisitor visitor;
+    if (request.method == "POST" && isForeign(request)) {
+        HtPage page(output, visitor);
+        return HtMessagePage(page, HT_NO_AUTH, HT_FOREIGN_FORM, "403 Forbidden");
+    }
+    if (request.url.starts_with(files))
+        return HttpSendFile(sess, output, HtRemoveURLFormat(request.url.substr(files.size())));
+    if (request.method == "POST" && request.url == "/SignOnPost") return answerSignOn(sess, output, request);
+    if (takeToken(sess, output, request)) return;
+    if (const HtRc rc = visitor.admitCookie(request.cookie(cookieName(sess)))) {
+        const bool isFrame = request.url.ends_with("FRAME");
+        const bool isPage = request.method == "GET" && !request.url.starts_with("/ADMIN/") && request.url != "/LOGOFF";
+        return HtSignOnPage(output, HtVisitor(), rc, isFrame ? "/COMMAND" : isPage ? request.url : "/");
+    }
+    greet(sess, visitor);
+    if (visitor.isNew()) announce(sess);
+    answerVisitor(sess, output, visitor, request);
+    output.flush();
+    const bool isLeft = sess.termReason == TermReason::severed; // people leave pages before they are complete
+    if (visitor.isNew() || (smHasEnded(sess) && !isLeft)) smEndMessage(sess);
+}
+
+static void smHttpSession(SESSDESC& sess, const Verb&)
+{
+    {
+        const Locked locked(sess.mutex);
+        sess.clientType = ClientType::admin;
+        sess.platform = "WebBrowser";
+        sess.id = "?";
+    }
+    HttpRequest request;
+    if (!HttpReadRequest(sess, request)) return;
+    answer(sess, request);
+    if (!smHasEnded(sess)) (void)sess.connection->flush();
+    sess.state = SessState::end;
+}
+
+// ---- Console programs ----------------------------------------------------------------------------------------------
+
+static bool tell(SESSDESC& sess, const std::string& line)
+{
+    return sess.connection->send(std::as_bytes(std::span(line))) && sess.connection->flush();
+}
+
+// It shows the token that a page has given it, and then gets lines, without any verb. Where all texts are ASCII they
+// end in "~".
+static void WebConsole(SESSDESC& sess, const Verb& first)
+{
+    constexpr std::size_t longest = 256;
+    const std::string_view sent(reinterpret_cast<const char*>(first.bytes().data()), first.bytes().size());
+    std::string url(sent.substr(std::min(shortVerbHeader, sent.size())));
+    url.resize(std::min(url.find('\0'), url.size()));
+    HtVisitor visitor;
+    if (url.size() > longest || visitor.admitToken(url) != htOk || visitor.mustChangePassword()) return;
+    {
+        const Locked locked(sess.mutex);
+        sess.clientType = ClientType::admin;
+        sess.platform = "WebConsole";
+    }
+    greet(sess, visitor);
+    const std::string language = options.language.get();
+    const bool isAscii = language.starts_with("AMENG") || language.starts_with("en_US");
+    const Product& program = product;
+    if (!tell(sess, "WebConsole:" + outGetMsgText(SERVER_PLATFORM_AND_VERSION, program.platform, program.version,
+                                                  program.release, program.level, program.sublevel)) ||
+        !tell(sess, isAscii ? "ASCII~" : "UTF8~"))
+        return;
+    announce(sess);
+    sess.state = SessState::run;
+    smWatchServer(sess, [&](std::string line) {
+        for (char& character : line)
+            if (character == '~' || character == '\n') character = ' ';
+        return visitor.isCurrent() && tell(sess, line + (isAscii ? '~' : '\n'));
+    });
+}
+
+void smServeBrowsers()
+{
+    smRegisterConversation(httpRequest, smHttpSession);
+    smRegisterConversation(VB_WebConsoleOpen, WebConsole);
+}

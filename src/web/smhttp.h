@@ -1,0 +1,26 @@
+// The HTTP side: a session serves one request of a browser and ends. It has no part of the verbs that clients speak.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <string>
+
+struct SESSDESC;
+
+struct HttpRequest {
+    std::string method, url, body{};
+    std::map<std::string, std::string> headers{}; // by their names in small letters
+    std::string header(const std::string& name) const
+    {
+        const auto found = headers.find(name);
+        return found == headers.end() ? std::string() : found->second;
+    }
+    std::string cookie(const std::string& name) const; // empty: it has none
+};
+[[nodiscard]] bool HttpReadRequest(SESSDESC& sess, HttpRequest& request); // false: it is none, and gets no answer
+
+// Browsers see pages from now on. Until then, and on a storage agent, they are told that there are none.
+void smServeBrowsers();
+
+// All that the server says, line by line, until the routine answers false or the session ends.
+void smWatchServer(SESSDESC& sess, const std::function<bool(const std::string& line)>& take);

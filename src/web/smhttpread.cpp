@@ -1,0 +1,98 @@
+// Reads what browsers send. Anybody can send anything, so that every length has its limit.
+#include <charconv>
+
+#include "kernel/strings.h"
+#include "output/trace.h"
+#include "platform/clock.h"
+#include "session/session.h"
+#include "web/smhttp.h"
+
+static constexpr std::size_t longestRequest = 2'048'000, longestLine = 8192, longestHead = 65536;
+static constexpr int receivesOfLine = 4, receivesOfHead = 100;
+
+std::string HttpRequest::cookie(const std::string& name) const
+{
+    const std::string sent = header("cookie");
+    std::string_view left = sent;
+    for (std::string_view one; strTokenize(left, ";", one);)
+        if (one.starts_with(name + "=")) return std::string(one.substr(name.size() + 1));
+    return {};
+}
+
+static bool receiveMore(SESSDESC& sess, std::string& received)
+{
+    constexpr std::size_t pieceSize = 32768;
+    std::string piece(pieceSize, 0);
+    sess.stateNs = clockMonotonicNs();
+    sess.state = SessState::recvWait;
+    const std::size_t size = sess.connection->receiveSome(std::as_writable_bytes(std::span(piece)));
+    sess.stateNs = clockMonotonicNs();
+    sess.state = SessState::run;
+    sess.bytesReceived += size;
+    received.append(piece, 0, size);
+    return size > 0 && !smHasEnded(sess) && received.size() <= longestRequest;
+}
+
+// The lines up to the first empty one, which goes with them. False: there is more to come.
+static bool takeHead(std::string& received, std::vector<std::string>& lines)
+{
+    lines.clear();
+    for (std::size_t begin = 0, end; (end = received.find('\n', begin)) != std::string::npos; begin = end + 1) {
+        std::string line = received.substr(begin, end - begin);
+        if (line.ends_with('\r')) line.pop_back();
+        if (line.empty()) {
+            received.erase(0, end + 1);
+            return true;
+        }
+        lines.push_back(std::move(line));
+    }
+    return false;
+}
+
+static bool readHead(SESSDESC& sess, std::string& received, std::vector<std::string>& lines)
+{
+    for (int receives = 1; receives <= receivesOfHead; receives++) {
+        if (!receiveMore(sess, received)) return false;
+        if (takeHead(received, lines)) return true;
+        if (received.size() > longestHead || (lines.empty() && receives >= receivesOfLine)) return false;
+    }
+    return false;
+}
+
+static bool readLines(const std::vector<std::string>& lines, HttpRequest& request)
+{
+    if (lines.empty()) return false;
+    for (const std::string& line : lines) {
+        if (line.size() > longestLine) return false;
+        const std::size_t colon = line.find(':');
+        if (&line == lines.data()) {
+            std::string_view left = line;
+            request.method = strNextWord(left);
+            request.url = strNextWord(left);
+        } else if (colon != std::string::npos)
+            request.headers[strLower(line.substr(0, colon))] = strTrim(std::string_view(line).substr(colon + 1));
+    }
+    return request.method == "GET" || request.method == "POST";
+}
+
+static bool bodySize(const HttpRequest& request, std::size_t& size)
+{
+    const std::string text = request.header("content-length");
+    size = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), size);
+    return text.empty() || (error == std::errc() && end == text.data() + text.size() && size <= longestRequest);
+}
+
+bool HttpReadRequest(SESSDESC& sess, HttpRequest& request)
+{
+    std::vector<std::string> lines;
+    std::size_t size = 0;
+    if (!readHead(sess, request.body, lines) || !readLines(lines, request) || !bodySize(request, size)) {
+        TRACE(SESSION, "session %u: no sound request", sess.sessNum);
+        return false;
+    }
+    while (request.body.size() < size)
+        if (!receiveMore(sess, request.body)) return false;
+    request.body.resize(size);
+    return true;
+}

@@ -1,0 +1,231 @@
+// Administration by a browser, over real connections.
+#include "command/admadmin.h"
+#include "messages/command.h"
+#include "messages/session.h"
+#include "messages/web.h"
+#include "output/events.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+#include "platform/socket.h"
+#include "support/adminclient.h"
+#include "support/server.h"
+#include "web/htauth.h"
+#include "web/html.h"
+
+static int freePort()
+{
+    Socket socket;
+    EXPECT_EQ(socket.listen(0), 0);
+    return socket.port();
+}
+
+namespace
+{
+class Browser : public testing::Test
+{
+protected:
+    Browser()
+    {
+        server.addSystemAdmin("JOE", "joes");
+        EXPECT_TRUE(server.says(HTTP_DRIVER_READY));
+    }
+    std::string send(const std::string& request) const
+    {
+        Socket socket;
+        EXPECT_EQ(socketConnect("localhost", std::to_string(port), 10'000, socket), 0);
+        EXPECT_EQ(socket.send(std::as_bytes(std::span(request))), 0);
+        std::string answer, piece(65536, 0);
+        std::size_t got = 1;
+        while (got && socket.receive(std::as_writable_bytes(std::span(piece)), {}, got) == 0)
+            answer.append(piece, 0, got);
+        return answer;
+    }
+    std::string get(const std::string& url) const
+    {
+        return send("GET " + url + " HTTP/1.1\r\nCookie: " + cookie + "\r\n\r\n");
+    }
+    std::string post(const std::string& url, const std::string& fields, const std::string& more = {}) const
+    {
+        return send("POST " + url + " HTTP/1.1\r\nHost: here\r\nCookie: " + cookie + "\r\n" + more +
+                    "Content-Length: " + std::to_string(fields.size()) + "\r\n\r\n" + fields);
+    }
+    // The text between these, the first time.
+    static std::string between(const std::string& text, const std::string& begin, const std::string& end)
+    {
+        const std::size_t at = text.find(begin);
+        if (at == std::string::npos) return {};
+        const std::size_t from = at + begin.size();
+        return text.substr(from, text.find(end, from) - from);
+    }
+    std::string signOn(const std::string& name, const std::string& password)
+    {
+        const std::string answer =
+            post("/SignOnPost", "USERID=" + name + "&PASSWORD=" + password + "&$RETURN=%2Fclass%2FNODE");
+        cookie = between(answer, "Set-Cookie: ", ";");
+        key = between(get("/COMMAND"), "name=\"$KEY\" value=\"", "\"");
+        return answer;
+    }
+    std::string give(const std::string& fields) const { return post("/COMMANDPOST", "$KEY=" + key + "&" + fields); }
+
+    const int port = freePort();
+    TestServer server{"WEBINTERFACE YES\nCOMMMETHOD HTTP\nHTTPPORT " + std::to_string(port) + "\n"};
+    std::string cookie, key;
+};
+} // namespace
+
+TEST_F(Browser, SignsOnAndLeadsFromTheTreeToAnObjectAndItsCommands)
+{
+    EXPECT_NE(get("/class/NODE").find("name=\"PASSWORD\""), std::string::npos); // first somebody must say who he is
+    const std::string signedOn = signOn("joe", "joes");
+    EXPECT_TRUE(signedOn.starts_with("HTTP/1.0 303 ")) << signedOn;
+    EXPECT_EQ(between(signedOn, "Location: ", "\r"), "/class/NODE");
+    EXPECT_TRUE(server.says(SESS_STARTED_ADMIN_ADDR));
+
+    EXPECT_NE(get("/").find("href=\"/group/CLIENTS/class/NODE\""), std::string::npos);
+    const std::string form = get("/class/NODE/operation/REGISTER");
+    EXPECT_NE(form.find("<option value=\"STANDARD\">"), std::string::npos) << form; // the domains that there are
+    EXPECT_NE(form.find("type=\"hidden\" name=\"$PP1\" value=\"REGISTER\""), std::string::npos);
+
+    const std::string done =
+        give("$PP1=REGISTER&$PP2=NODE&$PP3=ANN&$PP4=secret&DOMAIN=STANDARD&CONTACT=The+%22boss%22+%3Cb%3E");
+    EXPECT_NE(done.find("ANN"), std::string::npos);
+    EXPECT_EQ(done.find("class=\"failed\""), std::string::npos) << done;
+    EXPECT_NE(get("/class/NODE").find("href=\"/class/NODE/object/ANN\""), std::string::npos);
+    const std::string object = get("/class/NODE/object/ANN");
+    EXPECT_NE(object.find("The &quot;boss&quot; &lt;b&gt;"), std::string::npos) << object;
+    EXPECT_NE(object.find("/class/NODE/object/ANN/operation/LOCK"), std::string::npos);
+    EXPECT_TRUE(get("/class/NODE/object/BOB").starts_with("HTTP/1.0 404 "));
+    EXPECT_TRUE(get("/class/NOTHING").starts_with("HTTP/1.0 404 "));
+}
+
+TEST_F(Browser, AFieldIsOneWordAndSeveralCommandsAreOneChange)
+{
+    signOn("joe", "joes");
+    give("$PP1=REGISTER&$PP2=NODE&$PP3=ANN&$PP4=secret&CONTACT=x+ARCHDELETE%3DNO+%27%22");
+    give("$PP1=REGISTER&$PP2=NODE&$PP3=BOB+secret+ARCHDELETE%3DNO&$PP4=secret"); // no name has blanks
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    const AdminReply reply = joe.run("SELECT NODE_NAME, ARCHDELETE, CONTACT FROM NODES");
+    EXPECT_EQ(reply.rows, (std::vector<std::vector<std::string>>{{"ANN", "YES", "x ARCHDELETE=NO '\""}}));
+
+    const std::string failed = give("$PP1=LOCK&$PP2=NODE&$PP3=ANN&$COMMAND0=&$PP4=LOCK&$PP5=NODE&$PP6=NOBODY");
+    EXPECT_NE(failed.find("class=\"failed\""), std::string::npos) << failed;
+    EXPECT_EQ(joe.run("SELECT NODE_NAME FROM NODES WHERE LOCKED=YES").rc, RC_NOTFOUND);
+    give("$PP1=LOCK&$PP2=NODE&$PP3=ANN&$COMMAND0=&$PP4=UPDATE&$PP5=NODE&$PP6=ANN&CONTACT=you");
+    EXPECT_EQ(joe.run("SELECT NODE_NAME FROM NODES WHERE LOCKED=YES AND CONTACT='you'").rc, RC_OK);
+    give("$PP1=UNLOCK&$PP2=NODE&$PP3=ANN&COMMANDCANCEL=1");
+    EXPECT_EQ(joe.run("SELECT NODE_NAME FROM NODES WHERE LOCKED=YES").rc, RC_OK);
+}
+
+TEST_F(Browser, NamesInUrlsStayNamesInSelects)
+{
+    signOn("joe", "joes");
+    give("$PP1=REGISTER&$PP2=NODE&$PP3=ANN&$PP4=secret");
+    EXPECT_TRUE(get("/class/NODE/object/X'%20OR%20'1'%3D'1").starts_with("HTTP/1.0 404 "));
+    EXPECT_TRUE(get("/class/PROCESS/object/1%20OR%201%3D1").starts_with("HTTP/1.0 404 "));
+    const std::string form = get("/class/NODE/object/X'%20OR%20NODE_NAME='ANN/operation/UPDATE");
+    EXPECT_NE(form.find("name=\"DOMAIN\""), std::string::npos);
+    EXPECT_EQ(form.find(" selected"), std::string::npos) << form; // nobody's domain
+}
+
+TEST_F(Browser, OnlyItsOwnFormsAndSignOnsCount)
+{
+    EXPECT_EQ(between(signOn("joe", "wrong"), "Set-Cookie: ", ";"), "");
+    EXPECT_TRUE(server.says(SESS_REFU_BADPASSW_WEB));
+    EXPECT_EQ(between(signOn("SERVER_CONSOLE", ""), "Set-Cookie: ", ";"), "");
+    signOn("joe", "joes");
+    const std::string command = "$PP1=REGISTER&$PP2=NODE&$PP3=ANN&$PP4=secret";
+    EXPECT_TRUE(post("/COMMANDPOST", command).starts_with("HTTP/1.0 403 "));
+    EXPECT_TRUE(post("/COMMANDPOST", "$KEY=" + key + "&" + command, "Origin: http://elsewhere\r\n")
+                    .starts_with("HTTP/1.0 403 "));
+    EXPECT_TRUE(get("/class/NODE/object/ANN").starts_with("HTTP/1.0 404 "));
+    const std::string away = post("/SignOnPost", "USERID=JOE&PASSWORD=joes&$RETURN=%2F%2Felsewhere");
+    EXPECT_EQ(between(away, "Location: ", "\r"), "/");
+
+    give("$PP1=DISABLE+SESSIONS+ADMIN");
+    EXPECT_NE(post("/SignOnPost", "USERID=JOE&PASSWORD=joes").find(outGetMsgText(HT_NOT_NOW)), std::string::npos);
+    give("$PP1=ENABLE+SESSIONS+ADMIN"); // who is in can do that
+
+    // After a log-off and a new password the cookie is worth nothing.
+    const std::string old = cookie;
+    get("/LOGOFF");
+    EXPECT_NE(get("/").find("name=\"PASSWORD\""), std::string::npos);
+    signOn("joe", "joes");
+    EXPECT_NE(cookie, old);
+    const std::string changed = post("/NEWPASSWORD", "$KEY=" + key + "&NEWPW=newone&NEWPW1=newone");
+    EXPECT_NE(changed.find(outGetMsgText(HT_PASSWORD_CHG_SUCCESS)), std::string::npos) << changed;
+    EXPECT_NE(get("/").find("name=\"PASSWORD\""), std::string::npos);
+    EXPECT_NE(between(signOn("joe", "newone"), "Set-Cookie: ", ";"), "");
+}
+
+TEST_F(Browser, SignOnsEndAfterTheirTime)
+{
+    signOn("joe", "joes");
+    EXPECT_EQ(get("/").find("name=\"PASSWORD\""), std::string::npos);
+    clockJump(601);
+    EXPECT_NE(get("/").find(outGetMsgText(HT_TIMED_OUT)), std::string::npos);
+    clockJump(-601);
+}
+
+TEST_F(Browser, WhatIsNoRequestGetsNoAnswer)
+{
+    EXPECT_EQ(send("HEAD / HTTP/1.0\r\n\r\n"), "");
+    EXPECT_EQ(send("GET /" + std::string(9000, 'x') + " HTTP/1.0\r\n\r\n"), "");
+    EXPECT_EQ(send("POST / HTTP/1.0\r\ncontent-length: 2048001\r\n\r\n"), "");
+    EXPECT_EQ(send("POST / HTTP/1.0\r\ncontent-length: -1\r\n\r\n"), "");
+    EXPECT_TRUE(send("GET /file/../registry HTTP/1.0\n\n").starts_with("HTTP/1.0 404 "));
+}
+
+TEST_F(Browser, AProxyGetsPagesAsTheOutputOfACommand)
+{
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    const std::string first = joe.run("HTML / PROXYURL=http://proxy").text;
+    EXPECT_NE(first.find("action=\"http://proxy\""), std::string::npos) << first;
+    const std::string main = joe.run("HTML /SignOnPost POST=\"USERID=joe&PASSWORD=joes\"").text;
+    const std::string place = between(main, "href=\"/ADMIN/JOE/", "/");
+    ASSERT_FALSE(place.empty()) << main;
+    EXPECT_NE(joe.run("HTML /ADMIN/JOE/" + place + "/class/NODE").text.find("REGISTER"), std::string::npos);
+    const std::string forged = place.substr(0, place.size() - 1) + (place.back() == '0' ? '1' : '0');
+    EXPECT_EQ(joe.run("HTML /ADMIN/JOE/" + forged + "/class/NODE").text.find("REGISTER"), std::string::npos);
+}
+
+TEST_F(Browser, ConsoleProgramsGetWhatTheServerSays)
+{
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    const std::string main = joe.run("HTML /SignOnPost POST=\"USERID=joe&PASSWORD=joes\"").text;
+    const std::string url = "/ADMIN/JOE/" + between(main, "href=\"/ADMIN/JOE/", "/");
+    const auto open = [this](TestClient& console, const std::string& text) {
+        const auto size = static_cast<char>(shortVerbHeader + text.size());
+        const std::string verb = std::string{0, size, VB_WebConsoleOpen, static_cast<char>(verbMagic)} + text;
+        EXPECT_TRUE(console.sendBytes(std::as_bytes(std::span(verb))));
+    };
+    const auto readUntil = [](TestClient& console, const std::string& end) {
+        std::string all, piece(4096, 0);
+        while (all.find(end) == std::string::npos)
+            if (const std::size_t got = console.sess.connection->receiveSome(std::as_writable_bytes(std::span(piece))))
+                all.append(piece, 0, got);
+            else
+                break;
+        return all;
+    };
+    TestClient console(server.connect()), stranger(server.connect());
+    open(console, url);
+    EXPECT_TRUE(readUntil(console, "ASCII~").starts_with("WebConsole:Server for "));
+    EXPECT_TRUE(server.says(SESS_STARTED_ADMIN_ADDR, 2));
+    admElEnableVector(receiverConsole, EventVector().set(ADM_CMD_ECHO.number));
+    joe.run("QUERY STATUS");
+    EXPECT_NE(readUntil(console, "QUERY STATUS~").find("JOE issued: QUERY STATUS~"), std::string::npos);
+    open(stranger, url + "0");
+    EXPECT_EQ(readUntil(stranger, "~"), "");
+}
+
+TEST(Html, ShowsTextAsItIs)
+{
+    std::string page;
+    {
+        Html html([&page](std::string_view text) { page += text; });
+        html << "<p>" << std::string("<a href='x'>&\"") << "</p>";
+    }
+    EXPECT_EQ(page, "<p>&lt;a href=&#39;x&#39;&gt;&amp;&quot;</p>");
+    EXPECT_EQ(HtRemoveURLFormat("%41%2541%zz%00%"), "A%41%zz%00%");
+    EXPECT_EQ(HtRemoveURLFormat(HtConvertToURLFormat("/a b,\\'%")), "/a b,\\'%");
+}
