@@ -3,6 +3,7 @@
 #include "bitfile/bfcopy.h"
 
 #include <cstring>
+#include <deque>
 
 #include "bitfile/bf_private.h"
 #include "bitfile/bfreclaim.h"
@@ -94,8 +95,8 @@ struct BfMover::State {
     tmTxnDesc* const txn;
     BfTxn* const part;
     const BfMoveOrder order;
-    const std::string pool; // its name
-    std::vector<Made> made{};
+    const std::string pool;    // its name
+    std::deque<Made> made{};   // each stays where it is while its last data is being written
     BfUnreadable unreadable{}; // copies from which something was to be restored
     bool isBroken = false;
 
@@ -106,7 +107,8 @@ struct BfMover::State {
     BfRc chooseFiles(std::size_t copies, Made& one) const;
     BfRc findBehind(const Made& one, std::vector<AggregatedFile>& behind) const;
     BfRc copy(std::uint64_t id);
-    BfRc transfer(const Made& one, SsStore& store, SsStored& to);
+    BfRc make(std::uint64_t id, Made& one);
+    BfRc transfer(Made& one, SsStore& store);
     BfRc noteUnreadable(const BfCopy& copy, BfRc why);
     BfRc takeOver(const Made& one, BfMoved& moved) const;
     BfRc change(const Made& one, const std::vector<BfCopy>& copies, const Aggregate* aggregate,
@@ -213,7 +215,7 @@ BfRc BfMover::State::find(std::uint64_t id, Made& one) const
     return smAssignId(IdKind::object, one.to.id) ? bfInternal : bfOk;
 }
 
-BfRc BfMover::State::transfer(const Made& one, SsStore& store, SsStored& to)
+BfRc BfMover::State::transfer(Made& one, SsStore& store)
 {
     SsRc read = ssOk, written = ssOk;
     const BfCopy* source = nullptr;
@@ -235,7 +237,7 @@ BfRc BfMover::State::transfer(const Made& one, SsStore& store, SsStored& to)
         for (const BfRange& range : part->ranges)
             if (!read) read = reader.read(range.offset, range.length, take);
     }
-    if (!read) written = store.close(to);
+    if (!read) written = store.closeLater(one.to.stored);
     isBroken = written || read == ssSinkFailed;
     if (isBroken) return written ? bfStorageRc(written) : bfCancelled;
     if (!read) return bfOk;
@@ -258,18 +260,20 @@ BfRc BfMover::State::noteUnreadable(const BfCopy& copy, BfRc why)
 
 BfRc BfMover::State::copy(std::uint64_t id)
 {
-    Made one;
+    Made& one = made.emplace_back();
+    const BfRc rc = make(id, one);
+    if (rc) made.pop_back();
+    return rc;
+}
+
+BfRc BfMover::State::make(std::uint64_t id, Made& one)
+{
     if (const BfRc rc = find(id, one)) return rc;
-    if (one.isUnwanted) {
-        made.push_back(std::move(one));
-        return bfOk;
-    }
+    if (one.isUnwanted) return bfOk;
     std::unique_ptr<SsStore> store;
     const BfPlaceWanted wanted{pool, order.from, one.to.id, one.size(), id};
     if (const BfRc rc = BfOpenStore(txn, wanted, one.to.cluster, store)) return rc;
-    if (const BfRc rc = transfer(one, *store, one.to.stored)) return rc;
-    made.push_back(std::move(one));
-    return bfOk;
+    return transfer(one, *store);
 }
 
 // What is lost is read from the next copy when one fails.
@@ -402,6 +406,7 @@ BfRc BfMover::State::takeOver(const Made& one, BfMoved& moved) const
 
 BfRc BfMover::finish(BfMoved& moved)
 {
+    if (const SsRc rc = ssFinishStores(state->txn)) return bfStorageRc(rc);
     ssBeginForce(state->txn);
     for (const Made& one : state->made) {
         BfRc rc = state->takeOver(one, moved);

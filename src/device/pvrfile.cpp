@@ -142,8 +142,9 @@ PvrRc FileVolume::write(std::span<std::byte> block)
         outMsgf(PVR_FILE_WRITE_FAILURE, request.name);
         return pvrIoError;
     }
-    static constexpr std::uint64_t blocksAtOnce = 16;
-    if (++next % blocksAtOnce == 0 && !request.discards) file.beginSync(true);
+    static constexpr std::uint64_t blocksAtOnce = 16, mostOnTheirWay = 64;
+    if (++next % blocksAtOnce == 0 && !request.discards)
+        file.beginSync(next > mostOnTheirWay ? (next - mostOnTheirWay) * pvrBlockSize : 0);
     return pvrOk;
 }
 

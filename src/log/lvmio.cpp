@@ -123,7 +123,7 @@ static int write(lvmDisk& disk, const Elements& pages)
     if (const int error = blkDiskIo(disk.device, BlkOperation::write, pages)) return error;
     if (!isBulk(disk, pages)) return blkDiskSync(disk.device);
     const std::size_t before = bulkPages.fetch_add(pages.size());
-    if ((before + pages.size()) / pagesAtOnce > before / pagesAtOnce) disk.device.file.beginSync(false);
+    if ((before + pages.size()) / pagesAtOnce > before / pagesAtOnce) disk.device.file.beginSync();
     return 0;
 }
 

@@ -1,5 +1,7 @@
 #include "movement/moveprocess.h"
 
+#include <deque>
+
 #include "admin/events/actsummary.h" // everything that has ended leaves its row there
 #include "bitfile/bfdelvol.h"
 #include "bitfile/bfquery.h"
@@ -42,6 +44,21 @@ static bool isOfOne(BfRc rc)
     return rc == bfNotFound || rc == bfLockConflict || rc == bfDamaged || rc == bfUnavailable || rc == bfTooLarge;
 }
 
+BfRc MoveProcess::copy(BfMover& mover, const MoveItem& item)
+{
+    current = item.size;
+    const BfRc rc = mover.copy(item.id);
+    current = 0;
+    return rc;
+}
+
+void MoveProcess::count(const BfMoved& moved)
+{
+    items += moved.files;
+    bytes += moved.bytes;
+    rebuilt += moved.rebuilt;
+}
+
 // What has been dealt with is no longer in the batch.
 BfRc MoveProcess::move(MoveBatch& batch)
 {
@@ -54,9 +71,7 @@ BfRc MoveProcess::move(MoveBatch& batch)
     auto next = batch.items.begin();
     for (; next != batch.items.end() && clockMonotonicNs() < latest; ++next) {
         const MoveItem& item = *next;
-        current = item.size;
-        rc = mover.copy(item.id);
-        current = 0;
+        rc = copy(mover, item);
         if (!mover.canGoOn()) return rc;
         if (rc && !isOfOne(rc)) break;
         if (rc == bfDamaged) damaged.push_back(item);
@@ -69,9 +84,7 @@ BfRc MoveProcess::move(MoveBatch& batch)
     done.note(moved, ended == tmOk);
     if (ended) return ended == tmAborted ? bfAborted : bfInternal;
     batch.items.erase(batch.items.begin(), next);
-    items += moved.files;
-    bytes += moved.bytes;
-    rebuilt += moved.rebuilt;
+    count(moved);
     for (const std::uint64_t id : moved.left) noteRefusal(id, bfLockConflict);
     for (const MoveItem& item : damaged) noteDamaged(item);
     if (!rc && moved.files == 0 && pkDelayThread(pauseMs)) return bfCancelled;
@@ -233,6 +246,38 @@ private:
     const std::uint64_t beganNs = clockMonotonicNs(), waitedBeforeNs = asWaitedNs();
 };
 } // namespace
+
+bool MoveProcess::moveTogether(MoveBatch& batch, std::vector<TransferWork>& sources)
+{
+    TransferWork common;
+    std::vector<BfMoved> moved(sources.size());
+    {
+        const WorkTime time(common);
+        tmTxn txn(HERE);
+        if (!txn) return false;
+        std::deque<BfMover> movers;
+        for (std::size_t i = 0; i < sources.size(); i++) movers.emplace_back(session, txn, batch.order);
+        sortFor(batch.order.to, batch.items);
+        std::set<std::uint64_t> copied; // some lie on two of the volumes
+        const std::uint64_t latest = clockMonotonicNs() + longestNs;
+        for (const MoveItem& item : batch.items) {
+            if (clockMonotonicNs() >= latest) break;
+            BfMover& mover = movers[item.source];
+            const BfRc rc = copied.insert(item.id).second ? copy(mover, item) : bfOk;
+            if (!mover.canGoOn() || (rc && !isOfOne(rc))) return false;
+        }
+        (void)POINT("movement.beforeCommit");
+        for (std::size_t i = 0; i < sources.size(); i++)
+            if (movers[i].finish(moved[i])) return false;
+        if (txn.end()) return false;
+    }
+    for (std::size_t i = 0; i < sources.size(); i++) {
+        sources[i] = common;
+        sources[i].note(moved[i], true);
+        count(moved[i]);
+    }
+    return true;
+}
 
 BfRc MoveProcess::moveAll()
 {

@@ -20,6 +20,7 @@ class outStreamDesc;
 struct MoveItem { // a bitfile
     std::uint64_t id = 0, size = 0;
     std::pair<std::uint32_t, std::uint32_t> cluster{}; // node and group, where what is read lies in no order of these
+    std::size_t source = 0;                            // of several volumes that are emptied together
     static MoveItem of(const BfContent& bitfile) { return {bitfile.id, bitfile.size, {bitfile.node, bitfile.group}}; }
 };
 struct MoveBatch {
@@ -98,6 +99,9 @@ protected:
     // What is left on a volume, in its order. What has migrated from there lies elsewhere already and is deleted.
     [[nodiscard]] BfRc chooseFrom(const PoolVolume& volume, MoveBatch& batch);
     virtual bool mayMove(tmTxnDesc* /*txn*/, const BfContent& /*bitfile*/) { return true; }
+    // Off several volumes in one transaction, with what each one's part of it was. What is in its way is told nowhere:
+    // each volume is to be gone through by itself afterwards. False: nothing has moved.
+    [[nodiscard]] bool moveTogether(MoveBatch& batch, std::vector<TransferWork>& sources);
     // What the plan has, from one of its volumes after the other: `choose` takes it by choosePlanned.
     [[nodiscard]] BfRc movePlanned(RestorePlan& plan);
     [[nodiscard]] BfRc choosePlanned(MoveBatch& batch);
@@ -117,6 +121,8 @@ protected:
 private:
     [[nodiscard]] BfRc moveInTime(MoveBatch& batch);
     [[nodiscard]] BfRc move(MoveBatch& batch);
+    [[nodiscard]] BfRc copy(BfMover& mover, const MoveItem& item);
+    void count(const BfMoved& moved);
     void noteRefusal(std::uint64_t bitfile, BfRc why);
     void noteDamaged(const MoveItem& item);
 

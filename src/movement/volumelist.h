@@ -27,8 +27,14 @@ public:
         return true;
     }
 
+    std::size_t left() const
+    {
+        const Locked lock(mutex);
+        return jobs.size();
+    }
+
 private:
-    pkMutex mutex{"&cpyCtlP->volumesMutex"};
+    mutable pkMutex mutex{"&cpyCtlP->volumesMutex"};
     std::vector<VolumeJob> jobs GUARDED_BY(mutex);
 };
 

@@ -1,6 +1,7 @@
 // Reclamation and migration of sequential pools go volume by volume. Each process takes the next one of a list for
 // itself and moves everything off it. Before that all of them reclaim the offsite volumes together.
 #include "command/admadmin.h"
+#include "device/pvrclass.h"
 #include "inventory/imresolve.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
@@ -46,7 +47,8 @@ public:
         : PoolRun(work, pool.id, isBusy), targets(std::move(targets)), volumes(std::move(volumes))
     {
     }
-    virtual bool isDone() const { return false; } // though volumes are left
+    virtual bool isDone() const { return false; }          // though volumes are left
+    virtual std::size_t mostTogether() const { return 1; } // of those that are left, for one process
     virtual void tellStart() const = 0;
     virtual void tellEnd(BfRc rc) const = 0;
 
@@ -71,8 +73,15 @@ public:
     BfRc work() override;
 
 private:
+    struct Taken { // a volume that it works through
+        VolumeJob job{};
+        Date started = LocalDate();
+        TransferWork done{}; // together with others
+    };
     const StoragePool& target() const { return job.reclaims ? shared.targets.reclaimed : shared.targets.next; }
-    BfRc moveVolume();
+    BfMoveOrder order() const;
+    std::vector<Taken> takeVolumes();
+    BfRc moveVolume(Taken& taken);
     BfRc moveOffsiteVolumes();
     void setJob(const VolumeJob& next);
     BfRc choose(MoveBatch& batch) override;
@@ -85,6 +94,7 @@ private:
     pkMutex mutex{"&afMoveCtlP->mutex"};
     VolumeJob job; // others read it under the mutex
     std::atomic<bool> isOffsite{false};
+    bool mayJoin = true; // volumes: there has been room for all that was on them
 };
 } // namespace
 
@@ -111,11 +121,17 @@ std::string VolumeRunProcess::text()
                          static_cast<unsigned>(badFiles), outFmtNumber64(bytes), currentSize());
 }
 
+BfMoveOrder VolumeRunProcess::order() const
+{
+    BfMoveOrder order{job.volume.pool, isOffsite ? job.volume.pool : target().id};
+    order.rebuilds = target().strategy == Strategy::sequential;
+    return order;
+}
+
 BfRc VolumeRunProcess::choose(MoveBatch& batch)
 {
     if (shared.isTimeOver()) return bfTimeOver;
-    batch.order = {job.volume.pool, isOffsite ? job.volume.pool : target().id};
-    batch.order.rebuilds = target().strategy == Strategy::sequential;
+    batch.order = order();
     if (!isOffsite) return chooseFrom(job.volume, batch);
     batch.order.lost = &shared.offsite->lost;
     return choosePlanned(batch);
@@ -182,27 +198,52 @@ void VolumeRunProcess::tellNeeded() const
     BfTellSpanningVolumes(shared.listener(), message, job.volume.id);
 }
 
-// One that somebody else works through is passed over.
-BfRc VolumeRunProcess::moveVolume()
+// The next one, and with it others when all of them together make no more than one transaction: for each its end would
+// cost as much as the data of a small volume. One that somebody else works through is passed over.
+std::vector<VolumeRunProcess::Taken> VolumeRunProcess::takeVolumes()
 {
-    const SsLease lease(job.volume.id, VolumeWork::move);
-    if (!lease) return bfOk;
-    const MoveFigures before = figures();
-    const TransferWork doneBefore = std::exchange(done, {});
-    const Date started = LocalDate();
-    const ProcessNumber process = pkGetThreadContext().process;
-    outTextLogf(shared.listener(), job.reclaims ? BF_RCLMVOL_STARTED : BF_MIGRVOL_STARTED, job.volume.name,
-                shared.work.pool, static_cast<int>(process));
-    tellNeeded();
+    std::vector<Taken> volumes;
+    std::vector<TransferWork> works;
+    MoveBatch batch;
+    const std::size_t most = mayJoin && !shared.isTimeOver() ? std::max<std::size_t>(shared.mostTogether(), 1) : 1;
+    for (VolumeJob next; volumes.size() < most && !batch.isFull() && shared.volumes.next(next);) {
+        const auto lease = std::make_shared<const SsLease>(next.volume.id, VolumeWork::move);
+        if (!*lease) continue;
+        next.lease = lease;
+        setJob(next);
+        outTextLogf(shared.listener(), job.reclaims ? BF_RCLMVOL_STARTED : BF_MIGRVOL_STARTED, job.volume.name,
+                    shared.work.pool, static_cast<int>(pkGetThreadContext().process));
+        tellNeeded();
+        volumes.push_back({next});
+        if (most == 1) break;
+        const std::size_t before = batch.items.size();
+        (void)chooseFrom(job.volume, batch); // what goes wrong is told in its own turn
+        for (std::size_t i = before; i < batch.items.size(); i++) batch.items[i].source = volumes.size() - 1;
+    }
+    if (volumes.size() < 2) return volumes;
+    batch.order = order();
+    works.resize(volumes.size());
+    mayJoin = moveTogether(batch, works);
+    for (std::size_t i = 0; i < works.size(); i++) volumes[i].done = works[i];
+    return volumes;
+}
+
+BfRc VolumeRunProcess::moveVolume(Taken& taken)
+{
+    setJob(taken.job);
+    const std::uint64_t badBefore = badFiles;
+    const TransferWork doneBefore = std::exchange(done, taken.done);
     const BfRc rc = moveAll();
-    const MoveFigures now = figures();
-    const MoveFigures own{now.files - before.files, now.bytes - before.bytes, now.badFiles - before.badFiles};
+    const MoveFigures own{done.files, done.bytes, badFiles - badBefore};
     tellVolumeEnd(rc, own.badFiles == 0);
     if (job.reclaims) {
-        BfSummarizeMove("RECLAMATION", shared.work.pool + " (" + job.volume.name + ")", started, process, own, rc);
-        BfNoteTransfer(Transfer::reclamation, job.volume.pool, {std::exchange(done, {}), job.volume.name, started});
+        BfSummarizeMove("RECLAMATION", shared.work.pool + " (" + job.volume.name + ")", taken.started,
+                        pkGetThreadContext().process, own, rc);
+        BfNoteTransfer(Transfer::reclamation, job.volume.pool,
+                       {std::exchange(done, {}), job.volume.name, taken.started});
     }
     done.add(doneBefore);
+    taken.job.lease.reset();
     return rc;
 }
 
@@ -210,6 +251,7 @@ void VolumeRunProcess::setJob(const VolumeJob& next)
 {
     const Locked lock(mutex);
     job = next;
+    job.lease.reset(); // whoever moves the volume has it
 }
 
 BfRc VolumeRunProcess::moveOffsiteVolumes()
@@ -234,9 +276,11 @@ BfRc VolumeRunProcess::work()
 {
     shared.tellStart();
     BfRc result = shared.offsite ? moveOffsiteVolumes() : bfOk;
-    for (VolumeJob next; (!result || isOfOneVolume(result)) && !shared.isDone() && shared.volumes.next(next);) {
-        setJob(next);
-        if (const BfRc rc = moveVolume()) result = rc;
+    while ((!result || isOfOneVolume(result)) && !shared.isDone()) {
+        std::vector<Taken> volumes = takeVolumes();
+        if (volumes.empty()) break;
+        for (Taken& taken : volumes)
+            if (const BfRc rc = moveVolume(taken); rc && (!result || isOfOneVolume(result))) result = rc;
     }
     shared.tellEnd(result);
     return result;
@@ -244,16 +288,23 @@ BfRc VolumeRunProcess::work()
 
 // ---- Reclamation ---------------------------------------------------------------------------------------------------
 
+static bool isFilePool(const StoragePool& pool)
+{
+    const DevClassPointer devClass = pvrFindDevClass(pool.classId);
+    return devClass && devClass->type == DeviceType::file;
+}
+
 namespace
 {
 class Reclamation final : public VolumeRun
 {
 public:
     Reclamation(const ReclamationRequest& request, const StoragePool& pool, const StoragePool& target,
-                std::vector<VolumeJob> volumes)
+                std::vector<VolumeJob> volumes, std::uint32_t processes)
         : VolumeRun(request, pool, {{}, target}, bfReclaiming, std::move(volumes)),
           threshold(request.threshold ? request.threshold : pool.reclaimPct),
-          offsiteLimit(offsiteLimitOf(request, pool)), isKept(pool.reclamationType != 0)
+          offsiteLimit(offsiteLimitOf(request, pool)), isKept(pool.reclamationType != 0), processes(processes),
+          areFiles(isFilePool(pool))
     {
     }
     // Volumes that somebody else works through are left out.
@@ -272,12 +323,18 @@ private:
         if (!rc) outTextLogf(listener(), BF_RCLMPOOL_ENDED, pkGetThreadContext().process, work.pool);
     }
     void ended(BfRc result) override;
+    std::size_t mostTogether() const override // else a volume has to be brought into a drive, or is kept
+    {
+        return areFiles && !isKept ? (volumes.left() + processes - 1) / processes : 1;
+    }
     void tellOffsiteEnd(BfRc result) const;
 
     std::string thresholdText() const { return isKept ? outGetMsgText(RESP_NONE) : std::to_string(threshold); }
 
     const std::uint32_t threshold, offsiteLimit;
-    const bool isKept;                              // its volumes, under retention
+    const bool isKept; // its volumes, under retention
+    const std::uint32_t processes;
+    const bool areFiles;                            // its volumes
     std::vector<std::unique_ptr<SsLease>> leases{}; // of the offsite volumes
 };
 } // namespace
@@ -437,7 +494,7 @@ BfRc bfBeginStgPoolReclamation(const ReclamationRequest& request)
     const bool isAway = !offsite.empty();
     const auto processes =
         isAway ? pool.reclaimProcesses : std::min(static_cast<std::uint32_t>(jobs.size()), pool.reclaimProcesses);
-    const auto run = std::make_shared<Reclamation>(request, pool, target, std::move(jobs));
+    const auto run = std::make_shared<Reclamation>(request, pool, target, std::move(jobs), processes);
     run->addOffsite(std::move(offsite));
     return PoolRun::begin(run, processes);
 }

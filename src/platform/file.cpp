@@ -214,10 +214,11 @@ int File::allocate(std::uint64_t bytes)
     return error;
 }
 
-void File::beginSync(bool waitsForLast)
+void File::beginSync(std::uint64_t waitsUpTo)
 {
-    const unsigned before = waitsForLast ? SYNC_FILE_RANGE_WAIT_BEFORE : 0u;
-    (void)sync_file_range(handle, 0, 0, before | SYNC_FILE_RANGE_WRITE); // all of it; what fails now, sync() tells
+    // All of it; what fails now, sync() tells.
+    if (waitsUpTo) (void)sync_file_range(handle, 0, static_cast<off_t>(waitsUpTo), SYNC_FILE_RANGE_WAIT_BEFORE);
+    (void)sync_file_range(handle, 0, 0, SYNC_FILE_RANGE_WRITE);
 }
 
 int File::sync()

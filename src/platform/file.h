@@ -56,8 +56,9 @@ public:
     [[nodiscard]] int allocate(std::uint64_t bytes); // extends with real space: a later write cannot find the disk full
     [[nodiscard]] int makePrivate();                 // one that existed: only the owner may read it from now on
     // Whoever writes much calls this after every few megabytes, so that the disk does not begin with sync() only. When
-    // others use the disk, too, he waits for what he has begun before: their syncs would have to wait for all of it.
-    void beginSync(bool waitsForLast);
+    // others use the disk, too, he waits until all up to some place is there: their syncs would have to wait for all
+    // that he has begun.
+    void beginSync(std::uint64_t waitsUpTo = 0);
     [[nodiscard]] int sync(); // data, size and name are on the disk when this returns 0; once failed, it always fails
 
 private:

@@ -37,8 +37,9 @@ public:
     void end(tmTxnDesc* txn, bool aborts) override;
     void beforeAbort(tmTxnDesc* txn) override;
 
-    int openStores = 0;            // or failed ones
-    std::uint16_t archiveDays = 0; // the most for which something is kept that is stored
+    int openStores = 0;                           // or failed ones
+    std::unique_ptr<class SsOutput> lastOutput{}; // of objects that are not all on their volumes yet
+    std::uint16_t archiveDays = 0;                // the most for which something is kept that is stored
     std::unique_ptr<SsStrategyTxn> disk, sequential;
 
 private:
@@ -134,6 +135,10 @@ public:
     [[nodiscard]] virtual SsRc flush() { return ssOk; }
     [[nodiscard]] virtual SsRc expect(std::uint64_t bytes) = 0; // in frames that are still to come; ssNoSpace
     [[nodiscard]] virtual SsRc finish(std::vector<SsSegment>& segments) = 0;
+    // The segments are told only by end() when that is quicker, and the output can take the next object before.
+    [[nodiscard]] virtual SsRc finishLater(std::vector<SsSegment>& segments) { return finish(segments); }
+    virtual bool goesOn(std::int32_t /*pool*/, std::uint64_t /*size*/) const { return false; }
+    [[nodiscard]] virtual SsRc end() { return ssOk; }
 
 private:
     std::optional<SsBuffer> own{};

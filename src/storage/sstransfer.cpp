@@ -57,7 +57,12 @@ SsRc SsStore::open(tmTxnDesc* inTxn, std::int32_t poolId, const SsGroup& group, 
     const StrategyRow* const strategy = ssStrategy(pool.strategy);
     if (!strategy) return ssInternal;
     poolName = pool.name;
-    if (const SsRc rc = strategy->store(txn, poolId, ssStoredSize(size), output)) return tellNoSpace(poolName, rc);
+    if (joined->lastOutput && joined->lastOutput->goesOn(poolId, ssStoredSize(size)))
+        output = std::move(joined->lastOutput);
+    else if (const SsRc rc = ssFinishStores(txn))
+        return rc;
+    else if (const SsRc refusal = strategy->store(txn, poolId, ssStoredSize(size), output))
+        return tellNoSpace(poolName, refusal);
     part = joined;
     part->openStores++;
     begin(poolId, group);
@@ -121,7 +126,7 @@ SsRc SsStore::take(std::size_t count)
 
 // The end stands right behind the last byte, in a frame of its own when the last one has no room for it. One that fits
 // only in part goes on in the next block.
-SsRc SsStore::close(SsStored& stored)
+SsRc SsStore::writeEnd()
 {
     if (bytes == 0) return ssNoData;
     std::byte end[ssFrameHeader];
@@ -141,14 +146,46 @@ SsRc SsStore::close(SsStored& stored)
         std::memcpy(&buffer[ssBlockHeader], end + placed, used);
         if (const SsRc rc = write()) return rc;
     }
-    stored = {writtenFormat, {}, bytes};
-    if (const SsRc rc = finish(stored.segments)) return rc;
+    return ssOk;
+}
+
+void SsStore::ended()
+{
     output.reset();
     active.reset();
-    if (!part) return ssOk;
+    if (!part) return;
     part->atEnd([pool = poolName, size = bytes](bool) { BfCheckTrigger(pool, size); }); // then the pool shows it
     part->openStores--;
+}
+
+SsRc SsStore::close(SsStored& stored)
+{
+    if (const SsRc rc = writeEnd()) return rc;
+    stored = {writtenFormat, {}, bytes};
+    if (const SsRc rc = finish(stored.segments)) return rc;
+    ended();
     return ssOk;
+}
+
+SsRc SsStore::closeLater(SsStored& stored)
+{
+    if (!part || !copied.empty()) return close(stored);
+    if (const SsRc rc = writeEnd()) return rc;
+    stored = {writtenFormat, {}, bytes};
+    if (const SsRc rc = output->finishLater(stored.segments)) return rc;
+    part->lastOutput = std::move(output);
+    ended();
+    return ssOk;
+}
+
+SsRc ssFinishStores(tmTxnDesc* txn)
+{
+    auto* const part = static_cast<SsTxn*>(tmGetAnchor(tmPartSs, txn));
+    if (!part || !part->lastOutput) return ssOk;
+    const SsRc rc = part->lastOutput->end();
+    if (rc) part->openStores++; // never to be closed: the transaction cannot commit
+    part->lastOutput.reset();
+    return rc;
 }
 
 SsRc SsStore::drop(tmTxnDesc* txn)

@@ -43,6 +43,9 @@ struct SsCopied { // the same object in another pool
 // do something else meanwhile.
 void ssBeginForce(tmTxnDesc* txn);
 
+// All that closeLater() has closed is on its volumes now.
+[[nodiscard]] SsRc ssFinishStores(tmTxnDesc* txn);
+
 class SsOutput;
 class SsActive;
 class SsStore // one object on its way into a pool, and into others together with it
@@ -67,6 +70,9 @@ public:
     std::span<std::byte> room(); // where the next data belongs; never empty
     [[nodiscard]] SsRc take(std::size_t count);
     [[nodiscard]] SsRc close(SsStored& stored);
+    // The same while the last data is still on its way: the segments are told by ssFinishStores(), for which the caller
+    // keeps `stored` where it is. What fails until then, fails the transaction.
+    [[nodiscard]] SsRc closeLater(SsStored& stored);
     [[nodiscard]] SsRc drop(tmTxnDesc* txn); // gives back what has come; the transaction goes on without it
 
 private:
@@ -74,6 +80,8 @@ private:
     void beginFrame();
     void endFrame();
     [[nodiscard]] SsRc write();
+    [[nodiscard]] SsRc writeEnd();
+    void ended();
     void writeCopies(std::size_t size);
     [[nodiscard]] SsRc finish(std::vector<SsSegment>& segments);
     void noteCopy(std::size_t which, SsRc rc);

@@ -4,7 +4,7 @@
 
 TmVote SsTxn::prepare(tmTxnDesc* txn)
 {
-    if (openStores > 0 || (disk && !disk->prepare()) || (sequential && !sequential->prepare())) {
+    if (openStores > 0 || lastOutput || (disk && !disk->prepare()) || (sequential && !sequential->prepare())) {
         outMsgf(BF_ABORT_TXN, HERE, tmFormatTsn(tmGetTsn(txn)));
         return TmVote::abort;
     }
@@ -13,6 +13,7 @@ TmVote SsTxn::prepare(tmTxnDesc* txn)
 
 void SsTxn::beforeAbort(tmTxnDesc*)
 {
+    lastOutput.reset();
     if (disk) disk->stop();
 }
 

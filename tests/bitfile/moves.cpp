@@ -48,16 +48,18 @@ struct Moves : PoolFixture, testing::Test {
         EXPECT_EQ(txn.end(), tmOk);
         return moved;
     }
-    static void spoil(std::uint64_t id) // a byte behind the first 256 KB, on a disk volume
+    static void spoil(std::uint64_t id, std::uint64_t offset = 300'000) // a byte on a disk volume
     {
         const SsSegment at = copiesOf(id).at(0).stored.segments.at(0);
         VolumeName volume{at.volume};
         tmTxn txn(HERE);
         ASSERT_EQ(volumeNames.fetch(txn, volume), tbOk);
         File file;
-        const std::byte wrong[] = {~byteAt(id, 300'000)};
+        const std::byte wrong[] = {~byteAt(id, offset)};
+        static constexpr std::uint64_t dataOfFrame = 262'064;
+        const std::uint64_t frame = (at.start + 1) * 4096ull + offset / dataOfFrame * 262'144;
         ASSERT_EQ(file.open(volume.name, fileWrite), 0);
-        ASSERT_EQ(file.writeAt((at.start + 1) * 4096ull + 262'144 + 80 + 300'000 - (262'096 - 32), wrong), 0);
+        ASSERT_EQ(file.writeAt(frame + 80 + offset % dataOfFrame, wrong), 0);
     }
     void expectWhole(std::uint64_t id, std::uint64_t size)
     {
@@ -156,8 +158,9 @@ TEST_F(Moves, WhatChangesMeanwhileStays)
 
 TEST_F(Moves, DamagedOnesStayAndAreMarked)
 {
-    for (const std::uint64_t id : {1, 2, 3}) storeTogether(id, 1, 600'000);
+    for (const std::uint64_t id : {1, 2, 3, 4}) storeTogether(id, 1, 600'000);
     spoil(2);
+    spoil(4, 1000); // nothing of it is written, while the one before is still on its way
     BfMoved moved;
     tmTxn txn(HERE);
     BfMover mover(session, txn, {disks, files});
@@ -165,10 +168,11 @@ TEST_F(Moves, DamagedOnesStayAndAreMarked)
     EXPECT_EQ(mover.copy(2), bfDamaged);
     ASSERT_TRUE(mover.canGoOn());
     EXPECT_EQ(mover.copy(3), bfOk);
+    EXPECT_EQ(mover.copy(4), bfDamaged);
     ASSERT_EQ(mover.finish(moved), bfOk);
     ASSERT_EQ(txn.end(), tmOk);
     EXPECT_EQ(moved.files, 2u);
-    EXPECT_TRUE(copiesOf(2).at(0).isDamaged);
+    for (const std::uint64_t id : {2, 4}) EXPECT_TRUE(copiesOf(id).at(0).isDamaged);
     expectWhole(1, 600'000);
     expectWhole(3, 600'000);
     EXPECT_NEAR(static_cast<double>(wantedOnVolumes()), 1'200'000, 1000); // nothing of the damaged one

@@ -16,6 +16,7 @@
 //     powercut=FILE     the power fails in place of a kill: FILE is a library that loses what was not forced
 //     rounds=COUNT      with pools: afterwards the server is killed so often in the midst of each kind of process that
 //                       moves data, and its database is examined each time
+//     only=WORD          of these only the kinds whose names have the word
 #include <atomic>
 #include <csignal>
 #include <cstdio>
@@ -53,6 +54,7 @@ struct Settings {
     unsigned seed = static_cast<unsigned>(getpid());
     bool isFull = false, isCrowded = false, isCalm = false, usesPools = false, shreds = false;
     int rounds = 0;
+    std::string only{};
     std::string powercut{};
 } settings;
 
@@ -664,7 +666,8 @@ void setUp()
     runMode("INSTALL PATH=" + folder + "/home");
     must(fileReadAll(folder + "/home/zoruzev.opt", lines) == 0, "read the options");
     lines += "\nTCPPORT " + port + "\nSHMPORT " + port + "\nMAXSESSIONS 1000\n";
-    if (settings.rounds) lines += "MOVEBATCHSIZE 3\n"; // many transactions, in each of which it can end
+    // Many transactions, in each of which it can end, or one for several volumes.
+    if (settings.rounds) lines += settings.seed % 2 ? "MOVEBATCHSIZE 3\n" : "MOVEBATCHSIZE 40\n";
     must(fileReplace(folder + "/home/zoruzev.opt", lines) == 0, "write the options");
     runMode(settings.isCrowded ? "FORMAT 1 log=13 1 db=9" : "FORMAT 1 log=257 1 db=513");
     for (int i = 0; i < volumeCount; i++) {
@@ -933,7 +936,8 @@ void interruptProcesses()
     std::mt19937 random(settings.seed + 2);
     if (settings.rounds) mustRun("update stgpool backuppool highmig=100"); // nothing moves by itself
     for (int round = 0; round < settings.rounds; round++)
-        for (const Interrupted& process : processes) interrupt(random, process);
+        for (const Interrupted& process : processes)
+            if (std::strstr(process.name, settings.only.c_str())) interrupt(random, process);
 }
 
 // What all this has left behind is in order; the log tells what AUDIT VOLUME finds.
@@ -992,6 +996,7 @@ void readWords(int count, char** words)
         settings.shreds |= word == "shred";
         if (word.starts_with("powercut=")) settings.powercut = word.substr(9);
         if (word.starts_with("rounds=")) settings.rounds = std::atoi(word.c_str() + 7);
+        if (word.starts_with("only=")) settings.only = word.substr(5);
     }
 }
 

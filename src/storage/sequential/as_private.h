@@ -265,8 +265,11 @@ private:
     SsRc flushOutput();
     bool keepWritten(const Mark& before);
     SsRc closeOutput();
+    SsRc leaveOutput(std::int32_t nextPool);
     void awaitForce();
+    bool canFlushLater() const;
     void flushLater();
+    void beginFlushes();
     bool isFlushed();
     void release();
     SsRc openNext(const StoragePool& pool, std::uint32_t& busy);
@@ -286,10 +289,11 @@ private:
     PvrMountPoint kept;           // for the next volume
     AsWritten* written = nullptr; // what is open
     std::uint64_t capacity = 0;
-    std::map<std::uint32_t, AsWritten> volumes;     // all that it has written to
-    std::set<std::uint32_t> passedOver;             // no longer for this transaction
-    std::map<std::uint32_t, std::uint64_t> flushes; // of full volumes, by their ids
-    std::uint64_t forced = 0;                       // what is open, by this flush; 0: by none
+    std::map<std::uint32_t, AsWritten> volumes;               // all that it has written to
+    std::set<std::uint32_t> passedOver;                       // no longer for this transaction
+    std::map<std::uint32_t, std::shared_ptr<PvrVolume>> left; // whose flush has not begun yet, by their ids
+    std::map<std::uint32_t, std::uint64_t> flushes;           // the others that it has left
+    std::uint64_t forced = 0;                                 // what is open, by this flush; 0: by none
     SsBackground flushing;
     struct Freed {
         std::uint64_t bytes = 0;

@@ -7,7 +7,11 @@
 
 void asKeepTogether(tmTxnDesc* txn, std::int32_t pool, AsCluster cluster)
 {
-    if (AsTxn* const part = asGetTxn(txn)) part->chosen.clusters[pool] = std::move(cluster);
+    AsTxn* const part = asGetTxn(txn);
+    if (!part) return;
+    AsCluster& now = part->chosen.clusters[pool];
+    if (now.id != cluster.id) (void)ssFinishStores(txn); // may still need another volume; what fails ends at the commit
+    now = std::move(cluster);
 }
 
 bool asGoesOn(tmTxnDesc* txn, const SequentialVolume& volume)

@@ -70,17 +70,24 @@ SsRc AsTxn::flushOutput()
 }
 
 // The next volume is being written while this one goes to its disk. When that fails, so does the transaction: a copy
-// that it can do without has to fail before.
+// that it can do without has to fail before. The disk gets it only when the next one is open: a new volume is
+// committed, and that would have to wait.
 void AsTxn::flushLater()
 {
     written->row.position = open->position();
     kept = std::move(open->mountPoint);
-    const auto flush = [volume = std::shared_ptr<PvrVolume>(std::move(open))] { return volume->flush(); };
-    flushes[written->row.id] = flushing.begin(flush);
+    left[written->row.id] = std::move(open);
+}
+
+void AsTxn::beginFlushes()
+{
+    for (auto& [id, volume] : std::exchange(left, {}))
+        flushes[id] = flushing.begin([volume = std::move(volume)] { return volume->flush(); });
 }
 
 bool AsTxn::isFlushed()
 {
+    beginFlushes();
     for (const auto& [volume, transfer] : std::exchange(flushes, {})) {
         const int rc = flushing.await(transfer);
         if (rc && rc != pvrEndOfVolume) asNoteError(volume, VolumeAccess::readOnly);
@@ -89,11 +96,24 @@ bool AsTxn::isFlushed()
     return true;
 }
 
+bool AsTxn::canFlushLater() const
+{
+    return whole == this && open && written->flushed < written->added && open->flushesUnmounted();
+}
+
+SsRc AsTxn::leaveOutput(std::int32_t nextPool)
+{
+    if (!canFlushLater()) return closeOutput();
+    flushLater();
+    if (written->row.pool != nextPool) kept.release();
+    return ssOk;
+}
+
 SsRc AsTxn::endOutput()
 {
     written->row.status = AsStatus::full;
     passedOver.insert(written->row.id);
-    if (whole == this && written->flushed < written->added && open->flushesUnmounted()) {
+    if (canFlushLater()) {
         flushLater();
         return ssOk;
     }
@@ -116,11 +136,12 @@ SsRc AsTxn::openOutput(std::int32_t id, bool othersCanClose)
 {
     awaitForce();
     if (open && written->row.pool == id && asGoesOn(txn, written->row)) return ssOk;
-    if (const SsRc rc = closeOutput()) return rc;
+    if (const SsRc rc = leaveOutput(id)) return rc;
     StoragePool pool;
     if (const SsRc rc = asFindPool(txn, id, pool)) return rc;
     std::uint32_t busy = 0;
     const SsRc rc = openNext(pool, busy);
+    beginFlushes();
     if (!isBusy(rc)) return rc;
     const bool waits = !whole->inputs && (othersCanClose || !whole->hasMountPoint());
     return waits ? whole->openTogether(id) : rc == ssVolInUse ? ssUnavailable : rc;
@@ -148,6 +169,7 @@ bool AsTxn::keepWritten(const Mark& before)
 void AsTxn::undo(Mark before)
 {
     awaitForce();
+    beginFlushes();
     hasFailed = !keepWritten(before);
     open.reset();
     for (auto& [id, one] : volumes) {
@@ -180,6 +202,11 @@ SsRc AsTxn::openChosen(PvrMountPoint mountPoint, const SequentialVolume& row)
     if (volumes.empty()) ssGetTxnDesc(txn)->atEnd([this](bool) { release(); });
     AsWritten& one = volumes.try_emplace(row.id, AsWritten{row}).first->second;
     one.claims++;
+    const bool isBack = left.contains(row.id) || flushes.contains(row.id); // only one can have it open
+    if (isBack && !isFlushed()) {
+        hasFailed = true;
+        return ssWriteFailed;
+    }
     const std::optional<std::string>& position = one.row.position;
     capacity = asCapacityOf(row, mountPoint.devClass());
     if (row.endReclaim && pvrIsCommittedWORM(row.name)) { // the database is an older one, of before it was full
@@ -294,6 +321,7 @@ SsRc AsTxn::openTogether(std::int32_t wanted)
 void AsTxn::release()
 {
     flushing.awaitAll();
+    left.clear();
     const PvrMountPoint mountPoint = open ? std::move(open->mountPoint) : PvrMountPoint();
     open.reset();
     for (const auto& [id, one] : volumes)

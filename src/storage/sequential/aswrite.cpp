@@ -21,12 +21,17 @@ public:
     SsRc flush() override;
     SsRc expect(std::uint64_t bytes) override;
     SsRc finish(std::vector<SsSegment>& segments) override;
+    SsRc finishLater(std::vector<SsSegment>& segments) override;
+    bool goesOn(std::int32_t nextPool, std::uint64_t size) const override;
+    SsRc end() override;
 
 private:
     struct Block { // on its way to the volume
         SsBuffer buffer;
         std::size_t size = 0; // 0: what was written before is to be on its disk
         std::uint64_t transfer = 0;
+        std::string position{};                 // on the volume, when it is written
+        std::vector<SsSegment>* ended{nullptr}; // the object that it belongs to; null: more follows
     };
     // To a volume. Its thread uses it to the end, though the output may have left it.
     struct Way {
@@ -41,14 +46,17 @@ private:
     SsRc settle();
     SsRc changeVolume();
     void endSegment();
+    SsRc endObject(std::vector<SsSegment>& segments);
+    SsRc awaitObject(std::vector<SsSegment>& segments);
 
     tmTxnDesc* const txn;
     AsTxn& part;
     const std::int32_t pool;
     AsTxn::Mark before;
-    SequentialSegment segment; // that is being written, on a volume; else it has not begun
+    SequentialSegment segment; // on a volume, as far as it is there; else none of it is
     std::vector<SequentialSegment> done;
     bool isFinished = false;
+    bool hasOthers = false; // objects that the transaction counts on
 
     SsBuffer next;
     std::vector<SsBuffer> unused;
@@ -84,7 +92,7 @@ SsRc AsOutput::expect(std::uint64_t bytes) { return checkRoom(txn, part, pool, b
 AsOutput::~AsOutput()
 {
     if (!await(way->transfers.last())) leave();
-    if (!isFinished) part.undo(std::move(before));
+    if (!isFinished) hasOthers ? part.failOutput(false) : part.undo(std::move(before));
 }
 
 // None: it takes too long. Without its primary copy nothing is stored at all, but others need not wait for a copy pool
@@ -113,15 +121,12 @@ void AsOutput::leave()
 SsRc AsOutput::begin(Block& block)
 {
     if (const SsRc rc = part.openOutput(pool)) return rc;
-    PvrVolume& volume = part.output();
-    const SequentialVolume& row = part.current().row;
-    if (!segment.volume) segment = {row.id, row.nextSegment, 0, volume.position(), 0};
-    block.transfer =
-        way->transfers.begin([&stopped = way->stopped, &volume, data = block.buffer.bytes.get(), size = block.size] {
-            (void)POINT("as.write");
-            if (!stopped) stopped = size ? volume.write({data, size}) : volume.flush();
-            return stopped;
-        });
+    block.transfer = way->transfers.begin([&stopped = way->stopped, &volume = part.output(), &block] {
+        (void)POINT("as.write");
+        if (stopped) return stopped;
+        block.position = volume.position();
+        return stopped = block.size ? volume.write({block.buffer.bytes.get(), block.size}) : volume.flush();
+    });
     return ssOk;
 }
 
@@ -139,6 +144,8 @@ SsRc AsOutput::settle()
         return ssWriteFailed;
     }
     if (oldest.size) {
+        const SequentialVolume& row = part.current().row;
+        if (!segment.volume) segment = {row.id, row.nextSegment, 0, std::move(oldest.position), 0};
         const std::uint64_t bytes = oldest.size - ssBlockHeader;
         segment.size += bytes;
         part.current().added += bytes;
@@ -147,8 +154,9 @@ SsRc AsOutput::settle()
     } else {
         part.current().flushed = part.current().added;
     }
+    std::vector<SsSegment>* const ended = oldest.ended;
     way->blocks.pop_front();
-    return ssOk;
+    return ended ? endObject(*ended) : ssOk;
 }
 
 SsRc AsOutput::changeVolume()
@@ -191,18 +199,51 @@ void AsOutput::endSegment()
     segment = {};
 }
 
-SsRc AsOutput::finish(std::vector<SsSegment>& segments)
+SsRc AsOutput::endObject(std::vector<SsSegment>& segments)
 {
-    while (!way->blocks.empty())
-        if (const SsRc rc = settle()) return rc;
     endSegment();
     for (const SequentialSegment& one : done) {
         if (const SsRc rc = ssLockSegment(txn, one.volume, one.start, one.offset)) return rc;
         if (const SsRc rc = ssInsert(txn, sequentialSegments, one)) return rc;
         segments.push_back({pool, one.volume, one.start, one.offset, one.size});
     }
+    done.clear();
+    return ssOk;
+}
+
+SsRc AsOutput::finish(std::vector<SsSegment>& segments)
+{
+    if (const SsRc rc = awaitObject(segments)) return rc;
+    return end();
+}
+
+SsRc AsOutput::finishLater(std::vector<SsSegment>& segments)
+{
+    hasOthers = true;
+    return awaitObject(segments);
+}
+
+SsRc AsOutput::awaitObject(std::vector<SsSegment>& segments)
+{
+    if (way->blocks.empty()) return endObject(segments);
+    std::vector<SsSegment>*& ended = way->blocks.back().ended;
+    if (!ended) ended = &segments; // else nothing of this one was written, and the block belongs to the one before
+    return ssOk;
+}
+
+SsRc AsOutput::end()
+{
+    while (!way->blocks.empty())
+        if (const SsRc rc = settle()) return rc;
     isFinished = true;
     return ssOk;
+}
+
+bool AsOutput::goesOn(std::int32_t nextPool, std::uint64_t size) const
+{
+    if (nextPool != pool || size > part.roomLeft()) return false;
+    const SequentialVolume& row = part.current().row;
+    return row.pool == pool && asGoesOn(txn, row);
 }
 
 SsRc asDeallocSeg(tmTxnDesc* txn, const SsSegment& given)
