@@ -330,7 +330,7 @@ static const OptionRow table[] = {
     text("LABELEXPIRY", platformOptions.tapeLabelExpiry, 6, " 99365"),
     text("FILEEXIT", platformOptions.fileExit, 1024),
     text("FILETEXTEXIT", platformOptions.fileTextExit, 1024),
-    flag("EVENTSERVER", platformOptions.eventServerAllowed, true), // it still has to be begun
+    flag("EVENTSERVER", platformOptions.eventServerAllowed, true), // as soon as the server starts
     text("USEREXIT", platformOptions.userExit, 1024),
     flag("NTEVENTLOG", platformOptions.systemLogEvents, false),
 };

@@ -91,14 +91,6 @@ static std::string composed(const ClientEvent& event)
     return isNumbered && text.starts_with("KVJ") ? event.text : identifier + event.text;
 }
 
-// Nobody shall be able to write lines of his own into a log.
-static std::string inOneLine(std::string text)
-{
-    std::replace_if(
-        text.begin(), text.end(), [](unsigned char byte) { return byte < ' ' || byte == 127; }, ' ');
-    return text;
-}
-
 // Events of applications have rules of their own, by the identifier that their text begins with.
 static ReceiverSet receiversOf(const SESSDESC& sess, const ClientEvent& event)
 {
@@ -122,7 +114,7 @@ static void issue(const NodeSession& node, const Verb& verb, const ClientEvent& 
     event.origin = EventOrigin::client;
     event.date = LocalDate();
     event.session = sess.sessNum;
-    event.text = inOneLine(composed(client));
+    event.text = admElInOneLine(composed(client));
     event.node = sess.id;
     event.owner = sess.owner;
     event.method = sess.methodName;

@@ -2,6 +2,7 @@
 // never around a call that could issue a message.
 #include "output/events.h"
 
+#include <algorithm>
 #include <atomic>
 
 #include "kernel/options.h"
@@ -97,7 +98,7 @@ int admEndReceiver(int receiver)
 
 // ---- The start -----------------------------------------------------------------------------------------------------
 
-static void beginAtStart(int receiver)
+void admElBeginAtStart(int receiver)
 {
     if (psStartEventReceiver(receiver, true) != 0) return;
     admElSetActive(receiver, true);
@@ -112,7 +113,7 @@ static void setUp(int receiver, const std::string& option)
     target = strTrim(target);
     const bool isMarked = !target.empty() && (word == "YES" || word == "NO");
     psSetEventReceiver(receiver, isMarked ? std::string(target) : option);
-    if (!isMarked || word == "YES") beginAtStart(receiver);
+    if (!isMarked || word == "YES") admElBeginAtStart(receiver);
 }
 
 void admElStartReceivers()
@@ -121,7 +122,10 @@ void admElStartReceivers()
     setUp(receiverFile, platformOptions.fileExit.get());
     setUp(receiverFileText, platformOptions.fileTextExit.get());
     setUp(receiverUserExit, platformOptions.userExit.get());
-    if (platformOptions.systemLogEvents) beginAtStart(receiverSyslog);
+    if (platformOptions.systemLogEvents) admElBeginAtStart(receiverSyslog);
+    // What happens from now on waits until this server can reach others, and knows whether one of them gets it.
+    if (platformOptions.eventServerAllowed && psStartEventReceiver(receiverEventServer, true) == 0)
+        admElSetActive(receiverEventServer, true);
 }
 
 // What the commands for events use.
@@ -168,7 +172,14 @@ void admElDisableVector(int receiver, const EventVector& events)
     rules.rebuildUnion();
 }
 
-// What clients report.
+// What clients and other servers report.
+
+std::string admElInOneLine(std::string text)
+{
+    std::replace_if(
+        text.begin(), text.end(), [](unsigned char byte) { return byte < ' ' || byte == 127; }, ' ');
+    return text;
+}
 
 static std::atomic<std::vector<std::byte> (*)(std::string_view)> clientVector;
 

@@ -82,5 +82,10 @@ std::vector<std::byte> admElClientVector(std::string_view node);
 
 // The defaults, as soon as the texts of the messages are loaded. Until then messages reach receivers 0, 1 and 2.
 void admElInit();
-void admElStartReceivers(); // those that the options set up; what keeps one from it is said
-void admElHalt(); // writes what the receivers still hold, and ends them; a stuck one is left behind after a moment
+void admElStartReceivers();           // those that the options set up; what keeps one from it is said
+void admElBeginAtStart(int receiver); // one more of them
+// Writes what the receivers still hold, and ends them; a stuck one is left behind after a moment.
+void admElHalt(ReceiverSet receivers = (1u << receiverCount) - 1);
+
+// What peers say, in one line: nobody shall be able to write lines of his own into a log.
+[[nodiscard]] std::string admElInOneLine(std::string text);

@@ -38,6 +38,7 @@
 #include "movement/shredding.h"
 #include "movement/toc/toc.h"
 #include "nas/nacatalogue.h"
+#include "nas/nfs/nfs.h"
 #include "output/events.h"
 #include "output/outmsg.h"
 #include "output/output.h"
@@ -46,6 +47,8 @@
 #include "policy/pmdomain.h"
 #include "schedule/csmanager.h"
 #include "schedule/cssettings.h"
+#include "server/smeventserver.h"
+#include "server/smsnmp.h"
 #include "server/smstacache.h"
 #include "session/localconsole.h"
 #include "session/methods/comminit.h"
@@ -77,6 +80,8 @@ static int startEvents(const StartRequest&)
     if (!isStorageAgent()) admOpenActivityLog(); // so that it has the start, too
     return 0;
 }
+
+static void haltEvents() { admElHalt(); }
 
 static int showBanner(const StartRequest& request)
 {
@@ -115,6 +120,16 @@ static int startAdministration(const StartRequest&)
 }
 
 static int startEventRules(const StartRequest&) { return admElStartRules(); }
+
+static int startEventServer(const StartRequest&)
+{
+    smStartEventReceiver();
+    return 0;
+}
+
+static int startNfs(const StartRequest&) { return nfsStart(); }
+
+static int startSnmp(const StartRequest&) { return smSnmpStart(); }
 
 static int startSpaceTriggers(const StartRequest&)
 {
@@ -211,7 +226,7 @@ static constexpr StartStep allSteps[] = {
     {"instance", inBoth, startInstance, leaveInstance},
     {"options", inBoth, startOptions, nullptr},
     {"output", inBoth, startOutput, haltOutput},
-    {"event receivers", inBoth, startEvents, admElHalt},
+    {"event receivers", inBoth, startEvents, haltEvents},
     {"banner", inBoth, showBanner, nullptr},
     {"volumes", inServer, startVolumes, haltVolumes},
     {"recovery log", inServer, startLog, haltLog},
@@ -238,7 +253,8 @@ static constexpr StartStep allSteps[] = {
     {"refresh of the configuration", inServer, nullptr, ccHaltRefresh}, // its session has ended by then
     {"session manager", inBoth, startSessionManager, smHalt},
     {"session monitor", inBoth, startMonitor, smMonitorStop},
-    {"schedules", inServer, startSchedules, csHalt}, // whose commands may wait for processes
+    {"session with the event server", inBoth, nullptr, smHaltEventReceiver}, // gets what is told until then
+    {"schedules", inServer, startSchedules, csHalt},                         // whose commands may wait for processes
     {"processes", inBoth, nullptr, haltProcesses},
     {"migration", inServer, startMigration, bfHaltMigration}, // begins processes
     {"shredding", inServer, startShredding, bfHaltShredding},
@@ -249,6 +265,9 @@ static constexpr StartStep allSteps[] = {
     {"communication", inBoth, startCommunication, psCommHalt},
     {"server", inAgent, connectToServer, nullptr},
     {"event rules", inAgent, startEventRules, nullptr},
+    {"event server", inBoth, startEventServer, nullptr},
+    {"SNMP", inServer, startSnmp, smSnmpHalt},
+    {"NFS", inServer, startNfs, nfsServiceHalt},
     {"deletions of filespaces", inServer, startFsDeletions, nullptr}, // a start that fails would cancel them
     {"sessions", inBoth, openSessions, closeSessions},
     {"scheduler", inServer, startScheduler, nullptr},

@@ -39,6 +39,7 @@ void TestProgram::prepare(const std::string& words)
 
 void TestProgram::start()
 {
+    EXPECT_EQ(fileReplace(folder / "log", ""), 0); // what it said before must not count
     console = popen((program + ">" + (folder / "log")).c_str(), "w");
     EXPECT_TRUE(says(START_READY)) << told();
 }

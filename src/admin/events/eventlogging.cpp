@@ -5,7 +5,6 @@
 #include "admin/admchange.h"
 #include "command/admdirectory.h"
 #include "command/admsettings.h"
-#include "kernel/options.h"
 #include "kernel/pkthread.h"
 #include "messages/admin.h"
 #include "messages/server.h"
@@ -41,10 +40,6 @@ static bool hasEnded(int receiver)
 static bool mayBegin(const admCmdDesc& cmd, int receiver, bool quiet)
 {
     if (receiver != receiverEventServer) return true;
-    if (!platformOptions.eventServerAllowed) {
-        if (!quiet) tell(cmd, EVENTLOG_RECEIVER_NOT_DEFINED, admElReceiverName(receiver));
-        return false;
-    }
     if (!admGetSettings().eventServer.empty()) return true;
     if (!quiet) tell(cmd, ADM_NO_EVENT_SERVER_DEFINED);
     return false;

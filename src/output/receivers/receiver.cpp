@@ -14,7 +14,7 @@
 #include "output/streamwriter.h"
 #include "platform/clock.h"
 
-constexpr ReceiverType receiverTypes[receiverCount] = {
+constinit ReceiverType receiverTypes[receiverCount] = {
     {"CONSOLE", nullptr},
     {"ADMIN", nullptr},
     {"ACTLOG", nullptr},
@@ -38,10 +38,15 @@ class ReceiverThread
 public:
     ReceiverThread(int receiver, std::unique_ptr<EventWriter> writer) : receiver(receiver), writer(std::move(writer)) {}
     void put(const EventPointer& event);
-    void end() { queue.terminate(); }
+    void end()
+    {
+        isEnding = true;
+        queue.terminate();
+    }
     void run();
 
     const int receiver;
+    std::atomic<bool> isEnding{false};
 
 private:
     std::string tryToWrite(const Event& event);
@@ -62,7 +67,7 @@ struct ReceiverThreads {
     void remove(int receiver);
 
     pkMutex mutex{"&EVENTLOGV->threadMutex", LockRank::events};
-    pkCondition ended{"&EVENTLOGV->threadEnded"};
+    pkCondition ended{"&EVENTLOGV->threadEnded"}; // or shall end
     std::shared_ptr<ReceiverThread> threads[receiverCount] GUARDED_BY(mutex);
     std::string targets[receiverCount] GUARDED_BY(mutex); // what the options say
 };
@@ -168,6 +173,16 @@ void psEndEventReceiver(int receiver)
 {
     const Locked lock(begun.mutex);
     if (const auto& thread = begun.threads[receiver]) thread->end();
+    begun.ended.broadcast();
+}
+
+bool restUnlessEnded(int receiver, std::uint32_t milliseconds)
+{
+    const std::uint64_t until = clockMonotonicNs() + milliseconds * std::uint64_t{1'000'000};
+    const Locked lock(begun.mutex);
+    while (begun.threads[receiver] && !begun.threads[receiver]->isEnding)
+        if (!begun.ended.waitUntil(begun.mutex, until)) return false;
+    return true;
 }
 
 bool admElIsRunning(int receiver)
@@ -190,14 +205,15 @@ void admPutEvent(ReceiverSet receivers, const Event& event)
         if (thread && receivers >> thread->receiver & 1) thread->put(shared);
 }
 
-void admElHalt()
+void admElHalt(ReceiverSet receivers)
 {
     static constexpr std::uint64_t patienceNs = 2'000'000'000;
     const std::uint64_t until = clockMonotonicNs() + patienceNs;
-    const auto runs = [](const auto& thread) { return thread != nullptr; };
+    const auto runs = [receivers](const auto& thread) { return thread && receivers >> thread->receiver & 1; };
     const Locked lock(begun.mutex);
     for (const auto& thread : begun.threads)
-        if (thread) thread->end();
+        if (runs(thread)) thread->end();
+    begun.ended.broadcast();
     while (std::any_of(std::begin(begun.threads), std::end(begun.threads), runs))
         if (!begun.ended.waitUntil(begun.mutex, until)) return;
 }

@@ -18,6 +18,9 @@ public:
 // Gives a receiver its thread. False: it runs already, or there is no thread for it, which is said.
 [[nodiscard]] bool beginReceiver(int receiver, std::unique_ptr<EventWriter> writer);
 
+// For a writer that waits before it tries again. True: at once, because the receiver has been told to end.
+[[nodiscard]] bool restUnlessEnded(int receiver, std::uint32_t milliseconds);
+
 // Opens what a receiver writes to, as the options name it. Null: they don't, or the reason tells what is wrong.
 using OpenReceiver = std::unique_ptr<EventWriter>(const std::string& target, std::string& reason);
 OpenReceiver openFileReceiver, openFileTextReceiver, openSyslogReceiver, openUserExitReceiver;
@@ -26,4 +29,11 @@ struct ReceiverType {
     std::string_view name;
     OpenReceiver* open; // none: it is served elsewhere, or nobody can set it up yet
 };
-extern const ReceiverType receiverTypes[receiverCount]; // by the receiver's number
+extern ReceiverType receiverTypes[receiverCount]; // by the receiver's number
+
+// For receivers that need sessions: their components say before the start how they are opened.
+inline bool serveReceiver(int receiver, OpenReceiver* open)
+{
+    receiverTypes[receiver].open = open;
+    return true;
+}

@@ -1,0 +1,126 @@
+#include "nas/nfs/cmlzwexp.h"
+
+#include <algorithm>
+#include <array>
+
+// ---- Codes ---------------------------------------------------------------------------------------------------------
+
+// What a clear code left of its group comes again before new input.
+bool cmExpander::nextGroup()
+{
+    group.assign(bits, std::byte{});
+    const std::size_t again = std::min<std::size_t>(replay.size(), bits);
+    std::copy_n(replay.begin(), again, group.begin());
+    replay.erase(replay.begin(), replay.begin() + static_cast<std::ptrdiff_t>(again));
+    const std::size_t size = again + source(std::span(group).subspan(again));
+    bitAt = 0;
+    bitEnd = size * 8 >= bits ? size * 8 - bits + 1 : 0;
+    noteGroup();
+    return bitEnd > 0;
+}
+
+void cmExpander::noteGroup()
+{
+    if (isGrouped && ++groups == 1u << (mostBits - 4)) savedGroup = group;
+}
+
+bool cmExpander::nextCode(unsigned& code)
+{
+    const bool isFull = nextFree > (bits == mostBits ? 1u << mostBits : (1u << bits) - 1);
+    if (isCleared || isFull || bitAt >= bitEnd) {
+        if (isFull && bits < mostBits) {
+            bits++;
+            groups = 0;
+        }
+        if (isCleared) {
+            bits = leastBits;
+            groups = 0;
+        }
+        isCleared = false;
+        if (!nextGroup()) return false;
+    }
+    code = 0;
+    for (unsigned i = 0; i < bits; i++, bitAt++)
+        code |= (std::to_integer<unsigned>(group[bitAt / 8]) >> (bitAt % 8) & 1) << i;
+    return true;
+}
+
+// Behind the code the group holds either what the group before left there, or codes that count.
+void cmExpander::clear()
+{
+    constexpr std::ptrdiff_t codeBytes = 2;
+    std::fill_n(prefixes.begin(), 256, std::uint16_t{0});
+    isCleared = true;
+    nextFree = clearCode;
+    if (!isGrouped || bits != mostBits) return;
+    savedGroup.resize(group.size());
+    if (!std::equal(group.begin() + codeBytes, group.end(), savedGroup.begin() + codeBytes))
+        replay.assign(group.begin() + codeBytes, group.end());
+}
+
+// ---- Strings -------------------------------------------------------------------------------------------------------
+
+bool cmExpander::begin()
+{
+    constexpr std::byte magic[] = {std::byte{0xF1}, std::byte{0xD9}}, widthBits{0x1F}, notGrouped{0x40};
+    std::array<std::byte, 3> head{};
+    if (source(head) != head.size() || !std::equal(std::begin(magic), std::end(magic), head.begin())) return false;
+    const unsigned dataBits = std::to_integer<unsigned>(head[2] & widthBits);
+    if (dataBits > mostBits || dataBits < leastBits) return false;
+    mostBits = dataBits;
+    isGrouped = (head[2] & notGrouped) == std::byte{};
+    prefixes.resize(std::size_t{1} << mostBits);
+    suffixes.resize(std::size_t{1} << mostBits);
+    for (unsigned i = 0; i < 256; i++) suffixes[i] = static_cast<std::byte>(i);
+    hasBegun = true;
+    if (!nextCode(previous)) {
+        hasEnded = true;
+        return true;
+    }
+    first = static_cast<std::byte>(previous);
+    stack.push_back(first);
+    return previous < clearCode;
+}
+
+// Last byte first. A code that has no string yet means the last string with its own first byte behind it. In damaged
+// data strings can run in circles; none is longer than there are codes.
+void cmExpander::pushString(unsigned code)
+{
+    const unsigned whole = code;
+    if (code >= nextFree) {
+        stack.push_back(first);
+        code = previous;
+    }
+    for (; code >= clearCode && stack.size() < suffixes.size(); code = prefixes[code]) stack.push_back(suffixes[code]);
+    first = suffixes[code];
+    stack.push_back(first);
+    if (nextFree < 1u << mostBits) {
+        prefixes[nextFree] = static_cast<std::uint16_t>(previous);
+        suffixes[nextFree++] = first;
+    }
+    previous = std::min(whole, nextFree - 1);
+}
+
+bool cmExpander::read(std::span<std::byte> to, std::size_t& got)
+{
+    got = 0;
+    if (!hasBegun && !begin()) return false;
+    while (got < to.size()) {
+        if (!stack.empty()) {
+            to[got++] = stack.back();
+            stack.pop_back();
+            continue;
+        }
+        unsigned code = 0;
+        if (hasEnded || !nextCode(code)) {
+            hasEnded = true;
+            return true;
+        }
+        if (code == clearCode) {
+            clear();
+            if (!nextCode(code)) continue;
+        }
+        pushString(code);
+    }
+    return true;
+}

@@ -1,0 +1,44 @@
+// Expands what clients have compressed before they sent it: LZW with codes of 9 to 16 bits. It takes its input when it
+// needs some, so that nobody has to hold a whole file.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <span>
+#include <vector>
+
+class cmExpander
+{
+public:
+    using Source = std::function<std::size_t(std::span<std::byte>)>; // fewer bytes than asked for: the end
+    explicit cmExpander(Source source, unsigned mostBits = 16) : source(std::move(source)), mostBits(mostBits) {}
+
+    // As many bytes as there are, until the end. False: these are no compressed data, or of too many bits.
+    [[nodiscard]] bool read(std::span<std::byte> to, std::size_t& got);
+
+private:
+    static constexpr unsigned leastBits = 9, clearCode = 256, firstFree = 257;
+    [[nodiscard]] bool begin();
+    bool nextCode(unsigned& code); // false: the end
+    bool nextGroup();
+    void noteGroup();
+    void clear();
+    void pushString(unsigned code);
+
+    const Source source;
+    unsigned mostBits;
+    bool hasBegun = false, hasEnded = false;
+    bool isGrouped = false; // the writer may have gone on within a group after a clear code
+
+    std::vector<std::uint16_t> prefixes;
+    std::vector<std::byte> suffixes, stack;
+    unsigned nextFree = firstFree, previous = 0;
+    std::byte first{}; // of the last string
+
+    unsigned bits = leastBits;
+    std::vector<std::byte> group, savedGroup, replay; // eight codes lie in a group of as many bytes as they have bits
+    std::size_t bitAt = 0, bitEnd = 0;
+    unsigned groups = 0; // since the width has changed
+    bool isCleared = false;
+};

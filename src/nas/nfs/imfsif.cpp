@@ -1,0 +1,409 @@
+// The tree follows from the inventory's rows: a folder has the objects whose high-level name is its path. Clients write
+// these names with the delimiter at either end, so both ways are looked for. Nothing is kept but the listings of
+// folders that somebody is reading.
+#include "nas/nfs/imfsif.h"
+
+#include <algorithm>
+#include <atomic>
+#include <deque>
+
+#include "bitfile/bfquery.h"
+#include "command/admdirectory.h"
+#include "command/admsettings.h"
+#include "inventory/imfs.h"
+#include "inventory/imlonginfo.h"
+#include "inventory/imlongname.h"
+#include "kernel/bytes.h"
+#include "kernel/strings.h"
+#include "kernel/unicode.h"
+#include "nas/nfs/imfsif_private.h"
+#include "output/stream.h"
+#include "platform/mutex.h"
+
+// ---- Numbers -------------------------------------------------------------------------------------------------------
+
+static constexpr std::uint64_t rootBits = kvsBackupRoot | kvsArchiveRoot;
+
+static bool isVirtual(std::uint64_t id) { return id & rootBits; }
+static std::uint64_t rootOf(std::uint64_t id) { return id & rootBits; }
+static std::uint32_t nodeOf(std::uint64_t id) { return static_cast<std::uint32_t>((id & ~rootBits) >> 32); }
+static std::uint32_t fsOf(std::uint64_t id) { return static_cast<std::uint32_t>(id); }
+static std::uint64_t placeOf(std::uint64_t root, std::uint32_t node, std::uint32_t fs = 0)
+{
+    return root | std::uint64_t{node} << 32 | fs;
+}
+
+std::uint32_t imfsifEncodeIno32(std::uint64_t id)
+{
+    const auto high = static_cast<std::uint32_t>(id >> 32), low = static_cast<std::uint32_t>(id);
+    if (!isVirtual(id)) return low & 0x3FFFFFFF;
+    return (high & 0xC0000000) | (high & 0x3FFF) << 16 | (low & 0xFFFF);
+}
+
+// ---- Statistics ----------------------------------------------------------------------------------------------------
+
+static std::atomic<unsigned> objectsAsked, namesAsked, scansOpened, foldersRead;
+
+void imfsifShowStatistics(outStreamDesc* out)
+{
+    outPrintf(out, "lookupObject    : %u~openDirScan     : %u~lookupInParent  : %u~populate_rd_tbl : %u~~",
+              objectsAsked.load(), scansOpened.load(), namesAsked.load(), foldersRead.load());
+}
+
+// ---- What clients tell ---------------------------------------------------------------------------------------------
+
+std::uint16_t KvsAttributes::number16(std::size_t offset) const
+{
+    return offset + 2 <= info.size() ? be16(&info[offset]) : std::uint16_t{0};
+}
+std::uint64_t KvsAttributes::number64(std::size_t offset) const
+{
+    return offset + 8 <= info.size() ? be64(&info[offset]) : 0;
+}
+
+KvsAttributes::Form KvsAttributes::form() const
+{
+    constexpr std::size_t fixedSize = 18;
+    if (info.size() < fixedSize || static_cast<std::uint8_t>(info[2]) < fixedSize) return none;
+    return info[5] == unixForm ? unixForm : info[5] == windowsForm ? windowsForm : none;
+}
+
+static std::size_t platformPart(std::string_view info) { return static_cast<std::uint8_t>(info[2]); }
+
+std::uint32_t KvsAttributes::number32(std::size_t place) const
+{
+    const std::size_t offset = platformPart(info) + place;
+    return offset + 4 <= info.size() ? be32(&info[offset]) : 0;
+}
+std::uint64_t KvsAttributes::time(std::size_t place) const { return number64(platformPart(info) + place); }
+
+std::uint64_t kvsSizeOf(const KvsStored& stored)
+{
+    constexpr std::uint16_t unknown = 0xFFFF;
+    const KvsAttributes attributes(stored.info);
+    if (attributes.form() != KvsAttributes::none) return attributes.size();
+    const std::uint16_t header = stored.object.headerSize.value_or(unknown);
+    return stored.storedBytes - (header == unknown ? 0 : std::min<std::uint64_t>(header, stored.storedBytes));
+}
+
+static std::uint32_t nfsModeFromPerm(std::uint32_t bits)
+{
+    return (bits & 1 ? 0444 : 0) | (bits & 2 ? 0222 : 0) | (bits & 3 ? 0111 : 0) | (bits & 4 ? 07000 : 0);
+}
+
+static std::int64_t secondsOf(std::uint64_t windowsTime) // since 1970
+{
+    constexpr std::uint64_t from1601To1970 = 116'444'736'000'000'000, second = 10'000'000;
+    return static_cast<std::int64_t>((std::max(windowsTime, from1601To1970) - from1601To1970) / second);
+}
+
+static void takeAttributes(const KvsStored& stored, KvsObject& object)
+{
+    constexpr std::uint32_t nobody = 1'000'000, windowsMode = 04, windowsPart = 7;
+    const KvsAttributes attributes(stored.info);
+    object.accessed = object.modified = object.changed = DateToTime(stored.inserted);
+    if (attributes.form() == KvsAttributes::unixForm) {
+        object.mode = nfsModeFromPerm(attributes.number32(5));
+        object.uid = attributes.number32(9);
+        object.gid = attributes.number32(13);
+        object.modified = attributes.number32(17);
+        object.changed = attributes.number32(21);
+        object.accessed = attributes.number32(29);
+    }
+    if (attributes.form() == KvsAttributes::windowsForm && attributes.number32(0) >> 24 == windowsPart) {
+        object.mode = windowsMode;
+        object.uid = object.gid = nobody;
+        object.accessed = secondsOf(attributes.time(33));
+        object.modified = object.changed = secondsOf(attributes.time(41));
+    }
+}
+
+// ---- Stored objects ------------------------------------------------------------------------------------------------
+
+template <typename Row> static bool takeRow(tmTxnDesc* txn, ImRc rc, Row& row, KvsStored& stored)
+{
+    if (rc || imFetchInfo(txn, row)) return false;
+    BfObjectState state;
+    if (const BfRc read = bfGetObjectState(txn, stored.object.id, state); read && read != bfNotFound) return false;
+    stored.inserted = row.inserted;
+    stored.info = row.info;
+    stored.storedBytes = state.size;
+    return ImFetchLongName(txn, row.node, row.fs, stored.object.high, stored.object.low) == imOk;
+}
+
+bool kvsReadStored(tmTxnDesc* txn, std::uint64_t id, KvsStored& stored)
+{
+    if (!txn || imGetObject(txn, id, stored.object)) return false;
+    const ImObject type = stored.object.type;
+    if (type != ImObject::directory && type != ImObject::file) return false;
+    BackupObject backup;
+    ArchiveObject archive;
+    if (stored.object.copy == ImCopy::backup) return takeRow(txn, ImGetBackupRow(txn, id, backup), backup, stored);
+    return stored.object.copy == ImCopy::archive && takeRow(txn, ImGetArchiveRow(txn, id, archive), archive, stored);
+}
+
+// ---- Folders -------------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Folder { // of stored objects
+    std::uint64_t root = 0;
+    std::uint32_t node = 0, fs = 0;
+    std::string path{}; // without a delimiter at its end; empty: the filespace itself
+    char delimiter = '/';
+    bool isUnicode = false;
+
+    std::vector<std::string> highNames() const;
+    std::string stored(std::string name) const { return isUnicode ? name + std::string(unicodeTag) : name; }
+};
+} // namespace
+
+std::vector<std::string> Folder::highNames() const { return {stored(path), stored(path + delimiter)}; }
+
+static std::string_view trimmed(std::string_view name, char delimiter)
+{
+    name = withoutUnicodeTag(name);
+    while (name.ends_with(delimiter)) name.remove_suffix(1);
+    return name;
+}
+
+static std::string entryName(std::string_view low, char delimiter)
+{
+    low = trimmed(low, delimiter);
+    while (low.starts_with(delimiter)) low.remove_prefix(1);
+    return std::string(low);
+}
+
+// False: it is no folder of stored objects.
+static bool openFolder(tmTxnDesc* txn, std::uint64_t id, Folder& folder)
+{
+    KvsStored stored;
+    if (isVirtual(id)) {
+        folder = {.root = rootOf(id), .node = nodeOf(id), .fs = fsOf(id)};
+    } else {
+        if (!kvsReadStored(txn, id, stored) || stored.object.type != ImObject::directory) return false;
+        const bool isBackup = stored.object.copy == ImCopy::backup;
+        folder = {isBackup ? kvsBackupRoot : kvsArchiveRoot, stored.object.node, stored.object.fs};
+    }
+    Filespace fs;
+    if (!folder.node || !folder.fs || imGetFsDefinition(txn, folder.node, folder.fs, fs)) return false;
+    folder.delimiter = static_cast<char>(fs.delimiter.value_or('/'));
+    folder.isUnicode = fs.isUnicode();
+    if (!isVirtual(id))
+        folder.path = std::string(trimmed(stored.object.high, folder.delimiter)) + folder.delimiter +
+                      entryName(stored.object.low, folder.delimiter);
+    return true;
+}
+
+static constexpr ImObject shownTypes[] = {ImObject::directory, ImObject::file};
+
+// Archives of one name in a folder: the last one has the name, all others their number behind it.
+static void nameApart(std::vector<KvsEntry>& entries, const std::string& name, std::uint64_t id)
+{
+    if (!entries.empty() && entries.back().name == name)
+        entries.back().name += '.' + std::to_string(static_cast<std::uint32_t>(entries.back().id));
+    entries.push_back({id, name});
+}
+
+static int addStored(tmTxnDesc* txn, const Folder& folder, ImObject type, std::vector<KvsEntry>& entries)
+{
+    int rc = tbOk;
+    for (const std::string& high : folder.highNames()) {
+        if (folder.root == kvsBackupRoot) {
+            for (const BackupObject& row :
+                 backupObjects.scan(txn, rc, folder.node, folder.fs, ImState::active, type, high))
+                entries.push_back({row.id, entryName(row.low, folder.delimiter)});
+        } else {
+            for (const ArchiveObject& row : archiveObjects.scan(txn, rc, folder.node, folder.fs, type, high))
+                if (!row.inserted.isNone()) nameApart(entries, entryName(row.low, folder.delimiter), row.id);
+        }
+        if (rc) return rc;
+    }
+    std::erase_if(entries, [](const KvsEntry& entry) { return entry.name.empty(); });
+    return rc;
+}
+
+static constexpr std::string_view fsPrefix = "filespace-";
+
+static bool isShown(const Filespace& fs)
+{
+    return fs.type.find("API") == fs.type.npos && fs.type.find("SYSTEM") == fs.type.npos;
+}
+
+// Folders alone, for whoever only counts them.
+static bool readFolder(tmTxnDesc* txn, std::uint64_t id, bool foldersOnly, std::vector<KvsEntry>& entries)
+{
+    foldersRead++;
+    if (isVirtual(id) && nodeOf(id) == 0) {
+        for (const auto& node : nodeDirectory.all()) entries.push_back({placeOf(rootOf(id), node->id), node->name});
+        return true;
+    }
+    if (isVirtual(id) && fsOf(id) == 0) {
+        int rc;
+        for (const Filespace& fs : filespaces.scan(txn, rc, nodeOf(id)))
+            if (isShown(fs))
+                entries.push_back({placeOf(rootOf(id), fs.node, fs.id), std::string(fsPrefix) + std::to_string(fs.id)});
+        return rc == tbOk && nodeDirectory.find(nodeOf(id));
+    }
+    Folder folder;
+    if (!openFolder(txn, id, folder)) return false;
+    for (const ImObject type : shownTypes)
+        if ((type == ImObject::directory || !foldersOnly) && addStored(txn, folder, type, entries)) return false;
+    return true;
+}
+
+// ---- Looking up ----------------------------------------------------------------------------------------------------
+
+static bool findParent(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& parent)
+{
+    if (isVirtual(id)) {
+        parent = fsOf(id) ? placeOf(rootOf(id), nodeOf(id)) : rootOf(id);
+        return true;
+    }
+    Folder folder;
+    if (!openFolder(txn, id, folder)) return false;
+    parent = placeOf(folder.root, folder.node, folder.fs);
+    const std::size_t cut = folder.path.rfind(folder.delimiter);
+    if (cut == 0 || cut == folder.path.npos) return true;
+    const std::string path = folder.path.substr(0, cut), name = path.substr(path.rfind(folder.delimiter) + 1);
+    folder.path = path.substr(0, path.size() - name.size() - (path.size() > name.size() ? 1 : 0));
+    std::vector<KvsEntry> entries;
+    if (addStored(txn, folder, ImObject::directory, entries)) return false;
+    for (const KvsEntry& entry : entries)
+        if (entry.name == name) parent = entry.id;
+    return true;
+}
+
+static bool describe(tmTxnDesc* txn, std::uint64_t id, KvsObject& object)
+{
+    object = {.id = id, .node = nodeOf(id)};
+    if (!isVirtual(id)) {
+        KvsStored stored;
+        if (!kvsReadStored(txn, id, stored)) return false;
+        object.node = stored.object.node;
+        object.size = kvsSizeOf(stored);
+        takeAttributes(stored, object);
+        if (stored.object.type == ImObject::directory) return true;
+        object.type = KvsAttributes(stored.info).isLink() ? KvsType::link : KvsType::file;
+        return true;
+    }
+    Date date = admGetSettings().installDate;
+    const auto node = nodeDirectory.find(object.node);
+    if (object.node && !node) return false;
+    if (node) date = node->registered;
+    Filespace fs;
+    if (fsOf(id)) {
+        if (imGetFsDefinition(txn, object.node, fsOf(id), fs)) return false;
+        date = fs.backupStart.value_or(LocalDate());
+    }
+    object.modified = object.changed = object.accessed = DateToTime(date);
+    if (node && !fsOf(id) && node->lastAccess) object.accessed = DateToTime(*node->lastAccess);
+    return true;
+}
+
+bool kvs_lookupObject(std::uint64_t id, KvsObject& object)
+{
+    objectsAsked++;
+    const tmTxn txn(HERE);
+    if (!txn || !describe(txn, id, object)) return false;
+    if (object.type != KvsType::directory) return true;
+    std::vector<KvsEntry> folders;
+    if (!readFolder(txn, id, true, folders)) return false;
+    const bool isRoot = id == rootOf(id);
+    object.links = static_cast<std::uint32_t>(folders.size()) + (isRoot ? 1 : 2);
+    object.size = object.links;
+    return true;
+}
+
+static bool findStored(tmTxnDesc* txn, const Folder& folder, const std::string& name, std::uint64_t& child)
+{
+    for (const std::string& high : folder.highNames())
+        for (const std::string& low : {folder.stored(folder.delimiter + name), folder.stored(name)})
+            for (const ImObject type : shownTypes) {
+                BackupObject row;
+                if (backupObjects.first(txn, row, folder.node, folder.fs, ImState::active, type, high, low)) continue;
+                child = row.id;
+                return true;
+            }
+    return false;
+}
+
+bool LookupInParent(std::uint64_t parent, std::string_view name, std::uint64_t& child)
+{
+    namesAsked++;
+    const tmTxn txn(HERE);
+    child = parent;
+    if (!txn) return false;
+    if (name == ".") return true;
+    if (name == "..") return findParent(txn, parent, child);
+    Folder folder;
+    const bool isOfBackups = openFolder(txn, parent, folder) && folder.root == kvsBackupRoot;
+    if (isOfBackups) return findStored(txn, folder, std::string(name), child);
+    std::vector<KvsEntry> entries;
+    if (!readFolder(txn, parent, false, entries)) return false;
+    const auto found =
+        std::find_if(entries.begin(), entries.end(), [name](const KvsEntry& entry) { return entry.name == name; });
+    if (found == entries.end()) return false;
+    child = found->id;
+    return true;
+}
+
+// ---- Reading folders -----------------------------------------------------------------------------------------------
+
+namespace
+{
+struct OpenFolder {
+    std::uint64_t id;
+    KvsEntries entries;
+};
+} // namespace
+static pkMutex mutex{"&rdMutex"};
+static std::deque<OpenFolder> openFolders GUARDED_BY(mutex); // that somebody reads in pieces, the last one first
+
+static KvsEntries keptFolder(std::uint64_t id)
+{
+    const Locked lock(mutex);
+    for (const OpenFolder& folder : openFolders)
+        if (folder.id == id) return folder.entries;
+    return nullptr;
+}
+
+static void keepFolder(std::uint64_t id, const KvsEntries& entries)
+{
+    constexpr std::size_t most = 16;
+    const Locked lock(mutex);
+    std::erase_if(openFolders, [id](const OpenFolder& folder) { return folder.id == id; });
+    openFolders.push_front({id, entries});
+    if (openFolders.size() > most) openFolders.pop_back();
+}
+
+KvsEntries kvs_openDirScan(std::uint64_t directory, std::uint64_t cookie)
+{
+    constexpr std::uint64_t ownCookie = 1, parentCookie = 2;
+    scansOpened++;
+    if (cookie)
+        if (const KvsEntries kept = keptFolder(directory)) return kept;
+    const tmTxn txn(HERE);
+    std::uint64_t parent;
+    std::vector<KvsEntry> entries;
+    if (!txn || !readFolder(txn, directory, false, entries) || !findParent(txn, directory, parent)) return nullptr;
+    std::sort(entries.begin(), entries.end(), [](const KvsEntry& a, const KvsEntry& b) { return a.id < b.id; });
+    for (KvsEntry& entry : entries) {
+        const std::uint64_t number = !isVirtual(entry.id) ? entry.id
+                                     : fsOf(entry.id)     ? fsOf(entry.id)
+                                                          : nodeOf(entry.id);
+        entry.cookie = number + parentCookie;
+    }
+    entries.insert(entries.begin(), {directory, ".", ownCookie});
+    if (parent != directory) entries.insert(entries.begin() + 1, {parent, "..", parentCookie});
+    const auto shared = std::make_shared<const std::vector<KvsEntry>>(std::move(entries));
+    keepFolder(directory, shared);
+    return shared;
+}
+
+void imfsifHalt()
+{
+    kvsCloseFiles();
+    const Locked lock(mutex);
+    openFolders.clear();
+}

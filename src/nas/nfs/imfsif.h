@@ -1,0 +1,47 @@
+// What the inventory holds as a tree of folders that can only be read: two roots, for backups and for archives, then
+// the nodes, their filespaces, and in these what was stored. Everything has a number of 64 bits, by which others know
+// it.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+class outStreamDesc;
+
+inline constexpr std::uint64_t kvsBackupRoot = 0x8000000000000000, kvsArchiveRoot = 0x4000000000000000; // fixed
+
+enum class KvsType : std::uint8_t { directory = 1, file = 2, link = 3 };
+
+struct KvsObject {
+    std::uint64_t id = 0;
+    KvsType type = KvsType::directory;
+    std::uint32_t node = 0; // whose it is; 0: a root
+    std::uint32_t mode = 0555, uid = 0, gid = 0, links = 1;
+    std::uint64_t size = 0;
+    std::int64_t accessed = 0, modified = 0, changed = 0; // seconds since 1970
+};
+std::uint32_t imfsifEncodeIno32(std::uint64_t id); // a short number for those who need one
+
+// All of these answer false when there is no such thing, or it cannot be had.
+[[nodiscard]] bool kvs_lookupObject(std::uint64_t id, KvsObject& object);
+[[nodiscard]] bool LookupInParent(std::uint64_t parent, std::string_view name, std::uint64_t& child);
+
+struct KvsEntry {
+    std::uint64_t id = 0;
+    std::string name{};
+    std::uint64_t cookie = 0; // rises from entry to entry; who gives it back goes on behind it
+};
+using KvsEntries = std::shared_ptr<const std::vector<KvsEntry>>;
+// Whoever reads a folder in pieces sees it all along as it was with the first one, cookie 0. Null: it cannot be read.
+[[nodiscard]] KvsEntries kvs_openDirScan(std::uint64_t directory, std::uint64_t cookie);
+
+[[nodiscard]] bool kvs_getFileContents(std::uint64_t id, std::uint64_t offset, std::span<std::byte> buffer,
+                                       std::size_t& got, bool& isEnd);
+[[nodiscard]] bool kvs_readLink(std::uint64_t id, std::string& target);
+
+void imfsifShowStatistics(outStreamDesc* out);
+void imfsifHalt(); // forgets what it keeps

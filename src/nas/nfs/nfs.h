@@ -1,0 +1,34 @@
+// The NFS service: client machines mount what their nodes have stored, and read it as files. People say by the command
+// NFS which node may do that.
+#pragma once
+
+#include <string>
+
+#include "nas/nfs/rpc.h"
+
+class outStreamDesc;
+
+// Start step: begins when the options want it and something is exported. 0 in any case: the server works without.
+int nfsStart();
+void nfsServiceHalt();
+
+// ---- Exports -------------------------------------------------------------------------------------------------------
+
+// What a client's machine may read: everything, by the path "*", or the objects of some nodes.
+struct NfsRights {
+    std::string node{}; // that the machine belongs to; empty: to none
+    std::vector<std::string> paths{};
+    bool covers(const std::string& path) const; // "*", or a node's name
+    bool coversNode(std::uint32_t node) const;  // 0: all of them
+};
+[[nodiscard]] bool nfsRightsOf(const std::string& client, NfsRights& rights); // false: nobody can tell now
+
+std::string nfsHandleOf(std::uint64_t object); // by which clients name it
+
+extern const RpcProgram nfsProgram, mountProgram;
+void mountStatus(outStreamDesc* out);
+
+struct NfsPorts {
+    std::uint16_t nfs = 2049, mount = 1027;
+};
+extern NfsPorts nfsPorts; // tests take others

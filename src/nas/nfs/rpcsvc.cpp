@@ -1,0 +1,299 @@
+// Calls and replies, and the threads that serve them. Nothing a caller sends is trusted: a call that ends too early
+// gets an answer that says so, or none.
+#include <algorithm>
+#include <atomic>
+#include <list>
+#include <memory>
+
+#include "kernel/pkthread.h"
+#include "messages/nas.h"
+#include "nas/nfs/rpc.h"
+#include "output/outmsg.h"
+#include "output/stream.h"
+#include "platform/datagram.h"
+#include "platform/file.h"
+#include "platform/mutex.h"
+#include "platform/socket.h"
+
+// ---- Calls ---------------------------------------------------------------------------------------------------------
+
+namespace
+{
+enum : std::uint32_t { // fixed: sent
+    isCall = 0,
+    isReply = 1,
+    accepted = 0,
+    denied = 1,
+    success = 0,
+    programUnavailable = 1,
+    versionMismatch = 2,
+    procedureUnavailable = 3,
+    garbageArguments = 4,
+    rpcMismatch = 0,
+    authError = 1,
+    authTooWeak = 5,
+    rpcVersion = 2,
+};
+} // namespace
+
+static std::vector<std::byte> acceptedReply(std::uint32_t id, std::uint32_t status,
+                                            std::span<const std::byte> results = {})
+{
+    XdrWriter reply;
+    reply.number(id).number(isReply).number(accepted).number(0).number(0).number(status); // with an empty verifier
+    reply.bytes.insert(reply.bytes.end(), results.begin(), results.end());
+    return std::move(reply.bytes);
+}
+
+static std::vector<std::byte> versionsReply(std::uint32_t id, const RpcProgram& program)
+{
+    XdrWriter versions;
+    versions.number(program.lowVersion).number(program.highVersion);
+    return acceptedReply(id, versionMismatch, versions.bytes);
+}
+
+static std::vector<std::byte> deniedReply(std::uint32_t id, std::initializer_list<std::uint32_t> reason)
+{
+    XdrWriter reply;
+    reply.number(id).number(isReply).number(denied);
+    for (const std::uint32_t number : reason) reply.number(number);
+    return std::move(reply.bytes);
+}
+
+static std::vector<std::byte> dispatch(const RpcProgram& program, RpcCall& call)
+{
+    const RpcResult result = program.serve(call);
+    switch (result) {
+    case rpcNoProcedure:
+        return acceptedReply(call.id, procedureUnavailable);
+    case rpcDenied:
+        return deniedReply(call.id, {authError, authTooWeak});
+    case rpcBadArguments:
+        return acceptedReply(call.id, garbageArguments);
+    default:
+        return acceptedReply(call.id, success, call.results.bytes);
+    }
+}
+
+std::vector<std::byte> rpcAnswer(const RpcProgram& program, const std::string& client, std::span<const std::byte> bytes)
+{
+    XdrReader reader(bytes);
+    RpcCall call{.client = client};
+    call.id = reader.number();
+    const std::uint32_t kind = reader.number(), version = reader.number();
+    call.program = reader.number();
+    call.version = reader.number();
+    call.procedure = reader.number();
+    if (!reader.isComplete()) return {};
+    if (kind != isCall) return acceptedReply(call.id, garbageArguments);
+    if (version != rpcVersion) return deniedReply(call.id, {rpcMismatch, rpcVersion, rpcVersion});
+    if (call.program != program.number) return acceptedReply(call.id, programUnavailable);
+    if (call.version < program.lowVersion || call.version > program.highVersion) return versionsReply(call.id, program);
+    call.credentialKind = reader.number();
+    call.credential = reader.text();
+    (void)reader.number(); // a verifier, which none of these credentials has
+    (void)reader.text();
+    if (!reader.isComplete()) return {};
+    call.arguments = reader;
+    return dispatch(program, call);
+}
+
+// ---- Services ------------------------------------------------------------------------------------------------------
+
+namespace
+{
+constexpr std::size_t longestCall = 9216;
+
+class RpcService
+{
+public:
+    RpcService(const RpcProgram& program, std::uint16_t port) : program(program), port(port) {}
+    [[nodiscard]] int start();
+    void halt();
+    void show(outStreamDesc* out);
+
+private:
+    void serveDatagrams();
+    void acceptConnections();
+    void serveConnection(Socket& connection);
+    [[nodiscard]] int run(const char* name, std::function<void()> work);
+
+    const RpcProgram& program;
+    const std::uint16_t port;
+    DatagramSocket datagrams;
+    Socket listening;
+    pkMutex mutex{"&rpcqP->q_mutex"};
+    pkCondition ended{"&rpcqP->q_condition"};
+    std::list<Socket> connections GUARDED_BY(mutex);
+    unsigned threads GUARDED_BY(mutex) = 0;
+    bool isHalting GUARDED_BY(mutex) = false;
+};
+} // namespace
+
+int RpcService::run(const char* name, std::function<void()> work)
+{
+    {
+        const Locked lock(mutex);
+        threads++;
+    }
+    const auto end = [this] {
+        const Locked lock(mutex);
+        threads--;
+        ended.broadcast();
+    };
+    const auto whole = [work = std::move(work), end] {
+        work();
+        end();
+        return 0;
+    };
+    const int rc = pkCreateThread(name, whole);
+    if (rc) end();
+    return rc;
+}
+
+int RpcService::start()
+{
+    constexpr int datagramThreads = 4; // reading a file can take long
+    int error = datagrams.listen(port);
+    if (!error) error = listening.listen(port);
+    if (error) {
+        outMsgf(NFS_PORT_IN_USE, program.name, static_cast<int>(port), fileErrorText(error));
+        return -1;
+    }
+    for (int i = 0; i < datagramThreads; i++)
+        if (run("NFS datagrams", [this] { serveDatagrams(); }) != 0) return -1;
+    return run("NFS connections", [this] { acceptConnections(); });
+}
+
+void RpcService::halt()
+{
+    const Locked lock(mutex);
+    isHalting = true;
+    if (datagrams.number() >= 0) datagrams.shutdown();
+    if (listening.isOpen()) listening.shutdown();
+    for (Socket& connection : connections) connection.shutdown();
+    while (threads > 0) ended.wait(mutex);
+}
+
+void RpcService::serveDatagrams()
+{
+    std::vector<std::byte> buffer(longestCall);
+    DatagramSocket::Sender sender;
+    while (const std::size_t size = datagrams.receive(buffer, sender))
+        if (const auto reply = rpcAnswer(program, sender.address(), std::span(buffer).first(size)); !reply.empty())
+            datagrams.send(reply, sender);
+}
+
+void RpcService::acceptConnections()
+{
+    constexpr std::size_t most = 100;
+    for (Socket next; listening.accept(next) == 0;) {
+        std::list<Socket>::iterator place;
+        {
+            const Locked lock(mutex);
+            if (isHalting) return;
+            if (connections.size() >= most) {
+                next = {};
+                continue;
+            }
+            place = connections.insert(connections.end(), std::move(next));
+        }
+        const auto close = [this, place] {
+            const Locked lock(mutex);
+            connections.erase(place);
+        };
+        const auto serve = [this, place, close] {
+            serveConnection(*place);
+            close();
+        };
+        if (run("NFS connection", serve) != 0) close();
+    }
+}
+
+static bool receiveAll(Socket& from, std::span<std::byte> to)
+{
+    for (std::size_t got = 0; !to.empty(); to = to.subspan(got))
+        if (from.receive(to, {}, got) != 0 || got == 0) return false;
+    return true;
+}
+
+// A call can come in several pieces, each behind its length; the highest bit marks the last.
+static bool receiveCall(Socket& from, std::vector<std::byte>& call)
+{
+    constexpr std::uint32_t isLast = 0x80000000;
+    call.clear();
+    for (std::uint32_t mark = 0; !(mark & isLast);) {
+        std::array<std::byte, 4> head;
+        if (!receiveAll(from, head)) return false;
+        mark = be32(head.data());
+        const std::size_t done = call.size(), size = mark & ~isLast;
+        if (size > longestCall - done || (size == 0 && !(mark & isLast))) return false;
+        call.resize(done + size);
+        if (!receiveAll(from, std::span(call).subspan(done))) return false;
+    }
+    return true;
+}
+
+void RpcService::serveConnection(Socket& connection)
+{
+    constexpr std::uint32_t isLast = 0x80000000;
+    constexpr std::string_view mapped = "::ffff:"; // an address of IPv4 as IPv6 tells it
+    std::string client = socketPeer(connection).address;
+    if (client.starts_with(mapped)) client.erase(0, mapped.size());
+    for (std::vector<std::byte> call; receiveCall(connection, call);) {
+        const std::vector<std::byte> reply = rpcAnswer(program, client, call);
+        std::array<std::byte, 4> head;
+        putBe32(head.data(), isLast | static_cast<std::uint32_t>(reply.size()));
+        if (reply.empty() || connection.send(head, reply) != 0) return;
+    }
+}
+
+void RpcService::show(outStreamDesc* out)
+{
+    const Locked lock(mutex);
+    for (const int protocol : {1, 2})
+        outPrintf(out, "%-12s%7u%4u%4u%4d%8d%5d%5s%4u~",
+                  (std::string(program.name) + (protocol == 1 ? "(UDP)" : "(TCP)")).c_str(), program.number,
+                  program.lowVersion, program.highVersion, protocol, port,
+                  protocol == 1 ? datagrams.number() : listening.number(), isHalting ? "YES" : "NO", threads);
+}
+
+// ---- All of them ---------------------------------------------------------------------------------------------------
+
+static pkMutex mutex{"&RPCV->mutex"};
+static std::vector<std::shared_ptr<RpcService>> services GUARDED_BY(mutex);
+
+int rpcRegisterService(const RpcProgram& program, std::uint16_t port)
+{
+    const auto service = std::make_shared<RpcService>(program, port);
+    if (service->start() != 0) {
+        service->halt();
+        return -1;
+    }
+    const Locked lock(mutex);
+    services.push_back(service);
+    return 0;
+}
+
+static std::vector<std::shared_ptr<RpcService>> allServices()
+{
+    const Locked lock(mutex);
+    return services;
+}
+
+void rpcHalt()
+{
+    for (const auto& service : allServices()) service->halt();
+    const Locked lock(mutex);
+    services.clear();
+}
+
+void rpcStatus(outStreamDesc* out)
+{
+    const auto all = allServices();
+    if (all.empty()) return outPrintf(out, "No RPC services are active.~");
+    outPrintf(out, "Service      ProgNum Version Prot  Port  Sock Halt #Threads~"
+                   "-------      ------- ------- ----  ----  ---- ---- --------~");
+    for (const auto& service : all) service->show(out);
+    outPrintf(out, "~");
+}

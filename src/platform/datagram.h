@@ -1,0 +1,32 @@
+// Messages over UDP, IPv4: each call is one datagram, and so is its answer. Results are 0 or the system's error number.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string>
+
+class DatagramSocket
+{
+public:
+    struct Sender {
+        std::array<std::byte, 16> storage{}; // as the system has it
+        std::string address() const;         // in digits
+    };
+
+    DatagramSocket() = default;
+    ~DatagramSocket();
+    DatagramSocket(const DatagramSocket&) = delete;
+    DatagramSocket& operator=(const DatagramSocket&) = delete;
+
+    [[nodiscard]] int listen(std::uint16_t port);
+    int number() const { return handle; }
+    // The next one; several threads can wait. What is longer than the buffer is cut. 0 bytes: shutdown() was called.
+    std::size_t receive(std::span<std::byte> buffer, Sender& sender) const;
+    void send(std::span<const std::byte> data, const Sender& to) const; // it may get lost
+    void shutdown();
+
+private:
+    int handle = -1;
+};

@@ -1,0 +1,67 @@
+// Events of other servers, for which this one is the event server. The rules for the sender say which receivers here
+// get them; each tells the names of all servers that it came through.
+#include "admin/events/eventrules.h"
+#include "kernel/convert.h"
+#include "output/outmsg.h"
+#include "output/repository.h"
+#include "session/signon/smkind.h"
+#include "session/verbs/verbs.h"
+
+static constexpr std::uint16_t serverEvents = 10'000, firstClientEvent = 14'000, lastClientEvent = 14'999;
+
+static std::optional<ReceiverSet> GetEventReceiverSet(const SESSDESC& sess, std::uint16_t number)
+{
+    const bool isClients = number >= firstClientEvent && number <= lastClientEvent;
+    if (number >= serverEvents && !isClients) return {};
+    const std::string digits = std::to_string(serverEvents + number % serverEvents).substr(1);
+    return admElReceiversOf(EventSource::server, sess.id, (isClients ? "KVJ" : "KVQ") + digits);
+}
+
+static void HandleEventLogVerb(const SESSDESC& sess, const Verb& verb)
+{
+    constexpr std::uint8_t ascii = 21, ebcdic = 22;
+    constexpr std::uint16_t mostInserts = 12;
+    using namespace vb::EventLog;
+    const auto textOf = [&verb](std::string_view field) {
+        std::string result(field);
+        if (verb[charset] == ebcdic) CvtEbcdicToAscii(result);
+        return admElInOneLine(result);
+    };
+    Event event;
+    event.number = verb[vb::EventLog::event];
+    const std::optional<ReceiverSet> receivers = GetEventReceiverSet(sess, event.number);
+    if (!receivers || verb[insertCount] > mostInserts)
+        return outDiagf(HERE, "Session %u: an event of server %s (number %u, %u inserts) cannot be read.~",
+                        sess.sessNum, sess.id.c_str(), event.number, verb[insertCount]);
+    event.severity = static_cast<char>(verb[severity]);
+    if (std::string_view("IWESD").find(event.severity) == std::string_view::npos)
+        event.severity = outMsgSeverity(event.number);
+    event.origin = EventOrigin::server;
+    event.date = LocalDate();
+    event.session = sess.sessNum;
+    event.text = textOf(verb[text]);
+    event.server = textOf(verb[sourceTrail]);
+    event.node = sess.id;
+    event.owner = sess.owner;
+    event.method = sess.methodName;
+    event.address = sess.peer.address;
+    event.port = sess.peer.port;
+    if (const auto bytes = verb[inserts]; verb[charset] == ascii && !bytes.empty() && verb[insertCount] > 0) {
+        event.insertCount = verb[insertCount];
+        event.inserts.assign(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    }
+    admPutEvent(*receivers, event);
+}
+
+// What makes no sense is left out, and the session goes on.
+static void SmEventLogSession(SESSDESC& sess, SignOn&)
+{
+    for (;;) {
+        const Verb verb = SmRecvVerb(sess);
+        if (!verb || verb.code() == VB_SignOff) return;
+        if (verb.code() != VB_EventLog) return smOutOfSequence(sess, verb);
+        HandleEventLogVerb(sess, verb);
+    }
+}
+
+static const bool isServed = (smRegisterSession(SessionKind::eventServer, SmEventLogSession), true);

@@ -1,0 +1,209 @@
+// One session carries all events to the event server. It is opened with the first one, and again whenever it has
+// broken. Nobody there answers, so the event that went out just before a break is sent once more: it may arrive twice,
+// but it is not lost. Events that came from there never go back.
+#include "server/smeventserver.h"
+
+#include <atomic>
+
+#include "command/admsettings.h"
+#include "messages/admin.h"
+#include "messages/server.h"
+#include "output/outmsg.h"
+#include "output/receivers/receiver.h"
+#include "output/trace.h"
+#include "platform/clock.h"
+#include "platform/point.h"
+#include "session/signon/outbound.h"
+#include "session/verbs/verbs.h"
+
+static std::atomic<bool> isStarted; // other servers can be reached
+
+namespace
+{
+class EventServer : public EventWriter
+{
+public:
+    std::string write(const Event& event) override;
+
+private:
+    std::string insist(const std::string& name, VerbBuilder& verb);
+    bool trySending(const std::string& name, std::span<std::byte> verb);
+    bool openSession(const std::string& name);
+    bool sendVerb(std::span<std::byte> verb);
+    void tellCircle(const Event& event, const std::string& trail);
+    std::string giveUp(const std::string& why);
+
+    ServerSession server; // null: none is open
+    std::vector<std::byte> lastSent;
+    std::uint64_t lastSentNs = 0;
+    unsigned circlesToHide = 0;
+    std::string reason; // why no more is sent; empty: it is
+};
+} // namespace
+
+// ---- The way of an event -------------------------------------------------------------------------------------------
+
+static bool isNamedIn(std::string_view trail, std::string_view server)
+{
+    for (;;) {
+        const std::size_t end = trail.find('>');
+        if (trail.substr(0, end) == server) return true;
+        if (end == trail.npos) return false;
+        trail.remove_prefix(end + 1);
+    }
+}
+
+// The names of all servers that have passed it on, this one the last.
+static std::string trailOf(const Event& event)
+{
+    constexpr std::size_t longest = 512; // fixed: sent
+    const std::string& previous = event.origin == EventOrigin::client ? event.node : event.server;
+    const std::string own = admGetServerName();
+    std::string trail = previous.empty() ? own : previous + '>' + own;
+    if (trail.size() <= longest) return trail;
+    outMsgf(EVENTLOG_MAX_SOURCETRAIL_EXCEEDED, static_cast<int>(longest));
+    return previous.substr(0, previous.find('>')) + ">...>" + own;
+}
+
+// Servers that send each other their events would tell each other of every one that they hold back.
+void EventServer::tellCircle(const Event& event, const std::string& trail)
+{
+    constexpr unsigned hidden = 9;
+    constexpr std::size_t identifierSize = 8;
+    if (circlesToHide > 0) {
+        circlesToHide--;
+        return;
+    }
+    circlesToHide = hidden;
+    outMsgf(EVENTLOG_CIRCULAR_EVENTSERVER, event.text.substr(0, identifierSize), trail);
+}
+
+// ---- Sending -------------------------------------------------------------------------------------------------------
+
+static VerbBuilder verbOf(const Event& event, const std::string& trail)
+{
+    constexpr std::uint8_t ascii = 21;
+    constexpr std::size_t longestText = 1600, longestInserts = 1400; // fixed: sent
+    VerbBuilder verb(VB_EventLog);
+    using namespace vb::EventLog;
+    verb.set(vb::EventLog::event, event.number)
+        .set(severity, static_cast<std::uint8_t>(event.severity))
+        .set(charset, ascii)
+        .set(text, event.text.substr(0, longestText));
+    if (event.inserts.size() <= longestInserts)
+        verb.set(insertCount, event.insertCount).set(inserts, std::as_bytes(std::span(event.inserts)));
+    verb.set(sourceTrail, trail);
+    return verb;
+}
+
+bool EventServer::sendVerb(std::span<std::byte> verb)
+{
+    if (SmSendVerb(*server->sess, verb) == 0 && SmFlushVerb(*server->sess) == 0) return true;
+    TRACE(SESSION, "EventServerReceiver closing session with %s.", server->request.server.c_str());
+    server->isLost = true;
+    server.reset();
+    return false;
+}
+
+bool EventServer::openSession(const std::string& name)
+{
+    constexpr std::uint64_t doubtNs = 60'000'000'000; // what was sent before that has surely arrived
+    TRACE(SESSION, "EventServerReceiver opening session with %s.", name.c_str());
+    if (smServOpenSession({.server = name, .mode = OpenMode::eventServer}, server) != servOk) {
+        server.reset();
+        return false;
+    }
+    const bool mayBeLost = !lastSent.empty() && clockMonotonicNs() - lastSentNs < doubtNs;
+    if (!mayBeLost) return true;
+    TRACE(SESSION, "EventServerReceiver resending last successfull event .");
+    return sendVerb(lastSent);
+}
+
+bool EventServer::trySending(const std::string& name, std::span<std::byte> verb)
+{
+    if (server && (smHasEnded(*server->sess) || server->sess->connection->isClosed())) {
+        server->isLost = true;
+        server.reset();
+    }
+    if (!server && !openSession(name)) return false;
+    if (!sendVerb(verb)) return false;
+    lastSent.assign(verb.begin(), verb.end());
+    lastSentNs = clockMonotonicNs();
+    return true;
+}
+
+std::string EventServer::giveUp(const std::string& why)
+{
+    reason = why;
+    server.reset();
+    return reason;
+}
+
+// An event server that is being restarted refuses sessions for a while, so every failure is tried again.
+std::string EventServer::insist(const std::string& name, VerbBuilder& verb)
+{
+    constexpr unsigned mostTries = 6;
+    constexpr std::uint32_t restMs = 120'000;
+    const std::string why = "server " + name + " could not be reached";
+    for (unsigned tries = 1; !trySending(name, verb.finish()); tries++) {
+        if (tries == mostTries) {
+            (void)admEndReceiver(receiverEventServer);
+            return giveUp(why);
+        }
+        if (restUnlessEnded(receiverEventServer, POINT("eventserver.rest") ? 1 : restMs)) return giveUp(why);
+    }
+    return {};
+}
+
+// That others have ended concerns only the server on which they have.
+static bool isOfInterest(const Event& event)
+{
+    if (event.number == EVENTLOG_ENDED.number)
+        return event.origin == EventOrigin::own && event.text.find("EVENTSERVER") != event.text.npos;
+    return event.number != EVENTLOG_ENDED_ALL.number || event.origin == EventOrigin::own;
+}
+
+std::string EventServer::write(const Event& event)
+{
+    constexpr std::uint32_t lookAgainMs = 100;
+    while (!isStarted)
+        if (restUnlessEnded(receiverEventServer, lookAgainMs)) return {};
+    if (!reason.empty() || !isOfInterest(event)) return reason;
+    const std::string name = admGetIdentity().eventServer;
+    if (name.empty()) {
+        outMsgf(ADM_NO_EVENT_SERVER_DEFINED);
+        (void)admEndReceiver(receiverEventServer);
+        return giveUp("no event server is defined");
+    }
+    const std::string trail = trailOf(event);
+    if (isNamedIn(event.origin == EventOrigin::client ? admGetServerName() : trail, name)) {
+        tellCircle(event, trail);
+        return {};
+    }
+    VerbBuilder verb = verbOf(event, trail);
+    return insist(name, verb);
+}
+
+// ---- Start and halt ------------------------------------------------------------------------------------------------
+
+void smStartEventReceiver()
+{
+    const bool isBegun = admGetActiveReceivers() >> receiverEventServer & 1;
+    if (isBegun && admGetIdentity().eventServer.empty()) {
+        admElSetActive(receiverEventServer, false);
+        admElHalt(1u << receiverEventServer);
+    } else if (isBegun) {
+        outMsgf(EVENTLOG_STARTED, admElReceiverName(receiverEventServer));
+    }
+    isStarted = true;
+}
+
+void smHaltEventReceiver()
+{
+    admElHalt(1u << receiverEventServer);
+    isStarted = false;
+}
+
+static const bool isServed = serveReceiver(receiverEventServer, [](const std::string&, std::string&) {
+    return std::unique_ptr<EventWriter>(std::make_unique<EventServer>());
+});

@@ -1,0 +1,232 @@
+// What a node has backed up, read as files by a client that speaks NFS over TCP and UDP.
+#include "nas/nfs/nfs.h"
+#include "command/admtables.h"
+#include "inventory/imfs.h"
+#include "kernel/process.h"
+#include "messages/nas.h"
+#include "node/nodefixture.h"
+#include "platform/socket.h"
+
+namespace
+{
+constexpr std::uint32_t nfs = 100003, mount = 100005;
+
+class Nfs : public NodeRequests
+{
+protected:
+    Nfs()
+    {
+        nfsPorts = {static_cast<std::uint16_t>(server.port + 3), static_cast<std::uint16_t>(server.port + 4)};
+        command("define volume backuppool vol1 formatsize=5");
+        EXPECT_TRUE(untilTrue([] {
+            procInfo info;
+            return !procNextInfo(1, info);
+        }));
+    }
+    ~Nfs() override { nfsServiceHalt(); }
+
+    // As far as she has told.
+    static void letAnnBeHere()
+    {
+        tmTxn txn(HERE);
+        const NodeAddress here{.node = "ANN", .hostName = "here", .hostAddress = "127.0.0.1"};
+        (void)nodeAddresses.remove(txn, here);
+        EXPECT_EQ(nodeAddresses.insert(txn, here), tbOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    }
+
+    // What follows the header of an accepted reply; it starts with a status.
+    XdrReader call(std::uint32_t program, std::uint32_t procedure, const XdrWriter& arguments, std::uint32_t uid = 7)
+    {
+        XdrWriter identity, whole;
+        identity.number(0).text("there").number(uid).number(uid).number(0);
+        whole.number(1).number(0).number(2).number(program).number(3).number(procedure).number(1);
+        whole.text({reinterpret_cast<const char*>(identity.bytes.data()), identity.bytes.size()}).number(0).number(0);
+        whole.bytes.insert(whole.bytes.end(), arguments.bytes.begin(), arguments.bytes.end());
+        Socket socket;
+        EXPECT_EQ(
+            socketConnect("127.0.0.1", std::to_string(program == nfs ? nfsPorts.nfs : nfsPorts.mount), 5000, socket),
+            0);
+        std::array<std::byte, 4> head;
+        putBe32(head.data(), 0x80000000 | static_cast<std::uint32_t>(whole.bytes.size()));
+        EXPECT_EQ(socket.send(head, whole.bytes), 0);
+        take(socket, head);
+        reply.assign(be32(head.data()) & 0x7FFFFFFF, {});
+        take(socket, reply);
+        XdrReader reader(reply);
+        (void)reader.fixed(5 * 4);
+        EXPECT_EQ(reader.number(), 0u); // accepted
+        return reader;
+    }
+    XdrReader call(std::uint32_t procedure, const std::string& handle, const XdrWriter& more = {})
+    {
+        XdrWriter arguments;
+        arguments.text(handle);
+        arguments.bytes.insert(arguments.bytes.end(), more.bytes.begin(), more.bytes.end());
+        return call(nfs, procedure, arguments);
+    }
+    std::string mountPath(std::string_view path, std::uint32_t expected = 0)
+    {
+        XdrReader answer = call(mount, 1, XdrWriter().text(path));
+        EXPECT_EQ(answer.number(), expected) << path;
+        return std::string(answer.text());
+    }
+    std::string lookUp(const std::string& folder, std::string_view name, std::uint32_t expected = 0)
+    {
+        XdrReader answer = call(3, folder, XdrWriter().text(name));
+        EXPECT_EQ(answer.number(), expected) << name;
+        return expected ? std::string() : std::string(answer.text());
+    }
+    std::string read(const std::string& file, std::uint64_t offset, std::uint32_t count)
+    {
+        constexpr std::size_t attributes = 84;
+        XdrReader answer = call(6, file, XdrWriter().number64(offset).number(count));
+        EXPECT_EQ(answer.number(), 0u);
+        (void)answer.fixed(4 + attributes);
+        (void)answer.number64(); // how much, and whether that is the end
+        return std::string(answer.text());
+    }
+    std::string list(const std::string& folder)
+    {
+        std::string names;
+        std::uint64_t cookie = 0;
+        for (bool isEnd = false; !isEnd;) { // in small pieces
+            XdrReader answer = call(16, folder, XdrWriter().number64(cookie).number64(0).number(60));
+            EXPECT_EQ(answer.number(), 0u);
+            (void)answer.fixed(4 + 84 + 8);
+            while (answer.number()) {
+                (void)answer.number64();
+                names += std::string(answer.text()) + " ";
+                cookie = answer.number64();
+            }
+            isEnd = answer.number();
+            if (!answer.isComplete()) return names + "?";
+        }
+        return names;
+    }
+
+private:
+    static void take(Socket& from, std::span<std::byte> to)
+    {
+        for (std::size_t got = 0; !to.empty(); to = to.subspan(got))
+            if (from.receive(to, {}, got) != 0 || got == 0) return;
+    }
+    std::vector<std::byte> reply;
+};
+
+void store(NodeClient& client, VerbBuilder object, std::string_view data)
+{
+    client.send(VB_BeginTxn);
+    client.send(std::move(object));
+    if (!data.empty()) client.sendObject(std::as_bytes(std::span(data)), VB_Data);
+    EXPECT_EQ(client.endTxn(), 0);
+}
+
+// Writes each byte as a code of its own. Codes grow as the reader's strings do, and eight of them fill a group.
+std::string compressed(std::string_view data)
+{
+    std::string packed("\xF1\xD9\x50", 3); // 16 bits, not grouped
+    unsigned bits = 9, inGroup = 0;
+    std::string group;
+    group.assign(bits, '\0');
+    for (std::size_t k = 0; k < data.size(); k++) {
+        const bool grows = k > 0 && 256 + k > (std::size_t{1} << bits) - 1 && bits < 16;
+        if (grows || inGroup == 8) {
+            packed += group;
+            inGroup = 0;
+            bits += grows;
+            group.assign(bits, '\0');
+        }
+        const unsigned code = static_cast<std::uint8_t>(data[k]);
+        for (unsigned i = 0, at = inGroup * bits; i < 8; i++, at++)
+            if (code >> i & 1) group[at / 8] = static_cast<char>(group[at / 8] | 1 << at % 8);
+        inGroup++;
+    }
+    return packed + group.substr(0, (inGroup * bits + 7) / 8);
+}
+
+std::string numberBytes(std::uint64_t value, int bytes)
+{
+    std::string text;
+    while (bytes-- > 0) text += static_cast<char>(value >> (8 * bytes));
+    return text;
+}
+} // namespace
+
+TEST_F(Nfs, ANodesMachineReadsWhatIsExportedToItAndNothingElse)
+{
+    NodeClient ann(server.connect(), {.name = "ANN"}, "secret");
+    letAnnBeHere();
+    EXPECT_EQ(ann.change(newFs("/home")), nodeOk);
+    using namespace vb::BackInsNormEnhanced;
+    store(ann, newBackup("/dir", 0).set(objType, 2).set(hl, ""), "");
+    const std::string text = [] {
+        std::string all;
+        for (int i = 0; i < 10'000; i++) all += std::to_string(i) + " ";
+        return all;
+    }();
+    store(ann, newBackup("/letter", text.size()), text);
+    store(ann, newBackup("/other", 5), "hello");
+
+    command("nfs export ann ann");
+    command("nfs start");
+    EXPECT_TRUE(server.says(NFS_STARTED));
+    mountPath("/elsewhere", 2);
+    mountPath("/kvs", 13);
+    EXPECT_TRUE(server.says(ADM_NFS_MATCHING_EXPORT_NOT_FOUND));
+    const std::string own = mountPath("/kvs/ANN/");
+    EXPECT_EQ(list(own), ". .. filespace-1 ");
+    const std::string home = lookUp(own, "filespace-1"), folder = lookUp(home, "dir");
+    EXPECT_EQ(list(home), ". .. dir ");
+    EXPECT_EQ(list(folder), ". .. letter other ");
+    EXPECT_EQ(lookUp(folder, ".."), home);
+    lookUp(folder, "nothing", 2);
+    const std::string letter = lookUp(folder, "letter");
+    std::string got;
+    for (std::string piece; !(piece = read(letter, got.size(), 8192)).empty();) got += piece;
+    EXPECT_EQ(got == text, true) << got.size() << " " << text.size();
+    EXPECT_EQ(read(letter, 3, 4), text.substr(3, 4));
+
+    // The handles of others can be guessed, so they are worth nothing.
+    EXPECT_EQ(call(1, nfsHandleOf(std::uint64_t{1} << 63)).number(), 70u);
+    EXPECT_EQ(call(1, nfsHandleOf(std::uint64_t{1} << 63 | std::uint64_t{idOf("BOB")} << 32)).number(), 70u);
+    EXPECT_EQ(call(1, "short").number(), 10001u);
+    EXPECT_EQ(call(12, folder, XdrWriter().text("letter")).number(), 30u);
+    command("nfs unexport ann ann");
+    EXPECT_EQ(call(1, letter).number(), 70u);
+    command("nfs status");
+}
+
+TEST_F(Nfs, FilesOfClientsThatSendBlocksAreExpanded)
+{
+    NodeClient ann(server.connect(), {.name = "ANN"}, "secret");
+    letAnnBeHere();
+    EXPECT_EQ(ann.change(newFs("/home")), nodeOk);
+    std::string text;
+    for (int i = 0; i < 3000; i++) text += std::to_string(i * i) + "\n";
+    const std::string blocks =
+        std::string(1, '\0') + '\x0E' + numberBytes(3, 8) + "abc" + '\x02' + numberBytes(text.size(), 8) + text;
+    // Permission bits, owner, group, and three dates lie behind the fixed part.
+    const std::string info = std::string("\1\0\x12\0\0\x0C\0\0", 8) + numberBytes(text.size(), 8) + numberBytes(0, 2) +
+                             numberBytes(0, 5) + numberBytes(1, 4) + numberBytes(7, 4) + numberBytes(7, 4) +
+                             numberBytes(1'000'000'000, 4) + numberBytes(0, 12);
+    using namespace vb::BackInsNormEnhanced;
+    for (const bool isCompressed : {false, true}) {
+        const std::string record = std::string(2, '\0') + static_cast<char>(isCompressed) + std::string(7, '\0');
+        const std::string data = record + (isCompressed ? compressed(blocks) : blocks);
+        store(ann,
+              newBackup(isCompressed ? "/packed" : "/plain", data.size())
+                  .set(hl, "")
+                  .set(objInfo, std::as_bytes(std::span(info))),
+              data);
+    }
+    command("nfs export * *");
+    command("nfs start");
+    const std::string home = lookUp(mountPath("/kvs/ANN"), "filespace-1");
+    for (const char* name : {"plain", "packed"}) {
+        const std::string file = lookUp(home, name);
+        EXPECT_EQ(read(file, 0, 100), text.substr(0, 100)) << name;
+        EXPECT_EQ(read(file, text.size() - 10, 100), text.substr(text.size() - 10)) << name;
+        EXPECT_EQ(read(file, 5000, 3000), text.substr(5000, 3000)) << name;
+    }
+}
