@@ -193,7 +193,7 @@ TEST_F(Browser, ConsoleProgramsGetWhatTheServerSays)
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
     const std::string main = joe.run("HTML /SignOnPost POST=\"USERID=joe&PASSWORD=joes\"").text;
     const std::string url = "/ADMIN/JOE/" + between(main, "href=\"/ADMIN/JOE/", "/");
-    const auto open = [this](TestClient& console, const std::string& text) {
+    const auto open = [](TestClient& console, const std::string& text) {
         const auto size = static_cast<char>(shortVerbHeader + text.size());
         const std::string verb = std::string{0, size, VB_WebConsoleOpen, static_cast<char>(verbMagic)} + text;
         EXPECT_TRUE(console.sendBytes(std::as_bytes(std::span(verb))));
