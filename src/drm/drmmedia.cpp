@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "admin/admnames.h" // how names are given
-#include "device/mms/mms.h"
+#include "admin/admnames.h"          // how names are given
+#include "admin/storage/devconfig.h" // it tells which volumes are where
 #include "kernel/strings.h"
 #include "messages/drm.h"
 #include "output/outmsg.h"
@@ -30,11 +30,36 @@ int drmLibraryWith(tmTxnDesc* txn, const DevClass& devClass, const std::string& 
     return rc == tbNotFound ? int{tbOk} : rc;
 }
 
-// The library types that can be defined here are loaded by people, or hold files: none of them has volumes of its own.
-bool drmCheckOut(outStreamDesc* out, const std::string& command, const std::string& library, const std::string& volume)
+// ---- Out of libraries ----------------------------------------------------------------------------------------------
+
+void DrmCheckout::tell(const std::string& ofLibrary, const std::string& name)
 {
-    outTextLogf(out, DRM_ORM_CHECKOUT_LIBVOL_FAILED, command, "CHECKOUT LIBVOLUME", volume, library);
-    return false;
+    const Locked lock(mutex);
+    library = ofLibrary;
+    volume = name;
+}
+
+std::string DrmCheckout::text(std::uint64_t count, Message<Int> between, Message<Int, Text, Text> leaves)
+{
+    const Locked lock(mutex);
+    const auto number = static_cast<int>(count);
+    return volume.empty() ? outGetMsgText(between, number) : outGetMsgText(leaves, number, volume, library);
+}
+
+MmsRc DrmCheckout::drmCheckOut(outStreamDesc* out, const std::string& command, const std::string& ofLibrary,
+                               const std::string& name)
+{
+    static constexpr const char* operation = "CHECKOUT LIBVOLUME";
+    MmsCheckout request = how;
+    request.library = ofLibrary;
+    request.volume = name;
+    outTextLogf(out, DRM_ORM_BEGIN_CHECKOUT_LIBVOL, command, operation, name, ofLibrary);
+    tell(ofLibrary, name);
+    const MmsRc rc = MmsCheckOut(request);
+    tell({}, {});
+    if (!rc) (void)ssWriteDevConfig();
+    if (rc && rc != mmsCancelled) outTextLogf(out, DRM_ORM_CHECKOUT_LIBVOL_FAILED, command, operation, name, ofLibrary);
+    return rc;
 }
 
 // ---- States --------------------------------------------------------------------------------------------------------

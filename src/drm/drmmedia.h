@@ -7,8 +7,10 @@
 #include <vector>
 
 #include "db/icvolhist.h"
+#include "device/mms/mmslibrarywork.h"
 #include "device/pvrclass.h"
 #include "drm/drmsettings.h"
+#include "platform/mutex.h"
 #include "storage/ss.h"
 
 enum class DrmMediaState : std::uint16_t { // fixed: stored and shown
@@ -56,9 +58,21 @@ std::string drmMediaPlace(const DrmSettings& settings, DrmMediaState state);
 [[nodiscard]] SsRc drmMoveMedia(tmTxnDesc* txn, const std::string& administrator, const DrmMedia& media,
                                 DrmMediaState to, const std::string& place);
 
-// Takes a volume out of a library that moves it by itself; false after a message: it is still there.
-[[nodiscard]] bool drmCheckOut(class outStreamDesc* out, const std::string& command, const std::string& library,
-                               const std::string& volume);
+class DrmCheckout // takes volumes, one after the other, out of libraries that move them by themselves
+{
+public:
+    MmsCheckout how{}; // all of them
+    // After messages, also that it begins; but for mmsCancelled when it fails.
+    [[nodiscard]] MmsRc drmCheckOut(class outStreamDesc* out, const std::string& command, const std::string& library,
+                                    const std::string& volume);
+    // How far the command has come, in its words for between two volumes and for one that is leaving.
+    std::string text(std::uint64_t count, Message<Int> between, Message<Int, Text, Text> leaves);
+
+private:
+    void tell(const std::string& ofLibrary, const std::string& name);
+    pkMutex mutex{"&(moveDescP->mutex)"};
+    std::string library GUARDED_BY(mutex), volume GUARDED_BY(mutex); // that is leaving
+};
 // The library that has the volume now; empty: none has it, or people have to bring it.
 [[nodiscard]] int drmLibraryWith(tmTxnDesc* txn, const DevClass& devClass, const std::string& volume,
                                  std::string& library);

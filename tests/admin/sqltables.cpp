@@ -286,7 +286,8 @@ TEST_F(SqlTables, GiveAllTheirRows)
         SCOPED_TRACE(name);
         const Answer all = ask("SELECT * FROM " + name);
         // These show what lies on other servers, or in libraries with a robot.
-        const bool isOfOthers = table->name == "DRMSRPF" || table->name == "DRMTRPF" || table->name == "MEDIA";
+        const bool isOfOthers = table->name == "DRMSRPF" || table->name == "DRMTRPF" || table->name == "MEDIA" ||
+                                table->name == "LIBVOLUMES";
         EXPECT_EQ(all.rows.empty(), isOfOthers);
         const Row* before = nullptr;
         for (const Row& row : all.rows) {

@@ -3,9 +3,11 @@
 #include <filesystem>
 
 #include "command/admdirectory.h"
+#include "device/mms/mmstables.h"
 #include "kernel/process.h"
 #include "messages/admin.h"
 #include "messages/device.h"
+#include "messages/drm.h"
 #include "messages/storage.h"
 #include "server/smadmin.h"
 #include "support/adminclient.h"
@@ -18,12 +20,13 @@ using Rows = std::vector<std::vector<std::string>>;
 namespace
 {
 struct Robots : testing::Test {
-    const TestLibrary library{{.slots = 5, .ports = 1, .drives = {"LTO5", "LTO5"}}};
+    const TestLibrary library;
     TestServer server{"DEVCONFIG devconfig.txt\n"};
     std::optional<AdminClient> joe;
     std::uint32_t node = 0, fs = 0;
 
-    Robots()
+    explicit Robots(const std::vector<std::string>& drives = {"LTO5", "LTO5"})
+        : library({.slots = 5, .ports = 1, .drives = drives})
     {
         smStartAdminSessions();
         server.addSystemAdmin("JOE", "joes");
@@ -74,6 +77,9 @@ struct Robots : testing::Test {
     {
         runUntil("LABEL LIBVOLUME ROBOT SEARCH=YES LABELSOURCE=BARCODE CHECKIN=" + status, MMS_AUTO_LABEL_COMPLETED);
     }
+};
+struct OldAndNewRobots : Robots {
+    OldAndNewRobots() : Robots({"LTO3", "LTO5"}) {}
 };
 } // namespace
 
@@ -129,6 +135,19 @@ TEST_F(Robots, LeaveNoVolumeInADriveForGood)
     run("DISMOUNT VOLUME VOL001L5");
     EXPECT_EQ(library.barcodeIn("slot0"), "OTHERSL5");
     EXPECT_EQ(library.barcodeIn("slot1"), "VOL001L5");
+}
+
+TEST_F(Robots, WriteTheLabelAgainThatACrashHasTaken)
+{
+    library.add("slot0", "VOL001L5");
+    labelAll("SCRATCH");
+    copyAll();
+    run("DISMOUNT VOLUME VOL001L5");
+    run("DELETE VOLUME VOL001L5 DISCARDDATA=YES WAIT=YES");
+    EXPECT_TRUE(untilTrue([&] { return volumes()[0][1] == "Scratch"; }));
+    library.add("slot0", "VOL001L5"); // blank, as after a crash while its first block was written
+    copyAll();
+    EXPECT_EQ(run("QUERY CONTENT VOL001L5").rows.size(), 1u);
 }
 
 TEST_F(Robots, NeverGiveOutAVolumeForAnother)
@@ -210,10 +229,82 @@ TEST_F(Robots, CleanTheirDrives)
 {
     library.add("slot0", "CLN001L1");
     library.add("slot1", "VOL001L5");
-    runUntil("CHECKIN LIBVOLUME ROBOT SEARCH=YES STATUS=CLEANER CLEANINGS=2 CHECKLABEL=BARCODE",
+    runUntil("CHECKIN LIBVOLUME ROBOT SEARCH=YES STATUS=CLEANER CLEANINGS=3 CHECKLABEL=BARCODE",
              MMS_AUTO_CHECKIN_COMPLETED);
     EXPECT_EQ(volumes(), (Rows{{"CLN001L1", "Cleaner", ""}}));
     runUntil("CLEAN DRIVE ROBOT D1", MMS_CLEANING_COMPLETED);
-    EXPECT_EQ(run("SELECT CLEANINGS_LEFT FROM LIBVOLUMES").rows, (Rows{{"1"}}));
+    EXPECT_EQ(run("SELECT CLEANINGS_LEFT FROM LIBVOLUMES").rows, (Rows{{"2"}}));
     EXPECT_EQ(library.barcodeIn("slot0"), "CLN001L1");
+
+    // By itself, with the block that makes the gigabyte full.
+    labelAll("SCRATCH");
+    for (const std::string name : {"D0", "D1"}) {
+        run("UPDATE DRIVE ROBOT " + name + " CLEANFREQUENCY=1");
+        Drive drive{"ROBOT", name};
+        drive.kilobytesLow = (1 << 20) - 1;
+        tmTxn txn(HERE);
+        ASSERT_EQ(drives.update(txn, drive, &Drive::kilobytesLow), 0);
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+    const auto useDrive = [this](const std::string& cleaningsLeft) {
+        copyAll();
+        server.forget();
+        run("DISMOUNT VOLUME VOL001L5");
+        EXPECT_TRUE(server.says(PVR_DRIVE_WANTS_CLEANING));
+        EXPECT_TRUE(server.says(MMS_CLEANING_COMPLETED));
+        EXPECT_EQ(run("SELECT CLEANINGS_LEFT FROM LIBVOLUMES WHERE STATUS='Cleaner'").rows, (Rows{{cleaningsLeft}}));
+    };
+    useDrive("1");
+
+    // Or because it says so.
+    for (const std::string number : {"0", "1"}) {
+        run("UPDATE DRIVE ROBOT D" + number + " CLEANFREQUENCY=ASNEEDED");
+        library.spoil("drive" + number + " alert 20");
+    }
+    storeFile(2);
+    useDrive("0");
+}
+
+TEST_F(Robots, GiveOutWhatGoesToTheVaultOrAShelf)
+{
+    library.add("slot0", "VOL001L5");
+    library.add("slot1", "VOL002L5");
+    labelAll("SCRATCH");
+    copyAll(); // its volume stays in the drive
+    library.add("port0", "OTHERSL5");
+    const AdminReply full = joe->run("MOVE DRMEDIA * WHERESTATE=MOUNTABLE REMOVE=UNTILEEFULL WAIT=YES");
+    EXPECT_EQ(full.rc, RC_ERROR);
+    EXPECT_TRUE(full.says(DRM_ORM_EEPORT_FULL)) << full.text;
+    EXPECT_EQ(run("SELECT STATE, LIB_NAME FROM DRMEDIA").rows, (Rows{{"MOUNTABLE", "ROBOT"}}));
+    library.carry("OTHERSL5", "port0", "");
+    run("MOVE DRMEDIA * WHERESTATE=MOUNTABLE TOSTATE=VAULT WAIT=YES");
+    EXPECT_EQ(library.barcodeIn("port0"), "VOL001L5");
+    EXPECT_EQ(volumes(), (Rows{{"VOL002L5", "Scratch", ""}}));
+    EXPECT_EQ(run("SELECT VOLUME_NAME, STATE FROM DRMEDIA").rows, (Rows{{"VOL001L5", "VAULT"}}));
+
+    storeFile(2);
+    copyAll();
+    runUntil("MOVE MEDIA * STGPOOL=COPIES FULL=NO REMOVE=NO TOLOCATION=shelf", DRM_ORM_VOLUMES_PROCESSED);
+    EXPECT_TRUE(server.says(MMS_CHECKOUT_LIBVOL_SUCCESS_LOC));
+    EXPECT_EQ(library.barcodeIn("slot1"), "VOL002L5");
+    EXPECT_EQ(joe->run("QUERY LIBVOLUME").rc, RC_NOTFOUND);
+    EXPECT_EQ(run("SELECT ACCESS, LOCATION FROM VOLUMES WHERE VOLUME_NAME='VOL002L5'").rows,
+              (Rows{{"READONLY", "shelf"}}));
+}
+
+TEST_F(OldAndNewRobots, TakeTheDriveThatFits)
+{
+    EXPECT_EQ(run("SELECT WRITE_FORMATS FROM DRIVES").rows,
+              (Rows{{"ULTRIUM3C,ULTRIUM3,ULTRIUM2C,ULTRIUM2"}, {"ULTRIUM5C,ULTRIUM5,ULTRIUM4C,ULTRIUM4"}}));
+    library.add("slot0", "VOL001L5");
+    library.add("slot1", "VOL002L3");
+    labelAll("SCRATCH");
+    EXPECT_EQ(volumes(), (Rows{{"VOL001L5", "Scratch", ""}, {"VOL002L3", "Scratch", ""}}));
+    for (const int number : {2, 3, 4}) { // drives are used in turn
+        storeFile(number);
+        copyAll();
+        EXPECT_EQ(library.barcodeIn("drive1"), "VOL001L5");
+        run("DISMOUNT VOLUME VOL001L5");
+    }
+    EXPECT_EQ(server.troubles(), "");
 }

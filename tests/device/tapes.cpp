@@ -109,6 +109,31 @@ std::vector<std::byte> nextBlock(TapeDrive& drive, int& code)
 }
 } // namespace
 
+TEST_F(Tapes, AreLabelledBeforeTheyAreNeeded)
+{
+    const auto label = [this](const std::string& command) {
+        server.forget();
+        run("LABEL LIBVOLUME HAND " + command);
+        putBack("NEW");
+        reply();
+        EXPECT_TRUE(endsProcess());
+        takeOut("NEW");
+    };
+    putIn("NEW");
+    takeOut("NEW");
+    label("TAPE001");
+    EXPECT_TRUE(server.says(MMS_MANUAL_LABEL_COMPLETED));
+    label("TAPE002"); // never by accident
+    EXPECT_TRUE(server.says(MMS_LABEL_ALREADY_EXISTS));
+    EXPECT_TRUE(server.says(MMS_LABEL_FAILED));
+    label("TAPE003 OVERWRITE=YES");
+    EXPECT_TRUE(server.says(MMS_MANUAL_LABEL_COMPLETED));
+    putBack("NEW");
+    backUp(1000);
+    EXPECT_TRUE(endsProcess());
+    EXPECT_EQ(run("QUERY CONTENT TAPE003").rows.size(), 1u);
+}
+
 TEST_F(Tapes, AreLabelledAndGoOnWhereTheyStopped)
 {
     putIn("NEW");

@@ -12,6 +12,10 @@ struct MmsObject { // what a command is about, as far as it has that
 // How an answer of the libraries is told. 0: RC_OK, without a message.
 AdmRc pvrCmdReportRc(const admCmdDesc& cmd, MmsRc rc, MmsObject object);
 
+// REMOVE and CAP of commands that take volumes out of libraries: where to, and what if there is no room. CAP counts
+// only where a library has a choice of ports.
+std::vector<AdmKeyword> admRemovalKeywords(struct MmsCheckout& request, bool knowsUntilFull);
+
 // ---- Attributes ----------------------------------------------------------------------------------------------------
 
 // The operands of DEFINE and UPDATE, also as the device configuration files have them; says what is wrong.

@@ -6,6 +6,7 @@
 #include "admin/sql/sqltables.h"
 #include "command/admsettings.h"
 #include "device/pvr.h"
+#include "device/tape/tapetypes.h"
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/drm.h"
@@ -43,6 +44,11 @@ static std::string deviceTypeName(const Drive& drive)
 {
     const PvrTypeRow* const type = pvrTypeOf({.type = static_cast<DeviceType>(drive.deviceType)});
     return type ? type->name : "UNKNOWN";
+}
+
+template <auto field> static std::string formatNames(const Drive& drive)
+{
+    return MmsGetFormatNames(static_cast<DeviceType>(drive.deviceType), drive.*field);
 }
 
 static std::string cleaning(const Drive& drive)
@@ -205,8 +211,8 @@ int sqlDeclareLibraries(SqlDb& db)
          {"DRIVE_NAME", &Drive::name},
          {"DEVICE_TYPE", deviceTypeName},
          {"ONLINE", [](D d) { return d.isOnline ? "YES" : "NO"; }},
-         {"READ_FORMATS", sqlNothingYet}, // no device type here has several
-         {"WRITE_FORMATS", sqlNothingYet},
+         {"READ_FORMATS", formatNames<&Drive::readFormats>},
+         {"WRITE_FORMATS", formatNames<&Drive::writeFormats>},
          {"ELEMENT", &Drive::element},
          {"ACS_DRIVE_ID", &Drive::acsDriveId},
          {"DRIVE_STATE", [](D d) { return MmsGetDriveStateName(look(d).now.state); }},

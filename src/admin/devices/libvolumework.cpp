@@ -13,6 +13,7 @@
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/device.h"
+#include "messages/drm.h"
 
 static constexpr std::size_t longestName = 1024;
 static constexpr std::uint32_t longestWait = 9999;
@@ -233,7 +234,6 @@ static bool checkOutEach(LibraryWork<ManyCheckouts>& work)
         one.isUnwanted = all.isUnwanted;
         if (!all.isOne) outMsgf(MMS_COMMAND_PROCESS_VOLUME, volume, "CHECKOUT");
         const MmsRc rc = MmsCheckOut(one);
-        if (rc == mmsVolumeInUse) outMsgf(MMS_LIBVOL_IN_USE, "CHECKOUT LIBVOLUME", volume, one.library);
         if (!rc)
             outMsgf(MMS_CHECKOUT_COMPLETED, volume, one.library);
         else if (!work.isCancelled())
@@ -244,25 +244,44 @@ static bool checkOutEach(LibraryWork<ManyCheckouts>& work)
     return isDone && !work.isCancelled();
 }
 
+// Libraries with a manager of their own have several ports to choose from.
+static bool isPort(std::string_view text)
+{
+    static constexpr std::size_t longest = 8;
+    unsigned store = 0, module = 0, port = 0;
+    std::vector<std::string> parts;
+    return text.size() <= longest && aNameList(parts)(text) && parts.size() == 3 && aNumber(store, 0, 126)(parts[0]) &&
+           aNumber(module, 0, 23)(parts[1]) && aNumber(port, 0, 11)(parts[2]);
+}
+
+std::vector<AdmKeyword> admRemovalKeywords(MmsCheckout& request, bool knowsUntilFull)
+{
+    const auto aRemoval = [&request, knowsUntilFull](std::string_view text) {
+        enum class Removal { yes, no, bulk, untilFull } removal{};
+        const AdmValue aKind = aWord<Removal>(removal, {{"YES", 1, Removal::yes},
+                                                        {"NO", 1, Removal::no},
+                                                        {"BULK", 1, Removal::bulk},
+                                                        {"UNTILEEFULL", 1, Removal::untilFull}});
+        if (!aKind(text) || (removal == Removal::untilFull && !knowsUntilFull)) return false;
+        request.removes = removal != Removal::no;
+        request.waitsForPort = removal == Removal::bulk;
+        request.failsWhenFull = removal == Removal::untilFull;
+        return true;
+    };
+    return {{"REMOVE", 3, aRemoval, DRM_INV_PARAMETER_VALUE}, {"CAP", 3, isPort, DRM_INV_PARAMETER_VALUE}};
+}
+
 static AdmRc readCheckout(admCmdDesc& cmd, ManyCheckouts& request, VolumeSelection& selection)
 {
-    enum class Removal { yes, no, bulk };
-    Removal removal = Removal::bulk;
     MmsCheckout& each = request.each;
     VolumeOperands volumes;
-    std::string port;
-    std::vector<AdmKeyword> keywords = {
-        {"FORCE", 5, aYesNo(each.forces)},
-        {"CHECKLABEL", 6, aYesNo(each.checksLabel)},
-        {"REMOVE", 3,
-         aWord<Removal>(removal, {{"YES", 1, Removal::yes}, {"NO", 1, Removal::no}, {"BULK", 1, Removal::bulk}})}};
+    std::vector<AdmKeyword> keywords = admRemovalKeywords(each, false);
+    keywords.insert(keywords.end(), {{"FORCE", 5, aYesNo(each.forces)}, {"CHECKLABEL", 6, aYesNo(each.checksLabel)}});
     for (const AdmKeyword& one : volumes.keywords()) keywords.push_back(one);
     if (const AdmRc rc =
             admOperands(cmd, 1, {aName(each.library, mmsLongestName), aName(each.volume, longestName)}, keywords))
         return rc;
     if (const AdmRc rc = volumes.read(cmd, each.volume, selection)) return rc;
-    each.removes = removal != Removal::no;
-    each.waitsForPort = removal == Removal::bulk;
     request.library = each.library;
     request.isOne = !each.volume.empty();
     if (request.isOne || selection.isGiven()) return RC_OK;

@@ -1,5 +1,6 @@
 // MOVE DRMEDIA and QUERY DRMEDIA: backups on their way to the vault and back, and the table DRMEDIA.
 #include "admin/admquery.h"
+#include "admin/devices/librarycommands.h"
 #include "admin/recovery/recoverysql.h"
 #include "admin/sql/sqltables.h"
 #include "admin/storage/commandfile.h"
@@ -16,7 +17,6 @@
 #include "messages/export.h"
 #include "messages/schedule.h"
 #include "output/format.h"
-#include "platform/mutex.h"
 
 using State = DrmMediaState;
 using M = const DrmMedia&;
@@ -115,19 +115,18 @@ public:
     std::string text() override
     {
         if (isCancelled()) return outGetMsgText(DRM_ORM_MOVE_CANCEL_IN_PROGRESS);
-        const Locked lock(mutex);
-        const auto count = static_cast<int>(items.load());
-        return leaving.empty() ? outGetMsgText(DRM_ORM_MOVE_PROCESS_STATUS1, count)
-                               : outGetMsgText(DRM_ORM_MOVE_PROCESS_STATUS2, count, leaving, library);
+        return checkout.text(items, DRM_ORM_MOVE_PROCESS_STATUS1, DRM_ORM_MOVE_PROCESS_STATUS2);
     }
     bool run();
 
     Request request;
     std::optional<State> to{};
     std::optional<std::string> place{};
+    DrmCheckout checkout{};
 
 private:
     bool move(M listed);
+    MmsRc takeOut(M media);
     bool commit(M media, State next, const std::string& newPlace);
     bool lookAgain(tmTxnDesc* txn, M listed, DrmMedia& media) const;
     bool report(M media, SsRc rc, State next);
@@ -136,9 +135,6 @@ private:
     DrmSettings settings;
     AdmCommandFile file;
     bool hasFailed = false;
-
-    pkMutex mutex{"&(ormDescP->mutex)"};
-    std::string leaving GUARDED_BY(mutex), library GUARDED_BY(mutex);
 };
 } // namespace
 
@@ -197,6 +193,15 @@ bool MediaMove::commit(M media, State next, const std::string& newPlace)
     return report(media, txn.end() == tmOk ? rc : ssInternal, next);
 }
 
+MmsRc MediaMove::takeOut(M media)
+{
+    const std::string &library = media.library, &volume = media.name;
+    const MmsRc rc = checkout.drmCheckOut(cmd.out, cmd.name, library, volume);
+    if (!rc) outTextLogf(cmd.out, DRM_ORM_CHECKOUT_LIBVOL_SUCCESS, cmd.name, "CHECKOUT LIBVOLUME", volume, library);
+    if (rc == mmsPortsFull) outTextLogf(cmd.out, DRM_ORM_EEPORT_FULL, cmd.name, library, cmd.name);
+    return rc;
+}
+
 bool MediaMove::move(M listed)
 {
     DrmMedia media;
@@ -212,11 +217,11 @@ bool MediaMove::move(M listed)
         hasFailed = true;
         return true;
     }
-    if (media.state == State::mountable && !media.library.empty() &&
-        !drmCheckOut(cmd.out, cmd.name, media.library, media.name)) {
-        hasFailed = true;
-        return true;
-    }
+    if (media.state == State::mountable && !media.library.empty())
+        if (const MmsRc rc = takeOut(media)) {
+            hasFailed |= rc != mmsCancelled;
+            return rc != mmsPortsFull;
+        }
     return commit(media, next, place.value_or(drmMediaPlace(settings, next)));
 }
 
@@ -231,6 +236,8 @@ bool MediaMove::run()
             return false;
         }
     }
+    checkout.how.checksLabel = settings.checksLabels;
+    checkout.how.isUnwanted = [this] { return isCancelled(); };
     // A name can stand for a volume of a pool and, from an earlier time, for one of a backup.
     if (request.namesOne() && found.size() > 1) found.resize(1);
     for (M media : found)
@@ -259,7 +266,7 @@ static AdmRc moveMedia(admCmdDesc& cmd)
     std::optional<State> to;
     std::optional<std::string> place;
     bool waits = false;
-    std::string removal, port; // of libraries with ports
+    MmsCheckout checkout;
     const AdmValue aState = aWord<State>(request.wanted.state, {{"MOUNTABLE", 2, State::mountable},
                                                                 {"CHECKEDIN", 8, State::mountable},
                                                                 {"NOTMOUNTABLE", 5, State::notMountable},
@@ -278,6 +285,7 @@ static AdmRc moveMedia(admCmdDesc& cmd)
                                      {"TOLOCATION", 4, aText(place, SIZE_MAX)},
                                      {"FOREGROUND", 2, aYesNo(waits)},
                                      {"WAIT", 1, aYesNo(waits)}});
+    for (const AdmKeyword& one : admRemovalKeywords(checkout, true)) keywords.push_back(one);
     if (const AdmRc rc = admOperands(cmd, 1, {aText(request.wanted.volume, SIZE_MAX)}, keywords)) return rc;
     if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
     if (const AdmRc rc = request.check(cmd)) return rc;
@@ -291,6 +299,7 @@ static AdmRc moveMedia(admCmdDesc& cmd)
     work->request = std::move(request);
     work->to = to;
     work->place = place;
+    work->checkout.how = checkout;
     const auto run = [work, isDone](procStatus&) { return *isDone = work->run(); };
     if (procBeginProcess(cmd.name, work, run, nullptr, waits ? cmd.out : nullptr) != procOk)
         return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);

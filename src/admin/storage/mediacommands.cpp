@@ -5,11 +5,11 @@
 
 #include "admin/admnames.h"
 #include "admin/admquery.h"
+#include "admin/devices/librarycommands.h"
 #include "admin/recovery/recoverysql.h"
 #include "admin/sql/sqltables.h"
 #include "admin/storage/commandfile.h"
 #include "admin/storage/storagecommands.h"
-#include "device/mms/mms.h"
 #include "drm/drmmedia.h"
 #include "kernel/pattern.h"
 #include "kernel/process.h"
@@ -172,17 +172,19 @@ public:
     }
     std::string text() override
     {
-        return isCancelled() ? outGetMsgText(MMS_MOVE_MEDIA_CANCEL_IN_PROGRESS)
-                             : outGetMsgText(MMS_MOVE_MEDIA_PROCESS_STATUS1, static_cast<int>(items.load()));
+        if (isCancelled()) return outGetMsgText(MMS_MOVE_MEDIA_CANCEL_IN_PROGRESS);
+        return checkout.text(items, MMS_MOVE_MEDIA_PROCESS_STATUS1, MMS_MOVE_MEDIA_PROCESS_STATUS2);
     }
     bool run();
 
     Request request;
     VolumeAccess access = VolumeAccess::readOnly;
     std::optional<std::string> place{};
+    DrmCheckout checkout{};
 
 private:
     bool move(M medium);
+    MmsRc takeOut(M medium, const std::string& newPlace);
     bool fail(M medium, SsRc rc);
     std::string placeFor(M medium) const;
 
@@ -214,15 +216,26 @@ bool MediaMove::fail(M medium, SsRc rc)
     return true;
 }
 
+MmsRc MediaMove::takeOut(M medium, const std::string& newPlace)
+{
+    const std::string &library = medium.library, &volume = medium.name;
+    const MmsRc rc = checkout.drmCheckOut(cmd.out, cmd.name, library, volume);
+    if (!rc)
+        outMsgf(MMS_CHECKOUT_LIBVOL_SUCCESS_LOC, cmd.name, "CHECKOUT LIBVOLUME", volume, library,
+                newPlace.empty() ? "*UNKNOWN*" : newPlace);
+    return rc;
+}
+
 bool MediaMove::move(M medium)
 {
     const bool leaves = medium.state == MediaState::inLibrary;
     const std::string newPlace = placeFor(medium);
     const MediaState next = leaves ? MediaState::outside : MediaState::checkin;
-    if (leaves && !drmCheckOut(cmd.out, cmd.name, medium.library, medium.name)) {
-        hasFailed = true;
-        return true;
-    }
+    if (leaves)
+        if (const MmsRc rc = takeOut(medium, newPlace)) {
+            hasFailed |= rc != mmsCancelled;
+            return true;
+        }
     VolumeChange change(access, newPlace);
     change.mediaDate = LocalDate();
     change.mediaState = static_cast<std::uint16_t>(next);
@@ -247,6 +260,7 @@ bool MediaMove::run()
 {
     std::vector<Medium> found;
     if (findMedia(cmd, request, found)) return false;
+    checkout.how.isUnwanted = [this] { return isCancelled(); };
     for (M medium : found)
         if (isCancelled() || !move(medium)) break;
     outMsgf(DRM_ORM_VOLUMES_PROCESSED, cmd.name, static_cast<int>(items.load()));
@@ -264,16 +278,16 @@ static AdmRc moveMedia(admCmdDesc& cmd)
     Request request{.state = MediaState::inLibrary};
     std::optional<VolumeAccess> access;
     std::optional<std::string> place;
-    bool checksLabel = true;
-    std::string removal, port; // of libraries with ports
+    MmsCheckout checkout;
     const AdmValue aState = aWord<MediaState>(
         request.state, {{"MOUNTABLEINLIB", 10, MediaState::inLibrary}, {"MOUNTABLENOTINLIB", 10, MediaState::outside}});
     std::vector<AdmKeyword> keywords = request.keywords();
     keywords.insert(keywords.end(), {{"WHERESTATE", 7, aState, DRM_INV_PARAMETER_VALUE},
                                      {"ACCESS", 3, aReadableAccess(access), DRM_INV_PARAMETER_VALUE},
-                                     {"CHECKLABEL", 6, aYesNo(checksLabel), DRM_INV_PARAMETER_VALUE},
+                                     {"CHECKLABEL", 6, aYesNo(checkout.checksLabel), DRM_INV_PARAMETER_VALUE},
                                      {"TOLOCATION", 4, aText(place, 255)},
                                      {"OVFLOCATION", 5, aText(place, 255)}});
+    for (const AdmKeyword& one : admRemovalKeywords(checkout, false)) keywords.push_back(one);
     if (const AdmRc rc = admOperands(cmd, 1, {aText(request.volume, SIZE_MAX)}, keywords)) return rc;
     if (const AdmRc rc = request.check(cmd)) return rc;
     if (const AdmRc rc = request.text.empty() ? RC_OK : admDemandFiles(cmd)) return rc;
@@ -283,6 +297,7 @@ static AdmRc moveMedia(admCmdDesc& cmd)
     work->request = std::move(request);
     work->access = access.value_or(leaves ? VolumeAccess::readOnly : VolumeAccess::readWrite);
     work->place = place;
+    work->checkout.how = checkout;
     return procBeginProcess(cmd.name, work, [work](procStatus&) { return work->run(); }) == procOk
                ? RC_OK
                : admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);

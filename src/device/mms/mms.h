@@ -130,9 +130,12 @@ struct MmsMount {               // what somebody wants to have in a drive
     DevClassPointer devClass{}; // its library, its device type, and how long he waits
     std::string volume{};       // empty: any scratch one
     bool writes = false;
-    bool isEmpty = false;      // nothing on the volume counts
-    std::uint32_t lastUse = 1; // what for, as the volume's row tells it
+    bool isEmpty = false;                     // nothing on the volume counts
+    std::uint32_t lastUse = 1;                // what for, as the volume's row tells it
+    std::optional<std::uint32_t> mediaType{}; // of the volume, once its library has told it
 };
+// Whether the drive reads, or writes, cartridges of this kind. True unless both are known.
+bool MmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, bool writes);
 
 std::uint32_t MmsLastUseOf(std::string_view ending); // for which volumes get such a name: ".BFS", "DBB"
 
@@ -150,7 +153,8 @@ public:
     [[nodiscard]] MmsRc acquire(const MmsMount& mount);
     [[nodiscard]] MmsRc acquire(const std::string& library, const std::string& drive); // this one, at once
     // Any free one, for work of the library itself; volumes that are idle in drives make room. mmsNoFreeDrive.
-    [[nodiscard]] MmsRc borrow(const std::string& library);
+    [[nodiscard]] MmsRc borrow(const std::string& library, std::optional<std::uint32_t> mediaType = {},
+                               bool writes = false);
     void release(); // what is mounted in it is dismounted first
     void giveUp();  // the same; it does not work, and is left alone for a while
     explicit operator bool() const { return lease != nullptr; }
@@ -171,8 +175,8 @@ void MmsDeleteVolume(const std::string& library, const std::string& volume); // 
 
 // ---- Cleaning ------------------------------------------------------------------------------------------------------
 
-// For whoever uses a drive, by its device: what it has processed since its last volume was mounted, and that it says
-// itself that it is dirty.
+// For whoever uses a drive, by its device: what it has read and written since he told it last, and that it says itself
+// that it is dirty.
 void MmsLogBytesProcessed(const std::string& device, std::uint64_t kilobytes);
 void MmsDriveWantsCleaning(const std::string& device);
 void MmsAskForCleaning(const Drive& drive); // before its next volume, whatever it was defined for

@@ -5,11 +5,28 @@
 #include "device/mms/mms_private.h"
 #include "device/mms/mmsmounted.h"
 #include "device/pvr.h"
+#include "device/scsi/tapeformats.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
 
 // ---- Choosing ------------------------------------------------------------------------------------------------------
+
+bool MmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, bool writes)
+{
+    const std::uint64_t formats = writes ? drive.writeFormats : drive.readFormats;
+    return !formats || !mediaType || (formats & MmsFindDstEntry(drive.deviceType, static_cast<int>(*mediaType)));
+}
+
+namespace
+{
+struct Wanted {
+    std::string library;
+    DeviceType type = DeviceType::none; // any
+    std::optional<std::uint32_t> mediaType{};
+    bool writes = false;
+};
+} // namespace
 
 // Any type: none.
 static bool fits(const MmsDriveSlot& slot, DeviceType type)
@@ -29,13 +46,13 @@ struct Choice {
 } // namespace
 
 // The one that has not been used for the longest time.
-static Choice choose(MmsLibrarySlot& library, DeviceType type, const std::set<std::string>& unreachable)
+static Choice choose(MmsLibrarySlot& library, const Wanted& wanted, const std::set<std::string>& unreachable)
     REQUIRES(mmsMutex)
 {
     Choice choice;
     for (auto& [name, slot] : library.drives) {
-        if (unreachable.contains(name)) continue;
-        if (slot.change == DriveChange::none && !fits(slot, type)) continue;
+        if (unreachable.contains(name) || !MmsTakesMedium(*slot.drive, wanted.mediaType, wanted.writes)) continue;
+        if (slot.change == DriveChange::none && !fits(slot, wanted.type)) continue;
         if (slot.isInUse || slot.change != DriveChange::none) // the change may be taken back
             choice.mayComeFree = true;
         else if (!choice.drive || slot.lastTurn < choice.drive->lastTurn)
@@ -169,14 +186,6 @@ static bool isOfType(const MmsMount& mount, const Drive& drive, const std::strin
     return drive.deviceType != mmsUnknownDevice || pvrFindDeviceType(device) == mount.devClass->type;
 }
 
-namespace
-{
-struct Wanted {
-    std::string library;
-    DeviceType type = DeviceType::none; // any
-};
-} // namespace
-
 static MmsRc reserveFree(const Wanted& wanted, const std::set<std::string>& unreachable, std::uint64_t end,
                          DrivePointer& drive)
 {
@@ -186,7 +195,7 @@ static MmsRc reserveFree(const Wanted& wanted, const std::set<std::string>& unre
             const Locked locked(mmsMutex);
             MmsLibrarySlot* const library = mmsFindSlot(wanted.library);
             if (!library) return mmsNoLibrary;
-            const Choice choice = choose(*library, wanted.type, unreachable);
+            const Choice choice = choose(*library, wanted, unreachable);
             if (choice.drive) {
                 drive = reserve(*choice.drive);
                 return mmsOk;
@@ -217,10 +226,10 @@ MmsRc MmsDrive::acquire(const MmsMount& mount)
     static constexpr std::uint64_t minuteNs = 60'000'000'000;
     release();
     const std::uint64_t end = clockMonotonicNs() + mount.devClass->mountWaitMinutes * minuteNs;
+    const Wanted wanted{mount.devClass->library, mount.devClass->type, mount.mediaType, mount.writes};
     for (std::set<std::string> unreachable;;) {
         DrivePointer drive;
-        if (const MmsRc rc = reserveFree({mount.devClass->library, mount.devClass->type}, unreachable, end, drive))
-            return tellFailure(mount, rc);
+        if (const MmsRc rc = reserveFree(wanted, unreachable, end, drive)) return tellFailure(mount, rc);
         lease.reset(new Lease{drive});
         lease->deviceType = mount.devClass->type;
         if (!takePath(*drive, lease->device, lease->path) && isOfType(mount, *drive, lease->device)) return mmsOk;
@@ -229,14 +238,15 @@ MmsRc MmsDrive::acquire(const MmsMount& mount)
     }
 }
 
-MmsRc MmsDrive::borrow(const std::string& library)
+MmsRc MmsDrive::borrow(const std::string& library, std::optional<std::uint32_t> mediaType, bool writes)
 {
     static constexpr std::uint64_t longestNs = 10'000'000'000; // who has one may be about to give it back
     release();
     const std::uint64_t end = clockMonotonicNs() + longestNs;
     for (std::set<std::string> unreachable;;) {
         DrivePointer drive;
-        if (const MmsRc rc = reserveFree({library}, unreachable, end, drive)) return rc;
+        if (const MmsRc rc = reserveFree({library, DeviceType::none, mediaType, writes}, unreachable, end, drive))
+            return rc;
         lease.reset(new Lease{drive});
         if (!takePath(*drive, lease->device, lease->path)) {
             if (drive->deviceType == mmsUnknownDevice) lease->deviceType = pvrFindDeviceType(lease->device);

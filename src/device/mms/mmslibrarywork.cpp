@@ -19,6 +19,7 @@ MmsRc MmsCheckOut(MmsCheckout& request)
     MmsLibraryUse use;
     if (const MmsRc rc = use.take(request.library)) return rc;
     MmsVolReservation reservation;
-    if (const MmsRc rc = reservation.obtain(request.library, request.volume, MmsVolumeUse::checkout)) return rc;
+    if (!reservation.obtainFor("CHECKOUT LIBVOLUME", request.library, request.volume, MmsVolumeUse::checkout))
+        return mmsFailed;
     return type->checkOut(request);
 }

@@ -28,8 +28,8 @@ struct MmsCheckout : MmsRequest {
     bool failsWhenFull = false; // instead of both: mmsPortsFull, and nothing has changed
     std::uint16_t port = 0;     // where it lies now
 };
-// The volume must not be reserved by the caller. After messages about it, but for mmsVolumeIsNotThere, mmsVolumeInUse,
-// mmsVolumeMoves, mmsNoLibrary and mmsNotForType.
+// The volume must not be reserved by the caller. After messages about it, but for mmsVolumeIsNotThere, mmsNoLibrary,
+// mmsNotForType, mmsCancelled and mmsPortsFull.
 [[nodiscard]] MmsRc MmsCheckOut(MmsCheckout& request);
 
 enum class MmsIdentity { label, barcode, none }; // how a cartridge tells which volume it is; none: it is not asked

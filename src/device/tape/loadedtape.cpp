@@ -87,7 +87,7 @@ PvrRc LoadedTape::fail(const char* operation, int code)
         return pvrIoError;
     }
     report(operation, code);
-    if (code == compCleaner || code == compCleaningRequired) outMsgf(PVR_DRIVE_WANTS_CLEANING, device);
+    isDirty |= code == compCleaner || code == compCleaningRequired;
     return isOneOf(ofMedium) ? pvrIoError : pvrUnreachable;
 }
 
@@ -251,6 +251,7 @@ PvrRc LoadedTape::read(std::uint32_t block, std::span<std::byte> data, std::size
     });
     if (std::uint32_t now = 0; isEnd && !drive->position(now)) place = now;
     if (rc || isEnd) return rc ? rc : pvrEndOfVolume;
+    itsProcessed += size;
     place = block + 1;
     return pvrOk;
 }
@@ -297,6 +298,7 @@ PvrRc LoadedTape::write(std::uint32_t block, std::span<const std::byte> data, st
         return isFull ? compOk : code;
     });
     if (rc || isFull) return rc ? rc : pvrEndOfVolume;
+    itsProcessed += data.size();
     place = block + 1;
     isUnforced = true;
     written = {block + 1, volume};
@@ -375,8 +377,7 @@ void LoadedTape::tellAlerts()
 {
     static constexpr unsigned alertPage = 0x2E;
     std::vector<std::byte> page;
-    if (!drive->logPage(alertPage, page) && pvrReportTapeAlerts(device, itsLabels.name(), page))
-        outMsgf(PVR_DRIVE_WANTS_CLEANING, device);
+    if (!drive->logPage(alertPage, page)) isDirty |= pvrReportTapeAlerts(device, itsLabels.name(), page);
 }
 
 void LoadedTape::close(bool ejects)

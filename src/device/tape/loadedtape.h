@@ -52,6 +52,8 @@ public:
 
     // Since the tape was loaded: how often something may have been lost that had been written and not forced.
     unsigned losses() const REQUIRES(mutex) { return itsLosses; }
+    std::uint64_t processed() const REQUIRES(mutex) { return itsProcessed; } // bytes of blocks, read and written
+    bool wantsCleaning() const REQUIRES(mutex) { return isDirty; }           // the drive has said so
 
 private:
     [[nodiscard]] PvrRc open() REQUIRES(mutex);
@@ -78,6 +80,8 @@ private:
     SecretKey key GUARDED_BY(mutex), dataKey GUARDED_BY(mutex); // that the drive has, and that of the data
     bool isUnforced GUARDED_BY(mutex) = false;
     unsigned itsLosses GUARDED_BY(mutex) = 0;
+    std::uint64_t itsProcessed GUARDED_BY(mutex) = 0;
+    bool isDirty GUARDED_BY(mutex) = false;
     struct Written { // up to here, without a trailer
         std::uint32_t end, volume;
     };

@@ -412,11 +412,17 @@ static void endUse(const std::string& device, bool ejects)
 {
     if (!LoadedTape::isOpen(device)) return;
     const std::shared_ptr<LoadedTape> tape = LoadedTape::in(device);
+    std::uint64_t processed = 0;
+    bool isDirty = false;
     {
         const Locked lock(tape->mutex);
         tape->close(ejects);
+        processed = tape->processed();
+        isDirty = tape->wantsCleaning();
     }
     LoadedTape::forget(device);
+    MmsLogBytesProcessed(device, processed >> 10);
+    if (isDirty) MmsDriveWantsCleaning(device);
 }
 
 static DeviceType identify(const std::string& device)

@@ -125,6 +125,15 @@ const TapeType* tapeTypeOf(DeviceType type)
     return nullptr;
 }
 
+std::string MmsGetFormatNames(DeviceType type, std::uint64_t formats)
+{
+    std::string names;
+    const TapeType* const found = tapeTypeOf(type);
+    for (std::size_t i = found ? found->formats.size() : 0; i-- > 0;)
+        if (found->formats[i].code & formats) names += (names.empty() ? "" : ",") + std::string(found->formats[i].name);
+    return names;
+}
+
 const TapeFormatRow* tapeFindFormat(const TapeType& type, std::uint32_t code)
 {
     for (const TapeFormatRow& one : type.formats)

@@ -32,6 +32,7 @@ std::span<const TapeType> tapeTypes();
 const TapeType* tapeTypeOf(DeviceType type); // null: no tape
 const TapeFormatRow* tapeFindFormat(const TapeType& type, std::uint32_t code);
 const TapeFormatRow* tapeFindFormat(const TapeType& type, std::string_view name);
+std::string MmsGetFormatNames(DeviceType type, std::uint64_t formats); // of these bits, the best one first
 
 // Bytes on a cartridge. The format of 0 stands for the best one of the drive; the medium is -1 when it is not known.
 std::uint64_t tapeCapacity(const TapeType& type, std::uint32_t format, int medium = -1);

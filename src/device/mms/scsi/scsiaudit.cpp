@@ -179,7 +179,7 @@ MmsRc ScsiAuditLibrary(MmsAudit& request)
     std::vector<LibVolume> rows;
     if (const MmsRc rc = MmsListLibVolumes(request.library, rows); rc || rows.empty()) return rc;
     ScsiElements elements;
-    if (const MmsRc rc = elements.read(request.library, true)) return rc;
+    if (const MmsRc rc = elements.read(request.library, ScsiElements::Anew::all)) return rc;
     if (const MmsRc rc = checkDrives(request.library, elements)) return rc;
     std::vector<Found> slots;
     std::vector<Found*> toRead;

@@ -150,11 +150,14 @@ void ScsiChanger::report(const char* request, int code) const
 
 // ---- Elements ------------------------------------------------------------------------------------------------------
 
-MmsRc ScsiElements::read(const std::string& library, bool withBarcodes)
+MmsRc ScsiElements::read(const std::string& library, Anew barcodes)
 {
     ScsiChanger changer(library);
     if (const MmsRc rc = changer.open()) return rc;
-    int code = withBarcodes ? changer.run([](Changer& one) { return one.audit(); }) : compOk;
+    int code = compOk;
+    if (barcodes == Anew::ports) code = changer.run([](Changer& one) { return one.auditPorts(); });
+    if (barcodes == Anew::all || code == compIllegalRequest)
+        code = changer.run([](Changer& one) { return one.audit(); });
     if (code) changer.report("AUDIT", code); // what it knows without that may do
     code = changer.run([this](Changer& one) { return one.elements(all); });
     if (code) changer.report("INVENTORY", code);

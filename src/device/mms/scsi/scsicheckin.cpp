@@ -145,7 +145,9 @@ static MmsRc searchSlots(Checkin& work)
     const std::string& library = work.request.library;
     ScsiElements elements;
     std::set<std::uint16_t> homes;
-    if (const MmsRc rc = elements.read(library, work.request.identifiedBy == MmsIdentity::barcode)) return rc;
+    const bool areAsked = work.request.identifiedBy == MmsIdentity::barcode;
+    const auto barcodes = areAsked ? ScsiElements::Anew::all : ScsiElements::Anew::nothing;
+    if (const MmsRc rc = elements.read(library, barcodes)) return rc;
     if (const MmsRc rc = ScsiListHomes(library, homes)) return rc;
     for (const Element& slot : elements.of(ElementKind::slot)) {
         if (work.request.isUnwanted()) return mmsCancelled;
@@ -160,7 +162,7 @@ static MmsRc emptyPorts(Checkin& work)
     const std::string& library = work.request.library;
     if (const MmsRc rc = ScsiRequestPorts(work.request, work.request.waitMinutes)) return rc;
     ScsiElements elements;
-    if (const MmsRc rc = elements.read(library, true)) return rc;
+    if (const MmsRc rc = elements.read(library, ScsiElements::Anew::ports)) return rc;
     bool isAnyFull = false;
     for (const Element& port : elements.of(ElementKind::port)) {
         if (work.request.isUnwanted()) return mmsCancelled;

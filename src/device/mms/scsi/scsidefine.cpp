@@ -1,6 +1,7 @@
 // SCSI libraries and their drives as they are defined. A drive belongs to one element of the changer, which is found by
 // the drive's serial number if the library knows that.
 #include "device/mms/scsi/scsilibrary.h"
+#include "device/scsi/tapeformats.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 
@@ -46,6 +47,10 @@ static MmsRc identifyDrive(Drive& drive, const std::string& device)
     if (!known.empty() && known != identity.serial) return mmsOtherDrive;
     if (known.empty()) outMsgf(MMS_DRIVE_SERIAL_NUM_IS_UPDATED, drive.name, known, identity.serial);
     drive.serial = identity.serial;
+    if (drive.wwn.value_or("").empty()) drive.wwn = identity.wwn;
+    const TapeModel can = tapeModelOf(identity.model);
+    drive.readFormats = can.readFormats;
+    drive.writeFormats = can.writeFormats;
     ScsiElements elements;
     if (elements.read(drive.library) || !tellsSerials(elements.of(ElementKind::drive))) return mmsOk;
     Drive bySerial = drive;
@@ -63,6 +68,7 @@ static MmsRc identifyLibrary(Library& library, const std::string& device)
     DeviceIdentity identity;
     if (scsiIdentify(device.substr(0, device.find(',')), identity) || identity.type != changer)
         return mmsLibraryIoError;
+    if (library.wwn.value_or("").empty()) library.wwn = identity.wwn;
     const std::string known = library.serial.value_or("");
     if (identity.serial.empty() || known == identity.serial) return mmsOk;
     if (!known.empty()) return mmsOtherLibrary;
@@ -109,7 +115,7 @@ static MmsRc scan(MmsAudit& request)
     ScsiActivity activity;
     ScsiElements elements;
     if (const MmsRc rc = activity.begin(request.library, ScsiWork::search, request.isUnwanted)) return rc;
-    return elements.read(request.library, true);
+    return elements.read(request.library, ScsiElements::Anew::all);
 }
 
 // ---- The start of the server ---------------------------------------------------------------------------------------

@@ -178,9 +178,9 @@ MmsRc ScsiEmptyDrive(MmsDrive& drive)
 
 // ---- Borrowing -----------------------------------------------------------------------------------------------------
 
-MmsRc ScsiBorrowDrive(const std::string& library, MmsDrive& drive)
+MmsRc ScsiBorrowDrive(const std::string& library, MmsDrive& drive, std::optional<std::uint32_t> mediaType, bool writes)
 {
-    while (!drive.borrow(library)) {
+    while (!drive.borrow(library, mediaType, writes)) {
         if (ScsiEmptyDrive(drive))
             drive.giveUp();
         else if (!ScsiCleanDrive(drive, false))
@@ -195,12 +195,22 @@ ScsiVisit::~ScsiVisit()
     if (isLoaded) (void)end();
 }
 
+// The last one, if it takes this cartridge, too.
+MmsRc ScsiVisit::findDrive(std::uint16_t from)
+{
+    ScsiElements elements;
+    if (const MmsRc rc = elements.read(library)) return rc;
+    const Element* const at = elements.at(from);
+    std::optional<std::uint32_t> mediaType;
+    if (at && at->mediaType >= 0) mediaType = static_cast<std::uint32_t>(at->mediaType);
+    if (drive && MmsTakesMedium(drive.definition(), mediaType, writes) && ScsiFindDrive(drive, element)) return mmsOk;
+    if (const MmsRc rc = ScsiBorrowDrive(library, drive, mediaType, writes)) return rc;
+    return ScsiFindDrive(drive, element) ? mmsOk : mmsNoElement;
+}
+
 MmsRc ScsiVisit::begin(std::uint16_t from, const std::string& name)
 {
-    if (!drive || !ScsiFindDrive(drive, element)) {
-        if (const MmsRc rc = ScsiBorrowDrive(library, drive)) return rc;
-        if (!ScsiFindDrive(drive, element)) return mmsNoElement;
-    }
+    if (const MmsRc rc = findDrive(from)) return rc;
     source = from;
     volume = name;
     const int code = ScsiMoveMedium(library, from, element, &drive);

@@ -12,7 +12,7 @@ static constexpr const char* operation = "LABEL LIBVOLUME";
 namespace
 {
 struct Labelling {
-    explicit Labelling(MmsLabel& request) : request(request), visit(request.library) {}
+    explicit Labelling(MmsLabel& request) : request(request), visit(request.library, true) {}
 
     MmsLabel& request;
     ScsiVisit visit;
@@ -182,7 +182,9 @@ static MmsRc labelAll(Labelling& work)
     const bool byBarcode = request.source == MmsLabelSource::barcode;
     ScsiElements elements;
     std::set<std::uint16_t> homes;
-    if (const MmsRc rc = elements.read(request.library, byBarcode || request.fromPorts)) return rc;
+    using Anew = ScsiElements::Anew;
+    const Anew barcodes = request.fromPorts ? Anew::ports : byBarcode ? Anew::all : Anew::nothing;
+    if (const MmsRc rc = elements.read(request.library, barcodes)) return rc;
     if (const MmsRc rc = ScsiListHomes(request.library, homes)) return rc;
     for (const Element& one : elements.all) work.hasBarcodes |= !one.barcode.empty();
     for (const Element& at : elements.of(request.fromPorts ? ElementKind::port : ElementKind::slot)) {
@@ -242,7 +244,7 @@ static MmsRc relabel(const std::string& library, const std::string& volume)
     LibVolume row{library, volume};
     if (const MmsRc rc = MmsFindLibVolume(row)) return rc;
     if (row.status != LibVolumeStatus::scratch || MmsIsVolumeUsed(volume)) return mmsOk; // somebody has taken it
-    ScsiVisit visit(library);
+    ScsiVisit visit(library, true);
     std::string label;
     if (const MmsRc rc = visit.begin(ScsiPlaceOf(row).home, volume)) return rc;
     const bool isWritten = !visit.readLabel(label) && label == volume && !visit.writeLabel(volume);

@@ -43,8 +43,9 @@ void ScsiCountMounted(const std::string& library, int more);        // no audit 
 class ScsiElements // as the changer has told them
 {
 public:
-    // After a message when it fails. With barcodes: it reads them again.
-    [[nodiscard]] MmsRc read(const std::string& library, bool withBarcodes = false);
+    enum class Anew { nothing, ports, all }; // the barcodes of all elements can take minutes
+    // After a message when it fails.
+    [[nodiscard]] MmsRc read(const std::string& library, Anew barcodes = Anew::nothing);
     const Element* at(std::uint16_t address) const; // null: there is none
     std::vector<Element> of(ElementKind kind) const;
     // Of a drive, by its address, or its serial number when it has none; null: neither is known.
@@ -104,13 +105,14 @@ void ScsiMakeScratch(LibVolume& row);
 [[nodiscard]] MmsRc ScsiEmptyDrive(MmsDrive& drive);
 [[nodiscard]] MmsRc ScsiWaitDriveReady(MmsDrive& drive); // after a message when it fails
 // Empty, clean, and for work of the library; mmsNoFreeDrive after a message.
-[[nodiscard]] MmsRc ScsiBorrowDrive(const std::string& library, MmsDrive& drive);
+[[nodiscard]] MmsRc ScsiBorrowDrive(const std::string& library, MmsDrive& drive, std::optional<std::uint32_t> mediaType,
+                                    bool writes);
 [[nodiscard]] MmsRc ScsiCleanDrive(MmsDrive& drive, bool isAsked); // when it has to be; else nothing happens
 
 class ScsiVisit // a cartridge in a borrowed drive, for a look at it
 {
 public:
-    explicit ScsiVisit(std::string library) : library(std::move(library)) {}
+    explicit ScsiVisit(std::string library, bool writes = false) : library(std::move(library)), writes(writes) {}
     ~ScsiVisit();
     ScsiVisit(const ScsiVisit&) = delete;
     ScsiVisit& operator=(const ScsiVisit&) = delete;
@@ -123,7 +125,10 @@ public:
     std::string driveName() const { return MmsGetDriveName(drive.definition()); }
 
 private:
+    MmsRc findDrive(std::uint16_t from);
+
     const std::string library;
+    const bool writes; // labels
     MmsDrive drive{};
     std::uint16_t source = 0, element = 0;
     bool isLoaded = false;

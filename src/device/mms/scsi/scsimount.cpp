@@ -18,7 +18,8 @@ struct Mounting {
     std::uint16_t element = 0; // of the drive
     std::uint16_t home = 0;    // of the volume
     bool isScratch = false;
-    bool isStuck = false; // in the drive
+    bool hadLabel = false; // when it was mounted before
+    bool isStuck = false;  // in the drive
     std::string volume{};
 
     std::string driveName() const { return MmsGetDriveName(drive.definition()); }
@@ -27,11 +28,12 @@ struct Mounting {
 
 // ---- Labels --------------------------------------------------------------------------------------------------------
 
+// A scratch volume that has become blank was being written from its beginning when the server or the drive stopped.
 static bool mayLabel(const Mounting& one, bool isBlank)
 {
     const AutoLabel setting = one.library.autoLabel.value_or(AutoLabel::no);
     return one.type.writeLabel && one.mount.writes && (one.isScratch || one.mount.isEmpty) &&
-           (isBlank ? setting != AutoLabel::no : setting == AutoLabel::overwrite);
+           (isBlank ? setting != AutoLabel::no || (one.isScratch && one.hadLabel) : setting == AutoLabel::overwrite);
 }
 
 // By itself only where the barcode says that this is the volume. `found`: the label that it has.
@@ -133,6 +135,7 @@ static MmsRc begin(Mounting& one, const std::function<void(LibVolume&)>& change 
     return ScsiBeginVolumeUse(one.library.name, one.volume, one.element, [&](LibVolume& row) {
         one.home = ScsiPlaceOf(row).home;
         row.lastUse = one.mount.lastUse;
+        one.hadLabel = row.mountCount.value_or(0) > 0;
         countMount(row);
         if (change) change(row);
     });
@@ -175,23 +178,35 @@ static bool isCandidate(const LibVolume& row, const DevClass& devClass)
            (type == anyDevice || type == static_cast<std::uint32_t>(devClass.type));
 }
 
-// The one with the fewest mounts that nobody works with. What the server knows is none, whatever its row says.
-static MmsRc selectScratch(const Library& library, const DevClass& devClass, MmsVolReservation& reservation,
-                           std::string& volume)
+// The drive that it will have, or any one.
+static bool isWritable(const Mounting& one, const LibVolume& row)
 {
+    if (one.drive) return MmsTakesMedium(one.drive.definition(), row.mediaType, true);
+    const std::vector<DriveView> all = MmsListDrives(one.library.name);
+    return std::any_of(all.begin(), all.end(), [&row](const DriveView& view) {
+        return view.drive->isOnline && MmsTakesMedium(*view.drive, row.mediaType, true);
+    });
+}
+
+// The one with the fewest mounts that nobody works with. What the server knows is none, whatever its row says.
+static MmsRc selectScratch(Mounting& one, MmsVolReservation& reservation)
+{
+    const std::string& library = one.library.name;
     std::vector<LibVolume> all;
-    if (const MmsRc rc = MmsListLibVolumes(library.name, all)) return rc;
-    std::erase_if(all, [&](const LibVolume& row) { return !isCandidate(row, devClass); });
+    if (const MmsRc rc = MmsListLibVolumes(library, all)) return rc;
+    std::erase_if(
+        all, [&](const LibVolume& row) { return !isCandidate(row, *one.mount.devClass) || !isWritable(one, row); });
     std::stable_sort(all.begin(), all.end(), [](const LibVolume& left, const LibVolume& right) {
         return left.mountCount.value_or(0) < right.mountCount.value_or(0);
     });
     for (const LibVolume& row : all) {
-        MmsRc rc = reservation.obtain(library.name, row.name, MmsVolumeUse::mount);
-        if (rc == mmsVolumeInUse && !MmsDismountIdleVolume(library.name, row.name)) // given up while it was in a drive
-            rc = reservation.obtain(library.name, row.name, MmsVolumeUse::mount);
+        MmsRc rc = reservation.obtain(library, row.name, MmsVolumeUse::mount);
+        if (rc == mmsVolumeInUse && !MmsDismountIdleVolume(library, row.name)) // given up while it was in a drive
+            rc = reservation.obtain(library, row.name, MmsVolumeUse::mount);
         if (rc) continue;
-        volume = row.name;
-        if (!MmsIsVolumeUsed(volume)) return mmsOk;
+        one.volume = row.name;
+        one.mount.mediaType = row.mediaType;
+        if (!MmsIsVolumeUsed(row.name)) return mmsOk;
         reservation.release();
     }
     return mmsTold;
@@ -219,7 +234,7 @@ static MmsRc mountScratch(Mounting& one, MmsVolReservation& reservation)
         reservation.release();
         outMountMsgf(isUnusable ? MMS_SCRATCH_VOL_NOW_PRIVATE : MMS_SCRATCH_VOL_MOUNT_FAILED, one.volume);
         if (!isUnusable) return mmsFailed;
-        if (const MmsRc none = selectScratch(one.library, *one.mount.devClass, reservation, one.volume)) return none;
+        if (const MmsRc none = selectScratch(one, reservation)) return none;
     }
 }
 
@@ -268,8 +283,9 @@ MmsRc ScsiMountVolume(const Library& library, MmsMount& mount, MmsDrive& drive)
     ScsiActivity activity;
     if (const MmsRc rc = activity.begin(library.name, ScsiWork::mount)) return rc == mmsCancelled ? rc : mmsFailed;
     if (one.isScratch) {
-        if (const MmsRc rc = selectScratch(library, *mount.devClass, reservation, one.volume)) return rc;
+        if (const MmsRc rc = selectScratch(one, reservation)) return rc;
     } else {
+        mount.mediaType = row.mediaType;
         fetchFromDrive(library.name, ScsiPlaceOf(row));
     }
     if (const MmsRc rc = acquireDrive(mount, drive, one.element)) return rc;

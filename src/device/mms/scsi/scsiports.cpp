@@ -29,7 +29,7 @@ std::optional<std::uint32_t> ScsiDeviceTypeOf(const std::string& library)
 static bool findPutIn(const std::string& library, std::uint16_t slot, Element& found)
 {
     ScsiElements elements;
-    if (elements.read(library, true)) return false;
+    if (elements.read(library, ScsiElements::Anew::ports)) return false;
     const std::vector<Element> ports = elements.of(ElementKind::port);
     for (const Element& port : ports) {
         if (!port.isAccessible) outMountMsgf(MMS_WARN_SLOT_INACCESSIBLE, int{port.address}, library);
