@@ -146,7 +146,9 @@ int Refresh::apply(const Profile& profile, bool isWanted)
     gone.clear();
     {
         tmTxn txn(HERE);
-        if (!txn || ccLockUniverse(txn, LockMode::exclusive)) return servFailed;
+        CcRole role;
+        if (!txn || ccLockUniverse(txn, LockMode::exclusive) || ccReadRole(txn, role)) return servFailed;
+        if (role.manager != manager) return servOk; // its last subscription has been deleted meanwhile
         int rc = profiles.replace(txn, profile);
         if (rc == tbNotFound) rc = profiles.insert(txn, profile);
         for (const auto& [type, name] : objects)
@@ -154,6 +156,7 @@ int Refresh::apply(const Profile& profile, bool isWanted)
         if (!rc) rc = dropGone(txn, profile, isWanted);
         if (!rc && isWanted)
             rc = subscriptions.replace(txn, {manager, ccLocalServer, profile.name, profile.version, LocalDate()});
+        if (rc == tbNotFound) rc = tbOk; // deleted, too
         if (rc || txn.end() != tmOk) return servFailed;
     }
     for (const ProfileObject& object : gone) removeObject(object);
