@@ -4,7 +4,7 @@
 //
 // A disk pool in the first folder migrates to FILE volumes in the second one, of which the first one gets copies. Then
 // half of the files are deleted, and the volumes reclaimed. All this by one process and by four, with files of 32 MB
-// and of 10 KB, of four nodes.
+// and of 10 KB, of four nodes. What the end of a volume costs does not depend on its size: with small ones it counts.
 #include <cstring>
 #include <filesystem>
 
@@ -149,7 +149,7 @@ int main(int count, char** arguments)
     const int megabytes = count > 1 ? std::atoi(arguments[1]) : 1024;
     const std::string here = std::filesystem::absolute("bench-move").string();
     const std::string from = count > 2 ? arguments[2] : "/dev/shm/bench-move", to = count > 3 ? arguments[3] : here;
-    const int volumeMegabytes = count > 4 ? std::atoi(arguments[4]) : megabytes / 8 + 1;
+    const int volumeMegabytes = count > 4 ? std::atoi(arguments[4]) : megabytes / 2 + 1;
     must(outLoadMessages(KORB_BUILD_FOLDER "/generated/qvtameng.txt").empty(), "load the messages");
     {
         TestServer server("BUFPOOLSIZE 65536\n");
