@@ -9,6 +9,7 @@
 #include "messages/output.h"
 #include "output/outmsg.h"
 #include "platform/file.h"
+#include "support/testfolder.h"
 
 static const std::string generatedFile = KORB_BUILD_FOLDER "/generated/qvtameng.txt";
 
@@ -20,7 +21,8 @@ protected:
 
     static std::string loadContent(const std::string& content)
     {
-        const std::string fileName = testing::TempDir() + "messages.txt";
+        const TestFolder folder;
+        const std::string fileName = folder / "messages.txt";
         EXPECT_EQ(fileReplace(fileName, content), 0);
         return outLoadMessages(fileName);
     }
