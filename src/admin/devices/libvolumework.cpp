@@ -285,7 +285,7 @@ static AdmRc readCheckout(admCmdDesc& cmd, ManyCheckouts& request, VolumeSelecti
     request.library = each.library;
     request.isOne = !each.volume.empty();
     if (request.isOne || selection.isGiven()) return RC_OK;
-    outTextf(cmd.out, ADM_MISSING_ARG, "VOLUME specification");
+    outTextf(cmd.out, ADM_MISSING_ARG, cmd.name);
     return RC_SYNTAX;
 }
 

@@ -370,27 +370,18 @@ static AdmRc showMacros(const admCmdDesc& cmd, const Media& found)
 
 static AdmRc writeCommands(const admCmdDesc& cmd, const Media& found, const Request& request)
 {
-    std::string lines;
     DrmSettings settings;
-    AdmCommandFile file;
-    const bool isShown = request.file && request.file->empty();
     if (const int rc = readSettings(settings)) return admReply(cmd, admAnswerOfTable(rc));
-    if (!isShown)
-        if (const AdmRc rc = file.open(cmd, fileOf(request, settings), request.appends)) return rc;
-    for (M media : found) {
-        const AdmCommandVolume volume = describe(media, placeOf(media));
-        if (const AdmRc rc =
-                isShown ? admAddCommand(cmd, request.text, volume, lines) : file.write(cmd, request.text, volume))
-            return rc;
-    }
-    if (isShown) outWriteText(cmd.out, lines);
-    file.tellWritten(cmd);
-    return RC_OK;
+    std::vector<AdmCommandVolume> volumes;
+    for (M media : found) volumes.push_back(describe(media, placeOf(media)));
+    const bool isShown = request.file && request.file->empty();
+    return admWriteCommands(cmd, request.text, volumes, isShown ? "" : fileOf(request, settings), request.appends);
 }
 
 static AdmRc queryMedia(admCmdDesc& cmd)
 {
-    enum class Form { standard, detailed, gui, macro, commands } form = Form::standard;
+    using Form = AdmMediaForm;
+    Form form = Form::standard;
     Request request;
     const AdmValue aState =
         aWord<std::optional<State>>(request.wanted.state, {{"ALL", 1, std::nullopt},
@@ -403,14 +394,9 @@ static AdmRc queryMedia(admCmdDesc& cmd)
                                                            {"VAULTRETRIEVE", 6, State::vaultRetrieve},
                                                            {"VAULT", 2, State::vault},
                                                            {"REMOTE", 2, State::remote}});
-    const AdmValue aForm = aWord<Form>(form, {{"STANDARD", 1, Form::standard},
-                                              {"DETAILED", 1, Form::detailed},
-                                              {"GUI", 1, Form::gui},
-                                              {"MACRO", 1, Form::macro},
-                                              {"CMD", 1, Form::commands}});
     std::vector<AdmKeyword> keywords = request.keywords();
     keywords.insert(keywords.end(), {{"WHERESTATE", 7, aState, DRM_INV_PARAMETER_VALUE},
-                                     {"FORMAT", 1, aForm, DRM_INV_PARAMETER_VALUE}});
+                                     {"FORMAT", 1, aMediaForm(form), DRM_INV_PARAMETER_VALUE}});
     if (const AdmRc rc = admOperands(cmd, 0, {aText(request.wanted.volume, SIZE_MAX)}, keywords)) return rc;
     if (const AdmRc rc = request.check(cmd)) return rc;
     if (form == Form::commands) {

@@ -7,6 +7,7 @@
 #include "kernel/paths.h"
 #include "kernel/strings.h"
 #include "messages/drm.h"
+#include "output/stream.h"
 #include "platform/mutex.h"
 
 static constexpr std::size_t longestLine = 255, longestCommand = 1500;
@@ -129,4 +130,28 @@ AdmRc AdmCommandFile::write(const admCmdDesc& cmd, std::string_view text, const 
 void AdmCommandFile::tellWritten(const admCmdDesc& cmd) const
 {
     if (hasLines) outTextLogf(cmd.out, DRM_ORM_CMD_WRITTEN, cmd.name, name);
+}
+
+AdmValue aMediaForm(AdmMediaForm& form)
+{
+    return aWord<AdmMediaForm>(form, {{"STANDARD", 1, AdmMediaForm::standard},
+                                      {"DETAILED", 1, AdmMediaForm::detailed},
+                                      {"GUI", 1, AdmMediaForm::gui},
+                                      {"MACRO", 1, AdmMediaForm::macro},
+                                      {"CMD", 1, AdmMediaForm::commands}});
+}
+
+AdmRc admWriteCommands(const admCmdDesc& cmd, std::string_view text, const std::vector<AdmCommandVolume>& volumes,
+                       const std::string& file, bool appends)
+{
+    std::string lines;
+    AdmCommandFile written;
+    if (!file.empty())
+        if (const AdmRc rc = written.open(cmd, file, appends)) return rc;
+    for (const AdmCommandVolume& volume : volumes)
+        if (const AdmRc rc = file.empty() ? admAddCommand(cmd, text, volume, lines) : written.write(cmd, text, volume))
+            return rc;
+    if (file.empty()) outWriteText(cmd.out, lines);
+    written.tellWritten(cmd);
+    return RC_OK;
 }

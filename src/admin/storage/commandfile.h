@@ -10,6 +10,7 @@
 #include <optional>
 
 #include "admin/admchange.h"
+#include "admin/admoperand.h"
 #include "platform/file.h"
 
 struct AdmCommandVolume {
@@ -23,8 +24,15 @@ struct AdmCommandVolume {
 [[nodiscard]] AdmRc admCheckCommandText(const admCmdDesc& cmd, const std::string& text,
                                         const std::optional<std::string>& file);
 
+// How queries of volumes answer that can write such commands.
+enum class AdmMediaForm { standard, detailed, gui, macro, commands };
+AdmValue aMediaForm(AdmMediaForm& form);
 // Who may have such commands written by a query.
 [[nodiscard]] AdmRc admDemandCommandFile(const admCmdDesc& cmd);
+// Those of all the volumes, to the file; without a name they are shown.
+[[nodiscard]] AdmRc admWriteCommands(const admCmdDesc& cmd, std::string_view text,
+                                     const std::vector<AdmCommandVolume>& volumes, const std::string& file,
+                                     bool appends);
 
 class AdmCommandFile // that commands add to, one after the other; nobody else writes to it meanwhile
 {

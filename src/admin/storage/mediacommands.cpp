@@ -351,41 +351,27 @@ static constexpr AdmColumn<Medium> columns[] = {
 
 static AdmRc writeCommands(const admCmdDesc& cmd, const std::vector<Medium>& found, const Request& request)
 {
-    std::string lines;
-    AdmCommandFile file;
+    std::vector<AdmCommandVolume> volumes;
+    for (M medium : found) volumes.push_back(describe(medium, medium.location));
     const bool isShown = request.file && request.file->empty();
-    if (!isShown)
-        if (const AdmRc rc = file.open(cmd, fileOf(request), request.appends)) return rc;
-    for (M medium : found) {
-        const AdmCommandVolume volume = describe(medium, medium.location);
-        if (const AdmRc rc =
-                isShown ? admAddCommand(cmd, request.text, volume, lines) : file.write(cmd, request.text, volume))
-            return rc;
-    }
-    if (isShown) outWriteText(cmd.out, lines);
-    file.tellWritten(cmd);
-    return RC_OK;
+    return admWriteCommands(cmd, request.text, volumes, isShown ? "" : fileOf(request), request.appends);
 }
 
 static AdmRc queryMedia(admCmdDesc& cmd)
 {
-    enum class Form { standard, detailed, gui, macro, commands } form = Form::standard;
+    using Form = AdmMediaForm;
+    Form form = Form::standard;
     Request request;
     const AdmValue aState =
         aWord<std::optional<MediaState>>(request.state, {{"ALL", 1, std::nullopt},
                                                          {"MOUNTABLEINLIB", 10, MediaState::inLibrary},
                                                          {"MOUNTABLENOTINLIB", 10, MediaState::outside}});
-    const AdmValue aForm = aWord<Form>(form, {{"STANDARD", 1, Form::standard},
-                                              {"DETAILED", 1, Form::detailed},
-                                              {"GUI", 1, Form::gui},
-                                              {"MACRO", 1, Form::macro},
-                                              {"CMD", 1, Form::commands}});
     std::vector<AdmKeyword> keywords = request.keywords();
     keywords.insert(keywords.end(), {{"WHERESTATE", 7, aState, DRM_INV_PARAMETER_VALUE},
                                      {"WHEREACCESS", 8, aReadableAccess(request.access), DRM_INV_PARAMETER_VALUE},
                                      {"WHERELOCATION", 7, aText(request.location, SIZE_MAX)},
                                      {"WHEREOVFLOCATION", 10, aText(request.location, SIZE_MAX)},
-                                     {"FORMAT", 1, aForm, DRM_INV_PARAMETER_VALUE}});
+                                     {"FORMAT", 1, aMediaForm(form), DRM_INV_PARAMETER_VALUE}});
     if (const AdmRc rc = admOperands(cmd, 0, {aText(request.volume, SIZE_MAX)}, keywords)) return rc;
     if (const AdmRc rc = request.check(cmd)) return rc;
     if (form == Form::commands) {
