@@ -1,6 +1,8 @@
 #include "support/server.h"
 
 #include <signal.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <unistd.h>
 
 #include <iostream>
@@ -27,15 +29,23 @@
 
 static constexpr std::uint32_t patienceMs = 10'000;
 
-// Ports that the system gives to nobody by itself, and other processes of this test run not at first.
+// Ports that the system gives to nobody by itself. An abstract socket of the same number, held until this process ends,
+// keeps the other processes of a test run away from a port that nobody listens at yet, or not any more.
 static int freePort()
 {
     constexpr int first = 10'000, count = 20'000;
     static int next = static_cast<int>(getpid()) * 8 % count;
     for (;;) {
-        Socket socket;
         next = (next + 1) % count;
-        if (socket.listen(static_cast<std::uint16_t>(first + next)) == 0) return first + next;
+        sockaddr_un name{AF_UNIX, ""};
+        const std::string number = "korb-test-" + std::to_string(first + next);
+        std::copy(number.begin(), number.end(), name.sun_path + 1); // after a zero: in no folder
+        const int holder = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        Socket socket;
+        if (bind(holder, reinterpret_cast<const sockaddr*>(&name), sizeof name) == 0 &&
+            socket.listen(static_cast<std::uint16_t>(first + next)) == 0)
+            return first + next;
+        close(holder);
     }
 }
 
