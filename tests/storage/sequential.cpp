@@ -363,6 +363,21 @@ TEST_F(FilePool, RefusesWhatDoesNotFitAndKeepsNothingOfIt)
     expectWhole(2, storeAlone(2, megabyte));
 }
 
+// Its only volume is being given back just then.
+TEST_F(FilePool, HasRoomRightAfterAStoreThatWasUndone)
+{
+    setScratch(1);
+    for (std::uint64_t id = 1; id <= 12 && !HasFailure(); id++) {
+        SsStored undone;
+        {
+            tmTxn txn(HERE);
+            ASSERT_EQ(store(txn, 0, 1000, undone, 1000), ssOk);
+        }
+        pkDelayThread(static_cast<std::uint32_t>(id % 4));
+        removeAlone(storeAlone(id, 1000));
+    }
+}
+
 TEST_F(FilePool, HasVolumesThatSomebodyDefines)
 {
     setScratch(0);

@@ -175,6 +175,7 @@ std::uint32_t asScratchCount(std::int32_t pool);
 void asScratchIsGone(std::int32_t pool);
 // Looks soon whether it is empty: then a scratch volume leaves its pool, and another one can be written again.
 void asCheckEmpty(std::uint32_t volume);
+void asAwaitCheck(); // before there is no room: volumes that have just become empty make some
 void asNoteError(std::uint32_t volume, VolumeAccess access); // nothing more goes there; in a transaction of its own
 void asNoteReadError(std::uint32_t volume);
 // An empty volume that held data before is about to be written: databases of yesterday still know that data. In a

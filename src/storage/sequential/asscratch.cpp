@@ -5,14 +5,17 @@
 #include "db/icvolhist.h"
 #include "kernel/pkthread.h"
 #include "messages/storage.h"
+#include "platform/clock.h"
 #include "storage/sequential/as_private.h"
 
 static pkMutex mutex("&ASV->mutex", LockRank::storage);
 static pkCondition wanted("&ASV->wanted");
 static std::map<std::int32_t, std::uint32_t> scratchCounts GUARDED_BY(mutex); // by pool
-static std::set<std::uint32_t> toCheck GUARDED_BY(mutex);                     // volumes
+static std::map<std::uint32_t, std::uint64_t> toCheck GUARDED_BY(mutex);      // volumes; since when
+static pkCondition checked("&ASV->checked");
 static bool halts GUARDED_BY(mutex);
 static ThreadIndex thread = -1;
+static constexpr std::uint32_t againMs = 20;
 
 // ---- New ones ------------------------------------------------------------------------------------------------------
 
@@ -26,6 +29,20 @@ void asScratchIsGone(std::int32_t pool)
 {
     const Locked lock(mutex);
     scratchCounts[pool]--;
+}
+
+// Most are looked at within milliseconds. Others are in use for long.
+static bool isAnyNew() REQUIRES(mutex)
+{
+    const std::uint64_t secondNs = 1'000'000'000, old = clockMonotonicNs() - secondNs;
+    return std::any_of(toCheck.begin(), toCheck.end(), [=](const auto& one) { return one.second > old; });
+}
+
+void asAwaitCheck()
+{
+    static constexpr int mostLooks = 50; // others may empty volumes all the time
+    const Locked lock(mutex);
+    for (int i = 0; i < mostLooks && isAnyNew(); i++) (void)checked.waitFor(mutex, againMs);
 }
 
 static bool reserve(const StoragePool& pool)
@@ -75,7 +92,10 @@ SsRc asMakeScratch(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devC
 {
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssNoMemory;
-    if (!reserve(pool)) return ssNoSpace;
+    if (!reserve(pool)) {
+        asAwaitCheck();
+        if (!reserve(pool)) return ssNoSpace;
+    }
     if (const SsRc rc = make(txn, pool, devClass, volume)) {
         asScratchIsGone(pool.id);
         return rc;
@@ -90,7 +110,7 @@ SsRc asMakeScratch(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devC
 void asCheckEmpty(std::uint32_t volume)
 {
     const Locked lock(mutex);
-    toCheck.insert(volume);
+    toCheck[volume] = clockMonotonicNs();
     wanted.signal();
 }
 
@@ -149,24 +169,27 @@ static SsRc findEmpty(std::set<std::uint32_t>& found, std::map<std::int32_t, std
 
 static void checkAll() REQUIRES(mutex)
 {
-    std::set<std::uint32_t> now, later;
-    now.swap(toCheck);
-    {
-        const Unlocked unlocked(mutex);
-        for (const std::uint32_t id : now)
-            if (const SsRc rc = check(id); rc == ssVolInUse || rc == ssLockConflict) later.insert(id);
+    for (const auto& [id, since] : std::map(toCheck)) {
+        SsRc rc;
+        {
+            const Unlocked unlocked(mutex);
+            rc = check(id);
+        }
+        const bool isDone = rc != ssVolInUse && rc != ssLockConflict;
+        if (const auto one = toCheck.find(id); isDone && one->second == since) toCheck.erase(one);
     }
-    toCheck.merge(later);
+    checked.broadcast();
 }
 
 // A delay of reuse is counted in days.
 static int watchEmpty()
 {
-    static constexpr std::uint32_t hourMs = 3'600'000, againMs = 200;
+    static constexpr std::uint32_t hourMs = 3'600'000, laterMs = 200;
     const Locked lock(mutex);
     while (!halts) {
         checkAll();
-        if (halts || wanted.waitFor(mutex, toCheck.empty() ? hourMs : againMs) || !toCheck.empty()) continue;
+        const std::uint32_t pauseMs = toCheck.empty() ? hourMs : isAnyNew() ? againMs : laterMs;
+        if (halts || wanted.waitFor(mutex, pauseMs) || !toCheck.empty()) continue;
         std::set<std::uint32_t> found;
         std::map<std::int32_t, std::uint32_t> counts;
         const Unlocked unlocked(mutex);
@@ -185,7 +208,8 @@ int asStart()
     if (findEmpty(found, counts)) return -1;
     const Locked lock(mutex);
     halts = false;
-    toCheck = std::move(found);
+    toCheck.clear();
+    for (const std::uint32_t id : found) toCheck[id] = 0;
     scratchCounts = std::move(counts);
     return pkCreateThread("AsEmptyVolumes", watchEmpty, &thread);
 }

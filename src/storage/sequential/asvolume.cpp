@@ -312,7 +312,7 @@ static std::uint64_t growthOf(const StoragePool& pool, const DevClass& devClass,
     return type && possible ? std::min(possible, type->freeBytes(devClass)) : 0;
 }
 
-SsRc asCheckRoom(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass, std::uint64_t size)
+static SsRc checkRoom(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass, std::uint64_t size)
 {
     Sums sums;
     const auto isEnough = [&] { return size <= sums.left + growthOf(pool, devClass, sums); };
@@ -328,6 +328,13 @@ SsRc asCheckRoom(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devCla
     }
     if (rc) return ssTableRc(HERE, rc, DIAG_TB_FETCH, poolContents);
     return isEnough() ? ssOk : ssNoSpace;
+}
+
+SsRc asCheckRoom(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass, std::uint64_t size)
+{
+    if (const SsRc rc = checkRoom(txn, pool, devClass, size); rc != ssNoSpace) return rc;
+    asAwaitCheck();
+    return checkRoom(txn, pool, devClass, size);
 }
 
 static SsRc describePool(tmTxnDesc* txn, std::int32_t id, SpaceStatus& status)
