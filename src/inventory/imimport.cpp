@@ -19,12 +19,26 @@ std::uint32_t imSkipReservedFsIdBytes(std::uint32_t id)
     return id & 0xFF ? id : id + 1;
 }
 
-ImRc imAssignImportFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
+static ImRc lockCounters(tmTxnDesc* txn, NodeCounters& counters)
 {
     if (ImLockInventory(txn, LockMode::intentExclusive)) return imLockConflict;
-    if (ImLockNode(txn, node, LockMode::exclusiveIntentExclusive)) return imLockConflict;
+    if (ImLockNode(txn, counters.node, LockMode::exclusiveIntentExclusive)) return imLockConflict;
+    return imTableRc(HERE, nodeCounters.fetch(txn, counters), DIAG_TB_FETCH, nodeCounters);
+}
+
+ImRc imSetNextFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
+{
     NodeCounters counters{node};
-    if (const ImRc rc = imTableRc(HERE, nodeCounters.fetch(txn, counters), DIAG_TB_FETCH, nodeCounters)) return rc;
+    if (const ImRc rc = lockCounters(txn, counters)) return rc;
+    if (counters.nextFs >= id) return imOk;
+    counters.nextFs = id;
+    return imTableRc(HERE, nodeCounters.update(txn, counters, &NodeCounters::nextFs), DIAG_TB_UPDATE, nodeCounters);
+}
+
+ImRc imAssignImportFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
+{
+    NodeCounters counters{node};
+    if (const ImRc rc = lockCounters(txn, counters)) return rc;
     id = imSkipReservedFsIdBytes(counters.nextFs);
     if (id >= imObjectSetFs) {
         outMsgf(IMFS_INVALID_FSID, id);

@@ -13,6 +13,8 @@
 std::uint32_t imSkipReservedFsIdBytes(std::uint32_t id); // itself, or the next one that is free of them
 // The next of the node's filespace ids that such a client can take.
 [[nodiscard]] ImRc imAssignImportFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id);
+// The node's next new filespace gets this id, or a higher one if there is one with that id.
+[[nodiscard]] ImRc imSetNextFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imImportFs(tmTxnDesc* txn, Filespace fs); // with that id, name, type and information; imExists
 
 // Whether the same object is here already, stored at the same time, so that an import leaves it out. The names are

@@ -11,6 +11,7 @@
 #include <initializer_list>
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 
@@ -120,6 +121,7 @@ struct NodeSession {
 
     std::optional<bool> protectsArchives{}; // as the session found it
     std::shared_ptr<NodeProxy> proxy;       // while it works for another node
+    std::set<std::uint32_t> begunFs{};      // of a client that does not say when a backup of one begins
     std::uint32_t examined = 0;             // objects that the client has reported, but not yet for which work
     std::uint32_t* failed = nullptr;        // where those count that fail, in the work that it has reported last
 };
@@ -149,6 +151,7 @@ public:
 std::optional<NodeRule>
 nodeRuleOf(std::uint32_t verb); // for those who pass the verbs on; none: no node's session has it
 void SmNodeSession(SESSDESC& sess, SignOn& signOn);
+[[nodiscard]] int nodeHandle(NodeSession& node, const Verb& verb); // one that the client could have sent instead
 
 // ---- What handlers share -------------------------------------------------------------------------------------------
 

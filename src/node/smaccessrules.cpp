@@ -3,7 +3,7 @@
 #include "inventory/imaccess.h"
 
 #include "kernel/strings.h"
-#include "node/node.h"
+#include "node/smtolv.h"
 
 static constexpr std::uint8_t archiveRule = 10, backupRule = 11; // fixed: sent
 
@@ -92,8 +92,19 @@ static constexpr RuleFields longForm = [] {
     return RuleFields{fsId, ruleType, node, owner, hl, ll, ruleId};
 }();
 
+static int sendTolvRule(NodeSession& node, const AccessRule& rule)
+{
+    using namespace vb::AuthQryResp1;
+    VerbBuilder verb(VB_AuthQryResp1);
+    verb.set(fsId, TolvPutShortId(rule.fs ? rule.fs : tolvAllFs)).set(ruleId, rule.number);
+    verb.set(ruleType, rule.copy == ImCopy::archive ? archiveRule : backupRule);
+    verb.set(vb::AuthQryResp1::node, tolvTextOut(rule.accessNode)).set(owner, tolvTextOut(rule.accessOwner));
+    return nodeSend(node, verb.set(hl, TolvWildcardsOut(rule.high)).set(ll, TolvWildcardsOut(rule.low)));
+}
+
 static int sendRule(NodeSession& node, const AccessRule& rule)
 {
+    if (isTolv(node)) return sendTolvRule(node, rule);
     const bool isLong = node.sess.funcMap.has(canLanguages);
     const RuleFields& fields = isLong ? longForm : shortForm;
     VerbBuilder verb(isLong ? VB_AuthQryRespEnhanced : VB_AuthQryResp);

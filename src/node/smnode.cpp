@@ -9,6 +9,7 @@
 #include "node/node.h"
 #include "node/smproxynode.h"
 #include "node/smsummary.h"
+#include "node/smtolv.h"
 #include "output/outmsg.h"
 #include "platform/thread.h"
 #include "server/smagent.h"
@@ -33,6 +34,8 @@ std::optional<NodeRule> nodeRuleOf(std::uint32_t verb)
     const auto found = handledVerbs().find(verb);
     return found == handledVerbs().end() ? std::nullopt : std::optional(found->second.rule);
 }
+
+int nodeHandle(NodeSession& node, const Verb& verb) { return handledVerbs().at(verb.code()).handler(node, verb); }
 
 void nodeTell(const NodeSession& node, Message<Int, Text, Text> message)
 {
@@ -167,12 +170,29 @@ static int commit(NodeSession& node)
     return nodeInternal;
 }
 
+// Clients of the former level know fewer reasons.
+static std::uint8_t reasonFor(const NodeSession& node)
+{
+    if (!isTolv(node)) return static_cast<std::uint8_t>(node.reason);
+    switch (node.reason) {
+    case nodeNoLogSpace:
+    case nodeNoDbSpace:
+    case nodeNoMemory:
+    case nodeNoDestination:
+        return nodeInternal;
+    case nodeNoFs:
+        return nodeNoData;
+    default:
+        return static_cast<std::uint8_t>(node.reason);
+    }
+}
+
 static int sendOutcome(NodeSession& node, bool isEnhanced)
 {
     const std::uint8_t vote = node.reason ? 2 : 1;
     if (!isEnhanced && !node.group.isReported) {
         VerbBuilder answer(VB_EndTxn);
-        answer.set(vb::EndTxn::vote, vote).set(vb::EndTxn::reason, static_cast<std::uint8_t>(node.reason));
+        answer.set(vb::EndTxn::vote, vote).set(vb::EndTxn::reason, reasonFor(node));
         return nodeSend(node, answer);
     }
     VerbBuilder answer(VB_EndTxnEnhanced);

@@ -453,11 +453,7 @@ TEST_F(NodeRequests, EventsOfClientsStandInTheActivityLog)
 
 TEST_F(NodeRequests, TheSummaryTellsWhatAllSessionsOfARunHaveDone)
 {
-    command("define volume backuppool vol1 formatsize=5");
-    EXPECT_TRUE(untilTrue([] {
-        procInfo info;
-        return !procNextInfo(1, info);
-    }));
+    addVolume("backuppool");
     command("set accounting on");
     constexpr int onlyNode = 102;
     FunctionMap functions = newClient;

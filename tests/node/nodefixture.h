@@ -11,6 +11,7 @@
 #include "command/rc.h"
 #include "inventory/imfs.h"
 #include "kernel/pattern.h"
+#include "kernel/process.h"
 #include "messages/session.h"
 #include "node/node.h"
 #include "session/smruncommand.h"
@@ -86,6 +87,12 @@ protected:
     static void command(const std::string& text) // as the person at the server
     {
         EXPECT_EQ(smExecuteCommand({serverConsole, text, 200, [](std::string_view) {}}), RC_OK) << text;
+    }
+
+    static void addVolume(const std::string& pool) // which can be used at once
+    {
+        command("define volume " + pool + " " + pool + ".vol formatsize=5");
+        EXPECT_TRUE(untilTrue([] { return !procIsRunning("DEFINE VOLUME"); }));
     }
 
     TestServer server;

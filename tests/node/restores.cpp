@@ -159,11 +159,7 @@ protected:
 
 TEST_F(NodeRestores, TheClientGetsWhatIsThere)
 {
-    command("define volume backuppool vol1 formatsize=5");
-    EXPECT_TRUE(untilTrue([] {
-        procInfo info;
-        return !procNextInfo(1, info);
-    }));
+    addVolume("backuppool");
     EXPECT_EQ(backUp({"/a", "/b", "/c"}, 100000), nodeOk);
     file("/lost", 5);
     for (const char* const name : {"/moved", "/recalled"}) { // space management still has the first one
@@ -211,8 +207,7 @@ TEST_F(NodeRestores, AFileThatCanBecomeABaseComesBackAsAFile)
 {
     namespace V = vb::BackInsNormEnhanced; // the older form has its type in the same place
     enum : std::uint8_t { plainFile = 1, base = 10 };
-    command("define volume backuppool vol1 formatsize=5");
-    EXPECT_TRUE(untilTrue([] { return !procIsRunning("DEFINE VOLUME"); }));
+    addVolume("backuppool");
     const std::vector<std::byte> data(100);
     {
         NodeClient ann = enter({.name = "ANN"});

@@ -205,12 +205,14 @@ int TestClient::answerToSignOn()
 
 // ---- Passwords -----------------------------------------------------------------------------------------------------
 
-AuthVerdict TestClient::prove(const std::string& password)
+AuthVerdict TestClient::prove(const std::string& password, AuthText text)
 {
     const bool aes = sess.funcMap.has(sess.clientType == ClientType::server ? canServerAes : canAes);
     SecretKey passwordKey, challenge;
     std::vector<std::byte> data;
-    EXPECT_TRUE(smPasswordKey(password, aes, passwordKey) && smRandomKey(aes, sess.key) && smRandomKey(aes, challenge));
+    EXPECT_TRUE(text == AuthText::ebcdic ? smEbcdicKey(password, passwordKey)
+                                         : smPasswordKey(password, aes, passwordKey));
+    EXPECT_TRUE(smRandomKey(aes, sess.key) && smRandomKey(aes, challenge));
     EXPECT_TRUE(smEncrypt(passwordKey, joined(sess.key, challenge), data));
     send(VerbBuilder(VB_SignOnAuth).set(vb::SignOnAuth::authData, data));
     Verb verb = receive();

@@ -11,6 +11,7 @@
 #include <gtest/gtest.h>
 
 #include "kernel/pkthread.h"
+#include "session/signon/smauth.h"
 #include "session/signon/smsignon.h"
 #include "session/verbs/smcipher.h"
 #include "session/verbs/verbs.h"
@@ -81,7 +82,7 @@ public:
     // -1: the server ended the session without an answer.
     int signOn(const TestSignOn& as); // SignOnCode
     int answerToSignOn();
-    AuthVerdict prove(const std::string& password);
+    AuthVerdict prove(const std::string& password, AuthText text = AuthText::ascii);
     int proveBoth(const std::string& nodePassword, const std::string& userPassword); // the results: node * 100 + user
     bool letServerProve(const std::string& password);                                // what is true when it knows it
     int endTxn(std::uint8_t vote = 1); // the reason for which the server undid it; 0: it did not

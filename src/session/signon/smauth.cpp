@@ -60,7 +60,7 @@ namespace
 class Proof // of one name
 {
 public:
-    bool begin(std::string_view password, bool aes);
+    bool begin(std::string_view password, bool aes, AuthText text = AuthText::ascii);
     bool open(std::span<const std::byte> message) // the first one; false: made with another password
     {
         return decryptBoth(passwordKey, message, sessionKey, theirChallenge);
@@ -81,11 +81,13 @@ private:
 } // namespace
 
 // Anybody can make the key of an empty password. Its owner takes the same road, with a key that nobody knows.
-bool Proof::begin(std::string_view password, bool aes)
+bool Proof::begin(std::string_view password, bool aes, AuthText text)
 {
     isAes = aes;
     const bool hasPassword = !password.empty();
-    if (!smPasswordKey(hasPassword ? password : "-", aes, passwordKey)) return false;
+    const std::string_view known = hasPassword ? password : "-";
+    if (text == AuthText::ebcdic ? !smEbcdicKey(known, passwordKey) : !smPasswordKey(known, aes, passwordKey))
+        return false;
     return hasPassword || smRandomKey(aes, passwordKey);
 }
 
@@ -122,7 +124,7 @@ static bool sendAuth(SESSDESC& sess, std::span<const std::byte> data)
     return SmSendVerb(sess, verb) == 0;
 }
 
-int SmAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::string_view password)
+int SmAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::string_view password, AuthText text)
 {
     if (!sess.authRequired) return authOk;
     const bool aes = usesAes(sess, type);
@@ -130,7 +132,7 @@ int SmAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::
           aes ? "AES" : "DES");
     Proof proof;
     SecretKey challenge;
-    if (!proof.begin(password, aes) || !smRandomKey(aes, challenge)) return noKeys(sess);
+    if (!proof.begin(password, aes, text) || !smRandomKey(aes, challenge)) return noKeys(sess);
 
     const Verb first = receiveFirst(sess, VB_SignOnAuth);
     if (!first) return authFailed;

@@ -14,8 +14,11 @@ enum AuthRc : int {
     authLocked = 11,
 };
 
+enum class AuthText : std::uint8_t { ascii, ebcdic }; // how the peer writes its password when it makes a key of it
+
 // The peer proves to be `name`, by signing on as this type. Nobody proves to be somebody without a password.
-[[nodiscard]] int SmAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::string_view password);
+[[nodiscard]] int SmAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::string_view password,
+                                 AuthText text = AuthText::ascii);
 
 struct Claim { // who a peer says it is, and the password that it should know
     std::string_view name, password;

@@ -94,8 +94,10 @@ struct Conversation {
     ConversationRoutine routine;
 };
 } // namespace
-static Conversation conversations[] = {
-    {httpRequest, smRefuseBrowser}, {VB_WebConsoleOpen, nullptr}, {VB_SignOn1, nullptr}, {VB_ProxyClient, nullptr}};
+static Conversation conversations[] = {{httpRequest, smRefuseBrowser},
+                                       {VB_WebConsoleOpen, nullptr},
+                                       {VB_SignOn1, SmTolvSession},
+                                       {VB_ProxyClient, nullptr}};
 
 static Conversation* findConversation(std::uint32_t firstVerb)
 {

@@ -10,6 +10,8 @@ enum class KeyState : std::uint8_t { // of the verification key that two servers
     isNew = 2, // the other server sends one now
 };
 
+inline constexpr std::uint8_t tolvLevel = 5; // of the protocol, before all that newer clients speak; fixed: sent
+
 class BfAgent;
 struct SignOn { // what became known of the peer, for whoever goes on with its session
     std::uint8_t protocolLevel = 0;

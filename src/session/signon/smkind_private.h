@@ -40,10 +40,12 @@ void smNoteSignedOn(SESSDESC& sess); // where there is no such routine: the peer
 // Without a verb it is a web browser's. False: nobody has registered for it.
 bool smRunConversation(SESSDESC& sess, const Verb& first);
 void smRefuseBrowser(SESSDESC& sess, const Verb& none);
+void SmTolvSession(SESSDESC& sess, const Verb& verb); // a client of the former level
 
 // How they sign on.
 void smOpenRegistration(SESSDESC& sess, SignOn& signOn);
 void smNodePasswordSetup(SESSDESC& sess, SignOn& signOn);
+void smUseNode(SESSDESC& sess, SignOn& signOn); // the node that has been opened is the session's
 void HandleNodeSession(SESSDESC& sess, SignOn& signOn);
 void smServerNodeSetup(SESSDESC& sess, SignOn& signOn);
 void smRelayedNodeSetup(SESSDESC& sess, SignOn& signOn, const RelayedClient& client);

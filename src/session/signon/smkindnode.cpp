@@ -96,7 +96,7 @@ static SignOnCode goodAnswer(const SESSDESC& sess, const NodeOpen& node)
     return node.lastSessionCancelled && sess.funcMap.has(canEnhancedSignOn) ? signOnAfterCancel : signOnAccepted;
 }
 
-static void useNode(SESSDESC& sess, SignOn& signOn)
+void smUseNode(SESSDESC& sess, SignOn& signOn)
 {
     const NodeOpen& node = signOn.node;
     signOn.password.swap(signOn.node.password);
@@ -140,7 +140,7 @@ static void openNodeAnd(SESSDESC& sess, SignOn& signOn, void (*goOn)(SESSDESC&, 
     const AdmAnswer answer = admOpenNode(name, sess.platform, sess.sessNum, signOn.node);
     if (answer) return smRefuse(sess, smRefusalFor(answer));
     const AtEnd close([&] { admCloseNode(name, sess.sessNum); });
-    useNode(sess, signOn);
+    smUseNode(sess, signOn);
     goOn(sess, signOn);
 }
 
@@ -405,7 +405,7 @@ void smRelayedNodeSetup(SESSDESC& sess, SignOn& signOn, const RelayedClient& cli
     const AdmAnswer answer = admOpenNode(name, sess.platform, sess.sessNum, signOn.node);
     if (answer) return smTellRefusal(sess, smRefusalFor(answer).message);
     const AtEnd close([&] { admCloseNode(name, sess.sessNum); });
-    useNode(sess, signOn);
+    smUseNode(sess, signOn);
     if (checkRelayed(sess, signOn.node)) return;
     if (!client.administrator.empty() && !useAdministrator(sess, signOn, client.administrator)) return;
     smForget(sess.password);

@@ -4,6 +4,7 @@
 
 #include "command/admadmin.h"
 #include "command/admnode.h"
+#include "kernel/convert.h"
 #include "kernel/options.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
@@ -90,4 +91,40 @@ std::uint8_t SmPwUpdateMidSession(SESSDESC& sess, tmTxnDesc* txn, const Verb& ve
     const std::uint8_t reason = PwSetNewVerifier(sess, txn, verb, sess.key);
     verbWipe(verb[vb::VerUpd::oldVerifier]);
     return reason;
+}
+
+// ---- The former level ----------------------------------------------------------------------------------------------
+
+// They encipher both passwords with the session's key. Without one they travel as they are.
+static bool readTolvPassword(const SESSDESC& sess, std::span<std::byte> field, std::vector<std::byte>& password)
+{
+    const std::vector<std::byte> sent(field.begin(), field.end());
+    verbWipe(field);
+    password = sent;
+    if (sess.key.size() && !smDecrypt(sess.key, sent, password)) return false;
+    CvtEbcdicToAscii({reinterpret_cast<char*>(password.data()), password.size()});
+    while (!password.empty() && password.back() == std::byte{0}) password.pop_back(); // up to whole blocks
+    return true;
+}
+
+static std::uint8_t TolvUpdatePassword(SESSDESC& sess, tmTxnDesc* txn, const Verb& verb, std::string_view current)
+{
+    using namespace vb::UpdIDParms1;
+    std::vector<std::byte> old, next;
+    const bool isReadable = readTolvPassword(sess, verb[oldVerifier], old);
+    std::uint8_t reason = reasonBadPassword;
+    if (readTolvPassword(sess, verb[newVerifier], next) && isReadable &&
+        equalSecrets(old, std::as_bytes(std::span(current))))
+        reason = store(sess, txn, textOf(next));
+    else
+        smTellRefusal(sess, SESS_TXN_FAILED_BAD_PASSWORD);
+    wipeMemory(old);
+    wipeMemory(next);
+    return reason;
+}
+
+int TolvPasswordExchange(SESSDESC& sess, std::string_view current)
+{
+    const auto serve = [&](tmTxnDesc* txn, const Verb& verb) { return TolvUpdatePassword(sess, txn, verb, current); };
+    return smRunRequest(sess, VB_UpdIDParms1, serve, true);
 }

@@ -14,4 +14,7 @@ class tmTxnDesc;
 // The same from a VerUpd within the transaction of a running node session: 0, or the reason for its abort.
 [[nodiscard]] std::uint8_t SmPwUpdateMidSession(SESSDESC& sess, tmTxnDesc* txn, const Verb& verb);
 
+// The same for clients of the former level.
+[[nodiscard]] int TolvPasswordExchange(SESSDESC& sess, std::string_view current);
+
 void SmOpenRegSession(SESSDESC& sess); // registers the session's node

@@ -70,7 +70,11 @@ static int awaitSignOff(SESSDESC& sess)
 
 int smRunRequest(SESSDESC& sess, VerbCode request, const ServeRequest& serve, bool endsSession)
 {
-    const Verb begin = SmRecvVerb(sess);
+    Verb begin = SmRecvVerb(sess);
+    if (begin.code() == VB_ClientFuncMap1) { // older ones tell it only now
+        sess.funcMap.assign(begin[vb::ClientFuncMap1::functionMap]);
+        begin = SmRecvVerb(sess);
+    }
     if (!begin) return requestLost;
     if (isSignOff(begin)) return requestNotDone;
     if (begin.code() != VB_BeginTxn) {

@@ -1,6 +1,7 @@
 // Everything starts from the fixed vectors that peers expect, never from where the message before ended.
 #include "session/verbs/smcipher.h"
 
+#include "kernel/convert.h"
 #include "kernel/crypt.h"
 #include "kernel/des.h"
 #include "kernel/strings.h"
@@ -12,6 +13,15 @@ bool smPasswordKey(std::string_view password, bool aes, SecretKey& key)
     std::string upper = strUpper(password);
     const bool made = aes ? GenCryptoKey(aes128, upper, key) == 0 : desEncodeKey(upper, key) == 0;
     wipeMemory(std::as_writable_bytes(std::span(upper)));
+    return made;
+}
+
+bool smEbcdicKey(std::string_view password, SecretKey& key)
+{
+    std::string text = strUpper(password);
+    CvtAsciiToEbcdicAll(text);
+    const bool made = desEncodeKey(text, key) == 0;
+    wipeMemory(std::as_writable_bytes(std::span(text)));
     return made;
 }
 

@@ -13,6 +13,7 @@ inline constexpr std::size_t aesKeySize = 16, desKeySize = 8;
 
 // Keys; false: the crypto library refuses. A password counts in upper case.
 [[nodiscard]] bool smPasswordKey(std::string_view password, bool aes, SecretKey& key);
+[[nodiscard]] bool smEbcdicKey(std::string_view password, SecretKey& key); // as clients of the former level make it
 [[nodiscard]] bool smRandomKey(bool aes, SecretKey& key); // also for challenges, which have the size of a key
 // The key under which a new password travels: made from the old one, but not the one of the sign-on.
 [[nodiscard]] bool smVerifierKey(std::string_view oldPassword, bool aes, SecretKey& key);

@@ -1,0 +1,29 @@
+// What verbs of the former protocol level have in common: short numbers of filespaces, texts in EBCDIC, and wildcards
+// with bytes of their own.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "node/node.h"
+#include "session/signon/smkind.h"
+
+inline bool isTolv(const NodeSession& node) { return node.signOn.protocolLevel == tolvLevel; }
+
+std::uint32_t TolvGetShortId(std::span<const std::byte> id); // 0: none
+std::array<std::byte, 2> TolvPutShortId(std::uint32_t id);   // up to tolvHighestFs
+inline constexpr std::uint32_t tolvHighestFs = 0xFFFF, tolvAllFs = 250;
+
+std::string TolvWildcardsIn(std::string_view pattern); // encoded, as everywhere else
+std::string TolvWildcardsOut(std::string_view pattern);
+std::string tolvTextIn(std::string_view text); // also of patterns
+std::string tolvTextOut(std::string_view text);
+
+// A handler for such clients alone.
+template <NodeHandler handler> int tolvOnly(NodeSession& node, const Verb& verb)
+{
+    return isTolv(node) ? handler(node, verb) : nodeRefuse(node, verb);
+}

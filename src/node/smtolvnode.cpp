@@ -1,0 +1,186 @@
+// Clients of the former level store and delete objects. Each of their verbs says the same as a newer one, which does
+// the work; they name filespaces themselves, and tell the server what the names mean.
+#include "command/admnode.h"
+#include "inventory/imfs.h"
+#include "inventory/imimport.h"
+#include "kernel/convert.h"
+#include "kernel/pattern.h"
+#include "node/smtolv.h"
+#include "output/outmsg.h"
+
+static constexpr std::uint8_t filespaceRecord = 4; // a type of objects; fixed: sent
+static constexpr std::uint32_t usualGroup = 1;     // of all objects
+
+// ---- Fields --------------------------------------------------------------------------------------------------------
+
+std::uint32_t TolvGetShortId(std::span<const std::byte> id)
+{
+    if (id.empty() || id.size() > 2) return 0;
+    const auto first = std::to_integer<std::uint32_t>(id[0]);
+    const auto second = id.size() == 2 ? std::to_integer<std::uint32_t>(id[1]) : 0;
+    return second ? first << 8 | second : first;
+}
+
+std::array<std::byte, 2> TolvPutShortId(std::uint32_t id)
+{
+    if (id <= UINT8_MAX) return {static_cast<std::byte>(id), std::byte{0}};
+    return {static_cast<std::byte>(id >> 8), static_cast<std::byte>(id)};
+}
+
+static constexpr char sentAny = '\xFA', sentOne = '\xFE';
+
+std::string TolvWildcardsIn(std::string_view pattern)
+{
+    std::string encoded(pattern);
+    std::replace(encoded.begin(), encoded.end(), sentAny, anyCharacters);
+    std::replace(encoded.begin(), encoded.end(), sentOne, oneCharacter);
+    return encoded;
+}
+
+std::string TolvWildcardsOut(std::string_view pattern)
+{
+    std::string sent(pattern);
+    std::replace(sent.begin(), sent.end(), anyCharacters, sentAny);
+    std::replace(sent.begin(), sent.end(), oneCharacter, sentOne);
+    return sent;
+}
+
+std::string tolvTextIn(std::string_view text)
+{
+    std::string ascii = TolvWildcardsIn(text);
+    CvtEbcdicToAscii(ascii);
+    return ascii;
+}
+
+std::string tolvTextOut(std::string_view text)
+{
+    std::string ebcdic(text);
+    CvtAsciiToEbcdic(ebcdic);
+    return TolvWildcardsOut(ebcdic);
+}
+
+// ---- Filespaces ----------------------------------------------------------------------------------------------------
+
+static int refuse(NodeSession& node) { return nodeReasonOf(node, imInternal); }
+
+static ImRc defineFs(NodeSession& node, std::uint32_t id, std::string_view name, std::string_view info)
+{
+    Filespace fs{node.sess.nodeId, id, std::string(name), "", std::string(info)};
+    if (const ImRc rc = imImportFs(*node.txn, std::move(fs))) return rc;
+    return imSetNextFsId(*node.txn, node.sess.nodeId, id + 1);
+}
+
+// The first two bytes are a date: that of a backup that has just ended.
+static ImRc updateFs(NodeSession& node, std::uint32_t id, std::string_view info)
+{
+    if (const ImRc rc = imUpdateFsInfo(*node.txn, node.sess.nodeId, id, std::string(info))) return rc;
+    const bool hasEnded = info.size() >= 2 && (info[0] || info[1]);
+    return hasEnded ? imUpdateFsBackupComplete(*node.txn, node.sess.nodeId, id) : imOk;
+}
+
+static int TolvFilespaceInsert(NodeSession& node, const Verb& verb)
+{
+    using namespace vb::BackIns1;
+    if (nodeTextOf(verb, fsId) == "corrname")
+        return nodeReasonOf(node, imSetNextFsId(*node.txn, node.sess.nodeId, TolvGetShortId(verb[objInfo])));
+    const std::string name(verb[hl]);
+    const std::string_view info = nodeTextOf(verb, objInfo);
+    const std::uint32_t id = TolvGetShortId(std::as_bytes(std::span(verb[ll])));
+    std::uint32_t known = id;
+    const ImRc found = imGetFsId(*node.txn, node.sess.nodeId, name, known);
+    if (id == 0 || name.empty() || (!found && known != id)) {
+        outDiagf(HERE, "Mismatched corrname (%u) and filespace id (%u) for session %u.", id, known, node.sess.sessNum);
+        return refuse(node);
+    }
+    if (found && found != imNoFs) return nodeReasonOf(node, found);
+    return nodeReasonOf(node, found ? defineFs(node, id, name, info) : updateFs(node, id, info));
+}
+
+// ---- Objects -------------------------------------------------------------------------------------------------------
+
+// Such clients do not say when a backup of a whole filespace begins.
+static int noteBegin(NodeSession& node, std::uint32_t fs)
+{
+    if (node.sess.platform != "LFS" || !node.begunFs.insert(fs).second) return nodeOk;
+    tmTxn txn(HERE);
+    ImRc rc = txn ? imUpdateFsBackupStart(txn, node.sess.nodeId, fs) : imNoMemory;
+    if (!rc && txn.end() != tmOk) rc = imInternal;
+    return nodeReasonOf(node, rc);
+}
+
+static int TolvBackupInsert(NodeSession& node, const Verb& verb)
+{
+    namespace From = vb::BackIns1;
+    namespace To = vb::BackIns;
+    if (verb[From::objType] == filespaceRecord) return TolvFilespaceInsert(node, verb);
+    const std::uint32_t fs = TolvGetShortId(verb[From::fsId]);
+    if (const int reason = noteBegin(node, fs)) return reason;
+    VerbBuilder insert(VB_BackIns);
+    insert.set(To::fsId, fs).set(To::objType, verb[From::objType]).set(To::hl, verb[From::hl]);
+    insert.set(To::ll, verb[From::ll]).set(To::owner, tolvTextIn(verb[From::owner])).set(To::size, verb[From::size]);
+    insert.set(To::objInfo, verb[From::objInfo]).set(To::copyGroupId, usualGroup).set(To::mgmtClassId, pmDefaultClass);
+    return nodeHandle(node, Verb(insert.finish()));
+}
+
+static int TolvArchiveInsert(NodeSession& node, const Verb& verb)
+{
+    namespace From = vb::ArchIns1;
+    namespace To = vb::ArchIns;
+    VerbBuilder insert(VB_ArchIns);
+    insert.set(To::fsId, TolvGetShortId(verb[From::fsId])).set(To::objType, verb[From::objType]);
+    insert.set(To::hl, verb[From::hl]).set(To::ll, verb[From::ll]).set(To::owner, tolvTextIn(verb[From::owner]));
+    insert.set(To::description, verb[From::description]).set(To::objInfo, verb[From::objInfo]);
+    insert.set(To::size, verb[From::size]).set(To::copyGroupId, usualGroup).set(To::mgmtClassId, pmDefaultClass);
+    return nodeHandle(node, Verb(insert.finish()));
+}
+
+static int TolvBackupDelete(NodeSession& node, const Verb& verb)
+{
+    namespace From = vb::BackDel1;
+    namespace To = vb::BackDel;
+    VerbBuilder remove(VB_BackDel);
+    remove.set(To::fsId, TolvGetShortId(verb[From::fsId])).set(To::objType, verb[From::objType]);
+    remove.set(To::hl, verb[From::hl]).set(To::ll, verb[From::ll]).set(To::copyGroupId, usualGroup);
+    return nodeHandle(node, Verb(remove.finish()));
+}
+
+static int TolvArchiveDelete(NodeSession& node, const Verb& verb)
+{
+    using namespace vb::ArchDel1;
+    ArchiveObject like{node.sess.nodeId, TolvGetShortId(verb[fsId])};
+    like.type = static_cast<ImObject>(smObjTypeFromWire(verb[objType]));
+    like.high = verb[hl];
+    like.low = verb[ll];
+    like.copyGroup = usualGroup;
+    std::uint64_t id = 0;
+    if (const ImRc rc = imFindImportArchive(*node.txn, like, verb[objIdLow], id)) return nodeReasonOf(node, rc);
+    VerbBuilder remove(VB_ArchDel);
+    return nodeHandle(node, Verb(remove.set(vb::ArchDel::objId, id).finish()));
+}
+
+// ---- The rest ------------------------------------------------------------------------------------------------------
+
+static int TolvAuthDefine(NodeSession& node, const Verb& verb)
+{
+    namespace From = vb::AuthDef1;
+    namespace To = vb::AuthDef;
+    const std::uint32_t fs = TolvGetShortId(verb[From::fsId]);
+    VerbBuilder rule(VB_AuthDef);
+    rule.set(To::ruleType, verb[From::ruleType]).set(To::fsId, fs == tolvAllFs ? 0 : fs);
+    rule.set(To::node, tolvTextIn(verb[From::node])).set(To::owner, tolvTextIn(verb[From::owner]));
+    rule.set(To::hl, TolvWildcardsIn(verb[From::hl])).set(To::ll, TolvWildcardsIn(verb[From::ll]));
+    return nodeHandle(node, Verb(rule.finish()));
+}
+
+static int takeFunctions(NodeSession& node, const Verb& verb)
+{
+    node.sess.funcMap.assign(verb[vb::ClientFuncMap1::functionMap]);
+    return nodeOk;
+}
+
+static const NodeVerbs verbs{{VB_ClientFuncMap1, NodeRule::idle, tolvOnly<takeFunctions>},
+                             {VB_BackIns1, NodeRule::insert, tolvOnly<TolvBackupInsert>},
+                             {VB_ArchIns1, NodeRule::insert, tolvOnly<TolvArchiveInsert>},
+                             {VB_BackDel1, NodeRule::update, tolvOnly<TolvBackupDelete>},
+                             {VB_ArchDel1, NodeRule::update, tolvOnly<TolvArchiveDelete>},
+                             {VB_AuthDef1, NodeRule::update, tolvOnly<TolvAuthDefine>}};

@@ -1,0 +1,178 @@
+// Clients of the former protocol level begin with a SignOn1 and name everything in EBCDIC. Once they have signed on,
+// they work like all others, with verbs of their own. A node that a newer client has used is closed to them.
+#include "command/admsettings.h"
+#include "kernel/admavail.h"
+#include "kernel/convert.h"
+#include "kernel/options.h"
+#include "kernel/strings.h"
+#include "messages/session.h"
+#include "output/outmsg.h"
+#include "session/signon/smauth.h"
+#include "session/signon/smkind_private.h"
+#include "session/signon/smpw.h"
+#include "session/smstranger.h"
+#include "session/verbs/verbs.h"
+
+namespace
+{
+enum TolvCode : std::uint8_t { // fixed: sent; what is wrong with the node itself has the codes of all clients
+    tolvNoRoom = 51,
+    tolvExpired = 52,
+    tolvDisabled = 56,
+    tolvNoRegistration = 57,
+    tolvWrongLevel = 58,
+};
+enum TolvKind : std::uint8_t { tolvNode = 1, tolvRegistration = 2, tolvPassword = 3 };
+} // namespace
+
+static constexpr std::uint16_t tolvNames = 1; // no newer client has used the node; fixed: stored
+
+static const char* TolvPlatformName(std::uint8_t code)
+{
+    static constexpr const char* names[] = {"HW/ZTN", "UVX", "QR/7",  "KA/LEM", "SunOs",
+                                            "TrsDos", "VMS", "MacOs", "LFS"};
+    constexpr std::uint8_t first = 11;
+    return code >= first && code < first + std::size(names) ? names[code - first] : "??";
+}
+
+static std::string textOf(std::string_view sent)
+{
+    std::string text(sent);
+    CvtEbcdicToAscii(text);
+    return text;
+}
+
+static int TolvSendSignOnResp(SESSDESC& sess, std::uint8_t code)
+{
+    using namespace vb::SignOnResp1;
+    VerbBuilder answer(VB_SignOnResp1);
+    answer.set(authOn, admIsAuthenticationOn() ? 1 : 2).set(openReg, 2).set(charset, 21).set(result, code);
+    answer.set(constant8, 365).set(constant10, 31).set(constant12, 2).set(date, LocalDate());
+    answer.set(functionMap, smServerFunctions().bytes());
+    return SmSendVerb(sess, answer);
+}
+
+static std::uint8_t refuse(const SESSDESC& sess, Message<Int, Text, Text> message, std::uint8_t code)
+{
+    smTellRefusal(sess, message);
+    return code;
+}
+
+static std::uint8_t refuse(const SESSDESC& sess, AdmAnswer answer)
+{
+    const Refusal& refusal = smRefusalFor(answer);
+    return refuse(sess, refusal.message, refusal.code);
+}
+
+// ---- Whether it may come in ----------------------------------------------------------------------------------------
+
+static std::uint8_t admit(SESSDESC& sess, const Verb& verb)
+{
+    using namespace vb::SignOn1;
+    constexpr std::uint8_t administrator = 1;
+    if (verb[clientType] == administrator || verb[clientLevel] < tolvLevel)
+        return refuse(sess, SESS_REFU_DLCLIENT, tolvWrongLevel);
+    if (verb[clientLevel] > tolvLevel) return refuse(sess, SESS_REFU_DLSERVER, tolvWrongLevel);
+    std::uint16_t names = 0;
+    if (const AdmAnswer answer = GetNodeConv(sess.id, names); answer && answer != admNoNode)
+        return refuse(sess, answer);
+    if (names > tolvNames) return refuse(sess, SESS_REFU_DLCLIENTW, tolvWrongLevel);
+    if (!smCountClientSession(sess)) {
+        smTell(SESS_REFU_MAXSESS, static_cast<int>(sess.sessNum), sess.id, sess.platform,
+               static_cast<int>(options.maxSessions));
+        return tolvNoRoom;
+    }
+    if (!(admGetSessionsEnabled() & clientSessions)) return refuse(sess, SESS_REFU_DISABLED, tolvDisabled);
+    return signOnAccepted;
+}
+
+static std::uint8_t admitToNode(const SESSDESC& sess, const NodeOpen& node)
+{
+    if (node.type != NodeType::client) return refuse(sess, SESS_VVOL_INVALID_NODE_TYPE, signOnUnknown);
+    if (node.hasSubfiles || node.validateProtocol) return refuse(sess, SESS_REFU_DLCLIENT, tolvWrongLevel);
+    if (node.sessionsByServerOnly) return refuse(sess, SESS_REFU_NO_SESSINIT, tolvDisabled);
+    if (!sess.connection->onClientPort().value_or(true))
+        return refuse(sess, SESS_REFU_CLIENT_ON_ADMIN_THREAD, tolvDisabled);
+    if (node.passwordExpired && sess.kind == SessionKind::node) return refuse(sess, SESS_REFU_EXPPASSW, tolvExpired);
+    return signOnAccepted;
+}
+
+// ---- The sign-on ---------------------------------------------------------------------------------------------------
+
+// From now on the node belongs to such clients, until a newer one uses it.
+static bool note(const SESSDESC& sess, const SignOn& signOn)
+{
+    std::uint16_t names = 0;
+    AdmAnswer answer = admUpdateNodeSignOn(sess.id, signOn.note, true);
+    if (!answer) answer = GetNodeConv(sess.id, names);
+    if (!answer && names < tolvNames) answer = SetNodeConv(sess.id, tolvNames);
+    if (answer) smTellRefusal(sess, smRefusalFor(answer).message);
+    return !answer;
+}
+
+static bool prove(SESSDESC& sess, const SignOn& signOn)
+{
+    const int rc = SmAuthenticate(sess, sess.id, ClientType::node, signOn.password, AuthText::ebcdic);
+    if (rc == authFailed) return false;
+    if (rc == authOk && note(sess, signOn)) return true;
+    if (rc == authWrong) {
+        (void)admUpdateNodeSignOn(sess.id, signOn.note, false);
+        smTellRefusal(sess, SESS_REFU_BADPASSW);
+    }
+    (void)smSendAuthResult(sess, AuthVerdict::refused);
+    return false;
+}
+
+static void serveNode(SESSDESC& sess, SignOn& signOn)
+{
+    const std::uint8_t code = admitToNode(sess, signOn.node);
+    if (TolvSendSignOnResp(sess, code) != 0 || code) return;
+    const bool isRight = prove(sess, signOn);
+    if (sess.kind == SessionKind::node) smForget(signOn.password);
+    if (!isRight || smSendAuthResult(sess, AuthVerdict::accepted, signOn.node.lastAccess) != 0) return;
+    if (sess.kind == SessionKind::node) return smRunSession(sess, signOn);
+    smNoteSignedOn(sess);
+    (void)TolvPasswordExchange(sess, signOn.password);
+}
+
+static void signOnNode(SESSDESC& sess, SignOn& signOn)
+{
+    const std::string name = sess.id;
+    if (const AdmAnswer answer = admOpenNode(name, sess.platform, sess.sessNum, signOn.node))
+        return (void)TolvSendSignOnResp(sess, refuse(sess, answer));
+    const AtEnd close([&] { admCloseNode(name, sess.sessNum); });
+    smUseNode(sess, signOn);
+    serveNode(sess, signOn);
+}
+
+static void takeNames(SESSDESC& sess, const Verb& verb)
+{
+    using namespace vb::SignOn1;
+    const Locked lock(sess.mutex);
+    sess.kind = verb[sessType] == tolvPassword ? SessionKind::nodePassword : SessionKind::node;
+    sess.clientType = ClientType::node;
+    sess.platform = TolvPlatformName(verb[platformCode]);
+    sess.id = strUpper(textOf(verb[id]));
+    sess.owner = textOf(verb[owner]);
+}
+
+void SmTolvSession(SESSDESC& sess, const Verb& verb)
+{
+    const std::uint8_t kind = verb[vb::SignOn1::sessType];
+    takeNames(sess, verb);
+    SignOn signOn;
+    signOn.protocolLevel = tolvLevel;
+    signOn.note.platform = sess.platform;
+    smTell(SESS_STARTED_NODE_TOLV, static_cast<int>(sess.sessNum), sess.id, sess.platform, sess.methodName);
+    std::uint8_t code = admit(sess, verb);
+    if (!code && kind != tolvNode && kind != tolvPassword) code = refuse(sess, SESS_REFU_CLOSEDREG, tolvNoRegistration);
+    sess.authRequired = admIsAuthenticationOn();
+    if (code)
+        (void)TolvSendSignOnResp(sess, code);
+    else
+        signOnNode(sess, signOn);
+    if (!smHasEnded(sess)) (void)SmFlushVerb(sess);
+    sess.state = SessState::end;
+    if (smHasEnded(sess)) return smEndMessage(sess);
+    smTell(SESS_ENDED_NODE_TOLV, static_cast<int>(sess.sessNum), sess.id, sess.platform);
+}
