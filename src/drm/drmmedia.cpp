@@ -53,6 +53,8 @@ MmsRc DrmCheckout::drmCheckOut(outStreamDesc* out, const std::string& command, c
     MmsCheckout request = how;
     request.library = ofLibrary;
     request.volume = name;
+    const LibraryPointer its = MmsFindLibDesc(ofLibrary);
+    request.removes |= its && its->type == LibraryType::l8tx; // what stays there is nobody's, and others may take it
     outTextLogf(out, DRM_ORM_BEGIN_CHECKOUT_LIBVOL, command, operation, name, ofLibrary);
     tell(ofLibrary, name);
     const MmsRc rc = MmsCheckOut(request);

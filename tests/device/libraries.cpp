@@ -106,6 +106,10 @@ TEST_F(Libraries, ReachDrivesByTheirPaths)
         EXPECT_EQ(drives.fetch(txn, old), tbOk);
         old.oldDevice = "/dev/left";
         EXPECT_EQ(drives.replace(txn, old), tbOk);
+        Library desk{"DESK"};
+        EXPECT_EQ(libraries.fetch(txn, desk), tbOk);
+        desk.oldScratchCategory = 500;
+        EXPECT_EQ(libraries.replace(txn, desk), tbOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
     MmsDrive drive;
@@ -116,6 +120,7 @@ TEST_F(Libraries, ReachDrivesByTheirPaths)
     EXPECT_EQ(drive.device(), "/dev/left");
     EXPECT_EQ(MmsGetDriveName(drive.definition()), "LEFT (/dev/left)");
     EXPECT_FALSE(drive.definition().oldDevice);
+    EXPECT_EQ(MmsFindLibDesc("DESK")->scratchCategory, 501u);
     EXPECT_FALSE(heldPath.expired());
     drive.release();
     EXPECT_TRUE(heldPath.expired());

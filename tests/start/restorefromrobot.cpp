@@ -8,21 +8,28 @@
 
 namespace
 {
+struct Kind { // of library
+    std::string type, device, drive, volume, deviceType, labelling;
+    std::string home; // to which the tape is put away
+};
+
 class RestoreFromRobot : public StartModes
 {
+protected:
+    void restoreFrom(const Kind& kind);
 };
 } // namespace
 
-TEST_F(RestoreFromRobot, FindsItsTapeAndPutsItBack)
+void RestoreFromRobot::restoreFrom(const Kind& kind)
 {
-    const TestLibrary library{{.slots = 2, .ports = 0}};
-    library.add("slot1", "VOL001L5");
-    run("DEFINE LIBRARY ROBOT LIBTYPE=SCSI");
-    run("DEFINE PATH SERVER1 ROBOT SRCTYPE=SERVER DESTTYPE=LIBRARY DEVICE=" + library.changer());
+    const TestLibrary library{{.slots = 2, .ports = 0, .drives = {kind.drive}}};
+    library.add("slot1", kind.volume);
+    run("DEFINE LIBRARY ROBOT LIBTYPE=" + kind.type);
+    run("DEFINE PATH SERVER1 ROBOT SRCTYPE=SERVER DESTTYPE=LIBRARY DEVICE=" + (library.folder / kind.device));
     run("DEFINE DRIVE ROBOT D1");
     run("DEFINE PATH SERVER1 D1 SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ROBOT DEVICE=" + library.drive(0));
-    run("DEFINE DEVCLASS TAPES DEVTYPE=LTO LIBRARY=ROBOT");
-    run("LABEL LIBVOLUME ROBOT SEARCH=YES LABELSOURCE=BARCODE CHECKIN=SCRATCH");
+    run("DEFINE DEVCLASS TAPES LIBRARY=ROBOT DEVTYPE=" + kind.deviceType);
+    run("LABEL LIBVOLUME ROBOT SEARCH=YES CHECKIN=SCRATCH" + kind.labelling);
     EXPECT_TRUE(server.says(MMS_AUTO_LABEL_COMPLETED));
     addNode("ANN");
     run("BACKUP DB DEVCLASS=TAPES TYPE=FULL");
@@ -32,10 +39,20 @@ TEST_F(RestoreFromRobot, FindsItsTapeAndPutsItBack)
         return !procNextInfo(1, process);
     }));
     server.halt();
-    library.carry("VOL001L5", "slot1", "drive0"); // as a crash leaves it
+    library.carry(kind.volume, "slot1", "drive0"); // as a crash leaves it
     formatAnew();
     EXPECT_EQ(start(runRestoreDb, {"RESTORE", "DB", "TODATE=TODAY"}), 0) << told;
-    EXPECT_EQ(library.barcodeIn("slot1"), "VOL001L5");
+    EXPECT_EQ(library.barcodeIn(kind.home), kind.volume);
     server.start();
     EXPECT_TRUE(has("ANN"));
+}
+
+TEST_F(RestoreFromRobot, FindsItsTapeAndPutsItBack)
+{
+    restoreFrom({"SCSI", "changer", "LTO5", "VOL001L5", "LTO", " LABELSOURCE=BARCODE", "slot1"});
+}
+
+TEST_F(RestoreFromRobot, AsksTheManagerOfTheLibrary)
+{
+    restoreFrom({"L8TX", "manager", "K7X6", "VOL001", "K7X6", "", "slot0"});
 }

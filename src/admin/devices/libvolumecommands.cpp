@@ -170,12 +170,17 @@ static MmsRc update(tmTxnDesc* txn, const Update& to)
     if (const MmsRc rc = reservation->obtain(to.library, to.volume, MmsVolumeUse::update)) return rc;
     if (!MmsAtEnd(txn, [reservation](bool) { reservation->release(); })) return mmsInternal;
     if ((row.status == LibVolumeStatus::cleaner) != (to.status == LibVolumeStatus::cleaner)) return mmsNotForType;
+    const bool isChanged = row.status != to.status;
     row.status = *to.status;
     row.lastUse = 0;
     row.owner.reset();
     row.statusBefore.reset();
     if (!to.owner.empty() && to.owner != admGetServerName()) row.owner = to.owner;
     if (to.cleanings && row.useData.size() >= 8) putLe32(row.useData.data() + 4, *to.cleanings);
+    const auto follow = [row](bool aborts) {
+        if (!aborts) MmsFollowStatus(row);
+    };
+    if (isChanged && !MmsAtEnd(txn, follow)) return mmsInternal;
     return MmsTableRc(HERE, libVolumes.replace(txn, row), DIAG_TB_UPDATE, libVolumes);
 }
 

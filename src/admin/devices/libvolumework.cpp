@@ -102,7 +102,10 @@ struct CheckinOperands {
 
 static AdmRc checkOperands(const admCmdDesc& cmd, const MmsCheckin& request, const CheckinOperands& given)
 {
-    const bool isSearch = given.search != Search::no;
+    const bool isSearch = given.search != Search::no, namesVolumes = typeOf(request.library).namesVolumes;
+    if (namesVolumes && (given.search == Search::ports || given.status == LibVolumeStatus::cleaner || request.swaps ||
+                         given.identity == MmsIdentity::barcode))
+        return pvrCmdReportRc(cmd, mmsNotForType, {.library = request.library});
     if (isSearch && !request.volume.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "SEARCH");
     if (isSearch && request.swaps) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "SWAP");
     if (!isSearch && request.volume.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
@@ -113,7 +116,8 @@ static AdmRc checkOperands(const admCmdDesc& cmd, const MmsCheckin& request, con
     if (!isCleaner && given.cleanings) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "CLEANINGS");
     if (given.status == LibVolumeStatus::scratch && !request.owner.empty())
         return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "OWNER");
-    if (isSearch && given.identity == MmsIdentity::none) return admRefuse(cmd, RC_SYNTAX, MMS_SCSI_INCOMPAT_OPTS);
+    if (isSearch && given.identity == MmsIdentity::none && !namesVolumes)
+        return admRefuse(cmd, RC_SYNTAX, MMS_SCSI_INCOMPAT_OPTS);
     return RC_OK;
 }
 
@@ -354,8 +358,13 @@ static AdmRc readLabel(admCmdDesc& cmd, MmsLabel& request)
     if (!isSearch && (request.volume.empty() || selection.isGiven())) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
     if (!isSearch && source) return admRefuse(cmd, RC_SYNTAX, MMS_MISSING_SEARCH);
     if (source == MmsLabelSource::list && !selection.isGiven()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
-    const bool isKnown = typeOf(request.library).checkIn; // without a changer there is nothing to search
-    if (isSearch && isKnown && !source) return pvrCmdReportRc(cmd, mmsNoLabelSource, {.library = request.library});
+    const MmsTypeRow& type = typeOf(request.library);
+    const bool isKnown = type.checkIn; // without a changer there is nothing to search
+    if (type.namesVolumes && search == Search::ports)
+        return pvrCmdReportRc(cmd, mmsNotForType, {.library = request.library});
+    if (type.namesVolumes && source) return pvrCmdReportRc(cmd, mmsBadOption, {.library = request.library});
+    if (isSearch && isKnown && !source && !type.namesVolumes)
+        return pvrCmdReportRc(cmd, mmsNoLabelSource, {.library = request.library});
     if (!isKnown && (isSearch || source || request.checksInAs))
         return pvrCmdReportRc(cmd, mmsBadOption, {.library = request.library});
     request.source = source.value_or(MmsLabelSource::prompt);
@@ -430,7 +439,8 @@ static AdmRc beginAudit(const admCmdDesc& cmd, const WorkPointer<MmsAudit>& work
         return !rc || isCancelled;
     };
     ProcessNumber process = 0;
-    return tellStart(cmd, begin(cmd, work, whole, process), started, library, process);
+    const AdmRc rc = begin(cmd, work, whole, process);
+    return tellStart(cmd, rc, started, library, process);
 }
 
 static AdmRc auditLibrary(admCmdDesc& cmd)

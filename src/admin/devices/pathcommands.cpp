@@ -184,6 +184,8 @@ static bool isThere(const std::string& device)
 static AdmRc findDevices(const admCmdDesc& cmd, const PathOperands& given)
 {
     if (given.from().name != admGetServerName() || given.isOnline == false) return RC_OK;
+    const LibraryPointer library = MmsFindLibDesc(given.to().library);
+    if (!given.isToDrive() && library && MmsTypeOf(library->type).namesVolumes) return RC_OK; // its manager has no file
     std::string_view list = given.device;
     for (std::string_view item; strNextCommaItem(list, item);)
         if (!isThere(std::string(item))) return admRefuse(cmd, RC_SYNTAX, ADM_PATH_INVALID_DEVICE, std::string(item));

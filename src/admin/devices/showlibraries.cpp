@@ -15,6 +15,9 @@ static void showDrive(outStreamDesc* out, const DriveView& view)
     outPrintf(out, "      online = %u, in use = %d, Session=%u, Process=%u,~", drive.isOnline, view.isInUse,
               view.isInUse ? view.user.session : 0, view.isInUse ? view.user.process : 0);
     outPrintf(out, "      volume = <%s>, Serial Number: (%s)~", view.volume.c_str(), drive.serial.value_or("").c_str());
+    const LibraryPointer library = MmsFindLibDesc(drive.library);
+    const auto show = library ? MmsTypeOf(library->type).show : nullptr;
+    if (show) show(out, drive);
 }
 
 static void showLibrary(outStreamDesc* out, const Library& library)

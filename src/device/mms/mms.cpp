@@ -16,13 +16,13 @@ std::map<std::string, MmsLibrarySlot, std::less<>> mmsSlots;
 
 // ---- Library types -------------------------------------------------------------------------------------------------
 
-static constexpr MmsTypeRow l8txType{LibraryType::l8tx, "L8TX", 4}, externalType{LibraryType::external, "EXTERNAL", 3},
+static constexpr MmsTypeRow externalType{LibraryType::external, "EXTERNAL", 3},
     acslsType{LibraryType::acsls, "ACSLS", 5}, rsmType{LibraryType::rsm, "RSM", 3},
     sharedType{LibraryType::shared, "SHARED", 5};
 
 std::span<const MmsTypeRow* const> MmsAllTypes()
 {
-    static constexpr const MmsTypeRow* rows[] = {&mmsManualType, &mmsScsiType, &l8txType,    &externalType,
+    static constexpr const MmsTypeRow* rows[] = {&mmsManualType, &mmsScsiType, &mmsL8txType, &externalType,
                                                  &acslsType,     &rsmType,     &mmsFileType, &sharedType};
     return rows;
 }

@@ -67,7 +67,8 @@ enum MmsRc : int { // fixed: shown by traces
     mmsVolumeInUse = 180,
     mmsWrongStatus = 181,
     mmsWrongDeviceType = 182,
-    mmsVolumeMoves = 198, // it is being checked in or out
+    mmsNotInCategory = 187, // the volume is not where its library looks for it
+    mmsVolumeMoves = 198,   // it is being checked in or out
     mmsDriveAway = 208,
     mmsNoLabelSource = 210,
     mmsVolumeIsKnown = 211, // a pool or the history has it
@@ -193,6 +194,8 @@ struct MmsCheckout;
 struct MmsLabel;
 struct MmsAudit;
 struct MmsElement;
+class MmsRobot;
+class outStreamDesc;
 
 struct MmsTypeRow { // a library type. Null: there is nothing to do, or it does not know the operation
     LibraryType type;
@@ -203,6 +206,8 @@ struct MmsTypeRow { // a library type. Null: there is nothing to do, or it does 
     std::span<const char*const> libraryKeywords{}, driveKeywords{};
     // What a command has left open, and what is wrong with it: then `keyword` names it.
     MmsRc (*completeLibrary)(Library& library, const char*& keyword) = nullptr;
+    // An update of a library that would say this is not allowed.
+    MmsRc (*checkUpdate)(const Library& old, const Library& changed, const char*& keyword) = nullptr;
     MmsRc (*completeDrive)(Drive& drive, const char*& keyword) = nullptr;
     // The same of a drive that is defined or updated now, when the library itself can be asked.
     MmsRc (*checkDrive)(Drive& drive, const char*& keyword) = nullptr;
@@ -210,11 +215,20 @@ struct MmsTypeRow { // a library type. Null: there is nothing to do, or it does 
     MmsRc (*identifyDrive)(Drive& drive, const std::string& device) = nullptr;
     MmsRc (*identifyLibrary)(Library& library, const std::string& device) = nullptr;
 
+    // Libraries that move their cartridges themselves (mmsrobot.h): what must be done before the first work there after
+    // each start, and how a volume gets into a drive. Then they mount and dismount all in the same way.
+    MmsRc (*prepare)(const std::string& library) = nullptr;
+    std::unique_ptr<MmsRobot> (*robot)() = nullptr;
+
     // Chooses a drive (MmsDrive::acquire) and brings the volume there; writes the name of a scratch one into the mount.
     MmsRc (*mount)(const Library& library, MmsMount& mount, MmsDrive& drive) = nullptr;
     void (*dismount)(MmsDrive& drive, const std::string& volume) = nullptr;
     void (*deleteVolume)(const std::string& library, const std::string& volume) = nullptr;
-    bool isRobotic = false; // nobody takes volumes out of its drives by hand
+    void (*relabel)(const std::string& library, const std::string& volume) = nullptr; // one that was given up
+    // A volume has become a scratch or private one. Who tells it must not wait.
+    void (*followStatus)(const LibVolume& row) = nullptr;
+    bool isRobotic = false;    // nobody takes volumes out of its drives by hand
+    bool namesVolumes = false; // its manager knows them, so that nobody reads barcodes or looks into ports
 
     // What commands ask for, as processes; after messages when it fails.
     MmsRc (*checkIn)(MmsCheckin& request) = nullptr;
@@ -226,10 +240,11 @@ struct MmsTypeRow { // a library type. Null: there is nothing to do, or it does 
     MmsRc (*clean)(const std::string& library, const std::string& drive) = nullptr;
     // When the server starts, on a thread of its own.
     void (*start)(const std::string& library) = nullptr;
+    void (*show)(outStreamDesc* out, const Drive& drive) = nullptr; // what SHOW LIBRARY tells of its drives besides
 };
 const MmsTypeRow& MmsTypeOf(LibraryType type); // MANUAL for what nobody knows
 std::span<const MmsTypeRow* const> MmsAllTypes();
-extern const MmsTypeRow mmsManualType, mmsScsiType, mmsFileType;
+extern const MmsTypeRow mmsManualType, mmsScsiType, mmsFileType, mmsL8txType;
 
 // ---- Paths ---------------------------------------------------------------------------------------------------------
 

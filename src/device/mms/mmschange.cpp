@@ -189,6 +189,8 @@ MmsRc MmsUpdateLibrary(tmTxnDesc* txn, const std::string& administrator, const s
         keyword = isKept ? typeKeyword.data() : "SHARED";
         return mmsFixedAttribute;
     }
+    const auto check = MmsTypeOf(library.type).checkUpdate;
+    if (const MmsRc rc = check ? check(old, library, keyword) : mmsOk) return rc;
     sign(library, administrator);
     return replace(txn, libraries, library);
 }

@@ -1,5 +1,6 @@
 // Databases of older servers have the devices of libraries and drives in their own rows. Once paths are known, each
-// becomes a path from this server; what fails is tried again at the next start.
+// becomes a path from this server; what fails is tried again at the next start. Their scratch categories counted from
+// the first one, that of the oldest cartridges.
 #include "device/mms/mms_private.h"
 #include "messages/device.h"
 #include "messages/output.h"
@@ -17,8 +18,34 @@ static std::vector<Row> findOld(tmTxnDesc* txn, const Table<Row>& table, int& rc
     return found;
 }
 
+static MmsRc convertCategory(tmTxnDesc* txn, Library& library)
+{
+    static constexpr std::uint32_t oldestType = 3;
+    bool hasNewer = false;
+    int rc;
+    for (const Drive& drive : drives.scan(txn, rc, library.name)) hasNewer |= drive.deviceType != oldestType;
+    if (rc) return MmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
+    library.scratchCategory = *library.oldScratchCategory + (hasNewer ? 1 : 0);
+    return MmsTableRc(HERE, libraries.update(txn, library, &Library::scratchCategory), DIAG_TB_UPDATE, libraries);
+}
+
+static MmsRc convertCategories(tmTxnDesc* txn)
+{
+    std::vector<Library> old;
+    int rc;
+    for (const Library& row : libraries.scan(txn, rc))
+        if (row.oldScratchCategory && !row.scratchCategory) old.push_back(row);
+    if (rc) return MmsTableRc(HERE, rc, DIAG_TB_FETCH, libraries);
+    if (old.empty()) return mmsOk;
+    if (const MmsRc locked = MmsLockUniverse(txn, LockMode::exclusive)) return locked;
+    for (Library& row : old)
+        if (const MmsRc failed = convertCategory(txn, row)) return failed;
+    return mmsOk;
+}
+
 static MmsRc convert(tmTxnDesc* txn, const MmsPaths& paths)
 {
+    if (const MmsRc failed = convertCategories(txn)) return failed;
     int rc;
     const std::vector<Library> oldLibraries = findOld(txn, libraries, rc, &Library::oldDevices);
     if (rc) return MmsTableRc(HERE, rc, DIAG_TB_FETCH, libraries);
@@ -44,5 +71,5 @@ void mmsConvertDevices(const MmsPaths& paths)
 {
     tmTxn txn(HERE);
     const MmsRc rc = txn ? convert(txn, paths) : mmsNoMemory;
-    if (rc || txn.end()) outDiagf(HERE, "The devices of old libraries and drives cannot be made paths, result %d.", rc);
+    if (rc || txn.end()) outDiagf(HERE, "The devices of old libraries and drives cannot be converted, result %d.", rc);
 }

@@ -39,6 +39,8 @@ MmsRc MmsFetchLibVolume(tmTxnDesc* txn, LibVolume& row)
 MmsRc MmsFindLibVolume(LibVolume& row)
 {
     if (mmsHasTables()) return inTxn(LockMode::shared, [&](tmTxnDesc* txn) { return MmsFetchLibVolume(txn, row); });
+    const LibraryPointer library = MmsFindLibDesc(row.library);
+    if (library && MmsTypeOf(library->type).namesVolumes) return mmsOk; // its manager is asked when it is mounted
     const Locked lock(mutex);
     const auto at = fromConfig.find({row.library, row.name});
     if (at == fromConfig.end()) return mmsVolumeIsNotThere;
@@ -76,12 +78,23 @@ MmsRc MmsUpdateInvEntry(const std::string& library, const std::string& volume,
         if (at != fromConfig.end()) change(at->second);
         return mmsOk;
     }
-    return inTxn(LockMode::exclusive, [&](tmTxnDesc* txn) {
-        LibVolume row{library, volume};
-        if (const MmsRc rc = MmsFetchLibVolume(txn, row)) return rc;
+    LibVolume row{library, volume};
+    LibVolumeStatus before{};
+    const MmsRc rc = inTxn(LockMode::exclusive, [&](tmTxnDesc* txn) {
+        if (const MmsRc failed = MmsFetchLibVolume(txn, row)) return failed;
+        before = row.status;
         change(row);
         return answerOf(HERE, libVolumes.replace(txn, row), DIAG_TB_UPDATE);
     });
+    if (!rc && row.status != before) MmsFollowStatus(row);
+    return rc;
+}
+
+void MmsFollowStatus(const LibVolume& row)
+{
+    const LibraryPointer library = MmsFindLibDesc(row.library);
+    const auto follow = library ? MmsTypeOf(library->type).followStatus : nullptr;
+    if (follow) follow(row);
 }
 
 MmsRc MmsDeleteInvEntry(const std::string& library, const std::string& volume)

@@ -16,6 +16,7 @@
 [[nodiscard]] MmsRc MmsInsertInvEntry(const LibVolume& row);                                    // mmsVolumeIsThere
 [[nodiscard]] MmsRc MmsUpdateInvEntry(const std::string& library, const std::string& volume,
                                       const std::function<void(LibVolume&)>& change); // mmsVolumeIsNotThere
+void MmsFollowStatus(const LibVolume& row); // for who has changed it without that: tells the library's manager
 [[nodiscard]] MmsRc MmsDeleteInvEntry(const std::string& library, const std::string& volume);
 
 void MmsAgeSwapPriorities(); // once a day

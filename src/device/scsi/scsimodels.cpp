@@ -91,6 +91,7 @@ static constexpr Products tapeProducts[] = {
     {65, {"Ultrium 3-SCSI", "LTO-3 HH"}},
     {66, {"Ultrium 4-SCSI", "LTO-4 HH"}},
     {67, {"Ultrium 5-SCSI", "LTO-5 HH"}},
+    {88, {"K7X6-3"}},
     {72, {"TS400"}},
     {73, {"TS800"}},
 };
@@ -273,10 +274,10 @@ int dd_find_model(std::span<const std::byte> inquiry)
 }
 
 static constexpr ModelRange families[] = {
-    {0, 5, DeviceFamily::tape4mm},      {6, 6, DeviceFamily::dlt},        {7, 21, DeviceFamily::tape4mm},
-    {25, 36, DeviceFamily::tape8mm},    {37, 48, DeviceFamily::qic},      {49, 59, DeviceFamily::dlt},
-    {60, 61, DeviceFamily::dtf},        {62, 73, DeviceFamily::lto},      {78, 87, DeviceFamily::ecartridge},
-    {93, 93, DeviceFamily::ecartridge}, {94, 237, DeviceFamily::changer},
+    {0, 5, DeviceFamily::tape4mm},   {6, 6, DeviceFamily::dlt},          {7, 21, DeviceFamily::tape4mm},
+    {25, 36, DeviceFamily::tape8mm}, {37, 48, DeviceFamily::qic},        {49, 59, DeviceFamily::dlt},
+    {60, 61, DeviceFamily::dtf},     {62, 73, DeviceFamily::lto},        {78, 87, DeviceFamily::ecartridge},
+    {88, 88, DeviceFamily::k7x6},    {93, 93, DeviceFamily::ecartridge}, {94, 237, DeviceFamily::changer},
 };
 
 DeviceFamily scsiFamilyOf(int model)

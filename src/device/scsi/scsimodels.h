@@ -17,6 +17,7 @@ enum class DeviceFamily : std::uint8_t { // fixed: shown by displays
     dtf = 11,
     ecartridge = 14,
     lto = 15,
+    k7x6 = 16,
 };
 DeviceFamily scsiFamilyOf(int model);
 

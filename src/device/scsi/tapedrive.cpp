@@ -40,6 +40,7 @@ public:
     int capacity(std::uint32_t format, std::uint64_t& megabytes) override;
     int makeWorm() override;
     int logPage(unsigned page, std::vector<std::byte>& data) override;
+    int deviceNumber(std::uint32_t& number) override;
     int setEncryption(std::span<const std::byte> key) override;
     int encryption(bool& isCapable, bool& isOn) override;
 
@@ -80,7 +81,7 @@ int ScsiTapeDrive::open(const std::string& name)
     seconds = &scsiTimeoutsOf(model);
     itsInfo = {can.deviceType, can.readFormats, can.writeFormats};
     bool isOn = false;
-    if (family == DeviceFamily::lto) (void)encryption(itsInfo.knowsEncryption, isOn);
+    if (family == DeviceFamily::lto || family == DeviceFamily::k7x6) (void)encryption(itsInfo.knowsEncryption, isOn);
     device.whenReset = [this](bool isNewMedium) { restore(isNewMedium); };
     return 0;
 }
@@ -244,7 +245,7 @@ int ScsiTapeDrive::medium(TapeMedium& medium)
         medium.type = known->mediumType;
     }
     const int model = device.identity().model;
-    if (model >= 63 && model <= 67) medium.isWorm = at(1) == 1;
+    if ((model >= 63 && model <= 67) || model == 88) medium.isWorm = at(1) == 1;
     if (model == 68 || model == 69) medium.isWorm = at(1) == wormType;
     if (model == 55 || model == 58 || model == 59 || model == 71) medium.isWorm = hasWormType();
     if (capacity(medium.format, medium.megabytes)) medium.megabytes = 0;
@@ -296,6 +297,15 @@ int ScsiTapeDrive::logPage(unsigned page, std::vector<std::byte>& data)
     data.assign(1024, {});
     const int code = device.send({0x4D, 0, 0x40 | (page & 0x3F), 0, 0, 0, 0, 4, 0, 0}, quick, data);
     data.resize(code ? 0 : std::min<std::size_t>(data.size(), header + be16(&data[2])));
+    return code;
+}
+
+int ScsiTapeDrive::deviceNumber(std::uint32_t& number)
+{
+    std::array<std::byte, 8> data{}; // REPORT IDENTIFYING INFORMATION: a header, and what the library has given it
+    const int code = device.send({0xA3, 5, 0, 0, 0, 0, 0, 0, 0, data.size(), 0, 0}, quick, data);
+    if (!code && be16(&data[2]) != 4) return compIllegalRequest;
+    number = be32(&data[4]);
     return code;
 }
 

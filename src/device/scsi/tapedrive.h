@@ -49,6 +49,7 @@ public:
     [[nodiscard]] virtual int capacity(std::uint32_t format, std::uint64_t& megabytes) = 0; // 0: of its own format
     [[nodiscard]] virtual int makeWorm() = 0; // of a medium that can become one; all that it holds is lost
     [[nodiscard]] virtual int logPage(unsigned page, std::vector<std::byte>& data) = 0; // 0x2E: its alerts
+    [[nodiscard]] virtual int deviceNumber(std::uint32_t& number) = 0; // as the manager of its library knows it
     // 32 bytes, for all that is written and read from now on, until the medium leaves; empty: off.
     [[nodiscard]] virtual int setEncryption(std::span<const std::byte> key) = 0;
     [[nodiscard]] virtual int encryption(bool& isCapable, bool& isOn) = 0;

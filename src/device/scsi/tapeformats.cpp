@@ -42,6 +42,9 @@ static constexpr TapeFormat formats[] = {
     {ecartridge, 0x400, 0x800, 0x4A, 421},
     {ecartridge, 0x40, 0x80, 0x4B, 421},
     {ecartridge, 0x1, 0x2, 0x4C, 433},
+    {k7x6, 0x00001, 0x00002, 0x51},
+    {k7x6, 0x00004, 0x00008, 0x52},
+    {k7x6, 0x40000, 0x80000, 0x53},
 };
 
 const TapeFormat* tapeFormatOf(DeviceFamily family, std::uint32_t format)
@@ -68,7 +71,7 @@ struct ModelRow {
 };
 } // namespace
 
-static constexpr std::uint32_t type8mm = 0, type4mm = 6, typeDlt = 9, typeEcartridge = 19, typeLto = 21;
+static constexpr std::uint32_t type8mm = 0, type4mm = 6, typeDlt = 9, typeEcartridge = 19, typeLto = 21, typeK7x6 = 25;
 
 static constexpr ModelRow models[] = {
     {62, {typeLto, 0x003, 0x003}},
@@ -119,6 +122,7 @@ static constexpr ModelRow models[] = {
     {86, {typeEcartridge, 0x00000CC0, 0x000000C0}},
     {87, {typeEcartridge, 0x00000CC3, 0x00000003}},
     {93, {typeEcartridge, 0x00030000, 0x00030000}},
+    {88, {typeK7x6, 0x000C000F, 0x000C000C}},
 };
 
 TapeModel tapeModelOf(int model)
@@ -138,8 +142,6 @@ struct MediumRow {
     std::uint32_t formats;
 };
 } // namespace
-
-static constexpr std::uint32_t typeK7x6 = 25;
 
 static constexpr MediumRow media[] = {
     {typeLto, 387, 0x003},

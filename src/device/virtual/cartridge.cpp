@@ -53,23 +53,44 @@ static void describeNew(std::string_view text, Cartridge::Kind& kind)
     }
 }
 
+using Page = std::array<char, 4096>;
+
+// False: no drive has had it yet.
+static bool describe(const Page& page, std::size_t bytes, Cartridge::Kind& kind)
+{
+    const bool isUsed = std::memcmp(page.data(), magic, sizeof magic - 1) == 0;
+    if (isUsed)
+        kind = {be32(page.data() + 32), be64(page.data() + 16), (be32(page.data() + 12) & flagWorm) != 0};
+    else
+        describeNew({page.data(), bytes}, kind);
+    return isUsed;
+}
+
+Cartridge::Kind Cartridge::kindOf(const std::string& path, const Kind& ofNew)
+{
+    File file;
+    Page page{};
+    std::size_t got = 0;
+    Kind kind = ofNew;
+    if (!file.open(path, fileRead) && !file.readAt(0, std::as_writable_bytes(std::span(page)), got))
+        (void)describe(page, got, kind);
+    return kind;
+}
+
 int Cartridge::open(const std::string& path, const Kind& ofNew)
 {
     isReadOnly = psFileIsRO(path);
     itsKind = ofNew, isFlushed = true, key = {};
     if (const int error = file.open(path, isReadOnly ? fileRead : fileRead | fileWrite)) return error;
-    std::array<char, firstOffset> page{};
+    Page page{};
+    static_assert(sizeof page == firstOffset);
     std::size_t got = 0;
     int error = file.size(fileSize);
     if (!error) error = file.readAt(0, std::as_writable_bytes(std::span(page)), got);
     rewind();
     last = before;
     if (error) return error;
-    if (std::memcmp(page.data(), magic, sizeof magic - 1) != 0) {
-        describeNew({page.data(), got}, itsKind);
-        return isReadOnly ? 0 : writeHeader();
-    }
-    itsKind = {be32(page.data() + 32), be64(page.data() + 16), (be32(page.data() + 12) & flagWorm) != 0};
+    if (!describe(page, got, itsKind)) return isReadOnly ? 0 : writeHeader();
     findEnd(be64(page.data() + 24));
     return 0;
 }

@@ -46,6 +46,7 @@ public:
         bool isWorm = false;
     };
     [[nodiscard]] int open(const std::string& path, const Kind& ofNew);
+    static Kind kindOf(const std::string& path, const Kind& ofNew); // as people see it from outside
     void close();
     bool isOpen() const { return file.isOpen(); }
 

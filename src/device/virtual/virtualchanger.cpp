@@ -6,8 +6,7 @@
 
 namespace
 {
-constexpr VirtualSense badAddress{5, 0x21, 1}, sourceEmpty{5, 0x3B, 0x0E}, destinationFull{5, 0x3B, 0x0D},
-    isHeld{5, 0x53, 2}, portAccessed{6, 0x28, 1};
+constexpr VirtualSense badAddress{5, 0x21, 1}, portAccessed{6, 0x28, 1};
 
 class VirtualChanger final : public VirtualDevice
 {
@@ -24,7 +23,6 @@ private:
     VirtualSense elementStatus(const ScsiCommand& command);
     std::vector<std::byte> describe(const VirtualElement& one, const VirtualFolder::Notes& notes, bool tellsBarcode,
                                     bool tellsSerial) const;
-    static bool canBeTaken(const VirtualElement& one, const std::string& barcode, const VirtualNote& note);
     VirtualSense move(unsigned from, unsigned to);
 
     std::map<std::string, std::uint64_t> seen{}; // when a port was opened last
@@ -91,7 +89,7 @@ VirtualSense VirtualChanger::modeSense(const ScsiCommand& command)
     return {};
 }
 
-bool VirtualChanger::canBeTaken(const VirtualElement& one, const std::string& barcode, const VirtualNote& note)
+static bool canBeTaken(const VirtualElement& one, const std::string& barcode, const VirtualNote& note)
 {
     return one.kind != 4 || note.isEjected || barcode.starts_with("CLN");
 }
@@ -163,16 +161,20 @@ VirtualSense VirtualChanger::move(unsigned from, unsigned to)
 {
     const VirtualElement* source = folder.find(static_cast<std::uint16_t>(from));
     const VirtualElement* destination = folder.find(static_cast<std::uint16_t>(to));
-    if (!source || !destination) return badAddress;
-    const std::string barcode = folder.cartridgeIn(*source);
-    if (barcode.empty()) return sourceEmpty;
-    if (source == destination) return {};
-    if (!folder.cartridgeIn(*destination).empty()) return destinationFull;
-    const VirtualNote note = folder.noteOn(*source);
-    if (!canBeTaken(*source, barcode, note)) return isHeld;
-    const bool isStored = source->kind == 2 || source->kind == 3;
-    const std::uint16_t home = isStored ? source->address : note.source;
-    if (fileRename(folder.pathOf(*source) + "/" + barcode, folder.pathOf(*destination) + "/" + barcode))
+    return source && destination ? virtualMove(folder, *source, *destination) : badAddress;
+}
+
+VirtualSense virtualMove(const VirtualFolder& folder, const VirtualElement& source, const VirtualElement& destination)
+{
+    const std::string barcode = folder.cartridgeIn(source);
+    if (barcode.empty()) return senseSourceEmpty;
+    if (source.address == destination.address) return {};
+    if (!folder.cartridgeIn(destination).empty()) return senseDestinationFull;
+    const VirtualNote note = folder.noteOn(source);
+    if (!canBeTaken(source, barcode, note)) return senseIsHeld;
+    const bool isStored = source.kind == 2 || source.kind == 3;
+    const std::uint16_t home = isStored ? source.address : note.source;
+    if (fileRename(folder.pathOf(source) + "/" + barcode, folder.pathOf(destination) + "/" + barcode))
         return senseHardware;
-    return folder.note(*destination, home, false, source) ? senseHardware : VirtualSense{};
+    return folder.note(destination, home, false, &source) ? senseHardware : VirtualSense{};
 }

@@ -17,7 +17,8 @@ struct VirtualSense {
     bool isDeferred = false;
     bool isGood() const { return !key && !asc && !ascq && !flags && status == scsiCheckCondition; }
 };
-inline constexpr VirtualSense senseBadField{5, 0x24, 0}, senseHardware{4, 0x44, 0}, senseMediumChanged{6, 0x28, 0};
+inline constexpr VirtualSense senseBadField{5, 0x24, 0}, senseHardware{4, 0x44, 0}, senseMediumChanged{6, 0x28, 0},
+    senseSourceEmpty{5, 0x3B, 0x0E}, senseDestinationFull{5, 0x3B, 0x0D}, senseIsHeld{5, 0x53, 2};
 
 class VirtualDevice : public ScsiLink
 {
@@ -59,5 +60,7 @@ inline std::uint32_t cdbNumber(const ScsiCommand& command, std::size_t index, st
 std::vector<std::byte> virtualBytes(std::initializer_list<unsigned> values, std::size_t size = 0); // zeros behind them
 void virtualPutText(std::span<std::byte> field, std::string_view text);                            // and blanks
 
+// The robot carries a cartridge. The caller has the folder to himself.
+VirtualSense virtualMove(const VirtualFolder& folder, const VirtualElement& source, const VirtualElement& destination);
 std::unique_ptr<ScsiLink> virtualChanger(VirtualFolder folder, const VirtualElement& element);
 int virtualDrive(VirtualFolder folder, const VirtualElement& element, std::unique_ptr<ScsiLink>& link); // EBUSY

@@ -1,5 +1,7 @@
 // A virtual tape drive. It loads what is put into it by itself, and stands at the beginning of its tape whenever
 // somebody opens it. Other devices of the folder see what it does to its cartridge through the folder only.
+#include <algorithm>
+
 #include "device/virtual/cartridge.h"
 #include "device/virtual/virtualdevice.h"
 #include "kernel/strings.h"
@@ -8,17 +10,21 @@
 namespace
 {
 struct Generation { // of drives and their cartridges
+    unsigned number;
     const char* product;
     unsigned density;
     std::uint64_t megabytes;
     const char *ending, *wormEnding; // of barcodes
 };
-constexpr Generation generations[] = {{"Ultrium 1", 0x40, 100000, "L1", "L1"},
-                                      {"Ultrium 2-SCSI", 0x42, 200000, "L2", "L2"},
-                                      {"Ultrium 3-SCSI", 0x44, 400000, "L3", "LT"},
-                                      {"Ultrium 4-SCSI", 0x46, 800000, "L4", "LU"},
-                                      {"Ultrium 5-SCSI", 0x58, 1500000, "L5", "LV"}};
-const Generation& generation(unsigned number) { return generations[number - 1]; }
+constexpr Generation generations[] = {
+    {1, "Ultrium 1", 0x40, 100000, "L1", "L1"},       {2, "Ultrium 2-SCSI", 0x42, 200000, "L2", "L2"},
+    {3, "Ultrium 3-SCSI", 0x44, 400000, "L3", "LT"},  {4, "Ultrium 4-SCSI", 0x46, 800000, "L4", "LU"},
+    {5, "Ultrium 5-SCSI", 0x58, 1500000, "L5", "LV"}, {virtualK7x6, "K7X6-3", 0x53, 500000, "K6", "KW"}};
+const Generation& generation(unsigned number)
+{
+    return *std::find_if(std::begin(generations), std::end(generations) - 1,
+                         [number](const Generation& one) { return one.number == number; });
+}
 
 constexpr VirtualSense noMedium{2, 0x3A, 0}, wrongMedium{3, 0x30, 0}, cleanerInDrive{2, 0x30, 3};
 
@@ -66,6 +72,7 @@ private:
     VirtualSense writeAttribute(const ScsiCommand& command);
     VirtualSense securityIn(const ScsiCommand& command);
     VirtualSense securityOut(const ScsiCommand& command);
+    VirtualSense identity(const ScsiCommand& command);
 
     File itself; // held by who has the drive
     Cartridge tape;
@@ -81,7 +88,7 @@ const VirtualDrive::Row VirtualDrive::rows[] = {
     {0x2B, true, &VirtualDrive::locate},         {0x34, true, &VirtualDrive::position},
     {0x44, false, &VirtualDrive::densities},     {0x8C, true, &VirtualDrive::readAttribute},
     {0x8D, true, &VirtualDrive::writeAttribute}, {0xA2, false, &VirtualDrive::securityIn},
-    {0xB5, false, &VirtualDrive::securityOut},
+    {0xA3, false, &VirtualDrive::identity},      {0xB5, false, &VirtualDrive::securityOut},
 };
 } // namespace
 
@@ -140,10 +147,12 @@ VirtualSense VirtualDrive::ready()
 VirtualSense VirtualDrive::openTape(const std::string& barcode)
 {
     Cartridge::Kind kind{.generation = element.generation};
-    for (unsigned number = 1; number <= std::size(generations); number++) {
-        const bool isWorm = barcode.ends_with(generation(number).wormEnding);
-        if (isWorm || barcode.ends_with(generation(number).ending)) kind.generation = number;
-        if (isWorm && number >= 3) kind.isWorm = true;
+    for (const Generation& one : generations) {
+        const bool isOther = (one.number == virtualK7x6) != (element.generation == virtualK7x6);
+        if (isOther || barcode.size() <= 6) continue; // without an ending
+        const bool isWorm = barcode.ends_with(one.wormEnding);
+        if (isWorm || barcode.ends_with(one.ending)) kind.generation = one.number;
+        if (isWorm && one.number >= 3) kind.isWorm = true;
     }
     kind.megabytes = generation(kind.generation).megabytes;
     if (tape.open(folder.pathOf(element) + "/" + barcode, kind)) return senseHardware;
@@ -324,9 +333,9 @@ VirtualSense VirtualDrive::densities(const ScsiCommand& command)
     auto data = virtualBytes({0, 0, 0, 0});
     const unsigned highest = ofMedium ? tape.kind().generation : element.generation;
     const unsigned lowest = ofMedium ? highest : highest > 2 ? highest - 2 : 1;
-    for (unsigned number = lowest; number <= highest; number++) {
-        const Generation& one = generation(number);
-        auto row = virtualBytes({one.density, one.density, number + 2 > element.generation ? 0x80U : 0}, 52);
+    for (const Generation& one : generations) {
+        if (one.number < lowest || one.number > highest) continue;
+        auto row = virtualBytes({one.density, one.density, one.number + 2 > element.generation ? 0x80U : 0}, 52);
         putBe32(&row[12], static_cast<std::uint32_t>(ofMedium ? tape.kind().megabytes : one.megabytes));
         virtualPutText(std::span(row).subspan(16, 8), "KORB");
         virtualPutText(std::span(row).subspan(24, 8), one.ending);
@@ -358,6 +367,17 @@ VirtualSense VirtualDrive::writeAttribute(const ScsiCommand& command)
         return senseBadField;
     moved = data.size();
     return senseOf(tape.isReadOnly ? Cartridge::isProtected : tape.makeWorm());
+}
+
+// The number by which the manager of its library knows the drive.
+VirtualSense VirtualDrive::identity(const ScsiCommand& command)
+{
+    static constexpr unsigned reportIdentifyingInformation = 5;
+    if ((cdbByte(command, 1) & 31) != reportIdentifyingInformation) return senseBadField;
+    auto data = virtualBytes({0, 0, 0, 4}, 8);
+    putBe32(&data[4], element.address);
+    answer(command, data);
+    return {};
 }
 
 // ---- Encryption ----------------------------------------------------------------------------------------------------

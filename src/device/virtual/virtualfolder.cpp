@@ -28,8 +28,10 @@ int VirtualFolder::open(const std::string& path)
         if (word == "slots") add(2, 0x1000, "slot", AToInt64(value));
         if (word == "ports") add(3, 0x10, "port", AToInt64(value));
         if (word != "drive") continue;
-        const unsigned generation = value.starts_with("LTO") ? static_cast<unsigned>(AToInt64(value.substr(3))) : 0;
-        if (generation < 1 || generation > 5) return EINVAL;
+        unsigned generation = value.starts_with("LTO") ? static_cast<unsigned>(AToInt64(value.substr(3))) : 0;
+        if (generation < 1 || generation > 5) generation = 0;
+        if (value == "K7X6") generation = virtualK7x6;
+        if (!generation) return EINVAL;
         all.push_back({4, static_cast<std::uint16_t>(0x100 + drives), "drive" + std::to_string(drives)});
         all.back().serial = strNextWord(line);
         all.back().generation = generation;

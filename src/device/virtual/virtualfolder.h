@@ -9,6 +9,8 @@
 
 #include "platform/file.h"
 
+inline constexpr unsigned virtualK7x6 = 9; // generation of drives; LTO1 to LTO5 have 1 to 5
+
 struct VirtualElement {
     int kind = 2;              // as changers tell it: robot, slot, port, drive
     std::uint16_t address = 0; // its element address

@@ -4,7 +4,7 @@
 //     serial VL1               of the library
 //     slots 10
 //     ports 2
-//     drive LTO5 VD1           a line for each drive: its generation, LTO1 to LTO5, and its serial number
+//     drive LTO5 VD1           a line for each drive: its generation, LTO1 to LTO5 or K7X6, and its serial number
 //     drive LTO5 VD2 3000000000000002     and its world-wide name, if it is to keep that with another serial number
 //
 // The server is given the folder's `changer`, `drive0`, `drive1`... as devices. These, `slot0`... and `port0`... are
@@ -13,20 +13,28 @@
 // type, as on real ones (L5; LV: write-once), and cleaning cartridges begin with CLN. A file without write permission
 // is write-protected. A cartridge that is put into a drive by hand is loaded, and can be taken out when it is ejected.
 //
+// Such a folder can also be a library with a manager of its own, which the server reaches by the folder's `manager`.
+// Its cartridges have names of up to six characters. The manager keeps a category for each, in the file `categories`;
+// one that people put into a port it takes into a slot.
+//
 // For tests, lines in the file `faults` spoil the next command of a device:
 //
 //     drive0 0A 3/0C/00        the next WRITE (operation code; *: any command) ends with this sense key and code
 //     drive0 0A 3/0C/00 deferred    the same for blocks that it has taken before
 //     drive0 16 reserved       somebody else has it; "busy": it has no time
 //     drive0 alert 20          is one of the alerts that the drive reports when it is asked next
+//     manager 1 69             the next mount fails with this sense byte (2: demount, 4: category, 7: query, 8: wait)
+//     manager state 0200       the library is in this state when it is asked next
 //
 // Several processes may use a library, but only one a drive. State that must last lies in the folder, too.
 #pragma once
 
+#include "platform/controlpoint.h"
 #include "platform/scsi.h"
 #include "platform/scsidevices.h"
 
 // Whether the name is that of such a device; then `error` is as of scsiOpen.
 bool virtualOpen(const std::string& name, std::unique_ptr<ScsiLink>& link, int& error);
+bool virtualOpen(const std::string& name, std::unique_ptr<ControlPoint>& point, int& error);
 // The changer and the drives of the folder that has this device; none when it is no virtual one.
 std::vector<ScsiDevice> virtualList(const std::string& name);

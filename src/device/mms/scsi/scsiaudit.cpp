@@ -172,8 +172,8 @@ static bool isUnwanted(const MmsAudit& request)
 MmsRc ScsiAuditLibrary(MmsAudit& request)
 {
     (void)isUnwanted(request);
-    ScsiActivity activity;
-    if (const MmsRc rc = activity.begin(request.library, ScsiWork::audit, [&] { return isUnwanted(request); }))
+    MmsActivity activity;
+    if (const MmsRc rc = activity.begin(request.library, MmsWork::audit, [&] { return isUnwanted(request); }))
         return rc;
     if (const MmsRc rc = ScsiPrepareLibrary(request.library)) return rc;
     std::vector<LibVolume> rows;

@@ -57,7 +57,7 @@ static LibVolume rowOf(const Checkin& work, const std::string& name)
     row.useData.assign(8, '\0');
     putLe32(row.useData.data() + 4, request.cleanings);
     if (!request.owner.empty()) row.owner = request.owner;
-    row.deviceType = ScsiDeviceTypeOf(request.library);
+    row.deviceType = MmsDeviceTypeOf(request.library);
     return row;
 }
 
@@ -213,8 +213,8 @@ static MmsRc awaitOne(Checkin& work)
 MmsRc ScsiCheckinVolumes(MmsCheckin& request)
 {
     Checkin work(request);
-    const ScsiWork kind = work.isManual() || request.fromPorts ? ScsiWork::checkin : ScsiWork::search;
-    ScsiActivity activity;
+    const MmsWork kind = work.isManual() || request.fromPorts ? MmsWork::checkin : MmsWork::search;
+    MmsActivity activity;
     if (const MmsRc rc = activity.begin(request.library, kind, request.isUnwanted)) return rc;
     if (!work.isManual()) return request.fromPorts ? emptyPorts(work) : searchSlots(work);
     const MmsRc rc = awaitOne(work);

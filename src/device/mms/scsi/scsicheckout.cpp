@@ -101,8 +101,8 @@ static MmsRc forget(Checkout& work)
 
 MmsRc ScsiCheckoutVolume(MmsCheckout& request)
 {
-    ScsiActivity activity;
-    if (const MmsRc rc = activity.begin(request.library, ScsiWork::checkout, request.isUnwanted)) return rc;
+    MmsActivity activity;
+    if (const MmsRc rc = activity.begin(request.library, MmsWork::checkout, request.isUnwanted)) return rc;
     LibVolume row{request.library, request.volume};
     if (const MmsRc rc = MmsFindLibVolume(row)) return rc;
     Checkout work{request, ScsiPlaceOf(row).home, row.status == LibVolumeStatus::cleaner};

@@ -110,8 +110,8 @@ MmsRc ScsiCleanDrive(MmsDrive& drive, bool isAsked)
 // At once, or before its next volume when somebody has it now.
 MmsRc ScsiCleanDriveRequest(const std::string& library, const std::string& name)
 {
-    ScsiActivity activity;
-    if (const MmsRc rc = activity.begin(library, ScsiWork::dismount)) return rc;
+    MmsActivity activity;
+    if (const MmsRc rc = activity.begin(library, MmsWork::dismount)) return rc;
     MmsDrive drive;
     const MmsRc rc = drive.acquire(library, name);
     if (!rc) return ScsiEmptyDrive(drive) ? mmsFailed : ScsiCleanDrive(drive, true);

@@ -1,7 +1,6 @@
 // SCSI libraries and their drives as they are defined. A drive belongs to one element of the changer, which is found by
 // the drive's serial number if the library knows that.
 #include "device/mms/scsi/scsilibrary.h"
-#include "device/scsi/tapeformats.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 
@@ -41,16 +40,7 @@ static MmsRc checkDrive(Drive& drive, const char*& keyword)
 
 static MmsRc identifyDrive(Drive& drive, const std::string& device)
 {
-    DeviceIdentity identity;
-    if (scsiIdentify(device, identity) || identity.serial.empty()) return mmsOk;
-    const std::string known = drive.serial.value_or("");
-    if (!known.empty() && known != identity.serial) return mmsOtherDrive;
-    if (known.empty()) outMsgf(MMS_DRIVE_SERIAL_NUM_IS_UPDATED, drive.name, known, identity.serial);
-    drive.serial = identity.serial;
-    if (drive.wwn.value_or("").empty()) drive.wwn = identity.wwn;
-    const TapeModel can = tapeModelOf(identity.model);
-    drive.readFormats = can.readFormats;
-    drive.writeFormats = can.writeFormats;
+    if (const MmsRc rc = MmsIdentifyTape(drive, device)) return rc == mmsDriveAway ? mmsOk : rc;
     ScsiElements elements;
     if (elements.read(drive.library) || !tellsSerials(elements.of(ElementKind::drive))) return mmsOk;
     Drive bySerial = drive;
@@ -112,28 +102,15 @@ static MmsRc listElements(const std::string& library, std::vector<MmsElement>& e
 
 static MmsRc scan(MmsAudit& request)
 {
-    ScsiActivity activity;
+    MmsActivity activity;
     ScsiElements elements;
-    if (const MmsRc rc = activity.begin(request.library, ScsiWork::search, request.isUnwanted)) return rc;
+    if (const MmsRc rc = activity.begin(request.library, MmsWork::search, request.isUnwanted)) return rc;
     return elements.read(request.library, ScsiElements::Anew::all);
 }
 
-// ---- The start of the server ---------------------------------------------------------------------------------------
-
 static void start(const std::string& library)
 {
-    static constexpr int most = 2, minutes = 2;
-    static constexpr std::uint32_t pauseMs = 1000, pauses = 120;
-    for (int i = 1;; i++) {
-        ScsiActivity activity; // the first one makes the library ready
-        const MmsRc rc = activity.begin(library, ScsiWork::dismount, [] { return pkDelayThread(1); });
-        if (!rc) return outMsgf(MMS_SCSI_INIT_DONE, library);
-        if (rc == mmsCancelled) return;
-        if (i == most || rc == mmsLibraryOffline) return outMsgf(MMS_SCSI_INIT_QUIT, library);
-        outMsgf(MMS_SCSI_INIT_FAILURE, library, minutes);
-        for (std::uint32_t second = 0; second < pauses; second++)
-            if (pkDelayThread(pauseMs)) return;
-    }
+    MmsStartLibrary(library, MMS_SCSI_INIT_DONE, MMS_SCSI_INIT_FAILURE, MMS_SCSI_INIT_QUIT);
 }
 
 const MmsTypeRow mmsScsiType{.type = LibraryType::scsi,
@@ -146,9 +123,12 @@ const MmsTypeRow mmsScsiType{.type = LibraryType::scsi,
                              .checkDrive = checkDrive,
                              .identifyDrive = identifyDrive,
                              .identifyLibrary = identifyLibrary,
-                             .mount = ScsiMountVolume,
-                             .dismount = ScsiDismountVolume,
-                             .deleteVolume = ScsiDeleteVolume,
+                             .prepare = ScsiPrepareLibrary,
+                             .robot = ScsiMakeRobot,
+                             .mount = MmsMountByRobot,
+                             .dismount = MmsDismountByRobot,
+                             .deleteVolume = MmsGiveUpVolume,
+                             .relabel = ScsiRelabelScratch,
                              .isRobotic = true,
                              .checkIn = ScsiCheckinVolumes,
                              .checkOut = ScsiCheckoutVolume,

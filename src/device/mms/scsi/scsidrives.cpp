@@ -5,7 +5,6 @@
 #include "kernel/strings.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
-#include "platform/clock.h"
 
 // ---- What rows say -------------------------------------------------------------------------------------------------
 
@@ -61,19 +60,6 @@ bool ScsiAddLibVolume(const char* operation, LibVolume volume, const Element& at
 
 // ---- Drives --------------------------------------------------------------------------------------------------------
 
-// Who reads labels keeps the drive open until this.
-static void endUse(const MmsDrive& drive, bool ejects)
-{
-    const PvrTypeRow* const type = drive.type();
-    if (type && type->endUse) type->endUse(drive.device(), ejects);
-}
-
-static PvrRc readLabel(const MmsDrive& drive, std::string& label)
-{
-    const PvrTypeRow* const type = drive.type();
-    return type && type->readLabel ? type->readLabel(drive.device(), label) : pvrFailed;
-}
-
 bool ScsiFindDrive(const MmsDrive& drive, std::uint16_t& element)
 {
     const Drive& definition = drive.definition();
@@ -86,26 +72,6 @@ bool ScsiFindDrive(const MmsDrive& drive, std::uint16_t& element)
     if (!found) outMountMsgf(MMS_DRIVE_UNINITIALIZED, definition.name, definition.library);
     if (found) element = found->address;
     return found != nullptr;
-}
-
-MmsRc ScsiWaitDriveReady(MmsDrive& drive)
-{
-    static constexpr std::uint64_t longestNs = 360'000'000'000;
-    static constexpr std::uint32_t pauseMs = 200;
-    const std::uint64_t end = clockMonotonicNs() + longestNs;
-    std::unique_ptr<TapeDrive> device;
-    int error = 0;
-    do {
-        if (!device) error = TapeDrive::open(drive.device(), device);
-        if (device && !device->testReady()) return mmsOk;
-        if (device && device->error().code == compCleaner) break;
-    } while (clockMonotonicNs() < end && !pvrIsUnwanted() && !pkDelayThread(pauseMs));
-    const Drive& definition = drive.definition();
-    if (device)
-        outMountMsgf(MMS_DRIVE_TIME_OUT, definition.name, definition.library);
-    else
-        outMountMsgf(PVR_UNABLE_TO_OPEN_DRIVE, drive.device(), error);
-    return mmsDriveIoError;
 }
 
 // ---- Drives that hold what they should not -------------------------------------------------------------------------
@@ -125,8 +91,8 @@ static bool identify(const MmsDrive& drive, const Element& element, LibVolume& v
         return true;
     }
     volume = {library};
-    const bool isRead = !readLabel(drive, volume.name) && !MmsFindLibVolume(volume);
-    endUse(drive, true);
+    const bool isRead = !MmsReadLabel(drive, volume.name) && !MmsFindLibVolume(volume);
+    MmsEndDriveUse(drive, true);
     return isRead;
 }
 
@@ -178,18 +144,6 @@ MmsRc ScsiEmptyDrive(MmsDrive& drive)
 
 // ---- Borrowing -----------------------------------------------------------------------------------------------------
 
-MmsRc ScsiBorrowDrive(const std::string& library, MmsDrive& drive, std::optional<std::uint32_t> mediaType, bool writes)
-{
-    while (!drive.borrow(library, mediaType, writes)) {
-        if (ScsiEmptyDrive(drive))
-            drive.giveUp();
-        else if (!ScsiCleanDrive(drive, false))
-            return mmsOk; // else it is tried only once
-    }
-    outMsgf(MMS_NO_DRIVES_AVAILABLE, library);
-    return mmsNoFreeDrive;
-}
-
 ScsiVisit::~ScsiVisit()
 {
     if (isLoaded) (void)end();
@@ -204,7 +158,7 @@ MmsRc ScsiVisit::findDrive(std::uint16_t from)
     std::optional<std::uint32_t> mediaType;
     if (at && at->mediaType >= 0) mediaType = static_cast<std::uint32_t>(at->mediaType);
     if (drive && MmsTakesMedium(drive.definition(), mediaType, writes) && ScsiFindDrive(drive, element)) return mmsOk;
-    if (const MmsRc rc = ScsiBorrowDrive(library, drive, mediaType, writes)) return rc;
+    if (const MmsRc rc = MmsBorrowDrive(library, drive, *ScsiMakeRobot(), mediaType, writes)) return rc;
     return ScsiFindDrive(drive, element) ? mmsOk : mmsNoElement;
 }
 
@@ -219,22 +173,14 @@ MmsRc ScsiVisit::begin(std::uint16_t from, const std::string& name)
     if (code) return mmsLibraryIoError;
     isLoaded = true;
     drive.tell(DriveState::loaded, volume);
-    if (const MmsRc rc = ScsiWaitDriveReady(drive)) return end() ? mmsLibraryIoError : rc;
+    if (const MmsRc rc = MmsWaitDriveReady(drive)) return end() ? mmsLibraryIoError : rc;
     return mmsOk;
-}
-
-PvrRc ScsiVisit::readLabel(std::string& label) { return ::readLabel(drive, label); }
-
-PvrRc ScsiVisit::writeLabel(const std::string& label)
-{
-    const PvrTypeRow* const type = drive.type();
-    return type && type->writeLabel ? type->writeLabel(drive.device(), label) : pvrFailed;
 }
 
 MmsRc ScsiVisit::end(std::uint16_t to)
 {
     isLoaded = false;
-    endUse(drive, true);
+    MmsEndDriveUse(drive, true);
     if (ScsiMoveMedium(library, element, to, &drive)) {
         ScsiReportStuckVolume(volume, element, to);
         drive.giveUp();
@@ -262,29 +208,6 @@ static MmsRc endOldUses(const std::string& library)
         if (!home || !home->isFull) outMsgf(MMS_LIB_AUDIT_NEEDED, library);
     }
     return mmsOk;
-}
-
-// A scratch volume that was taken, or given up, just before the server stopped is one still. Only now: later it may be
-// one of several volumes that somebody writes, and tells of at the end. Dumps nobody tells of.
-MmsRc ScsiFindScratch(const std::string& library)
-{
-    static constexpr std::uint32_t dump = 5;
-    std::vector<LibVolume> all;
-    if (const MmsRc rc = MmsListLibVolumes(library, all)) return rc;
-    for (const LibVolume& volume : all) {
-        const bool wasScratch = volume.statusBefore == static_cast<std::uint32_t>(LibVolumeStatus::scratch);
-        if (!wasScratch || volume.status != LibVolumeStatus::inPrivate || volume.lastUse == dump) continue;
-        if (!MmsIsVolumeUsed(volume.name)) (void)MmsUpdateInvEntry(library, volume.name, ScsiMakeScratch);
-    }
-    return mmsOk;
-}
-
-void ScsiMakeScratch(LibVolume& row)
-{
-    row.status = LibVolumeStatus::scratch;
-    row.lastUse = 0;
-    row.owner.reset();
-    row.statusBefore.reset();
 }
 
 MmsRc ScsiPrepareLibrary(const std::string& library)

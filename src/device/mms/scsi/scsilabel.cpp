@@ -86,46 +86,11 @@ static MmsRc findName(Labelling& work, const Element& at, std::string& name)
 
 // ---- Writing one ---------------------------------------------------------------------------------------------------
 
-static bool mayWrite(Labelling& work, const std::string& name, const Element& at)
-{
-    const MmsLabel& request = work.request;
-    const std::string drive = work.visit.driveName();
-    std::string found;
-    const PvrRc rc = work.visit.readLabel(found);
-    if (rc == pvrBlank) return true;
-    if (rc && rc != pvrWrongBlock) {
-        outMountMsgf(MMS_CANT_READ_LABEL, int{at.address}, request.library, drive);
-        return false;
-    }
-    if (!request.overwrites) {
-        outMountMsgf(MMS_LABEL_ALREADY_EXISTS, name, drive, request.library, rc ? "?" : found);
-        return false;
-    }
-    if (found.empty() || !MmsIsVolumeUsed(found)) return true;
-    outMountMsgf(MMS_VOLUME_STILL_DEFINED, name, drive, request.library, found);
-    return false;
-}
-
-static bool write(Labelling& work, const std::string& name, const Element& at)
-{
-    MmsLabel& request = work.request;
-    if (!mayWrite(work, name, at)) return false;
-    const PvrRc rc = work.visit.writeLabel(name);
-    const PvrTypeRow* const type =
-        pvrTypeOf({.type = static_cast<DeviceType>(ScsiDeviceTypeOf(request.library).value_or(mmsUnknownDevice))});
-    if (rc == pvrInUse) outMountMsgf(PVR_WRITE_PROTECT_ERROR, type ? type->name : "?", name);
-    if (rc) outMountMsgf(MMS_WRITE_LABEL_FAILED, name, request.library);
-    if (rc) return false;
-    outMountMsgf(MMS_LABEL_FOUND_VOLUME, name, request.library);
-    request.labelled++;
-    return true;
-}
-
 static MmsRc add(Labelling& work, const std::string& name, const Element& from, std::uint16_t home)
 {
     MmsLabel& request = work.request;
     LibVolume row{request.library, name, *request.checksInAs};
-    row.deviceType = ScsiDeviceTypeOf(request.library);
+    row.deviceType = MmsDeviceTypeOf(request.library);
     if (ScsiAddLibVolume(operation, row, from, home)) {
         request.checkedIn++;
         return mmsOk;
@@ -163,7 +128,8 @@ static MmsRc label(Labelling& work, const Element& at, std::uint16_t home)
         work.hasFailed |= rc == mmsDriveIoError;
         return rc == mmsVolumeIsNotThere || rc == mmsDriveIoError ? mmsFailed : rc;
     }
-    const bool isWritten = write(work, name, at), isChecked = isWritten && request.checksInAs;
+    const bool isWritten = MmsLabelInDrive(work.request, work.visit.where(), name, at.address),
+               isChecked = isWritten && request.checksInAs;
     if (const MmsRc rc = work.visit.end(isChecked ? home : at.address)) return rc;
     work.hasFailed |= !isWritten;
     if (isWritten && request.source == MmsLabelSource::list) work.nextName++;
@@ -220,9 +186,9 @@ MmsRc ScsiLabelVolume(MmsLabel& request)
 {
     Labelling work(request);
     const bool isOne = !request.volume.empty();
-    ScsiActivity activity;
+    MmsActivity activity;
     if (const MmsRc rc = activity.begin(
-            request.library, isOne || request.fromPorts ? ScsiWork::checkin : ScsiWork::search, request.isUnwanted))
+            request.library, isOne || request.fromPorts ? MmsWork::checkin : MmsWork::search, request.isUnwanted))
         return rc;
     if (isOne) return labelOne(work);
     if (request.fromPorts)
@@ -239,15 +205,15 @@ static MmsRc relabel(const std::string& library, const std::string& volume)
 {
     MmsVolReservation reservation;
     if (const MmsRc rc = reservation.obtain(library, volume, MmsVolumeUse::checkout)) return rc; // also when it is idle
-    ScsiActivity activity;
-    if (const MmsRc rc = activity.begin(library, ScsiWork::search)) return rc;
+    MmsActivity activity;
+    if (const MmsRc rc = activity.begin(library, MmsWork::search)) return rc;
     LibVolume row{library, volume};
     if (const MmsRc rc = MmsFindLibVolume(row)) return rc;
     if (row.status != LibVolumeStatus::scratch || MmsIsVolumeUsed(volume)) return mmsOk; // somebody has taken it
     ScsiVisit visit(library, true);
     std::string label;
     if (const MmsRc rc = visit.begin(ScsiPlaceOf(row).home, volume)) return rc;
-    const bool isWritten = !visit.readLabel(label) && label == volume && !visit.writeLabel(volume);
+    const bool isWritten = !visit.readLabel(label) && label == volume && !MmsWriteLabel(visit.where(), volume);
     const MmsRc rc = visit.end();
     return isWritten ? rc : mmsFailed;
 }

@@ -5,38 +5,9 @@
 
 #include <set>
 
-#include "device/mms/mmsinventory.h"
-#include "device/mms/mmslibrarywork.h"
-#include "device/mms/mmsvolumes.h"
-#include "device/pvr.h"
+#include "device/mms/mmsrobot.h"
 #include "device/scsi/changer.h"
 #include "device/scsi/tapedrive.h"
-
-// ---- Who may work in the library -----------------------------------------------------------------------------------
-
-enum class ScsiWork { start, audit, checkin, search, checkout, mount, dismount };
-
-// Some kinds of work exclude each other. Who comes first goes first. The first one in a library puts away what is left
-// in its drives.
-class ScsiActivity
-{
-public:
-    ScsiActivity() = default;
-    ~ScsiActivity() { end(); }
-    ScsiActivity(const ScsiActivity&) = delete;
-    ScsiActivity& operator=(const ScsiActivity&) = delete;
-    // mmsCancelled; mmsLibraryOffline, after a message.
-    [[nodiscard]] MmsRc begin(const std::string& library, ScsiWork work,
-                              const std::function<bool()>& isUnwanted = pvrIsUnwanted);
-    void end();
-
-private:
-    std::string library{};
-    ScsiWork work{};
-};
-void ScsiCountMounted(const std::string& library, int more);        // no audit begins while there are any
-[[nodiscard]] MmsRc ScsiPrepareLibrary(const std::string& library); // puts away what is in drives that nobody uses
-[[nodiscard]] MmsRc ScsiFindScratch(const std::string& library);    // before anything is mounted
 
 // ---- The changer ---------------------------------------------------------------------------------------------------
 
@@ -93,7 +64,6 @@ void ScsiPutPlace(LibVolume& volume, const ScsiPlace& place);
                                        const std::function<void(LibVolume&)>& change = {});
 void ScsiEndVolumeUse(const std::string& library, const std::string& volume,
                       const std::function<void(LibVolume&)>& change = {});
-void ScsiMakeScratch(LibVolume& row);
 // False after a message: the library has it already.
 [[nodiscard]] bool ScsiAddLibVolume(const char* operation, LibVolume volume, const Element& at, std::uint16_t home);
 
@@ -103,13 +73,8 @@ void ScsiMakeScratch(LibVolume& row);
 [[nodiscard]] bool ScsiFindDrive(const MmsDrive& drive, std::uint16_t& element);
 // Puts away what is in it. When it fails, the drive is not used for a while.
 [[nodiscard]] MmsRc ScsiEmptyDrive(MmsDrive& drive);
-[[nodiscard]] MmsRc ScsiWaitDriveReady(MmsDrive& drive); // after a message when it fails
-// Empty, clean, and for work of the library; mmsNoFreeDrive after a message.
-[[nodiscard]] MmsRc ScsiBorrowDrive(const std::string& library, MmsDrive& drive, std::optional<std::uint32_t> mediaType,
-                                    bool writes);
 [[nodiscard]] MmsRc ScsiCleanDrive(MmsDrive& drive, bool isAsked); // when it has to be; else nothing happens
-
-class ScsiVisit // a cartridge in a borrowed drive, for a look at it
+class ScsiVisit                                                    // a cartridge in a borrowed drive, for a look at it
 {
 public:
     explicit ScsiVisit(std::string library, bool writes = false) : library(std::move(library)), writes(writes) {}
@@ -118,10 +83,10 @@ public:
     ScsiVisit& operator=(const ScsiVisit&) = delete;
     // The drive stays for the next cartridge. mmsVolumeIsNotThere: the element is empty; else after a message.
     [[nodiscard]] MmsRc begin(std::uint16_t from, const std::string& volume = {});
-    PvrRc readLabel(std::string& label);
-    PvrRc writeLabel(const std::string& label);
+    PvrRc readLabel(std::string& label) { return MmsReadLabel(drive, label); }
     [[nodiscard]] MmsRc end(std::uint16_t to); // after a message when it cannot be moved there
     MmsRc end() { return end(source); }
+    const MmsDrive& where() const { return drive; }
     std::string driveName() const { return MmsGetDriveName(drive.definition()); }
 
 private:
@@ -137,9 +102,8 @@ private:
 
 // ---- What the library type does ------------------------------------------------------------------------------------
 
-[[nodiscard]] MmsRc ScsiMountVolume(const Library& library, MmsMount& mount, MmsDrive& drive);
-void ScsiDismountVolume(MmsDrive& drive, const std::string& volume);
-void ScsiDeleteVolume(const std::string& library, const std::string& volume);
+std::unique_ptr<MmsRobot> ScsiMakeRobot();
+[[nodiscard]] MmsRc ScsiPrepareLibrary(const std::string& library); // puts away what is in drives that nobody uses
 [[nodiscard]] MmsRc ScsiCheckinVolumes(MmsCheckin& request);
 [[nodiscard]] MmsRc ScsiCheckoutVolume(MmsCheckout& request);
 [[nodiscard]] MmsRc ScsiLabelVolume(MmsLabel& request);
@@ -151,8 +115,6 @@ void ScsiRelabelScratch(const std::string& library, const std::string& volume); 
 
 // The homes of the library's volumes: what lies elsewhere, nobody knows yet.
 [[nodiscard]] MmsRc ScsiListHomes(const std::string& library, std::set<std::uint16_t>& homes);
-// Of all its drives; null: they are not of one type, or nobody knows it.
-std::optional<std::uint32_t> ScsiDeviceTypeOf(const std::string& library);
 // A volume that somebody puts into the library when he is asked for it: into a port, or if there are none into `slot`.
 // mmsCancelled; mmsVolumeIsNotThere after a message.
 [[nodiscard]] MmsRc ScsiRequestUserAction(const MmsRequest& request, const std::string& volume, std::uint32_t minutes,

@@ -12,17 +12,6 @@ MmsRc ScsiListHomes(const std::string& library, std::set<std::uint16_t>& homes)
     return mmsOk;
 }
 
-std::optional<std::uint32_t> ScsiDeviceTypeOf(const std::string& library)
-{
-    std::optional<std::uint32_t> type;
-    for (const DriveView& view : MmsListDrives(library)) {
-        const std::uint32_t one = view.drive->deviceType;
-        if (one == mmsUnknownDevice || (type && *type != one)) return {};
-        type = one;
-    }
-    return type;
-}
-
 // ---- One volume ----------------------------------------------------------------------------------------------------
 
 // False: nothing is there.
@@ -53,7 +42,7 @@ static bool hasPorts(const std::string& library)
 static std::string typeName(const std::string& library)
 {
     const PvrTypeRow* const type =
-        pvrTypeOf({.type = static_cast<DeviceType>(ScsiDeviceTypeOf(library).value_or(mmsUnknownDevice))});
+        pvrTypeOf({.type = static_cast<DeviceType>(MmsDeviceTypeOf(library).value_or(mmsUnknownDevice))});
     return type ? type->name : "ANY";
 }
 

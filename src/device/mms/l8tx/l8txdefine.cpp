@@ -1,0 +1,116 @@
+// L8TX libraries as they are defined, and which category says what of a volume.
+#include "device/mms/l8tx/l8txlibrary.h"
+#include "device/mms/mmsmounted.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+
+static constexpr const char* libraryKeywords[] = {"SCRATCHCATEGORY", "PRIVATECATEGORY", "WORMSCRATCHCATEGORY",
+                                                  "SHARED",          "AUTOLABEL",       "RESETDRIVES"};
+static constexpr const char* driveKeywords[] = {"ONLINE", "CLEARDRIVEOWNER", "WWN", "SERIAL"};
+
+static MmsRc completeLibrary(Library& library, const char*& keyword)
+{
+    static constexpr std::uint32_t usualScratch = 301, usualPrivate = 300;
+    if (!library.autoLabel) library.autoLabel = AutoLabel::yes;
+    if (!library.scratchCategory) library.scratchCategory = usualScratch;
+    if (!library.privateCategory) library.privateCategory = usualPrivate;
+    if (!library.resetsDrives) library.resetsDrives = library.isShared.value_or(0);
+    const bool isSame = library.scratchCategory == library.privateCategory;
+    const std::uint32_t worm = library.wormScratchCategory.value_or(0);
+    if (isSame) keyword = library.scratchCategory == usualScratch ? "PRIVATECATEGORY" : "SCRATCHCATEGORY";
+    const bool isWormSame = worm && (worm == library.scratchCategory || worm == library.privateCategory);
+    if (!isSame && isWormSame) keyword = "WORMSCRATCHCATEGORY";
+    return isSame || isWormSame ? mmsBadAttribute : mmsOk;
+}
+
+// Volumes would stay behind in the old ones.
+static MmsRc checkUpdate(const Library& old, const Library& changed, const char*& keyword)
+{
+    if (old.scratchCategory != changed.scratchCategory)
+        keyword = "SCRATCHCATEGORY";
+    else if (old.privateCategory != changed.privateCategory)
+        keyword = "PRIVATECATEGORY";
+    else if (old.wormScratchCategory.value_or(0) && old.wormScratchCategory != changed.wormScratchCategory)
+        keyword = "WORMSCRATCHCATEGORY";
+    else
+        return mmsOk;
+    return mmsFixedAttribute;
+}
+
+static MmsRc identifyLibrary(Library& library, const std::string& device)
+{
+    return FlagValidateControlPoint(library.name, device.substr(0, device.find(',')));
+}
+
+static MmsRc identifyDrive(Drive& drive, const std::string& device)
+{
+    const auto type = static_cast<DeviceType>(drive.deviceType);
+    if (drive.deviceType != mmsUnknownDevice && type != DeviceType::k7x4 && type != DeviceType::k7x6)
+        return mmsWrongDeviceType;
+    const MmsRc rc = MmsIdentifyTape(drive, device);
+    return rc == mmsDriveAway ? mmsOk : rc;
+}
+
+// ---- Categories ----------------------------------------------------------------------------------------------------
+
+std::uint16_t FlagCategoryOf(const Library& library, LibVolumeStatus status, bool isWorm)
+{
+    const std::uint32_t worm = library.wormScratchCategory.value_or(0), scratch = library.scratchCategory.value_or(0);
+    const std::uint32_t category = status != LibVolumeStatus::scratch ? library.privateCategory.value_or(0)
+                                   : isWorm && worm                   ? worm
+                                                                      : scratch;
+    return static_cast<std::uint16_t>(category);
+}
+
+bool FlagIsOwn(const Library& library, std::uint16_t category)
+{
+    return category && (category == library.scratchCategory || category == library.privateCategory ||
+                        category == library.wormScratchCategory);
+}
+
+// The next audit does what could not be done. Nothing is used by its category alone.
+static void follow(LibVolume row)
+{
+    static constexpr std::uint16_t worm = 103;
+    const LibraryPointer library = MmsFindLibDesc(row.library);
+    if (!library || MmsFindLibVolume(row)) return; // it has left the library since
+    const std::uint16_t category = FlagCategoryOf(*library, row.status, row.mediaCode == worm);
+    if (FlagSetVolumeCategory(row.library, row.name, category, false)) outMsgf(MMS_LIB_AUDIT_NEEDED, row.library);
+}
+
+void FlagFollowStatus(const LibVolume& row)
+{
+    MmsDoLater([row] { follow(row); });
+}
+
+// ---- The type ------------------------------------------------------------------------------------------------------
+
+static void start(const std::string& library)
+{
+    MmsStartLibrary(library, MMS_LIB_INIT_DONE, MMS_LIB_INIT_RETRY, MMS_LIB_INIT_QUIT);
+}
+
+const MmsTypeRow mmsL8txType{.type = LibraryType::l8tx,
+                             .name = "L8TX",
+                             .least = 4,
+                             .isBuilt = true,
+                             .libraryKeywords = libraryKeywords,
+                             .driveKeywords = driveKeywords,
+                             .completeLibrary = completeLibrary,
+                             .checkUpdate = checkUpdate,
+                             .identifyDrive = identifyDrive,
+                             .identifyLibrary = identifyLibrary,
+                             .prepare = FlagInitializeLibrary,
+                             .robot = FlagRobot,
+                             .mount = MmsMountByRobot,
+                             .dismount = MmsDismountByRobot,
+                             .deleteVolume = MmsGiveUpVolume,
+                             .followStatus = FlagFollowStatus,
+                             .isRobotic = true,
+                             .namesVolumes = true,
+                             .checkIn = FlagCheckinVolumes,
+                             .checkOut = FlagCheckoutVolume,
+                             .label = FlagLabelVolume,
+                             .audit = FlagAuditLibrary,
+                             .start = start,
+                             .show = FlagShowDrive};

@@ -1,0 +1,164 @@
+// The drives of L8TX libraries. What one holds, the manager tells; so a cartridge that a crash has left there is found
+// and put away before the drive is used again.
+#include "device/mms/l8tx/l8txlibrary.h"
+#include "device/mms/mms_private.h"
+#include "device/scsi/tapedrive.h"
+#include "kernel/options.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+#include "output/stream.h"
+#include "platform/clock.h"
+
+namespace
+{
+class L8txRobot final : public MmsRobot
+{
+public:
+    explicit L8txRobot(bool waits = true) : waits(waits) {}
+    MmsRc prepare(MmsDrive& drive) override;
+    MmsRc load(MmsDrive& drive, const std::string& volume) override;
+    MmsRc unload(MmsDrive& drive, const std::string& volume) override;
+
+private:
+    MmsRc leaveToOthers();
+    const bool waits; // for drives that others use
+    std::uint64_t waitsUntilNs = 0;
+};
+} // namespace
+
+std::unique_ptr<MmsRobot> FlagRobot() { return std::make_unique<L8txRobot>(); }
+
+static MmsRc eject(const MmsDrive& drive, std::uint32_t number)
+{
+    {
+        std::unique_ptr<TapeDrive> device;
+        const int error = TapeDrive::open(drive.device(), device);
+        if (error) outMountMsgf(PVR_UNABLE_TO_OPEN_DRIVE, drive.device(), error);
+        if (error) return mmsDriveIoError;
+        (void)device->unload(); // when it fails, the manager cannot take the cartridge either
+    }
+    return FlagDemount(drive.definition().library, number);
+}
+
+// Where they use the drives by turns, it comes free again.
+MmsRc L8txRobot::leaveToOthers()
+{
+    static constexpr std::uint64_t longestNs = 3600'000'000'000;
+    const std::uint64_t now = clockMonotonicNs();
+    if (!waits) return mmsDriveAway;
+    if (!platformOptions.l8t4Shared) return mmsDriveIoError;
+    if (!waitsUntilNs) waitsUntilNs = now + longestNs;
+    return now < waitsUntilNs && FlagWaitAWhile() ? mmsDriveAway : mmsDriveIoError;
+}
+
+// What another system has there is left alone. Some categories stand for cartridges that their own drive has taken in.
+MmsRc L8txRobot::prepare(MmsDrive& drive)
+{
+    static constexpr std::uint16_t nobodys[] = {0xFFF4, 0xFFFD, 0xFFFE};
+    const std::string& name = drive.definition().library;
+    const LibraryPointer library = MmsFindLibDesc(name);
+    std::uint32_t number = 0;
+    L8txVolume inside;
+    bool isAvailable = false;
+    if (!library) return mmsNoLibrary;
+    if (const MmsRc rc = FlagGetDeviceNumber(drive, number)) return rc == mmsDriveInUse ? leaveToOthers() : rc;
+    if (const MmsRc rc = FlagQueryDeviceData(name, number, inside, isAvailable)) return rc;
+    if (!isAvailable) return leaveToOthers();
+    if (!library->wormScratchCategory.value_or(0))
+        if (const MmsRc rc =
+                FlagSetDeviceCategory(name, number, FlagCategoryOf(*library, LibVolumeStatus::scratch, false)))
+            return rc;
+    if (inside.name.empty() || std::count(std::begin(nobodys), std::end(nobodys), inside.category)) return mmsOk;
+    return FlagIsOwn(*library, inside.category) || inside.category == l8txInserted ? eject(drive, number)
+                                                                                   : leaveToOthers();
+}
+
+// A dismount may have failed, or the server ended before it.
+static bool fetchFromOtherDrive(const std::string& library, const std::string& volume)
+{
+    for (const DriveView& view : MmsListDrives(library)) {
+        MmsDrive drive;
+        std::uint32_t number = 0;
+        L8txVolume inside;
+        bool isAvailable = false;
+        if (!view.drive->isOnline || drive.acquire(library, view.drive->name) || FlagGetDeviceNumber(drive, number) ||
+            FlagQueryDeviceData(library, number, inside, isAvailable) || inside.name != volume)
+            continue;
+        return !eject(drive, number);
+    }
+    return false;
+}
+
+MmsRc L8txRobot::load(MmsDrive& drive, const std::string& volume)
+{
+    const std::string& name = drive.definition().library;
+    const LibraryPointer library = MmsFindLibDesc(name);
+    L8txVolume found{volume};
+    std::uint32_t number = 0;
+    MmsRc rc = library ? FlagQueryVolumeData(name, found) : mmsNoLibrary;
+    const bool isOurs = !rc && (FlagIsOwn(*library, found.category) || found.category == l8txInserted);
+    if (rc == mmsVolumeIsNotThere || (!rc && !isOurs)) {
+        outMountMsgf(MMS_LIBVOL_NOT_AVAILABLE, volume, name);
+        return mmsTold;
+    }
+    if (!rc) rc = FlagGetDeviceNumber(drive, number);
+    if (rc) return mmsFailed;
+    rc = FlagMountVolume(name, number, volume);
+    if (rc == mmsVolumeInUse && fetchFromOtherDrive(name, volume)) rc = FlagMountVolume(name, number, volume);
+    if (!rc) return mmsOk;
+    (void)eject(drive, number); // it may be there all the same
+    if (rc != mmsNotInCategory) return mmsFailed;
+    outMountMsgf(MMS_VOLUME_INACCESSIBLE, volume, name);
+    return mmsTold;
+}
+
+MmsRc L8txRobot::unload(MmsDrive& drive, const std::string& volume)
+{
+    const std::string& library = drive.definition().library;
+    std::uint32_t number = 0;
+    L8txVolume inside;
+    bool isAvailable = false;
+    if (const MmsRc rc = FlagGetDeviceNumber(drive, number)) return rc;
+    if (const MmsRc rc = FlagQueryDeviceData(library, number, inside, isAvailable)) return rc;
+    return inside.name == volume ? eject(drive, number) : mmsInternal;
+}
+
+// ---- The start of a library ----------------------------------------------------------------------------------------
+
+MmsRc FlagInitializeLibrary(const std::string& library)
+{
+    if (const MmsRc rc = FlagCheckLibraryState(library)) return rc;
+    L8txRobot robot(false);
+    for (const DriveView& view : MmsListDrives(library)) {
+        MmsDrive drive;
+        if (!view.drive->isOnline) continue;
+        if (drive.acquire(library, view.drive->name))
+            outMsgf(MMS_DRIVE_UNINITIALIZED, view.drive->name, library);
+        else if (const MmsRc rc = robot.prepare(drive); rc && rc != mmsDriveAway)
+            drive.giveUp();
+    }
+    return mmsHasTables() ? FlagPerformAudit(library) : mmsOk; // else nobody knows whose the volumes are
+}
+
+// ---- Displays ------------------------------------------------------------------------------------------------------
+
+// One that somebody uses is not disturbed.
+void FlagShowDrive(outStreamDesc* out, const Drive& drive)
+{
+    DriveView now;
+    std::string device;
+    std::unique_ptr<TapeDrive> opened;
+    std::uint32_t number = 0;
+    const MmsPaths* const paths = mmsPaths();
+    const bool isFree = MmsFindDriveDesc(drive.library, drive.name, now) && !now.isInUse;
+    if (!isFree || !paths || paths->find(drive.library, drive.name, device) || TapeDrive::open(device, opened) ||
+        opened->deviceNumber(number))
+        return outPrintf(out, "      devNo=*UNKNOWN*~");
+    opened.reset();
+    L8txVolume inside;
+    bool isAvailable = false;
+    outPrintf(out, "      devNo=%u~", number);
+    if (!FlagQueryDeviceData(drive.library, number, inside, isAvailable))
+        outPrintf(out, "      available = %d, volume = <%s>, category = %d~", isAvailable, inside.name.c_str(),
+                  inside.category);
+}

@@ -1,0 +1,151 @@
+// Who may work at the same time as who in a library that moves its cartridges itself.
+#include <array>
+#include <list>
+#include <map>
+
+#include "device/mms/mms_private.h"
+#include "device/mms/mmsrobot.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+#include "platform/mutex.h"
+
+static constexpr std::size_t kinds = 7;
+// A row for what wants to begin, a column for what others do or wait for.
+static constexpr bool goesWith[kinds][kinds] = {
+    //                                 alone  audit  checkin search checkout mount dismount
+    /* alone */ {false, false, false, false, false, false, false},
+    /* audit */ {false, false, false, false, false, false, true},
+    /* checkin */ {false, false, false, false, false, true, true},
+    /* search */ {false, false, false, false, false, true, true},
+    /* checkout */ {false, false, false, false, false, true, true},
+    /* mount */ {false, false, true, true, true, true, true},
+    /* dismount */ {false, true, true, true, true, true, true}};
+
+namespace
+{
+struct State { // of a library
+    std::array<int, kinds> running{};
+    std::list<MmsWork> waiting{};
+    int mounted = 0;         // volumes
+    unsigned preparedIn = 0; // start of the server: later ones find anything in the drives
+};
+} // namespace
+
+static pkMutex mutex("&cfgP->mutex");
+static pkCondition changed("&waitP->readyCond");
+static std::map<std::string, State> states GUARDED_BY(mutex);
+
+static bool goTogether(MmsWork wanted, MmsWork other)
+{
+    return goesWith[static_cast<std::size_t>(wanted)][static_cast<std::size_t>(other)];
+}
+
+// `last`: where those end who came before. An audit waits until no volume is mounted, and who has one may need another.
+static bool mayStart(const State& state, MmsWork work, std::list<MmsWork>::const_iterator last)
+{
+    for (std::size_t i = 0; i < kinds; i++)
+        if (state.running[i] && !goTogether(work, static_cast<MmsWork>(i))) return false;
+    for (auto one = state.waiting.begin(); one != last; ++one)
+        if (!goTogether(work, *one) && !(work == MmsWork::mount && *one == MmsWork::audit)) return false;
+    return work != MmsWork::audit || !state.mounted;
+}
+
+static MmsRc waitForTurn(const std::string& library, MmsWork work, const std::function<bool()>& isUnwanted)
+{
+    static constexpr std::uint32_t lookAgainMs = 500;
+    const Locked lock(mutex);
+    State& state = states[library];
+    const auto me = state.waiting.insert(state.waiting.end(), work);
+    bool isCancelled = false;
+    while (!isCancelled && !mayStart(state, work, me)) {
+        (void)changed.waitFor(mutex, lookAgainMs);
+        const Unlocked unlocked(mutex);
+        isCancelled = isUnwanted();
+    }
+    state.waiting.erase(me);
+    if (!isCancelled) state.running[static_cast<std::size_t>(work)]++;
+    changed.broadcast(); // others may have waited behind this one
+    return isCancelled ? mmsCancelled : mmsOk;
+}
+
+static bool isPrepared(const std::string& library)
+{
+    const Locked lock(mutex);
+    return states[library].preparedIn == mmsRun();
+}
+
+// A scratch volume that was taken, or given up, just before the server stopped is one still. Only now: later it may be
+// one of several volumes that somebody writes, and tells of at the end. Dumps nobody tells of.
+static MmsRc findScratch(const std::string& library)
+{
+    static constexpr std::uint32_t dump = 5;
+    std::vector<LibVolume> all;
+    if (const MmsRc rc = MmsListLibVolumes(library, all)) return rc;
+    for (const LibVolume& volume : all) {
+        const bool wasScratch = volume.statusBefore == static_cast<std::uint32_t>(LibVolumeStatus::scratch);
+        if (!wasScratch || volume.status != LibVolumeStatus::inPrivate || volume.lastUse == dump) continue;
+        if (!MmsIsVolumeUsed(volume.name)) (void)MmsUpdateInvEntry(library, volume.name, MmsMakeScratch);
+    }
+    return mmsOk;
+}
+
+MmsRc MmsActivity::prepare(const std::string& ofLibrary, const std::function<bool()>& isUnwanted)
+{
+    if (isPrepared(ofLibrary)) return mmsOk;
+    MmsActivity start;
+    if (const MmsRc rc = start.enter(ofLibrary, MmsWork::alone, isUnwanted)) return rc;
+    if (isPrepared(ofLibrary)) return mmsOk; // by somebody who came before
+    const LibraryPointer found = MmsFindLibDesc(ofLibrary);
+    if (!found) return mmsNoLibrary;
+    if (const MmsRc rc = MmsTypeOf(found->type).prepare(ofLibrary)) return rc;
+    if (const MmsRc rc = findScratch(ofLibrary)) return rc;
+    const Locked lock(mutex);
+    states[ofLibrary].preparedIn = mmsRun();
+    return mmsOk;
+}
+
+MmsRc MmsActivity::enter(const std::string& ofLibrary, MmsWork what, const std::function<bool()>& isUnwanted)
+{
+    if (const MmsRc rc = waitForTurn(ofLibrary, what, isUnwanted)) return rc;
+    library = ofLibrary;
+    work = what;
+    return mmsOk;
+}
+
+MmsRc MmsActivity::begin(const std::string& ofLibrary, MmsWork what, const std::function<bool()>& isUnwanted)
+{
+    end();
+    if (const MmsRc rc = prepare(ofLibrary, isUnwanted)) return rc;
+    return enter(ofLibrary, what, isUnwanted);
+}
+
+void MmsActivity::end()
+{
+    if (library.empty()) return;
+    const Locked lock(mutex);
+    states[std::exchange(library, {})].running[static_cast<std::size_t>(work)]--;
+    changed.broadcast();
+}
+
+void MmsCountMounted(const std::string& library, int more)
+{
+    const Locked lock(mutex);
+    states[library].mounted += more;
+    changed.broadcast();
+}
+
+void MmsStartLibrary(const std::string& library, Message<Text> done, Message<Text, Int> again, Message<Text> failed)
+{
+    static constexpr int most = 2, minutes = 2;
+    static constexpr std::uint32_t pauseMs = 1000, pauses = 120;
+    for (int i = 1;; i++) {
+        MmsActivity activity; // the first one makes the library ready
+        const MmsRc rc = activity.begin(library, MmsWork::dismount, [] { return pkDelayThread(1); });
+        if (!rc) return outMsgf(done, library);
+        if (rc == mmsCancelled) return;
+        if (i == most || rc == mmsLibraryOffline) return outMsgf(failed, library);
+        outMsgf(again, library, minutes);
+        for (std::uint32_t second = 0; second < pauses; second++)
+            if (pkDelayThread(pauseMs)) return;
+    }
+}

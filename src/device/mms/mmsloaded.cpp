@@ -1,0 +1,77 @@
+#include "device/mms/mmsloaded.h"
+
+#include "device/mms/mmsvolumes.h"
+#include "device/pvr.h"
+#include "device/scsi/tapedrive.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+
+static std::string nameOf(const MmsLoaded& one) { return MmsGetDriveName(one.drive.definition()); }
+
+// A scratch volume that has become blank was being written from its beginning when the server or the drive stopped.
+static bool mayLabel(const MmsLoaded& one, const PvrTypeRow& type, bool isBlank)
+{
+    const AutoLabel setting = one.library.autoLabel.value_or(AutoLabel::no);
+    return type.writeLabel && one.mount.writes && (one.isScratch || one.mount.isEmpty) &&
+           (isBlank ? setting != AutoLabel::no || (one.isScratch && one.hadLabel) : setting == AutoLabel::overwrite) &&
+           one.isSure();
+}
+
+// `found`: the label that it has.
+static MmsRc autoLabel(const MmsLoaded& one, const PvrTypeRow& type, const std::string& found)
+{
+    if (!found.empty() && MmsIsVolumeUsed(found)) {
+        outMountMsgf(MMS_VOLUME_STILL_DEFINED, one.volume, nameOf(one), one.library.name, found);
+        return mmsTold;
+    }
+    if (type.writeLabel(one.drive.device(), one.volume)) {
+        outMountMsgf(MMS_WRITE_LABEL_FAILED, one.volume, one.library.name);
+        return mmsTold;
+    }
+    outMsgf(MMS_LABEL_FOUND_VOLUME, one.volume, one.library.name);
+    return mmsOk;
+}
+
+static MmsRc checkLabel(const MmsLoaded& one, const PvrTypeRow& type)
+{
+    std::string label;
+    const PvrRc rc = type.readLabel(one.drive.device(), label);
+    if (!rc && label == one.volume) return mmsOk;
+    const bool isRead = !rc || rc == pvrBlank || rc == pvrWrongBlock;
+    if (isRead && mayLabel(one, type, rc == pvrBlank)) return autoLabel(one, type, label);
+    if (rc)
+        outMountMsgf(LABEL_IO_ERROR, one.volume, nameOf(one));
+    else
+        outMountMsgf(WRONG_VOLUME_IN_LIBRARY, label, one.volume, one.library.name);
+    return mmsTold;
+}
+
+static MmsRc checkMedium(const MmsLoaded& one, const PvrTypeRow& type)
+{
+    TapeMedium medium;
+    {
+        std::unique_ptr<TapeDrive> device;
+        if (TapeDrive::open(one.drive.device(), device) || device->medium(medium)) return mmsOk; // reading will tell
+    }
+    if (!medium.isProtected || !one.mount.writes) return mmsOk;
+    outMountMsgf(PVR_WRITE_PROTECT_ERROR, type.name, one.volume);
+    return mmsTold;
+}
+
+MmsRc MmsCheckLoaded(const MmsLoaded& one)
+{
+    const PvrTypeRow& type = *pvrTypeOf(*one.mount.devClass);
+    const std::string& device = one.drive.device();
+    if (const MmsRc rc = checkMedium(one, type)) return rc;
+    if (const MmsRc rc = checkLabel(one, type)) return rc;
+    if (type.fits && !type.fits(*one.mount.devClass, device)) {
+        outMountMsgf(PVR_MEDIA_DEVTYPE_INCOMPATIBLE, one.volume, one.mount.devClass->name, one.library.name);
+        return mmsTold;
+    }
+    // One that has come back can hold what another server of a shared library has written.
+    const bool wasReturned = one.hadLabel && one.library.isShared.value_or(0);
+    if (!one.isScratch || wasReturned || !type.isForScratch || type.isForScratch(device)) return mmsOk;
+    if (mayLabel(one, type, false)) return autoLabel(one, type, one.volume);
+    outMountMsgf(SCRATCH_REJECT_LIBRARY, one.volume, one.library.name);
+    return mmsTold;
+}

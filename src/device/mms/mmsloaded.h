@@ -1,0 +1,22 @@
+// A volume that a library has just put into a drive: whether it is the one that is wanted, and can be used for that.
+// Nothing is done with a volume before its label has been read.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "device/mms/mms.h"
+
+struct MmsLoaded {
+    const Library& library;
+    const MmsMount& mount;
+    const MmsDrive& drive;
+    const std::string& volume; // as the library calls it
+    bool isScratch = false;
+    bool hadLabel = false; // when it was mounted before
+    // That it is this volume, the library knows by something else than its label. Without that it is never labelled.
+    std::function<bool()> isSure = [] { return true; };
+};
+// The drive is ready. A new volume gets its label, where the library's AUTOLABEL says so. mmsTold after messages: this
+// volume cannot be used, but others can.
+[[nodiscard]] MmsRc MmsCheckLoaded(const MmsLoaded& one);

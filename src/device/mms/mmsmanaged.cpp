@@ -1,0 +1,196 @@
+#include "device/mms/mmsmanaged.h"
+
+#include <set>
+
+#include "device/mms/mmsmounted.h"
+#include "device/mms/mmsrequest.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+
+static constexpr std::uint32_t anyDevice = 998;
+static constexpr const char *checkinName = "CHECKIN LIBVOLUME", *labelName = "LABEL LIBVOLUME";
+
+// ---- Volumes that nobody knows yet ---------------------------------------------------------------------------------
+
+static bool fitsDrives(const std::string& library, const MmsManagedVolume& volume)
+{
+    const std::uint32_t type = MmsDeviceTypeOf(library).value_or(anyDevice);
+    return type == anyDevice || volume.deviceType == anyDevice || type == volume.deviceType;
+}
+
+// One that somebody puts in, unless it is there.
+static MmsRc awaitVolume(const MmsRequest& request, std::uint32_t minutes, MmsManager& manager,
+                         MmsManagedVolume& volume)
+{
+    std::optional<OpRequest> asked;
+    for (;;) {
+        if (request.isUnwanted()) return mmsCancelled;
+        const MmsRc rc = manager.find(volume);
+        if (!rc) break;
+        if (rc != mmsVolumeIsNotThere) return rc;
+        if (!asked)
+            asked.emplace(OpQuestion{.what = OpAsk::insertIntoLibrary,
+                                     .volume = volume.name,
+                                     .library = request.library,
+                                     .minutes = minutes});
+        if (const MmsRc ended = asked->await()) return ended;
+        if (asked->reply()) manager.takeIn();
+    }
+    if (fitsDrives(request.library, volume)) return mmsOk;
+    const PvrTypeRow* const type = pvrTypeOf({.type = static_cast<DeviceType>(volume.deviceType)});
+    outMountMsgf(MMS_NO_DEVTYPE_DRIVES_AVAILABLE, type ? type->name : "?", request.library);
+    return mmsTold;
+}
+
+static MmsRc findNew(const std::string& library, MmsManager& manager,
+                     const std::function<bool(const std::string&)>& isWanted, std::vector<MmsManagedVolume>& volumes)
+{
+    std::vector<LibVolume> rows;
+    if (const MmsRc rc = manager.list(volumes)) return rc;
+    if (const MmsRc rc = MmsListLibVolumes(library, rows)) return rc;
+    std::set<std::string> known;
+    for (const LibVolume& row : rows) known.insert(row.name);
+    std::erase_if(volumes, [&](const MmsManagedVolume& one) {
+        return known.contains(one.name) || !fitsDrives(library, one) || (isWanted && !isWanted(one.name));
+    });
+    return mmsOk;
+}
+
+// What cannot be recorded stays as it was.
+static MmsRc add(const char* operation, const std::string& library, MmsManager& manager, const MmsManagedVolume& volume,
+                 LibVolumeStatus status, const std::string& owner)
+{
+    static constexpr std::uint16_t ordinary = 101, worm = 103;
+    LibVolume row{library, volume.name, status};
+    row.mediaCode = volume.isWorm ? worm : ordinary;
+    row.deviceType = anyDevice;
+    if (!owner.empty()) row.owner = owner;
+    if (const MmsRc rc = manager.claim(volume, status)) return rc;
+    const MmsRc rc = MmsInsertInvEntry(row);
+    if (rc == mmsVolumeIsThere) outMountMsgf(MMS_LIBVOL_ALREADY_PRESENT, operation, volume.name, library);
+    if (rc) manager.giveBack(volume);
+    return rc;
+}
+
+static bool isToGoOn(MmsRc rc) { return !rc || rc == mmsFailed || rc == mmsTold; }
+
+// ---- Check-in ------------------------------------------------------------------------------------------------------
+
+// mmsTold: it has another label, or none.
+static MmsRc checkLabel(MmsVisit& visit, const std::string& library, const std::string& volume)
+{
+    std::string label;
+    if (const MmsRc rc = visit.begin(volume)) return rc;
+    const PvrRc rc = visit.readLabel(label);
+    const std::string drive = visit.driveName();
+    if (const MmsRc ended = visit.end()) return ended;
+    if (rc) outMountMsgf(LABEL_IO_ERROR, volume, drive);
+    if (!rc && label != volume) outMountMsgf(WRONG_VOLUME_IN_LIBRARY, label, volume, library);
+    return rc || label != volume ? mmsTold : mmsOk;
+}
+
+// mmsFailed: it is not taken, after a message; mmsTold: because of its label.
+static MmsRc take(MmsCheckin& request, MmsManager& manager, MmsVisit& visit, const MmsManagedVolume& volume)
+{
+    if (request.status == LibVolumeStatus::scratch && MmsIsVolumeUsed(volume.name)) {
+        outMountMsgf(MMS_ILLEGAL_VOLSTAT, checkinName, volume.name, request.library);
+        return mmsFailed;
+    }
+    MmsVolReservation reservation;
+    if (!reservation.obtainFor(checkinName, request.library, volume.name, MmsVolumeUse::checkin)) return mmsFailed;
+    if (request.identifiedBy == MmsIdentity::label)
+        if (const MmsRc rc = checkLabel(visit, request.library, volume.name)) {
+            if (rc == mmsTold) (void)manager.putOut(volume);
+            return rc;
+        }
+    if (const MmsRc rc = add(checkinName, request.library, manager, volume, request.status, request.owner)) return rc;
+    request.count++;
+    return mmsOk;
+}
+
+static MmsRc search(MmsCheckin& request, MmsManager& manager, MmsVisit& visit)
+{
+    std::vector<MmsManagedVolume> volumes;
+    if (const MmsRc rc = findNew(request.library, manager, request.isWanted, volumes)) return rc;
+    for (const MmsManagedVolume& one : volumes) {
+        if (request.isUnwanted()) return mmsCancelled;
+        const MmsRc rc = take(request, manager, visit, one);
+        if (!rc) outMountMsgf(MMS_AUTO_CHECKIN_FOUND_VOLUME, one.name, request.library);
+        if (!isToGoOn(rc)) return rc;
+    }
+    return mmsOk;
+}
+
+MmsRc MmsCheckinManaged(MmsCheckin& request, MmsManager& manager)
+{
+    const bool isOne = !request.volume.empty();
+    MmsActivity activity;
+    if (const MmsRc rc =
+            activity.begin(request.library, isOne ? manager.workOfOne() : MmsWork::search, request.isUnwanted))
+        return rc;
+    MmsVisit visit(request.library);
+    if (!isOne) return search(request, manager, visit);
+    MmsManagedVolume volume{request.volume};
+    if (const MmsRc rc = awaitVolume(request, request.waitMinutes, manager, volume)) return rc;
+    return take(request, manager, visit, volume);
+}
+
+// ---- Labels --------------------------------------------------------------------------------------------------------
+
+static MmsRc label(MmsLabel& request, MmsManager& manager, MmsVisit& visit, const MmsManagedVolume& volume)
+{
+    MmsVolReservation reservation;
+    if (MmsIsVolumeUsed(volume.name)) {
+        outMountMsgf(MMS_VOLUME_EXISTS, labelName, volume.name, request.library);
+        return mmsFailed;
+    }
+    if (!reservation.obtainFor(labelName, request.library, volume.name, MmsVolumeUse::label)) return mmsFailed;
+    if (const MmsRc rc = visit.begin(volume.name)) return rc;
+    const bool isWritten = MmsLabelInDrive(request, visit.where(), volume.name);
+    if (const MmsRc rc = visit.end()) return rc;
+    if (!isWritten || (!request.checksInAs && !request.volume.empty())) {
+        const MmsRc rc = manager.putOut(volume);
+        return rc ? rc : isWritten ? mmsOk : mmsFailed;
+    }
+    if (!request.checksInAs) return mmsOk;
+    if (const MmsRc rc = add(labelName, request.library, manager, volume, *request.checksInAs, {})) return rc;
+    request.checkedIn++;
+    return mmsOk;
+}
+
+static MmsRc search(MmsLabel& request, MmsManager& manager, MmsVisit& visit)
+{
+    std::vector<MmsManagedVolume> volumes;
+    bool hasFailed = false;
+    if (const MmsRc rc = findNew(request.library, manager, request.isWanted, volumes)) return rc;
+    for (const MmsManagedVolume& one : volumes) {
+        if (request.isUnwanted()) return mmsCancelled;
+        const MmsRc rc = label(request, manager, visit, one);
+        hasFailed |= rc != mmsOk;
+        if (!isToGoOn(rc)) return rc;
+    }
+    return hasFailed ? mmsFailed : mmsOk;
+}
+
+MmsRc MmsLabelManaged(MmsLabel& request, MmsManager& manager)
+{
+    const bool isOne = !request.volume.empty();
+    MmsActivity activity;
+    if (const MmsRc rc =
+            activity.begin(request.library, isOne ? manager.workOfOne() : MmsWork::search, request.isUnwanted))
+        return rc;
+    MmsVisit visit(request.library, true);
+    if (!isOne) return search(request, manager, visit);
+    MmsManagedVolume volume{request.volume};
+    if (const MmsRc rc = awaitVolume(request, request.waitMinutes, manager, volume)) return rc;
+    return label(request, manager, visit, volume);
+}
+
+// ---- Audit ---------------------------------------------------------------------------------------------------------
+
+bool MmsIsAuditUnwanted(const MmsAudit& request)
+{
+    while (MmsFreeIdleDrive(request.library, DeviceType::none)) {
+    }
+    return request.isUnwanted();
+}

@@ -1,0 +1,158 @@
+// Drives for work of a library itself: looks at labels, and new ones.
+#include "device/mms/mmsrobot.h"
+#include "device/scsi/tapedrive.h"
+#include "device/scsi/tapeformats.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+
+std::unique_ptr<MmsRobot> MmsRobotOf(const std::string& library)
+{
+    const LibraryPointer found = MmsFindLibDesc(library);
+    const auto make = found ? MmsTypeOf(found->type).robot : nullptr;
+    return make ? make() : nullptr;
+}
+
+std::optional<std::uint32_t> MmsDeviceTypeOf(const std::string& library)
+{
+    std::optional<std::uint32_t> type;
+    for (const DriveView& view : MmsListDrives(library)) {
+        const std::uint32_t one = view.drive->deviceType;
+        if (one == mmsUnknownDevice || (type && *type != one)) return {};
+        type = one;
+    }
+    return type;
+}
+
+MmsRc MmsIdentifyTape(Drive& drive, const std::string& device)
+{
+    DeviceIdentity identity;
+    if (scsiIdentify(device, identity) || identity.serial.empty()) return mmsDriveAway;
+    const std::string known = drive.serial.value_or("");
+    if (!known.empty() && known != identity.serial) return mmsOtherDrive;
+    if (known.empty()) outMsgf(MMS_DRIVE_SERIAL_NUM_IS_UPDATED, drive.name, known, identity.serial);
+    drive.serial = identity.serial;
+    if (drive.wwn.value_or("").empty()) drive.wwn = identity.wwn;
+    const TapeModel can = tapeModelOf(identity.model);
+    drive.readFormats = can.readFormats;
+    drive.writeFormats = can.writeFormats;
+    return mmsOk;
+}
+
+// ---- Drives --------------------------------------------------------------------------------------------------------
+
+PvrRc MmsReadLabel(const MmsDrive& drive, std::string& label)
+{
+    const PvrTypeRow* const type = drive.type();
+    return type && type->readLabel ? type->readLabel(drive.device(), label) : pvrFailed;
+}
+
+PvrRc MmsWriteLabel(const MmsDrive& drive, const std::string& label)
+{
+    const PvrTypeRow* const type = drive.type();
+    return type && type->writeLabel ? type->writeLabel(drive.device(), label) : pvrFailed;
+}
+
+void MmsEndDriveUse(const MmsDrive& drive, bool ejects)
+{
+    const PvrTypeRow* const type = drive.type();
+    if (type && type->endUse) type->endUse(drive.device(), ejects);
+}
+
+MmsRc MmsWaitDriveReady(MmsDrive& drive)
+{
+    static constexpr std::uint64_t longestNs = 360'000'000'000;
+    static constexpr std::uint32_t pauseMs = 200;
+    const std::uint64_t end = clockMonotonicNs() + longestNs;
+    std::unique_ptr<TapeDrive> device;
+    int error = 0;
+    do {
+        if (!device) error = TapeDrive::open(drive.device(), device);
+        if (device && !device->testReady()) return mmsOk;
+        if (device && device->error().code == compCleaner) break;
+    } while (clockMonotonicNs() < end && !pvrIsUnwanted() && !pkDelayThread(pauseMs));
+    const Drive& definition = drive.definition();
+    if (device)
+        outMountMsgf(MMS_DRIVE_TIME_OUT, definition.name, definition.library);
+    else
+        outMountMsgf(PVR_UNABLE_TO_OPEN_DRIVE, drive.device(), error);
+    return mmsDriveIoError;
+}
+
+MmsRc MmsBorrowDrive(const std::string& library, MmsDrive& drive, MmsRobot& robot,
+                     std::optional<std::uint32_t> mediaType, bool writes)
+{
+    while (!drive.borrow(library, mediaType, writes)) {
+        const MmsRc rc = robot.prepare(drive);
+        if (!rc) return mmsOk;
+        if (rc != mmsDriveAway) drive.giveUp(); // else it is tried only once
+    }
+    outMsgf(MMS_NO_DRIVES_AVAILABLE, library);
+    return mmsNoFreeDrive;
+}
+
+// ---- A volume in one -----------------------------------------------------------------------------------------------
+
+MmsVisit::~MmsVisit()
+{
+    if (!volume.empty()) (void)end();
+}
+
+MmsRc MmsVisit::begin(const std::string& name)
+{
+    if (!robot) robot = MmsRobotOf(library);
+    if (!drive)
+        if (const MmsRc rc = MmsBorrowDrive(library, drive, *robot, {}, writes)) return rc;
+    if (const MmsRc rc = robot->load(drive, name)) return rc;
+    volume = name;
+    drive.tell(DriveState::loaded, volume);
+    if (const MmsRc rc = MmsWaitDriveReady(drive)) return end() ? mmsLibraryIoError : rc;
+    return mmsOk;
+}
+
+MmsRc MmsVisit::end()
+{
+    MmsEndDriveUse(drive, true);
+    if (robot->unload(drive, std::exchange(volume, {}))) {
+        drive.giveUp();
+        return mmsLibraryIoError;
+    }
+    drive.tell(DriveState::reserved, {});
+    return mmsOk;
+}
+
+// ---- Labels --------------------------------------------------------------------------------------------------------
+
+static bool mayLabel(const MmsLabel& request, const MmsDrive& drive, const std::string& name, int slot)
+{
+    const std::string at = MmsGetDriveName(drive.definition());
+    std::string found;
+    const PvrRc rc = MmsReadLabel(drive, found);
+    if (rc == pvrBlank) return true;
+    if (rc && rc != pvrWrongBlock) {
+        if (slot)
+            outMountMsgf(MMS_CANT_READ_LABEL, slot, request.library, at);
+        else
+            outMountMsgf(LABEL_IO_ERROR, name, at);
+        return false;
+    }
+    if (!request.overwrites) {
+        outMountMsgf(MMS_LABEL_ALREADY_EXISTS, name, at, request.library, rc ? "?" : found);
+        return false;
+    }
+    if (found.empty() || !MmsIsVolumeUsed(found)) return true;
+    outMountMsgf(MMS_VOLUME_STILL_DEFINED, name, at, request.library, found);
+    return false;
+}
+
+bool MmsLabelInDrive(MmsLabel& request, const MmsDrive& drive, const std::string& name, int slot)
+{
+    if (!mayLabel(request, drive, name, slot)) return false;
+    const PvrRc rc = MmsWriteLabel(drive, name);
+    if (rc == pvrInUse) outMountMsgf(PVR_WRITE_PROTECT_ERROR, drive.type()->name, name);
+    if (rc) outMountMsgf(MMS_WRITE_LABEL_FAILED, name, request.library);
+    if (rc) return false;
+    outMountMsgf(MMS_LABEL_FOUND_VOLUME, name, request.library);
+    request.labelled++;
+    return true;
+}

@@ -1,0 +1,88 @@
+// How a SCSI library mounts a volume: its changer moves the cartridge from the slot that the volume's row names to the
+// drive's element, and back.
+#include "device/mms/scsi/scsilibrary.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+
+namespace
+{
+class ScsiRobot final : public MmsRobot
+{
+public:
+    MmsRc prepare(MmsDrive& drive) override;
+    MmsRc load(MmsDrive& drive, const std::string& volume) override;
+    MmsRc unload(MmsDrive& drive, const std::string& volume) override;
+    void noteInDrive(LibVolume& row) override
+    {
+        home = ScsiPlaceOf(row).home;
+        ScsiPutPlace(row, {home, element, true});
+    }
+    void noteAtHome(LibVolume& row) override
+    {
+        const ScsiPlace place = ScsiPlaceOf(row);
+        ScsiPutPlace(row, {place.home, place.drive, false});
+    }
+    void afterUse(MmsDrive& drive) override { (void)ScsiCleanDrive(drive, false); }
+    void fetchBack(const LibVolume& row) override;
+    bool isNamed(const MmsDrive& drive, const std::string& volume) override;
+
+private:
+    std::uint16_t element = 0; // of the drive
+    std::uint16_t home = 0;    // of the volume
+};
+} // namespace
+
+std::unique_ptr<MmsRobot> ScsiMakeRobot() { return std::make_unique<ScsiRobot>(); }
+
+MmsRc ScsiRobot::prepare(MmsDrive& drive)
+{
+    if (ScsiEmptyDrive(drive) || !ScsiFindDrive(drive, element)) return mmsDriveIoError;
+    return ScsiCleanDrive(drive, false) ? mmsDriveAway : mmsOk;
+}
+
+MmsRc ScsiRobot::load(MmsDrive& drive, const std::string& volume)
+{
+    const std::string& library = drive.definition().library;
+    const int code = ScsiMoveMedium(library, home, element, &drive);
+    if (code == compSourceEmpty) {
+        outMountMsgf(MMS_LIBVOL_MISSING, volume, library);
+        outMountMsgf(MMS_LIB_AUDIT_NEEDED, library);
+    }
+    if (code == compNotEjected) ScsiReportStuckVolume(volume, element, home);
+    return !code ? mmsOk : code == compSourceEmpty || code == compNotEjected ? mmsTold : mmsFailed;
+}
+
+MmsRc ScsiRobot::unload(MmsDrive& drive, const std::string& volume)
+{
+    static constexpr int most = 5;
+    static constexpr std::uint32_t pauseMs = 1000;
+    const std::string& library = drive.definition().library;
+    LibVolume row{library, volume};
+    if (!ScsiFindDrive(drive, element) || MmsFindLibVolume(row)) return mmsFailed;
+    home = ScsiPlaceOf(row).home;
+    for (int i = 0; i < most; i++) {
+        const int code = ScsiMoveMedium(library, element, home, &drive);
+        if (!code) return mmsOk;
+        if (code == compSourceEmpty || code == compDestinationFull || code == compNotEjected) break;
+        (void)pkDelayThread(pauseMs);
+    }
+    ScsiReportStuckVolume(volume, element, home);
+    return mmsFailed;
+}
+
+void ScsiRobot::fetchBack(const LibVolume& row)
+{
+    const ScsiPlace place = ScsiPlaceOf(row);
+    for (const DriveView& view : MmsListDrives(row.library)) {
+        MmsDrive drive;
+        if (place.isInDrive && view.drive->element == place.drive && !drive.acquire(row.library, view.drive->name))
+            (void)ScsiEmptyDrive(drive);
+    }
+}
+
+bool ScsiRobot::isNamed(const MmsDrive& drive, const std::string& volume)
+{
+    ScsiElements elements;
+    const Element* const at = elements.read(drive.definition().library) ? nullptr : elements.at(element);
+    return at && at->barcode == volume;
+}

@@ -1,0 +1,34 @@
+// Automated libraries with a manager of their own: it holds the list of their cartridges and moves them. It is reached
+// by the module that comes with the library. A request is a record that the manager fills with its answer; what the
+// server writes there is little-endian, what the manager tells of its library big-endian.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+
+struct ManagerRequest { // fixed: the code and where the answer stands in the record; 0: it has no such field
+    std::uint32_t code; // with the size of the record in its upper half
+    std::size_t completion, requestId, senseCount, sense;
+    constexpr std::size_t size() const { return code >> 16; }
+};
+inline constexpr std::size_t managerSenseBytes = 32;
+inline constexpr ManagerRequest managerMount{0x004C6D31, 28, 36, 40, 44}, managerDemount{0x004C6D32, 28, 36, 40, 44},
+    managerSetVolume{0x00506D34, 28, 36, 44, 48}, managerSetDrive{0x00406D39, 20, 0, 28, 32},
+    managerQuery{0x045C6D37, 40, 0, 52, 56}, managerWait{0x00586D38, 16, 0, 32, 36};
+
+enum class ManagerAsk : std::uint32_t { volume = 1, library = 2, inventory = 5, drive = 6 }; // fixed: types of a query
+
+class ControlPoint // for one thread at a time
+{
+public:
+    virtual ~ControlPoint() = default;
+    [[nodiscard]] virtual bool request(std::uint32_t code,
+                                       std::span<std::byte> record) = 0; // false: see its sense data
+};
+
+inline constexpr const char* controlPointModule = "libquenby.so";
+// 0 or the system's error number; ELIBACC: the module is not there, ELIBBAD: it is one of another version.
+[[nodiscard]] int controlPointOpen(const std::string& name, std::unique_ptr<ControlPoint>& point);
