@@ -19,15 +19,16 @@ const char* drmMediaStateName(DrmMediaState state)
     return number < std::size(names) ? names[number] : "";
 }
 
-int drmLibraryWith(tmTxnDesc* txn, const DevClass& devClass, const std::string& volume, std::string& library)
+bool drmLibraryWith(tmTxnDesc* txn, const DevClass& devClass, const std::string& volume, MmsBatches& batches,
+                    std::string& library)
 {
     library.clear();
     const LibraryPointer its = devClass.library.empty() ? nullptr : MmsFindLibDesc(devClass.library);
-    if (!its || its->type == LibraryType::manual || its->type == LibraryType::file) return tbOk;
-    LibVolume row{its->name, volume};
-    const int rc = libVolumes.fetch(txn, row);
-    if (!rc) library = its->name;
-    return rc == tbNotFound ? int{tbOk} : rc;
+    if (!its || its->type == LibraryType::manual || its->type == LibraryType::file) return true;
+    bool isThere = false;
+    if (MmsCheckLibVolume(txn, its->name, volume, batches, isThere)) return false;
+    if (isThere) library = its->name;
+    return true;
 }
 
 // ---- Out of libraries ----------------------------------------------------------------------------------------------
@@ -47,7 +48,7 @@ std::string DrmCheckout::text(std::uint64_t count, Message<Int> between, Message
 }
 
 MmsRc DrmCheckout::drmCheckOut(outStreamDesc* out, const std::string& command, const std::string& ofLibrary,
-                               const std::string& name)
+                               const std::string& name, const std::string& location)
 {
     static constexpr const char* operation = "CHECKOUT LIBVOLUME";
     MmsCheckout request = how;
@@ -55,6 +56,7 @@ MmsRc DrmCheckout::drmCheckOut(outStreamDesc* out, const std::string& command, c
     request.volume = name;
     const LibraryPointer its = MmsFindLibDesc(ofLibrary);
     request.removes |= its && its->type == LibraryType::l8tx; // what stays there is nobody's, and others may take it
+    request.location = location;
     outTextLogf(out, DRM_ORM_BEGIN_CHECKOUT_LIBVOL, command, operation, name, ofLibrary);
     tell(ofLibrary, name);
     const MmsRc rc = MmsCheckOut(request);
@@ -189,7 +191,7 @@ int Search::addVolume(const StoragePool& pool, const DevClass& devClass, const P
     VolumeStatus status;
     DrmMedia media{.name = volume.name, .pool = pool.name, .deviceClass = devClass.name};
     if (const SsRc rc = ssGetVolumeStatus(txn, volume, status)) return rc == ssNoVol ? tbOk : tbNotAvailable;
-    if (const int rc = drmLibraryWith(txn, devClass, volume.name, media.library)) return rc;
+    if (!drmLibraryWith(txn, devClass, volume.name, *wanted.batches, media.library)) return tbOk;
     SsMedia journey;
     if (const SsRc rc = ssGetMedia(txn, volume.id, journey)) return rc == ssNoVol ? tbOk : tbNotAvailable;
     const SequentialStatus& stored = *status.sequential;
@@ -237,7 +239,7 @@ int Search::addBackups()
         if (!wanted.withAllBackups && wanted.backups != kind) continue;
         if (!isNamed(entry.volume) || !isForMedia(devClass.get())) continue;
         DrmMedia media{kind, entry.volume, "", entry.deviceClass, entry.location.value_or("")};
-        if (const int failed = drmLibraryWith(txn, *devClass, entry.volume, media.library)) return failed;
+        if (!drmLibraryWith(txn, *devClass, entry.volume, *wanted.batches, media.library)) continue;
         media.state =
             devClass->type == DeviceType::server ? State::remote : stateOfBackup(entry, series, !media.library.empty());
         const bool isHome = media.state == State::mountable || media.state == State::remote;

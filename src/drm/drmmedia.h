@@ -2,6 +2,7 @@
 // lies in the vault comes back when nothing on it is needed any more.
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -46,6 +47,7 @@ struct DrmMediaWanted {
     std::optional<DrmMediaKind> backups = DrmMediaKind::dbBackup; // null: none
     bool withAllBackups = false;                                  // of both kinds, whatever stands there
     bool withRemote = true;
+    std::shared_ptr<MmsBatches> batches = std::make_shared<MmsBatches>(); // by which managers of libraries are asked
 };
 // Those of copy pools first, then the backups, the newest ones first. As TbRc.
 [[nodiscard]] int drmListMedia(tmTxnDesc* txn, const DrmMediaWanted& wanted, std::vector<DrmMedia>& found);
@@ -64,7 +66,7 @@ public:
     MmsCheckout how{}; // all of them
     // After messages, also that it begins; but for mmsCancelled when it fails.
     [[nodiscard]] MmsRc drmCheckOut(class outStreamDesc* out, const std::string& command, const std::string& library,
-                                    const std::string& volume);
+                                    const std::string& volume, const std::string& location);
     // How far the command has come, in its words for between two volumes and for one that is leaving.
     std::string text(std::uint64_t count, Message<Int> between, Message<Int, Text, Text> leaves);
 
@@ -73,6 +75,7 @@ private:
     pkMutex mutex{"&(moveDescP->mutex)"};
     std::string library GUARDED_BY(mutex), volume GUARDED_BY(mutex); // that is leaving
 };
-// The library that has the volume now; empty: none has it, or people have to bring it.
-[[nodiscard]] int drmLibraryWith(tmTxnDesc* txn, const DevClass& devClass, const std::string& volume,
-                                 std::string& library);
+// The library that has the volume now; empty: none has it, or people have to bring it. False after a message: nobody
+// can tell.
+[[nodiscard]] bool drmLibraryWith(tmTxnDesc* txn, const DevClass& devClass, const std::string& volume,
+                                  MmsBatches& batches, std::string& library);

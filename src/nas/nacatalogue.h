@@ -48,6 +48,7 @@ NaRc naTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, con
 // Whether the device of this server's path is the drive that it was when the path was defined. If not, the drive is
 // looked for under other names where SANDISCOVERY allows it, and the path follows it. naNoPath after messages.
 [[nodiscard]] NaRc MmsCheckTapeId(const PathTo& to, std::string& device);
+void CheckAutoId(const PathTo& to, std::string& device); // the same for the changer of a library
 
 // ---- The device configuration --------------------------------------------------------------------------------------
 

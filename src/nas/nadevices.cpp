@@ -41,6 +41,7 @@ static MmsRc take(const std::string& library, const std::string& drive, std::str
     const auto use = std::make_shared<PathUse>();
     PathPointer path;
     NaRc rc = naGetPathDeviceName({library, drive}, device);
+    if (!rc && drive.empty()) CheckAutoId({library}, device);
     if (!rc && !drive.empty()) rc = MmsCheckTapeId({library, drive}, device);
     if (!rc) rc = naObtainPathAttr({library, drive}, {}, path);
     if (!rc) rc = use->take(*path);

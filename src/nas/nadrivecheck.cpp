@@ -21,26 +21,30 @@ static void takeOffline(const PathTo& to)
         outMountMsgf(MMS_PATH_TAKEN_OFFLINE, server);
 }
 
+// The device that has been found answers there, and has the serial number.
+static NaRc follow(const PathTo& to, const std::string& serial, const std::string& found, std::string& device)
+{
+    const std::string& name = to.drive.empty() ? to.library : to.drive;
+    DeviceIdentity identity;
+    TRACE(MMSDRIVE, "SAN discovery found path %s of %s; it was %s.", found.c_str(), name.c_str(), device.c_str());
+    if (found == device || scsiIdentify(found, identity) || identity.serial != serial) return naNoPath;
+    if (naUpdateDevicePath(nullptr, to, {}, found))
+        outMountMsgf(CAN_NOT_UPDATE_PATH_INFO_IN_DB, admGetServerName(), to.library); // it can be used all the same
+    else
+        outMountMsgf(UPDATE_WITH_NEW_SAN_DISCOVERED_PATH, admGetServerName(), name, device, found);
+    device = found;
+    return naOk;
+}
+
 static NaRc DiscoverNewPath(const PathTo& to, const std::string& serial, std::string& device)
 {
     std::string found;
-    DeviceIdentity identity;
     if (platformOptions.sanDiscovery == sanUnscannedPathOff) takeOffline(to);
     if (platformOptions.sanDiscovery != sanOn) return naNoPath;
-    if (PvrCheckNewDevicePath(serial, scsiTape, device, found)) {
-        outMountMsgf(PATH_CAN_NOT_BE_DISCOVERED, to.library);
-        takeOffline(to);
-        return naNoPath;
-    }
-    TRACE(MMSDRIVE, "SAN discovery found path %s of drive %s; it was %s.", found.c_str(), to.drive.c_str(),
-          device.c_str());
-    if (found == device || scsiIdentify(found, identity) || identity.serial != serial) return naNoPath;
-    if (naUpdateDevicePath(nullptr, to, {}, found))
-        outMountMsgf(CAN_NOT_UPDATE_PATH_INFO_IN_DB, admGetServerName(), to.library); // the drive is there all the same
-    else
-        outMountMsgf(UPDATE_WITH_NEW_SAN_DISCOVERED_PATH, admGetServerName(), to.drive, device, found);
-    device = found;
-    return naOk;
+    if (!PvrCheckNewDevicePath(serial, scsiTape, device, found)) return follow(to, serial, found, device);
+    outMountMsgf(PATH_CAN_NOT_BE_DISCOVERED, to.library);
+    takeOffline(to);
+    return naNoPath;
 }
 
 // Some libraries give the world-wide name of a drive to whatever stands in its place.
@@ -83,4 +87,21 @@ NaRc MmsCheckTapeId(const PathTo& to, std::string& device)
     if (!error && isReplacement(*view.drive, device, identity)) return acceptReplacement(to, identity.serial);
     if (!error) outMountMsgf(CAN_NOT_FIND_DRIVE_PATH, to.library, to.drive, identity.serial);
     return DiscoverNewPath(to, serial, device);
+}
+
+// What is wrong with a changer that stays where it was, or is nowhere, its user finds out himself.
+void CheckAutoId(const PathTo& to, std::string& device)
+{
+    DeviceIdentity identity;
+    const LibraryPointer library = MmsFindLibDesc(to.library);
+    const std::string serial = library ? library->serial.value_or("") : "";
+    if (serial.empty() || platformOptions.sanDiscovery != sanOn) return;
+    std::string now = device.substr(0, device.find(','));
+    const int error = scsiIdentify(now, identity);
+    if (error ? !isElsewhere(error) : identity.serial == serial || identity.serial.empty()) return;
+    std::string found;
+    if (PvrCheckNewDevicePath(serial, scsiChanger, now, found))
+        outMountMsgf(CAN_NOT_FIND_LIB_PATH, to.library);
+    else if (!follow(to, serial, found, now))
+        device = now;
 }

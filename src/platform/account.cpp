@@ -3,6 +3,7 @@
 
 #include <grp.h>
 #include <pwd.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <vector>
@@ -23,6 +24,8 @@ std::string accountName(std::uint32_t account)
     const auto byNumber = [account](auto... to) { return getpwuid_r(account, to...); };
     return find(record, texts, byNumber) ? record.pw_name : "";
 }
+
+std::string accountOwnName() { return accountName(geteuid()); }
 
 std::optional<std::uint32_t> groupNumber(const std::string& name)
 {

@@ -6,4 +6,5 @@
 #include <string>
 
 std::string accountName(std::uint32_t account);                    // empty: it has none
+std::string accountOwnName();                                      // of the one for which this process runs
 std::optional<std::uint32_t> groupNumber(const std::string& name); // nothing: there is no such group

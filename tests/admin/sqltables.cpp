@@ -285,9 +285,9 @@ TEST_F(SqlTables, GiveAllTheirRows)
         const std::string name = table->schema + "." + table->name;
         SCOPED_TRACE(name);
         const Answer all = ask("SELECT * FROM " + name);
-        // These show what lies on other servers, or in libraries with a robot.
+        // These show what lies on other servers, in libraries with a robot, or in a storage network.
         const bool isOfOthers = table->name == "DRMSRPF" || table->name == "DRMTRPF" || table->name == "MEDIA" ||
-                                table->name == "LIBVOLUMES";
+                                table->name == "LIBVOLUMES" || table->name == "SAN";
         EXPECT_EQ(all.rows.empty(), isOfOthers);
         const Row* before = nullptr;
         for (const Row& row : all.rows) {

@@ -68,6 +68,24 @@ TEST_F(DrivePaths, APathFollowsItsDrive)
     EXPECT_TRUE(server.says(MMS_PATH_TAKEN_OFFLINE));
 }
 
+TEST_F(DrivePaths, APathFollowsItsLibrary)
+{
+    const std::string away = library.folder / "changer7";
+    run("DEFINE LIBRARY ROBOT LIBTYPE=SCSI");
+    run("DEFINE PATH SERVER1 ROBOT SRCTYPE=SERVER DESTTYPE=LIBRARY DEVICE=" + library.changer());
+    const auto device = [] {
+        PathPointer found;
+        return naObtainPathAttr({"ROBOT"}, {}, found) ? "" : found->device;
+    };
+    EXPECT_EQ(naUpdateDevicePath(nullptr, {"ROBOT"}, {}, away), naOk);
+    EXPECT_NE(joe->run("QUERY LIBCONFIG ROBOT TYPE=SLOT").rc, RC_OK);
+    EXPECT_EQ(device(), away);
+    platformOptions.sanDiscovery = sanOn;
+    run("QUERY LIBCONFIG ROBOT TYPE=SLOT");
+    EXPECT_EQ(device(), library.changer());
+    EXPECT_TRUE(server.says(UPDATE_WITH_NEW_SAN_DISCOVERED_PATH));
+}
+
 TEST_F(DrivePaths, AReplacedDriveKeepsItsPath)
 {
     std::ofstream(library.folder / "library") << "drive LTO5 NEW 3000000000000007\n";

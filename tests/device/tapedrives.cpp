@@ -228,6 +228,13 @@ TEST_F(TapeDrives, AChangerMovesCartridgesAndTellsWhereTheyAre)
     ASSERT_EQ(devices.size(), 3U);
     EXPECT_EQ(devices[2].library, library.changer());
     EXPECT_EQ(devices[2].element, elements[7].address);
+    for (ScsiDevice& one : devices) one.serial = one.library = ""; // the only library has all drives, or nobody knows
+    scsiFindLibraries(devices);
+    EXPECT_EQ(devices[1].library + devices[2].library, library.changer() + library.changer());
+    for (ScsiDevice& one : devices) one.library = "";
+    devices.push_back({.type = scsiTape});
+    scsiFindLibraries(devices);
+    EXPECT_EQ(devices[1].library + devices[2].library, "");
     ASSERT_EQ(Changer::open(library.changer(), changer), 0);
     library.spoil("changer 1A 5/24/00"); // one that does not tell how many it has
     EXPECT_EQ(changer->elements(again), compOk);

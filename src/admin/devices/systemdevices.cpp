@@ -1,8 +1,10 @@
 // The devices that the operating system knows: QUERY OSDEVICES, and QUERY SAN and SHOW SAN for those in a storage
-// network.
+// network, which SELECT shows as the table SAN.
 #include "admin/admnames.h"
 #include "admin/admquery.h"
 #include "admin/devices/devicecommands.h"
+#include "admin/sql/sqlcatalog.h"
+#include "admin/sql/sqltables.h"
 #include "device/scsi/changer.h"
 #include "kernel/options.h"
 #include "messages/admin.h"
@@ -150,3 +152,38 @@ static AdmRc showNetwork(admCmdDesc& cmd)
 static constexpr AdmCommandRow rows[] = {
     {"QUERY OSDEVICES", querySystemDevices}, {"QUERY SAN", queryNetwork}, {"SHOW SAN", showNetwork}};
 static const bool areRegistered = (admRegisterCommands(rows), true);
+
+// ---- SAN -----------------------------------------------------------------------------------------------------------
+
+static std::string typeName(Device device)
+{
+    switch (device.type) {
+    case scsiTape:
+        return outGetMsgText(RESP_DRIVE_CAP);
+    case scsiChanger:
+        return outGetMsgText(RESP_LIBRARY_CAP);
+    case scsiGateway:
+        return outGetMsgText(RESP_GATEWAY_CAP);
+    default:
+        return outGetMsgText(RESP_UNKNOWN_INS, static_cast<unsigned>(device.type));
+    }
+}
+
+int sqlDeclareSan(SqlDb& db)
+{
+    static const SqlRecords<ScsiDevice> devices{"SAN",
+                                                listNetwork,
+                                                {{"DEVICE_TYPE", typeName},
+                                                 {"VENDOR", &ScsiDevice::vendor},
+                                                 {"PRODUCT", &ScsiDevice::product},
+                                                 {"SERIAL", &ScsiDevice::serial},
+                                                 {"DEVICE", &ScsiDevice::name},
+                                                 {"IS_DATAMOVER", [](Device) { return "NO"; }},
+                                                 {"NODE_WWN", &ScsiDevice::nodeWwn},
+                                                 {"PORT_WWN", &ScsiDevice::portWwn},
+                                                 {"LUN", &ScsiDevice::lun},
+                                                 {"SCSI_PORT", &ScsiDevice::port},
+                                                 {"SCSI_BUS", &ScsiDevice::bus},
+                                                 {"SCSI_TARGET", &ScsiDevice::target}}};
+    return devices.declare(db);
+}

@@ -126,7 +126,7 @@ public:
 
 private:
     bool move(M listed);
-    MmsRc takeOut(M media);
+    MmsRc takeOut(M media, const std::string& newPlace);
     bool commit(M media, State next, const std::string& newPlace);
     bool lookAgain(tmTxnDesc* txn, M listed, DrmMedia& media) const;
     bool report(M media, SsRc rc, State next);
@@ -193,10 +193,10 @@ bool MediaMove::commit(M media, State next, const std::string& newPlace)
     return report(media, txn.end() == tmOk ? rc : ssInternal, next);
 }
 
-MmsRc MediaMove::takeOut(M media)
+MmsRc MediaMove::takeOut(M media, const std::string& newPlace)
 {
     const std::string &library = media.library, &volume = media.name;
-    const MmsRc rc = checkout.drmCheckOut(cmd.out, cmd.name, library, volume);
+    const MmsRc rc = checkout.drmCheckOut(cmd.out, cmd.name, library, volume, newPlace);
     if (!rc) outTextLogf(cmd.out, DRM_ORM_CHECKOUT_LIBVOL_SUCCESS, cmd.name, "CHECKOUT LIBVOLUME", volume, library);
     if (rc == mmsPortsFull) outTextLogf(cmd.out, DRM_ORM_EEPORT_FULL, cmd.name, library, cmd.name);
     return rc;
@@ -217,12 +217,13 @@ bool MediaMove::move(M listed)
         hasFailed = true;
         return true;
     }
+    const std::string newPlace = place.value_or(drmMediaPlace(settings, next));
     if (media.state == State::mountable && !media.library.empty())
-        if (const MmsRc rc = takeOut(media)) {
+        if (const MmsRc rc = takeOut(media, newPlace)) {
             hasFailed |= rc != mmsCancelled;
             return rc != mmsPortsFull;
         }
-    return commit(media, next, place.value_or(drmMediaPlace(settings, next)));
+    return commit(media, next, newPlace);
 }
 
 bool MediaMove::run()
@@ -238,6 +239,7 @@ bool MediaMove::run()
     }
     checkout.how.checksLabel = settings.checksLabels;
     checkout.how.isUnwanted = [this] { return isCancelled(); };
+    checkout.how.batches = request.wanted.batches;
     // A name can stand for a volume of a pool and, from an earlier time, for one of a backup.
     if (request.namesOne() && found.size() > 1) found.resize(1);
     for (M media : found)

@@ -187,7 +187,7 @@ int admSqlInit()
              sqlDeclareRestores,      sqlDeclareSchedules,     sqlDeclareScripts,      sqlDeclareServers,
              sqlDeclareShredding,     sqlDeclareSpaceTriggers, sqlDeclareStoragePools, sqlDeclareSystem,
              sqlDeclareVolumes,       sqlDeclareRecoveryPlans, sqlDeclareOffsiteMedia, sqlDeclareProfiles,
-             sqlDeclareMedia,         sqlDeclareLibVolumes,
+             sqlDeclareMedia,         sqlDeclareLibVolumes,    sqlDeclareSan,
          })
         if (declare(*catalog) != sqlOk) return -1;
     return 0;

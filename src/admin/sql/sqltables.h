@@ -29,6 +29,7 @@ int sqlDeclareReclaim(SqlDb& db);
 int sqlDeclareRecoveryMedia(SqlDb& db);
 int sqlDeclareRecoveryPlans(SqlDb& db);
 int sqlDeclareRestores(SqlDb& db);
+int sqlDeclareSan(SqlDb& db);
 int sqlDeclareSchedules(SqlDb& db);
 int sqlDeclareScripts(SqlDb& db);
 int sqlDeclareServers(SqlDb& db);

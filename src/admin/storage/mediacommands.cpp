@@ -49,6 +49,7 @@ struct Request {
     std::string text{};
     std::optional<std::string> file{};
     bool appends = false;
+    std::shared_ptr<MmsBatches> batches = std::make_shared<MmsBatches>();
 
     std::vector<AdmKeyword> keywords();
     AdmRc check(const admCmdDesc& cmd) const;
@@ -112,7 +113,7 @@ bool Request::fits(M medium) const
 }
 
 // False: it is of no kind that lies in libraries, or is on its way to the vault or back.
-static bool look(tmTxnDesc* txn, Medium& medium)
+static bool look(tmTxnDesc* txn, MmsBatches& batches, Medium& medium)
 {
     SsMedia journey;
     const DevClassPointer devClass = pvrFindDevClass(medium.className);
@@ -120,7 +121,7 @@ static bool look(tmTxnDesc* txn, Medium& medium)
     if (!library || !medium.status.sequential || library->type == LibraryType::manual ||
         library->type == LibraryType::file)
         return false;
-    if (ssGetMedia(txn, medium.id, journey) || drmLibraryWith(txn, *devClass, medium.name, medium.library))
+    if (ssGetMedia(txn, medium.id, journey) || !drmLibraryWith(txn, *devClass, medium.name, batches, medium.library))
         return false;
     const auto isOnJourney = static_cast<DrmMediaState>(journey.state) >= DrmMediaState::notMountable &&
                              static_cast<DrmMediaState>(journey.state) <= DrmMediaState::courierRetrieve;
@@ -142,7 +143,7 @@ static AdmRc findMedia(const admCmdDesc& cmd, const Request& request, std::vecto
     if (!txn) return admReply(cmd, admNoMemory);
     for (VolumeView& volume : volumes) {
         Medium medium{std::move(volume)};
-        if (look(txn, medium) && request.fits(medium)) found.push_back(std::move(medium));
+        if (look(txn, *request.batches, medium) && request.fits(medium)) found.push_back(std::move(medium));
     }
     return RC_OK;
 }
@@ -219,7 +220,7 @@ bool MediaMove::fail(M medium, SsRc rc)
 MmsRc MediaMove::takeOut(M medium, const std::string& newPlace)
 {
     const std::string &library = medium.library, &volume = medium.name;
-    const MmsRc rc = checkout.drmCheckOut(cmd.out, cmd.name, library, volume);
+    const MmsRc rc = checkout.drmCheckOut(cmd.out, cmd.name, library, volume, newPlace);
     if (!rc)
         outMsgf(MMS_CHECKOUT_LIBVOL_SUCCESS_LOC, cmd.name, "CHECKOUT LIBVOLUME", volume, library,
                 newPlace.empty() ? "*UNKNOWN*" : newPlace);
@@ -261,6 +262,7 @@ bool MediaMove::run()
     std::vector<Medium> found;
     if (findMedia(cmd, request, found)) return false;
     checkout.how.isUnwanted = [this] { return isCancelled(); };
+    checkout.how.batches = request.batches;
     for (M medium : found)
         if (isCancelled() || !move(medium)) break;
     outMsgf(DRM_ORM_VOLUMES_PROCESSED, cmd.name, static_cast<int>(items.load()));
@@ -401,6 +403,7 @@ static const bool areRegistered = (admRegisterCommands(rows), true);
 static int listMedia(tmTxnDesc* txn, std::vector<Medium>& found)
 {
     int rc;
+    MmsBatches batches;
     for (const PoolVolume& row : poolVolumes.scan(txn, rc)) {
         Medium medium;
         static_cast<PoolVolume&>(medium) = row;
@@ -408,7 +411,8 @@ static int listMedia(tmTxnDesc* txn, std::vector<Medium>& found)
         StoragePool pool{medium.poolName};
         if (row.strategy != Strategy::sequential || ssFindPool(txn, pool)) continue;
         medium.className = ssClassName(txn, pool.classId);
-        if (!ssGetVolumeStatus(txn, row, medium.status) && look(txn, medium)) found.push_back(std::move(medium));
+        if (!ssGetVolumeStatus(txn, row, medium.status) && look(txn, batches, medium))
+            found.push_back(std::move(medium));
     }
     return rc;
 }

@@ -16,13 +16,26 @@ std::map<std::string, MmsLibrarySlot, std::less<>> mmsSlots;
 
 // ---- Library types -------------------------------------------------------------------------------------------------
 
-static constexpr MmsTypeRow externalType{LibraryType::external, "EXTERNAL", 3},
-    acslsType{LibraryType::acsls, "ACSLS", 5}, rsmType{LibraryType::rsm, "RSM", 3},
-    sharedType{LibraryType::shared, "SHARED", 5};
+static constexpr MmsTypeRow acslsType{LibraryType::acsls, "ACSLS", 5}, sharedType{LibraryType::shared, "SHARED", 5};
+
+// These libraries belong to a media manager that other operating systems have. Here EXTERNAL stands for that.
+static MmsRc refuseRsm(Library& library, const char*&)
+{
+    outMsgf(RSM_NOT_SUPPORTED_HERE, library.name);
+    return mmsNotForType;
+}
+static constexpr const char* rsmKeywords[] = {"MEDIATYPE"};
+static constexpr MmsTypeRow rsmType{.type = LibraryType::rsm,
+                                    .name = "RSM",
+                                    .least = 3,
+                                    .isBuilt = true,
+                                    .libraryKeywords = rsmKeywords,
+                                    .completeLibrary = refuseRsm,
+                                    .hasDrives = false};
 
 std::span<const MmsTypeRow* const> MmsAllTypes()
 {
-    static constexpr const MmsTypeRow* rows[] = {&mmsManualType, &mmsScsiType, &mmsL8txType, &externalType,
+    static constexpr const MmsTypeRow* rows[] = {&mmsManualType, &mmsScsiType, &mmsL8txType, &mmsExternalType,
                                                  &acslsType,     &rsmType,     &mmsFileType, &sharedType};
     return rows;
 }
@@ -97,7 +110,7 @@ std::string MmsGetDriveName(const Drive& drive)
     if (mmsIsFile(drive))
         device = mmsFileType.name;
     else if (!paths || paths->find(drive.library, drive.name, device))
-        device.clear();
+        return drive.name;
     return drive.name + " (" + device + ")";
 }
 

@@ -156,6 +156,8 @@ public:
     // Any free one, for work of the library itself; volumes that are idle in drives make room. mmsNoFreeDrive.
     [[nodiscard]] MmsRc borrow(const std::string& library, std::optional<std::uint32_t> mediaType = {},
                                bool writes = false);
+    // One that somebody else has given this server: it is known here only as long as this lives.
+    void adopt(Drive definition, std::string device);
     void release(); // what is mounted in it is dismounted first
     void giveUp();  // the same; it does not work, and is left alone for a while
     explicit operator bool() const { return lease != nullptr; }
@@ -196,6 +198,7 @@ struct MmsAudit;
 struct MmsElement;
 class MmsRobot;
 class outStreamDesc;
+class MmsBatch;
 
 struct MmsTypeRow { // a library type. Null: there is nothing to do, or it does not know the operation
     LibraryType type;
@@ -227,8 +230,12 @@ struct MmsTypeRow { // a library type. Null: there is nothing to do, or it does 
     void (*relabel)(const std::string& library, const std::string& volume) = nullptr; // one that was given up
     // A volume has become a scratch or private one. Who tells it must not wait.
     void (*followStatus)(const LibVolume& row) = nullptr;
-    bool isRobotic = false;    // nobody takes volumes out of its drives by hand
-    bool namesVolumes = false; // its manager knows them, so that nobody reads barcodes or looks into ports
+    bool isRobotic = false;     // nobody takes volumes out of its drives by hand
+    bool namesVolumes = false;  // its manager knows them, so that nobody reads barcodes or looks into ports
+    bool hasDrives = true;      // else its manager has them, and the mount adopts one
+    bool (*ejects)() = nullptr; // whether volumes are ejected before they are dismounted; null: they are
+    // Its manager knows which volumes it has, and takes them out. After a message when it fails.
+    MmsRc (*beginBatch)(const std::string& library, std::unique_ptr<MmsBatch>& batch) = nullptr;
 
     // What commands ask for, as processes; after messages when it fails.
     MmsRc (*checkIn)(MmsCheckin& request) = nullptr;
@@ -244,7 +251,7 @@ struct MmsTypeRow { // a library type. Null: there is nothing to do, or it does 
 };
 const MmsTypeRow& MmsTypeOf(LibraryType type); // MANUAL for what nobody knows
 std::span<const MmsTypeRow* const> MmsAllTypes();
-extern const MmsTypeRow mmsManualType, mmsScsiType, mmsFileType, mmsL8txType;
+extern const MmsTypeRow mmsManualType, mmsScsiType, mmsFileType, mmsL8txType, mmsExternalType;
 
 // ---- Paths ---------------------------------------------------------------------------------------------------------
 

@@ -147,8 +147,9 @@ MmsRc MmsDescribeLibrary(Library& library, const LibraryChanges& changes, const 
 
 MmsRc MmsDescribeDrive(LibraryType libraryType, Drive& drive, const DriveChanges& changes, const char*& keyword)
 {
-    for (const MmsChange<Drive>& change : changes) change.apply(drive);
     const MmsTypeRow& type = MmsTypeOf(libraryType);
+    if (!type.hasDrives) return mmsNotForType;
+    for (const MmsChange<Drive>& change : changes) change.apply(drive);
     if (!knowsAll(changes, type.driveKeywords, keyword)) return mmsNotOfDrive;
     if (!drive.cleanFrequency) drive.cleanFrequency = mmsNeverCleaned;
     if (!drive.serial) drive.serial = "";

@@ -75,7 +75,9 @@ std::size_t MmsCountAvailableDrives(std::string_view library, DeviceType type)
 {
     const Locked locked(mmsMutex);
     std::size_t count = 0;
-    if (const MmsLibrarySlot* const slot = mmsFindSlot(library))
+    const MmsLibrarySlot* const slot = mmsFindSlot(library);
+    if (slot && !MmsTypeOf(slot->library->type).hasDrives) return SIZE_MAX;
+    if (slot)
         for (const auto& [name, drive] : slot->drives)
             if (fits(drive, type)) count++;
     return count;
@@ -90,6 +92,10 @@ struct MmsDrive::Lease {
         const Locked locked(mmsMutex);
         MmsDriveSlot* const slot = mmsFindSlot(drive->library, drive->name);
         if (!slot) return;
+        if (slot->isAdopted) {
+            mmsSlots.find(drive->library)->second.drives.erase(drive->name);
+            return;
+        }
         if (slot->state == DriveState::reserved) slot->state = DriveState::empty;
         slot->isInUse = false;
         mmsChanged.broadcast();
@@ -159,12 +165,14 @@ void MmsDrive::giveUp()
 void MmsDrive::release()
 {
     const PvrTypeRow* const deviceType = lease ? type() : nullptr;
-    if (deviceType && deviceType->endUse) deviceType->endUse(lease->device, !lease->mounted.empty());
+    const bool ejects = lease && !lease->mounted.empty() && (!lease->type->ejects || lease->type->ejects());
+    if (deviceType && deviceType->endUse) deviceType->endUse(lease->device, ejects);
     if (lease && !lease->mounted.empty()) {
         const std::string volume = std::exchange(lease->mounted, {});
         if (lease->type->dismount) lease->type->dismount(*this, volume);
         // A file is opened again for each transaction of its user.
-        if (!mmsIsFile(*lease->drive) && mmsHasTables()) summarize(*lease->drive, volume, lease->since);
+        if (!mmsIsFile(*lease->drive) && lease->type->hasDrives && mmsHasTables())
+            summarize(*lease->drive, volume, lease->since);
     }
     lease.reset();
 }
@@ -271,6 +279,21 @@ MmsRc MmsDrive::acquire(const std::string& library, const std::string& name)
     const MmsRc rc = takePath(*lease->drive, lease->device, lease->path);
     if (rc) lease.reset();
     return rc;
+}
+
+void MmsDrive::adopt(Drive definition, std::string device)
+{
+    release();
+    const auto drive = std::make_shared<const Drive>(std::move(definition));
+    {
+        const Locked locked(mmsMutex);
+        MmsDriveSlot& slot = mmsSlots[drive->library].drives[drive->name];
+        slot.drive = drive;
+        slot.isAdopted = true;
+        reserve(slot);
+    }
+    lease.reset(new Lease{drive});
+    lease->device = std::move(device);
 }
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------

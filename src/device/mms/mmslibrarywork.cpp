@@ -2,6 +2,8 @@
 
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmsvolumes.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
 
 static const MmsTypeRow* typeOf(const std::string& library)
 {
@@ -9,17 +11,64 @@ static const MmsTypeRow* typeOf(const std::string& library)
     return found ? &MmsTypeOf(found->type) : nullptr;
 }
 
+// ---- Managers of libraries -----------------------------------------------------------------------------------------
+
+MmsRc MmsBatches::open(const std::string& library, MmsBatch*& batch)
+{
+    const MmsTypeRow* const type = typeOf(library);
+    if (!type || !type->beginBatch) return mmsNotForType;
+    auto at = std::find_if(all.begin(), all.end(), [&library](const auto& one) { return one.first == library; });
+    if (at == all.end()) {
+        std::unique_ptr<MmsBatch> opened;
+        if (const MmsRc rc = type->beginBatch(library, opened)) return rc;
+        at = all.insert(all.end(), {library, std::move(opened)});
+    }
+    batch = at->second.get();
+    return mmsOk;
+}
+
+MmsRc MmsCheckLibVolume(tmTxnDesc* txn, const std::string& library, const std::string& volume, MmsBatches& batches,
+                        bool& isThere)
+{
+    MmsBatch* batch = nullptr;
+    isThere = false;
+    const MmsRc rc = batches.open(library, batch);
+    if (rc != mmsNotForType) return rc ? rc : batch->query(volume, isThere);
+    LibVolume row{library, volume};
+    const MmsRc found = MmsFetchLibVolume(txn, row);
+    isThere = !found;
+    return found == mmsVolumeIsNotThere ? mmsOk : found;
+}
+
+static MmsRc eject(const MmsCheckout& request)
+{
+    MmsBatch* batch = nullptr;
+    const MmsRc rc = request.batches->open(request.library, batch);
+    return rc ? rc : batch->eject(request.volume, request.location);
+}
+
+// ---- Taking volumes out --------------------------------------------------------------------------------------------
+
+static MmsRc findVolume(const MmsCheckout& request)
+{
+    LibVolume row{request.library, request.volume};
+    return MmsFindLibVolume(row);
+}
+
 MmsRc MmsCheckOut(MmsCheckout& request)
 {
     const MmsTypeRow* const type = typeOf(request.library);
     if (!type) return mmsNoLibrary;
-    if (!type->checkOut) return mmsNotForType;
-    LibVolume row{request.library, request.volume};
-    if (const MmsRc rc = MmsFindLibVolume(row)) return rc;
+    if (!type->checkOut && !type->beginBatch) return mmsNotForType;
+    if (request.failsWhenFull && type->type != LibraryType::scsi) {
+        outMountMsgf(PVR_UNTILEEFULL_OP_NOT_SUPPORTED_LIBTYPE, type->name, request.library);
+        return mmsFailed;
+    }
+    if (const MmsRc rc = type->beginBatch ? mmsOk : findVolume(request)) return rc;
     MmsLibraryUse use;
     if (const MmsRc rc = use.take(request.library)) return rc;
     MmsVolReservation reservation;
     if (!reservation.obtainFor("CHECKOUT LIBVOLUME", request.library, request.volume, MmsVolumeUse::checkout))
         return mmsFailed;
-    return type->checkOut(request);
+    return type->beginBatch ? eject(request) : type->checkOut(request);
 }

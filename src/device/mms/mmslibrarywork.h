@@ -8,8 +8,10 @@
 
 #include <atomic>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "device/mms/mms.h"
@@ -19,6 +21,30 @@ struct MmsRequest {
     std::function<bool()> isUnwanted = [] { return false; }; // somebody has cancelled it
 };
 
+// ---- Libraries whose manager knows their volumes -------------------------------------------------------------------
+
+class MmsBatch // a conversation with it; after messages when something fails
+{
+public:
+    virtual ~MmsBatch() = default;
+    [[nodiscard]] virtual MmsRc query(const std::string& volume, bool& isInLibrary) = 0;
+    [[nodiscard]] virtual MmsRc eject(const std::string& volume, const std::string& location) = 0; // where it goes
+};
+
+class MmsBatches // for one command: each begins when it is needed, and ends with this
+{
+public:
+    [[nodiscard]] MmsRc open(const std::string& library, MmsBatch*& batch);
+
+private:
+    std::vector<std::pair<std::string, std::unique_ptr<MmsBatch>>> all{};
+};
+// As the manager says, or else the library's inventory.
+[[nodiscard]] MmsRc MmsCheckLibVolume(tmTxnDesc* txn, const std::string& library, const std::string& volume,
+                                      MmsBatches& batches, bool& isThere);
+
+// ---- Taking volumes out --------------------------------------------------------------------------------------------
+
 struct MmsCheckout : MmsRequest {
     std::string volume{};
     bool checksLabel = true;    // in a drive, before it leaves
@@ -27,10 +53,15 @@ struct MmsCheckout : MmsRequest {
     bool waitsForPort = true;   // people empty the ports when all are full; else the volume stays in its slot
     bool failsWhenFull = false; // instead of both: mmsPortsFull, and nothing has changed
     std::uint16_t port = 0;     // where it lies now
+    // For managers of libraries: where people bring it, and the conversations of the caller's command.
+    std::string location{};
+    std::shared_ptr<MmsBatches> batches = std::make_shared<MmsBatches>();
 };
 // The volume must not be reserved by the caller. After messages about it, but for mmsVolumeIsNotThere, mmsNoLibrary,
 // mmsNotForType, mmsCancelled and mmsPortsFull.
 [[nodiscard]] MmsRc MmsCheckOut(MmsCheckout& request);
+
+// ---- Taking them in, and labels ------------------------------------------------------------------------------------
 
 enum class MmsIdentity { label, barcode, none }; // how a cartridge tells which volume it is; none: it is not asked
 

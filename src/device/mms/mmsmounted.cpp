@@ -50,6 +50,13 @@ static void dismount(const MountedPointer& one) REQUIRES(mutex)
 
 static bool isIdle(const Mounted& one) { return !one.isMoving && !one.users; }
 
+// Managers of libraries may want their drives back soon, but not between two transactions of one user.
+static bool isWantedBack(const std::string& name)
+{
+    const LibraryPointer library = MmsFindLibDesc(name);
+    return library && library->type == LibraryType::external && !library->obeysMountRetention.value_or(1);
+}
+
 // The class and the drive may have been changed since.
 static std::uint32_t retentionOf(const Mounted& one)
 {
@@ -57,7 +64,8 @@ static std::uint32_t retentionOf(const Mounted& one)
     DriveView view;
     const Drive& drive = one.drive.definition();
     const bool isOnline = MmsFindDriveDesc(drive.library, drive.name, view) && view.drive->isOnline;
-    return one.staysAfterUse && isOnline && devClass ? devClass->mountRetentionMinutes : 0;
+    const std::uint32_t minutes = one.staysAfterUse && isOnline && devClass ? devClass->mountRetentionMinutes : 0;
+    return isWantedBack(drive.library) ? std::min(minutes, 1u) : minutes;
 }
 
 static std::uint64_t leavesAtNs(const Mounted& one)

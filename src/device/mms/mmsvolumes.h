@@ -6,3 +6,5 @@
 // Whether somebody may count on what is on it: a storage pool or the volume history knows it, or that cannot be found
 // out now.
 bool MmsIsVolumeUsed(const std::string& volume);
+// Where people have put it, if they have told the server; for those who are to bring it.
+std::string MmsLocationOf(const std::string& volume);

@@ -8,6 +8,8 @@
 #include "device/scsi/scsirequest.h"
 #include "kernel/bytes.h"
 #include "kernel/strings.h"
+#include "messages/nas.h"
+#include "output/outmsg.h"
 
 namespace
 {
@@ -63,6 +65,36 @@ int Changer::open(const std::string& device, std::unique_ptr<Changer>& changer, 
     return error;
 }
 
+// ---- Which drives are in which library -----------------------------------------------------------------------------
+
+static bool put(ScsiDevice& drive, const ScsiDevice& library, std::uint16_t element)
+{
+    drive.library = library.name;
+    drive.element = element;
+    return true;
+}
+
+static bool findDrive(std::vector<ScsiDevice>& devices, const ScsiDevice& library, const std::string& serial,
+                      std::uint16_t element)
+{
+    for (ScsiDevice& one : devices)
+        if (one.type == scsiTape && !serial.empty() && one.serial == serial) return put(one, library, element);
+    return false;
+}
+
+// Where there is no other library, all drives are in this one, if it has as many.
+static bool takeAll(std::vector<ScsiDevice>& devices, const ScsiDevice& library, const std::vector<Element>& drives)
+{
+    const auto count = [&devices](int type) {
+        return std::count_if(devices.begin(), devices.end(),
+                             [type](const ScsiDevice& one) { return one.type == type; });
+    };
+    if (count(scsiChanger) != 1 || count(scsiTape) != static_cast<std::ptrdiff_t>(drives.size())) return false;
+    for (ScsiDevice& one : devices)
+        if (one.type == scsiTape && one.library.empty()) put(one, library, drives.size() == 1 ? drives[0].address : 0);
+    return true;
+}
+
 void scsiFindLibraries(std::vector<ScsiDevice>& devices)
 {
     for (const ScsiDevice& library : devices) {
@@ -70,13 +102,19 @@ void scsiFindLibraries(std::vector<ScsiDevice>& devices)
         std::vector<Element> drives;
         if (library.type != scsiChanger || library.name.empty() || Changer::open(library.name, changer, false))
             continue;
-        if (changer->elements(ElementKind::drive, drives)) continue;
-        for (const Element& drive : drives)
-            for (ScsiDevice& one : devices)
-                if (one.type == scsiTape && !one.serial.empty() && one.serial == drive.serial)
-                    one.library = library.name, one.element = drive.address;
+        bool areFound = true;
+        if (changer->elements(ElementKind::drive, drives)) // small ones have the serial number of their drive
+            areFound = findDrive(devices, library, library.serial, 0);
+        for (const Element& drive : drives) areFound &= findDrive(devices, library, drive.serial, drive.address);
+        if (areFound || takeAll(devices, library, drives)) continue;
+        if (library.serial.empty())
+            outMsgf(QOSDEV_LIB_NO_RES_NO_SERIAL, library.name);
+        else
+            outMsgf(QOSDEV_LIB_NO_RES, library.name, library.serial);
     }
 }
+
+// ---- Requests ------------------------------------------------------------------------------------------------------
 
 int ScsiChanger::open(const std::string& name, bool waits)
 {

@@ -37,6 +37,6 @@ public:
     [[nodiscard]] virtual int logPage(unsigned page, std::vector<std::byte>& data) = 0; // 0x2E: its alerts
 };
 
-// Asks the changers among the devices which drives they have: those are known by their serial numbers. A changer that
-// somebody uses is not waited for.
+// Asks the changers among the devices which drives they have: those are known by their serial numbers, or by their
+// count. Messages tell where neither helps. A changer that somebody uses is not waited for.
 void scsiFindLibraries(std::vector<ScsiDevice>& devices);

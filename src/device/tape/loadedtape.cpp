@@ -383,8 +383,8 @@ void LoadedTape::tellAlerts()
 void LoadedTape::close(bool ejects)
 {
     if (!drive) return;
+    writeTrailer();
     if (ejects) {
-        writeTrailer();
         tellAlerts();
         if (const int code = drive->unload(); code && code != compNoMedium) report("OFFL", code);
     }

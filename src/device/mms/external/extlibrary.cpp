@@ -1,0 +1,258 @@
+// Libraries of the type EXTERNAL. A manager of its own has the drives and knows the volumes; the server asks it for
+// one, and is told in which drive it is. The program runs for as long as the volume is there.
+#include <map>
+
+#include "device/mms/external/extmanager.h"
+#include "device/mms/mmsinventory.h"
+#include "device/mms/mmslibrarywork.h"
+#include "device/mms/mmsloaded.h"
+#include "device/mms/mmsmounted.h"
+#include "device/mms/mmsvolumes.h"
+#include "device/pvr.h"
+#include "kernel/options.h"
+#include "kernel/pkthread.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+#include "platform/mutex.h"
+
+static constexpr const char* libraryKeywords[] = {"LANFREE", "OBEYMOUNTRETENTION", "AUTOLABEL"};
+
+static MmsRc completeLibrary(Library& library, const char*& keyword)
+{
+    keyword = "LANFREE";
+    if (!library.isLanFree.value_or(1)) return mmsBadAttribute;
+    library.isLanFree = 1;
+    if (!library.obeysMountRetention) library.obeysMountRetention = 0;
+    if (!library.autoLabel) library.autoLabel = AutoLabel::yes;
+    return mmsOk;
+}
+
+// ---- Volumes in drives ---------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Mounted {
+    std::unique_ptr<ExtManager> manager{}; // by which it was mounted
+    bool isGivenUp = false;                // nobody needs the volume after this
+};
+} // namespace
+
+using Key = std::pair<std::string, std::string>; // library and volume
+static pkMutex mutex("&extMounted");
+static std::map<Key, Mounted> mounted GUARDED_BY(mutex);
+
+static void keep(const Key& key, std::unique_ptr<ExtManager> manager)
+{
+    const Locked lock(mutex);
+    mounted[key].manager = std::move(manager);
+}
+
+static Mounted takeBack(const Key& key)
+{
+    const Locked lock(mutex);
+    Mounted one = std::move(mounted[key]);
+    mounted.erase(key);
+    return one;
+}
+
+static bool ExtMarkForRelease(const Key& key) // false: it is in no drive
+{
+    const Locked lock(mutex);
+    const auto at = mounted.find(key);
+    if (at == mounted.end()) return false;
+    at->second.isGivenUp = true;
+    return true;
+}
+
+// ---- Mounting ------------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Mounting {
+    const Library& library;
+    MmsMount& mount;
+    MmsDrive& drive;
+    const PvrTypeRow& type;
+    std::unique_ptr<ExtManager> manager{};
+    std::string volume{};
+
+    bool isScratch() const { return mount.volume.empty(); }
+};
+} // namespace
+
+// The manager answers as soon as the cartridge is in the drive.
+static MmsRc awaitReady(const Mounting& one)
+{
+    static constexpr std::uint64_t longestNs = 360'000'000'000;
+    static constexpr std::uint32_t pauseMs = 200;
+    const std::uint64_t end = clockMonotonicNs() + longestNs;
+    const std::string& device = one.drive.device();
+    std::string label;
+    PvrRc rc;
+    do {
+        rc = one.type.readLabel(device, label);
+    } while ((rc == pvrNoVolume || rc == pvrUnreachable) && clockMonotonicNs() < end && !pvrIsUnwanted() &&
+             !pkDelayThread(pauseMs));
+    if (one.type.endUse) one.type.endUse(device, false);
+    if (rc != pvrNoVolume && rc != pvrUnreachable) return mmsOk;
+    outMountMsgf(MMS_DRIVE_TIME_OUT, device, one.library.name);
+    return mmsFailed;
+}
+
+static MmsRc adopt(const Mounting& one, const std::string& device)
+{
+    DriveView view;
+    if (MmsFindDriveDesc(one.library.name, device, view)) return mmsDriveInUse;
+    Drive drive{one.library.name, device};
+    drive.deviceType = static_cast<std::uint32_t>(one.mount.devClass->type);
+    one.drive.adopt(std::move(drive), device);
+    return mmsOk;
+}
+
+// What the server knows is no scratch volume, whatever its manager thinks.
+static MmsRc checkVolume(const Mounting& one)
+{
+    if (one.isScratch() && MmsIsVolumeUsed(one.volume)) {
+        outMountMsgf(SCRATCH_REJECT_LIBRARY, one.volume, one.library.name);
+        return mmsTold;
+    }
+    if (const MmsRc rc = awaitReady(one)) return rc;
+    return MmsCheckLoaded({one.library, one.mount, one.drive, one.volume, one.isScratch()});
+}
+
+// mmsTold: another scratch volume may do. The manager is not told that this one is free again, and gives another one.
+static MmsRc mountOne(Mounting& one)
+{
+    std::string device;
+    if (const MmsRc rc = one.manager->mount(one.mount, one.volume, device)) {
+        if (rc == mmsTold)
+            outMountMsgf(MMS_LIBVOL_NOT_AVAILABLE, one.isScratch() ? "SCRTCH" : one.volume, one.library.name);
+        return rc == mmsTold && one.isScratch() ? mmsFailed : rc;
+    }
+    MmsRc rc = adopt(one, device);
+    if (!rc) rc = checkVolume(one);
+    if (!rc) return mmsOk;
+    if (one.drive && one.type.endUse) one.type.endUse(device, true);
+    one.drive.release();
+    outMountMsgf(MOUNT_NOTCOMPLETE_DRIVE, one.type.name, one.volume, device);
+    (void)one.manager->dismount(one.volume);
+    if (rc != mmsTold && one.isScratch()) (void)one.manager->release(one.volume);
+    return rc;
+}
+
+static MmsRc mountAny(Mounting& one)
+{
+    static constexpr int most = 10;
+    MmsRc rc = mmsTold;
+    for (int i = 0; i < most && rc == mmsTold; i++) rc = mountOne(one);
+    return rc;
+}
+
+static MmsRc mountVolume(const Library& library, MmsMount& mount, MmsDrive& drive)
+{
+    const PvrTypeRow* const type = pvrTypeOf(*mount.devClass);
+    if (!type || !type->readLabel) return mmsNoMount;
+    Mounting one{library, mount, drive, *type};
+    MmsVolReservation reservation;
+    if (one.isScratch() && !mount.writes) return mmsFailed;
+    if (!one.isScratch() && !reservation.obtainFor("MOUNT REQUEST", library.name, mount.volume, MmsVolumeUse::mount))
+        return mmsFailed;
+    if (const MmsRc rc = ExtManager::start(library.name, one.manager)) return rc;
+    if (const MmsRc rc = one.isScratch() ? mountAny(one) : mountOne(one)) return rc;
+    if (one.isScratch()) (void)reservation.obtain(library.name, one.volume, MmsVolumeUse::mount);
+    reservation.keep();
+    keep({library.name, one.volume}, std::move(one.manager));
+    mount.volume = one.volume;
+    outMountMsgf(MOUNT_COMPLETE_DRIVE, type->name, one.volume, drive.device());
+    return mmsOk;
+}
+
+static void ExtReleaseScratchVolume(const std::string& library, const std::string& volume)
+{
+    std::unique_ptr<ExtManager> manager;
+    if (ExtManager::start(library, manager) || manager->release(volume)) outMsgf(MMS_SCRATCH_RELEASE_FAILED, volume);
+}
+
+static void dismountVolume(MmsDrive& drive, const std::string& volume)
+{
+    const std::string library = drive.definition().library;
+    const PvrTypeRow* const row = drive.type();
+    const char* const type = row ? row->name : "?";
+    Mounted one = takeBack({library, volume});
+    if (one.manager && !one.manager->dismount(volume))
+        outMountMsgf(MMS_VOLUME_DISMOUNTED, type, volume, drive.device(), library);
+    else
+        outMountMsgf(MMS_DISMOUNT_FAILED, type, volume, drive.device(), library);
+    MmsVolReservation::endKept(library, volume);
+    one.manager.reset();
+    // Somebody may have defined it anew since.
+    if (one.isGivenUp && !MmsIsVolumeUsed(volume)) ExtReleaseScratchVolume(library, volume);
+}
+
+// ---- Volumes that nobody needs any more ----------------------------------------------------------------------------
+
+// Whoever gives one up is ending a transaction, and must not wait. It can still be in its drive.
+static void deleteVolume(const std::string& library, const std::string& volume)
+{
+    MmsDoLater([library, volume] {
+        if (ExtMarkForRelease({library, volume}))
+            (void)MmsDismountIdleVolume(library, volume); // else its user will
+        else
+            ExtReleaseScratchVolume(library, volume);
+    });
+}
+
+// ---- Batches -------------------------------------------------------------------------------------------------------
+
+namespace
+{
+class ExtBatch final : public MmsBatch
+{
+public:
+    explicit ExtBatch(std::unique_ptr<ExtManager> manager) : manager(std::move(manager)) {}
+    ~ExtBatch() override { (void)manager->endBatch(); }
+    MmsRc query(const std::string& volume, bool& isInLibrary) override { return manager->query(volume, isInLibrary); }
+    MmsRc eject(const std::string& volume, const std::string& location) override
+    {
+        return manager->eject(volume, location);
+    }
+
+private:
+    const std::unique_ptr<ExtManager> manager;
+};
+} // namespace
+
+static MmsRc beginBatch(const std::string& library, std::unique_ptr<MmsBatch>& batch)
+{
+    std::unique_ptr<ExtManager> manager;
+    if (const MmsRc rc = ExtManager::start(library, manager)) return rc;
+    if (const MmsRc rc = manager->beginBatch()) return rc;
+    batch = std::make_unique<ExtBatch>(std::move(manager));
+    return mmsOk;
+}
+
+// ---- The start of the server ---------------------------------------------------------------------------------------
+
+static void start(const std::string& library)
+{
+    std::unique_ptr<ExtManager> manager;
+    (void)ExtManager::start(library, manager); // what is wrong is better known before somebody needs a volume
+}
+
+static bool ejects() { return !platformOptions.externalDismountSkipsEject; }
+
+const MmsTypeRow mmsExternalType{.type = LibraryType::external,
+                                 .name = "EXTERNAL",
+                                 .least = 3,
+                                 .isBuilt = true,
+                                 .libraryKeywords = libraryKeywords,
+                                 .completeLibrary = completeLibrary,
+                                 .mount = mountVolume,
+                                 .dismount = dismountVolume,
+                                 .deleteVolume = deleteVolume,
+                                 .isRobotic = true,
+                                 .hasDrives = false,
+                                 .ejects = ejects,
+                                 .beginBatch = beginBatch,
+                                 .start = start};

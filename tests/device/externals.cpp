@@ -1,0 +1,200 @@
+// Libraries of the type EXTERNAL: a program of their own has the drives and the volumes. Whatever it answers, no volume
+// is taken for another one, and none stays in a drive.
+#include <filesystem>
+#include <fstream>
+
+#include "command/admdirectory.h"
+#include "device/pvrblock.h"
+#include "device/scsi/tapedrive.h"
+#include "device/tape/tapelabel.h"
+#include "kernel/bytes.h"
+#include "kernel/process.h"
+#include "messages/device.h"
+#include "messages/drm.h"
+#include "server/smadmin.h"
+#include "support/adminclient.h"
+#include "support/objects.h"
+#include "support/server.h"
+#include "support/virtuallibrary.h"
+
+using Lines = std::vector<std::string>;
+
+namespace
+{
+struct Externals : testing::Test {
+    const TestLibrary library{{.slots = 4, .ports = 0, .drives = {"LTO5", "LTO5"}}};
+    TestServer server{"DEVCONFIG devconfig.txt\n"};
+    std::optional<AdminClient> joe;
+    std::uint32_t node = 0, fs = 0;
+
+    Externals()
+    {
+        const std::string source = __FILE__;
+        std::filesystem::create_symlink(
+            std::filesystem::absolute(source.substr(0, source.rfind("/device/")) + "/support/externalmanager"),
+            library.folder / "manager");
+        smStartAdminSessions();
+        server.addSystemAdmin("JOE", "joes");
+        server.add(NodeRegistration{.name = "ANN", .password = "secret"});
+        joe.emplace(server.connect(), asAdmin("JOE"), "joes");
+        node = admGetNodeId("ANN").value_or(0);
+        fs = addHome(node);
+        run("DEFINE VOLUME BACKUPPOOL disk FORMATSIZE=5 WAIT=YES");
+        run("DEFINE LIBRARY EXT LIBTYPE=EXTERNAL OBEYMOUNTRETENTION=YES");
+        run("DEFINE PATH SERVER1 EXT SRCTYPE=SERVER DESTTYPE=LIBRARY EXTERNALMANAGER=" + library.folder / "manager");
+        run("DEFINE DEVCLASS TAPES DEVTYPE=LTO FORMAT=ULTRIUM4 LIBRARY=EXT MOUNTWAIT=1");
+        run("DEFINE STGPOOL COPIES TAPES POOLTYPE=COPY MAXSCRATCH=5");
+        storeFile(1);
+        server.forget();
+    }
+    ~Externals() override { joe.reset(); }
+
+    AdminReply run(const std::string& command, AdmRc rc = RC_OK)
+    {
+        const AdminReply reply = joe->run(command);
+        EXPECT_EQ(reply.rc, rc) << command << "\n" << reply.text;
+        return reply;
+    }
+    void storeFile(int number) const
+    {
+        storeData({store(BackupObject{node, fs, ImState::active, ImObject::file, "/", std::to_string(number)}, 1000)},
+                  1000);
+    }
+    void copyAll(AdmRc rc = RC_OK) { run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES", rc); }
+    template <typename... I> void audit(const std::string& volume, Message<I...> trouble)
+    {
+        server.forget();
+        run("AUDIT VOLUME " + volume);
+        EXPECT_TRUE(server.says(trouble));
+        EXPECT_TRUE(untilTrue([] {
+            procInfo process;
+            return !procNextInfo(1, process);
+        }));
+    }
+    void addScratch(const std::string& slot, const std::string& volume) const
+    {
+        library.add(slot, volume);
+        std::ofstream(library.folder / "scratch", std::ios::app) << volume << "\n";
+    }
+    void writeAsOther(const std::string& volume) const // in the second drive
+    {
+        std::unique_ptr<TapeDrive> tape;
+        std::vector<std::byte> block(1000);
+        bool isNearEnd = false;
+        pvrPutBlock(block.data(), {.number = 4, .bytes = 952});
+        putBe32(&block[32], 1); // its installation
+        ASSERT_EQ(TapeDrive::open(library.drive(1), tape), 0);
+        ASSERT_EQ(tapeWriteLabels(*tape, tapeMakeLabels(volume, "KORB.BFS", pvrBlockSize)), compOk);
+        ASSERT_EQ(tape->write(block, isNearEnd), compOk);
+        ASSERT_EQ(tape->unload(), compOk);
+    }
+    void answer(const std::string& request, const std::string& result) const
+    {
+        std::ofstream(library.folder / "fail." + request) << result;
+    }
+    Lines read(const std::string& name) const // and forget it
+    {
+        Lines lines;
+        std::ifstream file(library.folder / name);
+        for (std::string line; std::getline(file, line);) lines.push_back(line);
+        std::filesystem::remove(library.folder / name);
+        return lines;
+    }
+};
+} // namespace
+
+TEST_F(Externals, BringVolumesAndTakeThemBack)
+{
+    addScratch("slot2", "VOL001L5");
+    (void)read("requests");
+    copyAll();
+    EXPECT_TRUE(server.says(MMS_LABEL_FOUND_VOLUME));
+    EXPECT_EQ(run("SELECT VOLUME_NAME FROM VOLUMES WHERE STGPOOL_NAME='COPIES'").rows[0][0], "VOL001L5");
+    EXPECT_EQ(library.barcodeIn("drive0"), "VOL001L5");
+    Lines requests = read("requests");
+    ASSERT_EQ(requests.size(), 2u);
+    EXPECT_EQ(requests[0], "INITIALIZE EXT");
+    EXPECT_TRUE(requests[1].starts_with("MOUNT EXT SCRTCH READWRITE LTO_ULTRIUM5,LTO_ULTRIUM4 1 ")) << requests[1];
+
+    // Nobody defines drives there, and nobody takes the library away under a volume.
+    run("DEFINE DRIVE EXT D1", RC_SYNTAX);
+    run("UPDATE LIBRARY EXT AUTOLABEL=NO", RC_INUSE);
+    run("DISMOUNT VOLUME VOL001L5");
+    EXPECT_EQ(library.barcodeIn("drive0"), "");
+    EXPECT_EQ(read("requests"), (Lines{"DISMOUNT EXT VOL001L5", "TERMINATE EXT"}));
+
+    run("UPDATE VOLUME VOL001L5 LOCATION=\"room 5\"");
+    storeFile(2);
+    copyAll();
+    EXPECT_EQ(run("QUERY CONTENT VOL001L5").rows.size(), 2u);
+    requests = read("requests");
+    EXPECT_TRUE(requests.size() > 1 && requests[1].starts_with("MOUNT EXT VOL001L5 READWRITE ")) << requests[1];
+    EXPECT_TRUE(requests.size() > 1 && requests[1].ends_with(" 1 'room 5'")) << requests[1];
+    run("DELETE VOLUME VOL001L5 DISCARDDATA=YES WAIT=YES");
+    EXPECT_TRUE(untilTrue([this] { return std::filesystem::file_size(library.folder / "scratch") > 0; }));
+    EXPECT_EQ(read("scratch"), (Lines{"VOL001L5"}));
+    EXPECT_EQ(library.barcodeIn("drive0"), "");
+    EXPECT_EQ(server.troubles(), "");
+}
+
+TEST_F(Externals, AreNotBelievedBlindly)
+{
+    addScratch("slot0", "VOL001L5");
+    copyAll();
+    run("DISMOUNT VOLUME VOL001L5");
+    run("UPDATE LIBRARY EXT AUTOLABEL=OVERWRITE");
+
+    // A volume in use is offered as a scratch one; the next one is taken, though it has another server's data.
+    addScratch("", "VOL001L5");
+    addScratch("drive1", "VOL002L5");
+    writeAsOther("VOL002L5");
+    library.carry("VOL002L5", "drive1", "slot1");
+    run("UPDATE VOLUME VOL001L5 ACCESS=READONLY");
+    storeFile(2);
+    copyAll();
+    EXPECT_TRUE(server.says(SCRATCH_REJECT_LIBRARY));
+    EXPECT_EQ(run("QUERY CONTENT VOL001L5").rows.size(), 1u);
+    EXPECT_EQ(run("QUERY CONTENT VOL002L5").rows.size(), 1u);
+    run("DISMOUNT VOLUME VOL002L5");
+
+    for (const char* result : {"VOLUME_UNAVAILABLE", "DRIVE_ERROR", "CANCELLED", "whatever", ""}) {
+        answer("MOUNT", result);
+        audit("VOL002L5", EXT_REQUEST_FAILED);
+        run("UPDATE VOLUME VOL002L5 ACCESS=READWRITE");
+    }
+    EXPECT_TRUE(server.says(EXT_MANAGER_ENDED)); // the last one
+
+    // Somebody has exchanged the two cartridges.
+    library.carry("VOL001L5", "slot0", "");
+    std::filesystem::rename(library.folder / "slot1/VOL002L5", library.folder / "slot1/VOL001L5");
+    audit("VOL001L5", WRONG_VOLUME_IN_LIBRARY);
+    EXPECT_EQ(library.barcodeIn("drive0") + library.barcodeIn("drive1"), "");
+}
+
+TEST_F(Externals, GiveVolumesToTheVault)
+{
+    addScratch("slot0", "VOL001L5");
+    copyAll();
+    run("UPDATE VOLUME VOL001L5 ACCESS=READONLY");
+    storeFile(2);
+    addScratch("slot1", "VOL002L5");
+    copyAll();
+    run("DISMOUNT VOLUME VOL002L5");
+    (void)read("requests");
+    EXPECT_EQ(run("QUERY DRMEDIA WHERESTATE=MOUNTABLE COPYSTGPOOL=COPIES SOURCE=DBNONE").rows.size(), 2u);
+    EXPECT_EQ(read("requests"), (Lines{"INITIALIZE EXT", "BEGIN BATCH", "QUERY EXT VOL001L5", "QUERY EXT VOL002L5",
+                                       "END BATCH", "TERMINATE EXT"}));
+    run("MOVE DRMEDIA * WHERESTATE=MOUNTABLE TOSTATE=VAULT COPYSTGPOOL=COPIES SOURCE=DBNONE REMOVE=UNTILEEFULL "
+        "WAIT=YES",
+        RC_ERROR);
+    EXPECT_TRUE(server.says(PVR_UNTILEEFULL_OP_NOT_SUPPORTED_LIBTYPE));
+    (void)read("requests");
+    run("MOVE DRMEDIA * WHERESTATE=MOUNTABLE TOSTATE=VAULT TOLOCATION=\"joe's vault\" COPYSTGPOOL=COPIES SOURCE=DBNONE "
+        "WAIT=YES");
+    Lines requests = read("requests");
+    EXPECT_EQ(std::count(requests.begin(), requests.end(), "BEGIN BATCH"), 1);
+    EXPECT_EQ(std::count(requests.begin(), requests.end(), "EJECT EXT VOL001L5 'joe s vault'"), 1);
+    EXPECT_EQ(std::count(requests.begin(), requests.end(), "EJECT EXT VOL002L5 'joe s vault'"), 1);
+    EXPECT_EQ(run("QUERY DRMEDIA WHERESTATE=VAULT COPYSTGPOOL=COPIES SOURCE=DBNONE").rows.size(), 2u);
+    EXPECT_EQ(library.barcodeIn("slot0") + library.barcodeIn("slot1") + library.barcodeIn("drive0"), "");
+}
