@@ -2,13 +2,16 @@
 // when its data is in the new place, so that nobody waits for a transfer.
 #include "bitfile/bfcopy.h"
 
+#include <atomic>
 #include <cstring>
 #include <deque>
 
 #include "bitfile/bf_private.h"
 #include "bitfile/bfreclaim.h"
+#include "bitfile/bfremote.h"
 #include "inventory/imdelete.h"
 #include "session/assignid.h"
+#include "storage/ssformat.h"
 
 // ---- What copies count for -----------------------------------------------------------------------------------------
 
@@ -99,6 +102,7 @@ struct BfMover::State {
     std::deque<Made> made{};   // each stays where it is while its last data is being written
     BfUnreadable unreadable{}; // copies from which something was to be restored
     bool isBroken = false;
+    const bool isRemote; // this server can read neither pool
 
     BfRc find(std::uint64_t id, Made& one) const;
     BfRc findGood(std::uint64_t id, Made& one) const;
@@ -109,6 +113,7 @@ struct BfMover::State {
     BfRc copy(std::uint64_t id);
     BfRc make(std::uint64_t id, Made& one);
     BfRc transfer(Made& one, SsStore& store);
+    BfRc transferRemote(Made& one);
     BfRc noteUnreadable(const BfCopy& copy, BfRc why);
     BfRc takeOver(const Made& one, BfMoved& moved) const;
     BfRc change(const Made& one, const std::vector<BfCopy>& copies, const Aggregate* aggregate,
@@ -119,6 +124,16 @@ struct BfMover::State {
     BfRc giveBack(const BfCopy& copy) const;
 };
 
+static std::atomic<BfCopyRemote> copyRemote{nullptr};
+
+void bfSetCopyRemote(BfCopyRemote copy) { copyRemote = copy; }
+
+static bool isOfFilers(tmTxnDesc* txn, const std::string& pool)
+{
+    StoragePool row{pool};
+    return !ssFindPool(txn, row) && !ssIsNative(row);
+}
+
 static BfMoveOrder allowed(tmTxnDesc* txn, BfMoveOrder order)
 {
     order.rebuilds = order.rebuilds && bfMayRebuild(txn);
@@ -126,7 +141,12 @@ static BfMoveOrder allowed(tmTxnDesc* txn, BfMoveOrder order)
 }
 
 BfMover::BfMover(BfSession& session, tmTxnDesc* txn, const BfMoveOrder& order)
-    : state(new State{session, txn, BfParticipate(txn), allowed(txn, order), ssPoolName(txn, order.to)})
+    : state(new State{.session = session,
+                      .txn = txn,
+                      .part = BfParticipate(txn),
+                      .order = allowed(txn, order),
+                      .pool = ssPoolName(txn, order.to),
+                      .isRemote = isOfFilers(txn, ssPoolName(txn, order.to))})
 {
 }
 BfMover::~BfMover() = default;
@@ -266,10 +286,21 @@ BfRc BfMover::State::copy(std::uint64_t id)
     return rc;
 }
 
+BfRc BfMover::State::transferRemote(Made& one)
+{
+    const BfCopyRemote copy = copyRemote;
+    one.to.cluster.pool = order.to;
+    one.to.cluster.strategy = Strategy::sequential;
+    const BfRc rc = copy ? copy(txn, one.to.id, one.parts.front().copy.stored, order.to, one.to.stored) : bfUnavailable;
+    isBroken = rc != bfOk;
+    return rc;
+}
+
 BfRc BfMover::State::make(std::uint64_t id, Made& one)
 {
     if (const BfRc rc = find(id, one)) return rc;
     if (one.isUnwanted) return bfOk;
+    if (isRemote) return transferRemote(one);
     std::unique_ptr<SsStore> store;
     const BfPlaceWanted wanted{pool, order.from, one.to.id, one.size(), id};
     if (const BfRc rc = BfOpenStore(txn, wanted, one.to.cluster, store)) return rc;

@@ -39,6 +39,7 @@ static std::span<const PvrTypeRow* const> types()
     static const std::vector<const PvrTypeRow*> rows = [] {
         std::vector<const PvrTypeRow*> made = {&pvrFileType, &pvrServerType};
         for (const PvrTypeRow& row : pvrTapeTypes()) made.push_back(&row);
+        made.push_back(&pvrFilerType());
         made.push_back(&pvrRemovableFileType); // whose drives are folders, as virtual ones of others can be
         return made;
     }();

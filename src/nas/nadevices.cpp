@@ -1,9 +1,14 @@
 // The start of paths and data movers, and what libraries and drives ask of them from then on.
 #include <algorithm>
 
+#include "bitfile/bfremote.h"
 #include "device/mms/mms.h"
 #include "device/pvrlanfree.h"
+#include "device/scsi/scsirequest.h"
+#include "device/tape/pvrtape.h"
 #include "nas/nacatalogue.h"
+#include "nas/ndmp/ndmpdevice.h"
+#include "nas/ndmp/ndmptape.h"
 #include "output/outmsg.h"
 
 static MmsRc mmsRcOf(NaRc rc)
@@ -30,9 +35,46 @@ static MmsRc mmsRcOf(NaRc rc)
     }
 }
 
+static bool isOnline(const std::string& filer)
+{
+    MoverPointer mover;
+    return !naObtainDmAttr(filer, mover) && mover->isOnline;
+}
+
+static NaRc findFilersPath(const std::string& filer, const PathTo& to, PathPointer& path)
+{
+    std::vector<PathPointer> paths;
+    if (const NaRc rc = naListPathsTo(to, paths)) return rc;
+    for (const PathPointer& one : paths) {
+        if (one->sourceType != PathSource::dataMover || (!filer.empty() && one->source != filer)) continue;
+        if (!one->isOnline || one->device.empty() || !isOnline(one->source)) continue;
+        path = one;
+        return naOk;
+    }
+    return naNoPath;
+}
+
+static MmsRc takeFrom(const std::string& filer, const std::string& library, const std::string& drive,
+                      std::string& device, std::shared_ptr<void>& held)
+{
+    const auto use = std::make_shared<PathUse>();
+    PathPointer path;
+    NaRc rc = findFilersPath(filer, {library, drive}, path);
+    if (!rc) rc = use->take(*path);
+    if (rc) return mmsRcOf(rc);
+    device = ndmpDeviceName(path->source, path->device);
+    held = use;
+    return mmsOk;
+}
+
+// A library whose changer hangs on a file server is moved through that.
 static MmsRc find(const std::string& library, const std::string& drive, std::string& device)
 {
-    return mmsRcOf(naGetPathDeviceName({library, drive}, device));
+    const NaRc rc = naGetPathDeviceName({library, drive}, device);
+    PathPointer path;
+    if (rc != naNoPath || !drive.empty() || findFilersPath({}, {library}, path)) return mmsRcOf(rc);
+    device = ndmpDeviceName(path->source, path->device);
+    return mmsOk;
 }
 
 static MmsRc take(const std::string& library, const std::string& drive, std::string& device,
@@ -42,6 +84,7 @@ static MmsRc take(const std::string& library, const std::string& drive, std::str
     PathPointer path;
     NaRc rc = naGetPathDeviceName({library, drive}, device);
     if (!rc && drive.empty()) CheckAutoId({library}, device);
+    if (rc == naNoPath && drive.empty()) return takeFrom({}, library, drive, device, held);
     if (!rc && !drive.empty()) rc = MmsCheckTapeId({library, drive}, device);
     if (!rc) rc = naObtainPathAttr({library, drive}, {}, path);
     if (!rc) rc = use->take(*path);
@@ -71,14 +114,16 @@ static MmsRc define(tmTxnDesc* txn, const std::string& administrator, const std:
     return rc == naPathExists ? mmsOk : mmsRcOf(rc);
 }
 
-static constexpr MmsPaths paths{.take = take, .find = find, .exists = exists, .removeAll = removeAll, .define = define};
+static constexpr MmsPaths paths{
+    .take = take, .takeFrom = takeFrom, .find = find, .exists = exists, .removeAll = removeAll, .define = define};
 
 // Storage agents open the volumes of shared FILE classes; they do not mount anything in drives yet.
 static bool reaches(const std::string& agent, const DevClass& devClass, PvrAgentPath& path)
 {
-    if (devClass.type != DeviceType::file || !devClass.isShared) return false;
+    const bool isOfFiler = devClass.type == filerTapes;
+    if (!isOfFiler && (devClass.type != DeviceType::file || !devClass.isShared)) return false;
     std::vector<PathPointer> paths;
-    if (naListPathsFrom({agent}, paths)) return false;
+    if (naListPathsFrom({agent, isOfFiler ? PathSource::dataMover : PathSource::server}, paths)) return false;
     const auto leadsThere = [&](const PathPointer& one) { return one->library == devClass.library && one->isOnline; };
     const auto found = std::find_if(paths.begin(), paths.end(), leadsThere);
     if (found == paths.end()) return false;
@@ -100,12 +145,16 @@ int naInit()
     if (!rc) {
         naServeLibraries();
         pvrSetAgentPaths(reaches);
+        scsiSetRemote(ndmpOpenDevice);
+        bfSetCopyRemote(ndmpCopyImage);
     }
     return rc ? -1 : 0;
 }
 
 void naHalt()
 {
+    bfSetCopyRemote(nullptr);
+    scsiSetRemote(nullptr);
     pvrSetAgentPaths(nullptr);
     MmsSetPaths(nullptr);
     pathDirectory.clear();

@@ -18,6 +18,7 @@
 #include <cstring>
 #include <memory>
 #include <utility>
+#include <vector>
 
 #include "platform/clock.h"
 #include "platform/mutex.h"
@@ -214,6 +215,22 @@ int Socket::sendIfRoom(std::byte byte)
     return count < 0 && errno != EAGAIN ? errno : 0;
 }
 
+int Socket::sendSome(std::span<const std::byte> data, std::size_t& sent)
+{
+    const ssize_t count = ::send(handle, data.data(), data.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+    sent = count < 0 ? 0 : static_cast<std::size_t>(count);
+    return count < 0 && errno != EAGAIN && errno != EINTR ? errno : 0;
+}
+
+void socketAwait(std::span<SocketEvent> events, std::uint32_t milliseconds)
+{
+    std::vector<pollfd> awaited;
+    for (const SocketEvent& event : events)
+        awaited.push_back({event.socket->number(), static_cast<short>(event.isForSending ? POLLOUT : POLLIN), 0});
+    const int count = poll(awaited.data(), awaited.size(), static_cast<int>(milliseconds));
+    for (std::size_t i = 0; i < events.size(); i++) events[i].hasCome = count > 0 && awaited[i].revents != 0;
+}
+
 void Socket::shutdown() { ::shutdown(handle, SHUT_RDWR); }
 
 bool Socket::isLeft() const
@@ -259,9 +276,9 @@ void socketAllowMany()
 // ---- Names ---------------------------------------------------------------------------------------------------------
 
 // An address of IPv4 that comes in the clothes of IPv6 is undressed.
-static bool findPeer(int socket, Address& peer)
+static bool findEnd(int socket, Address& peer, decltype(getpeername)& ask)
 {
-    if (getpeername(socket, peer.get(), &peer.size) != 0) return false;
+    if (ask(socket, peer.get(), &peer.size) != 0) return false;
     const auto version6 = *reinterpret_cast<const sockaddr_in6*>(&peer.storage);
     if (version6.sin6_family != AF_INET6 || !IN6_IS_ADDR_V4MAPPED(&version6.sin6_addr)) return true;
     sockaddr_in version4{};
@@ -273,15 +290,18 @@ static bool findPeer(int socket, Address& peer)
     return true;
 }
 
-SocketPeer socketPeer(const Socket& connection)
+static SocketPeer describe(const Socket& connection, decltype(getpeername)& ask)
 {
-    Address peer;
+    Address end;
     char address[NI_MAXHOST], port[NI_MAXSERV];
-    if (!findPeer(connection.number(), peer) || getnameinfo(peer.get(), peer.size, address, sizeof address, port,
-                                                            sizeof port, NI_NUMERICHOST | NI_NUMERICSERV) != 0)
+    if (!findEnd(connection.number(), end, ask) || getnameinfo(end.get(), end.size, address, sizeof address, port,
+                                                               sizeof port, NI_NUMERICHOST | NI_NUMERICSERV) != 0)
         return {};
     return {address, port};
 }
+
+SocketPeer socketPeer(const Socket& connection) { return describe(connection, getpeername); }
+std::string socketOwnAddress(const Socket& connection) { return describe(connection, getsockname).address; }
 
 // For the calling thread: one question, and a second for the answer.
 static void limitNameService()
@@ -299,7 +319,7 @@ std::string socketPeerName(const Socket& connection)
     static std::atomic<std::uint64_t> silentUntilNs{0}; // who does not answer is left alone for a while
     Address peer;
     char name[NI_MAXHOST];
-    if (clockMonotonicNs() < silentUntilNs || !findPeer(connection.number(), peer)) return {};
+    if (clockMonotonicNs() < silentUntilNs || !findEnd(connection.number(), peer, getpeername)) return {};
     limitNameService();
     const int error = getnameinfo(peer.get(), peer.size, name, sizeof name, nullptr, 0, NI_NAMEREQD);
     if (error == EAI_AGAIN) silentUntilNs = clockMonotonicNs() + minute;

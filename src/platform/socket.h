@@ -44,6 +44,7 @@ public:
     [[nodiscard]] int receive(std::span<std::byte> data, std::span<std::byte> ahead, std::size_t& got);
     bool isClosed() const; // by the other side, and there is nothing left to receive; never waits
     [[nodiscard]] int sendIfRoom(std::byte byte); // never waits; a byte that finds no room is left out
+    [[nodiscard]] int sendSome(std::span<const std::byte> data, std::size_t& sent); // what finds room now; never waits
     void shutdown();
     bool isLeft() const; // the other side has closed the connection, or it has broken; bytes may still wait
 
@@ -73,9 +74,17 @@ struct SocketPeer {
     std::string address, port; // in digits; empty when the connection is broken
 };
 SocketPeer socketPeer(const Socket& connection);
+std::string socketOwnAddress(const Socket& connection); // of this side, in digits
 std::string
 socketPeerName(const Socket& connection); // as the name service knows it; empty when it does not answer within seconds
 std::string socketHostName();             // of this machine, as others know it
+
+struct SocketEvent { // something to receive or to accept, or room for what is to be sent; or the connection has ended
+    const Socket* socket = nullptr;
+    bool isForSending = false;
+    bool hasCome = false;
+};
+void socketAwait(std::span<SocketEvent> events, std::uint32_t milliseconds); // until one of them has come
 
 [[nodiscard]] int socketConnectLocal(const std::string& name, std::uint32_t milliseconds, Socket& connection);
 // Under which account the other side has connected or listens; the system vouches for it.

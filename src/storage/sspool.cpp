@@ -2,8 +2,11 @@
 // the chain of next pools: that is walked with the change in it.
 #include <algorithm>
 
+#include "device/tape/pvrtape.h"
 #include "policy/pmpools.h"
 #include "storage/ss_private.h"
+#include "storage/ssclass.h"
+#include "storage/ssformat.h"
 
 const char* ssKeywordName(PoolKeyword keyword)
 {
@@ -31,6 +34,10 @@ constexpr K notForDisks[] = {K::collocate,   K::reclaim,        K::maxScratch,  
                              K::reclaimPool, K::reclaimProcess, K::offsiteReclaimLimit, K::reclamationType};
 constexpr K notForSequential[] = {K::cache, K::shred};
 constexpr K onlyForCopies[] = {K::offsiteReclaimLimit};
+constexpr K notForFilers[] = {
+    K::nextPool,   K::reclaim,        K::reclaimPool,         K::highMig,   K::lowMig,      K::maxSize,
+    K::migDelay,   K::migContinue,    K::overflowLocation,    K::copyPools, K::activePools, K::copyContinue,
+    K::migProcess, K::reclaimProcess, K::offsiteReclaimLimit, K::crcData,   K::verifyData};
 } // namespace
 
 static SsRc refuse(PoolRequest& request, std::span<const K> keywords, SsRc rc)
@@ -49,6 +56,13 @@ static SsRc checkKeywords(PoolRequest& request, Strategy strategy)
     if (strategy == Strategy::disk) return refuse(request, notForDisks, ssBadForClass);
     const SsRc rc = refuse(request, notForSequential, ssBadForClass);
     return rc ? rc : refuse(request, onlyForCopies, ssBadForPoolType);
+}
+
+// Images of file servers lie on tapes that only these write and read.
+static SsRc checkFormat(PoolRequest& request, const StoragePool& pool, const DeviceClass& one)
+{
+    if (ssIsNative(pool) == (ssDeviceTypeOf(one) == filerTapes)) return ssBadForFormat;
+    return ssIsNative(pool) ? ssOk : refuse(request, notForFilers, ssBadForFormat);
 }
 
 // ---- Other pools that it names -------------------------------------------------------------------------------------
@@ -71,6 +85,7 @@ static SsRc findNextPool(tmTxnDesc* txn, const PoolRequest& request, StoragePool
     if (const SsRc rc = ssFetch(txn, storagePools, next, ssNoNextPool)) return rc;
     if (poolTypeOf(next.id) != PoolType::primary) return ssNextNotPrimary;
     if (pool.strategy == Strategy::sequential && next.strategy != Strategy::sequential) return ssNextNotSequential;
+    if (!ssIsNative(next)) return ssNextNotNative;
     pool.next = next.id;
     return ssOk;
 }
@@ -85,6 +100,7 @@ static SsRc findReclaimPool(tmTxnDesc* txn, const PoolRequest& request, StorageP
     if (const SsRc rc = ssFetch(txn, storagePools, other, ssNoReclaimPool)) return rc;
     if (poolTypeOf(other.id) != PoolType::primary) return ssReclaimNotPrimary;
     if (other.strategy != Strategy::sequential) return ssReclaimNotSequential;
+    if (!ssIsNative(other)) return ssReclaimNotNative;
     pool.reclaimPool = other.id;
     return ssOk;
 }
@@ -99,6 +115,7 @@ static SsRc findListed(tmTxnDesc* txn, PoolRequest& request, K keyword, const st
         StoragePool listed{name};
         if (const SsRc rc = ssFetch(txn, storagePools, listed, ssNoListedPool)) return rc;
         if (poolTypeOf(listed.id) != type) return ssListedPoolType;
+        if (!ssIsNative(listed)) return ssListedNotNative;
         ids.push_back(listed.id);
     }
     return ssOk;
@@ -207,7 +224,8 @@ static void fillDefaults(const PoolRequest& request, StoragePool& pool)
     const bool isCopy = request.type != PoolType::primary;
     if (!request.has(K::collocate) && pool.strategy == Strategy::sequential && !isCopy)
         pool.collocation = Collocation::group;
-    if (!request.has(K::reclaim) && isCopy) pool.reclaimPct = 100;
+    if (!request.has(K::reclaim) && (isCopy || !ssIsNative(pool))) pool.reclaimPct = 100;
+    if (!ssIsNative(pool)) pool.highMig = 100;
 }
 
 static SsRc checkNew(tmTxnDesc* txn, PoolRequest& request, DeviceClass& one)
@@ -230,6 +248,7 @@ SsRc ssDefinePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest&
     StoragePool& pool = request.pool;
     pool.strategy = one.strategy;
     pool.classId = one.id;
+    if (const SsRc rc = checkFormat(request, pool, one)) return rc;
     fillDefaults(request, pool);
     if (const SsRc rc = checkValues(pool)) return rc;
     if (const SsRc rc = ssCheckReclaimType(txn, request)) return rc;
@@ -290,6 +309,7 @@ SsRc ssUpdatePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest&
     request.type = poolTypeOf(old.id);
     request.className = ssClassName(txn, old.classId);
     if (const SsRc rc = checkKeywords(request, old.strategy)) return rc;
+    if (const SsRc rc = ssIsNative(old) ? ssOk : refuse(request, notForFilers, ssBadForFormat)) return rc;
     merge(old, request);
     if (const SsRc rc = findPools(txn, request, request.pool)) return rc;
     if (const SsRc rc = checkValues(request.pool)) return rc;

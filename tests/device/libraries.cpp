@@ -82,6 +82,7 @@ static constexpr MmsPaths somePaths{
             heldPath = held = std::make_shared<int>();
             return findDevice(library, drive, device);
         },
+    .takeFrom = nullptr,
     .find = findDevice,
     .exists =
         [](tmTxnDesc*, const std::string&, const std::string& drive, bool& exists) {

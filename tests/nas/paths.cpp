@@ -81,7 +81,8 @@ TEST_F(DevicePaths, StayAsTheyAreWhileSomebodyUsesThem)
 TEST_F(DevicePaths, OfADataMoverGoWithItsNode)
 {
     EXPECT_EQ(run("REGISTER NODE FILER TYPE=NAS"), RC_OK);
-    EXPECT_EQ(run("DEFINE DATAMOVER FILER TYPE=NAS HLADDRESS=nas USERID=root PASSWORD=Secret DATAFORMAT=NDMPDUMP"),
+    EXPECT_EQ(run("DEFINE DATAMOVER FILER TYPE=NAS HLADDRESS=127.0.0.1 LLADDRESS=1 USERID=root PASSWORD=Secret "
+                  "DATAFORMAT=NDMPDUMP"),
               RC_OK);
     NaPath path;
     path.device = "nst0";

@@ -5,6 +5,7 @@
 #include "admin/storage/storagecommands.h"
 #include "db/icbackup.h"
 #include "db/icvolhist.h"
+#include "device/tape/pvrtape.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
 #include "kernel/strings.h"
@@ -154,6 +155,7 @@ AdmRc admFindBackupClass(const admCmdDesc& cmd, const std::string& name, DevClas
     if (name.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_PARAMETER_MISSING, "DEVCLASS");
     if (name == "DISK") return admRefuse(cmd, RC_SYNTAX, ADM_DBBKUP_CLASS_CONFLICT);
     devClass = pvrFindDevClass(name);
+    if (devClass && devClass->type == filerTapes) return admRefuse(cmd, RC_SYNTAX, ADM_DEVCLASS_BAD_DEVTYPE, name);
     return devClass ? RC_OK : admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_NOT_DEFINED, name);
 }
 

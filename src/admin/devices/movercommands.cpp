@@ -1,4 +1,4 @@
-// Commands on data movers. Whether one answers is not tested yet.
+// Commands on data movers. Whoever defines or changes one learns whether it answers.
 #include "admin/admnames.h"
 #include "admin/admquery.h"
 #include "admin/devices/devicecommands.h"
@@ -11,6 +11,8 @@
 #include "messages/output.h"
 #include "messages/session.h"
 #include "nas/nacatalogue.h"
+#include "nas/ndmp/ndmp.h"
+#include "output/outmsg.h"
 #include "output/stream.h"
 
 static AdmRc reply(const admCmdDesc& cmd, NaRc rc, const std::string& name)
@@ -53,6 +55,31 @@ static AdmRc checkPassword(const admCmdDesc& cmd, const AdmSecret& password) // 
     return password.text.size() <= longest ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_ARG_LEN_INV, "PASSWORD");
 }
 
+static bool isFormatOf(FilerVendor vendor, MoverFormat format)
+{
+    switch (vendor) {
+    case FilerVendor::netapp:
+        return format == MoverFormat::netappDump;
+    case FilerVendor::quenby:
+        return format == MoverFormat::quenbyDump;
+    case FilerVendor::celerra:
+        return format == MoverFormat::celerraDump;
+    default:
+        return format == MoverFormat::ndmpDump;
+    }
+}
+
+// Why not has been told. `fits`: it also says of itself that it makes images of this format.
+static bool testConnection(const admCmdDesc& cmd, const DataMover& mover, bool& fits)
+{
+    NdmpSession session;
+    FilerInfo info;
+    const NdmpRc rc = session.open(mover);
+    ndmpTellOpen(cmd.out, mover, rc);
+    fits = !rc && !session.getNasInfo(info) && isFormatOf(info.vendor, mover.format);
+    return !rc;
+}
+
 static AdmRc defineMover(admCmdDesc& cmd)
 {
     DataMover mover;
@@ -71,9 +98,12 @@ static AdmRc defineMover(admCmdDesc& cmd)
     if (const AdmRc rc = checkPassword(cmd, password)) return rc;
     if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     if (const NaRc rc = naPutPassword(mover, password.text)) return reply(cmd, rc, mover.name);
+    bool fits = false;
+    const bool answers = testConnection(cmd, mover, fits);
+    if (answers && !fits) return admRefuse(cmd, RC_INVALIDUSE, ADM_NAS_INVALID_DATAFMT, mover.name, mover.highAddress);
     return admChange(cmd, [&](AdmChange& change) {
         if (const NaRc rc = naDefineDataMover(change, cmd.administrator, mover)) return reply(cmd, rc, mover.name);
-        change.tell(ADM_MOVER_DEFINED, mover.name);
+        change.tell(answers ? ADM_MOVER_DEFINED : ADM_MOVER_DEFINED_NO_CONNECT, mover.name);
         return RC_OK;
     });
 }
@@ -96,14 +126,23 @@ static AdmRc updateMover(admCmdDesc& cmd)
     if (const AdmRc rc = checkPassword(cmd, password)) return rc;
     if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     if (!cmd.tokens.back().isKeyword) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
+    const auto readAll = [&] {
+        if (const AdmRc rc = readOperands()) return rc;
+        return password.text.empty() ? RC_OK : reply(cmd, naPutPassword(mover, password.text), mover.name);
+    };
+    // Before it is changed: nobody else is to wait for a file server that does not answer.
+    bool answers = false, fits = false;
+    if (MoverPointer before; !naObtainDmAttr(mover.name, before)) {
+        mover = *before;
+        if (const AdmRc rc = readAll()) return rc;
+        answers = testConnection(cmd, mover, fits);
+    }
     return admChange(cmd, [&](AdmChange& change) {
         if (const NaRc rc = naLockMover(change, mover.name, mover)) return reply(cmd, rc, mover.name);
         if (const AdmRc rc = refuseUsed(cmd, mover.name)) return rc;
-        if (const AdmRc rc = readOperands()) return rc;
-        NaRc rc = password.text.empty() ? naOk : naPutPassword(mover, password.text);
-        if (!rc) rc = naReplace(change, cmd.administrator, mover);
-        if (rc) return reply(cmd, rc, mover.name);
-        change.tell(ADM_MOVER_UPDATED, mover.name);
+        if (const AdmRc rc = readAll()) return rc;
+        if (const NaRc rc = naReplace(change, cmd.administrator, mover)) return reply(cmd, rc, mover.name);
+        change.tell(answers ? ADM_MOVER_UPDATED : ADM_MOVER_UPDATED_NO_CONNECT, mover.name);
         return RC_OK;
     });
 }
@@ -124,26 +163,18 @@ static AdmRc deleteMover(admCmdDesc& cmd)
 
 // ---- QUERY and SHOW ------------------------------------------------------------------------------------------------
 
-namespace
-{
-struct FormatRow {
-    MoverFormat format;
-    const char* name;
-    Message<> word;
-};
-constexpr FormatRow formats[] = {{MoverFormat::native, "NATIVE", RESP_STGPOOL_DF_NATIVE},
-                                 {MoverFormat::netappDump, "NETAPPDUMP", RESP_STGPOOL_DF_NETAPP},
-                                 {MoverFormat::nonblock, "NONBLOCK", RESP_STGPOOL_DF_NATIVE_NBH},
-                                 {MoverFormat::quenbyDump, "QUENBYDUMP", RESP_STGPOOL_DF_QUENBY},
-                                 {MoverFormat::celerraDump, "CELERRADUMP", RESP_STGPOOL_DF_CELERRA_DUMP},
-                                 {MoverFormat::ndmpDump, "NDMPDUMP", RESP_STGPOOL_DF_GENERIC_DUMP}};
 using Mover = const DataMover&;
-} // namespace
 
-static const FormatRow* formatOf(Mover mover)
+const DataFormatRow* admDataFormat(MoverFormat format)
 {
-    for (const FormatRow& row : formats)
-        if (row.format == mover.format) return &row;
+    static constexpr DataFormatRow formats[] = {{MoverFormat::native, "NATIVE", RESP_STGPOOL_DF_NATIVE},
+                                                {MoverFormat::netappDump, "NETAPPDUMP", RESP_STGPOOL_DF_NETAPP},
+                                                {MoverFormat::nonblock, "NONBLOCK", RESP_STGPOOL_DF_NATIVE_NBH},
+                                                {MoverFormat::quenbyDump, "QUENBYDUMP", RESP_STGPOOL_DF_QUENBY},
+                                                {MoverFormat::celerraDump, "CELERRADUMP", RESP_STGPOOL_DF_CELERRA_DUMP},
+                                                {MoverFormat::ndmpDump, "NDMPDUMP", RESP_STGPOOL_DF_GENERIC_DUMP}};
+    for (const DataFormatRow& row : formats)
+        if (row.format == format) return &row;
     return nullptr;
 }
 
@@ -156,7 +187,7 @@ static constexpr AdmColumn<DataMover> columns[] = {
     {{HD_STGPOOL_DATA_FORMAT, 10, alignLeft, 467},
      inLong,
      [](Mover m) {
-         const FormatRow* const format = formatOf(m);
+         const DataFormatRow* const format = admDataFormat(m.format);
          return format ? Cell(format->word) : Cell();
      }},
     {{HD_ONLINE, 4, alignLeft, 1253}, inAll, [](Mover m) { return admYesNo(m.isOnline); }},
@@ -216,7 +247,7 @@ int sqlDeclareDataMovers(SqlDb& db)
                                                {"USER_NAME", &DataMover::user},
                                                {"DATA_FORMAT",
                                                 [](Mover m) {
-                                                    const FormatRow* const format = formatOf(m);
+                                                    const DataFormatRow* const format = admDataFormat(m.format);
                                                     return format ? format->name : "UNKNOWN";
                                                 }},
                                                {"ONLINE", [](Mover m) { return m.isOnline ? "YES" : "NO"; }},

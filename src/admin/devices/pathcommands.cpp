@@ -13,6 +13,7 @@
 #include "messages/nas.h"
 #include "nas/nacatalogue.h"
 #include "nas/nadirectories.h"
+#include "nas/ndmp/ndmp.h"
 #include "platform/file.h"
 
 AdmRc naReply(const admCmdDesc& cmd, NaRc rc)
@@ -192,6 +193,27 @@ static AdmRc findDevices(const admCmdDesc& cmd, const PathOperands& given)
     return RC_OK;
 }
 
+// A file server is asked whether it has the device, unless that is to be used later. Nobody else is to wait for one
+// that does not answer, so it is asked before the change.
+static AdmRc findRemoteDevice(const admCmdDesc& cmd, PathOperands& given)
+{
+    if (given.isOfServer() || given.device.empty() || given.isOnline == false) return RC_OK;
+    if (const AdmRc rc = findDestination(cmd, given)) return rc;
+    MoverPointer mover;
+    if (naObtainDmAttr(given.source, mover)) return isMissing(cmd, given.source);
+    NdmpSession session;
+    NdmpRc rc = session.open(*mover);
+    if (rc) {
+        ndmpTellOpen(cmd.out, *mover, rc);
+        return rc == ndmpNotAuthorized ? RC_NOAUTH : RC_IOERROR;
+    }
+    const std::string wanted = given.device;
+    rc = session.validateDevice(given.isToDrive() ? NdmpDeviceKind::tape : NdmpDeviceKind::changer, given.device);
+    if (rc) return admRefuse(cmd, RC_SYNTAX, ADM_PATH_INVALID_DEVICE, wanted);
+    if (given.device != wanted) outTextf(cmd.out, PVR_PATH_DEVICE_MODIFIED, wanted, given.device);
+    return RC_OK;
+}
+
 // Each device class on the library has as many directories. This server uses those.
 static AdmRc checkDirectories(const admCmdDesc& cmd, const PathOperands& given, const NaPath& path)
 {
@@ -270,6 +292,7 @@ static AdmRc definePath(admCmdDesc& cmd)
     if (const AdmRc rc = checkAttributes(cmd, given)) return rc;
     if (const AdmRc rc = checkNewPath(cmd, given)) return rc;
     if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    if (const AdmRc rc = findRemoteDevice(cmd, given)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         NaPath path;
         apply(given, path);
@@ -297,6 +320,7 @@ static AdmRc updatePath(admCmdDesc& cmd)
     if (const AdmRc rc = readOperands(cmd, given)) return rc;
     if (const AdmRc rc = checkAttributes(cmd, given)) return rc;
     if (const AdmRc rc = admDemandStorage(cmd)) return rc;
+    if (const AdmRc rc = findRemoteDevice(cmd, given)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         NaPath path;
         if (const AdmRc rc = lockLibraries(cmd, change)) return rc;

@@ -1,6 +1,7 @@
 #include "admin/export/exportoperands.h"
 
 #include "device/pvrclass.h"
+#include "device/tape/pvrtape.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/export.h"
@@ -30,7 +31,7 @@ AdmRc xiFindClass(const admCmdDesc& cmd, const std::string& name, AsSdVolumes& v
     volumes.devClass = pvrFindDevClass(name);
     if (!volumes.devClass) return admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_NOT_DEFINED, name);
     const PvrTypeRow* const type = pvrTypeOf(*volumes.devClass);
-    if (!type) return admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_BAD_DEVTYPE, name);
+    if (!type || type->type == filerTapes) return admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_BAD_DEVTYPE, name);
     for (std::string& volume : volumes.names) volume = type->fullName(*volumes.devClass, volume);
     return RC_OK;
 }

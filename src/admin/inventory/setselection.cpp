@@ -2,6 +2,7 @@
 
 #include "admin/admchange.h"
 #include "admin/inventory/fsnames.h"
+#include "device/tape/pvrtape.h"
 #include "inventory/imarchivequery.h"
 #include "kernel/pattern.h"
 #include "kernel/strings.h"
@@ -83,6 +84,7 @@ AdmRc admFindSetClass(const admCmdDesc& cmd, const std::string& name, DevClassPo
     if (name.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_NODEVCLASS);
     if (name == "DISK") return admRefuse(cmd, RC_SYNTAX, ADM_BACKUPSET_DEVC_NOT_SEQ);
     devClass = pvrFindDevClass(name);
+    if (devClass && devClass->type == filerTapes) return admRefuse(cmd, RC_SYNTAX, ADM_DEVCLASS_BAD_DEVTYPE, name);
     return devClass ? RC_OK : admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_NOT_DEFINED, name);
 }
 

@@ -15,3 +15,4 @@ AdmRc admClassMustHave(const admCmdDesc& cmd, const ClassChanges& to, ClassAttri
                        const char* keyword, const PvrTypeRow& type);
 
 std::span<const DeviceTypeRow> admTapeClasses();
+const DeviceTypeRow& admFilerClass(); // NAS

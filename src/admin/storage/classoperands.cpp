@@ -295,6 +295,7 @@ static std::span<const DeviceTypeRow> types()
              checkRemovableClass},
             {pvrServerType, 6, 19, serverKeywords, setServerDefaults, describeServerClass, checkServerClass}};
         for (const DeviceTypeRow& row : admTapeClasses()) made.push_back(row);
+        made.push_back(admFilerClass());
         return made;
     }();
     return rows;

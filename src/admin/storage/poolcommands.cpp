@@ -162,8 +162,24 @@ static AdmRc refuseList(const admCmdDesc& cmd, SsRc rc, const PoolRequest& reque
     }
 }
 
+// Pools for images of file servers keep to themselves.
+static AdmRc refuseFormat(const admCmdDesc& cmd, SsRc rc, const PoolRequest& request)
+{
+    if (rc != ssBadForFormat) {
+        const std::string& other = rc == ssNextNotNative      ? request.nextPool
+                                   : rc == ssReclaimNotNative ? request.reclaimPool
+                                                              : request.faultyPool;
+        return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_NATIVE, other);
+    }
+    if (request.fault == PoolKeyword::count)
+        return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_DEVCLASS_INV_DATAFMT, request.className);
+    return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_OPTION_INV_DATAFMT, ssKeywordName(request.fault));
+}
+
 static AdmRc reply(const admCmdDesc& cmd, SsRc rc, const PoolRequest& request)
 {
+    for (const SsRc each : {ssBadForFormat, ssNextNotNative, ssReclaimNotNative, ssListedNotNative})
+        if (rc == each) return refuseFormat(cmd, rc, request);
     switch (rc) {
     case ssBadForClass:
     case ssBadForPoolType:
@@ -239,8 +255,6 @@ static AdmRc definePool(admCmdDesc& cmd)
     if (!admIsObjectName(request.className, ssLongestName))
         return admRefuse(cmd, RC_SYNTAX, ADM_INV_DEVCLASS_NAME, request.className);
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
-    const bool isOfFileServers = request.pool.format != 0 && request.pool.format != 2;
-    if (isOfFileServers) return admRefuse(cmd, RC_NOTFOUND, ADM_CMD_FAILED_PLUGIN_NOTAVAIL, "NDMP");
     if (request.pool.reclamationType) request.give(PoolKeyword::reclamationType);
     return admChange(cmd, [&](AdmChange& change) {
         if (const SsRc rc = ssDefinePool(change, cmd.administrator, request)) return reply(cmd, rc, request);

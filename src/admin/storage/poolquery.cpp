@@ -4,6 +4,7 @@
 
 #include "admin/admnames.h"
 #include "admin/admquery.h"
+#include "admin/devices/devicecommands.h"
 #include "admin/sql/sqlcatalog.h"
 #include "admin/sql/sqltables.h"
 #include "admin/storage/storagecommands.h"
@@ -41,6 +42,8 @@ struct PoolView : StoragePool {
 };
 } // namespace
 using Pool = const PoolView&;
+
+static const DataFormatRow* formatOf(Pool p) { return admDataFormat(static_cast<MoverFormat>(p.format)); }
 
 static PoolView view(tmTxnDesc* txn, const StoragePool& pool)
 {
@@ -188,7 +191,10 @@ static constexpr AdmColumn<PoolView> columns[] = {
     {{HD_LAST_UPDDATE, 10, alignCentre, 423}, inLong, [](Pool p) -> Cell { return p.changed; }},
     {{HD_STGPOOL_DATA_FORMAT, 10, alignLeft, 467},
      inLong,
-     [](Pool p) -> Cell { return p.format == 2 ? RESP_STGPOOL_DF_NATIVE_NBH : RESP_STGPOOL_DF_NATIVE; }},
+     [](Pool p) {
+         const DataFormatRow* const format = formatOf(p);
+         return format ? Cell(format->word) : Cell();
+     }},
     {{HD_STGPOOL_DATAFMT_GUI, 10, alignLeft, 468}, inGui, [](Pool p) -> Cell { return int{p.format}; }},
     {{HD_STGPOOL_COPY_POOL, 11, alignLeft, 469}, inLong, [](Pool p) { return admNameList(p.copies); }},
     {{HD_STGPOOL_ACTIVEDATA_POOL, 11, alignLeft, 561}, inLong, [](Pool p) { return admNameList(p.actives); }},
@@ -318,7 +324,11 @@ int sqlDeclareStoragePools(SqlDb& db)
          {"RECLAIMSTGPOOL", [](Pool p) { return p.reclaimName; }},
          {"MIGDELAY", [](Pool p) { return onlyIf(p.isPrimary(), p.migrationDelayDays); }},
          {"MIGCONTINUE", [](Pool p) { return p.isPrimary() ? yesNo(p.migrationContinues) : ""; }},
-         {"DATAFORMAT", [](Pool p) { return p.format == 2 ? "NONBLOCK" : "NATIVE"; }},
+         {"DATAFORMAT",
+          [](Pool p) {
+              const DataFormatRow* const format = formatOf(p);
+              return format ? format->name : "";
+          }},
          {"COPYSTGPOOLS", [](Pool p) { return sqlNameList(p.copies, roomForPools); }},
          {"ACTIVEDATASTGPOOLS", [](Pool p) { return sqlNameList(p.actives, roomForPools); }},
          {"COPYCONTINUE", [](Pool p) { return yesNo(p.copyContinues); }},

@@ -115,3 +115,50 @@ std::span<const DeviceTypeRow> admTapeClasses()
     }();
     return rows;
 }
+
+// ---- NAS -----------------------------------------------------------------------------------------------------------
+
+// A file server is done with a tape when its image is: nobody else could use it there.
+static AdmRc takeNoRetention(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+{
+    std::uint32_t minutes = 1;
+    if (!aNumber(minutes, 0, 9999)(text) || minutes) return admIsBadForClass(cmd, "MOUNTRETENTION");
+    to.set(&DeviceClass::mountRetentionMinutes, ssClassNumber(0U));
+    return RC_OK;
+}
+
+static void setFilerDefaults(ClassChanges& to)
+{
+    to.set(&DeviceClass::format, ssClassNumber(0U));
+    to.set(&DeviceClass::mountLimit, ssClassNumber(pvrAllDrives));
+    to.set(&DeviceClass::mountWaitMinutes, ssClassNumber(60U));
+    to.set(&DeviceClass::prefix, "KORB");
+}
+
+static AdmRc checkFilerClass(const admCmdDesc& cmd, const ClassChanges& to)
+{
+    const PvrTypeRow& type = pvrFilerType();
+    if (const AdmRc rc = admClassMustHave(cmd, to, &DeviceClass::mountRetentionMinutes, "MOUNTRETENTION", type))
+        return rc;
+    if (const AdmRc rc = admClassMustHave(cmd, to, &DeviceClass::expectedCapacity, "ESTCAPACITY", type)) return rc;
+    return admClassMustHave(cmd, to, &DeviceClass::library, "LIBRARY", type);
+}
+
+static std::string describeFilerClass(const DevClass& one)
+{
+    const std::string limit = one.mountLimit == pvrAllDrives ? "DRIVES" : std::to_string(one.mountLimit);
+    return "ESTCAPACITY=" + std::to_string(one.capacity >> 10) + "K MOUNTL=" + limit +
+           " MOUNTWAIT=" + std::to_string(one.mountWaitMinutes) + " MOUNTRETENTION=0 PREFIX=" + one.prefix +
+           " LIBRARY=" + one.library;
+}
+
+static constexpr ClassKeyword filerKeywords[] = {
+    {"MOUNTLIMIT", admTakeMountLimit},     {"MOUNTWAIT", admTakeMountWait}, {"MOUNTRETENTION", takeNoRetention},
+    {"ESTCAPACITY", takeExpectedCapacity}, {"PREFIX", admTakePrefix},       {"LIBRARY", admTakeMediaLibrary}};
+
+const DeviceTypeRow& admFilerClass()
+{
+    static const DeviceTypeRow row{pvrFilerType(), 3, 23, filerKeywords, setFilerDefaults, describeFilerClass,
+                                   checkFilerClass};
+    return row;
+}

@@ -260,7 +260,10 @@ struct MmsPaths {
     // From this server, if it is online: its device, and something that holds the path while it exists.
     MmsRc (*take)(const std::string& library, const std::string& drive, std::string& device,
                   std::shared_ptr<void>& held); // mmsNoPath
-    // The same without holding it, for displays.
+    // By the path of a file server, or of any if that is empty; the device is one for this server, too.
+    MmsRc (*takeFrom)(const std::string& filer, const std::string& library, const std::string& drive,
+                      std::string& device, std::shared_ptr<void>& held);
+    // As `take` without holding it, for displays.
     MmsRc (*find)(const std::string& library, const std::string& drive, std::string& device);
     MmsRc (*exists)(tmTxnDesc* txn, const std::string& library, const std::string& drive,
                     bool& exists); // from anywhere

@@ -6,6 +6,7 @@
 #include "device/mms/mmsmounted.h"
 #include "device/pvr.h"
 #include "device/scsi/tapeformats.h"
+#include "device/tape/pvrtape.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
@@ -32,8 +33,8 @@ struct Wanted {
 static bool fits(const MmsDriveSlot& slot, DeviceType type)
 {
     const std::uint32_t known = slot.drive->deviceType; // else its device tells
-    const bool isOfType =
-        type == DeviceType::none || known == static_cast<std::uint32_t>(type) || known == mmsUnknownDevice;
+    const bool isOfType = type == DeviceType::none || type == filerTapes || known == static_cast<std::uint32_t>(type) ||
+                          known == mmsUnknownDevice;
     return isOfType && slot.drive->isOnline && slot.restsUntilNs < clockMonotonicNs();
 }
 
@@ -189,9 +190,25 @@ static MmsRc takePath(const Drive& drive, std::string& device, std::shared_ptr<v
     return paths ? paths->take(drive.library, drive.name, device, path) : mmsNoPath;
 }
 
+// Tapes of file servers are used in drives that these reach.
+static MmsRc takeFilersPath(const std::string& filer, const Drive& drive, std::string& device,
+                            std::shared_ptr<void>& path)
+{
+    const MmsPaths* const paths = mmsPaths();
+    return paths && paths->takeFrom ? paths->takeFrom(filer, drive.library, drive.name, device, path) : mmsNoPath;
+}
+
+// For work of the library, in which the way does not matter.
+static MmsRc takeAnyPath(const Drive& drive, std::string& device, std::shared_ptr<void>& path)
+{
+    const MmsRc rc = takePath(drive, device, path);
+    return rc == mmsNoPath ? takeFilersPath({}, drive, device, path) : rc;
+}
+
 static bool isOfType(const MmsMount& mount, const Drive& drive, const std::string& device)
 {
-    return drive.deviceType != mmsUnknownDevice || pvrFindDeviceType(device) == mount.devClass->type;
+    return mount.devClass->type == filerTapes || drive.deviceType != mmsUnknownDevice ||
+           pvrFindDeviceType(device) == mount.devClass->type;
 }
 
 static MmsRc reserveFree(const Wanted& wanted, const std::set<std::string>& unreachable, std::uint64_t end,
@@ -240,7 +257,10 @@ MmsRc MmsDrive::acquire(const MmsMount& mount)
         if (const MmsRc rc = reserveFree(wanted, unreachable, end, drive)) return tellFailure(mount, rc);
         lease.reset(new Lease{drive});
         lease->deviceType = mount.devClass->type;
-        if (!takePath(*drive, lease->device, lease->path) && isOfType(mount, *drive, lease->device)) return mmsOk;
+        const bool isOfFiler = mount.devClass->type == filerTapes;
+        const MmsRc rc = isOfFiler ? takeFilersPath(mount.devClass->server, *drive, lease->device, lease->path)
+                                   : takePath(*drive, lease->device, lease->path);
+        if (!rc && isOfType(mount, *drive, lease->device)) return mmsOk;
         lease.reset();
         unreachable.insert(drive->name);
     }
@@ -256,7 +276,7 @@ MmsRc MmsDrive::borrow(const std::string& library, std::optional<std::uint32_t> 
         if (const MmsRc rc = reserveFree({library, DeviceType::none, mediaType, writes}, unreachable, end, drive))
             return rc;
         lease.reset(new Lease{drive});
-        if (!takePath(*drive, lease->device, lease->path)) {
+        if (!takeAnyPath(*drive, lease->device, lease->path)) {
             if (drive->deviceType == mmsUnknownDevice) lease->deviceType = pvrFindDeviceType(lease->device);
             return mmsOk;
         }
@@ -276,7 +296,7 @@ MmsRc MmsDrive::acquire(const std::string& library, const std::string& name)
         if (slot->isInUse) return mmsDriveInUse;
         lease.reset(new Lease{reserve(*slot)});
     }
-    const MmsRc rc = takePath(*lease->drive, lease->device, lease->path);
+    const MmsRc rc = takeAnyPath(*lease->drive, lease->device, lease->path);
     if (rc) lease.reset();
     return rc;
 }

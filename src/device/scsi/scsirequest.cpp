@@ -1,6 +1,7 @@
 // One command can take minutes: a device that is not ready yet is waited for, and a busy one tried again.
 #include "device/scsi/scsirequest.h"
 
+#include <atomic>
 #include <cerrno>
 
 #include "device/pvr.h"
@@ -59,11 +60,16 @@ int ScsiUnit::reserve()
     return code == compReserved ? EBUSY : 0;
 }
 
+static std::atomic<ScsiOpenRemote> openRemote{nullptr};
+
+void scsiSetRemote(ScsiOpenRemote open) { openRemote = open; }
+
 int ScsiUnit::openOnce(int type)
 {
     int error = 0;
     link.reset();
-    if (!virtualOpen(name, link, error)) error = scsiOpen(name, link);
+    const ScsiOpenRemote remote = openRemote;
+    if (!(remote && remote(name, link, error)) && !virtualOpen(name, link, error)) error = scsiOpen(name, link);
     if (error) return error;
     std::array<std::byte, 56> inquiry{};
     if (send({0x12, 0, 0, 0, inquiry.size(), 0}, 120, inquiry))

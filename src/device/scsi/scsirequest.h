@@ -9,6 +9,10 @@
 
 struct RecoveryAction;
 
+// Devices that this server reaches through somebody else. False: the name is not that of one.
+using ScsiOpenRemote = bool (*)(const std::string& name, std::unique_ptr<ScsiLink>& link, int& error);
+void scsiSetRemote(ScsiOpenRemote open); // from its start to its end (null)
+
 class ScsiUnit
 {
 public:

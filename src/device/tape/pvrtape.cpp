@@ -457,3 +457,37 @@ std::span<const PvrTypeRow> pvrTapeTypes()
     }();
     return rows;
 }
+
+// ---- Tapes of file servers -----------------------------------------------------------------------------------------
+
+// Only the file server knows what its images are.
+static bool isForFiler(const std::string& device)
+{
+    const std::shared_ptr<LoadedTape> tape = LoadedTape::in(device);
+    const Locked lock(tape->mutex);
+    if (tape->look()) return false;
+    const Holds holds = whatIsOn(*tape);
+    return holds == Holds::nothing || holds == Holds::ownData || wasOurs(tape->labels().name());
+}
+
+// Nothing is wrong with the volume, so nobody is to take it for damaged.
+static PvrRc refuse(const DevClass&, const PvrRequest& request, std::unique_ptr<PvrVolume>&)
+{
+    outDiagf(HERE, "Volume %s can only be read and written by a file server.", request.name.c_str());
+    return pvrUnreachable;
+}
+
+const PvrTypeRow& pvrFilerType()
+{
+    static const PvrTypeRow row = [] {
+        PvrTypeRow made = pvrTapeTypes().front();
+        made.type = filerTapes;
+        made.name = "NAS";
+        made.open = refuse;
+        made.move = nullptr;
+        made.identify = nullptr;
+        made.isForScratch = isForFiler;
+        return made;
+    }();
+    return row;
+}

@@ -7,6 +7,7 @@
 #include "nas/nfs/xdr.h"
 
 class outStreamDesc;
+class Socket;
 
 struct RpcCall {
     std::string client{}; // its address, in digits
@@ -27,6 +28,11 @@ struct RpcProgram {
 
 // The whole reply; empty: the call makes no sense, and gets none.
 std::vector<std::byte> rpcAnswer(const RpcProgram& program, const std::string& client, std::span<const std::byte> call);
+
+// What a connection carries: a record in several pieces, each behind its length. False: the connection has ended, or
+// the record is longer than that.
+[[nodiscard]] bool rpcReceiveRecord(Socket& from, std::size_t longest, std::vector<std::byte>& record);
+[[nodiscard]] bool rpcSendRecord(Socket& to, std::span<const std::byte> record);
 
 // Serves a program at a port, over UDP and TCP. 0, or -1 after a message.
 [[nodiscard]] int rpcRegisterService(const RpcProgram& program, std::uint16_t port);

@@ -98,6 +98,39 @@ std::vector<std::byte> rpcAnswer(const RpcProgram& program, const std::string& c
     return dispatch(program, call);
 }
 
+// ---- Records -------------------------------------------------------------------------------------------------------
+
+static constexpr std::uint32_t isLastPiece = 0x80000000; // in front of its length
+
+static bool receiveAll(Socket& from, std::span<std::byte> to)
+{
+    for (std::size_t got = 0; !to.empty(); to = to.subspan(got))
+        if (from.receive(to, {}, got) != 0 || got == 0) return false;
+    return true;
+}
+
+bool rpcReceiveRecord(Socket& from, std::size_t longest, std::vector<std::byte>& record)
+{
+    record.clear();
+    for (std::uint32_t mark = 0; !(mark & isLastPiece);) {
+        std::array<std::byte, 4> head;
+        if (!receiveAll(from, head)) return false;
+        mark = be32(head.data());
+        const std::size_t done = record.size(), size = mark & ~isLastPiece;
+        if (size > longest - done || (size == 0 && !(mark & isLastPiece))) return false;
+        record.resize(done + size);
+        if (!receiveAll(from, std::span(record).subspan(done))) return false;
+    }
+    return true;
+}
+
+bool rpcSendRecord(Socket& to, std::span<const std::byte> record)
+{
+    std::array<std::byte, 4> head;
+    putBe32(head.data(), isLastPiece | static_cast<std::uint32_t>(record.size()));
+    return to.send(head, record) == 0;
+}
+
 // ---- Services ------------------------------------------------------------------------------------------------------
 
 namespace
@@ -210,41 +243,14 @@ void RpcService::acceptConnections()
     }
 }
 
-static bool receiveAll(Socket& from, std::span<std::byte> to)
-{
-    for (std::size_t got = 0; !to.empty(); to = to.subspan(got))
-        if (from.receive(to, {}, got) != 0 || got == 0) return false;
-    return true;
-}
-
-// A call can come in several pieces, each behind its length; the highest bit marks the last.
-static bool receiveCall(Socket& from, std::vector<std::byte>& call)
-{
-    constexpr std::uint32_t isLast = 0x80000000;
-    call.clear();
-    for (std::uint32_t mark = 0; !(mark & isLast);) {
-        std::array<std::byte, 4> head;
-        if (!receiveAll(from, head)) return false;
-        mark = be32(head.data());
-        const std::size_t done = call.size(), size = mark & ~isLast;
-        if (size > longestCall - done || (size == 0 && !(mark & isLast))) return false;
-        call.resize(done + size);
-        if (!receiveAll(from, std::span(call).subspan(done))) return false;
-    }
-    return true;
-}
-
 void RpcService::serveConnection(Socket& connection)
 {
-    constexpr std::uint32_t isLast = 0x80000000;
     constexpr std::string_view mapped = "::ffff:"; // an address of IPv4 as IPv6 tells it
     std::string client = socketPeer(connection).address;
     if (client.starts_with(mapped)) client.erase(0, mapped.size());
-    for (std::vector<std::byte> call; receiveCall(connection, call);) {
+    for (std::vector<std::byte> call; rpcReceiveRecord(connection, longestCall, call);) {
         const std::vector<std::byte> reply = rpcAnswer(program, client, call);
-        std::array<std::byte, 4> head;
-        putBe32(head.data(), isLast | static_cast<std::uint32_t>(reply.size()));
-        if (reply.empty() || connection.send(head, reply) != 0) return;
+        if (reply.empty() || !rpcSendRecord(connection, reply)) return;
     }
 }
 

@@ -1,6 +1,7 @@
 // As for all objects, a frame never lies on two volumes: the one that a volume has no room for begins the next segment.
 #include "storage/sequential/asshared.h"
 
+#include "device/tape/pvrtape.h"
 #include "storage/sequential/as_private.h"
 
 // ---- Writing -------------------------------------------------------------------------------------------------------
@@ -157,7 +158,8 @@ static SsRc describeVolume(tmTxnDesc* txn, std::uint32_t id, AgentVolume& volume
     if (const SsRc rc = ssFetch(txn, sequentialVolumes, row, ssSegmentMoved)) return rc;
     const DevClassPointer devClass = pvrFindDevClass(row.classId);
     const bool isOnline = row.access == VolumeAccess::readWrite || row.access == VolumeAccess::readOnly;
-    if (!isOnline || !devClass || devClass->type != DeviceType::file) return ssUnavailable;
+    if (!isOnline || !devClass || (devClass->type != DeviceType::file && devClass->type != filerTapes))
+        return ssUnavailable;
     volume.id = id;
     volume.name = row.name;
     volume.pool = static_cast<std::uint32_t>(row.pool);

@@ -1,0 +1,147 @@
+// File servers that move their own data, spoken to in NDMP. A session is one control connection; it ends with its
+// scope. Its thread does everything: what the file server says meanwhile is heard while it waits.
+//
+//     NdmpSession filer;
+//     if (NdmpRc rc = filer.open(mover)) return rc;
+//     FilerInfo info;
+//     rc = filer.getNasInfo(info);
+//
+// An image is what a file server makes of a file system or a folder. It goes over the network into a storage pool, as
+// an object like any other, or to a tape drive of the file server when the pool has its volumes there.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "bitfile/bf.h"
+#include "nas/na.h"
+
+enum NdmpRc : int { // fixed: shown
+    ndmpOk = 0,
+    ndmpIoError = 2,
+    ndmpCancelled = 3,
+    ndmpTapeMark = 8,
+    ndmpEndOfTape = 9,
+    ndmpNoMemory = 11,
+    ndmpNoDevice = 12,
+    ndmpDeviceBusy = 13,
+    ndmpNoTape = 16,
+    ndmpWriteProtected = 17,
+    ndmpNotAuthorized = 19,
+    ndmpNotConnected = 22,
+    ndmpBadLevel = 24,     // its operating system is too old
+    ndmpNotSupported = 31, // by this file server
+    ndmpFailed = 99,
+};
+
+enum class FilerVendor : int { netapp = 100, quenby = 101, celerra = 102, other = 103 }; // fixed
+struct FilerInfo {                                                                       // empty: it does not say
+    std::string platform{}, osLevel{}, osDetail{};
+    std::string hostName{}, osType{}, osVersion{}, hostId{};
+    std::string vendorName{}, productName{}, revision{};
+    int version = 0; // of NDMP, in this session
+    FilerVendor vendor = FilerVendor::other;
+    bool canSnapMirror = false;
+};
+struct FilerFileSystem {
+    std::string name{}, type{};                // at most 1024 and 34 characters
+    std::uint64_t capacity = 0, occupancy = 0; // bytes
+    bool isRestricted = false;
+};
+
+enum class NdmpDeviceKind { tape, changer };
+struct NdmpDevice {
+    NdmpDeviceKind kind = NdmpDeviceKind::tape;
+    std::string name{}, model{};
+    std::vector<std::string> abilities{}; // "EXECUTE_CDB=t"
+};
+
+class NdmpConnection;
+class NdmpSession
+{
+public:
+    NdmpSession();
+    ~NdmpSession();
+    NdmpSession(const NdmpSession&) = delete;
+    NdmpSession& operator=(const NdmpSession&) = delete;
+
+    [[nodiscard]] NdmpRc open(const DataMover& mover); // says nothing to people; see ndmpTellOpen
+    [[nodiscard]] NdmpRc getNasInfo(FilerInfo& info);
+    [[nodiscard]] NdmpRc listFileSystems(std::vector<FilerFileSystem>& systems); // all, in the file server's order
+    [[nodiscard]] NdmpRc getDevices(NdmpDeviceKind kind, std::vector<NdmpDevice>& devices);
+    // ndmpNoDevice. It may have another way to write the name. Who does not tell his devices is believed.
+    [[nodiscard]] NdmpRc validateDevice(NdmpDeviceKind kind, std::string& name);
+    [[nodiscard]] NdmpRc getBackupTypes(std::vector<std::string>& types); // as it names them
+
+    NdmpConnection& connection() { return *peer; }
+
+private:
+    const std::unique_ptr<NdmpConnection> peer;
+};
+
+// ---- Images --------------------------------------------------------------------------------------------------------
+
+class NdmpHistory // what the image has, while it comes; false: the backup is to end
+{
+public:
+    virtual ~NdmpHistory() = default;
+    // A name in a folder. The root is its own parent, and its name is ".". Names are bytes as the file server has them.
+    virtual bool entry(std::uint64_t node, std::uint64_t parent, std::string_view name) = 0;
+    struct Node {
+        std::uint64_t node = 0, size = 0;
+        bool isFolder = false;
+        std::uint32_t modified = 0, accessed = 0, changed = 0; // seconds since 1970; 0: not known
+        std::uint64_t position = 0;                            // what the file server needs to find it quickly
+        bool hasPosition = false;
+    };
+    virtual bool node(const Node& node) = 0;
+};
+
+inline constexpr BfRc bfNotSupported = static_cast<BfRc>(218); // by the file server
+inline constexpr std::size_t ndmpTokenSize = 64;               // at most
+inline constexpr const char* ndmpSnapMirrorType = "smtape";
+
+struct NdmpBackup {
+    std::string path{};      // the file system, with the folder in it if that is all
+    std::string baseToken{}; // of the full image: only what has changed since then; empty: everything
+    bool isSnapMirror = false;
+    std::string header{};           // stands in front of the image in a pool of this server
+    NdmpHistory* history = nullptr; // null: nobody wants to know
+    std::function<bool(std::uint64_t bytesSoFar)> progress = nullptr; // several times a second; false: it is cancelled
+};
+struct NdmpStored {
+    std::uint64_t bytes = 0; // of the image, without the header
+    std::string token{};     // for images of what changes after this one; empty: there cannot be any
+};
+// Stores one image in the transaction, which can only be aborted after a failure; the caller makes the object in the
+// inventory, and commits. bfNoData: the file server had none. bfSourceFailed: the file server could not, or its
+// connection has broken; what it said is in the activity log. bfUnavailable: it cannot be reached, which has been told.
+// bfNotSupported, bfCancelled, bfNoPool, and what storing gives.
+[[nodiscard]] BfRc ndmpStoreImage(BfSession& storage, tmTxnDesc* txn, const std::string& mover,
+                                  const BfNewObject& object, const NdmpBackup& backup, NdmpStored& stored);
+
+struct NdmpName {       // of a file or a folder with all that is in it
+    std::string name{}; // from the image's root, without a "/" in front
+    std::uint64_t node = 0, position = 0;
+    bool hasPosition = false;
+};
+struct NdmpRestore {
+    std::string sourcePath{}, targetPath{}; // as `path` of the backup
+    bool isDifferential = false;            // the full image has been restored just before
+    bool isSnapMirror = false;
+    std::string token{};           // that came with the image, if it is known
+    std::uint32_t headerSize = 0;  // as it was stored
+    std::vector<NdmpName> names{}; // empty: the whole image
+    std::function<bool(std::uint64_t bytesSoFar)> progress = nullptr;
+};
+// bfSinkFailed: the file server could not; the others as above, and what reading gives.
+[[nodiscard]] BfRc ndmpRestoreImage(BfSession& storage, const std::string& mover, std::uint64_t object,
+                                    const NdmpRestore& restore);
+
+// For commands and processes: why a session did not begin, with the address. Nothing for what has no message.
+class outStreamDesc;
+void ndmpTellOpen(outStreamDesc* out, const DataMover& mover, NdmpRc rc);

@@ -1,0 +1,138 @@
+// The control connection with a file server: requests and their answers, and what it says without being asked.
+//
+//     NdmpReply reply;
+//     if (NdmpRc rc = connection.call(NdmpMessage::tapeMtio, XdrWriter().number(rewind).number(1), reply)) return rc;
+//     const std::uint32_t left = reply.body.number();
+//
+// All that comes is foreign: what ends too early is read as zeros and empty texts, and the reader knows it.
+#pragma once
+
+#include <functional>
+
+#include "nas/ndmp/ndmp.h"
+#include "nas/nfs/xdr.h"
+#include "platform/socket.h"
+
+enum class NdmpMessage : std::uint32_t { // fixed: sent
+    configGetHostInfo = 0x100,
+    configGetAuthAttr = 0x103,
+    configGetButypeInfo = 0x104,
+    configGetFsInfo = 0x105,
+    configGetTapeInfo = 0x106,
+    configGetScsiInfo = 0x107,
+    configGetServerInfo = 0x108,
+    scsiOpen = 0x200,
+    scsiClose = 0x201,
+    scsiGetState = 0x202,
+    scsiExecuteCdb = 0x206,
+    tapeOpen = 0x300,
+    tapeClose = 0x301,
+    tapeGetState = 0x302,
+    tapeMtio = 0x303,
+    tapeWrite = 0x304,
+    tapeRead = 0x305,
+    tapeExecuteCdb = 0x307,
+    dataGetState = 0x400,
+    dataStartBackup = 0x401,
+    dataStartRecover = 0x402,
+    dataAbort = 0x403,
+    dataGetEnv = 0x404,
+    dataStop = 0x407,
+    dataListen = 0x409,
+    dataConnect = 0x40A,
+    notifyDataHalted = 0x501,
+    notifyConnectionStatus = 0x502,
+    notifyMoverHalted = 0x503,
+    notifyMoverPaused = 0x504,
+    notifyDataRead = 0x505,
+    logFile = 0x602,
+    logMessage = 0x603,
+    historyFile = 0x703,
+    historyFolder = 0x704,
+    historyNode = 0x705,
+    connectOpen = 0x900,
+    connectClientAuth = 0x901,
+    connectClose = 0x902,
+    moverGetState = 0xA00,
+    moverListen = 0xA01,
+    moverContinue = 0xA02,
+    moverAbort = 0xA03,
+    moverStop = 0xA04,
+    moverSetWindow = 0xA05,
+    moverRead = 0xA06,
+    moverClose = 0xA07,
+    moverSetRecordSize = 0xA08,
+    moverConnect = 0xA09,
+};
+
+enum class NdmpError : std::uint32_t { // fixed: sent
+    none = 0,
+    notSupported = 1,
+    deviceBusy = 2,
+    deviceOpened = 3,
+    notAuthorized = 4,
+    permission = 5,
+    deviceNotOpen = 6,
+    inputOutput = 7,
+    timeout = 8,
+    illegalArguments = 9,
+    noTapeLoaded = 10,
+    writeProtected = 11,
+    endOfFile = 12,
+    endOfMedium = 13,
+    fileNotFound = 14,
+    noDevice = 16,
+    noBus = 17,
+    illegalState = 19,
+    noMemory = 22,
+    classNotSupported = 27,
+    versionNotSupported = 28,
+};
+
+inline constexpr std::uint64_t ndmpUnknown = ~std::uint64_t{0}; // in place of a number, or a length without an end
+
+struct NdmpReply {
+    XdrReader body{}; // behind the error
+    NdmpError error = NdmpError::none;
+    std::vector<std::byte> bytes{};
+};
+
+class NdmpConnection
+{
+public:
+    // Up to the version that both speak; nobody has signed on yet.
+    [[nodiscard]] NdmpRc open(const std::string& address, std::uint32_t port);
+    void close();
+    bool isOpen() const { return socket.isOpen(); }
+    int version() const { return itsVersion; }
+    std::string ownAddress() const { return socketOwnAddress(socket); }
+
+    // What is said meanwhile is heard first. When the file server refuses, the answer has its error.
+    [[nodiscard]] NdmpRc call(NdmpMessage message, const XdrWriter& arguments, NdmpReply& reply);
+    [[nodiscard]] NdmpRc call(NdmpMessage message, const XdrWriter& arguments = {});
+
+    // Waits for a short time until it says something, which is heard, or until one of the others is ready.
+    [[nodiscard]] NdmpRc await(std::span<SocketEvent> others = {});
+    // ndmpCancelled: the caller's work is not wanted any more.
+    std::function<NdmpRc(NdmpMessage message, XdrReader& body)> hear;
+    std::function<bool()> goesOn; // asked several times a second while something is awaited
+
+private:
+    struct Heard {
+        std::uint32_t answers = 0; // 0: it is no answer
+        NdmpMessage message{};
+        NdmpReply reply{};
+    };
+    [[nodiscard]] bool send(NdmpMessage message, std::span<const std::byte> arguments);
+    [[nodiscard]] NdmpRc receive(Heard& heard);
+    [[nodiscard]] NdmpRc takeNotice(Heard& heard);
+    [[nodiscard]] NdmpRc negotiate();
+    [[nodiscard]] NdmpRc lose(const char* why);
+
+    Socket socket;
+    std::string name;
+    int itsVersion = 0;
+    std::uint32_t sequence = 0;
+    std::uint32_t greetingReason = 0;
+    int greetingVersion = 0; // the highest that the file server speaks, once it has said so
+};

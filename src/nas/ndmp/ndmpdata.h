@@ -1,0 +1,73 @@
+// What a backup or a restore needs of its control connection besides the data: the network connection for that, what
+// the file server says while it works, and how it ends.
+#pragma once
+
+#include <deque>
+
+#include "nas/ndmp/ndmphistory.h"
+
+struct NdmpRange {
+    std::uint64_t offset = 0, length = 0; // ndmpUnknown: up to the end
+};
+
+class NdmpData
+{
+public:
+    // The progress is told the bytes that have gone so far.
+    NdmpData(NdmpSession& session, const std::string& address, const std::function<bool(std::uint64_t)>& progress);
+    ~NdmpData() { stop(); }
+    NdmpData(const NdmpData&) = delete;
+    NdmpData& operator=(const NdmpData&) = delete;
+
+    [[nodiscard]] NdmpRc connect(); // the file server, to this server
+    using Values = std::vector<std::pair<std::string, std::string>>;
+    [[nodiscard]] NdmpRc startBackup(const std::string& type, const Values& values, NdmpHistory* history);
+    [[nodiscard]] NdmpRc startRecover(const std::string& type, const Values& values, const std::vector<NdmpName>& names,
+                                      const std::string& target);
+    void stop();                                    // whatever still goes on; before its tape is taken away
+    [[nodiscard]] NdmpRc awaitEnd();                // ndmpFailed: the file server has not come to its end
+    [[nodiscard]] NdmpRc getValues(Values& values); // of the backup that has ended
+
+    // Some bytes; none: no more will come.
+    [[nodiscard]] NdmpRc receive(std::span<std::byte> buffer, std::size_t& got);
+    [[nodiscard]] NdmpRc send(std::span<const std::byte> piece);     // ndmpCancelled, or: it does not want the rest
+    [[nodiscard]] NdmpRc awaitWish(NdmpRange& wish, bool& hasEnded); // what it wants to read next
+    void endSending() { data = {}; }
+    std::uint64_t bytes() const { return moved; }
+
+    enum class Pause : std::uint32_t { none = 0, endOfTape = 1, tapeMark = 2, seek = 3, mediumError = 4, window = 5 };
+    // In place of a connection over the network: to the tape that this session has open, or from it. The window is the
+    // part of the image that is there.
+    [[nodiscard]] NdmpRc connectTape(bool isWritten, const NdmpRange& window);
+    // Between two tapes: one waits for the other, which gets its place as it was told, and sends all that is asked for.
+    [[nodiscard]] NdmpRc listenForTape(const NdmpRange& window, std::vector<std::byte>& place);
+    [[nodiscard]] NdmpRc sendTape(const NdmpRange& window, std::span<const std::byte> place);
+    [[nodiscard]] NdmpRc lookAtTape(Pause& pause);          // after a short while
+    [[nodiscard]] NdmpRc goOnTape(const NdmpRange& window); // on the next volume
+    // Until the tape has to be changed, or all has ended (none). `position`: in the image, where it wants to go on.
+    [[nodiscard]] NdmpRc awaitTape(Pause& pause, std::uint64_t& position);
+    [[nodiscard]] NdmpRc endTape();                          // nothing more comes from there
+    [[nodiscard]] NdmpRc countRecords(std::uint64_t& bytes); // that went to tapes so far
+    bool isOver() const { return hasHalted; }
+
+private:
+    NdmpRc hear(NdmpMessage message, XdrReader& body);
+    void say(std::string_view text);
+    [[nodiscard]] NdmpRc setWindow(const NdmpRange& window);
+    [[nodiscard]] NdmpRc openMover(const NdmpRange& window, NdmpMessage message, const XdrWriter& arguments,
+                                   NdmpReply& reply);
+    NdmpRc await(SocketEvent* event);
+
+    NdmpConnection& peer;
+    const std::string address;
+    Socket data;
+    NdmpHistoryReader history;
+    std::deque<NdmpRange> wishes;
+    std::size_t said = 0;
+    bool isRunning = false, hasBegun = false, hasHalted = false; // connected at least
+    std::uint32_t haltReason = 0;
+    bool hasMover = false, hasMoverHalted = false;
+    Pause pause = Pause::none;
+    std::uint64_t pausedAt = 0;
+    std::uint64_t moved = 0, lastNs = 0, toldNs = 0;
+};

@@ -1,0 +1,140 @@
+// Each message has a row of files, each with its names in the ways of several systems.
+#include "nas/ndmp/ndmphistory.h"
+
+static constexpr std::size_t longestPath = 4096;
+
+void NdmpHistoryReader::begin(NdmpHistory* to)
+{
+    wanted = to;
+    folders.clear();
+    lastNode = 0;
+}
+
+// The one of Unix if there is one.
+static std::string_view takeName(XdrReader& body)
+{
+    enum : std::uint32_t { unixName = 0, ntName = 1 }; // fixed: sent
+    std::string_view name;
+    bool isUnix = false;
+    for (std::uint32_t count = body.number(); count && body.isComplete(); count--) {
+        const std::uint32_t kind = body.number();
+        const std::string_view text = body.text();
+        if (kind == ntName) (void)body.text(); // the short one
+        if (isUnix || (!name.empty() && kind != unixName)) continue;
+        name = text;
+        isUnix = kind == unixName;
+    }
+    return name;
+}
+
+static NdmpHistory::Node takeDescription(XdrReader& body)
+{
+    enum : std::uint32_t { noAccess = 1, noChange = 2, isFolder = 0 }; // fixed: sent
+    NdmpHistory::Node node;
+    for (std::uint32_t count = body.number(); count && body.isComplete(); count--) {
+        const std::uint32_t invalid = body.number();
+        (void)body.number(); // whose names it has
+        node.isFolder = body.number() == isFolder;
+        node.modified = body.number();
+        node.accessed = body.number();
+        node.changed = body.number();
+        if (invalid & noAccess) node.accessed = 0;
+        if (invalid & noChange) node.changed = 0;
+        for (int i = 0; i < 3; i++) (void)body.number(); // owner, group and rights
+        node.size = body.number64();
+        (void)body.number(); // links
+    }
+    node.node = body.number64();
+    node.position = body.number64();
+    node.hasPosition = node.position != ndmpUnknown;
+    return node;
+}
+
+bool NdmpHistoryReader::takeEntry(XdrReader& body)
+{
+    const std::string_view name = takeName(body);
+    const std::uint64_t node = body.number64(), parent = body.number64();
+    return !body.isComplete() || name.empty() || wanted->entry(node, parent, name);
+}
+
+bool NdmpHistoryReader::takeNode(XdrReader& body)
+{
+    const NdmpHistory::Node node = takeDescription(body);
+    return !body.isComplete() || wanted->node(node);
+}
+
+// ---- Paths ---------------------------------------------------------------------------------------------------------
+
+static std::string_view trimmed(std::string_view path) // "./a/b/" is "a/b"
+{
+    for (bool hasChanged = true; hasChanged;) {
+        hasChanged = true;
+        if (path.starts_with('/'))
+            path.remove_prefix(1);
+        else if (path.starts_with("./"))
+            path.remove_prefix(2);
+        else if (path.ends_with('/'))
+            path.remove_suffix(1);
+        else
+            hasChanged = false;
+    }
+    return path == "." ? std::string_view() : path;
+}
+
+// With all folders above it. False: the backup is to end.
+bool NdmpHistoryReader::findFolder(std::string_view path, std::uint64_t& node)
+{
+    const auto known = folders.find(path);
+    if (known != folders.end()) {
+        node = known->second.node;
+        return true;
+    }
+    std::string_view name = ".";
+    std::uint64_t parent = 0;
+    if (!path.empty()) {
+        const std::size_t slash = path.rfind('/');
+        name = path.substr(slash + 1);
+        if (!findFolder(slash == path.npos ? std::string_view() : path.substr(0, slash), parent)) return false;
+    }
+    node = ++lastNode;
+    folders.emplace(path, Folder{node});
+    return wanted->entry(node, parent ? parent : node, name);
+}
+
+bool NdmpHistoryReader::takePath(XdrReader& body)
+{
+    const std::string_view path = trimmed(takeName(body));
+    NdmpHistory::Node node = takeDescription(body);
+    if (!body.isComplete() || path.size() > longestPath) return true;
+    if (node.isFolder || path.empty()) {
+        node.isFolder = true;
+        if (!findFolder(path, node.node)) return false;
+        folders.find(path)->second.isDescribed = true;
+        return wanted->node(node);
+    }
+    const std::size_t slash = path.rfind('/');
+    std::uint64_t folder = 0;
+    if (!findFolder(slash == path.npos ? std::string_view() : path.substr(0, slash), folder)) return false;
+    node.node = ++lastNode;
+    return wanted->entry(node.node, folder, path.substr(slash + 1)) && wanted->node(node);
+}
+
+bool NdmpHistoryReader::finish()
+{
+    for (const auto& [path, folder] : folders)
+        if (!folder.isDescribed && !wanted->node({.node = folder.node, .isFolder = true})) return false;
+    folders.clear();
+    return true;
+}
+
+bool NdmpHistoryReader::take(NdmpMessage message, XdrReader& body)
+{
+    if (!wanted) return true;
+    for (std::uint32_t count = body.number(); count && body.isComplete(); count--) {
+        const bool goesOn = message == NdmpMessage::historyFolder ? takeEntry(body)
+                            : message == NdmpMessage::historyNode ? takeNode(body)
+                                                                  : takePath(body);
+        if (!goesOn) return false;
+    }
+    return true;
+}

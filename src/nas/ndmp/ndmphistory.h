@@ -1,0 +1,30 @@
+// File history: what a file server tells of the files that it puts into an image. Those that tell whole paths get
+// numbers for their folders here, so that all look the same to whoever wants to know.
+#pragma once
+
+#include <map>
+
+#include "nas/ndmp/ndmpconnection.h"
+
+class NdmpHistoryReader
+{
+public:
+    void begin(NdmpHistory* to);
+    // False: the backup is to end. What makes no sense is left out.
+    bool take(NdmpMessage message, XdrReader& body);
+    bool finish(); // folders that were only named
+
+private:
+    bool takeEntry(XdrReader& body);
+    bool takeNode(XdrReader& body);
+    bool takePath(XdrReader& body);
+    bool findFolder(std::string_view path, std::uint64_t& node);
+
+    NdmpHistory* wanted = nullptr;
+    struct Folder {
+        std::uint64_t node = 0;
+        bool isDescribed = false;
+    };
+    std::map<std::string, Folder, std::less<>> folders; // by their paths, of who tells these
+    std::uint64_t lastNode = 0;
+};

@@ -1,0 +1,357 @@
+#include "nas/ndmp/ndmptape.h"
+
+#include "device/mms/mmsmounted.h"
+#include "device/pvr.h"
+#include "device/pvrlanfree.h"
+#include "device/tape/pvrtape.h"
+#include "messages/nas.h"
+#include "nas/nacatalogue.h"
+#include "nas/ndmp/ndmpdevice.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "storage/sequential/aslfstore.h"
+#include "storage/sequential/asshared.h"
+
+// ---- Places --------------------------------------------------------------------------------------------------------
+
+// The record's version in the order of this machine (2), nothing (2), the number of the file on the tape (4), and the
+// place in the image where it begins (8). The labels are the first file.
+static constexpr std::size_t positionSize = 16;
+
+static std::string positionOf(std::uint32_t file, std::uint64_t offset)
+{
+    std::string text(positionSize, '\0');
+    putLe16(text.data(), 1);
+    putBe32(text.data() + 4, file);
+    putBe64(text.data() + 8, offset);
+    return text;
+}
+static std::uint32_t fileOf(std::string_view position)
+{
+    return position.size() == positionSize ? be32(position.data() + 4) : 1;
+}
+static std::uint64_t offsetOf(std::string_view position)
+{
+    return position.size() == positionSize ? be64(position.data() + 8) : 0;
+}
+
+// ---- A volume in a drive -------------------------------------------------------------------------------------------
+
+namespace
+{
+class FilerTape // as long as it lives
+{
+public:
+    explicit FilerTape(NdmpConnection& peer) : peer(peer) {}
+    ~FilerTape() { close(); }
+    FilerTape(const FilerTape&) = delete;
+    FilerTape& operator=(const FilerTape&) = delete;
+
+    BfRc mount(const std::string& mover, const AgentVolume& volume, bool writes, bool waits = true);
+    [[nodiscard]] NdmpRc open(bool writes, std::uint32_t file); // stands at its beginning then
+    [[nodiscard]] NdmpRc writeMark() { return move(writeMarks, 1); }
+    void close();
+
+private:
+    enum Movement : std::uint32_t { forwardMarks = 0, rewind = 4, writeMarks = 5 }; // fixed: sent
+    NdmpRc move(Movement movement, std::uint32_t count)
+    {
+        return peer.call(NdmpMessage::tapeMtio, XdrWriter().number(movement).number(count));
+    }
+
+    NdmpConnection& peer;
+    PvrMountPoint mountPoint;
+    std::shared_ptr<MmsDrive> drive;
+    bool isOpen = false;
+};
+} // namespace
+
+static BfRc bfRcOf(PvrRc rc)
+{
+    switch (rc) {
+    case pvrOk:
+        return bfOk;
+    case pvrCancelled:
+        return bfCancelled;
+    case pvrNoMountPoint:
+        return bfNoMountPoint;
+    default:
+        return bfUnavailable;
+    }
+}
+
+// Whoever reads labels has the drive open until he says that this is enough.
+BfRc FilerTape::mount(const std::string& mover, const AgentVolume& volume, bool writes, bool waits)
+{
+    const DevClassPointer devClass = pvrFindDevClass(volume.classId);
+    if (!devClass) return bfInternal;
+    if (const PvrRc rc = mountPoint.acquire(devClass, waits)) return bfRcOf(rc);
+    DevClass ofMover = *devClass;
+    ofMover.server = mover; // whose drives are wanted
+    MmsMount wanted{.devClass = std::make_shared<const DevClass>(ofMover), .volume = volume.name, .writes = writes};
+    wanted.isEmpty = writes && volume.isEmpty;
+    if (const PvrRc rc = pvrMount(wanted, false, drive)) return bfRcOf(rc);
+    mountPoint.tellVolume(volume.name, !writes ? PvrMode::read : volume.isEmpty ? PvrMode::writeEmpty : PvrMode::write);
+    pvrFilerType().endUse(drive->device(), false);
+    return bfOk;
+}
+
+NdmpRc FilerTape::open(bool writes, std::uint32_t file)
+{
+    const XdrWriter wanted = XdrWriter().text(ndmpNameAtFiler(drive->device())).number(writes ? 1 : 0);
+    if (const NdmpRc rc = peer.call(NdmpMessage::tapeOpen, wanted)) return rc;
+    isOpen = true;
+    if (const NdmpRc rc = move(rewind, 1)) return rc;
+    return move(forwardMarks, file);
+}
+
+void FilerTape::close()
+{
+    if (std::exchange(isOpen, false)) (void)peer.call(NdmpMessage::tapeClose);
+    drive.reset();
+    mountPoint.release();
+}
+
+// ---- Writing -------------------------------------------------------------------------------------------------------
+
+static BfRc bfRcOfLend(SsRc rc)
+{
+    switch (rc) {
+    case ssOk:
+        return bfOk;
+    case ssNoSpace:
+        return bfNoSpace;
+    case ssCancelled:
+        return bfCancelled;
+    default:
+        return bfUnavailable;
+    }
+}
+
+// A tape ends with a mark, also when it is full.
+BfRc NdmpTapeImage::writeVolume(AsAgentStore& store, bool isFirst, bool& isLast)
+{
+    AgentVolume volume;
+    if (const BfRc failed = bfRcOfLend(store.lend(true, volume))) return failed;
+    FilerTape tape(session.connection());
+    const BfRc mounted = tape.mount(mover, volume, true);
+    if (store.noteOpened(volume.id, !mounted)) return bfInternal;
+    if (mounted) return mounted;
+    const std::uint32_t file = volume.isEmpty ? 1 : fileOf(volume.position);
+    const std::uint64_t before = written;
+    NdmpData::Pause pause = NdmpData::Pause::none;
+    std::uint64_t wanted = 0;
+    rc = tape.open(true, file);
+    if (!rc) rc = isFirst ? begin() : data.goOnTape({before, ndmpUnknown});
+    if (!rc) rc = data.awaitTape(pause, wanted);
+    isLast = pause == NdmpData::Pause::none;
+    if (!rc && !isLast && pause != NdmpData::Pause::endOfTape) rc = ndmpIoError;
+    if (!rc) rc = data.countRecords(written);
+    if (!rc && isLast) rc = data.awaitEnd();
+    if (!rc && (rc = tape.writeMark()) == ndmpEndOfTape) rc = ndmpOk; // there is room for that behind the end
+    if (rc) data.stop();
+    if (rc) return bfSourceFailed;
+    TRACE(SPI, "File server %s has written %llu bytes to file %u of volume %s.", mover.c_str(),
+          static_cast<unsigned long long>(written - before), file, volume.name.c_str());
+    position = positionOf(file + 1, 0);
+    if (written > before)
+        parts.push_back({volume.id, volume.nextSegment, 0, written - before, positionOf(file, before)});
+    if (isLast) return bfOk;
+    return store.noteFull(volume.id, position) ? bfInternal : bfOk;
+}
+
+BfRc NdmpTapeImage::store(AsAgentStore& store, const BfAgentObject&, std::uint64_t& bytes)
+{
+    for (bool isFirst = true, isLast = false; !isLast; isFirst = false)
+        if (const BfRc failed = writeVolume(store, isFirst, isLast)) return failed;
+    bytes = written;
+    store.count(bytes);
+    return bytes ? bfOk : bfNoData;
+}
+
+// Sizes are counted with the headers that frames would have; the last part has those of all.
+BfRc NdmpTapeImage::close(AsAgentStore& store, std::uint64_t bytes, SsStored& stored)
+{
+    static const std::uint64_t dataOfFrame = ssDataOfFrame(ssGetFrameSize(SsFormat::blocks256K));
+    parts.back().size += ((bytes + dataOfFrame - 1) / dataOfFrame + 1) * ssFrameHeader;
+    return store.close(parts, position, bytes, stored) ? bfWriteFailed : bfOk;
+}
+
+// ---- Reading -------------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Part {
+    AgentVolume volume{};
+    std::uint32_t file = 0;
+    NdmpRange window{};
+};
+} // namespace
+
+static std::vector<Part> partsOf(const std::vector<AgentSegment>& segments, const std::vector<AgentVolume>& volumes)
+{
+    std::vector<Part> parts;
+    for (const AgentSegment& segment : segments)
+        for (const AgentVolume& volume : volumes)
+            if (volume.id == segment.volume)
+                parts.push_back({volume, fileOf(segment.position), {offsetOf(segment.position), ndmpUnknown}});
+    for (std::size_t i = 1; i < parts.size(); i++)
+        parts[i - 1].window.length = parts[i].window.offset - parts[i - 1].window.offset;
+    return parts;
+}
+
+// The part that has this place of the image.
+static std::size_t findPart(const std::vector<Part>& parts, std::uint64_t position)
+{
+    std::size_t found = 0;
+    while (found + 1 < parts.size() && parts[found + 1].window.offset <= position) found++;
+    return found;
+}
+
+// Behind the last part nothing more comes.
+static NdmpRc readPart(const std::vector<Part>& parts, std::size_t& next, FilerTape& tape, NdmpData& data,
+                       const std::function<NdmpRc()>& begin)
+{
+    const Part& part = parts[next];
+    NdmpData::Pause pause = NdmpData::Pause::none;
+    std::uint64_t wanted = 0;
+    NdmpRc rc = tape.open(false, part.file);
+    if (!rc) rc = begin ? data.connectTape(false, part.window) : data.goOnTape(part.window);
+    if (!rc && begin) rc = begin();
+    if (!rc) rc = data.awaitTape(pause, wanted);
+    if (rc) return rc;
+    if (pause == NdmpData::Pause::mediumError) return ndmpIoError;
+    next = pause == NdmpData::Pause::none   ? parts.size()
+           : pause == NdmpData::Pause::seek ? findPart(parts, wanted)
+                                            : next + 1;
+    if (next < parts.size() || pause == NdmpData::Pause::none) return ndmpOk;
+    rc = data.endTape();
+    return rc ? rc : data.awaitTape(pause, wanted);
+}
+
+static BfRc readParts(const std::vector<Part>& parts, NdmpSession& session, NdmpData& data, const std::string& mover,
+                      const std::function<NdmpRc()>& begin, NdmpRc& rc)
+{
+    bool isFirst = true;
+    for (std::size_t next = 0; next < parts.size(); isFirst = false) {
+        FilerTape tape(session.connection());
+        if (const BfRc failed = tape.mount(mover, parts[next].volume, false)) return failed;
+        rc = readPart(parts, next, tape, data, isFirst ? begin : nullptr);
+        if (rc) data.stop();
+        if (rc) return bfSinkFailed;
+    }
+    return bfOk;
+}
+
+std::optional<BfRc> ndmpReadTapes(const BfPlace& place, NdmpSession& session, NdmpData& data, const std::string& mover,
+                                  const std::function<NdmpRc()>& begin, NdmpRc& failure)
+{
+    std::vector<AgentSegment> segments;
+    std::vector<AgentVolume> volumes;
+    if (asDescribeShared(place.txn, place.stored, segments, volumes) || volumes.empty()) return {};
+    const DevClassPointer devClass = pvrFindDevClass(volumes.front().classId);
+    if (!devClass || devClass->type != filerTapes) return {};
+    return readParts(partsOf(segments, volumes), session, data, mover, begin, failure);
+}
+
+// ---- Copying -------------------------------------------------------------------------------------------------------
+
+namespace
+{
+class TapeSource // of a copy; it works while the other tape is awaited
+{
+public:
+    TapeSource(const std::string& mover, std::vector<Part> parts) : mover(mover), parts(std::move(parts)) {}
+    ~TapeSource() { data->stop(); }
+    NdmpRc open(const DataMover& definition) { return session.open(definition); }
+    [[nodiscard]] NdmpRc begin(std::span<const std::byte> place);
+    bool goesOn() { return !(failed = failed || !work()); }
+    bool hasFailed() const { return failed; }
+    bool isWhole() const { return next == parts.size(); }
+
+private:
+    NdmpRc mountNext();
+    bool work();
+
+    bool failed = false;
+    const std::string& mover;
+    const std::vector<Part> parts;
+    std::size_t next = 0; // 0 and more: the one that is being read
+    NdmpSession session;
+    const std::unique_ptr<NdmpData> data = std::make_unique<NdmpData>(session, mover, noProgress);
+    std::optional<FilerTape> tape;
+    static const inline std::function<bool(std::uint64_t)> noProgress{};
+};
+} // namespace
+
+// Whoever has one mount point does not wait for another.
+NdmpRc TapeSource::mountNext()
+{
+    tape.emplace(session.connection());
+    return tape->mount(mover, parts[next].volume, false, false) ? ndmpNoDevice : tape->open(false, parts[next].file);
+}
+
+NdmpRc TapeSource::begin(std::span<const std::byte> place)
+{
+    const NdmpRc rc = mountNext();
+    return rc ? rc : data->sendTape(parts[next].window, place);
+}
+
+bool TapeSource::work()
+{
+    NdmpData::Pause pause = NdmpData::Pause::none;
+    if (isWhole()) return true;
+    if (data->lookAtTape(pause) || pause == NdmpData::Pause::mediumError) return false;
+    if (pause == NdmpData::Pause::none) return true;
+    if (++next == parts.size()) return !data->endTape();
+    return !mountNext() && !data->goOnTape(parts[next].window);
+}
+
+// One that reaches drives for both.
+static MoverPointer findMover(std::uint32_t fromClass, std::uint32_t toClass)
+{
+    const DevClassPointer from = pvrFindDevClass(fromClass), to = pvrFindDevClass(toClass);
+    for (const MoverPointer& mover : moverDirectory.all())
+        if (from && to && pvrTestLanFreePath(mover->name, *from) && pvrTestLanFreePath(mover->name, *to)) return mover;
+    return nullptr;
+}
+
+BfRc ndmpCopyImage(tmTxnDesc* txn, std::uint64_t id, const SsStored& from, std::int32_t pool, SsStored& copy)
+{
+    std::vector<AgentSegment> segments;
+    std::vector<AgentVolume> volumes;
+    std::unique_ptr<AsAgentStore> store;
+    const std::uint64_t size = ssStoredToDataSize(from);
+    if (asDescribeShared(txn, from, segments, volumes) || volumes.empty()) return bfUnavailable;
+    if (const SsRc rc = AsAgentStore::open(txn, pool, id, size, store)) return bfRcOfLend(rc);
+    const MoverPointer mover = findMover(volumes.front().classId, store->destination().classId);
+    if (!mover) {
+        outMsgf(SPI_NAS_NO_DRIVE, "?", store->destination().name);
+        return bfNoDrive;
+    }
+    TapeSource source(mover->name, partsOf(segments, volumes));
+    NdmpSession session;
+    NdmpRc rc = source.open(*mover);
+    if (!rc) rc = session.open(*mover);
+    ndmpTellOpen(nullptr, *mover, rc);
+    if (rc) return bfUnavailable;
+    const std::function<bool(std::uint64_t)> both = [&](std::uint64_t) { return source.goesOn() && !pvrIsUnwanted(); };
+    NdmpData data(session, mover->highAddress, both);
+    NdmpTapeImage image(session, data, mover->name, [&] {
+        std::vector<std::byte> place;
+        const NdmpRc failed = data.listenForTape({0, ndmpUnknown}, place);
+        return failed ? failed : source.begin(place);
+    });
+    std::uint64_t bytes = 0;
+    if (const BfRc failed = image.store(*store, {}, bytes))
+        return pvrIsUnwanted()            ? bfCancelled
+               : failed != bfSourceFailed ? failed
+               : source.hasFailed()       ? bfUnavailable
+                                          : bfWriteFailed;
+    if (!source.isWhole() || bytes != size) {
+        outDiagf(HERE, "A copy of image %llu has %llu bytes instead of %llu.", static_cast<unsigned long long>(id),
+                 static_cast<unsigned long long>(bytes), static_cast<unsigned long long>(size));
+        return bfWriteFailed;
+    }
+    return image.close(*store, bytes, copy);
+}

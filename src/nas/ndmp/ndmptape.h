@@ -1,0 +1,40 @@
+// Images on tapes in the file server's own drives. The server chooses the volumes and keeps their rows, as it does for
+// storage agents; the data never comes here. Each image is a file on its tape, or one on each of several.
+#pragma once
+
+#include "bitfile/bfagent.h"
+#include "nas/ndmp/ndmpdata.h"
+#include "session/agentmedia.h"
+
+class NdmpTapeImage final : public BfAgent // on its way to tapes
+{
+public:
+    NdmpTapeImage(NdmpSession& session, NdmpData& data, const std::string& mover, std::function<NdmpRc()> begin)
+        : session(session), data(data), mover(mover), begin(std::move(begin))
+    {
+    }
+    const std::string& name() const override { return mover; }
+    bool canWrite() const override { return true; }
+    BfRc store(AsAgentStore& store, const BfAgentObject& object, std::uint64_t& bytes) override;
+    BfRc close(AsAgentStore& store, std::uint64_t bytes, SsStored& stored) override;
+    NdmpRc failure() const { return rc; } // when it was the file server's
+
+private:
+    BfRc writeVolume(AsAgentStore& store, bool isFirst, bool& isLast);
+
+    NdmpSession& session;
+    NdmpData& data;
+    const std::string& mover;
+    const std::function<NdmpRc()> begin; // what it comes from, when the first tape is there
+    NdmpRc rc = ndmpOk;
+    std::vector<AgentSegment> parts;
+    std::string position; // behind the last one
+    std::uint64_t written = 0;
+};
+
+// From tape to tape; as BfCopyRemote.
+BfRc ndmpCopyImage(tmTxnDesc* txn, std::uint64_t id, const SsStored& from, std::int32_t pool, SsStored& copy);
+
+// None: the image does not lie on such tapes.
+std::optional<BfRc> ndmpReadTapes(const BfPlace& place, NdmpSession& session, NdmpData& data, const std::string& mover,
+                                  const std::function<NdmpRc()>& begin, NdmpRc& failure);
