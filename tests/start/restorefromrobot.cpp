@@ -8,9 +8,11 @@
 
 namespace
 {
-struct Kind { // of library
-    std::string type, device, drive, volume, deviceType, labelling;
-    std::string home; // to which the tape is put away
+struct Kind {                 // of library
+    std::string type, device; // no device: others move its cartridges, and the server asks them
+    std::string drive, volume, deviceType, labelling;
+    std::string home;         // to which the tape is put away
+    std::string driveId = ""; // what the library calls the drive
 };
 
 class RestoreFromRobot : public StartModes
@@ -25,8 +27,12 @@ void RestoreFromRobot::restoreFrom(const Kind& kind)
     const TestLibrary library{{.slots = 2, .ports = 0, .drives = {kind.drive}}};
     library.add("slot1", kind.volume);
     run("DEFINE LIBRARY ROBOT LIBTYPE=" + kind.type);
-    run("DEFINE PATH SERVER1 ROBOT SRCTYPE=SERVER DESTTYPE=LIBRARY DEVICE=" + (library.folder / kind.device));
-    run("DEFINE DRIVE ROBOT D1");
+    std::optional<AcsFolder> acs;
+    if (kind.device.empty())
+        acs.emplace(library);
+    else
+        run("DEFINE PATH SERVER1 ROBOT SRCTYPE=SERVER DESTTYPE=LIBRARY DEVICE=" + (library.folder / kind.device));
+    run("DEFINE DRIVE ROBOT D1" + kind.driveId);
     run("DEFINE PATH SERVER1 D1 SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ROBOT DEVICE=" + library.drive(0));
     run("DEFINE DEVCLASS TAPES LIBRARY=ROBOT DEVTYPE=" + kind.deviceType);
     run("LABEL LIBVOLUME ROBOT SEARCH=YES CHECKIN=SCRATCH" + kind.labelling);
@@ -39,7 +45,8 @@ void RestoreFromRobot::restoreFrom(const Kind& kind)
         return !procNextInfo(1, process);
     }));
     server.halt();
-    library.carry(kind.volume, "slot1", "drive0"); // as a crash leaves it
+    const std::string place = library.barcodeIn("slot1").empty() ? "slot0" : "slot1";
+    library.carry(kind.volume, place, "drive0"); // as a crash leaves it
     formatAnew();
     EXPECT_EQ(start(runRestoreDb, {"RESTORE", "DB", "TODATE=TODAY"}), 0) << told;
     EXPECT_EQ(library.barcodeIn(kind.home), kind.volume);
@@ -55,4 +62,9 @@ TEST_F(RestoreFromRobot, FindsItsTapeAndPutsItBack)
 TEST_F(RestoreFromRobot, AsksTheManagerOfTheLibrary)
 {
     restoreFrom({"L8TX", "manager", "K7X6", "VOL001", "K7X6", "", "slot0"});
+}
+
+TEST_F(RestoreFromRobot, AsksTheSystemOfAnAcslsLibrary)
+{
+    restoreFrom({"ACSLS ACSID=0", "", "LTO5", "VOL001", "LTO", "", "slot0", " ACSDRVID=0,0,10,0"});
 }

@@ -1,5 +1,6 @@
 #include "support/virtuallibrary.h"
 
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 
@@ -31,3 +32,6 @@ void TestLibrary::spoil(const std::string& fault) const
 {
     std::ofstream(folder / "faults", std::ios::app) << fault << "\n";
 }
+
+AcsFolder::AcsFolder(const TestLibrary& library) { setenv("KORB_ACS_FOLDER", library.folder.path().c_str(), 1); }
+AcsFolder::~AcsFolder() { unsetenv("KORB_ACS_FOLDER"); }

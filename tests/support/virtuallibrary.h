@@ -30,3 +30,10 @@ public:
 
     const TestFolder folder;
 };
+
+class AcsFolder // while it lives, the library is the one behind tests/modules/acs.cpp
+{
+public:
+    explicit AcsFolder(const TestLibrary& library);
+    ~AcsFolder();
+};

@@ -231,8 +231,9 @@ static bool checkOutEach(LibraryWork<ManyCheckouts>& work)
 {
     ManyCheckouts& all = work.request;
     bool isDone = true;
+    for (const std::string& volume : all.volumes) all.each.leaving->all.emplace_back(all.library, volume);
     for (const std::string& volume : all.volumes) {
-        if (work.isCancelled()) break;
+        if (work.isCancelled() && !all.each.leaving->isOut(all.library, volume)) break;
         MmsCheckout one = all.each;
         one.volume = volume;
         one.isUnwanted = all.isUnwanted;
@@ -272,7 +273,11 @@ std::vector<AdmKeyword> admRemovalKeywords(MmsCheckout& request, bool knowsUntil
         request.failsWhenFull = removal == Removal::untilFull;
         return true;
     };
-    return {{"REMOVE", 3, aRemoval, DRM_INV_PARAMETER_VALUE}, {"CAP", 3, isPort, DRM_INV_PARAMETER_VALUE}};
+    const auto aPort = [&request](std::string_view text) {
+        request.accessPort = text;
+        return isPort(text);
+    };
+    return {{"REMOVE", 3, aRemoval, DRM_INV_PARAMETER_VALUE}, {"CAP", 3, aPort, DRM_INV_PARAMETER_VALUE}};
 }
 
 static AdmRc readCheckout(admCmdDesc& cmd, ManyCheckouts& request, VolumeSelection& selection)

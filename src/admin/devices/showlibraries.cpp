@@ -1,5 +1,6 @@
 // SHOW commands for libraries and drives. All is copied first: whoever pauses the listing holds up nobody.
 #include "command/operands.h"
+#include "device/acsls/acsrequest.h"
 #include "device/mms/mms.h"
 #include "output/stream.h"
 
@@ -44,6 +45,7 @@ static AdmRc showLibraries(admCmdDesc& cmd)
         isEmpty = false;
         showLibrary(cmd.out, *library);
     }
+    AcsShowRequests(cmd.out);
     if (isEmpty && !name.empty()) outPrintf(cmd.out, "  Library %s was not found.~", name.c_str());
     if (isEmpty && name.empty()) outPrintf(cmd.out, "  No libraries were found.~");
     return RC_OK;

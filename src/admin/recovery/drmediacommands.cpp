@@ -243,7 +243,10 @@ bool MediaMove::run()
     // A name can stand for a volume of a pool and, from an earlier time, for one of a backup.
     if (request.namesOne() && found.size() > 1) found.resize(1);
     for (M media : found)
-        if (isCancelled() || !move(media)) break;
+        if (media.state == State::mountable && drmNextMediaState(media.state, to) != State::none)
+            checkout.how.leaving->all.emplace_back(media.library, media.name);
+    for (M media : found)
+        if ((isCancelled() && !checkout.how.leaving->isOut(media.library, media.name)) || !move(media)) break;
     outTextLogf(cmd.out, DRM_ORM_VOLUMES_PROCESSED, cmd.name, static_cast<int>(items.load()));
     file.tellWritten(cmd);
     if (isCancelled())

@@ -6,6 +6,7 @@
 
 #include "command/admdirectory.h"
 #include "device/mms/mms_private.h"
+#include "device/mms/mmsmounted.h"
 #include "kernel/admavail.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
@@ -16,7 +17,7 @@ std::map<std::string, MmsLibrarySlot, std::less<>> mmsSlots;
 
 // ---- Library types -------------------------------------------------------------------------------------------------
 
-static constexpr MmsTypeRow acslsType{LibraryType::acsls, "ACSLS", 5}, sharedType{LibraryType::shared, "SHARED", 5};
+static constexpr MmsTypeRow sharedType{LibraryType::shared, "SHARED", 5};
 
 // These libraries belong to a media manager that other operating systems have. Here EXTERNAL stands for that.
 static MmsRc refuseRsm(Library& library, const char*&)
@@ -36,7 +37,7 @@ static constexpr MmsTypeRow rsmType{.type = LibraryType::rsm,
 std::span<const MmsTypeRow* const> MmsAllTypes()
 {
     static constexpr const MmsTypeRow* rows[] = {&mmsManualType, &mmsScsiType, &mmsL8txType, &mmsExternalType,
-                                                 &acslsType,     &rsmType,     &mmsFileType, &sharedType};
+                                                 &mmsAcslsType,  &rsmType,     &mmsFileType, &sharedType};
     return rows;
 }
 
@@ -189,6 +190,14 @@ static int refreshLibrary(tmTxnDesc* txn, const std::string& name, AdmShow& show
     return rc == tbNotFound ? tbOk : rc;
 }
 
+// For the library's own software, which may take long to answer.
+static void followUse(const DrivePointer& drive, bool isUsable)
+{
+    const LibraryPointer library = MmsFindLibDesc(drive->library);
+    const auto follow = library ? MmsTypeOf(library->type).followDrive : nullptr;
+    if (follow) MmsDoLater([=] { follow(*drive, isUsable); });
+}
+
 static constexpr char between = ' '; // names have none
 
 static int refreshDrive(tmTxnDesc* txn, const std::string& both, AdmShow& shows)
@@ -199,7 +208,12 @@ static int refreshDrive(tmTxnDesc* txn, const std::string& both, AdmShow& shows)
     row->name = both.substr(end + 1);
     const int rc = drives.fetch(txn, *row);
     shows = [row, isThere = rc == tbOk](const AdmOwnView* own) {
-        if (!own) show(row->library, row->name, isThere ? DrivePointer(row) : nullptr);
+        if (own) return;
+        DriveView before;
+        const bool wasUsable = MmsFindDriveDesc(row->library, row->name, before) && before.drive->isOnline;
+        const bool isUsable = isThere && row->isOnline;
+        show(row->library, row->name, isThere ? DrivePointer(row) : nullptr);
+        if (isUsable != wasUsable) followUse(isUsable ? row : before.drive, isUsable);
     };
     return rc == tbNotFound ? tbOk : rc;
 }

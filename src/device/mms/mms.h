@@ -211,12 +211,16 @@ struct MmsTypeRow { // a library type. Null: there is nothing to do, or it does 
     MmsRc (*completeLibrary)(Library& library, const char*& keyword) = nullptr;
     // An update of a library that would say this is not allowed.
     MmsRc (*checkUpdate)(const Library& old, const Library& changed, const char*& keyword) = nullptr;
+    // A new one, when its own software can be asked.
+    MmsRc (*checkLibrary)(const Library& library) = nullptr;
     MmsRc (*completeDrive)(Drive& drive, const char*& keyword) = nullptr;
     // The same of a drive that is defined or updated now, when the library itself can be asked.
     MmsRc (*checkDrive)(Drive& drive, const char*& keyword) = nullptr;
     // A path leads there by this device.
     MmsRc (*identifyDrive)(Drive& drive, const std::string& device) = nullptr;
     MmsRc (*identifyLibrary)(Library& library, const std::string& device) = nullptr;
+    // Later, when a drive has become usable, or is offline or deleted.
+    void (*followDrive)(const Drive& drive, bool isUsable) = nullptr;
 
     // Libraries that move their cartridges themselves (mmsrobot.h): what must be done before the first work there after
     // each start, and how a volume gets into a drive. Then they mount and dismount all in the same way.
@@ -251,7 +255,7 @@ struct MmsTypeRow { // a library type. Null: there is nothing to do, or it does 
 };
 const MmsTypeRow& MmsTypeOf(LibraryType type); // MANUAL for what nobody knows
 std::span<const MmsTypeRow* const> MmsAllTypes();
-extern const MmsTypeRow mmsManualType, mmsScsiType, mmsFileType, mmsL8txType, mmsExternalType;
+extern const MmsTypeRow mmsManualType, mmsScsiType, mmsFileType, mmsL8txType, mmsExternalType, mmsAcslsType;
 
 // ---- Paths ---------------------------------------------------------------------------------------------------------
 

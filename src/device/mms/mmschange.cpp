@@ -172,6 +172,8 @@ MmsRc MmsDefineLibrary(tmTxnDesc* txn, const std::string& administrator, const s
     const MmsRc found = MmsFetchLibrary(txn, library);
     if (found != mmsNoLibrary) return found ? found : mmsLibraryExists;
     if (const MmsRc rc = MmsDescribeLibrary(library, changes, keyword)) return rc;
+    const auto check = MmsTypeOf(library.type).checkLibrary;
+    if (const MmsRc rc = check ? check(library) : mmsOk) return rc;
     sign(library, administrator);
     return insert(txn, libraries, library);
 }

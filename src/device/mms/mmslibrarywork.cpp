@@ -64,6 +64,8 @@ MmsRc MmsCheckOut(MmsCheckout& request)
         outMountMsgf(PVR_UNTILEEFULL_OP_NOT_SUPPORTED_LIBTYPE, type->name, request.library);
         return mmsFailed;
     }
+    const auto tried = request.leaving->outcomes.find({request.library, request.volume});
+    if (tried != request.leaving->outcomes.end()) return tried->second;
     if (const MmsRc rc = type->beginBatch ? mmsOk : findVolume(request)) return rc;
     MmsLibraryUse use;
     if (const MmsRc rc = use.take(request.library)) return rc;

@@ -8,6 +8,7 @@
 
 #include <atomic>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -45,6 +46,19 @@ private:
 
 // ---- Taking volumes out --------------------------------------------------------------------------------------------
 
+// All volumes that a command takes out, one after the other. A library that gives out several at once does so with the
+// first of them; when the command comes to the others, they are out.
+struct MmsLeaving {
+    using Key = std::pair<std::string, std::string>; // library and volume
+    std::vector<Key> all{};
+    std::map<Key, MmsRc> outcomes{}; // of those that have been tried
+    bool isOut(const std::string& library, const std::string& volume) const
+    {
+        const auto found = outcomes.find({library, volume});
+        return found != outcomes.end() && !found->second;
+    }
+};
+
 struct MmsCheckout : MmsRequest {
     std::string volume{};
     bool checksLabel = true;    // in a drive, before it leaves
@@ -56,6 +70,8 @@ struct MmsCheckout : MmsRequest {
     // For managers of libraries: where people bring it, and the conversations of the caller's command.
     std::string location{};
     std::shared_ptr<MmsBatches> batches = std::make_shared<MmsBatches>();
+    std::string accessPort{}; // "0,1,0": which one, in a library with several; empty: any
+    std::shared_ptr<MmsLeaving> leaving = std::make_shared<MmsLeaving>();
 };
 // The volume must not be reserved by the caller. After messages about it, but for mmsVolumeIsNotThere, mmsNoLibrary,
 // mmsNotForType, mmsCancelled and mmsPortsFull.

@@ -126,7 +126,7 @@ MmsRc MmsCheckinManaged(MmsCheckin& request, MmsManager& manager)
     const bool isOne = !request.volume.empty();
     MmsActivity activity;
     if (const MmsRc rc =
-            activity.begin(request.library, isOne ? manager.workOfOne() : MmsWork::search, request.isUnwanted))
+            activity.begin(request.library, isOne ? MmsWork::checkin : MmsWork::search, request.isUnwanted))
         return rc;
     MmsVisit visit(request.library);
     if (!isOne) return search(request, manager, visit);
@@ -177,7 +177,7 @@ MmsRc MmsLabelManaged(MmsLabel& request, MmsManager& manager)
     const bool isOne = !request.volume.empty();
     MmsActivity activity;
     if (const MmsRc rc =
-            activity.begin(request.library, isOne ? manager.workOfOne() : MmsWork::search, request.isUnwanted))
+            activity.begin(request.library, isOne ? MmsWork::checkin : MmsWork::search, request.isUnwanted))
         return rc;
     MmsVisit visit(request.library, true);
     if (!isOne) return search(request, manager, visit);

@@ -21,7 +21,6 @@ class MmsManager
 {
 public:
     virtual ~MmsManager() = default;
-    virtual MmsWork workOfOne() const { return MmsWork::checkin; } // what taking in a certain volume excludes
     // All that could be volumes of this library; those that have a row may be among them.
     [[nodiscard]] virtual MmsRc list(std::vector<MmsManagedVolume>& volumes) = 0;
     // The one of this name, when it is there. mmsVolumeIsNotThere; else after a message.

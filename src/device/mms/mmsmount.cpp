@@ -37,15 +37,6 @@ static void moveBack(Mounting& one)
     one.drive.giveUp(); // whoever uses it next puts the cartridge away
 }
 
-// By itself a volume is labelled only where the barcode says that it is the right one.
-static bool isNamed(const Mounting& one)
-{
-    ScsiElements elements;
-    if (elements.read(one.library.name)) return false;
-    const Element* const at = elements.at(one.element);
-    return at && at->barcode == one.volume;
-}
-
 // mmsTold: this volume cannot be used; mmsFailed: another one could not either.
 static MmsRc load(Mounting& one)
 {

@@ -90,6 +90,7 @@ static std::uint64_t dismountUnused() REQUIRES(mutex)
             outMsgf(OPER_IDLE_DISMOUNT, one->volume, static_cast<int>(minutes));
         }
         if (isIdle(*one)) dismount(one);
+        next = now; // others may have become idle meanwhile
     }
     return next;
 }

@@ -1,0 +1,100 @@
+// What the server asks of the client file of an automated cartridge system: a loaded module, libacs.so, with the
+// routines of `AcsApi`, each under the name that stands beside it. A request returns at once: 0 when it was taken. What
+// becomes of it, acs_response tells later, under the request's sequence number: an acknowledgement with its id, perhaps
+// parts of the answer, and its end. Nobody calls two routines at a time.
+//
+// The module that comes with a system is put behind this by a file of a few lines a routine; that of the tests,
+// tests/modules/acs.cpp, serves a folder of virtual cartridges.
+#pragma once
+
+#include <cstdint>
+
+using AcsSequence = std::uint16_t; // chosen by the caller; 0: none
+using AcsLockId = std::uint16_t;   // 0: none
+using AcsNumber = std::uint8_t;    // of an ACS
+struct AcsVolumeId {
+    char name[7]; // ends with a zero byte
+};
+struct AcsUserId {
+    char name[64]; // the same
+};
+struct AcsDriveId {
+    std::uint8_t acs, module, panel, drive;
+    bool operator==(const AcsDriveId&) const = default;
+};
+inline constexpr std::uint8_t acsAny = 255;
+struct AcsPortId { // a cartridge access port
+    std::uint8_t acs, module, port;
+};
+
+enum AcsStatus : std::int32_t { // those that the server knows; acs_status tells the text of any
+    acsSuccess = 0,
+    acsPortIsFree = 10,
+    acsNotFound = 23, // the volume
+    acsDriveIsFree = 28,
+    acsDriveInUse = 29,
+    acsDriveIsOffline = 31,
+    acsNoAccess = 52,
+    acsIsAbsent = 53, // the volume
+    acsBroken = 54,   // the request or its answer got lost
+    acsPending = 72,
+    acsNoProcess = 74, // nobody answers
+    acsAtHome = 90,
+    acsInDrive = 91,
+    acsOnItsWay = 92,
+    acsNotInLibrary = 94,
+    acsIsBusy = 99,
+    acsNetworkFailed = 104,
+    acsNotLocked = 128
+};
+enum AcsState : std::int32_t { acsIsInDiagnosis = 2, acsIsOffline = 5, acsIsOnline = 7 };
+
+enum class AcsPart : std::int32_t { acknowledgement = 1, intermediate = 2, none = 3, end = 4 };
+enum class AcsPlace : std::uint8_t { none = 0, cell = 1, drive = 2 };
+
+struct AcsItem {           // what is told of a volume, a drive, a port, a lock, an ACS or its server
+    std::int32_t status;   // an AcsStatus
+    std::int32_t state;    // an AcsState; of a port: how many cartridges it takes at once
+    AcsVolumeId volume;    // it, or the one that is in the drive
+    AcsPlace kind;         // of `place`
+    std::uint8_t place[5]; // of a volume: ACS, module, panel, row, column of its cell, or its drive
+    std::uint8_t reserved;
+    AcsLockId lock;
+    AcsUserId user; // who has locked it
+};
+inline constexpr std::size_t acsMostItems = 42; // in an answer, and of what one request names
+inline constexpr std::size_t acsAnswerSize = 4096;
+struct AcsAnswer {
+    std::int32_t status; // of the whole
+    std::uint32_t count; // of items that are told
+    AcsItem items[acsMostItems];
+};
+static_assert(sizeof(AcsItem) == 88 && sizeof(AcsAnswer) <= acsAnswerSize);
+
+struct AcsApi {
+    int (*auditAcs)(AcsSequence, const AcsNumber* systems, AcsPortId, std::uint16_t count);   // acs_audit_acs
+    int (*cancel)(AcsSequence, std::uint16_t request);                                        // acs_cancel
+    int (*clearLockDrive)(AcsSequence, const AcsDriveId*, std::uint16_t count);               // acs_clear_lock_drive
+    int (*clearLockVolume)(AcsSequence, const AcsVolumeId*, std::uint16_t count);             // acs_clear_lock_volume
+    int (*dismount)(AcsSequence, AcsLockId, AcsVolumeId, AcsDriveId, int forces);             // acs_dismount
+    int (*eject)(AcsSequence, AcsLockId, AcsPortId, std::uint16_t count, const AcsVolumeId*); // acs_eject
+    int (*enter)(AcsSequence, AcsPortId, int isContinuous);                                   // acs_enter
+    int (*lockDrive)(AcsSequence, AcsLockId, AcsUserId, const AcsDriveId*, int waits,
+                     std::uint16_t count); // acs_lock_drive; 0: with a new lock
+    int (*lockVolume)(AcsSequence, AcsLockId, AcsUserId, const AcsVolumeId*, int waits,
+                      std::uint16_t count);                                                      // acs_lock_volume
+    int (*mount)(AcsSequence, AcsLockId, AcsVolumeId, AcsDriveId, int isReadOnly, int bypasses); // acs_mount
+    int (*queryAcs)(AcsSequence, const AcsNumber* systems, std::uint16_t count);                 // acs_query_acs
+    int (*queryPort)(AcsSequence, const AcsPortId*, std::uint16_t count);                        // acs_query_cap
+    int (*queryDrive)(AcsSequence, const AcsDriveId*, std::uint16_t count);                      // acs_query_drive
+    int (*queryLockDrive)(AcsSequence, const AcsDriveId*, AcsLockId, std::uint16_t count);       // acs_query_lock_drive
+    int (*queryLockVolume)(AcsSequence, const AcsVolumeId*, AcsLockId, std::uint16_t count); // acs_query_lock_volume
+    int (*queryServer)(AcsSequence);                                                         // acs_query_server
+    int (*queryVolume)(AcsSequence, const AcsVolumeId*, std::uint16_t count); // acs_query_volume; 0: all volumes
+    int (*response)(int seconds, AcsSequence*, std::uint16_t* request, AcsPart*, void* answer); // acs_response
+    int (*setAccess)(const char* user);                                                         // acs_set_access
+    const char* (*state)(int state);                                                            // acs_state
+    const char* (*status)(int status);                                                          // acs_status
+    int (*unlockDrive)(AcsSequence, AcsLockId, const AcsDriveId*, std::uint16_t count);         // acs_unlock_drive
+    int (*unlockVolume)(AcsSequence, AcsLockId, const AcsVolumeId*, std::uint16_t count);       // acs_unlock_volume
+};

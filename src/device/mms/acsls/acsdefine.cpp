@@ -1,0 +1,155 @@
+// ACSLS libraries and their drives as they are defined, and what is done before the first work there.
+#include "device/mms/acsls/acslibrary.h"
+#include "device/mms/mms_private.h"
+#include "kernel/options.h"
+#include "messages/device.h"
+#include "messages/output.h"
+#include "output/outmsg.h"
+#include "output/stream.h"
+
+static constexpr const char* libraryKeywords[] = {"ACSID", "SHARED", "AUTOLABEL", "RESETDRIVES"};
+static constexpr const char* driveKeywords[] = {"ACSDRVID", "ONLINE", "CLEARDRIVEOWNER", "WWN", "SERIAL"};
+
+static MmsRc completeLibrary(Library& library, const char*& keyword)
+{
+    static constexpr std::uint32_t hasAcsId = 4;
+    keyword = "ACSID";
+    if (!library.acsId) return mmsMissesAttribute;
+    library.status = hasAcsId;
+    if (!library.autoLabel) library.autoLabel = AutoLabel::yes;
+    if (!library.resetsDrives) library.resetsDrives = library.isShared.value_or(0);
+    return mmsOk;
+}
+
+static bool isReachable(AcsNumber acs)
+{
+    AcsReply reply;
+    return AcsAsk(AcsAction::queryServer, reply,
+                  [](const AcsApi& api, AcsSequence sequence) { return api.queryServer(sequence); }) &&
+           AcsAsk(AcsAction::queryAcs, reply,
+                  [&](const AcsApi& api, AcsSequence sequence) { return api.queryAcs(sequence, &acs, 1); }) &&
+           reply.items.size() == 1 && !reply.items.front().status && reply.items.front().place[0] == acs;
+}
+
+static MmsRc checkLibrary(const Library& library)
+{
+    if (!AcsLoad()) return mmsLibraryOffline;
+    AcsSetAccess();
+    return isReachable(static_cast<AcsNumber>(*library.acsId)) ? mmsOk : mmsLibraryOffline;
+}
+
+// ---- Drives --------------------------------------------------------------------------------------------------------
+
+static MmsRc completeDrive(Drive& drive, const char*& keyword)
+{
+    keyword = "ACSDRVID";
+    if (!drive.acsDriveId) return mmsMissesAttribute;
+    const std::optional<AcsDriveId> id = AcsParseDriveId(*drive.acsDriveId);
+    const LibraryPointer library = MmsFindLibDesc(drive.library);
+    return id && (!library || id->acs == library->acsId.value_or(acsAny)) ? mmsOk : mmsBadDriveAttribute;
+}
+
+static MmsRc checkDrive(Drive& drive, const char*& keyword)
+{
+    const AcsDriveId id = AcsDriveOf(drive);
+    keyword = "ACSDRVID";
+    for (const DriveView& other : MmsListDrives(drive.library))
+        if (other.drive->name != drive.name && AcsDriveOf(*other.drive) == id) return mmsBadDriveAttribute;
+    AcsItem now;
+    if (!AcsLoad()) return mmsLibraryOffline;
+    return AcsQueryDrive(id, now) && (now.status == acsDriveIsFree || now.status == acsDriveInUse)
+               ? mmsOk
+               : mmsBadDriveAttribute;
+}
+
+static MmsRc identifyDrive(Drive& drive, const std::string& device)
+{
+    const MmsRc rc = MmsIdentifyTape(drive, device);
+    return rc == mmsDriveAway ? mmsOk : rc;
+}
+
+static void followDrive(const Drive& drive, bool isUsable)
+{
+    if (isUsable)
+        (void)AcsLockDrive(drive);
+    else
+        AcsUnlockDrive(drive);
+}
+
+static void showDrive(outStreamDesc* out, const Drive& drive)
+{
+    const AcsDriveId id = AcsDriveOf(drive);
+    AcsItem now{};
+    outPrintf(out, "      drive_id=%d,%d,%d,%d, lock=%d~", id.acs, id.module, id.panel, id.drive, AcsLockOf(drive));
+    if (!AcsQueryDrive(id, now)) return outPrintf(out, "      ACS_QUERY_DRIVE failed.~");
+    outPrintf(out, "      ACS status = %d:%s, state = %d, volume = <%s>~", now.status,
+              AcsStatusText(now.status).c_str(), now.state, now.volume.name);
+}
+
+// ---- Before the first work -----------------------------------------------------------------------------------------
+
+// Only once in the life of a library: later there are no locks but those that somebody wants.
+static MmsRc unlockVolumes(const std::string& library)
+{
+    std::vector<LibVolume> rows;
+    std::vector<std::string> names;
+    if (const MmsRc rc = MmsListLibVolumes(library, rows)) return rc;
+    for (const LibVolume& row : rows) names.push_back(row.name);
+    if (!AcsClearVolumeLocks(names)) return mmsOk; // the next start tries it again
+    tmTxn txn(HERE);
+    if (!txn) return mmsNoMemory;
+    if (const MmsRc rc = MmsLockUniverse(txn, LockMode::exclusive)) return rc;
+    Library row{library};
+    if (const MmsRc rc = MmsFetchLibrary(txn, row)) return rc;
+    row.leavesUnlocked = 1;
+    if (const MmsRc rc =
+            MmsTableRc(HERE, libraries.update(txn, row, &Library::leavesUnlocked), DIAG_TB_UPDATE, libraries))
+        return rc;
+    return txn.end() ? mmsInternal : mmsOk;
+}
+
+static MmsRc prepare(const std::string& name)
+{
+    const LibraryPointer library = MmsFindLibDesc(name);
+    if (const MmsRc rc = checkLibrary(*library)) return AcsLoad() ? mmsLibraryIoError : rc;
+    if (!mmsHasTables()) return mmsOk; // then nothing tells which volumes are its own
+    for (const DriveView& view : MmsListDrives(name)) {
+        MmsDrive drive;
+        if (view.drive->isOnline && !drive.acquire(name, view.drive->name) && AcsMakeRobot()->prepare(drive))
+            drive.giveUp();
+    }
+    if (!library->leavesUnlocked.value_or(0))
+        if (const MmsRc rc = unlockVolumes(name)) return rc;
+    return platformOptions.acsQuickInit ? mmsOk : AcsDropMissing(*library);
+}
+
+static void start(const std::string& library)
+{
+    MmsStartLibrary(library, ACS_LIB_INIT_DONE, ACS_LIB_INIT_RETRY, ACS_LIB_INIT_FAILED);
+}
+
+const MmsTypeRow mmsAcslsType{.type = LibraryType::acsls,
+                              .name = "ACSLS",
+                              .least = 5,
+                              .isBuilt = true,
+                              .libraryKeywords = libraryKeywords,
+                              .driveKeywords = driveKeywords,
+                              .completeLibrary = completeLibrary,
+                              .checkLibrary = checkLibrary,
+                              .completeDrive = completeDrive,
+                              .checkDrive = checkDrive,
+                              .identifyDrive = identifyDrive,
+                              .followDrive = followDrive,
+                              .prepare = prepare,
+                              .robot = AcsMakeRobot,
+                              .mount = MmsMountByRobot,
+                              .dismount = MmsDismountByRobot,
+                              .deleteVolume = MmsGiveUpVolume,
+                              .isRobotic = true,
+                              .namesVolumes = true,
+                              .checkIn = AcsCheckin,
+                              .checkOut = AcsCheckoutVolume,
+                              .label = AcsLabelVolume,
+                              .audit = AcsAudit,
+                              .start = start,
+                              .show = showDrive};

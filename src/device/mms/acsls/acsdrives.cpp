@@ -1,0 +1,203 @@
+// The drives of ACSLS libraries: their locks, and the way of volumes into them and back.
+#include <cstdio>
+#include <cstring>
+#include <map>
+
+#include "device/mms/acsls/acslibrary.h"
+#include "device/mms/mms_private.h"
+#include "kernel/options.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+#include "output/trace.h"
+#include "platform/mutex.h"
+
+std::optional<AcsDriveId> AcsParseDriveId(const std::string& text)
+{
+    static constexpr unsigned lastAcs = 126, lastModule = 23, lastPanel = 19, lastDrive = 19;
+    unsigned acs = 0, module = 0, panel = 0, drive = 0;
+    if (std::sscanf(text.c_str(), "%3u,%3u,%3u,%3u", &acs, &module, &panel, &drive) != 4) return {};
+    if (acs > lastAcs || module > lastModule || panel > lastPanel || drive > lastDrive) return {};
+    return AcsDriveId{static_cast<std::uint8_t>(acs), static_cast<std::uint8_t>(module),
+                      static_cast<std::uint8_t>(panel), static_cast<std::uint8_t>(drive)};
+}
+
+AcsDriveId AcsDriveOf(const Drive& drive)
+{
+    return AcsParseDriveId(drive.acsDriveId.value_or("")).value_or(AcsDriveId{acsAny, acsAny, acsAny, acsAny});
+}
+
+bool AcsQueryDrive(const AcsDriveId& drive, AcsItem& item)
+{
+    AcsReply reply;
+    if (!AcsAsk(AcsAction::queryDrive, reply,
+                [&](const AcsApi& api, AcsSequence sequence) { return api.queryDrive(sequence, &drive, 1); }) ||
+        reply.items.size() != 1)
+        return false;
+    item = reply.items.front();
+    return item.kind == AcsPlace::drive && !std::memcmp(item.place, &drive, sizeof drive);
+}
+
+// ---- Locks ---------------------------------------------------------------------------------------------------------
+
+using Key = std::pair<std::string, std::string>; // library and drive
+static pkMutex mutex("&configP->acslib_mutex");
+static std::map<Key, AcsLockId> locks GUARDED_BY(mutex);
+
+AcsLockId AcsLockOf(const Drive& drive)
+{
+    const Locked lock(mutex);
+    const auto found = locks.find({drive.library, drive.name});
+    return found == locks.end() ? 0 : found->second;
+}
+
+static void noteLock(const Drive& drive, AcsLockId id)
+{
+    const Locked lock(mutex);
+    if (id)
+        locks[{drive.library, drive.name}] = id;
+    else
+        locks.erase({drive.library, drive.name});
+}
+
+static void tellLocked(const AcsDriveId& drive, int status)
+{
+    outMsgf(ACS_DRIVE_NOT_LOCKED, int{drive.acs}, int{drive.module}, int{drive.panel}, int{drive.drive},
+            AcsStatusText(status));
+}
+
+// A lock of an earlier run of this server is taken over.
+bool AcsLockDrive(const Drive& drive)
+{
+    if (!platformOptions.acsLockDrive) return true;
+    const AcsDriveId id = AcsDriveOf(drive);
+    const AcsLockId known = AcsLockOf(drive);
+    const AcsUserId user = AcsUser();
+    AcsReply reply;
+    if (!AcsAsk(AcsAction::queryDriveLock, reply,
+                [&](const AcsApi& api, AcsSequence sequence) { return api.queryLockDrive(sequence, &id, known, 1); }) ||
+        reply.items.empty())
+        return false;
+    const AcsItem now = reply.items.front();
+    if (now.lock && !std::strncmp(now.user.name, user.name, sizeof user.name)) {
+        noteLock(drive, now.lock);
+        return true;
+    }
+    noteLock(drive, 0);
+    if (now.lock || now.status != acsDriveIsFree) {
+        tellLocked(id, now.status);
+        return false;
+    }
+    const bool isLocked = AcsAsk(AcsAction::lockDrive, reply, [&](const AcsApi& api, AcsSequence sequence) {
+        return api.lockDrive(sequence, 0, user, &id, 0, 1);
+    });
+    if (!isLocked || reply.items.empty()) {
+        tellLocked(id, reply.status);
+        return false;
+    }
+    noteLock(drive, reply.items.front().lock);
+    TRACE(MMSACSLS, "Assigning new lock %d to drive %s.", reply.items.front().lock, drive.name.c_str());
+    return true;
+}
+
+void AcsUnlockDrive(const Drive& drive)
+{
+    const AcsLockId lock = AcsLockOf(drive);
+    const AcsDriveId id = AcsDriveOf(drive);
+    AcsReply reply;
+    if (lock && AcsAsk(AcsAction::unlockDrive, reply, [&](const AcsApi& api, AcsSequence sequence) {
+            return api.unlockDrive(sequence, lock, &id, 1);
+        }))
+        noteLock(drive, 0);
+}
+
+// ---- Mounting ------------------------------------------------------------------------------------------------------
+
+namespace
+{
+class AcsRobot final : public MmsRobot
+{
+public:
+    MmsRc prepare(MmsDrive& drive) override;
+    MmsRc load(MmsDrive& drive, const std::string& volume) override;
+    MmsRc unload(MmsDrive& drive, const std::string& volume) override;
+    void fetchBack(const LibVolume& row) override;
+};
+} // namespace
+
+std::unique_ptr<MmsRobot> AcsMakeRobot() { return std::make_unique<AcsRobot>(); }
+
+// What another system has put there is left alone, and so is all that this server cannot know without its database.
+MmsRc AcsRobot::prepare(MmsDrive& drive)
+{
+    const Drive definition = drive.definition();
+    AcsItem now;
+    if (!AcsQueryDrive(AcsDriveOf(definition), now)) return mmsDriveIoError;
+    if (now.status == acsDriveInUse) {
+        LibVolume inside{definition.library, now.volume.name};
+        if (!mmsHasTables() || MmsFindLibVolume(inside)) return mmsDriveIoError;
+        MmsEndDriveUse(drive, true);
+        if (const MmsRc rc = unload(drive, inside.name)) return rc;
+    } else if (now.status != acsDriveIsFree) {
+        return mmsDriveIoError;
+    }
+    drive.tell(DriveState::reserved, {});
+    return AcsLockDrive(definition) ? mmsOk : mmsDriveIoError;
+}
+
+// Locks that others have left would keep the volume where it is.
+static void clearLock(const std::string& library, const std::string& volume)
+{
+    const LibraryPointer found = MmsFindLibDesc(library);
+    if (found && !found->leavesUnlocked.value_or(0)) (void)AcsClearVolumeLocks({volume});
+}
+
+MmsRc AcsRobot::load(MmsDrive& drive, const std::string& volume)
+{
+    const Drive& definition = drive.definition();
+    const AcsDriveId id = AcsDriveOf(definition);
+    const AcsLockId lock = AcsLockOf(definition);
+    AcsReply reply;
+    clearLock(definition.library, volume);
+    if (AcsAsk(AcsAction::mount, reply, [&](const AcsApi& api, AcsSequence sequence) {
+            return api.mount(sequence, lock, AcsVolume(volume), id, 0, 0);
+        }))
+        return mmsOk;
+    if (reply.status != acsNotInLibrary && reply.status != acsIsBusy) return mmsFailed;
+    outMountMsgf(MMS_LIBVOL_MISSING, volume, definition.library);
+    if (reply.status == acsNotInLibrary) outMountMsgf(MMS_LIB_AUDIT_NEEDED, definition.library);
+    return mmsTold;
+}
+
+MmsRc AcsRobot::unload(MmsDrive& drive, const std::string& volume)
+{
+    static constexpr int most = 5;
+    static constexpr std::uint32_t pauseMs = 1000;
+    const Drive& definition = drive.definition();
+    const AcsDriveId id = AcsDriveOf(definition);
+    const AcsLockId lock = AcsLockOf(definition);
+    clearLock(definition.library, volume);
+    for (int i = 0; i < most; i++) {
+        AcsReply reply;
+        if (AcsAsk(AcsAction::dismount, reply, [&](const AcsApi& api, AcsSequence sequence) {
+                return api.dismount(sequence, lock, AcsVolume(volume), id, 1);
+            }))
+            return mmsOk;
+        if (reply.status == acsBroken) break; // nobody answers, and that has taken its time
+        (void)pkDelayThread(pauseMs);
+    }
+    return mmsFailed;
+}
+
+// Of a crash, or where a dismount has failed.
+void AcsRobot::fetchBack(const LibVolume& row)
+{
+    std::vector<AcsItem> found;
+    if (!AcsQueryVolumes({row.name}, found) || found.empty() || found.front().kind != AcsPlace::drive) return;
+    for (const DriveView& view : MmsListDrives(row.library)) {
+        const AcsDriveId id = AcsDriveOf(*view.drive);
+        MmsDrive drive;
+        if (std::memcmp(found.front().place, &id, sizeof id) || drive.acquire(row.library, view.drive->name)) continue;
+        MmsEndDriveUse(drive, true);
+        (void)unload(drive, row.name);
+    }
+}

@@ -1,0 +1,263 @@
+// Libraries of the type ACSLS, with the client file that the tests build (tests/modules/acs.cpp): volumes are taken in,
+// used and given out, other systems and their volumes are left alone.
+#include <filesystem>
+#include <fstream>
+
+#include "command/admdirectory.h"
+#include "kernel/options.h"
+#include "kernel/process.h"
+#include "messages/admin.h"
+#include "messages/device.h"
+#include "messages/drm.h"
+#include "server/smadmin.h"
+#include "support/adminclient.h"
+#include "support/objects.h"
+#include "support/server.h"
+#include "support/virtuallibrary.h"
+
+using Rows = std::vector<std::vector<std::string>>;
+
+namespace
+{
+struct Acsls : testing::Test {
+    const TestLibrary library;
+    const AcsFolder acsFolder{library};
+    TestServer server;
+    std::optional<AdminClient> joe;
+    std::uint32_t node = 0, fs = 0;
+
+    explicit Acsls(const std::string& options = {})
+        : library({.slots = 6, .ports = 2, .drives = {"LTO5", "LTO5"}}), server("DEVCONFIG devconfig.txt\n" + options)
+    {
+        smStartAdminSessions();
+        server.addSystemAdmin("JOE", "joes");
+        server.add(NodeRegistration{.name = "ANN", .password = "secret"});
+        joe.emplace(server.connect(), asAdmin("JOE"), "joes");
+        node = admGetNodeId("ANN").value_or(0);
+        fs = addHome(node);
+        for (const std::string volume : {"VOL001", "VOL002", "VOL003"}) library.add("slot" + volume.substr(5), volume);
+        run("DEFINE VOLUME BACKUPPOOL disk FORMATSIZE=5 WAIT=YES");
+        run("DEFINE LIBRARY SILO LIBTYPE=ACSLS ACSID=0");
+        for (const std::string drive : {"0", "1"}) {
+            run("DEFINE DRIVE SILO D" + drive + " ACSDRVID=0,0,10," + drive);
+            run("DEFINE PATH SERVER1 D" + drive +
+                " SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=SILO DEVICE=" + library.drive(std::stoi(drive)));
+        }
+        run("DEFINE DEVCLASS TAPES DEVTYPE=LTO LIBRARY=SILO MOUNTWAIT=1");
+        run("DEFINE STGPOOL COPIES TAPES POOLTYPE=COPY MAXSCRATCH=5");
+        server.forget();
+    }
+    ~Acsls() override { joe.reset(); }
+
+    AdminReply run(const std::string& command)
+    {
+        const AdminReply reply = joe->run(command);
+        EXPECT_EQ(reply.rc, RC_OK) << command << "\n" << reply.text;
+        return reply;
+    }
+    template <typename... I> void runUntil(const std::string& command, Message<I...> end)
+    {
+        server.forget();
+        run(command);
+        EXPECT_TRUE(server.says(end)) << command;
+        awaitProcesses();
+    }
+    static void awaitProcesses()
+    {
+        EXPECT_TRUE(untilTrue([] {
+            procInfo process;
+            return !procNextInfo(1, process);
+        }));
+    }
+    void awaitRest() // nothing is mounted either
+    {
+        awaitProcesses();
+        EXPECT_TRUE(untilTrue([this] { return joe->run("QUERY MOUNT").rc == RC_NOTFOUND; }));
+    }
+    void copyFile(int number)
+    {
+        storeData({store(BackupObject{node, fs, ImState::active, ImObject::file, "/", std::to_string(number)}, 1000)},
+                  1000);
+        run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES");
+    }
+    Rows volumes()
+    {
+        return joe->run("SELECT VOLUME_NAME, STATUS, LAST_USE FROM LIBVOLUMES ORDER BY VOLUME_NAME").rows;
+    }
+    void carry(const std::string& volume, const std::string& to) const // from wherever it is
+    {
+        for (const std::string place : {"slot0", "slot1", "slot2", "slot3", "slot4", "slot5", "port0", "port1"})
+            if (library.barcodeIn(place) == volume) return library.carry(volume, place, to);
+        ADD_FAILURE() << volume;
+    }
+    std::size_t ejectsOf(const std::function<void()>& work) const // that reach the system meanwhile
+    {
+        static constexpr std::size_t most = 5;
+        for (std::size_t i = 0; i < most; i++) library.spoil("acs eject counted");
+        work();
+        std::ifstream file(library.folder / "faults");
+        std::size_t left = 0;
+        for (std::string line; std::getline(file, line);) left++;
+        std::filesystem::remove(library.folder / "faults");
+        return most - left;
+    }
+    std::string inside(const std::string& kind) const // the barcodes in all places of the kind
+    {
+        std::string all;
+        for (const char number : std::string("012345"))
+            if (std::filesystem::exists(library.folder / kind + number)) all += library.barcodeIn(kind + number);
+        return all;
+    }
+};
+struct LockingAcsls : Acsls {
+    LockingAcsls() : Acsls("ACSLOCKDRIVE YES\nACSACCESSID korb\nACSQUICKINIT NO\n") {}
+};
+} // namespace
+
+TEST_F(Acsls, LabelUseAndGiveOutTheirVolumes)
+{
+    runUntil("LABEL LIBVOLUME SILO SEARCH=YES CHECKIN=SCRATCH VOLLIST=VOL001,VOL002", MMS_AUTO_LABEL_COMPLETED);
+    EXPECT_EQ(volumes(), (Rows{{"VOL001", "Scratch", ""}, {"VOL002", "Scratch", ""}}));
+    copyFile(1);
+    EXPECT_EQ(volumes(), (Rows{{"VOL001", "Private", "Data"}, {"VOL002", "Scratch", ""}}));
+    EXPECT_EQ(inside("drive"), "VOL001");
+    EXPECT_EQ(run("QUERY CONTENT VOL001").rows.size(), 1u);
+    run("DISMOUNT VOLUME VOL001");
+    EXPECT_EQ(inside("drive"), "");
+    copyFile(2);
+    EXPECT_EQ(run("QUERY CONTENT VOL001").rows.size(), 2u);
+    EXPECT_EQ(server.troubles(), "");
+
+    runUntil("CHECKOUT LIBVOLUME SILO VOL001", MMS_CHECKOUT_COMPLETED); // from its drive
+    EXPECT_EQ(inside("port"), "VOL001");
+    EXPECT_EQ(volumes(), (Rows{{"VOL002", "Scratch", ""}}));
+    server.forget();
+    run("CHECKIN LIBVOLUME SILO VOL001 STATUS=PRIVATE");
+    EXPECT_TRUE(server.says(OPER_INSERT_VOLUME_INTO_LIB));
+    run("REPLY 1"); // it lies in the port still
+    EXPECT_TRUE(server.says(MMS_MANUAL_CHECKIN_COMPLETED));
+    EXPECT_EQ(inside("port"), "");
+    runUntil("AUDIT VOLUME VOL001", MOUNT_COMPLETE_DRIVE);
+    run("DELETE VOLUME VOL001 DISCARDDATA=YES WAIT=YES");
+    EXPECT_TRUE(untilTrue([&] { return volumes()[0][1] == "Scratch"; }));
+}
+
+TEST_F(Acsls, GiveOutSeveralVolumesAtOnceAndAreAudited)
+{
+    runUntil("LABEL LIBVOLUME SILO SEARCH=YES CHECKIN=SCRATCH", MMS_AUTO_LABEL_COMPLETED);
+    run("UPDATE STGPOOL COPIES MAXSCRATCH=1");
+    copyFile(1); // to VOL001, which stays in the drive
+    EXPECT_EQ(ejectsOf([this] {
+                  runUntil("CHECKOUT LIBVOLUME SILO VOLLIST=VOL001,VOL002,VOL003 CAP=0,0,0", MMS_CHECKOUT_FAILED);
+              }),
+              2u);
+    EXPECT_EQ(inside("port").size(), 12u); // two fit there, and the third stays
+    EXPECT_EQ(volumes(), (Rows{{"VOL003", "Scratch", ""}}));
+
+    carry("VOL001", "slot5"); // somebody has put it back by hand
+    runUntil("CHECKIN LIBVOLUME SILO SEARCH=YES STATUS=SCRATCH CHECKLABEL=NO", MMS_AUTO_CHECKIN_COMPLETED);
+    EXPECT_TRUE(server.says(MMS_ILLEGAL_VOLSTAT)); // it has data
+    runUntil("CHECKIN LIBVOLUME SILO SEARCH=YES STATUS=PRIVATE", MMS_AUTO_CHECKIN_COMPLETED);
+    EXPECT_EQ(volumes(), (Rows{{"VOL001", "Private", ""}, {"VOL003", "Scratch", ""}}));
+
+    carry("VOL003", "");
+    runUntil("AUDIT LIBRARY SILO", MMS_AUDIT_COMPLETED);
+    EXPECT_TRUE(server.says(MMS_AUDIT_MISSING_VOL));
+    EXPECT_EQ(volumes(), (Rows{{"VOL001", "Private", ""}}));
+
+    run("UPDATE VOLUME VOL001 ACCESS=READWRITE");
+    run("MOVE DRMEDIA VOL001 WHERESTATE=MOUNTABLE TOSTATE=VAULT WAIT=YES");
+    EXPECT_EQ(run("SELECT VOLUME_NAME, STATE FROM DRMEDIA").rows, (Rows{{"VOL001", "VAULT"}}));
+    EXPECT_EQ(volumes(), Rows());
+}
+
+TEST_F(Acsls, TakeAnotherScratchVolumeWhenOneIsGone)
+{
+    runUntil("LABEL LIBVOLUME SILO SEARCH=YES CHECKIN=SCRATCH VOLLIST=VOL001,VOL002", MMS_AUTO_LABEL_COMPLETED);
+    carry("VOL001", "");
+    copyFile(1);
+    EXPECT_TRUE(server.says(MMS_LIBVOL_MISSING));
+    EXPECT_EQ(volumes(), (Rows{{"VOL001", "Private", ""}, {"VOL002", "Private", "Data"}}));
+}
+
+// While one thread waits for its answer, those of others pass through its hands.
+TEST_F(Acsls, AnswerEveryRequestWhateverBecomesOfOthers)
+{
+    runUntil("LABEL LIBVOLUME SILO SEARCH=YES CHECKIN=SCRATCH VOLLIST=VOL001,VOL002", MMS_AUTO_LABEL_COMPLETED);
+    run("UPDATE DEVCLASS TAPES MOUNTRETENTION=0");
+    run("DEFINE STGPOOL OTHERS TAPES POOLTYPE=COPY MAXSCRATCH=5");
+    copyFile(1);
+    run("BACKUP STGPOOL BACKUPPOOL OTHERS WAIT=YES");
+    EXPECT_TRUE(untilTrue([&] { return inside("drive").empty(); }));
+    server.forget();
+    library.spoil("acs mount late");
+    library.spoil("acs mount late");
+    run("AUDIT VOLUME VOL001");
+    run("AUDIT VOLUME VOL002");
+    awaitRest();
+    for (const std::string volume : {"VOL001", "VOL002"}) // each was mounted when it was written, too
+        EXPECT_EQ(run("QUERY ACTLOG SEARCH=" + volume + " MSGNO=8337").rows.size(), 2u);
+    EXPECT_EQ(server.troubles(), "");
+
+    platformOptions.acsTimeoutFactor = 0; // nothing may take any time
+    library.spoil("acs volume lost");
+    EXPECT_NE(run("SHOW ACSVOLUME SILO VOL001").text.find("failed"), std::string::npos);
+    EXPECT_TRUE(server.says(ACS_REQUEST_EXPIRED));
+    EXPECT_NE(run("SHOW ACSVOLUME SILO VOL001").text.find("HOME"), std::string::npos);
+    platformOptions.acsTimeoutFactor = 1;
+
+    EXPECT_EQ(ejectsOf([this] {
+                  runUntil("MOVE MEDIA * STGPOOL=* WHERESTATUS=FILLING CHECKLABEL=NO", DRM_ORM_VOLUMES_PROCESSED);
+              }),
+              1u);
+    EXPECT_EQ(run("SELECT VOLUME_NAME, STATE FROM MEDIA ORDER BY VOLUME_NAME").rows,
+              (Rows{{"VOL001", "MOUNTABLENOTINLIB"}, {"VOL002", "MOUNTABLENOTINLIB"}}));
+}
+
+TEST_F(Acsls, AreRefusedWhenTheyCannotBe)
+{
+    const auto rc = [this](const std::string& command) { return joe->run(command).rc; };
+    EXPECT_EQ(rc("DEFINE LIBRARY OTHER LIBTYPE=ACSLS"), RC_SYNTAX);
+    EXPECT_EQ(rc("DEFINE LIBRARY OTHER LIBTYPE=ACSLS ACSID=1"), RC_NOTAVAILABLE);
+    EXPECT_EQ(rc("DEFINE DRIVE SILO D2"), RC_SYNTAX);
+    EXPECT_EQ(rc("DEFINE DRIVE SILO D2 ACSDRVID=1,0,10,0"), RC_SYNTAX); // of another ACS
+    EXPECT_EQ(rc("DEFINE DRIVE SILO D2 ACSDRVID=0,0,10,0"), RC_SYNTAX); // D0 has it
+    EXPECT_EQ(rc("DEFINE DRIVE SILO D2 ACSDRVID=0,0,10,5"), RC_SYNTAX); // there is none
+    EXPECT_EQ(rc("DEFINE DRIVE SILO D2 ACSDRVID=0,0,10,1 ELEMENT=5"), RC_SYNTAX);
+    EXPECT_EQ(rc("UPDATE DRIVE SILO D0 ACSDRVID=0,0,10,0"), RC_OK);
+}
+
+TEST_F(LockingAcsls, ShareThemWithOthers)
+{
+    const auto locks = [this] {
+        std::ifstream file(library.folder / "locks");
+        std::string all;
+        for (std::string line; std::getline(file, line);) all += line + "\n";
+        return all;
+    };
+    EXPECT_TRUE(untilTrue([&] { return locks() == "drive0 100 korb\ndrive1 101 korb\n"; })) << locks();
+    std::ofstream(library.folder / "locks", std::ios::app) << "VOL003 7 others\n";
+    server.forget();
+    run("CHECKIN LIBVOLUME SILO VOL003 STATUS=PRIVATE CHECKLABEL=NO");
+    EXPECT_TRUE(server.says(ACS_VOLUME_LOCKED));
+    runUntil("LABEL LIBVOLUME SILO SEARCH=YES CHECKIN=SCRATCH VOLLIST=VOL001,VOL002", MMS_AUTO_LABEL_COMPLETED);
+    copyFile(1);
+    EXPECT_TRUE(run("SHOW ACSVOLUME SILO VOL001").text.find("in DRIVE") != std::string::npos);
+
+    // What is in drives when the server starts: its own volume goes home, that of others stays.
+    joe.reset();
+    server.halt();
+    carry("VOL001", "drive1");
+    carry("VOL003", "drive0");
+    server.start();
+    smStartAdminSessions();
+    joe.emplace(server.connect(), asAdmin("JOE"), "joes");
+    EXPECT_TRUE(server.says(ACS_LIB_INIT_DONE));
+    EXPECT_EQ(inside("drive"), "VOL003");
+    copyFile(2);
+    EXPECT_EQ(run("QUERY CONTENT VOL001").rows.size(), 2u);
+    EXPECT_EQ(library.barcodeIn("drive0"), "VOL003");
+
+    run("UPDATE DRIVE SILO D1 ONLINE=NO");
+    EXPECT_TRUE(untilTrue([&] { return locks().find("drive1") == std::string::npos; })) << locks();
+}
