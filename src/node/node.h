@@ -119,11 +119,12 @@ struct NodeSession {
     bool awaitsData = false; // of the object whose insert is being handled; nobody has taken any yet
     bool isToldOfCrc = false;
 
-    std::optional<bool> protectsArchives{}; // as the session found it
-    std::shared_ptr<NodeProxy> proxy;       // while it works for another node
-    std::set<std::uint32_t> begunFs{};      // of a client that does not say when a backup of one begins
-    std::uint32_t examined = 0;             // objects that the client has reported, but not yet for which work
-    std::uint32_t* failed = nullptr;        // where those count that fail, in the work that it has reported last
+    std::optional<bool> protectsArchives{};          // as the session found it
+    std::shared_ptr<struct NodeFilerWork> filerWork; // a backup or a restore of a file server, while it describes that
+    std::shared_ptr<NodeProxy> proxy;                // while it works for another node
+    std::set<std::uint32_t> begunFs{};               // of a client that does not say when a backup of one begins
+    std::uint32_t examined = 0;                      // objects that the client has reported, but not yet for which work
+    std::uint32_t* failed = nullptr; // where those count that fail, in the work that it has reported last
 };
 
 enum class NodeRule : std::uint8_t {
@@ -136,6 +137,8 @@ enum class NodeRule : std::uint8_t {
     uncounted, // as an update, but any number of them
     insert,    // as an update; an object's data follows, which the handler takes or which is dropped after it
 };
+// With a verb's code: how it is served while the client describes what a file server is to do, if that differs.
+inline constexpr std::uint32_t nodeOfFilers = 1u << 31;
 using NodeHandler = int (*)(NodeSession& node, const Verb& verb); // NodeReason
 
 struct NodeVerb {

@@ -234,6 +234,7 @@ static int endTxn(NodeSession& node, bool isEnhanced)
     noteCrcFailure(node);
     if (!node.reason) node.reason = commit(node);
     closeTxn(node);
+    if (node.reason) node.filerWork.reset(); // its description is not complete
     const int sent = sendOutcome(node, isEnhanced);
     node.group = {};
     return sent ? sent : endIfNoMemory(node);
@@ -364,7 +365,8 @@ static int serveAtAgent(NodeSession& node, const NodeVerb& row, const Verb& verb
 
 static int serve(NodeSession& node, const Verb& verb)
 {
-    const auto found = handledVerbs().find(verb.code());
+    auto found = node.filerWork ? handledVerbs().find(verb.code() | nodeOfFilers) : handledVerbs().end();
+    if (found == handledVerbs().end()) found = handledVerbs().find(verb.code());
     if (found == handledVerbs().end() || !isInPlace(node.state, found->second.rule)) return nodeRefuse(node, verb);
     const NodeVerb& row = found->second;
     if (row.rule == NodeRule::always || row.rule == NodeRule::idle) return row.handler(node, verb);

@@ -1,9 +1,10 @@
-// A client loads the tables of contents of its backup sets, looks there as it looks among its backups, and asks for the
-// objects that it has chosen. What still is in a pool as well comes from there.
+// A client loads the tables of contents of its backup sets, or of a file server's images, looks there as it looks among
+// its backups, and asks for the objects of sets that it has chosen. What still is in a pool as well comes from there.
 #include "node/smtoc.h"
 
 #include "bitfile/bfgenset.h"
 #include "inventory/imbackupquery.h"
+#include "inventory/imfs.h"
 #include "inventory/imlock.h"
 #include "inventory/imobjectset.h"
 #include "inventory/imtoc.h"
@@ -60,14 +61,17 @@ struct LoadAnswer {
 };
 } // namespace
 
-// A node loads only what is its own.
-static int find(const NodeSession& node, tmTxnDesc* txn, std::uint64_t id, TocRequest& request)
+// A node loads only what is its own: sets, or images of one filespace.
+static int find(const NodeSession& node, tmTxnDesc* txn, std::uint64_t id, std::uint8_t action, TocRequest& request)
 {
     StoredObject object;
     const ImRc rc = txn ? imGetObject(txn, id, object) : imNoMemory;
     if (rc) return nodeReasonOf(node, rc);
-    const bool isOwn = object.node == node.sess.nodeId && object.fs == imObjectSetFs;
-    if (!isOwn) return nodeNotFound;
+    const bool isOfSet = object.fs == imObjectSetFs, mayBeOfSet = action != loadImages,
+               mustBeOfSet = action == loadSets;
+    if (object.node != node.sess.nodeId || (isOfSet ? !mayBeOfSet : mustBeOfSet)) return nodeNotFound;
+    if (!request.objects.empty() && object.fs != request.fs) return nodeBadRequest;
+    request.fs = object.fs;
     request.objects.push_back(id);
     return nodeOk;
 }
@@ -87,7 +91,10 @@ static int begin(NodeSession& node, const Verb& verb, LoadAnswer& answer)
     {
         tmTxn txn(HERE); // the client can have none
         for (std::size_t at = 0; at < ids.size(); at += 8)
-            if (const int reason = find(node, txn, be64(&ids[at]), request)) return reason;
+            if (const int reason = find(node, txn, be64(&ids[at]), action, request)) return reason;
+        if (request.fs != imObjectSetFs)
+            if (const ImRc rc = imGetFsName(txn, request.node, request.fs, request.filespace))
+                return nodeReasonOf(node, rc);
     }
     TocRc rc = tocLoadTocSet(request, nullptr, answer.handle);
     if (!rc) rc = tocLoadGetStatus(answer.handle, node.sess.id, answer.status);

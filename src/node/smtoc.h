@@ -1,4 +1,4 @@
-// Tables of contents of backup sets, which clients load to look for single files.
+// Tables of contents of backup sets and images, which clients load to look for single files.
 #pragma once
 
 #include <memory>

@@ -132,7 +132,7 @@ static bool storeContents(const SetDefinition& definition, const ImSetOfNode& pa
 {
     const std::string nodeName = admNodeNameForId(part.node), type = imDataTypeName(part.data);
     const bool isNeeded = definition.toc == AdmToc::yes || part.data != static_cast<std::uint8_t>(BackupSetData::files);
-    TocOfSet of{part.id, part.node, nodeName};
+    TocOf of{part.id, part.node, nodeName};
     if (tocFindDestination(part.node, definition.tocClass, of.destination) != TocPolicy::found) {
         outMsgf(isNeeded ? ADM_BKSET_NO_TOCDEST_FAIL : ADM_BKSET_NO_TOCDEST_WARN, definition.command, nodeName, type);
         return !isNeeded;

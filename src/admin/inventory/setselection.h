@@ -46,6 +46,7 @@ AdmValue aToc(AdmToc& toc);
 [[nodiscard]] AdmRc admFindTocDestination(const admCmdDesc& cmd, const Node& node, const std::string& setName,
                                           std::uint8_t data, AdmToc& toc, const std::string& className,
                                           std::optional<TocDestination>& found);
+AdmRc admTocResult(TocRc rc); // what a command answers when tables of contents have told the rest
 // The transaction sees what is loaded there, if it is of that node. Says what is wrong.
 [[nodiscard]] AdmRc admShowTocSet(const admCmdDesc& cmd, std::uint32_t handle, const std::string& nodeName,
                                   tmTxnDesc* txn);

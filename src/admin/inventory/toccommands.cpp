@@ -1,4 +1,4 @@
-// Tables of contents of backup sets: GENERATE BACKUPSETTOC makes a missing one, LOAD TOC loads some for queries, and
+// Tables of contents: GENERATE BACKUPSETTOC makes a missing one of a backup set, LOAD TOC loads some for queries, and
 // the SHOW commands tell what is loaded.
 #include "admin/admchange.h"
 #include "admin/admquery.h"
@@ -16,7 +16,7 @@
 #include "output/stream.h"
 #include "policy/pmtables.h"
 
-static AdmRc answerOf(TocRc rc)
+AdmRc admTocResult(TocRc rc)
 {
     switch (rc) {
     case tocOk:
@@ -93,7 +93,7 @@ static AdmRc makeContents(const admCmdDesc& cmd, const AdmFoundSet& found, const
     if (const AdmRc rc = readEntries(cmd, found, entries)) return rc;
     BfSession storage(BfWork::backupSet);
     const TocRc rc = tocStore(storage, {found.set.id, node->id, node->name, *destination}, entries, cmd.out);
-    return rc ? admRefuse(cmd, answerOf(rc), ADM_CMD_FAILED_SEE_PREV) : RC_OK;
+    return rc ? admRefuse(cmd, admTocResult(rc), ADM_CMD_FAILED_SEE_PREV) : RC_OK;
 }
 
 static AdmRc makeMissing(const admCmdDesc& cmd, tmTxnDesc* txn, const AdmFoundSet& found, const std::string& className,
@@ -172,8 +172,14 @@ static AdmRc loadContents(admCmdDesc& cmd)
         return admRefuse(cmd, RC_SYNTAX, ADM_NODE_BAD_TYPE, request.nodeName);
     if (filespace.empty() && !imIsObjectSet(request.type)) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
     request.node = node->id;
+    if (!filespace.empty()) {
+        tmTxn txn(HERE);
+        const ImRc rc = txn ? imGetFsId(txn, node->id, filespace, request.fs) : imNoMemory;
+        if (rc) return admReplyIm(cmd, rc, {{imNoFs, ADM_INV_ARG, RC_SYNTAX}}, filespace);
+        request.filespace = filespace;
+    }
     std::uint32_t handle = 0;
-    return answerOf(tocLoadTocSet(request, cmd.out, handle));
+    return admTocResult(tocLoadTocSet(request, cmd.out, handle));
 }
 
 // ---- SHOW commands -------------------------------------------------------------------------------------------------

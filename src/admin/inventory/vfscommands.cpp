@@ -2,6 +2,7 @@
 #include "admin/admchange.h"
 #include "admin/admnames.h"
 #include "admin/admquery.h"
+#include "admin/images/filers.h"
 #include "admin/inventory/fsnames.h"
 #include "inventory/imvfs.h"
 #include "kernel/convert.h"
@@ -30,6 +31,20 @@ static AdmRc lockNode(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& 
         return admReply(cmd, answer, {{admNoNode, ADM_NODE_NOT_DEFINED, RC_NOTFOUND}}, name);
     if (node.type != NodeType::nas) return admRefuse(cmd, RC_SYNTAX, ADM_NODE_BAD_TYPE, name);
     return admDemandNode(cmd, node);
+}
+
+// As far as its file server is known already: else the next backup shows it.
+static AdmRc demandFileSystem(const admCmdDesc& cmd, const std::string& nodeName, const std::string& fileSystem)
+{
+    const auto node = nodeDirectory.find(nodeName);
+    MoverPointer mover;
+    NasFiler filer;
+    if (!node || node->type != NodeType::nas) return RC_OK; // which is told
+    if (const AdmRc rc = admDemandNode(cmd, *node)) return rc;
+    if (naObtainDmAttr(nodeName, mover) == naNoMover) return RC_OK;
+    if (const AdmRc rc = admAskFiler(cmd, nodeName, filer)) return rc;
+    if (filer.find(fileSystem)) return RC_OK;
+    return admRefuse(cmd, RC_NOTFOUND, ADM_VFS_BACKUP_FSNOTDEFINED, fileSystem, nodeName);
 }
 
 // Runs a change of one of them, and tells it.
@@ -64,6 +79,7 @@ static AdmRc define(admCmdDesc& cmd)
         return rc;
     if (const AdmRc rc = readPath(cmd, type, vfs.path)) return rc;
     vfs.pathType = type;
+    if (const AdmRc rc = demandFileSystem(cmd, node, vfs.fsName)) return rc;
     return changeVfs(cmd, node, vfs.name, ADM_VFS_DEFINED, [&](tmTxnDesc* txn, std::uint32_t id) {
         vfs.node = id;
         return imDefineVirtualFSMapping(txn, vfs);
@@ -82,6 +98,8 @@ static AdmRc update(admCmdDesc& cmd)
     if (!change.fsName && !change.path) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
     if (change.path)
         if (const AdmRc rc = readPath(cmd, change.pathType, *change.path)) return rc;
+    if (change.fsName)
+        if (const AdmRc rc = demandFileSystem(cmd, node, *change.fsName)) return rc;
     return changeVfs(cmd, node, name, ADM_VFS_UPDATED,
                      [&](tmTxnDesc* txn, std::uint32_t id) { return imUpdateVirtualFSMapping(txn, id, name, change); });
 }

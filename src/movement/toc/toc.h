@@ -1,5 +1,6 @@
-// Tables of contents of backup sets: lists of the objects that a node's part of a set has, and where each lies. They
-// are objects of their own in a storage pool, so that nobody needs the set's volumes to look for files.
+// Tables of contents of backup sets and of images: lists of the objects that a node's part of a set has, and where each
+// lies, or of the files in the image of a file server's file system. They are objects of their own in a storage pool,
+// so that nobody needs the set's volumes, or the image, to look for files.
 //
 //     TocEntries entries;                                       // what is written into the set, or read from it
 //     if (TocRc rc = tocStore(storage, {set, node, nodeName, to}, entries, out)) return rc;
@@ -14,6 +15,7 @@
 #pragma once
 
 #include <deque>
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -43,6 +45,7 @@ enum TocRc : int { // fixed: shown
     tocUnavailable = 15,
     tocWrongType = 16, // the object is nothing that has a table of contents
     tocCancelled = 17,
+    tocEmpty = 19, // it has no entries
     tocOfOtherNode = 20,
     tocNoSpace = 22,
 };
@@ -62,8 +65,19 @@ enum class TocPolicy { found, noPolicy, noClass, noCopyGroup, noPool };
 TocPolicy tocFindDestination(std::uint32_t node, const std::string& className,
                              TocDestination& destination); // or default
 
-// What a table is going to have, staged until all of it is known.
-class TocEntries
+class TocSource // what a table is going to have
+{
+public:
+    virtual ~TocSource() = default;
+    // Once all of it is known: also tells what has failed until now.
+    [[nodiscard]] virtual TocRc finish() = 0;
+    // Then, and once only. tocNotFound: there are no more.
+    [[nodiscard]] virtual TocRc next(std::vector<std::byte>& record) = 0;
+    virtual std::uint64_t count() const = 0;
+    virtual std::uint64_t bytes() const = 0; // roughly
+};
+
+class TocEntries final : public TocSource // of a set, staged until all places are known
 {
 public:
     // While a set is written: the place of the next object is filled in later, and the object is added when it is
@@ -73,11 +87,10 @@ public:
     // While one is read: each verb, with its place.
     void take(const Verb& verb, const BfSetPlace& place);
 
-    // Once all places are known, and once only. tocNotFound: there are no more.
-    [[nodiscard]] TocRc next(std::vector<std::byte>& record);
-    [[nodiscard]] TocRc finish(); // also tells what has failed until now
-    std::uint64_t count() const { return objects; }
-    std::uint64_t bytes() const { return allBytes; }
+    [[nodiscard]] TocRc finish() override;
+    [[nodiscard]] TocRc next(std::vector<std::byte>& record) override;
+    std::uint64_t count() const override { return objects; }
+    std::uint64_t bytes() const override { return allBytes; }
 
 private:
     void put(std::uint64_t number, std::uint32_t piece, std::string_view bytes);
@@ -97,25 +110,45 @@ private:
     bool hasRow = false;
 };
 
-struct TocOfSet {
-    std::uint64_t set = 0; // a node's part
+struct TocOf {
+    std::uint64_t object = 0; // a node's part of a set, or an image
     std::uint32_t node = 0;
     std::string nodeName{};
     TocDestination destination{};
+    std::uint32_t fs = imObjectSetFs;
+    std::string filespace = tocFilespaceOfSets;
 };
 // In place of an older one. A failure has been told, to the stream or to everybody.
-[[nodiscard]] TocRc tocStore(BfSession& storage, const TocOfSet& of, TocEntries& entries, outStreamDesc* out);
+[[nodiscard]] TocRc tocStore(BfSession& storage, const TocOf& of, TocSource& entries, outStreamDesc* out);
+// The same in the caller's transaction, which knows the object already.
+[[nodiscard]] TocRc tocStoreWith(tmTxnDesc* txn, BfSession& storage, const TocOf& of, TocSource& entries,
+                                 outStreamDesc* out);
 // Reads the stored table once, and tells what is wrong with it.
 [[nodiscard]] TocRc tocTest(std::uint64_t contents, const std::string& nodeName, outStreamDesc* out);
+
+inline constexpr std::uint64_t tocNoPosition = UINT64_MAX; // fixed: stored
+struct TocFile {                                           // of an image
+    bool isDirectory = false;
+    std::string path{}, name{};       // UTF-8; the path begins and ends with "/"
+    std::string tokenPath{}, token{}; // as the file server itself calls it, where that is something else; both or none
+    std::uint64_t size = 0;
+    std::uint64_t number = 0, position = tocNoPosition; // of the file server: by these it finds the file in the image
+    std::uint32_t modified = 0, changed = 0, accessed = 0; // seconds since 1970
+};
+// Gives each to the taker, until that answers false.
+[[nodiscard]] TocRc tocReadToc(std::uint64_t contents, const std::string& nodeName, const std::string& filespace,
+                               outStreamDesc* out, const std::function<bool(const TocFile&)>& take);
 
 // ---- Loading -------------------------------------------------------------------------------------------------------
 
 struct TocRequest {
     std::uint32_t node = 0;
     std::string nodeName{};
-    ImObject type = ImObject::objectSet; // of the objects: sets, or tables of contents themselves
+    ImObject type = ImObject::objectSet; // of the objects: sets, images, or tables of contents themselves
     std::vector<std::uint64_t> objects{};
-    bool merges = false; // beside the backups that the node has in the same filespaces
+    bool merges = false;              // beside the backups that the node has in the same filespaces
+    std::uint32_t fs = imObjectSetFs; // of images
+    std::string filespace = tocFilespaceOfSets;
 };
 // The handle can be one that the caller had before, which he gives up. Refusals are told.
 [[nodiscard]] TocRc tocLoadTocSet(const TocRequest& request, outStreamDesc* out, std::uint32_t& handle);
@@ -145,6 +178,10 @@ void tocUnloadNodeSets(const std::string& node); // those with backups beside th
                                     std::unique_ptr<tbHandle>& positions);
 // The sets whose tables were loaded.
 [[nodiscard]] TocRc tocGetBaseObjIds(std::uint32_t handle, const std::string& node, std::vector<std::uint64_t>& sets);
+
+// A file of an image, by its key there, with the image that has it. tocNotFound
+[[nodiscard]] TocRc tocGetObjInfo(std::uint32_t handle, const std::string& node, struct ImTocObject& found,
+                                  TocFile& file);
 
 struct TocOwner {
     std::uint32_t id = 0;

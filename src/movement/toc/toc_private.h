@@ -4,7 +4,8 @@
 #include "bitfile/bf.h"
 #include "inventory/imtocsets.h"
 #include "movement/toc/toc.h"
-#include "output/message.h"
+#include "output/displayname.h"
+#include "output/outmsg.h"
 #include "platform/mutex.h"
 
 enum class TocType : std::uint8_t { build, load };
@@ -43,9 +44,27 @@ void tocLeave(const TocSession& session);
 struct TocFailure { // what an answer of another component is here
     int rc;
     TocRc answer;
-    Message<Text, Text> message; // with the node, and where the sets are
+    Message<Text, Text> message; // with the node and the filespace
 };
-// Tells it. One that does not stand there is an internal error, with the other message.
-TocRc tocTell(outStreamDesc* out, const std::string& nodeName, std::span<const TocFailure> failures, int rc,
-              Message<Text, Text> otherwise);
-[[nodiscard]] TocRc tocTellInventory(outStreamDesc* out, const std::string& nodeName, ImRc rc); // while reading
+struct TocTeller {                // to whom, and of what
+    outStreamDesc* out = nullptr; // null: everybody
+    const std::string& nodeName;
+    const std::string& filespace;
+    template <typename... Inserts> void tell(Message<Text, Text, Inserts...> message, const Inserts&... more) const
+    {
+        outTextLogf(out, message, nodeName, outDisplayName(filespace), more...);
+    }
+    // A failure that does not stand there is an internal error, with the other message.
+    TocRc tell(std::span<const TocFailure> failures, int rc, Message<Text, Text> otherwise) const;
+    TocRc tellReading(ImRc rc) const; // of the inventory
+};
+inline TocTeller tocTellerOf(const TocSession& session)
+{
+    return {nullptr, session.request.nodeName, session.request.filespace};
+}
+
+class TocRecords;
+// All of it must have come, or nobody may rely on it.
+[[nodiscard]] TocRc tocReadStored(BfSession& storage, std::uint64_t contents, const TocTeller& teller,
+                                  TocRecords& records);
+[[nodiscard]] TocRc tocLoadImages(TocSession& session);

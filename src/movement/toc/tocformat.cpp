@@ -54,7 +54,7 @@ static std::string infoOf(std::uint64_t entries, std::uint64_t size)
     return info;
 }
 
-static std::vector<std::byte> headerOf(const TocOfSet& of, std::string_view info, const Date& now)
+static std::vector<std::byte> headerOf(const TocOf& of, std::string_view info, const Date& now)
 {
     namespace V = vb::BackInsNormEnhanced;
     VerbBuilder header(VB_BackInsNormEnhanced);
@@ -62,7 +62,7 @@ static std::vector<std::byte> headerOf(const TocOfSet& of, std::string_view info
         .set(V::node, of.nodeName)
         .set(V::platform, "KVSNAS")
         .set(V::domain, of.destination.domain)
-        .set(V::filespace, tocFilespaceOfSets)
+        .set(V::filespace, of.filespace)
         .set(V::objType, tocObjectType)
         .set(V::hl, "/KVS/")
         .set(V::ll, "TOC")
@@ -71,13 +71,13 @@ static std::vector<std::byte> headerOf(const TocOfSet& of, std::string_view info
         .set(V::objInfo, std::as_bytes(std::span(info)))
         .set(V::insertDate, now)
         .set(V::hasBase, 4)
-        .set(V::baseObjId, of.set)
+        .set(V::baseObjId, of.object)
         .set(V::state, 1);
     const std::span<std::byte> bytes = header.finish();
     return {bytes.begin(), bytes.end()};
 }
 
-TocBegin tocBegin(const TocOfSet& of, std::uint64_t entries, std::uint64_t entryBytes)
+TocBegin tocBegin(const TocOf& of, std::uint64_t entries, std::uint64_t entryBytes)
 {
     TocBegin begin;
     const Date now = LocalDate();
@@ -173,6 +173,39 @@ void tocAddPlace(std::vector<std::byte>& record, std::uint64_t number, std::uint
     putBe16(&record[0], static_cast<std::uint16_t>(record.size()));
 }
 
+// ---- Files of images -----------------------------------------------------------------------------------------------
+
+namespace
+{
+constexpr std::size_t fileInfoSize = 35;
+constexpr std::byte directoryType{2}, fileType{1};
+} // namespace
+
+std::string tocInfoOf(const TocFile& file)
+{
+    static constexpr unsigned char form[fileInfoSize] = {7, 9, 22, 0, 13, 24, '-', 3};
+    std::string info(reinterpret_cast<const char*>(form), sizeof form);
+    putBe64(&info[8], file.position);
+    putBe16(&info[16], file.isDirectory ? 1 : 2);
+    info[22] = 1;
+    putBe32(&info[23], file.modified);
+    putBe32(&info[27], file.changed);
+    putBe32(&info[31], file.accessed);
+    return info;
+}
+
+std::vector<std::byte> tocRecordOf(const TocFile& file)
+{
+    Record record(objectRecord, fixedObject);
+    record.text(13, file.path).text(17, file.name);
+    if (!file.token.empty()) record.text(21, file.tokenPath).text(25, file.token);
+    record.text(33, tocInfoOf(file));
+    *record.at(12) = file.isDirectory ? directoryType : fileType;
+    putBe64(record.at(45), file.size);
+    putBe64(record.at(68), file.number);
+    return record.finish();
+}
+
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
 namespace
@@ -237,6 +270,25 @@ static TocObject objectIn(const Fields& fields, bool hasPlace)
     object.volume = be32(&place[12]);
     object.place.assign(reinterpret_cast<const char*>(&place[0]) + tocPlaceSize, place.size() - tocPlaceSize);
     return object;
+}
+
+static TocFile fileIn(const Fields& fields)
+{
+    TocFile file;
+    file.isDirectory = *fields.at(12) == directoryType;
+    file.path = fields.text(13);
+    file.name = fields.text(17);
+    file.tokenPath = fields.text(21);
+    file.token = fields.text(25);
+    file.size = be64(fields.at(45));
+    file.number = be64(fields.at(68));
+    const std::span<const std::byte> info = fields.block(33);
+    if (info.size() < fileInfoSize) return file;
+    file.position = be64(&info[8]);
+    file.modified = be32(&info[23]);
+    file.changed = be32(&info[27]);
+    file.accessed = be32(&info[31]);
+    return file;
 }
 
 static bool expect(bool is, const char* complaint, unsigned found)
@@ -311,6 +363,7 @@ TocRc TocRecords::takeRecord(std::span<const std::byte> record)
         return takeFilespace(filespaceIn({record, areaOfFs}));
     if (isSound && record[2] == std::byte{objectRecord} && record.size() >= areaOfObject) {
         objects++;
+        if (takeFile) return takeFile(fileIn({record, areaOfObject}));
         TocObject object = objectIn({record, areaOfObject}, areaOfObject == fixedObject);
         return takeObject(object);
     }

@@ -1,5 +1,6 @@
 // How a table of contents is stored: a header as every stored object has it, a record with the number of entries, the
-// begin of an export stream, a record for each filespace and object in the form that exports have, and a last one.
+// begin of an export stream, a record for each filespace and object in the form that exports have, and a last one. The
+// files of an image have records of the same form, with other fields.
 //
 //     header, 48 bytes 'T', 18 bytes of stream header, filespaces and objects in any order, 13 bytes of trailer
 //
@@ -23,11 +24,13 @@ struct TocBegin {
     std::uint16_t headerSize = 0;
     std::string info{}; // of the object that it is
 };
-TocBegin tocBegin(const TocOfSet& of, std::uint64_t entries, std::uint64_t entryBytes);
+TocBegin tocBegin(const TocOf& of, std::uint64_t entries, std::uint64_t entryBytes);
 // Of a verb that describes an object or a filespace in a backup set. An object's place is added when it is known.
 std::vector<std::byte> tocRecordOf(const Verb& entry);
 void tocAddPlace(std::vector<std::byte>& record, std::uint64_t number, std::uint32_t volume, std::string_view place);
 inline constexpr std::size_t tocPlaceSize = 20; // that it adds, besides the place itself
+std::vector<std::byte> tocRecordOf(const TocFile& file);
+std::string tocInfoOf(const TocFile& file); // in the form in which clients give it for what they store
 std::vector<std::byte> tocEnd();
 inline constexpr std::size_t tocEndSize = 13;
 
@@ -47,6 +50,7 @@ class TocRecords // of one stored table, which comes piece by piece
 public:
     std::function<TocRc(const Filespace&)> takeFilespace;
     std::function<TocRc(TocObject&)> takeObject;
+    std::function<TocRc(const TocFile&)> takeFile; // in place of the others, when it is the table of an image
 
     [[nodiscard]] TocRc take(std::span<const std::byte> piece); // tocDamaged, which has been told
     bool isComplete() const { return part == Part::behindEnd; }

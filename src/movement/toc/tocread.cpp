@@ -16,17 +16,16 @@ static constexpr std::uint32_t copyGroupOfSets = 17; // no other objects have th
 
 // ---- Failures ------------------------------------------------------------------------------------------------------
 
-TocRc tocTell(outStreamDesc* out, const std::string& nodeName, std::span<const TocFailure> failures, int rc,
-              Message<Text, Text> otherwise)
+TocRc TocTeller::tell(std::span<const TocFailure> failures, int rc, Message<Text, Text> otherwise) const
 {
     TocFailure found{rc, tocInternal, otherwise};
     for (const TocFailure& failure : failures)
         if (failure.rc == rc) found = failure;
-    outTextLogf(out, found.message, nodeName, tocFilespaceOfSets);
+    tell(found.message);
     return found.answer;
 }
 
-static TocRc tellReading(outStreamDesc* out, const std::string& nodeName, BfRc rc)
+static TocRc tellReading(const TocTeller& teller, BfRc rc)
 {
     static constexpr TocFailure failures[] = {{bfNotFound, tocNotFound, TOC_LOAD_OBJ_NOT_FOUND},
                                               {bfMoved, tocUnavailable, TOC_READ_FAILED_PREEMPTED},
@@ -41,37 +40,36 @@ static TocRc tellReading(outStreamDesc* out, const std::string& nodeName, BfRc r
                                               {bfNoMemory, tocNoMemory, TOC_LOAD_FAILED_NO_MEMORY},
                                               {bfNoThread, tocNoThread, TOC_LOAD_FAILED_NO_THREAD},
                                               {bfAborted, tocAborted, TOC_READ_FAILED_TXN_ABORTED}};
-    return rc ? tocTell(out, nodeName, failures, rc, TOC_LOAD_FAILED_INTERNAL_ERROR) : tocOk;
+    return rc ? teller.tell(failures, rc, TOC_LOAD_FAILED_INTERNAL_ERROR) : tocOk;
 }
 
-TocRc tocTellInventory(outStreamDesc* out, const std::string& nodeName, ImRc rc)
+TocRc TocTeller::tellReading(ImRc rc) const
 {
     static constexpr TocFailure failures[] = {{imNotFound, tocNotFound, TOC_LOAD_OBJ_NOT_FOUND},
                                               {imNoMemory, tocNoMemory, TOC_LOAD_FAILED_NO_MEMORY},
                                               {imLockConflict, tocLockConflict, TOC_LOAD_FAILED_LOCK_CONFLICT}};
-    if (rc != imNoDbSpace) return rc ? tocTell(out, nodeName, failures, rc, TOC_LOAD_FAILED_INTERNAL_ERROR) : tocOk;
-    outTextLogf(out, TOC_NO_TEMP_DB_SPACE, "Backup.Objects(TEMP)", nodeName, tocFilespaceOfSets);
+    if (rc != imNoDbSpace) return rc ? tell(failures, rc, TOC_LOAD_FAILED_INTERNAL_ERROR) : tocOk;
+    outTextLogf(out, TOC_NO_TEMP_DB_SPACE, "Backup.Objects(TEMP)", nodeName, outDisplayName(filespace));
     return tocNoDbSpace;
 }
 
 // ---- One stored table ----------------------------------------------------------------------------------------------
 
 // All of it must have come, or nobody may rely on it.
-static TocRc read(BfSession& storage, std::uint64_t contents, const std::string& nodeName, outStreamDesc* out,
-                  TocRecords& records)
+TocRc tocReadStored(BfSession& storage, std::uint64_t contents, const TocTeller& teller, TocRecords& records)
 {
     std::uint64_t entries = 0;
     {
         tmTxn txn(HERE);
         const ImRc rc = txn ? imGetTocObjectInfo(txn, contents, entries) : imNoMemory;
-        if (rc) return tocTellInventory(out, nodeName, rc);
+        if (rc) return teller.tellReading(rc);
     }
     TocRc taken = tocOk;
     const BfRc rc =
         bfRtrv(storage, contents, {}, {[&](std::span<const std::byte> piece) { return taken = records.take(piece); }});
     if (rc == bfSinkFailed && taken != tocDamaged) return taken; // told
     const bool isWhole = !rc && records.isComplete() && records.objects == entries;
-    return isWhole ? tocOk : tellReading(out, nodeName, rc && rc != bfSinkFailed ? rc : bfDamaged);
+    return isWhole ? tocOk : tellReading(teller, rc && rc != bfSinkFailed ? rc : bfDamaged);
 }
 
 TocRc tocTest(std::uint64_t contents, const std::string& nodeName, outStreamDesc* out)
@@ -80,7 +78,7 @@ TocRc tocTest(std::uint64_t contents, const std::string& nodeName, outStreamDesc
     TocRecords records;
     records.takeFilespace = [](const Filespace&) { return tocOk; };
     records.takeObject = [](TocObject&) { return tocOk; };
-    return read(storage, contents, nodeName, out, records);
+    return tocReadStored(storage, contents, {out, nodeName, tocFilespaceOfSets}, records);
 }
 
 // ---- Into the temporary tables -------------------------------------------------------------------------------------
@@ -100,7 +98,7 @@ private:
     [[nodiscard]] ImRc add(TocObject& object);
     [[nodiscard]] ImRc deactivateGone();
     [[nodiscard]] TocRc readAll();
-    TocRc tell(ImRc rc) const { return tocTellInventory(nullptr, session.request.nodeName, rc); }
+    TocRc tell(ImRc rc) const { return tocTellerOf(session).tellReading(rc); }
 
     TocSession& session;
     const std::uint32_t node;
@@ -192,8 +190,7 @@ TocRc Loader::readAll()
         const auto told = [this](ImRc failure) { return tell(failure); };
         records.takeFilespace = [&](const Filespace& fs) { return told(addFilespace(fs)); };
         records.takeObject = [&](TocObject& object) { return told(add(object)); };
-        if (const TocRc failed = read(session.storage, contents, session.request.nodeName, nullptr, records))
-            return failed;
+        if (const TocRc failed = tocReadStored(session.storage, contents, tocTellerOf(session), records)) return failed;
     }
     bfEndRtrv(session.storage);
     const ImRc rc = deactivateGone();
@@ -210,12 +207,12 @@ TocRc Loader::run()
 
 TocRc tocLoad(TocSession& session)
 {
-    const std::string& nodeName = session.request.nodeName;
-    outMsgf(TOC_LOAD_TOC_SET_STARTING, nodeName, tocFilespaceOfSets);
-    const TocRc rc = Loader(session).run();
+    const TocTeller teller = tocTellerOf(session);
+    teller.tell(TOC_LOAD_TOC_SET_STARTING);
+    const TocRc rc = session.request.fs == imObjectSetFs ? Loader(session).run() : tocLoadImages(session);
     if (rc)
-        outMsgf(TOC_LOAD_TOC_SET_FAILED, nodeName, tocFilespaceOfSets);
+        teller.tell(TOC_LOAD_TOC_SET_FAILED);
     else
-        outMsgf(TOC_LOAD_TOC_SET_SUCCESSFUL, nodeName, tocFilespaceOfSets, outFmtNumber64(session.entries));
+        teller.tell(TOC_LOAD_TOC_SET_SUCCESSFUL, Text(outFmtNumber64(session.entries)));
     return rc;
 }

@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "command/admsettings.h"
+#include "inventory/imgroups.h"
 #include "inventory/imtoc.h"
 #include "kernel/pkthread.h"
+#include "kernel/unicode.h"
 #include "messages/nas.h"
 #include "movement/toc/toc_private.h"
 #include "output/outmsg.h"
@@ -134,7 +136,7 @@ static TocRc begin(const TocSessionPointer& session, outStreamDesc* out)
         enter(session);
     }
     if (pkCreateThread("TocLoadTocSetThread", [session] { return load(session); }) == 0) return tocOk;
-    outTextLogf(out, TOC_LOAD_FAILED_NO_THREAD, session->request.nodeName, tocFilespaceOfSets);
+    TocTeller{out, session->request.nodeName, session->request.filespace}.tell(TOC_LOAD_FAILED_NO_THREAD);
     tocLeave(*session);
     const Locked lock(tocMutex);
     loading--;
@@ -142,21 +144,33 @@ static TocRc begin(const TocSessionPointer& session, outStreamDesc* out)
     return tocNoThread;
 }
 
+// The table of an object, by one of both.
+static ImRc findContents(tmTxnDesc* txn, const TocRequest& request, std::uint64_t object, std::uint64_t& contents)
+{
+    std::uint64_t set;
+    const bool isTable = request.type == ImObject::tableOfContents;
+    contents = object;
+    if (request.fs == imObjectSetFs)
+        return isTable                       ? imGetDescribedSet(txn, request.node, object, set)
+               : imIsObjectSet(request.type) ? imGetSetContents(txn, request.node, object, contents)
+                                             : imNotFound;
+    ImAttributePair pair;
+    const ImRc rc = imGetObjAttrPair(txn, {request.node, request.fs, object}, ImObject::tableOfContents, pair);
+    contents = pair.attribute;
+    return !rc && (object == pair.attribute) != isTable ? imNotFound : rc;
+}
+
 // By the ids of their tables, each once.
-static TocRc resolve(tmTxnDesc* txn, const TocRequest& request, outStreamDesc* out,
+static TocRc resolve(tmTxnDesc* txn, const TocRequest& request, const TocTeller& teller,
                      std::vector<std::uint64_t>& contents)
 {
     for (const std::uint64_t object : request.objects) {
-        std::uint64_t found = object, set;
-        ImRc rc = imNotFound;
-        if (imIsObjectSet(request.type)) rc = imGetSetContents(txn, request.node, object, found);
-        if (request.type == ImObject::tableOfContents) rc = imGetDescribedSet(txn, request.node, object, set);
+        const ImRc rc = findContents(txn, request, object, contents.emplace_back());
         if (rc == imNotFound) {
-            outTextLogf(out, TOC_LOAD_INV_OBJECT_TYPE, request.nodeName, tocFilespaceOfSets);
+            teller.tell(TOC_LOAD_INV_OBJECT_TYPE);
             return tocWrongType;
         }
-        if (rc) return tocTellInventory(out, request.nodeName, rc);
-        contents.push_back(found);
+        if (rc) return teller.tellReading(rc);
     }
     std::sort(contents.begin(), contents.end());
     contents.erase(std::unique(contents.begin(), contents.end()), contents.end());
@@ -188,16 +202,16 @@ static void giveUp(std::uint32_t handle) REQUIRES(tocMutex)
 TocRc tocLoadTocSet(const TocRequest& request, outStreamDesc* out, std::uint32_t& handle)
 {
     const std::uint32_t before = handle;
+    const TocTeller teller{out, request.nodeName, request.filespace};
     const auto session = std::make_shared<TocSession>();
     session->request = request;
     {
         tmTxn txn(HERE);
-        if (!txn) return tocTellInventory(out, request.nodeName, imNoMemory);
-        if (const TocRc rc = resolve(txn, request, out, session->contents)) return rc;
+        if (!txn) return teller.tellReading(imNoMemory);
+        if (const TocRc rc = resolve(txn, request, teller, session->contents)) return rc;
         for (const std::uint64_t contents : session->contents) {
             std::uint64_t entries;
-            if (const ImRc rc = imGetTocObjectInfo(txn, contents, entries))
-                return tocTellInventory(out, request.nodeName, rc);
+            if (const ImRc rc = imGetTocObjectInfo(txn, contents, entries)) return teller.tellReading(rc);
             session->totalEntries += entries;
         }
     }
@@ -291,6 +305,32 @@ TocRc tocGetBaseObjIds(std::uint32_t handle, const std::string& node, std::vecto
     if (!txn) return tocNoMemory;
     for (const std::uint64_t contents : session->contents)
         if (imGetDescribedSet(txn, session->request.node, contents, sets.emplace_back())) return tocInternal;
+    return tocOk;
+}
+
+// Others look there, too.
+static bool share(const ImTocTables& tables, ImTocTables& own)
+{
+    return !tbOpenTempClone(*tables.backupObjects, own.backupObjects) &&
+           !tbOpenTempClone(*tables.storedObjects, own.storedObjects) &&
+           !tbOpenTempClone(*tables.nameParts, own.nameParts) &&
+           !tbOpenTempClone(*tables.namePartsById, own.namePartsById);
+}
+
+TocRc tocGetObjInfo(std::uint32_t handle, const std::string& node, ImTocObject& found, TocFile& file)
+{
+    TocSessionPointer session;
+    ImTocTables own;
+    StoredNames tokens;
+    if (const TocRc rc = use(handle, &node, session)) return rc;
+    if (!share(session->tables, own)) return tocInternal;
+    if (const ImRc rc = imGetBackupObjectTemp(own, found, tokens)) return rc == imNotFound ? tocNotFound : tocInternal;
+    const bool hasTokens = !tokens.low.empty();
+    file.isDirectory = found.type == ImObject::directory;
+    file.path = hasTokens ? tokens.high : withoutUnicodeTag(found.high);
+    file.name = hasTokens ? tokens.low : withoutUnicodeTag(found.low);
+    file.number = found.place1;
+    file.position = found.place2;
     return tocOk;
 }
 

@@ -124,10 +124,10 @@ TocRc TocEntries::next(std::vector<std::byte>& record)
 
 namespace
 {
-class Source // of the stored bytes
+class Bytes // to be stored
 {
 public:
-    Source(std::vector<std::byte> begin, TocEntries& entries) : entries(entries), record(std::move(begin)) {}
+    Bytes(std::vector<std::byte> begin, TocSource& entries) : entries(entries), record(std::move(begin)) {}
 
     int operator()(std::span<std::byte> buffer, std::size_t& received)
     {
@@ -144,26 +144,30 @@ public:
             const std::size_t part = std::min(record.size() - read, buffer.size() - received);
             std::copy_n(&record[read], part, &buffer[received]);
             read += part;
+            bytes += part;
             received += part;
         }
         return 0;
     }
 
+    std::uint64_t bytes = 0; // so far
+
 private:
-    TocEntries& entries;
+    TocSource& entries;
     std::vector<std::byte> record;
     std::size_t read = 0;
     bool isAtEnd = false;
 };
 } // namespace
 
-static TocRc tellStorage(outStreamDesc* out, const TocOfSet& of, BfRc rc)
+static TocRc tellStorage(const TocTeller& teller, const std::string& pool, BfRc rc)
 {
     static constexpr TocFailure failures[] = {{bfWriteFailed, tocWriteFailed, TOC_WRITE_FAILED_OUTPUT_ERROR},
                                               {bfCancelled, tocCancelled, TOC_WRITE_FAILED_CANCELLED},
                                               {bfNoMountPoint, tocWriteFailed, TOC_WRITE_FAILED_MP_NOT_AVAILABLE},
                                               {bfUnavailable, tocWriteFailed, TOC_WRITE_FAILED_MEDIA},
                                               {bfNoDrive, tocWriteFailed, TOC_WRITE_FAILED_MP_NOT_AVAILABLE},
+                                              {bfSourceFailed, tocWriteFailed, TOC_WRITE_FAILED_SEE_PREV},
                                               {bfCopyFailed, tocWriteFailed, TOC_WRITE_FAILED_SEE_PREV},
                                               {bfNoMemory, tocNoMemory, TOC_WRITE_FAILED_NO_MEMORY},
                                               {bfNoThread, tocNoMemory, TOC_WRITE_FAILED_NO_THREAD},
@@ -171,24 +175,24 @@ static TocRc tellStorage(outStreamDesc* out, const TocOfSet& of, BfRc rc)
                                               {bfNoDbSpace, tocNoDbSpace, TOC_WRITE_FAILED_NO_DB_SPACE},
                                               {bfAborted, tocAborted, TOC_WRITE_FAILED_TXN_ABORTED}};
     if (rc == bfTooLarge) {
-        outTextLogf(out, TOC_WRITE_FAILED_EXCLUDED, of.nodeName, tocFilespaceOfSets, of.destination.pool);
+        teller.tell(TOC_WRITE_FAILED_EXCLUDED, Text(pool));
         return tocWriteFailed;
     }
     if (rc == bfNoSpace || rc == bfNotWritable || rc == bfNoPool) {
-        outTextLogf(out, TOC_WRITE_FAILED_NO_STORAGE, of.nodeName, tocFilespaceOfSets, of.destination.pool);
+        teller.tell(TOC_WRITE_FAILED_NO_STORAGE, Text(pool));
         return tocNoSpace;
     }
-    return tocTell(out, of.nodeName, failures, rc, TOC_WRITE_FAILED_INTERNAL_ERROR);
+    return teller.tell(failures, rc, TOC_WRITE_FAILED_INTERNAL_ERROR);
 }
 
-static TocRc tellInventory(outStreamDesc* out, const TocOfSet& of, ImRc rc)
+static TocRc tellInventory(const TocTeller& teller, ImRc rc)
 {
     static constexpr TocFailure failures[] = {{imNoMemory, tocNoMemory, TOC_WRITE_FAILED_NO_MEMORY},
                                               {imNoLogSpace, tocNoLogSpace, TOC_WRITE_FAILED_NO_LOG_SPACE},
                                               {imNoDbSpace, tocNoDbSpace, TOC_WRITE_FAILED_NO_DB_SPACE},
                                               {imNotFound, tocNotFound, TOC_WRITE_FAILED_SEE_PREV},
                                               {imAborted, tocAborted, TOC_WRITE_FAILED_TXN_ABORTED}};
-    return tocTell(out, of.nodeName, failures, rc, TOC_WRITE_FAILED_INTERNAL_ERROR);
+    return teller.tell(failures, rc, TOC_WRITE_FAILED_INTERNAL_ERROR);
 }
 
 namespace
@@ -196,10 +200,10 @@ namespace
 class Shown // as long as the table is being stored
 {
 public:
-    Shown(const TocOfSet& of, std::uint64_t entries)
+    Shown(const TocOf& of, std::uint64_t entries)
     {
         session->type = TocType::build;
-        session->request = {.node = of.node, .nodeName = of.nodeName, .objects = {of.set}};
+        session->request = {.node = of.node, .nodeName = of.nodeName, .objects = {of.object}};
         session->totalEntries = entries;
         tocEnter(session);
     }
@@ -212,47 +216,59 @@ private:
 };
 } // namespace
 
-static ImRc removeOld(tmTxnDesc* txn, const TocOfSet& of)
+static ImRc removeOld(tmTxnDesc* txn, const TocOf& of)
 {
     std::uint64_t old;
     std::uint32_t deleted;
-    const ImRc rc = imGetSetContents(txn, of.node, of.set, old);
+    const ImRc rc = of.fs == imObjectSetFs ? imGetSetContents(txn, of.node, of.object, old) : imNotFound;
     return rc == imNotFound ? imOk : rc ? rc : imDeleteObject(txn, {.id = old, .isForced = true}, deleted);
 }
 
-static ImRc insert(tmTxnDesc* txn, const TocOfSet& of, std::uint64_t id, std::uint64_t bytes, TocBegin begin,
+static ImRc insert(tmTxnDesc* txn, const TocOf& of, std::uint64_t id, std::uint64_t bytes, TocBegin begin,
                    std::uint64_t entries)
 {
-    ImBackupInsert contents{{of.node, imObjectSetFs, ImObject::tableOfContents, "/KVS/",
-                             "TOC." + std::to_string(of.set), of.destination.copyGroup}};
+    const bool isOfSet = of.fs == imObjectSetFs;
+    const std::string name = isOfSet ? "TOC." + std::to_string(of.object) : "TOC";
+    ImBackupInsert contents{{of.node, of.fs, ImObject::tableOfContents, "/KVS/", name, of.destination.copyGroup}};
     contents.id = id;
     contents.size = bytes;
     contents.info = std::move(begin.info);
     contents.managementClass = of.destination.managementClass;
     contents.headerSize = begin.headerSize;
-    contents.group.leader = of.set;
+    contents.group.leader = of.object;
     if (const ImRc rc = imInsertBackupToc(txn, {.node = of.node, .date = LocalDate()}, std::move(contents), entries))
         return rc;
-    return imSetHasContents(txn, of.set, true);
+    return isOfSet ? imSetHasContents(txn, of.object, true) : imOk;
 }
 
-TocRc tocStore(BfSession& storage, const TocOfSet& of, TocEntries& entries, outStreamDesc* out)
+TocRc tocStoreWith(tmTxnDesc* txn, BfSession& storage, const TocOf& of, TocSource& entries, outStreamDesc* out)
 {
+    const TocTeller teller{out, of.nodeName, of.filespace};
     const Shown shown(of, entries.count());
     if (const TocRc failed = entries.finish())
-        return tellInventory(out, of, failed == tocNoDbSpace ? imNoDbSpace : imInternal);
+        return tellInventory(teller, failed == tocNoDbSpace ? imNoDbSpace : imInternal);
     std::uint64_t id = 0, expectedSize = 0;
-    tmTxn txn(HERE);
-    ImRc rc = txn ? imAssignObjId(id) : imNoMemory;
+    ImRc rc = imAssignObjId(id);
     if (!rc) rc = removeOld(txn, of);
-    if (rc) return tellInventory(out, of, rc);
+    if (rc) return tellInventory(teller, rc);
     TocBegin begin = tocBegin(of, entries.count(), entries.bytes());
     const std::uint64_t size = begin.bytes.size() + entries.bytes() + tocEndSize;
     static constexpr std::uint32_t noFilespace = 0;
-    const BfNewObject object{id, size, 0, of.node, noFilespace, of.destination.pool};
-    BfRc stored = bfCreate(storage, txn, object, Source(begin.bytes, entries));
+    const std::uint32_t fs = of.fs == imObjectSetFs ? noFilespace : of.fs;
+    const BfNewObject object{id, size, 0, of.node, fs, of.destination.pool};
+    Bytes bytes(begin.bytes, entries);
+    BfRc stored = bfCreate(storage, txn, object, std::ref(bytes));
     if (!stored) stored = BfEndObject(storage, txn, expectedSize);
-    if (stored) return tellStorage(out, of, stored);
-    if ((rc = insert(txn, of, id, size, std::move(begin), entries.count()))) return tellInventory(out, of, rc);
-    return txn.end() == tmOk ? tocOk : tellInventory(out, of, imAborted);
+    if (stored) return tellStorage(teller, of.destination.pool, stored);
+    rc = insert(txn, of, id, bytes.bytes, std::move(begin), entries.count());
+    return rc ? tellInventory(teller, rc) : tocOk;
+}
+
+TocRc tocStore(BfSession& storage, const TocOf& of, TocSource& entries, outStreamDesc* out)
+{
+    const TocTeller teller{out, of.nodeName, of.filespace};
+    tmTxn txn(HERE);
+    if (!txn) return tellInventory(teller, imNoMemory);
+    if (const TocRc rc = tocStoreWith(txn, storage, of, entries, out)) return rc;
+    return txn.end() == tmOk ? tocOk : tellInventory(teller, imAborted);
 }

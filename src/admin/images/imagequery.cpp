@@ -1,0 +1,139 @@
+// QUERY NASBACKUP: which images there are of the filespaces of a file server's node, the oldest first.
+#include <algorithm>
+
+#include "admin/admnames.h"
+#include "admin/admquery.h"
+#include "admin/images/filers.h"
+#include "admin/inventory/fsnames.h"
+#include "bitfile/bfquery.h"
+#include "inventory/imbackupquery.h"
+#include "inventory/imgroups.h"
+#include "kernel/pattern.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/drm.h"
+#include "messages/output.h"
+#include "messages/schedule.h"
+#include "output/displayname.h"
+#include "output/format.h"
+#include "policy/pmset.h"
+#include "storage/ss.h"
+
+namespace
+{
+struct Operands {
+    std::string node{}, filespaces{};
+    Date begin{}, end{};
+    bool isSnapMirror = false;
+};
+struct Image {
+    std::string node{}, filespace{}, className{}, pool{};
+    Date inserted{};
+    std::uint64_t id = 0, size = 0;
+    Message<> kind = RESP_FULL_IMAGE;
+    bool hasContents = false;
+};
+} // namespace
+
+static Cell megabytes(std::uint64_t bytes) { return Cell(static_cast<double>(bytes) / (1 << 20), 1); }
+
+using I = const Image&;
+static constexpr unsigned inImages = inStandard, inBoth = inAll;
+static constexpr AdmColumn<Image> columns[] = {
+    {{HD_NODE_NAME, 12, alignLeft, 700}, inBoth, [](I i) -> Cell { return i.node; }},
+    {{HD_FILESPACE_NAME, 11, alignLeft, 200}, inBoth, [](I i) -> Cell { return i.filespace; }},
+    {{HD_OBJECT_TYPE, 11, alignLeft, 212}, inBoth, [](I i) -> Cell { return i.kind; }},
+    {{HD_OBJECT_SIZE_MB, 9, alignRight, 213}, inBoth, [](I i) { return megabytes(i.size); }},
+    {{HD_OBJECT_CREATION_DATE, 10, alignCentre, 214}, inBoth, [](I i) -> Cell { return i.inserted; }},
+    {{HD_OBJECT_HAS_TOC, 9, alignLeft, 215}, inImages, [](I i) { return admYesNo(i.hasContents); }},
+    {{HD_MGMTCLASS_NAME, 10, alignLeft, 514}, inBoth, [](I i) -> Cell { return i.className; }},
+    {{HD_IMAGE_STGPOOL_NAME, 10, alignLeft, 400}, inBoth, [](I i) { return admTextOrNone(i.pool); }},
+};
+
+static AdmRc readOperands(admCmdDesc& cmd, Operands& operands)
+{
+    operands.end = LocalDate();
+    operands.begin = AddDays(operands.end, -7);
+    operands.begin.hour = operands.begin.minute = operands.begin.second = 0;
+    operands.end.hour = 23;
+    operands.end.minute = operands.end.second = 59;
+    if (const AdmRc rc = admOperands(cmd, 2, {aName(operands.node), aText(operands.filespaces, imLongestFsName)},
+                                     {{"BEGINDATE", 6, aDate(operands.begin), CS_INV_BEGINDATE},
+                                      {"BEGINTIME", 6, aTime(operands.begin), CS_INV_BEGINTIME},
+                                      {"ENDDATE", 4, aDate(operands.end), CS_INV_ENDDATE},
+                                      {"ENDTIME", 4, aTime(operands.end), CS_INV_ENDTIME},
+                                      {"TYPE", 4, aMirrorType(operands.isSnapMirror)}}))
+        return rc;
+    if (operands.begin < operands.end) return RC_OK;
+    return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, DateTimeStr(operands.begin), DateTimeStr(operands.end));
+}
+
+static ImRc describe(tmTxnDesc* txn, const BackupObject& row, Image& image)
+{
+    StoredObject stored;
+    std::uint64_t contents;
+    std::int32_t pool = 0;
+    bool isDamaged = false;
+    const ImRc found = imGetObjAttr(txn, {row.node, row.fs, row.id}, ImObject::tableOfContents, contents);
+    if (found && found != imNotFound) return found;
+    if (const ImRc rc = imGetObject(txn, row.id, stored)) return rc;
+    image.hasContents = !found;
+    image.size = stored.size;
+    image.className = pmGetMcName(txn, row.managementClass);
+    image.pool = bfGetPrimaryPool(txn, row.id, pool, isDamaged) ? "" : ssPoolName(txn, pool);
+    return imOk;
+}
+
+static ImRc findImages(tmTxnDesc* txn, const Operands& operands, const Filespace& fs, std::vector<Image>& images)
+{
+    ImBackupsWanted wanted{.node = fs.node, .fs = fs.id};
+    wanted.types = operands.isSnapMirror ? static_cast<ImBackupTypes>(ImObject::imageBase) : ImBackupTypes::images;
+    wanted.high = EncodePattern(nasImageHigh);
+    wanted.low = EncodePattern(operands.isSnapMirror ? nasMirrorLow : nasImageLow);
+    wanted.insertedFrom = operands.begin;
+    wanted.insertedTo = operands.end;
+    ImBackupQuery query(txn, {fs.node}, std::move(wanted));
+    ImRc rc;
+    while (!(rc = query.next())) {
+        const BackupObject& row = query.row();
+        Image image{operands.node, outDisplayName(fs.name)};
+        image.inserted = row.inserted;
+        image.id = row.id;
+        image.kind = operands.isSnapMirror              ? RESP_SMTAPE_IMAGE
+                     : row.type == ImObject::imageDelta ? RESP_DIFF_IMAGE
+                                                        : RESP_FULL_IMAGE;
+        if ((rc = describe(txn, row, image))) return rc;
+        images.push_back(std::move(image));
+    }
+    std::sort(images.begin(), images.end(),
+              [](const Image& a, const Image& b) { return std::pair(a.inserted, a.id) < std::pair(b.inserted, b.id); });
+    return rc == imEnd ? imOk : rc;
+}
+
+static AdmRc queryImages(admCmdDesc& cmd)
+{
+    Operands operands;
+    if (const AdmRc rc = readOperands(cmd, operands)) return rc;
+    const auto node = nodeDirectory.find(operands.node);
+    if (!node) return admRefuse(cmd, RC_SYNTAX, ADM_NODE_NOT_DEFINED, operands.node);
+    if (node->type != NodeType::nas) return admRefuse(cmd, RC_SYNTAX, ADM_NODE_BAD_TYPE, operands.node);
+    tmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admNoMemory);
+    AdmTable<Image> table(cmd, columns, operands.isSnapMirror ? AdmFormat::detailed : AdmFormat::standard);
+    std::vector<Filespace> filespaces;
+    ImRc rc = imForEachFs(txn, node->id, EncodePattern(operands.filespaces), [&filespaces](const Filespace& fs) {
+        filespaces.push_back(fs);
+        return true;
+    });
+    for (const Filespace& fs : filespaces) {
+        std::vector<Image> images;
+        if (!rc) rc = findImages(txn, operands, fs, images);
+        for (const Image& image : images)
+            if (!table.put(image)) return RC_OK;
+    }
+    if (rc) return admReplyIm(cmd, rc);
+    return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {{"QUERY NASBACKUP", queryImages}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,193 @@
+// RESTORE NODE: the image that was the newest one at some time goes back to its file server, as a whole or some files
+// of it.
+#include "admin/admnames.h"
+#include "admin/images/filers.h"
+#include "admin/inventory/fsnames.h"
+#include "inventory/imbackupquery.h"
+#include "inventory/imgroups.h"
+#include "kernel/convert.h"
+#include "kernel/pattern.h"
+#include "kernel/pkfile.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/bitfile.h"
+#include "messages/command.h"
+#include "messages/inventory.h"
+#include "messages/node.h"
+
+namespace
+{
+struct Operands {
+    std::string node{}, source{}, destination{}, files{};
+    TextForm form = TextForm::local; // of the files' names
+    Date pointInTime = LocalDate();
+    bool isSnapMirror = false, waits = false;
+};
+} // namespace
+
+static AdmRc readOperands(admCmdDesc& cmd, Operands& operands)
+{
+    if (const AdmRc rc = admOperands(cmd, 2,
+                                     {aName(operands.node), aText(operands.source, imLongestFsName),
+                                      aText(operands.destination, imLongestFsName)},
+                                     {{"FILELIST", 8, aText(operands.files, SIZE_MAX)},
+                                      {"NAMETYPE", 5,
+                                       aWord<TextForm>(operands.form, {{"SERVER", 6, TextForm::local},
+                                                                       {"UNICODE", 3, TextForm::utf8},
+                                                                       {"HEXADECIMAL", 3, TextForm::hexadecimal}})},
+                                      {"PITDATE", 4, aDate(operands.pointInTime)},
+                                      {"PITTIME", 4, aTime(operands.pointInTime)},
+                                      {"WAIT", 1, aYesNo(operands.waits)},
+                                      {"TYPE", 4, aMirrorType(operands.isSnapMirror)}}))
+        return rc;
+    if (operands.destination.empty()) operands.destination = operands.source;
+    if (operands.isSnapMirror && !operands.files.empty()) return admRefuse(cmd, RC_INVALIDUSE, ADM_NASSMT_FILELIST_ERR);
+    return admMayWait(cmd, operands.waits);
+}
+
+// ---- Which files ---------------------------------------------------------------------------------------------------
+
+static AdmRc addFile(const admCmdDesc& cmd, TextForm form, std::string_view typed, NasFile file,
+                     std::vector<NasFile>& files)
+{
+    const bool isPattern = form == TextForm::local && typed.find_first_of("*?") != typed.npos;
+    if (isPattern || psConvertStr(typed, form, TextForm::utf8, file.name) || file.name.empty())
+        return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, typed);
+    files.push_back(std::move(file));
+    return RC_OK;
+}
+
+// "17", or with the high half in front: "0.17".
+static bool takeHalves(std::string_view text, std::uint64_t& number)
+{
+    const std::size_t point = text.find('.');
+    std::uint64_t high = 0, low = 0;
+    if (point == text.npos) return admTakeNumber(text, 0, UINT64_MAX, number);
+    if (!admTakeNumber(text.substr(0, point), 0, UINT32_MAX, high)) return false;
+    if (!admTakeNumber(text.substr(point + 1), 0, UINT32_MAX, low)) return false;
+    number = high << 32 | low;
+    return true;
+}
+
+// A name, and what QUERY TOC tells of it: its history data, its number at the file server, and D for a folder.
+static AdmRc readLine(const admCmdDesc& cmd, TextForm form, std::string_view line, std::vector<NasFile>& files)
+{
+    NasFile file;
+    const std::string_view name = strNextToken(line);
+    if (name.empty() || name.starts_with('*')) return RC_OK; // a comment
+    for (std::uint64_t* const number : {&file.position, &file.number})
+        if (const std::string_view word = strNextToken(line); !word.empty() && !takeHalves(word, *number))
+            return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, word);
+    file.isFolder = strUpper(strNextToken(line)) == "D";
+    return addFile(cmd, form, name, std::move(file), files);
+}
+
+static AdmRc readList(const admCmdDesc& cmd, TextForm form, const std::string& name, std::vector<NasFile>& files)
+{
+    static constexpr std::size_t most = 1000;
+    pkFile file;
+    if (const AdmRc rc = admDemandFiles(cmd)) return rc;
+    if (name.empty() || file.open(name, "r")) {
+        outTextf(cmd.out, ADM_LIST_FILE_OPEN_FAILED, name.empty() ? "(NONE)" : name);
+        return RC_IFILEOPEN;
+    }
+    for (std::string line; file.gets(line);) {
+        if (const AdmRc rc = readLine(cmd, form, line, files)) return rc;
+        if (files.size() <= most) continue;
+        outTextf(cmd.out, ADM_LIST_FILE_TOO_BIG, name, static_cast<int>(most));
+        return RC_SYNTAX;
+    }
+    return RC_OK;
+}
+
+static AdmRc readFiles(const admCmdDesc& cmd, const Operands& operands, std::vector<NasFile>& files)
+{
+    static constexpr std::string_view inFile = "FILE:";
+    if (strUpper(operands.files.substr(0, inFile.size())) == inFile)
+        return readList(cmd, operands.form, operands.files.substr(inFile.size()), files);
+    std::string_view rest = operands.files;
+    for (std::string_view name; psNextListItem(rest, name);)
+        if (const AdmRc rc = addFile(cmd, operands.form, name, {}, files)) return rc;
+    return RC_OK;
+}
+
+// ---- From where, and to where --------------------------------------------------------------------------------------
+
+static AdmRc checkMirror(const admCmdDesc& cmd, const Operands& operands, const NasFiler& filer, bool hasVirtual,
+                         const FilerFileSystem& target)
+{
+    if (!operands.isSnapMirror)
+        return target.isRestricted ? admRefuse(cmd, RC_INVDEST, ADM_NASFS_RESTRICT_ERR, target.name) : RC_OK;
+    if (!filer.info.canSnapMirror) return admRefuse(cmd, RC_INVALIDUSE, ADM_NASSMT_NOSUPPORT, filer.mover->name);
+    if (hasVirtual) return admRefuse(cmd, RC_INVALIDUSE, ADM_NASSMT_NOVFS);
+    if (target.isRestricted) return RC_OK;
+    return admRefuse(cmd, RC_INVDEST, ADM_NASSMT_DESTERR, operands.node, operands.source, operands.destination);
+}
+
+static AdmRc findPlaces(const admCmdDesc& cmd, tmTxnDesc* txn, const Operands& operands, const NasFiler& filer,
+                        NasRestore& restore)
+{
+    if (const ImRc rc = imGetFsId(txn, restore.node, operands.source, restore.fs))
+        return admReplyIm(cmd, rc, {{imNoFs, ADM_NO_FS_MATCH, RC_SYNTAX}}, operands.node);
+    const ImRc source = nasFindPlace(txn, restore.node, operands.source, restore.source);
+    const ImRc target = nasFindPlace(txn, restore.node, operands.destination, restore.place);
+    for (const ImRc rc : {source, target})
+        if (rc && rc != imNotFound) return admReplyIm(cmd, rc);
+    if (!target && filer.find(operands.destination))
+        return admRefuse(cmd, RC_SYNTAX, ADM_VFS_NAME_CONFLICT_FAIL, operands.destination);
+    const FilerFileSystem* const system = filer.find(restore.place.fileSystem);
+    if (!system) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, restore.place.fileSystem);
+    return checkMirror(cmd, operands, filer, !source || !target, *system);
+}
+
+// The image that was the newest one then.
+static AdmRc findImage(const admCmdDesc& cmd, tmTxnDesc* txn, const Operands& operands, NasRestore& restore)
+{
+    ImBackupsWanted wanted{.node = restore.node, .fs = restore.fs};
+    wanted.types = operands.isSnapMirror ? static_cast<ImBackupTypes>(ImObject::imageBase) : ImBackupTypes::images;
+    wanted.high = EncodePattern(nasImageHigh);
+    wanted.low = EncodePattern(operands.isSnapMirror ? nasMirrorLow : nasImageLow);
+    wanted.pointInTime = operands.pointInTime;
+    std::pair<Date, std::uint64_t> newest{}; // with its id
+    ImRc rc;
+    {
+        ImBackupQuery query(txn, {restore.node}, std::move(wanted));
+        while (!(rc = query.next())) newest = std::max(newest, std::pair(query.row().inserted, query.row().id));
+    }
+    if (rc != imEnd) return admReplyIm(cmd, rc);
+    if (!newest.second) return admNothingFits(cmd);
+    return admReplyIm(cmd, imResolveDeltaBase(txn, newest.second, restore.base, restore.delta));
+}
+
+static AdmRc restoreNode(admCmdDesc& cmd)
+{
+    Operands operands;
+    AdmFilerNode node;
+    NasFiler filer;
+    NasRestore restore;
+    if (const AdmRc rc = readOperands(cmd, operands)) return rc;
+    if (const AdmRc rc = admOpenFilerNode(cmd, operands.node, node)) return rc;
+    if (const AdmRc rc = readFiles(cmd, operands, restore.files)) return rc;
+    if (const AdmRc rc = admAskFiler(cmd, node.name, filer)) return rc;
+    restore.node = node.open.id;
+    restore.nodeName = restore.mover = node.name;
+    restore.administrator = cmd.administrator;
+    restore.filespace = operands.source;
+    restore.isSnapMirror = operands.isSnapMirror;
+    restore.out = operands.waits ? cmd.out : nullptr;
+    {
+        tmTxn txn(HERE);
+        if (!txn) return admReply(cmd, admNoMemory);
+        if (const AdmRc rc = findPlaces(cmd, txn, operands, filer, restore)) return rc;
+        if (const AdmRc rc = findImage(cmd, txn, operands, restore)) return rc;
+    }
+    const auto note = [&](AdmChange& change) { return admReply(cmd, admNoteFiler(change, node.name, filer)); };
+    if (const AdmRc rc = admChange(cmd, note)) return rc;
+    NasProcessPointer process;
+    if (const AdmRc rc = admTellImage(cmd, nasBegin(restore, process), restore, "")) return rc;
+    outTextf(cmd.out, ADM_PROCESS_STARTED, cmd.name, static_cast<int>(nasNumberOf(*process)));
+    return operands.waits ? admTellImage(cmd, nasWait(*process), restore, "") : RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {{"RESTORE NODE", restoreNode}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

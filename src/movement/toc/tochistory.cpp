@@ -1,0 +1,138 @@
+// Numbers are the file server's own, and nobody has checked them: folders that lie in each other end as a path that is
+// too long.
+#include "movement/toc/tochistory.h"
+
+#include "inventory/imtables.h"
+#include "messages/nas.h"
+#include "movement/toc/tocformat.h"
+#include "output/displayname.h"
+#include "output/outmsg.h"
+
+static constexpr std::size_t longestPath = 8191;
+static constexpr const char* nameTable = "NDMP.Nodes(TEMP)";
+static constexpr const char* contentTable = "NDMP.Image.Contents(TEMP)";
+
+TocHistory::TocHistory(std::string nodeName, std::string filespace, outStreamDesc* out)
+    : nodeName(std::move(nodeName)), filespace(std::move(filespace)), out(out)
+{
+    int rc = tbCreateTempTable({3, 3, 0}, {}, names);
+    const bool hasNames = !rc;
+    if (!rc) rc = tbCreateTempTable({9, 3, 0}, {}, contents);
+    if (rc) static_cast<void>(fail(rc, hasNames ? contentTable : nameTable));
+}
+
+bool TocHistory::fail(TocRc why)
+{
+    failure = why;
+    names.reset();
+    contents.reset();
+    return false;
+}
+
+bool TocHistory::fail(int tableRc, const char* table)
+{
+    const std::string fs = outDisplayName(filespace);
+    if (tableRc == tbNoDbSpace)
+        outTextLogf(out, TOC_NO_TEMP_DB_SPACE, table, nodeName, fs);
+    else {
+        outDiagf(HERE, "Error %d in table %s.", tableRc, table);
+        outTextLogf(out, TOC_WRITE_FAILED_INTERNAL_ERROR, nodeName, fs);
+    }
+    return fail(tableRc == tbNoDbSpace ? tocNoDbSpace : tocInternal);
+}
+
+// ---- What the file server says -------------------------------------------------------------------------------------
+
+static bool isItselfOrAbove(std::string_view name) { return name.empty() || name == "." || name == ".."; }
+
+bool TocHistory::addName(std::uint64_t number, std::uint64_t parent, std::string_view name)
+{
+    if (failure) return false;
+    const bool isOfOther = isItselfOrAbove(name) && number != parent;
+    if (isOfOther) return true; // what lies above has a name where it belongs
+    const tbColValue columns[] = {number, parent, name};
+    const TbRc rc = tbInsert(*names, columns);
+    return !rc || rc == tbExists ? true : fail(rc, nameTable); // some say a thing twice
+}
+
+bool TocHistory::addFile(const TocFile& file)
+{
+    if (failure) return false;
+    const tbColValue number[] = {file.number};
+    int rc = tbSearchBounds(*names, {number, number});
+    bool hasName = false;
+    for (tbRow found; !rc && !(rc = tbFetchNext(*names, found)); hasName = true) {
+        if (isItselfOrAbove(found[2].text())) continue;
+        const tbColValue columns[] = {
+            found[1].number(), file.number,   found[2].text(), static_cast<std::uint8_t>(file.isDirectory),
+            file.size,         file.position, file.modified,   file.changed,
+            file.accessed};
+        const TbRc inserted = tbInsert(*contents, columns);
+        if (inserted && inserted != tbExists) return fail(inserted, contentTable);
+        if (!inserted) files++;
+    }
+    if (rc != tbNotFound) return fail(rc, nameTable);
+    if (hasName) return true;
+    outTextLogf(out, TOC_NO_NDMP_DIR_INFO, nodeName, outDisplayName(filespace), std::to_string(file.number));
+    return fail(tocInternal);
+}
+
+// ---- The records ---------------------------------------------------------------------------------------------------
+
+TocRc TocHistory::finish()
+{
+    isWriting = true;
+    if (!failure && tbSearchBounds(*contents, {})) failure = tocInternal;
+    hasRow = !failure && !tbFetchNext(*contents, row);
+    return failure;
+}
+
+// A folder has one name, besides "." for itself.
+TocRc TocHistory::findPath(std::uint64_t wanted)
+{
+    folder = wanted;
+    path = "/";
+    for (std::uint64_t number = wanted;;) {
+        const tbColValue key[] = {number};
+        tbRow found;
+        std::optional<std::uint64_t> parent;
+        int rc = tbSearchBounds(*names, {key, key});
+        while (!rc && !parent && !(rc = tbFetchNext(*names, found)))
+            if (found[1].number() != number) parent = found[1].number();
+        if (rc && rc != tbNotFound) return tocInternal;
+        if (!parent) return tocOk; // it is the root
+        path.insert(0, "/" + std::string(found[2].text()));
+        if (path.size() > longestPath) return tocDamaged;
+        number = *parent;
+    }
+}
+
+static std::uint32_t upperHalf(std::uint64_t number) { return static_cast<std::uint32_t>(number >> 32); }
+static std::uint32_t lowerHalf(std::uint64_t number) { return static_cast<std::uint32_t>(number); }
+
+TocRc TocHistory::next(std::vector<std::byte>& record)
+{
+    if (!hasRow) return tocNotFound;
+    TocFile file;
+    const std::uint64_t parent = row[0].number();
+    file.number = row[1].number();
+    file.name = row[2].text();
+    const TocRc found = folder == parent ? tocOk : findPath(parent);
+    if (found == tocDamaged)
+        outTextLogf(out, TOC_PATH_TOO_LONG, nodeName, outDisplayName(filespace), static_cast<int>(longestPath),
+                    outDisplayName(file.name), upperHalf(file.number), lowerHalf(file.number), upperHalf(parent),
+                    lowerHalf(parent));
+    if (found) return found;
+    file.path = path;
+    file.isDirectory = row[3].number() != 0;
+    file.size = row[4].number();
+    file.position = row[5].number();
+    file.modified = static_cast<std::uint32_t>(row[6].number());
+    file.changed = static_cast<std::uint32_t>(row[7].number());
+    file.accessed = static_cast<std::uint32_t>(row[8].number());
+    record = tocRecordOf(file);
+    written++;
+    const TbRc rc = tbFetchNext(*contents, row);
+    hasRow = !rc;
+    return rc && rc != tbNotFound ? tocInternal : tocOk;
+}

@@ -1,0 +1,109 @@
+// Images of file servers: what a file server makes of one of its file systems, or of a folder in it, is a backup of the
+// node's filespace, and can go back. A process does that for one image; whoever began it may wait for its end.
+//
+//     NasProcessPointer process;
+//     if (BfRc rc = nasBegin(backup, process)) return rc;   // a NasBackup or a NasRestore
+//     rc = nasWait(*process);
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "bitfile/bf.h"
+#include "command/admnode.h"
+#include "inventory/im.h"
+#include "kernel/process.h"
+#include "movement/toc/toc.h"
+
+inline constexpr std::string_view nasImageHigh = "/NAS/", nasImageLow = "IMAGE", nasMirrorLow = "SNAPMIRROR"; // fixed
+
+struct NasPlace { // on a file server
+    std::string fileSystem{};
+    std::string folder{}; // of a virtual filespace: the part of the path behind the file system
+    std::string path() const { return fileSystem + folder; }
+};
+
+class NodeUse // nobody deletes or renames the node meanwhile
+{
+public:
+    NodeUse() = default;
+    ~NodeUse() { end(); }
+    NodeUse(NodeUse&& other) noexcept : name(std::exchange(other.name, {})) {}
+    NodeUse& operator=(NodeUse&& other) noexcept
+    {
+        end();
+        name = std::exchange(other.name, {});
+        return *this;
+    }
+    [[nodiscard]] AdmAnswer begin(const std::string& node, NodeOpen& open)
+    {
+        end();
+        const AdmAnswer answer = admOpenNode(node, "??", 0, open);
+        if (!answer) name = node;
+        return answer;
+    }
+
+private:
+    void end()
+    {
+        if (!name.empty()) admCloseNode(std::exchange(name, {}), 0);
+    }
+    std::string name{};
+};
+
+struct NasWork {
+    std::uint32_t node = 0;
+    std::string nodeName{}, mover{}, administrator{};
+    std::uint32_t fs = 0;
+    std::string filespace{}; // as the node calls it
+    NasPlace place{};        // that is read, or written
+    bool isSnapMirror = false;
+    outStreamDesc* out = nullptr; // of one who waits
+};
+
+enum class NasToc : std::uint8_t { no = 0, yes = 1, preferred = 2 };
+struct NasBackup : NasWork {
+    std::string domain{}, className{}, pool{};
+    std::uint32_t managementClass = 0, copyGroup = 0;
+    bool isFull = false; // else what has changed since the last full one, if there is one that will do
+    std::uint64_t occupancy = 0;
+    NasToc toc = NasToc::no;
+    TocDestination contents{};
+};
+
+struct NasFile { // or a folder with all that is in it
+    std::string name{};
+    bool isFolder = false;
+    std::uint64_t number = 0, position = tocNoPosition; // see TocFile
+};
+struct NasRestore : NasWork {
+    NasPlace source{}; // as it was when it was backed up
+    std::uint64_t base = 0, delta = 0;
+    std::vector<NasFile> files{};                           // none: everything
+    std::map<std::uint64_t, std::vector<NasFile>> chosen{}; // by the image that has them, in place of all that
+};
+
+// Of a virtual filespace, or of the file system with that name: imNotFound.
+[[nodiscard]] ImRc nasFindPlace(tmTxnDesc* txn, std::uint32_t node, const std::string& name, NasPlace& place);
+
+class NasProcess;
+using NasProcessPointer = std::shared_ptr<NasProcess>;
+// Refusals: bfLockConflict: somebody works there already; bfNoThread; and what finding the base gives.
+[[nodiscard]] BfRc nasBegin(NasBackup backup, NasProcessPointer& process);
+[[nodiscard]] BfRc nasBegin(NasRestore restore, NasProcessPointer& process);
+[[nodiscard]] BfRc nasWait(const NasProcess& process); // for its end, which is told; with what it has ended
+ProcessNumber nasNumberOf(const NasProcess& process);
+
+struct NasRunning { // for others who ask
+    ProcessNumber number = 0;
+    Date started{};
+    std::string nodeName{}, administrator{}, filespace{}, place{};
+    bool restores = false, isCancelled = false;
+    std::uint64_t bytes = 0;
+};
+NasRunning nasDescribe(const NasProcess& process);
+std::vector<NasRunning> nasListRunning();

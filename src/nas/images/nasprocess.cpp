@@ -1,0 +1,208 @@
+#include "nas/images/nasprocess.h"
+
+#include <algorithm>
+
+#include "admin/events/actsummary.h" // every process leaves a row there
+#include "messages/bitfile.h"
+#include "messages/command.h"
+#include "movement/moveprocess.h"
+#include "output/displayname.h"
+#include "output/outmsg.h"
+#include "platform/mutex.h"
+
+static pkMutex mutex("&BFV->remoteMutex");
+static pkCondition oneEnded("&BFV->remoteEnded");
+static std::vector<NasProcessPointer> active GUARDED_BY(mutex);
+
+// ---- Who may work where --------------------------------------------------------------------------------------------
+
+static bool isInside(std::string_view folder, std::string_view of)
+{
+    return folder.starts_with(of) && (folder.size() == of.size() || of.empty() || folder[of.size()] == '/');
+}
+
+// Backups only read, so that one of a folder can run beside one of the whole.
+bool NasProcess::isInTheWayOf(const NasProcess& other) const
+{
+    const NasPlace &here = common.place, &there = other.common.place;
+    if (common.node != other.common.node || here.fileSystem != there.fileSystem) return false;
+    if (here.folder == there.folder) return true;
+    return (restores || other.restores) && (isInside(here.folder, there.folder) || isInside(there.folder, here.folder));
+}
+
+BfRc NasProcess::admit(const NasProcessPointer& self) const
+{
+    const Locked lock(mutex);
+    const auto isBusy = [this](const NasProcessPointer& other) { return isInTheWayOf(*other); };
+    if (std::any_of(active.begin(), active.end(), isBusy)) return bfLockConflict;
+    active.push_back(self);
+    return bfOk;
+}
+
+// ---- The end -------------------------------------------------------------------------------------------------------
+
+void NasProcess::tellEnd() const
+{
+    static constexpr MoveEnd<Text, Int> ends[] = {{bfOk, BF_PROCESS_ENDED},
+                                                  {bfNoSpace, BF_PROCESS_NO_SPACE},
+                                                  {bfNotWritable, BF_PROCESS_NO_SPACE},
+                                                  {bfNoPool, BF_PROCESS_NO_SPACE},
+                                                  {bfTooLarge, BF_PROCESS_FAILED_EXCLUDED},
+                                                  {bfMoved, BF_PROCESS_RTRV_PREEMPTED},
+                                                  {bfReadFailed, BF_PROCESS_INPUT_ERROR},
+                                                  {bfDamaged, BF_PROCESS_INPUT_ERROR},
+                                                  {bfSourceFailed, BF_PROCESS_NDMP_ERROR},
+                                                  {bfSinkFailed, BF_PROCESS_NDMP_ERROR},
+                                                  {bfWriteFailed, BF_PROCESS_TRANSFER_INTERRUPT},
+                                                  {bfCancelled, BF_PROCESS_CANCELLED},
+                                                  {bfUnavailable, BF_PROCESS_MEDIA_INACCESSIBLE},
+                                                  {bfNoMountPoint, BF_PROCESS_MP_NOT_AVAILABLE},
+                                                  {bfNoDrive, BF_PROCESS_MP_NOT_AVAILABLE},
+                                                  {bfLockConflict, BF_PROCESS_LOCK_CONFLICT},
+                                                  {bfNoMemory, BF_PROCESS_NO_MEMORY},
+                                                  {bfNoThread, BF_PROCESS_NO_THREAD},
+                                                  {bfNoLogSpace, BF_PROCESS_NO_LOG_SPACE},
+                                                  {bfNoDbSpace, BF_PROCESS_NO_DB_SPACE},
+                                                  {bfAborted, BF_PROCESS_TXN_ABORTED}};
+    if (result == bfNotFound)
+        outTextLogf(common.out, ADM_NO_MATCH, words.name);
+    else if (!isToldAlready)
+        outTextLogf(common.out, BfMessageOf(result, ends, BF_PROCESS_INTERNAL_ERROR), words.name,
+                    static_cast<int>(number));
+}
+
+void NasProcess::summarize() const
+{
+    ActivitySummary row;
+    row.start = started;
+    row.end = LocalDate();
+    row.number = number;
+    row.activity = words.name;
+    row.entity = common.nodeName;
+    row.examined = row.affected = items;
+    row.failed = result ? 1 : 0;
+    row.bytes = bytes;
+    row.processes = 1;
+    row.hasFailed = result ? 1 : 0;
+    admInsertActivitySummary(std::move(row));
+}
+
+namespace
+{
+class Leaving // whatever ends the work: whoever waits hears of it
+{
+public:
+    explicit Leaving(NasProcess& process) : process(process) {}
+    ~Leaving()
+    {
+        const Locked lock(mutex);
+        std::erase_if(active, [this](const NasProcessPointer& one) { return one.get() == &process; });
+        process.hasEnded = true;
+        oneEnded.broadcast();
+    }
+    Leaving(const Leaving&) = delete;
+    Leaving& operator=(const Leaving&) = delete;
+
+private:
+    NasProcess& process;
+};
+} // namespace
+
+bool NasProcess::work()
+{
+    const Leaving leaving(*this);
+    result = bfInternal; // unless it comes to its end
+    {
+        const Locked lock(mutex);
+        number = pkGetThreadContext().process;
+    }
+    outTextLogf(common.out, words.started, common.nodeName, outDisplayName(common.filespace), static_cast<int>(number));
+    result = run();
+    if (isCancelled() && result) result = bfCancelled;
+    if (result == bfNoData) { // there was nothing to do
+        outTextLogf(common.out, BF_NAS_PROCESS_NO_DATA, common.nodeName, outDisplayName(common.filespace));
+        result = bfOk;
+    } else
+        tellEnd();
+    summarize();
+    use = {};
+    return !result;
+}
+
+// ---- The begin -----------------------------------------------------------------------------------------------------
+
+BfRc NasProcess::begin(const NasProcessPointer& self)
+{
+    NodeOpen node;
+    if (use.begin(common.nodeName, node)) return bfLockConflict;
+    started = LocalDate();
+    if (const BfRc rc = admit(self)) return rc;
+    const std::string description = outGetMsgText(words.description);
+    ProcessNumber begun = 0;
+    if (procBeginProcess(
+            description, self, [self](procStatus&) { return self->work(); }, &begun) == procOk) {
+        const Locked lock(mutex);
+        number = begun;
+        return bfOk;
+    }
+    const Leaving leaving(*this);
+    return bfNoThread;
+}
+
+BfRc nasWait(const NasProcess& process)
+{
+    const Locked lock(mutex);
+    while (!process.hasEnded) oneEnded.wait(mutex);
+    return process.result;
+}
+
+NasRunning NasProcess::describe() const
+{
+    return {
+        number,        started, common.nodeName, common.administrator, common.filespace, common.place.path(), restores,
+        isCancelled(), bytes};
+}
+
+NasRunning nasDescribe(const NasProcess& process)
+{
+    const Locked lock(mutex);
+    return process.describe();
+}
+
+std::vector<NasRunning> nasListRunning()
+{
+    std::vector<NasRunning> all;
+    const Locked lock(mutex);
+    for (const NasProcessPointer& process : active)
+        if (process->number) all.push_back(process->describe());
+    return all;
+}
+
+ProcessNumber nasNumberOf(const NasProcess& process)
+{
+    const Locked lock(mutex);
+    return process.number;
+}
+
+BfRc nasResultOf(ImRc rc)
+{
+    switch (rc) {
+    case imOk:
+        return bfOk;
+    case imNotFound:
+        return bfNotFound;
+    case imNoMemory:
+        return bfNoMemory;
+    case imNoLogSpace:
+        return bfNoLogSpace;
+    case imNoDbSpace:
+        return bfNoDbSpace;
+    case imLockConflict:
+    case imStoreConflict:
+        return bfLockConflict;
+    case imAborted:
+        return bfAborted;
+    default:
+        return bfInternal;
+    }
+}

@@ -1,0 +1,109 @@
+// A client describes the image of a file system as it describes a file that it backs up.
+#include "inventory/imvfs.h"
+#include "messages/admin.h"
+#include "messages/node.h"
+#include "messages/session.h"
+#include "node/smfilers.h"
+#include "output/outmsg.h"
+
+// A file system of the same name comes before a virtual filespace, which gets another name then.
+static int findSource(const NodeSession& node, const std::string& name, NasPlace& place)
+{
+    const NodeFilerWork& work = *node.filerWork;
+    NasFiler filer;
+    std::set<std::string> taken;
+    std::string newName;
+    const ImRc found = nasFindPlace(*node.txn, work.node, name, place);
+    if (found) return found == imNotFound ? int{nodeOk} : nodeReasonOf(node, found);
+    if (const int reason = nodeAskFiler(node, work.nodeName, filer)) return reason;
+    if (!filer.find(name)) return nodeOk;
+    for (const FilerFileSystem& system : filer.systems) taken.insert(system.name);
+    outMsgf(ADM_VFS_NAME_CONFLICT_WARN, nodeNameForFilers(node), name);
+    if (const ImRc rc = imAutoRenameVirtualFSMapping(work.node, name, taken, newName)) return nodeReasonOf(node, rc);
+    outMsgf(NAS_VFS_RENAME_FS, nodeNameForFilers(node), name, work.nodeName, newName);
+    place = {name};
+    return nodeOk;
+}
+
+namespace
+{
+struct Image { // in the words of two verbs
+    std::uint8_t type = 0;
+    std::uint64_t size = 0;
+    std::uint32_t fs = 0;
+    std::uint32_t classId = pmDefaultClass; // unless it has a name
+    std::string_view className{};
+};
+} // namespace
+
+static int findPolicy(const NodeSession& node, const Image& image, NasBackup& backup)
+{
+    const PolicyPointer policy = pmOpenDomain(backup.node);
+    const bool isNamed = !image.className.empty() && image.className != "DEFAULT";
+    const PolicyClass* const found = !policy   ? nullptr
+                                     : isNamed ? policy->findClass(image.className)
+                                               : policy->findClass(image.classId);
+    if (!found || !found->backup) return nodeNoDestination;
+    if (found->backup->pool != node.filerWork->pool) return nodeOtherPool;
+    backup.domain = policy->name;
+    backup.className = found->name;
+    backup.managementClass = found->id;
+    backup.copyGroup = found->backup->id;
+    backup.pool = found->backup->pool;
+    backup.toc = node.filerWork->toc;
+    if (backup.toc == NasToc::no || tocFindDestination(backup.node, found->name, backup.contents) == TocPolicy::found)
+        return nodeOk;
+    const bool isNeeded = backup.toc == NasToc::yes;
+    outMsgf(isNeeded ? ADM_NO_TOCDEST_FAIL : ADM_NO_TOCDEST_WARN, nodeNameForFilers(node));
+    backup.toc = NasToc::no;
+    return isNeeded ? int{nodeNoTocPool} : int{nodeOk};
+}
+
+static int addImage(NodeSession& node, const Image& image)
+{
+    NodeFilerWork& work = *node.filerWork;
+    const auto type = static_cast<ImObject>(smObjTypeFromWire(image.type));
+    if (type != ImObject::imageBase && type != ImObject::imageDelta) return nodeBadRequest;
+    if (image.size == 0) return nodeNoData;
+    NasBackup backup;
+    backup.node = work.node;
+    backup.nodeName = backup.mover = work.nodeName;
+    backup.administrator = node.sess.userId;
+    backup.fs = image.fs;
+    backup.isFull = type == ImObject::imageBase;
+    backup.occupancy = image.size;
+    ImRc rc = imGetFsName(*node.txn, backup.node, backup.fs, backup.filespace);
+    if (!rc) rc = imUpdateFsBackupStart(*node.txn, backup.node, backup.fs);
+    if (rc) return nodeReasonOf(node, rc);
+    if (const int reason = findSource(node, backup.filespace, backup.place)) return reason;
+    if (const int reason = findPolicy(node, image, backup)) return reason;
+    work.backup = std::move(backup);
+    work.isComplete = true;
+    return nodeOk;
+}
+
+static int insertByNames(NodeSession& node, const Verb& verb)
+{
+    using namespace vb::BackInsNormEnhanced;
+    if (!node.filerWork->isBackup || node.filerWork->backup) return nodeRefuse(node, verb);
+    Image image{verb[objType], verb[size]};
+    image.className = verb[mgmtClass];
+    const ImRc rc = imGetFsId(*node.txn, node.filerWork->node, std::string(verb[filespace]), image.fs);
+    return rc ? nodeReasonOf(node, rc) : addImage(node, image);
+}
+
+static int insertByIds(NodeSession& node, const Verb& verb)
+{
+    using namespace vb::BackInsEnhanced;
+    if (!node.filerWork->isBackup || node.filerWork->backup) return nodeRefuse(node, verb);
+    return addImage(node, {verb[objType], verb[size], verb[fsId], verb[mgmtClassId]});
+}
+
+static int passReference(NodeSession& node, const Verb& verb) // the file server gets what it needs from here
+{
+    return node.filerWork ? int{nodeOk} : nodeRefuse(node, verb);
+}
+
+static const NodeVerbs verbs{{VB_BackInsNormEnhanced | nodeOfFilers, NodeRule::uncounted, insertByNames},
+                             {VB_BackInsEnhanced | nodeOfFilers, NodeRule::uncounted, insertByIds},
+                             {VB_RemoteRefNDMPBck, NodeRule::uncounted, passReference}};

@@ -1,0 +1,126 @@
+// What a client wants back of a file server's images: a whole one, or files that it has found in a loaded table of
+// contents; and where to.
+#include "inventory/imbackupquery.h"
+#include "inventory/imgroups.h"
+#include "inventory/imtoc.h"
+#include "kernel/pattern.h"
+#include "kernel/unicode.h"
+#include "messages/node.h"
+#include "node/smfilers.h"
+#include "node/smtoc.h"
+#include "output/outmsg.h"
+
+// ---- Single files --------------------------------------------------------------------------------------------------
+
+static int addFile(const NodeSession& node, std::uint32_t contents, ImTocObject& shown)
+{
+    TocFile file;
+    if (const TocRc rc = tocGetObjInfo(contents, node.sess.id, shown, file)) return nodeReasonOfToc(node, rc);
+    node.filerWork->restore.chosen[shown.image].push_back(
+        {file.path + file.name, file.isDirectory, file.number, file.position});
+    return nodeOk;
+}
+
+// A differential image has only what has changed in a folder; the rest is in the image before.
+static int addOlder(const NodeSession& node, std::uint32_t contents, const ImTocObject& folder)
+{
+    tmTxn loaded(HERE);
+    if (!loaded) return nodeNoMemory;
+    if (const TocRc rc = tocShowSet(contents, node.sess.id, loaded)) return nodeReasonOfToc(node, rc);
+    ImBackupsWanted wanted{.node = folder.node, .fs = folder.fs};
+    wanted.types = static_cast<ImBackupTypes>(ImObject::directory);
+    wanted.high = folder.high;
+    wanted.low = folder.low;
+    ImBackupQuery query(loaded, {folder.node}, std::move(wanted));
+    ImRc rc;
+    while (!(rc = query.next())) {
+        const BackupObject& row = query.row();
+        if (row.id == folder.id) continue;
+        ImTocObject older{row.node, row.fs, row.state, row.type, row.high, row.low, row.copyGroup, row.id};
+        return addFile(node, contents, older);
+    }
+    return rc == imEnd ? int{nodeOk} : nodeReasonOf(node, rc);
+}
+
+// Who wants all that is in a folder means the folder.
+static void nameFolder(ImTocObject& shown)
+{
+    if (!shown.low.starts_with(anyCharacters)) return;
+    const std::string tag(unicodeTag), path(withoutUnicodeTag(shown.high));
+    const std::size_t end = path.find_last_not_of('/');
+    const std::size_t slash = path.rfind('/', end);
+    if (end == path.npos || slash == path.npos) return;
+    shown.high = path.substr(0, slash + 1) + tag;
+    shown.low = path.substr(slash + 1, end - slash) + tag;
+}
+
+static int SmDoImageObjRtrv(NodeSession& node, const Verb& verb)
+{
+    using namespace vb::ImageObjRtrv;
+    if (!node.filerWork || node.filerWork->isBackup) return nodeRefuse(node, verb);
+    NasRestore& restore = node.filerWork->restore;
+    restore.node = node.filerWork->node;
+    const std::uint32_t contents = verb[tocSetToken];
+    if (contents == 0 || (restore.fs && restore.fs != verb[fsId])) return nodeBadRequest;
+    restore.fs = verb[fsId];
+    ImTocObject shown{restore.node, restore.fs, static_cast<ImState>(verb[state]),
+                      static_cast<ImObject>(smObjTypeFromWire(verb[objType]))};
+    shown.high = verb[hl];
+    shown.low = verb[ll];
+    shown.id = verb[objId];
+    nameFolder(shown);
+    if (const int reason = addFile(node, contents, shown)) return reason;
+    return shown.type == ImObject::directory ? addOlder(node, contents, shown) : int{nodeOk};
+}
+
+// ---- Whole images --------------------------------------------------------------------------------------------------
+
+// Whoever has rights over one file server gets nothing of another one.
+static int restoreImage(NodeSession& node, const Verb& verb)
+{
+    NasRestore& restore = node.filerWork->restore;
+    const std::span<std::byte> ids = verb[vb::ObjRtrv::objIds];
+    StoredObject image;
+    if (node.filerWork->isBackup) return nodeRefuse(node, verb);
+    if (ids.size() < 8) return nodeNoData;
+    ImRc rc = imGetObject(*node.txn, be64(&ids[0]), image);
+    if (!rc && image.node != node.filerWork->node) rc = imNotFound;
+    if (!rc) rc = imResolveDeltaBase(*node.txn, image.id, restore.base, restore.delta);
+    restore.fs = image.fs;
+    return rc == imNotFound ? int{nodeNoBase} : nodeReasonOf(node, rc);
+}
+
+// ---- The destination -----------------------------------------------------------------------------------------------
+
+static int findDestination(const NodeSession& node, const std::string& name, NasPlace& place)
+{
+    NasFiler filer;
+    const ImRc rc = nasFindPlace(*node.txn, node.filerWork->node, name, place);
+    if (rc) return rc == imNotFound ? int{nodeOk} : nodeReasonOf(node, rc);
+    if (const int reason = nodeAskFiler(node, node.filerWork->nodeName, filer)) return reason;
+    if (!filer.find(name)) return nodeOk;
+    outMsgf(ADM_VFS_NAME_CONFLICT_FAIL, nodeNameForFilers(node), name);
+    return nodeBadRequest;
+}
+
+static int SmDoRemoteRefNDMPRst(NodeSession& node, const Verb& verb)
+{
+    if (!node.filerWork || node.filerWork->isBackup) return nodeRefuse(node, verb);
+    NodeFilerWork& work = *node.filerWork;
+    NasRestore& restore = work.restore;
+    std::string destination(verb[vb::RemoteRefNDMPRst::dstFilespace]);
+    restore.node = work.node;
+    restore.nodeName = restore.mover = work.nodeName;
+    restore.administrator = node.sess.userId;
+    ImRc rc = imGetFsName(*node.txn, restore.node, restore.fs, restore.filespace);
+    if (!rc) rc = nasFindPlace(*node.txn, restore.node, restore.filespace, restore.source);
+    if (rc && rc != imNotFound) return nodeReasonOf(node, rc);
+    if (destination.empty()) destination = restore.filespace;
+    if (const int reason = findDestination(node, destination, restore.place)) return reason;
+    work.isComplete = restore.base || !restore.chosen.empty();
+    return nodeOk;
+}
+
+static const NodeVerbs verbs{{VB_ObjRtrv | nodeOfFilers, NodeRule::uncounted, restoreImage},
+                             {VB_ImageObjRtrv, NodeRule::uncounted, SmDoImageObjRtrv},
+                             {VB_RemoteRefNDMPRst, NodeRule::uncounted, SmDoRemoteRefNDMPRst}};

@@ -1,0 +1,114 @@
+// What a client asks of a file server before it chooses: its file systems, and the virtual filespaces in them.
+#include "node/smfilers.h"
+
+#include "admin/admnames.h" // goes through the nodes in pieces
+#include "command/admadmin.h"
+#include "command/admnode.h"
+#include "inventory/imvfs.h"
+#include "messages/nas.h"
+#include "messages/node.h"
+#include "messages/session.h"
+#include "nas/images/nasfiler.h"
+#include "output/outmsg.h"
+
+std::string nodeNameForFilers(const NodeSession& node)
+{
+    return "Session " + std::to_string(node.sess.sessNum) + " for node " + node.sess.id + "(" + node.sess.platform +
+           ")";
+}
+
+int nodeDemandOwner(const NodeSession& node, const std::string& name)
+{
+    const SESSDESC& sess = node.sess;
+    if (name == sess.id || (!sess.userId.empty() && !admAuthOwner(sess.userId, name))) return nodeOk;
+    outMsgf(SESS_NOT_AUTHORIZED, static_cast<int>(sess.sessNum), sess.userId, name);
+    return nodeMayNotDelete;
+}
+
+int nodeAskFiler(const NodeSession& node, const std::string& name, NasFiler& filer)
+{
+    MoverPointer mover;
+    const NaRc found = naObtainDmAttr(name, mover);
+    if (found == naNoMover) return nodeNoMover;
+    if (found) return nodeReasonOf(node, imInternal);
+    const NdmpRc rc = nasAskFiler(mover, filer);
+    if (!rc) return nodeOk;
+    if (rc == ndmpNoMemory) return nodeNoMemory;
+    ndmpTellOpen(nullptr, *mover, rc);
+    return rc == ndmpBadLevel ? nodeFilerTooOld : nodeFilerAway;
+}
+
+static int sendSystem(NodeSession& node, const FilerFileSystem& system)
+{
+    using namespace vb::QryRemoteFSResp;
+    VerbBuilder answer(VB_QryRemoteFSResp);
+    answer.set(version, 1)
+        .set(filespace, system.name)
+        .set(fsType, system.type)
+        .set(capacity, system.capacity)
+        .set(occupancy, system.occupancy);
+    return nodeSend(node, answer);
+}
+
+// How large one is shows its last backup; before that, only the file system.
+static int sendVirtual(NodeSession& node, const NasFiler& filer, const VirtualFilespace& vfs)
+{
+    FilerFileSystem shown;
+    Filespace fs;
+    if (const FilerFileSystem* const below = filer.find(vfs.fsName)) {
+        shown = *below;
+        shown.type += " (VFS)";
+    }
+    shown.name = vfs.name;
+    ImRc rc = imGetFsId(*node.txn, vfs.node, vfs.name, fs.id);
+    if (!rc) rc = imGetFsDefinition(*node.txn, vfs.node, fs.id, fs);
+    if (!rc) shown.occupancy = fs.occupancy;
+    return rc && rc != imNoFs ? nodeReasonOf(node, rc) : sendSystem(node, shown);
+}
+
+static int SmDoQryRemoteFS(NodeSession& node, const Verb& verb)
+{
+    const std::string name(verb[vb::QryRemoteFS::node]);
+    NasFiler filer;
+    std::vector<VirtualFilespace> list;
+    if (const int reason = nodeDemandOwner(node, name)) return reason;
+    const std::optional<std::uint32_t> id = admGetNodeId(name);
+    if (!id) return nodeReasonOf(node, imInternal);
+    if (const ImRc rc = imGetVfsList(*node.txn, *id, {}, list)) return nodeReasonOf(node, rc);
+    if (const int reason = nodeAskFiler(node, name, filer)) return reason;
+    for (const FilerFileSystem& system : filer.systems) {
+        const auto isSame = [&system](const VirtualFilespace& vfs) { return vfs.name == system.name; };
+        if (std::none_of(list.begin(), list.end(), isSame)) {
+            if (const int reason = sendSystem(node, system)) return reason;
+            continue;
+        }
+        outMsgf(ADM_VFS_NAME_CONFLICT_WARN, nodeNameForFilers(node), system.name);
+    }
+    for (const VirtualFilespace& vfs : list)
+        if (const int reason = sendVirtual(node, filer, vfs)) return reason;
+    return nodeOk;
+}
+
+// For which nodes the session's administrator may do everything.
+static int SmDoQryAuthNodes(NodeSession& node, const Verb& verb)
+{
+    using namespace vb::QryAuthNodesResp;
+    static constexpr std::pair<std::uint8_t, NodeType> kinds[] = {
+        {1, NodeType::nas}, {2, NodeType::client}, {3, NodeType::server}};
+    std::optional<NodeType> wanted;
+    for (const auto& [number, type] : kinds)
+        if (number == verb[vb::QryAuthNodes::nodeKind]) wanted = type;
+    int reason = nodeNotFound;
+    admForEach(nodeDirectory, admNames(std::string("*")), [&](const Node& one) {
+        if (wanted && one.type != *wanted) return true;
+        if (node.sess.userId.empty() || admAuthOwner(node.sess.userId, one.name)) return true;
+        VerbBuilder answer(VB_QryAuthNodesResp);
+        answer.set(version, 1).set(vb::QryAuthNodesResp::node, one.name).set(platform, one.platform);
+        reason = nodeSend(node, answer.set(domain, one.domain));
+        return reason == nodeOk;
+    });
+    return reason;
+}
+
+static const NodeVerbs verbs{{VB_QryRemoteFS, NodeRule::query, SmDoQryRemoteFS},
+                             {VB_QryAuthNodes, NodeRule::query, SmDoQryAuthNodes}};

@@ -1,0 +1,184 @@
+// A client has a file server backed up or restored:
+//
+//     RemoteOpInit; in a transaction what it wants; RemoteOpEndDef, which begins a process; then RemoteOpProgress,
+//     until that has ended
+//
+// The process does not need the session any more, and any other one of the node can ask for it.
+#include <algorithm>
+
+#include "admin/events/actsummary.h"
+#include "messages/kernel.h"
+#include "messages/session.h"
+#include "node/smfilers.h"
+#include "output/outmsg.h"
+
+namespace
+{
+enum RemoteStatus : std::uint8_t { isMoving = 1, hasSucceeded = 2, isCancelling = 4, hasFailed = 6, isUnknown = 7 };
+constexpr std::uint8_t backupKind = 1, restoreKind = 3; // as clients number them
+constexpr std::size_t tokenSize = 11;                   // the process's number and its date
+} // namespace
+
+// ---- The description -----------------------------------------------------------------------------------------------
+
+struct Kind { // of work, as clients number it
+    std::uint8_t number;
+    NasToc toc;
+};
+static constexpr Kind backups[] = {{1, NasToc::no},  {2, NasToc::no},        {5, NasToc::yes},
+                                   {7, NasToc::yes}, {6, NasToc::preferred}, {8, NasToc::preferred}};
+
+static int beginDescription(NodeSession& node, const Verb& verb)
+{
+    using namespace vb::RemoteOpInit;
+    const std::string name(verb[vb::RemoteOpInit::node]);
+    MoverPointer mover;
+    if (verb[moverType] != 1) return nodeWrongMover;
+    if (const int reason = nodeDemandOwner(node, name)) return reason;
+    const std::optional<std::uint32_t> id = admGetNodeId(name);
+    if (!id) return nodeOtherNode;
+    if (naObtainDmAttr(name, mover)) return nodeNoMover;
+    node.filerWork = std::make_shared<NodeFilerWork>();
+    NodeFilerWork& work = *node.filerWork;
+    work.node = *id;
+    work.nodeName = name;
+    work.pool = verb[pool];
+    for (const Kind& kind : backups)
+        if (kind.number == verb[opType]) {
+            work.isBackup = true;
+            work.toc = kind.toc;
+        }
+    return nodeOk;
+}
+
+static int SmDoRemoteOpInit(NodeSession& node, const Verb& verb)
+{
+    node.filerWork.reset();
+    const int reason = beginDescription(node, verb);
+    VerbBuilder answer(VB_RemoteOpInitResp);
+    answer.set(vb::RemoteOpInitResp::version, 2).set(vb::RemoteOpInitResp::rc, static_cast<std::uint16_t>(reason));
+    return nodeSend(node, answer);
+}
+
+// ---- The process ---------------------------------------------------------------------------------------------------
+
+static std::string tokenOf(ProcessNumber process, const Date& started)
+{
+    std::string token(tokenSize, '\0');
+    putBe32(token.data(), process);
+    smDateToVerb(started, reinterpret_cast<std::byte*>(&token[4]));
+    return token;
+}
+
+static std::optional<NasRunning> findRunning(std::span<const std::byte> token)
+{
+    const std::vector<NasRunning> all = nasListRunning();
+    const auto found = std::find_if(all.begin(), all.end(), [token](const NasRunning& one) {
+        return one.number == be32(&token[0]) &&
+               one.started == smVerbToDate(&token[4]); // numbers begin anew with the server
+    });
+    return found == all.end() ? std::nullopt : std::optional(*found);
+}
+
+static int beginProcess(NodeSession& node, const Verb& verb, NasRunning& running)
+{
+    const std::shared_ptr<NodeFilerWork> work = std::move(node.filerWork);
+    NasProcessPointer process;
+    if (verb[vb::RemoteOpEndDef::node] != work->nodeName) return nodeOtherNode;
+    const BfRc rc = work->backup ? nasBegin(*work->backup, process) : nasBegin(work->restore, process);
+    if (rc == bfLockConflict) {
+        nodeTell(node, SESS_OP_FAILED_SEE_PREV);
+        return nodePlaceInUse;
+    }
+    if (rc) return nodeReasonOf(node, imInternal);
+    running = nasDescribe(*process);
+    return nodeOk;
+}
+
+static int SmDoRemoteOpEndDef(NodeSession& node, const Verb& verb)
+{
+    using namespace vb::RemoteOpEndDefResp;
+    if (!node.filerWork || !node.filerWork->isComplete) return nodeRefuse(node, verb);
+    NasRunning running;
+    const int reason = beginProcess(node, verb, running);
+    VerbBuilder answer(VB_RemoteOpEndDefResp);
+    answer.set(version, 1).set(rc, static_cast<std::uint8_t>(reason)).set(status, reason ? hasFailed : isMoving);
+    if (reason) return nodeSend(node, answer);
+    const std::string name = tokenOf(running.number, running.started);
+    answer.set(processId, running.number)
+        .set(start, running.started)
+        .set(token, std::as_bytes(std::span(name)))
+        .set(opType, running.restores ? restoreKind : backupKind)
+        .set(srcFilespace, running.filespace)
+        .set(dstFilespace, running.place)
+        .set(vb::RemoteOpEndDefResp::node, running.nodeName)
+        .set(admin, running.administrator);
+    return nodeSend(node, answer);
+}
+
+// What runs no longer has left a row in the summary.
+static int SmDoRemoteOpProgress(NodeSession& node, const Verb& verb)
+{
+    using namespace vb::RemoteOpProgressResp;
+    const std::span<std::byte> token = verb[vb::RemoteOpProgress::token];
+    if (token.size() != tokenSize) return nodeRefuse(node, verb);
+    const ProcessNumber process = be32(&token[0]);
+    const Date started = smVerbToDate(&token[4]);
+    const std::optional<NasRunning> running = findRunning(token);
+    ActivitySummary ended;
+    VerbBuilder answer(VB_RemoteOpProgressResp);
+    answer.set(version, 1).set(processId, process).set(date, started);
+    if (running)
+        answer.set(counter2, running->bytes).set(status, running->isCancelled ? isCancelling : isMoving);
+    else if (admGetActivitySummary(process, started, ended))
+        answer.set(status, isUnknown).set(rc, nodeNotFound);
+    else
+        answer.set(counter2, ended.bytes)
+            .set(status, ended.hasFailed.value_or(0) ? hasFailed : hasSucceeded)
+            .set(rc, ended.hasFailed.value_or(0) ? nodeInternal : nodeOk);
+    return nodeSend(node, answer);
+}
+
+static int SmDoRemoteOpCancel(NodeSession& node, const Verb& verb)
+{
+    const std::span<std::byte> token = verb[vb::RemoteOpCancel::token];
+    if (token.size() != tokenSize) return nodeInvalidVerb;
+    const std::optional<NasRunning> running = findRunning(token);
+    if (!running) return nodeNotFound;
+    if (const int reason = nodeDemandOwner(node, running->nodeName)) return reason;
+    if (procCancelProcess(running->number) == procNotFound) return nodeNotFound;
+    outMsgf(PROC_CANCEL_ACCEPTED, running->number);
+    return nodeOk;
+}
+
+static int SmDoRemoteOpQry(NodeSession& node, const Verb& verb)
+{
+    using namespace vb::RemoteOpQryResp;
+    const std::uint8_t wanted = verb[vb::RemoteOpQry::opType];
+    for (const NasRunning& running : nasListRunning()) {
+        const std::uint8_t kind = running.restores ? restoreKind : backupKind;
+        const bool isOwn = running.nodeName == node.sess.id || running.administrator == node.sess.userId;
+        if (!isOwn || (wanted && wanted != kind)) continue;
+        const std::string name = tokenOf(running.number, running.started);
+        VerbBuilder answer(VB_RemoteOpQryResp);
+        answer.set(version, 1)
+            .set(token, std::as_bytes(std::span(name)))
+            .set(processId, running.number)
+            .set(start, running.started)
+            .set(opType, kind)
+            .set(srcFilespace, running.filespace)
+            .set(dstFilespace, running.place)
+            .set(counter2, running.bytes)
+            .set(vb::RemoteOpQryResp::node, running.nodeName)
+            .set(status, running.isCancelled ? isCancelling : isMoving)
+            .set(admin, running.administrator);
+        if (const int sent = nodeSend(node, answer)) return sent;
+    }
+    return nodeOk;
+}
+
+static const NodeVerbs verbs{{VB_RemoteOpInit, NodeRule::idle, SmDoRemoteOpInit},
+                             {VB_RemoteOpQry, NodeRule::query, SmDoRemoteOpQry},
+                             {VB_RemoteOpEndDef, NodeRule::idle, SmDoRemoteOpEndDef},
+                             {VB_RemoteOpProgress, NodeRule::idle, SmDoRemoteOpProgress},
+                             {VB_RemoteOpCancel, NodeRule::query, SmDoRemoteOpCancel}};

@@ -1,0 +1,367 @@
+// Backups of file servers as administrators make them: images with tables of contents, and what comes back of them.
+#include "kernel/pattern.h"
+#include "kernel/unicode.h"
+#include "messages/admin.h"
+#include "messages/bitfile.h"
+#include "messages/command.h"
+#include "messages/device.h"
+#include "messages/nas.h"
+#include "messages/node.h"
+#include "node/nodefixture.h"
+#include "platform/filefaults.h"
+#include "platform/pointcontrol.h"
+#include "server/smadmin.h"
+#include "support/adminclient.h"
+#include "support/filer.h"
+#include "support/server.h"
+#include "support/virtuallibrary.h"
+
+namespace
+{
+using Files = std::map<std::string, std::string>;
+using Rows = std::vector<std::vector<std::string>>;
+
+struct NodeImages : testing::Test {
+    const TestLibrary library{{.slots = 4, .ports = 1, .drives = {"LTO5"}}};
+    TestServer server;
+    TestFiler filer{{.drives = {library.drive(0)}, .changers = {library.changer()}}};
+    std::optional<AdminClient> joe;
+
+    NodeImages()
+    {
+        smStartAdminSessions();
+        server.addSystemAdmin("JOE", "joes");
+        signOn();
+        run("DEFINE VOLUME BACKUPPOOL disk FORMATSIZE=40 WAIT=YES");
+        run("UPDATE COPYGROUP STANDARD STANDARD STANDARD TOCDESTINATION=BACKUPPOOL");
+        run("ACTIVATE POLICYSET STANDARD STANDARD");
+        run("REGISTER NODE NAS1 secret TYPE=NAS");
+        run("DEFINE DATAMOVER NAS1 TYPE=NAS HLADDRESS=127.0.0.1 LLADDRESS=" + std::to_string(filer.port()) +
+            " USERID=root PASSWORD=filer DATAFORMAT=NDMPDUMP");
+        filer.write("/vol1", "a/b/one", "text of one");
+        filer.write("/vol1", "a/two", std::string(2 << 20, 'x'));
+        filer.write("/vol1", "three", "3");
+        server.forget();
+    }
+    ~NodeImages() override { joe.reset(); }
+
+    void signOn() { joe.emplace(server.connect(), asAdmin("JOE"), "joes"); }
+    AdminReply run(const std::string& command, AdmRc expected = RC_OK)
+    {
+        const AdminReply reply = joe->run(command);
+        EXPECT_EQ(reply.rc, expected) << command << "\n" << reply.text;
+        return reply;
+    }
+    // What a client of the file server's node does.
+    static FunctionMap functions()
+    {
+        FunctionMap map = newClient;
+        map.set(canNas);
+        return map;
+    }
+    static int describe(NodeClient& client, std::uint8_t work, const std::string& pool = {})
+    {
+        namespace V = vb::RemoteOpInit;
+        VerbBuilder begin(VB_RemoteOpInit);
+        begin.set(V::moverType, 1).set(V::opType, work).set(V::node, "NAS1").set(V::pool, pool);
+        return client.send(begin) ? client.receive()[vb::RemoteOpInitResp::rc] : -1;
+    }
+    static int finish(NodeClient& client) // how the work has ended: 2: well
+    {
+        if (!client.send(VerbBuilder(VB_RemoteOpEndDef).set(vb::RemoteOpEndDef::node, "NAS1"))) return -1;
+        const Verb begun = client.receive();
+        int status = begun[vb::RemoteOpEndDefResp::status];
+        const std::span<std::byte> sent = begun[vb::RemoteOpEndDefResp::token];
+        const std::vector<std::byte> token(sent.begin(), sent.end());
+        VerbBuilder ask(VB_RemoteOpProgress);
+        ask.set(vb::RemoteOpProgress::token, std::span<const std::byte>(token));
+        while (status == 1 && client.send(ask)) status = client.receive()[vb::RemoteOpProgressResp::status];
+        return status;
+    }
+
+    void cutPower() // what the server has not written by now is lost
+    {
+        const std::string journal = server.folder / "unsynced";
+        filesKeepUnsynced(journal);
+        filesCutPower();
+        joe.reset();
+        pointsForget();
+        server.halt();
+        filesLoseUnsynced(journal);
+        server.start();
+        signOn();
+    }
+    std::string begin() // a backup that has stored everything, but does not end before pointsForget(); its process
+    {
+        static const std::string point = "nas.backup.stored";
+        pointHold(point);
+        const std::string text = run("BACKUP NODE nas1 /vol1 MODE=FULL TOC=YES").text;
+        EXPECT_TRUE(pointAwait(point));
+        return run("QUERY PROCESS").rows.at(0).at(0);
+    }
+    std::vector<std::string> kinds(const std::string& filespaces = "*") // of the images, and whether each has a table
+    {
+        std::vector<std::string> all;
+        for (const auto& row : joe->run("QUERY NASBACKUP nas1 " + filespaces).rows)
+            all.push_back(row.at(1) + " " + row.at(2) + " " + row.at(5));
+        return all;
+    }
+    Rows contents(const std::string& more = {})
+    {
+        Rows all;
+        for (const auto& row : run("QUERY TOC nas1 /vol1" + more).rows)
+            all.push_back({row.at(0), row.at(1), row.at(2)});
+        std::sort(all.begin(), all.end());
+        return all;
+    }
+};
+using Strings = std::vector<std::string>;
+} // namespace
+
+TEST_F(NodeImages, ComeBackWholeAndInPart)
+{
+    const Files before = filer.content("/vol1");
+    const AdminReply backup = run("BACKUP NODE nas1 /vol1 MODE=FULL TOC=YES WAIT=YES");
+    EXPECT_TRUE(backup.says(BF_BACKUP_NAS_FULL_STARTED) && backup.says(BF_PROCESS_ENDED)) << backup.text;
+    EXPECT_EQ(kinds(), (Strings{"/vol1 Full image Yes"}));
+    EXPECT_EQ(contents(), (Rows{{"/a", "Directory", contents()[0][2]},
+                                {"/a/b", "Directory", contents()[1][2]},
+                                {"/a/b/one", "File", "11"},
+                                {"/a/two", "File", "2.00,M"},
+                                {"/three", "File", "1"}}));
+
+    filer.write("/vol1", "a/b/one", "another one");
+    filer.write("/vol1", "new", "just made");
+    const Files after = filer.content("/vol1");
+    run("BACKUP NODE nas1 /vol1 MODE=DIFFERENTIAL TOC=YES WAIT=YES");
+    EXPECT_EQ(kinds(), (Strings{"/vol1 Full image Yes", "/vol1 Diff image Yes"}));
+
+    cutPower();
+    filer.clear("/vol1");
+    run("RESTORE NODE nas1 /vol1 WAIT=YES");
+    EXPECT_EQ(filer.content("/vol1"), after);
+
+    filer.clear("/vol1");
+    run("RESTORE NODE nas1 /vol1 FILELIST=/three,/a/b/one WAIT=YES"); // each lies in another image
+    EXPECT_EQ(filer.content("/vol1"), (Files{{"a/", ""}, {"a/b/", ""}, {"a/b/one", "another one"}, {"three", "3"}}));
+    EXPECT_NE(before, after);
+}
+
+TEST_F(NodeImages, AreRefusedWithTheReason)
+{
+    run("REGISTER NODE ann secret");
+    run("BACKUP NODE ann", RC_SYNTAX);
+    run("BACKUP NODE nobody", RC_SYNTAX);
+    EXPECT_TRUE(run("BACKUP NODE nas1 /other", RC_SYNTAX).says(ADM_INV_ARG));
+    EXPECT_TRUE(run("BACKUP NODE nas1 TYPE=SNAPMIRROR", RC_INVALIDUSE).says(ADM_NASSMT_NOSUPPORT));
+    EXPECT_TRUE(run("RESTORE NODE nas1 /vol1", RC_SYNTAX).text.size());
+    run("QUERY NASBACKUP nas1 *", RC_NOTFOUND);
+    filer.write("/vol1", "four", "4");
+    run("BACKUP NODE nas1 /vol1 TOC=NO WAIT=YES");
+    EXPECT_EQ(kinds(), (Strings{"/vol1 Full image No"})); // there was none to add to
+    run("QUERY TOC nas1 /vol1", RC_NOTFOUND);
+    EXPECT_TRUE(run("RESTORE NODE nas1 /vol1 /other", RC_SYNTAX).says(ADM_INV_ARG));
+    run("BACKUP NODE nas1 /vol1 TOC=YES WAIT=YES"); // a table of what has changed would lack the others
+    EXPECT_EQ(kinds(), (Strings{"/vol1 Full image No", "/vol1 Full image Yes"}));
+}
+
+TEST_F(NodeImages, OfAFolderHaveAFilespaceOfTheirOwn)
+{
+    EXPECT_TRUE(run("DEFINE VIRTUALFSMAPPING nas1 /part /vol2 /a", RC_NOTFOUND).says(ADM_VFS_BACKUP_FSNOTDEFINED));
+    run("DEFINE VIRTUALFSMAPPING nas1 /part /vol1 /a/");
+    run("BACKUP NODE nas1 /part MODE=FULL TOC=YES WAIT=YES");
+    EXPECT_EQ(kinds(), (Strings{"/part Full image Yes"}));
+    const Files before = filer.content("/vol1");
+    filer.remove("/vol1", "a/two");
+    run("RESTORE NODE nas1 /part WAIT=YES");
+    EXPECT_EQ(filer.content("/vol1"), before);
+
+    filer.write("/part", "x", "y"); // a file system of that name comes first
+    const AdminReply conflict = run("BACKUP NODE nas1 /part MODE=FULL WAIT=YES");
+    EXPECT_TRUE(conflict.says(ADM_VFS_NAME_CONFLICT_WARN) && conflict.says(NAS_VFS_RENAME_FS)) << conflict.text;
+    EXPECT_EQ(run("QUERY VIRTUALFSMAPPING nas1").rows.size(), 1u);
+}
+
+TEST_F(NodeImages, AreNotKeptWhenTheFileServerFails)
+{
+    filer.breaks = "backup";
+    EXPECT_TRUE(run("BACKUP NODE nas1 /vol1 WAIT=YES", RC_ERROR).says(BF_PROCESS_NDMP_ERROR));
+    run("QUERY NASBACKUP nas1 *", RC_NOTFOUND);
+}
+
+TEST_F(NodeImages, AreNotKeptWhenTheyDoNotComeToTheirEnd)
+{
+    const std::string process = begin();
+    EXPECT_NE(run("QUERY PROCESS").rows[0][2].find("/vol1"), std::string::npos);
+    EXPECT_TRUE(run("RESTORE NODE nas1 /vol1", RC_NOTFOUND).says(ADM_NO_MATCH));
+    EXPECT_TRUE(run("BACKUP NODE nas1 /vol1", RC_INUSE).says(BF_CLUSTER_IN_USE));
+    run("CANCEL PROCESS " + process);
+    pointsForget();
+    EXPECT_TRUE(server.says(BF_PROCESS_CANCELLED));
+    run("QUERY NASBACKUP nas1 *", RC_NOTFOUND);
+
+    begin();
+    cutPower();
+    run("QUERY NASBACKUP nas1 *", RC_NOTFOUND);
+    run("BACKUP NODE nas1 WAIT=YES");
+    EXPECT_EQ(kinds(), (Strings{"/vol1 Full image Yes"}));
+}
+
+// A client of the file server's node looks among the files of its images as among its backups.
+TEST_F(NodeImages, ShowTheirFilesToClients)
+{
+    run("DEFINE VIRTUALFSMAPPING nas1 /part /vol1 /a");
+    run("BACKUP NODE nas1 /vol1 MODE=FULL TOC=YES WAIT=YES");
+    filer.write("/vol1", "three", "changed");
+    run("BACKUP NODE nas1 /vol1 TOC=YES WAIT=YES");
+    std::vector<std::byte> images;
+    for (const auto& row : run("SELECT OBJECT_ID FROM BACKUPS WHERE NODE_NAME='NAS1' AND HL_NAME='/NAS/'").rows) {
+        images.resize(images.size() + 8);
+        putBe64(&images[images.size() - 8], std::stoull(row.at(0)));
+    }
+    ASSERT_EQ(images.size(), 16u);
+    NodeClient client(server.connect(), {.name = "NAS1", .functions = functions()}, "secret");
+
+    ASSERT_EQ(client.ask(VerbBuilder(VB_QryRemoteFS).set(vb::QryRemoteFS::node, "NAS1")), nodeOk);
+    Strings systems;
+    for (const Verb& answer : client.answers)
+        systems.push_back(std::string(answer[vb::QryRemoteFSResp::filespace]) + " " +
+                          std::string(answer[vb::QryRemoteFSResp::fsType]));
+    EXPECT_EQ(systems, (Strings{"/vol1 UFS", "/part UFS (VFS)"}));
+
+    namespace V = vb::LoadToc;
+    VerbBuilder request(VB_LoadToc);
+    request.set(V::action, 1).set(V::objIds, std::span<const std::byte>(images));
+    std::uint32_t contents = 0;
+    for (int status = 1; status == 1;) {
+        ASSERT_TRUE(client.send(request));
+        const Verb answer = client.receive();
+        status = answer[vb::LoadTocResp::status];
+        ASSERT_LE(status, 2) << answer[vb::LoadTocResp::rc];
+        contents = answer[vb::LoadTocResp::tocSetToken];
+        request.set(V::action, 2).set(V::tocSetToken, contents);
+    }
+    namespace Q = vb::BackQryEnhanced3;
+    VerbBuilder question(VB_BackQryEnhanced3);
+    question.set(Q::fsId, 1).set(Q::objType, 255).set(Q::hl, EncodePattern("/") + std::string(unicodeTag));
+    question.set(Q::ll, EncodePattern("*") + std::string(unicodeTag)).set(Q::owner, EncodePattern("*"));
+    ASSERT_EQ(client.ask(question.set(Q::tocHandle, contents)), nodeOk);
+    Strings names;
+    for (const Verb& answer : client.answers) {
+        const std::string name(withoutUnicodeTag(answer[vb::BackQryRespEnhanced3::ll]));
+        names.push_back(name + (answer[vb::BackQryRespEnhanced3::state] == 1 ? " active" : " older"));
+    }
+    std::sort(names.begin(), names.end());
+    EXPECT_EQ(names, (Strings{"a active", "a older", "three active", "three older"}));
+
+    // What it has chosen comes back.
+    ASSERT_EQ(describe(client, 9), nodeOk);
+    std::vector<VerbBuilder> chosen;
+    for (const Verb& answer : client.answers) {
+        namespace A = vb::BackQryRespEnhanced3;
+        const bool isWanted = withoutUnicodeTag(answer[A::ll]) == "a" ? answer[A::state] == 1 : answer[A::state] == 2;
+        if (!isWanted) continue;
+        namespace W = vb::ImageObjRtrv;
+        VerbBuilder wanted(VB_ImageObjRtrv);
+        wanted.set(W::fsId, 1).set(W::objType, answer[A::objType]).set(W::hl, answer[A::hl]).set(W::ll, answer[A::ll]);
+        wanted.set(W::objId, answer[A::objId]).set(W::state, answer[A::state]).set(W::tocSetToken, contents);
+        chosen.push_back(std::move(wanted));
+    }
+    ASSERT_EQ(chosen.size(), 2u);
+    chosen.push_back(VerbBuilder(VB_RemoteRefNDMPRst).set(vb::RemoteRefNDMPRst::dstFilespace, "/vol1"));
+    ASSERT_EQ(client.change(std::move(chosen)), nodeOk);
+    filer.clear("/vol1");
+    EXPECT_EQ(finish(client), 2);
+    const Files back = filer.content("/vol1");
+    EXPECT_EQ(back.at("three"), "3"); // as it was before it has changed
+    EXPECT_EQ(back.at("a/b/one"), "text of one");
+}
+
+TEST_F(NodeImages, CanBeMadeAndRestoredByClients)
+{
+    run("BACKUP NODE nas1 /vol1 TOC=NO WAIT=YES"); // now the node has the filespace
+    const Files before = filer.content("/vol1");
+    NodeClient client(server.connect(), {.name = "NAS1", .functions = functions()}, "secret");
+    namespace V = vb::BackInsNormEnhanced;
+    VerbBuilder image(VB_BackInsNormEnhanced);
+    image.set(V::version, 1).set(V::filespace, "/vol1").set(V::objType, 13).set(V::size, 1000);
+    EXPECT_EQ(describe(client, 5, "ARCHIVEPOOL"), nodeOk);
+    EXPECT_EQ(client.change(image), 49); // policy names another pool
+    EXPECT_EQ(describe(client, 5, "BACKUPPOOL"), nodeOk);
+    VerbBuilder other(VB_BackInsEnhanced); // the same in other words
+    other.set(vb::BackInsEnhanced::fsId, 1).set(vb::BackInsEnhanced::objType, 13).set(vb::BackInsEnhanced::size, 1000);
+    other.set(vb::BackInsEnhanced::mgmtClassId, 1);
+    EXPECT_EQ(client.change({other, VerbBuilder(VB_RemoteRefNDMPBck)}), nodeOk);
+    EXPECT_EQ(finish(client), 2);
+    EXPECT_EQ(kinds(), (Strings{"/vol1 Full image No", "/vol1 Full image Yes"}));
+
+    filer.clear("/vol1");
+    const auto restore = [&](std::uint64_t id) {
+        std::byte ids[8];
+        putBe64(ids, id);
+        EXPECT_EQ(describe(client, 3), nodeOk);
+        VerbBuilder wanted(VB_ObjRtrv);
+        wanted.set(vb::ObjRtrv::objIds, std::span<const std::byte>(ids));
+        return client.change(
+            {wanted, VerbBuilder(VB_RemoteRefNDMPRst).set(vb::RemoteRefNDMPRst::dstFilespace, "/vol1")});
+    };
+    EXPECT_EQ(restore(4711), nodeNoBase);
+    const Rows ids = run("SELECT OBJECT_ID FROM BACKUPS WHERE HL_NAME='/NAS/' AND STATE='ACTIVE_VERSION'").rows;
+    ASSERT_EQ(ids.size(), 1u);
+    EXPECT_EQ(restore(std::stoull(ids[0][0])), nodeOk);
+    EXPECT_EQ(finish(client), 2);
+    EXPECT_EQ(filer.content("/vol1"), before);
+}
+
+TEST_F(NodeImages, AreTheBusinessOfTheirOwners)
+{
+    run("REGISTER NODE ann secret USERID=NONE");
+    run("REGISTER ADMIN bob bobs");
+    FunctionMap map = newClient;
+    map.set(canUserId);
+    run("GRANT AUTHORITY bob CLASSES=NODE AUTHORITY=OWNER NODE=ann");
+    for (const bool isOwner : {false, true}) {
+        if (isOwner) run("GRANT AUTHORITY bob CLASSES=NODE AUTHORITY=OWNER NODE=nas1");
+        NodeClient ann(server.connect());
+        ASSERT_EQ(ann.signOn({.name = "ANN", .functions = map, .userId = "BOB"}), signOnAccepted);
+        EXPECT_NE(ann.proveBoth("secret", "bobs"), 202);
+        EXPECT_EQ(ann.ask(VerbBuilder(VB_QryAuthNodes).set(vb::QryAuthNodes::nodeKind, 1)),
+                  isOwner ? nodeOk : nodeNotFound);
+        EXPECT_EQ(ann.texts(vb::QryAuthNodesResp::node), isOwner ? "NAS1 " : "");
+        EXPECT_EQ(describe(ann, 3), isOwner ? nodeOk : nodeMayNotDelete);
+    }
+}
+
+// The image and its table are stored together, though in different pools.
+TEST_F(NodeImages, LieWherePolicySays)
+{
+    const auto backUp = [this](const std::string& pool) {
+        run("UPDATE COPYGROUP STANDARD STANDARD STANDARD DESTINATION=" + pool);
+        run("ACTIVATE POLICYSET STANDARD STANDARD");
+        run("BACKUP NODE nas1 /vol1 MODE=FULL TOC=YES WAIT=YES");
+        const Rows images = run("QUERY NASBACKUP nas1 *").rows;
+        EXPECT_EQ(images.back().at(7), pool);
+        EXPECT_EQ(contents().size(), 5u);
+        const Files before = filer.content("/vol1");
+        filer.clear("/vol1");
+        run("RESTORE NODE nas1 /vol1 FILELIST=/a/two WAIT=YES");
+        EXPECT_EQ(filer.content("/vol1").size(), 2u);
+        run("RESTORE NODE nas1 /vol1 WAIT=YES");
+        EXPECT_EQ(filer.content("/vol1"), before);
+    };
+    const TestFolder volumes;
+    run("DEFINE DEVCLASS files DEVTYPE=FILE MAXCAPACITY=1M DIRECTORY=" + (volumes / ""));
+    run("DEFINE STGPOOL images files MAXSCRATCH=20");
+    backUp("IMAGES");
+
+    library.add("slot1", "VOL001L5", "megabytes 40"); // a tape of the file server's own
+    run("DEFINE LIBRARY robot LIBTYPE=SCSI");
+    run("DEFINE PATH nas1 robot SRCTYPE=DATAMOVER DESTTYPE=LIBRARY DEVICE=mc0");
+    run("DEFINE DRIVE robot left ELEMENT=256");
+    run("DEFINE PATH nas1 left SRCTYPE=DATAMOVER DESTTYPE=DRIVE LIBRARY=robot DEVICE=rst0");
+    run("DEFINE DEVCLASS filers DEVTYPE=NAS LIBRARY=robot MOUNTRETENTION=0 ESTCAPACITY=40M");
+    run("DEFINE STGPOOL tapes filers MAXSCRATCH=5 DATAFORMAT=NDMPDUMP");
+    run("LABEL LIBVOLUME robot SEARCH=YES LABELSOURCE=BARCODE CHECKIN=SCRATCH");
+    EXPECT_TRUE(server.says(MMS_AUTO_LABEL_COMPLETED));
+    backUp("TAPES");
+}
