@@ -26,11 +26,11 @@ void RestoreFromRobot::restoreFrom(const Kind& kind)
 {
     const TestLibrary library{{.slots = 2, .ports = 0, .drives = {kind.drive}}};
     library.add("slot1", kind.volume);
-    run("DEFINE LIBRARY ROBOT LIBTYPE=" + kind.type);
+    const bool isAsked = kind.device.empty();
     std::optional<AcsFolder> acs;
-    if (kind.device.empty())
-        acs.emplace(library);
-    else
+    if (isAsked) acs.emplace(library);
+    run("DEFINE LIBRARY ROBOT LIBTYPE=" + kind.type);
+    if (!isAsked)
         run("DEFINE PATH SERVER1 ROBOT SRCTYPE=SERVER DESTTYPE=LIBRARY DEVICE=" + (library.folder / kind.device));
     run("DEFINE DRIVE ROBOT D1" + kind.driveId);
     run("DEFINE PATH SERVER1 D1 SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ROBOT DEVICE=" + library.drive(0));
