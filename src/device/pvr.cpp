@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <list>
 #include <map>
+#include <set>
 
 #include "db/tmwaits.h"
 #include "device/mms/mmsmounted.h"
@@ -33,6 +34,7 @@ static pkMutex mutex("&PVRV->mutex", LockRank::storage);
 static pkCondition changed("&PVRV->changed");
 static std::map<std::uint32_t, MountPoints> mountPoints GUARDED_BY(mutex); // by class id
 static std::map<const void*, ThreadContext> waiters GUARDED_BY(mutex);     // for whom they wait
+static std::set<const void*> clientsWaiting GUARDED_BY(mutex);             // those who go first
 
 static std::span<const PvrTypeRow* const> types()
 {
@@ -215,28 +217,33 @@ static void tellMissingDrives(const Needs& needs) REQUIRES(mutex)
 
 // ---- Clients first -------------------------------------------------------------------------------------------------
 
+static thread_local bool isPatient = false;
+PvrPatience::PvrPatience() { isPatient = true; }
+PvrPatience::~PvrPatience() { isPatient = false; }
+
 static bool isProcess(const ThreadContext& user) { return user.process != 0; }
+static bool goesFirst() { return !isPatient && !isProcess(pkGetThreadContext()); }
 
 bool pvrMayPreempt(const ThreadContext& holder)
 {
-    return !options.noPreempt && !isProcess(pkGetThreadContext()) && isProcess(holder) && procIsActive(holder.process);
+    return !options.noPreempt && goesFirst() && isProcess(holder) && procIsActive(holder.process);
 }
 
 // Where the calling thread's turn comes: clients go before processes.
 static auto turnIn(MountPoints& points) REQUIRES(mutex)
 {
     auto turn = points.waiting.end();
-    if (!isProcess(pkGetThreadContext()))
-        while (turn != points.waiting.begin() && isProcess(waiters[*(turn - 1)])) --turn;
+    if (goesFirst())
+        while (turn != points.waiting.begin() && !clientsWaiting.contains(*(turn - 1))) --turn;
     return turn;
 }
 
 // For each client who waits a process ends, unless one does already.
 static void makeRoom(const MountPoints& points) REQUIRES(mutex)
 {
-    if (isProcess(pkGetThreadContext())) return;
+    if (!goesFirst()) return;
     auto missing = std::count_if(points.waiting.begin(), points.waiting.end(),
-                                 [](const void* one) REQUIRES(mutex) { return !isProcess(waiters[one]); });
+                                 [](const void* one) REQUIRES(mutex) { return clientsWaiting.contains(one); });
     std::vector<ThreadContext> holders;
     for (const PvrMount& one : points.inUse)
         if (isProcess(one.user)) holders.push_back(one.user);
@@ -277,6 +284,7 @@ static PvrRc waitForTurn(const void* me, const Needs& needs) REQUIRES(mutex)
     const std::uint64_t end =
         clockMonotonicNs() + static_cast<std::uint64_t>(options.resourceTimeoutMinutes) * minuteNs;
     waiters[me] = pkGetThreadContext();
+    if (goesFirst()) clientsWaiting.insert(me);
     for (const auto& [id, need] : needs) {
         MountPoints& points = mountPoints[id];
         points.waiting.insert(turnIn(points), me);
@@ -293,6 +301,7 @@ static PvrRc waitForTurn(const void* me, const Needs& needs) REQUIRES(mutex)
     }
     for (const auto& [id, need] : needs) std::erase(mountPoints[id].waiting, me);
     waiters.erase(me);
+    clientsWaiting.erase(me);
     changed.broadcast(); // it may be the next one's turn
     return rc;
 }

@@ -60,6 +60,15 @@ std::vector<PvrWaiter> pvrListWaiters(); // in the order in which they are serve
 // Clients go before processes. Whether the calling thread works for a client, and may cancel a process that has what he
 // needs: one that is not cancelled yet.
 bool pvrMayPreempt(const ThreadContext& holder);
+// As long as one lives, the calling thread is patient like a process: clients go before it.
+class PvrPatience
+{
+public:
+    PvrPatience();
+    ~PvrPatience();
+    PvrPatience(const PvrPatience&) = delete;
+    PvrPatience& operator=(const PvrPatience&) = delete;
+};
 // Whoever waits asks this now and then, without a mutex: nobody wants the calling thread's work any more.
 bool pvrIsUnwanted();
 

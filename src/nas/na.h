@@ -104,6 +104,11 @@ using PathPointer = std::shared_ptr<const NaPath>;
 [[nodiscard]] NaRc naUpdateDevicePath(tmTxnDesc* txn, const PathTo& to, const PathFrom& from,
                                       const std::string& device);
 
+// The same for a library client that tells by which device it reaches a drive now, or by an empty one that it does not
+// any more. Only a path that exists is changed.
+[[nodiscard]] NaRc naUpdateRemotePathInfo(const std::string& server, std::uint32_t destination, const PathTo& to,
+                                          const std::string& device);
+
 class PathUse // while somebody has it, commands cannot change the path, and nobody else uses it
 {
 public:

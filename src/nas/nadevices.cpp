@@ -77,6 +77,12 @@ static MmsRc find(const std::string& library, const std::string& drive, std::str
     return mmsOk;
 }
 
+static MmsRc findFrom(const std::string& server, const std::string& library, const std::string& drive,
+                      std::string& device)
+{
+    return mmsRcOf(naGetPathDeviceName({library, drive}, device, {server}));
+}
+
 static MmsRc take(const std::string& library, const std::string& drive, std::string& device,
                   std::shared_ptr<void>& held)
 {
@@ -114,8 +120,13 @@ static MmsRc define(tmTxnDesc* txn, const std::string& administrator, const std:
     return rc == naPathExists ? mmsOk : mmsRcOf(rc);
 }
 
-static constexpr MmsPaths paths{
-    .take = take, .takeFrom = takeFrom, .find = find, .exists = exists, .removeAll = removeAll, .define = define};
+static constexpr MmsPaths paths{.take = take,
+                                .takeFrom = takeFrom,
+                                .find = find,
+                                .findFrom = findFrom,
+                                .exists = exists,
+                                .removeAll = removeAll,
+                                .define = define};
 
 // Storage agents open the volumes of shared FILE classes; they do not mount anything in drives yet.
 static bool reaches(const std::string& agent, const DevClass& devClass, PvrAgentPath& path)

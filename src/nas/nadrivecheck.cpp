@@ -1,5 +1,6 @@
 // Devices get other names when a storage network changes. What answers under the name of a drive's path can be another
 // drive then, with somebody else's volume in it.
+#include <algorithm>
 #include <cerrno>
 
 #include "command/admsettings.h"
@@ -7,6 +8,7 @@
 #include "device/scsi/scsidevice.h"
 #include "kernel/options.h"
 #include "messages/device.h"
+#include "messages/nas.h"
 #include "nas/nacatalogue.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
@@ -104,4 +106,28 @@ void CheckAutoId(const PathTo& to, std::string& device)
         outMountMsgf(CAN_NOT_FIND_LIB_PATH, to.library);
     else if (!follow(to, serial, found, now))
         device = now;
+}
+
+// ---- Drives of library clients -------------------------------------------------------------------------------------
+
+NaRc naUpdateRemotePathInfo(const std::string& server, std::uint32_t destination, const PathTo& to,
+                            const std::string& device)
+{
+    const bool isToDrive = destination == static_cast<std::uint32_t>(PathDestination::drive);
+    if (!isToDrive && destination != static_cast<std::uint32_t>(PathDestination::library)) {
+        outMsgf(NA_PATH_INVALID_DEST_TYPE, server, to.library, static_cast<int>(destination));
+        return naInternal;
+    }
+    const PathTo path{to.library, isToDrive ? to.drive : std::string()};
+    if (isToDrive && path.drive.empty()) return naNoPath;
+    if (device.empty()) {
+        if (isToDrive && !naMarkPathOnline(nullptr, path, {server}, false))
+            outMsgf(NA_PATH_TAKEN_OFFLINE, server, path.drive);
+        return naOk;
+    }
+    const bool isOdd = std::any_of(device.begin(), device.end(),
+                                   [](unsigned char one) { return one <= ' ' || one == '"' || one == '\''; });
+    const NaRc rc = isOdd ? naInternal : naUpdateDevicePath(nullptr, path, {server}, device);
+    if (rc) outMsgf(NA_CAN_NOT_UPDATE_PATH_INFO_IN_DB, isToDrive ? path.drive : path.library, path.library);
+    return rc;
 }

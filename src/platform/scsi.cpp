@@ -19,6 +19,11 @@ public:
     explicit SystemLink(int opened) : handle(opened) {}
     ~SystemLink() override { close(handle); }
     int execute(const ScsiCommand& command, ScsiReply& reply) override;
+    int reset() override
+    {
+        int what = SG_SCSI_RESET_DEVICE;
+        return ioctl(handle, SG_SCSI_RESET, &what) < 0 ? errno : 0;
+    }
 
 private:
     const int handle;

@@ -29,6 +29,8 @@ public:
     // The system's error number when the device gave no answer (ETIMEDOUT, EIO, ...); else 0, and the reply tells how
     // the command ended.
     [[nodiscard]] virtual int execute(const ScsiCommand& command, ScsiReply& reply) = 0;
+    // What others have reserved and set there is forgotten. 0 or the system's error number.
+    [[nodiscard]] virtual int reset() = 0;
 };
 // ENOENT; EBUSY: somebody else has it open; ENOTTY: it takes no such commands; EACCES, ...
 [[nodiscard]] int scsiOpen(const std::string& name, std::unique_ptr<ScsiLink>& link);

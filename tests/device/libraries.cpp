@@ -84,6 +84,8 @@ static constexpr MmsPaths somePaths{
         },
     .takeFrom = nullptr,
     .find = findDevice,
+    .findFrom = [](const std::string&, const std::string& library, const std::string& drive,
+                   std::string& device) { return findDevice(library, drive, device); },
     .exists =
         [](tmTxnDesc*, const std::string&, const std::string& drive, bool& exists) {
             exists = devices.contains(drive);

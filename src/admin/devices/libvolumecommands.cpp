@@ -8,6 +8,7 @@
 #include "command/admsettings.h"
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmslibrarywork.h"
+#include "device/mms/mmsshared.h"
 #include "device/mms/mmsvolumes.h"
 #include "device/pvr.h"
 #include "kernel/bytes.h"
@@ -16,6 +17,7 @@
 #include "messages/command.h"
 #include "messages/device.h"
 #include "messages/output.h"
+#include "output/outmsg.h"
 
 static constexpr std::size_t longestName = 1024;
 
@@ -169,13 +171,20 @@ static MmsRc update(tmTxnDesc* txn, const Update& to)
     const auto reservation = std::make_shared<MmsVolReservation>(); // nobody moves it meanwhile
     if (const MmsRc rc = reservation->obtain(to.library, to.volume, MmsVolumeUse::update)) return rc;
     if (!MmsAtEnd(txn, [reservation](bool) { reservation->release(); })) return mmsInternal;
+    std::string recorded;
+    if (const MmsRc rc = MmsFindRemoteOwner(txn, to.volume, recorded)) return rc;
+    if (!recorded.empty() && !to.owner.empty() && to.owner != recorded) {
+        outMsgf(MMS_WRONG_OWNER_NAME, to.volume, to.owner);
+        return mmsOwnerRefused;
+    }
     if ((row.status == LibVolumeStatus::cleaner) != (to.status == LibVolumeStatus::cleaner)) return mmsNotForType;
     const bool isChanged = row.status != to.status;
     row.status = *to.status;
     row.lastUse = 0;
     row.owner.reset();
     row.statusBefore.reset();
-    if (!to.owner.empty() && to.owner != admGetServerName()) row.owner = to.owner;
+    const std::string& owner = recorded.empty() ? to.owner : recorded;
+    if (!owner.empty() && owner != admGetServerName()) row.owner = owner;
     if (to.cleanings && row.useData.size() >= 8) putLe32(row.useData.data() + 4, *to.cleanings);
     const auto follow = [row](bool aborts) {
         if (!aborts) MmsFollowStatus(row);

@@ -3,6 +3,7 @@
 #include "admin/storage/storagecommands.h"
 #include "device/mms/mmsmounted.h"
 #include "device/pvr.h"
+#include "device/pvrmanager.h"
 #include "messages/device.h"
 
 static void tell(outStreamDesc* out, Message<Text, Text, Text> state, const DevClass& devClass,
@@ -32,6 +33,9 @@ static AdmRc queryMount(admCmdDesc& cmd)
     }
     for (const MmsMounted& one : MmsListMounted())
         if (one.isIdle && isWanted(one.volume)) tell(cmd.out, OPER_MOUNTED_IDLE, *one.devClass, one.volume, one.writes);
+    for (const PvrLentVolume& one : pvrListLentVolumes())
+        if (isWanted(one.volume))
+            tell(cmd.out, one.isIdle ? OPER_MOUNTED_IDLE : OPER_MOUNTED_IN_USE, *one.devClass, one.volume, one.writes);
     if (count == 0) return admNothingFits(cmd);
     outTextf(cmd.out, OPER_NUM_VOLS_MOUNTED, count);
     return RC_OK;
@@ -46,6 +50,11 @@ static AdmRc dismountVolume(admCmdDesc& cmd)
     for (const MmsMounted& one : MmsListMounted()) {
         if (!one.isIdle || !names.fits(one.volume) || MmsDismountIdleVolume(one.devClass->library, one.volume))
             continue;
+        outTextf(cmd.out, OPER_CMD_ACCEPTED);
+        return RC_OK;
+    }
+    for (const PvrLentVolume& one : pvrListLentVolumes()) {
+        if (!one.isIdle || !names.fits(one.volume) || pvrTakeBackVolume(one.devClass->library, one.volume)) continue;
         outTextf(cmd.out, OPER_CMD_ACCEPTED);
         return RC_OK;
     }

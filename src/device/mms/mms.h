@@ -110,6 +110,8 @@ struct DriveView { // a drive as it is now
 std::vector<DriveView> MmsListDrives(std::string_view library); // by their names
 bool MmsFindDriveDesc(std::string_view library, std::string_view drive, DriveView& view);
 std::string MmsGetDriveName(const Drive& drive); // as messages name it, with its device: "D1 (/mnt/one)"
+// By which device another server reaches it. mmsNoPath
+[[nodiscard]] MmsRc MmsFindPathFrom(const std::string& server, const Drive& drive, std::string& device);
 
 class MmsLibraryUse // while somebody has it, the library is neither changed nor deleted
 {
@@ -134,6 +136,9 @@ struct MmsMount {               // what somebody wants to have in a drive
     bool isEmpty = false;                     // nothing on the volume counts
     std::uint32_t lastUse = 1;                // what for, as the volume's row tells it
     std::optional<std::uint32_t> mediaType{}; // of the volume, once its library has told it
+    // For a client of a shared library: who uses the drive, and whose the volume is. Empty: this server.
+    std::string client{}, owner{};
+    std::vector<std::string> drives{}; // of which the client can use any; empty: those to which it has a path
 };
 // Whether the drive reads, or writes, cartridges of this kind. True unless both are known.
 bool MmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, bool writes);
@@ -160,6 +165,11 @@ public:
     void adopt(Drive definition, std::string device);
     void release(); // what is mounted in it is dismounted first
     void giveUp();  // the same; it does not work, and is left alone for a while
+    // A client of a shared library goes on using the drive, whether or not this server runs: it is left with the volume
+    // in it, and had again after the next start. False: nobody has it.
+    void leaveToClient();
+    [[nodiscard]] bool resumeForClient(const std::string& library, const std::string& drive);
+    void liftReservation() const; // that somebody else has left, if the library's definition allows that
     explicit operator bool() const { return lease != nullptr; }
 
     const Drive& definition() const;
@@ -230,6 +240,7 @@ struct MmsTypeRow { // a library type. Null: there is nothing to do, or it does 
     // Chooses a drive (MmsDrive::acquire) and brings the volume there; writes the name of a scratch one into the mount.
     MmsRc (*mount)(const Library& library, MmsMount& mount, MmsDrive& drive) = nullptr;
     void (*dismount)(MmsDrive& drive, const std::string& volume) = nullptr;
+    void (*countMounted)(const std::string& library, int more) = nullptr; // that neither of these two has moved
     void (*deleteVolume)(const std::string& library, const std::string& volume) = nullptr;
     void (*relabel)(const std::string& library, const std::string& volume) = nullptr; // one that was given up
     // A volume has become a scratch or private one. Who tells it must not wait.
@@ -269,6 +280,8 @@ struct MmsPaths {
                       std::string& device, std::shared_ptr<void>& held);
     // As `take` without holding it, for displays.
     MmsRc (*find)(const std::string& library, const std::string& drive, std::string& device);
+    MmsRc (*findFrom)(const std::string& server, const std::string& library, const std::string& drive,
+                      std::string& device) = nullptr; // for another server
     MmsRc (*exists)(tmTxnDesc* txn, const std::string& library, const std::string& drive,
                     bool& exists); // from anywhere
     MmsRc (*removeAll)(tmTxnDesc* txn, const std::string& library, const std::string& drive);

@@ -1,10 +1,15 @@
 // Drives in use. Who gets one has its path, too, so that nobody changes or deletes either meanwhile.
+#include <algorithm>
 #include <set>
 
 #include "admin/events/actsummary.h" // one table for what everybody has done
 #include "device/mms/mms_private.h"
+#include "device/mms/mmsinventory.h"
 #include "device/mms/mmsmounted.h"
+#include "device/mms/mmsshared.h"
 #include "device/pvr.h"
+#include "device/pvrmanager.h"
+#include "device/scsi/scsidevice.h"
 #include "device/scsi/tapeformats.h"
 #include "device/tape/pvrtape.h"
 #include "messages/device.h"
@@ -211,6 +216,21 @@ static bool isOfType(const MmsMount& mount, const Drive& drive, const std::strin
            pvrFindDeviceType(device) == mount.devClass->type;
 }
 
+MmsRc MmsFindPathFrom(const std::string& server, const Drive& drive, std::string& device)
+{
+    const MmsPaths* const paths = mmsPaths();
+    return paths ? paths->findFrom(server, drive.library, drive.name, device) : mmsNoPath;
+}
+
+// Where a library client wants a volume, there it must be able to use it.
+static bool isReached(const MmsMount& mount, const Drive& drive)
+{
+    std::string device;
+    const auto& known = mount.drives;
+    if (!known.empty()) return std::find(known.begin(), known.end(), drive.name) != known.end();
+    return mount.client.empty() || !MmsFindPathFrom(mount.client, drive, device);
+}
+
 static MmsRc reserveFree(const Wanted& wanted, const std::set<std::string>& unreachable, std::uint64_t end,
                          DrivePointer& drive)
 {
@@ -258,8 +278,10 @@ MmsRc MmsDrive::acquire(const MmsMount& mount)
         lease.reset(new Lease{drive});
         lease->deviceType = mount.devClass->type;
         const bool isOfFiler = mount.devClass->type == filerTapes;
-        const MmsRc rc = isOfFiler ? takeFilersPath(mount.devClass->server, *drive, lease->device, lease->path)
-                                   : takePath(*drive, lease->device, lease->path);
+        MmsRc rc = mmsNoPath;
+        if (isReached(mount, *drive))
+            rc = isOfFiler ? takeFilersPath(mount.devClass->server, *drive, lease->device, lease->path)
+                           : takePath(*drive, lease->device, lease->path);
         if (!rc && isOfType(mount, *drive, lease->device)) return mmsOk;
         lease.reset();
         unreachable.insert(drive->name);
@@ -316,7 +338,71 @@ void MmsDrive::adopt(Drive definition, std::string device)
     lease->device = std::move(device);
 }
 
+// ---- Drives of library clients -------------------------------------------------------------------------------------
+
+void MmsDrive::leaveToClient()
+{
+    if (!lease) return;
+    const std::string volume = std::exchange(lease->mounted, {}), library = lease->drive->library;
+    if (lease->type && lease->type->countMounted) lease->type->countMounted(library, -1);
+    MmsVolReservation::endKept(library, volume);
+    lease.reset();
+}
+
+bool MmsDrive::resumeForClient(const std::string& library, const std::string& name)
+{
+    release();
+    MmsVolReservation reservation;
+    const LibraryPointer of = MmsFindLibDesc(library);
+    {
+        const Locked locked(mmsMutex);
+        MmsDriveSlot* const slot = mmsFindSlot(library, name);
+        if (!of || !slot || slot->isInUse || slot->drive->volume.value_or("").empty()) return false;
+        lease.reset(new Lease{reserve(*slot)});
+        lease->mounted = slot->volume = *slot->drive->volume;
+        slot->state = DriveState::loaded;
+    }
+    const MmsPaths* const paths = mmsPaths();
+    if (paths) (void)paths->find(library, name, lease->device);
+    (void)lease->use.take(library);
+    lease->type = &MmsTypeOf(of->type);
+    lease->since = LocalDate();
+    if (lease->type->countMounted) lease->type->countMounted(library, 1);
+    if (!reservation.obtain(library, lease->mounted, MmsVolumeUse::mount)) reservation.keep();
+    return true;
+}
+
+void MmsDrive::liftReservation() const
+{
+    const LibraryPointer library = MmsFindLibDesc(lease->drive->library);
+    if (!library || !library->resetsDrives.value_or(0) || mmsIsFile(*lease->drive)) return;
+    if (PvrLunReset(lease->device)) outMsgf(MMS_DEVICE_RESET_FAILED, lease->drive->name, lease->device);
+}
+
 // ---- Volumes -------------------------------------------------------------------------------------------------------
+
+// In a shared library each volume belongs to one server. One that is checked in only now is looked at afterwards.
+static MmsRc checkOwner(const MmsMount& mount)
+{
+    const std::string& library = mount.devClass->library;
+    const MmsRc rc = MmsCheckSharedLibVolOwner(library, mount.volume, mount.owner);
+    if (!rc || rc == mmsVolumeIsNotThere) return mmsOk;
+    if (rc == mmsOwnerRefused) outMountMsgf(MMS_VOLUME_IN_OTHER_CATEGORY, mount.volume, library);
+    return rc == mmsOwnerRefused ? mmsTold : mmsFailed;
+}
+
+// A server and its storage agents use the same volumes, one after the other.
+static MmsRc prepareShared(const MmsMount& mount)
+{
+    static constexpr std::uint64_t minuteNs = 60'000'000'000;
+    static constexpr std::uint32_t lookAgainMs = 500;
+    if (mount.volume.empty()) return mmsOk;
+    if (const MmsRc rc = checkOwner(mount)) return rc;
+    const std::uint64_t end = clockMonotonicNs() + mount.devClass->mountWaitMinutes * minuteNs;
+    while (pvrTakeBackVolume(mount.devClass->library, mount.volume) == mmsVolumeInUse && clockMonotonicNs() < end)
+        if (pkDelayThread(lookAgainMs) || pvrIsUnwanted()) return mmsCancelled;
+    return mmsOk;
+}
 
 MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive)
 {
@@ -329,6 +415,8 @@ MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive)
     }
     const MmsTypeRow& type = MmsTypeOf(library->type);
     if (!type.mount) return mmsNoMount;
+    if (library->isShared.value_or(0) && library->type != LibraryType::file)
+        if (const MmsRc rc = prepareShared(mount)) return rc;
     if (const MmsRc rc = type.mount(*library, mount, drive)) return rc;
     drive.tell(DriveState::loaded, mount.volume);
     drive.lease->use = std::move(use);

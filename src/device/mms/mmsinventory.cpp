@@ -6,6 +6,7 @@
 
 #include "device/mms/mms_private.h"
 #include "device/mms/mmsmounted.h"
+#include "device/mms/mmsshared.h"
 #include "messages/device.h"
 #include "messages/output.h"
 #include "output/outmsg.h"
@@ -63,10 +64,16 @@ MmsRc MmsListLibVolumes(const std::string& library, std::vector<LibVolume>& all)
     return mmsOk;
 }
 
+// One that comes back belongs to whom it belonged before.
 MmsRc MmsInsertInvEntry(const LibVolume& row)
 {
-    return inTxn(LockMode::exclusive,
-                 [&](tmTxnDesc* txn) { return answerOf(HERE, libVolumes.insert(txn, row), DIAG_TB_INSERT); });
+    return inTxn(LockMode::exclusive, [&](tmTxnDesc* txn) {
+        LibVolume added = row;
+        std::string owner;
+        if (const MmsRc rc = MmsFindRemoteOwner(txn, row.name, owner)) return rc;
+        if (!owner.empty() && row.status == LibVolumeStatus::inPrivate) added.owner = owner;
+        return answerOf(HERE, libVolumes.insert(txn, added), DIAG_TB_INSERT);
+    });
 }
 
 MmsRc MmsUpdateInvEntry(const std::string& library, const std::string& volume,

@@ -5,6 +5,7 @@
 
 #include "device/mms/mmsinventory.h"
 #include "device/pvr.h"
+#include "device/pvrmanager.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
@@ -123,6 +124,10 @@ static int watchIdle()
             later.push_back(MmsAgeSwapPriorities);
         }
         workLater();
+        {
+            const Unlocked unlocked(mutex);
+            PvrMgrMpPoll();
+        }
         const std::uint64_t next = dismountUnused();
         if (!halts && later.empty()) (void)changed.waitUntil(mutex, next);
     }
@@ -138,7 +143,8 @@ MmsRc MmsDismountIdleVolume(const std::string& library, const std::string& volum
         if (!one->isMoving) dismount(MountedPointer(one));
         return mmsOk;
     }
-    return mmsVolumeIsNotThere;
+    const Unlocked unlocked(mutex);
+    return pvrTakeBackVolume(library, volume);
 }
 
 bool MmsFreeIdleDrive(const std::string& library, DeviceType type)
@@ -152,7 +158,8 @@ bool MmsFreeIdleDrive(const std::string& library, DeviceType type)
             (!oldest || one->idleSinceNs < oldest->idleSinceNs))
             oldest = one;
     if (oldest) dismount(oldest);
-    return oldest != nullptr;
+    const Unlocked unlocked(mutex);
+    return oldest || pvrTakeBackDrive(library, type);
 }
 
 // ---- Using ---------------------------------------------------------------------------------------------------------
@@ -284,6 +291,7 @@ int MmsStartMounted()
         const Locked lock(mutex);
         halts = false;
     }
+    pvrMgrResume(); // before anybody else can get these drives
     startLibraries();
     return pkCreateThread("PvrIdleThread", watchIdle, &thread);
 }
@@ -299,6 +307,10 @@ void MmsHaltMounted()
     if (thread >= 0) (void)pkJoinThread(std::exchange(thread, -1));
     const Locked lock(mutex);
     workLater();
+    {
+        const Unlocked unlocked(mutex);
+        pvrMgrHalt();
+    }
     for (const MountedPointer& one : std::list(mounted))
         if (isIdle(*one)) dismount(one);
 }

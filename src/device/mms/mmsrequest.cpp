@@ -97,6 +97,10 @@ int OpRequest::minutesLeft() const
     return static_cast<int>(question.minutes) - static_cast<int>((clockMonotonicNs() - beganNs) / minuteNs);
 }
 
+static thread_local std::function<void()> notice;
+OpNotice::OpNotice(std::function<void()> tell) { notice = std::move(tell); }
+OpNotice::~OpNotice() { notice = nullptr; }
+
 // Reminds the operators, or ends the waiting.
 MmsRc OpRequest::lookAfter()
 {
@@ -111,6 +115,7 @@ MmsRc OpRequest::lookAfter()
     isReminderDue = false;
     remindedNs = now;
     ask(nullptr, number, question, minutesLeft());
+    if (notice) notice();
     return mmsOk;
 }
 

@@ -8,6 +8,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -84,6 +85,17 @@ private:
     std::optional<std::string> given{}; // a reply that nobody has seen yet
     MmsRc ended = mmsOk;
     bool isWaiting = false; // else somebody looks whether it is met just now
+};
+
+// As long as one lives, the requests on which the calling thread waits are told there, too, each time that operators
+// are.
+class OpNotice
+{
+public:
+    explicit OpNotice(std::function<void()> tell);
+    ~OpNotice();
+    OpNotice(const OpNotice&) = delete;
+    OpNotice& operator=(const OpNotice&) = delete;
 };
 
 // For the commands of operators; a number of 0 stands for all requests.

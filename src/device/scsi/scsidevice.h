@@ -95,6 +95,8 @@ struct DeviceIdentity {
 };
 // What answers under a name, whatever it is. 0 or the system's error number.
 [[nodiscard]] int scsiIdentify(const std::string& device, DeviceIdentity& identity);
+// Lifts the reservation that somebody has left there, if there is one; 0 or the system's error number.
+[[nodiscard]] int PvrLunReset(const std::string& device);
 // Where the device with this serial number is now: among all that the system knows, and those beside the old one when
 // that is virtual. ENODEV: nowhere.
 [[nodiscard]] int PvrCheckNewDevicePath(const std::string& serial, int type, const std::string& before,

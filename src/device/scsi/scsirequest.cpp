@@ -259,3 +259,15 @@ int ScsiUnit::send(std::initializer_list<unsigned> cdb, unsigned seconds, std::s
     std::transform(cdb.begin(), cdb.end(), bytes.begin(), [](unsigned one) { return static_cast<std::byte>(one); });
     return send({.cdb = std::span(bytes).first(cdb.size()), .in = in, .out = out, .seconds = seconds});
 }
+
+int PvrLunReset(const std::string& device)
+{
+    static constexpr std::array<std::byte, 6> testReady{};
+    std::unique_ptr<ScsiLink> link;
+    ScsiReply reply;
+    int error = 0;
+    if (!virtualOpen(device, link, error)) error = scsiOpen(device, link);
+    if (error) return error == EBUSY ? error : 0; // what is not there, nobody has reserved
+    error = link->execute({testReady}, reply);
+    return error || reply.status != scsiReservationConflict ? error : link->reset();
+}

@@ -24,6 +24,7 @@ class VirtualDevice : public ScsiLink
 {
 public:
     int execute(const ScsiCommand& command, ScsiReply& reply) final;
+    int reset() final { return 0; } // it belongs to who has it open
 
 protected:
     VirtualDevice(VirtualFolder opened, const VirtualElement& which) : folder(std::move(opened)), element(which) {}

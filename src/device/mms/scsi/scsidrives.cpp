@@ -216,12 +216,14 @@ MmsRc ScsiPrepareLibrary(const std::string& library)
     if (const MmsRc rc = elements.read(library)) return rc;
     for (const DriveView& view : MmsListDrives(library)) {
         const Element* const element = elements.of(*view.drive);
-        if (!view.drive->isOnline || !element || !element->isFull) continue;
+        if (!view.drive->isOnline || view.isInUse || !element || !element->isFull) continue; // a client's stays
         MmsDrive drive;
-        if (drive.acquire(library, view.drive->name))
+        if (drive.acquire(library, view.drive->name)) {
             outMsgf(MMS_DRIVE_UNINITIALIZED, view.drive->name, library);
-        else if (ScsiEmptyDrive(drive))
-            drive.giveUp();
+            continue;
+        }
+        drive.liftReservation();
+        if (ScsiEmptyDrive(drive)) drive.giveUp();
     }
     return endOldUses(library);
 }

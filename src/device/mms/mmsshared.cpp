@@ -1,0 +1,208 @@
+// Rows and history change under the lock of all library tables, so that of two servers that want one volume only one
+// gets it.
+#include "device/mms/mmsshared.h"
+
+#include <set>
+
+#include "command/admsettings.h"
+#include "db/icvolhist.h"
+#include "device/mms/mmsinventory.h"
+#include "device/mms/mmsvolumes.h"
+#include "messages/device.h"
+#include "messages/output.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+
+static std::string nameOf(const std::string& server) { return server.empty() ? admGetServerName() : server; }
+static bool isThisServer(const std::string& server) { return nameOf(server) == admGetServerName(); }
+
+static bool isShared(const std::string& library)
+{
+    const LibraryPointer found = MmsFindLibDesc(library);
+    return found && found->isShared.value_or(0);
+}
+
+template <typename Work> static MmsRc inTxn(LockMode mode, Work work)
+{
+    tmTxn txn(HERE);
+    if (!txn) return mmsNoMemory;
+    if (const MmsRc rc = MmsLockUniverse(txn, mode)) return rc;
+    if (const MmsRc rc = work(txn)) return rc;
+    return mode == LockMode::shared || txn.end() == tmOk ? mmsOk : mmsInternal;
+}
+
+// ---- Entries of the history ----------------------------------------------------------------------------------------
+
+// Of a volume that another server has; its location is that server. An empty volume: there is none.
+static MmsRc findRemoteVolume(tmTxnDesc* txn, const std::string& volume, VolHistRow& found)
+{
+    int rc;
+    found = {};
+    for (const VolHistRow& entry : volumeHistory.scanBackwards(txn, rc)) {
+        if (entry.type != VolHistType::remote || entry.volume != volume) continue;
+        found = entry;
+        return mmsOk;
+    }
+    return MmsTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
+}
+
+MmsRc MmsFindRemoteOwner(tmTxnDesc* txn, const std::string& volume, std::string& owner)
+{
+    VolHistRow entry;
+    const MmsRc rc = findRemoteVolume(txn, volume, entry);
+    owner = entry.location.value_or("");
+    return rc;
+}
+
+static std::string classOf(const std::string& library)
+{
+    for (const DevClassPointer& one : pvrAllDevClasses())
+        if (one->library == library) return one->name;
+    return {};
+}
+
+static MmsRc addRemoteVolume(tmTxnDesc* txn, const std::string& library, const std::string& volume,
+                             const std::string& server)
+{
+    VolHistRow entry;
+    entry.time = static_cast<std::uint32_t>(clockSeconds());
+    entry.type = VolHistType::remote;
+    entry.volume = volume;
+    entry.deviceClass = classOf(library);
+    entry.location = server;
+    return MmsTableRc(HERE, icInsertVolHist(txn, entry), DIAG_TB_INSERT, volumeHistory);
+}
+
+static MmsRc removeRemoteVolume(tmTxnDesc* txn, const VolHistRow& entry)
+{
+    const int rc = volumeHistory.remove(txn, entry);
+    icNoteHistoryChange(txn);
+    return MmsTableRc(HERE, rc, DIAG_TB_DELETE, volumeHistory);
+}
+
+// ---- Whose it is ---------------------------------------------------------------------------------------------------
+
+// Of this server's own volumes others can have those that it does not use: private ones that were checked in for
+// nobody.
+static MmsRc mayHave(tmTxnDesc* txn, const LibVolume& row, const std::string& server, bool isUsedHere,
+                     VolHistRow& entry)
+{
+    if (const MmsRc rc = findRemoteVolume(txn, row.name, entry)) return rc;
+    if (row.status == LibVolumeStatus::cleaner) return mmsNotForType;
+    if (!entry.volume.empty()) return entry.location.value_or("") == server ? mmsOk : mmsOwnerRefused;
+    if (row.owner && row.status != LibVolumeStatus::scratch) return row.owner == server ? mmsOk : mmsOwnerRefused;
+    return isUsedHere && !isThisServer(server) ? mmsOwnerRefused : mmsOk;
+}
+
+MmsRc MmsCheckSharedLibVolOwner(const std::string& library, const std::string& volume, const std::string& server)
+{
+    const bool isUsedHere = !isThisServer(server) && MmsIsVolumeUsed(volume);
+    return inTxn(LockMode::shared, [&](tmTxnDesc* txn) {
+        LibVolume row{library, volume};
+        VolHistRow entry;
+        if (const MmsRc rc = MmsFetchLibVolume(txn, row)) return rc;
+        return mayHave(txn, row, nameOf(server), isUsedHere, entry);
+    });
+}
+
+static MmsRc setOwner(tmTxnDesc* txn, LibVolume& row, const std::string& server)
+{
+    const bool isNew = !row.owner && row.statusBefore == static_cast<std::uint32_t>(LibVolumeStatus::scratch);
+    const bool wasScratch = isNew || row.status == LibVolumeStatus::scratch;
+    const std::string before = row.owner.value_or(admGetServerName());
+    row.owner = isThisServer(server) ? std::nullopt : std::optional(server);
+    if (!row.statusBefore && (wasScratch || row.owner)) row.statusBefore = static_cast<std::uint32_t>(row.status);
+    row.status = LibVolumeStatus::inPrivate;
+    if (before != server && !wasScratch) outMsgf(MMS_OWNER_CHANGED, row.name, row.library, before, server);
+    return MmsTableRc(HERE, libVolumes.replace(txn, row), DIAG_TB_UPDATE, libVolumes);
+}
+
+MmsRc MmsAcquireSharedLibVol(const std::string& library, const std::string& volume, const std::string& server)
+{
+    const std::string owner = nameOf(server);
+    const bool isUsedHere = !isThisServer(server) && MmsIsVolumeUsed(volume);
+    return inTxn(LockMode::exclusive, [&](tmTxnDesc* txn) {
+        LibVolume row{library, volume};
+        VolHistRow entry;
+        if (const MmsRc rc = MmsFetchLibVolume(txn, row)) return rc;
+        if (const MmsRc rc = mayHave(txn, row, owner, isUsedHere, entry)) return rc;
+        if (const MmsRc rc = setOwner(txn, row, owner)) return rc;
+        return isThisServer(server) || !entry.volume.empty() ? mmsOk : addRemoteVolume(txn, library, volume, owner);
+    });
+}
+
+// The volume may have left the library; then only the history knows it.
+MmsRc MmsReleaseSharedLibVol(const std::string& library, const std::string& volume, const std::string& server)
+{
+    const std::string owner = nameOf(server);
+    const MmsRc rc = inTxn(LockMode::exclusive, [&](tmTxnDesc* txn) {
+        LibVolume row{library, volume};
+        VolHistRow entry;
+        const MmsRc found = MmsFetchLibVolume(txn, row);
+        if (found && found != mmsVolumeIsNotThere) return found;
+        if (const MmsRc searched = findRemoteVolume(txn, volume, entry)) return searched;
+        const std::string recorded =
+            entry.volume.empty() ? row.owner.value_or(admGetServerName()) : entry.location.value_or("");
+        if (recorded != owner) return mmsOwnerRefused;
+        return entry.volume.empty() ? found : removeRemoteVolume(txn, entry);
+    });
+    if (rc) return rc;
+    if (MmsIsVolumeUsed(volume)) return mmsVolumeIsKnown; // this server's own, which one of its storage agents names
+    MmsDeleteVolume(library, volume);
+    return mmsOk;
+}
+
+// ---- Lists ---------------------------------------------------------------------------------------------------------
+
+static std::string shownOwner(const LibVolume& row)
+{
+    return row.status == LibVolumeStatus::scratch ? " " : row.owner.value_or(admGetServerName());
+}
+
+static MmsRc listHistory(tmTxnDesc* txn, const std::string& library, const std::string& volume,
+                         std::vector<MmsSharedVolume>& volumes)
+{
+    std::set<std::string> known;
+    for (const MmsSharedVolume& one : volumes) known.insert(one.name);
+    int rc;
+    for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {
+        const DevClassPointer devClass = pvrFindDevClass(entry.deviceClass);
+        if (entry.type != VolHistType::remote || !devClass || devClass->library != library) continue;
+        if ((volume.empty() || volume == entry.volume) && known.insert(entry.volume).second)
+            volumes.push_back({entry.volume, entry.location.value_or(" ")});
+    }
+    return MmsTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
+}
+
+MmsRc MmsQuerySharedLibVols(const std::string& library, const std::string& volume, bool withHistory,
+                            std::vector<MmsSharedVolume>& volumes)
+{
+    volumes.clear();
+    if (!MmsFindLibDesc(library)) return mmsNoLibrary;
+    if (!isShared(library)) {
+        outMsgf(MMS_LIB_NOT_SHARED2, library);
+        return mmsOk;
+    }
+    return inTxn(LockMode::shared, [&](tmTxnDesc* txn) {
+        int rc;
+        for (const LibVolume& row : libVolumes.scan(txn, rc, library))
+            if (row.status != LibVolumeStatus::cleaner && (volume.empty() || volume == row.name))
+                volumes.push_back({row.name, shownOwner(row)});
+        if (rc) return MmsTableRc(HERE, rc, DIAG_TB_FETCH, libVolumes);
+        return withHistory ? listHistory(txn, library, volume, volumes) : mmsOk;
+    });
+}
+
+// ---- Drives --------------------------------------------------------------------------------------------------------
+
+MmsRc MmsRecordDriveOwner(const Drive& drive, const std::string& client, const std::string& volume, bool isBroken)
+{
+    return inTxn(LockMode::exclusive, [&](tmTxnDesc* txn) {
+        Drive row{drive.library, drive.name};
+        if (const MmsRc rc = MmsFetchDrive(txn, row)) return rc;
+        row.owner = client.empty() ? std::nullopt : std::optional(client);
+        row.volume = client.empty() ? std::nullopt : std::optional(volume);
+        if (isBroken) row.isOnline = 0;
+        return MmsTableRc(HERE, drives.replace(txn, row), DIAG_TB_UPDATE, drives);
+    });
+}

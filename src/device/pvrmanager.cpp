@@ -1,0 +1,628 @@
+// Mount points of library clients. Whoever works with one without the mutex has marked it as busy. The row of a drive
+// names its client before that one is told of the drive, and until nobody but this server can use it.
+#include "device/pvrmanager.h"
+
+#include <algorithm>
+#include <list>
+
+#include "command/admsettings.h"
+#include "device/mms/mmsmounted.h"
+#include "device/mms/mmsshared.h"
+#include "device/pvr.h"
+#include "kernel/options.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+#include "platform/mutex.h"
+
+static constexpr std::uint64_t secondNs = 1'000'000'000, minuteNs = 60 * secondNs;
+
+namespace
+{
+struct Lent {
+    std::string client{};
+    DevClassPointer devClass{};
+    LibShareToken token{};
+    PvrMountPoint mountPoint{}; // none: it is from an earlier run, or only a volume is left of it
+    MmsDrive drive{};
+    std::string volume{}; // in the drive
+    bool writes = false;
+    bool endsWithVolume = false; // the client has no token for it
+    bool isIdle = false;         // the client does not use the volume, but may still have the drive open
+    bool isBusy = false;
+    std::uint64_t seenNs =
+        clockMonotonicNs(); // the client's last sign of life; of an idle volume since when it is that
+    std::uint32_t retentionMinutes = 0;
+};
+using LentPointer = std::shared_ptr<Lent>;
+} // namespace
+
+static pkMutex mutex("&PVRV->shared");
+static pkCondition changed("&PVRV->sharedMp");
+static std::list<LentPointer> all GUARDED_BY(mutex);
+
+static LentPointer add(const std::string& client, const DevClassPointer& devClass) REQUIRES(mutex)
+{
+    static std::uint32_t last GUARDED_BY(mutex) = 0;
+    auto one = std::make_shared<Lent>();
+    one->client = client;
+    one->devClass = devClass;
+    one->token = {++last & INT32_MAX, LocalDate()}; // with the time it is another one than before a restart
+    all.push_back(one);
+    return one;
+}
+
+template <typename Is> static LentPointer find(Is is) REQUIRES(mutex)
+{
+    const auto at = std::find_if(all.begin(), all.end(), [&is](const LentPointer& one) { return is(*one); });
+    return at == all.end() ? nullptr : *at;
+}
+
+namespace
+{
+class Claim // on one that only the calling thread works with
+{
+public:
+    Claim() = default;
+    explicit Claim(LentPointer wanted) REQUIRES(mutex)
+    {
+        if (!wanted || std::exchange(wanted->isBusy, true)) return;
+        one = std::move(wanted);
+    }
+    ~Claim()
+    {
+        if (!one) return;
+        const Locked lock(mutex);
+        one->isBusy = false;
+        changed.broadcast();
+    }
+    Claim(Claim&& other) noexcept : one(std::exchange(other.one, nullptr)) {}
+    Claim& operator=(Claim&&) = delete;
+    explicit operator bool() const { return one != nullptr; }
+    Lent* operator->() const { return one.get(); }
+    Lent& operator*() const { return *one; }
+    void remove() // from the list; it ends with this
+    {
+        const Locked lock(mutex);
+        all.remove(one);
+    }
+
+private:
+    LentPointer one{};
+};
+} // namespace
+
+// The first one that is meant, when nobody else works with it any more.
+template <typename Is> static Claim claimFirst(Is is)
+{
+    const Locked lock(mutex);
+    for (;;) {
+        const LentPointer found = find(is);
+        if (!found || !found->isBusy) return Claim(found);
+        changed.wait(mutex);
+    }
+}
+
+// ---- Classes -------------------------------------------------------------------------------------------------------
+
+static std::uint32_t familyOf(std::uint32_t type)
+{
+    static constexpr std::uint32_t lto = 21;
+    return type == lto - 1 || type == lto + 1 ? lto : type;
+}
+
+static bool fits(const DevClass& own, const LibShareClass& of)
+{
+    return own.library == of.library && own.isWorm == of.isWorm && own.format == of.format &&
+           familyOf(static_cast<std::uint32_t>(own.type)) == familyOf(of.deviceType);
+}
+
+// Classes can have other names there. One for any kind of tape takes all but those that can be written only once.
+DevClassPointer pvrFindServerClassMatch(const LibShareClass& of, const std::string& client)
+{
+    const DevClassPointer named = pvrFindDevClass(of.name);
+    if (named && fits(*named, of)) return named;
+    std::vector<DevClassPointer> classes = pvrAllDevClasses();
+    std::erase_if(classes, [&of](const DevClassPointer& one) { return one->library != of.library; });
+    for (const DevClassPointer& one : classes)
+        if (fits(*one, of)) return one;
+    for (const DevClassPointer& one : classes)
+        if (!of.isWorm && one->type == DeviceType::genericTape) return one;
+    if (classes.empty())
+        outMountMsgf(PVR_SHARED_DEVCLASS_MISSING, of.library);
+    else
+        outMsgf(PVR_SHARED_DEVCLASS_NOT_FOUND, of.library, client);
+    return nullptr;
+}
+
+// ---- Taking back ---------------------------------------------------------------------------------------------------
+
+// Who does not answer has lost the drive, too; if he still has it open, it cannot be unloaded.
+static void askForIdleVolume(const Lent& one)
+{
+    ServerSession client;
+    if (smServOpenSession({.server = one.client, .mode = OpenMode::librarySharing}, client))
+        outMsgf(PVR_FAILED_LIB_SESSION, one.client, one.volume);
+    else
+        (void)smGetIdleVol(*client, one.volume);
+}
+
+// The drive is this server's again, and empties.
+static void takeDrive(Lent& one, bool isBroken = false)
+{
+    if (!one.drive) return;
+    if (MmsRecordDriveOwner(one.drive.definition(), {}, {}, isBroken))
+        outDiagf(HERE, "Error recording new drive owner for drive %s.", one.drive.definition().name.c_str());
+    one.drive.liftReservation();
+    one.drive.release();
+    const Locked lock(mutex);
+    one.volume.clear();
+}
+
+static void takeBack(Claim& one)
+{
+    askForIdleVolume(*one);
+    takeDrive(*one);
+    one.remove();
+}
+
+static bool holds(const Lent& one, const std::string& library, const std::string& volume)
+{
+    return one.volume == volume && one.devClass->library == library;
+}
+
+MmsRc pvrTakeBackVolume(const std::string& library, const std::string& volume)
+{
+    const auto isIt = [&](const Lent& one) { return holds(one, library, volume); };
+    {
+        Claim one = claimFirst([&](const Lent& other) { return isIt(other) && other.isIdle; });
+        if (one) takeBack(one);
+        if (one) return mmsOk;
+    }
+    const Locked lock(mutex);
+    return find(isIt) ? mmsVolumeInUse : mmsVolumeIsNotThere;
+}
+
+bool pvrTakeBackDrive(const std::string& library, DeviceType type)
+{
+    Claim one = [&] {
+        const Locked lock(mutex);
+        LentPointer oldest;
+        for (const LentPointer& other : all)
+            if (other->isIdle && !other->isBusy && other->devClass->library == library &&
+                (type == DeviceType::none || other->devClass->type == type) &&
+                (!oldest || other->seenNs < oldest->seenNs))
+                oldest = other;
+        return Claim(oldest);
+    }();
+    if (one) takeBack(one);
+    return static_cast<bool>(one);
+}
+
+// ---- Mount points --------------------------------------------------------------------------------------------------
+
+int pvrMgrAcquireMountPoint(const std::string& client, const LibShareClass& of, const LibShareWanted& wanted,
+                            std::vector<LibShareToken>& tokens)
+{
+    static constexpr std::uint32_t most = 1000;
+    tokens.clear();
+    if (wanted.inputs > most || wanted.outputs > most) return pvrMgrRefused;
+    const DevClassPointer devClass = pvrFindServerClassMatch(of, client);
+    if (!devClass) return pvrMgrNoDrives;
+    const std::vector<DevClassPointer> classes(wanted.inputs + wanted.outputs, devClass);
+    std::vector<PvrMountPoint> acquired;
+    std::optional<PvrPatience> patience; // the processes of others do not end those of this server
+    if (!wanted.priority) patience.emplace();
+    const PvrRc rc = PvrMountPoint::acquireAll(classes, wanted.waits, acquired);
+    if (rc) return rc == pvrCancelled ? pvrMgrCancelled : rc == pvrNoMountPoint ? pvrMgrNoDrives : pvrMgrRefused;
+    const Locked lock(mutex);
+    for (PvrMountPoint& mountPoint : acquired) {
+        const LentPointer one = add(client, devClass);
+        one->mountPoint = std::move(mountPoint);
+        tokens.push_back(one->token);
+    }
+    return pvrMgrOk;
+}
+
+static bool isOf(const Lent& one, const std::string& client, const LibShareToken& token)
+{
+    return one.client == client && one.token.number == token.number && one.token.time == token.time;
+}
+
+static Claim claim(const std::string& client, const LibShareToken& token)
+{
+    return claimFirst([&](Lent& one) { return isOf(one, client, token); });
+}
+
+int pvrMgrReleaseMountPoint(const std::string& client, const LibShareToken& token)
+{
+    Claim one = claim(client, token);
+    if (!one || one->isIdle || !one->volume.empty()) return pvrMgrRefused;
+    one.remove();
+    one->mountPoint.release();
+    return pvrMgrOk;
+}
+
+int pvrMgrConfirmMountPoint(const std::string& client, const LibShareToken& token, const std::string& volume)
+{
+    const Locked lock(mutex);
+    LentPointer found = find([&](const Lent& one) { return isOf(one, client, token); });
+    if (!found && !volume.empty())
+        found = find([&](const Lent& one) { return one.client == client && one.volume == volume; });
+    if (!found) return pvrMgrNotFound;
+    if (!found->isIdle) found->seenNs = clockMonotonicNs();
+    return pvrMgrOk;
+}
+
+// ---- Opening -------------------------------------------------------------------------------------------------------
+
+// The client may still have the drive open: nobody touches it.
+static bool takeOver(Lent& one, const std::string& volume)
+{
+    Claim idle = claimFirst([&](const Lent& other) {
+        return other.isIdle && other.client == one.client && holds(other, one.devClass->library, volume);
+    });
+    if (!idle) return false;
+    idle.remove();
+    const Locked lock(mutex);
+    one.drive = std::move(idle->drive);
+    one.volume = std::exchange(idle->volume, {});
+    return true;
+}
+
+static int answerOf(MmsRc rc)
+{
+    return rc == mmsCancelled ? pvrMgrCancelled : rc == mmsTold ? pvrMgrNoVolume : pvrMgrFailed;
+}
+
+static int mount(Lent& one, const std::string& owner, const std::vector<std::string>& drives, const LibShareOpen& open)
+{
+    const std::string& library = one.devClass->library;
+    const bool isScratch = open.volume.empty();
+    if (!isScratch) (void)MmsDismountIdleVolume(library, open.volume); // this server or another client had it last
+    MmsMount mount{.devClass = one.devClass, .volume = open.volume, .writes = open.writes || isScratch};
+    mount.isEmpty = isScratch;
+    mount.lastUse = open.use;
+    mount.client = one.client;
+    mount.owner = owner;
+    mount.drives = drives;
+    MmsDrive drive;
+    if (const MmsRc rc = MmsMountVolume(mount, drive)) return answerOf(rc);
+    MmsRc rc = MmsAcquireSharedLibVol(library, mount.volume, owner);
+    if (rc == mmsOwnerRefused) outMountMsgf(MMS_VOLUME_IN_OTHER_CATEGORY, mount.volume, library);
+    if (!rc) rc = MmsRecordDriveOwner(drive.definition(), one.client, mount.volume);
+    if (rc) {
+        drive.release();
+        if (isScratch) MmsDeleteVolume(library, mount.volume);
+        return pvrMgrFailed;
+    }
+    const PvrTypeRow* const type = drive.type();
+    if (type && type->endUse) type->endUse(drive.device(), false); // only one can have it open
+    const Locked lock(mutex);
+    one.drive = std::move(drive);
+    one.volume = mount.volume;
+    return pvrMgrOk;
+}
+
+static int describe(const Lent& one, bool needsPath, LibShareOpen& open)
+{
+    const Drive& drive = one.drive.definition();
+    open.volume = one.volume;
+    open.drive = drive.name;
+    open.serial = drive.serial.value_or("");
+    open.deviceType = static_cast<std::uint32_t>(one.devClass->type);
+    open.cleanFrequency = drive.cleanFrequency.value_or(0);
+    if (!needsPath || !MmsFindPathFrom(one.client, drive, open.device)) return pvrMgrOk;
+    outMsgf(PVR_PATH_NOT_DEFINED, drive.name, drive.library);
+    return pvrMgrFailed;
+}
+
+static int open(Lent& one, const std::string& owner, const std::vector<std::string>& drives, LibShareOpen& open)
+{
+    const bool isScratch = open.volume.empty();
+    int rc = !isScratch && takeOver(one, open.volume) ? int{pvrMgrOk} : mount(one, owner, drives, open);
+    if (!rc && (rc = describe(one, drives.empty(), open))) {
+        takeDrive(one);
+        if (isScratch) (void)MmsReleaseSharedLibVol(one.devClass->library, open.volume, owner);
+    }
+    if (rc)
+        outMountMsgf(MMS_SHARED_MOUNT_FAILED, isScratch ? "*SCRATCH*" : open.volume, one.client);
+    else
+        one.mountPoint.tellVolume(open.volume, open.writes ? PvrMode::write : PvrMode::read);
+    one.writes = open.writes;
+    one.seenNs = clockMonotonicNs();
+    return rc;
+}
+
+int pvrMgrOpenVol(const std::string& client, const std::string& owner, const LibShareToken& token, LibShareOpen& wanted)
+{
+    Claim one = claim(client, token);
+    if (!one || one->isIdle || !one->volume.empty()) return pvrMgrNoMountPoint;
+    return open(*one, owner, {}, wanted);
+}
+
+void pvrMgrTakeBack(const std::string& client, const LibShareToken& token, const std::string& scratchOf)
+{
+    Claim one = claim(client, token);
+    if (!one) return;
+    const std::string library = one->devClass->library, volume = one->volume;
+    takeDrive(*one);
+    one.remove();
+    one->mountPoint.release();
+    if (!scratchOf.empty() && !volume.empty()) (void)MmsReleaseSharedLibVol(library, volume, scratchOf);
+}
+
+// ---- Closing -------------------------------------------------------------------------------------------------------
+
+static void noteUse(const MmsDrive& drive, const LibShareClose& close)
+{
+    MmsLogBytesProcessed(drive.device(), close.kilobytes);
+    if (close.needsCleaning) MmsAskForCleaning(drive.definition());
+    if (close.isDriveBroken) outMsgf(MMS_DDR_DRIVE_FAILURE, drive.definition().name);
+}
+
+static LentPointer split(Lent& one, const LibShareClose& close)
+{
+    const Locked lock(mutex);
+    const LentPointer idle = add(one.client, one.devClass);
+    idle->drive = std::move(one.drive);
+    idle->volume = std::exchange(one.volume, {});
+    idle->isIdle = true;
+    idle->writes = one.writes;
+    idle->retentionMinutes = close.retentionMinutes;
+    return idle;
+}
+
+int pvrMgrCloseVol(const std::string& client, const LibShareClose& close, std::uint32_t& token)
+{
+    const auto isIt = [&](const Lent& other) {
+        return other.client == client && !other.isIdle && other.volume == close.volume && !close.volume.empty();
+    };
+    Claim one = claimFirst(isIt);
+    if (!one) return pvrMgrRefused;
+    noteUse(one->drive, close);
+    const bool leaves = close.dismounts || close.isDriveBroken;
+    const LentPointer idle = split(*one, close);
+    token = leaves ? UINT32_MAX : idle->token.number;
+    one->seenNs = clockMonotonicNs();
+    if (one->endsWithVolume)
+        one.remove();
+    else
+        one->mountPoint.tellVolume({}, PvrMode::read);
+    if (!leaves) return pvrMgrOk;
+    const auto dismount = [idle, isBroken = close.isDriveBroken] {
+        Claim own = [&] {
+            const Locked lock(mutex);
+            return Claim(idle);
+        }();
+        if (!own) return; // somebody needs the drive already
+        takeDrive(*own, isBroken);
+        own.remove();
+    };
+    if (close.waits)
+        dismount();
+    else
+        MmsDoLater(dismount);
+    return pvrMgrOk;
+}
+
+int pvrDismountSharedIdleVol(const std::string& client, const std::string& volume, bool waits)
+{
+    LentPointer found;
+    {
+        const Locked lock(mutex);
+        found = find([&](const Lent& one) { return one.client == client && one.volume == volume; });
+    }
+    if (!found) return pvrMgrNotFound;
+    if (!found->isIdle) return pvrMgrRefused;
+    const auto dismount = [found] {
+        Claim own = [&] {
+            const Locked lock(mutex);
+            return Claim(found);
+        }();
+        if (!own) return;
+        takeDrive(*own); // the client has closed it
+        own.remove();
+    };
+    if (waits)
+        dismount();
+    else
+        MmsDoLater(dismount);
+    return pvrMgrOk;
+}
+
+// ---- Without mount points ------------------------------------------------------------------------------------------
+
+static DevClassPointer chooseClass(const PvrSharedMount& wanted)
+{
+    DevClassPointer best;
+    int most = -1;
+    for (const DevClassPointer& one : pvrAllDevClasses()) {
+        if (one->library != wanted.library) continue;
+        const bool isOfType = wanted.deviceType == UINT32_MAX ||
+                              familyOf(static_cast<std::uint32_t>(one->type)) == familyOf(wanted.deviceType);
+        const int fit = isOfType ? 2 + (one->format == wanted.format) : one->type == DeviceType::genericTape;
+        if (fit > std::max(most, 0)) best = one;
+        most = std::max(most, fit);
+    }
+    return best;
+}
+
+int pvrMountSharedLibVol(const std::string& client, const std::string& owner, const PvrSharedMount& wanted,
+                         LibShareOpen& volume)
+{
+    const DevClassPointer devClass = chooseClass(wanted);
+    if (!devClass) outMountMsgf(PVR_SHARED_DEVCLASS_MISSING, wanted.library);
+    PvrMountPoint mountPoint;
+    if (!devClass || mountPoint.acquire(devClass, true)) return pvrMgrFailed;
+    Claim one = [&] {
+        const Locked lock(mutex);
+        const LentPointer added = add(client, devClass);
+        added->mountPoint = std::move(mountPoint);
+        added->endsWithVolume = true;
+        return Claim(added);
+    }();
+    const int rc = open(*one, owner, wanted.drives, volume);
+    if (rc) one.remove();
+    return rc;
+}
+
+static Claim claimDrive(const std::string& client, const std::string& library, const std::string& volume,
+                        const std::string& drive)
+{
+    return claimFirst([&](const Lent& one) {
+        return one.client == client && !volume.empty() && holds(one, library, volume) && one.drive &&
+               one.drive.definition().name == drive;
+    });
+}
+
+int pvrDismountSharedLibVol(const std::string& client, const std::string& library, const std::string& volume,
+                            const std::string& drive)
+{
+    Claim one = claimDrive(client, library, volume, drive);
+    if (!one) {
+        outMsgf(PVR_SHARED_DISMOUNT_NOT_OWNER, drive, library, client);
+        return pvrMgrOk;
+    }
+    takeDrive(*one);
+    if (one->isIdle || one->endsWithVolume) one.remove();
+    return pvrMgrOk;
+}
+
+int pvrChangeSharedMpStatus(const std::string& client, const std::string& library, const std::string& drive,
+                            const std::string& volume, bool dismounts)
+{
+    std::uint32_t token = UINT32_MAX;
+    LibShareClose close{.volume = volume, .dismounts = dismounts};
+    if (const Claim one = claimDrive(client, library, volume, drive))
+        close.retentionMinutes = one->devClass->mountRetentionMinutes;
+    else
+        return outMsgf(PVR_SHARED_DISMOUNT_NOT_OWNER, drive, library, client), pvrMgrFailed;
+    return pvrMgrCloseVol(client, close, token);
+}
+
+// ---- Clients that are gone -----------------------------------------------------------------------------------------
+
+template <typename Is> static std::vector<Claim> claimAll(Is is)
+{
+    std::vector<Claim> claimed;
+    const Locked lock(mutex);
+    for (const LentPointer& one : all)
+        if (!one->isBusy && is(*one)) claimed.push_back(Claim(one));
+    return claimed;
+}
+
+static void recover(Claim& one)
+{
+    takeDrive(*one);
+    one.remove();
+    one->mountPoint.release();
+}
+
+// A mount point that was given out a moment ago may be on its way to the client.
+void pvrFreeSharedLibDrives(const std::string& library, const std::string& client, std::uint64_t sinceNs)
+{
+    static constexpr std::uint64_t onItsWayNs = 2 * secondNs;
+    static constexpr std::uint32_t pauseMs = 100;
+    for (bool waits = true; waits;) {
+        waits = false;
+        for (Claim& one : claimAll([&](const Lent& one) {
+                 if (one.client != client || one.devClass->library != library || one.seenNs >= sinceNs) return false;
+                 const bool isNew = one.seenNs + onItsWayNs > clockMonotonicNs();
+                 waits |= isNew;
+                 return !isNew;
+             }))
+            recover(one);
+        if (waits && pkDelayThread(pauseMs)) return;
+    }
+}
+
+// An operator has said that the client has lost the drive.
+static bool isDisowned(const Lent& one)
+{
+    DriveView view;
+    return one.drive && MmsFindDriveDesc(one.drive.definition().library, one.drive.definition().name, view) &&
+           view.drive->owner.value_or("").empty();
+}
+
+void PvrMgrMpPoll()
+{
+    const std::uint64_t now = clockMonotonicNs();
+    const auto timeout = static_cast<std::uint64_t>(platformOptions.libraryShareTimeoutMinutes);
+    const auto isUnused = [now](const Lent& one) {
+        return one.isIdle && one.seenNs + one.retentionMinutes * minuteNs <= now;
+    };
+    const auto isLost = [now, timeout](const Lent& one) {
+        return !one.isIdle && one.seenNs + timeout * minuteNs <= now;
+    };
+    for (Claim& one : claimAll(isUnused)) takeBack(one);
+    for (Claim& one : claimAll(isLost)) {
+        if (one->drive)
+            outMountMsgf(PVR_SHARED_SRV_RECLAIM_DRIVE, one->drive.definition().name, one->devClass->library,
+                         one->client, static_cast<int>(timeout * 60));
+        recover(one);
+    }
+    for (Claim& one : claimAll([](const Lent& one) { return static_cast<bool>(one.drive); }))
+        if (isDisowned(*one)) recover(one);
+}
+
+bool pvrConfirmDriveOwner(const std::string& library, const std::string& drive, const std::string& client)
+{
+    const Locked lock(mutex);
+    const LentPointer found = find([&](const Lent& one) {
+        return one.client == client && one.drive && one.drive.definition().library == library &&
+               one.drive.definition().name == drive;
+    });
+    if (found) found->seenNs = clockMonotonicNs();
+    return found != nullptr;
+}
+
+std::vector<PvrLentVolume> pvrListLentVolumes()
+{
+    std::vector<PvrLentVolume> volumes;
+    const Locked lock(mutex);
+    for (const LentPointer& one : all)
+        if (!one->volume.empty() && !one->mountPoint)
+            volumes.push_back({one->devClass, one->volume, one->writes, one->isIdle});
+    return volumes;
+}
+
+// ---- Start and halt ------------------------------------------------------------------------------------------------
+
+// Of what class the volume is, does not matter any more; the type of the drive decides who may get it next.
+static DevClassPointer classOf(const Drive& drive)
+{
+    DevClassPointer any;
+    for (const DevClassPointer& one : pvrAllDevClasses()) {
+        if (one->library != drive.library) continue;
+        if (static_cast<std::uint32_t>(one->type) == drive.deviceType) return one;
+        any = one;
+    }
+    return any;
+}
+
+void pvrMgrResume()
+{
+    for (const LibraryPointer& library : MmsAllLibraries())
+        for (const DriveView& view : MmsListDrives(library->name)) {
+            const std::string client = view.drive->owner.value_or("");
+            const DevClassPointer devClass = classOf(*view.drive);
+            MmsDrive drive;
+            if (client.empty() || !devClass || !drive.resumeForClient(library->name, view.drive->name)) continue;
+            const Locked lock(mutex);
+            const LentPointer one = add(client, devClass);
+            one->drive = std::move(drive);
+            one->volume = *view.drive->volume;
+            one->endsWithVolume = true;
+        }
+}
+
+void pvrMgrHalt()
+{
+    std::list<LentPointer> left;
+    {
+        const Locked lock(mutex);
+        left.swap(all);
+    }
+    for (const LentPointer& one : left) one->drive.leaveToClient();
+}

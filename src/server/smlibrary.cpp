@@ -1,0 +1,294 @@
+// The loop of these sessions, and the requests for libraries and their volumes.
+#include "server/smlibrary.h"
+
+#include <map>
+
+#include "command/admdirectory.h"
+#include "command/admsettings.h"
+#include "device/mms/mmsinventory.h"
+#include "device/mms/mmslibrarywork.h"
+#include "device/mms/mmsshared.h"
+#include "device/mms/mmsvolumes.h"
+#include "device/pvr.h"
+#include "device/pvrmanager.h"
+#include "kernel/admavail.h"
+#include "kernel/options.h"
+#include "messages/schedule.h"
+#include "messages/session.h"
+#include "nas/na.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+#include "session/signon/smkind.h"
+#include "session/smcancel.h"
+
+// ---- The loop ------------------------------------------------------------------------------------------------------
+
+static std::map<std::uint32_t, LibraryHandler>& handlers()
+{
+    static std::map<std::uint32_t, LibraryHandler> rows;
+    return rows;
+}
+
+LibraryVerbs::LibraryVerbs(std::initializer_list<LibraryVerb> verbs)
+{
+    for (const LibraryVerb& verb : verbs) handlers().emplace(verb.code, verb.handler);
+}
+
+bool LibrarySession::send(VerbBuilder& verb) const { return SmSendVerb(sess, verb) == 0; }
+
+bool LibrarySession::end(LibraryReason reason) const
+{
+    enum : std::uint8_t { commit = 1, abort = 2 };
+    VerbBuilder verb(VB_EndTxn);
+    verb.set(vb::EndTxn::vote, reason ? abort : commit).set(vb::EndTxn::reason, reason);
+    return send(verb) && SmFlushVerb(sess) == 0;
+}
+
+static bool isServedStandalone(VerbCode code) { return code == VB_GetIdleVolumeVerb || code == VB_Ping; }
+
+// False: the session is over.
+static bool serve(LibrarySession& session, const Verb& verb)
+{
+    if (smRefusesSessions() && !isServedStandalone(verb.code())) {
+        outMsgf(SESS_REFUSED_STANDALONE);
+        return false;
+    }
+    if (verb.code() == VB_Ping) return true;
+    const auto found = handlers().find(verb.code());
+    if (found == handlers().end()) {
+        smOutOfSequence(session.sess, verb);
+        return false;
+    }
+    if (verb.code() != VB_ConfirmMountPointVerb && verb.code() != VB_ReleaseAllDrivesVerb) session.confirmsSinceNs = 0;
+    return found->second(session, verb);
+}
+
+static void SmLibraryServerSession(SESSDESC& sess, SignOn&)
+{
+    LibrarySession session{sess};
+    for (;;) {
+        const Verb verb = SmRecvVerb(sess);
+        if (!verb) return outMsgf(CC_COMM_ERROR, sess.id);
+        if (verb.code() == VB_SignOff || verb.code() == VB_SignOffEnhanced) return;
+        if (!serve(session, verb)) return;
+    }
+}
+
+// It belongs to the program, so that no start step is needed.
+static const bool isServed = (smRegisterSession(SessionKind::libraryClient, SmLibraryServerSession), true);
+
+// ---- Whose volumes -------------------------------------------------------------------------------------------------
+
+// An agent keeps sessions with its server's database for as long as it runs.
+static bool isStorageAgentOfThisServer(const std::string& name)
+{
+    const std::vector<Session> all = smSessions();
+    return std::any_of(all.begin(), all.end(), [&name](const Session& sess) {
+        const Locked lock(sess->mutex);
+        return sess->kind == SessionKind::agentDatabase && sess->isSignedOn && !smHasEnded(*sess) && sess->id == name;
+    });
+}
+
+// Another server is asked whether the agent works for it, and again after some minutes.
+static bool isStorageAgentOf(const std::string& server, const std::string& agent, const std::string& library)
+{
+    static constexpr std::uint64_t rememberedNs = 300'000'000'000;
+    static pkMutex mutex("&SMV->libraryAgents");
+    static std::map<std::pair<std::string, std::string>, std::uint64_t> known GUARDED_BY(mutex);
+    {
+        const Locked lock(mutex);
+        const auto at = known.find({server, agent});
+        if (at != known.end() && clockMonotonicNs() < at->second) return true;
+    }
+    ServerSession session;
+    bool isIt = false;
+    if (smServOpenSession({.server = server, .mode = OpenMode::librarySharing}, session) ||
+        smQueryLibraryPath(*session, library, agent, isIt) || !isIt)
+        return false;
+    const Locked lock(mutex);
+    known[{server, agent}] = clockMonotonicNs() + rememberedNs;
+    return true;
+}
+
+std::string libraryOwnerOf(const LibrarySession& session, const std::string& library, std::string_view named)
+{
+    const std::string owner(named);
+    if (owner.empty() || owner == session.peer()) return session.peer();
+    const bool isIts = owner == admGetServerName() ? isStorageAgentOfThisServer(session.peer())
+                                                   : isStorageAgentOf(owner, session.peer(), library);
+    return isIts ? owner : std::string();
+}
+
+// ---- Libraries -----------------------------------------------------------------------------------------------------
+
+static bool sendDrive(const LibrarySession& session, const std::string& library, const Drive& drive)
+{
+    using namespace vb::QueryDriveRespVerb;
+    std::string path;
+    (void)MmsFindPathFrom(session.peer(), drive, path);
+    VerbBuilder verb(VB_QueryDriveRespVerb);
+    verb.set(vb::QueryDriveRespVerb::library, library)
+        .set(vb::QueryDriveRespVerb::drive, drive.name)
+        .set(device, std::string_view(path).substr(0, 30))
+        .set(online, drive.isOnline != 0)
+        .set(element, drive.element.value_or(0))
+        .set(acsDriveId, drive.acsDriveId.value_or(""))
+        .set(owner, drive.owner.value_or(""));
+    return session.send(verb);
+}
+
+static LibraryPointer findShared(const std::string& name)
+{
+    const LibraryPointer library = MmsFindLibDesc(name);
+    return library && library->isShared.value_or(0) ? library : nullptr;
+}
+
+static bool DoQueryLib(LibrarySession& session, const Verb& verb)
+{
+    const LibraryPointer library = findShared(std::string(verb[vb::QueryLibVerb::library]));
+    if (!library) return session.end(libraryNoLibrary);
+    VerbBuilder answer(VB_QueryLibRespVerb);
+    answer.set(vb::QueryLibRespVerb::library, library->name)
+        .set(vb::QueryLibRespVerb::libType, MmsTypeOf(library->type).name);
+    if (!session.send(answer)) return false;
+    for (const DriveView& view : MmsListDrives(library->name))
+        if (!sendDrive(session, library->name, *view.drive)) return false;
+    return session.end(libraryOk);
+}
+
+static bool DoLibraryPathQuery(LibrarySession& session, const Verb& verb)
+{
+    using namespace vb::QueryLibPathVerb;
+    const std::string server(verb[srcName].empty() ? std::string_view(session.peer()) : verb[srcName]);
+    const LibraryPointer known = MmsFindLibDesc(std::string(verb[library]));
+    // The paths into a library that another server has are kept there; he asks for whom an agent works.
+    bool exists = known && known->type == LibraryType::shared && isStorageAgentOfThisServer(server);
+    const NaRc found = exists ? naOk : naTestAnyDrivePath(std::string(verb[library]), {server}, exists);
+    VerbBuilder answer(VB_QueryLibPathRespVerb);
+    answer.set(vb::QueryLibPathRespVerb::pathExists, exists)
+        .set(vb::QueryLibPathRespVerb::rc, static_cast<std::uint32_t>(found));
+    return session.send(answer) && SmFlushVerb(session.sess) == 0;
+}
+
+static bool DoUpdatePathInfo(LibrarySession& session, const Verb& verb)
+{
+    using namespace vb::UpdatePathInfo;
+    (void)naUpdateRemotePathInfo(session.peer(), verb[destType], {std::string(verb[library]), std::string(verb[drive])},
+                                 std::string(verb[device]));
+    return true; // nobody waits for an answer
+}
+
+// ---- Volumes -------------------------------------------------------------------------------------------------------
+
+static bool DoQueryLibVol(LibrarySession& session, const Verb& verb)
+{
+    using namespace vb::QueryLibVolVerb;
+    std::vector<MmsSharedVolume> volumes;
+    const MmsRc rc =
+        MmsQuerySharedLibVols(std::string(verb[library]), std::string(verb[volume]), verb[checkVolHist] != 0, volumes);
+    if (rc)
+        return session.end(rc == mmsNoLibrary ? libraryNoLibrary : rc == mmsNoMemory ? libraryFailed : libraryOther);
+    for (const MmsSharedVolume& one : volumes) {
+        VerbBuilder answer(VB_QueryLibVolRespVerb);
+        answer.set(vb::QueryLibVolRespVerb::volume, one.name).set(vb::QueryLibVolRespVerb::owner, one.owner);
+        if (!session.send(answer)) return false;
+    }
+    return session.end(libraryOk);
+}
+
+static LibraryReason reasonOf(MmsRc rc)
+{
+    switch (rc) {
+    case mmsOk:
+        return libraryOk;
+    case mmsNoLibrary:
+    case mmsVolumeIsNotThere:
+    case mmsOwnerRefused:
+    case mmsVolumeIsKnown:
+        return libraryNotFound;
+    default:
+        return libraryFailed;
+    }
+}
+
+static bool DoAcquireLibVol(LibrarySession& session, const Verb& verb)
+{
+    using namespace vb::AcquireLibVolVerb;
+    const std::string name(verb[library]);
+    if (!findShared(name)) return session.end(libraryNotFound);
+    return session.end(reasonOf(MmsAcquireSharedLibVol(name, std::string(verb[volume]), session.peer())));
+}
+
+static bool DoReleaseLibVol(LibrarySession& session, const Verb& verb)
+{
+    using namespace vb::ReleaseLibVolVerb;
+    const std::string name(verb[library]), server = libraryOwnerOf(session, name, verb[owner]);
+    if (!findShared(name) || server.empty()) return session.end(libraryNotFound);
+    return session.end(reasonOf(MmsReleaseSharedLibVol(name, std::string(verb[volume]), server)));
+}
+
+static bool DoCheckoutVolume(LibrarySession& session, const Verb& verb)
+{
+    using namespace vb::CheckoutVolumeVerb;
+    const std::string name(verb[library]);
+    MmsCheckout request{{.library = name, .isUnwanted = pvrIsUnwanted}, std::string(verb[volume])};
+    request.checksLabel = verb[option1] != 0;
+    request.forces = verb[option2] != 0;
+    request.removes = verb[option3] != 0;
+    request.waitsForPort = verb[option4] != 0;
+    if (!findShared(name) || MmsCheckSharedLibVolOwner(name, request.volume, session.peer()))
+        return session.end(libraryNotFound);
+    const MmsRc rc = MmsCheckOut(request);
+    return session.end(rc == mmsFailed ? libraryLabelUnread : reasonOf(rc));
+}
+
+static bool DoVolumeUsed(LibrarySession& session, const Verb& verb)
+{
+    return session.end(MmsIsVolumeUsed(std::string(verb[vb::VolumeUsedVerb::volume])) ? libraryOk : libraryNotFound);
+}
+
+// ---- Sessions ------------------------------------------------------------------------------------------------------
+
+// A storage agent does what its server wants; others can end what is done for them.
+static bool mayCancel(const LibrarySession& session, const SESSDESC& target)
+{
+    if (isStorageAgent() && session.peer() == options.agentServerName.get()) return true;
+    return target.agentName == session.peer() || target.id == session.peer();
+}
+
+static std::uint16_t cancel(const LibrarySession& session, const Verb& verb)
+{
+    using namespace vb::SrvCancelSess;
+    enum : std::uint16_t { done = 0, none = 1, notTheSame = 2, failed = 3 };
+    const std::string_view name = verb[sessId];
+    if (verb[reqName].empty() || name.empty() || !verb[sessNum]) {
+        outDiagf(HERE, "Invalid session cancel request.");
+        return none;
+    }
+    const Session target = smFindSession(verb[sessNum]);
+    if (!target) {
+        const std::vector<Session> all = smSessions();
+        return std::any_of(all.begin(), all.end(), [name](const Session& one) { return one->id == name; }) ? notTheSame
+                                                                                                           : none;
+    }
+    if (target->id != name || !mayCancel(session, *target)) return notTheSame;
+    const int rc = verb[preempt] ? smPreemptSession(*target, std::string(verb[volume])) : smCancelSessionPtr(*target);
+    return rc ? failed : done;
+}
+
+static bool DoSrvCancelSession(LibrarySession& session, const Verb& verb)
+{
+    VerbBuilder answer(VB_SrvCancelSessResp);
+    answer.set(vb::SrvCancelSessResp::rc, cancel(session, verb));
+    return session.send(answer) && SmFlushVerb(session.sess) == 0;
+}
+
+static const LibraryVerbs verbs{{VB_QueryLibVerb, DoQueryLib},
+                                {VB_QueryLibPathVerb, DoLibraryPathQuery},
+                                {VB_UpdatePathInfo, DoUpdatePathInfo},
+                                {VB_QueryLibVolVerb, DoQueryLibVol},
+                                {VB_AcquireLibVolVerb, DoAcquireLibVol},
+                                {VB_ReleaseLibVolVerb, DoReleaseLibVol},
+                                {VB_CheckoutVolumeVerb, DoCheckoutVolume},
+                                {VB_VolumeUsedVerb, DoVolumeUsed},
+                                {VB_SrvCancelSess, DoSrvCancelSession}};

@@ -1,0 +1,50 @@
+// Sessions for library sharing. A library client asks for volumes and drives of a library that this server controls; a
+// library manager asks this server or storage agent for those that it has. Each request is a row, entered by the file
+// that has its handler:
+//
+//     static bool DoConfirmMP(LibrarySession& session, const Verb& verb) { ... return session.end(libraryOk); }
+//     static const LibraryVerbs verbs{{VB_ConfirmMountPointVerb, DoConfirmMP}};
+//
+// Who asks is the peer, who has proved who it is. What a request says of names besides is checked against that.
+#pragma once
+
+#include <initializer_list>
+#include <string>
+
+#include "session/session.h"
+#include "session/verbs/verbs.h"
+
+enum LibraryReason : std::uint8_t { // fixed: sent; why a request is refused
+    libraryOk = 0,
+    libraryFailed = 1, // for lack of memory, or for no reason below
+    libraryOther = 2,
+    libraryBadVersion = 5,
+    libraryNotFound = 8, // also: it is not the peer's
+    libraryNoLibrary = 9,
+    libraryLabelUnread = 10,
+};
+
+struct LibrarySession {
+    SESSDESC& sess;
+    std::uint64_t confirmsSinceNs = 0; // the first one of a row of confirmations; 0: the last request was another one
+
+    const std::string& peer() const { return sess.id; }
+    // The peer has gone: what it would be told now, it will never know.
+    bool isOver() const { return smHasEnded(sess) || sess.connection->isClosed(); }
+    // These answer whether the session goes on.
+    [[nodiscard]] bool send(VerbBuilder& verb) const;
+    [[nodiscard]] bool end(LibraryReason reason) const;
+};
+
+// For whom the peer uses volumes of the library: itself, or the server whose storage agent it is. Empty: the name is
+// none of these.
+std::string libraryOwnerOf(const LibrarySession& session, const std::string& library, std::string_view named);
+
+using LibraryHandler = bool (*)(LibrarySession& session, const Verb& verb); // false: the session is over
+struct LibraryVerb {
+    VerbCode code;
+    LibraryHandler handler;
+};
+struct LibraryVerbs {
+    LibraryVerbs(std::initializer_list<LibraryVerb> verbs);
+};

@@ -1,0 +1,93 @@
+// What a library client asks the server that controls a shared library, its library manager, and what that one asks the
+// client of a volume. Each routine is one exchange on a session for library sharing, which its caller has.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "session/signon/outbound.h"
+
+enum LibShareRc : int { // of all these routines
+    libShareOk = 0,
+    libShareRefused = 2,
+    libShareNoMemory = 3,
+    libShareUnknown = 4, // the manager knows no such library, volume or mount point
+    libShareLost = 8,    // the session, after a message
+};
+
+struct LibShareClass { // by what a manager finds the device class that fits to the client's one
+    std::string name{}, library{};
+    std::uint32_t deviceType = 0, format = 0;
+    bool isWorm = false;
+};
+
+// ---- Libraries and their volumes -----------------------------------------------------------------------------------
+
+struct LibShareDrive {
+    std::string name{}, device{}, owner{};
+    bool isOnline = true;
+};
+[[nodiscard]] int smQuerySharedLib(SmServSess& manager, const std::string& library, std::vector<LibShareDrive>& drives);
+// Whether that server has a path to a drive of the library; an empty name stands for this one.
+[[nodiscard]] int smQueryLibraryPath(SmServSess& manager, const std::string& library, const std::string& server,
+                                     bool& exists);
+struct LibShareVolume {
+    std::string name{}, owner{}; // a server; a blank: scratch
+};
+[[nodiscard]] int smQuerySharedLibVols(SmServSess& manager, const std::string& library, const std::string& volume,
+                                       bool withHistory, std::vector<LibShareVolume>& volumes);
+[[nodiscard]] int smAcquireSharedLibVol(SmServSess& manager, const std::string& library, const std::string& volume);
+[[nodiscard]] int smReleaseSharedLibVol(SmServSess& manager, const std::string& library, const std::string& volume);
+[[nodiscard]] int smReportSharedVolumeUsed(SmServSess& manager, const std::string& volume, bool& isUsed);
+struct LibShareCheckout {
+    bool checksLabel = true, forces = false, removes = true, waitsForPort = true, isBulk = false;
+};
+[[nodiscard]] int smCheckoutSharedLibVol(SmServSess& manager, const std::string& library, const std::string& volume,
+                                         const LibShareCheckout& how);
+[[nodiscard]] int smReleaseAllSharedDrives(SmServSess& manager, const std::string& library);
+// A drive answers this server at another device; an empty drive stands for the library.
+[[nodiscard]] int smUpdateSharedPathInfo(SmServSess& manager, const std::string& library, const std::string& drive,
+                                         const std::string& device);
+
+// ---- Mount points --------------------------------------------------------------------------------------------------
+
+struct LibShareToken { // names a mount point of the manager
+    std::uint32_t number = UINT32_MAX;
+    Date time{};
+};
+struct LibShareWanted {
+    std::uint32_t inputs = 0, outputs = 0;
+    bool waits = false;
+    std::uint32_t priority = 0;
+};
+// `result` is the manager's own answer when it grants none: then there are no tokens.
+[[nodiscard]] int smAcquireMountPoint(SmServSess& manager, const LibShareClass& of, const LibShareWanted& wanted,
+                                      std::vector<LibShareToken>& tokens, int& result);
+[[nodiscard]] int smReleaseMountPoint(SmServSess& manager, const LibShareClass& of, const LibShareToken& token);
+[[nodiscard]] int smConfirmMountPoint(SmServSess& manager, const LibShareClass& of, const LibShareToken& token,
+                                      const std::string& drive, const std::string& volume);
+
+struct LibShareOpen {
+    std::string volume{}; // empty: any scratch one; then the one that was chosen
+    bool writes = false;
+    std::uint32_t use = 1; // what for, as the rows of library volumes tell it
+    std::string drive{}, device{}, serial{};
+    std::uint32_t deviceType = 0, cleanFrequency = 0;
+};
+[[nodiscard]] int smOpenVol(SmServSess& manager, const LibShareClass& of, const LibShareToken& token,
+                            LibShareOpen& open, int& result);
+struct LibShareClose {
+    std::string volume{};
+    std::uint32_t retentionMinutes = 0; // how long it stays in its drive
+    bool dismounts = false, waits = false, needsCleaning = false, isDriveBroken = false;
+    std::uint64_t kilobytes = 0; // read and written
+};
+// The token becomes that of the idle volume, if it stays.
+[[nodiscard]] int smCloseVol(SmServSess& manager, const LibShareClose& close, std::uint32_t& token);
+[[nodiscard]] int smDismountVol(SmServSess& manager, const std::string& volume, bool waits);
+
+// ---- From a manager to its client ----------------------------------------------------------------------------------
+
+[[nodiscard]] int smPreemptMP(SmServSess& client, const LibShareClass& of, std::uint32_t token);
+[[nodiscard]] int smGetIdleVol(SmServSess& client, const std::string& volume);

@@ -1,0 +1,159 @@
+// What the manager of a shared library lets its clients do. The clients are this process, under two names.
+#include "support/librarymanager.h"
+#include "device/pvrmanager.h"
+#include "messages/admin.h"
+#include "session/verbs/verbs.h"
+#include "support/server.h"
+
+namespace
+{
+class LibraryManager : public testing::Test
+{
+protected:
+    LibraryManager()
+    {
+        server.addSystemAdmin("ADMIN", "admin");
+        admin = std::make_unique<AdminClient>(server.connect(), asAdmin("ADMIN"), "admin");
+        EXPECT_EQ(admin
+                      ->run("define server manager serverpassword=manager hladdress=127.0.0.1 lladdress=" +
+                            std::to_string(manager.program.port))
+                      .rc,
+                  RC_OK);
+    }
+
+    ServerSession as(const std::string& name)
+    {
+        EXPECT_EQ(admin->run("set servername " + name).rc, RC_OK);
+        EXPECT_EQ(admin->run("set serverpassword " + name).rc, RC_OK);
+        EXPECT_EQ(admin->run("update server manager forcesync=yes").rc, RC_OK);
+        ServerSession session;
+        EXPECT_EQ(smServOpenSession({.server = "MANAGER", .mode = OpenMode::librarySharing}, session), servOk);
+        return session;
+    }
+
+    static LibShareToken acquire(SmServSess& session)
+    {
+        std::vector<LibShareToken> tokens;
+        int result = 0;
+        EXPECT_EQ(smAcquireMountPoint(session, tapes, {.outputs = 1}, tokens, result), libShareOk);
+        return tokens.empty() ? LibShareToken() : tokens[0];
+    }
+
+    // The volume that was opened; else the manager's answer.
+    static std::string open(SmServSess& session, const LibShareToken& token, const std::string& volume = {})
+    {
+        LibShareOpen open{.volume = volume, .writes = true};
+        int result = 0;
+        EXPECT_EQ(smOpenVol(session, tapes, token, open, result), libShareOk);
+        if (result) return std::to_string(result);
+        EXPECT_EQ(open.device.substr(open.device.rfind('/') + 1), "drive" + open.drive.substr(1));
+        return open.volume;
+    }
+
+    static int close(SmServSess& session, const std::string& volume, bool dismounts, LibShareToken token = {})
+    {
+        return smCloseVol(session, {.volume = volume, .retentionMinutes = 60, .dismounts = dismounts, .waits = true},
+                          token.number);
+    }
+
+    static inline const LibShareClass tapes{"TAPES", "ROBOT", 21};
+    TestServer server;
+    TestLibraryManager manager{server.port, {"BRANCH", "OTHER"}};
+    std::unique_ptr<AdminClient> admin;
+};
+} // namespace
+
+TEST_F(LibraryManager, GivesEachClientOnlyItsOwn)
+{
+    ServerSession branch = as("BRANCH");
+    const LibShareToken token = acquire(*branch);
+    EXPECT_EQ(open(*branch, token), "VOL000");
+    EXPECT_EQ(open(*branch, token), "50"); // it is used
+    EXPECT_EQ(smReleaseMountPoint(*branch, tapes, token), libShareRefused);
+
+    ServerSession other = as("OTHER");
+    const LibShareToken its = acquire(*other);
+    EXPECT_EQ(open(*other, its, "VOL000"), "3");
+    EXPECT_EQ(open(*other, token), "50");
+    EXPECT_EQ(smReleaseMountPoint(*other, tapes, token), libShareRefused);
+    EXPECT_NE(close(*other, "VOL000", true, token), libShareOk);
+    EXPECT_EQ(smReleaseSharedLibVol(*other, "ROBOT", "VOL000"), libShareUnknown);
+    EXPECT_EQ(smAcquireSharedLibVol(*other, "ROBOT", "VOL000"), libShareUnknown);
+    EXPECT_EQ(smCheckoutSharedLibVol(*other, "ROBOT", "VOL000", {}), libShareUnknown);
+    EXPECT_EQ(smReleaseAllSharedDrives(*other, "ROBOT"), libShareOk);
+    EXPECT_EQ(manager.owners(), "VOL000=BRANCH ");
+
+    EXPECT_EQ(close(*branch, "VOL000", true, token), libShareOk);
+    EXPECT_EQ(smReleaseMountPoint(*branch, tapes, token), libShareOk);
+    EXPECT_EQ(smReleaseMountPoint(*branch, tapes, token), libShareRefused);
+    EXPECT_EQ(smReleaseSharedLibVol(*branch, "ROBOT", "VOL000"), libShareOk);
+    EXPECT_TRUE(untilTrue([this] { return manager.owners().empty(); }));
+}
+
+// An idle volume stays where it is for its client, and makes room for others.
+TEST_F(LibraryManager, FetchesIdleVolumesForOthers)
+{
+    ServerSession branch = as("BRANCH");
+    const LibShareToken token = acquire(*branch);
+    EXPECT_EQ(open(*branch, token), "VOL000");
+    EXPECT_EQ(close(*branch, "VOL000", false, token), libShareOk);
+    const std::string drive = manager.driveOf("VOL000");
+    EXPECT_EQ(open(*branch, token, "VOL000"), "VOL000");
+    EXPECT_EQ(manager.driveOf("VOL000"), drive);
+    EXPECT_EQ(close(*branch, "VOL000", false, token), libShareOk);
+    EXPECT_EQ(open(*branch, token), "VOL001");
+    EXPECT_EQ(manager.run("backup db devclass=tapes type=full wait=yes").rc, RC_OK);
+    EXPECT_EQ(manager.owners(), "VOL000=BRANCH VOL001=BRANCH VOL002=MANAGER ");
+    EXPECT_EQ(manager.driveOf("VOL000"), "");
+    EXPECT_NE(manager.driveOf("VOL001"), "");
+}
+
+// While a client writes, its manager can end and start again: the drive stays the client's until that one begins anew.
+TEST_F(LibraryManager, KeepsDrivesOfClientsOverARestart)
+{
+    const LibShareToken token = [this] {
+        ServerSession branch = as("BRANCH");
+        const LibShareToken acquired = acquire(*branch);
+        EXPECT_EQ(open(*branch, acquired), "VOL000");
+        return acquired;
+    }();
+    const std::string drive = manager.driveOf("VOL000");
+    EXPECT_NE(drive, "");
+    manager.restart();
+    EXPECT_EQ(manager.run("backup db devclass=tapes type=full wait=yes").rc, RC_OK); // in the other drive
+    EXPECT_EQ(manager.driveOf("VOL000"), drive);
+
+    ServerSession branch = as("BRANCH");
+    EXPECT_EQ(smConfirmMountPoint(*branch, tapes, token, "D0", "VOL000"), libShareOk);
+    EXPECT_EQ(smReleaseAllSharedDrives(*branch, "ROBOT"), libShareOk);
+    EXPECT_EQ(manager.driveOf("VOL000"), drive);
+    EXPECT_EQ(smReleaseAllSharedDrives(*branch, "ROBOT"), libShareOk); // it does not know of it any more
+    EXPECT_EQ(manager.driveOf("VOL000"), "");
+    EXPECT_EQ(manager.owners().substr(0, 14), "VOL000=BRANCH ");
+}
+
+// Older clients have no mount points: they ask for a volume at once, and name its drive when they give it back.
+TEST_F(LibraryManager, MountsVolumesForOlderClients)
+{
+    using namespace vb::MountVolumeVerb;
+    ServerSession branch = as("BRANCH");
+    VerbBuilder mount(VB_MountVolumeVerb);
+    mount.set(version, 1).set(library, "ROBOT").set(driveList, "D1").set(mountMode, 1).set(useCode, 1);
+    ASSERT_TRUE(branch->send(mount));
+    const Verb mounted = branch->receive(VB_MountVolumeRespVerb);
+    EXPECT_EQ(mounted[vb::MountVolumeRespVerb::volume], "VOL000");
+    EXPECT_EQ(mounted[vb::MountVolumeRespVerb::drive], "D1");
+    EXPECT_EQ(branch->receive(VB_EndTxn)[vb::EndTxn::reason], 0);
+    EXPECT_EQ(manager.driveOf("VOL000"), "drive1");
+
+    for (const auto& [server, left] : {std::pair("OTHER", "drive1"), std::pair("BRANCH", "")}) {
+        ServerSession session = as(server);
+        VerbBuilder dismount(VB_DismountVolumeVerb);
+        dismount.set(vb::DismountVolumeVerb::library, "ROBOT")
+            .set(vb::DismountVolumeVerb::volume, "VOL000")
+            .set(vb::DismountVolumeVerb::drive, "D1");
+        ASSERT_TRUE(session->send(dismount));
+        EXPECT_EQ(session->receive(VB_EndTxn)[vb::EndTxn::reason], 0); // nobody else's drive is touched
+        EXPECT_EQ(manager.driveOf("VOL000"), left);
+    }
+}

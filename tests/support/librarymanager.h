@@ -1,0 +1,30 @@
+// A server of its own that shares a library of virtual cartridges with this one, and with others, under their names:
+//
+//     TestServer server;
+//     TestLibraryManager manager(server.port, {"BRANCH"});      // it knows this server by that name
+//     manager.run("query libvolume")
+#pragma once
+
+#include <memory>
+
+#include "support/adminclient.h"
+#include "support/program.h"
+#include "support/virtuallibrary.h"
+
+class TestLibraryManager
+{
+public:
+    // Two drives, and so many scratch cartridges: VOL000, VOL001... All others have their name as their password.
+    TestLibraryManager(int port, const std::vector<std::string>& others, int volumes = 3);
+
+    AdminReply run(const std::string& command);
+    std::string owners();                                 // "VOL000=BRANCH VOL001=MANAGER "
+    std::string driveOf(const std::string& volume) const; // "drive0"; empty: it is in none
+    void restart();
+
+    const TestLibrary library{{.slots = 5, .ports = 1, .drives = {"LTO5", "LTO5"}}};
+    TestProgram program;
+
+private:
+    std::unique_ptr<AdminClient> joe{};
+};
