@@ -134,10 +134,9 @@ struct BfPlace { // of data that is wanted, in one copy of the bitfile that has 
 struct BfSink {
     std::function<int(std::span<const std::byte> piece)> take; // another answer than 0 ends it: bfSinkFailed
     std::function<int(std::uint64_t size)> begin = nullptr;    // before the first piece: so many bytes will come
-    // Who can read volumes by himself gets all behind the first bytes from there. He counts how many he got; no answer:
-    // he wants these here, too.
+    // Who can read volumes by himself gets it from there. He counts how many bytes he got; no answer: he wants them
+    // here, too.
     std::function<std::optional<BfRc>(const BfPlace& place, std::uint64_t& taken)> fetch = nullptr;
-    std::uint64_t fetchesFrom = 0;
 };
 // Every byte once and tested, from as many copies as it takes. In a transaction of its own. What was read last stays
 // open, and its volume online, for the objects that lie beside it; until bfEndRtrv.

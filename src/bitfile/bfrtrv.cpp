@@ -42,9 +42,7 @@ public:
         const std::uint64_t wanted = range.length ? range.length : size - range.offset;
         if (!std::exchange(hasBegun, true) && sink.begin && sink.begin(wanted)) return bfSinkFailed;
         start += range.offset;
-        if (sink.fetch && wanted > sink.fetchesFrom) {
-            if (done < sink.fetchesFrom)
-                if (const BfRc rc = read(open.reader, start, sink.fetchesFrom)) return rc;
+        if (sink.fetch) {
             const BfPlace place{txn, open.copy.id, open.copy.stored, start + done, wanted - done};
             if (const std::optional<BfRc> rc = sink.fetch(place, done)) return *rc;
         }

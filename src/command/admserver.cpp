@@ -2,6 +2,7 @@
 #include "command/admserver.h"
 
 #include <array>
+#include <map>
 
 #include "command/adm_private.h"
 #include "command/admdirectory.h"
@@ -9,6 +10,23 @@
 #include "kernel/admavail.h"
 #include "kernel/options.h"
 #include "kernel/strings.h"
+#include "platform/mutex.h"
+
+// ---- Keys of a storage agent ---------------------------------------------------------------------------------------
+
+// It reads the definitions of other servers from its own one, which has agreed with them on keys that are not the
+// agent's. Its own last as long as it runs; then new ones are agreed on.
+static pkMutex agentKeysMutex("&admServerKeys");
+static std::map<std::string, std::string, std::less<>> agentKeys GUARDED_BY(agentKeysMutex); // by server
+
+static bool hasAgentKey(std::string_view server) { return isStorageAgent() && server != options.agentServerName.get(); }
+
+static void takeAgentKey(ServerDefinition& definition)
+{
+    const Locked lock(agentKeysMutex);
+    definition.key = agentKeys[definition.name];
+    definition.keyReset = definition.key.empty();
+}
 
 // ---- Looking up ----------------------------------------------------------------------------------------------------
 
@@ -41,6 +59,7 @@ AdmAnswer admLookupServer(std::string_view name, ServerDefinition& definition)
     const StoredPassword nodePassword{server->info.nodePassword, server->info.cipher};
     if (const AdmAnswer answer = AdmDecryptPassword(nodePassword, seed, definition.nodePassword)) return answer;
     describe(*server, definition);
+    if (hasAgentKey(name)) takeAgentKey(definition);
     serverDirectory.addUse(name);
     return admOk;
 }
@@ -189,24 +208,30 @@ static void setKey(ServerConnect& connect, ServerInfo& info, std::string_view ke
     info.resets &= static_cast<std::uint8_t>(~(ofNode ? resetNodeKey : resetServerKey));
 }
 
-AdmAnswer admSetServerKey(tmTxnDesc* txn, std::string_view name, std::string_view key, bool ofNode)
-{
-    return changeServer(txn, name, [&](tmTxnDesc*, ServerConnect& connect, ServerInfo& info) {
-        setKey(connect, info, key, ofNode);
-        int rc = serverConnects.update(txn, connect, &ServerConnect::key);
-        if (!rc) rc = serverInfos.update(txn, info, &ServerInfo::nodeKey, &ServerInfo::resets);
-        return admAnswerOfTable(rc);
-    });
-}
-
 static AdmAnswer rememberServerKey(std::string_view name, std::string_view key, bool ofNode)
 {
+    if (hasAgentKey(name)) {
+        const Locked lock(agentKeysMutex);
+        agentKeys[std::string(name)] = key;
+        return admOk;
+    }
     const auto known = serverDirectory.find(name);
     if (!known) return admNoServer;
     const auto server = std::make_shared<ServerEntry>(*known);
     setKey(*server, server->info, key, ofNode);
     serverDirectory.show(server->name, server);
     return admOk;
+}
+
+AdmAnswer admSetServerKey(tmTxnDesc* txn, std::string_view name, std::string_view key, bool ofNode)
+{
+    if (isStorageAgent()) return rememberServerKey(name, key, ofNode);
+    return changeServer(txn, name, [&](tmTxnDesc*, ServerConnect& connect, ServerInfo& info) {
+        setKey(connect, info, key, ofNode);
+        int rc = serverConnects.update(txn, connect, &ServerConnect::key);
+        if (!rc) rc = serverInfos.update(txn, info, &ServerInfo::nodeKey, &ServerInfo::resets);
+        return admAnswerOfTable(rc);
+    });
 }
 
 AdmAnswer admKeepServerKey(std::string_view name, std::string_view key, bool ofNode)

@@ -154,6 +154,7 @@ PvrRc pvrOpen(PvrMountPoint mountPoint, const PvrRequest& request, std::unique_p
         if (const PvrRc rc = mountInLibrary(mountPoint.devClassPointer(), mounted, drive)) return rc;
     if (const PvrRc rc = type->open(mountPoint.devClass(), mounted, volume)) return rc;
     mountPoint.tellVolume(request.name, request.mode);
+    volume->name = request.name;
     volume->mountPoint = std::move(mountPoint);
     tellMounted(*type, request.name, drive.get());
     volume->drive = std::move(drive);
@@ -306,6 +307,64 @@ static PvrRc waitForTurn(const void* me, const Needs& needs) REQUIRES(mutex)
     return rc;
 }
 
+static PvrRc take(const std::vector<DevClassPointer>& classes, const Needs& needs, bool waits,
+                  std::vector<PvrMount*>& taken)
+{
+    const Locked lock(mutex);
+    if (!isTurnOf(&taken, needs)) {
+        if (!waits) return pvrNoMountPoint;
+        if (!canEverHave(needs)) {
+            tellMissingDrives(needs);
+            return pvrNoMountPoint;
+        }
+        if (const PvrRc rc = waitForTurn(&taken, needs)) return rc;
+    }
+    for (const DevClassPointer& devClass : classes)
+        taken.push_back(&mountPoints[devClass->id].inUse.emplace_back(
+            PvrMount{.devClass = devClass, .user = pkGetThreadContext(), .since = clockSeconds()}));
+    return pvrOk;
+}
+
+// ---- Elsewhere -----------------------------------------------------------------------------------------------------
+
+using Reservations = std::map<std::uint32_t, std::vector<std::shared_ptr<void>>>; // by class id
+
+static PvrRc reserve(const Need& need, bool waits, Reservations& reservations)
+{
+    const LibraryPointer library = MmsFindLibDesc(need.devClass->library);
+    const auto work = library ? MmsTypeOf(library->type).reserve : nullptr;
+    if (!work) return pvrOk;
+    const MmsRc rc = work(need.devClass, need.count, waits, reservations[need.devClass->id]);
+    return rc == mmsNoFreeDrive ? pvrNoMountPoint : rc == mmsCancelled ? pvrCancelled : rc ? pvrUnreachable : pvrOk;
+}
+
+// Nobody waits there for one while he has another: the class that has none free becomes the first to be waited for.
+static PvrRc reserveElsewhere(const Needs& needs, bool waits, Reservations& reservations)
+{
+    std::vector<const Need*> order;
+    for (const auto& [id, need] : needs)
+        if (usesLibrary(*need.devClass)) order.push_back(&need);
+    for (;;) {
+        reservations.clear();
+        PvrRc rc = pvrOk;
+        std::size_t i = 0;
+        while (i < order.size() && !(rc = reserve(*order[i], waits && i == 0, reservations))) i++;
+        if (rc != pvrNoMountPoint || !waits || i == 0) return rc;
+        std::swap(order[0], order[i]);
+    }
+}
+
+static void put(const std::vector<PvrMount*>& taken, Reservations& reservations)
+{
+    const Locked lock(mutex);
+    for (PvrMount* const one : taken) {
+        std::vector<std::shared_ptr<void>>& ofClass = reservations[one->devClass->id];
+        if (ofClass.empty()) continue;
+        one->reservation = std::move(ofClass.back());
+        ofClass.pop_back();
+    }
+}
+
 PvrRc PvrMountPoint::acquireAll(const std::vector<DevClassPointer>& classes, bool waits,
                                 std::vector<PvrMountPoint>& acquired)
 {
@@ -315,21 +374,18 @@ PvrRc PvrMountPoint::acquireAll(const std::vector<DevClassPointer>& classes, boo
         need.devClass = devClass;
         need.count++;
     }
+    std::vector<PvrMount*> taken;
     acquired.clear();
+    if (const PvrRc rc = take(classes, needs, waits, taken)) return rc;
     acquired.resize(classes.size());
-    const Locked lock(mutex);
-    if (!isTurnOf(&acquired, needs)) {
-        if (!waits) return pvrNoMountPoint;
-        if (!canEverHave(needs)) {
-            tellMissingDrives(needs);
-            return pvrNoMountPoint;
-        }
-        if (const PvrRc rc = waitForTurn(&acquired, needs)) return rc;
-    }
-    for (std::size_t i = 0; i < classes.size(); i++)
-        acquired[i].mount = &mountPoints[classes[i]->id].inUse.emplace_back(
-            PvrMount{.devClass = classes[i], .user = pkGetThreadContext(), .since = clockSeconds()});
-    return pvrOk;
+    for (std::size_t i = 0; i < taken.size(); i++) acquired[i].mount = taken[i];
+    Reservations reservations;
+    const PvrRc rc = reserveElsewhere(needs, waits, reservations);
+    if (rc)
+        acquired.clear();
+    else
+        put(taken, reservations);
+    return rc;
 }
 
 PvrRc PvrMountPoint::acquire(const DevClassPointer& devClass, bool waits)
@@ -351,7 +407,9 @@ void PvrMountPoint::tellVolume(const std::string& volume, PvrMode mode)
 void PvrMountPoint::release()
 {
     if (!mount) return;
+    std::shared_ptr<void> reservation; // ends without the mutex
     const Locked lock(mutex);
+    reservation = std::move(mount->reservation);
     mountPoints[mount->devClass->id].inUse.remove_if([this](const PvrMount& one) { return &one == mount; });
     mount = nullptr;
     changed.broadcast();

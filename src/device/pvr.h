@@ -47,7 +47,8 @@ struct PvrMount { // a mount point in use
     std::string volume{}; // empty: not yet
     PvrMode mode = PvrMode::read;
     ThreadContext user{};
-    std::int64_t since = 0; // seconds since 1970
+    std::int64_t since = 0;              // seconds since 1970
+    std::shared_ptr<void> reservation{}; // at the manager of the class's library, if he counts them, too
 };
 std::vector<PvrMount> pvrListMounts();
 
@@ -135,7 +136,8 @@ public:
     virtual std::uint64_t capacity() const { return 0; }
     virtual std::string attributes() const { return {}; }
 
-    PvrMountPoint mountPoint;          // from pvrOpen
+    std::string name{};                // from pvrOpen
+    PvrMountPoint mountPoint;          // the same
     std::shared_ptr<MmsDrive> drive{}; // the same; null: the class has no library
 };
 // After a message when it fails.

@@ -7,6 +7,9 @@
 #include "lanfree/agentclient.h"
 #include "storage/sequential/asshared.h"
 
+// A volume that the server has named; a new one is whatever its library has.
+[[nodiscard]] PvrRc smOpenForServer(const AgentVolume& row, PvrMode mode, std::unique_ptr<PvrVolume>& volume);
+
 // What a client's transaction stores. All routines answer false when one of both sessions is over.
 class AgentStore
 {
@@ -19,7 +22,6 @@ public:
 private:
     SsRc receive(std::uint64_t& size);
     SsRc openNext(AgentVolume& row, std::unique_ptr<PvrVolume>& volume);
-    PvrRc open(const AgentVolume& row, std::unique_ptr<PvrVolume>& volume) const;
 
     SmStgAgentCtl& ctl;
     AsSharedOutput volumes;

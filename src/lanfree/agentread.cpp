@@ -21,13 +21,7 @@ SsRc AgentRetrieve::find(std::uint32_t id, PvrVolume*& volume)
     auto& [row, open] = known->second;
     for (auto& [other, one] : volumes)
         if (other != id) one.open.reset(); // as everywhere, who reads has one mount point
-    if (!open) {
-        const auto devClass = std::make_shared<const DevClass>(
-            DevClass{.id = row.classId, .name = row.className, .type = DeviceType::file});
-        PvrMountPoint mountPoint;
-        if (mountPoint.acquire(devClass, true)) return ssUnavailable;
-        if (pvrOpen(std::move(mountPoint), {row.name, id}, open)) return ssUnavailable;
-    }
+    if (!open && smOpenForServer(row, PvrMode::read, open)) return ssUnavailable;
     volume = open.get();
     return ssOk;
 }
@@ -66,18 +60,28 @@ static BfRc reasonOf(SsRc rc)
 
 bool AgentRetrieve::sendData(const Verb& order)
 {
+    using namespace vb::LFStoreMgr;
     AgentAmounts wanted;
     SsRc rc = agentReadAmounts(order, wanted) ? ssOk : ssInternal;
     const std::uint64_t before = ctl.client.objectBytes;
+    std::uint64_t taken = 0; // with the header
     if (!rc) rc = openBitfile(order, static_cast<SsFormat>(wanted.format));
     const bool isPartial = wanted.kind == VB_PartialObjData;
-    SmBeginDataSend(ctl.client, {.isPartial = isPartial, .confirmAt = wanted.count, .isBegun = true});
+    const int headerSize = static_cast<int>(order[bfCount]);
+    SmBeginDataSend(ctl.client, {.headerSize = headerSize,
+                                 .sendsHeader = order[lockMode] != 0,
+                                 .isPartial = isPartial,
+                                 .confirmAt = wanted.count,
+                                 .isBegun = headerSize == 0});
+    if (SmSetRetrieveLength(ctl.client, wanted.second)) return false;
     if (!rc)
-        rc = reader->read(wanted.first, wanted.second,
-                          [this](std::span<const std::byte> piece) { return SmSendData(ctl.client, piece); });
+        rc = reader->read(wanted.first, wanted.second, [&](std::span<const std::byte> piece) {
+            taken += piece.size();
+            return SmSendData(ctl.client, piece);
+        });
     if (smHasEnded(ctl.client) || smHasEnded(ctl.proxy())) return false;
     if (rc) reader.reset();
     VerbBuilder report = agentMediaVerb(AgentMedia::endOfData, reasonOf(rc));
-    agentPutAmounts(report, {.first = ctl.client.objectBytes - before});
+    agentPutAmounts(report, {.first = taken, .second = ctl.client.objectBytes - before});
     return ctl.server->send(report) && SmFlushVerb(ctl.proxy()) == 0;
 }

@@ -1,6 +1,9 @@
 // Storing on volumes of the server. The data gets its frames here, as it does on the server for clients of its own.
 #include "bitfile/bf.h"
+#include "device/mms/mms.h"
+#include "device/tape/pvrtape.h"
 #include "lanfree/agentdata.h"
+#include "lanfree/agentdevices.h"
 #include "messages/lanfree.h"
 #include "output/outmsg.h"
 #include "session/data/smdata.h"
@@ -18,14 +21,35 @@ AgentStore::AgentStore(SmStgAgentCtl& ctl) : ctl(ctl)
     };
 }
 
-PvrRc AgentStore::open(const AgentVolume& row, std::unique_ptr<PvrVolume>& volume) const
+PvrRc smOpenForServer(const AgentVolume& row, PvrMode mode, std::unique_ptr<PvrVolume>& volume)
 {
-    const auto devClass = std::make_shared<const DevClass>(
-        DevClass{.id = row.classId, .name = row.className, .type = DeviceType::file, .capacity = row.capacity});
+    DevClassPointer devClass = smFindAgentClass(row.classId);
+    if (!devClass) return pvrUnreachable;
+    if (devClass->type == DeviceType::file) { // in a directory that the server has already translated
+        auto file = DevClass{.id = row.classId, .name = row.className, .type = DeviceType::file};
+        file.capacity = row.capacity;
+        devClass = std::make_shared<const DevClass>(std::move(file));
+    }
     PvrMountPoint mountPoint;
     if (const PvrRc rc = mountPoint.acquire(devClass, true)) return rc;
-    const PvrMode mode = row.isEmpty ? PvrMode::writeEmpty : PvrMode::write;
-    return pvrOpen(std::move(mountPoint), {row.name, row.id, mode, row.capacity}, volume);
+    PvrRequest request{row.name, row.id, mode, row.capacity};
+    request.attributes = row.attributes;
+    if (row.isNewScratch)
+        if (const PvrRc rc = pvrMountScratch(*devClass, row.id, ".BFS", request.name)) return rc;
+    const PvrRc rc = pvrOpen(std::move(mountPoint), request, volume);
+    if (rc && row.isNewScratch) MmsDeleteVolume(devClass->library, request.name);
+    return rc;
+}
+
+// What only whoever has the volume in a drive can know.
+static AgentVolume describe(const AgentVolume& row, const PvrVolume* volume)
+{
+    AgentVolume told{.id = row.id};
+    if (!volume) return told;
+    told.name = volume->name;
+    told.capacity = volume->capacity();
+    told.attributes = volume->attributes();
+    return told;
 }
 
 // Until the server has confirmed that it is open here, somebody else may still get the volume.
@@ -39,9 +63,13 @@ SsRc AgentStore::openNext(AgentVolume& row, std::unique_ptr<PvrVolume>& volume)
         if (!answer) return ssInternal;
         if (answer[rc]) return static_cast<SsRc>(answer[rc]);
         if (!agentReadVolume(answer, row)) return ssInternal;
-        const PvrRc opened = open(row, volume);
+        pvrWriteTapesFor(answer[serverId]);
+        const PvrMode mode = row.isEmpty ? PvrMode::writeEmpty : PvrMode::write;
+        const PvrRc opened = smOpenForServer(row, mode, volume);
+        if (!opened) row.name = volume->name;
+        row.isNewScratch = false;
         VerbBuilder report = agentMediaVerb(AgentMedia::mounted, opened);
-        agentPutVolume(report, {.id = row.id});
+        agentPutVolume(report, describe(row, volume.get()));
         const Verb noted = ctl.ask(report, AgentMedia::mountNoted);
         if (!noted) return ssInternal;
         if (!opened && !noted[rc]) return ssOk;

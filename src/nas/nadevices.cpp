@@ -83,6 +83,12 @@ static MmsRc findFrom(const std::string& server, const std::string& library, con
     return mmsRcOf(naGetPathDeviceName({library, drive}, device, {server}));
 }
 
+static MmsRc findFrom(const std::string& server, const std::string& library, const std::string& drive,
+                      std::string& device)
+{
+    return mmsRcOf(naGetPathDeviceName({library, drive}, device, {server}));
+}
+
 static MmsRc take(const std::string& library, const std::string& drive, std::string& device,
                   std::shared_ptr<void>& held)
 {
@@ -128,18 +134,28 @@ static constexpr MmsPaths paths{.take = take,
                                 .removeAll = removeAll,
                                 .define = define};
 
-// Storage agents open the volumes of shared FILE classes; they do not mount anything in drives yet.
-static bool reaches(const std::string& agent, const DevClass& devClass, PvrAgentPath& path)
+static bool hasPath(const PathFrom& source, const DevClass& devClass, PvrAgentPath& path)
 {
-    const bool isOfFiler = devClass.type == filerTapes;
-    if (!isOfFiler && (devClass.type != DeviceType::file || !devClass.isShared)) return false;
     std::vector<PathPointer> paths;
-    if (naListPathsFrom({agent, isOfFiler ? PathSource::dataMover : PathSource::server}, paths)) return false;
+    if (naListPathsFrom(source, paths)) return false;
     const auto leadsThere = [&](const PathPointer& one) { return one->library == devClass.library && one->isOnline; };
     const auto found = std::find_if(paths.begin(), paths.end(), leadsThere);
     if (found == paths.end()) return false;
     path.directories = (*found)->directories;
     return true;
+}
+
+// A storage agent opens the volumes of shared FILE classes, and those in drives of a library that this server shares
+// with it or that another one shares with both. A file server uses the drives that it reaches.
+static bool reaches(const std::string& agent, const DevClass& devClass, PvrAgentPath& path)
+{
+    if (devClass.type == DeviceType::file) return devClass.isShared && hasPath({agent}, devClass, path);
+    if (devClass.type == filerTapes) return hasPath({agent, PathSource::dataMover}, devClass, path);
+    const LibraryPointer library = MmsFindLibDesc(devClass.library);
+    if (!library) return false;
+    if (const auto ask = MmsTypeOf(library->type).isReachedBy) return ask(*library, agent);
+    bool exists = false;
+    return library->isShared.value_or(0) && !naTestAnyDrivePath(library->name, {agent}, exists) && exists;
 }
 
 void naServeLibraries() { MmsSetPaths(&paths); }

@@ -68,8 +68,8 @@ int SmRetrieveBitfile(NodeSession& node, const NodeRetrieve& object)
                 [&](std::uint64_t size) { return SmSetRetrieveLength(node.sess, size); }};
     const bool knowsHeader = object.isPartial || (headerSize != 0 && headerSize != 0xFFFF);
     if (knowsHeader && node.signOn.agent && !smRestoreOf(node.sess).confirmInterval) {
-        const AgentSend how{object.isPartial, confirmAt};
-        sink.fetchesFrom = object.isPartial ? 0 : headerSize;
+        const AgentSend how{object.isPartial, object.isPartial ? std::uint16_t{0} : headerSize, object.sendsHeader,
+                            confirmAt};
         sink.fetch = [&node, how](const BfPlace& place, std::uint64_t& taken) {
             return smSendByAgent(node.sess, how, place, taken);
         };

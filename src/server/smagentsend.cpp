@@ -3,13 +3,18 @@
 #include "command/admres.h"
 #include "device/pvrlanfree.h"
 #include "server/smagent.h"
+#include "session/data/smdata.h"
 #include "session/verbs/verbs.h"
 #include "storage/sequential/asshared.h"
 
-static bool findForAgent(const SESSDESC& sess, AgentVolume& volume) // false: it does not reach the volume
+// False: it does not reach the volume, or the server has sent a small object before the agent is asked. Of a tape not
+// even the smallest one: it would have to come into another drive.
+static bool findForAgent(const SESSDESC& sess, std::uint64_t length, AgentVolume& volume)
 {
+    constexpr std::uint64_t worthTheQuestion = 32 * 1024;
     const DevClassPointer devClass = pvrFindDevClass(volume.classId);
-    return devClass && pvrTestLanFreePath(sess.agentName, *devClass, &volume.name);
+    const bool isWorthIt = length >= worthTheQuestion || (devClass && devClass->type != DeviceType::file);
+    return devClass && isWorthIt && pvrTestLanFreePath(sess.agentName, *devClass, &volume.name);
 }
 
 static bool order(SESSDESC& sess, const AgentSend& how, const BfPlace& place, const std::vector<AgentSegment>& segments,
@@ -21,7 +26,9 @@ static bool order(SESSDESC& sess, const AgentSend& how, const BfPlace& place, co
         if (SmSendVerb(sess, verb) != 0) return false;
     }
     VerbBuilder verb = agentMediaVerb(AgentMedia::sendData);
-    verb.set(vb::LFStoreMgr::bfId, place.bitfile);
+    verb.set(vb::LFStoreMgr::bfId, place.bitfile)
+        .set(vb::LFStoreMgr::bfCount, how.headerSize)
+        .set(vb::LFStoreMgr::lockMode, how.sendsHeader);
     agentPutSegments(verb, segments);
     agentPutAmounts(verb, {.kind = how.isPartial ? std::uint8_t{VB_PartialObjData} : std::uint8_t{0},
                            .first = place.offset,
@@ -48,19 +55,24 @@ static BfRc awaitEnd(SESSDESC& sess, std::uint64_t& sent)
             return bfSinkFailed;
         }
         sent += amounts.first;
-        sess.objectBytes += amounts.first;
+        sess.objectBytes += amounts.second;
         return static_cast<BfRc>(verb[vb::LFStoreMgr::rc]);
     }
 }
 
+// When the agent cannot have the volume at the moment, this server may: whoever uses it may be here.
 std::optional<BfRc> smSendByAgent(SESSDESC& sess, const AgentSend& how, const BfPlace& place, std::uint64_t& sent)
 {
-    constexpr std::uint64_t worthTheQuestion = 32 * 1024;
     std::vector<AgentSegment> segments;
     std::vector<AgentVolume> volumes;
-    if (place.length < worthTheQuestion) return {};
     if (asDescribeShared(place.txn, place.stored, segments, volumes)) return {};
     for (AgentVolume& volume : volumes)
-        if (!findForAgent(sess, volume)) return {};
-    return order(sess, how, place, segments, volumes) ? awaitEnd(sess, sent) : bfSinkFailed;
+        if (!findForAgent(sess, place.length, volume)) return {};
+    if (!order(sess, how, place, segments, volumes)) return bfSinkFailed;
+    const std::uint64_t before = sent;
+    const BfRc rc = awaitEnd(sess, sent);
+    if (rc == bfUnavailable && sent == before) return {};
+    if (sent != before)
+        SmBeginDataSend(sess, {.isPartial = how.isPartial, .confirmAt = how.confirmAt, .isBegun = true});
+    return rc;
 }

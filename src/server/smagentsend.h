@@ -10,7 +10,9 @@ struct SESSDESC;
 
 struct AgentSend {
     bool isPartial = false;
-    std::uint32_t confirmAt = 0; // see ObjectSend
+    std::uint16_t headerSize = 0; // of the stored header, with which the data begins
+    bool sendsHeader = false;     // the client gets it, too
+    std::uint32_t confirmAt = 0;  // see ObjectSend
 };
 // Counts the bytes that the client got. None: this server has to send them.
 std::optional<BfRc> smSendByAgent(SESSDESC& sess, const AgentSend& how, const BfPlace& place, std::uint64_t& sent);

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "command/admsettings.h"
+#include "device/mms/mms.h"
 #include "device/pvrlanfree.h"
 #include "node/node.h"
 #include "output/outmsg.h"
@@ -36,16 +37,18 @@ static bool reaches(const SESSDESC& sess, const DevClass& devClass)
     return pvrTestLanFreePath(agentOf(sess), devClass);
 }
 
-// The agent sees every library as one that this server shares with it.
+// The agent sees every library as one that is shared with it, by this server if by nobody else.
 static bool sendLibrary(SESSDESC& sess, const std::string& name)
 {
+    const LibraryPointer known = MmsFindLibDesc(name);
+    const std::string manager = known ? known->primaryManager.value_or("") : "";
     constexpr std::uint32_t shared = 8, isKnown = 1, isShared = 0x100;
     constexpr std::size_t fixedSize = 49;
     Record record(fixedSize);
     record[0] = std::byte{1};
     putNumbers(record, {{5, isKnown | isShared}, {9, shared}});
     agentPutText(record, 1, fixedSize, name);
-    agentPutText(record, 33, fixedSize, admGetServerName());
+    agentPutText(record, 33, fixedSize, manager.empty() ? admGetServerName() : manager);
     VerbBuilder verb = part(ConfigPart::library);
     return SmSendVerb(sess, verb.set(libCount, 1).set(library, record)) == 0;
 }
@@ -69,6 +72,7 @@ static std::string joined(const std::vector<std::string>& directories)
 static bool sendDevClass(SESSDESC& sess, const DevClass& one)
 {
     enum : std::uint32_t { // which fields count
+        format = 0x4,
         mountWait = 0x8,
         mountLimit = 0x10,
         mountRetention = 0x20,
@@ -78,23 +82,29 @@ static bool sendDevClass(SESSDESC& sess, const DevClass& one)
         ofLibrary = 0x400,
         directory = 0x800,
         isShared = 0x10000,
+        isWorm = 0x20000,
         scaleCapacity = 0x40000,
+        encryption = 0x800000,
     };
     constexpr std::size_t fixedSize = 81, extension = 25;
     const bool isFile = one.type == DeviceType::file;
     Record record(fixedSize + extension);
     record[0] = std::byte{2};
     record[fixedSize] = std::byte{3};
-    putNumbers(record, {{1, one.id},
-                        {9, mountWait | mountLimit | mountRetention | prefix | ofLibrary | directory | isShared |
-                                scaleCapacity | (isFile ? greatestCapacity : estimatedCapacity)},
-                        {13, static_cast<std::uint32_t>(one.type)},
-                        {17, one.mountLimit},
-                        {21, one.mountWaitMinutes},
-                        {25, one.mountRetentionMinutes},
-                        {61, one.isShared},
-                        {fixedSize + 5, 100}}); // of its scaled capacity all
+    putNumbers(record,
+               {{1, one.id},
+                {9, format | mountWait | mountLimit | mountRetention | prefix | ofLibrary | directory | isShared |
+                        isWorm | scaleCapacity | encryption | (isFile ? greatestCapacity : estimatedCapacity)},
+                {13, static_cast<std::uint32_t>(one.type)},
+                {17, one.mountLimit},
+                {21, one.mountWaitMinutes},
+                {25, one.mountRetentionMinutes},
+                {37, one.format},
+                {61, one.isShared},
+                {fixedSize + 1, one.isWorm},
+                {fixedSize + 5, 100}}); // of its scaled capacity all
     putBe64(&record[isFile ? 41 : 49], one.capacity);
+    putBe16(&record[fixedSize + 13], static_cast<std::uint16_t>(one.encryption));
     agentPutText(record, 5, fixedSize, one.name);
     agentPutText(record, 65, fixedSize, one.prefix);
     agentPutText(record, 69, fixedSize, one.library);

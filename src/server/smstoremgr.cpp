@@ -3,6 +3,7 @@
 // told before.
 #include "bitfile/bfagent.h"
 #include "command/admres.h"
+#include "db/db.h"
 #include "device/pvrlanfree.h"
 #include "messages/lanfree.h"
 #include "output/outmsg.h"
@@ -93,8 +94,9 @@ bool Agent::lendVolume(const Verb& question, AsAgentStore& store)
     if (!rc) {
         const DevClassPointer devClass = pvrFindDevClass(volume.classId);
         if (devClass) (void)pvrTestLanFreePath(name(), *devClass, &volume.name);
+        answer.set(serverId, dbGetInstallId()); // stands in the blocks of tapes
         agentPutVolume(answer, volume);
-        lent = volume.name;
+        lent = volume.isNewScratch ? "*SCRATCH*" : volume.name;
     }
     return send(sess, answer) == 0;
 }
@@ -104,7 +106,7 @@ bool Agent::noteOpened(const Verb& report, AsAgentStore& store)
 {
     AgentVolume volume;
     const bool isOpen = report[vb::LFStoreMgr::rc] == 0;
-    const SsRc rc = agentReadVolume(report, volume) ? store.noteOpened(volume.id, isOpen) : ssInternal;
+    const SsRc rc = agentReadVolume(report, volume) ? store.noteOpened(volume, isOpen) : ssInternal;
     unopened = isOpen ? 0 : unopened + 1;
     if (unopened == mostUnopened) outMsgf(AGENT_LACKS_VOLUMES, name(), lent, static_cast<int>(sess.sessNum));
     VerbBuilder noted = agentMediaVerb(AgentMedia::mountNoted, rc);

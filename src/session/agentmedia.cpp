@@ -1,4 +1,4 @@
-// Numbers have their highest byte first; a record begins with its version, which is 1.
+// Numbers have their highest byte first; a record begins with its version.
 #include "session/agentmedia.h"
 
 #include <algorithm>
@@ -36,7 +36,33 @@ static bool readText(std::span<const std::byte> record, std::size_t field, std::
 namespace VolumeRecord // where its fields stand; fixed: sent
 {
 static constexpr std::size_t id = 1, name = 5, pool = 9, poolName = 13, classId = 17, className = 21, position = 25,
-                             nextSegment = 29, isEmpty = 34, capacity = 45, fixedSize = 81;
+                             nextSegment = 29, isEmpty = 34, isNewScratch = 35, attributes = 41, capacity = 45,
+                             fixedSize = 81;
+// Version 2 goes on with this, and then with the key of the volume's data.
+static constexpr std::size_t key = 1, keyExtension = 21, attributesSize = 56;
+} // namespace VolumeRecord
+
+static void putKey(std::vector<std::byte>& record, std::string_view text)
+{
+    using namespace VolumeRecord;
+    record.resize(fixedSize + keyExtension);
+    record[0] = std::byte{2};
+    record[fixedSize] = std::byte{1};
+    putBe16(&record[fixedSize + key + 2], static_cast<std::uint16_t>(text.size()));
+    const auto bytes = std::as_bytes(std::span(text));
+    record.insert(record.end(), bytes.begin(), bytes.end());
+}
+
+static bool readKey(std::span<const std::byte> record, std::string& text)
+{
+    using namespace VolumeRecord;
+    if (record[0] != std::byte{2}) return true;
+    if (record.size() < fixedSize + keyExtension) return false;
+    const std::size_t begin = fixedSize + keyExtension + be16(&record[fixedSize + key]),
+                      size = be16(&record[fixedSize + key + 2]);
+    if (begin + size > record.size()) return false;
+    text.append(reinterpret_cast<const char*>(record.data()) + begin, size);
+    return true;
 }
 
 void agentPutVolume(VerbBuilder& verb, const AgentVolume& volume)
@@ -44,16 +70,20 @@ void agentPutVolume(VerbBuilder& verb, const AgentVolume& volume)
     using namespace VolumeRecord;
     std::vector<std::byte> record(fixedSize);
     record[0] = std::byte{1};
+    if (volume.attributes.size() > attributesSize)
+        putKey(record, std::string_view(volume.attributes).substr(attributesSize));
     putBe32(&record[VolumeRecord::id], volume.id);
     putBe32(&record[VolumeRecord::pool], volume.pool);
     putBe32(&record[VolumeRecord::classId], volume.classId);
     putBe32(&record[VolumeRecord::nextSegment], volume.nextSegment);
     record[VolumeRecord::isEmpty] = std::byte{volume.isEmpty};
+    record[VolumeRecord::isNewScratch] = std::byte{volume.isNewScratch};
     putBe64(&record[VolumeRecord::capacity], volume.capacity);
     putText(record, VolumeRecord::name, fixedSize, volume.name);
     putText(record, VolumeRecord::poolName, fixedSize, volume.poolName);
     putText(record, VolumeRecord::className, fixedSize, volume.className);
     putText(record, VolumeRecord::position, fixedSize, volume.position);
+    putText(record, VolumeRecord::attributes, fixedSize, volume.attributes.substr(0, attributesSize));
     verb.set(hasVolInfo, 1).set(volInfo, record);
 }
 
@@ -67,11 +97,14 @@ bool agentReadVolume(const Verb& verb, AgentVolume& volume)
     volume.classId = be32(&record[VolumeRecord::classId]);
     volume.nextSegment = be32(&record[VolumeRecord::nextSegment]);
     volume.isEmpty = record[VolumeRecord::isEmpty] != std::byte{0};
+    volume.isNewScratch = record[VolumeRecord::isNewScratch] != std::byte{0};
     volume.capacity = be64(&record[VolumeRecord::capacity]);
     return readText(record, VolumeRecord::name, fixedSize, volume.name) &&
            readText(record, VolumeRecord::poolName, fixedSize, volume.poolName) &&
            readText(record, VolumeRecord::className, fixedSize, volume.className) &&
-           readText(record, VolumeRecord::position, fixedSize, volume.position);
+           readText(record, VolumeRecord::position, fixedSize, volume.position) &&
+           readText(record, VolumeRecord::attributes, fixedSize, volume.attributes) &&
+           readKey(record, volume.attributes);
 }
 
 // ---- Segments ------------------------------------------------------------------------------------------------------

@@ -31,6 +31,8 @@ struct AgentVolume {
     std::uint32_t nextSegment = 1;
     bool isEmpty = false; // nothing that is there counts
     std::uint64_t capacity = 0;
+    bool isNewScratch = false; // whoever mounts it learns its name
+    std::string attributes{};  // that are kept with it, and the key of its data
 };
 void agentPutVolume(VerbBuilder& verb, const AgentVolume& volume);
 [[nodiscard]] bool agentReadVolume(const Verb& verb, AgentVolume& volume); // false: there is none, or it makes no sense

@@ -161,6 +161,7 @@ static int startExpiration(const StartRequest&) { return imStartExpiration(); }
 static int startStorage(const StartRequest&) { return ssInit(); }
 static int startLibraries(const StartRequest&) { return MmsInit(); }
 static int startMountedVolumes(const StartRequest&) { return MmsStartMounted(); }
+static int startSharedLibraries(const StartRequest&) { return MmsStartPolling(); }
 static int startPaths(const StartRequest&) { return naInit(); }
 static int startBitfiles(const StartRequest&) { return bfInitVars(); }
 
@@ -241,7 +242,7 @@ static constexpr StartStep allSteps[] = {
     {"storage pools", inServer, startStorage, ssHalt},
     {"libraries", inServer, startLibraries, MmsHalt},
     {"paths", inServer, startPaths, naHalt},
-    {"mounted volumes", inServer, startMountedVolumes, MmsHaltMounted},
+    {"mounted volumes", inBoth, startMountedVolumes, MmsHaltMounted},
     {"bitfiles", inServer, startBitfiles, bfHalt},
     {"device configuration", inServer, startDeviceConfig, haltDeviceConfig},
     {"SQL", inServer, startSql, admSqlHalt},
@@ -270,6 +271,7 @@ static constexpr StartStep allSteps[] = {
     {"NFS", inServer, startNfs, nfsServiceHalt},
     {"deletions of filespaces", inServer, startFsDeletions, nullptr}, // a start that fails would cancel them
     {"sessions", inBoth, openSessions, closeSessions},
+    {"shared libraries", inBoth, startSharedLibraries, nullptr}, // until nothing is mounted any more
     {"scheduler", inServer, startScheduler, nullptr},
     {"configuration refresh", inServer, startConfigRefresh, nullptr},
     {"cluster", inServer, startCluster, nullptr},

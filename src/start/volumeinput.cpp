@@ -4,16 +4,23 @@
 #include <utility>
 
 #include "admin/storage/devconfig.h"
+#include "device/mms/mms.h"
 #include "messages/log.h"
 #include "output/outmsg.h"
 #include "session/methods/tcp.h"
 #include "session/session.h"
 
-// Volumes on other servers need sessions.
+// Another server has the volumes, or at least the library in which they are.
+static bool needsSessions(const DevClass& devClass)
+{
+    const LibraryPointer library = MmsFindLibDesc(devClass.library);
+    return devClass.type == DeviceType::server || (library && library->type == LibraryType::shared);
+}
+
 static bool prepare(const DevClassPointer& devClass)
 {
     static bool hasSessions = false;
-    if (devClass && devClass->type == DeviceType::server && !std::exchange(hasSessions, true)) {
+    if (devClass && needsSessions(*devClass) && !std::exchange(hasSessions, true)) {
         (void)smInit(true);
         if (!smIsCommMethodRegistered(commTcp)) (void)smRegisterCommMethod(commTcp, tcpOpen);
     }

@@ -1,11 +1,14 @@
 // Clients that sign on at a storage agent, which is a program of its own. Its server is in this process.
 #include "command/admdirectory.h"
+#include "device/pvr.h"
 #include "device/pvrlanfree.h"
 #include "messages/admin.h"
+#include "messages/device.h"
 #include "messages/lanfree.h"
 #include "node/nodefixture.h"
 #include "session/smview.h"
 #include "support/program.h"
+#include "support/virtuallibrary.h"
 
 namespace
 {
@@ -203,4 +206,55 @@ TEST_F(AgentRelay, GivesVolumesBackWhateverHappens)
     EXPECT_EQ(ann.endTxn(), nodeNoSpace);
     for (const char* const name : {"/a", "/b", "/c"}) EXPECT_EQ(fetch(ann, objectIdOf(ann, name)), data);
     EXPECT_EQ(objectIdOf(ann, "/gone"), 0u);
+}
+
+// A tape is in one drive at a time, whoever uses it: the agent, then the server, then the agent again.
+TEST_F(AgentRelay, MovesDataToTapesOfTheServersLibrary)
+{
+    constexpr std::uint64_t little = 100'000;
+    const TestLibrary library{{.slots = 3, .ports = 1, .drives = {"LTO5", "LTO5"}}};
+    for (const char* const slot : {"0", "1", "2"})
+        library.add("slot" + std::string(slot), "VOL00" + std::string(slot) + "L5", "megabytes 10");
+    command("update server agent1 lladdress=" + std::to_string(agent.port));
+    command("define library robot libtype=scsi shared=yes");
+    command("define path server1 robot srctype=server desttype=library device=" + library.changer());
+    for (const int number : {0, 1}) {
+        const std::string drive = "d" + std::to_string(number), to = drive + " srctype=server desttype=drive ";
+        command("define drive robot " + drive);
+        for (const char* const server : {"server1 ", "agent1 "})
+            command("define path " + (server + to) + "library=robot device=" + library.drive(number));
+    }
+    command("define devclass tapes devtype=lto library=robot mountwait=1");
+    command("label libvolume robot search=yes labelsource=barcode checkin=scratch");
+    ASSERT_TRUE(server.says(MMS_AUTO_LABEL_COMPLETED));
+    command("define stgpool tapepool tapes maxscratch=3");
+    command("update copygroup standard standard standard destination=tapepool");
+    command("activate policyset standard standard");
+
+    const std::vector<std::byte> large = contents(3'000'000, 1), small = contents(40'000, 2);
+    NodeClient ann = enter(), direct(server.connect(), {.name = "ANN"}, "secret");
+    for (const char* const name : {"/a", "/b", "/c", "/d"}) { // more than one of them has
+        ASSERT_TRUE(ann.send(VB_BeginTxn) && store(ann, name, large) && store(ann, std::string(name) + "2", small));
+        EXPECT_EQ(ann.endTxn(), nodeOk) << name;
+    }
+    const Session atServer = sessionOf("ANN");
+    ASSERT_TRUE(atServer);
+    EXPECT_LT(atServer->bytesReceived, little);
+    EXPECT_EQ(fetch(direct, objectIdOf(direct, "/a")), large);
+    EXPECT_EQ(fetch(ann, objectIdOf(ann, "/d")), large);
+    EXPECT_EQ(fetch(ann, objectIdOf(ann, "/a2")), small);
+    ASSERT_TRUE(direct.send(VB_BeginTxn) && store(direct, "/direct", large));
+    EXPECT_EQ(direct.endTxn(), nodeOk);
+    ASSERT_TRUE(ann.send(VB_BeginTxn) && store(ann, "/last", small));
+    EXPECT_EQ(ann.endTxn(), nodeOk);
+    EXPECT_EQ(fetch(ann, objectIdOf(ann, "/direct")), large);
+    EXPECT_EQ(fetch(direct, objectIdOf(direct, "/last")), small);
+
+    // While the server is writing to the tape, it reads there for all.
+    ASSERT_TRUE(direct.send(VB_BeginTxn) && store(direct, "/open", large));
+    EXPECT_TRUE(untilTrue([] { return !pvrListMounts().empty() && !pvrListMounts().front().volume.empty(); }));
+    for (const char* const name : {"/last", "/direct"})
+        EXPECT_EQ(fetch(ann, objectIdOf(ann, name)), name[1] == 'l' ? small : large);
+    EXPECT_EQ(direct.endTxn(), nodeOk);
+    EXPECT_EQ(fetch(ann, objectIdOf(ann, "/open")), large);
 }

@@ -19,6 +19,8 @@ struct Row {
 constexpr auto library = &MmsObject::library, drive = &MmsObject::drive, volume = &MmsObject::volume,
                keyword = &MmsObject::keyword, libraryType = &MmsObject::libraryType;
 
+void tellManagerAway(const admCmdDesc& cmd, const MmsObject&) { outTextf(cmd.out, MMS_LIB_SHARE_OPEN_SESS_FAILED); }
+
 constexpr Row rows[] = {
     {mmsTold, RC_SYNTAX, nullptr},
     {mmsNoMemory, RC_NOMEMORY, tell<ADM_NO_MEMORY>},
@@ -69,6 +71,9 @@ constexpr Row rows[] = {
     {mmsLibraryHasPaths, RC_ISREFERENCED, tell<MMS_PATHS_EXIST, library>},
     {mmsNoElement, RC_ERROR, tell<MMS_LIB_CANNOT_FIND_ELTNUM, drive, library>},
     {mmsSerialExists, RC_SYNTAX, tell<MMS_SERIAL_CONFLICT, library>},
+    {mmsNoManager, RC_NOTFOUND, tell<MMS_LIB_SHARE_PRIMGR_NOT_DEFINED, library>},
+    {mmsNoSecondManager, RC_NOTFOUND, tell<MMS_LIB_SHARE_SECMGR_NOT_DEFINED, library>},
+    {mmsManagerAway, RC_NOTFOUND, tellManagerAway},
 };
 } // namespace
 

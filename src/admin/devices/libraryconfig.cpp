@@ -93,7 +93,8 @@ std::string admLibraryConfigLines()
     for (const LibraryPointer& library : MmsAllLibraries()) {
         lines += "DEFINE LIBRARY " + library->name + " LIBTYPE=" + MmsTypeOf(library->type).name +
                  describe<Library>(libraryAttributes, *library);
-        for (const DriveView& view : MmsListDrives(library->name))
+        const bool hasDrives = MmsTypeOf(library->type).hasDrives;
+        for (const DriveView& view : hasDrives ? MmsListDrives(library->name) : std::vector<DriveView>())
             driveLines += "DEFINE DRIVE " + library->name + " " + view.drive->name +
                           describe<Drive>(driveAttributes, *view.drive);
         if (library->type == LibraryType::scsi)

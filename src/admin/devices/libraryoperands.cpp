@@ -45,6 +45,12 @@ template <auto field, typename Row, std::size_t longest> static Apply<Row> readT
     return setTo<Row>(field, std::string(text));
 }
 
+template <auto field> static Apply<Library> readServer(std::string_view text)
+{
+    std::string name;
+    return aName(name)(text) ? setTo<Library>(field, name) : Apply<Library>();
+}
+
 template <typename Row> static Apply<Row> readSerial(std::string_view text)
 {
     static constexpr std::size_t longest = 64;
@@ -127,8 +133,8 @@ static constexpr Attribute<Library> libraryAttributes[] = {
     {"ACSID", 5, readNumber<&Library::acsId, Library, 0, lastAcs>},
     {"MEDIATYPE", 6, readText<&Library::mediaType, Library, nameLength>},
     {"SHARED", 5, readFlag<&Library::isShared, Library>},
-    {"PRIMARYLIBMANAGER", 4, readText<&Library::primaryManager, Library, nameLength>},
-    {"SECONDARYLIBMANAGER", 2, readText<&Library::secondaryManager, Library, nameLength>},
+    {"PRIMARYLIBMANAGER", 4, readServer<&Library::primaryManager>},
+    {"SECONDARYLIBMANAGER", 2, readServer<&Library::secondaryManager>},
     {"WWN", 3, readWwn<Library>},
     {"SERIAL", 3, readSerial<Library>},
     {"LANFREE", 4, readFlag<&Library::isLanFree, Library>},

@@ -304,7 +304,7 @@ static MmsRc findVolumes(ManyCheckouts& request, const VolumeSelection& selectio
     if (request.isOne) {
         request.volumes = {request.each.volume};
         LibVolume row{request.library, request.each.volume};
-        return MmsFindLibVolume(row);
+        return typeOf(request.library).hasDrives ? MmsFindLibVolume(row) : mmsOk; // else its manager knows
     }
     std::vector<LibVolume> all;
     if (const MmsRc rc = MmsListLibVolumes(request.library, all)) return rc;
@@ -453,11 +453,10 @@ static AdmRc auditLibrary(admCmdDesc& cmd)
     const auto work = std::make_shared<LibraryWork<MmsAudit>>();
     MmsAudit& request = work->request;
     request.checksLabels = true;
-    bool forces = false; // for libraries that others manage
     if (const AdmRc rc = admOperands(
             cmd, 1, {aName(request.library, mmsLongestName)},
             {{"CHECKLABEL", 6, aWord<bool>(request.checksLabels, {{"YES", 1, true}, {"BARCODE", 1, false}})},
-             {"FORCE", 5, aYesNo(forces)}}))
+             {"FORCE", 5, aYesNo(request.forces)}}))
         return rc;
     if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     const auto run = typeOf(request.library).audit;

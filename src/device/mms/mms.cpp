@@ -17,8 +17,6 @@ std::map<std::string, MmsLibrarySlot, std::less<>> mmsSlots;
 
 // ---- Library types -------------------------------------------------------------------------------------------------
 
-static constexpr MmsTypeRow sharedType{LibraryType::shared, "SHARED", 5};
-
 // These libraries belong to a media manager that other operating systems have. Here EXTERNAL stands for that.
 static MmsRc refuseRsm(Library& library, const char*&)
 {
@@ -37,7 +35,7 @@ static constexpr MmsTypeRow rsmType{.type = LibraryType::rsm,
 std::span<const MmsTypeRow* const> MmsAllTypes()
 {
     static constexpr const MmsTypeRow* rows[] = {&mmsManualType, &mmsScsiType, &mmsL8txType, &mmsExternalType,
-                                                 &mmsAcslsType,  &rsmType,     &mmsFileType, &sharedType};
+                                                 &mmsAcslsType,  &rsmType,     &mmsFileType, &mmsSharedType};
     return rows;
 }
 
@@ -104,13 +102,20 @@ bool MmsFindDriveDesc(std::string_view library, std::string_view drive, DriveVie
     return slot != nullptr;
 }
 
+static std::string adoptedAs(const Drive& drive)
+{
+    const Locked locked(mmsMutex);
+    const MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
+    return slot ? slot->adoptedAs : std::string();
+}
+
 std::string MmsGetDriveName(const Drive& drive)
 {
-    std::string device;
+    std::string device = adoptedAs(drive);
     const MmsPaths* const paths = mmsPaths();
     if (mmsIsFile(drive))
         device = mmsFileType.name;
-    else if (!paths || paths->find(drive.library, drive.name, device))
+    else if (device.empty() && (!paths || paths->find(drive.library, drive.name, device)))
         return drive.name;
     return drive.name + " (" + device + ")";
 }

@@ -73,6 +73,8 @@ enum MmsRc : int { // fixed: shown by traces
     mmsNoLabelSource = 210,
     mmsVolumeIsKnown = 211, // a pool or the history has it
     mmsBadOwner = 231,
+    mmsNoManager = 232, // a server that controls the library
+    mmsNoSecondManager = 233,
     mmsPortsFull = 240,
     mmsHasPaths = 235, // the drive
     mmsDriveIsDeleted = 238,
@@ -84,6 +86,7 @@ enum MmsRc : int { // fixed: shown by traces
     mmsLibraryHasPaths = 254,
     mmsNoElement = 266, // the library does not know the drive
     mmsSerialExists = 269,
+    mmsManagerAway = 274,
 };
 
 // ---- Libraries and drives ------------------------------------------------------------------------------------------
@@ -184,6 +187,7 @@ private:
 };
 // Through the library type. The drive is in use, and the library too, until the lease ends.
 [[nodiscard]] MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive);
+[[nodiscard]] MmsRc MmsAcquireVolume(const std::string& library, const std::string& volume);
 void MmsDeleteVolume(const std::string& library, const std::string& volume); // the server needs it no more
 
 // ---- Cleaning ------------------------------------------------------------------------------------------------------
@@ -240,6 +244,8 @@ struct MmsTypeRow { // a library type. Null: there is nothing to do, or it does 
     // Chooses a drive (MmsDrive::acquire) and brings the volume there; writes the name of a scratch one into the mount.
     MmsRc (*mount)(const Library& library, MmsMount& mount, MmsDrive& drive) = nullptr;
     void (*dismount)(MmsDrive& drive, const std::string& volume) = nullptr;
+    // A volume that is defined now becomes this server's. mmsVolumeInUse: it is somebody else's.
+    MmsRc (*acquireVolume)(const std::string& library, const std::string& volume) = nullptr;
     void (*countMounted)(const std::string& library, int more) = nullptr; // that neither of these two has moved
     void (*deleteVolume)(const std::string& library, const std::string& volume) = nullptr;
     void (*relabel)(const std::string& library, const std::string& volume) = nullptr; // one that was given up
@@ -251,6 +257,16 @@ struct MmsTypeRow { // a library type. Null: there is nothing to do, or it does 
     bool (*ejects)() = nullptr; // whether volumes are ejected before they are dismounted; null: they are
     // Its manager knows which volumes it has, and takes them out. After a message when it fails.
     MmsRc (*beginBatch)(const std::string& library, std::unique_ptr<MmsBatch>& batch) = nullptr;
+
+    // For libraries whose manager also counts who uses volumes. Mount points that are needed together are asked for
+    // together; each ends with what stands for it. mmsNoFreeDrive, mmsCancelled; else after a message.
+    MmsRc (*reserve)(const DevClassPointer& devClass, std::size_t count, bool waits,
+                     std::vector<std::shared_ptr<void>>& reserved) = nullptr;
+    // Nobody uses the volume now. True: from then on the manager sees to it that it leaves the drive, and it is mounted
+    // once more before its next use; the drive that it has is offered for that.
+    bool (*rest)(const MmsDrive& drive, const std::string& volume, std::uint32_t retentionMinutes) = nullptr;
+    // Whether the manager knows a path from the storage agent to a drive.
+    bool (*isReachedBy)(const Library& library, const std::string& agent) = nullptr;
 
     // What commands ask for, as processes; after messages when it fails.
     MmsRc (*checkIn)(MmsCheckin& request) = nullptr;
@@ -266,7 +282,8 @@ struct MmsTypeRow { // a library type. Null: there is nothing to do, or it does 
 };
 const MmsTypeRow& MmsTypeOf(LibraryType type); // MANUAL for what nobody knows
 std::span<const MmsTypeRow* const> MmsAllTypes();
-extern const MmsTypeRow mmsManualType, mmsScsiType, mmsFileType, mmsL8txType, mmsExternalType, mmsAcslsType;
+extern const MmsTypeRow mmsManualType, mmsScsiType, mmsFileType, mmsL8txType, mmsExternalType, mmsAcslsType,
+    mmsSharedType;
 
 // ---- Paths ---------------------------------------------------------------------------------------------------------
 
@@ -336,6 +353,9 @@ using DriveChanges = std::vector<MmsChange<Drive>>;
 
 [[nodiscard]] int MmsInit(); // after the device classes are known; 0, or after a message
 void MmsHalt();
+// Once sessions can be begun: a thread that keeps in step with the managers of shared libraries.
+[[nodiscard]] int MmsStartPolling();
+void MmsHaltPolling(); // when nothing is mounted any more
 // In memory only, from the device configuration file: for a server without its database, and for a storage agent.
 void MmsPutLibrary(Library library);
 void MmsPutDrive(Drive drive);

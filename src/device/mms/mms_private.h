@@ -10,7 +10,7 @@ struct MmsDriveSlot : DriveView {
     std::uint64_t lastTurn = 0;     // so that the drives are used in turn
     std::uint64_t restsUntilNs = 0; // it did not work
     bool needsCleaning = false, isCleaningAsked = false;
-    bool isAdopted = false; // it is here only while somebody uses it
+    std::string adoptedAs{}; // by which device; it is here only while somebody uses it
 };
 struct MmsLibrarySlot {
     LibraryPointer library{}; // null: its row is not there, but somebody uses it, or a drive is left

@@ -98,7 +98,7 @@ struct MmsDrive::Lease {
         const Locked locked(mmsMutex);
         MmsDriveSlot* const slot = mmsFindSlot(drive->library, drive->name);
         if (!slot) return;
-        if (slot->isAdopted) {
+        if (!slot->adoptedAs.empty()) {
             mmsSlots.find(drive->library)->second.drives.erase(drive->name);
             return;
         }
@@ -331,7 +331,7 @@ void MmsDrive::adopt(Drive definition, std::string device)
         const Locked locked(mmsMutex);
         MmsDriveSlot& slot = mmsSlots[drive->library].drives[drive->name];
         slot.drive = drive;
-        slot.isAdopted = true;
+        slot.adoptedAs = device;
         reserve(slot);
     }
     lease.reset(new Lease{drive});
@@ -406,9 +406,9 @@ static MmsRc prepareShared(const MmsMount& mount)
 
 MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive)
 {
-    drive.release();
     MmsLibraryUse use;
     const LibraryPointer library = MmsFindLibDesc(mount.devClass->library);
+    if (!library || !MmsTypeOf(library->type).rest) drive.release(); // else it may be the right one
     if (!library || use.take(library->name)) {
         outMsgf(MMS_INVALID_LIB_NAME, mount.devClass->library);
         return mmsFailed;
@@ -424,6 +424,13 @@ MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive)
     drive.lease->mounted = mount.volume;
     drive.lease->since = LocalDate();
     return mmsOk;
+}
+
+MmsRc MmsAcquireVolume(const std::string& library, const std::string& volume)
+{
+    const LibraryPointer found = MmsFindLibDesc(library);
+    const auto work = found ? MmsTypeOf(found->type).acquireVolume : nullptr;
+    return work ? work(library, volume) : mmsOk;
 }
 
 void MmsDeleteVolume(const std::string& library, const std::string& volume)

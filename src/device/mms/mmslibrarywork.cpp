@@ -66,7 +66,7 @@ MmsRc MmsCheckOut(MmsCheckout& request)
     }
     const auto tried = request.leaving->outcomes.find({request.library, request.volume});
     if (tried != request.leaving->outcomes.end()) return tried->second;
-    if (const MmsRc rc = type->beginBatch ? mmsOk : findVolume(request)) return rc;
+    if (const MmsRc rc = type->beginBatch || !type->hasDrives ? mmsOk : findVolume(request)) return rc;
     MmsLibraryUse use;
     if (const MmsRc rc = use.take(request.library)) return rc;
     MmsVolReservation reservation;

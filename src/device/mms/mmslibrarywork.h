@@ -110,6 +110,7 @@ struct MmsLabel : MmsRequest {
 
 struct MmsAudit : MmsRequest {
     bool checksLabels = false; // reads all of them; else only of cartridges without a barcode
+    bool forces = false;       // even if no device class has the library, which then can be said to need no volumes
 };
 
 // ---- What a library consists of ------------------------------------------------------------------------------------

@@ -20,7 +20,8 @@ struct Mounted {
     DevClassPointer devClass{};
     MmsDrive drive{};
     bool writes = false, staysAfterUse = true;
-    bool isMoving = true; // being mounted, for its first user, or dismounted, when it has none
+    bool isResting = false; // its library's manager may fetch it; it is mounted again before it is used
+    bool isMoving = true;   // being mounted, for its first user, or dismounted, when it has none
     int users = 1;
     std::uint64_t idleSinceNs = 0;
     std::uint64_t neededUntilNs = 0; // who has just chosen a scratch volume opens it next
@@ -49,6 +50,11 @@ static void dismount(const MountedPointer& one) REQUIRES(mutex)
     changed.broadcast();
 }
 
+static bool isMounted(const MountedPointer& one) REQUIRES(mutex)
+{
+    return std::find(mounted.begin(), mounted.end(), one) != mounted.end();
+}
+
 static bool isIdle(const Mounted& one) { return !one.isMoving && !one.users; }
 
 // Managers of libraries may want their drives back soon, but not between two transactions of one user.
@@ -69,6 +75,27 @@ static std::uint32_t retentionOf(const Mounted& one)
     return isWantedBack(drive.library) ? std::min(minutes, 1u) : minutes;
 }
 
+// Where somebody else gives out the drives, he is told that he can have this one. When he cannot be, the volume is
+// given up here.
+static void rest(const MountedPointer& one) REQUIRES(mutex)
+{
+    const LibraryPointer library = MmsFindLibDesc(one->devClass->library);
+    const auto tell = library ? MmsTypeOf(library->type).rest : nullptr;
+    if (!tell || !isIdle(*one) || one->isResting || one->neededUntilNs > clockMonotonicNs()) return;
+    const std::uint32_t retention = retentionOf(*one);
+    if (!retention) return;
+    one->isMoving = true;
+    bool isTold = false;
+    {
+        const Unlocked unlocked(mutex);
+        isTold = tell(one->drive, one->volume, retention);
+    }
+    if (!isTold) return dismount(one);
+    one->isResting = true;
+    one->isMoving = false;
+    changed.broadcast();
+}
+
 static std::uint64_t leavesAtNs(const Mounted& one)
 {
     return std::max(one.idleSinceNs + retentionOf(one) * minuteNs, one.neededUntilNs);
@@ -80,7 +107,8 @@ static std::uint64_t dismountUnused() REQUIRES(mutex)
     const std::uint64_t now = clockMonotonicNs();
     std::uint64_t next = now + minuteNs;
     for (const MountedPointer& one : std::list(mounted)) {
-        if (!isIdle(*one)) continue;
+        rest(one);
+        if (!isIdle(*one) || one->isResting) continue;
         const std::uint64_t leavesAt = leavesAtNs(*one);
         if (leavesAt > now) {
             next = std::min(next, leavesAt);
@@ -140,7 +168,11 @@ MmsRc MmsDismountIdleVolume(const std::string& library, const std::string& volum
     for (const MountedPointer& one : mounted) {
         if (one->volume != volume || one->devClass->library != library) continue;
         if (one->users) return mmsVolumeInUse;
-        if (!one->isMoving) dismount(MountedPointer(one));
+        const MountedPointer found = one;
+        while (isMounted(found) && found->isMoving && !found->users) changed.wait(mutex);
+        if (!isMounted(found)) return mmsOk;
+        if (found->users) return mmsVolumeInUse;
+        dismount(found);
         return mmsOk;
     }
     const Unlocked unlocked(mutex);
@@ -164,11 +196,12 @@ bool MmsFreeIdleDrive(const std::string& library, DeviceType type)
 
 // ---- Using ---------------------------------------------------------------------------------------------------------
 
-static void leave(Mounted& one)
+static void leave(const MountedPointer& one)
 {
     const Locked lock(mutex);
-    if (--one.users) return;
-    one.idleSinceNs = clockMonotonicNs();
+    if (--one->users) return;
+    one->idleSinceNs = clockMonotonicNs();
+    rest(one);
     changed.broadcast();
 }
 
@@ -198,6 +231,7 @@ static MountedPointer findOrAdd(const MmsMount& mount) REQUIRES(mutex)
         if (found == mounted.end()) break;
         if (!(*found)->isMoving) {
             (*found)->users++;
+            (*found)->isMoving = std::exchange((*found)->isResting, false);
             return *found;
         }
         (void)changed.waitFor(mutex, lookAgainMs);
@@ -238,7 +272,7 @@ MmsRc MmsUseVolume(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive
         }
         if (isNew)
             if (const MmsRc rc = fill(mount, one)) return rc;
-        drive = std::shared_ptr<MmsDrive>(&one->drive, [one](MmsDrive*) { leave(*one); });
+        drive = std::shared_ptr<MmsDrive>(&one->drive, [one](MmsDrive*) { leave(one); });
         if (isNew || isStillThere(*one)) {
             const Locked lock(mutex);
             one->writes |= mount.writes;
@@ -313,4 +347,6 @@ void MmsHaltMounted()
     }
     for (const MountedPointer& one : std::list(mounted))
         if (isIdle(*one)) dismount(one);
+    const Unlocked unlocked(mutex);
+    MmsHaltPolling();
 }

@@ -2,7 +2,9 @@
 
 #include "db/icvolhist.h"
 #include "device/mms/mms_private.h"
+#include "messages/output.h"
 #include "storage/ss.h" // a label can be that of any volume of the server, whoever asks
+#include "storage/sstables.h"
 
 bool MmsIsVolumeUsed(const std::string& volume)
 {
@@ -21,4 +23,33 @@ std::string MmsLocationOf(const std::string& volume)
     VolumeStatus status;
     const bool isThere = txn && !poolVolumes.fetch(txn, row) && !ssGetVolumeStatus(txn, row, status);
     return isThere && status.sequential ? status.sequential->location : "";
+}
+
+static MmsRc listPoolVolumes(tmTxnDesc* txn, const std::string& library, std::set<std::string>& volumes)
+{
+    std::set<std::int32_t> pools;
+    int rc;
+    for (const StoragePool& pool : storagePools.scan(txn, rc))
+        if (const DevClassPointer devClass = pvrFindDevClass(pool.classId); devClass && devClass->library == library)
+            pools.insert(pool.id);
+    if (rc) return MmsTableRc(HERE, rc, DIAG_TB_FETCH, storagePools);
+    for (const PoolVolume& volume : poolVolumes.scan(txn, rc))
+        if (pools.contains(volume.pool)) volumes.insert(volume.name);
+    return MmsTableRc(HERE, rc, DIAG_TB_FETCH, poolVolumes);
+}
+
+MmsRc MmsListUsedVolumes(const std::string& library, std::set<std::string>& volumes)
+{
+    const tmTxn txn(HERE);
+    if (!txn) return mmsNoMemory;
+    if (const MmsRc rc = listPoolVolumes(txn, library, volumes)) return rc;
+    int rc;
+    for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {
+        const bool isOfPool = entry.type == VolHistType::stgNew || entry.type == VolHistType::stgReuse ||
+                              entry.type == VolHistType::stgDelete;
+        const DevClassPointer devClass = pvrFindDevClass(entry.deviceClass);
+        if (!isOfPool && entry.type != VolHistType::remote && devClass && devClass->library == library)
+            volumes.insert(entry.volume);
+    }
+    return MmsTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
 }

@@ -137,6 +137,7 @@ bool LoadedTape::isSame()
 
 PvrRc LoadedTape::open()
 {
+    if (isRevoked) return pvrUnreachable;
     if (!drive) {
         const int error = TapeDrive::open(device, drive);
         if (error && error != std::exchange(openError, error)) outMsgf(PVR_UNABLE_TO_OPEN_DRIVE, device, error);
@@ -390,6 +391,15 @@ void LoadedTape::close(bool ejects)
     }
     key = dataKey = SecretKey();
     itsLabels = {};
+    place.reset();
+    written.reset();
+    drive.reset();
+}
+
+void LoadedTape::revoke()
+{
+    isRevoked = true;
+    if (std::exchange(isUnforced, false)) itsLosses++;
     place.reset();
     written.reset();
     drive.reset();

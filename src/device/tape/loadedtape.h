@@ -46,6 +46,7 @@ public:
     // For the data that are read and written from now on; none: in the clear, as labels always are.
     void useKey(const SecretKey& wanted) REQUIRES(mutex) { dataKey = wanted; }
     void close(bool ejects) REQUIRES(mutex); // with a trailer, if it needs one
+    void revoke() REQUIRES(mutex);           // closed, and never opened again
 
     // The number that stands in a block is its own less this one.
     std::uint32_t firstNumber() const REQUIRES(mutex) { return type().countsLabels ? 0 : itsLabels.blocks; }
@@ -74,6 +75,7 @@ private:
 
     std::unique_ptr<TapeDrive> drive GUARDED_BY(mutex); // null: it is not open
     int openError GUARDED_BY(mutex) = 0;                // that was told
+    bool isRevoked GUARDED_BY(mutex) = false;
     TapeLabels itsLabels GUARDED_BY(mutex);
     TapeMedium itsMedium GUARDED_BY(mutex);
     std::optional<std::uint32_t> place GUARDED_BY(mutex);       // the next block; none: not known

@@ -3,6 +3,7 @@
 #include "device/tape/pvrtape.h"
 
 #include <array>
+#include <atomic>
 #include <cstdio>
 
 #include "db/db.h"
@@ -10,6 +11,7 @@
 #include "device/mms/mms.h"
 #include "device/tape/loadedtape.h"
 #include "device/tape/tapekey.h"
+#include "kernel/admavail.h"
 #include "kernel/bytes.h"
 #include "kernel/options.h"
 #include "kernel/strings.h"
@@ -63,6 +65,10 @@ static std::string_view newAttributes()
 // Blocks on tapes tell more than others: the number of the first one, and the installation id of who has written them.
 static constexpr std::size_t homeAt = 22, serverAt = 32;
 
+static std::atomic<std::uint32_t> writesFor{0}; // 0: this server itself
+void pvrWriteTapesFor(std::uint32_t server) { writesFor = server; }
+static std::uint32_t ownId() { return isStorageAgent() ? writesFor.load() : dbGetInstallId(); }
+
 namespace
 {
 enum class Holds { nothing, ownData, othersData, encryptedData, unknown };
@@ -79,7 +85,7 @@ static Holds whatIsOn(LoadedTape& tape) REQUIRES(tape.mutex)
     if (rc == pvrFailed) return Holds::encryptedData;
     const bool isBlock = !rc && size >= pvrBlockHeader && pvrReadBlock(first.data(), header);
     const std::uint32_t server = isBlock ? be32(&first[serverAt]) : 0;
-    return !server ? Holds::unknown : server == dbGetInstallId() ? Holds::ownData : Holds::othersData;
+    return !server ? Holds::unknown : server == ownId() ? Holds::ownData : Holds::othersData;
 }
 
 // By the volume history.
@@ -221,6 +227,13 @@ PvrRc TapeVolume::findKey()
     return pvrOk;
 }
 
+// There the library's manager knows whose volumes are whose, and returned ones hold what others have written.
+static bool isOfSharedLibrary(const DevClass& devClass)
+{
+    const LibraryPointer library = MmsFindLibDesc(devClass.library);
+    return library && (library->isShared.value_or(0) || library->type == LibraryType::shared);
+}
+
 // Nothing is written before there is a block: whoever opens a volume may have nothing for it.
 PvrRc TapeVolume::prepare()
 {
@@ -230,7 +243,7 @@ PvrRc TapeVolume::prepare()
     if (request.mode != PvrMode::writeEmpty) return pvrOk;
     itsCapacity = devClass.hasOwnCapacity ? devClass.capacity : tape->capacity(chooseFormat());
     if (tape->medium().isWorm) return tape->findEnd(next);
-    if (whatIsOn(*tape) == Holds::othersData) {
+    if (!isOfSharedLibrary(devClass) && whatIsOn(*tape) == Holds::othersData) {
         outMsgf(PVR_OTHERS_DATA, tape->type().name, request.name);
         return pvrNoVolume;
     }
@@ -303,7 +316,7 @@ PvrRc TapeVolume::write(std::span<std::byte> block)
     pvrPutBlock(block.data(),
                 {request.id, next - firstNumber, static_cast<std::uint32_t>(block.size() - pvrBlockHeader)});
     putBe16(&block[homeAt], static_cast<std::uint16_t>(firstNumber ? 0 : home));
-    putBe32(&block[serverAt], dbGetInstallId());
+    putBe32(&block[serverAt], ownId());
     const Locked lock(tape->mutex);
     if (const PvrRc rc = take()) return rc;
     if (needsLabels)
@@ -366,10 +379,12 @@ static PvrRc openVolume(const DevClass& devClass, const PvrRequest& request, std
 // ---- Volumes that are not open -------------------------------------------------------------------------------------
 
 // The cartridge is needed only when somebody writes to it.
-static PvrRc measure(const DevClass&, const std::string& name, std::uint64_t& bytes)
+static PvrRc measure(const DevClass& devClass, const std::string& name, std::uint64_t& bytes)
 {
     bytes = 0;
-    return name.size() <= tapeLongestName ? pvrNoVolume : pvrFailed;
+    if (name.size() > tapeLongestName) return pvrFailed;
+    const MmsRc rc = MmsAcquireVolume(devClass.library, name);
+    return rc == mmsVolumeInUse ? pvrInUse : rc ? pvrUnreachable : pvrNoVolume;
 }
 
 static void claim(const std::string&, std::uint32_t) {}
@@ -431,6 +446,14 @@ static DeviceType identify(const std::string& device)
     if (TapeDrive::open(device, drive)) return DeviceType::none;
     const auto type = static_cast<DeviceType>(drive->info().deviceType);
     return tapeTypeOf(type) ? type : DeviceType::genericTape;
+}
+
+void pvrRevokeTape(const std::string& device)
+{
+    if (!LoadedTape::isOpen(device)) return;
+    const std::shared_ptr<LoadedTape> tape = LoadedTape::in(device);
+    const Locked lock(tape->mutex);
+    tape->revoke();
 }
 
 // ---- The rows ------------------------------------------------------------------------------------------------------

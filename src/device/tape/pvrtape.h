@@ -10,3 +10,8 @@ std::span<const PvrTypeRow> pvrTapeTypes();
 // NAS: tapes that a file server writes and reads by itself, in its own drives. This server only labels them.
 inline constexpr DeviceType filerTapes = static_cast<DeviceType>(23); // fixed: stored
 const PvrTypeRow& pvrFilerType();
+// The tape in this drive may belong to somebody else by now: whoever uses it here is told so, and nothing more is
+// written.
+void pvrRevokeTape(const std::string& device);
+// Whose blocks a storage agent writes: those of its server, by the id of its installation.
+void pvrWriteTapesFor(std::uint32_t server);

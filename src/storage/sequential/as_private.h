@@ -137,10 +137,10 @@ void asCountError(std::uint32_t volume, const std::string& name); // of a scratc
 // ---- Volumes to write to -------------------------------------------------------------------------------------------
 
 // Claims the one of the pool that is to be written next, a new one when there is none. ssNoSpace; ssVolInUse: others
-// write to all of them, such as to `busy`.
+// write to all of them, such as to `busy`. A storage agent mounts a new volume itself, which has no name before that.
 [[nodiscard]] SsRc asChooseVolume(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass,
                                   const std::set<std::uint32_t>& passedOver, SequentialVolume& volume,
-                                  std::uint32_t& busy);
+                                  std::uint32_t& busy, bool isForAgent = false);
 struct SESSDESC;
 // A node may use only so many mount points: one is counted for each pool into which a transaction stores.
 class AsMountCount
@@ -168,9 +168,12 @@ struct AsChosen {
 };
 // Whether what is stored now belongs on the volume that the transaction has chosen last.
 bool asGoesOn(tmTxnDesc* txn, const SequentialVolume& volume);
-// A new volume of the device class, for this transaction; it is part of the pool already. ssNoSpace.
+void asTellOutput(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume); // for the displays
+// A new volume of the device class, for this transaction; it is part of the pool already, if it has a name. ssNoSpace.
 [[nodiscard]] SsRc asMakeScratch(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass,
-                                 SequentialVolume& volume);
+                                 SequentialVolume& volume, bool isForAgent);
+// It has got its name, and becomes part of its pool.
+[[nodiscard]] SsRc asAddScratch(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume);
 std::uint32_t asScratchCount(std::int32_t pool);
 void asScratchIsGone(std::int32_t pool);
 // Looks soon whether it is empty: then a scratch volume leaves its pool, and another one can be written again.

@@ -28,9 +28,9 @@ class Choice
 {
 public:
     Choice(tmTxnDesc* txn, AsChosen& chosen, const StoragePool& pool, const std::set<std::uint32_t>& passedOver,
-           SequentialVolume& volume, std::uint32_t& busy)
+           SequentialVolume& volume, std::uint32_t& busy, bool isForAgent)
         : txn(txn), chosen(chosen), cluster(chosen.clusters[pool.id]), pool(pool), passedOver(passedOver),
-          volume(volume), busy(busy)
+          volume(volume), busy(busy), isForAgent(isForAgent)
     {
     }
     SsRc choose(const DevClass& devClass);
@@ -51,6 +51,7 @@ private:
     const std::set<std::uint32_t>& passedOver;
     SequentialVolume& volume;
     std::uint32_t& busy;
+    const bool isForAgent;
 };
 } // namespace
 
@@ -122,21 +123,28 @@ SsRc Choice::choose(const DevClass& devClass)
     SsRc rc = isKeptTogether ? takeLast() : ssNoVol;
     if (rc == ssNoVol) rc = takeFullest();
     if (rc == ssNoVol && isKeptTogether) rc = takeLeastFilled(true);
-    if (rc == ssNoVol) rc = asMakeScratch(txn, pool, devClass, volume);
+    if (rc == ssNoVol) rc = asMakeScratch(txn, pool, devClass, volume, isForAgent);
     if (rc == ssNoSpace && isKeptTogether) rc = takeLeastFilled(false);
     if ((rc == ssNoSpace || rc == ssNoVol) && !busy) rc = takeAny();
     return rc == ssNoVol || rc == ssNoSpace ? (busy ? ssVolInUse : ssNoSpace) : rc;
 }
 
+void asTellOutput(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume)
+{
+    asGetTxn(txn)->chosen.volumes[volume.id].use =
+        std::make_unique<AsUsed>(AsUse{volume.id, volume.name, pool.id, pool.name, true});
+}
+
 SsRc asChooseVolume(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass,
-                    const std::set<std::uint32_t>& passedOver, SequentialVolume& volume, std::uint32_t& busy)
+                    const std::set<std::uint32_t>& passedOver, SequentialVolume& volume, std::uint32_t& busy,
+                    bool isForAgent)
 {
     busy = 0;
     AsChosen& chosen = asGetTxn(txn)->chosen;
-    if (const SsRc rc = Choice(txn, chosen, pool, passedOver, volume, busy).choose(devClass)) return rc;
+    if (const SsRc rc = Choice(txn, chosen, pool, passedOver, volume, busy, isForAgent).choose(devClass)) return rc;
     AsChosen::Volume& one = chosen.volumes[volume.id];
     one.cluster = chosen.clusters[pool.id].id;
-    if (one.use) return ssOk;
-    one.use = std::make_unique<AsUsed>(AsUse{volume.id, volume.name, pool.id, pool.name, true});
+    if (one.use || volume.name.empty()) return ssOk;
+    asTellOutput(txn, pool, volume);
     return !volume.written && volume.timesBegun ? asNoteReuse(volume) : ssOk;
 }

@@ -27,7 +27,7 @@ SsRc AsTxn::lendOutput(const StoragePool& pool, bool waits)
     SequentialVolume row;
     std::uint32_t busy = 0, awaited = 0;
     SsRc rc;
-    while ((rc = asChooseVolume(txn, pool, *devClass, passedOver, row, busy)) == ssVolInUse && waits) {
+    while ((rc = asChooseVolume(txn, pool, *devClass, passedOver, row, busy, true)) == ssVolInUse && waits) {
         if (awaited) asUnclaim(txn, awaited);
         awaited = busy;
         if (const SsRc failed = asAwaitVolume(txn, pool.id, busy)) return failed;
@@ -112,7 +112,9 @@ static AgentVolume describe(const SequentialVolume& row, const StoragePool& pool
             .position = row.position.value_or(""),
             .nextSegment = row.nextSegment,
             .isEmpty = !row.position,
-            .capacity = devClass ? asCapacityOf(row, *devClass) : row.capacity};
+            .capacity = devClass ? asCapacityOf(row, *devClass) : row.capacity,
+            .isNewScratch = row.name.empty(),
+            .attributes = row.attributes.value_or("")};
 }
 
 std::uint32_t AsAgentStore::current() const
@@ -128,12 +130,31 @@ SsRc AsAgentStore::lend(bool waits, AgentVolume& volume)
     return ssOk;
 }
 
-SsRc AsAgentStore::noteOpened(std::uint32_t volume, bool isOpen)
+// A scratch volume has got its name by its mount.
+SsRc AsAgentStore::noteNew(const AgentVolume& told)
+{
+    SequentialVolume& row = part.findLent(told.id)->row;
+    if (row.position) return ssOk;
+    if (told.capacity) row.capacity = told.capacity;
+    if (!told.attributes.empty()) row.attributes = told.attributes;
+    if (!row.name.empty()) return ssOk;
+    if (told.name.empty()) return ssInternal;
+    row.name = told.name;
+    if (const SsRc rc = asAddScratch(txn, pool, row)) {
+        row.name.clear();
+        return rc;
+    }
+    asTellOutput(txn, pool, row);
+    return ssOk;
+}
+
+SsRc AsAgentStore::noteOpened(const AgentVolume& volume, bool isOpen)
 {
     const AsWritten* const now = part.lentNow();
-    if (!now || now->row.id != volume) return ssVolInUse;
-    if (!isOpen) part.endLent();
-    return ssOk;
+    if (!now || now->row.id != volume.id) return ssVolInUse;
+    const SsRc rc = isOpen ? noteNew(volume) : ssOk;
+    if (!isOpen || rc) part.endLent();
+    return rc;
 }
 
 static bool canBePosition(std::string_view position)
@@ -180,7 +201,9 @@ static bool fits(const AgentSegment& told, SequentialVolume& row)
         return false;
     if (!type->move) return true;
     const std::uint64_t capacity = asCapacityOf(row, *pvrFindDevClass(row.classId));
-    if (told.size > capacity - std::min(capacity, row.written)) return false;
+    const bool isTape = type->readLabel; // only its end tells how much fits there, and its labels where data begins
+    if (!isTape && told.size > capacity - std::min(capacity, row.written)) return false;
+    if (isTape && !row.position) row.position = told.position;
     const std::string begin = type->move(row.position.value_or(""), 0);
     const std::uint64_t blocks = (told.size - 1) / frameSize + 1;
     row.position = type->move(begin, static_cast<std::int64_t>(blocks));

@@ -29,8 +29,9 @@ public:
     // The volume on which the agent stands and can go on; 0: it needs one.
     std::uint32_t current() const;
     [[nodiscard]] SsRc lend(bool waits, AgentVolume& volume); // the next one
-    // Nobody else writes there from now on, or the agent cannot use it. ssVolInUse: it has not been lent.
-    [[nodiscard]] SsRc noteOpened(std::uint32_t volume, bool isOpen);
+    // Nobody else writes there from now on, or the agent cannot use it. ssVolInUse: it has not been lent. What is only
+    // known of a volume when it is in a drive, the agent tells.
+    [[nodiscard]] SsRc noteOpened(const AgentVolume& volume, bool isOpen);
     [[nodiscard]] SsRc noteFull(std::uint32_t volume, std::string_view position);
 
     // All of it is on the volumes, and the next block belongs at this position. ssInternal: that does not fit.
@@ -40,6 +41,7 @@ public:
 private:
     AsAgentStore(tmTxnDesc* txn, const StoragePool& pool, std::uint64_t id);
     SsRc take(const AgentSegment& told, SsStored& stored);
+    SsRc noteNew(const AgentVolume& told);
 
     tmTxnDesc* const txn;
     const StoragePool pool;

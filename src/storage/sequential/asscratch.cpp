@@ -70,25 +70,42 @@ static SsRc insert(const StoragePool& seen, const SequentialVolume& volume)
 }
 
 // Its id is claimed before anybody else can see the volume.
-static SsRc make(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass, SequentialVolume& volume)
+static SsRc make(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass, SequentialVolume& volume,
+                 bool isForAgent)
 {
     const PvrTypeRow* const type = pvrTypeOf(devClass);
     if (!type) return ssInternal;
     volume = {};
     if (const SsRc rc = ssAssignVolId(volume.id)) return rc;
     if (const SsRc rc = asClaim(txn, volume.id, false)) return rc;
-    if (const PvrRc rc = type->makeScratch(devClass, volume.id, ".BFS", volume.name)) return asMapRc(rc);
+    const bool isMountedLater = isForAgent && type->readLabel;
+    if (const PvrRc rc = isMountedLater ? pvrOk : type->makeScratch(devClass, volume.id, ".BFS", volume.name))
+        return asMapRc(rc);
     volume.pool = pool.id;
     volume.classId = devClass.id;
     volume.isScratch = 1;
     volume.attributes = type->attributes();
     if (pool.reclamationType) asKeepVolume(volume, 0);
-    const SsRc rc = insert(pool, volume);
+    const SsRc rc = isMountedLater ? ssOk : insert(pool, volume);
     if (rc) type->remove(devClass, volume.name, true);
     return rc;
 }
 
-SsRc asMakeScratch(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass, SequentialVolume& volume)
+static void noteMade(SsTxn& part, const StoragePool& pool, const SequentialVolume& volume)
+{
+    outMsgf(SS_SCRATCH_VOL_DEFINED, volume.name, pool.name);
+    part.atEnd([id = volume.id](bool) { asCheckEmpty(id); }); // it may not have been needed after all
+}
+
+SsRc asAddScratch(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume)
+{
+    if (const SsRc rc = insert(pool, volume)) return rc;
+    noteMade(*ssGetTxnDesc(txn), pool, volume);
+    return ssOk;
+}
+
+SsRc asMakeScratch(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass, SequentialVolume& volume,
+                   bool isForAgent)
 {
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssNoMemory;
@@ -96,12 +113,11 @@ SsRc asMakeScratch(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devC
         asAwaitCheck();
         if (!reserve(pool)) return ssNoSpace;
     }
-    if (const SsRc rc = make(txn, pool, devClass, volume)) {
+    if (const SsRc rc = make(txn, pool, devClass, volume, isForAgent)) {
         asScratchIsGone(pool.id);
         return rc;
     }
-    outMsgf(SS_SCRATCH_VOL_DEFINED, volume.name, pool.name);
-    part->atEnd([id = volume.id](bool) { asCheckEmpty(id); }); // it may not have been needed after all
+    if (!volume.name.empty()) noteMade(*part, pool, volume);
     return ssOk;
 }
 

@@ -158,13 +158,13 @@ static SsRc describeVolume(tmTxnDesc* txn, std::uint32_t id, AgentVolume& volume
     if (const SsRc rc = ssFetch(txn, sequentialVolumes, row, ssSegmentMoved)) return rc;
     const DevClassPointer devClass = pvrFindDevClass(row.classId);
     const bool isOnline = row.access == VolumeAccess::readWrite || row.access == VolumeAccess::readOnly;
-    if (!isOnline || !devClass || (devClass->type != DeviceType::file && devClass->type != filerTapes))
-        return ssUnavailable;
+    if (!isOnline || !devClass) return ssUnavailable;
     volume.id = id;
     volume.name = row.name;
     volume.pool = static_cast<std::uint32_t>(row.pool);
     volume.classId = row.classId;
     volume.className = devClass->name;
+    volume.attributes = row.attributes.value_or("");
     return ssOk;
 }
 

@@ -324,8 +324,10 @@ void AsTxn::release()
     left.clear();
     const PvrMountPoint mountPoint = open ? std::move(open->mountPoint) : PvrMountPoint();
     open.reset();
-    for (const auto& [id, one] : volumes)
+    for (const auto& [id, one] : volumes) {
         for (int i = 0; i < one.claims; i++) asUnclaim(txn, id);
+        if (one.row.name.empty()) asScratchIsGone(one.row.pool); // no storage agent has mounted it
+    }
 }
 
 // Nothing is left on it. Others may still read what it held, or a database of yesterday may be restored: a pool can say

@@ -131,7 +131,7 @@ MmsRc FlagInitializeLibrary(const std::string& library)
     L8txRobot robot(false);
     for (const DriveView& view : MmsListDrives(library)) {
         MmsDrive drive;
-        if (!view.drive->isOnline) continue;
+        if (!view.drive->isOnline || view.isInUse) continue; // a client's stays
         if (drive.acquire(library, view.drive->name))
             outMsgf(MMS_DRIVE_UNINITIALIZED, view.drive->name, library);
         else if (const MmsRc rc = robot.prepare(drive); rc && rc != mmsDriveAway)

@@ -1,0 +1,118 @@
+// Which data of a node its storage agent can write and read by itself: VALIDATE LANFREE, and SHOW PATHQ, which asks the
+// manager of a shared library.
+#include "admin/admnames.h"
+#include "admin/admquery.h"
+#include "admin/devices/librarycommands.h"
+#include "command/admdirectory.h"
+#include "device/pvrlanfree.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/device.h"
+#include "messages/drm.h"
+#include "messages/lanfree.h"
+#include "messages/output.h"
+#include "messages/schedule.h"
+#include "policy/policy.h"
+#include "session/smlibclient.h"
+#include "storage/sstables.h"
+
+// ---- VALIDATE LANFREE ----------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Route {
+    std::string node{}, agent{}, className{}, pool{};
+    std::optional<Message<>> obstacle{}; // none: the data can go past the network
+};
+} // namespace
+
+static constexpr AdmColumn<Route> columns[] = {
+    {{HD_NODE_NAME, 15}, inAll, [](const Route& r) -> Cell { return r.node; }},
+    {{HD_SERVER_NAME, 15}, inAll, [](const Route& r) -> Cell { return r.agent; }},
+    {{HD_MGMTCLASS_NAME, 15}, inAll, [](const Route& r) -> Cell { return r.className; }},
+    {{HD_STGPOOL_NAME, 15}, inAll, [](const Route& r) -> Cell { return r.pool; }},
+    {{HD_LANFREE, 8}, inAll, [](const Route& r) { return admYesNo(!r.obstacle); }},
+    {{HD_REASON, 30}, inAll, [](const Route& r) { return r.obstacle ? Cell(*r.obstacle) : Cell(); }}};
+
+// As the server decides for each object.
+static std::optional<Message<>> findObstacle(tmTxnDesc* txn, const std::string& agent, const std::string& name)
+{
+    StoragePool pool{name};
+    if (storagePools.fetch(txn, pool)) return RESP_LF_NO_POOL;
+    if (pool.strategy != Strategy::sequential) return RESP_LF_DISK_POOL;
+    if (pool.reclamationType) return RESP_LF_RETENTION_POOL;
+    if (!pool.copyPools.empty()) return RESP_LF_COPY_POOLS;
+    const DevClassPointer devClass = pvrFindDevClass(pool.classId);
+    if (!devClass || !pvrTestLanFreePath(agent, *devClass)) return RESP_LF_NO_PATH;
+    return {};
+}
+
+static std::set<std::string> destinationsOf(const PolicyClass& one)
+{
+    std::set<std::string> pools;
+    if (one.backup) pools.insert(one.backup->pool);
+    if (one.archive) pools.insert(one.archive->pool);
+    if (one.technique != SpaceTechnique::none) pools.insert(one.migrationPool);
+    return pools;
+}
+
+static AdmRc list(admCmdDesc& cmd, const Node& node, const std::string& agent)
+{
+    constexpr std::uint8_t lanOnly = 1;
+    const PolicyPointer policy = pmOpenDomain(node.id);
+    if (!policy) return admNothingFits(cmd);
+    const bool usesNetwork = node.writePath == lanOnly;
+    return admChange(cmd, [&](AdmChange& change) {
+        AdmTable<Route> table(cmd, columns, AdmFormat::standard);
+        for (const auto& [id, one] : policy->classes)
+            for (const std::string& pool : destinationsOf(one)) {
+                Route route{node.name, agent, one.name, pool};
+                route.obstacle = usesNetwork ? RESP_LF_NODE_USES_LAN : findObstacle(change, agent, pool);
+                if (!table.put(route)) return RC_OK;
+            }
+        return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
+    });
+}
+
+static AdmRc validate(admCmdDesc& cmd)
+{
+    std::string name, agent;
+    if (const AdmRc rc = admOperands(cmd, 2, {aName(name), aName(agent)})) return rc;
+    const auto node = nodeDirectory.find(name);
+    if (!node) return admReply(cmd, admNoNode);
+    if (!serverDirectory.find(agent)) return admRefuse(cmd, RC_NOTFOUND, ADM_VVOLS_SERVER_NOT_DEFINED, agent);
+    ServerSession session;
+    const int rc = smServOpenSession({.server = agent, .mode = OpenMode::librarySharing, .out = cmd.out}, session);
+    outTextf(cmd.out, rc ? ADM_STOS_PING_NO_CONTACT : ADM_STOS_PING_CONTACT, agent);
+    return list(cmd, *node, agent);
+}
+
+// ---- SHOW PATHQ ----------------------------------------------------------------------------------------------------
+
+static AdmRc naShowPathQuery(admCmdDesc& cmd)
+{
+    std::string source, destination, manager;
+    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(source), aPattern(destination), aPattern(manager)})) return rc;
+    const char* const missing = source.empty()        ? "Source name needed~"
+                                : destination.empty() ? " Destination name needed~"
+                                : manager.empty()     ? "Library Server name needed~"
+                                                      : nullptr;
+    if (missing) {
+        outPrintf(cmd.out, "%s", missing);
+        return RC_OK;
+    }
+    ServerSession session;
+    bool exists = false;
+    if (smServOpenSession({.server = manager, .mode = OpenMode::librarySharing}, session)) {
+        outPrintf(cmd.out, "~Failure opening library manager session for %s~", destination.c_str());
+        return RC_OK;
+    }
+    if (!smQueryLibraryPath(*session, destination, source, exists) && exists)
+        outPrintf(cmd.out, "~Path found for %s %s. on %s~~", destination.c_str(), source.c_str(), manager.c_str());
+    else
+        outPrintf(cmd.out, "~Path not found.~~");
+    return RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {{"VALIDATE LANFREE", validate}, {"SHOW PATHQ", naShowPathQuery}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,0 +1,116 @@
+// AUDIT LIBRARY of a library that another server has: both sides agree again on which of its volumes are this server's.
+#include <set>
+
+#include "command/admsettings.h"
+#include "device/mms/mmsvolumes.h"
+#include "device/mms/share/sharelibrary.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+
+// ---- Mounts and audits exclude each other --------------------------------------------------------------------------
+
+namespace
+{
+struct Activity {
+    int mounts = 0;
+    bool isAuditWaiting = false, isAudited = false;
+};
+} // namespace
+
+static pkMutex mutex("&MMSV->shareConfig");
+static pkCondition changed("&MMSV->auditCond");
+static std::map<std::string, Activity> activities GUARDED_BY(mutex); // by library
+
+ShareMounting::ShareMounting(const std::string& library) : library(library)
+{
+    const Locked lock(mutex);
+    while (activities[library].isAudited) changed.wait(mutex);
+    activities[library].mounts++;
+}
+
+ShareMounting::~ShareMounting()
+{
+    const Locked lock(mutex);
+    activities[library].mounts--;
+    changed.broadcast();
+}
+
+static MmsRc beginAudit(const MmsAudit& request)
+{
+    static constexpr std::uint32_t lookAgainMs = 500;
+    const Locked lock(mutex);
+    Activity& library = activities[request.library];
+    if (library.isAuditWaiting) {
+        outMsgf(SHARE_AUDIT_ALREADY_WAITING, request.library);
+        return mmsCancelled;
+    }
+    library.isAuditWaiting = true;
+    while ((library.mounts || library.isAudited) && !request.isUnwanted()) (void)changed.waitFor(mutex, lookAgainMs);
+    library.isAuditWaiting = false;
+    if (library.mounts || library.isAudited) return mmsCancelled;
+    library.isAudited = true;
+    return mmsOk;
+}
+
+static void endAudit(const std::string& library)
+{
+    const Locked lock(mutex);
+    activities[library].isAudited = false;
+    changed.broadcast();
+}
+
+// ---- Comparing -----------------------------------------------------------------------------------------------------
+
+static bool isMounted(const std::string& library, const std::string& volume)
+{
+    const Locked lock(shareMutex);
+    return shareVolumes.contains({library, volume});
+}
+
+// What is in a drive here may be so new that no pool has it yet.
+static int release(SmServSess& manager, const std::string& library, const std::string& volume)
+{
+    if (isMounted(library, volume) || MmsIsVolumeUsed(volume)) return libShareOk;
+    const int rc = smReleaseSharedLibVol(manager, library, volume);
+    if (rc) outMsgf(MMS_SCRATCH_RELEASE_FAILED, volume);
+    return rc;
+}
+
+static int acquire(SmServSess& manager, const std::string& library, const std::string& volume)
+{
+    const int rc = smAcquireSharedLibVol(manager, library, volume);
+    if (rc && rc != libShareUnknown) outDiagf(HERE, "Error %d occured while acquiring volume %s.", rc, volume.c_str());
+    return rc == libShareUnknown ? libShareOk : rc;
+}
+
+static MmsRc compare(const Library& library, std::set<std::string>& own)
+{
+    ShareManager manager(library);
+    std::vector<LibShareVolume> known;
+    if (!manager || smQuerySharedLibVols(*manager, library.name, {}, true, known)) return mmsFailed;
+    int rc = libShareOk;
+    for (const LibShareVolume& one : known)
+        if (one.owner == admGetServerName() && !own.erase(one.name))
+            rc = std::max(rc, release(*manager, library.name, one.name));
+    for (const std::string& volume : own) rc = std::max(rc, acquire(*manager, library.name, volume));
+    return rc ? mmsFailed : mmsOk;
+}
+
+MmsRc ShareAuditLibrary(MmsAudit& request)
+{
+    const LibraryPointer library = MmsFindLibDesc(request.library);
+    std::set<std::string> own;
+    if (!library || !ShareInitializeSharedLibrary(*library)) return mmsLibraryOffline;
+    const std::vector<DevClassPointer> classes = pvrAllDevClasses();
+    const bool hasClass = std::any_of(classes.begin(), classes.end(),
+                                      [&](const DevClassPointer& one) { return one->library == request.library; });
+    if (!hasClass && !request.forces) {
+        outMsgf(SHARE_AUDIT_NO_DEVCLASS, request.library);
+        return mmsFailed;
+    }
+    if (const MmsRc rc = beginAudit(request)) return rc;
+    MmsRc rc = MmsListUsedVolumes(request.library, own);
+    if (!rc) rc = compare(*library, own);
+    endAudit(request.library);
+    return rc;
+}

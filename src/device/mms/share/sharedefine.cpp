@@ -1,0 +1,123 @@
+// SHARED libraries as they are defined, and what commands can do with them: their manager does the work.
+#include "command/admserver.h"
+#include "command/admsettings.h"
+#include "device/mms/share/sharelibrary.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+
+static constexpr const char* libraryKeywords[] = {"PRIMARYLIBMANAGER", "SECONDARYLIBMANAGER"};
+
+// ---- DEFINE --------------------------------------------------------------------------------------------------------
+
+static bool isDefined(const std::string& server)
+{
+    ServerDefinition definition;
+    if (admLookupServer(server, definition)) return false;
+    admReleaseServer(server);
+    return true;
+}
+
+// It must exist there, too.
+static MmsRc checkLibrary(const Library& library)
+{
+    const std::string manager = library.primaryManager.value_or("");
+    if (manager.empty()) outMsgf(SHARE_PRIMARY_MISSING);
+    if (manager.empty()) return mmsNoManager;
+    if (!isDefined(manager)) {
+        outMsgf(SHARE_PRIMARY_NOT_DEFINED, manager);
+        return mmsNoManager;
+    }
+    const std::string second = library.secondaryManager.value_or("");
+    if (!second.empty() && !isDefined(second)) {
+        outMsgf(SHARE_SECONDARY_NOT_DEFINED, second);
+        return mmsNoSecondManager;
+    }
+    ShareManager session(library);
+    std::vector<LibShareDrive> drives;
+    if (!session) return mmsManagerAway;
+    const int rc = smQuerySharedLib(*session, library.name, drives);
+    if (rc == libShareUnknown) outMsgf(MMS_NO_SHARED_LIB_ON_MANAGER, library.name, manager);
+    return rc == libShareUnknown ? mmsNoLibrary : rc ? mmsInternal : mmsOk;
+}
+
+static MmsRc checkUpdate(const Library&, const Library& changed, const char*&) { return checkLibrary(changed); }
+
+// It is asked for each object that a client stores.
+static bool isReachedBy(const Library& library, const std::string& agent)
+{
+    static constexpr std::uint64_t validNs = 60'000'000'000;
+    struct Answer {
+        bool exists = false;
+        std::uint64_t untilNs = 0;
+    };
+    static pkMutex mutex("&MMSV->agentPaths");
+    static std::map<std::pair<std::string, std::string>, Answer> answers GUARDED_BY(mutex); // by library and agent
+    const std::pair key(library.name, agent);
+    {
+        const Locked lock(mutex);
+        const auto known = answers.find(key);
+        if (known != answers.end() && clockMonotonicNs() < known->second.untilNs) return known->second.exists;
+    }
+    bool exists = false;
+    if (ShareInitializeSharedLibrary(library)) {
+        ShareManager manager(library);
+        if (manager && smQueryLibraryPath(*manager, library.name, agent, exists)) exists = false;
+    }
+    const Locked lock(mutex);
+    answers[key] = {exists, clockMonotonicNs() + validNs};
+    return exists;
+}
+
+// ---- Its volumes ---------------------------------------------------------------------------------------------------
+
+// One that is to be defined here must not be somebody else's.
+static MmsRc acquire(const std::string& name, const std::string& volume)
+{
+    const LibraryPointer library = MmsFindLibDesc(name);
+    if (!library || !ShareInitializeSharedLibrary(*library)) return mmsLibraryOffline;
+    ShareManager manager(*library);
+    if (!manager) return mmsLibraryOffline;
+    bool isUsed = true;
+    std::vector<LibShareVolume> known;
+    int rc = smReportSharedVolumeUsed(*manager, volume, isUsed);
+    if (!rc && isUsed) rc = smQuerySharedLibVols(*manager, name, volume, true, known);
+    if (rc) return mmsLibraryOffline;
+    const bool isMine = !known.empty() && known.front().owner == admGetServerName(); // left from before
+    if (isUsed && !isMine) return mmsVolumeInUse;
+    const int taken = smAcquireSharedLibVol(*manager, name, volume);
+    if (taken == libShareUnknown) outMsgf(SHARE_VOLUME_NOT_FOUND, volume);
+    return taken == libShareUnknown ? mmsVolumeIsNotThere : taken ? mmsLibraryOffline : mmsOk;
+}
+
+static MmsRc checkOut(MmsCheckout& request)
+{
+    const LibraryPointer library = MmsFindLibDesc(request.library);
+    if (!library || !ShareInitializeSharedLibrary(*library)) return mmsLibraryOffline;
+    ShareManager manager(*library);
+    if (!manager) return mmsLibraryOffline;
+    const ShareManager::Wait wait(manager);
+    const int rc = smCheckoutSharedLibVol(*manager, request.library, request.volume,
+                                          {request.checksLabel, request.forces, request.removes, request.waitsForPort});
+    if (rc == libShareUnknown) outMsgf(SHARE_VOLUME_NOT_FOUND, request.volume);
+    return rc == libShareUnknown ? mmsVolumeIsNotThere : rc ? mmsFailed : mmsOk;
+}
+
+const MmsTypeRow mmsSharedType{.type = LibraryType::shared,
+                               .name = "SHARED",
+                               .least = 5,
+                               .isBuilt = true,
+                               .libraryKeywords = libraryKeywords,
+                               .checkUpdate = checkUpdate,
+                               .checkLibrary = checkLibrary,
+                               .mount = ShareMountVolume,
+                               .dismount = ShareDismountVolume,
+                               .acquireVolume = acquire,
+                               .deleteVolume = ShareDeleteVolume,
+                               .isRobotic = true,
+                               .hasDrives = false,
+                               .ejects = [] { return false; },
+                               .reserve = ShareReserve,
+                               .rest = ShareRestVolume,
+                               .isReachedBy = isReachedBy,
+                               .checkOut = checkOut,
+                               .audit = ShareAuditLibrary};

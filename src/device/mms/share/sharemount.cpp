@@ -1,0 +1,416 @@
+// Mount points and mounted volumes of libraries that another server has.
+#include "device/mms/mmsmounted.h"
+#include "device/mms/share/sharelibrary.h"
+#include "device/pvrshare.h"
+#include "device/tape/pvrtape.h"
+#include "kernel/admavail.h"
+#include "kernel/process.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+#include "session/smcancel.h"
+
+pkMutex shareMutex("&MMSV->shared");
+std::map<ShareVolumeKey, ShareVolume> shareVolumes;
+static std::vector<std::weak_ptr<ShareMountPoint>> mountPoints GUARDED_BY(shareMutex);
+
+// ---- Mount points --------------------------------------------------------------------------------------------------
+
+std::vector<ShareMountPointer> shareMountPoints(const std::string& library)
+{
+    std::vector<ShareMountPointer> all;
+    const Locked lock(shareMutex);
+    std::erase_if(mountPoints, [](const auto& one) { return one.expired(); });
+    for (const auto& one : mountPoints)
+        if (ShareMountPointer mountPoint = one.lock(); mountPoint && mountPoint->library.name == library)
+            all.push_back(std::move(mountPoint));
+    return all;
+}
+
+static LibShareClass describe(const DevClass& devClass)
+{
+    return {devClass.name, devClass.library, static_cast<std::uint32_t>(devClass.type), devClass.format,
+            devClass.isWorm};
+}
+
+ShareMountPoint::ShareMountPoint(const Library& library, const DevClassPointer& devClass, const LibShareToken& token)
+    : library(library), devClass(describe(*devClass)), token(token)
+{
+}
+
+// When the manager cannot be reached, it notices that nobody confirms the mount point any more.
+ShareMountPoint::~ShareMountPoint()
+{
+    if (isLost || !shareIsReady(library.name)) return;
+    ShareManager manager(library);
+    if (manager) (void)smReleaseMountPoint(*manager, devClass, token);
+}
+
+static MmsRc answerOf(int managers)
+{
+    enum { cancelled = 2, noMountPoint = 14, noDrives = 15, timedOut = 60 };
+    if (managers == cancelled) return mmsCancelled;
+    return managers == noMountPoint || managers == noDrives || managers == timedOut ? mmsNoFreeDrive : mmsFailed;
+}
+
+static MmsRc ask(const Library& library, const DevClass& devClass, const LibShareWanted& wanted,
+                 std::vector<LibShareToken>& tokens)
+{
+    ShareManager manager(library);
+    if (!manager) return mmsFailed;
+    int result = 0;
+    const ShareManager::Wait wait(manager);
+    const int rc = smAcquireMountPoint(*manager, describe(devClass), wanted, tokens, result);
+    if (rc == libShareLost) shareLose(library.name);
+    if (rc && pvrIsUnwanted()) return mmsCancelled;
+    return rc ? mmsFailed : result ? answerOf(result) : mmsOk;
+}
+
+static bool isFree(const ShareMountPoint& mountPoint) REQUIRES(shareMutex)
+{
+    return std::none_of(shareVolumes.begin(), shareVolumes.end(),
+                        [&](const auto& one) { return one.second.mountPoint.get() == &mountPoint; });
+}
+
+static bool isMine(const ShareMountPoint& mountPoint, const DevClass& devClass)
+{
+    const ThreadContext me = pkGetThreadContext(), &user = mountPoint.user;
+    return !mountPoint.isLost && user.session == me.session && user.process == me.process &&
+           mountPoint.devClass.name == devClass.name;
+}
+
+// Who has a new volume mounted before he has a mount point goes on with that of the volume.
+static void takeUnreserved(const Library& library, const DevClass& devClass, std::size_t count,
+                           std::vector<std::shared_ptr<void>>& reserved)
+{
+    constexpr long byVolumeAndHere = 2;
+    for (const ShareMountPointer& one : shareMountPoints(library.name)) {
+        const Locked lock(shareMutex);
+        const bool isUnreserved = !isFree(*one) && one.use_count() == byVolumeAndHere;
+        if (reserved.size() < count && isUnreserved && isMine(*one, devClass)) reserved.push_back(one);
+    }
+}
+
+MmsRc ShareReserve(const DevClassPointer& devClass, std::size_t count, bool waits,
+                   std::vector<std::shared_ptr<void>>& reserved)
+{
+    const LibraryPointer library = MmsFindLibDesc(devClass->library);
+    if (!library || !ShareInitializeSharedLibrary(*library)) return mmsFailed;
+    takeUnreserved(*library, *devClass, count, reserved);
+    if (reserved.size() == count) return mmsOk;
+    std::vector<LibShareToken> tokens;
+    const std::uint32_t isForClient = pkGetThreadContext().process ? 0 : 1;
+    const LibShareWanted wanted{
+        .outputs = static_cast<std::uint32_t>(count - reserved.size()), .waits = waits, .priority = isForClient};
+    if (const MmsRc rc = ask(*library, *devClass, wanted, tokens)) return rc;
+    for (const LibShareToken& token : tokens) {
+        const auto mountPoint = std::make_shared<ShareMountPoint>(*library, devClass, token);
+        reserved.push_back(mountPoint);
+        const Locked lock(shareMutex);
+        mountPoints.push_back(mountPoint);
+    }
+    return mmsOk;
+}
+
+// ---- Where a volume comes ------------------------------------------------------------------------------------------
+
+// One that the calling thread's session or process has reserved. Who wants only one need not have done so.
+static MmsRc findMountPoint(const Library& library, const DevClassPointer& devClass, ShareMountPointer& found)
+{
+    for (ShareMountPointer& one : shareMountPoints(library.name)) {
+        const Locked lock(shareMutex);
+        if (!isMine(*one, *devClass) || !isFree(*one)) continue;
+        found = std::move(one);
+        return mmsOk;
+    }
+    std::vector<std::shared_ptr<void>> reserved;
+    if (const MmsRc rc = ShareReserve(devClass, 1, true, reserved)) return rc;
+    found = std::static_pointer_cast<ShareMountPoint>(reserved.front());
+    return mmsOk;
+}
+
+static void closeDevice(const ShareVolume& volume)
+{
+    const PvrTypeRow* const type = pvrTypeOf({.type = volume.type});
+    if (type && type->endUse) type->endUse(volume.device, false);
+}
+
+template <typename Is> static void forgetAll(const std::string& library, Is is)
+{
+    std::vector<std::string> volumes;
+    {
+        const Locked lock(shareMutex);
+        for (auto& [key, one] : shareVolumes) {
+            if (key.first != library || !is(key.second, one)) continue;
+            one.isTakenBack = true;
+            volumes.push_back(key.second);
+        }
+    }
+    for (const std::string& volume : volumes) (void)MmsDismountIdleVolume(library, volume);
+}
+
+void shareForgetIdleVolumes(const std::string& library)
+{
+    forgetAll(library, [](const std::string&, const ShareVolume& one) { return !one.mountPoint; });
+}
+
+// What the manager has done with this volume or drive before without a word that came here.
+static void forgetBefore(const std::string& library, const LibShareOpen& now)
+{
+    forgetAll(library, [&now](const std::string& volume, const ShareVolume& one) {
+        return volume == now.volume || one.drive == now.drive;
+    });
+}
+
+// ---- Mounting ------------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Mounting {
+    const Library& library;
+    MmsMount& mount;
+    MmsDrive& drive;
+    const PvrTypeRow& type;
+    ShareMountPointer mountPoint{};
+    LibShareOpen open{};
+};
+} // namespace
+
+static const char* nameOf(const MmsMount& mount) { return mount.volume.empty() ? "*SCRATCH*" : mount.volume.c_str(); }
+
+static MmsRc refuse(const Mounting& one, int result)
+{
+    enum { noVolume = 3, unknown = 46 };
+    outMountMsgf(SHARE_MOUNT_REFUSED, nameOf(one.mount));
+    if (pvrIsUnwanted()) return mmsCancelled;
+    return result == noVolume || result == unknown ? mmsTold : mmsFailed;
+}
+
+static MmsRc askForVolume(Mounting& one)
+{
+    ShareManager manager(one.library);
+    if (!manager) return mmsFailed;
+    one.open.volume = one.mount.volume;
+    one.open.writes = one.mount.writes;
+    one.open.use = one.mount.lastUse;
+    int result = 0;
+    const ShareManager::Wait wait(manager);
+    const int rc = smOpenVol(*manager, one.mountPoint->devClass, one.mountPoint->token, one.open, result);
+    if (rc == libShareLost) shareLose(one.library.name);
+    return rc || result ? refuse(one, result) : mmsOk;
+}
+
+static bool tellClosed(const Library& library, const ShareMountPoint& mountPoint, const LibShareClose& close)
+{
+    if (mountPoint.isLost || !shareIsReady(library.name)) return false;
+    ShareManager manager(library);
+    if (!manager) return false;
+    std::uint32_t token = mountPoint.token.number;
+    const int rc = smCloseVol(*manager, close, token);
+    if (rc == libShareLost) shareLose(library.name);
+    return !rc;
+}
+
+// Nobody uses what has come: it goes back, and is scratch again when it was.
+static MmsRc giveBack(const Mounting& one)
+{
+    (void)tellClosed(one.library, *one.mountPoint, {.volume = one.open.volume, .dismounts = true});
+    if (one.mount.volume.empty()) ShareDeleteVolume(one.library.name, one.open.volume);
+    return mmsFailed;
+}
+
+// The manager may still have the drive open for a moment.
+static MmsRc awaitLabel(const Mounting& one)
+{
+    static constexpr std::uint64_t longestNs = 360'000'000'000;
+    static constexpr std::uint32_t pauseMs = 500;
+    const std::uint64_t end = clockMonotonicNs() + longestNs;
+    const std::string drive = MmsGetDriveName(one.drive.definition());
+    std::string label;
+    PvrRc rc = one.type.readLabel(one.drive.device(), label);
+    while ((rc == pvrUnreachable || rc == pvrNoVolume) && clockMonotonicNs() < end && !pvrIsUnwanted() &&
+           !pkDelayThread(pauseMs))
+        rc = one.type.readLabel(one.drive.device(), label);
+    if (!rc && label == one.open.volume) return mmsOk;
+    if (rc)
+        outMountMsgf(LABEL_IO_ERROR, one.open.volume, drive);
+    else
+        outMountMsgf(VOLUME_SWITCHED, one.type.name, one.open.volume, drive, label);
+    return mmsFailed;
+}
+
+static void note(const Mounting& one)
+{
+    const Locked lock(shareMutex);
+    shareVolumes[{one.library.name, one.open.volume}] = {one.open.drive, one.open.device, one.mount.devClass->type,
+                                                         one.mountPoint};
+}
+
+// The one that is still open here, if the manager has left it where it was.
+static bool isStillThere(const Mounting& one)
+{
+    const Locked lock(shareMutex);
+    const auto at = shareVolumes.find({one.library.name, one.open.volume});
+    return one.drive && at != shareVolumes.end() && !at->second.isTakenBack && at->second.drive == one.open.drive &&
+           at->second.device == one.open.device;
+}
+
+static void forget(const Library& library, const std::string& volume)
+{
+    const Locked lock(shareMutex);
+    shareVolumes.erase({library.name, volume});
+}
+
+static MmsRc takeDrive(Mounting& one)
+{
+    if (isStillThere(one)) return mmsOk;
+    if (!one.mount.volume.empty()) forget(one.library, one.mount.volume);
+    one.drive.release();
+    forgetBefore(one.library.name, one.open);
+    Drive drive{one.library.name, one.open.drive};
+    drive.deviceType = static_cast<std::uint32_t>(one.mount.devClass->type);
+    drive.serial = one.open.serial;
+    drive.cleanFrequency = one.open.cleanFrequency;
+    one.drive.adopt(std::move(drive), one.open.device);
+    if (const MmsRc rc = awaitLabel(one)) {
+        one.drive.release();
+        return rc;
+    }
+    outMountMsgf(MOUNT_COMPLETE_DRIVE, one.type.name, one.open.volume, MmsGetDriveName(one.drive.definition()));
+    return mmsOk;
+}
+
+MmsRc ShareMountVolume(const Library& library, MmsMount& mount, MmsDrive& drive)
+{
+    const PvrTypeRow* const type = pvrTypeOf(*mount.devClass);
+    if (!type || !type->readLabel) return mmsNoMount;
+    if (!ShareInitializeSharedLibrary(library)) return mmsFailed;
+    const ShareMounting mounting(library.name);
+    Mounting one{library, mount, drive, *type};
+    MmsRc rc = findMountPoint(library, mount.devClass, one.mountPoint);
+    if (!rc) rc = askForVolume(one);
+    if (rc) {
+        forget(library, mount.volume); // who still has it open here closes it without a word
+        return rc;
+    }
+    const bool isIt = mount.volume.empty() || mount.volume == one.open.volume;
+    if (!isIt || one.open.device.empty() || takeDrive(one)) return giveBack(one);
+    note(one);
+    mount.volume = one.open.volume;
+    return mmsOk;
+}
+
+// ---- When nobody uses it -------------------------------------------------------------------------------------------
+
+// False: the manager could not be told, and takes it to be in use.
+bool ShareRestVolume(const MmsDrive& drive, const std::string& volume, std::uint32_t retentionMinutes)
+{
+    const LibraryPointer library = MmsFindLibDesc(drive.definition().library);
+    ShareMountPointer mountPoint;
+    {
+        const Locked lock(shareMutex);
+        const auto at = shareVolumes.find({drive.definition().library, volume});
+        if (at == shareVolumes.end() || !library) return false;
+        mountPoint = at->second.mountPoint;
+    }
+    if (!mountPoint || !tellClosed(*library, *mountPoint, {.volume = volume, .retentionMinutes = retentionMinutes}))
+        return false;
+    const Locked lock(shareMutex);
+    shareVolumes[{library->name, volume}].mountPoint = nullptr;
+    return true;
+}
+
+static bool tellDismounted(const Library& library, const ShareVolume& one, const std::string& volume)
+{
+    if (one.mountPoint) return tellClosed(library, *one.mountPoint, {.volume = volume, .dismounts = true});
+    if (!shareIsReady(library.name)) return false;
+    ShareManager manager(library);
+    return manager && !smDismountVol(*manager, volume, !admIsHalting());
+}
+
+void ShareDismountVolume(MmsDrive& drive, const std::string& volume)
+{
+    const Drive& definition = drive.definition();
+    const std::string name = MmsGetDriveName(definition);
+    const LibraryPointer library = MmsFindLibDesc(definition.library);
+    ShareVolume one;
+    {
+        const Locked lock(shareMutex);
+        const auto at = shareVolumes.find({definition.library, volume});
+        if (at == shareVolumes.end() || !library) return;
+        one = std::move(at->second);
+        shareVolumes.erase(at);
+    }
+    drive.tell(DriveState::empty, {});
+    if (one.isTakenBack) return;
+    const PvrTypeRow* const type = drive.type();
+    if (tellDismounted(*library, one, volume))
+        outMountMsgf(MMS_VOLUME_DISMOUNTED, type ? type->name : "?", volume, name, library->name);
+    else
+        outMountMsgf(SHARE_DISMOUNT_LOST, volume, name);
+}
+
+// Whoever gives one up is ending a transaction, and must not wait.
+void ShareDeleteVolume(const std::string& name, const std::string& volume)
+{
+    MmsDoLater([name, volume] {
+        const LibraryPointer library = MmsFindLibDesc(name);
+        if (!library || !ShareInitializeSharedLibrary(*library)) return;
+        ShareManager manager(*library);
+        const int rc = manager ? smReleaseSharedLibVol(*manager, name, volume) : libShareLost;
+        if (rc && rc != libShareUnknown) outMsgf(MMS_SCRATCH_RELEASE_FAILED, volume);
+    });
+}
+
+// ---- What the manager asks -----------------------------------------------------------------------------------------
+
+// Who has begun to ask for the volume again at this moment finds it taken.
+int pvrShareGetIdleVol(const std::string& volume)
+{
+    std::string library;
+    ShareVolume one;
+    {
+        const Locked lock(shareMutex);
+        const auto at = std::find_if(shareVolumes.begin(), shareVolumes.end(),
+                                     [&](const auto& known) { return known.first.second == volume; });
+        if (at == shareVolumes.end() || at->second.mountPoint) return pvrShareRefused;
+        at->second.isTakenBack = true;
+        library = at->first.first;
+        one = at->second;
+    }
+    if (MmsDismountIdleVolume(library, volume) == mmsVolumeInUse) closeDevice(one);
+    return pvrShareOk;
+}
+
+static std::string volumeAt(const ShareMountPoint& mountPoint)
+{
+    const Locked lock(shareMutex);
+    for (const auto& [key, one] : shareVolumes)
+        if (one.mountPoint.get() == &mountPoint) return key.second;
+    return {};
+}
+
+int pvrSharePreemptMP(const LibShareClass& of, std::uint32_t token)
+{
+    for (const ShareMountPointer& one : shareMountPoints(of.library)) {
+        if (one->token.number != token || one->devClass.name != of.name) continue;
+        if (one->user.process) return procCancelProcess(one->user.process) ? pvrShareRefused : pvrShareOk;
+        const Session session = smFindSession(one->user.session);
+        return session && !smPreemptSession(*session, volumeAt(*one)) ? pvrShareOk : pvrShareRefused;
+    }
+    return pvrShareUnknown;
+}
+
+// ---- When it is lost -----------------------------------------------------------------------------------------------
+
+void shareGiveUp(ShareMountPoint& mountPoint)
+{
+    mountPoint.isLost = true;
+    ShareVolume lost;
+    {
+        const Locked lock(shareMutex);
+        for (const auto& [key, one] : shareVolumes)
+            if (one.mountPoint.get() == &mountPoint) lost = one;
+    }
+    if (!lost.device.empty()) pvrRevokeTape(lost.device);
+}

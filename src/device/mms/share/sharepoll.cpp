@@ -1,0 +1,177 @@
+// Both sides know of the mount points that this server has: it confirms them every few minutes. One that the manager
+// has not heard of for longer than that belongs to somebody else soon, so that it is given up here before.
+#include "device/mms/share/sharelibrary.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+
+static constexpr std::uint64_t secondNs = 1'000'000'000, cycleNs = 300 * secondNs;
+
+namespace
+{
+struct ShareState {
+    bool isReady = false, isBeginning = false;
+};
+} // namespace
+
+static pkMutex mutex("&MMSV->initShr");
+static pkCondition changed("&MMSV->initShrCond");
+static std::map<std::string, ShareState> states GUARDED_BY(mutex); // by library
+static bool halts GUARDED_BY(mutex) = true;
+static ThreadIndex thread = -1;
+
+bool shareIsReady(const std::string& library)
+{
+    const Locked lock(mutex);
+    return states[library].isReady;
+}
+
+void shareLose(const std::string& library)
+{
+    const Locked lock(mutex);
+    states[library].isReady = false;
+}
+
+// ---- Confirming ----------------------------------------------------------------------------------------------------
+
+static std::pair<std::string, std::string> inUse(const ShareMountPoint& mountPoint) // drive and volume
+{
+    const Locked lock(shareMutex);
+    for (const auto& [key, one] : shareVolumes)
+        if (one.mountPoint.get() == &mountPoint) return {one.drive, key.second};
+    return {};
+}
+
+// The manager takes back what nobody has confirmed for 900 seconds.
+static void giveUpIfOld(ShareMountPoint& mountPoint)
+{
+    static constexpr std::uint64_t longestNs = 750 * secondNs;
+    if (!mountPoint.isLost && clockMonotonicNs() - mountPoint.confirmedNs > longestNs) shareGiveUp(mountPoint);
+}
+
+// False: the manager is lost.
+static bool confirm(SmServSess& manager, ShareMountPoint& mountPoint)
+{
+    const auto [drive, volume] = inUse(mountPoint);
+    const std::uint64_t now = clockMonotonicNs();
+    const int rc = smConfirmMountPoint(manager, mountPoint.devClass, mountPoint.token, drive, volume);
+    if (!rc) mountPoint.confirmedNs = now;
+    if (rc && !drive.empty()) outMountMsgf(SHARE_DRIVE_NOT_CONFIRMED, drive, mountPoint.library.name);
+    if (rc == libShareUnknown) shareGiveUp(mountPoint);
+    return rc != libShareLost;
+}
+
+static bool confirmAll(SmServSess& manager, const std::string& library)
+{
+    for (const ShareMountPointer& one : shareMountPoints(library))
+        if (!one->isLost && !confirm(manager, *one)) return false;
+    return true;
+}
+
+// ---- Agreeing ------------------------------------------------------------------------------------------------------
+
+// What the manager still holds for this server and nobody has confirmed is left from an earlier run, or nobody uses it.
+static bool agree(const Library& library)
+{
+    ShareManager manager(library);
+    if (manager) shareForgetIdleVolumes(library.name);
+    return manager && confirmAll(*manager, library.name) && !smReleaseAllSharedDrives(*manager, library.name);
+}
+
+bool ShareInitializeSharedLibrary(const Library& library)
+{
+    static constexpr int minutes = 5;
+    {
+        const Locked lock(mutex);
+        while (states[library.name].isBeginning) changed.wait(mutex);
+        if (states[library.name].isReady) return true;
+        states[library.name].isBeginning = true;
+    }
+    const bool isReady = agree(library);
+    if (isReady)
+        outMountMsgf(SHARE_LIB_READY, library.name);
+    else
+        outMountMsgf(SHARE_LIB_RETRY, library.name, minutes);
+    const Locked lock(mutex);
+    states[library.name] = {.isReady = isReady};
+    changed.broadcast();
+    return isReady;
+}
+
+// ---- The thread ----------------------------------------------------------------------------------------------------
+
+static void poll(const Library& library)
+{
+    if (shareIsReady(library.name)) {
+        ShareManager manager(library);
+        if (manager && !confirmAll(*manager, library.name)) shareLose(library.name);
+    } else {
+        (void)ShareInitializeSharedLibrary(library);
+    }
+}
+
+static void giveUpOldOnes()
+{
+    for (const LibraryPointer& library : MmsAllLibraries())
+        for (const ShareMountPointer& one : shareMountPoints(library->name)) giveUpIfOld(*one);
+}
+
+static void pollAll()
+{
+    for (const LibraryPointer& library : MmsAllLibraries()) {
+        MmsLibraryUse use;
+        if (library->type == LibraryType::shared && !use.take(library->name)) poll(*library);
+    }
+}
+
+// What there was to do, and when it has to be done again.
+static std::uint64_t work(std::uint64_t& nextPollNs)
+{
+    static constexpr std::uint64_t soonNs = secondNs / 2, laterNs = 30 * secondNs;
+    const bool isAwaited = shareEndUnwantedWaits();
+    giveUpOldOnes();
+    if (clockMonotonicNs() >= nextPollNs) {
+        nextPollNs = clockMonotonicNs() + cycleNs;
+        pollAll();
+    }
+    return clockMonotonicNs() + (isAwaited ? soonNs : laterNs);
+}
+
+static int MmsLibraryPollingThread()
+{
+    std::uint64_t nextPollNs = 0;
+    const Locked lock(mutex);
+    while (!halts) {
+        std::uint64_t wakesAt = 0;
+        {
+            const Unlocked unlocked(mutex);
+            wakesAt = work(nextPollNs);
+        }
+        if (!halts) (void)changed.waitUntil(mutex, wakesAt);
+    }
+    return 0;
+}
+
+void shareWakePolling()
+{
+    const Locked lock(mutex);
+    changed.broadcast();
+}
+
+int MmsStartPolling()
+{
+    const Locked lock(mutex);
+    halts = false;
+    states.clear();
+    return pkCreateThread("MmsLibraryPollingThread", MmsLibraryPollingThread, &thread);
+}
+
+void MmsHaltPolling()
+{
+    {
+        const Locked lock(mutex);
+        halts = true;
+        changed.broadcast();
+    }
+    if (thread >= 0) (void)pkJoinThread(std::exchange(thread, -1));
+    shareEndIdleSessions();
+}

@@ -1,0 +1,107 @@
+// Sessions with library managers stay open: a volume needs several requests, and when the server halts, new sessions
+// cannot be begun any more while volumes are still given back.
+#include <list>
+
+#include "device/mms/share/sharelibrary.h"
+#include "kernel/process.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+
+static pkMutex mutex("&MMSV->managers");
+static std::multimap<std::string, ServerSession> idle GUARDED_BY(mutex); // by the manager's name
+
+// ---- Taking and giving back ----------------------------------------------------------------------------------------
+
+// Where a session has died, the manager may have begun anew, and must be told what this server has.
+static ServerSession takeIdle(const std::string& manager, bool& hasDied)
+{
+    std::vector<ServerSession> dead; // closed without the mutex
+    const Locked lock(mutex);
+    for (auto at = idle.find(manager); at != idle.end(); at = idle.find(manager)) {
+        ServerSession session = std::move(at->second);
+        idle.erase(at);
+        if (!smHasEnded(*session->sess) && !session->sess->connection->isClosed()) return session;
+        session->isLost = hasDied = true;
+        dead.push_back(std::move(session));
+    }
+    return nullptr;
+}
+
+static ServerSession open(const Library& library, const std::string& manager)
+{
+    if (manager.empty()) return nullptr;
+    bool hasDied = false;
+    ServerSession session = takeIdle(manager, hasDied);
+    if (hasDied) shareLose(library.name);
+    if (session) return session;
+    if (smServOpenSession({.server = manager, .mode = OpenMode::librarySharing}, session)) return nullptr;
+    smPoolSession(*session->sess);
+    return session;
+}
+
+ShareManager::ShareManager(const Library& library) : session(open(library, library.primaryManager.value_or("")))
+{
+    if (!session) session = open(library, library.secondaryManager.value_or(""));
+    if (session) return;
+    outMsgf(SHARE_OPEN_SESS_FAILED);
+    shareLose(library.name);
+}
+
+ShareManager::~ShareManager()
+{
+    static constexpr std::size_t most = 4;
+    if (!session || session->isLost) return;
+    const Locked lock(mutex);
+    const std::string manager = session->request.server;
+    if (idle.count(manager) < most) idle.emplace(manager, std::move(session));
+}
+
+void shareEndIdleSessions()
+{
+    std::multimap<std::string, ServerSession> ended; // without the mutex
+    const Locked lock(mutex);
+    ended.swap(idle);
+}
+
+// ---- Long waits ----------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct LongWait {
+    ThreadContext user;
+    Session session;
+};
+} // namespace
+static std::list<LongWait> waits GUARDED_BY(mutex);
+
+ShareManager::Wait::Wait(ShareManager& manager) : session((*manager).sess)
+{
+    const Locked lock(mutex);
+    waits.push_back({pkGetThreadContext(), session});
+    shareWakePolling();
+}
+
+ShareManager::Wait::~Wait()
+{
+    const Locked lock(mutex);
+    waits.remove_if([this](const LongWait& one) { return one.session == session; });
+}
+
+static bool isUnwanted(const ThreadContext& user)
+{
+    if (user.process) return !procIsActive(user.process);
+    const Session session = user.session ? smFindSession(user.session) : nullptr;
+    return user.session && (!session || smHasEnded(*session));
+}
+
+bool shareEndUnwantedWaits()
+{
+    std::list<LongWait> all;
+    {
+        const Locked lock(mutex);
+        all = waits;
+    }
+    for (const LongWait& one : all)
+        if (isUnwanted(one.user)) SmAbortSession(*one.session, TermReason::cancelled);
+    return !all.empty();
+}

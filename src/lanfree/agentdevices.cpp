@@ -1,0 +1,94 @@
+#include "lanfree/agentdevices.h"
+
+#include "device/mms/mms.h"
+#include "kernel/options.h"
+#include "kernel/strings.h"
+#include "lanfree/dbsession.h"
+#include "messages/lanfree.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+#include "session/agentattr.h"
+#include "session/verbs/verbs.h"
+
+using namespace vb::LFConfigMgr;
+using Record = std::span<const std::byte>;
+
+enum class ConfigPart : std::uint16_t { question = 1, devClass = 2, pool = 3, library = 4, end = 5 }; // fixed: sent
+
+// ---- Descriptions --------------------------------------------------------------------------------------------------
+
+static void DoUpdLibDesc(Record record)
+{
+    constexpr std::size_t name = 1, type = 9, manager = 33, fixedSize = 49;
+    if (record.size() < fixedSize) return;
+    Library one{agentText(record, name, fixedSize)};
+    one.type = static_cast<LibraryType>(be32(&record[type]));
+    one.primaryManager = agentText(record, manager, fixedSize);
+    MmsPutLibrary(std::move(one));
+}
+
+namespace ClassRecord
+{
+static constexpr std::size_t id = 1, name = 5, type = 13, mountLimit = 17, mountWait = 21, mountRetention = 25,
+                             format = 37, greatestCapacity = 41, estimatedCapacity = 49, isShared = 61, prefix = 65,
+                             library = 69, directories = 73, fixedSize = 81, isWorm = 82, encryption = 94,
+                             allSize = 106;
+}
+
+static std::vector<std::string> listOf(std::string_view text)
+{
+    std::vector<std::string> all;
+    for (std::string_view item; strNextCommaItem(text, item);) all.emplace_back(item);
+    return all;
+}
+
+static void DoUpdDevCDesc(Record record)
+{
+    using namespace ClassRecord;
+    if (record.size() < allSize || record[0] != std::byte{2}) return;
+    DevClass one;
+    one.id = be32(&record[ClassRecord::id]);
+    one.name = agentText(record, ClassRecord::name, fixedSize);
+    one.type = static_cast<DeviceType>(be32(&record[ClassRecord::type]));
+    one.mountLimit = be32(&record[mountLimit]);
+    one.mountWaitMinutes = be32(&record[mountWait]);
+    one.mountRetentionMinutes = be32(&record[mountRetention]);
+    one.format = be32(&record[ClassRecord::format]);
+    one.capacity = be64(&record[one.type == DeviceType::file ? greatestCapacity : estimatedCapacity]);
+    one.isShared = be32(&record[ClassRecord::isShared]) != 0;
+    one.prefix = agentText(record, ClassRecord::prefix, fixedSize);
+    one.library = agentText(record, ClassRecord::library, fixedSize);
+    one.directories = listOf(agentText(record, ClassRecord::directories, fixedSize));
+    one.isWorm = be32(&record[ClassRecord::isWorm]) != 0;
+    one.encryption = static_cast<DriveEncryption>(be16(&record[ClassRecord::encryption]));
+    pvrPutDevClass(std::move(one));
+}
+
+// ---- The question --------------------------------------------------------------------------------------------------
+
+static bool ask()
+{
+    DbExchange exchange;
+    VerbBuilder question(VB_LFConfigMgr);
+    question.set(version, 1)
+        .set(kind, static_cast<std::uint16_t>(ConfigPart::question))
+        .set(vb::LFConfigMgr::serverName, options.agentServerName.get());
+    for (Verb verb = exchange.ask(question, VB_LFConfigMgr); verb; verb = exchange.receiveMore()) {
+        const auto part = static_cast<ConfigPart>(verb[kind]);
+        if (verb.code() != VB_LFConfigMgr || part == ConfigPart::end) return verb.code() == VB_LFConfigMgr;
+        if (part == ConfigPart::library) DoUpdLibDesc(verb[vb::LFConfigMgr::library]);
+        if (part == ConfigPart::devClass) DoUpdDevCDesc(verb[vb::LFConfigMgr::devClass]);
+    }
+    return false;
+}
+
+// People change definitions now and then.
+DevClassPointer smFindAgentClass(std::uint32_t id)
+{
+    static constexpr std::uint64_t validNs = 60'000'000'000;
+    static pkMutex mutex("&SMV->agentDevices");
+    static std::uint64_t askAgainNs GUARDED_BY(mutex) = 0;
+    const Locked lock(mutex); // who comes meanwhile has the same question
+    if (clockMonotonicNs() >= askAgainNs || !pvrFindDevClass(id)) askAgainNs = ask() ? clockMonotonicNs() + validNs : 0;
+    return pvrFindDevClass(id);
+}
