@@ -83,12 +83,6 @@ static MmsRc findFrom(const std::string& server, const std::string& library, con
     return mmsRcOf(naGetPathDeviceName({library, drive}, device, {server}));
 }
 
-static MmsRc findFrom(const std::string& server, const std::string& library, const std::string& drive,
-                      std::string& device)
-{
-    return mmsRcOf(naGetPathDeviceName({library, drive}, device, {server}));
-}
-
 static MmsRc take(const std::string& library, const std::string& drive, std::string& device,
                   std::shared_ptr<void>& held)
 {

@@ -25,6 +25,7 @@ public:
     }
     int open(const DataMover& mover, const std::string& device);
     int execute(const ScsiCommand& command, ScsiReply& reply) override;
+    int reset() override { return ENOTSUP; } // the file server itself uses its drives
 
 private:
     NdmpSession session;

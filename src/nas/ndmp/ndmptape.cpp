@@ -135,7 +135,7 @@ BfRc NdmpTapeImage::writeVolume(AsAgentStore& store, bool isFirst, bool& isLast)
     if (const BfRc failed = bfRcOfLend(store.lend(true, volume))) return failed;
     FilerTape tape(session.connection());
     const BfRc mounted = tape.mount(mover, volume, true);
-    if (store.noteOpened(volume.id, !mounted)) return bfInternal;
+    if (store.noteOpened(volume, !mounted)) return bfInternal;
     if (mounted) return mounted;
     const std::uint32_t file = volume.isEmpty ? 1 : fileOf(volume.position);
     const std::uint64_t before = written;
