@@ -48,6 +48,7 @@ public:
     FilerTape& operator=(const FilerTape&) = delete;
 
     BfRc mount(const std::string& mover, const AgentVolume& volume, bool writes, bool waits = true);
+    const std::string& volume() const { return name; }          // a new one has its name only when it is mounted
     [[nodiscard]] NdmpRc open(bool writes, std::uint32_t file); // stands at its beginning then
     [[nodiscard]] NdmpRc writeMark() { return move(writeMarks, 1); }
     void close();
@@ -62,6 +63,7 @@ private:
     NdmpConnection& peer;
     PvrMountPoint mountPoint;
     std::shared_ptr<MmsDrive> drive;
+    std::string name{};
     bool isOpen = false;
 };
 } // namespace
@@ -91,7 +93,8 @@ BfRc FilerTape::mount(const std::string& mover, const AgentVolume& volume, bool 
     MmsMount wanted{.devClass = std::make_shared<const DevClass>(ofMover), .volume = volume.name, .writes = writes};
     wanted.isEmpty = writes && volume.isEmpty;
     if (const PvrRc rc = pvrMount(wanted, false, drive)) return bfRcOf(rc);
-    mountPoint.tellVolume(volume.name, !writes ? PvrMode::read : volume.isEmpty ? PvrMode::writeEmpty : PvrMode::write);
+    name = wanted.volume;
+    mountPoint.tellVolume(name, !writes ? PvrMode::read : volume.isEmpty ? PvrMode::writeEmpty : PvrMode::write);
     pvrFilerType().endUse(drive->device(), false);
     return bfOk;
 }
@@ -135,6 +138,7 @@ BfRc NdmpTapeImage::writeVolume(AsAgentStore& store, bool isFirst, bool& isLast)
     if (const BfRc failed = bfRcOfLend(store.lend(true, volume))) return failed;
     FilerTape tape(session.connection());
     const BfRc mounted = tape.mount(mover, volume, true);
+    volume.name = tape.volume();
     if (store.noteOpened(volume, !mounted)) return bfInternal;
     if (mounted) return mounted;
     const std::uint32_t file = volume.isEmpty ? 1 : fileOf(volume.position);
