@@ -7,7 +7,9 @@
 #include <set>
 
 #include "db/tmwaits.h"
+#include "device/centera/pvrcentera.h"
 #include "device/mms/mmsmounted.h"
+#include "device/optical/pvroptical.h"
 #include "device/tape/pvrtape.h"
 #include "kernel/options.h"
 #include "kernel/process.h"
@@ -39,8 +41,9 @@ static std::set<const void*> clientsWaiting GUARDED_BY(mutex);             // th
 static std::span<const PvrTypeRow* const> types()
 {
     static const std::vector<const PvrTypeRow*> rows = [] {
-        std::vector<const PvrTypeRow*> made = {&pvrFileType, &pvrServerType};
+        std::vector<const PvrTypeRow*> made = {&pvrFileType, &pvrServerType, &pvrCenteraType};
         for (const PvrTypeRow& row : pvrTapeTypes()) made.push_back(&row);
+        for (const PvrTypeRow& row : pvrOpticalTypes()) made.push_back(&row);
         made.push_back(&pvrFilerType());
         made.push_back(&pvrRemovableFileType); // whose drives are folders, as virtual ones of others can be
         return made;
@@ -141,6 +144,7 @@ static PvrRc mountInLibrary(const DevClassPointer& devClass, PvrRequest& request
     const bool isOfPool = request.use == PvrRequest().use;
     if (const PvrRc rc = pvrMount(mount, isOfPool, drive)) return rc;
     request.device = drive->device();
+    request.drive = drive.get();
     return pvrOk;
 }
 

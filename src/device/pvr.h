@@ -38,6 +38,7 @@ enum PvrRc : int {
     pvrInUse = 53,       // it holds somebody's data
     pvrBlank = 77,       // nothing was ever written there
     pvrEndOfVolume = 95,
+    pvrEndOfSide = 96, // its other side is up now: what did not fit is to be written there
 };
 
 enum class PvrMode { read, write, writeEmpty }; // the last one: nothing that it holds counts
@@ -107,8 +108,10 @@ struct PvrRequest {
     bool discards = false;      // what is written: a test of all else
     std::uint64_t written = 0;  // bytes that are there already, when it is written
     std::string device{};       // by which its drive is reached; empty: the class has no library
+    MmsDrive* drive = nullptr;  // that drive, as long as the volume is open
     std::string use = "BFS";    // what it is for, as the names of new ones end; empty: not known
     std::string attributes{};   // that are kept with it, if somebody keeps them
+    int keptDays = 0;           // nobody may delete before that what is written now
 };
 
 class PvrVolume // one that is open, at its beginning at first; used by one thread at a time
@@ -135,6 +138,11 @@ public:
     // is to be kept with it from then on, if that is something else than for all.
     virtual std::uint64_t capacity() const { return 0; }
     virtual std::string attributes() const { return {}; }
+    virtual bool isTwoSided() const { return false; }
+    // Whether each part of an object is kept as one. Then its writer says where it ends, and learns where it is, which
+    // is what `position` tells of others; and who frees it says so by PvrTypeRow::forget.
+    virtual bool keepsParts() const { return false; }
+    [[nodiscard]] virtual PvrRc endPart(std::string&) { return pvrOk; }
 
     std::string name{};                // from pvrOpen
     PvrMountPoint mountPoint;          // the same
@@ -142,6 +150,12 @@ public:
 };
 // After a message when it fails.
 [[nodiscard]] PvrRc pvrOpen(PvrMountPoint mountPoint, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume);
+
+struct PvrSides { // of media that have to be turned over
+    bool (*areTwo)(const std::string& device);
+    bool (*isB)(const std::string& device); // the one that is up
+    PvrRc (*labelB)(const std::string& device, const std::string& label);
+};
 
 struct PvrTypeRow { // a device type
     DeviceType type;
@@ -179,6 +193,9 @@ struct PvrTypeRow { // a device type
     // What was begun by reading the label ends: the device is closed. `ejects`: its volume is complete first, and
     // unloaded.
     void (*endUse)(const std::string& device, bool ejects) = nullptr;
+    const PvrSides* sides = nullptr; // null: no medium has two
+    // Of volumes that keep parts: nobody needs this one any more, or it was written in vain.
+    PvrRc (*forget)(const DevClass& devClass, std::string_view position) = nullptr;
 };
 const PvrTypeRow* pvrTypeOf(const DevClass& devClass);   // null: not built into this server
 DeviceType pvrFindDeviceType(const std::string& device); // none: nothing that a volume could be in

@@ -27,6 +27,13 @@ enum class DeviceType : std::uint32_t {
     lto = 21,
     volsafe = 24,
     k7x6 = 25,
+
+    optical = 4, // disks; the others are written only once
+    worm = 10,
+    worm12 = 11,
+    worm14 = 15,
+
+    centera = 26, // each part of an object is kept as one, under a name that the storage gives it
 };
 enum class DriveEncryption : std::uint32_t { allow = 0, off = 1, on = 2, external = 3 }; // fixed: stored
 
@@ -46,6 +53,7 @@ struct DevClass {
     bool isShared = false;
     bool isTwoSided = false;                            // its media are turned over by people
     std::string server{};                               // that keeps the volumes of a SERVER class
+    std::string addresses{};                            // of the storage behind a CENTERA class
     std::uint32_t retryMinutes = 10, retrySeconds = 30; // it is tried to reach it for so long, and so often
     std::uint32_t format = 0;                           // of tapes; 0: the drive's own
     bool isWorm = false;                                // its media can be written only once

@@ -6,6 +6,7 @@
 #include "device/pvrlanfree.h"
 #include "device/scsi/scsirequest.h"
 #include "device/tape/pvrtape.h"
+#include "device/tape/tapetypes.h"
 #include "nas/nacatalogue.h"
 #include "nas/ndmp/ndmpdevice.h"
 #include "nas/ndmp/ndmptape.h"
@@ -146,7 +147,7 @@ static bool reaches(const std::string& agent, const DevClass& devClass, PvrAgent
     if (devClass.type == DeviceType::file) return devClass.isShared && hasPath({agent}, devClass, path);
     if (devClass.type == filerTapes) return hasPath({agent, PathSource::dataMover}, devClass, path);
     const LibraryPointer library = MmsFindLibDesc(devClass.library);
-    if (!library) return false;
+    if (!library || isOpticalType(devClass.type)) return false; // only this server can have disks turned over
     if (const auto ask = MmsTypeOf(library->type).isReachedBy) return ask(*library, agent);
     bool exists = false;
     return library->isShared.value_or(0) && !naTestAnyDrivePath(library->name, {agent}, exists) && exists;

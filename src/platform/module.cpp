@@ -2,6 +2,8 @@
 #include "platform/module.h"
 
 #include <dlfcn.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <utility>
@@ -17,6 +19,16 @@ Module& Module::operator=(Module&& other) noexcept
 void Module::close()
 {
     if (void* const loaded = std::exchange(handle, nullptr)) dlclose(loaded);
+}
+
+bool moduleIsSafe(const std::string& file)
+{
+    struct stat found {
+    };
+    const auto isSafe = [&found] {
+        return (found.st_uid == 0 || found.st_uid == geteuid()) && !(found.st_mode & (S_IWGRP | S_IWOTH));
+    };
+    return !stat(file.c_str(), &found) && S_ISREG(found.st_mode) && isSafe();
 }
 
 std::string Module::open(const std::string& file, std::span<const char* const> names, std::span<void*> routines)

@@ -4,6 +4,9 @@
 #include <span>
 #include <string>
 
+// Whether only the system's administrator, or the user of this program, can have made and changed the file.
+bool moduleIsSafe(const std::string& file);
+
 class Module
 {
 public:

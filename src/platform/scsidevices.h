@@ -5,7 +5,13 @@
 #include <string>
 #include <vector>
 
-enum ScsiDeviceType { scsiTape = 1, scsiChanger = 8, scsiGateway = 12 }; // fixed: as devices tell it
+enum ScsiDeviceType { // fixed: as devices tell it
+    scsiTape = 1,
+    scsiWriteOnce = 4,
+    scsiOptical = 7,
+    scsiChanger = 8,
+    scsiGateway = 12,
+};
 
 struct ScsiDevice {
     int type = 31; // not known

@@ -15,6 +15,7 @@
 #include "command/admsettings.h"
 #include "command/admtxn.h"
 #include "config/ccrefresh.h"
+#include "device/centera/spicentera.h"
 #include "device/mms/mms.h"
 #include "device/mms/mmsmounted.h"
 #include "export/xisessions.h"
@@ -161,6 +162,7 @@ static int startExpiration(const StartRequest&) { return imStartExpiration(); }
 static int startStorage(const StartRequest&) { return ssInit(); }
 static int startLibraries(const StartRequest&) { return MmsInit(); }
 static int startMountedVolumes(const StartRequest&) { return MmsStartMounted(); }
+static int startModules(const StartRequest&) { return spiInit(); }
 static int startSharedLibraries(const StartRequest&) { return MmsStartPolling(); }
 static int startPaths(const StartRequest&) { return naInit(); }
 static int startBitfiles(const StartRequest&) { return bfInitVars(); }
@@ -240,6 +242,7 @@ static constexpr StartStep allSteps[] = {
     {"policy", inServer, startPolicy, pmHalt},
     {"inventory", inServer, startInventory, imHalt},
     {"storage pools", inServer, startStorage, ssHalt},
+    {"modules", inServer, startModules, spiHalt},
     {"libraries", inServer, startLibraries, MmsHalt},
     {"paths", inServer, startPaths, naHalt},
     {"mounted volumes", inBoth, startMountedVolumes, MmsHaltMounted},

@@ -39,12 +39,15 @@ DevClass ssToDevClass(const ClassDefinition& one)
     take(made.retryMinutes, one.retryPeriod);
     take(made.retrySeconds, one.retryInterval);
     if (one.serverName) made.server = *one.serverName;
+    if (one.highAddress) made.addresses = *one.highAddress;
     made.directories = one.directories;
     take(made.format, one.format);
     take(made.isWorm, one.isWorm);
     take(made.encryption, one.driveEncryption);
     const TapeType* const tape = made.capacity ? nullptr : tapeTypeOf(made.type);
     made.hasOwnCapacity = !tape;
+    static constexpr std::uint64_t ofCenteraVolume = std::uint64_t{1} << 40; // it has no end; it only groups clips
+    if (made.type == DeviceType::centera) made.capacity = ofCenteraVolume;
     if (tape) made.capacity = tapeCapacity(*tape, made.format);
     return made;
 }

@@ -2,6 +2,7 @@
 // the chain of next pools: that is walked with the change in it.
 #include <algorithm>
 
+#include "device/pvrclass.h"
 #include "device/tape/pvrtape.h"
 #include "policy/pmpools.h"
 #include "storage/ss_private.h"
@@ -34,6 +35,10 @@ constexpr K notForDisks[] = {K::collocate,   K::reclaim,        K::maxScratch,  
                              K::reclaimPool, K::reclaimProcess, K::offsiteReclaimLimit, K::reclamationType};
 constexpr K notForSequential[] = {K::cache, K::shred};
 constexpr K onlyForCopies[] = {K::offsiteReclaimLimit};
+constexpr K notForCentera[] = {K::nextPool,         K::reclaim,        K::reclaimPool,        K::highMig,
+                               K::lowMig,           K::maxSize,        K::migDelay,           K::migContinue,
+                               K::overflowLocation, K::copyPools,      K::activePools,        K::copyContinue,
+                               K::migProcess,       K::reclaimProcess, K::offsiteReclaimLimit};
 constexpr K notForFilers[] = {
     K::nextPool,   K::reclaim,        K::reclaimPool,         K::highMig,   K::lowMig,      K::maxSize,
     K::migDelay,   K::migContinue,    K::overflowLocation,    K::copyPools, K::activePools, K::copyContinue,
@@ -48,6 +53,20 @@ static SsRc refuse(PoolRequest& request, std::span<const K> keywords, SsRc rc)
             return rc;
         }
     return ssOk;
+}
+
+static bool keepsParts(std::uint32_t classId)
+{
+    const DevClassPointer devClass = pvrFindDevClass(classId);
+    return devClass && devClass->type == DeviceType::centera;
+}
+
+// What lies on a CENTERA class stays there until nobody needs it, and is copied by the storage itself.
+static SsRc checkParts(PoolRequest& request, std::uint32_t classId)
+{
+    if (!keepsParts(classId)) return ssOk;
+    if (request.type != PoolType::primary) return ssBadForClass;
+    return refuse(request, notForCentera, ssBadForClass);
 }
 
 static SsRc checkKeywords(PoolRequest& request, Strategy strategy)
@@ -224,7 +243,9 @@ static void fillDefaults(const PoolRequest& request, StoragePool& pool)
     const bool isCopy = request.type != PoolType::primary;
     if (!request.has(K::collocate) && pool.strategy == Strategy::sequential && !isCopy)
         pool.collocation = Collocation::group;
-    if (!request.has(K::reclaim) && (isCopy || !ssIsNative(pool))) pool.reclaimPct = 100;
+    if (!request.has(K::reclaim) && (isCopy || keepsParts(pool.classId) || !ssIsNative(pool))) pool.reclaimPct = 100;
+    static constexpr std::uint32_t manyVolumes = 1'000'000;
+    if (!request.has(K::maxScratch) && keepsParts(pool.classId)) pool.maxScratch = manyVolumes;
     if (!ssIsNative(pool)) pool.highMig = 100;
 }
 
@@ -238,7 +259,9 @@ static SsRc checkNew(tmTxnDesc* txn, PoolRequest& request, DeviceClass& one)
     if (const SsRc rc = ssFetch(txn, deviceClasses, one, ssNoClass)) return rc;
     if (request.type != PoolType::primary && one.strategy == Strategy::disk) return ssNeedsSequential;
     if (const SsRc rc = checkKeywords(request, one.strategy)) return rc;
-    return one.strategy == Strategy::sequential && !request.has(K::maxScratch) ? ssNeedsMaxScratch : ssOk;
+    if (const SsRc rc = checkParts(request, one.id)) return rc;
+    const bool needsLimit = one.strategy == Strategy::sequential && !keepsParts(one.id);
+    return needsLimit && !request.has(K::maxScratch) ? ssNeedsMaxScratch : ssOk;
 }
 
 SsRc ssDefinePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest& request)
@@ -309,6 +332,7 @@ SsRc ssUpdatePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest&
     request.type = poolTypeOf(old.id);
     request.className = ssClassName(txn, old.classId);
     if (const SsRc rc = checkKeywords(request, old.strategy)) return rc;
+    if (const SsRc rc = checkParts(request, old.classId)) return rc;
     if (const SsRc rc = ssIsNative(old) ? ssOk : refuse(request, notForFilers, ssBadForFormat)) return rc;
     merge(old, request);
     if (const SsRc rc = findPools(txn, request, request.pool)) return rc;

@@ -8,6 +8,7 @@
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmslibrarywork.h"
 #include "device/mms/mmsvolumes.h"
+#include "device/tape/tapetypes.h"
 #include "kernel/process.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
@@ -121,6 +122,14 @@ static AdmRc checkOperands(const admCmdDesc& cmd, const MmsCheckin& request, con
     return RC_OK;
 }
 
+static bool takesDisks(const std::string& library)
+{
+    const std::vector<DriveView> all = MmsListDrives(library);
+    return std::any_of(all.begin(), all.end(), [](const DriveView& view) {
+        return isOpticalType(static_cast<DeviceType>(view.drive->deviceType));
+    });
+}
+
 static AdmRc readCheckin(admCmdDesc& cmd, MmsCheckin& request)
 {
     CheckinOperands given;
@@ -150,6 +159,10 @@ static AdmRc readCheckin(admCmdDesc& cmd, MmsCheckin& request)
                               : given.search == Search::no ? MmsIdentity::none
                                                            : MmsIdentity::barcode;
     request.identifiedBy = given.identity.value_or(usual);
+    if (request.identifiedBy != MmsIdentity::label && takesDisks(request.library)) {
+        outTextf(cmd.out, MMS_CHECKIN_OPT_CHKLBL_YES);
+        return RC_SYNTAX;
+    }
     request.status = *given.status;
     request.cleanings = given.cleanings.value_or(0);
     request.fromPorts = given.search == Search::ports;

@@ -4,6 +4,7 @@
 #include "admin/storage/storagecommands.h"
 #include "command/admdirectory.h"
 #include "command/admsettings.h"
+#include "device/centera/pvrcentera.h"
 #include "device/mms/mms.h"
 #include "kernel/paths.h"
 #include "kernel/strings.h"
@@ -284,6 +285,44 @@ static constexpr ClassKeyword serverKeywords[] = {
     {"SERVERNAME", takeServerName},      {"RETRYPERIOD", takeRetryPeriod},
     {"RETRYINTERVAL", takeRetryInterval}};
 
+// ---- CENTERA -------------------------------------------------------------------------------------------------------
+
+static AdmRc takeAddresses(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+{
+    static constexpr std::size_t longest = 64;
+    if (text.empty() || text.size() > longest || canEndAWord(text)) return admIsBadForClass(cmd, "HLADDRESS");
+    to.set(&DeviceClass::highAddress, text);
+    return RC_OK;
+}
+
+static AdmRc takeMinCapacity(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+{
+    static constexpr std::uint64_t least = 1 << 20, most = std::uint64_t{128} << 30;
+    if (const AdmRc rc = admTakeCapacity(cmd, "MINCAPACITY", text, &DeviceClass::minCapacity, to)) return rc;
+    const std::uint64_t bytes = ssNumberOf(to.attributes.back().second).value_or(0);
+    return bytes < least || bytes > most ? admIsBadForClass(cmd, "MINCAPACITY") : RC_OK;
+}
+
+static void setCenteraDefaults(ClassChanges& to)
+{
+    to.set(&DeviceClass::mountLimit, ssClassNumber(1U));
+    to.set(&DeviceClass::minCapacity, ssClassNumber(std::uint64_t{100} << 20));
+}
+
+static AdmRc checkCenteraClass(const admCmdDesc& cmd, const ClassChanges& to)
+{
+    return admClassMustHave(cmd, to, &DeviceClass::highAddress, "HLADDRESS", pvrCenteraType);
+}
+
+static std::string describeCenteraClass(const DevClass& one)
+{
+    const std::string limit = one.mountLimit == pvrAllDrives ? "DRIVES" : std::to_string(one.mountLimit);
+    return "MOUNTL=" + limit + " HLADDRESS=" + admQuote(one.addresses);
+}
+
+static constexpr ClassKeyword centeraKeywords[] = {
+    {"MOUNTLIMIT", admTakeMountLimit}, {"HLADDRESS", takeAddresses}, {"MINCAPACITY", takeMinCapacity}};
+
 // ---- Device types --------------------------------------------------------------------------------------------------
 
 static std::span<const DeviceTypeRow> types()
@@ -293,7 +332,8 @@ static std::span<const DeviceTypeRow> types()
             {pvrFileType, 4, 4, fileKeywords, setFileDefaults, describeFile},
             {pvrRemovableFileType, 9, 15, removableKeywords, setRemovableDefaults, describeRemovableClass,
              checkRemovableClass},
-            {pvrServerType, 6, 19, serverKeywords, setServerDefaults, describeServerClass, checkServerClass}};
+            {pvrServerType, 6, 19, serverKeywords, setServerDefaults, describeServerClass, checkServerClass},
+            {pvrCenteraType, 7, 26, centeraKeywords, setCenteraDefaults, describeCenteraClass, checkCenteraClass}};
         for (const DeviceTypeRow& row : admTapeClasses()) made.push_back(row);
         made.push_back(admFilerClass());
         return made;

@@ -87,6 +87,7 @@ static AdmRc findSequential(const admCmdDesc& cmd, StoragePool& pool)
     if (const AdmRc rc = ssFindPool(cmd, txn, pool)) return rc;
     if (pool.strategy != Strategy::sequential) return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_SEQUENTIAL, pool.name);
     if (const AdmRc rc = demandPool(cmd, pool.name, ADM_NOT_AUTHORIZED_POOL)) return rc;
+    if (const AdmRc rc = ssCheckFormats(cmd, pool, pool)) return rc; // some let nothing be moved
     return pool.reclaimPool ? demandPool(cmd, ssPoolName(txn, pool.reclaimPool), ADM_NOT_AUTHORIZED_TARGET_POOL)
                             : RC_OK;
 }

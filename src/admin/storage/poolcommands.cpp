@@ -6,6 +6,7 @@
 #include "command/admdirectory.h"
 #include "command/admsettings.h"
 #include "command/admtables.h"
+#include "device/pvrclass.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -224,6 +225,20 @@ static AdmRc reply(const admCmdDesc& cmd, SsRc rc, const PoolRequest& request)
     }
 }
 
+// From a CENTERA class nothing moves on, and so nothing moves there.
+static AdmRc checkTargets(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolRequest& request)
+{
+    for (const auto& [name, keyword] : {std::pair(&request.nextPool, PoolKeyword::nextPool),
+                                        std::pair(&request.reclaimPool, PoolKeyword::reclaimPool)}) {
+        StoragePool pool{*name};
+        const DevClassPointer devClass =
+            name->empty() || ssFindPool(txn, pool) ? nullptr : pvrFindDevClass(pool.classId);
+        if (devClass && devClass->type == DeviceType::centera)
+            return admRefuse(cmd, RC_SYNTAX, ADM_INVALID_POOL_CENTERA, ssKeywordName(keyword));
+    }
+    return RC_OK;
+}
+
 // ---- DEFINE and UPDATE ---------------------------------------------------------------------------------------------
 
 static void tellLessSafe(AdmChange& change, const PoolRequest& request)
@@ -257,6 +272,7 @@ static AdmRc definePool(admCmdDesc& cmd)
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     if (request.pool.reclamationType) request.give(PoolKeyword::reclamationType);
     return admChange(cmd, [&](AdmChange& change) {
+        if (const AdmRc refused = checkTargets(cmd, change, request)) return refused;
         if (const SsRc rc = ssDefinePool(change, cmd.administrator, request)) return reply(cmd, rc, request);
         change.changesDevices();
         tellLessSafe(change, request);
@@ -273,6 +289,7 @@ static AdmRc updatePool(admCmdDesc& cmd)
     if (const AdmRc rc = admDemandStorage(cmd, request.pool.name)) return rc;
     if (!request.given) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
     const AdmRc rc = admChange(cmd, [&](AdmChange& change) {
+        if (const AdmRc refused = checkTargets(cmd, change, request)) return refused;
         if (const SsRc failed = ssUpdatePool(change, cmd.administrator, request)) return reply(cmd, failed, request);
         tellLessSafe(change, request);
         change.tell(ADM_STGPOOL_UPDATED, request.pool.name);

@@ -1,5 +1,6 @@
 #include "admin/storage/storagecommands.h"
 
+#include "device/pvrclass.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -51,8 +52,16 @@ AdmRc ssFindPool(const admCmdDesc& cmd, tmTxnDesc* txn, StoragePool& pool)
     return ssReply(cmd, rc, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, pool.name);
 }
 
+static bool isOfCentera(const StoragePool& pool)
+{
+    const DevClassPointer devClass = pvrFindDevClass(pool.classId);
+    return devClass && devClass->type == DeviceType::centera;
+}
+
 AdmRc ssCheckFormats(const admCmdDesc& cmd, const StoragePool& from, const StoragePool& to)
 {
+    if (isOfCentera(from)) return admRefuse(cmd, RC_SYNTAX, ADM_INVALID_POOL2_CENTERA);
+    if (isOfCentera(to)) return admRefuse(cmd, RC_SYNTAX, ADM_INVALID_POOL_CENTERA, "STGPOOL");
     return ssHaveSameFormat(from, to) ? RC_OK
                                       : admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_DATAFORMAT_NOT_MATCH, from.name, to.name);
 }

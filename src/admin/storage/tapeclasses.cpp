@@ -1,6 +1,8 @@
-// Device classes of tapes: what DEFINE and UPDATE DEVCLASS can say of them. The types differ by their formats alone.
+// Device classes of tapes and optical disks: what DEFINE and UPDATE DEVCLASS can say of them. The types of each differ
+// by their formats alone.
 #include "admin/storage/classkeywords.h"
 #include "admin/storage/storagecommands.h"
+#include "device/optical/pvroptical.h"
 #include "device/tape/pvrtape.h"
 #include "device/tape/tapetypes.h"
 #include "kernel/strings.h"
@@ -20,11 +22,11 @@ static AdmRc takeExpectedCapacity(const admCmdDesc& cmd, const std::string& text
     return admTakeCapacity(cmd, "ESTCAPACITY", text, &DeviceClass::expectedCapacity, to);
 }
 
-// VOLSAFE media are all of this kind.
 static AdmRc takeWorm(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     bool isWorm = false;
-    if (!aYesNo(isWorm)(text) || (to.type == DeviceType::volsafe && !isWorm)) return admIsBadForClass(cmd, "WORM");
+    const TapeType& type = *tapeTypeOf(to.type);
+    if (!aYesNo(isWorm)(text) || (isWorm ? !type.canBeWorm : type.isAlwaysWorm)) return admIsBadForClass(cmd, "WORM");
     to.set(&DeviceClass::isWorm, ssClassNumber(isWorm ? 1U : 0U));
     return RC_OK;
 }
@@ -51,8 +53,9 @@ static void setDefaults(ClassChanges& to)
     to.set(&DeviceClass::mountLimit, ssClassNumber(pvrAllDrives));
     to.set(&DeviceClass::mountWaitMinutes, ssClassNumber(60U));
     to.set(&DeviceClass::mountRetentionMinutes, ssClassNumber(60U));
-    to.set(&DeviceClass::prefix, "KORB");
-    if (tape.canBeWorm) to.set(&DeviceClass::isWorm, ssClassNumber(tape.type == DeviceType::volsafe ? 1U : 0U));
+    const bool isOptical = isOpticalType(to.type);
+    if (!isOptical) to.set(&DeviceClass::prefix, "KORB");
+    if (tape.canBeWorm || isOptical) to.set(&DeviceClass::isWorm, ssClassNumber(tape.isAlwaysWorm ? 1U : 0U));
     if (tape.canEncrypt) to.set(&DeviceClass::driveEncryption, ssClassNumber(0U));
 }
 
@@ -80,8 +83,8 @@ static std::string describe(const DevClass& one)
     std::string text = std::string("FORMAT=") + (format ? format->name : "DRIVE");
     if (one.hasOwnCapacity) text += " ESTCAPACITY=" + std::to_string(one.capacity >> 10) + "K";
     text += " MOUNTL=" + limit + " MOUNTWAIT=" + std::to_string(one.mountWaitMinutes) +
-            " MOUNTRETENTION=" + std::to_string(one.mountRetentionMinutes) + " PREFIX=" + one.prefix +
-            " LIBRARY=" + one.library;
+            " MOUNTRETENTION=" + std::to_string(one.mountRetentionMinutes) +
+            (isOpticalType(one.type) ? "" : " PREFIX=" + one.prefix) + " LIBRARY=" + one.library;
     if (tape.canBeWorm) text += std::string(" WORM=") + (one.isWorm ? "YES" : "NO");
     if (tape.canEncrypt)
         text += std::string(" DRIVEENCRYPTION=") + encryptions[static_cast<std::size_t>(one.encryption)];
@@ -101,6 +104,14 @@ static constexpr ClassKeyword keywords[] = {{"FORMAT", takeFormat},
                                             {"WORM", takeWorm},
                                             {"DRIVEENCRYPTION", takeEncryption}};
 
+static constexpr ClassKeyword opticalKeywords[] = {{"FORMAT", takeFormat},
+                                                   {"MOUNTLIMIT", admTakeMountLimit},
+                                                   {"MOUNTWAIT", admTakeMountWait},
+                                                   {"MOUNTRETENTION", admTakeMountRetention},
+                                                   {"ESTCAPACITY", takeExpectedCapacity},
+                                                   {"LIBRARY", admTakeMediaLibrary},
+                                                   {"WORM", takeWorm}};
+
 std::span<const DeviceTypeRow> admTapeClasses()
 {
     static const std::vector<DeviceTypeRow> rows = [] {
@@ -110,6 +121,10 @@ std::span<const DeviceTypeRow> admTapeClasses()
             const std::size_t count = std::size(keywords) - (tape.canEncrypt ? 0 : tape.canBeWorm ? 1 : 2);
             made.push_back({device, tape.least, tape.code, std::span(keywords).first(count), setDefaults, describe,
                             check, checkEncryption});
+        }
+        for (const PvrTypeRow& device : pvrOpticalTypes()) {
+            const TapeType& type = *tapeTypeOf(device.type);
+            made.push_back({device, type.least, type.code, opticalKeywords, setDefaults, describe, check});
         }
         return made;
     }();

@@ -17,6 +17,7 @@
 #include "messages/drm.h"
 #include "messages/output.h"
 #include "messages/storage.h"
+#include "storage/sequential/as.h"
 
 // ---- Which ones ----------------------------------------------------------------------------------------------------
 
@@ -160,7 +161,7 @@ static Cell location(Volume volume)
 {
     return volume.status.sequential ? admTextOrNone(volume.status.sequential->location) : Cell();
 }
-static Cell sides(Volume volume) { return volume.status.sequential ? Cell(1) : Cell(); }
+static Cell sides(Volume volume) { return volume.status.sequential ? Cell(asSidesOf(volume.id)) : Cell(); }
 static Cell agentsMayUse(Volume volume) { return volume.status.sequential ? Cell(RESP_NO) : Cell(); }
 static Cell ofOtherTypes(Volume) { return {}; } // what no volume of the device types here has
 
@@ -285,7 +286,7 @@ int sqlDeclareVolumes(SqlDb& db)
           }},
          {"SCRATCH", fieldOf<&SequentialStatus::isScratch>},
          {"ERROR_STATE", fieldOf<&SequentialStatus::hasErrors>},
-         {"NUM_SIDES", [](Volume v) { return v.status.sequential ? std::optional<int>(1) : std::nullopt; }},
+         {"NUM_SIDES", [](Volume v) { return v.status.sequential ? std::optional(asSidesOf(v.id)) : std::nullopt; }},
          {"TIMES_MOUNTED", fieldOf<&SequentialStatus::timesMounted>},
          {"WRITE_PASS", fieldOf<&SequentialStatus::timesBegun>},
          {"LAST_WRITE_DATE", fieldOf<&SequentialStatus::lastWrite>},

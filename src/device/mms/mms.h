@@ -143,6 +143,8 @@ struct MmsMount {               // what somebody wants to have in a drive
     std::string client{}, owner{};
     std::vector<std::string> drives{}; // of which the client can use any; empty: those to which it has a path
 };
+// Drives for disks that are written again and again also take those that are written once.
+bool MmsIsOfType(DeviceType ofDrive, DeviceType wanted);
 // Whether the drive reads, or writes, cartridges of this kind. True unless both are known.
 bool MmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, bool writes);
 
@@ -189,6 +191,16 @@ private:
 [[nodiscard]] MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive);
 [[nodiscard]] MmsRc MmsAcquireVolume(const std::string& library, const std::string& volume);
 void MmsDeleteVolume(const std::string& library, const std::string& volume); // the server needs it no more
+
+enum class MmsSide { none, wrong, right }; // in the drive: nothing, something else than the side that is needed, it
+struct MmsTurn { // a volume lies in its drive, which nobody has open, and its other side is needed
+    std::string volume{};
+    bool isSideB = false, writes = false;
+    std::uint32_t minutes = 60; // for which people are waited for
+    std::function<MmsSide()> look{};
+    std::function<void()> eject{};
+};
+[[nodiscard]] MmsRc MmsAccessSide(MmsDrive& drive, const MmsTurn& turn);
 
 // ---- Cleaning ------------------------------------------------------------------------------------------------------
 
@@ -248,6 +260,7 @@ struct MmsTypeRow { // a library type. Null: there is nothing to do, or it does 
     MmsRc (*acquireVolume)(const std::string& library, const std::string& volume) = nullptr;
     void (*countMounted)(const std::string& library, int more) = nullptr; // that neither of these two has moved
     void (*deleteVolume)(const std::string& library, const std::string& volume) = nullptr;
+    MmsRc (*accessSide)(MmsDrive& drive, const MmsTurn& turn) = nullptr;
     void (*relabel)(const std::string& library, const std::string& volume) = nullptr; // one that was given up
     // A volume has become a scratch or private one. Who tells it must not wait.
     void (*followStatus)(const LibVolume& row) = nullptr;

@@ -34,12 +34,17 @@ struct Wanted {
 };
 } // namespace
 
+bool MmsIsOfType(DeviceType ofDrive, DeviceType wanted)
+{
+    return ofDrive == wanted || (ofDrive == DeviceType::optical && wanted == DeviceType::worm);
+}
+
 // Any type: none.
 static bool fits(const MmsDriveSlot& slot, DeviceType type)
 {
     const std::uint32_t known = slot.drive->deviceType; // else its device tells
-    const bool isOfType = type == DeviceType::none || type == filerTapes || known == static_cast<std::uint32_t>(type) ||
-                          known == mmsUnknownDevice;
+    const bool isOfType = type == DeviceType::none || type == filerTapes || known == mmsUnknownDevice ||
+                          MmsIsOfType(static_cast<DeviceType>(known), type);
     return isOfType && slot.drive->isOnline && slot.restsUntilNs < clockMonotonicNs();
 }
 
@@ -213,7 +218,7 @@ static MmsRc takeAnyPath(const Drive& drive, std::string& device, std::shared_pt
 static bool isOfType(const MmsMount& mount, const Drive& drive, const std::string& device)
 {
     return mount.devClass->type == filerTapes || drive.deviceType != mmsUnknownDevice ||
-           pvrFindDeviceType(device) == mount.devClass->type;
+           MmsIsOfType(pvrFindDeviceType(device), mount.devClass->type);
 }
 
 MmsRc MmsFindPathFrom(const std::string& server, const Drive& drive, std::string& device)
@@ -424,6 +429,13 @@ MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive)
     drive.lease->mounted = mount.volume;
     drive.lease->since = LocalDate();
     return mmsOk;
+}
+
+MmsRc MmsAccessSide(MmsDrive& drive, const MmsTurn& turn)
+{
+    const LibraryPointer library = MmsFindLibDesc(drive.definition().library);
+    const auto work = library ? MmsTypeOf(library->type).accessSide : nullptr;
+    return work ? work(drive, turn) : mmsNotForType;
 }
 
 MmsRc MmsAcquireVolume(const std::string& library, const std::string& volume)

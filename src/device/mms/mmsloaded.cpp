@@ -2,7 +2,7 @@
 
 #include "device/mms/mmsvolumes.h"
 #include "device/pvr.h"
-#include "device/scsi/tapedrive.h"
+#include "device/scsi/mediumdrive.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 
@@ -12,6 +12,7 @@ static std::string nameOf(const MmsLoaded& one) { return MmsGetDriveName(one.dri
 static bool mayLabel(const MmsLoaded& one, const PvrTypeRow& type, bool isBlank)
 {
     const AutoLabel setting = one.library.autoLabel.value_or(AutoLabel::no);
+    if (type.sides && type.sides->areTwo(one.drive.device())) return false; // LABEL LIBVOLUME labels both
     return type.writeLabel && one.mount.writes && (one.isScratch || one.mount.isEmpty) &&
            (isBlank ? setting != AutoLabel::no || (one.isScratch && one.hadLabel) : setting == AutoLabel::overwrite) &&
            one.isSure();
@@ -48,12 +49,13 @@ static MmsRc checkLabel(const MmsLoaded& one, const PvrTypeRow& type)
 
 static MmsRc checkMedium(const MmsLoaded& one, const PvrTypeRow& type)
 {
-    TapeMedium medium;
+    bool isProtected = false;
     {
-        std::unique_ptr<TapeDrive> device;
-        if (TapeDrive::open(one.drive.device(), device) || device->medium(medium)) return mmsOk; // reading will tell
+        std::unique_ptr<MediumDrive> device;
+        if (MediumDrive::open(one.drive.device(), device) || device->protection(isProtected))
+            return mmsOk; // reading will tell
     }
-    if (!medium.isProtected || !one.mount.writes) return mmsOk;
+    if (!isProtected || !one.mount.writes) return mmsOk;
     outMountMsgf(PVR_WRITE_PROTECT_ERROR, type.name, one.volume);
     return mmsTold;
 }
@@ -71,7 +73,8 @@ MmsRc MmsCheckLoaded(const MmsLoaded& one)
     // One that has come back can hold what another server of a shared library has written.
     const bool wasReturned = one.hadLabel && one.library.isShared.value_or(0);
     if (!one.isScratch || wasReturned || !type.isForScratch || type.isForScratch(device)) return mmsOk;
-    if (mayLabel(one, type, false)) return autoLabel(one, type, one.volume);
+    const bool erases = !type.sides; // a new label: on a disk all else stays
+    if (erases && mayLabel(one, type, false)) return autoLabel(one, type, one.volume);
     outMountMsgf(SCRATCH_REJECT_LIBRARY, one.volume, one.library.name);
     return mmsTold;
 }

@@ -77,6 +77,7 @@ static bool labelNew(const Library& library, const Found& found, const MmsMount&
     const bool isFree = found.rc == pvrBlank || (found.rc == pvrWrongBlock && autoLabel == AutoLabel::overwrite);
     if (!type.writeLabel || !isFree || autoLabel == AutoLabel::no || !mount.isEmpty) return false;
     if (!type.fits(*mount.devClass, drive.device())) return false;
+    if (type.sides && type.sides->areTwo(drive.device())) return false; // LABEL LIBVOLUME asks for both
     const std::string name = mount.volume.empty() ? askForName(drive) : mount.volume;
     return !name.empty() && !type.writeLabel(drive.device(), name);
 }
@@ -127,6 +128,32 @@ static MmsRc mountVolume(const Library& library, MmsMount& mount, MmsDrive& driv
     return rc;
 }
 
+// Somebody else than the robot turns it over here.
+static MmsRc accessSide(MmsDrive& drive, const MmsTurn& turn)
+{
+    const PvrTypeRow* const type = drive.type();
+    OpRequest request({.what = OpAsk::mountSide,
+                       .deviceType = type ? type->name : "?",
+                       .volume = turn.volume,
+                       .writes = turn.writes,
+                       .isSideB = turn.isSideB,
+                       .drive = MmsGetDriveName(drive.definition()),
+                       .library = drive.definition().library,
+                       .minutes = turn.minutes});
+    turn.eject();
+    for (;;) {
+        const MmsSide found = turn.look();
+        if (found == MmsSide::right) return mmsOk;
+        if (found == MmsSide::wrong) {
+            turn.eject();
+            outMountMsgf(OPER_WRONG_SIDE, request.number, turn.isSideB ? "A" : "B", turn.volume,
+                         request.question.drive);
+            request.remindNow();
+        }
+        if (const MmsRc rc = request.await()) return rc;
+    }
+}
+
 static void dismountVolume(MmsDrive& drive, const std::string& volume)
 {
     const Drive& definition = drive.definition();
@@ -153,4 +180,5 @@ const MmsTypeRow mmsManualType{.type = LibraryType::manual,
                                .mount = mountVolume,
                                .dismount = dismountVolume,
                                .deleteVolume = deleteVolume,
+                               .accessSide = accessSide,
                                .label = MmsLabelByHand};

@@ -43,6 +43,33 @@ static PvrRc labelOne(const InDrive& drive, MmsRc& outcome)
     return pvrOk;
 }
 
+// Once side A has its label, it is known from the other one.
+static MmsRc labelSideB(const InDrive& drive)
+{
+    const MmsLabel& wanted = drive.wanted;
+    OpRequest request({.what = OpAsk::mountSide,
+                       .deviceType = drive.type.name,
+                       .volume = wanted.volume,
+                       .writes = true,
+                       .isSideB = true,
+                       .drive = drive.name,
+                       .library = wanted.library,
+                       .minutes = wanted.waitMinutes});
+    for (;;) {
+        std::string old;
+        if (const MmsRc rc = wanted.isUnwanted() ? mmsCancelled : request.await()) return rc;
+        const PvrRc rc = drive.type.readLabel(drive.device, old);
+        if (rc == pvrNoVolume || rc == pvrUnreachable) continue;
+        if (rc || old != wanted.volume || drive.type.sides->isB(drive.device)) {
+            if (const MmsRc refused = rc == pvrBlank ? mmsOk : mayOverwrite(drive, old)) return refused;
+            return drive.type.sides->labelB(drive.device, wanted.volume) ? mmsTold : mmsOk;
+        }
+        drive.type.endUse(drive.device, true);
+        outMountMsgf(OPER_WRONG_SIDE, request.number, "A", wanted.volume, drive.name);
+        request.remindNow();
+    }
+}
+
 MmsRc MmsLabelByHand(MmsLabel& label)
 {
     MmsDrive drive;
@@ -65,7 +92,12 @@ MmsRc MmsLabelByHand(MmsLabel& label)
         if (label.isUnwanted()) return mmsCancelled;
         if (const MmsRc rc = request.await()) return rc;
     } while (labelOne(place, outcome) == pvrNoVolume);
+    const bool hasSideB = !outcome && type->sides && type->sides->areTwo(drive.device());
     type->endUse(drive.device(), true);
+    if (hasSideB) {
+        outcome = labelSideB(place);
+        type->endUse(drive.device(), true);
+    }
     if (outcome) return outcome;
     label.labelled++;
     outMountMsgf(OPER_LABEL_WRITTEN, request.number, type->name, label.volume, place.name);

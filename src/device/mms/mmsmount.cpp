@@ -87,7 +87,14 @@ static MmsRc awaitCheckin(const Library& library, const MmsMount& mount, LibVolu
     return mmsOk;
 }
 
-static bool isWorm(const LibVolume& row) { return row.mediaCode == std::uint16_t{103}; }
+// As far as its row can tell: of most tapes, only the drive can.
+static bool isOfKind(const LibVolume& row, const DevClass& devClass)
+{
+    static constexpr std::uint16_t optical = 102, worm = 103;
+    if (row.mediaCode == worm) return devClass.isWorm;
+    const bool isRewritable = row.mediaCode == optical || devClass.type == DeviceType::k7x6;
+    return !(isRewritable && devClass.isWorm);
+}
 
 static void end(const Mounting& one, const std::function<void(LibVolume&)>& change = {})
 {
@@ -110,9 +117,8 @@ static MmsRc mountPrivate(Mounting& one)
 static bool isCandidate(const LibVolume& row, const DevClass& devClass)
 {
     const std::uint32_t type = row.deviceType.value_or(anyDevice);
-    const bool wantsWorm = devClass.isWorm && devClass.type == DeviceType::k7x6; // of others nobody tells it before
-    return row.status == LibVolumeStatus::scratch && isWorm(row) == wantsWorm &&
-           (type == anyDevice || type == static_cast<std::uint32_t>(devClass.type));
+    return row.status == LibVolumeStatus::scratch && isOfKind(row, devClass) &&
+           (type == anyDevice || MmsIsOfType(static_cast<DeviceType>(type), devClass.type));
 }
 
 // The drive that it will have, or any one.
@@ -225,6 +231,13 @@ MmsRc MmsMountByRobot(const Library& library, MmsMount& mount, MmsDrive& drive)
     mount.volume = one.volume;
     outMountMsgf(MOUNT_COMPLETE_DRIVE, type->name, one.volume, one.driveName());
     return mmsOk;
+}
+
+MmsRc MmsTurnByRobot(MmsDrive& drive, const MmsTurn&)
+{
+    MmsActivity activity;
+    const MmsRc rc = activity.begin(drive.definition().library, MmsWork::mount);
+    return rc ? rc : MmsTurnVolume(drive);
 }
 
 // The row of a volume that stays in the drive goes on naming it there, so that it is put away later.

@@ -277,7 +277,7 @@ MmsRc MmsUseVolume(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive
             const Locked lock(mutex);
             one->writes |= mount.writes;
             one->staysAfterUse = staysAfterUse;
-            if (!isNew) one->neededUntilNs = 0;
+            if (!isNew || !staysAfterUse) one->neededUntilNs = 0;
             return mmsOk;
         }
         drive.reset();

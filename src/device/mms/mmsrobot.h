@@ -56,6 +56,9 @@ public:
     // Back to its place. After messages when it fails: then it is still in the drive.
     [[nodiscard]] virtual MmsRc unload(MmsDrive& drive, const std::string& volume) = 0;
 
+    // The disk in the drive, which nobody has open, lies on its other side then. After a message when it fails.
+    [[nodiscard]] virtual MmsRc turn(const MmsDrive&) { return mmsNotForType; }
+
     // What the volume's row says of its place: before it leaves that for the prepared drive, and when it is there
     // again.
     virtual void noteInDrive(LibVolume&) {}
@@ -73,6 +76,7 @@ std::unique_ptr<MmsRobot> MmsRobotOf(const std::string& library); // null: its t
 // Rows of the table of library types are filled with these.
 [[nodiscard]] MmsRc MmsMountByRobot(const Library& library, MmsMount& mount, MmsDrive& drive);
 void MmsDismountByRobot(MmsDrive& drive, const std::string& volume);
+[[nodiscard]] MmsRc MmsTurnByRobot(MmsDrive& drive, const MmsTurn& turn);
 void MmsGiveUpVolume(const std::string& library, const std::string& volume); // it is a scratch one again
 
 // ---- Drives for work of the library --------------------------------------------------------------------------------
@@ -81,9 +85,12 @@ void MmsGiveUpVolume(const std::string& library, const std::string& volume); // 
 [[nodiscard]] MmsRc MmsBorrowDrive(const std::string& library, MmsDrive& drive, MmsRobot& robot,
                                    std::optional<std::uint32_t> mediaType = {}, bool writes = false);
 PvrRc MmsReadLabel(const MmsDrive& drive, std::string& label);
-PvrRc MmsWriteLabel(const MmsDrive& drive, const std::string& label);
-void MmsEndDriveUse(const MmsDrive& drive, bool ejects); // who reads labels keeps the drive open until this
-[[nodiscard]] MmsRc MmsWaitDriveReady(MmsDrive& drive);  // after a message when it fails
+PvrRc MmsWriteLabel(const MmsDrive& drive, const std::string& label);              // on both sides, if it has two
+PvrRc MmsWriteSide(const MmsDrive& drive, const std::string& label, bool isSideB); // on the one that is up
+std::optional<std::uint16_t> MmsDiskCodeOf(const MmsDrive& drive); // of what is in it, as rows tell it; none: no disk
+void MmsEndDriveUse(const MmsDrive& drive, bool ejects);           // who reads labels keeps the drive open until this
+[[nodiscard]] MmsRc MmsWaitDriveReady(const MmsDrive& drive);      // after a message when it fails
+[[nodiscard]] MmsRc MmsTurnVolume(const MmsDrive& drive);          // a disk in it, which nobody has open
 // A path leads to it by this device: takes over what the drive says of itself. mmsOtherDrive; mmsDriveAway: it
 // says nothing now.
 [[nodiscard]] MmsRc MmsIdentifyTape(Drive& drive, const std::string& device);

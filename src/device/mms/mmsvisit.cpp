@@ -1,6 +1,6 @@
 // Drives for work of a library itself: looks at labels, and new ones.
 #include "device/mms/mmsrobot.h"
-#include "device/scsi/tapedrive.h"
+#include "device/scsi/mediumdrive.h"
 #include "device/scsi/tapeformats.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
@@ -47,10 +47,35 @@ PvrRc MmsReadLabel(const MmsDrive& drive, std::string& label)
     return type && type->readLabel ? type->readLabel(drive.device(), label) : pvrFailed;
 }
 
-PvrRc MmsWriteLabel(const MmsDrive& drive, const std::string& label)
+PvrRc MmsWriteSide(const MmsDrive& drive, const std::string& label, bool isSideB)
 {
     const PvrTypeRow* const type = drive.type();
-    return type && type->writeLabel ? type->writeLabel(drive.device(), label) : pvrFailed;
+    const auto write = !type ? nullptr : isSideB && type->sides ? type->sides->labelB : type->writeLabel;
+    return write ? write(drive.device(), label) : pvrFailed;
+}
+
+PvrRc MmsWriteLabel(const MmsDrive& drive, const std::string& label)
+{
+    const PvrRc rc = MmsWriteSide(drive, label, false);
+    const PvrSides* const sides = rc ? nullptr : drive.type()->sides;
+    if (!sides || !sides->areTwo(drive.device())) return rc;
+    MmsEndDriveUse(drive, true);
+    if (MmsTurnVolume(drive)) return pvrIoError;
+    std::string other; // that side can belong to another volume
+    if (!MmsReadLabel(drive, other) && other != label && MmsIsVolumeUsed(other)) {
+        const Drive& definition = drive.definition();
+        outMountMsgf(MMS_VOLUME_STILL_DEFINED, label, MmsGetDriveName(definition), definition.library, other);
+        return pvrFailed;
+    }
+    return MmsWriteSide(drive, label, true);
+}
+
+std::optional<std::uint16_t> MmsDiskCodeOf(const MmsDrive& drive)
+{
+    static constexpr std::uint16_t optical = 102, worm = 103;
+    const PvrTypeRow* const type = drive.type();
+    if (!type || !type->sides) return {};
+    return type->fits({.type = type->type, .isWorm = true}, drive.device()) ? worm : optical;
 }
 
 void MmsEndDriveUse(const MmsDrive& drive, bool ejects)
@@ -59,15 +84,15 @@ void MmsEndDriveUse(const MmsDrive& drive, bool ejects)
     if (type && type->endUse) type->endUse(drive.device(), ejects);
 }
 
-MmsRc MmsWaitDriveReady(MmsDrive& drive)
+MmsRc MmsWaitDriveReady(const MmsDrive& drive)
 {
     static constexpr std::uint64_t longestNs = 360'000'000'000;
     static constexpr std::uint32_t pauseMs = 200;
     const std::uint64_t end = clockMonotonicNs() + longestNs;
-    std::unique_ptr<TapeDrive> device;
+    std::unique_ptr<MediumDrive> device;
     int error = 0;
     do {
-        if (!device) error = TapeDrive::open(drive.device(), device);
+        if (!device) error = MediumDrive::open(drive.device(), device);
         if (device && !device->testReady()) return mmsOk;
         if (device && device->error().code == compCleaner) break;
     } while (clockMonotonicNs() < end && !pvrIsUnwanted() && !pkDelayThread(pauseMs));
@@ -77,6 +102,13 @@ MmsRc MmsWaitDriveReady(MmsDrive& drive)
     else
         outMountMsgf(PVR_UNABLE_TO_OPEN_DRIVE, drive.device(), error);
     return mmsDriveIoError;
+}
+
+MmsRc MmsTurnVolume(const MmsDrive& drive)
+{
+    const std::unique_ptr<MmsRobot> robot = MmsRobotOf(drive.definition().library);
+    const MmsRc rc = robot ? robot->turn(drive) : mmsNotForType;
+    return rc ? rc : MmsWaitDriveReady(drive);
 }
 
 MmsRc MmsBorrowDrive(const std::string& library, MmsDrive& drive, MmsRobot& robot,

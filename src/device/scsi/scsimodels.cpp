@@ -241,6 +241,22 @@ static constexpr Products changerProducts[] = {
     {154, {"D2DBS"}},
 };
 
+static constexpr Products opticalProducts[] = {{243, {"SMO-F541"}},
+                                               {245, {"LD 4100"}},
+                                               {246, {"LD 6100"}},
+                                               {247, {"LF 6600"}},
+                                               {248, {"C1716C", "C1716T"}},
+                                               {249, {"C1113M"}},
+                                               {250, {"C1113F", "C1113H"}},
+                                               {251, {"C1113J", "C1113L"}},
+                                               {252, {"2000"}},
+                                               {253, {"UDO1"}},
+                                               {254, {"UDO2"}},
+                                               {253, {"AA961A"}},
+                                               {256, {"SMO-F561"}},
+                                               {257, {"BW-F101"}},
+                                               {255, {"SMO-F551"}}};
+
 // Some products differ in more than their names.
 static int byDetails(std::string_view product, std::span<const std::byte> inquiry)
 {
@@ -267,6 +283,7 @@ int dd_find_model(std::span<const std::byte> inquiry)
     std::span<const Products> products;
     if (inquiry[0] == std::byte{1}) products = tapeProducts;
     if (inquiry[0] == std::byte{8}) products = changerProducts;
+    if (inquiry[0] == std::byte{4} || inquiry[0] == std::byte{7}) products = opticalProducts;
     for (const Products& one : products)
         for (const char* name : one.names)
             if (product.starts_with(name)) return one.model;
@@ -274,10 +291,15 @@ int dd_find_model(std::span<const std::byte> inquiry)
 }
 
 static constexpr ModelRange families[] = {
-    {0, 5, DeviceFamily::tape4mm},   {6, 6, DeviceFamily::dlt},          {7, 21, DeviceFamily::tape4mm},
-    {25, 36, DeviceFamily::tape8mm}, {37, 48, DeviceFamily::qic},        {49, 59, DeviceFamily::dlt},
-    {60, 61, DeviceFamily::dtf},     {62, 73, DeviceFamily::lto},        {78, 87, DeviceFamily::ecartridge},
-    {88, 88, DeviceFamily::k7x6},    {93, 93, DeviceFamily::ecartridge}, {94, 237, DeviceFamily::changer},
+    {0, 5, DeviceFamily::tape4mm},      {6, 6, DeviceFamily::dlt},
+    {7, 21, DeviceFamily::tape4mm},     {25, 36, DeviceFamily::tape8mm},
+    {37, 48, DeviceFamily::qic},        {49, 59, DeviceFamily::dlt},
+    {60, 61, DeviceFamily::dtf},        {62, 73, DeviceFamily::lto},
+    {78, 87, DeviceFamily::ecartridge}, {88, 88, DeviceFamily::k7x6},
+    {93, 93, DeviceFamily::ecartridge}, {94, 237, DeviceFamily::changer},
+    {238, 243, DeviceFamily::optical},  {244, 244, DeviceFamily::opticalOld},
+    {245, 247, DeviceFamily::worm12},   {248, 251, DeviceFamily::optical},
+    {252, 252, DeviceFamily::worm14},   {253, 257, DeviceFamily::optical},
 };
 
 DeviceFamily scsiFamilyOf(int model)

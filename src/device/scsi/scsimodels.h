@@ -14,6 +14,10 @@ enum class DeviceFamily : std::uint8_t { // fixed: shown by displays
     qic = 3,
     dlt = 4,
     changer = 6,
+    opticalOld = 7,
+    optical = 8,
+    worm12 = 9, // disks of 12 inches
+    worm14 = 10,
     dtf = 11,
     ecartridge = 14,
     lto = 15,

@@ -60,6 +60,9 @@ int ScsiUnit::reserve()
     return code == compReserved ? EBUSY : 0;
 }
 
+static bool isOptical(int type) { return type == scsiOptical || type == scsiWriteOnce; }
+static bool isDrive(int type) { return type == scsiTape || isOptical(type); }
+
 static std::atomic<ScsiOpenRemote> openRemote{nullptr};
 
 void scsiSetRemote(ScsiOpenRemote open) { openRemote = open; }
@@ -79,11 +82,12 @@ int ScsiUnit::openOnce(int type)
                    .vendor = textAt(inquiry, 8, 8),
                    .product = textAt(inquiry, 16, 16),
                    .revision = textAt(inquiry, 32, 4)};
-    if (type >= 0 && itsIdentity.type != type) return ENODEV;
+    const bool isIt = itsIdentity.type == type || (isOptical(type) && isOptical(itsIdentity.type));
+    if (type >= 0 && !isIt) return ENODEV;
     // Whoever opens it knows nothing of it yet, so it is no news what has happened before.
     static constexpr std::array<std::byte, 6> testReady{};
     for (int tries = 0; tries < 4 && !execute({testReady}) && (senseByte(2) & 15) == unitAttention;) tries++;
-    return type == scsiTape ? reserve() : 0;
+    return isDrive(type) ? reserve() : 0;
 }
 
 int ScsiUnit::open(const std::string& device, int type, bool waits)
@@ -180,13 +184,13 @@ bool ScsiUnit::isPassing() const
            ((senseByte(2) & 15) == unitAttention || scsiActionFor(itsIdentity.type, itsReply.sense).attempts > 0);
 }
 
-// The tape does not stand any more where the command was meant for, or is another one.
-bool ScsiUnit::isMoved() const { return itsIdentity.type == scsiTape && (senseByte(2) & 15) == unitAttention; }
+// The tape does not stand any more where the command was meant for, or the medium is another one.
+bool ScsiUnit::isMoved() const { return isDrive(itsIdentity.type) && (senseByte(2) & 15) == unitAttention; }
 
 // Whether the device answers the command as it would have without the trouble.
 bool ScsiUnit::recover(const ScsiCommand& command, const RecoveryAction& action)
 {
-    static constexpr std::array<std::byte, 6> testReady{};
+    static constexpr std::array<std::byte, 6> testReady{}, start{std::byte{0x1B}, {}, {}, {}, std::byte{1}};
     const auto tryAgain = [&](const ScsiCommand& again, unsigned attempts) {
         for (unsigned tries = 1;; tries++) {
             if (const int code = attempt(again); code == compOk || (code == 1 && !isPassing())) return true;
@@ -211,6 +215,9 @@ bool ScsiUnit::recover(const ScsiCommand& command, const RecoveryAction& action)
             break;
         case RecoveryStep::testReady:
             isFine = tryAgain({testReady}, action.attempts);
+            break;
+        case RecoveryStep::start:
+            isFine = tryAgain({start}, 1);
             break;
         case RecoveryStep::delay:
             isFine = waitFor(2);

@@ -21,7 +21,8 @@ public:
     ScsiUnit(const ScsiUnit&) = delete;
     ScsiUnit& operator=(const ScsiUnit&) = delete;
     // 0 or the system's error number; ENODEV: it is something else. While somebody else has the device, also on another
-    // machine, it is tried again until BUSYOPENTIMEOUT is over. A tape drive is kept from everybody else then.
+    // machine, it is tried again until BUSYOPENTIMEOUT is over. A drive is kept from everybody else then. scsiOptical
+    // stands for drives of disks that can be written only once, too.
     [[nodiscard]] int open(const std::string& device, int type, bool waits = true);
     const DeviceIdentity& identity() const { return itsIdentity; }
     const DeviceError& error() const { return itsError; }

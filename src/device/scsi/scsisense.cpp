@@ -2,6 +2,7 @@
 #include "device/scsi/scsisense.h"
 
 #include "device/scsi/scsidevice.h"
+#include "platform/scsidevices.h"
 
 using enum RecoveryStep;
 
@@ -177,13 +178,61 @@ static constexpr SenseRow changerRows[] = {
     {.action = &unknown},
 };
 
+// A disk that was written once says by the same key that there is nothing to read and that there is something already.
+static constexpr RecoveryAction notStarted{compDriveOrMediumFailure, {start, retry}},
+    diskNotReady{compDriveOrMediumFailure, {testReady, retryLoop}, 1, 15}, unreadable{compMediumFailure},
+    outOfRange{compOutOfRange}, corrupted{compMediumCorrupted}, noSpareSector{compOpticalFailure};
+
+static constexpr SenseRow opticalRows[] = {
+    key(1, nothing),
+    key(8, endOfData),
+    code(0x04, 1, diskNotReady),
+    code(0x04, 2, notStarted),
+    code(0x04, 3, byHand),
+    code(0x0C, 2, noSpareSector),
+    code(0x0C, 0, driveOrMedium),
+    codes(0x11, 0, 0x0A, unreadable),
+    codes(0x14, 0, 4, unreadable),
+    code(0x20, 0, illegal),
+    code(0x21, 0, outOfRange),
+    codesOf0(0x24, 0x25, illegal),
+    codes(0x26, 0, 3, illegal),
+    code(0x27, 0, writeProtected),
+    code(0x28, 0, mediumChanged),
+    code(0x29, 0, wasReset),
+    codes(0x2A, 0, 2, wasReset),
+    code(0x2F, 0, wasReset),
+    codes(0x30, 0, 2, wrongMedium),
+    code(0x31, 0, corrupted),
+    codes(0x32, 0, 1, noSpareSector),
+    code(0x3A, 0, noMedium),
+    codes(0x3F, 0, 3, wasReset),
+    code(0x53, 2, illegal),
+    codes(0x5A, 0, 3, wasReset),
+    key(0, driveFailure),
+    key(2, diskNotReady),
+    key(3, driveOrMedium),
+    key(4, driveFailure),
+    key(5, illegal),
+    key(6, wasReset),
+    key(7, writeProtected),
+    key(11, aborted),
+    key(13, endOfMedium),
+    {.action = &unknown},
+};
+
+static std::span<const SenseRow> rowsFor(int deviceType)
+{
+    if (deviceType == scsiChanger) return changerRows;
+    return deviceType == scsiOptical || deviceType == scsiWriteOnce ? std::span<const SenseRow>(opticalRows) : tapeRows;
+}
+
 const RecoveryAction& scsiActionFor(int deviceType, std::span<const std::byte> sense)
 {
     const auto at = [sense](std::size_t index) {
         return index < sense.size() ? std::to_integer<int>(sense[index]) : 0;
     };
-    const std::span<const SenseRow> rows = deviceType == 8 ? std::span<const SenseRow>(changerRows) : tapeRows;
-    for (const SenseRow& row : rows)
+    for (const SenseRow& row : rowsFor(deviceType))
         if (row.fits(static_cast<unsigned>(at(2)), at(12), at(13))) return *row.action;
     return unknown;
 }

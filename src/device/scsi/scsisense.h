@@ -16,6 +16,7 @@ enum class RecoveryStep : std::uint8_t {
     testReady, // until the device is ready
     setModes,  // as they were before somebody reset the device
     delay,     // two seconds
+    start,     // of the disk, which stands still
 };
 
 struct RecoveryAction {
@@ -24,5 +25,6 @@ struct RecoveryAction {
     unsigned waitSeconds = 0, attempts = 0; // of the loops
 };
 
-// By the device type (8 is a changer; all others count as tape drives) and its sense data, of any length.
+// By the device type (platform/scsidevices.h; what is no changer and no optical drive counts as a tape drive) and its
+// sense data, of any length.
 const RecoveryAction& scsiActionFor(int deviceType, std::span<const std::byte> sense);

@@ -72,6 +72,14 @@ int TapeDrive::open(const std::string& device, std::unique_ptr<TapeDrive>& drive
     return error;
 }
 
+int TapeDrive::protection(bool& isProtected)
+{
+    TapeMedium loaded;
+    const int code = medium(loaded);
+    isProtected = loaded.isProtected;
+    return code;
+}
+
 int ScsiTapeDrive::open(const std::string& name)
 {
     if (const int error = device.open(name, 1)) return error;

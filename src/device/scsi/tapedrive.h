@@ -2,7 +2,7 @@
 // Until somebody else may have moved the tape, the drive stands where the last request has left it.
 #pragma once
 
-#include "device/scsi/scsidevice.h"
+#include "device/scsi/mediumdrive.h"
 
 struct TapeMedium {
     int type = -1;               // medium type code, as libraries tell it: 430; -1: not known
@@ -17,19 +17,14 @@ struct TapeDriveInfo {
     bool knowsEncryption = false;
 };
 
-class TapeDrive
+class TapeDrive : public MediumDrive
 {
 public:
-    virtual ~TapeDrive() = default; // leaves the medium where it is
     // 0 or the system's error number: ENOENT, EBUSY while somebody else has it, ENODEV when it is no tape drive.
     [[nodiscard]] static int open(const std::string& device, std::unique_ptr<TapeDrive>& drive);
-    virtual const DeviceIdentity& identity() const = 0;
     virtual const TapeDriveInfo& info() const = 0;
-    virtual const DeviceError& error() const = 0; // of the last request that failed
 
-    [[nodiscard]] virtual int testReady() = 0; // compNoMedium
-    [[nodiscard]] virtual int load() = 0;
-    [[nodiscard]] virtual int unload() = 0; // the changer, or a person, can take it out then
+    [[nodiscard]] int protection(bool& isProtected) override;
     [[nodiscard]] virtual int rewind() = 0;
     // One block. compTapemark, compEndOfData; compWrongLength when it is longer than the buffer, which then has its
     // beginning. The tape stands behind the block or the tapemark, before the end of data.

@@ -72,6 +72,7 @@ struct ModelRow {
 } // namespace
 
 static constexpr std::uint32_t type8mm = 0, type4mm = 6, typeDlt = 9, typeEcartridge = 19, typeLto = 21, typeK7x6 = 25;
+static constexpr std::uint32_t typeOptical = 4, typeWorm12 = 11, typeWorm14 = 15;
 
 static constexpr ModelRow models[] = {
     {62, {typeLto, 0x003, 0x003}},
@@ -123,6 +124,20 @@ static constexpr ModelRow models[] = {
     {87, {typeEcartridge, 0x00000CC3, 0x00000003}},
     {93, {typeEcartridge, 0x00030000, 0x00030000}},
     {88, {typeK7x6, 0x000C000F, 0x000C000C}},
+    {248, {typeOptical, 0x0000F, 0x0000F}},
+    {243, {typeOptical, 0x000CF, 0x000CC}},
+    {249, {typeOptical, 0x000CF, 0x000CC}},
+    {250, {typeOptical, 0x000FF, 0x000F0}},
+    {255, {typeOptical, 0x000FF, 0x000F0}},
+    {251, {typeOptical, 0x00CFF, 0x00CFC}},
+    {256, {typeOptical, 0x00CFF, 0x00CFC}},
+    {253, {typeOptical, 0x10000, 0x10000}},
+    {254, {typeOptical, 0x50000, 0x40000}},
+    {257, {typeOptical, 0x20000, 0x20000}},
+    {245, {typeWorm12, 0x100, 0x100}},
+    {246, {typeWorm12, 0x300, 0x200}},
+    {247, {typeWorm12, 0x300, 0x200}},
+    {252, {typeWorm14, 0x7000, 0x6000}},
 };
 
 TapeModel tapeModelOf(int model)

@@ -15,7 +15,7 @@ struct TapeFormat {
 const TapeFormat* tapeFormatOf(DeviceFamily family, std::uint32_t format); // null: not known
 const TapeFormat* tapeFormatBy(DeviceFamily family, std::uint8_t density);
 
-struct TapeModel { // what the drives of a model can do
+struct TapeModel { // what the drives of a model can do; of optical ones, too
     std::uint32_t deviceType = 13;
     std::uint32_t readFormats = 0, writeFormats = 0;
 };

@@ -1,9 +1,6 @@
 #include "device/tape/loadedtape.h"
 
-#include <algorithm>
-#include <cstdio>
-#include <map>
-
+#include "device/devicefailure.h"
 #include "device/pvralerts.h"
 #include "kernel/options.h"
 #include "messages/device.h"
@@ -13,82 +10,32 @@ static constexpr int mostAttentions = 4; // before a drive that is reset again a
 
 // ---- The tapes of all drives ---------------------------------------------------------------------------------------
 
-static pkMutex listMutex("&PVRV->tapes");
-static std::map<std::string, std::shared_ptr<LoadedTape>> tapes GUARDED_BY(listMutex); // by device
-
-std::shared_ptr<LoadedTape> LoadedTape::in(const std::string& device)
+ByDevice<LoadedTape>& LoadedTape::all()
 {
-    const Locked lock(listMutex);
-    std::shared_ptr<LoadedTape>& tape = tapes[device];
-    if (!tape) tape = std::make_shared<LoadedTape>(device);
-    return tape;
-}
-
-bool LoadedTape::isOpen(const std::string& device)
-{
-    const Locked lock(listMutex);
-    return tapes.contains(device);
-}
-
-void LoadedTape::forget(const std::string& device)
-{
-    const Locked lock(listMutex);
-    tapes.erase(device);
+    static ByDevice<LoadedTape> tapes;
+    return tapes;
 }
 
 // ---- Failures ------------------------------------------------------------------------------------------------------
 
-static std::string hexadecimal(const std::vector<std::byte>& bytes)
-{
-    std::string text;
-    for (const std::byte one : bytes) {
-        char digits[8];
-        std::snprintf(digits, sizeof digits, "%s%02X", text.empty() ? "" : ".", std::to_integer<unsigned>(one));
-        text += digits;
-    }
-    return text.empty() ? "**NONE**" : text;
-}
-
 void LoadedTape::report(const char* operation, int code)
 {
-    static constexpr unsigned mediumError = 3, hardwareError = 4;
-    const DeviceError& error = drive->error();
-    const std::string volume = itsLabels.name();
-    if (error.sense.empty()) return outMountMsgf(MMS_DRIVE_IO_FAILED, device, operation, error.systemError, code);
-    const auto number = [](unsigned value) {
-        char text[8];
-        std::snprintf(text, sizeof text, "%02X", value);
-        return std::string(text);
-    };
-    const std::string completion = std::to_string(code), key = number(error.key()), asc = number(error.asc()),
-                      ascq = number(error.ascq()), sense = hexadecimal(error.sense), text = pvrGetDevErrorText(code);
-    if (error.key() == mediumError || error.key() == hardwareError)
-        return outMountMsgf(PVR_SCSI_HW_ERROR, device, volume, operation, completion, key, asc, ascq, sense, text,
-                            error.systemError);
-    outMountMsgf(PVR_SCSI_ERROR, device, volume, operation, completion, key, asc, ascq, sense, text, error.systemError,
-                 code);
+    pvrReportFailure(device, itsLabels.name(), operation, code, drive->error());
 }
 
 // Where the tape stands after a failure nobody knows.
 PvrRc LoadedTape::fail(const char* operation, int code)
 {
-    static constexpr int ofMedium[] = {
-        compEndOfMedium,       compEndOfData, compMediumCorrupted,     compMediumFailure, compWrongMedium,
-        compOutOfRange,        compTapemark,  compEraseFailure,        compWrongLength,   compWormIsWritten,
-        compDecryptionFailure, compNearEnd,   compDriveOrMediumFailure};
-    static constexpr int ofProtection[] = {compWriteProtected, compReadOnly, compLogicallyProtected};
-    const auto isOneOf = [code](const auto& codes) {
-        return std::find(std::begin(codes), std::end(codes), code) != std::end(codes);
-    };
     place.reset();
     if (!dataKey.size() && (code == compEncryptionFailure || code == compDecryptionFailure)) return pvrFailed;
-    if (isOneOf(ofProtection)) {
+    const DeviceFault fault = pvrFaultOf(code);
+    if (fault == DeviceFault::protection) {
         outMsgf(PVR_WRITE_PROTECT_ERROR, type().name, itsLabels.name());
         return pvrIoError;
     }
     report(operation, code);
     isDirty |= code == compCleaner || code == compCleaningRequired;
-    return isOneOf(ofMedium) ? pvrIoError : pvrUnreachable;
+    return fault == DeviceFault::medium ? pvrIoError : pvrUnreachable;
 }
 
 // A drive that was reset stands at the beginning of its tape, and that can be another one.

@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 
+#include "device/bydevice.h"
 #include "device/pvr.h"
 #include "device/tape/tapelabel.h"
 #include "device/tape/tapetypes.h"
@@ -17,9 +18,7 @@ class LoadedTape
 {
 public:
     explicit LoadedTape(std::string device) : device(std::move(device)) {}
-    static std::shared_ptr<LoadedTape> in(const std::string& device); // the one of this drive
-    static bool isOpen(const std::string& device);
-    static void forget(const std::string& device);
+    static ByDevice<LoadedTape>& all();
 
     const std::string device;
     pkMutex mutex{"&loadedTape->mutex"};

@@ -38,21 +38,20 @@ static std::string movePosition(std::string_view position, std::int64_t blocks)
     return positionOf(static_cast<std::uint32_t>(number + blocks));
 }
 
-static constexpr std::size_t attributesSize = 56;
-
-// Fourteen numbers, big-endian: the record's version, the format, the size of blocks, that they have headers, and the
-// platform. The key of an encrypted volume follows.
-static std::string attributesOf(std::uint32_t format)
+std::string pvrAttributesOf(std::uint32_t format, std::uint32_t headers)
 {
-    std::string record(attributesSize, '\0');
+    std::string record(pvrAttributesSize, '\0');
     putBe32(record.data(), 5);
     putBe32(record.data() + 4, format);
     putBe32(record.data() + 8, pvrBlockSize);
-    putBe32(record.data() + 24, 2);
+    putBe32(record.data() + 24, headers);
     putBe32(record.data() + 32, 3);
     putBe32(record.data() + 36, 100);
     return record;
 }
+
+// The key of an encrypted volume follows.
+static std::string attributesOf(std::uint32_t format) { return pvrAttributesOf(format, 2); }
 
 static std::string_view newAttributes()
 {
@@ -102,7 +101,7 @@ static bool wasOurs(const std::string& volume)
 // Whose encrypted data are, nobody can tell by the tape.
 static bool isForScratch(const std::string& device)
 {
-    const std::shared_ptr<LoadedTape> tape = LoadedTape::in(device);
+    const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);
     const Locked lock(tape->mutex);
     if (tape->look()) return false;
     const Holds holds = whatIsOn(*tape);
@@ -112,7 +111,7 @@ static bool isForScratch(const std::string& device)
 
 static bool fits(const DevClass& devClass, const std::string& device)
 {
-    const std::shared_ptr<LoadedTape> tape = LoadedTape::in(device);
+    const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);
     const Locked lock(tape->mutex);
     const PvrRc rc = tape->look();
     const bool isThere = !rc || rc == pvrBlank || rc == pvrWrongBlock;
@@ -127,7 +126,7 @@ class TapeVolume final : public PvrVolume
 {
 public:
     TapeVolume(const DevClass& devClass, const PvrRequest& request)
-        : devClass(devClass), request(request), tape(LoadedTape::in(request.device))
+        : devClass(devClass), request(request), tape(LoadedTape::all().in(request.device))
     {
     }
     PvrRc open();
@@ -204,7 +203,7 @@ PvrRc TapeVolume::findKey()
 {
     if (request.mode != PvrMode::writeEmpty) {
         const std::string_view kept = request.attributes;
-        if (tapeReadKey(request.name, kept.substr(std::min(kept.size(), attributesSize)), key)) return pvrOk;
+        if (tapeReadKey(request.name, kept.substr(std::min(kept.size(), pvrAttributesSize)), key)) return pvrOk;
         outDiagf(HERE, "The encryption key of volume %s cannot be used.", request.name.c_str());
         return pvrFailed;
     }
@@ -402,7 +401,7 @@ static std::uint64_t freeBytes(const DevClass&) { return UINT64_MAX; } // people
 
 static PvrRc readLabel(const std::string& device, std::string& label)
 {
-    const std::shared_ptr<LoadedTape> tape = LoadedTape::in(device);
+    const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);
     const Locked lock(tape->mutex);
     const PvrRc rc = tape->look();
     label = rc ? "" : strUpper(tape->labels().name());
@@ -415,7 +414,7 @@ static PvrRc writeLabel(const std::string& device, const std::string& label)
         outMsgf(PVR_VOLNAME_TOO_LONG, label, static_cast<int>(tapeLongestName));
         return pvrIoError;
     }
-    const std::shared_ptr<LoadedTape> tape = LoadedTape::in(device);
+    const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);
     const Locked lock(tape->mutex);
     const PvrRc rc = tape->look();
     if (rc && rc != pvrBlank && rc != pvrWrongBlock) return rc;
@@ -425,8 +424,8 @@ static PvrRc writeLabel(const std::string& device, const std::string& label)
 
 static void endUse(const std::string& device, bool ejects)
 {
-    if (!LoadedTape::isOpen(device)) return;
-    const std::shared_ptr<LoadedTape> tape = LoadedTape::in(device);
+    if (!LoadedTape::all().isOpen(device)) return;
+    const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);
     std::uint64_t processed = 0;
     bool isDirty = false;
     {
@@ -435,7 +434,7 @@ static void endUse(const std::string& device, bool ejects)
         processed = tape->processed();
         isDirty = tape->wantsCleaning();
     }
-    LoadedTape::forget(device);
+    LoadedTape::all().forget(device);
     MmsLogBytesProcessed(device, processed >> 10);
     if (isDirty) MmsDriveWantsCleaning(device);
 }
@@ -450,26 +449,31 @@ static DeviceType identify(const std::string& device)
 
 void pvrRevokeTape(const std::string& device)
 {
-    if (!LoadedTape::isOpen(device)) return;
-    const std::shared_ptr<LoadedTape> tape = LoadedTape::in(device);
+    if (!LoadedTape::all().isOpen(device)) return;
+    const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);
     const Locked lock(tape->mutex);
     tape->revoke();
 }
 
 // ---- The rows ------------------------------------------------------------------------------------------------------
 
+PvrTypeRow pvrLabelledMedia(const TapeType& type)
+{
+    PvrTypeRow row{type.type, type.name,    newAttributes, nullptr,   pvrMountScratch, measure,
+                   claim,     removeVolume, fullName,      freeBytes, nullptr,         true};
+    return row;
+}
+
 std::span<const PvrTypeRow> pvrTapeTypes()
 {
     static const std::vector<PvrTypeRow> rows = [] {
         std::vector<PvrTypeRow> made;
         for (const TapeType& type : tapeTypes()) {
-            PvrTypeRow row{type.type,       type.name,
-                           newAttributes,   openVolume,
-                           pvrMountScratch, measure,
-                           claim,           removeVolume,
-                           fullName,        freeBytes,
-                           movePosition,    true,
-                           readLabel,       made.empty() ? identify : nullptr};
+            PvrTypeRow row = pvrLabelledMedia(type);
+            row.open = openVolume;
+            row.move = movePosition;
+            row.readLabel = readLabel;
+            if (made.empty()) row.identify = identify;
             row.writeLabel = writeLabel;
             row.isForScratch = isForScratch;
             row.fits = fits;
@@ -486,7 +490,7 @@ std::span<const PvrTypeRow> pvrTapeTypes()
 // Only the file server knows what its images are.
 static bool isForFiler(const std::string& device)
 {
-    const std::shared_ptr<LoadedTape> tape = LoadedTape::in(device);
+    const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);
     const Locked lock(tape->mutex);
     if (tape->look()) return false;
     const Holds holds = whatIsOn(*tape);

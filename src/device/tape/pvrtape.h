@@ -6,6 +6,13 @@
 #include "device/pvr.h"
 
 std::span<const PvrTypeRow> pvrTapeTypes();
+// What is kept with a volume: fourteen numbers, big-endian, among them the record's version, the format, the size of
+// blocks, and whether they have headers.
+inline constexpr std::size_t pvrAttributesSize = 56;
+std::string pvrAttributesOf(std::uint32_t format, std::uint32_t headers);
+// What all types have whose media the server labels: their volumes are scratch ones of a library, or made by writing.
+struct TapeType;
+PvrTypeRow pvrLabelledMedia(const TapeType& type);
 
 // NAS: tapes that a file server writes and reads by itself, in its own drives. This server only labels them.
 inline constexpr DeviceType filerTapes = static_cast<DeviceType>(23); // fixed: stored

@@ -62,6 +62,18 @@ static constexpr TapeFormatRow ltoFormats[] = {{"ULTRIUM", 0x1, 100000, 1},     
                                                {"ULTRIUM3", 0x10, 400000, 1},   {"ULTRIUM3C", 0x20, 400000, 2},
                                                {"ULTRIUM4", 0x40, 800000, 1},   {"ULTRIUM4C", 0x80, 800000, 2},
                                                {"ULTRIUM5", 0x100, 1500000, 1}, {"ULTRIUM5C", 0x200, 1500000, 2}};
+static constexpr TapeFormatRow opticalFormats[] = {{"650MB", 0x1, 650, 1, 2},     {"1300MB", 0x4, 1300, 1, 2},
+                                                   {"2600MB", 0x40, 2600, 1, 2},  {"5200MB", 0x10, 5200, 1, 2},
+                                                   {"9100MB", 0x800, 9100, 1, 2}, {"30GB", 0x10000, 30000, 1, 2},
+                                                   {"23GB", 0x20000, 23000, 1},   {"60GB", 0x40000, 60000, 1, 2}};
+static constexpr TapeFormatRow wormFormats[] = {{"650MB", 0x2, 650, 1, 2},     {"1300MB", 0x8, 1300, 1, 2},
+                                                {"2600MB", 0x80, 2600, 1, 2},  {"5200MB", 0x20, 5200, 1, 2},
+                                                {"9100MB", 0x400, 9100, 1, 2}, {"30GB", 0x10000, 30000, 1, 2},
+                                                {"23GB", 0x20000, 23000, 1},   {"60GB", 0x40000, 60000, 1, 2}};
+static constexpr TapeFormatRow worm12Formats[] = {{"5600MB", 0x100, 5600, 1}, {"12000MB", 0x200, 12000, 1}};
+static constexpr TapeFormatRow worm14Formats[] = {{"", 0x1000, 6800, 1, 2}, // nobody can ask for it
+                                                  {"10200MB", 0x2000, 10200, 1, 2},
+                                                  {"14800MB", 0x4000, 14800, 1, 2}};
 static constexpr TapeMediumSize eightMmMedia[] = {
     {300, 600},    {301, 2500},  {302, 618},   {303, 883},    {304, 2350},  {305, 1677},  {306, 1766},
     {307, 2339},   {308, 2300},  {369, 2500},  {370, 40000},  {310, 35000}, {371, 30000}, {372, 12000},
@@ -101,7 +113,8 @@ static constexpr TapeType types[] = {
      .least = 7,
      .code = 24,
      .formats = volsafeFormats,
-     .canBeWorm = true},
+     .canBeWorm = true,
+     .isAlwaysWorm = true},
     {.type = DeviceType::dlt, .name = "DLT", .least = 3, .code = 12, .formats = dltFormats, .canBeWorm = true},
     {.type = DeviceType::qic, .name = "QIC", .least = 3, .code = 8, .formats = qicFormats, .megabytes = 99'000},
     {.type = DeviceType::eightMm,
@@ -114,9 +127,40 @@ static constexpr TapeType types[] = {
      .media = eightMmMedia},
     {.type = DeviceType::fourMm, .name = "4MM", .least = 3, .code = 9, .formats = fourMmFormats},
     {.type = DeviceType::dtf, .name = "DTF", .least = 3, .code = 17, .formats = dtfFormats, .media = dtfMedia},
-    {.type = DeviceType::genericTape, .name = "GENERICTAPE", .least = 7, .code = 16, .formats = {}, .megabytes = 1000}};
+    {.type = DeviceType::genericTape, .name = "GENERICTAPE", .least = 7, .code = 16, .formats = {}, .megabytes = 1000},
+    {.type = DeviceType::optical, .name = "OPTICAL", .least = 3, .code = 5, .formats = opticalFormats},
+    {.type = DeviceType::worm,
+     .name = "WORM",
+     .least = 4,
+     .code = 13,
+     .formats = wormFormats,
+     .canBeWorm = true,
+     .isAlwaysWorm = true},
+    {.type = DeviceType::worm12,
+     .name = "WORM12",
+     .least = 6,
+     .code = 14,
+     .formats = worm12Formats,
+     .canBeWorm = true,
+     .isAlwaysWorm = true},
+    {.type = DeviceType::worm14,
+     .name = "WORM14",
+     .least = 6,
+     .code = 18,
+     .formats = worm14Formats,
+     .canBeWorm = true,
+     .isAlwaysWorm = true}};
 
-std::span<const TapeType> tapeTypes() { return types; }
+static constexpr std::size_t opticalCount = 4; // the last ones
+
+std::span<const TapeType> tapeTypes() { return std::span(types).first(std::size(types) - opticalCount); }
+std::span<const TapeType> opticalTypes() { return std::span(types).last(opticalCount); }
+
+bool isOpticalType(DeviceType type)
+{
+    const std::span<const TapeType> all = opticalTypes();
+    return std::any_of(all.begin(), all.end(), [type](const TapeType& one) { return one.type == type; });
+}
 
 const TapeType* tapeTypeOf(DeviceType type)
 {
@@ -130,7 +174,8 @@ std::string MmsGetFormatNames(DeviceType type, std::uint64_t formats)
     std::string names;
     const TapeType* const found = tapeTypeOf(type);
     for (std::size_t i = found ? found->formats.size() : 0; i-- > 0;)
-        if (found->formats[i].code & formats) names += (names.empty() ? "" : ",") + std::string(found->formats[i].name);
+        if (found->formats[i].code & formats && *found->formats[i].name)
+            names += (names.empty() ? "" : ",") + std::string(found->formats[i].name);
     return names;
 }
 
@@ -144,7 +189,7 @@ const TapeFormatRow* tapeFindFormat(const TapeType& type, std::uint32_t code)
 const TapeFormatRow* tapeFindFormat(const TapeType& type, std::string_view name)
 {
     for (const TapeFormatRow& one : type.formats)
-        if (name == one.name) return &one;
+        if (!name.empty() && name == one.name) return &one;
     return nullptr;
 }
 

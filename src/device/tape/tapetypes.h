@@ -1,4 +1,4 @@
-// What tape drives can record: the device types, their formats, and how much fits on a cartridge.
+// What drives can record: the device types of tapes and optical disks, their formats, and how much fits on a cartridge.
 #pragma once
 
 #include <cstdint>
@@ -12,6 +12,7 @@ struct TapeFormatRow {
     std::uint32_t code;      // one bit; fixed: stored
     std::uint32_t megabytes; // without compression; 0: the medium tells
     std::uint32_t factor;    // that the drive's compression is expected to gain; 1: it is off
+    unsigned sides = 1;
 };
 struct TapeMediumSize { // of the types whose formats do not tell it
     int medium;         // type code
@@ -24,12 +25,14 @@ struct TapeType {
     int code;       // for programs that read listings; fixed
     std::span<const TapeFormatRow> formats;
     bool canBeWorm = false, canEncrypt = false;
+    bool isAlwaysWorm = false;
     bool countsLabels = false;   // numbers of blocks are those of the drive, for which labels are blocks, too
     std::uint32_t megabytes = 0; // where nothing else tells it
     std::span<const TapeMediumSize> media{};
 };
-std::span<const TapeType> tapeTypes();
-const TapeType* tapeTypeOf(DeviceType type); // null: no tape
+std::span<const TapeType> tapeTypes(), opticalTypes();
+const TapeType* tapeTypeOf(DeviceType type); // of both; null: it is none of them
+bool isOpticalType(DeviceType type);
 const TapeFormatRow* tapeFindFormat(const TapeType& type, std::uint32_t code);
 const TapeFormatRow* tapeFindFormat(const TapeType& type, std::string_view name);
 std::string MmsGetFormatNames(DeviceType type, std::uint64_t formats); // of these bits, the best one first

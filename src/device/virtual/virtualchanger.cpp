@@ -23,7 +23,7 @@ private:
     VirtualSense elementStatus(const ScsiCommand& command);
     std::vector<std::byte> describe(const VirtualElement& one, const VirtualFolder::Notes& notes, bool tellsBarcode,
                                     bool tellsSerial) const;
-    VirtualSense move(unsigned from, unsigned to);
+    VirtualSense move(unsigned from, unsigned to, bool turns);
 
     std::map<std::string, std::uint64_t> seen{}; // when a port was opened last
 };
@@ -49,7 +49,7 @@ VirtualSense VirtualChanger::run(const ScsiCommand& command)
     case 0x1A:
         return modeSense(command);
     case 0xA5:
-        return cdbByte(command, 10) & 1 ? senseBadField : move(address(4), address(6));
+        return move(address(4), address(6), cdbByte(command, 10) & 1);
     case 0xB8:
         return elementStatus(command);
     default:
@@ -98,7 +98,7 @@ std::vector<std::byte> VirtualChanger::describe(const VirtualElement& one, const
                                                 bool tellsBarcode, bool tellsSerial) const
 {
     constexpr unsigned full = 1, byOperator = 2, accessible = 8, canExport = 16, canImport = 32;
-    const std::string barcode = folder.cartridgeIn(one);
+    const std::string barcode = VirtualFolder::barcodeOf(folder.cartridgeIn(one));
     const VirtualNote note = barcode.empty() ? VirtualNote{} : folder.noteOn(one, notes);
     unsigned state = barcode.empty() ? accessible : full | (canBeTaken(one, barcode, note) ? accessible : 0);
     if (one.kind == 3) state |= canExport | canImport | (!barcode.empty() && !note.since ? byOperator : 0);
@@ -157,24 +157,31 @@ VirtualSense VirtualChanger::elementStatus(const ScsiCommand& command)
 
 // ---- Moving --------------------------------------------------------------------------------------------------------
 
-VirtualSense VirtualChanger::move(unsigned from, unsigned to)
+// Only disks have another side.
+VirtualSense VirtualChanger::move(unsigned from, unsigned to, bool turns)
 {
     const VirtualElement* source = folder.find(static_cast<std::uint16_t>(from));
     const VirtualElement* destination = folder.find(static_cast<std::uint16_t>(to));
-    return source && destination ? virtualMove(folder, *source, *destination) : badAddress;
+    return source && destination ? virtualMove(folder, *source, *destination, turns) : badAddress;
 }
 
-VirtualSense virtualMove(const VirtualFolder& folder, const VirtualElement& source, const VirtualElement& destination)
+VirtualSense virtualMove(const VirtualFolder& folder, const VirtualElement& source, const VirtualElement& destination,
+                         bool turns)
 {
-    const std::string barcode = folder.cartridgeIn(source);
-    if (barcode.empty()) return senseSourceEmpty;
-    if (source.address == destination.address) return {};
-    if (!folder.cartridgeIn(destination).empty()) return senseDestinationFull;
+    const bool stays = source.address == destination.address;
+    const bool areDisks = std::any_of(folder.elements().begin(), folder.elements().end(),
+                                      [](const VirtualElement& one) { return one.disk != nullptr; });
+    const std::string name = folder.cartridgeIn(source), barcode = VirtualFolder::barcodeOf(name);
+    if (name.empty()) return senseSourceEmpty;
+    if (turns && !areDisks) return senseBadField; // only disks have another side
+    if (stays && !turns) return {};
+    if (!stays && !folder.cartridgeIn(destination).empty()) return senseDestinationFull;
     const VirtualNote note = folder.noteOn(source);
     if (!canBeTaken(source, barcode, note)) return senseIsHeld;
     const bool isStored = source.kind == 2 || source.kind == 3;
     const std::uint16_t home = isStored ? source.address : note.source;
-    if (fileRename(folder.pathOf(source) + "/" + barcode, folder.pathOf(destination) + "/" + barcode))
+    const std::string newName = !turns ? name : VirtualFolder::isTurned(name) ? barcode : name + ".B";
+    if (fileRename(folder.pathOf(source) + "/" + name, folder.pathOf(destination) + "/" + newName))
         return senseHardware;
-    return folder.note(destination, home, false, &source) ? senseHardware : VirtualSense{};
+    return folder.note(destination, home, false, stays ? nullptr : &source) ? senseHardware : VirtualSense{};
 }

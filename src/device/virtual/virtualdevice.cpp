@@ -16,7 +16,9 @@ bool virtualOpen(const std::string& name, std::unique_ptr<ScsiLink>& link, int& 
     if (!error && !element) error = ENOENT;
     if (error) return true;
     const VirtualElement found = *element;
-    if (found.kind == 4)
+    if (found.disk)
+        error = virtualOpticalDrive(std::move(folder), found, link);
+    else if (found.kind == 4)
         error = virtualDrive(std::move(folder), found, link);
     else if (found.kind == 1)
         link = virtualChanger(std::move(folder), found);
@@ -32,7 +34,9 @@ std::vector<ScsiDevice> virtualList(const std::string& name)
     if (folder.open(folderOf(name))) return devices;
     for (const VirtualElement& one : folder.elements())
         if (one.kind == 1 || one.kind == 4)
-            devices.push_back({.type = one.kind == 1 ? scsiChanger : scsiTape,
+            devices.push_back({.type = one.kind == 1 ? int{scsiChanger}
+                                       : one.disk    ? static_cast<int>(one.disk->type)
+                                                     : int{scsiTape},
                                .vendor = "KORB",
                                .serial = one.kind == 1 ? folder.serial() : one.serial,
                                .name = folder.pathOf(one),
@@ -138,10 +142,10 @@ static std::uint64_t wwnOf(const VirtualElement& element, const std::string& oth
 
 VirtualSense VirtualDevice::inquiry(const ScsiCommand& command)
 {
-    const unsigned type = element.kind == 1 ? 8 : 1, page = cdbByte(command, 2);
+    const unsigned page = cdbByte(command, 2);
     const std::string number = serial();
     if (!(cdbByte(command, 1) & 1)) {
-        auto data = virtualBytes({type, 0x80, 5, 2, 51}, 56);
+        auto data = virtualBytes({type(), 0x80, 5, 2, 51}, 56);
         virtualPutText(std::span(data).subspan(8, 8), "KORB");
         virtualPutText(std::span(data).subspan(16, 16), product());
         virtualPutText(std::span(data).subspan(32, 4), "1.0F");
@@ -149,7 +153,7 @@ VirtualSense VirtualDevice::inquiry(const ScsiCommand& command)
         answer(command, data);
         return {};
     }
-    auto data = virtualBytes({type, page, 0, 0});
+    auto data = virtualBytes({type(), page, 0, 0});
     const auto add = [&data](const std::vector<std::byte>& more) { data.insert(data.end(), more.begin(), more.end()); };
     if (page == 0) {
         add(virtualBytes({0, 0x80, 0x83}));

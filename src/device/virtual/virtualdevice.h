@@ -18,7 +18,8 @@ struct VirtualSense {
     bool isGood() const { return !key && !asc && !ascq && !flags && status == scsiCheckCondition; }
 };
 inline constexpr VirtualSense senseBadField{5, 0x24, 0}, senseHardware{4, 0x44, 0}, senseMediumChanged{6, 0x28, 0},
-    senseSourceEmpty{5, 0x3B, 0x0E}, senseDestinationFull{5, 0x3B, 0x0D}, senseIsHeld{5, 0x53, 2};
+    senseNoMedium{2, 0x3A, 0}, senseWrongMedium{3, 0x30, 0}, senseSourceEmpty{5, 0x3B, 0x0E},
+    senseDestinationFull{5, 0x3B, 0x0D}, senseIsHeld{5, 0x53, 2};
 
 class VirtualDevice : public ScsiLink
 {
@@ -34,6 +35,7 @@ protected:
     virtual const char* product() const = 0;
     virtual std::string serial() const = 0;
     virtual bool knowsWorm() const { return false; }
+    virtual unsigned type() const { return element.kind == 1 ? 8 : 1; } // as devices tell it
 
     void answer(const ScsiCommand& command, std::span<const std::byte> data); // as much as the other side takes
     const VirtualFolder folder;
@@ -46,6 +48,33 @@ private:
     VirtualSense logSense(const ScsiCommand& command);
     std::optional<VirtualSense> fault(std::uint8_t operation);
     VirtualSense last{}; // for REQUEST SENSE
+};
+
+// A drive loads what is put into it by itself. Other devices of the folder see what it does to its medium through the
+// folder only.
+class VirtualLoader : public VirtualDevice
+{
+public:
+    int take(); // EBUSY
+
+protected:
+    using VirtualDevice::VirtualDevice;
+    std::optional<VirtualSense> attention() final;
+    std::string serial() const final { return element.serial; }
+    VirtualSense ready(); // with an open medium
+    VirtualSense load(const ScsiCommand& command);
+    VirtualSense unload();
+
+    virtual bool isOpen() const = 0;
+    virtual VirtualSense openMedium(const std::string& name) = 0;
+    virtual VirtualSense flushMedium() = 0;
+    virtual void closeMedium() = 0;
+
+private:
+    void tellEjected(bool isEjected) const;
+
+    File itself;            // held by who has the drive
+    std::uint64_t seen = 0; // when something was put in or taken out last
 };
 
 inline unsigned cdbByte(const ScsiCommand& command, std::size_t index)
@@ -62,6 +91,17 @@ std::vector<std::byte> virtualBytes(std::initializer_list<unsigned> values, std:
 void virtualPutText(std::span<std::byte> field, std::string_view text);                            // and blanks
 
 // The robot carries a cartridge. The caller has the folder to himself.
-VirtualSense virtualMove(const VirtualFolder& folder, const VirtualElement& source, const VirtualElement& destination);
+VirtualSense virtualMove(const VirtualFolder& folder, const VirtualElement& source, const VirtualElement& destination,
+                         bool turns = false);
 std::unique_ptr<ScsiLink> virtualChanger(VirtualFolder folder, const VirtualElement& element);
 int virtualDrive(VirtualFolder folder, const VirtualElement& element, std::unique_ptr<ScsiLink>& link); // EBUSY
+int virtualOpticalDrive(VirtualFolder folder, const VirtualElement& element, std::unique_ptr<ScsiLink>& link);
+
+struct VirtualDisk { // what a kind of optical drive takes
+    const char *name, *product;
+    unsigned type;                  // of the drive, as devices tell it
+    unsigned sectorSize, megabytes; // of a side
+    unsigned sides;
+    bool isWorm;
+};
+const VirtualDisk* virtualDiskOf(std::string_view name); // null: there is none

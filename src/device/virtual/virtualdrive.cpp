@@ -1,5 +1,4 @@
-// A virtual tape drive. It loads what is put into it by itself, and stands at the beginning of its tape whenever
-// somebody opens it. Other devices of the folder see what it does to its cartridge through the folder only.
+// A virtual tape drive. It stands at the beginning of its tape whenever somebody opens it.
 #include <algorithm>
 
 #include "device/virtual/cartridge.h"
@@ -26,25 +25,21 @@ const Generation& generation(unsigned number)
                          [number](const Generation& one) { return one.number == number; });
 }
 
-constexpr VirtualSense noMedium{2, 0x3A, 0}, wrongMedium{3, 0x30, 0}, cleanerInDrive{2, 0x30, 3};
-
-class VirtualDrive final : public VirtualDevice
+class VirtualDrive final : public VirtualLoader
 {
 public:
-    VirtualDrive(VirtualFolder opened, const VirtualElement& which) : VirtualDevice(std::move(opened), which) {}
+    VirtualDrive(VirtualFolder opened, const VirtualElement& which) : VirtualLoader(std::move(opened), which) {}
     ~VirtualDrive() override { tape.close(); }
-    int take();
 
 private:
     VirtualSense run(const ScsiCommand& command) override;
-    std::optional<VirtualSense> attention() override;
     const char* product() const override { return generation(element.generation).product; }
-    std::string serial() const override { return element.serial; }
     bool knowsWorm() const override { return element.generation >= 3; }
 
-    VirtualSense ready();
-    VirtualSense openTape(const std::string& barcode);
-    void tellEjected(bool isEjected) const;
+    bool isOpen() const override { return tape.isOpen(); }
+    VirtualSense openMedium(const std::string& barcode) override;
+    VirtualSense flushMedium() override { return senseOf(tape.flush()); }
+    void closeMedium() override { tape.close(); }
     VirtualSense senseOf(Cartridge::Result result, std::optional<std::uint32_t> left = {}) const;
     VirtualSense written(Cartridge::Result result, std::uint32_t asked);
 
@@ -64,7 +59,7 @@ private:
     VirtualSense space(const ScsiCommand& command);
     VirtualSense modeSense(const ScsiCommand& command);
     VirtualSense modeSelect(const ScsiCommand& command);
-    VirtualSense load(const ScsiCommand& command);
+    VirtualSense loadTape(const ScsiCommand& command);
     VirtualSense locate(const ScsiCommand& command);
     VirtualSense position(const ScsiCommand& command);
     VirtualSense densities(const ScsiCommand& command);
@@ -74,9 +69,7 @@ private:
     VirtualSense securityOut(const ScsiCommand& command);
     VirtualSense identity(const ScsiCommand& command);
 
-    File itself; // held by who has the drive
     Cartridge tape;
-    std::uint64_t seen = 0; // when something was put in or taken out last
     bool compresses = false;
 };
 const VirtualDrive::Row VirtualDrive::rows[] = {
@@ -84,7 +77,7 @@ const VirtualDrive::Row VirtualDrive::rows[] = {
     {0x05, false, &VirtualDrive::blockLimits},   {0x08, true, &VirtualDrive::read},
     {0x0A, true, &VirtualDrive::write},          {0x10, true, &VirtualDrive::writeMarks},
     {0x11, true, &VirtualDrive::space},          {0x15, false, &VirtualDrive::modeSelect},
-    {0x1A, false, &VirtualDrive::modeSense},     {0x1B, false, &VirtualDrive::load},
+    {0x1A, false, &VirtualDrive::modeSense},     {0x1B, false, &VirtualDrive::loadTape},
     {0x2B, true, &VirtualDrive::locate},         {0x34, true, &VirtualDrive::position},
     {0x44, false, &VirtualDrive::densities},     {0x8C, true, &VirtualDrive::readAttribute},
     {0x8D, true, &VirtualDrive::writeAttribute}, {0xA2, false, &VirtualDrive::securityIn},
@@ -100,12 +93,6 @@ int virtualDrive(VirtualFolder folder, const VirtualElement& element, std::uniqu
     return 0;
 }
 
-int VirtualDrive::take()
-{
-    if (const int error = itself.open(folder.pathOf(element), fileRead)) return error;
-    return itself.lock() ? 0 : EBUSY;
-}
-
 VirtualSense VirtualDrive::run(const ScsiCommand& command)
 {
     for (const Row& row : rows) {
@@ -118,33 +105,7 @@ VirtualSense VirtualDrive::run(const ScsiCommand& command)
 
 // ---- The cartridge -------------------------------------------------------------------------------------------------
 
-std::optional<VirtualSense> VirtualDrive::attention()
-{
-    const std::uint64_t now = folderChangedAt(folder.pathOf(element));
-    if (now == seen) return {};
-    seen = now;
-    tape.close();
-    if (folder.cartridgeIn(element).empty()) return {};
-    return senseMediumChanged;
-}
-
-void VirtualDrive::tellEjected(bool isEjected) const
-{
-    const auto lock = folder.lock();
-    (void)folder.note(element, folder.noteOn(element).source, isEjected);
-}
-
-VirtualSense VirtualDrive::ready()
-{
-    if (tape.isOpen()) return {};
-    const std::string barcode = folder.cartridgeIn(element);
-    if (barcode.empty() || folder.noteOn(element).isEjected) return noMedium;
-    if (!barcode.starts_with("CLN")) return openTape(barcode);
-    tellEjected(true); // it has cleaned the drive, and comes out by itself
-    return cleanerInDrive;
-}
-
-VirtualSense VirtualDrive::openTape(const std::string& barcode)
+VirtualSense VirtualDrive::openMedium(const std::string& barcode)
 {
     Cartridge::Kind kind{.generation = element.generation};
     for (const Generation& one : generations) {
@@ -159,24 +120,16 @@ VirtualSense VirtualDrive::openTape(const std::string& barcode)
     const std::uint32_t itsGeneration = tape.kind().generation;
     if (itsGeneration < 1 || itsGeneration > element.generation || itsGeneration + 2 < element.generation) {
         tape.close();
-        return wrongMedium;
+        return senseWrongMedium;
     }
     if (itsGeneration + 2 == element.generation) tape.isReadOnly = true;
     return {};
 }
 
-VirtualSense VirtualDrive::load(const ScsiCommand& command)
+VirtualSense VirtualDrive::loadTape(const ScsiCommand& command)
 {
-    if (cdbByte(command, 4) & 1) {
-        if (!tape.isOpen() && folder.noteOn(element).isEjected) tellEjected(false);
-        if (const VirtualSense state = ready(); !state.isGood()) return state;
-        tape.rewind();
-        return {};
-    }
-    if (!tape.isOpen()) return folder.cartridgeIn(element).empty() ? noMedium : (tellEjected(true), VirtualSense{});
-    const VirtualSense sense = senseOf(tape.flush());
-    tape.close();
-    tellEjected(true);
+    const VirtualSense sense = load(command);
+    if (tape.isOpen()) tape.rewind();
     return sense;
 }
 

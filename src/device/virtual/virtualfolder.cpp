@@ -1,6 +1,6 @@
 // What is remembered stands in the file `state`, a line for each element: its name, the time when its folder changed
 // last, the source of its cartridge, and whether that is ejected.
-#include "device/virtual/virtualfolder.h"
+#include "device/virtual/virtualdevice.h"
 
 #include <cerrno>
 
@@ -31,10 +31,12 @@ int VirtualFolder::open(const std::string& path)
         unsigned generation = value.starts_with("LTO") ? static_cast<unsigned>(AToInt64(value.substr(3))) : 0;
         if (generation < 1 || generation > 5) generation = 0;
         if (value == "K7X6") generation = virtualK7x6;
-        if (!generation) return EINVAL;
+        const VirtualDisk* const disk = virtualDiskOf(value);
+        if (!generation && !disk) return EINVAL;
         all.push_back({4, static_cast<std::uint16_t>(0x100 + drives), "drive" + std::to_string(drives)});
         all.back().serial = strNextWord(line);
         all.back().generation = generation;
+        all.back().disk = disk;
         all.back().wwn = strNextWord(line);
         drives++;
     }

@@ -9,15 +9,17 @@
 
 #include "platform/file.h"
 
+struct VirtualDisk;
 inline constexpr unsigned virtualK7x6 = 9; // generation of drives; LTO1 to LTO5 have 1 to 5
 
 struct VirtualElement {
-    int kind = 2;              // as changers tell it: robot, slot, port, drive
-    std::uint16_t address = 0; // its element address
-    std::string name{};        // of its folder: "slot3"
-    std::string serial{};      // of a drive, as all that follows
-    unsigned generation = 0;
-    std::string wwn{}; // empty: made from the serial number
+    int kind = 2;                      // as changers tell it: robot, slot, port, drive
+    std::uint16_t address = 0;         // its element address
+    std::string name{};                // of its folder: "slot3"
+    std::string serial{};              // of a drive, as all that follows
+    unsigned generation = 0;           // of tapes; 0: it takes disks
+    const VirtualDisk* disk = nullptr; // which ones
+    std::string wwn{};                 // empty: made from the serial number
 };
 
 struct VirtualNote { // on the cartridge in an element, as long as nobody has moved one there by hand
@@ -37,7 +39,10 @@ public:
     const VirtualElement* find(const std::string& name) const; // null: there is none
     const VirtualElement* find(std::uint16_t address) const;
     std::string pathOf(const VirtualElement& element) const { return itsPath + "/" + element.name; }
-    std::string cartridgeIn(const VirtualElement& element) const; // its barcode; empty: it has none
+    std::string cartridgeIn(const VirtualElement& element) const; // the name of its file; empty: it has none
+    // The name of a disk ends so while its side B is up; its barcode does not.
+    static bool isTurned(const std::string& name) { return name.ends_with(".B"); }
+    static std::string barcodeOf(const std::string& name) { return name.substr(0, name.size() - 2 * isTurned(name)); }
 
     // The rest is for who has the folder to himself: while this exists, others wait.
     std::unique_ptr<File> lock() const; // null: it cannot be had

@@ -34,6 +34,9 @@ struct AsUse { // a volume that somebody uses; for writing until his transaction
 std::vector<AsUse> asListUses();
 std::uint64_t asWaitedNs(); // how long the calling thread has waited for volumes and mount points so far
 bool asIsUsed(std::uint32_t volume);
+int asSidesOf(std::uint32_t volume);
+// What its row tells of how it was recorded; whether that was something else.
+bool asCorrectFormat(std::uint32_t volume, std::uint32_t format);
 
 // Tests that sessions which wait for each other's volumes are found: two of them, then three and four, of which each
 // has one of the volumes and wants the next one.

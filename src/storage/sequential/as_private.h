@@ -34,6 +34,7 @@ struct SequentialVolume {
     std::optional<std::string> attributes{};
     std::uint32_t timesBegun = 0; // written from its beginning
     std::uint16_t isScratch = 0;
+    std::optional<std::uint16_t> isTwoSided{};
     std::optional<Date> lastWrite{}, lastRead{};
     std::uint32_t timesMounted = 0, writeErrors = 0, readErrors = 0;
     std::optional<Date> pendingSince{};
@@ -310,4 +311,6 @@ AsTxn* asGetTxn(tmTxnDesc* txn); // null: it cannot take part
 
 [[nodiscard]] SsRc asStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, std::unique_ptr<SsOutput>& output);
 std::unique_ptr<SsInput> asRetrieve(tmTxnDesc* txn);
+// Of a volume that keeps parts by themselves.
+void asForgetPart(const DevClassPointer& devClass, std::uint32_t volume, const std::string& position);
 [[nodiscard]] SsRc asDeallocSeg(tmTxnDesc* txn, const SsSegment& segment);

@@ -135,6 +135,10 @@ SsRc AsSdOutput::writeBlock()
     const std::span<std::byte> full = std::span(block).first(filled);
     std::string position = volume->position();
     PvrRc rc = volume->write(full);
+    if (rc == pvrEndOfSide) {
+        position = volume->position();
+        rc = volume->write(full);
+    }
     if (rc == pvrEndOfVolume) {
         if (const SsRc ended = endVolume()) return ended;
         outMsgf(SS_EXPORT_VOL_CLOSE_FULL, written.back());

@@ -19,7 +19,7 @@ const Table<SequentialVolume> sequentialVolumes{"AS.Volume.Status",
                                                  &SequentialVolume::attributes,
                                                  &SequentialVolume::timesBegun,
                                                  &SequentialVolume::isScratch,
-                                                 nullptr, // two-sided
+                                                 &SequentialVolume::isTwoSided,
                                                  &SequentialVolume::lastWrite,
                                                  &SequentialVolume::lastRead,
                                                  &SequentialVolume::timesMounted,
@@ -76,8 +76,8 @@ SsRc asReplaceVolume(tmTxnDesc* txn, const SequentialVolume& old, const Sequenti
     using V = SequentialVolume;
     const int updated = sequentialVolumes.update(
         txn, changed, &V::written, &V::occupancy, &V::logicalOccupancy, &V::status, &V::position, &V::nextSegment,
-        &V::lastOfSideA, &V::attributes, &V::capacity, &V::timesBegun, &V::timesMounted, &V::pendingSince,
-        &V::lastWrite, &V::lastRead, &V::beginReclaim, &V::endReclaim);
+        &V::lastOfSideA, &V::isTwoSided, &V::attributes, &V::capacity, &V::timesBegun, &V::timesMounted,
+        &V::pendingSince, &V::lastWrite, &V::lastRead, &V::beginReclaim, &V::endReclaim);
     if (const SsRc rc = ssTableRc(HERE, updated, DIAG_TB_UPDATE, sequentialVolumes)) return rc;
     if (const SsRc rc = asRemoveDates(txn, old)) return rc;
     if (const SsRc rc = asInsertDates(txn, changed)) return rc;
@@ -119,6 +119,7 @@ SsRc asMapRc(PvrRc rc)
     case pvrInUse:
         return ssVolInUse;
     case pvrEndOfVolume:
+    case pvrEndOfSide:
         return ssNoSpace;
     }
     return ssInternal;

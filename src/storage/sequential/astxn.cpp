@@ -194,6 +194,7 @@ void AsTxn::noteNew(const PvrVolume& volume, SequentialVolume& row)
 {
     if (const std::uint64_t bytes = volume.capacity()) row.capacity = capacity = bytes;
     if (std::string kept = volume.attributes(); !kept.empty()) row.attributes = std::move(kept);
+    row.isTwoSided = volume.isTwoSided();
 }
 
 // One that this transaction has written to before goes on where it has stopped.
@@ -218,6 +219,7 @@ SsRc AsTxn::openChosen(PvrMountPoint mountPoint, const SequentialVolume& row)
     std::unique_ptr<PvrVolume> volume;
     PvrRequest request{row.name, row.id, mode, capacity, isForTests(txn, row.pool), one.row.written};
     request.attributes = one.row.attributes.value_or("");
+    request.keptDays = ssGetTxnDesc(txn)->archiveDays;
     PvrRc rc = pvrOpen(std::move(mountPoint), request, volume);
     if (!rc && position) rc = volume->seek(*position);
     if (rc) {
@@ -357,6 +359,8 @@ static void add(const AsWritten& written, SequentialVolume& row)
     row.status = made.status;
     row.position = made.position;
     row.nextSegment = made.nextSegment;
+    row.lastOfSideA = made.lastOfSideA;
+    row.isTwoSided = made.isTwoSided;
     row.attributes = made.attributes;
     row.capacity = made.capacity;
     row.timesMounted++;

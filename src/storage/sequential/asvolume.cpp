@@ -1,5 +1,7 @@
 // Sequential volumes as they are defined, deleted, changed and shown.
 #include "db/icvolhist.h"
+#include "device/tape/pvrtape.h"
+#include "kernel/bytes.h"
 #include "kernel/paths.h"
 #include "messages/storage.h"
 #include "storage/sequential/as_private.h"
@@ -260,6 +262,26 @@ static SsRc describeVolume(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatu
                          row.beginReclaim.value_or(noDate),
                          row.endReclaim.value_or(noDate)};
     return ssOk;
+}
+
+int asSidesOf(std::uint32_t volume)
+{
+    tmTxn txn(HERE);
+    SequentialVolume row{volume};
+    return txn && !ssFetch(txn, sequentialVolumes, row, ssNoVol) && row.isTwoSided.value_or(0) ? 2 : 1;
+}
+
+bool asCorrectFormat(std::uint32_t volume, std::uint32_t format)
+{
+    static constexpr std::size_t formatAt = 4;
+    tmTxn txn(HERE);
+    SequentialVolume row{volume};
+    if (!txn || asLockVolume(txn, row, LockMode::exclusive)) return false;
+    std::string known = row.attributes.value_or("");
+    if (known.size() < pvrAttributesSize || be32(&known[formatAt]) == format) return false;
+    putBe32(&known[formatAt], format);
+    row.attributes = known;
+    return !sequentialVolumes.update(txn, row, &SequentialVolume::attributes) && !txn.end();
 }
 
 SsRc ssGetMedia(tmTxnDesc* txn, std::uint32_t volume, SsMedia& media)

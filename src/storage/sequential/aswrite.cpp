@@ -3,7 +3,9 @@
 // written, their owner gets the next ones.
 #include <deque>
 
+#include "device/mms/mmsmounted.h"
 #include "kernel/options.h"
+#include "messages/storage.h"
 #include "platform/clock.h"
 #include "platform/point.h"
 #include "storage/sequential/as_private.h"
@@ -32,6 +34,7 @@ private:
         std::uint64_t transfer = 0;
         std::string position{};                 // on the volume, when it is written
         std::vector<SsSegment>* ended{nullptr}; // the object that it belongs to; null: more follows
+        bool endsPart = false;                  // instead of a block: all before it are kept as one
     };
     // To a volume. Its thread uses it to the end, though the output may have left it.
     struct Way {
@@ -45,8 +48,11 @@ private:
     void leave();
     SsRc settle();
     SsRc changeVolume();
+    SsRc changeSide();
+    SsRc beginAgain();
     void endSegment();
     SsRc endObject(std::vector<SsSegment>& segments);
+    void notePart();
     SsRc awaitObject(std::vector<SsSegment>& segments);
 
     tmTxnDesc* const txn;
@@ -56,7 +62,8 @@ private:
     SequentialSegment segment; // on a volume, as far as it is there; else none of it is
     std::vector<SequentialSegment> done;
     bool isFinished = false;
-    bool hasOthers = false; // objects that the transaction counts on
+    bool hasOthers = false;                                               // objects that the transaction counts on
+    const std::shared_ptr<bool> isWanted = std::make_shared<bool>(false); // for parts that have been written
 
     SsBuffer next;
     std::vector<SsBuffer> unused;
@@ -124,6 +131,7 @@ SsRc AsOutput::begin(Block& block)
     block.transfer = way->transfers.begin([&stopped = way->stopped, &volume = part.output(), &block] {
         (void)POINT("as.write");
         if (stopped) return stopped;
+        if (block.endsPart) return stopped = volume.endPart(block.position);
         block.position = volume.position();
         return stopped = block.size ? volume.write({block.buffer.bytes.get(), block.size}) : volume.flush();
     });
@@ -140,6 +148,7 @@ SsRc AsOutput::settle()
         way->transfers.awaitAll();
         way->stopped = pvrOk;
         if (rc == pvrEndOfVolume) return changeVolume();
+        if (rc == pvrEndOfSide) return changeSide();
         part.failOutput(rc != pvrUnreachable);
         return ssWriteFailed;
     }
@@ -151,6 +160,9 @@ SsRc AsOutput::settle()
         part.current().added += bytes;
         part.current().row.written += bytes;
         unused.push_back(std::move(oldest.buffer));
+    } else if (oldest.endsPart) {
+        segment.position = std::move(oldest.position);
+        notePart();
     } else {
         part.current().flushed = part.current().added;
     }
@@ -166,6 +178,19 @@ SsRc AsOutput::changeVolume()
         return ssNoSpace; // a new one that takes nothing at all: others would not, either
     endSegment();
     if (const SsRc rc = part.endOutput()) return rc;
+    return beginAgain();
+}
+
+// No part of an object lies on both.
+SsRc AsOutput::changeSide()
+{
+    endSegment();
+    part.current().row.lastOfSideA = part.current().row.nextSegment - 1;
+    return beginAgain();
+}
+
+SsRc AsOutput::beginAgain()
+{
     for (Block& block : way->blocks)
         if (const SsRc rc = begin(block)) return rc;
     return ssOk;
@@ -188,6 +213,16 @@ SsRc AsOutput::flush()
 {
     way->blocks.push_back({{nullptr}});
     return begin(way->blocks.back());
+}
+
+// What is kept as a part of its own goes, unless the transaction keeps the object.
+void AsOutput::notePart()
+{
+    const DevClassPointer devClass = part.output().mountPoint.devClassPointer();
+    ssGetTxnDesc(txn)->atEnd(
+        [devClass, volume = segment.volume, position = segment.position, isWanted = isWanted](bool aborts) {
+            if (aborts || !*isWanted) asForgetPart(devClass, volume, position);
+        });
 }
 
 void AsOutput::endSegment()
@@ -225,6 +260,11 @@ SsRc AsOutput::finishLater(std::vector<SsSegment>& segments)
 
 SsRc AsOutput::awaitObject(std::vector<SsSegment>& segments)
 {
+    if ((segment.volume || !way->blocks.empty()) && part.output().keepsParts()) {
+        way->blocks.push_back({{nullptr}});
+        way->blocks.back().endsPart = true;
+        if (const SsRc rc = begin(way->blocks.back())) return rc;
+    }
     if (way->blocks.empty()) return endObject(segments);
     std::vector<SsSegment>*& ended = way->blocks.back().ended;
     if (!ended) ended = &segments; // else nothing of this one was written, and the block belongs to the one before
@@ -235,7 +275,7 @@ SsRc AsOutput::end()
 {
     while (!way->blocks.empty())
         if (const SsRc rc = settle()) return rc;
-    isFinished = true;
+    isFinished = *isWanted = true;
     return ssOk;
 }
 
@@ -246,6 +286,30 @@ bool AsOutput::goesOn(std::int32_t nextPool, std::uint64_t size) const
     return row.pool == pool && asGoesOn(txn, row);
 }
 
+// Not while the transaction ends: others wait for its locks.
+void asForgetPart(const DevClassPointer& devClass, std::uint32_t volume, const std::string& position)
+{
+    MmsDoLater([devClass, volume, position] {
+        if (const PvrRc rc = pvrTypeOf(*devClass)->forget(*devClass, position))
+            outMsgf(SS_CENTERA_OBJECT_DELETE_FAILURE, position, static_cast<int>(volume), rc);
+    });
+}
+
+// Places begin with a zero, names of parts do not: of the millions of files that are deleted, most need only this look.
+static SsRc forgetLater(tmTxnDesc* txn, const SequentialSegment& segment)
+{
+    if (segment.position.empty() || segment.position.front() == '\0') return ssOk;
+    SequentialVolume row{segment.volume};
+    if (const SsRc rc = ssFetch(txn, sequentialVolumes, row, ssSegmentMoved)) return rc;
+    const DevClassPointer devClass = pvrFindDevClass(row.classId);
+    const PvrTypeRow* const type = devClass ? pvrTypeOf(*devClass) : nullptr;
+    if (!type || !type->forget) return ssOk;
+    ssGetTxnDesc(txn)->atEnd([devClass, volume = segment.volume, position = segment.position](bool aborts) {
+        if (!aborts) asForgetPart(devClass, volume, position);
+    });
+    return ssOk;
+}
+
 SsRc asDeallocSeg(tmTxnDesc* txn, const SsSegment& given)
 {
     AsTxn* const part = asGetTxn(txn);
@@ -254,7 +318,7 @@ SsRc asDeallocSeg(tmTxnDesc* txn, const SsSegment& given)
     if (const SsRc rc = ssFetch(txn, sequentialSegments, segment, ssNoSegment)) return rc;
     if (const SsRc rc = ssRemove(txn, sequentialSegments, segment)) return rc;
     part->noteFreed(segment.volume, segment.size);
-    return ssOk;
+    return forgetLater(txn, segment);
 }
 
 SsRc asChangeVolLogOcc(tmTxnDesc* txn, std::uint32_t volume, std::int64_t bytes)

@@ -217,8 +217,8 @@ static bool isDrive(const ScsiElements& elements, std::uint16_t address)
 
 static void unload(const std::string& device)
 {
-    std::unique_ptr<TapeDrive> drive;
-    if (!TapeDrive::open(device, drive)) (void)drive->unload();
+    std::unique_ptr<MediumDrive> drive;
+    if (!MediumDrive::open(device, drive)) (void)drive->unload();
 }
 
 // A cartridge that did not get into a drive properly goes back: else nobody would look for it there.
@@ -232,11 +232,11 @@ static int retrieve(ScsiChanger& changer, std::uint16_t from, std::uint16_t to, 
 }
 
 int ScsiMoveMedium(const std::string& library, std::uint16_t from, std::uint16_t to, const MmsDrive* drive,
-                   bool isQuiet)
+                   bool isQuiet, bool turns)
 {
     ScsiChanger changer(library);
     if (changer.open()) return compNoSense;
-    const auto move = [&](Changer& one) { return one.move(from, to); };
+    const auto move = [&](Changer& one) { return one.move(from, to, turns); };
     int code = changer.run(move);
     if (code == compNotEjected && drive) {
         unload(drive->device());
@@ -246,7 +246,7 @@ int ScsiMoveMedium(const std::string& library, std::uint16_t from, std::uint16_t
     if (!code) return compOk;
     if (!isQuiet) changer.report("MOVE MEDIUM", code);
     if (code == compWrongMedium) outMountMsgf(MMS_MEDIA_MOVE_INCOMPATIBILITY, int{from}, library, int{to});
-    if (code == compSourceEmpty || code == compDestinationFull || !drive) return code;
+    if (code == compSourceEmpty || code == compDestinationFull || !drive || turns) return code;
     return retrieve(changer, from, to, drive->device(), code);
 }
 

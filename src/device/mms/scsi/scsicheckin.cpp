@@ -62,10 +62,13 @@ static LibVolume rowOf(const Checkin& work, const std::string& name)
 }
 
 // The cartridge is in its slot. What has no row there goes back to the port from which it came.
-static MmsRc add(Checkin& work, const std::string& name, const Element& from, std::uint16_t home)
+static MmsRc add(Checkin& work, const std::string& name, const Element& from, std::uint16_t home,
+                 std::optional<std::uint16_t> mediaCode = {})
 {
     const std::string& library = work.request.library;
-    if (ScsiAddLibVolume(operation, rowOf(work, name), from, home)) {
+    LibVolume row = rowOf(work, name);
+    row.mediaCode = mediaCode;
+    if (ScsiAddLibVolume(operation, row, from, home)) {
         work.request.count++;
         if (!work.isManual()) outMountMsgf(MMS_AUTO_CHECKIN_FOUND_VOLUME, name, library);
         return mmsOk;
@@ -101,8 +104,9 @@ static MmsRc takeByLabel(Checkin& work, const Element& at, std::uint16_t home)
     MmsVolReservation reservation;
     const bool isTaken =
         !read && isWanted(work, label) && reservation.obtainFor(operation, library, label, MmsVolumeUse::checkin);
+    const std::optional<std::uint16_t> mediaCode = MmsDiskCodeOf(work.visit.where());
     if (const MmsRc rc = work.visit.end(isTaken ? home : at.address)) return rc;
-    return isTaken ? add(work, label, at, home) : mmsFailed;
+    return isTaken ? add(work, label, at, home, mediaCode) : mmsFailed;
 }
 
 // mmsFailed: this one is not taken, after a message; the next one may be.

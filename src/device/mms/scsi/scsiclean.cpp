@@ -36,8 +36,8 @@ static bool findCleaner(const std::string& library, LibVolume& cleaner, MmsVolRe
 
 static bool isReady(const std::string& device)
 {
-    std::unique_ptr<TapeDrive> drive;
-    return !TapeDrive::open(device, drive) && !drive->testReady();
+    std::unique_ptr<MediumDrive> drive;
+    return !MediumDrive::open(device, drive) && !drive->testReady();
 }
 
 // The drive gives the cartridge back when it is clean. One that it can read is none for cleaning.

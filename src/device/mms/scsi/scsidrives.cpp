@@ -51,7 +51,7 @@ bool ScsiAddLibVolume(const char* operation, LibVolume volume, const Element& at
     const std::uint32_t cleanings = volume.useData.size() < placeBytes ? 0 : le32(volume.useData.data() + 4);
     ScsiPutPlace(volume, {home, 0, false});
     putLe32(volume.useData.data() + 4, cleanings);
-    volume.mediaCode = ScsiIsWorm(at) ? worm : ordinary;
+    if (!volume.mediaCode) volume.mediaCode = ScsiIsWorm(at) ? worm : ordinary;
     if (at.mediaType >= 0) volume.mediaType = static_cast<std::uint32_t>(at.mediaType);
     const MmsRc rc = MmsInsertInvEntry(volume);
     if (rc == mmsVolumeIsThere) outMountMsgf(MMS_LIBVOL_ALREADY_PRESENT, operation, volume.name, volume.library);

@@ -86,11 +86,13 @@ static MmsRc findName(Labelling& work, const Element& at, std::string& name)
 
 // ---- Writing one ---------------------------------------------------------------------------------------------------
 
-static MmsRc add(Labelling& work, const std::string& name, const Element& from, std::uint16_t home)
+static MmsRc add(Labelling& work, const std::string& name, const Element& from, std::uint16_t home,
+                 std::optional<std::uint16_t> mediaCode)
 {
     MmsLabel& request = work.request;
     LibVolume row{request.library, name, *request.checksInAs};
     row.deviceType = MmsDeviceTypeOf(request.library);
+    row.mediaCode = mediaCode;
     if (ScsiAddLibVolume(operation, row, from, home)) {
         request.checkedIn++;
         return mmsOk;
@@ -130,10 +132,11 @@ static MmsRc label(Labelling& work, const Element& at, std::uint16_t home)
     }
     const bool isWritten = MmsLabelInDrive(work.request, work.visit.where(), name, at.address),
                isChecked = isWritten && request.checksInAs;
+    const std::optional<std::uint16_t> mediaCode = MmsDiskCodeOf(work.visit.where());
     if (const MmsRc rc = work.visit.end(isChecked ? home : at.address)) return rc;
     work.hasFailed |= !isWritten;
     if (isWritten && request.source == MmsLabelSource::list) work.nextName++;
-    if (isChecked) return add(work, name, at, home);
+    if (isChecked) return add(work, name, at, home, mediaCode);
     tellToRemove(work, name, at);
     return isWritten ? mmsOk : mmsFailed;
 }

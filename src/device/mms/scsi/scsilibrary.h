@@ -7,7 +7,7 @@
 
 #include "device/mms/mmsrobot.h"
 #include "device/scsi/changer.h"
-#include "device/scsi/tapedrive.h"
+#include "device/scsi/mediumdrive.h"
 
 // ---- The changer ---------------------------------------------------------------------------------------------------
 
@@ -30,7 +30,7 @@ bool ScsiIsWorm(const Element& element);
 // Unloads the drive when the cartridge comes from there. The answer is a completion code: compSourceEmpty,
 // compDestinationFull, compNotEjected, ... After a message when it fails, unless it is quiet.
 [[nodiscard]] int ScsiMoveMedium(const std::string& library, std::uint16_t from, std::uint16_t to,
-                                 const MmsDrive* drive = nullptr, bool isQuiet = false);
+                                 const MmsDrive* drive = nullptr, bool isQuiet = false, bool turns = false);
 void ScsiReportStuckVolume(const std::string& volume, std::uint16_t from, std::uint16_t to);
 
 void ScsiReportTapeAlerts(Changer& changer, const std::string& device);

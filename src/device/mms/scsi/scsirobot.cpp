@@ -12,6 +12,7 @@ public:
     MmsRc prepare(MmsDrive& drive) override;
     MmsRc load(MmsDrive& drive, const std::string& volume) override;
     MmsRc unload(MmsDrive& drive, const std::string& volume) override;
+    MmsRc turn(const MmsDrive& drive) override;
     void noteInDrive(LibVolume& row) override
     {
         home = ScsiPlaceOf(row).home;
@@ -68,6 +69,13 @@ MmsRc ScsiRobot::unload(MmsDrive& drive, const std::string& volume)
     }
     ScsiReportStuckVolume(volume, element, home);
     return mmsFailed;
+}
+
+MmsRc ScsiRobot::turn(const MmsDrive& drive)
+{
+    if (!ScsiFindDrive(drive, element)) return mmsNoElement;
+    const int code = ScsiMoveMedium(drive.definition().library, element, element, &drive, false, true);
+    return code ? mmsLibraryIoError : mmsOk;
 }
 
 void ScsiRobot::fetchBack(const LibVolume& row)

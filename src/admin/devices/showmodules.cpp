@@ -1,0 +1,13 @@
+// SHOW SPIVARS: what has been loaded besides the server's own program.
+#include "command/operands.h"
+#include "device/centera/spicentera.h"
+
+static AdmRc showModules(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    spiCenteraShow(cmd.out);
+    return RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {{"SHOW SPIVARS", showModules}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

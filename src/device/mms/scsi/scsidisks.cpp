@@ -1,0 +1,117 @@
+#include "device/mms/scsi/scsidisks.h"
+
+#include "device/mms/scsi/scsilibrary.h"
+#include "device/optical/loadeddisk.h"
+#include "output/stream.h"
+
+// Each volume by itself, until the library fails.
+static void visitAll(outStreamDesc* out, const std::string& library, const std::vector<LibVolume>& volumes,
+                     const std::function<void(ScsiVisit& visit, const std::string& volume)>& work)
+{
+    MmsActivity activity;
+    if (activity.begin(library, MmsWork::search)) return;
+    ScsiVisit visit(library, true);
+    for (const LibVolume& volume : volumes) {
+        const char* const name = volume.name.c_str();
+        MmsVolReservation reservation;
+        if (reservation.obtain(library, volume.name, MmsVolumeUse::label)) {
+            outPrintf(out, "Could not reserve volume %s from slot %d of library %s.  Continuing with next volume.~",
+                      name, ScsiPlaceOf(volume).home, library.c_str());
+            continue;
+        }
+        if (visit.begin(ScsiPlaceOf(volume).home, volume.name)) {
+            outPrintf(out, "Could not move volume %s from slot %d.~", name, ScsiPlaceOf(volume).home);
+            return;
+        }
+        work(visit, volume.name);
+        if (!visit.end()) continue;
+        outPrintf(out, "Could not move volume %s to slot %d.~", name, ScsiPlaceOf(volume).home);
+        return;
+    }
+}
+
+// ---- Labels --------------------------------------------------------------------------------------------------------
+
+static bool reads(outStreamDesc* out, ScsiVisit& visit, const std::string& volume, bool& isOther)
+{
+    std::string label;
+    if (visit.readLabel(label)) return false;
+    isOther = label != volume;
+    if (isOther)
+        outPrintf(out, "Signature %s does not match expected volume name %s -- skipping volume.~", label.c_str(),
+                  volume.c_str());
+    return true;
+}
+
+static bool isSideB(const MmsDrive& drive)
+{
+    const PvrTypeRow* const type = drive.type();
+    return type && type->sides && type->sides->isB(drive.device());
+}
+
+static void fixLabels(outStreamDesc* out, ScsiVisit& visit, const std::string& volume)
+{
+    const char* const name = volume.c_str();
+    bool isOther = false;
+    const auto turn = [&] {
+        MmsEndDriveUse(visit.where(), true);
+        const bool isTurned = !MmsTurnVolume(visit.where());
+        if (!isTurned) outPrintf(out, "Could not flip volume  %s.~", name);
+        return isTurned;
+    };
+    if (!reads(out, visit, volume, isOther) && (!turn() || !reads(out, visit, volume, isOther))) {
+        outPrintf(out, "Cannot read signature of volume %s -- skipping volume.~", name);
+        return;
+    }
+    if (isOther) return;
+    const bool other = !isSideB(visit.where());
+    if (!turn()) return;
+    if (reads(out, visit, volume, isOther)) {
+        if (!isOther)
+            outPrintf(out, "Signature %s matches expected volume name %s on both sides -- skipping volume.~", name,
+                      name);
+        return;
+    }
+    const bool isWritten = !MmsWriteSide(visit.where(), volume, other);
+    outPrintf(out, isWritten ? "Labeled side %d of volume %s.~" : "Could not label side %d of volume %s.~", other,
+              name);
+}
+
+void ScsiFixWormLabels(outStreamDesc* out, const std::string& library)
+{
+    static constexpr std::uint16_t ordinary = 101;
+    const LibraryPointer found = MmsFindLibDesc(library);
+    if (!found) return outPrintf(out, "Library %s does not exist.~", library.c_str());
+    if (found->type != LibraryType::scsi)
+        return outPrintf(out, "Library %s is not a supported library type.~", library.c_str());
+    std::vector<LibVolume> volumes;
+    if (MmsListLibVolumes(library, volumes)) return outPrintf(out, "Unable to open inventory table.~");
+    std::erase_if(volumes, [out](const LibVolume& one) {
+        const bool isTape = one.mediaCode.value_or(ordinary) == ordinary;
+        if (isTape) outPrintf(out, "Skipping volume %s -- tape cartridge~", one.name.c_str());
+        return isTape;
+    });
+    if (volumes.empty()) return outPrintf(out, "No volumes to check.~");
+    visitAll(out, library, volumes,
+             [out](ScsiVisit& visit, const std::string& volume) { fixLabels(out, visit, volume); });
+}
+
+// ---- Formats -------------------------------------------------------------------------------------------------------
+
+void ScsiFixOpticalInfo(outStreamDesc* out, const std::string& library, const std::vector<std::string>& volumes,
+                        const std::function<void(const std::string&, std::uint32_t)>& tell)
+{
+    if (volumes.empty()) return outPrintf(out, "No list of volumes passed in...Done.~");
+    std::vector<LibVolume> known;
+    if (MmsListLibVolumes(library, known)) return outPrintf(out, "Unable to open inventory table.~");
+    std::erase_if(known, [&](const LibVolume& one) {
+        return std::find(volumes.begin(), volumes.end(), one.name) == volumes.end();
+    });
+    visitAll(out, library, known, [&tell](ScsiVisit& visit, const std::string& volume) {
+        std::string label;
+        if (visit.readLabel(label) || label != volume) return;
+        const std::shared_ptr<LoadedDisk> disk = LoadedDisk::all().in(visit.where().device());
+        const Locked lock(disk->mutex);
+        if (const std::uint32_t format = disk->medium().format) tell(volume, format);
+    });
+}

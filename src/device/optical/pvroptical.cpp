@@ -1,0 +1,435 @@
+// Optical volumes: on each side a label, and behind it one block after the other, each from a sector of its own on. A
+// volume begins on side A and goes on on side B; which side is up, its label tells. See docs/volumes.md.
+#include "device/optical/pvroptical.h"
+
+#include "db/db.h"
+#include "device/mms/mms.h"
+#include "device/optical/loadeddisk.h"
+#include "device/tape/pvrtape.h"
+#include "kernel/bytes.h"
+#include "kernel/strings.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+
+// ---- Positions and blocks ------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Place {
+    bool isSideB = false;
+    std::uint32_t sector = 0;
+};
+} // namespace
+
+// Kind 1 (2), side (2), sector (4), the byte in it, which is always 0 (4); big-endian.
+static constexpr std::size_t positionSize = 12;
+static constexpr std::uint32_t onSideB = 0x80000000; // in a block's number, which is its sector else
+
+static std::uint32_t numberOf(const Place& place) { return place.sector | (place.isSideB ? onSideB : 0); }
+
+// Streams have no other description: a block without data says whether something follows on the other side.
+enum class Closing : std::uint16_t { none = 0, ofSide = 1, ofVolume = 2 }; // fixed: stored
+
+static constexpr std::size_t serverAt = 32;
+
+// ---- Reading and writing -------------------------------------------------------------------------------------------
+
+namespace
+{
+class OpticalVolume final : public PvrVolume
+{
+public:
+    OpticalVolume(const DevClass& devClass, const PvrRequest& request)
+        : devClass(devClass), request(request), disk(LoadedDisk::all().in(request.device)),
+          isStream(request.use != PvrRequest().use)
+    {
+    }
+    PvrRc open();
+    std::string position() const override;
+    PvrRc seek(std::string_view position) override;
+    PvrRc skip(std::uint64_t blocks) override;
+    PvrRc write(std::span<std::byte> block) override;
+    PvrRc read(std::span<std::byte> block) override;
+    PvrRc readNext(std::span<std::byte> block, std::size_t& size) override;
+    PvrRc flush() override;
+    std::uint64_t capacity() const override { return itsCapacity; }
+    std::string attributes() const override { return itsAttributes; }
+    bool isTwoSided() const override { return hasTwoSides; }
+
+private:
+    PvrRc take() REQUIRES(disk->mutex);
+    PvrRc turn() REQUIRES(disk->mutex);
+    PvrRc checkMedium() REQUIRES(disk->mutex);
+    PvrRc begin(bool isSideB) REQUIRES(disk->mutex);
+    PvrRc findEnd() REQUIRES(disk->mutex);
+    PvrRc put(std::span<std::byte> block, Closing closing) REQUIRES(disk->mutex);
+    PvrRc close(Closing what) REQUIRES(disk->mutex);
+    PvrRc endSide() REQUIRES(disk->mutex);
+    PvrRc load(std::span<std::byte> block, PvrBlock& header) REQUIRES(disk->mutex);
+    const char* typeName() const { return tapeTypeOf(devClass.type)->name; }
+
+    const DevClass devClass;
+    PvrRequest request;
+    const std::shared_ptr<LoadedDisk> disk;
+    const bool isStream;
+    Place next;
+    std::uint64_t itsCapacity = 0;
+    std::string itsAttributes{};
+    unsigned lossesBefore = 0;
+    bool hasTwoSides = false;
+    bool isClosed = false; // a stream
+};
+} // namespace
+
+// The right disk, with the side up that is needed next.
+PvrRc OpticalVolume::take()
+{
+    if (const PvrRc rc = disk->look()) {
+        if (rc != pvrUnreachable) outMsgf(LABEL_IO_ERROR, request.name, request.device);
+        return rc == pvrUnreachable ? rc : pvrNoVolume;
+    }
+    if (disk->label().name != request.name) {
+        outMsgf(VOLUME_SWITCHED, typeName(), request.name, request.device, disk->label().name);
+        return pvrNoVolume;
+    }
+    return disk->label().isSideB == next.isSideB ? pvrOk : turn();
+}
+
+PvrRc OpticalVolume::turn()
+{
+    if (const PvrRc rc = disk->force()) return rc;
+    const auto isUp = [this]() REQUIRES(disk->mutex) {
+        const PvrRc rc = disk->look();
+        if (!rc && disk->label().name == request.name && disk->label().isSideB == next.isSideB) return MmsSide::right;
+        return rc == pvrNoVolume || rc == pvrUnreachable ? MmsSide::none : MmsSide::wrong;
+    };
+    const auto eject = [this]() REQUIRES(disk->mutex) {
+        (void)disk->look();
+        disk->close(true);
+    };
+    disk->close(false);
+    const MmsTurn wanted{request.name, next.isSideB, request.mode != PvrMode::read, devClass.mountWaitMinutes,
+                         isUp,         eject};
+    const MmsRc rc = request.drive ? MmsAccessSide(*request.drive, wanted) : mmsNotForType;
+    if (!rc && isUp() == MmsSide::right) return pvrOk;
+    if (rc != mmsCancelled)
+        outDiagf(HERE, "Side %c of volume %s cannot be had.", next.isSideB ? 'B' : 'A', request.name.c_str());
+    return pvrUnreachable;
+}
+
+PvrRc OpticalVolume::checkMedium()
+{
+    if (request.mode == PvrMode::read) return pvrOk;
+    if (disk->medium().isWorm != devClass.isWorm) {
+        outMsgf(PVR_MEDIA_DEVTYPE_INCOMPATIBLE, request.name, devClass.name, devClass.library);
+        return pvrNoVolume;
+    }
+    if (!disk->medium().isProtected) return pvrOk;
+    outMsgf(PVR_WRITE_PROTECT_ERROR, typeName(), request.name);
+    return pvrIoError;
+}
+
+namespace
+{
+enum class Holds { nothing, ownData, othersData, unknown };
+} // namespace
+
+// On the side that is up.
+static Holds whatIsOn(LoadedDisk& disk) REQUIRES(disk.mutex)
+{
+    std::vector<std::byte> first(disk.medium().sectorSize);
+    PvrBlock header;
+    const PvrRc rc = disk.read(disk.home(), first);
+    const auto isZero = [](std::byte one) { return one == std::byte{0}; };
+    if (rc == pvrEndOfVolume || (!rc && std::all_of(first.begin(), first.end(), isZero))) return Holds::nothing;
+    if (rc || !pvrReadBlock(first.data(), header) || !header.server) return Holds::unknown;
+    return header.server == dbGetInstallId() ? Holds::ownData : Holds::othersData;
+}
+
+// What has been written once stays; new data go behind it. Of a stream, nobody would find the beginning then.
+PvrRc OpticalVolume::findEnd()
+{
+    if (!disk->medium().isWorm) return pvrOk;
+    const std::uint32_t before = next.sector;
+    if (const PvrRc rc = disk->findBlank(next.sector)) return rc;
+    if (!isStream || next.sector == before) return pvrOk;
+    outMsgf(PVR_OTHERS_DATA, typeName(), request.name);
+    return pvrNoVolume;
+}
+
+PvrRc OpticalVolume::begin(bool isSideB)
+{
+    next = {isSideB, 0};
+    if (const PvrRc rc = take()) return rc;
+    next.sector = disk->home();
+    if (!disk->medium().isWorm && whatIsOn(*disk) == Holds::othersData) {
+        outMsgf(PVR_OTHERS_DATA, typeName(), request.name);
+        return pvrNoVolume;
+    }
+    return findEnd();
+}
+
+PvrRc OpticalVolume::open()
+{
+    const Locked lock(disk->mutex);
+    if (!disk->look()) next.isSideB = disk->label().isSideB; // either one, until it is known what is needed
+    if (const PvrRc rc = take()) return rc;
+    if (const PvrRc rc = checkMedium()) return rc;
+    lossesBefore = disk->losses();
+    hasTwoSides = disk->hasTwoSides();
+    if (request.mode != PvrMode::writeEmpty) {
+        next = {false, disk->home()};
+        return pvrOk;
+    }
+    const std::uint64_t bytes = std::uint64_t{disk->medium().sectors - disk->home()} * disk->medium().sectorSize;
+    itsCapacity = devClass.hasOwnCapacity ? devClass.capacity : bytes * (disk->hasTwoSides() ? 2 : 1);
+    itsAttributes = pvrAttributesOf(disk->medium().format, 1);
+    return begin(false);
+}
+
+std::string OpticalVolume::position() const
+{
+    std::string text(positionSize, '\0');
+    putBe16(text.data(), 1);
+    putBe16(text.data() + 2, next.isSideB);
+    putBe32(text.data() + 4, next.sector);
+    return text;
+}
+
+PvrRc OpticalVolume::seek(std::string_view position)
+{
+    if (position.size() != positionSize || be16(position.data()) != 1 || be32(position.data() + 8)) {
+        outDiagf(HERE, "A position on volume %s is none.", request.name.c_str());
+        return pvrWrongBlock;
+    }
+    next = {be16(position.data() + 2) == 1, be32(position.data() + 4)};
+    if (request.mode == PvrMode::read) return pvrOk;
+    const Locked lock(disk->mutex);
+    const PvrRc rc = take();
+    return rc ? rc : findEnd();
+}
+
+// Only over full ones.
+PvrRc OpticalVolume::skip(std::uint64_t blocks)
+{
+    const Locked lock(disk->mutex);
+    if (const PvrRc rc = take()) return rc;
+    next.sector += static_cast<std::uint32_t>(blocks * disk->sectorsOf(pvrBlockSize));
+    return pvrOk;
+}
+
+// ---- Writing -------------------------------------------------------------------------------------------------------
+
+PvrRc OpticalVolume::put(std::span<std::byte> block, Closing closing)
+{
+    const auto bytes = static_cast<std::uint32_t>(block.size() - pvrBlockHeader);
+    pvrPutBlock(block.data(),
+                {request.id, numberOf(next), bytes, static_cast<std::uint16_t>(closing), dbGetInstallId()});
+    if (const PvrRc rc = disk->write(next.sector, block)) return rc;
+    next.sector += disk->sectorsOf(block.size());
+    return pvrOk;
+}
+
+// Where there is no room for it, nothing can follow anyway.
+PvrRc OpticalVolume::close(Closing what)
+{
+    std::vector<std::byte> block(pvrBlockHeader);
+    return next.sector < disk->medium().sectors ? put(block, what) : pvrOk;
+}
+
+PvrRc OpticalVolume::endSide()
+{
+    if (next.isSideB || !disk->hasTwoSides()) {
+        outMsgf(END_OF_VOLUME, typeName(), request.name);
+        return pvrEndOfVolume;
+    }
+    if (const PvrRc rc = close(Closing::ofSide)) return rc;
+    outMsgf(END_OF_SIDE, typeName(), request.name);
+    const PvrRc rc = begin(true);
+    return rc ? rc : pvrEndOfSide;
+}
+
+PvrRc OpticalVolume::write(std::span<std::byte> block)
+{
+    const Locked lock(disk->mutex);
+    if (const PvrRc rc = take()) return rc;
+    const std::uint64_t end = std::uint64_t{next.sector} + disk->sectorsOf(block.size());
+    return end > disk->medium().sectors ? endSide() : put(block, Closing::none);
+}
+
+PvrRc OpticalVolume::flush()
+{
+    const Locked lock(disk->mutex);
+    if (isStream && request.mode != PvrMode::read && !std::exchange(isClosed, true)) {
+        if (const PvrRc rc = take()) return rc;
+        const bool isFull = next.sector >= disk->medium().sectors && !next.isSideB && disk->hasTwoSides();
+        if (const PvrRc rc = isFull ? begin(true) : pvrOk) return rc;
+        if (const PvrRc rc = close(Closing::ofVolume)) return rc;
+    }
+    const PvrRc rc = disk->force();
+    return rc || disk->losses() == lossesBefore ? rc : pvrUnreachable;
+}
+
+// ---- Reading -------------------------------------------------------------------------------------------------------
+
+PvrRc OpticalVolume::load(std::span<std::byte> block, PvrBlock& header)
+{
+    if (const PvrRc rc = disk->read(next.sector, block)) return rc;
+    if (!pvrReadBlock(block.data(), header) || header.number != numberOf(next) ||
+        header.bytes > block.size() - pvrBlockHeader || (header.volume && request.id && header.volume != request.id)) {
+        outDiagf(HERE, "Sector %u of volume %s does not hold what was written there.", next.sector,
+                 request.name.c_str());
+        return pvrWrongBlock;
+    }
+    return pvrOk;
+}
+
+PvrRc OpticalVolume::read(std::span<std::byte> block)
+{
+    const Locked lock(disk->mutex);
+    if (const PvrRc rc = take()) return rc;
+    PvrBlock header;
+    const PvrRc rc = load(block, header);
+    if (!rc && header.bytes == block.size() - pvrBlockHeader) {
+        next.sector += disk->sectorsOf(block.size());
+        return pvrOk;
+    }
+    if (!rc || rc == pvrEndOfVolume)
+        outDiagf(HERE, "Volume %s lacks a part of the block at sector %u.", request.name.c_str(), next.sector);
+    return !rc || rc == pvrEndOfVolume ? pvrWrongBlock : rc;
+}
+
+PvrRc OpticalVolume::readNext(std::span<std::byte> block, std::size_t& size)
+{
+    const Locked lock(disk->mutex);
+    for (;;) {
+        if (const PvrRc rc = take()) return rc;
+        PvrBlock header{.home = static_cast<std::uint16_t>(Closing::ofSide)};
+        if (next.sector < disk->medium().sectors) {
+            const std::size_t left = std::size_t{disk->medium().sectors - next.sector} * disk->medium().sectorSize;
+            if (const PvrRc rc = load(block.first(std::min(block.size(), left)), header)) return rc;
+        }
+        size = pvrBlockHeader + header.bytes;
+        if (header.bytes) break;
+        if (header.home != static_cast<std::uint16_t>(Closing::ofSide) || next.isSideB || !disk->hasTwoSides())
+            return pvrEndOfVolume;
+        next = {true, disk->home()};
+    }
+    PvrBlock header;
+    (void)pvrReadBlock(block.data(), header);
+    request.id = header.volume;
+    next.sector += disk->sectorsOf(size);
+    return pvrOk;
+}
+
+static PvrRc openVolume(const DevClass& devClass, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume)
+{
+    auto opened = std::make_unique<OpticalVolume>(devClass, request);
+    if (const PvrRc rc = opened->open()) return rc;
+    volume = std::move(opened);
+    return pvrOk;
+}
+
+// ---- The disk in a drive -------------------------------------------------------------------------------------------
+
+// What begins anew on a disk that can be written only once has to find it blank.
+static bool isForScratch(const std::string& device)
+{
+    const std::shared_ptr<LoadedDisk> disk = LoadedDisk::all().in(device);
+    const Locked lock(disk->mutex);
+    if (disk->look()) return false;
+    const Holds holds = whatIsOn(*disk);
+    return holds == Holds::nothing || (holds == Holds::ownData && !disk->medium().isWorm);
+}
+
+static bool fits(const DevClass& devClass, const std::string& device)
+{
+    const std::shared_ptr<LoadedDisk> disk = LoadedDisk::all().in(device);
+    const Locked lock(disk->mutex);
+    const PvrRc rc = disk->look();
+    const bool isThere = !rc || rc == pvrBlank || rc == pvrWrongBlock;
+    return isThere && disk->medium().isWorm == devClass.isWorm;
+}
+
+static PvrRc readLabel(const std::string& device, std::string& label)
+{
+    const std::shared_ptr<LoadedDisk> disk = LoadedDisk::all().in(device);
+    const Locked lock(disk->mutex);
+    const PvrRc rc = disk->look();
+    label = rc ? "" : strUpper(disk->label().name);
+    return rc;
+}
+
+static PvrRc labelSide(const std::string& device, const std::string& name, bool isSideB)
+{
+    if (name.empty() || name.size() > opticalLongestName) {
+        outMsgf(PVR_VOLNAME_TOO_LONG, name, static_cast<int>(opticalLongestName));
+        return pvrIoError;
+    }
+    const std::shared_ptr<LoadedDisk> disk = LoadedDisk::all().in(device);
+    const Locked lock(disk->mutex);
+    const PvrRc rc = disk->look();
+    if (rc && rc != pvrBlank && rc != pvrWrongBlock) return rc;
+    return disk->medium().isProtected ? pvrInUse : disk->write({name, isSideB});
+}
+
+static PvrRc writeLabel(const std::string& device, const std::string& name) { return labelSide(device, name, false); }
+
+static void endUse(const std::string& device, bool ejects)
+{
+    if (!LoadedDisk::all().isOpen(device)) return;
+    const std::shared_ptr<LoadedDisk> disk = LoadedDisk::all().in(device);
+    std::uint64_t processed = 0;
+    {
+        const Locked lock(disk->mutex);
+        disk->close(ejects);
+        processed = disk->processed();
+    }
+    LoadedDisk::all().forget(device);
+    MmsLogBytesProcessed(device, processed >> 10);
+}
+
+static DeviceType identify(const std::string& device)
+{
+    std::unique_ptr<OpticalDrive> drive;
+    return OpticalDrive::open(device, drive) ? DeviceType::none : static_cast<DeviceType>(drive->deviceType());
+}
+
+// ---- The rows ------------------------------------------------------------------------------------------------------
+
+static constexpr PvrSides sides{
+    .areTwo =
+        [](const std::string& device) {
+            const std::shared_ptr<LoadedDisk> disk = LoadedDisk::all().in(device);
+            const Locked lock(disk->mutex);
+            (void)disk->look();
+            return disk->hasTwoSides();
+        },
+    .isB =
+        [](const std::string& device) {
+            const std::shared_ptr<LoadedDisk> disk = LoadedDisk::all().in(device);
+            const Locked lock(disk->mutex);
+            return !disk->look() && disk->label().isSideB;
+        },
+    .labelB = [](const std::string& device, const std::string& name) { return labelSide(device, name, true); }};
+
+std::span<const PvrTypeRow> pvrOpticalTypes()
+{
+    static const std::vector<PvrTypeRow> rows = [] {
+        std::vector<PvrTypeRow> made;
+        for (const TapeType& type : opticalTypes()) {
+            PvrTypeRow row = pvrLabelledMedia(type);
+            row.open = openVolume;
+            row.readLabel = readLabel;
+            if (made.empty()) row.identify = identify;
+            row.writeLabel = writeLabel;
+            row.isForScratch = isForScratch;
+            row.fits = fits;
+            row.endUse = endUse;
+            row.sides = &sides;
+            made.push_back(row);
+        }
+        return made;
+    }();
+    return rows;
+}

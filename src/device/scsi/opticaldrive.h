@@ -1,0 +1,30 @@
+// A drive for optical disks, by its path: sectors that are read and written in any order, or written only once. One
+// thread at a time. Every request returns a completion code (device/scsi/scsidevice.h).
+#pragma once
+
+#include "device/scsi/mediumdrive.h"
+
+struct OpticalMedium { // the side of a disk that is up
+    std::uint32_t sectorSize = 0, sectors = 0;
+    std::uint32_t format = 0; // one bit, as the device support table has it
+    bool isProtected = false, isWorm = false;
+};
+
+class OpticalDrive : public MediumDrive
+{
+public:
+    // As MediumDrive::open; ENODEV: it is a drive for something else.
+    [[nodiscard]] static int open(const std::string& device, std::unique_ptr<OpticalDrive>& drive);
+    virtual std::uint32_t deviceType() const = 0; // 4: OPTICAL
+
+    // Starts the disk if need be, and finds out what it is.
+    [[nodiscard]] virtual int prepare(OpticalMedium& medium) = 0;
+    // Whole sectors, of the disk as it was prepared. compEndOfData: the first one was never written.
+    [[nodiscard]] virtual int read(std::uint32_t sector, std::span<std::byte> data) = 0;
+    // compWormIsWritten: there is something already, which stays.
+    [[nodiscard]] virtual int write(std::uint32_t sector, std::span<const std::byte> data) = 0;
+    [[nodiscard]] virtual int force() = 0; // what was written is on the disk
+    // The first one from there on behind which nothing was ever written, of a disk that is written once.
+    // compEndOfMedium.
+    [[nodiscard]] virtual int findBlank(std::uint32_t from, std::uint32_t& sector) = 0;
+};

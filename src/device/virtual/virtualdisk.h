@@ -1,0 +1,46 @@
+// A virtual optical disk: a file with the sectors of its sides. What was written before a flush is there after a power
+// failure.
+//
+//    0  KORBDISK; 8 version 1 (4); 12 1: it can be written only once (4); 16 bytes of a sector (4); 20 sectors of a
+//       side (4); 24 sides (4); big-endian
+//
+// From 4096 on stands a bit for each sector that was written, lowest first, for each side in whole pages, and the
+// sectors behind that. Only disks that can be written once use the bits.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+
+#include "platform/file.h"
+
+class OpticalDisk
+{
+public:
+    enum Result { done, blank, isWritten, isProtected, failed };
+    struct Kind {
+        std::uint32_t sectorSize = 0, sectors = 0, sides = 1;
+        bool isWorm = false;
+    };
+    // A file that no drive has had yet is a new disk; its text can tell more of it: "megabytes 20" of a side, "worm".
+    [[nodiscard]] int open(const std::string& path, const Kind& ofNew);
+    void close() { (void)file.close(); }
+    bool isOpen() const { return file.isOpen(); }
+    const Kind& kind() const { return itsKind; }
+    bool isReadOnly = false;
+
+    // Whole sectors. Of others than `done`, `at` tells the first sector.
+    Result read(unsigned side, std::uint32_t sector, std::span<std::byte> data, std::uint32_t& at);
+    Result write(unsigned side, std::uint32_t sector, std::span<const std::byte> data, std::uint32_t& at);
+    // The first one of so many that was written, or was not; false: there is none.
+    bool find(unsigned side, std::uint32_t sector, std::uint32_t count, bool isWritten, std::uint32_t& at);
+    Result flush() { return file.sync() ? failed : done; }
+
+private:
+    std::uint64_t mapBytes() const;
+    std::uint64_t offsetOf(unsigned side, std::uint32_t sector) const;
+    Result mark(unsigned side, std::uint32_t sector, std::uint32_t count);
+
+    File file;
+    Kind itsKind;
+};

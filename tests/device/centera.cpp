@@ -1,0 +1,165 @@
+// Storage that gives names to what it keeps. The module of the tests makes a folder of it.
+#include <filesystem>
+#include <fstream>
+
+#include "buildfolder.h"
+#include "command/admdirectory.h"
+#include "device/centera/spicentera.h"
+#include "kernel/process.h"
+#include "messages/admin.h"
+#include "messages/device.h"
+#include "messages/nas.h"
+#include "messages/storage.h"
+#include "server/smadmin.h"
+#include "support/adminclient.h"
+#include "support/objects.h"
+#include "support/server.h"
+
+namespace fs = std::filesystem;
+
+namespace
+{
+struct Centera : testing::Test {
+    const TestFolder vault;
+    TestServer server;
+    std::optional<AdminClient> joe;
+    std::uint32_t node = 0, filespace = 0;
+    int stored = 0;
+
+    Centera()
+    {
+        server.addSystemAdmin("JOE", "joes");
+        server.add(NodeRegistration{.name = "ANN", .password = "secret"});
+        signOn();
+        node = admGetNodeId("ANN").value_or(0);
+        filespace = addHome(node);
+    }
+    ~Centera() override { joe.reset(); }
+
+    void signOn()
+    {
+        smStartAdminSessions();
+        joe.emplace(server.connect(), asAdmin("JOE"), "joes");
+    }
+    void restart(bool othersMayWrite = false)
+    {
+        using enum fs::perms;
+        const std::string module = server.folder / "home/centera.so";
+        joe.reset();
+        server.halt();
+        fs::remove(module); // it is in use
+        fs::copy_file(KORB_BUILD_FOLDER "/centera.so", module);
+        fs::permissions(module, othersMayWrite ? all : owner_all | group_read);
+        server.forget();
+        server.start();
+        signOn();
+    }
+    AdminReply run(const std::string& command)
+    {
+        const AdminReply reply = joe->run(command);
+        EXPECT_EQ(reply.rc, RC_OK) << command << "\n" << reply.text;
+        return reply;
+    }
+    static bool endsProcess()
+    {
+        return untilTrue([] {
+            procInfo process;
+            return !procNextInfo(1, process);
+        });
+    }
+    std::uint64_t storeFile(std::uint64_t bytes)
+    {
+        const std::uint64_t id =
+            store(BackupObject{node, filespace, ImState::active, ImObject::file, "/", std::to_string(++stored)}, bytes);
+        storeData({id}, bytes);
+        return id;
+    }
+    std::size_t clips() const
+    {
+        return static_cast<std::size_t>(std::distance(fs::directory_iterator(vault.path()), fs::directory_iterator()));
+    }
+    void defineVault()
+    {
+        run("DEFINE DEVCLASS VAULT DEVTYPE=CENTERA MOUNTLIMIT=4 HLADDRESS=" + vault.path());
+        run("RENAME STGPOOL BACKUPPOOL OLDPOOL");
+        run("DEFINE STGPOOL BACKUPPOOL VAULT");
+    }
+};
+} // namespace
+
+TEST_F(Centera, KeepsPartsUntilNobodyNeedsThem)
+{
+    EXPECT_EQ(joe->run("DEFINE DEVCLASS VAULT DEVTYPE=CENTERA").rc, RC_SYNTAX);
+    restart(true);
+    EXPECT_EQ(server.count(SPI_MODULE_LOADED), 0u); // anybody could have made it
+    restart();
+    EXPECT_EQ(server.count(SPI_MODULE_LOADED), 1u);
+    defineVault();
+    for (const char* const one :
+         {"UPDATE STGPOOL BACKUPPOOL NEXTSTGPOOL=OLDPOOL", "UPDATE STGPOOL OLDPOOL NEXT=BACKUPPOOL",
+          "RECLAIM STGPOOL BACKUPPOOL THRESHOLD=50", "DEFINE STGPOOL COPIES VAULT POOLTYPE=COPY MAXSCRATCH=5"})
+        EXPECT_EQ(joe->run(one).rc, RC_SYNTAX) << one;
+
+    storeFile(1000);
+    storeFile(3'000'000);
+    EXPECT_EQ(clips(), 2u);
+    const std::string volume = run("SELECT VOLUME_NAME FROM VOLUMES WHERE STGPOOL_NAME='BACKUPPOOL'").rows[0][0];
+    EXPECT_TRUE(volume.ends_with(".CNT"));
+    const auto audit = [&] {
+        server.forget();
+        run("AUDIT VOLUME " + volume);
+        EXPECT_TRUE(endsProcess());
+        EXPECT_EQ(server.troubles(), "");
+    };
+    audit();
+    restart();
+    std::ofstream(vault / "stale") << "";
+    audit(); // after the pool was lost
+    EXPECT_TRUE(run("SHOW SPIVARS").text.find("devClassId=") != std::string::npos);
+    EXPECT_EQ(joe->run("MOVE DATA " + volume).rc, RC_SYNTAX);
+
+    // What is damaged is found.
+    for (const auto& entry : fs::directory_iterator(vault.path()))
+        if (entry.file_size() < 10'000) std::ofstream(entry.path()) << "something else";
+    server.forget();
+    run("AUDIT VOLUME " + volume + " FIX=YES");
+    EXPECT_TRUE(endsProcess());
+    EXPECT_NE(server.troubles(), "");
+    EXPECT_TRUE(untilTrue([this] { return clips() == 1; }));
+    run("DELETE VOLUME " + volume + " DISCARDDATA=YES WAIT=YES");
+    EXPECT_TRUE(untilTrue([this] { return clips() == 0; }));
+}
+
+TEST_F(Centera, DeletesNothingBeforeItsTime)
+{
+    restart();
+    const DevClass devClass{.id = 7, .type = DeviceType::centera, .addresses = vault.path()};
+    std::vector<std::byte> data(100'000, std::byte{7}), back(40'000);
+    std::string name;
+    {
+        CenteraClip clip;
+        ASSERT_EQ(clip.create(devClass, 5), spiOk);
+        ASSERT_EQ(clip.write(data), spiOk);
+        ASSERT_EQ(clip.write(data), spiOk);
+        ASSERT_EQ(clip.finish(name), spiOk);
+    }
+    EXPECT_EQ(spiCenteraDeleteClip(devClass, name), spiFailed);
+    EXPECT_TRUE(server.says(CENTERA_ERROR));
+    CenteraClip clip;
+    ASSERT_EQ(clip.open(devClass, name, 150'000), spiOk);
+    EXPECT_EQ(clip.read(back), spiOk);
+    EXPECT_EQ(back.back(), std::byte{7});
+    EXPECT_EQ(clip.read(back), spiTooShort);
+    {
+        CenteraClip unfinished; // leaves nothing behind
+        ASSERT_EQ(unfinished.create(devClass, 0), spiOk);
+        ASSERT_EQ(unfinished.write(data), spiOk);
+    }
+    EXPECT_EQ(clips(), 1u);
+
+    std::ofstream(vault / "old") << "";
+    const DevClass other{.id = 8, .type = DeviceType::centera, .addresses = vault.path()};
+    std::uint64_t capacity = 0, left = 0;
+    EXPECT_EQ(spiCenteraGetUsage(other, capacity, left), spiFailed);
+    EXPECT_TRUE(server.says(CENTERA_DOWNLEVEL));
+}

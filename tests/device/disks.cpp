@@ -1,0 +1,356 @@
+// Optical disks: what a drive does with their sectors, and volumes of two sides, in libraries with a changer and
+// without.
+#include <filesystem>
+
+#include "command/admdirectory.h"
+#include "device/mms/mmstables.h"
+#include "device/optical/opticallabel.h"
+#include "device/scsi/opticaldrive.h"
+#include "kernel/bytes.h"
+#include "kernel/process.h"
+#include "messages/admin.h"
+#include "messages/device.h"
+#include "messages/drm.h"
+#include "messages/storage.h"
+#include "platform/filefaults.h"
+#include "server/smadmin.h"
+#include "support/adminclient.h"
+#include "support/objects.h"
+#include "support/server.h"
+#include "support/virtuallibrary.h"
+
+using Rows = std::vector<std::vector<std::string>>;
+
+// ---- Drives --------------------------------------------------------------------------------------------------------
+
+static std::vector<std::byte> sectors(std::size_t count, int value)
+{
+    return std::vector<std::byte>(count * 1024, static_cast<std::byte>(value));
+}
+
+TEST(OpticalDrives, WriteOnlyOnceWhereDisksAreSoAndFindTheirEnd)
+{
+    const TestLibrary library({.drives = {"WORM14"}});
+    library.add("drive0", "DISK1", "megabytes 80");
+    std::unique_ptr<OpticalDrive> drive;
+    ASSERT_EQ(OpticalDrive::open(library.drive(0), drive), 0);
+    OpticalMedium disk;
+    ASSERT_EQ(drive->prepare(disk), compOk);
+    EXPECT_EQ(disk.sectorSize, 1024u);
+    EXPECT_EQ(disk.sectors, 80u * 1024);
+    EXPECT_TRUE(disk.isWorm);
+    std::vector<std::byte> data(3 * 1024);
+    EXPECT_EQ(drive->read(24, data), compEndOfData);
+    std::uint32_t blank = 0;
+    EXPECT_EQ(drive->findBlank(24, blank), compOk);
+    EXPECT_EQ(blank, 24u);
+    EXPECT_EQ(drive->write(24, sectors(2, 5)), compOk);
+    EXPECT_EQ(drive->write(25, sectors(2, 6)), compWormIsWritten);
+    EXPECT_EQ(drive->findBlank(24, blank), compOk);
+    EXPECT_EQ(blank, 26u);
+    EXPECT_EQ(drive->read(24, data), compOk); // what is there, and zeros
+    EXPECT_TRUE(std::equal(data.begin(), data.begin() + 2048, sectors(2, 5).begin()));
+    EXPECT_EQ(data.back(), std::byte{0});
+    EXPECT_EQ(drive->write(disk.sectors - 1, sectors(2, 7)), compOutOfRange);
+    const std::uint32_t left = disk.sectors - 26;
+    for (std::uint32_t at = 26; at < disk.sectors; at += 1024)
+        ASSERT_EQ(drive->write(at, sectors(std::min(1024U, disk.sectors - at), 8)), compOk);
+    EXPECT_GT(left, 65'536u); // more than one look takes
+    EXPECT_EQ(drive->findBlank(24, blank), compEndOfMedium);
+
+    EXPECT_EQ(drive->unload(), compOk);
+    EXPECT_EQ(drive->testReady(), compNoMedium);
+    library.carry("DISK1", "drive0", "");
+    std::filesystem::rename(library.folder / "DISK1", library.folder / "drive0/DISK1.B");
+    ASSERT_EQ(drive->prepare(disk) == compUnitAttention ? drive->prepare(disk) : compOk, compOk);
+    EXPECT_EQ(drive->read(24, data), compEndOfData);
+}
+
+// ---- Volumes -------------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Disks : testing::Test {
+    const TestLibrary library;
+    TestServer server{"DEVCONFIG devconfig.txt\n"};
+    std::optional<AdminClient> joe;
+    std::uint32_t node = 0, fs = 0;
+    int stored = 0;
+
+    explicit Disks(const char* drive = "UDO1") : library({.slots = 3, .ports = 1, .drives = {drive, drive}})
+    {
+        server.addSystemAdmin("JOE", "joes");
+        server.add(NodeRegistration{.name = "ANN", .password = "secret"});
+        signOn();
+        node = admGetNodeId("ANN").value_or(0);
+        fs = addHome(node);
+        run("DEFINE VOLUME BACKUPPOOL disk FORMATSIZE=30 WAIT=YES");
+    }
+    ~Disks() override { joe.reset(); }
+
+    void signOn()
+    {
+        smStartAdminSessions();
+        joe.emplace(server.connect(), asAdmin("JOE"), "joes");
+    }
+    void restart()
+    {
+        joe.reset();
+        server.halt();
+        server.start();
+        signOn();
+    }
+    AdminReply run(const std::string& command)
+    {
+        const AdminReply reply = joe->run(command);
+        EXPECT_EQ(reply.rc, RC_OK) << command << "\n" << reply.text;
+        return reply;
+    }
+    template <typename... I> void runUntil(const std::string& command, Message<I...> end)
+    {
+        server.forget();
+        run(command);
+        EXPECT_TRUE(server.says(end)) << command;
+        EXPECT_TRUE(endsProcess());
+    }
+    static bool endsProcess()
+    {
+        return untilTrue([] {
+            procInfo process;
+            return !procNextInfo(1, process);
+        });
+    }
+    void defineDrive(int number)
+    {
+        const std::string name = "D" + std::to_string(number);
+        run("DEFINE DRIVE ROBOT " + name);
+        run("DEFINE PATH SERVER1 " + name +
+            " SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ROBOT DEVICE=" + library.drive(number));
+    }
+    void defineRobot()
+    {
+        run("DEFINE LIBRARY ROBOT LIBTYPE=SCSI");
+        run("DEFINE PATH SERVER1 ROBOT SRCTYPE=SERVER DESTTYPE=LIBRARY DEVICE=" + library.changer());
+        defineDrive(0);
+    }
+    void labelAll()
+    {
+        runUntil("LABEL LIBVOLUME ROBOT SEARCH=YES LABELSOURCE=BARCODE CHECKIN=SCRATCH", MMS_AUTO_LABEL_COMPLETED);
+    }
+    void storeFile(std::uint64_t bytes)
+    {
+        const std::uint64_t id =
+            store(BackupObject{node, fs, ImState::active, ImObject::file, "/", std::to_string(++stored)}, bytes);
+        storeData({id}, bytes);
+    }
+    void copyAll() { run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES"); }
+    void audit(const std::string& volume)
+    {
+        server.forget();
+        run("AUDIT VOLUME " + volume);
+        EXPECT_TRUE(endsProcess());
+        EXPECT_EQ(server.troubles(), "");
+    }
+    std::string valueOf(const std::string& query)
+    {
+        const AdminReply reply = run(query);
+        return reply.rows.empty() ? "" : reply.rows.front().front();
+    }
+};
+struct OldDisks : Disks {
+    OldDisks() : Disks("WORM14") {}
+};
+} // namespace
+
+TEST_F(Disks, AreTurnedOverWhenTheirFirstSideIsFull)
+{
+    library.add("slot0", "DISK1", "megabytes 5");
+    library.add("slot1", "DISK2", "megabytes 5");
+    defineRobot();
+    run("DEFINE DEVCLASS DISKS DEVTYPE=OPTICAL LIBRARY=ROBOT");
+    run("DEFINE STGPOOL COPIES DISKS POOLTYPE=COPY MAXSCRATCH=5");
+    labelAll();
+    EXPECT_EQ(run("SELECT VOLUME_NAME, STATUS FROM LIBVOLUMES ORDER BY VOLUME_NAME").rows,
+              (Rows{{"DISK1", "Scratch(Optical)"}, {"DISK2", "Scratch(Optical)"}}));
+    storeFile(3'000'000);
+    copyAll();
+    server.forget();
+    storeFile(4'000'000); // of which the second half stands on the other side
+    copyAll();
+    EXPECT_EQ(server.count(END_OF_SIDE), 1u);
+    EXPECT_EQ(server.troubles(), "");
+    EXPECT_EQ(run("SELECT VOLUME_NAME, NUM_SIDES, STATUS FROM VOLUMES WHERE STGPOOL_NAME='COPIES'").rows,
+              (Rows{{"DISK1", "2", "FILLING"}}));
+    audit("DISK1");
+    run("DISMOUNT VOLUME DISK1");
+    EXPECT_TRUE(library.barcodeIn("slot0").starts_with("DISK1"));
+
+    // It goes on there, and then on another one.
+    restart();
+    storeFile(1'000'000);
+    copyAll();
+    audit("DISK1");
+    server.forget();
+    storeFile(5'000'000);
+    copyAll();
+    EXPECT_EQ(server.count(END_OF_VOLUME), 1u);
+    EXPECT_EQ(valueOf("SELECT COUNT(*) FROM VOLUMES WHERE STGPOOL_NAME='COPIES'"), "2");
+    audit("DISK1");
+    audit("DISK2");
+
+    // From one to another, as reclamation does it.
+    defineDrive(1);
+    library.add("slot2", "DISK3", "megabytes 5");
+    labelAll();
+    server.forget();
+    run("MOVE DATA DISK1 WAIT=YES");
+    EXPECT_EQ(server.troubles(), "");
+    EXPECT_TRUE(untilTrue(
+        [&] { return valueOf("SELECT STATUS FROM LIBVOLUMES WHERE VOLUME_NAME='DISK1'") == "Scratch(Optical)"; }));
+    audit("DISK3");
+    run("MOVE DATA DISK3 WAIT=YES");
+
+    // What is deleted makes room for something new on both sides.
+    run("DELETE VOLUME DISK2 DISCARDDATA=YES WAIT=YES");
+    EXPECT_TRUE(untilTrue(
+        [&] { return valueOf("SELECT STATUS FROM LIBVOLUMES WHERE VOLUME_NAME='DISK2'") == "Scratch(Optical)"; }));
+    copyAll();
+    for (const auto& row : run("SELECT VOLUME_NAME FROM VOLUMES WHERE STGPOOL_NAME='COPIES'").rows) audit(row[0]);
+}
+
+TEST_F(Disks, GetBackTheLabelOfTheirOtherSide)
+{
+    library.add("slot0", "DISK1", "megabytes 5");
+    defineRobot();
+    EXPECT_EQ(run("SELECT DEVICE_TYPE FROM DRIVES").rows, (Rows{{"OPTICAL"}}));
+    labelAll();
+    EXPECT_TRUE(run("SHOW FIXWORMLABELS ROBOT").text.find("on both sides") != std::string::npos);
+    const std::string name = library.barcodeIn("slot0");
+    std::filesystem::rename(library.folder / "slot0/" + name, library.folder / "drive0/DISK1.B");
+    {
+        std::unique_ptr<OpticalDrive> drive;
+        OpticalMedium disk;
+        ASSERT_EQ(OpticalDrive::open(library.drive(0), drive), 0);
+        ASSERT_EQ(drive->prepare(disk), compOk);
+        ASSERT_EQ(drive->write(0, std::vector<std::byte>(opticalLabelSize)), compOk);
+    }
+    std::filesystem::rename(library.folder / "drive0/DISK1.B", library.folder / "slot0/DISK1");
+    EXPECT_TRUE(run("SHOW FIXWORMLABELS ROBOT").text.find("Labeled side 1 of volume DISK1.") != std::string::npos);
+    EXPECT_TRUE(run("SHOW FIXWORMLABELS ROBOT").text.find("on both sides") != std::string::npos);
+}
+
+TEST_F(Disks, LoseNothingWhenThePowerFailsWhileTheyAreTurned)
+{
+    library.add("slot0", "DISK1", "megabytes 5");
+    defineRobot();
+    run("DEFINE DEVCLASS DISKS DEVTYPE=OPTICAL LIBRARY=ROBOT");
+    run("DEFINE STGPOOL COPIES DISKS POOLTYPE=COPY MAXSCRATCH=5");
+    labelAll();
+    storeFile(3'000'000);
+    copyAll();
+    storeFile(4'000'000);
+    const std::string journal = server.folder / "unsynced";
+    filesKeepUnsynced(journal);
+    server.forget();
+    run("BACKUP STGPOOL BACKUPPOOL COPIES");
+    EXPECT_TRUE(server.says(END_OF_SIDE));
+    filesCutPower();
+    joe.reset();
+    server.halt();
+    filesLoseUnsynced(journal);
+    server.start();
+    signOn();
+    copyAll();
+    EXPECT_EQ(run("QUERY CONTENT DISK1").rows.size(), 2u);
+    audit("DISK1");
+}
+
+// Database backups and exports are streams, in which nothing but the disk itself tells where they go on.
+TEST_F(Disks, KeepStreamsOnBothSides)
+{
+    library.add("slot0", "DISK1", "megabytes 5");
+    library.add("slot1", "DISK2", "megabytes 5");
+    defineRobot();
+    run("DEFINE DEVCLASS DISKS DEVTYPE=OPTICAL LIBRARY=ROBOT MOUNTRETENTION=0");
+    labelAll();
+    storeFile(7'000'000);
+    run("EXPORT NODE ANN FILEDATA=ALL DEVCLASS=DISKS");
+    EXPECT_TRUE(endsProcess());
+    server.forget();
+    run("IMPORT NODE ANN FILEDATA=ALL DEVCLASS=DISKS VOLUMENAMES=DISK1 PREVIEW=YES");
+    EXPECT_TRUE(endsProcess());
+    EXPECT_EQ(server.troubles(), "");
+    run("BACKUP DB DEVCLASS=DISKS TYPE=FULL WAIT=YES");
+    EXPECT_EQ(run("SELECT VOLUME_NAME FROM VOLHISTORY WHERE TYPE='BACKUPFULL'").rows, (Rows{{"DISK2"}}));
+}
+
+// What an interrupted transaction has written there stays, and is passed over.
+TEST_F(OldDisks, AreWrittenOnlyOnce)
+{
+    library.add("slot0", "DISK1", "megabytes 5");
+    defineRobot();
+    EXPECT_EQ(joe->run("DEFINE DEVCLASS DISKS DEVTYPE=WORM14 LIBRARY=ROBOT WORM=NO").rc, RC_SYNTAX);
+    run("DEFINE DEVCLASS DISKS DEVTYPE=WORM14 LIBRARY=ROBOT");
+    run("DEFINE STGPOOL COPIES DISKS POOLTYPE=COPY MAXSCRATCH=5");
+    labelAll();
+    EXPECT_EQ(valueOf("SELECT STATUS FROM LIBVOLUMES"), "Scratch(Worm)");
+    storeFile(3'000'000);
+    copyAll();
+    server.forget();
+    library.spoil("drive0 35 4/44/00"); // the disk does not take the last blocks for sure
+    storeFile(1'000'000);
+    copyAll();
+    EXPECT_TRUE(server.says(PVR_SCSI_HW_ERROR));
+    run("UPDATE VOLUME DISK1 ACCESS=READWRITE");
+    restart();
+    copyAll();
+    storeFile(2'000'000);
+    copyAll();
+    EXPECT_EQ(server.count(END_OF_SIDE), 1u);
+    audit("DISK1");
+    EXPECT_EQ(run("QUERY CONTENT DISK1").rows.size(), 3u);
+}
+
+TEST_F(Disks, AreTurnedOverByHand)
+{
+    run("DEFINE LIBRARY HAND");
+    run("DEFINE DRIVE HAND D1");
+    run("DEFINE PATH SERVER1 D1 SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=HAND DEVICE=" + library.drive(0));
+    run("DEFINE DEVCLASS DISKS DEVTYPE=OPTICAL LIBRARY=HAND");
+    run("DEFINE STGPOOL COPIES DISKS POOLTYPE=COPY MAXSCRATCH=5");
+    const auto turnOver = [this] {
+        const std::string name = library.barcodeIn("drive0");
+        std::filesystem::rename(library.folder / "drive0/" + name,
+                                library.folder / "drive0/" + (name == "NEW" ? "NEW.B" : "NEW"));
+    };
+    const auto reply = [this] {
+        AdminReply open;
+        EXPECT_TRUE(untilTrue([&] { return (open = joe->run("QUERY REQUEST")).rc == RC_OK; }));
+        const std::size_t at = open.text.rfind("KVQ") + 9;
+        run("REPLY " + open.text.substr(at, open.text.find(':', at) - at));
+    };
+    server.forget();
+    run("LABEL LIBVOLUME HAND DISK1");
+    EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
+    library.add("drive0", "NEW", "megabytes 5");
+    reply();
+    EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME_SIDE));
+    turnOver();
+    reply();
+    EXPECT_TRUE(server.says(MMS_MANUAL_LABEL_COMPLETED));
+    EXPECT_TRUE(endsProcess());
+
+    turnOver();
+    storeFile(7'000'000);
+    server.forget();
+    run("BACKUP STGPOOL BACKUPPOOL COPIES");
+    EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME_SIDE));
+    library.carry("NEW", "drive0", ""); // the wrong one first
+    library.carry("NEW", "", "drive0");
+    reply();
+    EXPECT_TRUE(server.says(OPER_WRONG_SIDE));
+    turnOver();
+    reply();
+    EXPECT_TRUE(endsProcess());
+    EXPECT_EQ(run("QUERY CONTENT DISK1").rows.size(), 1u);
+}
