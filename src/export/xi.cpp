@@ -2,6 +2,7 @@
 #include "admin/events/actsummary.h"
 #include "export/xi_private.h"
 #include "export/xisessions.h"
+#include "kernel/admavail.h"
 #include "messages/export.h"
 #include "messages/log.h"
 #include "messages/session.h"
@@ -13,6 +14,14 @@ bool XiParms::suspend()
     suspending = true;
     cancel();
     return true;
+}
+
+// The end of the server interrupts only what can go on after its next start.
+XiRc XiParms::whyStop() const
+{
+    if (isSuspending()) return xiSuspended;
+    if (!isCancelled()) return xiOk;
+    return isRestartable && admIsHalting() ? xiSuspended : xiCancelled;
 }
 
 void XiParms::cancel()

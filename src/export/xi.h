@@ -83,7 +83,7 @@ public:
     bool canCancel() const override { return !isSuspending(); }
     bool suspend(); // false: it is being cancelled already
     bool isSuspending() const { return suspending.load(std::memory_order_relaxed); }
-    XiRc whyStop() const { return isSuspending() ? xiSuspended : isCancelled() ? xiCancelled : xiOk; } // xiOk: go on
+    XiRc whyStop() const; // xiOk: go on
 
     // What a cancel or a suspension has to wake, from another thread, such as a session that reads; empty: nothing.
     void setWake(std::function<void()> routine);

@@ -42,9 +42,9 @@ const Table<ExportObjectId> exportObjectIds{"Export.ObjectIds",
 
 static constexpr std::uint32_t identifierLock = 80020; // fixed: displays show it
 
-bool XiLockExport(tmTxnDesc* txn, const std::string& identifier, bool waits)
+bool XiLockExport(tmTxnDesc* txn, const std::string& identifier)
 {
-    return tmLock(HERE, txn, identifierLock, 0, identifier, LockMode::exclusive, waits) == lockGranted;
+    return tmLock(HERE, txn, identifierLock, 0, identifier, LockMode::exclusive, true) == lockGranted;
 }
 
 int xiUpdateExportSession(const std::string& identifier, const std::function<void(ExportSession&)>& change)

@@ -66,9 +66,8 @@ struct ExportObjectId { // the same by its id
 };
 extern const Table<ExportObjectId> exportObjectIds;
 
-// For whoever changes what an export has, until the transaction ends. False: somebody else does, and has been waited
-// for only when the caller waits.
-[[nodiscard]] bool XiLockExport(tmTxnDesc* txn, const std::string& identifier, bool waits = true);
+// For whoever changes what an export has, until the transaction ends; nobody takes long. False: the wait was in vain.
+[[nodiscard]] bool XiLockExport(tmTxnDesc* txn, const std::string& identifier);
 
 // These two in a transaction of their own. TbRc.
 [[nodiscard]] int xiUpdateExportSession(const std::string& identifier,
