@@ -73,8 +73,7 @@ static AdmRc restartExport(admCmdDesc& cmd)
     return forEach(cmd, false, XI_EXPORT_NOT_SUSPENDED_RESTART, [&cmd](const ExportSession& session) {
         tmTxn txn(HERE);
         ExportSession now{session.identifier};
-        if (!txn || !XiLockExport(txn, session.identifier))
-            return admRefuse(cmd, RC_NOLOCK, ADM_CMD_LOCK_CONFLICT);
+        if (!txn || !XiLockExport(txn, session.identifier)) return admRefuse(cmd, RC_NOLOCK, ADM_CMD_LOCK_CONFLICT);
         if (const int rc = exportSessions.fetch(txn, now)) return admReply(cmd, admAnswerOfTable(rc));
         if (now.state == XiState::suspended) return XiRestartOperation(cmd, txn, now);
         return admRefuse(cmd, RC_INVALIDUSE, XI_EXPORT_NOT_SUSPENDED_RESTART, session.identifier);

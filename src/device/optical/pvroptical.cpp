@@ -30,8 +30,6 @@ static std::uint32_t numberOf(const Place& place) { return place.sector | (place
 // Streams have no other description: a block without data says whether something follows on the other side.
 enum class Closing : std::uint16_t { none = 0, ofSide = 1, ofVolume = 2 }; // fixed: stored
 
-static constexpr std::size_t serverAt = 32;
-
 // ---- Reading and writing -------------------------------------------------------------------------------------------
 
 namespace

@@ -14,7 +14,6 @@
 namespace
 {
 constexpr unsigned quick = 300, scanning = 1800; // seconds
-constexpr unsigned keyMask = 15, blankCheck = 8;
 
 class ScsiOpticalDrive final : public OpticalDrive
 {

@@ -52,7 +52,8 @@ static SsRc defineVolume(tmTxnDesc* txn, const PoolVolume& volume, const VolumeR
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssNoMemory;
     part->atEnd([type, devClass, name = row.name](bool aborts) {
-        if (aborts) type->remove(*devClass, name, false); // else the file could not be defined again
+        // Else the file could not be defined again. A cartridge stays what it was: somebody may need what is on it.
+        if (aborts && !type->readLabel) type->remove(*devClass, name, false);
     });
     type->claim(row.name, row.id);
     return asNoteHistory(txn, VolHistType::stgNew, row);
