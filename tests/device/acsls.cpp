@@ -3,86 +3,41 @@
 #include <filesystem>
 #include <fstream>
 
-#include "command/admdirectory.h"
 #include "kernel/options.h"
-#include "kernel/process.h"
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/drm.h"
-#include "server/smadmin.h"
-#include "support/adminclient.h"
-#include "support/objects.h"
-#include "support/server.h"
+#include "support/storagetest.h"
 #include "support/virtuallibrary.h"
-
-using Rows = std::vector<std::vector<std::string>>;
 
 namespace
 {
-struct Acsls : testing::Test {
-    const TestLibrary library;
+struct Silo { // there before the server, which looks for it
+    const TestLibrary library{{.slots = 6, .ports = 2, .drives = {"LTO5", "LTO5"}}};
     const AcsFolder acsFolder{library};
-    TestServer server;
-    std::optional<AdminClient> joe;
-    std::uint32_t node = 0, fs = 0;
-
-    explicit Acsls(const std::string& options = {})
-        : library({.slots = 6, .ports = 2, .drives = {"LTO5", "LTO5"}}), server("DEVCONFIG devconfig.txt\n" + options)
+};
+struct Acsls : Silo, StorageTest {
+    explicit Acsls(const std::string& options = {}) : StorageTest(options)
     {
-        smStartAdminSessions();
-        server.addSystemAdmin("JOE", "joes");
-        server.add(NodeRegistration{.name = "ANN", .password = "secret"});
-        joe.emplace(server.connect(), asAdmin("JOE"), "joes");
-        node = admGetNodeId("ANN").value_or(0);
-        fs = addHome(node);
         for (const std::string volume : {"VOL001", "VOL002", "VOL003"}) library.add("slot" + volume.substr(5), volume);
         run("DEFINE VOLUME BACKUPPOOL disk FORMATSIZE=5 WAIT=YES");
         run("DEFINE LIBRARY SILO LIBTYPE=ACSLS ACSID=0");
-        for (const std::string drive : {"0", "1"}) {
-            run("DEFINE DRIVE SILO D" + drive + " ACSDRVID=0,0,10," + drive);
-            run("DEFINE PATH SERVER1 D" + drive +
-                " SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=SILO DEVICE=" + library.drive(std::stoi(drive)));
-        }
+        defineDrive("SILO", "D0", library.drive(0), "ACSDRVID=0,0,10,0");
+        defineDrive("SILO", "D1", library.drive(1), "ACSDRVID=0,0,10,1");
         run("DEFINE DEVCLASS TAPES DEVTYPE=LTO LIBRARY=SILO MOUNTWAIT=1");
         run("DEFINE STGPOOL COPIES TAPES POOLTYPE=COPY MAXSCRATCH=5");
         server.forget();
     }
-    ~Acsls() override { joe.reset(); }
 
-    AdminReply run(const std::string& command)
-    {
-        const AdminReply reply = joe->run(command);
-        EXPECT_EQ(reply.rc, RC_OK) << command << "\n" << reply.text;
-        return reply;
-    }
-    template <typename... I> void runUntil(const std::string& command, Message<I...> end)
-    {
-        server.forget();
-        run(command);
-        EXPECT_TRUE(server.says(end)) << command;
-        awaitProcesses();
-    }
-    static void awaitProcesses()
-    {
-        EXPECT_TRUE(untilTrue([] {
-            procInfo process;
-            return !procNextInfo(1, process);
-        }));
-    }
     void awaitRest() // nothing is mounted either
     {
-        awaitProcesses();
+        EXPECT_TRUE(endsProcess());
         EXPECT_TRUE(untilTrue([this] { return joe->run("QUERY MOUNT").rc == RC_NOTFOUND; }));
     }
-    void copyFile(int number)
+    void copyFile()
     {
-        storeData({store(BackupObject{node, fs, ImState::active, ImObject::file, "/", std::to_string(number)}, 1000)},
-                  1000);
-        run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES");
-    }
-    Rows volumes()
-    {
-        return joe->run("SELECT VOLUME_NAME, STATUS, LAST_USE FROM LIBVOLUMES ORDER BY VOLUME_NAME").rows;
+        storeFile();
+        copyAll();
     }
     void carry(const std::string& volume, const std::string& to) const // from wherever it is
     {
@@ -118,13 +73,13 @@ TEST_F(Acsls, LabelUseAndGiveOutTheirVolumes)
 {
     runUntil("LABEL LIBVOLUME SILO SEARCH=YES CHECKIN=SCRATCH VOLLIST=VOL001,VOL002", MMS_AUTO_LABEL_COMPLETED);
     EXPECT_EQ(volumes(), (Rows{{"VOL001", "Scratch", ""}, {"VOL002", "Scratch", ""}}));
-    copyFile(1);
+    copyFile();
     EXPECT_EQ(volumes(), (Rows{{"VOL001", "Private", "Data"}, {"VOL002", "Scratch", ""}}));
     EXPECT_EQ(inside("drive"), "VOL001");
     EXPECT_EQ(run("QUERY CONTENT VOL001").rows.size(), 1u);
     run("DISMOUNT VOLUME VOL001");
     EXPECT_EQ(inside("drive"), "");
-    copyFile(2);
+    copyFile();
     EXPECT_EQ(run("QUERY CONTENT VOL001").rows.size(), 2u);
     EXPECT_EQ(server.troubles(), "");
 
@@ -146,7 +101,7 @@ TEST_F(Acsls, GiveOutSeveralVolumesAtOnceAndAreAudited)
 {
     runUntil("LABEL LIBVOLUME SILO SEARCH=YES CHECKIN=SCRATCH", MMS_AUTO_LABEL_COMPLETED);
     run("UPDATE STGPOOL COPIES MAXSCRATCH=1");
-    copyFile(1); // to VOL001, which stays in the drive
+    copyFile(); // to VOL001, which stays in the drive
     EXPECT_EQ(ejectsOf([this] {
                   runUntil("CHECKOUT LIBVOLUME SILO VOLLIST=VOL001,VOL002,VOL003 CAP=0,0,0", MMS_CHECKOUT_FAILED);
               }),
@@ -175,7 +130,7 @@ TEST_F(Acsls, TakeAnotherScratchVolumeWhenOneIsGone)
 {
     runUntil("LABEL LIBVOLUME SILO SEARCH=YES CHECKIN=SCRATCH VOLLIST=VOL001,VOL002", MMS_AUTO_LABEL_COMPLETED);
     carry("VOL001", "");
-    copyFile(1);
+    copyFile();
     EXPECT_TRUE(server.says(MMS_LIBVOL_MISSING));
     EXPECT_EQ(volumes(), (Rows{{"VOL001", "Private", ""}, {"VOL002", "Private", "Data"}}));
 }
@@ -186,7 +141,7 @@ TEST_F(Acsls, AnswerEveryRequestWhateverBecomesOfOthers)
     runUntil("LABEL LIBVOLUME SILO SEARCH=YES CHECKIN=SCRATCH VOLLIST=VOL001,VOL002", MMS_AUTO_LABEL_COMPLETED);
     run("UPDATE DEVCLASS TAPES MOUNTRETENTION=0");
     run("DEFINE STGPOOL OTHERS TAPES POOLTYPE=COPY MAXSCRATCH=5");
-    copyFile(1);
+    copyFile();
     run("BACKUP STGPOOL BACKUPPOOL OTHERS WAIT=YES");
     EXPECT_TRUE(untilTrue([&] { return inside("drive").empty(); }));
     server.forget();
@@ -241,20 +196,17 @@ TEST_F(LockingAcsls, ShareThemWithOthers)
     run("CHECKIN LIBVOLUME SILO VOL003 STATUS=PRIVATE CHECKLABEL=NO");
     EXPECT_TRUE(server.says(ACS_VOLUME_LOCKED));
     runUntil("LABEL LIBVOLUME SILO SEARCH=YES CHECKIN=SCRATCH VOLLIST=VOL001,VOL002", MMS_AUTO_LABEL_COMPLETED);
-    copyFile(1);
+    copyFile();
     EXPECT_TRUE(run("SHOW ACSVOLUME SILO VOL001").text.find("in DRIVE") != std::string::npos);
 
     // What is in drives when the server starts: its own volume goes home, that of others stays.
-    joe.reset();
-    server.halt();
+    halt();
     carry("VOL001", "drive1");
     carry("VOL003", "drive0");
-    server.start();
-    smStartAdminSessions();
-    joe.emplace(server.connect(), asAdmin("JOE"), "joes");
+    start();
     EXPECT_TRUE(server.says(ACS_LIB_INIT_DONE));
     EXPECT_EQ(inside("drive"), "VOL003");
-    copyFile(2);
+    copyFile();
     EXPECT_EQ(run("QUERY CONTENT VOL001").rows.size(), 2u);
     EXPECT_EQ(library.barcodeIn("drive0"), "VOL003");
 

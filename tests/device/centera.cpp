@@ -3,76 +3,30 @@
 #include <fstream>
 
 #include "buildfolder.h"
-#include "command/admdirectory.h"
 #include "device/centera/spicentera.h"
-#include "kernel/process.h"
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/nas.h"
 #include "messages/storage.h"
-#include "server/smadmin.h"
-#include "support/adminclient.h"
-#include "support/objects.h"
-#include "support/server.h"
+#include "support/storagetest.h"
 
 namespace fs = std::filesystem;
 
 namespace
 {
-struct Centera : testing::Test {
+struct Centera : StorageTest {
     const TestFolder vault;
-    TestServer server;
-    std::optional<AdminClient> joe;
-    std::uint32_t node = 0, filespace = 0;
-    int stored = 0;
 
-    Centera()
-    {
-        server.addSystemAdmin("JOE", "joes");
-        server.add(NodeRegistration{.name = "ANN", .password = "secret"});
-        signOn();
-        node = admGetNodeId("ANN").value_or(0);
-        filespace = addHome(node);
-    }
-    ~Centera() override { joe.reset(); }
-
-    void signOn()
-    {
-        smStartAdminSessions();
-        joe.emplace(server.connect(), asAdmin("JOE"), "joes");
-    }
     void restart(bool othersMayWrite = false)
     {
         using enum fs::perms;
         const std::string module = server.folder / "home/centera.so";
-        joe.reset();
-        server.halt();
+        halt();
         fs::remove(module); // it is in use
         fs::copy_file(KORB_BUILD_FOLDER "/centera.so", module);
         fs::permissions(module, othersMayWrite ? all : owner_all | group_read);
         server.forget();
-        server.start();
-        signOn();
-    }
-    AdminReply run(const std::string& command)
-    {
-        const AdminReply reply = joe->run(command);
-        EXPECT_EQ(reply.rc, RC_OK) << command << "\n" << reply.text;
-        return reply;
-    }
-    static bool endsProcess()
-    {
-        return untilTrue([] {
-            procInfo process;
-            return !procNextInfo(1, process);
-        });
-    }
-    std::uint64_t storeFile(std::uint64_t bytes)
-    {
-        const std::uint64_t id =
-            store(BackupObject{node, filespace, ImState::active, ImObject::file, "/", std::to_string(++stored)}, bytes);
-        storeData({id}, bytes);
-        return id;
+        start();
     }
     std::size_t clips() const
     {
@@ -105,16 +59,10 @@ TEST_F(Centera, KeepsPartsUntilNobodyNeedsThem)
     EXPECT_EQ(clips(), 2u);
     const std::string volume = run("SELECT VOLUME_NAME FROM VOLUMES WHERE STGPOOL_NAME='BACKUPPOOL'").rows[0][0];
     EXPECT_TRUE(volume.ends_with(".CNT"));
-    const auto audit = [&] {
-        server.forget();
-        run("AUDIT VOLUME " + volume);
-        EXPECT_TRUE(endsProcess());
-        EXPECT_EQ(server.troubles(), "");
-    };
-    audit();
+    audit(volume);
     restart();
     std::ofstream(vault / "stale") << "";
-    audit(); // after the pool was lost
+    audit(volume); // after the pool was lost
     EXPECT_TRUE(run("SHOW SPIVARS").text.find("devClassId=") != std::string::npos);
     EXPECT_EQ(joe->run("MOVE DATA " + volume).rc, RC_SYNTAX);
 

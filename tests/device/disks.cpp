@@ -2,24 +2,15 @@
 // without.
 #include <filesystem>
 
-#include "command/admdirectory.h"
-#include "device/mms/mmstables.h"
 #include "device/optical/opticallabel.h"
 #include "device/scsi/opticaldrive.h"
-#include "kernel/bytes.h"
-#include "kernel/process.h"
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/drm.h"
 #include "messages/storage.h"
 #include "platform/filefaults.h"
-#include "server/smadmin.h"
-#include "support/adminclient.h"
-#include "support/objects.h"
-#include "support/server.h"
+#include "support/storagetest.h"
 #include "support/virtuallibrary.h"
-
-using Rows = std::vector<std::vector<std::string>>;
 
 // ---- Drives --------------------------------------------------------------------------------------------------------
 
@@ -70,91 +61,23 @@ TEST(OpticalDrives, WriteOnlyOnceWhereDisksAreSoAndFindTheirEnd)
 
 namespace
 {
-struct Disks : testing::Test {
+struct Disks : StorageTest {
     const TestLibrary library;
-    TestServer server{"DEVCONFIG devconfig.txt\n"};
-    std::optional<AdminClient> joe;
-    std::uint32_t node = 0, fs = 0;
-    int stored = 0;
 
     explicit Disks(const char* drive = "UDO1") : library({.slots = 3, .ports = 1, .drives = {drive, drive}})
     {
-        server.addSystemAdmin("JOE", "joes");
-        server.add(NodeRegistration{.name = "ANN", .password = "secret"});
-        signOn();
-        node = admGetNodeId("ANN").value_or(0);
-        fs = addHome(node);
         run("DEFINE VOLUME BACKUPPOOL disk FORMATSIZE=30 WAIT=YES");
     }
-    ~Disks() override { joe.reset(); }
 
-    void signOn()
-    {
-        smStartAdminSessions();
-        joe.emplace(server.connect(), asAdmin("JOE"), "joes");
-    }
-    void restart()
-    {
-        joe.reset();
-        server.halt();
-        server.start();
-        signOn();
-    }
-    AdminReply run(const std::string& command)
-    {
-        const AdminReply reply = joe->run(command);
-        EXPECT_EQ(reply.rc, RC_OK) << command << "\n" << reply.text;
-        return reply;
-    }
-    template <typename... I> void runUntil(const std::string& command, Message<I...> end)
-    {
-        server.forget();
-        run(command);
-        EXPECT_TRUE(server.says(end)) << command;
-        EXPECT_TRUE(endsProcess());
-    }
-    static bool endsProcess()
-    {
-        return untilTrue([] {
-            procInfo process;
-            return !procNextInfo(1, process);
-        });
-    }
-    void defineDrive(int number)
-    {
-        const std::string name = "D" + std::to_string(number);
-        run("DEFINE DRIVE ROBOT " + name);
-        run("DEFINE PATH SERVER1 " + name +
-            " SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ROBOT DEVICE=" + library.drive(number));
-    }
     void defineRobot()
     {
         run("DEFINE LIBRARY ROBOT LIBTYPE=SCSI");
         run("DEFINE PATH SERVER1 ROBOT SRCTYPE=SERVER DESTTYPE=LIBRARY DEVICE=" + library.changer());
-        defineDrive(0);
+        defineDrive("ROBOT", "D0", library.drive(0));
     }
     void labelAll()
     {
         runUntil("LABEL LIBVOLUME ROBOT SEARCH=YES LABELSOURCE=BARCODE CHECKIN=SCRATCH", MMS_AUTO_LABEL_COMPLETED);
-    }
-    void storeFile(std::uint64_t bytes)
-    {
-        const std::uint64_t id =
-            store(BackupObject{node, fs, ImState::active, ImObject::file, "/", std::to_string(++stored)}, bytes);
-        storeData({id}, bytes);
-    }
-    void copyAll() { run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES"); }
-    void audit(const std::string& volume)
-    {
-        server.forget();
-        run("AUDIT VOLUME " + volume);
-        EXPECT_TRUE(endsProcess());
-        EXPECT_EQ(server.troubles(), "");
-    }
-    std::string valueOf(const std::string& query)
-    {
-        const AdminReply reply = run(query);
-        return reply.rows.empty() ? "" : reply.rows.front().front();
     }
 };
 struct OldDisks : Disks {
@@ -199,7 +122,7 @@ TEST_F(Disks, AreTurnedOverWhenTheirFirstSideIsFull)
     audit("DISK2");
 
     // From one to another, as reclamation does it.
-    defineDrive(1);
+    defineDrive("ROBOT", "D1", library.drive(1));
     library.add("slot2", "DISK3", "megabytes 5");
     labelAll();
     server.forget();
@@ -255,11 +178,9 @@ TEST_F(Disks, LoseNothingWhenThePowerFailsWhileTheyAreTurned)
     run("BACKUP STGPOOL BACKUPPOOL COPIES");
     EXPECT_TRUE(server.says(END_OF_SIDE));
     filesCutPower();
-    joe.reset();
-    server.halt();
+    halt();
     filesLoseUnsynced(journal);
-    server.start();
-    signOn();
+    start();
     copyAll();
     EXPECT_EQ(run("QUERY CONTENT DISK1").rows.size(), 2u);
     audit("DISK1");
@@ -314,20 +235,13 @@ TEST_F(OldDisks, AreWrittenOnlyOnce)
 TEST_F(Disks, AreTurnedOverByHand)
 {
     run("DEFINE LIBRARY HAND");
-    run("DEFINE DRIVE HAND D1");
-    run("DEFINE PATH SERVER1 D1 SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=HAND DEVICE=" + library.drive(0));
+    defineDrive("HAND", "D1", library.drive(0));
     run("DEFINE DEVCLASS DISKS DEVTYPE=OPTICAL LIBRARY=HAND");
     run("DEFINE STGPOOL COPIES DISKS POOLTYPE=COPY MAXSCRATCH=5");
     const auto turnOver = [this] {
         const std::string name = library.barcodeIn("drive0");
         std::filesystem::rename(library.folder / "drive0/" + name,
                                 library.folder / "drive0/" + (name == "NEW" ? "NEW.B" : "NEW"));
-    };
-    const auto reply = [this] {
-        AdminReply open;
-        EXPECT_TRUE(untilTrue([&] { return (open = joe->run("QUERY REQUEST")).rc == RC_OK; }));
-        const std::size_t at = open.text.rfind("KVQ") + 9;
-        run("REPLY " + open.text.substr(at, open.text.find(':', at) - at));
     };
     server.forget();
     run("LABEL LIBVOLUME HAND DISK1");

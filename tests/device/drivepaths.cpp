@@ -8,39 +8,23 @@
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "nas/na.h"
-#include "server/smadmin.h"
-#include "support/adminclient.h"
-#include "support/server.h"
+#include "support/storagetest.h"
 #include "support/virtuallibrary.h"
 
 namespace
 {
-struct DrivePaths : testing::Test {
-    TestServer server;
+struct DrivePaths : StorageTest {
     const TestLibrary library{{.drives = {"LTO5", "LTO5"}}};
-    std::optional<AdminClient> joe;
 
     DrivePaths()
     {
-        smStartAdminSessions();
-        server.addSystemAdmin("JOE", "joes");
-        joe.emplace(server.connect(), asAdmin("JOE"), "joes");
         run("DEFINE LIBRARY HAND");
         run("DEFINE DRIVE HAND D1 SERIAL=VD1");
         EXPECT_EQ(naDefineServerPath(nullptr, "JOE", {"HAND", "D1"}, library.drive(0)), naOk);
         server.forget();
     }
-    ~DrivePaths() override
-    {
-        joe.reset();
-        platformOptions.sanDiscovery = sanOff;
-    }
-    AdminReply run(const std::string& command)
-    {
-        const AdminReply reply = joe->run(command);
-        EXPECT_EQ(reply.rc, RC_OK) << command << "\n" << reply.text;
-        return reply;
-    }
+    ~DrivePaths() override { platformOptions.sanDiscovery = sanOff; }
+
     std::string path()
     {
         PathPointer found;

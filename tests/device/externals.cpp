@@ -3,29 +3,21 @@
 #include <filesystem>
 #include <fstream>
 
-#include "command/admdirectory.h"
 #include "device/pvrblock.h"
 #include "device/scsi/tapedrive.h"
 #include "device/tape/tapelabel.h"
 #include "kernel/bytes.h"
-#include "kernel/process.h"
 #include "messages/device.h"
 #include "messages/drm.h"
-#include "server/smadmin.h"
-#include "support/adminclient.h"
-#include "support/objects.h"
-#include "support/server.h"
+#include "support/storagetest.h"
 #include "support/virtuallibrary.h"
 
 using Lines = std::vector<std::string>;
 
 namespace
 {
-struct Externals : testing::Test {
+struct Externals : StorageTest {
     const TestLibrary library{{.slots = 4, .ports = 0, .drives = {"LTO5", "LTO5"}}};
-    TestServer server{"DEVCONFIG devconfig.txt\n"};
-    std::optional<AdminClient> joe;
-    std::uint32_t node = 0, fs = 0;
 
     Externals()
     {
@@ -33,44 +25,15 @@ struct Externals : testing::Test {
         std::filesystem::create_symlink(
             std::filesystem::absolute(source.substr(0, source.rfind("/device/")) + "/support/externalmanager"),
             library.folder / "manager");
-        smStartAdminSessions();
-        server.addSystemAdmin("JOE", "joes");
-        server.add(NodeRegistration{.name = "ANN", .password = "secret"});
-        joe.emplace(server.connect(), asAdmin("JOE"), "joes");
-        node = admGetNodeId("ANN").value_or(0);
-        fs = addHome(node);
         run("DEFINE VOLUME BACKUPPOOL disk FORMATSIZE=5 WAIT=YES");
         run("DEFINE LIBRARY EXT LIBTYPE=EXTERNAL OBEYMOUNTRETENTION=YES");
         run("DEFINE PATH SERVER1 EXT SRCTYPE=SERVER DESTTYPE=LIBRARY EXTERNALMANAGER=" + library.folder / "manager");
         run("DEFINE DEVCLASS TAPES DEVTYPE=LTO FORMAT=ULTRIUM4 LIBRARY=EXT MOUNTWAIT=1");
         run("DEFINE STGPOOL COPIES TAPES POOLTYPE=COPY MAXSCRATCH=5");
-        storeFile(1);
+        storeFile();
         server.forget();
     }
-    ~Externals() override { joe.reset(); }
 
-    AdminReply run(const std::string& command, AdmRc rc = RC_OK)
-    {
-        const AdminReply reply = joe->run(command);
-        EXPECT_EQ(reply.rc, rc) << command << "\n" << reply.text;
-        return reply;
-    }
-    void storeFile(int number) const
-    {
-        storeData({store(BackupObject{node, fs, ImState::active, ImObject::file, "/", std::to_string(number)}, 1000)},
-                  1000);
-    }
-    void copyAll(AdmRc rc = RC_OK) { run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES", rc); }
-    template <typename... I> void audit(const std::string& volume, Message<I...> trouble)
-    {
-        server.forget();
-        run("AUDIT VOLUME " + volume);
-        EXPECT_TRUE(server.says(trouble));
-        EXPECT_TRUE(untilTrue([] {
-            procInfo process;
-            return !procNextInfo(1, process);
-        }));
-    }
     void addScratch(const std::string& slot, const std::string& volume) const
     {
         library.add(slot, volume);
@@ -124,7 +87,7 @@ TEST_F(Externals, BringVolumesAndTakeThemBack)
     EXPECT_EQ(read("requests"), (Lines{"DISMOUNT EXT VOL001L5", "TERMINATE EXT"}));
 
     run("UPDATE VOLUME VOL001L5 LOCATION=\"room 5\"");
-    storeFile(2);
+    storeFile();
     copyAll();
     EXPECT_EQ(run("QUERY CONTENT VOL001L5").rows.size(), 2u);
     requests = read("requests");
@@ -150,7 +113,7 @@ TEST_F(Externals, AreNotBelievedBlindly)
     writeAsOther("VOL002L5");
     library.carry("VOL002L5", "drive1", "slot1");
     run("UPDATE VOLUME VOL001L5 ACCESS=READONLY");
-    storeFile(2);
+    storeFile();
     copyAll();
     EXPECT_TRUE(server.says(SCRATCH_REJECT_LIBRARY));
     EXPECT_EQ(run("QUERY CONTENT VOL001L5").rows.size(), 1u);
@@ -159,7 +122,7 @@ TEST_F(Externals, AreNotBelievedBlindly)
 
     for (const char* result : {"VOLUME_UNAVAILABLE", "DRIVE_ERROR", "CANCELLED", "whatever", ""}) {
         answer("MOUNT", result);
-        audit("VOL002L5", EXT_REQUEST_FAILED);
+        runUntil("AUDIT VOLUME VOL002L5", EXT_REQUEST_FAILED);
         run("UPDATE VOLUME VOL002L5 ACCESS=READWRITE");
     }
     EXPECT_TRUE(server.says(EXT_MANAGER_ENDED)); // the last one
@@ -167,7 +130,7 @@ TEST_F(Externals, AreNotBelievedBlindly)
     // Somebody has exchanged the two cartridges.
     library.carry("VOL001L5", "slot0", "");
     std::filesystem::rename(library.folder / "slot1/VOL002L5", library.folder / "slot1/VOL001L5");
-    audit("VOL001L5", WRONG_VOLUME_IN_LIBRARY);
+    runUntil("AUDIT VOLUME VOL001L5", WRONG_VOLUME_IN_LIBRARY);
     EXPECT_EQ(library.barcodeIn("drive0") + library.barcodeIn("drive1"), "");
 }
 
@@ -176,7 +139,7 @@ TEST_F(Externals, GiveVolumesToTheVault)
     addScratch("slot0", "VOL001L5");
     copyAll();
     run("UPDATE VOLUME VOL001L5 ACCESS=READONLY");
-    storeFile(2);
+    storeFile();
     addScratch("slot1", "VOL002L5");
     copyAll();
     run("DISMOUNT VOLUME VOL002L5");

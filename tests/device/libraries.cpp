@@ -4,27 +4,13 @@
 
 #include "device/mms/mms.h"
 #include "device/mms/mmsaudit.h"
-#include "server/smadmin.h"
-#include "support/adminclient.h"
-#include "support/server.h"
+#include "support/storagetest.h"
 
 namespace
 {
-class Libraries : public testing::Test
-{
-protected:
-    Libraries()
-    {
-        smStartAdminSessions();
-        server.addSystemAdmin("JOE", "joessecret");
-        joe.emplace(server.connect(), asAdmin("JOE"), "joessecret");
-        run("DEFINE DEVCLASS FILES DEVTYPE=FILE SHARED=YES MOUNTLIMIT=1");
-    }
-    void run(const std::string& command, AdmRc rc = RC_OK) { EXPECT_EQ(joe->run(command).rc, rc) << command; }
+struct Libraries : StorageTest {
+    Libraries() { run("DEFINE DEVCLASS FILES DEVTYPE=FILE SHARED=YES MOUNTLIMIT=1"); }
     static MmsMount mount() { return {.devClass = pvrFindDevClass("FILES")}; }
-
-    TestServer server;
-    std::optional<AdminClient> joe;
 };
 } // namespace
 
@@ -134,8 +120,7 @@ TEST_F(Libraries, ReachDrivesByTheirPaths)
 
 TEST_F(Libraries, AreAudited)
 {
-    joe.reset();
-    server.halt();
+    halt();
     server.workInDatabase([] {
         {
             tmTxn txn(HERE);

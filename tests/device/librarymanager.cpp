@@ -3,29 +3,22 @@
 #include "device/pvrmanager.h"
 #include "messages/admin.h"
 #include "session/verbs/verbs.h"
-#include "support/server.h"
+#include "support/storagetest.h"
 
 namespace
 {
-class LibraryManager : public testing::Test
-{
-protected:
+struct LibraryManager : StorageTest {
     LibraryManager()
     {
-        server.addSystemAdmin("ADMIN", "admin");
-        admin = std::make_unique<AdminClient>(server.connect(), asAdmin("ADMIN"), "admin");
-        EXPECT_EQ(admin
-                      ->run("define server manager serverpassword=manager hladdress=127.0.0.1 lladdress=" +
-                            std::to_string(manager.program.port))
-                      .rc,
-                  RC_OK);
+        run("define server manager serverpassword=manager hladdress=127.0.0.1 lladdress=" +
+            std::to_string(manager.program.port));
     }
 
     ServerSession as(const std::string& name)
     {
-        EXPECT_EQ(admin->run("set servername " + name).rc, RC_OK);
-        EXPECT_EQ(admin->run("set serverpassword " + name).rc, RC_OK);
-        EXPECT_EQ(admin->run("update server manager forcesync=yes").rc, RC_OK);
+        run("set servername " + name);
+        run("set serverpassword " + name);
+        run("update server manager forcesync=yes");
         ServerSession session;
         EXPECT_EQ(smServOpenSession({.server = "MANAGER", .mode = OpenMode::librarySharing}, session), servOk);
         return session;
@@ -57,9 +50,7 @@ protected:
     }
 
     static inline const LibShareClass tapes{"TAPES", "ROBOT", 21};
-    TestServer server;
     TestLibraryManager manager{server.port, {"BRANCH", "OTHER"}};
-    std::unique_ptr<AdminClient> admin;
 };
 } // namespace
 
@@ -119,7 +110,8 @@ TEST_F(LibraryManager, KeepsDrivesOfClientsOverARestart)
     }();
     const std::string drive = manager.driveOf("VOL000");
     EXPECT_NE(drive, "");
-    manager.restart();
+    manager.stop();
+    manager.start();
     EXPECT_EQ(manager.run("backup db devclass=tapes type=full wait=yes").rc, RC_OK); // in the other drive
     EXPECT_EQ(manager.driveOf("VOL000"), drive);
 

@@ -1,77 +1,30 @@
 // Libraries with a manager of their own: the server takes only the volumes that are its, tells the manager what they
 // are, and finds them again whatever has happened in the library.
-#include <filesystem>
-
-#include "command/admdirectory.h"
-#include "device/mms/mmstables.h"
 #include "kernel/process.h"
-#include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "platform/file.h"
-#include "server/smadmin.h"
-#include "support/adminclient.h"
-#include "support/objects.h"
-#include "support/server.h"
+#include "support/storagetest.h"
 #include "support/virtuallibrary.h"
-
-using Rows = std::vector<std::vector<std::string>>;
 
 namespace
 {
-struct ManagedLibraries : testing::Test {
+struct ManagedLibraries : StorageTest {
     const TestLibrary library{{.slots = 6, .ports = 1, .drives = {"K7X6", "K7X6"}}};
-    TestServer server{"DEVCONFIG devconfig.txt\n"};
-    std::optional<AdminClient> joe;
-    std::uint32_t node = 0, fs = 0;
 
     ManagedLibraries()
     {
-        smStartAdminSessions();
-        server.addSystemAdmin("JOE", "joes");
-        server.add(NodeRegistration{.name = "ANN", .password = "secret"});
-        joe.emplace(server.connect(), asAdmin("JOE"), "joes");
-        node = admGetNodeId("ANN").value_or(0);
-        fs = addHome(node);
         run("DEFINE VOLUME BACKUPPOOL disk FORMATSIZE=5 WAIT=YES");
         run("DEFINE LIBRARY ATL LIBTYPE=L8TX SCRATCHCATEGORY=501 PRIVATECATEGORY=500 WORMSCRATCHCATEGORY=502");
         run("DEFINE PATH SERVER1 ATL SRCTYPE=SERVER DESTTYPE=LIBRARY DEVICE=" + (library.folder / "manager"));
-        for (const int drive : {0, 1}) {
-            const std::string name = "D" + std::to_string(drive);
-            run("DEFINE DRIVE ATL " + name);
-            run("DEFINE PATH SERVER1 " + name +
-                " SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ATL DEVICE=" + library.drive(drive));
-        }
+        defineDrive("ATL", "D0", library.drive(0));
+        defineDrive("ATL", "D1", library.drive(1));
         run("DEFINE DEVCLASS TAPES DEVTYPE=K7X6 LIBRARY=ATL MOUNTWAIT=1");
         run("DEFINE STGPOOL COPIES TAPES POOLTYPE=COPY MAXSCRATCH=5");
-        storeFile(1);
+        storeFile();
         server.forget();
     }
-    ~ManagedLibraries() override { joe.reset(); }
 
-    AdminReply run(const std::string& command)
-    {
-        const AdminReply reply = joe->run(command);
-        EXPECT_EQ(reply.rc, RC_OK) << command << "\n" << reply.text;
-        return reply;
-    }
-    template <typename... I> void runUntil(const std::string& command, Message<I...> end)
-    {
-        server.forget();
-        run(command);
-        EXPECT_TRUE(server.says(end)) << command;
-        EXPECT_TRUE(untilTrue([] {
-            procInfo process;
-            return !procNextInfo(1, process);
-        }));
-    }
-    void storeFile(int number) const
-    {
-        storeData({store(BackupObject{node, fs, ImState::active, ImObject::file, "/", std::to_string(number)}, 1000)},
-                  1000);
-    }
-    void copyAll() { run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES"); }
-    Rows volumes() { return run("SELECT VOLUME_NAME, STATUS FROM LIBVOLUMES ORDER BY VOLUME_NAME").rows; }
     bool isIn(const std::string& volume, int category) const // as the manager has noted it
     {
         return untilTrue([&] {
@@ -96,12 +49,12 @@ TEST_F(ManagedLibraries, LabelTakeInUseAndGiveOutTheirVolumes)
     library.add("slot1", "VOL001");
     library.add("port0", "VOL002"); // the manager takes it to a slot
     runUntil("LABEL LIBVOLUME ATL SEARCH=YES CHECKIN=SCRATCH", MMS_AUTO_LABEL_COMPLETED);
-    EXPECT_EQ(volumes(), (Rows{{"VOL001", "Scratch"}, {"VOL002", "Scratch"}}));
+    EXPECT_EQ(volumes(), (Rows{{"VOL001", "Scratch", ""}, {"VOL002", "Scratch", ""}}));
     EXPECT_TRUE(isIn("VOL001", 501));
     EXPECT_NE(run("SHOW LIBRARY ATL").text.find("devNo=257"), std::string::npos);
 
     copyAll();
-    EXPECT_EQ(volumes(), (Rows{{"VOL001", "Private"}, {"VOL002", "Scratch"}}));
+    EXPECT_EQ(volumes(), (Rows{{"VOL001", "Private", "Data"}, {"VOL002", "Scratch", ""}}));
     EXPECT_TRUE(isIn("VOL001", 500));
     EXPECT_TRUE(run("QUERY MOUNT").says(OPER_MOUNTED_IDLE));
     run("DISMOUNT VOLUME VOL001");
@@ -137,7 +90,7 @@ TEST_F(ManagedLibraries, KeepAVolumeThatFindsNoWayOut)
     run("CANCEL PROCESS " + std::to_string(checkout.number));
     EXPECT_TRUE(server.says(MMS_CHECKOUT_CANCELLED));
     EXPECT_TRUE(isIn("VOL002", 501));
-    EXPECT_EQ(volumes(), (Rows{{"VOL002", "Scratch"}}));
+    EXPECT_EQ(volumes(), (Rows{{"VOL002", "Scratch", ""}}));
 }
 
 TEST_F(ManagedLibraries, LeaveToOthersWhatIsTheirs)
@@ -147,7 +100,7 @@ TEST_F(ManagedLibraries, LeaveToOthersWhatIsTheirs)
     putInto("OTHER1", 700);
     putInto("VOL002", 700);
     runUntil("LABEL LIBVOLUME ATL SEARCH=YES CHECKIN=SCRATCH VOLLIST=VOL001,VOL002", MMS_AUTO_LABEL_COMPLETED);
-    EXPECT_EQ(volumes(), (Rows{{"VOL001", "Scratch"}}));
+    EXPECT_EQ(volumes(), (Rows{{"VOL001", "Scratch", ""}}));
     EXPECT_EQ(library.barcodeIn("drive0"), "OTHER1");
     server.forget();
     run("CHECKIN LIBVOLUME ATL VOL002 STATUS=SCRATCH CHECKLABEL=NO");
@@ -174,7 +127,7 @@ TEST_F(ManagedLibraries, AreAuditedAgainstTheirManager)
     runUntil("AUDIT LIBRARY ATL", MMS_AUDIT_COMPLETED);
     EXPECT_TRUE(server.says(MMS_AUDIT_MISSING_VOL));
     EXPECT_TRUE(server.says(MMS_VOLUME_CATEGORY_FOUND));
-    EXPECT_EQ(volumes(), (Rows{{"VOL001", "Private"}, {"VOL003", "Scratch"}}));
+    EXPECT_EQ(volumes(), (Rows{{"VOL001", "Private", "Data"}, {"VOL003", "Scratch", ""}}));
     EXPECT_TRUE(isIn("VOL001", 500) && isIn("VOL003", 501) && isIn("OTHER1", 500));
 }
 
@@ -184,15 +137,12 @@ TEST_F(ManagedLibraries, FindWhatACrashHasLeftInADrive)
     runUntil("LABEL LIBVOLUME ATL SEARCH=YES CHECKIN=SCRATCH", MMS_AUTO_LABEL_COMPLETED);
     copyAll();
     run("DISMOUNT VOLUME VOL001");
-    joe.reset();
-    server.halt();
+    halt();
     library.carry("VOL001", "slot0", "drive1");
-    server.start();
-    smStartAdminSessions();
-    joe.emplace(server.connect(), asAdmin("JOE"), "joes");
+    start();
     EXPECT_TRUE(server.says(MMS_LIB_INIT_DONE));
     EXPECT_EQ(library.barcodeIn("drive1"), "");
-    storeFile(2);
+    storeFile();
     copyAll();
     EXPECT_EQ(run("QUERY CONTENT VOL001").rows.size(), 2u);
 }
@@ -224,5 +174,5 @@ TEST_F(ManagedLibraries, WaitForAManagerThatIsNotReady)
     // A drive that still holds something is emptied, and then the volume is mounted. It gets its label now.
     library.spoil("manager 1 68");
     copyAll();
-    EXPECT_EQ(volumes(), (Rows{{"VOL001", "Private"}}));
+    EXPECT_EQ(volumes(), (Rows{{"VOL001", "Private", "Data"}}));
 }

@@ -4,56 +4,30 @@
 #include <filesystem>
 #include <fstream>
 
-#include "command/admdirectory.h"
 #include "kernel/process.h"
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/storage.h"
-#include "server/smadmin.h"
-#include "support/adminclient.h"
-#include "support/objects.h"
-#include "support/server.h"
+#include "support/storagetest.h"
 
 namespace
 {
-struct RemovableMedia : testing::Test {
-    TestServer server;
+struct RemovableMedia : StorageTest {
     const TestFolder place;
     const std::string drive = place / "drive";
-    std::optional<AdminClient> joe;
-    std::uint32_t node = 0, fs = 0;
 
     RemovableMedia()
     {
-        smStartAdminSessions();
-        server.addSystemAdmin("JOE", "joes");
-        server.add(NodeRegistration{.name = "ANN", .password = "secret"});
-        joe.emplace(server.connect(), asAdmin("JOE"), "joes");
-        node = admGetNodeId("ANN").value_or(0);
-        fs = addHome(node);
         std::filesystem::create_directory(drive);
         run("DEFINE VOLUME BACKUPPOOL disk FORMATSIZE=5 WAIT=YES");
         run("DEFINE LIBRARY HAND");
-        run("DEFINE DRIVE HAND D1");
-        run("DEFINE PATH SERVER1 D1 SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=HAND DEVICE=" + drive);
+        defineDrive("HAND", "D1", drive);
         run("DEFINE DEVCLASS CARTS DEVTYPE=REMOVABLEFILE LIBRARY=HAND");
         run("DEFINE STGPOOL COPIES CARTS POOLTYPE=COPY MAXSCRATCH=5");
-        storeFile(1);
+        storeFile();
         server.forget();
     }
-    ~RemovableMedia() override { joe.reset(); }
 
-    AdminReply run(const std::string& command)
-    {
-        const AdminReply reply = joe->run(command);
-        EXPECT_EQ(reply.rc, RC_OK) << command << "\n" << reply.text;
-        return reply;
-    }
-    void storeFile(int number) const
-    {
-        storeData({store(BackupObject{node, fs, ImState::active, ImObject::file, "/", std::to_string(number)}, 1000)},
-                  1000);
-    }
     void takeOut(const std::string& label) const { std::filesystem::rename(drive, place / label); }
     void putIn(const std::string& label) const
     {
@@ -61,13 +35,6 @@ struct RemovableMedia : testing::Test {
         if (std::filesystem::exists(place / label)) return std::filesystem::rename(place / label, drive);
         std::filesystem::create_directory(drive);
         std::ofstream(drive + "/korb.label") << label << "\n";
-    }
-    bool endsProcess()
-    {
-        return untilTrue([] {
-            procInfo process;
-            return !procNextInfo(1, process);
-        });
     }
     bool isWritten() const // but for its label
     {
@@ -96,7 +63,7 @@ TEST_F(RemovableMedia, AreAskedForAndNeverMixedUp)
     // Somebody takes it out without a word and puts in a medium that is no volume of the server.
     takeOut("cart1");
     putIn("cart2");
-    storeFile(2);
+    storeFile();
     server.forget();
     run("BACKUP STGPOOL BACKUPPOOL COPIES");
     EXPECT_TRUE(server.says(VOLUME_SWITCHED));
@@ -112,7 +79,7 @@ TEST_F(RemovableMedia, AreAskedForAndNeverMixedUp)
 
     // A drive has room for one volume: the idle one goes, and its medium is no scratch one.
     run("UPDATE VOLUME cart1 ACCESS=READONLY");
-    storeFile(3);
+    storeFile();
     server.forget();
     run("BACKUP STGPOOL BACKUPPOOL COPIES");
     EXPECT_TRUE(server.says(MMS_VOLUME_DISMOUNTED));
@@ -174,6 +141,5 @@ TEST_F(RemovableMedia, AreNotAwaitedLongerThanSomebodyWantsThem)
     run("BACKUP STGPOOL BACKUPPOOL COPIES");
     EXPECT_TRUE(server.says(OPER_TIMED_OUT));
     EXPECT_TRUE(endsProcess());
-    EXPECT_EQ(run("SELECT ACCESS FROM VOLUMES WHERE VOLUME_NAME='CART7'").rows,
-              (std::vector<std::vector<std::string>>{{"UNAVAILABLE"}}));
+    EXPECT_EQ(run("SELECT ACCESS FROM VOLUMES WHERE VOLUME_NAME='CART7'").rows, (Rows{{"UNAVAILABLE"}}));
 }

@@ -2,77 +2,33 @@
 // whatever people or crashes have done.
 #include <filesystem>
 
-#include "command/admdirectory.h"
 #include "device/mms/mmstables.h"
-#include "kernel/process.h"
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/drm.h"
 #include "messages/storage.h"
-#include "server/smadmin.h"
-#include "support/adminclient.h"
-#include "support/objects.h"
-#include "support/server.h"
+#include "support/storagetest.h"
 #include "support/virtuallibrary.h"
-
-using Rows = std::vector<std::vector<std::string>>;
 
 namespace
 {
-struct Robots : testing::Test {
+struct Robots : StorageTest {
     const TestLibrary library;
-    TestServer server{"DEVCONFIG devconfig.txt\n"};
-    std::optional<AdminClient> joe;
-    std::uint32_t node = 0, fs = 0;
 
     explicit Robots(const std::vector<std::string>& drives = {"LTO5", "LTO5"})
         : library({.slots = 5, .ports = 1, .drives = drives})
     {
-        smStartAdminSessions();
-        server.addSystemAdmin("JOE", "joes");
-        server.add(NodeRegistration{.name = "ANN", .password = "secret"});
-        joe.emplace(server.connect(), asAdmin("JOE"), "joes");
-        node = admGetNodeId("ANN").value_or(0);
-        fs = addHome(node);
         run("DEFINE VOLUME BACKUPPOOL disk FORMATSIZE=5 WAIT=YES");
         run("DEFINE LIBRARY ROBOT LIBTYPE=SCSI");
         run("DEFINE PATH SERVER1 ROBOT SRCTYPE=SERVER DESTTYPE=LIBRARY DEVICE=" + library.changer());
-        for (const int drive : {0, 1}) {
-            const std::string name = "D" + std::to_string(drive);
-            run("DEFINE DRIVE ROBOT " + name);
-            run("DEFINE PATH SERVER1 " + name +
-                " SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ROBOT DEVICE=" + library.drive(drive));
-        }
+        defineDrive("ROBOT", "D0", library.drive(0));
+        defineDrive("ROBOT", "D1", library.drive(1));
         run("DEFINE DEVCLASS TAPES DEVTYPE=LTO LIBRARY=ROBOT MOUNTWAIT=1");
         run("DEFINE STGPOOL COPIES TAPES POOLTYPE=COPY MAXSCRATCH=5");
-        storeFile(1);
+        storeFile();
         server.forget();
     }
-    ~Robots() override { joe.reset(); }
 
-    AdminReply run(const std::string& command)
-    {
-        const AdminReply reply = joe->run(command);
-        EXPECT_EQ(reply.rc, RC_OK) << command << "\n" << reply.text;
-        return reply;
-    }
-    template <typename... I> void runUntil(const std::string& command, Message<I...> end)
-    {
-        server.forget();
-        run(command);
-        EXPECT_TRUE(server.says(end)) << command;
-        EXPECT_TRUE(untilTrue([] {
-            procInfo process;
-            return !procNextInfo(1, process);
-        }));
-    }
-    void storeFile(int number) const
-    {
-        storeData({store(BackupObject{node, fs, ImState::active, ImObject::file, "/", std::to_string(number)}, 1000)},
-                  1000);
-    }
-    void copyAll() { run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES"); }
-    Rows volumes() { return run("SELECT VOLUME_NAME, STATUS, LAST_USE FROM LIBVOLUMES ORDER BY VOLUME_NAME").rows; }
     void labelAll(const std::string& status)
     {
         runUntil("LABEL LIBVOLUME ROBOT SEARCH=YES LABELSOURCE=BARCODE CHECKIN=" + status, MMS_AUTO_LABEL_COMPLETED);
@@ -120,16 +76,13 @@ TEST_F(Robots, LeaveNoVolumeInADriveForGood)
     labelAll("SCRATCH");
     copyAll();
     run("DISMOUNT VOLUME VOL001L5");
-    joe.reset();
-    server.halt();
+    halt();
     library.carry("VOL001L5", "slot0", "drive1");
     library.add("slot0", "OTHERSL5");
-    server.start();
-    smStartAdminSessions();
-    joe.emplace(server.connect(), asAdmin("JOE"), "joes");
+    start();
     EXPECT_TRUE(server.says(MMS_SCSI_INIT_DONE));
     EXPECT_EQ(library.barcodeIn("drive1"), "");
-    storeFile(2);
+    storeFile();
     copyAll();
     EXPECT_EQ(run("QUERY CONTENT VOL001L5").rows.size(), 2u);
     run("DISMOUNT VOLUME VOL001L5");
@@ -261,7 +214,7 @@ TEST_F(Robots, CleanTheirDrives)
         run("UPDATE DRIVE ROBOT D" + number + " CLEANFREQUENCY=ASNEEDED");
         library.spoil("drive" + number + " alert 20");
     }
-    storeFile(2);
+    storeFile();
     useDrive("0");
 }
 
@@ -282,7 +235,7 @@ TEST_F(Robots, GiveOutWhatGoesToTheVaultOrAShelf)
     EXPECT_EQ(volumes(), (Rows{{"VOL002L5", "Scratch", ""}}));
     EXPECT_EQ(run("SELECT VOLUME_NAME, STATE FROM DRMEDIA").rows, (Rows{{"VOL001L5", "VAULT"}}));
 
-    storeFile(2);
+    storeFile();
     copyAll();
     runUntil("MOVE MEDIA * STGPOOL=COPIES FULL=NO REMOVE=NO TOLOCATION=shelf", DRM_ORM_VOLUMES_PROCESSED);
     EXPECT_TRUE(server.says(MMS_CHECKOUT_LIBVOL_SUCCESS_LOC));
@@ -300,8 +253,8 @@ TEST_F(OldAndNewRobots, TakeTheDriveThatFits)
     library.add("slot1", "VOL002L3");
     labelAll("SCRATCH");
     EXPECT_EQ(volumes(), (Rows{{"VOL001L5", "Scratch", ""}, {"VOL002L3", "Scratch", ""}}));
-    for (const int number : {2, 3, 4}) { // drives are used in turn
-        storeFile(number);
+    for (int i = 0; i < 3; i++) { // drives are used in turn
+        storeFile();
         copyAll();
         EXPECT_EQ(library.barcodeIn("drive1"), "VOL001L5");
         run("DISMOUNT VOLUME VOL001L5");

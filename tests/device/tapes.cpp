@@ -2,76 +2,36 @@
 // one and one with errors.
 #include <filesystem>
 
-#include "command/admdirectory.h"
 #include "device/pvrblock.h"
 #include "device/tape/tapelabel.h"
 #include "kernel/bytes.h"
-#include "kernel/process.h"
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/storage.h"
-#include "server/smadmin.h"
-#include "support/adminclient.h"
-#include "support/objects.h"
-#include "support/server.h"
+#include "support/storagetest.h"
 #include "support/virtuallibrary.h"
 
 namespace
 {
-struct Tapes : testing::Test {
-    TestServer server;
+struct Tapes : StorageTest {
     const TestLibrary library{{.slots = 0, .ports = 0}};
     const std::string drive = library.drive(0);
-    std::optional<AdminClient> joe;
-    std::uint32_t node = 0, fs = 0;
-    int stored = 0;
 
     Tapes()
     {
-        smStartAdminSessions();
-        server.addSystemAdmin("JOE", "joes");
-        server.add(NodeRegistration{.name = "ANN", .password = "secret"});
-        joe.emplace(server.connect(), asAdmin("JOE"), "joes");
-        node = admGetNodeId("ANN").value_or(0);
-        fs = addHome(node);
         std::filesystem::create_directory(drive);
         run("DEFINE VOLUME BACKUPPOOL disk FORMATSIZE=30 WAIT=YES");
         run("DEFINE LIBRARY HAND");
-        run("DEFINE DRIVE HAND D1");
-        run("DEFINE PATH SERVER1 D1 SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=HAND DEVICE=" + drive);
+        defineDrive("HAND", "D1", drive);
         run("DEFINE DEVCLASS TAPES DEVTYPE=LTO LIBRARY=HAND");
         run("DEFINE STGPOOL COPIES TAPES POOLTYPE=COPY MAXSCRATCH=5");
     }
-    ~Tapes() override { joe.reset(); }
 
-    AdminReply run(const std::string& command)
-    {
-        const AdminReply reply = joe->run(command);
-        EXPECT_EQ(reply.rc, RC_OK) << command << "\n" << reply.text;
-        return reply;
-    }
     void backUp(std::uint64_t bytes) // a new file, to the tapes
     {
-        const std::uint64_t id =
-            store(BackupObject{node, fs, ImState::active, ImObject::file, "/", std::to_string(++stored)}, bytes);
-        storeData({id}, bytes);
+        storeFile(bytes);
         server.forget();
         run("BACKUP STGPOOL BACKUPPOOL COPIES");
-    }
-    void reply(const std::string& how = "") // to the request that is open
-    {
-        AdminReply open; // not while the server looks whether it is met
-        EXPECT_TRUE(untilTrue([&] { return (open = joe->run("QUERY REQUEST")).rc == RC_OK; }));
-        const std::string& text = open.text;
-        const std::size_t at = text.rfind("KVQ") + 9;
-        run("REPLY " + text.substr(at, text.find(':', at) - at) + how);
-    }
-    static bool endsProcess()
-    {
-        return untilTrue([] {
-            procInfo process;
-            return !procNextInfo(1, process);
-        });
     }
     void putIn(const std::string& name, const std::string& kind = "megabytes 20") const // a new cartridge
     {
@@ -83,19 +43,6 @@ struct Tapes : testing::Test {
     {
         takeOut(name);
         putBack(name);
-    }
-
-    std::string valueOf(const std::string& query)
-    {
-        const AdminReply reply = run(query);
-        return reply.rows.empty() ? "" : reply.rows.front().front();
-    }
-    void audit(const std::string& volume)
-    {
-        server.forget();
-        run("AUDIT VOLUME " + volume);
-        EXPECT_TRUE(endsProcess());
-        EXPECT_EQ(server.troubles(), "");
     }
 };
 
@@ -148,9 +95,7 @@ TEST_F(Tapes, AreLabelledAndGoOnWhereTheyStopped)
     EXPECT_EQ(run("QUERY CONTENT TAPE001").rows.size(), 2u);
     audit("TAPE001");
 
-    server.halt();
-    server.start();
-    joe.emplace(server.connect(), asAdmin("JOE"), "joes");
+    restart();
     putInAgain("NEW");
     backUp(5);
     EXPECT_TRUE(endsProcess());

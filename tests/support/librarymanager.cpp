@@ -53,9 +53,8 @@ std::string TestLibraryManager::driveOf(const std::string& volume) const
     return {};
 }
 
-void TestLibraryManager::restart()
+void TestLibraryManager::stop()
 {
     joe.reset();
     program.stop();
-    program.start();
 }

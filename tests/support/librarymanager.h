@@ -20,7 +20,8 @@ public:
     AdminReply run(const std::string& command);
     std::string owners();                                 // "VOL000=BRANCH VOL001=MANAGER "
     std::string driveOf(const std::string& volume) const; // "drive0"; empty: it is in none
-    void restart();
+    void stop();
+    void start() { program.start(); }
 
     const TestLibrary library{{.slots = 5, .ports = 1, .drives = {"LTO5", "LTO5"}}};
     TestProgram program;

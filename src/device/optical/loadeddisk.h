@@ -23,6 +23,7 @@ public:
     // pvrNoVolume: nothing; pvrBlank: nothing was ever written on it; pvrWrongBlock: something else than a volume.
     [[nodiscard]] PvrRc look() REQUIRES(mutex);
     const OpticalLabel& label() const REQUIRES(mutex) { return itsLabel; }
+    const std::string& name() const REQUIRES(mutex) { return itsLabel.name; }
     const OpticalMedium& medium() const REQUIRES(mutex) { return itsMedium; }
     const TapeType& type() const REQUIRES(mutex);
     bool hasTwoSides() const REQUIRES(mutex);

@@ -3,11 +3,11 @@
 #include "device/optical/pvroptical.h"
 
 #include "db/db.h"
+#include "device/labelledmedia.h"
 #include "device/mms/mms.h"
 #include "device/optical/loadeddisk.h"
 #include "device/tape/pvrtape.h"
 #include "kernel/bytes.h"
-#include "kernel/strings.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 
@@ -57,7 +57,6 @@ public:
 private:
     PvrRc take() REQUIRES(disk->mutex);
     PvrRc turn() REQUIRES(disk->mutex);
-    PvrRc checkMedium() REQUIRES(disk->mutex);
     PvrRc begin(bool isSideB) REQUIRES(disk->mutex);
     PvrRc findEnd() REQUIRES(disk->mutex);
     PvrRc put(std::span<std::byte> block, Closing closing) REQUIRES(disk->mutex);
@@ -115,18 +114,6 @@ PvrRc OpticalVolume::turn()
     return pvrUnreachable;
 }
 
-PvrRc OpticalVolume::checkMedium()
-{
-    if (request.mode == PvrMode::read) return pvrOk;
-    if (disk->medium().isWorm != devClass.isWorm) {
-        outMsgf(PVR_MEDIA_DEVTYPE_INCOMPATIBLE, request.name, devClass.name, devClass.library);
-        return pvrNoVolume;
-    }
-    if (!disk->medium().isProtected) return pvrOk;
-    outMsgf(PVR_WRITE_PROTECT_ERROR, typeName(), request.name);
-    return pvrIoError;
-}
-
 namespace
 {
 enum class Holds { nothing, ownData, othersData, unknown };
@@ -172,7 +159,7 @@ PvrRc OpticalVolume::open()
     const Locked lock(disk->mutex);
     if (!disk->look()) next.isSideB = disk->label().isSideB; // either one, until it is known what is needed
     if (const PvrRc rc = take()) return rc;
-    if (const PvrRc rc = checkMedium()) return rc;
+    if (const PvrRc rc = pvrCheckMedium(disk->medium(), devClass, request, typeName())) return rc;
     lossesBefore = disk->losses();
     hasTwoSides = disk->hasTwoSides();
     if (request.mode != PvrMode::writeEmpty) {
@@ -340,24 +327,6 @@ static bool isForScratch(const std::string& device)
     return holds == Holds::nothing || (holds == Holds::ownData && !disk->medium().isWorm);
 }
 
-static bool fits(const DevClass& devClass, const std::string& device)
-{
-    const std::shared_ptr<LoadedDisk> disk = LoadedDisk::all().in(device);
-    const Locked lock(disk->mutex);
-    const PvrRc rc = disk->look();
-    const bool isThere = !rc || rc == pvrBlank || rc == pvrWrongBlock;
-    return isThere && disk->medium().isWorm == devClass.isWorm;
-}
-
-static PvrRc readLabel(const std::string& device, std::string& label)
-{
-    const std::shared_ptr<LoadedDisk> disk = LoadedDisk::all().in(device);
-    const Locked lock(disk->mutex);
-    const PvrRc rc = disk->look();
-    label = rc ? "" : strUpper(disk->label().name);
-    return rc;
-}
-
 static PvrRc labelSide(const std::string& device, const std::string& name, bool isSideB)
 {
     if (name.empty() || name.size() > opticalLongestName) {
@@ -413,21 +382,15 @@ static constexpr PvrSides sides{
 
 std::span<const PvrTypeRow> pvrOpticalTypes()
 {
-    static const std::vector<PvrTypeRow> rows = [] {
-        std::vector<PvrTypeRow> made;
-        for (const TapeType& type : opticalTypes()) {
-            PvrTypeRow row = pvrLabelledMedia(type);
-            row.open = openVolume;
-            row.readLabel = readLabel;
-            if (made.empty()) row.identify = identify;
-            row.writeLabel = writeLabel;
-            row.isForScratch = isForScratch;
-            row.fits = fits;
-            row.endUse = endUse;
-            row.sides = &sides;
-            made.push_back(row);
-        }
-        return made;
-    }();
+    static const std::vector<PvrTypeRow> rows = pvrLabelledMedia(opticalTypes(), [](PvrTypeRow& row) {
+        row.open = openVolume;
+        row.readLabel = pvrReadLabel<LoadedDisk>;
+        row.identify = identify;
+        row.writeLabel = writeLabel;
+        row.isForScratch = isForScratch;
+        row.fits = pvrFits<LoadedDisk>;
+        row.endUse = endUse;
+        row.sides = &sides;
+    });
     return rows;
 }

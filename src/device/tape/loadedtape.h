@@ -27,6 +27,7 @@ public:
     // pvrBlank: nothing was ever written on it; pvrWrongBlock: something else than a volume.
     [[nodiscard]] PvrRc look() REQUIRES(mutex);
     const TapeLabels& labels() const REQUIRES(mutex) { return itsLabels; }
+    std::string name() const REQUIRES(mutex) { return itsLabels.name(); }
     const TapeMedium& medium() const REQUIRES(mutex) { return itsMedium; }
     const TapeType& type() const REQUIRES(mutex);                 // when it has been opened
     std::uint64_t capacity(std::uint32_t format) REQUIRES(mutex); // bytes, as far as the drive or its type can tell

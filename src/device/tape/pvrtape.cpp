@@ -8,6 +8,7 @@
 
 #include "db/db.h"
 #include "db/icvolhist.h"
+#include "device/labelledmedia.h"
 #include "device/mms/mms.h"
 #include "device/tape/loadedtape.h"
 #include "device/tape/tapekey.h"
@@ -109,15 +110,6 @@ static bool isForScratch(const std::string& device)
     return holds == Holds::nothing || (isOurs && !tape->medium().isWorm);
 }
 
-static bool fits(const DevClass& devClass, const std::string& device)
-{
-    const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);
-    const Locked lock(tape->mutex);
-    const PvrRc rc = tape->look();
-    const bool isThere = !rc || rc == pvrBlank || rc == pvrWrongBlock;
-    return isThere && tape->medium().isWorm == devClass.isWorm;
-}
-
 // ---- Reading and writing -------------------------------------------------------------------------------------------
 
 namespace
@@ -142,7 +134,6 @@ public:
 
 private:
     PvrRc take() REQUIRES(tape->mutex);
-    PvrRc checkMedium() REQUIRES(tape->mutex);
     PvrRc prepare() REQUIRES(tape->mutex);
     PvrRc writeLabels() REQUIRES(tape->mutex);
     PvrRc findKey() REQUIRES(tape->mutex);
@@ -173,18 +164,6 @@ PvrRc TapeVolume::take()
     if (label == request.name) return pvrOk;
     outMsgf(VOLUME_SWITCHED, tape->type().name, request.name, request.device, label);
     return pvrNoVolume;
-}
-
-PvrRc TapeVolume::checkMedium()
-{
-    if (request.mode == PvrMode::read) return pvrOk;
-    if (tape->medium().isWorm != devClass.isWorm) {
-        outMsgf(PVR_MEDIA_DEVTYPE_INCOMPATIBLE, request.name, devClass.name, devClass.library);
-        return pvrNoVolume;
-    }
-    if (!tape->medium().isProtected) return pvrOk;
-    outMsgf(PVR_WRITE_PROTECT_ERROR, tape->type().name, request.name);
-    return pvrIoError;
 }
 
 // The class says whether data are compressed, and the cartridge the generation.
@@ -260,7 +239,7 @@ PvrRc TapeVolume::open()
         return rc == pvrUnreachable ? rc : pvrNoVolume;
     }
     if (const PvrRc rc = take()) return rc;
-    if (const PvrRc rc = checkMedium()) return rc;
+    if (const PvrRc rc = pvrCheckMedium(tape->medium(), devClass, request, tape->type().name)) return rc;
     if (const PvrRc rc = findKey()) return rc;
     return prepare();
 }
@@ -399,15 +378,6 @@ static std::uint64_t freeBytes(const DevClass&) { return UINT64_MAX; } // people
 
 // ---- Labels --------------------------------------------------------------------------------------------------------
 
-static PvrRc readLabel(const std::string& device, std::string& label)
-{
-    const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);
-    const Locked lock(tape->mutex);
-    const PvrRc rc = tape->look();
-    label = rc ? "" : strUpper(tape->labels().name());
-    return rc;
-}
-
 static PvrRc writeLabel(const std::string& device, const std::string& label)
 {
     if (label.empty() || label.size() > tapeLongestName) {
@@ -457,31 +427,31 @@ void pvrRevokeTape(const std::string& device)
 
 // ---- The rows ------------------------------------------------------------------------------------------------------
 
-PvrTypeRow pvrLabelledMedia(const TapeType& type)
+std::vector<PvrTypeRow> pvrLabelledMedia(std::span<const TapeType> types, void (*complete)(PvrTypeRow& row))
 {
-    PvrTypeRow row{type.type, type.name,    newAttributes, nullptr,   pvrMountScratch, measure,
-                   claim,     removeVolume, fullName,      freeBytes, nullptr,         true};
-    return row;
+    std::vector<PvrTypeRow> rows;
+    for (const TapeType& type : types) {
+        PvrTypeRow row{type.type, type.name,    newAttributes, nullptr,   pvrMountScratch, measure,
+                       claim,     removeVolume, fullName,      freeBytes, nullptr,         true};
+        complete(row);
+        if (!rows.empty()) row.identify = nullptr; // the first one does it for its family
+        rows.push_back(row);
+    }
+    return rows;
 }
 
 std::span<const PvrTypeRow> pvrTapeTypes()
 {
-    static const std::vector<PvrTypeRow> rows = [] {
-        std::vector<PvrTypeRow> made;
-        for (const TapeType& type : tapeTypes()) {
-            PvrTypeRow row = pvrLabelledMedia(type);
-            row.open = openVolume;
-            row.move = movePosition;
-            row.readLabel = readLabel;
-            if (made.empty()) row.identify = identify;
-            row.writeLabel = writeLabel;
-            row.isForScratch = isForScratch;
-            row.fits = fits;
-            row.endUse = endUse;
-            made.push_back(row);
-        }
-        return made;
-    }();
+    static const std::vector<PvrTypeRow> rows = pvrLabelledMedia(tapeTypes(), [](PvrTypeRow& row) {
+        row.open = openVolume;
+        row.move = movePosition;
+        row.readLabel = pvrReadLabel<LoadedTape>;
+        row.identify = identify;
+        row.writeLabel = writeLabel;
+        row.isForScratch = isForScratch;
+        row.fits = pvrFits<LoadedTape>;
+        row.endUse = endUse;
+    });
     return rows;
 }
 

@@ -10,9 +10,9 @@ std::span<const PvrTypeRow> pvrTapeTypes();
 // blocks, and whether they have headers.
 inline constexpr std::size_t pvrAttributesSize = 56;
 std::string pvrAttributesOf(std::uint32_t format, std::uint32_t headers);
-// What all types have whose media the server labels: their volumes are scratch ones of a library, or made by writing.
 struct TapeType;
-PvrTypeRow pvrLabelledMedia(const TapeType& type);
+// A row for each type whose media the server labels: their volumes are scratch ones of a library, or made by writing.
+std::vector<PvrTypeRow> pvrLabelledMedia(std::span<const TapeType> types, void (*complete)(PvrTypeRow& row));
 
 // NAS: tapes that a file server writes and reads by itself, in its own drives. This server only labels them.
 inline constexpr DeviceType filerTapes = static_cast<DeviceType>(23); // fixed: stored

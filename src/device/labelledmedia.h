@@ -1,0 +1,40 @@
+// What tapes and disks have in common while they lie in a drive. `Loaded` is a LoadedTape or a LoadedDisk.
+#pragma once
+
+#include "device/bydevice.h"
+#include "device/pvr.h"
+#include "kernel/strings.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+
+template <typename Loaded> PvrRc pvrReadLabel(const std::string& device, std::string& label)
+{
+    const std::shared_ptr<Loaded> medium = Loaded::all().in(device);
+    const Locked lock(medium->mutex);
+    const PvrRc rc = medium->look();
+    label = rc ? "" : strUpper(medium->name());
+    return rc;
+}
+
+template <typename Loaded> bool pvrFits(const DevClass& devClass, const std::string& device)
+{
+    const std::shared_ptr<Loaded> medium = Loaded::all().in(device);
+    const Locked lock(medium->mutex);
+    const PvrRc rc = medium->look();
+    const bool isThere = !rc || rc == pvrBlank || rc == pvrWrongBlock;
+    return isThere && medium->medium().isWorm == devClass.isWorm;
+}
+
+// Whether it can be used as somebody wants to; else after a message.
+template <typename Medium>
+PvrRc pvrCheckMedium(const Medium& medium, const DevClass& devClass, const PvrRequest& request, const char* typeName)
+{
+    if (request.mode == PvrMode::read) return pvrOk;
+    if (medium.isWorm != devClass.isWorm) {
+        outMsgf(PVR_MEDIA_DEVTYPE_INCOMPATIBLE, request.name, devClass.name, devClass.library);
+        return pvrNoVolume;
+    }
+    if (!medium.isProtected) return pvrOk;
+    outMsgf(PVR_WRITE_PROTECT_ERROR, typeName, request.name);
+    return pvrIoError;
+}

@@ -1,0 +1,53 @@
+// For tests of volumes and the devices that have them: a server with an administrator at work, and files of a node that
+// lie in BACKUPPOOL until they are copied to the pool COPIES. Its volumes, devices and libraries each test defines.
+//
+//     struct Robots : StorageTest {
+//         const TestLibrary library;
+//         Robots() { run("DEFINE LIBRARY ROBOT LIBTYPE=SCSI"); ... }
+//     };
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <optional>
+
+#include "support/adminclient.h"
+#include "support/server.h"
+
+using Rows = std::vector<std::vector<std::string>>;
+
+struct StorageTest : testing::Test {
+    explicit StorageTest(const std::string& optionLines = {});
+    void TearDown() override { halt(); } // while its devices are still there
+
+    void halt();
+    void start();
+    void restart();
+
+    AdminReply run(const std::string& command, AdmRc rc = RC_OK);
+    template <typename... I>
+    void runUntil(const std::string& command, Message<I...> end) // and no process runs any more
+    {
+        server.forget();
+        run(command);
+        EXPECT_TRUE(server.says(end)) << command;
+        EXPECT_TRUE(endsProcess()) << command;
+    }
+    static bool endsProcess();                 // false: one runs on
+    void reply(const std::string& words = {}); // to the newest request for a volume
+    std::string valueOf(const std::string& select);
+    Rows volumes(); // of all libraries: name, status, last use
+
+    void defineDrive(const std::string& ofLibrary, const std::string& name, const std::string& device,
+                     const std::string& operands = {});
+    void storeFile(std::uint64_t bytes = 1000); // a new one
+    void copyAll(AdmRc rc = RC_OK) { run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES", rc); }
+    void audit(const std::string& volume); // which is sound
+
+    TestServer server;
+    std::optional<AdminClient> joe;
+
+private:
+    std::uint32_t node = 0, filespace = 0;
+    int stored = 0;
+};
