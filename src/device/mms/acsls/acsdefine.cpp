@@ -115,8 +115,9 @@ static MmsRc prepare(const std::string& name)
     if (!mmsHasTables()) return mmsOk; // then nothing tells which volumes are its own
     for (const DriveView& view : MmsListDrives(name)) {
         MmsDrive drive;
-        if (view.drive->isOnline && !drive.acquire(name, view.drive->name) && AcsMakeRobot()->prepare(drive))
-            drive.giveUp();
+        if (!view.drive->isOnline || view.isInUse || drive.acquire(name, view.drive->name)) continue;
+        drive.liftReservation();
+        if (AcsMakeRobot()->prepare(drive)) drive.giveUp();
     }
     if (!library->leavesUnlocked.value_or(0))
         if (const MmsRc rc = unlockVolumes(name)) return rc;

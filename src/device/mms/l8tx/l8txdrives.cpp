@@ -132,10 +132,12 @@ MmsRc FlagInitializeLibrary(const std::string& library)
     for (const DriveView& view : MmsListDrives(library)) {
         MmsDrive drive;
         if (!view.drive->isOnline || view.isInUse) continue; // a client's stays
-        if (drive.acquire(library, view.drive->name))
+        if (drive.acquire(library, view.drive->name)) {
             outMsgf(MMS_DRIVE_UNINITIALIZED, view.drive->name, library);
-        else if (const MmsRc rc = robot.prepare(drive); rc && rc != mmsDriveAway)
-            drive.giveUp();
+            continue;
+        }
+        drive.liftReservation();
+        if (const MmsRc rc = robot.prepare(drive); rc && rc != mmsDriveAway) drive.giveUp();
     }
     return mmsHasTables() ? FlagPerformAudit(library) : mmsOk; // else nobody knows whose the volumes are
 }
