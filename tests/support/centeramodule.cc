@@ -1,10 +1,12 @@
-// A module for a Centera that is a folder: the addresses of the device class. Each clip is a file there, whose name tells
-// the days for which it is kept. A file `stale` in it spoils all open pools once.
+// A module for a Centera that is a folder: the addresses of the device class. Each clip is a file there, whose name
+// tells the days for which it is kept. A file `stale` in it spoils all open pools once.
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <list>
+#include <mutex>
 #include <string>
 
 #include "device/centera/centeramodule.h"
@@ -58,7 +60,10 @@ extern "C" __attribute__((visibility("default"))) void CENTERA_Init(const Center
 ROUTINE CENTERA_PoolOpen(CenteraInfo* info)
 {
     if (!fs::is_directory(info->addresses)) return fail(info, -1, "there is no such folder");
-    info->pool = reinterpret_cast<std::uint64_t>(new Pool{info->addresses});
+    static std::mutex mutex;
+    static std::list<Pool> all; // whoever closes one: others may still have it
+    const std::lock_guard lock(mutex);
+    info->pool = reinterpret_cast<std::uint64_t>(&all.emplace_back(Pool{info->addresses}));
     return 0;
 }
 
@@ -78,7 +83,7 @@ ROUTINE CENTERA_PoolGetCapabilities(CenteraInfo* info)
     return 0;
 }
 
-NOTHING(CENTERA_PoolClose) // others may still have it
+NOTHING(CENTERA_PoolClose)
 NOTHING(CENTERA_PoolSetIntOption)
 
 // ---- Clips ---------------------------------------------------------------------------------------------------------
