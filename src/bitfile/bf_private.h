@@ -173,9 +173,10 @@ public:
     const Table<DamagedCopy>& damaged;
 
     BfRc add(tmTxnDesc* txn, const BfCopy& copy) const;
-    BfRc read(tmTxnDesc* txn, std::uint32_t count, BfCopy& copy) const; // so many segments, and whether it is damaged
-    BfRc forget(tmTxnDesc* txn, const BfCopy& copy) const;              // its data stays where it is
-    BfRc erase(tmTxnDesc* txn, const BfCopy& copy) const;               // and what they take
+    // So many segments, and whether it is damaged. Without a lock the copy can go meanwhile: bfNotFound.
+    BfRc read(tmTxnDesc* txn, std::uint32_t count, BfCopy& copy, const std::function<bool()>& isGone = {}) const;
+    BfRc forget(tmTxnDesc* txn, const BfCopy& copy) const; // its data stays where it is
+    BfRc erase(tmTxnDesc* txn, const BfCopy& copy) const;  // and what they take
     BfRc setDamaged(tmTxnDesc* txn, const BfCopy& copy, bool isDamaged) const;
     BfRc eraseByForce(tmTxnDesc* txn, std::uint64_t id, bool& found) const;
 };

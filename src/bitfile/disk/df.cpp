@@ -40,7 +40,10 @@ static BfRc dfFind(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies
         BfCopy copy{row.id, {Strategy::disk, row.pool, row.node, row.group}};
         copy.isCached = row.kind == DiskCopy::cached;
         copy.stored = {static_cast<SsFormat>(row.format), {}, row.size};
-        if (const BfRc failed = dfPlaces.read(txn, row.segments, copy)) return failed;
+        const auto isGone = [txn, now = row]() mutable { return bfFetch(txn, diskBitfiles, now) == bfNotFound; };
+        const BfRc failed = dfPlaces.read(txn, row.segments, copy, isGone);
+        if (failed == bfNotFound) continue;
+        if (failed) return failed;
         copies.push_back(std::move(copy));
     }
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, diskBitfiles);

@@ -47,7 +47,10 @@ static BfRc afFind(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies
     for (const SequentialBitfile& row : sequentialBitfiles.scan(txn, rc, thisServer, id)) {
         BfCopy copy{row.id, {Strategy::sequential, row.pool, row.node, row.group}};
         copy.stored = {static_cast<SsFormat>(row.format), {}, row.size};
-        if (const BfRc failed = places.read(txn, row.segments, copy)) return failed;
+        const auto isGone = [txn, now = row]() mutable { return bfFetch(txn, sequentialBitfiles, now) == bfNotFound; };
+        const BfRc failed = places.read(txn, row.segments, copy, isGone);
+        if (failed == bfNotFound) continue;
+        if (failed) return failed;
         copies.push_back(std::move(copy));
     }
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, sequentialBitfiles);
