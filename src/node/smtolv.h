@@ -16,6 +16,7 @@ inline bool isTolv(const NodeSession& node) { return node.signOn.protocolLevel =
 std::uint32_t TolvGetShortId(std::span<const std::byte> id); // 0: none
 std::array<std::byte, 2> TolvPutShortId(std::uint32_t id);   // up to tolvHighestFs
 inline constexpr std::uint32_t tolvHighestFs = 0xFFFF, tolvAllFs = 250;
+inline constexpr std::uint32_t tolvCopyGroup = 1; // that of all objects; such verbs do not name it
 
 std::string TolvWildcardsIn(std::string_view pattern); // encoded, as everywhere else
 std::string TolvWildcardsOut(std::string_view pattern);

@@ -9,7 +9,6 @@
 #include "output/outmsg.h"
 
 static constexpr std::uint8_t filespaceRecord = 4; // a type of objects; fixed: sent
-static constexpr std::uint32_t usualGroup = 1;     // of all objects
 
 // ---- Fields --------------------------------------------------------------------------------------------------------
 
@@ -118,7 +117,9 @@ static int TolvBackupInsert(NodeSession& node, const Verb& verb)
     VerbBuilder insert(VB_BackIns);
     insert.set(To::fsId, fs).set(To::objType, verb[From::objType]).set(To::hl, verb[From::hl]);
     insert.set(To::ll, verb[From::ll]).set(To::owner, tolvTextIn(verb[From::owner])).set(To::size, verb[From::size]);
-    insert.set(To::objInfo, verb[From::objInfo]).set(To::copyGroupId, usualGroup).set(To::mgmtClassId, pmDefaultClass);
+    insert.set(To::objInfo, verb[From::objInfo])
+        .set(To::copyGroupId, tolvCopyGroup)
+        .set(To::mgmtClassId, pmDefaultClass);
     return nodeHandle(node, Verb(insert.finish()));
 }
 
@@ -130,7 +131,7 @@ static int TolvArchiveInsert(NodeSession& node, const Verb& verb)
     insert.set(To::fsId, TolvGetShortId(verb[From::fsId])).set(To::objType, verb[From::objType]);
     insert.set(To::hl, verb[From::hl]).set(To::ll, verb[From::ll]).set(To::owner, tolvTextIn(verb[From::owner]));
     insert.set(To::description, verb[From::description]).set(To::objInfo, verb[From::objInfo]);
-    insert.set(To::size, verb[From::size]).set(To::copyGroupId, usualGroup).set(To::mgmtClassId, pmDefaultClass);
+    insert.set(To::size, verb[From::size]).set(To::copyGroupId, tolvCopyGroup).set(To::mgmtClassId, pmDefaultClass);
     return nodeHandle(node, Verb(insert.finish()));
 }
 
@@ -140,7 +141,7 @@ static int TolvBackupDelete(NodeSession& node, const Verb& verb)
     namespace To = vb::BackDel;
     VerbBuilder remove(VB_BackDel);
     remove.set(To::fsId, TolvGetShortId(verb[From::fsId])).set(To::objType, verb[From::objType]);
-    remove.set(To::hl, verb[From::hl]).set(To::ll, verb[From::ll]).set(To::copyGroupId, usualGroup);
+    remove.set(To::hl, verb[From::hl]).set(To::ll, verb[From::ll]).set(To::copyGroupId, tolvCopyGroup);
     return nodeHandle(node, Verb(remove.finish()));
 }
 
@@ -151,7 +152,7 @@ static int TolvArchiveDelete(NodeSession& node, const Verb& verb)
     like.type = static_cast<ImObject>(smObjTypeFromWire(verb[objType]));
     like.high = verb[hl];
     like.low = verb[ll];
-    like.copyGroup = usualGroup;
+    like.copyGroup = tolvCopyGroup;
     std::uint64_t id = 0;
     if (const ImRc rc = imFindImportArchive(*node.txn, like, verb[objIdLow], id)) return nodeReasonOf(node, rc);
     VerbBuilder remove(VB_ArchDel);

@@ -9,7 +9,6 @@
 
 static constexpr auto takesLongAnswers = static_cast<Capability>(1);
 static constexpr std::uint8_t filespaceNotes = 4; // a type of objects; fixed: sent
-static constexpr std::uint32_t usualGroup = 1;
 
 static std::span<const std::byte> bytesOf(std::string_view text) { return std::as_bytes(std::span(text)); }
 
@@ -208,7 +207,7 @@ template <typename Row> static int describe(NodeSession& node, const Verb& verb,
     like.type = static_cast<ImObject>(smObjTypeFromWire(verb[objType]));
     like.high = verb[hl];
     like.low = verb[ll];
-    like.copyGroup = usualGroup;
+    like.copyGroup = tolvCopyGroup;
     return nodeOk;
 }
 

@@ -180,20 +180,6 @@ int smReleaseAllSharedDrives(SmServSess& manager, const std::string& library)
     return exchange(manager, request);
 }
 
-int smUpdateSharedPathInfo(SmServSess& manager, const std::string& library, const std::string& drive,
-                           const std::string& device)
-{
-    enum : std::uint32_t { toDrive = 1, toLibrary = 3 };
-    using namespace vb::UpdatePathInfo;
-    VerbBuilder request(VB_UpdatePathInfo);
-    request.set(srcName, cut(admGetServerName(), longestServer))
-        .set(vb::UpdatePathInfo::library, cut(library, longestName))
-        .set(vb::UpdatePathInfo::drive, cut(drive, longestName))
-        .set(vb::UpdatePathInfo::device, cut(device, longestServer))
-        .set(destType, drive.empty() ? toLibrary : toDrive);
-    return manager.send(request) && SmFlushVerb(*manager.sess) == 0 ? libShareOk : lose(manager);
-}
-
 // ---- Mount points --------------------------------------------------------------------------------------------------
 
 namespace
@@ -351,16 +337,6 @@ int smDismountVol(SmServSess& manager, const std::string& volume, bool waits)
 }
 
 // ---- From a manager to its client ----------------------------------------------------------------------------------
-
-int smPreemptMP(SmServSess& client, const LibShareClass& of, std::uint32_t token)
-{
-    using namespace vb::PreemptMPVerb;
-    VerbBuilder request(VB_PreemptMPVerb);
-    setClass(request, {devClass, library, devType, format, classFlag}, of)
-        .set(version, verbVersion)
-        .set(mpToken, token);
-    return exchange(client, request);
-}
 
 int smGetIdleVol(SmServSess& client, const std::string& volume)
 {

@@ -46,9 +46,6 @@ struct LibShareCheckout {
 [[nodiscard]] int smCheckoutSharedLibVol(SmServSess& manager, const std::string& library, const std::string& volume,
                                          const LibShareCheckout& how);
 [[nodiscard]] int smReleaseAllSharedDrives(SmServSess& manager, const std::string& library);
-// A drive answers this server at another device; an empty drive stands for the library.
-[[nodiscard]] int smUpdateSharedPathInfo(SmServSess& manager, const std::string& library, const std::string& drive,
-                                         const std::string& device);
 
 // ---- Mount points --------------------------------------------------------------------------------------------------
 
@@ -89,5 +86,4 @@ struct LibShareClose {
 
 // ---- From a manager to its client ----------------------------------------------------------------------------------
 
-[[nodiscard]] int smPreemptMP(SmServSess& client, const LibShareClass& of, std::uint32_t token);
 [[nodiscard]] int smGetIdleVol(SmServSess& client, const std::string& volume);
