@@ -192,7 +192,7 @@ static ImRc deleteFilespace(const ImFsDeletion& deletion, std::uint32_t id, proc
     ImRc rc = deletion.backups ? endRestores(deletion, id) : imOk;
     if (!rc) rc = ImDeleteFsObjects(deletion, id, status);
     if (!rc && deletion.percent == 100 && !status.isCancelled()) rc = removeIfUnreferenced(deletion, id);
-    if (rc != imAborted) forget(deletion, {&id, 1});
+    if (rc != imAborted && !status.isCancelled()) forget(deletion, {&id, 1});
     ImUnregisterFsDeletion(deletion.node, id);
     return rc == imNoFs ? imOk : rc; // somebody else was faster
 }

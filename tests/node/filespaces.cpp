@@ -1,5 +1,6 @@
 // What clients ask about their filespaces, and who else may know of these.
 #include "kernel/pattern.h"
+#include "kernel/process.h"
 #include "kernel/unicode.h"
 #include "messages/inventory.h"
 #include "messages/kernel.h"
@@ -161,6 +162,22 @@ TEST_F(NodeFilespaces, GoOnBeingDeletedAfterAKill)
     server.start();
     NodeClient last = enter({.name = "ANN"});
     EXPECT_EQ(names(last, "ANN"), "0: /home "); // it has been forgotten
+}
+
+TEST_F(NodeFilespaces, DoNotComeBackWhenTheServerHaltsInTheMiddle)
+{
+    static constexpr const char* begin = "im.fs.delete";
+    pointHold(begin);
+    command("delete filespace ann *");
+    ASSERT_TRUE(pointAwait(begin));
+    std::thread halt([this] { server.halt(); });
+    procInfo deletion;
+    EXPECT_TRUE(untilTrue([&] { return procNextInfo(1, deletion) && deletion.isCancelled; }));
+    pointRelease(begin);
+    halt.join();
+    server.start();
+    NodeClient again = enter({.name = "ANN"});
+    EXPECT_EQ(names(again, "ANN"), "2: ");
 }
 
 TEST_F(NodeFilespaces, AreDeletedByWhoMayDeleteWhatTheyHold)
