@@ -95,8 +95,8 @@ public:
     explicit Leaving(NasProcess& process) : process(process) {}
     ~Leaving()
     {
+        process.letGo();
         const Locked lock(mutex);
-        std::erase_if(active, [this](const NasProcessPointer& one) { return one.get() == &process; });
         process.hasEnded = true;
         oneEnded.broadcast();
     }
@@ -107,6 +107,13 @@ private:
     NasProcess& process;
 };
 } // namespace
+
+void NasProcess::letGo()
+{
+    use = {};
+    const Locked lock(mutex);
+    std::erase_if(active, [this](const NasProcessPointer& one) { return one.get() == this; });
+}
 
 bool NasProcess::work()
 {
@@ -119,13 +126,14 @@ bool NasProcess::work()
     outTextLogf(common.out, words.started, common.nodeName, outDisplayName(common.filespace), static_cast<int>(number));
     result = run();
     if (isCancelled() && result) result = bfCancelled;
-    if (result == bfNoData) { // there was nothing to do
-        outTextLogf(common.out, BF_NAS_PROCESS_NO_DATA, common.nodeName, outDisplayName(common.filespace));
-        result = bfOk;
-    } else
+    const bool hadData = result != bfNoData;
+    if (!hadData) result = bfOk;
+    summarize(); // for those who find it running no longer
+    letGo();     // who hears of the end can begin the next one at once
+    if (hadData)
         tellEnd();
-    summarize();
-    use = {};
+    else
+        outTextLogf(common.out, BF_NAS_PROCESS_NO_DATA, common.nodeName, outDisplayName(common.filespace));
     return !result;
 }
 

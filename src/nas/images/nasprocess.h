@@ -34,6 +34,7 @@ public:
     bool hasEnded = false;
 
     [[nodiscard]] BfRc begin(const NasProcessPointer& self);
+    void letGo();                // of the node and the file system
     NasRunning describe() const; // with the mutex of all
 
 protected:
