@@ -389,8 +389,13 @@ TEST_F(ActivityLog, LeavesOthersTheirRoomAndCanBeShortened)
     shorten.administrator = serverConsole;
     shorten.text = "set actlogretention 1 mgmtstyle=size";
     EXPECT_EQ(admCommand(shorten), RC_OK);
-    EXPECT_TRUE(untilTrue([this] { return timesHeard(ACT_LOG_RESTARTED.number) == 1; }, 60'000));
-    EXPECT_TRUE(untilTrue([] { return admGetActivityLogSize().bytes < 2 * megabyte; }));
+    int restarts = 0; // told while it is still being shortened
+    const auto isShort = [&] {
+        restarts += timesHeard(ACT_LOG_RESTARTED.number);
+        return admGetActivityLogSize().bytes < 2 * megabyte;
+    };
+    EXPECT_TRUE(untilTrue(isShort, 60'000));
+    EXPECT_EQ(restarts, 1);
     EXPECT_EQ(timesHeard(ACT_LOG_DELETE_FAILED.number), 0);
     expectRightSize();
 }

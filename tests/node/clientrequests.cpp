@@ -15,12 +15,21 @@
 
 // ---- Transactions --------------------------------------------------------------------------------------------------
 
+static tmTxnDesc* txnOfAnySession() // the server has some of its own
+{
+    const Locked lock(tmMutex);
+    for (const auto& [tsn, txn] : TMV->txns)
+        if (txn->owner.session) return txn.get();
+    return nullptr;
+}
+
 TEST_F(NodeRequests, ClientsLearnThatTheFullLogHasEndedTheirTransaction)
 {
     NodeClient ann = enter({.name = "ANN"});
-    smMonitorStop(); // it would end the session, too
-    ASSERT_TRUE(ann.send(VB_BeginTxn) && untilTrue([] { return tmGetOldestTsn() != Tsn{}; }));
-    EXPECT_TRUE(tmEvict(*tmLookupTxn(tmGetOldestTsn())));
+    smMonitorStop();                              // it would end the session, too
+    EXPECT_EQ(ann.change(newFs("/usr")), nodeOk); // nothing of the sign-on goes on behind that
+    ASSERT_TRUE(ann.send(VB_BeginTxn) && untilTrue([] { return txnOfAnySession() != nullptr; }));
+    EXPECT_TRUE(tmEvict(*txnOfAnySession()));
     EXPECT_EQ(ann.endTxn(), nodeNoLogSpace);
     EXPECT_EQ(ann.change(newFs("/home")), nodeOk);
 }

@@ -161,6 +161,7 @@ TEST_F(FilePool, KeepsEmptiedVolumesForTheDelayOfReuse)
         return count;
     };
     EXPECT_EQ(countReuses(), 0);
+    setScratch(0); // a new one would do while the other is still being looked at
     EXPECT_EQ(volumeOf(storeAlone(2, 1000)), defined);
     EXPECT_EQ(countReuses(), 1); // told to databases of yesterday
 }

@@ -1,7 +1,34 @@
 #include "support/testfolder.h"
 
+#include <gtest/gtest.h>
+
 #include <cstdlib>
 #include <filesystem>
+#include <utility>
+#include <vector>
+
+namespace
+{
+class Remover : public testing::EmptyTestEventListener
+{
+public:
+    void OnTestEnd(const testing::TestInfo&) override
+    {
+        for (const std::string& folder : std::exchange(folders, {})) std::filesystem::remove_all(folder);
+    }
+    std::vector<std::string> folders{};
+};
+} // namespace
+
+static Remover& remover()
+{
+    static Remover* const listening = [] {
+        auto* const made = new Remover; // the list of listeners owns it
+        testing::UnitTest::GetInstance()->listeners().Append(made);
+        return made;
+    }();
+    return *listening;
+}
 
 TestFolder::TestFolder()
 {
@@ -9,4 +36,11 @@ TestFolder::TestFolder()
     itsPath = mkdtemp(pattern);
 }
 
-TestFolder::~TestFolder() { std::filesystem::remove_all(itsPath); }
+// A server that lives longer than the folder's owner may still write there.
+TestFolder::~TestFolder()
+{
+    if (testing::UnitTest::GetInstance()->current_test_info())
+        remover().folders.push_back(itsPath);
+    else
+        std::filesystem::remove_all(itsPath);
+}

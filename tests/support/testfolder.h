@@ -1,4 +1,4 @@
-// An empty folder that lives as long as the test.
+// An empty folder. It goes when the test has ended, with all that the test has started.
 #pragma once
 
 #include <string>
