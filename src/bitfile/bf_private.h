@@ -173,13 +173,38 @@ public:
     const Table<DamagedCopy>& damaged;
 
     BfRc add(tmTxnDesc* txn, const BfCopy& copy) const;
-    // So many segments, and whether it is damaged. Without a lock the copy can go meanwhile: bfNotFound.
-    BfRc read(tmTxnDesc* txn, std::uint32_t count, BfCopy& copy, const std::function<bool()>& isGone = {}) const;
+    // So many segments, and whether it is damaged: also when one is missing, unless others may change it: bfNotFound.
+    BfRc read(tmTxnDesc* txn, std::uint32_t count, BfCopy& copy, bool mayChange = false) const;
+    // All copies of the bitfile that have rows there. Whoever has no lock looks again at one that is being replaced.
+    template <typename Row>
+    BfRc find(tmTxnDesc* txn, const Table<Row>& rows, std::uint64_t id, std::optional<BfCopy> (*copyOf)(const Row& row),
+              std::vector<BfCopy>& copies) const;
     BfRc forget(tmTxnDesc* txn, const BfCopy& copy) const; // its data stays where it is
     BfRc erase(tmTxnDesc* txn, const BfCopy& copy) const;  // and what they take
     BfRc setDamaged(tmTxnDesc* txn, const BfCopy& copy, bool isDamaged) const;
     BfRc eraseByForce(tmTxnDesc* txn, std::uint64_t id, bool& found) const;
 };
+
+template <typename Row>
+BfRc BfPlaces::find(tmTxnDesc* txn, const Table<Row>& rows, std::uint64_t id,
+                    std::optional<BfCopy> (*copyOf)(const Row& row), std::vector<BfCopy>& copies) const
+{
+    static constexpr int mostLooks = 5;
+    int rc;
+    for (Row row : rows.scan(txn, rc, 0U, id)) {
+        BfRc found = bfOk;
+        for (int looks = 1; !found; looks++) {
+            std::optional<BfCopy> copy = copyOf(row);
+            if (!copy) break;
+            found = read(txn, row.segments, *copy, looks < mostLooks);
+            if (!found) copies.push_back(std::move(*copy));
+            if (found != bfNotFound) break;
+            found = bfFetch(txn, rows, row);
+        }
+        if (found && found != bfNotFound) return found;
+    }
+    return bfTableRc(HERE, rc, DIAG_TB_FETCH, rows);
+}
 
 // Reads all of a table: for databases that are being repaired.
 template <typename Row> BfRc bfEraseByForce(tmTxnDesc* txn, const Table<Row>& table, std::uint64_t id, bool& found)
@@ -208,6 +233,7 @@ void DfQueueLastRtrv(const BfCopy& copy); // soon its row tells
 
 struct BfLayer { // how the pools of a strategy keep their copies
     Strategy strategy;
+    // The copy's own row comes last and goes first, for those who look without a lock.
     BfRc (*add)(tmTxnDesc* txn, const BfCopy& copy);
     BfRc (*find)(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies); // adds those that it has
     BfRc (*erase)(tmTxnDesc* txn, const BfCopy& copy);

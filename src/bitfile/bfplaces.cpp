@@ -16,13 +16,13 @@ BfRc BfPlaces::add(tmTxnDesc* txn, const BfCopy& copy) const
     return bfOk;
 }
 
-BfRc BfPlaces::read(tmTxnDesc* txn, std::uint32_t count, BfCopy& copy, const std::function<bool()>& isGone) const
+BfRc BfPlaces::read(tmTxnDesc* txn, std::uint32_t count, BfCopy& copy, bool mayChange) const
 {
     const std::int32_t pool = copy.cluster.pool;
     for (std::uint32_t number = 0; number < count; number++) {
         BitfileSegment segment{pool, thisServer, copy.id, number};
         if (const BfRc rc = bfFetch(txn, segments, segment)) {
-            if (rc != bfNotFound || (isGone && isGone())) return rc;
+            if (rc != bfNotFound || mayChange) return rc;
             outDiagf(HERE, "Missing table row for segment.");
             copy.isDamaged = true;
             return bfOk;

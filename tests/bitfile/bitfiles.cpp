@@ -1,8 +1,10 @@
 // Bitfiles in the pools of both strategies: whatever was stored and not deleted comes back byte for byte, also in
 // parts, and the pools know how much they have.
 #include <random>
+#include <thread>
 
 #include "bitfile/pools.h"
+#include "kernel/pkthread.h"
 
 namespace
 {
@@ -74,6 +76,33 @@ TEST_P(Bitfiles, ComeBackWholeAndInPartsAfterAnyMixOfChanges)
     ASSERT_EQ(ssFindPool(reads, pool), ssOk);
     ASSERT_EQ(ssGetPoolStatus(reads, pool, status), ssOk);
     EXPECT_EQ(status.usedPct, 0);
+}
+
+// Many read without a lock where the copies lie, while others store and take it back.
+TEST_P(Bitfiles, NobodyFindsACopyThatLacksAPart)
+{
+    const StoragePool pool = poolOf(GetParam());
+    BfCopy copy{1, {pool.strategy, pool.id, 7, 1}};
+    for (std::uint32_t i = 0; i < 20; i++) copy.stored.segments.push_back({pool.id, 1, i, 0, 100});
+    std::atomic<bool> isOver{false};
+    std::thread writer([&] {
+        for (int i = 0; i < 2000; i++) {
+            tmTxn txn(HERE);
+            EXPECT_EQ(bfLayerOf(pool.strategy)->add(txn, copy), bfOk);
+            if (i % 100 == 0) pkDelayThread(2); // whole for a moment
+        }
+        isOver = true;
+    });
+    tmTxn txn(HERE);
+    unsigned damaged = 0, whole = 0;
+    while (!isOver) {
+        std::vector<BfCopy> copies;
+        EXPECT_EQ(bfFindCopies(txn, copy.id, copies), bfOk);
+        for (const BfCopy& found : copies) (found.isDamaged ? damaged : whole)++;
+    }
+    writer.join();
+    EXPECT_EQ(damaged, 0u);
+    EXPECT_GT(whole, 0u);
 }
 
 TEST_P(Bitfiles, SaysWhatCannotBeStoredOrRead)

@@ -27,26 +27,23 @@ DiskBitfile dfRowOf(const BfCopy& copy)
 static BfRc dfAdd(tmTxnDesc* txn, const BfCopy& copy)
 {
     const BfCluster& in = copy.cluster;
-    if (const BfRc rc = bfInsert(txn, diskBitfiles, dfRowOf(copy))) return rc;
+    if (const BfRc rc = dfPlaces.add(txn, copy)) return rc;
     if (const BfRc rc = bfInsert(txn, migrationBitfiles, {in.pool, thisServer, in.node, in.group, copy.id})) return rc;
-    return dfPlaces.add(txn, copy);
+    return bfInsert(txn, diskBitfiles, dfRowOf(copy));
+}
+
+static std::optional<BfCopy> copyOf(const DiskBitfile& row)
+{
+    if (row.deleted.value_or(0)) return {};
+    return BfCopy{row.id,
+                  {Strategy::disk, row.pool, row.node, row.group},
+                  {static_cast<SsFormat>(row.format), {}, row.size},
+                  row.kind == DiskCopy::cached};
 }
 
 static BfRc dfFind(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies)
 {
-    int rc;
-    for (const DiskBitfile& row : diskBitfiles.scan(txn, rc, thisServer, id)) {
-        if (row.deleted.value_or(0)) continue;
-        BfCopy copy{row.id, {Strategy::disk, row.pool, row.node, row.group}};
-        copy.isCached = row.kind == DiskCopy::cached;
-        copy.stored = {static_cast<SsFormat>(row.format), {}, row.size};
-        const auto isGone = [txn, now = row]() mutable { return bfFetch(txn, diskBitfiles, now) == bfNotFound; };
-        const BfRc failed = dfPlaces.read(txn, row.segments, copy, isGone);
-        if (failed == bfNotFound) continue;
-        if (failed) return failed;
-        copies.push_back(std::move(copy));
-    }
-    return bfTableRc(HERE, rc, DIAG_TB_FETCH, diskBitfiles);
+    return dfPlaces.find(txn, diskBitfiles, id, copyOf, copies);
 }
 
 static BfRc eraseRows(tmTxnDesc* txn, const BfCopy& copy)

@@ -33,27 +33,24 @@ static BfRc afAdd(tmTxnDesc* txn, const BfCopy& copy)
     const auto format = static_cast<std::uint32_t>(copy.stored.format);
     const SequentialBitfile row{thisServer, copy.id,           in.pool, in.node,    in.group,
                                 format,     copy.stored.bytes, count,   LocalDate()};
-    if (const BfRc rc = bfInsert(txn, sequentialBitfiles, row)) return rc;
+    if (const BfRc rc = places.add(txn, copy)) return rc;
     for (std::uint32_t number = 0; count > 1 && number < count; number++)
         if (const BfRc rc = bfInsert(txn, partialContents, partialContent(copy, number))) return rc;
     noteVolumes(txn, copy, true);
     if (const BfRc rc = AfNoteInactive(txn, copy, true)) return rc;
-    return places.add(txn, copy);
+    return bfInsert(txn, sequentialBitfiles, row);
+}
+
+static std::optional<BfCopy> copyOf(const SequentialBitfile& row)
+{
+    return BfCopy{row.id,
+                  {Strategy::sequential, row.pool, row.node, row.group},
+                  {static_cast<SsFormat>(row.format), {}, row.size}};
 }
 
 static BfRc afFind(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies)
 {
-    int rc;
-    for (const SequentialBitfile& row : sequentialBitfiles.scan(txn, rc, thisServer, id)) {
-        BfCopy copy{row.id, {Strategy::sequential, row.pool, row.node, row.group}};
-        copy.stored = {static_cast<SsFormat>(row.format), {}, row.size};
-        const auto isGone = [txn, now = row]() mutable { return bfFetch(txn, sequentialBitfiles, now) == bfNotFound; };
-        const BfRc failed = places.read(txn, row.segments, copy, isGone);
-        if (failed == bfNotFound) continue;
-        if (failed) return failed;
-        copies.push_back(std::move(copy));
-    }
-    return bfTableRc(HERE, rc, DIAG_TB_FETCH, sequentialBitfiles);
+    return places.find(txn, sequentialBitfiles, id, copyOf, copies);
 }
 
 static BfRc eraseRows(tmTxnDesc* txn, const BfCopy& copy)
