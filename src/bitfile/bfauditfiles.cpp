@@ -261,8 +261,13 @@ template <typename Row> bool FileAudit<Row>::checkSegment(const File& file, cons
         control.found(BF_AUDIT_NO_VOLID_CANTFIX);
         return false;
     }
-    return ssAuditSegment(control, tables, {segment.pool, segment.volume, segment.start, segment.offset, segment.size},
-                          static_cast<SsFormat>(file.row.format), in.strategy);
+    if (!ssAuditSegment(control, tables, {segment.pool, segment.volume, segment.start, segment.offset, segment.size},
+                        static_cast<SsFormat>(file.row.format), in.strategy))
+        return false;
+    VolumeContent place = placeOf(segment); // lost with the volume's own row, it could not be made again before
+    if (!tables.find(in.contents, place) && control.found(BF_AUDIT_INTEG, BF_AUDIT_INTEG_FIX))
+        tables.insert(in.contents, place);
+    return true;
 }
 
 // Behind a missing segment nothing can be found any more.

@@ -70,8 +70,9 @@ TEST_F(EventServerTest, GetsTheEventsThatAreEnabledAndSaysWhoseTheyAre)
 {
     runOnConsole({"issue message w one"});
     EXPECT_TRUE(arrives("one"));
-    runOnConsole({"disable events eventserver kvq1497", "issue message w two", "enable events eventserver kvq1497",
-                  "issue message w three"});
+    runOnConsole({"disable events eventserver kvq1497", "issue message w two", "issue message e behind"});
+    EXPECT_TRUE(arrives("behind")); // rules count when a message is handed on
+    runOnConsole({"enable events eventserver kvq1497", "issue message w three"});
     EXPECT_TRUE(arrives("three"));
     EXPECT_EQ(run(beta.connect(), "disable events actlog kvq1497 servernames=alpha").rc, RC_OK);
     runOnConsole({"issue message w four", "issue message e five"});

@@ -241,6 +241,21 @@ TEST_P(StorageAudit, MakesAnyRowAgainThatIsLost)
     EXPECT_TRUE(canReadAll());
 }
 
+// Only the file's own rows still tell of such a place.
+TEST_P(StorageAudit, MakesAPlaceAgainOfWhichTheVolumeKnowsNothing)
+{
+    server.halt();
+    inDatabase([] {
+        const StoredTables before = readAll();
+        const auto tables =
+            isOnDisk() ? std::pair("DF.Vol.Contents", "DS.Segments") : std::pair("AF.Vol.Segments", "AS.Segments");
+        removeRow(tables.first, before.at(tables.first).back());
+        removeRow(tables.second, before.at(tables.second).back());
+        EXPECT_EQ(audit(true), 0);
+        EXPECT_EQ(differenceOf(before, readAll()), "");
+    });
+}
+
 // What is told nowhere any more stays a fault.
 TEST_P(StorageAudit, OneRunMendsAllThatCanBeMended)
 {
