@@ -68,7 +68,7 @@ static void shredAll()
 // What could not be shredded is tried again every hour.
 static int BfShredThread()
 {
-    static constexpr std::uint32_t oftenMs = 10'000;
+    static constexpr std::uint32_t oftenMs = 1000; // whether SETOPT has changed the mode
     static constexpr std::uint64_t restNs = 2 * secondNs, hourNs = 3600 * secondNs;
     for (;;) {
         {
