@@ -59,6 +59,7 @@ enum BfRc : int { // fixed: storage agents get these numbers
     bfTimeOver = 215,
     bfNotReclaimed = 216, // the pool never is
     bfDeleting = 217,     // a filespace
+    bfRetained = 250,     // archives that must be kept
 };
 
 int bfInitVars(); // start step, after the storage; 0, or the cause has been told

@@ -152,6 +152,8 @@ template <typename Row> [[nodiscard]] BfRc bfFetch(tmTxnDesc* txn, const Table<R
 // an exclusive lock they all stay locked, else none.
 [[nodiscard]] BfRc bfGetSubBitfileInfo(tmTxnDesc* txn, std::uint64_t id, LockMode mode,
                                        std::vector<AggregatedFile>& places);
+// Where its data lies, without a lock: in the aggregates that still have it, or alone.
+[[nodiscard]] BfRc bfFindPlaces(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places);
 // Of an object that lies in none. bfNotFound: it is gone, for the bitfile of that id is an aggregate, which has the id
 // of its first object and outlives it.
 [[nodiscard]] BfRc BfCheckAlone(tmTxnDesc* txn, std::uint64_t id);
@@ -236,7 +238,8 @@ struct BfLayer { // how the pools of a strategy keep their copies
     // The copy's own row comes last and goes first, for those who look without a lock.
     BfRc (*add)(tmTxnDesc* txn, const BfCopy& copy);
     BfRc (*find)(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies); // adds those that it has
-    BfRc (*erase)(tmTxnDesc* txn, const BfCopy& copy);
+    BfRc (*erase)(tmTxnDesc* txn, const BfCopy& copy,
+                  bool keepsData); // it stays where it is, for whoever adds it again
     BfRc (*setDamaged)(tmTxnDesc* txn, const BfCopy& copy, bool isDamaged);
     BfRc (*changeCluster)(tmTxnDesc* txn, const BfCluster& cluster, const BfTxn::Change& change);
     BfRc (*eraseByForce)(tmTxnDesc* txn, std::uint64_t id); // every row that names it
@@ -268,12 +271,16 @@ struct BfCandidate {
 bool BfMeansDamage(BfRc rc); // of a copy that was read; unless it has moved or was deleted meanwhile:
 // With a mark that says so, in a transaction of its own. False: that copy is there no longer.
 bool BfMarkDamaged(const BfCopy& copy);
+// The volumes that have this part of it; all of them for a length of 0.
+std::set<std::uint32_t> BfVolumesOf(const BfCopy& copy, const AggregatedFile& place = {});
+bool BfIsThere(tmTxnDesc* txn, const BfCopy& copy, const AggregatedFile& place = {}); // they can be read now
+bool bfCanReadCopy(tmTxnDesc* txn, const BfCopy& copy);                               // all of it, and it has no mark
 
 // ---- Copies that come and go ---------------------------------------------------------------------------------------
 
 // With what their pools count. Those of an aggregate have its row.
 [[nodiscard]] BfRc BfAddCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate);
-[[nodiscard]] BfRc BfEraseCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate);
+[[nodiscard]] BfRc BfEraseCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate, bool keepsData = false);
 BfUsage bfUsageOf(const BfCopy& copy, const Aggregate* aggregate);
 void bfAdd(BfUsage& sum, const BfUsage& more);
 
@@ -290,17 +297,15 @@ struct BfPlaceWanted {
 
 // ---- Restoring -----------------------------------------------------------------------------------------------------
 
-struct BfPart { // of what a bitfile is written from
-    BfCopy copy{};
-    std::vector<BfRange> ranges{}; // none: all of it
-};
-using BfUnreadable = std::set<std::pair<std::int32_t, std::uint64_t>>; // a pool, and the bitfile that it has
-// Good copies of a lost one in other pools. If none is left of the bitfile itself, there are `files`: those that it
-// still has, in their order, each of which another aggregate has, too; from active-data pools without inactive versions
-// that are not there. bfDamaged: not all of it can be read. Nothing waits here: bfLockConflict.
-[[nodiscard]] BfRc BfFindParts(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const BfUnreadable& without,
-                               std::vector<BfPart>& parts, std::vector<AggregatedFile>& files);
+using BfUnreadable = std::set<std::pair<std::int32_t, std::uint64_t>>;   // a pool, and the bitfile that it has
+bool BfIsSource(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost); // what is lost may be read from this one
+// A good copy of all of a lost bitfile. bfNotFound: there is none. Nothing waits here: bfLockConflict.
+[[nodiscard]] BfRc BfFindWhole(tmTxnDesc* txn, std::uint64_t id, const BfLost& lost, const BfUnreadable& without,
+                               BfCopy& good);
+// An active-data pool gives back what it is for. Older versions stay behind when their volume is lost.
+bool BfMayStayBehind(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const AggregatedFile& file);
 bool BfIsLost(const BfCopy& copy, const BfLost& lost);
+bool BfLiesOnLost(const BfCopy& copy, const BfLost& lost); // volumes
 // The one that counts as the pool's own; null: it has none.
 const BfCopy* BfPrimaryIn(const std::vector<BfCopy>& copies, std::int32_t pool);
 

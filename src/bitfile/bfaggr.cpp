@@ -9,6 +9,17 @@ static BfRc readPlaces(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedF
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
 }
 
+BfRc bfFindPlaces(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places)
+{
+    const BfRc rc = readPlaces(txn, id, places);
+    if (places.empty())
+        places.push_back({0, id, id, 0, 0});
+    else
+        places.erase(std::remove_if(places.begin(), places.end(), [](const auto& place) { return place.length == 0; }),
+                     places.end());
+    return rc;
+}
+
 bool bfAreSamePlaces(const std::vector<AggregatedFile>& some, const std::vector<AggregatedFile>& others)
 {
     return std::equal(some.begin(), some.end(), others.begin(), others.end(),

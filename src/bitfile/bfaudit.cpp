@@ -195,22 +195,6 @@ BfRc bfFitsAggregate(tmTxnDesc* txn, const Aggregate& aggregate, bool& fits)
     return bfOk;
 }
 
-BfRc bfHasReadableCopy(tmTxnDesc* txn, std::uint64_t object, std::int32_t pool, bool& has)
-{
-    std::vector<AggregatedFile> places;
-    has = false;
-    const BfRc found = bfGetSubBitfileInfo(txn, object, LockMode::shared, places);
-    if (found && found != bfNotFound) return found;
-    for (const AggregatedFile& place : places) {
-        if (!found && !place.length) continue;
-        std::vector<BfCopy> copies;
-        if (const BfRc rc = bfFindCopies(txn, place.aggregate, copies)) return rc;
-        has = has || std::any_of(copies.begin(), copies.end(),
-                                 [=](const BfCopy& copy) { return copy.cluster.pool != pool && !copy.isDamaged; });
-    }
-    return bfOk;
-}
-
 // Whoever stores it has it locked until then.
 BfRc bfDestroyUnknown(tmTxnDesc* txn, std::uint64_t id)
 {

@@ -32,9 +32,6 @@ struct BfAuditDepth {
 // Whether the aggregate is as large as the files in it need it to be.
 [[nodiscard]] BfRc bfFitsAggregate(tmTxnDesc* txn, const Aggregate& aggregate, bool& fits);
 
-// Whether another pool has the object, too, without a mark.
-[[nodiscard]] BfRc bfHasReadableCopy(tmTxnDesc* txn, std::uint64_t object, std::int32_t pool, bool& has);
-
 // The data of an object that the inventory does not have. What is just being stored, and is there in a moment, stays.
 [[nodiscard]] BfRc bfDestroyUnknown(tmTxnDesc* txn, std::uint64_t object);
 

@@ -7,6 +7,7 @@
 #include <deque>
 
 #include "bitfile/bf_private.h"
+#include "bitfile/bfreadable.h"
 #include "bitfile/bfreclaim.h"
 #include "bitfile/bfremote.h"
 #include "inventory/imdelete.h"
@@ -37,12 +38,12 @@ BfRc BfAddCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate)
     return aggregate ? layer->changeDeadPart(part.txn, copy, 0, bfDeadPart(*aggregate)) : bfOk;
 }
 
-BfRc BfEraseCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate)
+BfRc BfEraseCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate, bool keepsData)
 {
     const BfLayer& layer = *bfLayerOf(copy.cluster.strategy);
     if (aggregate)
         if (const BfRc rc = layer.changeDeadPart(part.txn, copy, bfDeadPart(*aggregate), 0)) return rc;
-    if (const BfRc rc = layer.erase(part.txn, copy)) return rc;
+    if (const BfRc rc = layer.erase(part.txn, copy, keepsData)) return rc;
     if (!copy.isCached) bfAdd(part.clusters[copy.cluster].less, bfUsageOf(copy, aggregate));
     return bfOk;
 }
@@ -74,15 +75,78 @@ BfRc BfOpenStore(tmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster
     }
 }
 
+// ---- Copies in other pools -----------------------------------------------------------------------------------------
+
+static bool hasGoodCopy(const std::vector<BfCopy>& copies, const BfIsAsked& isAsked)
+{
+    return std::any_of(copies.begin(), copies.end(),
+                       [&](const BfCopy& copy) { return isAsked(copy) && !copy.isDamaged; });
+}
+
+// Also when it was copied before it went into the aggregate in which it lies now.
+static BfRc hasFile(tmTxnDesc* txn, std::uint64_t file, const BfIsAsked& isAsked, bool& has)
+{
+    int rc;
+    std::vector<BfCopy> copies;
+    has = false;
+    for (const AggregatedFile& place : aggregatedFiles.scan(txn, rc, std::uint32_t{0}, file)) {
+        if (place.length == 0) continue;
+        if (const BfRc failed = bfFindCopies(txn, place.aggregate, copies)) return failed;
+        has = hasGoodCopy(copies, isAsked);
+        if (has) return bfOk;
+    }
+    return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
+}
+
+static BfRc hasCopy(tmTxnDesc* txn, std::uint64_t id, const BfIsAsked& isAsked, bool onlyActive, bool& has)
+{
+    std::vector<BfCopy> copies;
+    if (const BfRc rc = bfFindCopies(txn, id, copies)) return rc;
+    has = hasGoodCopy(copies, isAsked);
+    if (has) return bfOk;
+    int rc;
+    bool isAlone = true;
+    const auto isWanted = [=](std::uint64_t object) { return !onlyActive || AfIsActive(txn, object); };
+    for (const AggregateMember& member : aggregateMembers.scan(txn, rc, std::uint32_t{0}, id)) {
+        isAlone = false;
+        has = !isWanted(member.file);
+        if (const BfRc failed = has ? bfOk : hasFile(txn, member.file, isAsked, has)) return failed;
+        if (!has) return bfOk;
+    }
+    if (isAlone) has = !isWanted(id);
+    return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
+}
+
+BfRc bfHasCopy(tmTxnDesc* txn, std::uint64_t id, std::int32_t pool, bool& has)
+{
+    const bool onlyActive = poolTypeOf(pool) == PoolType::activeData;
+    return hasCopy(
+        txn, id, [pool](const BfCopy& copy) { return copy.cluster.pool == pool; }, onlyActive, has);
+}
+
+BfRc bfIsCopied(tmTxnDesc* txn, std::uint64_t id, bool& is)
+{
+    return hasCopy(
+        txn, id, [](const BfCopy& copy) { return poolTypeOf(copy.cluster.pool) == PoolType::copy; }, false, is);
+}
+
 // ---- Moving --------------------------------------------------------------------------------------------------------
 
 namespace
 {
+struct BfPart { // of what a bitfile is written from
+    BfCopy copy{};
+    std::vector<BfRange> ranges{}; // none: all of it
+};
 struct Made {
     BfCopy from{}, to{};
-    std::vector<BfPart> parts{};         // what is read
-    std::vector<AggregatedFile> files{}; // of an aggregate that is rebuilt, as they lay in the old one
-    bool isUnwanted = false;             // none of them is left to go there
+    std::vector<BfPart> parts{};          // what is read
+    std::vector<AggregatedFile> files{};  // of an aggregate that is rebuilt, as they lay in the old one
+    bool isUnwanted = false;              // none of them is left to go there
+    std::vector<AggregatedFile> unread{}; // of the old one, that no copy gives
+    std::set<std::uint64_t> staying{};    // in the old one: these, and what the other pool has already
+    std::size_t copies = 0;               // of the old one
+    bool hasCached = false;               // among these
     bool isRebuilt() const { return isUnwanted || !files.empty(); }
     std::uint64_t size() const // of the new one
     {
@@ -100,27 +164,36 @@ struct BfMover::State {
     const BfMoveOrder order;
     const std::string pool;    // its name
     std::deque<Made> made{};   // each stays where it is while its last data is being written
-    BfUnreadable unreadable{}; // copies from which something was to be restored
+    BfUnreadable unreadable{}; // copies from which all of something was to be restored
     bool isBroken = false;
-    const bool isRemote; // this server can read neither pool
+    const bool isRemote;            // this server can read neither pool
+    std::vector<BfUnread> unread{}; // of what was not copied
 
     BfRc find(std::uint64_t id, Made& one) const;
     BfRc findGood(std::uint64_t id, Made& one) const;
     BfRc findLocked(std::uint64_t id, Made& one) const;
     BfRc findLost(std::uint64_t id, Made& one) const;
-    BfRc chooseFiles(std::size_t copies, Made& one) const;
+    BfRc chooseFiles(Made& one) const;
+    bool mayStay() const { return order.oldCopy == BfOldCopy::stays || poolTypeOf(order.from) != PoolType::primary; }
+    BfRc listFiles(Made& one, std::vector<AggregatedFile>& files) const;
+    BfRc findReadable(Made& one) const;
+    bool maySplit(const Made& one, BfRc why) const;
+    BfRc prepare(Made& one) const;
     BfRc findBehind(const Made& one, std::vector<AggregatedFile>& behind) const;
     BfRc copy(std::uint64_t id);
     BfRc make(std::uint64_t id, Made& one);
+    BfRc makeOfReadable(Made& one);
+    BfRc write(Made& one);
     BfRc transfer(Made& one, SsStore& store);
     BfRc transferRemote(Made& one);
-    BfRc noteUnreadable(const BfCopy& copy, BfRc why);
     BfRc takeOver(const Made& one, BfMoved& moved) const;
     BfRc change(const Made& one, const std::vector<BfCopy>& copies, const Aggregate* aggregate,
                 const std::vector<AggregatedFile>& behind) const;
     BfRc replaceAggregate(const Made& one, const Aggregate& old, const std::vector<AggregatedFile>& behind,
                           bool isLast) const;
     BfRc leaveBehind(const std::vector<AggregatedFile>& behind, std::vector<AggregatedFile>& leaving) const;
+    BfRc leaveUnread(const Made& one, const BfCopy& old, const Aggregate& aggregate, bool isElsewhere,
+                     std::uint64_t& bitfile) const;
     BfRc giveBack(const BfCopy& copy) const;
 };
 
@@ -134,9 +207,11 @@ static bool isOfFilers(tmTxnDesc* txn, const std::string& pool)
     return !ssFindPool(txn, row) && !ssIsNative(row);
 }
 
+// What was deleted from a pool that shreds must not leave it.
 static BfMoveOrder allowed(tmTxnDesc* txn, BfMoveOrder order)
 {
-    order.rebuilds = order.rebuilds && bfMayRebuild(txn);
+    std::uint32_t times = 0;
+    order.rebuilds = (order.rebuilds && bfMayRebuild(txn)) || dfGetShredCount(txn, order.from, times) || times;
     return order;
 }
 
@@ -177,7 +252,7 @@ static BfRc dropInactive(tmTxnDesc* txn, bool isOnlyCopy, std::vector<Aggregated
 }
 
 // Those of an aggregate that go on, unless it goes on as it is.
-BfRc BfMover::State::chooseFiles(std::size_t copies, Made& one) const
+BfRc BfMover::State::chooseFiles(Made& one) const
 {
     const bool isForActive = poolTypeOf(order.to) == PoolType::activeData;
     Aggregate row{0, one.from.id};
@@ -186,12 +261,19 @@ BfRc BfMover::State::chooseFiles(std::size_t copies, Made& one) const
     if (const BfRc failed = bfReadAggregate(txn, row.id, one.files)) return failed;
     const std::size_t all = one.files.size();
     if (isForActive)
-        if (const BfRc failed = dropInactive(txn, copies == 1 && order.oldCopy != BfOldCopy::stays, one.files))
+        if (const BfRc failed = dropInactive(txn, one.copies == 1 && order.oldCopy != BfOldCopy::stays, one.files))
             return failed;
     one.isUnwanted = one.files.empty();
     if (one.files.size() == all && row.size <= row.logicalSize) one.files.clear();
     for (const AggregatedFile& file : one.files) one.parts[0].ranges.push_back({file.offset, file.length});
     return bfOk;
+}
+
+static void noteCopies(const std::vector<BfCopy>& copies, const BfCopy& from, Made& one)
+{
+    one.from = from;
+    one.copies = copies.size();
+    one.hasCached = std::any_of(copies.begin(), copies.end(), [](const BfCopy& copy) { return copy.isCached; });
 }
 
 BfRc BfMover::State::findLocked(std::uint64_t id, Made& one) const
@@ -200,10 +282,10 @@ BfRc BfMover::State::findLocked(std::uint64_t id, Made& one) const
     if (const BfRc rc = bfFindCopies(txn, id, copies)) return rc;
     const BfCopy* const found = BfPrimaryIn(copies, order.from);
     if (!found) return bfNotFound;
-    one.from = *found;
+    noteCopies(copies, *found, one);
     if (found->isDamaged) return bfDamaged;
     one.parts = {{*found}};
-    return chooseFiles(copies.size(), one);
+    return chooseFiles(one);
 }
 
 BfRc BfMover::State::findGood(std::uint64_t id, Made& one) const
@@ -220,20 +302,89 @@ BfRc BfMover::State::findLost(std::uint64_t id, Made& one) const
     if (const BfRc rc = bfFindCommitted(txn, id, copies, false)) return rc;
     const BfCopy* const found = BfPrimaryIn(copies, order.from);
     if (!found || !BfIsLost(*found, *order.lost)) return bfNotFound;
-    one.from = *found;
-    const BfRc rc = BfFindParts(txn, one.from, *order.lost, unreadable, one.parts, one.files);
-    return rc || !one.files.empty() ? rc : chooseFiles(copies.size(), one);
+    noteCopies(copies, *found, one);
+    BfCopy& good = one.parts.emplace_back().copy;
+    const BfRc rc = BfFindWhole(txn, id, *order.lost, unreadable, good);
+    return rc == bfNotFound ? bfDamaged : rc ? rc : chooseFiles(one);
 }
 
 BfRc BfMover::State::find(std::uint64_t id, Made& one) const
 {
     const BfRc rc = order.lost ? findLost(id, one) : findGood(id, one);
+    return rc ? rc : prepare(one);
+}
+
+BfRc BfMover::State::prepare(Made& one) const
+{
     one.to = one.from;
     one.to.stored = {};
     one.to.isDamaged = false;
-    if (rc || one.files.empty()) return rc;
-    return smAssignId(IdKind::object, one.to.id) ? bfInternal : bfOk;
+    return !one.files.empty() && smAssignId(IdKind::object, one.to.id) ? bfInternal : bfOk;
 }
+
+// ---- File by file --------------------------------------------------------------------------------------------------
+
+// Those that should go on; of what is no aggregate, itself.
+BfRc BfMover::State::listFiles(Made& one, std::vector<AggregatedFile>& files) const
+{
+    const std::uint64_t id = one.from.id;
+    if (const BfRc rc = bfReadAggregate(txn, id, files)) return rc;
+    if (files.empty()) files = {{0, id, id}};
+    if (poolTypeOf(order.to) == PoolType::activeData)
+        if (const BfRc rc = dropInactive(txn, one.copies == 1 && order.oldCopy != BfOldCopy::stays, files)) return rc;
+    const auto isThere = [&](const BfCopy& copy) { return copy.cluster.pool == order.to && copy.id != id; };
+    for (auto file = files.begin(); mayStay() && !order.lost && file != files.end();) {
+        bool has = false;
+        if (const BfRc rc = hasFile(txn, file->file, isThere, has)) return rc;
+        if (has) one.staying.insert(file->file);
+        file = has ? files.erase(file) : std::next(file);
+    }
+    return bfOk;
+}
+
+// Nothing is given up because of what others in the aggregate have lost; also a copy with a mark gives most of them.
+// Damage where files were deleted is none.
+BfRc BfMover::State::findReadable(Made& one) const
+{
+    std::vector<AggregatedFile> files;
+    if (const BfRc rc = listFiles(one, files)) return rc;
+    BfTrial trial(session, txn, [this](const BfCopy& copy) {
+        const bool isOwn = copy.cluster.pool == order.from || copy.isCached;
+        return order.lost ? BfIsSource(txn, copy, *order.lost) || (isOwn && !BfLiesOnLost(copy, *order.lost)) : isOwn;
+    });
+    BfRc answer = bfDamaged;
+    for (const AggregatedFile& file : files) {
+        BfCandidate good;
+        const BfRc rc = trial.find(file.file, good);
+        if (rc == bfCancelled || rc == bfLockConflict) return rc;
+        if (rc == bfNotFound && !order.lost) return bfLockConflict; // it has moved, or was deleted
+        if (rc == bfNotFound && BfMayStayBehind(txn, one.from, *order.lost, file)) continue;
+        if (rc && rc != bfDamaged && rc != bfNotFound) answer = rc;
+        if (rc) {
+            one.unread.push_back(file);
+            one.staying.insert(file.file);
+            continue;
+        }
+        const bool isSame = !one.parts.empty() && one.parts.back().copy.id == good.copy.id &&
+                            one.parts.back().copy.cluster.pool == good.copy.cluster.pool;
+        if (!isSame) one.parts.push_back({std::move(good.copy)});
+        if (file.length == 0) return bfOk; // all of it
+        one.files.push_back(file);
+        one.parts.back().ranges.push_back({good.place.offset, good.place.length});
+    }
+    return !one.files.empty() && (one.staying.empty() || maySplit(one, answer)) ? bfOk : answer;
+}
+
+// What stays must not be worse off there. On an offsite volume it can be well, and so it can tomorrow where it cannot
+// be read today; what is cached belongs to the whole aggregate.
+bool BfMover::State::maySplit(const Made& one, BfRc why) const
+{
+    if (mayStay()) return !order.lost;
+    const bool isGone = order.lost && BfLiesOnLost(one.from, *order.lost);
+    return !one.hasCached && (why == bfDamaged || one.copies == 1 || isGone);
+}
+
+// ---- Writing -------------------------------------------------------------------------------------------------------
 
 BfRc BfMover::State::transfer(Made& one, SsStore& store)
 {
@@ -265,23 +416,26 @@ BfRc BfMover::State::transfer(Made& one, SsStore& store)
         isBroken = true;
         return bfStorageRc(rc);
     }
-    return noteUnreadable(*source, bfStorageRc(read));
+    if (order.lost) unreadable.insert({source->cluster.pool, source->id});
+    return BfMeansDamage(bfStorageRc(read)) ? bfDamaged : bfStorageRc(read);
 }
 
-BfRc BfMover::State::noteUnreadable(const BfCopy& copy, BfRc why)
-{
-    if (BfMeansDamage(why)) {
-        if (why == bfMoved || !BfMarkDamaged(copy)) return order.lost ? bfLockConflict : bfNotFound; // it has moved
-        why = bfDamaged;
-    }
-    if (order.lost) unreadable.insert({copy.cluster.pool, copy.id});
-    return why;
-}
-
+// What is lost is read from the next copy when one fails.
 BfRc BfMover::State::copy(std::uint64_t id)
 {
     Made& one = made.emplace_back();
-    const BfRc rc = make(id, one);
+    std::size_t known;
+    BfRc rc;
+    do {
+        known = unreadable.size();
+        one = {};
+        rc = make(id, one);
+    } while (rc && !isBroken && unreadable.size() > known);
+    if (rc == bfDamaged && !isBroken && !isRemote) rc = makeOfReadable(one);
+    if (rc == bfDamaged && one.unread.empty()) one.unread = {{0, id, id}};
+    if (rc == bfDamaged)
+        for (const AggregatedFile& file : one.unread)
+            unread.push_back({file.file, id, file.length ? file.length : one.from.stored.bytes});
     if (rc) made.pop_back();
     return rc;
 }
@@ -300,26 +454,31 @@ BfRc BfMover::State::make(std::uint64_t id, Made& one)
 {
     if (const BfRc rc = find(id, one)) return rc;
     if (one.isUnwanted) return bfOk;
-    if (isRemote) return transferRemote(one);
+    return isRemote ? transferRemote(one) : write(one);
+}
+
+BfRc BfMover::State::makeOfReadable(Made& one)
+{
+    one.parts.clear();
+    one.files.clear();
+    if (const BfRc rc = findReadable(one)) return rc;
+    if (const BfRc rc = prepare(one)) return rc;
+    return write(one);
+}
+
+BfRc BfMover::State::write(Made& one)
+{
     std::unique_ptr<SsStore> store;
-    const BfPlaceWanted wanted{pool, order.from, one.to.id, one.size(), id};
+    const BfPlaceWanted wanted{pool, order.from, one.to.id, one.size(), one.from.id};
     if (const BfRc rc = BfOpenStore(txn, wanted, one.to.cluster, store)) return rc;
     return transfer(one, *store);
 }
 
-// What is lost is read from the next copy when one fails.
 BfRc BfMover::copy(std::uint64_t id)
 {
-    if (!state->part) {
-        state->isBroken = true;
-        return bfNoMemory;
-    }
-    for (BfRc failure = bfOk;;) {
-        const std::size_t known = state->unreadable.size();
-        const BfRc rc = state->copy(id);
-        if (state->isBroken || state->unreadable.size() == known) return rc == bfDamaged && failure ? failure : rc;
-        failure = rc;
-    }
+    if (state->part) return state->copy(id);
+    state->isBroken = true;
+    return bfNoMemory;
 }
 
 // ---- Taking over ---------------------------------------------------------------------------------------------------
@@ -337,7 +496,9 @@ BfRc BfMover::State::findBehind(const Made& one, std::vector<AggregatedFile>& be
     for (const AggregatedFile& file : now)
         if (!taken.erase(file.file)) behind.push_back(file);
     const bool canStay = poolTypeOf(order.to) == PoolType::activeData || (order.lost && order.lost->isInActivePools);
-    const auto isMissed = [&](const AggregatedFile& file) { return !canStay || AfIsActive(txn, file.file); };
+    const auto isMissed = [&](const AggregatedFile& file) {
+        return one.staying.count(file.file) == 0 && (!canStay || AfIsActive(txn, file.file));
+    };
     return taken.empty() && std::none_of(behind.begin(), behind.end(), isMissed) ? bfOk : bfNotFound;
 }
 
@@ -387,19 +548,49 @@ BfRc BfMover::State::change(const Made& one, const std::vector<BfCopy>& copies, 
 {
     std::size_t left = copies.size();
     for (const BfCopy& copy : copies) {
+        if (!one.staying.empty()) break; // these need them all
         const bool isOld = copy.cluster.pool == order.from && !copy.isCached;
         // Where it goes can be a copy that was left there when it migrated, or a damaged one that it replaces.
         const bool isInTheWay =
             !isOld && (copy.cluster.pool == one.to.cluster.pool || (copy.isCached && one.isRebuilt()));
-        if (isOld && order.oldCopy == BfOldCopy::isCached) {
+        if (isOld && order.oldCopy == BfOldCopy::isCached && !one.isRebuilt()) {
             if (const BfRc rc = dfKeepCached(txn, copy)) return rc;
             bfAdd(part->clusters[copy.cluster].less, bfUsageOf(copy, aggregate));
-        } else if (isInTheWay || (isOld && order.oldCopy == BfOldCopy::goes)) {
+        } else if (isInTheWay || (isOld && order.oldCopy != BfOldCopy::stays)) {
             if (const BfRc rc = BfEraseCopy(*part, copy, aggregate)) return rc;
             left--;
         }
     }
     return one.isRebuilt() ? replaceAggregate(one, *aggregate, behind, left == 0) : BfAddCopy(*part, one.to, aggregate);
+}
+
+// What no copy gives stays in its place. The others leave the aggregate; but where further pools have it, too, they
+// stay in it for these, and what is left in this pool becomes an aggregate of its own.
+BfRc BfMover::State::leaveUnread(const Made& one, const BfCopy& old, const Aggregate& aggregate, bool isElsewhere,
+                                 std::uint64_t& bitfile) const
+{
+    if (!isElsewhere) {
+        for (const AggregatedFile& file : one.files) {
+            if (const BfRc rc = bfRemove(txn, aggregatedFiles, file)) return rc;
+            if (const BfRc rc = bfRemove(txn, aggregateMembers, {0, file.aggregate, file.file})) return rc;
+            bfAdd(part->deletedFrom[aggregate.id], {1, 0, file.length});
+        }
+        return bfOk;
+    }
+    BfCopy rest = old;
+    if (smAssignId(IdKind::object, rest.id)) return bfInternal;
+    if (const BfRc rc = bfLockId(txn, BfLock::bitfile, rest.id, LockMode::exclusive, false)) return rc;
+    bitfile = rest.id;
+    Aggregate row{0, rest.id, aggregate.size, 0, static_cast<std::uint32_t>(one.unread.size())};
+    std::vector<AggregatedFile> files = one.unread;
+    for (AggregatedFile& file : files) {
+        file.aggregate = row.id;
+        row.logicalSize += file.length;
+    }
+    if (const BfRc rc = BfEraseCopy(*part, old, &aggregate, true)) return rc;
+    if (const BfRc rc = bfRecordAggregate(txn, row, files)) return rc;
+    if (const BfRc rc = BfAddCopy(*part, rest, &row)) return rc;
+    return bfLayerOf(rest.cluster.strategy)->setDamaged(txn, rest, true);
 }
 
 // bfNotFound, bfLockConflict: nothing has changed yet.
@@ -422,8 +613,11 @@ BfRc BfMover::State::takeOver(const Made& one, BfMoved& moved) const
     if (one.isRebuilt() && (found || !hasAll))
         if (const BfRc rc = found ? found : findBehind(one, behind)) return rc;
 
-    const BfRc rc = change(one, copies, found ? nullptr : &row, behind);
+    std::uint64_t unreadIn = id;
+    BfRc rc = change(one, copies, found ? nullptr : &row, behind);
+    if (!rc && !one.unread.empty() && !mayStay()) rc = leaveUnread(one, *old, row, copies.size() > 1, unreadIn);
     if (rc) return rc == bfNotFound || rc == bfLockConflict ? bfInternal : rc; // half of it is done
+    for (const AggregatedFile& file : one.unread) moved.unread.push_back({file.file, unreadIn, file.length});
     moved.bitfiles++;
     moved.files += one.isRebuilt() ? one.files.size() : found ? 1 : row.files;
     moved.bytes += one.from.takes();
@@ -439,6 +633,7 @@ BfRc BfMover::finish(BfMoved& moved)
 {
     if (const SsRc rc = ssFinishStores(state->txn)) return bfStorageRc(rc);
     ssBeginForce(state->txn);
+    moved.unread = state->unread;
     for (const Made& one : state->made) {
         BfRc rc = state->takeOver(one, moved);
         if (rc == bfNotFound || rc == bfLockConflict) {
@@ -448,61 +643,4 @@ BfRc BfMover::finish(BfMoved& moved)
         if (rc) return rc;
     }
     return bfOk;
-}
-
-// ---- Copies in other pools -----------------------------------------------------------------------------------------
-
-using IsPool = std::function<bool(std::int32_t pool)>;
-
-static bool hasGoodCopy(const std::vector<BfCopy>& copies, const IsPool& isPool)
-{
-    return std::any_of(copies.begin(), copies.end(),
-                       [&](const BfCopy& copy) { return isPool(copy.cluster.pool) && !copy.isDamaged; });
-}
-
-// Also when it was copied before it went into the aggregate in which it lies now.
-static BfRc hasFile(tmTxnDesc* txn, std::uint64_t file, const IsPool& isPool, bool& has)
-{
-    int rc;
-    std::vector<BfCopy> copies;
-    has = false;
-    for (const AggregatedFile& place : aggregatedFiles.scan(txn, rc, std::uint32_t{0}, file)) {
-        if (place.length == 0) continue;
-        if (const BfRc failed = bfFindCopies(txn, place.aggregate, copies)) return failed;
-        has = hasGoodCopy(copies, isPool);
-        if (has) return bfOk;
-    }
-    return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
-}
-
-static BfRc hasCopy(tmTxnDesc* txn, std::uint64_t id, const IsPool& isPool, bool onlyActive, bool& has)
-{
-    std::vector<BfCopy> copies;
-    if (const BfRc rc = bfFindCopies(txn, id, copies)) return rc;
-    has = hasGoodCopy(copies, isPool);
-    if (has) return bfOk;
-    int rc;
-    bool isAlone = true;
-    const auto isWanted = [=](std::uint64_t object) { return !onlyActive || AfIsActive(txn, object); };
-    for (const AggregateMember& member : aggregateMembers.scan(txn, rc, std::uint32_t{0}, id)) {
-        isAlone = false;
-        has = !isWanted(member.file);
-        if (const BfRc failed = has ? bfOk : hasFile(txn, member.file, isPool, has)) return failed;
-        if (!has) return bfOk;
-    }
-    if (isAlone) has = !isWanted(id);
-    return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
-}
-
-BfRc bfHasCopy(tmTxnDesc* txn, std::uint64_t id, std::int32_t pool, bool& has)
-{
-    const bool onlyActive = poolTypeOf(pool) == PoolType::activeData;
-    return hasCopy(
-        txn, id, [pool](std::int32_t one) { return one == pool; }, onlyActive, has);
-}
-
-BfRc bfIsCopied(tmTxnDesc* txn, std::uint64_t id, bool& is)
-{
-    return hasCopy(
-        txn, id, [](std::int32_t pool) { return poolTypeOf(pool) == PoolType::copy; }, false, is);
 }

@@ -32,10 +32,14 @@ struct BfMoveOrder {
     const BfLost* lost = nullptr; // only that is written anew, from its copies; must outlive the order
 };
 
+struct BfUnread { // an object, and where it lies
+    std::uint64_t id = 0, bitfile = 0, bytes = 0;
+};
 struct BfMoved {
     std::uint64_t files = 0, bytes = 0, bitfiles = 0;
     std::uint64_t rebuilt = 0, rebuiltFiles = 0, bytesBefore = 0, bytesAfter = 0; // aggregates without deleted files
     std::vector<std::uint64_t> left{}; // bitfiles that somebody has changed since they were copied, or changes now
+    std::vector<BfUnread> unread{};    // that stay where they were, for no copy gives them
 };
 
 class BfMover // of one transaction
@@ -47,7 +51,8 @@ public:
     BfMover& operator=(const BfMover&) = delete;
 
     // bfNotFound: it lies there no longer, or is not lost. bfLockConflict: somebody changes it. bfDamaged: it has a
-    // mark now that says so, or no good copy is left of what is lost.
+    // mark now that says so, or no good copy is left of what is lost. Of a damaged aggregate those files go that can
+    // be read; the others stay.
     [[nodiscard]] BfRc copy(std::uint64_t id);
     bool canGoOn() const; // with others, after one that was not copied
     [[nodiscard]] BfRc finish(BfMoved& moved);
@@ -68,6 +73,7 @@ struct BfRestorable {
     bool isCached = false; // the pool can do without it
     BfVolumes volumes{};   // on which the pool has it
     BfVolumes sources{};   // that must be read for it; none: it cannot be restored
+    BfVolumes away{};      // that have what nobody else has, and cannot be read
     BfOrder order{};       // in which that is fastest
 };
 // bfNotFound: it is not lost. bfLockConflict: somebody changes it.

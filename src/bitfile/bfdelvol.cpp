@@ -1,6 +1,9 @@
 #include "bitfile/bfdelvol.h"
 
 #include "bitfile/bf_private.h"
+#include "bitfile/bfquery.h"
+#include "inventory/imdelete.h"
+#include "inventory/imretention.h"
 
 static BfRc lockCopies(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies)
 {
@@ -13,7 +16,8 @@ BfRc bfDeleteCachedCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id)
     std::vector<BfCopy> copies;
     if (const BfRc rc = lockCopies(txn, id, copies)) return rc;
     for (const BfCopy& copy : copies)
-        if (copy.isCached && copy.cluster.pool == pool) return bfLayerOf(copy.cluster.strategy)->erase(txn, copy);
+        if (copy.isCached && copy.cluster.pool == pool)
+            return bfLayerOf(copy.cluster.strategy)->erase(txn, copy, false);
     return bfNotFound;
 }
 
@@ -30,6 +34,18 @@ static BfRc eraseCopy(BfTxn& part, const BfCopy& copy, bool isLast)
     return rc ? rc : bfForgetAggregate(part.txn, row, files);
 }
 
+BfRc bfCheckRetention(tmTxnDesc* txn, std::uint64_t id)
+{
+    std::vector<std::uint64_t> objects;
+    const BfRc found = bfResolveSuperBitfile(txn, id, objects);
+    if (found && found != bfNotFound) return found;
+    for (const std::uint64_t object : objects) {
+        const ImRc rc = imCheckRetention(txn, object);
+        if (rc && rc != imNotFound) return rc == imNoRetention ? bfRetained : imBfRcOf(rc);
+    }
+    return bfOk;
+}
+
 BfRc bfDeleteBitfileCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id)
 {
     BfTxn* const part = BfParticipate(txn);
@@ -37,6 +53,7 @@ BfRc bfDeleteBitfileCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id)
     if (!part) return bfNoMemory;
     if (poolTypeOf(pool) == PoolType::primary) return bfInternal; // the objects would be without data
     if (const BfRc rc = lockCopies(txn, id, copies)) return rc;
+    if (const BfRc rc = bfCheckRetention(txn, id)) return rc;
     for (const BfCopy& copy : copies)
         if (copy.cluster.pool == pool) {
             part->lessCopiedTo.insert(pool);

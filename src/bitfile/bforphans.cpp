@@ -123,8 +123,8 @@ BfRc OrphanStep::forget(const SequentialBitfile& copy)
 BfRc OrphanStep::remove(const BfCopy& copy)
 {
     const std::int32_t pool = copy.cluster.pool;
-    if (repairs)
-        if (const BfRc rc = bfDeleteBitfileCopy(txn, pool, copy.id)) return rc;
+    const BfRc rc = repairs ? bfDeleteBitfileCopy(txn, pool, copy.id) : bfOk;
+    if (rc) return rc == bfRetained ? bfOk : rc;
     outPrintf(nullptr,
               repairs ? "Repair Orphans: Deleted bitfile %s in pool %d.~"
                       : "Repair Orphans: Bitfile %s deleted, pool %d.~",

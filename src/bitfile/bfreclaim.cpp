@@ -240,7 +240,7 @@ BfRc ReclaimAudit::hasSoundCopy(const Finding& finding, const AggregatedFile& fi
         if (const BfRc rc = bfFindCopies(txn, place.aggregate, copies)) return rc;
         if (const BfRc rc = findAggregate(txn, place.aggregate, aggregate)) return rc;
         has = has || std::any_of(copies.begin(), copies.end(), [&](const BfCopy& copy) {
-                  return !isPrimary(copy) && !copy.isDamaged && hasRightSize(copy, aggregate);
+                  return !isPrimary(copy) && bfCanReadCopy(txn, copy) && hasRightSize(copy, aggregate);
               });
     }
     return bfOk;
@@ -265,7 +265,7 @@ BfRc ReclaimAudit::examineCopies(Finding& finding, bool& isSuspect) const
         const BfRc rc = stays           ? bfSetDamaged(changes, pool, copy.id, true, hasChanged)
                         : copy.isCached ? bfDeleteCachedCopy(changes, pool, copy.id)
                                         : bfDeleteBitfileCopy(changes, pool, copy.id);
-        if (rc && rc != bfNotFound) return rc;
+        if (rc && rc != bfNotFound && rc != bfRetained) return rc;
         finding.isMarked = finding.isMarked || (stays && !rc);
     }
     isSuspect = finding.isMarked;

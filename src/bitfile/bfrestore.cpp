@@ -3,14 +3,14 @@
 #include "bitfile/bf_private.h"
 #include "bitfile/bfcopy.h"
 
-static bool liesOn(const BfVolumes& volumes, const BfCopy& copy)
+bool BfLiesOnLost(const BfCopy& copy, const BfLost& lost)
 {
     const std::vector<SsSegment>& segments = copy.stored.segments;
     return std::any_of(segments.begin(), segments.end(),
-                       [&volumes](const SsSegment& segment) { return volumes.count(segment.volume) > 0; });
+                       [&lost](const SsSegment& segment) { return lost.volumes.count(segment.volume) > 0; });
 }
 
-bool BfIsLost(const BfCopy& copy, const BfLost& lost) { return copy.isDamaged || liesOn(lost.volumes, copy); }
+bool BfIsLost(const BfCopy& copy, const BfLost& lost) { return copy.isDamaged || BfLiesOnLost(copy, lost); }
 
 const BfCopy* BfPrimaryIn(const std::vector<BfCopy>& copies, std::int32_t pool)
 {
@@ -21,113 +21,79 @@ const BfCopy* BfPrimaryIn(const std::vector<BfCopy>& copies, std::int32_t pool)
 
 // ---- Good copies ---------------------------------------------------------------------------------------------------
 
-namespace
-{
-struct Search {
-    tmTxnDesc* const txn;
-    const BfLost& lost;
-    const BfUnreadable& without;
-
-    bool isGood(const BfCopy& copy) const
-    {
-        const std::int32_t pool = copy.cluster.pool;
-        return isAsked(copy) && !copy.isDamaged && without.count({pool, copy.id}) == 0;
-    }
-    bool isAsked(const BfCopy& copy) const;
-    // bfNotFound: there is none; bfDamaged: none of them can be read.
-    BfRc find(const std::vector<AggregatedFile>& places, BfCandidate& good) const;
-    BfRc findFile(std::uint64_t id, BfCandidate& good) const;
-};
-} // namespace
-
-bool bfCanReadVolume(tmTxnDesc* txn, std::uint32_t id)
-{
-    VolumeName name{id};
-    VolumeStatus status;
-    if (volumeNames.fetch(txn, name)) return false;
-    PoolVolume volume{name.name};
-    if (poolVolumes.fetch(txn, volume) || ssGetVolumeStatus(txn, volume, status)) return false;
-    return status.state != VolumeState::offline && status.access <= VolumeAccess::readOnly;
-}
-
-bool Search::isAsked(const BfCopy& copy) const
+bool BfIsSource(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost)
 {
     const std::int32_t pool = copy.cluster.pool;
-    const std::vector<SsSegment>& segments = copy.stored.segments;
-    if (lost.isOffsite)
-        return std::all_of(segments.begin(), segments.end(),
-                           [this](const SsSegment& segment) { return bfCanReadVolume(txn, segment.volume); });
     const PoolType type = lost.isInActivePools ? PoolType::activeData : PoolType::copy;
+    if (lost.isOffsite) return BfIsThere(txn, copy);
     if (lost.otherFormats.count(pool)) return false;
     return lost.copyPool ? pool == lost.copyPool : poolTypeOf(pool) == type;
 }
 
-BfRc Search::find(const std::vector<AggregatedFile>& places, BfCandidate& good) const
+BfRc BfFindWhole(tmTxnDesc* txn, std::uint64_t id, const BfLost& lost, const BfUnreadable& without, BfCopy& good)
 {
     std::vector<BfCandidate> found;
-    BfRc answer = bfNotFound;
-    if (const BfRc rc = bfFindCandidates(txn, places, found, false)) return rc;
+    if (const BfRc rc = bfFindCandidates(txn, {{0, id, id}}, found, false)) return rc;
     for (BfCandidate& one : found) {
-        if (isAsked(one.copy)) answer = bfDamaged;
-        if (!isGood(one.copy)) continue;
-        good = std::move(one);
+        if (!BfIsSource(txn, one.copy, lost) || without.count({one.copy.cluster.pool, id})) continue;
+        if (!bfCanReadCopy(txn, one.copy)) continue;
+        good = std::move(one.copy);
         return bfOk;
     }
-    return answer;
+    return bfNotFound;
 }
 
-BfRc Search::findFile(std::uint64_t id, BfCandidate& good) const
+bool BfMayStayBehind(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const AggregatedFile& file)
 {
-    int rc;
-    std::vector<AggregatedFile> places;
-    for (const AggregatedFile& place : aggregatedFiles.scan(txn, rc, std::uint32_t{0}, id))
-        if (place.length) places.push_back(place); // else it was deleted there
-    return rc ? bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles) : find(places, good);
-}
-
-// An active-data pool gives back what it is for. Older versions stay behind when their volume is lost.
-static bool mayStayBehind(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const AggregatedFile& file)
-{
-    return lost.isInActivePools && liesOn(lost.volumes, copy) && !AfIsActive(txn, file.file);
-}
-
-BfRc BfFindParts(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const BfUnreadable& without,
-                 std::vector<BfPart>& parts, std::vector<AggregatedFile>& files)
-{
-    BfCandidate good;
-    const Search search{txn, lost, without};
-    const BfRc whole = search.find({{0, copy.id, copy.id}}, good);
-    if (!whole) parts.push_back({std::move(good.copy)});
-    if (whole != bfDamaged && whole != bfNotFound) return whole;
-    std::vector<AggregatedFile> all;
-    if (const BfRc rc = bfReadAggregate(txn, copy.id, all)) return rc;
-    for (const AggregatedFile& file : all) {
-        const BfRc rc = search.findFile(file.file, good);
-        if (rc == bfNotFound && mayStayBehind(txn, copy, lost, file)) continue;
-        if (rc) return rc == bfNotFound ? bfDamaged : rc;
-        files.push_back(file);
-        const bool isSame = !parts.empty() && parts.back().copy.id == good.copy.id &&
-                            parts.back().copy.cluster.pool == good.copy.cluster.pool;
-        if (!isSame) parts.push_back({std::move(good.copy)});
-        parts.back().ranges.push_back({good.place.offset, good.place.length});
-    }
-    return files.empty() ? bfDamaged : bfOk;
+    return lost.isInActivePools && BfLiesOnLost(copy, lost) && !AfIsActive(txn, file.file);
 }
 
 // ---- What a restore has to do --------------------------------------------------------------------------------------
 
-static BfRc describeSources(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, BfRestorable& found)
+static void addSource(const BfCandidate& from, BfRestorable& found)
 {
-    std::vector<BfPart> parts;
-    std::vector<AggregatedFile> files;
-    const BfRc rc = BfFindParts(txn, copy, lost, {}, parts, files);
-    if (rc) return rc == bfDamaged ? bfOk : rc;
-    if (!files.empty()) found.files = static_cast<std::uint32_t>(files.size());
-    for (const BfPart& part : parts)
-        for (const SsSegment& segment : part.copy.stored.segments) found.sources.insert(segment.volume);
-    const std::vector<SsSegment>& segments = parts.front().copy.stored.segments;
-    if (!segments.empty())
+    const std::vector<SsSegment>& segments = from.copy.stored.segments;
+    if (found.sources.empty() && !segments.empty())
         found.order = {segments[0].volume, (std::uint64_t{segments[0].start} << 32) + segments[0].offset, 0};
+    found.sources.merge(BfVolumesOf(from.copy, from.place));
+}
+
+// One with a mark will do: most of its files can still be read.
+static BfRc describeSource(tmTxnDesc* txn, const std::vector<AggregatedFile>& places, const BfLost& lost,
+                           BfRestorable& found, std::uint32_t& files)
+{
+    BfVolumes away;
+    std::vector<BfCandidate> candidates;
+    if (const BfRc rc = bfFindCandidates(txn, places, candidates, false)) return rc;
+    for (const BfCandidate& one : candidates) {
+        if (!BfIsSource(txn, one.copy, lost)) continue;
+        if (BfIsThere(txn, one.copy, one.place)) {
+            addSource(one, found);
+            files++;
+            return bfOk;
+        }
+        away.merge(BfVolumesOf(one.copy, one.place));
+    }
+    found.away.merge(away);
+    return bfOk;
+}
+
+static BfRc describeSources(tmTxnDesc* txn, std::uint64_t id, const BfLost& lost, BfRestorable& found)
+{
+    BfCopy whole;
+    std::uint32_t files = 0;
+    std::vector<AggregatedFile> all;
+    const BfRc rc = BfFindWhole(txn, id, lost, {}, whole);
+    if (!rc) addSource({{}, whole}, found);
+    if (rc != bfNotFound) return rc;
+    if (const BfRc failed = bfReadAggregate(txn, id, all)) return failed;
+    if (all.empty()) return describeSource(txn, {{0, id, id}}, lost, found, files);
+    for (const AggregatedFile& file : all) {
+        std::vector<AggregatedFile> places;
+        if (const BfRc failed = bfFindPlaces(txn, file.file, places)) return failed;
+        if (const BfRc failed = describeSource(txn, places, lost, found, files)) return failed;
+    }
+    if (files) found.files = files;
     return bfOk;
 }
 
@@ -145,7 +111,7 @@ BfRc bfFindRestorable(tmTxnDesc* txn, std::int32_t pool, const BfLost& lost, std
     found.files = row.files;
     found.isCached = copy->isCached;
     for (const SsSegment& segment : copy->stored.segments) found.volumes.insert(segment.volume);
-    return copy->isCached ? bfOk : describeSources(txn, *copy, lost, found);
+    return copy->isCached ? bfOk : describeSources(txn, id, lost, found);
 }
 
 BfRc bfFindDamaged(tmTxnDesc* txn, std::int32_t pool, std::vector<std::uint64_t>& bitfiles)

@@ -24,6 +24,7 @@ static constexpr std::pair<BfRc, ImRc> sameAnswers[] = {
     {bfNoMemory, imNoMemory},
     {bfNoLogSpace, imNoLogSpace},
     {bfNoDbSpace, imNoDbSpace},
+    {bfRetained, imRetained},
 };
 
 ImRc imRcOf(BfRc rc)

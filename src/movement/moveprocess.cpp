@@ -65,7 +65,6 @@ BfRc MoveProcess::move(MoveBatch& batch)
     tmTxn txn(HERE);
     if (!txn) return bfNoMemory;
     BfMover mover(session, txn, batch.order);
-    std::vector<MoveItem> damaged;
     BfRc rc = bfOk;
     const std::uint64_t latest = clockMonotonicNs() + longestNs;
     auto next = batch.items.begin();
@@ -74,7 +73,6 @@ BfRc MoveProcess::move(MoveBatch& batch)
         rc = copy(mover, item);
         if (!mover.canGoOn()) return rc;
         if (rc && !isOfOne(rc)) break;
-        if (rc == bfDamaged) damaged.push_back(item);
         if (rc) noteRefusal(item.id, std::exchange(rc, bfOk));
     }
     (void)POINT("movement.beforeCommit");
@@ -86,7 +84,7 @@ BfRc MoveProcess::move(MoveBatch& batch)
     batch.items.erase(batch.items.begin(), next);
     count(moved);
     for (const std::uint64_t id : moved.left) noteRefusal(id, bfLockConflict);
-    for (const MoveItem& item : damaged) noteDamaged(item);
+    for (const BfUnread& one : moved.unread) noteUnread(one);
     if (!rc && moved.files == 0 && pkDelayThread(pauseMs)) return bfCancelled;
     return rc;
 }
@@ -100,17 +98,22 @@ void MoveProcess::noteRefusal(std::uint64_t bitfile, BfRc why)
     if (why != bfNotFound && why != bfDamaged) refusal = why;
 }
 
+void MoveProcess::noteUnread(const BfUnread& one)
+{
+    tmTxn txn(HERE);
+    ImObjectNames names;
+    passedOver.insert(one.bitfile);
+    badFiles++;
+    badBytes += one.bytes;
+    if (txn && imResolveObject(txn, one.id, names) == imOk) tellDamaged(names, one.bitfile);
+}
+
 void MoveProcess::noteDamaged(const MoveItem& item)
 {
     tmTxn txn(HERE);
     std::vector<std::uint64_t> objects;
     if (!txn || (bfResolveSuperBitfile(txn, item.id, objects) != bfOk && objects.empty())) return;
-    badFiles += objects.size();
-    badBytes += item.size;
-    for (const std::uint64_t id : objects) {
-        ImObjectNames names;
-        if (imResolveObject(txn, id, names) == imOk) tellDamaged(names, item.id);
-    }
+    for (const std::uint64_t id : objects) noteUnread({id, item.id, item.size / objects.size()});
 }
 
 // ---- Restores of clients -------------------------------------------------------------------------------------------

@@ -124,6 +124,7 @@ private:
     [[nodiscard]] BfRc copy(BfMover& mover, const MoveItem& item);
     void count(const BfMoved& moved);
     void noteRefusal(std::uint64_t bitfile, BfRc why);
+    void noteUnread(const BfUnread& one);
     void noteDamaged(const MoveItem& item);
 
     BfSession session;

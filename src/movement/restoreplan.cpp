@@ -62,6 +62,7 @@ BfRc RestorePlan::add(tmTxnDesc* txn, std::uint64_t id, bool isDamaged, Content&
         if (isDamaged && content.damaged.insert(volume).second)
             BfTellVolume(txn, out, BF_VOLUME_DAMAGED_BITFILE, volume);
     MoveFigures& figures = content.totals.figures;
+    (void)canRead(txn, found.away, content); // these are told
     if (!found.sources.empty() && canRead(txn, found.sources, content)) {
         content.jobs[found.order.volume].push_back({found.order, {id, found.size}});
         figures.files += found.files;

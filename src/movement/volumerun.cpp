@@ -410,6 +410,18 @@ bool BfFindVolumes(tmTxnDesc* txn, const StoragePool& pool, std::vector<Candidat
     return rc == tbOk;
 }
 
+// A copy pool has other copies of what goes on from such a volume to one that cannot be read. So both are emptied
+// alike.
+static void addToOffsite(tmTxnDesc* txn, std::vector<Candidate>& found)
+{
+    for (Candidate& one : found) {
+        BfVolumes others;
+        if (one.status.access > VolumeAccess::readOnly || AfGetSpanningVolumes(txn, one.volume.id, others)) continue;
+        if (!std::all_of(others.begin(), others.end(), [txn](std::uint32_t id) { return bfCanReadVolume(txn, id); }))
+            one.status.access = VolumeAccess::offsite;
+    }
+}
+
 // Only sequential ones stay that hold data and can be read.
 static void dropUseless(std::vector<Candidate>& found)
 {
@@ -483,6 +495,7 @@ BfRc bfBeginStgPoolReclamation(const ReclamationRequest& request)
         if (!request.threshold && pool.reclaimPct == 100 && !pool.reclamationType) return bfNotReclaimed;
         if (const BfRc rc = findTarget(txn, pool, target)) return rc;
         if (!BfFindVolumes(txn, pool, all)) return bfInternal;
+        if (poolTypeOf(pool.id) != PoolType::primary) addToOffsite(txn, all);
     }
     found = all;
     dropUseless(found);

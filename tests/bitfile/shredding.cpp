@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <filesystem>
 #include <random>
 #include <set>
 
@@ -110,14 +111,15 @@ struct ShreddingPool : PoolFixture, testing::Test {
     }
 
     // The objects of which anything is left in the files.
-    std::set<std::uint64_t> found() const
+    std::set<std::uint64_t> found() const { return foundIn({engine.folder / "one", engine.folder / "two"}); }
+    static std::set<std::uint64_t> foundIn(const std::vector<std::string>& names)
     {
         std::set<std::uint64_t> ids;
-        for (const char* const name : {"one", "two"}) {
+        for (const std::string& name : names) {
             File file;
             std::string bytes(9 << 20, 0);
             std::size_t got = 0;
-            EXPECT_EQ(file.open(engine.folder / name, fileRead), 0);
+            EXPECT_EQ(file.open(name, fileRead), 0);
             EXPECT_EQ(file.readAt(0, std::as_writable_bytes(std::span(bytes)), got), 0);
             for (std::size_t at = 0; (at = bytes.find("<object ", at)) != std::string::npos; at += 8)
                 if (bytes.compare(at + 15, 1, ">") == 0) ids.insert(std::strtoull(bytes.c_str() + at + 8, nullptr, 10));
@@ -202,6 +204,7 @@ TEST_F(ShreddingPool, KeepsNothingOfWhatHasGone)
     for (const std::size_t i : {1, 3, 4}) expectWhole(some[i]);
     expectNoBlockLost();
 
+    destroy(some[3]);
     bool isThere = false; // now they move to another pool, unless their last retrieval is just being noted
     while (!isThere) {
         std::vector<AggregatedFile> places;
@@ -214,9 +217,13 @@ TEST_F(ShreddingPool, KeepsNothingOfWhatHasGone)
         isThere = txn.end() == tmOk && moved.left.empty();
     }
     EXPECT_EQ(found().size(), 3u);
+    std::vector<std::string> files;
+    for (const auto& file : std::filesystem::directory_iterator(std::string(engine.folder / "files")))
+        files.push_back(file.path());
+    EXPECT_EQ(foundIn(files), Ids({some[1], some[4]})); // what is deleted never gets there
     shredAll();
     EXPECT_EQ(found(), Ids());
-    for (const std::size_t i : {1, 3, 4}) expectWhole(some[i]);
+    for (const std::size_t i : {1, 4}) expectWhole(some[i]);
 }
 
 TEST_F(ShreddingPool, KeepsNothingOfAStoreThatWasKilled)

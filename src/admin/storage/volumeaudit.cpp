@@ -3,6 +3,7 @@
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfaudit.h"
 #include "bitfile/bfdelvol.h"
+#include "bitfile/bfreadable.h"
 #include "bitfile/bfshred.h"
 #include "inventory/imdelete.h"
 #include "inventory/imresolve.h"
@@ -129,35 +130,51 @@ bool VolumeAudit::isPassedOver(const BfContent& bitfile, BfRc& rc)
     return true;
 }
 
-static bool isPrimary(const BfContent& bitfile) { return poolTypeOf(bitfile.pool) == PoolType::primary; }
+// The objects go with it: not of what lies in a copy pool, nor of what has migrated and is still cached.
+static bool isPrimary(const BfContent& bitfile)
+{
+    return poolTypeOf(bitfile.pool) == PoolType::primary && !bitfile.isCached;
+}
 
-// In a copy pool the objects stay, and their copy goes as a whole if nothing is lost with it: it can be made again.
+// The objects stay, and their copy goes as a whole if all of them can be read elsewhere: it can be made again.
 BfRc VolumeAudit::decideCopy(const BfContent& bitfile, std::vector<Audited>& objects)
 {
-    bool goes = options.fixes();
+    const auto isBad = [](const Audited& object) { return object.isBad(); };
+    bool goes = options.fixes() && std::any_of(objects.begin(), objects.end(), isBad);
+    if (goes && !bitfile.isCached) {
+        const BfRc rc = bfCheckRetention(txn, bitfile.id);
+        if (rc && rc != bfRetained) return rc;
+        goes = !rc;
+    }
+    BfTrial others(session, txn, bfOthersThan(bitfile.pool, bitfile.id));
     for (const Audited& object : objects) {
         if (object.health == BfHealth::unreadable && !options.forcesDeletion) goes = false;
         if (!goes || object.health == BfHealth::unknown || (object.isBad() && options.forcesDeletion)) continue;
-        if (const BfRc rc = bfHasReadableCopy(txn, object.id, bitfile.pool, goes)) return rc;
+        const BfRc rc = others.find(object.id);
+        if (rc == bfCancelled) return rc;
+        goes = !rc;
     }
     for (Audited& object : objects) object.stays = object.isBad() && !goes;
     return bfOk;
 }
 
-// What can still be read elsewhere stays, and what must be kept; also what a disk refuses to read now: it may be in
-// order again tomorrow. Of a copy that has migrated to another pool nothing is lost with it.
+// What another copy gives stays, or may give when it is back, and what must be kept; also what a disk refuses to read
+// now: it may be in order again tomorrow.
 BfRc VolumeAudit::decide(const BfContent& bitfile, std::vector<Audited>& objects)
 {
     if (!isPrimary(bitfile)) return decideCopy(bitfile, objects);
+    BfTrial others(session, txn, bfOthersThan(bitfile.pool, bitfile.id));
     for (Audited& object : objects) {
         if (!object.isBad()) continue;
         object.stays = !options.fixes() || (object.health == BfHealth::unreadable && !options.forcesDeletion);
-        if (object.stays || bitfile.isCached || object.health == BfHealth::unknown) continue;
+        if (object.stays || object.health == BfHealth::unknown) continue;
         const ImRc kept = imCheckRetention(txn, object.id);
         object.stays = kept == imRetained;
         if (object.stays || options.forcesDeletion) continue;
         if (const BfRc rc = unlessGone(kept == imNoRetention ? imOk : kept)) return rc;
-        if (const BfRc rc = bfHasReadableCopy(txn, object.id, bitfile.pool, object.stays)) return rc;
+        const BfRc rc = others.find(object.id);
+        if (rc == bfCancelled) return rc;
+        object.stays = rc != bfNotFound && rc != bfDamaged;
     }
     return bfOk;
 }
@@ -180,7 +197,6 @@ void VolumeAudit::tell(const Audited& object)
 
 BfRc VolumeAudit::correct(tmTxnDesc* changes, const BfContent& bitfile, const std::vector<Audited>& objects)
 {
-    if (bitfile.isCached) return bfDeleteCachedCopy(changes, bitfile.pool, bitfile.id);
     for (const Audited& object : objects) {
         std::uint32_t gone = 0;
         ImRc rc = imOk;
@@ -193,7 +209,8 @@ BfRc VolumeAudit::correct(tmTxnDesc* changes, const BfContent& bitfile, const st
             if (const BfRc failed = bfDestroyUnknown(changes, object.id)) return failed;
     }
     if (isPrimary(bitfile) || !countBad(objects, false)) return bfOk;
-    return bfDeleteBitfileCopy(changes, bitfile.pool, bitfile.id);
+    return bitfile.isCached ? bfDeleteCachedCopy(changes, bitfile.pool, bitfile.id)
+                            : bfDeleteBitfileCopy(changes, bitfile.pool, bitfile.id);
 }
 
 // A mark also when nothing is to be repaired, so that clients get another copy.

@@ -46,7 +46,7 @@ static BfRc dfFind(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies
     return dfPlaces.find(txn, diskBitfiles, id, copyOf, copies);
 }
 
-static BfRc eraseRows(tmTxnDesc* txn, const BfCopy& copy)
+static BfRc eraseRows(tmTxnDesc* txn, const BfCopy& copy, bool keepsData)
 {
     const BfCluster& in = copy.cluster;
     DiskBitfile row{thisServer, copy.id, in.pool};
@@ -57,14 +57,15 @@ static BfRc eraseRows(tmTxnDesc* txn, const BfCopy& copy)
         return rc;
     }
     if (const BfRc rc = bfRemove(txn, diskBitfiles, row)) return rc;
+    if (keepsData) return dfPlaces.forget(txn, copy);
     std::uint32_t times = 0;
     if (const BfRc rc = dfGetShredCount(txn, in.pool, times)) return rc;
     return times ? dfLeaveToShred(txn, copy, times) : dfPlaces.erase(txn, copy);
 }
 
-static BfRc dfErase(tmTxnDesc* txn, const BfCopy& copy)
+static BfRc dfErase(tmTxnDesc* txn, const BfCopy& copy, bool keepsData)
 {
-    const BfRc rc = eraseRows(txn, copy);
+    const BfRc rc = eraseRows(txn, copy, keepsData);
     return rc == bfNotFound ? bfInternal : rc; // the rows belong together
 }
 

@@ -266,6 +266,7 @@ BfRc Pass::rebuild(const ShredEntry& entry)
         if (!rc)
             if (const BfRc failed = mover.finish(moved)) return failed;
         if (!moved.left.empty()) return bfLockConflict;
+        if (!moved.unread.empty()) return bfDamaged;
     }
     const BfRc rc = bfRemove(txn, shredList, entry);
     if (rc && rc != bfNotFound) return rc;

@@ -53,7 +53,7 @@ static BfRc afFind(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies
     return places.find(txn, sequentialBitfiles, id, copyOf, copies);
 }
 
-static BfRc eraseRows(tmTxnDesc* txn, const BfCopy& copy)
+static BfRc eraseRows(tmTxnDesc* txn, const BfCopy& copy, bool keepsData)
 {
     const auto count = static_cast<std::uint32_t>(copy.stored.segments.size());
     if (const BfRc rc = bfRemove(txn, sequentialBitfiles, {thisServer, copy.id, copy.cluster.pool})) return rc;
@@ -61,12 +61,12 @@ static BfRc eraseRows(tmTxnDesc* txn, const BfCopy& copy)
         if (const BfRc rc = bfRemove(txn, partialContents, partialContent(copy, number))) return rc;
     noteVolumes(txn, copy, false);
     if (const BfRc rc = AfNoteInactive(txn, copy, false)) return rc;
-    return places.erase(txn, copy);
+    return keepsData ? places.forget(txn, copy) : places.erase(txn, copy);
 }
 
-static BfRc afErase(tmTxnDesc* txn, const BfCopy& copy)
+static BfRc afErase(tmTxnDesc* txn, const BfCopy& copy, bool keepsData)
 {
-    const BfRc rc = eraseRows(txn, copy);
+    const BfRc rc = eraseRows(txn, copy, keepsData);
     return rc == bfNotFound ? bfInternal : rc; // the rows belong together
 }
 

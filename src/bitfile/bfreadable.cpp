@@ -1,0 +1,93 @@
+#include "bitfile/bfreadable.h"
+
+#include "bitfile/bf_private.h"
+#include "bitfile/bfcopy.h"
+
+// ---- As far as anybody knows ---------------------------------------------------------------------------------------
+
+bool bfCanReadVolume(tmTxnDesc* txn, std::uint32_t id)
+{
+    VolumeName name{id};
+    VolumeStatus status;
+    if (volumeNames.fetch(txn, name)) return false;
+    PoolVolume volume{name.name};
+    if (poolVolumes.fetch(txn, volume) || ssGetVolumeStatus(txn, volume, status)) return false;
+    return status.state != VolumeState::offline && status.access <= VolumeAccess::readOnly;
+}
+
+std::set<std::uint32_t> BfVolumesOf(const BfCopy& copy, const AggregatedFile& place)
+{
+    const std::uint64_t frame = std::max(ssGetFrameSize(copy.stored.format), 2 * ssFrameHeader);
+    const auto beginOfFrame = [=](std::uint64_t at) { return at / (frame - ssFrameHeader) * frame; };
+    const std::uint64_t from = beginOfFrame(place.offset);
+    const std::uint64_t to = place.length ? beginOfFrame(place.offset + place.length - 1) + frame : UINT64_MAX;
+    std::uint64_t begin = 0;
+    std::set<std::uint32_t> volumes;
+    for (const SsSegment& segment : copy.stored.segments) {
+        const std::uint64_t end = begin + segment.size;
+        if (begin < to && from < end) volumes.insert(segment.volume);
+        begin = end;
+    }
+    return volumes;
+}
+
+bool BfIsThere(tmTxnDesc* txn, const BfCopy& copy, const AggregatedFile& place)
+{
+    StoragePool pool{ssPoolName(txn, copy.cluster.pool)};
+    if (ssFindPool(txn, pool) || pool.access == VolumeAccess::unavailable) return false;
+    const std::set<std::uint32_t> volumes = BfVolumesOf(copy, place);
+    return std::all_of(volumes.begin(), volumes.end(), [txn](std::uint32_t id) { return bfCanReadVolume(txn, id); });
+}
+
+bool bfCanReadCopy(tmTxnDesc* txn, const BfCopy& copy) { return !copy.isDamaged && BfIsThere(txn, copy); }
+
+// ---- For certain ---------------------------------------------------------------------------------------------------
+
+BfIsAsked bfOthersThan(std::int32_t pool, std::uint64_t bitfile)
+{
+    return [=](const BfCopy& copy) { return copy.cluster.pool != pool || copy.id != bitfile; };
+}
+
+BfTrial::BfTrial(BfSession& session, tmTxnDesc* txn, BfIsAsked isAsked)
+    : session(session), txn(txn), isAsked(std::move(isAsked))
+{
+}
+BfTrial::~BfTrial() = default;
+
+BfRc BfTrial::read(const BfCandidate& one)
+{
+    const BfCopy& copy = one.copy;
+    const std::pair now(copy.cluster.pool, copy.id);
+    if (!BfIsThere(txn, copy, one.place)) return bfUnavailable;
+    if (!reader || open != now) reader = std::make_unique<SsReader>(txn, SsGroup{0, copy.id}, copy.stored);
+    open = now;
+    const SsRc rc = reader->read(one.place.offset, one.place.length,
+                                 [this](std::span<const std::byte>) { return session.state->isCancelled ? -1 : 0; });
+    if (rc == ssSinkFailed) return bfCancelled;
+    const BfRc result = rc == ssBeyondEnd || rc == ssPastEnd ? bfDamaged : bfStorageRc(rc);
+    if (result == bfMoved || (BfMeansDamage(result) && !BfMarkDamaged(copy))) return bfLockConflict;
+    return result;
+}
+
+BfRc BfTrial::find(std::uint64_t object, BfCandidate& good)
+{
+    std::vector<AggregatedFile> places;
+    std::vector<BfCandidate> candidates;
+    if (const BfRc rc = bfFindPlaces(txn, object, places)) return rc;
+    if (const BfRc rc = bfFindCandidates(txn, places, candidates, false)) return rc;
+    BfRc answer = bfNotFound;
+    for (BfCandidate& one : candidates) {
+        if (!isAsked(one.copy)) continue;
+        const BfRc result = read(one);
+        if (!result) good = std::move(one);
+        if (!result || result == bfCancelled) return result;
+        if (answer == bfNotFound || answer == bfDamaged) answer = result;
+    }
+    return answer;
+}
+
+BfRc BfTrial::find(std::uint64_t object)
+{
+    BfCandidate good;
+    return find(object, good);
+}
