@@ -3,6 +3,7 @@
 #include "db/dldump.h"
 
 #include "db/db_private.h"
+#include "db/dbmoment.h"
 #include "db/dbsmp.h"
 #include "db/tbcol.h"
 #include "messages/log.h"
@@ -14,9 +15,18 @@ static constexpr int anyLevel = -1;
 
 // ---- Pages ---------------------------------------------------------------------------------------------------------
 
-DlPages::DlPages(const char* command)
-    : capacity(lvmGetAllocatedPages(lvDb)), command(command), node(pkNewPage()), batch(HERE, lvmMaxBatch * lvmPageSize)
+DlPages::DlPages(const char* command, DbMoment* moment)
+    : capacity(lvmGetAllocatedPages(lvDb)), command(command), node(pkNewPage()), moment(moment),
+      batch(HERE, lvmMaxBatch * lvmPageSize)
 {
+}
+
+bool DlPages::wasKept(PageAddr page, std::byte* buffer) { return moment && moment->fetch(page, buffer); }
+
+bool DlPages::read(PageAddr page, std::byte* buffer)
+{
+    const bool isRead = lvmReadPage(lvDb, page, buffer) == lvmOk;
+    return wasKept(page, buffer) || isRead;
 }
 
 void DlPages::skip(PageAddr page)
@@ -37,7 +47,7 @@ bool DlPages::visitEach(std::span<const PageAddr> pages, const Visit& visit)
         for (std::size_t i = 0; i < wanted.size(); i++) {
             const PageAddr address = wanted[i].page;
             std::byte* const page = batch.data() + i * lvmPageSize;
-            if (wanted[i].buffer || lvmReadPage(lvDb, address, page) == lvmOk) {
+            if (wasKept(address, page) || wanted[i].buffer || read(address, page)) {
                 pagesRead++;
                 if (!visit(address, page)) return false;
             } else if (!dbWasNeverWritten(address)) {
@@ -52,8 +62,8 @@ bool DlPages::visitEach(std::span<const PageAddr> pages, const Visit& visit)
 std::vector<PageAddr> DlPages::pagesInUse(PageAddr first)
 {
     const DbSmp map(node.get());
-    const bool isMap = lvmReadPage(lvDb, first, node.get()) == lvmOk && dbPageType(node.get()) == pageSpaceMap &&
-                       map.group() == first / dbSmpPages;
+    const bool isMap =
+        read(first, node.get()) && dbPageType(node.get()) == pageSpaceMap && map.group() == first / dbSmpPages;
     if (!isMap) skip(first);
     std::vector<PageAddr> pages;
     for (int bit = 1; bit < static_cast<int>(dbSmpPages); bit++)
@@ -65,8 +75,8 @@ bool DlPages::visitGroup(PageAddr map, const Visit& visit) { return visitEach(pa
 
 // ---- What is written of them ---------------------------------------------------------------------------------------
 
-DlDump::DlDump(IcOutput& output, const char* command, bool isUpToDate, std::string table)
-    : DlPages(command), writer(output, isUpToDate), table(std::move(table)), told(clockMonotonicNs())
+DlDump::DlDump(IcOutput& output, const char* command, bool isUpToDate, std::string table, DbMoment* moment)
+    : DlPages(command, moment), writer(output, isUpToDate), table(std::move(table)), told(clockMonotonicNs())
 {
 }
 
@@ -128,7 +138,7 @@ bool DlDump::writePages()
 
 bool DlDump::readNode(PageAddr page, int level)
 {
-    if (page < capacity && lvmReadPage(lvDb, page, node.get()) == lvmOk) {
+    if (page < capacity && read(page, node.get())) {
         const TbNode read(node.get());
         const bool isSound = !read.fault() && (level == anyLevel || read.level() == level);
         if (isSound && (read.isLeaf() || read.numRecs() > 0)) {
@@ -162,7 +172,7 @@ bool DlDump::putVector(PageAddr first, const std::string& name)
     PageAddr at = first;
     for (std::uint32_t pages = 0; at != dbNullPage && pages < capacity; pages++) {
         std::byte* const page = node.get();
-        const bool isRead = at < capacity && lvmReadPage(lvDb, at, page) == lvmOk;
+        const bool isRead = at < capacity && read(at, page);
         if (!isRead || !isVectorPage(page) || dbObjName(page) != name) {
             skip(at);
             return true;

@@ -15,10 +15,12 @@ enum DumpRc { // as messages show them
     dumpIncomplete = -15 // damaged pages were left out
 };
 
+class DbMoment;
+
 class DlPages // reads them, for one thread
 {
 public:
-    explicit DlPages(const char* command);
+    explicit DlPages(const char* command, DbMoment* moment = nullptr); // of which they are; null: nobody changes them
     virtual ~DlPages() = default;
 
     // Both false: a visit has answered that.
@@ -34,8 +36,12 @@ protected:
     const char* const command;
     const PagePointer node; // one outside the batch
 
+    bool read(PageAddr page, std::byte* buffer);
+
 private:
     std::vector<PageAddr> pagesInUse(PageAddr map);
+    bool wasKept(PageAddr page, std::byte* buffer);
+    DbMoment* const moment;
     const CheckedBuffer batch;
 };
 
@@ -44,7 +50,7 @@ class DlDump final : public DlPages
 public:
     // Up to date: the database was halted in order, so that its log has nothing that its pages lack. Table: only this
     // one; empty: all of the database.
-    DlDump(IcOutput& output, const char* command, bool isUpToDate, std::string table = {});
+    DlDump(IcOutput& output, const char* command, bool isUpToDate, std::string table = {}, DbMoment* moment = nullptr);
 
     // Both false: the output has failed.
     [[nodiscard]] bool writePages(); // every page in use, whatever else is damaged

@@ -3,6 +3,7 @@
 
 #include "db/db_private.h"
 #include "db/icstream.h"
+#include "kernel/options.h"
 #include "messages/output.h"
 #include "output/outmsg.h"
 
@@ -20,6 +21,11 @@ const char* icVolHistTypeName(VolHistType type)
                                             "RPFILE",     "RPFSNAPSHOT", "BACKUPSET", "REMOTE"};
     const auto number = static_cast<std::size_t>(type);
     return number < std::size(names) ? names[number] : "<UNKNOWN>";
+}
+
+bool icHoldsData(VolHistType type)
+{
+    return type != VolHistType::stgNew && type != VolHistType::stgReuse && type != VolHistType::stgDelete;
 }
 
 VolHistType icVolHistTypeOf(IcBackupType type)
@@ -45,11 +51,10 @@ int icInsertVolHist(tmTxnDesc* txn, VolHistRow entry)
     return rc;
 }
 
-int icLockVolHist(tmTxnDesc* txn)
-{
-    static constexpr std::uint32_t universe = 77777; // fixed
-    return tmLock(HERE, txn, universe, 0, {}, LockMode::exclusive);
-}
+static constexpr std::uint32_t universe = 77777; // fixed
+
+int icLockVolHist(tmTxnDesc* txn, LockMode mode) { return tmLock(HERE, txn, universe, 0, {}, mode); }
+void icUnlockVolHist(tmTxnDesc* txn) { tmUnlock(txn, universe, 0, {}); }
 
 int icAddBackup(tmTxnDesc* txn, const IcBackupId& id, const std::string& deviceClass,
                 const std::vector<std::string>& volumes, const std::string& location)
@@ -70,18 +75,35 @@ int icAddBackup(tmTxnDesc* txn, const IcBackupId& id, const std::string& deviceC
     return tbOk;
 }
 
+static bool isUsedByFile(const std::string& volume)
+{
+    std::vector<VolHistRow> entries;
+    if (options.volumeHistoryFiles.get().empty() || !icReadHistoryFiles(entries)) return false;
+    bool isUsed = false, heldData = false; // before a pool has given it up
+    for (const VolHistRow& entry : entries) {
+        if (entry.volume != volume) continue;
+        isUsed = entry.type != VolHistType::stgDelete || heldData;
+        if (entry.type != VolHistType::stgDelete) heldData = icHoldsData(entry.type);
+    }
+    return isUsed;
+}
+
 // The newest entry tells; but a volume that a pool has given up may hold what it held before.
 int icIsVolumeUsed(tmTxnDesc* txn, const std::string& volume, bool& isUsed)
 {
-    isUsed = true;
+    isUsed = !txn ? isUsedByFile(volume) : true;
+    if (!txn) return tbOk;
+    if (icLockVolHist(txn, LockMode::shared)) return tbNotAvailable;
+    std::optional<VolHistType> newest;
     int rc;
     for (const VolHistRow& entry : volumeHistory.scanBackwards(txn, rc)) {
         if (entry.volume != volume || entry.type == VolHistType::stgDelete) continue;
-        isUsed = entry.type != VolHistType::stgNew && entry.type != VolHistType::stgReuse;
-        return tbOk;
+        newest = entry.type;
+        break;
     }
-    isUsed = rc != tbOk;
-    if (isUsed) outMsgf(DIAG_TB_FETCH, HERE, rc, volumeHistory.name);
+    icUnlockVolHist(txn);
+    if (rc) outMsgf(DIAG_TB_FETCH, HERE, rc, volumeHistory.name);
+    isUsed = rc || (newest && icHoldsData(*newest));
     return rc;
 }
 

@@ -41,17 +41,22 @@ struct VolHistRow {
 };
 extern const Table<VolHistRow> volumeHistory;
 const char* icVolHistTypeName(VolHistType type); // "BACKUPFULL"
+bool icHoldsData(VolHistType type);              // that must not be overwritten; of REMOTE: another server's
 VolHistType icVolHistTypeOf(IcBackupType type);
 
 [[nodiscard]] int icCreateVolHistTable(tmTxnDesc* txn);              // 0, or -1 after a message
 [[nodiscard]] int icInsertVolHist(tmTxnDesc* txn, VolHistRow entry); // as TbRc; an equal key gets the next `unique`
 
 // Whoever takes entries away, or adds those of a database backup, has this until his transaction ends; as LockRc.
-[[nodiscard]] int icLockVolHist(tmTxnDesc* txn);
+// Whoever counts on an entry that is gone has it shared while he reads. It comes behind the names of volumes and before
+// the libraries, so that nobody waits for it who keeps others from their mounts.
+[[nodiscard]] int icLockVolHist(tmTxnDesc* txn, LockMode mode = LockMode::exclusive);
+void icUnlockVolHist(tmTxnDesc* txn); // after reading
 [[nodiscard]] int icAddBackup(tmTxnDesc* txn, const IcBackupId& id, const std::string& deviceClass,
                               const std::vector<std::string>& volumes, const std::string& location = {}); // as TbRc
 void icNoteLastBackup(std::uint32_t time);
-// Whether something is on the volume that must not be overwritten. As TbRc; after a failure it counts as used.
+// Whether something is on the volume that must not be overwritten. As TbRc; after a failure it counts as used. Without
+// a transaction, in a start mode, the file of the history tells, if there is one, also of volumes of pools.
 [[nodiscard]] int icIsVolumeUsed(tmTxnDesc* txn, const std::string& volume, bool& isUsed);
 
 bool icIsDatabaseBackup(VolHistType type); // a snapshot, too

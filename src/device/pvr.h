@@ -112,6 +112,7 @@ struct PvrRequest {
     std::string use = "BFS";    // what it is for, as the names of new ones end; empty: not known
     std::string attributes{};   // that are kept with it, if somebody keeps them
     int keptDays = 0;           // nobody may delete before that what is written now
+    bool mustBeBlank = false;   // to be written: pvrNoVolume for a medium that holds anything but its label
 };
 
 class PvrVolume // one that is open, at its beginning at first; used by one thread at a time

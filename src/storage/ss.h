@@ -1,6 +1,6 @@
 // Storage pools and their volumes: what data is stored on. A pool is a row of volumes of one device class; those of the
 // class DISK are files or block devices of a fixed size. Everything here works in the caller's transaction and takes
-// its locks in one order: the catalogue, a pool, a volume.
+// its locks in one order: the catalogue, a pool, a volume, the volume history.
 #pragma once
 
 #include <optional>
@@ -200,6 +200,13 @@ std::string ssFullVolName(const StoragePool& pool, const std::string& name);
 [[nodiscard]] SsRc ssAuditEmptyVolume(tmTxnDesc* txn, const PoolVolume& volume, bool& fixes);
 // As somebody names it; the full name. ssNoVol, ssVolAmbiguous.
 [[nodiscard]] SsRc ssResolveVolName(tmTxnDesc* txn, std::string& name);
+
+// Whether nobody counts on what is on the volume, by its full name. ssVolIsDb, ssVolIsLog; ssVolExists: a pool has it,
+// or the volume history, be it for another server; ssVolInUse: a stream is being written there, or it cannot be found
+// out. Nobody takes it until the transaction ends; who takes it himself is the only one to know that it is free. Can
+// wait for whoever takes it, or deletes its entry: never ask while you hold libraries, or when a transaction ends.
+// Without a transaction, in a start mode, the file of the history tells, if there is one.
+[[nodiscard]] SsRc ssCheckVolumeFree(tmTxnDesc* txn, const std::string& name, bool takes);
 
 // Whoever works through a whole volume has it for himself. While everything is taken off it, nothing new goes there.
 enum class VolumeWork { none, deletion, audit, move };

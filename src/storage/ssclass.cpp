@@ -3,6 +3,7 @@
 
 #include "db/icvolhist.h"
 #include "device/tape/tapetypes.h"
+#include "storage/sequential/assdstream.h"
 #include "storage/ss_private.h"
 
 // ---- Rows ----------------------------------------------------------------------------------------------------------
@@ -146,17 +147,18 @@ SsRc ssUpdateClass(tmTxnDesc* txn, const std::string& administrator, const std::
     return store(txn, administrator, one);
 }
 
-// Volumes that no pool knows are read by what the history says of them.
+// Volumes that no pool knows are read by what the history says of them, as soon as their streams are complete. What
+// another server has there, it reads by a class of its own.
 static SsRc checkHistory(tmTxnDesc* txn, const std::string& name)
 {
-    static constexpr VolHistType kept[] = {VolHistType::exported,   VolHistType::backupFull, VolHistType::backupIncr,
-                                           VolHistType::dbSnapshot, VolHistType::rpFile,     VolHistType::rpfSnapshot,
-                                           VolHistType::backupSet};
+    if (asIsSdClass(name)) return ssClassInHistory;
+    if (icLockVolHist(txn, LockMode::shared)) return ssLockConflict;
     int rc;
+    bool isThere = false;
     for (const VolHistRow& row : volumeHistory.scan(txn, rc))
-        if (row.deviceClass == name && std::find(std::begin(kept), std::end(kept), row.type) != std::end(kept))
-            return ssClassInHistory;
-    return ssTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
+        isThere |= row.deviceClass == name && icHoldsData(row.type) && row.type != VolHistType::remote;
+    icUnlockVolHist(txn);
+    return isThere ? ssClassInHistory : ssTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
 }
 
 SsRc ssDeleteClass(tmTxnDesc* txn, const std::string& name)

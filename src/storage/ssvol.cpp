@@ -10,6 +10,7 @@
 #include "storage/disk/ds.h"
 #include "storage/sequential/as.h"
 #include "storage/sequential/asretention.h"
+#include "storage/sequential/assdstream.h"
 #include "storage/ss_private.h"
 
 static const StrategyRow* strategyOf(const PoolVolume& volume) { return ssStrategy(volume.strategy); }
@@ -51,16 +52,21 @@ SsRc ssResolveVolName(tmTxnDesc* txn, std::string& name)
 
 // ---- DEFINE --------------------------------------------------------------------------------------------------------
 
-static SsRc checkName(tmTxnDesc* txn, const std::string& name)
+// Streams enter what they take in their list before they give the name free, and leave it there until the history has
+// it.
+SsRc ssCheckVolumeFree(tmTxnDesc* txn, const std::string& name, bool takes)
 {
     const LvId used = lvmGetVolumeLV(name);
     if (used != lvNone) return used == lvDb ? ssVolIsDb : ssVolIsLog;
-    if (const SsRc rc = ssLock(txn, SsLock::volumeName, LockMode::exclusive, name)) return rc;
-    PoolVolume taken{name};
-    const SsRc found = ssFetch(txn, poolVolumes, taken, ssNoVol);
-    if (found != ssNoVol) return found ? found : ssVolExists;
-    bool isUsed = true; // by a backup of the database, for example
-    if (icIsVolumeUsed(txn, name, isUsed)) return ssInternal;
+    if (txn) {
+        if (ssLock(txn, SsLock::volumeName, takes ? LockMode::exclusive : LockMode::shared, name)) return ssVolInUse;
+        PoolVolume taken{name};
+        const SsRc found = ssFetch(txn, poolVolumes, taken, ssNoVol);
+        if (found != ssNoVol) return found ? ssVolInUse : ssVolExists;
+    }
+    if (asIsSdVolume(name)) return ssVolInUse;
+    bool isUsed = true;
+    if (icIsVolumeUsed(txn, name, isUsed)) return ssVolInUse;
     return isUsed ? ssVolExists : ssOk;
 }
 
@@ -82,7 +88,7 @@ SsRc ssDefineVolume(tmTxnDesc* txn, VolumeRequest& request)
     const StrategyRow* const strategy = ssStrategy(pool.strategy);
     if (!strategy) return ssBadVolName;
     request.name = ssFullVolName(pool, request.name);
-    if (const SsRc rc = checkName(txn, request.name)) return rc;
+    if (const SsRc rc = ssCheckVolumeFree(txn, request.name, true)) return rc;
     PoolVolume volume{request.name, 0, pool.id, pool.strategy, LocalDate(), request.administrator};
     if (const SsRc rc = ssAssignVolId(volume.id)) return rc;
     if (const SsRc rc = strategy->defineVolume(txn, volume, request)) return rc;

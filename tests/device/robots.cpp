@@ -6,6 +6,7 @@
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/drm.h"
+#include "messages/log.h"
 #include "messages/storage.h"
 #include "support/storagetest.h"
 #include "support/virtuallibrary.h"
@@ -131,6 +132,54 @@ TEST_F(Robots, NeverGiveOutAVolumeForAnother)
     run("UPDATE VOLUME VOL001L5 ACCESS=READWRITE");
     runUntil("AUDIT VOLUME VOL001L5", MOUNT_COMPLETE_DRIVE);
     EXPECT_EQ(run("QUERY CONTENT VOL001L5 DAMAGED=NO").rows.size(), 1u);
+}
+
+// Whoever comes first has it, and keeps it.
+TEST_F(Robots, GiveAVolumeToOneOfThoseWhoNameIt)
+{
+    library.add("slot0", "VOL001L5");
+    labelAll("PRIVATE");
+    run("DEFINE SERVER OTHER SERVERPASSWORD=secret HLADDRESS=1.2.3.4 LLADDRESS=1500");
+    const std::string there = " DEVCLASS=TAPES SCRATCH=NO VOLUMENAMES=VOL001L5", other = " STATUS=PRIVATE OWNER=OTHER";
+    const auto everybody = [&] {
+        for (const std::string command :
+             {"EXPORT POLICY", "EXPORT POLICY", "EXPORT POLICY", "BACKUP DB TYPE=FULL", "XDUMP DB"})
+            (void)joe->run(command + there); // refused at once, or by its process
+        (void)joe->run("DEFINE VOLUME COPIES VOL001L5");
+        EXPECT_TRUE(endsProcess());
+        const std::string named = " WHERE VOLUME_NAME='VOL001L5'";
+        return valueOf("SELECT COUNT(*) FROM VOLUMES" + named) +
+               valueOf("SELECT COUNT(*) FROM VOLHISTORY" + named + " AND TYPE NOT LIKE 'STG%'");
+    };
+    const std::string result = everybody();
+    EXPECT_TRUE(result == "10" || result == "01") << result;
+    EXPECT_EQ(everybody(), result);
+    EXPECT_TRUE(untilTrue([&] { return !library.barcodeIn("slot0").empty(); }));
+    run("UPDATE LIBVOLUME ROBOT VOL001L5" + other, RC_INVALIDUSE);
+    run("UPDATE LIBVOLUME ROBOT VOL001L5 STATUS=SCRATCH", RC_INUSE);
+    runUntil("CHECKOUT LIBVOLUME ROBOT VOL001L5 REMOVE=NO CHECKLABEL=NO", MMS_CHECKOUT_COMPLETED);
+    run("CHECKIN LIBVOLUME ROBOT VOL001L5" + other, RC_INVALIDUSE);
+    server.forget();
+    runUntil("CHECKIN LIBVOLUME ROBOT SEARCH=YES VOLLIST=VOL001L5 CHECKLABEL=BARCODE" + other,
+             MMS_AUTO_CHECKIN_COMPLETED);
+    EXPECT_EQ(volumes(), Rows{});
+}
+
+// What somebody deletes is free when that has lasted, and not before.
+TEST_F(Robots, WaitForTheEndOfADeletion)
+{
+    library.add("slot0", "VOL001L5");
+    labelAll("SCRATCH");
+    runUntil("BACKUP DB DEVCLASS=TAPES TYPE=FULL", IC_FULL_BACKUP_COMPLETE);
+    EXPECT_TRUE(untilTrue([&] { return !library.barcodeIn("slot0").empty(); }));
+    AdminClient sue(server.connect(), asAdmin("JOE"), "joes");
+    for (const std::string end : {"ROLLBACK", "COMMIT"}) {
+        EXPECT_EQ(joe->run("DELETE VOLHISTORY TYPE=DBBACKUP TODATE=TODAY FORCE=YES", {false, false}).rc, RC_OK);
+        EXPECT_TRUE(sue.give("UPDATE LIBVOLUME ROBOT VOL001L5 STATUS=SCRATCH"));
+        run(end);
+        EXPECT_EQ(sue.answer().rc, end == "COMMIT" ? RC_OK : RC_INUSE);
+    }
+    EXPECT_TRUE(untilTrue([&] { return volumes()[0][1] == "Scratch"; }));
 }
 
 TEST_F(Robots, TakeVolumesInAndOutByTheirPorts)

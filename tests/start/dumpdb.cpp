@@ -4,6 +4,7 @@
 #include <map>
 #include <set>
 
+#include "db/buf.h"
 #include "db/bv.h"
 #include "db/db.h"
 #include "db/db_private.h"
@@ -11,6 +12,7 @@
 #include "db/tb.h"
 #include "messages/log.h"
 #include "platform/file.h"
+#include "platform/pointcontrol.h"
 #include "start/engine.h"
 #include "support/startmodes.h"
 
@@ -93,6 +95,19 @@ void fill()
 {
     create();
     for (std::uint32_t first = 0; first < rowCount; first += 1000) insert(first, 1000);
+}
+
+void change() // something on many pages
+{
+    tmTxn txn(HERE);
+    tbHandle* kinds;
+    ASSERT_EQ(tbOpen(txn, "Test.Kinds", kinds), tbOk);
+    for (std::uint32_t number = 0; number < rowCount; number += 100) {
+        const std::string name = "row " + std::to_string(number);
+        const tbColValue key[] = {number, name};
+        ASSERT_EQ(tbUpdate(*kinds, key, 4, std::uint64_t{number}), tbOk);
+    }
+    ASSERT_EQ(txn.end(), tmOk);
 }
 
 Content readAll()
@@ -265,9 +280,14 @@ TEST_F(DumpDb, OneTableGoesThroughAFile)
 TEST_F(DumpDb, AWorkingServerIsDumped)
 {
     server.start();
+    pointHold("dump.pages");
     run("XDUMP DB DEVCLASS=FILES");
+    EXPECT_TRUE(pointAwait("dump.pages"));
+    addNode("BOB"); // nobody is held back any more, and the dump has nothing of it
+    change();
+    bufFullFlush();
+    pointsForget();
     EXPECT_TRUE(server.says(DL_DUMP_ENDED_PROC));
-    addNode("BOB"); // nobody is held back any more
     server.halt();
     formatAnew();
     EXPECT_EQ(load(), 0) << told;

@@ -2,6 +2,7 @@
 #include "kernel/process.h"
 #include "messages/device.h"
 #include "messages/log.h"
+#include "start/dumpdb.h"
 #include "start/restoredb.h"
 #include "support/startmodes.h"
 #include "support/virtuallibrary.h"
@@ -45,6 +46,7 @@ void RestoreFromRobot::restoreFrom(const Kind& kind)
         return !procNextInfo(1, process);
     }));
     server.halt();
+    EXPECT_NE(start(runDumpDb, {"DUMPDB", "DEVCLASS=TAPES", "VOLUMENAMES=" + kind.volume, "SCRATCH=NO"}), 0) << told;
     const std::string place = library.barcodeIn("slot1").empty() ? "slot0" : "slot1";
     library.carry(kind.volume, place, "drive0"); // as a crash leaves it
     formatAnew();
@@ -52,6 +54,25 @@ void RestoreFromRobot::restoreFrom(const Kind& kind)
     EXPECT_EQ(library.barcodeIn(kind.home), kind.volume);
     server.start();
     EXPECT_TRUE(has("ANN"));
+}
+
+// Nobody else knows of what a start mode has written.
+TEST_F(RestoreFromRobot, GetsNoDumpOverAnotherOne)
+{
+    const TestLibrary library;
+    library.add("slot0", "VOL001L5");
+    run("DEFINE LIBRARY ROBOT LIBTYPE=SCSI");
+    run("DEFINE PATH SERVER1 ROBOT SRCTYPE=SERVER DESTTYPE=LIBRARY DEVICE=" + library.changer());
+    run("DEFINE DRIVE ROBOT D1");
+    run("DEFINE PATH SERVER1 D1 SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ROBOT DEVICE=" + library.drive(0));
+    run("DEFINE DEVCLASS TAPES LIBRARY=ROBOT DEVTYPE=LTO");
+    run("LABEL LIBVOLUME ROBOT SEARCH=YES LABELSOURCE=BARCODE CHECKIN=PRIVATE");
+    EXPECT_TRUE(server.says(MMS_AUTO_LABEL_COMPLETED));
+    server.halt();
+    const std::vector<std::string> words{"DUMPDB", "DEVCLASS=TAPES", "VOLUMENAMES=VOL001L5", "SCRATCH=NO"};
+    EXPECT_EQ(start(runDumpDb, words), 0) << told;
+    EXPECT_NE(start(runDumpDb, words), 0) << told;
+    EXPECT_TRUE(says("VOL001L5 holds data")) << told;
 }
 
 TEST_F(RestoreFromRobot, FindsItsTapeAndPutsItBack)

@@ -75,13 +75,13 @@ static bool readTrigger(BackupTrigger& trigger)
 
 static std::atomic<bool> runs;
 static std::atomic<std::int64_t> notBefore;
+static constexpr std::int64_t pauseSeconds = 60;
 
 static std::atomic<logLsn> keptFrom; // the log, when the backup began
 
 // After one that has failed, the log would ask for the next one at once.
 static void endBackup()
 {
-    static constexpr std::int64_t pauseSeconds = 60;
     if (admIsHalting()) return;
     dbCheckpointAndWait();
     BackupTrigger trigger;
@@ -100,7 +100,12 @@ static void check()
     if (!isDue(trigger)) return;
     const bool isFull = icIsFullRequired() || icGetIncrementalCount() >= trigger.incrementals;
     const DevClassPointer devClass = pvrFindDevClass(isFull ? trigger.fullClass : trigger.incrementalClass);
-    if (!devClass) return; // at the start they come later
+    if (!devClass) {
+        if (pvrAllDevClasses().empty()) return; // at the start they come later
+        notBefore = clockSeconds() + pauseSeconds;
+        return outMsgf(ADM_DEVCLASS_NOT_DEFINED, "DBBACKUPTRIGGER",
+                       isFull ? trigger.fullClass : trigger.incrementalClass);
+    }
     runs = true;
     keptFrom = icGetLogPinLsn();
     const IcBackupType type = isFull ? IcBackupType::full : IcBackupType::incremental;
@@ -108,6 +113,14 @@ static void check()
     if (process != 0) return outMsgf(isFull ? IC_FULL_BACKUP_TRIGGERED : IC_INCR_BACKUP_TRIGGERED, process);
     runs = false;
     outMsgf(IC_TRIGGER_NO_THREAD);
+}
+
+bool admIsTriggerClass(tmTxnDesc* txn, const std::string& deviceClass)
+{
+    BackupTrigger trigger;
+    if (admLock(txn, AdmLock::triggers)) return true;
+    const int rc = backupTriggers.fetch(txn, trigger);
+    return rc != tbNotFound && (rc || trigger.fullClass == deviceClass || trigger.incrementalClass == deviceClass);
 }
 
 void admStartBackupTrigger()

@@ -1,7 +1,12 @@
 // The trigger by which the database is backed up before a log that keeps everything is full.
 #pragma once
 
+#include <string>
+
 class SqlDb;
+class tmTxnDesc;
 
 void admStartBackupTrigger(); // at the start, once tables can be read
+// Whether it writes to this device class, or that cannot be found out; it stays so until the transaction ends.
+bool admIsTriggerClass(tmTxnDesc* txn, const std::string& deviceClass);
 int sqlDeclareBackupTrigger(SqlDb& db);

@@ -1,16 +1,18 @@
-// XDUMP DB: a dump of the database while the server works. While it is written nobody may change the database, unless a
-// dump will do in which transactions are there in part.
+// XDUMP DB: a dump of the database while the server works. It begins at a moment when nobody changes the database, and
+// holds what was there then, unless a dump will do in which transactions are there in part.
 #include "admin/admchange.h"
 #include "admin/database/dbcommands.h"
 #include "admin/storage/storagecommands.h"
 #include "db/buf.h"
 #include "db/db.h"
+#include "db/dbmoment.h"
 #include "db/dldump.h"
 #include "db/icvolhist.h"
 #include "kernel/pkthread.h"
 #include "messages/admin.h"
 #include "messages/export.h"
 #include "messages/log.h"
+#include "platform/point.h"
 
 static constexpr const char* commandName = "XDUMP DB";
 
@@ -85,22 +87,34 @@ static bool holdBack(std::optional<DbHold>& hold, const DumpStatus& status)
     return true;
 }
 
-static DumpRc write(const Request& wanted, DumpStatus& status, AsSdOutput& stream)
+// Others are held back only until all is on the volumes: a stream can wait for its next one for long.
+static bool begin(const Request& wanted, const DumpStatus& status, std::optional<DbMoment>& moment)
 {
     std::optional<DbHold> hold;
-    if (wanted.isConsistent && !holdBack(hold, status)) return dumpCancelled;
+    if (wanted.isConsistent && !holdBack(hold, status)) return false;
     outMsgf(DL_DB_CHECKPOINT_START, commandName);
     bufFullFlush();
     outMsgf(DL_DB_CHECKPOINT_END, commandName);
+    if (!wanted.isConsistent) return true;
+    moment.emplace();
+    hold.reset();
+    outMsgf(DL_RESTART_TXNS, commandName);
+    (void)POINT("dump.pages");
+    return true;
+}
+
+static DumpRc write(const Request& wanted, DumpStatus& status, AsSdOutput& stream)
+{
+    std::optional<DbMoment> moment;
+    if (!begin(wanted, status, moment)) return dumpCancelled;
     Output output(stream, status);
-    DlDump dump(output, commandName, wanted.isConsistent);
+    DlDump dump(output, commandName, wanted.isConsistent, {}, moment ? &*moment : nullptr);
     output.dump = &dump;
     const bool isWritten = dump.writePages();
-    hold.reset();
-    if (wanted.isConsistent) outMsgf(DL_RESTART_TXNS, commandName);
     dlReportDumpCounts(dump);
-    if (isWritten && !status.isCancelled()) return dump.badPages > 0 ? dumpIncomplete : dumpOk;
     if (status.isCancelled()) return dumpCancelled;
+    if (moment && !moment->isWhole()) return dumpFailed;
+    if (isWritten) return dump.badPages > 0 ? dumpIncomplete : dumpOk;
     outMsgf(DL_WRITE_ERROR, commandName, output.stream.rc);
     return dumpStreamFailed;
 }
@@ -172,7 +186,6 @@ static AdmRc dumpDatabase(admCmdDesc& cmd)
     if (!wanted.volumes.takesScratch && wanted.volumes.names.empty())
         return admRefuse(cmd, RC_SYNTAX, XI_VOLNAME_NOSCRATCH);
     wanted.volumes.ending = ".DMP";
-    wanted.volumes.hasDatabase = !wanted.isConsistent; // nothing can be changed in it meanwhile
     const auto reserved = std::make_shared<Maintenance>();
     if (!*reserved) return admRefuse(cmd, RC_SYNTAX, ADM_DBOP_IN_PROGRESS);
     const auto run = [wanted, reserved](procStatus& own) { return work(wanted, static_cast<DumpStatus&>(own)); };

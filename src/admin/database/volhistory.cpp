@@ -164,7 +164,7 @@ static int deleteEntries(tmTxnDesc* txn, const Deletion& wanted, std::uint32_t& 
             entries.push_back(entry);
     for (const VolHistRow& entry : entries) {
         if (!rc) rc = volumeHistory.remove(txn, entry);
-        if (!rc && !isIn(entry, ofPools)) rc = asGiveUpSdVolume(txn, entry.deviceClass, entry.volume);
+        if (!rc && icHoldsData(entry.type)) rc = asGiveUpSdVolume(txn, entry.deviceClass, entry.volume);
         if (rc) return rc;
     }
     icNoteHistoryChange(txn);

@@ -9,7 +9,6 @@
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmslibrarywork.h"
 #include "device/mms/mmsshared.h"
-#include "device/mms/mmsvolumes.h"
 #include "device/pvr.h"
 #include "kernel/bytes.h"
 #include "kernel/strings.h"
@@ -159,8 +158,8 @@ static bool isKnownServer(const std::string& name)
 
 static MmsRc update(tmTxnDesc* txn, const Update& to)
 {
-    if (to.status == LibVolumeStatus::scratch && MmsIsVolumeUsed(to.volume)) return mmsWrongStatus;
     if (!isKnownServer(to.owner)) return mmsBadOwner;
+    if (const MmsRc rc = MmsCheckStatus(txn, to.volume, *to.status, to.owner)) return rc;
     if (const MmsRc rc = MmsLockUniverse(txn, LockMode::exclusive)) return rc;
     Library library{to.library};
     if (const MmsRc rc = MmsFetchLibrary(txn, library)) return rc;
@@ -173,10 +172,6 @@ static MmsRc update(tmTxnDesc* txn, const Update& to)
     if (!MmsAtEnd(txn, [reservation](bool) { reservation->release(); })) return mmsInternal;
     std::string recorded;
     if (const MmsRc rc = MmsFindRemoteOwner(txn, to.volume, recorded)) return rc;
-    if (!recorded.empty() && !to.owner.empty() && to.owner != recorded) {
-        outMsgf(MMS_WRONG_OWNER_NAME, to.volume, to.owner);
-        return mmsOwnerRefused;
-    }
     if ((row.status == LibVolumeStatus::cleaner) != (to.status == LibVolumeStatus::cleaner)) return mmsNotForType;
     const bool isChanged = row.status != to.status;
     row.status = *to.status;

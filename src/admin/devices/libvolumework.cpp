@@ -7,6 +7,7 @@
 #include "command/admsettings.h"
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmslibrarywork.h"
+#include "device/mms/mmsshared.h"
 #include "device/mms/mmsvolumes.h"
 #include "device/tape/tapetypes.h"
 #include "kernel/process.h"
@@ -181,7 +182,7 @@ static MmsRc checkNew(const MmsCheckin& request)
     if (const MmsRc rc = check(request.library, typeOf(request.library).checkIn)) return rc;
     if (!isKnownServer(request.owner)) return mmsBadOwner;
     if (request.volume.empty()) return mmsOk;
-    if (request.status == LibVolumeStatus::scratch && MmsIsVolumeUsed(request.volume)) return mmsWrongStatus;
+    if (const MmsRc rc = MmsCheckStatus(request.volume, request.status, request.owner)) return rc;
     LibVolume row{request.library, request.volume};
     const MmsRc found = MmsFindLibVolume(row);
     return found == mmsVolumeIsNotThere ? mmsOk : found ? found : mmsVolumeIsThere;

@@ -8,7 +8,6 @@
 #include "bitfile/bfgenset.h"
 #include "command/admnode.h"
 #include "command/admsettings.h"
-#include "db/icvolhist.h"
 #include "inventory/imfs.h"
 #include "inventory/imids.h"
 #include "messages/admin.h"
@@ -178,10 +177,7 @@ static AdmRc checkVolumes(const admCmdDesc& cmd, AsSdVolumes& volumes)
     const PvrTypeRow* const type = pvrTypeOf(*volumes.devClass);
     for (std::string& name : volumes.names) {
         name = type->fullName(*volumes.devClass, name);
-        std::string known = name;
-        bool isUsed = true;
-        const bool isFree = ssResolveVolName(txn, known) == ssNoVol && !icIsVolumeUsed(txn, name, isUsed) && !isUsed;
-        if (!isFree) return admRefuse(cmd, RC_INUSE, ADM_VOLUME_ALREADY_DEFINED, name);
+        if (ssCheckVolumeFree(txn, name, false)) return admRefuse(cmd, RC_INUSE, ADM_VOLUME_ALREADY_DEFINED, name);
     }
     return RC_OK;
 }

@@ -1,4 +1,5 @@
 // DEFINE, UPDATE and DELETE DEVCLASS.
+#include "admin/database/backuptrigger.h"
 #include "admin/devices/filelibraries.h"
 #include "admin/storage/classoperands.h"
 #include "admin/storage/storagecommands.h"
@@ -74,6 +75,7 @@ static AdmRc deleteClass(admCmdDesc& cmd)
     if (const AdmRc rc = checkName(cmd, name)) return rc;
     if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
+        if (admIsTriggerClass(change, name)) return admRefuse(cmd, RC_ISREFERENCED, ADM_DEVCLASS_HAS_POOLS, name);
         if (const SsRc rc = ssDeleteClass(change, name)) return reply(cmd, rc, name);
         change.changesDevices();
         change.tell(ADM_DEVCLASS_DELETED, name);

@@ -110,11 +110,8 @@ bool Reconciling::readHistory(const DevClass& devClass, LocalVolumes& locals) co
     tmTxn txn(HERE);
     if (!txn) return false;
     int rc;
-    for (const VolHistRow& row : volumeHistory.scan(txn, rc)) {
-        const bool isOfPool =
-            row.type == VolHistType::stgNew || row.type == VolHistType::stgReuse || row.type == VolHistType::stgDelete;
-        if (row.deviceClass == devClass.name && !isOfPool) locals[row.volume].date = TimeToDate(row.time);
-    }
+    for (const VolHistRow& row : volumeHistory.scan(txn, rc))
+        if (row.deviceClass == devClass.name && icHoldsData(row.type)) locals[row.volume].date = TimeToDate(row.time);
     return rc == tbOk;
 }
 

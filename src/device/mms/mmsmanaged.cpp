@@ -4,6 +4,7 @@
 
 #include "device/mms/mmsmounted.h"
 #include "device/mms/mmsrequest.h"
+#include "device/mms/mmsshared.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 
@@ -92,8 +93,8 @@ static MmsRc checkLabel(MmsVisit& visit, const std::string& library, const std::
 // mmsFailed: it is not taken, after a message; mmsTold: because of its label.
 static MmsRc take(MmsCheckin& request, MmsManager& manager, MmsVisit& visit, const MmsManagedVolume& volume)
 {
-    if (request.status == LibVolumeStatus::scratch && MmsIsVolumeUsed(volume.name)) {
-        outMountMsgf(MMS_ILLEGAL_VOLSTAT, checkinName, volume.name, request.library);
+    if (const MmsRc rc = MmsCheckStatus(volume.name, request.status, request.owner)) {
+        if (rc == mmsWrongStatus) outMountMsgf(MMS_ILLEGAL_VOLSTAT, checkinName, volume.name, request.library);
         return mmsFailed;
     }
     MmsVolReservation reservation;

@@ -1,5 +1,5 @@
 // Rows and history change under the lock of all library tables, so that of two servers that want one volume only one
-// gets it.
+// gets it. What has to be asked of the volume history comes before that lock.
 #include "device/mms/mmsshared.h"
 
 #include <set>
@@ -12,6 +12,7 @@
 #include "messages/output.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
+#include "storage/ss.h" // this server may use the volume itself
 
 static std::string nameOf(const std::string& server) { return server.empty() ? admGetServerName() : server; }
 static bool isThisServer(const std::string& server) { return nameOf(server) == admGetServerName(); }
@@ -22,10 +23,14 @@ static bool isShared(const std::string& library)
     return found && found->isShared.value_or(0);
 }
 
-template <typename Work> static MmsRc inTxn(LockMode mode, Work work)
+static MmsRc nothing(tmTxnDesc*) { return mmsOk; }
+
+template <typename Work, typename First = MmsRc (*)(tmTxnDesc*)>
+static MmsRc inTxn(LockMode mode, Work work, First first = nothing)
 {
     tmTxn txn(HERE);
     if (!txn) return mmsNoMemory;
+    if (const MmsRc rc = first(txn)) return rc;
     if (const MmsRc rc = MmsLockUniverse(txn, mode)) return rc;
     if (const MmsRc rc = work(txn)) return rc;
     return mode == LockMode::shared || txn.end() == tmOk ? mmsOk : mmsInternal;
@@ -82,27 +87,44 @@ static MmsRc removeRemoteVolume(tmTxnDesc* txn, const VolHistRow& entry)
 
 // ---- Whose it is ---------------------------------------------------------------------------------------------------
 
-// Of this server's own volumes others can have those that it does not use: private ones that were checked in for
-// nobody.
-static MmsRc mayHave(tmTxnDesc* txn, const LibVolume& row, const std::string& server, bool isUsedHere,
-                     VolHistRow& entry)
+MmsRc MmsCheckOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server)
 {
-    if (const MmsRc rc = findRemoteVolume(txn, row.name, entry)) return rc;
+    std::string recorded;
+    if (const MmsRc rc = MmsFindRemoteOwner(txn, volume, recorded)) return rc;
+    if (!recorded.empty()) return recorded == nameOf(server) ? mmsOk : mmsOwnerRefused;
+    return isThisServer(server) || !ssCheckVolumeFree(txn, volume, true) ? mmsOk : mmsOwnerRefused;
+}
+
+MmsRc MmsCheckStatus(tmTxnDesc* txn, const std::string& volume, LibVolumeStatus status, const std::string& owner)
+{
+    if (status == LibVolumeStatus::scratch) return ssCheckVolumeFree(txn, volume, true) ? mmsWrongStatus : mmsOk;
+    const MmsRc rc = owner.empty() ? mmsOk : MmsCheckOwner(txn, volume, owner);
+    if (rc == mmsOwnerRefused) outMsgf(MMS_WRONG_OWNER_NAME, volume, owner);
+    return rc;
+}
+
+MmsRc MmsCheckStatus(const std::string& volume, LibVolumeStatus status, const std::string& owner)
+{
+    const tmTxn txn(HERE);
+    return txn ? MmsCheckStatus(txn, volume, status, owner) : mmsNoMemory;
+}
+
+// Others can have private volumes that were checked in for nobody.
+static MmsRc fetchFor(tmTxnDesc* txn, const std::string& server, LibVolume& row)
+{
+    if (const MmsRc rc = MmsFetchLibVolume(txn, row)) return rc;
     if (row.status == LibVolumeStatus::cleaner) return mmsNotForType;
-    if (!entry.volume.empty()) return entry.location.value_or("") == server ? mmsOk : mmsOwnerRefused;
-    if (row.owner && row.status != LibVolumeStatus::scratch) return row.owner == server ? mmsOk : mmsOwnerRefused;
-    return isUsedHere && !isThisServer(server) ? mmsOwnerRefused : mmsOk;
+    const bool isOthers = row.status != LibVolumeStatus::scratch && row.owner && row.owner != server;
+    return isOthers ? mmsOwnerRefused : mmsOk;
 }
 
 MmsRc MmsCheckSharedLibVolOwner(const std::string& library, const std::string& volume, const std::string& server)
 {
-    const bool isUsedHere = !isThisServer(server) && MmsIsVolumeUsed(volume);
-    return inTxn(LockMode::shared, [&](tmTxnDesc* txn) {
+    const auto check = [&](tmTxnDesc* txn) {
         LibVolume row{library, volume};
-        VolHistRow entry;
-        if (const MmsRc rc = MmsFetchLibVolume(txn, row)) return rc;
-        return mayHave(txn, row, nameOf(server), isUsedHere, entry);
-    });
+        return fetchFor(txn, nameOf(server), row);
+    };
+    return inTxn(LockMode::shared, check, [&](tmTxnDesc* txn) { return MmsCheckOwner(txn, volume, server); });
 }
 
 static MmsRc setOwner(tmTxnDesc* txn, LibVolume& row, const std::string& server)
@@ -120,22 +142,22 @@ static MmsRc setOwner(tmTxnDesc* txn, LibVolume& row, const std::string& server)
 MmsRc MmsAcquireSharedLibVol(const std::string& library, const std::string& volume, const std::string& server)
 {
     const std::string owner = nameOf(server);
-    const bool isUsedHere = !isThisServer(server) && MmsIsVolumeUsed(volume);
-    return inTxn(LockMode::exclusive, [&](tmTxnDesc* txn) {
+    const auto acquire = [&](tmTxnDesc* txn) {
         LibVolume row{library, volume};
-        VolHistRow entry;
-        if (const MmsRc rc = MmsFetchLibVolume(txn, row)) return rc;
-        if (const MmsRc rc = mayHave(txn, row, owner, isUsedHere, entry)) return rc;
+        std::string recorded;
+        if (const MmsRc rc = fetchFor(txn, owner, row)) return rc;
         if (const MmsRc rc = setOwner(txn, row, owner)) return rc;
-        return isThisServer(server) || !entry.volume.empty() ? mmsOk : addRemoteVolume(txn, library, volume, owner);
-    });
+        if (const MmsRc rc = MmsFindRemoteOwner(txn, volume, recorded)) return rc;
+        return isThisServer(server) || !recorded.empty() ? mmsOk : addRemoteVolume(txn, library, volume, owner);
+    };
+    return inTxn(LockMode::exclusive, acquire, [&](tmTxnDesc* txn) { return MmsCheckOwner(txn, volume, owner); });
 }
 
 // The volume may have left the library; then only the history knows it.
 MmsRc MmsReleaseSharedLibVol(const std::string& library, const std::string& volume, const std::string& server)
 {
     const std::string owner = nameOf(server);
-    const MmsRc rc = inTxn(LockMode::exclusive, [&](tmTxnDesc* txn) {
+    const auto release = [&](tmTxnDesc* txn) {
         LibVolume row{library, volume};
         VolHistRow entry;
         const MmsRc found = MmsFetchLibVolume(txn, row);
@@ -145,8 +167,9 @@ MmsRc MmsReleaseSharedLibVol(const std::string& library, const std::string& volu
             entry.volume.empty() ? row.owner.value_or(admGetServerName()) : entry.location.value_or("");
         if (recorded != owner) return mmsOwnerRefused;
         return entry.volume.empty() ? found : removeRemoteVolume(txn, entry);
-    });
-    if (rc) return rc;
+    };
+    const auto lock = [](tmTxnDesc* txn) { return icLockVolHist(txn) ? mmsLockConflict : mmsOk; };
+    if (const MmsRc rc = inTxn(LockMode::exclusive, release, lock)) return rc;
     if (MmsIsVolumeUsed(volume)) return mmsVolumeIsKnown; // this server's own, which one of its storage agents names
     MmsDeleteVolume(library, volume);
     return mmsOk;

@@ -23,6 +23,15 @@ struct MmsSharedVolume {
 // The volume is the server's from now on; the same answers.
 [[nodiscard]] MmsRc MmsAcquireSharedLibVol(const std::string& library, const std::string& volume,
                                            const std::string& server);
+// The same, whatever library it is in: what this server uses belongs to nobody else. Asked before the libraries are
+// locked, since it waits for whoever takes the volume, or deletes its entries; nobody else takes it until the
+// transaction ends.
+[[nodiscard]] MmsRc MmsCheckOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server);
+// Whether it can become a volume of this status and this owner, if one is given. mmsWrongStatus; mmsOwnerRefused after
+// a message.
+[[nodiscard]] MmsRc MmsCheckStatus(tmTxnDesc* txn, const std::string& volume, LibVolumeStatus status,
+                                   const std::string& owner);
+[[nodiscard]] MmsRc MmsCheckStatus(const std::string& volume, LibVolumeStatus status, const std::string& owner);
 // The owner that the history knows; empty: none but perhaps this server.
 [[nodiscard]] MmsRc MmsFindRemoteOwner(tmTxnDesc* txn, const std::string& volume, std::string& owner);
 // It is scratch again. mmsOwnerRefused, as above.

@@ -9,10 +9,7 @@
 bool MmsIsVolumeUsed(const std::string& volume)
 {
     const tmTxn txn(HERE);
-    if (!txn) return true;
-    std::string name = volume;
-    bool isInHistory = true;
-    return ssResolveVolName(txn, name) != ssNoVol || icIsVolumeUsed(txn, volume, isInHistory) || isInHistory;
+    return !txn || ssCheckVolumeFree(txn, volume, false);
 }
 
 std::string MmsLocationOf(const std::string& volume)
@@ -43,12 +40,11 @@ MmsRc MmsListUsedVolumes(const std::string& library, std::set<std::string>& volu
     const tmTxn txn(HERE);
     if (!txn) return mmsNoMemory;
     if (const MmsRc rc = listPoolVolumes(txn, library, volumes)) return rc;
+    if (icLockVolHist(txn, LockMode::shared)) return mmsLockConflict;
     int rc;
     for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {
-        const bool isOfPool = entry.type == VolHistType::stgNew || entry.type == VolHistType::stgReuse ||
-                              entry.type == VolHistType::stgDelete;
         const DevClassPointer devClass = pvrFindDevClass(entry.deviceClass);
-        if (!isOfPool && entry.type != VolHistType::remote && devClass && devClass->library == library)
+        if (icHoldsData(entry.type) && entry.type != VolHistType::remote && devClass && devClass->library == library)
             volumes.insert(entry.volume);
     }
     return MmsTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);

@@ -5,8 +5,8 @@
 
 #include "device/mms/mms.h"
 
-// Whether somebody may count on what is on it: a storage pool or the volume history knows it, or that cannot be found
-// out now.
+// Whether somebody may count on what is on it, or that cannot be found out now. Waits for whoever is about to take or
+// give up the volume, so never ask while the libraries are locked.
 bool MmsIsVolumeUsed(const std::string& volume);
 // Where people have put it, if they have told the server; for those who are to bring it.
 std::string MmsLocationOf(const std::string& volume);

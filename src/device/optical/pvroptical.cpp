@@ -147,7 +147,8 @@ PvrRc OpticalVolume::begin(bool isSideB)
     next = {isSideB, 0};
     if (const PvrRc rc = take()) return rc;
     next.sector = disk->home();
-    if (!disk->medium().isWorm && whatIsOn(*disk) == Holds::othersData) {
+    const Holds holds = disk->medium().isWorm ? Holds::nothing : whatIsOn(*disk);
+    if (holds == Holds::othersData || (holds != Holds::nothing && request.mustBeBlank)) {
         outMsgf(PVR_OTHERS_DATA, typeName(), request.name);
         return pvrNoVolume;
     }

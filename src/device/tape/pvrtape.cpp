@@ -221,7 +221,8 @@ PvrRc TapeVolume::prepare()
     if (request.mode != PvrMode::writeEmpty) return pvrOk;
     itsCapacity = devClass.hasOwnCapacity ? devClass.capacity : tape->capacity(chooseFormat());
     if (tape->medium().isWorm) return tape->findEnd(next);
-    if (!isOfSharedLibrary(devClass) && whatIsOn(*tape) == Holds::othersData) {
+    const Holds holds = request.mustBeBlank || !isOfSharedLibrary(devClass) ? whatIsOn(*tape) : Holds::nothing;
+    if (holds == Holds::othersData || (holds != Holds::nothing && request.mustBeBlank)) {
         outMsgf(PVR_OTHERS_DATA, tape->type().name, request.name);
         return pvrNoVolume;
     }

@@ -7,6 +7,7 @@
 #include "messages/storage.h"
 #include "platform/clock.h"
 #include "storage/sequential/as_private.h"
+#include "storage/sequential/assdstream.h"
 
 static pkMutex mutex("&ASV->mutex", LockRank::storage);
 static pkCondition wanted("&ASV->wanted");
@@ -62,6 +63,7 @@ static SsRc insert(const StoragePool& seen, const SequentialVolume& volume)
     StoragePool pool{seen.name};
     if (const SsRc rc = ssFetch(txn, storagePools, pool, ssNoPool)) return rc;
     if (const SsRc rc = ssLock(txn, SsLock::volumeName, LockMode::exclusive, volume.name)) return rc;
+    if (asIsSdVolume(volume.name)) return ssVolInUse; // somebody has named it while it was brought into its drive
     const PoolVolume named{volume.name, volume.id, pool.id, Strategy::sequential, LocalDate(), {}};
     if (const SsRc rc = ssAddVolume(txn, named)) return rc;
     if (const SsRc rc = asInsertVolume(txn, volume)) return rc;
@@ -87,6 +89,7 @@ static SsRc make(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devCla
     volume.attributes = type->attributes();
     if (pool.reclamationType) asKeepVolume(volume, 0);
     const SsRc rc = isMountedLater ? ssOk : insert(pool, volume);
+    if (rc == ssVolInUse) return make(txn, pool, devClass, volume, isForAgent);
     if (rc) type->remove(devClass, volume.name, true);
     return rc;
 }

@@ -3,6 +3,7 @@
 #include "storage/sequential/assdstream.h"
 
 #include <algorithm>
+#include <map>
 
 #include "db/icvolhist.h"
 #include "kernel/bytes.h"
@@ -13,28 +14,37 @@
 
 static constexpr std::size_t numbers = 8, longestHeader = 32'768;
 
+namespace
+{
+struct Stream {
+    std::string deviceClass{};
+    std::vector<std::string> volumes{}; // that it has taken
+};
+} // namespace
+
 static pkMutex mutex("&ASV->streams");
-static std::vector<std::string> beingWritten GUARDED_BY(mutex);
+static std::map<const AsSdOutput*, Stream> beingWritten GUARDED_BY(mutex);
 
 std::vector<std::string> asListSdVolumes()
 {
     const Locked lock(mutex);
-    return beingWritten;
+    std::vector<std::string> all;
+    for (const auto& [output, stream] : beingWritten)
+        all.insert(all.end(), stream.volumes.begin(), stream.volumes.end());
+    return all;
 }
 
-static void note(const std::string& volume)
+bool asIsSdVolume(const std::string& name)
 {
-    const Locked lock(mutex);
-    beingWritten.push_back(volume);
+    const std::vector<std::string> all = asListSdVolumes();
+    return std::find(all.begin(), all.end(), name) != all.end();
 }
 
-static void forget(const std::vector<std::string>& volumes)
+bool asIsSdClass(const std::string& deviceClass)
 {
     const Locked lock(mutex);
-    for (const std::string& one : volumes) {
-        const auto found = std::find(beingWritten.begin(), beingWritten.end(), one);
-        if (found != beingWritten.end()) beingWritten.erase(found);
-    }
+    return std::any_of(beingWritten.begin(), beingWritten.end(),
+                       [&](const auto& one) { return one.second.deviceClass == deviceClass; });
 }
 
 // ---- Writing -------------------------------------------------------------------------------------------------------
@@ -42,34 +52,45 @@ static void forget(const std::vector<std::string>& volumes)
 AsSdOutput::AsSdOutput(AsSdVolumes wanted, std::span<const std::byte> header)
     : wanted(std::move(wanted)), header(header.begin(), header.end()), block(pvrBlockSize)
 {
+    const Locked lock(mutex);
+    beingWritten[this].deviceClass = this->wanted.devClass->name;
 }
 
 AsSdOutput::~AsSdOutput()
 {
     volume = nullptr;
-    forget(written);
-    if (isKept) return;
     const PvrTypeRow* const type = pvrTypeOf(*wanted.devClass);
-    for (const std::string& name : written) type->remove(*wanted.devClass, name, true);
+    const auto giveUp = [&](bool areMedia) {
+        if (isKept || !type || areMedia != (type->readLabel != nullptr)) return;
+        for (const std::string& name : written) type->remove(*wanted.devClass, name, true);
+    };
+    giveUp(false); // a file is gone before others can have its name
+    {
+        const Locked lock(mutex);
+        beingWritten.erase(this);
+    }
+    giveUp(true); // libraries ask whether somebody still uses a medium
 }
 
 // What is on a volume is never overwritten here: its file must be new, or empty. One that cannot be found now may still
 // hold something that the server counts on.
-static SsRc checkFree(const DevClass& devClass, const std::string& name, bool hasDatabase)
+static SsRc measure(const DevClass& devClass, const std::string& name)
 {
     std::uint64_t bytes = 0;
-    const PvrRc measured = pvrTypeOf(devClass)->measure(devClass, name, bytes);
-    if (measured == pvrUnreachable) return asMapRc(measured);
-    if (measured != pvrNoVolume && (measured != pvrOk || bytes > 0)) return ssVolInUse;
-    if (!hasDatabase) return ssOk;
-    tmTxn txn(HERE);
-    if (!txn) return ssNoMemory;
-    std::string known = name;
-    const SsRc rc = ssResolveVolName(txn, known);
-    if (rc != ssNoVol) return rc ? rc : ssVolInUse;
-    bool isUsed = true;
-    if (icIsVolumeUsed(txn, name, isUsed)) return ssInternal;
-    return isUsed ? ssVolInUse : ssOk;
+    const PvrRc rc = pvrTypeOf(devClass)->measure(devClass, name, bytes);
+    if (rc == pvrUnreachable) return asMapRc(rc);
+    return rc == pvrNoVolume || (!rc && !bytes) ? ssOk : ssVolInUse;
+}
+
+// The question and the entry are one step, since the name is locked: of several who want a volume one gets it.
+SsRc AsSdOutput::take(const std::string& name)
+{
+    std::optional<tmTxn> txn;
+    if (wanted.hasDatabase && !txn.emplace(HERE)) return ssNoMemory;
+    if (ssCheckVolumeFree(txn ? static_cast<tmTxnDesc*>(*txn) : nullptr, name, true)) return ssVolInUse;
+    const Locked lock(mutex);
+    beingWritten[this].volumes.push_back(name);
+    return ssOk;
 }
 
 SsRc AsSdOutput::assignId(std::uint32_t& id) const
@@ -79,15 +100,17 @@ SsRc AsSdOutput::assignId(std::uint32_t& id) const
     return ssOk;
 }
 
-SsRc AsSdOutput::openVolume(const std::string& name)
+// One that somebody has named, and that cannot be opened, stays as it is.
+SsRc AsSdOutput::openVolume(const std::string& name, bool isNew)
 {
     std::uint32_t id = 0;
+    if (isNew) written.push_back(name);
     if (const SsRc rc = assignId(id)) return rc;
-    written.push_back(name);
-    note(name);
     PvrRequest request{name, id, PvrMode::writeEmpty, wanted.devClass->capacity};
     request.use = wanted.ending + 1;
+    request.mustBeBlank = !wanted.hasDatabase;
     if (const PvrRc rc = pvrOpen(std::move(mountPoint), request, volume)) return asMapRc(rc);
+    if (!isNew) written.push_back(name);
     std::vector<std::byte> first(pvrBlockHeader + numbers);
     putLe32(&first[pvrBlockHeader], static_cast<std::uint32_t>(written.size()));
     putLe32(&first[pvrBlockHeader + 4], static_cast<std::uint32_t>(header.size()));
@@ -102,17 +125,23 @@ SsRc AsSdOutput::openNext()
     const PvrTypeRow* const type = pvrTypeOf(*wanted.devClass);
     while (nextName < wanted.names.size()) {
         const std::string name = type->fullName(*wanted.devClass, wanted.names[nextName++]);
-        const SsRc rc = checkFree(*wanted.devClass, name, wanted.hasDatabase);
-        if (!rc) return openVolume(name);
+        SsRc rc = measure(*wanted.devClass, name);
+        if (!rc) rc = take(name);
+        if (!rc) return openVolume(name, false);
         if (rc != ssVolInUse) return rc;
         outMsgf(SS_VOL_IN_USE_SKIPPED, name);
     }
     if (!wanted.takesScratch) return ssNoSpace;
-    std::uint32_t seed = 0;
+    static constexpr int mostTries = 3; // somebody can name a new one while it is brought into its drive
+    SsRc taken = ssVolInUse;
     std::string name;
-    if (const SsRc rc = assignId(seed)) return rc;
-    if (const PvrRc rc = type->makeScratch(*wanted.devClass, seed, wanted.ending, name)) return asMapRc(rc);
-    return openVolume(name);
+    for (int i = 0; i < mostTries && taken == ssVolInUse; i++) {
+        std::uint32_t seed = 0;
+        if (const SsRc rc = assignId(seed)) return rc;
+        if (const PvrRc rc = type->makeScratch(*wanted.devClass, seed, wanted.ending, name)) return asMapRc(rc);
+        taken = take(name);
+    }
+    return taken ? taken : openVolume(name, true);
 }
 
 SsRc AsSdOutput::open()
@@ -180,6 +209,7 @@ SsRc asGiveUpSdVolume(tmTxnDesc* txn, const std::string& className, const std::s
 {
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssNoMemory;
+    if (ssCheckVolumeFree(txn, volume, false)) return ssOk; // another entry has it, or a pool
     part->atEnd([className, volume](bool aborts) {
         const DevClassPointer devClass = aborts ? nullptr : pvrFindDevClass(className);
         if (const PvrTypeRow* const type = devClass ? pvrTypeOf(*devClass) : nullptr)
@@ -195,6 +225,7 @@ int icDelObjectSetVols(tmTxnDesc* txn, Date date, std::uint64_t object, std::str
     const auto answer = [](int rc) {
         return rc == tbNoDbSpace ? noDatabaseRoom : rc == tbNoLogSpace ? noLogRoom : failed;
     };
+    if (icLockVolHist(txn)) return failed;
     std::vector<VolHistRow> entries;
     int rc;
     for (const VolHistRow& entry :

@@ -27,11 +27,13 @@ struct AsSdVolumes {
     std::vector<std::string> names{}; // to be used first, in this order
     bool takesScratch = true;         // new ones when these are full
     const char* ending = ".DBB";      // of the names of new ones
-    bool hasDatabase = true;          // false: nobody can tell what counts on a volume that has nothing yet
+    bool hasDatabase = true; // which gives volumes their numbers; false: start modes, which take empty ones only
 };
 
 // The volumes of streams that are being written: the volume history knows them only when they are kept.
 std::vector<std::string> asListSdVolumes();
+bool asIsSdVolume(const std::string& name);       // one of these
+bool asIsSdClass(const std::string& deviceClass); // a stream is being written there, or waits for its first volume
 
 struct AsSdPlace {            // in a stream
     std::uint32_t volume = 0; // from 0
@@ -59,15 +61,16 @@ public:
 private:
     SsRc openNext();
     SsRc assignId(std::uint32_t& id) const;
-    SsRc openVolume(const std::string& name);
+    SsRc take(const std::string& name);
+    SsRc openVolume(const std::string& name, bool isNew);
     SsRc endVolume();
     SsRc writeBlock();
 
     const AsSdVolumes wanted;
     const std::vector<std::byte> header;
     std::size_t nextName = 0;
-    std::vector<std::string> written;
-    PvrMountPoint mountPoint; // between two volumes
+    std::vector<std::string> written; // and what was made for it
+    PvrMountPoint mountPoint;         // between two volumes
     std::unique_ptr<PvrVolume> volume;
     std::vector<std::byte> block;
     std::size_t filled = pvrBlockHeader;

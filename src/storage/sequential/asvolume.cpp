@@ -59,15 +59,20 @@ static SsRc defineVolume(tmTxnDesc* txn, const PoolVolume& volume, const VolumeR
     return asNoteHistory(txn, VolHistType::stgNew, row);
 }
 
-static void giveUpData(const SequentialVolume& row)
+// The file of a scratch volume goes at once, so that nothing stays behind after a sudden end. If the volume is not
+// deleted after all, it is made again when somebody writes to it. Media are others' only when the deletion has lasted.
+static void giveUpData(const SequentialVolume& row, bool hasLasted)
 {
     DevClassPointer devClass;
-    if (const PvrTypeRow* const type = typeOf(row.classId, devClass)) type->remove(*devClass, row.name, row.isScratch);
+    const PvrTypeRow* const type = typeOf(row.classId, devClass);
+    const bool goesAtOnce = type && row.isScratch && !type->readLabel;
+    if (type && goesAtOnce != hasLasted) type->remove(*devClass, row.name, row.isScratch);
 }
 
 static void forget(const SequentialVolume& row, const std::string& pool)
 {
-    if (!row.isScratch) return giveUpData(row);
+    giveUpData(row, true);
+    if (!row.isScratch) return;
     asScratchIsGone(row.pool);
     outMsgf(SS_SCRATCH_VOL_DELETED, row.name, pool);
 }
@@ -96,9 +101,7 @@ static SsRc deleteVolume(tmTxnDesc* txn, const PoolVolume& volume)
     });
     if (const SsRc rc = asRemoveVolume(txn, row)) return rc;
     if (const SsRc rc = asNoteHistory(txn, VolHistType::stgDelete, row)) return rc;
-    // At once, so that nothing stays behind after a sudden end. If it is not deleted after all, it is made again when
-    // somebody writes to it.
-    if (row.isScratch) giveUpData(row);
+    giveUpData(row, false);
     return ssOk;
 }
 

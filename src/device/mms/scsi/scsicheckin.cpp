@@ -1,5 +1,6 @@
 // Check-in: cartridges that nobody knows yet become volumes of the library. One that comes from a port is in its slot
 // before it has a row, so that a row never names a place where nothing is.
+#include "device/mms/mmsshared.h"
 #include "device/mms/scsi/scsilibrary.h"
 #include "kernel/bytes.h"
 #include "kernel/strings.h"
@@ -43,9 +44,9 @@ static bool isWanted(const Checkin& work, const std::string& name)
         outMountMsgf(PVR_BAD_VOLUME_NAME, name);
         return false;
     }
-    if (request.status != LibVolumeStatus::scratch || !MmsIsVolumeUsed(name)) return true;
-    outMountMsgf(MMS_ILLEGAL_VOLSTAT, operation, name, request.library);
-    return false;
+    const MmsRc rc = MmsCheckStatus(name, request.status, request.owner);
+    if (rc == mmsWrongStatus) outMountMsgf(MMS_ILLEGAL_VOLSTAT, operation, name, request.library);
+    return !rc;
 }
 
 // ---- Taking one in -------------------------------------------------------------------------------------------------

@@ -1,0 +1,69 @@
+#include "db/dbmoment.h"
+
+#include <atomic>
+#include <cerrno>
+
+#include "db/db_private.h"
+#include "kernel/paths.h"
+#include "kernel/pkmem.h"
+#include "output/outmsg.h"
+
+static std::atomic<DbMoment*> current{nullptr}; // changes under the mutex
+pkMutex DbMoment::mutex("&DBV->moment");
+
+DbMoment::DbMoment()
+{
+    const std::string path = psInInstance("dump.pages");
+    const Locked lock(mutex);
+    error = file.open(path, fileRead | fileWrite | fileCreate | fileTruncate | filePrivate);
+    if (!error) error = fileRemove(path);
+    if (error) outDiagf(HERE, "Error %d making %s, which keeps pages of the database.", error, path.c_str());
+    current = this;
+}
+
+DbMoment::~DbMoment()
+{
+    const Locked lock(mutex);
+    current = nullptr;
+}
+
+void DbMoment::add(std::uint32_t page)
+{
+    const PagePointer old = pkNewPage();
+    lvmPage wanted{page, old.get()};
+    if (error || places.count(page)) return;
+    lvmReadAhead(lvDb, {&wanted, 1});
+    if (!wanted.buffer && dbWasNeverWritten(page)) return;                     // then nobody asks for it
+    if (!wanted.buffer && lvmReadPage(lvDb, page, old.get()) != lvmOk) return; // lost then as well
+    const std::uint64_t place = places.size() * lvmPageSize;
+    error = file.writeAt(place, {old.get(), lvmPageSize});
+    if (error) return outDiagf(HERE, "Error %d keeping page %u of the database for its dump.", error, page);
+    places.emplace(page, place);
+}
+
+void DbMoment::keep(std::span<const lvmPage> pages)
+{
+    if (!current) return;
+    const Locked lock(mutex);
+    if (DbMoment* const moment = current)
+        for (const lvmPage& one : pages) moment->add(one.page);
+}
+
+bool DbMoment::fetch(std::uint32_t page, std::byte* buffer)
+{
+    const Locked lock(mutex);
+    const auto at = places.find(page);
+    if (at == places.end()) return false;
+    std::size_t got = 0;
+    const int failed = file.readAt(at->second, {buffer, lvmPageSize}, got);
+    if (!failed && got == lvmPageSize) return true;
+    error = failed ? failed : EIO;
+    outDiagf(HERE, "Error %d reading page %u of the database, kept for its dump.", error, page);
+    return false;
+}
+
+bool DbMoment::isWhole()
+{
+    const Locked lock(mutex);
+    return !error;
+}
