@@ -410,7 +410,7 @@ static BfReclaimAuditRc check(const ReclaimAuditState& state, bool isShort)
     return !isShort && abbreviated ? BfReclaimAuditRc::shortNeeded : BfReclaimAuditRc::notNeeded;
 }
 
-BfReclaimAuditRc bfBeginReclaimAudit(const BfReclaimAudit& wanted)
+BfReclaimAuditRc bfBeginReclaimAudit(const BfReclaimAudit& wanted, ProcessNumber& process)
 {
     auto claim = std::make_unique<Claim>();
     if (!claim->has) return BfReclaimAuditRc::runs;
@@ -421,7 +421,7 @@ BfReclaimAuditRc bfBeginReclaimAudit(const BfReclaimAudit& wanted)
     if (const BfReclaimAuditRc rc = check(state, wanted.isShort); rc != BfReclaimAuditRc::ok) return rc;
     const auto audit = std::make_shared<ReclaimAudit>(wanted, std::move(claim));
     const auto work = [](procStatus& status) { return static_cast<ReclaimAudit&>(status).run(); };
-    return procBeginProcess("AUDIT RECLAIM", audit, work) ? BfReclaimAuditRc::noThread : BfReclaimAuditRc::ok;
+    return procBeginProcess("AUDIT RECLAIM", audit, work, &process) ? BfReclaimAuditRc::noThread : BfReclaimAuditRc::ok;
 }
 
 BfRc bfShowReclaimAudit(outStreamDesc* out, std::uint64_t id)

@@ -10,6 +10,7 @@
 #include "bitfile/bf.h"
 #include "db/table.h"
 #include "kernel/date.h"
+#include "kernel/process.h"
 
 class outStreamDesc;
 
@@ -39,7 +40,7 @@ struct BfReclaimAudit {
     bool examinesCopies = false;
 };
 enum class BfReclaimAuditRc { ok, runs, notNeeded, completeNeeded, shortNeeded, failed, noThread };
-BfReclaimAuditRc bfBeginReclaimAudit(const BfReclaimAudit& wanted);
+BfReclaimAuditRc bfBeginReclaimAudit(const BfReclaimAudit& wanted, ProcessNumber& process);
 bool bfIsAuditReclaimRunning();
 
 // Whether the primary copies of an object's data all bear the mark of damage. bfNotFound: it has none.

@@ -9,6 +9,7 @@
 #include "command/admadmin.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
+#include "messages/bitfile.h"
 #include "messages/command.h"
 #include "messages/lanfree.h"
 #include "output/outmsg.h"
@@ -198,4 +199,14 @@ AdmRc admMayWait(const admCmdDesc& cmd, bool waits)
     if (!waits || cmd.administrator != serverConsole || cmd.session->mayWait) return RC_OK;
     outTextf(cmd.out, ADM_FOREGROUND_NOT_ALLOWED, cmd.name);
     return RC_SYNTAX;
+}
+
+AdmRc admReplyProcess(const admCmdDesc& cmd, ProcRc rc, ProcessNumber process)
+{
+    if (rc == procNoThread) {
+        outTextf(cmd.out, ADM_NO_THREAD, cmd.name);
+        return RC_NOTHREAD;
+    }
+    if (process) outTextf(cmd.out, ADM_PROCESS_STARTED, cmd.name, static_cast<int>(process));
+    return rc ? RC_ERROR : RC_OK; // of one that has failed everything is told
 }

@@ -21,6 +21,7 @@
 
 #include "command/command.h"
 #include "kernel/date.h"
+#include "kernel/process.h"
 #include "output/message.h"
 
 // Takes a value, or says that it is not valid.
@@ -121,3 +122,6 @@ AdmRc admReply(const admCmdDesc& cmd, int answer);
 // Commands that start a process can be told to wait for its end, but not at the server's own console: it must stay
 // free.
 [[nodiscard]] AdmRc admMayWait(const admCmdDesc& cmd, bool waits);
+// The answer of a command that has begun a process, or waited for its end. Says the number of one that goes on; without
+// it the command has words of its own for that.
+[[nodiscard]] AdmRc admReplyProcess(const admCmdDesc& cmd, ProcRc rc, ProcessNumber process = 0);

@@ -31,17 +31,16 @@ public:
     std::string command{};
     DrmSettings settings{}; // with what the command has said in their place
     bool isSnapshot = false;
-    DevClassPointer devClass{};   // by which the plan goes to another server; null: it stays here
-    bool keepsFile = false;       // here, too
-    bool isTested = false;        // it is read again, into a file
-    outStreamDesc* out = nullptr; // of who waits
+    DevClassPointer devClass{}; // by which the plan goes to another server; null: it stays here
+    bool keepsFile = false;     // here, too
+    bool isTested = false;      // it is read again, into a file
 
     std::string text() override;
     bool setStanza(const std::string& name); // false: cancelled
 
     template <typename... I> void tell(Message<Text, I...> message, const std::type_identity_t<I>&... inserts) const
     {
-        outTextLogf(out, message, command, inserts...);
+        outTextLogf(procListener(), message, command, inserts...);
     }
 
 private:

@@ -182,7 +182,6 @@ void xiNoteActivity(const XiParms& parms, XiRc rc)
 {
     ActivitySummary summary;
     summary.start = parms.started;
-    summary.end = LocalDate();
     summary.number = pkGetThreadContext().process;
     summary.activity = parms.isImport ? "IMPORT" : "EXPORT";
     summary.affected = parms.items;

@@ -288,7 +288,7 @@ static void tellCounts(outStreamDesc* out, const ImCleanupWork& work, const Coun
 }
 
 // Whatever changes descriptions or directories begins with archives that are not sorted by them.
-static ImRc undoOrder(const ImCleanupWork& work, procStatus& status, outStreamDesc* out, bool& isSorted)
+static ImRc undoOrder(const ImCleanupWork& work, procStatus& status, bool& isSorted)
 {
     {
         tmTxn txn(HERE);
@@ -296,15 +296,16 @@ static ImRc undoOrder(const ImCleanupWork& work, procStatus& status, outStreamDe
         if (const ImRc rc = imIsArchConverted(txn, work.node, isSorted)) return rc;
     }
     if (!isSorted || work.action == ImCleanup::showStatistics) return imOk;
-    outTextLogf(out, IM_UPDATEARCH_UNDO, work.nodeName);
-    return imOrderArchives(work.node, ImArchiveOrder::byNames, status, out);
+    outTextLogf(procListener(), IM_UPDATEARCH_UNDO, work.nodeName);
+    return imOrderArchives(work.node, ImArchiveOrder::byNames, status);
 }
 
-static bool cleanUp(const ImCleanupWork& work, procStatus& status, outStreamDesc* out)
+static bool cleanUp(const ImCleanupWork& work, procStatus& status)
 {
+    outStreamDesc* const out = procListener();
     Cleanup cleanup(work, status);
     bool isSorted = false;
-    ImRc rc = undoOrder(work, status, out, isSorted);
+    ImRc rc = undoOrder(work, status, isSorted);
     if (!rc) rc = cleanup.run();
     if (!rc || rc == imCancelled) tellCounts(out, work, cleanup.counts, isSorted);
     if (rc == imCancelled)
@@ -316,17 +317,11 @@ static bool cleanUp(const ImCleanupWork& work, procStatus& status, outStreamDesc
     return !rc;
 }
 
-bool imBeginArchiveCleanup(const ImCleanupWork& work, outStreamDesc* out, bool waits, bool& isDone)
+ProcRc imBeginArchiveCleanup(const ImCleanupWork& work, outStreamDesc* out, bool waits)
 {
     ProcessNumber number = 0;
-    outStreamDesc* const foreground = waits ? out : nullptr;
-    bool* const outcome = waits ? &isDone : nullptr;
-    const auto run = [work, foreground, outcome](procStatus& status) {
-        const bool isClean = cleanUp(work, status, foreground);
-        if (outcome) *outcome = isClean;
-        return isClean;
-    };
-    if (procBeginProcess(work.text, std::make_shared<procStatus>(), run, &number, foreground)) return false;
-    if (!waits) outTextf(out, IM_UPDATEARCH_STARTED_NOWAIT, work.text, work.nodeName, static_cast<int>(number));
-    return true;
+    const auto run = [work](procStatus& status) { return cleanUp(work, status); };
+    const ProcRc rc = procBeginProcess(work.text, std::make_shared<procStatus>(), run, &number, waits ? out : nullptr);
+    if (number) outTextf(out, IM_UPDATEARCH_STARTED_NOWAIT, work.text, work.nodeName, static_cast<int>(number));
+    return rc;
 }

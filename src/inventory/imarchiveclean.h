@@ -4,8 +4,7 @@
 #include <string>
 
 #include "inventory/im.h"
-
-class outStreamDesc;
+#include "kernel/process.h"
 
 enum class ImCleanup {
     showStatistics,
@@ -18,8 +17,8 @@ struct ImCleanupWork {
     std::string nodeName{}, text{}; // as people call the work
     ImCleanup action = ImCleanup::showStatistics;
 };
-// Begins the process. Who waits gets its messages, too, and learns whether all was done. What must be kept stays.
-[[nodiscard]] bool imBeginArchiveCleanup(const ImCleanupWork& work, outStreamDesc* out, bool waits, bool& isDone);
+// Tells the stream how the process begins, and who waits also its end. What must be kept stays.
+[[nodiscard]] ProcRc imBeginArchiveCleanup(const ImCleanupWork& work, outStreamDesc* out, bool waits);
 
 // Whether a file below the directory still needs it: one of the same owner, whatever its description, or with the same.
 [[nodiscard]] ImRc imIsArchDirReferenced(tmTxnDesc* txn, const ArchiveObject& directory, bool anyDescription, bool& is);

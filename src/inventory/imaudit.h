@@ -2,11 +2,11 @@
 #pragma once
 
 #include "db/audit.h"
+#include "kernel/process.h"
 
 // Its part in the audit of the database. Nothing else works with the database meanwhile. The audit of stored files
 // comes before it, because what it deletes are objects without data. 0, or why it could not go on.
 [[nodiscard]] int imAudit(AuditControl& control);
 
 // Whether the archives of a node are entered under their descriptions, as a background process while others work.
-// False: it could not begin.
-[[nodiscard]] bool imAuditArchConverted(std::uint32_t node, bool fixes);
+[[nodiscard]] ProcRc imAuditArchConverted(std::uint32_t node, bool fixes, ProcessNumber& process);

@@ -157,9 +157,9 @@ std::string imCauseOf(ImRc rc)
     }
 }
 
-static ImRc orderAndTell(tmTxnDesc* holder, std::uint32_t node, ImArchiveOrder order, procStatus& status,
-                         outStreamDesc* out)
+static ImRc orderAndTell(tmTxnDesc* holder, std::uint32_t node, ImArchiveOrder order, procStatus& status)
 {
+    outStreamDesc* const out = procListener();
     ImTxn* const part = ImParticipate(holder);
     if (!part) return imNoMemory;
     part->archiveNode = 0; // it is asked again
@@ -184,11 +184,11 @@ static ImRc holdNode(tmTxn& txn, std::uint32_t node)
     return imInternal;
 }
 
-ImRc imOrderArchives(std::uint32_t node, ImArchiveOrder order, procStatus& status, outStreamDesc* out)
+ImRc imOrderArchives(std::uint32_t node, ImArchiveOrder order, procStatus& status)
 {
     tmTxn txn(HERE);
     const ImRc rc = holdNode(txn, node);
-    return rc ? rc : orderAndTell(txn, node, order, status, out);
+    return rc ? rc : orderAndTell(txn, node, order, status);
 }
 
 ImRc imStartArchiveConversion(std::uint32_t node)
@@ -199,5 +199,5 @@ ImRc imStartArchiveConversion(std::uint32_t node)
     if (const ImRc rc = holdNode(txn, node)) return rc;
     const ImRc asked = imIsArchConverted(txn, node, isSorted);
     if (asked || isSorted) return asked;
-    return orderAndTell(txn, node, ImArchiveOrder::byDescriptionsAndNames, status, nullptr);
+    return orderAndTell(txn, node, ImArchiveOrder::byDescriptionsAndNames, status);
 }

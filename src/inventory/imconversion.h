@@ -4,14 +4,12 @@
 
 #include "inventory/im.h"
 
-class outStreamDesc;
 class procStatus;
 
 enum class ImArchiveOrder { byNames, byDescriptions, byDescriptionsAndNames };
 
-// Brings the archives into this order. People are told how that went, and who waits for it at that stream, too.
-[[nodiscard]] ImRc imOrderArchives(std::uint32_t node, ImArchiveOrder order, procStatus& status,
-                                   outStreamDesc* out = nullptr);
+// Brings the archives into this order. People are told how that went.
+[[nodiscard]] ImRc imOrderArchives(std::uint32_t node, ImArchiveOrder order, procStatus& status);
 
 // For a session whose client wants to see descriptions, unless the archives are sorted by them already.
 [[nodiscard]] ImRc imStartArchiveConversion(std::uint32_t node);

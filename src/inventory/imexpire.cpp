@@ -623,18 +623,17 @@ static void showProcess() // to those who want to cancel it
     IMV->expirationProcess = pkGetThreadContext().process;
 }
 
-static void tellEnd(outStreamDesc* out, const ExpirationStatus& status, ImRc rc)
+static void tellEnd(const ExpirationStatus& status, ImRc rc)
 {
     const auto message = rc ? IMEXP_TERMINATED : status.isCancelled() ? IMEXP_CANCELED : IMEXP_COMPLETED;
-    outTextLogf(out, message, pkGetThreadContext().process, outFmtNumber64(status.examined), status.backups.load(),
-                status.archives.load(), status.dbBackups.load(), 0u, status.errors.load());
+    outTextLogf(procListener(), message, pkGetThreadContext().process, outFmtNumber64(status.examined),
+                status.backups.load(), status.archives.load(), status.dbBackups.load(), 0u, status.errors.load());
 }
 
 static void summarize(const ImExpiration& wanted, const ExpirationStatus& status, Date started, bool hasFailed)
 {
     ActivitySummary summary;
     summary.start = started;
-    summary.end = LocalDate();
     summary.number = pkGetThreadContext().process;
     summary.activity = "EXPIRATION";
     summary.entity = wanted.administrator;
@@ -645,8 +644,9 @@ static void summarize(const ImExpiration& wanted, const ExpirationStatus& status
     admInsertActivitySummary(std::move(summary));
 }
 
-static bool expire(const ImExpiration& wanted, ExpirationStatus& status, outStreamDesc* out)
+static bool expire(const ImExpiration& wanted, ExpirationStatus& status)
 {
+    outStreamDesc* const out = procListener();
     const Date started = LocalDate();
     outTextLogf(out, IMEXP_STARTED, pkGetThreadContext().process);
     if (!admCheckServerDate()) {
@@ -660,26 +660,29 @@ static bool expire(const ImExpiration& wanted, ExpirationStatus& status, outStre
     status.add({.examined = history.examined, .errors = history.errors, .dbBackups = history.deleted});
     if (!rc) rc = ofHistory;
     if (status.isOver) outTextLogf(out, IMEXP_DURATION_EXPIRED, *wanted.minutes);
-    tellEnd(out, status, rc);
+    tellEnd(status, rc);
     const bool isDone = !rc && !status.isCancelled() && !status.errors;
     summarize(wanted, status, started, !isDone);
     return isDone;
 }
 
-ImExpirationRc imBeginExpiration(const ImExpiration& wanted, outStreamDesc* foreground)
+ProcRc imBeginExpiration(const ImExpiration& wanted, ProcessNumber& process, outStreamDesc* out, bool waits)
 {
-    if (!imClaimExpiration()) return ImExpirationRc::runsAlready;
-    const procWork work = [wanted, foreground](procStatus& status) {
+    if (!imClaimExpiration()) {
+        outTextLogf(out, IM_EXPIRE_RUNNING);
+        return procFailed;
+    }
+    const procWork work = [wanted](procStatus& status) {
         const ImExpirationClaim claim;
         showProcess();
-        return expire(wanted, static_cast<ExpirationStatus&>(status), foreground);
+        return expire(wanted, static_cast<ExpirationStatus&>(status));
     };
     const auto status = std::make_shared<ExpirationStatus>();
-    if (procBeginProcess(outGetMsgText(RESP_EXPIRATION), status, work, nullptr, foreground) == procOk)
-        return ImExpirationRc::ok;
+    const ProcRc rc = procBeginProcess(outGetMsgText(RESP_EXPIRATION), status, work, &process, waits ? out : nullptr);
+    if (rc != procNoThread) return rc;
     imReleaseExpiration();
-    outTextLogf(foreground, IMEXP_RETRY_FAILED);
-    return ImExpirationRc::noThread;
+    outMsgf(IMEXP_RETRY_FAILED);
+    return rc;
 }
 
 ImExpirationRc imCancelExpiration()
@@ -714,9 +717,8 @@ static bool waitForNextRun()
 
 int ImExpirationThread()
 {
-    do
-        if (imBeginExpiration({.isQuiet = options.expirationQuiet}) == ImExpirationRc::runsAlready)
-            outMsgf(IM_EXPIRE_RUNNING);
+    ProcessNumber process = 0;
+    do (void)imBeginExpiration({.isQuiet = options.expirationQuiet}, process);
     while (waitForNextRun());
     return 0;
 }

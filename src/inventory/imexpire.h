@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-class outStreamDesc;
+#include "kernel/process.h"
 
 struct ImExpiration {     // what a run is to do
     bool isQuiet = false; // tells nothing about single filespaces and objects
@@ -17,8 +17,9 @@ struct ImExpiration {     // what a run is to do
 };
 enum class ImExpirationRc { ok, runsAlready, noThread, notRunning, isStarting };
 
-// With a stream it is over when this returns.
-ImExpirationRc imBeginExpiration(const ImExpiration& wanted, outStreamDesc* foreground = nullptr);
+// Tells the stream when another run goes on, which is procFailed, and who waits everything.
+[[nodiscard]] ProcRc imBeginExpiration(const ImExpiration& wanted, ProcessNumber& process, outStreamDesc* out = nullptr,
+                                       bool waits = false);
 ImExpirationRc imCancelExpiration();
 
 // Expires at once and then every so many hours, as its option says. It ends when that is 0, and says so in the

@@ -472,7 +472,7 @@ ImRc ExpirationRepair::run()
 }
 } // namespace
 
-bool imRepairExpiration(const ImExpirationRepair& wanted)
+ProcRc imRepairExpiration(const ImExpirationRepair& wanted, ProcessNumber& process)
 {
     static const std::string names[] = {"REPAIR EXPIRATION TYPE=BACKUP", "REPAIR EXPIRATION TYPE=ARCHIVE"};
     const std::string& name = names[wanted.isOfArchives];
@@ -481,5 +481,5 @@ bool imRepairExpiration(const ImExpirationRepair& wanted)
         outMsgf(IM_AUDIT_BEGIN, control.name);
         return !ExpirationRepair(wanted, control, static_cast<RepairStatus&>(status)).run();
     };
-    return procBeginProcess(name, std::make_shared<RepairStatus>(), work) == procOk;
+    return procBeginProcess(name, std::make_shared<RepairStatus>(), work, &process);
 }

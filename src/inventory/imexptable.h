@@ -19,5 +19,5 @@ struct ImExpirationRepair {
     ImEventDates events = ImEventDates::used; // restored: archives get the date with which their entry begins
     std::vector<std::uint32_t> nodes{};       // none: all
 };
-// As a background process: first the entries, then the objects that have none. False: it could not begin.
-[[nodiscard]] bool imRepairExpiration(const ImExpirationRepair& wanted);
+// As a background process: first the entries, then the objects that have none.
+[[nodiscard]] ProcRc imRepairExpiration(const ImExpirationRepair& wanted, ProcessNumber& process);

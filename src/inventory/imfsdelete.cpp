@@ -181,7 +181,8 @@ static ImRc endRestores(const ImFsDeletion& deletion, std::uint32_t id)
     tmTxn txn(HERE);
     if (!txn) return imNoMemory;
     const ImRc rc = imDeleteRestartableRestores(txn, deletion.node, id);
-    if (rc == imLockConflict) outMsgf(IMFS_DEL_TXNABORT_PENDING_RESTORE, deletion.shownName, deletion.nodeName);
+    if (rc == imLockConflict)
+        outTextLogf(procListener(), IMFS_DEL_TXNABORT_PENDING_RESTORE, deletion.shownName, deletion.nodeName);
     return rc ? rc : imCommit(HERE, txn);
 }
 
@@ -214,8 +215,9 @@ static Message<Text, Text> startMessageOf(const ImFsDeletion& deletion)
     return deletion.archives ? IMFS_DELPA_STARTED : IMFS_DELPS_STARTED;
 }
 
-static bool deleteAll(const ImFsDeletion& deletion, procStatus& status, outStreamDesc* out)
+static bool deleteAll(const ImFsDeletion& deletion, procStatus& status)
 {
+    outStreamDesc* const out = procListener();
     outTextLogf(out, startMessageOf(deletion), deletion.shownName, deletion.nodeName);
     ImRc rc = imOk;
     bool isAnyKept = false;
@@ -241,18 +243,15 @@ static bool deleteAll(const ImFsDeletion& deletion, procStatus& status, outStrea
     return !rc && !isCancelled && !isAnyKept;
 }
 
-bool imBeginFsDeletion(const ImFsDeletion& deletion, outStreamDesc* out, bool waits)
+ProcRc imBeginFsDeletion(const ImFsDeletion& deletion, outStreamDesc* out, bool waits)
 {
     ProcessNumber number = 0;
-    outStreamDesc* const foreground = waits ? out : nullptr;
-    const auto work = [deletion, foreground](procStatus& status) { return deleteAll(deletion, status, foreground); };
+    const auto work = [deletion](procStatus& status) { return deleteAll(deletion, status); };
     const ProcRc rc = procBeginProcess(outGetMsgText(RESP_DELETE_FILESPACE), std::make_shared<DeletionStatus>(deletion),
-                                       work, &number, foreground);
-    if (rc)
-        outTextf(out, IMFS_DEL_PROCESS_NOT_STARTED, deletion.nodeName);
-    else if (!waits)
-        outTextf(out, IMFS_DEL_PROCESS_STARTED, deletion.shownName, deletion.nodeName, number);
-    return rc == procOk;
+                                       work, &number, waits ? out : nullptr);
+    if (rc == procNoThread) outTextf(out, IMFS_DEL_PROCESS_NOT_STARTED, deletion.nodeName);
+    if (number) outTextf(out, IMFS_DEL_PROCESS_STARTED, deletion.shownName, deletion.nodeName, number);
+    return rc;
 }
 
 // ---- After a kill --------------------------------------------------------------------------------------------------
@@ -279,7 +278,7 @@ int imResumeFsDeletions()
         hide(deletion.node, deletion.ids); // also those whose turn comes late
         outMsgf(IMFS_DEL_TXNABORTRETRY, deletion.shownName, deletion.nodeName);
         const auto work = [deletion](procStatus& status) {
-            const bool isDone = deleteAll(deletion, status, nullptr);
+            const bool isDone = deleteAll(deletion, status);
             for (const std::uint32_t id : deletion.ids) ImUnregisterFsDeletion(deletion.node, id);
             return isDone;
         };

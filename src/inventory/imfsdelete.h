@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "inventory/im.h"
+#include "kernel/process.h"
 
 struct ImFsDeletion {
     std::uint32_t node = 0;
@@ -15,9 +16,8 @@ struct ImFsDeletion {
     bool files = true, images = true; // of the backups
     int percent = 100;                // of the objects; the filespace itself goes only when all do
 };
-// Tells the stream how the process begins. Who waits is told its end, too, which has come when this returns. False: it
-// could not begin.
-[[nodiscard]] bool imBeginFsDeletion(const ImFsDeletion& deletion, outStreamDesc* out, bool waits);
+// Tells the stream how the process begins, and who waits also its end.
+[[nodiscard]] ProcRc imBeginFsDeletion(const ImFsDeletion& deletion, outStreamDesc* out, bool waits);
 // At the start, before anybody can use the filespaces: goes on with what a kill has interrupted. 0, or -1 after a
 // message.
 [[nodiscard]] int imResumeFsDeletions();

@@ -275,8 +275,8 @@ static bool cleanUp(CleanupStatus& status)
     return !rc && !status.isCancelled();
 }
 
-bool imBeginGroupCleanup()
+ProcRc imBeginGroupCleanup(ProcessNumber& process)
 {
-    return procBeginProcess("CLEANUP BACKUPGROUPS", std::make_shared<CleanupStatus>(),
-                            [](procStatus& status) { return cleanUp(static_cast<CleanupStatus&>(status)); }) == procOk;
+    const auto work = [](procStatus& status) { return cleanUp(static_cast<CleanupStatus&>(status)); };
+    return procBeginProcess("CLEANUP BACKUPGROUPS", std::make_shared<CleanupStatus>(), work, &process);
 }

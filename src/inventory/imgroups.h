@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "inventory/im.h"
+#include "kernel/process.h"
 
 struct ImGroupMember {
     std::uint32_t node = 0, fs = 0;
@@ -85,4 +86,4 @@ struct ImAttributePair {
 
 // ---- The repair of groups ------------------------------------------------------------------------------------------
 
-[[nodiscard]] bool imBeginGroupCleanup(); // as a background process; false: it could not begin, which is told
+[[nodiscard]] ProcRc imBeginGroupCleanup(ProcessNumber& process); // as a background process

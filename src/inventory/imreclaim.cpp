@@ -193,12 +193,12 @@ static bool deleteSuspects(const ImReclaimDeletion& wanted, procStatus& status)
     return !rc && !imTableRc(HERE, end, DIAG_TB_FETCH, damagedReclamations);
 }
 
-bool imBeginReclaimDeletion(ImReclaimDeletion wanted)
+ProcRc imBeginReclaimDeletion(ImReclaimDeletion wanted, ProcessNumber& process)
 {
     const auto status = std::make_shared<DeletionStatus>();
     status->countsItems = true;
     const auto work = [wanted = std::move(wanted)](procStatus& own) { return deleteSuspects(wanted, own); };
-    return procBeginProcess("DELETE RECLAIM", status, work) == procOk;
+    return procBeginProcess("DELETE RECLAIM", status, work, &process);
 }
 
 // ---- CLEANUP RECLAIM -----------------------------------------------------------------------------------------------
@@ -213,11 +213,11 @@ struct CleanupStatus : procStatus {
 };
 } // namespace
 
-bool imBeginReclaimCleanup()
+ProcRc imBeginReclaimCleanup(ProcessNumber& process)
 {
     const auto work = [](procStatus& status) {
         if (bfSetReclaimSafe()) return false;
         return !imClearReclaimSuspects([&status] { return status.isCancelled(); });
     };
-    return procBeginProcess("CLEANUP RECLAIM", std::make_shared<CleanupStatus>(), work) == procOk;
+    return procBeginProcess("CLEANUP RECLAIM", std::make_shared<CleanupStatus>(), work, &process);
 }

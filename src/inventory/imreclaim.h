@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "inventory/im.h"
+#include "kernel/process.h"
 
 // Each in a transaction of its own. imNotFound: there is no such object any more.
 [[nodiscard]] ImRc imInsertReclaimSuspect(std::uint64_t id, bool isPossible, bool isMarked);
@@ -20,6 +21,6 @@ struct ImReclaimDeletion {
     ImReclaimType type = ImReclaimType::all;                  // which leaves out what has migrated
     std::optional<bool> isPossible = false, isMarked = false; // nothing: both
 };
-// Background processes. False: it could not begin.
-[[nodiscard]] bool imBeginReclaimDeletion(ImReclaimDeletion wanted);
-[[nodiscard]] bool imBeginReclaimCleanup();
+// Background processes.
+[[nodiscard]] ProcRc imBeginReclaimDeletion(ImReclaimDeletion wanted, ProcessNumber& process);
+[[nodiscard]] ProcRc imBeginReclaimCleanup(ProcessNumber& process);

@@ -19,6 +19,7 @@
 #include "output/trace.h"
 #include "platform/clock.h"
 #include "platform/mutex.h"
+#include "platform/point.h"
 
 namespace
 {
@@ -123,11 +124,16 @@ static void tellEnd(const Process& process, bool success)
         outTextLogf(out, PROC_COMPLETED, number, process.name, ground, state, time);
 }
 
+static thread_local outStreamDesc* listener = nullptr;
+outStreamDesc* procListener() { return listener; }
+
 // The process for as long as its work runs on this thread. Work that ends by an exception has failed.
 class ProcessRun
 {
 public:
-    explicit ProcessRun(ProcessPointer process) : process(std::move(process)), before(pkGetThreadContext().process)
+    explicit ProcessRun(ProcessPointer process)
+        : process(std::move(process)), before(pkGetThreadContext().process),
+          listenerBefore(std::exchange(listener, this->process->foreground))
     {
         this->process->thread = pkGetThreadIndex();
         pkSetThreadProcess(this->process->number);
@@ -138,6 +144,7 @@ public:
         tellEnd(*process, success);
         TrSetThreadProcess({});
         pkSetThreadProcess(before);
+        listener = listenerBefore;
         table.remove(process);
     }
     ProcessRun(const ProcessRun&) = delete;
@@ -148,11 +155,13 @@ public:
 private:
     const ProcessPointer process;
     const std::uint32_t before;
+    outStreamDesc* const listenerBefore;
 };
 
 static int runProcess(const ProcessPointer& process, const procWork& work)
 {
     ProcessRun run(process);
+    (void)POINT("proc.begins");
     run.success = work(*process->status);
     return run.success ? 0 : -1;
 }
@@ -165,14 +174,12 @@ ProcRc procBeginProcess(std::string_view name, std::shared_ptr<procStatus> statu
 {
     const ProcessPointer process = std::make_shared<Process>(name, std::move(status), foreground);
     table.add(process);
-    if (number) *number = process->number;
+    if (number) *number = 0;
     tellStart(*process);
-    if (foreground) {
-        runProcess(process, work);
-        return procOk;
-    }
+    if (foreground) return runProcess(process, work) == 0 ? procOk : procFailed;
     if (pkCreateThread(name, [process, work = std::move(work)] { return runProcess(process, work); }) == 0) {
         lastBegun = process->number;
+        if (number) *number = lastBegun;
         return procOk;
     }
     tellEnd(*process, false);

@@ -41,13 +41,21 @@ private:
 
 using procWork = std::function<bool(procStatus&)>; // true: all was done
 
-enum ProcRc { procOk = 0, procNotFound = 1, procCancelPending = 3, procCannotCancel = 4, procNoThread = 5 };
+enum ProcRc {
+    procOk = 0,
+    procNotFound = 1,
+    procCancelPending = 3,
+    procCannotCancel = 4,
+    procNoThread = 5,
+    procFailed = 6 // the work for which the caller has waited
+};
 
 // Registers the process, issues its start message and runs the work on a thread of its own. With a foreground stream
-// the work runs on the calling thread, is told there too, and is over when this returns. The end message comes by
-// itself, whatever ends the work.
-ProcRc procBeginProcess(std::string_view name, std::shared_ptr<procStatus> status, procWork work,
-                        ProcessNumber* number = nullptr, outStreamDesc* foreground = nullptr);
+// the work runs on the calling thread, is told there too, and is over when this returns: procOk or procFailed. The end
+// message comes by itself, whatever ends the work. `number`: of a process that goes on, else 0.
+[[nodiscard]] ProcRc procBeginProcess(std::string_view name, std::shared_ptr<procStatus> status, procWork work,
+                                      ProcessNumber* number = nullptr, outStreamDesc* foreground = nullptr);
+outStreamDesc* procListener(); // who waits for the calling thread's process; null: only the log hears of it
 // The last one that the calling thread has begun and left running since it asked before; 0: none. So a command tells
 // its issuer for which process to wait.
 ProcessNumber procTakeBegun();

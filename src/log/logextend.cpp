@@ -48,7 +48,6 @@ struct ExtendStatus : procStatus {
 
     const std::uint32_t oldCapacity, newCapacity; // segments
     std::atomic<std::uint32_t> formatted{0};
-    std::atomic<bool> isDone{false};
 };
 } // namespace
 
@@ -89,17 +88,18 @@ static LogSizeRc growVolume(std::uint32_t newCapacity)
     return logSizeInternal;
 }
 
-static bool formatSegments(ExtendStatus& status, outStreamDesc* out)
+static bool formatSegments(ExtendStatus& status)
 {
     for (std::uint32_t slot = status.oldCapacity; slot < status.newCapacity; slot++) {
         if (status.isCancelled()) {
-            outTextLogf(out, LOG_EXTEND_CANCELLED);
+            outTextLogf(procListener(), LOG_EXTEND_CANCELLED);
             return false;
         }
         if (POINT("log.extend.format") || logFormatPages(slot * logSegmentPages, logSegmentPages) != 0) return false;
         status.bytes += std::uint64_t{logSegmentPages} * lvmPageSize;
         if (++status.formatted % 64 == 0)
-            outTextLogf(out, LOG_EXTEND_PROGRESS, status.formatted.load(), status.newCapacity - status.oldCapacity);
+            outTextLogf(procListener(), LOG_EXTEND_PROGRESS, status.formatted.load(),
+                        status.newCapacity - status.oldCapacity);
     }
     return true;
 }
@@ -119,18 +119,18 @@ static void useSegments(std::uint32_t newCapacity)
     LOGV->resizing = false;
 }
 
-static bool extend(ExtendStatus& status, outStreamDesc* out)
+static bool extend(ExtendStatus& status)
 {
     GrownVolume volume{status.oldCapacity};
-    if (!formatSegments(status, out)) return false;
+    if (!formatSegments(status)) return false;
     if (const LvmRc rc = lvmCommitExtend(lvLog)) {
         outDiagf(HERE, "Error %d from lvmCommitExtend.", rc);
         return false;
     }
     volume.isKept = true;
     useSegments(status.newCapacity);
-    outTextLogf(out, ADM_LOG_EXTENDED);
-    return status.isDone = true;
+    outTextLogf(procListener(), ADM_LOG_EXTENDED);
+    return true;
 }
 
 LogSizeRc logExtend(std::uint32_t megabytes, ProcessNumber& process, outStreamDesc* waits)
@@ -151,12 +151,13 @@ LogSizeRc logExtend(std::uint32_t megabytes, ProcessNumber& process, outStreamDe
     }
     if (const LogSizeRc rc = growVolume(newCapacity)) return rc;
     const auto status = std::make_shared<ExtendStatus>(oldCapacity, newCapacity);
-    const auto work = [=](procStatus&) { return extend(*status, waits); };
-    if (procBeginProcess("Extend Log", status, work, &process, waits) != procOk) {
+    const auto work = [=](procStatus&) { return extend(*status); };
+    const ProcRc rc = procBeginProcess("Extend Log", status, work, &process, waits);
+    if (rc == procNoThread) {
         giveSpaceBack(oldCapacity);
         return logSizeNoThread;
     }
-    return waits && !status->isDone ? logSizeInternal : logSizeOk;
+    return rc ? logSizeInternal : logSizeOk;
 }
 
 // With a stream it is complete when the call returns; nobody reads this one.

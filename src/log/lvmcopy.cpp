@@ -151,8 +151,9 @@ static LvmRc fillCopy(lvmDisk& disk, LvmCopyStatus& status) REQUIRES(LVMV->mutex
     }
 }
 
-static LvmRc synchronize(lvmDisk& disk, LvmCopyStatus& status, outStreamDesc* waits)
+static LvmRc synchronize(lvmDisk& disk, LvmCopyStatus& status)
 {
+    outStreamDesc* const waits = procListener();
     const SyncMessages& messages = messagesOf(disk.volume);
     outTextLogf(waits, messages.started, status.volume, static_cast<int>(pkGetThreadContext().process));
     LvmRc rc;
@@ -182,15 +183,14 @@ LvmRc lvmStartSync(lvmDisk& disk, ProcessNumber& process, outStreamDesc* waits)
     const auto status = std::make_shared<LvmCopyStatus>(disk.name);
     const auto result = std::make_shared<LvmRc>(lvmFailed);
     const auto work = [=, &disk](procStatus&) {
-        *result = synchronize(disk, *status, waits);
+        *result = synchronize(disk, *status);
         if (!admIsHalting()) lvmStartStaleSync(); // another copy of the set may have waited for this one
         return *result == lvmOk;
     };
     const std::string name = outGetMsgText(messagesOf(disk.volume).process);
     const ProcRc rc = procBeginProcess(name, status, work, &process, waits);
-    if (waits || rc) process = 0;
-    if (rc) return giveUpSync(disk);
-    return waits ? *result : lvmOk;
+    if (rc == procNoThread) return giveUpSync(disk);
+    return rc == procFailed ? *result : lvmOk;
 }
 
 // Of each set one at a time; the end of its process comes back for the next one.

@@ -111,7 +111,6 @@ static LvmRc startMove(lvmDisk& disk, ProcessNumber& process)
     const auto work = [=, &disk](procStatus&) { return moveAndDelete(disk, *status); };
     if (procBeginProcess(outGetMsgText(messagesOf(disk.volume).process), status, work, &process) == procOk)
         return lvmOk;
-    process = 0;
     const Locked lock(LVMV->mutex);
     LVMV->volumes[disk.volume]->busy = lvmOk;
     return lvmNoThread;

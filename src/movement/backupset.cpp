@@ -7,6 +7,7 @@
 #include <map>
 #include <tuple>
 
+#include "admin/events/actsummary.h" // everything that has ended leaves its row there
 #include "bitfile/bfgenset.h"
 #include "command/admnode.h"
 #include "command/admsettings.h"
@@ -46,17 +47,13 @@ public:
     {
         countsItems = countsBytes = true;
     }
-    std::string text() override
-    {
-        return outGetMsgText(IM_OBJSET_STATUS_TOTAL, std::to_string(nodesDone), std::to_string(request.nodes.size()),
-                             std::to_string(items), outFmtNumber64(bytes), std::to_string(failed));
-    }
+    std::string text() override;
     void cancel() override { storage.cancel(); }
 
     bool run(); // false after a message
-    bool hasFailed = true;
 
 private:
+    bool make();
     bool writeNodes();
     bool writeNode(const BackupSetNode& node);
     template <typename Take> ImRc forEach(tmTxnDesc* txn, ImBackupsWanted wanted, Take take) const;
@@ -99,12 +96,28 @@ private:
     std::uint64_t numberInNode = 0;
     std::atomic<std::uint64_t> failed{0};
     std::atomic<std::size_t> nodesDone{0};
+    std::atomic<std::uint64_t> found{0}, itemsBefore{0}, bytesBefore{0}, failedBefore{0}; // of the node at hand
 };
 } // namespace
 
 static std::string dataTypeOf(const BackupSetNode& node)
 {
     return imDataTypeName(static_cast<std::uint8_t>(node.data));
+}
+
+std::string BackupSet::text()
+{
+    const BackupSetNode& node = request.nodes[std::min<std::size_t>(nodesDone, request.nodes.size() - 1)];
+    const auto since = [](const std::atomic<std::uint64_t>& before, const std::atomic<std::uint64_t>& now) {
+        const std::uint64_t first = before; // it is read first, and so never the larger one
+        return now - first;
+    };
+    return outGetMsgText(IM_OBJSET_STATUS_TOTAL, std::to_string(nodesDone), std::to_string(request.nodes.size()),
+                         std::to_string(items), outFmtNumber64(bytes), std::to_string(failed)) +
+           "  " +
+           outGetMsgText(IM_OBJSET_STATUS_CURRENT, request.name, node.name, dataTypeOf(node), std::to_string(found),
+                         std::to_string(since(itemsBefore, items)), outFmtNumber64(since(bytesBefore, bytes)),
+                         std::to_string(since(failedBefore, failed)));
 }
 
 // ---- What goes into the set ----------------------------------------------------------------------------------------
@@ -243,7 +256,7 @@ bool BackupSet::isLeftOut(const BackupSetNode& node, const BackupObject& backup)
                                  [&backup](const Filespace& one) { return one.id == backup.fs; });
     const std::string fsName = fs == node.filespaces.end() ? "" : outDisplayName(fs->name);
     if (!backup.clientKey.value_or("").empty()) {
-        outTextLogf(request.out, IM_OBJSET_ENCRYPTED, fsName);
+        outTextLogf(procListener(), IM_OBJSET_ENCRYPTED, fsName);
         return true;
     }
     if (shreddingPools.empty()) return false;
@@ -253,7 +266,7 @@ bool BackupSet::isLeftOut(const BackupSetNode& node, const BackupObject& backup)
     if (rc == bfNotFound || (!rc && !is)) return false;
     ImObjectNames names;
     if (imResolveObject(txn, backup.id, names)) names.object = outDisplayName(backup.low);
-    outTextLogf(request.out, IM_OBJSET_GEN_SKIP_SHREDDABLE, node.name, request.name, dataTypeOf(node), fsName,
+    outTextLogf(procListener(), IM_OBJSET_GEN_SKIP_SHREDDABLE, node.name, request.name, dataTypeOf(node), fsName,
                 static_cast<int>(backup.fs), names.object);
     return true;
 }
@@ -362,16 +375,16 @@ bool BackupSet::noteMissing(BfRc why)
     switch (why) {
     case bfNotFound:
     case bfMoved:
-        outTextLogf(request.out, BF_BKSET_OBJECT_NOT_FOUND, request.command);
+        outTextLogf(procListener(), BF_BKSET_OBJECT_NOT_FOUND, request.command);
         return true;
     case bfDamaged:
-        outTextLogf(request.out, BF_RTRV_INTEGRITY_BITFILE, request.command);
+        outTextLogf(procListener(), BF_RTRV_INTEGRITY_BITFILE, request.command);
         return true;
     case bfReadFailed:
-        outTextLogf(request.out, BF_RTRV_INPUT_ERROR_BITFILE, request.command);
+        outTextLogf(procListener(), BF_RTRV_INPUT_ERROR_BITFILE, request.command);
         return true;
     case bfUnavailable:
-        outTextLogf(request.out, BF_RTRV_MEDIA_BITFILE, request.command);
+        outTextLogf(procListener(), BF_RTRV_MEDIA_BITFILE, request.command);
         return true;
     case bfSinkFailed:
         return tellOutput(output.failure());
@@ -484,13 +497,18 @@ bool BackupSet::writeFilespace(const BackupSetNode& node, const Filespace& fs)
 bool BackupSet::writeNode(const BackupSetNode& node)
 {
     std::vector<Chosen> chosen;
+    found = 0;
+    itemsBefore = items.load();
+    bytesBefore = bytes.load();
+    failedBefore = failed.load();
     if (const ImRc rc = choose(node, chosen)) return tellOutput(rc == imNoMemory ? ssNoMemory : ssInternal);
     if (isCancelled()) return tellOutput(ssCancelled);
+    found = chosen.size();
     if (chosen.empty()) {
-        outTextLogf(request.out, IM_OBJSET_GEN_FAILED_NO_FS, node.name, request.name, dataTypeOf(node));
+        outTextLogf(procListener(), IM_OBJSET_GEN_FAILED_NO_FS, node.name, request.name, dataTypeOf(node));
         return true;
     }
-    outTextLogf(request.out, IM_OBJSET_GEN_STARTED, node.name, request.name, dataTypeOf(node));
+    outTextLogf(procListener(), IM_OBJSET_GEN_STARTED, node.name, request.name, dataTypeOf(node));
     ImSetOfNode part{.node = node.id, .base = node.base, .filespace = shownNames(node)};
     part.data = static_cast<std::uint8_t>(node.data);
     if (imAssignObjId(part.id)) return tellOutput(ssInternal);
@@ -525,7 +543,7 @@ bool BackupSet::tellOutput(SsRc rc) const
     Message<Text> message = BF_INTERNAL_ERROR_BITFILE;
     for (const Failure& failure : failures)
         if (failure.rc == rc) message = failure.message;
-    outTextLogf(request.out, message, request.command);
+    outTextLogf(procListener(), message, request.command);
     return false;
 }
 
@@ -546,16 +564,18 @@ bool BackupSet::writeNodes()
 void BackupSet::tellEnd() const
 {
     for (const std::string& volume : output.volumes())
-        outTextLogf(request.out, IM_OBJSET_VOLUME_USED, request.name, volume);
+        outTextLogf(procListener(), IM_OBJSET_VOLUME_USED, request.name, volume);
     for (std::size_t i = 0; i < ofNodes.size(); i++) {
         const std::string node = admNodeNameForId(set.nodes[i].node), count = std::to_string(ofNodes[i].items);
         const std::string dataType = imDataTypeName(set.nodes[i].data);
         if (ofNodes[i].failed)
-            outTextLogf(request.out, IM_OBJSET_GEN_COMPLETED_WARNING, node, request.name, count,
+            outTextLogf(procListener(), IM_OBJSET_GEN_COMPLETED_WARNING, node, request.name, count,
                         std::to_string(ofNodes[i].failed), dataType);
         else
-            outTextLogf(request.out, IM_OBJSET_GEN_COMPLETED_SUCCESS, node, request.name, count, dataType);
+            outTextLogf(procListener(), IM_OBJSET_GEN_COMPLETED_SUCCESS, node, request.name, count, dataType);
     }
+    outTextLogf(procListener(), IM_BKSET_COMPLETED, request.command, static_cast<int>(ofNodes.size()),
+                static_cast<int>(request.nodes.size()));
 }
 
 // ---- Tables of contents --------------------------------------------------------------------------------------------
@@ -578,16 +598,17 @@ bool BackupSet::storeContents()
         const ImSetOfNode& part = set.nodes[i];
         const std::string nodeName = admNodeNameForId(part.node);
         if (!own.destination) continue;
-        const TocRc rc = tocStore(storage, {part.id, part.node, nodeName, *own.destination}, own.contents, request.out);
+        const TocRc rc =
+            tocStore(storage, {part.id, part.node, nodeName, *own.destination}, own.contents, procListener());
         if (!rc || !own.needsContents) continue;
-        outTextLogf(request.out, IM_OBJSET_RQD_TOC_FAILED, nodeName, request.name, imDataTypeName(part.data));
+        outTextLogf(procListener(), IM_OBJSET_RQD_TOC_FAILED, nodeName, request.name, imDataTypeName(part.data));
         remove(part);
         isComplete = false;
     }
     return isComplete;
 }
 
-bool BackupSet::run()
+bool BackupSet::make()
 {
     set.name = request.name;
     set.description = request.description;
@@ -598,17 +619,35 @@ bool BackupSet::run()
     set.container = request.id;
     if (!writeNodes()) {
         for (const ImSetOfNode& part : set.nodes)
-            outTextLogf(request.out, IM_OBJSET_GEN_FAILED, admNodeNameForId(part.node), request.name,
+            outTextLogf(procListener(), IM_OBJSET_GEN_FAILED, admNodeNameForId(part.node), request.name,
                         imDataTypeName(part.data));
         return false;
     }
     if (!RecordBackupSet(set, request.volumes.devClass->name, output.volumes(), request.commandText)) {
-        outTextLogf(request.out, IM_OBJSET_ERROR_LOGGING_VOLS, admNodeNameForId(set.nodes[0].node), request.name);
+        outTextLogf(procListener(), IM_OBJSET_ERROR_LOGGING_VOLS, admNodeNameForId(set.nodes[0].node), request.name);
         return false;
     }
     output.keep();
     tellEnd();
     return storeContents();
+}
+
+bool BackupSet::run()
+{
+    ActivitySummary row;
+    row.start = LocalDate();
+    const bool isMade = make();
+    row.number = pkGetThreadContext().process;
+    row.activity = "BACKUPSETGEN";
+    row.entity = request.name;
+    row.affected = items;
+    row.failed = failed;
+    row.examined = row.affected + row.failed;
+    row.bytes = bytes;
+    row.processes = 1;
+    row.hasFailed = !isMade;
+    admInsertActivitySummary(std::move(row));
+    return isMade;
 }
 
 bool RecordBackupSet(const ImObjectSet& set, const std::string& deviceClass, const std::vector<std::string>& volumes,
@@ -632,15 +671,8 @@ bool RecordBackupSet(const ImObjectSet& set, const std::string& deviceClass, con
     return isRecorded && !imInsertObjectSet(txn, set) && txn.end() == tmOk;
 }
 
-ProcRc BeginBackupSet(const BackupSetRequest& request, ProcessNumber& process, bool& hasFailed)
+ProcRc BeginBackupSet(const BackupSetRequest& request, ProcessNumber& process)
 {
-    const auto set = std::make_shared<BackupSet>(request);
-    const auto run = [](procStatus& status) {
-        auto& own = static_cast<BackupSet&>(status);
-        own.hasFailed = !own.run();
-        return !own.hasFailed;
-    };
-    const ProcRc rc = procBeginProcess("GENERATE BACKUPSET", set, run, &process, request.out);
-    hasFailed = request.out && set->hasFailed;
-    return rc;
+    const auto run = [](procStatus& status) { return static_cast<BackupSet&>(status).run(); };
+    return procBeginProcess("GENERATE BACKUPSET", std::make_shared<BackupSet>(request), run, &process, request.out);
 }

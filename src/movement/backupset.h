@@ -33,8 +33,7 @@ struct BackupSetRequest {
     bool takesShreddable = false;
     outStreamDesc* out = nullptr; // of one who waits
 };
-// Gives the process. With `out` all is over when it returns, and hasFailed tells how it went, after a message.
-[[nodiscard]] ProcRc BeginBackupSet(const BackupSetRequest& request, ProcessNumber& process, bool& hasFailed);
+[[nodiscard]] ProcRc BeginBackupSet(const BackupSetRequest& request, ProcessNumber& process);
 
 struct ImObjectSet;
 // The set and its volumes become known together, or not at all.

@@ -311,7 +311,6 @@ void BfSummarizeMove(const char* activity, const std::string& entity, const Date
 {
     ActivitySummary row;
     row.start = started;
-    row.end = LocalDate();
     row.number = process;
     row.activity = activity;
     row.entity = entity;

@@ -98,7 +98,7 @@ void PoolRun::leave(BfRc rc)
 
 // ---- The begin -----------------------------------------------------------------------------------------------------
 
-bool PoolRun::beginProcess(const std::shared_ptr<PoolRun>& self, bool isForeground)
+ProcRc PoolRun::beginProcess(const std::shared_ptr<PoolRun>& self, ProcessNumber& number, bool isForeground)
 {
     const PoolProcessPointer process = makeProcess(self);
     {
@@ -115,10 +115,7 @@ bool PoolRun::beginProcess(const std::shared_ptr<PoolRun>& self, bool isForegrou
         return (rc == bfOk || rc == bfTimeOver) && process->badFiles == 0;
     };
     const std::string name = strUpper(outGetMsgText(processName()));
-    ProcessNumber number = 0;
-    if (procBeginProcess(name, process, all, &number, isForeground ? work.out : nullptr) != procOk) return false;
-    if (!isForeground && work.out) outTextf(work.out, ADM_PROCESS_STARTED, work.command, static_cast<int>(number));
-    return true;
+    return procBeginProcess(name, process, all, &number, isForeground ? work.out : nullptr);
 }
 
 BfRc PoolRun::join(std::shared_ptr<PoolRun>& run, std::uint32_t& processes)
@@ -140,8 +137,12 @@ BfRc PoolRun::begin(const std::shared_ptr<PoolRun>& wanted, std::uint32_t proces
 {
     std::shared_ptr<PoolRun> run = wanted;
     if (const BfRc rc = join(run, processes)) return rc;
-    while (processes-- > 0)
-        if (!run->beginProcess(run, wanted->work.waits && processes == 0)) run->leave(bfNoThread);
+    while (processes-- > 0) {
+        ProcessNumber number = 0;
+        const ProcRc rc = run->beginProcess(run, number, wanted->work.waits && processes == 0);
+        if (rc == procNoThread) run->leave(bfNoThread);
+        if (number && !wanted->work.waits) wanted->work.begun->push_back(number);
+    }
     if (!wanted->work.waits) return bfOk;
     const Locked lock(mutex);
     for (;;) {

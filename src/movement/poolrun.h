@@ -15,8 +15,10 @@ struct PoolWork { // what somebody wants
     std::string pool{};
     std::string command{};        // his; empty: it begins by itself
     std::uint32_t minutes = 0;    // 0: as long as it takes
-    outStreamDesc* out = nullptr; // is told about the start
-    bool waits = false;           // and everything else, until the end
+    outStreamDesc* out = nullptr; // his, until the begin returns
+    bool waits = false;           // which it does at the end; he is told everything
+    // The processes that go on when the begin has returned.
+    std::shared_ptr<std::vector<ProcessNumber>> begun = std::make_shared<std::vector<ProcessNumber>>();
 };
 
 struct PoolActivity { // for the displays
@@ -79,7 +81,7 @@ protected:
 
 private:
     static BfRc join(std::shared_ptr<PoolRun>& run, std::uint32_t& processes);
-    bool beginProcess(const std::shared_ptr<PoolRun>& self, bool isForeground);
+    ProcRc beginProcess(const std::shared_ptr<PoolRun>& self, ProcessNumber& number, bool isForeground);
     void leave(BfRc rc);
 
     const std::pair<std::int32_t, std::int32_t> key;

@@ -141,9 +141,9 @@ private:
 bool ShredProcess::run()
 {
     const BfRc rc = runPass(session, pass);
-    outTextLogf(request.waits ? request.out : nullptr, rc == bfCancelled ? BF_SHRED_CANCELLED : BF_SHRED_PROCESS_STATS,
+    outTextLogf(procListener(), rc == bfCancelled ? BF_SHRED_CANCELLED : BF_SHRED_PROCESS_STATS,
                 outFmtNumber64(pass.bytes), outFmtNumber64(pass.skippedBytes));
-    return rc == bfOk || rc == bfCancelled;
+    return !isCancelled() && (rc == bfOk || rc == bfCancelled); // when its time is over, too
 }
 
 static bool isProcessRunning(outStreamDesc* out)
@@ -166,15 +166,14 @@ BfRc bfCheckShredMode(outStreamDesc* out, bool isAutomatic)
     return isAutomatic && isProcessRunning(out) ? bfInUse : bfOk;
 }
 
-BfRc bfShredData(const ShredRequest& request)
+ProcRc bfShredData(const ShredRequest& request, ProcessNumber& number)
 {
     if (options.automaticShredding) {
         outTextf(request.out, BF_MANUAL_SHRED_IN_AUTO_MODE);
-        return bfOk;
+        return procOk;
     }
-    if (isProcessRunning(request.out)) return bfOk;
+    if (isProcessRunning(request.out)) return procOk;
     const auto process = std::make_shared<ShredProcess>(request);
     const auto work = [process](procStatus&) { return process->run(); };
-    return procBeginProcess(processName, process, work, nullptr, request.waits ? request.out : nullptr) ? bfNoThread
-                                                                                                        : bfOk;
+    return procBeginProcess(processName, process, work, &number, request.waits ? request.out : nullptr);
 }

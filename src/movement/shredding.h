@@ -3,6 +3,7 @@
 #pragma once
 
 #include "bitfile/bf.h"
+#include "kernel/process.h"
 
 class outStreamDesc;
 
@@ -20,5 +21,5 @@ struct ShredRequest {
     bool waits = false;
     outStreamDesc* out = nullptr;
 };
-// bfOk also when nothing was to begin, after a message.
-[[nodiscard]] BfRc bfShredData(const ShredRequest& request);
+// procOk also when nothing was to begin, after a message.
+[[nodiscard]] ProcRc bfShredData(const ShredRequest& request, ProcessNumber& process);

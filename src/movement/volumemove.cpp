@@ -16,13 +16,13 @@ public:
     VolumeMove(const VolumeMoveRequest& request, const PoolVolume& volume, const StoragePool& from,
                const StoragePool& to)
         : MoveProcess(BfWork::moveData), request(request), volume(volume), from(from), to(to),
-          lease(volume.id, VolumeWork::move), restored(listener())
+          lease(volume.id, VolumeWork::move), restored(request.out)
     {
         restored.begin(volume.name);
         if (request.isOffsite)
             offsite = std::make_unique<OffsiteVolumes>(from.id, std::vector{volume},
                                                        PlanMessages{BF_MOVEDATA_VOL_REQUIRED, BF_VOL_OFFSITE_MOVE_UNAV},
-                                                       listener());
+                                                       request.out);
     }
     std::string text() override
     {
@@ -45,8 +45,6 @@ private:
     }
     void tellDamaged(const ImObjectNames& object, std::uint64_t bitfile) override;
     void tellEnd(BfRc rc) const;
-    outStreamDesc* listener() const { return request.waits ? request.out : nullptr; }
-
     std::unique_ptr<OffsiteVolumes> offsite{}; // the volume, when it is one
     RestoredFilespaces restored;
 };
@@ -66,18 +64,18 @@ BfRc VolumeMove::choose(MoveBatch& batch)
 void VolumeMove::tellDamaged(const ImObjectNames& object, std::uint64_t bitfile)
 {
     if (!offsite)
-        return outTextLogf(listener(), BF_MOVEDATA_DAMAGED_BITFILE_SKIPPED, volume.name, object.node, object.kind,
+        return outTextLogf(procListener(), BF_MOVEDATA_DAMAGED_BITFILE_SKIPPED, volume.name, object.node, object.kind,
                            object.filespace, object.object);
     const OffsiteLoss loss = BfExplainLoss(bitfile);
-    outTextLogf(listener(), loss.isDamaged ? BF_MOVEDATA_INTEGRITY_ERROR : BF_MOVEDATA_UNAVAIL_ERROR, loss.pool,
+    outTextLogf(procListener(), loss.isDamaged ? BF_MOVEDATA_INTEGRITY_ERROR : BF_MOVEDATA_UNAVAIL_ERROR, loss.pool,
                 object.node, object.kind, object.filespace, object.object, static_cast<int>(object.fs));
 }
 
 void VolumeMove::tellEnd(BfRc rc) const
 {
-    if (offsite && rc == bfNoSpace) outTextLogf(listener(), BF_MOVEDATA_OFFSITE_NO_SPACE, to.name);
-    outTextLogf(listener(), rc ? BfMessageOfMove(rc) : BF_MOVEDATA_ENDED, volume.name);
-    if (!rc && badFiles) outTextLogf(listener(), BF_VOL_NOT_MOVEABLE, volume.name);
+    if (offsite && rc == bfNoSpace) outTextLogf(procListener(), BF_MOVEDATA_OFFSITE_NO_SPACE, to.name);
+    outTextLogf(procListener(), rc ? BfMessageOfMove(rc) : BF_MOVEDATA_ENDED, volume.name);
+    if (!rc && badFiles) outTextLogf(procListener(), BF_VOL_NOT_MOVEABLE, volume.name);
 }
 
 // ---- The process ---------------------------------------------------------------------------------------------------
@@ -85,8 +83,8 @@ void VolumeMove::tellEnd(BfRc rc) const
 BfRc VolumeMove::run()
 {
     const Date started = LocalDate();
-    if (!offsite) BfTellSpanningVolumes(listener(), BF_MOVEDATA_VOL_REQUIRED, volume.id);
-    outTextLogf(listener(), BF_MOVEDATA_STARTED, volume.name, pkGetThreadContext().process);
+    if (!offsite) BfTellSpanningVolumes(procListener(), BF_MOVEDATA_VOL_REQUIRED, volume.id);
+    outTextLogf(procListener(), BF_MOVEDATA_STARTED, volume.name, pkGetThreadContext().process);
     const BfRc rc = restored.resultOf(offsite ? moveOffsite(offsite->plan) : moveAll());
     tellEnd(rc);
     BfSummarizeMove("MOVE DATA", volume.name + " -> " + to.name, started, pkGetThreadContext().process, figures(), rc);
@@ -104,7 +102,7 @@ static BfRc find(const VolumeMoveRequest& request, PoolVolume& volume, StoragePo
     return ssFindPool(txn, from) || ssFindPool(txn, to) ? bfNoPool : bfOk;
 }
 
-BfRc bfMoveData(const VolumeMoveRequest& request)
+BfRc bfMoveData(const VolumeMoveRequest& request, ProcessNumber& process)
 {
     PoolVolume volume;
     StoragePool from, to;
@@ -114,9 +112,6 @@ BfRc bfMoveData(const VolumeMoveRequest& request)
     const auto result = std::make_shared<BfRc>(bfOk);
     const auto work = [move, result](procStatus&) { return (*result = move->run()) == bfOk; };
     const std::string name = strUpper(outGetMsgText(BF_MOVEDATA_PROC_DESCR));
-    ProcessNumber number = 0;
-    if (procBeginProcess(name, move, work, &number, request.waits ? request.out : nullptr) != procOk) return bfNoThread;
-    if (request.waits) return *result;
-    outTextf(request.out, ADM_PROCESS_STARTED, request.command, static_cast<int>(number));
-    return bfOk;
+    const ProcRc rc = procBeginProcess(name, move, work, &process, request.out);
+    return rc == procNoThread ? bfNoThread : rc == procFailed ? *result : bfOk;
 }

@@ -5,17 +5,16 @@
 #include <string>
 
 #include "bitfile/bf.h"
+#include "kernel/process.h"
 
 class outStreamDesc;
 
 struct VolumeMoveRequest {
     std::string volume{}, pool{}; // the full name of a volume; where its data goes
-    std::string command{};
     bool rebuilds = true;
-    bool isOffsite = false; // the data is read from other copies
-    outStreamDesc* out = nullptr;
-    bool waits = false; // he is told everything, and this returns at the end
+    bool isOffsite = false;       // the data is read from other copies
+    outStreamDesc* out = nullptr; // of one who waits: he is told everything, and the begin returns at the end
 };
-// bfInUse: somebody else works through the volume. With `waits` any other result tells why not all was moved, after a
+// bfInUse: somebody else works through the volume. With `out` any other result tells why not all was moved, after a
 // message.
-[[nodiscard]] BfRc bfMoveData(const VolumeMoveRequest& request);
+[[nodiscard]] BfRc bfMoveData(const VolumeMoveRequest& request, ProcessNumber& process);

@@ -143,7 +143,7 @@ static int noteDelta(const NodeSession& node)
 static int beginDeletions(const NodeSession& node)
 {
     for (const ImFsDeletion& deletion : node.deletions)
-        if (!imBeginFsDeletion(deletion, nullptr, false)) return nodeNoMemory;
+        if (imBeginFsDeletion(deletion, nullptr, false)) return nodeNoMemory;
     return nodeOk;
 }
 

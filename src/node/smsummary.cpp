@@ -95,7 +95,6 @@ static std::uint32_t seconds(std::uint64_t milliseconds) { return static_cast<st
 static ActivitySummary rowOf(const SESSDESC& sess, const SessionTotals& totals, const WorkKind& kind)
 {
     return {.start = totals.started,
-            .end = LocalDate(),
             .number = sess.sessNum,
             .activity = kind.name,
             .entity = entityOf(sess),

@@ -4,8 +4,10 @@
 #include "command/admsettings.h"
 #include "command/command.h"
 #include "kernel/options.h"
+#include "kernel/process.h"
 #include "kernel/product.h"
 #include "kernel/strings.h"
+#include "messages/export.h"
 #include "messages/output.h"
 #include "messages/web.h"
 #include "output/outmsg.h"
@@ -14,6 +16,16 @@
 #include "web/htpages.h"
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
+
+// In a frame of its own the page of a process would be too small.
+static void leadTo(HtPage& page, ProcessNumber process)
+{
+    procInfo info;
+    if (!process || !procNextInfo(process, info) || info.number != process) return;
+    const HtContext place = HtContext().with(HtType::ofClass, "PROCESS");
+    page.html << "<p><a target=\"_top\" href=\"" << page.url(place) << "\">"
+              << outGetMsgText(XI_PROCESS_STARTED, info.name, static_cast<int>(process)) << "</a></p>";
+}
 
 bool HtRunCommands(HtPage& page, const std::vector<std::string>& commands)
 {
@@ -29,14 +41,17 @@ bool HtRunCommands(HtPage& page, const std::vector<std::string>& commands)
     run.impliedCommit = commands.size() == 1;
     page.html << "<pre>";
     int rc = RC_OK;
+    ProcessNumber process = 0, begun = 0;
     for (const std::string& command : commands) {
         run.text = command;
-        rc = smExecuteCommand(run);
+        rc = smExecuteCommand(run, &begun);
+        if (begun) process = begun;
         if (rc != RC_OK) break;
     }
     run.text = rc == RC_OK ? "COMMIT" : "ROLLBACK";
     if (!run.impliedCommit && smExecuteCommand(run) != RC_OK) rc = RC_NOTXN;
     page.html << "</pre>";
+    leadTo(page, process);
     return rc == RC_OK || (rc == RC_NOTFOUND && run.impliedCommit); // a query has found nothing
 }
 

@@ -254,8 +254,7 @@ TEST_F(ArchiveTest, CleaningUpLeavesOneOfEachDirectory)
         for (int i = 0; i < 300; i++) insert(file("/", std::to_string(i)), "JOE", "second");
     };
     const auto left = [this](ImCleanup action) { // "owner description" of the directories, and of all files
-        bool isDone = false;
-        EXPECT_TRUE(imBeginArchiveCleanup({node, "ANN", "CLEAN UP", action}, nullptr, false, isDone));
+        EXPECT_EQ(imBeginArchiveCleanup({node, "ANN", "CLEAN UP", action}, nullptr, false), procOk);
         EXPECT_TRUE(untilTrue([] { return !procIsRunning("CLEAN UP"); }));
         std::multiset<std::string> directories;
         std::set<std::string> files;

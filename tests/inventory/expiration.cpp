@@ -88,9 +88,14 @@ protected:
         const Locked lock(IMV->mutex);
         while (IMV->expirationRuns) IMV->expirationChanges.wait(IMV->mutex);
     }
+    static ProcRc begin(const ImExpiration& wanted = {.isQuiet = true})
+    {
+        ProcessNumber process = 0;
+        return imBeginExpiration(wanted, process);
+    }
     static void expire(const ImExpiration& wanted = {.isQuiet = true})
     {
-        ASSERT_EQ(imBeginExpiration(wanted), ImExpirationRc::ok);
+        ASSERT_EQ(begin(wanted), procOk);
         waitForEnd();
     }
     static std::optional<std::string> position() // of a run that has not reached the end
@@ -522,8 +527,8 @@ TEST_F(ExpirationTest, ARunThatWasCancelledGoesOnThere)
     {
         tmTxn reader(HERE), other(HERE);
         EXPECT_EQ(imLockFs(reader, node, third, LockMode::shared), imOk);
-        EXPECT_EQ(imBeginExpiration({.isQuiet = true}), ImExpirationRc::ok);
-        EXPECT_EQ(imBeginExpiration({}), ImExpirationRc::runsAlready);
+        EXPECT_EQ(begin(), procOk);
+        EXPECT_EQ(begin(), procFailed); // one at a time
         EXPECT_TRUE(untilTrue([&] { return !exists(done); }));
         EXPECT_EQ(imLockFs(other, node, third, LockMode::shared, false), imOk); // nobody stands behind the run
         EXPECT_EQ(imCancelExpiration(), ImExpirationRc::ok);
@@ -548,7 +553,7 @@ TEST_F(ExpirationTest, AFilespaceThatIsDoneBeforeOthersDoesNotMakeTheNextRunForg
     {
         tmTxn reader(HERE);
         EXPECT_EQ(imLockFs(reader, node, second, LockMode::shared), imOk);
-        EXPECT_EQ(imBeginExpiration({.isQuiet = true}), ImExpirationRc::ok);
+        EXPECT_EQ(begin(), procOk);
         EXPECT_TRUE(untilTrue([&] { return !exists(done); }));
         EXPECT_EQ(imCancelExpiration(), ImExpirationRc::ok);
         waitForEnd();

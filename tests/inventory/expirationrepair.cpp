@@ -92,7 +92,8 @@ protected:
     }
     static void repair(const ImExpirationRepair& wanted)
     {
-        EXPECT_TRUE(imRepairExpiration(wanted));
+        ProcessNumber process = 0;
+        EXPECT_EQ(imRepairExpiration(wanted, process), procOk);
         procInfo info;
         EXPECT_TRUE(untilTrue([&info] { return !procNextInfo(1, info); }));
     }

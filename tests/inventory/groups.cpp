@@ -283,7 +283,8 @@ TEST_F(GroupsTest, AttributesAreFoundFromBothSides)
 
 static void cleanUp()
 {
-    EXPECT_TRUE(imBeginGroupCleanup());
+    ProcessNumber process = 0;
+    EXPECT_EQ(imBeginGroupCleanup(process), procOk);
     EXPECT_TRUE(untilTrue([] { return !procIsRunning("CLEANUP BACKUPGROUPS"); }));
 }
 

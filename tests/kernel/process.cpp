@@ -66,15 +66,19 @@ TEST(Processes, TellTheirCountsAndTheirFailures)
 {
     const auto status = std::make_shared<procStatus>();
     status->countsItems = true;
-    const auto output = [&](const procWork& work) {
-        return outputOf([&](outStreamDesc* out) { procBeginProcess("TEST", status, work, nullptr, out); });
+    const auto output = [&](const procWork& work, ProcRc rc = procOk) {
+        return outputOf([&](outStreamDesc* out) {
+            const auto heard = [&](procStatus& own) { return procListener() == out && work(own); };
+            EXPECT_EQ(procBeginProcess("TEST", status, heard, nullptr, out), rc);
+            EXPECT_EQ(procListener(), nullptr);
+        });
     };
     EXPECT_NE(output([](procStatus& counted) {
                   counted.items = 1234;
                   return true;
               }).find("handled 1234 items"),
               std::string::npos);
-    EXPECT_NE(output([](procStatus&) { return false; }).find("failure"), std::string::npos);
+    EXPECT_NE(output([](procStatus&) { return false; }, procFailed).find("failure"), std::string::npos);
 }
 
 TEST(Processes, AreFoundByTheirThread)
@@ -84,7 +88,7 @@ TEST(Processes, AreFoundByTheirThread)
             procShowProcesses(out, pkGetThreadIndex());
             return true;
         };
-        procBeginProcess("INNER", std::make_shared<WaitingStatus>(), work, nullptr, out);
+        (void)procBeginProcess("INNER", std::make_shared<WaitingStatus>(), work, nullptr, out);
         procShowProcesses(out, pkGetThreadIndex()); // it is over
     });
     const std::size_t first = shown.find("(INNER): waits");

@@ -169,8 +169,8 @@ struct MigratingPool : PoolFixture, testing::Test {
                 VolumeMoveRequest move;
                 move.pool = random() % 2 ? "FILEPOOL" : "BACKUPPOOL";
                 move.volume = anyVolume(random());
-                move.waits = true;
-                (void)bfMoveData(move);
+                ProcessNumber process = 0;
+                (void)bfMoveData(move, process);
             }
         }
         return 0;

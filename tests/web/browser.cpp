@@ -6,6 +6,7 @@
 #include "output/events.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
+#include "platform/pointcontrol.h"
 #include "platform/socket.h"
 #include "support/adminclient.h"
 #include "support/server.h"
@@ -114,6 +115,16 @@ TEST_F(Browser, AFieldIsOneWordAndSeveralCommandsAreOneChange)
     EXPECT_EQ(joe.run("SELECT NODE_NAME FROM NODES WHERE LOCKED=YES AND CONTACT='you'").rc, RC_OK);
     give("$PP1=UNLOCK&$PP2=NODE&$PP3=ANN&COMMANDCANCEL=1");
     EXPECT_EQ(joe.run("SELECT NODE_NAME FROM NODES WHERE LOCKED=YES").rc, RC_OK);
+}
+
+TEST_F(Browser, LeadsToTheProcessThatACommandHasBegun)
+{
+    signOn("joe", "joes");
+    pointHold("proc.begins");
+    const std::string begun = give("$PP1=EXPIRE&$PP2=INVENTORY");
+    pointsForget();
+    EXPECT_NE(begun.find("href=\"/class/PROCESS\""), std::string::npos) << begun;
+    EXPECT_TRUE(get("/class/PROCESS").starts_with("HTTP/1.0 200 "));
 }
 
 TEST_F(Browser, NamesInUrlsStayNamesInSelects)

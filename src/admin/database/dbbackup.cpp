@@ -2,6 +2,7 @@
 #include "admin/admchange.h"
 #include "admin/admquery.h"
 #include "admin/database/dbcommands.h"
+#include "admin/events/actsummary.h"
 #include "admin/storage/storagecommands.h"
 #include "db/icbackup.h"
 #include "db/icvolhist.h"
@@ -43,66 +44,81 @@ struct Failure {
 };
 } // namespace
 
-static AdmRc tell(outStreamDesc* out, int rc, std::initializer_list<Failure> failures)
+static AdmRc tell(int rc, std::initializer_list<Failure> failures)
 {
     for (const Failure& failure : failures) {
         if (failure.rc != rc) continue;
-        outTextLogf(out, failure.message);
+        outTextLogf(procListener(), failure.message);
         return failure.result;
     }
-    outTextLogf(out, IC_INTERNAL_ERROR);
+    outTextLogf(procListener(), IC_INTERNAL_ERROR);
     return RC_ERROR;
 }
 
-static AdmRc tellStream(outStreamDesc* out, SsRc rc)
+static AdmRc tellStream(SsRc rc)
 {
-    return tell(out, rc,
-                {{ssCancelled, IC_PROCESS_CANCELLED, RC_CANCELED},
-                 {ssNoSpace, IC_NO_OUTPUT_SPACE, RC_NOSTORAGE},
-                 {ssNoMountPoint, IC_MP_NOT_AVAILABLE, RC_NOTAVAILABLE},
-                 {ssUnavailable, IC_MEDIA_INACCESSIBLE, RC_NOTAVAILABLE},
-                 {ssVolInUse, IC_VOLUME_IN_USE, RC_INUSE},
-                 {ssNoMemory, IC_NO_MEMORY, RC_NOMEMORY},
-                 {ssWriteFailed, IC_OUTPUT_ERROR, RC_IOERROR}});
+    return tell(rc, {{ssCancelled, IC_PROCESS_CANCELLED, RC_CANCELED},
+                     {ssNoSpace, IC_NO_OUTPUT_SPACE, RC_NOSTORAGE},
+                     {ssNoMountPoint, IC_MP_NOT_AVAILABLE, RC_NOTAVAILABLE},
+                     {ssUnavailable, IC_MEDIA_INACCESSIBLE, RC_NOTAVAILABLE},
+                     {ssVolInUse, IC_VOLUME_IN_USE, RC_INUSE},
+                     {ssNoMemory, IC_NO_MEMORY, RC_NOMEMORY},
+                     {ssWriteFailed, IC_OUTPUT_ERROR, RC_IOERROR}});
 }
 
-static AdmRc backUp(BackupStatus& status, IcBackup& backup, const AsSdVolumes& volumes, outStreamDesc* out)
+static AdmRc backUp(BackupStatus& status, IcBackup& backup, const AsSdVolumes& volumes)
 {
     AsSdOutput stream(volumes, icPutVolumeHeader(backup.id()));
-    if (const SsRc rc = stream.open()) return tellStream(out, rc);
+    if (const SsRc rc = stream.open()) return tellStream(rc);
     AdmProcessOutput output(stream, status);
     IcRc rc = backup.write(output);
-    if (rc == icOutputFailed) return tellStream(out, output.rc);
-    if (!rc && status.isCancelled()) return tellStream(out, ssCancelled);
+    if (rc == icOutputFailed) return tellStream(output.rc);
+    if (!rc && status.isCancelled()) return tellStream(ssCancelled);
     if (!rc)
-        if (const SsRc closed = stream.close()) return tellStream(out, closed);
+        if (const SsRc closed = stream.close()) return tellStream(closed);
     if (!rc) rc = backup.commit(volumes.devClass->name, stream.volumes(), volumes.devClass->server);
-    if (rc) return tell(out, rc, {{icNoLogSpace, IC_NO_LOG_SPACE, RC_NOLOG}});
+    if (rc) return tell(rc, {{icNoLogSpace, IC_NO_LOG_SPACE, RC_NOLOG}});
     stream.keep();
     return RC_OK;
 }
 
 // The files tell of a backup before people are told that it is complete.
-static void tellEnd(const BackupStatus& status, ProcessNumber process, outStreamDesc* out)
+static void tellEnd(const BackupStatus& status)
 {
+    outStreamDesc* const out = procListener();
     {
         tmTxn txn(HERE);
         if (!txn || !icWriteHistoryFiles(txn)) outTextLogf(out, VOLHIST_OUT_OF_SYNCH);
     }
     if (options.volumeHistoryFiles.get().empty()) outTextLogf(out, IC_VOLHIST_FLUSH_NOFILES);
-    const auto number = static_cast<int>(process);
+    const auto number = static_cast<int>(pkGetThreadContext().process);
     if (status.type == IcBackupType::incremental)
         outTextLogf(out, IC_INCR_BACKUP_COMPLETE, number, status.progress.total.load());
     else
         outTextLogf(out, IC_FULL_BACKUP_COMPLETE, number, status.progress.total.load());
 }
 
-static bool work(BackupStatus& status, const AsSdVolumes& volumes, outStreamDesc* out)
+static void summarize(const BackupStatus& status, const Date& started)
 {
+    ActivitySummary row;
+    row.start = started;
+    row.number = pkGetThreadContext().process;
+    row.activity = status.type == IcBackupType::incremental ? "INCR_DBBACKUP" : "FULL_DBBACKUP";
+    row.examined = row.affected = status.progress.done;
+    row.bytes = row.affected * lvmPageSize;
+    row.processes = 1;
+    row.hasFailed = status.result != RC_OK;
+    admInsertActivitySummary(std::move(row));
+}
+
+static bool work(BackupStatus& status, const AsSdVolumes& volumes)
+{
+    const Date started = LocalDate();
     const IcLogRelief relief;
     const std::unique_ptr<IcBackup> backup = std::move(status.backup);
-    status.result = backUp(status, *backup, volumes, out);
-    if (status.result == RC_OK) tellEnd(status, pkGetThreadContext().process, out);
+    status.result = backUp(status, *backup, volumes);
+    if (status.result == RC_OK) tellEnd(status);
+    summarize(status, started);
     return status.result == RC_OK;
 }
 
@@ -121,9 +137,9 @@ ProcessNumber admStartBackup(IcBackupType type, const DevClassPointer& devClass,
         mine.backup = std::make_unique<IcBackup>(mine.type, mine.progress);
         const IcRc rc = mine.backup->begin();
         if (rc)
-            tell(nullptr, rc, {{icBusy, IC_TRIGGER_DBOP_IN_PROGRESS, RC_INUSE}});
+            tell(rc, {{icBusy, IC_TRIGGER_DBOP_IN_PROGRESS, RC_INUSE}});
         else
-            (void)work(mine, {devClass}, nullptr);
+            (void)work(mine, {devClass});
         mine.backup = nullptr;
         atEnd();
         return !rc && mine.result == RC_OK;
@@ -208,12 +224,11 @@ static AdmRc backUpDatabase(admCmdDesc& cmd)
         status->backup = nullptr;
         return rc;
     }
-    outStreamDesc* const out = waits ? cmd.out : nullptr;
-    const auto run = [volumes, out](procStatus& own) { return work(static_cast<BackupStatus&>(own), volumes, out); };
+    const auto run = [volumes](procStatus& own) { return work(static_cast<BackupStatus&>(own), volumes); };
     ProcessNumber process = 0;
-    if (procBeginProcess(processName, status, run, &process, out) != procOk)
-        return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
-    if (waits) return status->result;
+    const ProcRc begun = procBeginProcess(processName, status, run, &process, waits ? cmd.out : nullptr);
+    if (begun == procFailed) return status->result;
+    if (const AdmRc rc = admReplyProcess(cmd, begun); rc || waits) return rc;
     static constexpr Message<Int> started[] = {ADM_DBBKUP_FULL_STARTED, ADM_DBBKUP_INCR_STARTED,
                                                ADM_DBBKUP_DBS_STARTED};
     outTextf(cmd.out, started[static_cast<int>(type) - 1], static_cast<int>(process));

@@ -50,14 +50,12 @@ struct EstimateStatus : TbEstimateStatus {
         return outGetMsgText(DBESTREORG_STATUS, tablesDone.load(), tables.load(), items.load());
     }
 
-    bool isKept = false; // the work's, and after its end the command's
-
 private:
     bool isOnlyOne = false;
 };
 } // namespace
 
-static bool estimate(EstimateStatus& status, outStreamDesc* waits)
+static bool estimate(EstimateStatus& status)
 {
     (void)POINT("adm.estimate.begins");
     TbReorgEstimate found;
@@ -65,13 +63,14 @@ static bool estimate(EstimateStatus& status, outStreamDesc* waits)
     bufResetStats(); // so much reading says nothing about the usual work
     outMsgf(RESET_BUFPOOL_SUCCESSFUL);
     const auto megabytes = static_cast<std::uint32_t>(found.savedMegabytes());
-    status.isKept = isWhole && keep({megabytes, LocalDate()});
-    if (status.isKept)
-        outTextLogf(waits, DBESTREORG_PROC_ENDED, megabytes);
+    const bool isKept = isWhole && keep({megabytes, LocalDate()});
+    if (isKept)
+        outTextLogf(procListener(), DBESTREORG_PROC_ENDED, megabytes);
     else
-        outTextLogf(waits, DBESTREORG_PROC_ENDED_WITH_FAILURES, pkGetThreadContext().process, status.items.load());
+        outTextLogf(procListener(), DBESTREORG_PROC_ENDED_WITH_FAILURES, pkGetThreadContext().process,
+                    status.items.load());
     status.leave();
-    return status.isKept;
+    return isKept;
 }
 
 static AdmRc estimateReorganization(admCmdDesc& cmd)
@@ -85,12 +84,10 @@ static AdmRc estimateReorganization(admCmdDesc& cmd)
         outTextf(cmd.out, DBESTREORG_PROC_ALREADY_RUNNING);
         return RC_INUSE;
     }
-    outStreamDesc* const out = waits ? cmd.out : nullptr;
-    const auto work = [out](procStatus& own) { return estimate(static_cast<EstimateStatus&>(own), out); };
+    const auto work = [](procStatus& own) { return estimate(static_cast<EstimateStatus&>(own)); };
     ProcessNumber process = 0;
-    if (procBeginProcess("ESTIMATE DBREORG", status, work, &process, out) != procOk)
-        return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
-    if (waits) return status->isKept ? RC_OK : RC_ERROR;
+    const ProcRc begun = procBeginProcess("ESTIMATE DBREORG", status, work, &process, waits ? cmd.out : nullptr);
+    if (const AdmRc rc = admReplyProcess(cmd, begun); rc || waits) return rc;
     outTextf(cmd.out, DBESTREORG_PROC_STARTED, process);
     return RC_OK;
 }

@@ -175,9 +175,9 @@ static AdmRc startMaking(const admCmdDesc& cmd, const Kind& kind, const NewVolum
         return *result == RC_OK;
     };
     ProcessNumber process = 0;
-    if (procBeginProcess(cmd.name, file, work, &process, worker.out) != procOk)
-        return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
-    if (volume.waits) return *result;
+    const ProcRc begun = procBeginProcess(cmd.name, file, work, &process, worker.out);
+    if (begun == procFailed) return *result;
+    if (const AdmRc rc = admReplyProcess(cmd, begun); rc || volume.waits) return rc;
     outTextf(cmd.out, ADM_FORMAT_STARTED, volume.name, process);
     return RC_OK;
 }

@@ -344,9 +344,10 @@ static AdmRc checkOut(admCmdDesc& cmd)
     ProcessNumber process = 0;
     const AdmRc rc = begin(
         cmd, work, [raw = work.get()] { return checkOutEach(*raw); }, process);
-    if (!rc && request.isOne)
-        outTextf(cmd.out, MMS_CHECKOUT_STARTED, cmd.name, volume, request.library, static_cast<int>(process));
-    return rc;
+    if (rc) return rc;
+    if (!request.isOne) return admReplyProcess(cmd, procOk, process);
+    outTextf(cmd.out, MMS_CHECKOUT_STARTED, cmd.name, volume, request.library, static_cast<int>(process));
+    return RC_OK;
 }
 
 // ---- LABEL LIBVOLUME -----------------------------------------------------------------------------------------------

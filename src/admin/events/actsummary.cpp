@@ -9,6 +9,7 @@
 void admInsertActivitySummary(ActivitySummary summary)
 {
     if (admGetSettings().summaryRetentionDays == 0) return;
+    summary.end = LocalDate();
     tmTxn txn(HERE);
     if (!txn) return outMsgf(DIAG_TXN_FAILED, HERE);
     const int rc = admInsertDated(txn, activitySummaries, summary, &ActivitySummary::start);

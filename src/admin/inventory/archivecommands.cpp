@@ -24,17 +24,11 @@ static AdmRc findNode(const admCmdDesc& cmd, const std::string& name, std::uint3
 
 static AdmRc begin(admCmdDesc& cmd, std::uint32_t node, ImArchiveOrder order, bool waits)
 {
-    bool isDone = true;
-    outStreamDesc* const foreground = waits ? cmd.out : nullptr;
-    bool* const outcome = waits ? &isDone : nullptr;
-    const auto work = [node, order, foreground, outcome](procStatus& status) {
-        const ImRc rc = imOrderArchives(node, order, status, foreground);
-        if (outcome) *outcome = !rc;
-        return !rc;
-    };
-    if (procBeginProcess(cmd.name, std::make_shared<procStatus>(), work, nullptr, foreground))
-        return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
-    return isDone ? RC_OK : RC_ERROR;
+    ProcessNumber process = 0;
+    const auto work = [node, order](procStatus& status) { return !imOrderArchives(node, order, status); };
+    const ProcRc begun =
+        procBeginProcess(cmd.name, std::make_shared<procStatus>(), work, &process, waits ? cmd.out : nullptr);
+    return admReplyProcess(cmd, begun, process);
 }
 
 enum class Reorg { no, yes, withoutNames };
@@ -50,6 +44,7 @@ static AdmRc convertArchive(admCmdDesc& cmd)
              {"REORG", 5,
               aWord<Reorg>(reorg, {{"NO", 1, Reorg::no}, {"YES", 1, Reorg::yes}, {"IMAB", 4, Reorg::withoutNames}})}}))
         return rc;
+    if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
     std::uint32_t node = 0;
     if (const AdmRc rc = findNode(cmd, name, node)) return rc;
     {
@@ -98,13 +93,12 @@ static AdmRc updateArchive(admCmdDesc& cmd)
                                                         {"DELETEDIRS", 8, ImCleanup::deleteDirectories}})},
                         {{"FORMAT", 1, aFormat(format)}, {"WAIT", 1, aYesNo(waits)}}))
         return rc;
+    if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
     if (const AdmRc rc = findNode(cmd, work.nodeName, work.node)) return rc;
     work.text = cmd.name;
     for (const auto& [action, word] : words)
         if (action == work.action) work.text += word;
-    bool isDone = true;
-    if (!imBeginArchiveCleanup(work, cmd.out, waits, isDone)) return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
-    return isDone ? RC_OK : RC_ERROR;
+    return admReplyProcess(cmd, imBeginArchiveCleanup(work, cmd.out, waits));
 }
 
 // ---- AUDIT ARCHDESCRIPTIONS ----------------------------------------------------------------------------------------
@@ -116,7 +110,9 @@ static AdmRc auditDescriptions(admCmdDesc& cmd)
     std::uint32_t node = 0;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(name)}, {{"FIX", 3, aYesNo(fixes)}})) return rc;
     if (const AdmRc rc = findNode(cmd, name, node)) return rc;
-    return imAuditArchConverted(node, fixes) ? RC_OK : admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
+    ProcessNumber process = 0;
+    const ProcRc begun = imAuditArchConverted(node, fixes, process);
+    return admReplyProcess(cmd, begun, process);
 }
 
 static constexpr AdmCommandRow rows[] = {

@@ -10,14 +10,6 @@
 #include "messages/command.h"
 #include "messages/inventory.h"
 
-static AdmRc answer(const admCmdDesc& cmd, ImExpirationRc rc) // of what has begun
-{
-    if (rc == ImExpirationRc::ok) return RC_OK;
-    if (rc != ImExpirationRc::runsAlready) return RC_NOTHREAD;
-    outTextLogf(cmd.out, IM_EXPIRE_RUNNING);
-    return RC_ERROR;
-}
-
 static AdmRc expireInventory(admCmdDesc& cmd)
 {
     ImExpiration wanted;
@@ -42,7 +34,9 @@ static AdmRc expireInventory(admCmdDesc& cmd)
     wanted.firstNode = first.value_or(0);
     wanted.lastNode = last.value_or(0);
     wanted.administrator = cmd.administrator;
-    return answer(cmd, imBeginExpiration(wanted, waits ? cmd.out : nullptr));
+    ProcessNumber process = 0;
+    const ProcRc begun = imBeginExpiration(wanted, process, cmd.out, waits);
+    return admReplyProcess(cmd, begun, process);
 }
 
 static AdmRc cancelExpiration(admCmdDesc& cmd)
@@ -74,7 +68,10 @@ static AdmRc cleanUpTable(admCmdDesc& cmd)
     if (first > last)
         return admRefuse(cmd, RC_SYNTAX, ADM_INV_BEGINNODEID_ENDNODEID, static_cast<int>(first),
                          static_cast<int>(last));
-    return answer(cmd, imVerifyExpirationTable(first, last));
+    const ImExpirationRc rc = imVerifyExpirationTable(first, last);
+    if (rc != ImExpirationRc::runsAlready) return rc == ImExpirationRc::ok ? RC_OK : RC_NOTHREAD;
+    outTextLogf(cmd.out, IM_EXPIRE_RUNNING);
+    return RC_ERROR;
 }
 
 static AdmRc findNodes(const admCmdDesc& cmd, const std::string& pattern, std::vector<std::uint32_t>& nodes)
@@ -124,7 +121,9 @@ static AdmRc repairExpiration(admCmdDesc& cmd)
         wanted.events = ImEventDates::used; // which backups do not have
     }
     if (const AdmRc rc = findNodes(cmd, pattern, wanted.nodes)) return rc;
-    return imRepairExpiration(wanted) ? RC_OK : RC_NOTHREAD;
+    ProcessNumber process = 0;
+    const ProcRc begun = imRepairExpiration(wanted, process);
+    return admReplyProcess(cmd, begun, process);
 }
 
 static constexpr AdmCommandRow rows[] = {

@@ -216,9 +216,10 @@ static AdmRc deleteFilespace(admCmdDesc& cmd)
     if (const AdmRc rc = readDeletion(cmd, given)) return rc;
     if (const AdmRc rc = findDeletions(cmd, given, deletions)) return rc;
     if (const AdmRc rc = admConfirm(cmd, ADM_FS_DELETE_CONF, given.names.text, given.nodePattern)) return rc;
+    AdmRc result = RC_OK;
     for (const ImFsDeletion& deletion : deletions)
-        if (!imBeginFsDeletion(deletion, cmd.out, given.waits)) return RC_NOTHREAD;
-    return RC_OK;
+        if (const AdmRc rc = admReplyProcess(cmd, imBeginFsDeletion(deletion, cmd.out, given.waits))) result = rc;
+    return result;
 }
 
 // ---- SHOW ----------------------------------------------------------------------------------------------------------

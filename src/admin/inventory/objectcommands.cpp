@@ -262,7 +262,9 @@ static AdmRc setObjectRange(admCmdDesc& cmd)
 static AdmRc cleanUpBackupGroups(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
-    return imBeginGroupCleanup() ? RC_OK : RC_NOTHREAD;
+    ProcessNumber process = 0;
+    const ProcRc begun = imBeginGroupCleanup(process);
+    return admReplyProcess(cmd, begun, process);
 }
 
 static constexpr AdmCommandRow rows[] = {

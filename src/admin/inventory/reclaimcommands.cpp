@@ -21,11 +21,11 @@ static AdmRc tell(const admCmdDesc& cmd, AdmRc rc, const char* text)
     return rc;
 }
 
-static AdmRc answer(const admCmdDesc& cmd, BfReclaimAuditRc rc, bool isShort)
+static AdmRc answer(const admCmdDesc& cmd, BfReclaimAuditRc rc, bool isShort, ProcessNumber process)
 {
     switch (rc) {
     case BfReclaimAuditRc::ok:
-        return RC_OK;
+        return admReplyProcess(cmd, procOk, process);
     case BfReclaimAuditRc::runs:
         return tell(cmd, RC_INUSE, "Audit reclaim already started.");
     case BfReclaimAuditRc::notNeeded:
@@ -36,7 +36,7 @@ static AdmRc answer(const admCmdDesc& cmd, BfReclaimAuditRc rc, bool isShort)
     case BfReclaimAuditRc::shortNeeded:
         return tell(cmd, RC_ERROR, "Complete audit reclaim is not required, run the abbreviated audit reclaim.");
     case BfReclaimAuditRc::noThread:
-        return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
+        return admReplyProcess(cmd, procNoThread);
     default:
         return admRefuse(cmd, RC_ERROR, ADM_CMD_FAILED);
     }
@@ -63,7 +63,9 @@ static AdmRc auditReclaim(admCmdDesc& cmd)
         return tell(cmd, RC_ERROR, "Examinecopies=yes and lastonly=no not allowed.");
     if (wanted.isShort && !wanted.onlyDefinite && !wanted.examinesCopies)
         return tell(cmd, RC_ERROR, "Mode=abbrev and lastonly=no not allowed.");
-    return answer(cmd, bfBeginReclaimAudit(wanted), wanted.isShort);
+    ProcessNumber process = 0;
+    const BfReclaimAuditRc begun = bfBeginReclaimAudit(wanted, process);
+    return answer(cmd, begun, wanted.isShort, process);
 }
 
 // ---- Its list ------------------------------------------------------------------------------------------------------
@@ -164,7 +166,9 @@ static AdmRc deleteSuspects(admCmdDesc& cmd)
     if (const AdmRc rc = demandList(cmd)) return rc;
     wanted.isNode = [names = admNames(nodes)](const std::string& name) { return names.fits(name); };
     wanted.isFs = fitsFs(filespaces);
-    return imBeginReclaimDeletion(std::move(wanted)) ? RC_OK : admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
+    ProcessNumber process = 0;
+    const ProcRc begun = imBeginReclaimDeletion(std::move(wanted), process);
+    return admReplyProcess(cmd, begun, process);
 }
 
 static AdmRc cleanUp(admCmdDesc& cmd)
@@ -178,7 +182,9 @@ static AdmRc cleanUp(admCmdDesc& cmd)
         return tell(cmd, RC_ERROR, "This command cannot be executed until the audit reclaim has been run.");
     if (!state.finished) tell(cmd, RC_OK, "Forcing cleanup reclaim, audit reclaim has NOT been run.");
     if (bfIsAuditReclaimRunning()) return demandList(cmd);
-    return imBeginReclaimCleanup() ? RC_OK : admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
+    ProcessNumber process = 0;
+    const ProcRc begun = imBeginReclaimCleanup(process);
+    return admReplyProcess(cmd, begun, process);
 }
 
 static AdmRc showReclaim(admCmdDesc& cmd)

@@ -29,11 +29,10 @@ const Table<RepairMark> repairMarks{"Extended.Attrs",
                                      &RepairMark::nodes, &RepairMark::way, nullptr, nullptr}};
 constexpr std::uint64_t allDone = UINT64_MAX;
 
-struct DateRepair { // the process outlives the command, unless that waits
+struct DateRepair {
     std::string command{};
     std::vector<std::string> nodes{};
     RepairMark mark{};
-    outStreamDesc* out = nullptr;
 
     bool fixes() const { return mark.way.value_or(0) & fixFlag; }
     RepairWay way() const { return static_cast<RepairWay>(mark.way.value_or(0) & ~fixFlag); }
@@ -68,8 +67,8 @@ bool DateRepair::isDone(const std::string& node) const
 {
     RepairMark done{.name = node};
     if (way() != RepairWay::start || readMark(done) || done.place != allDone) return false;
-    outPrintf(out, "%s: node %s was completed on %s. FORCE examines it again.~", command.c_str(), node.c_str(),
-              DateTimeStr(done.date).c_str());
+    outPrintf(procListener(), "%s: node %s was completed on %s. FORCE examines it again.~", command.c_str(),
+              node.c_str(), DateTimeStr(done.date).c_str());
     return true;
 }
 
@@ -78,10 +77,11 @@ bool DateRepair::repair(const std::string& node, procStatus& status)
     ImDateCounts counts;
     const std::uint32_t id = admGetNodeId(node).value_or(0);
     const ImRc rc = imCheckBackupDates(id, fixes(), status, counts);
-    outPrintf(out, "%s: node %s has %u old versions. %u of them had a wrong date%s~", command.c_str(), node.c_str(),
-              counts.versions, counts.wrong, fixes() ? ", which is corrected." : ".");
+    outPrintf(procListener(), "%s: node %s has %u old versions. %u of them had a wrong date%s~", command.c_str(),
+              node.c_str(), counts.versions, counts.wrong, fixes() ? ", which is corrected." : ".");
     if (rc && rc != imCancelled)
-        outPrintf(out, "%s: node %s could not be examined to its end: %d.~", command.c_str(), node.c_str(), rc);
+        outPrintf(procListener(), "%s: node %s could not be examined to its end: %d.~", command.c_str(), node.c_str(),
+                  rc);
     if (rc) return false;
     mark.place = id;
     return (!fixes() || changeMark({.name = node, .place = allDone, .date = LocalDate()})) && changeMark(mark);
@@ -146,6 +146,7 @@ static AdmRc repairDates(admCmdDesc& cmd)
              aWord<RepairWay>(way, {{"FORCE", 1, RepairWay::force}, {"SHOWNODES", 2, RepairWay::showNodes}})},
             {{"WAIT", 1, aYesNo(waits)}, {"FIX", 3, aYesNo(fixes)}}))
         return rc;
+    if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
     if (procIsRunning(cmd.name)) return admRefuse(cmd, RC_NOLOCK, ADM_CMD_LOCK_CONFLICT);
     repair.mark.nodes = typed(items);
     repair.mark.way = static_cast<std::uint8_t>(static_cast<int>(way) | (fixes ? fixFlag : 0));
@@ -157,12 +158,11 @@ static AdmRc repairDates(admCmdDesc& cmd)
         return RC_OK;
     }
     repair.mark.date = LocalDate();
-    repair.out = waits ? cmd.out : nullptr;
-    const auto isDone = std::make_shared<bool>(true);
-    const auto work = [repair, isDone](procStatus& status) mutable { return *isDone = repair.run(status); };
-    if (procBeginProcess(cmd.name, std::make_shared<procStatus>(), work, nullptr, repair.out))
-        return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
-    return !waits || *isDone ? RC_OK : RC_ERROR;
+    ProcessNumber process = 0;
+    const auto work = [repair](procStatus& status) mutable { return repair.run(status); };
+    const ProcRc begun =
+        procBeginProcess(cmd.name, std::make_shared<procStatus>(), work, &process, waits ? cmd.out : nullptr);
+    return admReplyProcess(cmd, begun, process);
 }
 
 static constexpr AdmCommandRow rows[] = {{"REPAIR BACKDEAC", repairDates}};

@@ -213,8 +213,9 @@ static AdmRc defineSet(admCmdDesc& cmd)
     set.name += "." + std::to_string(set.container);
     set.volumeDate = LocalDate();
     const auto run = [definition](procStatus& status) mutable { return define(status, definition); };
-    const ProcRc rc = procBeginProcess("DEFINE BACKUPSET", std::make_shared<procStatus>(), run);
-    return rc ? admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD) : RC_OK;
+    ProcessNumber process = 0;
+    const ProcRc begun = procBeginProcess("DEFINE BACKUPSET", std::make_shared<procStatus>(), run, &process);
+    return admReplyProcess(cmd, begun, process);
 }
 
 static constexpr AdmCommandRow rows[] = {{"DEFINE BACKUPSET", defineSet}};

@@ -178,9 +178,8 @@ static AdmRc generate(admCmdDesc& cmd)
     request.commandText = cmd.text;
     request.out = operands.waits ? cmd.out : nullptr;
     ProcessNumber process = 0;
-    bool hasFailed = false;
-    if (BeginBackupSet(request, process, hasFailed) != procOk) return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
-    return hasFailed ? RC_ERROR : RC_OK;
+    const ProcRc begun = BeginBackupSet(request, process);
+    return admReplyProcess(cmd, begun, process);
 }
 
 static constexpr AdmCommandRow rows[] = {{"GENERATE BACKUPSET", generate}};

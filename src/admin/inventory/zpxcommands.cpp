@@ -125,7 +125,9 @@ static AdmRc convertFilespaces(admCmdDesc& cmd)
     const auto status = std::make_shared<ConversionStatus>();
     status->countsItems = true;
     const auto work = [wanted](procStatus& own) { return wanted.run(own); };
-    return procBeginProcess(cmd.name, status, work) ? admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD) : RC_OK;
+    ProcessNumber process = 0;
+    const ProcRc begun = procBeginProcess(cmd.name, status, work, &process);
+    return admReplyProcess(cmd, begun, process);
 }
 
 static constexpr AdmCommandRow rows[] = {{"CONVERT ZPXFILESPACE", convertFilespaces}};

@@ -24,10 +24,9 @@ static AdmRc cancelProcess(admCmdDesc& cmd)
         return admRefuse(cmd, RC_ISREFERENCED, PROC_CANCEL_PENDING, number);
     case procCannotCancel:
         return admRefuse(cmd, RC_NOTAVAILABLE, PROC_NO_CANCEL_AVAILABLE, number);
-    case procNoThread:
-        break;
+    default:
+        return RC_ERROR;
     }
-    return RC_ERROR;
 }
 
 static constexpr AdmCommandRow rows[] = {{"QUERY PROCESS", queryProcess}, {"CANCEL PROCESS", cancelProcess}};

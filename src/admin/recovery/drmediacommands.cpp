@@ -186,9 +186,11 @@ bool MediaMove::commit(M media, State next, const std::string& newPlace)
     const SsRc rc = txn ? drmMoveMedia(txn, cmd.administrator, media, next, newPlace) : ssNoMemory;
     if (rc && rc != ssVolDeleted) return report(media, rc, next);
     if (!request.text.empty()) {
-        hasFailed = (!file.isOpen() && file.open(cmd, fileOf(request, settings), request.appends)) ||
-                    file.write(cmd, request.text, describe(media, newPlace));
-        if (hasFailed) return false;
+        if ((!file.isOpen() && file.open(cmd, fileOf(request, settings), request.appends)) ||
+            file.write(cmd, request.text, describe(media, newPlace))) {
+            hasFailed = true;
+            return false;
+        }
     }
     return report(media, txn.end() == tmOk ? rc : ssInternal, next);
 }
@@ -253,7 +255,7 @@ bool MediaMove::run()
         outTextLogf(cmd.out, DRM_ORM_MOVE_CANCELLED, cmd.name, static_cast<int>(pkGetThreadContext().process));
     else if (found.empty())
         outTextLogf(cmd.out, DRM_ORM_NO_MATCHING_VOL, cmd.name);
-    return !hasFailed;
+    return !hasFailed && !isCancelled();
 }
 
 static AdmRc checkWay(const admCmdDesc& cmd, const Request& request, std::optional<State> to)
@@ -300,15 +302,14 @@ static AdmRc moveMedia(admCmdDesc& cmd)
     if (const AdmRc rc = request.text.empty() ? RC_OK : admDemandFiles(cmd)) return rc;
 
     const auto work = std::make_shared<MediaMove>(cmd, waits ? cmd.out : nullptr);
-    const auto isDone = std::make_shared<std::atomic<bool>>(false);
     work->request = std::move(request);
     work->to = to;
     work->place = place;
     work->checkout.how = checkout;
-    const auto run = [work, isDone](procStatus&) { return *isDone = work->run(); };
-    if (procBeginProcess(cmd.name, work, run, nullptr, waits ? cmd.out : nullptr) != procOk)
-        return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
-    return waits && !*isDone ? RC_ERROR : RC_OK;
+    ProcessNumber process = 0;
+    const ProcRc begun = procBeginProcess(
+        cmd.name, work, [work](procStatus&) { return work->run(); }, &process, waits ? cmd.out : nullptr);
+    return admReplyProcess(cmd, begun, process);
 }
 
 // ---- QUERY ---------------------------------------------------------------------------------------------------------

@@ -90,19 +90,16 @@ static AdmRc prepare(admCmdDesc& cmd)
     if (!primaryPools.empty()) parms->settings.primaryPools = primaryPools;
     if (!copyPools.empty()) parms->settings.copyPools = copyPools;
     parms->command = cmd.name;
-    parms->out = waits ? cmd.out : nullptr;
 
     if (isRunning.exchange(true)) return admRefuse(cmd, RC_INUSE, DRM_PREPARE_ALREADY_RUNNING);
-    const auto isMade = std::make_shared<std::atomic<bool>>(false);
-    const auto work = [isMade](procStatus& status) {
+    const auto work = [](procStatus& status) {
         const Running running;
-        return *isMade = drmPrCreatePlanFile(static_cast<DrmPrParms&>(status));
+        return drmPrCreatePlanFile(static_cast<DrmPrParms&>(status));
     };
-    if (procBeginProcess(cmd.name, parms, work, nullptr, parms->out) != procOk) {
-        isRunning = false;
-        return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
-    }
-    return waits && !*isMade ? RC_ERROR : RC_OK;
+    ProcessNumber process = 0;
+    const ProcRc begun = procBeginProcess(cmd.name, parms, work, &process, waits ? cmd.out : nullptr);
+    if (begun == procNoThread) isRunning = false;
+    return admReplyProcess(cmd, begun, process);
 }
 
 static constexpr AdmCommandRow rows[] = {{"PREPARE", prepare}};

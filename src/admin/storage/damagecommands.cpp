@@ -139,9 +139,9 @@ static AdmRc validateAggregates(admCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     const auto validation = std::make_shared<Validation>();
     const auto work = [validation](procStatus&) { return validation->run(); };
-    if (procBeginProcess("VALIDATE AGGREGATES", validation, work) != procOk)
-        return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
-    return RC_OK;
+    ProcessNumber process = 0;
+    const ProcRc begun = procBeginProcess("VALIDATE AGGREGATES", validation, work, &process);
+    return admReplyProcess(cmd, begun, process);
 }
 
 static constexpr AdmCommandRow rows[] = {{"ISDAMAGED", isDamaged},

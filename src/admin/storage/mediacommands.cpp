@@ -244,9 +244,11 @@ bool MediaMove::move(M medium)
     const SsRc rc = txn ? ssUpdateVolume(txn, cmd.administrator, medium.name, change) : ssNoMemory;
     if (rc && rc != ssVolDeleted) return fail(medium, rc);
     if (!request.text.empty()) {
-        hasFailed = (!file.isOpen() && file.open(cmd, fileOf(request), request.appends)) ||
-                    file.write(cmd, request.text, describe(medium, newPlace));
-        if (hasFailed) return false;
+        if ((!file.isOpen() && file.open(cmd, fileOf(request), request.appends)) ||
+            file.write(cmd, request.text, describe(medium, newPlace))) {
+            hasFailed = true;
+            return false;
+        }
     }
     if (txn.end() != tmOk) return fail(medium, ssInternal);
     items++;
@@ -302,9 +304,10 @@ static AdmRc moveMedia(admCmdDesc& cmd)
     work->access = access.value_or(leaves ? VolumeAccess::readOnly : VolumeAccess::readWrite);
     work->place = place;
     work->checkout.how = checkout;
-    return procBeginProcess(cmd.name, work, [work](procStatus&) { return work->run(); }) == procOk
-               ? RC_OK
-               : admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
+    ProcessNumber process = 0;
+    const ProcRc begun = procBeginProcess(
+        cmd.name, work, [work](procStatus&) { return work->run(); }, &process);
+    return admReplyProcess(cmd, begun, process);
 }
 
 // ---- QUERY ---------------------------------------------------------------------------------------------------------

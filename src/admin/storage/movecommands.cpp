@@ -35,11 +35,13 @@ static AdmRc findPrimary(const admCmdDesc& cmd, StoragePool& pool)
     return demandPool(cmd, ssPoolName(txn, pool.next), ADM_NOT_AUTHORIZED_TARGET_POOL);
 }
 
-AdmRc bfReplyToRun(const admCmdDesc& cmd, BfRc rc, const std::string& pool)
+AdmRc bfReplyToRun(const admCmdDesc& cmd, BfRc rc, const PoolWork& work)
 {
+    const std::string& pool = work.pool;
     switch (rc) {
     case bfOk:
     case bfTimeOver:
+        for (const ProcessNumber process : *work.begun) (void)admReplyProcess(cmd, procOk, process);
         return RC_OK;
     case bfNotFound:
         return admRefuse(cmd, RC_NOTFOUND, ADM_NO_DATA, pool);
@@ -76,7 +78,7 @@ static AdmRc migratePool(admCmdDesc& cmd)
     request.pool = pool.name;
     request.command = cmd.name;
     request.out = cmd.out;
-    return bfReplyToRun(cmd, bfBeginStgPoolMigration(request), pool.name);
+    return bfReplyToRun(cmd, bfBeginStgPoolMigration(request), request);
 }
 
 // ---- RECLAIM STGPOOL -----------------------------------------------------------------------------------------------
@@ -92,15 +94,15 @@ static AdmRc findSequential(const admCmdDesc& cmd, StoragePool& pool)
                             : RC_OK;
 }
 
-static AdmRc tellReclamation(const admCmdDesc& cmd, BfRc rc, const std::string& pool)
+static AdmRc tellReclamation(const admCmdDesc& cmd, BfRc rc, const ReclamationRequest& request)
 {
     switch (rc) {
     case bfNotReclaimed:
-        return admRefuse(cmd, RC_NOTFOUND, ADM_STGPOOL_RCLM_NOT_REQUIRED_INFO, pool);
+        return admRefuse(cmd, RC_NOTFOUND, ADM_STGPOOL_RCLM_NOT_REQUIRED_INFO, request.pool);
     case bfDeleting:
         return admRefuse(cmd, RC_NOTAVAILABLE, ADM_STGPOOL_DELFS_INPROG);
     default:
-        return bfReplyToRun(cmd, rc, pool);
+        return bfReplyToRun(cmd, rc, request);
     }
 }
 
@@ -122,7 +124,7 @@ static AdmRc reclaimPool(admCmdDesc& cmd)
     request.pool = pool.name;
     request.command = cmd.name;
     request.out = cmd.out;
-    return tellReclamation(cmd, bfBeginStgPoolReclamation(request), pool.name);
+    return tellReclamation(cmd, bfBeginStgPoolReclamation(request), request);
 }
 
 // ---- BACKUP STGPOOL and COPY ACTIVEDATA ----------------------------------------------------------------------------
@@ -174,7 +176,7 @@ static AdmRc copyPool(admCmdDesc& cmd, PoolType type)
     const BfRc rc = bfBeginStgPoolBackup(request);
     if (rc == bfCopying)
         return admRefuse(cmd, RC_NOTAVAILABLE, ADM_STGPOOL_BACKUP_INPROG, request.pool, request.copyPool);
-    return bfReplyToRun(cmd, rc, request.pool);
+    return bfReplyToRun(cmd, rc, request);
 }
 
 static AdmRc backupPool(admCmdDesc& cmd) { return copyPool(cmd, PoolType::copy); }
@@ -278,12 +280,11 @@ static AdmRc tellInUse(const admCmdDesc& cmd, const PoolVolume& volume)
                  : ssRefuseLeased(cmd, lease, volume.name);
 }
 
-static AdmRc tellMove(const admCmdDesc& cmd, BfRc rc, const PoolVolume& volume)
+static AdmRc tellMove(const admCmdDesc& cmd, BfRc rc, const PoolVolume& volume, ProcessNumber process)
 {
     switch (rc) {
     case bfOk:
-    case bfCancelled:
-        return RC_OK;
+        return admReplyProcess(cmd, procOk, process);
     case bfInUse:
         return tellInUse(cmd, volume);
     case bfLockConflict:
@@ -306,13 +307,13 @@ static AdmRc moveData(admCmdDesc& cmd)
     std::string name;
     StoragePool from, to;
     std::optional<bool> rebuilds;
-    bool mayStayUnshredded = false;
+    bool mayStayUnshredded = false, waits = false;
     PoolVolume volume;
     if (const AdmRc rc = admOperands(cmd, 1, {aText(name, SIZE_MAX)},
                                      {{"STGPOOL", 3, aName(to.name, ssLongestName), ADM_INV_STGPOOL_NAME},
                                       {"RECONSTRUCT", 6, aYesNo(rebuilds)},
-                                      {"FOREGROUND", 2, aYesNo(request.waits)},
-                                      {"WAIT", 1, aYesNo(request.waits)},
+                                      {"FOREGROUND", 2, aYesNo(waits)},
+                                      {"WAIT", 1, aYesNo(waits)},
                                       {"SHREDTONOSHRED", 9, aYesNo(mayStayUnshredded)}}))
         return rc;
     {
@@ -322,7 +323,7 @@ static AdmRc moveData(admCmdDesc& cmd)
         if (to.name.empty()) to.name = from.name;
         for (const StoragePool* const pool : {&from, &to})
             if (const AdmRc rc = admDemandStorage(cmd, pool->name)) return rc;
-        if (const AdmRc rc = admMayWait(cmd, request.waits)) return rc;
+        if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
         if (const SsRc rc = ssFindPool(txn, from)) return ssReply(cmd, rc);
         if (const AdmRc rc = checkTarget(cmd, txn, volume, from, to, mayStayUnshredded)) return rc;
         if (rebuilds == true && (from.strategy == Strategy::disk || to.strategy == Strategy::disk))
@@ -334,10 +335,11 @@ static AdmRc moveData(admCmdDesc& cmd)
         request.volume = volume.name;
     }
     request.pool = to.name;
-    request.command = cmd.name;
     request.rebuilds = rebuilds.value_or(true);
-    request.out = cmd.out;
-    return tellMove(cmd, bfMoveData(request), volume);
+    request.out = waits ? cmd.out : nullptr;
+    ProcessNumber process = 0;
+    const BfRc rc = bfMoveData(request, process);
+    return tellMove(cmd, rc, volume, process);
 }
 
 static constexpr AdmCommandRow rows[] = {{"BACKUP STGPOOL", backupPool},

@@ -111,15 +111,15 @@ static AdmRc readPools(const admCmdDesc& cmd, tmTxnDesc* txn, const MoveOperands
 
 // ---- The command ---------------------------------------------------------------------------------------------------
 
-static AdmRc answer(const admCmdDesc& cmd, BfRc rc, const std::string& pool)
+static AdmRc answer(const admCmdDesc& cmd, BfRc rc, const NodeMoveRequest& request)
 {
     switch (rc) {
     case bfMovingNodes:
-        return admRefuse(cmd, RC_NOTAVAILABLE, ADM_MOVENODE_INPROG, pool);
+        return admRefuse(cmd, RC_NOTAVAILABLE, ADM_MOVENODE_INPROG, request.pool);
     case bfRestoring:
-        return admRefuse(cmd, RC_NOTAVAILABLE, ADM_STGPOOL_RESTORE_INPROG, pool);
+        return admRefuse(cmd, RC_NOTAVAILABLE, ADM_STGPOOL_RESTORE_INPROG, request.pool);
     default:
-        return bfReplyToRun(cmd, rc, pool);
+        return bfReplyToRun(cmd, rc, request);
     }
 }
 
@@ -162,7 +162,7 @@ static AdmRc moveNodeData(admCmdDesc& cmd)
     }
     request.command = cmd.name;
     request.out = cmd.out;
-    return answer(cmd, bfBeginMoveNodeData(request), request.pool);
+    return answer(cmd, bfBeginMoveNodeData(request), request);
 }
 
 static constexpr AdmCommandRow rows[] = {{"MOVE NODEDATA", moveNodeData}};

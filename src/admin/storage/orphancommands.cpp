@@ -46,7 +46,9 @@ static AdmRc begin(const admCmdDesc& cmd, bool repairs)
 {
     const auto repair = std::make_shared<OrphanRepair>(repairs);
     const auto work = [repair](procStatus&) { return repair->run(); };
-    return procBeginProcess(processName, repair, work) ? admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD) : RC_OK;
+    ProcessNumber process = 0;
+    const ProcRc begun = procBeginProcess(processName, repair, work, &process);
+    return admReplyProcess(cmd, begun, process);
 }
 
 static AdmRc end(const admCmdDesc& cmd)

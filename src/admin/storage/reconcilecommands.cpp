@@ -329,9 +329,9 @@ static AdmRc reconcileVolumes(admCmdDesc& cmd)
     const auto work = std::make_shared<Reconciling>(cmd.name, cmd.administrator, wanted, fixes);
     const std::string title = outGetMsgText(fixes ? ADM_RECONCILE_PROC_DESCR_FIX : ADM_RECONCILE_PROC_DESCR_NOFIX);
     ProcessNumber process = 0;
-    if (procBeginProcess(
-            strUpper(title), work, [work](procStatus&) { return work->run(); }, &process) != procOk)
-        return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
+    const ProcRc begun = procBeginProcess(
+        strUpper(title), work, [work](procStatus&) { return work->run(); }, &process);
+    if (const AdmRc rc = admReplyProcess(cmd, begun)) return rc;
     outTextf(cmd.out, fixes ? ADM_RECONCILE_STARTED_FIX : ADM_RECONCILE_STARTED_NOFIX, cmd.name,
              static_cast<int>(process));
     return RC_OK;

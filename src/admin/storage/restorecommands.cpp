@@ -79,13 +79,12 @@ static AdmRc begin(const admCmdDesc& cmd, PoolRestoreRequest& request)
     request.command = cmd.name;
     request.out = cmd.out;
     switch (const BfRc rc = bfBeginStgPoolRestore(request)) {
-    case bfOk:
-        return RC_OK;
     case bfRestoring:
         return admRefuse(cmd, RC_NOTAVAILABLE, ADM_STGPOOL_RESTORE_INPROG, request.pool);
+    case bfOk:
     case bfNoMemory:
     case bfInternal:
-        return bfReply(cmd, rc);
+        return bfReplyToRun(cmd, rc, request);
     default: // of a process that has told it
         return RC_ERROR;
     }

@@ -63,8 +63,9 @@ static AdmRc shredData(admCmdDesc& cmd)
               aWord<bool>(request.ignoresErrors, {{"SHREDFAILURE", 6, false}, {"SHREDSUCCESS", 6, true}})}}))
         return rc;
     if (const AdmRc rc = admMayWait(cmd, request.waits)) return rc;
-    const BfRc rc = bfShredData(request);
-    return rc ? bfReply(cmd, rc) : RC_OK;
+    ProcessNumber process = 0;
+    const ProcRc begun = bfShredData(request, process);
+    return admReplyProcess(cmd, begun, process);
 }
 
 static void showList(outStreamDesc* out)

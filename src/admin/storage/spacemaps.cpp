@@ -55,8 +55,8 @@ static AdmRc recreateMaps(admCmdDesc& cmd)
     repair->countsItems = true;
     const auto work = [repair, volumes = std::move(volumes)](procStatus&) { return repair->run(volumes); };
     ProcessNumber number = 0;
-    if (procBeginProcess("RECREATE BITVECTORS", repair, work, &number))
-        return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
+    const ProcRc begun = procBeginProcess("RECREATE BITVECTORS", repair, work, &number);
+    if (const AdmRc rc = admReplyProcess(cmd, begun)) return rc;
     outPrintf(cmd.out, "%s: Recreate Bitvectors started as process %u.~", cmd.name.c_str(), number);
     return RC_OK;
 }

@@ -7,6 +7,8 @@
 #include "storage/ss.h"
 #include "storage/ssformat.h"
 
+struct PoolWork;
+
 inline constexpr std::size_t ssLongestName = 30, ssLongestVolName = 1024;
 
 // How the storage services' answers are told that any of these commands can get; the others are the command's own.
@@ -15,7 +17,7 @@ inline constexpr std::size_t ssLongestName = 30, ssLongestVolName = 1024;
 // The same for answers of the bitfile services.
 [[nodiscard]] AdmRc bfReply(const admCmdDesc& cmd, BfRc rc);
 // How the processes of a pool have begun or, if the command has waited for them, ended.
-[[nodiscard]] AdmRc bfReplyToRun(const admCmdDesc& cmd, BfRc rc, const std::string& pool);
+[[nodiscard]] AdmRc bfReplyToRun(const admCmdDesc& cmd, BfRc rc, const PoolWork& work);
 AdmValue anAccess(VolumeAccess& to); // any; a command that takes fewer says so itself
 Cell ssAccessWord(VolumeAccess access);
 const char* ssAccessName(VolumeAccess access);    // for SELECT

@@ -391,8 +391,7 @@ static AdmRc beginAudit(const admCmdDesc& cmd, const AuditRunPointer& run, const
         beginNext(run);
         return isDone;
     };
-    if (procBeginProcess(strUpper(title), audit, work, &process) != procOk)
-        return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
+    if (const AdmRc rc = admReplyProcess(cmd, procBeginProcess(strUpper(title), audit, work, &process))) return rc;
     outTextf(cmd.out, fixes ? ADM_AUDITVOL_STARTED_FIX : ADM_AUDITVOL_STARTED_NOFIX, volume.name,
              static_cast<int>(process));
     return RC_OK;

@@ -84,9 +84,9 @@ static AdmRc make(const admCmdDesc& cmd, const Definition& definition, const std
         return *result == RC_OK;
     };
     ProcessNumber process = 0;
-    if (procBeginProcess(cmd.name, file, work, &process, worker.out) != procOk)
-        return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
-    if (definition.waits) return *result;
+    const ProcRc begun = procBeginProcess(cmd.name, file, work, &process, worker.out);
+    if (begun == procFailed) return *result;
+    if (const AdmRc rc = admReplyProcess(cmd, begun); rc || definition.waits) return rc;
     outTextf(cmd.out, ADM_FORMAT_STARTED, name, process);
     return RC_OK;
 }

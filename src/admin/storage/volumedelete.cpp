@@ -201,13 +201,11 @@ static AdmRc beginDeletion(const admCmdDesc& cmd, const PoolVolume& volume, cons
 {
     const auto deletion = std::make_shared<VolumeDeletion>(cmd, volume, pool, waits);
     if (!deletion->lease) return ssRefuseLeased(cmd, deletion->lease, volume.name);
-    const auto isDone = std::make_shared<bool>(false);
-    const auto work = [deletion, isDone](procStatus&) { return *isDone = deletion->run(); };
+    const auto work = [deletion](procStatus&) { return deletion->run(); };
     ProcessNumber process = 0;
     const std::string name = strUpper(outGetMsgText(ADM_DELVOL_PROC_DESCR));
-    if (procBeginProcess(name, deletion, work, &process, deletion->out) != procOk)
-        return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
-    if (waits) return *isDone ? RC_OK : RC_ERROR;
+    const ProcRc begun = procBeginProcess(name, deletion, work, &process, deletion->out);
+    if (const AdmRc rc = admReplyProcess(cmd, begun); rc || waits) return rc;
     outTextf(cmd.out, ADM_DELVOL_STARTED, volume.name, static_cast<int>(process));
     return RC_OK;
 }

@@ -159,9 +159,9 @@ static AdmRc generateVolumeList(admCmdDesc& cmd)
     worker.out = nullptr;
     const auto search = std::make_shared<VolumeSearch>(worker, std::move(wanted));
     ProcessNumber process = 0;
-    if (procBeginProcess(
-            cmd.name, search, [search](procStatus&) { return search->run(); }, &process) != procOk)
-        return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
+    const ProcRc begun = procBeginProcess(
+        cmd.name, search, [search](procStatus&) { return search->run(); }, &process);
+    if (const AdmRc rc = admReplyProcess(cmd, begun)) return rc;
     outTextf(cmd.out, XI_PROCESS_STARTED, cmd.name, static_cast<int>(process));
     outPrintf(cmd.out, "%s looks for objects stored from %s to %s.~", cmd.name.c_str(), begin.c_str(), end.c_str());
     return RC_OK;

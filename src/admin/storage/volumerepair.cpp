@@ -52,7 +52,6 @@ public:
 
     const std::vector<PoolVolume> volumes; // by id
     const bool isOfAll;
-    ProcessNumber number = 0;
 
 private:
     void repair(const PoolVolume& volume);
@@ -85,7 +84,7 @@ void VolumeRepair::repair(const PoolVolume& volume)
 
 bool VolumeRepair::run()
 {
-    const auto process = static_cast<int>(number);
+    const auto process = static_cast<int>(pkGetThreadContext().process);
     outMsgf(REPAIRSTGVOL_PROC_STARTED, process, total());
     for (const PoolVolume& volume : volumes) {
         if (isCancelled()) {
@@ -152,8 +151,9 @@ static AdmRc repairVolumes(admCmdDesc& cmd)
     if (volumes.empty()) return admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH);
     const auto repair = std::make_shared<VolumeRepair>(std::move(volumes), name.empty());
     const auto work = [repair](procStatus&) { return repair->run(); };
-    return procBeginProcess(process, repair, work, &repair->number) ? admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD)
-                                                                    : RC_OK;
+    ProcessNumber number = 0;
+    const ProcRc begun = procBeginProcess(process, repair, work, &number);
+    return admReplyProcess(cmd, begun, number);
 }
 
 // ---- REPAIR VOLSEG -------------------------------------------------------------------------------------------------

@@ -150,7 +150,6 @@ static void summarize(const Drive& drive, const std::string& volume, const Date&
 {
     ActivitySummary row;
     row.start = since;
-    row.end = LocalDate();
     row.activity = "TAPE MOUNT";
     row.volume = volume;
     row.library = drive.library;

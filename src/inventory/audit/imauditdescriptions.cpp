@@ -314,10 +314,10 @@ static bool auditHeld(std::uint32_t node, bool fixes, const procStatus& status)
     return isGood;
 }
 
-bool imAuditArchConverted(std::uint32_t node, bool fixes)
+ProcRc imAuditArchConverted(std::uint32_t node, bool fixes, ProcessNumber& process)
 {
     const auto work = [node, fixes](const procStatus& status) { return auditHeld(node, fixes, status); };
-    return procBeginProcess("AUDIT ARCHDESCRIPTIONS", std::make_shared<procStatus>(), work) == procOk;
+    return procBeginProcess("AUDIT ARCHDESCRIPTIONS", std::make_shared<procStatus>(), work, &process);
 }
 
 // ---- All nodes -----------------------------------------------------------------------------------------------------

@@ -75,7 +75,6 @@ void NasProcess::summarize() const
 {
     ActivitySummary row;
     row.start = started;
-    row.end = LocalDate();
     row.number = number;
     row.activity = words.name;
     row.entity = common.nodeName;

@@ -1,0 +1,86 @@
+// What commands answer that begin a process: to who waits for its end, and to who does not.
+#include "kernel/process.h"
+#include "platform/pointcontrol.h"
+#include "support/storagetest.h"
+
+namespace
+{
+struct ProcessAnswers : StorageTest {
+    ProcessAnswers() : StorageTest("SHREDDING MANUAL\nEXPINTERVAL 0\n")
+    {
+        run("DEFINE DEVCLASS FILES DEVTYPE=FILE DIRECTORY=. MAXCAPACITY=5M");
+        run("DEFINE STGPOOL MORE FILES MAXSCRATCH=9");
+        run("DEFINE STGPOOL COPIES FILES POOLTYPE=COPY MAXSCRATCH=9");
+        run("UPDATE STGPOOL BACKUPPOOL NEXTSTGPOOL=MORE HIGHMIG=100");
+        run("DEFINE VOLUME BACKUPPOOL one FORMATSIZE=2 WAIT=YES");
+        storeFile();
+        run("MOVE DATA one STGPOOL=MORE WAIT=YES");
+        storeFile();
+        run("DEFINE LOGVOLUME log2 FORMATSIZE=9 WAIT=YES");
+    }
+    ~ProcessAnswers() override { pointsForget(); }
+
+    // Cancels the process before it has done anything, and gives its number.
+    AdminReply cancel(const std::string& command, bool waits, std::string& number)
+    {
+        procInfo process;
+        pointHold("proc.begins");
+        EXPECT_TRUE(joe->give(command + (waits ? " WAIT=YES" : "")));
+        AdminReply reply = waits ? AdminReply() : joe->answer();
+        EXPECT_TRUE(pointAwait("proc.begins")) << command << "\n" << reply.text;
+        EXPECT_TRUE(procNextInfo(1, process)) << command;
+        EXPECT_EQ(procCancelProcess(process.number), procOk) << command;
+        number = std::to_string(process.number);
+        pointsForget();
+        if (waits) reply = joe->answer();
+        EXPECT_TRUE(endsProcess()) << command;
+        return reply;
+    }
+};
+} // namespace
+
+static constexpr const char* commands[] = {
+    "BACKUP DB DEVCLASS=FILES TYPE=FULL",
+    "BACKUP STGPOOL BACKUPPOOL COPIES",
+    "CONVERT ARCHIVE ANN",
+    "DEFINE DBVOLUME db2 FORMATSIZE=5",
+    "DEFINE VOLUME BACKUPPOOL two FORMATSIZE=2",
+    "DELETE FILESPACE ANN *",
+    "DELETE VOLUME one DISCARDDATA=YES",
+    "ESTIMATE DBREORGSTATS",
+    "EXPIRE INVENTORY",
+    "EXTEND LOG 4",
+    "GENERATE BACKUPSET ANN WEEKLY DEVCLASS=FILES TOC=NO",
+    "MIGRATE STGPOOL BACKUPPOOL LOWMIG=0",
+    "MOVE DATA one",
+    "MOVE DRMEDIA * WHERESTATE=MOUNTABLE",
+    "MOVE NODEDATA ANN FROMSTGPOOL=MORE",
+    "PREPARE",
+    "REPAIR BACKDEAC ANN",
+    "RESTORE STGPOOL BACKUPPOOL",
+    "SHRED DATA",
+    "UPDATE ARCHIVE ANN",
+};
+
+TEST_F(ProcessAnswers, TellTheFailureToWhoWaitsAndTheNumberToOthers)
+{
+    for (const std::string command : commands) {
+        std::string number;
+        EXPECT_NE(cancel(command, true, number).rc, RC_OK) << command;
+        const AdminReply begun = cancel(command, false, number);
+        EXPECT_EQ(begun.rc, RC_OK) << command << "\n" << begun.text;
+        EXPECT_NE(begun.text.find("process " + number), std::string::npos) << command << "\n" << begun.text;
+    }
+}
+
+TEST_F(ProcessAnswers, TellTheNumberWhenNobodyCanWait)
+{
+    for (const std::string command :
+         {"AUDIT ARCHDESCRIPTIONS ANN", "AUDIT RECLAIM FORCEREANALYSIS=RESET", "AUDIT VOLUME one",
+          "CLEANUP BACKUPGROUPS", "MOVE MEDIA * STGPOOL=MORE", "RECREATE BITVECTORS", "REPAIR EXPIRATION * TYPE=BACKUP",
+          "REPAIR STGVOLS", "UNDO ARCHCONVERSION ANN", "VALIDATE AGGREGATES"}) {
+        std::string number;
+        const AdminReply begun = cancel(command, false, number);
+        EXPECT_NE(begun.text.find("process " + number), std::string::npos) << command << "\n" << begun.text;
+    }
+}
