@@ -148,9 +148,8 @@ static void measure(const char* name, std::uint32_t count)
         must(listFolder(txn, node, number / inFolder) >= inFolder - 1, "a folder is not whole");
     });
     const double deleted = onAny(500, [&](tmTxnDesc* txn, std::uint32_t number) {
-        const ImDeletion deletion{.id = before + 1 + number % stored, .takesDependents = true};
         std::uint32_t objects;
-        gone += imDeleteObject(txn, deletion, objects) == imOk;
+        gone += imDeleteObject(txn, {.id = before + 1 + number % stored}, objects) == imOk;
     });
     must(gone > 200, "too few are found");
     std::printf(

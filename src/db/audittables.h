@@ -10,6 +10,7 @@
 #pragma once
 
 #include "db/audit.h"
+#include "db/steps.h"
 #include "db/table.h"
 #include "kernel/process.h"
 
@@ -66,10 +67,8 @@ public:
     template <typename Change> void write(Change change)
     {
         if (rc) return;
-        if (!changes) changes = std::make_unique<tmTxn>(HERE);
-        rc = *changes ? change(static_cast<tmTxnDesc*>(*changes)) : static_cast<int>(tbNoMemory);
-        static constexpr int mostChanges = 64;
-        if (!rc && ++count % mostChanges == 0) commit();
+        rc = changes.txn() ? change(static_cast<tmTxnDesc*>(changes.txn())) : static_cast<int>(tbNoMemory);
+        if (!rc && changes.changed()) rc = changes.end();
     }
 
     bool hasFailed() const { return rc != tbOk; }
@@ -79,7 +78,10 @@ public:
     }
     int end() // 0, or why it could not go on
     {
-        commit();
+        if (rc)
+            changes.abort();
+        else
+            rc = changes.end();
         return rc;
     }
     tmTxnDesc* txn() const { return reads; } // for reading
@@ -91,14 +93,9 @@ private:
         if (found && found != tbNotFound && !rc) rc = found;
         return found == tbOk && !rc;
     }
-    void commit()
-    {
-        if (!rc && changes) rc = changes->end();
-        changes.reset();
-    }
 
     const procStatus* const process; // null: nobody can cancel it
     const tmTxn reads{HERE};
-    std::unique_ptr<tmTxn> changes;
-    int rc, count = 0;
+    tmSteps changes{HERE};
+    int rc;
 };

@@ -46,6 +46,12 @@ ImRc imCommit(SourceLine place, tmTxn& txn)
     return rc == tmAborted ? imAborted : imInternal;
 }
 
+ImRc imCommit(SourceLine place, tmSteps& steps) { return steps.isOpen() ? imCommit(place, steps.txn()) : imOk; }
+ImRc imStep(SourceLine place, tmSteps& steps, std::uint32_t changes)
+{
+    return steps.changed(changes) ? imCommit(place, steps) : imOk;
+}
+
 // ---- Start ---------------------------------------------------------------------------------------------------------
 
 static void registerNames()

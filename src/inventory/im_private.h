@@ -11,6 +11,7 @@
 #include <tuple>
 #include <vector>
 
+#include "db/steps.h"
 #include "inventory/im.h"
 #include "inventory/imids.h"
 #include "inventory/imlock.h"
@@ -33,6 +34,25 @@ struct FsKey {
 [[nodiscard]] ImRc imTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table);
 // Commits; says so when it fails. imAborted, imInternal.
 [[nodiscard]] ImRc imCommit(SourceLine place, tmTxn& txn);
+[[nodiscard]] ImRc imCommit(SourceLine place, tmSteps& steps);
+// After so many more changes: commits when they are enough for one transaction.
+[[nodiscard]] ImRc imStep(SourceLine place, tmSteps& steps, std::uint32_t changes = 1);
+
+// Deletes all rows that begin with these key columns, however many they are, in transactions of its own.
+template <typename Row, typename... Key> [[nodiscard]] ImRc imRemoveAll(const Table<Row>& table, const Key&... key)
+{
+    const tmTxn reads(HERE);
+    tmSteps steps(HERE);
+    int rc;
+    if (!reads) return imNoMemory;
+    for (const Row& row : table.scan(reads, rc, key...)) {
+        if (!steps.txn()) return imNoMemory;
+        const int failed = table.remove(steps.txn(), row);
+        if (failed && failed != tbNotFound) return imTableRc(HERE, failed, DIAG_TB_DELETE, table);
+        if (const ImRc ended = imStep(HERE, steps)) return ended;
+    }
+    return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, table) : imCommit(HERE, steps);
+}
 
 // ---- The state of the process --------------------------------------------------------------------------------------
 

@@ -1,9 +1,9 @@
-// The archives are read in pieces, each with what it changes in a transaction of its own: in between others get at
-// them. All rows of one directory are in the same piece.
+// The archives are read from the last one on in one long transaction, and changed in many short ones: in between others
+// get at them. So the newest entry of a directory comes first, and is compared with all older ones.
 #include "inventory/imarchiveclean.h"
 
-#include <algorithm>
 #include <array>
+#include <map>
 
 #include "inventory/im_private.h"
 #include "inventory/imconversion.h"
@@ -96,21 +96,23 @@ public:
     Counts counts;
 
 private:
-    using Rows = std::vector<ArchiveObject>;
-    ImRc doPiece();
-    ImRc read(tmTxnDesc* txn, Rows& rows);
-    ImRc visit(tmTxnDesc* txn, const Rows& rows);
-    ImRc visitDirectory(tmTxnDesc* txn, const Rows& same);
-    ImRc visitFile(tmTxnDesc* txn, const ArchiveObject& file);
-    ImRc remove(tmTxnDesc* txn, const ArchiveObject& directory);
-    ImRc resetDescription(tmTxnDesc* txn, const ArchiveObject& archive);
-    bool isDuplicate(const ArchiveObject& a, const ArchiveObject& b) const;
+    ImRc visit(tmTxnDesc* reads, const ArchiveObject& row);
+    ImRc visitDirectory(tmTxnDesc* reads, ArchiveObject directory);
+    ImRc visitFile(ArchiveObject file);
+    ImRc examine(tmTxnDesc* reads, const ArchiveObject& directory);
+    ImRc lock(ArchiveObject& row);
+    bool isNewest(const ArchiveObject& directory);
+    ImRc remove(const ArchiveObject& directory);
+    ImRc resetDescription(const ArchiveObject& archive);
+    template <typename Field>
+    ImRc update(const ArchiveObject& before, const ArchiveObject& after, Field ArchiveObject::*field);
 
     const ImCleanupWork& work;
     procStatus& status;
-    ArchiveObject last; // that was read
+    tmSteps steps{HERE};
+    ArchiveObject last;                                                  // directory
+    std::map<std::pair<std::string, std::string>, std::uint64_t> newest; // of its name, by owner and description
     std::uint32_t lastFs = 0;
-    bool isAtEnd = false;
 };
 } // namespace
 
@@ -119,151 +121,120 @@ static bool isSameName(const ArchiveObject& a, const ArchiveObject& b)
     return a.fs == b.fs && a.type == b.type && a.high == b.high && a.low == b.low && a.copyGroup == b.copyGroup;
 }
 
-ImRc Cleanup::read(tmTxnDesc* txn, Rows& rows)
+// Reads it again: others can have changed it until now. imNotFound: it is gone.
+ImRc Cleanup::lock(ArchiveObject& row)
 {
-    constexpr std::size_t pieceSize = 100;
-    const std::array<tbColValue, 7> behind{last.node,      last.fs, tbfield::get(last.type), last.high, last.low,
-                                           last.copyGroup, last.id};
-    const std::array<tbColValue, 1> all{work.node};
-    int rc;
-    const tbBounds bounds = last.node ? tbBounds{behind, all, true} : tbBounds{all, all};
-    for (const ArchiveObject& row : archiveObjects.scanBetween(txn, rc, bounds)) {
-        if (rows.size() >= pieceSize && !isSameName(row, rows.back())) return imOk;
-        rows.push_back(row);
-        last = row;
-    }
-    isAtEnd = true;
+    if (!steps.txn()) return imNoMemory;
+    if (const ImRc rc = imLockNodeOrFs(steps.txn(), work.node, 0, true, LockMode::exclusive)) return rc;
+    const int rc = archiveObjects.fetch(steps.txn(), row);
+    if (rc == tbNotFound || (!rc && imIsArchiveDateNone(row))) return imNotFound;
     return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
 }
 
-ImRc Cleanup::remove(tmTxnDesc* txn, const ArchiveObject& directory)
+ImRc Cleanup::remove(const ArchiveObject& directory)
 {
-    const ImRc kept = imCheckRetention(txn, directory.id);
+    const ImRc kept = imCheckRetention(steps.txn(), directory.id);
     if (kept) return kept == imRetained ? imOk : kept;
     bool hasData = false;
-    ImRc rc = ImDeleteArchiveObject(txn, directory.id, false, hasData);
-    if (!rc && hasData) rc = imDestroyBitfile(txn, directory.id, false);
+    ImRc rc = ImDeleteArchiveObject(steps.txn(), directory.id, false, hasData);
+    if (!rc && hasData) rc = imDestroyBitfile(steps.txn(), directory.id, false);
     counts.deleted++;
     return rc;
 }
 
-ImRc Cleanup::resetDescription(tmTxnDesc* txn, const ArchiveObject& archive)
+ImRc Cleanup::resetDescription(const ArchiveObject& archive)
 {
     if (archive.description.empty()) return imOk;
     ArchiveObject after = archive;
     after.description.clear();
     IMV->archiveChangesIn(after.node, after.fs)++;
-    const int rc = archiveObjects.update(txn, after, &ArchiveObject::description);
+    return update(archive, after, &ArchiveObject::description);
+}
+
+// Somebody can have sorted them again.
+template <typename Field>
+ImRc Cleanup::update(const ArchiveObject& before, const ArchiveObject& after, Field ArchiveObject::*field)
+{
+    const int rc = archiveObjects.update(steps.txn(), after, field);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveObjects);
     bool isSorted;
-    const ImRc asked = imIsArchConverted(txn, archive.node, isSorted); // somebody can have sorted them again
-    return asked || !isSorted ? asked : imMoveDescribed(txn, archive, after, LocalDate());
+    const ImRc asked = imIsArchConverted(steps.txn(), after.node, isSorted);
+    return asked || !isSorted ? asked : imMoveDescribed(steps.txn(), before, after, LocalDate());
 }
 
-bool Cleanup::isDuplicate(const ArchiveObject& a, const ArchiveObject& b) const
+// Of those that are the same this one stays: there is no newer one, or that has gone meanwhile.
+bool Cleanup::isNewest(const ArchiveObject& directory)
 {
-    return a.owner == b.owner && (work.action == ImCleanup::resetDescriptions || a.description == b.description);
+    const bool anyDescription = work.action == ImCleanup::resetDescriptions;
+    const auto [found, isFirst] =
+        newest.try_emplace({directory.owner, anyDescription ? "" : directory.description}, directory.id);
+    ArchiveObject row;
+    counts.unique += isFirst;
+    if (!isFirst && !ImGetArchiveRow(steps.txn(), found->second, row) && !imIsArchiveDateNone(row)) return false;
+    found->second = directory.id;
+    return true;
 }
 
-// The newest one stays of those that are the same.
-ImRc Cleanup::visitDirectory(tmTxnDesc* txn, const Rows& same)
+ImRc Cleanup::examine(tmTxnDesc* reads, const ArchiveObject& directory)
 {
-    counts.directories += static_cast<std::uint32_t>(same.size());
-    if (work.action == ImCleanup::showStatistics) {
-        bool isReferenced;
-        counts.unique++;
-        const ImRc rc = imIsArchDirReferenced(txn, same.back(), false, isReferenced);
-        counts.unreferenced += !rc && !isReferenced;
-        return rc;
-    }
-    Rows kept;
-    for (auto directory = same.rbegin(); directory != same.rend(); ++directory) {
-        const bool isKept = work.action != ImCleanup::deleteDirectories &&
-                            std::none_of(kept.begin(), kept.end(),
-                                         [&](const ArchiveObject& one) { return isDuplicate(one, *directory); });
-        if (isKept) {
-            kept.push_back(*directory);
-        } else if (const ImRc rc = remove(txn, *directory)) {
-            return rc;
-        }
-    }
-    counts.unique += static_cast<std::uint32_t>(kept.size());
-    if (work.action == ImCleanup::resetDescriptions)
-        for (const ArchiveObject& directory : kept)
-            if (const ImRc rc = resetDescription(txn, directory)) return rc;
-    return imOk;
-}
-
-ImRc Cleanup::visitFile(tmTxnDesc* txn, const ArchiveObject& file)
-{
-    switch (work.action) {
-    case ImCleanup::removeDuplicates:
-        return imOk;
-    case ImCleanup::deleteDirectories: {
-        if (!file.attribute) return imOk;
-        counts.files++;
-        bool isSorted;
-        const ImRc asked = imIsArchConverted(txn, file.node, isSorted);
-        if (asked) return asked;
-        ArchiveObject after = file;
-        after.attribute.reset();
-        const int rc = archiveObjects.update(txn, after, &ArchiveObject::attribute);
-        if (rc) return imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveObjects);
-        return isSorted ? imMoveDescribed(txn, file, after, LocalDate()) : imOk;
-    }
-    case ImCleanup::resetDescriptions:
-        counts.files++;
-        return resetDescription(txn, file);
-    default:
-        counts.files++;
-        return imOk;
-    }
-}
-
-ImRc Cleanup::visit(tmTxnDesc* txn, const Rows& rows)
-{
-    Rows same; // as the current one
-    const auto visitSame = [&] { return same.empty() ? imOk : visitDirectory(txn, std::exchange(same, {})); };
-    for (const ArchiveObject& row : rows) {
-        if (imIsArchiveDateNone(row) || row.fs == imObjectSetFs || imIsFsBeingDeleted(row.node, row.fs)) continue;
-        if (std::exchange(lastFs, row.fs) != row.fs) counts.filespaces++;
-        ImRc rc = !same.empty() && isSameName(row, same.back()) ? imOk : visitSame();
-        if (row.type == ImObject::directory)
-            same.push_back(row);
-        else if (!rc && row.type == ImObject::file)
-            rc = visitFile(txn, row);
-        if (rc) return rc;
-    }
-    return visitSame();
-}
-
-ImRc Cleanup::doPiece()
-{
-    const bool onlyReads = work.action == ImCleanup::showStatistics;
-    tmTxn txn(HERE);
-    if (!txn) {
-        outMsgf(DIAG_TXN_FAILED, HERE);
-        return imInternal;
-    }
-    const LockMode mode = onlyReads ? LockMode::shared : LockMode::exclusive;
-    if (const ImRc rc = imLockNodeOrFs(txn, work.node, 0, true, mode)) return rc;
-    Rows rows;
-    const Counts before = counts;
-    ImRc rc = read(txn, rows);
-    if (!rc) rc = visit(txn, rows);
-    if (!rc) rc = imCommit(HERE, txn);
-    if (rc) counts = before;
+    bool isReferenced;
+    counts.unique++;
+    const ImRc rc = imIsArchDirReferenced(reads, directory, false, isReferenced);
+    counts.unreferenced += !rc && !isReferenced;
     return rc;
+}
+
+ImRc Cleanup::visitDirectory(tmTxnDesc* reads, ArchiveObject directory)
+{
+    const bool isOther = !isSameName(directory, last);
+    counts.directories++;
+    if (isOther) newest.clear();
+    if (isOther) last = directory;
+    if (work.action == ImCleanup::showStatistics) return isOther ? examine(reads, directory) : imOk;
+    if (const ImRc rc = lock(directory)) return rc == imNotFound ? imOk : rc;
+    if (work.action == ImCleanup::deleteDirectories || !isNewest(directory)) return remove(directory);
+    return work.action == ImCleanup::resetDescriptions ? resetDescription(directory) : imOk;
+}
+
+ImRc Cleanup::visitFile(ArchiveObject file)
+{
+    const bool resets = work.action == ImCleanup::resetDescriptions;
+    if (work.action == ImCleanup::removeDuplicates) return imOk;
+    if (work.action == ImCleanup::deleteDirectories && !file.attribute) return imOk;
+    counts.files++;
+    if (work.action == ImCleanup::showStatistics || (resets && file.description.empty())) return imOk;
+    if (const ImRc rc = lock(file)) return rc == imNotFound ? imOk : rc;
+    if (resets) return resetDescription(file);
+    ArchiveObject after = file;
+    after.attribute.reset();
+    return update(file, after, &ArchiveObject::attribute);
+}
+
+ImRc Cleanup::visit(tmTxnDesc* reads, const ArchiveObject& row)
+{
+    if (imIsArchiveDateNone(row) || row.fs == imObjectSetFs || imIsFsBeingDeleted(row.node, row.fs)) return imOk;
+    if (std::exchange(lastFs, row.fs) != row.fs) counts.filespaces++;
+    if (row.type == ImObject::directory) return visitDirectory(reads, row);
+    return row.type == ImObject::file ? visitFile(row) : imOk;
 }
 
 ImRc Cleanup::run()
 {
-    while (!isAtEnd) {
-        if (status.isCancelled()) return imCancelled;
-        if (const ImRc rc = doPiece()) return rc;
+    const tmTxn reads(HERE);
+    if (!reads) {
+        outMsgf(DIAG_TXN_FAILED, HERE);
+        return imInternal;
+    }
+    int end;
+    for (const ArchiveObject& row : archiveObjects.scanBackwards(reads, end, work.node)) {
+        if (status.isCancelled()) break;
+        if (const ImRc rc = visit(reads, row)) return rc;
+        if (const ImRc rc = imStep(HERE, steps)) return rc; // also when nothing has changed: others wait for the node
         status.items = counts.directories + counts.files;
     }
-    return imOk;
+    if (const ImRc rc = imTableRc(HERE, end, DIAG_TB_FETCH, archiveObjects)) return rc;
+    const ImRc rc = imCommit(HERE, steps);
+    return !rc && status.isCancelled() ? imCancelled : rc;
 }
 
 // ---- The process ---------------------------------------------------------------------------------------------------

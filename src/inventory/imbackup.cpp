@@ -205,8 +205,7 @@ static ImRc joinGroups(tmTxnDesc* txn, const ImBackupInsert& backup)
         return joinDeltas(txn, member, backup);
     case ImGroup::peer:
         if (leadsItsGroup(backup)) return imOk;
-        return ImSetGroupMembers(txn, member, backup.object.type, backup.group.leader, ImGroup::peer) ? imInternal
-                                                                                                      : imOk;
+        return ImSetGroupMembers(txn, member, backup.object.type, backup.group.leader, ImGroup::peer);
     default:
         outDiagf(HERE, "Unknown group type %d", static_cast<int>(*backup.group.type));
         return imInternal;

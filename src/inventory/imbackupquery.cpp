@@ -222,7 +222,7 @@ bool ImBackupQuery::maySee(const BackupObject& row) const
 
 ImRc ImBackupQuery::test(const BackupObject& row)
 {
-    const bool isKept = imGetGroupMap(row) != imWasGrouped && !(row.deactivated && row.deactivated->isNone());
+    const bool isKept = imGetGroupMap(row) != imWasGrouped && !imHasExpired(row);
     const bool isWanted = isKept && hasWantedNames(row) && fits(row.owner, wanted.owner) &&
                           (!wanted.copyGroup || row.copyGroup == wanted.copyGroup) &&
                           (!wanted.managementClass || row.managementClass == wanted.managementClass) &&
@@ -330,7 +330,7 @@ ImRc imRtrv(tmTxnDesc* txn, const ImReader& reader, std::uint64_t id)
 {
     BackupObject backup;
     if (const ImRc rc = ImGetBackupRow(txn, id, backup)) return rc;
-    if (backup.deactivated && backup.deactivated->isNone()) return imNotFound;
+    if (imHasExpired(backup)) return imNotFound;
     if (const ImRc rc = ImFetchLongName(txn, backup.node, backup.fs, backup.high, backup.low)) return rc;
     std::optional<AccessRule> granted;
     return imTestRetrieve(txn, reader, backup, granted);

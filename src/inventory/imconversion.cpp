@@ -9,8 +9,6 @@
 #include "messages/inventory.h"
 #include "output/outmsg.h"
 
-static constexpr int changesAtOnce = 200;
-
 namespace
 {
 class Conversion
@@ -30,35 +28,25 @@ private:
     template <typename Entry> ImRc forget(const Table<Entry>& table, const ArchiveDescription& description);
     ImRc enterArchives();
     template <typename Change> ImRc make(Change change);
-    ImRc commit();
 
     tmTxnDesc* const reading; // has the node for itself
     const std::uint32_t node;
     procStatus& status;
     const Date date = LocalDate();
-    std::unique_ptr<tmTxn> work;
-    int changes = 0;
+    tmSteps steps{HERE, 200};
 };
 } // namespace
-
-ImRc Conversion::commit()
-{
-    changes = 0;
-    const std::unique_ptr<tmTxn> ended = std::move(work);
-    return ended ? imCommit(HERE, *ended) : imOk;
-}
 
 // Each change leaves descriptions and entries as they belong together.
 template <typename Change> ImRc Conversion::make(Change change)
 {
     if (status.isCancelled()) return imCancelled;
-    if (!work) work = std::make_unique<tmTxn>(HERE);
-    if (!*work) {
+    if (!steps.txn()) {
         outMsgf(DIAG_TXN_FAILED, HERE);
         return imInternal;
     }
-    if (const ImRc rc = change(static_cast<tmTxnDesc*>(*work))) return rc;
-    return ++changes == changesAtOnce ? commit() : imOk;
+    const ImRc rc = change(static_cast<tmTxnDesc*>(steps.txn()));
+    return rc ? rc : imStep(HERE, steps);
 }
 
 // ---- The order before ----------------------------------------------------------------------------------------------
@@ -69,7 +57,7 @@ ImRc Conversion::forgetOrder()
         const int removed = archiveDescriptions.remove(txn, {0 - node});
         return removed == tbNotFound ? imOk : imTableRc(HERE, removed, DIAG_TB_DELETE, archiveDescriptions);
     });
-    return rc ? rc : commit();
+    return rc ? rc : imCommit(HERE, steps);
 }
 
 template <typename Entry> ImRc Conversion::forget(const Table<Entry>& table, const ArchiveDescription& description)
@@ -126,7 +114,7 @@ ImRc Conversion::run(ImArchiveOrder order)
 {
     if (const ImRc rc = forgetOrder()) return rc;
     if (const ImRc rc = forgetArchives()) return rc;
-    if (order == ImArchiveOrder::byNames) return commit();
+    if (order == ImArchiveOrder::byNames) return imCommit(HERE, steps);
     const bool withNames = order == ImArchiveOrder::byDescriptionsAndNames;
     if (const ImRc rc = make([&](tmTxnDesc* txn) { return imReorgSets(txn, node, withNames); })) return rc;
     if (const ImRc rc = enterArchives()) return rc;
@@ -134,7 +122,7 @@ ImRc Conversion::run(ImArchiveOrder order)
             return imTableRc(HERE, archiveDescriptions.insert(txn, {0 - node}), DIAG_TB_INSERT, archiveDescriptions);
         }))
         return rc;
-    if (const ImRc rc = commit()) return rc;
+    if (const ImRc rc = imCommit(HERE, steps)) return rc;
     int rc;
     for ([[maybe_unused]] const ArchiveDescription& each : archiveDescriptions.scan(reading, rc, node)) descriptions++;
     return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveDescriptions);

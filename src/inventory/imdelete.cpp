@@ -6,6 +6,7 @@
 #include "inventory/im_private.h"
 #include "inventory/imgroups.h"
 #include "inventory/imretention.h"
+#include "kernel/process.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "storage/ss.h" // whether there are pools for active data
@@ -106,7 +107,7 @@ ImRc imGetActiveInactiveState(tmTxnDesc* txn, std::uint64_t id, ImState& state)
     return rc == imNotFound ? imOk : rc;
 }
 
-// ---- One object with what depends on it ----------------------------------------------------------------------------
+// ---- One object ----------------------------------------------------------------------------------------------------
 
 static ImRc lockObject(tmTxnDesc* txn, const StoredObject& object)
 {
@@ -120,37 +121,6 @@ static ImRc lockObject(tmTxnDesc* txn, const StoredObject& object)
     return imLockNodeOrFs(txn, object.node, object.fs, nodeOnly, LockMode::exclusive);
 }
 
-// The members of its groups, then the groups whose member it is, each with its leader.
-static ImRc deletePeers(tmTxnDesc* txn, const StoredObject& object, const ImDeletion& deletion, std::uint32_t& deleted,
-                        bool& hadPeers)
-{
-    std::vector<std::uint64_t> leaders;
-    const ImGroupMember member{object.node, object.fs, object.id};
-    if (const ImRc rc = ImDeleteDependents(txn, member, deletion.isForced, deleted)) return rc;
-    if (const ImRc rc = ImGetPeerLeaders(txn, member, leaders)) return rc;
-    for (const std::uint64_t leader : leaders) {
-        ImDeletion ofLeader = deletion;
-        ofLeader.id = leader;
-        ofLeader.deactivated.reset();
-        std::uint32_t count = 0;
-        if (const ImRc rc = imDeleteObject(txn, ofLeader, count)) return rc;
-        deleted += count;
-    }
-    hadPeers = !leaders.empty();
-    return imOk;
-}
-
-static ImRc deleteBackup(tmTxnDesc* txn, const StoredObject& object, const ImDeletion& deletion, std::uint32_t& deleted,
-                         bool& hasData)
-{
-    bool hadPeers = false;
-    if (deletion.takesDependents)
-        if (const ImRc rc = deletePeers(txn, object, deletion, deleted, hadPeers)) return rc;
-    const ImRc rc =
-        ImDeleteBackupObject(txn, object.id, {deletion.isForced || hadPeers, false, deletion.deactivated}, hasData);
-    return hadPeers && rc == imNotFound ? imOk : rc; // it went with its group
-}
-
 static ImRc deleteArchive(tmTxnDesc* txn, const StoredObject& object, const ImDeletion& deletion,
                           std::uint32_t& deleted, bool& hasData)
 {
@@ -158,10 +128,8 @@ static ImRc deleteArchive(tmTxnDesc* txn, const StoredObject& object, const ImDe
         const ImRc rc = CheckArchiveRetention(txn, object);
         if (rc && !(rc == imNotFound && deletion.isForced)) return rc;
     }
-    if (deletion.takesDependents) {
-        const ImGroupMember member{object.node, object.fs, object.id};
-        if (const ImRc rc = ImDeleteObjectGroupDependents(txn, member, deletion.isForced, deleted)) return rc;
-    }
+    const ImGroupMember leader{object.node, object.fs, object.id};
+    if (const ImRc rc = ImDeleteObjectGroupDependents(txn, leader, deletion.isForced, deleted)) return rc;
     return ImDeleteArchiveObject(txn, object.id, deletion.isForced, hasData);
 }
 
@@ -170,7 +138,7 @@ static ImRc deleteByKind(tmTxnDesc* txn, const StoredObject& object, const ImDel
 {
     switch (object.copy) {
     case ImCopy::backup:
-        return deleteBackup(txn, object, deletion, deleted, hasData);
+        return ImDeleteBackupObject(txn, object.id, {deletion.isForced, false, deletion.deactivated}, hasData);
     case ImCopy::archive:
     case ImCopy::objectSet:
         return deleteArchive(txn, object, deletion, deleted, hasData);
@@ -215,4 +183,48 @@ ImRc imDeleteObject(tmTxnDesc* txn, const ImDeletion& deletion, std::uint32_t& d
     else
         deleted++;
     return rc;
+}
+
+// ---- With what depends on it ---------------------------------------------------------------------------------------
+
+static ImRc deleteMembers(tmSteps& steps, const ImGroupMember& leader, const ImDeletion& deletion,
+                          std::uint32_t& deleted)
+{
+    for (;;) {
+        if (deletion.process && deletion.process->isCancelled()) return imCancelled;
+        const bool isLocked = steps.isOpen();
+        if (!steps.txn()) return imNoMemory;
+        if (!isLocked)
+            if (const ImRc rc = imLockFs(steps.txn(), leader.node, leader.fs, LockMode::exclusive)) return rc;
+        const std::uint32_t before = steps.room();
+        std::uint32_t room = before;
+        ImRc rc = ImDeleteDependents(steps.txn(), leader, deletion.isForced, deleted, room);
+        if (!rc) rc = imStep(HERE, steps, before - room);
+        if (rc || room) return rc;
+    }
+}
+
+ImRc imDeleteWithDependents(tmSteps& steps, const ImDeletion& deletion, std::uint32_t& deleted)
+{
+    deleted = 0;
+    if (!steps.txn()) return imNoMemory;
+    StoredObject object;
+    std::vector<std::uint64_t> ids; // the leaders above it, and itself
+    ImRc rc = imGetObject(steps.txn(), deletion.id, object);
+    const bool isBackup = !rc && object.copy == ImCopy::backup;
+    if (isBackup) rc = lockObject(steps.txn(), object);
+    if (isBackup && !rc) rc = ImGetPeerLeaders(steps.txn(), {object.node, object.fs, object.id}, ids);
+    if (rc && rc != imNotFound) return rc;
+    ids.push_back(deletion.id);
+    for (const std::uint64_t id : ids) {
+        ImDeletion one = deletion;
+        std::uint32_t count = 0;
+        one.id = id;
+        rc = isBackup ? deleteMembers(steps, {object.node, object.fs, id}, deletion, deleted) : imOk;
+        if (!rc) rc = steps.txn() ? imDeleteObject(steps.txn(), one, count) : imNoMemory;
+        if (rc) break;
+        deleted += count;
+        if ((rc = imStep(HERE, steps, count))) break;
+    }
+    return rc == imNotFound && ids.size() > 1 ? imOk : rc; // it went with its group
 }

@@ -5,21 +5,27 @@
 #include <optional>
 #include <string>
 
+#include "db/steps.h"
 #include "inventory/im.h"
 
 enum BfRc : int;
+class procStatus;
 
 struct ImDeletion {
     std::uint64_t id = 0;
     bool isForced = false; // what is missing is no error, and whatever is left goes
     bool ignoresRetention = false;
-    bool takesDependents = false;      // the members of its groups, and the groups whose member it is
-    std::string setName{};             // of an object set, which others may be using
-    std::optional<Date> deactivated{}; // of a backup: only the version that became an old one then; else imRetained
+    std::string setName{};               // of an object set, which others may be using
+    std::optional<Date> deactivated{};   // of a backup: only the version that became an old one then; else imRetained
+    const procStatus* process = nullptr; // that can be cancelled between the steps; imCancelled
 };
-// Counts the object and everything that went with it. What it did until a failure must not be committed. imNotFound;
-// imRetained; imSetInUse; imSetVolumes; imLockConflict, ...
+// Both count the object and everything that went with it. What they did until a failure must not be committed.
+// imNotFound; imRetained; imSetInUse; imSetVolumes; imLockConflict, ...
 [[nodiscard]] ImRc imDeleteObject(tmTxnDesc* txn, const ImDeletion& deletion, std::uint32_t& deleted);
+// With the members of a backup's groups, and the groups whose member it is. It commits as often as that takes, and
+// leaves the last changes to the caller. When it is interrupted, what is left of these groups is no longer there for
+// clients, and goes with the next expiration.
+[[nodiscard]] ImRc imDeleteWithDependents(tmSteps& steps, const ImDeletion& deletion, std::uint32_t& deleted);
 
 // Only the data. Forced: imNotFound when there is none; else that is an error.
 [[nodiscard]] ImRc imDestroyBitfile(tmTxnDesc* txn, std::uint64_t id, bool isForced);

@@ -208,6 +208,7 @@ private:
         std::uint32_t tried = 0;
         ExpiringObject last{};                // of these
         std::optional<ExpiringObject> done{}; // the last one that is gone
+        bool isGroupLeft = false;             // of the last one
     };
     [[nodiscard]] ImRc lock(tmTxnDesc* txn, const ExpiringObject& row) const;
     [[nodiscard]] ImRc findGroups(tmTxnDesc* txn, const ExpiringObject& in);
@@ -329,11 +330,12 @@ static ImRc removeAlone(tmTxnDesc* txn, const ExpiringObject& row)
     return rc || !hasData ? rc : imDestroyBitfile(txn, row.id, false);
 }
 
-// The members of a group go before their leader, which stays when they were enough for one batch.
+// The members of a group go before their leader, which stays when they were enough for one batch, and is the next one
+// then.
 ImRc ExpirationThread::remove(tmTxnDesc* txn, const ExpiringObject& row, Batch& batch) const
 {
-    ImDeletion deletion{.id = row.id, .ignoresRetention = true, .takesDependents = true};
-    std::uint32_t members = 0, deleted = 0;
+    ImDeletion deletion{.id = row.id, .ignoresRetention = true};
+    std::uint32_t members = 0, deleted = 0, room = membersAtOnce;
     batch.tried++;
     batch.last = row;
     if (row.copy == ImCopy::backup && !hasGroups) {
@@ -345,12 +347,14 @@ ImRc ExpirationThread::remove(tmTxnDesc* txn, const ExpiringObject& row, Batch& 
     }
     if (row.copy == ImCopy::backup) {
         deletion.deactivated = row.since;
-        if (const ImRc rc = ImDeleteDependents(txn, {row.node, row.fs, row.id}, false, members, membersAtOnce))
-            return rc;
+        const ImGroupMember backup{row.node, row.fs, row.id};
+        if (const ImRc rc = ImBreakGroups(txn, backup)) return rc;
+        if (const ImRc rc = ImDeleteDependents(txn, backup, false, members, room)) return rc;
     }
     StoredObject set;
     if (row.copy == ImCopy::objectSet && !imGetObject(txn, row.id, set)) deletion.setName = set.high; // may be in use
-    if (members < membersAtOnce) {
+    batch.isGroupLeft = !room;
+    if (room) {
         if (const ImRc rc = imDeleteObject(txn, deletion, deleted)) return rc;
         batch.done = row;
         batch.counts.examined++;
@@ -400,6 +404,11 @@ ImRc ExpirationThread::removeFrom(const ExpiringObject& first)
         retention.forgetTrees();
         place = before;
         return repair(rc, batch);
+    }
+    if (batch.isGroupLeft) { // its leader has another entry now
+        place = {batch.last, Behind::entry};
+        place.last.since = noDate;
+        place.last.id--;
     }
     status.add(batch.counts);
     limit = largest;

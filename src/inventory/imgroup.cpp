@@ -106,6 +106,8 @@ ImRc ImSetGroupMembers(tmTxnDesc* txn, const ImGroupMember& member, ImObject mem
                  imFormatId(leader).c_str());
         return imOk;
     }
+    BackupObject group;
+    if (type == ImGroup::peer && !ImGetBackupRow(txn, leader, group) && imHasExpired(group)) return imNotFound;
     int rc = groupMembers.insert(txn, {member.node, member.fs, leader, type, member.id, memberType});
     if (rc) return rc == tbExists ? imExists : imTableRc(HERE, rc, DIAG_TB_INSERT, groupMembers);
     rc = groupLeaders.insert(txn, {member.node, member.fs, member.id, type, leader});

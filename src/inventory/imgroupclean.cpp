@@ -122,8 +122,8 @@ template <typename Row> ImRc GroupRepair<Row>::complete(tmTxnDesc* txn, const Gr
 ImRc addRole(tmTxnDesc* txn, BackupObject& row, std::uint32_t role)
 {
     const std::uint32_t map = imGetGroupMap(row);
-    const bool isExpired = row.deactivated && row.deactivated->isNone(); // no group keeps it any more
-    return (map & role) || isExpired ? imOk : imSetGroupMap(txn, row, map | role);
+    if ((map & role) || imHasExpired(row)) return imOk; // no group keeps it any more
+    return imSetGroupMap(txn, row, map | role);
 }
 
 template <typename Row> ImRc GroupRepair<Row>::repairLeader(tmTxnDesc* txn, const GroupLeader& relationship)
@@ -135,9 +135,9 @@ template <typename Row> ImRc GroupRepair<Row>::repairLeader(tmTxnDesc* txn, cons
     if (!rc) return addRole(txn, leader, imMemberRole(relationship.type) << 16);
     if (rc != imNotFound) return rc;
     counts.errors++;
-    std::uint32_t deleted = 0;
-    const ImRc failed = ImDeleteDependents(txn, {relationship.node, relationship.fs, relationship.leader}, true,
-                                           deleted, stepsAtOnce());
+    std::uint32_t deleted = 0, room = stepsAtOnce();
+    const ImRc failed =
+        ImDeleteDependents(txn, {relationship.node, relationship.fs, relationship.leader}, true, deleted, room);
     counts.deleted += deleted;
     return failed;
 }

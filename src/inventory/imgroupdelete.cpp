@@ -1,5 +1,8 @@
 // The deletion of what belongs to a deleted leader. Groups can lie within groups as deep as clients like, and in each
-// other, so that they are worked off from a list: each relationship is gone before the next one is looked for.
+// other, so that they are worked off from a list. A group goes from below: what is left of it when a transaction ends
+// still hangs on its leader, which has expired by then.
+#include <algorithm>
+
 #include "inventory/im_private.h"
 #include "inventory/imdelete.h"
 #include "inventory/imgroups.h"
@@ -34,109 +37,119 @@ static ImRc deleteMember(tmTxnDesc* txn, std::uint64_t id, ImCopy copy, bool isF
 
 // ---- Backups -------------------------------------------------------------------------------------------------------
 
+ImRc ImBreakGroups(tmTxnDesc* txn, const ImGroupMember& member, std::uint64_t except)
+{
+    std::vector<std::uint64_t> leaders;
+    if (const ImRc rc = ImGetPeerLeaders(txn, member, leaders)) return rc;
+    for (const std::uint64_t leader : leaders)
+        if (leader != except)
+            if (const ImRc rc = unlessNotFound(MarkObjectExpired(txn, leader))) return rc;
+    return imOk;
+}
+
 namespace
 {
 class Dependents
 {
 public:
-    Dependents(tmTxnDesc* txn, const ImGroupMember& root, bool isForced, std::uint32_t& deleted)
-        : txn(txn), root(root), isForced(isForced), deleted(deleted)
+    Dependents(tmTxnDesc* txn, const ImGroupMember& root, bool isForced, std::uint32_t& deleted, std::uint32_t& room)
+        : txn(txn), root(root), isForced(isForced), deleted(deleted), room(room)
     {
-        pending.push_back({root.id, true});
     }
-    ImRc removeUpTo(std::uint32_t limit);
+    ImRc remove();
 
 private:
-    struct Leader {
-        std::uint64_t id = 0;
-        bool losesDeltas = false; // else only the members of its peer and attribute groups
-    };
-    ImRc findMember(const Leader& leader, GroupMember& row) const; // imNotFound: it has none left
+    ImRc findMember(std::uint64_t leader, GroupMember& row) const; // imNotFound: it has none left
     ImRc removeMember(const GroupMember& row);
     ImRc isNeeded(const GroupMember& row, bool& is) const;
-    ImRc breakGroupsOf(std::uint64_t member);
-    ImRc remove(std::uint64_t member);
+    ImRc expire(std::uint64_t leader);
+    ImRc removeObject(std::uint64_t member);
 
     tmTxnDesc* const txn;
     const ImGroupMember root;
     const bool isForced;
-    std::uint32_t& deleted;
-    std::vector<Leader> pending{};
+    std::uint32_t &deleted, &room;
+    std::vector<std::uint64_t> open{root.id}; // each a member of the one before it, and empty before it goes itself
 };
 
-ImRc Dependents::findMember(const Leader& leader, GroupMember& row) const
+// Only the root loses its deltas, too.
+ImRc Dependents::findMember(std::uint64_t leader, GroupMember& row) const
 {
     int rc = tbNotFound;
-    if (leader.losesDeltas) rc = groupMembers.first(txn, row, root.node, root.fs, leader.id, ImGroup::delta);
+    if (leader == root.id) rc = groupMembers.first(txn, row, root.node, root.fs, leader, ImGroup::delta);
     for (const ImGroup type : {ImGroup::peer, ImGroup::attribute})
-        if (rc == tbNotFound) rc = groupMembers.first(txn, row, root.node, root.fs, leader.id, type);
+        if (rc == tbNotFound) rc = groupMembers.first(txn, row, root.node, root.fs, leader, type);
     return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
 }
 
 // By another peer group, to which it belongs from now on.
 ImRc Dependents::isNeeded(const GroupMember& row, bool& is) const
 {
-    GroupLeader other;
-    is = false;
-    if (row.type != ImGroup::peer) return imOk;
-    const int rc = groupLeaders.first(txn, other, root.node, root.fs, row.member, ImGroup::peer);
-    if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders);
-    is = true;
+    int rc;
+    std::uint64_t other = 0;
+    for (const GroupLeader& group : groupLeaders.scan(txn, rc, root.node, root.fs, row.member, ImGroup::peer)) {
+        if (group.leader == row.leader) continue;
+        other = group.leader;
+        break;
+    }
+    is = other != 0;
+    if (rc || !is) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders);
     BackupObject member;
     if (const ImRc found = ImGetBackupRow(txn, row.member, member)) return unlessNotFound(found);
     if (member.groupId != row.leader) return imOk;
-    member.groupId = other.leader;
+    member.groupId = other;
     return imTableRc(HERE, backupObjects.update(txn, member, &BackupObject::groupId), DIAG_TB_UPDATE, backupObjects);
 }
 
-// A peer group that loses a member in this way is of no use any more.
-ImRc Dependents::breakGroupsOf(std::uint64_t member)
+ImRc Dependents::expire(std::uint64_t leader)
 {
-    std::vector<std::uint64_t> leaders;
-    if (const ImRc rc = ImGetPeerLeaders(txn, {root.node, root.fs, member}, leaders)) return rc;
-    for (const std::uint64_t leader : leaders) {
-        if (leader == root.id) continue;
-        if (const ImRc rc = unlessNotFound(MarkObjectExpired(txn, leader))) return rc;
-        pending.push_back({leader, true});
-    }
-    return imOk;
+    BackupObject row;
+    const ImRc rc = ImGetBackupRow(txn, leader, row);
+    if (rc || imHasExpired(row)) return unlessNotFound(rc);
+    room -= room > 0;
+    return MarkObjectExpired(txn, leader);
 }
 
 // The base of deltas that others need goes later, when it expires.
-ImRc Dependents::remove(std::uint64_t member)
+ImRc Dependents::removeObject(std::uint64_t member)
 {
     GroupMember delta;
     const int rc = groupMembers.first(txn, delta, root.node, root.fs, member, ImGroup::delta);
     if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
-    pending.push_back({member, false});
     deleted++;
     return rc ? deleteMember(txn, member, ImCopy::backup, isForced) : unlessNotFound(MarkObjectExpired(txn, member));
 }
 
 ImRc Dependents::removeMember(const GroupMember& row)
 {
-    bool stays = row.member == row.leader || row.member == root.id;
-    if (const ImRc rc = imRemoveRelationship(txn, {row.node, row.fs, row.member, row.type, row.leader})) return rc;
+    bool stays = std::find(open.begin(), open.end(), row.member) != open.end();
     if (!stays)
-        if (const ImRc rc = isNeeded(row, stays)) return rc;
-    if (stays) {
-        TRACE(GROUP, "Object %s stays without the group of %s.", imFormatId(row.member).c_str(),
-              imFormatId(row.leader).c_str());
-        return imOk;
+        if (const ImRc rc = row.type == ImGroup::peer ? isNeeded(row, stays)
+                                                      : ImBreakGroups(txn, {root.node, root.fs, row.member}, root.id))
+            return rc;
+    if (!stays) {
+        GroupMember own;
+        const ImRc found = findMember(row.member, own);
+        if (!found) open.push_back(row.member);
+        if (found != imNotFound) return found ? found : expire(row.member);
     }
-    const ImRc rc = breakGroupsOf(row.member);
-    return rc ? rc : remove(row.member);
+    room -= room > 0;
+    if (const ImRc rc = imRemoveRelationship(txn, {row.node, row.fs, row.member, row.type, row.leader})) return rc;
+    if (!stays) return removeObject(row.member);
+    TRACE(GROUP, "Object %s stays without the group of %s.", imFormatId(row.member).c_str(),
+          imFormatId(row.leader).c_str());
+    return imOk;
 }
 
-ImRc Dependents::removeUpTo(std::uint32_t limit)
+ImRc Dependents::remove()
 {
-    while (!pending.empty()) {
-        if (pending.size() == 1 && deleted >= limit) return imOk; // nothing hangs on this list alone
+    while (!open.empty()) {
         GroupMember row;
-        const ImRc found = findMember(pending.back(), row);
+        if (!room) return expire(root.id);
+        const ImRc found = findMember(open.back(), row);
         if (found && found != imNotFound) return found;
         if (found)
-            pending.pop_back();
+            open.pop_back();
         else if (const ImRc rc = removeMember(row))
             return rc;
     }
@@ -145,9 +158,9 @@ ImRc Dependents::removeUpTo(std::uint32_t limit)
 } // namespace
 
 ImRc ImDeleteDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForced, std::uint32_t& deleted,
-                        std::uint32_t limit)
+                        std::uint32_t& room)
 {
-    return Dependents(txn, leader, isForced, deleted).removeUpTo(limit);
+    return Dependents(txn, leader, isForced, deleted, room).remove();
 }
 
 // ---- Objects of different kinds ------------------------------------------------------------------------------------

@@ -6,8 +6,6 @@
 
 // ---- The base for the next difference ------------------------------------------------------------------------------
 
-static bool isExpired(const BackupObject& row) { return row.deactivated && row.deactivated->isNone(); }
-
 // The active version, then the older ones from the newest on, until the visitor has seen enough.
 template <typename Visit> static ImRc visitVersions(tmTxnDesc* txn, BackupObject& of, Visit visit)
 {
@@ -16,7 +14,7 @@ template <typename Visit> static ImRc visitVersions(tmTxnDesc* txn, BackupObject
         int rc;
         for (const BackupObject& row :
              backupObjects.scanBackwards(txn, rc, of.node, of.fs, state, of.type, of.high, of.low, of.copyGroup))
-            if (!isExpired(row) && visit(row)) return imOk;
+            if (!imHasExpired(row) && visit(row)) return imOk;
         if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
     }
     return imOk;
@@ -70,7 +68,7 @@ ImRc ImMarkDeltaBase(tmTxnDesc* txn, std::uint64_t base, bool bypassesToken)
 {
     BackupObject row;
     if (const ImRc rc = ImGetBackupRow(txn, base, row)) return rc == imNotFound ? imNoBase : rc;
-    if (isExpired(row)) return imNoBase;
+    if (imHasExpired(row)) return imNoBase;
     const std::uint32_t map = imGetGroupMap(row) & ~imWasGrouped;
     if (map & imDeltaLeader) return imOk;
     row.groupMap = map | imDeltaLeader;

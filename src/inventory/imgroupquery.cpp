@@ -86,15 +86,13 @@ ImGroupMemberQuery::ImGroupMemberQuery(tmTxnDesc* txn, ImReader reader, ImMember
 {
 }
 
-static bool hasExpired(const BackupObject& backup) { return backup.deactivated && backup.deactivated->isNone(); }
-
 ImRc ImGroupMemberQuery::begin()
 {
     if (wanted.leader) { // all of a group lies in one filespace
         const ImRc rc = ImGetBackupRow(txn, wanted.leader, current);
         if (rc) return rc == imNotFound ? imEnd : rc;
         const bool isThere = current.node == wanted.node && (!wanted.fs || current.fs == wanted.fs);
-        if (!isThere || hasExpired(current)) return imEnd;
+        if (!isThere || imHasExpired(current)) return imEnd;
         wanted.fs = current.fs;
     }
     if (wanted.fs && imIsFsBeingDeleted(wanted.node, wanted.fs)) return imEnd;
@@ -144,7 +142,7 @@ ImRc ImGroupMemberQuery::read(std::uint64_t id)
 
 ImRc ImGroupMemberQuery::test()
 {
-    const bool isWanted = !hasExpired(current) && (!wanted.high || MatchPattern(current.high, *wanted.high)) &&
+    const bool isWanted = !imHasExpired(current) && (!wanted.high || MatchPattern(current.high, *wanted.high)) &&
                           (!wanted.types || imIsOfTypes(current.type, *wanted.types)) &&
                           (wanted.leader || !wanted.state || current.state == *wanted.state);
     return isWanted ? imTestRetrieve(txn, reader, current, granted) : imNotFound;

@@ -31,6 +31,8 @@ struct ImGroupRole {
     std::uint64_t leader = 0; // itself: it leads such a group
 };
 
+// Marked to go with the next expiration, and no longer there for clients.
+inline bool imHasExpired(const BackupObject& backup) { return backup.deactivated && backup.deactivated->isNone(); }
 std::uint32_t imGetGroupMap(const BackupObject& backup);  // bits of ImGroupMap
 std::uint32_t imMemberRole(ImGroup type);                 // that of its leader is 16 bits higher
 std::optional<ImGroup> imGroupMapType(std::uint32_t map); // the one that counts when it is in several; none
@@ -43,17 +45,21 @@ std::optional<ImGroup> imGroupMapType(std::uint32_t map); // the one that counts
                                     std::vector<std::uint64_t>* above = nullptr);
 
 // A stored backup becomes a member of the group that the leader leads; the caller writes that into the maps of both.
-// imExists: it is one already.
+// imExists: it is one already; imNotFound: the group is being deleted.
 [[nodiscard]] ImRc ImSetGroupMembers(tmTxnDesc* txn, const ImGroupMember& member, ImObject memberType,
                                      std::uint64_t leader, ImGroup type);
 // Out of this leader's groups, or of all. What is left of the member has its own retention again. imNotFound: it is in
 // none.
 [[nodiscard]] ImRc ImDeleteGroupMember(tmTxnDesc* txn, const ImGroupMember& member, std::uint64_t leader = 0);
 
+// A peer group that has lost a member is of no use any more: those above this one go with the next expiration.
+[[nodiscard]] ImRc ImBreakGroups(tmTxnDesc* txn, const ImGroupMember& member, std::uint64_t except = 0);
 // Deletes the members of all groups that it leads, but for those that another peer group needs, and counts them. The
-// leader itself is left to the caller. At the limit it ends between two members; then it is called again.
+// leader itself is left to the caller. `room` is for how many changes the transaction has room. When there is none
+// left, the leader has expired, so that nobody sees what is left of its group, and this is called again in the next
+// one.
 [[nodiscard]] ImRc ImDeleteDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForced,
-                                      std::uint32_t& deleted, std::uint32_t limit = UINT32_MAX);
+                                      std::uint32_t& deleted, std::uint32_t& room);
 
 // ---- Backups that need another one ---------------------------------------------------------------------------------
 

@@ -76,12 +76,11 @@ ImRc ImImportGroups::resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64
 
 static ImRc remove(std::uint64_t id, std::uint32_t& deleted)
 {
-    tmTxn txn(HERE);
+    tmSteps steps(HERE);
     std::uint32_t count = 0;
-    if (!txn) return imNoMemory;
-    const ImRc rc = imDeleteObject(txn, {.id = id, .isForced = true, .takesDependents = true}, count);
+    const ImRc rc = imDeleteWithDependents(steps, {.id = id, .isForced = true}, count);
     if (rc) return rc == imNotFound ? imOk : rc;
-    if (txn.end() != tmOk) return imAborted;
+    if (steps.end() != tmOk) return imAborted;
     deleted += count;
     return imOk;
 }

@@ -35,10 +35,23 @@ static ImRc refuseIfUsed(tmTxnDesc* txn, std::uint32_t node)
     return refuseIfFound(txn, virtualFilespaces, imHasFilespaces, node);
 }
 
+// What the order of its archives by descriptions has left, with its marks. Nobody needs it, also when the node stays.
+static ImRc forgetOrder(std::uint32_t node)
+{
+    for (const std::uint32_t id : {node, 0 - node}) {
+        ImRc rc = imRemoveAll(archiveDescriptions, id);
+        if (!rc) rc = imRemoveAll(describedArchives, id);
+        if (!rc) rc = imRemoveAll(describedObjects, id);
+        if (rc) return rc;
+    }
+    return imOk;
+}
+
 ImRc imDeleteNodeId(tmTxnDesc* txn, std::uint32_t node)
 {
     if (lockAlone(txn, node)) return imLockConflict;
     if (const ImRc rc = refuseIfUsed(txn, node)) return rc;
+    if (const ImRc rc = forgetOrder(node)) return rc;
     AccessRule rule;
     int rc;
     while (!(rc = accessRules.first(txn, rule, node)))

@@ -66,25 +66,18 @@ ImRc imInsertReclaimSuspect(std::uint64_t id, bool isPossible, bool isMarked)
 
 ImRc imClearReclaimSuspects(const std::function<bool()>& isCancelled)
 {
-    static constexpr std::size_t mostAtOnce = 64;
-    for (std::size_t count = mostAtOnce; count == mostAtOnce;) {
-        tmTxn txn(HERE);
-        std::vector<DamagedReclamation> suspects;
-        int rc;
+    const tmTxn txn(HERE);
+    tmSteps steps(HERE);
+    int rc;
+    if (!txn) return imNoMemory;
+    for (const DamagedReclamation& suspect : damagedReclamations.scan(txn, rc)) {
         if (isCancelled()) return imCancelled;
-        if (!txn) return imNoMemory;
-        for (const DamagedReclamation& suspect : damagedReclamations.scan(txn, rc)) {
-            suspects.push_back(suspect);
-            if (suspects.size() == mostAtOnce) break;
-        }
-        if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, damagedReclamations);
-        for (const DamagedReclamation& suspect : suspects)
-            if ((rc = damagedReclamations.remove(txn, suspect)))
-                return imTableRc(HERE, rc, DIAG_TB_DELETE, damagedReclamations);
-        if (const ImRc failed = imCommit(HERE, txn)) return failed;
-        count = suspects.size();
+        if (!steps.txn()) return imNoMemory;
+        if (const int failed = damagedReclamations.remove(steps.txn(), suspect))
+            return imTableRc(HERE, failed, DIAG_TB_DELETE, damagedReclamations);
+        if (const ImRc failed = imStep(HERE, steps)) return failed;
     }
-    return imOk;
+    return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, damagedReclamations) : imCommit(HERE, steps);
 }
 
 ImRc imHasReclaimAnalysis(tmTxnDesc* txn, bool& has)
@@ -157,18 +150,19 @@ static ImRc isStillLost(tmTxnDesc* txn, const DamagedReclamation& suspect, const
     return rc == bfNotFound ? imOk : imRcOf(rc);
 }
 
-static ImRc removeSuspect(const DamagedReclamation& suspect, const ImReclaimDeletion& wanted)
+static ImRc removeSuspect(const DamagedReclamation& suspect, const ImReclaimDeletion& wanted, const procStatus& status)
 {
-    tmTxn txn(HERE);
+    tmSteps steps(HERE);
     bool isLost = true;
     std::uint32_t deleted = 0;
-    if (!txn) return imNoMemory;
-    if (const ImRc rc = isStillLost(txn, suspect, wanted, isLost)) return rc;
-    const ImRc rc = isLost ? imDeleteObject(txn, {.id = suspect.id, .takesDependents = true}, deleted) : imOk;
+    if (!steps.txn()) return imNoMemory;
+    if (const ImRc rc = isStillLost(steps.txn(), suspect, wanted, isLost)) return rc;
+    const ImRc rc = isLost ? imDeleteWithDependents(steps, {.id = suspect.id, .process = &status}, deleted) : imOk;
     if (rc && rc != imNotFound) return rc;
-    if (const int failed = damagedReclamations.remove(txn, suspect); failed && failed != tbNotFound)
+    if (!steps.txn()) return imNoMemory;
+    if (const int failed = damagedReclamations.remove(steps.txn(), suspect); failed && failed != tbNotFound)
         return imTableRc(HERE, failed, DIAG_TB_DELETE, damagedReclamations);
-    return imCommit(HERE, txn);
+    return imCommit(HERE, steps);
 }
 
 static bool deleteSuspects(const ImReclaimDeletion& wanted, procStatus& status)
@@ -181,7 +175,8 @@ static bool deleteSuspects(const ImReclaimDeletion& wanted, procStatus& status)
             bool is = false;
             if (status.isCancelled()) return false;
             rc = isWanted(txn, suspect, wanted, is);
-            if (!rc && is) rc = removeSuspect(suspect, wanted);
+            if (!rc && is) rc = removeSuspect(suspect, wanted, status);
+            if (rc == imCancelled) return false;
             if (rc == imRetained) { // it stays, and so does its entry
                 rc = imOk;
                 continue;

@@ -272,7 +272,7 @@ ImRc ImRestore::readListed(const ImRestoreList::Part& part, std::vector<ImRestor
 
 ImRc ImRestore::open(tmTxnDesc* txn)
 {
-    if (!isListed) return list.clear(txn); // a list that is not whole is made anew
+    if (!isListed) return imOk; // a list that is not whole is made anew
     const ImRc rc = list.load(txn);
     for (const std::uint32_t volume : list.volumesToRead()) needVolume(txn, volume);
     return rc;
@@ -443,6 +443,7 @@ static void leave(const std::shared_ptr<ImRestore>& restore)
     if (!rc) rc = isForgotten ? DelRestoreObjects(txn, restore->row) : imLeaveRestore(txn, restore->row);
     rc = endTransaction(HERE, txn, rc);
     if (rc) outDiagf(HERE, "Error %d at the end of restore %s.", rc, DateTimeStr(restore->row.stamp).c_str());
+    if (!rc && isForgotten) ImRestoreList(restore->row.stamp).clear();
 }
 
 ImRestoreShare::~ImRestoreShare()
@@ -500,9 +501,10 @@ ImRc imCancelRestore(const RestoreSession& row)
         if (restore->sessions) return imOk; // else its last one is just writing its row
     }
     tmTxn txn(HERE);
-    if (!txn) return imNoMemory;
-    if (const ImRc rc = LockRestoreSession(txn, LockMode::exclusive)) return rc;
-    return endTransaction(HERE, txn, DelRestoreObjects(txn, row));
+    ImRc rc = txn ? LockRestoreSession(txn, LockMode::exclusive) : imNoMemory;
+    if (!rc) rc = endTransaction(HERE, txn, DelRestoreObjects(txn, row));
+    if (!rc) ImRestoreList(row.stamp).clear();
+    return rc;
 }
 
 ImRc imCancelRestoreVerb(const ImRestoreClient& client, Date stamp, std::optional<std::int32_t> number)

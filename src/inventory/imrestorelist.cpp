@@ -29,6 +29,8 @@ void ImRestoreList::note(std::uint32_t volume, std::uint32_t sequence)
 // The volumes in the order in which they were needed first.
 ImRc ImRestoreList::store()
 {
+    if (!lastSequence) // of an earlier search there can be a part
+        if (const ImRc rc = clear()) return rc;
     std::map<std::uint32_t, std::size_t> ranks;
     for (const Found& object : found) ranks.emplace(object.order.volume, ranks.size());
     std::sort(found.begin(), found.end(), [&ranks](const Found& a, const Found& b) {
@@ -61,15 +63,7 @@ ImRc ImRestoreList::load(tmTxnDesc* txn)
     return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreObjects);
 }
 
-ImRc ImRestoreList::clear(tmTxnDesc* txn) const
-{
-    RestoreObject row;
-    int rc;
-    while (!(rc = restoreObjects.first(txn, row, stamp)))
-        if (const int failed = restoreObjects.remove(txn, row))
-            return imTableRc(HERE, failed, DIAG_TB_DELETE, restoreObjects);
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, restoreObjects);
-}
+ImRc ImRestoreList::clear() const { return imRemoveAll(restoreObjects, stamp); }
 
 std::vector<std::uint32_t> ImRestoreList::volumesToRead() const
 {

@@ -28,7 +28,9 @@ public:
     // caller records that they do.
     [[nodiscard]] ImRc store();
     [[nodiscard]] ImRc load(tmTxnDesc* txn);
-    [[nodiscard]] ImRc clear(tmTxnDesc* txn) const;
+    // Also in transactions of its own, when the restore is gone: nobody else knows the list then. What an interruption
+    // leaves of it goes with the next expiration.
+    ImRc clear() const;
     std::vector<std::uint32_t> volumesToRead() const;
 
     // All of these are guarded by the restore's mutex. A reader gets the next objects of a volume that nobody else

@@ -70,10 +70,9 @@ ImRc DelRestoreObjects(tmTxnDesc* txn, const RestoreSession& row)
 {
     RestoreSession stored = row;
     const int rc = restoreSessions.fetch(txn, stored);
-    if (rc == tbNotFound) return imOk;
+    if (rc == tbNotFound || (!rc && stored.stamp != row.stamp)) return imOk;
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
-    ImRc failed = ImRestoreList(stored.stamp).clear(txn);
-    if (!failed) failed = imTableRc(HERE, restoreSessions.remove(txn, stored), DIAG_TB_DELETE, restoreSessions);
+    ImRc failed = imTableRc(HERE, restoreSessions.remove(txn, stored), DIAG_TB_DELETE, restoreSessions);
     if (!failed && imIsLongObject(stored.options))
         failed = DeleteLongObject(txn, ownerOf(stored, ImLongText::restoreOptions), stored.options);
     if (!failed) failed = removeName(txn, stored, ImLongText::restoreHigh, &RestoreSession::high);
@@ -104,8 +103,11 @@ static ImRc findFreeStamp(tmTxnDesc* txn, Date& stamp)
     std::set<Date> taken;
     int rc;
     for (const RestoreSession& row : restoreSessions.scan(txn, rc)) taken.insert(row.stamp);
-    for (stamp = LocalDate(); taken.count(stamp);) stamp = AddSeconds(stamp, 1);
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
+    RestoreObject left; // of one that has just ended
+    for (stamp = LocalDate(); taken.count(stamp) || !(rc = restoreObjects.first(txn, left, stamp));)
+        stamp = AddSeconds(stamp, 1);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, restoreObjects);
 }
 
 static ImRc insertRestore(tmTxnDesc* txn, RestoreSession& row)
@@ -165,45 +167,69 @@ static bool isExpired(const RestoreSession& row)
     return !imIsRestoreRunning(row) && SecondsBetween(LocalDate(), row.stamp) / 60 >= options.restoreIntervalMinutes;
 }
 
-void imPurgeExpiredRestores()
-{
-    tmTxn txn(HERE);
-    if (!txn || LockRestoreSession(txn, LockMode::exclusive)) return;
-    int rc;
-    std::vector<RestoreSession> expired;
-    for (const RestoreSession& row : restoreSessions.scan(txn, rc))
-        if (isExpired(row)) expired.push_back(row);
-    if (imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions) || expired.empty()) return;
-    for (const RestoreSession& row : expired)
-        if (DelRestoreObjects(txn, row)) return;
-    static_cast<void>(imCommit(HERE, txn)); // says so when it fails
-}
-
-static ImRc forget(const std::vector<RestoreSession>& rows)
+static ImRc forgetExpired()
 {
     tmTxn txn(HERE);
     if (!txn) return imNoMemory;
     if (const ImRc rc = LockRestoreSession(txn, LockMode::exclusive)) return rc;
-    for (const RestoreSession& row : rows)
-        if (const ImRc rc = DelRestoreObjects(txn, row)) return rc;
+    int rc;
+    std::vector<RestoreSession> expired;
+    for (const RestoreSession& row : restoreSessions.scan(txn, rc))
+        if (isExpired(row)) expired.push_back(row);
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
+    for (const RestoreSession& row : expired)
+        if (const ImRc failed = DelRestoreObjects(txn, row)) return failed;
     return imCommit(HERE, txn);
 }
 
+// Lists whose restore is gone. Each restore is known before it has one.
+static ImRc findLeft(std::set<Date>& stamps)
+{
+    const tmTxn txn(HERE);
+    int rc;
+    if (!txn) return imNoMemory;
+    if (const ImRc failed = LockRestoreSession(txn, LockMode::shared)) return failed;
+    for (std::size_t known = SIZE_MAX; known != stamps.size();) {
+        known = stamps.size();
+        const Date last = known ? *stamps.rbegin() : noDate;
+        const tbColValue behind[] = {last};
+        for (const RestoreObject& row : restoreObjects.scanBetween(txn, rc, {behind, {}, true})) {
+            stamps.insert(row.stamp);
+            break;
+        }
+        if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreObjects);
+    }
+    for (const RestoreSession& row : restoreSessions.scan(txn, rc)) stamps.erase(row.stamp);
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
+}
+
+void imPurgeExpiredRestores()
+{
+    std::set<Date> left;
+    if (forgetExpired() || findLeft(left)) return;
+    for (const Date& stamp : left)
+        if (ImRestoreList(stamp).clear()) return;
+}
+
 // Asked for each backup: mostly one look tells that there is none. The caller's transaction goes on to lock filespaces,
-// so that it must not lock the restores itself.
+// so that it must not lock the restores itself. One that ends meanwhile has no texts any more.
 ImRc imDeleteRestartableRestores(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const StoredNames* names)
 {
     RestoreSession any;
     int rc = restoreSessions.first(txn, any, node, fs);
     if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
-    std::vector<RestoreSession> expired;
+    bool hasExpired = false;
     for (const RestoreSession& row : restoreSessions.scan(txn, rc, node, fs)) {
-        RestoreSession full = row;
-        if (const ImRc failed = imFetchRestoreTexts(txn, full)) return failed;
+        RestoreSession full = row, stored = row;
+        full.options.clear();
+        if (const ImRc failed = imFetchRestoreTexts(txn, full)) {
+            if (restoreSessions.fetch(txn, stored) == tbNotFound) continue;
+            return failed;
+        }
         if (names && !(MatchPattern(names->high, full.high) && MatchPattern(names->low, full.low))) continue;
         if (!isExpired(row)) return imLockConflict;
-        expired.push_back(row);
+        hasExpired = true;
     }
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
-    return expired.empty() ? imOk : forget(expired);
+    return hasExpired ? forgetExpired() : imOk;
 }

@@ -11,5 +11,5 @@
 // A new or interrupted restore gets its session's number. The row has its texts as they are stored then, and the stamp
 // by which its client knows it. imExists: it runs already.
 [[nodiscard]] ImRc imEnterRestore(tmTxnDesc* txn, RestoreSession& row, bool goesOn);
-[[nodiscard]] ImRc imLeaveRestore(tmTxnDesc* txn, RestoreSession row); // it was interrupted
-[[nodiscard]] ImRc DelRestoreObjects(tmTxnDesc* txn, const RestoreSession& row);
+[[nodiscard]] ImRc imLeaveRestore(tmTxnDesc* txn, RestoreSession row);           // it was interrupted
+[[nodiscard]] ImRc DelRestoreObjects(tmTxnDesc* txn, const RestoreSession& row); // but for its list

@@ -77,7 +77,7 @@ ImRc MarkObjectExpired(tmTxnDesc* txn, std::uint64_t id)
     ImTxn* const part = ImParticipate(txn);
     if (!part) return imNoMemory;
     if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc;
-    if (row.deactivated && row.deactivated->isNone()) return imOk;
+    if (imHasExpired(row)) return imOk;
     if (row.state == ImState::active) {
         part->deletedFrom.insert({row.node, row.fs});
         if (const ImRc rc = imChangeActiveData(txn, row, ImState::inactive)) return rc;

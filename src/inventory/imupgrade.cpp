@@ -163,7 +163,7 @@ static ImRc deleteUnlessGrouped(tmTxnDesc* txn, std::uint64_t id)
     if (!rc) rc = isInNewGroup(txn, groupLeaders, object, isInGroup);
     if ((rc && rc != imNotFound) || isInGroup) return rc;
     std::uint32_t deleted;
-    rc = imDeleteObject(txn, {.id = id, .isForced = true, .ignoresRetention = true, .takesDependents = true}, deleted);
+    rc = imDeleteObject(txn, {.id = id, .isForced = true, .ignoresRetention = true}, deleted);
     return rc == imNotFound ? imOk : rc;
 }
 

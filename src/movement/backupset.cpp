@@ -584,7 +584,7 @@ void BackupSet::remove(const ImSetOfNode& part) const
 {
     std::uint32_t deleted = 0;
     tmTxn txn(HERE);
-    const ImDeletion deletion{.id = part.id, .takesDependents = true, .setName = set.name};
+    const ImDeletion deletion{.id = part.id, .setName = set.name};
     if (!txn || imDeleteObject(txn, deletion, deleted) || txn.end() != tmOk)
         outDiagf(HERE, "CleanUpObjSet failed for object set %s.~", set.name.c_str());
 }

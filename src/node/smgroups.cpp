@@ -32,7 +32,8 @@ static int openNew(NodeSession& node, bool isReported)
 static bool isOwn(const NodeSession& node, std::uint64_t leader, std::uint32_t& fs)
 {
     BackupObject backup;
-    if (ImGetBackupRow(*node.txn, leader, backup) || backup.node != node.sess.nodeId) return false;
+    if (ImGetBackupRow(*node.txn, leader, backup) || backup.node != node.sess.nodeId || imHasExpired(backup))
+        return false;
     fs = backup.fs;
     return node.sess.owner.empty() || backup.owner == node.sess.owner;
 }

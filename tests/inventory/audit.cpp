@@ -456,11 +456,10 @@ TEST_F(InventoryAudit, HasNothingToSayAfterAnyMixOfChanges)
             archives.push_back(archive(high, low, low));
             break;
         case 9: {
-            tmTxn txn(HERE);
+            tmSteps steps(HERE);
             std::uint32_t deleted;
             const std::uint64_t id = any(2) ? backup : archived;
-            if (!imDeleteObject(txn, {.id = id, .ignoresRetention = true, .takesDependents = true}, deleted))
-                (void)txn.end();
+            if (!imDeleteWithDependents(steps, {.id = id, .ignoresRetention = true}, deleted)) (void)steps.end();
             break;
         }
         default:

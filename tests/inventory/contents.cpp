@@ -134,14 +134,11 @@ TEST_F(ContentsTest, GoWithWhatTheyDescribe)
     }
     EXPECT_EQ(count(expiringObjects), 0u);
     std::uint32_t deleted = 0;
-    EXPECT_EQ(
-        done([&](tmTxnDesc* txn) { return imDeleteObject(txn, {.id = image, .takesDependents = true}, deleted); }),
-        imOk);
+    tmSteps steps(HERE);
+    EXPECT_EQ(imDeleteWithDependents(steps, {.id = image}, deleted), imOk);
+    EXPECT_EQ(steps.end(), tmOk);
     EXPECT_FALSE(isThere(old) || isThere(contents));
     EXPECT_TRUE(isThere(ofSet));
-    EXPECT_EQ(done([&](tmTxnDesc* txn) {
-                  return imDeleteObject(txn, {.id = set, .isForced = true, .takesDependents = true}, deleted);
-              }),
-              imOk);
+    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imDeleteObject(txn, {.id = set, .isForced = true}, deleted); }), imOk);
     EXPECT_FALSE(isThere(ofSet));
 }

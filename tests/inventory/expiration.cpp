@@ -8,6 +8,7 @@
 #include "inventory/imarchive.h"
 #include "inventory/imchange.h"
 #include "inventory/imexpire.h"
+#include "inventory/imgroups.h"
 #include "inventory/imids.h"
 #include "inventory/imretention.h"
 #include "inventory/inventoryfixture.h"
@@ -406,6 +407,30 @@ TEST_F(ExpirationTest, WhatOthersNeedStaysWithThem)
     expire();
     EXPECT_FALSE(exists(directory) || exists(file));
     EXPECT_TRUE(exists(lost)); // by the days of the default class
+}
+
+// More members than go at once. The leader has another entry then, which lies before the place of the run.
+TEST_F(ExpirationTest, ALargeGroupGoesInOneRun)
+{
+    CopyGroup kept, archives;
+    archives.type = CopyType::archive;
+    kept.extraDays = kept.onlyDays = 5;
+    define(100, kept, archives);
+    const std::uint64_t leader = backup("/group", 100, 0), other = backup("/other", 100, 0);
+    gone("/group");
+    EXPECT_EQ(
+        done([&](tmTxnDesc* txn) {
+            ImRc rc = imOk;
+            for (std::uint64_t member = 0; !rc && member < 2500; member++)
+                rc = ImSetGroupMembers(txn, {node, fs, 1'000'000 + member}, ImObject::file, leader, ImGroup::peer);
+            return rc;
+        }),
+        imOk);
+    pass(6 * day);
+    expire();
+    EXPECT_FALSE(exists(leader));
+    EXPECT_TRUE(exists(other));
+    EXPECT_EQ(count(groupMembers) + count(groupLeaders) + count(expiringObjects), 0u);
 }
 
 TEST_F(ExpirationTest, EachArchiveOfATreeKeepsItsOwnDirectories)

@@ -3,6 +3,7 @@
 
 #include "inventory/imchange.h"
 #include "inventory/imdelete.h"
+#include "inventory/imgroupquery.h"
 #include "inventory/inventoryfixture.h"
 #include "kernel/process.h"
 #include "support/objects.h"
@@ -49,7 +50,9 @@ protected:
     }
     static ImRc removeObject(std::uint64_t id, std::uint32_t& deleted)
     {
-        return done([&](tmTxnDesc* txn) { return imDeleteObject(txn, {.id = id, .takesDependents = true}, deleted); });
+        tmSteps steps(HERE);
+        const ImRc rc = imDeleteWithDependents(steps, {.id = id}, deleted);
+        return rc || steps.end() == tmOk ? rc : imAborted;
     }
 
     static std::optional<BackupObject> find(std::uint64_t id)
@@ -171,6 +174,30 @@ TEST_F(GroupsTest, AGroupGoesWithoutWhatOthersNeed)
     EXPECT_FALSE(find(other));
     EXPECT_EQ(countRelationships(), 0u);
     EXPECT_EQ(expiring(), Ids{older});
+}
+
+// As when the server is killed between two steps.
+TEST_F(GroupsTest, WhatIsLeftOfAGroupIsNoGroup)
+{
+    const std::uint64_t group = leader(), inner = leader(), late = backup(ImState::active);
+    std::vector<std::uint64_t> members{inner}, ofInner;
+    for (int i = 0; i < 100; i++) (i % 2 ? members : ofInner).push_back(backup(ImState::active, 0, std::to_string(i)));
+    EXPECT_EQ(assign(group, members), imOk);
+    EXPECT_EQ(assign(inner, ofInner), imOk);
+    std::uint32_t deleted = 0, rest = 0, room = 10;
+    EXPECT_EQ(done([&](tmTxnDesc* txn) { return ImDeleteDependents(txn, object(group), false, deleted, room); }), imOk);
+    EXPECT_TRUE(deleted > 0 && deleted <= 10 && room == 0);
+    for (const std::uint64_t id : {group, inner}) {
+        tmTxn txn(HERE);
+        EXPECT_EQ(ImGroupMemberQuery(txn, {node}, {node, fs, id}).next(), imEnd);
+        EXPECT_TRUE(imHasExpired(*find(id)));
+        EXPECT_EQ(assign(id, {late}), imNotFound);
+    }
+    EXPECT_EQ(removeObject(group, rest), imOk);
+    EXPECT_EQ(deleted + rest, 102u);
+    EXPECT_EQ(countRelationships(), 0u);
+    EXPECT_EQ(expiring(), Ids());
+    EXPECT_EQ(mapOf(late), 0u);
 }
 
 TEST_F(GroupsTest, ABaseWithoutDeltasIsAFileLikeOthers)

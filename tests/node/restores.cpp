@@ -335,7 +335,10 @@ TEST_F(NodeRestores, EachSequentialVolumeHasOneReader)
     std::uint32_t sequence = 0;
     for (const std::size_t i : {3, 1, 5, 0, 4, 2})
         EXPECT_EQ(restoreObjects.insert(txn, {stamp, ++sequence, i == 2 ? 8u : 7u, 0, 0, ids[i]}), 0);
+    for (const int day : {-1, 1}) // what a kill has left of restores that have ended
+        EXPECT_EQ(restoreObjects.insert(txn, {AddDays(stamp, day), 1, 7, 0, 0, ids[0]}), 0);
     EXPECT_EQ(txn.end(), tmOk);
+    imPurgeExpiredRestores();
 
     RestoreClient first(server.connect()), second(server.connect());
     EXPECT_EQ(first.restore(request(stamp), 0), -1);

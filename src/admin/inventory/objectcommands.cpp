@@ -26,7 +26,7 @@ static AdmRc deleteObject(admCmdDesc& cmd)
 {
     std::uint64_t first = 0;
     std::optional<std::uint64_t> second;
-    ImDeletion deletion{.takesDependents = true};
+    ImDeletion deletion;
     if (const AdmRc rc =
             admOperands(cmd, 1, {aNumber(first, 0, UINT32_MAX), aNumber(second, 0, UINT32_MAX)},
                         {{"FORCE", 5, aYesNo(deletion.isForced)}, {"BYPASSRET", 9, aYesNo(deletion.ignoresRetention)}}))
@@ -34,14 +34,15 @@ static AdmRc deleteObject(admCmdDesc& cmd)
     const std::uint64_t high = second ? first : 0, low = second.value_or(first);
     deletion.id = high << 32 | low;
     const std::string shown = imFormatId(deletion.id);
-    return admChange(cmd, [&](AdmChange& change) {
-        std::uint32_t deleted = 0;
-        const ImRc rc = imDeleteObject(change, deletion, deleted);
-        change.tell(deletion.isForced ? ADM_OBJECT_INFO_DELETED : ADM_OBJECT_DELETED, shown, deleted - 1);
+    std::uint32_t deleted = 0;
+    tmSteps steps(HERE);
+    if (const ImRc rc = imDeleteWithDependents(steps, deletion, deleted))
         return admReplyIm(
             cmd, rc, {{imNotFound, ADM_OBJECT_NOT_DEFINED, RC_NOTFOUND}, {imRetained, ADM_OBJECT_RETAINED, RC_ERROR}},
             shown);
-    });
+    if (steps.end()) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
+    outTextf(cmd.out, deletion.isForced ? ADM_OBJECT_INFO_DELETED : ADM_OBJECT_DELETED, shown, deleted - 1);
+    return RC_OK;
 }
 
 // ---- SIGNAL OBJECT -------------------------------------------------------------------------------------------------

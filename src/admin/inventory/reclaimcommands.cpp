@@ -103,28 +103,29 @@ static AdmRc removeSuspect(admCmdDesc& cmd)
     bool deletes = false;
     if (const AdmRc rc = admOperands(cmd, 1, {anObjectId(id)}, {{"DELOBJECT", 4, aYesNo(deletes)}})) return rc;
     if (const AdmRc rc = demandList(cmd)) return rc;
-    return admChange(cmd, [&](AdmChange& change) {
-        const std::string shown = imFormatId(id);
-        std::optional<DamagedReclamation> found;
-        int rc;
-        for (const DamagedReclamation& suspect : damagedReclamations.scan(change, rc)) {
-            if (suspect.id != id) continue;
-            found = suspect;
-            break;
-        }
-        if (rc) return admReply(cmd, admAnswerOfTable(rc));
-        if (!found) {
-            outPrintf(cmd.out, "Object %s is not in RECLAIM_ANALYSIS table.~", shown.c_str());
-            return RC_OK;
-        }
-        std::uint32_t deleted = 0;
-        const ImRc gone = deletes ? imDeleteObject(change, {.id = id, .takesDependents = true}, deleted) : imOk;
-        if (gone && gone != imNotFound)
-            return admReplyIm(cmd, gone, {{imRetained, ADM_OBJECT_RETAINED, RC_ERROR}}, shown);
-        if ((rc = damagedReclamations.remove(change, *found))) return admReply(cmd, admAnswerOfTable(rc));
-        outPrintf(cmd.out, "Object %s deleted.~", shown.c_str());
+    const std::string shown = imFormatId(id);
+    std::optional<DamagedReclamation> found;
+    tmSteps steps(HERE);
+    int rc;
+    if (!steps.txn()) return admReply(cmd, admNoMemory);
+    for (const DamagedReclamation& suspect : damagedReclamations.scan(steps.txn(), rc)) {
+        if (suspect.id != id) continue;
+        found = suspect;
+        break;
+    }
+    if (rc) return admReply(cmd, admAnswerOfTable(rc));
+    if (!found) {
+        outPrintf(cmd.out, "Object %s is not in RECLAIM_ANALYSIS table.~", shown.c_str());
         return RC_OK;
-    });
+    }
+    std::uint32_t deleted = 0;
+    const ImRc gone = deletes ? imDeleteWithDependents(steps, {.id = id}, deleted) : imOk;
+    if (gone && gone != imNotFound) return admReplyIm(cmd, gone, {{imRetained, ADM_OBJECT_RETAINED, RC_ERROR}}, shown);
+    if (!steps.txn()) return admReply(cmd, admNoMemory);
+    if ((rc = damagedReclamations.remove(steps.txn(), *found))) return admReply(cmd, admAnswerOfTable(rc));
+    if (steps.end()) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
+    outPrintf(cmd.out, "Object %s deleted.~", shown.c_str());
+    return RC_OK;
 }
 
 static std::function<bool(const std::string&)> fitsFs(const std::string& list)

@@ -84,7 +84,7 @@ static AdmRc querySets(admCmdDesc& cmd)
 static AdmRc deleteOne(const admCmdDesc& cmd, const AdmFoundSet& one)
 {
     const std::string name = outDisplayName(one.set.high), type = dataTypeOf(one.set);
-    ImDeletion deletion{.id = one.set.id, .takesDependents = true};
+    ImDeletion deletion{.id = one.set.id};
     deletion.setName = one.set.high;
     tmTxn txn(HERE);
     std::uint32_t deleted = 0;

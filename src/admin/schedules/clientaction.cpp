@@ -36,7 +36,9 @@ static std::vector<std::uint32_t> nodesOf(const AdmNames& names, const std::stri
     return nodes;
 }
 
-static AdmRc defineIn(const admCmdDesc& cmd, AdmChange& change, const ClientAction& wanted, AwaitedEvent& event)
+// The nodes may have been removed until now, and stay from now on.
+static AdmRc defineIn(const admCmdDesc& cmd, AdmChange& change, const ClientAction& wanted, const AdmNames& nodes,
+                      AwaitedEvent& event)
 {
     Schedule schedule = csMakeAction(event.domain);
     if (const AdmAnswer answer = csNextActionName(schedule.name)) return admReply(cmd, answer);
@@ -48,6 +50,8 @@ static AdmRc defineIn(const admCmdDesc& cmd, AdmChange& change, const ClientActi
     event.start = schedule.start;
     std::vector<std::uint32_t> added;
     if (const AdmRc rc = csLockForChange(cmd, change, schedule)) return rc;
+    event.nodes = nodesOf(nodes, event.domain);
+    if (event.nodes.empty()) return RC_OK;
     int rc = schedules.insert(change, schedule);
     if (!rc) rc = csAddAssociations(change, schedule, event.nodes, cmd.administrator, added);
     change.tell(CS_SCHED_DEFINED, schedule.name, schedule.domain);
@@ -72,10 +76,11 @@ static AdmRc csDefineAction(admCmdDesc& cmd)
     if (events.empty()) return admRefuse(cmd, RC_OK, CS_NODE_NOT_PROCESSED, wanted.nodes);
     const AdmRc rc = admChange(cmd, [&](AdmChange& change) {
         for (AwaitedEvent& event : events)
-            if (const AdmRc failed = defineIn(cmd, change, wanted, event)) return failed;
+            if (const AdmRc failed = defineIn(cmd, change, wanted, nodes, event)) return failed;
         return RC_OK;
     });
     if (rc) return rc;
+    std::erase_if(events, [](const AwaitedEvent& event) { return event.nodes.empty(); });
     outTextf(cmd.out, CS_NUM_NEWSCHEDS, static_cast<unsigned>(events.size()), cmd.name);
     const bool hasLasted = !cmd.session->txn; // before that no client can begin
     return wanted.waits && hasLasted ? static_cast<AdmRc>(csWaitForScheduleEvents(events, cmd.out)) : RC_OK;

@@ -61,7 +61,7 @@ private:
     void tell(const Audited& object);
     void count(const std::vector<Audited>& objects);
     BfRc change(const BfContent& bitfile, const std::vector<Audited>& objects);
-    BfRc correct(tmTxnDesc* txn, const BfContent& bitfile, const std::vector<Audited>& objects);
+    BfRc correct(tmSteps& changes, const BfContent& bitfile, const std::vector<Audited>& objects);
 
     BfSession session{BfWork::audit};
     tmTxn txn{HERE};                       // for reading
@@ -195,22 +195,22 @@ void VolumeAudit::tell(const Audited& object)
             volume.name, info.node, info.kind, info.filespace, info.object, info.version, info.versions, info.fs);
 }
 
-BfRc VolumeAudit::correct(tmTxnDesc* changes, const BfContent& bitfile, const std::vector<Audited>& objects)
+BfRc VolumeAudit::correct(tmSteps& changes, const BfContent& bitfile, const std::vector<Audited>& objects)
 {
     for (const Audited& object : objects) {
         std::uint32_t gone = 0;
         ImRc rc = imOk;
         if (object.health == BfHealth::wrongHeaderSize)
-            rc = imSetHeaderSize(changes, object.id, object.headerSize);
+            rc = imSetHeaderSize(changes.txn(), object.id, object.headerSize);
         else if (object.isBad() && !object.stays && isPrimary(bitfile))
-            rc = imDeleteObject(changes, {.id = object.id, .takesDependents = true}, gone);
+            rc = imDeleteWithDependents(changes, {.id = object.id, .process = this}, gone);
         if (const BfRc failed = unlessGone(rc)) return failed;
         if (rc == imNotFound && object.health == BfHealth::unknown)
-            if (const BfRc failed = bfDestroyUnknown(changes, object.id)) return failed;
+            if (const BfRc failed = bfDestroyUnknown(changes.txn(), object.id)) return failed;
     }
     if (isPrimary(bitfile) || !countBad(objects, false)) return bfOk;
-    return bitfile.isCached ? bfDeleteCachedCopy(changes, bitfile.pool, bitfile.id)
-                            : bfDeleteBitfileCopy(changes, bitfile.pool, bitfile.id);
+    return bitfile.isCached ? bfDeleteCachedCopy(changes.txn(), bitfile.pool, bitfile.id)
+                            : bfDeleteBitfileCopy(changes.txn(), bitfile.pool, bitfile.id);
 }
 
 // A mark also when nothing is to be repaired, so that clients get another copy.
@@ -222,12 +222,12 @@ BfRc VolumeAudit::change(const BfContent& bitfile, const std::vector<Audited>& o
     const bool corrects = options.fixes() && (countBad(objects, false) || countHeaders(objects));
     const bool marks = !options.bypassesIo; // else nobody knows
     if (!corrects && (!marks || isDamaged == bitfile.isDamaged)) return bfOk;
-    tmTxn changes(HERE);
-    if (!changes) return bfNoMemory;
+    tmSteps changes(HERE);
+    if (!changes.txn()) return bfNoMemory;
     if (corrects)
         if (const BfRc rc = correct(changes, bitfile, objects); rc && rc != bfNotFound) return rc; // gone meanwhile
     bool hasChanged = false;
-    const BfRc marked = marks ? bfSetDamaged(changes, bitfile.pool, bitfile.id, isDamaged, hasChanged) : bfOk;
+    const BfRc marked = marks ? bfSetDamaged(changes.txn(), bitfile.pool, bitfile.id, isDamaged, hasChanged) : bfOk;
     if (marked && marked != bfNotFound) return marked; // it can have gone with its last object
     if (const TmRc rc = changes.end()) return rc == tmAborted ? bfAborted : bfInternal;
     if (hasChanged && !isDamaged && !corrects) repaired += static_cast<std::uint32_t>(objects.size());

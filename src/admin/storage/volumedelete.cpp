@@ -41,11 +41,15 @@ public:
     const SsLease lease;
 
 private:
-    bool takeSome(std::vector<BfContent>& bitfiles);
-    ImRc takeOff(tmTxnDesc* txn, const BfContent& bitfile, std::uint64_t& files);
+    ImRc takeOff(const BfContent& bitfile);
+    bool commit();
+    bool removeData();
     bool removeVolume() const;
     bool endRemoval(tmTxn& txn, SsRc rc) const;
-    bool hasEnded(tmTxn& txn) const;
+    bool hasEnded(TmRc rc) const;
+
+    tmSteps steps{HERE};
+    std::uint64_t files = 0, size = 0; // that are not committed
 };
 } // namespace
 
@@ -76,6 +80,10 @@ static Message<Text> messageOf(ImRc rc)
         return ADM_DELVOL_LOCK_CONFLICT;
     case imRetained:
         return ARCHRETPROT_DELVOL_NOT_ALLOWED;
+    case imCancelled:
+        return ADM_DELVOL_CANCELLED;
+    case imAborted:
+        return BF_VOL_TXN_ABORTED;
     default:
         return ADM_DELVOL_INTERNAL_ERROR;
     }
@@ -84,49 +92,58 @@ static Message<Text> messageOf(ImRc rc)
 // ---- The data ------------------------------------------------------------------------------------------------------
 
 // Objects in a primary pool go with all their copies. What has migrated to another pool lies there.
-ImRc VolumeDeletion::takeOff(tmTxnDesc* txn, const BfContent& bitfile, std::uint64_t& files)
+ImRc VolumeDeletion::takeOff(const BfContent& bitfile)
 {
     std::vector<std::uint64_t> objects;
-    const BfRc found = bfResolveSuperBitfile(txn, bitfile.id, objects);
+    if (!steps.txn()) return imNoMemory;
+    const BfRc found = bfResolveSuperBitfile(steps.txn(), bitfile.id, objects);
     if (const ImRc rc = inventoryRc(found)) return rc;
     const bool isPrimary = poolTypeOf(bitfile.pool) == PoolType::primary;
     if (bitfile.isCached || !isPrimary) {
         files += objects.size();
-        return inventoryRc(isPrimary ? bfDeleteCachedCopy(txn, bitfile.pool, bitfile.id)
-                                     : bfDeleteBitfileCopy(txn, bitfile.pool, bitfile.id));
+        return inventoryRc(isPrimary ? bfDeleteCachedCopy(steps.txn(), bitfile.pool, bitfile.id)
+                                     : bfDeleteBitfileCopy(steps.txn(), bitfile.pool, bitfile.id));
     }
     for (const std::uint64_t id : objects) {
         std::uint32_t deleted = 0;
-        const ImRc rc = imDeleteObject(txn, {.id = id, .takesDependents = true}, deleted);
-        if (rc && rc != imNotFound) return rc;
+        const ImRc rc = imDeleteWithDependents(steps, {.id = id, .process = this}, deleted);
         files += deleted;
+        if (rc && rc != imNotFound) return rc;
     }
     return imOk;
 }
 
-bool VolumeDeletion::hasEnded(tmTxn& txn) const
+bool VolumeDeletion::commit()
 {
-    const TmRc rc = txn.end();
+    if (!hasEnded(steps.end())) return false;
+    items += std::exchange(files, 0);
+    bytes += std::exchange(size, 0);
+    return true;
+}
+
+bool VolumeDeletion::hasEnded(TmRc rc) const
+{
     if (rc) tell(rc == tmAborted ? BF_VOL_TXN_ABORTED : ADM_DELVOL_INTERNAL_ERROR);
     return rc == tmOk;
 }
 
-// As many of them as one transaction should; they are gone from the list then.
-bool VolumeDeletion::takeSome(std::vector<BfContent>& bitfiles)
+bool VolumeDeletion::removeData()
 {
-    static constexpr std::uint64_t mostFiles = 64;
-    std::uint64_t files = 0, size = 0;
-    tmTxn txn(HERE);
-    ImRc rc = txn ? imOk : imNoMemory;
-    for (; !rc && !bitfiles.empty() && files < mostFiles; bitfiles.pop_back()) {
-        rc = takeOff(txn, bitfiles.back(), files);
-        size += bitfiles.back().size;
+    const tmTxn txn(HERE);
+    BfContents contents(txn, volume.id);
+    BfContent bitfile;
+    ImRc rc = imOk;
+    BfRc end = bfOk;
+    while (!rc && !(end = contents.next(bitfile))) {
+        rc = isCancelled() ? imCancelled : takeOff(bitfile);
+        size += bitfile.size;
+        if (!rc && steps.changed() && !commit()) return false;
     }
-    if (rc) tell(messageOf(rc));
-    if (rc || !hasEnded(txn)) return false;
-    items += files;
-    bytes += size;
-    return true;
+    if (!rc) rc = inventoryRc(end);
+    if (!rc) return commit();
+    steps.abort();
+    tell(messageOf(rc));
+    return false;
 }
 
 // ---- The volume ----------------------------------------------------------------------------------------------------
@@ -149,7 +166,7 @@ bool VolumeDeletion::endRemoval(tmTxn& txn, SsRc rc) const
     switch (rc) {
     case ssOk:
     case ssNoVol:
-        if (!hasEnded(txn)) return false;
+        if (!hasEnded(txn.end())) return false;
         outTextLogf(out, ADM_DELVOL_ENDED, volume.name, pool);
         return true;
     case ssVolInUse:
@@ -174,25 +191,8 @@ bool VolumeDeletion::endRemoval(tmTxn& txn, SsRc rc) const
 
 bool VolumeDeletion::run()
 {
-    static constexpr std::size_t mostAtOnce = 16;
     (void)POINT("adm.delvol");
-    tmTxn txn(HERE);
-    BfContents contents(txn, volume.id);
-    for (BfRc rc = bfOk; rc != bfNotFound;) {
-        std::vector<BfContent> bitfiles;
-        BfContent bitfile;
-        while (bitfiles.size() < mostAtOnce && !(rc = contents.next(bitfile))) bitfiles.push_back(bitfile);
-        if (rc && rc != bfNotFound) {
-            tell(messageOf(inventoryRc(rc)));
-            return false;
-        }
-        while (!bitfiles.empty()) {
-            if (isCancelled()) tell(ADM_DELVOL_CANCELLED);
-            if (isCancelled() || !takeSome(bitfiles)) return false;
-        }
-    }
-    txn.abort();
-    return removeVolume();
+    return removeData() && removeVolume();
 }
 
 // ---- The command ---------------------------------------------------------------------------------------------------

@@ -4,6 +4,7 @@
 #include "bitfile/bf_private.h"
 #include "bitfile/bfcopy.h"
 #include "bitfile/bfdelvol.h"
+#include "db/steps.h"
 #include "platform/mutex.h"
 
 static constexpr std::uint32_t thisServer = 0;
@@ -109,36 +110,27 @@ static BfRc eraseCached(tmTxnDesc* txn, const CachedBitfile& row, std::uint64_t&
 }
 
 // Whoever asks can have locks, for which this must not wait.
-static BfRc freeSome(std::int32_t pool, std::uint64_t wanted, std::uint64_t& freed)
-{
-    static constexpr std::size_t mostAtOnce = 64;
-    tmTxn txn(HERE);
-    if (!txn) return bfNoMemory;
-    int rc;
-    std::vector<CachedBitfile> rows;
-    std::uint64_t sum = 0;
-    for (const CachedBitfile& row : cachedBitfiles.scan(txn, rc, pool)) {
-        if (sum >= wanted || rows.size() == mostAtOnce) break;
-        if (bfLockId(txn, BfLock::bitfile, row.id, LockMode::exclusive, false)) continue;
-        rows.push_back(row);
-        sum += row.size;
-    }
-    if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, cachedBitfiles);
-    if (rows.empty()) return bfNotFound;
-    std::uint64_t bytes = 0;
-    for (const CachedBitfile& row : rows)
-        if (const BfRc failed = eraseCached(txn, row, bytes)) return failed;
-    if (txn.end() != tmOk) return bfAborted;
-    freed += bytes;
-    return bfOk;
-}
-
 bool dfGiveWay(std::int32_t pool, std::uint64_t bytes)
 {
     static constexpr std::uint64_t least = 1 << 20;
     const std::uint64_t wanted = std::max(bytes, least);
-    std::uint64_t freed = 0;
-    while (freed < wanted && freeSome(pool, wanted - freed, freed) == bfOk) {
-    }
+    std::uint64_t freed = 0, open = 0; // what is committed, and what not yet
+    const tmTxn reads(HERE);
+    tmSteps steps(HERE);
+    const auto commit = [&] {
+        if (steps.end()) return false;
+        freed += std::exchange(open, 0);
+        return true;
+    };
+    int rc = reads ? tbOk : tbNoMemory;
+    if (!rc)
+        for (const CachedBitfile& row : cachedBitfiles.scan(reads, rc, pool)) {
+            if (freed + open >= wanted || !steps.txn()) break;
+            if (bfLockId(steps.txn(), BfLock::bitfile, row.id, LockMode::exclusive, false)) continue;
+            if (eraseCached(steps.txn(), row, open)) return freed > 0;
+            if (steps.changed() && !commit()) break;
+        }
+    if (rc) (void)bfTableRc(HERE, rc, DIAG_TB_FETCH, cachedBitfiles);
+    (void)commit();
     return freed > 0;
 }

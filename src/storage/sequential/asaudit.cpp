@@ -410,6 +410,9 @@ SsRc asCheckVolTables(const PoolVolume& volume, bool& isRepaired)
     OnVolume found;
     const SsRc missing = asLockVolume(txn, row, LockMode::exclusive);
     if (missing && missing != ssNoVol) return missing;
+    PoolVolume known{volume.name};
+    const SsRc gone = ssFetch(txn, poolVolumes, known, ssNoVol); // since it was listed
+    if (gone || known.id != volume.id) return gone == ssNoVol ? ssOk : gone;
     if (const SsRc rc = findSegments(txn, volume.id, found)) return rc;
     isRepaired = missing;
     if (missing) {
