@@ -6,12 +6,14 @@
 
 #include "db/db_private.h"
 #include "db/icvolhist.h"
+#include "kernel/listfile.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
 #include "kernel/pkthread.h"
 #include "kernel/strings.h"
 #include "messages/log.h"
 #include "messages/output.h"
+#include "messages/storage.h"
 #include "output/format.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
@@ -77,6 +79,14 @@ int icMakeHistory(tmTxnDesc* txn, std::string& text)
     return rc;
 }
 
+static bool readLine(std::string_view line, VolHistRow& entry);
+
+static bool isHistory(std::string_view start)
+{
+    VolHistRow entry; // somebody may have taken the head away
+    return start.starts_with("***") || readLine(strTrim(start.substr(0, start.find('\n'))), entry);
+}
+
 // One after the other, so that the last one tells the latest.
 static pkMutex writing("&ICV->writing");
 
@@ -87,12 +97,12 @@ bool icWriteHistoryFile(tmTxnDesc* txn, const std::string& file)
     std::string text;
     const int rc = icMakeHistory(txn, text);
     if (rc) outMsgf(DIAG_TB_FETCH, HERE, rc, volumeHistory.name);
-    if (!rc && fileReplace(psInInstance(file), text) == 0) {
+    const int error = rc ? EIO : psWriteList(psInInstance(file), text, isHistory);
+    if (!error)
         failing.erase(file);
-        return true;
-    }
-    if (failing.insert(file).second) outMsgf(IC_VOLHIST_FLUSH_ERROR, file);
-    return false;
+    else if (failing.insert(file).second)
+        outMsgf(error == EEXIST ? FMT_FILE_EXISTS : IC_VOLHIST_FLUSH_ERROR, file);
+    return !error;
 }
 
 bool icWriteHistoryFiles(tmTxnDesc* txn)

@@ -126,18 +126,17 @@ static bool mustGrow(const Kind& kind)
 
 // ---- Growing -------------------------------------------------------------------------------------------------------
 
-// Makes the file and lets `define` take it as a volume; nothing is left of one that was not taken.
 static bool makeVolume(psVolumeGrowth& growth, const std::string& name, std::uint32_t megabytes, auto define)
 {
     const auto file = std::make_shared<psVolumeFormat>(name, megabytes + 1); // the first one is the volume manager's
     growth.show(file);
-    const FmtRc made = psFormatVolumeSerially(*file);
-    psTellFormatFault(nullptr, name, made);
-    if (made != FMT_OK) return false;
-    const LvmRc rc = file->advance(FormatState::definingVolume) ? define() : lvmFailed;
-    TRACE(FORMAT, "Defining volume %s: %d\n", name.c_str(), rc);
-    if (rc != lvmOk && lvmGetVolumeLV(name) == lvNone) (void)fileRemove(name);
-    return rc == lvmOk;
+    LvmRc rc = lvmFailed;
+    const auto take = [&] {
+        rc = define();
+        TRACE(FORMAT, "Defining volume %s: %d\n", name.c_str(), rc);
+        return lvmGetVolumeLV(name) != lvNone;
+    };
+    return psMakeVolume(*file, nullptr, take) && rc == lvmOk;
 }
 
 static std::size_t copiesOfVolumes(const Kind& kind)

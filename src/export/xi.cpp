@@ -145,7 +145,7 @@ void xiTellSummary(const XiParms& parms, XiRc rc)
 {
     const auto& counts = parms.counts;
     const std::uint32_t failed = counts[xiFailedArchives] + counts[xiFailedBackups] + counts[xiFailedSpaceManaged];
-    tellOutcome(parms, rc, failed ? RESP_PROC_INCOMPLETE : RESP_PROC_SUCCESS);
+    tellOutcome(parms, rc, failed || parms.isIncomplete ? RESP_PROC_INCOMPLETE : RESP_PROC_SUCCESS);
     for (const Counted& one : counted)
         if (one.inTheEnd.number && counts[one.what]) outMsgf(one.inTheEnd, parms.command, counts[one.what].load());
     if (counts[xiFilespaces])
@@ -165,7 +165,7 @@ void xiTellTotals(const XiParms& parms, XiRc rc, const ExportSession& totals)
                                               XI_RESTRT_OP_MBYTES_DATA, XI_RESTRT_OP_GBYTES_DATA,
                                               XI_RESTRT_OP_TBYTES_DATA};
     const std::uint32_t failed = totals.failedArchives + totals.failedBackups + totals.failedSpaceManaged;
-    const Message<> outcome = failed ? RESP_PROC_INCOMPLETE : RESP_PROC_SUCCESS;
+    const Message<> outcome = failed || parms.isIncomplete ? RESP_PROC_INCOMPLETE : RESP_PROC_SUCCESS;
     outMsgf(XI_RESTART_OP_SUMMARY, parms.command, parms.identifier);
     if (!rc) outMsgf(XI_RESTRT_OP_COMPLETE, parms.identifier, outcome);
     if (rc == xiSuspended) outMsgf(XI_RESTRT_OP_SUSPENDED, parms.identifier, outcome);
@@ -190,7 +190,7 @@ void xiNoteActivity(const XiParms& parms, XiRc rc)
     summary.examined = summary.affected + summary.failed;
     summary.bytes = parms.bytes;
     summary.processes = 1;
-    summary.hasFailed = rc != xiOk && rc != xiSuspended;
+    summary.hasFailed = rc ? rc != xiSuspended : parms.isIncomplete.load();
     if (!parms.usedVolumes.empty()) summary.volume = parms.usedVolumes.front();
     admInsertActivitySummary(summary);
 }

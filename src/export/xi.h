@@ -9,6 +9,7 @@
 #include <atomic>
 #include <deque>
 #include <functional>
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -124,6 +125,7 @@ public:
 
     // What became of it.
     std::array<std::atomic<std::uint32_t>, xiCountOf> counts{};
+    std::atomic<bool> isIncomplete{false}; // files were left out, which has been told: that is no success
     int streamVersion = xiVersion;
     Date started = LocalDate(), streamDate{}; // of the export, for an import too
     std::vector<std::string> usedVolumes{};
@@ -142,7 +144,7 @@ public:
     virtual ~XiOutput() = default;
     [[nodiscard]] virtual XiRc open() = 0; // these all after a message
     [[nodiscard]] virtual XiRc write(std::span<const std::byte> record) = 0;
-    // A server answers under which name it keeps the filespace.
+    // A server answers under which name it keeps the filespace. xiRefused: it does not take it, nor its files.
     [[nodiscard]] virtual XiRc writeFilespace(std::span<const std::byte> record, const std::string& /*node*/,
                                               const std::string& /*name*/)
     {
@@ -158,19 +160,18 @@ public:
     [[nodiscard]] virtual XiRc close(XiRc result) = 0;
 };
 
-struct XiExportedNode { // with the filespaces that were asked for
-    std::uint32_t id = 0;
-    std::string name{};
-    std::vector<Filespace> filespaces{};
+struct XiAnnounced { // the names of a filespace when its record went over; it may have others by now
+    std::string node{}, filespace{};
 };
 
 struct XiExport {
     XiParms& parms;
     XiOutput* output = nullptr; // null: a preview, which counts all the same
-    std::vector<XiExportedNode> nodes{};
+    std::map<std::pair<std::uint32_t, std::uint32_t>, XiAnnounced> filespaces{}; // that are exported, by node and id
     bool isRepeated = false; // what is written now has been counted by an earlier run
 
     [[nodiscard]] XiRc write(std::span<const std::byte> record);
+    const XiAnnounced* announced(std::uint32_t node, std::uint32_t filespace) const; // null: nobody awaits its files
 };
 
 // Built with the definitions: domains and what is in them, administrators, nodes, filespaces, access rules.

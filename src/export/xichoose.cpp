@@ -133,7 +133,7 @@ class Choice
 {
 public:
     Choice(const XiExport& run, XiChosenFiles& files) : parms(run.parms), files(files) {}
-    XiRc from(const XiExportedNode& node, const Filespace& fs);
+    XiRc from(std::uint32_t node, std::uint32_t fs, const std::string& nodeName);
 
 private:
     XiRc chooseBackups(tmTxnDesc* txn);
@@ -307,15 +307,15 @@ XiRc Choice::chooseSpaceManaged(tmTxnDesc* txn)
 
 // ---- All of it -----------------------------------------------------------------------------------------------------
 
-XiRc Choice::from(const XiExportedNode& owner, const Filespace& filespace)
+XiRc Choice::from(std::uint32_t owner, std::uint32_t filespace, const std::string& nodeName)
 {
-    node = owner.id;
-    fs = filespace.id;
+    node = owner;
+    fs = filespace;
     grouped.clear();
     const tmTxn txn(HERE);
     const ImFsLocked locked(txn, node, fs);
     if (!txn || !locked) {
-        outMsgf(IM_OP_LOCK_CONFLICT, parms.command, owner.name);
+        outMsgf(IM_OP_LOCK_CONFLICT, parms.command, nodeName);
         return xiTxnFailed;
     }
     XiRc rc = xiOk;
@@ -328,8 +328,7 @@ XiRc Choice::from(const XiExportedNode& owner, const Filespace& filespace)
 XiRc XiChooseFiles(const XiExport& run, XiChosenFiles& files)
 {
     Choice choice(run, files);
-    for (const XiExportedNode& node : run.nodes)
-        for (const Filespace& fs : node.filespaces)
-            if (const XiRc rc = choice.from(node, fs)) return rc;
+    for (const auto& [ids, names] : run.filespaces)
+        if (const XiRc rc = choice.from(ids.first, ids.second, names.node)) return rc;
     return files.endOfChoice();
 }

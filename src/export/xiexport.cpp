@@ -26,6 +26,12 @@ XiRc XiExport::write(std::span<const std::byte> record)
     return xiOk;
 }
 
+const XiAnnounced* XiExport::announced(std::uint32_t node, std::uint32_t filespace) const
+{
+    const auto found = filespaces.find({node, filespace});
+    return found == filespaces.end() ? nullptr : &found->second;
+}
+
 static XiRc writeHeader(XiExport& run)
 {
     XiHeader header;
@@ -103,12 +109,13 @@ static bool work(XiParms& parms)
                                                                     : XiConnectTarget(parms);
     if (output || !needsOutput) rc = exportTo(parms, output.get());
     const ExportSession totals = parms.isRestartable ? xiNoteEnd(parms, rc) : ExportSession();
+    if (totals.failedArchives + totals.failedBackups + totals.failedSpaceManaged) parms.isIncomplete = true;
     xiTellSummary(parms, rc);
     if (parms.isRestarted) xiTellTotals(parms, rc, totals);
     outMsgf(rc == xiSuspended ? XI_PROCESS_SUSPENDED_CONSOLE : XI_PROCESS_ENDED_CONSOLE, parms.command,
             parms.administrator, process);
     xiNoteActivity(parms, rc);
-    return !rc || rc == xiSuspended;
+    return rc ? rc == xiSuspended : !parms.isIncomplete;
 }
 
 static pkMutex mutex("&XIV->mutex");

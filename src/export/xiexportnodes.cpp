@@ -6,6 +6,7 @@
 #include "command/admadmin.h"
 #include "command/admsettings.h"
 #include "export/xiexportdefs.h"
+#include "inventory/imfs.h"
 #include "kernel/pattern.h"
 #include "output/displayname.h"
 
@@ -155,6 +156,7 @@ static const XiRestartFs* findEarlier(const XiParms& parms, const std::string& n
     return nullptr;
 }
 
+// One that the other server has refused is named, and goes on being refused when the export is taken up again.
 static XiRc putFilespace(XiExport& run, const std::string& node, const Filespace& row)
 {
     XiParms& parms = run.parms;
@@ -167,44 +169,53 @@ static XiRc putFilespace(XiExport& run, const std::string& node, const Filespace
     fs.nameCode = row.nameCode.value_or(0);
     fs.occupancy = row.occupancy;
     fs.capacity = row.capacity;
-    if (const XiRestartFs* const earlier = findEarlier(parms, node, row.name)) fs.nameOnTarget = earlier->nameOnTarget;
+    const XiRestartFs* const earlier = findEarlier(parms, node, row.name);
+    if (earlier) fs.nameOnTarget = earlier->nameOnTarget;
     outMsgf(XI_OP_PROC_FS, parms.command, outDisplayName(row.name), node, static_cast<int>(row.id));
     const std::vector<std::byte> record = xiFilespaceLayout.put(fs);
-    const XiRc rc = run.output ? run.output->writeFilespace(record, node, row.name) : xiOk;
+    const bool wasRefused = earlier && fs.nameOnTarget.empty();
+    const XiRc rc = wasRefused ? xiRefused : run.output ? run.output->writeFilespace(record, node, row.name) : xiOk;
+    if (rc == xiRefused) {
+        outMsgf(XI_FS_REFUSED, parms.command, parms.server, outDisplayName(row.name), node);
+        parms.isIncomplete = true;
+        return xiOk;
+    }
     if (rc) return rc;
+    run.filespaces[{row.node, row.id}] = {node, row.name};
     if (run.isRepeated) return xiOk;
     parms.bytes += record.size();
     parms.count(xiFilespaces);
     return xiOk;
 }
 
-static XiRc exportFilespaces(XiExport& run, XiExportedNode& node)
+static XiRc exportFilespaces(XiExport& run, const Node& node)
 {
+    std::vector<Filespace> wanted;
     XiRc rc = xiForEach(
         filespaces,
         [&](const Filespace& fs) {
-            const bool isLeftOut = run.parms.isRestarted && !findEarlier(run.parms, node.name, fs.name);
-            if (!isLeftOut && isWanted(run.parms, fs)) node.filespaces.push_back(fs);
+            const bool isLeftOut = imIsFsBeingDeleted(node.id, fs.id) ||
+                                   (run.parms.isRestarted && !findEarlier(run.parms, node.name, fs.name));
+            if (!isLeftOut && isWanted(run.parms, fs)) wanted.push_back(fs);
             return xiOk;
         },
         node.id);
-    for (const Filespace& fs : node.filespaces) {
+    for (const Filespace& fs : wanted) {
         if (!rc) rc = run.parms.whyStop();
         if (!rc) rc = putFilespace(run, node.name, fs);
     }
     return rc;
 }
 
-static XiRc exportRules(XiExport& run)
+static XiRc exportRules(XiExport& run, const std::vector<Node>& nodes)
 {
     static constexpr std::pair<ImCopy, std::uint8_t> copies[] = {{ImCopy::backup, 1}, {ImCopy::archive, 2}};
-    for (const XiExportedNode& node : run.nodes) {
+    for (const Node& node : nodes) {
         const auto putRule = [&](const AccessRule& row) {
             XiAccessRule rule{node.name, row.owner, 0, row.accessNode, row.accessOwner, {}, row.high, row.low};
             for (const auto& [copy, code] : copies)
                 if (row.copy == copy) rule.copy = code;
-            for (const Filespace& fs : node.filespaces)
-                if (fs.id == row.fs) rule.filespace = fs.name;
+            if (const XiAnnounced* const fs = run.announced(node.id, row.fs)) rule.filespace = fs->filespace;
             const bool isOfOthers = row.fs && rule.filespace.empty();
             return isOfOthers ? xiOk : xiPut(run, xiAccessRuleLayout, rule, node.name);
         };
@@ -282,10 +293,9 @@ XiRc xiExportNodes(XiExport& run, const std::vector<Node>& wanted)
 {
     for (const Node& node : wanted) {
         if (const XiRc rc = putNode(run, node)) return rc;
-        run.nodes.push_back({node.id, node.name});
         if (run.parms.fileData == XiFileData::none) continue;
-        if (const XiRc rc = exportFilespaces(run, run.nodes.back())) return rc;
+        if (const XiRc rc = exportFilespaces(run, node)) return rc;
     }
     if (wanted.empty()) outMsgf(XI_NO_NODES_FOUND, run.parms.command);
-    return run.parms.fileData == XiFileData::none ? xiOk : exportRules(run);
+    return run.parms.fileData == XiFileData::none ? xiOk : exportRules(run, wanted);
 }

@@ -185,8 +185,7 @@ private:
     // Of the file at hand.
     StoredObject stored;
     StoredNames shown;
-    std::string nodeName, fsName; // of the last one, too
-    std::uint32_t nameOfNode = 0, nameOfFs = 0;
+    const XiAnnounced* place = nullptr;
     PolicyPointer policy;
 };
 } // namespace
@@ -232,9 +231,10 @@ XiRc FileExport::skip(BfRc why)
         if (row.why == why) found = &row;
     outMsgf(found ? found->message : XI_INTERNAL_ERROR_BITFILE, parms.command);
     const Kind& kind = kindOf(stored.copy);
-    outMsgf(XI_OBJECT_SKIPPED, nodeName, kind.name, outDisplayName(fsName),
+    outMsgf(XI_OBJECT_SKIPPED, place->node, kind.name, outDisplayName(place->filespace),
             imBuildDisplayName(*txn, stored.node, stored.fs, shown));
     parms.count(kind.failed);
+    parms.isIncomplete = true;
     return found ? found->rc : xiStreamFailed;
 }
 
@@ -249,9 +249,10 @@ bool FileExport::isShreddable()
 XiRc FileExport::skipShreddable()
 {
     const Kind& kind = kindOf(stored.copy);
-    outMsgf(XI_OBJECT_SHREDDABLE, nodeName, kind.name, outDisplayName(fsName),
+    outMsgf(XI_OBJECT_SHREDDABLE, place->node, kind.name, outDisplayName(place->filespace),
             imBuildDisplayName(*txn, stored.node, stored.fs, shown));
     parms.count(kind.failed);
+    parms.isIncomplete = true;
     return stored.copy == ImCopy::spaceManaged ? xiShreddable : xiOk;
 }
 
@@ -301,8 +302,8 @@ template <typename Record> XiRc FileExport::send(const XiLayout<Record>& layout,
 
 template <typename Row, typename Record> bool FileExport::describe(const Row& row, Record& record)
 {
-    record.node = nodeName;
-    record.filespace = fsName;
+    record.node = place->node;
+    record.filespace = place->filespace;
     record.managementClass = className(policy, row.managementClass);
     record.info = row.info;
     record.size = stored.size;
@@ -320,7 +321,7 @@ template <typename Row, typename Record> bool FileExport::describe(const Row& ro
         if (!row.clientKey) return true;
         record.cipher = static_cast<std::uint8_t>(parms.cipher);
         const bool isTaken =
-            !imGetObjectEncryptionKey(*txn, row.id, key) && xiProtect(nodeName, parms.cipher, key, record.key);
+            !imGetObjectEncryptionKey(*txn, row.id, key) && xiProtect(place->node, parms.cipher, key, record.key);
         record.key.insert(record.key.begin(), static_cast<char>(key.size()));
         wipeMemory(std::as_writable_bytes(std::span(key)));
         return isTaken;
@@ -402,19 +403,17 @@ XiRc FileExport::readRow(const ExportObject& file, ImRc (*read)(tmTxnDesc*, std:
 {
     Row row;
     if (const ImRc rc = read(*txn, file.id, row, &stored)) return rc == imNotFound ? xiOk : xiInternal;
+    place = run.announced(row.node, row.fs);
+    if (!place) {
+        outDiagf(HERE, "The other server does not await files of filespace %u of node %u.", row.fs, row.node);
+        return xiInternal;
+    }
     Batch next{{row.node, row.fs, file.copyType, row.managementClass}, file.size};
     if (isInBatch && !fits(next))
         if (const XiRc rc = endBatch()) return rc;
     if (!isInBatch)
         if (const XiRc rc = beginBatch(next)) return rc;
 
-    if (row.node != nameOfNode || row.fs != nameOfFs) {
-        if (row.node != nameOfNode) policy = pmOpenDomain(row.node);
-        nodeName = admNodeNameForId(row.node);
-        if (imGetFsName(*txn, row.node, row.fs, fsName)) return xiOk; // it is being deleted
-        nameOfNode = row.node;
-        nameOfFs = row.fs;
-    }
     ImRc rc = imFetchInfo(*txn, row);
     if constexpr (std::is_same_v<Row, SpaceManagedObject>)
         shown = {row.name};
@@ -459,6 +458,7 @@ XiRc FileExport::beginBatch(const Batch& next)
 {
     batch = {next.kind};
     isInBatch = true;
+    policy = pmOpenDomain(std::get<0>(next.kind));
     if (!txn) txn = std::make_unique<tmTxn>(HERE);
     if (!*txn) return xiTxnFailed;
     return run.output ? run.output->beginTxn() : xiOk;

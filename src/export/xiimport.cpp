@@ -199,5 +199,5 @@ XiRc XiImportStream(XiParms& parms, XiInput& input)
 bool XiImportVolumes(XiParms& parms)
 {
     const std::unique_ptr<XiInput> input = xiOpenVolumes(parms);
-    return XiImportStream(parms, *input) == xiOk;
+    return XiImportStream(parms, *input) == xiOk && !parms.isIncomplete;
 }

@@ -65,8 +65,8 @@ bool XiFileImport::admit(XiNewFile& file, XiRc& rc)
 {
     rc = openPlace(file.record);
     if (rc) return false;
-    if (!place.fs) {
-        rc = skip(file, false); // it has been told once for all of them
+    if (!place.fs) { // it has been told once for all of them; another server can send them again
+        rc = isFramed ? xiTxnFailed : skip(file, false);
         return false;
     }
     moveDates(file.record.inserted);
@@ -246,7 +246,7 @@ XiRc XiFileImport::importBackup(XiBackupRecord& record, XiNewFile& file, const s
     if (const XiRc rc = store(file, header, isStored); rc || !isStored) return rc;
     if (groups.resolve(*txn, record.id, file.id, true, sources, change.groups)) return giveUp(xiTxnFailed);
     if (type == ImObject::fileDelta && !std::exchange(place.hasSubfiles, true))
-        if (admSetDeltaStored(*txn, place.node) != admOk) return giveUp(xiTxnFailed);
+        if (admSetDeltaStored(*txn, admNodeNameForId(place.nodeId)) != admOk) return giveUp(xiTxnFailed);
     backup.id = file.id;
     backup.size = file.size;
     backup.owner = record.owner;
@@ -294,7 +294,7 @@ XiRc XiFileImport::importSpaceManaged(const XiSpaceMgRecord& record, XiNewFile& 
         const ImRc found = reads ? imRtrvSpaceMg(reads, place.nodeId, record.externalId, known) : imInternal;
         if (found == imOk || found == imWrongOwner) {
             outMsgf(XI_IMP_SM_EXISTS, outDisplayName(record.alias), record.node, outDisplayName(record.filespace));
-            return skip(file, false);
+            return skipKnown(file);
         }
         if (found != imNotFound) return giveUp(xiInternal);
     }

@@ -62,10 +62,12 @@ private:
     bool takesFilespace(const std::string& name) const;
 
     bool findFreeName(std::uint32_t node, const std::string& wanted, std::string& name) const;
-    XiRc defineFilespace(std::uint32_t node, const XiFilespace& record, const std::string& name);
+    struct Target { // ids last, while names can change
+        std::uint32_t node = 0, fs = 0;
+    };
+    XiRc defineFilespace(const XiFilespace& record, const std::string& name, Target& target);
     XiRc answerFilespace(const XiFilespace& record, const std::string& name);
-    const std::string& nameHere(const std::string& node, const std::string& filespace) const;
-    XiRc addRule(const XiAccessRule& record, std::uint32_t node, const std::string& filespace);
+    XiRc addRule(const XiAccessRule& record, const Target& target);
 
     XiRc openPlace(const XiObjectRecord& record);
     void moveDates(Date& date) const;
@@ -103,7 +105,7 @@ private:
     XiImport& import;
     XiParms& parms;
     BfSession storage{BfWork::exchange};
-    std::map<std::pair<std::string, std::string>, std::string> renamed; // filespaces, by node and name there
+    std::map<std::pair<std::string, std::string>, Target> targets; // of filespaces, by node and name there
     std::set<std::array<std::string, 3>> warned;
     ImImportGroups groups;
 

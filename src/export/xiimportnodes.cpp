@@ -165,7 +165,10 @@ static XiRc readNode(XiImport& import)
     const bool exists = nodeDirectory.find(node.name) != nullptr;
     const XiDefinition definition = definitionOf(node, parms.kind);
     if (const XiRc rc = definitions.defineOrUpdate(definition, exists, outcome)) return rc;
-    if (outcome == XiOutcome::refused && !exists) definitions.leftNodes.insert(node.name);
+    if (outcome == XiOutcome::refused && !exists) {
+        definitions.leftNodes.insert(node.name);
+        parms.isIncomplete = true;
+    }
     if (!xiIsDone(outcome)) return xiOk;
     tellInvalidValues(parms, node, outcome);
     if (const XiRc rc = lock(import, "LOCK NODE", node.name, node.isLocked, XI_IMP_INV_NODE_LOCKSTATE)) return rc;

@@ -88,23 +88,23 @@ static ImRc addFilespace(tmTxnDesc* txn, std::uint32_t node, const XiFilespace& 
     return imAddFs(txn, fs);
 }
 
-XiRc XiFileImport::defineFilespace(std::uint32_t node, const XiFilespace& record, const std::string& name)
+XiRc XiFileImport::defineFilespace(const XiFilespace& record, const std::string& name, Target& target)
 {
     tmTxn own(HERE);
-    std::uint32_t id = 0;
-    ImRc rc = own ? imGetFsId(own, node, name, id) : imNoMemory;
-    if (rc == imNoFs)
-        rc = addFilespace(own, node, record, name);
-    else if (!rc)
-        rc = updateFilespace(own, node, id, record);
+    ImRc rc = own ? imGetFsId(own, target.node, name, target.fs) : imNoMemory;
+    if (rc == imNoFs) {
+        rc = addFilespace(own, target.node, record, name);
+        if (!rc) rc = imGetFsId(own, target.node, name, target.fs);
+    } else if (!rc)
+        rc = updateFilespace(own, target.node, target.fs, record);
     if (!rc && own.end() != tmOk) rc = imAborted;
     if (!rc) return xiOk;
     outMsgf(XI_IMP_FS_ABORT, parms.command, outDisplayName(name), record.node, static_cast<int>(rc));
     return xiInternal;
 }
 
-// The exporting server waits for the name, whatever became of the filespace: it takes it along when it has to go on
-// later.
+// The exporting server waits for the name, and takes it along when it has to go on later. None: the filespace is not
+// taken.
 XiRc XiFileImport::answerFilespace(const XiFilespace& record, const std::string& name)
 {
     if (!parms.isRestartable || parms.isRestarted || parms.preview) return xiOk;
@@ -119,13 +119,22 @@ XiRc XiFileImport::readFilespace()
     const bool isPlaced = parms.isRestarted && !record.nameOnTarget.empty();
     const std::optional<std::uint32_t> node = admGetNodeId(record.node);
     std::string name = isPlaced ? record.nameOnTarget : record.name;
+    if (isPlaced && !parms.preview) { // it has files here that do not come again
+        bool exists = false;
+        if (node && imFsExists(*node, name, exists)) return xiInternal;
+        if (!exists) {
+            outMsgf(XI_TXN_FAILED_INV_FS, outDisplayName(name), record.node);
+            return xiTxnFailed;
+        }
+    }
     if (!node || !XiTakesNode(import, record.node) || (!isPlaced && !takesFilespace(record.name)))
-        return answerFilespace(record, record.name);
+        return answerFilespace(record, {});
     if (!parms.mergeFilespaces && !isPlaced && !findFreeName(*node, record.name, name)) return xiInternal;
     outMsgf(XI_OP_PROC_FS_AS_FS, parms.command, outDisplayName(record.name), record.node, outDisplayName(name));
     if (!parms.preview) {
-        if (const XiRc rc = defineFilespace(*node, record, name)) return rc;
-        renamed[{record.node, record.name}] = name;
+        Target target{*node};
+        if (const XiRc rc = defineFilespace(record, name, target)) return rc;
+        targets[{record.node, record.name}] = target;
         place = {};
     }
     parms.count(xiFilespaces);
@@ -133,27 +142,21 @@ XiRc XiFileImport::readFilespace()
     return answerFilespace(record, name);
 }
 
-const std::string& XiFileImport::nameHere(const std::string& node, const std::string& filespace) const
-{
-    const auto found = renamed.find({node, filespace});
-    return found == renamed.end() ? filespace : found->second;
-}
-
 // ---- Access rules --------------------------------------------------------------------------------------------------
 
-XiRc XiFileImport::addRule(const XiAccessRule& record, std::uint32_t node, const std::string& filespace)
+XiRc XiFileImport::addRule(const XiAccessRule& record, const Target& target)
 {
     for (const ImCopy copy : {ImCopy::backup, ImCopy::archive}) {
         if (!xiTakes(parms.fileData, copy) || (record.copy && record.copy != static_cast<std::uint8_t>(copy))) continue;
         tmTxn own(HERE);
-        AccessRule rule{.node = node, .owner = record.owner, .copy = copy};
+        AccessRule rule{.node = target.node, .owner = record.owner, .copy = copy, .fs = target.fs};
         rule.high = record.high;
         rule.low = record.low;
         rule.accessNode = record.accessNode;
         rule.accessOwner = record.accessOwner;
-        ImRc rc = own ? imGetFsId(own, node, filespace, rule.fs) : imNoMemory;
-        if (!rc) rc = imAddAuthRule(own, rule);
-        if (rc == imRuleExists || rc == imNoFs) continue;
+        if (own && !imIsFsDefined(own, target.node, target.fs)) continue; // deleted meanwhile
+        const ImRc rc = own ? imAddAuthRule(own, rule) : imNoMemory;
+        if (rc == imRuleExists) continue;
         if (rc || own.end() != tmOk) return xiTxnFailed;
     }
     return xiOk;
@@ -164,16 +167,14 @@ XiRc XiFileImport::readAccessRule()
 {
     XiAccessRule record;
     if (!xiAccessRuleLayout.get(import.records.record(), parms.streamVersion, record)) return refuseRecord();
-    const std::optional<std::uint32_t> node = admGetNodeId(record.node);
     if (!XiTakesNode(import, record.node)) return xiOk;
     if (!record.filespace.empty() && !takesFilespace(record.filespace)) return xiOk;
     parms.bytes += import.records.record().size();
-    if (parms.preview || !node) return xiOk;
+    if (parms.preview) return xiOk;
     if (const XiRc rc = isFramed ? xiOk : commit()) return rc;
-    if (!record.filespace.empty()) return addRule(record, *node, nameHere(record.node, record.filespace));
-    for (const auto& [there, here] : renamed)
-        if (there.first == record.node)
-            if (const XiRc rc = addRule(record, *node, here)) return rc;
+    for (const auto& [there, here] : targets)
+        if (there.first == record.node && (record.filespace.empty() || there.second == record.filespace))
+            if (const XiRc rc = addRule(record, here)) return rc;
     return xiOk;
 }
 
@@ -186,14 +187,16 @@ XiRc XiFileImport::openPlace(const XiObjectRecord& record)
     if (const XiRc rc = isFramed ? xiOk : commit()) return rc;
     const tmTxn reads(HERE);
     if (!reads) return xiTxnFailed;
-    place = {record.node, record.filespace, nameHere(record.node, record.filespace)};
-    Node node{record.node};
-    if (nodes.fetch(reads, node) || imGetFsId(reads, node.id, place.name, place.fs)) {
-        place.fs = 0;
-        outMsgf(XI_TXN_FAILED_INV_FS, outDisplayName(place.name), record.node);
+    place = {record.node, record.filespace};
+    const auto target = targets.find({record.node, record.filespace});
+    const bool isKnown = target != targets.end();
+    Node node{isKnown ? admNodeNameForId(target->second.node) : ""};
+    if (!isKnown || nodes.fetch(reads, node) || imGetFsName(reads, node.id, target->second.fs, place.name)) {
+        outMsgf(XI_TXN_FAILED_INV_FS, outDisplayName(record.filespace), record.node);
         return xiOk;
     }
     place.nodeId = node.id;
+    place.fs = target->second.fs;
     place.aggregates = node.aggregates;
     place.hasSubfiles = node.hasSubfiles;
     place.policy = pmOpenDomain(node.id);

@@ -40,6 +40,7 @@ void XiFileImport::tellSpoiled() const
         outMsgf(XI_BITFILE_DAMAGED, parms.command);
         outMsgf(XI_OBJECT_SKIPPED, file.node, file.kind.name, outDisplayName(file.filespace), file.shown);
         parms.count(file.kind.failed);
+        parms.isIncomplete = true;
     }
 }
 
@@ -198,6 +199,7 @@ XiRc XiFileImport::skip(const XiNewFile& file, bool isTold)
     if (isTold)
         outMsgf(XI_OBJECT_SKIPPED, file.record.node, file.kind.name, outDisplayName(file.record.filespace), file.shown);
     parms.count(file.kind.failed);
+    parms.isIncomplete = true;
     return xiOk;
 }
 
@@ -205,7 +207,8 @@ XiRc XiFileImport::skip(const XiNewFile& file, bool isTold)
 XiRc XiFileImport::skipKnown(const XiNewFile& file)
 {
     TRACE(XI, "%s is here already.", file.shown.c_str());
-    return parms.isRestarted ? xiOk : skip(file, false);
+    if (!parms.isRestarted) parms.count(file.kind.failed);
+    return xiOk;
 }
 
 XiRc XiFileImport::countPreview(const XiNewFile& file)

@@ -89,7 +89,8 @@ XiRc TargetServer::writeFilespace(std::span<const std::byte> record, const std::
     tmTxn txn(HERE);
     const int rc = txn ? exportFilespaces.insert(txn, {parms.identifier, node, name, answer.nameOnTarget}) : tbNoMemory;
     if (rc && rc != tbExists) outMsgf(DIAG_TB_INSERT, HERE, rc, exportFilespaces.name);
-    return (rc && rc != tbExists) || txn.end() != tmOk ? xiTxnFailed : xiOk;
+    if ((rc && rc != tbExists) || txn.end() != tmOk) return xiTxnFailed;
+    return answer.nameOnTarget.empty() ? xiRefused : xiOk;
 }
 
 XiRc TargetServer::beginTxn() { return parms.isRestartable ? send(XiType::beginTxn, 12) : xiOk; }
@@ -272,7 +273,7 @@ static TermReason runImport(SESSDESC& sess, const std::shared_ptr<XiParms>& parm
                 static_cast<int>(processThere), static_cast<int>(pkGetThreadContext().process));
         SourceServer source(sess, *parms);
         rc = XiImportStream(*parms, source);
-        return !rc || rc == xiSuspended;
+        return rc ? rc == xiSuspended : !parms->isIncomplete;
     };
     const OutStream nobody = outOpenStream(sess.language, catchNothing, StreamType::command);
     outCancelStream(*nobody); // what is told stands in the activity log

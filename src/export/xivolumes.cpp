@@ -5,10 +5,12 @@
 #include "export/xi_private.h"
 #include "kernel/bytes.h"
 #include "kernel/crc.h"
+#include "kernel/listfile.h"
 #include "kernel/paths.h"
 #include "messages/admin.h"
 #include "messages/export.h"
 #include "messages/log.h"
+#include "messages/storage.h"
 #include "output/format.h"
 #include "platform/clock.h"
 #include "platform/file.h"
@@ -109,16 +111,19 @@ bool VolumesOutput::note() const
     return false;
 }
 
+static constexpr std::string_view listTitle = "* EXPORT VOLUME LISTING ";
+
 // A file that VOLUMENAMES=FILE: of an import can name.
 void VolumesOutput::writeList() const
 {
     static constexpr std::size_t longestLine = 1022;
-    std::string list = "* EXPORT VOLUME LISTING    from  " + DateTimeStr(LocalDate()) + "\n";
+    std::string list = std::string(listTitle) + "   from  " + DateTimeStr(LocalDate()) + "\n";
     for (std::size_t at = 0; at < parms.commandText.size(); at += longestLine)
         list += "* " + parms.commandText.substr(at, longestLine) + "\n";
     for (const std::string& volume : stream.volumes()) list += volume + "\n";
     const std::string file = psInInstance(parms.usedVolumesFile);
-    if (fileReplace(file, list)) outMsgf(ADM_LIST_FILE_WRITE_FAILED, file);
+    const int error = psWriteList(file, list, [](std::string_view start) { return start.starts_with(listTitle); });
+    if (error) outMsgf(error == EEXIST ? FMT_FILE_EXISTS : ADM_LIST_FILE_WRITE_FAILED, file);
 }
 
 XiRc VolumesOutput::close(XiRc result)

@@ -152,6 +152,24 @@ ImRc imGetObjectSetFilespaceNames(tmTxnDesc* txn, std::uint64_t id, std::vector<
     return imTableRc(HERE, rc, DIAG_TB_FETCH, objectSetFilespaces);
 }
 
+ImRc imObjectSetHolds(tmTxnDesc* txn, const ArchiveObject& set, const std::string& filespace, bool& holds)
+{
+    std::vector<std::string> today, then;
+    int rc;
+    for (const MixedGroupMember& row :
+         mixedGroupMembers.scan(txn, rc, set.node, imObjectSetFs, set.id, ImGroup::setAndFilespace)) {
+        std::string name;
+        if (!imGetFsName(txn, set.node, static_cast<std::uint32_t>(row.member), name)) today.push_back(name);
+    }
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupMembers);
+    if (const ImRc failed = imGetObjectSetFilespaceNames(txn, set.id, then)) return failed;
+    const auto has = [&](const std::vector<std::string>& names) {
+        return std::find(names.begin(), names.end(), filespace) != names.end();
+    };
+    holds = has(today) || (today.size() < then.size() && has(then));
+    return imOk;
+}
+
 static std::uint64_t containerOf(const ArchiveObject& set)
 {
     const std::uint64_t container = set.retention.isNull() ? 0 : set.retention.number();

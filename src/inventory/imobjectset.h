@@ -36,7 +36,11 @@ struct ImObjectSet {
 // The first one with that name, and with data of that kind. imNotFound.
 [[nodiscard]] ImRc imGetObjectSetAttrs(tmTxnDesc* txn, std::uint32_t node, ImObject type, const std::string& name,
                                        std::optional<std::uint8_t> data, ArchiveObject& set);
+// As they were called when it was made.
 [[nodiscard]] ImRc imGetObjectSetFilespaceNames(tmTxnDesc* txn, std::uint64_t id, std::vector<std::string>& names);
+// By its name of today, or its name of then when it is gone.
+[[nodiscard]] ImRc imObjectSetHolds(tmTxnDesc* txn, const ArchiveObject& set, const std::string& filespace,
+                                    bool& holds);
 
 [[nodiscard]] ImRc imUpdateObjectSet(tmTxnDesc* txn, std::uint64_t id, std::uint32_t days); // how long it is kept
 

@@ -3,6 +3,8 @@
 #include "kernel/fmtvol.h"
 
 #include <cerrno>
+#include <set>
+#include <utility>
 
 #include "kernel/admavail.h"
 #include "kernel/paths.h"
@@ -13,11 +15,32 @@
 #include "platform/clock.h"
 #include "platform/file.h"
 
+// ---- Names ---------------------------------------------------------------------------------------------------------
+
+static pkMutex namesMutex{"&fmtvol->names"};
+static std::set<std::string> names GUARDED_BY(namesMutex);
+
+psVolumeName::psVolumeName(const std::string& path) : name(fileResolve(path))
+{
+    const Locked lock(namesMutex);
+    if (!names.insert(name).second) name.clear();
+}
+
+void psVolumeName::release()
+{
+    const Locked lock(namesMutex);
+    names.erase(std::exchange(name, {}));
+}
+
+// ---- Files ---------------------------------------------------------------------------------------------------------
+
 psVolumeFormat::psVolumeFormat(const std::string& path, std::uint64_t sizeMegabytes)
-    : path(path), sizeBytes(sizeMegabytes << 20)
+    : path(path), sizeBytes(sizeMegabytes << 20), name(path)
 {
     countsItems = false;
 }
+
+bool psVolumeFormat::isNew() const { return name && !fileExists(path); }
 
 std::string psVolumeFormat::text()
 {
@@ -59,7 +82,7 @@ static FmtRc fill(File& file, psVolumeFormat& volume)
 FmtRc psFormatVolumeSerially(psVolumeFormat& volume)
 {
     const std::string& path = volume.path;
-    if (fileExists(path)) return FMT_EXISTS;
+    if (!volume.isNew()) return FMT_EXISTS;
     if (folderMake(folderOf(path))) return FMT_NO_FOLDER;
     File file;
     const int error = file.open(path, fileWrite | fileCreate | fileExclusive | filePrivate | fileDirect);
@@ -67,6 +90,17 @@ FmtRc psFormatVolumeSerially(psVolumeFormat& volume)
     const FmtRc rc = fill(file, volume);
     if (rc) (void)fileRemove(path);
     return rc;
+}
+
+bool psMakeVolume(psVolumeFormat& volume, outStreamDesc* out, const std::function<bool()>& define)
+{
+    const FmtRc made = psFormatVolumeSerially(volume);
+    volume.result = made || volume.advance(FormatState::definingVolume) ? made : FMT_CANCELLED;
+    psTellFormatFault(out, volume.path, volume.result);
+    const bool isTaken = !volume.result && define();
+    if (!made && !isTaken) (void)fileRemove(volume.path);
+    volume.name.release();
+    return isTaken;
 }
 
 void psTellFormatFault(outStreamDesc* out, const std::string& path, FmtRc rc)

@@ -32,6 +32,22 @@ enum class FormatState {
     cancelling
 };
 
+// The name of a volume's file, be it for a pool, the database or the log: from the command to the definition nobody
+// else can take it.
+class psVolumeName
+{
+public:
+    explicit psVolumeName(const std::string& path);
+    ~psVolumeName() { release(); }
+    psVolumeName(const psVolumeName&) = delete;
+    psVolumeName& operator=(const psVolumeName&) = delete;
+    explicit operator bool() const { return !name.empty(); } // false: somebody else has it
+    void release();
+
+private:
+    std::string name;
+};
+
 // One new volume, as its process shows it. Whoever defines the volume afterwards goes on with the state.
 class psVolumeFormat : public procStatus
 {
@@ -40,9 +56,12 @@ public:
     std::string text() override;
     void cancel() override { state = FormatState::cancelling; }
     bool advance(FormatState to); // false: it was cancelled
+    bool isNew() const;           // nobody has such a file, nor makes it
 
     const std::string path;
     const std::uint64_t sizeBytes;
+    psVolumeName name;
+    FmtRc result = FMT_OK; // of psMakeVolume(): why there was nothing to define
 
 private:
     std::atomic<FormatState> state{FormatState::allocating};
@@ -51,6 +70,9 @@ private:
 // Makes the file, with its folder, and fills it with zeros, counting the bytes. Unless the result is FMT_OK, no new
 // file is left.
 [[nodiscard]] FmtRc psFormatVolumeSerially(psVolumeFormat& volume);
+// Makes the file and lets `define` take it as a volume. False: nothing is left, since there was no file, which is told,
+// or nobody has taken it.
+[[nodiscard]] bool psMakeVolume(psVolumeFormat& volume, outStreamDesc* out, const std::function<bool()>& define);
 void psTellFormatFault(outStreamDesc* out, const std::string& path, FmtRc rc); // to the stream and to the server's log
 
 // ---- Volumes that the system adds by itself ------------------------------------------------------------------------

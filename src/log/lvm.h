@@ -142,6 +142,7 @@ void lvmReadRestartRecord(LvmRestartKind kind, std::span<std::byte> record);
 
 std::uint32_t lvmGetAllocatedPages(LvId volume); // that can be read and written
 std::uint32_t lvmGetDefinedPages(LvId volume);   // that its volumes offer
+std::uint32_t lvmMaxLPEntries(LvId volume);      // partitions that it can have
 
 // Growing and shrinking in two steps, so that the caller can do its own work between them. Capacities in partitions.
 [[nodiscard]] LvmRc lvmResize(LvId volume, std::uint32_t newCapacity); // the new pages can be used when it returns

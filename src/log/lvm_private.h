@@ -116,8 +116,7 @@ void lvmRemoveFromCopySet(lvmDisk& disk);                                // the 
 [[nodiscard]] LvmRc lvmAddLPEntries(LvId volume, const lvmDisk& disk);   // not allocated yet
 void lvmDeleteLPEntries(lvmLogicalVolume& volume, const lvmDisk& disk);
 bool lvmOtherSyncdCopy(const lvmDisk& disk);
-std::uint32_t lvmActiveParts(const lvmCopySet& set); // allocated ones
-std::uint32_t lvmMaxLPEntries(LvId volume);
+std::uint32_t lvmActiveParts(const lvmCopySet& set);     // allocated ones
 std::size_t lvmDiskTableFit(int* averageName = nullptr); // how many volumes the tables on the volumes can hold
 
 // ---- Pages (lvmpage.cpp). Free of any state. -----------------------------------------------------------------------

@@ -25,10 +25,7 @@ static int fits(const NodeSession& node, const SetsWanted& wanted, const Archive
     does = (wanted.data == anyData || set.setData.value_or(1) == wanted.data) &&
            (!wanted.onlyWithContents || hasContents(set));
     if (!does || wanted.filespace.empty()) return nodeOk;
-    std::vector<std::string> names;
-    const ImRc rc = imGetObjectSetFilespaceNames(*node.txn, set.id, names);
-    does = std::count(names.begin(), names.end(), wanted.filespace) != 0;
-    return nodeReasonOf(node, rc);
+    return nodeReasonOf(node, imObjectSetHolds(*node.txn, set, wanted.filespace, does));
 }
 
 static int send(NodeSession& node, const Node& owner, const ArchiveObject& set)

@@ -6,6 +6,7 @@
 #include <memory>
 #include <vector>
 
+#include "kernel/listfile.h"
 #include "kernel/numbers.h"
 #include "kernel/pkthread.h"
 #include "output/stream.h"
@@ -194,12 +195,14 @@ static std::string describe(const ThreadFigures& thread, std::uint64_t endNs)
            (thread.detail.empty() ? "" : ", " + thread.detail) + life + lines;
 }
 
+static constexpr const char* reportTitle = "Instrumentation of";
+
 static std::string report()
 {
     const Locked lock(collection.mutex);
     const std::uint64_t endNs = instrActive ? clockMonotonicNs() : collection.endNs;
     char text[160];
-    std::snprintf(text, sizeof text, "Instrumentation of %.3f seconds\n  %-20s %10s %12s %12s %10s\n",
+    std::snprintf(text, sizeof text, "%s %.3f seconds\n  %-20s %10s %12s %12s %10s\n", reportTitle,
                   seconds(endNs - collection.beginNs), "Operation", "Count", "Seconds", "Average ms", "MB/s");
     std::string lines = text;
     for (const FiguresPointer& thread : collection.threads) lines += describe(*thread, endNs);
@@ -211,10 +214,8 @@ void instrReport(outStreamDesc* out) { outWriteText(out, report()); }
 
 int instrReportFile(const std::string& fileName, outStreamDesc* out)
 {
-    File file;
-    int error = file.open(fileName, fileWrite | fileCreate | fileTruncate | filePrivate);
-    if (!error) error = file.write(std::as_bytes(std::span<const char>(report())));
-    if (!error) error = file.close();
+    const auto isReport = [](std::string_view start) { return start.starts_with(reportTitle); };
+    const int error = psWriteList(fileName, report(), isReport, filePrivate);
     if (error)
         outPrintf(out, "The report cannot be written to %s: %s.~", fileName.c_str(), fileErrorText(error).c_str());
     return error ? -1 : 0;

@@ -1,26 +1,18 @@
 // Files of the trace. Nothing is buffered here: what a process has traced before it crashes is in the file.
 #include "output/tracefile.h"
 
-#include <cerrno>
+#include "kernel/listfile.h"
 
 static constexpr std::uint64_t keptOfStart = 64 * 1024;
 static constexpr std::string_view continueMark = "---- The trace continues here. ----\n";
 static constexpr std::string_view endMark = "---- The trace ends here; older lines follow. ----\n";
 
-// Nobody loses a file because its name was given for a trace by mistake.
-static int checkIsTrace(File& file)
-{
-    std::string start(200, '\0');
-    std::size_t size = 0;
-    if (const int error = file.readAt(0, std::as_writable_bytes(std::span(start)), size)) return error;
-    return size == 0 || start.find(traceTitle) != std::string::npos ? 0 : EEXIST;
-}
-
 int TraceFile::open(const std::string& path, std::uint64_t maxBytes)
 {
     limit = maxBytes;
-    if (const int error = file.open(path, fileRead | fileWrite | fileCreate | filePrivate)) return error;
-    if (const int error = checkIsTrace(file)) return error;
+    const auto isTrace = [](std::string_view start) { return start.substr(0, 200).find(traceTitle) != start.npos; };
+    if (const int error = psCheckList(path, isTrace)) return error;
+    if (const int error = file.open(path, fileWrite | fileCreate | filePrivate)) return error;
     return file.resize(0);
 }
 

@@ -249,6 +249,21 @@ int fileReadAll(const std::string& path, std::string& content)
     }
 }
 
+int fileReadStart(const std::string& path, std::string& start)
+{
+    struct stat status;
+    start.clear();
+    if (stat(path.c_str(), &status) != 0) return errno == ENOENT ? 0 : errno;
+    if (!S_ISREG(status.st_mode) && !S_ISBLK(status.st_mode)) return 0;
+    File file;
+    if (const int error = file.open(path, fileRead)) return error;
+    std::size_t got = 0;
+    start.resize(4096);
+    const int error = file.read(std::as_writable_bytes(std::span(start)), got);
+    start.resize(got);
+    return error;
+}
+
 // A replaced file keeps who may do what with it.
 static int keepPermissions(const std::string& from, const std::string& to)
 {
@@ -269,11 +284,13 @@ static int writeInstead(const std::string& path, const std::string& replaced, st
     return file.close();
 }
 
-// Where a link leads to; the path itself when there is nothing yet.
-static std::string resolved(const std::string& path)
+std::string fileResolve(const std::string& path)
 {
     char real[PATH_MAX];
-    return realpath(path.c_str(), real) ? real : path;
+    if (realpath(path.c_str(), real)) return real;
+    const std::string folder = folderOf(path);
+    if (folder == path) return path;
+    return (folder == "/" ? "" : fileResolve(folder)) + "/" + path.substr(path.rfind('/') + 1);
 }
 
 // Devices and pipes cannot be replaced: a file in the place of /dev/null would harm the whole machine.
@@ -294,7 +311,7 @@ static int writeInto(const std::string& path, std::string_view content)
 
 int fileReplace(const std::string& path, std::string_view content, unsigned mode)
 {
-    const std::string target = resolved(path);
+    const std::string target = fileResolve(path);
     if (isSpecial(target)) return writeInto(target, content);
     const std::string other = target + "." + std::to_string(threadNumber()) + ".new"; // nobody else writes to this one
     int error = writeInstead(other, target, content, mode);
@@ -361,7 +378,7 @@ std::string folderCurrent()
     return getcwd(path, sizeof path) ? path : "";
 }
 
-std::string folderOfProgram() { return folderOf(resolved("/proc/self/exe")); }
+std::string folderOfProgram() { return folderOf(fileResolve("/proc/self/exe")); }
 
 std::string fileErrorText(int error)
 {

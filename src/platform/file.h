@@ -69,6 +69,8 @@ private:
 };
 
 [[nodiscard]] int fileReadAll(const std::string& path, std::string& content);
+// Its first 4 KB; nothing of what is not there, or is a pipe or the like.
+[[nodiscard]] int fileReadStart(const std::string& path, std::string& start);
 // Whole or not at all, also after a power failure. The file keeps its permissions; the mode counts for a new one.
 [[nodiscard]] int fileReplace(const std::string& path, std::string_view content, unsigned mode = 0);
 [[nodiscard]] int fileRemove(const std::string& path);
@@ -78,6 +80,7 @@ std::string folderOf(const std::string& path);                                //
 [[nodiscard]] int folderList(const std::string& path, std::vector<std::string>& names); // sorted, without "." and ".."
 [[nodiscard]] int folderFreeBytes(const std::string& path, std::uint64_t& bytes);
 bool fileExists(const std::string& path);
+std::string fileResolve(const std::string& path); // one name for each file, be it there or not: without links and dots
 bool folderExists(const std::string& path);
 std::string folderCurrent();          // where relative names begin; empty when it is gone
 std::string folderOfProgram();        // where the running program lies

@@ -223,15 +223,11 @@ static bool addVolume(const std::string& prefix, std::uint32_t pages)
     char name[16];
     std::snprintf(name, sizeof name, "D%07X.DBV", static_cast<unsigned>(clockSeconds() & 0xFFFFFFF));
     psVolumeFormat status(psInInstance(prefix + name), pages / 256 + 1);
-    const FmtRc made = psFormatVolumeSerially(status);
-    if (made) {
-        psTellFormatFault(nullptr, status.path, made);
-        return false;
-    }
-    const LvmRc rc = lvmAddVol(lvDb, status.path);
-    rc ? outMsgf(START_VOLUME_REFUSED, status.path, rc) : outMsgf(ADM_DBVOL_DEFINED, status.path);
-    if (rc) (void)fileRemove(status.path);
-    return !rc;
+    return psMakeVolume(status, nullptr, [&status] {
+        const LvmRc rc = lvmAddVol(lvDb, status.path);
+        rc ? outMsgf(START_VOLUME_REFUSED, status.path, rc) : outMsgf(ADM_DBVOL_DEFINED, status.path);
+        return !rc;
+    });
 }
 
 static bool makeRoom(const Wanted& wanted, std::uint32_t pages)

@@ -8,6 +8,7 @@
 #include "command/admtables.h"
 #include "inventory/imtables.h"
 #include "inventory/imzpx.h"
+#include "kernel/listfile.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -122,11 +123,14 @@ static AdmValue aPort(std::string& to)
     };
 }
 
-// A manifest of an earlier extraction stays as it is until there is a new one.
+static constexpr const char* manifestTitle = "* Version 2 manifest file for EXTRACTDB";
+
+// A manifest of an earlier extraction stays as it is until there is a new one, and anything else for ever.
 static bool canWrite(const std::string& path)
 {
     File file;
-    if (!file.open(path, fileWrite)) return true;
+    const auto isManifest = [](std::string_view start) { return start.starts_with(manifestTitle); };
+    if (!file.open(path, fileWrite)) return !psCheckList(path, isManifest);
     return !file.open(path, fileWrite | fileCreate | fileExclusive) && !fileRemove(path);
 }
 
@@ -189,8 +193,8 @@ static int resultOf(TbxiRc rc)
 static bool writeManifest(const Extraction& extraction, const std::vector<std::string>& volumes)
 {
     AdmSecret text;
-    text.text =
-        "* Version 2 manifest file for EXTRACTDB\nDEVCLASS=" + extraction.deviceClass + "\nSTREAMS=1\nVOLUMENAMES000=";
+    text.text = manifestTitle;
+    text.text += "\nDEVCLASS=" + extraction.deviceClass + "\nSTREAMS=1\nVOLUMENAMES000=";
     for (const std::string& volume : volumes) text.text += volume + (&volume == &volumes.back() ? "\n" : ",");
     text.text += ssMakeDevConfig();
     if (fileReplace(extraction.manifest, text.text, filePrivate) == 0) return true;

@@ -130,24 +130,19 @@ static SsRc define(const std::string& pool, const std::string& name)
 
 enum class Made { yes, no, cancelled };
 
-// Nothing is left of a file that did not become a volume.
 static Made makeVolume(psVolumeGrowth& growth, const std::string& pool, const std::string& path,
                        std::uint64_t megabytes)
 {
     const std::string name = psNewVolumeName(path, "", ".BFS");
     const auto file = std::make_shared<psVolumeFormat>(name, megabytes);
     growth.show(file);
-    const FmtRc made = psFormatVolumeSerially(*file);
-    psTellFormatFault(nullptr, name, made);
-    const bool isCancelled = made == FMT_CANCELLED || !file->advance(FormatState::definingVolume);
-    const SsRc rc = made || isCancelled ? ssVolNotAvailable : define(pool, name);
-    if (!rc) {
+    SsRc rc = ssOk;
+    if (psMakeVolume(*file, nullptr, [&] { return !(rc = define(pool, name)); })) {
         outMsgf(SPC_STG_VOL_DEFINED, name, pool);
         return Made::yes;
     }
-    if (!made) (void)fileRemove(name);
-    if (isCancelled) return Made::cancelled;
-    outMsgf(SPC_DEFINEVOL_FAILURE, name, pool, made ? int{made} : int{rc});
+    if (file->result == FMT_CANCELLED) return Made::cancelled;
+    outMsgf(SPC_DEFINEVOL_FAILURE, name, pool, rc ? int{rc} : int{file->result});
     return Made::no;
 }
 

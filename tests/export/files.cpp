@@ -181,6 +181,38 @@ TEST_F(ExportedFiles, AnInterruptedExportGoesOn)
     EXPECT_EQ(run("query filespace ann").rows.size(), 2u);
 }
 
+TEST_F(ExportedFiles, NewNamesLoseNothing)
+{
+    static constexpr std::size_t files = 12;
+    for (std::size_t i = 0; i < files; i++) add("/" + std::to_string(i), 0);
+    run("setopt txngroupmax 4");
+    pointHold("xi.endBatch");
+    run("export node ann filedata=all toserver=there");
+    ASSERT_TRUE(pointAwait("xi.endBatch"));
+    run("rename filespace ann /home /here");
+    std::thread there([this] { run("rename filespace ann /hom1 /there"); }); // waits for the files on their way
+    pointRelease("xi.endBatch");
+    there.join();
+    EXPECT_TRUE(untilTrue([this] { return joe->run("query process").rc == RC_NOTFOUND; }));
+    EXPECT_EQ(read("/there").size(), files);
+
+    pointFail("xi.endBatch", 1, 2);
+    run("export node ann filespace=/here filedata=all toserver=there exportidentifier=move");
+    ASSERT_TRUE(untilTrue([this] { return joe->run("query export state=suspended").rc == RC_OK; }));
+    run("rename filespace ann /here /home");
+    EXPECT_TRUE(joe->run("restart export move").says(XI_RESTART_FS_GONE));
+    run("rename filespace ann /home /here");
+    finish("restart export move");
+    EXPECT_EQ(read("/her1").size(), files);
+
+    pointFail("xi.endBatch", 1, 2);
+    run("export node ann filespace=/here filedata=all toserver=there exportidentifier=lost");
+    ASSERT_TRUE(untilTrue([this] { return joe->run("query export state=suspended").rc == RC_OK; }));
+    finish("delete filespace ann /her2");
+    finish("restart export lost");
+    EXPECT_EQ(joe->run("query export lost state=suspended").rc, RC_OK) << "what had gone over is missing there";
+}
+
 TEST_F(ExportedFiles, ACrashLeavesNoHalfGroups)
 {
     const std::uint64_t member = add("/member", imPeerMember), leader = add("/leader", imPeerLeader);

@@ -14,15 +14,17 @@ TEST(FormatVolume, makesAFileWithRealSpaceOrNone)
 {
     const TestFolder folder;
     const std::string path = folder / "new/volume";
-    psVolumeFormat volume(path, 3);
-    ASSERT_EQ(psFormatVolumeSerially(volume), FMT_OK);
-    EXPECT_EQ(volume.bytes, 3u << 20);
+    {
+        psVolumeFormat volume(path, 3);
+        ASSERT_EQ(psFormatVolumeSerially(volume), FMT_OK);
+        EXPECT_EQ(volume.bytes, 3u << 20);
+        EXPECT_EQ(psFormatVolumeSerially(volume), FMT_EXISTS);
+    }
     struct stat status;
     ASSERT_EQ(stat(path.c_str(), &status), 0);
     EXPECT_EQ(status.st_size, 3 << 20);
     EXPECT_GE(status.st_blocks * 512, 3 << 20);
     EXPECT_EQ(status.st_mode & 0777, 0600u);
-    EXPECT_EQ(psFormatVolumeSerially(volume), FMT_EXISTS);
     ASSERT_EQ(fileRemove(path), 0);
 
     const struct {

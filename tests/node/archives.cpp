@@ -210,6 +210,13 @@ TEST_F(ArchiveRequests, FindBackupSets)
     EXPECT_EQ(client.ask(holding("/home")), nodeOk);
     EXPECT_EQ(client.texts(vb::ObjectSetInsNorm::setName), "WEEKLY ");
     EXPECT_EQ(client.ask(holding("/other")), nodeNoSet);
+    {
+        tmTxn txn(HERE);
+        EXPECT_EQ(imUpdateFsName(txn, ann, fs, "/other"), imOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    }
+    EXPECT_EQ(client.ask(holding("/other")), nodeOk);
+    EXPECT_EQ(client.ask(holding("/home")), nodeNoSet);
 }
 
 TEST_F(ArchiveRequests, FindDescriptionsOnceTheArchivesAreSorted)

@@ -154,19 +154,19 @@ static AdmRc add(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volum
 
 static AdmRc makeAndAdd(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume, psVolumeFormat& file)
 {
-    FmtRc made = psFormatVolumeSerially(file);
-    if (!made && !file.advance(FormatState::definingVolume)) made = FMT_CANCELLED;
-    psTellFormatFault(cmd.out, volume.name, made);
-    if (made && made != FMT_CANCELLED) return RC_NOTAVAILABLE; // nothing is left
-    const AdmRc rc = made ? RC_CANCELED : add(cmd, kind, volume);
-    if (rc && lvmGetVolumeLV(volume.name) == lvNone) (void)fileRemove(volume.name);
-    return rc;
+    AdmRc rc = RC_NOTAVAILABLE;
+    const auto take = [&] {
+        rc = add(cmd, kind, volume);
+        return lvmGetVolumeLV(volume.name) != lvNone; // perhaps only the process is missing that fills a copy
+    };
+    return !psMakeVolume(file, cmd.out, take) && file.result == FMT_CANCELLED ? RC_CANCELED : rc;
 }
 
 // The process speaks to everybody: whoever gave the command may be gone when it ends.
 static AdmRc startMaking(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
 {
     const auto file = std::make_shared<psVolumeFormat>(volume.name, volume.megabytes);
+    if (!file->name) return admRefuse(cmd, RC_INUSE, ADM_VOLUME_IN_USE, volume.name);
     const auto result = std::make_shared<AdmRc>(RC_ERROR);
     admCmdDesc worker = cmd;
     if (!volume.waits) worker.out = nullptr;
@@ -182,10 +182,18 @@ static AdmRc startMaking(const admCmdDesc& cmd, const Kind& kind, const NewVolum
     return RC_OK;
 }
 
-// Before the file of a copy is made: whether it will fit, for that can take long.
+// Before a file is made: whether it will fit, for that can take long.
+static constexpr std::uint32_t pagesPerMB = (1 << 20) / lvmPageSize;
+
+static AdmRc checkSize(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
+{
+    const std::uint32_t added = (volume.megabytes - 1) * pagesPerMB / lvmPartitionPages;
+    const bool fits = lvmGetDefinedPages(kind.volume) / lvmPartitionPages + added <= lvmMaxLPEntries(kind.volume);
+    return fits ? RC_OK : refuseNew(cmd, kind, lvmPartitionsFull, volume);
+}
+
 static AdmRc checkCopySize(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
 {
-    static constexpr std::uint32_t pagesPerMB = (1 << 20) / lvmPageSize;
     const std::uint32_t usable = volume.megabytes - 1; // the first one is the volume manager's
     for (const LvmVolumeInfo& info : lvmQueryVolumes(kind.volume)) {
         const auto isCopied = [&](const LvmVolumeInfo::Copy& copy) { return copy.name == volume.copied; };
@@ -196,6 +204,16 @@ static AdmRc checkCopySize(const admCmdDesc& cmd, const Kind& kind, const NewVol
         return admConfirm(cmd, kind.takesLargerCopy, volume.name, volume.copied, usable - needed);
     }
     return RC_OK;
+}
+
+// A pool may have lost the file for a while: what was made in its place would be deleted with the pool's volume.
+static AdmRc checkFree(const admCmdDesc& cmd, const std::string& name)
+{
+    tmTxn txn(HERE);
+    std::string known = name;
+    const SsRc rc = txn ? ssResolveVolName(txn, known) : ssNoMemory;
+    if (rc == ssNoVol) return RC_OK;
+    return rc ? ssReply(cmd, rc) : admRefuse(cmd, RC_EXISTS, ADM_VOLUME_ALREADY_DEFINED, name);
 }
 
 static AdmRc readDefinition(admCmdDesc& cmd, const Kind& kind, NewVolume& volume)
@@ -211,7 +229,8 @@ static AdmRc readDefinition(admCmdDesc& cmd, const Kind& kind, NewVolume& volume
     if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     if (const AdmRc rc = admMayWait(cmd, volume.waits)) return rc;
     if (const AdmRc rc = resolve(cmd, volume.name)) return rc;
-    if (!isCopy) return RC_OK;
+    if (const AdmRc rc = checkFree(cmd, volume.name)) return rc;
+    if (!isCopy) return volume.megabytes ? checkSize(cmd, kind, volume) : RC_OK;
     if (const AdmRc rc = resolve(cmd, volume.copied)) return rc;
     if (lvmGetVolumeLV(volume.copied) != kind.volume)
         return admRefuse(cmd, RC_NOTFOUND, kind.isNotDefined, volume.copied);
@@ -222,7 +241,9 @@ template <const Kind& kind> static AdmRc defineVolume(admCmdDesc& cmd)
 {
     NewVolume volume;
     if (const AdmRc rc = readDefinition(cmd, kind, volume)) return rc;
-    return volume.megabytes ? startMaking(cmd, kind, volume) : add(cmd, kind, volume);
+    if (volume.megabytes) return startMaking(cmd, kind, volume);
+    const psVolumeName name(volume.name);
+    return name ? add(cmd, kind, volume) : admRefuse(cmd, RC_INUSE, ADM_VOLUME_IN_USE, volume.name);
 }
 
 // ---- DELETE --------------------------------------------------------------------------------------------------------

@@ -1,11 +1,14 @@
 // RESTART EXPORT: the command that began the export is read again, as it was meant on that day, and the export goes on
 // with the nodes and filespaces that it had then.
 #include "admin/export/exportoperands.h"
+#include "command/admnode.h"
 #include "export/xisessions.h"
+#include "inventory/imfs.h"
 #include "kernel/crypt.h"
 #include "kernel/strings.h"
 #include "kernel/unicode.h"
 #include "messages/export.h"
+#include "output/displayname.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 
@@ -84,6 +87,18 @@ static int ReloadFslist(tmTxnDesc* txn, XiParms& parms)
     return tbOk;
 }
 
+// What has another name now would stay here without a word.
+static AdmRc checkNames(const admCmdDesc& cmd, tmTxnDesc* txn, const XiParms& parms)
+{
+    for (const XiRestartFs& fs : parms.restartFilespaces) {
+        std::uint32_t id = 0;
+        const std::optional<std::uint32_t> node = admGetNodeId(fs.node);
+        if (!node || imGetFsId(txn, *node, fs.name, id) == imNoFs)
+            return admRefuse(cmd, RC_NOTFOUND, XI_RESTART_FS_GONE, parms.identifier, outDisplayName(fs.name), fs.node);
+    }
+    return RC_OK;
+}
+
 // ---- The restart ---------------------------------------------------------------------------------------------------
 
 AdmRc XiRestartOperation(admCmdDesc& cmd, tmTxn& txn, const ExportSession& session)
@@ -92,6 +107,7 @@ AdmRc XiRestartOperation(admCmdDesc& cmd, tmTxn& txn, const ExportSession& sessi
     ProcessNumber process = 0;
     if (const AdmRc rc = readAgain(cmd, session, *parms)) return rc;
     if (const int rc = ReloadFslist(txn, *parms)) return admReply(cmd, admAnswerOfTable(rc));
+    if (const AdmRc rc = checkNames(cmd, txn, *parms)) return rc;
     bool isNoted = false;
     const auto prepare = [&](ProcessNumber number) {
         ExportSession row = session;

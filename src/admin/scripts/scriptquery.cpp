@@ -4,6 +4,8 @@
 #include "admin/admnames.h"
 #include "admin/admquery.h"
 #include "admin/scripts/scripts.h"
+#include "kernel/listfile.h"
+#include "kernel/paths.h"
 #include "kernel/pkfile.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -68,7 +70,8 @@ static AdmRc writeFile(const admCmdDesc& cmd, const std::string& name, const std
 {
     if (const AdmRc rc = admDemandFiles(cmd)) return rc;
     pkFile file;
-    if (file.open(name, "a")) return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_FILE_OPEN, name);
+    if (psCheckList(psInInstance(name), psIsText) || file.open(name, "a"))
+        return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_FILE_OPEN, name);
     file.puts(text);
     return file.close() ? admRefuse(cmd, RC_ERROR, ADMC_SCRIPT_FILE_WRITE, name) : RC_OK;
 }

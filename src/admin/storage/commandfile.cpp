@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "kernel/listfile.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
 #include "kernel/strings.h"
@@ -106,7 +107,8 @@ AdmRc AdmCommandFile::open(const admCmdDesc& cmd, const std::string& wanted, boo
         outTextLogf(cmd.out, DRM_CMD_FILE_LOCK_FAILURE, cmd.name, path);
         return RC_INUSE;
     }
-    if (file.open(path, fileWrite | fileCreate | fileAppend | (appends ? 0U : unsigned{fileTruncate}))) {
+    if (psCheckList(path, psIsText) ||
+        file.open(path, fileWrite | fileCreate | fileAppend | (appends ? 0U : unsigned{fileTruncate}))) {
         outTextLogf(cmd.out, DRM_CMD_FILE_OPEN_ERROR, cmd.name, path);
         return RC_IOERROR;
     }

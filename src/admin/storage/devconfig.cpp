@@ -101,6 +101,15 @@ static const ConfigStatement* findStatement(const std::vector<admToken>& tokens)
     return nullptr;
 }
 
+bool ssIsDevConfig(std::string_view start)
+{
+    std::vector<admToken> tokens;
+    const std::string word(strNextWord(start));
+    if (word.starts_with("/*")) return true;
+    return admTokenizeCommand(word + " " + std::string(strNextWord(start)), tokens) == TokenRc::ok && !tokens.empty() &&
+           findStatement(tokens);
+}
+
 static bool isPassedOver(const ConfigStatement& statement, const admCmdDesc& cmd, const std::string& deviceClass)
 {
     if (statement.take != defineClass) return !statement.take;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 // Takes the first file of the option DEVCONFIG that is right. 0, or 1 after a message: there is none. Of the device
 // classes only this one is taken: the directories of the others may be gone.
@@ -13,6 +14,7 @@ enum class DevConfigRc { written, noFiles, failed }; // after a message
 DevConfigRc ssWriteDevConfig();
 bool ssWriteDevConfigFile(const std::string& file); // false after a message
 std::string ssMakeDevConfig();                      // what it writes there; has passwords
+bool ssIsDevConfig(std::string_view start);         // of a file
 
 // Adds lines for the next start, such as a storage agent's; all else in the files stays.
 DevConfigRc ssAddToDevConfig(const std::string& lines);

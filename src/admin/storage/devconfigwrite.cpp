@@ -5,6 +5,7 @@
 #include "admin/storage/classoperands.h"
 #include "admin/storage/devconfig.h"
 #include "admin/storage/storagecommands.h"
+#include "kernel/listfile.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
 #include "messages/admin.h"
@@ -37,9 +38,9 @@ static bool write(const std::string& path, const std::string& text) REQUIRES(wri
         outMsgf(SS_DEVCONFIG_OPEN_FAILED, path);
         return false;
     }
-    if (fileReplace(path, text, filePrivate) == 0) return true;
-    outMsgf(SS_DEVCONFIG_FLUSH_ERROR, path);
-    return false;
+    const int error = psWriteList(path, text, ssIsDevConfig, filePrivate);
+    if (error) outMsgf(error == EEXIST ? FMT_FILE_EXISTS : SS_DEVCONFIG_FLUSH_ERROR, path);
+    return !error;
 }
 
 bool ssWriteDevConfigFile(const std::string& file)

@@ -58,27 +58,21 @@ static AdmRc define(const admCmdDesc& cmd, VolumeRequest volume)
     return RC_OK;
 }
 
-// A file that was made for the volume and did not become one does not stay.
 static AdmRc makeAndDefine(const admCmdDesc& cmd, const VolumeRequest& volume, psVolumeFormat& file)
 {
-    FmtRc made = psFormatVolumeSerially(file);
-    if (!made && !file.advance(FormatState::definingVolume)) made = FMT_CANCELLED;
-    psTellFormatFault(cmd.out, volume.name, made);
-    if (made && made != FMT_CANCELLED) return RC_NOTAVAILABLE; // nothing is left
-    const AdmRc rc = made ? RC_CANCELED : define(cmd, volume);
-    if (rc) (void)fileRemove(volume.name);
-    return rc;
+    AdmRc rc = RC_NOTAVAILABLE;
+    const auto take = [&] { return (rc = define(cmd, volume)) == RC_OK; };
+    return !psMakeVolume(file, cmd.out, take) && file.result == FMT_CANCELLED ? RC_CANCELED : rc;
 }
 
 // The process speaks to everybody: whoever gave the command may be gone when it ends.
-static AdmRc make(const admCmdDesc& cmd, const Definition& definition, const std::string& name)
+static AdmRc make(const admCmdDesc& cmd, const Definition& definition, const std::shared_ptr<psVolumeFormat>& file)
 {
-    const auto file = std::make_shared<psVolumeFormat>(name, definition.megabytes);
     const auto result = std::make_shared<AdmRc>(RC_ERROR);
     admCmdDesc worker = cmd;
     if (!definition.waits) worker.out = nullptr;
     VolumeRequest volume = definition.volume;
-    volume.name = name;
+    volume.name = file->path;
     const auto work = [=](procStatus&) {
         *result = makeAndDefine(worker, volume, *file);
         return *result == RC_OK;
@@ -87,7 +81,7 @@ static AdmRc make(const admCmdDesc& cmd, const Definition& definition, const std
     const ProcRc begun = procBeginProcess(cmd.name, file, work, &process, worker.out);
     if (begun == procFailed) return *result;
     if (const AdmRc rc = admReplyProcess(cmd, begun); rc || definition.waits) return rc;
-    outTextf(cmd.out, ADM_FORMAT_STARTED, name, process);
+    outTextf(cmd.out, ADM_FORMAT_STARTED, file->path, process);
     return RC_OK;
 }
 
@@ -96,16 +90,15 @@ static AdmRc makeAll(const admCmdDesc& cmd, const Definition& definition)
 {
     static constexpr unsigned mostNumbers = 0x1000;
     const std::string& base = definition.volume.name;
-    if (definition.count == 1)
-        return fileExists(base) ? admRefuse(cmd, RC_NOTAVAILABLE, ADM_VOLUME_NOT_AVAILABLE, base)
-                                : make(cmd, definition, base);
     unsigned number = 0;
     for (std::uint32_t made = 0; made < definition.count; number++) {
-        char suffix[4];
-        if (number == mostNumbers) return admRefuse(cmd, RC_NOTAVAILABLE, ADM_VOLUME_NOT_AVAILABLE, base);
-        std::snprintf(suffix, sizeof suffix, "%03X", number);
-        if (fileExists(base + suffix)) continue;
-        if (const AdmRc rc = make(cmd, definition, base + suffix)) return rc;
+        char suffix[4] = "";
+        if (number == (definition.count > 1 ? mostNumbers : 1))
+            return admRefuse(cmd, RC_NOTAVAILABLE, ADM_VOLUME_NOT_AVAILABLE, base);
+        if (definition.count > 1) std::snprintf(suffix, sizeof suffix, "%03X", number);
+        const auto file = std::make_shared<psVolumeFormat>(base + suffix, definition.megabytes);
+        if (!file->isNew()) continue;
+        if (const AdmRc rc = make(cmd, definition, file)) return rc;
         made++;
     }
     return RC_OK;
@@ -113,15 +106,10 @@ static AdmRc makeAll(const admCmdDesc& cmd, const Definition& definition)
 
 static constexpr std::uint32_t mostDiskMegabytes = 2'008'000; // what a free map can describe
 
-static AdmRc checkNewFiles(const admCmdDesc& cmd, Definition& definition)
+static AdmRc checkNewFiles(const admCmdDesc& cmd, const StoragePool& pool, Definition& definition)
 {
     static constexpr int suffixLength = 3;
     std::string& name = definition.volume.name;
-    StoragePool pool{definition.volume.pool};
-    {
-        tmTxn txn(HERE);
-        if (const AdmRc rc = ssFindPool(cmd, txn, pool)) return rc;
-    }
     if (pool.reclamationType) return admRefuse(cmd, RC_DEFVOL_FAIL, ADM_DEFVOL_FAIL_SNAPLOCK);
     const DevClassPointer devClass = pvrFindDevClass(pool.classId);
     const bool isDisk = pool.strategy == Strategy::disk, isFile = devClass && devClass->type == DeviceType::file;
@@ -137,6 +125,21 @@ static AdmRc checkNewFiles(const admCmdDesc& cmd, Definition& definition)
     if (definition.count > 1 && name.size() + suffixLength > ssLongestVolName)
         return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME_PREFIX, name, suffixLength);
     return RC_OK;
+}
+
+static AdmRc makeOrDefine(const admCmdDesc& cmd, Definition& definition)
+{
+    StoragePool pool{definition.volume.pool};
+    {
+        tmTxn txn(HERE);
+        if (const AdmRc rc = ssFindPool(cmd, txn, pool)) return rc;
+    }
+    if (definition.megabytes) {
+        const AdmRc rc = checkNewFiles(cmd, pool, definition);
+        return rc ? rc : makeAll(cmd, definition);
+    }
+    const psVolumeName name(ssFullVolName(pool, definition.volume.name));
+    return name ? define(cmd, definition.volume) : admRefuse(cmd, RC_INUSE, ADM_VOLUME_IN_USE, definition.volume.name);
 }
 
 static constexpr int longestLocation = 255;
@@ -162,10 +165,8 @@ static AdmRc defineVolume(admCmdDesc& cmd)
         return admRefuse(cmd, RC_SYNTAX, ADM_LOCATION_TOO_LONG, longestLocation);
     if (const AdmRc rc = admMayWait(cmd, definition.waits)) return rc;
     volume.administrator = cmd.administrator;
-    if (!definition.megabytes)
-        return definition.count > 1 ? admRefuse(cmd, RC_SYNTAX, ADM_FORMATSIZE_REQUIRED) : define(cmd, volume);
-    if (const AdmRc rc = checkNewFiles(cmd, definition)) return rc;
-    return makeAll(cmd, definition);
+    if (!definition.megabytes && definition.count > 1) return admRefuse(cmd, RC_SYNTAX, ADM_FORMATSIZE_REQUIRED);
+    return makeOrDefine(cmd, definition);
 }
 
 // ---- UPDATE VOLUME -------------------------------------------------------------------------------------------------

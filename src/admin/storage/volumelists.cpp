@@ -6,6 +6,7 @@
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfquery.h"
 #include "inventory/im.h"
+#include "kernel/listfile.h"
 #include "kernel/paths.h"
 #include "kernel/process.h"
 #include "kernel/strings.h"
@@ -55,7 +56,7 @@ bool VolumeSearch::writeCommands(const std::vector<std::string>& volumes) const
         outWriteText(nullptr, lines);
         return true;
     }
-    if (fileReplace(psInInstance(*wanted.file), lines)) {
+    if (psWriteList(psInInstance(*wanted.file), lines, psIsText)) {
         outMsgf(DRM_CMD_FILE_OPEN_ERROR, cmd.name, *wanted.file);
         return false;
     }

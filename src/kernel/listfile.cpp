@@ -1,0 +1,28 @@
+#include "kernel/listfile.h"
+
+#include <algorithm>
+#include <cerrno>
+
+#include "kernel/fmtvol.h"
+#include "platform/file.h"
+
+bool psIsText(std::string_view start)
+{
+    const auto isControl = [](unsigned char one) { return one < ' ' && (one < '\t' || one > '\r'); };
+    return std::none_of(start.begin(), start.end(), isControl);
+}
+
+int psCheckList(const std::string& path, psListStart* isSuch)
+{
+    std::string start;
+    if (const int error = fileReadStart(path, start)) return error;
+    return start.empty() || isSuch(start) ? 0 : EEXIST;
+}
+
+int psWriteList(const std::string& path, std::string_view text, psListStart* isSuch, unsigned mode)
+{
+    const psVolumeName name(path); // a volume that is being made is empty, too
+    if (!name) return EEXIST;
+    const int error = psCheckList(path, isSuch);
+    return error ? error : fileReplace(path, text, mode);
+}
