@@ -2,14 +2,15 @@
 // without a domain or pool only the unrestricted class will do.
 #include "command/admadmin.h"
 #include "command/admdirectory.h"
+#include "command/admmanaged.h"
 #include "command/admremote.h"
 
-// Definitions that a configuration manager sends are applied under this name. Nobody can register or sign on as it.
-static constexpr std::string_view configManager = "$$CONFIG_MANAGER$$";
+// The person at the server, and whoever sends this one its configuration: nobody can take their rights away.
+static bool isBuiltIn(std::string_view name) { return name == serverConsole || name == admConfigManager; }
 
 template <typename Right> static AdmAnswer check(std::string_view name, Right holds)
 {
-    if (name == configManager) return admOk;
+    if (isBuiltIn(name)) return admOk;
     Directory<AdminEntry>::Pointer admin;
     if (const AdmAnswer answer = adminDirectory.look(name, admin)) return answer;
     if (!admin) return admNoAdmin;
@@ -64,7 +65,7 @@ AdmAnswer admAuthOwner(std::string_view name, std::string_view nodeName)
 
 AdmAnswer admGetNodeAuthority(std::string_view name, std::uint32_t nodeId, std::uint16_t& authority)
 {
-    authority = name == configManager ? authSystem | authPolicy : 0;
+    authority = isBuiltIn(name) ? authSystem | authPolicy : 0;
     if (authority) return admOk;
     if (AdmRemote* const server = admRemote()) return server->nodeAuthority(name, nodeId, authority);
     const auto admin = adminDirectory.find(name);

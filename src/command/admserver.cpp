@@ -104,6 +104,8 @@ static void fill(const ServerDefinition& definition, ServerConnect& connect, Ser
     connect.lowAddress = admCut(definition.lowAddress, 32);
     connect.definedBy = admCut(definition.definedBy, 64);
     connect.defined = LocalDate();
+    connect.changedBy.clear();
+    connect.changed.reset();
     connect.url = admCut(definition.url, 200);
     connect.description = admCut(definition.description, 255);
     connect.key = admCut(definition.key, 64);
@@ -113,6 +115,7 @@ static void fill(const ServerDefinition& definition, ServerConnect& connect, Ser
     info.resets = static_cast<std::uint8_t>((definition.keyReset ? resetServerKey : 0) |
                                             (definition.nodeKeyReset ? resetNodeKey : 0));
     info.isLocked = definition.isLocked;
+    info.mayBeReplaced = 1;
     if (!info.lastAccess) info.lastAccess = connect.defined;
 }
 

@@ -66,8 +66,15 @@ int ccAddObject(tmTxnDesc* txn, const ProfileObject& object)
 
 int ccRemoveObject(tmTxnDesc* txn, const ProfileObject& object)
 {
-    const int rc = profileObjects.remove(txn, object);
-    return rc ? rc : objectProfiles.remove(txn, {object.manager, object.name, object.type, object.profile});
+    int rc = profileObjects.remove(txn, object);
+    if (!rc) rc = objectProfiles.remove(txn, {object.manager, object.name, object.type, object.profile});
+    return rc == tbNotFound && object.hasLeft() ? int{tbOk} : rc;
+}
+
+int ccNoteLeft(tmTxnDesc* txn, ProfileObject object)
+{
+    object.version = ProfileObject::left;
+    return profileObjects.insert(txn, object);
 }
 
 int ccDeleteProfile(tmTxnDesc* txn, const std::string& manager, const std::string& profile)
@@ -92,16 +99,27 @@ static int profilesWith(tmTxnDesc* txn, const std::string& manager, CcType type,
 int ccManagingProfiles(tmTxnDesc* txn, CcType type, const std::string& name, std::vector<std::string>& found)
 {
     CcRole role;
+    bool isFrom = false;
     std::vector<std::string> all;
     if (const int rc = ccReadRole(txn, role); rc || role.manager.empty()) return rc;
-    if (const int rc = profilesWith(txn, role.manager, type, name, all)) return rc;
+    if (const int rc = profilesWith(txn, role.manager, type, name, all); rc || all.empty()) return rc;
+    if (const int rc = ccIsFromManager(txn, type, name, isFrom); rc || !isFrom) return rc;
     for (const std::string& profile : all) {
         Subscription subscription{role.manager, ccLocalServer, profile};
         const int rc = subscriptions.fetch(txn, subscription);
         if (rc && rc != tbNotFound) return rc;
-        if (!rc && subscription.version) found.push_back(profile);
+        if (!rc) found.push_back(profile);
     }
     return tbOk;
+}
+
+int ccNamingProfiles(tmTxnDesc* txn, CcType type, const std::string& name, std::vector<std::string>& found)
+{
+    std::vector<std::string> withAll;
+    int rc = profilesWith(txn, ccLocalServer, type, name, found);
+    if (!rc) rc = profilesWith(txn, ccLocalServer, type, ccAllObjects, withAll);
+    for (const std::string& profile : withAll) std::erase(found, profile);
+    return rc;
 }
 
 int ccChangeObject(tmTxnDesc* txn, CcType type, const std::string& name, CcChange change)

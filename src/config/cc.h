@@ -29,6 +29,8 @@ struct CcRole {
                                 std::vector<ProfileObject>& found);
 [[nodiscard]] int ccAddObject(tmTxnDesc* txn, const ProfileObject& object);    // tbExists
 [[nodiscard]] int ccRemoveObject(tmTxnDesc* txn, const ProfileObject& object); // tbNotFound
+// It is managed no longer, but each refresh tries again to delete it.
+[[nodiscard]] int ccNoteLeft(tmTxnDesc* txn, ProfileObject object);
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
@@ -39,5 +41,8 @@ enum class CcChange { defined, updated, deleted };
 // The profiles by which this server has got it; none: it is its own.
 [[nodiscard]] int ccManagingProfiles(tmTxnDesc* txn, CcType type, const std::string& name,
                                      std::vector<std::string>& found);
+// The profiles of this configuration manager that name it; none of those that have all of its type.
+[[nodiscard]] int ccNamingProfiles(tmTxnDesc* txn, CcType type, const std::string& name,
+                                   std::vector<std::string>& found);
 // All objects of the type that exist here.
 [[nodiscard]] int ccListExisting(tmTxnDesc* txn, CcType type, std::vector<std::string>& names);

@@ -113,7 +113,7 @@ void ProfileAudit::checkObjects()
                 tables.remove(profileObjects, object);
             continue;
         }
-        if (!tables.find(objectProfiles, back) && !tables.hasFailed() &&
+        if (!object.hasLeft() && !tables.find(objectProfiles, back) && !tables.hasFailed() &&
             control.found(CC_AUD_MISSING_PROFASSOC, CC_AUD_MISSING_PROFASSOC_FIX))
             tables.insert(objectProfiles, back);
         if (isOwn) highest[object.profile] = std::max(highest[object.profile], object.version);

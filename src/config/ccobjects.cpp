@@ -9,14 +9,11 @@
 #include "command/admadmin.h"
 #include "command/admlock.h"
 #include "command/admsettings.h"
-#include "messages/policy.h"
-#include "messages/schedule.h"
-#include "output/outmsg.h"
 #include "policy/pmmanaged.h"
 #include "schedule/csplan.h"
 #include "session/verbs/verbs.h"
 
-static constexpr const char* byManager = pmConfigManager;
+static constexpr const char* byManager = admConfigManager;
 
 template <typename Row> static int listNames(tmTxnDesc* txn, const Table<Row>& table, std::vector<std::string>& names)
 {
@@ -27,6 +24,20 @@ template <typename Row> static int listNames(tmTxnDesc* txn, const Table<Row>& t
 template <auto& table> static int listOf(tmTxnDesc* txn, std::vector<std::string>& names)
 {
     return listNames(txn, table, names);
+}
+
+template <typename Row>
+static int readChanger(tmTxnDesc* txn, const Table<Row>& table, std::string Row::*changedBy, Row row,
+                       std::string& changer)
+{
+    const int rc = table.fetch(txn, row);
+    if (!rc) changer = row.*changedBy;
+    return rc == tbNotFound ? int{tbOk} : rc;
+}
+template <auto& table, auto changedBy>
+static int changerOf(tmTxnDesc* txn, const std::string& name, std::string& changer)
+{
+    return readChanger(txn, table, changedBy, {name}, changer);
 }
 
 static std::string textOf(const CcReceived& object, std::string_view field) { return object.from.fromTarget(field); }
@@ -113,7 +124,6 @@ static AdmAnswer takeAdmin(CcReceived& object, const Verb& verb)
 {
     if (verb.code() == VB_AdminPolicyAuth || verb.code() == VB_AdminStorageAuth) {
         const bool isPolicy = verb.code() == VB_AdminPolicyAuth;
-        const auto admin = adminDirectory.find(object.name);
         Administrator row{object.name};
         if (const int rc = administrators.fetch(object.txn, row)) return admAnswerOfTable(rc);
         const ScopedHolder right{row.id, textOf(object, verb[vb::AdminPolicyAuth::domain]), LocalDate(), byManager};
@@ -130,7 +140,7 @@ static AdmAnswer takeAdmin(CcReceived& object, const Verb& verb)
     if (!isNew && !isSystem) { // nobody else may be left who could give it back
         bool isLast = false;
         if (const AdmAnswer answer = admAreLastSystemAdmins(object.txn, {object.name}, isLast)) return answer;
-        object.isKept = isLast;
+        if (isLast) object.fate = ccLastSystemAdmin;
         if (isLast) return admOk;
     }
     row.name = object.name;
@@ -154,17 +164,13 @@ static AdmAnswer takeAdmin(CcReceived& object, const Verb& verb)
     return admAnswerOfTable(rc);
 }
 
-static AdmAnswer removeAdmin(tmTxnDesc* txn, const std::string& name, bool& isKept)
+static AdmAnswer removeAdmin(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
 {
     Administrator row;
-    if (const AdmAnswer answer = admLockAdmin(txn, name, row)) return answer == admNoAdmin ? admOk : answer;
-    if (const AdmAnswer answer = admAreLastSystemAdmins(txn, {name}, isKept); answer || isKept) return answer;
-    bool isFree = false;
-    if (const AdmAnswer answer = admReserveAdmin(txn, name, isFree)) return answer;
-    isKept = !isFree;
-    if (isKept) return admOk;
-    if (const AdmAnswer answer = admRemoveAdminTraces(txn, row)) return answer;
-    return admAnswerOfTable(administrators.remove(txn, row));
+    if (!ccReplaces(reason)) return admDeleteAdminObj(txn, name, reason, fate);
+    const AdmAnswer answer = admLockAdmin(txn, name, row);
+    fate = answer == admNoAdmin ? ccAbsent : ccGone;
+    return answer == admNoAdmin ? admOk : answer;
 }
 
 // ---- Schedules -----------------------------------------------------------------------------------------------------
@@ -251,7 +257,6 @@ static Schedule readSchedule(const CcReceived& object, const ScheduleForm& form,
     row.dayOfWeek = verb[form.dayOfWeek];
     row.objects = textOf(object, verb[form.objects]);
     row.action = ScheduleAction::serverCommand;
-    row.changed = LocalDate();
     row.changedBy = byManager;
     const bool hasSets = form.code == VB_ScheduleDefEnh || form.code == VB_AdminScheduleDefEnh;
     if (!isOfServer) {
@@ -280,37 +285,52 @@ static int sendServerSchedule(tmTxnDesc* txn, SESSDESC& sess, const std::string&
     return schedules.fetch(txn, row) ? -1 : sendSchedule(sess, row, csIsActive(txn, name));
 }
 
-// An active one that somebody here has defined goes on as it is.
+// One that comes as it is already keeps its date: nothing is shown of what it did before.
+static AdmAnswer putSchedule(tmTxnDesc* txn, Schedule row)
+{
+    Schedule old{row.domain, row.name};
+    if (const AdmAnswer answer = csLockSchedule(txn, row.domain, row.name)) return answer;
+    int rc = schedules.fetch(txn, old);
+    row.changed = old.changed;
+    if (!rc && row == old) return admOk;
+    row.changed = LocalDate();
+    if (rc) return admAnswerOfTable(rc == tbNotFound ? schedules.insert(txn, row) : rc);
+    rc = schedules.replace(txn, row);
+    return admAnswerOfTable(rc ? rc : csPlanAnew(txn, row)); // its nodes here stay
+}
+
+static int changerOfSchedule(tmTxnDesc* txn, const std::string& name, std::string& changer)
+{
+    return readChanger(txn, schedules, &Schedule::changedBy, {csServerDomain, name}, changer);
+}
+
+// Whether it runs, each server decides, until the configuration manager thinks otherwise than before.
 static AdmAnswer takeServerSchedule(CcReceived& object, const Verb& verb)
 {
     const ScheduleForm* const form = formOf(verb.code());
     if (!object.isFirst || !form || form < &forms[2]) return admNoRow;
-    const Schedule row = readSchedule(object, *form, verb);
-    Schedule old{row.domain, row.name};
-    if (const AdmAnswer answer = csLockSchedule(object.txn, row.domain, row.name)) return answer;
-    int rc = schedules.fetch(object.txn, old);
-    if (!rc) {
-        object.isKept = !object.isManaged && csIsActive(object.txn, row.name);
-        if (object.isKept) {
-            object.news.push_back([name = row.name] { outMsgf(CC_LOCAL_ACTIVE_ADMIN_SCHED, name); });
-            return admOk;
-        }
-        rc = csDeleteSchedule(object.txn, old);
-    }
-    if (!rc || rc == tbNotFound) rc = schedules.insert(object.txn, row);
-    std::vector<std::uint32_t> added;
     const bool isActive = verb[form->code == VB_AdminScheduleDef ? Server::active : ServerSets::active] == 1;
-    if (!rc && isActive) rc = csAddAssociations(object.txn, row, {csServerNode}, byManager, added);
+    Schedule row = readSchedule(object, *form, verb), old{row.domain, row.name};
+    row.options = isActive ? "ACTIVE" : "";
+    int rc = schedules.fetch(object.txn, old);
+    const bool isNews = rc || old.options != row.options;
+    if (const AdmAnswer answer = putSchedule(object.txn, row); answer || !isNews) return answer;
+    std::vector<std::uint32_t> changed;
+    rc = isActive ? csAddAssociations(object.txn, row, {csServerNode}, byManager, changed)
+                  : csRemoveAssociations(object.txn, row, {csServerNode}, changed);
     return admAnswerOfTable(rc);
 }
 
-static AdmAnswer removeServerSchedule(tmTxnDesc* txn, const std::string& name, bool& isKept)
+static AdmAnswer removeServerSchedule(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
 {
     Schedule row{csServerDomain, name};
     if (const AdmAnswer answer = csLockSchedule(txn, row.domain, name)) return answer;
-    if (const int rc = schedules.fetch(txn, row)) return rc == tbNotFound ? admOk : admAnswerOfTable(rc);
-    isKept = csIsActive(txn, name);
-    return isKept ? admOk : admAnswerOfTable(csDeleteSchedule(txn, row));
+    const int rc = schedules.fetch(txn, row);
+    fate = rc ? ccAbsent : ccGone;
+    if (rc) return rc == tbNotFound ? admOk : admAnswerOfTable(rc);
+    if (reason == CcDeletion::replacesManaged) return admOk;
+    if (csIsActive(txn, name)) fate = ccInUse;
+    return fate ? admOk : admAnswerOfTable(csDeleteSchedule(txn, row));
 }
 
 // ---- Domains -------------------------------------------------------------------------------------------------------
@@ -324,35 +344,17 @@ static int sendDomain(tmTxnDesc* txn, SESSDESC& sess, const std::string& name)
     return rc ? -1 : 0;
 }
 
-// Nodes here keep the schedules that they have, as long as the domain has them.
-static AdmAnswer takeClientSchedule(CcReceived& object, const ScheduleForm& form, const Verb& verb)
-{
-    Schedule row = readSchedule(object, form, verb), old{row.domain, row.name};
-    if (const AdmAnswer answer = csLockSchedule(object.txn, row.domain, row.name)) return answer;
-    int rc = schedules.fetch(object.txn, old);
-    if (rc && rc != tbNotFound) return admAnswerOfTable(rc);
-    const bool isNew = rc == tbNotFound;
-    rc = isNew ? schedules.insert(object.txn, row) : schedules.replace(object.txn, row);
-    return admAnswerOfTable(rc || isNew ? rc : csPlanAnew(object.txn, row));
-}
-
 static AdmAnswer takeDomain(CcReceived& object, const Verb& verb)
 {
     if (const ScheduleForm* const form = formOf(verb.code()); form && form < &forms[2] && !object.isFirst) {
         object.received.insert(textOf(object, verb[form->name]));
-        return takeClientSchedule(object, *form, verb);
+        return putSchedule(object.txn, readSchedule(object, *form, verb));
     }
     switch (verb.code()) {
     case VB_DomainDef:
     case VB_DomainDefV2:
-    case VB_DomainDefV3: {
-        ManagedDomain state{object.isManaged};
-        if (!object.isFirst) return admNoRow;
-        const AdmAnswer answer = pmAddManagedDomain(object.txn, pmReadDomain(object.from, verb), state);
-        object.isKept = state.isKept;
-        if (state.news) object.news.push_back([news = *state.news, name = object.name] { outMsgf(news, name); });
-        return answer;
-    }
+    case VB_DomainDefV3:
+        return object.isFirst ? pmAddManagedDomain(object.txn, pmReadDomain(object.from, verb)) : admNoRow;
     case VB_PolicySetDef:
         return pmAddManagedPolicySet(object.txn, pmReadSet(object.from, verb));
     case VB_MgmtClassDef:
@@ -378,17 +380,16 @@ static AdmAnswer endDomain(CcReceived& object)
     return admAnswerOfTable(rc);
 }
 
-static AdmAnswer removeDomain(tmTxnDesc* txn, const std::string& name, bool& isKept)
-{
-    ManagedDomain state{true};
-    const AdmAnswer answer = pmDeleteManagedDomain(txn, name, state);
-    isKept = state.isKept;
-    return answer == admNoDomain ? admOk : answer;
-}
-
 // ---- Scripts -------------------------------------------------------------------------------------------------------
 
 static int listScripts(tmTxnDesc* txn, std::vector<std::string>& names) { return admMatchScripts(txn, {"*"}, names); }
+
+static int changerOfScript(tmTxnDesc* txn, const std::string& name, std::string& changer)
+{
+    int rc;
+    for (const StoredCommand& row : storedCommands.scan(txn, rc, name)) changer = row.changedBy;
+    return rc;
+}
 
 static int sendScript(tmTxnDesc* txn, SESSDESC& sess, const std::string& name)
 {
@@ -405,16 +406,8 @@ static int sendScript(tmTxnDesc* txn, SESSDESC& sess, const std::string& name)
 static AdmAnswer takeScript(CcReceived& object, const Verb& verb)
 {
     if (verb.code() != VB_ScriptDef) return admNoRow;
-    const ScriptDeletion reason = object.isManaged ? ScriptDeletion::replacesManaged : ScriptDeletion::replacesLocal;
-    if (object.isFirst)
-        if (const AdmAnswer answer = admDeleteScriptObj(object.txn, object.name, reason)) return answer;
     return admAddScriptLine(object.txn, object.name, verb[vb::ScriptDef::line],
                             textOf(object, verb[vb::ScriptDef::command]));
-}
-
-static AdmAnswer removeScript(tmTxnDesc* txn, const std::string& name, bool&)
-{
-    return admDeleteScriptObj(txn, name, ScriptDeletion::leftProfile);
 }
 
 // ---- Option sets ---------------------------------------------------------------------------------------------------
@@ -479,16 +472,19 @@ static AdmAnswer takeOptionSet(CcReceived& object, const Verb& verb)
 }
 
 // Nodes can name it: it stays for them.
-static AdmAnswer removeOptionSet(tmTxnDesc* txn, const std::string& name, bool& isKept)
+static AdmAnswer removeOptionSet(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
 {
+    OptionSet set{name};
     if (const AdmAnswer answer = admLock(txn, AdmLock::optionSet, name)) return answer;
-    int rc;
+    int rc = optionSets.fetch(txn, set);
+    fate = rc ? ccAbsent : ccGone;
+    if (rc) return rc == tbNotFound ? admOk : admAnswerOfTable(rc);
+    if (ccReplaces(reason)) return admOk;
     for (const Node& node : nodes.scan(txn, rc))
-        if (node.optionSet == name) isKept = true;
-    if (rc || isKept) return admAnswerOfTable(rc);
-    if ((rc = dropOptions(txn, name))) return admAnswerOfTable(rc);
-    rc = optionSets.remove(txn, {name});
-    return rc == tbNotFound ? admOk : admAnswerOfTable(rc);
+        if (node.optionSet == name) fate = ccInUse;
+    if (rc || fate) return admAnswerOfTable(rc);
+    rc = dropOptions(txn, name);
+    return admAnswerOfTable(rc ? rc : optionSets.remove(txn, set));
 }
 
 // ---- Servers and their groups --------------------------------------------------------------------------------------
@@ -506,15 +502,20 @@ static int sendServer(tmTxnDesc* txn, SESSDESC& sess, const std::string& name)
     return SmSendVerb(sess, verb.set(password, secret.text).set(url, row.url).set(description, row.description));
 }
 
-// One that somebody here has defined stays, such as the configuration manager.
+static int changerOfServer(tmTxnDesc* txn, const std::string& name, std::string& changer)
+{
+    ServerConnect row{name};
+    const int rc = serverConnects.fetch(txn, row);
+    if (!rc) changer = row.changedBy.empty() ? row.definedBy : row.changedBy;
+    return rc == tbNotFound ? int{tbOk} : rc;
+}
+
 static AdmAnswer takeServer(CcReceived& object, const Verb& verb)
 {
     using namespace vb::ServerDef;
     if (verb.code() != VB_ServerDef || !object.isFirst) return admNoRow;
     const bool exists = serverDirectory.find(object.name) != nullptr;
     if (object.name == admGetServerName()) return admOk; // it needs no definition of itself
-    object.isKept = exists && !object.isManaged;
-    if (object.isKept) return admOk;
     ServerDefinition definition;
     if (exists) {
         if (const AdmAnswer answer = admLookupServer(object.name, definition)) return answer;
@@ -534,16 +535,9 @@ static AdmAnswer takeServer(CcReceived& object, const Verb& verb)
     return answer;
 }
 
-static AdmAnswer removeServer(tmTxnDesc* txn, const std::string& name, bool& isKept)
+static AdmAnswer removeServer(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
 {
-    ServerInfo info{name};
-    if (const AdmAnswer answer = admLock(txn, AdmLock::server, name)) return answer;
-    const int found = serverInfos.fetch(txn, info);
-    if (found) return found == tbNotFound ? admOk : admAnswerOfTable(found);
-    isKept = serverDirectory.usesOf(name) || !info.nodeName.empty(); // it can hold volumes of this one
-    if (isKept) return admOk;
-    const int rc = serverInfos.remove(txn, info);
-    return admAnswerOfTable(rc ? rc : serverConnects.remove(txn, {name}));
+    return name == admGetServerName() ? admOk : admDeleteServerObj(txn, name, reason, fate); // see above
 }
 
 static int membersOf(tmTxnDesc* txn, const std::string& group, std::vector<ServerGroupMember>& found)
@@ -570,16 +564,6 @@ static int sendGroup(tmTxnDesc* txn, SESSDESC& sess, const std::string& name)
     return 0;
 }
 
-static int dropGroup(tmTxnDesc* txn, const std::string& name)
-{
-    std::vector<ServerGroupMember> members;
-    int rc = membersOf(txn, name, members);
-    for (const ServerGroupMember& row : members)
-        if (!rc) rc = serverGroupMembers.remove(txn, row);
-    if (!rc) rc = serverGroups.remove(txn, {name});
-    return rc == tbNotFound ? int{tbOk} : rc;
-}
-
 static AdmAnswer takeGroup(CcReceived& object, const Verb& verb)
 {
     const Date now = LocalDate();
@@ -587,18 +571,21 @@ static AdmAnswer takeGroup(CcReceived& object, const Verb& verb)
         return admAnswerOfTable(serverGroupMembers.insert(
             object.txn, {object.name, textOf(object, verb[vb::SrvGroupMemberDef::member]), now, byManager}));
     if (verb.code() != VB_SrvGroupDef || !object.isFirst) return admNoRow;
-    if (const AdmAnswer answer = admLock(object.txn, AdmLock::server, object.name)) return answer;
-    object.isKept = serverDirectory.find(object.name) != nullptr; // a name is that of a server or of a group
-    if (object.isKept) return admOk;
-    if (const int rc = dropGroup(object.txn, object.name)) return admAnswerOfTable(rc);
     return admAnswerOfTable(serverGroups.insert(
         object.txn, {object.name, textOf(object, verb[vb::SrvGroupDef::description]), now, byManager}));
 }
 
-static AdmAnswer removeGroup(tmTxnDesc* txn, const std::string& name, bool&)
+// The configuration manager can have given a server's name to a group.
+static AdmAnswer removeGroup(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
 {
-    if (const AdmAnswer answer = admLock(txn, AdmLock::server, name)) return answer;
-    return admAnswerOfTable(dropGroup(txn, name));
+    bool isFrom = false;
+    CcFate ofServer = ccInUse;
+    if (const AdmAnswer answer = admDeleteServerGroupObj(txn, name, reason, fate); answer || fate != ccNameTaken)
+        return answer;
+    if (const int rc = ccIsFromManager(txn, CcType::server, name, isFrom); rc || !isFrom) return admAnswerOfTable(rc);
+    const AdmAnswer answer = admDeleteServerObj(txn, name, CcDeletion::leftProfile, ofServer);
+    if (!ofServer) fate = ccAbsent;
+    return answer;
 }
 
 // ---- All of them ---------------------------------------------------------------------------------------------------
@@ -606,12 +593,25 @@ static AdmAnswer removeGroup(tmTxnDesc* txn, const std::string& name, bool&)
 const CcObjectKind& ccObjectKind(CcType type)
 {
     static constexpr CcObjectKind kinds[] = {
-        {CcType::administrator, listAdmins, sendAdmin, takeAdmin, removeAdmin},
-        {CcType::domain, listOf<policyDomains>, sendDomain, takeDomain, removeDomain, endDomain},
-        {CcType::adminSchedule, listServerSchedules, sendServerSchedule, takeServerSchedule, removeServerSchedule},
-        {CcType::script, listScripts, sendScript, takeScript, removeScript},
-        {CcType::optionSet, listOf<optionSets>, sendOptionSet, takeOptionSet, removeOptionSet},
-        {CcType::server, listOf<serverConnects>, sendServer, takeServer, removeServer},
-        {CcType::serverGroup, listOf<serverGroups>, sendGroup, takeGroup, removeGroup}};
+        {CcType::administrator, listAdmins, changerOf<administrators, &Administrator::registeredBy>, sendAdmin,
+         removeAdmin, takeAdmin},
+        {CcType::domain, listOf<policyDomains>, changerOf<policyDomains, &PolicyDomain::changedBy>, sendDomain,
+         pmDeleteManagedDomain, takeDomain, endDomain},
+        {CcType::adminSchedule, listServerSchedules, changerOfSchedule, sendServerSchedule, removeServerSchedule,
+         takeServerSchedule},
+        {CcType::script, listScripts, changerOfScript, sendScript, admDeleteScriptObj, takeScript},
+        {CcType::optionSet, listOf<optionSets>, changerOf<optionSets, &OptionSet::changedBy>, sendOptionSet,
+         removeOptionSet, takeOptionSet},
+        {CcType::server, listOf<serverConnects>, changerOfServer, sendServer, removeServer, takeServer},
+        {CcType::serverGroup, listOf<serverGroups>, changerOf<serverGroups, &ServerGroup::changedBy>, sendGroup,
+         removeGroup, takeGroup}};
     return kinds[static_cast<std::size_t>(type) - 1];
+}
+
+int ccIsFromManager(tmTxnDesc* txn, CcType type, const std::string& name, bool& isFrom)
+{
+    std::string changer;
+    const int rc = ccObjectKind(type).findChanger(txn, name, changer);
+    isFrom = changer == admConfigManager;
+    return rc;
 }

@@ -2,10 +2,10 @@
 // one takes them over. There the new object takes the place of the one with its name.
 #pragma once
 
-#include <functional>
 #include <set>
 #include <vector>
 
+#include "command/admmanaged.h"
 #include "config/cctables.h"
 #include "session/signon/outbound.h"
 
@@ -13,21 +13,31 @@ struct CcReceived { // an object that is being taken over, piece by piece
     tmTxnDesc* txn = nullptr;
     const SmServSess& from;
     std::string name{};
-    bool isManaged = false;                    // the one that is here came with a profile, too
-    bool isFirst = true;                       // piece
-    std::set<std::string> received{};          // schedules of a domain
-    bool isKept = false;                       // the one that is here cannot go; what still comes is passed over
-    std::vector<std::function<void()>> news{}; // to be told when it lasts
+    bool isFirst = true;              // piece
+    std::set<std::string> received{}; // schedules of a domain
+    CcFate fate = ccAbsent;           // of the one that is here; when it stays, what still comes is passed over
 };
 
 struct CcObjectKind {
     CcType type;
-    int (*list)(tmTxnDesc* txn, std::vector<std::string>& names); // that exist here; TbRc
+    int (*list)(tmTxnDesc* txn, std::vector<std::string>& names);                      // that exist here; TbRc
+    int (*findChanger)(tmTxnDesc* txn, const std::string& name, std::string& changer); // the last one; TbRc
     // Its definition; 0, or -1: it cannot be read, or the session is lost.
     int (*send)(tmTxnDesc* txn, SESSDESC& sess, const std::string& name);
+    // Also before a new one comes, which may then take the place of what is left.
+    AdmAnswer (*remove)(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate);
     AdmAnswer (*take)(CcReceived& object, const Verb& verb); // one piece; admNoRow: it makes no sense here
-    // One that came with a profile, which has it no longer. isKept: it is still needed.
-    AdmAnswer (*remove)(tmTxnDesc* txn, const std::string& name, bool& isKept);
-    AdmAnswer (*end)(CcReceived& object) = nullptr; // behind its last piece
+    AdmAnswer (*end)(CcReceived& object) = nullptr;          // behind its last piece
 };
 const CcObjectKind& ccObjectKind(CcType type);
+
+// Whether it came from a configuration manager and nobody here has changed it since.
+[[nodiscard]] int ccIsFromManager(tmTxnDesc* txn, CcType type, const std::string& name, bool& isFrom); // TbRc
+
+// No stream: to the server's log.
+void ccTellFate(outStreamDesc* out, CcType type, CcDeletion reason, CcFate fate, const std::string& name);
+void ccTellFailure(outStreamDesc* out, AdmAnswer answer, const std::string& name);
+
+// An object that a profile has lost, or with it: it goes, unless another profile has it or it is this server's own.
+// False: it stays, after a message.
+[[nodiscard]] bool ccDropObject(outStreamDesc* out, const ProfileObject& object, CcDeletion reason);

@@ -46,8 +46,10 @@ extern const Table<Profile> profiles;
 struct ProfileObject {
     std::string manager = ccLocalServer, profile{};
     CcType type = CcType::administrator;
-    std::string name{};        // the key, up to here
-    std::uint64_t version = 0; // of the profile when it changed last; of one from elsewhere 0
+    std::string name{};                      // the key, up to here
+    std::uint64_t version = 0;               // of the profile when it changed last; of one from elsewhere 0, or:
+    static constexpr std::uint64_t left = 1; // the profile has lost it, but here it is still in use
+    bool hasLeft() const { return manager != ccLocalServer && version == left; }
 };
 extern const Table<ProfileObject> profileObjects;
 

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "command/admsettings.h"
+#include "command/admtxn.h"
 #include "config/ccexchange.h"
 #include "config/ccobjects.h"
 #include "messages/schedule.h"
@@ -28,9 +29,14 @@ public:
 private:
     int askFor();
     int takeProfile(const Verb& offer);
-    int takeObject(const Verb& head, bool& isTaken);
-    int apply(const Profile& profile, bool isWanted);
-    int dropGone(tmTxnDesc* txn, const Profile& profile, bool isWanted);
+    int takeObject(const Profile& profile, const Verb& head, bool& isTaken);
+    int nextPiece(Verb& piece);
+    int passOver();
+    int store(CcReceived& object, AdmCmdTxn& txn, CcType type, bool& isTaken);
+    int takePieces(CcReceived& object, CcType type, CcDeletion reason, AdmAnswer& answer);
+    bool needs(tmTxnDesc* txn, const Profile& profile) const;
+    int apply(Profile profile, bool isWanted, bool isWhole);
+    int dropGone(const Profile& profile);
     int confirm(const Profile& profile, bool isWanted, bool isApplied);
     int finish(const Verb& end);
     Verb next();
@@ -39,7 +45,7 @@ private:
     const std::string manager;
     std::set<std::string> offered;
     std::set<std::pair<CcType, std::string>> objects; // of the profile that is coming
-    std::vector<ProfileObject> gone;                  // those that it has no longer
+    std::vector<ProfileObject> left;                  // that it has lost, and that are still in use here
     bool isLocked = false;
 };
 } // namespace
@@ -82,85 +88,119 @@ int Refresh::askFor()
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-// All up to the end of the object is read, whatever becomes of it.
-int Refresh::takeObject(const Verb& head, bool& isTaken)
+// None: the object has ended.
+int Refresh::nextPiece(Verb& piece)
 {
-    const std::uint16_t sent = head[vb::AssocObject::objectType];
-    const std::string name = server.fromTarget(head[vb::AssocObject::object]);
-    const bool isKnown = sent < std::size(ccAllTypes);
-    const CcType type = isKnown ? ccAllTypes[sent] : CcType::administrator;
-    if (isKnown) objects.emplace(type, name);
-    isTaken = isKnown;
-    if (!isKnown) outMsgf(CC_OBJECT_NOT_SUPPORTED);
-    tmTxn txn(HERE);
-    CcReceived object{txn, server, name};
-    std::vector<std::string> managing;
-    if (!txn || ccLockUniverse(txn, LockMode::shared) || ccManagingProfiles(txn, type, name, managing))
-        return servFailed;
-    object.isManaged = !managing.empty();
-    for (Verb verb = next();; verb = next()) {
-        if (!verb) return servUnreachable;
-        if (verb.code() == VB_EndRefConfigResp) return breakOff(verb);
-        if (verb.code() == VB_EndAssocObject) break;
-        if (!isTaken || object.isKept) continue;
-        const AdmAnswer answer = ccObjectKind(type).take(object, verb);
-        if (answer == admNoRow) return breakOff(verb);
-        if (answer) return servFailed;
-        object.isFirst = false;
-    }
-    isTaken = isTaken && !object.isKept;
-    if (!isTaken || object.isFirst) return servOk;
-    const auto end = ccObjectKind(type).end;
-    if ((end && end(object)) || txn.end() != tmOk) return servFailed;
-    for (const auto& tell : object.news) tell();
+    piece = next();
+    if (!piece || piece.code() == VB_EndRefConfigResp) return breakOff(piece);
+    if (piece.code() == VB_EndAssocObject) piece = Verb();
     return servOk;
 }
 
-// What the profile has lost goes, unless another one has it as well.
-int Refresh::dropGone(tmTxnDesc* txn, const Profile& profile, bool isWanted)
+int Refresh::passOver()
 {
-    std::vector<ProfileObject> known;
-    int rc = ccListObjects(txn, manager, profile.name, known);
-    for (const ProfileObject& object : known) {
-        if (rc || objects.contains({object.type, object.name})) continue;
-        rc = ccRemoveObject(txn, object);
-        if (isWanted && object.name != ccAllObjects) gone.push_back(object);
-    }
+    Verb piece;
+    int rc = nextPiece(piece);
+    while (!rc && piece) rc = nextPiece(piece);
     return rc;
 }
 
-static void removeObject(const ProfileObject& object)
+static bool isLeftOut(const CcReceived& object, AdmAnswer answer) { return answer || ccStays(object.fate); }
+
+// All of them are read, whatever becomes of the object.
+int Refresh::takePieces(CcReceived& object, CcType type, CcDeletion reason, AdmAnswer& answer)
 {
-    bool isKept = false;
-    std::vector<std::string> managing;
-    tmTxn txn(HERE);
-    if (!txn || ccLockUniverse(txn, LockMode::shared)) return;
-    if (ccManagingProfiles(txn, object.type, object.name, managing) || !managing.empty()) return;
-    if (!ccObjectKind(object.type).remove(txn, object.name, isKept) && !isKept) (void)txn.end();
+    const CcObjectKind& kind = ccObjectKind(type);
+    for (Verb piece;;) {
+        if (const int rc = nextPiece(piece); rc || !piece) return rc;
+        if (object.isFirst && !isLeftOut(object, answer))
+            answer = kind.remove(object.txn, object.name, reason, object.fate);
+        if (!isLeftOut(object, answer)) answer = kind.take(object, piece);
+        if (answer == admNoRow) return breakOff(piece);
+        object.isFirst = false;
+    }
+}
+
+int Refresh::store(CcReceived& object, AdmCmdTxn& txn, CcType type, bool& isTaken)
+{
+    bool isFrom = false;
+    AdmAnswer answer = admOk;
+    if (ccIsFromManager(txn, type, object.name, isFrom)) return servFailed;
+    const CcDeletion reason = isFrom ? CcDeletion::replacesManaged : CcDeletion::replacesLocal;
+    if (const int rc = takePieces(object, type, reason, answer)) return rc;
+    const auto end = ccObjectKind(type).end;
+    if (end && !object.isFirst && !isLeftOut(object, answer)) answer = end(object);
+    txn.changesDevices = type == CcType::server && !object.isFirst;
+    if (!isLeftOut(object, answer)) answer = admAnswerOfTxn(txn.end());
+    isTaken = !isLeftOut(object, answer);
+    if (answer)
+        ccTellFailure(nullptr, answer, object.name);
+    else
+        ccTellFate(nullptr, type, reason, object.fate, object.name);
+    return servOk;
+}
+
+// A profile can be given up while the refresh runs.
+bool Refresh::needs(tmTxnDesc* txn, const Profile& profile) const
+{
+    Subscription mine{manager, ccLocalServer, profile.name};
+    return subscriptions.fetch(txn, mine) == tbOk && mine.version <= profile.version;
+}
+
+int Refresh::takeObject(const Profile& profile, const Verb& head, bool& isTaken)
+{
+    const std::uint16_t sent = head[vb::AssocObject::objectType];
+    const std::string name = server.fromTarget(head[vb::AssocObject::object]);
+    isTaken = sent < std::size(ccAllTypes);
+    if (!isTaken) outMsgf(CC_OBJECT_NOT_SUPPORTED);
+    if (!isTaken) return passOver();
+    objects.emplace(ccAllTypes[sent], name);
+    AdmCmdTxn txn;
+    if (!txn || ccLockUniverse(txn, LockMode::shared)) return servFailed;
+    if (!needs(txn, profile)) return passOver();
+    CcReceived object{txn, server, name};
+    return store(object, txn, ccAllTypes[sent], isTaken);
+}
+
+// What the profile has lost goes, unless another one has it as well. What is still in use stays among its objects.
+int Refresh::dropGone(const Profile& profile)
+{
+    std::vector<ProfileObject> known;
+    {
+        tmTxn txn(HERE);
+        if (!txn || ccLockUniverse(txn, LockMode::shared)) return servFailed;
+        if (!needs(txn, profile)) return servOk;
+        if (ccListObjects(txn, manager, profile.name, known)) return servFailed;
+    }
+    for (const ProfileObject& object : known)
+        if (object.name != ccAllObjects && !objects.contains({object.type, object.name}))
+            if (!ccDropObject(nullptr, object, CcDeletion::leftProfile)) left.push_back(object);
+    return servOk;
 }
 
 // ---- Profiles ------------------------------------------------------------------------------------------------------
 
-int Refresh::apply(const Profile& profile, bool isWanted)
+// One that lacks something keeps its version, and comes again.
+int Refresh::apply(Profile profile, bool isWanted, bool isWhole)
 {
-    gone.clear();
-    {
-        tmTxn txn(HERE);
-        CcRole role;
-        if (!txn || ccLockUniverse(txn, LockMode::exclusive) || ccReadRole(txn, role)) return servFailed;
-        if (role.manager != manager) return servOk; // its last subscription has been deleted meanwhile
-        int rc = profiles.replace(txn, profile);
-        if (rc == tbNotFound) rc = profiles.insert(txn, profile);
-        for (const auto& [type, name] : objects)
-            if (!rc && (rc = ccAddObject(txn, {manager, profile.name, type, name})) == tbExists) rc = tbOk;
-        if (!rc) rc = dropGone(txn, profile, isWanted);
-        if (!rc && isWanted)
-            rc = subscriptions.replace(txn, {manager, ccLocalServer, profile.name, profile.version, LocalDate()});
-        if (rc == tbNotFound) rc = tbOk; // deleted, too
-        if (rc || txn.end() != tmOk) return servFailed;
-    }
-    for (const ProfileObject& object : gone) removeObject(object);
-    return servOk;
+    tmTxn txn(HERE);
+    CcRole role;
+    if (!txn || ccLockUniverse(txn, LockMode::exclusive) || ccReadRole(txn, role)) return servFailed;
+    if (role.manager != manager) return servOk; // its last subscription has been deleted meanwhile
+    Subscription mine{manager, ccLocalServer, profile.name};
+    int rc = isWanted ? subscriptions.fetch(txn, mine) : int{tbNotFound};
+    if (rc && rc != tbNotFound) return servFailed;
+    isWanted = !rc && mine.version <= profile.version;
+    if (isWanted && !isWhole) profile.version = mine.version;
+    rc = ccDeleteProfile(txn, manager, profile.name);
+    if (!rc || rc == tbNotFound) rc = profiles.insert(txn, profile);
+    for (const auto& [type, name] : objects)
+        if (!rc) rc = ccAddObject(txn, {manager, profile.name, type, name});
+    for (const ProfileObject& object : left)
+        if (!rc) rc = ccNoteLeft(txn, object);
+    if (!rc && isWanted && isWhole)
+        rc = subscriptions.replace(txn, {manager, ccLocalServer, profile.name, profile.version, LocalDate()});
+    return rc || txn.end() != tmOk ? servFailed : servOk;
 }
 
 int Refresh::confirm(const Profile& profile, bool isWanted, bool isApplied)
@@ -175,10 +215,11 @@ int Refresh::takeProfile(const Verb& offer)
 {
     Profile profile{manager, server.fromTarget(offer[vb::ProfileObject::profile]),
                     server.fromTarget(offer[vb::ProfileObject::description]), offer[vb::ProfileObject::profileVersion]};
-    bool isApplied = offer[vb::ProfileObject::locked] != 1, isWanted = offer[vb::ProfileObject::subscribed] == 1;
+    bool isSent = offer[vb::ProfileObject::locked] != 1, isWanted = offer[vb::ProfileObject::subscribed] == 1;
     offered.insert(profile.name);
     objects.clear();
-    if (!isApplied) {
+    left.clear();
+    if (!isSent) {
         isLocked = true;
         outMsgf(CC_REF_PROFILE_IS_LOCKED, profile.name, manager);
     }
@@ -190,32 +231,35 @@ int Refresh::takeProfile(const Verb& offer)
         isWanted = !rc;
         if (isWanted && mine.version > profile.version) {
             outMsgf(CC_UPLEVEL, profile.name, manager);
-            isApplied = false;
+            isSent = false;
         }
     }
+    bool isWhole = true;
     Verb verb = next();
     for (; verb && verb.code() == VB_AssocObject; verb = next()) {
         bool isTaken = false;
-        if (const int rc = takeObject(verb, isTaken)) return rc;
-        isApplied = isApplied && isTaken;
+        if (const int rc = takeObject(profile, verb, isTaken)) return rc;
+        isWhole = isWhole && isTaken;
     }
     if (!verb || verb.code() != VB_EndProfileObject) return breakOff(verb);
-    if (isApplied)
-        if (const int rc = apply(profile, isWanted)) return rc;
-    return confirm(profile, isWanted, isApplied);
+    int rc = isSent && isWanted ? dropGone(profile) : int{servOk};
+    if (isSent && !rc) rc = apply(profile, isWanted, isWhole);
+    if (rc) return rc;
+    return confirm(profile, isWanted, isSent && isWhole);
 }
 
 int Refresh::finish(const Verb& end)
 {
+    static constexpr std::uint16_t skipped = 6; // all else has come
     static constexpr std::pair<std::uint16_t, Message<Text>> reasons[] = {{1, CC_NO_MEMORY},
                                                                           {2, CC_INTERNAL_ERROR},
                                                                           {3, CC_LOCK_CONFLICT},
                                                                           {5, CC_PROTOCOL_ERROR},
-                                                                          {6, CC_OBJECTS_SKIPPED}};
+                                                                          {skipped, CC_OBJECTS_SKIPPED}};
     const std::uint16_t reason = end[vb::EndRefConfigResp::abortCode];
     for (const auto& [code, message] : reasons)
         if (code == reason) outMsgf(message, manager);
-    if (reason) return servFailed;
+    if (reason && reason != skipped) return servFailed;
     std::vector<Profile> all;
     tmTxn txn(HERE);
     if (!txn || ccLockUniverse(txn, LockMode::exclusive)) return servFailed;
@@ -229,8 +273,8 @@ int Refresh::finish(const Verb& end)
         else
             rc = ccDeleteProfile(txn, manager, profile.name);
     }
-    if (!rc && !isLocked) rc = ccWriteSettings(txn, [](CcSettings& row) { row.lastRefresh = LocalDate(); });
-    return rc || txn.end() != tmOk ? servFailed : servOk;
+    if (!rc && !isLocked && !reason) rc = ccWriteSettings(txn, [](CcSettings& row) { row.lastRefresh = LocalDate(); });
+    return rc || txn.end() != tmOk || reason ? servFailed : servOk;
 }
 
 int Refresh::run()

@@ -4,6 +4,7 @@
 #include "admin/nodes/admproxy.h"
 #include "admin/nodes/admrights.h"
 #include "command/admadmin.h"
+#include "command/admmanaged.h"
 #include "command/admsettings.h"
 #include "export/xiexportdefs.h"
 #include "inventory/imfs.h"
@@ -121,7 +122,7 @@ static XiRc putAdmin(XiExport& run, const AdminEntry& entry)
 
 XiRc xiExportAdmins(XiExport& run)
 {
-    static constexpr std::string_view builtIn[] = {serverConsole, "OPEN_REGISTRATION", "$$CONFIG_MANAGER$$"};
+    static constexpr std::string_view builtIn[] = {serverConsole, "OPEN_REGISTRATION", admConfigManager};
     XiRc rc = xiOk;
     bool hasAny = false;
     admForEach(adminDirectory, admNames(run.parms.admins), [&](const AdminEntry& admin) {

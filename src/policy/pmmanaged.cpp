@@ -4,7 +4,6 @@
 
 #include "command/operands.h"
 #include "messages/policy.h"
-#include "messages/schedule.h"
 #include "output/outmsg.h"
 #include "policy/policypools.h"
 
@@ -72,36 +71,42 @@ static AdmAnswer removeDrafts(tmTxnDesc* txn, const PolicyDomain& domain)
     return admOk;
 }
 
-static AdmAnswer makeRoom(tmTxnDesc* txn, PolicyDomain& domain, ManagedDomain& state)
+AdmAnswer pmDeleteManagedDomain(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
+{
+    PolicyDomain domain;
+    const AdmAnswer answer = pmLockDomain(txn, name, domain);
+    fate = answer == admNoDomain ? ccAbsent : ccGone;
+    if (answer) return answer == admNoDomain ? admOk : answer;
+    if (reason == CcDeletion::replacesManaged) return admOk;
+    if (domain.nodeCount) fate = ccInUse;
+    return domain.nodeCount ? admOk : pmDelete(txn, domain);
+}
+
+static AdmAnswer makeRoom(tmTxnDesc* txn, PolicyDomain& domain)
 {
     PolicyDomain old;
     const AdmAnswer answer = pmLockDomain(txn, domain.name, old);
     if (answer) return answer == admNoDomain ? admOk : answer;
-    if (state.isManaged) {
-        domain.nodeCount = old.nodeCount;
-        domain.activatedSet = old.activatedSet;
-        domain.defaultClass = old.defaultClass;
-        domain.defaultClassId = old.defaultClassId;
-        domain.activated = old.activated;
-        return removeDrafts(txn, old);
-    }
-    state.isKept = old.nodeCount != 0;
-    state.news = state.isKept ? CC_LOCAL_DOMAIN_HAS_NODES : CC_LOCAL_DOMAIN_REPLACED;
-    return state.isKept ? admOk : pmDelete(txn, old);
+    domain.nodeCount = old.nodeCount;
+    domain.activatedSet = old.activatedSet;
+    domain.defaultClass = old.defaultClass;
+    domain.defaultClassId = old.defaultClassId;
+    domain.activated = old.activated;
+    return removeDrafts(txn, old);
 }
 
 template <typename Row> static AdmAnswer insert(tmTxnDesc* txn, const Table<Row>& table, Row& row)
 {
     row.changed = LocalDate();
-    row.changedBy = pmConfigManager;
+    row.changedBy = admConfigManager;
     return admAnswerOfTable(table.insert(txn, row));
 }
 
-AdmAnswer pmAddManagedDomain(tmTxnDesc* txn, const ReceivedDomain& received, ManagedDomain& state)
+AdmAnswer pmAddManagedDomain(tmTxnDesc* txn, const ReceivedDomain& received)
 {
     PolicyDomain domain = received.domain;
     if (!isName(domain.name)) return admBadName;
-    if (const AdmAnswer answer = makeRoom(txn, domain, state); answer || state.isKept) return answer;
+    if (const AdmAnswer answer = makeRoom(txn, domain)) return answer;
     if (const AdmAnswer answer = findPools(txn, received, domain.activePools)) return answer;
     return insert(txn, policyDomains, domain);
 }
@@ -131,14 +136,4 @@ AdmAnswer pmAddManagedCopyGroup(tmTxnDesc* txn, CopyGroup group)
     if (const int rc = managementClasses.fetch(txn, owner)) return admAnswerOfTable(rc);
     group.classId = owner.id;
     return insert(txn, copyGroups, group);
-}
-
-AdmAnswer pmDeleteManagedDomain(tmTxnDesc* txn, const std::string& name, ManagedDomain& state)
-{
-    PolicyDomain domain;
-    const AdmAnswer answer = pmLockDomain(txn, name, domain);
-    if (answer) return answer == admNoDomain ? admOk : answer;
-    state.isKept = domain.nodeCount != 0;
-    state.news = state.isKept ? CC_MANAGED_DOMAIN_HAS_NODES : CC_MANAGED_DOMAIN_DELETED;
-    return state.isKept ? admOk : pmDelete(txn, domain);
 }

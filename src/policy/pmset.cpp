@@ -2,6 +2,7 @@
 // of another one in a single transaction: there is no moment without policy.
 #include "policy/pmset.h"
 
+#include "command/admmanaged.h"
 #include "policy/pm_private.h"
 
 AdmAnswer pmLockDomain(tmTxnDesc* txn, std::string_view name, PolicyDomain& domain)
@@ -208,7 +209,7 @@ AdmAnswer pmActivate(tmTxnDesc* txn, PolicyDomain& domain, PolicySet& set, const
     domain.defaultClass = standard.name;
     domain.defaultClassId = standard.id;
     domain.activated = domain.changed = stamp.date;
-    domain.changedBy = stamp.by;
+    if (domain.changedBy != admConfigManager) domain.changedBy = stamp.by; // else it would no longer be managed
     domain.pending.reset();
     rc = policyDomains.remove(txn, domain);
     if (!rc) rc = policyDomains.insert(txn, domain);

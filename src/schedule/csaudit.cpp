@@ -10,6 +10,7 @@
 #include "messages/schedule.h"
 #include "policy/pmtables.h"
 #include "schedule/csplan.h"
+#include "schedule/cswindow.h"
 
 namespace
 {
@@ -86,12 +87,9 @@ static bool correctTimes(Schedule& row)
                              row.dayOfWeek <= csSaturday || isWithin(row.dayOfWeek, csAnyDay, csWeekend) ||
                                  (row.dayOfWeek == csDaysBySets && hasSets),
                              std::uint32_t{csAnyDay});
-    const bool hasWindow = isWithin(static_cast<std::uint32_t>(row.durationUnits), static_cast<std::uint32_t>(minutes),
-                                    static_cast<std::uint32_t>(days)) ||
-                           (row.durationUnits == indefinite && !row.isEnhanced());
+    const bool hasWindow = row.durationUnits <= days || (row.durationUnits == indefinite && !row.isEnhanced());
     const bool hasPeriod = row.isEnhanced() || row.periodUnits == once ||
-                           isWithin(static_cast<std::uint32_t>(row.periodUnits), static_cast<std::uint32_t>(hours),
-                                    static_cast<std::uint32_t>(years));
+                           (row.periodUnits <= years && row.periodUnits != minutes && hasWindow && csFitsPeriod(row));
     if (hasWindow && hasPeriod) return isChanged;
     row.duration = standard.duration;
     row.durationUnits = standard.durationUnits;
@@ -159,11 +157,12 @@ void ScheduleAudit::checkEvent(const ScheduleEvent& event)
 {
     const auto isGood = [](const std::optional<Date>& date) { return !date || IsValidDate(*date, true, true); };
     const std::string node = event.node == csServerNode ? "(ADMIN)" : admNodeNameForId(event.node);
-    if (IsValidDate(event.start) && isGood(event.begun) && isGood(event.completed) && isGood(event.deadline) &&
-        !node.empty())
+    if (node.empty()) { // older versions kept them when the node was removed
+        if (control.fix) tables.remove(scheduleEvents, event);
         return;
-    const std::string shown = node.empty() ? "(nodeId=" + std::to_string(event.node) + ")" : node;
-    outMsgf(control.fix ? CS_AUDIT_BAD_SCHED_EVENT_FIX : CS_AUDIT_BAD_SCHED_EVENT, shown, event.domain, event.schedule);
+    }
+    if (IsValidDate(event.start) && isGood(event.begun) && isGood(event.completed) && isGood(event.deadline)) return;
+    outMsgf(control.fix ? CS_AUDIT_BAD_SCHED_EVENT_FIX : CS_AUDIT_BAD_SCHED_EVENT, node, event.domain, event.schedule);
     (control.fix ? control.corrections : control.faults)++;
     if (control.fix) tables.remove(scheduleEvents, event);
 }

@@ -150,21 +150,16 @@ static int endCommand(const PendingEntry& entry, int result)
     return rc ? rc : txn.end() == tmOk ? int{tbOk} : int{tbInUse};
 }
 
-static bool isRegistered(const std::string& administrator)
-{
-    return administrator == serverConsole || adminDirectory.find(administrator);
-}
-
 static void CsRunCmdThread(const PendingEntry& entry)
 {
     const RunningCommand runs(entry.schedule);
     Schedule schedule;
     if (!beginCommand(entry, schedule)) return;
     int result = RC_INVADMIN;
-    if (isRegistered(schedule.changedBy))
-        result = SmRunSchedCommand({schedule.name, schedule.changedBy, schedule.objects});
-    else
+    if (admAuthSystem(schedule.changedBy) == admNoAdmin)
         outMsgf(ADM_ADMIN_NOT_REGISTERED, schedule.changedBy);
+    else
+        result = SmRunSchedCommand({schedule.name, schedule.changedBy, schedule.objects});
     tellFailure(entry, endCommand(entry, result));
 }
 

@@ -132,8 +132,18 @@ AdmAnswer csDeleteNodeAssocs(tmTxnDesc* txn, std::uint32_t node, const std::stri
     for (const Schedule& schedule : schedules.scan(txn, rc, domain)) all.push_back(schedule);
     for (const Schedule& schedule : all)
         if (!rc) rc = csRemoveAssociations(txn, schedule, {node}, removed);
+    return admAnswerOfTable(rc);
+}
+
+int csForgetNode(tmTxnDesc* txn, std::uint32_t node)
+{
+    std::vector<ScheduleEvent> events;
+    int rc;
+    for (const ScheduleEvent& event : scheduleEvents.scan(txn, rc, node)) events.push_back(event);
+    for (const ScheduleEvent& event : events)
+        if (!rc) rc = scheduleEvents.remove(txn, event);
     if (!rc) rc = promptAddresses.remove(txn, {node});
-    return rc == tbNotFound ? admOk : admAnswerOfTable(rc);
+    return rc == tbNotFound ? int{tbOk} : rc;
 }
 
 // ---- Schedules -----------------------------------------------------------------------------------------------------
@@ -156,6 +166,15 @@ AdmAnswer csDeleteDomainSchedules(tmTxnDesc* txn, const std::string& domain)
         if (!rc) rc = csDeleteSchedule(txn, schedule);
     }
     return admAnswerOfTable(rc);
+}
+
+int csFindOwned(tmTxnDesc* txn, const std::string& admin, std::string& found)
+{
+    int rc;
+    for (const Schedule& schedule : schedules.scan(txn, rc, csServerDomain))
+        if (schedule.changedBy == admin && csIsActive(txn, schedule.name))
+            found += (found.empty() ? "" : ", ") + schedule.name;
+    return rc;
 }
 
 AdmAnswer csRenameOwner(tmTxnDesc* txn, const std::string& name, const std::string& newName)

@@ -30,8 +30,13 @@ bool csIsActive(tmTxnDesc* txn, const std::string& schedule); // of a command of
 
 [[nodiscard]] int csDeleteSchedule(tmTxnDesc* txn, const Schedule& schedule); // with all that belongs to it
 
+// The names of the active commands of the server that run with this administrator's rights.
+[[nodiscard]] int csFindOwned(tmTxnDesc* txn, const std::string& admin, std::string& found); // TbRc
 // Commands of the server follow the administrator with whose rights they run to his new name.
 [[nodiscard]] AdmAnswer csRenameOwner(tmTxnDesc* txn, const std::string& name, const std::string& newName);
+
+// Behind its last domain: where a node wants to be called, and what it has done.
+[[nodiscard]] int csForgetNode(tmTxnDesc* txn, std::uint32_t node); // TbRc
 
 // For policy, which has locked the domain.
 [[nodiscard]] AdmAnswer csDeleteNodeAssocs(tmTxnDesc* txn, std::uint32_t node, const std::string& domain);

@@ -147,7 +147,7 @@ static bool isLocked(const Node& node) // which is said once
 
 static Date callDueNodes() // when it has to look again
 {
-    static constexpr int oftenSeconds = 30, idleSeconds = 300;
+    static constexpr int soonSeconds = 5, oftenSeconds = 30, idleSeconds = 300;
     const Date now = LocalDate();
     Date next = AddSeconds(now, idleSeconds);
     std::vector<DueNode> due;
@@ -161,15 +161,19 @@ static Date callDueNodes() // when it has to look again
         if (rc) outDiagf(HERE, "The plan of the nodes cannot be read, result %d.", rc);
     }
     std::sort(due.begin(), due.end());
-    int room = csFreeSessions();
+    int room = csFreeSessions(), restSeconds = oftenSeconds;
     for (const DueNode& one : due) {
         const auto node = nodeDirectory.find(one.address.node);
         if (room <= 0 || !(admGetSessionsEnabled() & clientSessions)) break;
-        if (!node || isLocked(*node) || isBusy(node->id)) continue;
+        if (!node || isLocked(*node)) continue;
+        if (isBusy(node->id)) { // perhaps it has just said where it is
+            restSeconds = soonSeconds;
+            continue;
+        }
         CsPromptNode(one.address, node->name);
         room--;
     }
-    return due.empty() ? next : std::min(next, AddSeconds(now, oftenSeconds));
+    return due.empty() ? next : std::min(next, AddSeconds(now, restSeconds));
 }
 
 static void CsSchedulePrompter()

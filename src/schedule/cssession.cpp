@@ -83,7 +83,8 @@ int csGetPendingSchedule(std::uint32_t node, PendingSchedule& next)
     next.schedule.domain = first.domain;
     next.schedule.name = first.schedule;
     next.token = first.start;
-    next.minutesToStart = csRandomStartDelay(now, first, csGetSettings().randomizePercent);
+    next.minutesToStart = // at once, if somebody waits for it
+        next.schedule.isGenerated() ? 0 : csRandomStartDelay(now, first, csGetSettings().randomizePercent);
     next.minutesToEnd = first.deadline.isForever()
                             ? csWithoutEnd
                             : static_cast<std::uint32_t>(SecondsBetween(first.deadline, now) / 60);

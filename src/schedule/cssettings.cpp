@@ -90,7 +90,8 @@ int csInit()
     static constexpr PmBelongings belongings{csDeleteNodeAssocs, csDeleteDomainSchedules};
     tmRegisterLockTypes(locks);
     tbFollow(schedulerSettings.name, [](tmTxnDesc* txn, tbColumns, int) { admRefreshAtCommit(txn, showSettings, ""); });
-    tbFollow(pendingEntries.name, [](tmTxnDesc* txn, tbColumns, int) { admRefreshAtCommit(txn, showPlan, ""); });
+    for (const char* const table : {pendingEntries.name, promptAddresses.name})
+        tbFollow(table, [](tmTxnDesc* txn, tbColumns, int) { admRefreshAtCommit(txn, showPlan, ""); });
     pmSetBelongings(&belongings);
     tmTxn txn(HERE);
     int rc = txn ? load(txn) : static_cast<int>(tbNoMemory);

@@ -63,11 +63,13 @@ struct Schedule {
     std::uint32_t period = 1; // from window to window
     TimeUnit periodUnits = TimeUnit::days;
     ScheduleAction action = ScheduleAction::incremental;
-    std::string options{}, objects{}; // objects: or the command of the server
+    // Objects: or the command of the server. One from a configuration manager has in its options whether it runs there.
+    std::string options{}, objects{};
     Date changed{};
     std::string changedBy{}; // with whose rights a command of the server runs
     DaySet months{}, daysOfMonth{}, weeksOfMonth{}, daysOfWeek{};
 
+    bool operator==(const Schedule&) const = default;
     bool isEnhanced() const { return periodUnits == TimeUnit::bySets && dayOfWeek == csDaysBySets; }
     bool isServerCommand() const { return domain == csServerDomain; }
     bool isGenerated() const { return name.starts_with('@'); } // by DEFINE CLIENTACTION

@@ -28,6 +28,21 @@ std::uint32_t csDayOfWeek(Date date)
     return static_cast<std::uint32_t>(days % 7);
 }
 
+static std::int64_t minutesOf(std::uint32_t count, TimeUnit unit)
+{
+    static constexpr std::int64_t lengths[] = {0, 1, 60, 1440, 10080, 43200, 525600};
+    return lengths[static_cast<std::size_t>(unit)] * count;
+}
+
+bool csFitsPeriod(const Schedule& schedule)
+{
+    using enum TimeUnit;
+    if (schedule.periodUnits == once) return true;
+    if (schedule.durationUnits == indefinite) return false;
+    if (schedule.durationUnits == seconds || schedule.periodUnits == seconds) return true;
+    return minutesOf(schedule.duration, schedule.durationUnits) < minutesOf(schedule.period, schedule.periodUnits);
+}
+
 static bool isOn(Date date, std::uint32_t wanted)
 {
     const std::uint32_t day = csDayOfWeek(date);
@@ -73,11 +88,13 @@ static ScheduleWindow classicWindow(const Schedule& schedule, Date now)
     if (schedule.periodUnits == TimeUnit::once) return windowUntil(schedule, first, foreverDate);
     const std::uint32_t period = std::max(schedule.period, 1u);
     const auto next = [&](Date date) { return csAddTime(date, period, schedule.periodUnits); };
-    Date base = passElapsed(schedule, schedule.start, secondsOf(schedule.periodUnits) * period, now);
-    for (;; base = next(base)) { // which stays as it is: only the window moves to the wanted day
-        const Date start = aligned(base, schedule.dayOfWeek);
+    const Date begin = passElapsed(schedule, schedule.start, secondsOf(schedule.periodUnits) * period, now);
+    Date last{};
+    for (std::uint32_t i = 0;; i++) { // from the begin, else the last days of long months would be lost in short ones
+        const Date base = csAddTime(begin, i * period, schedule.periodUnits), start = aligned(base, schedule.dayOfWeek);
         const ScheduleWindow window = windowUntil(schedule, start, aligned(next(start), schedule.dayOfWeek));
-        if (window.deadline > now || next(base) == base) return window; // the calendar ends there
+        if (window.deadline > now || base == last) return window; // the calendar ends there
+        last = base;
     }
 }
 

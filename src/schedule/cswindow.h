@@ -1,11 +1,13 @@
-// When schedules run. Times are those of the place, and each part of a period is added to the last one: a monthly
-// schedule of the 31st runs on the 28th from February on.
+// When schedules run. Times are those of the place. A monthly schedule of the 31st runs on the last day of shorter
+// months.
 #pragma once
 
 #include "schedule/cstables.h"
 
 Date csAddTime(Date date, std::uint32_t count, TimeUnit unit);
 std::uint32_t csDayOfWeek(Date date); // 0: Sunday
+
+bool csFitsPeriod(const Schedule& schedule); // of the classic style: a window must be over before the next one
 
 struct ScheduleWindow {
     Date start{}, deadline{}; // forever: it never closes

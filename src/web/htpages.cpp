@@ -34,14 +34,15 @@ static void writeEntries(HtPage& page, const HtContext& above, const std::vector
     page.html << "</ul>";
 }
 
-static bool writeOperations(HtPage& page, tmTxnDesc* txn, const std::string& ofClass, const std::string& object)
+static bool writeOperations(HtPage& page, tmTxnDesc* txn, const std::string& ofClass, const std::string& object,
+                            bool isManaged = false)
 {
     std::vector<IdClassOp> operations;
     const IdWho who{page.visitor.administrator(), object, HtFindNodeName(page.at)};
     if (idClassQueryOps(txn, ofClass, who, operations)) return false;
-    std::erase_if(operations, [&](const IdClassOp& one) {
-        return idIsObjectOp(one.kind) == object.empty() || one.kind == IdOpKind::forManaged; // nothing is managed here
-    });
+    const IdOpKind other = isManaged ? IdOpKind::forUnmanaged : IdOpKind::forManaged;
+    std::erase_if(operations,
+                  [&](const IdClassOp& one) { return idIsObjectOp(one.kind) == object.empty() || one.kind == other; });
     if (operations.empty()) return true;
     page.html << "<p>";
     for (const IdClassOp& operation : operations)
@@ -194,7 +195,7 @@ static void HtObjectPage(HtPage& page, tmTxnDesc* txn, const IdClass& ofClass, c
     page.begin(object.empty() ? title : title + ": " + object);
     writeHelp(page, ofClass.objectHelp);
     if (!contents.empty()) writeEntries(page, object.empty() ? page.at.without(1) : page.at, contents);
-    if (!writeOperations(page, txn, ofClass.name, object)) return HtErrorPage(page);
+    if (!writeOperations(page, txn, ofClass.name, object, attributes.isManaged)) return HtErrorPage(page);
     writeAttributes(page, attributes);
 }
 

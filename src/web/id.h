@@ -143,6 +143,8 @@ template <typename Row, typename... Key>
 
 std::vector<std::string> idList(std::string_view list); // of a column with commas
 
+bool idIsManagedServer(tmTxnDesc* txn); // gets objects from a configuration manager
+
 // Some things are only for a configuration manager, some for all others, and some for nobody: their names say so.
 bool idIsShown(std::string_view name);
 
@@ -220,6 +222,7 @@ struct IdAttributes {
     };
     std::vector<Value> values;
     std::vector<std::string> lines;
+    bool isManaged = false; // the object came with a profile
 };
 [[nodiscard]] IdRc idObjectQueryAttrs(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& place,
                                       IdAttributes& attributes);

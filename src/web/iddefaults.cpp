@@ -195,18 +195,18 @@ static Class adminClass()
             {{"REGISTER", ID_OP_NEW_ADMIN, constructor, idSystem,
               command("REGISTER ADMIN", {newWord(HD_ADMIN_NAME, 64), password(HT_PASSWORD),
                                          text("CONTACT", HD_CONTACT, 255), text("PASSEXP", HD_PASSEXP, 4)})},
-             {"UPDATE", ID_OP_CHANGE, forObject, idSystem | idSelf,
+             {"UPDATE", ID_OP_CHANGE, forUnmanaged, idSystem | idSelf,
               command("UPDATE ADMIN $OBJECTNAME",
                       {text("CONTACT", HD_CONTACT, 255, "SELECT CONTACT FROM ADMINS WHERE ADMIN_NAME='$OBJECTNAME'")})},
-             {"PASSWORD", ID_OP_PASSWORD, forObject, idSystem | idSelf,
+             {"PASSWORD", ID_OP_PASSWORD, forUnmanaged, idSystem | idSelf,
               command("UPDATE ADMIN $OBJECTNAME", {password(HT_NEW_PW)})},
-             {"GRANT", ID_OP_GRANT, forObject, idSystem, scope("GRANT")},
-             {"REVOKE", ID_OP_REVOKE, forObject, idSystem, scope("REVOKE")},
-             {"LOCK", ID_OP_LOCK, forObject, idSystem, command("LOCK ADMIN $OBJECTNAME")},
-             {"UNLOCK", ID_OP_UNLOCK, forObject, idSystem, command("UNLOCK ADMIN $OBJECTNAME")},
-             {"RENAME", ID_OP_RENAME, forObject, idSystem,
+             {"GRANT", ID_OP_GRANT, forUnmanaged, idSystem, scope("GRANT")},
+             {"REVOKE", ID_OP_REVOKE, forUnmanaged, idSystem, scope("REVOKE")},
+             {"LOCK", ID_OP_LOCK, forUnmanaged, idSystem, command("LOCK ADMIN $OBJECTNAME")},
+             {"UNLOCK", ID_OP_UNLOCK, forUnmanaged, idSystem, command("UNLOCK ADMIN $OBJECTNAME")},
+             {"RENAME", ID_OP_RENAME, forUnmanaged, idSystem,
               command("RENAME ADMIN $OBJECTNAME", {newWord(HD_ADMIN_NAME, 64)})},
-             {"REMOVE", ID_OP_REMOVE, forObject, idSystem, command("REMOVE ADMIN $OBJECTNAME")}}};
+             {"REMOVE", ID_OP_REMOVE, forUnmanaged, idSystem, command("REMOVE ADMIN $OBJECTNAME")}}};
 }
 
 // ---- Policy --------------------------------------------------------------------------------------------------------
@@ -225,7 +225,7 @@ static Class domainClass()
           command("DEFINE DOMAIN",
                   {newWord(HD_DOMAIN_NAME, 30), text("DESCRIPTION", HD_DESCR, 255),
                    text("BACKRETENTION", HD_BACKRETENTION, 4), text("ARCHRETENTION", HD_ARCHRETENTION, 5)})},
-         {"UPDATE", ID_OP_CHANGE, forObject, policyRight,
+         {"UPDATE", ID_OP_CHANGE, forUnmanaged, policyRight,
           command(
               "UPDATE DOMAIN $OBJECTNAME",
               {text("DESCRIPTION", HD_DESCR, 255, "SELECT DESCRIPTION FROM DOMAINS WHERE DOMAIN_NAME='$OBJECTNAME'"),
@@ -234,7 +234,7 @@ static Class domainClass()
                text("ARCHRETENTION", HD_ARCHRETENTION, 5,
                     "SELECT ARCHRETENTION FROM DOMAINS WHERE DOMAIN_NAME='$OBJECTNAME'")})},
          {"COPY", ID_OP_COPY, forObject, idSystem, command("COPY DOMAIN $OBJECTNAME", {newWord(HD_DOMAIN_NAME, 30)})},
-         {"DELETE", ID_OP_DELETE, forObject, idSystem, command("DELETE DOMAIN $OBJECTNAME")}},
+         {"DELETE", ID_OP_DELETE, forUnmanaged, idSystem, command("DELETE DOMAIN $OBJECTNAME")}},
         {"POLICYSET", "SCHEDULE"}};
 }
 
@@ -254,13 +254,13 @@ static Class policySetClass()
                                            text("DESCRIPTION", HD_DESCR, 255)})},
              {"VALIDATE", ID_OP_VALIDATE, forObject, policyRight, command("VALIDATE POLICYSET $PARENT1 $OBJECTNAME")},
              {"ACTIVATE", ID_OP_ACTIVATE, forObject, policyRight, command("ACTIVATE POLICYSET $PARENT1 $OBJECTNAME")},
-             {"DEFAULT", ID_OP_DEFAULT, forObject, policyRight,
+             {"DEFAULT", ID_OP_DEFAULT, forUnmanaged, policyRight,
               command("ASSIGN DEFMGMTCLASS $PARENT1 $OBJECTNAME",
                       {oneOf(HD_MGMTCLASS_NAME, "SELECT CLASS_NAME FROM MGMTCLASSES WHERE DOMAIN_NAME='$PARENT1' AND "
                                                 "SET_NAME='$OBJECTNAME'")})},
-             {"COPY", ID_OP_COPY, forObject, policyRight,
+             {"COPY", ID_OP_COPY, forUnmanaged, policyRight,
               command("COPY POLICYSET $PARENT1 $OBJECTNAME", {newWord(HD_SET_NAME, 30)})},
-             {"DELETE", ID_OP_DELETE, forObject, policyRight, command("DELETE POLICYSET $PARENT1 $OBJECTNAME")}},
+             {"DELETE", ID_OP_DELETE, forUnmanaged, policyRight, command("DELETE POLICYSET $PARENT1 $OBJECTNAME")}},
             {"MGMTCLASS"}};
 }
 
@@ -279,7 +279,8 @@ static Class managementClass()
         {{"DEFINE", ID_OP_NEW_CLASS, constructor, policyRight,
           command("DEFINE MGMTCLASS", {newWord(HD_DOMAIN_NAME, 30, "$PARENT1"), newWord(HD_SET_NAME, 30, "$PARENT2"),
                                        newWord(HD_MGMTCLASS_NAME, 30), text("DESCRIPTION", HD_DESCR, 255)})},
-         {"DELETE", ID_OP_DELETE, forObject, policyRight, command("DELETE MGMTCLASS $PARENT1 $PARENT2 $OBJECTNAME")}},
+         {"DELETE", ID_OP_DELETE, forUnmanaged, policyRight,
+          command("DELETE MGMTCLASS $PARENT1 $PARENT2 $OBJECTNAME")}},
         {"BACKUPGROUP", "ARCHIVEGROUP"}};
 }
 
@@ -306,8 +307,8 @@ static Class copyGroupClass(bool isBackup)
              .parentColumns = "DOMAIN_NAME,SET_NAME,CLASS_NAME",
              .descriptions = isBackup ? "DESTINATION,VEREXISTS,VERDELETED,RETEXTRA,RETONLY" : "DESTINATION,RETVER"},
             {{"DEFINE", ID_OP_NEW_GROUP, constructor, policyRight, group("DEFINE", type, details)},
-             {"UPDATE", ID_OP_CHANGE, forObject, policyRight, group("UPDATE", type, details)},
-             {"DELETE", ID_OP_DELETE, forObject, policyRight, group("DELETE", type, {})}}};
+             {"UPDATE", ID_OP_CHANGE, forUnmanaged, policyRight, group("UPDATE", type, details)},
+             {"DELETE", ID_OP_DELETE, forUnmanaged, policyRight, group("DELETE", type, {})}}};
 }
 
 static Class scheduleClass()
@@ -333,12 +334,12 @@ static Class scheduleClass()
                   {oneOf(HD_DOMAIN_NAME, allDomains), newWord(HD_SCHEDULE_NAME, 30), text("DESCRIPTION", HD_DESCR, 255),
                    choice("ACTION", HD_ACTION, "(INCREMENTAL,SELECTIVE,ARCHIVE,RESTORE,RETRIEVE,COMMAND,MACRO)"),
                    text("OBJECTS", HD_OBJECTS, 512), text("OPTIONS", HD_OPTIONS, 512)}))},
-             {"UPDATE", ID_OP_CHANGE, forObject, policyRight,
+             {"UPDATE", ID_OP_CHANGE, forUnmanaged, policyRight,
               schedule(command("UPDATE SCHEDULE $PARENT1 $OBJECTNAME", {text("DESCRIPTION", HD_DESCR, 255)}))},
              {"ASSOCIATE", ID_OP_ASSOCIATE, forObject, policyRight,
               command("DEFINE ASSOCIATION $PARENT1 $OBJECTNAME",
                       {oneOf(HD_NODE_NAME, "SELECT NODE_NAME FROM NODES WHERE DOMAIN_NAME='$PARENT1'")})},
-             {"DELETE", ID_OP_DELETE, forObject, policyRight, command("DELETE SCHEDULE $PARENT1 $OBJECTNAME")}}};
+             {"DELETE", ID_OP_DELETE, forUnmanaged, policyRight, command("DELETE SCHEDULE $PARENT1 $OBJECTNAME")}}};
 }
 
 // ---- Storage -------------------------------------------------------------------------------------------------------
@@ -439,18 +440,18 @@ static Class processClass()
 static Class scriptClass()
 {
     using enum IdOpKind;
-    return {
-        {.name = "SCRIPT",
-         .title = ID_SCRIPTS.number,
-         .table = "SCRIPT_NAMES",
-         .keys = "NAME",
-         .textLines = "SELECT COMMAND FROM SCRIPTS WHERE NAME='$OBJECTNAME'",
-         .descriptions = "DESCRIPTION,CHG_TIME,CHG_ADMIN"},
-        {{"DEFINE", ID_OP_NEW_SCRIPT, constructor, idOperator | idPolicy | idStorage,
-          command("DEFINE SCRIPT",
-                  {newWord(ID_SCRIPTS, 30), newWord(HD_COMMAND, 1200), text("DESCRIPTION", HD_DESCR, 255)})},
-         {"RUN", ID_OP_RUN, forObject, idAnybody, command("RUN $OBJECTNAME")},
-         {"DELETE", ID_OP_DELETE, forObject, idOperator | idPolicy | idStorage, command("DELETE SCRIPT $OBJECTNAME")}}};
+    return {{.name = "SCRIPT",
+             .title = ID_SCRIPTS.number,
+             .table = "SCRIPT_NAMES",
+             .keys = "NAME",
+             .textLines = "SELECT COMMAND FROM SCRIPTS WHERE NAME='$OBJECTNAME'",
+             .descriptions = "DESCRIPTION,CHG_TIME,CHG_ADMIN"},
+            {{"DEFINE", ID_OP_NEW_SCRIPT, constructor, idOperator | idPolicy | idStorage,
+              command("DEFINE SCRIPT",
+                      {newWord(ID_SCRIPTS, 30), newWord(HD_COMMAND, 1200), text("DESCRIPTION", HD_DESCR, 255)})},
+             {"RUN", ID_OP_RUN, forObject, idAnybody, command("RUN $OBJECTNAME")},
+             {"DELETE", ID_OP_DELETE, forUnmanaged, idOperator | idPolicy | idStorage,
+              command("DELETE SCRIPT $OBJECTNAME")}}};
 }
 
 static Class databaseClass()
@@ -479,13 +480,15 @@ static Class adminScheduleClass()
                        choice("ACTIVE", HD_SCHCMD_ACTIVE, yesNo, "YES"), text("STARTDATE", ID_START_DATE, 10),
                        text("STARTTIME", ID_START_TIME, 8), text("PERIOD", HD_PERIOD, 3),
                        choice("PERUNITS", ID_PERIOD_UNITS, "(HOURS,DAYS,WEEKS,MONTHS,ONETIME)")})},
-             {"UPDATE", ID_OP_CHANGE, forObject, idSystem,
+             {"UPDATE", ID_OP_CHANGE, forUnmanaged, idSystem,
               command("UPDATE SCHEDULE $OBJECTNAME",
                       {type,
                        text("CMD", HD_COMMAND, 512,
                             "SELECT COMMAND FROM ADMIN_SCHEDULES WHERE SCHEDULE_NAME='$OBJECTNAME'"),
                        choice("ACTIVE", HD_SCHCMD_ACTIVE, yesNo)})},
-             {"DELETE", ID_OP_DELETE, forObject, idSystem, command("DELETE SCHEDULE $OBJECTNAME", {type})}}};
+             {"START", ID_OP_CHANGE, forManaged, idSystem, // all that a managed server may choose
+              command("UPDATE SCHEDULE $OBJECTNAME", {type, choice("ACTIVE", HD_SCHCMD_ACTIVE, yesNo)})},
+             {"DELETE", ID_OP_DELETE, forUnmanaged, idSystem, command("DELETE SCHEDULE $OBJECTNAME", {type})}}};
 }
 
 static Class serverClass()
@@ -503,7 +506,7 @@ static Class serverClass()
             {{"DEFINE", ID_OP_NEW_SERVER, constructor, idSystem,
               command("DEFINE SERVER", {newWord(HD_SERVER_NAME, 64), secret, text("HLADDRESS", HD_HL_ADDRESS, 64),
                                         text("LLADDRESS", HD_LL_ADDRESS, 32), text("DESCRIPTION", HD_DESCR, 200)})},
-             {"DELETE", ID_OP_DELETE, forObject, idSystem, command("DELETE SERVER $OBJECTNAME")}}};
+             {"DELETE", ID_OP_DELETE, forUnmanaged, idSystem, command("DELETE SERVER $OBJECTNAME")}}};
 }
 
 static std::vector<Class> allClasses()

@@ -268,6 +268,8 @@ private:
 };
 } // namespace
 
+static constexpr const char* profileColumn = "PROFILE"; // of objects that can come from a configuration manager
+
 // The path can name more than the class knows of: its own parents come last.
 static IdNames parentsOf(const IdClass& ofClass, const IdNames& all)
 {
@@ -286,7 +288,8 @@ IdRc idClassQueryObjects(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& 
     const bool hasParents = parents.size() == parentColumns.size();
     const int parentCount = hasParents ? 0 : select.add(parentColumns);
     const int keyCount = select.add(idList(ofClass.keys));
-    const int shown = parentCount + keyCount + select.add(idList(ofClass.descriptions));
+    int shown = parentCount + keyCount + select.add(idList(ofClass.descriptions));
+    if (idIsManagedServer(txn)) shown += select.add(IdNames{profileColumn});
     for (const SqlColumnDesc* const column : select.columns) objects.headings.push_back(headingOf(*column));
     select.add(idList(ofClass.link));
     if (hasParents) select.where(parentColumns, parents);
@@ -327,12 +330,14 @@ IdRc idObjectQueryAttrs(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& p
     if (ofClass.attributes.empty())
         select.addAll();
     else
-        select.add(idList(ofClass.attributes));
+        select.add(idList(ofClass.attributes + (idIsManagedServer(txn) ? std::string(",") + profileColumn : "")));
     if (!place.object.empty()) select.where(idList(ofClass.keys), idSplitName(place.object));
     select.where(idList(ofClass.parentColumns), parentsOf(ofClass, place.parents));
     const auto take = [&](const IdRow& row) {
         for (std::size_t i = 0; i < row.size(); i++)
             attributes.values.push_back({select.columns[i]->name, headingOf(*select.columns[i]), row[i]});
+        for (const IdAttributes::Value& one : attributes.values)
+            attributes.isManaged |= one.column == profileColumn && one.value;
         return false; // there is one
     };
     if (!IdExecSQL(txn, place.administrator, select.statement(), take)) return IdRc::failed;

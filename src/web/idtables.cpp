@@ -1,5 +1,6 @@
 // The tables of the web interface, and what they say of groups, classes, operations and tasks.
 #include "command/admadmin.h"
+#include "config/cc.h"
 #include "kernel/strings.h"
 #include "web/id.h"
 
@@ -103,10 +104,32 @@ static int fetchEntry(tmTxnDesc* txn, IdEntry& entry)
     return take(rc, task.title, task.icon);
 }
 
+bool idIsManagedServer(tmTxnDesc* txn)
+{
+    CcRole role;
+    return !ccReadRole(txn, role) && !role.manager.empty();
+}
+
+// A task that changes what only the configuration manager may change could not be ended there.
+static bool isPossible(tmTxnDesc* txn, const std::string& name, int levels = 10) // somebody can define it as its own
+{
+    IdTask task;
+    int rc = idTaskQuery(txn, name, task);
+    for (const IdTaskMember& member : idTaskMembers.scan(txn, rc, task.name)) {
+        IdClassOp operation;
+        const bool isTask = member.type == IdTaskStep::task;
+        if (isTask && levels && !isPossible(txn, member.name, levels - 1)) return false;
+        if (!isTask && !idGetOp(txn, task.ofClass, member.name, operation) && operation.kind == IdOpKind::forUnmanaged)
+            return false;
+    }
+    return true;
+}
+
 // One that nobody has defined yet does not keep the others from being seen; the audit finds it.
 static int addEntry(tmTxnDesc* txn, IdMember type, const std::string& name, std::vector<IdEntry>& entries)
 {
     if (!idIsShown(name)) return tbOk;
+    if (type == IdMember::task && idIsManagedServer(txn) && !isPossible(txn, name)) return tbOk;
     IdEntry entry{type, name};
     const int rc = fetchEntry(txn, entry);
     if (rc == tbOk) entries.push_back(entry);

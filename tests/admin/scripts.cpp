@@ -120,13 +120,14 @@ TEST_F(CommandScripts, ComeFromAConfigurationManager)
     EXPECT_EQ(names, (std::vector<std::string>{"DAILY", "DAYS", "WEEKLY"}));
 
     EXPECT_EQ(admLock(changing, AdmLock::command, "DAILY"), admOk);
-    const auto remove = [](const char* name, ScriptDeletion reason) {
-        return commit([=](tmTxnDesc* txn) { return admDeleteScriptObj(txn, name, reason); });
+    CcFate fate = ccGone;
+    const auto remove = [&fate](const char* name) {
+        return commit([&](tmTxnDesc* txn) { return admDeleteScriptObj(txn, name, CcDeletion::leftProfile, fate); });
     };
-    EXPECT_EQ(remove("DAILY", ScriptDeletion::leftProfile), admLockConflict);
+    EXPECT_EQ(remove("DAILY"), admLockConflict);
     changing.abort();
-    EXPECT_EQ(remove("DAILY", ScriptDeletion::leftProfile), admOk);
-    EXPECT_TRUE(server.says(CC_MANAGED_SCRIPT_DELETED));
-    EXPECT_EQ(remove("DAILY", ScriptDeletion::leftProfile), admOk); // none is left
-    EXPECT_EQ(server.count(CC_MANAGED_SCRIPT_DELETED), 1u);
+    EXPECT_EQ(remove("DAILY"), admOk);
+    EXPECT_EQ(fate, ccGone);
+    EXPECT_EQ(remove("DAILY"), admOk); // none is left
+    EXPECT_EQ(fate, ccAbsent);
 }

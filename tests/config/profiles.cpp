@@ -96,6 +96,60 @@ TEST_F(ManagedServer, GetsTheObjectsOfItsProfilesAndTheirChanges)
     EXPECT_EQ(select("count(*) from domains where domain_name='SALES'"), "0");
 }
 
+TEST_F(ManagedServer, KeepsWhatItNeedsAndTheRestIsManaged)
+{
+    here("define script hello \"query domain\"");
+    here("define schedule tidy type=administrative cmd=\"query node\" active=yes");
+    here("define server store serverpassword=storesecret hladdress=127.0.0.1 lladdress=1");
+    here("define servergroup near");
+    there("define server near serverpassword=nearsecret hladdress=127.0.0.1 lladdress=1");
+    there("define server store serverpassword=othersecret hladdress=127.0.0.1 lladdress=1");
+    there("delete profassociation default_profile servers=* servergroups=*");
+    there("define profassociation all servers=near,store");
+    const auto refresh = [this](Message<Text> end) {
+        alpha.forget();
+        there("notify subscribers");
+        EXPECT_TRUE(alpha.says(end));
+    };
+    here("define subscription all server=boss");
+    EXPECT_TRUE(alpha.says(CC_REFRESH_FAILED));
+    EXPECT_TRUE(alpha.says(CC_LOCAL_SCRIPT_REPLACED));
+    EXPECT_TRUE(alpha.says(CC_LOCAL_ACTIVE_ADMIN_SCHED));
+    EXPECT_TRUE(alpha.says(CC_SERVER_REPLACE_NOT_ALLOWED));
+    EXPECT_TRUE(alpha.says(CC_SERVER_REPLACED_SRVGROUP));
+    EXPECT_EQ(select("count(*) from server_group"), "0");
+
+    // What has come is managed and follows, though the profile is not complete.
+    EXPECT_TRUE(here("update domain sales description=mine", RC_INUSE).says(CC_UPD_MANAGED_DOMAIN));
+    EXPECT_TRUE(here("delete schedule sales nightly", RC_INUSE).says(CC_DEL_MANAGED_SCHED));
+    there("update domain sales description=theirs");
+    refresh(CC_REFRESH_FAILED);
+    EXPECT_EQ(select("description from domains where domain_name='SALES'"), "theirs");
+
+    // Without what was in the way all of it comes. Whether a command runs here is this server's own decision.
+    here("update schedule tidy type=administrative active=no");
+    here("update server store allowreplace=yes");
+    refresh(CC_REFRESH_ENDED);
+    EXPECT_EQ(select("active from admin_schedules where schedule_name='TIDY'"), "YES");
+    here("update schedule tidy type=administrative active=no");
+    there("update schedule tidy type=administrative description=other");
+    refresh(CC_REFRESH_ENDED);
+    EXPECT_EQ(select("active from admin_schedules where description='other'"), "NO");
+
+    // What the profile has lost stays while it is needed; each refresh says so.
+    here("define devclass far devtype=server servername=store");
+    there("delete profassociation all servers=store");
+    for (int i = 0; i < 2; i++) {
+        refresh(CC_REFRESH_ENDED);
+        EXPECT_EQ(alpha.count(CC_SERVER_IN_USE), 1u);
+    }
+    here("delete devclass far");
+    refresh(CC_REFRESH_ENDED);
+    EXPECT_TRUE(alpha.says(CC_SERVER_DELETED));
+    there("rename script hello other"); // the profile has all of them
+    EXPECT_TRUE(there("rename admin eve other", RC_INUSE).says(CC_RENAME_ASSOC_OBJECT));
+}
+
 TEST_F(ManagedServer, IsItsOwnAgainWithoutSubscriptions)
 {
     subscribe();
@@ -107,8 +161,11 @@ TEST_F(ManagedServer, IsItsOwnAgainWithoutSubscriptions)
     EXPECT_TRUE(untilTrue([this] { // it has come again
         return here("select profile_name from subscriptions where last_update is not null").rows.size() == 2;
     }));
-    here("delete subscription all discardobjects=yes", RC_INUSE); // the schedule is active
+    EXPECT_TRUE(here("delete subscription all discardobjects=yes", RC_INUSE).says(CC_ADMIN_SCHED_DISCARD_FAILED));
     EXPECT_EQ(select("count(*) from scripts where name='HELLO'"), "0");
+    here("update schedule tidy type=administrative active=no");
+    here("delete subscription all discardobjects=yes");
+    EXPECT_EQ(select("count(*) from admin_schedules"), "0");
     here("delete subscription default_profile");
     EXPECT_EQ(select("count(*) from profiles"), "0");
     EXPECT_TRUE(here("define subscription all", RC_NOTFOUND).says(CC_SERVER_NOT_SPECIFIED));

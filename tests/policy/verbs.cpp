@@ -111,23 +111,23 @@ protected:
     }
 
     // Sends the domain and puts it in the place of the one with another name, as on another server.
-    ManagedDomain distribute(const std::string& as, bool isManaged)
+    CcFate distribute(const std::string& as, CcDeletion reason)
     {
-        ManagedDomain state{.isManaged = isManaged};
+        CcFate fate = ccAbsent;
         EXPECT_EQ(pmSendManagedDomain(pair.server, "MOON"), admOk);
         EXPECT_EQ(SmSendVerb(pair.server, VerbBuilder(VB_EndAssocObject).finish()), 0);
         EXPECT_EQ(commit([&](tmTxnDesc* txn) {
-                      AdmAnswer answer = admOk;
+                      AdmAnswer answer = pmDeleteManagedDomain(txn, as, reason, fate);
                       for (Verb verb = next(); verb.code() != VB_EndAssocObject; verb = next())
-                          if (!answer && !state.isKept) answer = take(txn, verb, as, state);
+                          if (!answer && !ccStays(fate)) answer = take(txn, verb, as);
                       return answer;
                   }),
                   admOk);
-        return state;
+        return fate;
     }
 
 private:
-    AdmAnswer take(tmTxnDesc* txn, const Verb& verb, const std::string& as, ManagedDomain& state)
+    AdmAnswer take(tmTxnDesc* txn, const Verb& verb, const std::string& as)
     {
         const auto renamed = [&as](auto row) {
             row.domain = as;
@@ -144,7 +144,7 @@ private:
         default:
             ReceivedDomain received = pmReadDomain(peer, verb);
             received.domain.name = as;
-            return pmAddManagedDomain(txn, received, state);
+            return pmAddManagedDomain(txn, received);
         }
     }
 };
@@ -158,11 +158,11 @@ template <typename Row> static Row read(const Table<Row>& table, Row row, int ex
 
 TEST_F(ManagedPolicy, ADomainArrivesAsADraftAndNodesKeepTheirRules)
 {
-    EXPECT_FALSE(distribute("MARS", false).news);
+    EXPECT_EQ(distribute("MARS", CcDeletion::replacesLocal), ccAbsent);
     const PolicyDomain mars = read(policyDomains, {"MARS"});
     EXPECT_EQ(mars.description, "far away");
     EXPECT_EQ(mars.archiveGraceDays, 12000);
-    EXPECT_EQ(mars.changedBy, pmConfigManager);
+    EXPECT_EQ(mars.changedBy, admConfigManager);
     EXPECT_FALSE(pmOpenDomain("MARS"));
     EXPECT_EQ(read(copyGroups, {"MARS", "NIGHT", "DARK", CopyType::archive}).leastDays, 90);
 
@@ -176,22 +176,22 @@ TEST_F(ManagedPolicy, ADomainArrivesAsADraftAndNodesKeepTheirRules)
     change([](tmTxnDesc* txn) { return admRegisterNode(txn, {.name = "ANN", .domain = "MARS"}); });
 
     change([](tmTxnDesc* txn) { return pmDelete(txn, ManagementClass{"MOON", "NIGHT", "DARK"}); });
-    EXPECT_FALSE(distribute("MARS", true).isKept);
+    EXPECT_EQ(distribute("MARS", CcDeletion::replacesManaged), ccGone);
     EXPECT_EQ(read(policyDomains, {"MARS"}).nodeCount, 1u);
     EXPECT_TRUE(pmOpenDomain("MARS")->findClass("DARK"));
     read(managementClasses, {"MARS", "NIGHT", "DARK"}, tbNotFound); // it is gone from the draft
 
-    ManagedDomain state;
-    change([&](tmTxnDesc* txn) { return pmDeleteManagedDomain(txn, "MARS", state); });
-    EXPECT_TRUE(state.isKept);
+    CcFate fate = ccGone;
+    change([&](tmTxnDesc* txn) { return pmDeleteManagedDomain(txn, "MARS", CcDeletion::leftProfile, fate); });
+    EXPECT_EQ(fate, ccInUse);
     EXPECT_TRUE(pmOpenDomain("MARS"));
-    EXPECT_TRUE(distribute("MARS", false).isKept); // now it is one of this server
+    EXPECT_EQ(distribute("MARS", CcDeletion::replacesLocal), ccInUse); // now it is one of this server
 }
 
 TEST_F(ManagedPolicy, OlderServersKeepArchivesForeverRatherThanTooShort)
 {
     pair.server.clientLevel = {5, 1};
-    distribute("MARS", false);
+    distribute("MARS", CcDeletion::replacesLocal);
     EXPECT_EQ(read(policyDomains, {"MARS"}).archiveGraceDays, 9999);
     EXPECT_EQ(read(copyGroups, {"MARS", "NIGHT", "DARK", CopyType::archive}).archiveDays, pmKeepForever);
 }

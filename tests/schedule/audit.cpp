@@ -68,7 +68,23 @@ TEST_F(ScheduleAuditTest, FindsAndCorrectsSchedules)
                                const int rc = associations.insert(txn, {"GONE", "LOST", 1, now, "ANN"});
                                return rc ? rc : associations.insert(txn, {csServerDomain, "GOOD", 5, now, "ANN"});
                            }},
-                          {"an event and an address of no node", 2,
+                          {"a window and a period of seconds", 0,
+                           [&](tmTxnDesc* txn) {
+                               Schedule often = good;
+                               often.name = "OFTEN";
+                               often.duration = 20;
+                               often.period = 30;
+                               often.durationUnits = often.periodUnits = TimeUnit::seconds;
+                               return schedules.insert(txn, often);
+                           }},
+                          {"a window that is longer than its period", 1,
+                           [&](tmTxnDesc* txn) {
+                               Schedule longer = good;
+                               longer.name = "LONGER";
+                               longer.duration = 25;
+                               return schedules.insert(txn, longer);
+                           }},
+                          {"an address of no node, and an event, which is no damage", 1,
                            [&](tmTxnDesc* txn) {
                                const int rc = scheduleEvents.insert(
                                    txn, {.node = 99, .domain = "D", .schedule = "S", .start = now});

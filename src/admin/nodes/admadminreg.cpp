@@ -15,7 +15,7 @@
 
 static bool isBuiltIn(std::string_view name)
 {
-    return name == serverConsole || name == "OPEN_REGISTRATION" || name == "$$CONFIG_MANAGER$$";
+    return name == serverConsole || name == "OPEN_REGISTRATION" || name == admConfigManager;
 }
 
 static AdmRc refuseBuiltIn(const admCmdDesc& cmd, const std::string& name)
@@ -207,7 +207,7 @@ template <typename Row> static int removeRights(tmTxnDesc* txn, const Table<Row>
     return rc;
 }
 
-AdmAnswer admRemoveAdminTraces(tmTxnDesc* txn, const Administrator& admin)
+static AdmAnswer removeTraces(tmTxnDesc* txn, const Administrator& admin)
 {
     int rc = tbOk;
     for (const auto* const table : {&systemAdmins, &analystAdmins, &operatorAdmins})
@@ -219,6 +219,33 @@ AdmAnswer admRemoveAdminTraces(tmTxnDesc* txn, const Administrator& admin)
     return rc ? admAnswerOfTable(rc) : admSetAdminDays(txn, admin.name, std::nullopt);
 }
 
+AdmAnswer admDeleteAdminObj(tmTxnDesc* txn, const std::string& name, CcDeletion, CcFate& fate)
+{
+    Administrator admin;
+    bool isLast = false, isFree = false;
+    std::string schedules;
+    const AdmAnswer found = admLockAdmin(txn, name, admin);
+    fate = found == admNoAdmin ? ccAbsent : ccGone;
+    if (found) return found == admNoAdmin ? admOk : found;
+    if (const AdmAnswer answer = admReserveAdmin(txn, name, isFree)) return answer;
+    if (const AdmAnswer answer = admAreLastSystemAdmins(txn, {name}, isLast)) return answer;
+    if (const int rc = csFindOwned(txn, name, schedules)) return admAnswerOfTable(rc);
+    if (!schedules.empty()) fate = ccLeavesSchedules;
+    if (isLast) fate = ccLastSystemAdmin;
+    if (!isFree) fate = ccInUse;
+    if (ccStays(fate)) return admOk;
+    if (const AdmAnswer answer = removeTraces(txn, admin)) return answer;
+    return admAnswerOfTable(administrators.remove(txn, admin));
+}
+
+// Else what they do every night would no longer be done.
+static AdmRc refuseOwner(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name)
+{
+    std::string schedules;
+    if (const int rc = csFindOwned(txn, name, schedules)) return admReply(cmd, admAnswerOfTable(rc));
+    return schedules.empty() ? RC_OK : admRefuse(cmd, RC_INUSE, ADM_ADMIN_OWNS_SCHEDULES, name, schedules);
+}
+
 AdmRc AdmRemoveAdmin(admCmdDesc& cmd)
 {
     std::string name;
@@ -228,11 +255,15 @@ AdmRc AdmRemoveAdmin(admCmdDesc& cmd)
     if (!adminDirectory.find(name)) return explain(cmd, admNoAdmin, name);
     if (const AdmRc rc = admConfirm(cmd, ADM_ADMIN_REMOVE_CONF, name)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
-        Administrator admin;
-        if (const AdmRc rc = takeAdmin(cmd, change, name, admin)) return rc;
-        if (const AdmRc rc = keepOneSystemAdmin(cmd, change, {name})) return rc;
-        if (const AdmRc rc = admReply(cmd, admRemoveAdminTraces(change, admin))) return rc;
+        CcFate fate = ccGone;
+        if (const AdmRc rc = refuseOwner(cmd, change, name)) return rc;
+        if (const AdmAnswer answer = admDeleteAdminObj(change, name, CcDeletion::byCommand, fate))
+            return admReply(cmd, answer);
         change.tell(ADM_ADMIN_REMOVED, name);
-        return admReply(cmd, admAnswerOfTable(administrators.remove(change, admin)));
+        return admReply(cmd, fate,
+                        {{ccAbsent, ADM_ADMIN_NOT_DEFINED, RC_NOTFOUND},
+                         {ccInUse, ADM_ADMIN_IN_USE, RC_INUSE},
+                         {ccLastSystemAdmin, ADM_ADMIN_LAST_SYSTEM, RC_INUSE}},
+                        name);
     });
 }

@@ -17,6 +17,7 @@
 #include "messages/output.h"
 #include "nas/nacatalogue.h"
 #include "policy/pmdomain.h"
+#include "schedule/csplan.h"
 
 // Locks the node of a command for a change and asks for the right to it.
 static AdmRc lockNode(const admCmdDesc& cmd, AdmChange& change, const std::string& name, Node& node)
@@ -205,6 +206,7 @@ static AdmAnswer removeTraces(tmTxnDesc* txn, const Node& node)
     if (answer && answer != admNoNode) return answer; // it can be in none
     int rc = removeFromProxies(txn, node.id);
     if (!rc) rc = removeFromGroups(txn, node.id);
+    if (!rc) rc = csForgetNode(txn, node.id);
     return rc ? admAnswerOfTable(rc) : drmDeleteNodeMachAssoc(txn, node.id);
 }
 

@@ -1,9 +1,12 @@
-// What goes with an administrator, whoever removes him.
+// The end of an administrator, whoever wants it.
 #pragma once
 
+#include <string>
+
 #include "command/admanswer.h"
+#include "command/admmanaged.h"
 
 class tmTxnDesc;
-struct Administrator;
 
-[[nodiscard]] AdmAnswer admRemoveAdminTraces(tmTxnDesc* txn, const Administrator& admin); // all but his own row
+// He stays while he is signed on, and when nobody else has system authority.
+[[nodiscard]] AdmAnswer admDeleteAdminObj(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate);

@@ -4,6 +4,7 @@
 #include "admin/admnames.h"
 #include "admin/admquery.h"
 #include "admin/policy/policychecks.h"
+#include "admin/profiles/managing.h"
 #include "messages/admin.h"
 #include "messages/drm.h"
 #include "messages/export.h"
@@ -57,8 +58,10 @@ static int readFitting(tmTxnDesc* txn, const Table<Row>& table, const std::strin
 
 static Cell dateOrNone(const std::optional<Date>& date) { return date ? Cell(*date) : Cell(); }
 
-// Which configuration profiles hold a domain; there are none yet.
-template <typename Item> static Cell noProfiles(const Item&) { return {}; }
+template <typename Item> static Cell managingProfiles(const Item& item) // all that stands in a domain comes with it
+{
+    return ccProfilesOf(CcType::domain, item.domain);
+}
 
 // ---- QUERY DOMAIN --------------------------------------------------------------------------------------------------
 
@@ -88,7 +91,7 @@ static constexpr AdmColumn<DomainView> domainColumns[] = {
     {{HD_ARCHRETENTION, 4, alignRight, 504}, inLong, [](Domain d) -> Cell { return int{d.archiveGraceDays}; }},
     {{HD_LAST_UPDATOR, 12, alignLeft, 422}, inLong, [](Domain d) -> Cell { return d.changedBy; }},
     {{HD_LAST_UPDDATE, 10, alignCentre, 423}, inLong, [](Domain d) -> Cell { return d.changed; }},
-    {{HD_MANAGE_PROFILE, 20, alignLeft, 1205}, inLong, noProfiles<DomainView>},
+    {{HD_MANAGE_PROFILE, 20, alignLeft, 1205}, inLong, [](Domain d) { return ccProfilesOf(CcType::domain, d.name); }},
     {{HD_CHANGES_PENDING, 6, alignCentre, 1291}, inLong, [](Domain d) { return admYesNo(d.pending.has_value()); }},
     {{HD_ACTIVESTGPOOLS, 11, alignLeft, 469}, inLong, [](Domain d) { return admNameList(d.pools); }},
 };
@@ -123,7 +126,7 @@ static constexpr AdmColumn<SetView> setColumns[] = {
     {{HD_DESCR, 24, alignLeft, 506}, inAll, [](Set s) { return admTextOrNone(s.description); }},
     {{HD_LAST_UPDATOR, 12, alignLeft, 422}, inDetailed, [](Set s) -> Cell { return s.changedBy; }},
     {{HD_LAST_UPDDATE, 10, alignCentre, 423}, inDetailed, [](Set s) -> Cell { return s.changed; }},
-    {{HD_MANAGE_PROFILE, 20, alignLeft, 1205}, inDetailed, noProfiles<SetView>},
+    {{HD_MANAGE_PROFILE, 20, alignLeft, 1205}, inDetailed, managingProfiles<SetView>},
     {{HD_CHANGES_PENDING, 6, alignCentre, 1291}, inDetailed, [](Set s) { return admYesNo(s.isPending); }},
 };
 
@@ -183,7 +186,7 @@ static constexpr AdmColumn<ClassView> classColumns[] = {
     {{HD_MIGDESTINATION, 12, alignLeft, 543}, inLong, [](Class c) -> Cell { return c.migrationPool; }},
     {{HD_LAST_UPDATOR, 12, alignLeft, 422}, inLong, [](Class c) -> Cell { return c.changedBy; }},
     {{HD_LAST_UPDDATE, 10, alignCentre, 423}, inLong, [](Class c) -> Cell { return c.changed; }},
-    {{HD_MANAGE_PROFILE, 20, alignLeft, 1205}, inLong, noProfiles<ClassView>},
+    {{HD_MANAGE_PROFILE, 20, alignLeft, 1205}, inLong, managingProfiles<ClassView>},
     {{HD_CHANGES_PENDING, 6, alignCentre, 1291}, inLong, [](Class c) { return admYesNo(c.isPending); }},
 };
 
@@ -292,7 +295,7 @@ static constexpr AdmColumn<CopyGroup> groupRules[] = {
     {{HD_TOC_DESTINATION, 12, alignLeft, 544}, inLong, [](Group g) { return admTextOrNone(g.tocPool); }},
     {{HD_LAST_UPDATOR, 12, alignLeft, 422}, inLong, [](Group g) -> Cell { return g.changedBy; }},
     {{HD_LAST_UPDDATE, 10, alignCentre, 423}, inLong, [](Group g) -> Cell { return g.changed; }},
-    {{HD_MANAGE_PROFILE, 20, alignLeft, 1205}, inLong, noProfiles<CopyGroup>},
+    {{HD_MANAGE_PROFILE, 20, alignLeft, 1205}, inLong, managingProfiles<CopyGroup>},
     {{HD_CHANGES_PENDING, 6, alignCentre, 1291}, inLong, [](Group g) { return admYesNo(g.isPending); }},
 };
 

@@ -81,14 +81,14 @@ constexpr ChangeRow changes[] = {
 
 struct Refusal {
     CcType type;
-    Message<Text, Text> ofUpdate, ofDeletion;
+    Message<Text, Text> ofUpdate, ofDeletion, ofRename = ofDeletion;
 };
 constexpr Refusal refusals[] = {
     {domain, CC_UPD_MANAGED_DOMAIN, CC_DEL_MANAGED_DOMAIN},
     {adminSchedule, CC_UPD_MANAGED_ADMIN_SCHED, CC_DEL_MANAGED_ADMIN_SCHED},
-    {script, CC_UPD_MANAGED_SCRIPT, CC_DEL_MANAGED_SCRIPT},
+    {script, CC_UPD_MANAGED_SCRIPT, CC_DEL_MANAGED_SCRIPT, CC_RENAME_MANAGED_SCRIPT},
     {server, CC_UPD_SERVER_MANAGED, CC_DEL_SERVER_MANAGED},
-    {serverGroup, CC_UPD_MANAGED_SRVGROUP, CC_DEL_MANAGED_SRVGROUP},
+    {serverGroup, CC_UPD_MANAGED_SRVGROUP, CC_DEL_MANAGED_SRVGROUP, CC_RENAME_MANAGED_SRVGROUP},
     {administrator, CC_UPD_MANAGED_ADMIN, CC_DEL_MANAGED_ADMIN},
     {optionSet, CC_UPD_MANAGED_OPTSET, CC_DEL_MANAGED_OPTSET},
 };
@@ -96,14 +96,16 @@ struct Change {
     CcType type;
     std::string name;
     CcChange change;
+    std::string schedule{}; // of clients, which belongs to the domain
+    CcChange ofSchedule = updated;
 };
 } // namespace
 
-// A schedule of clients belongs to its domain, which is named before it.
-static Change ofDomain(const std::vector<std::string>& operands, std::size_t place)
+// The domain is named before it.
+static Change ofDomain(const std::vector<std::string>& operands, const ChangeRow& row)
 {
-    const bool isCopy = place == 1;
-    return {domain, operands[isCopy ? 2 : 0], updated};
+    const std::size_t place = row.operand ? 2 : 0; // of the copy
+    return {domain, operands[place], updated, place + 1 < operands.size() ? operands[place + 1] : "", row.change};
 }
 
 static std::vector<Change> read(const admCmdDesc& cmd)
@@ -120,7 +122,7 @@ static std::vector<Change> read(const admCmdDesc& cmd)
     for (const ChangeRow& row : changes) {
         if (row.command != cmd.name || row.operand >= operands.size()) continue;
         Change change{row.type, operands[row.operand], row.change};
-        if (row.type == adminSchedule && operands.size() > row.operand + 1) change = ofDomain(operands, row.operand);
+        if (row.type == adminSchedule && operands.size() > row.operand + 1) change = ofDomain(operands, row);
         if (row.type == script && row.change == deleted && isPart) change.change = updated;
         found.push_back(std::move(change));
     }
@@ -143,24 +145,63 @@ static int find(tmTxnDesc* txn, const std::string& manager, const Change& change
     return rc;
 }
 
+// Whether a command of the server runs here: that each server decides.
+static bool onlyStarts(const admCmdDesc& cmd)
+{
+    return cmd.name == "UPDATE SCHEDULE" && std::all_of(cmd.tokens.begin(), cmd.tokens.end(), [](const admToken& one) {
+               return !one.isKeyword || admFits(one.text, "TYPE", 1) || admFits(one.text, "ACTIVE", 6);
+           });
+}
+
+static bool isOwn(const admCmdDesc& cmd, const Change& change)
+{
+    return change.schedule.starts_with('@') || (change.type == adminSchedule && onlyStarts(cmd));
+}
+
+static bool isRename(const admCmdDesc& cmd) { return cmd.name.starts_with("RENAME "); }
+
+static AdmRc refuse(const admCmdDesc& cmd, const Change& change, const std::string& name)
+{
+    if (!change.schedule.empty() && change.ofSchedule == defined)
+        return admRefuse(cmd, RC_INUSE, CC_FAILED_MANAGED_DOMAIN, name);
+    if (!change.schedule.empty())
+        return admRefuse(cmd, RC_INUSE, change.ofSchedule == deleted ? CC_DEL_MANAGED_SCHED : CC_UPD_MANAGED_SCHED,
+                         change.schedule, name);
+    const auto* const refusal = std::find_if(std::begin(refusals), std::end(refusals),
+                                             [&](const Refusal& one) { return one.type == change.type; });
+    const auto message = isRename(cmd)              ? refusal->ofRename
+                         : change.change == deleted ? refusal->ofDeletion
+                                                    : refusal->ofUpdate;
+    return admRefuse(cmd, RC_INUSE, message, name);
+}
+
+// Managed servers would lose what a profile names.
+static AdmRc mayRename(const admCmdDesc& cmd, tmTxnDesc* txn, const std::vector<Change>& all)
+{
+    std::vector<std::string> naming;
+    for (const Change& change : all)
+        if (const int rc = ccNamingProfiles(txn, change.type, change.name, naming))
+            return admReply(cmd, admAnswerOfTable(rc));
+    return naming.empty() ? RC_OK : admRefuse(cmd, RC_INUSE, CC_RENAME_ASSOC_OBJECT);
+}
+
 static AdmRc mayChange(const admCmdDesc& cmd, tmTxnDesc* txn)
 {
     const std::vector<Change> all = read(cmd);
     CcRole role;
     if (all.empty()) return RC_OK;
     if (const int rc = ccReadRole(txn, role)) return admReply(cmd, admAnswerOfTable(rc));
+    if (role.isManager && isRename(cmd)) return mayRename(cmd, txn, all);
     if (role.manager.empty()) return RC_OK;
     for (const Change& change : all) {
         std::vector<std::string> names;
+        if (isOwn(cmd, change)) continue;
         int rc = find(txn, role.manager, change, names);
         for (const std::string& name : names) {
             std::vector<std::string> managing;
             if (!rc) rc = ccManagingProfiles(txn, change.type, name, managing);
             if (rc) return admReply(cmd, admAnswerOfTable(rc));
-            if (managing.empty()) continue;
-            const auto* const refusal = std::find_if(std::begin(refusals), std::end(refusals),
-                                                     [&](const Refusal& one) { return one.type == change.type; });
-            return admRefuse(cmd, RC_INUSE, change.change == deleted ? refusal->ofDeletion : refusal->ofUpdate, name);
+            if (!managing.empty()) return refuse(cmd, change, name);
         }
     }
     return RC_OK;

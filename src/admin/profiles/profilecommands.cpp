@@ -4,6 +4,7 @@
 #include "admin/admchange.h"
 #include "admin/admnames.h"
 #include "admin/admquery.h"
+#include "admin/profiles/managing.h"
 #include "admin/profiles/profiles.h"
 #include "command/admadmin.h"
 #include "command/admsettings.h"
@@ -310,6 +311,13 @@ static AdmRc deleteAssociation(admCmdDesc& cmd)
 
 // ---- QUERY ---------------------------------------------------------------------------------------------------------
 
+Cell ccProfilesOf(CcType type, const std::string& name)
+{
+    std::vector<std::string> managing;
+    tmTxn txn(HERE);
+    return txn && !ccManagingProfiles(txn, type, name, managing) ? admNameList(managing) : Cell();
+}
+
 namespace
 {
 struct Shown : CcRemoteProfile {
@@ -351,7 +359,8 @@ static int findHere(tmTxnDesc* txn, const std::string& manager, std::vector<CcRe
         if (!rc) rc = ccListObjects(txn, manager, profile.name, objects);
         CcRemoteProfile& one =
             found.emplace_back(CcRemoteProfile{profile.name, profile.description, profile.isLocked()});
-        for (const ProfileObject& object : objects) one.objects.emplace_back(object.type, object.name);
+        for (const ProfileObject& object : objects)
+            if (!object.hasLeft()) one.objects.emplace_back(object.type, object.name);
     }
     return rc;
 }
@@ -389,6 +398,7 @@ static AdmRc queryProfile(admCmdDesc& cmd)
         if (isOwn || (isLocal && server == role.manager))
             if (findHere(txn, isOwn ? ccLocalServer : server, found)) return admReply(cmd, admInternal);
     }
+    std::erase_if(found, [&wanted](const CcRemoteProfile& one) { return !wanted.fits(one.name); });
     if (found.empty() && server != self)
         if (const AdmRc rc = findThere(cmd, server, found)) return rc;
     AdmTable<Shown> table(cmd, columns, format);

@@ -147,33 +147,45 @@ static AdmRc defineSubscription(admCmdDesc& cmd)
     return rc;
 }
 
-// Objects that another profile has as well stay. False: some are still needed here, and stay, too.
-static bool discard(const std::vector<ProfileObject>& objects)
+// In a transaction of its own, as those have in which the objects go.
+static int setVersion(const std::string& profile, std::uint64_t version, std::vector<ProfileObject>& objects)
 {
+    tmTxn txn(HERE);
+    CcRole role;
+    if (!txn || ccLockUniverse(txn, LockMode::exclusive)) return tbInUse;
+    int rc = ccReadRole(txn, role);
+    Subscription mine{role.manager, ccLocalServer, profile};
+    if (!rc) rc = subscriptions.fetch(txn, mine);
+    mine.version = version;
+    if (!rc) rc = subscriptions.replace(txn, mine);
+    if (!rc) rc = ccListObjects(txn, role.manager, profile, objects);
+    return rc ? rc : txn.end() == tmOk ? int{tbOk} : int{tbInUse};
+}
+
+static AdmRc discard(const admCmdDesc& cmd, const std::string& profile)
+{
+    constexpr std::uint64_t latest = ~0ULL; // a refresh that runs now brings nothing back
+    std::vector<ProfileObject> objects;
+    const int rc = setVersion(profile, latest, objects);
+    if (rc && rc != tbNotFound) return admReply(cmd, admAnswerOfTable(rc));
     bool areAllGone = true;
-    for (const ProfileObject& object : objects) {
-        bool isKept = false;
-        std::vector<std::string> managing;
-        tmTxn txn(HERE);
-        if (object.name == ccAllObjects) continue;
-        if (!txn || ccManagingProfiles(txn, object.type, object.name, managing)) return false;
-        if (!managing.empty()) continue;
-        const bool isGone = !ccObjectKind(object.type).remove(txn, object.name, isKept) && !isKept && txn.end() == tmOk;
-        areAllGone = areAllGone && isGone;
-    }
-    return areAllGone;
+    for (const ProfileObject& object : objects)
+        if (object.name != ccAllObjects) areAllGone &= ccDropObject(cmd.out, object, CcDeletion::discarded);
+    if (areAllGone) return RC_OK;
+    if (const int failed = setVersion(profile, 0, objects)) return admReply(cmd, admAnswerOfTable(failed));
+    return admRefuse(cmd, RC_INUSE, CC_SUBSCR_DISCARD_FAILED, profile);
 }
 
 static AdmRc deleteSubscription(admCmdDesc& cmd)
 {
     std::string profile;
     bool discards = false;
-    std::vector<ProfileObject> objects;
     if (const AdmRc rc = admOperands(cmd, 1, {aProfile(profile)}, {{"DISCARDOBJECTS", 7, aYesNo(discards)}})) return rc;
+    if (discards)
+        if (const AdmRc rc = discard(cmd, profile)) return rc;
     const AdmRc rc = ccChange(cmd, false, [&](AdmChange& change, const CcRole& role) {
-        const int removed = subscriptions.remove(change, {role.manager, ccLocalServer, profile});
-        if (removed == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, CC_SUBSCRIPTION_NOT_FOUND, profile);
-        int failed = removed ? removed : ccListObjects(change, role.manager, profile, objects);
+        int failed = subscriptions.remove(change, {role.manager, ccLocalServer, profile});
+        if (failed == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, CC_SUBSCRIPTION_NOT_FOUND, profile);
         CcRole now;
         if (!failed) failed = ccReadRole(change, now);
         std::vector<Profile> known;
@@ -185,10 +197,8 @@ static AdmRc deleteSubscription(admCmdDesc& cmd)
         change.tell(CC_SUBSCRIPTION_DELETED, cmd.name, profile);
         return ccReply(cmd, failed, profile);
     });
-    if (rc) return rc;
-    const bool areGone = !discards || discard(objects);
-    ccDoRefresh(); // the configuration manager learns of it
-    return areGone ? RC_OK : admRefuse(cmd, RC_INUSE, CC_SUBSCR_DISCARD_FAILED, profile);
+    if (!rc) ccDoRefresh(); // the configuration manager learns of it
+    return rc;
 }
 
 // ---- Subscribers of this server ------------------------------------------------------------------------------------

@@ -4,6 +4,7 @@
 
 #include "admin/admnames.h"
 #include "command/admadmin.h"
+#include "config/cc.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/policy.h"
@@ -128,16 +129,23 @@ AdmRc csUpdateSchedule(admCmdDesc& cmd)
     if (const AdmRc rc = csTakeNames(cmd, given.isOfServer(), names, schedule)) return rc;
     const auto keywords =
         std::count_if(cmd.tokens.begin(), cmd.tokens.end(), [](const auto& t) { return t.isKeyword; });
-    if (keywords <= (given.type ? 1 : 0)) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
+    const auto changes = keywords - (given.type ? 1 : 0);
+    if (changes <= 0) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
     if (const AdmRc rc = csDemand(cmd, schedule)) return rc;
     if (given.command)
         if (const AdmRc rc = checkServerCommand(cmd, *given.command)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         if (const AdmRc rc = csLockForChange(cmd, change, schedule)) return rc;
         if (const AdmRc rc = csFind(cmd, change, schedule)) return rc;
-        if (const AdmRc rc = csApply(cmd, given, schedule, false)) return rc;
-        int rc = schedules.replace(change, schedule);
-        if (!rc) rc = csPlanAnew(change, schedule);
+        std::vector<std::string> managing;
+        int rc = tbOk;
+        if (given.isActive && changes == 1) // then one that is managed stays so
+            rc = ccManagingProfiles(change, CcType::adminSchedule, schedule.name, managing);
+        if (managing.empty()) {
+            if (const AdmRc wrong = csApply(cmd, given, schedule, false)) return wrong;
+            if (!rc) rc = schedules.replace(change, schedule);
+            if (!rc) rc = csPlanAnew(change, schedule);
+        }
         if (rc) return admReply(cmd, admAnswerOfTable(rc));
         if (schedule.isServerCommand())
             change.tell(CS_SCHED_CMD_UPDATED, schedule.name);

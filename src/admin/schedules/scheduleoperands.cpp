@@ -217,23 +217,11 @@ AdmRc ScheduleOperands::read(admCmdDesc& cmd, ScheduleNames& names)
 
 // ---- The classic style ---------------------------------------------------------------------------------------------
 
-static std::int64_t minutesOf(std::uint32_t count, TimeUnit unit)
-{
-    static constexpr std::int64_t lengths[] = {0, 1, 60, 1440, 10080, 43200, 525600};
-    return lengths[static_cast<std::size_t>(unit)] * count;
-}
-
-// A window must be over before the next one.
 static bool csCheckDurationPeriod(Schedule& schedule)
 {
     if (schedule.durationUnits == TimeUnit::indefinite) schedule.duration = 0;
-    if (schedule.periodUnits == TimeUnit::once) {
-        schedule.period = 0;
-        return true;
-    }
-    if (schedule.durationUnits == TimeUnit::indefinite) return false;
-    if (schedule.durationUnits == TimeUnit::seconds || schedule.periodUnits == TimeUnit::seconds) return true;
-    return minutesOf(schedule.duration, schedule.durationUnits) < minutesOf(schedule.period, schedule.periodUnits);
+    if (schedule.periodUnits == TimeUnit::once) schedule.period = 0;
+    return csFitsPeriod(schedule);
 }
 
 static AdmRc csCheckPeriodYears(const admCmdDesc& cmd, const Schedule& schedule)

@@ -1,6 +1,7 @@
 // QUERY SCHEDULE. The form MACRO gives the commands that define the schedules again.
 #include "admin/admnames.h"
 #include "admin/admquery.h"
+#include "admin/profiles/managing.h"
 #include "admin/schedules/schedulecommands.h"
 #include "command/admadmin.h"
 #include "messages/admin.h"
@@ -131,7 +132,10 @@ static constexpr C changes[] = {
     {{HD_LAST_UPDDATE, 20}, inLong, [](View s) -> Cell { return s.changed; }},
 };
 static constexpr C nodesColumn{{HD_ASSOC_NODES, 20}, inLong, [](View s) { return admNameList(s.nodes); }};
-static constexpr C profileColumn{{HD_MANAGE_PROFILE, 20}, inLong, [](View) { return Cell(); }}; // there are none yet
+static constexpr C profileColumn{{HD_MANAGE_PROFILE, 20}, inLong, [](View s) {
+                                     return s.isServerCommand() ? ccProfilesOf(CcType::adminSchedule, s.name)
+                                                                : ccProfilesOf(CcType::domain, s.domain);
+                                 }};
 
 static std::vector<C> columnsFor(bool isOfServer, bool showsNodes)
 {

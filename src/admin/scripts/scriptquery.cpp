@@ -3,6 +3,7 @@
 #include "admin/admchange.h"
 #include "admin/admnames.h"
 #include "admin/admquery.h"
+#include "admin/profiles/managing.h"
 #include "admin/scripts/scripts.h"
 #include "kernel/listfile.h"
 #include "kernel/paths.h"
@@ -23,7 +24,9 @@ static void showNames(outStreamDesc* out, const Rows& rows)
     OutputTable table(out, columns);
     std::string_view shown;
     for (const StoredCommand& row : rows) { // the description comes first, if there is one
-        if (row.script != shown) table.row(row.script, row.line ? Cell() : admTextOrNone(row.text), Cell());
+        if (row.script != shown)
+            table.row(row.script, row.line ? Cell() : admTextOrNone(row.text),
+                      ccProfilesOf(CcType::script, row.script));
         shown = row.script;
     }
 }

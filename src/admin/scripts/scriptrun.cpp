@@ -33,6 +33,7 @@ static admCmdDesc lineOf(const admCmdDesc& run, const std::string& text)
     line.administrator = run.administrator;
     line.text = text;
     line.name = run.name; // until it is known
+    line.session->mayWait = run.session->mayWait;
     return line;
 }
 
@@ -115,7 +116,10 @@ struct RunOperands {
 class ScriptRun
 {
 public:
-    ScriptRun(const admCmdDesc& cmd, const RunOperands& given) : cmd(cmd), given(given) {}
+    ScriptRun(const admCmdDesc& cmd, const RunOperands& given) : cmd(cmd), given(given)
+    {
+        session->mayWait = cmd.session->mayWait;
+    }
     AdmRc checkParameters(const std::vector<ScriptCommand>& commands) const;
     int run(const std::vector<ScriptCommand>& commands);
 

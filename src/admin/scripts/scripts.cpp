@@ -6,8 +6,6 @@
 #include "admin/admnames.h"
 #include "command/admlock.h"
 #include "kernel/strings.h"
-#include "messages/schedule.h"
-#include "output/outmsg.h"
 #include "platform/mutex.h"
 
 // ---- Rows ----------------------------------------------------------------------------------------------------------
@@ -83,17 +81,14 @@ static AdmAnswer lockNow(tmTxnDesc* txn, const std::string& script)
 AdmAnswer admAddScriptLine(tmTxnDesc* txn, const std::string& script, std::uint32_t line, const std::string& text)
 {
     if (const AdmAnswer answer = lockNow(txn, script)) return answer;
-    return admPutScriptLine(txn, {script, line, text, {}, "$$CONFIG_MANAGER$$"}); // fixed: stored
+    return admPutScriptLine(txn, {script, line, text, {}, admConfigManager});
 }
 
-AdmAnswer admDeleteScriptObj(tmTxnDesc* txn, const std::string& script, ScriptDeletion reason)
+AdmAnswer admDeleteScriptObj(tmTxnDesc* txn, const std::string& script, CcDeletion, CcFate& fate)
 {
     std::vector<StoredCommand> rows;
     if (const AdmAnswer answer = lockNow(txn, script)) return answer;
     if (const AdmAnswer answer = admReadScript(txn, script, rows)) return answer;
-    if (rows.empty()) return admOk;
-    if (const AdmAnswer answer = admDeleteScriptRows(txn, rows)) return answer;
-    if (reason == ScriptDeletion::replacesLocal) outMsgf(CC_LOCAL_SCRIPT_REPLACED, script);
-    if (reason == ScriptDeletion::leftProfile) outMsgf(CC_MANAGED_SCRIPT_DELETED, script);
-    return admOk;
+    fate = rows.empty() ? ccAbsent : ccGone;
+    return admDeleteScriptRows(txn, rows);
 }

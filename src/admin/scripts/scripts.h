@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "command/admanswer.h"
+#include "command/admmanaged.h"
 #include "command/admtables.h"
 #include "command/command.h"
 #include "command/scriptline.h"
@@ -60,5 +61,4 @@ bool admScriptIsRunning(const std::string& name);
 // A line that came with a profile. These do not wait for whoever changes the script: admLockConflict.
 [[nodiscard]] AdmAnswer admAddScriptLine(tmTxnDesc* txn, const std::string& script, std::uint32_t line,
                                          const std::string& text);
-enum class ScriptDeletion { replacesLocal = 0, replacesManaged = 1, leftProfile = 2, discarded = 3 };
-[[nodiscard]] AdmAnswer admDeleteScriptObj(tmTxnDesc* txn, const std::string& script, ScriptDeletion reason);
+[[nodiscard]] AdmAnswer admDeleteScriptObj(tmTxnDesc* txn, const std::string& script, CcDeletion reason, CcFate& fate);

@@ -8,6 +8,7 @@
 #include "admin/admchange.h"
 #include "admin/servers/servers.h"
 #include "command/admdirectory.h"
+#include "command/admmanaged.h"
 #include "db/table.h"
 
 struct ServerGroup {
@@ -32,8 +33,12 @@ inline constexpr int admValidatesAll = 2;             // fixed: stored
 [[nodiscard]] AdmRc admLockServerNames(const admCmdDesc& cmd, tmTxnDesc* txn, std::vector<std::string> names);
 [[nodiscard]] AdmRc admDemandFreeServerName(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name);
 
-// Takes a name out of all groups; of these, the members that it has itself as a group, too.
-[[nodiscard]] AdmRc admLeaveServerGroups(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name);
+// Takes a name out of all groups.
+[[nodiscard]] int admLeaveServerGroups(tmTxnDesc* txn, const std::string& name); // TbRc
+
+[[nodiscard]] AdmAnswer admDeleteServerObj(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate);
+[[nodiscard]] AdmAnswer admDeleteServerGroupObj(tmTxnDesc* txn, const std::string& name, CcDeletion reason,
+                                                CcFate& fate);
 
 // The servers that the items stand for, each once, in their order. What is no server is told and left out.
 [[nodiscard]] AdmRc admResolveServers(const admCmdDesc& cmd, std::string_view items, std::vector<std::string>& servers);

@@ -266,26 +266,50 @@ AdmRc AdmUpdateServer(admCmdDesc& cmd)
 
 // ---- DELETE SERVER -------------------------------------------------------------------------------------------------
 
-// Another server of that name would get its paths.
-static AdmRc refusePaths(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name)
+static AdmAnswer findPaths(tmTxnDesc* txn, const std::string& name, bool& hasAny)
 {
     std::vector<PathPointer> paths;
     NaRc rc = naLockCatalogue(txn);
     if (!rc) rc = naListPathsFrom({name}, paths);
-    if (rc) return admReply(cmd, rc == naLockConflict ? admLockConflict : admInternal);
-    return paths.empty() ? RC_OK : admRefuse(cmd, RC_INUSE, ADM_FILEPATH_SERVER_IN_USE, name);
+    hasAny = !paths.empty();
+    return rc ? rc == naLockConflict ? admLockConflict : admInternal : admOk;
 }
 
-static AdmRc refuseUsed(const admCmdDesc& cmd, const std::string& name)
+static AdmAnswer findUse(tmTxnDesc* txn, const std::string& name, CcFate& fate)
 {
-    if (admGetSettings().eventServer == name) {
-        outTextf(cmd.out, ADM_VVOLS_DELETE_NOT_ALLOWED, cmd.name, name);
-        return RC_ISREFERENCED;
-    }
-    bool keepsVolumes = false;
+    bool hasPaths = false, keepsVolumes = false;
     for (const DevClassPointer& one : pvrAllDevClasses()) keepsVolumes |= one->server == name;
-    return keepsVolumes || serverDirectory.usesOf(name) ? admRefuse(cmd, RC_INUSE, ADM_VVOLS_SERVER_IN_USE, name)
-                                                        : RC_OK;
+    if (const AdmAnswer answer = findPaths(txn, name, hasPaths)) return answer;
+    if (hasPaths) fate = ccHasPaths; // which another server of that name would get
+    if (keepsVolumes || serverDirectory.usesOf(name)) fate = ccInUse;
+    if (admGetSettings().eventServer == name) fate = ccEventServer;
+    return admOk;
+}
+
+// A server with the name of a group takes its place.
+static AdmAnswer findReplaced(tmTxnDesc* txn, const ServerInfo& info, CcDeletion reason, CcFate& fate)
+{
+    CcFate ofGroup = ccAbsent;
+    if (reason == CcDeletion::replacesLocal && fate == ccGone && !info.mayBeReplaced) fate = ccNotReplaceable;
+    if (fate != ccAbsent) return admOk;
+    if (const AdmAnswer answer = admDeleteServerGroupObj(txn, info.name, CcDeletion::byCommand, ofGroup)) return answer;
+    if (ofGroup == ccGone) fate = ccReplacedGroup;
+    return admOk;
+}
+
+AdmAnswer admDeleteServerObj(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
+{
+    ServerInfo info{name};
+    if (const AdmAnswer answer = admLock(txn, AdmLock::server, name)) return answer;
+    int rc = serverInfos.fetch(txn, info);
+    if (rc && rc != tbNotFound) return admAnswerOfTable(rc);
+    fate = rc ? ccAbsent : ccGone;
+    if (ccReplaces(reason)) return findReplaced(txn, info, reason, fate);
+    if (fate == ccAbsent) return admOk;
+    if (const AdmAnswer answer = findUse(txn, name, fate); answer || fate) return answer;
+    rc = admLeaveServerGroups(txn, name);
+    if (!rc) rc = serverConnects.remove(txn, {name});
+    return admAnswerOfTable(rc ? rc : serverInfos.remove(txn, info));
 }
 
 AdmRc AdmDeleteServer(admCmdDesc& cmd)
@@ -294,17 +318,18 @@ AdmRc AdmDeleteServer(admCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 1, {aName(name)})) return rc;
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
-        ServerEntry server;
+        CcFate fate = ccGone;
         if (const AdmRc rc = refuseGroup(cmd, change, name, RC_ERROR)) return rc;
-        if (const AdmRc rc = lockServer(cmd, change, name, server)) return rc;
-        if (const AdmRc rc = refuseUsed(cmd, name)) return rc;
-        if (const AdmRc rc = refusePaths(cmd, change, name)) return rc;
-        if (const AdmRc rc = admLeaveServerGroups(cmd, change, name)) return rc;
-        int rc = serverConnects.remove(change, server);
-        if (!rc) rc = serverInfos.remove(change, server.info);
-        if (rc) return admReply(cmd, admAnswerOfTable(rc));
+        if (const AdmRc rc = admLockServerNames(cmd, change, {name})) return rc;
+        if (const AdmAnswer answer = admDeleteServerObj(change, name, CcDeletion::byCommand, fate))
+            return admReply(cmd, answer);
         change.changesDevices();
         change.tell(ADM_VVOLS_SERVER_DELETED, name);
-        return RC_OK;
+        return admReply(cmd, fate,
+                        {{ccAbsent, ADM_VVOLS_SERVER_NOT_DEFINED, RC_NOTFOUND},
+                         {ccEventServer, ADM_VVOLS_DELETE_NOT_ALLOWED, RC_ISREFERENCED},
+                         {ccInUse, ADM_VVOLS_SERVER_IN_USE, RC_INUSE},
+                         {ccHasPaths, ADM_FILEPATH_SERVER_IN_USE, RC_INUSE}},
+                        name);
     });
 }

@@ -4,7 +4,9 @@
 #include "admin/admnames.h"
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
+#include "admin/profiles/managing.h"
 #include "admin/servers/servers_private.h"
+#include "command/admlock.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 
@@ -39,14 +41,31 @@ template <typename Row> static int insertNow(const admCmdDesc& cmd, tmTxnDesc* t
     return table.insert(txn, row);
 }
 
-AdmRc admLeaveServerGroups(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name)
+template <typename Condition> static int removeMembers(tmTxnDesc* txn, Condition condition)
 {
     std::vector<ServerGroupMember> rows;
-    int rc =
-        findMembers(txn, rows, [&](const ServerGroupMember& row) { return row.member == name || row.group == name; });
+    int rc = findMembers(txn, rows, condition);
     for (const ServerGroupMember& row : rows)
         if (!rc) rc = serverGroupMembers.remove(txn, row);
-    return admReply(cmd, admAnswerOfTable(rc));
+    return rc;
+}
+
+int admLeaveServerGroups(tmTxnDesc* txn, const std::string& name)
+{
+    return removeMembers(txn, [&name](const ServerGroupMember& row) { return row.member == name; });
+}
+
+AdmAnswer admDeleteServerGroupObj(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
+{
+    ServerNameKind kind;
+    if (const AdmAnswer answer = admLock(txn, AdmLock::server, name)) return answer;
+    if (const int rc = admKindOfServerName(txn, name, kind)) return admAnswerOfTable(rc);
+    const bool isTaken = kind == ServerNameKind::server && ccReplaces(reason);
+    fate = kind == ServerNameKind::group ? ccGone : isTaken ? ccNameTaken : ccAbsent;
+    if (fate) return admOk;
+    int rc = removeMembers(txn, [&name](const ServerGroupMember& row) { return row.group == name; });
+    if (!rc && !ccReplaces(reason)) rc = admLeaveServerGroups(txn, name); // else the new one takes its place there, too
+    return admAnswerOfTable(rc ? rc : serverGroups.remove(txn, {name}));
 }
 
 // ---- Groups --------------------------------------------------------------------------------------------------------
@@ -141,12 +160,12 @@ AdmRc AdmDeleteServerGroup(admCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 1, {aName(name)})) return rc;
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
-        ServerGroup group{.name = name};
+        CcFate fate = ccGone;
         if (const AdmRc rc = admLockServerNames(cmd, change, {name})) return rc;
-        if (const AdmRc rc = demandGroup(cmd, change, group)) return rc;
-        if (const AdmRc rc = admLeaveServerGroups(cmd, change, name)) return rc;
+        if (const AdmAnswer answer = admDeleteServerGroupObj(change, name, CcDeletion::byCommand, fate))
+            return admReply(cmd, answer);
         change.tell(ADM_SRVG_GROUP_DELETED, name);
-        return admReply(cmd, admAnswerOfTable(serverGroups.remove(change, group)));
+        return admReply(cmd, fate, {{ccAbsent, ADM_SRVG_GROUP_NOT_DEFINED, RC_NOTFOUND}}, name);
     });
 }
 
@@ -243,7 +262,9 @@ static constexpr AdmColumn<GroupView> columns[] = {
     {{HD_SERVER_GROUP, 13, alignLeft, 1185}, inAll, [](const GroupView& group) -> Cell { return group.name; }},
     {{HD_MEMBERS, 13, alignLeft, 1186}, inAll, [](const GroupView& group) { return admNameList(group.members); }},
     {{HD_DESCR, 20, alignLeft, 1187}, inAll, [](const GroupView& group) { return admTextOrNone(group.description); }},
-    {{HD_MANAGE_PROFILE, 20, alignLeft, 1205}, inAll, [](const GroupView&) { return Cell(); }},
+    {{HD_MANAGE_PROFILE, 20, alignLeft, 1205},
+     inAll,
+     [](const GroupView& group) { return ccProfilesOf(CcType::serverGroup, group.name); }},
 };
 
 static int readGroups(tmTxnDesc* txn, const AdmNames& wanted, std::vector<GroupView>& groups)

@@ -1,6 +1,7 @@
 // QUERY SERVER: what is known of other servers, for people, for programs, and as commands that define them again.
 #include "admin/admnames.h"
 #include "admin/admquery.h"
+#include "admin/profiles/managing.h"
 #include "admin/servers/servers_private.h"
 #include "command/admsettings.h"
 #include "kernel/strings.h"
@@ -127,7 +128,7 @@ static constexpr AdmColumn<ServerEntry> longColumns[] = {
     {{HD_LASTSESS_PCTCOMMW, 5, alignRight, 737}, inLong, [](Server s) { return shareOf(s, s.info.lastCommMs); }},
     {{HD_LASTSESS_PCTMEDIAW, 5, alignRight, 738}, inLong, [](Server s) { return shareOf(s, s.info.lastMediaMs); }},
     {{HD_GRACE_DEL_PERIOD, 4, alignRight, 129}, inLong, [](Server s) -> Cell { return s.info.graceDays.value_or(5); }},
-    {{HD_MANAGE_PROFILE, 20, alignLeft, 1205}, inLong, [](Server) { return Cell(); }},
+    {{HD_MANAGE_PROFILE, 20, alignLeft, 1205}, inLong, [](Server s) { return ccProfilesOf(CcType::server, s.name); }},
     {{HD_SERVER_PWD_SET, 10, alignLeft, 132}, inLong, [](Server s) { return admYesNo(!s.password.empty()); }},
     {{HD_SRV_PWSET_DATE, 10, alignCentre, 1210}, inLong, [](Server s) { return dateOrUnknown(s.passwordDate); }},
     {{HD_SRV_PWSET_DAYS, 4, alignRight, 1211}, inLong, [](Server s) { return daysOrUnknown(s.passwordDate); }},
