@@ -2,7 +2,7 @@
 // that a transaction stores lie together in one bitfile, an aggregate; who stores or reads them need not know.
 //
 //     BfSession storage(BfWork::client);
-//     BfRc rc = bfCreate(storage, txn, {id, size, size, node, fs, "BACKUPPOOL"}, source);  // for each object
+//     BfRc rc = bfCreate(storage, txn, {id, size, node, fs, "BACKUPPOOL"}, source);  // for each object
 //     ... tmEnd(txn)                                             // now they are stored
 //     rc = bfRtrv(storage, id, {}, sink);
 #pragma once
@@ -102,7 +102,6 @@ public:
 struct BfNewObject {
     std::uint64_t id = 0;
     std::uint64_t size = 0;                      // as its client announces it
-    std::uint64_t expectedSize = 0;              // of all that the client sends together; 0: just this object
     std::uint32_t node = 0, group = 0;           // pools keep together what has both of these in common
     std::string_view pool{};                     // or the next ones after it; one for the whole transaction
     bool joinsOthers = true;                     // it may lie in an aggregate
@@ -116,8 +115,11 @@ using BfSource = std::function<int(std::span<std::byte> buffer, std::size_t& rec
 // An object without data is not stored: bfNoData. A refusal before the first byte was asked for leaves the transaction
 // as it was: bfNoSpace, bfTooLarge, bfNoPool; after any other failure it can only be aborted.
 [[nodiscard]] BfRc bfCreate(BfSession& session, tmTxnDesc* txn, const BfNewObject& object, const BfSource& source);
-// What comes next does not belong with the objects before. The size is worth as much as expectedSize for the next ones.
-[[nodiscard]] BfRc BfEndObject(BfSession& session, tmTxnDesc* txn, std::uint64_t& expectedSize);
+// So much will come together: where there is room for all of it, it goes there. Without that the session expects what
+// came before.
+void bfExpect(BfSession& session, std::uint64_t bytes);
+// What comes next does not belong with the objects before.
+[[nodiscard]] BfRc BfEndObject(BfSession& session, tmTxnDesc* txn);
 const std::string& bfFailedCopyPool(const BfSession& session); // its name
 
 // ---- Reading -------------------------------------------------------------------------------------------------------

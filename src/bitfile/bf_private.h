@@ -28,6 +28,7 @@ struct BfSession::State {
     explicit State(BfWork work) : work(work) {}
     const BfWork work;
     std::atomic<bool> isCancelled{false};
+    std::uint64_t together = 0; // bytes that will probably be stored with the next object; 0: nobody knows
     std::shared_ptr<BfReads> reads{};
     const std::shared_ptr<BfCopyPools> copyPools = std::make_shared<BfCopyPools>();
 };
@@ -74,7 +75,6 @@ public:
     bool hasFailed = false; // half of a change is made: it must not commit
     bool leavesToShred = false;
     std::set<std::int32_t> lessCopiedTo{}; // pools that have lost copies which the next backup must make again
-    std::string destination{};
 
     struct Open {                                // the bitfile that is being stored
         std::unique_ptr<SsStore> store{};        // null: there is none,
@@ -104,7 +104,7 @@ BfTxn* BfParticipate(tmTxnDesc* txn); // null: the transaction is at its end alr
 [[nodiscard]] BfRc BfUpdateAggrAttributes(BfTxn& part); // of what was deleted from aggregates
 
 // The open bitfile goes to the copy pools of its pool as well.
-[[nodiscard]] BfRc OpenCopyPools(tmTxnDesc* txn, const BfNewObject& object, BfTxn::Open& open);
+[[nodiscard]] BfRc OpenCopyPools(tmTxnDesc* txn, const BfNewObject& object, std::uint64_t together, BfTxn::Open& open);
 // After some have failed: bfOk when it goes on without them.
 [[nodiscard]] BfRc RemoveFailedCopyPools(tmTxnDesc* txn, BfTxn::Open& open);
 
@@ -288,7 +288,9 @@ struct BfPlaceWanted {
     std::string_view pool{}; // or the next ones after it
     std::int32_t source = 0; // where it lies already: the last one that is asked. 0: nowhere
     std::uint64_t id = 0, size = 0;
-    std::uint64_t copied = 0; // the bitfile from which it is made, if any
+    std::uint64_t copied = 0;                        // the bitfile from which it is made, if any
+    std::uint64_t together = 0;                      // a wish: room for so much
+    const std::set<std::int32_t>* without = nullptr; // pools that have had no room after all
 };
 // The cluster gets the pool that takes it. bfNoSpace, bfTooLarge: none does.
 [[nodiscard]] BfRc BfOpenStore(tmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster,

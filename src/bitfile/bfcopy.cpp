@@ -50,9 +50,15 @@ BfRc BfEraseCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate, bo
 
 // ---- Where they go -------------------------------------------------------------------------------------------------
 
-static bool isRefusal(SsRc rc) { return rc == ssTooLarge || rc == ssNoSpace || rc == ssPoolNotWritable; }
+static bool isRefusal(SsRc rc)
+{
+    static constexpr SsRc refusals[] = {ssTooLarge, ssNoSpace, ssVolInUse, ssPoolNotWritable};
+    return std::find(std::begin(refusals), std::end(refusals), rc) != std::end(refusals);
+}
 
-BfRc BfOpenStore(tmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster, std::unique_ptr<SsStore>& store)
+// In the first pool that takes it.
+static BfRc openFirst(tmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish& wish, BfCluster& cluster,
+                      std::unique_ptr<SsStore>& store)
 {
     StoragePool pool{std::string(wanted.pool)};
     BfRc refusal = bfTooLarge;
@@ -64,7 +70,8 @@ BfRc BfOpenStore(tmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster
             if (const BfRc rc = BfKeepCopied(txn, wanted.copied)) return rc;
         store = std::make_unique<SsStore>();
         bfCollocate(txn, pool, cluster);
-        const SsRc rc = store->open(txn, pool.id, {0, wanted.id}, wanted.size);
+        const bool isFull = wanted.without && wanted.without->count(pool.id);
+        const SsRc rc = isFull ? ssNoSpace : store->open(txn, pool.id, {0, wanted.id}, wanted.size, wish);
         if (!isRefusal(rc)) return bfStorageRc(rc);
         if (rc != ssTooLarge) refusal = bfNoSpace;
         if (rc == ssNoSpace && pool.strategy == Strategy::disk) dfTellWatch(pool.id, bfNoRoom);
@@ -73,6 +80,15 @@ BfRc BfOpenStore(tmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster
         if (isLast) return refusal;
         pool = {ssPoolName(txn, pool.next)};
     }
+}
+
+// Where all has room that will come together, else where it has room itself; and only then where others are in its way.
+BfRc BfOpenStore(tmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster, std::unique_ptr<SsStore>& store)
+{
+    BfRc rc = bfNoSpace;
+    if (wanted.together > wanted.size) rc = openFirst(txn, wanted, {wanted.together}, cluster, store);
+    if (rc == bfNoSpace) rc = openFirst(txn, wanted, {}, cluster, store);
+    return rc == bfNoSpace ? openFirst(txn, wanted, {0, true}, cluster, store) : rc;
 }
 
 // ---- Copies in other pools -----------------------------------------------------------------------------------------
@@ -162,9 +178,10 @@ struct BfMover::State {
     tmTxnDesc* const txn;
     BfTxn* const part;
     const BfMoveOrder order;
-    const std::string pool;    // its name
-    std::deque<Made> made{};   // each stays where it is while its last data is being written
-    BfUnreadable unreadable{}; // copies from which all of something was to be restored
+    const std::string pool;        // its name
+    std::deque<Made> made{};       // each stays where it is while its last data is being written
+    BfUnreadable unreadable{};     // copies from which all of something was to be restored
+    std::set<std::int32_t> full{}; // pools that had no room in the end
     bool isBroken = false;
     const bool isRemote;            // this server can read neither pool
     std::vector<BfUnread> unread{}; // of what was not copied
@@ -408,7 +425,7 @@ BfRc BfMover::State::transfer(Made& one, SsStore& store)
         for (const BfRange& range : part->ranges)
             if (!read) read = reader.read(range.offset, range.length, take);
     }
-    if (!read) written = store.closeLater(one.to.stored);
+    if (!read) written = order.endsEach ? store.close(one.to.stored) : store.closeLater(one.to.stored);
     isBroken = written || read == ssSinkFailed;
     if (isBroken) return written ? bfStorageRc(written) : bfCancelled;
     if (!read) return bfOk;
@@ -469,9 +486,14 @@ BfRc BfMover::State::makeOfReadable(Made& one)
 BfRc BfMover::State::write(Made& one)
 {
     std::unique_ptr<SsStore> store;
-    const BfPlaceWanted wanted{pool, order.from, one.to.id, one.size(), one.from.id};
-    if (const BfRc rc = BfOpenStore(txn, wanted, one.to.cluster, store)) return rc;
-    return transfer(one, *store);
+    const BfPlaceWanted wanted{pool, order.from, one.to.id, one.size(), one.from.id, 0, &full};
+    for (;;) {
+        if (const BfRc rc = BfOpenStore(txn, wanted, one.to.cluster, store)) return rc;
+        const BfRc rc = transfer(one, *store);
+        if (rc != bfNoSpace || !store->undo()) return rc;
+        isBroken = false;
+        full.insert(one.to.cluster.pool);
+    }
 }
 
 BfRc BfMover::copy(std::uint64_t id)

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "bitfile/bfquery.h"
+#include "storage/sstables.h"
 
 struct BfLost {                            // what a primary pool gets back from copy pools: its damaged copies, and
     BfVolumes volumes{};                   // all that lies on these
@@ -30,6 +31,7 @@ struct BfMoveOrder {
     bool rebuilds = false;        // aggregates from which files were deleted: the others go into a new one. For
                                   // active-data pools always, and without versions that are active no longer
     const BfLost* lost = nullptr; // only that is written anew, from its copies; must outlive the order
+    bool endsEach = false;        // before the next one begins: what does not fit then spoils nothing else
 };
 
 struct BfUnread { // an object, and where it lies
@@ -67,7 +69,21 @@ private:
 [[nodiscard]] BfRc bfHasCopy(tmTxnDesc* txn, std::uint64_t id, std::int32_t pool, bool& has);
 [[nodiscard]] BfRc bfIsCopied(tmTxnDesc* txn, std::uint64_t id, bool& is); // to any copy pools
 
+// What a pool keeps together has the same number. It keeps nothing together: all has.
+class BfClusters
+{
+public:
+    BfClusters(tmTxnDesc* txn, std::int32_t pool);
+    bool areKept() const { return how != Collocation::none; }
+    std::uint64_t of(tmTxnDesc* txn, std::uint32_t node, std::uint32_t group);
+
+private:
+    Collocation how = Collocation::none;
+    std::map<std::pair<std::uint32_t, std::uint32_t>, std::uint64_t> known{}; // by node and group
+};
+
 struct BfRestorable {
+    std::uint32_t node = 0, group = 0; // see BfNewObject
     std::uint64_t size = 0;
     std::uint32_t files = 0;
     bool isCached = false; // the pool can do without it

@@ -54,10 +54,11 @@ static BfRc openBitfile(BfSession& session, BfTxn& part, const BfNewObject& obje
 {
     BfTxn::Open open;
     if (const BfRc rc = beginBitfile(part, object, open)) return rc;
-    const BfPlaceWanted wanted{object.pool, 0, object.id, std::max(object.size, object.expectedSize)};
+    const std::uint64_t together = session.state->together;
+    const BfPlaceWanted wanted{.pool = object.pool, .id = object.id, .size = object.size, .together = together};
     if (const BfRc rc = BfOpenStore(part.txn, wanted, open.cluster, open.store)) return rc;
     open.copyPools = session.state->copyPools;
-    if (const BfRc rc = OpenCopyPools(part.txn, object, open)) return rc;
+    if (const BfRc rc = OpenCopyPools(part.txn, object, together, open)) return rc;
     part.open = std::move(open);
     return bfOk;
 }
@@ -120,7 +121,10 @@ BfRc bfCreate(BfSession& session, tmTxnDesc* txn, const BfNewObject& object, con
     BfTxn* part;
     if (const BfRc rc = join(txn, part)) return rc;
     if (!fits(part->open, object, nullptr))
-        if (const BfRc rc = openBitfile(session, *part, object)) return rc;
+        if (const BfRc rc = openBitfile(session, *part, object)) {
+            bfExpect(session, 0);
+            return rc;
+        }
     std::uint64_t length = 0;
     const BfRc rc = receive(session, *part, source, length);
     return addFile(*part, object, rc, length);
@@ -147,7 +151,7 @@ static std::optional<BfRc> openAtAgent(BfTxn& part, const BfNewObject& object, c
     open.cluster.pool = pool.id;
     bfCollocate(part.txn, pool, open.cluster);
     std::unique_ptr<AsAgentStore> store;
-    if (AsAgentStore::open(part.txn, pool.id, object.id, std::max(object.size, object.expectedSize), store)) return {};
+    if (AsAgentStore::open(part.txn, pool.id, object.id, object.size, store)) return {};
     open.byAgent = std::move(store);
     open.agent = &agent;
     part.open = std::move(open);
@@ -178,18 +182,18 @@ std::optional<BfRc> bfCreateByAgent(BfSession& session, tmTxnDesc* txn, const Bf
 
 // ---- The end of what belongs together ------------------------------------------------------------------------------
 
+void bfExpect(BfSession& session, std::uint64_t bytes) { session.state->together = bytes; }
+
 // What a client sent together once, it will send again: large groups are expected to be of a middle size.
-BfRc BfEndObject(BfSession&, tmTxnDesc* txn, std::uint64_t& expectedSize)
+BfRc BfEndObject(BfSession& session, tmTxnDesc* txn)
 {
     static constexpr std::uint64_t large = 25 << 20, middle = 2 << 20;
+    const std::uint64_t before = std::exchange(session.state->together, 0);
     BfTxn* const part = BfParticipate(txn);
     if (!part) return bfNoMemory;
-    const std::uint64_t size = part->open.size;
-    if (part->open.files.size() < 2)
-        expectedSize = 0;
-    else if (size > expectedSize)
-        expectedSize = size > large ? middle : size;
+    const std::uint64_t size = part->open.files.size() < 2 ? 0 : part->open.size;
     if (const BfRc rc = BfCloseOpenAggr(*part)) return rc;
+    if (size) session.state->together = size <= before ? before : size > large ? middle : size;
     ssBeginForce(txn);
     return bfOk;
 }

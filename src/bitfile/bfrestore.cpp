@@ -107,6 +107,8 @@ BfRc bfFindRestorable(tmTxnDesc* txn, std::int32_t pool, const BfLost& lost, std
     if (copy == copies.end() || !BfIsLost(*copy, lost)) return bfNotFound;
     Aggregate row{0, id, 0, 0, 1};
     if (const BfRc rc = bfFetch(txn, aggregates, row); rc && rc != bfNotFound) return rc;
+    found.node = copy->cluster.node;
+    found.group = copy->cluster.group;
     found.size = copy->stored.bytes;
     found.files = row.files;
     found.isCached = copy->isCached;

@@ -45,7 +45,14 @@ static bool isFor(const BfNewObject& object, std::int32_t pool)
     return poolTypeOf(pool) != PoolType::activeData || std::find(active.begin(), active.end(), pool) != active.end();
 }
 
-BfRc OpenCopyPools(tmTxnDesc* txn, const BfNewObject& object, BfTxn::Open& open)
+// Before a copy pool counts as full, it needs no more room than the object.
+static SsRc addCopy(SsStore& store, std::int32_t pool, std::uint64_t size, std::uint64_t together)
+{
+    const SsRc rc = store.addCopy(pool, size, {together});
+    return rc == ssNoSpace || rc == ssVolInUse ? store.addCopy(pool, size, {0, true}) : rc;
+}
+
+BfRc OpenCopyPools(tmTxnDesc* txn, const BfNewObject& object, std::uint64_t together, BfTxn::Open& open)
 {
     StoragePool pool{ssPoolName(txn, open.cluster.pool)};
     if (const SsRc rc = ssFindPool(txn, pool)) return bfStorageRc(rc);
@@ -58,7 +65,7 @@ BfRc OpenCopyPools(tmTxnDesc* txn, const BfNewObject& object, BfTxn::Open& open)
         if (!isFor(object, id) || open.copyPools->lost.count({pool.id, id})) continue;
         StoragePool copy{ssPoolName(txn, id)};
         if (!ssFindPool(txn, copy)) bfCollocate(txn, copy, {copy.strategy, id, object.node, object.group});
-        const SsRc rc = open.store->addCopy(id, std::max(object.size, object.expectedSize));
+        const SsRc rc = addCopy(*open.store, id, object.size, together);
         if (const BfRc failed = rc ? lose(txn, open, id, rc) : bfOk) return failed;
     }
     return bfOk;

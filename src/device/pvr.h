@@ -197,6 +197,8 @@ struct PvrTypeRow { // a device type
     const PvrSides* sides = nullptr; // null: no medium has two
     // Of volumes that keep parts: nobody needs this one any more, or it was written in vain.
     PvrRc (*forget)(const DevClass& devClass, std::string_view position) = nullptr;
+    // How many blocks lie in front of a position, if a short one takes as much room there as any; null: it does not.
+    std::uint64_t (*blocksBefore)(std::string_view position) = nullptr;
 };
 const PvrTypeRow* pvrTypeOf(const DevClass& devClass);   // null: not built into this server
 DeviceType pvrFindDeviceType(const std::string& device); // none: nothing that a volume could be in

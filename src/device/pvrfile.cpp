@@ -93,10 +93,14 @@ static std::string positionOf(std::uint64_t block)
     return text;
 }
 
+std::uint64_t pvrBlocksInFile(std::string_view position)
+{
+    return position.size() == sizeof(std::uint64_t) ? be64(position.data()) / pvrBlockSize : 0;
+}
+
 std::string pvrMoveInFile(std::string_view position, std::int64_t blocks)
 {
-    const std::uint64_t block = position.size() == sizeof block ? be64(position.data()) / pvrBlockSize : 0;
-    return positionOf(block + static_cast<std::uint64_t>(blocks));
+    return positionOf(pvrBlocksInFile(position) + static_cast<std::uint64_t>(blocks));
 }
 
 std::string FileVolume::position() const { return positionOf(next); }
@@ -341,5 +345,15 @@ std::string_view pvrFileAttributes()
     return record;
 }
 
-const PvrTypeRow pvrFileType{DeviceType::file, typeName, pvrFileAttributes, openFile,     makeScratch, measure, claim,
-                             removeVolume,     fullName, freeBytes,         pvrMoveInFile};
+const PvrTypeRow pvrFileType{.type = DeviceType::file,
+                             .name = typeName,
+                             .attributes = pvrFileAttributes,
+                             .open = openFile,
+                             .makeScratch = makeScratch,
+                             .measure = measure,
+                             .claim = claim,
+                             .remove = removeVolume,
+                             .fullName = fullName,
+                             .freeBytes = freeBytes,
+                             .move = pvrMoveInFile,
+                             .blocksBefore = pvrBlocksInFile};

@@ -69,4 +69,5 @@ const PvrTypeRow pvrRemovableFileType{.type = DeviceType::removableFile,
                                       .move = pvrMoveInFile,
                                       .isMadeByWriting = true,
                                       .readLabel = readLabel,
-                                      .identify = identify};
+                                      .identify = identify,
+                                      .blocksBefore = pvrBlocksInFile};

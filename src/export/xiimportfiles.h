@@ -127,7 +127,7 @@ private:
     std::vector<Spoiled> spoiled;
     std::string pool;
     std::uint32_t files = 0;
-    std::uint64_t bytes = 0, expectedSize = 0;
+    std::uint64_t bytes = 0;
     std::array<std::uint32_t, xiCountOf> counts{};
     bool isFramed = false; // by the other server
 

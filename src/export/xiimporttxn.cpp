@@ -47,7 +47,7 @@ void XiFileImport::tellSpoiled() const
 XiRc XiFileImport::commit()
 {
     if (!txn) return xiOk;
-    ImRc rc = imRcOf(BfEndObject(storage, *txn, expectedSize));
+    ImRc rc = imRcOf(BfEndObject(storage, *txn));
     for (const Spoiled& file : spoiled)
         if (!rc) rc = imDestroyBitfile(*txn, file.id, true);
     if (!rc && changes) rc = changes->apply(*txn);
@@ -106,7 +106,7 @@ XiRc XiFileImport::prepare(const XiNewFile& file)
         if (const XiRc rc = begin()) return rc;
     if (!changes) changes = std::make_unique<ImChanges>(ImRequester{.node = place.nodeId, .policy = place.policy});
     if (!file.size || pool == file.binding.pool) return xiOk;
-    if (!pool.empty() && BfEndObject(storage, *txn, expectedSize)) return giveUp(xiTxnFailed); // others go elsewhere
+    if (!pool.empty() && BfEndObject(storage, *txn)) return giveUp(xiTxnFailed); // others go elsewhere
     pool = file.binding.pool;
     return xiOk;
 }
@@ -180,7 +180,7 @@ XiRc XiFileImport::store(XiNewFile& file, VerbBuilder& header, bool& isStored)
     if (!isStored) return skip(file);
     front = header.finish();
     file.headerSize = static_cast<std::uint16_t>(front.size());
-    BfNewObject object{file.id, file.size + front.size(), expectedSize, place.nodeId, file.group, file.binding.pool};
+    BfNewObject object{file.id, file.size + front.size(), place.nodeId, file.group, file.binding.pool};
     object.joinsOthers = place.aggregates;
     object.activePools = file.activePools;
     const BfRc rc = bfCreate(storage, *txn, object,

@@ -153,31 +153,68 @@ BfRc MoveProcess::deleteCached(std::int32_t pool, std::span<const std::uint64_t>
 
 BfRc MoveProcess::chooseFrom(const PoolVolume& volume, MoveBatch& batch)
 {
-    std::vector<std::uint64_t> cached;
-    BfRc rc = bfOk;
-    {
-        tmTxn txn(HERE);
-        if (!txn) return bfNoMemory;
-        BfContents contents(txn, volume.id);
-        BfContent bitfile;
-        while (!batch.isFull() && !(rc = contents.next(bitfile)))
-            if (bitfile.isCached)
-                cached.push_back(bitfile.id);
-            else if (!isPassedOver(bitfile.id) && mayMove(txn, bitfile))
-                batch.add(MoveItem::of(bitfile));
+    static constexpr std::size_t mostCached = 10'000;
+    if (std::exchange(plannedVolume, volume.id) != volume.id) planned.clear();
+    for (std::vector<std::uint64_t> cached;; cached.clear()) {
+        if (choosePlanned(batch) == bfOk) return bfOk;
+        BfRc rc = bfOk;
+        {
+            tmTxn txn(HERE);
+            if (!txn) return bfNoMemory;
+            beginPlan(txn, batch.order.to);
+            BfContents contents(txn, volume.id);
+            BfContent bitfile;
+            while (cached.size() < mostCached && !isCancelled() && !(rc = contents.next(bitfile)))
+                if (bitfile.isCached)
+                    cached.push_back(bitfile.id);
+                else if (!isPassedOver(bitfile.id) && mayMove(txn, bitfile) && !plan(txn, bitfile))
+                    break;
+        }
+        if (rc && rc != bfNotFound) return rc;
+        if (const BfRc failed = deleteCached(volume.pool, cached)) return failed;
+        if (planned.empty() && (rc || isCancelled())) return rc ? rc : bfCancelled;
     }
-    if (rc && rc != bfNotFound) return rc;
-    if (const BfRc failed = deleteCached(volume.pool, cached)) return failed;
-    return batch.items.empty() ? bfNotFound : bfOk;
 }
 
 // ---- Plans ---------------------------------------------------------------------------------------------------------
 
+static constexpr std::size_t mostSorted = 200'000;
+
+void BfSortByCluster(std::vector<MoveItem>& items)
+{
+    std::stable_sort(items.begin(), items.end(),
+                     [](const MoveItem& one, const MoveItem& other) { return one.cluster < other.cluster; });
+}
+
+void MoveProcess::beginPlan(tmTxnDesc* txn, std::int32_t target)
+{
+    planned.clear();
+    place = 0;
+    isCut = false;
+    clusters.emplace(txn, target);
+}
+
+// A volume can have many millions of files. Then the plan has those that come first in the order of the target, and the
+// next one those that come after them.
+bool MoveProcess::plan(tmTxnDesc* txn, const BfContent& bitfile)
+{
+    static constexpr std::size_t mostUnsorted = 20'000;
+    planned.push_back({bitfile.id, bitfile.size, clusters->of(txn, bitfile.node, bitfile.group)});
+    if (!clusters->areKept()) return planned.size() < mostUnsorted;
+    if (planned.size() < 2 * mostSorted) return true;
+    BfSortByCluster(planned);
+    planned.resize(mostSorted);
+    return isCut = true;
+}
+
 BfRc MoveProcess::choosePlanned(MoveBatch& batch)
 {
+    if (place == 0) BfSortByCluster(planned);
+    if (isCut && planned.size() > mostSorted) planned.resize(mostSorted);
+    const std::size_t before = batch.items.size();
     for (; place < planned.size() && !batch.isFull(); place++)
-        if (!isPassedOver(planned[place].item.id)) batch.add(planned[place].item);
-    return batch.items.empty() ? bfNotFound : bfOk;
+        if (!isPassedOver(planned[place].id)) batch.add(planned[place]);
+    return batch.items.size() > before || batch.isFull() ? bfOk : bfNotFound;
 }
 
 // Again, when others were working on some of it: what has been moved by then is no longer where it was. What cannot be
@@ -208,22 +245,12 @@ BfRc MoveProcess::moveOffsite(RestorePlan& plan)
 // Others can have been in the way, or a volume that nobody writes to any more by now.
 static bool canPass(BfRc rc) { return rc == bfAborted || rc == bfLockConflict || rc == bfWriteFailed; }
 
-// Else each bitfile could go to another volume than the one before.
-static void sortFor(std::int32_t target, std::vector<MoveItem>& items)
-{
-    const tmTxn txn(HERE);
-    StoragePool pool{txn ? ssPoolName(txn, target) : ""};
-    if (txn && !ssFindPool(txn, pool) && pool.collocation != Collocation::none)
-        std::stable_sort(items.begin(), items.end(),
-                         [](const MoveItem& one, const MoveItem& other) { return one.cluster < other.cluster; });
-}
-
 BfRc MoveProcess::moveInTime(MoveBatch& batch)
 {
     static constexpr int mostAttempts = 5;
-    sortFor(batch.order.to, batch.items);
     for (int attempt = 0; !batch.items.empty();) {
         const BfRc rc = move(batch);
+        if (rc == bfNoSpace && !std::exchange(batch.order.endsEach, true)) continue; // some of it may fit, or elsewhere
         if (rc && (!canPass(rc) || attempt == mostAttempts)) return rc;
         if (rc && (isCancelled() || pkDelayThread(pauseMs << attempt++))) return bfCancelled;
     }
@@ -260,7 +287,7 @@ bool MoveProcess::moveTogether(MoveBatch& batch, std::vector<TransferWork>& sour
         if (!txn) return false;
         std::deque<BfMover> movers;
         for (std::size_t i = 0; i < sources.size(); i++) movers.emplace_back(session, txn, batch.order);
-        sortFor(batch.order.to, batch.items);
+        BfSortByCluster(batch.items);
         std::set<std::uint64_t> copied; // some lie on two of the volumes
         const std::uint64_t latest = clockMonotonicNs() + longestNs;
         for (const MoveItem& item : batch.items) {
@@ -286,6 +313,7 @@ BfRc MoveProcess::moveAll()
 {
     const WorkTime time(done);
     refusal = bfOk;
+    if (std::exchange(plannedVolume, 0)) planned.clear();
     for (;;) {
         MoveBatch batch;
         if (isCancelled()) return bfCancelled;

@@ -19,9 +19,8 @@ class outStreamDesc;
 
 struct MoveItem { // a bitfile
     std::uint64_t id = 0, size = 0;
-    std::pair<std::uint32_t, std::uint32_t> cluster{}; // node and group, where what is read lies in no order of these
-    std::size_t source = 0;                            // of several volumes that are emptied together
-    static MoveItem of(const BfContent& bitfile) { return {bitfile.id, bitfile.size, {bitfile.node, bitfile.group}}; }
+    std::uint64_t cluster = 0; // what the target keeps together: see BfClusters
+    std::size_t source = 0;    // of several volumes that are emptied together
 };
 struct MoveBatch {
     BfMoveOrder order{};
@@ -35,10 +34,9 @@ struct MoveBatch {
     bool isFull() const; // as the options MOVEBATCHSIZE and MOVESIZETHRESH say
 };
 
-struct PlannedItem { // in the order in which its source is read
-    BfOrder order{};
-    MoveItem item{};
-};
+// So that each volume of the target is written once, and not for a few files again and again.
+void BfSortByCluster(std::vector<MoveItem>& items);
+
 class RestorePlan;
 
 struct MoveFigures {
@@ -96,8 +94,13 @@ protected:
 
     bool isPassedOver(std::uint64_t bitfile) const { return passedOver.count(bitfile) > 0; }
     const std::set<std::uint64_t>& allPassedOver() const { return passedOver; } // that could not be moved
-    // What is left on a volume, in its order. What has migrated from there lies elsewhere already and is deleted.
+    // What is left on a volume. What has migrated from there lies elsewhere already and is deleted.
     [[nodiscard]] BfRc chooseFrom(const PoolVolume& volume, MoveBatch& batch);
+    // Others plan what they find on a volume, which choosePlanned() then takes in the best order for the target. False:
+    // that is enough for now.
+    void beginPlan(tmTxnDesc* txn, std::int32_t target);
+    [[nodiscard]] bool plan(tmTxnDesc* txn, const BfContent& bitfile);
+    bool isPlanWhole() const { return !isCut; } // else more was found than it can have
     virtual bool mayMove(tmTxnDesc* /*txn*/, const BfContent& /*bitfile*/) { return true; }
     // Off several volumes in one transaction, with what each one's part of it was. What is in its way is told nowhere:
     // each volume is to be gone through by itself afterwards. False: nothing has moved.
@@ -128,8 +131,11 @@ private:
     void noteDamaged(const MoveItem& item);
 
     BfSession session;
-    std::vector<PlannedItem> planned;       // from the volume that it reads
-    std::size_t place = 0;                  // there, up to which it has chosen
+    std::vector<MoveItem> planned;      // from the volume that it reads
+    std::size_t place = 0;              // there, up to which it has chosen
+    std::uint32_t plannedVolume = 0;    // by chooseFrom()
+    std::optional<BfClusters> clusters; // of the target
+    bool isCut = false;
     std::set<std::uint64_t> passedOver;     // bitfiles
     std::map<std::uint64_t, int> conflicts; // how often others were working on them
     bool isContended = false;

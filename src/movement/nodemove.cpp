@@ -57,6 +57,10 @@ public:
 private:
     BfRc moveVolume();
     BfRc choose(MoveBatch& batch) override;
+    bool mayMove(tmTxnDesc* txn, const BfContent& bitfile) override
+    {
+        return shared.isWanted(bitfile) && !restored.has(txn, bitfile);
+    }
     void tellDamaged(const ImObjectNames& object, std::uint64_t) override
     {
         outTextLogf(shared.listener(), BF_MOVEDATA_DAMAGED_BITFILE_SKIPPED, job.volume.name, object.node, object.kind,
@@ -66,7 +70,6 @@ private:
 
     NodeMove& shared;
     VolumeJob job;
-    BfVolumePlace place; // on the volume, up to which it has chosen
     RestoredFilespaces restored;
 };
 } // namespace
@@ -103,27 +106,13 @@ BfRc NodeMoveProcess::choose(MoveBatch& batch)
 {
     batch.order = {shared.pool, shared.target.id};
     batch.order.rebuilds = shared.rebuilds;
-    tmTxn txn(HERE);
-    if (!txn) return bfNoMemory;
-    BfContents contents(txn, job.volume.id, place);
-    BfRc rc = bfOk;
-    for (BfContent bitfile; !batch.isFull() && !isCancelled() && !(rc = contents.next(bitfile));) {
-        place = bitfile.place;
-        if (shared.isWanted(bitfile) && !isPassedOver(bitfile.id) && !restored.has(txn, bitfile))
-            batch.add(MoveItem::of(bitfile));
-    }
-    return rc == bfNotFound && !batch.items.empty() ? bfOk : rc;
+    return chooseFrom(job.volume, batch);
 }
 
-// Again, when others were working on some of it.
 BfRc NodeMoveProcess::moveVolume()
 {
-    BfRc rc;
     restored.begin(job.volume.name);
-    do {
-        place = {};
-        rc = moveAll();
-    } while (!rc && hadConflicts());
+    const BfRc rc = moveAll();
     job.lease.reset();
     return restored.resultOf(rc);
 }

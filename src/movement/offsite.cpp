@@ -8,9 +8,9 @@ static BfLost lostOn(const std::vector<PoolVolume>& volumes)
     return lost;
 }
 
-OffsiteVolumes::OffsiteVolumes(std::int32_t pool, std::vector<PoolVolume> given, PlanMessages messages,
-                               outStreamDesc* out)
-    : volumes(std::move(given)), lost(lostOn(volumes)), plan(pool, lost, false, messages, out)
+OffsiteVolumes::OffsiteVolumes(std::int32_t pool, std::int32_t target, std::vector<PoolVolume> given,
+                               PlanMessages messages, outStreamDesc* out)
+    : volumes(std::move(given)), lost(lostOn(volumes)), plan(pool, target, lost, false, messages, out)
 {
 }
 

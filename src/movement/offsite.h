@@ -13,7 +13,8 @@ struct ImObjectNames;
 class OffsiteVolumes // of one pool, which nobody else empties while this lives
 {
 public:
-    OffsiteVolumes(std::int32_t pool, std::vector<PoolVolume> volumes, PlanMessages messages, outStreamDesc* out);
+    OffsiteVolumes(std::int32_t pool, std::int32_t target, std::vector<PoolVolume> volumes, PlanMessages messages,
+                   outStreamDesc* out);
 
     const std::vector<PoolVolume> volumes;
     const BfLost lost;

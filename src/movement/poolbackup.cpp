@@ -80,6 +80,7 @@ private:
     BfRc copyFrom(const BfVolumePlace& begin);
     void noteCopied(const BfVolumePlace& upTo) const;
     BfRc choose(MoveBatch& batch) override;
+    BfRc planMore();
     BfRc count(std::atomic<std::uint64_t>& files, std::atomic<std::uint64_t>& size); // copies nothing
     BfRc countMissing();
     void tellDamaged(const ImObjectNames& object, std::uint64_t) override
@@ -93,11 +94,15 @@ private:
     PoolVolume volume;
     struct Place { // on the volume, up to which it has looked
         tmTxn txn{HERE};
-        BfContents contents;
+        const BfVolumePlace begin;
+        std::optional<BfContents> contents{};
         bool isAtEnd = false;
         BfVolumePlace last{};
         std::optional<BfVolumePlace> left{}; // the first of what this pool may want later
-        Place(std::uint32_t volume, const BfVolumePlace& from) : contents(txn, volume, from), last(from) {}
+        Place(std::uint32_t volume, const BfVolumePlace& from) : begin(from), last(from)
+        {
+            contents.emplace(txn, volume, from);
+        }
     };
     std::unique_ptr<Place> place{};
 };
@@ -123,15 +128,28 @@ void PoolBackup::ended(BfRc result)
 
 // ---- One process ---------------------------------------------------------------------------------------------------
 
-// A bitfile that goes on from another volume is copied with that.
 BfRc BackupProcess::choose(MoveBatch& batch)
 {
     batch.order = {shared.pool, shared.copyPool, BfOldCopy::stays};
-    BfRc rc = !place->txn ? bfNoMemory : place->isAtEnd ? bfNotFound : bfOk;
-    for (BfContent bitfile; !rc && !batch.isFull() && !isCancelled();) {
-        rc = place->contents.next(bitfile);
+    while (choosePlanned(batch)) {
+        if (isCancelled()) return bfCancelled;
+        if (const BfRc rc = !place->txn ? bfNoMemory : place->isAtEnd ? bfNotFound : planMore()) return rc;
+    }
+    return bfOk;
+}
+
+// A bitfile that goes on from another volume is copied with that. When there are too many for one plan, the next one
+// finds the others as those without a copy.
+BfRc BackupProcess::planMore()
+{
+    BfRc rc = bfOk;
+    bool isEnough = false;
+    if (!isPlanWhole()) place->contents.emplace(place->txn, volume.id, place->begin);
+    beginPlan(place->txn, shared.preview == BackupPreview::none ? shared.copyPool : 0);
+    for (BfContent bitfile; !rc && !isEnough && !isCancelled();) {
+        rc = place->contents->next(bitfile);
         if (rc) continue;
-        place->last = bitfile.place;
+        place->last = std::max(place->last, bitfile.place);
         if (bitfile.isCached || bitfile.segment > 0 || isPassedOver(bitfile.id)) continue;
         if (!shared.takes(bitfile.node)) {
             if (!place->left) place->left = bitfile.place;
@@ -139,10 +157,10 @@ BfRc BackupProcess::choose(MoveBatch& batch)
         }
         bool has = false;
         rc = bfHasCopy(place->txn, bitfile.id, shared.copyPool, has);
-        if (!has) batch.add(MoveItem::of(bitfile));
+        isEnough = !rc && !has && !plan(place->txn, bitfile);
     }
-    place->isAtEnd = rc == bfNotFound;
-    return place->isAtEnd && !batch.items.empty() ? bfOk : rc;
+    place->isAtEnd = rc == bfNotFound && isPlanWhole();
+    return rc == bfNotFound ? bfOk : rc;
 }
 
 BfRc BackupProcess::count(std::atomic<std::uint64_t>& files, std::atomic<std::uint64_t>& size)
@@ -167,6 +185,7 @@ BfRc BackupProcess::countMissing()
 {
     const std::uint64_t before = badFiles;
     place = std::make_unique<Place>(volume.id, BfVolumePlace{});
+    beginPlan(place->txn, 0);
     const BfRc rc = count(badFiles, badBytes);
     place.reset();
     return rc || badFiles == before ? rc : bfUnavailable;
@@ -192,6 +211,7 @@ BfRc BackupProcess::copyFrom(const BfVolumePlace& begin)
     BfRc rc;
     do {
         place = std::make_unique<Place>(volume.id, begin);
+        beginPlan(place->txn, 0);
         rc = shared.preview == BackupPreview::none ? moveAll() : count(items, bytes);
     } while (!rc && hadConflicts());
     return rc;

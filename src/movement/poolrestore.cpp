@@ -20,7 +20,7 @@ public:
                 std::vector<PoolVolume> volumes, BfLost given)
         : PoolRun(request, pool.id, bfRestoring, pool.id), isPreview(request.isPreview),
           isOfVolumes(!request.volumes.empty()), target(target), lost(std::move(given)),
-          plan(pool.id, lost, !isOfVolumes, {BF_RESTOREVOL_REQUIRED, BF_VOL_RESTOREVOL_UNAV}, listener()),
+          plan(pool.id, target, lost, !isOfVolumes, {BF_RESTOREVOL_REQUIRED, BF_VOL_RESTOREVOL_UNAV}, listener()),
           volumes(std::move(volumes)), reuseDelayDays(pool.reuseDelayDays),
           way((request.copyPool.empty() ? "*" : request.copyPool) + " -> " +
               (request.newPool.empty() ? request.pool : request.newPool))

@@ -63,8 +63,9 @@ BfRc RestorePlan::add(tmTxnDesc* txn, std::uint64_t id, bool isDamaged, Content&
             BfTellVolume(txn, out, BF_VOLUME_DAMAGED_BITFILE, volume);
     MoveFigures& figures = content.totals.figures;
     (void)canRead(txn, found.away, content); // these are told
+    const std::uint64_t cluster = content.clusters->of(txn, found.node, found.group);
     if (!found.sources.empty() && canRead(txn, found.sources, content)) {
-        content.jobs[found.order.volume].push_back({found.order, {id, found.size}});
+        content.jobs[found.order.volume].push_back({found.order, {id, found.size, cluster}});
         figures.files += found.files;
         figures.bytes += found.size;
     } else {
@@ -80,6 +81,7 @@ BfRc RestorePlan::fill(const procStatus& process, Content& content) const
 {
     tmTxn txn(HERE);
     if (!txn) return bfNoMemory;
+    content.clusters.emplace(txn, target);
     for (const std::uint32_t volume : lost.volumes) {
         BfContents contents(txn, volume);
         BfContent bitfile;
@@ -133,12 +135,13 @@ RestoreTotals RestorePlan::takeTotals()
     return std::exchange(made.totals, {});
 }
 
-bool RestorePlan::next(std::vector<PlannedItem>& wanted)
+bool RestorePlan::next(std::vector<MoveItem>& wanted)
 {
     const Locked lock(mutex);
     if (made.jobs.empty()) return false;
     const auto last = std::prev(made.jobs.end());
-    wanted = std::move(last->second);
+    wanted.clear();
+    for (const PlannedItem& one : last->second) wanted.push_back(one.item);
     made.jobs.erase(last);
     return true;
 }

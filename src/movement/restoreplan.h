@@ -33,30 +33,36 @@ struct PlanMessages { // of the volumes that are read
 class RestorePlan
 {
 public:
-    RestorePlan(std::int32_t pool, const BfLost& lost, bool takesDamaged, PlanMessages messages, outStreamDesc* out)
-        : pool(pool), lost(lost), takesDamaged(takesDamaged), messages(messages), out(out)
+    RestorePlan(std::int32_t pool, std::int32_t target, const BfLost& lost, bool takesDamaged, PlanMessages messages,
+                outStreamDesc* out)
+        : pool(pool), target(target), lost(lost), takesDamaged(takesDamaged), messages(messages), out(out)
     {
     }
     // The first process makes it, the others wait for that. The volumes that are needed are told.
     [[nodiscard]] BfRc make(const procStatus& process);
     bool isMade() const { return hasEnded; }
     RestoreTotals takeTotals(); // for the first one that asks
-    bool next(std::vector<PlannedItem>& wanted);
+    bool next(std::vector<MoveItem>& wanted);
     BfVolumes unrestorable() const; // that have something of which there is no copy
 
 private:
+    struct PlannedItem {
+        BfOrder order{};
+        MoveItem item{};
+    };
     struct Content { // changed by the process that makes it; afterwards guarded
         std::map<std::uint32_t, std::vector<PlannedItem>> jobs{}; // by copy volume; 0: it is not known yet
         RestoreTotals totals{};
         BfVolumes unrestorable{}, damaged{};
         std::map<std::uint32_t, bool> sources{}; // whether they can be read
         std::set<std::uint64_t> seen{};          // bitfiles
+        std::optional<BfClusters> clusters{};    // of the target
     };
     BfRc fill(const procStatus& process, Content& content) const;
     BfRc add(tmTxnDesc* txn, std::uint64_t id, bool isDamaged, Content& content) const;
     bool canRead(tmTxnDesc* txn, const BfVolumes& volumes, Content& content) const;
 
-    const std::int32_t pool;
+    const std::int32_t pool, target;
     const BfLost& lost;
     const bool takesDamaged; // also what is damaged on other volumes
     const PlanMessages messages;

@@ -20,7 +20,7 @@ public:
     {
         restored.begin(volume.name);
         if (request.isOffsite)
-            offsite = std::make_unique<OffsiteVolumes>(from.id, std::vector{volume},
+            offsite = std::make_unique<OffsiteVolumes>(from.id, to.id, std::vector{volume},
                                                        PlanMessages{BF_MOVEDATA_VOL_REQUIRED, BF_VOL_OFFSITE_MOVE_UNAV},
                                                        request.out);
     }

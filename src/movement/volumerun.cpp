@@ -349,7 +349,7 @@ void Reclamation::addOffsite(std::vector<PoolVolume> found)
         mine.push_back(std::move(volume));
     }
     if (mine.empty()) return;
-    offsite = std::make_unique<OffsiteVolumes>(pool, std::move(mine),
+    offsite = std::make_unique<OffsiteVolumes>(pool, pool, std::move(mine),
                                                PlanMessages{BF_RCLMVOL_REQUIRED, BF_VOL_OFFSITE_RECL_UNAV}, listener());
 }
 

@@ -114,7 +114,7 @@ struct NodeSession {
     std::uint32_t counted = 0;           // verbs that change something
     bool hasDelta = false;               // among what it stores
     std::uint8_t mode = 0;               // as the client has begun it
-    std::uint64_t expectedSize = 0;      // of the objects that it stores together
+    std::string pool{};                  // into which it has stored last
     ObjectGroup group{};
     bool awaitsData = false; // of the object whose insert is being handled; nobody has taken any yet
     bool isToldOfCrc = false;

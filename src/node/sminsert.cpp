@@ -147,7 +147,7 @@ static int storeData(NodeSession& node, const NewObject& insert)
     }
     const std::uint32_t fs = insert.object.fs < imObjectSetFs ? insert.object.fs : 0;
     const std::uint32_t group = fs && insert.type == CopyType::archive ? fs + archives : fs;
-    BfNewObject object{insert.id, insert.size, node.expectedSize, node.sess.nodeId, group, insert.pool};
+    BfNewObject object{insert.id, insert.size, node.sess.nodeId, group, insert.pool};
     if (insert.type == CopyType::backup) object.activePools = node.policy->activePools;
     smSetWaitsForMounts(node.sess, insert.waitsForMounts);
     return CreateBitfile(node, object, insert.header);

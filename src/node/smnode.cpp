@@ -129,7 +129,7 @@ static int SmDoBeginTxn(NodeSession& node, const Verb& verb)
     node.changes = std::make_unique<ImChanges>(ImRequester{node.sess.nodeId, node.sess.owner, node.policy, node.date});
     if (verb.code() != VB_BeginTxnEnhanced) return nodeOk;
     node.mode = verb[vb::BeginTxnEnhanced::txnMode];
-    if (const std::uint64_t size = verb[vb::BeginTxnEnhanced::aggregateSize]) node.expectedSize = size;
+    if (const std::uint64_t size = verb[vb::BeginTxnEnhanced::aggregateSize]) bfExpect(nodeStorage(node), size);
     return nodeOk;
 }
 
@@ -150,8 +150,8 @@ static int beginDeletions(const NodeSession& node)
 static int commit(NodeSession& node)
 {
     if (node.storage) {
-        const BfRc rc = BfEndObject(*node.storage, *node.txn, node.expectedSize);
-        if (rc) return nodeStoreReason(node, rc, {});
+        const BfRc rc = BfEndObject(*node.storage, *node.txn);
+        if (rc) return nodeStoreReason(node, rc, node.pool);
     }
     if (const int reason = nodeReasonOf(node, node.changes->apply(*node.txn))) return reason;
     if (const int reason = noteDelta(node)) return reason;

@@ -56,6 +56,7 @@ int nodeStoreReason(NodeSession& node, BfRc rc, std::string_view pool)
         {bfOk, nodeOk},
         {bfWriteFailed, nodeWriteFailed, SESS_TXN_FAILED_OUTPUT_ERROR},
         {bfCancelled, nodeWriteFailed, SESS_TXN_FAILED_INTERRUPT},
+        {bfLockConflict, nodeWriteFailed},
         {bfNoData, nodeNoData},
         {bfUnavailable, nodeUnavailable, SESS_TXN_FAILED_MEDIA},
         {bfNoDrive, nodeUnavailable, SESS_TXN_FAILED_MP_NOT_AVAILABLE},
@@ -104,6 +105,7 @@ static std::optional<int> storeByAgent(NodeSession& node, const BfNewObject& obj
 
 int CreateBitfile(NodeSession& node, const BfNewObject& object, std::span<const std::byte> header)
 {
+    node.pool = object.pool;
     BfNewObject whole = object;
     whole.size += header.size(); // it is stored in front of the data
     if (const std::optional<int> reason = storeByAgent(node, whole, header)) return *reason;

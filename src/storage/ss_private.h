@@ -139,6 +139,7 @@ public:
     [[nodiscard]] virtual SsRc finishLater(std::vector<SsSegment>& segments) { return finish(segments); }
     virtual bool goesOn(std::int32_t /*pool*/, std::uint64_t /*size*/) const { return false; }
     [[nodiscard]] virtual SsRc end() { return ssOk; }
+    virtual bool canUndo() const { return false; } // the transaction can go on when this ends before its time
 
 private:
     std::optional<SsBuffer> own{};
@@ -177,8 +178,9 @@ struct StrategyRow {
     SsRc (*update)(tmTxnDesc* txn, const PoolVolume& volume, const VolumeChange& change);
     SsRc (*describeVolume)(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatus& status);
     SsRc (*describePool)(tmTxnDesc* txn, std::int32_t pool, SpaceStatus& status);
-    // With room for so many bytes of frames; ssNoSpace.
-    SsRc (*store)(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, std::unique_ptr<SsOutput>& output);
+    // With room for so many bytes of frames; ssNoSpace, ssVolInUse.
+    SsRc (*store)(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish& wish,
+                  std::unique_ptr<SsOutput>& output);
     std::unique_ptr<SsInput> (*retrieve)(tmTxnDesc* txn);
     SsRc (*dealloc)(tmTxnDesc* txn, const SsSegment& segment);
 };

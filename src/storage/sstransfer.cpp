@@ -43,7 +43,9 @@ static SsRc tellNoSpace(const std::string& pool, SsRc rc)
     return rc;
 }
 
-SsRc SsStore::open(tmTxnDesc* inTxn, std::int32_t poolId, const SsGroup& group, std::uint64_t size)
+static SsWish framed(const SsWish& wish) { return {ssStoredSize(wish.together), wish.insists}; }
+
+SsRc SsStore::open(tmTxnDesc* inTxn, std::int32_t poolId, const SsGroup& group, std::uint64_t size, const SsWish& wish)
 {
     txn = inTxn;
     SsTxn* const joined = ssGetTxnDesc(txn);
@@ -61,7 +63,7 @@ SsRc SsStore::open(tmTxnDesc* inTxn, std::int32_t poolId, const SsGroup& group, 
         output = std::move(joined->lastOutput);
     else if (const SsRc rc = ssFinishStores(txn))
         return rc;
-    else if (const SsRc refusal = strategy->store(txn, poolId, ssStoredSize(size), output))
+    else if (const SsRc refusal = strategy->store(txn, poolId, ssStoredSize(size), framed(wish), output))
         return tellNoSpace(poolName, refusal);
     part = joined;
     part->openStores++;
@@ -199,16 +201,26 @@ SsRc SsStore::drop(tmTxnDesc* txn)
     return ssOk;
 }
 
+bool SsStore::undo()
+{
+    if (!output->canUndo()) return false;
+    output.reset();
+    active.reset();
+    part->openStores--;
+    return true;
+}
+
 // ---- Copies --------------------------------------------------------------------------------------------------------
 
-SsRc SsStore::addCopy(std::int32_t poolId, std::uint64_t size)
+SsRc SsStore::addCopy(std::int32_t poolId, std::uint64_t size, const SsWish& wish)
 {
     StoragePool pool;
     if (const SsRc rc = ssFindWritablePool(txn, poolId, ssStoredSize(size), pool)) return rc;
     const StrategyRow* const strategy = ssStrategy(pool.strategy);
     if (!strategy) return ssInternal;
     std::unique_ptr<SsOutput> copy;
-    if (const SsRc rc = strategy->store(txn, poolId, ssStoredSize(size), copy)) return tellNoSpace(pool.name, rc);
+    if (const SsRc rc = strategy->store(txn, poolId, ssStoredSize(size), framed(wish), copy))
+        return tellNoSpace(pool.name, rc);
     copied.push_back({poolId});
     copyOutputs.push_back({pool.name, std::move(copy)});
     return ssOk;

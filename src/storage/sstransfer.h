@@ -46,6 +46,11 @@ void ssBeginForce(tmTxnDesc* txn);
 // All that closeLater() has closed is on its volumes now.
 [[nodiscard]] SsRc ssFinishStores(tmTxnDesc* txn);
 
+struct SsWish {                 // how the pool of an object is chosen
+    std::uint64_t together = 0; // bytes that will probably come with it, for all of which there should be room
+    bool insists = false;       // no other pool has room: it waits for volumes to which others write, say
+};
+
 class SsOutput;
 class SsActive;
 class SsStore // one object on its way into a pool, and into others together with it
@@ -57,12 +62,14 @@ public:
     SsStore& operator=(const SsStore&) = delete;
 
     // A refusal leaves the transaction as it was. The size is what the client announces; 0: it does not know.
-    [[nodiscard]] SsRc open(tmTxnDesc* txn, std::int32_t pool, const SsGroup& group, std::uint64_t size);
+    // ssNoSpace; ssVolInUse: not before others have ended.
+    [[nodiscard]] SsRc open(tmTxnDesc* txn, std::int32_t pool, const SsGroup& group, std::uint64_t size,
+                            const SsWish& wish = {});
     // Into an output that the caller has made, and whose volumes somebody else accounts for.
     void openOn(std::unique_ptr<SsOutput> made, std::int32_t pool, const SsGroup& group);
     // Before the first data: it goes to this copy pool, too. Each pool is written by itself, and the object comes as
     // fast as the slowest one takes it. A refusal leaves the transaction as it was.
-    [[nodiscard]] SsRc addCopy(std::int32_t pool, std::uint64_t size);
+    [[nodiscard]] SsRc addCopy(std::int32_t pool, std::uint64_t size, const SsWish& wish = {});
     bool hasLostCopy() const; // one of them has failed since
     std::span<const SsCopied> copies() const { return copied; }
     // More is to come than was announced. ssNoSpace: that does not fit any more, but what has come is well.
@@ -74,6 +81,8 @@ public:
     // keeps `stored` where it is. What fails until then, fails the transaction.
     [[nodiscard]] SsRc closeLater(SsStored& stored);
     [[nodiscard]] SsRc drop(tmTxnDesc* txn); // gives back what has come; the transaction goes on without it
+    // The same after ssNoSpace, when nothing more can be written. False: the transaction will not commit.
+    [[nodiscard]] bool undo();
 
 private:
     void begin(std::int32_t pool, const SsGroup& group);

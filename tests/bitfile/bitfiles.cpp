@@ -133,8 +133,7 @@ TEST_P(Bitfiles, SaysWhatCannotBeStoredOrRead)
     { // a source that fails in the middle of an aggregate takes the transaction with it
         tmTxn txn(HERE);
         ASSERT_EQ(store(session, txn, 6, 100), bfOk);
-        EXPECT_EQ(bfCreate(session, txn, {7, 100, 0, 7, 1, GetParam()}, [](auto, auto&) { return -1; }),
-                  bfSourceFailed);
+        EXPECT_EQ(bfCreate(session, txn, {7, 100, 7, 1, GetParam()}, [](auto, auto&) { return -1; }), bfSourceFailed);
         EXPECT_EQ(txn.end(), tmAborted);
     }
     EXPECT_EQ(retrieve(session, 6, {}, rc), 0);

@@ -65,7 +65,7 @@ struct CollocatedPools : testing::Test {
             for (std::byte& byte : buffer.first(received)) byte = byteAt(id, at++);
             return 0;
         };
-        return bfCreate(session, txn, {id, size, 0, node, filespace, pool}, source);
+        return bfCreate(session, txn, {id, size, node, filespace, pool}, source);
     }
     // How many bytes came; -1: one was wrong.
     static std::int64_t read(std::uint64_t id)

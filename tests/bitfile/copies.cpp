@@ -65,9 +65,8 @@ struct CopyPools : PoolFixture, testing::TestWithParam<const char*> { // the pri
     static BfRc storeAlone(BfSession& session, std::uint64_t id, std::uint64_t size)
     {
         tmTxn txn(HERE);
-        std::uint64_t expected = 0;
         if (const BfRc rc = store(session, txn, id, size)) return rc;
-        if (const BfRc rc = BfEndObject(session, txn, expected)) return rc;
+        if (const BfRc rc = BfEndObject(session, txn)) return rc;
         return txn.end() == tmOk ? bfOk : bfAborted;
     }
     // The pools that have the object, each of them with the right bytes.
@@ -202,12 +201,11 @@ TEST_P(CopyPools, AreLeftOutWhenTheyFail)
         setCopies(true);
         BfSession session(BfWork::client), other(BfWork::client);
         tmTxn txn(HERE);
-        std::uint64_t expected = 0;
         ASSERT_EQ(store(session, txn, id, 1000), bfOk); // which is whole when the next one fails
-        ASSERT_EQ(BfEndObject(session, txn, expected), bfOk);
+        ASSERT_EQ(BfEndObject(session, txn), bfOk);
         one.begin();
         ASSERT_EQ(store(session, txn, id + 1, size), bfOk);
-        ASSERT_EQ(BfEndObject(session, txn, expected), bfOk);
+        ASSERT_EQ(BfEndObject(session, txn), bfOk);
         one.end();
         ASSERT_EQ(txn.end(), tmOk);
         EXPECT_EQ(poolsWith(id, 1000), everywhere());
@@ -243,7 +241,7 @@ TEST_P(CopyPools, GetEverythingThoughTheyAreSlow)
             return 0;
         };
         tmTxn txn(HERE);
-        EXPECT_EQ(bfCreate(session, txn, {1, size, 0, 7, 1, GetParam()}, source), bfOk);
+        EXPECT_EQ(bfCreate(session, txn, {1, size, 7, 1, GetParam()}, source), bfOk);
         EXPECT_EQ(txn.end(), tmOk);
         return 0;
     };
@@ -315,7 +313,7 @@ TEST_P(CopyPools, AreReadWhenNothingElseCanBe)
             for (std::byte& byte : buffer.first(received)) byte = byteAt(1, at++);
             return 0;
         };
-        ASSERT_EQ(bfCreate(session, txn, {1, size, 0, 7, 1, GetParam(), true, active}, source), bfOk);
+        ASSERT_EQ(bfCreate(session, txn, {1, size, 7, 1, GetParam(), true, active}, source), bfOk);
         ASSERT_EQ(store(session, txn, 2, 10), bfOk); // not for the active-data pool, and so not beside the other one
         ASSERT_EQ(txn.end(), tmOk);
     }

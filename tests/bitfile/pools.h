@@ -80,7 +80,7 @@ inline BfRc storeBitfile(BfSession& session, tmTxnDesc* txn, std::uint64_t id, s
         for (std::byte& byte : buffer.first(received)) byte = byteAt(id, at++);
         return 0;
     };
-    return bfCreate(session, txn, {id, size, 0, node, group, pool, true, activePools}, source);
+    return bfCreate(session, txn, {id, size, node, group, pool, true, activePools}, source);
 }
 
 // How many bytes came, all of them the right ones; -1: one was wrong.

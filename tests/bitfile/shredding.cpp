@@ -70,7 +70,7 @@ struct ShreddingPool : PoolFixture, testing::Test {
             return 0;
         };
         objects.sizes[id] = size;
-        return bfCreate(by, txn, {id, size, 0, 1, 1, "BACKUPPOOL"}, source);
+        return bfCreate(by, txn, {id, size, 1, 1, "BACKUPPOOL"}, source);
     }
     std::vector<std::uint64_t> storeTogether(const std::vector<std::uint32_t>& sizes)
     {

@@ -37,9 +37,8 @@ struct SharedLibrary : StorageTest {
             left -= received;
             return 0;
         };
-        std::uint64_t expected = 0;
-        BfRc rc = bfCreate(session, txn, {id, size, 0, 1, 1, "TAPEPOOL", false}, source);
-        if (!rc) rc = BfEndObject(session, txn, expected);
+        BfRc rc = bfCreate(session, txn, {id, size, 1, 1, "TAPEPOOL", false}, source);
+        if (!rc) rc = BfEndObject(session, txn);
         return rc || txn.end() == tmOk ? rc : bfInternal;
     }
     static std::uint64_t countSound(std::uint64_t id)

@@ -68,9 +68,8 @@ protected:
             for (std::size_t i = 0; i < received; i++) buffer[i] = byteAt(id, at++);
             return 0;
         };
-        std::uint64_t expected = 0;
-        BfRc rc = bfCreate(session, txn, {id, size, 0, 1, 1, "FARPOOL", false}, source);
-        if (!rc) rc = BfEndObject(session, txn, expected);
+        BfRc rc = bfCreate(session, txn, {id, size, 1, 1, "FARPOOL", false}, source);
+        if (!rc) rc = BfEndObject(session, txn);
         if (!isKept) return rc;
         return rc || txn.end() == tmOk ? rc : bfInternal;
     }

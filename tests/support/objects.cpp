@@ -78,7 +78,7 @@ void storeData(const std::vector<std::uint64_t>& ids, std::uint64_t bytes)
             return 0;
         };
         const std::uint32_t group = bfGroupOf(object.copy, object.fs);
-        EXPECT_EQ(bfCreate(session, txn, {id, bytes, 0, object.node, group, "BACKUPPOOL"}, source), bfOk);
+        EXPECT_EQ(bfCreate(session, txn, {id, bytes, object.node, group, "BACKUPPOOL"}, source), bfOk);
     }
     EXPECT_EQ(txn.end(), tmOk);
 }

@@ -2,6 +2,7 @@
 // meanwhile; an answer that is out of date costs a volume more, and nothing else.
 #include "bitfile/bf_private.h"
 #include "bitfile/bfcollgrp.h"
+#include "bitfile/bfcopy.h"
 #include "storage/sequential/as.h"
 
 static constexpr std::uint32_t thisServer = 0;
@@ -39,17 +40,37 @@ static std::uint32_t lastVolumeOf(tmTxnDesc* txn, const BfCluster& in)
 }
 
 // Nodes that are in no group are kept apart from each other, as by node.
-static AsCluster clusterOf(tmTxnDesc* txn, Collocation how, const BfCluster& in)
+static std::uint64_t numberOf(tmTxnDesc* txn, Collocation how, std::uint32_t node, std::uint32_t filespace)
 {
     static constexpr std::uint64_t isGroup = std::uint64_t{1} << 63;
+    if (how == Collocation::none) return 0;
+    if (const std::uint32_t group = how == Collocation::group ? groupOf(txn, node) : 0) return isGroup + group;
+    return (std::uint64_t{node} << 32) + (how == Collocation::filespace ? filespace : 0);
+}
+
+static AsCluster clusterOf(tmTxnDesc* txn, Collocation how, const BfCluster& in)
+{
     if (how == Collocation::none) return {};
-    const std::uint64_t node = std::uint64_t{in.node} << 32;
+    const std::uint64_t number = numberOf(txn, how, in.node, in.group);
     const std::uint32_t last = lastVolumeOf(txn, in);
     if (how == Collocation::filespace)
-        return {node + in.group, last, [=](std::uint32_t volume) { return hasFilespace(txn, volume, in); }};
+        return {number, last, [=](std::uint32_t volume) { return hasFilespace(txn, volume, in); }};
     if (const std::uint32_t group = how == Collocation::group ? groupOf(txn, in.node) : 0)
-        return {isGroup + group, last, [=](std::uint32_t volume) { return hasGroup(txn, volume, group); }};
-    return {node, last, [txn, id = in.node](std::uint32_t volume) { return hasNode(txn, volume, id); }};
+        return {number, last, [=](std::uint32_t volume) { return hasGroup(txn, volume, group); }};
+    return {number, last, [txn, id = in.node](std::uint32_t volume) { return hasNode(txn, volume, id); }};
+}
+
+BfClusters::BfClusters(tmTxnDesc* txn, std::int32_t id)
+{
+    StoragePool pool{ssPoolName(txn, id)};
+    if (!ssFindPool(txn, pool) && pool.strategy == Strategy::sequential) how = pool.collocation;
+}
+
+std::uint64_t BfClusters::of(tmTxnDesc* txn, std::uint32_t node, std::uint32_t group)
+{
+    const auto [one, isNew] = known.emplace(std::pair(node, group), 0);
+    if (isNew) one->second = numberOf(txn, how, node, group);
+    return one->second;
 }
 
 void bfCollocate(tmTxnDesc* txn, const StoragePool& pool, const BfCluster& in)

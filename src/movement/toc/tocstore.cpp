@@ -247,7 +247,7 @@ TocRc tocStoreWith(tmTxnDesc* txn, BfSession& storage, const TocOf& of, TocSourc
     const Shown shown(of, entries.count());
     if (const TocRc failed = entries.finish())
         return tellInventory(teller, failed == tocNoDbSpace ? imNoDbSpace : imInternal);
-    std::uint64_t id = 0, expectedSize = 0;
+    std::uint64_t id = 0;
     ImRc rc = imAssignObjId(id);
     if (!rc) rc = removeOld(txn, of);
     if (rc) return tellInventory(teller, rc);
@@ -255,10 +255,10 @@ TocRc tocStoreWith(tmTxnDesc* txn, BfSession& storage, const TocOf& of, TocSourc
     const std::uint64_t size = begin.bytes.size() + entries.bytes() + tocEndSize;
     static constexpr std::uint32_t noFilespace = 0;
     const std::uint32_t fs = of.fs == imObjectSetFs ? noFilespace : of.fs;
-    const BfNewObject object{id, size, 0, of.node, fs, of.destination.pool};
+    const BfNewObject object{id, size, of.node, fs, of.destination.pool};
     Bytes bytes(begin.bytes, entries);
     BfRc stored = bfCreate(storage, txn, object, std::ref(bytes));
-    if (!stored) stored = BfEndObject(storage, txn, expectedSize);
+    if (!stored) stored = BfEndObject(storage, txn);
     if (stored) return tellStorage(teller, of.destination.pool, stored);
     rc = insert(txn, of, id, bytes.bytes, std::move(begin), entries.count());
     return rc ? tellInventory(teller, rc) : tocOk;

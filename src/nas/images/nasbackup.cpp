@@ -146,12 +146,11 @@ BfRc Backup::store(tmTxnDesc* txn, NdmpStored& stored)
     image.history = history ? &*history : nullptr;
     image.progress = [this](std::uint64_t soFar) { return advance(soFar); };
     headerSize = static_cast<std::uint16_t>(image.header.size());
-    BfNewObject object{id, backup->occupancy, 0, backup->node, backup->fs, backup->pool};
+    BfNewObject object{id, backup->occupancy, backup->node, backup->fs, backup->pool};
     object.joinsOthers = false;
-    std::uint64_t expectedSize = 0;
     const BfRc rc = ndmpStoreImage(storage, txn, backup->mover, object, image, stored);
     if (!rc) bytes = stored.bytes;
-    return rc ? rc : BfEndObject(storage, txn, expectedSize);
+    return rc ? rc : BfEndObject(storage, txn);
 }
 
 BfRc Backup::record(tmTxnDesc* txn, const NdmpStored& stored)

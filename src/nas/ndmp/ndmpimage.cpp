@@ -132,19 +132,17 @@ static BfRc storeHere(BfSession& storage, tmTxnDesc* txn, const BfNewObject& obj
     if (failure) return whyFailed(failure, bfSourceFailed);
     Incoming incoming(data, backup.header);
     BfRc rc = bfCreate(storage, txn, object, std::ref(incoming));
-    std::uint64_t expectedSize = 0;
-    if (!rc) rc = BfEndObject(storage, txn, expectedSize);
+    if (!rc) rc = BfEndObject(storage, txn);
     return rc == bfSourceFailed ? whyFailed(incoming.failure(), rc) : rc;
 }
 
 static BfRc storeOnTapes(BfSession& storage, tmTxnDesc* txn, const BfNewObject& object, NdmpTapeImage& image)
 {
     bool isTaken = false;
-    std::uint64_t expectedSize = 0;
     const std::optional<BfRc> taken = bfCreateByAgent(storage, txn, object, {}, image, isTaken);
     if (!taken) outMsgf(SPI_NAS_NO_DRIVE, image.name(), std::string(object.pool));
     BfRc rc = taken.value_or(bfNoDrive);
-    if (!rc) rc = BfEndObject(storage, txn, expectedSize);
+    if (!rc) rc = BfEndObject(storage, txn);
     return rc == bfSourceFailed ? whyFailed(image.failure(), rc) : rc;
 }
 

@@ -103,7 +103,8 @@ std::uint64_t dsBlocksFor(std::uint64_t size, std::optional<std::uint32_t> frame
 [[nodiscard]] SsRc dsInsertSegment(tmTxnDesc* txn, DiskSegment segment, std::span<const BvRange> ranges);
 [[nodiscard]] SsRc dsReadRanges(tmTxnDesc* txn, const DiskSegment& segment, std::vector<BvRange>& ranges);
 [[nodiscard]] SsRc dsDeallocSeg(tmTxnDesc* txn, const SsSegment& segment);
-[[nodiscard]] SsRc dsStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, std::unique_ptr<SsOutput>& output);
+[[nodiscard]] SsRc dsStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish& wish,
+                           std::unique_ptr<SsOutput>& output);
 std::unique_ptr<SsInput> dsRetrieve(tmTxnDesc* txn);
 
 // ---- Shredding -----------------------------------------------------------------------------------------------------

@@ -72,6 +72,7 @@ public:
     DsOutput(tmTxnDesc* txn, DsTxn& part, std::int32_t pool) : txn(txn), part(part), pool(pool) {}
     ~DsOutput() override;
     SsRc reserve(std::uint32_t wanted);
+    bool leaves(std::uint64_t blocks) const;
     SsRc expect(std::uint64_t bytes) override;
     std::byte* buffer() override { return part.buffer(); }
     SsRc write(std::span<std::byte> block) override;
@@ -223,19 +224,26 @@ bool DsTxn::prepare()
     return true;
 }
 
-SsRc dsStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, std::unique_ptr<SsOutput>& output)
+SsRc dsStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish& wish,
+             std::unique_ptr<SsOutput>& output)
 {
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssNoMemory;
     if (!part->disk) part->disk = std::make_unique<DsTxn>();
-    const std::uint64_t blocks = (size / bytesOfFrame + 1) * blocksOfFrame;
-    if (blocks > INT32_MAX) return ssTooLarge;
+    const auto blocksFor = [](std::uint64_t bytes) { return (bytes / bytesOfFrame + 1) * blocksOfFrame; };
+    const std::uint64_t blocks = blocksFor(size), together = std::max(blocks, blocksFor(wish.together));
+    if (together > INT32_MAX) return blocks > INT32_MAX ? ssTooLarge : ssNoSpace;
     StoragePool row{ssPoolName(txn, pool)};
     if (const SsRc rc = ssFindPool(txn, row)) return rc;
     auto& disk = static_cast<DsTxn&>(*part->disk);
     disk.shredCount = std::max(disk.shredCount, row.shredCount);
     auto made = std::make_unique<DsOutput>(txn, disk, pool);
-    if (const SsRc rc = made->reserve(static_cast<std::uint32_t>(blocks))) return rc;
+    if (const SsRc rc = made->reserve(static_cast<std::uint32_t>(together))) return rc;
+    if (together > blocks && !made->leaves(together)) { // others need their room more than this one what may come
+        made.reset();
+        made = std::make_unique<DsOutput>(txn, disk, pool);
+        if (const SsRc rc = made->reserve(static_cast<std::uint32_t>(blocks))) return rc;
+    }
     output = std::move(made);
     return ssOk;
 }
@@ -245,6 +253,17 @@ SsRc dsStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, std::unique_
 DsOutput::~DsOutput()
 {
     for (const Use& use : uses) bvUnreserve(*use.map);
+}
+
+// So many blocks, for others.
+bool DsOutput::leaves(std::uint64_t blocks) const
+{
+    std::uint64_t free = 0;
+    for (const Use& use : uses) {
+        const BvStatus status = bvGetStatus(*use.map);
+        free += status.capacity - status.allocated - status.reserved;
+    }
+    return free >= blocks;
 }
 
 // What it has there already is extended.

@@ -70,6 +70,8 @@ extern const Table<SequentialSegment> sequentialSegments;
 [[nodiscard]] SsRc asEmptyVolume(tmTxnDesc* txn, SequentialVolume& volume); // its row, of which nothing is left
 
 std::uint64_t asCapacityOf(const SequentialVolume& volume, const DevClass& devClass);
+std::uint64_t asRoomOn(const SequentialVolume& volume, const DevClass& devClass); // for frames, in bytes
+bool asIsWritable(const SequentialVolume& volume);
 SsRc asMapRc(PvrRc rc);
 [[nodiscard]] SsRc asFindPool(tmTxnDesc* txn, std::int32_t id, StoragePool& pool);
 
@@ -129,6 +131,9 @@ public:
 private:
     const AsUse* use;
 };
+// The calling thread's session or process is going to write there. False: as it did in the pool last, so that the
+// volume is still mounted for it.
+bool asIsMountedAnew(const SequentialVolume& volume);
 // Clients do not wait for a process that writes to the volume: it is cancelled.
 void asPreemptWriter(std::uint32_t volume);
 // Claims it as soon as its writer is done.
@@ -188,8 +193,23 @@ void asNoteReadError(std::uint32_t volume);
 enum class VolHistType : std::uint16_t;
 [[nodiscard]] SsRc asNoteHistory(tmTxnDesc* txn, VolHistType type, const SequentialVolume& volume);
 
-// Whether the pool can take so much more; ssNoSpace.
-[[nodiscard]] SsRc asCheckRoom(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass, std::uint64_t size);
+// What new volumes could still take, and scratch volumes that have so much room left.
+std::uint64_t asGrowthOf(const StoragePool& pool, const DevClass& devClass, std::uint64_t onVolumes);
+
+// What an object that is being stored needs besides the volumes that its transaction has.
+class AsRoomClaim
+{
+public:
+    AsRoomClaim() = default;
+    ~AsRoomClaim() { end(); }
+    AsRoomClaim(const AsRoomClaim&) = delete;
+    AsRoomClaim& operator=(const AsRoomClaim&) = delete;
+    // False: others need what there is. Each of them can take a whole volume more than its bytes. In place of what it
+    // had before.
+    [[nodiscard]] bool take(std::int32_t pool, std::uint64_t bytes, std::uint64_t room, std::uint64_t volume);
+    void lessen(std::uint64_t bytes); // the transaction has got a volume with so much
+    void end() { lessen(UINT64_MAX); }
+};
 
 // ---- Waits ---------------------------------------------------------------------------------------------------------
 
@@ -225,8 +245,10 @@ struct AsWritten {
     SequentialVolume row{};               // as it will be
     std::uint64_t added = 0, flushed = 0; // bytes
     int claims = 0;
+    std::uint32_t mounts = 0; // for this transaction, and not for the one before
 };
 
+class AsRoom;
 // Copy pools can be written together with another pool: what belongs to each of them is a part of its own.
 class AsTxn final : public SsStrategyTxn
 {
@@ -246,6 +268,13 @@ public:
     std::unique_ptr<PvrVolume> takeOutput() { return std::move(open); }
     AsWritten& current() { return *written; }
     std::uint64_t roomLeft() const; // on it, if one is open
+
+    // There is room for so much more of an object, which is kept free until endExpected(). ssNoSpace; ssVolInUse: only
+    // when others have ended. Who insists also tries media up to their end, wherever that is.
+    [[nodiscard]] SsRc expect(std::int32_t pool, std::uint64_t bytes, bool insists = false);
+    void endExpected() { claim.end(); }
+    [[nodiscard]] SsRc awaitRoom(std::int32_t pool); // after ssVolInUse, until one of them has ended
+    bool hasVolumes() const;                         // for which others may wait
 
     // What has been written since the mark does not count, and no failure since then, either.
     using Mark = std::map<std::uint32_t, AsWritten>;
@@ -281,6 +310,8 @@ private:
     SsRc openChosen(PvrMountPoint mountPoint, const SequentialVolume& row);
     void noteNew(const PvrVolume& volume, SequentialVolume& row);
     SsRc closeAll(std::vector<std::int32_t>& pools);
+    SsRc addRoom(std::uint32_t volume, const std::set<std::uint32_t>& used, AsRoom& room);
+    SsRc findRoom(const StoragePool& pool, const DevClass& devClass, std::uint64_t bytes, bool insists);
     SsRc getMountPoints(const std::vector<std::int32_t>& pools);
     SsRc openTogether(std::int32_t pool);
     const AsWritten* writtenOn(std::uint32_t volume) const;
@@ -293,7 +324,8 @@ private:
     std::unique_ptr<PvrVolume> open;
     PvrMountPoint kept;           // for the next volume
     AsWritten* written = nullptr; // what is open
-    std::uint64_t capacity = 0;
+    AsRoomClaim claim;
+    std::uint32_t inTheWay = 0;                               // the volume of somebody else on which there is room
     std::map<std::uint32_t, AsWritten> volumes;               // all that it has written to
     std::set<std::uint32_t> passedOver;                       // no longer for this transaction
     std::map<std::uint32_t, std::shared_ptr<PvrVolume>> left; // whose flush has not begun yet, by their ids
@@ -309,7 +341,8 @@ private:
 };
 AsTxn* asGetTxn(tmTxnDesc* txn); // null: it cannot take part
 
-[[nodiscard]] SsRc asStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, std::unique_ptr<SsOutput>& output);
+[[nodiscard]] SsRc asStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish& wish,
+                           std::unique_ptr<SsOutput>& output);
 std::unique_ptr<SsInput> asRetrieve(tmTxnDesc* txn);
 // Of a volume that keeps parts by themselves.
 void asForgetPart(const DevClassPointer& devClass, std::uint32_t volume, const std::string& position);

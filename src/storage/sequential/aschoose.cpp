@@ -55,14 +55,18 @@ private:
 };
 } // namespace
 
+bool asIsWritable(const SequentialVolume& volume)
+{
+    return volume.status == AsStatus::filling && volume.access == VolumeAccess::readWrite && !volume.hasErrors &&
+           !ssIsLeased(volume.id);
+}
+
 SsRc Choice::claim(std::uint32_t id)
 {
     volume = {id};
     if (const SsRc rc = asClaim(txn, id, false)) return rc;
     const SsRc rc = asReadVolume(txn, volume);
-    const bool isWritable = !rc && volume.pool == pool.id && volume.status == AsStatus::filling &&
-                            volume.access == VolumeAccess::readWrite && !volume.hasErrors && !ssIsLeased(id);
-    if (isWritable) return ssOk;
+    if (!rc && volume.pool == pool.id && asIsWritable(volume)) return ssOk;
     asUnclaim(txn, id);
     return rc ? rc : ssNoVol;
 }

@@ -1,5 +1,6 @@
 // What memory knows of volumes: who writes or reads them at the moment, and which ones had errors.
 #include <algorithm>
+#include <array>
 #include <list>
 
 #include "device/pvr.h"
@@ -34,10 +35,33 @@ std::vector<AsUse> asListUses()
     return {uses.begin(), uses.end()};
 }
 
+std::set<std::uint32_t> asListOutputs()
+{
+    const Locked lock(mutex);
+    std::set<std::uint32_t> volumes;
+    for (const AsUse& one : uses)
+        if (one.isOutput) volumes.insert(one.volume);
+    return volumes;
+}
+
 bool asIsUsed(std::uint32_t volume)
 {
     const Locked lock(mutex);
     return std::any_of(uses.begin(), uses.end(), [=](const AsUse& one) { return one.volume == volume; });
+}
+
+bool asIsMountedAnew(const SequentialVolume& volume)
+{
+    static std::map<std::array<std::uint32_t, 3>, std::uint32_t> mounted GUARDED_BY(
+        mutex); // by whom, and in which pool
+    const ThreadContext user = pkGetThreadContext();
+    const std::array key{user.process ? 0 : user.session, user.process, static_cast<std::uint32_t>(volume.pool)};
+    const Locked lock(mutex);
+    const auto last = mounted.find(key);
+    if (last != mounted.end() && last->second == volume.id) return false;
+    std::erase_if(mounted, [&](const auto& one) { return one.second == volume.id || one.first == key; });
+    mounted[key] = volume.id;
+    return true;
 }
 
 void asPreemptWriter(std::uint32_t volume)

@@ -37,6 +37,7 @@ SsRc AsTxn::lendOutput(const StoragePool& pool, bool waits)
     if (volumes.empty()) ssGetTxnDesc(txn)->atEnd([this](bool) { release(); });
     written = &volumes.try_emplace(row.id, AsWritten{row}).first->second;
     written->claims++;
+    written->mounts += asIsMountedAnew(row);
     whole->passedOver.insert(row.id);
     return ssOk;
 }
@@ -62,16 +63,15 @@ AsAgentStore::AsAgentStore(tmTxnDesc* txn, const StoragePool& pool, std::uint64_
 }
 AsAgentStore::~AsAgentStore() = default;
 
-// To look at all volumes of the pool for each small object would take too long.
-static SsRc findRoom(tmTxnDesc* txn, const StoragePool& pool, std::uint64_t size, std::uint64_t& room)
+// To look at all volumes of the pool for each small object would take too long. What the agent has written of a bitfile
+// it reports at its end.
+static SsRc findRoom(AsTxn& part, std::int32_t pool, std::uint64_t unreported, std::uint64_t size, std::uint64_t& room)
 {
     static constexpr std::uint64_t plenty = 64 << 20;
-    const DevClassPointer devClass = pvrFindDevClass(pool.classId);
-    if (!devClass) return ssInternal;
     room = std::max(size, plenty);
-    if (asCheckRoom(txn, pool, *devClass, room) == ssOk) return ssOk;
+    if (part.expect(pool, unreported + room) == ssOk) return ssOk;
     room = size;
-    return asCheckRoom(txn, pool, *devClass, room);
+    return part.expect(pool, unreported + room);
 }
 
 SsRc AsAgentStore::open(tmTxnDesc* txn, std::int32_t id, std::uint64_t bitfile, std::uint64_t size,
@@ -82,10 +82,12 @@ SsRc AsAgentStore::open(tmTxnDesc* txn, std::int32_t id, std::uint64_t bitfile, 
     StoragePool pool;
     std::uint64_t room = 0;
     if (const SsRc rc = ssFindWritablePool(txn, id, ssStoredSize(size), pool)) return rc;
-    if (const SsRc rc = findRoom(txn, pool, ssStoredSize(size), room)) return rc;
-    if (!whole->chosen.mountPoint.take()) return ssMountRefused; // one is enough, even if the server stores, too
+    const SsRc rc = findRoom(whole->atAgent(), id, 0, ssStoredSize(size), room);
+    if (rc && (rc != ssVolInUse || whole->hasVolumes())) return rc; // else the agent waits for one
+    if (!whole->chosen.mountPoint.take()) return ssMountRefused;    // one is enough, even if the server stores, too
     store.reset(new AsAgentStore(txn, pool, bitfile));
     store->room = room - ssStoredSize(size);
+    store->unreported = ssStoredSize(size);
     return ssOk;
 }
 
@@ -93,8 +95,9 @@ SsRc AsAgentStore::expect(std::uint64_t size)
 {
     const std::uint64_t wanted = ssStoredSize(size);
     if (wanted > room)
-        if (const SsRc rc = findRoom(txn, pool, wanted, room)) return rc;
+        if (const SsRc rc = findRoom(part, pool.id, unreported, wanted, room)) return rc;
     room -= wanted;
+    unreported += wanted;
     return ssOk;
 }
 
@@ -237,5 +240,6 @@ SsRc AsAgentStore::close(std::span<const AgentSegment> parts, std::string_view p
     SsTxn* const joined = ssGetTxnDesc(txn);
     joined->atEnd([name = pool.name, bytes](bool) { BfCheckTrigger(name, bytes); }); // then the pool shows it
     joined->openStores--;
+    part.endExpected();
     return ssOk;
 }

@@ -47,5 +47,6 @@ private:
     const StoragePool pool;
     AsTxn& part;
     SsActive active;
-    std::uint64_t room = 0; // bytes that the pool has for more, as far as it was asked
+    std::uint64_t room = 0;       // bytes that the pool has for more, as far as it was asked
+    std::uint64_t unreported = 0; // bytes that it has been asked for so far
 };

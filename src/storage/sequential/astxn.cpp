@@ -31,9 +31,12 @@ bool AsTxn::hasMountPoint() const
 
 // ---- The output volume ---------------------------------------------------------------------------------------------
 
-std::uint64_t AsTxn::roomLeft() const
+std::uint64_t AsTxn::roomLeft() const { return open ? asRoomOn(written->row, open->mountPoint.devClass()) : 0; }
+
+bool AsTxn::hasVolumes() const
 {
-    return open && written->row.written < capacity ? capacity - written->row.written : 0;
+    return !volumes.empty() ||
+           std::any_of(copies.begin(), copies.end(), [](const auto& copy) { return copy.second->hasVolumes(); });
 }
 
 SsRc AsTxn::closeOutput()
@@ -192,7 +195,7 @@ static bool isForTests(tmTxnDesc* txn, std::int32_t pool)
 // What is known of a volume only when it is in a drive.
 void AsTxn::noteNew(const PvrVolume& volume, SequentialVolume& row)
 {
-    if (const std::uint64_t bytes = volume.capacity()) row.capacity = capacity = bytes;
+    if (const std::uint64_t bytes = volume.capacity()) row.capacity = bytes;
     if (std::string kept = volume.attributes(); !kept.empty()) row.attributes = std::move(kept);
     row.isTwoSided = volume.isTwoSided();
 }
@@ -203,13 +206,14 @@ SsRc AsTxn::openChosen(PvrMountPoint mountPoint, const SequentialVolume& row)
     if (volumes.empty()) ssGetTxnDesc(txn)->atEnd([this](bool) { release(); });
     AsWritten& one = volumes.try_emplace(row.id, AsWritten{row}).first->second;
     one.claims++;
+    one.mounts += asIsMountedAnew(row);
     const bool isBack = left.contains(row.id) || flushes.contains(row.id); // only one can have it open
     if (isBack && !isFlushed()) {
         hasFailed = true;
         return ssWriteFailed;
     }
     const std::optional<std::string>& position = one.row.position;
-    capacity = asCapacityOf(row, mountPoint.devClass());
+    const std::uint64_t capacity = asCapacityOf(row, mountPoint.devClass());
     if (row.endReclaim && pvrIsCommittedWORM(row.name)) { // the database is an older one, of before it was full
         passedOver.insert(row.id);
         asNoteError(row.id, VolumeAccess::readOnly);
@@ -253,6 +257,7 @@ SsRc AsTxn::openNext(const StoragePool& pool, std::uint32_t& busy)
             if (const PvrRc rc = mountPoint.acquire(devClass, false)) return asMapRc(rc);
         SequentialVolume row;
         if (const SsRc rc = asChooseVolume(txn, pool, *devClass, passedOver, row, busy)) return rc;
+        claim.lessen(asRoomOn(row, *devClass));
         const SsRc rc = openChosen(std::move(mountPoint), row);
         if (!rc || rc == ssCancelled) return rc; // else the next one
     }
@@ -363,7 +368,7 @@ static void add(const AsWritten& written, SequentialVolume& row)
     row.isTwoSided = made.isTwoSided;
     row.attributes = made.attributes;
     row.capacity = made.capacity;
-    row.timesMounted++;
+    row.timesMounted += written.mounts;
     row.pendingSince.reset();
     row.lastWrite = now;
     if (!row.lastRead) row.lastRead = now;

@@ -195,9 +195,7 @@ VolumeAccess asGetVolAccess(tmTxnDesc* txn, std::uint32_t volume)
 // Who uses a volume is asked first: what he has written by then stands in its row.
 SsRc asListContents(std::uint32_t classId, std::vector<AsVolumeContent>& volumes)
 {
-    std::set<std::uint32_t> used;
-    for (const AsUse& one : asListUses())
-        if (one.isOutput) used.insert(one.volume);
+    const std::set<std::uint32_t> used = asListOutputs();
     tmTxn txn(HERE);
     if (!txn) return ssNoMemory;
     int rc;
@@ -301,8 +299,7 @@ namespace
 struct Sums {
     std::uint64_t capacity = 0, occupancy = 0; // of all volumes
     std::uint64_t whole = 0;                   // the same, with the room that scratch volumes may still take
-    std::uint64_t left = 0;                    // on those that can be written; their files have this room already
-    std::uint64_t growth = 0;                  // the same, when the disk has it
+    std::uint64_t growth = 0;                  // of scratch volumes that can be written, when the disk has it
 };
 } // namespace
 
@@ -312,55 +309,18 @@ static void add(Sums& sums, const SequentialVolume& row)
     sums.occupancy += row.occupancy;
     sums.capacity += row.isScratch ? row.written : capacity;
     sums.whole += capacity;
-    if (row.status == AsStatus::filling && row.access == VolumeAccess::readWrite)
-        (row.isScratch ? sums.growth : sums.left) += capacity - row.written;
+    if (row.isScratch && row.status == AsStatus::filling && row.access == VolumeAccess::readWrite)
+        sums.growth += capacity - row.written;
 }
 
-template <typename... Key> static SsRc addUp(tmTxnDesc* txn, Sums& sums, const Key&... key)
+static SsRc addUp(tmTxnDesc* txn, std::int32_t pool, Sums& sums)
 {
     int rc;
-    for (const VolumeAssignment& one : volumeAssignments.scan(txn, rc, key...)) {
+    for (const VolumeAssignment& one : volumeAssignments.scan(txn, rc, pool)) {
         SequentialVolume row{one.id};
         if (!ssFetch(txn, sequentialVolumes, row, ssNoVol)) add(sums, row); // else it is gone meanwhile
     }
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, volumeAssignments);
-}
-
-// What new volumes and those that grow could still take.
-static std::uint64_t growthOf(const StoragePool& pool, const DevClass& devClass, const Sums& sums)
-{
-    const std::uint32_t used = asScratchCount(pool.id), more = pool.maxScratch > used ? pool.maxScratch - used : 0;
-    std::uint64_t possible = 0;
-    if (__builtin_mul_overflow(std::uint64_t{more}, devClass.capacity, &possible) ||
-        __builtin_add_overflow(possible, sums.growth, &possible))
-        possible = UINT64_MAX;
-    const PvrTypeRow* const type = pvrTypeOf(devClass);
-    return type && possible ? std::min(possible, type->freeBytes(devClass)) : 0;
-}
-
-static SsRc checkRoom(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass, std::uint64_t size)
-{
-    Sums sums;
-    const auto isEnough = [&] { return size <= sums.left + growthOf(pool, devClass, sums); };
-    if (const SsRc rc = addUp(txn, sums, pool.id, AsStatus::filling)) return rc;
-    if (isEnough()) return ssOk;
-    sums = {}; // the scan misses rows that are being replaced just then
-    int rc;
-    for (const PoolContent& one : poolContents.scan(txn, rc, pool.id)) {
-        SequentialVolume row{one.volume};
-        const SsRc found = asReadVolume(txn, row);
-        if (found && found != ssNoVol) return found;
-        if (!found) add(sums, row);
-    }
-    if (rc) return ssTableRc(HERE, rc, DIAG_TB_FETCH, poolContents);
-    return isEnough() ? ssOk : ssNoSpace;
-}
-
-SsRc asCheckRoom(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass, std::uint64_t size)
-{
-    if (const SsRc rc = checkRoom(txn, pool, devClass, size); rc != ssNoSpace) return rc;
-    asAwaitCheck();
-    return checkRoom(txn, pool, devClass, size);
 }
 
 static SsRc describePool(tmTxnDesc* txn, std::int32_t id, SpaceStatus& status)
@@ -368,10 +328,10 @@ static SsRc describePool(tmTxnDesc* txn, std::int32_t id, SpaceStatus& status)
     StoragePool pool;
     if (const SsRc rc = asFindPool(txn, id, pool)) return rc;
     Sums sums;
-    if (const SsRc rc = addUp(txn, sums, id)) return rc;
+    if (const SsRc rc = addUp(txn, id, sums)) return rc;
     const DevClassPointer devClass = pvrFindDevClass(pool.classId);
-    const double capacity =
-        static_cast<double>(sums.capacity) + (devClass ? static_cast<double>(growthOf(pool, *devClass, sums)) : 0);
+    const double capacity = static_cast<double>(sums.capacity) +
+                            (devClass ? static_cast<double>(asGrowthOf(pool, *devClass, sums.growth)) : 0);
     const double used = percent(static_cast<double>(sums.occupancy), capacity);
     const double whole = static_cast<double>(sums.whole);
     status = {capacity / bytesInMegabyte, used, percent(static_cast<double>(sums.occupancy), whole),

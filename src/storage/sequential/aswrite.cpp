@@ -26,6 +26,7 @@ public:
     SsRc finishLater(std::vector<SsSegment>& segments) override;
     bool goesOn(std::int32_t nextPool, std::uint64_t size) const override;
     SsRc end() override;
+    bool canUndo() const override { return !hasOthers; }
 
 private:
     struct Block { // on its way to the volume
@@ -43,6 +44,7 @@ private:
         std::unique_ptr<PvrVolume> volume{};
         SsBackground transfers;
     };
+    std::uint64_t onItsWay() const; // to the volume
     SsRc begin(Block& block);
     std::optional<int> await(std::uint64_t transfer);
     void leave();
@@ -72,33 +74,44 @@ private:
 };
 } // namespace
 
-// What does not fit on the volume that is open must fit on the others.
-static SsRc checkRoom(tmTxnDesc* txn, const AsTxn& part, std::int32_t id, std::uint64_t size)
-{
-    if (size <= part.roomLeft()) return ssOk;
-    StoragePool pool;
-    if (const SsRc rc = asFindPool(txn, id, pool)) return rc;
-    const DevClassPointer devClass = pvrFindDevClass(pool.classId);
-    return devClass ? asCheckRoom(txn, pool, *devClass, size) : ssInternal;
-}
-
-SsRc asStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, std::unique_ptr<SsOutput>& output)
+// Nobody waits for volumes while others may wait for his, if another pool can take the object.
+SsRc asStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish& wish,
+             std::unique_ptr<SsOutput>& output)
 {
     AsTxn* const whole = asGetTxn(txn);
     if (!whole) return ssNoMemory;
     AsTxn& part = whole->partOf(pool);
-    if (const SsRc rc = checkRoom(txn, part, pool, size)) return rc;
-    if (!part.chosen.mountPoint.take()) return ssMountRefused;
-    if (const SsRc rc = part.openOutput(pool, true)) return rc;
+    if (wish.together > size)
+        if (const SsRc rc = part.expect(pool, wish.together)) return rc;
+    SsRc rc;
+    while ((rc = part.expect(pool, size, wish.insists)) == ssVolInUse && (wish.insists || !whole->hasVolumes())) {
+        if (!part.chosen.mountPoint.take()) return ssMountRefused;
+        if (const SsRc failed = part.awaitRoom(pool)) return failed;
+    }
+    if (!rc && !part.chosen.mountPoint.take()) rc = ssMountRefused;
+    if (!rc) rc = part.openOutput(pool, true);
+    if (rc) {
+        part.endExpected();
+        return rc;
+    }
     output = std::make_unique<AsOutput>(txn, part, pool);
     return ssOk;
 }
 
-SsRc AsOutput::expect(std::uint64_t bytes) { return checkRoom(txn, part, pool, bytes); }
+SsRc AsOutput::expect(std::uint64_t bytes) { return part.expect(pool, bytes + onItsWay()); }
+
+std::uint64_t AsOutput::onItsWay() const
+{
+    std::uint64_t bytes = 0;
+    for (const Block& block : way->blocks)
+        if (block.size) bytes += pvrBlockSize - pvrBlockHeader; // as much as it can take on the volume
+    return bytes;
+}
 
 AsOutput::~AsOutput()
 {
     if (!await(way->transfers.last())) leave();
+    part.endExpected();
     if (!isFinished) hasOthers ? part.failOutput(false) : part.undo(std::move(before));
 }
 
@@ -154,6 +167,8 @@ SsRc AsOutput::settle()
     }
     if (oldest.size) {
         const SequentialVolume& row = part.current().row;
+        const PvrTypeRow* const type = pvrTypeOf(part.output().mountPoint.devClass());
+        if (type && type->blocksBefore) part.current().row.position = type->move(oldest.position, 1);
         if (!segment.volume) segment = {row.id, row.nextSegment, 0, std::move(oldest.position), 0};
         const std::uint64_t bytes = oldest.size - ssBlockHeader;
         segment.size += bytes;
@@ -281,7 +296,7 @@ SsRc AsOutput::end()
 
 bool AsOutput::goesOn(std::int32_t nextPool, std::uint64_t size) const
 {
-    if (nextPool != pool || size > part.roomLeft()) return false;
+    if (nextPool != pool || size + onItsWay() > part.roomLeft()) return false;
     const SequentialVolume& row = part.current().row;
     return row.pool == pool && asGoesOn(txn, row);
 }

@@ -1,0 +1,187 @@
+// How much more a transaction can store in a pool without waiting for others. What they have written is not in the rows
+// of their volumes yet, and they go on there until they end; so only volumes count that it has itself, or that nobody
+// writes to. What an object needs of the latter is kept free for it.
+#include "device/pvrblock.h"
+#include "storage/sequential/as_private.h"
+
+static constexpr std::uint32_t pauseMs = 50; // in which those who are taking a volume have got it
+
+// ---- Room that is kept free ----------------------------------------------------------------------------------------
+
+static pkMutex mutex("&ASV->claimsMutex");
+struct Claim {
+    std::int32_t pool = 0;
+    std::uint64_t bytes = 0;
+};
+static std::map<const AsRoomClaim*, Claim> claims GUARDED_BY(mutex);
+
+bool AsRoomClaim::take(std::int32_t pool, std::uint64_t bytes, std::uint64_t room, std::uint64_t volume)
+{
+    const Locked lock(mutex);
+    for (const auto& [other, claim] : claims)
+        if (other != this && claim.pool == pool) room -= std::min(room, claim.bytes + volume);
+    if (bytes > room) return false;
+    claims.erase(this);
+    if (bytes) claims[this] = {pool, bytes};
+    return true;
+}
+
+void AsRoomClaim::lessen(std::uint64_t bytes)
+{
+    const Locked lock(mutex);
+    const auto own = claims.find(this);
+    if (own == claims.end()) return;
+    if (own->second.bytes > bytes)
+        own->second.bytes -= bytes;
+    else
+        claims.erase(own);
+}
+
+// ---- Volumes -------------------------------------------------------------------------------------------------------
+
+// A tape warns before its end, and takes nothing from then on.
+std::uint64_t asRoomOn(const SequentialVolume& volume, const DevClass& devClass)
+{
+    static constexpr std::uint64_t blockBytes = pvrBlockSize - pvrBlockHeader, leastWarning = 1 << 20, partOfTape = 50;
+    const PvrTypeRow* const type = pvrTypeOf(devClass);
+    const std::uint64_t capacity = asCapacityOf(volume, devClass);
+    if (type && type->blocksBefore) {
+        const std::uint64_t blocks = capacity / pvrBlockSize, used = type->blocksBefore(volume.position.value_or(""));
+        return (blocks - std::min(blocks, used)) * blockBytes;
+    }
+    const bool isTape = type && type->readLabel;
+    const std::uint64_t used = volume.written + (isTape ? std::max(leastWarning, capacity / partOfTape) : 0);
+    return capacity - std::min(capacity, used);
+}
+
+std::uint64_t asGrowthOf(const StoragePool& pool, const DevClass& devClass, std::uint64_t onVolumes)
+{
+    const std::uint32_t used = asScratchCount(pool.id), more = pool.maxScratch > used ? pool.maxScratch - used : 0;
+    std::uint64_t possible = 0;
+    const bool isTooMuch = __builtin_mul_overflow(std::uint64_t{more}, devClass.capacity, &possible) ||
+                           __builtin_add_overflow(possible, onVolumes, &possible);
+    const PvrTypeRow* const type = pvrTypeOf(devClass);
+    return type && possible ? std::min(isTooMuch ? UINT64_MAX : possible, type->freeBytes(devClass)) : 0;
+}
+
+class AsRoom // of a pool
+{
+public:
+    AsRoom(const StoragePool& pool, const DevClass& devClass, bool insists)
+        : pool(pool), devClass(devClass), insists(insists), isEndUnknown(insists && isTape(devClass))
+    {
+    }
+    void addOwn(const SequentialVolume& row) { own += add(row); }
+    void addFree(const SequentialVolume& row) { largest = std::max(largest, add(row)); }
+    void addUsed(const SequentialVolume& row)
+    {
+        const std::uint64_t bytes = on(row);
+        ofOthers += bytes;
+        if (bytes > mostUsed) busy = row.id;
+        mostUsed = std::max(mostUsed, bytes);
+    }
+    std::uint32_t busiest() const { return busy; } // of the others', the one with most room
+    SsRc take(AsRoomClaim& claim, std::uint64_t bytes) const
+    {
+        const std::uint64_t growing = asGrowthOf(pool, devClass, growth), all = left + growing;
+        const std::uint64_t mine = std::min(all, own), needed = bytes - std::min(bytes, mine);
+        if (claim.take(pool.id, needed, all - mine, insists ? 0 : mostOnOne(growing))) return ssOk;
+        return bytes <= all + ofOthers ? ssVolInUse : ssNoSpace;
+    }
+
+private:
+    static bool isTape(const DevClass& devClass)
+    {
+        const PvrTypeRow* const type = pvrTypeOf(devClass);
+        return type && type->readLabel && !type->blocksBefore;
+    }
+    std::uint64_t on(const SequentialVolume& row) const
+    {
+        static constexpr std::uint64_t perhaps = std::uint64_t{1} << 50; // only the medium can tell
+        return isEndUnknown ? perhaps : asRoomOn(row, devClass);
+    }
+    // Who needs another volume gets all of it. Where the disk is smaller than they could be, only what is written
+    // counts.
+    std::uint64_t mostOnOne(std::uint64_t growing) const
+    {
+        const std::uint32_t used = asScratchCount(pool.id);
+        if (used >= pool.maxScratch) return largest;
+        return growing / (pool.maxScratch - used) < devClass.capacity ? 0 : devClass.capacity;
+    }
+    std::uint64_t add(const SequentialVolume& row)
+    {
+        const std::uint64_t bytes = on(row);
+        (row.isScratch ? growth : left) += bytes;
+        return bytes;
+    }
+
+    const StoragePool& pool;
+    const DevClass& devClass;
+    const bool insists, isEndUnknown;
+    std::uint64_t left = 0;    // on volumes whose files have this room already
+    std::uint64_t growth = 0;  // on the others, when the disk has it
+    std::uint64_t own = 0;     // of both
+    std::uint64_t largest = 0; // on one that nobody has
+    std::uint64_t ofOthers = 0, mostUsed = 0;
+    std::uint32_t busy = 0;
+};
+
+SsRc AsTxn::addRoom(std::uint32_t volume, const std::set<std::uint32_t>& used, AsRoom& room)
+{
+    SequentialVolume row{volume};
+    if (passedOver.count(volume) || whole->writtenOn(volume)) return ssOk;
+    const SsRc rc = asReadVolume(txn, row);
+    if (!rc && asIsWritable(row)) used.count(volume) ? room.addUsed(row) : room.addFree(row);
+    return rc == ssNoVol ? ssOk : rc;
+}
+
+// Mostly new volumes are enough, or those that are not full. A scan of these misses rows that are just being replaced.
+SsRc AsTxn::findRoom(const StoragePool& pool, const DevClass& devClass, std::uint64_t bytes, bool insists)
+{
+    AsRoom own(pool, devClass, insists);
+    for (const auto& [id, one] : volumes)
+        if (one.row.pool == pool.id && !passedOver.count(id)) own.addOwn(one.row);
+    if (own.take(claim, bytes) == ssOk) return ssOk;
+    int rc;
+    const std::set<std::uint32_t> used = asListOutputs();
+    AsRoom some = own, all = own;
+    for (const VolumeAssignment& one : volumeAssignments.scan(txn, rc, pool.id, AsStatus::filling))
+        if (const SsRc failed = addRoom(one.id, used, some)) return failed;
+    if (rc) return ssTableRc(HERE, rc, DIAG_TB_FETCH, volumeAssignments);
+    if (some.take(claim, bytes) == ssOk) return ssOk;
+    for (const PoolContent& one : poolContents.scan(txn, rc, pool.id))
+        if (const SsRc failed = addRoom(one.volume, used, all)) return failed;
+    inTheWay = all.busiest();
+    return rc ? ssTableRc(HERE, rc, DIAG_TB_FETCH, poolContents) : all.take(claim, bytes);
+}
+
+// Whoever writes to the volume ends. He may have the only mount point, too, for which not everybody wants to wait.
+SsRc AsTxn::awaitRoom(std::int32_t pool)
+{
+    std::vector<std::int32_t> closed; // to be opened again with the next block
+    if (whole->inputs) return ssUnavailable;
+    if (!inTheWay) return pkDelayThread(pauseMs) ? ssCancelled : ssOk; // somebody is going to take what there is
+    if (const SsRc rc = whole->closeAll(closed)) return rc;
+    if (const SsRc rc = whole->getMountPoints({pool})) return rc;
+    kept.release();
+    if (const SsRc rc = asAwaitVolume(txn, pool, inTheWay)) return rc;
+    asUnclaim(txn, inTheWay);
+    return ssOk;
+}
+
+SsRc AsTxn::expect(std::int32_t id, std::uint64_t bytes, bool insists)
+{
+    if (open && written->row.pool == id && bytes <= roomLeft()) {
+        claim.end();
+        return ssOk;
+    }
+    StoragePool pool;
+    if (const SsRc rc = asFindPool(txn, id, pool)) return rc;
+    const DevClassPointer devClass = pvrFindDevClass(pool.classId);
+    if (!devClass) return ssInternal;
+    const SsRc rc = findRoom(pool, *devClass, bytes, insists);
+    if (rc != ssNoSpace && rc != ssVolInUse) return rc;
+    if (insists && pkDelayThread(pauseMs)) return ssCancelled;
+    asAwaitCheck();
+    return findRoom(pool, *devClass, bytes, insists);
+}

@@ -1,0 +1,79 @@
+// What fits into a pool is stored there, whatever its session has stored before; all else goes to the next pool, also
+// when several clients want the last volumes.
+#include "bitfile/pools.h"
+#include "kernel/pkthread.h"
+
+namespace
+{
+struct SmallPool : testing::TestWithParam<const char*>, PoolFixture { // of 18 MB, in volumes of 12 blocks or on disk
+    static constexpr std::uint64_t megabyte = 1'000'000;
+
+    SmallPool() : PoolFixture(9, 6) {}
+    static void update(PoolRequest request)
+    {
+        tmTxn txn(HERE);
+        EXPECT_EQ(ssUpdatePool(txn, "ADMIN", request), ssOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    }
+    BfRc store(BfSession& session, int count, std::uint64_t size, std::uint32_t node = 7)
+    {
+        tmTxn txn(HERE);
+        for (int i = 0; i < count; i++)
+            if (const BfRc rc = storeBitfile(session, txn, ++lastId, size, GetParam(), node, 1)) return rc;
+        if (const BfRc rc = BfEndObject(session, txn)) return rc;
+        return txn.end() == tmOk ? bfOk : bfAborted;
+    }
+    std::atomic<std::uint64_t> lastId{0};
+};
+INSTANTIATE_TEST_SUITE_P(, SmallPool, testing::Values("BACKUPPOOL", "FILEPOOL"),
+                         [](const auto& test) { return std::string(test.param); });
+} // namespace
+
+TEST_P(SmallPool, TakesWhatFitsAfterMuchAtOnce)
+{
+    BfSession session(BfWork::client);
+    ASSERT_EQ(store(session, 10, megabyte), bfOk);
+    for (int i = 0; i < 6; i++) ASSERT_EQ(store(session, 1, megabyte), bfOk) << i;
+    EXPECT_EQ(store(session, 5, megabyte), bfNoSpace);
+    EXPECT_EQ(store(session, 1, 1000), bfOk);
+}
+
+TEST_P(SmallPool, ComparesTheLargestSizeWithEachObject)
+{
+    PoolRequest request{StoragePool{GetParam()}};
+    request.pool.maxSize = megabyte / 10;
+    request.give(PoolKeyword::maxSize);
+    update(std::move(request));
+    BfSession session(BfWork::client);
+    ASSERT_EQ(store(session, 50, 5000), bfOk);
+    bfExpect(session, 10 * megabyte);
+    EXPECT_EQ(store(session, 3, 90'000), bfOk);
+    EXPECT_EQ(store(session, 1, megabyte / 10 + 1), bfTooLarge);
+    EXPECT_EQ(store(session, 1, 10), bfOk);
+}
+
+TEST_P(SmallPool, LeavesTheRestToTheNextPoolForAllClients)
+{
+    PoolRequest next{StoragePool{"NEXT"}, "FILES"}, request{StoragePool{GetParam()}};
+    next.pool.maxScratch = 50;
+    next.give(PoolKeyword::maxScratch);
+    tmTxn txn(HERE);
+    ASSERT_EQ(ssDefinePool(txn, "ADMIN", next), ssOk);
+    ASSERT_EQ(txn.end(), tmOk);
+    request.nextPool = "NEXT";
+    request.give(PoolKeyword::nextPool);
+    update(std::move(request));
+    std::vector<ThreadIndex> threads;
+    for (std::uint32_t node = 1; node <= 5; node++)
+        ASSERT_EQ(pkCreateThread(
+                      "client",
+                      [this, node] {
+                          BfSession session(BfWork::client);
+                          BfRc rc = bfOk;
+                          for (int i = 0; i < 4 && !rc; i++) rc = store(session, 2, megabyte * (1 + node % 2), node);
+                          return int{rc};
+                      },
+                      &threads.emplace_back()),
+                  0);
+    for (const ThreadIndex thread : threads) EXPECT_EQ(pkJoinThread(thread), bfOk);
+}
