@@ -92,9 +92,14 @@ static bool grow(std::uint32_t frames) REQUIRES(BUFV->sizeMutex) NO_THREAD_SAFET
 
 bufDesc* bufAddEmergencyFrame()
 try {
-    const Locked lock(BUFV->sizeMutex);
-    BUFV->emergencyFrames++;
-    return addFrame();
+    bufDesc* added;
+    {
+        const Locked lock(BUFV->sizeMutex);
+        BUFV->emergencyFrames++;
+        added = addFrame();
+    }
+    bufWakeWriter(); // which gives it back, and may have gone to rest just before
+    return added;
 } catch (const std::bad_alloc&) {
     return nullptr;
 }
@@ -170,6 +175,7 @@ try {
     const Locked lock(BUFV->sizeMutex);
     if (frames > BUFV->size) return grow(frames);
     setSize(frames);
+    bufWakeWriter(); // there may be too many changed pages now
     return true;
 } catch (const std::bad_alloc&) {
     return false;

@@ -299,6 +299,7 @@ static std::uint64_t groupsOf(std::uint32_t megabytes) { return (std::uint64_t{m
 static DbRc answer(LvmRc rc, const char* step)
 {
     if (rc >= 41 && rc <= 46) return dbBusy;
+    if (rc == lvmNoSpace) return dbNoVolumeSpace;
     outDiagf(HERE, "Code %d from the volume manager in %s.", rc, step);
     return dbInternal;
 }

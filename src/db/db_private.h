@@ -318,8 +318,9 @@ private:
     const std::uint64_t bytes;
     const bool granted;
 };
-void dbReturnLogRoom(dbTxnDesc& txn);                      // all of it, at the transaction's end
-[[nodiscard]] bool dbReclaimLog(const dbTxnDesc& txn);     // after waiting: there may be room now; false: there is not
+void dbReturnLogRoom(dbTxnDesc& txn); // all of it, at the transaction's end
+// Waits until the log is kept from later on than when it had no room. False: there is none.
+[[nodiscard]] bool dbReclaimLog(const dbTxnDesc& txn, logLsn keptFrom);
 inline constexpr std::size_t dbStructureBytes = 64 * 1024; // what a change of a tree's structure logs at most
 
 bool dbInRecovery();

@@ -109,7 +109,6 @@ static void takeCheckpoint()
     logTruncate(keep);
     TRACE(DBCKPT, "Checkpoint at %s complete, the log is kept from %s.\n", logLsnToString(begin).c_str(),
           logLsnToString(keep).c_str());
-    tellListeners();
 }
 
 static int checkpointThread()
@@ -124,6 +123,7 @@ static int checkpointThread()
         {
             const Unlocked unlocked(checkpoints.mutex);
             takeCheckpoint();
+            tellListeners(); // also when the log was too full for it: they make room
         }
         checkpoints.finished = served;
         checkpoints.done.broadcast();
@@ -221,30 +221,38 @@ static bool compressLog()
     return hasMoved;
 }
 
-// When the log keeps all since the last backup, the next one makes room: one that runs, or that the checkpoint has just
-// called for. It does not when the oldest transaction holds back the rest.
-static bool awaitBackup(const dbTxnDesc& txn)
+// Whether the log is kept for backups alone, and not for the oldest transaction; that of a backup ends with it.
+static bool isKeptForBackups()
 {
-    static constexpr int calledForMs = 500, patienceMs = 60'000, stepMs = 20;
-    const auto canHelp = [] { return logSegmentOf(dbMinTxnLsn()) > logSegmentOf(logGetTruncLsn()); };
-    if (icGetLogMode() == LogMode::normal || txn.neverWaitsForLog || !canHelp()) return false;
-    const DbWorkPause pause(txn); // the backup waits for all work
-    bool hasRun = false;
-    for (int ms = 0; ms < (hasRun ? patienceMs : calledForMs) && !tmIsCondemned(txn.tid); ms += stepMs) {
-        if (icIsBackupRunning())
-            hasRun = true;
-        else if (hasRun)
-            return true;
-        if (pkDelayThread(stepMs)) return false;
-    }
-    return false;
+    const std::uint64_t first = logSegmentOf(logKeptFrom());
+    bool isNeeded = false;
+    dbForEachTxn([&](const dbTxnDesc& txn) { isNeeded |= !txn.neverWaitsForLog && logSegmentOf(txn.minLsn) <= first; });
+    const bool isForRunning = icIsBackupRunning() && logSegmentOf(icGetLogPinLsn()) <= first;
+    return !isNeeded && (isForRunning || icGetLogMode() == LogMode::rollForward);
 }
 
-static bool reclaim(const dbTxnDesc& txn)
+// A backup makes room by its end: one that runs, or that a checkpoint calls for. True: since `wasExpected` was asked,
+// one has ended.
+static bool awaitBackup(const dbTxnDesc& txn, bool wasExpected)
+{
+    static constexpr int patienceMs = 60'000, stepMs = 20, lookMs = 1000;
+    if (txn.neverWaitsForLog) return false;
+    const bool isKept = isKeptForBackups();
+    if (isKept && !wasExpected) dbCheckpointAndWait();
+    if (!icIsBackupExpected()) return wasExpected;
+    if (!isKept) return false;
+    const DbWorkPause pause(txn); // the backup waits for all work
+    for (int ms = 0; icIsBackupExpected(); ms += stepMs) {
+        if (ms >= patienceMs || tmIsCondemned(txn.tid) || pkDelayThread(stepMs)) return false;
+        if (ms % lookMs == 0) dbRequestCheckpoint(); // whoever listens ends a backup that does not go on
+    }
+    return true;
+}
+
+static bool reclaim(const dbTxnDesc& txn, logLsn keptFrom)
 {
     static pkMutex reclaiming("&DBV->reclaimMutex");
-    const logLsn before = logGetTruncLsn();
-    const auto hasGained = [&] { return logSegmentOf(logGetTruncLsn()) > logSegmentOf(before); };
+    const auto hasGained = [=] { return logKeptFrom() > keptFrom; };
     const Locked lock(reclaiming);
     if (hasGained()) return true; // somebody else did it meanwhile
     TRACE(LOGCOMP, "Tsn=%s needs log space: %s\n", tmFormatTsn(txn.tsn).c_str(), logShowLsns().c_str());
@@ -258,12 +266,14 @@ static bool reclaim(const dbTxnDesc& txn)
     return hasGained();
 }
 
-bool dbReclaimLog(const dbTxnDesc& txn)
+bool dbReclaimLog(const dbTxnDesc& txn, logLsn keptFrom)
 {
-    const logLsn before = logGetTruncLsn();
-    const auto hasGained = [before] { return logSegmentOf(logGetTruncLsn()) > logSegmentOf(before); };
-    if (reclaim(txn)) return true;
-    return awaitBackup(txn) && (hasGained() || reclaim(txn)); // the backup may have made a checkpoint by itself
+    bool wasExpected;
+    do {
+        wasExpected = icIsBackupExpected();
+        if (reclaim(txn, keptFrom)) return true;
+    } while (awaitBackup(txn, wasExpected));
+    return logKeptFrom() > keptFrom;
 }
 
 logLsn dbLastCheckpoint()

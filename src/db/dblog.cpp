@@ -245,8 +245,8 @@ bool dbLogRoom(dbTxnDesc& txn, std::size_t bytes)
         if (tmIsCondemned(txn.tid)) return false;
     }
     const std::uint64_t more = needed + stretch - granted;
-    while (!grant(more, txn.neverWaitsForLog))
-        if (!dbReclaimLog(txn)) return txn.neverWaitsForLog;
+    for (logLsn keptFrom = logKeptFrom(); !grant(more, txn.neverWaitsForLog); keptFrom = logKeptFrom())
+        if (!dbReclaimLog(txn, keptFrom)) return txn.neverWaitsForLog;
     txn.grantedBytes += more;
     logCheckTxnDelay();
     return true;

@@ -15,7 +15,7 @@ DbMoment::DbMoment()
 {
     const std::string path = psInInstance("dump.pages");
     const Locked lock(mutex);
-    error = file.open(path, fileRead | fileWrite | fileCreate | fileTruncate | filePrivate);
+    error = file.open(path, fileRead | fileWrite | fileCreate | fileTruncate);
     if (!error) error = fileRemove(path);
     if (error) outDiagf(HERE, "Error %d making %s, which keeps pages of the database.", error, path.c_str());
     current = this;

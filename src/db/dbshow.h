@@ -65,7 +65,8 @@ enum LogPin { // fixed: the answers of the display
 // Who keeps the oldest part of the recovery log from being used again. A transaction that does can be condemned: what
 // it waits for ends, and it is aborted at its end.
 LogPin dbShowLogPinned(outStreamDesc* out, bool cancels);
-bool dbCancelLogPinning(); // the same without a word, for the log itself; true: a transaction was condemned
+// The same without a word, for the log itself, as far as it is kept from there on; true: a transaction was condemned.
+bool dbCancelLogPinning(logLsn keptFrom = logKeptFrom());
 
 // ---- What database backups keep in the database (dbshowtxn.cpp) ----------------------------------------------------
 

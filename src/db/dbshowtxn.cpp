@@ -132,11 +132,11 @@ void dbShowGlobals(outStreamDesc* out)
 namespace
 {
 struct Holders { // of the log's oldest records; 0: this one needs none
-    logLsn truncation = logGetTruncLsn(), head = logGetHeadLsn();
+    const logLsn keptFrom, head = logGetHeadLsn();
     logLsn lastBackup = 0, runningBackup = 0;
     std::optional<TxnFigures> txn;
 
-    Holders()
+    explicit Holders(logLsn keptFrom) : keptFrom(keptFrom)
     {
         for (const TxnFigures& each : copyTxns())
             if (!txn || each.minLsn < txn->minLsn) txn = each;
@@ -146,8 +146,8 @@ struct Holders { // of the log's oldest records; 0: this one needs none
             runningBackup = icGetLogPinLsn();
     }
     // Space comes back by segments, so whoever needs anything of the oldest one holds all of it.
-    bool pins(logLsn lsn) const { return lsn != 0 && logSegmentOf(lsn) <= logSegmentOf(truncation); }
-    bool isPinned() const { return logSegmentOf(truncation) < logSegmentOf(head); }
+    bool pins(logLsn lsn) const { return lsn != 0 && logSegmentOf(lsn) <= logSegmentOf(keptFrom); }
+    bool isPinned() const { return logSegmentOf(keptFrom) < logSegmentOf(head); }
 
     // What a transaction's end would not help comes first.
     LogPin answer() const
@@ -202,7 +202,7 @@ static std::string textOrNone(logLsn lsn) { return lsn ? text(lsn) : "none"; }
 
 LogPin dbShowLogPinned(outStreamDesc* out, bool cancels)
 {
-    const Holders holders;
+    const Holders holders(logKeptFrom());
     const logLsn dirtyPage = bufMinRecLsn();
     LogPin answer = holders.answer();
     if (answer == freedAtNextCheckpoint && holders.pins(dirtyPage)) answer = pinnedByDirtyPage;
@@ -211,7 +211,7 @@ LogPin dbShowLogPinned(outStreamDesc* out, bool cancels)
               "Log truncation Lsn=%s~%s~",
               textOrNone(dirtyPage >= holders.head ? 0 : dirtyPage).c_str(), textOrNone(holders.lastBackup).c_str(),
               textOrNone(holders.txn ? holders.txn->minLsn : 0).c_str(), textOrNone(holders.runningBackup).c_str(),
-              text(holders.truncation).c_str(), explain(answer));
+              text(logGetTruncLsn()).c_str(), explain(answer));
     if (answer == pinnedByDirtyPage) bufShowStats(out);
     if (answer != pinnedByTxn) return answer;
     showTxn(out, *holders.txn);
@@ -223,11 +223,11 @@ LogPin dbShowLogPinned(outStreamDesc* out, bool cancels)
 }
 
 // Many who are slowed down come here. What is only not written yet comes back by checkpoints, without anybody's end.
-bool dbCancelLogPinning()
+bool dbCancelLogPinning(logLsn keptFrom)
 {
     static constexpr std::uint64_t pauseNs = 200'000'000;
     static std::atomic<std::uint64_t> nextCheckpoint{0};
-    const Holders holders;
+    const Holders holders(keptFrom);
     if (holders.answer() == pinnedByTxn) return condemn(*holders.txn) == pinCancelStarted;
     const std::uint64_t now = clockMonotonicNs();
     if (std::uint64_t due = nextCheckpoint; due <= now && nextCheckpoint.compare_exchange_strong(due, now + pauseNs))

@@ -342,6 +342,10 @@ logLsn icGetLogPinLsn()
     return state.running ? std::min(pin, state.backupTail) : pin;
 }
 
+static std::atomic<bool> isBackupCalledFor{false};
+void icExpectBackup(bool isCalledFor) { isBackupCalledFor = isCalledFor; }
+bool icIsBackupExpected() { return isBackupCalledFor || icIsBackupRunning(); }
+
 static void pinLog(std::optional<IcBackupType> running, logLsn tail)
 {
     const Locked lock(state.mutex);

@@ -41,10 +41,13 @@ bool icRollForwardBackupExists();
 enum class IcBackupType : std::uint32_t { full = 1, incremental = 2, snapshot = 3 }; // fixed: stored
 std::optional<IcBackupType> icGetRunningBackup();
 inline bool icIsBackupRunning() { return icGetRunningBackup().has_value(); }
-logLsn icGetLogPinLsn(); // the oldest record that a backup still needs; the log's head: none
+void icExpectBackup(bool isCalledFor); // by whoever calls for one, until that has ended
+bool icIsBackupExpected();             // or runs
+logLsn icGetLogPinLsn();               // the oldest record that a backup still needs; the log's head: none
 
 // For the backup that runs.
-void icKeepLog(IcBackupType type, logLsn tail); // records from there on; 0: all
+inline constexpr logLsn icNoRecords = ~logLsn{0};
+void icKeepLog(IcBackupType type, logLsn tail); // records from there on; until it lets go, none is moved either
 void icLetLogGo();
 class tmTxn;
 [[nodiscard]] int icCommitBackup(tmTxn& txn, bool isSnapshot); // as TmRc; whose header page names the log's tail

@@ -56,7 +56,7 @@ try {
     header = icReadHeader();
     const bool isIncremental = type == IcBackupType::incremental;
     if (isIncremental && (header.fullRequired || header.number >= mostIncrementals)) return icFullRequired;
-    icKeepLog(type, 0); // from now on no record is moved
+    icKeepLog(type, icNoRecords); // none yet: the output may have to be waited for
     if (hasMovedRecords()) return icRecordsMoved;
     itsId.type = type;
     itsId.date = static_cast<std::uint32_t>(DateToTime(LocalDate()));

@@ -54,8 +54,7 @@ private:
 int FileVolume::openFile()
 {
     if (request.discards) return 0;
-    static constexpr unsigned modes[] = {fileRead, fileRead | fileWrite,
-                                         fileRead | fileWrite | fileCreate | filePrivate};
+    static constexpr unsigned modes[] = {fileRead, fileRead | fileWrite, fileRead | fileWrite | fileCreate};
     if (const int error = file.open(place.path, modes[static_cast<int>(request.mode)])) return error;
     if (request.mode != PvrMode::read && !file.lock()) return EBUSY;
     if (request.mode == PvrMode::writeEmpty && place.isCutWhenEmpty)
@@ -265,7 +264,7 @@ static PvrRc makeIn(const std::string& directory, std::uint32_t seed, const char
         std::snprintf(text, sizeof text, "/%08X", seed);
         name = directory + text + ending;
         File file;
-        const int error = file.open(name, fileRead | fileWrite | fileCreate | fileExclusive | filePrivate);
+        const int error = file.open(name, fileRead | fileWrite | fileCreate | fileExclusive);
         if (!error) return pvrOk;
         if (error == EEXIST) continue;
         outMsgf(PVR_FILE_OPEN_FAILURE, error, name, name);

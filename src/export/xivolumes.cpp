@@ -122,7 +122,8 @@ void VolumesOutput::writeList() const
         list += "* " + parms.commandText.substr(at, longestLine) + "\n";
     for (const std::string& volume : stream.volumes()) list += volume + "\n";
     const std::string file = psInInstance(parms.usedVolumesFile);
-    const int error = psWriteList(file, list, [](std::string_view start) { return start.starts_with(listTitle); });
+    const int error = psWriteList(
+        file, list, [](std::string_view start) { return start.starts_with(listTitle); }, fileShared);
     if (error) outMsgf(error == EEXIST ? FMT_FILE_EXISTS : ADM_LIST_FILE_WRITE_FAILED, file);
 }
 
@@ -130,10 +131,11 @@ XiRc VolumesOutput::close(XiRc result)
 {
     if (result) return result;
     if (const XiRc rc = answer(parms, stream.close(), true)) return rc;
-    stream.keep();
     parms.usedVolumes = stream.volumes();
     if (!parms.usedVolumesFile.empty()) writeList();
-    return note() ? xiOk : xiTxnFailed;
+    const bool isNoted = note();
+    stream.keep(); // they are complete in any case
+    return isNoted ? xiOk : xiTxnFailed;
 }
 
 std::unique_ptr<XiOutput> xiNewVolumes(XiParms& parms) { return std::make_unique<VolumesOutput>(parms); }

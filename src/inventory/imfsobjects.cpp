@@ -35,6 +35,7 @@ public:
     bool isAnyKept = false;
 
 private:
+    template <typename Row> ImRc removeIfThere(const Table<Row>& table, Row row);
     template <typename Row> ImRc removeBetween(const Table<Row>& table, tbColumns low, tbColumns high);
     template <typename Row> bool isWanted(const Row& row);
     ImRc lock(bool forArchives);
@@ -133,6 +134,14 @@ template <typename Row> bool FsObjects::isWanted(const Row& row)
     return deletion.percent == 100 || RandInt(seed) % 100 < deletion.percent;
 }
 
+// Before the lock others can have deleted it.
+template <typename Row> ImRc FsObjects::removeIfThere(const Table<Row>& table, Row row)
+{
+    const int rc = table.fetch(steps.txn(), row);
+    if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, table);
+    return remove(row);
+}
+
 template <typename Row> ImRc FsObjects::removeBetween(const Table<Row>& table, tbColumns low, tbColumns high)
 {
     const tmTxn reads(HERE);
@@ -146,7 +155,7 @@ template <typename Row> ImRc FsObjects::removeBetween(const Table<Row>& table, t
         ImRc rc = imOk;
         if (isWanted(row)) {
             if (!steps.isOpen()) rc = lock(std::is_same_v<Row, ArchiveObject>);
-            if (!rc) rc = remove(row);
+            if (!rc) rc = removeIfThere(table, row);
             if (rc) outDiagf(HERE, "IM not able to delete object %s, rc: %d", imFormatId(row.id).c_str(), rc);
         } else {
             rc = imStep(HERE, steps); // nobody waits while others' objects are passed over

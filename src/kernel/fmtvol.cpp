@@ -85,7 +85,7 @@ FmtRc psFormatVolumeSerially(psVolumeFormat& volume)
     if (!volume.isNew()) return FMT_EXISTS;
     if (folderMake(folderOf(path))) return FMT_NO_FOLDER;
     File file;
-    const int error = file.open(path, fileWrite | fileCreate | fileExclusive | filePrivate | fileDirect);
+    const int error = file.open(path, fileWrite | fileCreate | fileExclusive | fileDirect);
     if (error) return error == EEXIST ? FMT_EXISTS : FMT_CREATE_FAILED;
     const FmtRc rc = fill(file, volume);
     if (rc) (void)fileRemove(path);

@@ -27,7 +27,7 @@ static PsioRc writeResult(int error)
 
 PsioRc psioOpenWrite(psioStream& stream, const std::string& fileName)
 {
-    return openStream(stream, fileName, fileWrite | fileCreate | fileTruncate | filePrivate);
+    return openStream(stream, fileName, fileWrite | fileCreate | fileTruncate);
 }
 
 PsioRc psioWrite(psioStream& stream, std::span<const std::byte> data)

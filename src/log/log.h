@@ -46,6 +46,7 @@ void logForce(logLsn lsn);
 constexpr std::uint64_t logSegmentOf(logLsn lsn) { return lsn >> 20; } // space is given back by segments
 logLsn logGetHeadLsn();                                                // where the next record goes
 logLsn logGetTruncLsn();                                               // records before it may no longer be read
+logLsn logKeptFrom(); // the segments from there on take room; moves when that of others can be used again
 std::uint32_t logGetFormatDate();
 
 void logSetCkptThread(); // what the calling thread appends is counted as a checkpoint's
@@ -74,7 +75,8 @@ void logSetWarnFullPct(int percent); // when the option changed
 
 // What the log asks of the database above it as it fills.
 struct LogUsers {
-    bool (*cancelPinning)() = nullptr;    // ends who holds back the log's end; true: somebody is being ended
+    // Ends who holds back the log, which is kept from there on; true: somebody is being ended.
+    bool (*cancelPinning)(logLsn keptFrom) = nullptr;
     void (*showTransactions)() = nullptr; // to the server's output
     void (*setTxnDelay)(int milliseconds) = nullptr;
 };

@@ -170,7 +170,7 @@ struct LogGlobals : LogFigures {
     std::array<int, 64> foundSlots{}; // where segments were found last, by their number modulo 64
     XLatch restartLatch;              // held until a change of the restart record is on the volumes
     LogRestart restart;
-    logLsn truncLsn = 0;
+    logLsn truncLsn = 0, keptFrom = 0;
     std::vector<logLsn> scans;                 // where open scans are
     std::array<PagePointer, 512> pagesRead;    // last, by their number modulo 512; only pages that never change again
     std::vector<std::uint64_t> groupsUnderway; // of pages that are being read together, by their number
@@ -193,6 +193,7 @@ struct LogGlobals : LogFigures {
     struct Delay {
         int off = 100, low = 100, medium = 100, high = 100, baseMs = 0, currentMs = 0;
         std::uint32_t lastMessage = 0;
+        bool isTold = false; // that it has begun
     } delay;
     int lastReportedFull = 0;
 };

@@ -67,7 +67,7 @@ static int openLog()
 {
     LogRestart& restart = LOGV->restart;
     if (logReadRestart(restart) != 0) return -1;
-    LOGV->truncLsn = restart.truncBase;
+    LOGV->truncLsn = LOGV->keptFrom = restart.truncBase;
     if (restart.consumedReset == 0) {
         restart.consumed = restart.truncBase;
         restart.consumedReset = static_cast<std::uint32_t>(clockSeconds());
@@ -110,6 +110,12 @@ std::uint32_t logGetFormatDate()
 {
     const Locked lock(LOGV->mutex);
     return LOGV->restart.formatDate;
+}
+
+logLsn logKeptFrom()
+{
+    const Locked lock(LOGV->mutex);
+    return LOGV->keptFrom;
 }
 
 logLsn logGetTruncLsn()

@@ -199,5 +199,6 @@ void logTruncate(logLsn lsn)
     logChangeRestart([base](LogRestart& restart) { restart.truncBase = std::max(restart.truncBase, base); });
     const LatchHeld latch(LOGV->segmentLatch, latchExclusive, LOGV->mutex, HERE);
     freeSlotsBelow(base);
+    LOGV->keptFrom = std::max(LOGV->keptFrom, base);
     logCountPages();
 }

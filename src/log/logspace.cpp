@@ -120,12 +120,18 @@ static bool isTimeToTell()
     const Locked lock(LOGV->mutex);
     if (now() - LOGV->delay.lastMessage <= 60) return false;
     LOGV->delay.lastMessage = now();
-    return true;
+    return LOGV->delay.isTold = true;
 }
 
-static void slowDown(int percent, const LogGlobals::Delay& levels)
+static bool wasTold()
 {
-    if (logUsers.cancelPinning && logUsers.cancelPinning())
+    const Locked lock(LOGV->mutex);
+    return std::exchange(LOGV->delay.isTold, false);
+}
+
+static void slowDown(int percent, logLsn keptFrom, const LogGlobals::Delay& levels)
+{
+    if (logUsers.cancelPinning && logUsers.cancelPinning(keptFrom))
         return outMsgf(LOG_TXN_DELAY_CAN, percent); // whoever lost his work looks for the cause
     const int delay = levels.baseMs * (percent < levels.medium ? 1 : percent < levels.high ? 10 : 100);
     changeDelay(delay);
@@ -135,16 +141,18 @@ static void slowDown(int percent, const LogGlobals::Delay& levels)
 void logCheckTxnDelay()
 {
     LogGlobals::Delay levels;
+    logLsn keptFrom;
     int percent;
     {
         const Locked lock(LOGV->mutex);
         levels = LOGV->delay;
+        keptFrom = LOGV->keptFrom;
         percent = percentFull();
     }
     if (percent < levels.low && levels.currentMs == 0) return;
     if (percent >= levels.low)
-        slowDown(percent, levels);
-    else if (percent < levels.off && changeDelay(0))
+        slowDown(percent, keptFrom, levels);
+    else if (percent < levels.off && changeDelay(0) && wasTold())
         outMsgf(LOG_TXN_DELAY_OFF, percent);
 }
 

@@ -289,7 +289,10 @@ struct LvmCopyStatus : procStatus { // what a process that copies them tells of 
 [[nodiscard]] LvmRc lvmStartSync(lvmDisk& disk, ProcessNumber& process, outStreamDesc* waits);
 
 // ---- New volumes (lvmadd.cpp) --------------------------------------------------------------------------------------
-// Before anything is written to an open volume: lvmNotAvailable, after a message, when another server has it or it
-// holds the data of another one. Under the mutex, which it gives back.
+// Before anything is written to an open volume: lvmNotAvailable, after a message, when another server has it, it holds
+// the data of another one, or its disk has no room for all of it. Under the mutex, which it gives back.
 [[nodiscard]] LvmRc lvmClaimDisk(lvmDisk& disk);
+// All of an open volume, so that no write meets a full disk: that would end the server. False after a message: there is
+// no room. Without the mutex.
+[[nodiscard]] bool lvmReserveSpace(lvmDisk& disk);
 bool lvmIsEmpty(blkDisk& device); // its volume area holds nothing that anybody could need

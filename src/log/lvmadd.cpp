@@ -1,10 +1,20 @@
 // New volumes, and new copies of volumes. A file enters the tables only when it could be written, and never while
 // another server may need what it holds.
+#include <cerrno>
+
 #include "log/lvm_private.h"
 #include "messages/log.h"
 #include "output/check.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
+
+bool lvmReserveSpace(lvmDisk& disk)
+{
+    const int error = disk.device.file.allocate(std::uint64_t{disk.capacity} * lvmPageSize);
+    if (error != ENOSPC && error != EDQUOT) return true; // some file systems cannot tell
+    outMsgf(LVM_VOLUME_NO_ROOM, disk.name);
+    return false;
+}
 
 LvmRc lvmClaimDisk(lvmDisk& disk) REQUIRES(LVMV->mutex)
 {
@@ -16,7 +26,8 @@ LvmRc lvmClaimDisk(lvmDisk& disk) REQUIRES(LVMV->mutex)
     const Unlocked unlocked(LVMV->mutex);
     const std::uint64_t found = lvmReadArea(disk.name, false).own.configuration;
     const bool isKnown = disk.copyIndex >= 0; // it only comes back
-    if (found == configuration || (!found && (isKnown || lvmIsEmpty(disk.device)))) return lvmOk;
+    if (found == configuration || (!found && (isKnown || lvmIsEmpty(disk.device))))
+        return lvmReserveSpace(disk) ? lvmOk : lvmNotAvailable;
     outMsgf(LVM_INST_VOLUME_USED, disk.name);
     return lvmNotAvailable;
 }

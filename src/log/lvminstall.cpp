@@ -64,6 +64,7 @@ static LvmRc addVolume(LvId volume, const std::string& name)
         outMsgf(LVM_INST_VOLUME_USED, name);
         return lvmInstallFailed;
     }
+    if (!lvmReserveSpace(*disk)) return lvmInstallFailed;
     disk->state = LvmCopyState::synced;
     lvmAddCopySet(*disk);
     const LvmRc rc = lvmAddLPEntries(volume, *disk);

@@ -20,6 +20,18 @@ static void allocate(lvmLogicalVolume& volume, std::uint32_t capacity) REQUIRES(
     if (lvmCheckpoint(LvmCkpt::partitions, volume.id)) pkException("LVMEXT789");
 }
 
+// Volumes that older servers took can have holes.
+static bool reserveSpace(LvId id) REQUIRES(LVMV->mutex)
+{
+    for (const auto& disk : LVMV->disks) {
+        if (!disk || disk->volume != id) continue;
+        const LatchHeld latch(disk->latch, latchShared, LVMV->mutex, HERE);
+        const Unlocked unlocked(LVMV->mutex);
+        if (disk->isOpen && !lvmReserveSpace(*disk)) return false;
+    }
+    return true;
+}
+
 // Ends the change that `running` names. With a capacity the partitions behind it are given back.
 static LvmRc finish(LvId id, LvmRc running, std::uint32_t capacity = UINT32_MAX)
 {
@@ -45,6 +57,7 @@ LvmRc lvmResize(LvId id, std::uint32_t newCapacity)
     if (volume->busy) return volume->busy;
     if (const LvmRc rc = checkCapacity(*volume, newCapacity)) return rc;
     if (newCapacity <= volume->allocatedPartitions) return lvmBadCapacity;
+    if (!reserveSpace(id)) return lvmNoSpace;
     volume->busy = lvmExtendRuns;
     allocate(*volume, newCapacity);
     return lvmOk;

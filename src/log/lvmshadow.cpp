@@ -111,7 +111,7 @@ static int write(LvmShadow& shadow, std::size_t bytes)
 static int openFile(LvmShadow& shadow, const std::string& name, const std::string& token)
 {
     const unsigned direct = platformOptions.directIo ? fileDirect : 0u;
-    if (const int error = shadow.file.open(name, fileWrite | fileCreate | filePrivate | direct)) return error;
+    if (const int error = shadow.file.open(name, fileWrite | fileCreate | direct)) return error;
     if (!shadow.file.lock()) return EBUSY; // another server was given the same name
     std::byte* const head = shadow.buffer.data();
     putLe32(head, shadowVersion);

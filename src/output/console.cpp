@@ -41,7 +41,7 @@ int ConsoleLog::open(const std::string& name)
 {
     const Locked lock(mutex);
     hasFailed = false;
-    return file.open(name, fileWrite | fileCreate | fileAppend | filePrivate);
+    return file.open(name, fileWrite | fileCreate | fileAppend);
 }
 
 int ConsoleLog::write(const std::string& lines)

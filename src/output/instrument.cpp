@@ -215,7 +215,7 @@ void instrReport(outStreamDesc* out) { outWriteText(out, report()); }
 int instrReportFile(const std::string& fileName, outStreamDesc* out)
 {
     const auto isReport = [](std::string_view start) { return start.starts_with(reportTitle); };
-    const int error = psWriteList(fileName, report(), isReport, filePrivate);
+    const int error = psWriteList(fileName, report(), isReport);
     if (error)
         outPrintf(out, "The report cannot be written to %s: %s.~", fileName.c_str(), fileErrorText(error).c_str());
     return error ? -1 : 0;

@@ -42,7 +42,7 @@ static std::string makeKey(const std::string& file, Key& key)
     const Text text(BIO_new(BIO_s_mem()));
     if (!key || !text || !PEM_write_bio_PrivateKey(text.get(), key.get(), nullptr, nullptr, 0, nullptr, nullptr))
         return "the crypto library makes no key";
-    return write(file, text, filePrivate);
+    return write(file, text, 0);
 }
 
 static std::string hostName()
@@ -96,5 +96,5 @@ std::string certificateMake(const std::string& certificateFile, const std::strin
     const Text text(BIO_new(BIO_s_mem()));
     if (!certificate || !text || !PEM_write_bio_X509(text.get(), certificate.get()))
         return "the crypto library makes no certificate";
-    return write(certificateFile, text, 0);
+    return write(certificateFile, text, fileShared);
 }

@@ -79,7 +79,7 @@ int File::open(const std::string& path, unsigned mode)
 {
     if (isOpen()) return EBUSY;
     do {
-        handle = fileCalls().open(path.c_str(), openFlags(mode), mode & filePrivate ? 0600 : 0666);
+        handle = fileCalls().open(path.c_str(), openFlags(mode), mode & fileShared ? 0666 : 0600);
     } while (handle < 0 && errno == EINTR);
     if (handle < 0) return errno;
     // Set afterwards: a file system without direct transfers would refuse the open, yet leave a new file behind.
@@ -206,8 +206,15 @@ int File::makePrivate()
     return S_ISREG(status.st_mode) ? resultOf(::fchmod(handle, 0600)) : 0; // a device serves others, too
 }
 
+// A disk that is too small is not filled up before that shows: others need it.
 int File::allocate(std::uint64_t bytes)
 {
+    struct stat status;
+    if (fstat(handle, &status) != 0) return errno;
+    if (!S_ISREG(status.st_mode)) return 0; // a device has its space
+    const std::uint64_t present = static_cast<std::uint64_t>(status.st_blocks) * 512;
+    std::uint64_t free = 0;
+    if (bytes > present && folderFreeBytes(folderOf(itsPath), free) == 0 && free < bytes - present) return ENOSPC;
     int error;
     do error = fileCalls().allocate(handle, 0, static_cast<off_t>(bytes));
     while (error == EINTR);

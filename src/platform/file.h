@@ -16,9 +16,9 @@ enum FileMode : unsigned {
     fileCreate = 4,    // made when it does not exist
     fileExclusive = 8, // with fileCreate: fails when it exists
     fileTruncate = 16,
-    fileAppend = 32,   // write() adds at the end, also when others do
-    fileDirect = 64,   // past the page cache where it can; buffers, offsets and lengths are multiples of 4096
-    filePrivate = 128, // with fileCreate: only the owner may read it
+    fileAppend = 32,  // write() adds at the end, also when others do
+    fileDirect = 64,  // past the page cache where it can; buffers, offsets and lengths are multiples of 4096
+    fileShared = 128, // with fileCreate: others may read it, too
 };
 
 class File

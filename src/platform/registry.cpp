@@ -104,5 +104,5 @@ int Registry::save() const
     std::string content;
     for (const std::string& line : lines) content += line + "\n";
     if (const int error = folderMake(folderOf(file))) return error;
-    return fileReplace(file, content);
+    return fileReplace(file, content, fileShared);
 }

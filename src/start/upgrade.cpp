@@ -197,7 +197,7 @@ static bool writeManifest(const Extraction& extraction, const std::vector<std::s
     text.text += "\nDEVCLASS=" + extraction.deviceClass + "\nSTREAMS=1\nVOLUMENAMES000=";
     for (const std::string& volume : volumes) text.text += volume + (&volume == &volumes.back() ? "\n" : ",");
     text.text += ssMakeDevConfig();
-    if (fileReplace(extraction.manifest, text.text, filePrivate) == 0) return true;
+    if (fileReplace(extraction.manifest, text.text) == 0) return true;
     outMsgf(ADM_LIST_FILE_OPEN_FAILED, extraction.manifest);
     return false;
 }

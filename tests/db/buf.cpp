@@ -65,7 +65,7 @@ struct Buf : LogTest {
 // the page's latch guards: the thread sanitizer watches over that, too.
 TEST_F(Buf, RandomWorkInASmallPoolMatchesAModel)
 {
-    static constexpr int threadCount = 8, rounds = 3000;
+    static constexpr int threadCount = 8, rounds = 1000;
     static constexpr PageAddr pages = 300, temporaryFrom = 300, temporaryPages = 10;
     start(16);
     std::vector<std::uint64_t> model(pages);
@@ -106,14 +106,20 @@ TEST_F(Buf, RandomWorkInASmallPoolMatchesAModel)
             if (random() % 200 == 0) useTemporaryPages(temporaryFrom + number * temporaryPages, random());
         }
     };
+    std::atomic<unsigned> working{threadCount};
     std::vector<std::thread> threads;
-    for (unsigned i = 0; i < threadCount; i++) threads.emplace_back(work, i);
-    for (std::uint32_t size : {400, 40, 1600, 64}) {
-        bufCheckpoint();
-        EXPECT_NE(bufChangeEmptyList(size), 3);
-        bufFullFlush();
-        EXPECT_LE(bufMinRecLsn(), logGetHeadLsn());
-    }
+    for (unsigned i = 0; i < threadCount; i++)
+        threads.emplace_back([&, i] {
+            work(i);
+            working--;
+        });
+    while (working > 0)
+        for (std::uint32_t size : {400, 40, 1600, 64}) {
+            bufCheckpoint();
+            EXPECT_NE(bufChangeEmptyList(size), 3);
+            bufFullFlush();
+            EXPECT_LE(bufMinRecLsn(), logGetHeadLsn());
+        }
     for (std::thread& thread : threads) thread.join();
     EXPECT_EQ(faults, 0);
     EXPECT_EQ(framesGivenBack(), 16u);

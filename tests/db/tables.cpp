@@ -415,7 +415,7 @@ TEST(Full, WhoeverHoldsTheLogIsEndedWhenItMustBeEmptied)
     ASSERT_EQ(filespaces.insert(txn, {2, 1, "x"}), tbOk);
     writeMegabytes(3);
     EXPECT_FALSE(dbCancelLogPinning());
-    EXPECT_TRUE(untilTrue(dbCancelLogPinning));
+    EXPECT_TRUE(untilTrue([] { return dbCancelLogPinning(); }));
     EXPECT_TRUE(tmIsCondemned(txn));
 }
 

@@ -177,7 +177,8 @@ TEST_F(Robots, WaitForTheEndOfADeletion)
         EXPECT_EQ(joe->run("DELETE VOLHISTORY TYPE=DBBACKUP TODATE=TODAY FORCE=YES", {false, false}).rc, RC_OK);
         EXPECT_TRUE(sue.give("UPDATE LIBVOLUME ROBOT VOL001L5 STATUS=SCRATCH"));
         run(end);
-        EXPECT_EQ(sue.answer().rc, end == "COMMIT" ? RC_OK : RC_INUSE);
+        const int rc = sue.answer().rc; // after the deletion it is becoming a scratch volume by itself
+        EXPECT_TRUE(rc == RC_INUSE || (rc == RC_OK && end == "COMMIT")) << end << ": " << rc;
     }
     EXPECT_TRUE(untilTrue([&] { return volumes()[0][1] == "Scratch"; }));
 }

@@ -122,7 +122,8 @@ TEST_F(LogSize, transactionsAreSlowedDownAsItFills)
     static int delay, pinning, cancelled;
     delay = pinning = cancelled = 0;
     begin(16);
-    logSetUsers({[] { return pinning > 0 && ++cancelled; }, nullptr, [](int milliseconds) { delay = milliseconds; }});
+    logSetUsers(
+        {[](logLsn) { return pinning > 0 && ++cancelled; }, nullptr, [](int milliseconds) { delay = milliseconds; }});
     const auto fillTo = [&](std::uint64_t percent) {
         EXPECT_TRUE(logReserve(0, 0));
         const LogSpace space = logQuerySpace();

@@ -1,5 +1,6 @@
 // Installing, starting and ending the volume manager, on real files.
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 
 #include <random>
@@ -149,6 +150,22 @@ TEST_F(LvmStart, installsOnlyOnEmptyVolumes)
     EXPECT_EQ(install({make("log2")}, {db}), lvmInstallFailed);
     ASSERT_EQ(start(), lvmOk);
     EXPECT_EQ(readRecord(8), "precious");
+}
+
+TEST_F(LvmStart, takesTheWholeSpaceOfItsVolumes)
+{
+    const std::string log = make("log"), db = make("db"), more = make("more", 9);
+    filesSetSpace(1 << 20);
+    EXPECT_EQ(install({log}, {db}), lvmInstallFailed);
+    filesForgetFaults();
+    ASSERT_EQ(install({log}, {db}), lvmOk);
+    filesSetSpace(1 << 20);
+    EXPECT_EQ(lvmAddVol(lvDb, more), lvmNotAvailable);
+    filesForgetFaults();
+    ASSERT_EQ(lvmAddVol(lvDb, more), lvmOk);
+    struct stat status;
+    ASSERT_EQ(stat(more.c_str(), &status), 0);
+    EXPECT_GE(status.st_blocks * 512, status.st_size);
 }
 
 // Page 16 is written first, then page 1: one of them is whole after any failure.

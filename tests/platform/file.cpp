@@ -29,7 +29,7 @@ struct Files : testing::Test {
 
 TEST_F(Files, areReplacedWholeWithTheirPermissions)
 {
-    ASSERT_EQ(fileReplace(path, "secret", filePrivate), 0);
+    ASSERT_EQ(fileReplace(path, "secret"), 0);
     ASSERT_EQ(symlink(path.c_str(), (folder / "link").c_str()), 0);
     fileFail({.operation = FileOperation::write, .name = path, .error = EIO, .bytesBefore = 3});
     EXPECT_EQ(fileReplace(path, "newest"), EIO);

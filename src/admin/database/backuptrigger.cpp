@@ -73,7 +73,6 @@ static bool readTrigger(BackupTrigger& trigger)
     return txn && backupTriggers.fetch(txn, trigger) == tbOk;
 }
 
-static std::atomic<bool> runs;
 static std::atomic<std::int64_t> notBefore;
 static constexpr std::int64_t pauseSeconds = 60;
 
@@ -82,22 +81,21 @@ static std::atomic<logLsn> keptFrom; // the log, when the backup began
 // After one that has failed, the log would ask for the next one at once.
 static void endBackup()
 {
-    if (admIsHalting()) return;
+    if (admIsHalting()) return icExpectBackup(false);
     dbCheckpointAndWait();
     BackupTrigger trigger;
     const bool isFull = readTrigger(trigger) && logUsedPct() >= trigger.logFullPct;
     if (isFull && !isWorthwhile()) outMsgf(IC_WARN_NO_TRIGGER_RELIEF);
     if (icGetLogPinLsn() <= keptFrom) notBefore = clockSeconds() + pauseSeconds;
-    runs = false;
+    icExpectBackup(false);
     if (isFull) dbRequestCheckpoint();
 }
 
 static void check()
 {
-    if (icGetLogMode() == LogMode::normal || icIsBackupRunning() || clockSeconds() < notBefore) return;
+    if (icGetLogMode() == LogMode::normal || icIsBackupExpected() || clockSeconds() < notBefore) return;
     BackupTrigger trigger;
-    if (runs || !readTrigger(trigger)) return;
-    if (!isDue(trigger)) return;
+    if (!readTrigger(trigger) || !isDue(trigger)) return;
     const bool isFull = icIsFullRequired() || icGetIncrementalCount() >= trigger.incrementals;
     const DevClassPointer devClass = pvrFindDevClass(isFull ? trigger.fullClass : trigger.incrementalClass);
     if (!devClass) {
@@ -106,12 +104,12 @@ static void check()
         return outMsgf(ADM_DEVCLASS_NOT_DEFINED, "DBBACKUPTRIGGER",
                        isFull ? trigger.fullClass : trigger.incrementalClass);
     }
-    runs = true;
+    icExpectBackup(true);
     keptFrom = icGetLogPinLsn();
     const IcBackupType type = isFull ? IcBackupType::full : IcBackupType::incremental;
     const auto process = static_cast<int>(admStartBackup(type, devClass, endBackup));
     if (process != 0) return outMsgf(isFull ? IC_FULL_BACKUP_TRIGGERED : IC_INCR_BACKUP_TRIGGERED, process);
-    runs = false;
+    icExpectBackup(false);
     outMsgf(IC_TRIGGER_NO_THREAD);
 }
 
@@ -125,8 +123,9 @@ bool admIsTriggerClass(tmTxnDesc* txn, const std::string& deviceClass)
 
 void admStartBackupTrigger()
 {
-    runs = false;
+    icExpectBackup(false);
     notBefore = 0;
+    dbOnCheckpoint(admEndWaitingBackup);
     dbOnCheckpoint(check);
 }
 

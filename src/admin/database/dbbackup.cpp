@@ -66,10 +66,58 @@ static AdmRc tellStream(SsRc rc)
                      {ssWriteFailed, IC_OUTPUT_ERROR, RC_IOERROR}});
 }
 
+namespace
+{
+class Writing // the stream of the backup that runs, as others see it
+{
+public:
+    explicit Writing(const AsSdOutput& stream)
+    {
+        const Locked lock(mutex);
+        current = &stream;
+        process = pkGetThreadContext().process;
+    }
+    ~Writing()
+    {
+        const Locked lock(mutex);
+        current = nullptr;
+    }
+    Writing(const Writing&) = delete;
+    Writing& operator=(const Writing&) = delete;
+
+    static ProcessNumber whoAwaitsVolume() // 0: nobody
+    {
+        const Locked lock(mutex);
+        return current && current->awaitsVolume() ? process : 0;
+    }
+
+private:
+    static pkMutex mutex;
+    static const AsSdOutput* current GUARDED_BY(mutex);
+    static ProcessNumber process GUARDED_BY(mutex);
+};
+pkMutex Writing::mutex("&ADMV->backupStream");
+const AsSdOutput* Writing::current = nullptr;
+ProcessNumber Writing::process = 0;
+} // namespace
+
+// What is logged during a backup is kept until its end. The next volume can take a drive or a person, and nobody could
+// work any more when the log is full; so the backup ends before. When the log waits for a backup anyway, it stays.
+void admEndWaitingBackup()
+{
+    static constexpr std::uint32_t nearlyFullPct = 90;
+    const LogSpace log = logQuerySpace();
+    const std::uint32_t percent = log.pagesInUse * 100 / std::max(log.usablePages, 1U);
+    const ProcessNumber process = Writing::whoAwaitsVolume();
+    if (!process || percent < nearlyFullPct || icRollForwardBackupExists()) return;
+    if (procCancelProcess(process) == procOk) outMsgf(IC_BACKUP_GIVES_WAY, static_cast<int>(process), percent);
+}
+
 static AdmRc backUp(BackupStatus& status, IcBackup& backup, const AsSdVolumes& volumes)
 {
     AsSdOutput stream(volumes, icPutVolumeHeader(backup.id()));
     if (const SsRc rc = stream.open()) return tellStream(rc);
+    const Writing writing(stream);
     AdmProcessOutput output(stream, status);
     IcRc rc = backup.write(output);
     if (rc == icOutputFailed) return tellStream(output.rc);

@@ -32,4 +32,5 @@ private:
 std::optional<Message<>> admRunningBackup(); // the word for its type
 // In the background; the process then tells what becomes of it. 0: none could be begun.
 ProcessNumber admStartBackup(IcBackupType type, const DevClassPointer& devClass, void (*atEnd)());
-void admEndHolds(); // halt step: whatever halts now may need the database
+void admEndWaitingBackup(); // one that holds a nearly full log while it waits for its next volume
+void admEndHolds();         // halt step: whatever halts now may need the database

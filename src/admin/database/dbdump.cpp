@@ -151,8 +151,8 @@ static DumpRc dump(const Request& wanted, DumpStatus& status)
         outMsgf(DL_WRITE_ERROR, commandName, closed);
         return dumpStreamFailed;
     }
-    stream.keep();
     noteVolumes(wanted.volumes.devClass->name, stream.volumes());
+    stream.keep();
     return rc;
 }
 

@@ -38,7 +38,7 @@ static bool write(const std::string& path, const std::string& text) REQUIRES(wri
         outMsgf(SS_DEVCONFIG_OPEN_FAILED, path);
         return false;
     }
-    const int error = psWriteList(path, text, ssIsDevConfig, filePrivate);
+    const int error = psWriteList(path, text, ssIsDevConfig);
     if (error) outMsgf(error == EEXIST ? FMT_FILE_EXISTS : SS_DEVCONFIG_FLUSH_ERROR, path);
     return !error;
 }

@@ -55,7 +55,7 @@ static std::unique_ptr<EventWriter> openTo(const std::string& path, EventFile::F
 {
     if (path.empty()) return nullptr;
     File file;
-    const int error = file.open(psInInstance(path), fileWrite | fileCreate | filePrivate);
+    const int error = file.open(psInInstance(path), fileWrite | fileCreate);
     if (!error) return std::make_unique<EventFile>(std::move(file), format, unit);
     reason = path + ": " + fileErrorText(error);
     return nullptr;

@@ -52,7 +52,7 @@ static int writeEntry() REQUIRES(writing)
         text += line("Node", node->name);
         names.insert(node->name);
     }
-    const int error = fileReplace(entryFile, text);
+    const int error = fileReplace(entryFile, text, fileShared);
     if (!error) listed = std::move(names);
     return error;
 }

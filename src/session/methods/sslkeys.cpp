@@ -20,7 +20,7 @@ static std::string makeDatabase(const std::string& database, const std::string& 
     std::string key, made;
     int code = 0;
     if (error.empty() && !(code = fileReadAll(newKey, key)) && !(code = fileReadAll(certificate, made)))
-        code = fileReplace(database, key + made, filePrivate);
+        code = fileReplace(database, key + made);
     (void)fileRemove(newKey);
     if (code) error = database + ": " + fileErrorText(code);
     if (error.empty()) outMsgf(SSLTCP_CERT_MADE, certificate);
@@ -42,7 +42,7 @@ static void exportCertificate(const std::string& database, const std::string& ce
     (void)fileReadAll(certificate, present);
     const std::string wanted = firstCertificate(all);
     if (wanted.empty() || wanted == present) return;
-    if (const int error = fileReplace(certificate, wanted))
+    if (const int error = fileReplace(certificate, wanted, fileShared))
         outMsgf(SSLTCP_EXPORTCERT_ERR, certificate, fileErrorText(error));
 }
 

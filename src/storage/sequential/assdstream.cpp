@@ -72,6 +72,14 @@ AsSdOutput::~AsSdOutput()
     giveUp(true); // libraries ask whether somebody still uses a medium
 }
 
+// The volume history has them now, and tells what becomes of them.
+void AsSdOutput::keep()
+{
+    isKept = true;
+    const Locked lock(mutex);
+    beingWritten.erase(this);
+}
+
 // What is on a volume is never overwritten here: its file must be new, or empty. One that cannot be found now may still
 // hold something that the server counts on.
 static SsRc measure(const DevClass& devClass, const std::string& name)
@@ -171,7 +179,10 @@ SsRc AsSdOutput::writeBlock()
     if (rc == pvrEndOfVolume) {
         if (const SsRc ended = endVolume()) return ended;
         outMsgf(SS_EXPORT_VOL_CLOSE_FULL, written.back());
-        if (const SsRc opened = openNext()) return opened;
+        takesNext = true;
+        const SsRc opened = openNext();
+        takesNext = false;
+        if (opened) return opened;
         position = volume->position();
         rc = volume->write(full);
     }

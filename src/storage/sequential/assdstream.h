@@ -12,6 +12,7 @@
 // other: number (4), length of the header (4), both little-endian, then the header.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <span>
@@ -56,7 +57,8 @@ public:
     void tellPlace(AsSdPlace& place) { awaited.push_back({&place, filled}); }
     [[nodiscard]] SsRc close();
     const std::vector<std::string>& volumes() const { return written; }
-    void keep() { isKept = true; }
+    bool awaitsVolume() const { return takesNext; } // the next one; any thread may ask
+    void keep();
 
 private:
     SsRc openNext();
@@ -80,6 +82,7 @@ private:
     };
     std::vector<Awaited> awaited; // in this block
     bool isKept = false;
+    std::atomic<bool> takesNext{false};
 };
 
 class AsSdInput // works without the database, too
