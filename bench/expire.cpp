@@ -28,7 +28,8 @@ static void storeData(BfSession& session, tmTxnDesc* txn, const ImBackupInsert& 
         isSent = true;
         return 0;
     };
-    const BfNewObject object{insert.id, insert.size, insert.size * filesOfTxn, insert.object.node, 1, "BACKUPPOOL"};
+    bfExpect(session, insert.size * filesOfTxn);
+    const BfNewObject object{insert.id, insert.size, insert.object.node, 1, "BACKUPPOOL"};
     must(bfCreate(session, txn, object, source) == bfOk, "data cannot be stored");
 }
 
@@ -64,7 +65,8 @@ static void expire(const char* what)
 {
     const std::size_t before = countExpiring();
     const double seconds = medianSeconds(1, [] {
-        must(imBeginExpiration({.isQuiet = true}) == ImExpirationRc::ok, "expiration does not begin");
+        ProcessNumber process = 0;
+        must(imBeginExpiration({.isQuiet = true}, process) == procOk, "expiration does not begin");
         for (procInfo info; procNextInfo(1, info);) pkDelayThread(1);
     });
     const std::size_t gone = before - countExpiring();

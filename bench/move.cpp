@@ -85,7 +85,7 @@ void Bench::fill(std::uint64_t size)
             };
             must(smAssignId(IdKind::object, id) == 0, "get an id");
             const std::uint32_t owner = size < data.size() ? node : static_cast<std::uint32_t>(1 + done % nodes);
-            must(bfCreate(session, txn, {id, size, 0, owner, 1, "BACKUPPOOL"}, source) == bfOk, "store");
+            must(bfCreate(session, txn, {id, size, owner, 1, "BACKUPPOOL"}, source) == bfOk, "store");
             stored.push_back(id);
         }
         must(txn.end() == tmOk, "commit");
