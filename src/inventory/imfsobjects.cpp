@@ -193,8 +193,10 @@ ImRc ImDeleteFsObjects(const ImFsDeletion& deletion, std::uint32_t fs, procStatu
 {
     FsObjects objects(deletion, fs, status);
     ImRc rc = imOk;
-    for (const ImState state : {ImState::inactive, ImState::active, ImState::inactive}) // some have expired meanwhile
+    for (const ImState state : {ImState::inactive, ImState::active})
         if (!rc && deletion.backups) rc = objects.removeBackups(state);
+    if (!rc && deletion.backups && deletion.percent == 100) // some have expired meanwhile
+        rc = objects.removeBackups(ImState::inactive);
     if (!rc && deletion.archives) rc = objects.removeAll(archiveObjects);
     // Nobody knows whose the migrated files are, so that none is taken for one owner's.
     if (!rc && deletion.spaceManaged && deletion.owner.empty()) rc = objects.removeAll(spaceManagedObjects);

@@ -73,8 +73,6 @@ AdmRc admTellImage(const admCmdDesc& cmd, BfRc rc, const NasWork& work, const st
     case bfLockConflict:
         outTextLogf(cmd.out, BF_CLUSTER_IN_USE, work.nodeName, path);
         return admRefuse(cmd, RC_INUSE, ADM_CMD_FAILED_SEE_PREV);
-    case bfNotFound:
-        return admRefuse(cmd, RC_NOTFOUND, ADM_CMD_FAILED_SEE_PREV);
     case bfNoMemory:
         return admReply(cmd, admNoMemory);
     case bfNoThread:
