@@ -97,12 +97,12 @@ static void check()
     BackupTrigger trigger;
     if (!readTrigger(trigger) || !isDue(trigger)) return;
     const bool isFull = icIsFullRequired() || icGetIncrementalCount() >= trigger.incrementals;
-    const DevClassPointer devClass = pvrFindDevClass(isFull ? trigger.fullClass : trigger.incrementalClass);
+    const std::string& className = isFull ? trigger.fullClass : trigger.incrementalClass;
+    const DevClassPointer devClass = pvrFindDevClass(className);
     if (!devClass) {
         if (pvrAllDevClasses().empty()) return; // at the start they come later
         notBefore = clockSeconds() + pauseSeconds;
-        return outMsgf(ADM_DEVCLASS_NOT_DEFINED, "DBBACKUPTRIGGER",
-                       isFull ? trigger.fullClass : trigger.incrementalClass);
+        return outMsgf(ADM_DEVCLASS_NOT_DEFINED, "DBBACKUPTRIGGER", className);
     }
     icExpectBackup(true);
     keptFrom = icGetLogPinLsn();

@@ -210,10 +210,10 @@ static AdmRc checkCopySize(const admCmdDesc& cmd, const Kind& kind, const NewVol
 static AdmRc checkFree(const admCmdDesc& cmd, const std::string& name)
 {
     tmTxn txn(HERE);
-    std::string known = name;
-    const SsRc rc = txn ? ssResolveVolName(txn, known) : ssNoMemory;
-    if (rc == ssNoVol) return RC_OK;
-    return rc ? ssReply(cmd, rc) : admRefuse(cmd, RC_EXISTS, ADM_VOLUME_ALREADY_DEFINED, name);
+    const SsRc rc = txn ? ssCheckVolumeFree(txn, name, false) : ssNoMemory;
+    if (rc == ssOk || rc == ssVolIsDb || rc == ssVolIsLog) return RC_OK; // the volume manager tells of its own
+    if (rc == ssVolInUse) return admRefuse(cmd, RC_INUSE, ADM_VOLUME_IN_USE, name);
+    return rc == ssVolExists ? admRefuse(cmd, RC_EXISTS, ADM_VOLUME_ALREADY_DEFINED, name) : ssReply(cmd, rc);
 }
 
 static AdmRc readDefinition(admCmdDesc& cmd, const Kind& kind, NewVolume& volume)

@@ -36,8 +36,11 @@ std::vector<std::string> asListSdVolumes()
 
 bool asIsSdVolume(const std::string& name)
 {
-    const std::vector<std::string> all = asListSdVolumes();
-    return std::find(all.begin(), all.end(), name) != all.end();
+    const Locked lock(mutex);
+    return std::any_of(beingWritten.begin(), beingWritten.end(), [&](const auto& one) {
+        const std::vector<std::string>& taken = one.second.volumes;
+        return std::find(taken.begin(), taken.end(), name) != taken.end();
+    });
 }
 
 bool asIsSdClass(const std::string& deviceClass)
