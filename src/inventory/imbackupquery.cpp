@@ -326,12 +326,25 @@ ImRc imGetRtrvOrder(tmTxnDesc* txn, std::uint64_t id, BfOrder& order)
     return imInternal;
 }
 
-ImRc imRtrv(tmTxnDesc* txn, const ImReader& reader, std::uint64_t id)
+static ImRc testVersion(tmTxnDesc* txn, const ImReader& reader, std::uint64_t id, BackupObject& backup)
 {
-    BackupObject backup;
     if (const ImRc rc = ImGetBackupRow(txn, id, backup)) return rc;
     if (imHasExpired(backup)) return imNotFound;
     if (const ImRc rc = ImFetchLongName(txn, backup.node, backup.fs, backup.high, backup.low)) return rc;
     std::optional<AccessRule> granted;
     return imTestRetrieve(txn, reader, backup, granted);
+}
+
+// Without its base, which can have expired long before it, a delta is worth nothing.
+ImRc imRtrv(tmTxnDesc* txn, const ImReader& reader, std::uint64_t id)
+{
+    BackupObject backup, delta;
+    const ImRc tested = testVersion(txn, reader, id, backup);
+    if (tested != imNotFound || !(imGetGroupMap(backup) & imDeltaLeader)) return tested;
+    int rc;
+    for (const GroupMember& row : groupMembers.scan(txn, rc, backup.node, backup.fs, id, ImGroup::delta)) {
+        const ImRc found = testVersion(txn, reader, row.member, delta);
+        if (found != imNotFound && found != imNotAuthorized) return found;
+    }
+    return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers) : imNotFound;
 }

@@ -51,16 +51,24 @@ static ChangePlace placeOf(const ImSpaceMgImport& change) { return placeOf(chang
 static ChangePlace placeOf(const ImSpaceMgUpdate& change) { return placeOf(change.file); }
 static ChangePlace placeOf(const ImSpaceMgDelete& change) { return placeOf(change.file); }
 
+static bool leavesGroup(const ImChange& change)
+{
+    const auto* const group = std::get_if<ImGroupAssign>(&change);
+    return group && group->removes;
+}
+
 ImRc ImChanges::lockFilespaces(tmTxnDesc* txn) const
 {
     std::map<std::pair<FsKey, ImCopy>, LockMode> wanted;
     for (const ImChange& change : changes) {
         ChangePlace place = std::visit([](const auto& one) { return placeOf(one); }, change);
         if (place.kind == ImCopy::any) continue;
-        if (!place.fs && imResolveObjectFs(txn, place.id, place.node, place.fs)) {
-            if (!findInsert(place.id, place.fs)) return imNotFound;
-            place.node = requester.node;
+        const ImRc rc = place.fs ? imOk : imResolveObjectFs(txn, place.id, place.node, place.fs);
+        if (rc && !findInsert(place.id, place.fs)) {
+            if (rc == imNotFound && leavesGroup(change)) continue; // that has gone
+            return imNotFound;
         }
+        if (rc) place.node = requester.node;
         LockMode& mode = wanted[{{place.node, place.fs}, place.kind}];
         mode = std::max(mode, place.mode);
     }

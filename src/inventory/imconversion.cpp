@@ -3,11 +3,13 @@
 #include "inventory/imconversion.h"
 
 #include "command/admnode.h"
+#include "db/tmwaits.h"
 #include "inventory/im_private.h"
 #include "inventory/imdescription.h"
 #include "kernel/process.h"
 #include "messages/inventory.h"
 #include "output/outmsg.h"
+#include "output/stream.h"
 
 namespace
 {
@@ -40,7 +42,7 @@ private:
 // Each change leaves descriptions and entries as they belong together.
 template <typename Change> ImRc Conversion::make(Change change)
 {
-    if (status.isCancelled()) return imCancelled;
+    if (status.isCancelled() || tmIsUnwanted()) return imCancelled;
     if (!steps.txn()) {
         outMsgf(DIAG_TXN_FAILED, HERE);
         return imInternal;
@@ -183,9 +185,15 @@ ImRc imStartArchiveConversion(std::uint32_t node)
 {
     tmTxn txn(HERE);
     bool isSorted;
-    procStatus status;
     if (const ImRc rc = holdNode(txn, node)) return rc;
-    const ImRc asked = imIsArchConverted(txn, node, isSorted);
-    if (asked || isSorted) return asked;
-    return orderAndTell(txn, node, ImArchiveOrder::byDescriptionsAndNames, status);
+    ImRc rc = imIsArchConverted(txn, node, isSorted);
+    if (rc || isSorted) return rc;
+    const OutStream nobody = outOpenStream({}, catchNothing, StreamType::command);
+    outCancelStream(*nobody); // what is told stands in the activity log
+    const auto work = [&](procStatus& status) {
+        return !(rc = orderAndTell(txn, node, ImArchiveOrder::byDescriptionsAndNames, status));
+    };
+    (void)procBeginProcess("CONVERT ARCHIVE", std::make_shared<procStatus>(), work, nullptr, nobody.get());
+    outCloseStream(nobody);
+    return rc;
 }

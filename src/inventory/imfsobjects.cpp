@@ -64,10 +64,14 @@ void FsObjects::count(std::uint32_t objects)
     status.items = before + deleted - std::min<std::uint64_t>(deleted, steps.uncommitted());
 }
 
-// The client must not take its next backup for one that only has to add to the last.
+// The client must not take its next backup for one that only has to add to the last. In a full database rows grow only
+// before others have gone, so that the date comes first, too.
 ImRc FsObjects::forgetLastBackup()
 {
-    const int rc = filespaces.update(steps.txn(), {deletion.node, fs}, &Filespace::backupStart, &Filespace::backupEnd);
+    Filespace row{deletion.node, fs};
+    row.deletionDate = LocalDate();
+    const int rc =
+        filespaces.update(steps.txn(), row, &Filespace::backupStart, &Filespace::backupEnd, &Filespace::deletionDate);
     hasLastBackup = false;
     return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc, DIAG_TB_UPDATE, filespaces);
 }
@@ -78,8 +82,9 @@ ImRc FsObjects::remove(const BackupObject& row)
     if (row.state == ImState::active && hasLastBackup)
         if (const ImRc rc = forgetLastBackup()) return rc;
     const ImRc rc = imDeleteWithDependents(steps, {.id = row.id, .process = &status}, objects);
+    if (rc && rc != imNotFound) return rc; // it went with its group
     count(objects);
-    return rc == imNotFound ? imOk : rc; // it went with its group
+    return imOk;
 }
 
 // For archives and migrated files, whose data may be gone already. One that has lost the row by which its id is found
@@ -95,9 +100,9 @@ ImRc FsObjects::removeWithData(const StoredObject& object, ImRc (*removeRows)(tm
     }
     if (!rc && hasData) rc = imDestroyBitfile(txn, object.id, true);
     if (rc && rc != imNotFound) return rc;
-    rc = imStep(HERE, steps);
+    if ((rc = imStep(HERE, steps))) return rc;
     count(1);
-    return rc;
+    return imOk;
 }
 
 ImRc FsObjects::remove(const ArchiveObject& row)
@@ -163,9 +168,9 @@ template <typename Row> ImRc FsObjects::removeBetween(const Table<Row>& table, t
         if (rc) return rc;
     }
     if (const ImRc rc = imTableRc(HERE, end, DIAG_TB_FETCH, table)) return rc;
-    const ImRc rc = imCommit(HERE, steps);
+    if (const ImRc rc = imCommit(HERE, steps)) return rc;
     count(0);
-    return rc;
+    return imOk;
 }
 
 ImRc FsObjects::removeBackups(ImState state)

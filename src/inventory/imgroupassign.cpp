@@ -84,7 +84,8 @@ ImRc GroupChange::assign()
 
 ImRc GroupChange::remove()
 {
-    if (const ImRc rc = readLeader(imPeerLeader | imPeerMember)) return rc;
+    if (const ImRc rc = readLeader(imPeerLeader | imPeerMember))
+        return rc == imNotFound ? imOk : rc; // without it there is no group
     for (const std::uint64_t id : change.members) {
         BackupObject member;
         if (id == leader.id) return imIsLeader;

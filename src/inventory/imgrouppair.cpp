@@ -6,6 +6,9 @@
 
 // ---- The base for the next difference ------------------------------------------------------------------------------
 
+// One that has expired stays for its deltas, and so it can take others.
+static bool canBeBase(const BackupObject& row) { return !imHasExpired(row) || imGetGroupMap(row) & imDeltaLeader; }
+
 // The active version, then the older ones from the newest on, until the visitor has seen enough.
 template <typename Visit> static ImRc visitVersions(tmTxnDesc* txn, BackupObject& of, Visit visit)
 {
@@ -14,7 +17,7 @@ template <typename Visit> static ImRc visitVersions(tmTxnDesc* txn, BackupObject
         int rc;
         for (const BackupObject& row :
              backupObjects.scanBackwards(txn, rc, of.node, of.fs, state, of.type, of.high, of.low, of.copyGroup))
-            if (!imHasExpired(row) && visit(row)) return imOk;
+            if (canBeBase(row) && visit(row)) return imOk;
         if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
     }
     return imOk;
@@ -68,7 +71,7 @@ ImRc ImMarkDeltaBase(tmTxnDesc* txn, std::uint64_t base, bool bypassesToken)
 {
     BackupObject row;
     if (const ImRc rc = ImGetBackupRow(txn, base, row)) return rc == imNotFound ? imNoBase : rc;
-    if (imHasExpired(row)) return imNoBase;
+    if (!canBeBase(row)) return imNoBase;
     const std::uint32_t map = imGetGroupMap(row) & ~imWasGrouped;
     if (map & imDeltaLeader) return imOk;
     row.groupMap = map | imDeltaLeader;

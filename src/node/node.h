@@ -112,6 +112,7 @@ struct NodeSession {
     std::string fsName{};                // of the filespace that it has asked for last; empty: for none
     std::uint32_t fs = 0;                // its id
     std::uint32_t counted = 0;           // verbs that change something
+    std::size_t groupedBytes = 0;        // of changes of groups, which are not counted
     bool hasDelta = false;               // among what it stores
     std::uint8_t mode = 0;               // as the client has begun it
     std::string pool{};                  // into which it has stored last

@@ -55,11 +55,13 @@ static int openStored(NodeSession& node, std::uint64_t leader)
 static int changeMembers(NodeSession& node, const Verb& verb, bool removes)
 {
     using namespace vb::GroupHandler;
-    constexpr std::size_t idSize = 8;
+    constexpr std::size_t idSize = 8, mostBytes = 8 << 20; // of a transaction
     const std::span<const std::byte> ids = verb[members];
     const std::size_t count = verb[memberCount];
     ImGroupAssign change{node.sess.owner, static_cast<ImGroup>(smGroupTypeFromWire(verb[groupType]))};
     if (count > ids.size() / idSize || change.type == ImGroup{}) return nodeInvalidVerb;
+    node.groupedBytes += sizeof change + count * idSize;
+    if (node.groupedBytes > mostBytes) return nodeTooMany;
     change.leader = verb[groupLeaderId];
     change.removes = removes;
     for (std::size_t i = 0; i < count; i++) change.members.push_back(be64(&ids[i * idSize]));

@@ -86,6 +86,7 @@ int nodeReasonOf(const NodeSession& node, ImRc rc)
                                              {imNameTaken, nodeExists},
                                              {imNoBase, nodeNoBase},
                                              {imMergeRefused, nodeNoMerge},
+                                             {imCancelled, nodeUnavailable},
                                              {imIsGrouped, nodeBadGroup},
                                              {imStoreConflict, nodeWriteFailed},
                                              {imRetained, nodeRetained},
@@ -121,6 +122,7 @@ static int SmDoBeginTxn(NodeSession& node, const Verb& verb)
     node.state = NodeState::begun;
     node.reason = nodeOk;
     node.counted = 0;
+    node.groupedBytes = 0;
     node.hasDelta = false;
     node.date = LocalDate();
     node.fsName.clear();

@@ -81,17 +81,9 @@ int SmRetrieveBitfile(NodeSession& node, const NodeRetrieve& object)
 
 // ---- Requests ------------------------------------------------------------------------------------------------------
 
-namespace
-{
 enum Repository : std::uint8_t { ofSpaceManaged = 2, ofArchives = 10, ofBackups = 11 }; // fixed: sent
 
-struct Request {
-    std::uint8_t repository = 0;
-    bool isPartial = false, waitsForMounts = true;
-};
-} // namespace
-
-static int check(NodeSession& node, const Request& request, std::uint64_t id)
+static int check(NodeSession& node, const NodeObjectRequest& request, std::uint64_t id)
 {
     const ImReader reader{node.sess.nodeId, node.sess.owner};
     switch (request.repository) {
@@ -99,8 +91,10 @@ static int check(NodeSession& node, const Request& request, std::uint64_t id)
         ImFoundArchive archive;
         return nodeReasonOf(node, imTestArchiveObject(*node.txn, reader, id, archive));
     }
-    case ofBackups:
-        return nodeReasonOf(node, imRtrv(*node.txn, reader, id));
+    case ofBackups: {
+        const ImRc rc = imRtrv(*node.txn, reader, id);
+        return nodeReasonOf(node, rc == imNotFound && request.shown ? imRtrv(request.shown, reader, id) : rc);
+    }
     case ofSpaceManaged: {
         if (!reader.owner.empty()) return nodeNotAuthorized; // they belong to the node itself
         SpaceManagedObject file;
@@ -114,7 +108,7 @@ static int check(NodeSession& node, const Request& request, std::uint64_t id)
 }
 
 // Keys of clients: only a client that knows them gets the object.
-static int findKey(NodeSession& node, const Request& request, std::uint64_t id, std::vector<std::byte>& key)
+static int findKey(NodeSession& node, const NodeObjectRequest& request, std::uint64_t id, std::vector<std::byte>& key)
 {
     constexpr auto takesKeys = static_cast<Capability>(24);
     std::string clear;
@@ -144,7 +138,7 @@ static int sendEnd(NodeSession& node, std::uint64_t id, int reason)
     return nodeSend(node, end);
 }
 
-static void count(NodeSession& node, const Request& request, std::uint64_t bytes)
+static void count(NodeSession& node, const NodeObjectRequest& request, std::uint64_t bytes)
 {
     const Locked lock(node.sess.mutex);
     ObjectCounts& counts = request.repository == ofArchives  ? node.sess.archive
@@ -155,7 +149,7 @@ static void count(NodeSession& node, const Request& request, std::uint64_t bytes
 }
 
 // Files that have migrated come without anything around them.
-static int retrieve(NodeSession& node, const Request& request, std::uint64_t id, const BfRange& range)
+int nodeSendObject(NodeSession& node, const NodeObjectRequest& request, std::uint64_t id, const BfRange& range)
 {
     std::vector<std::byte> key;
     int reason = check(node, request, id);
@@ -172,17 +166,17 @@ static int retrieve(NodeSession& node, const Request& request, std::uint64_t id,
     return nodeOk;
 }
 
-int SmDoObjRtrv(NodeSession& node, const Verb& verb)
+static int SmDoObjRtrv(NodeSession& node, const Verb& verb)
 {
-    const Request request{verb[vb::ObjRtrv::repository], verb.code() == VB_ObjRtrvPartial,
-                          nodeWaitsForMounts(verb[vb::ObjRtrv::mountWait])};
+    const NodeObjectRequest request{verb[vb::ObjRtrv::repository], verb.code() == VB_ObjRtrvPartial,
+                                    nodeWaitsForMounts(verb[vb::ObjRtrv::mountWait])};
     const std::span<std::byte> received = verb[vb::ObjRtrv::objIds];
     const std::vector<std::byte> list(received.begin(), received.end()); // the verb is gone when a confirmation comes
     const std::size_t size = request.isPartial ? 24 : 8;
     for (std::size_t at = 0; at + size <= list.size(); at += size) {
         const std::byte* const entry = &list[at];
         const BfRange range = request.isPartial ? BfRange{be64(entry + 8), be64(entry + 16)} : BfRange{};
-        if (const int rc = retrieve(node, request, be64(entry), range)) return rc;
+        if (const int rc = nodeSendObject(node, request, be64(entry), range)) return rc;
     }
     return nodeOk;
 }

@@ -2,4 +2,12 @@
 
 #include "node/node.h"
 
-int SmDoObjRtrv(NodeSession& node, const Verb& verb); // also for other verbs that ask for objects in pools
+struct NodeObjectRequest {
+    std::uint8_t repository = 0; // as clients name it
+    bool isPartial = false, waitsForMounts = true;
+    tmTxnDesc* shown = nullptr; // sees the backups among which the client has chosen, also those about to expire
+};
+// An object in a pool, if the client may have it, with all that belongs around it. nodeOk also when it is told that it
+// does not get it.
+[[nodiscard]] int nodeSendObject(NodeSession& node, const NodeObjectRequest& request, std::uint64_t id,
+                                 const BfRange& range = {});

@@ -8,6 +8,7 @@
 #include "kernel/options.h"
 #include "kernel/pattern.h"
 #include "kernel/strings.h"
+#include "kernel/unicode.h"
 #include "messages/session.h"
 #include "node/smnqr.h"
 #include "node/smtoc.h"
@@ -21,12 +22,15 @@ namespace
 {
 struct Wanted { // encoded patterns
     std::string filespace{}, high{}, low{};
+    std::size_t size() const { return sizeof(Wanted) + filespace.size() + high.size() + low.size(); }
 };
 struct SetRestore {
     std::string node{}, name{};
     ImObject type = ImObject::objectSet;
     std::uint8_t data = 1; // see ArchiveObject::setData
     std::uint8_t objType = 0;
+    bool takesWay = false; // also the directories on the way to what is wanted
+    std::string owner{};   // encoded pattern; empty: any
     std::uint32_t contents =
         0; // the set whose table of contents is loaded under this handle; 0: the one with that name
     std::uint32_t txnBytes = 0;
@@ -42,10 +46,13 @@ struct SetRestore {
 static int read(NodeSession& node, Verb verb, SetRestore& restore)
 {
     using namespace vb::ObjectNoQueryRestore;
+    static constexpr std::size_t mostBytes = 1 << 20;
     const bool isNew = node.sess.funcMap.has(sendsMany);
     restore.node = strUpper(verb[setNode]);
     restore.name = verb[setName];
     restore.objType = verb[objType];
+    restore.takesWay = verb[subdirectories] != 0;
+    restore.owner = verb[owner];
     restore.txnBytes = verb[txnByteLimit];
     if (const auto type = static_cast<ImObject>(smObjTypeFromWire(verb[setType])); imIsObjectSet(type))
         restore.type = type;
@@ -57,9 +64,11 @@ static int read(NodeSession& node, Verb verb, SetRestore& restore)
     state = {};
     state.confirm = verb[confirmAll] == 1 ? ConfirmMode::everyObject : ConfirmMode::largeObjects;
     state.confirmSize = verb[confirmSize];
-    for (;;) {
-        restore.wanted.push_back({std::string(verb[filespace]), std::string(verb[hl]), std::string(verb[ll])});
-        if (!isNew || verb[last]) return nodeOk;
+    for (std::size_t size = 0;;) {
+        Wanted one{std::string(verb[filespace]), std::string(verb[hl]), std::string(verb[ll])};
+        size += one.size();
+        if (size <= mostBytes) restore.wanted.push_back(std::move(one));
+        if (!isNew || verb[last]) return size <= mostBytes ? nodeOk : nodeTooMany;
         verb = SmRecvVerb(node.sess);
         if (!verb) return nodeSessionLost;
         if (verb.code() != VB_ObjectNoQueryRestore) return nodeRefuse(node, verb);
@@ -101,22 +110,39 @@ static int find(NodeSession& node, SetRestore& restore)
 
 // ---- What fits -----------------------------------------------------------------------------------------------------
 
+enum : std::uint8_t { directory = 2, both = 5, any = 255 }; // fixed: sent
+
 static bool isOfType(const Verb& object, std::uint8_t wanted)
 {
-    enum { files = 1, directories = 2, both = 5, any = 255 }; // fixed: sent
-    const bool isDirectory = object[vb::ObjectInsNorm::objType] == directories;
-    return wanted == both || wanted == any || (wanted == directories) == isDirectory;
+    const bool isDirectory = object[vb::ObjectInsNorm::objType] == directory;
+    return wanted == both || wanted == any || (wanted == directory) == isDirectory;
+}
+
+// A client that works in Unicode tags its patterns, also for a filespace whose names have no tag.
+static std::string_view forNameLike(std::string_view name, std::string_view pattern)
+{
+    return hasUnicodeTag(name) ? pattern : withoutUnicodeTag(pattern);
+}
+
+static bool fits(const SetRestore& restore, const Wanted& wanted, const Verb& object)
+{
+    namespace V = vb::ObjectInsNorm;
+    const std::string_view name = object[V::hl], low = object[V::ll], high = forNameLike(name, wanted.high);
+    if (!MatchPattern(object[V::filespace], wanted.filespace)) return false;
+    if (MatchPattern(name, high) && MatchPattern(low, forNameLike(low, wanted.low))) return true;
+    if (!restore.takesWay || object[V::objType] != directory) return false;
+    const auto delimiter = static_cast<char>(object[V::dirDelimiter]); // 0: the client has not said it
+    return delimiter ? MatchUniPathPattern(name, low, high, delimiter) : MatchPathPattern(name, low, high);
 }
 
 static bool isWanted(const NodeSession& node, const SetRestore& restore, const Verb& object, std::string& hlFilter)
 {
-    namespace V = vb::ObjectInsNorm;
-    const bool isOwn = node.sess.owner.empty() || object[V::owner] == node.sess.owner;
+    const std::string_view owner = object[vb::ObjectInsNorm::owner];
+    const bool isOwn = (node.sess.owner.empty() || owner == node.sess.owner) &&
+                       (restore.owner.empty() || MatchPattern(owner, restore.owner));
     if (!isOwn || !isOfType(object, restore.objType)) return false;
     for (const Wanted& one : restore.wanted) {
-        if (!MatchPattern(object[V::filespace], one.filespace) || !MatchPattern(object[V::hl], one.high) ||
-            !MatchPattern(object[V::ll], one.low))
-            continue;
+        if (!fits(restore, one, object)) continue;
         hlFilter = one.high;
         return true;
     }

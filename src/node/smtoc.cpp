@@ -157,7 +157,6 @@ public:
     [[nodiscard]] int send(std::uint64_t id);
 
 private:
-    [[nodiscard]] int sendFromPool(std::uint64_t id);
     [[nodiscard]] int sendFromSet(const ObjectPosition& at);
     [[nodiscard]] int openSet(const ObjectPosition& at);
     [[nodiscard]] int tell(SsRc rc) const;
@@ -179,17 +178,6 @@ int ChosenObjects::open(std::uint32_t handle)
     if (rc != tocNoSession) return nodeReasonOfToc(node, rc);
     nodeTell(node, SESS_RTRV_FAILED_INTERNAL_ERROR);
     return nodeNoSet;
-}
-
-int ChosenObjects::sendFromPool(std::uint64_t id)
-{
-    VerbBuilder request(VB_ObjRtrv);
-    std::byte list[8];
-    putBe64(list, id);
-    request.set(vb::ObjRtrv::repository, repository)
-        .set(vb::ObjRtrv::mountWait, mountWait)
-        .set(vb::ObjRtrv::objIds, std::span<const std::byte>(list));
-    return SmDoObjRtrv(node, Verb(request.finish()));
 }
 
 int ChosenObjects::tell(SsRc rc) const
@@ -250,7 +238,9 @@ int ChosenObjects::send(std::uint64_t id)
 {
     ObjectPosition at;
     const ImRc rc = imGetObjectPosition(*places, id, at);
-    if (rc == imNotFound) return sendFromPool(id);
+    if (rc == imNotFound)
+        return nodeSendObject(
+            node, {.repository = repository, .waitsForMounts = nodeWaitsForMounts(mountWait), .shown = loaded}, id);
     return rc ? nodeReasonOf(node, rc) : sendFromSet(at);
 }
 

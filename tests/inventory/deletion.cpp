@@ -178,6 +178,34 @@ TEST_F(DeletionTest, AFilespaceLosesOnlyWhatIsWanted)
     EXPECT_LT(status.items, 225u);
 }
 
+TEST_F(DeletionTest, AFullDatabaseGetsRoomAgain)
+{
+    std::uint64_t id = 1000;
+    BackupObject row = backup(ImState::active);
+    row.info = std::string(1500, 'i');
+    const auto insert = [&](std::uint64_t many) {
+        return done([&](tmTxnDesc* txn) {
+            for (const std::uint64_t last = id + many; id < last;) {
+                row.id = ++id;
+                row.low = std::to_string(id);
+                const StoredObject object{id, ImCopy::backup, node, fs, row.type, row.high, row.low, row.copyGroup};
+                int rc = backupObjects.insert(txn, row);
+                if (!rc) rc = storedObjects.insert(txn, object);
+                if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, backupObjects);
+            }
+            return imOk;
+        });
+    };
+    for (const std::uint64_t many : {200, 1, 1}) {
+        ImRc rc = imOk;
+        while (!rc) rc = insert(many);
+        ASSERT_EQ(rc, imNoDbSpace);
+    }
+    procStatus status;
+    EXPECT_EQ(ImDeleteFsObjects({node, "ANN", "/home", {fs}}, fs, status), imOk);
+    EXPECT_EQ(count(backupObjects), 0u);
+}
+
 TEST_F(DeletionTest, ABatchThatDoesNotEndIsTakenBack)
 {
     const ImFsDeletion deletion{node, "ANN", "/home", {fs}};

@@ -1,6 +1,7 @@
 // Groups of backups: what belongs together is kept together and goes together, and nothing else does.
 #include "inventory/imgroups.h"
 
+#include "inventory/imbackupquery.h"
 #include "inventory/imchange.h"
 #include "inventory/imdelete.h"
 #include "inventory/imgroupquery.h"
@@ -272,11 +273,19 @@ TEST_F(GroupsTest, ADeltaFindsItsBase)
     EXPECT_EQ(baseFor("one"), 0u); // a newer base has taken its place
     EXPECT_EQ(baseFor({}), old);
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return MarkObjectExpired(txn, old); }), imOk);
-    EXPECT_EQ(baseFor("one"), oldest); // what is about to go is no base
-    tmTxn txn(HERE);
+    EXPECT_EQ(baseFor("two"), old); // it stays for its deltas
     std::uint64_t base, found;
-    EXPECT_EQ(imResolveDeltaBase(txn, delta, base, found), imOk);
-    EXPECT_EQ(std::pair(base, found), std::pair(old, delta));
+    {
+        tmTxn txn(HERE);
+        EXPECT_EQ(imResolveDeltaBase(txn, delta, base, found), imOk);
+        EXPECT_EQ(std::pair(base, found), std::pair(old, delta));
+        EXPECT_EQ(imRtrv(txn, {node}, old), imOk);
+        EXPECT_EQ(imRtrv(txn, {node + 1}, old), imNotFound);
+    }
+    bool hasData;
+    EXPECT_EQ(done([&](tmTxnDesc* txn) { return ImDeleteBackupObject(txn, delta, {}, hasData); }), imOk);
+    EXPECT_EQ(baseFor("one"), oldest); // what is about to go is no base
+    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imRtrv(txn, {node}, old); }), imNotFound);
 
     const std::uint64_t image = withToken(ImState::active, "image", ImObject::imageBase);
     std::string token;

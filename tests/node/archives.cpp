@@ -4,6 +4,7 @@
 #include "kernel/pattern.h"
 #include "kernel/process.h"
 #include "node/nodefixture.h"
+#include "platform/pointcontrol.h"
 #include "policy/policy.h"
 #include "storage/ss.h"
 #include "support/objects.h"
@@ -239,6 +240,16 @@ TEST_F(ArchiveRequests, FindDescriptionsOnceTheArchivesAreSorted)
         }
     };
     EXPECT_EQ(ask(2), "0");
+    pointHold("proc.begins");
+    std::thread operatorOfServer([] {
+        procInfo process;
+        EXPECT_TRUE(pointAwait("proc.begins") && procNextInfo(1, process));
+        EXPECT_EQ(process.name, "CONVERT ARCHIVE");
+        EXPECT_EQ(procCancelProcess(process.number), procOk);
+        pointsForget();
+    });
+    EXPECT_EQ(ask(1), std::to_string(nodeUnavailable));
+    operatorOfServer.join();
     EXPECT_EQ(ask(1), "first /home 0");
     EXPECT_EQ(ask(2), "first /home 0"); // nobody asks again
 }

@@ -10,6 +10,7 @@
 #include "inventory/imobjectset.h"
 #include "inventory/imtocsets.h"
 #include "kernel/process.h"
+#include "kernel/unicode.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
 #include "messages/inventory.h"
@@ -104,7 +105,7 @@ struct NodeBackupSets : NodeRequests {
         return restore(node, std::vector{low}, files, contents);
     }
     int restore(const std::string& node, const std::vector<std::string>& wanted, Files& files,
-                std::uint32_t contents = 0) const
+                std::uint32_t contents = 0, const std::function<void(VerbBuilder&)>& narrow = {}) const
     {
         namespace V = vb::ObjectNoQueryRestore;
         const TestSignOn as{.name = node, .functions = functionsForSets(contents || wanted.size() > 1)};
@@ -114,6 +115,7 @@ struct NodeBackupSets : NodeRequests {
             if (!contents) request.set(V::setNode, "ANN").set(V::setName, set.high).set(V::setType, 7);
             request.set(V::tocSetToken, contents).set(V::objType, 5);
             request.set(V::filespace, "/home").set(V::hl, EncodePattern("*")).set(V::ll, EncodePattern(low));
+            if (narrow) narrow(request);
             EXPECT_TRUE(client.send(std::move(request.set(V::last, &low == &wanted.back()))));
         }
         std::vector<std::byte>* file = nullptr;
@@ -290,6 +292,37 @@ TEST_F(NodeBackupSets, GoBackToTheirClients)
     changeByte(volumes.names[0], 262'144 + 20'000);
     found.clear();
     EXPECT_EQ(restore("ANN", "*", found), nodeReadFailed);
+}
+
+TEST_F(NodeBackupSets, GiveBackWhatTheClientDescribes)
+{
+    namespace B = vb::BackInsNormEnhanced;
+    namespace V = vb::ObjectNoQueryRestore;
+    NodeClient ann = enter({.name = "ANN"});
+    EXPECT_EQ(ann.change({newBackup("/dir", 0).set(B::hl, "").set(B::objType, 2),
+                          newBackup("/sub", 0).set(B::objType, 2).set(B::owner, "joe"),
+                          newBackup("/a", 0).set(B::hl, "/dir/sub").set(B::owner, "joe"),
+                          newBackup("/b", 0).set(B::hl, "/dir/sub")}),
+              nodeOk);
+    generate();
+    const auto found = [this](const std::string& high, std::uint8_t subdirectories = 0, const std::string& owner = {}) {
+        Files files;
+        std::string names;
+        restore("ANN", {"*"}, files, 0, [&](VerbBuilder& request) {
+            request.set(V::hl, high).set(V::subdirectories, subdirectories).set(V::owner, owner);
+        });
+        for (const auto& [name, data] : files) names += name + " ";
+        return names;
+    };
+    const std::string all = EncodePattern("*");
+    EXPECT_EQ(found(all), "/a /b /dir /sub ");
+    EXPECT_EQ(found("/" + all + std::string(unicodeTag)), "/a /b /sub ");
+    EXPECT_EQ(found("/dir/sub"), "/a /b ");
+    EXPECT_EQ(found("/dir/sub", 2), "/a /b /dir /sub ");
+    EXPECT_EQ(found(all, 0, "joe"), "/a /sub ");
+    Files none;
+    const auto withLongPath = [](VerbBuilder& request) { request.set(V::hl, std::string(8000, 'x')); };
+    EXPECT_EQ(restore("ANN", std::vector<std::string>(200, "*"), none, 0, withLongPath), nodeTooMany);
 }
 
 TEST_F(NodeBackupSets, CanBeDefinedWhereTheyAreNotKnown)
@@ -482,17 +515,23 @@ TEST_F(NodeBackupSets, AreSearchedBesideWhatTheNodeHasNow)
     backUp({{"/a", randomBytes(10)}, {"/b", randomBytes(10)}});
     keepContents();
     generateWithContents();
-    clockJump(1); // the file gets another version
-    backUp({{"/a", randomBytes(10)}, {"/new", randomBytes(10)}});
+    for (int i = 0; i < 3; i++) { // the file gets other versions, of which one is about to expire
+        clockJump(1);
+        backUp({{"/a", randomBytes(10)}, {"/new", randomBytes(10)}});
+    }
     NodeClient ann = enter({.name = "ANN"});
     const std::uint32_t contents = load(ann, 1), fs = findFs(ann, contents);
     ASSERT_NE(contents, 0u);
     EXPECT_EQ(ann.ask(queryOf(contents, fs)), nodeOk);
-    EXPECT_EQ(ann.texts(vb::BackQryRespEnhanced3::ll), "/a /b /new /a ");
+    EXPECT_EQ(ann.texts(vb::BackQryRespEnhanced3::ll), "/a /b /new /a /a /a /new /new ");
+    std::vector<std::uint64_t> ids;
+    for (const Verb& version : ann.answers) ids.push_back(version[vb::BackQryRespEnhanced3::objId]);
     int reason;
-    const Files found = retrieve(ann, contents, {ann.answers.at(2)[vb::BackQryRespEnhanced3::objId]}, reason);
+    const Files found = retrieve(ann, contents, ids, reason);
     EXPECT_EQ(reason, nodeOk);
     EXPECT_EQ(found.count("from a pool"), 1u);
+    for (const Verb& verb : ann.answers)
+        EXPECT_TRUE(verb.code() != VB_EndObjData || verb[vb::EndObjData::result] == nodeOk);
 }
 
 TEST_F(NodeBackupSets, AreSearchedTogetherWithTheirBase)

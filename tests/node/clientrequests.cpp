@@ -214,6 +214,7 @@ TEST_F(BackupChanges, LetObjectsJoinAGroupAndLeaveIt)
         return found;
     };
     EXPECT_EQ(ann.change(group(join, member + 99, {member})), nodeNotFound);
+    EXPECT_EQ(ann.change(group(leave, member + 99, {member})), nodeOk); // so it is in none
     EXPECT_EQ(ann.change(group(join, leader, {member})), nodeOk);
     EXPECT_EQ(leaders(), std::vector{leader});
     EXPECT_EQ(bob.change(group(leave, leader, {member})), nodeNotAuthorized);
@@ -221,6 +222,8 @@ TEST_F(BackupChanges, LetObjectsJoinAGroupAndLeaveIt)
     EXPECT_EQ(ann.change(group(leave, leader, {member})), nodeOk);
     EXPECT_EQ(leaders(), std::vector<std::uint64_t>());
 
+    const VerbBuilder many = group(join, leader, std::vector<std::uint64_t>(8000, member));
+    EXPECT_EQ(ann.change(std::vector<VerbBuilder>(140, many)), nodeTooMany);
     EXPECT_EQ(ann.change(group(join).set(vb::GroupHandler::memberCount, 1)), nodeInvalidVerb);
     EXPECT_EQ(ann.change(group(goOn, leader)), nodeOk);
     EXPECT_EQ(ann.change(group(goOn, member)), nodeBadGroup);
