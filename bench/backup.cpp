@@ -18,7 +18,7 @@
 #include "output/repository.h"
 #include "platform/clock.h"
 #include "session/data/smdata.h"
-#include "session/methods/tcp.h"
+#include "session/methods/tcp_private.h"
 #include "session/verbs/smtrans_private.h"
 #include "support/client.h"
 
@@ -34,6 +34,14 @@ namespace
 void need(bool works, const char* what)
 {
     if (!works) fail(std::string("It failed to ") + what + ".");
+}
+void needSession(bool isServed)
+{
+    if (!isServed) fail("The server has ended the session. Its messages tell why: QUERY ACTLOG shows them.");
+}
+void needAccepted(int reason, const char* what)
+{
+    if (reason) fail(std::string("The server refused ") + what + ", reason " + std::to_string(reason) + ".");
 }
 
 // ---- Files as the client describes them ----------------------------------------------------------------------------
@@ -88,15 +96,33 @@ struct Stored {
 class BackupClient
 {
 public:
-    BackupClient(Connection connection, const std::string& node, const std::string& folder)
+    BackupClient(Connection connection, const std::string& ownAddress, const std::string& node,
+                 const std::string& folder)
         : client(std::move(connection)), node(strUpper(node)), fsName(folder)
     {
         const char* const password = std::getenv("KORB_PASSWORD");
         FunctionMap functions = newClient;
-        functions.set(static_cast<Capability>(7)); // large data verbs
-        const TestSignOn as{.name = node, .functions = functions};
-        need(client.enter(as, password ? password : ""), "sign on: is the node's password in KORB_PASSWORD?");
+        for (const int function : {7, 31}) functions.set(static_cast<Capability>(function)); // large verbs, long names
+        const int code = client.signOn(
+            {.name = node, .functions = functions, .hostName = socketHostName(), .hostAddress = ownAddress});
+        needSession(code >= 0);
+        if (code != signOnAccepted && code != signOnAfterCancel)
+            fail("The server does not let the node in, result " + std::to_string(code) +
+                 ": is it registered? docs/protocol.md tells what the results mean.");
+        const AuthVerdict verdict = client.prove(password ? password : "");
+        needSession(verdict != AuthVerdict{});
+        if (verdict != AuthVerdict::accepted) fail("The password is wrong: is the node's in KORB_PASSWORD?");
         client.sess.funcMap = functions;
+    }
+
+    // The folder is one of the node's filespaces; false: it has never been backed up.
+    bool findFs()
+    {
+        VerbBuilder question(VB_FSQry);
+        question.set(vb::FSQry::node, node).set(vb::FSQry::name, EncodePattern(fsName));
+        ask(std::move(question));
+        for (Verb answer = hear(); !isEnd(answer); answer = hear()) fsNumber = answer[vb::FSQryResp::fsId];
+        return fsNumber != 0;
     }
 
     std::map<std::string, Stored> query()
@@ -108,13 +134,11 @@ public:
         const std::string all = EncodePattern("*");
         question.set(vb::BackQry::node, node).set(fsId, fsNumber).set(objType, 255).set(hl, all).set(ll, all);
         question.set(owner, all).set(state, 1);
-        need(client.send(VB_BeginTxn) && client.send(std::move(question)), "ask for the backups");
+        ask(std::move(question));
         for (;;) {
-            const Verb answer = client.receive();
-            if (answer.code() != VB_BackQryRespEnhanced3) {
-                need(answer.code() == VB_EndTxn, "read the list of backups");
-                return found;
-            }
+            const Verb answer = hear();
+            if (isEnd(answer)) return found;
+            need(answer.code() == VB_BackQryRespEnhanced3, "read the list of backups");
             namespace V = vb::BackQryRespEnhanced3;
             const std::span<std::byte> info = answer[V::objInfo];
             found[std::string(answer[V::hl]) + std::string(answer[V::ll])] = {
@@ -134,7 +158,7 @@ public:
         insert.set(V::node, node).set(V::filespace, fsName).set(V::objType, isFolder ? 2 : 1);
         insert.set(V::hl, name.substr(0, end)).set(V::ll, name.substr(end)).set(V::mgmtClass, "DEFAULT");
         insert.set(V::objInfo, std::as_bytes(std::span(info))).set(V::size, attributes.size);
-        need(SmSendVerb(client.sess, insert) == 0, "send a file");
+        needSession(SmSendVerb(client.sess, insert) == 0);
         if (attributes.size) sendContents(fsName + name, attributes.size);
         bytes += attributes.size;
         if (++inTxn == most || bytes - bytesBefore > mostBytes) endTxn();
@@ -147,7 +171,7 @@ public:
         VerbBuilder gone(VB_BackDel);
         gone.set(V::fsId, fsNumber).set(V::objType, S_ISDIR(attributes.mode) ? 2 : 1).set(V::copyGroupId, 1);
         gone.set(V::hl, name.substr(0, end)).set(V::ll, name.substr(end));
-        need(SmSendVerb(client.sess, gone) == 0, "tell of a deleted file");
+        needSession(SmSendVerb(client.sess, gone) == 0);
         if (++inTxn == most) endTxn();
     }
     // The next files are on their way while the server commits these.
@@ -156,7 +180,7 @@ public:
         if (!inTxn) return;
         awaitAnswer();
         VerbBuilder end(VB_EndTxn);
-        need(client.send(std::move(end.set(vb::EndTxn::vote, 1))), "end a transaction");
+        needSession(client.send(std::move(end.set(vb::EndTxn::vote, 1))));
         isAwaiting = true;
         inTxn = 0;
         bytesBefore = bytes;
@@ -164,10 +188,9 @@ public:
     void awaitAnswer()
     {
         if (!std::exchange(isAwaiting, false)) return;
-        const Verb answer = client.receive();
+        const Verb answer = hear();
         need(answer.code() == VB_EndTxn, "hear whether the files are stored");
-        if (const int reason = answer[vb::EndTxn::reason])
-            fail("The server refused the files, reason " + std::to_string(reason) + ".");
+        needAccepted(answer[vb::EndTxn::reason], "the files");
     }
 
     void restore(const std::vector<std::pair<std::string, Stored>>& files, const std::string& to)
@@ -180,9 +203,9 @@ public:
         }
         VerbBuilder request(VB_ObjRtrv);
         request.set(vb::ObjRtrv::repository, 11).set(vb::ObjRtrv::objIds, ids);
-        need(client.send(VB_BeginTxn) && client.send(std::move(request)), "ask for files");
+        ask(std::move(request));
         for (const auto& [name, stored] : files) receiveFile(to + name);
-        need(client.receive().code() == VB_EndTxn, "end the restore");
+        need(isEnd(hear()), "end the restore");
     }
     void signOff() { client.send(VB_SignOff); }
 
@@ -190,27 +213,34 @@ public:
     std::uint64_t bytes = 0;
 
 private:
-    bool findFs()
+    void ask(VerbBuilder question) { needSession(client.send(VB_BeginTxn) && client.send(std::move(question))); }
+    Verb hear()
     {
-        VerbBuilder question(VB_FSQry);
-        question.set(vb::FSQry::node, node).set(vb::FSQry::name, EncodePattern(fsName));
-        need(client.send(VB_BeginTxn) && client.send(std::move(question)), "ask for the filespace");
-        for (Verb answer = client.receive(); answer.code() != VB_EndTxn; answer = client.receive()) {
-            need(static_cast<bool>(answer), "find the filespace");
-            fsNumber = answer[vb::FSQryResp::fsId];
-        }
-        return fsNumber != 0;
+        const Verb answer = client.receive();
+        needSession(static_cast<bool>(answer));
+        return answer;
+    }
+    static bool isEnd(const Verb& answer) // of the answers to a question
+    {
+        constexpr int nothingFound = 2;
+        if (answer.code() != VB_EndTxn) return false;
+        const int reason = answer[vb::EndTxn::reason];
+        needAccepted(reason == nothingFound ? 0 : reason, "the request");
+        return true;
     }
     void beginTxn()
     {
         if (!fsNumber && !findFs()) {
             VerbBuilder add(VB_FSAdd);
             add.set(vb::FSAdd::name, fsName).set(vb::FSAdd::fsType, "FOLDER").set(vb::FSAdd::dirDelimiter, '/');
-            need(client.send(VB_BeginTxn) && client.send(std::move(add)) && client.endTxn() == 0, "add the filespace");
+            ask(std::move(add));
+            const int reason = client.endTxn();
+            needSession(reason >= 0);
+            needAccepted(reason, "the filespace");
             need(findFs(), "find the new filespace");
         }
         VerbBuilder begin(VB_BeginTxn);
-        if (!inTxn) need(SmSendVerb(client.sess, begin) == 0, "begin a transaction");
+        if (!inTxn) needSession(SmSendVerb(client.sess, begin) == 0);
     }
     void sendContents(const std::string& path, std::uint64_t size)
     {
@@ -221,23 +251,23 @@ private:
             need(read(file, buffer.data(), count) == static_cast<ssize_t>(count), "read a file that is changing");
             std::array<std::byte, longVerbHeader> header{};
             verbWriteHeader(header.data(), VB_ExtendedData, header.size() + count);
-            need(smSendParts(client.sess, header, std::span(buffer).first(count)), "send a file's data");
+            needSession(smSendParts(client.sess, header, std::span(buffer).first(count)));
             left -= count;
         }
         close(file);
     }
     void receiveFile(const std::string& path)
     {
-        need(client.receive().code() == VB_BeginObjData, "get a file");
+        need(hear().code() == VB_BeginObjData, "get a file");
         const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600);
         need(file >= 0 && SmBeginDataRecv(client.sess) == 0, "create a file");
         for (std::size_t got = buffer.size(); got == buffer.size();) {
-            need(SmRecvNextData(client.sess, buffer, got) == 0, "receive a file");
+            needSession(SmRecvNextData(client.sess, buffer, got) == 0);
             need(write(file, buffer.data(), got) == static_cast<ssize_t>(got), "write a file");
             bytes += got;
         }
         close(file);
-        const Verb end = client.receive();
+        const Verb end = hear();
         need(end.code() == VB_EndObjData && end[vb::EndObjData::result] == 0, "get a whole file");
     }
 
@@ -285,6 +315,7 @@ void setAttributes(const std::string& path, const Attributes& as)
 
 std::size_t restore(BackupClient& client, const std::string& to)
 {
+    if (!client.findFs()) fail("The node has no backup of this folder. Name it as it was when you backed it up.");
     const std::map<std::string, Stored> stored = client.query();
     std::vector<std::pair<std::string, Stored>> files;
     fs::create_directories(to);
@@ -313,18 +344,25 @@ std::size_t restore(BackupClient& client, const std::string& to)
 
 int main(int argc, char** argv)
 {
+    constexpr std::uint32_t patienceMs = 10'000;
     if (argc < 4) fail("bench/backup SERVER[:PORT] NODE FOLDER [TO]");
     if (const std::string fault = outLoadMessages(KORB_BUILD_FOLDER "/generated/qvtameng.txt"); !fault.empty())
         fail(fault);
     pkInitThreads();
-    const std::string server = argv[1], folder = fs::absolute(argv[3]).lexically_normal().string();
-    const std::size_t colon = server.find(':');
-    const std::string port = colon == std::string::npos ? "1500" : server.substr(colon + 1);
-    Connection connection = tcpOpen(server.substr(0, colon), port);
-    need(static_cast<bool>(connection), "reach the server");
-    BackupClient client(std::move(connection), argv[2], folder);
-    const std::uint64_t start = clockMonotonicNs();
+    const std::string server = argv[1],
+                      folder = fs::absolute(argv[3] + std::string("/.")).lexically_normal().parent_path();
     const bool restores = argc > 4;
+    if (!restores && !fs::is_directory(folder)) fail("There is no folder " + folder + ".");
+    const std::size_t colon = server.find(':');
+    const std::string host = server.substr(0, colon),
+                      port = colon == std::string::npos ? "1500" : server.substr(colon + 1);
+    Socket socket;
+    need(socketConnect(host, port, patienceMs, socket) == 0, "reach the server");
+    const std::string ownAddress = socketOwnAddress(socket);
+    const auto connection = std::make_shared<TcpConnection>(std::move(socket), "Tcp/Ip", std::nullopt);
+    connection->prepare(host);
+    BackupClient client(connection, ownAddress, argv[2], folder);
+    const std::uint64_t start = clockMonotonicNs();
     const std::size_t files = restores ? restore(client, argv[4]) : backUp(client, folder);
     const double seconds = static_cast<double>(clockMonotonicNs() - start) / 1e9;
     client.signOff();

@@ -24,6 +24,12 @@ template <typename Work> [[nodiscard]] AdmAnswer admInTxn(SourceLine place, Work
     return admAnswerOfTxn(txn.end());
 }
 
+// Of what is noted about somebody who signs on: without room for that he comes in all the same, since he may make some.
+inline AdmAnswer admNoted(AdmAnswer answer)
+{
+    return answer == admNoLogSpace || answer == admNoDbSpace ? admOk : answer;
+}
+
 // Begins to work with an entry; null: there is none. Whoever is removing or renaming it is waited for.
 template <typename Entry>
 [[nodiscard]] AdmAnswer admUse(Directory<Entry>& directory, AdmLock lock, std::string_view name,

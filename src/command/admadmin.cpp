@@ -130,7 +130,7 @@ static AdmAnswer noteWrongPassword(std::string_view name)
 AdmAnswer admUpdateAdminSignOn(std::string_view name, bool success)
 {
     if (AdmRemote* const server = admRemote()) return server->noteAdminSignOn(name, success);
-    return success ? noteSignOn(name) : noteWrongPassword(name);
+    return success ? admNoted(noteSignOn(name)) : noteWrongPassword(name);
 }
 
 // ---- Changes -------------------------------------------------------------------------------------------------------

@@ -160,7 +160,7 @@ static AdmAnswer noteWrongPassword(std::string_view name)
 AdmAnswer admUpdateNodeSignOn(std::string_view name, const SignOnNote& note, bool success)
 {
     if (AdmRemote* const server = admRemote()) return server->noteNodeSignOn(name, note, success);
-    return success ? noteSignOn(name, note) : noteWrongPassword(name);
+    return success ? admNoted(noteSignOn(name, note)) : noteWrongPassword(name);
 }
 
 AdmAnswer admUpdateNodeSessionStats(std::string_view name, const NodeSessionStats& stats)
@@ -221,7 +221,7 @@ AdmAnswer SetNodeConv(std::string_view name, std::uint16_t state)
         node.conversionState = state;
         return admOk;
     };
-    return changeNode(nullptr, name, change, &Node::conversionState);
+    return admNoted(changeNode(nullptr, name, change, &Node::conversionState));
 }
 
 // ---- Changes -------------------------------------------------------------------------------------------------------

@@ -172,7 +172,7 @@ AdmAnswer admRecordServerSignOn(std::string_view name, const ClientLevel& level,
 {
     if (isWithoutRow(name)) return admOk;
     if (!success) return countWrongPassword(name);
-    return changeServer(name, [&](tmTxnDesc* txn, ServerConnect& connect, ServerInfo& info) {
+    return admNoted(changeServer(name, [&](tmTxnDesc* txn, ServerConnect& connect, ServerInfo& info) {
         connect.badPasswords = 0;
         connect.version = level.version;
         connect.release = level.release;
@@ -185,7 +185,7 @@ AdmAnswer admRecordServerSignOn(std::string_view name, const ClientLevel& level,
                                        &ServerConnect::functions);
         if (!rc) rc = serverInfos.update(txn, info, &ServerInfo::lastAccess);
         return admAnswerOfTable(rc);
-    });
+    }));
 }
 
 void admRecordServerStats(std::string_view name, const ServerSessionStats& stats)

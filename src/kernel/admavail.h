@@ -10,7 +10,8 @@ enum SessionKinds : unsigned {
     clientSessions = 1,
     adminSessions = 2,
     serverSessions = 4,
-    allSessions = 7
+    allSessions = 7,
+    systemSessions = 8 // of administrators with system authority, for as long as the server runs
 };
 
 bool isStorageAgent();

@@ -37,27 +37,18 @@ static AnswerEnd endOfAnswer(const SESSDESC& client, const Verb& verb)
     case VB_EndTxn:
     case VB_EndTxnEnhanced:
         return txnEnd;
-    case VB_Ping:
-    case VB_SignOffEnhanced:
-        return {verb.code()};
     case VB_Confirm:
         return {VB_ConfirmResp};
-    case VB_TimeQry:
-        return {VB_TimeQryResp};
-    case VB_LoadToc:
-        return {VB_LoadTocResp};
-    case VB_PNBegin:
-    case VB_PNEnd:
-        return {VB_PNOpResp};
     case VB_ObjectNoQueryRestore:
         if (client.funcMap.has(sendsMany) && !verb[vb::ObjectNoQueryRestore::last]) return {};
         return {VB_EndObjectNoQueryRestore, {}, true};
     default:
         break;
     }
-    const std::optional<NodeRule> rule = nodeRuleOf(verb.code());
-    if (rule == NodeRule::query) return txnEnd;
-    return rule == NodeRule::restore ? AnswerEnd{VB_EndNoQueryRestore, {}, true} : AnswerEnd{};
+    const NodeVerb* const row = nodeFindVerb(verb.code());
+    if (!row) return {};
+    if (row->rule == NodeRule::query) return txnEnd;
+    return row->rule == NodeRule::restore ? AnswerEnd{VB_EndNoQueryRestore, {}, true} : AnswerEnd{row->answer};
 }
 
 // In the middle of its answer the server wants to know something of the client.
@@ -317,7 +308,8 @@ Verb Relay::wrapToken(const Verb& verb, VerbBuilder& signOn)
 bool Relay::pass(Verb verb)
 {
     const AnswerEnd end = endOfAnswer(client, verb);
-    const bool isRestore = nodeRuleOf(verb.code()) == NodeRule::restore;
+    const NodeVerb* const row = nodeFindVerb(verb.code());
+    const bool isRestore = row && row->rule == NodeRule::restore;
     const bool begins = verb.code() == VB_BeginTxn || verb.code() == VB_BeginTxnEnhanced;
     if (isRestore && ctl.txnAbortRc) return !end || refuse(end);
     if (isRestore || begins) smSetSessInTxn(client);

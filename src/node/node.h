@@ -146,14 +146,14 @@ struct NodeVerb {
     std::uint32_t code;
     NodeRule rule;
     NodeHandler handler;
+    VerbCode answer{}; // the verb that ends what the server says to it, where the rule does not tell
 };
 class NodeVerbs // enters the handlers of a file; they live as long as the process
 {
 public:
     NodeVerbs(std::initializer_list<NodeVerb> verbs);
 };
-std::optional<NodeRule>
-nodeRuleOf(std::uint32_t verb); // for those who pass the verbs on; none: no node's session has it
+const NodeVerb* nodeFindVerb(std::uint32_t code); // for those who pass the verbs on; null: no node's session has it
 void SmNodeSession(SESSDESC& sess, SignOn& signOn);
 [[nodiscard]] int nodeHandle(NodeSession& node, const Verb& verb); // one that the client could have sent instead
 
@@ -182,6 +182,10 @@ struct NodeAnswer { // what an answer of another component is for a client
 
 [[nodiscard]] int nodeSend(NodeSession& node, VerbBuilder& verb);  // nodeOk or nodeSessionLost
 [[nodiscard]] int nodeRefuse(NodeSession& node, const Verb& verb); // it came at the wrong time: the session ends
+
+// Whoever works as one user of the node changes nothing of the others, and gives them nothing. nodeNotAuthorized.
+[[nodiscard]] int nodeCheckUser(const NodeSession& node, std::string_view owner);
+[[nodiscard]] int nodeCheckOwner(const NodeSession& node, const ImObjectDesc& object); // of the backups of that name
 
 int SmDoEventLog(NodeSession& node, const Verb& verb); // also while the session waits for something else
 

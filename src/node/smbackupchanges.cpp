@@ -43,36 +43,39 @@ static int change(NodeSession& node, ImChange change)
 // ---- Whose they are ------------------------------------------------------------------------------------------------
 
 // Of the versions of a name the newest one tells that. The inventory asks the same before it gives them another name.
-static int checkVersions(const NodeSession& node, const ImObjectDesc& object, const StoredNames& names)
+static int checkVersions(const NodeSession& node, const ImObjectDesc& object, ImObject type, const StoredNames& names)
 {
     std::string newest = node.sess.owner; // without any version: they come with this transaction, or there are none
     for (const ImState state : {ImState::inactive, ImState::active}) {
         int rc;
         for (const BackupObject& row :
-             backupObjects.scan(*node.txn, rc, object.node, object.fs, state, object.type, names.high, names.low))
+             backupObjects.scan(*node.txn, rc, object.node, object.fs, state, type, names.high, names.low))
             newest = row.owner;
         if (rc) return nodeReasonOf(node, imInternal);
     }
     return newest == node.sess.owner ? nodeOk : nodeNotAuthorized;
 }
 
-static int checkOwner(const NodeSession& node, ImObjectDesc object)
+int nodeCheckUser(const NodeSession& node, std::string_view owner)
+{
+    return node.sess.owner.empty() || node.sess.owner == owner ? nodeOk : nodeNotAuthorized;
+}
+
+int nodeCheckOwner(const NodeSession& node, const ImObjectDesc& object)
 {
     if (node.sess.owner.empty()) return nodeOk;
     StoredNames names{object.high, object.low};
     const ImRc found = ImResolveLongName(*node.txn, object.node, object.fs, names.high, names.low);
     if (found) return found == imNotFound ? nodeOk : nodeReasonOf(node, found);
-    if (object.type != ImObject::any) return checkVersions(node, object, names);
-    for (const ImObject type : {ImObject::file, ImObject::directory}) {
-        object.type = type;
-        if (const int reason = checkVersions(node, object, names)) return reason;
-    }
-    return nodeOk;
+    const bool isAny = object.type == ImObject::any;
+    const bool isFile = isAny || object.type == ImObject::fileDelta || object.type == ImObject::fileBase;
+    const int reason = checkVersions(node, object, isFile ? ImObject::file : object.type, names);
+    return reason || !isAny ? reason : checkVersions(node, object, ImObject::directory, names);
 }
 
 static int changeOwn(NodeSession& node, const ImObjectDesc& object, ImChange wanted)
 {
-    const int reason = checkOwner(node, object);
+    const int reason = nodeCheckOwner(node, object);
     return reason ? reason : change(node, std::move(wanted));
 }
 
@@ -115,9 +118,8 @@ static int SmDoBackRenameEnhanced(NodeSession& node, const Verb& verb)
 
 static int changeUpdate(NodeSession& node, const ImBackupUpdate& update)
 {
-    const std::string& owner = node.sess.owner;
-    if (!owner.empty() && update.owner && *update.owner != owner) return nodeNotAuthorized; // nor gives it to others
-    return changeOwn(node, update.object, update);
+    const int reason = update.owner ? nodeCheckUser(node, *update.owner) : nodeOk;
+    return reason ? reason : changeOwn(node, update.object, update);
 }
 
 enum UpdateFlag : std::uint16_t { newOwner = 1, newInfo = 2, newAttributeSize = 4, newId = 8, newToken = 16 }; // fixed

@@ -1,6 +1,7 @@
 // What clients store. Each object is bound to its policy and its filespace, gets an id, and goes into the storage
 // behind a header that describes it by names: the insert verb in its normalized form. Older clients send ids instead,
 // so their header is made here.
+#include "bitfile/bfquery.h"
 #include "command/admsettings.h"
 #include "inventory/imfs.h"
 #include "inventory/imgroups.h"
@@ -12,6 +13,7 @@
 #include "output/displayname.h"
 #include "output/outmsg.h"
 #include "session/data/smcryptkey.h"
+#include "session/signon/smkind.h"
 #include "session/smmedia.h"
 #include "storage/ss.h"
 
@@ -21,7 +23,7 @@ enum ClientType : std::uint8_t { clientFile = 1, clientDelta = 9, clientDeltaBas
 
 struct NewObject { // an object, whatever the verb was
     ImObjectDesc object{};
-    CopyType type = CopyType::backup;
+    ImCopy copy = ImCopy::backup;
     std::string_view fsName{}, className{}; // of newer clients; the older ones send ids
     std::uint32_t classId = 0;
     const CopyGroup* copyGroup = nullptr;
@@ -78,7 +80,8 @@ static int bind(NodeSession& node, NewObject& insert)
         if (!found) return refusePolicy(node);
         insert.classId = found->id;
     }
-    insert.copyGroup = node.policy->group(insert.classId, insert.type);
+    insert.copyGroup =
+        node.policy->group(insert.classId, insert.copy == ImCopy::archive ? CopyType::archive : CopyType::backup);
     if (!insert.copyGroup) return refusePolicy(node);
     insert.object.copyGroup = insert.copyGroup->id;
     insert.pool = insert.copyGroup->pool;
@@ -138,17 +141,15 @@ static void setBase(std::span<std::byte> header, std::uint64_t base) // 0: none
 
 static int storeData(NodeSession& node, const NewObject& insert)
 {
-    constexpr std::uint32_t archives = 1 << 30; // pools keep these apart from the backups of a filespace
     if (!insert.size) return nodeOk;
     smDateToVerb(node.date, insert.header.data() + insert.dateOffset);
     if (insert.canBecomeBase) {
         put(insert.header, vb::BackInsNormEnhanced::objType, clientDeltaBase);
         setBase(insert.header, insert.id);
     }
-    const std::uint32_t fs = insert.object.fs < imObjectSetFs ? insert.object.fs : 0;
-    const std::uint32_t group = fs && insert.type == CopyType::archive ? fs + archives : fs;
-    BfNewObject object{insert.id, insert.size, node.sess.nodeId, group, insert.pool};
-    if (insert.type == CopyType::backup) object.activePools = node.policy->activePools;
+    const std::uint32_t fs = insert.object.fs, group = fs < imObjectSetFs ? bfGroupOf(insert.copy, fs) : 0;
+    BfNewObject object{insert.id, insert.size, node.sess.nodeId, group, insert.pool, node.signOn.node.aggregates};
+    if (insert.copy == ImCopy::backup) object.activePools = node.policy->activePools;
     smSetWaitsForMounts(node.sess, insert.waitsForMounts);
     return CreateBitfile(node, object, insert.header);
 }
@@ -189,10 +190,10 @@ static int admitBackup(NodeSession& node, const ImObjectDesc& object)
 // Bound, with an id, and stored.
 static int storeObject(NodeSession& node, NewObject& insert)
 {
-    if (insert.type == CopyType::backup)
+    if (insert.copy == ImCopy::backup)
         if (const int rc = admitBackup(node, insert.object)) return rc;
     if (const int rc = bind(node, insert)) return rc;
-    if (insert.type == CopyType::archive)
+    if (insert.copy == ImCopy::archive)
         if (const int rc = admitArchive(node, insert)) return rc;
     if (const int rc = assignId(node, insert)) return rc;
     return storeData(node, insert);
@@ -270,6 +271,8 @@ static int queueBackup(NodeSession& node, Backup& backup)
 static int storeBackup(NodeSession& node, Backup& backup)
 {
     const std::uint64_t before = node.sess.objectBytes;
+    if (const int rc = nodeCheckUser(node, backup.owner)) return rc;
+    if (const int rc = nodeCheckOwner(node, backup.insert.object)) return rc;
     if (const int rc = storeObject(node, backup.insert)) return rc;
     count(node, &SESSDESC::backup, before);
     return queueBackup(node, backup);
@@ -402,7 +405,8 @@ static int storeArchive(NodeSession& node, NewObject& insert, std::string_view o
                         std::span<const std::byte> info, std::uint8_t attribute)
 {
     const std::uint64_t before = node.sess.objectBytes;
-    insert.type = CopyType::archive;
+    insert.copy = ImCopy::archive;
+    if (const int rc = nodeCheckUser(node, owner)) return rc;
     if (const int rc = storeObject(node, insert)) return rc;
     count(node, &SESSDESC::archive, before);
     const std::uint16_t size = headerSize(insert);
@@ -467,7 +471,9 @@ static int SmDoMigrIns(NodeSession& node, const Verb& verb)
     namespace H = vb::MigrInsNorm;
     if (node.group.isOpen) return nodeRefuse(node, verb);
     if (const int rc = admit(node, verb, false)) return rc;
+    if (const int rc = nodeCheckUser(node, {})) return rc; // these belong to the node itself
     NewObject insert;
+    insert.copy = ImCopy::spaceManaged;
     insert.size = verb[V::size];
     if (!insert.size) return nodeNoData;
     insert.classId = verb[V::mgmtClassId];

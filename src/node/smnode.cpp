@@ -29,10 +29,10 @@ NodeVerbs::NodeVerbs(std::initializer_list<NodeVerb> verbs)
     for (const NodeVerb& verb : verbs) handledVerbs().emplace(verb.code, verb);
 }
 
-std::optional<NodeRule> nodeRuleOf(std::uint32_t verb)
+const NodeVerb* nodeFindVerb(std::uint32_t code)
 {
-    const auto found = handledVerbs().find(verb);
-    return found == handledVerbs().end() ? std::nullopt : std::optional(found->second.rule);
+    const auto found = handledVerbs().find(code);
+    return found == handledVerbs().end() ? nullptr : &found->second;
 }
 
 int nodeHandle(NodeSession& node, const Verb& verb) { return handledVerbs().at(verb.code()).handler(node, verb); }
@@ -277,8 +277,8 @@ static int doSignOff(NodeSession& node, const Verb& verb)
 static const NodeVerbs verbs{
     {VB_BeginTxn, NodeRule::idle, SmDoBeginTxn}, {VB_BeginTxnEnhanced, NodeRule::idle, SmDoBeginTxn},
     {VB_EndTxn, NodeRule::always, SmDoEndTxn},   {VB_EndTxnEnhanced, NodeRule::always, SmDoEndTxn},
-    {VB_Ping, NodeRule::idle, doPing},           {VB_TimeQry, NodeRule::idle, doTimeQry},
-    {VB_SignOff, NodeRule::always, doSignOff},   {VB_SignOffEnhanced, NodeRule::always, doSignOff}};
+    {VB_Ping, NodeRule::idle, doPing, VB_Ping},  {VB_TimeQry, NodeRule::idle, doTimeQry, VB_TimeQryResp},
+    {VB_SignOff, NodeRule::always, doSignOff},   {VB_SignOffEnhanced, NodeRule::always, doSignOff, VB_SignOffEnhanced}};
 
 // ---- The loop ------------------------------------------------------------------------------------------------------
 
@@ -300,6 +300,14 @@ static bool isInPlace(NodeState state, NodeRule rule)
         return state == NodeState::begun || state == NodeState::filespaces;
     }
     return false;
+}
+
+// The client of a file server has no data of its own, and works for nobody else.
+static bool isForClient(const NodeSession& node, const NodeVerb& row)
+{
+    if (node.signOn.node.type != NodeType::nas) return true;
+    static constexpr std::uint32_t others[] = {VB_ObjRtrv, VB_PNBegin, VB_PNEnd, VB_PNQry, VB_RegCadInfo};
+    return row.rule != NodeRule::insert && std::count(std::begin(others), std::end(others), row.code) == 0;
 }
 
 // Members of an open group do not count: it must not be torn apart.
@@ -367,10 +375,10 @@ static int serveAtAgent(NodeSession& node, const NodeVerb& row, const Verb& verb
 
 static int serve(NodeSession& node, const Verb& verb)
 {
-    auto found = node.filerWork ? handledVerbs().find(verb.code() | nodeOfFilers) : handledVerbs().end();
-    if (found == handledVerbs().end()) found = handledVerbs().find(verb.code());
-    if (found == handledVerbs().end() || !isInPlace(node.state, found->second.rule)) return nodeRefuse(node, verb);
-    const NodeVerb& row = found->second;
+    const NodeVerb* found = node.filerWork ? nodeFindVerb(verb.code() | nodeOfFilers) : nullptr;
+    if (!found) found = nodeFindVerb(verb.code());
+    if (!found || !isInPlace(node.state, found->rule) || !isForClient(node, *found)) return nodeRefuse(node, verb);
+    const NodeVerb& row = *found;
     if (row.rule == NodeRule::always || row.rule == NodeRule::idle) return row.handler(node, verb);
     if (row.rule == NodeRule::restore) return serveRestore(node, row, verb);
     return row.rule == NodeRule::insert && node.signOn.agent ? serveAtAgent(node, row, verb)

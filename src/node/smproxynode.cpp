@@ -168,6 +168,6 @@ static int SmDoPNEnd(NodeSession& node, const Verb& verb)
 }
 
 static const NodeVerbs verbs{
-    {VB_PNBegin, NodeRule::idle, SmDoPNBegin},
-    {VB_PNEnd, NodeRule::idle, SmDoPNEnd},
+    {VB_PNBegin, NodeRule::idle, SmDoPNBegin, VB_PNOpResp},
+    {VB_PNEnd, NodeRule::idle, SmDoPNEnd, VB_PNOpResp},
 };

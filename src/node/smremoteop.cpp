@@ -177,8 +177,8 @@ static int SmDoRemoteOpQry(NodeSession& node, const Verb& verb)
     return nodeOk;
 }
 
-static const NodeVerbs verbs{{VB_RemoteOpInit, NodeRule::idle, SmDoRemoteOpInit},
+static const NodeVerbs verbs{{VB_RemoteOpInit, NodeRule::idle, SmDoRemoteOpInit, VB_RemoteOpInitResp},
                              {VB_RemoteOpQry, NodeRule::query, SmDoRemoteOpQry},
-                             {VB_RemoteOpEndDef, NodeRule::idle, SmDoRemoteOpEndDef},
-                             {VB_RemoteOpProgress, NodeRule::idle, SmDoRemoteOpProgress},
+                             {VB_RemoteOpEndDef, NodeRule::idle, SmDoRemoteOpEndDef, VB_RemoteOpEndDefResp},
+                             {VB_RemoteOpProgress, NodeRule::idle, SmDoRemoteOpProgress, VB_RemoteOpProgressResp},
                              {VB_RemoteOpCancel, NodeRule::query, SmDoRemoteOpCancel}};

@@ -74,14 +74,6 @@ int nodeStoreReason(NodeSession& node, BfRc rc, std::string_view pool)
     return nodeReasonIn(node, answers, rc, SESS_TXN_FAILED_INTERNAL_ERROR);
 }
 
-static int reasonOfSource(NodeSession& node)
-{
-    if (smHasEnded(node.sess)) return nodeSessionLost;
-    if (!smSentCompressed(node.sess)) return nodeByClient;
-    outMsgf(SESS_TXN_FAILED_INVALID_COMPRESSION, static_cast<int>(node.sess.sessNum));
-    return nodeNotWritable;
-}
-
 // ---- Data ----------------------------------------------------------------------------------------------------------
 
 BfSession& nodeStorage(NodeSession& node)
@@ -116,5 +108,6 @@ int CreateBitfile(NodeSession& node, const BfNewObject& object, std::span<const 
     const BfRc rc = bfCreate(nodeStorage(node), *node.txn, whole, [&](auto buffer, std::size_t& received) {
         return SmRecvNextData(node.sess, buffer, received);
     });
-    return rc == bfSourceFailed ? reasonOfSource(node) : nodeStoreReason(node, rc, object.pool);
+    if (rc == bfSourceFailed) return smHasEnded(node.sess) ? nodeSessionLost : nodeByClient;
+    return nodeStoreReason(node, rc, object.pool);
 }

@@ -48,16 +48,16 @@ static Work workIn(const ObjectCounts& counts, const WorkKind& kind)
 
 // ---- Who writes it -------------------------------------------------------------------------------------------------
 
-// Such clients tell nothing at their end, or not to this server.
+// Such clients tell nothing at their end, or not to this server, or have only this session in their run.
 static bool speaksForItself(const SESSDESC& sess)
 {
     constexpr std::uint8_t programInterface = 3; // fixed: sent
-    return sess.applType == programInterface || !sess.agentName.empty() || !sess.signedOnAs.empty();
+    return sess.applType == programInterface || !sess.agentName.empty() || !sess.signedOnAs.empty() ||
+           !sess.funcMap.has(canUserId);
 }
 
-static void reportOwnWork(SESSDESC& sess, const WorkKind& kind)
+static void reportWork(SESSDESC& sess, const WorkKind& kind, const Work& work)
 {
-    const Work work = workIn(sess.*kind.ofSession, kind);
     if (!work.objects && !work.failed) return;
     ObjectReport& report = sess.reports.*kind.report;
     report.isGiven = true;
@@ -177,15 +177,16 @@ void SmWriteSessionSummary(SESSDESC& sess)
     if (admIsAccountingOn()) psWriteAccountingRecord(sess, entityOf(sess));
     if (!options.activitySummary || SmAddSessionStatsToCluster(sess) != 0) return;
     if (speaksForItself(sess)) {
-        for (const WorkKind& kind : clientWork) reportOwnWork(sess, kind);
-        for (const WorkKind& kind : spaceWork) reportOwnWork(sess, kind);
+        for (const WorkKind& kind : clientWork) reportWork(sess, kind, workIn(sess.*kind.ofSession, kind));
+        for (const WorkKind& kind : spaceWork) reportWork(sess, kind, workIn(sess.*kind.ofSession, kind));
     }
     SessionTotals totals;
-    const bool hasReport = isReported(sess, clientWork);
-    if (!smAwaitAffinityCluster(sess, hasReport || isReported(sess, spaceWork), totals)) return;
+    if (!smAwaitAffinityCluster(sess, isReported(sess, clientWork) || isReported(sess, spaceWork), totals)) return;
+    if (smHasEnded(sess) && !isReported(sess, clientWork)) // its client had no time to tell what all have done
+        for (const WorkKind& kind : clientWork) reportWork(sess, kind, workIn(totals.*kind.ofAll, kind));
     if (writeRows(sess, totals) || !movedClientData(totals))
         SmDeleteAffinityCluster(sess);
     else
         smReturnAffinityTotals(sess, totals); // a later session of the client may tell what the data was
-    if (hasReport) noteAtNode(sess, totals);
+    if (isReported(sess, clientWork)) noteAtNode(sess, totals);
 }

@@ -259,5 +259,5 @@ static int SmDoObjRtrvEnhanced(NodeSession& node, const Verb& verb)
     return nodeOk;
 }
 
-static const NodeVerbs verbs{{VB_LoadToc, NodeRule::always, SmDoLoadToc},
+static const NodeVerbs verbs{{VB_LoadToc, NodeRule::always, SmDoLoadToc, VB_LoadTocResp},
                              {VB_ObjRtrvEnhanced, NodeRule::query, SmDoObjRtrvEnhanced}};

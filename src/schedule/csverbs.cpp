@@ -205,8 +205,8 @@ static int SmDoCSQrySchedules(NodeSession& node, const Verb& verb)
 }
 
 static const NodeVerbs verbs{
-    {VB_CSQryPending, NodeRule::always, smDoQueryPendingSched},
-    {VB_CSStartOp, NodeRule::always, smDoSchedOpBegin},
-    {VB_CSResults, NodeRule::idle, smDoSchedResults},
+    {VB_CSQryPending, NodeRule::always, smDoQueryPendingSched, VB_CSQryPendResp},
+    {VB_CSStartOp, NodeRule::always, smDoSchedOpBegin, VB_ConfirmResp},
+    {VB_CSResults, NodeRule::idle, smDoSchedResults, VB_ConfirmResp},
     {VB_CSQrySchedules, NodeRule::query, SmDoCSQrySchedules},
 };

@@ -11,6 +11,7 @@
 #include "output/check.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
+#include "session/signon/smauth.h"
 #include "session/signon/smkind_private.h"
 #include "session/smcall.h"
 #include "session/smstranger.h"
@@ -141,10 +142,10 @@ static SignOnCode checkPort(const SESSDESC& sess, const SignOn&)
 
 static SignOnCode checkEnabled(const SESSDESC& sess, const SignOn&)
 {
-    const auto wanted = sess.clientType == ClientType::admin  ? adminSessions
-                        : sess.clientType == ClientType::node ? clientSessions
-                                                              : serverSessions;
-    if (admGetSessionsEnabled() & wanted || smFindKind(sess.kind)->has(isEssential)) return signOnAccepted;
+    const auto wanted = sess.clientType == ClientType::node ? clientSessions : serverSessions;
+    const bool isEnabled =
+        sess.clientType == ClientType::admin ? smIsAdminEnabled(sess.id) : admGetSessionsEnabled() & wanted;
+    if (isEnabled || smFindKind(sess.kind)->has(isEssential)) return signOnAccepted;
     return refuse(sess, SESS_REFU_DISABLED, signOnNotNow);
 }
 

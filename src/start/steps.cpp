@@ -218,7 +218,7 @@ static int startConsole(const StartRequest& request) { return request.console ? 
 
 static int openSessions(const StartRequest& request)
 {
-    admSetSessionsEnabled(allSessions);
+    admSetSessionsEnabled(allSessions | systemSessions);
     outMsgf(START_READY, request.key);
     return 0;
 }

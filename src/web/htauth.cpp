@@ -6,7 +6,6 @@
 
 #include "command/admsettings.h"
 #include "db/tm.h"
-#include "kernel/admavail.h"
 #include "kernel/strings.h"
 #include "kernel/token.h"
 #include "messages/admin.h"
@@ -15,6 +14,7 @@
 #include "output/outmsg.h"
 #include "platform/crypto.h"
 #include "platform/mutex.h"
+#include "session/signon/smauth.h"
 #include "session/smstranger.h"
 
 static constexpr std::string_view prefixBegin = "/ADMIN/";
@@ -125,7 +125,7 @@ HtRc HtVisitor::open(std::string_view administrator, AdminOpen& admin)
 HtRc HtVisitor::signOn(std::string_view administrator, std::string_view password)
 {
     const std::string wanted = strUpper(administrator);
-    if (!(admGetSessionsEnabled() & adminSessions)) return htNotNow; // who is in stays, and can change that
+    if (!smIsAdminEnabled(wanted)) return htNotNow; // who is in stays, and can change that
     AdminOpen admin;
     const HtRc rc = open(wanted, admin);
     const AdmSecret known{std::move(admin.password)}, given{strUpper(password)};

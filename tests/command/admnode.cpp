@@ -3,11 +3,13 @@
 
 #include <set>
 
+#include "command/admadmin.h"
 #include "command/admdirectory.h"
 #include "command/admfixture.h"
 #include "command/admlock.h"
 #include "kernel/pkthread.h"
 #include "platform/mutex.h"
+#include "platform/pointcontrol.h"
 
 using Nodes = Administration;
 
@@ -64,6 +66,18 @@ TEST_F(Nodes, WhatARegisteredNodeLeavesBehindOutlastsARestart)
     ASSERT_EQ(admUpdateNodeSignOn("ANN", note, true), admOk);
     ASSERT_EQ(admOpenNode("ANN", "Linux", 1, open), admOk);
     EXPECT_FALSE(open.lastSessionCancelled); // told once
+}
+
+TEST_F(Nodes, AFullLogKeepsNobodyOut)
+{
+    ASSERT_EQ(enroll("ann"), admOk);
+    ASSERT_EQ(commit([](tmTxnDesc* txn) { return admRegisterAdmin(txn, {.name = "JOE", .password = "joes"}); }), admOk);
+    for (unsigned pass = 1; pass <= 1000; pass++) pointFail("db.log.grant", 1, pass);
+    EXPECT_EQ(commit([](tmTxnDesc* txn) { return admSetNodePassword(txn, "ANN", "new"); }), admNoLogSpace);
+    EXPECT_EQ(admUpdateNodeSignOn("ANN", {}, true), admOk);
+    EXPECT_EQ(SetNodeConv("ANN", 2), admOk);
+    EXPECT_EQ(admUpdateAdminSignOn("JOE", true), admOk);
+    pointsForget();
 }
 
 TEST_F(Nodes, RegistrationRefusesWhatCannotBeANode)

@@ -104,6 +104,8 @@ TEST_F(AgentRelay, WorkAsWithTheServerItself)
         EXPECT_EQ(fetch(*client, objectIdOf(*client, "/large")), large);
         EXPECT_EQ(fetch(*client, objectIdOf(*client, "/small")), small);
     }
+    EXPECT_TRUE(ann.send(VerbBuilder(VB_CSQryPending).set(vb::CSQryPending::node, "ANN")));
+    EXPECT_EQ(ann.receive().code(), VB_CSQryPendResp);
     ASSERT_TRUE(ann.send(VB_BeginTxn) && store(ann, "/undone", small));
     EXPECT_EQ(ann.endTxn(2), nodeByClient);
     EXPECT_EQ(ann.endTxn(), -1); // there is none: the server ends the session, and so does the agent

@@ -311,6 +311,12 @@ TEST_F(NodeImages, CanBeMadeAndRestoredByClients)
     EXPECT_EQ(restore(std::stoull(ids[0][0])), nodeOk);
     EXPECT_EQ(finish(client), 2);
     EXPECT_EQ(filer.content("/vol1"), before);
+
+    // What has nothing to do with its file server ends the session.
+    for (const VerbCode code : {VB_BackInsNormEnhanced, VB_ObjRtrv, VB_PNQry}) {
+        NodeClient wrong(server.connect(), {.name = "NAS1", .functions = functions()}, "secret");
+        EXPECT_EQ(wrong.ask(code), -1) << smGetVerbName(code);
+    }
 }
 
 TEST_F(NodeImages, AreTheBusinessOfTheirOwners)

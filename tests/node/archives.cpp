@@ -1,4 +1,5 @@
 // What clients ask and change of their archives and migrated files.
+#include "bitfile/bfquery.h"
 #include "inventory/imaccess.h"
 #include "inventory/imobjectset.h"
 #include "kernel/pattern.h"
@@ -312,6 +313,14 @@ TEST_F(ArchiveRequests, MigrateFilesAndRecallThem)
         EXPECT_TRUE(client.send(VB_BeginTxn) && client.send(insert) && client.sendObject(data));
         EXPECT_EQ(client.endTxn(), nodeOk);
     }
+    BfOccupancies found;
+    StoragePool pool{"SPACEMGPOOL"};
+    {
+        tmTxn txn(HERE);
+        EXPECT_EQ(ssFindPool(txn, pool), ssOk);
+        EXPECT_EQ(bfQueryOccupancy(txn, ann, {pool.id}, found), bfOk);
+    }
+    EXPECT_EQ(found.count(bfGroupOf(ImCopy::spaceManaged, fs)), 1u) << "it is kept apart from the backups";
     const auto recall = [&](TestClient& who, std::string_view id, std::uint64_t offset, std::uint64_t length) {
         using namespace vb::MigrRtrvPartial;
         const bool isWhole = !offset && !length;

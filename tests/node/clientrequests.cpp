@@ -1,4 +1,5 @@
 // What clients ask besides storing and reading: options, other nodes, an administrator's rights, events.
+#include "bitfile/bftables.h"
 #include "db/tm_private.h"
 #include "inventory/imgroups.h"
 #include "inventory/imtables.h"
@@ -35,6 +36,27 @@ TEST_F(NodeRequests, ClientsLearnThatTheFullLogHasEndedTheirTransaction)
 }
 
 // ---- What people have set ------------------------------------------------------------------------------------------
+
+TEST_F(NodeRequests, FilesLieTogetherUnlessPeopleWantThemAlone)
+{
+    addVolume("backuppool");
+    EXPECT_EQ(enter({.name = "ANN"}).change(newFs("/home")), nodeOk);
+    const auto aggregatesAfterTwoFiles = [this] {
+        NodeClient ann = enter({.name = "ANN"});
+        const std::vector<std::byte> data(1000, std::byte{1});
+        EXPECT_TRUE(ann.send(VB_BeginTxn));
+        for (const char* const name : {"/a", "/b"})
+            EXPECT_TRUE(ann.send(newBackup(name, data.size())) && ann.sendObject(data));
+        EXPECT_EQ(ann.endTxn(), nodeOk);
+        tmTxn txn(HERE);
+        int rc, count = 0;
+        for ([[maybe_unused]] const Aggregate& row : aggregates.scan(txn, rc)) count++;
+        return count;
+    };
+    EXPECT_EQ(aggregatesAfterTwoFiles(), 1);
+    command("update node ann fileaggr=no");
+    EXPECT_EQ(aggregatesAfterTwoFiles(), 1) << "of the first two";
+}
 
 TEST_F(NodeRequests, ClientsGetTheOptionsOfTheirNode)
 {
@@ -185,6 +207,37 @@ TEST_F(BackupChanges, AreMadeWhenTheTransactionCommits)
 }
 
 // Older clients would take a delta for the file.
+TEST_F(BackupChanges, OneUserStoresNothingInTheNameOfOthers)
+{
+    backup("/joes");
+    const auto insert = [](std::string_view name, std::string_view owner) {
+        return newBackup(name, 0).set(vb::BackInsNormEnhanced::owner, owner);
+    };
+    EXPECT_EQ(jane.change(insert("/new", "joe")), nodeNotAuthorized);
+    EXPECT_EQ(jane.change(insert("/new", "")), nodeNotAuthorized);
+    EXPECT_EQ(jane.change(insert("/joes", "jane")), nodeNotAuthorized) << "it would become hers";
+    EXPECT_EQ(jane.change(insert("/new", "jane")), nodeOk);
+    EXPECT_EQ(ann.change(insert("/new", "joe")), nodeOk);
+    EXPECT_EQ(jane.change(insert("/new", "jane")), nodeNotAuthorized) << "the newest version is joe's";
+    namespace V = vb::BackInsNormEnhanced;
+    constexpr std::uint8_t delta = 9;
+    const std::span<const std::byte> token = std::as_bytes(std::span("T", 1));
+    EXPECT_EQ(ann.change(insert("/base", "joe").set(V::token, token)), nodeOk);
+    EXPECT_EQ(jane.change(newBackup("/base", 0).set(V::owner, "jane").set(V::objType, delta).set(V::token, token)),
+              nodeNotAuthorized);
+    EXPECT_EQ(jane.change(VerbBuilder(VB_MigrIns).set(vb::MigrIns::fsId, 1).set(vb::MigrIns::size, 1)),
+              nodeNotAuthorized);
+
+    const auto archive = [](std::string_view of) {
+        using namespace vb::ArchInsNorm;
+        VerbBuilder verb(VB_ArchInsNorm);
+        verb.set(version, 2).set(filespace, "/home").set(objType, 1).set(hl, "/dir").set(ll, "/a").set(owner, of);
+        return verb;
+    };
+    EXPECT_EQ(jane.change(archive("joe")), nodeNotAuthorized);
+    EXPECT_EQ(jane.change(archive("jane")), nodeOk);
+}
+
 TEST_F(BackupChanges, WithDeltasAreForNewerClientsOnly)
 {
     enum : std::uint8_t { delta = 9, base = 10 };

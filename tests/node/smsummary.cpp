@@ -20,6 +20,7 @@ struct ClientSession : SESSDESC {
         kind = SessionKind::node;
         methodName = "Tcp/Ip";
         peer = {"10.0.0.7", "1502"};
+        funcMap.set(canUserId);
         affinityId = affinity;
         if (!affinity) {
             EXPECT_EQ(SmNewAffinityId(*this), 0);
@@ -98,6 +99,21 @@ TEST_F(SessionSummary, WhatNobodyReportedWaitsForALaterSession)
     next.reports.archive.isGiven = true;
     next.end();
     EXPECT_EQ(rows().size(), 1u) << "what was written is not counted again";
+}
+
+TEST_F(SessionSummary, TheServerTellsWhatNoClientCanReport)
+{
+    ClientSession old(1);
+    old.funcMap.set(canUserId, false); // no later session can belong to its run
+    old.archive = {.in = 2, .bytesIn = 700};
+    old.end();
+    ClientSession first(2), last(3, first.affinityId);
+    first.backup = {.in = 3, .bytesIn = 1000};
+    first.end();
+    last.backup = {.in = 2, .bytesIn = 500};
+    last.termReason = TermReason::severed;
+    last.end();
+    EXPECT_EQ(rows(), (Rows{"ARCHIVE ANN 0/2/0 700 1 0", "BACKUP ANN 0/5/0 1500 2 1"}));
 }
 
 TEST_F(SessionSummary, SomeSessionsSpeakForThemselves)

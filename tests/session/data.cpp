@@ -137,23 +137,6 @@ TEST(DataRecv, ObjectsThatCannotBeStoredEndTheReceive)
     }
 }
 
-TEST(DataRecv, CompressedDataIsRefusedWhereItMustBe)
-{
-    for (const bool isCompressed : {false, true}) {
-        SessionPair pair;
-        std::vector<std::byte> verb = testVerb(VB_Data, 3000);
-        verb[4] = std::byte{isCompressed};
-        ASSERT_EQ(SmSendVerb(pair.client, verb), 0);
-        sendVerbs(pair.client, {{VB_EndTxn, 2}});
-        ASSERT_EQ(SmBeginDataRecv(pair.server, storedHeader(), true), 0);
-        std::vector<std::byte> object;
-        EXPECT_EQ(readObject(pair.server, 1000, object), isCompressed ? -1 : 0);
-        EXPECT_EQ(smSentCompressed(pair.server), isCompressed);
-        EXPECT_EQ(SmAbsorbData(pair.server, 1, 0), 0);
-        EXPECT_EQ(SmRecvVerb(pair.server).code(), VB_EndTxn);
-    }
-}
-
 TEST(DataRecv, NoVerbIsReceivedWithinAnObject)
 {
     SessionPair pair;

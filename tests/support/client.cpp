@@ -187,7 +187,8 @@ int TestClient::signOn(const TestSignOn& as)
             .set(userId, as.userId)
             .set(authority, as.authority)
             .set(affinityId, as.affinityId)
-            .set(hostName, "test.example");
+            .set(hostName, as.hostName)
+            .set(hostAddress, as.hostAddress);
         if (as.kind != SessionKind::serverRegistration && as.kind != SessionKind::agentNode) send(more);
     }
     return answerToSignOn();
@@ -293,7 +294,9 @@ int TestClient::endTxn(std::uint8_t vote)
 
 bool TestClient::enter(const TestSignOn& as, const std::string& password, const std::string& serversPassword)
 {
-    if (signOn(as) != signOnAccepted || prove(password) != AuthVerdict::accepted) return false;
+    const int code = signOn(as);
+    if (code != signOnAccepted && code != signOnAfterCancel) return false;
+    if (prove(password) != AuthVerdict::accepted) return false;
     if (as.type != ClientType::server) return true;
     const bool isRight = letServerProve(serversPassword);
     return send(VerbBuilder(VB_AuthResult).set(vb::AuthResult::result, isRight ? 1 : 2)) && isRight;

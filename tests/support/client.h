@@ -46,6 +46,7 @@ struct TestSignOn {
     std::string language = "AMENG";
     std::string owner{};          // as which user of the node; empty: as all of them
     std::uint16_t affinityId = 0; // of the run that it belongs to; 0: it is the first one of a new run
+    std::string hostName = "test.example", hostAddress{};
 };
 
 inline TestSignOn asAdmin(const std::string& name, SessionKind kind = SessionKind::admin)

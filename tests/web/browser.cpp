@@ -8,6 +8,7 @@
 #include "platform/clock.h"
 #include "platform/pointcontrol.h"
 #include "platform/socket.h"
+#include "session/smview.h"
 #include "support/adminclient.h"
 #include "support/server.h"
 #include "web/htauth.h"
@@ -152,8 +153,9 @@ TEST_F(Browser, OnlyItsOwnFormsAndSignOnsCount)
     const std::string away = post("/SignOnPost", "USERID=JOE&PASSWORD=joes&$RETURN=%2F%2Felsewhere");
     EXPECT_EQ(between(away, "Location: ", "\r"), "/");
 
+    server.add(AdminRegistration{.name = "TIM", .password = "tims"});
     give("$PP1=DISABLE+SESSIONS+ADMIN");
-    EXPECT_NE(post("/SignOnPost", "USERID=JOE&PASSWORD=joes").find(outGetMsgText(HT_NOT_NOW)), std::string::npos);
+    EXPECT_NE(post("/SignOnPost", "USERID=TIM&PASSWORD=tims").find(outGetMsgText(HT_NOT_NOW)), std::string::npos);
     give("$PP1=ENABLE+SESSIONS+ADMIN"); // who is in can do that
 
     // After a log-off and a new password the cookie is worth nothing.
@@ -222,6 +224,14 @@ TEST_F(Browser, ConsoleProgramsGetWhatTheServerSays)
     open(console, url);
     EXPECT_TRUE(readUntil(console, "ASCII~").starts_with("WebConsole:Server for "));
     EXPECT_TRUE(server.says(SESS_STARTED_ADMIN_ADDR, 2));
+    const auto listens = [](const Session& sess) {
+        const Locked locked(sess->mutex);
+        return sess->kind == SessionKind::remoteConsole;
+    };
+    ASSERT_TRUE(untilTrue([&] {
+        const auto sessions = smSessions();
+        return std::any_of(sessions.begin(), sessions.end(), listens);
+    }));
     admElEnableVector(receiverConsole, EventVector().set(ADM_CMD_ECHO.number));
     joe.run("QUERY STATUS");
     EXPECT_NE(readUntil(console, "QUERY STATUS~").find("JOE issued: QUERY STATUS~"), std::string::npos);

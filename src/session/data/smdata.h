@@ -16,15 +16,12 @@ struct SESSDESC;
 // ---- From the client -----------------------------------------------------------------------------------------------
 
 // The client's next object. Until it has come to its end, or has been dropped, the session receives no verbs. Its
-// header is what the storage gets first. With refuseCompressed the receive fails when the data is compressed. 0, or -1:
-// the session has ended.
-[[nodiscard]] int SmBeginDataRecv(SESSDESC& sess, std::span<const std::byte> header = {},
-                                  bool refuseCompressed = false);
+// header is what the storage gets first. 0, or -1: the session has ended.
+[[nodiscard]] int SmBeginDataRecv(SESSDESC& sess, std::span<const std::byte> header = {});
 
 // The source that the storage reads from: fills the buffer. Fewer bytes: the object has ended. -1: the session has, or
-// the client gave the object up, or its data is refused.
+// the client gave the object up.
 [[nodiscard]] int SmRecvNextData(SESSDESC& sess, std::span<std::byte> buffer, std::size_t& received);
-bool smSentCompressed(SESSDESC& sess); // whether that was why
 
 // Drops what is left of the object, so that the next verb can be received. A client that asks whether it shall go on
 // gets the status as its answer: 1 yes, 2 no. The reason is what became of the object; storage agents report it.

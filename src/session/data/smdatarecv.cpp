@@ -10,7 +10,7 @@
 
 AgentDataSteps smAgentDataSteps;
 
-int SmBeginDataRecv(SESSDESC& sess, std::span<const std::byte> header, bool refuseCompressed)
+int SmBeginDataRecv(SESSDESC& sess, std::span<const std::byte> header)
 {
     smTransport& transport = smTransportOf(sess);
     if (smHasEnded(sess)) return -1;
@@ -22,8 +22,6 @@ int SmBeginDataRecv(SESSDESC& sess, std::span<const std::byte> header, bool refu
     }
     transport.storedHeader.assign(header.begin(), header.end());
     transport.storedHeaderTaken = 0;
-    transport.refusesCompressed = refuseCompressed;
-    transport.isCompressed = false;
     transport.dataLeft = 0;
     transport.isInObject = true;
     if (sess.firstDataTime == 0) sess.firstDataTime = DateToTime(LocalDate());
@@ -31,7 +29,6 @@ int SmBeginDataRecv(SESSDESC& sess, std::span<const std::byte> header, bool refu
 }
 
 bool smIsDataPending(SESSDESC& sess) { return smTransportOf(sess).isInObject; }
-bool smSentCompressed(SESSDESC& sess) { return smTransportOf(sess).isCompressed; }
 
 // ---- Data verbs ----------------------------------------------------------------------------------------------------
 
@@ -87,14 +84,6 @@ static std::size_t takeHeader(smTransport& transport, std::span<std::byte> buffe
     return count;
 }
 
-// Some clients compress in a way that cannot be relied on; the first byte of an object's data tells.
-static bool isRefused(smTransport& transport, std::byte first)
-{
-    static constexpr std::byte compressedMark{1};
-    transport.isCompressed = std::exchange(transport.refusesCompressed, false) && first == compressedMark;
-    return transport.isCompressed;
-}
-
 int SmRecvNextData(SESSDESC& sess, std::span<std::byte> buffer, std::size_t& received)
 {
     received = 0;
@@ -113,7 +102,6 @@ int SmRecvNextData(SESSDESC& sess, std::span<std::byte> buffer, std::size_t& rec
         const std::span<std::byte> place =
             buffer.subspan(received, std::min(buffer.size() - received, transport.dataLeft));
         if (!receiveData(sess, transport, place)) return -1;
-        if (transport.refusesCompressed && isRefused(transport, place[0])) return -1;
         received += place.size();
         sess.objectBytes += place.size();
     }

@@ -2,7 +2,9 @@
 // this side answers under the session key, with a challenge of its own; only who has read that can send it back.
 #include "session/signon/smauth.h"
 
+#include "command/admadmin.h"
 #include "command/admsettings.h"
+#include "kernel/admavail.h"
 #include "kernel/crypt.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
@@ -308,4 +310,10 @@ int DualAuthServer(SESSDESC& sess)
     smForget(password);
     if (rc == authWrong) smTell(SESS_REFU_BADPASSW_SERVER, static_cast<int>(sess.sessNum), sess.id, sess.platform);
     return rc;
+}
+
+bool smIsAdminEnabled(std::string_view name)
+{
+    const unsigned enabled = admGetSessionsEnabled();
+    return enabled & adminSessions || (enabled & systemSessions && admAuthSystem(name) == admOk);
 }

@@ -35,5 +35,8 @@ struct SignOnResults { // AuthRc of the node, and of the administrator who signs
 [[nodiscard]] int SmAuthenticateSignOn(SESSDESC& sess, std::string_view nodePassword, std::string_view userPassword,
                                        SignOnResults& results, bool isSecondary = false);
 
+// Whether administrators may sign on now. One with system authority always may: he can allow it to the others.
+bool smIsAdminEnabled(std::string_view name);
+
 // This server proves to another one that it knows its own password.
 [[nodiscard]] int DualAuthServer(SESSDESC& sess);

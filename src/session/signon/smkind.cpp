@@ -51,7 +51,7 @@ bool smIsAdminKind(SessionKind kind)
 
 static void changePassword(SESSDESC& sess, SignOn& signOn)
 {
-    (void)SmPwUpdateSession(sess, signOn.password, false); // the peer knows what came of it
+    (void)SmPwUpdateSession(sess, signOn.password); // the peer knows what came of it
 }
 
 static void registerNode(SESSDESC& sess, SignOn&) { SmOpenRegSession(sess); }

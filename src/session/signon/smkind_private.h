@@ -46,6 +46,8 @@ void SmTolvSession(SESSDESC& sess, const Verb& verb); // a client of the former 
 void smOpenRegistration(SESSDESC& sess, SignOn& signOn);
 void smNodePasswordSetup(SESSDESC& sess, SignOn& signOn);
 void smUseNode(SESSDESC& sess, SignOn& signOn); // the node that has been opened is the session's
+// The node has had clients that name things like this; older ones are told apart by it.
+[[nodiscard]] AdmAnswer smUpdateNodeConversion(const SESSDESC& sess, std::uint16_t names);
 void HandleNodeSession(SESSDESC& sess, SignOn& signOn);
 void smServerNodeSetup(SESSDESC& sess, SignOn& signOn);
 void smRelayedNodeSetup(SESSDESC& sess, SignOn& signOn, const RelayedClient& client);

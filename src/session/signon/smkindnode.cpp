@@ -50,11 +50,11 @@ static SignOnCode smCheckNodeConversion(const SESSDESC& sess)
     return refuse(sess, SESS_REFU_DLCLIENT, signOnTooOld);
 }
 
-static AdmAnswer smUpdateNodeConversion(const SESSDESC& sess)
+AdmAnswer smUpdateNodeConversion(const SESSDESC& sess, std::uint16_t names)
 {
     std::uint16_t state = 0;
     if (const AdmAnswer answer = GetNodeConv(sess.id, state)) return answer;
-    return state < namesOf(sess) ? SetNodeConv(sess.id, namesOf(sess)) : admOk;
+    return state < names ? SetNodeConv(sess.id, names) : admOk;
 }
 
 // ---- What all nodes need -------------------------------------------------------------------------------------------
@@ -77,7 +77,7 @@ SignOnCode smAdmitClient(const SESSDESC& sess, const NodeOpen& node)
 {
     if (const SignOnCode code = smCheckNodeConversion(sess)) return code;
     if (const SignOnCode code = checkAbilities(sess, node)) return code;
-    const AdmAnswer answer = smUpdateNodeConversion(sess);
+    const AdmAnswer answer = smUpdateNodeConversion(sess, namesOf(sess));
     return answer ? refuse(sess, smRefusalFor(answer).message, smRefusalFor(answer).code) : signOnAccepted;
 }
 
@@ -108,7 +108,7 @@ void smUseNode(SESSDESC& sess, SignOn& signOn)
 static bool noteSignOn(SESSDESC& sess, const SignOnNote& note)
 {
     AdmAnswer answer = admUpdateNodeSignOn(sess.id, note, true);
-    if (!answer && sess.clientType == ClientType::node) answer = smUpdateNodeConversion(sess);
+    if (!answer && sess.clientType == ClientType::node) answer = smUpdateNodeConversion(sess, namesOf(sess));
     if (answer) smTellRefusal(sess, smRefusalFor(answer).message);
     return answer == admOk;
 }

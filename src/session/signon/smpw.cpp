@@ -78,19 +78,12 @@ static std::uint8_t update(SESSDESC& sess, tmTxnDesc* txn, const Verb& verb, std
     return reasonBadPassword;
 }
 
-int SmPwUpdateSession(SESSDESC& sess, std::string_view current, bool isMidSession)
+int SmPwUpdateSession(SESSDESC& sess, std::string_view current)
 {
     const auto serve = [&](tmTxnDesc* txn, const Verb& verb) { return update(sess, txn, verb, current); };
-    const int rc = smRunRequest(sess, VB_VerUpd, serve, !isMidSession);
+    const int rc = smRunRequest(sess, VB_VerUpd, serve, true);
     TRACE(SESSION, "session %u: the password change of %s ended with %d", sess.sessNum, sess.id.c_str(), rc);
     return rc;
-}
-
-std::uint8_t SmPwUpdateMidSession(SESSDESC& sess, tmTxnDesc* txn, const Verb& verb)
-{
-    const std::uint8_t reason = PwSetNewVerifier(sess, txn, verb, sess.key);
-    verbWipe(verb[vb::VerUpd::oldVerifier]);
-    return reason;
 }
 
 // ---- The former level ----------------------------------------------------------------------------------------------

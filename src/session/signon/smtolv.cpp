@@ -102,10 +102,8 @@ static std::uint8_t admitToNode(const SESSDESC& sess, const NodeOpen& node)
 // From now on the node belongs to such clients, until a newer one uses it.
 static bool note(const SESSDESC& sess, const SignOn& signOn)
 {
-    std::uint16_t names = 0;
     AdmAnswer answer = admUpdateNodeSignOn(sess.id, signOn.note, true);
-    if (!answer) answer = GetNodeConv(sess.id, names);
-    if (!answer && names < tolvNames) answer = SetNodeConv(sess.id, tolvNames);
+    if (!answer) answer = smUpdateNodeConversion(sess, tolvNames);
     if (answer) smTellRefusal(sess, smRefusalFor(answer).message);
     return !answer;
 }

@@ -27,7 +27,6 @@ struct smTransport {
     std::size_t storedHeaderTaken = 0; // by the storage
     std::size_t dataLeft = 0;          // of the data verb that is being read
     std::uint32_t dataCrc = 0;
-    bool refusesCompressed = false, isCompressed = false;
 
     // The object that is sent.
     ObjectSend object;
